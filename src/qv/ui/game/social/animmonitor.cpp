@@ -1,4 +1,4 @@
-// For developers: which movement each agent plays that reports it.
+// Developer window: the animations that agents play, if they report them.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/agentview/avapi.h"
@@ -14,14 +14,15 @@
 namespace {
 
 constexpr u32 COLUMNS = 4;
-constexpr struct {  // of the width
-    f32 left, width;
-} COLUMN[COLUMNS] = {{0, 0.085f}, {0.1f, 0.335f}, {0.45f, 0.16f}, {0.625f, 0.39f}};
+constexpr struct {
+    f32 left, width;  // fractions of the window's width
+} COLUMN_LAYOUT[COLUMNS] = {{0, 0.085f}, {0.1f, 0.335f}, {0.45f, 0.16f}, {0.625f, 0.39f}};
 
-void PlaceColumns(FrameId parent, f32 width, f32 bottom, f32 height) {
+void LayOutColumns(FrameId parent, f32 width, f32 bottom, f32 height) {
     for (u32 i = 0; i < COLUMNS; ++i)
         if (const FrameId text = FrameGetChild(parent, i))
-            FrameSetRect(text, {COLUMN[i].left * width, bottom}, {COLUMN[i].width * width, height});
+            FrameSetRect(text, {COLUMN_LAYOUT[i].left * width, bottom},
+                         {COLUMN_LAYOUT[i].width * width, height});
 }
 
 class CAnimEntry final : public UiCtlInstance {
@@ -35,10 +36,11 @@ class CAnimEntry final : public UiCtlInstance {
         CtlTextSetText(Child(2), report.sequence);
         CtlTextSetText(Child(3), report.animation);
     }
-    void OnSize(const FrameMsgSize & msg) override { PlaceColumns(Id(), msg.size.x, 0, msg.size.y); }
+    void OnSize(const FrameMsgSize & msg) override { LayOutColumns(Id(), msg.size.x, 0, msg.size.y); }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        for (u32 i = 0; i < COLUMNS; ++i)  // rows do not shrink
-            m_height = std::max(m_height, FrameCalcSize(Child(i), {COLUMN[i].width * msg.limit.x, 0}).y);
+        for (u32 i = 0; i < COLUMNS; ++i)  // rows never shrink, else the list would jump
+            m_height =
+                std::max(m_height, FrameCalcSize(Child(i), {COLUMN_LAYOUT[i].width * msg.limit.x, 0}).y);
         msg.size = {msg.limit.x, m_height};
     }
 
@@ -47,12 +49,12 @@ class CAnimEntry final : public UiCtlInstance {
 
 class CAnimMonitor final : public UiCtlInstance {
     enum ChildCode : u32 {
-        CHILD_LINE = COLUMNS,  // below: the columns' names
+        CHILD_SEPARATOR = COLUMNS,  // lower child codes are column headers
         CHILD_LIST,
     };
 
     void OnCreate(FrameParam) override {
-        constexpr u32 HEAD = 0xFF80FFFF;
+        constexpr u32 HEADER_COLOR = 0xFF80FFFF;
         static constexpr const char16_t * NAMES[COLUMNS] = {u"Agent", u"Name", u"Sequence", u"Animation"};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         FrameSubclass(Id(), UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_RESIZE);
@@ -60,14 +62,14 @@ class CAnimMonitor final : public UiCtlInstance {
         for (u32 i = 0; i < COLUMNS; ++i) {
             FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, i, CtlTextProc,
                         TextEncode(TEXT_PLAIN, {{TEXT_STR1, NAMES[i]}}));
-            CtlTextSetColor(FrameGetChild(Id(), i), HEAD);
+            CtlTextSetColor(FrameGetChild(Id(), i), HEADER_COLOR);
         }
-        FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameShow(Id(), false);
         Listen<AnimMonitorAdd>(&CAnimMonitor::OnReport);
-        Listen<AnimMonitorRemove>(&CAnimMonitor::OnGone<AnimMonitorRemove>);
-        Listen<AgentViewDestroyed>(&CAnimMonitor::OnGone<AgentViewDestroyed>);
+        Listen<AnimMonitorRemove>(&CAnimMonitor::OnAgentRemoved<AnimMonitorRemove>);
+        Listen<AgentViewDestroyed>(&CAnimMonitor::OnAgentRemoved<AgentViewDestroyed>);
     }
     void OnReport(const AnimMonitorAdd & report) {
         const FrameId list = Child(CHILD_LIST);
@@ -77,23 +79,23 @@ class CAnimMonitor final : public UiCtlInstance {
         if (entry) FrameSend(entry, report);
     }
     template <class Event>
-    void OnGone(const Event & gone) {
+    void OnAgentRemoved(const Event & removed) {
         const FrameId list = Child(CHILD_LIST);
-        if (!CtlFrameListGetItemFrameId(list, gone.agent)) return;
-        CtlFrameListRemoveItem(list, gone.agent);
+        if (!CtlFrameListGetItemFrameId(list, removed.agent)) return;
+        CtlFrameListRemoveItem(list, removed.agent);
         if (CtlFrameListIsEmpty(list)) FrameShow(Id(), false);
     }
-    void OnClose(FrameMsgClose & close) override {  // the next report brings it back
+    void OnClose(FrameMsgClose & close) override {  // the next report shows the window again
         close.isRefused = true;
         FrameShow(Id(), false);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32 font = FrameGetFontHeight(Id());
-        PlaceColumns(Id(), msg.size.x, msg.size.y - font, font);
-        GmDockLayout place(msg);
-        place.AddSpace(font, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
-        place.Add(Child(CHILD_LIST), GM_DOCK_FILL);
+        const f32 fontHeight = FrameGetFontHeight(Id());
+        LayOutColumns(Id(), msg.size.x, msg.size.y - fontHeight, fontHeight);
+        GmDockLayout layout(msg);
+        layout.AddSpace(fontHeight, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_LIST), GM_DOCK_FILL);
     }
 };
 

@@ -56,17 +56,19 @@ private:
     static inline UiArtList s_arrow{SKIN_EXPAND};
 
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 HALF = 8;
+        constexpr f32 HALF_SIZE = 8;
         const Coord2f middle = {draw.size.x / 2, draw.size.y / 2};
         if (draw.Has(FRAME_LAYER_IMAGE))
-            s_arrow.Draw(Id(), {middle.x - HALF, middle.y - HALF, middle.x + HALF, middle.y + HALF},
-                         SKIN_EXPAND_OPEN, FRAME_LAYER_IMAGE);
+            s_arrow.Draw(
+                Id(),
+                {middle.x - HALF_SIZE, middle.y - HALF_SIZE, middle.x + HALF_SIZE, middle.y + HALF_SIZE},
+                SKIN_EXPAND_OPEN, FRAME_LAYER_IMAGE);
     }
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<CharActionParam>())) return;
-        const auto & given = *param.As<CharActionParam>();
-        m_actions = given.actions;
-        m_name = given.name;
+        const auto & params = *param.As<CharActionParam>();
+        m_actions = params.actions;
+        m_name = params.name;
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {18, 18};
@@ -74,30 +76,30 @@ private:
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT) return;
-        m_pressed = mouse.point;
-        m_hovered = CHAR_ACTIONS;
+        m_pressPoint = mouse.point;
+        m_hoveredAction = CHAR_ACTIONS;
         m_isDragging = false;
-        if (!m_hasJustClosed) OpenMenu();  // a press elsewhere closes the menu, also one on this button
+        if (!m_hasJustClosed) OpenMenu();  // a press on this button has already closed the open menu
     }
     void OnTick(const FrameMsgTick &) override {
         m_hasJustClosed = false;
         FrameUnsubscribe<FrameMsgTick>(Id());
     }
-    // The menu would come along, with another entry where he points.
+    // If the menu moved with the button, another entry would be under the pointer.
     void OnMoved(const FrameMsgMoved &) override { CloseMenu(); }
     void OpenMenu();
     void CloseMenu() { DestroyChild(CHILD_MENU); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
-        constexpr f32 FAR = 4;
+        constexpr f32 MIN_DRAG_DISTANCE = 4;
         if (!(mouse.buttons & FRAME_MOUSE_LEFT) || !Child(CHILD_MENU)) return;
-        const f32 dx = mouse.point.x - m_pressed.x, dy = mouse.point.y - m_pressed.y;
-        if (!m_isDragging && dx * dx + dy * dy < FAR * FAR) return;
+        const f32 dx = mouse.point.x - m_pressPoint.x, dy = mouse.point.y - m_pressPoint.y;
+        if (!m_isDragging && dx * dx + dy * dy < MIN_DRAG_DISTANCE * MIN_DRAG_DISTANCE) return;
         m_isDragging = true;
-        SetHotEntry(Hit(mouse.point));
+        SetHoveredEntry(FindActionAt(mouse.point));
     }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isDragging, false)) return;
-        if (const u32 action = Hit(mouse.point); action < CHAR_ACTIONS) Choose(action);
+        if (const u32 action = FindActionAt(mouse.point); action < CHAR_ACTIONS) SelectAction(action);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode != CHILD_MENU) return;
@@ -106,25 +108,25 @@ private:
             m_hasJustClosed = true;
             FrameSubscribe<FrameMsgTick>(Id());
         }
-        if (const auto * entry = notify.As<ListActivated>()) Choose(entry->item);
+        if (const auto * entry = notify.As<ListActivated>()) SelectAction(entry->item);
     }
-    void Choose(u32 action) {
+    void SelectAction(u32 action) {
         CloseMenu();
         Notify(CharActionChosen{action});
     }
-    void SetHotEntry(u32 action) {
+    void SetHoveredEntry(u32 action) {
         const FrameId menu = Child(CHILD_MENU);
-        if (action == m_hovered || !menu) return;
-        for (const u32 entry : {std::exchange(m_hovered, action), action})
+        if (action == m_hoveredAction || !menu) return;
+        for (const u32 entry : {std::exchange(m_hoveredAction, action), action})
             if (const FrameId frame = CtlFrameListGetItemFrameId(menu, entry))
                 CtlCall(frame, &CEntry::SetHovered, entry == action);
     }
-    u32 Hit(const Coord2f & point) const;  // CHAR_ACTIONS: none
+    u32 FindActionAt(const Coord2f & point) const;  // CHAR_ACTIONS: none
 
     u32 m_actions = 0;
     std::u16string m_name;
-    Coord2f m_pressed = {0, 0};
-    u32 m_hovered = CHAR_ACTIONS;
+    Coord2f m_pressPoint = {0, 0};
+    u32 m_hoveredAction = CHAR_ACTIONS;
     bool m_isDragging = false;
     bool m_hasJustClosed = false;
 };
@@ -146,14 +148,14 @@ void CCharAction::OpenMenu() {
     CtlBtnSetChecked(Id(), true);
 }
 
-u32 CCharAction::Hit(const Coord2f & point) const {
+u32 CCharAction::FindActionAt(const Coord2f & point) const {
     const FrameId menu = Child(CHILD_MENU);
     if (!menu) return CHAR_ACTIONS;
     for (u32 action = 0; action < CHAR_ACTIONS; ++action) {
         const FrameId entry = CtlFrameListGetItemFrameId(menu, action);
         if (!entry) continue;
-        const Coord2f at = FrameMapPoint(Id(), point, entry), size = FrameGetGeometry(entry).size;
-        if (at.x >= 0 && at.y >= 0 && at.x < size.x && at.y < size.y) return action;
+        const Coord2f position = FrameMapPoint(Id(), point, entry), size = FrameGetGeometry(entry).size;
+        if (position.x >= 0 && position.y >= 0 && position.x < size.x && position.y < size.y) return action;
     }
     return CHAR_ACTIONS;
 }

@@ -1,6 +1,6 @@
-// charaction.h - a small button beside somebody's name, with a menu of what can be done about him.
+// charaction.h - a small button beside a player's name, with a menu of actions such as "whisper" or "ignore".
 //
-// It can be used by clicks, or by pressing it, dragging to an entry, and letting go. Whoever made it does what was chosen.
+// The player can click twice, or press, drag to an entry and release. The parent performs the action.
 #pragma once
 #include "engine/frame/frame.h"
 
@@ -14,7 +14,7 @@ enum CharAction : u32 {
     CHAR_ACTIONS,
 };
 struct CharActionParam {  // createParam
-    u32 actions;          // a bit each
+    u32 actions;          // bit n: CharAction n
     const char16_t * name;
 };
 struct CharActionChosen {

@@ -1,4 +1,4 @@
-// Who made the game: in a window, with a list of chapters; or rolling over the world, and gone at the end.
+// The credits: in a window with a list of chapters, or scrolling over the world.
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
 #include "engine/controls/ctltext.h"
@@ -18,17 +18,17 @@
 
 namespace {
 
-// --- one entry: a heading, and names below it, in the middle or in two columns
+// --- entry: a heading, and names below it, centred or in two columns
 
 class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
     enum ChildCode : u32 {
         CHILD_HEADING,
         CHILD_SUBHEADING,
         CHILD_CENTRED,
-        CHILD_PAIRED = 0x10000,  // the even ones at the left
+        CHILD_PAIRED = 0x10000,  // even codes: left column
     };
-    static constexpr u32 MOST = 1000;  // names of a kind
-    static constexpr f32 AROUND = 4;   // each name
+    static constexpr u32 MAX_NAMES = 1000;
+    static constexpr f32 MARGIN = 4;
 
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param)) return;
@@ -37,7 +37,7 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
         AddHeading(CHILD_HEADING, m_row->headingText, CONST_STYLE_BANNER_SUB);
         AddHeading(CHILD_SUBHEADING, m_row->subheadingText, CONST_STYLE_HEADER_2);
         FrameSubscribe<FrameMsgLanguage>(Id());
-        Decode();
+        DecodeNames();
     }
     void AddHeading(u32 code, TextId text, u32 style) {
         if (text == TEXT_NONE) return;
@@ -45,83 +45,83 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
         FrameSetTextStyle(heading, style);
         CtlTextSetTextFlags(heading, GR_FONT_GLOW);
     }
-    void OnLanguage(const FrameMsgLanguage &) override { Decode(); }
-    void Decode() {
+    void OnLanguage(const FrameMsgLanguage &) override { DecodeNames(); }
+    void DecodeNames() {
         if (m_row->centredText != TEXT_NONE)
             FrameDecodeText(Id(), TextEncode(m_row->centredText), CHILD_CENTRED);
         if (m_row->pairedText != TEXT_NONE)
             FrameDecodeText(Id(), TextEncode(m_row->pairedText), CHILD_PAIRED);
     }
 
-    // Names stand between semicolons. A single one has no other beside it, and stands in the middle.
+    // Names are separated by semicolons. A single name is centred.
     void OnText(const FrameMsgDecodedText & msg) override {
         std::u16string_view text = msg.text;
         u32 code = static_cast<u32>(msg.param);
         const bool isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
         if (isSingle) code = CHILD_CENTRED;
-        if (m_row->centredText == TEXT_NONE)  // another language may have had another count
-            Clear(isSingle ? CHILD_PAIRED : CHILD_CENTRED);
-        for (const u32 end = code + MOST; !text.empty() && code < end;) {
-            const std::u16string line(text.substr(0, text.find(u';')));
-            text.remove_prefix(std::min(text.size(), line.size() + 1));
-            if (!line.empty()) SetLine(code++, line.c_str());
+        if (m_row->centredText == TEXT_NONE)  // the previous language may have had another number of names
+            RemoveLines(isSingle ? CHILD_PAIRED : CHILD_CENTRED);
+        for (const u32 end = code + MAX_NAMES; !text.empty() && code < end;) {
+            const std::u16string name(text.substr(0, text.find(u';')));
+            text.remove_prefix(std::min(text.size(), name.size() + 1));
+            if (!name.empty()) SetLine(code++, name.c_str());
         }
-        Clear(code);
+        RemoveLines(code);
         FrameRelayout(Id());
     }
-    void Clear(u32 from) {
-        while (const FrameId line = Child(from++)) FrameDestroy(line);
+    void RemoveLines(u32 firstCode) {
+        while (const FrameId name = Child(firstCode++)) FrameDestroy(name);
     }
     void SetLine(u32 code, const char16_t * text) {
-        FrameId line = Child(code);
-        if (!line) line = FrameCreate(Id(), 0, code, CtlTextProc);
-        CtlTextSetTextFlags(line, GR_FONT_GLOW);
-        CtlTextSetText(line, text);
+        FrameId name = Child(code);
+        if (!name) name = FrameCreate(Id(), 0, code, CtlTextProc);
+        CtlTextSetTextFlags(name, GR_FONT_GLOW);
+        CtlTextSetText(name, text);
     }
 
-    void Place(GmDockLayout & place) override {
-        const auto add = [&](u32 code, f32 above, f32 below) {
+    void Place(GmDockLayout & layout) override {
+        const auto add = [&](u32 code, f32 spaceAbove, f32 spaceBelow) {
             if (!Child(code)) return;
-            place.AddSpace(above, FRAME_MARGIN_TOP);
-            place.Add(Child(code), GM_DOCK_TOP);
-            place.AddSpace(below, FRAME_MARGIN_TOP);
+            layout.AddSpace(spaceAbove, FRAME_MARGIN_TOP);
+            layout.Add(Child(code), GM_DOCK_TOP);
+            layout.AddSpace(spaceBelow, FRAME_MARGIN_TOP);
         };
         add(CHILD_HEADING, 64, 16);
         add(CHILD_SUBHEADING, 32, 8);
-        for (u32 code = CHILD_CENTRED; Child(code); ++code) add(code, AROUND, AROUND);
+        for (u32 code = CHILD_CENTRED; Child(code); ++code) add(code, MARGIN, MARGIN);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmDockLayout place(msg);
-        Place(place);
+        GmDockLayout layout(msg);
+        Place(layout);
         const f32 middle = msg.size.x / 2;
-        f32 top = place.Free().y1;
+        f32 top = layout.Free().y1;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
             const FrameId right = Child(code + 1);
-            const Coord2f size = FrameCalcSize(left, {middle - AROUND, 0});
-            const Coord2f other = right ? FrameCalcSize(right, {middle - AROUND, 0}) : Coord2f{0, 0};
-            top -= std::max(size.y, other.y) + 2 * AROUND;
-            FrameSetRect(left, {middle - AROUND - size.x, top + AROUND}, size);
-            if (right) FrameSetRect(right, {middle + AROUND, top + AROUND}, other);
+            const Coord2f leftSize = FrameCalcSize(left, {middle - MARGIN, 0});
+            const Coord2f rightSize = right ? FrameCalcSize(right, {middle - MARGIN, 0}) : Coord2f{0, 0};
+            top -= std::max(leftSize.y, rightSize.y) + 2 * MARGIN;
+            FrameSetRect(left, {middle - MARGIN - leftSize.x, top + MARGIN}, leftSize);
+            if (right) FrameSetRect(right, {middle + MARGIN, top + MARGIN}, rightSize);
         }
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockPanel::OnMeasure(msg);
-        f32 widest = 0;
+        f32 maxWidth = 0;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
-            const f32 limit = msg.limit.x > 0 ? msg.limit.x / 2 - AROUND : 0;
-            const Coord2f size = FrameCalcSize(left, {limit, 0});
-            const Coord2f other =
+            const f32 limit = msg.limit.x > 0 ? msg.limit.x / 2 - MARGIN : 0;
+            const Coord2f leftSize = FrameCalcSize(left, {limit, 0});
+            const Coord2f rightSize =
                 Child(code + 1) ? FrameCalcSize(Child(code + 1), {limit, 0}) : Coord2f{0, 0};
-            msg.size.y += std::max(size.y, other.y) + 2 * AROUND;
-            widest = std::max({widest, size.x, other.x});
+            msg.size.y += std::max(leftSize.y, rightSize.y) + 2 * MARGIN;
+            maxWidth = std::max({maxWidth, leftSize.x, rightSize.x});
         }
-        msg.size.x = std::max(msg.size.x, 2 * (widest + AROUND));
+        msg.size.x = std::max(msg.size.x, 2 * (maxWidth + MARGIN));
     }
 
     const ConstCredits * m_row = nullptr;
 };
 
-// --- a chapter
+// --- chapter
 
 constexpr u32 CREDITS_IN_WINDOW = FRAME_STYLE_EX;
 constexpr u32 CHAPTERS = 5;
@@ -131,7 +131,7 @@ public:
     void ShowChapter(u32 chapter) {
         if (const FrameId chapters = Child(CHILD_CHAPTERS); chapters && chapter - 1 < CHAPTERS)
             CtlDropListSetSelection(chapters, chapter - 1);
-        Show(chapter);
+        ShowEntries(chapter);
     }
 
 private:
@@ -155,12 +155,12 @@ private:
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CHAPTERS, UiCtlDropListProc);
         for (u32 chapter = 1; chapter <= CHAPTERS; ++chapter)
             CtlDropListAddItem(chapters, TextEncode(ConstChapterGetName(chapter)), chapter);
-        HandleChild(CHILD_CHAPTERS, &CCredits::OnChosen);
+        When(CHILD_CHAPTERS, &CCredits::OnChapterSelected);
     }
-    void OnChosen(const ListSelected & selected) {
-        Show(static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CHAPTERS), selected.item)));
+    void OnChapterSelected(const ListSelected & selected) {
+        ShowEntries(static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CHAPTERS), selected.item)));
     }
-    void Show(u32 chapter) {
+    void ShowEntries(u32 chapter) {
         u32 cursor = 0;
         CtlFrameListClear(Child(CHILD_ENTRIES));
         while (const ConstCredits * row = ConstCreditsNext(chapter, &cursor))
@@ -168,29 +168,29 @@ private:
     }
 
     void OnSize(const FrameMsgSize & msg) override {
-        if (!m_isInWindow) {  // from below the lower edge
-            const Coord2f size = FrameCalcSize(Child(CHILD_ENTRIES), {msg.size.x, 0});
-            FrameSetRect(Child(CHILD_ENTRIES), {0, -size.y}, {msg.size.x, size.y});
-            m_end = msg.size.y + size.y;
+        if (!m_isInWindow) {  // starts below the lower edge of the screen
+            const f32 height = FrameCalcSize(Child(CHILD_ENTRIES), {msg.size.x, 0}).y;
+            FrameSetRect(Child(CHILD_ENTRIES), {0, -height}, {msg.size.x, height});
+            m_endY = msg.size.y + height;
             return;
         }
-        GmDockLayout place(msg);
-        place.Add(Child(CHILD_CHAPTERS), GM_DOCK_TOP_ROW);
-        place.AddSpace(4, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
+        GmDockLayout layout(msg);
+        layout.Add(Child(CHILD_CHAPTERS), GM_DOCK_TOP_ROW);
+        layout.AddSpace(4, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
     }
     void OnTime(const FrameMsgTime &) override {
-        constexpr f32 A_SECOND = 16, SECOND_MS = 1000;
+        constexpr f32 UNITS_PER_SECOND = 16, MS_PER_SECOND = 1000;
         const u32 now = TimeGetMs();
-        m_position += static_cast<f32>(now - std::exchange(m_lastMs, now)) * A_SECOND / SECOND_MS;
-        if (m_end > 0 && m_position > m_end) return FrameDestroy(Id());
-        FrameSetScrollOffset(Id(), {0, m_position});
+        m_scrollY += static_cast<f32>(now - std::exchange(m_lastMs, now)) * UNITS_PER_SECOND / MS_PER_SECOND;
+        if (m_endY > 0 && m_scrollY > m_endY) return FrameDestroy(Id());
+        FrameSetScrollOffset(Id(), {0, m_scrollY});
     }
 
     bool m_isInWindow = false;
     u32 m_lastMs = 0;
-    f32 m_position = 0;
-    f32 m_end = 0;  // 0: not laid out yet
+    f32 m_scrollY = 0;
+    f32 m_endY = 0;  // 0: before the first layout
 };
 
 }  // namespace

@@ -25,40 +25,41 @@ private:
         CHILD_OK,
         CHILD_CANCEL,
         CHILD_OLD_LABEL,
-        CHILD_OLD,
+        CHILD_OLD_NAME,
         CHILD_NEW_LABEL,
-        CHILD_NEW,
+        CHILD_NEW_NAME,
         CHILD_ERROR,
     };
     static constexpr u32 NAME_CHARS = 20;
 
     void OnCreate(FrameParam param) override;
-    void OnType();
+    void OnTyped();
     void OnOk();
-    void OnAnswer(const FriendRenamed & answer);
+    void OnRenamed(const FriendRenamed & answer);
     void ShowError(const CodedChar * text) {  // null: none
         if (text) CtlTextSetCodedText(Child(CHILD_ERROR), text);
         if (FrameIsShown(Child(CHILD_ERROR)) == !text) FrameShow(Child(CHILD_ERROR), text != nullptr);
         FrameRelayout(Id());
     }
-    void Go() { FrameDestroy(Id()); }
+    void Destroy() { FrameDestroy(Id()); }
 
-    void Place(GmDockLayout & place) override {
-        constexpr f32 SMALL = 2, LARGE = 10;
-        constexpr Coord2f BTN = {120, 26};
+    void Place(GmDockLayout & layout) override {
+        constexpr f32 LABEL_SPACING = 2, FIELD_SPACING = 10;
+        constexpr Coord2f BTN_SIZE = {120, 26};
         constexpr f32 WIDTH = 250;
-        const auto row = [&](u32 code, f32 below) {
-            place.Add(Child(code), GM_DOCK_TOP_ROW, GmDockLayout::MinWidth(WIDTH));
-            if (FrameIsShown(Child(code))) place.AddSpace(below, FRAME_MARGIN_TOP);
+        const auto addRow = [&](u32 code, f32 spaceBelow) {
+            layout.Add(Child(code), GM_DOCK_TOP_ROW, GmDockLayout::MinWidth(WIDTH));
+            if (FrameIsShown(Child(code))) layout.AddSpace(spaceBelow, FRAME_MARGIN_TOP);
         };
-        row(CHILD_OLD_LABEL, SMALL);
-        row(CHILD_OLD, LARGE);
-        row(CHILD_NEW_LABEL, SMALL);
-        row(CHILD_NEW, LARGE);
-        row(CHILD_ERROR, LARGE);
-        if (place.IsMeasuring()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_OK), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);
-        place.Add(Child(CHILD_CANCEL), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP, BTN);
+        addRow(CHILD_OLD_LABEL, LABEL_SPACING);
+        addRow(CHILD_OLD_NAME, FIELD_SPACING);
+        addRow(CHILD_NEW_LABEL, LABEL_SPACING);
+        addRow(CHILD_NEW_NAME, FIELD_SPACING);
+        addRow(CHILD_ERROR, FIELD_SPACING);
+        if (layout.IsMeasuring()) return layout.AddSpace(BTN_SIZE.y, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_OK), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN_SIZE);
+        layout.Add(Child(CHILD_CANCEL), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP,
+                   BTN_SIZE);
     }
 
     NetKey m_account = {};
@@ -72,65 +73,65 @@ void CFriendRename::OnCreate(FrameParam param) {
     FrameSubclass(Id(), UiCtlDlgProc);
     const UiChild children[] = {
         {CHILD_OLD_LABEL, nullptr, CtlTextProc, TEXT_OLD},
-        {CHILD_OLD, nullptr, UiCtlEditProc},
+        {CHILD_OLD_NAME, nullptr, UiCtlEditProc},
         {CHILD_NEW_LABEL, nullptr, CtlTextProc, TEXT_NEW},
-        {CHILD_NEW, nullptr, UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME},
+        {CHILD_NEW_NAME, nullptr, UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME},
         {CHILD_ERROR, nullptr, CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
         {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_RENAME,
          CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{444}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
-    CtlEditSetText(Child(CHILD_OLD), record.accountName);
-    CtlEditSetReadOnly(Child(CHILD_OLD), true);
-    CtlEditSetMaxChars(Child(CHILD_NEW), NAME_CHARS);
+    CtlEditSetText(Child(CHILD_OLD_NAME), record.accountName);
+    CtlEditSetReadOnly(Child(CHILD_OLD_NAME), true);
+    CtlEditSetMaxChars(Child(CHILD_NEW_NAME), NAME_CHARS);
     CtlTextSetColor(Child(CHILD_ERROR), UI_RED);
-    HandleChild<EditChanged>(CHILD_NEW, &CFriendRename::OnType);
-    HandleChild(CHILD_OK, &CFriendRename::OnOk);
-    HandleChild(CHILD_CANCEL, &CFriendRename::Go);
-    Listen<FriendRenamed>(&CFriendRename::OnAnswer);
-    FrameSetFocus(Child(CHILD_NEW));
+    When<EditChanged>(CHILD_NEW_NAME, &CFriendRename::OnTyped);
+    When(CHILD_OK, &CFriendRename::OnOk);
+    When(CHILD_CANCEL, &CFriendRename::Destroy);
+    Listen<FriendRenamed>(&CFriendRename::OnRenamed);
+    FrameSetFocus(Child(CHILD_NEW_NAME));
 }
 
-// What others could not read, or would not want to, is marked.
-void CFriendRename::OnType() {
-    constexpr TextId TEXT_UNREADABLE{715}, TEXT_UNWANTED{1275};
-    char16_t typed[NAME_CHARS], clean[NAME_CHARS];
+// Highlights invalid characters and offensive words.
+void CFriendRename::OnTyped() {
+    constexpr TextId TEXT_INVALID_CHARS{715}, TEXT_OFFENSIVE{1275};
+    char16_t typed[NAME_CHARS], filtered[NAME_CHARS];
     u32 failures = 0;
-    CtlEditGetText(Child(CHILD_NEW), typed, NAME_CHARS);
-    TextId fault = GmChatTextSanitize(clean, typed, NAME_CHARS, GcGetTerritory(), false, &failures)
-                       ? TEXT_UNREADABLE
-                       : TEXT_NONE;
-    for (char16_t * at = clean; *at; ++at) {  // it could begin markup: lists leave it out
-        if (*at != '<') continue;
-        *at = ' ';
-        fault = TEXT_UNREADABLE;
+    CtlEditGetText(Child(CHILD_NEW_NAME), typed, NAME_CHARS);
+    TextId errorText = GmChatTextSanitize(filtered, typed, NAME_CHARS, GcGetTerritory(), false, &failures)
+                           ? TEXT_INVALID_CHARS
+                           : TEXT_NONE;
+    for (char16_t * character = filtered; *character; ++character) {  // '<' could start markup in lists
+        if (*character != '<') continue;
+        *character = ' ';
+        errorText = TEXT_INVALID_CHARS;
     }
-    if (fault == TEXT_NONE) {
-        ChatFilterApply(clean, 1);
-        if (StrCmp(clean, typed)) fault = TEXT_UNWANTED;
+    if (errorText == TEXT_NONE) {
+        ChatFilterApply(filtered, 1);
+        if (StrCmp(filtered, typed)) errorText = TEXT_OFFENSIVE;
     }
-    std::vector<u32> marks(StrLen(typed));
-    for (usize i = 0; i < marks.size(); ++i) marks[i] = clean[i] != typed[i];
-    CtlEditSetHighlights(Child(CHILD_NEW), static_cast<u32>(marks.size()), marks.data());
-    ShowError(fault == TEXT_NONE ? nullptr : TextEncode(fault, {{TEXT_STR1, typed}}));
+    std::vector<u32> isInvalid(StrLen(typed));
+    for (usize i = 0; i < isInvalid.size(); ++i) isInvalid[i] = filtered[i] != typed[i];
+    CtlEditSetHighlights(Child(CHILD_NEW_NAME), static_cast<u32>(isInvalid.size()), isInvalid.data());
+    ShowError(errorText == TEXT_NONE ? nullptr : TextEncode(errorText, {{TEXT_STR1, typed}}));
     const bool isEmpty = std::u16string_view(typed).find_first_not_of(u' ') == std::u16string_view::npos;
-    FrameEnable(Child(CHILD_OK), !isEmpty && fault == TEXT_NONE);
+    FrameEnable(Child(CHILD_OK), !isEmpty && errorText == TEXT_NONE);
 }
 
 void CFriendRename::OnOk() {
     const FriendRecord * record = FriendFindByAccount(m_account);
-    if (!record) return Go();
+    if (!record) return Destroy();
     char16_t name[NAME_CHARS];
-    CtlEditGetText(Child(CHILD_NEW), name, NAME_CHARS);
-    for (const u32 child : {CHILD_NEW, CHILD_OK})
-        FrameEnable(Child(child), false);  // he may leave before the answer
+    CtlEditGetText(Child(CHILD_NEW_NAME), name, NAME_CHARS);
+    for (const u32 child : {CHILD_NEW_NAME, CHILD_OK})
+        FrameEnable(Child(child), false);  // until the answer; the player can still cancel
     FriendRename(record->friendId, name);
 }
 
-void CFriendRename::OnAnswer(const FriendRenamed & answer) {
-    if (!answer.error) return Go();
-    FrameEnable(Child(CHILD_NEW), true);
+void CFriendRename::OnRenamed(const FriendRenamed & answer) {
+    if (!answer.error) return Destroy();
+    FrameEnable(Child(CHILD_NEW_NAME), true);
     ShowError(TextEncode(CommErrorTextId(answer.error), {{TEXT_STR1, answer.name}}));
 }
 

@@ -1,4 +1,4 @@
-// friendrename.h - asks what a friend shall be called in the player's list.
+// friendrename.h - a dialog to rename a friend in the player's list.
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -1,4 +1,4 @@
-// The lists of friends: who is here, who is not, who is ignored, and who was met of late.
+// The friends window: friends online and offline, ignored players, and players met recently.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
@@ -44,10 +44,10 @@ struct GroupRow {
     TextId name;
     u32 actions;
     u32 color;
-    u32 most = 0;  // that can be added by name; 0: none
+    u32 maxEntries = 0;  // 0: players cannot be added by name
     TextId hint = TEXT_NONE;
 };
-constexpr GroupRow GROUP[GROUPS] = {
+constexpr GroupRow GROUP_ROWS[GROUPS] = {
     {FRIEND_FRIEND, TextId{486},
      ACTIONS({CHAR_ACTION_WHISPER, CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}), UI_CREAM,
      100, TextId{497}},
@@ -61,7 +61,7 @@ constexpr GroupRow GROUP[GROUPS] = {
      UI_OFF_WHITE},
 };
 
-Group GroupOf(const FriendRecord & record) {  // GROUPS: in none
+Group GetGroup(const FriendRecord & record) {  // GROUPS: none
     switch (record.category) {
     case FRIEND_FRIEND:
         return record.status == FRIEND_OFFLINE || record.status == FRIEND_UNKNOWN ? GROUP_OFFLINE
@@ -73,12 +73,12 @@ Group GroupOf(const FriendRecord & record) {  // GROUPS: in none
     }
 }
 
-// --- somebody
+// --- row of a player
 
-class CFriend final : public GmDockPanel {  // createParam: a FriendRecord. Tells CharActionChosen
+class CFriend final : public GmDockPanel {  // createParam: a FriendRecord. Notifies with CharActionChosen
 public:
-    void Show(const FriendRecord & record);
-    bool IsOf(const FriendRecord & record) const { return m_account == record.accountName; }
+    void Refresh(const FriendRecord & record);
+    bool IsSameAccount(const FriendRecord & record) const { return m_account == record.accountName; }
 
 private:
     enum ChildCode : u32 {
@@ -89,84 +89,87 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnAction(const CharActionChosen & chosen) { Notify(chosen); }
-    bool CanWhisper() const { return GROUP[m_group].actions & 1u << CHAR_ACTION_WHISPER; }
+    bool CanWhisper() const { return GROUP_ROWS[m_group].actions & 1u << CHAR_ACTION_WHISPER; }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT && CanWhisper())
             Notify(CharActionChosen{CHAR_ACTION_WHISPER});
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        constexpr u32 HOT = 0xFFFFF5DF;
-        if (const FrameId name = Child(CHILD_NAME))  // gone when the row goes under the mouse
-            CtlTextSetColor(name, focus.hasFocus && CanWhisper() ? HOT : GROUP[m_group].color);
+        constexpr u32 HOVERED = 0xFFFFF5DF;
+        if (const FrameId name = Child(CHILD_NAME))  // null while the row is being destroyed
+            CtlTextSetColor(name, focus.hasFocus && CanWhisper() ? HOVERED : GROUP_ROWS[m_group].color);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
-    void Place(GmDockLayout & place) override {
+    void Place(GmDockLayout & layout) override {
         constexpr f32 GAP = 4;
-        place.Add(Child(CHILD_ACTIONS), GM_DOCK_LEFT);
-        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_STATUS), GM_DOCK_RIGHT);
-        place.AddSpace(GAP, FRAME_MARGIN_RIGHT);
-        place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
+        layout.Add(Child(CHILD_ACTIONS), GM_DOCK_LEFT);
+        layout.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        layout.Add(Child(CHILD_STATUS), GM_DOCK_RIGHT);
+        layout.AddSpace(GAP, FRAME_MARGIN_RIGHT);
+        layout.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
 
     Group m_group = GROUP_ONLINE;
     std::u16string m_account;
 };
 
-const CodedChar * NameOf(const FriendRecord & record) {
-    constexpr TextId TEXT_PLAYS{489}, TEXT_PLACE{2067};
+const CodedChar * FormatName(const FriendRecord & record) {
+    constexpr TextId TEXT_WITH_CHARACTER{489}, TEXT_WITH_MAP{2067};
     const CodedChar * name = TextEncode(TEXT_PLAIN, {{TEXT_STR1, record.accountName}});
-    const Group group = GroupOf(record);
+    const Group group = GetGroup(record);
     if (group == GROUP_OFFLINE || group == GROUP_IGNORED) return name;
     if (record.characterName[0] && StrCmp(record.accountName, record.characterName))
-        name = TextEncode(TEXT_PLAYS, {{TEXT_STR1, record.accountName}, {TEXT_STR2, record.characterName}});
+        name = TextEncode(TEXT_WITH_CHARACTER,
+                          {{TEXT_STR1, record.accountName}, {TEXT_STR2, record.characterName}});
     if (record.map && record.map < MISSIONS)
         name =
-            TextAppend(name, TEXT_PLACE,
+            TextAppend(name, TEXT_WITH_MAP,
                        {{TEXT_STR1, u""}, {TEXT_CODED2, TextEncode(ConstMissionGet(record.map).nameText)}});
     return name;
 }
 
-void NameProc(const FrameMsg & msg) {  // on top of a text: one without room for all of it ends in dots
-    constexpr f32 FAR = 1e5f;
+void EllipsisTextProc(
+    const FrameMsg & msg) {  // subclass of a text: truncates it with "..." if it is too long
+    constexpr f32 NO_LIMIT = 1e5f;
     const auto * draw = msg.As<FrameMsgDraw>();
     if (!draw || !draw->Has(FRAME_LAYER_TEXT)) return FrameCallBaseProc(msg);
     const std::u16string name = CtlTextGetDecodedText(msg.frame), dots = u"...";
-    const auto line = [&](const std::u16string & text, f32 width) {
+    const auto makeText = [&](const std::u16string & text, f32 width) {
         return FrameText{.text = text.c_str(),
                          .rect = {0, 0, width, draw->size.y},
                          .layout = FRAME_TEXT_SINGLE_LINE,
                          .color = CtlTextGetColor(msg.frame)};
     };
-    const auto fitting = [&](f32 width) {
+    const auto countFittingChars = [&](f32 width) {
         u32 chars = 0;
         FrameTextLayoutParams params = {.chars = &chars};
-        FrameTextLayout(msg.frame, line(name, width), &params, nullptr);
+        FrameTextLayout(msg.frame, makeText(name, width), &params, nullptr);
         return chars;
     };
-    if (fitting(draw->size.x) == name.size()) return FrameCallBaseProc(msg);
-    const u32 kept = fitting(draw->size.x - FrameMeasureText(msg.frame, line(dots, FAR)).x);
-    FrameContentAddText(msg.frame, line(name.substr(0, kept) + dots, FAR));
+    if (countFittingChars(draw->size.x) == name.size()) return FrameCallBaseProc(msg);
+    const u32 keptChars =
+        countFittingChars(draw->size.x - FrameMeasureText(msg.frame, makeText(dots, NO_LIMIT)).x);
+    FrameContentAddText(msg.frame, makeText(name.substr(0, keptChars) + dots, NO_LIMIT));
 }
 
 void CFriend::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<FriendRecord>())) return;
     const auto & record = *param.As<FriendRecord>();
-    m_group = GroupOf(record);
+    m_group = GetGroup(record);
     m_account = record.accountName;
-    const CharActionParam actions = {GROUP[m_group].actions, record.accountName};
+    const CharActionParam actions = {GROUP_ROWS[m_group].actions, record.accountName};
     FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
     HandleChild(CHILD_ACTIONS, &CFriend::OnAction);
     const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
-    FrameSubclass(name, NameProc);
-    CtlTextSetColor(name, GROUP[m_group].color);
-    Show(record);
+    FrameSubclass(name, EllipsisTextProc);
+    CtlTextSetColor(name, GROUP_ROWS[m_group].color);
+    Refresh(record);
 }
 
-void CFriend::Show(const FriendRecord & record) {
+void CFriend::Refresh(const FriendRecord & record) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
-    CtlTextSetCodedText(Child(CHILD_NAME), NameOf(record));
-    DestroyChild(CHILD_STATUS);
+    CtlTextSetCodedText(Child(CHILD_NAME), FormatName(record));
+    Drop(CHILD_STATUS);
     FrameInvalidateLayout(Id());
     if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
     const FrameId status = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATUS, CtlTextProc,
@@ -174,14 +177,14 @@ void CFriend::Show(const FriendRecord & record) {
     CtlTextSetColor(status, UI_OFF_WHITE);
 }
 
-// The field to add somebody stands before all names.
-bool ComesAfter(FrameId a, FrameId b) {
+// The field to add a player has no record, and comes first.
+bool IsSortedAfter(FrameId a, FrameId b) {
     const FriendRecord *first = FriendGet(static_cast<u32>(FrameGetUserData(a))),
                        *second = FriendGet(static_cast<u32>(FrameGetUserData(b)));
     return first && (!second || StrCmpI(first->accountName, second->accountName) > 0);
 }
 
-// --- the player himself
+// --- the player's own status
 
 class COwnStatus final : public UiCtlInstance {
     enum ChildCode : u32 {
@@ -202,101 +205,103 @@ class COwnStatus final : public UiCtlInstance {
         FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
         CtlTextSetColor(Child(CHILD_NAME), UI_CREAM);
         CtlTextSetText(Child(CHILD_NAME), name ? name : u"");
-        for (const auto & [text, status] : STATUS) {
+        for (const auto & [text, status] : STATUS_OPTIONS) {
             CtlDropListAddItem(Child(CHILD_LIST), TextEncode(text), status);
             if (status == FriendGetStatus())
                 CtlDropListSetSelection(Child(CHILD_LIST), CtlDropListGetCount(Child(CHILD_LIST)) - 1);
         }
-        HandleChild(CHILD_LIST, &COwnStatus::OnChosen);
+        When(CHILD_LIST, &COwnStatus::OnStatusSelected);
     }
-    void OnChosen(const ListSelected & selected) {
-        if (selected.item < ArrayLength(STATUS)) FriendSetStatus(STATUS[selected.item].status);
+    void OnStatusSelected(const ListSelected & selected) {
+        if (selected.item < ArrayLength(STATUS_OPTIONS))
+            FriendSetStatus(STATUS_OPTIONS[selected.item].status);
     }
 
     static constexpr struct {
         TextId text;
         FriendStatus status;
-    } STATUS[] = {{TextId{494}, FRIEND_ONLINE},
-                  {TextId{491}, FRIEND_AWAY},
-                  {TextId{492}, FRIEND_BUSY},
-                  {TextId{493}, FRIEND_OFFLINE}};
+    } STATUS_OPTIONS[] = {{TextId{494}, FRIEND_ONLINE},
+                          {TextId{491}, FRIEND_AWAY},
+                          {TextId{492}, FRIEND_BUSY},
+                          {TextId{493}, FRIEND_OFFLINE}};
 };
 
-// --- the lists
+// --- lists
 
 class CFriends final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_VIEW,
         CHILD_RENAME,
     };
-    static constexpr u32 ITEM_STATUS = GROUPS;  // below: the groups
-    static constexpr u32 ADD = 0;               // in a group's list, where friends have their numbers
+    static constexpr u32 ITEM_STATUS = GROUPS;  // lower item codes are groups
+    static constexpr u32 ITEM_ADD_FIELD = 0;    // item code in a group's list; friends have their ids
 
-    FrameId List(u32 group) const {
+    FrameId GetList(u32 group) const {
         return GmGroupGetList(CtlFrameListGetItemFrameId(Child(CHILD_VIEW), group));
     }
-    FrameId AddBox(u32 group) const {
-        return GROUP[group].most ? CtlFrameListGetItemFrameId(List(group), ADD) : FRAME_NONE;
+    FrameId GetAddField(u32 group) const {
+        return GROUP_ROWS[group].maxEntries ? CtlFrameListGetItemFrameId(GetList(group), ITEM_ADD_FIELD)
+                                            : FRAME_NONE;
     }
 
     void OnCreate(FrameParam) override;
-    void OnGroup(const ItemNotified & notify);
-    void OnRow(const RowNotified & row);
-    void OnAddBox(u32 group, const FrameNotifyMsg & notify);
+    void OnGroupNotified(const ItemNotified & notify);
+    void OnRowNotified(const RowNotified & row);
+    void OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify);
     void OnAction(u32 friendId, u32 action);
 
-    void Add(const FriendRecord & record) {
-        const u32 group = GroupOf(record);
+    void AddRow(const FriendRecord & record) {
+        const u32 group = GetGroup(record);
         if (group == GROUPS) return;
         const FrameId item =
-            CtlFrameListAddItem(List(group), 0, record.friendId, UiCtlInstanceProc<CFriend>, &record);
+            CtlFrameListAddItem(GetList(group), 0, record.friendId, UiCtlInstanceProc<CFriend>, &record);
         FrameSetUserData(item, record.friendId);
-        CtlFrameListResortItem(List(group), record.friendId);
+        CtlFrameListResortItem(GetList(group), record.friendId);
     }
-    void Remove(u32 friendId) {
+    void RemoveRow(u32 friendId) {
         for (u32 group = 0; group < GROUPS; ++group)
-            if (CtlFrameListGetItemFrameId(List(group), friendId))
-                CtlFrameListRemoveItem(List(group), friendId);
+            if (CtlFrameListGetItemFrameId(GetList(group), friendId))
+                CtlFrameListRemoveItem(GetList(group), friendId);
     }
-    void OnAdded(const FriendAdded & added) {
-        Add(*added.friendRecord);
-        Welcome(added.friendRecord->category);
+    void OnFriendAdded(const FriendAdded & added) {
+        AddRow(*added.friendRecord);
+        ClearAddField(added.friendRecord->category);
         Refresh();
     }
-    void OnRemoved(const FriendRemoved & removed) {
-        Remove(removed.friendId);
+    void OnFriendRemoved(const FriendRemoved & removed) {
+        RemoveRow(removed.friendId);
         Refresh(removed.friendId);
     }
-    void OnChanged(const FriendChanged & changed) {
+    void OnFriendChanged(const FriendChanged & changed) {
         const FriendRecord & record = *changed.friendRecord;
-        const u32 group = GroupOf(record);
+        const u32 group = GetGroup(record);
         const FrameId row =
-            group < GROUPS ? CtlFrameListGetItemFrameId(List(group), record.friendId) : FRAME_NONE;
-        if (row && CtlCall(row, &CFriend::IsOf, record)) {  // his menu may be open
-            CtlCall(row, &CFriend::Show, record);
+            group < GROUPS ? CtlFrameListGetItemFrameId(GetList(group), record.friendId) : FRAME_NONE;
+        if (row && CtlCall(row, &CFriend::IsSameAccount, record)) {  // keep the row: its menu may be open
+            CtlCall(row, &CFriend::Refresh, record);
         } else {
-            Remove(record.friendId);
-            Add(record);
+            RemoveRow(record.friendId);
+            AddRow(record);
         }
-        if (record.category != changed.previousCategory) Welcome(record.category);
+        if (record.category != changed.previousCategory) ClearAddField(record.category);
         Refresh();
     }
-    void OnFailed() {  // the name stays, to be put right
-        m_asked = 0;
+    void OnRequestFailed() {  // keeps the typed name, so that the player can correct it
+        m_pendingGroups = 0;
         Refresh();
     }
-    void Welcome(FriendCategory category) {  // somebody new: his name has left its box
+    void ClearAddField(FriendCategory category) {  // the requested player was added
         for (u32 group = 0; group < GROUPS; ++group) {
             const u32 bit = 1u << group;
-            if (!(m_asked & bit) || GROUP[group].category != category) continue;
-            m_asked &= ~bit;
-            CtlEditSetText(AddBox(group), u"");
+            if (!(m_pendingGroups & bit) || GROUP_ROWS[group].category != category) continue;
+            m_pendingGroups &= ~bit;
+            CtlEditSetText(GetAddField(group), u"");
         }
     }
-    void Refresh(u32 leaving = 0);
+    void Refresh(u32 removedFriend = 0);
 
-    u32 m_asked = 0;                 // groups whose box waits for the server, a bit each
-    static inline u32 s_closed = 0;  // groups, a bit each, until the program ends
+    u32 m_pendingGroups = 0;               // bit n: group n waits for the server to add a player
+    static inline u32 s_closedGroups = 0;  // bit n: group n is collapsed; until the program ends
 };
 
 void CFriends::OnCreate(FrameParam) {
@@ -309,65 +314,66 @@ void CFriends::OnCreate(FrameParam) {
                                      UiCtlViewProc, &PAGE);
     CtlFrameListAddItem(view, FRAME_STYLE_SIZED, ITEM_STATUS, UiCtlInstanceProc<COwnStatus>);
     for (u32 i = 0; i < GROUPS; ++i) {
-        const GmGroup group = {TextEncode(GROUP[i].name), !(s_closed >> i & 1), ComesAfter};
+        const GmGroup group = {TextEncode(GROUP_ROWS[i].name), !(s_closedGroups >> i & 1), IsSortedAfter};
         CtlFrameListAddItem(view, 0, i, GmGroupProc, &group);
-        if (!GROUP[i].most) continue;
-        const FrameId edit = CtlFrameListAddItem(List(i), EDIT, ADD, GmEditProc);
+        if (!GROUP_ROWS[i].maxEntries) continue;
+        const FrameId edit = CtlFrameListAddItem(GetList(i), EDIT, ITEM_ADD_FIELD, GmEditProc);
         CtlEditSetMaxChars(edit, NAME_CHARS);
-        CtlEditSetHintText(edit, TextEncode(GROUP[i].hint));
+        CtlEditSetHintText(edit, TextEncode(GROUP_ROWS[i].hint));
     }
-    HandleChild(CHILD_VIEW, &CFriends::OnGroup);
-    HandleChild(CHILD_VIEW, &CFriends::OnRow);
-    Listen<FriendAdded>(&CFriends::OnAdded);
-    Listen<FriendRemoved>(&CFriends::OnRemoved);
-    Listen<FriendChanged>(&CFriends::OnChanged);
-    Listen<FriendFailed>(&CFriends::OnFailed);
+    When(CHILD_VIEW, &CFriends::OnGroupNotified);
+    When(CHILD_VIEW, &CFriends::OnRowNotified);
+    Listen<FriendAdded>(&CFriends::OnFriendAdded);
+    Listen<FriendRemoved>(&CFriends::OnFriendRemoved);
+    Listen<FriendChanged>(&CFriends::OnFriendChanged);
+    Listen<FriendFailed>(&CFriends::OnRequestFailed);
     u32 cursor = 0;
-    while (const FriendRecord * record = FriendEnum(&cursor)) Add(*record);
+    while (const FriendRecord * record = FriendEnum(&cursor)) AddRow(*record);
     Refresh();
 }
 
-// A group without anybody in it is there only while somebody can be added.
-void CFriends::Refresh(u32 leaving) {
+// Hides empty groups, unless players can be added to them.
+void CFriends::Refresh(u32 removedFriend) {
     u32 count[GROUPS] = {}, cursor = 0;
     while (const FriendRecord * record = FriendEnum(&cursor))
-        if (record->friendId != leaving && GroupOf(*record) < GROUPS) ++count[GroupOf(*record)];
+        if (record->friendId != removedFriend && GetGroup(*record) < GROUPS) ++count[GetGroup(*record)];
     for (u32 group = 0; group < GROUPS; ++group) {
-        const u32 all = group == GROUP_ONLINE ? count[GROUP_ONLINE] + count[GROUP_OFFLINE] : count[group];
-        if (const FrameId box = AddBox(group)) {
-            const bool hasRoom = all < GROUP[group].most;
-            FrameEnable(box, hasRoom && !(m_asked >> group & 1));
-            CtlFrameListShowItem(List(group), ADD, hasRoom);
+        const u32 total = group == GROUP_ONLINE ? count[GROUP_ONLINE] + count[GROUP_OFFLINE] : count[group];
+        if (const FrameId addField = GetAddField(group)) {
+            const bool hasSpace = total < GROUP_ROWS[group].maxEntries;
+            FrameEnable(addField, hasSpace && !(m_pendingGroups >> group & 1));
+            CtlFrameListShowItem(GetList(group), ITEM_ADD_FIELD, hasSpace);
         }
-        CtlFrameListShowItem(Child(CHILD_VIEW), group, count[group] || all < GROUP[group].most);
+        CtlFrameListShowItem(Child(CHILD_VIEW), group, count[group] || total < GROUP_ROWS[group].maxEntries);
     }
 }
 
-void CFriends::OnGroup(const ItemNotified & notify) {
+void CFriends::OnGroupNotified(const ItemNotified & notify) {
     if (const auto * opened = notify.what.As<GroupOpened>())
-        s_closed = (s_closed & ~(1u << notify.item)) | u32{!opened->isOpen} << notify.item;
+        s_closedGroups = (s_closedGroups & ~(1u << notify.item)) | u32{!opened->isOpen} << notify.item;
 }
 
-void CFriends::OnRow(const RowNotified & row) {
-    if (row.row == ADD) return OnAddBox(row.group, row.what);
+void CFriends::OnRowNotified(const RowNotified & row) {
+    if (row.row == ITEM_ADD_FIELD) return OnAddFieldNotified(row.group, row.what);
     if (const auto * chosen = row.what.As<CharActionChosen>()) OnAction(row.row, chosen->action);
 }
 
-void CFriends::OnAddBox(u32 group, const FrameNotifyMsg & notify) {
-    const FrameId box = notify.frame;
-    if (notify.Is<EditEscape>()) return CtlEditSetText(box, u"");
+void CFriends::OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify) {
+    const FrameId addField = notify.frame;
+    if (notify.Is<EditEscape>()) return CtlEditSetText(addField, u"");
     if (!notify.Is<EditEnter>()) return;
     char16_t name[20];
-    CtlEditGetText(box, name, ArrayLength(name));
+    CtlEditGetText(addField, name, ArrayLength(name));
     GmNameNormalize(name);
     if (!name[0]) return;
-    const FriendCategory category = GROUP[group].category;
-    const FriendRecord * known = FriendFindByName(name);
-    if (known && known->category == category) return CtlEditSetText(box, u"");  // nobody would answer
-    m_asked |= 1u << group;
-    FrameEnable(box, false);
-    if (known)
-        FriendMove(known->friendId, category);
+    const FriendCategory category = GROUP_ROWS[group].category;
+    const FriendRecord * existing = FriendFindByName(name);
+    if (existing && existing->category == category)
+        return CtlEditSetText(addField, u"");  // the server would not answer
+    m_pendingGroups |= 1u << group;
+    FrameEnable(addField, false);
+    if (existing)
+        FriendMove(existing->friendId, category);
     else
         FriendAdd(name, name, category);
 }
@@ -390,7 +396,7 @@ void CFriends::OnAction(u32 friendId, u32 action) {
     }
 }
 
-// --- the window: without a login there is nothing to show
+// --- window: shows the lists, or a login panel if the friends server is not available
 
 class CFriendsWindow final : public UiCtlInstance {
     enum ChildCode : u32 {
@@ -400,17 +406,17 @@ class CFriendsWindow final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         FrameSubscribe<FrameMsgAppEvent>(Id());
-        Show(GcFriendsAvailable());
+        Refresh(GcFriendsAvailable());
     }
     void OnAppEvent(const FrameMsgAppEvent & event) override {
         if (event.code == GC_EVENT_FRIENDS)
-            Show(static_cast<const GcFriends *>(event.data)->isAvailable != 0);
+            Refresh(static_cast<const GcFriends *>(event.data)->isAvailable != 0);
     }
-    void Show(bool isAvailable) {
-        const u32 wanted = isAvailable ? CHILD_LISTS : CHILD_LOGIN;
-        if (Child(wanted)) return;
+    void Refresh(bool isAvailable) {
+        const u32 child = isAvailable ? CHILD_LISTS : CHILD_LOGIN;
+        if (Child(child)) return;
         FrameDestroyChildren(Id());
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, wanted,
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, child,
                     isAvailable ? UiCtlInstanceProc<CFriends> : UiReauthPanelProc);
     }
 };

@@ -1,6 +1,6 @@
-// Notices of the server: a few lines in the middle of the screen, for twenty seconds.
+// Notices of the server: a few lines in the middle of the screen, for about 20 seconds.
 //
-// It is the one item of its queue, and comes back to it with each new line.
+// The frame is the only item of its queue (UiFrameQueue), and joins the queue again with each new notice.
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chclidialog.h"
@@ -42,9 +42,9 @@ private:
             UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), false);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
-    void Place(GmDockLayout & place) override {
-        place.Add(Child(CHILD_BULLET), GM_DOCK_LEFT_TOP);
-        place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
+    void Place(GmDockLayout & layout) override {
+        layout.Add(Child(CHILD_BULLET), GM_DOCK_LEFT_TOP);
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 };
 
@@ -62,61 +62,61 @@ private:
         TIMER_FADED,
     };
     static constexpr u32 CHILD_LIST = 0;
-    static constexpr f32 FADE = 1;
+    static constexpr f32 FADE_SECONDS = 1;
 
     void OnCreate(FrameParam) override {
         const FrameId list =
             FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_FILL_PARENT, CHILD_LIST, CtlFrameListProc);
         FrameIgnoreMouse(list);
-        Handle<UiFrameQueueMsgStart>(&CNotices::Show);
+        Handle<UiFrameQueueMsgStart>(&CNotices::ShowNotices);
         Handle<UiFrameQueueMsgDismiss>(&CNotices::OnDismiss);
-        Listen<NoticeAdded>(&CNotices::OnAdded);
-        Listen<NoticesCleared>(&CNotices::OnCleared);
+        Listen<NoticeAdded>(&CNotices::OnNoticeAdded);
+        Listen<NoticesCleared>(&CNotices::OnNoticesCleared);
         FrameSetOpacity(Id(), 0);
         u32 cursor = 0;
         CharNotice notice;
-        while (CharCliNoticeEnum(&cursor, &notice)) Add(notice);
-        if (!cursor) FrameSetUserData(Id(), UI_FRAME_NOT_QUEUED);  // until there is something to say
+        while (CharCliNoticeEnum(&cursor, &notice)) AddNotice(notice);
+        if (!cursor) FrameSetUserData(Id(), UI_FRAME_NOT_QUEUED);  // until the first notice
     }
 
-    void Add(const CharNotice & notice) {
+    void AddNotice(const CharNotice & notice) {
         const FrameId list = Child(CHILD_LIST);
         if (std::exchange(m_isCleared, false) || notice.replacesOthers) CtlFrameListClear(list);
         const bool isFirst = CtlFrameListIsEmpty(list);
-        m_isNew |= isFirst;
-        CtlFrameListAddItem(list, 0, m_lastLine++, UiCtlInstanceProc<CNoticeLine>, &notice);
-        constexpr u32 MOST = 64;  // as many as are remembered
-        const u32 oldest = m_lastLine - MOST - 1;
+        m_needsSound |= isFirst;
+        CtlFrameListAddItem(list, 0, m_nextLine++, UiCtlInstanceProc<CNoticeLine>, &notice);
+        constexpr u32 MAX_LINES = 64;
+        const u32 oldest = m_nextLine - MAX_LINES - 1;
         if (CtlFrameListGetItemFrameId(list, oldest)) CtlFrameListRemoveItem(list, oldest);
         const FrameId first = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST).frame;
         if (first) CtlCall(first, &CNoticeLine::ShowBullet, !isFirst);
     }
-    void OnAdded(const NoticeAdded & added) {
-        Add({added.text, added.isTitle, added.replacesOthers});
+    void OnNoticeAdded(const NoticeAdded & added) {
+        AddNotice({added.text, added.isTitle, added.replacesOthers});
         QueueIsActive queue;
         Notify(queue);
-        if (queue.isActive) return Show();
-        m_isNew = true;
+        if (queue.isActive) return ShowNotices();
+        m_needsSound = true;
         Notify(QueueRejoin{});
     }
-    void OnCleared() {
+    void OnNoticesCleared() {
         m_isCleared = true;
         Leave();
     }
 
-    void Show() {
-        constexpr f32 SECONDS = 21;
+    void ShowNotices() {
+        constexpr f32 SHOWN_SECONDS = 21;
         constexpr u32 SOUND = 175323;
         StopTimers();
-        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 1, FADE);
-        FrameSetTimer(Id(), TIMER_SHOWN, SECONDS);
-        if (std::exchange(m_isNew, false)) UiPlaySound(SOUND);
+        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 1, FADE_SECONDS);
+        FrameSetTimer(Id(), TIMER_SHOWN, SHOWN_SECONDS);
+        if (std::exchange(m_needsSound, false)) UiPlaySound(SOUND);
         FrameActivate(Id());
     }
     void FadeAway() {
         StopTimers();
-        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, FADE);
-        FrameSetTimer(Id(), TIMER_FADED, FADE);
+        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, FADE_SECONDS);
+        FrameSetTimer(Id(), TIMER_FADED, FADE_SECONDS);
     }
     void Leave() {
         FadeAway();
@@ -137,10 +137,10 @@ private:
 
     void Dismiss() {
         StopTimers();
-        FrameFadeOpacity(Id(), 0, 0, 0, FRAME_FADE_FROM_SOURCE);  // in place of a running one
+        FrameFadeOpacity(Id(), 0, 0, 0, FRAME_FADE_FROM_SOURCE);  // ends a running fade
         Notify(QueueLeave{});
     }
-    void OnClose(FrameMsgClose & close) override {  // it stays for the next notice
+    void OnClose(FrameMsgClose & close) override {  // hides the frame, which is reused for the next notice
         close.isRefused = true;
         Dismiss();
     }
@@ -148,14 +148,14 @@ private:
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) Dismiss();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 WIDEST = 500;
-        const f32 width = msg.limit.x > 0 ? std::min(msg.limit.x, WIDEST) : WIDEST;
+        constexpr f32 MAX_WIDTH = 500;
+        const f32 width = msg.limit.x > 0 ? std::min(msg.limit.x, MAX_WIDTH) : MAX_WIDTH;
         msg.size = FrameCalcSize(Child(CHILD_LIST), {width, 0});
     }
 
-    u32 m_lastLine = 0;
-    bool m_isCleared = false;  // with the next line
-    bool m_isNew = false;      // and is heard
+    u32 m_nextLine = 0;
+    bool m_isCleared = false;  // the next notice removes all previous ones
+    bool m_needsSound = false;
 };
 
 }  // namespace

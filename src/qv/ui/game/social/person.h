@@ -1,6 +1,6 @@
-// person.h - who has come or gone of the player's friends and his guild, and whom he has met.
+// person.h - tracks friends and guild members who log in or out, and players met in a party.
 #pragma once
 #include "engine/frame/frame.h"
 
-void PersonEventsProc(const FrameMsg & msg);  // a frame without a picture hears of them
+void PersonEventsProc(const FrameMsg & msg);  // an invisible frame that receives the events
 void PersonNoticesClear();

@@ -1,13 +1,13 @@
-// socialart.h - the pictures of talks. Who paints them reads these rows too.
+// socialart.h - icons of NPC dialogues. Also used by the content builder (sandbox/content).
 //
-// Each sign has two cells, plain and with the pointer over it.
+// Each icon has two cells: normal and hovered.
 #pragma once
 #include "qv/const/constskin.h"
 
 constexpr SkinArt SOCIAL_ART_LARGE = SkinCells(144536, {256, 128}, {32, 32}, 26);  // TalkLarge
 constexpr SkinArt SOCIAL_ART_SMALL = SkinCells(144537, {128, 64}, {16, 16}, 22);   // TalkSmall
 
-enum TalkLarge : u32 {  // of matters that the player came for
+enum TalkLarge : u32 {  // services, quests and important answers
     TALK_CRAFT,
     TALK_SHOP,
     TALK_HERO,

@@ -1,4 +1,4 @@
-// Why shall somebody go? The choice is remembered for the next time.
+// A dialog to start a vote to kick a player, with the reason. The selected reason is saved for the next time.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chclidialog.h"
@@ -18,7 +18,7 @@ namespace {
 struct Reason {
     u32 vote;
     TextId name;
-    TextId about;
+    TextId description;
 };
 constexpr Reason REASONS[CHAR_VOTES] = {
     {2, TextId{77613}, TextId{77614}}, {1, TextId{77610}, TextId{77611}},
@@ -26,27 +26,27 @@ constexpr Reason REASONS[CHAR_VOTES] = {
     {5, TextId{83740}, TextId{83741}}, {CHAR_VOTE_LEECH, TextId{77615}, TextId{77616}},
 };
 
-UiArtList s_signs{SKIN_MESSAGE};
+UiArtList s_icons{SKIN_MESSAGE};
 
-class CVoteSign final : public UiCtlInstance {
+class CVoteIcon final : public UiCtlInstance {
 public:
-    static void OnClassInit() { s_signs.Open(); }
-    static void OnClassShutdown() { s_signs.Close(); }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
 
 private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {64, 64}; }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_IMAGE))
-            s_signs.Draw(Id(), draw.client, SKIN_MESSAGE_QUESTION, FRAME_LAYER_IMAGE);
+            s_icons.Draw(Id(), draw.client, SKIN_MESSAGE_QUESTION, FRAME_LAYER_IMAGE);
     }
 };
 
 class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
     enum ChildCode : u32 {
-        CHILD_CANCEL = CHAR_VOTES,  // below: the reasons
+        CHILD_CANCEL = CHAR_VOTES,  // lower child codes are reasons
         CHILD_OK,
-        CHILD_SIGN,
-        CHILD_ABOUT,
+        CHILD_ICON,
+        CHILD_DESCRIPTION,
         CHILD_TITLE,
     };
 
@@ -54,18 +54,18 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode >= CHAR_VOTES || !notify.Is<BtnClicked>()) return;
         PrefSetValue(PREF_VALUE_VOTE, REASONS[notify.childCode].vote);
-        Show(notify.childCode);
+        ShowReason(notify.childCode);
     }
-    void Show(u32 reason) {
+    void ShowReason(u32 reason) {
         m_reason = reason;
-        CtlTextMlSetCodedText(Child(CHILD_ABOUT), TextEncode(REASONS[reason].about));
+        CtlTextMlSetCodedText(Child(CHILD_DESCRIPTION), TextEncode(REASONS[reason].description));
         FrameInvalidateLayout(Id());
     }
-    void OnOk() {
+    void Vote() {
         CharCliVoteKick(m_player.c_str(), REASONS[m_reason].vote);
         FrameDestroy(Id());
     }
-    void Go() { FrameDestroy(Id()); }
+    void Cancel() { FrameDestroy(Id()); }
 
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
@@ -75,70 +75,75 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
 };
 
 void CVote::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_TITLE{77607}, TEXT_VOTE{77606}, TEXT_MAY_NOT{77612};
+    constexpr TextId TEXT_TITLE{77607}, TEXT_VOTE{77606}, TEXT_CANNOT_REPORT{77612};
     if (!VERIFY(param.Is<VoteOpened>())) return;
     const auto & opened = *param.As<VoteOpened>();
     m_player = opened.player;
-    FrameCreate(Id(), 0, CHILD_SIGN, UiCtlInstanceProc<CVoteSign>);
+    FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CVoteIcon>);
     FrameCreate(Id(), 0, CHILD_TITLE, CtlTextMlProc,
                 TextEncode(TEXT_TITLE, {{TEXT_CODED1, GmEscapeMarkup(opened.player)}}));
     for (u32 i = 0; i < CHAR_VOTES; ++i)
         FrameCreate(Id(), CTLBTN_STYLE_RADIO | (i ? 0 : CTLBTN_STYLE_GROUP), i, UiCtlBtnProc,
                     TextEncode(REASONS[i].name));
-    FrameCreate(Id(), 0, CHILD_ABOUT, CtlTextMlProc);
+    FrameCreate(Id(), 0, CHILD_DESCRIPTION, CtlTextMlProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc,
                 TextEncode(TEXT_CANCEL));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
     for (const u32 button : {CHILD_CANCEL, CHILD_OK})
         FrameSubclassFlags(Child(button), UiCtlBtnProc, UI_BTN_WIDE, 0);
-    HandleChild(CHILD_CANCEL, &CVote::Go);
-    HandleChild(CHILD_OK, &CVote::OnOk);
+    When(CHILD_CANCEL, &CVote::Cancel);
+    When(CHILD_OK, &CVote::Vote);
 
-    const auto hasVote = [](const Reason & reason) { return reason.vote == PrefGetValue(PREF_VALUE_VOTE); };
-    u32 chosen = static_cast<u32>(std::ranges::find_if(REASONS, hasVote) - REASONS);
+    const auto isSavedReason = [](const Reason & reason) {
+        return reason.vote == PrefGetValue(PREF_VALUE_VOTE);
+    };
+    u32 selectedReason = static_cast<u32>(std::ranges::find_if(REASONS, isSavedReason) - REASONS);
     if (!opened.canReport) {
         constexpr u32 LEECH = CHAR_VOTES - 1;
-        const CodedChar * why = TextEncode(TEXT_MAY_NOT);
+        const CodedChar * tip = TextEncode(TEXT_CANNOT_REPORT);
         FrameEnable(Child(LEECH), false);
-        UiTipSet(Child(LEECH), why);
+        UiTipSet(Child(LEECH), tip);
         FrameSetTipPlacement(Child(LEECH), FRAME_TIP_TOP | FRAME_TIP_LEFT,
                              FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
-        if (chosen == LEECH) chosen = 0;
+        if (selectedReason == LEECH) selectedReason = 0;
     }
-    if (chosen == CHAR_VOTES) chosen = 0;
-    CtlBtnSetChecked(Child(chosen), true);
-    Show(chosen);
+    if (selectedReason == CHAR_VOTES) selectedReason = 0;
+    CtlBtnSetChecked(Child(selectedReason), true);
+    ShowReason(selectedReason);
 }
 
 void CVote::OnSize(const FrameMsgSize & msg) {
-    const f32 font = FrameGetFontHeight(Id());
-    GmDockLayout place(msg);
-    place.Add(Child(CHILD_SIGN), GM_DOCK_LEFT);
-    place.AddSpace(font, FRAME_MARGIN_LEFT);
-    place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
+    const f32 fontHeight = FrameGetFontHeight(Id());
+    GmDockLayout layout(msg);
+    layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
+    layout.AddSpace(fontHeight, FRAME_MARGIN_LEFT);
+    layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
     for (u32 reason = 0; reason < CHAR_VOTES; ++reason) {
-        place.AddSpace(font / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(reason), GM_DOCK_TOP_ROW);
+        layout.AddSpace(fontHeight / 2, FRAME_MARGIN_TOP);
+        layout.Add(Child(reason), GM_DOCK_TOP_ROW);
     }
-    place.AddSpace(font / 2, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
-    place.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_BOTTOM);
-    place.AddSpace(font / 2, FRAME_MARGIN_RIGHT);
-    place.Add(Child(CHILD_OK), GM_DOCK_RIGHT_BOTTOM);
+    layout.AddSpace(fontHeight / 2, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_DESCRIPTION), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_BOTTOM);
+    layout.AddSpace(fontHeight / 2, FRAME_MARGIN_RIGHT);
+    layout.Add(Child(CHILD_OK), GM_DOCK_RIGHT_BOTTOM);
 }
 
-// As high as the longest description needs: it does not jump with the choice.
+// Reserves space for the longest description, so that the size does not depend on the selection.
 void CVote::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 LEAST = 450, SIGN = 64, BESIDE = 56, ABOUT = 80, SPACES = 10;
-    const f32 font = FrameGetFontHeight(Id());
+    constexpr f32 MIN_WIDTH = 450, ICON_SIZE = 64, MARGIN = 56, MIN_DESCRIPTION_HEIGHT = 80, HALF_LINES = 10;
+    const f32 fontHeight = FrameGetFontHeight(Id());
     const Coord2f ok = FrameCalcSize(Child(CHILD_OK), {0, 0});
-    f32 width = std::max(LEAST, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).x + ok.x + font / 2);
+    f32 width = std::max(MIN_WIDTH, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).x + ok.x + fontHeight / 2);
     for (u32 reason = 0; reason < CHAR_VOTES; ++reason)
-        width = std::max(width, FrameCalcSize(Child(reason), {0, 0}).x + 2 * font);
-    width += font / 2 + BESIDE;
-    const auto heightOf = [&](u32 child) { return FrameCalcSize(Child(child), {width - SIGN - font, 0}).y; };
-    f32 height = heightOf(CHILD_TITLE) + std::max(ABOUT, heightOf(CHILD_ABOUT)) + ok.y + SPACES * font / 2;
-    for (u32 reason = 0; reason < CHAR_VOTES; ++reason) height += heightOf(reason);
+        width = std::max(width, FrameCalcSize(Child(reason), {0, 0}).x + 2 * fontHeight);
+    width += fontHeight / 2 + MARGIN;
+    const auto getHeight = [&](u32 child) {
+        return FrameCalcSize(Child(child), {width - ICON_SIZE - fontHeight, 0}).y;
+    };
+    f32 height = getHeight(CHILD_TITLE) + std::max(MIN_DESCRIPTION_HEIGHT, getHeight(CHILD_DESCRIPTION)) +
+                 ok.y + HALF_LINES * fontHeight / 2;
+    for (u32 reason = 0; reason < CHAR_VOTES; ++reason) height += getHeight(reason);
     msg.size = {width, height};
 }
 
