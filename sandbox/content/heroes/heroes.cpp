@@ -78,6 +78,6 @@ void ContentMake() {
     ArtWrite(HERO_ART_MODES, Mode);
     ArtWrite(HERO_ART_PET_MODES, PetMode);
     ArtWrite(HERO_ART_FLAG, Flag);
-    ArtWrite(HERO_ART_CHOSEN, Chosen);
+    ArtWrite(HERO_ART_SELECTED, Chosen);
     ArtWrite(HERO_ART_HOVERED, Hot);
 }

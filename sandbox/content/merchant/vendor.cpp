@@ -134,7 +134,7 @@ void ContentMake() {
     ArtWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
     ArtWrite(VN_ART_BAGS, PaintBag);
     ArtWrite(VN_ART_PROFESSIONS, PaintEmblem);
-    ArtWrite(VN_ART_PROFESSION_CHOSEN, [](const Brush & b, u32) {
+    ArtWrite(VN_ART_PROFESSION_SELECTED, [](const Brush & b, u32) {
         b.Light({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
         b.Ring({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
     });

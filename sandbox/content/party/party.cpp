@@ -73,9 +73,9 @@ void Team(const Brush & b, u32 cell) {
         b.Stroke({{8, 15.5}, {23, 15.5}}, Hex(0xE9DCC0), 3);
         return;
     }
-    const Ramp & rim = cell == PT_TEAM_CHOSEN ? GOLD_RIM : cell == PT_TEAM_HOVERED ? BRONZE_RIM : DULL_RIM;
+    const Ramp & rim = cell == PT_TEAM_SELECTED ? GOLD_RIM : cell == PT_TEAM_HOVERED ? BRONZE_RIM : DULL_RIM;
     b.Rim(b.All(), {OUTLINE, OUTLINE}, 4, 1);
-    b.Rim(b.All().Inset(1), rim, 4, cell == PT_TEAM_CHOSEN ? 3 : 2);
+    b.Rim(b.All().Inset(1), rim, 4, cell == PT_TEAM_SELECTED ? 3 : 2);
 }
 
 }  // namespace

@@ -136,7 +136,7 @@ static void PaintEmblemTile(const Brush & b, u32 cell) {
     const Box tile = b.All().Inset(1);
     switch (cell) {
     case VN_EMBLEM_RIM: b.Rim(tile, DULL_RIM, CORNER, 2); break;
-    case VN_EMBLEM_CHOSEN:
+    case VN_EMBLEM_SELECTED:
         b.InnerGlow(tile.Inset(2), GOLD, 12, CORNER);
         b.Rim(tile.Inset(2), GOLD_RIM, CORNER, 2);
         break;

@@ -308,7 +308,7 @@ void Signs() {
             if (cell == STORE_ICON_GLOW) return b.Light({32, 32}, 30, Hex(0xFFD27A, 0.75f));
             if (cell != STORE_ICON_NORMAL)
                 b.Light({32, 32}, 30, Hex(0xFFD27A, cell == STORE_ICON_HOVERED ? 0.35f : 0.22f));
-            Sign(b, sign, cell == STORE_ICON_HOVERED ? BRIGHT : cell == STORE_ICON_CHOSEN ? CHOSEN : INK);
+            Sign(b, sign, cell == STORE_ICON_HOVERED ? BRIGHT : cell == STORE_ICON_SELECTED ? CHOSEN : INK);
         });
 }
 

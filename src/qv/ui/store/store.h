@@ -1,7 +1,7 @@
 // store.h - the shop, where players buy extras for their account.
 //
-// One window contains all pages and owns the cart (storecart.h). Pages send it events (storemsg.h): the window switches
-// between pages and talks to the server.
+// One window contains all pages and owns the cart (storecart.h). Pages send it events (storemsg.h): the window
+// switches between pages and talks to the server.
 #pragma once
 #include "engine/frame/frame.h"
 

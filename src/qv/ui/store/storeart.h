@@ -10,7 +10,7 @@ constexpr u32 STORE_SOUND_CLICK = 175330;
 enum StoreIcon : u32 {  // cells of each texture in STORE_ART_ICONS
     STORE_ICON_NORMAL,
     STORE_ICON_HOVERED,
-    STORE_ICON_CHOSEN,
+    STORE_ICON_SELECTED,
     STORE_ICON_GLOW,  // drawn additively over the icon
 };
 constexpr u32 STORE_ICONS = 5;

@@ -80,8 +80,8 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override {
         constexpr f32 MIN_TEXT_WIDTH = 120;
         const f32 line = FrameGetFontHeight(Id());
-        const Coord2f text = FrameCalcSize(Child(0), {0, 0});
-        measure.size = {std::max(text.x, MIN_TEXT_WIDTH) + line, text.y + line};
+        const Coord2f textSize = FrameCalcSize(Child(0), {0, 0});
+        measure.size = {std::max(textSize.x, MIN_TEXT_WIDTH) + line, textSize.y + line};
         SkipBase();
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
@@ -110,7 +110,7 @@ private:
     };
 
     void OnCreate(FrameParam bannerIndex) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void AddImage(u32 childCode, u32 file, Coord2u dims, i32 depth);
@@ -159,13 +159,13 @@ void CBanner::OnMeasure(FrameMsgMeasure & measure) {
     SkipBase();
 }
 
-void CBanner::OnSize(const FrameMsgSize & size) {
-    const f32 left = (size.size.x - WIDTH) / 2, side = std::max(1.0f, left);
+void CBanner::OnSize(const FrameMsgSize & msg) {
+    const f32 left = (msg.size.x - WIDTH) / 2, side = std::max(1.0f, left);
     FrameSetRect(Child(CHILD_IMAGE), {left, 0}, {WIDTH, HEIGHT});
     FrameSetRect(Child(CHILD_LEFT), {0, 0}, {side, HEIGHT});
-    FrameSetRect(Child(CHILD_RIGHT), {size.size.x - side, 0}, {side, HEIGHT});
+    FrameSetRect(Child(CHILD_RIGHT), {msg.size.x - side, 0}, {side, HEIGHT});
     const TextArea & textArea = GetBanner().textArea;
-    const f32 x = left + textArea.left * WIDTH, width = std::min(textArea.width * WIDTH, size.size.x - x);
+    const f32 x = left + textArea.left * WIDTH, width = std::min(textArea.width * WIDTH, msg.size.x - x);
     f32 y = textArea.top * HEIGHT;
     for (const u32 child : {CHILD_HEADLINE, CHILD_SUBHEADING}) {
         if (!Child(child)) continue;
@@ -175,8 +175,9 @@ void CBanner::OnSize(const FrameMsgSize & size) {
         y -= FrameGetFontHeight(Id()) - 10;
     }
     if (!Child(CHILD_BUTTON)) return;
-    const Coord2f button = FrameCalcSize(Child(CHILD_BUTTON), {0, 0});
-    FrameSetRect(Child(CHILD_BUTTON), {x + (width - button.x) / 2, std::max(0.0f, y - button.y)}, button);
+    const Coord2f buttonSize = FrameCalcSize(Child(CHILD_BUTTON), {0, 0});
+    FrameSetRect(Child(CHILD_BUTTON), {x + (width - buttonSize.x) / 2, std::max(0.0f, y - buttonSize.y)},
+                 buttonSize);
 }
 
 void CBanner::OnMouseDown(const FrameMsgMouseDown & mouse) {

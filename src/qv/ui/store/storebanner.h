@@ -2,5 +2,5 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void StoreBannerProc(
-    const FrameMsg & msg);  // createParam: u32, index below STORE_BANNERS. Notifies with BtnClicked
+// createParam: u32, index below STORE_BANNERS. Notifies with BtnClicked.
+void StoreBannerProc(const FrameMsg & msg);

@@ -159,7 +159,7 @@ private:
     static constexpr f32 MARGIN = 10;
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
 
     FrameId AddEntry(u32 product);
     FrameId FindEntry(u32 product) const;
@@ -250,20 +250,20 @@ void CCartList::GoBack() {
     Notify(StoreContinueShopping{});
 }
 
-void CCartList::OnSize(const FrameMsgSize & size) {
+void CCartList::OnSize(const FrameMsgSize & msg) {
     if (IsCompact())
         return FrameSetRect(Child(CHILD_VIEW), {MARGIN, MARGIN},
-                            {std::max(1.0f, size.size.x - MARGIN), std::max(1.0f, size.size.y - MARGIN)});
-    f32 right = size.size.x - MARGIN, height = 0;
+                            {std::max(1.0f, msg.size.x - MARGIN), std::max(1.0f, msg.size.y - MARGIN)});
+    f32 right = msg.size.x - MARGIN, height = 0;
     for (const u32 child : {CHILD_CHECKOUT, CHILD_BACK}) {
-        const Coord2f button = FrameCalcSize(Child(child), {0, 0});
-        FrameSetRect(Child(child), {right - button.x, MARGIN}, button);
-        right -= button.x + MARGIN;
-        height = std::max(height, button.y);
+        const Coord2f buttonSize = FrameCalcSize(Child(child), {0, 0});
+        FrameSetRect(Child(child), {right - buttonSize.x, MARGIN}, buttonSize);
+        right -= buttonSize.x + MARGIN;
+        height = std::max(height, buttonSize.y);
     }
     const f32 bottom = 2 * MARGIN + height;
     FrameSetRect(Child(CHILD_VIEW), {MARGIN, bottom},
-                 {std::max(1.0f, size.size.x - 2 * MARGIN), std::max(1.0f, size.size.y - bottom - MARGIN)});
+                 {std::max(1.0f, msg.size.x - 2 * MARGIN), std::max(1.0f, msg.size.y - bottom - MARGIN)});
 }
 
 void StoreCartListProc(const FrameMsg & msg) { UiCtlInstanceProc<CCartList>(msg); }

@@ -22,7 +22,7 @@ private:
     static constexpr u32 PANES = 2;
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override { LayOut(size.size); }
+    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size); }
     void OnEnable(const FrameMsgEnable & msg) override {
         if (!msg.isEnabled) StoreDetailsHideSkills(Child(CHILD_PANE + m_activePane));
     }
@@ -72,8 +72,8 @@ void CCatalog::OnCategoryOpened(const StoreCategoryOpened & opened) {
     m_listSpring.target = 0;
     if (opened.category >= STORE_CATEGORIES) return;
     const ConstSpan products = STARTING_PRODUCTS[opened.category];
-    const auto * const product = std::find_if(products.begin(), products.end(), [](u32 product) {
-        return StoreIsSoldHere(product) && StoreIsOffered(product);
+    const auto * const product = std::find_if(products.begin(), products.end(), [](u32 candidate) {
+        return StoreIsSoldHere(candidate) && StoreIsOffered(candidate);
     });
     if (product == products.end()) return;
     m_listSpring.target = 1;

@@ -128,7 +128,7 @@ private:
     static constexpr f32 SIZE = 32, GAP = 4;
 
     void OnCreate(FrameParam text) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnEnable(const FrameMsgEnable &) override { UpdateAppearance(); }
@@ -170,14 +170,14 @@ void CTabBtn::OnCreate(FrameParam text) {
 }
 
 void CTabBtn::OnMeasure(FrameMsgMeasure & measure) {
-    const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
-    measure.size = {text.x + GAP + SIZE, std::max(SIZE, text.y)};
+    const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+    measure.size = {textSize.x + GAP + SIZE, std::max(SIZE, textSize.y)};
     SkipBase();
 }
 
-void CTabBtn::OnSize(const FrameMsgSize & size) {
-    const f32 side = std::min(size.size.x, size.size.y) + GAP;
-    FrameSetRect(Child(CHILD_TEXT), {IsIconLeft() ? side : 0, 0}, {size.size.x - side, size.size.y});
+void CTabBtn::OnSize(const FrameMsgSize & msg) {
+    const f32 side = std::min(msg.size.x, msg.size.y) + GAP;
+    FrameSetRect(Child(CHILD_TEXT), {IsIconLeft() ? side : 0, 0}, {msg.size.x - side, msg.size.y});
 }
 
 void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
@@ -188,7 +188,7 @@ void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
     if (draw.Has(FRAME_LAYER_BACKGROUND)) {
         HandleOwner<HGrModel> model;
         const StoreIcon icon = isEnabled && FrameHasMouseFocus(Id()) ? STORE_ICON_HOVERED
-                               : isEnabled && m_isChecked && IsTab() ? STORE_ICON_CHOSEN
+                               : isEnabled && m_isChecked && IsTab() ? STORE_ICON_SELECTED
                                                                      : STORE_ICON_NORMAL;
         s_icons[m_icon].Draw(Id(), rect, icon, FRAME_LAYER_BACKGROUND, model.Out());
         if (!isEnabled && model) GrModelSetColor(model, DIMMED);
@@ -257,9 +257,9 @@ private:
         measure.size = {SIZE, SIZE};
         SkipBase();
     }
-    void OnSize(const FrameMsgSize & size) override {
+    void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 MARGIN = 5;
-        FrameSetRect(Child(0), {MARGIN, MARGIN}, {size.size.x - 2 * MARGIN, size.size.y - 2 * MARGIN});
+        FrameSetRect(Child(0), {MARGIN, MARGIN}, {msg.size.x - 2 * MARGIN, msg.size.y - 2 * MARGIN});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
@@ -339,8 +339,8 @@ private:
         {TextId{34893}, &GcShopTotals::promotion, false}, {TextId{34883}, &GcShopTotals::tax, false},
         {TextId{34881}, &GcShopTotals::total, true},
     };
-    static constexpr u32 ROW_COUNT = ArrayLength(ROWS),
-                         FIRST_LABEL = ROW_COUNT;  // child codes: amounts, then labels
+    // Child codes: amounts, then labels.
+    static constexpr u32 ROW_COUNT = ArrayLength(ROWS), FIRST_LABEL = ROW_COUNT;
 
     void OnCreate(FrameParam) override;
 };
@@ -401,14 +401,14 @@ private:
     f32 GetTextLeft() const { return SIZE + FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & measure) override {
         const f32 textWidth = measure.limit.x ? std::max(1.0f, measure.limit.x - GetTextLeft()) : 0;
-        const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {textWidth, 0});
-        measure.size = {GetTextLeft() + text.x, std::max(SIZE, text.y)};
+        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {textWidth, 0});
+        measure.size = {GetTextLeft() + textSize.x, std::max(SIZE, textSize.y)};
         SkipBase();
     }
-    void OnSize(const FrameMsgSize & size) override {
-        FrameSetRect(Child(CHILD_ICON), {0, size.size.y - SIZE}, {SIZE, SIZE});
+    void OnSize(const FrameMsgSize & msg) override {
+        FrameSetRect(Child(CHILD_ICON), {0, msg.size.y - SIZE}, {SIZE, SIZE});
         FrameSetRect(Child(CHILD_TEXT), {GetTextLeft(), 0},
-                     {std::max(1.0f, size.size.x - GetTextLeft()), size.size.y});
+                     {std::max(1.0f, msg.size.x - GetTextLeft()), msg.size.y});
     }
 
     static UiArtList s_icons;

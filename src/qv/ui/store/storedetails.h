@@ -5,8 +5,8 @@
 // Notifies with a StoreFlight, without its end, when a product is added to the cart.
 void StoreDetailsProc(const FrameMsg & msg);
 void StoreDetailsShow(FrameId details, u32 product);
-void StoreDetailsHideSkills(
-    FrameId details);  // the skill list is a popup, which does not fade out with the page
+// The skill list is a popup, which does not fade out with the page.
+void StoreDetailsHideSkills(FrameId details);
 
 void StoreProductListProc(const FrameMsg & msg);
 

@@ -1,7 +1,7 @@
 // storefile.h - downloads textures of products when a page first needs them.
 //
-// A page polls StoreFileRequest until the file is available, or waits for the broadcast StoreFileReady. The shop's window
-// prefetches the files of categories.
+// A page polls StoreFileRequest until the file is available, or waits for the broadcast StoreFileReady. The shop's
+// window prefetches the files of categories.
 #pragma once
 #include "host/types.h"
 

@@ -23,8 +23,8 @@ private:
         CtlTextSetColor(text, WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
     }
-    void OnSize(const FrameMsgSize & size) override {
-        FrameSetRect(Child(0), {0, 0}, {size.size.x, TEXT_HEIGHT});
+    void OnSize(const FrameMsgSize & msg) override {
+        FrameSetRect(Child(0), {0, 0}, {msg.size.x, TEXT_HEIGHT});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND_2))

@@ -15,7 +15,7 @@ private:
     static constexpr u32 TAB_COUNT = 2;  // from right to left: tab 0 opens category 1
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OpenCategory(u32 category);
@@ -56,12 +56,12 @@ void CCategories::OnMeasure(FrameMsgMeasure & measure) {
     SkipBase();
 }
 
-void CCategories::OnSize(const FrameMsgSize & size) {
-    f32 right = size.size.x;
+void CCategories::OnSize(const FrameMsgSize & msg) {
+    f32 right = msg.size.x;
     for (u32 tab = 0; tab < TAB_COUNT; ++tab) {
         const Coord2f tabSize = FrameCalcSize(Child(tab), {0, 0});
         right -= TAB_GAP + tabSize.x;
-        FrameSetRect(Child(tab), {right, (size.size.y - tabSize.y) / 2}, tabSize);
+        FrameSetRect(Child(tab), {right, (msg.size.y - tabSize.y) / 2}, tabSize);
     }
 }
 
@@ -92,7 +92,7 @@ private:
     static constexpr f32 HEIGHT = 32;
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
@@ -153,15 +153,15 @@ void CNavBar::OnMeasure(FrameMsgMeasure & measure) {
     SkipBase();
 }
 
-void CNavBar::OnSize(const FrameMsgSize & size) {
-    f32 right = size.size.x;
+void CNavBar::OnSize(const FrameMsgSize & msg) {
+    f32 right = msg.size.x;
     for (const u32 child : {CHILD_CLOSE, CHILD_CART, CHILD_CHECKOUT}) {
         const f32 width = FrameCalcSize(Child(child), {0, HEIGHT}).x;
         right -= width;
-        FrameSetRect(Child(child), {right, size.size.y - HEIGHT}, {width, HEIGHT});
+        FrameSetRect(Child(child), {right, msg.size.y - HEIGHT}, {width, HEIGHT});
         right -= FrameGetFontHeight(Id()) / 2;
     }
-    LayOutList(size.size);
+    LayOutList(msg.size);
 }
 
 void CNavBar::LayOutList(const Coord2f & size) {

@@ -44,9 +44,9 @@ private:
                         FrameTextStyleGetFontHeight(CONST_STYLE_HEADER_2) + 2 * DIVIDER_HEIGHT};
         SkipBase();
     }
-    void OnSize(const FrameMsgSize & size) override {
-        const f32 gap = FrameGetFontHeight(Id()) / 2, width = std::max(1.0f, size.size.x - gap);
-        FrameSetRect(Child(CHILD_NAME), {gap, 2 * DIVIDER_HEIGHT}, {width, size.size.y - 2 * DIVIDER_HEIGHT});
+    void OnSize(const FrameMsgSize & msg) override {
+        const f32 gap = FrameGetFontHeight(Id()) / 2, width = std::max(1.0f, msg.size.x - gap);
+        FrameSetRect(Child(CHILD_NAME), {gap, 2 * DIVIDER_HEIGHT}, {width, msg.size.y - 2 * DIVIDER_HEIGHT});
         FrameSetRect(Child(CHILD_DIVIDER), {0, 0}, {width, DIVIDER_HEIGHT});
     }
 };
@@ -56,8 +56,8 @@ private:
 class CProductList final : public UiCtlInstance {
 private:
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override {
-        m_size = size.size;
+    void OnSize(const FrameMsgSize & msg) override {
+        m_size = msg.size;
         UpdatePosition();
     }
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;

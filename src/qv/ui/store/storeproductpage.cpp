@@ -45,7 +45,7 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnTime(const FrameMsgTime &) override;
     void BuildLayout(u32 layout);
@@ -159,14 +159,14 @@ void CDetails::OnMeasure(FrameMsgMeasure & measure) {
     measure.size.x = measure.limit.x;
 }
 
-void CDetails::OnSize(const FrameMsgSize & size) {
+void CDetails::OnSize(const FrameMsgSize & msg) {
     constexpr f32 MARGIN_FRACTION = 0.1f, SIZE_FRACTION = 0.8f;
-    m_layout.Apply(Id(), size.size);
+    m_layout.Apply(Id(), msg.size);
     const f32 toggleHeight = FrameCalcSize(Child(CHILD_SHOW_SKILLS), {0, 0}).y + 2 * FrameGetFontHeight(Id());
-    const f32 bottom = std::max(size.size.y * MARGIN_FRACTION, toggleHeight);  // above the toggle button
-    FrameSetRect(Child(CHILD_SKILLS), {size.size.x * MARGIN_FRACTION, bottom},
-                 {std::max(1.0f, size.size.x * SIZE_FRACTION),
-                  std::max(1.0f, size.size.y * (MARGIN_FRACTION + SIZE_FRACTION) - bottom)});
+    const f32 bottom = std::max(msg.size.y * MARGIN_FRACTION, toggleHeight);  // above the toggle button
+    FrameSetRect(Child(CHILD_SKILLS), {msg.size.x * MARGIN_FRACTION, bottom},
+                 {std::max(1.0f, msg.size.x * SIZE_FRACTION),
+                  std::max(1.0f, msg.size.y * (MARGIN_FRACTION + SIZE_FRACTION) - bottom)});
 }
 
 // --- content ----------------------------------------------------------------------------------------------------------

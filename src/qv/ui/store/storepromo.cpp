@@ -25,7 +25,7 @@ private:
         CHILD_LINES,  // this and the following ones are beside the image
     };
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void LayOutLines(const Rect2f & area, f32 unit);
@@ -103,9 +103,9 @@ void CPromo::OnCreate(FrameParam) {
 
 static constexpr f32 PAGE_WIDTH_UNITS = 1024, STRIP_UNITS = 256, BAND_UNITS = 24;
 
-void CPromo::OnSize(const FrameMsgSize & size) {
+void CPromo::OnSize(const FrameMsgSize & msg) {
     constexpr f32 IMAGE_UNITS = 256, MARGIN = 28;
-    const f32 unit = size.size.x / PAGE_WIDTH_UNITS, top = size.size.y,
+    const f32 unit = msg.size.x / PAGE_WIDTH_UNITS, top = msg.size.y,
               bottom = (STRIP_UNITS + BAND_UNITS) * unit;
     const auto setRect = [&](u32 child, f32 x, f32 y, f32 width, f32 height) {
         FrameSetRect(Child(child), {x * unit, y * unit}, {width * unit, height * unit});
@@ -117,7 +117,7 @@ void CPromo::OnSize(const FrameMsgSize & size) {
     setRect(CHILD_PRICE, 675, 40, 319, price);
     const f32 imageSize = std::max(1.0f, std::min(IMAGE_UNITS * unit, top - bottom - 2 * MARGIN * unit));
     FrameSetRect(Child(CHILD_IMAGE), {MARGIN * unit, (top + bottom - imageSize) / 2}, {imageSize, imageSize});
-    LayOutLines({(2 * MARGIN * unit) + imageSize, bottom, size.size.x - MARGIN * unit, top}, unit);
+    LayOutLines({(2 * MARGIN * unit) + imageSize, bottom, msg.size.x - MARGIN * unit, top}, unit);
 }
 
 void CPromo::LayOutLines(const Rect2f & area, f32 unit) {

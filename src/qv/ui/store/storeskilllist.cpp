@@ -55,13 +55,14 @@ private:
                         FrameCalcSize(Child(CHILD_NAME), {0, 0}).y + 2 * FrameGetFontHeight(Id())};
         SkipBase();
     }
-    void OnSize(const FrameMsgSize & size) override {
+    void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 DIVIDER_HEIGHT = 4;
         const f32 line = FrameGetFontHeight(Id());
-        const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
-        FrameSetRect(Child(CHILD_NAME), {(size.size.x - name.x) / 2, size.size.y - line - name.y}, name);
+        const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0});
+        FrameSetRect(Child(CHILD_NAME), {(msg.size.x - nameSize.x) / 2, msg.size.y - line - nameSize.y},
+                     nameSize);
         FrameSetRect(Child(CHILD_DIVIDER), {line / 2, line / 2},
-                     {std::max(1.0f, size.size.x - line), DIVIDER_HEIGHT});
+                     {std::max(1.0f, msg.size.x - line), DIVIDER_HEIGHT});
     }
 };
 
@@ -79,7 +80,7 @@ private:
     static constexpr f32 ICON_SIZE = 32;
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTime(const FrameMsgTime &) override { PollIcons(); }
@@ -159,11 +160,11 @@ void CSkillRow::OnMeasure(FrameMsgMeasure & measure) {
     SkipBase();
 }
 
-void CSkillRow::OnSize(const FrameMsgSize & size) {
-    const f32 gap = FrameGetFontHeight(Id()) / 2, width = size.size.x / COLUMNS, start = ICON_SIZE + gap;
+void CSkillRow::OnSize(const FrameMsgSize & msg) {
+    const f32 gap = FrameGetFontHeight(Id()) / 2, width = msg.size.x / COLUMNS, start = ICON_SIZE + gap;
     for (u32 column = 0; column < COLUMNS; ++column)
         FrameSetRect(Child(column), {static_cast<f32>(column) * width + start, gap},
-                     {std::max(1.0f, width - start), std::max(1.0f, size.size.y - gap)});
+                     {std::max(1.0f, width - start), std::max(1.0f, msg.size.y - gap)});
 }
 
 // --- list -------------------------------------------------------------------------------------------------------------
@@ -187,7 +188,7 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnText(const FrameMsgDecodedText & text) override;
     void OnLanguage(const FrameMsgLanguage &) override { FillList(); }
 
@@ -216,11 +217,11 @@ void CSkillList::OnCreate(FrameParam) {
     FrameSubscribe<FrameMsgLanguage>(Id());
 }
 
-void CSkillList::OnSize(const FrameMsgSize & size) {
-    const f32 height = FrameCalcSize(Child(CHILD_CAPTION), {size.size.x, 0}).y;
-    const f32 rest = std::max(1.0f, size.size.y - height - FrameGetFontHeight(Id()) / 2);
-    FrameSetRect(Child(CHILD_CAPTION), {0, size.size.y - height}, {size.size.x, height});
-    FrameSetRect(Child(CHILD_LIST), {0, 0}, {size.size.x, rest});
+void CSkillList::OnSize(const FrameMsgSize & msg) {
+    const f32 height = FrameCalcSize(Child(CHILD_CAPTION), {msg.size.x, 0}).y;
+    const f32 rest = std::max(1.0f, msg.size.y - height - FrameGetFontHeight(Id()) / 2);
+    FrameSetRect(Child(CHILD_CAPTION), {0, msg.size.y - height}, {msg.size.x, height});
+    FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, rest});
 }
 
 StoreSkillCounts CSkillList::ShowPack(u32 product) {

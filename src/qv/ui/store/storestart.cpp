@@ -39,7 +39,7 @@ private:
     };
 
     void OnCreate(FrameParam category) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override { DrawBand(Id(), draw); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
@@ -70,13 +70,13 @@ void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {
     SkipBase();
 }
 
-void CSectionHeader::OnSize(const FrameMsgSize & size) {
+void CSectionHeader::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SPACING = 50;
-    const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0}),
-                  all = FrameCalcSize(Child(CHILD_ALL), {0, 0});
-    const f32 left = (size.size.x - name.x) / 2;
-    FrameSetRect(Child(CHILD_NAME), {left, size.size.y - FrameGetFontHeight(Id()) / 2 - name.y}, name);
-    FrameSetRect(Child(CHILD_ALL), {left + name.x + SPACING, (size.size.y - all.y) / 2}, all);
+    const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0}),
+                  allSize = FrameCalcSize(Child(CHILD_ALL), {0, 0});
+    const f32 left = (msg.size.x - nameSize.x) / 2;
+    FrameSetRect(Child(CHILD_NAME), {left, msg.size.y - FrameGetFontHeight(Id()) / 2 - nameSize.y}, nameSize);
+    FrameSetRect(Child(CHILD_ALL), {left + nameSize.x + SPACING, (msg.size.y - allSize.y) / 2}, allSize);
 }
 
 // --- category: header and a row of products -----------------------------------------------------------------------------
@@ -110,18 +110,19 @@ static constexpr struct {
       PRODUCT_ALL_STORAGE_PANES, PRODUCT_CHARACTER_SLOT}},
 };
 
-// Arranges tiles from left to right, with line breaks. `placeTile` receives each tile, its position (y down) and size.
+// Arranges tiles from left to right, with line breaks. `placeTile` receives each tile, its position (y down) and
+// size.
 template <class T>
 static Coord2f WrapTiles(u32 count, const FrameId * tiles, f32 width, T placeTile) {
     Coord2f position = {0, 0}, size = {1, 1};
     f32 rowHeight = 0;
     for (u32 i = 0; i < count; ++i) {
-        const Coord2f tile = FrameCalcSize(tiles[i], {0, 0});
-        if (position.x > 0 && position.x + tile.x > width)
+        const Coord2f tileSize = FrameCalcSize(tiles[i], {0, 0});
+        if (position.x > 0 && position.x + tileSize.x > width)
             position = {0, position.y + rowHeight}, rowHeight = 0;
-        placeTile(tiles[i], position, tile);
-        position.x += tile.x;
-        rowHeight = std::max(rowHeight, tile.y);
+        placeTile(tiles[i], position, tileSize);
+        position.x += tileSize.x;
+        rowHeight = std::max(rowHeight, tileSize.y);
         size = {std::max(size.x, position.x), std::max(size.y, position.y + rowHeight)};
     }
     return size;
@@ -236,7 +237,7 @@ private:
         CHILD_HEADING = 4,
     };
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
     void OnBannerClicked();
 
     CtlLayout m_layout;

@@ -16,8 +16,8 @@ struct StoreCartFilled {  // whether the cart contains anything
     bool hasEntries;
 };
 constexpr u32 STORE_CART_LIST_COMPACT = 0x1000;  // style: one line per entry, and no buttons
-void StoreCartListProc(
-    const FrameMsg & msg);  // notifies with StoreCartFilled, StoreCheckout, StoreContinueShopping
+// Notifies with StoreCartFilled, StoreCheckout, StoreContinueShopping.
+void StoreCartListProc(const FrameMsg & msg);
 
 constexpr u32 STORE_TILE_COMPACT = 0x2000;  // style: the name below the image, not beside it
 constexpr u32 STORE_TILE_TALL = 0x4000;     // style: a larger image

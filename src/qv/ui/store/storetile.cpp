@@ -64,9 +64,9 @@ Coord2f CTile::GetImageSize() const {
 void CTile::BuildLayout() {
     constexpr f32 IMAGE_HEIGHT = 128, TALL_IMAGE_HEIGHT = 200, DIVIDER_HEIGHT = 4;
     const f32 gap = FrameGetFontHeight(Id()) / 2;
-    const Coord2f image = GetImageSize();
+    const Coord2f originalSize = GetImageSize();
     const f32 imageHeight = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL_IMAGE_HEIGHT : IMAGE_HEIGHT;
-    const Coord2f size = {imageHeight * image.x / image.y, imageHeight};
+    const Coord2f size = {imageHeight * originalSize.x / originalSize.y, imageHeight};
     if (IsCompact()) {
         m_layout.BeginColumn().SetMargins({gap, 0, gap, gap});
         m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP).SetExactSize(size);

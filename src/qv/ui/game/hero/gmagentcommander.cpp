@@ -225,12 +225,13 @@ class CHeroCommander final : public CCommander {
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 LOCK_SIZE = 32, LOCK_SPACING = 2, ROW_GAP = 3, DOLL_LEFT = 3, INSET = 2, STATUS_GAP = 4;
         const f32 width = msg.size.x, height = msg.size.y, skillsLeft = LOCK_SIZE + LOCK_SPACING;
-        const Coord2f skills = FrameCalcSize(Child(CHILD_SKILLS), {std::max(width - skillsLeft, 1.0f), 0});
-        const f32 bottomHeight = std::max(LOCK_SIZE, skills.y),
+        const Coord2f skillsSize =
+            FrameCalcSize(Child(CHILD_SKILLS), {std::max(width - skillsLeft, 1.0f), 0});
+        const f32 bottomHeight = std::max(LOCK_SIZE, skillsSize.y),
                   topHeight = std::max(height - bottomHeight - ROW_GAP, 8.0f);
         FrameSetRect(Child(CHILD_FLAG), {0, (bottomHeight - LOCK_SIZE) / 2}, {LOCK_SIZE, LOCK_SIZE});
-        FrameSetRect(Child(CHILD_SKILLS), {skillsLeft, (bottomHeight - skills.y) / 2},
-                     {width - skillsLeft, skills.y});
+        FrameSetRect(Child(CHILD_SKILLS), {skillsLeft, (bottomHeight - skillsSize.y) / 2},
+                     {width - skillsLeft, skillsSize.y});
         FrameSetRect(Child(CHILD_DOLL), {DOLL_LEFT, height - topHeight}, {topHeight, topHeight});
         const f32 innerHeight = topHeight - 2 * INSET, buttonSize = std::max(innerHeight - 4, 1.0f);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
@@ -306,8 +307,8 @@ private:
         Listen<IsPetCommanderOpen>(&CPetCommander::OnIsOpenQuery);
         Listen<PetChanged>(&CPetCommander::OnAgentChanged);
         Listen<PetRemoved>(&CPetCommander::OnPetRemoved);
-        Listen(UiEvents<HeroActivated, HeroDeactivated>(),
-               &CPetCommander::ShowTitle);  // the pet's number can change
+        // The pet's number can change.
+        Listen(UiEvents<HeroActivated, HeroDeactivated>(), &CPetCommander::ShowTitle);
         ShowTitle();
         FrameBroadcast(PetCommanderOpened{m_pet});
     }

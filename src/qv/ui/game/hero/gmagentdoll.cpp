@@ -145,7 +145,7 @@ void CAgentDoll::OnDraw(const FrameMsgDraw & draw) {
     if (draw.Has(FRAME_LAYER_BACKGROUND) && FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
         UiArtDraw(Id(), draw.outer, SKIN_BTN_UP, FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2) && m_isSelected)
-        UiArtDraw(Id(), borderRect, HERO_ART_CHOSEN, FRAME_LAYER_BACKGROUND_2);
+        UiArtDraw(Id(), borderRect, HERO_ART_SELECTED, FRAME_LAYER_BACKGROUND_2);
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && m_isHovered)
         UiArtDraw(Id(), borderRect, HERO_ART_HOVERED, FRAME_LAYER_BACKGROUND_3);
 }

@@ -107,11 +107,11 @@ private:
 };
 
 // A single row.
-void LayOutRow(u32 count, const FrameId * items, const FrameMsgSize & size) {
+void LayOutRow(u32 count, const FrameId * items, const FrameMsgSize & msg) {
     f32 x = 0;
     for (u32 i = 0; i < count; ++i) {
         const Coord2f itemSize = FrameCalcSize(items[i], {0, 0});
-        FrameSetRect(items[i], {x, size.size.y - itemSize.y}, itemSize);
+        FrameSetRect(items[i], {x, msg.size.y - itemSize.y}, itemSize);
         x += itemSize.x;
     }
 }

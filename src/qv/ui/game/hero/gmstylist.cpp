@@ -1,4 +1,5 @@
-// The stylist: changes the character's hair, face, colours, height or sex. A doll shows a preview before the player pays.
+// The stylist: changes the character's hair, face, colours, height or sex. A doll shows a preview before the player
+// pays.
 #include "base/rtl/random.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/account/acctcli.h"

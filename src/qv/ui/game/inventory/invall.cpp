@@ -41,16 +41,16 @@ class CInvAllBags final : public UiCtlInstance {
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
-        CtlFrameListSetLayoutHandler(view, [](u32 count, const FrameId * bags, const FrameMsgSize & size) {
-            GmDockLayout layout(size);
+        CtlFrameListSetLayoutHandler(view, [](u32 count, const FrameId * bags, const FrameMsgSize & msg) {
+            GmDockLayout layout(msg);
             LayOutBags(layout, count, bags);
         });
         CtlFrameListSetMeasureHandler(view, [](u32 count, const FrameId * bags, FrameMsgMeasure * measure) {
             GmDockLayout layout(measure);
             LayOutBags(layout, count, bags);
         });
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP,
-                           FRAME_MOUSE_NONE);  // else drops between slots reach the world
+        // Accepts drops between the slots, which would otherwise reach the world.
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         FrameSetMinSize(Id(), MIN_SIZE);
         FrameSetMaxSize(Id(), MAX_SIZE);
         Listen<BagPlaced>(&CInvAllBags::CreateBags);

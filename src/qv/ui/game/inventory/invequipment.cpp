@@ -56,8 +56,8 @@ constexpr UiChild CHILDREN[] = {
     {DisplayCode(DISPLAY_COSTUME), u"VisCostume1", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[2]},
     {DisplayCode(DISPLAY_COSTUME_HEAD), u"VisCostume2", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[3]},
     {CHILD_TEMPLATES, u"SaveLoad", TmplMenuProc},
-    {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, BTN,
-     UI_BTN_LIGHT},  // must be last: only for PvP
+    // Must be last: only for PvP.
+    {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, BTN, UI_BTN_LIGHT},
 };
 constexpr InvSlotKind EMPTY_KINDS[ITEM_EQUIP_SLOTS] = {
     INV_SLOT_MAIN_HAND, INV_SLOT_OFF_HAND, INV_SLOT_CHEST,   INV_SLOT_LEGS,        INV_SLOT_HEAD,

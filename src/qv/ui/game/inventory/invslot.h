@@ -1,7 +1,7 @@
 // invslot.h - a slot for an item, equipment or a bag.
 //
-// The slot shows its item (based on gmitemimage.h), and handles drag and drop. If an item is used on another one, such as a
-// dye, the slot sends the request itself. If an item is moved into the slot, it notifies its parent.
+// The slot shows its item (based on gmitemimage.h), and handles drag and drop. If an item is used on another one,
+// such as a dye, the slot sends the request itself. If an item is moved into the slot, it notifies its parent.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/ui/game/controls/gmdrag.h"
@@ -53,7 +53,8 @@ struct InvSlotDrop {
 struct InvSlotEquip {  // an item was dropped on its equipment slot
     u32 item;
 };
-// Notifies with the structs above, BtnClicked, DragEnded for drags from this slot, and GmDragPage for dropped book pages.
+// Notifies with the structs above, BtnClicked, DragEnded for drags from this slot, and GmDragPage for dropped book
+// pages.
 void InvSlotProc(const FrameMsg & msg);  // no createParam
 void InvSlotSetItem(FrameId slot, u32 item);
 u32 InvSlotGetItem(FrameId slot);

@@ -232,8 +232,8 @@ void CSalvage::OnSalvage() {
     if (!m_hasComponent) {
         if (ItemCliGetQuantity(m_salvage.salvaged) < 2) return SalvageMaterials();
         ItemCliSalvageMaterials();
-        FrameEnable(
-            Id(), false);  // until the server continues with the next item of the stack, or ends the salvage
+        // Disabled until the server continues with the next item of the stack, or ends the salvage.
+        FrameEnable(Id(), false);
         return;
     }
     UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,

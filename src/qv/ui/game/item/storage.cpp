@@ -222,11 +222,11 @@ void CStorage::AddPages(const StorageOpened & opened) {
         CtlPageAddPage(pages, nullptr, 0, PAGES, StorageMaterialsProc);
         if (lastPage == PAGES) CtlPageSelectPage(pages, PAGES);
     }
-    const auto getIcon =
-        [&](u32 page) {  // a temporary pane comes after the account's own, but has the last icon
-            if (!opened.hasMorePages || page < ownPages || page == PAGES) return page;
-            return page == ownPages ? PAGES - 1 : page - 1;
-        };
+    // A temporary pane comes after the account's own ones, but has the last icon.
+    const auto getIcon = [&](u32 page) {
+        if (!opened.hasMorePages || page < ownPages || page == PAGES) return page;
+        return page == ownPages ? PAGES - 1 : page - 1;
+    };
     for (u32 page = 0; page <= PAGES; ++page) {
         const FrameId tab = FrameGetChild(pages, ~page);
         if (!tab) continue;

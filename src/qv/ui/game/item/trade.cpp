@@ -1,5 +1,5 @@
-// A trade with another player: the partner's offer above, the player's own below. A player who was invited first sees a
-// prompt to view or decline the trade.
+// A trade with another player: the partner's offer above, the player's own below. A player who was invited first sees
+// a prompt to view or decline the trade.
 //
 // The trade client (tdcli.h) sends one request at a time. Items that must leave the offer are queued until then.
 #include "engine/controls/ctlbtn.h"

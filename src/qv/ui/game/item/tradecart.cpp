@@ -90,8 +90,8 @@ private:
         UpdateFlags();
         GmDragEnd(Id());
         if (drag.result != GM_DROP_TAKE || !m_isEditable) return;
-        for (const TradeItem & offered :
-             TradeCliGetPlayerOffer().items)  // the slot may have another item now
+        // The slot may have another item now.
+        for (const TradeItem & offered : TradeCliGetPlayerOffer().items)
             if (offered.item == static_cast<u32>(drag.data))
                 return Notify(TradeCartRemove{offered.item, offered.quantity});
     }

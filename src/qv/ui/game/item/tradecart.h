@@ -1,7 +1,7 @@
 // tradecart.h - the items that one side of a trade offers: seven slots, with the names above.
 //
-// The player adds items by drag and drop, and removes them by a drag or a double click. The cart only notifies its parent,
-// which sends the request and updates the cart (TradeCartShow).
+// The player adds items by drag and drop, and removes them by a drag or a double click. The cart only notifies its
+// parent, which sends the request and updates the cart (TradeCartShow).
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/trade/trdcli.h"

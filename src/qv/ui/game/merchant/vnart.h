@@ -10,8 +10,8 @@ constexpr u32 VnElementCell(u32 element) {  // the texture has the last three el
     return element >= FIRST_REVERSED && element <= LAST ? LAST + FIRST_REVERSED - element : element;
 }
 
-// Bag buttons, four cells each: normal, pressed or disabled, checked, checked and pressed. The bags: backpack (also for
-// the equipment pack), belt pouch, bags 1 and 2, equipped items.
+// Bag buttons, four cells each: normal, pressed or disabled, checked, checked and pressed. The bags: backpack (also
+// for the equipment pack), belt pouch, bags 1 and 2, equipped items.
 constexpr SkinArt VN_ART_BAGS = SkinCells(116978, {256, 128}, {32, 32}, 20);
 
 enum VnSound : u32 {  // played after a transaction
@@ -23,7 +23,7 @@ enum VnSound : u32 {  // played after a transaction
 
 // Icons of professions, normal and pressed, and their overlays.
 constexpr SkinArt VN_ART_PROFESSIONS = SkinCells(152638, {256, 128}, {32, 32}, 22);
-constexpr SkinArt VN_ART_PROFESSION_CHOSEN = SkinWhole(152641, {32, 32});
+constexpr SkinArt VN_ART_PROFESSION_SELECTED = SkinWhole(152641, {32, 32});
 constexpr SkinArt VN_ART_PROFESSION_HOVERED = SkinWhole(152639, {32, 32});
 
 // Icons of item types that upgrades fit, normal and pressed.
@@ -32,7 +32,7 @@ constexpr SkinArt VN_ART_GUILD_SERVICES = SkinCells(175137, {256, 256}, {64, 64}
 
 enum VnEmblemCell : u32 {
     VN_EMBLEM_RIM,  // drawn over the emblem
-    VN_EMBLEM_CHOSEN,
+    VN_EMBLEM_SELECTED,
     VN_EMBLEM_BACKGROUND,
     VN_EMBLEM_CELLS,
 };

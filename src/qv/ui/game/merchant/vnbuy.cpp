@@ -16,7 +16,7 @@ constexpr VnGoodsNames NAMES = {.form = u"VnBuy",
                                 .list = u"ListItems",
                                 .inventory = nullptr,
                                 .pane = u"Detail",
-                                .deal = {u"BtnBuy", TextId{964}},
+                                .transact = {u"BtnBuy", TextId{964}},
                                 .kind = &ITEM};
 
 class CBuy final : public VnGoodsTab {

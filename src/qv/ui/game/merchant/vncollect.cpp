@@ -20,7 +20,7 @@ constexpr VnGoodsNames NAMES = {.form = nullptr,
                                 .list = u"ListItems",
                                 .inventory = nullptr,
                                 .pane = u"Detail",
-                                .deal = {u"BtnCollect", TextId{970}},
+                                .transact = {u"BtnCollect", TextId{970}},
                                 .kind = &ITEM};
 
 constexpr Coord2u FORM_SIZE = {380, 456};
@@ -60,14 +60,11 @@ private:
 
 void CCollect::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TAKE{971};
-    static constexpr FrameFormControl FORM[] = {{CHILD_TROPHY, 4, 4, 52, 64, TOP},
-                                                {CHILD_COUNT, 4, 68, 52, 28, TOP},
-                                                {CHILD_TEXT, 64, 4, 312, 86, WIDE},
-                                                {CHILD_SOURCE, 2, 98, 376, 190, WIDE | FRAME_FORM_BOTTOM},
-                                                {CHILD_PANE, 2, 294, 376, 104, BOTTOM_WIDE},
-                                                {CHILD_MISSING, 4, 400, 372, 20, BOTTOM_WIDE},
-                                                {CHILD_TRANSACT, 190, 426, 100, 26, BOTTOM},
-                                                {CHILD_EXIT, 296, 426, 80, 26, BOTTOM}};
+    static constexpr FrameFormControl FORM[] = {
+        {CHILD_TROPHY, 4, 4, 52, 64, TOP},           {CHILD_COUNT, 4, 68, 52, 28, TOP},
+        {CHILD_TEXT, 64, 4, 312, 86, WIDE},          {CHILD_ITEMS, 2, 98, 376, 190, WIDE | FRAME_FORM_BOTTOM},
+        {CHILD_PANE, 2, 294, 376, 104, BOTTOM_WIDE}, {CHILD_MISSING, 4, 400, 372, 20, BOTTOM_WIDE},
+        {CHILD_TRANSACT, 190, 426, 100, 26, BOTTOM}, {CHILD_EXIT, 296, 426, 80, 26, BOTTOM}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     const auto & offer = *param.As<ServiceOffer>();
     m_trophy = offer.trophy;
@@ -118,7 +115,7 @@ u32 CCollect::CountMissing() const {
 void CCollect::ShowMissing() {
     constexpr TextId TEXT_MISSING{969};  // %num1% of %str1%
     static constexpr FrameFormControl NONE_MISSING[] = {
-        {CHILD_SOURCE, 2, 98, 376, 214, WIDE | FRAME_FORM_BOTTOM},
+        {CHILD_ITEMS, 2, 98, 376, 214, WIDE | FRAME_FORM_BOTTOM},
         {CHILD_PANE, 2, 318, 376, 104, BOTTOM_WIDE}};
     const u32 missing = CountMissing();
     if (missing)

@@ -18,7 +18,7 @@ constexpr VnGoodsNames NAMES = {.form = u"VnCraft",
                                 .list = u"ListItems",
                                 .inventory = nullptr,
                                 .pane = u"Detail",
-                                .deal = {u"BtnCraft", TextId{972}},
+                                .transact = {u"BtnCraft", TextId{972}},
                                 .kind = &ITEM};
 
 class CCraft final : public VnGoodsTab {

@@ -15,7 +15,7 @@ constexpr VnGoodsNames NAMES = {.form = u"VnCustomize",
                                 .list = nullptr,
                                 .inventory = u"PlayerInventory",
                                 .pane = u"ItemDetail",
-                                .deal = {u"BtnCustomize", TextId{977}},
+                                .transact = {u"BtnCustomize", TextId{977}},
                                 .kind = &ITEM,
                                 .showsEquipment = true};
 
@@ -37,7 +37,7 @@ private:
     const CodedChar * GetRefusalText(u32 item, u32) override {
         constexpr TextId TEXT_CUSTOMIZED{979};
         const bool isPlain = !IsWaiting() && ItemCliIsPlainSingle(item);
-        return isPlain ? GetTooExpensiveText(TextEncode(NAMES.deal.text), m_price)
+        return isPlain ? GetTooExpensiveText(TextEncode(NAMES.transact.text), m_price)
                        : TextEncode(TEXT_CUSTOMIZED);
     }
     void RequestTransaction(u32 item, u32) override {

@@ -31,14 +31,14 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     Add(m_names.goldLabel.name, {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_names.goldLabel.text,
                                  CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
     Add(m_names.pane, {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_names.kind});
-    Add(m_names.deal.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_names.deal.text,
-                            CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
+    Add(m_names.transact.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_names.transact.text,
+                                CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
     Add(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
     Add(m_names.list,
-        {CHILD_SOURCE, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
-    Add(m_names.inventory, {CHILD_SOURCE, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &inventory});
+        {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
+    Add(m_names.inventory, {CHILD_ITEMS, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &inventory});
     if (!CreateChildren(children.data(), children.size(), m_names.form)) return;
-    if (m_names.list) FrameSubclass(Child(CHILD_SOURCE), UiCtlPanelSkinProc);
+    if (m_names.list) FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
     Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
     Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
@@ -51,8 +51,8 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
 
 void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
     for (u32 i = 0; i < count; ++i) {
-        if (CtlFrameListGetItemFrameId(Child(CHILD_SOURCE), items[i])) continue;
-        VnItemShow(CtlFrameListAddItem(Child(CHILD_SOURCE), 0, items[i], VnItemProc, m_names.kind),
+        if (CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), items[i])) continue;
+        VnItemShow(CtlFrameListAddItem(Child(CHILD_ITEMS), 0, items[i], VnItemProc, m_names.kind),
                    Describe(items[i], 1));
     }
 }
@@ -63,15 +63,15 @@ void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
     if (FrameIsShown(Id())) Refresh();
 }
 void VnGoodsTab::OnShow(const FrameMsgShow & show) {
-    if (show.isShown && Child(CHILD_SOURCE)) Refresh();
+    if (show.isShown && Child(CHILD_ITEMS)) Refresh();
 }
 
 void VnGoodsTab::Refresh() {
-    const FrameId source = Child(CHILD_SOURCE);
+    const FrameId source = Child(CHILD_ITEMS);
     const CtlFrameListItem first =
         m_names.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(source, CTLFRAMELIST_FIRST);
-    if (first.frame && !ItemCliValidate(first.code))
-        return CloseVendor();  // the merchant's goods have been replaced
+    // The merchant's goods have been replaced.
+    if (first.frame && !ItemCliValidate(first.code)) return CloseVendor();
     if (m_names.inventory) {
         VnInventoryRefresh(source);
     } else {
@@ -121,7 +121,7 @@ void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
     case CHILD_PANE:
         if (notify.Is<VnQuantityChanged>()) RefreshPane();
         return;
-    case CHILD_SOURCE: return OnSourceNotified(notify);
+    case CHILD_ITEMS: return OnSourceNotified(notify);
     }
 }
 

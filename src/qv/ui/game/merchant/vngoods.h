@@ -1,7 +1,7 @@
 // vngoods.h - base class of tabs that trade in items: a list, a pane with details of the selected item, and a button.
 //
-// The list contains the merchant's goods or the player's items (vninventory.h). Derived classes provide prices, and the
-// reason if a transaction is impossible. Both are updated when the player's gold, items or skill points change.
+// The list contains the merchant's goods or the player's items (vninventory.h). Derived classes provide prices, and
+// the reason if a transaction is impossible. Both are updated when the player's gold, items or skill points change.
 #pragma once
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/merchant/vnitem.h"
@@ -19,7 +19,7 @@ struct VnGoodsNames {  // names of the children in the tab's form. Children with
     const char16_t * list;
     const char16_t * inventory;
     const char16_t * pane;
-    VnGoodsChild deal;
+    VnGoodsChild transact;
     const VnItemKind * kind;
     bool showsEquipment = false;  // initially shows equipped items in the inventory
 };
@@ -29,7 +29,7 @@ protected:
     enum : u32 {
         CHILD_TRANSACT,
         CHILD_EXIT,
-        CHILD_SOURCE,  // the list of goods, or the inventory
+        CHILD_ITEMS,  // the list of goods, or the inventory
         CHILD_PANE,
         CHILD_HELP,
         CHILD_GOLD,
@@ -44,8 +44,8 @@ protected:
     // Returns what to show for an item. With VnGoods::item 0, the item is hidden.
     virtual VnGoods Describe(u32 item, u32 quantity) = 0;
     virtual VnGoods DescribeInPane(u32 item, u32 quantity) { return Describe(item, quantity); }
-    virtual const CodedChar * GetRefusalText(u32 item,
-                                             u32 quantity) = 0;   // null if the transaction is possible
+    // Null if the transaction is possible.
+    virtual const CodedChar * GetRefusalText(u32 item, u32 quantity) = 0;
     virtual void RequestTransaction(u32 item, u32 quantity) = 0;  // after a click on the button
     virtual u32 GetInitialQuantity(u32 /*item*/) { return 1; }
     static constexpr TextId TEXT_MISSING{1088}, TEXT_NOT_FOR_SALE{1089};

@@ -16,8 +16,8 @@
 namespace {
 
 constexpr u32 BAG_ORDER[] = {VN_BAG_EQUIPPED, BAG_BACKPACK, BAG_BELT_POUCH, BAG_1, BAG_2, BAG_EQUIPMENT};
-constexpr u32 CHILD_HEADINGS =
-    ITEM_BAGS + 1;  // item codes: the bag for its list, CHILD_HEADINGS + bag for its heading
+// Item codes: the bag for its list, CHILD_HEADINGS + bag for its heading.
+constexpr u32 CHILD_HEADINGS = ITEM_BAGS + 1;
 
 class CVnInventory final : public UiCtlInstance {
 public:

@@ -75,12 +75,12 @@ private:
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2f number = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
-        msg.size = {number.x + GAP + ICON_SIZE, std::max(number.y, ICON_SIZE)};
+        const Coord2f numberSize = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
+        msg.size = {numberSize.x + GAP + ICON_SIZE, std::max(numberSize.y, ICON_SIZE)};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const Coord2f number = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
-        FrameSetRect(Child(CHILD_NUMBER), {0, (msg.size.y - number.y) / 2}, number);
+        const Coord2f numberSize = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
+        FrameSetRect(Child(CHILD_NUMBER), {0, (msg.size.y - numberSize.y) / 2}, numberSize);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;

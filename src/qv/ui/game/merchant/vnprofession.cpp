@@ -95,7 +95,7 @@ void BtnProc(const FrameMsg & msg) {  // createParam: a static Emblem
                          part.model);
         // Separate layers, because the drawing order within a layer is undefined.
         if (CtlBtnIsChecked(msg.frame))
-            UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_CHOSEN, FRAME_LAYER_BACKGROUND_2);
+            UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_SELECTED, FRAME_LAYER_BACKGROUND_2);
         if (FrameHasMouseFocus(msg.frame))
             UiArtDraw(msg.frame, part.rect, *emblem.hoverArt, FRAME_LAYER_BACKGROUND_3, UI_ART_ADD);
         return;

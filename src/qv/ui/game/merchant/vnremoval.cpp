@@ -64,11 +64,11 @@ private:
         layout.Add(Child(CHILD_YES), GM_DOCK_RIGHT_TOP);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2f yes = FrameCalcSize(Child(CHILD_YES), {0, 0}),
-                      no = FrameCalcSize(Child(CHILD_NO), {0, 0});
-        const f32 width = yes.x + no.x;
+        const Coord2f yesSize = FrameCalcSize(Child(CHILD_YES), {0, 0}),
+                      noSize = FrameCalcSize(Child(CHILD_NO), {0, 0});
+        const f32 width = yesSize.x + noSize.x;
         msg.size = {width, FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y + FrameGetFontHeight(Id()) +
-                               std::max(yes.y, no.y)};
+                               std::max(yesSize.y, noSize.y)};
     }
 
     u32 m_item = 0;

@@ -17,7 +17,7 @@ constexpr VnGoodsNames NAMES = {.form = u"VnSell",
                                 .list = nullptr,
                                 .inventory = u"PlayerInventory",
                                 .pane = u"ItemDetail",
-                                .deal = {u"BtnSell", TextId{1045}},
+                                .transact = {u"BtnSell", TextId{1045}},
                                 .kind = &ITEM};
 
 class CSell final : public VnGoodsTab {

@@ -1,7 +1,8 @@
 // vntab.h - base class of the tabs in a merchant's window.
 //
-// The window creates a tab per offered service, with the ServiceOffer as createParam. A tab receives answers for its own
-// service only, and counts pending requests. It shows an error if the server refuses one, and plays a sound if it succeeds.
+// The window creates a tab per offered service, with the ServiceOffer as createParam. A tab receives answers for its
+// own service only, and counts pending requests. It shows an error if the server refuses one, and plays a sound if it
+// succeeds.
 //
 //     class CBuy final : public VnTab {
 //         CBuy() : VnTab(SERVICE_BUY, VN_SOUND_BUY) {}

@@ -184,7 +184,7 @@ constexpr VnGoodsNames BUY_NAMES = {.form = u"VnTradeBuy",
                                     .list = u"ListItems",
                                     .inventory = nullptr,
                                     .pane = u"ItemDetail",
-                                    .deal = {u"BtnBuy", TextId{964}},
+                                    .transact = {u"BtnBuy", TextId{964}},
                                     .kind = &BOUGHT_KIND};
 
 class CTradeBuy final : public CTrader {
@@ -207,7 +207,7 @@ private:
     void OnPrices(const ServiceGoods & goods) override {
         CancelQuote();
         for (u32 i = 0; i < goods.count; ++i) SetPrice(goods.items[i], goods.prices[i]);
-        CtlFrameListClear(Child(CHILD_SOURCE));
+        CtlFrameListClear(Child(CHILD_ITEMS));
         AddGoods(goods.count, goods.items);
         if (!m_hasProfessions) return;
         const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
@@ -219,7 +219,7 @@ private:
         return profession < CHAR_PROFESSIONS ? profession : 0;
     }
     void ShowProfession(u32 profession) {
-        const FrameId list = Child(CHILD_SOURCE);
+        const FrameId list = Child(CHILD_ITEMS);
         for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
              row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
             CtlFrameListShowItem(list, row.code, GetItemProfession(row.code) == profession);
@@ -233,8 +233,8 @@ private:
     void OnRefused(u32 error) override {
         const u32 item = GetSelectedItem();
         CTrader::OnRefused(error);
-        if (error == VENDOR_SOLD_OUT && item && CtlFrameListGetItemFrameId(Child(CHILD_SOURCE), item))
-            CtlFrameListRemoveItem(Child(CHILD_SOURCE), item);
+        if (error == VENDOR_SOLD_OUT && item && CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), item))
+            CtlFrameListRemoveItem(Child(CHILD_ITEMS), item);
     }
 
     TransactSide GetGivenItems(u32) const override { return {}; }
@@ -272,7 +272,7 @@ constexpr VnGoodsNames SELL_NAMES = {.form = u"VnTradeSell",
                                      .list = nullptr,
                                      .inventory = u"PlayerInventory",
                                      .pane = u"ItemDetail",
-                                     .deal = {u"BtnSell", TextId{1045}},
+                                     .transact = {u"BtnSell", TextId{1045}},
                                      .kind = &SOLD_KIND};
 
 bool TradesIn(u32 trader, u32 item) {
@@ -326,7 +326,7 @@ private:
     }
     void OnPrices(const ServiceGoods & goods) override {
         for (u32 i = 0; i < goods.count; ++i) SetPrice(goods.items[i], goods.prices[i]);
-        VnInventoryRefresh(Child(CHILD_SOURCE));
+        VnInventoryRefresh(Child(CHILD_ITEMS));
     }
     void ForgetItem(u32 item) override {
         CTrader::ForgetItem(item);

@@ -13,7 +13,7 @@ constexpr SkinArt PT_ART_CALLED_TARGET = SkinCells(3120004, {64, 32}, {32, 16}, 
 // Team buttons in observer mode.
 enum PtTeamCell : u32 {
     PT_TEAM,
-    PT_TEAM_CHOSEN,
+    PT_TEAM_SELECTED,
     PT_TEAM_PRESSED,
     PT_TEAM_HOVERED,
     PT_TEAM_MORE,  // opens another window

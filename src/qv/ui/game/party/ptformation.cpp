@@ -131,12 +131,12 @@ class CMembers final : public UiCtlInstance {
         constexpr f32 GAP = 2;
         f32 y = 0;
         if (FrameIsShown(Child(CHILD_INVITE))) {
-            const Coord2f btn = FrameCalcSize(Child(CHILD_INVITE), {0, 0});
-            const f32 name = FrameCalcSize(Child(CHILD_NAME), {msg.size.x - btn.x, 0}).y;
-            const f32 height = std::max(btn.y, name);
-            FrameSetRect(Child(CHILD_INVITE), {0, (height - btn.y) / 2}, btn);
-            FrameSetRect(Child(CHILD_NAME), {btn.x + GAP, (height - name) / 2},
-                         {std::max(msg.size.x - btn.x - GAP, 1.0f), name});
+            const Coord2f btnSize = FrameCalcSize(Child(CHILD_INVITE), {0, 0});
+            const f32 nameHeight = FrameCalcSize(Child(CHILD_NAME), {msg.size.x - btnSize.x, 0}).y;
+            const f32 height = std::max(btnSize.y, nameHeight);
+            FrameSetRect(Child(CHILD_INVITE), {0, (height - btnSize.y) / 2}, btnSize);
+            FrameSetRect(Child(CHILD_NAME), {btnSize.x + GAP, (height - nameHeight) / 2},
+                         {std::max(msg.size.x - btnSize.x - GAP, 1.0f), nameHeight});
             y = height + GAP;
         }
         FrameSetRect(Child(CHILD_LIST), {0, y}, {msg.size.x, std::max(msg.size.y - y, 1.0f)});

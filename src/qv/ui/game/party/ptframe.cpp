@@ -1,5 +1,5 @@
-// The party window. Its content depends on the map: in an outpost, the leader forms the party; in a mission, it shows the
-// members; in observer mode, it shows the parties of all teams.
+// The party window. Its content depends on the map: in an outpost, the leader forms the party; in a mission, it shows
+// the members; in observer mode, it shows the parties of all teams.
 #include "qv/const/constcolor.h"
 #include "qv/const/constkey.h"
 #include "qv/mission/mscli.h"

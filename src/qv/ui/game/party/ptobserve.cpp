@@ -89,7 +89,7 @@ private:
         const Rect2f outer = MathRectAdd(draw.outer, {-margin, -margin, margin, margin}),
                      borderRect = MathRectAdd(draw.client, {-margin, -margin, margin, margin});
         const u32 cell = !m_party     ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
-                         : isSelected ? PT_TEAM_CHOSEN
+                         : isSelected ? PT_TEAM_SELECTED
                          : isHovered  ? PT_TEAM_HOVERED
                                       : PT_TEAM;
         if (draw.Has(FRAME_LAYER_BACKGROUND) && m_material)
@@ -316,8 +316,8 @@ class CStrip final : public UiCtlInstance {
     bool m_isHovered = false;
 };
 
-class CObservedParties final
-    : public UiCtlInstance {  // aligns the strip with the closest corner of the screen
+// Aligns the strip with the closest corner of the screen.
+class CObservedParties final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_STRIP
     };

@@ -1,5 +1,5 @@
-// A party member's row: status bar, called target, and heroes. In an outpost, the local player's row also has the ready
-// menu and the list to add heroes.
+// A party member's row: status bar, called target, and heroes. In an outpost, the local player's row also has the
+// ready menu and the list to add heroes.
 #include "engine/controls/ctlbtn.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"

@@ -261,8 +261,9 @@ void CRoster::OnHenchmenCleared(const HenchmenCleared & it) {
 
 void CRoster::SendSelection(const PtMemberSelection & selection) {
     u32 group = 0, id = selection.id;
+    // Heroes are in the row of their player.
     if (selection.memberType == PT_MEMBER_HERO)
-        PtSplitHeroSelectionId(selection.id, &id, nullptr);  // heroes are in the row of their player
+        PtSplitHeroSelectionId(selection.id, &id, nullptr);
     else
         while (group < GROUPS && GROUP_ROWS[group].type != selection.memberType) ++group;
     if (const FrameId row = group < GROUPS ? FindRow(group, id) : FRAME_NONE)

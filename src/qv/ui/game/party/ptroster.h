@@ -16,8 +16,8 @@ constexpr u32 PT_ROSTER_MINIONS = 0x20000;          // only minions and spirits
 struct PtRosterFilled {
     bool isFilled;  // whether the roster has any selectable row
 };
-void PtRosterProc(
-    const FrameMsg & msg);  // createParam: const u32 *, the party. Also notifies with PtMemberSelection
+// createParam: const u32 *, the party. Also notifies with PtMemberSelection.
+void PtRosterProc(const FrameMsg & msg);
 
 PtMemberSelection PtRosterGetSelection(FrameId roster);
 bool PtRosterUpdateHeight(FrameId roster);  // true: the required height has changed since the last call

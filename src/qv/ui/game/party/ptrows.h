@@ -1,7 +1,7 @@
 // ptrows.h - rows of a party's roster: one per member, and one per invitation.
 //
-// A row updates itself. When the player clicks on it, it notifies with a PtMemberSelection. PtSelect (ptutil.h) highlights
-// it or removes the highlight.
+// A row updates itself. When the player clicks on it, it notifies with a PtMemberSelection. PtSelect (ptutil.h)
+// highlights it or removes the highlight.
 #pragma once
 #include "qv/ui/game/party/ptutil.h"
 

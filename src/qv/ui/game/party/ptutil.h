@@ -1,4 +1,5 @@
-// ptutil.h - shared by all party windows: selection of members, party size, rules of the map, party search categories.
+// ptutil.h - shared by all party windows: selection of members, party size, rules of the map, party search
+// categories.
 //
 // Party 0 is the player's own.
 #pragma once

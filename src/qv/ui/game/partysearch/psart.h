@@ -2,8 +2,8 @@
 #pragma once
 #include "qv/const/constskin.h"
 
-constexpr SkinArt PS_ART_REQUESTS =
-    SkinCells(3120010, {128, 16}, {32, 16}, 3);  // request received, request sent, both
+// Request received, request sent, both.
+constexpr SkinArt PS_ART_REQUESTS = SkinCells(3120010, {128, 16}, {32, 16}, 3);
 enum PsBattleCell : u32 {
     PS_BATTLE,
     PS_BATTLE_RANDOM,

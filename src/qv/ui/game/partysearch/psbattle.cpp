@@ -272,8 +272,8 @@ void CBattleGuide::FillList() {
         if (GetBattleRow(*battle).IsKnown())
             CtlFrameListAddItem(list, 0, id, UiCtlInstanceProc<CBattle>, &id);
     }
-    CtlFrameListSetSortHandler(
-        list, IsSortedAfter);  // set after filling the list: keeps the order of equal entries
+    // Sorting after the list was filled keeps the order of equal entries.
+    CtlFrameListSetSortHandler(list, IsSortedAfter);
     if (CtlFrameListGetItemFrameId(list, previous)) CtlFrameListSetSelection(list, previous);
 }
 void CBattleGuide::OnBattlesChanged() {
@@ -334,11 +334,12 @@ void CBattleGuide::OnSize(const FrameMsgSize & msg) {
     const f32 buttonsHeight = FrameCalcSize(Child(CHILD_START), {0, 0}).y + GAP;
     layout.AddSpace(buttonsHeight, FRAME_MARGIN_BOTTOM);
     if (FrameIsShown(Child(CHILD_NAME))) {
-        const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
-        const f32 x = label.x + LABEL_GAP, width = std::max(msg.size.x - x, 1.0f),
-                  name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, height = std::max(label.y, name);
-        FrameSetRect(Child(CHILD_LABEL), {0, buttonsHeight + (height - label.y) / 2}, label);
-        FrameSetRect(Child(CHILD_NAME), {x, buttonsHeight + (height - name) / 2}, {width, name});
+        const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
+        const f32 x = labelSize.x + LABEL_GAP, width = std::max(msg.size.x - x, 1.0f),
+                  nameHeight = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y,
+                  height = std::max(labelSize.y, nameHeight);
+        FrameSetRect(Child(CHILD_LABEL), {0, buttonsHeight + (height - labelSize.y) / 2}, labelSize);
+        FrameSetRect(Child(CHILD_NAME), {x, buttonsHeight + (height - nameHeight) / 2}, {width, nameHeight});
         layout.AddSpace(height + GAP, FRAME_MARGIN_BOTTOM);
     }
     layout.Add(Child(CHILD_LIST), GM_DOCK_FILL);

@@ -412,10 +412,10 @@ class CParties final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 LIST_BORDER = 6;  // aligns the header with the rows
-        const f32 head = FrameCalcSize(Child(CHILD_HEADER), msg.size).y;
-        FrameSetRect(Child(CHILD_HEADER), {LIST_BORDER, msg.size.y - head},
-                     {std::max(msg.size.x - LIST_BORDER, 1.0f), head});
-        FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, std::max(msg.size.y - head, 1.0f)});
+        const f32 headHeight = FrameCalcSize(Child(CHILD_HEADER), msg.size).y;
+        FrameSetRect(Child(CHILD_HEADER), {LIST_BORDER, msg.size.y - headHeight},
+                     {std::max(msg.size.x - LIST_BORDER, 1.0f), headHeight});
+        FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, std::max(msg.size.y - headHeight, 1.0f)});
     }
 };
 

@@ -378,16 +378,16 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
     layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
     layout.AddSpace(line, FRAME_MARGIN_TOP);
     if (FrameIsShown(Child(CHILD_LIST_US))) {
-        const Coord2f check = FrameCalcSize(Child(CHILD_LIST_US), {0, 0}),
-                      category = FrameCalcSize(Child(CHILD_CATEGORY), {0, 0});
-        const f32 description = FrameCalcSize(Child(CHILD_DESCRIPTION), {0, 0}).y,
-                  height = std::max({check.y, category.y, description}),
+        const Coord2f checkSize = FrameCalcSize(Child(CHILD_LIST_US), {0, 0}),
+                      categorySize = FrameCalcSize(Child(CHILD_CATEGORY), {0, 0});
+        const f32 descriptionHeight = FrameCalcSize(Child(CHILD_DESCRIPTION), {0, 0}).y,
+                  height = std::max({checkSize.y, categorySize.y, descriptionHeight}),
                   middle = layout.Free().y1 - height / 2;
-        const f32 x = std::max(check.x + GAP, msg.size.x - LISTING_WIDTH), x1 = x + category.x + GAP;
-        FrameSetRect(Child(CHILD_LIST_US), {0, middle - check.y / 2}, check);
-        FrameSetRect(Child(CHILD_CATEGORY), {x, middle - category.y / 2}, category);
-        FrameSetRect(Child(CHILD_DESCRIPTION), {x1, middle - description / 2},
-                     {std::max(msg.size.x - x1, 1.0f), description});
+        const f32 x = std::max(checkSize.x + GAP, msg.size.x - LISTING_WIDTH), x1 = x + categorySize.x + GAP;
+        FrameSetRect(Child(CHILD_LIST_US), {0, middle - checkSize.y / 2}, checkSize);
+        FrameSetRect(Child(CHILD_CATEGORY), {x, middle - categorySize.y / 2}, categorySize);
+        FrameSetRect(Child(CHILD_DESCRIPTION), {x1, middle - descriptionHeight / 2},
+                     {std::max(msg.size.x - x1, 1.0f), descriptionHeight});
         layout.AddSpace(height + GAP, FRAME_MARGIN_TOP);
     }
     layout.Add(Child(CHILD_ALL_LANGUAGES), GM_DOCK_TOP_LEFT);

@@ -1,7 +1,7 @@
 // pssearch.h - the pages of the party search window: other parties, the player's heroes, and henchmen.
 //
-// The pages are lists. The window has the buttons, and decides which of them are enabled. Pages notify in the same way as
-// gmgrouplist.h. The items are listings, heroes, or agents of henchmen.
+// The pages are lists. The window has the buttons, and decides which of them are enabled. Pages notify in the same
+// way as gmgrouplist.h. The items are listings, heroes, or agents of henchmen.
 #pragma once
 #include "engine/frame/frame.h"
 

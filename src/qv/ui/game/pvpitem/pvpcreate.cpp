@@ -24,7 +24,7 @@ struct PageParam {
     u32 page;
     u32 agent;
 };
-// --- page for one equipment slot. Notifies with ColorPicked and ListSelected ------------------------------------------
+// --- page for one equipment slot. Notifies with ColorPicked and ListSelected ----------------------------------------
 
 class CPage final : public UiCtlInstance {
 public:
@@ -309,12 +309,12 @@ void CPvpCreate::OnSize(const FrameMsgSize & msg) {
     GmDockLayout layout(msg);
     layout.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
     layout.AddSpace(GAP, FRAME_MARGIN_TOP);
-    const Coord2f button = FrameCalcSize(Child(CHILD_CREATE), {0, 0});
-    FrameSetRect(Child(CHILD_CREATE), {msg.size.x - BUTTON, 0}, {BUTTON, button.y});
+    const Coord2f buttonSize = FrameCalcSize(Child(CHILD_CREATE), {0, 0});
+    FrameSetRect(Child(CHILD_CREATE), {msg.size.x - BUTTON, 0}, {BUTTON, buttonSize.y});
     for (const u32 child : {CHILD_EQUIP, CHILD_HINT}) {
         const Coord2f size = FrameCalcSize(Child(child), {std::max(msg.size.x - BUTTON - GAP, 1.0f), 0});
-        FrameSetRect(Child(child), {0, (button.y - size.y) / 2}, size);
+        FrameSetRect(Child(child), {0, (buttonSize.y - size.y) / 2}, size);
     }
-    layout.AddSpace(button.y + GAP, FRAME_MARGIN_BOTTOM);
+    layout.AddSpace(buttonSize.y + GAP, FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_PAGES), GM_DOCK_FILL);
 }

@@ -124,8 +124,8 @@ void CFriendRename::OnOk() {
     if (!record) return Destroy();
     char16_t name[NAME_CHARS];
     CtlEditGetText(Child(CHILD_NEW_NAME), name, NAME_CHARS);
-    for (const u32 child : {CHILD_NEW_NAME, CHILD_OK})
-        FrameEnable(Child(child), false);  // until the answer; the player can still cancel
+    // Disabled until the answer. The player can still cancel.
+    for (const u32 child : {CHILD_NEW_NAME, CHILD_OK}) FrameEnable(Child(child), false);
     FriendRename(record->friendId, name);
 }
 

@@ -128,8 +128,8 @@ const CodedChar * FormatName(const FriendRecord & record) {
     return name;
 }
 
-void EllipsisTextProc(
-    const FrameMsg & msg) {  // subclass of a text: truncates it with "..." if it is too long
+// Subclass of a text: truncates it with "..." if it is too long.
+void EllipsisTextProc(const FrameMsg & msg) {
     constexpr f32 NO_LIMIT = 1e5f;
     const auto * draw = msg.As<FrameMsgDraw>();
     if (!draw || !draw->Has(FRAME_LAYER_TEXT)) return FrameCallBaseProc(msg);
@@ -368,8 +368,8 @@ void CFriends::OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify) {
     if (!name[0]) return;
     const FriendCategory category = GROUP_ROWS[group].category;
     const FriendRecord * existing = FriendFindByName(name);
-    if (existing && existing->category == category)
-        return CtlEditSetText(addField, u"");  // the server would not answer
+    // The server would not answer.
+    if (existing && existing->category == category) return CtlEditSetText(addField, u"");
     m_pendingGroups |= 1u << group;
     FrameEnable(addField, false);
     if (existing)

@@ -1,5 +1,5 @@
-// Collects events of friends and guild members who log in or out. Events for the same character within two seconds are
-// merged. No window shows them yet. Also records the players met in a party.
+// Collects events of friends and guild members who log in or out. Events for the same character within two seconds
+// are merged. No window shows them yet. Also records the players met in a party.
 #include "qv/ui/game/social/person.h"
 #include "base/rtl/str.h"
 #include "qv/friend/friend.h"

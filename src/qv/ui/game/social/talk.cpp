@@ -228,8 +228,8 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockLayout layout(&msg);
         Place(layout, msg.limit.x);
-        if (msg.limit.x > 0)
-            msg.size.x = msg.limit.x;  // keeps the answers in the same position for each text
+        // Keeps the answers in the same position for each text.
+        if (msg.limit.x > 0) msg.size.x = msg.limit.x;
     }
 
     u32 m_buttonCount = 0;

@@ -1,7 +1,7 @@
 // checkout.h - the payment pages of the shop: card and address, payment account, payment by phone.
 //
-// Each page notifies the shop's window when it becomes complete or incomplete (FormChanged). Before the window sends a
-// request, it reads the typed data with PayRead. Pages clear sensitive data as soon as it is no longer needed.
+// Each page notifies the shop's window when it becomes complete or incomplete (FormChanged). Before the window sends
+// a request, it reads the typed data with PayRead. Pages clear sensitive data as soon as it is no longer needed.
 #pragma once
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storemsg.h"

@@ -1,4 +1,5 @@
-// The page to pay by card. The server computes the total; the player cannot buy before it has arrived for the current cart.
+// The page to pay by card. The server computes the total of each cart, and the player cannot buy before it has
+// arrived.
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -40,7 +41,7 @@ private:
     static constexpr f32 SUBTOTAL_DELAY_SECONDS = 1, IDLE_SECONDS = 600;
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
@@ -94,21 +95,22 @@ void CCheckout::OnCreate(FrameParam) {
     StartTimer(TIMER_SUBTOTAL, 0);
 }
 
-void CCheckout::OnSize(const FrameMsgSize & size) {
+void CCheckout::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SPACING = 16, MARGIN = 12;
-    const f32 width = std::max(1.0f, (size.size.x - 2 * MARGIN - SPACING) / 2),
+    const f32 width = std::max(1.0f, (msg.size.x - 2 * MARGIN - SPACING) / 2),
               right = MARGIN + width + SPACING;
-    const f32 note = FrameCalcSize(Child(CHILD_NOTE), {2 * width, 0}).y;
-    const f32 totals = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y, top = size.size.y - MARGIN;
+    const f32 noteHeight = FrameCalcSize(Child(CHILD_NOTE), {2 * width, 0}).y;
+    const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y, top = msg.size.y - MARGIN;
     const f32 forms = std::max(FrameCalcSize(Child(CHILD_CARD), {width, 0}).y,
                                FrameCalcSize(Child(CHILD_ADDRESS), {width, 0}).y);
-    const f32 bottom = MARGIN + note + MARGIN, heightBelow = std::max(1.0f, top - forms - MARGIN - bottom);
+    const f32 bottom = MARGIN + noteHeight + MARGIN,
+              heightBelow = std::max(1.0f, top - forms - MARGIN - bottom);
     FrameSetRect(Child(CHILD_CARD), {MARGIN, top - forms}, {width, forms});
     FrameSetRect(Child(CHILD_ADDRESS), {right, top - forms}, {width, forms});
     FrameSetRect(Child(CHILD_CART), {MARGIN, bottom}, {width, heightBelow});
-    FrameSetRect(Child(CHILD_TOTALS), {right, bottom + std::max(0.0f, heightBelow - totals)},
-                 {width, totals});
-    FrameSetRect(Child(CHILD_NOTE), {MARGIN, MARGIN}, {2 * width + SPACING, note});
+    FrameSetRect(Child(CHILD_TOTALS), {right, bottom + std::max(0.0f, heightBelow - totalsHeight)},
+                 {width, totalsHeight});
+    FrameSetRect(Child(CHILD_NOTE), {MARGIN, MARGIN}, {2 * width + SPACING, noteHeight});
 }
 
 void CCheckout::SetReady(u32 flags, bool isReady) {
@@ -136,8 +138,8 @@ void CCheckout::RequestSubtotal() {
     SetReady(READY_CART, CopyCart(&cart));
     if (cart.count)
         m_subtotalRequest = GcShopGetSubtotal(cart);
-    else if (const StoreCart * shown = StoreGetCart())
-        ShowTotals({.currency = shown->GetCurrency()});
+    else if (const StoreCart * storeCart = StoreGetCart())
+        ShowTotals({.currency = storeCart->GetCurrency()});
 }
 
 void CCheckout::OnAppEvent(const FrameMsgAppEvent & msg) {

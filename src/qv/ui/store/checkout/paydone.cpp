@@ -23,7 +23,7 @@ private:
         CHILD_TOTALS,
     };
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void ContinueShopping() {
         StorePlayClick();
         Notify(StoreContinueShopping{});
@@ -56,17 +56,19 @@ void CDone::Show(const GcShopPurchased & purchased) {
     FrameInvalidateLayout(Id());
 }
 
-void CDone::OnSize(const FrameMsgSize & size) {
+void CDone::OnSize(const FrameMsgSize & msg) {
     constexpr f32 WIDTH = 420, BTN_HEIGHT = 28, GAP = 16;
-    const f32 width = std::min(WIDTH, size.size.x - 2 * GAP), left = (size.size.x - width) / 2;
-    const f32 totals = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
-    const f32 order = FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y;
-    const f32 top = size.size.y - std::max(GAP, (size.size.y - order - totals - BTN_HEIGHT - 3 * GAP) / 2);
-    FrameSetRect(Child(CHILD_ORDER), {left, top - order}, {width, order});
-    const f32 below = top - order - GAP - totals, btn = (width - GAP) / 2;
-    FrameSetRect(Child(CHILD_TOTALS), {left, below}, {width, totals});
-    FrameSetRect(Child(CHILD_CONTINUE), {left, below - 2 * GAP - BTN_HEIGHT}, {btn, BTN_HEIGHT});
-    FrameSetRect(Child(CHILD_CLOSE), {left + btn + GAP, below - 2 * GAP - BTN_HEIGHT}, {btn, BTN_HEIGHT});
+    const f32 width = std::min(WIDTH, msg.size.x - 2 * GAP), left = (msg.size.x - width) / 2;
+    const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
+    const f32 orderHeight = FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y;
+    const f32 top =
+        msg.size.y - std::max(GAP, (msg.size.y - orderHeight - totalsHeight - BTN_HEIGHT - 3 * GAP) / 2);
+    FrameSetRect(Child(CHILD_ORDER), {left, top - orderHeight}, {width, orderHeight});
+    const f32 totalsBottom = top - orderHeight - GAP - totalsHeight, btnWidth = (width - GAP) / 2;
+    FrameSetRect(Child(CHILD_TOTALS), {left, totalsBottom}, {width, totalsHeight});
+    FrameSetRect(Child(CHILD_CONTINUE), {left, totalsBottom - 2 * GAP - BTN_HEIGHT}, {btnWidth, BTN_HEIGHT});
+    FrameSetRect(Child(CHILD_CLOSE), {left + btnWidth + GAP, totalsBottom - 2 * GAP - BTN_HEIGHT},
+                 {btnWidth, BTN_HEIGHT});
 }
 
 void PayDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CDone>(msg); }

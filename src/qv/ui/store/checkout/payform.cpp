@@ -130,14 +130,14 @@ f32 PayForm::GetRowHeight(const Row & row, f32 width) const {
 }
 
 f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
-    const bool hasMarks =
+    const bool hasRules =
         std::any_of(m_rows.begin(), m_rows.end(), [](const Row & row) { return row.isRule; });
     const f32 prefixWidth = GetPrefixWidth(), fieldLeft = prefixWidth + GetLabelWidth() + GAP,
-              width = std::max(1.0f, size.x - (hasMarks ? RULE_WIDTH + COLUMN_SPACING : 0));
-    f32 bottomOfRows = 0, bottomOfRules = MIN_ROW_HEIGHT + GAP;
+              width = std::max(1.0f, size.x - (hasRules ? RULE_WIDTH + COLUMN_SPACING : 0));
+    f32 rowsHeight = 0, rulesHeight = MIN_ROW_HEIGHT + GAP;
     for (const Row & row : m_rows) {
         if (!row.isShown) continue;
-        f32 & y = row.isRule ? bottomOfRules : bottomOfRows;
+        f32 & y = row.isRule ? rulesHeight : rowsHeight;
         const f32 height = GetRowHeight(row, row.isRule ? RULE_WIDTH : width), bottom = size.y - y - height;
         y += height + GAP;
         if (isMeasuring) continue;
@@ -161,7 +161,7 @@ f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
             }
         }
     }
-    return std::max(bottomOfRows, hasMarks ? bottomOfRules : 0) - GAP;
+    return std::max(rowsHeight, hasRules ? rulesHeight : 0) - GAP;
 }
 
 void PayForm::OnMeasure(FrameMsgMeasure & measure) {
@@ -171,7 +171,7 @@ void PayForm::OnMeasure(FrameMsgMeasure & measure) {
     SkipBase();
 }
 
-void PayForm::OnSize(const FrameMsgSize & size) { LayOut(size.size, false); }
+void PayForm::OnSize(const FrameMsgSize & msg) { LayOut(msg.size, false); }
 
 // --- drop lists
 

@@ -1,7 +1,7 @@
 // payform.h - base class of the payment forms: rows of a label and one or more fields.
 //
-// A form adds its rows once, from top to bottom. Hidden rows take no space. The typed data is sensitive: it is read only
-// to send it, and ClearFields erases it.
+// A form adds its rows once, from top to bottom. Hidden rows take no space. The typed data is sensitive: it is read
+// only to send it, and ClearFields erases it.
 #pragma once
 #include "qv/const/constskin.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -49,7 +49,7 @@ protected:
 
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
 
 private:
     static constexpr u32 CHILD_LABELS = 1000;  // child code of a row's label: LABELS + the row's code

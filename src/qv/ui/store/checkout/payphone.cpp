@@ -1,5 +1,5 @@
-// Payment by phone, for a single product, in one of two countries. The player selects a country; then its page slides in
-// with instructions from the server and a field for the phone number.
+// Payment by phone, for a single product, in one of two countries. The player selects a country; then its page slides
+// in with instructions from the server and a field for the phone number.
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
@@ -44,15 +44,16 @@ private:
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, TextEncode(NAMES[index]));
         FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
     }
-    void OnSize(const FrameMsgSize & size) override {
+    void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 IMAGE_SIZE = 128, LINE_HEIGHT = 22;
-        FrameSetRect(Child(CHILD_IMAGE), {(size.size.x - IMAGE_SIZE) / 2, size.size.y - IMAGE_SIZE},
+        FrameSetRect(Child(CHILD_IMAGE), {(msg.size.x - IMAGE_SIZE) / 2, msg.size.y - IMAGE_SIZE},
                      {IMAGE_SIZE, IMAGE_SIZE});
-        FrameSetRect(Child(CHILD_NAME), {0, size.size.y - IMAGE_SIZE - LINE_HEIGHT},
-                     {size.size.x, LINE_HEIGHT});
-        const Coord2f price = FrameCalcSize(Child(CHILD_PRICE), {0, 0});
+        FrameSetRect(Child(CHILD_NAME), {0, msg.size.y - IMAGE_SIZE - LINE_HEIGHT},
+                     {msg.size.x, LINE_HEIGHT});
+        const Coord2f priceSize = FrameCalcSize(Child(CHILD_PRICE), {0, 0});
         FrameSetRect(Child(CHILD_PRICE),
-                     {(size.size.x - price.x) / 2, size.size.y - IMAGE_SIZE - LINE_HEIGHT - price.y}, price);
+                     {(msg.size.x - priceSize.x) / 2, msg.size.y - IMAGE_SIZE - LINE_HEIGHT - priceSize.y},
+                     priceSize);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
@@ -96,17 +97,17 @@ private:
         measure.size = {3 * COLUMN_WIDTH + 4 * GAP, 2 * ROW + BOTTOM_HEIGHT};
         SkipBase();
     }
-    void OnSize(const FrameMsgSize & size) override {
+    void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 PICTURE_WIDTH = 83, BTN_WIDTH = 100, BTN_HEIGHT = 28;
         for (u32 i = 0; i < STEPS; ++i) {
             const f32 x = GAP + static_cast<f32>(i % 3) * (COLUMN_WIDTH + GAP);
-            const f32 top = size.size.y - static_cast<f32>(i / 3) * ROW - GAP;
+            const f32 top = msg.size.y - static_cast<f32>(i / 3) * ROW - GAP;
             FrameSetRect(Child(CHILD_IMAGES + i), {x + (COLUMN_WIDTH - PICTURE_WIDTH) / 2, top - IMAGE_SIZE},
                          {PICTURE_WIDTH, IMAGE_SIZE});
             FrameSetRect(Child(CHILD_TEXTS + i), {x, top - ROW + GAP},
                          {COLUMN_WIDTH, ROW - IMAGE_SIZE - 2 * GAP});
         }
-        FrameSetRect(Child(CHILD_CLOSE), {(size.size.x - BTN_WIDTH) / 2, GAP}, {BTN_WIDTH, BTN_HEIGHT});
+        FrameSetRect(Child(CHILD_CLOSE), {(msg.size.x - BTN_WIDTH) / 2, GAP}, {BTN_WIDTH, BTN_HEIGHT});
     }
 };
 
@@ -140,7 +141,7 @@ private:
     static constexpr u32 NOTES = 2, LINKS = 3;
 
     void OnCreate(FrameParam country) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void Reset();
     void Pay();
@@ -183,11 +184,11 @@ void CCountryPage::OnCreate(FrameParam country) {
     Reset();
 }
 
-void CCountryPage::OnSize(const FrameMsgSize & size) {
+void CCountryPage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 MARGIN = 14, IMAGE_SIZE = 128, LINE_HEIGHT = 24, INSTRUCTION_HEIGHT = 54, BTN_WIDTH = 110,
                   LOGO_WIDTH = 222, LOGO_HEIGHT = 27;
-    const f32 left = 2 * MARGIN + IMAGE_SIZE, width = size.size.x - left - MARGIN;
-    f32 top = size.size.y - MARGIN;
+    const f32 left = 2 * MARGIN + IMAGE_SIZE, width = msg.size.x - left - MARGIN;
+    f32 top = msg.size.y - MARGIN;
     const auto addRow = [&](u32 child, f32 height) {
         top -= height;
         FrameSetRect(Child(child), {left, top}, {width, height});
@@ -205,11 +206,11 @@ void CCountryPage::OnSize(const FrameMsgSize & size) {
     FrameSetRect(Child(CHILD_PAY), {left + width - BTN_WIDTH, top}, {BTN_WIDTH, LINE_HEIGHT + 2});
     top -= MARGIN;
     addRow(CHILD_NOTES + 1, 2 * LINE_HEIGHT);
-    const f32 linkWidth = (size.size.x - 2 * MARGIN) / LINKS;
+    const f32 linkWidth = (msg.size.x - 2 * MARGIN) / LINKS;
     for (u32 i = 0; i < LINKS; ++i)
         FrameSetRect(Child(CHILD_LINKS + i), {MARGIN + linkWidth * static_cast<f32>(i), MARGIN},
                      {linkWidth, LINE_HEIGHT});
-    FrameSetRect(Child(CHILD_LOGO), {size.size.x - MARGIN - LOGO_WIDTH, MARGIN + LINE_HEIGHT + 2},
+    FrameSetRect(Child(CHILD_LOGO), {msg.size.x - MARGIN - LOGO_WIDTH, MARGIN + LINE_HEIGHT + 2},
                  {LOGO_WIDTH, LOGO_HEIGHT});
 }
 
@@ -303,7 +304,7 @@ private:
     static constexpr Coord2f TILE_SIZE = {150, 200};
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
@@ -427,8 +428,8 @@ void CPhone::UpdatePositions() {
                      child < CHILD_PAGES ? TILE_SIZE : CCountryPage::SIZE);
 }
 
-void CPhone::OnSize(const FrameMsgSize & size) {
-    m_size = size.size;
+void CPhone::OnSize(const FrameMsgSize & msg) {
+    m_size = msg.size;
     SetTargets(true);
 }
 

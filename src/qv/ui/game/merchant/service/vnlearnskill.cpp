@@ -44,8 +44,8 @@ private:
     void OnLearn();
     void OnLearned(const SkillLearned & learned);
     void OnProfessionsChanged(const ProfessionsChanged & changed) {
-        if (changed.agent == CharCliAgentGetControlled())
-            CloseVendor();  // the offer depends on the professions
+        // The offered skills depend on the professions.
+        if (changed.agent == CharCliAgentGetControlled()) CloseVendor();
     }
     bool HandlesRefusals() const override { return true; }  // also after SkillLearned
     void OnAnswer() override {

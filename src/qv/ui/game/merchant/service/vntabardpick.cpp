@@ -160,7 +160,7 @@ private:
             if (draw.Has(layer)) s_tile.Draw(Id(), draw.client, cell, layer);
         };
         drawCell(VN_EMBLEM_BACKGROUND, FRAME_LAYER_FACE);
-        if (IsSelected()) drawCell(VN_EMBLEM_CHOSEN, FRAME_LAYER_TEXT);
+        if (IsSelected()) drawCell(VN_EMBLEM_SELECTED, FRAME_LAYER_TEXT);
         drawCell(VN_EMBLEM_RIM, FRAME_LAYER_OVERLAY);
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         if (!m_material) LoadEmblem();
@@ -192,12 +192,12 @@ class CEmblems final : public CPicker {
         FrameSubclass(Child(CHILD_EMBLEMS), UiCtlPanelSkinProc);
         CtlViewSetLineStep(Child(CHILD_EMBLEMS), 2 * static_cast<i32>(TILE_SIZE));
         CtlFrameListSetLayoutHandler(
-            Child(CHILD_EMBLEMS), [](u32 count, const FrameId * items, const FrameMsgSize & size) {
+            Child(CHILD_EMBLEMS), [](u32 count, const FrameId * items, const FrameMsgSize & msg) {
                 const u32 perRow = (count + 1) / 2;
                 for (u32 i = 0; i < count; ++i)
                     FrameSetRect(items[i],
                                  {TILE_SIZE * static_cast<f32>(i % perRow),
-                                  size.size.y - TILE_SIZE * (i < perRow ? 1.0f : 2.0f)},
+                                  msg.size.y - TILE_SIZE * (i < perRow ? 1.0f : 2.0f)},
                                  {TILE_SIZE, TILE_SIZE});
             });
         CtlFrameListSetMeasureHandler(

@@ -13,8 +13,8 @@ enum VnUnlock : u32 {
 };
 bool VnUnlockCanPay(VnUnlock unlock, u32 points);
 
-void VnUnlockShowCost(FrameId text, VnUnlock unlock,
-                      u32 points);  // in a CtlText; red if the player cannot pay
+// In a CtlText; red if the player cannot pay.
+void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points);
 
 // The account's unused unlocks, in a CtlTextMl on a panel. `current` is highlighted.
 void VnUnlockShowUnused(FrameId panel, VnUnlock current);
@@ -23,5 +23,5 @@ void VnUnlockShowUnused(FrameId panel, VnUnlock current);
 f32 VnUnlockPlaceUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop);
 
 const CodedChar * VnUnlockGetPointsText();  // the player's reward points
-const CodedChar * VnCostGetText(u32 gold,
-                                u32 skillPoints);  // "1 skill point, 50 gold", in red if the player lacks it
+// "1 skill point, 50 gold", in red if the player lacks it.
+const CodedChar * VnCostGetText(u32 gold, u32 skillPoints);

@@ -64,10 +64,10 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 PADDING = 6;
-        const f32 cost = FrameCalcSize(Child(CHILD_COST), {0, 0}).x;
-        FrameSetRect(Child(CHILD_COST), {msg.size.x - cost - PADDING, 0}, {cost, msg.size.y});
+        const f32 costWidth = FrameCalcSize(Child(CHILD_COST), {0, 0}).x;
+        FrameSetRect(Child(CHILD_COST), {msg.size.x - costWidth - PADDING, 0}, {costWidth, msg.size.y});
         FrameSetRect(Child(CHILD_NAME), {PADDING, 0},
-                     {std::max(msg.size.x - cost - 3 * PADDING, 1.0f), msg.size.y});
+                     {std::max(msg.size.x - costWidth - 3 * PADDING, 1.0f), msg.size.y});
     }
 };
 

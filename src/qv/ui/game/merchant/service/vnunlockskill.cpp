@@ -82,8 +82,8 @@ void CUnlockSkill::OnCreate(FrameParam param) {
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
         {CHILD_SKILLS, nullptr, GmSkillListProc}};
-    VnProfessionBtnsAdd(&children, CHILD_PROFESSIONS,
-                        VN_PROFESSION_BTNS - 1);  // without the button "for all"
+    // Without the button "for all".
+    VnProfessionBtnsAdd(&children, CHILD_PROFESSIONS, VN_PROFESSION_BTNS - 1);
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockSkill", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
@@ -95,8 +95,8 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     Listen<StatChanged>(&CUnlockSkill::Refresh);
     Listen<AccountFeatureChanged>(&CUnlockSkill::Refresh);
     const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-    VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS,
-                         profession);  // the server sends the skills of this one first
+    // The server sends the skills of this one first.
+    VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, profession);
     ShowTitle(profession);
     Refresh();
 }
