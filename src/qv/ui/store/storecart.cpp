@@ -47,6 +47,9 @@ static bool IsChapter(u32 product) {
     return std::find(std::begin(CHAPTERS), std::end(CHAPTERS), product) != std::end(CHAPTERS);
 }
 
+// A value of GcShopCatalog::discount: m_fullPriceProduct itself is the cheaper chapter.
+static constexpr u32 DISCOUNT_FIRST_CHAPTER = 2;
+
 // --- content
 
 u32 StoreCart::GetCount(u32 product) const {
@@ -113,14 +116,13 @@ void StoreCart::SetCount(u32 product, u32 count) {
 }
 
 void StoreCart::Clear() {
-    constexpr u32 DISCOUNT_AFTER_CLEAR = 2;
     const auto entries = std::move(m_entries);
     m_entries.clear();
     for (const Entry & entry : entries) FrameBroadcast(StoreCartRemoved{entry.product});
     FrameBroadcast(StoreCartRemoved{STORE_PRODUCT_NONE});
     if (m_fullPriceProduct == STORE_PRODUCT_NONE) return;
     m_fullPriceProduct = STORE_PRODUCT_NONE;
-    if (!m_hadPromotion) m_discount = DISCOUNT_AFTER_CLEAR;
+    if (!m_hadPromotion) m_discount = DISCOUNT_FIRST_CHAPTER;
 }
 
 void StoreCart::ApplyRegionVariants() {
@@ -156,7 +158,6 @@ u32 StoreCart::GetMaxCount(u32 product) const {
 // --- offers
 
 bool StoreCart::IsPromoted(u32 product, bool withCart) const {
-    constexpr u32 DISCOUNT_FULL_PRICE_CHAPTER = 2;  // m_fullPriceProduct itself is the cheaper one
     switch (product) {
     case PRODUCT_EXPANSION:
     case PRODUCT_ALL_CHAPTERS: return m_offers & STORE_OFFER_CHAPTERS;
@@ -176,7 +177,7 @@ bool StoreCart::IsPromoted(u32 product, bool withCart) const {
     if (m_offers & STORE_OFFER_CHAPTERS) return true;
     if (!(m_offers & STORE_OFFER_SECOND_CHAPTER)) return false;
     if (!withCart) return true;
-    if (m_discount == DISCOUNT_FULL_PRICE_CHAPTER)
+    if (m_discount == DISCOUNT_FIRST_CHAPTER)
         return m_fullPriceProduct == product || m_fullPriceProduct == STORE_PRODUCT_NONE;
     if (m_fullPriceProduct == product) return false;
     for (const u32 other : CHAPTERS)
@@ -221,7 +222,7 @@ bool StoreCart::IsInCatalog(u32 product) const {
 }
 
 // Returns the price before the discount, or 0. The catalogue has only the discounted price.
-f32 StoreCart::GetRegularPrice(f32 offerPrice) const {
+f32 StoreCart::GetRegularPrice(f32 price) const {
     static constexpr struct {
         u32 currency;
         f32 offer;
@@ -231,7 +232,7 @@ f32 StoreCart::GetRegularPrice(f32 offerPrice) const {
         {1, 7.49f, 9.99f}, {2, 4.49f, 8.99f}, {2, 6.74f, 8.99f}, {3, 2.99f, 5.99f}, {3, 4.49f, 5.99f},
     };
     for (const auto & row : PRICES)
-        if (row.currency == m_currency && row.offer == offerPrice) return row.regular;
+        if (row.currency == m_currency && row.offer == price) return row.regular;
     return 0;
 }
 
@@ -265,9 +266,10 @@ StorePrice StoreCart::GetDetailsPrice(u32 product) const {
     return price;
 }
 
+static constexpr u32 CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
+
 const CodedChar * StorePriceFormat(u32 currency, f32 amount) {
     constexpr TextId TEXT_DOLLARS{33142}, TEXT_EUROS{34889}, TEXT_POUNDS{34891};
-    constexpr u32 CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
     char16_t printed[128];
     StrPrintf(printed, ArrayLength(printed), u"%.2f", static_cast<f64>(amount));
     if (currency == CURRENCY_EUROS) std::replace(printed, printed + StrLen(printed), u'.', u',');
@@ -281,8 +283,9 @@ const CodedChar * StorePriceText(const StorePrice & price) {
     constexpr TextId TEXT_DISCOUNTED{78936};
     if (!VERIFY(price.currency < SHOP_CURRENCIES)) return nullptr;
     if (!price.currency)
-        return TextConcat(TextAppend(StorePriceFormat(2, price.prices[2]), TEXT_LINE_BREAK),
-                          StorePriceFormat(3, price.prices[3]));
+        return TextConcat(
+            TextAppend(StorePriceFormat(CURRENCY_EUROS, price.prices[CURRENCY_EUROS]), TEXT_LINE_BREAK),
+            StorePriceFormat(CURRENCY_POUNDS, price.prices[CURRENCY_POUNDS]));
     const CodedChar * text = StorePriceFormat(price.currency, price.prices[price.currency]);
     if (!(price.regularPrice > 0)) return text;
     return TextEncode(TEXT_DISCOUNTED, {{TEXT_CODED1, StorePriceFormat(price.currency, price.regularPrice)},

@@ -2,7 +2,19 @@
 #include <algorithm>
 #include <bit>
 
-static constexpr u64 UNIQUE_EXTRAS = 0x3'0003'3F80;  // bits of accessMask2 that an account can buy only once
+enum ChapterBits : u32 {  // of StoreAccount::accessMask; the first three also of ConstStore::chapters
+    CHAPTER_FIRST = 0x1,
+    CHAPTER_SECOND = 0x2,
+    CHAPTER_THIRD = 0x4,
+    CHAPTERS = 0x7,
+    ALLOWS_FIRST_SKILLS = 0x8,
+    ALLOWS_SECOND_SKILLS = 0x10,
+    ALLOWS_THIRD_SKILLS = 0x20,
+    CHAPTER_BITS = 0x3F,
+};
+// Bits of StoreAccount::accessMask2. An account can buy the unique ones only once.
+static constexpr u64 UNIQUE_EXTRAS = 0x3'0003'3F80, ALLOWS_EXPANSION_SKILLS = 0x1'0000'0000;
+static constexpr u32 CHAPTER_GROUPS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
 
 // --- packs
 
@@ -56,7 +68,7 @@ public:
     ProductRules(const StoreAccount & account, const StoreCart & cart, u32 product, u32 ignoredProduct)
         : m_account(account), m_cart(cart), m_product(product), m_ignoredProduct(ignoredProduct),
           m_productRow(ConstStoreGet(product)),
-          m_ownedChapters(static_cast<u32>(account.accessMask()) & 0x3F),
+          m_ownedChapters(static_cast<u32>(account.accessMask()) & CHAPTER_BITS),
           m_ownedExtras(account.accessMask2()), m_countInCart(CountInCart(product)),
           m_ownedCount(GetOwnedCount(product)) {}
 
@@ -99,7 +111,6 @@ private:
 }  // namespace
 
 static u32 GetProductGroups(u32 product) {
-    constexpr u32 ALL = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
     switch (StoreGetBaseProduct(product)) {
     case PRODUCT_TRAVELLER_EDITION: return STORE_GROUP_FIRST;
     case PRODUCT_SECOND_CHAPTER: return STORE_GROUP_SECOND;
@@ -109,8 +120,8 @@ static u32 GetProductGroups(u32 product) {
     case PRODUCT_FIRST_AND_EXPANSION: return STORE_GROUP_FIRST | STORE_GROUP_EXPANSION;
     case PRODUCT_SECOND_AND_EXPANSION: return STORE_GROUP_SECOND | STORE_GROUP_EXPANSION;
     case PRODUCT_THIRD_AND_EXPANSION: return STORE_GROUP_THIRD | STORE_GROUP_EXPANSION;
-    case PRODUCT_ALL_CHAPTERS: return ALL;
-    case PRODUCT_ALL_AND_EXPANSION: return ALL | STORE_GROUP_EXPANSION;
+    case PRODUCT_ALL_CHAPTERS: return CHAPTER_GROUPS;
+    case PRODUCT_ALL_AND_EXPANSION: return CHAPTER_GROUPS | STORE_GROUP_EXPANSION;
     default: return 0;
     }
 }
@@ -122,45 +133,46 @@ bool ProductRules::IsGroupInCart(u32 groups) const {
 }
 
 bool ProductRules::UnlocksExistingChapter() const {
-    return ((m_productRow.chapters & 1) && IsGroupInCart(STORE_GROUP_FIRST)) ||
-           ((m_productRow.chapters & 2) && IsGroupInCart(STORE_GROUP_SECOND)) ||
-           ((m_productRow.chapters & 4) && IsGroupInCart(STORE_GROUP_THIRD)) ||
+    return ((m_productRow.chapters & CHAPTER_FIRST) && IsGroupInCart(STORE_GROUP_FIRST)) ||
+           ((m_productRow.chapters & CHAPTER_SECOND) && IsGroupInCart(STORE_GROUP_SECOND)) ||
+           ((m_productRow.chapters & CHAPTER_THIRD) && IsGroupInCart(STORE_GROUP_THIRD)) ||
            (m_productRow.chapters & m_ownedChapters);
 }
 
 u32 ProductRules::GetAddableUnits() const {
-    constexpr u32 CHAPTERS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
     if (!m_productRow.isForSale) return 0;
     if (m_product == PRODUCT_ALL_CHAPTERS || m_product == PRODUCT_ALL_AND_EXPANSION)
-        return std::popcount(m_ownedChapters & 7) > 1 || IsGroupInCart(CHAPTERS) ? 0 : GetRemainingUnits();
+        return std::popcount(m_ownedChapters & CHAPTERS) > 1 || IsGroupInCart(CHAPTER_GROUPS)
+                   ? 0
+                   : GetRemainingUnits();
     if (UnlocksExistingChapter()) return 0;
     if (StoreGetBaseProduct(m_product) == PRODUCT_TRAVELLER_EDITION) return GetRemainingUnits();
     if (m_product == PRODUCT_STARTER)
         return m_ownedChapters && !IsGroupInCart(STORE_GROUP_ANY) && !m_ownedCount ? GetRemainingUnits() : 0;
     if (m_product >= PRODUCT_FIRST_AND_EXPANSION && m_product <= PRODUCT_THIRD_AND_EXPANSION)
-        return IsInCart(PRODUCT_EXPANSION) || IsGroupInCart(GetProductGroups(m_product) & CHAPTERS)
+        return IsInCart(PRODUCT_EXPANSION) || IsGroupInCart(GetProductGroups(m_product) & CHAPTER_GROUPS)
                    ? 0
                    : GetRemainingUnits();
     if (m_productRow.extras & m_ownedExtras & UNIQUE_EXTRAS) return 0;
     if (m_productRow.extras == STORE_EXPANSION && !GetExpansionUnits()) return 0;
-    if (m_productRow.extras == STORE_TALES && !(m_ownedChapters & 7) && !IsGroupInCart(CHAPTERS)) return 0;
+    if (m_productRow.extras == STORE_TALES && !(m_ownedChapters & CHAPTERS) && !IsGroupInCart(CHAPTER_GROUPS))
+        return 0;
     if (m_productRow.extras == STORE_TRAVELLER_GOODS) return GetTravellerGoodsUnits();
     return GetFeatureUnits();
 }
 
 u32 ProductRules::GetExpansionUnits() const {
-    constexpr u32 CHAPTERS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
     if (m_productRow.chapters) return !IsInCart(PRODUCT_EXPANSION) && !IsGroupInCart(STORE_GROUP_FIRST);
     for (const StoreProduct product :
          {PRODUCT_FIRST_WITH_EXPANSION, PRODUCT_FIRST_AND_EXPANSION, PRODUCT_SECOND_AND_EXPANSION,
           PRODUCT_THIRD_AND_EXPANSION, PRODUCT_ALL_AND_EXPANSION})
         if (IsInCart(product)) return 0;
-    return (m_ownedChapters & 7) || IsGroupInCart(CHAPTERS);
+    return (m_ownedChapters & CHAPTERS) || IsGroupInCart(CHAPTER_GROUPS);
 }
 
 u32 ProductRules::GetTravellerGoodsUnits() const {
     const bool isAllowed =
-        m_productRow.chapters ? !IsInCart(PRODUCT_FIRST_WITH_EXPANSION) : m_ownedChapters & 1;
+        m_productRow.chapters ? !IsInCart(PRODUCT_FIRST_WITH_EXPANSION) : m_ownedChapters & CHAPTER_FIRST;
     return isAllowed ? GetRemainingUnits() : 0;
 }
 
@@ -176,9 +188,9 @@ u32 ProductRules::GetFeatureUnits() const {
     case PRODUCT_THIRD_SKILLS_OLD: return GetUniqueUnits();
     case PRODUCT_SHARED_SKILLS:
     case PRODUCT_ALL_UPGRADES: return GetSkillPackUnits(0, STORE_GROUP_ANY);
-    case PRODUCT_FIRST_SKILLS: return GetSkillPackUnits(0x8, STORE_GROUP_FIRST);
-    case PRODUCT_SECOND_SKILLS: return GetSkillPackUnits(0x10, STORE_GROUP_SECOND);
-    case PRODUCT_THIRD_SKILLS: return GetSkillPackUnits(0x20, STORE_GROUP_THIRD);
+    case PRODUCT_FIRST_SKILLS: return GetSkillPackUnits(ALLOWS_FIRST_SKILLS, STORE_GROUP_FIRST);
+    case PRODUCT_SECOND_SKILLS: return GetSkillPackUnits(ALLOWS_SECOND_SKILLS, STORE_GROUP_SECOND);
+    case PRODUCT_THIRD_SKILLS: return GetSkillPackUnits(ALLOWS_THIRD_SKILLS, STORE_GROUP_THIRD);
     case PRODUCT_EXPANSION_SKILLS: return GetSkillPackUnits(0, STORE_GROUP_EXPANSION);
     case PRODUCT_ALL_SKILLS: return OwnsSkillsByOtherPack(m_account, m_product) ? 0 : GetUniqueUnits();
     case PRODUCT_NAME_CHANGE:
@@ -200,8 +212,8 @@ u32 ProductRules::GetFeatureUnits() const {
 // Each chapter after the first one includes two slots, which do not count towards the maximum.
 u32 ProductRules::GetCharacterSlotUnits() const {
     if (!HasAnyChapter()) return 0;
-    const u32 chapters =
-        static_cast<u32>(std::popcount(m_ownedChapters & 7)) + ((m_ownedExtras & STORE_EXPANSION) != 0);
+    const u32 chapters = static_cast<u32>(std::popcount(m_ownedChapters & CHAPTERS)) +
+                         ((m_ownedExtras & STORE_EXPANSION) != 0);
     const u32 bought = SubtractClamped(m_ownedCount, 2 * SubtractClamped(chapters, 1));
     return bought + m_countInCart < m_productRow.maximum ? m_productRow.maximum - bought : 0;
 }
@@ -210,7 +222,7 @@ u32 ProductRules::GetCharacterSlotUnits() const {
 u32 ProductRules::GetSkillPackUnits(u32 ownedBit, u32 group) const {
     if (OwnsSkillsByOtherPack(m_account, m_product)) return 0;
     const bool isOwned = group == STORE_GROUP_ANY         ? m_ownedChapters != 0
-                         : group == STORE_GROUP_EXPANSION ? (m_ownedExtras >> 32 & 1) != 0
+                         : group == STORE_GROUP_EXPANSION ? (m_ownedExtras & ALLOWS_EXPANSION_SKILLS) != 0
                                                           : (m_ownedChapters & ownedBit) != 0;
     return isOwned || IsGroupInCart(group) || IsInCart(PRODUCT_ALL_SKILLS) ? GetUniqueUnits() : 0;
 }
@@ -259,7 +271,6 @@ u32 ProductRules::GetBundleUnits() const {
 }
 
 StoreRefusal ProductRules::GetRefusal() const {
-    constexpr u32 CHAPTERS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
     const auto refuseUnless = [](bool isMet, StoreRefusal refusal) {
         return isMet ? STORE_NOT_AVAILABLE : refusal;
     };
@@ -270,17 +281,23 @@ StoreRefusal ProductRules::GetRefusal() const {
     switch (StoreGetBaseProduct(m_product)) {
     case PRODUCT_EXPANSION:
     case PRODUCT_TALES:
-        return refuseUnless((m_ownedChapters & 7) || IsGroupInCart(CHAPTERS), STORE_NEEDS_ANY_CHAPTER);
+        return refuseUnless((m_ownedChapters & CHAPTERS) || IsGroupInCart(CHAPTER_GROUPS),
+                            STORE_NEEDS_ANY_CHAPTER);
     case PRODUCT_STARTER:
-        return refuseUnless((m_ownedChapters & 7) || IsGroupInCart(STORE_GROUP_ANY), STORE_NEEDS_ANY_CHAPTER);
-    case PRODUCT_TRAVELLER_GOODS: return refuseUnless(m_ownedChapters & 1, STORE_NEEDS_FIRST_CHAPTER);
+        return refuseUnless((m_ownedChapters & CHAPTERS) || IsGroupInCart(STORE_GROUP_ANY),
+                            STORE_NEEDS_ANY_CHAPTER);
+    case PRODUCT_TRAVELLER_GOODS:
+        return refuseUnless(m_ownedChapters & CHAPTER_FIRST, STORE_NEEDS_FIRST_CHAPTER);
     case PRODUCT_SHARED_SKILLS:
     case PRODUCT_ALL_UPGRADES: return refuseWithoutChapter(m_ownedChapters != 0, STORE_GROUP_ANY);
-    case PRODUCT_FIRST_SKILLS: return refuseWithoutChapter(m_ownedChapters & 0x8, STORE_GROUP_FIRST);
-    case PRODUCT_SECOND_SKILLS: return refuseWithoutChapter(m_ownedChapters & 0x10, STORE_GROUP_SECOND);
-    case PRODUCT_THIRD_SKILLS: return refuseWithoutChapter(m_ownedChapters & 0x20, STORE_GROUP_THIRD);
+    case PRODUCT_FIRST_SKILLS:
+        return refuseWithoutChapter(m_ownedChapters & ALLOWS_FIRST_SKILLS, STORE_GROUP_FIRST);
+    case PRODUCT_SECOND_SKILLS:
+        return refuseWithoutChapter(m_ownedChapters & ALLOWS_SECOND_SKILLS, STORE_GROUP_SECOND);
+    case PRODUCT_THIRD_SKILLS:
+        return refuseWithoutChapter(m_ownedChapters & ALLOWS_THIRD_SKILLS, STORE_GROUP_THIRD);
     case PRODUCT_EXPANSION_SKILLS:
-        return refuseWithoutChapter(m_ownedExtras >> 32 & 1, STORE_GROUP_EXPANSION);
+        return refuseWithoutChapter((m_ownedExtras & ALLOWS_EXPANSION_SKILLS) != 0, STORE_GROUP_EXPANSION);
     case PRODUCT_CHARACTER_SLOT:
     case PRODUCT_NAME_CHANGE:
     case PRODUCT_MAKEOVER:

@@ -220,7 +220,6 @@ static u32 FindOfferValue(const Offer (&offers)[N], u32 defaultValue) {
 
 namespace {
 class CCaptionBar final : public UiCtlInstance {
-private:
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_CAPTION{73493};
         FrameShow(AddText(Id(), 0, TEXT_CAPTION, CONST_STYLE_BANNER_SUB), false);

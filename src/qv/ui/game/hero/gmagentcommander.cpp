@@ -71,20 +71,20 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
 class CTargetLockBtn final : public GmIconBtn<HERO_ART_FLAG> {
     void OnCreate(FrameParam) override {
         Handle<GmSetAgent>(&CTargetLockBtn::OnSetAgent);
-        Listen<AgentViewCreated>(&CTargetLockBtn::Show);
-        Listen<TargetChanged>(&CTargetLockBtn::Show);
-        Listen<BundlePickedUp>(&CTargetLockBtn::Show);
-        Listen<BundleDropped>(&CTargetLockBtn::Show);
-        Listen<HeroTargetLocked>(&CTargetLockBtn::Show);
+        Listen<AgentViewCreated>(&CTargetLockBtn::Update);
+        Listen<TargetChanged>(&CTargetLockBtn::Update);
+        Listen<BundlePickedUp>(&CTargetLockBtn::Update);
+        Listen<BundleDropped>(&CTargetLockBtn::Update);
+        Listen<HeroTargetLocked>(&CTargetLockBtn::Update);
     }
-    void OnSetAgent(const GmSetAgent & set) { m_agent = set.agent, Show(); }
+    void OnSetAgent(const GmSetAgent & set) { m_agent = set.agent, Update(); }
 
     u32 GetLockedTarget() const {
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         return hero ? hero->target : 0;
     }
 
-    void Show() {
+    void Update() {
         const bool isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
         FrameEnable(
             Id(), isInMission && CharCliHeroGetByAgent(m_agent) &&
@@ -209,9 +209,8 @@ class CHeroCommander final : public CCommander {
         constexpr TextId TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->hero) : nullptr;
-        const CodedChar *const professions = GmAgentGetProfessionText(m_agent, true), *const name =
-                                                                                          GetNameText(
-                                                                                              m_agent);
+        const CodedChar * const professions = GmAgentGetProfessionText(m_agent, true);
+        const CodedChar * const name = GetNameText(m_agent);
         FrameSetTitle(
             Id(),
             commander
@@ -330,16 +329,17 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {170, 54}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 GAP = 3, HEALTH = 20, EFFECTS = 26;
-        const f32 height = msg.size.y, buttonSize = std::clamp(height - HEALTH - 2, 1.0f, 32.0f),
+        constexpr f32 GAP = 3, HEALTH_HEIGHT = 20, EFFECT_SIZE = 26;
+        const f32 height = msg.size.y, buttonSize = std::clamp(height - HEALTH_HEIGHT - 2, 1.0f, 32.0f),
                   statusLeft = height + 2 * GAP;
         FrameSetRect(Child(CHILD_DOLL), {GAP, 0}, {height, height});
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameSetRect(Child(CHILD_MODES + mode),
                          {statusLeft + buttonSize * static_cast<f32>(mode), height - buttonSize},
                          {buttonSize, buttonSize});
-        FrameSetRect(Child(CHILD_HEALTH), {statusLeft, 0}, {std::max(msg.size.x - statusLeft, 1.0f), HEALTH});
-        LayOutEffects(msg.size.x, EFFECTS);
+        FrameSetRect(Child(CHILD_HEALTH), {statusLeft, 0},
+                     {std::max(msg.size.x - statusLeft, 1.0f), HEALTH_HEIGHT});
+        LayOutEffects(msg.size.x, EFFECT_SIZE);
     }
 
     u32 m_pet = 0;

@@ -44,12 +44,12 @@ public:
             GmDollSetBackgroundColor(Child(CHILD_DOLL), color, !m_agent);
         if (!m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);
     }
-    void SetSelected(bool isEnabled) {
-        m_isSelected = isEnabled;
+    void SetSelected(bool isSelected) {
+        m_isSelected = isSelected;
         UpdateBorders();
     }
-    void SetHovered(bool isEnabled) {
-        m_isHovered = isEnabled;
+    void SetHovered(bool isHovered) {
+        m_isHovered = isHovered;
         UpdateBorders();
     }
 
@@ -75,29 +75,29 @@ private:
     }
 
     // --- events
-    void OnViewCreated(const AgentViewCreated & it) {
-        if (it.agent == m_agent) ShowAppearance();
+    void OnViewCreated(const AgentViewCreated & event) {
+        if (event.agent == m_agent) ShowAppearance();
     }
-    void OnAppearanceChanged(const AgentAppearanceChanged & it) {
-        if (it.agent != m_agent || !m_agent) return;
+    void OnAppearanceChanged(const AgentAppearanceChanged & event) {
+        if (event.agent != m_agent || !m_agent) return;
         ShowAppearance();
         ShowEquipment();
     }
-    void OnHeroAppearanceChanged(const HeroAppearanceChanged & it) {
-        if (it.agent && it.agent == m_agent) ShowAppearance();
+    void OnHeroAppearanceChanged(const HeroAppearanceChanged & event) {
+        if (event.agent && event.agent == m_agent) ShowAppearance();
     }
     void OnDisplayFlagsChanged() {
         if (IsSelf()) UpdateVisibility();
     }
     template <class Event>
-    void OnEquipmentChanged(const Event & it) {
-        if (m_agent && it.inventory == GmItemAgentGetInventory(m_agent)) ShowEquipment();
+    void OnEquipmentChanged(const Event & event) {
+        if (m_agent && event.inventory == GmItemAgentGetInventory(m_agent)) ShowEquipment();
     }
-    void OnItemChanged(const ItemChanged & it) {  // it may have been dyed
+    void OnItemChanged(const ItemChanged & event) {  // it may have been dyed
         const u32 inventory = m_agent ? GmItemAgentGetInventory(m_agent) : 0;
         for (u32 slot = 0; inventory && slot < DOLL_SLOTS; ++slot) {
             bool isShown = false;
-            if (ItemCliInventoryGetEquipped(inventory, slot, &isShown) == it.item) return ShowEquipment();
+            if (ItemCliInventoryGetEquipped(inventory, slot, &isShown) == event.item) return ShowEquipment();
         }
     }
 
@@ -239,9 +239,9 @@ void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard) {
     CtlCall(doll, &CAgentDoll::SetTabard, tabard);
 }
 void GmAgentDollSetBackground(FrameId doll, u32 color) { CtlCall(doll, &CAgentDoll::SetBackground, color); }
-void GmAgentDollSetSelected(FrameId doll, bool isEnabled) {
-    CtlCall(doll, &CAgentDoll::SetSelected, isEnabled);
+void GmAgentDollSetSelected(FrameId doll, bool isSelected) {
+    CtlCall(doll, &CAgentDoll::SetSelected, isSelected);
 }
-void GmAgentDollSetHovered(FrameId doll, bool isEnabled) {
-    CtlCall(doll, &CAgentDoll::SetHovered, isEnabled);
+void GmAgentDollSetHovered(FrameId doll, bool isHovered) {
+    CtlCall(doll, &CAgentDoll::SetHovered, isHovered);
 }

@@ -109,7 +109,7 @@ class CMercenaries final : public UiCtlInstance {
     enum Timer : u32 {
         TIMER_FADE
     };
-    static constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN;
+    static constexpr u32 VOICES = 14, PLAIN = CTLBTN_STYLE_PLAIN;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_RELEASE, u"Apply", UiCtlBtnProc, TextId{93651}, PLAIN},
         {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
@@ -129,12 +129,12 @@ class CMercenaries final : public UiCtlInstance {
         return data && data->model[1] ? data : nullptr;
     }
     static void SetAppearance(FrameId doll, const HeroData & hero) {
-        constexpr u32 COMPOSITE = 0xFFFF;
+        constexpr u32 COMPOSITE_MASK = 0xFFFF;
         GmDollSetAppearance(doll, hero.model[1]);
         GmOutfitSetItems(doll, 0, 0);
         for (u32 i = 0; i < ArrayLength(hero.items); ++i)
             if (hero.items[i])
-                GmDollSetCostume(doll, hero.items[i] & COMPOSITE, hero.items[i] >> 16, hero.dyes[i]);
+                GmDollSetCostume(doll, hero.items[i] & COMPOSITE_MASK, hero.items[i] >> 16, hero.dyes[i]);
     }
     static void SetPortraitAppearance(FrameId doll, u32 slot, uptr) {
         const HeroData * const data = GetMercenary(slot);
@@ -157,15 +157,14 @@ class CMercenaries final : public UiCtlInstance {
     void SelectSlot(u32 slot);
     void ShowPreview();
     void StepVoice(u32 step) {
-        constexpr u32 VOICES = 14;
         m_voice = (m_voice + step) % VOICES;
         ShowVoice();
     }
-    void SelectPreviousVoice() { StepVoice(13); }
+    void SelectPreviousVoice() { StepVoice(VOICES - 1); }
     void SelectNextVoice() { StepVoice(1); }
     void ShowVoice() {
-        constexpr u32 TEXTS[] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
-                                 93847, 93863, 93879, 93927, 93943, 93895, 93911};
+        constexpr u32 TEXTS[VOICES] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
+                                       93847, 93863, 93879, 93927, 93943, 93895, 93911};
         CtlTextMlSetCodedText(Child(CHILD_VOICE), TextEncode(TextId{TEXTS[m_voice]}));
     }
 
@@ -194,8 +193,8 @@ class CMercenaries final : public UiCtlInstance {
 }  // namespace
 
 void CMercenaries::OnCreate(FrameParam) {
-    constexpr u32 GREY = 0xFF808080;
-    for (const u32 feature : {119, 120, 121}) m_slotCount += AcctCliGetFeatureCount(feature);
+    constexpr u32 GREY = 0xFF808080, SLOT_FEATURES[] = {119, 120, 121};
+    for (const u32 feature : SLOT_FEATURES) m_slotCount += AcctCliGetFeatureCount(feature);
     m_slotCount = std::min(m_slotCount, MERCENARIES);
     if (!CreateChildren(CHILDREN, u"GmView-MercenaryRoster")) return;
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);

@@ -106,7 +106,6 @@ private:
     bool m_isSelected = false;
 };
 
-// A single row.
 void LayOutRow(u32 count, const FrameId * items, const FrameMsgSize & msg) {
     f32 x = 0;
     for (u32 i = 0; i < count; ++i) {

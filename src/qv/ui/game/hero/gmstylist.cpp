@@ -40,7 +40,7 @@ class CStylist final : public UiCtlInstance {
         CHILD_COST,
         CHILD_SEX,
         CHILD_SHOW_HELM,
-        CHILD_PICKERS,  // one per element of PICKED
+        CHILD_PICKERS,  // one per element of PICKER_SLOTS
         CHILD_SIZE = CHILD_PICKERS + 4,
         CHILD_CONFIRM,
     };
@@ -92,9 +92,9 @@ class CStylist final : public UiCtlInstance {
         if (std::exchange(m_isZoomedOut, false)) GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, false);
     }
     void OnHeightChanged(const SliderChanged & height) {
-        constexpr u32 MIDDLE = 8, VIEW_WHOLE_BODY = 6;
-        m_appearance =
-            WithAppearance(m_appearance, CHAR_APPEARANCE_HEIGHT, static_cast<u32>(height.value) + MIDDLE);
+        constexpr u32 MEDIUM_HEIGHT = 8, VIEW_WHOLE_BODY = 6;
+        m_appearance = WithAppearance(m_appearance, CHAR_APPEARANCE_HEIGHT,
+                                      static_cast<u32>(height.value) + MEDIUM_HEIGHT);
         ShowPreview(false);
         m_isZoomedOut = true;  // a change of height is not visible in a close-up
         GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, false);
@@ -153,7 +153,7 @@ class CStylist final : public UiCtlInstance {
 
 void CStylist::OnCreate(FrameParam) {
     constexpr TextId TEXT_MAKEOVERS_LEFT{87540}, TEXT_NO_MAKEOVERS{87739};
-    constexpr u32 GREY = 0xFF808080, MIDDLE = 8, HEIGHT_MASK = 15;
+    constexpr u32 GREY = 0xFF808080, MEDIUM_HEIGHT = 8, HEIGHT_MASK = 15;
     if (!CreateChildren(CHILDREN, u"GmView-Hair")) return;
     m_previous = m_appearance = GmOutfitGetOwnAppearance();
     const u32 makeovers = AcctCliFeatureGetAvailable(FEATURE_MAKEOVER),
@@ -167,7 +167,7 @@ void CStylist::OnCreate(FrameParam) {
     GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_FITTED);
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, true);
     CtlSliderSetValue(Child(CHILD_SIZE),
-                      static_cast<i32>((GetValue(CHAR_APPEARANCE_HEIGHT) + MIDDLE) & HEIGHT_MASK));
+                      static_cast<i32>((GetValue(CHAR_APPEARANCE_HEIGHT) + MEDIUM_HEIGHT) & HEIGHT_MASK));
     When(CHILD_APPLY, &CStylist::ConfirmChange);
     When(CHILD_CANCEL, &CStylist::Cancel);
     When(CHILD_RANDOM, &CStylist::Randomize);

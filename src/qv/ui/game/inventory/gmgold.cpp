@@ -176,7 +176,7 @@ void CGold::SetAmount(u32 amount) {
 
 Coord2f CGold::LayOut(f32 rowHeight, const Coord2f * start) {
     Coord2f total = {0, rowHeight};
-    const auto Add = [&](u32 code, bool isCoin) {
+    const auto addChild = [&](u32 code, bool isCoin) {
         const FrameId child = Child(code);
         if (!child || !FrameIsShown(child)) return;
         const Coord2f size = isCoin ? Coord2f{rowHeight, rowHeight} : FrameCalcSize(child, {0, 0});
@@ -184,12 +184,12 @@ Coord2f CGold::LayOut(f32 rowHeight, const Coord2f * start) {
         total.x += size.x;
         total.y = std::max(total.y, size.y);
     };
-    Add(CHILD_PLATINUM_TEXT, false);
-    Add(CHILD_PLATINUM, true);
+    addChild(CHILD_PLATINUM_TEXT, false);
+    addChild(CHILD_PLATINUM, true);
     if (total.x > 0) total.x += GAP;
-    Add(CHILD_GOLD_TEXT, false);
-    Add(CHILD_GOLD, true);
-    Add(CHILD_LABEL, false);
+    addChild(CHILD_GOLD_TEXT, false);
+    addChild(CHILD_GOLD, true);
+    addChild(CHILD_LABEL, false);
     return total;
 }
 

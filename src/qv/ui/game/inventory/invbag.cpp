@@ -67,38 +67,41 @@ class CInvBag final : public UiCtlInstance {
             if (item && InvSlotGetItem(m_slots[slotIndex]) == item) function(slotIndex);
     }
 
-    void OnPlaced(const ItemPlaced & it) {
-        if (IsThisBag(it.inventory, it.bag)) ShowSlot(it.slot);
+    void OnItemPlaced(const ItemPlaced & event) {
+        if (IsThisBag(event.inventory, event.bag)) ShowSlot(event.slot);
     }
-    void OnRemoved(const ItemRemoved & it) {
-        if (IsThisBag(it.inventory, it.bag)) ShowSlot(it.slot);
+    void OnItemRemoved(const ItemRemoved & event) {
+        if (IsThisBag(event.inventory, event.bag)) ShowSlot(event.slot);
     }
-    void OnBagReplaced(const BagReplaced & it) {
-        if (IsThisBag(it.inventory, it.bag)) ShowAllSlots();
+    void OnBagReplaced(const BagReplaced & event) {
+        if (IsThisBag(event.inventory, event.bag)) ShowAllSlots();
     }
-    void OnBagResized(const BagResized & it) {
-        if (IsThisBag(it.inventory, it.bag)) Resize();
+    void OnBagResized(const BagResized & event) {
+        if (IsThisBag(event.inventory, event.bag)) Resize();
     }
-    void OnBagsSwapped(const BagsSwapped & it) {
-        if (IsThisBag(it.inventory, it.bag) || IsThisBag(it.inventory, it.otherBag)) FrameDestroy(Id());
+    void OnBagsSwapped(const BagsSwapped & event) {
+        if (IsThisBag(event.inventory, event.bag) || IsThisBag(event.inventory, event.otherBag))
+            FrameDestroy(Id());
     }
-    void OnBagRemoved(const BagRemoved & it) {
-        if (IsThisBag(it.inventory, it.bag)) FrameDestroy(Id());
+    void OnBagRemoved(const BagRemoved & event) {
+        if (IsThisBag(event.inventory, event.bag)) FrameDestroy(Id());
     }
-    void OnItemChanged(const ItemChanged & it) {
-        ForSlotsOfItem(it.item, [&](u32 slotIndex) { ShowSlot(slotIndex); });
+    void OnItemChanged(const ItemChanged & event) {
+        ForSlotsOfItem(event.item, [&](u32 slotIndex) { ShowSlot(slotIndex); });
     }
-    void OnTradeItemAdded(const TradeItemAdded & it) {
-        ForSlotsOfItem(it.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], true); });
+    void OnTradeItemAdded(const TradeItemAdded & event) {
+        ForSlotsOfItem(event.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], true); });
     }
-    void OnTradeItemRemoved(const TradeItemRemoved & it) {
-        ForSlotsOfItem(it.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], false); });
+    void OnTradeItemRemoved(const TradeItemRemoved & event) {
+        ForSlotsOfItem(event.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], false); });
     }
-    void OnPref(const PrefMsgFlag & it) {
-        if (it.pref != PREF_FLAG_BAGS_RARITY) return;
+    void OnPref(const PrefMsgFlag & event) {
+        if (event.pref != PREF_FLAG_BAGS_RARITY) return;
         for (const FrameId slot : m_slots) FrameContentClear(slot);
     }
-    void OnAddItem(const InvBagAddItem & it) { InvRequestMove(it.item, m_bag, ITEM_ANY_SLOT, it.isSplit); }
+    void OnAddItem(const InvBagAddItem & event) {
+        InvRequestMove(event.item, m_bag, ITEM_ANY_SLOT, event.isSplit);
+    }
 
     void OnDoubleClick(u32 item, FrameId slot);
     void UseItem(u32 item, FrameId slot);
@@ -115,8 +118,8 @@ void CInvBag::OnCreate(FrameParam param) {
     Resize();
     ShowName();
     Handle<InvBagAddItem>(&CInvBag::OnAddItem);
-    Listen<ItemPlaced>(&CInvBag::OnPlaced);
-    Listen<ItemRemoved>(&CInvBag::OnRemoved);
+    Listen<ItemPlaced>(&CInvBag::OnItemPlaced);
+    Listen<ItemRemoved>(&CInvBag::OnItemRemoved);
     Listen<BagReplaced>(&CInvBag::OnBagReplaced);
     Listen<BagResized>(&CInvBag::OnBagResized);
     Listen<BagsSwapped>(&CInvBag::OnBagsSwapped);
@@ -209,8 +212,8 @@ void CInvBag::OnDoubleClick(u32 item, FrameId slot) {
     if (data.flags & ITEM_USABLE) {
         UseItem(item, slot);
     } else if (ItemCliIsEquippable(item)) {
-        InventoryAgentQuery query = {
-            CharCliAgentGetControlled()};  // returns the character or hero that is shown
+        // The equipment window answers with the character or hero that it shows.
+        InventoryAgentQuery query = {CharCliAgentGetControlled()};
         FrameBroadcast(query);
         FrameBroadcast(ItemEquip{item, query.agent});
     } else if (data.type == ITEM_TYPE_BAG) {

@@ -38,9 +38,10 @@ class CTrash final : public UiCtlInstance {
 
     static bool Accepts(const FrameDrag & drag) {
         if (drag.type == GM_DRAG_ITEM) return true;
-        u32 count = 0;
+        u32 itemsInside = 0;
         return drag.type == GM_DRAG_BAG &&
-               ItemCliBagItemGetBag(static_cast<u32>(drag.data), &count) != BAG_BACKPACK && !count;
+               ItemCliBagItemGetBag(static_cast<u32>(drag.data), &itemsInside) != BAG_BACKPACK &&
+               !itemsInside;
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = Accepts(drag) ? GM_DROP_DESTROY : GM_DROP_REFUSED;
@@ -115,13 +116,13 @@ private:
         if (const auto * drop = notify.As<InvSlotDrop>()) OnSlotDrop(*drop, bag);
     }
     void OnSlotDrop(const InvSlotDrop & drop, u32 bag) {
-        u32 count = 0;
+        u32 itemsInside = 0;
         const bool isEmptySlot = !ItemCliGetBagContainer(bag);
-        const u32 sourceBag = ItemCliBagItemGetBag(drop.item, &count);
+        const u32 sourceBag = ItemCliBagItemGetBag(drop.item, &itemsInside);
         const u32 equipSlot = ItemCliGetEquippedSlot(drop.item);
         if (sourceBag < ITEM_BAGS) {  // a bag from another slot: if empty, it can be put into this one
-            count || isEmptySlot ? ItemCliMoveBag(sourceBag, bag)
-                                 : ItemCliMoveBagItem(drop.item, bag, ITEM_ANY_SLOT);
+            itemsInside || isEmptySlot ? ItemCliMoveBag(sourceBag, bag)
+                                       : ItemCliMoveBagItem(drop.item, bag, ITEM_ANY_SLOT);
         } else if (isEmptySlot && ItemCliGetData(drop.item).type == ITEM_TYPE_BAG) {
             ItemCliEquipBag(drop.item, bag);
         } else if (equipSlot < ITEM_EQUIP_SLOTS) {

@@ -30,14 +30,14 @@ private:
     enum ChildCode : u32 {  // lower child codes are bags
         CHILD_BAGS = 6,
         CHILD_EQUIPMENT,
-        CHILD_LINE,
+        CHILD_SEPARATOR,
         CHILD_POSSE,
     };
     static constexpr u32 CARRIED_BAGS = BAG_EQUIPMENT + 1, BAG_KEYS = BAG_EQUIPMENT;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_BAGS, u"", InvBagsProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_EQUIPMENT, u"", InvEquipmentProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
-        {CHILD_LINE, u"", UiCtlSeparatorProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_SEPARATOR, u"", UiCtlSeparatorProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, FRAME_STYLE_SIZED}};
 
     void OnCreate(FrameParam) override;
@@ -67,12 +67,13 @@ private:
     }
     void DestroyHiddenBags();  // after a drag: its source bag is only hidden until then
 
-    void OnBagsSwapped(const BagsSwapped & it) {
-        if (it.inventory == ItemCliInventoryGetPlayer() && (it.bag == m_openBag || it.otherBag == m_openBag))
+    void OnBagsSwapped(const BagsSwapped & event) {
+        if (event.inventory == ItemCliInventoryGetPlayer() &&
+            (event.bag == m_openBag || event.otherBag == m_openBag))
             SetOpenBag(ITEM_BAGS);
     }
-    void OnBagRemoved(const BagRemoved & it) {
-        if (it.inventory == ItemCliInventoryGetPlayer() && it.bag == m_openBag) SetOpenBag(ITEM_BAGS);
+    void OnBagRemoved(const BagRemoved & event) {
+        if (event.inventory == ItemCliInventoryGetPlayer() && event.bag == m_openBag) SetOpenBag(ITEM_BAGS);
     }
 
     // --- children
@@ -127,7 +128,7 @@ void CInventory::Place(GmDockLayout & layout) {
     const f32 width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
     layout.Add(Child(CHILD_POSSE), GM_DOCK_TOP, GmDockLayout::Width(width));
     layout.AddSpace(SEPARATOR_SPACING, FRAME_MARGIN_TOP);
-    layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
     layout.Add(Child(CHILD_EQUIPMENT), GM_DOCK_TOP);
     layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_BAGS), GM_DOCK_TOP);

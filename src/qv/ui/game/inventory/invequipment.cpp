@@ -82,12 +82,12 @@ private:
 
     void ShowSlot(u32 slot);
     void ShowItem(u32 item);
-    void OnItemEquipped(const ItemEquipped & it) { ShowItem(it.item); }
-    void OnItemUnequipped(const ItemUnequipped & it) { ShowItem(it.item); }
-    void OnItemChanged(const ItemChanged & it) { ShowItem(it.item); }
+    void OnItemEquipped(const ItemEquipped & event) { ShowItem(event.item); }
+    void OnItemUnequipped(const ItemUnequipped & event) { ShowItem(event.item); }
+    void OnItemChanged(const ItemChanged & event) { ShowItem(event.item); }
     void ShowCape();
-    void OnGuildStatus(const GuildStatusChanged & it) {
-        if (!it.guild || it.guild == GuildCliGetPlayerGuildId()) ShowCape();
+    void OnGuildStatus(const GuildStatusChanged & event) {
+        if (!event.guild || event.guild == GuildCliGetPlayerGuildId()) ShowCape();
     }
 
     u32 m_agent = 0;
@@ -154,10 +154,10 @@ void CInvEquipment::ShowItem(u32 item) {
 }
 
 void CInvEquipment::ShowCape() {
-    constexpr u32 HAS_TABARD = 20;
+    constexpr u32 STATUS_HAS_TABARD = 20;
     constexpr TextId TEXT_CAPE{804}, TEXT_NO_CAPE{805};
     const u32 guild = GuildCliGetPlayerGuildId();
-    const bool hasCape = guild && GuildCliGetStatus(guild) >= HAS_TABARD;
+    const bool hasCape = guild && GuildCliGetStatus(guild) >= STATUS_HAS_TABARD;
     const CodedChar * const tip = TextEncode(hasCape ? TEXT_CAPE : TEXT_NO_CAPE);
     InvSlotSetKind(Child(CHILD_CAPE), hasCape ? INV_SLOT_CAPE : INV_SLOT_NO_CAPE);
     UiTipSet(Child(CHILD_CAPE), tip);

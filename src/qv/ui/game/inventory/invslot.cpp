@@ -251,9 +251,9 @@ GmDrop CInvSlot::GetItemDropResult(u32 item) const {
 }
 
 GmDrop CInvSlot::GetBagDropResult(u32 item) const {
-    u32 count = 0;
-    ItemCliBagItemGetBag(item, &count);
-    const u32 acceptFlag = count ? INV_SLOT_TAKES_FULL_BAGS : INV_SLOT_TAKES_EMPTY_BAGS;
+    u32 itemsInside = 0;
+    ItemCliBagItemGetBag(item, &itemsInside);
+    const u32 acceptFlag = itemsInside ? INV_SLOT_TAKES_FULL_BAGS : INV_SLOT_TAKES_EMPTY_BAGS;
     return item == m_item || !(m_flags & acceptFlag) || IsEquipmentPack() ? GM_DROP_REFUSED : GM_DROP_PLACE;
 }
 
@@ -323,8 +323,12 @@ void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
 }
 
 void CInvSlot::AttachUpgrade(u32 component) {
+    constexpr u32 KIND_PREFIX = 0, KIND_OTHER = 1, KIND_INSCRIPTION = 2, KIND_SUFFIX = 3;
     const u32 flags = ItemCliGetData(component).flags;
-    const u32 kind = flags & PVP_PREFIX ? 0 : !(flags & PVP_SUFFIX) ? 1 : flags & PVP_INSCRIPTION ? 2 : 3;
+    const u32 kind = flags & PVP_PREFIX        ? KIND_PREFIX
+                     : !(flags & PVP_SUFFIX)   ? KIND_OTHER
+                     : flags & PVP_INSCRIPTION ? KIND_INSCRIPTION
+                                               : KIND_SUFFIX;
     UiPlaySound(SOUND_ATTACH);
     ItemCliUpgradeStart(kind, component, m_item);
 }

@@ -2,6 +2,6 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void WeaponBarProc(const FrameMsg & msg);         // the four weapon sets (GmWeaponBar...)
+void WeaponBarProc(const FrameMsg & msg);         // the four weapon sets (GmWeaponBarSelect)
 void BundleProc(const FrameMsg & msg);            // the button to drop a carried bundle
 void StorageMaterialsProc(const FrameMsg & msg);  // the storage pane for materials

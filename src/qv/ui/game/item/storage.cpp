@@ -133,8 +133,8 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         PrefSetValue(PREF_VALUE_STORAGE_BAG_PAGE, static_cast<u32>(selected.page));
     }
     void RefreshGold() {
-        FrameEnable(Child(CHILD_DEPOSIT), GmGoldGetMaxDeposit() != 0);
         constexpr TextId TEXT_PURSE_IS_FULL{27323};
+        FrameEnable(Child(CHILD_DEPOSIT), GmGoldGetMaxDeposit() != 0);
         const bool canWithdraw = GmGoldGetMaxWithdraw() != 0;
         FrameEnable(Child(CHILD_WITHDRAW), canWithdraw);
         UiTipSet(Child(CHILD_WITHDRAW),

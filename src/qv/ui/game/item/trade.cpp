@@ -153,8 +153,8 @@ private:
 
     void Place(GmDockLayout & layout) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 WIDTH = 380, PROMPT = 300;
-        msg.limit.x = m_isInvited ? PROMPT : WIDTH;
+        constexpr f32 WIDTH = 380, PROMPT_WIDTH = 300;
+        msg.limit.x = m_isInvited ? PROMPT_WIDTH : WIDTH;
         GmDockPanel::OnMeasure(msg);
         msg.size.x = msg.limit.x;
     }

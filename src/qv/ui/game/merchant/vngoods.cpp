@@ -20,23 +20,23 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
                                          CtlFrameListSelProc};
     const VnInventory inventory = {m_names.kind, m_names.showsEquipment};
     std::vector<UiChild> children;
-    const auto Add = [&](const char16_t * name, UiChild child) {
+    const auto addIfNamed = [&](const char16_t * name, UiChild child) {
         child.name = name;
         if (name) children.push_back(child);
     };
     VnTab::OnCreate(offer);
-    Add(m_names.help.name, {CHILD_HELP, nullptr, CtlTextProc, m_names.help.text});
-    Add(m_names.gold.name,
-        {CHILD_GOLD, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_NO_DRAG});
-    Add(m_names.goldLabel.name, {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_names.goldLabel.text,
-                                 CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
-    Add(m_names.pane, {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_names.kind});
-    Add(m_names.transact.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_names.transact.text,
-                                CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
-    Add(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
-    Add(m_names.list,
-        {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
-    Add(m_names.inventory, {CHILD_ITEMS, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &inventory});
+    addIfNamed(m_names.help.name, {CHILD_HELP, nullptr, CtlTextProc, m_names.help.text});
+    addIfNamed(m_names.gold.name,
+               {CHILD_GOLD, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_NO_DRAG});
+    addIfNamed(m_names.goldLabel.name, {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_names.goldLabel.text,
+                                        CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
+    addIfNamed(m_names.pane, {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_names.kind});
+    addIfNamed(m_names.transact.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_names.transact.text,
+                                       CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
+    addIfNamed(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
+    addIfNamed(m_names.list,
+               {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
+    addIfNamed(m_names.inventory, {CHILD_ITEMS, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &inventory});
     if (!CreateChildren(children.data(), children.size(), m_names.form)) return;
     if (m_names.list) FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);

@@ -36,7 +36,7 @@ private:
 
     static std::vector<u32> ListItems(u32 bag);
     FrameId GetBagList(u32 bag) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), bag); }
-    void FillBag(u32 bag, std::vector<u32> * shown);
+    void FillBag(u32 bag, std::vector<u32> * shownItems);
     void ShowHeading(u32 bag, bool isEmpty);
     template <class Event>
     void OnItemGone(const Event & removed) {  // immediately, because the item's id can be reused
@@ -44,7 +44,7 @@ private:
     }
     FrameId FindRow(u32 item) const;
     void SelectItem(u32 item);
-    void RestoreSelection(const std::vector<u32> & before);
+    void RestoreSelection(const std::vector<u32> & previousItems);
 
     const VnItemKind * m_kind = nullptr;
     std::vector<u32> m_shownItems;  // from top to bottom
@@ -106,7 +106,7 @@ void CVnInventory::ShowHeading(u32 bag, bool isEmpty) {
     CtlTextSetCodedText(heading, isEmpty ? TextEncode(TEXT_EMPTY_BAG, {{TEXT_CODED1, name}}) : name);
 }
 
-void CVnInventory::FillBag(u32 bag, std::vector<u32> * shown) {
+void CVnInventory::FillBag(u32 bag, std::vector<u32> * shownItems) {
     const std::vector<u32> items = ListItems(bag);
     const bool isShown = VnBagSelectIsShown(Child(CHILD_BAGS), bag);
     std::vector<u32> removed;
@@ -126,7 +126,7 @@ void CVnInventory::FillBag(u32 bag, std::vector<u32> * shown) {
         if (!goods.item) continue;
         VnItemShow(row, goods);
         isEmpty = false;
-        if (isShown) shown->push_back(item);
+        if (isShown) shownItems->push_back(item);
     }
     ShowHeading(bag, isEmpty);
     for (const u32 code : {bag, CHILD_HEADINGS + bag}) CtlFrameListShowItem(Child(CHILD_LIST), code, isShown);

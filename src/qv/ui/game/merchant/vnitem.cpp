@@ -78,28 +78,29 @@ void CVnItem::OnCreate(FrameParam param) {
     static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
     std::vector<UiChild> children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
                                      {CHILD_NAME, u"TxtName", CtlTextMlProc}};
-    const auto Add = [&](bool isNeeded, const UiChild & child) {
+    const auto addIf = [&](bool isNeeded, const UiChild & child) {
         if (isNeeded) children.push_back(child);
     };
-    const auto HasPart = [&](u32 part) { return (kind.parts & part) != 0; };
+    const auto hasPart = [&](u32 part) { return (kind.parts & part) != 0; };
     if (!IsPane()) GmRow::OnCreate(param);
-    Add(IsPane(), {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
-    const bool isPaidByPlayer = HasPart(VN_ITEM_BOUGHT) && (IsPane() || !HasPart(VN_ITEM_LAST_PRICE));
-    Add(HasPart(VN_ITEM_PRICE) || (IsPane() && HasPart(VN_ITEM_PANE_PRICE)),
-        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY,
-         GM_GOLD_NO_DRAG | (isPaidByPlayer ? GM_GOLD_AFFORDABLE : 0)});
-    Add(IsPane() && HasPart(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
-    Add(HasPart(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
-    Add(!IsPane() && HasPart(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
-    Add(!IsPane() && HasPart(VN_ITEM_LAST_PRICE),
-        {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT});
-    Add(!IsPane() && HasPart(VN_ITEM_LAST_PRICE),
-        {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT});
-    Add(!IsPane() && HasPart(VN_ITEM_CUSTOMIZED),
-        {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT});
-    Add(HasPart(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT});
+    addIf(IsPane(),
+          {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
+    const bool isPaidByPlayer = hasPart(VN_ITEM_BOUGHT) && (IsPane() || !hasPart(VN_ITEM_LAST_PRICE));
+    addIf(hasPart(VN_ITEM_PRICE) || (IsPane() && hasPart(VN_ITEM_PANE_PRICE)),
+          {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY,
+           GM_GOLD_NO_DRAG | (isPaidByPlayer ? GM_GOLD_AFFORDABLE : 0)});
+    addIf(IsPane() && hasPart(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
+    addIf(hasPart(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
+    addIf(!IsPane() && hasPart(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
+    addIf(!IsPane() && hasPart(VN_ITEM_LAST_PRICE),
+          {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT});
+    addIf(!IsPane() && hasPart(VN_ITEM_LAST_PRICE),
+          {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT});
+    addIf(!IsPane() && hasPart(VN_ITEM_CUSTOMIZED),
+          {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT});
+    addIf(hasPart(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT});
     if (!CreateChildren(children.data(), children.size(), IsPane() ? kind.paneForm : kind.form)) return;
-    if (HasPart(VN_ITEM_FORMULA)) ApplyCraftForm();
+    if (hasPart(VN_ITEM_FORMULA)) ApplyCraftForm();
 
     FrameIgnoreMouse(Child(CHILD_NAME));
     if (IsPane()) FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);

@@ -233,8 +233,8 @@ class CJoinRequests final : public GmDockPanel {
         const PtMemberSelection selection = list ? PtRosterGetSelection(list) : PtMemberSelection{};
         return selection.memberType == PT_MEMBER_INVITE_IN ? selection.id : 0;
     }
-    void
-    OnInvitesChanged() {  // the selection may have changed: ignore clicks that were meant for the previous party
+    // The selection may have changed: ignore clicks that were meant for the previous party.
+    void OnInvitesChanged() {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) CtlBtnRestartEarlyClickTimer(Child(btn));
         Refresh();
     }

@@ -73,7 +73,7 @@ class CMembers final : public UiCtlInstance {
     static bool CanInvite() {
         if (!PartyCliIsLeader() || PartyCliIsMembershipLocked()) return false;
         return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
-               (PtGetMemberCount(0) < PtGetMaxPartySize() &&
+               (PtGetMemberCount() < PtGetMaxPartySize() &&
                 PartyCliGetPlayerCount() < GetCurrentMission().players);
     }
     const CodedChar * GetTargetName() const {
@@ -172,7 +172,7 @@ private:
         CHILD_KICK,
         CHILD_LEAVE,
         CHILD_SEARCH = 4,
-        CHILD_LINE = 6,
+        CHILD_SEPARATOR = 6,
         CHILD_MODE,
         CHILD_MEMBERS,
         CHILD_JOIN,
@@ -226,7 +226,7 @@ private:
     void ShowJoinRequests(bool isShown) {
         if (!Child(CHILD_JOIN) || FrameIsShown(Child(CHILD_JOIN)) == isShown) return;
         FrameShow(Child(CHILD_JOIN), isShown);
-        FrameShow(Child(CHILD_LINE), isShown);
+        FrameShow(Child(CHILD_SEPARATOR), isShown);
         NotifySizeChanged();
     }
     void OnSelected(const PtMemberSelection & selection) {
@@ -290,7 +290,7 @@ void CFormation::CreatePartyControls() {
 
     u32 count = 0;
     PartyCliGetInvitesIn(&count);
-    FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_LINE, UiCtlSeparatorProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_SEPARATOR, UiCtlSeparatorProc);
     const FrameId join = FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_JOIN, PtJoinProc);
     FrameSubclass(join, UiCtlPanelSkinProc);
     UpdateModeRow();
@@ -325,7 +325,7 @@ void CFormation::RefreshEnter() {
 
 void CFormation::OnEnterClicked() {
     constexpr TextId TEXT_TOO_FEW_MEMBERS{1223};
-    const u32 count = PtGetMemberCount(0);
+    const u32 count = PtGetMemberCount();
     const bool needsPartySize = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
     if (!needsPartySize || count >= GetCurrentMission().recommendedPartySize) return SendRequest(true);
     UiMessageCreate(Id(), CHILD_CONFIRM_SIZE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
@@ -389,7 +389,7 @@ void CFormation::Place(GmDockLayout & layout) {
         layout.AddSpace(gap, FRAME_MARGIN_BOTTOM);
         layout.Add(Child(CHILD_JOIN), GM_DOCK_BOTTOM_ROW);
         layout.AddSpace(gap, FRAME_MARGIN_BOTTOM);
-        layout.Add(Child(CHILD_LINE), GM_DOCK_BOTTOM_ROW);
+        layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_BOTTOM_ROW);
     }
     for (const u32 btn : {CHILD_SEARCH, CHILD_ENTER, CHILD_LEAVE, CHILD_KICK})
         layout.Add(Child(btn), GM_DOCK_BOTTOM, BTN_WIDTH);

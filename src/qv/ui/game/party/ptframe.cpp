@@ -169,8 +169,8 @@ void CFrame::ShowTitle() {
     if (observed)
         FrameSetTitle(Id(), observed);
     else if (Child(CHILD_FORMATION) && PtMapAllowsParty())
-        FrameSetTitle(Id(), TextEncode(TEXT_SIZE,
-                                       {{TEXT_NUM1, PtGetMemberCount(0)}, {TEXT_NUM2, PtGetMaxPartySize()}}));
+        FrameSetTitle(
+            Id(), TextEncode(TEXT_SIZE, {{TEXT_NUM1, PtGetMemberCount()}, {TEXT_NUM2, PtGetMaxPartySize()}}));
     else
         FrameSetTitle(Id(), TextEncode(TEXT_PARTY));
 }

@@ -259,8 +259,8 @@ class CStrip final : public UiCtlInstance {
         RequestTeams();
     }
     void RequestTeams() { CharCliObserverUpdateTeams(); }
-    void OnMouseFocusMoved(const FrameMsgMouseFocusMoved & it) {
-        m_isHovered = it.now && FrameIsDescendant(Id(), it.now);
+    void OnMouseFocusMoved(const FrameMsgMouseFocusMoved & msg) {
+        m_isHovered = msg.now && FrameIsDescendant(Id(), msg.now);
     }
     void OnTeamsChanged(const ObserveTeamsChanged & changed) {
         if (m_isHovered) return;  // keep the rows in place while the player wants to click

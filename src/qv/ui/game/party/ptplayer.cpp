@@ -197,7 +197,7 @@ class CAddHero final : public GmDockPanel {
         CtlDropListSetSelection(list, 0);
     }
     void UpdateVisibility() {
-        const bool canAddHero = PtGetMemberCount(0) < PtGetMaxPartySize() &&
+        const bool canAddHero = PtGetMemberCount() < PtGetMaxPartySize() &&
                                 CharCliHeroGetCount() < std::min(CharCliHeroLimit(), GM_HEROES);
         if (FrameIsShown(Child(CHILD_LIST)) == canAddHero) return;
         CtlDropListClose(Child(CHILD_LIST));
@@ -236,7 +236,7 @@ class CPlayer final : public GmDockPanel {
 
     void OnCreate(FrameParam param) override;
 
-    bool IsLocalPlayerInOutpost() const {  // the local player, in an outpost
+    bool IsLocalPlayerInOutpost() const {
         return !m_party && m_player == MissionCliGetPlayerId() && MissionCliGetMap() == MISSION_MAP_OUTPOST &&
                !MissionCliIsObserver();
     }
@@ -265,11 +265,12 @@ class CPlayer final : public GmDockPanel {
     }
     void OnHeroRemoved(const PartyHeroRemoved & removed);
 
-    void OnPlayerPresent(const PartyPlayerPresent & it) {
-        if (IsThisPlayer(it.party, it.player->player)) GmAgentStatusSetPlayer(Child(CHILD_STATUS), m_player);
+    void OnPlayerPresent(const PartyPlayerPresent & event) {
+        if (IsThisPlayer(event.party, event.player->player))
+            GmAgentStatusSetPlayer(Child(CHILD_STATUS), m_player);
     }
-    void OnPlayerAbsent(const PartyPlayerAbsent & it) {
-        if (!IsThisPlayer(it.party, it.player->player)) return;
+    void OnPlayerAbsent(const PartyPlayerAbsent & event) {
+        if (!IsThisPlayer(event.party, event.player->player)) return;
         GmAgentStatusEnable(Child(CHILD_STATUS), false);
         FrameShow(Child(CHILD_CALLED_TARGET), false);
     }
@@ -308,8 +309,8 @@ class CPlayer final : public GmDockPanel {
         UiCtlDropMenuSetValue(Child(CHILD_READY), isReady);
         UiTipSet(UiCtlDropMenuGetBtn(Child(CHILD_READY)), tip);
     }
-    void OnPlayerReady(const PartyPlayerReady & it) {
-        if (IsThisPlayer(it.party, it.player->player) && Child(CHILD_READY)) UpdateReadyMenu();
+    void OnPlayerReady(const PartyPlayerReady & event) {
+        if (IsThisPlayer(event.party, event.player->player) && Child(CHILD_READY)) UpdateReadyMenu();
     }
     void FillReadyMenu() {
         for (const u32 isReady : {1, 0})

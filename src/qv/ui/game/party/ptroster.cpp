@@ -80,31 +80,39 @@ private:
     void SelectNextInvite();
 
     // --- party events
-    void OnPlayerAdded(const PartyPlayerAdded & it) { OnAdded(it.party, GROUP_PLAYERS, it.player->player); }
-    void OnPlayerRemoved(const PartyPlayerRemoved & it) { OnRemoved(it.party, GROUP_PLAYERS, it.player); }
-    void OnHenchmanAdded(const HenchmanAdded & it) { OnAdded(it.party, GROUP_HENCHMEN, it.henchman->agent); }
-    void OnHenchmanRemoved(const HenchmanRemoved & it) { OnRemoved(it.party, GROUP_HENCHMEN, it.agent); }
-    void OnHenchmenCleared(const HenchmenCleared & it);
-    void OnInvited(const PartyInvited & it) {
+    void OnPlayerAdded(const PartyPlayerAdded & event) {
+        OnAdded(event.party, GROUP_PLAYERS, event.player->player);
+    }
+    void OnPlayerRemoved(const PartyPlayerRemoved & event) {
+        OnRemoved(event.party, GROUP_PLAYERS, event.player);
+    }
+    void OnHenchmanAdded(const HenchmanAdded & event) {
+        OnAdded(event.party, GROUP_HENCHMEN, event.henchman->agent);
+    }
+    void OnHenchmanRemoved(const HenchmanRemoved & event) {
+        OnRemoved(event.party, GROUP_HENCHMEN, event.agent);
+    }
+    void OnHenchmenCleared(const HenchmenCleared & event);
+    void OnInvited(const PartyInvited & event) {
         constexpr u32 SOUND_INVITED = 134899;
         UiPlaySound(SOUND_INVITED);
-        AddInvite(GROUP_INVITES_IN, it.party), SelectFirstInvite();
+        AddInvite(GROUP_INVITES_IN, event.party), SelectFirstInvite();
     }
-    void OnInviteSent(const PartyInviteSent & it) { AddInvite(GROUP_INVITES_OUT, it.party); }
+    void OnInviteSent(const PartyInviteSent & event) { AddInvite(GROUP_INVITES_OUT, event.party); }
     void AddInvite(Group group, u32 party) {
         AddRow(group, party);
         if (PtIsMember(party, AvSelectGetTarget()))  // the buttons then act on the current target
             Select({GROUP_ROWS[group].type, true, party});
     }
-    void OnInviteRemoved(const PartyInviteRemoved & it) {
-        RemoveRow(it.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, it.party);
+    void OnInviteRemoved(const PartyInviteRemoved & event) {
+        RemoveRow(event.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, event.party);
     }
-    void OnTeamAgentAdded(const TeamAgentAdded & it) {
-        OnAdded(it.party, GetTeamAgentGroup(it.agent), it.agent);
+    void OnTeamAgentAdded(const TeamAgentAdded & event) {
+        OnAdded(event.party, GetTeamAgentGroup(event.agent), event.agent);
     }
-    void OnTeamAgentRemoved(const TeamAgentRemoved & it) {  // its group can no longer be determined
+    void OnTeamAgentRemoved(const TeamAgentRemoved & event) {  // its group can no longer be determined
         for (const Group group : {GROUP_PETS, GROUP_ALLIES, GROUP_MINIONS, GROUP_SPIRITS})
-            OnRemoved(it.party, group, it.agent);
+            OnRemoved(event.party, group, event.agent);
     }
     void OnAdded(u32 party, Group group, u32 id) {
         if (party == m_party && group < GROUPS) AddRow(group, id);
@@ -249,8 +257,8 @@ Group CRoster::GetTeamAgentGroup(u32 teamAgent) const {
                                        : GROUP_ALLIES;
 }
 
-void CRoster::OnHenchmenCleared(const HenchmenCleared & it) {
-    if (it.party != m_party) return;
+void CRoster::OnHenchmenCleared(const HenchmenCleared & event) {
+    if (event.party != m_party) return;
     if (m_selection.memberType == PT_MEMBER_HENCHMAN) Deselect();
     if (IsDestroyed()) return;
     CtlFrameListClear(GetList(GROUP_HENCHMEN));

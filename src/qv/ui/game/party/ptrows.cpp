@@ -17,6 +17,7 @@
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/party/ptart.h"
+#include "qv/ui/game/party/ptroster.h"
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 
@@ -32,9 +33,9 @@ const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * 
 u32 PtStatusStyles(FrameId row) {
     constexpr struct {
         u32 row, status;
-    } STYLES[] = {{0x1000, GM_AGENT_STATUS_NO_DOT},
-                  {0x2000, GM_AGENT_STATUS_TEAM_COLOR},
-                  {0x4000, GM_AGENT_STATUS_GHOST_BARS}};
+    } STYLES[] = {{PT_ROSTER_FEWER_AGENTS, GM_AGENT_STATUS_NO_DOT},
+                  {PT_ROSTER_OWN_COLORS, GM_AGENT_STATUS_TEAM_COLOR},
+                  {PT_ROSTER_OTHER_BARS, GM_AGENT_STATUS_GHOST_BARS}};
     u32 styles = FRAME_STYLE_SIZED | GM_AGENT_STATUS_HIGHLIGHT | GM_AGENT_STATUS_HEALTH |
                  GM_AGENT_STATUS_DIM_IF_ABSENT | GM_AGENT_STATUS_FULL_IF_UNKNOWN;
     for (const auto & style : STYLES)
@@ -197,21 +198,21 @@ private:
     bool OnMsg(const FrameMsg & msg) override { return PtIsEventOfParty(msg, m_party); }
     const CodedChar * GetCodedText() override {
         const CodedChar * text = nullptr;
-        const auto Add = [&](const CodedChar * line) {
+        const auto addLine = [&](const CodedChar * line) {
             text = text ? TextConcat(TextAppend(text, TEXT_LINE_BREAK), line) : line;
         };
         for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i) {
-            Add(PtMemberLine(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), true),
-                             GmEscapeMarkup(CharCliPlayerGetName(player->player))));
+            addLine(PtMemberLine(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), true),
+                                 GmEscapeMarkup(CharCliPlayerGetName(player->player))));
             for (u32 heroIndex = 0; const PartyHero * const hero = PartyCliGetHero(m_party, heroIndex);
                  ++heroIndex)
                 if (hero->owner == player->player)
-                    Add(PtMemberLine(GmAgentGetProfessionText(hero->agent, true),
-                                     CharCliAgentGetName(hero->agent), true));
+                    addLine(PtMemberLine(GmAgentGetProfessionText(hero->agent, true),
+                                         CharCliAgentGetName(hero->agent), true));
         }
         for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(m_party, i); ++i)
-            Add(PtMemberLine(GmAgentProfessionText(henchman->profession, 0, henchman->level),
-                             GmEscapeMarkup(henchman->name)));
+            addLine(PtMemberLine(GmAgentProfessionText(henchman->profession, 0, henchman->level),
+                                 GmEscapeMarkup(henchman->name)));
         return text;
     }
 

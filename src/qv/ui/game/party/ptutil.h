@@ -35,7 +35,7 @@ struct PtSizeChanged {};  // notification: the control needs more or less space
 
 // --- party size
 
-u32 PtGetMemberCount(u32 party);
+u32 PtGetMemberCount(u32 party = 0);
 u32 PtGetPartySize(u32 party);  // without henchmen
 u32 PtGetMaxPartySize();        // on this map
 

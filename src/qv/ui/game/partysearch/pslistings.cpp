@@ -254,9 +254,8 @@ u32 GetListingId(FrameId row) { return FrameGetChildId(row); }
 
 bool IsListingSortedAfter(FrameId a, FrameId b) {  // both requests, sent, received, none; then by age
     constexpr u32 SORT_ORDER[] = {3, 2, 1, 0};
-    const PartyListing *const listing = PartyCliGetSearchParty(GetListingId(a)), *const otherListing =
-                                                                                     PartyCliGetSearchParty(
-                                                                                         GetListingId(b));
+    const PartyListing * const listing = PartyCliGetSearchParty(GetListingId(a));
+    const PartyListing * const otherListing = PartyCliGetSearchParty(GetListingId(b));
     if (!listing || !otherListing) return false;
     const u32 order = SORT_ORDER[GetRequests(listing->id)],
               otherOrder = SORT_ORDER[GetRequests(otherListing->id)];

@@ -18,12 +18,13 @@
 
 namespace {
 
-constexpr u32 DYE_COLORS[] = {9, 2, 3, 4, 5, 6, 7, 8};  // dyes
+constexpr u32 DYE_COLORS[] = {9, 2, 3, 4, 5, 6, 7, 8};
 
 struct PageParam {
     u32 page;
     u32 agent;
 };
+
 // --- page for one equipment slot. Notifies with ColorPicked and ListSelected ----------------------------------------
 
 class CPage final : public UiCtlInstance {
@@ -41,7 +42,7 @@ private:
         CHILD_COLORS,
         CHILD_HEADING,
         CHILD_PIECES,
-        CHILD_UPGRADES,  // one per element of KINDS
+        CHILD_UPGRADES,  // one per element of UPGRADE_KINDS
     };
     static constexpr u32 UPGRADE_KINDS[] = {PVP_PREFIX, PVP_SUFFIX, PVP_INSCRIPTION};
 
@@ -304,15 +305,15 @@ void CPvpCreate::SendRequest() {
 }
 
 void CPvpCreate::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BUTTON = 120, GAP = 6;
+    constexpr f32 BTN_WIDTH = 120, GAP = 6;
     if (!Child(CHILD_PAGES)) return;
     GmDockLayout layout(msg);
     layout.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
     layout.AddSpace(GAP, FRAME_MARGIN_TOP);
     const Coord2f buttonSize = FrameCalcSize(Child(CHILD_CREATE), {0, 0});
-    FrameSetRect(Child(CHILD_CREATE), {msg.size.x - BUTTON, 0}, {BUTTON, buttonSize.y});
+    FrameSetRect(Child(CHILD_CREATE), {msg.size.x - BTN_WIDTH, 0}, {BTN_WIDTH, buttonSize.y});
     for (const u32 child : {CHILD_EQUIP, CHILD_HINT}) {
-        const Coord2f size = FrameCalcSize(Child(child), {std::max(msg.size.x - BUTTON - GAP, 1.0f), 0});
+        const Coord2f size = FrameCalcSize(Child(child), {std::max(msg.size.x - BTN_WIDTH - GAP, 1.0f), 0});
         FrameSetRect(Child(child), {0, (buttonSize.y - size.y) / 2}, size);
     }
     layout.AddSpace(buttonSize.y + GAP, FRAME_MARGIN_BOTTOM);

@@ -31,14 +31,15 @@ static constexpr struct {
     u32 slot;
     u8 types[5];
 } PAGES[PVP_PAGES] = {
-    {EQUIP_MAIN_HAND, {5, 15, 26, 32, 35}},
-    {EQUIP_MAIN_HAND, {2, 22, 27, 28, 36}},
-    {EQUIP_OFF_HAND, {12, 24, 39}},
-    {EQUIP_HEAD, {16}},
-    {EQUIP_CHEST, {7}},
-    {EQUIP_HANDS, {13}},
-    {EQUIP_LEGS, {19}},
-    {EQUIP_FEET, {4}},
+    {EQUIP_MAIN_HAND,
+     {ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_STAFF, ITEM_TYPE_DAGGERS, ITEM_TYPE_SCYTHE}},
+    {EQUIP_MAIN_HAND, {ITEM_TYPE_AXE, ITEM_TYPE_WAND, ITEM_TYPE_SWORD, 28, ITEM_TYPE_SPEAR}},
+    {EQUIP_OFF_HAND, {ITEM_TYPE_FOCUS, ITEM_TYPE_SHIELD, 39}},
+    {EQUIP_HEAD, {ITEM_TYPE_HELM}},
+    {EQUIP_CHEST, {ITEM_TYPE_CHEST}},
+    {EQUIP_HANDS, {ITEM_TYPE_GLOVES}},
+    {EQUIP_LEGS, {ITEM_TYPE_LEGS}},
+    {EQUIP_FEET, {ITEM_TYPE_BOOTS}},
 };
 u32 PvpPageGetSlot(u32 page) { return VERIFY(page < PVP_PAGES) ? PAGES[page].slot : u32{ITEM_EQUIP_SLOTS}; }
 bool PvpPageHasType(u32 page, u32 itemType) {
@@ -63,7 +64,7 @@ struct EntryParam {
     u32 agent;
     bool listsItems;
 };
-struct SortKey {  // sort key
+struct SortKey {  // lower ones come first
     u32 group = 0, order = 0;
     auto operator<=>(const SortKey &) const = default;
 };
@@ -293,11 +294,11 @@ bool CList::IsAvailable(u32 row) const {
 
 // The equipped item, if only its upgrades can be changed; or 0.
 u32 CList::GetKeptItem() const {
-    constexpr u32 FIXED = ITEM_IS_PVP | ITEM_IS_PROTECTED;
+    constexpr u32 FIXED_FLAGS = ITEM_IS_PVP | ITEM_IS_PROTECTED;
     bool isActive = false;
     const u32 equippedItem = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(m_filter.agent),
                                                          PvpPageGetSlot(m_filter.page), &isActive);
-    const bool isFixed = equippedItem && (ItemCliGetData(equippedItem).flags & FIXED) == FIXED;
+    const bool isFixed = equippedItem && (ItemCliGetData(equippedItem).flags & FIXED_FLAGS) == FIXED_FLAGS;
     return isFixed || IsHeroArmour() ? equippedItem : 0;
 }
 

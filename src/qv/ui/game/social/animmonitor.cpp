@@ -13,7 +13,13 @@
 
 namespace {
 
-constexpr u32 COLUMNS = 4;
+enum Column : u32 {
+    COLUMN_AGENT,
+    COLUMN_NAME,
+    COLUMN_SEQUENCE,
+    COLUMN_ANIMATION,
+    COLUMNS
+};
 constexpr struct {
     f32 left, width;  // fractions of the window's width
 } COLUMN_LAYOUT[COLUMNS] = {{0, 0.085f}, {0.1f, 0.335f}, {0.45f, 0.16f}, {0.625f, 0.39f}};
@@ -31,10 +37,10 @@ class CAnimEntry final : public UiCtlInstance {
         Handle<AnimMonitorAdd>(&CAnimEntry::OnReport);
     }
     void OnReport(const AnimMonitorAdd & report) {
-        CtlTextSetCodedText(Child(0), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, report.agent}}));
-        CtlTextSetCodedText(Child(1), report.name);
-        CtlTextSetText(Child(2), report.sequence);
-        CtlTextSetText(Child(3), report.animation);
+        CtlTextSetCodedText(Child(COLUMN_AGENT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, report.agent}}));
+        CtlTextSetCodedText(Child(COLUMN_NAME), report.name);
+        CtlTextSetText(Child(COLUMN_SEQUENCE), report.sequence);
+        CtlTextSetText(Child(COLUMN_ANIMATION), report.animation);
     }
     void OnSize(const FrameMsgSize & msg) override { LayOutColumns(Id(), msg.size.x, 0, msg.size.y); }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -49,7 +55,7 @@ class CAnimEntry final : public UiCtlInstance {
 
 class CAnimMonitor final : public UiCtlInstance {
     enum ChildCode : u32 {
-        CHILD_SEPARATOR = COLUMNS,  // lower child codes are column headers
+        CHILD_SEPARATOR = COLUMNS,  // the column headers have the codes of their columns
         CHILD_LIST,
     };
 

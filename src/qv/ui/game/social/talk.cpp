@@ -70,7 +70,7 @@ constexpr Icon GetIcon(u32 kind) {
 
 UiArtList s_large{SOCIAL_ART_LARGE}, s_small{SOCIAL_ART_SMALL};
 
-class CTalkIcon final : public UiCtlInstance {  // createParam: a Sign
+class CTalkIcon final : public UiCtlInstance {  // createParam: an Icon
 public:
     void SetHovered(bool isHovered) {
         if (CtlSetIfChanged(&m_isHovered, isHovered)) FrameContentClear(Id());
@@ -190,7 +190,7 @@ void CTalkChoice::OnCreate(FrameParam param) {
 
 struct TalkEnded {};  // the player has selected "goodbye"
 
-// createParam: a DialogOpened. Notifies with TalkEnds, and with DialogButtonAdded for buttons in the footer.
+// createParam: a DialogOpened. Notifies with TalkEnded, and with DialogButtonAdded for buttons in the footer.
 class CTalkBody final : public UiCtlInstance {
 public:
     void SendAnswer(u32 answer) {

@@ -131,7 +131,8 @@ void CVote::OnSize(const FrameMsgSize & msg) {
 
 // Reserves space for the longest description, so that the size does not depend on the selection.
 void CVote::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 MIN_WIDTH = 450, ICON_SIZE = 64, MARGIN = 56, MIN_DESCRIPTION_HEIGHT = 80, HALF_LINES = 10;
+    constexpr f32 MIN_WIDTH = 450, ICON_SIZE = 64, MARGIN = 56, MIN_DESCRIPTION_HEIGHT = 80,
+                  SPACING_LINES = 5;
     const f32 fontHeight = FrameGetFontHeight(Id());
     const Coord2f okSize = FrameCalcSize(Child(CHILD_OK), {0, 0});
     f32 width = std::max(MIN_WIDTH, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).x + okSize.x + fontHeight / 2);
@@ -142,7 +143,7 @@ void CVote::OnMeasure(FrameMsgMeasure & msg) {
         return FrameCalcSize(Child(child), {width - ICON_SIZE - fontHeight, 0}).y;
     };
     f32 height = getHeight(CHILD_TITLE) + std::max(MIN_DESCRIPTION_HEIGHT, getHeight(CHILD_DESCRIPTION)) +
-                 okSize.y + HALF_LINES * fontHeight / 2;
+                 okSize.y + SPACING_LINES * fontHeight;
     for (u32 reason = 0; reason < CHAR_VOTES; ++reason) height += getHeight(reason);
     msg.size = {width, height};
 }

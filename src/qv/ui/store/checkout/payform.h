@@ -52,7 +52,7 @@ protected:
     void OnSize(const FrameMsgSize & msg) override;
 
 private:
-    static constexpr u32 CHILD_LABELS = 1000;  // child code of a row's label: LABELS + the row's code
+    static constexpr u32 CHILD_LABELS = 1000;  // child code of a row's label: CHILD_LABELS + the row's code
     struct Row {
         u32 code;  // of its first child
         std::vector<u32> children;

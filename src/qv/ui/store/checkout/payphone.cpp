@@ -72,16 +72,16 @@ private:
     static constexpr u32 STEPS = 6, CHILD_IMAGES = 0, CHILD_TEXTS = 7, CHILD_CLOSE = 14;
 
     void OnCreate(FrameParam instruction) override {
-        constexpr TextId NAMES[STEPS] = {TextId{63377}, TextId{63426}, TextId{63427},
-                                         TextId{63433}, TextId{63434}, TextId{63435}};
+        constexpr TextId TEXT_STEPS[STEPS] = {TextId{63377}, TextId{63426}, TextId{63427},
+                                              TextId{63433}, TextId{63434}, TextId{63435}};
         constexpr u32 IMAGES_FILE = 327195;
-        constexpr f32 WIDTH = 83.0f / 512, HEIGHT = 60.0f / 64;
+        constexpr f32 WIDTH_FRACTION = 83.0f / 512, HEIGHT_FRACTION = 60.0f / 64;  // of the texture
         constexpr TextId TEXT_CLOSE{40};
         for (u32 i = 0; i < STEPS; ++i) {
             StoreImageCreate(Id(), CHILD_IMAGES + i, IMAGES_FILE, {83, 60},
-                             {{WIDTH * static_cast<f32>(i), 0}, {WIDTH, HEIGHT}});
+                             {{WIDTH_FRACTION * static_cast<f32>(i), 0}, {WIDTH_FRACTION, HEIGHT_FRACTION}});
             FrameCreate(Id(), 0, CHILD_TEXTS + i, CtlTextMlProc,
-                        TextEncode(NAMES[i], {{TEXT_STR1, instruction.As<char16_t>()}}));
+                        TextEncode(TEXT_STEPS[i], {{TEXT_STR1, instruction.As<char16_t>()}}));
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_DEFAULT, CHILD_CLOSE,
                     UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
@@ -92,20 +92,20 @@ private:
         StorePlayClick();
         FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
-    static constexpr f32 COLUMN_WIDTH = 150, ROW = 142, IMAGE_SIZE = 60, BOTTOM_HEIGHT = 40, GAP = 8;
+    static constexpr f32 COLUMN_WIDTH = 150, ROW_HEIGHT = 142, IMAGE_HEIGHT = 60, BOTTOM_HEIGHT = 40, GAP = 8;
     void OnMeasure(FrameMsgMeasure & measure) override {
-        measure.size = {3 * COLUMN_WIDTH + 4 * GAP, 2 * ROW + BOTTOM_HEIGHT};
+        measure.size = {3 * COLUMN_WIDTH + 4 * GAP, 2 * ROW_HEIGHT + BOTTOM_HEIGHT};
         SkipBase();
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 PICTURE_WIDTH = 83, BTN_WIDTH = 100, BTN_HEIGHT = 28;
+        constexpr f32 IMAGE_WIDTH = 83, BTN_WIDTH = 100, BTN_HEIGHT = 28;
         for (u32 i = 0; i < STEPS; ++i) {
             const f32 x = GAP + static_cast<f32>(i % 3) * (COLUMN_WIDTH + GAP);
-            const f32 top = msg.size.y - static_cast<f32>(i / 3) * ROW - GAP;
-            FrameSetRect(Child(CHILD_IMAGES + i), {x + (COLUMN_WIDTH - PICTURE_WIDTH) / 2, top - IMAGE_SIZE},
-                         {PICTURE_WIDTH, IMAGE_SIZE});
-            FrameSetRect(Child(CHILD_TEXTS + i), {x, top - ROW + GAP},
-                         {COLUMN_WIDTH, ROW - IMAGE_SIZE - 2 * GAP});
+            const f32 top = msg.size.y - static_cast<f32>(i / 3) * ROW_HEIGHT - GAP;
+            FrameSetRect(Child(CHILD_IMAGES + i), {x + (COLUMN_WIDTH - IMAGE_WIDTH) / 2, top - IMAGE_HEIGHT},
+                         {IMAGE_WIDTH, IMAGE_HEIGHT});
+            FrameSetRect(Child(CHILD_TEXTS + i), {x, top - ROW_HEIGHT + GAP},
+                         {COLUMN_WIDTH, ROW_HEIGHT - IMAGE_HEIGHT - 2 * GAP});
         }
         FrameSetRect(Child(CHILD_CLOSE), {(msg.size.x - BTN_WIDTH) / 2, GAP}, {BTN_WIDTH, BTN_HEIGHT});
     }
@@ -186,7 +186,7 @@ void CCountryPage::OnCreate(FrameParam country) {
 
 void CCountryPage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 MARGIN = 14, IMAGE_SIZE = 128, LINE_HEIGHT = 24, INSTRUCTION_HEIGHT = 54, BTN_WIDTH = 110,
-                  LOGO_WIDTH = 222, LOGO_HEIGHT = 27;
+                  LOGO_WIDTH = 222, LOGO_HEIGHT = 27, LOGO_2_HEIGHT = 44;
     const f32 left = 2 * MARGIN + IMAGE_SIZE, width = msg.size.x - left - MARGIN;
     f32 top = msg.size.y - MARGIN;
     const auto addRow = [&](u32 child, f32 height) {
@@ -195,7 +195,8 @@ void CCountryPage::OnSize(const FrameMsgSize & msg) {
         top -= MARGIN / 2;
     };
     FrameSetRect(Child(CHILD_IMAGE), {MARGIN, top - IMAGE_SIZE}, {IMAGE_SIZE, IMAGE_SIZE});
-    FrameSetRect(Child(CHILD_LOGO_2), {MARGIN, top - IMAGE_SIZE - MARGIN - 44}, {IMAGE_SIZE, 44});
+    FrameSetRect(Child(CHILD_LOGO_2), {MARGIN, top - IMAGE_SIZE - MARGIN - LOGO_2_HEIGHT},
+                 {IMAGE_SIZE, LOGO_2_HEIGHT});
     addRow(CHILD_NAME, LINE_HEIGHT);
     addRow(CHILD_PRICE, LINE_HEIGHT);
     addRow(CHILD_INSTRUCTION, INSTRUCTION_HEIGHT);

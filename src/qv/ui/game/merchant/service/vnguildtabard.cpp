@@ -91,7 +91,7 @@ private:
 };
 
 void CGuildTabard::CreateChildrenForGuild() {
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, CAMERA_BODY_BACK = 1;
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, CAMERA_BODY = 1;
     constexpr UiChild EXIT = {CHILD_EXIT, u"BtnCancel", UiCtlBtnProc, TextId{967}, BTN};
     static constexpr UiChild EMPTY[] = {{CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1037}}, EXIT};
     FrameDestroyChildren(Id());
@@ -115,7 +115,7 @@ void CGuildTabard::CreateChildrenForGuild() {
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
     FrameSetDepth(Child(CHILD_DOLL), -1);
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
-    GmAgentDollSetCamera(Child(CHILD_DOLL), CAMERA_BODY_BACK, false);
+    GmAgentDollSetCamera(Child(CHILD_DOLL), CAMERA_BODY, false);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
     currentTabard ? UpdatePreview() : Shuffle();
 }

@@ -52,7 +52,10 @@ private:
         if (!entry.skill || entry.flags & GM_SKILL_DIMMED) return VN_UNLOCK_NONE;
         return ConstSkillGet(entry.skill).flags & SKILL_ELITE ? VN_UNLOCK_ELITE : VN_UNLOCK_SKILL;
     }
-    static u32 GetCost(VnUnlock type) { return type == VN_UNLOCK_ELITE ? 3000 : 1000; }
+    static u32 GetCost(VnUnlock type) {  // in reward points
+        constexpr u32 ELITE_POINTS = 3000, POINTS = 1000;
+        return type == VN_UNLOCK_ELITE ? ELITE_POINTS : POINTS;
+    }
 };
 
 void CUnlockSkill::OnCreate(FrameParam param) {
