@@ -88,7 +88,7 @@ protected:
     ~StorePagesTest() override { StoreSetOfferRule(nullptr); }
     void OpenShop(u32 offers) {
         shop = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CTestShop>, &offers);
-        harness.Settle();
+        harness.WaitUntilStill();
     }
     StoreCart & Cart() { return CTestShop::s_shop->cart; }
     FrameId Child(u32 code) const { return FrameGetChild(shop, code); }
@@ -118,17 +118,17 @@ protected:
 TEST_F(StorePagesTest, BannerOpensProductThatCanBeAddedToCart) {
     constexpr u32 OFFER_STORAGE = 0x400, STORAGE = 87, BANNER = 0, ADD = 0, LIST = 3;
     OpenShop(OFFER_STORAGE);
-    harness.Picture("store-start");
+    harness.TakeScreenshot("store-start");
     ClickChild(Child(CTestShop::START), BANNER);
-    harness.Run(1500);
-    harness.Settle();
-    harness.Picture("store-product");
+    harness.Advance(1500);
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("store-product");
     const FrameId page = CtlViewGetPage(FrameGetChild(Child(CTestShop::CATALOG), 1));
     ClickChild(page, ADD);
     EXPECT_EQ(Cart().GetCount(STORAGE), 1u);
-    harness.Run(120);
-    harness.Picture("store-flying");
-    harness.Run(2000);
+    harness.Advance(120);
+    harness.TakeScreenshot("store-flying");
+    harness.Advance(2000);
 
     // Typing changes the count. 0 disables the checkout.
     const FrameId list = FrameGetChild(Child(CTestShop::BAR), LIST);
@@ -137,8 +137,8 @@ TEST_F(StorePagesTest, BannerOpensProductThatCanBeAddedToCart) {
     FrameSetFocus(FrameGetChild(entry, 1));
     harness.Type(u"3");
     EXPECT_EQ(Cart().GetCount(STORAGE), 3u);
-    harness.Run(300);
-    harness.Picture("store-cart");
+    harness.Advance(300);
+    harness.TakeScreenshot("store-cart");
     FrameSetFocus(FRAME_NONE);
     FrameSetFocus(FrameGetChild(entry, 1));
     harness.Type(u"<0>");
@@ -151,17 +151,17 @@ TEST_F(StorePagesTest, BannerOpensProductThatCanBeAddedToCart) {
 
     // Escape first closes the list, then reaches the page below.
     AddEscapeHandler();
-    harness.Key(OS_KEY_ESCAPE);
-    harness.Run(1500);
+    harness.PressKey(OS_KEY_ESCAPE);
+    harness.Advance(1500);
     EXPECT_FALSE(FrameIsShown(list));
     EXPECT_EQ(s_backKeyPresses, 0u);
-    harness.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_EQ(s_backKeyPresses, 1u);
     ClickChild(Child(CTestShop::BAR), 0);
-    harness.Run(1500);
+    harness.Advance(1500);
     ClickChild(entry, 0);
     EXPECT_TRUE(Cart().Entries().empty());
-    harness.Run(1500);
+    harness.Advance(1500);
     EXPECT_FALSE(FrameIsShown(list));
 }
 
@@ -169,23 +169,23 @@ TEST_F(StorePagesTest, ListsOfferedProducts) {
     constexpr u32 OFFER_NAMES = 0x8;
     StoreSetOfferRule([](u32) { return true; });
     OpenShop(OFFER_NAMES);
-    harness.Picture("store-offered");
+    harness.TakeScreenshot("store-offered");
     FrameBroadcast(StoreOpenCategory{1});
     FrameBroadcast(StoreProductShown{50});
-    harness.Run(3000);
-    harness.Picture("store-catalog");
+    harness.Advance(3000);
+    harness.TakeScreenshot("store-catalog");
     const FrameId pane = FrameGetChild(Child(CTestShop::CATALOG),
                                        FrameIsShown(FrameGetChild(Child(CTestShop::CATALOG), 1)) ? 1 : 2);
     const FrameId page = CtlViewGetPage(pane);
     ClickChild(page, 8);
-    harness.Run(1000);
-    harness.Picture("store-skills");
+    harness.Advance(1000);
+    harness.TakeScreenshot("store-skills");
     EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
     ClickChild(page, 8);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
     AddEscapeHandler();
     ClickChild(page, 8);
-    harness.Key(OS_KEY_ESCAPE);
+    harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
     EXPECT_EQ(s_backKeyPresses, 0u);
     ClickChild(page, 8);
@@ -198,16 +198,16 @@ TEST_F(StorePagesTest, PromotionPageFitsItsTexts) {
     const FrameId leave = FrameGetChild(Child(CTestShop::BAR), 2);
     const f32 width = FrameGetGeometry(leave).size.x;
     CtlTextSetText(FrameGetChild(leave, 0), u"A text that arrives later and needs more space");
-    harness.Run(100);
+    harness.Advance(100);
     EXPECT_GT(FrameGetGeometry(leave).size.x, width);
     FrameDestroy(Child(CTestShop::START));
     FrameCreate(shop, 0, CTestShop::PROMO, StorePromoProc);
     FrameInvalidateLayout(shop);
-    harness.Settle();
+    harness.WaitUntilStill();
     const FrameId totals = FrameCreate(shop, FRAME_STYLE_POPUP, CTestShop::TOTALS, StoreTotalsProc);
     FrameSubclass(totals, StorePanelProc, STORE_PANEL_RAISED);
     StoreTotalsSet(totals, {2, 59.97f, 0, 20, 7.6f, 47.57f});
     FrameSetRect(totals, {600, 400}, {300, 160});
-    harness.Settle();
-    harness.Picture("store-promo");
+    harness.WaitUntilStill();
+    harness.TakeScreenshot("store-promo");
 }

@@ -22,7 +22,7 @@ static void LogIn(Player & player, const char * account) {
 
 static void OpenShop(Player & player, bool opensPromo = false) {
     ShopOpen({.offers = OFFERS, .opensPromo = opensPromo});
-    player.Await(opensPromo ? "Promo" : "StartPage");
+    player.WaitForFrame(opensPromo ? "Promo" : "StartPage");
     player.Wait(1000);
 }
 
@@ -87,7 +87,7 @@ TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
     LogIn(player, PLAYER);
     const u32 before = GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS);
     OpenShop(player);
-    player.Picture("store_start_window");
+    player.TakeScreenshot("store_start_window");
     Add(CHARACTER_SLOT, 2);
     player.Wait(1000);
     player.Click("Check out");
@@ -98,7 +98,7 @@ TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
     player.TakeScreenshot("store_checkout_debit");
     EXPECT_LE(FrameFind(player.Find("Checkout/Cart"))->outer.y1, FrameFind(player.Find("NoStart"))->outer.y0)
         << "the cart must not cover the additional fields of this card type";
-    player.Choose("CardType", "Lantern Card");
+    player.ChooseInList("CardType", "Lantern Card");
     FillAddress(player, "Address");
     FillCard(player, "4444333322221111");
     EXPECT_TRUE(FrameIsEnabled(player.Find("CheckoutNext")));
@@ -114,25 +114,25 @@ TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
     player.Type("CardNumber", VALID_CARD);
     FrameTimersUpdate(500);
     player.Wait(300);
-    EXPECT_FALSE(player.Sees("Nothing was bought")) << "typing restarts the idle timer of ten minutes";
+    EXPECT_FALSE(player.CanSee("Nothing was bought")) << "typing restarts the idle timer of ten minutes";
     player.Click("CheckoutNext");
     player.WaitUntil([&] { return player.CanSee("Your order number is 30000000"); });
     player.Wait(500);
-    player.Picture("store_done");
+    player.TakeScreenshot("store_done");
     EXPECT_EQ(CountPurchases(player, PLAYER), 1u);
     EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS), before + 2);
 
     player.Click("Keep shopping");
-    player.Await("StartPage");
+    player.WaitForFrame("StartPage");
     Add(CHARACTER_SLOT);
     player.Wait(1000);
     player.Click("Check out");
-    player.Await("CardNumber");
-    player.Until([&] { return CtlDropListGetCount(player.Find("CardType")) != 0; });
+    player.WaitForFrame("CardNumber");
+    player.WaitUntil([&] { return CtlDropListGetCount(player.Find("CardType")) != 0; });
     EXPECT_EQ(GetFieldText(player, "CardName"), "Mira Holt");
     EXPECT_EQ(GetFieldText(player, "CardNumber"), "");
     FrameTimersUpdate(700);  // seconds
-    player.Until([&] { return player.Sees("Nothing was bought"); });
+    player.WaitUntil([&] { return player.CanSee("Nothing was bought"); });
     EXPECT_EQ(GetFieldText(player, "CardName"), "") << "cleared when the player is idle";
 }
 
@@ -140,7 +140,7 @@ TEST(Checkout, LogoutClosesShop) {
     Player player;
     LogIn(player, PLAYER);
     OpenShop(player);
-    player.Key(0x2B);  // F12: log out
+    player.PressKey(0x2B);  // F12: log out
     player.Click("Yes");
     player.WaitUntil([] { return UiGetState() == UI_STATE_LOGIN; });
     player.Wait(1000);
@@ -173,9 +173,9 @@ TEST(Checkout, CreatesPaymentAccountFirst) {
     player.Type("CreateNew/EditPhone", "ab(030) 123 45 67");
     player.Type("EditMail", "mira@sandbox.invalid");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext"))) << "the month is missing";
-    player.Choose("BirthMonth", "March");
+    player.ChooseInList("BirthMonth", "March");
     EXPECT_EQ(GetFieldText(player, "CreateNew/EditPhone"), "(030) 123 45 67");
-    player.Picture("store_new_person");
+    player.TakeScreenshot("store_new_person");
     player.Click("BtnNext");
     player.WaitForFrame("CreateLogin");
     player.Type("CreateLogin/EditLogin", "mira7");
@@ -208,7 +208,7 @@ TEST(Checkout, PaymentByPhoneSucceeds) {
     player.Type("Entry0/Phone", "0301234567");
     player.TakeScreenshot("store_phone");
     player.Click("Entry0/BtnPay");
-    player.Until([&] { return player.Sees("Your order number is"); });
+    player.WaitUntil([&] { return player.CanSee("Your order number is"); });
     EXPECT_EQ(CountPurchases(player, PLAYER), 1u);
     StoreSetOfferRule(nullptr);
 }
@@ -223,7 +223,7 @@ TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
     });
     ShopOpen({.offers = OFFERS});
     player.Click("OK");  // closes the shop, because there is no catalogue
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 
     OpenShop(player);
     Add(61);
@@ -240,7 +240,7 @@ TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
     player.Click("OK");
     StoreGetCart()->SetCount(61, 2);  // opens a new connection to get the total
     EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
-    player.Until([&] { return FrameIsEnabled(player.Find("CheckoutNext")); });
+    player.WaitUntil([&] { return FrameIsEnabled(player.Find("CheckoutNext")); });
     EXPECT_EQ(CountPurchases(player, PLAYER), 1u) << "the first request was processed, and is not repeated";
     player.Click("BtnPrev");
     player.WaitForFrame("StartPage");
