@@ -15,7 +15,8 @@ BENCH(SkillBars) {
     BenchContent content;
     BenchFramesStart();
     for (u32 i = 0; i < BARS * SLOTS; ++i) {
-        const FrameId image = FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_ONLY_UNMET_NEEDS, i, GmSkillImageProc);
+        const FrameId image =
+            FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_ONLY_FAILED_REQUIREMENTS, i, GmSkillImageProc);
         FrameSetRect(image, {SIDE * static_cast<f32>(i % SLOTS), SIDE * static_cast<f32>(i / SLOTS)},
                      {SIDE, SIDE});
         GmSkillImageSetSkill(image, 1 + i % 60);

@@ -109,7 +109,7 @@ static void InvitePlayer(Player & player) {
     WaitForText(player, "I do.");
 
     AvSelectSetTarget(CharCliPlayerGetAgent(CharCliPlayerFindByName(u"Ilsa Wend")));
-    GmAgentAct(GM_ACTION_TRADE, AvSelectGetTarget());
+    GmAgentPerformAction(GM_ACTION_TRADE, AvSelectGetTarget());
     player.WaitForFrame("GoldEditPlayer");
     player.Type("GoldEditPlayer", "7");
     CompleteTrade(player);

@@ -190,8 +190,9 @@ void SkillsWriteMarks() {
         }
     });
     ArtWrite(SKILL_ART_COMBO_RESULTS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, false); });
-    ArtWrite(SKILL_ART_COMBO_NEEDS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, true); });
+    ArtWrite(SKILL_ART_COMBO_REQUIREMENTS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, true); });
     ArtWrite(SKILL_ART_WEAPONS, PaintWeapon);
-    ArtWrite(SKILL_ART_UNMET_NEEDS, [](const Brush & b, u32) { b.Fill(b.All(), Hex(0x7A1410, 0.4f), 4); });
+    ArtWrite(SKILL_ART_FAILED_REQUIREMENTS,
+             [](const Brush & b, u32) { b.Fill(b.All(), Hex(0x7A1410, 0.4f), 4); });
     ArtWrite(SKILL_ART_STATS, PaintStat);
 }

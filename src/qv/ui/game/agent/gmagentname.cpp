@@ -11,11 +11,14 @@
 #include <algorithm>
 
 const CodedChar * GmAgentProfessionText(u32 primary, u32 secondary, u32 level) {
-    constexpr TextId TEXT_ONE{825}, TEXT_BOTH{826};
-    const auto abbrev = [](u32 profession) { return TextEncode(ConstCharGetProfessionAbbrev(profession)); };
+    constexpr TextId TEXT_ONE_PROFESSION{825}, TEXT_TWO_PROFESSIONS{826};
+    const auto getAbbreviation = [](u32 profession) {
+        return TextEncode(ConstCharGetProfessionAbbrev(profession));
+    };
     const CodedChar * text =
-        secondary ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, abbrev(primary)}, {TEXT_CODED2, abbrev(secondary)}})
-        : primary ? TextEncode(TEXT_ONE, {{TEXT_CODED1, abbrev(primary)}})
+        secondary ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, getAbbreviation(primary)},
+                                                      {TEXT_CODED2, getAbbreviation(secondary)}})
+        : primary ? TextEncode(TEXT_ONE_PROFESSION, {{TEXT_CODED1, getAbbreviation(primary)}})
                   : nullptr;
     return level == GM_NO_LEVEL ? text : TextConcat(text, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, level}}));
 }
@@ -31,22 +34,22 @@ namespace {
 
 class CAgentName final : public UiCtlInstance {
 public:
-    void SetAgent(u32 agent) { Bind(agent, {}); }
-    void SetPlayer(PlayerId player) { Bind(player ? CharCliPlayerGetAgent(player) : 0, player); }
+    void SetAgent(u32 agent) { ShowAgent(agent, {}); }
+    void SetPlayer(PlayerId player) { ShowAgent(player ? CharCliPlayerGetAgent(player) : 0, player); }
     void SetName(const CodedChar * text) { SetText(CHILD_NAME, text); }
     void SetProfessions(u32 primary, u32 secondary, u32 level) {
-        SetText(CHILD_LINE, GmAgentProfessionText(primary, secondary, level));
+        SetText(CHILD_PROFESSIONS, GmAgentProfessionText(primary, secondary, level));
     }
     void Enable(bool isEnabled) {
-        if (std::exchange(m_isEnabled, isEnabled) != isEnabled) Update();
+        if (std::exchange(m_isEnabled, isEnabled) != isEnabled) Refresh();
     }
-    void SetColor(u32 color) { SetBoth(CtlTextMlSetColor, color); }
-    void SetTextFlags(u32 fontFlags) { SetBoth(CtlTextMlSetTextFlags, fontFlags); }
+    void SetColor(u32 color) { CallForBoth(CtlTextMlSetColor, color); }
+    void SetTextFlags(u32 fontFlags) { CallForBoth(CtlTextMlSetTextFlags, fontFlags); }
 
 private:
     enum : u32 {
         CHILD_NAME,
-        CHILD_LINE,
+        CHILD_PROFESSIONS,
     };
     static constexpr f32 GAP = 6;
 
@@ -54,40 +57,41 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & size) override;
 
-    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
     bool IsCharacter() const {
-        return m_player || Has(GM_AGENT_NAME_CHARACTER) || AvGetType(m_agent) == AV_TYPE_CHAR;
+        return m_player || HasStyle(GM_AGENT_NAME_CHARACTER) || AvGetType(m_agent) == AV_TYPE_CHAR;
     }
     template <class Setter>
-    void SetBoth(Setter setter, u32 value) {
-        for (const u32 child : {CHILD_NAME, CHILD_LINE})
+    void CallForBoth(Setter setter, u32 value) {
+        for (const u32 child : {CHILD_NAME, CHILD_PROFESSIONS})
             if (Child(child)) setter(Child(child), value);
     }
     void SetText(u32 child, const CodedChar * text) {
         if (Child(child)) CtlTextMlSetCodedText(Child(child), text);
     }
-    const CodedChar * Name() const;
+    const CodedChar * FormatName() const;
 
-    void Bind(u32 agent, PlayerId player) {
+    void ShowAgent(u32 agent, PlayerId player) {
         m_agent = agent, m_player = player, m_isEnabled = true;
-        SetText(CHILD_NAME, nullptr), SetText(CHILD_LINE, nullptr);
-        Update();
+        SetText(CHILD_NAME, nullptr), SetText(CHILD_PROFESSIONS, nullptr);
+        Refresh();
     }
-    void Update() { UpdateName(), UpdateLine(); }
-    void UpdateName() {
-        const CodedChar * name = m_isEnabled ? Name() : nullptr;
+    void Refresh() { RefreshName(), RefreshProfessions(); }
+    void RefreshName() {
+        const CodedChar * name = m_isEnabled ? FormatName() : nullptr;
         if (name) SetText(CHILD_NAME, name);
     }
-    void UpdateLine() {
+    void RefreshProfessions() {
         if (m_isEnabled)
-            SetText(CHILD_LINE, m_agent && IsCharacter()
-                                    ? GmAgentGetProfessionText(m_agent, !Has(GM_AGENT_NAME_NO_LEVEL))
-                                    : nullptr);
+            SetText(CHILD_PROFESSIONS,
+                    m_agent && IsCharacter()
+                        ? GmAgentGetProfessionText(m_agent, !HasStyle(GM_AGENT_NAME_NO_LEVEL))
+                        : nullptr);
     }
 
     template <class Event>
     void OnChanged(const Event & event) {
-        if (event.agent == m_agent && m_agent) Update();
+        if (event.agent == m_agent && m_agent) Refresh();
     }
 
     u32 m_agent = 0;
@@ -100,17 +104,17 @@ private:
 void CAgentName::OnCreate(FrameParam) {
     constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLTEXTML_STYLE_SINGLE_LINE;
     FrameIgnoreMouse(Id());
-    for (const u32 child : {CHILD_LINE, CHILD_NAME})
-        if (child == CHILD_LINE || !Has(GM_AGENT_NAME_NO_NAME))
+    for (const u32 child : {CHILD_PROFESSIONS, CHILD_NAME})
+        if (child == CHILD_PROFESSIONS || !HasStyle(GM_AGENT_NAME_NO_NAME))
             FrameIgnoreMouse(FrameCreate(Id(), STYLES, child, CtlTextMlProc));
-    if (Has(GM_AGENT_NAME_DIMMED)) FrameSetOpacity(Id(), 0.5f);
+    if (HasStyle(GM_AGENT_NAME_DIMMED)) FrameSetOpacity(Id(), 0.5f);
     Listen<AgentViewCreated>(&CAgentName::OnChanged<AgentViewCreated>);
     Listen<AgentLevelChanged>(&CAgentName::OnChanged<AgentLevelChanged>);
     Listen<AgentProfessionsShown>(&CAgentName::OnChanged<AgentProfessionsShown>);
     Listen<AgentNameChanged>(&CAgentName::OnChanged<AgentNameChanged>);
 }
 
-const CodedChar * CAgentName::Name() const {
+const CodedChar * CAgentName::FormatName() const {
     if (m_player) return GmEscapeMarkup(CharCliPlayerGetName(m_player));
     if (!m_agent) return nullptr;
     if (IsCharacter()) return CharCliAgentGetName(m_agent);
@@ -126,21 +130,22 @@ const CodedChar * CAgentName::Name() const {
 
 void CAgentName::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {0, 0};
-    for (const u32 child : {CHILD_LINE, CHILD_NAME}) {
+    for (const u32 child : {CHILD_PROFESSIONS, CHILD_NAME}) {
         if (!Child(child) || !FrameIsShown(Child(child))) continue;
-        const Coord2f size = FrameCalcSize(Child(child), measure.limit);
-        const bool isLine = child == CHILD_LINE && size.x > 0;
-        measure.size = {measure.size.x + size.x + (isLine ? GAP : 0), std::max(measure.size.y, size.y)};
+        const Coord2f childSize = FrameCalcSize(Child(child), measure.limit);
+        const bool hasProfessions = child == CHILD_PROFESSIONS && childSize.x > 0;
+        measure.size = {measure.size.x + childSize.x + (hasProfessions ? GAP : 0),
+                        std::max(measure.size.y, childSize.y)};
     }
 }
-void CAgentName::OnSize(const FrameMsgSize & size) {
+void CAgentName::OnSize(const FrameMsgSize & msg) {
     f32 x = 0;
-    for (const u32 child : {CHILD_LINE, CHILD_NAME}) {
+    for (const u32 child : {CHILD_PROFESSIONS, CHILD_NAME}) {
         if (!Child(child) || !FrameIsShown(Child(child))) continue;
-        const Coord2f own = FrameCalcSize(Child(child), {0, 0});
-        const f32 width = std::min(own.x, std::max(size.size.x - x, 0.0f));
-        FrameSetRect(Child(child), {x, (size.size.y - own.y) / 2 - 1}, {width, own.y});
-        if (own.x > 0) x += own.x + GAP;
+        const Coord2f childSize = FrameCalcSize(Child(child), {0, 0});
+        const f32 width = std::min(childSize.x, std::max(msg.size.x - x, 0.0f));
+        FrameSetRect(Child(child), {x, (msg.size.y - childSize.y) / 2 - 1}, {width, childSize.y});
+        if (childSize.x > 0) x += childSize.x + GAP;
     }
 }
 

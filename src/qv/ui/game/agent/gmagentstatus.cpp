@@ -11,9 +11,9 @@
 #include "qv/ui/game/agent/agentart.h"
 #include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/agent/gmagentname.h"
-#include "qv/ui/game/agent/gmagentsigns.h"
+#include "qv/ui/game/agent/gmagentstatusdots.h"
 #include "qv/ui/game/chat/gmchat.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
 #include <algorithm>
@@ -21,28 +21,28 @@
 
 namespace {
 
-constexpr u32 BAR_UNITS = 2048;
+constexpr u32 MAX_BAR_VALUE = 2048;
 constexpr i32 NO_NUMBER = -1;
 
-struct Bar {  // what a bar shows
+struct BarState {  // displayed state of a bar
     UiStatSkin skin = UI_STAT_PLAIN;
     u32 value = 0;
-    u32 available = BAR_UNITS;
+    u32 available = MAX_BAR_VALUE;
     i32 number = NO_NUMBER;
     i32 rate = 0;
     u32 team = UI_STAT_NO_TEAM;
-    bool operator==(const Bar &) const = default;
+    bool operator==(const BarState &) const = default;
 };
 
 class CAgentStatus final : public UiCtlInstance {
 public:
-    void SetAgent(u32 agent) { Bind(agent, {}); }
-    void SetPlayer(PlayerId player) { Bind(player ? CharCliPlayerGetAgent(player) : 0, player); }
+    void SetAgent(u32 agent) { ShowAgent(agent, {}); }
+    void SetPlayer(PlayerId player) { ShowAgent(player ? CharCliPlayerGetAgent(player) : 0, player); }
     void Enable(bool isEnabled);
     void SetSelected(bool isSelected);
-    void SetName(const CodedChar * name) { Tell(CHILD_NAME, GmAgentNameSetName, name); }
+    void SetName(const CodedChar * name) { CallChild(CHILD_NAME, GmAgentNameSetName, name); }
     void SetProfessions(u32 primary, u32 secondary, u32 number) {
-        Tell(CHILD_NAME, GmAgentNameSetProfessions, primary, secondary, number);
+        CallChild(CHILD_NAME, GmAgentNameSetProfessions, primary, secondary, number);
     }
 
 private:
@@ -52,67 +52,68 @@ private:
         CHILD_NAME,
         CHILD_HEALTH,
         CHILD_ENERGY,
-        CHILD_SIGNS,
+        CHILD_STATUS_DOTS,
     };
 
     void OnCreate(FrameParam agent) override;
-    void OnEnable(const FrameMsgEnable & msg) override { SetMouse(msg.isEnabled); }
+    void OnEnable(const FrameMsgEnable & msg) override { SetMouseEnabled(msg.isEnabled); }
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         m_isHovered = focus.hasFocus;
-        ShowHighlight();
+        RefreshHighlight();
     }
-    void OnTime(const FrameMsgTime &) override { ShowBars(); }
+    void OnTime(const FrameMsgTime &) override { RefreshBars(); }
 
-    // Who it is
-    void Bind(u32 agent, PlayerId player);
+    // --- agent
+    void ShowAgent(u32 agent, PlayerId player);
 
-    // How he is
-    Bar Energy() const;
-    Bar Health() const;
-    Bar Fill(const AvBar & stat, UiStatSkin skin, f32 pointsAnArrow, f32 leastPoints, f32 scale = 1) const;
-    void ShowBars();
-    void ShowBar(u32 child, Bar * shown, const Bar & bar);
-    void ShowHighlight();
-    void ShowColor();
-    void ShowReady();
+    // --- display
+    BarState CalcEnergyBar() const;
+    BarState CalcHealthBar() const;
+    BarState CalcBar(const AvBar & stat, UiStatSkin skin, f32 pointsPerArrow, f32 minPoints,
+                     f32 scale = 1) const;
+    void RefreshBars();
+    void ApplyBar(u32 child, BarState * previous, const BarState & bar);
+    void RefreshHighlight();
+    void RefreshNameColor();
+    void RefreshReadyIcon();
 
-    // What happens
-    void OnTarget(const TargetChanged & event) { FollowTarget(event.manual); }
-    void FollowTarget(u32 target);
-    void OnCame(const AgentViewCreated & event);
-    void OnWent(const AgentViewDestroyed & event) { SetAbsent(event.agent, true); }
+    // --- events
+    void OnTargetChanged(const TargetChanged & event) { SetTarget(event.manual); }
+    void SetTarget(u32 target);
+    void OnViewCreated(const AgentViewCreated & event);
+    void OnViewDestroyed(const AgentViewDestroyed & event) { SetAbsent(event.agent, true); }
     void SetAbsent(u32 agent, bool isAbsent);
-    void OnFlags(const AgentFlagsChanged & event);
-    void OnReady(const PartyPlayerReady & event) {
-        if (!event.party && event.player->player == m_player) ShowReady();
+    void OnFlagsChanged(const AgentFlagsChanged & event);
+    void OnPlayerReady(const PartyPlayerReady & event) {
+        if (!event.party && event.player->player == m_player) RefreshReadyIcon();
     }
 
-    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
-    void SetMouse(bool isOn) {
-        // What is let go over a bar does not fall on the ground behind it. For the party's rows their window sees to that.
-        const FrameMouseBits drops =
-            Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? FRAME_MOUSE_NONE : FRAME_MOUSE_DROP;
-        const FrameMouseBits used = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | drops;
-        FrameSetMouseFlags(Id(), isOn ? used : FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    void SetMouseEnabled(bool isEnabled) {
+        // The bar blocks drops on the world behind it. In the party window, the window itself does that.
+        const FrameMouseBits dropFlag =
+            HasStyle(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? FRAME_MOUSE_NONE : FRAME_MOUSE_DROP;
+        const FrameMouseBits enabledFlags = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | dropFlag;
+        FrameSetMouseFlags(Id(), isEnabled ? enabledFlags : FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
     }
-    template <class... Takes>
-    void Tell(u32 child, void (*tell)(FrameId, Takes...), std::type_identity_t<Takes>... what) {
-        if (const FrameId frame = Child(child)) tell(frame, what...);
+    template <class... Args>
+    void CallChild(u32 child, void (*function)(FrameId, Args...), std::type_identity_t<Args>... args) {
+        if (const FrameId frame = Child(child)) function(frame, args...);
     }
 
     u32 m_agent = 0;
     PlayerId m_player = {};
     bool m_isEnabled = true, m_isDead = false, m_isHovered = false, m_isAbsent = false, m_isSelected = false;
-    Bar m_energy, m_health;
+    BarState m_energy, m_health;
 };
 
-bool IsTown() { return MissionCliGetMap() == MISSION_MAP_OUTPOST; }
+bool IsOutpost() { return MissionCliGetMap() == MISSION_MAP_OUTPOST; }
 
-// A player of the party who is ready to leave the town.
-class CReady final : public UiCtlInstance {
+// The icon of a party member who is ready to leave the outpost.
+class CReadyIcon final : public UiCtlInstance {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
@@ -148,106 +149,112 @@ void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32
 
 void CAgentStatus::OnCreate(FrameParam agent) {
     const auto addBar = [&](u32 child) {
-        const u32 looks = (Has(GM_AGENT_STATUS_SLIM) ? UI_STAT_WIDE : 0) |
-                          (Has(GM_AGENT_STATUS_GHOST_BARS) ? UI_STAT_TRANSPARENT : 0);
-        const FrameId bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | UI_STAT_TEXT_ALWAYS | looks,
+        const u32 barStyles = (HasStyle(GM_AGENT_STATUS_SLIM) ? UI_STAT_WIDE : 0) |
+                              (HasStyle(GM_AGENT_STATUS_GHOST_BARS) ? UI_STAT_GHOST : 0);
+        const FrameId bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | UI_STAT_TEXT_ALWAYS | barStyles,
                                         child, UiCtlProgressStatProc);
-        CtlProgressSetMax(bar, BAR_UNITS);
+        CtlProgressSetMax(bar, MAX_BAR_VALUE);
         FrameIgnoreMouse(bar);
         FrameSetDepth(bar, -1);
     };
-    if (Has(GM_AGENT_STATUS_ACTIONS))
+    if (HasStyle(GM_AGENT_STATUS_ACTIONS))
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ACTIONS, GmAgentActionProc);
-    if (Has(GM_AGENT_STATUS_HEALTH)) addBar(CHILD_HEALTH);
-    if (Has(GM_AGENT_STATUS_ENERGY)) addBar(CHILD_ENERGY);
-    if (!Has(GM_AGENT_STATUS_NUMBERS)) {
-        const u32 styles = (Has(GM_AGENT_STATUS_NO_DOT) ? GM_AGENT_NAME_NO_LEVEL : 0) |
-                           (Has(GM_AGENT_STATUS_GHOST_BARS) ? GM_AGENT_NAME_DIMMED : 0) |
-                           (Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? GM_AGENT_NAME_CHARACTER : 0);
+    if (HasStyle(GM_AGENT_STATUS_HEALTH)) addBar(CHILD_HEALTH);
+    if (HasStyle(GM_AGENT_STATUS_ENERGY)) addBar(CHILD_ENERGY);
+    if (!HasStyle(GM_AGENT_STATUS_NUMBERS)) {
+        const u32 styles = (HasStyle(GM_AGENT_STATUS_NO_DOT) ? GM_AGENT_NAME_NO_LEVEL : 0) |
+                           (HasStyle(GM_AGENT_STATUS_GHOST_BARS) ? GM_AGENT_NAME_DIMMED : 0) |
+                           (HasStyle(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? GM_AGENT_NAME_CHARACTER : 0);
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | styles, CHILD_NAME, GmAgentNameProc);
-        Tell(CHILD_NAME, GmAgentNameSetTextFlags, GR_FONT_SHADOW);
-        if (!Has(GM_AGENT_STATUS_NO_DOT))
-            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SIGNS, GmAgentSignsProc);
+        CallChild(CHILD_NAME, GmAgentNameSetTextFlags, GR_FONT_SHADOW);
+        if (!HasStyle(GM_AGENT_STATUS_NO_DOT))
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_STATUS_DOTS, GmAgentStatusDotsProc);
     }
-    Listen<AgentViewCreated>(&CAgentStatus::OnCame);
-    Listen<AgentViewDestroyed>(&CAgentStatus::OnWent);
-    Listen<AgentFlagsChanged>(&CAgentStatus::OnFlags);
-    Listen<TargetChanged>(&CAgentStatus::OnTarget);
-    if (Has(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY)) FrameSubscribe<FrameMsgTime>(Id());
-    Bind(agent.Or(0u), {});
+    Listen<AgentViewCreated>(&CAgentStatus::OnViewCreated);
+    Listen<AgentViewDestroyed>(&CAgentStatus::OnViewDestroyed);
+    Listen<AgentFlagsChanged>(&CAgentStatus::OnFlagsChanged);
+    Listen<TargetChanged>(&CAgentStatus::OnTargetChanged);
+    if (HasStyle(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY)) FrameSubscribe<FrameMsgTime>(Id());
+    ShowAgent(agent.Or(0u), {});
 }
 
-void CAgentStatus::Bind(u32 agent, PlayerId player) {
-    if (agent != m_agent) {  // the bars do not glide over from the one to the other
-        ShowBar(CHILD_ENERGY, &m_energy, {});
-        ShowBar(CHILD_HEALTH, &m_health, {});
+void CAgentStatus::ShowAgent(u32 agent, PlayerId player) {
+    if (agent != m_agent) {  // no smooth transition between different agents
+        ApplyBar(CHILD_ENERGY, &m_energy, {});
+        ApplyBar(CHILD_HEALTH, &m_health, {});
     }
     m_agent = agent;
     m_player = player;
     m_isDead = AvIsCharKnown(agent) && (AvGetCharFlags(agent) & CHAR_STATUS_DEAD);
-    m_isAbsent = Has(GM_AGENT_STATUS_DIM_IF_ABSENT) && !AvValidate(agent);
+    m_isAbsent = HasStyle(GM_AGENT_STATUS_DIM_IF_ABSENT) && !AvValidate(agent);
     m_isSelected = agent && agent == AvSelectGetManualTarget();
     m_isHovered = FrameHasMouseFocus(Id());
     m_isEnabled = true;
 
-    Tell(CHILD_ACTIONS, GmAgentActionSetAgent, AvValidate(agent) ? agent : 0);
+    CallChild(CHILD_ACTIONS, GmAgentActionSetAgent, AvValidate(agent) ? agent : 0);
     if (player)
-        Tell(CHILD_NAME, GmAgentNameSetPlayer, player);
+        CallChild(CHILD_NAME, GmAgentNameSetPlayer, player);
     else
-        Tell(CHILD_NAME, GmAgentNameSetAgent, agent);
-    Tell(CHILD_SIGNS, GmAgentSignsSetAgent, agent);
-    if (const FrameId signs = Child(CHILD_SIGNS)) FrameShow(signs, true);
-    SetMouse(true);
-    ShowReady();
-    ShowHighlight();
-    ShowColor();
-    ShowBars();
+        CallChild(CHILD_NAME, GmAgentNameSetAgent, agent);
+    CallChild(CHILD_STATUS_DOTS, GmAgentStatusDotsSetAgent, agent);
+    if (const FrameId dots = Child(CHILD_STATUS_DOTS)) FrameShow(dots, true);
+    SetMouseEnabled(true);
+    RefreshReadyIcon();
+    RefreshHighlight();
+    RefreshNameColor();
+    RefreshBars();
     FrameInvalidateLayout(Id());
-    if (m_isSelected && IsTown()) Notify(AgentPicked{});
+    if (m_isSelected && IsOutpost()) Notify(AgentPicked{});
 }
 
 void CAgentStatus::Enable(bool isEnabled) {
     if (std::exchange(m_isEnabled, isEnabled) == isEnabled) return;
-    if (const FrameId signs = Child(CHILD_SIGNS)) FrameShow(signs, m_isEnabled);
-    Tell(CHILD_NAME, GmAgentNameEnable, m_isEnabled);
-    SetMouse(m_isEnabled || IsTown());
-    ShowBars();
-    ShowColor();
+    if (const FrameId dots = Child(CHILD_STATUS_DOTS)) FrameShow(dots, m_isEnabled);
+    CallChild(CHILD_NAME, GmAgentNameEnable, m_isEnabled);
+    SetMouseEnabled(m_isEnabled || IsOutpost());
+    RefreshBars();
+    RefreshNameColor();
 }
 
-// --- bars -------------------------------------------------------------------------------------------------
+// --- bars
 
-Bar CAgentStatus::Fill(const AvBar & stat, UiStatSkin skin, f32 pointsAnArrow, f32 leastPoints,
-                       f32 scale) const {
+BarState CAgentStatus::CalcBar(const AvBar & stat, UiStatSkin skin, f32 pointsPerArrow, f32 minPoints,
+                               f32 scale) const {
     const bool isDead = stat.status & CHAR_STATUS_DEAD;
-    const f32 most = isDead ? 1 : std::clamp(stat.value, 0.0f, 1.0f);  // he cannot have more now
-    const f32 part = std::min(stat.fraction, most), points = static_cast<f32>(stat.max);
-    const auto units = [](f32 of) { return static_cast<u32>(std::lround(of * static_cast<f32>(BAR_UNITS))); };
-    Bar bar = {.skin = skin, .value = units(part * scale), .available = units(scale < 1 ? scale : most)};
-    if (!Has(GM_AGENT_STATUS_NUMBERS)) return bar;
-    bar.number = isDead ? 0 : MathFloorToInt(std::max(leastPoints, part * points) + 0.001f);
-    bar.rate = MathRoundToInt(stat.rate * points / pointsAnArrow);
+    // the currently available maximum, as a fraction
+    const f32 maxFraction = isDead ? 1 : std::clamp(stat.value, 0.0f, 1.0f);
+    const f32 fraction = std::min(stat.fraction, maxFraction), maxPoints = static_cast<f32>(stat.max);
+    const auto toBarValue = [](f32 fraction) {
+        return static_cast<u32>(std::lround(fraction * static_cast<f32>(MAX_BAR_VALUE)));
+    };
+    BarState bar = {.skin = skin,
+                    .value = toBarValue(fraction * scale),
+                    .available = toBarValue(scale < 1 ? scale : maxFraction)};
+    if (!HasStyle(GM_AGENT_STATUS_NUMBERS)) return bar;
+    bar.number = isDead ? 0 : MathFloorToInt(std::max(minPoints, fraction * maxPoints) + 0.001f);
+    bar.rate = MathRoundToInt(stat.rate * maxPoints / pointsPerArrow);
     return bar;
 }
 
-Bar CAgentStatus::Energy() const {
-    constexpr f32 POINTS_AN_ARROW = 0.33f;
+BarState CAgentStatus::CalcEnergyBar() const {
+    constexpr f32 POINTS_PER_ARROW = 0.33f;
     if (!m_isEnabled) return {.skin = UI_STAT_DISABLED};
     if (!AvIsCharKnown(m_agent)) return {.skin = UI_STAT_UNKNOWN};
-    return Fill(AvGetEnergy(m_agent), UI_STAT_ENERGY, POINTS_AN_ARROW, 0);
+    return CalcBar(AvGetEnergy(m_agent), UI_STAT_ENERGY, POINTS_PER_ARROW, 0);
 }
 
-Bar CAgentStatus::Health() const {
-    constexpr f32 POINTS_AN_ARROW = 2, WOUNDED_PART = 0.8f;
+BarState CAgentStatus::CalcHealthBar() const {
+    constexpr f32 POINTS_PER_ARROW = 2, WOUNDED_SCALE = 0.8f;
     constexpr u32 TEAM_UNKNOWN = UI_STAT_NO_TEAM - 1;
     if (!m_isEnabled) return {.skin = UI_STAT_DISABLED};
     if (!AvIsCharKnown(m_agent)) {
-        const bool isFull = Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN);
-        return isFull ? Bar{.skin = UI_STAT_HEALTH, .value = BAR_UNITS} : Bar{.skin = UI_STAT_UNKNOWN};
+        const bool isFull = HasStyle(GM_AGENT_STATUS_FULL_IF_UNKNOWN);
+        return isFull ? BarState{.skin = UI_STAT_HEALTH, .value = MAX_BAR_VALUE}
+                      : BarState{.skin = UI_STAT_UNKNOWN};
     }
     const AvBar health = AvGetHealth(m_agent);
-    if (Has(GM_AGENT_STATUS_TEAM_COLOR)) {
-        Bar bar = Fill(health, UI_STAT_HEALTH, POINTS_AN_ARROW, 1);
+    if (HasStyle(GM_AGENT_STATUS_TEAM_COLOR)) {
+        BarState bar = CalcBar(health, UI_STAT_HEALTH, POINTS_PER_ARROW, 1);
         bar.team = AvValidate(m_agent) ? std::min(AvGetTeamColor(m_agent), TEAM_UNKNOWN) : TEAM_UNKNOWN;
         return bar;
     }
@@ -255,19 +262,20 @@ Bar CAgentStatus::Health() const {
                             : health.status & CHAR_STATUS_POISONED  ? UI_STAT_HEALTH_POISONED
                             : health.status & CHAR_STATUS_WITHERING ? UI_STAT_HEALTH_WITHERED
                                                                     : UI_STAT_HEALTH;
-    return Fill(health, skin, POINTS_AN_ARROW, 1, health.status & CHAR_STATUS_WOUNDED ? WOUNDED_PART : 1);
+    return CalcBar(health, skin, POINTS_PER_ARROW, 1,
+                   health.status & CHAR_STATUS_WOUNDED ? WOUNDED_SCALE : 1);
 }
 
-void CAgentStatus::ShowBars() {
-    if (Has(GM_AGENT_STATUS_ENERGY)) ShowBar(CHILD_ENERGY, &m_energy, Energy());
-    if (Has(GM_AGENT_STATUS_HEALTH)) ShowBar(CHILD_HEALTH, &m_health, Health());
+void CAgentStatus::RefreshBars() {
+    if (HasStyle(GM_AGENT_STATUS_ENERGY)) ApplyBar(CHILD_ENERGY, &m_energy, CalcEnergyBar());
+    if (HasStyle(GM_AGENT_STATUS_HEALTH)) ApplyBar(CHILD_HEALTH, &m_health, CalcHealthBar());
 }
 
-void CAgentStatus::ShowBar(u32 child, Bar * shown, const Bar & bar) {
+void CAgentStatus::ApplyBar(u32 child, BarState * previous, const BarState & bar) {
     const FrameId frame = Child(child);
-    if (!frame || *shown == bar) return;
+    if (!frame || *previous == bar) return;
     CtlProgressSetValue(frame, bar.value);
-    if (bar.number != shown->number)
+    if (bar.number != previous->number)
         CtlProgressSetCodedText(frame,
                                 bar.number == NO_NUMBER
                                     ? nullptr
@@ -276,13 +284,13 @@ void CAgentStatus::ShowBar(u32 child, Bar * shown, const Bar & bar) {
     UiCtlProgressStatSetRate(frame, bar.rate);
     UiCtlProgressStatSetTeam(frame, bar.team);
     UiCtlProgressStatSetSkin(frame, bar.skin);
-    *shown = bar;
+    *previous = bar;
 }
 
-// --- marks ------------------------------------------------------------------------------------------------
+// --- highlight, colour, ready icon
 
-void CAgentStatus::ShowHighlight() {
-    if (!Has(GM_AGENT_STATUS_HIGHLIGHT)) return;
+void CAgentStatus::RefreshHighlight() {
+    if (!HasStyle(GM_AGENT_STATUS_HIGHLIGHT)) return;
     for (const u32 child : {CHILD_ENERGY, CHILD_HEALTH})
         if (const FrameId bar = Child(child)) {
             UiCtlProgressStatSetHovered(bar, m_isHovered);
@@ -290,131 +298,134 @@ void CAgentStatus::ShowHighlight() {
         }
 }
 
-void CAgentStatus::ShowColor() {
-    constexpr u32 PLAIN = 0xFFFFFFFF, DISABLED = 0xFF808080, ABSENT = 0xFFC0C0C0, SELECTED = 0xFFFFEB46;
-    const bool isMarked = m_isSelected && Has(GM_AGENT_STATUS_HIGHLIGHT);
-    Tell(CHILD_NAME, GmAgentNameSetColor,
-         !m_isEnabled ? DISABLED
-         : m_isDead   ? UI_GREY
-         : m_isAbsent ? ABSENT
-         : isMarked   ? SELECTED
-                      : PLAIN);
+void CAgentStatus::RefreshNameColor() {
+    constexpr u32 DEFAULT = 0xFFFFFFFF, DISABLED = 0xFF808080, ABSENT = 0xFFC0C0C0, SELECTED = 0xFFFFEB46;
+    const bool isHighlighted = m_isSelected && HasStyle(GM_AGENT_STATUS_HIGHLIGHT);
+    CallChild(CHILD_NAME, GmAgentNameSetColor,
+              !m_isEnabled    ? DISABLED
+              : m_isDead      ? UI_GREY
+              : m_isAbsent    ? ABSENT
+              : isHighlighted ? SELECTED
+                              : DEFAULT);
 }
 
-// In towns, for the others of the own party.
-void CAgentStatus::ShowReady() {
+// Only in outposts, for the other members of the player's party.
+void CAgentStatus::RefreshReadyIcon() {
     u32 index = 0;
-    const bool isWanted = m_player && m_player != MissionCliGetPlayerId() && IsTown() &&
+    const bool isNeeded = m_player && m_player != MissionCliGetPlayerId() && IsOutpost() &&
                           !MissionCliIsObserver() && PartyCliGetPartyId() &&
                           PartyCliFindPlayer(0, m_player, &index);
     FrameId icon = Child(CHILD_READY);
-    if (!isWanted) {
+    if (!isNeeded) {
         if (icon) FrameDestroy(icon);
         FrameUnsubscribe<PartyPlayerReady>(Id());
         return;
     }
     if (!icon) {
-        icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_READY, UiCtlInstanceProc<CReady>);
+        icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_READY, UiCtlInstanceProc<CReadyIcon>);
         FrameIgnoreMouse(icon);
         FrameSetDepth(icon, 1);
-        Listen<PartyPlayerReady>(&CAgentStatus::OnReady);
+        Listen<PartyPlayerReady>(&CAgentStatus::OnPlayerReady);
     }
     const PartyPlayer * player = PartyCliGetPlayer(0, index);
     FrameShow(icon, player && (player->flags & PARTY_PLAYER_READY));
     FrameInvalidateLayout(Id());
 }
 
-// --- what happens -----------------------------------------------------------------------------------------
+// --- events
 
-// In towns the last one stays selected, as the party's window does without targets there.
-void CAgentStatus::FollowTarget(u32 target) {
+// In outposts the last agent stays selected, because the party window works without a target there.
+void CAgentStatus::SetTarget(u32 target) {
     const bool isTarget = m_agent && m_agent == target;
-    if (isTarget || !IsTown()) SetSelected(isTarget);
+    if (isTarget || !IsOutpost()) SetSelected(isTarget);
 }
 
 void CAgentStatus::SetSelected(bool isSelected) {
     if (std::exchange(m_isSelected, isSelected) == isSelected) return;
-    ShowHighlight();
-    ShowColor();
-    if (isSelected && IsTown()) Notify(AgentPicked{});
+    RefreshHighlight();
+    RefreshNameColor();
+    if (isSelected && IsOutpost()) Notify(AgentPicked{});
 }
 
-// A player may have been too far away to be seen when this was made, and comes back with another number.
-void CAgentStatus::OnCame(const AgentViewCreated & event) {
-    const bool isOther = event.agent != m_agent;
-    if (isOther && m_player && m_isEnabled && event.agent == CharCliPlayerGetAgent(m_player))
-        return Bind(event.agent, m_player);
+// The player's agent may have been out of range when this bar was created, and may return with another id.
+void CAgentStatus::OnViewCreated(const AgentViewCreated & event) {
+    const bool isOtherAgent = event.agent != m_agent;
+    if (isOtherAgent && m_player && m_isEnabled && event.agent == CharCliPlayerGetAgent(m_player))
+        return ShowAgent(event.agent, m_player);
     SetAbsent(event.agent, false);
 }
 
 void CAgentStatus::SetAbsent(u32 agent, bool isAbsent) {
-    if (!agent || agent != m_agent || !Has(GM_AGENT_STATUS_DIM_IF_ABSENT)) return;
+    if (!agent || agent != m_agent || !HasStyle(GM_AGENT_STATUS_DIM_IF_ABSENT)) return;
     m_isAbsent = isAbsent;
-    ShowColor();
+    RefreshNameColor();
 }
 
-void CAgentStatus::OnFlags(const AgentFlagsChanged & event) {
+void CAgentStatus::OnFlagsChanged(const AgentFlagsChanged & event) {
     if (event.agent != m_agent || !(event.changed & CHAR_STATUS_DEAD)) return;
     m_isDead = event.flags & CHAR_STATUS_DEAD;
-    ShowColor();
+    RefreshNameColor();
 }
 
 void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
-    const bool hasValues = Has(GM_AGENT_STATUS_NUMBERS);
-    if (hasValues && Has(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY) && GmChatIsCallClick(mouse) &&
+    const bool hasNumbers = HasStyle(GM_AGENT_STATUS_NUMBERS);
+    if (hasNumbers && HasStyle(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY) && GmChatIsCallClick(mouse) &&
         AvIsCharKnown(m_agent))
-        CharCliCallTarget(m_isDead                      ? CHAR_CALL_DEAD
-                          : Has(GM_AGENT_STATUS_HEALTH) ? CHAR_CALL_HEALTH
-                                                        : CHAR_CALL_ENERGY,
+        CharCliCallTarget(m_isDead                           ? CHAR_CALL_DEAD
+                          : HasStyle(GM_AGENT_STATUS_HEALTH) ? CHAR_CALL_HEALTH
+                                                             : CHAR_CALL_ENERGY,
                           m_agent);
-    const u32 flags = hasValues || !mouse.isDouble ? SELECT_BY_CLICK | SELECT_NO_ACTION : SELECT_BY_CLICK;
-    const u32 select = mouse.isDouble ? flags | SELECT_DOUBLE_CLICK : flags;
+    const u32 flags = hasNumbers || !mouse.isDouble ? SELECT_BY_CLICK | SELECT_NO_ACTION : SELECT_BY_CLICK;
+    const u32 selectFlags = mouse.isDouble ? flags | SELECT_DOUBLE_CLICK : flags;
     if (m_player)
-        FrameBroadcast(PlayerSelect{select, m_player});
+        FrameBroadcast(PlayerSelect{selectFlags, m_player});
     else
-        FrameBroadcast(AgentSelect{select, m_agent});
-    if (!IsDestroyed() && IsTown()) Notify(AgentPicked{});
+        FrameBroadcast(AgentSelect{selectFlags, m_agent});
+    if (!IsDestroyed() && IsOutpost()) Notify(AgentPicked{});
 }
 
-// --- place ------------------------------------------------------------------------------------------------
+// --- layout
 
 void CAgentStatus::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 SLIM_PART = 0.08f, SLIM_LEAST = 4, HEIGHT = 22, SECOND_BAR = 12;
+    constexpr f32 SLIM_FRACTION = 0.08f, MIN_SLIM_HEIGHT = 4, HEIGHT = 22, ENERGY_BAR_HEIGHT = 12;
     const Coord2f limit = msg.limit;
-    const auto thin = [=](f32 length, f32 room) {
-        return std::max(room > 0 ? std::min(length * SLIM_PART, room) : length * SLIM_PART, SLIM_LEAST);
+    const auto calcThickness = [=](f32 length, f32 maxThickness) {
+        return std::max(maxThickness > 0 ? std::min(length * SLIM_FRACTION, maxThickness)
+                                         : length * SLIM_FRACTION,
+                        MIN_SLIM_HEIGHT);
     };
-    if (!Has(GM_AGENT_STATUS_SLIM))
+    if (!HasStyle(GM_AGENT_STATUS_SLIM))
         msg.size = {limit.x, HEIGHT};
     else if (limit.x >= limit.y)
-        msg.size = {limit.x, thin(limit.x, limit.y)};
+        msg.size = {limit.x, calcThickness(limit.x, limit.y)};
     else
-        msg.size = {thin(limit.y, limit.x), limit.y};
-    if (Has(GM_AGENT_STATUS_HEALTH) && Has(GM_AGENT_STATUS_ENERGY)) msg.size.y += SECOND_BAR;
+        msg.size = {calcThickness(limit.y, limit.x), limit.y};
+    if (HasStyle(GM_AGENT_STATUS_HEALTH) && HasStyle(GM_AGENT_STATUS_ENERGY)) msg.size.y += ENERGY_BAR_HEIGHT;
 }
 
 void CAgentStatus::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 SECOND_BAR = 12;
+    constexpr f32 ENERGY_BAR_HEIGHT = 12;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
-    GmDockLayout place(msg);
+    GmDockLayout layout(msg);
     if (Child(CHILD_ACTIONS)) {
-        place.Add(Child(CHILD_ACTIONS), GM_DOCK_LEFT);
-        place.AddSpace(3, FRAME_MARGIN_LEFT);
+        layout.Add(Child(CHILD_ACTIONS), GM_DOCK_LEFT);
+        layout.AddSpace(3, FRAME_MARGIN_LEFT);
     }
     if (Child(CHILD_HEALTH) && Child(CHILD_ENERGY))
-        place.Add(Child(CHILD_ENERGY), GM_DOCK_BOTTOM_ROW, GmDockLayout::Height(SECOND_BAR));
+        layout.Add(Child(CHILD_ENERGY), GM_DOCK_BOTTOM_ROW, GmDockLayout::Height(ENERGY_BAR_HEIGHT));
     else
-        place.Add(Child(CHILD_ENERGY), GM_DOCK_FILL);
-    place.Add(Child(CHILD_HEALTH), GM_DOCK_FILL);
-    place.AddSpace(3, FRAME_MARGIN_LEFT);
-    place.AddSpace(4, FRAME_MARGIN_RIGHT);
-    place.Add(Child(CHILD_READY), GM_DOCK_LEFT);
-    if (const FrameId signs = Child(CHILD_SIGNS); signs && FrameIsShown(signs)) {
-        place.Add(signs, GM_DOCK_RIGHT);
-        place.AddSpace(4, FRAME_MARGIN_RIGHT);
+        layout.Add(Child(CHILD_ENERGY), GM_DOCK_FILL);
+    layout.Add(Child(CHILD_HEALTH), GM_DOCK_FILL);
+    layout.AddSpace(3, FRAME_MARGIN_LEFT);
+    layout.AddSpace(4, FRAME_MARGIN_RIGHT);
+    layout.Add(Child(CHILD_READY), GM_DOCK_LEFT);
+    if (const FrameId dots = Child(CHILD_STATUS_DOTS); dots && FrameIsShown(dots)) {
+        layout.Add(dots, GM_DOCK_RIGHT);
+        layout.AddSpace(4, FRAME_MARGIN_RIGHT);
     }
-    const bool isCharacter = Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN) || AvGetType(m_agent) == AV_TYPE_CHAR;
-    if (isCharacter) place.AddSpace(2, FRAME_MARGIN_LEFT);
-    place.Add(Child(CHILD_NAME), isCharacter ? FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE : FRAME_MARGIN_CENTRE);
+    const bool isCharacter = HasStyle(GM_AGENT_STATUS_FULL_IF_UNKNOWN) || AvGetType(m_agent) == AV_TYPE_CHAR;
+    if (isCharacter) layout.AddSpace(2, FRAME_MARGIN_LEFT);
+    layout.Add(Child(CHILD_NAME),
+               isCharacter ? FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE : FRAME_MARGIN_CENTRE);
 }

@@ -1,4 +1,5 @@
-// gmeffecticon.h - one square of gmeffects.h. It reads the state anew whenever it is told to, and says what became of it.
+// gmeffecticon.h - an icon of the effects window (gmeffects.h). It reads its state when GmEffectIconUpdate is called,
+// and reports what has changed.
 #pragma once
 #include "engine/frame/frame.h"
 
@@ -7,7 +8,7 @@ struct GmEffect {  // createParam
         MISSION,
         MORALE,
         COUNTER,
-        UPKEEP,  // id: the buff
+        UPKEEP,  // id: the upkeep's buff
         SKILL,   // id: the skill
     };
     Kind kind;
@@ -16,12 +17,12 @@ struct GmEffect {  // createParam
 };
 constexpr u32 GM_EFFECT_ICON_COMPACT = FRAME_STYLE_EX;  // a style
 
-FrameProc GmEffectIconProcOf(GmEffect::Kind kind);
+FrameProc GmEffectGetIconProc(GmEffect::Kind kind);
 
 struct GmEffectUpdate {
-    bool isGone = false;    // it has no reason any more,
-    bool hasRisen = false;  // or a new one
+    bool hasEnded = false;   // the icon must be removed
+    bool isRenewed = false;  // the effect was applied again
 };
-GmEffectUpdate GmEffectIconUpdate(FrameId icon);  // something about the agent has changed
-void GmEffectIconPop(FrameId icon);               // it is new: it leaps out and settles
-void GmEffectIconSetTips(FrameId icon, FrameTipAnchor owner, FrameTipAnchor tip);  // where they open
+GmEffectUpdate GmEffectIconUpdate(FrameId icon);  // call it after changes of the agent's effects
+void GmEffectIconPop(FrameId icon);               // plays the animation of a new effect
+void GmEffectIconSetTips(FrameId icon, FrameTipAnchor iconAnchor, FrameTipAnchor tipAnchor);

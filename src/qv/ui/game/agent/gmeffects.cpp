@@ -12,23 +12,24 @@
 
 namespace {
 
-constexpr u32 SKILL_MISSION = 1912;  // the character's task here
+constexpr u32 SKILL_MISSION = 1912;  // pseudo skill that stands for the mission
 
-// A square's child code tells its kind, and what it stands for.
+// An icon's child code contains its kind and id.
 constexpr u32 KIND_SHIFT = 24;
-constexpr u32 CodeOf(GmEffect::Kind kind, u32 id) {
+constexpr u32 ToChildCode(GmEffect::Kind kind, u32 id) {
     return (kind + 1) << KIND_SHIFT | (id & ((1u << KIND_SHIFT) - 1));
 }
-constexpr GmEffect::Kind KindOf(u32 code) { return static_cast<GmEffect::Kind>((code >> KIND_SHIFT) - 1); }
+constexpr GmEffect::Kind GetKind(u32 code) { return static_cast<GmEffect::Kind>((code >> KIND_SHIFT) - 1); }
 
-u32 GroupOf(u32 code) {  // they stand in this order
-    const GmEffect::Kind kind = KindOf(code);
+// Returns the position in the sort order.
+u32 GetSortGroup(u32 code) {
+    const GmEffect::Kind kind = GetKind(code);
     if (kind != GmEffect::SKILL) return kind;
-    constexpr SkillType ORDER[] = {SKILL_TYPE_KNACK, SKILL_TYPE_BANE,    SKILL_TYPE_GLOBAL,
-                                   SKILL_TYPE_OATH,  SKILL_TYPE_SPELL,   SKILL_TYPE_FOOTING,
-                                   SKILL_TYPE_PLAIN, SKILL_TYPE_PITFALL, SKILL_TYPE_VOW};
+    constexpr SkillType TYPE_ORDER[] = {SKILL_TYPE_KNACK, SKILL_TYPE_BANE,    SKILL_TYPE_GLOBAL,
+                                        SKILL_TYPE_OATH,  SKILL_TYPE_SPELL,   SKILL_TYPE_FOOTING,
+                                        SKILL_TYPE_PLAIN, SKILL_TYPE_PITFALL, SKILL_TYPE_VOW};
     const SkillType type = ConstSkillGet(code & ((1u << KIND_SHIFT) - 1)).type;
-    return GmEffect::SKILL + static_cast<u32>(std::ranges::find(ORDER, type) - std::begin(ORDER));
+    return GmEffect::SKILL + static_cast<u32>(std::ranges::find(TYPE_ORDER, type) - std::begin(TYPE_ORDER));
 }
 
 class CEffects final : public UiCtlInstance {
@@ -43,51 +44,51 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
 
-    void SetAgent(const GmSetAgent & set);
+    void SetAgent(const GmSetAgent & msg);
 
-    // What happens
-    void OnBuff(const BuffAdded & event) {
-        if (event.agent == m_agent) AddSkill(event.buff->skill);
+    // --- events
+    void OnBuffAdded(const BuffAdded & event) {
+        if (event.agent == m_agent) AddOrUpdateSkill(event.buff->skill);
     }
-    void OnRenewed() { UpdateAll(GmEffect::SKILL); }
-    void OnRemoved() {
-        UpdateAll(GmEffect::SKILL);
-        UpdateAll(GmEffect::MISSION);
+    void OnBuffRenewed() { UpdateKind(GmEffect::SKILL); }
+    void OnBuffRemoved() {
+        UpdateKind(GmEffect::SKILL);
+        UpdateKind(GmEffect::MISSION);
     }
-    void OnUpkeep(const UpkeepStarted & event) {
-        if (event.agent == m_agent) Update(GmEffect::UPKEEP, event.buff->buff);
+    void OnUpkeepStarted(const UpkeepStarted & event) {
+        if (event.agent == m_agent) AddOrUpdate(GmEffect::UPKEEP, event.buff->buff);
     }
     void OnUpkeepEnded(const UpkeepEnded & event) {
-        if (event.agent == m_agent) UpdateAll(GmEffect::UPKEEP);
+        if (event.agent == m_agent) UpdateKind(GmEffect::UPKEEP);
     }
-    void OnCounter(const CounterChanged & event) {
-        if (event.agent == m_agent) Update(GmEffect::COUNTER, 0);
+    void OnCounterChanged(const CounterChanged & event) {
+        if (event.agent == m_agent) AddOrUpdate(GmEffect::COUNTER, 0);
     }
-    void OnMorale(const MoraleChanged & event) {
-        if (event.agent == m_agent) Update(GmEffect::MORALE, 0);
+    void OnMoraleChanged(const MoraleChanged & event) {
+        if (event.agent == m_agent) AddOrUpdate(GmEffect::MORALE, 0);
     }
-    void OnMission() { UpdateAll(GmEffect::MISSION); }
+    void OnMissionChanged() { UpdateKind(GmEffect::MISSION); }
 
-    // Squares
-    void AddSkill(u32 skill) {
-        skill == SKILL_MISSION ? Update(GmEffect::MISSION, 0) : Update(GmEffect::SKILL, skill);
+    // --- icons
+    void AddOrUpdateSkill(u32 skill) {
+        skill == SKILL_MISSION ? AddOrUpdate(GmEffect::MISSION, 0) : AddOrUpdate(GmEffect::SKILL, skill);
         if (skill < SKILLS && ConstSkillGet(skill).type != SKILL_TYPE_KNACK) HelpGuideNoteSkill(skill);
     }
-    void Update(GmEffect::Kind kind, u32 id);
-    void UpdateAll(GmEffect::Kind kind);
+    void AddOrUpdate(GmEffect::Kind kind, u32 id);
+    void UpdateKind(GmEffect::Kind kind);
     void UpdateIcon(FrameId icon, bool isNew);
-    void Place(FrameId icon, bool isNew);
-    FrameId Next(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
+    void MoveToGroupEnd(FrameId icon, bool isNew);
+    FrameId GetNextIcon(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
 
-    f32 Side(const Coord2f & room) const;
-    void ShowTips(FrameId icon);
-    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    f32 CalcIconSize(const Coord2f & area) const;
+    void RefreshTipAnchors(FrameId icon);
+    bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
 
     u32 m_agent = 0;
     f32 m_iconSize = 52;
-    i32 m_depth = 0;
-    GmScreenQuadrant m_side = {};
-    bool m_isTall = false;
+    i32 m_topDepth = 0;
+    GmScreenQuadrant m_quadrant = {};
+    bool m_isVertical = false;
 };
 
 }  // namespace
@@ -98,133 +99,138 @@ void GmEffectsSetIconSize(FrameId effects, f32 size) { CtlCall(effects, &CEffect
 void CEffects::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     Handle<GmSetAgent>(&CEffects::SetAgent);
-    if (Has(GM_EFFECTS_UPKEEP)) {
-        Listen<UpkeepStarted>(&CEffects::OnUpkeep);
+    if (HasStyle(GM_EFFECTS_UPKEEP)) {
+        Listen<UpkeepStarted>(&CEffects::OnUpkeepStarted);
         Listen<UpkeepEnded>(&CEffects::OnUpkeepEnded);
         return;
     }
-    Listen<BuffAdded>(&CEffects::OnBuff);
-    Listen<BuffRenewed>(&CEffects::OnRenewed);
-    Listen<BuffRemoved>(&CEffects::OnRemoved);
-    Listen<CounterChanged>(&CEffects::OnCounter);
-    Listen<MoraleChanged>(&CEffects::OnMorale);
-    Listen<ObjectiveCountChanged>(&CEffects::OnMission);
-    Listen<ProgressReward>(&CEffects::OnMission);
+    Listen<BuffAdded>(&CEffects::OnBuffAdded);
+    Listen<BuffRenewed>(&CEffects::OnBuffRenewed);
+    Listen<BuffRemoved>(&CEffects::OnBuffRemoved);
+    Listen<CounterChanged>(&CEffects::OnCounterChanged);
+    Listen<MoraleChanged>(&CEffects::OnMoraleChanged);
+    Listen<ObjectiveCountChanged>(&CEffects::OnMissionChanged);
+    Listen<ProgressReward>(&CEffects::OnMissionChanged);
 }
 
-void CEffects::SetAgent(const GmSetAgent & set) {
-    if (std::exchange(m_agent, set.agent) == set.agent) return;
+void CEffects::SetAgent(const GmSetAgent & msg) {
+    if (std::exchange(m_agent, msg.agent) == msg.agent) return;
     FrameDestroyChildren(Id());
     if (!m_agent) return;
-    if (Has(GM_EFFECTS_UPKEEP)) {
+    if (HasStyle(GM_EFFECTS_UPKEEP)) {
         for (const BuffSource & upkeep : CharCliAgentGetUpkeeps(m_agent))
-            Update(GmEffect::UPKEEP, upkeep.buff);
+            AddOrUpdate(GmEffect::UPKEEP, upkeep.buff);
         return;
     }
-    Update(GmEffect::COUNTER, 0);
-    Update(GmEffect::MORALE, 0);
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(m_agent)) AddSkill(buff.skill);
+    AddOrUpdate(GmEffect::COUNTER, 0);
+    AddOrUpdate(GmEffect::MORALE, 0);
+    for (const BuffTarget & buff : CharCliAgentGetBuffs(m_agent)) AddOrUpdateSkill(buff.skill);
 }
 
-// --- squares come, change, and go ---------------------------------------------------------------------------
+// --- updates
 
-void CEffects::Update(GmEffect::Kind kind, u32 id) {
-    const u32 code = CodeOf(kind, id);
-    const FrameId present = Child(code);
-    if (present) return UpdateIcon(present, false);
+void CEffects::AddOrUpdate(GmEffect::Kind kind, u32 id) {
+    const u32 code = ToChildCode(kind, id);
+    const FrameId existing = Child(code);
+    if (existing) return UpdateIcon(existing, false);
     const GmEffect effect = {kind, id, m_agent};
-    const u32 styles = FRAME_STYLE_SIZED | (Has(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
-    UpdateIcon(FrameCreate(Id(), styles, code, GmEffectIconProcOf(kind), &effect), true);
+    const u32 styles = FRAME_STYLE_SIZED | (HasStyle(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
+    UpdateIcon(FrameCreate(Id(), styles, code, GmEffectGetIconProc(kind), &effect), true);
 }
 
-void CEffects::UpdateAll(GmEffect::Kind kind) {
+void CEffects::UpdateKind(GmEffect::Kind kind) {
     for (const FrameId icon : FrameGetChildren(Id()))
-        if (KindOf(FrameGetChildId(icon)) == kind) UpdateIcon(icon, false);
+        if (GetKind(FrameGetChildId(icon)) == kind) UpdateIcon(icon, false);
 }
 
 void CEffects::UpdateIcon(FrameId icon, bool isNew) {
     if (!icon) return;
     const GmEffectUpdate update = GmEffectIconUpdate(icon);
-    if (update.isGone) return FrameDestroy(icon);
-    if (isNew) ShowTips(icon);
-    if (isNew || update.hasRisen) Place(icon, isNew);
+    if (update.hasEnded) return FrameDestroy(icon);
+    if (isNew) RefreshTipAnchors(icon);
+    if (isNew || update.isRenewed) MoveToGroupEnd(icon, isNew);
 }
 
-// Behind the others of its group. What stands there already needs no attention.
-void CEffects::Place(FrameId icon, bool isNew) {
-    const u32 group = GroupOf(FrameGetChildId(icon));
-    FrameId behind = FrameGetRelative(Id(), FRAME_FIRST);
-    while (behind && GroupOf(FrameGetChildId(behind)) <= group) behind = Next(behind);
-    const bool isMoved = behind != Next(icon);
+// Moves the icon to the end of its group. Plays the animation if it is new or has moved.
+void CEffects::MoveToGroupEnd(FrameId icon, bool isNew) {
+    const u32 group = GetSortGroup(FrameGetChildId(icon));
+    FrameId next = FrameGetRelative(Id(), FRAME_FIRST);
+    while (next && GetSortGroup(FrameGetChildId(next)) <= group) next = GetNextIcon(next);
+    const bool isMoved = next != GetNextIcon(icon);
     if (isMoved) {
-        FrameSetSiblingOrder(icon, FRAME_ORDER_BEFORE, behind);  // nothing behind it: at the end
+        FrameSetSiblingOrder(icon, FRAME_ORDER_BEFORE, next);  // no next icon: moves it to the end
         FrameInvalidateLayout(Id());
     }
     if (!isMoved && !isNew) return;
     GmEffectIconPop(icon);
-    FrameSetDepth(icon, m_depth++);
+    FrameSetDepth(icon, m_topDepth++);
 }
 
-// --- where they stand ---------------------------------------------------------------------------------------
+// --- layout
 
-void CEffects::ShowTips(FrameId icon) {
-    const FrameTipAnchor left = FRAME_TIP_LEFT, right = FRAME_TIP_RIGHT, low = FRAME_TIP_BOTTOM,
+void CEffects::RefreshTipAnchors(FrameId icon) {
+    const FrameTipAnchor left = FRAME_TIP_LEFT, right = FRAME_TIP_RIGHT, bottom = FRAME_TIP_BOTTOM,
                          top = FRAME_TIP_TOP;
-    const FrameTipAnchor inner = m_side.isRight ? left : right, outer = m_side.isRight ? right : left;
-    const FrameTipAnchor level = m_side.isUpper ? low : top, other = m_side.isUpper ? top : low;
-    GmEffectIconSetTips(icon, m_isTall ? inner | other : outer | level, outer | other);
+    const FrameTipAnchor inner = m_quadrant.isRight ? left : right, outer = m_quadrant.isRight ? right : left;
+    const FrameTipAnchor near = m_quadrant.isUpper ? bottom : top, far = m_quadrant.isUpper ? top : bottom;
+    GmEffectIconSetTips(icon, m_isVertical ? inner | far : outer | near, outer | far);
 }
 
 void CEffects::OnMoved(const FrameMsgMoved & moved) {
-    const GmScreenQuadrant side = GmGetScreenQuadrant(Id());
-    const bool isTall = moved.size.x < moved.size.y;
-    if (side.isRight == m_side.isRight && side.isUpper == m_side.isUpper && isTall == m_isTall) return;
-    m_side = side;
-    m_isTall = isTall;
-    for (const FrameId icon : FrameGetChildren(Id())) ShowTips(icon);
+    const GmScreenQuadrant quadrant = GmGetScreenQuadrant(Id());
+    const bool isVertical = moved.size.x < moved.size.y;
+    if (quadrant.isRight == m_quadrant.isRight && quadrant.isUpper == m_quadrant.isUpper &&
+        isVertical == m_isVertical)
+        return;
+    m_quadrant = quadrant;
+    m_isVertical = isVertical;
+    for (const FrameId icon : FrameGetChildren(Id())) RefreshTipAnchors(icon);
     FrameInvalidateLayout(Id());
 }
 
-// Where they have a room of their own, they are smaller when there are many: beyond it stands the party.
-f32 CEffects::Side(const Coord2f & room) const {
-    constexpr f32 SMALLEST = 24, STEP = 2;
-    f32 side = std::max(std::min({room.x, room.y, m_iconSize}), 1.0f);
+// With GM_EFFECTS_FILL, icons shrink until all fit, because the party window is next to them.
+f32 CEffects::CalcIconSize(const Coord2f & area) const {
+    constexpr f32 MIN_SIZE = 24, SIZE_STEP = 2;
+    f32 iconSize = std::max(std::min({area.x, area.y, m_iconSize}), 1.0f);
     const f32 count = static_cast<f32>(FrameGetChildren(Id()).size());
-    while (Has(GM_EFFECTS_FILL) && side > SMALLEST &&
-           std::floor(room.x / side) * std::floor(room.y / side) < count)
-        side -= STEP;
-    return side;
+    while (HasStyle(GM_EFFECTS_FILL) && iconSize > MIN_SIZE &&
+           std::floor(area.x / iconSize) * std::floor(area.y / iconSize) < count)
+        iconSize -= SIZE_STEP;
+    return iconSize;
 }
 
-// From the corner that is nearest to the screen's, along the longer side first.
+// Starts at the corner nearest to the screen's, and fills the longer side first.
 void CEffects::OnSize(const FrameMsgSize & msg) {
-    const f32 side = Side(msg.size);
-    const bool isTall = msg.size.x < msg.size.y;
-    const u32 line = std::max(MathFloorToUnsigned((isTall ? msg.size.y : msg.size.x) / side), 1u);
+    const f32 iconSize = CalcIconSize(msg.size);
+    const bool isVertical = msg.size.x < msg.size.y;
+    const u32 iconsPerLine =
+        std::max(MathFloorToUnsigned((isVertical ? msg.size.y : msg.size.x) / iconSize), 1u);
     u32 index = 0;
     for (const FrameId icon : FrameGetChildren(Id())) {
-        const f32 along = static_cast<f32>(index % line) * side,
-                  across = static_cast<f32>(index / line) * side;
-        const Coord2f at = isTall ? Coord2f{across, along} : Coord2f{along, across};
+        const f32 offsetInLine = static_cast<f32>(index % iconsPerLine) * iconSize,
+                  lineOffset = static_cast<f32>(index / iconsPerLine) * iconSize;
+        const Coord2f offset =
+            isVertical ? Coord2f{lineOffset, offsetInLine} : Coord2f{offsetInLine, lineOffset};
         FrameSetRect(icon,
-                     {m_side.isRight ? msg.size.x - side - at.x : at.x,
-                      m_side.isUpper ? msg.size.y - side - at.y : at.y},
-                     {side, side});
+                     {m_quadrant.isRight ? msg.size.x - iconSize - offset.x : offset.x,
+                      m_quadrant.isUpper ? msg.size.y - iconSize - offset.y : offset.y},
+                     {iconSize, iconSize});
         ++index;
     }
 }
 
-// Below something they are a row as wide as that, beside it a column as high.
+// Icons are a row in a wide area, and a column in a high one.
 void CEffects::OnMeasure(FrameMsgMeasure & msg) {
-    if (Has(GM_EFFECTS_FILL)) {
+    if (HasStyle(GM_EFFECTS_FILL)) {
         msg.size = msg.limit;
         return;
     }
-    const f32 side = Side(msg.limit);
-    const bool isTall = msg.limit.x < msg.limit.y;
+    const f32 iconSize = CalcIconSize(msg.limit);
+    const bool isVertical = msg.limit.x < msg.limit.y;
     const u32 count = static_cast<u32>(FrameGetChildren(Id()).size());
-    const u32 line = std::max(MathFloorToUnsigned((isTall ? msg.limit.x : msg.limit.y) / side), 1u);
-    const f32 along = side * static_cast<f32>(std::min(count, line));
-    const f32 across = side * static_cast<f32>((count + line - 1) / line);
-    msg.size = isTall ? Coord2f{along, across} : Coord2f{across, along};
+    const u32 iconsPerLine =
+        std::max(MathFloorToUnsigned((isVertical ? msg.limit.x : msg.limit.y) / iconSize), 1u);
+    const f32 offsetInLine = iconSize * static_cast<f32>(std::min(count, iconsPerLine));
+    const f32 lineOffset = iconSize * static_cast<f32>((count + iconsPerLine - 1) / iconsPerLine);
+    msg.size = isVertical ? Coord2f{offsetInLine, lineOffset} : Coord2f{lineOffset, offsetInLine};
 }

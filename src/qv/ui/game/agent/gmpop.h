@@ -1,20 +1,21 @@
-// gmpop.h - how a picture that is new catches the eye: it leaps to a multiple of its size, and settles.
+// gmpop.h - the animation of a new icon: it grows beyond its size, and shrinks back to it.
 #pragma once
 #include "host/types.h"
 #include <algorithm>
 #include <cmath>
 
 struct GmPop {
-    f32 from = 0.25f;  // of its size
-    f32 peak = 4;
-    f32 rises = 0.2f;  // seconds
-    f32 settles = 0.3f;
+    f32 startScale = 0.25f;
+    f32 peakScale = 4;
+    f32 riseSeconds = 0.2f;
+    f32 settleSeconds = 0.3f;
 
-    f32 Seconds() const { return rises + settles; }
-    f32 Scale(f32 seconds) const {
-        if (seconds < rises) return from + (peak - from) * std::cbrt(std::max(seconds, 0.0f) / rises);
-        const f32 part = std::min((seconds - rises) / settles, 1.0f);
-        return peak + (1 - peak) * part * part * part;
+    f32 TotalSeconds() const { return riseSeconds + settleSeconds; }
+    f32 CalcScale(f32 seconds) const {
+        if (seconds < riseSeconds)
+            return startScale + (peakScale - startScale) * std::cbrt(std::max(seconds, 0.0f) / riseSeconds);
+        const f32 t = std::min((seconds - riseSeconds) / settleSeconds, 1.0f);
+        return peakScale + (1 - peakScale) * t * t * t;
     }
-    f32 Opacity(f32 seconds) const { return std::cbrt(std::clamp(seconds / rises, 0.0f, 1.0f)); }
+    f32 CalcOpacity(f32 seconds) const { return std::cbrt(std::clamp(seconds / riseSeconds, 0.0f, 1.0f)); }
 };

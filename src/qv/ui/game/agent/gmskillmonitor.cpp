@@ -14,7 +14,7 @@ namespace {
 
 constexpr FrameFade FADE_OUT = FRAME_FADE_FROM_SOURCE | FRAME_FADE_DESTROY;
 
-// --- the player's own skill, when it takes long --------------------------------------------------------------
+// --- progress of the player's own skill, if it takes long
 
 class CWarmup final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
@@ -25,41 +25,45 @@ class CWarmup final : public UiCtlInstance {
         Listen<SkillCanceled>(&CWarmup::OnCanceled);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 SHAPE = 0.08f, LEAST = 20;
-        const f32 height = msg.limit.x * SHAPE;
-        msg.size = {msg.limit.x, std::max(msg.limit.y > 0 ? std::min(height, msg.limit.y) : height, LEAST)};
+        constexpr f32 HEIGHT_PER_WIDTH = 0.08f, MIN_HEIGHT = 20;
+        const f32 height = msg.limit.x * HEIGHT_PER_WIDTH;
+        msg.size = {msg.limit.x,
+                    std::max(msg.limit.y > 0 ? std::min(height, msg.limit.y) : height, MIN_HEIGHT)};
     }
 
     void OnActivating(const SkillActivating & event) {
-        constexpr f32 LONG = 1.5f, FADES = 1;
-        if (event.agent != CharCliAgentGetControlled() || event.impactSeconds < LONG) return;
-        const FrameId row = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_PROGRESS_NO_ICON, ++m_last,
-                                        GmSkillProgressProc, &event.skill);
+        constexpr f32 MIN_SECONDS = 1.5f, FADE_SECONDS = 1;
+        if (event.agent != CharCliAgentGetControlled() || event.impactSeconds < MIN_SECONDS) return;
+        const FrameId row = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_PROGRESS_NO_ICON,
+                                        ++m_newestCode, GmSkillProgressProc, &event.skill);
         GmSkillProgressRun(row, event.impactSeconds);
-        FrameSetDepth(row, static_cast<i32>(m_last));
-        FrameFadeOpacity(row, 0, 1, FADES, FRAME_FADE_FROM_SOURCE);
+        FrameSetDepth(row, static_cast<i32>(m_newestCode));
+        FrameFadeOpacity(row, 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
     }
-    void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted, 1); }
-    void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted, 2); }
-    void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted, 1); }
-    void End(u32 agent, void (*how)(FrameId), f32 seconds) {
-        const FrameId row = Child(m_last);
+    void OnExecuted(const SkillExecuted & event) { FinishSkill(event.agent, GmSkillProgressExecuted, 1); }
+    void OnInterrupted(const SkillInterrupted & event) {
+        FinishSkill(event.agent, GmSkillProgressInterrupted, 2);
+    }
+    void OnCanceled(const SkillCanceled & event) { FinishSkill(event.agent, GmSkillProgressInterrupted, 1); }
+    void FinishSkill(u32 agent, void (*finish)(FrameId), f32 seconds) {
+        const FrameId row = Child(m_newestCode);
         if (!row || agent != CharCliAgentGetControlled()) return;
-        ++m_last;
-        how(row);
+        ++m_newestCode;
+        finish(row);
         FrameFadeOpacity(row, 1, 0, seconds, FADE_OUT);
     }
-    void OnNotify(const FrameNotifyMsg & notify) override {  // maybe nobody says how it ended
+    // The server may not report how the skill ended.
+    void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.Is<ProgressDone>()) FrameFadeOpacity(notify.frame, 1, 0, 1, FRAME_FADE_DESTROY);
     }
 
-    u32 m_last = 0;  // its child code
+    u32 m_newestCode = 0;  // child code of the current skill
 };
 
-// --- the skills of one agent -----------------------------------------------------------------------------------
+// --- the skills of one agent
 
 class CMonitorAgent final : public UiCtlInstance {
-    static constexpr u32 AT_ONCE = 0x80000000;  // a bit of child codes
+    static constexpr u32 INSTANT = 0x80000000;  // flag in the child codes of skills without activation time
 
     void OnCreate(FrameParam agent) override {
         if (!VERIFY(agent.Is<u32>())) return;
@@ -71,65 +75,69 @@ class CMonitorAgent final : public UiCtlInstance {
         Listen<SkillInterrupted>(&CMonitorAgent::OnInterrupted);
         Listen<SkillCanceled>(&CMonitorAgent::OnCanceled);
     }
-    void OnActivating(const SkillActivating & event) { Begin(event.agent, event.skill, event.impactSeconds); }
-    void OnUsed(const SkillUsed & event) { Begin(event.agent, event.skill, 0); }
-    void Begin(u32 agent, u32 skill, f32 seconds) {
+    void OnActivating(const SkillActivating & event) {
+        StartSkill(event.agent, event.skill, event.impactSeconds);
+    }
+    void OnUsed(const SkillUsed & event) { StartSkill(event.agent, event.skill, 0); }
+    void StartSkill(u32 agent, u32 skill, f32 seconds) {
         if (agent != m_agent || !skill) return;
-        Add(skill, seconds);
+        AddRow(skill, seconds);
         NotifyHelpGuide(agent, skill);
     }
     void NotifyHelpGuide(u32 agent, u32 skill) {
         if (agent == m_agent && agent == AvSelectGetTarget()) HelpGuideNoteSkill(skill);
     }
-    void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted); }
+    void OnCanceled(const SkillCanceled & event) { FinishSkill(event.agent, GmSkillProgressInterrupted); }
     void OnExecuted(const SkillExecuted & event) {
-        End(event.agent, GmSkillProgressExecuted);
+        FinishSkill(event.agent, GmSkillProgressExecuted);
         NotifyHelpGuide(event.agent, event.skill);
     }
     void OnInterrupted(const SkillInterrupted & event) {
-        End(event.agent, GmSkillProgressInterrupted);
+        FinishSkill(event.agent, GmSkillProgressInterrupted);
         NotifyHelpGuide(event.agent, event.skill);
     }
-    void End(u32 agent, void (*how)(FrameId)) {
-        if (agent != m_agent || !m_running) return;
-        if (const FrameId row = Child(std::exchange(m_running, 0))) how(row);
+    void FinishSkill(u32 agent, void (*finish)(FrameId)) {
+        if (agent != m_agent || !m_runningCode) return;
+        if (const FrameId row = Child(std::exchange(m_runningCode, 0))) finish(row);
     }
 
-    void DropOldest() {  // nobody reads more than so many
-        constexpr u32 MOST = 64;
-        for (const u32 how : {0u, AT_ONCE}) {
-            const u32 code = (m_last - MOST) | how;
+    void RemoveOldest() {
+        constexpr u32 MAX_ROWS = 64;
+        for (const u32 flag : {0u, INSTANT}) {
+            const u32 code = (m_newestCode - MAX_ROWS) | flag;
             const FrameId row = Child(code);
             if (!row) continue;
             FrameKillTimer(Id(), code);
             FrameDestroy(row);
         }
     }
-    void Add(u32 skill, f32 told) {
-        constexpr f32 STAYS = 5, FADES = 0.1f, LONGEST = 1000;
-        const f32 seconds = std::isfinite(told) ? std::clamp(told, 0.0f, LONGEST) : LONGEST;
-        DropOldest();
-        const u32 code = ++m_last | (seconds > 0 ? 0 : AT_ONCE);
+    void AddRow(u32 skill, f32 activationSeconds) {
+        constexpr f32 HOLD_SECONDS = 5, FADE_SECONDS = 0.1f, MAX_SECONDS = 1000;
+        const f32 seconds =
+            std::isfinite(activationSeconds) ? std::clamp(activationSeconds, 0.0f, MAX_SECONDS) : MAX_SECONDS;
+        RemoveOldest();
+        const u32 code = ++m_newestCode | (seconds > 0 ? 0 : INSTANT);
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, GmSkillProgressProc, &skill);
         FrameSetUserData(row, skill);
         if (seconds > 0) {
-            m_running = code;
+            m_runningCode = code;
             GmSkillProgressRun(row, seconds);
         } else {
-            GmSkillProgressAtOnce(row);
+            GmSkillProgressInstant(row);
         }
-        FrameSetDepth(row, static_cast<i32>(m_last));
-        FrameFadeOpacity(row, 0, 1, FADES, FRAME_FADE_FROM_SOURCE);
-        FrameSetTimer(Id(), code, seconds + STAYS);
+        FrameSetDepth(row, static_cast<i32>(m_newestCode));
+        FrameFadeOpacity(row, 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
+        FrameSetTimer(Id(), code, seconds + HOLD_SECONDS);
     }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (const FrameId row = Child(timer.code)) FrameFadeOpacity(row, 1, 0, 1, FADE_OUT);
     }
-    void OnSize(const FrameMsgSize & msg) override {  // what needed no time lies beside what did
+    // Instant skills are offset from the others.
+    void OnSize(const FrameMsgSize & msg) override {
         const f32 step = std::min(msg.size.x, msg.size.y) / 2;
         for (const FrameId row : FrameGetChildren(Id())) {
-            const bool isBeside = FrameGetChildId(row) & AT_ONCE;
-            FrameSetRect(row, isBeside ? Coord2f{step, -step} : Coord2f{0, 0}, msg.size);
+            const bool isInstant = FrameGetChildId(row) & INSTANT;
+            FrameSetRect(row, isInstant ? Coord2f{step, -step} : Coord2f{0, 0}, msg.size);
         }
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -138,8 +146,8 @@ class CMonitorAgent final : public UiCtlInstance {
     }
 
     u32 m_agent = 0;
-    u32 m_last = 0;  // these two: child codes
-    u32 m_running = 0;
+    u32 m_newestCode = 0;   // child code of the newest skill
+    u32 m_runningCode = 0;  // child code of the skill in progress; 0: none
 };
 
 class CMonitor final : public UiCtlInstance {
@@ -148,13 +156,14 @@ class CMonitor final : public UiCtlInstance {
         m_target = AvSelectGetManualTarget();
         Listen<SkillActivating>(&CMonitor::OnActivating);
         Listen<SkillUsed>(&CMonitor::OnUsed);
-        Listen<TargetChanged>(&CMonitor::OnTarget);
-        Listen<AgentViewDestroyed>(&CMonitor::OnWent);
+        Listen<TargetChanged>(&CMonitor::OnTargetChanged);
+        Listen<AgentViewDestroyed>(&CMonitor::OnViewDestroyed);
     }
-    void OnActivating(const SkillActivating & event) { Follow(event); }
-    void OnUsed(const SkillUsed & event) { Follow(event); }
+    void OnActivating(const SkillActivating & event) { CreateFrameFor(event); }
+    void OnUsed(const SkillUsed & event) { CreateFrameFor(event); }
     template <class M>
-    void Follow(const M & event) {  // one that is there hears of it by itself
+    // Creates the agent's frame for its first skill. An existing frame receives the events itself.
+    void CreateFrameFor(const M & event) {
         if (!event.skill || !AvValidate(event.agent) || Child(event.agent)) return;
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, event.agent,
                                           UiCtlInstanceProc<CMonitorAgent>, &event.agent);
@@ -164,17 +173,18 @@ class CMonitor final : public UiCtlInstance {
         else
             FrameSetOpacity(frame, 0);
     }
-    void OnTarget(const TargetChanged & event) {
-        constexpr f32 FADES = 0.1f;
-        const u32 before = std::exchange(m_target, event.manual);
-        if (before == m_target) return;
-        if (const FrameId frame = Child(before); before && frame) FrameFadeOpacity(frame, 1, 0, FADES);
+    void OnTargetChanged(const TargetChanged & event) {
+        constexpr f32 FADE_SECONDS = 0.1f;
+        const u32 previous = std::exchange(m_target, event.manual);
+        if (previous == m_target) return;
+        if (const FrameId frame = Child(previous); previous && frame)
+            FrameFadeOpacity(frame, 1, 0, FADE_SECONDS);
         if (const FrameId frame = Child(m_target); m_target && frame) {
-            FrameFadeOpacity(frame, 0, 1, FADES);
+            FrameFadeOpacity(frame, 0, 1, FADE_SECONDS);
             FrameSetDepth(frame, ++m_depth);
         }
     }
-    void OnWent(const AgentViewDestroyed & event) { DestroyChild(event.agent); }
+    void OnViewDestroyed(const AgentViewDestroyed & event) { Drop(event.agent); }
 
     u32 m_target = 0;
     i32 m_depth = 0;

@@ -15,9 +15,9 @@ namespace {
 
 struct Flash {
     const SkinArt * art;
-    f32 risesSeconds;
-    f32 peak;
-    f32 fadesSeconds;
+    f32 riseSeconds;
+    f32 peakOpacity;
+    f32 fadeSeconds;
 };
 constexpr Flash FLASHES[] = {
     {&AGENT_ART_FLASH_DONE, 0.2f, 0.8f, 1.1f},
@@ -30,11 +30,11 @@ class CFlash final : public UiCtlInstance {
         if (!VERIFY(param.Is<Flash>())) return;
         m_flash = *param.As<Flash>();
         FrameIgnoreMouse(Id());
-        FrameFadeOpacity(Id(), 0, m_flash.peak, m_flash.risesSeconds, FRAME_FADE_FROM_SOURCE);
-        FrameSetTimer(Id(), 0, m_flash.risesSeconds);
+        FrameFadeOpacity(Id(), 0, m_flash.peakOpacity, m_flash.riseSeconds, FRAME_FADE_FROM_SOURCE);
+        FrameSetTimer(Id(), 0, m_flash.riseSeconds);
     }
     void OnTimer(const FrameMsgTimer &) override {
-        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, m_flash.fadesSeconds, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, m_flash.fadeSeconds, FRAME_FADE_DESTROY);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.client, *m_flash.art, FRAME_LAYER_IMAGE);
@@ -44,36 +44,38 @@ class CFlash final : public UiCtlInstance {
 
 class CSkillProgress final : public UiCtlInstance {
 public:
-    void Run(f32 wanted) {
-        constexpr u32 LONGEST = 1000;  // seconds
-        const f32 seconds = std::isfinite(wanted) ? std::clamp(wanted, 0.001f, f32{LONGEST}) : LONGEST;
-        CtlProgressSetMax(Bar(), static_cast<u32>(std::ceil(seconds * 1000)));
-        CtlProgressSetValue(Bar(), 0);
-        CtlProgressSetRate(Bar(), 1000);
-        UiCtlProgressActionSetSkin(Bar(), UI_ACTION_RUNNING);
+    void Start(f32 requestedSeconds) {
+        constexpr u32 MAX_SECONDS = 1000;  // seconds
+        const f32 seconds = std::isfinite(requestedSeconds)
+                                ? std::clamp(requestedSeconds, 0.001f, f32{MAX_SECONDS})
+                                : MAX_SECONDS;
+        CtlProgressSetMax(GetBar(), static_cast<u32>(std::ceil(seconds * 1000)));
+        CtlProgressSetValue(GetBar(), 0);
+        CtlProgressSetRate(GetBar(), 1000);
+        UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_RUNNING);
     }
-    void Execute() {
+    void Finish() {
         AddFlash(0);
-        UiCtlProgressActionSetSkin(Bar(), UI_ACTION_DONE);
-        UiCtlProgressActionFlash(Bar(), true);
+        UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_DONE);
+        UiCtlProgressActionFlash(GetBar(), true);
     }
-    void ShowAtOnce() {
-        Execute();
-        CtlProgressSetMax(Bar(), 1);
-        CtlProgressSetValue(Bar(), 1);
+    void ShowInstant() {
+        Finish();
+        CtlProgressSetMax(GetBar(), 1);
+        CtlProgressSetValue(GetBar(), 1);
     }
     void Interrupt() {
-        CtlProgressSetRate(Bar(), 0);
+        CtlProgressSetRate(GetBar(), 0);
         AddFlash(1);
         AddFlash(2);
-        UiCtlProgressActionSetSkin(Bar(), UI_ACTION_INTERRUPTED);
-        UiCtlProgressActionFlash(Bar(), false);
+        UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_INTERRUPTED);
+        UiCtlProgressActionFlash(GetBar(), false);
     }
 
 private:
     enum : u32 {
         CHILD_ICON,
-        CHILD_FLASH,  // one for each of FLASHES
+        CHILD_FLASH,  // a code for each of FLASHES
         CHILD_BAR = CHILD_FLASH + ArrayLength(FLASHES),
     };
 
@@ -96,7 +98,7 @@ private:
         Forward(notify);
     }
 
-    FrameId Bar() const { return Child(CHILD_BAR); }
+    FrameId GetBar() const { return Child(CHILD_BAR); }
     bool HasIcon() const { return !FrameTestStyles(Id(), GM_SKILL_PROGRESS_NO_ICON); }
 
     bool m_isUpper = false;
@@ -105,9 +107,9 @@ private:
 }  // namespace
 
 void GmSkillProgressProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillProgress>(msg); }
-void GmSkillProgressRun(FrameId progress, f32 seconds) { CtlCall(progress, &CSkillProgress::Run, seconds); }
-void GmSkillProgressExecuted(FrameId progress) { CtlCall(progress, &CSkillProgress::Execute); }
-void GmSkillProgressAtOnce(FrameId progress) { CtlCall(progress, &CSkillProgress::ShowAtOnce); }
+void GmSkillProgressRun(FrameId progress, f32 seconds) { CtlCall(progress, &CSkillProgress::Start, seconds); }
+void GmSkillProgressExecuted(FrameId progress) { CtlCall(progress, &CSkillProgress::Finish); }
+void GmSkillProgressInstant(FrameId progress) { CtlCall(progress, &CSkillProgress::ShowInstant); }
 void GmSkillProgressInterrupted(FrameId progress) { CtlCall(progress, &CSkillProgress::Interrupt); }
 
 void CSkillProgress::OnCreate(FrameParam param) {
@@ -117,40 +119,40 @@ void CSkillProgress::OnCreate(FrameParam param) {
         const FrameId icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ICON, GmSkillImageProc);
         FrameSetDepth(icon, 1);
         GmSkillImageSetSkill(icon, skill);
-        const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_ALL_RANKS};
+        const GmSkillTip tip = {.skill = skill, .rankMode = GmSkillTip::ALL_RANKS};
         if (skill) FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressActionProc);
-    FrameIgnoreMouse(Bar());
-    UiCtlProgressActionSetSkin(Bar(), UI_ACTION_RUNNING);
-    CtlProgressSetCodedText(Bar(), TextEncode(ConstSkillGet(skill).nameText));
+    FrameIgnoreMouse(GetBar());
+    UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_RUNNING);
+    CtlProgressSetCodedText(GetBar(), TextEncode(ConstSkillGet(skill).nameText));
     m_isUpper = GmGetScreenQuadrant(Id()).isUpper;
 }
 
-// The bar stands beside the icon; where the frame is narrow, on that side of it that faces the screen's middle.
+// The bar is beside the icon. In a narrow frame, it is on the side of the icon that faces the screen's centre.
 void CSkillProgress::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 WIDE = 1.2f;
+    constexpr f32 MIN_ASPECT_RATIO = 1.2f;
     const Coord2f size = msg.size;
-    const f32 side = HasIcon() ? std::min(size.x, size.y) : 0;
-    const f32 barHeight = FrameCalcSize(Bar(), size).y;
-    Rect2f icon = {0, size.y - side, side, size.y}, bar = {};
-    if (size.x >= WIDE * size.y) {
-        const f32 height = std::min(barHeight, size.y), low = (size.y - height) / 2;
-        bar = {side, low, size.x, low + height};
+    const f32 iconSize = HasIcon() ? std::min(size.x, size.y) : 0;
+    const f32 barHeight = FrameCalcSize(GetBar(), size).y;
+    Rect2f iconRect = {0, size.y - iconSize, iconSize, size.y}, barRect = {};
+    if (size.x >= MIN_ASPECT_RATIO * size.y) {
+        const f32 height = std::min(barHeight, size.y), bottom = (size.y - height) / 2;
+        barRect = {iconSize, bottom, size.x, bottom + height};
     } else {
-        const f32 low = m_isUpper ? icon.y0 - barHeight : size.y;
-        bar = {0, low, side, low + barHeight};
+        const f32 bottom = m_isUpper ? iconRect.y0 - barHeight : size.y;
+        barRect = {0, bottom, iconSize, bottom + barHeight};
     }
-    const auto place = [](FrameId frame, const Rect2f & rect) {
+    const auto setRect = [](FrameId frame, const Rect2f & rect) {
         if (frame) FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
     };
-    place(Child(CHILD_ICON), icon);
-    place(Bar(), bar);
-    place(Child(CHILD_FLASH), icon);
-    place(Child(CHILD_FLASH + 1), bar);
-    place(Child(CHILD_FLASH + 2), icon);
+    setRect(Child(CHILD_ICON), iconRect);
+    setRect(GetBar(), barRect);
+    setRect(Child(CHILD_FLASH), iconRect);
+    setRect(Child(CHILD_FLASH + 1), barRect);
+    setRect(Child(CHILD_FLASH + 2), iconRect);
     if (!HasIcon()) return;
-    const Coord2f offset = {bar.x0 - icon.x0, bar.y0 - icon.y0 + (m_isUpper ? 0 : barHeight)};
+    const Coord2f offset = {barRect.x0 - iconRect.x0, barRect.y0 - iconRect.y0 + (m_isUpper ? 0 : barHeight)};
     if (m_isUpper)
         FrameSetTipPlacement(Child(CHILD_ICON), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                              FRAME_TIP_TOP | FRAME_TIP_LEFT, offset);

@@ -10,8 +10,8 @@
 #include "qv/ui/game/agent/agentart.h"
 #include "qv/ui/game/agent/gmagentstatus.h"
 #include "qv/ui/game/agent/gmagentwindows.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
@@ -40,28 +40,28 @@ private:
 class CTarget final : public UiCtlInstance {
     enum : u32 {
         CHILD_STATUS,
-        CHILD_GROUND,
+        CHILD_BACKGROUND,
         CHILD_CLEAR,
     };
 
     void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 2}; }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 SHAPE = 0.2f;
-        const f32 height = msg.limit.x * SHAPE;
+        constexpr f32 HEIGHT_PER_WIDTH = 0.2f;
+        const f32 height = msg.limit.x * HEIGHT_PER_WIDTH;
         msg.size = {msg.limit.x, msg.limit.y > 0 ? std::min(height, msg.limit.y) : height};
     }
     void OnSize(const FrameMsgSize & msg) override;
 
-    void Show();
-    void OnTarget(const TargetChanged & event) {  // not when the game alone has chosen another one
-        if (event.hasChanged || event.hasManualChanged) Show();
+    void Refresh();
+    void OnTargetChanged(const TargetChanged & event) {  // ignores automatic changes of the target
+        if (event.hasChanged || event.hasManualChanged) Refresh();
     }
-    void Clear() { AvSelectSetTarget(0); }
+    void ClearTarget() { AvSelectSetTarget(0); }
 };
 
-// Who may fight is seen by the colour of his name.
-u32 TintOf(u32 target) {
+// The colour shows whether the agent can be fought.
+u32 GetBackgroundTint(u32 target) {
     constexpr u32 ALPHA = 0x80000000;
     if (MissionCliGetMap() == MISSION_MAP_OUTPOST || AvGetType(target) != AV_TYPE_CHAR) return 0;
     if ((MissionCliGetMapFlags() & MISSION_TINTS_ONLY_FOES) && AvGetAllegiance(target) != CHAR_ENEMY)
@@ -77,36 +77,37 @@ void GmTargetProc(const FrameMsg & msg) { UiCtlInstanceProc<CTarget>(msg); }
 void CTarget::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
-    const FrameId ground = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_GROUND, UiCtlTipProc);
-    FrameIgnoreMouse(ground);
-    FrameSetDepth(ground, -1);
+    const FrameId background = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_BACKGROUND, UiCtlTipProc);
+    FrameIgnoreMouse(background);
+    FrameSetDepth(background, -1);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CLEAR, UiCtlInstanceProc<CClearBtn>),
                   1);
-    HandleChild(CHILD_CLEAR, &CTarget::Clear);
-    Listen<TargetChanged>(&CTarget::OnTarget);
-    Show();
+    When(CHILD_CLEAR, &CTarget::ClearTarget);
+    Listen<TargetChanged>(&CTarget::OnTargetChanged);
+    Refresh();
 }
 
-void CTarget::Show() {
-    constexpr f32 PALE = 0.65f, SECONDS = 0.25f;
+void CTarget::Refresh() {
+    constexpr f32 FADE_START_OPACITY = 0.65f, FADE_SECONDS = 0.25f;
     const u32 target = AvSelectGetTarget();
     const bool isShown = target && AvSelectGetManualTarget();
     const FrameId status = Child(CHILD_STATUS);
     GmAgentStatusSetAgent(status, target);
     if (isShown) {
         const bool wasShown = FrameIsShown(status);
-        FrameFadeOpacity(status, wasShown ? PALE : 1, 1, wasShown ? SECONDS : 0, FRAME_FADE_FROM_SOURCE);
-        UiCtlSetTint(Child(CHILD_GROUND), TintOf(target));
+        FrameFadeOpacity(status, wasShown ? FADE_START_OPACITY : 1, 1, wasShown ? FADE_SECONDS : 0,
+                         FRAME_FADE_FROM_SOURCE);
+        UiCtlSetTint(Child(CHILD_BACKGROUND), GetBackgroundTint(target));
     }
-    for (const u32 child : {CHILD_STATUS, CHILD_GROUND, CHILD_CLEAR}) FrameShow(Child(child), isShown);
+    for (const u32 child : {CHILD_STATUS, CHILD_BACKGROUND, CHILD_CLEAR}) FrameShow(Child(child), isShown);
     FrameInvalidateLayout(Id());
 }
 
 void CTarget::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 SIDE = 7, EDGE = 9;
-    GmDockLayout place(msg);
-    place.AddSpace(SIDE, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
-    place.AddSpace(EDGE, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_CLEAR), GM_DOCK_RIGHT);
-    place.Add(Child(CHILD_STATUS), GM_DOCK_FILL);
+    constexpr f32 PADDING_X = 7, PADDING_Y = 9;
+    GmDockLayout layout(msg);
+    layout.AddSpace(PADDING_X, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
+    layout.AddSpace(PADDING_Y, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
+    layout.Add(Child(CHILD_CLEAR), GM_DOCK_RIGHT);
+    layout.Add(Child(CHILD_STATUS), GM_DOCK_FILL);
 }

@@ -1,7 +1,7 @@
-// agenttext.h - what is written over agents: names, speech, floating numbers. None of it lies over another.
+// agenttext.h - texts over agents: names, speech bubbles, floating numbers. They avoid overlapping each other.
 //
-// The game view has one frame for them all. It makes another one for each text (attexts.h); together they are placed once a
-// frame, after the camera has moved.
+// The game view has one frame for all of them, which creates a child for each text (attexts.h). Call AgentTextUpdate
+// once per frame, after the camera has moved.
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -1,14 +1,14 @@
-// agenttextart.h - pictures of what is written over agents. Who paints them reads these rows too.
+// agenttextart.h - the art of texts over agents. Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/const/constskin.h"
 
-// A rounded box with a tail below its middle: 4 texels of rim, and a tail 8 wide and 10 high.
+// A rounded box with a tail below its centre. In texels: the border is 4 wide, the tail 8 wide and 10 high.
 constexpr SkinArt AT_ART_BUBBLE = SkinCustom(144538, {64, 64});
 
-constexpr SkinArt AT_ART_MARKER = SkinWhole(379423, {32, 32});            // beside names that are marked
-constexpr SkinArt AT_ART_PARTY = SkinCells(9125, {16, 16}, {16, 16}, 1);  // who looks for company
+constexpr SkinArt AT_ART_MARKER = SkinWhole(379423, {32, 32});            // beside the names of marked agents
+constexpr SkinArt AT_ART_PARTY = SkinCells(9125, {16, 16}, {16, 16}, 1);  // beside the size of a party
 
-enum AtDigit : u32 {  // 0 to 9
+enum AtDigit : u32 {  // cells: 0 to 9, then these
     AT_DIGIT_MINUS = 10,
     AT_DIGIT_PLUS,
     AT_DIGITS,

@@ -7,29 +7,29 @@
 #include <algorithm>
 #include <cmath>
 
-static std::vector<CAgentText *> s_texts;  // in the order of their making
+static std::vector<CAgentText *> s_texts;  // in order of creation
 
 CAgentText::CAgentText() { s_texts.push_back(this); }
 CAgentText::~CAgentText() { std::erase(s_texts, this); }
 
-void CAgentText::SetSeen(bool isSeen) {
-    if (isSeen != FrameIsShown(Id())) FrameShow(Id(), isSeen);
+void CAgentText::SetVisible(bool isVisible) {
+    if (isVisible != FrameIsShown(Id())) FrameShow(Id(), isVisible);
 }
 
 f32 CAgentText::CameraDistanceSquared() const {
-    const Coord3f way = AvGetPosition(m_agent) - CamGetView().eye;
-    return MathDot3(way, way);
+    const Coord3f offset = AvGetPosition(m_agent) - CamGetView().eye;
+    return MathDot3(offset, offset);
 }
 
 bool CAgentText::Project() {
-    constexpr f32 ABOVE = 12, BELOW = 2, BREAST = 0.75f;
-    constexpr f32 SEEN = 5000;  // from farther away there is nobody below the text
-    if (!AvValidate(m_agent) || CameraDistanceSquared() > SEEN * SEEN) return false;
+    constexpr f32 OFFSET_ABOVE = 12, OFFSET_BELOW = 2, CHEST_FRACTION = 0.75f;
+    constexpr f32 MAX_DISTANCE = 5000;  // farther away, agents are not drawn
+    if (!AvValidate(m_agent) || CameraDistanceSquared() > MAX_DISTANCE * MAX_DISTANCE) return false;
     Coord3f point = AvGetPosition(m_agent);
     const f32 height = AvGetHeight(m_agent);
-    point.z += m_height == ABOVE_HEAD  ? -(height + ABOVE)
-               : m_height == AT_BREAST ? -(BREAST * height + ABOVE)
-                                       : BELOW;
+    point.z += m_anchorHeight == AT_ABOVE_HEAD ? -(height + OFFSET_ABOVE)
+               : m_anchorHeight == AT_CHEST    ? -(CHEST_FRACTION * height + OFFSET_ABOVE)
+                                               : OFFSET_BELOW;
     GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &point);
     GrTransformPoints(GR_TRANSFORM_CAMERA, false, 1, &point);
     const Coord2f screen = {point.x / point.z, point.y / point.z};
@@ -38,59 +38,59 @@ bool CAgentText::Project() {
     return true;
 }
 
-// Never beyond the sides of the view.
-void CAgentText::PlaceBox(const Coord2f & size) {
-    const Coord2f middle = {m_anchor.x + m_offset.x, m_anchor.y + m_offset.y};
-    const f32 most = std::max(GmViewGetSize().x - 1 - size.x, 1.0f);
-    const f32 x = std::clamp(middle.x - size.x / 2, 1.0f, most), y = middle.y - size.y / 2;
+// Clamped to the left and right edge of the view.
+void CAgentText::SetRect(const Coord2f & size) {
+    const Coord2f centre = {m_anchor.x + m_offset.x, m_anchor.y + m_offset.y};
+    const f32 maxX = std::max(GmViewGetSize().x - 1 - size.x, 1.0f);
+    const f32 x = std::clamp(centre.x - size.x / 2, 1.0f, maxX), y = centre.y - size.y / 2;
     m_rect = {x, y, x + size.x, y + size.y};
 }
 
 bool CAgentText::Place() {
-    constexpr f32 AROUND = 3;
+    constexpr f32 SPACING = 3;
     const Coord2f size = BoxSize();
-    const bool isSeen = size.x > 0 && Project();
-    SetSeen(isSeen);
-    if (isSeen) PlaceBox({size.x + AROUND, size.y + AROUND});
-    return isSeen;
+    const bool isVisible = size.x > 0 && Project();
+    SetVisible(isVisible);
+    if (isVisible) SetRect({size.x + SPACING, size.y + SPACING});
+    return isVisible;
 }
 
 void CAgentText::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0}); }
 
-// --- All together -------------------------------------------------------------------------------------
+// --- overlap avoidance
 
-// Those that are placed lie sorted by their lower edges, so one pass over them finds the first gap.
+// The placed rectangles are sorted by their lower edges, so a single pass finds the first gap.
 void AtResolveOverlaps(u32 count, Rect2f * const * rects) {
-    static std::vector<Rect2f> s_placed;
-    s_placed.clear();
+    static std::vector<Rect2f> s_placedRects;
+    s_placedRects.clear();
     for (u32 i = 0; i < count; ++i) {
         Rect2f & rect = *rects[i];
         const f32 height = rect.y1 - rect.y0;
-        for (const Rect2f & other : s_placed) {
+        for (const Rect2f & other : s_placedRects) {
             if (other.y0 >= rect.y1) break;
             if (other.y1 <= rect.y0 || other.x0 >= rect.x1 || other.x1 <= rect.x0) continue;
             rect.y0 = other.y1;
             rect.y1 = rect.y0 + height;
         }
         const auto isLower = [](const Rect2f & a, const Rect2f & b) { return a.y0 < b.y0; };
-        s_placed.insert(std::ranges::upper_bound(s_placed, rect, isLower), rect);
+        s_placedRects.insert(std::ranges::upper_bound(s_placedRects, rect, isLower), rect);
     }
 }
 
 void AgentTextUpdate() {
-    static std::vector<CAgentText *> s_seen;
+    static std::vector<CAgentText *> s_visible;
     static std::vector<Rect2f *> s_rects;
-    s_seen.clear(), s_rects.clear();
+    s_visible.clear(), s_rects.clear();
     for (CAgentText * text : s_texts) {
         if (text->IsDestroyed() || !text->Place()) continue;
-        if (text->MakesRoom())
-            s_seen.push_back(text);
+        if (text->AvoidsOverlap())
+            s_visible.push_back(text);
         else
             text->Apply();
     }
-    const auto middle = [](CAgentText * text) { return text->Rect().y0 + text->Rect().y1; };
-    std::ranges::stable_sort(s_seen, {}, middle);
-    for (CAgentText * text : s_seen) s_rects.push_back(&text->Rect());
+    const auto getCentreY = [](CAgentText * text) { return text->Rect().y0 + text->Rect().y1; };
+    std::ranges::stable_sort(s_visible, {}, getCentreY);
+    for (CAgentText * text : s_visible) s_rects.push_back(&text->Rect());
     AtResolveOverlaps(static_cast<u32>(s_rects.size()), s_rects.data());
-    for (CAgentText * text : s_seen) text->Apply();
+    for (CAgentText * text : s_visible) text->Apply();
 }

@@ -1,6 +1,7 @@
-// atbase.h - a text over an agent: it follows him over the screen, and is hidden while he is not seen.
+// atbase.h - base class of texts over agents. A text follows its agent on the screen, and is hidden while the agent
+// is not visible.
 //
-// Names, parties and bubbles make room for each other (AtResolveOverlaps); numbers and words that rise do not.
+// Names, party texts and speech bubbles avoid each other (AtResolveOverlaps); floating numbers and texts do not.
 #pragma once
 #include "engine/gr/fnt/grfont.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -11,36 +12,37 @@ public:
     CAgentText();
     ~CAgentText() override;
 
-    // These are for AgentTextUpdate.
-    virtual bool MakesRoom() const { return true; }
-    virtual bool Place();  // finds its rectangle; false: it is not seen
-    virtual void Apply();  // moves the frame there
+    // --- for AgentTextUpdate
+    virtual bool AvoidsOverlap() const { return true; }
+    virtual bool Place();  // calculates the rectangle; false: not visible
+    virtual void Apply();  // moves the frame to the rectangle
     Rect2f & Rect() { return m_rect; }
 
 protected:
-    enum Height : u8 {
+    enum AnchorHeight : u8 {
         AT_FEET,
-        AT_BREAST,
-        ABOVE_HEAD,
+        AT_CHEST,
+        AT_ABOVE_HEAD,
     };
     virtual Coord2f BoxSize() = 0;  // {0, 0}: not known yet
 
-    bool HaveLettersCome() {
-        return CtlSetIfChanged(&m_lateRanges, GrFontCountLateRanges());
-    }  // texts are wider then
-    bool Project();  // the agent's point on the screen: m_anchor
-    void PlaceBox(const Coord2f & size);
-    void SetSeen(bool isSeen);
+    // True once after font glyphs have been loaded: texts must be measured again.
+    bool HaveGlyphsChanged() { return CtlSetIfChanged(&m_lateRanges, GrFontCountLateRanges()); }
+    bool Project();  // sets m_anchor to the agent's position on the screen; false: not visible
+    void SetRect(const Coord2f & size);
+    void SetVisible(bool isVisible);
     f32 CameraDistanceSquared() const;
 
     u32 m_agent = 0;
-    Height m_height = AT_FEET;
-    Coord2f m_anchor = {}, m_offset = {};  // in the view; from there to the middle of the rectangle
+    AnchorHeight m_anchorHeight = AT_FEET;
+    Coord2f m_anchor = {};  // in the view
+    Coord2f m_offset = {};  // from m_anchor to the rectangle's centre
     Rect2f m_rect = {};
 
 private:
     u32 m_lateRanges = GrFontCountLateRanges();
 };
 
-// Each rectangle is lifted above those before it that it would cover. They come sorted by their middles, the lowest first.
+// Moves each rectangle above the previous ones that it would overlap. They must be sorted by their centres, lowest
+// first.
 void AtResolveOverlaps(u32 count, Rect2f * const * rects);

@@ -1,4 +1,4 @@
-// What an agent says, in a box over his head whose tail points down to him.
+// A speech bubble: a box over the agent's head, with a tail that points down to the agent.
 #include "base/archive/filepath.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/agenttext/agenttextart.h"
@@ -13,30 +13,30 @@
 
 namespace {
 
-constexpr f32 RIM = 4, TAIL = 8, TAIL_HEIGHT = 10;
+constexpr f32 BORDER = 4, TAIL_WIDTH = 8, TAIL_HEIGHT = 10;
 
 class CBubble final : public CAgentText {
     void OnCreate(FrameParam param) override;
     void OnText(const FrameMsgDecodedText & text) override;
     void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 1, FRAME_FADE_DESTROY); }
-    void OnInsets(FrameMsgInsets & insets) override { insets.insets = {RIM, TAIL_HEIGHT, RIM, RIM}; }
-    void OnMeasure(FrameMsgMeasure & measure) override { measure.size = TextSize(); }
+    void OnInsets(FrameMsgInsets & insets) override { insets.insets = {BORDER, TAIL_HEIGHT, BORDER, BORDER}; }
+    void OnMeasure(FrameMsgMeasure & measure) override { measure.size = MeasureText(); }
     void OnDraw(const FrameMsgDraw & draw) override;
 
     Coord2f BoxSize() override {
-        const Coord2f size = TextSize();
-        return size.x > 0 ? Coord2f{size.x + 2 * RIM, size.y + RIM + TAIL_HEIGHT} : Coord2f{0, 0};
+        const Coord2f size = MeasureText();
+        return size.x > 0 ? Coord2f{size.x + 2 * BORDER, size.y + BORDER + TAIL_HEIGHT} : Coord2f{0, 0};
     }
     bool Place() override;
     void Apply() override;
 
-    Coord2f TextSize();
-    void Write();  // what is in it, as the censor leaves it
+    Coord2f MeasureText();
+    void RefreshText();  // applies the chat filter
 
-    std::u16string m_said, m_text;
-    Coord2f m_size = {};
-    f32 m_tail = 0;  // where it begins
-    bool m_isPlayer = false, m_hasTime = false;
+    std::u16string m_originalText, m_text;
+    Coord2f m_textSize = {};
+    f32 m_tailX = 0;  // x position
+    bool m_isPlayer = false, m_hasDuration = false;
 };
 
 }  // namespace
@@ -45,39 +45,40 @@ void CBubble::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<BubbleShow>())) return;
     const auto & bubble = *param.As<BubbleShow>();
     m_agent = bubble.agent;
-    m_height = ABOVE_HEAD;
+    m_anchorHeight = AT_ABOVE_HEAD;
     m_isPlayer = bubble.isPlayer;
-    m_hasTime = bubble.ms != 0;
-    if (m_hasTime) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.ms) / 1000);
+    m_hasDuration = bubble.ms != 0;
+    if (m_hasDuration) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.ms) / 1000);
     FrameIgnoreMouse(Id());
-    SetSeen(false);
-    Listen<ChatFilterChanged>(&CBubble::Write);
+    SetVisible(false);
+    Listen<ChatFilterChanged>(&CBubble::RefreshText);
     FrameDecodeText(Id(), bubble.text);
 }
 
 void CBubble::OnText(const FrameMsgDecodedText & text) {
-    m_said = text.text;
-    Write();
-    if (!m_hasTime) FrameSetTimer(Id(), 0, GmTextDisplaySeconds(m_text.c_str()));
-    m_hasTime = true;
+    m_originalText = text.text;
+    RefreshText();
+    if (!m_hasDuration) FrameSetTimer(Id(), 0, GmTextDisplaySeconds(m_text.c_str()));
+    m_hasDuration = true;
 }
 
-void CBubble::Write() {
-    m_text = ChatGetBubbleText(m_said, PrefGetChatFilter(), m_isPlayer);
-    m_size = {0, 0};
+void CBubble::RefreshText() {
+    m_text = ChatGetBubbleText(m_originalText, PrefGetChatFilter(), m_isPlayer);
+    m_textSize = {0, 0};
     FrameRecalcSize(Id());
     FrameContentClear(Id());
 }
 
-Coord2f CBubble::TextSize() {
-    constexpr f32 WIDEST = 256;
-    if (HaveLettersCome()) m_size = {0, 0};
-    if (m_size.x > 0 || m_text.empty()) return m_size;
-    m_size = FrameMeasureText(Id(), {.text = m_text.c_str(), .rect = {0, 0, WIDEST, 1000}});
-    return m_size = {std::max(std::ceil(m_size.x), TAIL + RIM) + 2, std::ceil(m_size.y) + 2};
+Coord2f CBubble::MeasureText() {
+    constexpr f32 MAX_WIDTH = 256;
+    if (HaveGlyphsChanged()) m_textSize = {0, 0};
+    if (m_textSize.x > 0 || m_text.empty()) return m_textSize;
+    m_textSize = FrameMeasureText(Id(), {.text = m_text.c_str(), .rect = {0, 0, MAX_WIDTH, 1000}});
+    return m_textSize = {std::max(std::ceil(m_textSize.x), TAIL_WIDTH + BORDER) + 2,
+                         std::ceil(m_textSize.y) + 2};
 }
 
-// The tail's end is where the agent is.
+// The tip of the tail is at the anchor.
 bool CBubble::Place() {
     const Coord2f size = BoxSize();
     m_offset.y = size.y / 2;
@@ -87,28 +88,30 @@ bool CBubble::Place() {
 void CBubble::Apply() {
     CAgentText::Apply();
     const f32 width = BoxSize().x;
-    const f32 tail = std::clamp(m_anchor.x - m_rect.x0 - TAIL / 2, RIM, width - RIM - TAIL);
-    if (std::fabs(tail - m_tail) < 1) return;
-    m_tail = tail;
+    const f32 tailX =
+        std::clamp(m_anchor.x - m_rect.x0 - TAIL_WIDTH / 2, BORDER, width - BORDER - TAIL_WIDTH);
+    if (std::fabs(tailX - m_tailX) < 1) return;
+    m_tailX = tailX;
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
-// Five columns and three rows of the picture: only what lies between the rim and the tail is stretched.
+// The art is cut into five columns and three rows, so that only the parts beside and between the tail are stretched.
 void CBubble::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 COLUMNS[] = {0, 4, 28, 36, 60, 64},
-                  ROWS[] = {0, 4, 54, 64};  // in texels, from the top left
-    const Rect2f & r = draw.outer;
-    const f32 x[] = {r.x0, r.x0 + RIM, r.x0 + m_tail, r.x0 + m_tail + TAIL, r.x1 - RIM, r.x1};
-    const f32 y[] = {r.y1, r.y1 - RIM, r.y0 + TAIL_HEIGHT, r.y0};
+    constexpr u32 COLUMNS[] = {0, 4, 28, 36, 60, 64}, ROWS[] = {0, 4, 54, 64};  // texels, from the top left
+    const Rect2f & outer = draw.outer;
+    const f32 x[] = {outer.x0,           outer.x0 + BORDER,
+                     outer.x0 + m_tailX, outer.x0 + m_tailX + TAIL_WIDTH,
+                     outer.x1 - BORDER,  outer.x1};
+    const f32 y[] = {outer.y1, outer.y1 - BORDER, outer.y0 + TAIL_HEIGHT, outer.y0};
     const FilePath file(AT_ART_BUBBLE.file);
     for (u32 row = 0; draw.Has(FRAME_LAYER_BACKGROUND) && row < 3; ++row)
         for (u32 column = 0; column < 5; ++column) {
-            const Rect2f part = {x[column], y[row + 1], x[column + 1], y[row]};
+            const Rect2f cell = {x[column], y[row + 1], x[column + 1], y[row]};
             const FrameArtRegion region = {
                 {COLUMNS[column], ROWS[row]},
                 {COLUMNS[column + 1] - COLUMNS[column], ROWS[row + 1] - ROWS[row]}};
-            if (!MathRectIsEmpty(part))
-                FrameContentAddArt(Id(), part, {file, AT_ART_BUBBLE.dims}, region, FRAME_LAYER_BACKGROUND);
+            if (!MathRectIsEmpty(cell))
+                FrameContentAddArt(Id(), cell, {file, AT_ART_BUBBLE.dims}, region, FRAME_LAYER_BACKGROUND);
         }
     if (draw.Has(FRAME_LAYER_TEXT) && !m_text.empty())
         FrameContentAddText(Id(), {.text = m_text.c_str(), .rect = draw.client, .color = 0xFFFFFFFF});

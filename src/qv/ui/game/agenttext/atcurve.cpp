@@ -4,20 +4,20 @@
 #include "engine/gr/view/grtrans.h"
 #include <algorithm>
 
-// Smooth: a spline through all keys, whose ends count twice.
+// isSmooth: a spline through all keys. The first and last key count twice.
 f32 AtCurveEvaluate(const AtCurve & curve, f32 seconds) {
     const std::span<const AtKeyframe> keys = curve.keys;
     if (keys.empty()) return 0;
-    const auto next = std::ranges::lower_bound(keys, seconds, {}, &AtKeyframe::seconds);
-    if (next == keys.begin()) return keys.front().value;
-    if (next == keys.end()) return keys.back().value;
-    const usize i = static_cast<usize>(next - keys.begin());
-    const f32 f = (seconds - keys[i - 1].seconds) / (keys[i].seconds - keys[i - 1].seconds);
+    const auto nextKey = std::ranges::lower_bound(keys, seconds, {}, &AtKeyframe::seconds);
+    if (nextKey == keys.begin()) return keys.front().value;
+    if (nextKey == keys.end()) return keys.back().value;
+    const usize i = static_cast<usize>(nextKey - keys.begin());
+    const f32 t = (seconds - keys[i - 1].seconds) / (keys[i].seconds - keys[i - 1].seconds);
     const f32 p1 = keys[i - 1].value, p2 = keys[i].value;
-    if (!curve.isSmooth) return p1 + f * (p2 - p1);
+    if (!curve.isSmooth) return p1 + t * (p2 - p1);
     const f32 p0 = keys[i > 1 ? i - 2 : 0].value, p3 = keys[std::min(i + 1, keys.size() - 1)].value;
     return p1 +
-           f * ((p2 - p0) / 2 + f * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 + f * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
+           t * ((p2 - p0) / 2 + t * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 + t * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
 }
 
 static constexpr AtKeyframe GAIN_SCALE[] = {{0, 0.757401f}},
@@ -42,7 +42,7 @@ static constexpr AtKeyframe QUICK_ALPHA[] = {{0, 0}, {0.0625f, 1}, {0.625f, 1}, 
 const AtMotion AT_MOTION_SLOW = {{ONE}, {SLOW_ALPHA}, {SLOW_RISE}, 2, false};
 const AtMotion AT_MOTION_QUICK = {{ONE}, {QUICK_ALPHA}, {QUICK_RISE}, 1.25f, false};
 
-void AtPaintScaled(FrameId frame, const FrameText & text, f32 scale) {
+void AtDrawScaledText(FrameId frame, const FrameText & text, f32 scale) {
     TArray<HGrModel> models;
     FrameContentAddText(frame, text, FRAME_LAYER_TEXT, &models);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;

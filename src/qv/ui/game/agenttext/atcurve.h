@@ -1,4 +1,4 @@
-// atcurve.h - how texts rise, grow and fade: values over time.
+// atcurve.h - keyframe animations of texts: height, size and opacity over time.
 #pragma once
 #include "engine/frame/frame.h"
 #include <span>
@@ -10,16 +10,16 @@ struct AtCurve {
     std::span<const AtKeyframe> keys;
     bool isSmooth = false;
 };
-f32 AtCurveEvaluate(const AtCurve & curve,
-                    f32 seconds);  // before the first key and after the last one, theirs
+f32 AtCurveEvaluate(const AtCurve & curve, f32 seconds);  // constant before the first and after the last key
 
 struct AtMotion {
-    AtCurve scale, alpha, rise;  // rise: units of the interface
+    AtCurve scale, alpha, rise;  // rise: in interface units
     f32 seconds;
-    bool isScaled = true;  // by distance, and the player's wish
+    bool isScaled = true;  // by distance, and by the player's preference
 };
-extern const AtMotion AT_MOTION_GAIN, AT_MOTION_LOSS, AT_MOTION_WORDS;  // numbers; what skills say
-extern const AtMotion AT_MOTION_SLOW, AT_MOTION_QUICK;                  // what agents say
+extern const AtMotion AT_MOTION_GAIN, AT_MOTION_LOSS;   // numbers
+extern const AtMotion AT_MOTION_WORDS;                  // names of skills
+extern const AtMotion AT_MOTION_SLOW, AT_MOTION_QUICK;  // other texts
 
-// The text at a size that no font has. Its rectangle is that of a scale of 1.
-void AtPaintScaled(FrameId frame, const FrameText & text, f32 scale);
+// Draws text at any scale, independent of font sizes. The text's rectangle is for a scale of 1.
+void AtDrawScaledText(FrameId frame, const FrameText & text, f32 scale);

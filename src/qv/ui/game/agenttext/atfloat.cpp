@@ -1,5 +1,5 @@
-// Numbers and words that rise over an agent and fade: harm, healing, names of skills. A new one steps aside of those that
-// are there.
+// Floating numbers and texts: damage, healing, names of skills. They rise over an agent and fade. New ones are moved
+// sideways so that they do not cover existing ones.
 #include "base/rtl/owner.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/agentview/avchar.h"
@@ -20,141 +20,146 @@ namespace {
 
 class CFloat : public CAgentText {
 public:
-    CFloat() { ++s_count; }
+    CFloat() { ++s_floatCount; }
     ~CFloat() override {
-        --s_count;
-        std::erase(s_floats, this);
+        --s_floatCount;
+        std::erase(s_placedFloats, this);
     }
-    bool MakesRoom() const override { return false; }
+    bool AvoidsOverlap() const override { return false; }
     bool Place() override;
     void Apply() override;
 
 protected:
-    // lower: than the motion says, at any scale.
-    void Begin(u32 agent, const AtMotion & motion, f32 spacing, Height height, f32 lower = 0);
+    // lower: offset below the motion's height, not scaled.
+    void StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight height, f32 lowerBy = 0);
     void OnTick(const FrameMsgTick & tick) override;
-    void OnDraw(const FrameMsgDraw & draw) override { Paint(draw, m_scale); }
+    void OnDraw(const FrameMsgDraw & draw) override { DrawContent(draw, m_scale); }
 
-    virtual Coord2f Size() = 0;  // at a scale of 1; {0, 0}: not known yet
-    virtual void Paint(const FrameMsgDraw & draw, f32 scale) = 0;
+    virtual Coord2f GetUnscaledSize() = 0;  // at a scale of 1; {0, 0}: not known yet
+    virtual void DrawContent(const FrameMsgDraw & draw, f32 scale) = 0;
     Coord2f BoxSize() override {
-        const Coord2f size = Size();
+        const Coord2f size = GetUnscaledSize();
         return {size.x * m_scale, size.y * m_scale};
     }
-    f32 BaseScale() const;
+    f32 CalcBaseScale() const;
 
 private:
-    void StepAside();
+    void AvoidOthers();
 
-    static inline std::vector<CFloat *> s_floats;  // that have their place
-    static inline u32 s_count = 0;                 // of all
-    static inline bool s_goesLeft = false;
+    static inline std::vector<CFloat *> s_placedFloats;  // those with a final position
+    static inline u32 s_floatCount = 0;                  // all
+    static inline bool s_avoidsLeft = false;
 
     const AtMotion * m_motion = nullptr;
-    f32 m_spacing = 0, m_lower = 0, m_elapsed = 0, m_baseScale = 1, m_scale = 1;
-    bool m_hasPlace = false;
+    f32 m_spacing = 0, m_lowerBy = 0, m_elapsedSeconds = 0, m_baseScale = 1, m_scale = 1;
+    bool m_hasFinalOffset = false;
 };
 
 }  // namespace
 
-void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height height, f32 lower) {
+void CFloat::StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight height, f32 lowerBy) {
     m_agent = agent;
     m_motion = &motion;
     m_spacing = spacing;
-    m_lower = lower;
-    m_height = height;
-    m_baseScale = motion.isScaled ? BaseScale() : 1;
+    m_lowerBy = lowerBy;
+    m_anchorHeight = height;
+    m_baseScale = motion.isScaled ? CalcBaseScale() : 1;
     m_scale = m_baseScale * AtCurveEvaluate(motion.scale, 0);
     FrameIgnoreMouse(Id());
     FrameSetOpacity(Id(), 0);
-    SetSeen(false);
+    SetVisible(false);
     FrameSubscribe<FrameMsgTick>(Id());
-    constexpr u32 MOST = 256;  // whatever a server tells: each looks for a place among all others
-    if (s_count > MOST) FrameDestroy(Id());
+    // Limits the cost if a server sends too many: each new text is compared with all others.
+    constexpr u32 MAX_FLOATS = 256;
+    if (s_floatCount > MAX_FLOATS) FrameDestroy(Id());
 }
 
-// Smaller when it is far away, and as the player likes it.
-f32 CFloat::BaseScale() const {
-    constexpr f32 LEAST = 0.5f, RANGE = 3000 * 1000;
-    const f32 wish = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
-    const f32 scale = std::min(1.0f, UiTextGetScreenScale() / FrameFontGetScale()) * (wish * 0.8f + 0.7f);
-    const f32 far = AvValidate(m_agent) ? 1.1f - 0.3f * CameraDistanceSquared() / RANGE : 1;
-    return std::max(LEAST, scale * far);  // also when it is nowhere
+// Smaller at a distance; scaled by the player's preference.
+f32 CFloat::CalcBaseScale() const {
+    constexpr f32 MIN_SCALE = 0.5f, DISTANCE_RANGE_SQ = 3000 * 1000;
+    const f32 preference = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
+    const f32 scale =
+        std::min(1.0f, UiTextGetScreenScale() / FrameFontGetScale()) * (preference * 0.8f + 0.7f);
+    const f32 distanceFactor =
+        AvValidate(m_agent) ? 1.1f - 0.3f * CameraDistanceSquared() / DISTANCE_RANGE_SQ : 1;
+    return std::max(MIN_SCALE, scale * distanceFactor);  // also if the distance is invalid
 }
 
 void CFloat::OnTick(const FrameMsgTick & tick) {
-    m_elapsed += tick.seconds;
-    if (!(m_elapsed <= m_motion->seconds)) return FrameDestroy(Id());
-    const f32 scale = m_baseScale * std::max(AtCurveEvaluate(m_motion->scale, m_elapsed), 0.0f);
-    m_offset.y = m_baseScale * AtCurveEvaluate(m_motion->rise, m_elapsed) - m_lower;
-    FrameSetOpacity(Id(), std::clamp(AtCurveEvaluate(m_motion->alpha, m_elapsed), 0.0f, 1.0f));
+    m_elapsedSeconds += tick.seconds;
+    if (!(m_elapsedSeconds <= m_motion->seconds)) return FrameDestroy(Id());
+    const f32 scale = m_baseScale * std::max(AtCurveEvaluate(m_motion->scale, m_elapsedSeconds), 0.0f);
+    m_offset.y = m_baseScale * AtCurveEvaluate(m_motion->rise, m_elapsedSeconds) - m_lowerBy;
+    FrameSetOpacity(Id(), std::clamp(AtCurveEvaluate(m_motion->alpha, m_elapsedSeconds), 0.0f, 1.0f));
     if (std::exchange(m_scale, scale) != scale) FrameContentClear(Id());
 }
 
 bool CFloat::Place() {
-    const Coord2f size = Size();
-    const bool isSeen = size.x > 0 && Project();
-    SetSeen(isSeen);
-    if (!isSeen) return false;
-    if (!m_hasPlace) {  // it has room to grow
-        PlaceBox({size.x * m_baseScale, size.y * m_baseScale});
-        StepAside();
+    const Coord2f size = GetUnscaledSize();
+    const bool isVisible = size.x > 0 && Project();
+    SetVisible(isVisible);
+    if (!isVisible) return false;
+    if (!m_hasFinalOffset) {  // reserves space for its growth
+        SetRect({size.x * m_baseScale, size.y * m_baseScale});
+        AvoidOthers();
     }
-    PlaceBox(BoxSize());
+    SetRect(BoxSize());
     return true;
 }
 void CFloat::Apply() {
     FrameSetRect(Id(), {m_rect.x0, m_rect.y0}, {m_rect.x1 - m_rect.x0, m_rect.y1 - m_rect.y0});
 }
 
-void CFloat::StepAside() {
-    const auto covers = [this](const CFloat * other) {
+void CFloat::AvoidOthers() {
+    const auto overlaps = [this](const CFloat * other) {
         const Rect2f &a = m_rect, &b = other->m_rect;
         return std::min(a.x1, b.x1) > std::max(a.x0, b.x0) && std::min(a.y1, b.y1) > std::max(a.y0, b.y0);
     };
-    const auto step = [this](f32 by) { m_offset.x += by, m_rect.x0 += by, m_rect.x1 += by; };
-    s_goesLeft = !s_goesLeft;
+    const auto moveBy = [this](f32 distance) {
+        m_offset.x += distance, m_rect.x0 += distance, m_rect.x1 += distance;
+    };
+    s_avoidsLeft = !s_avoidsLeft;
     bool hasMoved = false;
-    for (usize tries = 0; tries <= s_floats.size(); ++tries) {  // each is passed once
-        const auto other = std::ranges::find_if(s_floats, covers);
-        if (other == s_floats.end()) break;
-        step(s_goesLeft ? (*other)->m_rect.x0 - m_rect.x1 : (*other)->m_rect.x1 - m_rect.x0);
+    for (usize i = 0; i <= s_placedFloats.size(); ++i) {  // each existing text is avoided once
+        const auto other = std::ranges::find_if(s_placedFloats, overlaps);
+        if (other == s_placedFloats.end()) break;
+        moveBy(s_avoidsLeft ? (*other)->m_rect.x0 - m_rect.x1 : (*other)->m_rect.x1 - m_rect.x0);
         hasMoved = true;
     }
-    if (hasMoved) step(s_goesLeft ? -m_spacing : m_spacing);
-    m_hasPlace = true;
-    s_floats.push_back(this);
+    if (hasMoved) moveBy(s_avoidsLeft ? -m_spacing : m_spacing);
+    m_hasFinalOffset = true;
+    s_placedFloats.push_back(this);
 }
 
-// --- Words ----------------------------------------------------------------------------------------------
+// --- texts
 
 namespace {
 
-class CWords : public CFloat {
+class CTextFloat : public CFloat {
 protected:
-    void Write(const CodedChar * text, u32 color, u32 style) {
+    void SetTextAndStyle(const CodedChar * text, u32 color, u32 style) {
         m_color = color;
         m_style = style;
         FrameDecodeText(Id(), text);
     }
     void OnText(const FrameMsgDecodedText & text) override {
         m_text = text.text;
-        m_size = m_text.empty() ? Coord2f{0, 0} : FrameMeasureText(Id(), Text());
+        m_size = m_text.empty() ? Coord2f{0, 0} : FrameMeasureText(Id(), GetText());
         FrameContentClear(Id());
     }
-    Coord2f Size() override { return m_size; }
-    void Paint(const FrameMsgDraw & draw, f32 scale) override {
-        if (draw.Has(FRAME_LAYER_TEXT) && !m_text.empty()) PaintText({0, 0}, scale);
+    Coord2f GetUnscaledSize() override { return m_size; }
+    void DrawContent(const FrameMsgDraw & draw, f32 scale) override {
+        if (draw.Has(FRAME_LAYER_TEXT) && !m_text.empty()) DrawText({0, 0}, scale);
     }
-    void PaintText(const Coord2f & at, f32 scale) const {
-        FrameText text = Text();
-        text.rect = {at.x, at.y, at.x + m_size.x + 1, at.y + m_size.y};
-        AtPaintScaled(Id(), text, scale);
+    void DrawText(const Coord2f & position, f32 scale) const {
+        FrameText text = GetText();
+        text.rect = {position.x, position.y, position.x + m_size.x + 1, position.y + m_size.y};
+        AtDrawScaledText(Id(), text, scale);
     }
-    FrameText Text() const {
-        constexpr f32 WIDEST = 1000;
+    FrameText GetText() const {
+        constexpr f32 MAX_WIDTH = 1000;
         return {.text = m_text.c_str(),
-                .rect = {0, 0, WIDEST, WIDEST},
+                .rect = {0, 0, MAX_WIDTH, MAX_WIDTH},
                 .layout = FRAME_TEXT_SINGLE_LINE,
                 .style = m_style,
                 .fontFlags = GR_FONT_SHADOW,
@@ -168,29 +173,29 @@ private:
     u32 m_color = 0, m_style = 0;
 };
 
-class CFloatText final : public CWords {
+class CFloatText final : public CTextFloat {
     void OnCreate(FrameParam param) override {
         constexpr f32 SPACING = 4;
         if (!VERIFY(param.Is<FloatText>())) return;
         const auto & text = *param.As<FloatText>();
-        Begin(text.agent, text.variant ? AT_MOTION_QUICK : AT_MOTION_SLOW, SPACING, ABOVE_HEAD);
-        Write(text.text, text.color, text.style);
+        StartMotion(text.agent, text.variant ? AT_MOTION_QUICK : AT_MOTION_SLOW, SPACING, AT_ABOVE_HEAD);
+        SetTextAndStyle(text.text, text.color, text.style);
     }
 };
 
-class CFloatModelText final : public CWords {
+class CFloatModelText final : public CTextFloat {
     void OnCreate(FrameParam param) override {
         constexpr f32 SPACING = 10;
         if (!VERIFY(param.Is<FloatModelText>())) return;
         const auto & text = *param.As<FloatModelText>();
-        Begin(text.agent, AT_MOTION_WORDS, SPACING, AT_BREAST);
-        Write(text.text, text.color, text.style);
+        StartMotion(text.agent, AT_MOTION_WORDS, SPACING, AT_CHEST);
+        SetTextAndStyle(text.text, text.color, text.style);
     }
 };
 
-// --- Numbers: digits, with the icon or the name of the skill that did it ------------------------------------
+// --- numbers: digits, with the icon or name of the skill
 
-class CFloatNumber final : public CWords {
+class CFloatNumber final : public CTextFloat {
 public:
     static void OnClassInit() {
         for (UiArtList & digits : s_digits) digits.Open();
@@ -200,71 +205,73 @@ public:
     }
 
 private:
-    enum Look : u32 {
+    enum DigitStyle : u32 {
         HEALED,
         GAINED,
-        HURT_BY_FOE,
-        HURT,
+        DAMAGE_BY_FOE,
+        DAMAGE,
         PLAIN,
-        LOOKS,
+        DIGIT_STYLES,
     };
-    static inline UiArtList s_digits[LOOKS] = {UiArtList(AT_ART_HEALED), UiArtList(AT_ART_GAINED),
-                                               UiArtList(AT_ART_DAMAGE_BY_FOE), UiArtList(AT_ART_DAMAGE),
-                                               UiArtList(AT_ART_PLAIN)};
-    static constexpr f32 ADVANCE = 16, CELL = 32, ICON = 32, ICON_GAP = 2;
+    static inline UiArtList s_digits[DIGIT_STYLES] = {UiArtList(AT_ART_HEALED), UiArtList(AT_ART_GAINED),
+                                                      UiArtList(AT_ART_DAMAGE_BY_FOE),
+                                                      UiArtList(AT_ART_DAMAGE), UiArtList(AT_ART_PLAIN)};
+    static constexpr f32 DIGIT_DISTANCE = 16, DIGIT_SIZE = 32, ICON_SIZE = 32, ICON_GAP = 2;
 
     void OnCreate(FrameParam param) override;
-    Coord2f Size() override {
-        const f32 width = DigitsWidth() + (m_icon ? ICON_GAP + ICON : 0);
-        return {std::max(width, m_size.x), CELL + m_size.y};
+    Coord2f GetUnscaledSize() override {
+        const f32 width = CalcDigitsWidth() + (m_icon ? ICON_GAP + ICON_SIZE : 0);
+        return {std::max(width, m_size.x), DIGIT_SIZE + m_size.y};
     }
-    f32 DigitsWidth() const { return ADVANCE * static_cast<f32>(m_cells.size()); }
-    void Paint(const FrameMsgDraw & draw, f32 scale) override;
+    f32 CalcDigitsWidth() const { return DIGIT_DISTANCE * static_cast<f32>(m_digits.size()); }
+    void DrawContent(const FrameMsgDraw & draw, f32 scale) override;
 
-    std::vector<u32> m_cells;
-    Look m_look = PLAIN;
-    HandleOwner<HFrameImageList> m_icon;  // none: without one
+    std::vector<u32> m_digits;
+    DigitStyle m_digitStyle = PLAIN;
+    HandleOwner<HFrameImageList> m_icon;  // null: no icon
 };
 
 }  // namespace
 
 void CFloatNumber::OnCreate(FrameParam param) {
-    constexpr u32 MOST_DIGITS = 5, GAIN = 2, WITH_ICON = 1, WITH_NAME = 2;
+    constexpr u32 MAX_DIGITS = 5, KIND_GAIN = 2, WITH_ICON = 1, WITH_NAME = 2;
     constexpr u32 YELLOW = 0xFFFFFF00, RED = 0xFFFF8080;
-    constexpr f32 SPACING = 10, LOWER = 20;
+    constexpr f32 SPACING = 10, LOWER_BY = 20;
     if (!VERIFY(param.Is<FloatNumber>())) return;
     const auto & event = *param.As<FloatNumber>();
-    const bool isByOthers = !AvValidate(event.source) || AvGetAllegiance(event.source) == CHAR_ENEMY;
-    if (event.kind == 0) m_look = event.number > 0 ? HEALED : isByOthers ? HURT_BY_FOE : HURT;
-    if (event.kind == GAIN) m_look = GAINED;
+    const bool isByFoe = !AvValidate(event.source) || AvGetAllegiance(event.source) == CHAR_ENEMY;
+    if (event.kind == 0) m_digitStyle = event.number > 0 ? HEALED : isByFoe ? DAMAGE_BY_FOE : DAMAGE;
+    if (event.kind == KIND_GAIN) m_digitStyle = GAINED;
 
-    u32 rest = event.number < 0 ? 0u - static_cast<u32>(event.number) : static_cast<u32>(event.number);
-    do m_cells.insert(m_cells.begin(), rest % 10);
-    while ((rest /= 10) && m_cells.size() < MOST_DIGITS);
-    if (event.number) m_cells.insert(m_cells.begin(), event.number < 0 ? AT_DIGIT_MINUS : AT_DIGIT_PLUS);
+    u32 remaining = event.number < 0 ? 0u - static_cast<u32>(event.number) : static_cast<u32>(event.number);
+    do m_digits.insert(m_digits.begin(), remaining % 10);
+    while ((remaining /= 10) && m_digits.size() < MAX_DIGITS);
+    if (event.number) m_digits.insert(m_digits.begin(), event.number < 0 ? AT_DIGIT_MINUS : AT_DIGIT_PLUS);
 
     if (event.skill && event.extra == WITH_ICON) {
         m_icon = UiIconCreate(1);
         UiIconDrawSkill(m_icon, 0, event.skill);
     }
-    Begin(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_BREAST, LOWER);
+    StartMotion(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_CHEST, LOWER_BY);
     if (event.skill && event.extra == WITH_NAME && event.caption)
-        Write(event.caption, isByOthers ? RED : YELLOW, event.style);
+        SetTextAndStyle(event.caption, isByFoe ? RED : YELLOW, event.style);
 }
 
-void CFloatNumber::Paint(const FrameMsgDraw & draw, f32 scale) {
-    const f32 width = Size().x, icon = m_icon ? ICON_GAP + ICON : 0;
-    f32 x = (width - DigitsWidth() - icon) / 2;
-    const auto square = [&](f32 left) {
-        return Rect2f{left * scale, m_size.y * scale, (left + CELL) * scale, (m_size.y + CELL) * scale};
+void CFloatNumber::DrawContent(const FrameMsgDraw & draw, f32 scale) {
+    const f32 width = GetUnscaledSize().x, iconWidth = m_icon ? ICON_GAP + ICON_SIZE : 0;
+    f32 x = (width - CalcDigitsWidth() - iconWidth) / 2;
+    const auto getSquare = [&](f32 left) {
+        return Rect2f{left * scale, m_size.y * scale, (left + DIGIT_SIZE) * scale,
+                      (m_size.y + DIGIT_SIZE) * scale};
     };
-    for (usize i = 0; draw.Has(FRAME_LAYER_IMAGE) && i < m_cells.size(); ++i)
-        s_digits[m_look].Draw(Id(), square(x + ADVANCE * static_cast<f32>(i) - (CELL - ADVANCE) / 2),
-                              m_cells[i], FRAME_LAYER_IMAGE);
-    x += DigitsWidth() + ICON_GAP;
+    for (usize i = 0; draw.Has(FRAME_LAYER_IMAGE) && i < m_digits.size(); ++i)
+        s_digits[m_digitStyle].Draw(
+            Id(), getSquare(x + DIGIT_DISTANCE * static_cast<f32>(i) - (DIGIT_SIZE - DIGIT_DISTANCE) / 2),
+            m_digits[i], FRAME_LAYER_IMAGE);
+    x += CalcDigitsWidth() + ICON_GAP;
     if (m_icon && draw.Has(FRAME_LAYER_FACE))
-        FrameContentAddImage(Id(), square(x), m_icon, 0, FRAME_LAYER_FACE);
-    if (!m_text.empty() && draw.Has(FRAME_LAYER_TEXT)) PaintText({(width - m_size.x) / 2, 0}, scale);
+        FrameContentAddImage(Id(), getSquare(x), m_icon, 0, FRAME_LAYER_FACE);
+    if (!m_text.empty() && draw.Has(FRAME_LAYER_TEXT)) DrawText({(width - m_size.x) / 2, 0}, scale);
 }
 
 void AtFloatTextProc(const FrameMsg & msg) { UiCtlInstanceProc<CFloatText>(msg); }

@@ -1,5 +1,5 @@
-// Names of agents, and over leaders of parties how many they are. Both can be clicked in the place of the agent: whom the
-// pointer means they tell the view, which gets all presses.
+// Name plates of agents, and party texts over party leaders. Hovering them highlights the agent; clicks go to the
+// view, which selects it.
 #include "base/rtl/str.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
@@ -18,64 +18,67 @@ namespace {
 
 enum Child : u32 {
     CHILD_NAME,
-    CHILD_MORE,
+    CHILD_SECOND_TEXT,
 };
-constexpr u32 LETTERS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // they lie over the world
+constexpr u32 TEXT_FLAGS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // readable in front of the world
 
 class CClickableText : public CAgentText {
 protected:
     void OnCreate(FrameParam) override {
-        Handle<FrameMsgHitTestClient>(&CClickableText::OnHit);
+        Handle<FrameMsgHitTestClient>(&CClickableText::OnHitTest);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);
     }
-    void OnDestroy() override { Pin(false); }
-    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { Pin(focus.hasFocus && m_isClickable); }
-    virtual bool IsOnName(const Coord2f &, const Coord2f &) const { return true; }
+    void OnDestroy() override { SetPinned(false); }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        SetPinned(focus.hasFocus && m_isClickable);
+    }
+    virtual bool IsClickablePoint(const Coord2f &, const Coord2f &) const { return true; }
 
     bool m_isClickable = true;
 
 private:
-    void OnHit(FrameMsgHitTestClient & hit) {
-        if (!m_isClickable || !IsOnName(hit.point, hit.size)) hit.element = FRAME_ELEMENT_NONE;
+    void OnHitTest(FrameMsgHitTestClient & hit) {
+        if (!m_isClickable || !IsClickablePoint(hit.point, hit.size)) hit.element = FRAME_ELEMENT_NONE;
     }
-    void Pin(bool isPinned) {
+    void SetPinned(bool isPinned) {
         if (std::exchange(m_isPinned, isPinned) != isPinned) FrameBroadcast(HoverPin{isPinned ? m_agent : 0});
     }
 
     bool m_isPinned = false;
 };
 
-// --- Names ----------------------------------------------------------------------------------------------
+// --- name plates
 
 class CNamePlate final : public CClickableText {
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnDraw(const FrameMsgDraw & draw) override;
-    void OnNotify(const FrameNotifyMsg &) override { m_isSizeOld = true; }
+    void OnNotify(const FrameNotifyMsg &) override { m_needsMeasuring = true; }
 
     Coord2f BoxSize() override;
     bool Place() override;
     void Apply() override;
-    bool IsOnName(const Coord2f & point, const Coord2f & size) const override {
-        constexpr f32 AROUND = 10;
-        return !HasMore() || (point.y > size.y - m_nameSize.y - AROUND && point.x < m_nameSize.x + AROUND);
+    bool IsClickablePoint(const Coord2f & point, const Coord2f & size) const override {
+        constexpr f32 PADDING = 10;
+        return !HasSecondText() ||
+               (point.y > size.y - m_nameSize.y - PADDING && point.x < m_nameSize.x + PADDING);
     }
 
-    void OnUpdate(const NamePlateUpdate & update) { Show(update.plate); }
-    void OnFlags(const AgentFlagsChanged & flags) { Mark(flags.flags); }
-    void Show(const NamePlate & plate);
-    void Mark(u32 flags) {
+    void OnUpdate(const NamePlateUpdate & update) { SetPlate(update.plate); }
+    void OnFlagsChanged(const AgentFlagsChanged & flags) { SetMarkedFlag(flags.flags); }
+    void SetPlate(const NamePlate & plate);
+    void SetMarkedFlag(u32 flags) {
         constexpr u32 IS_MARKED = 0x80000000;
         const bool isMarked = (flags & IS_MARKED) != 0;
         if (std::exchange(m_isMarked, isMarked) != isMarked) FrameContentClear(Id());
     }
-    bool HasMore() const { return FrameIsShown(Child(CHILD_MORE)); }
-    Coord2f SizeOf(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
+    bool HasSecondText() const { return FrameIsShown(Child(CHILD_SECOND_TEXT)); }
+    Coord2f CalcChildSize(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
 
-    bool m_hasGround = false, m_isMarked = false, m_isSizeOld = true;
+    bool m_hasBackground = false, m_isMarked = false, m_needsMeasuring = true;
     Coord2f m_nameSize = {};
-    f32 m_below = 0;  // of the name: what else is there
+    f32 m_secondTextHeight = 0;  // height of the second text below the name
 };
 
 constexpr f32 NAME_WIDTH = 400, GAP = 5;
@@ -84,91 +87,98 @@ constexpr f32 NAME_WIDTH = 400, GAP = 5;
 
 void CNamePlate::OnCreate(FrameParam param) {
     CClickableText::OnCreate(param);
-    for (const u32 child : {CHILD_NAME, CHILD_MORE})
+    for (const u32 child : {CHILD_NAME, CHILD_SECOND_TEXT})
         FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_SIZED, child, CtlTextMlProc));
     if (!VERIFY(param.Is<NamePlate>())) return;
     const NamePlate & plate = *param.As<NamePlate>();
     m_agent = plate.agent;
-    SetSeen(false);
+    SetVisible(false);
     Handle<NamePlateUpdate>(&CNamePlate::OnUpdate);
-    Handle<AgentFlagsChanged>(&CNamePlate::OnFlags);
-    Show(plate);
-    Mark(AvGetCharFlags(m_agent));
+    Handle<AgentFlagsChanged>(&CNamePlate::OnFlagsChanged);
+    SetPlate(plate);
+    SetMarkedFlag(AvGetCharFlags(m_agent));
 }
 
-void CNamePlate::Show(const NamePlate & plate) {
+void CNamePlate::SetPlate(const NamePlate & plate) {
     constexpr u32 OPAQUE = 0xFF000000;
     if (!VERIFY(plate.agent == m_agent && plate.text)) return;
-    const auto set = [&](u32 child, const CodedChar * text, u32 color, u32 style, u32 fontFlags) {
+    const auto setText = [&](u32 child, const CodedChar * text, u32 color, u32 style, u32 fontFlags) {
         FrameSetTextStyle(Child(child), style);
-        CtlTextMlSetTextFlags(Child(child), LETTERS | fontFlags);
+        CtlTextMlSetTextFlags(Child(child), TEXT_FLAGS | fontFlags);
         CtlTextMlSetColor(Child(child), color & OPAQUE ? color : 0);
         CtlTextMlSetCodedText(Child(child), text);
     };
-    m_hasGround = plate.isShown;
-    // Whoever reads a name in the town clicks it to talk; in a fight those of the near ones are in nobody's way.
+    m_hasBackground = plate.isShown;
+    // In outposts, players click names to talk to an agent. In a fight, only highlighted plates react, so that others
+    // do not block clicks.
     m_isClickable = plate.isShown || AvGetAllegiance(m_agent) == CHAR_NEUTRAL;
-    FrameShow(Child(CHILD_MORE), plate.text2 != nullptr);
-    set(CHILD_NAME, plate.text, plate.color, plate.extra, plate.isTarget ? GR_FONT_UNDERLINE : 0);
-    set(CHILD_MORE, plate.text2, plate.color2, plate.extra2, 0);
+    FrameShow(Child(CHILD_SECOND_TEXT), plate.text2 != nullptr);
+    setText(CHILD_NAME, plate.text, plate.color, plate.extra, plate.isTarget ? GR_FONT_UNDERLINE : 0);
+    setText(CHILD_SECOND_TEXT, plate.text2, plate.color2, plate.extra2, 0);
     FrameSetDepth(Id(), plate.depth);
     FrameRelayout(Id());
     FrameContentClear(Id());
-    m_isSizeOld = true;
+    m_needsMeasuring = true;
 }
 
 void CNamePlate::OnMeasure(FrameMsgMeasure & measure) {
     const f32 width = measure.limit.x > 0 ? std::min(measure.limit.x, NAME_WIDTH) : NAME_WIDTH;
-    const Coord2f name = SizeOf(CHILD_NAME, width),
-                  more = HasMore() ? SizeOf(CHILD_MORE, width) : Coord2f{0, 0};
-    measure.size = {std::max(name.x, more.x) + 2, name.y + more.y + 1 + (more.y > 0 ? GAP : 0)};
+    const Coord2f nameSize = CalcChildSize(CHILD_NAME, width),
+                  secondSize = HasSecondText() ? CalcChildSize(CHILD_SECOND_TEXT, width) : Coord2f{0, 0};
+    measure.size = {std::max(nameSize.x, secondSize.x) + 2,
+                    nameSize.y + secondSize.y + 1 + (secondSize.y > 0 ? GAP : 0)};
 }
-void CNamePlate::OnSize(const FrameMsgSize & size) {
-    const f32 width = std::min(size.size.x - 2, NAME_WIDTH);
-    const Coord2f name = SizeOf(CHILD_NAME, width);
-    const f32 y = size.size.y - name.y - 1;
-    FrameSetRect(Child(CHILD_NAME), {1, y}, name);
-    if (HasMore()) FrameSetRect(Child(CHILD_MORE), {1, 1}, {width, std::max(y - GAP, 0.0f)});
+void CNamePlate::OnSize(const FrameMsgSize & msg) {
+    const f32 width = std::min(msg.size.x - 2, NAME_WIDTH);
+    const Coord2f nameSize = CalcChildSize(CHILD_NAME, width);
+    const f32 y = msg.size.y - nameSize.y - 1;
+    FrameSetRect(Child(CHILD_NAME), {1, y}, nameSize);
+    if (HasSecondText()) FrameSetRect(Child(CHILD_SECOND_TEXT), {1, 1}, {width, std::max(y - GAP, 0.0f)});
 }
 
 Coord2f CNamePlate::BoxSize() {
-    if (HaveLettersCome()) m_isSizeOld = true;
-    if (std::exchange(m_isSizeOld, false)) {
-        m_nameSize = SizeOf(CHILD_NAME, NAME_WIDTH);
-        m_below = HasMore() ? SizeOf(CHILD_MORE, NAME_WIDTH).y + GAP : 0;
+    if (HaveGlyphsChanged()) m_needsMeasuring = true;
+    if (std::exchange(m_needsMeasuring, false)) {
+        m_nameSize = CalcChildSize(CHILD_NAME, NAME_WIDTH);
+        m_secondTextHeight = HasSecondText() ? CalcChildSize(CHILD_SECOND_TEXT, NAME_WIDTH).y + GAP : 0;
     }
     return m_nameSize;
 }
 
-// Who is far away is named faintly.
+// Distant names are fainter.
 bool CNamePlate::Place() {
-    constexpr f32 NEAR = 1000 * 1000, RANGE = 8000 * 1000, LEAST = 0.55f;
-    constexpr f32 STEPS = 32;  // nobody sees finer ones, and each costs
+    constexpr f32 FADE_START_SQ = 1000 * 1000, FADE_RANGE_SQ = 8000 * 1000, MIN_OPACITY = 0.55f;
+    // Limits how often the opacity changes, since each change redraws the plate.
+    constexpr f32 OPACITY_STEPS = 32;
     if (!CAgentText::Place()) return false;
-    const f32 far = PrefGetFlag(PREF_FLAG_TARGET_TAGS_STAY)
-                        ? 0
-                        : std::clamp((CameraDistanceSquared() - NEAR) / RANGE, 0.0f, 1.0f);
-    FrameSetOpacity(Id(), LEAST + (1 - LEAST) * (1 - std::round(far * STEPS) / STEPS));
+    const f32 fadeFraction =
+        PrefGetFlag(PREF_FLAG_TARGET_TAGS_STAY)
+            ? 0
+            : std::clamp((CameraDistanceSquared() - FADE_START_SQ) / FADE_RANGE_SQ, 0.0f, 1.0f);
+    FrameSetOpacity(Id(), MIN_OPACITY + (1 - MIN_OPACITY) *
+                                            (1 - std::round(fadeFraction * OPACITY_STEPS) / OPACITY_STEPS));
     return true;
 }
-void CNamePlate::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_below}); }
+void CNamePlate::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_secondTextHeight}); }
 
 void CNamePlate::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 GROUND = 0x80000000;
-    constexpr f32 BESIDE = 7, ABOVE = 9;
-    const Rect2f & r = draw.client;
+    constexpr u32 BACKGROUND_COLOR = 0x80000000;
+    constexpr f32 PADDING_X = 7, PADDING_Y = 9;
+    const Rect2f & client = draw.client;
     if (m_isMarked && draw.Has(FRAME_LAYER_IMAGE))
-        UiArtDraw(Id(), {r.x1 - 2, r.y0 - 3, r.x1 + r.y1 - r.y0 + 8, r.y1 + 7}, AT_ART_MARKER,
-                  FRAME_LAYER_IMAGE);
-    if (!m_hasGround || !draw.Has(FRAME_LAYER_BACKGROUND)) return;
-    if (HasMore())
-        UiArtDraw(Id(), {r.x0 - BESIDE, r.y0 - ABOVE, r.x1 + BESIDE, r.y1 + ABOVE}, SKIN_TIP,
-                  FRAME_LAYER_BACKGROUND);
+        UiArtDraw(Id(), {client.x1 - 2, client.y0 - 3, client.x1 + client.y1 - client.y0 + 8, client.y1 + 7},
+                  AT_ART_MARKER, FRAME_LAYER_IMAGE);
+    if (!m_hasBackground || !draw.Has(FRAME_LAYER_BACKGROUND)) return;
+    if (HasSecondText())
+        UiArtDraw(
+            Id(),
+            {client.x0 - PADDING_X, client.y0 - PADDING_Y, client.x1 + PADDING_X, client.y1 + PADDING_Y},
+            SKIN_TIP, FRAME_LAYER_BACKGROUND);
     else
-        FrameContentAddColor(Id(), r, GROUND, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(Id(), client, BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
 }
 
-// --- Parties --------------------------------------------------------------------------------------------
+// --- party texts
 
 namespace {
 
@@ -179,27 +189,27 @@ public:
 
 private:
     static inline UiArtList s_icons{AT_ART_PARTY};
-    static constexpr f32 ICON = 16, ICON_GAP = 1, AROUND = 2;
+    static constexpr f32 ICON_SIZE = 16, ICON_GAP = 1, PADDING = 2;
 
     void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg &) override { m_size = {0, 0}; }
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = BoxSize(); }
-    void OnSize(const FrameMsgSize & size) override {
+    void OnSize(const FrameMsgSize & msg) override {
         if (const FrameId name = Child(CHILD_NAME))
-            FrameSetRect(name, {AROUND, AROUND}, {size.size.x - 2 * AROUND, size.size.y - 2 * AROUND});
+            FrameSetRect(name, {PADDING, PADDING}, {msg.size.x - 2 * PADDING, msg.size.y - 2 * PADDING});
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     Coord2f BoxSize() override;
 
-    FrameText Number() const {
-        return {.text = m_number.c_str(),
+    FrameText GetNumberText() const {
+        return {.text = m_sizeText.c_str(),
                 .rect = {0, 0, NAME_WIDTH, NAME_WIDTH},
                 .layout = FRAME_TEXT_SINGLE_LINE,
-                .fontFlags = LETTERS,
+                .fontFlags = TEXT_FLAGS,
                 .color = m_color};
     }
 
-    std::u16string m_number;  // empty: he is alone, and his name stands there
+    std::u16string m_sizeText;  // empty for a single player, whose name is shown instead
     u32 m_color = 0;
     Coord2f m_size = {};
 };
@@ -211,41 +221,41 @@ void CPartyText::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<AtPartyText>())) return;
     const auto & party = *param.As<AtPartyText>();
     m_agent = CharCliPlayerGetAgent(party.player);
-    m_height = ABOVE_HEAD;
+    m_anchorHeight = AT_ABOVE_HEAD;
     m_color = party.color;
     if (party.size > 1) {
         char16_t number[12];
         StrPrintf(number, ArrayLength(number), u"%u", party.size);
-        m_number = number;
+        m_sizeText = number;
     } else {
         constexpr u32 STYLES = FRAME_STYLE_SIZED | GM_AGENT_NAME_CHARACTER;
         const FrameId name = FrameCreate(Id(), STYLES, CHILD_NAME, GmAgentNameProc);
         GmAgentNameSetPlayer(name, party.player);
         GmAgentNameSetColor(name, party.color);
-        GmAgentNameSetTextFlags(name, LETTERS);
+        GmAgentNameSetTextFlags(name, TEXT_FLAGS);
     }
-    SetSeen(false);
+    SetVisible(false);
 }
 
 Coord2f CPartyText::BoxSize() {
-    if (HaveLettersCome()) m_size = {0, 0};
+    if (HaveGlyphsChanged()) m_size = {0, 0};
     if (m_size.x > 0) return m_size;
     const FrameId name = Child(CHILD_NAME);
-    const Coord2f text = name ? FrameCalcSize(name, {0, 0}) : FrameMeasureText(Id(), Number());
-    if (!(text.x > 0)) return {0, 0};
-    const f32 icon = name ? 0 : ICON_GAP + ICON;
-    return m_size = {text.x + icon + 2 * AROUND, std::max(text.y, ICON) + 2 * AROUND};
+    const Coord2f textSize = name ? FrameCalcSize(name, {0, 0}) : FrameMeasureText(Id(), GetNumberText());
+    if (!(textSize.x > 0)) return {0, 0};
+    const f32 iconWidth = name ? 0 : ICON_GAP + ICON_SIZE;
+    return m_size = {textSize.x + iconWidth + 2 * PADDING, std::max(textSize.y, ICON_SIZE) + 2 * PADDING};
 }
 
 void CPartyText::OnDraw(const FrameMsgDraw & draw) {
-    if (m_number.empty()) return;
-    const f32 left = draw.size.x - AROUND - ICON, y = (draw.size.y - ICON) / 2;
-    FrameText text = Number();
-    text.rect = {AROUND, 0, left, draw.size.y};
+    if (m_sizeText.empty()) return;
+    const f32 iconX = draw.size.x - PADDING - ICON_SIZE, iconY = (draw.size.y - ICON_SIZE) / 2;
+    FrameText text = GetNumberText();
+    text.rect = {PADDING, 0, iconX, draw.size.y};
     text.layout = text.layout | FRAME_TEXT_MIDDLE;
     if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(Id(), text);
     if (draw.Has(FRAME_LAYER_IMAGE))
-        s_icons.Draw(Id(), {left, y, left + ICON, y + ICON}, 0, FRAME_LAYER_IMAGE);
+        s_icons.Draw(Id(), {iconX, iconY, iconX + ICON_SIZE, iconY + ICON_SIZE}, 0, FRAME_LAYER_IMAGE);
 }
 
 void AtNamePlateProc(const FrameMsg & msg) { UiCtlInstanceProc<CNamePlate>(msg); }

@@ -1,5 +1,4 @@
-// The frame in which all texts over agents lie, below every window. It hears who is named, who speaks, and what happens to
-// them.
+// The frame of all texts over agents, below all windows. It creates them on events: name plates, chat lines, damage.
 #include "qv/ui/game/agenttext/attexts.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
@@ -13,7 +12,7 @@
 
 namespace {
 
-enum Range : u32 {  // of codes, one for each agent
+enum CodeRange : u32 {  // first child codes; add the agent's id
     FLOATS = 0x1000000,
     BUBBLES = 0x2000000,
     PLATES = 0x3000000,
@@ -23,7 +22,7 @@ enum Range : u32 {  // of codes, one for each agent
 class CAgentTexts final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
 
-    void Make(FrameProc proc, Range range, u32 agent, FrameParam param, u32 styles = 0) {
+    void CreateText(FrameProc proc, CodeRange range, u32 agent, FrameParam param, u32 styles = 0) {
         constexpr u32 AGENTS = 0x1000000;
         constexpr i32 BELOW_NAMES = -7;  // name plates set their own depth, -6 to -4
         if (!VERIFY(agent < AGENTS)) return;
@@ -31,22 +30,21 @@ class CAgentTexts final : public UiCtlInstance {
         if (frame && range != PLATES) FrameSetDepth(frame, BELOW_NAMES);
     }
     template <FrameProc PROC, class M>
-    void OnFloat(const M & event) {
-        Make(PROC, FLOATS, event.agent, &event);
+    void OnFloatEvent(const M & event) {
+        CreateText(PROC, FLOATS, event.agent, &event);
     }
-    template <Range RANGE, class M>
-    void OnGone(const M & event) {
-        while (LiveChild(RANGE + event.agent))
-            DestroyChild(RANGE + event.agent);  // several numbers rise at once
+    template <CodeRange RANGE, class M>
+    void RemoveTexts(const M & event) {
+        while (LiveChild(RANGE + event.agent)) Drop(RANGE + event.agent);  // there may be several numbers
     }
-    void OnBubble(const BubbleShow & bubble) {
-        DestroyChild(BUBBLES + bubble.agent);
-        Make(AtBubbleProc, BUBBLES, bubble.agent, &bubble);
+    void OnBubbleShow(const BubbleShow & bubble) {
+        Drop(BUBBLES + bubble.agent);
+        CreateText(AtBubbleProc, BUBBLES, bubble.agent, &bubble);
     }
-    void OnPlate(const NamePlateCreate & plate) {
-        Make(AtNamePlateProc, PLATES, plate.plate.agent, &plate.plate, FRAME_STYLE_RELAYOUT_PARENT);
+    void OnNamePlateCreate(const NamePlateCreate & plate) {
+        CreateText(AtNamePlateProc, PLATES, plate.plate.agent, &plate.plate, FRAME_STYLE_RELAYOUT_PARENT);
     }
-    void OnPlateChanged(const NamePlateChange & plate) {
+    void OnNamePlateChange(const NamePlateChange & plate) {
         if (const FrameId frame = Child(PLATES + plate.plate.agent))
             FrameSend(frame, NamePlateUpdate{plate.plate});
     }
@@ -55,9 +53,9 @@ class CAgentTexts final : public UiCtlInstance {
         const FrameId frame = flags.changed & IS_MARKED ? Child(PLATES + flags.agent) : FRAME_NONE;
         if (frame) FrameSend(frame, flags);
     }
-    void OnViewCreated(const AgentViewCreated & created) { MakePartyText(AvGetPlayerId(created.agent)); }
-    void OnPlayerParty(const PlayerPartyChanged & changed) { MakePartyText(changed.player); }
-    void MakePartyText(PlayerId player);
+    void OnViewCreated(const AgentViewCreated & created) { RefreshPartyText(AvGetPlayerId(created.agent)); }
+    void OnPlayerPartyChanged(const PlayerPartyChanged & changed) { RefreshPartyText(changed.player); }
+    void RefreshPartyText(PlayerId player);
 
     void OnAgentLine(const ChatAgentLine & line);
     void OnPlayerLine(const ChatPlayerLine & line);
@@ -71,52 +69,52 @@ void AgentTextsProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentTexts>(msg);
 
 void CAgentTexts::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    Listen<FloatText>(&CAgentTexts::OnFloat<AtFloatTextProc, FloatText>);
-    Listen<FloatNumber>(&CAgentTexts::OnFloat<AtFloatNumberProc, FloatNumber>);
-    Listen<FloatModelText>(&CAgentTexts::OnFloat<AtFloatModelTextProc, FloatModelText>);
-    Listen<FloatTextClear>(&CAgentTexts::OnGone<FLOATS, FloatTextClear>);
-    Listen<FloatNumberClear>(&CAgentTexts::OnGone<FLOATS, FloatNumberClear>);
-    Listen<FloatModelTextClear>(&CAgentTexts::OnGone<FLOATS, FloatModelTextClear>);
-    Listen<BubbleShow>(&CAgentTexts::OnBubble);
-    Listen<BubbleClear>(&CAgentTexts::OnGone<BUBBLES, BubbleClear>);
-    Listen<NamePlateCreate>(&CAgentTexts::OnPlate);
-    Listen<NamePlateRemove>(&CAgentTexts::OnGone<PLATES, NamePlateRemove>);
-    Listen<NamePlateChange>(&CAgentTexts::OnPlateChanged);
+    Listen<FloatText>(&CAgentTexts::OnFloatEvent<AtFloatTextProc, FloatText>);
+    Listen<FloatNumber>(&CAgentTexts::OnFloatEvent<AtFloatNumberProc, FloatNumber>);
+    Listen<FloatModelText>(&CAgentTexts::OnFloatEvent<AtFloatModelTextProc, FloatModelText>);
+    Listen<FloatTextClear>(&CAgentTexts::RemoveTexts<FLOATS, FloatTextClear>);
+    Listen<FloatNumberClear>(&CAgentTexts::RemoveTexts<FLOATS, FloatNumberClear>);
+    Listen<FloatModelTextClear>(&CAgentTexts::RemoveTexts<FLOATS, FloatModelTextClear>);
+    Listen<BubbleShow>(&CAgentTexts::OnBubbleShow);
+    Listen<BubbleClear>(&CAgentTexts::RemoveTexts<BUBBLES, BubbleClear>);
+    Listen<NamePlateCreate>(&CAgentTexts::OnNamePlateCreate);
+    Listen<NamePlateRemove>(&CAgentTexts::RemoveTexts<PLATES, NamePlateRemove>);
+    Listen<NamePlateChange>(&CAgentTexts::OnNamePlateChange);
     Listen<AgentFlagsChanged>(&CAgentTexts::OnFlagsChanged);
     Listen<AgentViewCreated>(&CAgentTexts::OnViewCreated);
-    Listen<PlayerPartyChanged>(&CAgentTexts::OnPlayerParty);
+    Listen<PlayerPartyChanged>(&CAgentTexts::OnPlayerPartyChanged);
     Listen<ChatAgentLine>(&CAgentTexts::OnAgentLine);
     Listen<ChatPlayerLine>(&CAgentTexts::OnPlayerLine);
     Listen<CinematicBegan>(&CAgentTexts::OnCinematicBegan);
     Listen<CinematicEnded>(&CAgentTexts::OnCinematicEnded);
     TArray<u32> agents;
     AvEnumAgents(AV_MASK_PLAYERS, &agents);
-    for (const u32 agent : agents) MakePartyText(AvGetPlayerId(agent));
+    for (const u32 agent : agents) RefreshPartyText(AvGetPlayerId(agent));
 }
 
 static bool HasPartyTexts() {
-    constexpr u32 PRE_GAME_WORLD = 1, SPREAD_FLAGS = 0x80010;
+    constexpr u32 PRE_GAME_WORLD = 1, NO_PARTY_TEXT_FLAGS = 0x80010;
     const u32 type = MissionCliGetMapType();
     return MissionCliGetMap() == MISSION_MAP_OUTPOST && MissionCliGetMapWorld() != PRE_GAME_WORLD &&
            type != MISSION_TYPE_CAPITAL && type != MISSION_TYPE_TOWN &&
-           !(MissionCliGetMapFlags() & SPREAD_FLAGS);
+           !(MissionCliGetMapFlags() & NO_PARTY_TEXT_FLAGS);
 }
 
-// Over the leaders of other parties, in towns: how many they are.
-void CAgentTexts::MakePartyText(PlayerId player) {
-    constexpr u32 ALONE = 0xFFFFFFFF, SEVERAL = 0xFF00FFFF;
+// Shows the party's size over the leaders of other parties, in outposts.
+void CAgentTexts::RefreshPartyText(PlayerId player) {
+    constexpr u32 SINGLE_COLOR = 0xFFFFFFFF, PARTY_COLOR = 0xFF00FFFF;
     const u32 agent = player ? CharCliPlayerGetAgent(player) : 0;
     if (!agent || !HasPartyTexts()) return;
     DestroyChild(PARTY_TEXTS + agent);
     const u32 size = CharCliPlayerGetPartySize(player);
     if (!AvValidate(agent) || !size || player == MissionCliGetPlayerId()) return;
-    const AtPartyText text = {player, size, size == 1 ? ALONE : SEVERAL};
-    Make(AtPartyTextProc, PARTY_TEXTS, agent, &text, FRAME_STYLE_RELAYOUT_PARENT);
+    const AtPartyText text = {player, size, size == 1 ? SINGLE_COLOR : PARTY_COLOR};
+    CreateText(AtPartyTextProc, PARTY_TEXTS, agent, &text, FRAME_STYLE_RELAYOUT_PARENT);
 }
 
-// --- what they say ------------------------------------------------------------------------------------
+// --- speech
 
-static void Speak(u32 agent, const CodedChar * text, bool isPlayer) {
+static void ShowBubble(u32 agent, const CodedChar * text, bool isPlayer) {
     constexpr u32 SHOWN_MS = 3000;
     const bool isMatch =
         MissionCliGetMap() == MISSION_MAP_GAME && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
@@ -125,10 +123,10 @@ static void Speak(u32 agent, const CodedChar * text, bool isPlayer) {
 
 void CAgentTexts::OnAgentLine(const ChatAgentLine & line) {
     if (!line.hasNoBubble && (line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM))
-        Speak(line.agent, line.text, false);
+        ShowBubble(line.agent, line.text, false);
 }
 
 void CAgentTexts::OnPlayerLine(const ChatPlayerLine & line) {
     if (line.channel != CHAT_ALLIES && line.channel != CHAT_ALL && line.channel != CHAT_TEAM) return;
-    Speak(CharCliPlayerGetAgent(line.player), TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.text}}), true);
+    ShowBubble(CharCliPlayerGetAgent(line.player), TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.text}}), true);
 }

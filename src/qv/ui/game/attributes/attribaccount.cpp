@@ -1,4 +1,4 @@
-// What belongs to the account, not to the one character: its name, what it has unlocked, and its reward points.
+// The account page: account name, unlocks and reward points.
 #include "engine/controls/view/ctltextml.h"
 #include "qv/account/acctcliunlock.h"
 #include "qv/char/chclihero.h"
@@ -6,7 +6,7 @@
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/attributes/attribpages.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/uitip.h"
 
@@ -25,26 +25,26 @@ public:
 
 private:
     void OnCreate(FrameParam) override {
-        constexpr TextId TEXT_HEADING{68600}, TEXT_POINTS{68598}, TEXT_ABOUT_POINTS{68599};
+        constexpr TextId TEXT_HEADING{68600}, TEXT_POINTS{68598}, TEXT_POINTS_TIP{68599};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_HEADING, UiCtlLabelProc,
                     TextEncode(TEXT_HEADING));
         const FrameId points = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_POINTS, UiCtlStatProc);
-        const CodedChar * tip = TextEncode(TEXT_ABOUT_POINTS);
+        const CodedChar * tip = TextEncode(TEXT_POINTS_TIP);
         UiCtlStatSetName(points, TextEncode(TEXT_POINTS));
         FrameSetMouseFlags(points, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
         UiTipSet(points, tip, UI_TIP_NARROW);
-        Listen<AccountNameCreated>(&CAccountPage::ShowAccount);
-        Listen<AccountNameChanged>(&CAccountPage::ShowAccount);
-        Listen<AccountValuesChanged>(&CAccountPage::ShowAccount);
-        Listen<HeroAddedToPool>(&CAccountPage::ShowUnlocks);
-        Listen<UnlocksReplaced>(&CAccountPage::ShowUnlocks);
-        Listen<MissionUnlocked>(&CAccountPage::ShowUnlocks);
-        ShowAccount();
-        ShowUnlocks();
+        Listen<AccountNameCreated>(&CAccountPage::RefreshAccount);
+        Listen<AccountNameChanged>(&CAccountPage::RefreshAccount);
+        Listen<AccountValuesChanged>(&CAccountPage::RefreshAccount);
+        Listen<HeroAddedToPool>(&CAccountPage::RefreshUnlocks);
+        Listen<UnlocksReplaced>(&CAccountPage::RefreshUnlocks);
+        Listen<MissionUnlocked>(&CAccountPage::RefreshUnlocks);
+        RefreshAccount();
+        RefreshUnlocks();
     }
-    void ShowAccount() {
+    void RefreshAccount() {
         constexpr TextId TEXT_NAME{59947};
         const AccountName * account = CharCliGetAccountNameData();
         const bool hasName = account && account->name[0];
@@ -54,21 +54,21 @@ private:
         UiCtlStatSetNumber(Child(CHILD_POINTS),
                            account ? static_cast<i32>(account->values[ACCOUNT_REWARD_POINTS]) : 0);
     }
-    void ShowUnlocks() {
+    void RefreshUnlocks() {
         constexpr TextId TEXT_ABOUT{59946};
         CtlTextMlSetCodedText(Child(CHILD_ABOUT), TextEncode(TEXT_ABOUT));
     }
 
-    void Place(GmDockLayout & place) override {
-        const f32 line = FrameGetFontHeight(Id());
+    void OnLayout(GmDockLayout & layout) override {
+        const f32 lineHeight = FrameGetFontHeight(Id());
         if (FrameIsShown(Child(CHILD_NAME))) {
-            place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-            place.AddSpace(line, FRAME_MARGIN_TOP);
+            layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+            layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
         }
-        place.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
-        place.AddSpace(line, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
-        place.Add(Child(CHILD_POINTS), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_POINTS), GM_DOCK_TOP_ROW);
     }
 };
 

@@ -1,9 +1,9 @@
-// attribart.h - the pictures of the character's pages. Who paints them reads these rows too.
+// attribart.h - the art of the character window. Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/char/chclistat.h"
 #include "qv/const/constskin.h"
 
-// Buttons to lower and to raise: four looks each.
+// States of the two step buttons. ATTRIB_ART_STEPS has them for "decrease", then for "increase".
 enum AttribStepState : u32 {
     ATTRIB_STEP,
     ATTRIB_STEP_HOVERED,

@@ -1,4 +1,4 @@
-// How the character stands with each faction. Three of them matter to nobody who has not met them.
+// The factions page: reputation with each faction. Three of them are hidden until the character has met them.
 #include "engine/controls/ctltext.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
@@ -11,17 +11,17 @@
 namespace {
 
 struct Faction {
-    CharStat stat;  // points to spend
+    CharStat balance;
     CharStat total;
-    u32 (*most)();
-    TextId tip;  // %num1% in all
+    u32 (*getMaxBalance)();
+    TextId tip;  // %num1%: the total
 };
 constexpr Faction FACTIONS[CHAR_FACTION_KINDS] = {
     {CHAR_STAT_FACTION_A, CHAR_STAT_FACTION_A_TOTAL, CharCliGetFactionMaxA, TextId{695}},
     {CHAR_STAT_FACTION_B, CHAR_STAT_FACTION_B_TOTAL, CharCliGetFactionMaxB, TextId{696}},
     {CHAR_STAT_FACTION_C, CHAR_STAT_FACTION_C_TOTAL, CharCliGetFactionMaxC, TextId{27708}},
     {CHAR_STAT_FACTION_D, CHAR_STAT_FACTION_D_TOTAL, CharCliGetFactionMaxD, TextId{95124}}};
-constexpr u32 ALWAYS_SHOWN = 2;
+constexpr u32 ALWAYS_SHOWN_FACTION = 2;
 
 class CFactionTip final : public UiTipContent {
 public:
@@ -38,7 +38,7 @@ private:
     const Faction & m_faction;
 };
 
-void IconProc(const FrameMsg & msg) {  // createParam: the faction, a u32
+void FactionIconProc(const FrameMsg & msg) {  // createParam: u32, the faction
     switch (msg.id) {
     case FrameMsgCreate::ID:
         *msg.param = msg.Data<FrameMsgCreate>().param.Or(0u);
@@ -58,34 +58,36 @@ class CFactionRow final : public AttribRow {
     void OnCreate(FrameParam param) override {
         AttribRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>() && *param.As<u32>() < CHAR_FACTION_KINDS)) return;
-        m_kind = *param.As<u32>();
-        FrameCreate(Id(), 0, CHILD_MARK, IconProc, param);
-        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstCharGetFactionName(m_kind)));
-        const UiTipSource source = {
-            [](uptr kind) -> std::unique_ptr<UiTipContent> { return std::make_unique<CFactionTip>(kind); },
-            m_kind};
+        m_faction = *param.As<u32>();
+        FrameCreate(Id(), 0, CHILD_ICON, FactionIconProc, param);
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstCharGetFactionName(m_faction)));
+        const UiTipSource source = {[](uptr faction) -> std::unique_ptr<UiTipContent> {
+                                        return std::make_unique<CFactionTip>(faction);
+                                    },
+                                    m_faction};
         FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
-        Listen<StatChanged>(&CFactionRow::OnStat);
+        Listen<StatChanged>(&CFactionRow::OnStatChanged);
         Listen<FactionMaxAChanged>(&CFactionRow::Refresh);
         Listen<FactionMaxBChanged>(&CFactionRow::Refresh);
         Listen<FactionMaxCChanged>(&CFactionRow::Refresh);
         Listen<FactionMaxDChanged>(&CFactionRow::Refresh);
         Refresh();
     }
-    void OnStat(const StatChanged & changed) {
-        if (changed.stat == FACTIONS[m_kind].stat) Refresh();
+    void OnStatChanged(const StatChanged & changed) {
+        if (changed.stat == FACTIONS[m_faction].balance) Refresh();
     }
     void Refresh() {
-        constexpr TextId TEXT_OF{31262};  // %num1% of %num2%
-        const u32 value = CharCliStatGet(FACTIONS[m_kind].stat), most = FACTIONS[m_kind].most();
-        CtlProgressSetMax(Child(CHILD_BAR), most);
+        constexpr TextId TEXT_BALANCE{31262};  // %num1% of %num2%
+        const u32 value = CharCliStatGet(FACTIONS[m_faction].balance),
+                  maxBalance = FACTIONS[m_faction].getMaxBalance();
+        CtlProgressSetMax(Child(CHILD_BAR), maxBalance);
         CtlProgressSetValue(Child(CHILD_BAR), value);
         CtlProgressSetCodedText(Child(CHILD_BAR),
-                                TextEncode(TEXT_OF, {{TEXT_NUM1, value}, {TEXT_NUM2, most}}));
+                                TextEncode(TEXT_BALANCE, {{TEXT_NUM1, value}, {TEXT_NUM2, maxBalance}}));
     }
 
-    u32 m_kind = 0;
+    u32 m_faction = 0;
 };
 
 class CFactionsPage final : public UiCtlInstance {
@@ -93,24 +95,24 @@ class CFactionsPage final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         const FrameId list = AttribListCreate(Id(), CHILD_LIST);
-        for (u32 kind = 0; kind < CHAR_FACTION_KINDS; ++kind)
-            CtlFrameListAddItem(list, 0, kind, UiCtlInstanceProc<CFactionRow>, &kind);
-        CtlFrameListMoveItem(list, ALWAYS_SHOWN, CTLFRAMELIST_FIRST);
-        Listen<StatChanged>(&CFactionsPage::OnStat);
-        ShowRows();
+        for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
+            CtlFrameListAddItem(list, 0, faction, UiCtlInstanceProc<CFactionRow>, &faction);
+        CtlFrameListMoveItem(list, ALWAYS_SHOWN_FACTION, CTLFRAMELIST_FIRST);
+        Listen<StatChanged>(&CFactionsPage::OnStatChanged);
+        RefreshRows();
     }
-    void OnStat(const StatChanged & changed) {
+    void OnStatChanged(const StatChanged & changed) {
         for (const Faction & faction : FACTIONS)
-            if (changed.stat == faction.total) return ShowRows();
+            if (changed.stat == faction.total) return RefreshRows();
     }
-    void ShowRows() {
-        constexpr u32 THEIR_WORLD = 2;
-        bool areShown = MissionCliGetMapWorld() == THEIR_WORLD;
-        for (u32 kind = 0; kind < CHAR_FACTION_KINDS; ++kind)
-            areShown |= kind != ALWAYS_SHOWN && CharCliStatGet(FACTIONS[kind].total);
-        for (u32 kind = 0; kind < CHAR_FACTION_KINDS; ++kind)
-            CtlFrameListShowItem(Child(CHILD_LIST), kind, kind == ALWAYS_SHOWN || areShown);
-        AttribRowsMarkEdges(Child(CHILD_LIST));
+    void RefreshRows() {
+        constexpr u32 FACTIONS_WORLD = 2;
+        bool areAllShown = MissionCliGetMapWorld() == FACTIONS_WORLD;
+        for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
+            areAllShown |= faction != ALWAYS_SHOWN_FACTION && CharCliStatGet(FACTIONS[faction].total);
+        for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
+            CtlFrameListShowItem(Child(CHILD_LIST), faction, faction == ALWAYS_SHOWN_FACTION || areAllShown);
+        AttribRowsUpdateEdges(Child(CHILD_LIST));
     }
 };
 

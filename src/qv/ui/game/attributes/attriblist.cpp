@@ -19,12 +19,12 @@
 
 namespace {
 
-struct Key {
+struct AttribKey {
     u32 agent;
     u32 attribute;
 };
 
-// --- Tips -------------------------------------------------------------------------------------------
+// --- tips
 
 enum TipKind : u32 {
     TIP_NAME,
@@ -36,7 +36,7 @@ enum TipKind : u32 {
 bool CanIncreaseHere() {
     return MissionCliGetMap() == MISSION_MAP_OUTPOST || !(MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP);
 }
-// Whoever gives a rank back shall be able to spend its points.
+// Where ranks can be given back, it must also be possible to spend the points again.
 bool CanDecreaseHere() {
     return CanIncreaseHere() && (MissionCliGetMap() == MISSION_MAP_OUTPOST || MissionCliIsPvpMap());
 }
@@ -46,7 +46,7 @@ public:
     explicit CAttribTip(uptr packed)
         : m_kind(static_cast<TipKind>(packed & 0xFF)),
           m_key{static_cast<u32>(packed >> 16), static_cast<u32>(packed >> 8 & 0xFF)} {}
-    static uptr Pack(TipKind kind, const Key & key) {
+    static uptr Pack(TipKind kind, const AttribKey & key) {
         return uptr{key.agent} << 16 | key.attribute << 8 | kind;
     }
 
@@ -64,17 +64,17 @@ public:
 
 private:
     TipKind m_kind;
-    Key m_key;
+    AttribKey m_key;
 };
 
 const CodedChar * CAttribTip::GetCodedText() {
-    constexpr TextId TEXT_LEVEL{707}, TEXT_LEVEL_CHANGED{708}, TEXT_DECREASE{709}, TEXT_NOT_HERE{710},
-        TEXT_INCREASE{711}, TEXT_TOO_FEW{712};
+    constexpr TextId TEXT_LEVEL{707}, TEXT_LEVEL_CHANGED{708}, TEXT_DECREASE{709}, TEXT_NOT_ALLOWED_HERE{710},
+        TEXT_INCREASE{711}, TEXT_MISSING_POINTS{712};
     const CodedChar * name = TextEncode(ConstAttribGetName(m_key.attribute));
-    const AttribRecord * found = CharCliAttribGet(m_key.agent, m_key.attribute);
-    if (m_kind == TIP_NAME || !found)
+    const AttribRecord * foundRecord = CharCliAttribGet(m_key.agent, m_key.attribute);
+    if (m_kind == TIP_NAME || !foundRecord)
         return TextAppend(TextAppend(name, TEXT_LINE_BREAK), ConstAttribGetDescription(m_key.attribute));
-    const AttribRecord & record = *found;
+    const AttribRecord & record = *foundRecord;
     const u32 level = static_cast<u32>(std::max(record.level, 0));
     if (m_kind == TIP_LEVEL)
         return TextEncode(level == record.base ? TEXT_LEVEL : TEXT_LEVEL_CHANGED,
@@ -84,7 +84,7 @@ const CodedChar * CAttribTip::GetCodedText() {
                                                             {TEXT_NUM2, record.base},
                                                             {TEXT_NUM3, record.base ? record.base - 1 : 0},
                                                             {TEXT_CODED1, name}});
-        return CanDecreaseHere() ? text : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_HERE);
+        return CanDecreaseHere() ? text : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_ALLOWED_HERE);
     }
     const CodedChar * text = TextEncode(TEXT_INCREASE, {{TEXT_NUM1, record.nextCost},
                                                         {TEXT_NUM2, record.base},
@@ -93,48 +93,49 @@ const CodedChar * CAttribTip::GetCodedText() {
     const u32 available = CharCliAttribGetPointsAvail(m_key.agent);
     return available >= record.nextCost
                ? text
-               : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_TOO_FEW,
+               : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_MISSING_POINTS,
                             {{TEXT_CODED1, name}, {TEXT_NUM1, record.nextCost - available}});
 }
 
-void SetTip(FrameId owner, TipKind kind, const Key & key, FrameTipAnchor tipAnchor, f32 left) {
+void SetTip(FrameId owner, TipKind kind, const AttribKey & key, FrameTipAnchor tipAnchor, f32 offsetX) {
     const UiTipSource source = {
         [](uptr packed) -> std::unique_ptr<UiTipContent> { return std::make_unique<CAttribTip>(packed); },
         CAttribTip::Pack(kind, key)};
     FrameSetTip(owner, 0, UiTipFactoryProc, &source, sizeof source);
-    FrameSetTipPlacement(owner, FRAME_TIP_LEFT | FRAME_TIP_TOP, tipAnchor, {-left, 0});
+    FrameSetTipPlacement(owner, FRAME_TIP_LEFT | FRAME_TIP_TOP, tipAnchor, {-offsetX, 0});
 }
 
-// --- The two buttons: a picture, with what the step costs or gives back on it -----------------------------
+// --- step buttons: the arrow with the points that the step costs or refunds
 
-constexpr u32 IS_UP = 0x1;  // a class flag
+constexpr u32 IS_INCREASE_BUTTON = 0x1;  // class flag: the button increases
 
 UiArtList s_steps(ATTRIB_ART_STEPS);
 
-bool IsHot(FrameId btn) { return FrameHasMouseFocus(btn) || FrameHasFocus(btn); }
+bool IsHighlighted(FrameId btn) { return FrameHasMouseFocus(btn) || FrameHasFocus(btn); }
 
-void DrawStep(const FrameMsg & msg, const FrameMsgContentRequest & part) {
-    constexpr Coord2f DIMS = {32, 32};
-    const Rect2f & rect = part.rect;
-    const f32 x = (rect.x0 + rect.x1 - DIMS.x) / 2, y = (rect.y0 + rect.y1 - DIMS.y) / 2;
-    const AttribStepState look = !FrameIsEnabled(msg.frame)  ? ATTRIB_STEP_DISABLED
-                                 : CtlBtnIsPushed(msg.frame) ? ATTRIB_STEP_PRESSED
-                                 : IsHot(msg.frame)          ? ATTRIB_STEP_HOVERED
-                                                             : ATTRIB_STEP;
-    s_steps.Draw(msg.frame, {x, y, x + DIMS.x, y + DIMS.y},
-                 (msg.classFlags & IS_UP ? u32{ATTRIB_STEP_STATES} : 0) + look, part.layer, part.model);
+void DrawStep(const FrameMsg & msg, const FrameMsgContentRequest & request) {
+    constexpr Coord2f ICON_SIZE = {32, 32};
+    const Rect2f & rect = request.rect;
+    const f32 x = (rect.x0 + rect.x1 - ICON_SIZE.x) / 2, y = (rect.y0 + rect.y1 - ICON_SIZE.y) / 2;
+    const AttribStepState state = !FrameIsEnabled(msg.frame)  ? ATTRIB_STEP_DISABLED
+                                  : CtlBtnIsPushed(msg.frame) ? ATTRIB_STEP_PRESSED
+                                  : IsHighlighted(msg.frame)  ? ATTRIB_STEP_HOVERED
+                                                              : ATTRIB_STEP;
+    s_steps.Draw(msg.frame, {x, y, x + ICON_SIZE.x, y + ICON_SIZE.y},
+                 (msg.classFlags & IS_INCREASE_BUTTON ? u32{ATTRIB_STEP_STATES} : 0) + state, request.layer,
+                 request.model);
 }
 
-// The number lies on the picture's face, which moves when it is pressed.
+// Aligns the number with the arrow, which moves with the button's state.
 void DrawCost(const FrameMsg & msg, FrameText text) {
-    constexpr u32 HOT = 0xFFFFF5DF;
-    const bool isEnabled = FrameIsEnabled(msg.frame), isUp = msg.classFlags & IS_UP;
-    const f32 x = (IsHot(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
-    const f32 y = !isUp ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);
+    constexpr u32 HIGHLIGHT_COLOR = 0xFFFFF5DF;
+    const bool isEnabled = FrameIsEnabled(msg.frame), isIncrease = msg.classFlags & IS_INCREASE_BUTTON;
+    const f32 x = (IsHighlighted(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
+    const f32 y = !isIncrease ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);
     text.rect = {text.rect.x0 + x, text.rect.y0 + y, text.rect.x1 + x, text.rect.y1 + y};
     text.layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
     text.fontFlags |= GR_FONT_GLOW;
-    text.color = !isEnabled ? UI_GREY : IsHot(msg.frame) ? HOT : UI_OFF_WHITE;
+    text.color = !isEnabled ? UI_GREY : IsHighlighted(msg.frame) ? HIGHLIGHT_COLOR : UI_OFF_WHITE;
     FrameContentAddText(msg.frame, text);
 }
 
@@ -151,7 +152,7 @@ void StepProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- A row ------------------------------------------------------------------------------------------
+// --- row
 
 class CAttribRow final : public UiCtlInstance {
     enum : u32 {
@@ -167,72 +168,72 @@ public:
 private:
     void OnCreate(FrameParam param) override;
     void Refresh();
-    void OnAttrib(const AttribChanged & changed) {
+    void OnAttribChanged(const AttribChanged & changed) {
         if (changed.agent == m_key.agent && changed.attrib->attribute == m_key.attribute) Refresh();
     }
-    void OnPoints(const AttribPointsChanged & changed) {
+    void OnPointsChanged(const AttribPointsChanged & changed) {
         if (changed.agent == m_key.agent) Refresh();
     }
     void Decrease() { CharCliAttribDecrease(m_key.agent, m_key.attribute); }
     void Increase() { CharCliAttribIncrease(m_key.agent, m_key.attribute); }
 
-    Key m_key = {};
+    AttribKey m_key = {};
 };
 
 void CAttribRow::OnCreate(FrameParam param) {
-    constexpr FrameTipAnchor BESIDE = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
+    constexpr FrameTipAnchor TIP_BESIDE = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_DECREASE, u"BtnDec", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
-        {CHILD_INCREASE, u"BtnInc", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN, IS_UP},
+        {CHILD_INCREASE, u"BtnInc", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN, IS_INCREASE_BUTTON},
         {CHILD_LEVEL, u"Level", UiCtlStatValueProc},
         {CHILD_NAME, u"Name", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE}};
-    if (!VERIFY(param.Is<Key>())) return;
-    m_key = *param.As<Key>();
+    if (!VERIFY(param.Is<AttribKey>())) return;
+    m_key = *param.As<AttribKey>();
     if (!CreateChildren(CHILDREN, u"Attributes-ListItem")) return;
     for (const u32 child : {CHILD_LEVEL, CHILD_NAME})
         FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
     CtlTextSetColor(Child(CHILD_NAME), UI_CREAM);
     CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstAttribGetName(m_key.attribute)));
     SetTip(Child(CHILD_NAME), TIP_NAME, m_key, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, 0);
-    SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, BESIDE, 79);
-    SetTip(Child(CHILD_DECREASE), TIP_DECREASE, m_key, BESIDE, 13);
-    SetTip(Child(CHILD_INCREASE), TIP_INCREASE, m_key, BESIDE, 46);
-    HandleChild(CHILD_DECREASE, &CAttribRow::Decrease);
-    HandleChild(CHILD_INCREASE, &CAttribRow::Increase);
-    Listen<AttribChanged>(&CAttribRow::OnAttrib);
-    Listen<AttribPointsChanged>(&CAttribRow::OnPoints);
+    SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, TIP_BESIDE, 79);
+    SetTip(Child(CHILD_DECREASE), TIP_DECREASE, m_key, TIP_BESIDE, 13);
+    SetTip(Child(CHILD_INCREASE), TIP_INCREASE, m_key, TIP_BESIDE, 46);
+    When(CHILD_DECREASE, &CAttribRow::Decrease);
+    When(CHILD_INCREASE, &CAttribRow::Increase);
+    Listen<AttribChanged>(&CAttribRow::OnAttribChanged);
+    Listen<AttribPointsChanged>(&CAttribRow::OnPointsChanged);
     Refresh();
 }
 
 void CAttribRow::Refresh() {
-    constexpr u32 LOWERED = 0xFFE65046, RAISED = 0xFF4BB3F6;
-    const AttribRecord * found = CharCliAttribGet(m_key.agent, m_key.attribute);
-    if (!found) return;
-    const AttribRecord record = *found;
-    const auto number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
+    constexpr u32 LOWERED_COLOR = 0xFFE65046, RAISED_COLOR = 0xFF4BB3F6;
+    const AttribRecord * foundRecord = CharCliAttribGet(m_key.agent, m_key.attribute);
+    if (!foundRecord) return;
+    const AttribRecord record = *foundRecord;
+    const auto formatNumber = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
 
     FrameShow(Child(CHILD_DECREASE), record.base != 0);
     FrameEnable(Child(CHILD_DECREASE), CanDecreaseHere());
-    CtlBtnSetCodedText(Child(CHILD_DECREASE), number(record.refund));
+    CtlBtnSetCodedText(Child(CHILD_DECREASE), formatNumber(record.refund));
 
     FrameShow(Child(CHILD_INCREASE), record.nextCost != ATTRIB_NO_COST);
     FrameEnable(Child(CHILD_INCREASE),
                 CanIncreaseHere() && record.nextCost <= CharCliAttribGetPointsAvail(m_key.agent));
-    CtlBtnSetCodedText(Child(CHILD_INCREASE), number(record.nextCost));
+    CtlBtnSetCodedText(Child(CHILD_INCREASE), formatNumber(record.nextCost));
 
     const u32 level = static_cast<u32>(std::max(record.level, 0));
-    CtlTextSetCodedText(Child(CHILD_LEVEL), number(level));
-    CtlTextSetColor(Child(CHILD_LEVEL), level < record.base   ? LOWERED
-                                        : level > record.base ? RAISED
+    CtlTextSetCodedText(Child(CHILD_LEVEL), formatNumber(level));
+    CtlTextSetColor(Child(CHILD_LEVEL), level < record.base   ? LOWERED_COLOR
+                                        : level > record.base ? RAISED_COLOR
                                                               : UI_OFF_WHITE);
 }
 
-// --- The list ---------------------------------------------------------------------------------------
+// --- list
 
 class CAttribList final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (CtlSetIfChanged(&m_agent, agent)) Fill();
+        if (CtlSetIfChanged(&m_agent, agent)) RefillList();
     }
 
 private:
@@ -243,33 +244,33 @@ private:
         static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), ATTRIB_LIST_NO_FRAME)) FrameSubclass(view, UiCtlPanelSkinProc);
-        Listen<AttribRemoved>(&CAttribList::OnRemoved);
-        Listen<AttribChanged>(&CAttribList::OnChanged);
-        Listen<ProfessionsChanged>(&CAttribList::OnProfessions);
+        Listen<AttribRemoved>(&CAttribList::OnAttribRemoved);
+        Listen<AttribChanged>(&CAttribList::OnAttribChanged);
+        Listen<ProfessionsChanged>(&CAttribList::OnProfessionsChanged);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_VIEW), msg.limit); }
 
-    void OnProfessions(const ProfessionsChanged & changed) {
-        if (changed.agent == m_agent) Fill();
+    void OnProfessionsChanged(const ProfessionsChanged & changed) {
+        if (changed.agent == m_agent) RefillList();
     }
-    void OnRemoved(const AttribRemoved & removed) {
+    void OnAttribRemoved(const AttribRemoved & removed) {
         if (removed.agent == m_agent && CtlFrameListGetItemFrameId(Child(CHILD_VIEW), removed.attrib))
             CtlFrameListRemoveItem(Child(CHILD_VIEW), removed.attrib);
     }
-    void OnChanged(const AttribChanged & changed) {
+    void OnAttribChanged(const AttribChanged & changed) {
         if (changed.agent == m_agent &&
             !CtlFrameListGetItemFrameId(Child(CHILD_VIEW), changed.attrib->attribute))
-            Add(changed.attrib->attribute);
+            AddRow(changed.attrib->attribute);
     }
 
-    void Fill() {
+    void RefillList() {
         CtlFrameListClear(Child(CHILD_VIEW));
         u32 cursor = 0;
         while (const AttribRecord * record = m_agent ? CharCliAgentAttribNext(m_agent, &cursor) : nullptr)
-            Add(record->attribute);
+            AddRow(record->attribute);
     }
-    void Add(u32 attribute) {
-        const Key key = {m_agent, attribute};
+    void AddRow(u32 attribute) {
+        const AttribKey key = {m_agent, attribute};
         CtlFrameListAddItem(Child(CHILD_VIEW), 0, attribute, UiCtlInstanceProc<CAttribRow>, &key);
     }
 

@@ -1,9 +1,8 @@
-// attriblist.h - the attributes of a character or a hero, each with a button to raise it and one to lower it.
-//
-// The list costs nothing while it shows nobody. It follows the agent's attributes by itself.
+// attriblist.h - the attributes of a character or a hero, with buttons to increase and decrease each. The list
+// follows changes of the attributes.
 #pragma once
 #include "engine/frame/frame.h"
 
-constexpr u32 ATTRIB_LIST_NO_FRAME = FRAME_STYLE_EX;  // a style: without a rim around it
+constexpr u32 ATTRIB_LIST_NO_FRAME = FRAME_STYLE_EX;  // a style: without a panel border
 void AttribListProc(const FrameMsg & msg);
-void AttribListSetAgent(FrameId list, u32 agent);  // 0: nobody
+void AttribListSetAgent(FrameId list, u32 agent);  // 0: empty

@@ -5,8 +5,8 @@
 #include "qv/ui/controls/uictlview.h"
 #include <algorithm>
 
-static constexpr f32 AIR = 6;  // between a row and the line
-static constexpr f32 BESIDE = 4;
+static constexpr f32 SEPARATOR_SPACING = 6;
+static constexpr f32 ICON_SPACING = 4;
 
 FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort) {
     static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
@@ -17,7 +17,7 @@ FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort)
     return view;
 }
 
-void AttribRowsMarkEdges(FrameId list) {
+void AttribRowsUpdateEdges(FrameId list) {
     const u32 first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).frame;
     const u32 last = CtlFrameListGetShownItem(list, CTLFRAMELIST_LAST).frame;
     for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
@@ -34,34 +34,37 @@ void AttribRow::OnCreate(FrameParam) {
 }
 
 void AttribRow::SetEdges(bool isFirst, bool isLast) {
-    constexpr f32 PALE = 0.5f;
+    constexpr f32 LINE_OPACITY = 0.5f;
     if (isFirst == m_isFirst && isLast == m_isLast) return;
-    if (m_isLast && !isLast) FrameSetOpacity(FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc), PALE);
-    if (!m_isLast && isLast) DestroyChild(CHILD_LINE);
+    if (m_isLast && !isLast)
+        FrameSetOpacity(FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc), LINE_OPACITY);
+    if (!m_isLast && isLast) Drop(CHILD_LINE);
     m_isFirst = isFirst;
     m_isLast = isLast;
     FrameRelayout(Id());
 }
 
-f32 AttribRow::TextHeight(f32 width) const {
+f32 AttribRow::CalcTextHeight(f32 width) const {
     return FrameCalcSize(Child(CHILD_NAME), {width, 0}).y + FrameCalcSize(Child(CHILD_BAR), {width, 0}).y;
 }
 
 void AttribRow::OnMeasure(FrameMsgMeasure & msg) {
-    const Coord2f mark = FrameCalcSize(Child(CHILD_MARK), {0, 0});
-    const f32 line = m_isLast ? 0 : AIR + FrameCalcSize(Child(CHILD_LINE), {msg.limit.x, 0}).y;
-    const f32 beside = TextHeight(std::max(msg.limit.x - mark.x - BESIDE, 1.0f));
-    msg.size = {msg.limit.x, (m_isFirst ? 0 : AIR) + std::max(mark.y, beside) + line};
+    const Coord2f iconSize = FrameCalcSize(Child(CHILD_ICON), {0, 0});
+    const f32 separatorHeight =
+        m_isLast ? 0 : SEPARATOR_SPACING + FrameCalcSize(Child(CHILD_LINE), {msg.limit.x, 0}).y;
+    const f32 textHeight = CalcTextHeight(std::max(msg.limit.x - iconSize.x - ICON_SPACING, 1.0f));
+    msg.size = {msg.limit.x,
+                (m_isFirst ? 0 : SEPARATOR_SPACING) + std::max(iconSize.y, textHeight) + separatorHeight};
 }
 
 void AttribRow::OnSize(const FrameMsgSize & msg) {
-    const Coord2f mark = FrameCalcSize(Child(CHILD_MARK), {0, 0});
-    const f32 left = mark.x + BESIDE, width = std::max(msg.size.x - left, 1.0f);
-    const f32 name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, all = TextHeight(width);
-    const f32 top = msg.size.y - (m_isFirst ? 0 : AIR);
-    FrameSetRect(Child(CHILD_MARK), {0, top - mark.y}, mark);
-    FrameSetRect(Child(CHILD_NAME), {left, top - name}, {width, name});
-    FrameSetRect(Child(CHILD_BAR), {left, top - all}, {width, all - name});
+    const Coord2f iconSize = FrameCalcSize(Child(CHILD_ICON), {0, 0});
+    const f32 left = iconSize.x + ICON_SPACING, width = std::max(msg.size.x - left, 1.0f);
+    const f32 nameHeight = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, textHeight = CalcTextHeight(width);
+    const f32 top = msg.size.y - (m_isFirst ? 0 : SEPARATOR_SPACING);
+    FrameSetRect(Child(CHILD_ICON), {0, top - iconSize.y}, iconSize);
+    FrameSetRect(Child(CHILD_NAME), {left, top - nameHeight}, {width, nameHeight});
+    FrameSetRect(Child(CHILD_BAR), {left, top - textHeight}, {width, textHeight - nameHeight});
     if (!m_isLast)
         FrameSetRect(Child(CHILD_LINE), {0, 0},
                      {msg.size.x, FrameCalcSize(Child(CHILD_LINE), {msg.size.x, 0}).y});

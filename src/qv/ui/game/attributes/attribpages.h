@@ -1,7 +1,7 @@
-// attribpages.h - the pages of the character's window, and the rows that two of them are made of.
+// attribpages.h - the pages of the character window, and the list rows that factions and titles share.
 //
-// A row is a mark, a name over a bar, and a line to the next row. The first one has no air above it, the last one no line
-// below: whoever shows, hides or moves rows calls AttribRowsMarkEdges afterwards.
+// A row has an icon, a name above a progress bar, and a separator below. The first row has no padding above it, and
+// the last one no separator: call AttribRowsUpdateEdges after rows are added, moved, shown or hidden.
 #pragma once
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -12,8 +12,9 @@ void AttribFactionsPageProc(const FrameMsg & msg);
 void AttribTitlesPageProc(const FrameMsg & msg);
 void AttribAccountPageProc(const FrameMsg & msg);
 
-FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort = nullptr);  // a view of rows
-void AttribRowsMarkEdges(FrameId list);
+// a scrolling list of rows
+FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort = nullptr);
+void AttribRowsUpdateEdges(FrameId list);
 
 class AttribRow : public UiCtlInstance {
 public:
@@ -24,18 +25,18 @@ public:
 protected:
     enum : u32 {
         CHILD_LINE,
-        CHILD_MARK,  // the row's own; it keeps its room while it is hidden
+        CHILD_ICON,  // created by the derived class; takes up space even while hidden
         CHILD_BAR,
         CHILD_NAME,
         CHILD_EX,
     };
-    void OnCreate(FrameParam) override;  // the bar and the name
+    void OnCreate(FrameParam) override;  // creates the bar and the name
 
 private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
-    f32 TextHeight(f32 width) const;
+    f32 CalcTextHeight(f32 width) const;
 
     bool m_isFirst = false;
-    bool m_isLast = true;  // it has no line yet
+    bool m_isLast = true;  // the separator does not exist yet
 };

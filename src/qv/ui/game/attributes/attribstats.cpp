@@ -1,4 +1,4 @@
-// Experience within the level, the level, and points for skills.
+// The statistics at the top of the character window: experience, level and skill points.
 #include "qv/char/chclistat.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlprogress.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr u32 NO_END = 0xFFFFFFFF;
+constexpr u32 NO_NEXT_LEVEL = 0xFFFFFFFF;
 
 class CStatTip final : public UiTipContent {
 public:
@@ -31,23 +31,26 @@ const CodedChar * CStatTip::GetCodedText() {
     constexpr TextId TEXT_TO_NEXT{774}, TEXT_TO_SKILL_POINT{775}, TEXT_LEVEL{769}, TEXT_SKILL_POINTS{773};
     if (m_stat == CHAR_STAT_LEVEL) return TextEncode(TEXT_LEVEL);
     if (m_stat == CHAR_STAT_SKILL_POINTS) {
-        const u32 left = CharCliStatGet(CHAR_STAT_SKILL_POINTS),
-                  all = CharCliStatGet(CHAR_STAT_SKILL_POINTS_TOTAL);
-        return TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, all - std::min(left, all)}, {TEXT_NUM2, all}});
+        const u32 unspent = CharCliStatGet(CHAR_STAT_SKILL_POINTS),
+                  total = CharCliStatGet(CHAR_STAT_SKILL_POINTS_TOTAL);
+        return TextEncode(TEXT_SKILL_POINTS,
+                          {{TEXT_NUM1, total - std::min(unspent, total)}, {TEXT_NUM2, total}});
     }
     const u32 experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
-    u32 first = 0, term = 0;
-    CharCliGetLevelRange(experience, &first, &term);
-    return TextEncode(CharCliStatGet(CHAR_STAT_LEVEL) < CHAR_MAX_LEVEL ? TEXT_TO_NEXT : TEXT_TO_SKILL_POINT,
-                      {{TEXT_NUM1, term == NO_END ? 0 : term - std::min(experience, term)}});
+    u32 levelStart = 0, nextLevelStart = 0;
+    CharCliGetLevelRange(experience, &levelStart, &nextLevelStart);
+    return TextEncode(
+        CharCliStatGet(CHAR_STAT_LEVEL) < CHAR_MAX_LEVEL ? TEXT_TO_NEXT : TEXT_TO_SKILL_POINT,
+        {{TEXT_NUM1,
+          nextLevelStart == NO_NEXT_LEVEL ? 0 : nextLevelStart - std::min(experience, nextLevelStart)}});
 }
 
-void SetTip(FrameId owner, CharStat stat, FrameTipAnchor at) {
+void SetTip(FrameId owner, CharStat stat, FrameTipAnchor anchor) {
     const UiTipSource source = {
         [](uptr value) -> std::unique_ptr<UiTipContent> { return std::make_unique<CStatTip>(value); }, stat};
     FrameSetMouseFlags(owner, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
     FrameSetTip(owner, 0, UiTipFactoryProc, &source, sizeof source);
-    FrameSetTipPlacement(owner, at, FRAME_TIP_BOTTOM);
+    FrameSetTipPlacement(owner, anchor, FRAME_TIP_BOTTOM);
 }
 
 class CStats final : public UiCtlInstance {
@@ -76,10 +79,12 @@ class CStats final : public UiCtlInstance {
     void Refresh() {
         constexpr TextId TEXT_EXPERIENCE{776};
         const u32 experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
-        u32 first = 0, term = 0;
-        CharCliGetLevelRange(experience, &first, &term);
-        CtlProgressSetMax(Child(CHILD_EXPERIENCE), term == NO_END ? 1 : term - first);
-        CtlProgressSetValue(Child(CHILD_EXPERIENCE), term == NO_END ? 1 : experience - first);
+        u32 levelStart = 0, nextLevelStart = 0;
+        CharCliGetLevelRange(experience, &levelStart, &nextLevelStart);
+        CtlProgressSetMax(Child(CHILD_EXPERIENCE),
+                          nextLevelStart == NO_NEXT_LEVEL ? 1 : nextLevelStart - levelStart);
+        CtlProgressSetValue(Child(CHILD_EXPERIENCE),
+                            nextLevelStart == NO_NEXT_LEVEL ? 1 : experience - levelStart);
         CtlProgressSetCodedText(Child(CHILD_EXPERIENCE),
                                 TextEncode(TEXT_EXPERIENCE, {{TEXT_NUM1, experience}}));
         UiCtlStatSetNumber(Child(CHILD_LEVEL), static_cast<i32>(CharCliStatGet(CHAR_STAT_LEVEL)));
@@ -87,17 +92,20 @@ class CStats final : public UiCtlInstance {
                            static_cast<i32>(CharCliStatGet(CHAR_STAT_SKILL_POINTS)));
     }
 
-    Coord2f SizeOf(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
+    Coord2f CalcChildSize(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {msg.limit.x, SizeOf(CHILD_EXPERIENCE, msg.limit.x).y + GAP +
-                                     std::max(SizeOf(CHILD_LEVEL, 0).y, SizeOf(CHILD_SKILL_POINTS, 0).y)};
+        msg.size = {msg.limit.x,
+                    CalcChildSize(CHILD_EXPERIENCE, msg.limit.x).y + GAP +
+                        std::max(CalcChildSize(CHILD_LEVEL, 0).y, CalcChildSize(CHILD_SKILL_POINTS, 0).y)};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32 bar = SizeOf(CHILD_EXPERIENCE, msg.size.x).y, top = msg.size.y - bar - GAP;
-        const Coord2f level = SizeOf(CHILD_LEVEL, 0), points = SizeOf(CHILD_SKILL_POINTS, 0);
-        FrameSetRect(Child(CHILD_EXPERIENCE), {0, msg.size.y - bar}, {msg.size.x, bar});
-        FrameSetRect(Child(CHILD_LEVEL), {0, top - level.y}, level);
-        FrameSetRect(Child(CHILD_SKILL_POINTS), {msg.size.x - points.x, top - points.y}, points);
+        const f32 barHeight = CalcChildSize(CHILD_EXPERIENCE, msg.size.x).y,
+                  top = msg.size.y - barHeight - GAP;
+        const Coord2f levelSize = CalcChildSize(CHILD_LEVEL, 0),
+                      pointsSize = CalcChildSize(CHILD_SKILL_POINTS, 0);
+        FrameSetRect(Child(CHILD_EXPERIENCE), {0, msg.size.y - barHeight}, {msg.size.x, barHeight});
+        FrameSetRect(Child(CHILD_LEVEL), {0, top - levelSize.y}, levelSize);
+        FrameSetRect(Child(CHILD_SKILL_POINTS), {msg.size.x - pointsSize.x, top - pointsSize.y}, pointsSize);
     }
 };
 

@@ -1,4 +1,4 @@
-// The character's titles: the most advanced first, and a box to show one under the name.
+// The titles page: the character's titles, with a check box to display one of them below the name.
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclititle.h"
@@ -11,27 +11,27 @@
 
 namespace {
 
-constexpr u32 FULL = 1000;  // tenths of a percent
+constexpr u32 MAX_TENTHS = 1000;  // tenths of a percent
 
-bool IsWoman() {
-    const CharClass * own = CharCliPlayerGetClassData(MissionCliGetPlayerId());
-    return own && CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, own->appearance);
+bool IsFemale() {
+    const CharClass * player = CharCliPlayerGetClassData(MissionCliGetPlayerId());
+    return player && CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, player->appearance);
 }
 bool IsComplete(const TitleRecord & title) { return title.nextTierPoints == TITLE_NO_POINTS; }
 
-struct Progress {  // from the tier that he has to the next
+struct Progress {  // from the current tier to the next
     u32 value;
-    u32 most;
-    f32 Share() const { return static_cast<f32>(value) / static_cast<f32>(most); }
+    u32 maxValue;
+    f32 GetFraction() const { return static_cast<f32>(value) / static_cast<f32>(maxValue); }
 };
-Progress ProgressOf(const TitleRecord & title) {
-    if (title.flags & TITLE_IN_TENTHS) return {std::min(title.points, FULL), FULL};
+Progress GetProgress(const TitleRecord & title) {
+    if (title.flags & TITLE_IN_TENTHS) return {std::min(title.points, MAX_TENTHS), MAX_TENTHS};
     if (IsComplete(title)) return {1, 1};
-    const u32 most = title.nextTierPoints - title.tierPoints;
-    return {std::min(title.points - title.tierPoints, most), most};
+    const u32 maxValue = title.nextTierPoints - title.tierPoints;
+    return {std::min(title.points - title.tierPoints, maxValue), maxValue};
 }
 
-// --- Tips
+// --- tips
 
 class CTitleTip final : public UiTipContent {
 public:
@@ -47,22 +47,22 @@ private:
 };
 
 const CodedChar * CTitleTip::GetCodedText() {
-    constexpr TextId TEXT_REACHED{27531};  // %str1% a tier, %str2% the title
+    constexpr TextId TEXT_REACHED{27531};  // %str1%: the tier, %str2%: the title
     constexpr TextId TEXT_SHOWN_FROM{32619};
     const TitleRecord * title = CharCliTitleGet(m_title);
     if (!title) return TextEncode(ConstTitleGetName(m_title));
     if (IsComplete(*title))
-        return TextEncode(TEXT_REACHED, {{TEXT_CODED1, CharCliTitleTierName(title->tier, IsWoman())},
+        return TextEncode(TEXT_REACHED, {{TEXT_CODED1, CharCliTitleTierName(title->tier, IsFemale())},
                                          {TEXT_CODED2, TextEncode(ConstTitleGetName(m_title))}});
     const CodedChar * text = TextEncodeFromCoded(
-        title->name, {{TEXT_CODED1, CharCliTitleTierName(title->nextTier, IsWoman())},
+        title->name, {{TEXT_CODED1, CharCliTitleTierName(title->nextTier, IsFemale())},
                       {TEXT_CODED2, CharCliTitleFormatPoints(title->flags, title->nextTierPoints)}});
     if (!title->tierPoints || title->tier >= title->firstShownTier) return text;
     return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_SHOWN_FROM,
-                      {{TEXT_CODED1, CharCliTitleTierName(title->firstShownTier, IsWoman())}});
+                      {{TEXT_CODED1, CharCliTitleTierName(title->firstShownTier, IsFemale())}});
 }
 
-// --- A row
+// --- row
 
 class CTitleRow final : public AttribRow {
     void OnCreate(FrameParam param) override {
@@ -70,35 +70,35 @@ class CTitleRow final : public AttribRow {
         if (!VERIFY(param.Is<u32>())) return;
         m_title = *param.As<u32>();
         FrameSetUserData(Id(), m_title);
-        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS, CHILD_MARK, UiCtlBtnProc);
+        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS, CHILD_ICON, UiCtlBtnProc);
         const UiTipSource source = {
             [](uptr title) -> std::unique_ptr<UiTipContent> { return std::make_unique<CTitleTip>(title); },
             m_title};
         FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
                              {32, 0});
-        HandleChild(CHILD_MARK, &CTitleRow::OnBox);
-        Listen<TitleChanged>(&CTitleRow::OnTitle);
-        Listen<DisplayedTitleChanged>(&CTitleRow::OnShown);
+        When(CHILD_ICON, &CTitleRow::OnCheckBox);
+        Listen<TitleChanged>(&CTitleRow::OnTitleChanged);
+        Listen<DisplayedTitleChanged>(&CTitleRow::OnDisplayedTitleChanged);
         Refresh();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble && FrameIsShown(Child(CHILD_MARK)))
-            CtlBtnClick(Child(CHILD_MARK));
+        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble && FrameIsShown(Child(CHILD_ICON)))
+            CtlBtnClick(Child(CHILD_ICON));
     }
-    // The mark changes when the server says so.
-    void OnBox() {
-        const bool isWanted = CtlBtnIsChecked(Child(CHILD_MARK));
-        if (isWanted)
+    // The check box changes when the server confirms.
+    void OnCheckBox() {
+        const bool isRequested = CtlBtnIsChecked(Child(CHILD_ICON));
+        if (isRequested)
             CharCliTitleSetDisplayed(m_title);
         else
             CharCliTitleClearDisplayed();
-        CtlBtnSetChecked(Child(CHILD_MARK), !isWanted);
+        CtlBtnSetChecked(Child(CHILD_ICON), !isRequested);
     }
-    void OnTitle(const TitleChanged & changed) {
+    void OnTitleChanged(const TitleChanged & changed) {
         if (changed.title == m_title) Refresh();
     }
-    void OnShown(const DisplayedTitleChanged & changed) {
+    void OnDisplayedTitleChanged(const DisplayedTitleChanged & changed) {
         if (changed.player == MissionCliGetPlayerId()) Refresh();
     }
     void Refresh();
@@ -107,76 +107,76 @@ class CTitleRow final : public AttribRow {
 };
 
 void CTitleRow::Refresh() {
-    constexpr TextId TEXT_OF{32924};       // %num1% of %num2%
-    constexpr TextId TEXT_NO_TIER{30909};  // %str1% the title
+    constexpr TextId TEXT_PROGRESS{32924};  // %num1% of %num2%
+    constexpr TextId TEXT_NO_TIER{30909};   // %str1%: the title
     const TitleRecord * title = CharCliTitleGet(m_title);
     if (!title) return;
     const bool canShow = title->tier >= title->firstShownTier;
-    CtlBtnSetChecked(Child(CHILD_MARK),
+    CtlBtnSetChecked(Child(CHILD_ICON),
                      CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == title->tier);
-    FrameEnable(Child(CHILD_MARK), canShow);
-    FrameShow(Child(CHILD_MARK), canShow);
+    FrameEnable(Child(CHILD_ICON), canShow);
+    FrameShow(Child(CHILD_ICON), canShow);
 
-    const Progress progress = ProgressOf(*title);
-    CtlProgressSetMax(Child(CHILD_BAR), progress.most);
+    const Progress progress = GetProgress(*title);
+    CtlProgressSetMax(Child(CHILD_BAR), progress.maxValue);
     CtlProgressSetValue(Child(CHILD_BAR), progress.value);
     const bool showsNext = (title->flags & (TITLE_IN_TENTHS | TITLE_SHOWS_NEXT)) == TITLE_SHOWS_NEXT;
-    const u32 next = IsComplete(*title) ? title->tierPoints : title->nextTierPoints;
-    const CodedChar * points = showsNext
-                                   ? TextEncode(TEXT_OF, {{TEXT_NUM1, title->points}, {TEXT_NUM2, next}})
-                                   : CharCliTitleFormatPoints(title->flags, title->points);
+    const u32 nextPoints = IsComplete(*title) ? title->tierPoints : title->nextTierPoints;
+    const CodedChar * points =
+        showsNext ? TextEncode(TEXT_PROGRESS, {{TEXT_NUM1, title->points}, {TEXT_NUM2, nextPoints}})
+                  : CharCliTitleFormatPoints(title->flags, title->points);
     CtlProgressSetCodedText(Child(CHILD_BAR), TextEncodeFromCoded(title->label, {{TEXT_CODED1, points}}));
 
     const TitleTier * tier = CharCliTitleTierGet(title->tier);
     CtlTextSetCodedText(
         Child(CHILD_NAME),
         tier && tier->rank
-            ? CharCliTitleTierName(title->tier, IsWoman(), true)
+            ? CharCliTitleTierName(title->tier, IsFemale(), true)
             : TextEncode(TEXT_NO_TIER, {{TEXT_CODED1, TextEncode(ConstTitleGetName(m_title))}}));
 }
 
-// --- The page
+// --- page
 
-// Those whose end is reached; then by rank, those without one last; then by how far they are.
-bool SortTitles(FrameId a, FrameId b) {
-    struct Key {
-        bool isOpen;
+// Order: completed titles, then by rank with unranked ones last, then by progress to the next tier.
+bool IsTitleAfter(FrameId a, FrameId b) {
+    struct SortKey {
+        bool isIncomplete;
         u32 category;
         i64 rank;
         f32 progress;
-        auto operator<=>(const Key &) const = default;
+        auto operator<=>(const SortKey &) const = default;
     };
-    const auto keyOf = [](FrameId row) -> Key {
+    const auto getSortKey = [](FrameId row) -> SortKey {
         const TitleRecord * title = CharCliTitleGet(static_cast<u32>(FrameGetUserData(row)));
         const TitleTier * tier = title ? CharCliTitleTierGet(title->tier) : nullptr;
         if (!tier) return {true, 3, 0, 0};
         return {!IsComplete(*title), !tier->rank ? 2 : title->flags & TITLE_IN_TENTHS, -i64{tier->rank},
-                -ProgressOf(*title).Share()};
+                -GetProgress(*title).GetFraction()};
     };
-    return keyOf(a) > keyOf(b);
+    return getSortKey(a) > getSortKey(b);
 }
 
 class CTitlesPage final : public UiCtlInstance {
     static constexpr u32 CHILD_LIST = 0;
 
     void OnCreate(FrameParam) override {
-        AttribListCreate(Id(), CHILD_LIST, SortTitles);
+        AttribListCreate(Id(), CHILD_LIST, IsTitleAfter);
         u32 cursor = 0;
-        for (i32 title; (title = CharCliTitleNext(&cursor)) >= 0;) Add(static_cast<u32>(title));
-        AttribRowsMarkEdges(Child(CHILD_LIST));
-        Listen<TitleChanged>(&CTitlesPage::OnTitle);
+        for (i32 title; (title = CharCliTitleNext(&cursor)) >= 0;) AddRow(static_cast<u32>(title));
+        AttribRowsUpdateEdges(Child(CHILD_LIST));
+        Listen<TitleChanged>(&CTitlesPage::OnTitleChanged);
     }
-    void Add(u32 title) {
+    void AddRow(u32 title) {
         CtlFrameListAddItem(Child(CHILD_LIST), 0, title, UiCtlInstanceProc<CTitleRow>, &title);
         CtlFrameListResortItem(Child(CHILD_LIST), title);
     }
-    void OnTitle(const TitleChanged & changed) {
+    void OnTitleChanged(const TitleChanged & changed) {
         const TitleRecord * title = CharCliTitleGet(changed.title);
         if (CtlFrameListGetItemFrameId(Child(CHILD_LIST), changed.title))
             CtlFrameListResortItem(Child(CHILD_LIST), changed.title);
         else if (title && title->points)
-            Add(changed.title);
-        AttribRowsMarkEdges(Child(CHILD_LIST));
+            AddRow(changed.title);
+        AttribRowsUpdateEdges(Child(CHILD_LIST));
     }
 };
 

@@ -1,4 +1,4 @@
-// The window about the player's character: who he is, how he stands with others, what he is known for.
+// The character window: portrait and names, statistics, and pages for factions, titles and the account.
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
@@ -17,7 +17,7 @@ enum Page : i32 {
     PAGE_FACTIONS,
     PAGE_TITLES,
 };
-i32 s_page = PAGE_FACTIONS;  // where the player left the last window
+i32 s_selectedPage = PAGE_FACTIONS;  // remembered for the next window
 
 class CAttributes final : public UiCtlInstance {
     enum : u32 {
@@ -30,32 +30,32 @@ class CAttributes final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override;
     void AddPages();
-    void ShowProfessions();
-    void OnProfessions(const ProfessionsChanged & changed) {
-        if (changed.agent == CharCliAgentGetControlled()) ShowProfessions();
+    void RefreshProfessions();
+    void OnProfessionsChanged(const ProfessionsChanged & changed) {
+        if (changed.agent == CharCliAgentGetControlled()) RefreshProfessions();
     }
-    void OnPage(const PageSelected & selected) { s_page = selected.page; }
+    void OnPageSelected(const PageSelected & selected) { s_selectedPage = selected.page; }
     void OnSize(const FrameMsgSize & msg) override;
 };
 
 void CAttributes::OnCreate(FrameParam) {
-    constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
-    constexpr u32 WHOLE = 14;
-    const FrameId doll = FrameCreate(Id(), LAID | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
+    constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr u32 VIEW_FULL_BODY = 14;
+    const FrameId doll = FrameCreate(Id(), RELAYOUT | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
     const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     GmAgentDollSetAgent(doll, CharCliAgentGetControlled());
     GmAgentDollSetCamera(doll, 0, true);
-    GmAgentDollSetView(doll, WHOLE);
-    FrameSetTextStyle(FrameCreate(Id(), LAID | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
+    GmAgentDollSetView(doll, VIEW_FULL_BODY);
+    FrameSetTextStyle(FrameCreate(Id(), RELAYOUT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                   name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : nullptr),
                       CONST_STYLE_HEADER_2);
-    FrameSetTextStyle(FrameCreate(Id(), LAID | CTLTEXT_STYLE_SINGLE_LINE, CHILD_PROFESSIONS, CtlTextProc),
+    FrameSetTextStyle(FrameCreate(Id(), RELAYOUT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_PROFESSIONS, CtlTextProc),
                       CONST_STYLE_HEADER_1);
-    FrameCreate(Id(), LAID, CHILD_STATS, AttribStatsProc);
+    FrameCreate(Id(), RELAYOUT, CHILD_STATS, AttribStatsProc);
     AddPages();
-    ShowProfessions();
-    HandleChild(CHILD_PAGES, &CAttributes::OnPage);
-    Listen<ProfessionsChanged>(&CAttributes::OnProfessions);
+    RefreshProfessions();
+    When(CHILD_PAGES, &CAttributes::OnPageSelected);
+    Listen<ProfessionsChanged>(&CAttributes::OnProfessionsChanged);
 }
 
 void CAttributes::AddPages() {
@@ -66,40 +66,44 @@ void CAttributes::AddPages() {
     CtlPageAddPage(pages, TextEncode(TEXT_TITLES), 0, PAGE_TITLES, AttribTitlesPageProc);
     CtlPageAddPage(pages, TextEncode(TEXT_ACCOUNT), CTLVIEW_STYLE_SCROLL_RIGHT, PAGE_ACCOUNT, UiCtlViewProc,
                    &ACCOUNT);
-    CtlPageSelectPage(pages, s_page);
+    CtlPageSelectPage(pages, s_selectedPage);
 }
 
-void CAttributes::ShowProfessions() {
-    constexpr TextId TEXT_BOTH{767};  // %str1% / %str2%
-    const u32 own = CharCliAgentGetControlled();
-    const auto nameOf = [](u32 profession) -> const CodedChar * {
+void CAttributes::RefreshProfessions() {
+    constexpr TextId TEXT_TWO_PROFESSIONS{767};  // %str1% / %str2%
+    const u32 player = CharCliAgentGetControlled();
+    const auto getName = [](u32 profession) -> const CodedChar * {
         return profession == PROFESSION_NONE || profession >= CHAR_PROFESSIONS
                    ? nullptr
                    : TextEncode(ConstCharGetProfessionName(profession));
     };
-    const CodedChar * primary = nameOf(CharCliAgentGetProfessionPrimary(own));
-    const CodedChar * secondary = nameOf(CharCliAgentGetProfessionSecondary(own));
-    CtlTextSetCodedText(Child(CHILD_PROFESSIONS),
-                        secondary ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, primary}, {TEXT_CODED2, secondary}})
-                                  : primary);
+    const CodedChar * primary = getName(CharCliAgentGetProfessionPrimary(player));
+    const CodedChar * secondary = getName(CharCliAgentGetProfessionSecondary(player));
+    CtlTextSetCodedText(
+        Child(CHILD_PROFESSIONS),
+        secondary ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, primary}, {TEXT_CODED2, secondary}})
+                  : primary);
 }
 
-// The portrait with the names beside it; what he has reached; the pages.
+// Layout: the portrait with the names beside it, the statistics, the pages.
 void CAttributes::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 PORTRAIT = 52, BESIDE = 10, ABOVE = 8, BETWEEN = 6, GAP = 2, GAP_PAGES = 4;
-    const Coord2f all = msg.size;
-    const f32 left = PORTRAIT + BESIDE, width = std::max(all.x - left, 1.0f);
-    const f32 name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y;
-    const f32 professions = FrameCalcSize(Child(CHILD_PROFESSIONS), {width, 0}).y;
-    const f32 head = std::max(PORTRAIT, ABOVE + name + BETWEEN + professions);
-    const f32 stats = FrameCalcSize(Child(CHILD_STATS), {all.x, 0}).y;
-    f32 y = all.y - ABOVE - name;
-    FrameSetRect(Child(CHILD_PORTRAIT), {0, all.y - PORTRAIT}, {PORTRAIT, PORTRAIT});
-    FrameSetRect(Child(CHILD_NAME), {left, y}, {width, name});
-    FrameSetRect(Child(CHILD_PROFESSIONS), {left, y - BETWEEN - professions}, {width, professions});
-    y = all.y - head - GAP - stats;
-    FrameSetRect(Child(CHILD_STATS), {0, y}, {all.x, stats});
-    FrameSetRect(Child(CHILD_PAGES), {0, 0}, {all.x, std::max(y - GAP_PAGES, 1.0f)});
+    constexpr f32 PORTRAIT_SIZE = 52, PORTRAIT_SPACING = 10, TOP_PADDING = 8, LINE_SPACING = 6,
+                  STATS_SPACING = 2, PAGES_SPACING = 4;
+    const Coord2f size = msg.size;
+    const f32 textX = PORTRAIT_SIZE + PORTRAIT_SPACING, width = std::max(size.x - textX, 1.0f);
+    const f32 nameHeight = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y;
+    const f32 professionsHeight = FrameCalcSize(Child(CHILD_PROFESSIONS), {width, 0}).y;
+    const f32 headerHeight =
+        std::max(PORTRAIT_SIZE, TOP_PADDING + nameHeight + LINE_SPACING + professionsHeight);
+    const f32 statsHeight = FrameCalcSize(Child(CHILD_STATS), {size.x, 0}).y;
+    f32 y = size.y - TOP_PADDING - nameHeight;
+    FrameSetRect(Child(CHILD_PORTRAIT), {0, size.y - PORTRAIT_SIZE}, {PORTRAIT_SIZE, PORTRAIT_SIZE});
+    FrameSetRect(Child(CHILD_NAME), {textX, y}, {width, nameHeight});
+    FrameSetRect(Child(CHILD_PROFESSIONS), {textX, y - LINE_SPACING - professionsHeight},
+                 {width, professionsHeight});
+    y = size.y - headerHeight - STATS_SPACING - statsHeight;
+    FrameSetRect(Child(CHILD_STATS), {0, y}, {size.x, statsHeight});
+    FrameSetRect(Child(CHILD_PAGES), {0, 0}, {size.x, std::max(y - PAGES_SPACING, 1.0f)});
 }
 
 }  // namespace

@@ -12,7 +12,7 @@
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/autotourn/atnint.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include <algorithm>
 
@@ -65,7 +65,7 @@ private:
         FrameShow(Child(code), text != nullptr);
         CtlTextMlSetCodedText(Child(code), text);
     }
-    void Place(GmDockLayout & place) override {
+    void OnLayout(GmDockLayout & place) override {
         constexpr f32 GAP = 2;
         for (u32 code = 0; code < CHILDREN; ++code) {
             if (!FrameIsShown(Child(code))) continue;

@@ -16,8 +16,8 @@
 #include "qv/ui/game/autotourn/atnart.h"
 #include "qv/ui/game/autotourn/atnint.h"
 #include "qv/ui/game/controls/gmart.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmgroup.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>

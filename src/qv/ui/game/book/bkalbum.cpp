@@ -1,4 +1,4 @@
-// Two books without pages to turn: an album with a small picture for each page, and a letter.
+// Books without turning pages: an album with a small picture for each page, and a letter.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
@@ -16,11 +16,11 @@
 
 namespace {
 
-constexpr f32 TILE = 64;
+constexpr f32 TILE_SIZE = 64;
 
-// --- a page of the album: what is there can be dragged out of it
+// --- a page of the album; removable pages can be dragged out
 
-class CDragImage final : public UiCtlInstance {  // createParam: its page, a u32 *
+class CDragImage final : public UiCtlInstance {  // createParam: const u32 *, the page
     void OnCreate(FrameParam param) override {
         const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, BkPictureProc);
         if (!VERIFY(param.Is<u32>())) return;
@@ -34,17 +34,17 @@ class CTile final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc), 1);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
-        Handle<BkSetPage>(&CTile::OnPage);
+        Handle<BkSetPage>(&CTile::OnSetPage);
         Handle<FrameMsgDragMove>(&CTile::OnDragMove);
         Handle<FrameMsgDragEnd>(&CTile::OnDragEnd);
     }
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {TILE, TILE}; }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {TILE_SIZE, TILE_SIZE}; }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
             UiArtDraw(Id(), draw.client, BOOK_ART_TILE, FRAME_LAYER_BACKGROUND);
     }
-    void OnPage(const BkSetPage & msg);
-    void ShowTip(const BkPage & page) const;
+    void OnSetPage(const BkSetPage & msg);
+    void RefreshTip(const BkPage & page) const;
 
     bool CanTakeOut() const {
         const BkPage page = BkGetPage(m_page);
@@ -58,9 +58,9 @@ class CTile final : public UiCtlInstance {
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
-        if (!m_drag.Begins(mouse) || !CanTakeOut()) return;
+        if (!m_drag.DetectDrag(mouse) || !CanTakeOut()) return;
         m_dragged = {BkGetBook().item, m_page - 1};
-        GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_dragged}, {TILE, TILE},
+        GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_dragged}, {TILE_SIZE, TILE_SIZE},
                     UiCtlInstanceProc<CDragImage>, &m_page);
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
@@ -71,36 +71,36 @@ class CTile final : public UiCtlInstance {
     GmDragPage m_dragged = {};
 };
 
-void CTile::OnPage(const BkSetPage & msg) {
-    constexpr f32 PALE = 0.5f;
+void CTile::OnSetPage(const BkSetPage & msg) {
+    constexpr f32 DIMMED_OPACITY = 0.5f;
     m_page = msg.page;
     const BkPage page = BkGetPage(m_page);
     BkPictureSet(Child(CHILD_PICTURE), page, BK_PICTURE_SMALL, !page.isFound);
-    FrameSetOpacity(Child(CHILD_PICTURE), page.isFound ? 1 : PALE);
-    ShowTip(page);
+    FrameSetOpacity(Child(CHILD_PICTURE), page.isFound ? 1 : DIMMED_OPACITY);
+    RefreshTip(page);
 }
 
-void CTile::ShowTip(const BkPage & page) const {
-    const CodedChar * const title = page.isFound ? BkGetTitle(page) : ItemCliGetName(page.held);
-    const GmTipItem held = {page.held};
-    if (!title && page.held) return FrameSetTip(Id(), 0, GmTipItemProc, &held, sizeof held);
+void CTile::RefreshTip(const BkPage & page) const {
+    const CodedChar * const title = page.isFound ? BkGetTitle(page) : ItemCliGetName(page.heldItem);
+    const GmTipItem tipItem = {page.heldItem};
+    if (!title && page.heldItem) return FrameSetTip(Id(), 0, GmTipItemProc, &tipItem, sizeof tipItem);
     UiTipSet(Id(), title);
 }
 
-// --- the album
+// --- album
 
 constexpr u32 COLUMNS = 3;
 
-void PlaceTiles(u32 count, const FrameId * tiles, const FrameMsgSize & size) {
+void LayOutTiles(u32 count, const FrameId * tiles, const FrameMsgSize & size) {
     for (u32 i = 0; i < count; ++i)
-        FrameSetRect(
-            tiles[i],
-            {TILE * static_cast<f32>(i % COLUMNS), size.size.y - TILE * static_cast<f32>(i / COLUMNS + 1)},
-            {TILE, TILE});
+        FrameSetRect(tiles[i],
+                     {TILE_SIZE * static_cast<f32>(i % COLUMNS),
+                      size.size.y - TILE_SIZE * static_cast<f32>(i / COLUMNS + 1)},
+                     {TILE_SIZE, TILE_SIZE});
 }
 void MeasureTiles(u32 count, const FrameId *, FrameMsgMeasure * measure) {
     const u32 rows = (count + COLUMNS - 1) / COLUMNS;
-    measure->size = {TILE * COLUMNS, TILE * static_cast<f32>(rows)};
+    measure->size = {TILE_SIZE * COLUMNS, TILE_SIZE * static_cast<f32>(rows)};
 }
 
 class CAlbum final : public BkView {
@@ -112,18 +112,18 @@ public:
 
 private:
     static constexpr u32 CHILD_TILES = 0;
-    static constexpr f32 SIDE = 256;
+    static constexpr f32 ALBUM_SIZE = 256;
 
     void OnCreate(FrameParam param) override {
         BkView::OnCreate(param);
         const FrameId tiles = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TILES, CtlFrameListProc);
-        CtlFrameListSetLayoutHandler(tiles, PlaceTiles);
+        CtlFrameListSetLayoutHandler(tiles, LayOutTiles);
         CtlFrameListSetMeasureHandler(tiles, MeasureTiles);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CAlbum::OnDragOver);
         Handle<FrameMsgDrop>(&CAlbum::OnDrop);
     }
-    void OnClose(FrameMsgClose & msg) override {  // who has opened it closes it
+    void OnClose(FrameMsgClose & msg) override {  // The window closes the book.
         msg.isRefused = true;
         BkSendRequest(BkRequest::CLOSE);
     }
@@ -134,31 +134,31 @@ private:
             FrameSend(CtlFrameListAddItem(Child(CHILD_TILES), 0, page, UiCtlInstanceProc<CTile>),
                       BkSetPage{page});
     }
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {SIDE, SIDE}; }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {ALBUM_SIZE, ALBUM_SIZE}; }
     void OnSize(const FrameMsgSize & msg) override {
-        GmDockLayout place(msg);
-        place.Add(Child(CHILD_TILES), FRAME_MARGIN_CENTRE);
+        GmDockLayout layout(msg);
+        layout.Add(Child(CHILD_TILES), FRAME_MARGIN_CENTRE);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND_3))
             BkDrawArt(Id(), draw.client, BOOK_ART_ALBUM, {256, 256}, FRAME_LAYER_BACKGROUND_3);
     }
 
-    // Things of the player's become pages that it has not yet.
-    static u32 PageOf(const FrameDrag & drag) {
+    // Returns the missing page that the dragged item can be; BK_NO_PAGE: none.
+    static u32 FindMissingPage(const FrameDrag & drag) {
         const u32 page =
             drag.type == GM_DRAG_ITEM ? BkFindPage(static_cast<u32>(drag.data)) : u32{BK_NO_PAGE};
         return page != BK_NO_PAGE && !BkGetPage(page).isFound ? page : u32{BK_NO_PAGE};
     }
     void OnDragOver(FrameMsgDragOver & drag) {
-        drag.result = PageOf(drag) != BK_NO_PAGE ? GM_DROP_PLACE : GM_DROP_REFUSED;
+        drag.result = FindMissingPage(drag) != BK_NO_PAGE ? GM_DROP_PLACE : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drag) {
-        if (PageOf(drag) != BK_NO_PAGE) BkSendRequest(BkRequest::INSERT, PageOf(drag));
+        if (FindMissingPage(drag) != BK_NO_PAGE) BkSendRequest(BkRequest::INSERT, FindMissingPage(drag));
     }
 };
 
-// --- a letter: one page
+// --- letter
 
 constexpr Coord2u LETTER_SIZE = {400, 500};
 
@@ -180,7 +180,7 @@ class CLetter final : public BkView {
     void OnCreate(FrameParam param) override {
         static const CtlViewPage PAGE = {0, BkTextProc};
         BkView::OnCreate(param);
-        FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc);  // its left end is behind the paper
+        FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc);  // its left end is covered by the paper
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAPER, LetterPaperProc), 1);
         FrameSetDepth(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE), 2);
         HandleChild(CHILD_CLOSE, &CLetter::OnCloseBtn);
@@ -192,10 +192,11 @@ class CLetter final : public BkView {
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {LETTER_SIZE.x, LETTER_SIZE.y}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr Coord2f CLOSE = {391, 450};
-        constexpr f32 ENDS = 80, SIDES = 30;
-        FrameSetRect(Child(CHILD_CLOSE), CLOSE, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
-        FrameSetRect(Child(CHILD_TEXT), {SIDES, ENDS}, {msg.size.x - 2 * SIDES, msg.size.y - 2 * ENDS});
+        constexpr Coord2f CLOSE_POSITION = {391, 450};
+        constexpr f32 PADDING_Y = 80, PADDING_X = 30;
+        FrameSetRect(Child(CHILD_CLOSE), CLOSE_POSITION, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
+        FrameSetRect(Child(CHILD_TEXT), {PADDING_X, PADDING_Y},
+                     {msg.size.x - 2 * PADDING_X, msg.size.y - 2 * PADDING_Y});
     }
 };
 

@@ -27,30 +27,34 @@ BkPage BkGetPage(u32 page) {
             isItem ? ItemCliFindNextItemOfDef(def->itemDef, 0) : 0, def};
 }
 
-static const CodedChar * Encode(TextId text) { return text == TEXT_EMPTY ? nullptr : TextEncode(text); }
+static const CodedChar * EncodeOrNull(TextId text) { return text == TEXT_EMPTY ? nullptr : TextEncode(text); }
 
 const CodedChar * BkGetTitle(const BkPage & page) {
     constexpr TextId TEXT_CONTENTS{71972};
     if (page.page == BK_CONTENTS) return TextEncode(TEXT_CONTENTS);
     if (!page.def) return nullptr;
     const bool isMissing = !page.isFound && page.def->missingTitleText != TEXT_EMPTY;
-    return Encode(isMissing ? page.def->missingTitleText : page.def->titleText);
+    return EncodeOrNull(isMissing ? page.def->missingTitleText : page.def->titleText);
 }
-const CodedChar * BkGetBody(const BkPage & page) { return page.def ? Encode(page.def->bodyText) : nullptr; }
-const CodedChar * BkGetNote(const BkPage & page) { return page.def ? Encode(page.def->noteText) : nullptr; }
+const CodedChar * BkGetBody(const BkPage & page) {
+    return page.def ? EncodeOrNull(page.def->bodyText) : nullptr;
+}
+const CodedChar * BkGetNote(const BkPage & page) {
+    return page.def ? EncodeOrNull(page.def->noteText) : nullptr;
+}
 const CodedChar * BkGetName() { return ItemCliGetName(s_book.item); }
 
-// Several pages may be the same item: the first one counts.
+// Several pages may need the same kind of item.
 u32 BkFindPage(u32 item) {
     const u32 def = ItemCliGetItemDef(item);
     for (u32 page = 1; def && page < s_book.pageCount; ++page) {
-        const ConstBookPage * const row = ItemBookPageGet(s_book.book, page - 1);
-        if (row && row->itemDef == def) return page;
+        const ConstBookPage * const pageData = ItemBookPageGet(s_book.book, page - 1);
+        if (pageData && pageData->itemDef == def) return page;
     }
     return BK_NO_PAGE;
 }
 
-// --- what is said about it
+// --- requests
 
 void BkSendRequest(BkRequest::Kind kind, u32 page) {
     if (FrameIsValid(s_book.view)) CtlCall(s_book.view, &BkView::OnRequest, BkRequest{kind, page});

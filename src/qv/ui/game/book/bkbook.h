@@ -1,8 +1,8 @@
-// bkbook.h - the book that is open, and its pages as the player has them.
+// bkbook.h - the open book, and the state of its pages.
 //
-// Here page 0 is the contents, and the book's own pages follow from 1 on. Every frame of the book reads this anew, and
-// keeps nothing of it. What the player wants of the book, any frame of it asks for by BkSendRequest: the book's view hears of it
-// first (BkView), then the window, which asks the server.
+// Page 0 is the contents; the book's own pages start at 1. All frames of the book read this state and keep no copy.
+// Player requests go through BkSendRequest: the book's view (BkView) handles them first, then the window, which sends
+// them to the server.
 #pragma once
 #include "qv/item/itclibook.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -11,29 +11,29 @@ constexpr u32 BK_CONTENTS = 0;
 constexpr u32 BK_NO_PAGE = ~0u;
 
 struct BkBook {
-    FrameId view = FRAME_NONE;  // that shows it
+    FrameId view = FRAME_NONE;  // the frame that shows the book
     u32 item = 0;
     u32 book = ITEM_BOOKS;
     BookType type = BOOK_TYPES;
-    u32 pageCount = 0;  // with the contents
-    u32 pages = 0;      // a bit for each that is in it, from page 1 on
+    u32 pageCount = 0;  // including the contents
+    u32 pages = 0;      // bit flags: the book contains page 1, 2, ...
 };
 const BkBook & BkGetBook();
-void BkOpen(u32 item);  // 0: none any more
+void BkOpen(u32 item);  // 0: no book
 void BkSetView(FrameId view);
 
 struct BkPage {
     u32 page;
     bool isFound;
-    u32 held;                   // an item of the player's that is this page; 0: none
+    u32 heldItem;               // an item of the player that can be inserted as this page; 0: none
     const ConstBookPage * def;  // null: the contents
 };
 BkPage BkGetPage(u32 page);
-const CodedChar * BkGetTitle(const BkPage & page);  // null: it has none
+const CodedChar * BkGetTitle(const BkPage & page);  // may be null
 const CodedChar * BkGetBody(const BkPage & page);
 const CodedChar * BkGetNote(const BkPage & page);
-const CodedChar * BkGetName();  // the book's
-u32 BkFindPage(u32 item);       // that the item would be; or none
+const CodedChar * BkGetName();  // the book's name
+u32 BkFindPage(u32 item);       // the first page that the item can be; BK_NO_PAGE: none
 
 struct BkRequest {
     enum Kind : u32 {
@@ -41,7 +41,7 @@ struct BkRequest {
         ACT,
         INSERT,
         TAKE_OUT,
-        GO_TO,  // the view's own affair
+        GO_TO,  // handled by the view
     };
     Kind kind;
     u32 page = BK_CONTENTS;
@@ -50,11 +50,12 @@ void BkSendRequest(BkRequest::Kind kind, u32 page = BK_CONTENTS);
 
 enum class BkChange : u8 {
     OPENED,
-    PAGES,       // others are in it now
-    BELONGINGS,  // the player has other items
+    PAGES,      // the book's pages have changed
+    INVENTORY,  // the player's items have changed
 };
 
-class BkView : public UiCtlInstance {  // tells its window of each BkRequest that it does not answer itself
+// Notifies its window of each BkRequest that it does not handle itself.
+class BkView : public UiCtlInstance {
 public:
     virtual void OnChanged(BkChange change) = 0;
     virtual void OnRequest(const BkRequest & request) { Notify(request); }
@@ -63,7 +64,7 @@ protected:
     void OnCreate(FrameParam) override { BkSetView(Id()); }
 };
 
-void BookProc(const FrameMsg & msg);  // the window
+void BookProc(const FrameMsg & msg);  // the book window
 
 // The views, one for each BookType
 void BkTurningProc(const FrameMsg & msg);

@@ -1,12 +1,13 @@
-// bkpages.h - what stands on the pages of a book whose pages turn: its contents, and the two halves of each page.
+// bkpages.h - the pages of a book with turning pages: the contents, and the left and right half of each page.
 #pragma once
 #include "engine/frame/frame.h"
 
 void BkContentsProc(const FrameMsg & msg);
-void BkContentsSetRange(FrameId contents, u32 first, u32 term, bool isRight);  // the pages that it lists
-void BkLeftPageProc(const FrameMsg & msg);  // these two hear BkSetPage (bkparts.h)
+void BkContentsSetRange(FrameId contents, u32 firstPage, u32 endPage,
+                        bool isRight);      // endPage is not included
+void BkLeftPageProc(const FrameMsg & msg);  // Both halves receive BkSetPage (bkparts.h).
 void BkRightPageProc(const FrameMsg & msg);
 
-// A line of any contents: whether the page is there, its title and its number. It hears BkSetPage, and asks for its page
-// by itself: to be shown, or to be put in when the player has it.
+// An entry of the contents: an icon for the page's state, the title and the number. Receives BkSetPage. Sends the
+// requests to show its page, or to insert it.
 void BkContentsRowProc(const FrameMsg & msg);

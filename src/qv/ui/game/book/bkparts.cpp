@@ -18,22 +18,22 @@
 void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
                FrameLayer layer) {
     const Coord2f dims = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)};
-    const FrameUvRect texels = {
+    const FrameUvRect uvRect = {
         {0.5f / dims.x, 0.5f / dims.y},
         {(static_cast<f32>(part.x) - 1) / dims.x, (static_cast<f32>(part.y) - 1) / dims.y}};
     const HandleOwner<HGrMaterial> material(FrameArtMaterial({FilePath(art.file), art.dims}));
-    if (material) FrameContentAddMaterial(frame, rect, material, texels, layer);
+    if (material) FrameContentAddMaterial(frame, rect, material, uvRect, layer);
 }
 
-// --- buttons, each with a picture for what the mouse does to it
+// --- buttons
 
-static BookButtonState StateOf(FrameId btn) {
+static BookButtonState GetButtonState(FrameId btn) {
     return !FrameIsEnabled(btn) || CtlBtnIsPushed(btn) ? BOOK_BUTTON_PRESSED
            : FrameHasMouseFocus(btn)                   ? BOOK_BUTTON_HOVERED
                                                        : BOOK_BUTTON_PLAIN;
 }
 
-static void PictureBtn(const FrameMsg & msg, UiArtList * art) {
+static void HandleButtonMsg(const FrameMsg & msg, UiArtList * art) {
     constexpr Coord2f SIZE = {64, 36};
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
@@ -41,9 +41,9 @@ static void PictureBtn(const FrameMsg & msg, UiArtList * art) {
     case FrameMsgClassShutdown::ID: art->Close(); return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = SIZE; return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.kind == CTLBTN_PART_FACE)
-            art->Draw(msg.frame, part.rect, StateOf(msg.frame), part.layer, part.model);
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.kind == CTLBTN_PART_FACE)
+            art->Draw(msg.frame, request.rect, GetButtonState(msg.frame), request.layer, request.model);
         return;
     }
     case FrameMsgEnable::ID:
@@ -53,12 +53,12 @@ static void PictureBtn(const FrameMsg & msg, UiArtList * art) {
 }
 
 static UiArtList s_close(BOOK_ART_CLOSE), s_contents(BOOK_ART_CONTENTS);
-void BkCloseBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_close); }
-void BkContentsBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_contents); }
+void BkCloseBtnProc(const FrameMsg & msg) { HandleButtonMsg(msg, &s_close); }
+void BkContentsBtnProc(const FrameMsg & msg) { HandleButtonMsg(msg, &s_contents); }
 
 namespace {
 
-class CIconBtn final : public UiCtlInstance {  // the icon is larger than the button
+class CIconBtn final : public UiCtlInstance {  // The icon extends beyond the button.
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlBtnProc; }
     static void OnClassInit() { s_icons.Open(); }
@@ -77,18 +77,18 @@ private:
         msg.size = {22, 22};
         SkipBase();
     }
-    void OnContent(const FrameMsgContentRequest & part) override {
+    void OnContent(const FrameMsgContentRequest & request) override {
         SkipBase();
-        if (part.kind != CTLBTN_PART_FACE || m_icon >= BOOK_ICONS) return;
-        const u32 state = m_isFixed ? BOOK_BUTTON_PLAIN : StateOf(Id());
-        s_icons.Draw(Id(), MathRectAdd(part.rect, {-5, -5, 6, 6}), m_icon * BOOK_BUTTON_STATES + state,
-                     part.layer, part.model);
+        if (request.kind != CTLBTN_PART_FACE || m_icon >= BOOK_ICONS) return;
+        const u32 state = m_isFixed ? BOOK_BUTTON_PLAIN : GetButtonState(Id());
+        s_icons.Draw(Id(), MathRectAdd(request.rect, {-5, -5, 6, 6}), m_icon * BOOK_BUTTON_STATES + state,
+                     request.layer, request.model);
     }
     void OnEnable(const FrameMsgEnable &) override { FrameContentClear(Id()); }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
 
-    u32 m_icon = BOOK_ICONS;  // none
-    bool m_isFixed = false;   // it does not follow the mouse
+    u32 m_icon = BOOK_ICONS;
+    bool m_isFixed = false;  // ignores hovering and pressing
 };
 
 }  // namespace
@@ -98,11 +98,11 @@ void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed) {
     CtlCall(btn, &CIconBtn::SetIcon, icon, isFixed);
 }
 
-// --- views
+// --- scroll views
 
 static UiArtList s_arrows(BOOK_ART_ARROWS);
 
-static void BarProc(const FrameMsg & msg) {
+static void ScrollBarProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlScrollProc; return;
     case FrameMsgClassInit::ID: s_arrows.Open(); return;
@@ -118,28 +118,30 @@ void BkPaperViewProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlViewProc;
     else if (msg.Is<CtlViewMsgScrollClass>())
-        msg.Data<CtlViewMsgScrollClass>().proc = BarProc;
+        msg.Data<CtlViewMsgScrollClass>().proc = ScrollBarProc;
     else
         FrameCallBaseProc(msg);
 }
 
-// --- words
+// --- text
 
-static void Words(const FrameMsg & msg, FrameProc base, u32 textStyle, bool isDeaf) {
+static void HandleTextMsg(const FrameMsg & msg, FrameProc base, u32 textStyle, bool ignoresMouse) {
     if (msg.id == FrameMsgClassQuery::ID) {
         msg.Data<FrameMsgClassQuery>().baseProc = base;
         return;
     }
     if (msg.id == FrameMsgCreate::ID) {
         FrameSetTextStyle(msg.frame, textStyle);
-        if (isDeaf) FrameIgnoreMouse(msg.frame);
+        if (ignoresMouse) FrameIgnoreMouse(msg.frame);
     }
     FrameCallBaseProc(msg);
 }
-void BkTextProc(const FrameMsg & msg) { Words(msg, CtlTextMlProc, CONST_STYLE_PAGE, true); }
-void BkTitleProc(const FrameMsg & msg) { Words(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_1, false); }
-void BkHeadingProc(const FrameMsg & msg) { Words(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_2, false); }
-void BkWordsProc(const FrameMsg & msg) { Words(msg, CtlTextProc, CONST_STYLE_PAGE, false); }
+void BkTextProc(const FrameMsg & msg) { HandleTextMsg(msg, CtlTextMlProc, CONST_STYLE_PAGE, true); }
+void BkTitleProc(const FrameMsg & msg) { HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_1, false); }
+void BkHeadingProc(const FrameMsg & msg) {
+    HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_2, false);
+}
+void BkLabelProc(const FrameMsg & msg) { HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE, false); }
 
 // --- pictures
 
@@ -152,7 +154,7 @@ void BkPictureProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgCreate::ID) FrameIgnoreMouse(msg.frame);
 }
 
-static void SetTexture(FrameId picture, HGrTexture texture, BkPictureSize size) {
+static void SetPictureTexture(FrameId picture, HGrTexture texture, BkPictureSize size) {
     constexpr CtlImage SMALL = {nullptr, {64, 64}},
                        LARGE = {nullptr, {240, 330}, {{0, 0}, {240.0f / 256, 330.0f / 512}}};
     CtlImage image = size == BK_PICTURE_LARGE ? LARGE : SMALL;
@@ -165,19 +167,19 @@ static void SetTexture(FrameId picture, HGrTexture texture, BkPictureSize size) 
 
 void BkPictureSetFile(FrameId picture, u32 file, BkPictureSize size) {
     const HandleOwner<HGrTexture> texture(file ? GrTextureCreateFromFile(FilePath(file), 0) : nullptr);
-    SetTexture(picture, texture, size);
+    SetPictureTexture(picture, texture, size);
 }
 
 void BkPictureSet(FrameId picture, const BkPage & page, BkPictureSize size, bool isGrey) {
     constexpr GrColorAdjustment GREY = {.saturation = 0.3f, .value = 0.8f};
-    if (!page.def || !page.def->file) return SetTexture(picture, nullptr, size);
+    if (!page.def || !page.def->file) return SetPictureTexture(picture, nullptr, size);
     const bool isComposite = page.def->flags & BOOK_PAGE_IS_COMPOSITE;
     const HandleOwner<HGrTexture> texture(
         isComposite
             ? CpsLoadUiTexture(page.def->file)
             : GrTextureCreateFromFile(FilePath(page.def->file), isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (texture && isGrey) GrTextureAdjustColor(texture, GREY);
-    SetTexture(picture, texture, size);
+    SetPictureTexture(picture, texture, size);
 }
 
 // --- paper
@@ -197,7 +199,7 @@ void BkPaperPage::OnInsets(FrameMsgInsets & msg) {
 }
 
 void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
-    constexpr f32 CORNER = 64, RISES = 2;
+    constexpr f32 CORNER_SIZE = 64, CORNER_OFFSET_Y = 2;
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || m_paper == BkPaper::NONE) return;
     const SkinArt & art = m_paper == BkPaper::LEFT           ? BOOK_ART_LEFT
                           : m_paper == BkPaper::LEFT_PICTURE ? BOOK_ART_LEFT_PICTURE
@@ -205,20 +207,20 @@ void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
                                                              : BOOK_ART_SCROLL;
     BkDrawArt(Id(), draw.outer, art, BOOK_PAGE);
     if (!HasCorner()) return;
-    const f32 y = draw.outer.y0 + RISES;
-    const Rect2f right = {draw.outer.x1 - CORNER, y, draw.outer.x1, y + CORNER};
-    const Rect2f left = {draw.outer.x0 + CORNER, y, draw.outer.x0, y + CORNER};  // mirrored
+    const f32 y = draw.outer.y0 + CORNER_OFFSET_Y;
+    const Rect2f right = {draw.outer.x1 - CORNER_SIZE, y, draw.outer.x1, y + CORNER_SIZE};
+    const Rect2f left = {draw.outer.x0 + CORNER_SIZE, y, draw.outer.x0, y + CORNER_SIZE};  // mirrored
     UiArtDrawPart(Id(), m_paper == BkPaper::RIGHT ? right : left, BOOK_ART_CORNER,
                   {{0, 0}, BOOK_ART_CORNER.dims}, FRAME_LAYER_BACKGROUND_2);
 }
 
-// --- holders
+// --- page holders
 
-static constexpr Coord2f PAGE = {static_cast<f32>(BOOK_PAGE.x), static_cast<f32>(BOOK_PAGE.y)};
+static constexpr Coord2f PAGE_SIZE = {static_cast<f32>(BOOK_PAGE.x), static_cast<f32>(BOOK_PAGE.y)};
 
 void BkHolderProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgCreate::ID) {
-        FrameSetScrollOffset(msg.frame, {0, 0});  // from now on it cuts what is in it
+        FrameSetScrollOffset(msg.frame, {0, 0});  // enables clipping
         FrameIgnoreMouse(msg.frame);
     }
     FrameCallBaseProc(msg);
@@ -230,6 +232,6 @@ FrameId BkHolderSetPage(FrameId holder, FrameProc proc) {
     if (page) FrameDestroy(page);
     if (!proc) return FRAME_NONE;
     page = FrameCreate(holder, 0, 0, proc);
-    FrameSetRect(page, {0, 0}, PAGE);
+    FrameSetRect(page, {0, 0}, PAGE_SIZE);
     return page;
 }

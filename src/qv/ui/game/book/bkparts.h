@@ -1,34 +1,36 @@
-// bkparts.h - what the pages of all books are put together from.
+// bkparts.h - controls that the pages of all books share.
 #pragma once
 #include "engine/controls/ctltextbtn.h"
 #include "qv/const/constskin.h"
 #include "qv/ui/game/book/bkbook.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 
-// Papers are higher than wide, which UiArtDraw doesn't take. part: from the top left corner.
+// For paper art, which is higher than wide and not supported by UiArtDraw. `part`: the size that is used, from the
+// top left.
 void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
                FrameLayer layer = FRAME_LAYER_BACKGROUND);
 
-void BkCloseBtnProc(const FrameMsg & msg);     // these three notify as buttons do
-void BkContentsBtnProc(const FrameMsg & msg);  //
+// Buttons
+void BkCloseBtnProc(const FrameMsg & msg);
+void BkContentsBtnProc(const FrameMsg & msg);
 void BkIconBtnProc(const FrameMsg & msg);
 void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed = false);  // BookIcon
 
-// A view in the colours of paper, for lists of frames (ctlview.h). With BkTextProc it holds a long text.
+// A scroll view in the colours of paper, for lists of frames (ctlview.h) or long texts (BkTextProc).
 void BkPaperViewProc(const FrameMsg & msg);
-void BkTextProc(const FrameMsg & msg);  // with marks; lets the mouse through
+void BkTextProc(const FrameMsg & msg);  // with markup; ignores the mouse
 
-// Words on paper, one line or several. createParam: coded text.
+// Text on paper, single or multi-line. createParam: coded text.
 void BkTitleProc(const FrameMsg & msg);
 void BkHeadingProc(const FrameMsg & msg);
-void BkWordsProc(const FrameMsg & msg);
+void BkLabelProc(const FrameMsg & msg);
 
 enum BkPictureSize : u32 {
-    BK_PICTURE_SMALL,  // 64 by 64
-    BK_PICTURE_LARGE,  // 240 by 330
+    BK_PICTURE_SMALL,  // 64 x 64
+    BK_PICTURE_LARGE,  // 240 x 330
 };
 void BkPictureProc(const FrameMsg & msg);
-// Grey: of a page that is not there.
+// isGrey: for a missing page.
 void BkPictureSet(FrameId picture, const BkPage & page, BkPictureSize size, bool isGrey = false);
 void BkPictureSetFile(FrameId picture, u32 file, BkPictureSize size);
 
@@ -40,17 +42,17 @@ enum class BkPaper : u8 {
     SCROLL,
 };
 
-class BkPaperPage : public GmDockPanel {  // 256 by 450
+class BkPaperPage : public GmDockPanel {  // 256 x 450
 protected:
     explicit BkPaperPage(BkPaper paper) : m_paper(paper) {}
 
     void OnInsets(FrameMsgInsets & msg) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
-    virtual bool HasCorner() const { return false; }  // by which the page is turned
+    virtual bool HasCorner() const { return false; }  // the corner that turns the page
 
     void SetPaper(BkPaper paper);
-    void Refresh() {  // other children are shown
+    void Refresh() {  // after children have been shown or hidden
         FrameInvalidateLayout(Id());
         FrameContentClear(Id());
     }
@@ -59,11 +61,12 @@ private:
     BkPaper m_paper;
 };
 
-// Shows as much of a page as it is wide, from the left edge; FrameSetScrollOffset moves the page in it.
+// Clips a page at its right edge if the holder is narrower. FrameSetScrollOffset moves the page.
 void BkHolderProc(const FrameMsg & msg);
-FrameId BkHolderSetPage(FrameId holder, FrameProc proc);  // or none. One of the same kind stays
+// null: no page. An existing page of the same class is reused.
+FrameId BkHolderSetPage(FrameId holder, FrameProc proc);
 
-struct BkSetPage {  // to a page
+struct BkSetPage {  // sent to a page frame
     static constexpr u32 ID = 72;
     u32 page;
 };

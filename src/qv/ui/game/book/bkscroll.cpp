@@ -1,5 +1,5 @@
-// A scroll holds one page. The player drops something onto it, and chooses which of its pages that becomes; when he takes
-// the page out, the scroll is empty again. Each change rolls it up until the server has agreed.
+// A scroll holds one page. The player drops an item on it, and chooses which page to make of it. Taking the page out
+// empties the scroll. On each change the scroll is rolled up until the server has confirmed.
 #include "base/archive/filepath.h"
 #include "base/os/system/exetime.h"
 #include "engine/controls/ctlbtn.h"
@@ -25,11 +25,11 @@
 
 namespace {
 
-constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT;
+constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
 
-void TakeOfferAway();  // the player has dragged it off the scroll again
+void ClearOffer();
 
-// --- its page
+// --- page
 
 class CScrollPage final : public BkPaperPage {
 public:
@@ -46,14 +46,15 @@ private:
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TAKE_OUT{69950};
         static const CtlViewPage PAGE = {0, BkTextProc};
-        FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc, TextEncode(TEXT_TAKE_OUT));
-        FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc,
+                    TextEncode(TEXT_TAKE_OUT));
+        FrameCreate(Id(), RELAYOUT, CHILD_LINE, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);
-        FrameCreate(Id(), PART, CHILD_TITLE, BkTitleProc);
-        Handle<BkSetPage>(&CScrollPage::OnPage);
-        HandleChild(CHILD_TAKE_OUT, &CScrollPage::OnTakeOut);
+        FrameCreate(Id(), RELAYOUT, CHILD_TITLE, BkTitleProc);
+        Handle<BkSetPage>(&CScrollPage::OnSetPage);
+        When(CHILD_TAKE_OUT, &CScrollPage::OnTakeOutClicked);
     }
-    void OnPage(const BkSetPage & msg) {
+    void OnSetPage(const BkSetPage & msg) {
         const BkPage page = BkGetPage(msg.page);
         const CodedChar *const title = BkGetTitle(page), *const body = BkGetBody(page);
         m_page = msg.page;
@@ -63,19 +64,19 @@ private:
         CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), body);
         Refresh();
     }
-    void OnTakeOut() { BkSendRequest(BkRequest::TAKE_OUT, m_page); }
-    void Place(GmDockLayout & place) override {
-        place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
-        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
-        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TAKE_OUT), GM_DOCK_BOTTOM);
-        place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
+    void OnTakeOutClicked() { BkSendRequest(BkRequest::TAKE_OUT, m_page); }
+    void OnLayout(GmDockLayout & layout) override {
+        layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_TAKE_OUT), GM_DOCK_BOTTOM);
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 
     u32 m_page = BK_CONTENTS;
 };
 
-// --- what it could hold: a place for the thing, out of which the player can take it again
+// --- slot for the dropped item, which can be dragged out again
 
 class COffer final : public UiCtlInstance {
 public:
@@ -89,7 +90,7 @@ private:
         const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, BkPictureProc);
         FrameSetRect(picture, {6, 0}, {52, 64});
         FrameSetDepth(picture, -1);
-        Handle<BkSetPage>(&COffer::OnPage);
+        Handle<BkSetPage>(&COffer::OnSetPage);
         Handle<FrameMsgDragMove>(&COffer::OnDragMove);
         Handle<FrameMsgDragEnd>(&COffer::OnDragEnd);
     }
@@ -98,12 +99,12 @@ private:
         if (draw.Has(FRAME_LAYER_BACKGROUND_2))
             UiArtDraw(Id(), draw.outer, BOOK_ART_SLOT, FRAME_LAYER_BACKGROUND_2);
     }
-    void OnPage(const BkSetPage & msg) {
-        constexpr f32 PALE = 0.5f;
+    void OnSetPage(const BkSetPage & msg) {
+        constexpr f32 DIMMED_OPACITY = 0.5f;
         const BkPage page = BkGetPage(msg.page);
         const bool isGrey = !page.isFound && !m_item;
         BkPictureSet(Child(CHILD_PICTURE), page, BK_PICTURE_SMALL, isGrey);
-        FrameSetOpacity(Child(CHILD_PICTURE), isGrey ? PALE : 1);
+        FrameSetOpacity(Child(CHILD_PICTURE), isGrey ? DIMMED_OPACITY : 1);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && m_item) m_drag.Press(mouse);
@@ -111,7 +112,7 @@ private:
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         constexpr Coord2f IMAGE = {39, 48};
-        if (!m_drag.Begins(mouse) || !m_item) return;
+        if (!m_drag.DetectDrag(mouse) || !m_item) return;
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND,
                                    .item = m_item};
         GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})}, IMAGE,
@@ -120,18 +121,18 @@ private:
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {
         GmDragEnd(Id());
-        if (drag.result) TakeOfferAway();
+        if (drag.result) ClearOffer();
     }
 
     GmDragSource m_drag;
     u32 m_item = 0;
 };
 
-class CChoice final : public BkPaperPage {
+class CPageChoice final : public BkPaperPage {
 public:
-    CChoice() : BkPaperPage(BkPaper::SCROLL) {}
+    CPageChoice() : BkPaperPage(BkPaper::SCROLL) {}
 
-    void SetOffer(u32 item);  // what the player has dropped onto the scroll; 0: nothing
+    void SetOffer(u32 item);  // the item that the player has dropped on the scroll; 0: none
 
 private:
     enum ChildCode : u32 {
@@ -146,72 +147,72 @@ private:
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_QUESTION{77603};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
-        FrameCreate(Id(), PART, CHILD_HINT, BkTextProc);
-        FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
-        FrameCreate(Id(), PART, CHILD_OFFER, UiCtlInstanceProc<COffer>);
+        FrameCreate(Id(), RELAYOUT, CHILD_HINT, BkTextProc);
+        FrameCreate(Id(), RELAYOUT, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), RELAYOUT, CHILD_OFFER, UiCtlInstanceProc<COffer>);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROWS, BkPaperViewProc, &PAGE);
-        FrameCreate(Id(), PART, CHILD_NAME, BkHeadingProc);
-        FrameCreate(Id(), PART, CHILD_QUESTION, BkTextProc, TextEncode(TEXT_QUESTION));
-        for (const FrameId deaf : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
-            FrameIgnoreMouse(deaf);
+        FrameCreate(Id(), RELAYOUT, CHILD_NAME, BkHeadingProc);
+        FrameCreate(Id(), RELAYOUT, CHILD_QUESTION, BkTextProc, TextEncode(TEXT_QUESTION));
+        for (const FrameId ignoringMouse : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
+            FrameIgnoreMouse(ignoringMouse);
     }
-    void Place(GmDockLayout & place) override {
-        constexpr f32 LEFT = 20, RIGHT = 10, FOOT = 32;
-        const f32 half = FrameGetFontHeight(Id()) / 2;
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_OFFER), GM_DOCK_TOP);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.AddSpace(FOOT, FRAME_MARGIN_BOTTOM);
-        place.AddSpace(LEFT, FRAME_MARGIN_LEFT);
-        place.AddSpace(RIGHT, FRAME_MARGIN_RIGHT);
-        place.Add(Child(CHILD_HINT), GM_DOCK_TOP_ROW);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
-        place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ROWS), GM_DOCK_FILL);
+    void OnLayout(GmDockLayout & layout) override {
+        constexpr f32 PADDING_LEFT = 20, PADDING_RIGHT = 10, FOOTER_HEIGHT = 32;
+        const f32 halfLine = FrameGetFontHeight(Id()) / 2;
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_OFFER), GM_DOCK_TOP);
+        layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
+        layout.AddSpace(FOOTER_HEIGHT, FRAME_MARGIN_BOTTOM);
+        layout.AddSpace(PADDING_LEFT, FRAME_MARGIN_LEFT);
+        layout.AddSpace(PADDING_RIGHT, FRAME_MARGIN_RIGHT);
+        layout.Add(Child(CHILD_HINT), GM_DOCK_TOP_ROW);
+        layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
+        layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_ROWS), GM_DOCK_FILL);
     }
 };
 
-// Of several pages that the thing can be, the last one tells of it.
-void CChoice::SetOffer(u32 item) {
+// If the item can be several pages, the hint is that of the last one.
+void CPageChoice::SetOffer(u32 item) {
     constexpr TextId TEXT_HINT{72194};
-    const u32 def = item ? ItemCliGetItemDef(item) : 0;
-    u32 last = std::min(1u, BkGetBook().pageCount - 1);
+    const u32 itemDef = item ? ItemCliGetItemDef(item) : 0;
+    u32 lastPage = std::min(1u, BkGetBook().pageCount - 1);
     CtlFrameListClear(Child(CHILD_ROWS));
-    for (u32 page = 1; def && page < BkGetBook().pageCount; ++page) {
-        const ConstBookPage * const row = BkGetPage(page).def;
-        if (!row || row->itemDef != def) continue;
+    for (u32 page = 1; itemDef && page < BkGetBook().pageCount; ++page) {
+        const ConstBookPage * const pageData = BkGetPage(page).def;
+        if (!pageData || pageData->itemDef != itemDef) continue;
         FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BkContentsRowProc), BkSetPage{page});
-        last = page;
+        lastPage = page;
     }
-    const CodedChar * const note = def ? BkGetNote(BkGetPage(last)) : TextEncode(TEXT_HINT);
+    const CodedChar * const note = itemDef ? BkGetNote(BkGetPage(lastPage)) : TextEncode(TEXT_HINT);
     CtlCall(Child(CHILD_OFFER), &COffer::SetItem, item);
-    FrameSend(Child(CHILD_OFFER), BkSetPage{last});
+    FrameSend(Child(CHILD_OFFER), BkSetPage{lastPage});
     FrameShow(Child(CHILD_HINT), note != nullptr);
     CtlTextMlSetCodedText(Child(CHILD_HINT), note);
-    FrameShow(Child(CHILD_QUESTION), def != 0);
+    FrameShow(Child(CHILD_QUESTION), itemDef != 0);
     CtlTextSetCodedText(Child(CHILD_NAME), BkGetName());
     Refresh();
 }
 
-// --- the scroll
+// --- scroll
 
 void StripProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) {
         const Rect2f rect = msg.Data<FrameMsgDraw>().client;
-        const u32 seen = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
-        BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {seen, BOOK_PAGE.y});
+        const u32 visibleWidth = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
+        BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {visibleWidth, BOOK_PAGE.y});
     }
     FrameCallBaseProc(msg);
 }
 
 class CScrollBook final : public BkView {
 public:
-    void Offer(u32 item) {
-        m_offer = item;
-        CtlCall(FrameGetChild(Child(CHILD_CHOICE), 0), &CChoice::SetOffer, item);
+    void SetOfferedItem(u32 item) {
+        m_offeredItem = item;
+        CtlCall(FrameGetChild(Child(CHILD_CHOICE), 0), &CPageChoice::SetOffer, item);
     }
 
 private:
@@ -223,147 +224,152 @@ private:
         CHILD_STRIP,
     };
     static constexpr Coord2f SIZE = {512, 490};
-    static constexpr f32 PAGE_WIDTH = 256, STRIP_WIDTH = 128, RIM = 20;
+    static constexpr f32 PAGE_WIDTH = 256, STRIP_WIDTH = 128, PADDING = 20;
 
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
-    void OnSize(const FrameMsgSize &) override { Place(); }
+    void OnSize(const FrameMsgSize &) override { PlaceParts(); }
     void OnTime(const FrameMsgTime & time) override;
     void OnChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override;
     void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }
 
-    void OnDragOver(FrameMsgDragOver & drag) { drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED; }
-    void OnDrop(const FrameMsgDrop & drag) {
-        if (Takes(drag)) Offer(static_cast<u32>(drag.data));
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = CanAccept(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
     }
-    bool Takes(const FrameDrag & drag) const;
-    void OnItemGone(const ItemRemoved & removed) {
-        if (m_offer && removed.item == m_offer) Offer(0);
+    void OnDrop(const FrameMsgDrop & drag) {
+        if (CanAccept(drag)) SetOfferedItem(static_cast<u32>(drag.data));
+    }
+    bool CanAccept(const FrameDrag & drag) const;
+    void OnItemRemoved(const ItemRemoved & removed) {
+        if (m_offeredItem && removed.item == m_offeredItem) SetOfferedItem(0);
     }
 
-    u32 Held() const {
+    u32 GetHeldPage() const {
         return BkGetBook().pages ? static_cast<u32>(std::bit_width(BkGetBook().pages)) : BK_CONTENTS;
     }
-    void RollUp(u32 page);
-    void Unroll();
-    void ShowWhatIsThere();
-    void Place();
+    void StartRollingUp(u32 page);
+    void StartUnrolling();
+    void RefreshContents();
+    void PlaceParts();
 
-    u32 m_offer = 0;
-    u32 m_page = BK_CONTENTS;  // that it shall hold
+    u32 m_offeredItem = 0;
+    u32 m_targetPage = BK_CONTENTS;  // the page that it will hold
     bool m_isOpen = true;
-    MathSpring m_roll = {1, 1, 1, 0};  // 0: all of it is on the roller
+    MathSpring m_openFraction = {1, 1, 1, 0};  // 0: rolled up, 1: open
 };
 
 void CScrollBook::OnCreate(FrameParam param) {
-    constexpr Coord3f EYE = {0, 39.5f, 0};
-    constexpr f32 COMES = 0.5f;
+    constexpr Coord3f CAMERA_POSITION = {0, 39.5f, 0};
+    constexpr f32 FADE_IN_SECONDS = 0.5f;
     BkView::OnCreate(param);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc), 2);
     const FrameId roller = FrameCreate(Id(), 0, CHILD_ROLLER, Ctl3dModelProc);
     FrameSetDepth(roller, 3);
     FrameIgnoreMouse(roller);
     Ctl3dModelSetModel(roller, FilePath(BOOK_FILE_ROLLER));
-    Ctl3dModelSetEye(roller, EYE);
+    Ctl3dModelSetEye(roller, CAMERA_POSITION);
     Ctl3dModelSetLight(roller, {.direction = {1, -1, -1}, .intensity = 0.75f, .ambientIntensity = 0.1f});
     for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameCreate(Id(), 0, holder, BkHolderProc);
-    BkHolderSetPage(Child(CHILD_CHOICE), UiCtlInstanceProc<CChoice>);
+    BkHolderSetPage(Child(CHILD_CHOICE), UiCtlInstanceProc<CPageChoice>);
     BkHolderSetPage(Child(CHILD_PAGE), UiCtlInstanceProc<CScrollPage>);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_STRIP, StripProc), 1);
     FrameIgnoreMouse(Child(CHILD_STRIP));
     HandleChild(CHILD_CLOSE, &CScrollBook::OnCloseBtn);
     Handle<FrameMsgDragOver>(&CScrollBook::OnDragOver);
     Handle<FrameMsgDrop>(&CScrollBook::OnDrop);
-    Listen<ItemRemoved>(&CScrollBook::OnItemGone);
+    Listen<ItemRemoved>(&CScrollBook::OnItemRemoved);
     FrameSubscribe<FrameMsgTime>(Id());
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    FrameFadeOpacity(Id(), 0, 1, COMES, FRAME_FADE_FROM_SOURCE);
+    FrameFadeOpacity(Id(), 0, 1, FADE_IN_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
 
-bool CScrollBook::Takes(const FrameDrag & drag) const {
+bool CScrollBook::CanAccept(const FrameDrag & drag) const {
     const u32 item = static_cast<u32>(drag.data);
-    return drag.type == GM_DRAG_ITEM && !BkGetBook().pages && item != m_offer &&
+    return drag.type == GM_DRAG_ITEM && !BkGetBook().pages && item != m_offeredItem &&
            BkFindPage(item) != BK_NO_PAGE;
 }
 
 void CScrollBook::OnChanged(BkChange change) {
     if (change == BkChange::OPENED) {
-        m_offer = 0;
-        m_page = Held();
+        m_offeredItem = 0;
+        m_targetPage = GetHeldPage();
         m_isOpen = true;
-        m_roll = {1, 1, 1, 0};
-        ShowWhatIsThere();
-    } else if (m_isOpen && m_page != Held()) {  // it has changed without being asked
-        m_page = Held();
-        ShowWhatIsThere();
+        m_openFraction = {1, 1, 1, 0};
+        RefreshContents();
+    } else if (m_isOpen && m_targetPage != GetHeldPage()) {  // changed without a request from this client
+        m_targetPage = GetHeldPage();
+        RefreshContents();
     }
-    Offer(m_offer);
-    if (Held()) FrameSend(FrameGetChild(Child(CHILD_PAGE), 0), BkSetPage{Held()});
+    SetOfferedItem(m_offeredItem);
+    if (GetHeldPage()) FrameSend(FrameGetChild(Child(CHILD_PAGE), 0), BkSetPage{GetHeldPage()});
 }
 
-void CScrollBook::ShowWhatIsThere() {
-    FrameShow(Child(CHILD_CHOICE), !Held());
-    FrameShow(Child(CHILD_PAGE), Held() != 0);
-    Place();
+void CScrollBook::RefreshContents() {
+    FrameShow(Child(CHILD_CHOICE), !GetHeldPage());
+    FrameShow(Child(CHILD_PAGE), GetHeldPage() != 0);
+    PlaceParts();
 }
 
-// A line of the choice asks for its page in either way.
+// Entries of the choice send INSERT from their icon and GO_TO from their title; both insert the page.
 void CScrollBook::OnRequest(const BkRequest & request) {
     const bool isInsert = request.kind == BkRequest::INSERT || request.kind == BkRequest::GO_TO;
     if (!isInsert && request.kind != BkRequest::TAKE_OUT) return Notify(request);
-    if (!m_isOpen) return;  // it is under way
-    RollUp(isInsert ? request.page : u32{BK_CONTENTS});
-    if (!isInsert) Offer(0);
+    if (!m_isOpen) return;  // a request is pending
+    StartRollingUp(isInsert ? request.page : u32{BK_CONTENTS});
+    if (!isInsert) SetOfferedItem(0);
     Notify(BkRequest{isInsert ? BkRequest::INSERT : BkRequest::TAKE_OUT, request.page});
 }
 
 // --- rolling
 
-void CScrollBook::RollUp(u32 page) {
-    m_page = page;
+void CScrollBook::StartRollingUp(u32 page) {
+    m_targetPage = page;
     m_isOpen = false;
-    m_roll.target = 0;
+    m_openFraction.target = 0;
     Ctl3dModelPlay(Child(CHILD_ROLLER), BOOK_ROLLER_ROLLS, MODEL_PLAY_ONCE);
     for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameEnable(Child(holder), false);
 }
 
-void CScrollBook::Unroll() {
-    constexpr f32 BEGINS = 0.1f;
-    m_page = Held();
+void CScrollBook::StartUnrolling() {
+    constexpr f32 START_FRACTION = 0.1f;
+    m_targetPage = GetHeldPage();
     m_isOpen = true;
-    m_roll.value = BEGINS;
-    m_roll.target = 1;
+    m_openFraction.value = START_FRACTION;
+    m_openFraction.target = 1;
     for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameEnable(Child(holder), true);
-    ShowWhatIsThere();
+    RefreshContents();
 }
 
 void CScrollBook::OnTime(const FrameMsgTime & time) {
-    constexpr f32 ROLLED = 0.1f;
-    const f32 before = m_roll.value;
-    MathSmoothDamp(&m_roll, time.seconds);
-    if (!m_isOpen && m_roll.value < ROLLED && !m_page == !Held()) Unroll();
-    if (m_roll.value != before) Place();
+    constexpr f32 ROLLED_UP_FRACTION = 0.1f;
+    const f32 previous = m_openFraction.value;
+    MathSmoothDamp(&m_openFraction, time.seconds);
+    if (!m_isOpen && m_openFraction.value < ROLLED_UP_FRACTION && !m_targetPage == !GetHeldPage())
+        StartUnrolling();
+    if (m_openFraction.value != previous) PlaceParts();
 }
 
-// First the page comes out of the roller, then the strip beside it.
-void CScrollBook::Place() {
-    constexpr f32 PAGE_OPEN = 0.75f, LEAST = 0.1f, CLOSE_X = 11, CLOSE_Y = 400;
-    const f32 roll = std::clamp(m_roll.value, 0.0f, 1.0f);
-    const f32 page = std::min(roll / PAGE_OPEN, 1.0f), strip = std::max(0.0f, (roll - PAGE_OPEN) * 4);
-    const f32 height = SIZE.y - 2 * RIM, x = STRIP_WIDTH + STRIP_WIDTH * strip - 0.5f;
+// The page appears first, then the strip beside it.
+void CScrollBook::PlaceParts() {
+    constexpr f32 PAGE_OPEN_FRACTION = 0.75f, MIN_STRIP = 0.1f, CLOSE_X = 11, CLOSE_Y = 400;
+    const f32 openFraction = std::clamp(m_openFraction.value, 0.0f, 1.0f);
+    const f32 pageFraction = std::min(openFraction / PAGE_OPEN_FRACTION, 1.0f),
+              stripFraction = std::max(0.0f, (openFraction - PAGE_OPEN_FRACTION) * 4);
+    const f32 height = SIZE.y - 2 * PADDING, x = STRIP_WIDTH + STRIP_WIDTH * stripFraction - 0.5f;
     FrameSetRect(Child(CHILD_ROLLER), {0, 0}, {2 * STRIP_WIDTH, SIZE.y});
-    FrameShow(Child(CHILD_STRIP), strip >= LEAST);
-    if (strip >= LEAST) FrameSetRect(Child(CHILD_STRIP), {STRIP_WIDTH, RIM}, {STRIP_WIDTH * strip, height});
+    FrameShow(Child(CHILD_STRIP), stripFraction >= MIN_STRIP);
+    if (stripFraction >= MIN_STRIP)
+        FrameSetRect(Child(CHILD_STRIP), {STRIP_WIDTH, PADDING}, {STRIP_WIDTH * stripFraction, height});
     for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) {
-        FrameSetRect(Child(holder), {x, RIM}, {std::max(PAGE_WIDTH * page, 1.0f), height});
-        FrameSetScrollOffset(Child(holder), {-(1 - page) * PAGE_WIDTH, 0});
+        FrameSetRect(Child(holder), {x, PADDING}, {std::max(PAGE_WIDTH * pageFraction, 1.0f), height});
+        FrameSetScrollOffset(Child(holder), {-(1 - pageFraction) * PAGE_WIDTH, 0});
     }
-    FrameSetRect(Child(CHILD_CLOSE), {x + PAGE_WIDTH * page - CLOSE_X, CLOSE_Y},
+    FrameSetRect(Child(CHILD_CLOSE), {x + PAGE_WIDTH * pageFraction - CLOSE_X, CLOSE_Y},
                  FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
 }
 
-void TakeOfferAway() { CtlCall(BkGetBook().view, &CScrollBook::Offer, 0); }
+void ClearOffer() { CtlCall(BkGetBook().view, &CScrollBook::SetOfferedItem, 0); }
 
 }  // namespace
 

@@ -1,7 +1,7 @@
-// A book that lies open, and whose pages the player turns.
+// A book with pages that the player turns.
 //
-// Two sheets lie over each other, each with the two halves of a page: the one that is open, and the one that comes while a
-// page turns. Where the paper folds, both halves of the upper one are cut, and strips of shadow lie along the fold.
+// There are two sheets, each with the left and right half of a page: the open page, and the page that appears while a
+// sheet turns. Both halves of the upper sheet are clipped at the fold, and shadows are drawn along it.
 #include "base/archive/filepath.h"
 #include "base/os/system/exetime.h"
 #include "engine/controls/ctlbtn.h"
@@ -16,9 +16,9 @@
 
 namespace {
 
-constexpr Coord2f PAGE = {BkTurner::BOOK.x / 2, BkTurner::BOOK.y};
+constexpr Coord2f PAGE_SIZE = {BkTurner::BOOK.x / 2, BkTurner::BOOK.y};
 
-class CStrip final : public UiCtlInstance {  // along the fold. createParam: const SkinArt *
+class CShadow final : public UiCtlInstance {  // a shadow along the fold. createParam: const SkinArt *
 public:
     void SetMirrored(bool isMirrored) {
         m_isMirrored = isMirrored;
@@ -37,12 +37,12 @@ private:
     bool m_isMirrored = false;
 };
 
-// --- a sheet
+// --- sheet
 
 struct Fold {
-    f32 edge;
+    f32 edgeX;
     bool isFront;
-    BkTurner::Way way;
+    BkTurner::Direction direction;
 };
 
 class CSheet final : public UiCtlInstance {
@@ -58,8 +58,8 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnPage(const BkSetPage & msg);
-    void PlaceStrips(const Fold & fold, f32 at, f32 width);
+    void OnSetPage(const BkSetPage & msg);
+    void PlaceShadows(const Fold & fold, f32 foldX, f32 width);
 
     u32 m_page = BK_NO_PAGE;
 };
@@ -68,17 +68,17 @@ void CSheet::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), 0, CHILD_LEFT, BkHolderProc);
     FrameCreate(Id(), 0, CHILD_RIGHT, BkHolderProc);
-    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD, UiCtlInstanceProc<CStrip>, &BOOK_ART_FOLD);
-    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH, UiCtlInstanceProc<CStrip>, &BOOK_ART_BENEATH);
-    for (const u32 strip : {CHILD_FOLD, CHILD_BENEATH}) {
-        FrameIgnoreMouse(Child(strip));
-        FrameSetDepth(Child(strip), 1);
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD, UiCtlInstanceProc<CShadow>, &BOOK_ART_FOLD);
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH, UiCtlInstanceProc<CShadow>, &BOOK_ART_BENEATH);
+    for (const u32 shadow : {CHILD_FOLD, CHILD_BENEATH}) {
+        FrameIgnoreMouse(Child(shadow));
+        FrameSetDepth(Child(shadow), 1);
     }
-    Handle<BkSetPage>(&CSheet::OnPage);
+    Handle<BkSetPage>(&CSheet::OnSetPage);
 }
 
-void CSheet::OnPage(const BkSetPage & msg) {
-    constexpr u32 MIDDLE = 10;  // the first one that is listed on the right
+void CSheet::OnSetPage(const BkSetPage & msg) {
+    constexpr u32 FIRST_RIGHT_PAGE = 10;  // first page that is listed on the right side
     m_page = msg.page;
     if (m_page == BK_NO_PAGE) {
         for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) BkHolderSetPage(Child(code), nullptr);
@@ -89,8 +89,8 @@ void CSheet::OnPage(const BkSetPage & msg) {
                   right = BkHolderSetPage(Child(CHILD_RIGHT), isContents ? BkContentsProc : BkRightPageProc);
     const u32 count = BkGetBook().pageCount;
     if (isContents) {
-        BkContentsSetRange(left, std::min(1u, count), std::min(MIDDLE, count), false);
-        BkContentsSetRange(right, std::min(MIDDLE, count), count, true);
+        BkContentsSetRange(left, std::min(1u, count), std::min(FIRST_RIGHT_PAGE, count), false);
+        BkContentsSetRange(right, std::min(FIRST_RIGHT_PAGE, count), count, true);
     } else {
         FrameSend(left, msg);
         FrameSend(right, msg);
@@ -98,40 +98,40 @@ void CSheet::OnPage(const BkSetPage & msg) {
 }
 
 void CSheet::SetFold(const Fold & fold) {
-    constexpr f32 LEAST = 8;
-    const f32 edge = fold.edge;
-    const bool isForward = fold.way == BkTurner::FORWARD;
-    // How much is seen of each half, where they begin, and what the right one is moved by.
-    const f32 width = fold.isFront ? PAGE.x : (isForward ? BkTurner::BOOK.x - edge : edge) / 2;
-    const f32 left = fold.isFront || !isForward ? 0 : edge, right = left + width;
-    const bool isSeen =
-        fold.isFront || (fold.way != BkTurner::NOWHERE && m_page != BK_NO_PAGE && width > LEAST);
-    for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) FrameShow(Child(code), isSeen);
-    for (const u32 code : {CHILD_FOLD, CHILD_BENEATH}) FrameShow(Child(code), isSeen && !fold.isFront);
-    if (!isSeen) return;
-    FrameSetRect(Child(CHILD_LEFT), {std::round(left) + 0.5f, 0}, {std::round(width), PAGE.y});
-    FrameSetRect(Child(CHILD_RIGHT), {std::round(right), 0}, {std::round(width), PAGE.y});
-    FrameSetScrollOffset(Child(CHILD_RIGHT), {width - PAGE.x, 0});
-    if (!fold.isFront) PlaceStrips(fold, right, width);
+    constexpr f32 MIN_WIDTH = 8;
+    const f32 edgeX = fold.edgeX;
+    const bool isForward = fold.direction == BkTurner::FORWARD;
+    // The visible width of each half, and their left edges.
+    const f32 width = fold.isFront ? PAGE_SIZE.x : (isForward ? BkTurner::BOOK.x - edgeX : edgeX) / 2;
+    const f32 left = fold.isFront || !isForward ? 0 : edgeX, right = left + width;
+    const bool isVisible = fold.isFront || (fold.direction != BkTurner::NO_DIRECTION &&
+                                            m_page != BK_NO_PAGE && width > MIN_WIDTH);
+    for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) FrameShow(Child(code), isVisible);
+    for (const u32 code : {CHILD_FOLD, CHILD_BENEATH}) FrameShow(Child(code), isVisible && !fold.isFront);
+    if (!isVisible) return;
+    FrameSetRect(Child(CHILD_LEFT), {std::round(left) + 0.5f, 0}, {std::round(width), PAGE_SIZE.y});
+    FrameSetRect(Child(CHILD_RIGHT), {std::round(right), 0}, {std::round(width), PAGE_SIZE.y});
+    FrameSetScrollOffset(Child(CHILD_RIGHT), {width - PAGE_SIZE.x, 0});
+    if (!fold.isFront) PlaceShadows(fold, right, width);
 }
 
-// They fade away where the sheet comes to lie flat.
-void CSheet::PlaceStrips(const Fold & fold, f32 at, f32 width) {
-    constexpr f32 WIDEST = 128, FLAT = 20, FADES = 64;
-    const bool isForward = fold.way == BkTurner::FORWARD;
-    const FrameId before = Child(isForward ? CHILD_FOLD : CHILD_BENEATH),
-                  behind = Child(isForward ? CHILD_BENEATH : CHILD_FOLD);
-    const f32 strip = std::min(width, WIDEST);
-    const f32 fromEnd = std::min(fold.edge, BkTurner::BOOK.x - fold.edge) - FLAT;
-    FrameSetRect(before, {at - strip + 0.5f, 0}, {strip, PAGE.y});
-    FrameSetRect(behind, {at - 0.5f, 0}, {strip, PAGE.y});
-    for (const FrameId each : {before, behind}) {
-        CtlCall(each, &CStrip::SetMirrored, isForward);
-        FrameSetOpacity(each, std::clamp(fromEnd / FADES, 0.0f, 1.0f));
+// The shadows fade out as the sheet becomes flat.
+void CSheet::PlaceShadows(const Fold & fold, f32 foldX, f32 width) {
+    constexpr f32 MAX_SHADOW_WIDTH = 128, FLAT_DISTANCE = 20, FADE_DISTANCE = 64;
+    const bool isForward = fold.direction == BkTurner::FORWARD;
+    const FrameId leftShadow = Child(isForward ? CHILD_FOLD : CHILD_BENEATH),
+                  rightShadow = Child(isForward ? CHILD_BENEATH : CHILD_FOLD);
+    const f32 shadowWidth = std::min(width, MAX_SHADOW_WIDTH);
+    const f32 fromEnd = std::min(fold.edgeX, BkTurner::BOOK.x - fold.edgeX) - FLAT_DISTANCE;
+    FrameSetRect(leftShadow, {foldX - shadowWidth + 0.5f, 0}, {shadowWidth, PAGE_SIZE.y});
+    FrameSetRect(rightShadow, {foldX - 0.5f, 0}, {shadowWidth, PAGE_SIZE.y});
+    for (const FrameId shadow : {leftShadow, rightShadow}) {
+        CtlCall(shadow, &CShadow::SetMirrored, isForward);
+        FrameSetOpacity(shadow, std::clamp(fromEnd / FADE_DISTANCE, 0.0f, 1.0f));
     }
 }
 
-// --- the book
+// --- book
 
 class CTurningBook final : public BkView {
     enum ChildCode : u32 {
@@ -147,25 +147,25 @@ class CTurningBook final : public BkView {
     void OnSize(const FrameMsgSize & msg) override;
     void OnChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override {
-        if (request.kind == BkRequest::GO_TO) return Play(m_turner.GoTo(request.page));
+        if (request.kind == BkRequest::GO_TO) return PlaySound(m_turner.GoTo(request.page));
         Notify(request);
     }
     void OnTime(const FrameMsgTime & time) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && m_turner.Press(mouse.point, ExeTimeGetMs())) Assign();
+        if (mouse.button == FRAME_BUTTON_LEFT && m_turner.Press(mouse.point, ExeTimeGetMs())) AssignPages();
     }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         if (mouse.buttons & 1u << FRAME_BUTTON_LEFT) m_turner.Drag(mouse.point.x);
     }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Play(m_turner.Release(mouse.point, ExeTimeGetMs()));
+        if (mouse.button == FRAME_BUTTON_LEFT) PlaySound(m_turner.Release(mouse.point, ExeTimeGetMs()));
     }
     void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }
     void OnContentsBtn() { BkSendRequest(BkRequest::GO_TO, BK_CONTENTS); }
 
-    void Play(BkSound sound);
-    void Assign();  // the pages to the sheets, which keep those that they have
-    void ShowPages();
+    void PlaySound(BkSound sound);
+    void AssignPages();  // assigns the pages to the sheets; pages that are already shown stay on their sheet
+    void RefreshSheets();
 
     BkTurner m_turner;
     u32 m_pages[SHEETS] = {BK_NO_PAGE, BK_NO_PAGE};
@@ -187,44 +187,46 @@ void CTurningBook::OnCreate(FrameParam param) {
 }
 
 void CTurningBook::OnSize(const FrameMsgSize &) {
-    constexpr Coord2f CLOSE = {506, 380}, CONTENTS = {-58, 380};
+    constexpr Coord2f CLOSE_POSITION = {506, 380}, CONTENTS_POSITION = {-58, 380};
     for (const u32 sheet : {CHILD_SHEET, CHILD_OTHER_SHEET})
         FrameSetRect(Child(sheet), {0, 0}, BkTurner::BOOK);
-    FrameSetRect(Child(CHILD_CLOSE), CLOSE, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
-    FrameSetRect(Child(CHILD_CONTENTS), CONTENTS, FrameCalcSize(Child(CHILD_CONTENTS), {0, 0}));
+    FrameSetRect(Child(CHILD_CLOSE), CLOSE_POSITION, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
+    FrameSetRect(Child(CHILD_CONTENTS), CONTENTS_POSITION, FrameCalcSize(Child(CHILD_CONTENTS), {0, 0}));
 }
 
 void CTurningBook::OnChanged(BkChange change) {
     if (change == BkChange::OPENED) m_turner.Open(BkGetBook().pageCount);
     if (change == BkChange::PAGES) m_turner.SetPageCount(BkGetBook().pageCount);
-    Assign();
-    ShowPages();
+    AssignPages();
+    RefreshSheets();
 }
 
-void CTurningBook::ShowPages() {
+void CTurningBook::RefreshSheets() {
     for (u32 sheet = 0; sheet < SHEETS; ++sheet) FrameSend(Child(sheet), BkSetPage{m_pages[sheet]});
 }
 
 void CTurningBook::OnTime(const FrameMsgTime & time) {
     if (BkGetBook().book == ITEM_BOOKS) return;
-    const f32 edge = m_turner.Edge();
+    const f32 edgeX = m_turner.Edge();
     const u32 front = m_turner.CurrentPage();
-    Play(m_turner.Tick(time.seconds));
-    if (edge != m_turner.Edge() || front != m_turner.CurrentPage()) Assign();
+    PlaySound(m_turner.Tick(time.seconds));
+    if (edgeX != m_turner.Edge() || front != m_turner.CurrentPage()) AssignPages();
 }
 
-void CTurningBook::Assign() {
+void CTurningBook::AssignPages() {
     const u32 front = m_turner.CurrentPage(), turning = m_turner.TurningPage();
-    u32 sheet = m_pages[1] == front || (m_pages[0] == turning && m_pages[0] != front);  // of the front
-    const u32 wanted[SHEETS] = {sheet ? turning : front, sheet ? front : turning};
+    // the sheet with the front page
+    u32 frontSheet = m_pages[1] == front || (m_pages[0] == turning && m_pages[0] != front);
+    const u32 sheetPages[SHEETS] = {frontSheet ? turning : front, frontSheet ? front : turning};
     for (u32 i = 0; i < SHEETS; ++i) {
-        if (std::exchange(m_pages[i], wanted[i]) != wanted[i]) FrameSend(Child(i), BkSetPage{wanted[i]});
-        FrameSetDepth(Child(i), i == sheet ? -1 : 0);
-        CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.Edge(), i == sheet, m_turner.GetDirection()});
+        if (std::exchange(m_pages[i], sheetPages[i]) != sheetPages[i])
+            FrameSend(Child(i), BkSetPage{sheetPages[i]});
+        FrameSetDepth(Child(i), i == frontSheet ? -1 : 0);
+        CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.Edge(), i == frontSheet, m_turner.GetDirection()});
     }
 }
 
-void CTurningBook::Play(BkSound sound) {
+void CTurningBook::PlaySound(BkSound sound) {
     constexpr u32 FILES[] = {0, 332789, 332791, 332785};
     if (sound != BkSound::NONE) UiPlaySound(FILES[static_cast<u32>(sound)]);
 }

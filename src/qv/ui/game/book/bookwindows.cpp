@@ -1,4 +1,4 @@
-// The window around an open book. It asks the server for what the player wants of the book, and follows what becomes of it.
+// The book window. It sends the player's requests to the server, and follows changes of the book.
 #include "base/archive/file.h"
 #include "base/archive/filepath.h"
 #include "engine/sound/sound.h"
@@ -15,28 +15,28 @@ namespace {
 
 class CBookWindow final : public UiCtlInstance {
 public:
-    void Show(u32 item, u32 sound);
+    void ToggleBook(u32 item, u32 sound);
 
 private:
     static constexpr u32 CHILD_VIEW = 0;
 
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
-        HandleChild(CHILD_VIEW, &CBookWindow::Ask);
+        When(CHILD_VIEW, &CBookWindow::HandleRequest);
         Listen<BookClosed>(&CBookWindow::OnBookClosed);
-        Listen<ItemChanged>(&CBookWindow::OnItem);
-        Listen<ItemPlaced>(&CBookWindow::OnBelongings);
-        Listen<ItemRemoved>(&CBookWindow::OnRemoved);
-        Listen<PrefMsgFlag>(&CBookWindow::OnPref);
-        FollowEscape();
+        Listen<ItemChanged>(&CBookWindow::OnItemChanged);
+        Listen<ItemPlaced>(&CBookWindow::OnInventoryChanged);
+        Listen<ItemRemoved>(&CBookWindow::OnItemRemoved);
+        Listen<PrefMsgFlag>(&CBookWindow::OnPrefFlag);
+        UpdateEscapeKey();
     }
     void OnDestroy() override {
         BkSetView(FRAME_NONE);
         BkOpen(0);
     }
-    void OnInsets(FrameMsgInsets & msg) override {  // there are the buttons that hang out of the pages
-        constexpr f32 BESIDE = 58;
-        msg.insets = {BESIDE, 0, BESIDE, 0};
+    void OnInsets(FrameMsgInsets & msg) override {  // space for the buttons at the sides of the pages
+        constexpr f32 BUTTON_SPACE = 58;
+        msg.insets = {BUTTON_SPACE, 0, BUTTON_SPACE, 0};
     }
     void OnSize(const FrameMsgSize & msg) override {
         if (Child(CHILD_VIEW)) FrameSetRect(Child(CHILD_VIEW), {0, 0}, msg.size);
@@ -52,37 +52,37 @@ private:
         PlaySound(closed.sound);
         Close();
     }
-    void OnItem(const ItemChanged & changed) {
-        if (changed.item == BkGetBook().item) Open(changed.item, BkChange::PAGES);
+    void OnItemChanged(const ItemChanged & changed) {
+        if (changed.item == BkGetBook().item) ShowBook(changed.item, BkChange::PAGES);
     }
-    void OnBelongings() { CtlCall(Child(CHILD_VIEW), &BkView::OnChanged, BkChange::BELONGINGS); }
-    void OnRemoved(const ItemRemoved & removed) {
+    void OnInventoryChanged() { CtlCall(Child(CHILD_VIEW), &BkView::OnChanged, BkChange::INVENTORY); }
+    void OnItemRemoved(const ItemRemoved & removed) {
         if (removed.item == BkGetBook().item) return Close();
-        OnBelongings();
+        OnInventoryChanged();
     }
-    void OnPref(const PrefMsgFlag & changed) {
-        if (changed.pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS) FollowEscape();
+    void OnPrefFlag(const PrefMsgFlag & changed) {
+        if (changed.pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS) UpdateEscapeKey();
     }
-    void FollowEscape() {
+    void UpdateEscapeKey() {
         FrameUnregisterKey(Id(), OS_KEY_ESCAPE);
         if (!PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS)) FrameRegisterKey(Id(), OS_KEY_ESCAPE);
     }
 
-    void Ask(const BkRequest & request);
-    void Open(u32 item, BkChange change);
-    static void PlaySound(u32 sound) {  // heard from the character
+    void HandleRequest(const BkRequest & request);
+    void ShowBook(u32 item, BkChange change);
+    static void PlaySound(u32 sound) {  // plays at the character's position
         if (sound) AvCharPlayVoice(CharCliAgentGetControlled(), FilePath(sound), SND_TYPE_DIALOG);
     }
 };
 
-// Whoever opens the book that is open closes it.
-void CBookWindow::Show(u32 item, u32 sound) {
+// Opening the open book again closes it.
+void CBookWindow::ToggleBook(u32 item, u32 sound) {
     if (item == BkGetBook().item || ItemCliGetBook(item) == ITEM_BOOKS) return Close();
     PlaySound(sound);
-    Open(item, BkChange::OPENED);
+    ShowBook(item, BkChange::OPENED);
 }
 
-void CBookWindow::Open(u32 item, BkChange change) {
+void CBookWindow::ShowBook(u32 item, BkChange change) {
     constexpr FrameProc VIEWS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
     BkOpen(item);
     if (BkGetBook().book == ITEM_BOOKS) return Close();
@@ -97,15 +97,15 @@ void CBookWindow::Open(u32 item, BkChange change) {
     FrameRecalcSize(Id());
 }
 
-void CBookWindow::Ask(const BkRequest & request) {
+void CBookWindow::HandleRequest(const BkRequest & request) {
     const BkBook & book = BkGetBook();
     const bool isPage = request.page != BK_CONTENTS && request.page < book.pageCount;
     switch (request.kind) {
     case BkRequest::CLOSE: return Close();
     case BkRequest::ACT: ItemCliBookAction(book.item); return;
     case BkRequest::INSERT:
-        if (const u32 held = isPage ? BkGetPage(request.page).held : 0)
-            ItemCliBookInsertPage(book.item, held, request.page - 1);
+        if (const u32 heldItem = isPage ? BkGetPage(request.page).heldItem : 0)
+            ItemCliBookInsertPage(book.item, heldItem, request.page - 1);
         return;
     case BkRequest::TAKE_OUT:
         if (isPage) ItemCliBookRemovePage(book.item, request.page - 1);
@@ -117,4 +117,6 @@ void CBookWindow::Ask(const BkRequest & request) {
 }  // namespace
 
 void BookProc(const FrameMsg & msg) { UiCtlInstanceProc<CBookWindow>(msg); }
-void GmBookShow(FrameId window, u32 item, u32 sound) { CtlCall(window, &CBookWindow::Show, item, sound); }
+void GmBookShow(FrameId window, u32 item, u32 sound) {
+    CtlCall(window, &CBookWindow::ToggleBook, item, sound);
+}

@@ -27,17 +27,18 @@
 
 namespace {
 
-constexpr u32 On(CrStep step) { return 1u << step; }
-constexpr u32 ALWAYS = (1u << CR_STEPS) - 1;
-constexpr u32 WITH_FIGURE = On(CR_STEP_APPEARANCE) | On(CR_STEP_BODY) | On(CR_STEP_NAME);
+constexpr u32 StepBit(CrStep step) { return 1u << step; }
+constexpr u32 ALL_STEPS = (1u << CR_STEPS) - 1;
+constexpr u32 STEPS_WITH_CHARACTER =
+    StepBit(CR_STEP_APPEARANCE) | StepBit(CR_STEP_BODY) | StepBit(CR_STEP_NAME);
 
 class CCharCreate final : public UiRequestWindow {
 public:
-    static void OnClass(FrameMsgClassQuery &) {}  // keys are the scene's
+    static void OnClass(FrameMsgClassQuery &) {}  // Keyboard input belongs to the scene.
 
 private:
     enum ChildCode : u32 {
-        CHILD_LOOK,
+        CHILD_APPEARANCE,
         CHILD_HEIGHT,
         CHILD_CAMERA_HELP,
         CHILD_CHAPTER,
@@ -51,14 +52,14 @@ private:
         CHILD_BACK,
         CHILD_TITLE,
         CHILD_DOWNLOAD,
-        CHILD_REFUSED,
+        CHILD_ERROR,
         CHILD_STEPS,
     };
-    struct Part {
+    struct StepChild {
         UiChild child;
-        u32 steps;  // in which it is seen
+        u32 steps;  // bit flags: steps in which the child is visible
     };
-    static const Part PARTS[];
+    static const StepChild CHILDREN[];
 
     void OnCreate(FrameParam createParam) override;
     void OnDestroy() override;
@@ -66,139 +67,145 @@ private:
         if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_BACKGROUND);
     }
     void OnTime(const FrameMsgTime &) override { m_context->Update(); }
-    void OnEnable(const FrameMsgEnable &) override { Refresh(); }
+    void OnEnable(const FrameMsgEnable &) override { RefreshButtons(); }
 
     // --- steps
-    void ShowStep();
-    void Go(i32 by) {
-        const i32 step = static_cast<i32>(m_context->Step()) + by;
+    void RefreshStep();
+    void ChangeStep(i32 delta) {
+        const i32 step = static_cast<i32>(m_context->Step()) + delta;
         UiPlaySound(UI_SOUND_PAGE_CHANGE);
         if (step >= 0 && step < static_cast<i32>(CR_STEPS)) m_context->SetStep(static_cast<CrStep>(step));
     }
-    void GoOn() { Go(1); }
-    void GoBack() { Go(-1); }
+    void GoToNextStep() { ChangeStep(1); }
+    void GoToPreviousStep() { ChangeStep(-1); }
     void OnCancel();
-    void Refresh();
+    void RefreshButtons();
 
-    // --- the figure in the scene
-    void ShowLook() { UiPregameSetAppearance(m_context->Scene(), m_context->Look()); }
-    void ShowItem(const CrItemChanged & changed);
-    void ShowFigure();
+    // --- the character in the scene
+    void RefreshAppearance() {
+        UiPregameSetAppearance(m_context->Scene(), m_context->GetCurrentAppearance());
+    }
+    void RefreshItem(const CrItemChanged & changed);
+    void RefreshCharacter();
 
-    // --- the end
-    void OnProfession(const ProfessionsChanged & changed) {
-        if (changed.agent == CharCliGetCreationAgent()) m_context->OnProfession(changed.primary);
+    // --- creation
+    void OnProfessionsChanged(const ProfessionsChanged & changed) {
+        if (changed.agent == CharCliGetCreationAgent()) m_context->OnProfessionConfirmed(changed.primary);
     }
-    void OnItem(const ItemChanged & changed) {
-        UiIconForgetItem(changed.item);  // in other colours, or another one with its number
-        m_context->OnItem(changed.item);
+    void OnItemChanged(const ItemChanged & changed) {
+        // The item's appearance has changed, or its id was reused for another item.
+        UiIconForgetItem(changed.item);
+        m_context->OnItemConfirmed(changed.item);
     }
-    void Create();
-    void Make();
-    void OnNotMade(const CreationRefused & refused);
-    void OnMade(const CharCreated & made);
-    void Play();
+    void CreateCharacter();
+    void SendCreateRequest();
+    void OnCreationRefused(const CreationRefused & refused);
+    void OnCreated(const CharCreated & created);
+    void EnterWorld();
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnBack() override;
-    void OnRetry() override { Play(); }
+    void OnRetry() override { EnterWorld(); }
 
     std::unique_ptr<CrContext> m_context;
     UiPlayerCharacter m_record = {};
     u32 m_map = 0;
-    bool m_wasNear = false;  // the camera
-    bool m_isMade = false;
+    bool m_hasBeenClose = false;  // the camera has been close to the character
+    bool m_isCreated = false;
 };
 
-constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
-const CCharCreate::Part CCharCreate::PARTS[] = {
-    {{CHILD_CHAPTER, u"Chapter", CrChapterProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_CHAPTER)},
+constexpr u32 BUTTON_STYLES = CTLBTN_STYLE_PLAIN;
+const CCharCreate::StepChild CCharCreate::CHILDREN[] = {
+    {{CHILD_CHAPTER, u"Chapter", CrChapterProc, {}, FRAME_STYLE_FILL_PARENT}, StepBit(CR_STEP_CHAPTER)},
     {{CHILD_PROFESSION, u"Profession", CrProfessionProc, {}, FRAME_STYLE_FILL_PARENT},
-     On(CR_STEP_PROFESSION)},
-    {{CHILD_SEX, u"Sex", CrSexProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_SEX)},
-    {{CHILD_LOOK, u"Appearance", CrLookProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_APPEARANCE)},
-    {{CHILD_HEIGHT, u"BodyScale", CrHeightProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_BODY)},
-    {{CHILD_COLORS, u"ItemColor", CrColorsProc}, On(CR_STEP_BODY)},
-    {{CHILD_NAME, u"Name", CrNameProc}, On(CR_STEP_NAME)},
-    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc}, On(CR_STEP_NAME)},
-    {{CHILD_DOWNLOAD, u"Download", CrDownloadProc}, WITH_FIGURE},
-    {{CHILD_STEPS, u"State", CrStepsProc, {}, FRAME_STYLE_FILL_PARENT}, ALWAYS},
-    {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALWAYS},
-    {{CHILD_CANCEL, u"StateCancel", UiCtlBtnProc, TextId{27}, BTN | CTLBTN_STYLE_CANCEL},
-     On(CR_STEP_CHAPTER)},
-    {{CHILD_BACK, u"StatePrev", UiCtlBtnProc, TextId{27}, BTN | CTLBTN_STYLE_CANCEL},
-     ALWAYS & ~On(CR_STEP_CHAPTER)},
-    {{CHILD_NEXT, u"StateNext", UiCtlBtnProc, TextId{28}, BTN | CTLBTN_STYLE_DEFAULT_LAST},
-     ALWAYS & ~On(CR_STEP_NAME)},
-    {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{447}, BTN | CTLBTN_STYLE_DEFAULT}, On(CR_STEP_NAME)},
+     StepBit(CR_STEP_PROFESSION)},
+    {{CHILD_SEX, u"Sex", CrSexProc, {}, FRAME_STYLE_FILL_PARENT}, StepBit(CR_STEP_SEX)},
+    {{CHILD_APPEARANCE, u"Appearance", CrAppearanceProc, {}, FRAME_STYLE_FILL_PARENT},
+     StepBit(CR_STEP_APPEARANCE)},
+    {{CHILD_HEIGHT, u"BodyScale", CrHeightProc, {}, FRAME_STYLE_FILL_PARENT}, StepBit(CR_STEP_BODY)},
+    {{CHILD_COLORS, u"ItemColor", CrColorsProc}, StepBit(CR_STEP_BODY)},
+    {{CHILD_NAME, u"Name", CrNameProc}, StepBit(CR_STEP_NAME)},
+    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc}, StepBit(CR_STEP_NAME)},
+    {{CHILD_DOWNLOAD, u"Download", CrDownloadProc}, STEPS_WITH_CHARACTER},
+    {{CHILD_STEPS, u"State", CrStepsProc, {}, FRAME_STYLE_FILL_PARENT}, ALL_STEPS},
+    {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALL_STEPS},
+    {{CHILD_CANCEL, u"StateCancel", UiCtlBtnProc, TextId{27}, BUTTON_STYLES | CTLBTN_STYLE_CANCEL},
+     StepBit(CR_STEP_CHAPTER)},
+    {{CHILD_BACK, u"StatePrev", UiCtlBtnProc, TextId{27}, BUTTON_STYLES | CTLBTN_STYLE_CANCEL},
+     ALL_STEPS & ~StepBit(CR_STEP_CHAPTER)},
+    {{CHILD_NEXT, u"StateNext", UiCtlBtnProc, TextId{28}, BUTTON_STYLES | CTLBTN_STYLE_DEFAULT_LAST},
+     ALL_STEPS & ~StepBit(CR_STEP_NAME)},
+    {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{447}, BUTTON_STYLES | CTLBTN_STYLE_DEFAULT},
+     StepBit(CR_STEP_NAME)},
 };
 
 void CCharCreate::OnCreate(FrameParam createParam) {
     if (!VERIFY(createParam.Is<CharCreateParam>())) return;
-    const auto & param = *createParam.As<CharCreateParam>();
-    m_context = std::make_unique<CrContext>(param.scene, param.isPvp);
-    FrameIgnoreMouse(Id());                 // the scene below gets them
-    GrTextureSetModificationBudget(false);  // he sees each colour at once
+    const auto & params = *createParam.As<CharCreateParam>();
+    m_context = std::make_unique<CrContext>(params.scene, params.isPvp);
+    FrameIgnoreMouse(Id());                 // The scene below handles the mouse.
+    GrTextureSetModificationBudget(false);  // Colour changes must be visible at once.
 
-    Listen<CrStepChanged>(&CCharCreate::ShowStep);
-    Listen<CrReadyChanged>(&CCharCreate::Refresh);
-    Listen<CrAppearanceChanged>(&CCharCreate::ShowLook);
-    Listen<CrSexChanged>(&CCharCreate::ShowFigure);
-    Listen<CrItemChanged>(&CCharCreate::ShowItem);
-    Listen<ProfessionsChanged>(&CCharCreate::OnProfession);
-    Listen<ItemChanged>(&CCharCreate::OnItem);
-    Listen<CharCreated>(&CCharCreate::OnMade);
-    Listen<CreationRefused>(&CCharCreate::OnNotMade);
+    Listen<CrStepChanged>(&CCharCreate::RefreshStep);
+    Listen<CrReadyChanged>(&CCharCreate::RefreshButtons);
+    Listen<CrAppearanceChanged>(&CCharCreate::RefreshAppearance);
+    Listen<CrSexChanged>(&CCharCreate::RefreshCharacter);
+    Listen<CrItemChanged>(&CCharCreate::RefreshItem);
+    Listen<ProfessionsChanged>(&CCharCreate::OnProfessionsChanged);
+    Listen<ItemChanged>(&CCharCreate::OnItemChanged);
+    Listen<CharCreated>(&CCharCreate::OnCreated);
+    Listen<CreationRefused>(&CCharCreate::OnCreationRefused);
     FrameSubscribe<FrameMsgTime>(Id());
-    HandleChild(CHILD_NEXT, &CCharCreate::GoOn);
-    HandleChild(CHILD_BACK, &CCharCreate::GoBack);
-    HandleChild(CHILD_CANCEL, &CCharCreate::OnCancel);
-    HandleChild(CHILD_CREATE, &CCharCreate::Create);
-    HandleChild<ErrorRetry>(CHILD_REFUSED, &CCharCreate::Make);
+    When(CHILD_NEXT, &CCharCreate::GoToNextStep);
+    When(CHILD_BACK, &CCharCreate::GoToPreviousStep);
+    When(CHILD_CANCEL, &CCharCreate::OnCancel);
+    When(CHILD_CREATE, &CCharCreate::CreateCharacter);
+    When<ErrorRetry>(CHILD_ERROR, &CCharCreate::SendCreateRequest);
     for (const u32 page : {CHILD_CHAPTER, CHILD_PROFESSION, CHILD_SEX})
-        HandleChild<PageDone>(page, &CCharCreate::GoOn);
+        When<PageDone>(page, &CCharCreate::GoToNextStep);
     m_context->SetStep(CR_STEP_CHAPTER);
 }
 
 void CCharCreate::OnDestroy() {
     GrTextureSetModificationBudget(true);
-    UiIconClearAll();  // the things of the next game have these numbers again
+    UiIconClearAll();  // The next session reuses item ids.
     CpsReleaseCaches();
 }
 
 // --- steps ----------------------------------------------------------------------------------------------------
 
-void CCharCreate::ShowStep() {
+void CCharCreate::RefreshStep() {
     constexpr u32 TITLES[CR_STEPS] = {362, 364, 366, 360, 361, 365};
     constexpr UiPregameView VIEWS[CR_STEPS] = {UI_PREGAME_VIEW_FAR,        UI_PREGAME_VIEW_FAR,
                                                UI_PREGAME_VIEW_FAR,        UI_PREGAME_VIEW_UPPER_BODY,
                                                UI_PREGAME_VIEW_MAX_HEIGHT, UI_PREGAME_VIEW_FULL_BODY};
     const CrStep step = m_context->Step();
-    for (const Part & part : PARTS) {
-        const UiChild & child = part.child;
-        const bool isSeen = (part.steps & On(step)) != 0;
-        if (isSeen && !Child(child.code)) {
-            const FrameParam param =
+    for (const StepChild & stepChild : CHILDREN) {
+        const UiChild & child = stepChild.child;
+        const bool isVisible = (stepChild.steps & StepBit(step)) != 0;
+        if (isVisible && !Child(child.code)) {
+            const FrameParam childParam =
                 child.text != TEXT_EMPTY ? FrameParam(TextEncode(child.text)) : m_context.get();
-            FrameCreate(Id(), child.styles, child.code, child.proc, param, child.name);
+            FrameCreate(Id(), child.styles, child.code, child.proc, childParam, child.name);
             if (child.code >= CHILD_CANCEL) FrameSetDepth(Child(child.code), 2);
         }
-        if (Child(child.code)) FrameShow(Child(child.code), isSeen);
+        if (Child(child.code)) FrameShow(Child(child.code), isVisible);
     }
     FrameShow(Child(CHILD_TITLE), true);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TextId{TITLES[step]}));
     FrameSetForm(Id(), u"CharCreate");
 
-    const bool isNear = step >= CR_STEP_APPEARANCE;
-    m_wasNear |= isNear;
-    UiPregameSetCamera(m_context->Scene(), isNear || !m_wasNear ? VIEWS[step] : UI_PREGAME_VIEW_FULL_BODY);
-    UiPregameShowCreation(m_context->Scene(), isNear);
-    ShowFigure();
-    Refresh();
+    const bool isClose = step >= CR_STEP_APPEARANCE;
+    m_hasBeenClose |= isClose;
+    UiPregameSetCamera(m_context->Scene(),
+                       isClose || !m_hasBeenClose ? VIEWS[step] : UI_PREGAME_VIEW_FULL_BODY);
+    UiPregameShowCreation(m_context->Scene(), isClose);
+    RefreshCharacter();
+    RefreshButtons();
 }
 
-void CCharCreate::Refresh() {
+void CCharCreate::RefreshButtons() {
     const bool isEnabled = FrameIsEnabled(Id());
-    for (const u32 child : {CHILD_NEXT, CHILD_BACK, CHILD_CANCEL, CHILD_NAME, CHILD_LOOK, CHILD_COLORS,
+    for (const u32 child : {CHILD_NEXT, CHILD_BACK, CHILD_CANCEL, CHILD_NAME, CHILD_APPEARANCE, CHILD_COLORS,
                             CHILD_HEIGHT, CHILD_STEPS})
         if (Child(child)) FrameEnable(Child(child), isEnabled);
     if (Child(CHILD_CREATE)) FrameEnable(Child(CHILD_CREATE), isEnabled && m_context->IsReady());
@@ -209,68 +216,70 @@ void CCharCreate::OnCancel() {
     Notify(DlgCancel{});
 }
 
-// --- the figure -----------------------------------------------------------------------------------------------
+// --- the character in the scene
 
-// Weapons and hats are seen on the step that is about clothes: elsewhere they are in the way.
-void CCharCreate::ShowItem(const CrItemChanged & changed) {
-    if (m_context->IsWaiting(changed.slot)) return;  // until the new colour has come
-    const bool isHead = changed.slot == EQUIP_HEAD, isInTheWay = isHead || changed.slot <= EQUIP_OFF_HAND;
-    const bool isSeen =
-        !isInTheWay || (m_context->Step() == CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
-    const u32 item = isSeen ? m_context->Item(changed.slot) : 0;
+// Weapons and headgear are only shown in the step for the clothes' colours.
+void CCharCreate::RefreshItem(const CrItemChanged & changed) {
+    if (m_context->IsColorPending(changed.slot))
+        return;  // keeps the old colour until the server has answered
+    const bool isHead = changed.slot == EQUIP_HEAD, isOptional = isHead || changed.slot <= EQUIP_OFF_HAND;
+    const bool isVisible =
+        !isOptional || (m_context->Step() == CR_STEP_BODY && (!isHead || m_context->ShowsHeadgear()));
+    const u32 item = isVisible ? m_context->GetEquippedItem(changed.slot) : 0;
     UiPregameSetItem(m_context->Scene(), item, changed.slot);
 }
 
-void CCharCreate::ShowFigure() {
-    ShowLook();
-    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) ShowItem({slot});
+void CCharCreate::RefreshCharacter() {
+    RefreshAppearance();
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) RefreshItem({slot});
 }
 
-// --- the end ----------------------------------------------------------------------------------------------------
+// --- creation
 
-void CCharCreate::Create() {
+void CCharCreate::CreateCharacter() {
     CrNameGet(Child(CHILD_NAME), m_record.name, CHARACTER_NAME_CHARS);
-    Make();
+    SendCreateRequest();
 }
 
-void CCharCreate::Make() {
+void CCharCreate::SendCreateRequest() {
     UiPlaySound(UI_SOUND_PAGE_CHANGE);
-    if (MissionCliCreateCharacter(m_record.name, m_context->Look())) WaitForGameServer();
+    if (MissionCliCreateCharacter(m_record.name, m_context->GetCurrentAppearance())) WaitForGameServer();
 }
 
-void CCharCreate::OnNotMade(const CreationRefused & refused) {
+void CCharCreate::OnCreationRefused(const CreationRefused & refused) {
     EndWaiting();
     FrameEnable(Id(), true);
-    UiErrorShowName(Id(), CHILD_REFUSED, refused.error, m_record.name);
+    UiErrorShowName(Id(), CHILD_ERROR, refused.error, m_record.name);
 }
 
-void CCharCreate::OnMade(const CharCreated & made) {
-    m_context->SetMade();
-    m_isMade = true;
-    UiCharSlotsAdd(made.name, UiPregameGetCreationSlot(m_context->Scene()));
-    if (PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS))  // the next login asks for it
-        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, made.name);
-    StrCopy(m_record.name, made.name, CHARACTER_NAME_CHARS);
-    MemCopy(&m_record.key, made.key, sizeof m_record.key);
-    m_record.summaryBytes = std::min(made.summaryBytes, CHARACTER_SUMMARY_BYTES);
-    MemCopy(m_record.summary, made.summary, m_record.summaryBytes);
-    m_record.friendStatus = 4;  // as he usually is
-    m_map = made.map;
+void CCharCreate::OnCreated(const CharCreated & created) {
+    m_context->SetCreated();
+    m_isCreated = true;
+    UiCharSlotsAdd(created.name, UiPregameGetCreationSlot(m_context->Scene()));
+    if (PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS))  // The security question of the next login needs the name.
+        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, created.name);
+    StrCopy(m_record.name, created.name, CHARACTER_NAME_CHARS);
+    MemCopy(&m_record.key, created.key, sizeof m_record.key);
+    m_record.summaryBytes = std::min(created.summaryBytes, CHARACTER_SUMMARY_BYTES);
+    MemCopy(m_record.summary, created.summary, m_record.summaryBytes);
+    constexpr u32 FRIEND_STATUS_UNSET = 4;
+    m_record.friendStatus = FRIEND_STATUS_UNSET;
+    m_map = created.map;
     FrameBroadcast(PlayStateChanged{false, 0});
-    Play();
+    EnterWorld();
 }
 
-void CCharCreate::Play() {
-    WaitForAnswer(GC_EVENT_PLAY, GC_REQUEST_PLAY);
+void CCharCreate::EnterWorld() {
+    Ask(GC_EVENT_PLAY, GC_REQUEST_PLAY);
     GcPlayCharacter(m_record.name);
 }
 
 void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharCreateFinished{m_record, m_map}); }
 
-// What is asked of the server cannot be taken back: who gives up waiting leaves, and finds his character in the list if
-// there is one after all.
+// Requests cannot be withdrawn. If the player stops waiting, the screen closes; a character that was created after
+// all appears in the character selection.
 void CCharCreate::OnBack() {
-    if (m_isMade)
+    if (m_isCreated)
         Notify(CharSelectRequested{});
     else
         Notify(DlgCancel{});

@@ -1,14 +1,15 @@
-// charcreate.h - the screen that leads through the making of a character.
+// charcreate.h - the character creation screen, which leads through the steps of the creation.
 #pragma once
 #include "qv/ui/char/uipregame.h"
 
 struct CharCreateParam {
     bool isPvp;
-    FrameId scene;  // which shows the figure: qv/ui/char/uipregame.h
+    FrameId scene;  // the pre-game scene that shows the character (qv/ui/char/uipregame.h)
 };
-struct CharCreateFinished {  // and can enter the world
+struct CharCreateFinished {  // The character exists and can enter the world.
     const UiPlayerCharacter & player;
-    u32 map;  // the first one
+    u32 map;  // the map on which the character starts
 };
-struct CharSelectRequested {};              // he is made, and is not to be played now
-void CharCreateProc(const FrameMsg & msg);  // createParam: CharCreateParam. Tells DlgCancel, or one of those
+struct CharSelectRequested {};  // The character exists, but the player has cancelled entering the world.
+// createParam: CharCreateParam. Notifies its parent with DlgCancel or one of the structs above
+void CharCreateProc(const FrameMsg & msg);

@@ -1,4 +1,4 @@
-// What is chosen by a card: the campaign, the profession, and whether it is a man or a woman.
+// Pages with cards: campaign, profession and sex.
 #include "engine/controls/ctltext.h"
 #include "engine/text/text.h"
 #include "qv/account/acctcli.h"
@@ -28,37 +28,37 @@ protected:
         if (!VERIFY(createParam)) return;
         m_context = const_cast<CrContext *>(createParam.As<CrContext>());
         FrameIgnoreMouse(Id());
-        HandleChild(CHILD_CARDS, &CCardPage::OnCard);
-        Build();
+        When(CHILD_CARDS, &CCardPage::OnCardChosen);
+        CreateCards();
     }
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown && Child(CHILD_CARDS)) UiCardSelectFadeIn(Child(CHILD_CARDS));
     }
-    void OnCard(const CardChosen & chosen) {
-        Choose(chosen.card);
+    void OnCardChosen(const CardChosen & chosen) {
+        OnSelected(chosen.card);
         if (chosen.isDouble && !IsDestroyed()) Notify(PageDone{});
     }
-    void MakeCards(const UiCardSelectParams & track) {
-        DestroyChild(CHILD_CARDS);
-        m_count = 0;
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &track, u"Cards");
+    void BeginCards(const UiCardSelectParams & params) {
+        Drop(CHILD_CARDS);
+        m_cardCount = 0;
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &params, u"Cards");
         FrameSetDepth(Child(CHILD_CARDS), -1);
         FrameSetTextStyle(Child(CHILD_CARDS), CONST_STYLE_BANNER_SUB);
     }
-    void AddCard(const SkinArt & art, bool isEnabled, TextId label, bool isUpright = false) {
+    void AddCard(const SkinArt & art, bool isEnabled, TextId label, bool isVertical = false) {
         UiCardSelectAddImage(Child(CHILD_CARDS), isEnabled, art.file);
-        UiCardSelectSetLabel(Child(CHILD_CARDS), m_count++, TextEncode(label), isUpright);
+        UiCardSelectSetLabel(Child(CHILD_CARDS), m_cardCount++, TextEncode(label), isVertical);
     }
-    virtual void Build() = 0;
-    virtual void Choose(u32 card) = 0;
+    virtual void CreateCards() = 0;
+    virtual void OnSelected(u32 card) = 0;
 
     CrContext * m_context = nullptr;
-    u32 m_count = 0;  // of the cards
+    u32 m_cardCount = 0;  // number of cards
 };
 
-// --- campaigns ------------------------------------------------------------------------------------------------
+// --- campaigns
 
-// In the place of one that the account does not have.
+// Shown when the player selects a campaign that the account does not own.
 class COffer final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_TEXT,
@@ -76,20 +76,21 @@ class COffer final : public UiCtlInstance {
         };
         if (!VERIFY(art.Is<SkinArt>())) return;
         m_art = *art.As<SkinArt>();
-        HandleChild(CHILD_OK, &COffer::End);
+        When(CHILD_OK, &COffer::CloseOffer);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
         CtlTextSetColor(Child(CHILD_TEXT), 0xFFFFFFFF);
         for (const u32 text : {CHILD_TEXT, CHILD_SITE}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_2);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 RIM = 12;
-        const f32 side = draw.size.y - 2 * RIM;
+        constexpr f32 PADDING = 12;
+        const f32 artSize = draw.size.y - 2 * PADDING;
         if (draw.Has(FRAME_LAYER_BACKGROUND))
             UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
         if (draw.Has(FRAME_LAYER_FACE))
-            UiArtDraw(Id(), {RIM, RIM, RIM + side, RIM + side}, m_art, FRAME_LAYER_FACE);
+            UiArtDraw(Id(), {PADDING, PADDING, PADDING + artSize, PADDING + artSize}, m_art,
+                      FRAME_LAYER_FACE);
     }
-    void End() { FrameDestroy(Id()); }
+    void CloseOffer() { FrameDestroy(Id()); }
 
     SkinArt m_art = PREGAME_CHAPTER_CARDS[0];
 };
@@ -99,33 +100,33 @@ class CChapterPage final : public CCardPage {
 
     void OnCreate(FrameParam createParam) override {
         CCardPage::OnCreate(createParam);
-        Listen<AccountChanged>(&CChapterPage::Build);
-        HandleChild(CHILD_CARDS, &CChapterPage::Offer);
+        Listen<AccountChanged>(&CChapterPage::CreateCards);
+        When(CHILD_CARDS, &CChapterPage::ShowOffer);
     }
-    void Build() override {
-        static constexpr UiCardSelectParams TRACK = {{0.5f, 0.5f}, 0, 0.5f, 5};
-        const u32 owned = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
-        MakeCards(TRACK);
-        u32 best = 0;
+    void CreateCards() override {
+        static constexpr UiCardSelectParams CARD_PARAMS = {{0.5f, 0.5f}, 0, 0.5f, 5};
+        const u32 ownedMask = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+        BeginCards(CARD_PARAMS);
+        u32 newestOwned = 0;
         for (u32 chapter = 1; chapter <= ArrayLength(PREGAME_CHAPTER_CARDS); ++chapter) {
-            const bool isOwned = (owned >> chapter & 1) != 0;
+            const bool isOwned = (ownedMask >> chapter & 1) != 0;
             AddCard(PREGAME_CHAPTER_CARDS[chapter - 1], isOwned, ConstChapterGetCampaignName(chapter));
-            if (isOwned) best = chapter;
+            if (isOwned) newestOwned = chapter;
         }
-        if (!best) return;
-        UiCardSelectSelect(Child(CHILD_CARDS), best - 1);
-        m_context->SetChapter(best);
+        if (!newestOwned) return;
+        UiCardSelectSelect(Child(CHILD_CARDS), newestOwned - 1);
+        m_context->SetChapter(newestOwned);
     }
-    void Choose(u32 card) override { m_context->SetChapter(card + 1); }
-    void Offer(const CardRefused & refused) {
-        DestroyChild(CHILD_OFFER);
+    void OnSelected(u32 card) override { m_context->SetChapter(card + 1); }
+    void ShowOffer(const CardRefused & refused) {
+        Drop(CHILD_OFFER);
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
                     &PREGAME_CHAPTER_CARDS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");
     }
 };
 
-// --- professions ----------------------------------------------------------------------------------------------
+// --- professions
 
 class CProfessionPage final : public CCardPage {
     enum ChildCode : u32 {
@@ -140,54 +141,54 @@ class CProfessionPage final : public CCardPage {
         FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
         FrameSetForm(Id(), u"CharCreate-Profession");
         FrameSubscribe<FrameMsgLanguage>(Id());
-        ShowName(TextGetLanguage());
-        Describe();
-        Listen<CrChapterChanged>(&CProfessionPage::Build);
-        Listen<CrProfessionChanged>(&CProfessionPage::OnProfession);
-        Listen<CrSexChanged>(&CProfessionPage::OnSex);
+        RefreshNameVisibility(TextGetLanguage());
+        RefreshDescription();
+        Listen<CrChapterChanged>(&CProfessionPage::CreateCards);
+        Listen<CrProfessionChanged>(&CProfessionPage::OnProfessionChanged);
+        Listen<CrSexChanged>(&CProfessionPage::OnSexChanged);
     }
-    void OnSize(const FrameMsgSize & msg) override {  // what it is stands below the cards
-        constexpr f32 ABOVE_BAR = 68;
+    void OnSize(const FrameMsgSize & msg) override {  // The description is below the cards.
+        constexpr f32 BOTTOM_Y = 68;
         const Coord2f size = FrameCalcSize(Child(CHILD_DESCRIPTION), {msg.size.x / 2, 0});
-        FrameSetRect(Child(CHILD_DESCRIPTION), {(msg.size.x - size.x) / 2, ABOVE_BAR}, size);
+        FrameSetRect(Child(CHILD_DESCRIPTION), {(msg.size.x - size.x) / 2, BOTTOM_Y}, size);
     }
-    void Build() override {
+    void CreateCards() override {
         // The first campaign has no professions of its own.
-        const u32 places = m_context->Chapter() == 1 ? 8 : 10;
-        MakeCards({{0.332962f, 1.3f}, 0, 0.988989f, places});
+        const u32 slotCount = m_context->Chapter() == 1 ? 8 : 10;
+        BeginCards({{0.332962f, 1.3f}, 0, 0.988989f, slotCount});
         m_professions.clear();
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
-            const u32 home = ConstCharGetProfessionChapter(profession);
-            if (home && home != 1 && home != m_context->Chapter()) continue;
+            const u32 homeChapter = ConstCharGetProfessionChapter(profession);
+            if (homeChapter && homeChapter != 1 && homeChapter != m_context->Chapter()) continue;
             m_professions.push_back(profession);
             AddCard(PregameProfessionCard(profession), true, ConstCharGetProfessionName(profession), true);
         }
-        Mark();
+        SelectCurrentCard();
     }
-    void Mark() {
-        const auto at = std::ranges::find(m_professions, m_context->ChosenProfession());
+    void SelectCurrentCard() {
+        const auto at = std::ranges::find(m_professions, m_context->SelectedProfession());
         if (at != m_professions.end())
             UiCardSelectSelect(Child(CHILD_CARDS), static_cast<u32>(at - m_professions.begin()));
     }
-    void OnLanguage(const FrameMsgLanguage & msg) override { ShowName(msg.language); }
-    // The cards' upright labels are hard to read in these.
-    void ShowName(u32 language) {
-        constexpr u32 HARD = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
-                             1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
-        FrameShow(Child(CHILD_NAME), HARD >> language & 1);
+    void OnLanguage(const FrameMsgLanguage & msg) override { RefreshNameVisibility(msg.language); }
+    // The cards' vertical labels are hard to read in these languages.
+    void RefreshNameVisibility(u32 language) {
+        constexpr u32 HARD_TO_READ = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
+                                     1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
+        FrameShow(Child(CHILD_NAME), HARD_TO_READ >> language & 1);
     }
-    void Choose(u32 card) override {
+    void OnSelected(u32 card) override {
         if (VERIFY(card < m_professions.size())) m_context->SetProfession(m_professions[card]);
     }
-    void OnProfession() {
-        Mark();
-        Describe();
+    void OnProfessionChanged() {
+        SelectCurrentCard();
+        RefreshDescription();
     }
-    void OnSex() {  // names of professions have two forms in some languages
-        Build();
-        Describe();
+    void OnSexChanged() {  // Some languages have different profession names for women.
+        CreateCards();
+        RefreshDescription();
     }
-    void Describe() {
+    void RefreshDescription() {
         constexpr u32 TEXTS[CHAR_PROFESSIONS] = {0, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
         const u32 profession = m_context->Profession();
         const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
@@ -196,54 +197,54 @@ class CProfessionPage final : public CCardPage {
                             TextEncode(TextId{TEXTS[profession]}, {{TEXT_CODED1, name}}));
     }
 
-    std::vector<u32> m_professions;  // in the order of the cards
+    std::vector<u32> m_professions;  // indexed by card
 };
 
-// --- men and women --------------------------------------------------------------------------------------------
+// --- sex
 
 class CSexPage final : public CCardPage {
 public:
     ~CSexPage() noexcept override {}
 
 private:
-    static constexpr Coord2u DIMS = {256, 512};
+    static constexpr Coord2u PORTRAIT_SIZE = {256, 512};
 
     void OnCreate(FrameParam createParam) override {
         UiCharModelAddLightRef();
         CCardPage::OnCreate(createParam);
-        Listen<CrProfessionChanged>(&CSexPage::Dress);
-        Listen<CrSexChanged>(&CSexPage::Dress);
+        Listen<CrProfessionChanged>(&CSexPage::EquipFigures);
+        Listen<CrSexChanged>(&CSexPage::EquipFigures);
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }
     void OnDestroy() override { UiCharModelReleaseLightRef(); }
-    void Build() override {
-        static constexpr UiCardSelectParams TRACK = {{0.4f, 0.8f}, -0.2f, 0, 4};
+    void CreateCards() override {
+        static constexpr UiCardSelectParams CARD_PARAMS = {{0.4f, 0.8f}, -0.2f, 0, 4};
         constexpr TextId LABELS[] = {TextId{421}, TextId{420}};
-        MakeCards(TRACK);
+        BeginCards(CARD_PARAMS);
         for (u32 sex = 0; sex < 2; ++sex) {
             AddCard(PREGAME_SEX_CARDS[sex], true, LABELS[sex]);
-            m_grounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
+            m_backgrounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
-            m_isLive = m_isLive && m_portraits[sex].Create(DIMS);
+            m_hasPortraits = m_hasPortraits && m_portraits[sex].Make(PORTRAIT_SIZE);
         }
         UiCardSelectSelect(Child(CHILD_CARDS), m_context->Sex());
-        Dress();
+        EquipFigures();
     }
-    void Choose(u32 card) override { m_context->SetSex(card); }
-    void Dress() {
+    void OnSelected(u32 card) override { m_context->SetSex(card); }
+    void EquipFigures() {
         const u32 chapter = std::max(m_context->Chapter(), 1u);
         for (u32 sex = 0; sex < 2; ++sex) {
             m_figures[sex]->SetAppearance(m_context->GetAppearance(sex));
-            m_figures[sex]->EquipStarterItems(chapter, m_context->Color(EQUIP_HEAD));
+            m_figures[sex]->EquipStarterItems(chapter, m_context->GetColor(EQUIP_HEAD));
         }
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
-        if (!m_isLive || !FrameIsVisible(Id())) return;
+        if (!m_hasPortraits || !FrameIsVisible(Id())) return;
         for (u32 sex = 0; sex < 2; ++sex) {
             m_figures[sex]->Update(msg.seconds);
             const TArray<HGrModel> & models = m_figures[sex]->Renderables();
             UiCharModelSetLightZone(models.Count(), models.Data());
-            m_portraits[sex].Draw(*m_figures[sex], m_grounds[sex], UI_CHAR_PORTRAIT_BODY);
+            m_portraits[sex].Draw(*m_figures[sex], m_backgrounds[sex], UI_CHAR_PORTRAIT_BODY);
             UiCardSelectSetMaterial(Child(CHILD_CARDS), sex, m_portraits[sex].Material());
         }
         UiCharPortraitsEnd();
@@ -251,8 +252,8 @@ private:
 
     UiCharModelRef m_figures[2];
     UiCharPortrait m_portraits[2];
-    HandleOwner<HGrModel> m_grounds[2];
-    bool m_isLive = UiCharPortraitsSupported();
+    HandleOwner<HGrModel> m_backgrounds[2];
+    bool m_hasPortraits = UiCharPortraitsSupported();
 };
 
 }  // namespace

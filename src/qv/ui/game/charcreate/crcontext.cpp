@@ -12,32 +12,32 @@
 #include <utility>
 #include <vector>
 
-// --- looks ------------------------------------------------------------------------------------------------
+// --- appearance
 
-static u32 RandomColor(const ConstBodyColors & choices) {
+static u32 PickCommonColor(const ConstBodyColors & choices) {
     std::vector<u32> common;
     for (u32 i = 0; i < choices.count; ++i)
         if (choices.colors[i].isCommon) common.push_back(i);
     return common.empty() ? 0 : common[RandomRange(0, static_cast<u32>(common.size()))];
 }
 
-static u32 RandomLook(u32 race, u32 profession, u32 sex) {
-    const auto any = [&](CharAppearance slot) {
+static u32 MakeRandomAppearance(u32 race, u32 profession, u32 sex) {
+    const auto pickAny = [&](CharAppearance slot) {
         return RandomRange(0, ConstCharGetAppearanceCount(slot, race));
     };
     const std::pair<CharAppearance, u32> slots[] = {
-        {CHAR_APPEARANCE_FACE, any(CHAR_APPEARANCE_FACE)},
-        {CHAR_APPEARANCE_HAIR_STYLE, any(CHAR_APPEARANCE_HAIR_STYLE)},
-        {CHAR_APPEARANCE_HAIR_COLOR, RandomColor(ConstColorHairGetChoices(race))},
-        {CHAR_APPEARANCE_SKIN_COLOR, RandomColor(ConstColorSkinGetChoices(race))},
+        {CHAR_APPEARANCE_FACE, pickAny(CHAR_APPEARANCE_FACE)},
+        {CHAR_APPEARANCE_HAIR_STYLE, pickAny(CHAR_APPEARANCE_HAIR_STYLE)},
+        {CHAR_APPEARANCE_HAIR_COLOR, PickCommonColor(ConstColorHairGetChoices(race))},
+        {CHAR_APPEARANCE_SKIN_COLOR, PickCommonColor(ConstColorSkinGetChoices(race))},
         {CHAR_APPEARANCE_HEIGHT, RandomUnsigned()},
         {CHAR_APPEARANCE_RACE, race},
         {CHAR_APPEARANCE_PROFESSION, profession},
         {CHAR_APPEARANCE_SEX, sex},
     };
-    u32 look = 0;
-    for (const auto & [slot, value] : slots) look |= CharCliAppearanceMakeSlot(slot, value);
-    return look;
+    u32 appearance = 0;
+    for (const auto & [slot, value] : slots) appearance |= CharCliAppearanceMakeSlot(slot, value);
+    return appearance;
 }
 
 CrContext::CrContext(FrameId scene, bool isPvp)
@@ -46,12 +46,12 @@ CrContext::CrContext(FrameId scene, bool isPvp)
     for (u32 race = 0; race < CONST_RACES; ++race)
         for (u32 sex = 0; sex < 2; ++sex)
             for (u32 profession = 0; profession < CHAR_PROFESSIONS; ++profession)
-                m_tex[race][sex][profession] = RandomLook(race, profession, sex);
-    u32 colors = 0;
-    while (ConstItemColorGetChoice(colors)) ++colors;
-    const u32 color = colors ? ConstItemColorGetChoice(RandomRange(0, colors)) : 0;
-    for (u32 & each : m_colors) each = color;
-    // He begins with one set of weapons in sight, and for fights between players with two.
+                m_appearances[race][sex][profession] = MakeRandomAppearance(race, profession, sex);
+    u32 colorCount = 0;
+    while (ConstItemColorGetChoice(colorCount)) ++colorCount;
+    const u32 color = colorCount ? ConstItemColorGetChoice(RandomRange(0, colorCount)) : 0;
+    for (u32 & slotColor : m_colors) slotColor = color;
+    // Shows one weapon set; for PvP characters two.
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
         PrefSetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set), set < (isPvp ? 2u : 1u));
 }
@@ -62,11 +62,12 @@ void CrContext::SetSex(u32 sex) {
     FrameBroadcast(CrSexChanged{});
 }
 
-void CrContext::SetLook(CharAppearance slot, u32 value) {
-    u32 & look = m_tex[m_race][m_sex][m_profession];
-    const u32 previous = look;
-    look = (look & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
-    if (look != previous) FrameBroadcast(CrAppearanceChanged{slot});
+void CrContext::SetAppearanceSlot(CharAppearance slot, u32 value) {
+    u32 & appearance = m_appearances[m_race][m_sex][m_profession];
+    const u32 previous = appearance;
+    appearance =
+        (appearance & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
+    if (appearance != previous) FrameBroadcast(CrAppearanceChanged{slot});
 }
 
 // --- steps ------------------------------------------------------------------------------------------------
@@ -85,109 +86,112 @@ void CrContext::SetStep(CrStep step) {
     if (step == CR_STEP_PROFESSION) PlayMusic();
 }
 
-// --- what the server is asked ---------------------------------------------------------------------------------
+// --- server requests
 
-static constexpr u32 PROFESSION_REST_MS = 50, COLOR_REST_MS = 500;
+static constexpr u32 PROFESSION_DELAY_MS = 50, COLOR_DELAY_MS = 500;
 
 bool CrContext::IsReady() const {
-    return m_isNameAccepted && !m_isMade && !m_isAsking && !m_waitingColors && !m_wantedProfession;
+    return m_isNameAccepted && !m_isCreated && !m_isRequestPending && !m_pendingColors &&
+           !m_pendingProfession;
 }
 
-template <class Act>
-void CrContext::Change(Act && change) {
+template <class ChangeFunction>
+void CrContext::ApplyChange(ChangeFunction && change) {
     const bool wasReady = IsReady();
     change();
     if (IsReady() != wasReady) FrameBroadcast(CrReadyChanged{});
 }
 
 void CrContext::SetNameAccepted(bool isAccepted) {
-    Change([&] { m_isNameAccepted = isAccepted; });
+    ApplyChange([&] { m_isNameAccepted = isAccepted; });
 }
-void CrContext::SetMade() {
-    Change([&] { m_isMade = true; });
+void CrContext::SetCreated() {
+    ApplyChange([&] { m_isCreated = true; });
 }
-void CrContext::Answered() {
-    Change([&] { m_isAsking = false; });
+void CrContext::EndRequest() {
+    ApplyChange([&] { m_isRequestPending = false; });
 }
 
-// A profession of another campaign stays behind there.
+// Professions of other campaigns are not available: falls back to the default one.
 void CrContext::SetChapter(u32 chapter) {
-    constexpr u32 FIRST = 1;
+    constexpr u32 FIRST_CHAPTER = 1;
     if (!VERIFY(chapter && chapter <= CONST_RACES)) return;
     m_chapter = chapter;
     m_race = chapter - 1;
-    const u32 home = ConstCharGetProfessionChapter(m_profession);
-    SetProfession(home == FIRST || home == chapter ? m_profession : u32{PROFESSION_SHIELDSWORN});
+    const u32 homeChapter = ConstCharGetProfessionChapter(m_profession);
+    SetProfession(homeChapter == FIRST_CHAPTER || homeChapter == chapter ? m_profession
+                                                                         : u32{PROFESSION_SHIELDSWORN});
     FrameBroadcast(CrChapterChanged{});
 }
 
 void CrContext::SetProfession(u32 profession) {
     if (!VERIFY(profession && profession < CHAR_PROFESSIONS)) return;
-    Change([&] { m_wantedProfession = profession; });
-    PutOff(&m_professionMs, PROFESSION_REST_MS);
+    ApplyChange([&] { m_pendingProfession = profession; });
+    RestartDelay(&m_professionDelayStartMs, PROFESSION_DELAY_MS);
 }
 
 void CrContext::SetColor(u32 slot, u32 color) {
     if (!VERIFY(slot < ITEM_EQUIP_SLOTS) || std::exchange(m_colors[slot], color) == color) return;
-    if (m_isPvp && !Item(slot)) return Change([&] { m_waitingColors &= ~(1u << slot); });
-    Change([&] { m_waitingColors |= 1u << slot; });
-    PutOff(&m_colorMs, COLOR_REST_MS);
+    if (m_isPvp && !GetEquippedItem(slot)) return ApplyChange([&] { m_pendingColors &= ~(1u << slot); });
+    ApplyChange([&] { m_pendingColors |= 1u << slot; });
+    RestartDelay(&m_colorDelayStartMs, COLOR_DELAY_MS);
 }
 
-// Who must wait may go on clicking.
-void CrContext::PutOff(u32 * lastMs, u32 restMs) const {
-    const u32 now = TimeGetMs();
-    if (m_isAsking || now - *lastMs < restMs) *lastMs = now;
+// Each click restarts the delay, so that only the last choice is requested.
+void CrContext::RestartDelay(u32 * delayStartMs, u32 delayMs) const {
+    const u32 nowMs = TimeGetMs();
+    if (m_isRequestPending || nowMs - *delayStartMs < delayMs) *delayStartMs = nowMs;
 }
 
-void CrContext::SetShowsHead(bool showsHead) {
-    if (std::exchange(m_showsHead, showsHead) != showsHead) FrameBroadcast(CrItemChanged{EQUIP_HEAD});
+void CrContext::SetShowsHeadgear(bool showsHeadgear) {
+    if (std::exchange(m_showsHeadgear, showsHeadgear) != showsHeadgear)
+        FrameBroadcast(CrItemChanged{EQUIP_HEAD});
 }
 
-void CrContext::AskProfession() {
-    const u32 profession = std::exchange(m_wantedProfession, PROFESSION_NONE);
-    m_professionMs = TimeGetMs();
-    m_isAsking = CharCliRequestProfession(m_isPvp ? 0 : m_chapter, profession);
-    for (u32 slot = 0; slot < CREATE_SLOTS; ++slot)  // the new clothes come in the server's own
-        ItemCliRequestColor(slot, m_colors[slot]);
+void CrContext::SendProfessionRequest() {
+    const u32 profession = std::exchange(m_pendingProfession, PROFESSION_NONE);
+    m_professionDelayStartMs = TimeGetMs();
+    m_isRequestPending = CharCliRequestProfession(m_isPvp ? 0 : m_chapter, profession);
+    // The server sends the new clothes in its default colours.
+    for (u32 slot = 0; slot < CREATE_SLOTS; ++slot) ItemCliRequestColor(slot, m_colors[slot]);
 }
 
-void CrContext::AskColor() {
-    const u32 slot = static_cast<u32>(std::countr_zero(m_waitingColors));
-    m_waitingColors &= ~(1u << slot);
-    m_colorMs = TimeGetMs();
-    // What is not there is not answered.
-    m_isAsking = ItemCliRequestColor(slot, m_colors[slot]) && Item(slot);
+void CrContext::SendColorRequest() {
+    const u32 slot = static_cast<u32>(std::countr_zero(m_pendingColors));
+    m_pendingColors &= ~(1u << slot);
+    m_colorDelayStartMs = TimeGetMs();
+    // The server does not answer for an empty slot.
+    m_isRequestPending = ItemCliRequestColor(slot, m_colors[slot]) && GetEquippedItem(slot);
 }
 
 void CrContext::Update() {
-    if (m_isMade || m_isAsking) return;
-    const u32 now = TimeGetMs();
-    if (m_wantedProfession && now - m_professionMs >= PROFESSION_REST_MS)
-        Change([&] { AskProfession(); });
-    else if (m_waitingColors && now - m_colorMs >= COLOR_REST_MS)
-        Change([&] { AskColor(); });
+    if (m_isCreated || m_isRequestPending) return;
+    const u32 nowMs = TimeGetMs();
+    if (m_pendingProfession && nowMs - m_professionDelayStartMs >= PROFESSION_DELAY_MS)
+        ApplyChange([&] { SendProfessionRequest(); });
+    else if (m_pendingColors && nowMs - m_colorDelayStartMs >= COLOR_DELAY_MS)
+        ApplyChange([&] { SendColorRequest(); });
 }
 
-void CrContext::OnProfession(u32 profession) {
+void CrContext::OnProfessionConfirmed(u32 profession) {
     m_profession = profession;
-    Answered();
+    EndRequest();
     FrameBroadcast(CrProfessionChanged{});
     FrameBroadcast(CrAppearanceChanged{CHAR_APPEARANCE_PROFESSION});
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) FrameBroadcast(CrItemChanged{slot});
     if (m_step == CR_STEP_PROFESSION) PlayMusic();
 }
 
-void CrContext::OnItem(u32 item) {
+void CrContext::OnItemConfirmed(u32 item) {
     const u32 slot = ItemCliGetEquippedSlot(item);
     if (slot >= ITEM_EQUIP_SLOTS) return;
-    Answered();
+    EndRequest();
     FrameBroadcast(CrItemChanged{slot});
 }
 
-u32 CrContext::Item(u32 slot) const {
-    bool isShown = false;
+u32 CrContext::GetEquippedItem(u32 slot) const {
+    bool isActive = false;
     const u32 inventory = ItemCliInventoryGetPlayer();
-    const u32 item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
-    return isShown ? item : 0;
+    const u32 item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isActive) : 0;
+    return isActive ? item : 0;
 }

@@ -1,11 +1,12 @@
-// crcontext.h - everything that the player has chosen for his new character, and the only place where it changes.
+// crcontext.h - all choices for the new character, and the only place where they change.
 //
-// The creation screen owns it, and each page gets it as its createParam. Every change is broadcast; pages show what they
-// find here. A look is kept for each race, sex and profession, so that whoever goes back finds the one that he left.
+// The creation screen owns the context, and each page gets it as its createParam. Every change is broadcast, and
+// pages show the context's values. Appearances are kept for each race, sex and profession, so that a player who goes
+// back finds the previous one.
 //
-// The server dresses the figure. It is asked one thing at a time, and not for each click of a hasty player: the last
-// profession, and the last colour of each piece, wait until it has answered, and a while after his last click. A
-// profession goes first.
+// The server equips the character. Only one request is sent at a time, and fast clicks do not each cause one: the
+// last profession and the last colour of each item stay pending until the server has answered and the player has
+// stopped clicking. A pending profession is sent before colours.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/const/constchar.h"
@@ -19,11 +20,12 @@ enum CrStep : u32 {
     CR_STEP_APPEARANCE,
     CR_STEP_BODY,
     CR_STEP_NAME,
-    CR_STEPS,  // none
+    CR_STEPS,
 };
 
-struct CrAppearanceChanged {  // these are broadcast
-    u32 slot;                 // CharAppearance
+// Broadcasts
+struct CrAppearanceChanged {
+    u32 slot;  // CharAppearance
 };
 struct CrSexChanged {};
 struct CrChapterChanged {};
@@ -40,57 +42,59 @@ public:
 
     FrameId Scene() const { return m_scene; }
     bool IsPvp() const { return m_isPvp; }
-    bool ShowsHead() const { return m_showsHead; }  // what he wears on it, while he is made
+    bool ShowsHeadgear() const { return m_showsHeadgear; }
     CrStep Step() const { return m_step; }
     u32 Chapter() const { return m_chapter; }
     u32 Profession() const { return m_profession; }
-    u32 ChosenProfession() const { return m_wantedProfession ? m_wantedProfession : m_profession; }
+    // may still be pending
+    u32 SelectedProfession() const { return m_pendingProfession ? m_pendingProfession : m_profession; }
     u32 Sex() const { return m_sex; }
     u32 Race() const { return m_race; }
-    u32 Look() const { return GetAppearance(m_sex); }  // an appearance word
-    u32 GetAppearance(u32 sex) const { return m_tex[m_race][sex][m_profession]; }
-    u32 Color(u32 slot) const { return m_colors[slot]; }
-    u32 Item(u32 slot) const;  // that the figure wears there; 0: nothing
-    bool IsWaiting(u32 slot) const { return (m_waitingColors >> slot & 1) != 0; }
-    bool IsReady() const;  // the character can be made
+    u32 GetCurrentAppearance() const { return GetAppearance(m_sex); }  // an appearance word
+    u32 GetAppearance(u32 sex) const { return m_appearances[m_race][sex][m_profession]; }
+    u32 GetColor(u32 slot) const { return m_colors[slot]; }
+    u32 GetEquippedItem(u32 slot) const;  // 0: none
+    bool IsColorPending(u32 slot) const { return (m_pendingColors >> slot & 1) != 0; }
+    bool IsReady() const;  // the character can be created
 
     void SetStep(CrStep step);
     void SetChapter(u32 chapter);
     void SetProfession(u32 profession);
     void SetSex(u32 sex);
-    void SetLook(CharAppearance slot, u32 value);
+    void SetAppearanceSlot(CharAppearance slot, u32 value);
     void SetColor(u32 slot, u32 color);
-    void SetShowsHead(bool showsHead);
+    void SetShowsHeadgear(bool showsHeadgear);
     void SetNameAccepted(bool isAccepted);
-    void SetMade();  // nothing more is asked for
+    void SetCreated();  // The character exists: no further requests.
 
-    void OnProfession(u32 profession);  // the server's answers
-    void OnItem(u32 item);
-    void Update();  // each frame
+    void OnProfessionConfirmed(u32 profession);  // server's answers
+    void OnItemConfirmed(u32 item);
+    void Update();  // sends the next request if one is due; call it each frame
 
 private:
-    void Answered();
-    void PutOff(u32 * lastMs, u32 restMs) const;
-    void AskProfession();
-    void AskColor();
+    void EndRequest();
+    void RestartDelay(u32 * delayStartMs, u32 delayMs) const;
+    void SendProfessionRequest();
+    void SendColorRequest();
     void PlayMusic() const;
-    template <class Act>
-    void Change(Act && change);  // and tells whether the character can be made now
+    // Runs `change`, and broadcasts CrReadyChanged if it affects IsReady.
+    template <class ChangeFunction>
+    void ApplyChange(ChangeFunction && change);
 
     FrameId m_scene;
     bool m_isPvp;
-    bool m_showsHead = false;
+    bool m_showsHeadgear = false;
     bool m_isNameAccepted = false;
-    bool m_isMade = false;
-    bool m_isAsking = false;
+    bool m_isCreated = false;
+    bool m_isRequestPending = false;
     CrStep m_step = CR_STEPS;
     u32 m_chapter = 0;
     u32 m_race = 0;
     u32 m_profession = PROFESSION_SHIELDSWORN;
     u32 m_sex;
-    u32 m_wantedProfession = PROFESSION_NONE;  // not asked for yet
-    u32 m_waitingColors = 0;                   // a bit for each slot
-    u32 m_professionMs = 0, m_colorMs = 0;     // when one was last asked for, or put off
+    u32 m_pendingProfession = PROFESSION_NONE;                  // not requested yet
+    u32 m_pendingColors = 0;                                    // a bit for each equipment slot
+    u32 m_professionDelayStartMs = 0, m_colorDelayStartMs = 0;  // when the delay of the next request started
     u32 m_colors[ITEM_EQUIP_SLOTS];
-    u32 m_tex[CONST_RACES][2][CHAR_PROFESSIONS];
+    u32 m_appearances[CONST_RACES][2][CHAR_PROFESSIONS];
 };

@@ -1,4 +1,4 @@
-// Which pieces that the figure is to wear are still being downloaded.
+// Shows which clothes of the character are still being downloaded.
 #include "base/archive/file.h"
 #include "engine/controls/ctltext.h"
 #include "engine/text/text.h"
@@ -14,7 +14,8 @@
 namespace {
 
 class CDownload final : public UiCtlInstance {
-    static constexpr u32 CHILD_TEXT = ITEM_EQUIP_SLOTS;  // the others are the pieces, by their slots
+    // Codes below are the items' icons, by equipment slot.
+    static constexpr u32 CHILD_TEXT = ITEM_EQUIP_SLOTS;
     static constexpr f32 FADE_SECONDS = 0.5f;
 
     void OnCreate(FrameParam createParam) override {
@@ -27,75 +28,79 @@ class CDownload final : public UiCtlInstance {
         FrameSubscribe<FrameMsgTime>(Id());
     }
     void OnTime(const FrameMsgTime & time) override {
-        if (FrameIsVisible(Id())) Look();
-        Glide(time.seconds);
+        if (FrameIsVisible(Id())) RefreshItems();
+        MoveIcons(time.seconds);
     }
 
-    bool Fetch(u32 item) const {  // what the figure wears of it; true: it is there
-        const ConstComposite & row = ConstCompositeGet(ItemCliGetData(item).file);
-        bool isThere = true;
-        for (const u32 file : (m_context->Sex() ? row.women : row.men).pieces) {
+    // Requests missing files of the item for the character's sex. True: all exist.
+    bool RequestFiles(u32 item) const {
+        const ConstComposite & composite = ConstCompositeGet(ItemCliGetData(item).file);
+        bool areComplete = true;
+        for (const u32 file : (m_context->Sex() ? composite.women : composite.men).pieces) {
             if (!file || FileExists(nullptr, file)) continue;
             DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
-            isThere = false;
+            areComplete = false;
         }
-        return isThere;
+        return areComplete;
     }
-    void Look() {
-        const bool wasWaiting = IsWaiting();
+    void RefreshItems() {
+        const bool wasDownloading = IsDownloading();
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            const u32 item = m_context->Item(slot);
-            const bool isAwaited = item && !Fetch(item) && slot > EQUIP_OFF_HAND;  // weapons come unseen
-            const u32 awaited = isAwaited ? item : 0;
-            if (std::exchange(m_awaited[slot], awaited) == awaited) continue;
-            awaited ? Show(slot) : FrameFadeOpacity(Child(slot), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
+            const u32 item = m_context->GetEquippedItem(slot);
+            // Weapons are requested, but not shown.
+            const bool isShown = item && !RequestFiles(item) && slot > EQUIP_OFF_HAND;
+            const u32 shownItem = isShown ? item : 0;
+            if (std::exchange(m_shownItems[slot], shownItem) == shownItem) continue;
+            shownItem ? ShowIcon(slot)
+                      : FrameFadeOpacity(Child(slot), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
         }
-        if (IsWaiting() != wasWaiting)
-            FrameFadeOpacity(Child(CHILD_TEXT), wasWaiting, !wasWaiting, FADE_SECONDS);
+        if (IsDownloading() != wasDownloading)
+            FrameFadeOpacity(Child(CHILD_TEXT), wasDownloading, !wasDownloading, FADE_SECONDS);
     }
-    bool IsWaiting() const {
-        return std::any_of(m_awaited, std::end(m_awaited), [](u32 item) { return item != 0; });
+    bool IsDownloading() const {
+        return std::any_of(m_shownItems, std::end(m_shownItems), [](u32 item) { return item != 0; });
     }
-    void Show(u32 slot) {
-        const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_TIP, .item = m_awaited[slot]};
-        DestroyChild(slot);
+    void ShowIcon(u32 slot) {
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_TIP, .item = m_shownItems[slot]};
+        Drop(slot);
         FrameCreate(Id(), 0, slot, GmItemImageProc, &image);
         FrameIgnoreMouse(Child(slot));
         FrameFadeOpacity(Child(slot), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
-        m_places[slot] = {.to = PlaceOf(slot)};
+        m_positions[slot] = {.toX = GetTargetX(slot)};
     }
 
-    // One behind the other; where one has come, the rest move up.
-    f32 PlaceOf(u32 slot) const {
+    // Icons form a row. When one disappears, the following ones slide to the left.
+    f32 GetTargetX(u32 slot) const {
         constexpr f32 GAP = 4;
         f32 x = FrameGetGeometry(Child(CHILD_TEXT)).size.x + GAP;
-        for (u32 before = 0; before < slot; ++before)
-            if (m_awaited[before]) x += SIDE + GAP;
+        for (u32 other = 0; other < slot; ++other)
+            if (m_shownItems[other]) x += SLOT_WIDTH + GAP;
         return x;
     }
-    void Glide(f32 seconds) {
+    void MoveIcons(f32 seconds) {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            if (!m_awaited[slot]) continue;
-            Place & place = m_places[slot];
-            if (const f32 to = PlaceOf(slot); to != place.to) place = {place.Now(), to, 0};
-            place.seconds = std::min(1.0f, place.seconds + seconds);
-            FrameSetRect(Child(slot), {place.Now() + (SIDE - WIDTH) / 2, 0}, {WIDTH, SIDE});
+            if (!m_shownItems[slot]) continue;
+            SlidingPosition & position = m_positions[slot];
+            if (const f32 toX = GetTargetX(slot); toX != position.toX) position = {position.GetX(), toX, 0};
+            position.elapsedSeconds = std::min(1.0f, position.elapsedSeconds + seconds);
+            FrameSetRect(Child(slot), {position.GetX() + (SLOT_WIDTH - ICON_WIDTH) / 2, 0},
+                         {ICON_WIDTH, SLOT_WIDTH});
         }
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
-        FrameSetRect(Child(CHILD_TEXT), {0, (msg.size.y - text.y) / 2}, text);
+        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+        FrameSetRect(Child(CHILD_TEXT), {0, (msg.size.y - textSize.y) / 2}, textSize);
     }
 
-    struct Place {
-        f32 from = 0, to = 0;
-        f32 seconds = 1;  // on its way, which takes one
-        f32 Now() const { return std::lerp(from, to, seconds); }
+    struct SlidingPosition {
+        f32 fromX = 0, toX = 0;
+        f32 elapsedSeconds = 1;  // since the movement started; it takes 1 s
+        f32 GetX() const { return std::lerp(fromX, toX, elapsedSeconds); }
     };
-    static constexpr f32 SIDE = 24, WIDTH = 19.5f;  // of a place, and of the picture in it
+    static constexpr f32 SLOT_WIDTH = 24, ICON_WIDTH = 19.5f;  // of an icon's slot; width of the icon in it
     const CrContext * m_context = nullptr;
-    u32 m_awaited[ITEM_EQUIP_SLOTS] = {};  // items
-    Place m_places[ITEM_EQUIP_SLOTS];
+    u32 m_shownItems[ITEM_EQUIP_SLOTS] = {};  // items whose icons are shown
+    SlidingPosition m_positions[ITEM_EQUIP_SLOTS];
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The way through the pages: a button for each. The present one says its name, those before it are ticked.
+// The buttons of the creation steps. The current one shows its name, completed ones have a tick.
 #include "engine/controls/ctlbtn.h"
 #include "engine/text/text.h"
 #include "qv/const/constskin.h"
@@ -13,22 +13,22 @@
 
 namespace {
 
-constexpr f32 SIDE = 32;  // of a button without a name
+constexpr f32 BUTTON_SIZE = 32;  // of a button without text
 
-UiArtList s_marks(SKIN_MARK);
+UiArtList s_tickArt(SKIN_MARK);
 
-// A light button; its user data says whether its step is done.
+// A light button. Its user data is true if the step is completed.
 void StepBtnProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID:
         msg.Data<FrameMsgClassQuery>().baseProc = UiCtlBtnProc;
         msg.Data<FrameMsgClassQuery>().baseFlags = UI_BTN_LIGHT;
         return;
-    case FrameMsgClassInit::ID: s_marks.Open(); return;
-    case FrameMsgClassShutdown::ID: s_marks.Close(); return;
+    case FrameMsgClassInit::ID: s_tickArt.Open(); return;
+    case FrameMsgClassShutdown::ID: s_tickArt.Close(); return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE) && FrameGetUserData(msg.frame))
-            s_marks.Draw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_MARK_TICK, FRAME_LAYER_FACE);
+            s_tickArt.Draw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_MARK_TICK, FRAME_LAYER_FACE);
         break;
     }
     FrameCallBaseProc(msg);
@@ -52,12 +52,12 @@ class CSteps final : public UiCtlInstance {
                             (step ? 0 : CTLBTN_STYLE_GROUP),
                         step, StepBtnProc, nullptr, STEPS[step].name);
             FrameSetTextStyle(Child(step), CONST_STYLE_HEADER_1);
-            HandleChild(step, &CSteps::OnStep);
+            When(step, &CSteps::OnStepClicked);
         }
         Listen<CrStepChanged>(&CSteps::Refresh);
         Refresh();
     }
-    void OnStep(u32 step, const BtnClicked &) {
+    void OnStepClicked(u32 step, const BtnClicked &) {
         UiPlaySound(UI_SOUND_PAGE_CHANGE);
         m_context->SetStep(static_cast<CrStep>(step));
     }
@@ -66,25 +66,25 @@ class CSteps final : public UiCtlInstance {
     }
     void Refresh() {
         for (u32 step = 0; step < CR_STEPS; ++step) {
-            const bool isPresent = step == m_context->Step();
+            const bool isCurrent = step == m_context->Step();
             const CodedChar * name = TextEncode(STEPS[step].text);
-            CtlBtnSetCodedText(Child(step), isPresent ? name : nullptr);
-            UiTipSet(Child(step), isPresent ? nullptr : name);
-            CtlBtnSetChecked(Child(step), isPresent);
+            CtlBtnSetCodedText(Child(step), isCurrent ? name : nullptr);
+            UiTipSet(Child(step), isCurrent ? nullptr : name);
+            CtlBtnSetChecked(Child(step), isCurrent);
             FrameSetUserData(Child(step), step < m_context->Step());
             FrameContentClear(Child(step));
         }
         FrameInvalidateLayout(Id());
     }
-    // In a row between the buttons at both ends of the lower bar.
+    // A row in the bottom bar, between the buttons at both ends.
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 BAR = 64, GAP = 4;
-        const u32 present = m_context->Step();
-        const f32 named = present < CR_STEPS ? FrameCalcSize(Child(present), {0, 0}).x : SIDE;
-        f32 x = (msg.size.x - named - (CR_STEPS - 1) * (SIDE + GAP)) / 2;
+        constexpr f32 BAR_HEIGHT = 64, GAP = 4;
+        const u32 current = m_context->Step();
+        const f32 currentWidth = current < CR_STEPS ? FrameCalcSize(Child(current), {0, 0}).x : BUTTON_SIZE;
+        f32 x = (msg.size.x - currentWidth - (CR_STEPS - 1) * (BUTTON_SIZE + GAP)) / 2;
         for (u32 step = 0; step < CR_STEPS; ++step) {
-            const f32 width = step == present ? named : SIDE;
-            FrameSetRect(Child(step), {x, (BAR - SIDE) / 2 - 5}, {width, SIDE});
+            const f32 width = step == current ? currentWidth : BUTTON_SIZE;
+            FrameSetRect(Child(step), {x, (BAR_HEIGHT - BUTTON_SIZE) / 2 - 5}, {width, BUTTON_SIZE});
             x += width + GAP;
         }
     }

@@ -31,14 +31,14 @@ class CChatFilters final : public UiCtlInstance {
         for (u32 i = 0; i < ArrayLength(FILTERS); ++i)
             CtlBtnSetChecked(Child(i), !ChatLogIsFiltered(FILTERS[i].channel));
     }
-    void OnSize(const FrameMsgSize & size) override {
-        const f32 width = size.size.x / static_cast<f32>(ArrayLength(FILTERS));
+    void OnSize(const FrameMsgSize & msg) override {
+        const f32 width = msg.size.x / static_cast<f32>(ArrayLength(FILTERS));
         for (u32 i = 0; i < ArrayLength(FILTERS); ++i)
-            FrameSetRect(Child(i), {width * static_cast<f32>(i), 0}, {width, size.size.y});
+            FrameSetRect(Child(i), {width * static_cast<f32>(i), 0}, {width, msg.size.y});
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * shown = notify.As<BtnChecked>())
-            PrefSetFlag(ChatLogFilterPref(FILTERS[notify.childCode].channel), !shown->isChecked);
+        if (const auto * checked = notify.As<BtnChecked>())
+            PrefSetFlag(ChatLogFilterPref(FILTERS[notify.childCode].channel), !checked->isChecked);
     }
 };
 

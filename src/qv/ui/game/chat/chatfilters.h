@@ -1,5 +1,5 @@
-// chatfilters.h - the row of marks in the open chat window: which channels the log shows.
+// chatfilters.h - the check boxes in the open chat window that select the channels in the log.
 #pragma once
 #include "engine/frame/frame.h"
 
-void GmChatFiltersProc(const FrameMsg & msg);  // no createParam. It changes the preferences itself
+void GmChatFiltersProc(const FrameMsg & msg);  // no createParam. Changes the preferences itself

@@ -20,16 +20,16 @@ const ChatTabInfo & ChatTabGetInfo(ChatTab tab) {
     return TABS[VERIFY(tab < CHAT_TABS) ? tab : CHAT_TAB_ALL];
 }
 
-ChatTab ChatTabOfSign(char16_t sign) {
+ChatTab ChatTabFromPrefix(char16_t prefix) {
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
-        if (ChatTabGetInfo(static_cast<ChatTab>(tab)).sign == sign) return static_cast<ChatTab>(tab);
+        if (ChatTabGetInfo(static_cast<ChatTab>(tab)).prefix == prefix) return static_cast<ChatTab>(tab);
     return CHAT_TABS;
 }
 
-static bool IsBlank(char16_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+static bool IsSpace(char16_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
-static const char16_t * SkipBlanks(const char16_t * text) {
-    while (IsBlank(*text)) ++text;
+static const char16_t * SkipSpaces(const char16_t * text) {
+    while (IsSpace(*text)) ++text;
     return text;
 }
 
@@ -38,76 +38,77 @@ std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t 
     if (text[0] == '/') {
         line = *text++;
     } else {
-        line = ChatTabGetInfo(tab).sign;
+        line = ChatTabGetInfo(tab).prefix;
         if (tab == CHAT_TAB_WHISPER) line.append(name) += u',';
     }
-    text = SkipBlanks(text);
+    text = SkipSpaces(text);
     return *text ? line + text : std::u16string();
 }
 
-// --- Commands ---------------------------------------------------------------------------------------
+// --- commands
 
 namespace {
 
-struct Words {
+struct CommandArgs {
     ChatTab tab;
-    const char16_t * name;  // of whom is whispered with
-    const char16_t * rest;  // behind the command
+    const char16_t * name;  // recipient of the whisper tab
+    const char16_t * text;  // text after the command
 };
 struct Command {
-    const char16_t * word;
-    bool (*run)(const Words & words);
-    bool isForMasters = false;
+    const char16_t * name;
+    bool (*run)(const CommandArgs & args);
+    bool isForGameMasters = false;
 };
 
 }  // namespace
 
-static bool ShowWiki(const Words & words) {
-    if (!*words.rest) return UiOpenUrlId(URL_ID_WIKI_SEARCH), true;
+static bool ShowWiki(const CommandArgs & args) {
+    if (!*args.text) return UiOpenUrlId(URL_ID_WIKI_SEARCH), true;
     char url[UrlSearchChars(CHAT_EDIT_CHARS)];
-    UrlSearch(words.rest, ArrayLength(url), url);
+    UrlSearch(args.text, ArrayLength(url), url);
     UiOpenUrl(url);
     return true;
 }
-static bool Report(const Words & words) {
-    if (words.tab != CHAT_TAB_WHISPER || *words.rest || !*words.name) return false;
-    FrameBroadcast(VoteOpened{false, words.name});
+static bool OpenReport(const CommandArgs & args) {
+    if (args.tab != CHAT_TAB_WHISPER || *args.text || !*args.name) return false;
+    FrameBroadcast(VoteOpened{false, args.name});
     return true;
 }
-static bool Help(const Words &) { return FrameBroadcast(HelpOpen{}), true; }
-static bool Dump(const Words &) { return ChatLogDump(), true; }
-static bool Examine(const Words & words) {
-    if (*words.rest || !AvSelectGetManualTarget()) return false;
+static bool OpenHelp(const CommandArgs &) { return FrameBroadcast(HelpOpen{}), true; }
+static bool DumpLog(const CommandArgs &) { return ChatLogDump(), true; }
+static bool ExamineSelected(const CommandArgs & args) {
+    if (*args.text || !AvSelectGetManualTarget()) return false;
     FrameBroadcast(ExamineTarget{});
     return true;
 }
-static bool ToggleExamine(const Words &) { return FrameBroadcast(ExamineToggle{}), true; }
+static bool ToggleExamine(const CommandArgs &) { return FrameBroadcast(ExamineToggle{}), true; }
 
 bool ChatRunCommand(ChatTab tab, const char16_t * name, const char16_t * text) {
     static constexpr Command COMMANDS[] = {
-        {u".chatDump", Dump, true},
-        {u".examine", Examine, true},
+        {u".chatDump", DumpLog, true},
+        {u".examine", ExamineSelected, true},
         {u".toggleexamine", ToggleExamine, true},
         {u"wiki", ShowWiki},
-        {u"report", Report},
-        {u"help", Help},
-        {u"도움", Help},
-        {u"도움줘", Help},
-        {u"aide", Help},
-        {u"hilfe", Help},
-        {u"aiuto", Help},
-        {u"ayuda", Help},
-        {u"幫助", Help},
-        {u"帮助", Help},
-        {u"ヘルプ", Help},
-        {u"pomoc", Help},
+        {u"report", OpenReport},
+        {u"help", OpenHelp},
+        {u"도움", OpenHelp},
+        {u"도움줘", OpenHelp},
+        {u"aide", OpenHelp},
+        {u"hilfe", OpenHelp},
+        {u"aiuto", OpenHelp},
+        {u"ayuda", OpenHelp},
+        {u"幫助", OpenHelp},
+        {u"帮助", OpenHelp},
+        {u"ヘルプ", OpenHelp},
+        {u"pomoc", OpenHelp},
     };
     if (text[0] != '/') return false;
-    const char16_t * end = text + 1;
-    while (*end && !IsBlank(*end)) ++end;
-    const std::u16string word(text + 1, end);
+    const char16_t * wordEnd = text + 1;
+    while (*wordEnd && !IsSpace(*wordEnd)) ++wordEnd;
+    const std::u16string commandName(text + 1, wordEnd);
     for (const Command & command : COMMANDS)
-        if (!StrCmpI(command.word, word.c_str()) && (!command.isForMasters || MissionCliIsGameMaster()))
-            return command.run({tab, name, SkipBlanks(end)});
+        if (!StrCmpI(command.name, commandName.c_str()) &&
+            (!command.isForGameMasters || MissionCliIsGameMaster()))
+            return command.run({tab, name, SkipSpaces(wordEnd)});
     return false;
 }

@@ -1,9 +1,9 @@
-// chatline.h - from what the player has typed to what is sent, or done at once.
+// chatline.h - converts typed text into the line that is sent to the server, or runs it as a local command.
 #pragma once
 #include "qv/comm/comm.h"
 #include <string>
 
-enum ChatTab : u32 {  // as preferences keep it
+enum ChatTab : u32 {  // stored as a preference
     CHAT_TAB_ALL,
     CHAT_TAB_ALLIANCE,
     CHAT_TAB_GUILD,
@@ -14,17 +14,18 @@ enum ChatTab : u32 {  // as preferences keep it
 };
 struct ChatTabInfo {
     ChatChannel channel;
-    char16_t sign;  // begins a line of the channel
-    u32 key;        // with Shift, selects it, unless it writes another one's sign
+    char16_t prefix;  // starts a line for this channel
+    u32 key;          // Shift and this key select the tab, unless the key types another tab's prefix
     u32 color;
 };
 const ChatTabInfo & ChatTabGetInfo(ChatTab tab);
-ChatTab ChatTabOfSign(char16_t sign);  // CHAT_TABS: it is none
+ChatTab ChatTabFromPrefix(char16_t prefix);  // CHAT_TABS: not a prefix
 
 constexpr u32 CHAT_TYPED_CHARS = 120;
 
-// What goes to the server: the tab alone says to whom, but '/' begins a command on each. Empty: there is nothing to say.
+// Returns the line for the server. The tab decides on the recipients, except for commands, which start with '/'.
+// Empty: nothing to send.
 std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t * text);
 
-// "/help" and the like, which the client does itself. False: it is for the server.
+// Runs a command of the client itself, such as "/help". False: the line is for the server.
 bool ChatRunCommand(ChatTab tab, const char16_t * name, const char16_t * text);

@@ -24,7 +24,7 @@ struct Line {
     ChatChannel channel = CHAT_ALL;
     u64 time = 0;
     TextBuffer text;
-    bool isOld = false;  // its time is over
+    bool isExpired = false;  // display time is over
     bool isEmpty = false;
     std::vector<ChatTemplate> templates;
 };
@@ -37,42 +37,44 @@ private:
     void OnCreate(FrameParam) override;
     void OnText(const FrameMsgDecodedText & text) override;
     void OnTimer(const FrameMsgTimer & timer) override;
-    void OnLanguage(const FrameMsgLanguage &) override { AskKinds(); }
+    void OnLanguage(const FrameMsgLanguage &) override { DecodeTypeNames(); }
 
-    void AskKinds();
-    void Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld);
-    u32 TakeLine();
-    void Write(Line * line);
-    void Show(const Line & line);
-    void ShowAll() {
-        for (const Line & line : m_lines) Show(line);
+    void DecodeTypeNames();
+    void AddLine(ChatChannel channel, const CodedChar * text, u64 time, bool isExpired);
+    u32 GetFreeLine();
+    void UpdateText(Line * line);
+    void UpdateVisibility(const Line & line);
+    void UpdateAllVisibility() {
+        for (const Line & line : m_lines) UpdateVisibility(line);
     }
-    void RefreshAll() {
+    void RefreshAllLines() {
         for (const Line & line : m_lines) CtlTextMlRefresh(line.frame);
     }
 
-    void OnNotice(const ChatNotice & notice) { AddNow(notice.channel, notice.text); }
+    void OnNotice(const ChatNotice & notice) { AddNewLine(notice.channel, notice.text); }
     template <class Event>
     void OnLine(const Event & line) {
-        AddNow(line.channel, ChatGetLine(line));
+        AddNewLine(line.channel, ChatGetLine(line));
     }
-    void AddNow(ChatChannel channel, const CodedChar * text) { Add(channel, text, TimeGetRealTime(), false); }
+    void AddNewLine(ChatChannel channel, const CodedChar * text) {
+        AddLine(channel, text, TimeGetRealTime(), false);
+    }
     void OnPref(const PrefMsgFlag & pref);
 
-    void OnItem(const ItemNotified & notify);
-    void OnPageSize(const ViewChanged & change);
-    void Rewrite(Line * line, TArray<char16_t> * text);
-    void OnLink(const Line & line, const LinkClicked & clicked);
+    void OnItemNotified(const ItemNotified & notified);
+    void OnViewChanged(const ViewChanged & change);
+    void RewriteText(Line * line, TArray<char16_t> * text);
+    void OnLinkClicked(const Line & line, const LinkClicked & clicked);
 
-    std::vector<Line> m_lines;  // by the code of their items, which is that of their timers, too
-    u32 m_oldest = 0;           // once there are as many as it keeps
+    std::vector<Line> m_lines;  // indexed by item code; timers use the same codes
+    u32 m_oldestLine = 0;       // index of the line to reuse when the log is full
     bool m_isOpen = false;
-    std::u16string m_kinds[TEMPLATE_NONE];
+    std::u16string m_typeNames[TEMPLATE_NONE];
 };
 
 }  // namespace
 
-// Closed, there is nothing between the names that the pointer could meet.
+// While the window is closed, the view itself ignores the mouse, and only names react to it.
 static void ViewProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = UiCtlViewProc;
@@ -82,34 +84,34 @@ static void ViewProc(const FrameMsg & msg) {
         FrameCallBaseProc(msg);
 }
 
-static f32 LineGap() {  // signs that fill their whole square want more air
-    constexpr f32 USUAL = 2, WIDE = 6;
+static f32 GetLineSpacing() {  // East Asian scripts need more spacing.
+    constexpr f32 DEFAULT_SPACING = 2, EAST_ASIAN_SPACING = 6;
     switch (TextGetLanguage()) {
     case TEXT_KOREAN:
     case TEXT_CHINESE_TRADITIONAL:
     case TEXT_CHINESE_SIMPLIFIED:
-    case TEXT_JAPANESE: return WIDE;
-    default: return USUAL;
+    case TEXT_JAPANESE: return EAST_ASIAN_SPACING;
+    default: return DEFAULT_SPACING;
     }
 }
 
-// The world behind the letters may be as light as they are, and full of lines.
-static void DrawVeil(FrameId line, const FrameMsgDraw & draw) {
-    constexpr u32 VEIL = 0xA0000000;
-    constexpr f32 BESIDE = 3;
+// Keeps the text readable in front of a bright or detailed background.
+static void DrawTextBackground(FrameId line, const FrameMsgDraw & draw) {
+    constexpr u32 BACKGROUND_COLOR = 0xA0000000;
+    constexpr f32 PADDING = 3;
     if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
     if (const f32 width = FrameCalcSize(line, {draw.size.x, 0}).x; width > 0)
-        FrameContentAddColor(line, {-BESIDE, draw.outer.y0, width + BESIDE, draw.outer.y1}, VEIL,
-                             FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(line, {-PADDING, draw.outer.y0, width + PADDING, draw.outer.y1},
+                             BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
 }
 
 static void LineProc(const FrameMsg & msg) {
     if (msg.Is<FrameMsgMoved>()) FrameSetUserData(msg.frame, TimeGetMs());
-    if (msg.Is<FrameMsgDraw>()) DrawVeil(msg.frame, msg.Data<FrameMsgDraw>());
+    if (msg.Is<FrameMsgDraw>()) DrawTextBackground(msg.frame, msg.Data<FrameMsgDraw>());
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
     else if (msg.id == FrameMsgInsets::ID)
-        msg.Data<FrameMsgInsets>().insets = {0, LineGap(), 0, 0};
+        msg.Data<FrameMsgInsets>().insets = {0, GetLineSpacing(), 0, 0};
     else
         FrameCallBaseProc(msg);
 }
@@ -129,78 +131,79 @@ void CChatLog::OnCreate(FrameParam) {
                            CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);
     FrameIgnoreMouse(Id());
-    HandleChild(CHILD_VIEW, &CChatLog::OnItem);
-    HandleChild(CHILD_VIEW, &CChatLog::OnPageSize);
+    When(CHILD_VIEW, &CChatLog::OnItemNotified);
+    When(CHILD_VIEW, &CChatLog::OnViewChanged);
     const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, ViewProc, &PAGE);
     FrameIgnoreMouse(CtlViewGetPage(view));
     CtlViewShowBars(view, false);
 
-    AskKinds();
-    ChatLogLine line;
-    for (u32 cursor = 0; ChatLogGetNext(&cursor, &line);)
-        Add(line.channel, line.text, line.time, !line.isNew);
+    DecodeTypeNames();
+    ChatLogLine loggedLine;
+    for (u32 cursor = 0; ChatLogGetNext(&cursor, &loggedLine);)
+        AddLine(loggedLine.channel, loggedLine.text, loggedLine.time, !loggedLine.isNew);
 
     Listen<ChatNotice>(&CChatLog::OnNotice);
     Listen<ChatAgentLine>(&CChatLog::OnLine<ChatAgentLine>);
     Listen<ChatNamedLine>(&CChatLog::OnLine<ChatNamedLine>);
     Listen<ChatPlayerLine>(&CChatLog::OnLine<ChatPlayerLine>);
-    Listen<ChatFilterChanged>(&CChatLog::RefreshAll);
+    Listen<ChatFilterChanged>(&CChatLog::RefreshAllLines);
     Listen<PrefMsgFlag>(&CChatLog::OnPref);
     FrameSubscribe<FrameMsgLanguage>(Id());
 }
 
-// --- Lines ------------------------------------------------------------------------------------------
+// --- lines
 
-static i32 EndOf(const CtlViewScroll & scroll) {
+static i32 GetMaxScrollPos(const CtlViewScroll & scroll) {
     return std::max(scroll.range.max - static_cast<i32>(scroll.page) + 1, scroll.range.min);
 }
 
-u32 CChatLog::TakeLine() {
+u32 CChatLog::GetFreeLine() {
     constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLTEXTML_STYLE_ON_PRESS;
-    constexpr u32 LETTERS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // they lie over the world
-    constexpr u32 UNDER_POINTER = 0xFFFF0000;
+    constexpr u32 TEXT_FLAGS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // readable in front of the world
+    constexpr u32 HOVER_COLOR = 0xFFFF0000;
     const FrameId view = Child(CHILD_VIEW);
     if (m_lines.size() < CHAT_LOG_SIZE) {
         const u32 code = static_cast<u32>(m_lines.size());
         Line & line = m_lines.emplace_back();
         line.frame = CtlFrameListAddItem(view, STYLES, code, LineProc);
         FrameIgnoreMouse(line.frame);
-        CtlTextMlSetTextFlags(line.frame, LETTERS);
-        CtlTextMlSetLinkTextFlags(line.frame, LETTERS);
-        CtlTextMlSetLinkHoverColor(line.frame, UNDER_POINTER);
+        CtlTextMlSetTextFlags(line.frame, TEXT_FLAGS);
+        CtlTextMlSetLinkTextFlags(line.frame, TEXT_FLAGS);
+        CtlTextMlSetLinkHoverColor(line.frame, HOVER_COLOR);
         CtlTextMlSetDecodeNotify(line.frame, true);
         return code;
     }
-    const u32 code = std::exchange(m_oldest, (m_oldest + 1) % CHAT_LOG_SIZE);
+    const u32 code = std::exchange(m_oldestLine, (m_oldestLine + 1) % CHAT_LOG_SIZE);
     const FrameId oldest = m_lines[code].frame;
     const CtlViewScroll scroll = CtlViewGetScrollDataV(view);
-    if (m_isOpen && FrameIsShown(oldest) && scroll.pos < EndOf(scroll))  // what is read stays where it is
+    if (m_isOpen && FrameIsShown(oldest) &&
+        scroll.pos < GetMaxScrollPos(scroll))  // keeps the visible lines in place
         CtlViewSetScrollPosV(view, scroll.pos - MathRoundToInt(FrameGetGeometry(oldest).size.y));
     CtlFrameListMoveItem(view, code, CTLFRAMELIST_LAST);
     return code;
 }
 
-void CChatLog::Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld) {
+void CChatLog::AddLine(ChatChannel channel, const CodedChar * text, u64 time, bool isExpired) {
     if (channel == CHAT_ERROR || !text) return;
     constexpr f32 SHOWN_SECONDS = 18.5f;
-    const u32 code = TakeLine();
+    const u32 code = GetFreeLine();
     Line & line = m_lines[code];
     line.channel = channel;
     line.time = time;
-    line.isOld = isOld;
+    line.isExpired = isExpired;
     TextBufferSet(&line.text, text);
-    Write(&line);
-    Show(line);
-    if (!isOld) FrameSetTimer(Id(), code, SHOWN_SECONDS);
+    UpdateText(&line);
+    UpdateVisibility(line);
+    if (!isExpired) FrameSetTimer(Id(), code, SHOWN_SECONDS);
 }
 
-void CChatLog::Write(Line * line) {
-    constexpr TextId TEXT_TIME{100270}, TEXT_STAFF{57736};  // %str1% a colour, %str2% the time
-    constexpr char16_t PALE[] = u"0xC8FFFFFF";
+void CChatLog::UpdateText(Line * line) {
+    constexpr TextId TEXT_TIME{100270}, TEXT_STAFF{57736};  // %str1%: a colour, %str2%: the time
+    constexpr char16_t TIME_COLOR[] = u"0xC8FFFFFF";
     const CodedChar * text = nullptr;
     if (PrefGetFlag(PREF_FLAG_CHAT_TIMES)) {
-        const CodedChar * clock = ConstTimeFormatClock(line->time, OsGetTimeFormatFlags());
-        text = TextConcat(TextEncode(TEXT_TIME, {{TEXT_STR1, PALE}, {TEXT_CODED2, clock}}),
+        const CodedChar * timeText = ConstTimeFormatClock(line->time, OsGetTimeFormatFlags());
+        text = TextConcat(TextEncode(TEXT_TIME, {{TEXT_STR1, TIME_COLOR}, {TEXT_CODED2, timeText}}),
                           TextEncode(TEXT_PLAIN, {{TEXT_STR1, u" "}}));
     }
     if (line->channel == CHAT_STAFF) text = TextConcat(text, TextEncode(TEXT_STAFF));
@@ -210,18 +213,18 @@ void CChatLog::Write(Line * line) {
     CtlTextMlSetCodedText(line->frame, TextConcat(text, line->text.Data()));
 }
 
-void CChatLog::Show(const Line & line) {
-    const bool isShown = !line.isEmpty && !ChatLogIsFiltered(line.channel) && (m_isOpen || !line.isOld);
-    if (isShown) FrameFadeOpacity(line.frame, 1, 1, 0, FRAME_FADE_FROM_SOURCE);  // in place of a running one
+void CChatLog::UpdateVisibility(const Line & line) {
+    const bool isShown = !line.isEmpty && !ChatLogIsFiltered(line.channel) && (m_isOpen || !line.isExpired);
+    if (isShown) FrameFadeOpacity(line.frame, 1, 1, 0, FRAME_FADE_FROM_SOURCE);  // cancels a running fade
     if (isShown != FrameIsShown(line.frame)) FrameShow(line.frame, isShown);
 }
 
-// Its time is over, and then it has faded.
+// Called twice: after the display time, and after the fade-out.
 void CChatLog::OnTimer(const FrameMsgTimer & timer) {
     constexpr f32 FADE_SECONDS = 2.5f;
     if (timer.code >= m_lines.size()) return;
     Line & line = m_lines[timer.code];
-    if (std::exchange(line.isOld, true) || m_isOpen) return Show(line);
+    if (std::exchange(line.isExpired, true) || m_isOpen) return UpdateVisibility(line);
     FrameFadeOpacity(line.frame, 1, 0, FADE_SECONDS);
     FrameSetTimer(Id(), timer.code, FADE_SECONDS);
 }
@@ -231,50 +234,50 @@ void CChatLog::SetOpen(bool isOpen) {
     m_isOpen = isOpen;
     FrameSetUserData(view, m_isOpen);
     CtlViewShowBars(view, m_isOpen);
-    ShowAll();
+    UpdateAllVisibility();
 }
 
 void CChatLog::OnPref(const PrefMsgFlag & pref) {
     if (pref.pref == PREF_FLAG_CHAT_TIMES)
-        for (Line & line : m_lines) Write(&line);
+        for (Line & line : m_lines) UpdateText(&line);
     else if (pref.pref >= PREF_FLAG_HIDE_CHAT_ALLIANCE && pref.pref <= PREF_FLAG_HIDE_CHAT_TRADE)
-        ShowAll();
+        UpdateAllVisibility();
 }
 
-// --- What is in them --------------------------------------------------------------------------------
+// --- content
 
-void CChatLog::AskKinds() {
+void CChatLog::DecodeTypeNames() {
     constexpr TextId TEXTS[TEMPLATE_NONE] = {TextId{75648}, TextId{75647}};
     for (u32 type = 0; type < TEMPLATE_NONE; ++type) FrameDecodeText(Id(), TextEncode(TEXTS[type]), type);
 }
 
 void CChatLog::OnText(const FrameMsgDecodedText & text) {
     if (!VERIFY(text.param < TEMPLATE_NONE)) return;
-    m_kinds[text.param] = text.text;
-    RefreshAll();
+    m_typeNames[text.param] = text.text;
+    RefreshAllLines();
 }
 
-void CChatLog::OnItem(const ItemNotified & notify) {
-    if (notify.item >= m_lines.size()) return;
-    Line & line = m_lines[notify.item];
-    if (const auto * rewrite = notify.what.As<TextRewriteQuery>()) Rewrite(&line, &rewrite->text);
-    if (const auto * clicked = notify.what.As<LinkClicked>()) OnLink(line, *clicked);
+void CChatLog::OnItemNotified(const ItemNotified & notified) {
+    if (notified.item >= m_lines.size()) return;
+    Line & line = m_lines[notified.item];
+    if (const auto * rewrite = notified.what.As<TextRewriteQuery>()) RewriteText(&line, &rewrite->text);
+    if (const auto * clicked = notified.what.As<LinkClicked>()) OnLinkClicked(line, *clicked);
 }
 
-void CChatLog::Rewrite(Line * line, TArray<char16_t> * text) {
+void CChatLog::RewriteText(Line * line, TArray<char16_t> * text) {
     const std::u16string result =
-        ChatMarkUpLine(text->Data(), {line->channel, PrefGetChatFilter(), m_kinds, &line->templates});
+        ChatMarkUpLine(text->Data(), {line->channel, PrefGetChatFilter(), m_typeNames, &line->templates});
     text->Clear();
     text->AddArray(result.c_str(), static_cast<u32>(result.size()) + 1);
     const bool isEmpty = result.empty();
-    if (std::exchange(line->isEmpty, isEmpty) != isEmpty) Show(*line);
+    if (std::exchange(line->isEmpty, isEmpty) != isEmpty) UpdateVisibility(*line);
 }
 
-// A new line lifts the others: who presses in that moment means what stood there before.
-void CChatLog::OnLink(const Line & line, const LinkClicked & clicked) {
-    constexpr u32 SENDER = 1, MOMENT_MS = 300;
-    const u32 moved = static_cast<u32>(FrameGetUserData(line.frame));
-    if (!clicked.isDouble && TimeGetMs() - moved < MOMENT_MS) return;
+// Ignores clicks right after the lines have moved: they were meant for the previous line at this position.
+void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
+    constexpr u32 SENDER = 1, IGNORE_AFTER_MOVE_MS = 300;
+    const u32 movedMs = static_cast<u32>(FrameGetUserData(line.frame));
+    if (!clicked.isDouble && TimeGetMs() - movedMs < IGNORE_AFTER_MOVE_MS) return;
     if (clicked.link == SENDER) {
         const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.link);
         if (!clicked.isDouble) return Notify(ChatSenderClicked{name.c_str()});
@@ -285,19 +288,20 @@ void CChatLog::OnLink(const Line & line, const LinkClicked & clicked) {
         FrameSetFocus(FRAME_NONE);
         return AvSelectSetTarget(agent);
     }
-    const std::vector<ChatTemplate> templates = line.templates;  // whoever hears of it may write into the log
-    for (const ChatTemplate & found : templates)
-        if (found.link == clicked.link)
-            FrameBroadcast(TemplateCode{0, found.type, found.code.c_str(), found.name.c_str()});
+    // a copy, because event handlers may add lines to the log
+    const std::vector<ChatTemplate> templates = line.templates;
+    for (const ChatTemplate & entry : templates)
+        if (entry.link == clicked.link)
+            FrameBroadcast(TemplateCode{0, entry.type, entry.code.c_str(), entry.name.c_str()});
 }
 
-// --- Scrolling --------------------------------------------------------------------------------------
+// --- scrolling
 
-// Who has not scrolled back goes on seeing what is new.
-void CChatLog::OnPageSize(const ViewChanged & change) {
-    const CtlViewScroll & before = change.before.vertical;
-    if (!m_isOpen || !before.page || before.pos >= EndOf(before))
-        CtlViewSetScrollPosV(Child(CHILD_VIEW), EndOf(change.now.vertical));
+// Follows new lines unless the player has scrolled back.
+void CChatLog::OnViewChanged(const ViewChanged & change) {
+    const CtlViewScroll & previous = change.before.vertical;
+    if (!m_isOpen || !previous.page || previous.pos >= GetMaxScrollPos(previous))
+        CtlViewSetScrollPosV(Child(CHILD_VIEW), GetMaxScrollPos(change.now.vertical));
 }
 
 void GmChatLogProc(const FrameMsg & msg) { UiCtlInstanceProc<CChatLog>(msg); }

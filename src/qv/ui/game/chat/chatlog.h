@@ -1,7 +1,7 @@
-// chatlog.h - what was said, in the chat window: the last 512 lines, each in its channel's colours.
+// chatlog.h - the log in the chat window: the last 512 lines, in the colours of their channels.
 //
-// Closed, it lies over the world without a ground: a line comes, stays for a while and fades away, and only names take the
-// mouse. Open, all lines are there, and scroll.
+// While the window is closed, new lines appear over the world without a background and fade out after some seconds;
+// only the names in them react to the mouse. In the open window all lines are visible and can be scrolled.
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -3,91 +3,94 @@
 #include "qv/ui/game/chat/gmchat.h"
 
 constexpr std::u16string_view QUOTE = u"<quote>", PARAGRAPH = u"<p>";
-constexpr u32 LINK_FIRST = 2;
+constexpr u32 FIRST_TEMPLATE_LINK = 2;
 
 namespace {
 
-struct Place {  // of a template: its three signs
-    usize begin, middle, end;
+struct TemplateRange {  // positions of the template's delimiters: '[', ';' and ']'
+    usize start, separator, end;
 };
 
 }  // namespace
 
-static bool FindTemplate(std::u16string_view said, usize from, Place * place) {
+static bool FindTemplate(std::u16string_view text, usize from, TemplateRange * range) {
     constexpr usize NONE = std::u16string_view::npos;
-    for (usize middle = from; (middle = said.find(u';', middle)) != NONE; ++middle) {
-        const usize begin = said.find_last_of(u"[]", middle), end = said.find(u']', middle);
+    for (usize separator = from; (separator = text.find(u';', separator)) != NONE; ++separator) {
+        const usize start = text.find_last_of(u"[]", separator), end = text.find(u']', separator);
         if (end == NONE) return false;
-        *place = {begin, middle, end};
-        if (begin != NONE && begin >= from && said[begin] == u'[' && begin + 1 < middle && middle + 1 < end)
+        *range = {start, separator, end};
+        if (start != NONE && start >= from && text[start] == u'[' && start + 1 < separator &&
+            separator + 1 < end)
             return true;
     }
     return false;
 }
 
-static std::u16string WithoutParagraphs(std::u16string_view said) {
-    std::u16string text(said);
-    for (usize at = 0; (at = text.find(PARAGRAPH, at)) != std::u16string::npos;)
-        text.erase(at, PARAGRAPH.size());
-    return text;
+static std::u16string RemoveParagraphs(std::u16string_view text) {
+    std::u16string result(text);
+    for (usize position = 0; (position = result.find(PARAGRAPH, position)) != std::u16string::npos;)
+        result.erase(position, PARAGRAPH.size());
+    return result;
 }
 
-static std::u16string Number(u32 number) {
+static std::u16string ToText(u32 number) {
     const std::string digits = std::to_string(number);
     return {digits.begin(), digits.end()};
 }
 
-static std::u16string Quoted(std::u16string_view text) {
+static std::u16string QuoteText(std::u16string_view text) {
     if (text.empty()) return {};
-    return (u"<quote=" + Number(static_cast<u32>(text.size())) + u">").append(text);
+    return (u"<quote=" + ToText(static_cast<u32>(text.size())) + u">").append(text);
 }
 
-static std::u16string LinkTag(u32 link, const std::u16string & color) {
-    return u"<a=" + Number(link) + u" color=" + color + u">";
+static std::u16string FormatLinkTag(u32 link, const std::u16string & color) {
+    return u"<a=" + ToText(link) + u" color=" + color + u">";
 }
 
-// Codes are read as they were written, and everything is shown as the censor leaves it: both have the same length.
+// Codes are read from the uncensored text, and names are taken from the censored one. Both have the same length.
 std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & markup) {
     markup.templates->clear();
     const usize marker = line.find(QUOTE);
     if (marker == std::u16string_view::npos) return std::u16string(line);
 
     const std::u16string_view written = line.substr(marker + QUOTE.size());
-    const std::u16string said =
-        markup.channel == CHAT_TEAM ? WithoutParagraphs(written) : std::u16string(written);
-    std::u16string shown = said;
-    ChatFilterApply(shown.data(), markup.censorLevel);
+    const std::u16string text =
+        markup.channel == CHAT_TEAM ? RemoveParagraphs(written) : std::u16string(written);
+    std::u16string censored = text;
+    ChatFilterApply(censored.data(), markup.censorLevel);
 
     std::u16string result(line.substr(0, marker));
-    const auto part = [&](usize from, usize to) {
-        return std::u16string_view(shown).substr(from, to - from);
+    const auto getCensored = [&](usize from, usize to) {
+        return std::u16string_view(censored).substr(from, to - from);
     };
     const bool hasTemplates = markup.channel != CHAT_ALL && markup.channel != CHAT_TRADE;
-    usize at = 0;
-    for (Place place; hasTemplates && FindTemplate(said, at, &place); at = place.end + 1) {
-        const std::u16string code = said.substr(place.middle + 1, place.end - place.middle - 1);
+    usize position = 0;
+    for (TemplateRange range; hasTemplates && FindTemplate(text, position, &range);
+         position = range.end + 1) {
+        const std::u16string code = text.substr(range.separator + 1, range.end - range.separator - 1);
         const TemplateType type = AcctCliTemplateCodeGetType(code.c_str());
-        if (type >= TEMPLATE_NONE || markup.kinds[type].empty()) break;
-        const std::u16string_view name = part(place.begin + 1, place.middle);
-        const u32 link = LINK_FIRST + static_cast<u32>(markup.templates->size());
-        const std::u16string sign = LinkTag(link, u"@Quest");
-        result += Quoted(part(at, place.begin)) + sign + u"[" + markup.kinds[type] + u"</a>" +
-                  LinkTag(link, Number(GmChatGetChannelColor(markup.channel))) + Quoted(name) + u"</a>" +
-                  sign + u"]</a>";
+        if (type >= TEMPLATE_NONE || markup.typeNames[type].empty()) break;
+        const std::u16string_view name = getCensored(range.start + 1, range.separator);
+        const u32 link = FIRST_TEMPLATE_LINK + static_cast<u32>(markup.templates->size());
+        const std::u16string bracketTag = FormatLinkTag(link, u"@Quest");
+        result += QuoteText(getCensored(position, range.start)) + bracketTag + u"[" + markup.typeNames[type] +
+                  u"</a>" + FormatLinkTag(link, ToText(GmChatGetChannelColor(markup.channel))) +
+                  QuoteText(name) + u"</a>" + bracketTag + u"]</a>";
         markup.templates->push_back({link, type, code, std::u16string(name)});
     }
-    return result + Quoted(part(at, shown.size()));
+    return result + QuoteText(getCensored(position, censored.size()));
 }
 
-std::u16string ChatGetBubbleText(std::u16string_view said, u32 censorLevel, bool isShort) {
-    constexpr usize MOST = 31, KEPT = 28;
-    std::u16string text(said);
-    usize at = 0;
-    for (Place place; FindTemplate(text, at, &place); at = place.middle + 1)
-        text.erase(place.middle, place.end - place.middle);
-    text = WithoutParagraphs(text);
-    ChatFilterApply(text.data(), censorLevel);
-    if (!isShort || text.size() <= MOST) return text;
-    const bool isPair = (text[KEPT - 1] & 0xFC00) == 0xD800;  // of a character that has two halves
-    return text.substr(0, isPair ? KEPT - 1 : KEPT) + u"...";
+std::u16string ChatGetBubbleText(std::u16string_view text, u32 censorLevel, bool isShort) {
+    constexpr usize MAX_CHARS = 31, TRUNCATED_CHARS = 28;
+    std::u16string result(text);
+    usize position = 0;
+    for (TemplateRange range; FindTemplate(result, position, &range); position = range.separator + 1)
+        result.erase(range.separator, range.end - range.separator);
+    result = RemoveParagraphs(result);
+    ChatFilterApply(result.data(), censorLevel);
+    if (!isShort || result.size() <= MAX_CHARS) return result;
+    const bool splitsPair =
+        (result[TRUNCATED_CHARS - 1] & 0xFC00) == 0xD800;  // a surrogate pair must not be split
+    return result.substr(0, splitsPair ? TRUNCATED_CHARS - 1 : TRUNCATED_CHARS) + u"...";
 }

@@ -1,7 +1,7 @@
-// chatmarkup.h - what players wrote, made ready to be shown: no unwanted words, nothing that acts as markup, and templates
-// of skills and equipment that can be clicked.
+// chatmarkup.h - prepares text of other players for display: censors words, disables markup in it, and turns skill
+// and equipment templates into links.
 //
-// In a decoded line of chat everything behind the first "<quote>" is what somebody wrote. Within it "[name;code]" is a
+// In a decoded chat line, everything after the first "<quote>" was written by a player. In it, "[name;code]" is a
 // template.
 #pragma once
 #include "qv/account/acctclitemplate.h"
@@ -11,18 +11,19 @@
 #include <vector>
 
 struct ChatTemplate {
-    u32 link;  // in the line's markup; 1 is the sender
+    u32 link;  // id of the link in the line's markup; 1 is the sender
     TemplateType type;
     std::u16string code, name;
 };
 
 struct ChatMarkup {
     ChatChannel channel = CHAT_ALL;
-    u32 censorLevel = 0;                     // PrefGetChatFilter
-    const std::u16string * kinds = nullptr;  // the words before each type of template; empty: not there yet
-    std::vector<ChatTemplate> * templates = nullptr;  // those of the line
+    u32 censorLevel = 0;  // PrefGetChatFilter
+    // type names shown before each template; empty: not decoded yet
+    const std::u16string * typeNames = nullptr;
+    std::vector<ChatTemplate> * templates = nullptr;  // receives the line's templates
 };
 std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & markup);
 
-// The same words as plain text, for a bubble. isShort: long ones are cut.
+// Returns plain text for a speech bubble. isShort: truncates long texts.
 std::u16string ChatGetBubbleText(std::u16string_view said, u32 censorLevel, bool isShort);

@@ -27,11 +27,11 @@
 
 namespace {
 
-enum State : u32 {  // as preferences keep it
+enum State : u32 {  // stored as a preference
     CLOSED,
     OPEN,
-    OPEN_FOR_ONE,  // until a line is sent
-    STATES,        // at first
+    OPEN_FOR_ONE_LINE,  // closes after a message has been sent
+    STATES,             // initial value: not set yet
 };
 enum Child : u32 {
     CHILD_STATE,
@@ -43,49 +43,49 @@ enum Child : u32 {
     CHILD_WARNING,
 };
 
-// --- What the player writes into ----------------------------------------------------------------------
+// --- edit controls
 
-// It asks its window.
+// Queries that the edit controls send to the window.
 struct EditKey {
     u32 key;
     bool isRepeat;
-    bool isTaken = false;  // the edit does not get it
+    bool isHandled = false;  // true: the edit control ignores the key
 };
 struct EditChar {
     char16_t character;
-    bool isTaken = false;
+    bool isHandled = false;
 };
 struct EditColor {
     u32 color = 0xFFFFFFFF;
 };
 
 template <class N>
-N Ask(FrameId edit, N question) {
-    FrameNotify(edit, question);
-    return question;
+N QueryWindow(FrameId edit, N query) {
+    FrameNotify(edit, query);
+    return query;
 }
 
-void EditProc(const FrameMsg & msg) {  // on top of an edit's skin
-    bool isTaken = false;
+void EditProc(const FrameMsg & msg) {  // subclass of an edit control
+    bool isHandled = false;
     switch (msg.id) {
     case FrameMsgKeyDown::ID:
-        isTaken = Ask(msg.frame,
-                      EditKey{msg.Data<FrameMsgKeyDown>().key.key, msg.Data<FrameMsgKeyDown>().key.isRepeat})
-                      .isTaken;
+        isHandled = QueryWindow(msg.frame, EditKey{msg.Data<FrameMsgKeyDown>().key.key,
+                                                   msg.Data<FrameMsgKeyDown>().key.isRepeat})
+                        .isHandled;
         break;
     case FrameMsgChar::ID:
-        isTaken = Ask(msg.frame, EditChar{msg.Data<FrameMsgChar>().character}).isTaken;
+        isHandled = QueryWindow(msg.frame, EditChar{msg.Data<FrameMsgChar>().character}).isHandled;
         break;
     }
     if (const auto * line = msg.As<CtlEditMsgText>(); line && !line->isHint) {
         FrameText text = line->text;
-        text.color = Ask(msg.frame, EditColor{}).color;
+        text.color = QueryWindow(msg.frame, EditColor{}).color;
         return FrameContentAddText(msg.frame, text);
     }
-    if (!isTaken && FrameIsValid(msg.frame)) FrameCallBaseProc(msg);
+    if (!isHandled && FrameIsValid(msg.frame)) FrameCallBaseProc(msg);
 }
 
-// --- The button beside it -----------------------------------------------------------------------------
+// --- the button that opens and closes the window
 
 class CStateButton final : public GmBareBtn {
 public:
@@ -107,7 +107,7 @@ private:
     bool m_isOpen = false;
 };
 
-// --- Tabs: a row without pages ------------------------------------------------------------------------
+// --- tabs: a row of tabs without pages
 
 void TabProc(const FrameMsg & msg) {
     switch (msg.id) {
@@ -137,97 +137,100 @@ void TabsProc(const FrameMsg & msg) {
         FrameCallBaseProc(msg);
 }
 
-// --- The window ---------------------------------------------------------------------------------------
+// --- window
 
 class CGmChat final : public UiCtlInstance {
 public:
     bool IsClosed() const { return m_state == CLOSED; }
-    void Close() { Set(CLOSED, m_tab); }
+    void Close() { SetState(CLOSED, m_tab); }
     void Open() {
-        if (IsClosed()) Set(OPEN, m_tab);
+        if (IsClosed()) SetState(OPEN, m_tab);
     }
-    void OpenForOne() {
-        if (IsClosed()) Set(OPEN_FOR_ONE, m_tab);
+    void OpenForOneLine() {
+        if (IsClosed()) SetState(OPEN_FOR_ONE_LINE, m_tab);
     }
     void Focus();
-    void WriteTo(ChatTab tab, const char16_t * name);
+    void StartLineInTab(ChatTab tab, const char16_t * name);
 
 private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & key) override;
     void OnChar(const FrameMsgChar & typed) override;
-    void OnKeyUp() { SelectPressed(m_pressed); }
-    void SelectPressed(ChatTab tab);
-    void OnHit(FrameMsgHitTestClient & hit) {
+    void OnKeyUp() { SelectPressedTab(m_pressedTab); }
+    void SelectPressedTab(ChatTab tab);
+    void OnHitTest(FrameMsgHitTestClient & hit) {
         if (m_state != OPEN) hit.element = FRAME_ELEMENT_NONE;
     }
 
-    // --- Its state
-    void Set(State state, ChatTab tab);
-    State OpenState() const { return m_state == CLOSED ? OPEN_FOR_ONE : m_state; }
-    void MakeTabs();
+    // --- state
+    void SetState(State state, ChatTab tab);
+    State GetOpenState() const { return m_state == CLOSED ? OPEN_FOR_ONE_LINE : m_state; }
+    void CreateTabs();
     void RefreshTabs();
     bool HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
-    ChatTab ChooseTab(ChatTab tab) const;
-    ChatTab FirstTab() const;
-    // It holds on the next map too. Who watches a match has other tabs there than at home.
-    static void Keep(ChatTab tab) {
+    ChatTab GetTabOrDefault(ChatTab tab) const;
+    ChatTab GetDefaultTab() const;
+    // The tab is kept for the next map, but not while observing: observers have different tabs.
+    static void SaveTab(ChatTab tab) {
         if (!MissionCliIsObserver()) PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
     }
-    void Choose(State state, ChatTab tab) {  // by the player's own hand
-        Keep(tab);
-        Set(state, tab);
+    void SelectTab(State state, ChatTab tab) {  // the player has selected the tab
+        SaveTab(tab);
+        SetState(state, tab);
     }
-    bool ShowsFirstHint() const {
+    bool NeedsFirstHint() const {
         return MissionCliGetMap() == MISSION_MAP_OUTPOST && PrefGetFlag(PREF_FLAG_FIRST_CHAT);
     }
 
-    // --- What is written
-    std::u16string Text(u32 child) const;
+    // --- message
+    std::u16string GetText(u32 child) const;
     void SetMessage(const char16_t * text);
     void OnMessageChanged();
-    void Begin(const char16_t * text) {  // another line
+    void StartLine(const char16_t * text) {  // starts another line
         ChatEditResetHistory();
         SetMessage(text);
     }
-    u32 Room() const;  // for the message, in characters
-    void SetMaxChars() { CtlEditSetMaxChars(Child(CHILD_MESSAGE), Room() + 1); }
+    u32 RemainingChars() const;  // characters that the message may still have
+    void SetMaxChars() { CtlEditSetMaxChars(Child(CHILD_MESSAGE), RemainingChars() + 1); }
     void CheckText();
-    void Warn(TextId text);
+    void ShowWarning(TextId text);
     void Send();
-    void Leave();  // gives the keys back to the game
-    void Restore();
+    void EndTyping();  // returns the keyboard focus to the game
+    void RestoreState();
     void RefreshNames();
 
-    // --- What happens to it
-    void OnMessageKey(EditKey & ask);
-    void OnNameKey(EditKey & ask);
-    void OnNameChar(EditChar & ask);
-    void OnColor(EditColor & ask);
+    // --- events
+    void OnMessageKey(EditKey & query);
+    void OnNameKey(EditKey & query);
+    void OnNameChar(EditChar & query);
+    void OnColorQuery(EditColor & query);
     void OnNameChanged() { SetMaxChars(), CheckText(); }
     void OnNameFocus(const EditFocusChanged & name) {
         if (name.hasFocus) RefreshNames();
     }
-    void OnMessageGoes() {
-        if (!Text(CHILD_MESSAGE).empty()) PrefSetValue(PREF_VALUE_CHAT_TAB, m_tab);  // with whom it is for
-        ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(Child(CHILD_MESSAGE)));
+    void OnMessageDestroying() {
+        // The tab must be stored with an unsent message, because it decides on the recipients.
+        if (!GetText(CHILD_MESSAGE).empty()) PrefSetValue(PREF_VALUE_CHAT_TAB, m_tab);
+        ChatEditSaveMessage(GetText(CHILD_MESSAGE).c_str(), FrameHasFocus(Child(CHILD_MESSAGE)));
     }
-    void OnNameGoes() { ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME))); }
-    void OnSender(const ChatSenderClicked & sender) { WriteTo(CHAT_TAB_WHISPER, sender.name); }
-    void OnTab(const PageSelected & selected);
-    void OnStateButton() { Set(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
+    void OnNameDestroying() {
+        ChatEditSaveName(GetText(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME)));
+    }
+    void OnSenderClicked(const ChatSenderClicked & sender) { StartLineInTab(CHAT_TAB_WHISPER, sender.name); }
+    void OnTabSelected(const PageSelected & selected);
+    void OnStateButtonClicked() { SetState(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
 
     void OnInsert(const ChatInsert & insert);
-    void OnGuild() { m_isInGuild = true, RefreshTabs(); }
-    void OnNoGuild() { m_isInGuild = false, RefreshTabs(); }
+    void OnGuildLoaded() { m_isInGuild = true, RefreshTabs(); }
+    void OnGuildCleared() { m_isInGuild = false, RefreshTabs(); }
 
     static constexpr u32 NAME_CHARS = 20;
 
     State m_state = STATES;
     ChatTab m_tab = CHAT_TABS;
-    ChatTab m_pressed = CHAT_TABS;  // by its key; what that writes may mean another one
-    u32 m_failures = 0;             // of the text: it cannot be sent
+    ChatTab m_pressedTab = CHAT_TABS;  // selected by its key; the typed character may select another tab
+    u32 m_failures = 0;                // GM_CHAT_...: why the text cannot be sent
     bool m_isInGuild = !GuildCliHasData() || GuildCliGetPlayerGuildId() != 0;
 };
 
@@ -255,62 +258,62 @@ void CGmChat::OnCreate(FrameParam) {
     }
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS + 1);
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
-    MakeTabs();
+    CreateTabs();
 
-    HandleChild(CHILD_STATE, &CGmChat::OnStateButton);
-    HandleChild<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
-    HandleChild(CHILD_MESSAGE, &CGmChat::OnMessageKey);
-    HandleChild(CHILD_MESSAGE, &CGmChat::OnColor);
-    HandleChild<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageGoes);
-    HandleChild<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
-    HandleChild<EditCandidateSelected>(CHILD_NAME, &CGmChat::Focus);
-    HandleChild(CHILD_NAME, &CGmChat::OnNameFocus);
-    HandleChild(CHILD_NAME, &CGmChat::OnNameKey);
-    HandleChild(CHILD_NAME, &CGmChat::OnNameChar);
-    HandleChild<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameGoes);
-    HandleChild(CHILD_LOG, &CGmChat::OnSender);
-    HandleChild(CHILD_TABS, &CGmChat::OnTab);
+    When(CHILD_STATE, &CGmChat::OnStateButtonClicked);
+    When<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
+    When(CHILD_MESSAGE, &CGmChat::OnMessageKey);
+    When(CHILD_MESSAGE, &CGmChat::OnColorQuery);
+    When<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageDestroying);
+    When<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
+    When<EditCandidateSelected>(CHILD_NAME, &CGmChat::Focus);
+    When(CHILD_NAME, &CGmChat::OnNameFocus);
+    When(CHILD_NAME, &CGmChat::OnNameKey);
+    When(CHILD_NAME, &CGmChat::OnNameChar);
+    When<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameDestroying);
+    When(CHILD_LOG, &CGmChat::OnSenderClicked);
+    When(CHILD_TABS, &CGmChat::OnTabSelected);
 
-    Handle<FrameMsgHitTestClient>(&CGmChat::OnHit);
+    Handle<FrameMsgHitTestClient>(&CGmChat::OnHitTest);
     Handle<FrameMsgKeyUp>(&CGmChat::OnKeyUp);
     Listen<ChatInsert>(&CGmChat::OnInsert);
-    Listen<GuildLoaded>(&CGmChat::OnGuild);
-    Listen<GuildCleared>(&CGmChat::OnNoGuild);
+    Listen<GuildLoaded>(&CGmChat::OnGuildLoaded);
+    Listen<GuildCleared>(&CGmChat::OnGuildCleared);
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
         FrameRegisterKey(Id(), ChatTabGetInfo(static_cast<ChatTab>(tab)).key, FRAME_KEY_SHIFT);
     FrameRegisterKey(Id(), CONST_KEY_COMMAND_LINE, FRAME_KEY_ANY_MODIFIERS);
-    Restore();
+    RestoreState();
 }
 
-// As it was on the last map, with what was not sent there.
-void CGmChat::Restore() {
+// Restores the state of the previous map, including an unsent message.
+void CGmChat::RestoreState() {
     char16_t message[CHAT_EDIT_CHARS], name[CHAT_EDIT_CHARS];
-    const bool wroteMessage = ChatEditGetMessage(message), wroteName = ChatEditGetName(name);
+    const bool wasTypingMessage = ChatEditGetMessage(message), wasTypingName = ChatEditGetName(name);
     CtlEditSetText(Child(CHILD_MESSAGE), message);
-    const char16_t * last = ChatEditGetLastWhisperName();
-    CtlEditSetText(Child(CHILD_NAME), name[0] || !last ? name : last);
+    const char16_t * lastName = ChatEditGetLastWhisperName();
+    CtlEditSetText(Child(CHILD_NAME), name[0] || !lastName ? name : lastName);
 
     u32 state = PrefGetValue(PREF_VALUE_CHAT_STATE), tab = PrefGetValue(PREF_VALUE_CHAT_TAB);
     if (state >= STATES) state = CLOSED;
-    if (state == CLOSED && ShowsFirstHint()) state = OPEN_FOR_ONE;
-    if (tab >= CHAT_TABS || (tab == CHAT_TAB_WHISPER && Text(CHILD_NAME).empty())) tab = CHAT_TAB_ALL;
-    Set(static_cast<State>(state), ChooseTab(static_cast<ChatTab>(tab)));
-    if (wroteMessage && m_state != CLOSED) FrameSetFocus(Child(CHILD_MESSAGE));
-    if (wroteName && m_state != CLOSED && m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
+    if (state == CLOSED && NeedsFirstHint()) state = OPEN_FOR_ONE_LINE;
+    if (tab >= CHAT_TABS || (tab == CHAT_TAB_WHISPER && GetText(CHILD_NAME).empty())) tab = CHAT_TAB_ALL;
+    SetState(static_cast<State>(state), GetTabOrDefault(static_cast<ChatTab>(tab)));
+    if (wasTypingMessage && m_state != CLOSED) FrameSetFocus(Child(CHILD_MESSAGE));
+    if (wasTypingName && m_state != CLOSED && m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
 }
 
 void CGmChat::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 GROUND = 0xA0101418;
+    constexpr u32 BACKGROUND_COLOR = 0xA0101418;
     if (m_state != OPEN) return;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(Id(), draw.client, GROUND, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(Id(), draw.client, BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2))
         UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_BACKGROUND_2);
 }
 
-// --- Its state ----------------------------------------------------------------------------------------
+// --- state
 
-void CGmChat::Set(State state, ChatTab tab) {
+void CGmChat::SetState(State state, ChatTab tab) {
     constexpr TextId TEXT_FIRST{728}, TEXT_WHISPER{729};
     if (state == m_state && tab == m_tab) return;
     const bool isOpen = state != CLOSED, isWhisper = tab == CHAT_TAB_WHISPER;
@@ -319,9 +322,9 @@ void CGmChat::Set(State state, ChatTab tab) {
     if (std::exchange(m_state, state) != state) PrefSetValue(PREF_VALUE_CHAT_STATE, state);
     m_tab = tab;
 
-    // What is let go over it does not fall on the ground behind it, and who turns the wheel there does not mean the eye.
-    const FrameMouseBits kept = FRAME_MOUSE_DROP | FRAME_MOUSE_WHEEL;
-    FrameSetMouseFlags(Id(), state == OPEN ? kept : FRAME_MOUSE_NONE, kept);
+    // The open window blocks drops on the world below it, and zooming with the mouse wheel.
+    const FrameMouseBits blockedFlags = FRAME_MOUSE_DROP | FRAME_MOUSE_WHEEL;
+    FrameSetMouseFlags(Id(), state == OPEN ? blockedFlags : FRAME_MOUSE_NONE, blockedFlags);
     FrameShow(Child(CHILD_FILTERS), state == OPEN);
     FrameShow(Child(CHILD_TABS), isOpen);
     FrameShow(Child(CHILD_MESSAGE), isOpen);
@@ -331,7 +334,7 @@ void CGmChat::Set(State state, ChatTab tab) {
     if (isOpen) FrameSetForm(Id(), isWhisper ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
     CtlPageSelectPage(Child(CHILD_TABS), static_cast<i32>(tab));
     CtlEditSetHintText(Child(CHILD_MESSAGE), isWhisper          ? TextEncode(TEXT_WHISPER)
-                                             : ShowsFirstHint() ? TextEncode(TEXT_FIRST)
+                                             : NeedsFirstHint() ? TextEncode(TEXT_FIRST)
                                                                 : nullptr);
     FrameContentClear(Id());
     FrameContentClear(Child(CHILD_MESSAGE));
@@ -340,18 +343,18 @@ void CGmChat::Set(State state, ChatTab tab) {
     CheckText();
 }
 
-void CGmChat::MakeTabs() {
-    constexpr TextId WATCHERS{724};
+void CGmChat::CreateTabs() {
+    constexpr TextId TEXT_OBSERVERS{724};
     static constexpr struct {
         ChatTab tab;
         TextId text;
     } TABS[] = {{CHAT_TAB_ALL, TextId{722}},        {CHAT_TAB_GUILD, TextId{723}},
                 {CHAT_TAB_TEAM, TextId{725}},       {CHAT_TAB_TRADE, TextId{726}},
                 {CHAT_TAB_ALLIANCE, TextId{16194}}, {CHAT_TAB_WHISPER, TextId{727}}};
-    for (const auto & row : TABS) {
-        const bool isWatching = row.tab == CHAT_TAB_TEAM && MissionCliIsObserver();
-        CtlPageAddPage(Child(CHILD_TABS), TextEncode(isWatching ? WATCHERS : row.text), 0,
-                       static_cast<i32>(row.tab), PageProc);
+    for (const auto & tabText : TABS) {
+        const bool isWatching = tabText.tab == CHAT_TAB_TEAM && MissionCliIsObserver();
+        CtlPageAddPage(Child(CHILD_TABS), TextEncode(isWatching ? TEXT_OBSERVERS : tabText.text), 0,
+                       static_cast<i32>(tabText.tab), PageProc);
     }
     RefreshTabs();
 }
@@ -360,36 +363,38 @@ void CGmChat::RefreshTabs() {
     const FrameId tabs = Child(CHILD_TABS);
     for (u32 i = 0; i < CHAT_TABS; ++i) {
         const ChatTab tab = static_cast<ChatTab>(i);
-        const bool isPublic = tab == CHAT_TAB_ALL || tab == CHAT_TAB_TRADE,
-                   isOfGuild = tab == CHAT_TAB_GUILD || tab == CHAT_TAB_ALLIANCE;
-        const bool isAble = !(isPublic && MissionCliIsObserver()) && !(isOfGuild && !m_isInGuild);
-        (isAble ? CtlPageEnablePage : CtlPageDisablePage)(tabs, static_cast<i32>(i));
+        const bool isPublicTab = tab == CHAT_TAB_ALL || tab == CHAT_TAB_TRADE,
+                   isGuildTab = tab == CHAT_TAB_GUILD || tab == CHAT_TAB_ALLIANCE;
+        const bool isAvailable = !(isPublicTab && MissionCliIsObserver()) && !(isGuildTab && !m_isInGuild);
+        (isAvailable ? CtlPageEnablePage : CtlPageDisablePage)(tabs, static_cast<i32>(i));
     }
-    if (m_state != STATES) Set(m_state, ChooseTab(m_tab));
+    if (m_state != STATES) SetState(m_state, GetTabOrDefault(m_tab));
 }
 
-// What is being written is for those of its tab, also while that is not there: the guild may be told of later.
-ChatTab CGmChat::ChooseTab(ChatTab tab) const {
-    return HasTab(tab) || CtlEditGetTextLength(Child(CHILD_MESSAGE)) ? tab : FirstTab();
+// An unsent message keeps its tab, even if the tab is disabled: guild data may arrive later.
+ChatTab CGmChat::GetTabOrDefault(ChatTab tab) const {
+    return HasTab(tab) || CtlEditGetTextLength(Child(CHILD_MESSAGE)) ? tab : GetDefaultTab();
 }
-ChatTab CGmChat::FirstTab() const {
-    if (MissionCliIsObserver()) return CHAT_TAB_TEAM;  // who watches with him, not allies in all towns
+ChatTab CGmChat::GetDefaultTab() const {
+    if (MissionCliIsObserver()) return CHAT_TAB_TEAM;  // other observers
     u32 tab = 0;
     while (tab < CHAT_TABS - 1 && !HasTab(static_cast<ChatTab>(tab))) ++tab;
     return static_cast<ChatTab>(tab);
 }
 
-// Another line, for those of a tab. name: to whom he whispers; none: to whoever stands there, or else with whom he has
-// whispered last.
-void CGmChat::WriteTo(ChatTab tab, const char16_t * name) {
+// Starts a new line in a tab. name: the recipient of a whisper. If it is missing, keeps the entered name, or else
+// takes the last one the player whispered to.
+void CGmChat::StartLineInTab(ChatTab tab, const char16_t * name) {
     if (!HasTab(tab)) return;
     char16_t plain[CHAT_EDIT_CHARS] = {};
     if (name) ChatCopyWithoutSuffix(plain, name, ArrayLength(plain));
-    Choose(OpenState(), tab);
-    Begin(u"");
+    SelectTab(GetOpenState(), tab);
+    StartLine(u"");
     if (tab == CHAT_TAB_WHISPER) {
-        const char16_t * const last = Text(CHILD_NAME).empty() ? ChatEditGetLastWhisperName() : nullptr;
-        if (const char16_t * const whom = plain[0] ? plain : last) CtlEditSetText(Child(CHILD_NAME), whom);
+        const char16_t * const lastName =
+            GetText(CHILD_NAME).empty() ? ChatEditGetLastWhisperName() : nullptr;
+        if (const char16_t * const recipient = plain[0] ? plain : lastName)
+            CtlEditSetText(Child(CHILD_NAME), recipient);
         OnNameChanged();
     }
     Focus();
@@ -397,20 +402,20 @@ void CGmChat::WriteTo(ChatTab tab, const char16_t * name) {
 
 void CGmChat::Focus() {
     if (m_state == CLOSED) return;
-    const bool wantsName = m_tab == CHAT_TAB_WHISPER && Text(CHILD_NAME).empty();
-    FrameSetFocus(Child(wantsName ? CHILD_NAME : CHILD_MESSAGE));
+    const bool needsName = m_tab == CHAT_TAB_WHISPER && GetText(CHILD_NAME).empty();
+    FrameSetFocus(Child(needsName ? CHILD_NAME : CHILD_MESSAGE));
 }
 
-void CGmChat::OnTab(const PageSelected & selected) {
+void CGmChat::OnTabSelected(const PageSelected & selected) {
     const auto tab = static_cast<ChatTab>(selected.page);
     if (!VERIFY(tab < CHAT_TABS)) return;
-    Choose(m_state, tab);
+    SelectTab(m_state, tab);
     Focus();
 }
 
-// --- What is written ------------------------------------------------------------------------------------
+// --- message
 
-std::u16string CGmChat::Text(u32 child) const {
+std::u16string CGmChat::GetText(u32 child) const {
     char16_t text[2 * CHAT_EDIT_CHARS];
     CtlEditGetText(Child(child), text, ArrayLength(text));
     return text;
@@ -421,37 +426,41 @@ void CGmChat::SetMessage(const char16_t * text) {
     CheckText();
 }
 
-u32 CGmChat::Room() const {
-    const u32 taken = m_tab == CHAT_TAB_WHISPER ? static_cast<u32>(Text(CHILD_NAME).size()) : 0;
-    return CHAT_TYPED_CHARS - std::min(taken, CHAT_TYPED_CHARS);
+u32 CGmChat::RemainingChars() const {
+    const u32 nameChars = m_tab == CHAT_TAB_WHISPER ? static_cast<u32>(GetText(CHILD_NAME).size()) : 0;
+    return CHAT_TYPED_CHARS - std::min(nameChars, CHAT_TYPED_CHARS);
 }
 
-// Marks what the others could not read. It cannot be sent.
+// Highlights characters that other players could not read, and disables sending.
 void CGmChat::CheckText() {
     if (m_tab >= CHAT_TABS) return;
     constexpr TextId TEXT_NO_TEXT{715}, TEXT_OTHER_SCRIPT{714};
-    const std::u16string text = Text(CHILD_MESSAGE);
+    const std::u16string text = GetText(CHILD_MESSAGE);
     const ChatChannel channel = ChatTabGetInfo(m_tab).channel;
-    const bool isOfDistrict = channel == CHAT_ALL || channel == CHAT_TEAM || channel == CHAT_TRADE;
-    const bool everyScript = !isOfDistrict || MissionCliIsObserver() || MissionCliIsScriptFreeDistrict();
-    char16_t copy[CHAT_EDIT_CHARS];
+    const bool isDistrictChannel = channel == CHAT_ALL || channel == CHAT_TEAM || channel == CHAT_TRADE;
+    const bool allowsAllScripts =
+        !isDistrictChannel || MissionCliIsObserver() || MissionCliIsScriptFreeDistrict();
+    char16_t sanitized[CHAT_EDIT_CHARS];
     u32 failures = 0;
-    GmChatTextSanitize(copy, text.c_str(), ArrayLength(copy), GcGetTerritory(), everyScript, &failures);
-    if (m_state == CLOSED) failures = 0;  // the warning goes with the line
+    GmChatTextSanitize(sanitized, text.c_str(), ArrayLength(sanitized), GcGetTerritory(), allowsAllScripts,
+                       &failures);
+    if (m_state == CLOSED) failures = 0;  // the message is hidden, and so is its warning
 
-    std::vector<u32> marks(text.size());
-    const usize checked = StrLen(copy);
-    for (usize i = 0; i < marks.size(); ++i) marks[i] = i >= checked || copy[i] != text[i];
-    const bool isMarked = std::ranges::find(marks, 1u) != marks.end();
-    CtlEditSetHighlights(Child(CHILD_MESSAGE), isMarked ? static_cast<u32>(marks.size()) : 0, marks.data());
+    std::vector<u32> highlights(text.size());
+    const usize checkedChars = StrLen(sanitized);
+    for (usize i = 0; i < highlights.size(); ++i)
+        highlights[i] = i >= checkedChars || sanitized[i] != text[i];
+    const bool hasHighlights = std::ranges::find(highlights, 1u) != highlights.end();
+    CtlEditSetHighlights(Child(CHILD_MESSAGE), hasHighlights ? static_cast<u32>(highlights.size()) : 0,
+                         highlights.data());
     if (std::exchange(m_failures, failures) == failures) return;
-    Warn(failures & GM_CHAT_INVALID_CHARACTER ? TEXT_NO_TEXT
-         : failures & GM_CHAT_OTHER_SCRIPT    ? TEXT_OTHER_SCRIPT
-                                              : TEXT_NONE);
+    ShowWarning(failures & GM_CHAT_INVALID_CHARACTER ? TEXT_NO_TEXT
+                : failures & GM_CHAT_OTHER_SCRIPT    ? TEXT_OTHER_SCRIPT
+                                                     : TEXT_NONE);
 }
 
-void CGmChat::Warn(TextId text) {
-    DestroyChild(CHILD_WARNING);
+void CGmChat::ShowWarning(TextId text) {
+    Drop(CHILD_WARNING);
     if (text == TEXT_NONE) return;
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
     const FrameId tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
@@ -460,59 +469,61 @@ void CGmChat::Warn(TextId text) {
     FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + 2});
 }
 
-// A sign at its front says for whom a line is, however it came there: it is gone, and its tab is chosen. So the player
-// always sees to whom he writes.
+// A channel prefix at the start of the text is removed and selects its tab, also in pasted text. So the player always
+// sees who will receive the message.
 void CGmChat::OnMessageChanged() {
-    std::u16string text = Text(CHILD_MESSAGE), name;
-    const ChatTab tab = ChatTabOfSign(text[0]);
+    std::u16string text = GetText(CHILD_MESSAGE), name;
+    const ChatTab tab = ChatTabFromPrefix(text[0]);
     if (tab == CHAT_TABS || !HasTab(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE))) return CheckText();
     text.erase(0, 1);
-    const usize comma = text.find(u',');  // "Name,text, as it is sent
+    const usize comma = text.find(u',');  // whispers have the form "Name,text
     if (tab == CHAT_TAB_WHISPER && comma && comma <= NAME_CHARS) {
         name = text.substr(0, comma);
         text.erase(0, comma + 1);
     }
-    WriteTo(tab, name.c_str());
+    StartLineInTab(tab, name.c_str());
     SetMessage(text.c_str());
 }
 
-void CGmChat::Leave() {
-    Begin(u"");
+void CGmChat::EndTyping() {
+    StartLine(u"");
     FrameSetFocus(FRAME_NONE);
-    if (m_state == OPEN_FOR_ONE) Set(CLOSED, m_tab);
+    if (m_state == OPEN_FOR_ONE_LINE) SetState(CLOSED, m_tab);
 }
 
 void CGmChat::Send() {
-    const std::u16string text = Text(CHILD_MESSAGE), name = Text(CHILD_NAME);
-    // What he means for a guild that he does not have nobody else hears: the server tells him.
-    const ChatTab meant = ChatTabOfSign(text[0]);
-    const bool isForNobody = (meant == CHAT_TAB_GUILD || meant == CHAT_TAB_ALLIANCE) && !HasTab(meant);
-    const bool isPlain = !text.empty() && text[0] != '/' && !isForNobody;
-    if (isPlain && m_tab == CHAT_TAB_WHISPER && name.empty()) return Focus();
-    if (isPlain && !HasTab(m_tab)) return Set(m_state, FirstTab());  // he sees to whom it would go now
-    const std::u16string line = isForNobody ? text : ChatBuildLine(m_tab, name.c_str(), text.c_str());
+    const std::u16string text = GetText(CHILD_MESSAGE), name = GetText(CHILD_NAME);
+    // A message for a guild that the player does not have is sent unchanged, so that the server reports the error.
+    const ChatTab requestedTab = ChatTabFromPrefix(text[0]);
+    const bool hasNoRecipient =
+        (requestedTab == CHAT_TAB_GUILD || requestedTab == CHAT_TAB_ALLIANCE) && !HasTab(requestedTab);
+    const bool isMessage = !text.empty() && text[0] != '/' && !hasNoRecipient;
+    if (isMessage && m_tab == CHAT_TAB_WHISPER && name.empty()) return Focus();
+    // shows the new recipients before anything is sent
+    if (isMessage && !HasTab(m_tab)) return SetState(m_state, GetDefaultTab());
+    const std::u16string line = hasNoRecipient ? text : ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
         ChatEditAddHistory(text.c_str());
         const bool isDone = ChatRunCommand(m_tab, name.c_str(), text.c_str());
         if (!isDone) {
             CommSendChat(line.c_str(), text[0] == '/' ? AvSelectGetManualTarget() : 0);
-            Keep(m_tab);
+            SaveTab(m_tab);
         }
         if (IsDestroyed()) return;
-        if (ShowsFirstHint()) {
+        if (NeedsFirstHint()) {
             PrefSetFlag(PREF_FLAG_FIRST_CHAT, false);
             CtlEditSetHintText(Child(CHILD_MESSAGE), nullptr);
         }
     }
-    Leave();
+    EndTyping();
 }
 
 void CGmChat::OnInsert(const ChatInsert & insert) {
-    constexpr TextId TEXT_NO_ROOM{63457};
+    constexpr TextId TEXT_NO_SPACE{63457};
     if (!insert.text) return;
-    if (m_state == CLOSED) Set(OPEN, m_tab);
-    const std::u16string text = Text(CHILD_MESSAGE) + insert.text;
-    if (text.size() > Room()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_ROOM));
+    if (m_state == CLOSED) SetState(OPEN, m_tab);
+    const std::u16string text = GetText(CHILD_MESSAGE) + insert.text;
+    if (text.size() > RemainingChars()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_SPACE));
     SetMessage(text.c_str());
     OnMessageChanged();
     if (!IsDestroyed()) Focus();
@@ -527,48 +538,49 @@ void CGmChat::RefreshNames() {
     CtlEditAutoCompleteSetCandidates(Child(CHILD_NAME), static_cast<u32>(texts.size()), texts.data());
 }
 
-// --- Keys -----------------------------------------------------------------------------------------------
+// --- keys
 
-// While the player walks. What such a key writes reaches the window alone.
+// Keys while no edit control has the focus.
 void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
     if (key.key.key == CONST_KEY_COMMAND_LINE) {
-        Set(OpenState(), m_tab);
-        Begin(u"/");
+        SetState(GetOpenState(), m_tab);
+        StartLine(u"/");
         FrameSetFocus(Child(CHILD_MESSAGE));
         return;
     }
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
         if (ChatTabGetInfo(static_cast<ChatTab>(tab)).key == key.key.key) {
-            m_pressed = static_cast<ChatTab>(tab);
+            m_pressedTab = static_cast<ChatTab>(tab);
             FrameRegisterChars(Id());
         }
 }
 
-// The signs lie on other keys elsewhere: what is printed on them counts.
+// Keyboard layouts differ: the typed character has priority over the key.
 void CGmChat::OnChar(const FrameMsgChar & typed) {
-    const ChatTab tab = ChatTabOfSign(typed.character);
-    SelectPressed(tab < CHAT_TABS ? tab : m_pressed);
+    const ChatTab tab = ChatTabFromPrefix(typed.character);
+    SelectPressedTab(tab < CHAT_TABS ? tab : m_pressedTab);
 }
-void CGmChat::SelectPressed(ChatTab tab) {
-    if (std::exchange(m_pressed, CHAT_TABS) == CHAT_TABS) return;
+void CGmChat::SelectPressedTab(ChatTab tab) {
+    if (std::exchange(m_pressedTab, CHAT_TABS) == CHAT_TABS) return;
     FrameUnregisterChars(Id());
-    WriteTo(tab, nullptr);
+    StartLineInTab(tab, nullptr);
 }
 
-// In the name's field, which takes no signs.
-void CGmChat::OnNameChar(EditChar & ask) {
-    const ChatTab tab = ChatTabOfSign(ask.character);
-    ask.isTaken = tab < CHAT_TABS && Text(CHILD_NAME).empty();
-    if (ask.isTaken) WriteTo(tab, nullptr);
+// The name control accepts no prefixes, so they select the tab here.
+void CGmChat::OnNameChar(EditChar & query) {
+    const ChatTab tab = ChatTabFromPrefix(query.character);
+    query.isHandled = tab < CHAT_TABS && GetText(CHILD_NAME).empty();
+    if (query.isHandled) StartLineInTab(tab, nullptr);
 }
 
-void CGmChat::OnMessageKey(EditKey & ask) {
+void CGmChat::OnMessageKey(EditKey & query) {
     if (CtlEditIsComposing(Child(CHILD_MESSAGE))) return;
-    ask.isTaken = true;
-    switch (ask.key) {
-    case OS_KEY_ESCAPE: return Leave();
+    query.isHandled = true;
+    switch (query.key) {
+    case OS_KEY_ESCAPE: return EndTyping();
     case OS_KEY_ENTER:
-    case OS_KEY_PAD_ENTER: return m_failures || ask.isRepeat ? void() : Send();  // the press that opened it?
+    // a repeated Enter comes from the key press that opened the chat
+    case OS_KEY_PAD_ENTER: return m_failures || query.isRepeat ? void() : Send();
     case OS_KEY_TAB:
         if (m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
         return;
@@ -579,38 +591,38 @@ void CGmChat::OnMessageKey(EditKey & ask) {
         if (const char16_t * line = ChatEditHistoryDown()) SetMessage(line);
         return;
     }
-    ask.isTaken = false;
+    query.isHandled = false;
 }
 
-void CGmChat::OnNameKey(EditKey & ask) {
-    const bool isEnter = ask.key == OS_KEY_ENTER || ask.key == OS_KEY_PAD_ENTER;
-    if (!isEnter && ask.key != OS_KEY_TAB && ask.key != OS_KEY_ESCAPE) return;
+void CGmChat::OnNameKey(EditKey & query) {
+    const bool isEnter = query.key == OS_KEY_ENTER || query.key == OS_KEY_PAD_ENTER;
+    if (!isEnter && query.key != OS_KEY_TAB && query.key != OS_KEY_ESCAPE) return;
     if (CtlEditIsComposing(Child(CHILD_NAME))) return;
-    ask.isTaken = true;
-    if (ask.key == OS_KEY_TAB || (isEnter && !Text(CHILD_NAME).empty())) {
+    query.isHandled = true;
+    if (query.key == OS_KEY_TAB || (isEnter && !GetText(CHILD_NAME).empty())) {
         FrameSetFocus(Child(CHILD_MESSAGE));
         return;
     }
     FrameSetFocus(FRAME_NONE);
-    if (m_state == OPEN_FOR_ONE) Set(CLOSED, m_tab);
+    if (m_state == OPEN_FOR_ONE_LINE) SetState(CLOSED, m_tab);
 }
 
-void CGmChat::OnColor(EditColor & ask) {
-    const bool isPlain = m_failures || Text(CHILD_MESSAGE)[0] == '/';
-    if (!isPlain && m_tab < CHAT_TABS) ask.color = ChatTabGetInfo(m_tab).color;
+void CGmChat::OnColorQuery(EditColor & query) {
+    const bool hasDefaultColor = m_failures || GetText(CHILD_MESSAGE)[0] == '/';
+    if (!hasDefaultColor && m_tab < CHAT_TABS) query.color = ChatTabGetInfo(m_tab).color;
 }
 
 void GmChatProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmChat>(msg); }
 bool GmChatIsClosed(FrameId chat) { return CtlCallOr(true, chat, &CGmChat::IsClosed); }
 void GmChatClose(FrameId chat) { CtlCall(chat, &CGmChat::Close); }
 void GmChatOpen(FrameId chat) { CtlCall(chat, &CGmChat::Open); }
-void GmChatOpenForOneLine(FrameId chat) { CtlCall(chat, &CGmChat::OpenForOne); }
+void GmChatOpenForOneLine(FrameId chat) { CtlCall(chat, &CGmChat::OpenForOneLine); }
 void GmChatFocus(FrameId chat) { CtlCall(chat, &CGmChat::Focus); }
 void GmChatWhisper(FrameId chat, const char16_t * name) {
-    CtlCall(chat, &CGmChat::WriteTo, CHAT_TAB_WHISPER, name);
+    CtlCall(chat, &CGmChat::StartLineInTab, CHAT_TAB_WHISPER, name);
 }
 
-// --- For others -----------------------------------------------------------------------------------------
+// --- functions for other windows
 
 bool GmChatIsCallKeyDown() { return !MissionCliIsObserver() && GmIsActionHeld(CONST_KEY_CALL); }
 bool GmChatIsCallClick(const FrameMouse & press) { return !press.isDouble && GmChatIsCallKeyDown(); }

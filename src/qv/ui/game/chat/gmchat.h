@@ -1,6 +1,6 @@
-// gmchat.h - the chat window, as others use it: what was said, and the line in which the player writes.
+// gmchat.h - the chat window: the log, and the edit controls for the player's message.
 //
-// It is closed, open, or open until the line is sent; which one it was stays over travels.
+// The window is closed, open, or open until a message is sent. This state is kept when the player travels.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/comm/comm.h"
@@ -9,13 +9,13 @@ void GmChatProc(const FrameMsg & msg);  // no createParam
 bool GmChatIsClosed(FrameId chat);
 void GmChatClose(FrameId chat);
 void GmChatOpen(FrameId chat);
-void GmChatOpenForOneLine(FrameId chat);                  // until a line is sent
-void GmChatFocus(FrameId chat);                           // the player writes now
-void GmChatWhisper(FrameId chat, const char16_t * name);  // null: to nobody yet
+void GmChatOpenForOneLine(FrameId chat);                  // closes after a message has been sent
+void GmChatFocus(FrameId chat);                           // moves the keyboard focus to the message
+void GmChatWhisper(FrameId chat, const char16_t * name);  // null: without a recipient
 
-// While the player holds the key for it, a click calls the target to his team. Never for observers.
+// While the call key is held, clicks call a target to the team. Never for observers.
 bool GmChatIsCallKeyDown();
-bool GmChatIsCallClick(const FrameMouse & press);  // likewise; once for a double click, which is two presses
+bool GmChatIsCallClick(const FrameMouse & press);  // only the first press of a double click counts
 
 u32 GmChatGetChannelColor(ChatChannel channel);  // ARGB
 u32 GmChatGetChannelNameColor(ChatChannel channel);

@@ -1,24 +1,25 @@
-// compass.h - the compass, as others use it: the round map of what is near, on which players draw and heroes get flags.
+// compass.h - the compass: a round map of the surroundings. Players draw on it, and place flags for their heroes.
 //
-// Flags tell those whom the player commands where to stand: 0 the whole party, 1 to 7 his heroes. One of them can be
-// active: the next point that the player chooses gets it.
+// A flag tells characters where to go: flag 0 the whole party, flags 1 to 7 the player's heroes. One flag can be
+// active; the next position that the player clicks is for it.
 #pragma once
 #include "engine/frame/frame.h"
 
 void CompassProc(const FrameMsg & msg);  // no createParam
 
-constexpr u32 COMPASS_FLAGS = 8;  // as a flag: none
+constexpr u32 COMPASS_FLAGS = 8;  // as a flag index: none
 
-constexpr u32 COMPASS_DRAG = 0;  // FrameDrag::type of a flag that is dragged into the world
+constexpr u32 COMPASS_DRAG = 0;  // FrameDrag::type of a flag that is dragged to its position
 
-void CompassToggleFlag(FrameId compass,
-                       u32 flag);  // makes it the active one; again: takes it away. COMPASS_FLAGS: none
+// Activates the flag, or deactivates it if it is active. Twice in a row removes it. COMPASS_FLAGS: deactivates any.
+void CompassToggleFlag(FrameId compass, u32 flag);
 u32 CompassGetActiveFlag(FrameId compass);
 void CompassClearFlags(FrameId compass);
-// The active one, if there is one.
-void CompassPlaceFlag(FrameId compass, const Coord2f & point);  // in the world
-void CompassDropFlag(FrameId compass, const Coord2f & point);   // on the world, from -1 to 1 each way
-void CompassSetRoute(FrameId compass, u32 count, const Coord2f * points);  // in the world
+// These place the active flag, if there is one.
+void CompassPlaceFlag(FrameId compass, const Coord2f & point);  // world position
+// position on the game view, -1 to 1 on each axis
+void CompassDropFlag(FrameId compass, const Coord2f & point);
+void CompassSetRoute(FrameId compass, u32 count, const Coord2f * points);  // world positions
 
-// The burst with which a mark on the map or a number draws the eye. createParam: const f32 *, its size.
+// The burst of light that points out a new quest marker or a changed number. createParam: const f32 *, its size.
 void CompassQuestEffectProc(const FrameMsg & msg);

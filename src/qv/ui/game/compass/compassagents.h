@@ -1,4 +1,5 @@
-// compassagents.h - who is near, as dots; where the active quest leads; and where the player looks while north stays up.
+// compassagents.h - the dots of agents, the marker of the active quest, and the player's viewing direction while
+// north is locked to the top.
 #pragma once
 #include "qv/ui/game/compass/compassview.h"
 
@@ -6,22 +7,22 @@ class CompassAgents {
 public:
     CompassAgents();
     void AddContent(FrameId frame) const;
-    // look: where the camera looks; view.direction is north while the compass is locked.
-    void Update(const CompassView & view, const Coord2f & look, bool isLocked, f32 seconds);
+    // lookDir: the camera's direction. While the compass is locked, view.direction is north.
+    void Update(const CompassView & view, const Coord2f & lookDir, bool isLocked, f32 seconds);
 
-    void SetQuest(u32 quest, const Coord2f & place) { m_quest = quest, m_questPlace = place; }
-    void ClearQuest() { m_questPlace = {INFINITY, INFINITY}; }
+    void SetQuest(u32 quest, const Coord2f & position) { m_quest = quest, m_questPosition = position; }
+    void ClearQuest() { m_questPosition = {INFINITY, INFINITY}; }
     u32 Quest() const { return m_quest; }
-    const Coord2f & QuestPoint() const { return m_questPoint; }  // of the frame
+    const Coord2f & GetQuestFramePoint() const { return m_questFramePoint; }  // in frame coordinates
 
 private:
-    void ShowDots(const CompassView & view, bool isLocked);
-    void ShowQuest(const CompassView & view, f32 seconds);
+    void AddDots(const CompassView & view, bool isLocked);
+    void AddQuestMarker(const CompassView & view, f32 seconds);
 
     u32 m_quest = ~0u;
-    Coord2f m_questPlace = {INFINITY, INFINITY};
-    Coord2f m_questPoint = {};
-    f32 m_spin = 0;
-    TArray<u32> m_agents;  // scratch
-    GmSprites m_dots, m_target, m_arrow, m_mark;
+    Coord2f m_questPosition = {INFINITY, INFINITY};
+    Coord2f m_questFramePoint = {};
+    f32 m_rotation = 0;
+    TArray<u32> m_agents;  // scratch buffer
+    GmSprites m_dots, m_target, m_arrow, m_questMarker;
 };

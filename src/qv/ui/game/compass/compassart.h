@@ -1,27 +1,30 @@
-// compassart.h - the pictures of the compass. Who paints them reads these rows too.
+// compassart.h - the art of the compass. Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/const/constskin.h"
 
-constexpr SkinArt COMPASS_ART_DOTS = SkinWhole(50465, {32, 32});  // two in the upper half: a disc, a ring
+constexpr SkinArt COMPASS_ART_DOTS = SkinWhole(50465, {32, 32});  // upper half: a disc, a ring
 constexpr SkinArt COMPASS_ART_TARGET = SkinWhole(50466, {32, 32});
 constexpr SkinArt COMPASS_ART_PING = SkinWhole(50468, {32, 32});
 constexpr SkinArt COMPASS_ART_WAVE = SkinWhole(49225, {128, 128});  // spreads from a ping
-constexpr SkinArt COMPASS_ART_QUEST = SkinWhole(111829, {64, 32});  // on the map; far away, points there
-constexpr SkinArt COMPASS_ART_BURST = SkinWhole(111831, {64, 64});  // a new one
-constexpr SkinArt COMPASS_ART_ARROW = SkinWhole(23867, {32, 32});   // the player, where north stays up
-constexpr SkinArt COMPASS_ART_ARROW_OTHER = SkinWhole(158487, {32, 32});  // ... whom an observer follows
+// left: quest on the map; right: direction to a distant quest
+constexpr SkinArt COMPASS_ART_QUEST = SkinWhole(111829, {64, 32});
+constexpr SkinArt COMPASS_ART_BURST = SkinWhole(111831, {64, 64});  // effect of a new quest
+// the player's viewing direction, while north is at the top
+constexpr SkinArt COMPASS_ART_ARROW = SkinWhole(23867, {32, 32});
+// the same while observing another player
+constexpr SkinArt COMPASS_ART_ARROW_OTHER = SkinWhole(158487, {32, 32});
 
-constexpr SkinArt COMPASS_ART_UNKNOWN = SkinWhole(9153, {32, 32});  // in the place of the map
+constexpr SkinArt COMPASS_ART_UNKNOWN = SkinWhole(9153, {32, 32});  // unknown parts of the map
 constexpr SkinArt COMPASS_ART_RIM = SkinWhole(143015, {256, 256});
-constexpr SkinArt COMPASS_ART_ROSE = SkinWhole(143016, {256, 256});   // turns with the camera
-constexpr SkinArt COMPASS_ART_SHADE = SkinWhole(143017, {256, 256});  // what lies below, times twice this
+constexpr SkinArt COMPASS_ART_ROSE = SkinWhole(143016, {256, 256});   // rotates with the camera
+constexpr SkinArt COMPASS_ART_SHADE = SkinWhole(143017, {256, 256});  // modulates the map, doubled
 
 constexpr SkinArt COMPASS_ART_BUTTON_RING = SkinWhole(256680, {256, 256});
 constexpr SkinArt COMPASS_ART_BUTTONS = SkinCells(256681, {256, 512}, {64, 64}, 27);
 constexpr SkinArt COMPASS_ART_FLAGS = SkinCells(256682, {128, 64}, {32, 32}, 8);
-constexpr Coord2f COMPASS_FLAG_ANCHOR = {-5, -12};  // from the middle of a flag to where it stands, y upwards
+constexpr Coord2f COMPASS_FLAG_ANCHOR = {-5, -12};  // from a flag's centre to its foot, y upwards
 
-// Cells of the buttons: the party and three heroes each
+// Cells of COMPASS_ART_BUTTONS. The first six each have four cells: the party and three heroes.
 enum CompassButtonCell : u32 {
     COMPASS_BUTTON_PLAIN = 0,
     COMPASS_BUTTON_HOVERED = 4,
@@ -29,14 +32,14 @@ enum CompassButtonCell : u32 {
     COMPASS_BUTTON_PLACED_HOVERED = 12,
     COMPASS_BUTTON_PLACING = 16,
     COMPASS_BUTTON_DISABLED = 20,
-    COMPASS_BUTTON_CLEAR = 24,  // takes all flags away
+    COMPASS_BUTTON_CLEAR = 24,  // removes all flags
     COMPASS_BUTTON_CLEAR_HOVERED = 25,
     COMPASS_BUTTON_CLEAR_DISABLED = 26,
 };
 
 constexpr SkinArt COMPASS_CURSOR_PARTY = SkinCustom(265536, {32, 32});
 constexpr SkinArt COMPASS_CURSOR_HERO[] = {SkinCustom(265538, {32, 32}), SkinCustom(265540, {32, 32}),
-                                           SkinCustom(265542, {32, 32})};  // the first also of 4 to 7
+                                           SkinCustom(265542, {32, 32})};  // heroes 4 to 7 use the first
 
 constexpr u32 COMPASS_SOUND_PING = 63533;
 constexpr u32 COMPASS_SOUND_FLAG = 50467;

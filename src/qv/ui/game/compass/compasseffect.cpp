@@ -1,4 +1,4 @@
-// The burst that draws the eye: two squares of light spin against each other, swell and vanish. Then it is gone.
+// A burst of light: two squares rotate in opposite directions, grow and vanish.
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/compass/compassart.h"
@@ -15,31 +15,32 @@ public:
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        const HGrModel model = m_light->Model();
+        const HGrModel model = m_sprites->Model();
         if (draw.Has(FRAME_LAYER_FACE)) FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
     }
     void OnBeforeRender(const FrameMsgBeforeRender & frame) override {
-        constexpr f32 PI = 3.14159265f, EDGE = 0.1f, STRENGTH = 0.85f, SMALL = 1e-4f, TURNS[] = {-0.9f, 1.5f},
-                      SIZES[] = {1, 1.65f};
-        m_age += frame.seconds;
-        const f32 part = MathMin(m_age, 1);
-        m_swell.target = part < 0.5f ? 1 : SMALL;
-        MathSmoothDamp(&m_swell, frame.seconds);
-        const f32 light = MathMax(MathMin(MathMin(part / EDGE, (1 - part) / EDGE), 1), 0);
-        const u32 color = 0xFF8019 | static_cast<u32>(light * STRENGTH * 255) << 24;
+        constexpr f32 PI = 3.14159265f, FADE_FRACTION = 0.1f, MAX_OPACITY = 0.85f, MIN_SCALE = 1e-4f,
+                      ROTATIONS[] = {-0.9f, 1.5f}, SCALES[] = {1, 1.65f};
+        m_elapsedSeconds += frame.seconds;
+        const f32 progress = MathMin(m_elapsedSeconds, 1);
+        m_scale.target = progress < 0.5f ? 1 : MIN_SCALE;
+        MathSmoothDamp(&m_scale, frame.seconds);
+        const f32 brightness =
+            MathMax(MathMin(MathMin(progress / FADE_FRACTION, (1 - progress) / FADE_FRACTION), 1), 0);
+        const u32 color = 0xFF8019 | static_cast<u32>(brightness * MAX_OPACITY * 255) << 24;
         const Coord2f size = FrameGetGeometry(Id()).size;
         for (u32 i = 0; i < 2; ++i)
-            m_light->Add({size.x / 2, size.y / 2}, m_size * m_swell.value * SIZES[i], color, {0, 0, 1, 1},
-                         -TURNS[i] * PI * part);
-        m_light->Show();
-        if (m_age > 1) FrameDestroy(Id());
+            m_sprites->Add({size.x / 2, size.y / 2}, m_size * m_scale.value * SCALES[i], color, {0, 0, 1, 1},
+                           -ROTATIONS[i] * PI * progress);
+        m_sprites->UpdateModel();
+        if (m_elapsedSeconds > 1) FrameDestroy(Id());
     }
 
 private:
     f32 m_size = 65;
-    f32 m_age = 0;
-    MathSpring m_swell = {0.5f, 1e-4f, 1, 0};
-    std::unique_ptr<GmSprites> m_light =
+    f32 m_elapsedSeconds = 0;
+    MathSpring m_scale = {0.5f, 1e-4f, 1, 0};
+    std::unique_ptr<GmSprites> m_sprites =
         std::make_unique<GmSprites>(COMPASS_ART_BURST, GR_TEXOP_ADD_BY_ALPHA);
 };
 

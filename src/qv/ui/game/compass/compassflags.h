@@ -1,8 +1,8 @@
-// compassflags.h - the flags that tell where somebody shall stand: the buttons that give them out, below the compass, and
-// the flags themselves on it.
+// compassflags.h - the flags that tell heroes and henchmen where to go: the buttons below the compass, and the flags
+// on it.
 //
-// Flag 0 is the whole party's, 1 to 7 belong to heroes in their order. Buttons exist for the first four, and one takes
-// all flags away.
+// Flag 0 is for the whole party, flags 1 to 7 for the heroes in their order. Flags 0 to 3 have buttons; another
+// button removes all flags.
 #pragma once
 #include "qv/state/topictypes.h"
 #include "qv/ui/game/compass/compass.h"
@@ -12,18 +12,18 @@ class CompassMarkers;
 
 constexpr u32 COMPASS_BUTTONS = 4;
 
-bool CompassMayCommand();               // anybody at all
-bool CompassFlagIsAvailable(u32 flag);  // there is somebody who would go
+bool CompassCanCommand();               // true if the player commands any hero or henchman
+bool CompassFlagIsAvailable(u32 flag);  // true if somebody would follow the flag
 MapPoint CompassFlagGetPoint(u32 flag);
 bool CompassFlagIsPlaced(u32 flag);
 bool CompassFlagAnyPlaced();
 void CompassFlagPlace(u32 flag, const MapPoint & point);
-void CompassFlagRemove(u32 flag);  // COMPASS_FLAGS: all
+void CompassFlagRemove(u32 flag);  // COMPASS_FLAGS: removes all
 
-struct CompassHit {  // what of the buttons lies under a point
+struct CompassHit {  // result of a hit test on the buttons
     u32 button = COMPASS_FLAGS;
     bool isClear = false;
-    bool isRing = false;  // between them
+    bool isRing = false;  // on the ring of buttons
     bool operator==(const CompassHit &) const = default;
 };
 
@@ -33,13 +33,13 @@ public:
     void AddContent(FrameId frame, f32 size, u32 active) const;  // size: of the disc
     void AddFlags(FrameId frame) const;
     void Update(const CompassView & view, const CompassMarkers & markers);
-    CompassHit Find(const Coord2f & point, f32 size) const;
-    bool SetHovered(const CompassHit & hit);  // true: it is another one
-    void ShowTip(FrameId frame, f32 size);
+    CompassHit HitTest(const Coord2f & point, f32 size) const;
+    bool SetHovered(const CompassHit & hit);  // true: the hovered button has changed
+    void RefreshTip(FrameId frame, f32 size);
 
 private:
     CompassHit m_hovered;
-    u32 m_tip = ~0u;  // what the tip tells
+    u32 m_tip = ~0u;  // the current tip
     HandleOwner<HFrameImageList> m_buttons;
     GmSprites m_flags;
 };

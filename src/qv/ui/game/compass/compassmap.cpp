@@ -18,12 +18,12 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
-constexpr u32 BLOCK = 4;  // pixels a side
+constexpr u32 BLOCK_SIZE = 4;  // pixels a side
 constexpr u32 BLOCK_BYTES = 8;
-constexpr u32 CHUNK = 512;
-constexpr f32 PIXEL = 96;
+constexpr u32 CHUNK_SIZE = 512;
+constexpr f32 UNITS_PER_PIXEL = 96;
 
-// --- Pictures ---------------------------------------------------------------------------------------
+// --- images
 
 CompassMap::Image CompassMap::Load(u32 file) {
     Image image;
@@ -32,7 +32,7 @@ CompassMap::Image CompassMap::Load(u32 file) {
     u32 levels;
     if (file && !FileExists(nullptr, file)) {
         DnRequestFiles(1, &file, 0);
-        return {.late = file};
+        return {.pendingFile = file};
     }
     if (!file || !GrImageLoad(FilePath(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
     if (format != GR_FORMAT_DXT1) {
@@ -47,141 +47,152 @@ CompassMap::Image CompassMap::Load(u32 file) {
 
 CompassMap::CompassMap()
     : m_unknown(Load(COMPASS_ART_UNKNOWN.file)), m_rose(COMPASS_ART_ROSE), m_rim(COMPASS_ART_RIM),
-      m_shade(COMPASS_ART_SHADE, GR_TEXOP_MODULATE_2X) {
+      m_shading(COMPASS_ART_SHADE, GR_TEXOP_MODULATE_2X) {
     constexpr u32 SEGMENTS = 32, BLACK = 0xFF000000;
     const HandleOwner<HGrMaterial> black = GrMaterialCreateSolid(BLACK, FRAME_MATERIAL_FLAGS);
     m_disc = GrBuildDisc({}, COMPASS_RADIUS, SEGMENTS, GR_BUILD_UV_CENTERED, black);
     m_mapRect = MapIsCreated() ? MapGetRect() : Rect2f{};
     const u32 map = MissionCliGetMapId();
-    if (map < MISSIONS) m_own = Load(ConstMissionGet(map).imageFile);  // none while nothing is entered
+    if (map < MISSIONS)
+        m_missionImage = Load(ConstMissionGet(map).imageFile);  // none before a mission is entered
 }
 
 CompassMap::~CompassMap() {
-    for (const Image & each : m_chunks) GrImageFree(each.bits);
-    GrImageFree(m_unknown.bits), GrImageFree(m_own.bits);
+    for (const Image & image : m_chunks) GrImageFree(image.bits);
+    GrImageFree(m_unknown.bits), GrImageFree(m_missionImage.bits);
 }
 
-const CompassMap::Image * CompassMap::FindChunk(const Coord2i & chunk) {
+const CompassMap::Image * CompassMap::FindOrLoadChunk(const Coord2i & chunk) {
     Image * oldest = &m_chunks[0];
-    ++m_clock;
-    for (Image & each : m_chunks) {
-        if (each.chunk.x == chunk.x && each.chunk.y == chunk.y) {
-            each.used = m_clock;
-            return &each;
+    ++m_useTime;
+    for (Image & image : m_chunks) {
+        if (image.chunk.x == chunk.x && image.chunk.y == chunk.y) {
+            image.lastUseTime = m_useTime;
+            return &image;
         }
-        if (each.used < oldest->used) oldest = &each;
+        if (image.lastUseTime < oldest->lastUseTime) oldest = &image;
     }
     const u32 world = MissionCliGetMapWorld();
     const Coord2u chunks = ConstWorldGet(world).chunks;
     const Coord2u at = {static_cast<u32>(chunk.x), static_cast<u32>(chunk.y)};
     GrImageFree(oldest->bits);
     *oldest = at.x < chunks.x && at.y < chunks.y ? Load(ConstWorldMapGetChunkFile(world, at)) : Image{};
-    if (oldest->bits && (oldest->dims.x != CHUNK || oldest->dims.y != CHUNK))
+    if (oldest->bits && (oldest->dims.x != CHUNK_SIZE || oldest->dims.y != CHUNK_SIZE))
         GrImageFree(std::exchange(oldest->bits, nullptr));
-    oldest->chunk = chunk, oldest->used = m_clock;
+    oldest->chunk = chunk, oldest->lastUseTime = m_useTime;
     return oldest;
 }
 
-void CompassMap::TakeLate(f32 seconds) {
-    constexpr f32 EVERY = 2;
-    m_sinceFileCheck += seconds;
-    if (m_sinceFileCheck < EVERY) return;
-    m_sinceFileCheck = 0;
-    const auto hasCome = [](const Image & image) { return image.late && FileExists(nullptr, image.late); };
-    for (Image * each : {&m_unknown, &m_own})
-        if (hasCome(*each)) *each = Load(each->late), m_corner = NOWHERE;
-    for (Image & each : m_chunks)
-        if (hasCome(each)) each = {}, m_corner = NOWHERE;
+void CompassMap::LoadDownloadedImages(f32 seconds) {
+    constexpr f32 CHECK_SECONDS = 2;
+    m_secondsSinceFileCheck += seconds;
+    if (m_secondsSinceFileCheck < CHECK_SECONDS) return;
+    m_secondsSinceFileCheck = 0;
+    const auto isDownloaded = [](const Image & image) {
+        return image.pendingFile && FileExists(nullptr, image.pendingFile);
+    };
+    for (Image * image : {&m_unknown, &m_missionImage})
+        if (isDownloaded(*image)) *image = Load(image->pendingFile), m_corner = NO_CORNER;
+    for (Image & image : m_chunks)
+        if (isDownloaded(image)) image = {}, m_corner = NO_CORNER;
 }
 
-// --- The piece that is shown ------------------------------------------------------------------------
+// --- texture of the visible area
 
-static const u8 * BlockIn(ImgBits bits, const Coord2u & dims, u32 x, u32 y) {
-    const u32 columns = std::max(dims.x / BLOCK, 1u), rows = std::max(dims.y / BLOCK, 1u);
-    return bits[0] + ((y / BLOCK % rows) * columns + x / BLOCK % columns) * BLOCK_BYTES;
+static const u8 * GetBlock(ImgBits bits, const Coord2u & dims, u32 x, u32 y) {
+    const u32 columns = std::max(dims.x / BLOCK_SIZE, 1u), rows = std::max(dims.y / BLOCK_SIZE, 1u);
+    return bits[0] + ((y / BLOCK_SIZE % rows) * columns + x / BLOCK_SIZE % columns) * BLOCK_BYTES;
 }
 
-// x, y: pixels of the map, from its upper left corner. Null: nothing is known there.
-const u8 * CompassMap::BlockAt(i32 x, i32 y) {
-    const i32 width = MathRoundToInt((m_mapRect.x1 - m_mapRect.x0) / PIXEL),
-              height = MathRoundToInt((m_mapRect.y1 - m_mapRect.y0) / PIXEL);
+// x, y: pixels of the map, from its top left corner. Null: unknown area.
+const u8 * CompassMap::FindBlock(i32 x, i32 y) {
+    const i32 width = MathRoundToInt((m_mapRect.x1 - m_mapRect.x0) / UNITS_PER_PIXEL),
+              height = MathRoundToInt((m_mapRect.y1 - m_mapRect.y0) / UNITS_PER_PIXEL);
     if (x < 0 || y < 0 || x >= width || y >= height) return nullptr;
     const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
-    if (m_own.bits) return BlockIn(m_own.bits, m_own.dims, column, row);
+    if (m_missionImage.bits) return GetBlock(m_missionImage.bits, m_missionImage.dims, column, row);
     const ConstMission & mission = ConstMissionGet(MissionCliGetMapId());
     const ConstRect & rect =
         MissionCliGetMap() == MISSION_MAP_OUTPOST ? mission.outpostRect : mission.gameRect;
     if (rect.x0 == rect.x1) return nullptr;
     const i32 worldX = rect.x0 + x, worldY = rect.y0 + y;
-    const Image * chunk = FindChunk({worldX / static_cast<i32>(CHUNK), worldY / static_cast<i32>(CHUNK)});
+    const Image * chunk =
+        FindOrLoadChunk({worldX / static_cast<i32>(CHUNK_SIZE), worldY / static_cast<i32>(CHUNK_SIZE)});
     if (!chunk->bits || worldX < 0 || worldY < 0) return nullptr;
-    return BlockIn(chunk->bits, chunk->dims, static_cast<u32>(worldX) % CHUNK,
-                   static_cast<u32>(worldY) % CHUNK);
+    return GetBlock(chunk->bits, chunk->dims, static_cast<u32>(worldX) % CHUNK_SIZE,
+                    static_cast<u32>(worldY) % CHUNK_SIZE);
 }
 
-// Blocks are copied as they are: the whole piece costs less than the texture that is made of it.
-void CompassMap::Fill(const Coord2i & corner) {
-    constexpr Coord2u DIMS = {SIDE, SIDE};
-    constexpr u64 CLEAR = 0xFFFFFFFF00000000;  // the block of transparent pixels
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT1, DIMS, 1, nullptr);
-    u8 * to = bits[0];
-    for (i32 y = 0; y < static_cast<i32>(SIDE); y += BLOCK)
-        for (i32 x = 0; x < static_cast<i32>(SIDE); x += BLOCK, to += BLOCK_BYTES) {
-            const u8 * block = BlockAt(corner.x + x, corner.y + y);
+// Copies compressed blocks, which is cheaper than the creation of the texture.
+void CompassMap::RebuildTexture(const Coord2i & corner) {
+    constexpr Coord2u DIMENSIONS = {TEXTURE_SIZE, TEXTURE_SIZE};
+    constexpr u64 TRANSPARENT_BLOCK = 0xFFFFFFFF00000000;  // a DXT1 block of transparent pixels
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT1, DIMENSIONS, 1, nullptr);
+    u8 * destination = bits[0];
+    for (i32 y = 0; y < static_cast<i32>(TEXTURE_SIZE); y += BLOCK_SIZE)
+        for (i32 x = 0; x < static_cast<i32>(TEXTURE_SIZE); x += BLOCK_SIZE, destination += BLOCK_BYTES) {
+            const u8 * block = FindBlock(corner.x + x, corner.y + y);
             if (!block && m_unknown.bits)
-                block = BlockIn(m_unknown.bits, m_unknown.dims, static_cast<u32>(x), static_cast<u32>(y));
+                block = GetBlock(m_unknown.bits, m_unknown.dims, static_cast<u32>(x), static_cast<u32>(y));
             if (block)
-                MemCopy(to, block, BLOCK_BYTES);
+                MemCopy(destination, block, BLOCK_BYTES);
             else
-                MemStore(to, CLEAR);
+                MemStore(destination, TRANSPARENT_BLOCK);
         }
     const HandleOwner<HGrTexture> texture = GrTextureCreate(
-        bits, GR_FORMAT_DXT1, DIMS, 1, GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
+        bits, GR_FORMAT_DXT1, DIMENSIONS, 1, GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
     GrModelSetSubmodelMaterial(m_disc, 0, material);
     m_corner = corner;
 }
 
-// --- A frame ----------------------------------------------------------------------------------------
+// --- updates
 
 void CompassMap::AddContent(FrameId frame) const {
-    const HGrModel disc = m_disc, face[] = {m_shade.Model(), m_rim.Model()}, rose = m_rose.Model();
+    const HGrModel disc = m_disc, face[] = {m_shading.Model(), m_rim.Model()}, rose = m_rose.Model();
     FrameContentAddModels(frame, 1, &disc, FRAME_LAYER_BACKGROUND_3);
     FrameContentAddModels(frame, ArrayLength(face), face, FRAME_LAYER_IMAGE);
     FrameContentAddModels(frame, 1, &rose, FRAME_LAYER_TEXT);
 }
 
 void CompassMap::Update(const CompassView & view, f32 seconds) {
-    constexpr i32 STEP = 32;  // the piece moves by so many pixels, not with every step of the player
-    const f32 x = (view.centre.x - m_mapRect.x0) / PIXEL, y = (m_mapRect.y1 - view.centre.y) / PIXEL;
-    const auto corner = [](f32 at) { return MathFloorToInt((at - COMPASS_REACH / PIXEL) / STEP) * STEP; };
-    const Coord2i wanted = {corner(std::clamp(x, -1e6f, 1e6f)), corner(std::clamp(y, -1e6f, 1e6f))};
-    TakeLate(seconds);
-    if (wanted.x != m_corner.x || wanted.y != m_corner.y) Fill(wanted);
+    constexpr i32 STEP_PIXELS = 32;  // the texture is rebuilt when the player has moved this far
+    const f32 x = (view.centre.x - m_mapRect.x0) / UNITS_PER_PIXEL,
+              y = (m_mapRect.y1 - view.centre.y) / UNITS_PER_PIXEL;
+    const auto calcCorner = [](f32 pixel) {
+        return MathFloorToInt((pixel - COMPASS_WORLD_RADIUS / UNITS_PER_PIXEL) / STEP_PIXELS) * STEP_PIXELS;
+    };
+    const Coord2i newCorner = {calcCorner(std::clamp(x, -1e6f, 1e6f)),
+                               calcCorner(std::clamp(y, -1e6f, 1e6f))};
+    LoadDownloadedImages(seconds);
+    if (newCorner.x != m_corner.x || newCorner.y != m_corner.y) RebuildTexture(newCorner);
 
-    // Coordinates of the disc run from -1 to 1 around its middle.
-    const f32 reach = COMPASS_REACH / PIXEL / SIDE;
-    const f32 u = (x - static_cast<f32>(wanted.x)) / SIDE, v = (y - static_cast<f32>(wanted.y)) / SIDE;
+    // Texture coordinates of the disc range from -1 to 1.
+    const f32 textureRadius = COMPASS_WORLD_RADIUS / UNITS_PER_PIXEL / TEXTURE_SIZE;
+    const f32 u = (x - static_cast<f32>(newCorner.x)) / TEXTURE_SIZE,
+              v = (y - static_cast<f32>(newCorner.y)) / TEXTURE_SIZE;
     const Coord2f & up = view.direction;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
-    GrTransformLoad(GR_TRANSFORM_TEXTURE, GrMatrixFromRows({{up.y * reach, up.x * reach, 0, u},
-                                                            {up.x * reach, -up.y * reach, 0, v},
-                                                            {0, 0, 1, 0}}));
+    GrTransformLoad(GR_TRANSFORM_TEXTURE,
+                    GrMatrixFromRows({{up.y * textureRadius, up.x * textureRadius, 0, u},
+                                      {up.x * textureRadius, -up.y * textureRadius, 0, v},
+                                      {0, 0, 1, 0}}));
     GrModelSetTexTransform(m_disc, 0);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
 
-    const Coord2f middle = view.Point({});
+    const Coord2f centre = view.OffsetToFrame({});
     {
         const GrTransformScope<GR_TRANSFORM_MODEL> scope;
-        GrTransformTranslate(GR_TRANSFORM_MODEL, {middle.x, middle.y, 0});
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {centre.x, centre.y, 0});
         GrTransformScaleUniform(GR_TRANSFORM_MODEL, std::max(view.Size(), 1.0f));
         GrModelSetTransform(m_disc, 0);
     }
 
     constexpr u32 WHITE = 0xFFFFFFFF;
-    const f32 half = view.Size() / 2;
-    for (GmSprites * each : {&m_shade, &m_rim}) each->Add(middle, half, WHITE), each->Show();
-    m_rose.Add(middle, half, WHITE, {0, 0, 1, 1}, std::atan2(up.x, up.y));
-    m_rose.Show();
+    const f32 halfSize = view.Size() / 2;
+    for (GmSprites * sprites : {&m_shading, &m_rim})
+        sprites->Add(centre, halfSize, WHITE), sprites->UpdateModel();
+    m_rose.Add(centre, halfSize, WHITE, {0, 0, 1, 1}, std::atan2(up.x, up.y));
+    m_rose.UpdateModel();
 }

@@ -1,4 +1,4 @@
-// compassmap.h - the ground of the compass: a piece of the world's map around the player, and the compass's face over it.
+// compassmap.h - the background of the compass: the part of the world map around the player, and the compass's face.
 #pragma once
 #include "engine/gr/img/img.h"
 #include "qv/ui/game/compass/compassview.h"
@@ -11,30 +11,30 @@ public:
     void Update(const CompassView & view, f32 seconds);
 
 private:
-    static constexpr u32 SIDE = 128;  // pixels of the piece that is shown, 96 units each
-    static constexpr u32 CHUNKS = 4;  // that are kept
+    static constexpr u32 TEXTURE_SIZE = 128;  // pixels of the texture; a pixel is 96 units wide
+    static constexpr u32 CHUNKS = 4;          // size of the cache
 
-    struct Image {  // DXT1
+    struct Image {  // in DXT1 format
         ImgBits bits = nullptr;
         Coord2u dims = {};
-        u32 late = 0;  // its file, while that is still to come
+        u32 pendingFile = 0;  // file that is still downloading; 0: none
         Coord2i chunk = {-1, -1};
-        u32 used = 0;
+        u32 lastUseTime = 0;
     };
     static Image Load(u32 file);
-    void TakeLate(f32 seconds);
-    const Image * FindChunk(const Coord2i & chunk);
-    const u8 * BlockAt(i32 x, i32 y);
-    void Fill(const Coord2i & corner);
+    void LoadDownloadedImages(f32 seconds);
+    const Image * FindOrLoadChunk(const Coord2i & chunk);
+    const u8 * FindBlock(i32 x, i32 y);
+    void RebuildTexture(const Coord2i & corner);
 
     Image m_unknown;
-    Image m_own;  // of the mission alone
+    Image m_missionImage;  // the mission's own map image
     Image m_chunks[CHUNKS];
-    u32 m_clock = 0;
+    u32 m_useTime = 0;
     Rect2f m_mapRect = {};
-    static constexpr Coord2i NOWHERE = {0x7FFFFFFF, 0};
-    Coord2i m_corner = NOWHERE;  // of the piece, in pixels of the map
-    f32 m_sinceFileCheck = 0;    // for late files
+    static constexpr Coord2i NO_CORNER = {0x7FFFFFFF, 0};
+    Coord2i m_corner = NO_CORNER;  // of the texture, in pixels of the map
+    f32 m_secondsSinceFileCheck = 0;
     HandleOwner<HGrModel> m_disc;
-    GmSprites m_rose, m_rim, m_shade;
+    GmSprites m_rose, m_rim, m_shading;
 };

@@ -1,4 +1,5 @@
-// compassmarkers.h - the map's markers on the compass. Those too far away stand on its rim; near the player they fade.
+// compassmarkers.h - the map's markers on the compass. Distant ones are shown at its rim; markers near the player are
+// faded.
 #pragma once
 #include "qv/ui/game/compass/compassview.h"
 #include <map>
@@ -8,26 +9,26 @@
 class CompassMarkers {
 public:
     void AddContent(FrameId frame) const;
-    // True: they are other pictures than before, and the content must be painted anew.
+    // True: there are new or removed models, so the frame must be redrawn.
     bool Update(const CompassView & view);
-    void Forget() { m_isKnown = false; }  // a marker changed, or what is explored
+    void Invalidate() { m_isValid = false; }  // call it after markers or the explored area have changed
 
-    u32 FindAt(const CompassView & view, const Coord2f & point) const;  // of the frame; 0: none
-    u32 FindNear(const Coord2f & place) const;                          // of the world
+    u32 FindAtFramePoint(const CompassView & view, const Coord2f & point) const;  // marker id; 0: none
+    u32 FindAtPosition(const Coord2f & position) const;
     void SetHovered(u32 marker) { m_hovered = marker; }
 
 private:
     struct Marker {
         u32 id;
-        Coord2f place;
+        Coord2f position;
         GmSprites * sprites;
-        Coord2f offset;  // where it was shown last
+        Coord2f offset;  // current offset on the compass
     };
-    void Collect();
+    void CollectVisible();
 
-    using Picture = std::pair<u32, u32>;  // file, team
-    std::map<Picture, std::unique_ptr<GmSprites>> m_pictures;
-    std::vector<Marker> m_markers;  // those that are seen
+    using ImageKey = std::pair<u32, u32>;  // file, team
+    std::map<ImageKey, std::unique_ptr<GmSprites>> m_sprites;
+    std::vector<Marker> m_markers;  // the visible ones
     u32 m_hovered = 0;
-    bool m_isKnown = false;
+    bool m_isValid = false;
 };

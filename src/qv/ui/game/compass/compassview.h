@@ -1,48 +1,48 @@
-// compassview.h - what all layers of the compass share: where the world lies on its disc, and how they draw on it.
+// compassview.h - the coordinate systems of the compass, shared by its layers.
 //
-// A place goes three steps: from the world to an offset from the middle, in parts of the disc's size, turned with the
-// camera; then, if it is too far away, onto a circle; then to a point of the frame.
+// A world position becomes an offset from the compass's centre, in fractions of the disc's size and rotated with the
+// camera. Distant offsets are then clamped to a circle. Finally, an offset becomes a point in the frame.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/game/controls/gmsprites.h"
 #include <cmath>
 
-constexpr f32 COMPASS_RADIUS = 0.40625f;  // of the map, in parts of the disc
-constexpr f32 COMPASS_REACH = 4500;       // and in the world
-constexpr f32 COMPASS_ART_SIZE = 256;     // the disc for which its pictures are painted
+constexpr f32 COMPASS_RADIUS = 0.40625f;    // of the map, as a fraction of the disc's size
+constexpr f32 COMPASS_WORLD_RADIUS = 4500;  // of the visible area, in world units
+constexpr f32 COMPASS_ART_SIZE = 256;       // disc size for which the art is drawn
 
 struct CompassView {
-    Rect2f disc = {};  // in the frame
+    Rect2f disc = {};  // in frame coordinates
     Coord2f centre = {};
-    Coord2f direction = {0, 1};  // what is up; of length 1
+    Coord2f direction = {0, 1};  // the world direction at the top; unit vector
 
     f32 Size() const { return MathMin(disc.x1 - disc.x0, disc.y1 - disc.y0); }
-    f32 Pixels(f32 texels) const { return Size() * texels / COMPASS_ART_SIZE; }
-    Coord2f Offset(const Coord2f & place) const {
-        constexpr f32 SCALE = COMPASS_RADIUS / COMPASS_REACH;
-        const f32 x = (place.x - centre.x) * SCALE, y = (place.y - centre.y) * SCALE;
+    f32 ToFrameSize(f32 texels) const { return Size() * texels / COMPASS_ART_SIZE; }
+    Coord2f WorldToOffset(const Coord2f & position) const {
+        constexpr f32 SCALE = COMPASS_RADIUS / COMPASS_WORLD_RADIUS;
+        const f32 x = (position.x - centre.x) * SCALE, y = (position.y - centre.y) * SCALE;
         return {direction.y * x - direction.x * y, direction.x * x + direction.y * y};
     }
-    Coord2f Point(const Coord2f & offset) const {
+    Coord2f OffsetToFrame(const Coord2f & offset) const {
         return {disc.x0 + (offset.x + 0.5f) * (disc.x1 - disc.x0),
                 disc.y0 + (offset.y + 0.5f) * (disc.y1 - disc.y0)};
     }
-    Coord2f OffsetOf(const Coord2f & point) const {
+    Coord2f FrameToOffset(const Coord2f & point) const {
         return {(point.x - disc.x0) / (disc.x1 - disc.x0) - 0.5f,
                 (point.y - disc.y0) / (disc.y1 - disc.y0) - 0.5f};
     }
-    Coord2f Place(const Coord2f & point) const {  // in the world
-        constexpr f32 SCALE = COMPASS_REACH / COMPASS_RADIUS;
-        const Coord2f at = OffsetOf(point);
-        return {centre.x + SCALE * (direction.y * at.x + direction.x * at.y),
-                centre.y + SCALE * (direction.y * at.y - direction.x * at.x)};
+    Coord2f FrameToWorld(const Coord2f & point) const {
+        constexpr f32 SCALE = COMPASS_WORLD_RADIUS / COMPASS_RADIUS;
+        const Coord2f offset = FrameToOffset(point);
+        return {centre.x + SCALE * (direction.y * offset.x + direction.x * offset.y),
+                centre.y + SCALE * (direction.y * offset.y - direction.x * offset.x)};
     }
     bool Contains(const Coord2f & point) const {
-        const Coord2f at = OffsetOf(point);
-        return std::hypot(at.x, at.y) < COMPASS_RADIUS;
+        const Coord2f offset = FrameToOffset(point);
+        return std::hypot(offset.x, offset.y) < COMPASS_RADIUS;
     }
 };
-inline Coord2f CompassPullIn(const Coord2f & offset, f32 radius) {  // what lies outside comes onto the circle
+inline Coord2f CompassClampOffset(const Coord2f & offset, f32 radius) {
     const f32 length = std::hypot(offset.x, offset.y);
     return length > radius ? Coord2f{offset.x * radius / length, offset.y * radius / length} : offset;
 }

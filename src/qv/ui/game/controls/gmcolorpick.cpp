@@ -18,7 +18,7 @@
 
 namespace {
 
-// --- one swatch -------------------------------------------------------------------------------------------
+// --- swatch
 
 class CSwatch final : public GmBareBtn {
 public:
@@ -27,31 +27,31 @@ public:
         GmBareBtn::OnClass(query);
         *query.styles |= CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO | CTLBTN_STYLE_ON_PRESS;
     }
-    static void OnClassInit() { s_rims.Open(); }
-    static void OnClassShutdown() { s_rims.Close(); }
+    static void OnClassInit() { s_frameArt.Open(); }
+    static void OnClassShutdown() { s_frameArt.Close(); }
 
     void SetTint(const GrColorAdjustment * tint);  // null: blank
 
 private:
     enum Cell : u32 {
-        CELL_RIM = 0,
-        CELL_RIM_HOT = 2,
+        CELL_FRAME = 0,
+        CELL_FRAME_HOVERED = 2,
     };
-    static constexpr u32 CHILD_SELECTION = 100;  // behind the button's own
-    static constexpr f32 SMALL = 0.85f;
-    static inline UiArtList s_rims{GM_SWATCH_RIMS};
+    static constexpr u32 CHILD_SELECTION = 100;  // above the codes of the button's own children
+    static constexpr f32 SMALL_SCALE = 0.85f;
+    static inline UiArtList s_frameArt{GM_SWATCH_RIMS};
 
     void OnCreate(FrameParam) override { FrameSubscribe<FrameMsgTime>(Id()); }
     void OnTime(const FrameMsgTime & time) override {
         const bool isLarge = CtlBtnIsChecked(Id()) || FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
-        m_scale.target = isLarge ? 1 : SMALL;
-        if (CtlBtnIsChecked(Id()) != (Child(CHILD_SELECTION) != FRAME_NONE)) ShowSelection();
+        m_scale.target = isLarge ? 1 : SMALL_SCALE;
+        if (CtlBtnIsChecked(Id()) != (Child(CHILD_SELECTION) != FRAME_NONE)) ToggleSelection();
         if (std::abs(m_scale.value - m_scale.target) < 0.001f && isLarge == m_isLarge) return;
         m_isLarge = isLarge;
         MathSmoothDamp(&m_scale, time.seconds);
         FrameContentClear(Id());
     }
-    void ShowSelection() {
+    void ToggleSelection() {
         if (const FrameId previous = Child(CHILD_SELECTION)) return FrameDestroy(previous);
         const FrameId selection =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc);
@@ -61,88 +61,90 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         const f32 x = draw.size.x * (1 - m_scale.value) / 2, y = draw.size.y * (1 - m_scale.value) / 2;
         const Rect2f rect = {x, y, draw.size.x - x, draw.size.y - y};
-        if (draw.Has(FRAME_LAYER_BACKGROUND) && m_picture)
-            FrameContentAddMaterial(Id(), rect, m_picture, {}, FRAME_LAYER_BACKGROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND) && m_material)
+            FrameContentAddMaterial(Id(), rect, m_material, {}, FRAME_LAYER_BACKGROUND);
         if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-            s_rims.Draw(Id(), rect, m_isLarge ? CELL_RIM_HOT : CELL_RIM, FRAME_LAYER_BACKGROUND_2);
+            s_frameArt.Draw(Id(), rect, m_isLarge ? CELL_FRAME_HOVERED : CELL_FRAME,
+                            FRAME_LAYER_BACKGROUND_2);
     }
 
-    HandleOwner<HGrMaterial> m_picture;
-    MathSpring m_scale = {0.075f, SMALL, SMALL, 0};
+    HandleOwner<HGrMaterial> m_material;
+    MathSpring m_scale = {0.075f, SMALL_SCALE, SMALL_SCALE, 0};
     bool m_isLarge = false;
 };
 
 void CSwatch::SetTint(const GrColorAdjustment * tint) {
-    m_picture.Close();
+    m_material.Close();
     if (tint) {
         const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
             FilePath(GM_SWATCH.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
         GrTextureAdjustColor(texture, *tint);
-        m_picture = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
+        m_material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
     }
     FrameContentClear(Id());
 }
 
-// --- all of them --------------------------------------------------------------------------------------------
+// --- swatches
 
 class CColorPick final : public UiCtlInstance {
 public:
-    u32 Selected() const { return m_param.selected; }
+    u32 GetSelected() const { return m_params.selected; }
     void Select(u32 index) {
-        if (VERIFY(index < m_param.count)) CtlBtnClick(Child(index));
+        if (VERIFY(index < m_params.count)) CtlBtnClick(Child(index));
     }
     void SetColors(const u32 * colors, u32 selected) {
-        for (u32 i = 0; i < m_param.count; ++i) {
-            const GrColorAdjustment tint = m_param.areGuildColors
+        for (u32 i = 0; i < m_params.count; ++i) {
+            const GrColorAdjustment tint = m_params.areGuildColors
                                                ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(colors[i]))
                                                : ConstItemColorGetShift(colors[i], ITEM_FLAG_DYEABLE);
-            CtlCall(Child(i), &CSwatch::SetTint, m_param.isFirstBlank && !i ? nullptr : &tint);
+            CtlCall(Child(i), &CSwatch::SetTint, m_params.isFirstBlank && !i ? nullptr : &tint);
             CtlBtnSetChecked(Child(i), i == selected);
-            if (!m_param.areGuildColors)
+            if (!m_params.areGuildColors)
                 UiTipSet(Child(i), TextEncode(ConstItemColorGet(colors[i] & 15).nameText));
         }
-        m_param.selected = selected;
+        m_params.selected = selected;
     }
 
 private:
     void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam.Is<GmColorPick>())) return;
-        m_param = *createParam.As<GmColorPick>();
-        for (u32 i = 0; i < m_param.count; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CSwatch>);
-        SetColors(m_param.colors, m_param.selected);
+        m_params = *createParam.As<GmColorPick>();
+        for (u32 i = 0; i < m_params.count; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CSwatch>);
+        SetColors(m_params.colors, m_params.selected);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        if (!(msg.size.x > 0) || !(msg.size.y > 0) || !m_param.count) return;
-        const u32 columns = Columns();
-        const f32 side =
-            std::min(msg.size.x / static_cast<f32>(columns), msg.size.y / static_cast<f32>(m_param.rows));
-        for (u32 i = 0; i < m_param.count; ++i)
-            FrameSetRect(
-                Child(i),
-                {static_cast<f32>(i % columns) * side, msg.size.y - static_cast<f32>(i / columns + 1) * side},
-                {side, side});
+        if (!(msg.size.x > 0) || !(msg.size.y > 0) || !m_params.count) return;
+        const u32 columns = CountColumns();
+        const f32 cellSize =
+            std::min(msg.size.x / static_cast<f32>(columns), msg.size.y / static_cast<f32>(m_params.rows));
+        for (u32 i = 0; i < m_params.count; ++i)
+            FrameSetRect(Child(i),
+                         {static_cast<f32>(i % columns) * cellSize,
+                          msg.size.y - static_cast<f32>(i / columns + 1) * cellSize},
+                         {cellSize, cellSize});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 SIDE = 32;
-        msg.size = {SIDE * static_cast<f32>(Columns()), SIDE * static_cast<f32>(m_param.rows)};
+        constexpr f32 PREFERRED_SIZE = 32;
+        msg.size = {PREFERRED_SIZE * static_cast<f32>(CountColumns()),
+                    PREFERRED_SIZE * static_cast<f32>(m_params.rows)};
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<BtnClicked>()) return;
-        m_param.selected = notify.childCode;
+        m_params.selected = notify.childCode;
         Notify(ColorPicked{notify.childCode});
     }
-    u32 Columns() const {
-        const u32 rows = std::max(m_param.rows, 1u);
-        return std::max((m_param.count + rows - 1) / rows, 1u);
+    u32 CountColumns() const {
+        const u32 rows = std::max(m_params.rows, 1u);
+        return std::max((m_params.count + rows - 1) / rows, 1u);
     }
 
-    GmColorPick m_param = {};
+    GmColorPick m_params = {};
 };
 
 }  // namespace
 
 void GmColorPickProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorPick>(msg); }
-u32 GmColorPickGetSelected(FrameId pick) { return CtlCall(pick, &CColorPick::Selected); }
+u32 GmColorPickGetSelected(FrameId pick) { return CtlCall(pick, &CColorPick::GetSelected); }
 void GmColorPickSelect(FrameId pick, u32 index) { CtlCall(pick, &CColorPick::Select, index); }
 void GmColorPickSetColors(FrameId pick, const u32 * colors, u32 selected) {
     CtlCall(pick, &CColorPick::SetColors, colors, selected);

@@ -5,10 +5,10 @@ void GmDragSource::Press(const FrameMouse & mouse) {
     m_point = mouse.point;
 }
 
-bool GmDragSource::Begins(const FrameMouse & mouse) {
-    constexpr f32 CLICK = 3;  // units that a hand moves without meaning it
+bool GmDragSource::DetectDrag(const FrameMouse & mouse) {
+    constexpr f32 MAX_CLICK_DISTANCE = 3;  // movement during a normal click
     const f32 x = mouse.point.x - m_point.x, y = mouse.point.y - m_point.y;
-    if (!m_isPressed || x * x + y * y < CLICK * CLICK) return false;
+    if (!m_isPressed || x * x + y * y < MAX_CLICK_DISTANCE * MAX_CLICK_DISTANCE) return false;
     m_isPressed = false;
     return true;
 }

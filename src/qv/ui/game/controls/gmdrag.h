@@ -1,26 +1,27 @@
-// gmdrag.h - what the player can drag from one window of the game to another, and what becomes of it there.
+// gmdrag.h - drag and drop between the game's windows.
 //
-// The source names the kind and the data below. While the pointer is over a frame, that one answers with what a drop
-// would do (FrameDrag::result), and does it when it is dropped. The source shows by the cursor whether it is taken:
+// The source names the type of drag and its data. While the pointer is over a frame, that frame returns the effect of
+// a drop (FrameDrag::result); on a drop it applies the effect. The source's cursor shows whether the drop is
+// accepted:
 //
 //     void OnMouseDown(const FrameMsgMouseDown & mouse) { m_drag.Press(mouse); }
-//     void OnMouseUp(const FrameMsgMouseUp &) { if (m_drag.Release()) Use(); }       // it was a click
-//     void OnMouseMove(const FrameMsgMouseMove & mouse) { if (m_drag.Begins(mouse)) ... GmDragStart(...); }
-//     Handle<FrameMsgDragMove>(...)   UiDragSetDropCursor(Id(), drag.result);
+//     void OnMouseUp(const FrameMsgMouseUp &) { if (m_drag.Release()) Use(); }       // a click
+//     void OnMouseMove(const FrameMsgMouseMove & mouse) { if (m_drag.DetectDrag(mouse)) ... GmDragStart(...); }
+//     Handle<FrameMsgDragMove>(...)   UiDragShowTarget(Id(), drag.result);
 //     Handle<FrameMsgDragEnd>(...)    GmDragEnd(Id());
 #pragma once
 #include "engine/frame/frame.h"
 
-enum GmDrag : u32 {            // FrameDrag::type. Where nothing else is said, the data is an item
-    GM_DRAG_PAGE = 1,          // of a book: a GmDragPage
-    GM_DRAG_DYE = 2,           // from the dyes that were mixed
-    GM_DRAG_GOLD = 3,          // the character's; no data, as the next one
-    GM_DRAG_STORAGE_GOLD = 4,  //
+enum GmDrag : u32 {            // FrameDrag::type. The data is an item, unless stated otherwise
+    GM_DRAG_PAGE = 1,          // GmDragPage
+    GM_DRAG_DYE = 2,           // a dye in the mixing window
+    GM_DRAG_GOLD = 3,          // the character's gold; no data
+    GM_DRAG_STORAGE_GOLD = 4,  // the storage's gold; no data
     GM_DRAG_ITEM = 5,
     GM_DRAG_BAG = 6,
-    GM_DRAG_OFFER = 7,  // taken out of a trade
-    GM_DRAG_SKILL = 8,  // a GmDragSkill
-    // From here on an item that is used on another: it hangs at the pointer until a click.
+    GM_DRAG_OFFER = 7,  // an item that is removed from a trade offer
+    GM_DRAG_SKILL = 8,  // GmDragSkill
+    // The following ones use the dragged item on another: it stays at the pointer until the next click.
     GM_DRAG_UPGRADE = 11,
     GM_DRAG_USE_DYE = 12,
     GM_DRAG_KIT = 13,
@@ -35,35 +36,35 @@ constexpr u32 GM_DRAG_FROM_LIST = 8;  // GmDragSkill::slot
 struct GmDragSkill {
     u32 skill;
     u32 agent;
-    u32 slot;  // of his bar
+    u32 slot;  // slot of the agent's skill bar; GM_DRAG_FROM_LIST: not on the bar
 };
 
 enum GmDrop : u32 {  // FrameDrag::result
     GM_DROP_REFUSED,
     GM_DROP_UPGRADE = 2,
-    GM_DROP_PLACE,  // it lies there then
+    GM_DROP_PLACE,  // moves to this slot
     GM_DROP_DESTROY,
-    GM_DROP_TAKE,  // into the storage or out of it, or off the skill bar: wherever there is a place
+    GM_DROP_TAKE,  // moves to any free slot of the target, or off the skill bar
     GM_DROP_EQUIP,
     GM_DROP_DYE,
-    GM_DROP_OPEN_BAG,  // nothing: held there, the bag opens
+    GM_DROP_OPEN_BAG,  // no effect; the bag opens while the pointer stays there
     GM_DROP_SALVAGE = 11,
     GM_DROP_SALVAGE_MATERIALS,
     GM_DROP_KIT,
 };
 
-class GmDragSource {  // tells a drag from a click
+class GmDragSource {  // Distinguishes drags from clicks.
 public:
     void Press(const FrameMouse & mouse);
-    bool Begins(const FrameMouse & mouse);  // once, when the pointer has gone far enough
-    bool Release();                         // true: it has not
+    bool DetectDrag(const FrameMouse & mouse);  // true once, when the pointer has moved far enough
+    bool Release();                             // true: the press was a click
 
 private:
     Coord2f m_point = {0, 0};
     bool m_isPressed = false;
 };
 
-// The image hangs at the pointer by its middle.
+// The drag image is centred on the pointer.
 void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc image,
                  FrameParam imageParam = nullptr);
-void GmDragEnd(FrameId source);  // the image goes, and the cursor is as before
+void GmDragEnd(FrameId source);  // removes the drag image and resets the cursor

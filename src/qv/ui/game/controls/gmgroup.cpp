@@ -1,6 +1,6 @@
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 
 namespace {
 
@@ -9,7 +9,7 @@ enum Child : u32 {
     CHILD_LIST,
 };
 
-void ShowList(FrameId group, bool isShown) {
+void SetListVisible(FrameId group, bool isShown) {
     FrameShow(GmGroupGetList(group), isShown);
     FrameRelayout(group);
 }
@@ -22,9 +22,10 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<GmGroup>())) return;
         const GmGroup & group = *param.As<GmGroup>();
-        const u32 plain = FrameTestStyles(Id(), GM_GROUP_TOGGLE_BY_ARROW) ? UI_GROUP_TOGGLE_BY_ARROW : 0;
-        const FrameId header =
-            FrameCreate(Id(), FRAME_STYLE_SIZED | plain, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
+        const u32 headerStyle =
+            FrameTestStyles(Id(), GM_GROUP_TOGGLE_BY_ARROW) ? UI_GROUP_TOGGLE_BY_ARROW : 0;
+        const FrameId header = FrameCreate(Id(), FRAME_STYLE_SIZED | headerStyle, CHILD_HEADER,
+                                           UiCtlGroupHeaderProc, group.name);
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN),
                                          CHILD_LIST, group.list);
         UiCtlGroupHeaderSetOpen(header, group.isOpen);
@@ -32,7 +33,7 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode == CHILD_HEADER) {
-            if (const auto * opened = notify.As<GroupOpened>()) ShowList(Id(), opened->isOpen);
+            if (const auto * opened = notify.As<GroupOpened>()) SetListVisible(Id(), opened->isOpen);
             return Forward(notify);
         }
         const u32 group = FrameGetChildId(Id());
@@ -42,15 +43,15 @@ private:
             Notify(RowNotified{group, selected->item, notify});
         else if (const auto * deselected = notify.As<ListDeselected>())
             Notify(RowNotified{group, deselected->item, notify});
-        else if (const auto * acted = notify.As<ListActivated>())
-            Notify(RowNotified{group, acted->item, notify});
+        else if (const auto * activated = notify.As<ListActivated>())
+            Notify(RowNotified{group, activated->item, notify});
     }
-    void Place(GmDockLayout & place) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 INDENT = 10;
-        place.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
         if (!FrameIsShown(Child(CHILD_LIST))) return;
-        if (!FrameTestStyles(Id(), GM_GROUP_FLUSH)) place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
+        if (!FrameTestStyles(Id(), GM_GROUP_FLUSH)) layout.AddSpace(INDENT, FRAME_MARGIN_LEFT);
+        layout.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
     }
 };
 
@@ -67,5 +68,5 @@ void GmGroupSetName(FrameId group, const CodedChar * name) {
 }
 void GmGroupSetOpen(FrameId group, bool isOpen) {
     UiCtlGroupHeaderSetOpen(FrameGetChild(group, CHILD_HEADER), isOpen);
-    ShowList(group, isOpen);
+    SetListVisible(group, isOpen);
 }

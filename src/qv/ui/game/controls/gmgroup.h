@@ -1,20 +1,21 @@
-// gmgroup.h - a part of a long list: its name, which opens and closes it, and its items below.
+// gmgroup.h - a group in a long list: a header, which expands and collapses the group, and its items.
 //
 //     const GmGroup GROUP = {name, PrefGetFlag(PREF) == 0, SortByName};
 //     FrameId friends = CtlFrameListAddItem(list, 0, CATEGORY, GmGroupProc, &GROUP);
 //     CtlFrameListAddItem(GmGroupGetList(friends), 0, id, FriendProc, &record);
 //
-// Whoever makes it remembers whether it is open, and says in its name how many items it has.
+// The owner remembers whether the group is open, and writes the number of items into its name.
 //
-// It tells GroupOpened (uictlgroup.h), TextDecoded when its name is there, and RowNotified for all that happens in its
-// list. The list that groups are items of hands on the last as it is.
+// The group notifies its parent with GroupOpened (uictlgroup.h), with TextDecoded when its name is available, and
+// with RowNotified for every notification of its own list. The list of groups forwards them unchanged.
 #pragma once
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/text/text.h"
 #include "qv/ui/controls/uictlgroup.h"
 
-constexpr u32 GM_GROUP_FLUSH = FRAME_STYLE_EX;  // styles: its items are not further in than its name;
-constexpr u32 GM_GROUP_TOGGLE_BY_ARROW = FRAME_STYLE_EX << 1;  // only the arrow opens it
+constexpr u32 GM_GROUP_FLUSH = FRAME_STYLE_EX;  // styles: items are not indented
+// only the arrow expands the group, not the whole header
+constexpr u32 GM_GROUP_TOGGLE_BY_ARROW = FRAME_STYLE_EX << 1;
 
 struct GmGroup {  // createParam
     const CodedChar * name;
@@ -26,6 +27,6 @@ void GmGroupProc(const FrameMsg & msg);
 
 FrameId GmGroupGetList(FrameId group);
 bool GmGroupIsOpen(FrameId group);
-void GmGroupSetOpen(FrameId group, bool isOpen);  // tells nobody
+void GmGroupSetOpen(FrameId group, bool isOpen);  // without a notification
 void GmGroupSetName(FrameId group, const CodedChar * name);
-const char16_t * GmGroupGetName(FrameId group);  // empty while it is not there
+const char16_t * GmGroupGetName(FrameId group);  // empty until it is decoded

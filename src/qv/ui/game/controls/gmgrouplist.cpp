@@ -14,14 +14,14 @@ enum ChildCode : u32 {
 
 class CGroupList final : public UiCtlInstance {
 public:
-    u32 Selection() const { return m_selected; }
+    u32 GetSelection() const { return m_selected; }
     void Select(u32 code) {
-        m_isQuiet = true;
+        m_isSilent = true;
         if (!code)
-            Clear(std::exchange(m_group, FRAME_NONE));
+            ClearSelection(std::exchange(m_group, FRAME_NONE));
         else if (const FrameId group = GmGroupListGetGroup(Id(), GmGroupListGetItemGroup(Id(), code)))
             CtlFrameListSetSelection(GmGroupGetList(group), code);
-        m_isQuiet = false;
+        m_isSilent = false;
     }
 
 private:
@@ -31,65 +31,67 @@ private:
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), GM_GROUP_LIST_NO_PANEL)) FrameSubclass(view, UiCtlPanelSkinProc);
         if (const auto * proc = sort.As<CtlFrameListSortProc>()) CtlFrameListSetSortHandler(view, *proc);
-        HandleChild(CHILD_VIEW, &CGroupList::OnGroup);
-        HandleChild(CHILD_VIEW, &CGroupList::OnRow);
+        When(CHILD_VIEW, &CGroupList::OnGroupNotified);
+        When(CHILD_VIEW, &CGroupList::OnRowNotified);
     }
-    static void Clear(FrameId group) {
+    static void ClearSelection(FrameId group) {
         if (group && FrameIsValid(group)) CtlFrameListClearSelection(GmGroupGetList(group));
     }
 
-    void OnGroup(const ItemNotified & group) {
-        if (const auto * opened = group.what.As<GroupOpened>())
-            Notify(ListGroupOpened{group.item, opened->isOpen});
-        if (group.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_VIEW), group.item);
+    void OnGroupNotified(const ItemNotified & notified) {
+        if (const auto * opened = notified.what.As<GroupOpened>())
+            Notify(ListGroupOpened{notified.item, opened->isOpen});
+        if (notified.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_VIEW), notified.item);
     }
-    void OnRow(const RowNotified & row) {
-        const FrameId group = FrameGetParent(row.what.frame);  // the list in it tells what is selected
-        if (row.what.Is<ListSelected>()) {
+    void OnRowNotified(const RowNotified & notified) {
+        // the notification comes from the list inside the group
+        const FrameId group = FrameGetParent(notified.what.frame);
+        if (notified.what.Is<ListSelected>()) {
             const FrameId previous = std::exchange(m_group, group);
-            if (previous != group) Clear(previous);
-            SetSelected(row.row);
-        } else if (row.what.Is<ListDeselected>()) {
+            if (previous != group) ClearSelection(previous);
+            SetSelected(notified.row);
+        } else if (notified.what.Is<ListDeselected>()) {
             if (m_group && m_group != group) return;
-            m_group = FRAME_NONE;  // it goes with its last item
+            m_group = FRAME_NONE;  // the group may be destroyed with its last item
             SetSelected(0);
-        } else if (row.what.Is<ListActivated>()) {
-            Forward(row.what);
+        } else if (notified.what.Is<ListActivated>()) {
+            Forward(notified.what);
         } else {
-            Notify(row);
+            Notify(notified);
         }
     }
     void SetSelected(u32 code) {
-        if (std::exchange(m_selected, code) != code && !m_isQuiet && !FrameIsDestroying(Id()))
+        if (std::exchange(m_selected, code) != code && !m_isSilent && !FrameIsDestroying(Id()))
             Notify(ListSelected{code});
     }
 
-    FrameId m_group = FRAME_NONE;  // that has the selected item
+    FrameId m_group = FRAME_NONE;  // the group that contains the selected item
     u32 m_selected = 0;
-    bool m_isQuiet = false;
+    bool m_isSilent = false;
 };
 
-FrameId Groups(FrameId list) { return FrameGetChild(list, CHILD_VIEW); }
+FrameId GetGroupList(FrameId list) { return FrameGetChild(list, CHILD_VIEW); }
 
 template <class Proc>
 void ForEachGroup(FrameId list, Proc proc) {
-    for (CtlFrameListItem group = CtlFrameListGetItem(Groups(list), CTLFRAMELIST_FIRST); group.frame;) {
-        const CtlFrameListItem next = CtlFrameListGetItem(Groups(list), CTLFRAMELIST_AFTER, group.code);
+    for (CtlFrameListItem group = CtlFrameListGetItem(GetGroupList(list), CTLFRAMELIST_FIRST); group.frame;) {
+        const CtlFrameListItem next = CtlFrameListGetItem(GetGroupList(list), CTLFRAMELIST_AFTER, group.code);
         if (!proc(group)) return;
         group = next;
     }
 }
-CtlFrameListItem GroupWith(FrameId list, u32 code) {
-    CtlFrameListItem found;
+CtlFrameListItem FindGroupOfItem(FrameId list, u32 code) {
+    CtlFrameListItem result;
     ForEachGroup(list, [&](const CtlFrameListItem & group) {
-        if (CtlFrameListGetItemFrameId(GmGroupGetList(group.frame), code)) found = group;
-        return !found.frame;
+        if (CtlFrameListGetItemFrameId(GmGroupGetList(group.frame), code)) result = group;
+        return !result.frame;
     });
-    return found;
+    return result;
 }
-void ShowIfAny(const CtlFrameListItem & group) {
-    const bool hasAny = CtlFrameListGetShownItem(GmGroupGetList(group.frame), CTLFRAMELIST_FIRST).frame;
-    FrameShow(group.frame, hasAny);
+void UpdateGroupVisibility(const CtlFrameListItem & group) {
+    const bool hasVisibleItem =
+        CtlFrameListGetShownItem(GmGroupGetList(group.frame), CTLFRAMELIST_FIRST).frame;
+    FrameShow(group.frame, hasVisibleItem);
 }
 
 }  // namespace
@@ -99,47 +101,48 @@ void GmGroupListProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupList>(msg);
 FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, FrameProc proc,
                            FrameParam param) {
     FrameId frame = GmGroupListGetGroup(list, group.code);
-    GmGroup made = group.group;
-    made.list = CtlFrameListSelProc;
+    GmGroup groupParams = group.group;
+    groupParams.list = CtlFrameListSelProc;
     const u32 styles = FrameTestStyles(list, GM_GROUP_LIST_INDENTED) ? 0 : GM_GROUP_FLUSH;
-    if (!frame) frame = CtlFrameListAddItem(Groups(list), styles, group.code, GmGroupProc, &made);
+    if (!frame)
+        frame = CtlFrameListAddItem(GetGroupList(list), styles, group.code, GmGroupProc, &groupParams);
     const FrameId item = CtlFrameListAddItem(GmGroupGetList(frame), 0, code, proc, param);
     FrameShow(frame, true);
     return item;
 }
 void GmGroupListRemoveItem(FrameId list, u32 code) {
-    const CtlFrameListItem group = GroupWith(list, code);
+    const CtlFrameListItem group = FindGroupOfItem(list, code);
     if (!group.frame) return;
     CtlFrameListRemoveItem(GmGroupGetList(group.frame), code);
     if (!FrameIsValid(group.frame)) return;
     if (CtlFrameListIsEmpty(GmGroupGetList(group.frame)))
-        CtlFrameListRemoveItem(Groups(list), group.code);
+        CtlFrameListRemoveItem(GetGroupList(list), group.code);
     else
-        ShowIfAny(group);
+        UpdateGroupVisibility(group);
 }
 void GmGroupListClear(FrameId list) {
     GmGroupListSelect(list, 0);
-    CtlFrameListClear(Groups(list));
+    CtlFrameListClear(GetGroupList(list));
 }
 void GmGroupListShowItem(FrameId list, u32 code, bool isShown) {
-    const CtlFrameListItem group = GroupWith(list, code);
+    const CtlFrameListItem group = FindGroupOfItem(list, code);
     if (!group.frame) return;
     CtlFrameListShowItem(GmGroupGetList(group.frame), code, isShown);
-    ShowIfAny(group);
+    UpdateGroupVisibility(group);
 }
 void GmGroupListResortItem(FrameId list, u32 code) {
-    const CtlFrameListItem group = GroupWith(list, code);
+    const CtlFrameListItem group = FindGroupOfItem(list, code);
     if (group.frame) CtlFrameListResortItem(GmGroupGetList(group.frame), code);
 }
 
 FrameId GmGroupListGetItem(FrameId list, u32 code) {
-    const CtlFrameListItem group = GroupWith(list, code);
+    const CtlFrameListItem group = FindGroupOfItem(list, code);
     return group.frame ? CtlFrameListGetItemFrameId(GmGroupGetList(group.frame), code) : FRAME_NONE;
 }
 FrameId GmGroupListGetGroup(FrameId list, u32 group) {
-    return CtlFrameListGetItemFrameId(Groups(list), group);
+    return CtlFrameListGetItemFrameId(GetGroupList(list), group);
 }
-u32 GmGroupListGetItemGroup(FrameId list, u32 code) { return GroupWith(list, code).code; }
+u32 GmGroupListGetItemGroup(FrameId list, u32 code) { return FindGroupOfItem(list, code).code; }
 void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
                         void * param) {
     ForEachGroup(list, [&](const CtlFrameListItem & group) {
@@ -151,7 +154,7 @@ void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId 
     });
 }
 
-u32 GmGroupListGetSelection(FrameId list) { return CtlCall(list, &CGroupList::Selection); }
+u32 GmGroupListGetSelection(FrameId list) { return CtlCall(list, &CGroupList::GetSelection); }
 void GmGroupListSelect(FrameId list, u32 code) { CtlCall(list, &CGroupList::Select, code); }
 void GmGroupListSelectFirst(FrameId list) {
     CtlFrameListItem first;

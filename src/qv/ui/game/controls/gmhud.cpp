@@ -3,28 +3,30 @@
 #include <algorithm>
 #include <cmath>
 
-// --- squares
+// --- grids
 
-static f32 SideFor(f32 room, u32 count, f32 overlap) {
-    const f32 n = static_cast<f32>(count);
-    return room / (n - (n - 1) * overlap);
+static f32 CalcCellSize(f32 length, u32 count, f32 overlap) {
+    const f32 countF = static_cast<f32>(count);
+    return length / (countF - (countF - 1) * overlap);
 }
 
 GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
     if (!VERIFY(cells)) return {1, 1, 0, 0};
     if (!(size.x > 0 && size.y > 0)) return {cells, 1, 0, 0};
-    const f32 shape = size.x / size.y;
-    u32 best = 1;
-    f32 bestMiss = INFINITY;
+    const f32 aspectRatio = size.x / size.y;
+    u32 bestColumns = 1;
+    f32 bestDifference = INFINITY;
     for (u32 columns = 1; columns <= cells; columns *= 2) {
-        const f32 n = static_cast<f32>(columns), miss = std::abs(shape - n * n / static_cast<f32>(cells));
-        if (miss >= bestMiss) continue;
-        best = columns;
-        bestMiss = miss;
+        const f32 count = static_cast<f32>(columns),
+                  difference = std::abs(aspectRatio - count * count / static_cast<f32>(cells));
+        if (difference >= bestDifference) continue;
+        bestColumns = columns;
+        bestDifference = difference;
     }
-    const u32 rows = cells / best;
-    const f32 side = std::min(SideFor(size.x, best, overlap), SideFor(size.y, rows, overlap));
-    return {best, rows, side, side * (1 - overlap)};
+    const u32 rows = cells / bestColumns;
+    const f32 cellSize =
+        std::min(CalcCellSize(size.x, bestColumns, overlap), CalcCellSize(size.y, rows, overlap));
+    return {bestColumns, rows, cellSize, cellSize * (1 - overlap)};
 }
 
 Coord2f GmGridSize(const GmGrid & grid) {
@@ -56,20 +58,20 @@ u32 GmKeyGetLabel(u32 key) {
     constexpr struct {
         u32 first, last, cell;
     } LABELS[] = {
-        {'1', '9', 0},    {'0', '0', 9}, {0x60, 0x68, 0}, {0x5F, 0x5F, 9},  // the number pad's 1 to 9, and 0
-        {0x20, 0x2B, 10},                                                   // the function keys
+        {'1', '9', 0},    {'0', '0', 9}, {0x60, 0x68, 0}, {0x5F, 0x5F, 9},  // number pad 1 to 9, and 0
+        {0x20, 0x2B, 10},                                                   // function keys
     };
     for (const auto & label : LABELS)
         if (key >= label.first && key <= label.last) return label.cell + key - label.first;
     return GM_KEY_NO_LABEL;
 }
 
-// --- sides
+// --- position on the screen
 
 GmScreenQuadrant GmGetScreenQuadrant(FrameId frame) {
-    const FrameGeometry place = FrameGetGeometry(frame), screen = FrameGetGeometry(FRAME_ROOT);
-    const Coord2f middle = FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, FRAME_ROOT);
-    return {middle.x > screen.size.x / 2, middle.y > screen.size.y / 2};
+    const FrameGeometry geometry = FrameGetGeometry(frame), screen = FrameGetGeometry(FRAME_ROOT);
+    const Coord2f centre = FrameMapPoint(frame, {geometry.size.x / 2, geometry.size.y / 2}, FRAME_ROOT);
+    return {centre.x > screen.size.x / 2, centre.y > screen.size.y / 2};
 }
 
 void GmTipPlaceBeside(FrameId owner) {

@@ -1,34 +1,34 @@
-// gmhud.h - what the windows around the edge of the screen share: rows of squares that fit any shape, the keys that are
-// written on them, and tips that open towards the middle.
+// gmhud.h - shared functions of the HUD windows: grids of icons that adapt to the window's shape, labels of assigned
+// keys, and tips that open towards the centre of the screen.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/game/controls/gmart.h"
 
-// --- Squares in as many rows as suit the window's shape. Neighbours may lie over each other by a share of their side.
+// --- grids of square cells. Neighbours can overlap by a fraction of their size.
 
 struct GmGrid {
     u32 columns;
     u32 rows;
-    f32 side;  // 0: there is no room
-    f32 step;  // from one to the next
+    f32 side;  // size of a cell; 0: no space
+    f32 step;  // distance between neighbouring cells
 };
 GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap = 0);  // cells: a power of two
 Coord2f GmGridSize(const GmGrid & grid);
-Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height);  // cell 0 lies in the top left corner
+Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height);  // cell 0 is at the top left
 
-// --- The key that does something
+// --- assigned keys
 
-u32 GmGetActionKey(u32 action);   // ConstKeyAction; OS_KEYS: none is bound
-bool GmIsActionHeld(u32 action);  // one of its keys is down
+u32 GmGetActionKey(u32 action);   // action: ConstKeyAction. OS_KEYS: no key is assigned
+bool GmIsActionHeld(u32 action);  // any of its keys is down
 
 constexpr u32 GM_KEY_NO_LABEL = ~0u;
-u32 GmKeyGetLabel(u32 key);  // a cell of GM_ART_KEYS, or none
+u32 GmKeyGetLabel(u32 key);  // a cell of GM_ART_KEYS, or GM_KEY_NO_LABEL
 
-// --- Where a frame is on the screen
+// --- position on the screen
 
 struct GmScreenQuadrant {
-    bool isRight;  // of the middle
+    bool isRight;  // relative to the screen's centre
     bool isUpper;
 };
 GmScreenQuadrant GmGetScreenQuadrant(FrameId frame);
-void GmTipPlaceBeside(FrameId owner);  // to the left or the right, where there is more room
+void GmTipPlaceBeside(FrameId owner);  // on the side with more space

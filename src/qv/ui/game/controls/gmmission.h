@@ -1,5 +1,5 @@
-// gmmission.h - how maps of the world mark a place for this character.
+// gmmission.h - the kind of a map for this character, as shown on the world map.
 #pragma once
 #include "host/types.h"
 
-u32 GmMapGetMissionKind(u32 map);  // a MissionType; a mission that he has not come to yet is an outpost alone
+u32 GmMapGetMissionKind(u32 map);  // MissionType. Missions that are not available yet are outposts

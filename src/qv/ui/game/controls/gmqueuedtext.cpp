@@ -3,7 +3,7 @@
 #include "qv/ui/shared/uiframequeue.h"
 #include <algorithm>
 
-static constexpr f32 FADE = 1;
+static constexpr f32 FADE_SECONDS = 1;
 
 void GmQueuedText::OnCreate(FrameParam) {
     FrameSetOpacity(Id(), 0);
@@ -12,37 +12,37 @@ void GmQueuedText::OnCreate(FrameParam) {
 }
 
 void GmQueuedText::OnTimer(const FrameMsgTimer &) {
-    FadeAway();
+    FadeOut();
     Notify(QueueLeave{.staysShown = true});
 }
 
 void GmQueuedText::OnDecoded(const char16_t * text) {
     if (m_seconds > 0) return;
     m_seconds = std::max(GmTextDisplaySeconds(text), m_minSeconds);
-    QueueIsActive ask;
-    Notify(ask);
-    if (ask.isActive) Show();
+    QueueIsActive query;
+    Notify(query);
+    if (query.isActive) StartDisplay();
 }
 
 void GmQueuedText::OnStart() {
     if (m_seconds > 0)
-        Show();
-    else if (!m_hasText)  // it would stay forever
+        StartDisplay();
+    else if (!m_hasText)  // would never be shown
         FrameDestroy(Id());
 }
 
 void GmQueuedText::OnDismiss(UiFrameQueueMsgDismiss & msg) {
     msg.isHidden = false;
-    FadeAway();
+    FadeOut();
 }
 
-void GmQueuedText::Show() {
-    FrameFadeOpacity(Id(), 0, 1, FADE);
-    const f32 seconds = OnShown(m_seconds + FADE);
+void GmQueuedText::StartDisplay() {
+    FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
+    const f32 seconds = OnShown(m_seconds + FADE_SECONDS);
     if (!IsDestroyed()) FrameSetTimer(Id(), 0, seconds);
 }
 
-void GmQueuedText::FadeAway() {
+void GmQueuedText::FadeOut() {
     FrameKillTimer(Id(), 0);
-    FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
+    FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
 }

@@ -1,5 +1,5 @@
-// gmqueuedtext.h - what comes up on the screen for as long as one needs to read it, one after the other: an item of a queue
-// (uiframequeue.h) that waits for its turn and for its text, whichever comes later.
+// gmqueuedtext.h - a text on the screen that is shown as long as it takes to read, one after the other. It is an item
+// of a queue (uiframequeue.h), and appears when its turn has come and its text is decoded.
 //
 //     class CNotice final : public GmQueuedText {
 //         void OnCreate(FrameParam param) override {
@@ -7,7 +7,7 @@
 //             ...
 //             m_hasText = true;
 //         }
-//         void OnTextThere() { OnDecoded(CtlTextGetDecodedText(Child(CHILD_TEXT))); }
+//         void OnTextDecoded() { OnDecoded(CtlTextGetDecodedText(Child(CHILD_TEXT))); }
 //         f32  OnShown(f32 seconds) override { return seconds; }
 //     };
 #pragma once
@@ -17,19 +17,19 @@ class GmQueuedText : public UiCtlInstance {
 protected:
     void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer &) override;
-    virtual f32 OnShown(f32 seconds) = 0;  // gives how long it stays
+    virtual f32 OnShown(f32 seconds) = 0;  // returns the display time
 
-    void SetSeconds(f32 seconds) { m_seconds = seconds; }  // 0: as long as one reads
+    void SetSeconds(f32 seconds) { m_seconds = seconds; }  // 0: reading time of the text
     void OnDecoded(const char16_t * text);
 
     f32 m_minSeconds = 0;
-    bool m_hasText = false;  // without one, and without seconds, it goes when its turn comes
+    bool m_hasText = false;  // An item with neither text nor duration is removed when its turn comes.
 
 private:
     void OnStart();
     void OnDismiss(struct UiFrameQueueMsgDismiss & msg);
-    void Show();
-    void FadeAway();
+    void StartDisplay();
+    void FadeOut();
 
     f32 m_seconds = 0;  // 0: not known yet
 };

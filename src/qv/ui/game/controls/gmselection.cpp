@@ -4,7 +4,7 @@
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/ui/uiart.h"
 
-// --- the light
+// --- highlight
 
 namespace {
 
@@ -42,7 +42,7 @@ void GmSelectionSetSelected(FrameId selection, bool isSelected) {
     CtlCall(selection, &CSelection::SetSelected, isSelected);
 }
 
-// --- a row
+// --- row
 
 GmRow::GmRow() {
     Handle<CtlItemMsgSelect>(&GmRow::Select);
@@ -50,7 +50,7 @@ GmRow::GmRow() {
 }
 
 void GmRow::OnCreate(FrameParam) {
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_ROW_LIGHT, GmSelectionProc), -1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_ROW_SELECTION, GmSelectionProc), -1);
 }
 
 void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {
@@ -62,11 +62,11 @@ void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {
 }
 
 void GmRow::OnMouseFocus(const FrameMsgMouseFocus & focus) {
-    GmSelectionSetHovered(Child(GM_ROW_LIGHT), focus.hasFocus);
+    GmSelectionSetHovered(Child(GM_ROW_SELECTION), focus.hasFocus);
 }
 
 void GmRow::SetSelected(bool isSelected) {
     if (!CtlSetIfChanged(&m_isSelected, isSelected)) return;
-    GmSelectionSetSelected(Child(GM_ROW_LIGHT), isSelected);
+    GmSelectionSetSelected(Child(GM_ROW_SELECTION), isSelected);
     OnSelected(isSelected);
 }

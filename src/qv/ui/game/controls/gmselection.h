@@ -1,7 +1,7 @@
-// gmselection.h - shows which row of a list is chosen, and which one the pointer is over.
+// gmselection.h - highlights the selected row of a list, and the one under the pointer.
 //
-// GmSelectionProc is the light alone, behind what a row shows: a child with depth -1, or a class below others. GmRow is
-// the whole row, for lists whose items can be selected (CtlFrameListSelProc):
+// GmSelectionProc is only the highlight, behind the row's content: a child with depth -1, or a base class. GmRow is a
+// complete row, for lists whose items can be selected (CtlFrameListSelProc):
 //
 //     class CListing final : public GmRow {
 //         void OnCreate(FrameParam param) override {
@@ -11,7 +11,7 @@
 //         void OnDoublePress() override { ... }
 //     };
 //
-// Child codes below GM_ROW_LIGHT are the row's own. Its children let the mouse through, unless they want it.
+// Child codes below GM_ROW_SELECTION are free for the derived class. Children of a row should ignore the mouse.
 #pragma once
 #include "qv/ui/controls/uictlinstance.h"
 
@@ -21,11 +21,11 @@ void GmSelectionSetSelected(FrameId selection, bool isSelected);
 
 class GmRow : public UiCtlInstance {
 public:
-    static constexpr u32 GM_ROW_LIGHT = 0x10000;
+    static constexpr u32 GM_ROW_SELECTION = 0x10000;
 
     GmRow();
 
-    static void OnClass(FrameMsgClassQuery & query) {  // the list follows its size
+    static void OnClass(FrameMsgClassQuery & query) {  // The list adapts to size changes.
         *query.styles |= FRAME_STYLE_SIZED;
     }
 
@@ -33,7 +33,7 @@ protected:
     void OnCreate(FrameParam) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
-    virtual void OnDoublePress() {}  // the parent hears of it too: ItemActivated
+    virtual void OnDoublePress() {}  // The parent is also notified, with ItemActivated.
     virtual void OnSelected(bool) {}
 
     bool IsSelected() const { return m_isSelected; }

@@ -9,10 +9,11 @@
 #include "qv/ui/uiart.h"
 #include <cmath>
 
-constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
-constexpr u32 MOST_VERTICES = 0xFFFF;
+constexpr GrFvf VERTEX_FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
+constexpr u32 MAX_VERTICES = 0xFFFF;
 
-GmSprites::GmSprites(u32 file, GrTexOp op, u32 team, u32 textureFlags) : m_set(GrDynasetCreate(FORMAT, 0)) {
+GmSprites::GmSprites(u32 file, GrTexOp op, u32 team, u32 textureFlags)
+    : m_set(GrDynasetCreate(VERTEX_FORMAT, 0)) {
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(FilePath(file), textureFlags | (team ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
@@ -22,38 +23,39 @@ GmSprites::GmSprites(u32 file, GrTexOp op, u32 team, u32 textureFlags) : m_set(G
                                 GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
     m_model = GrModelCreate(m_set.Get(), material);
     GrModelResetTransform(m_model, 0);
-    Show();
+    UpdateModel();
 }
 
-void GmSprites::AddVertex(const Coord2f & at, u32 color, const Coord2f & texture) {
-    m_vertices.Add({{at.x, at.y, 0}, color, texture});
+void GmSprites::AddVertex(const Coord2f & position, u32 color, const Coord2f & texture) {
+    m_vertices.Add({{position.x, position.y, 0}, color, texture});
 }
 void GmSprites::AddTriangle(u32 a, u32 b, u32 c) {
     for (const u32 index : {a, b, c}) m_indices.Add(static_cast<u16>(index));
 }
 
-void GmSprites::Add(const Coord2f & at, f32 half, u32 color, const Rect2f & part, f32 angle) {
-    const u32 first = m_vertices.Count();
-    if (first + 4 > MOST_VERTICES) return;
-    const f32 x = half * std::cos(angle), y = half * std::sin(angle);
-    const auto corner = [&](f32 right, f32 up, f32 u, f32 v) {
-        AddVertex({at.x + right * x - up * y, at.y + right * y + up * x}, color, {u, v});
+void GmSprites::Add(const Coord2f & position, f32 halfSize, u32 color, const Rect2f & part, f32 angle) {
+    const u32 firstVertex = m_vertices.Count();
+    if (firstVertex + 4 > MAX_VERTICES) return;
+    const f32 x = halfSize * std::cos(angle), y = halfSize * std::sin(angle);
+    const auto addCorner = [&](f32 right, f32 up, f32 u, f32 v) {
+        AddVertex({position.x + right * x - up * y, position.y + right * y + up * x}, color, {u, v});
     };
-    corner(-1, 1, part.x0, part.y0), corner(1, 1, part.x1, part.y0);
-    corner(-1, -1, part.x0, part.y1), corner(1, -1, part.x1, part.y1);
-    AddTriangle(first, first + 1, first + 2), AddTriangle(first + 2, first + 1, first + 3);
+    addCorner(-1, 1, part.x0, part.y0), addCorner(1, 1, part.x1, part.y0);
+    addCorner(-1, -1, part.x0, part.y1), addCorner(1, -1, part.x1, part.y1);
+    AddTriangle(firstVertex, firstVertex + 1, firstVertex + 2),
+        AddTriangle(firstVertex + 2, firstVertex + 1, firstVertex + 3);
 }
 
-void GmSprites::Show() {
-    Coord3f low = {}, high = {};
-    if (!m_vertices.IsEmpty()) low = high = m_vertices[0].position;
+void GmSprites::UpdateModel() {
+    Coord3f min = {}, max = {};
+    if (!m_vertices.IsEmpty()) min = max = m_vertices[0].position;
     for (const Vertex & vertex : m_vertices) {
-        low = {MathMin(low.x, vertex.position.x), MathMin(low.y, vertex.position.y), 0};
-        high = {MathMax(high.x, vertex.position.x), MathMax(high.y, vertex.position.y), 0};
+        min = {MathMin(min.x, vertex.position.x), MathMin(min.y, vertex.position.y), 0};
+        max = {MathMax(max.x, vertex.position.x), MathMax(max.y, vertex.position.y), 0};
     }
     void * const locked = GrDynasetLockVertices(m_set, m_vertices.Count());
     if (locked) MemCopy(locked, m_vertices.Data(), usize{m_vertices.Count()} * sizeof(Vertex));
-    GrDynasetUnlockVertices(m_set, low, high);
+    GrDynasetUnlockVertices(m_set, min, max);
     GrDynasetSetIndices(m_set, m_indices.Count(), m_indices.Data());
     m_vertices.Clear(), m_indices.Clear();
 }

@@ -5,15 +5,15 @@
 #include <string_view>
 
 const CodedChar * GmEscapeMarkup(const char16_t * text) {
-    constexpr TextId TEXT_QUOTE{26200};  // the next so many characters are no marks
-    const std::u16string_view all = text ? text : u"";
-    const auto chars = std::ranges::count_if(all, [](char16_t c) { return c >= ' ' || c == '\n'; });
+    constexpr TextId TEXT_QUOTE{26200};  // escapes the next %num1% characters
+    const std::u16string_view view = text ? text : u"";
+    const auto chars = std::ranges::count_if(view, [](char16_t c) { return c >= ' ' || c == '\n'; });
     return chars ? TextEncode(TEXT_QUOTE, {{TEXT_NUM1, static_cast<u32>(chars)}, {TEXT_STR1, text}})
                  : nullptr;
 }
 
-const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isWanted) {
-    if (!isWanted) return text;
+const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isColored) {
+    if (!isColored) return text;
     return TextAppend(TextConcat(TextEncode(TEXT_PLAIN, {{TEXT_STR1, color}}), text), TEXT_PLAIN,
                       {{TEXT_STR1, u"</c>"}});
 }

@@ -1,16 +1,16 @@
-// gmtext.h - words that other people wrote, words in colours, and fields to type into while the world goes on.
+// gmtext.h - escaping and colouring of texts with markup, and edit controls for use while the game runs.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 
-// For marked-up texts: whatever is in it is shown, and nothing of it acts.
+// Shows the text literally, without effect of any markup in it.
 const CodedChar * GmEscapeMarkup(const char16_t * text);
-// For them, too: in a colour, if that is wanted.
+// For texts with markup. Returns the text unchanged if isColored is false.
 constexpr char16_t GM_COLOR_QUEST[] = u"<c=@Quest>", GM_COLOR_WARNING[] = u"<c=@Warning>";
-const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isWanted);
+const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isColored);
 
-// An edit in the skin (uictledit.h) that gives the keys back to the game when the player is done: by Enter, Escape or
-// Tab, or when he clicks a button. Class flags: not by these.
+// An edit control (uictledit.h) that returns the keyboard focus to the game after Enter, Escape or Tab, and when the
+// player clicks a button. Class flags: keys after which it keeps the focus.
 constexpr u32 GM_EDIT_KEEPS_ENTER = 0x1;
 constexpr u32 GM_EDIT_KEEPS_ESCAPE = 0x2;
 constexpr u32 GM_EDIT_KEEPS_TAB = 0x4;

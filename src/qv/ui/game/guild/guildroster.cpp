@@ -9,9 +9,9 @@
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/guild/guildart.h"
 #include "qv/ui/game/guild/guildint.h"
@@ -43,7 +43,7 @@ static u32 SecondsAway(const GuildMember & member) {
 namespace {
 
 class CMenuIcon final : public GmMenuIcon<GUILD_ART_MENU> {
-    u32 Cell(uptr, bool isOpen) override { return isOpen; }
+    u32 GetCell(uptr, bool isOpen) override { return isOpen; }
 };
 
 class CMember final : public GmDockPanel {
@@ -61,7 +61,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void Place(GmDockLayout & place) override {
+    void OnLayout(GmDockLayout & place) override {
         constexpr f32 GAP = 6, STATUS = 150;
         place.Add(Child(CHILD_MENU), GM_DOCK_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);

@@ -57,7 +57,7 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
     void OnModeChanged(const HeroModeChanged & changed) {
         if (changed.agent == m_agent) Refresh();
     }
-    u32 Cell() override {
+    u32 GetCell() override {
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         return 2 * m_mode + (hero && hero->mode == m_mode);
     }
@@ -104,7 +104,7 @@ class CTargetLockBtn final : public GmIconBtn<HERO_ART_FLAG> {
             return TextEncode(TEXT_IN_OUTPOST, {{TEXT_CODED1, GetNameText(m_agent)}});
         return GetTargetTip(m_agent, GetLockedTarget());
     }
-    u32 Cell() override {
+    u32 GetCell() override {
         if (!FrameIsEnabled(Id())) return HERO_FLAG_DISABLED;
         return CharCliAgentGetBundle(m_agent) ? HERO_FLAG_BUNDLE
                : GetLockedTarget()            ? HERO_FLAG_LOCKED
@@ -275,7 +275,7 @@ private:
                                 : GetTargetTip(m_pet, removesLock ? lockedTarget : 0));
         Refresh();
     }
-    u32 Cell() override {
+    u32 GetCell() override {
         const PetData * const pet = CharCliPetGet(m_pet);
         return 2 * m_mode + (pet && (pet->target ? 0 : pet->mode) == m_mode);
     }

@@ -13,7 +13,7 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltext.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/game/view/gmwindows.h"

@@ -6,7 +6,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/hero/heroart.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>

@@ -12,15 +12,15 @@
 
 namespace {
 
-constexpr f32 FADE = 2;
+constexpr f32 FADE_SECONDS = 2;
 
-struct Shown {
+struct LabelParams {
     const CodedChar * title;
     const CodedChar * subtitle;
     u32 subtitleStyle;
     u32 color;
-    f32 delay;
-    f32 hold;  // until it begins to fade away
+    f32 delaySeconds;
+    f32 holdSeconds;  // from the start until the fade-out
 };
 
 std::vector<FrameId> s_labels;
@@ -46,7 +46,7 @@ private:
     void OnTimer(const FrameMsgTimer & timer) override;
     void AddLine(u32 code, const CodedChar * text, u32 style, u32 color);
 
-    f32 m_hold = 0;
+    f32 m_holdSeconds = 0;
 };
 
 void CLabel::AddLine(u32 code, const CodedChar * text, u32 style, u32 color) {
@@ -59,95 +59,99 @@ void CLabel::AddLine(u32 code, const CodedChar * text, u32 style, u32 color) {
 }
 
 void CLabel::OnCreate(FrameParam param) {
-    if (!VERIFY(param.Is<Shown>())) return;
-    const Shown & shown = *param.As<Shown>();
+    if (!VERIFY(param.Is<LabelParams>())) return;
+    const LabelParams & params = *param.As<LabelParams>();
     FrameIgnoreMouse(Id());
-    AddLine(CHILD_TITLE, shown.title, CONST_STYLE_BANNER, shown.color);
-    AddLine(CHILD_SUBTITLE, shown.subtitle, shown.subtitleStyle, shown.color);
-    m_hold = shown.hold;
+    AddLine(CHILD_TITLE, params.title, CONST_STYLE_BANNER, params.color);
+    AddLine(CHILD_SUBTITLE, params.subtitle, params.subtitleStyle, params.color);
+    m_holdSeconds = params.holdSeconds;
     s_labels.push_back(Id());
-    FrameSetTimer(Id(), TIMER_TITLE, shown.delay);
+    FrameSetTimer(Id(), TIMER_TITLE, params.delaySeconds);
 }
 
 void CLabel::OnTimer(const FrameMsgTimer & timer) {
-    constexpr f32 BETWEEN = 1;
+    constexpr f32 SUBTITLE_DELAY_SECONDS = 1;
     switch (timer.code) {
     case TIMER_TITLE:
-        FrameFadeOpacity(Child(CHILD_TITLE), 0, 1, FADE);
-        FrameSetTimer(Id(), TIMER_SUBTITLE, BETWEEN);
-        FrameSetTimer(Id(), TIMER_END, m_hold);
+        FrameFadeOpacity(Child(CHILD_TITLE), 0, 1, FADE_SECONDS);
+        FrameSetTimer(Id(), TIMER_SUBTITLE, SUBTITLE_DELAY_SECONDS);
+        FrameSetTimer(Id(), TIMER_END, m_holdSeconds);
         return;
-    case TIMER_SUBTITLE: return FrameFadeOpacity(Child(CHILD_SUBTITLE), 0, 1, FADE);
-    case TIMER_END: return FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
+    case TIMER_SUBTITLE: return FrameFadeOpacity(Child(CHILD_SUBTITLE), 0, 1, FADE_SECONDS);
+    case TIMER_END: return FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
 }
 
 void CLabel::OnSize(const FrameMsgSize & layout) {
     constexpr f32 GAP = 12;
     const FrameId title = Child(CHILD_TITLE), subtitle = Child(CHILD_SUBTITLE);
-    const Coord2f above = FrameCalcSize(title, layout.size), below = FrameCalcSize(subtitle, layout.size);
-    const f32 y = (layout.size.y - above.y - below.y - GAP) / 2;
-    FrameSetRect(subtitle, {(layout.size.x - below.x) / 2, y}, below);
-    FrameSetRect(title, {(layout.size.x - above.x) / 2, y + below.y + GAP}, above);
+    const Coord2f titleSize = FrameCalcSize(title, layout.size),
+                  subtitleSize = FrameCalcSize(subtitle, layout.size);
+    const f32 y = (layout.size.y - titleSize.y - subtitleSize.y - GAP) / 2;
+    FrameSetRect(subtitle, {(layout.size.x - subtitleSize.x) / 2, y}, subtitleSize);
+    FrameSetRect(title, {(layout.size.x - titleSize.x) / 2, y + subtitleSize.y + GAP}, titleSize);
 }
 
-FrameId Show(FrameId parent, u32 childCode, const Shown & shown) {
+FrameId CreateLabel(FrameId parent, u32 childCode, const LabelParams & params) {
     LabelClearAll();
-    return FrameCreate(parent, 0, childCode, UiCtlInstanceProc<CLabel>, &shown);
+    return FrameCreate(parent, 0, childCode, UiCtlInstanceProc<CLabel>, &params);
 }
 
 }  // namespace
 
 void LabelClearAll() {
-    constexpr f32 SECONDS = 1;
+    constexpr f32 FADE_SECONDS = 1;
     for (const FrameId label : std::exchange(s_labels, {})) {
         for (const u32 timer : {0u, 1u, 2u}) FrameKillTimer(label, timer);
-        FrameFadeOpacity(label, 1, 0, SECONDS, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(label, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
 }
 
-FrameId LabelShow(FrameId parent, u32 childCode, const Label & label) {
-    constexpr f32 USUAL = 4, LONGEST = 36000;
-    const bool isLarge = label.isSubtitleLarge && label.subtitle && *label.subtitle != CodedChar{};
-    return Show(parent, childCode,
-                {label.title, label.subtitle, isLarge ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB,
-                 label.color, 0, label.seconds > 0 ? std::min(label.seconds, LONGEST) : USUAL});
+FrameId LabelShow(FrameId parent, u32 childCode, const Label & params) {
+    constexpr f32 DEFAULT_SECONDS = 4, MAX_SECONDS = 36000;
+    const bool isLarge = params.isSubtitleLarge && params.subtitle && *params.subtitle != CodedChar{};
+    return CreateLabel(parent, childCode,
+                       {params.title, params.subtitle,
+                        isLarge ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB, params.color, 0,
+                        params.seconds > 0 ? std::min(params.seconds, MAX_SECONDS) : DEFAULT_SECONDS});
 }
 
-// --- where one has arrived
+// --- map name
 
-static const CodedChar * Owner(const char16_t * name, const char16_t * tag) {
+static const CodedChar * FormatGuild(const char16_t * name, const char16_t * tag) {
     constexpr TextId TEXT_GUILD{510};
     return TextEncode(TEXT_GUILD, {{TEXT_STR1, name}, {TEXT_STR2, tag}});
 }
 
-static const CodedChar * DescribeKind(u32 kind) {
+static const CodedChar * FormatMapKind(u32 kind) {
     static constexpr u32 TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
                                     32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     if (kind == MISSION_TYPE_GUILD_HALL) {
-        const u32 guild = static_cast<u32>(MissionCliGetDistrict());  // a hall's is its guild's number
+        // the district of a guild hall is its guild's id
+        const u32 guild = static_cast<u32>(MissionCliGetDistrict());
         const char16_t * const name = GuildCliGetName(guild);
-        return guild && name ? Owner(name, GuildCliGetTag(guild)) : nullptr;
+        return guild && name ? FormatGuild(name, GuildCliGetTag(guild)) : nullptr;
     }
     return kind < ArrayLength(TEXTS) && TEXTS[kind] ? TextEncode(TextId{TEXTS[kind]}) : nullptr;
 }
 
 void LabelShowMapName(FrameId view, u32 childCode) {
-    constexpr u32 NAMELESS = 646;
-    constexpr u32 ALWAYS[] = {MISSION_TYPE_EXPLORABLE, MISSION_TYPE_HIDDEN,
-                              MISSION_TYPE_LANDMARK_2};  // elsewhere only in towns
-    constexpr f32 DELAY = 3, HOLD = 6;
-    constexpr TextId TEXT_HELD_BY{33061};
+    constexpr u32 UNNAMED_MAP = 646;
+    constexpr u32 SHOWN_IN_MISSIONS[] = {MISSION_TYPE_EXPLORABLE, MISSION_TYPE_HIDDEN,
+                                         MISSION_TYPE_LANDMARK_2};
+    constexpr f32 DELAY_SECONDS = 3, HOLD_SECONDS = 6;
+    constexpr TextId TEXT_OWNED_BY{33061};
     const u32 map = MissionCliGetMapId();
-    if (map >= MISSIONS || map == NAMELESS) return;
+    if (map >= MISSIONS || map == UNNAMED_MAP) return;
     const u32 kind = GmMapGetMissionKind(map);
-    if (!std::ranges::count(ALWAYS, kind) && MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
-    const CodedChar * subtitle = DescribeKind(kind);
+    if (!std::ranges::count(SHOWN_IN_MISSIONS, kind) && MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
+    const CodedChar * subtitle = FormatMapKind(kind);
     u32 style = kind == MISSION_TYPE_GUILD_HALL ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB;
     if (const TownOwner * owner = GuildCliGetMapOwner(map)) {
-        subtitle = TextEncode(TEXT_HELD_BY, {{TEXT_CODED1, subtitle ? subtitle : TextEncode(TEXT_EMPTY)},
-                                             {TEXT_CODED2, Owner(owner->name, owner->tag)}});
+        subtitle = TextEncode(TEXT_OWNED_BY, {{TEXT_CODED1, subtitle ? subtitle : TextEncode(TEXT_EMPTY)},
+                                              {TEXT_CODED2, FormatGuild(owner->name, owner->tag)}});
         style = CONST_STYLE_HEADER_2;
     }
-    Show(view, childCode, {TextEncode(ConstMissionGet(map).nameText), subtitle, style, 0, DELAY, HOLD});
+    CreateLabel(view, childCode,
+                {TextEncode(ConstMissionGet(map).nameText), subtitle, style, 0, DELAY_SECONDS, HOLD_SECONDS});
 }

@@ -1,13 +1,14 @@
-// hudparts.h - the parts of the display in this folder, as the game view makes them.
+// hudparts.h - the HUD elements of this folder, which the game view creates.
 #pragma once
 #include "engine/frame/frame.h"
 
 void StartMenuBarProc(const FrameMsg & msg);      // startmenu.h
-void HudMissionStatusProc(const FrameMsg & msg);  // in a container
+void HudMissionStatusProc(const FrameMsg & msg);  // the panels at the top of the screen
 void HudMissionProgressProc(const FrameMsg & msg);
-void HudLevelProgressProc(const FrameMsg & msg);  // BtnClicked: the player wants to spend his points
-void HudCinematicProc(const FrameMsg & msg);      // bars, words and colours of scenes; always there
-void HudNoticeProc(const FrameMsg & msg);         // createParam: const NotifyText *
-void HudHintProc(const FrameMsg & msg);           // const HintShow *
-void HudFlashProc(const FrameMsg & msg);          // const ScreenFlash *
+// notifies its parent with BtnClicked when the player wants to spend attribute points
+void HudLevelProgressProc(const FrameMsg & msg);
+void HudCinematicProc(const FrameMsg & msg);  // overlay of cinematics
+void HudNoticeProc(const FrameMsg & msg);     // createParam: const NotifyText *
+void HudHintProc(const FrameMsg & msg);       // createParam: const HintShow *
+void HudFlashProc(const FrameMsg & msg);      // createParam: const ScreenFlash *
 void HudPerformanceProc(const FrameMsg & msg);

@@ -1,4 +1,5 @@
-// How far the character has come within his level. After a new one a button reminds the player of points to spend.
+// The experience bar: progress within the current level. After a new level, a button reminds the player to spend
+// points.
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliattrib.h"
@@ -25,67 +26,68 @@ class CLevelProgress final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & layout) override;
     void OnMoved(const FrameMsgMoved & moved) override;
 
-    void OnStat(const StatChanged & change);
-    void OnPref(const PrefMsgFlag & change) {
-        if (change.pref == PREF_FLAG_POINTS_TO_SPEND) ShowButton(change.value != 0);
+    void OnStatChanged(const StatChanged & change);
+    void OnPrefFlag(const PrefMsgFlag & change) {
+        if (change.pref == PREF_FLAG_POINTS_TO_SPEND) SetButtonVisible(change.value != 0);
     }
-    void OnPoints(const AttribPointsChanged & points) {
+    void OnPointsChanged(const AttribPointsChanged & points) {
         if (!points.available && points.agent == CharCliAgentGetControlled())
             PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     }
-    void OnSpend() {
+    void OnSpendClicked() {
         Notify(BtnClicked{});
         PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     }
-    void OnBarDown(const ChildPressed & pressed);
-    void ShowButton(bool isShown);
-    void ShowExperience();
-    void ShowLevel();
+    void OnBarPressed(const ChildPressed & pressed);
+    void SetButtonVisible(bool isShown);
+    void RefreshExperience();
+    void RefreshLevel();
 
-    bool m_isLower = true, m_isRight = false;  // of the screen's middle
+    bool m_isLower = true, m_isRight = false;  // relative to the screen's centre
 };
 
 void CLevelProgress::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    const FrameId bar =
+    const FrameId barSize =
         FrameCreate(Id(), UI_STAT_WIDE | FRAME_STYLE_FILL_PARENT, CHILD_BAR, UiCtlProgressStatProc);
-    FrameSetMouseFlags(bar, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
-    UiCtlProgressStatSetSkin(bar, UI_STAT_EXPERIENCE);
-    ShowButton(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND) != 0);
-    ShowExperience();
-    ShowLevel();
-    HandleChild(CHILD_SPEND, &CLevelProgress::OnSpend);
-    HandleChild(CHILD_BAR, &CLevelProgress::OnBarDown);
-    Listen<StatChanged>(&CLevelProgress::OnStat);
-    Listen<PrefMsgFlag>(&CLevelProgress::OnPref);
-    Listen<AttribPointsChanged>(&CLevelProgress::OnPoints);
+    FrameSetMouseFlags(barSize, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+    UiCtlProgressStatSetSkin(barSize, UI_STAT_EXPERIENCE);
+    SetButtonVisible(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND) != 0);
+    RefreshExperience();
+    RefreshLevel();
+    When(CHILD_SPEND, &CLevelProgress::OnSpendClicked);
+    When(CHILD_BAR, &CLevelProgress::OnBarPressed);
+    Listen<StatChanged>(&CLevelProgress::OnStatChanged);
+    Listen<PrefMsgFlag>(&CLevelProgress::OnPrefFlag);
+    Listen<AttribPointsChanged>(&CLevelProgress::OnPointsChanged);
 }
 
-void CLevelProgress::OnStat(const StatChanged & change) {
-    if (change.stat == CHAR_STAT_EXPERIENCE) return ShowExperience();
+void CLevelProgress::OnStatChanged(const StatChanged & change) {
+    if (change.stat == CHAR_STAT_EXPERIENCE) return RefreshExperience();
     if (change.stat != CHAR_STAT_LEVEL) return;
-    ShowExperience();
-    ShowLevel();
+    RefreshExperience();
+    RefreshLevel();
     PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, true);
 }
 
-void CLevelProgress::ShowExperience() {
-    constexpr u32 LAST = 0xFFFFFFFF;
+void CLevelProgress::RefreshExperience() {
+    constexpr u32 NO_NEXT_LEVEL = 0xFFFFFFFF;
     const u32 experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
-    u32 first = 0, term = 0;
-    CharCliGetLevelRange(experience, &first, &term);
-    const bool isLast = term == LAST || term <= first;
-    CtlProgressSetMax(Child(CHILD_BAR), isLast ? 1 : term - first);
-    CtlProgressSetValue(Child(CHILD_BAR), isLast ? 1 : std::clamp(experience, first, term) - first);
+    u32 levelStart = 0, nextLevelStart = 0;
+    CharCliGetLevelRange(experience, &levelStart, &nextLevelStart);
+    const bool isMaxLevel = nextLevelStart == NO_NEXT_LEVEL || nextLevelStart <= levelStart;
+    CtlProgressSetMax(Child(CHILD_BAR), isMaxLevel ? 1 : nextLevelStart - levelStart);
+    CtlProgressSetValue(Child(CHILD_BAR),
+                        isMaxLevel ? 1 : std::clamp(experience, levelStart, nextLevelStart) - levelStart);
 }
 
-void CLevelProgress::ShowLevel() {
+void CLevelProgress::RefreshLevel() {
     constexpr TextId TEXT_LEVEL{821};
     CtlProgressSetCodedText(Child(CHILD_BAR),
                             TextEncode(TEXT_LEVEL, {{TEXT_NUM1, CharCliStatGet(CHAR_STAT_LEVEL)}}));
 }
 
-void CLevelProgress::ShowButton(bool isShown) {
+void CLevelProgress::SetButtonVisible(bool isShown) {
     constexpr TextId TEXT_SPEND{822};
     if (!isShown) return DestroyChild(CHILD_SPEND);
     if (Child(CHILD_SPEND)) return;
@@ -93,20 +95,22 @@ void CLevelProgress::ShowButton(bool isShown) {
                 UiCtlBtnProc, TextEncode(TEXT_SPEND));
 }
 
-// The character himself can be chosen by it, as by his other bars.
-void CLevelProgress::OnBarDown(const ChildPressed & pressed) {
-    const u32 own = CharCliAgentGetControlled();
-    if (pressed.mouse.button != FRAME_BUTTON_LEFT || !own || !AvValidate(own)) return;
-    AvSelectSetTarget(own);
-    if (GmChatIsCallClick(pressed.mouse)) CharCliCallTarget(CHAR_CALL_LEVEL, own);
+// Like a health bar, it selects the character; with the call key it announces the level.
+void CLevelProgress::OnBarPressed(const ChildPressed & pressed) {
+    const u32 player = CharCliAgentGetControlled();
+    if (pressed.mouse.button != FRAME_BUTTON_LEFT || !player || !AvValidate(player)) return;
+    AvSelectSetTarget(player);
+    if (GmChatIsCallClick(pressed.mouse)) CharCliCallTarget(CHAR_CALL_LEVEL, player);
 }
 
 void CLevelProgress::OnMeasure(FrameMsgMeasure & measure) {
-    static constexpr f32 THIN = 0.08f, LEAST = 4;
+    static constexpr f32 THICKNESS_FRACTION = 0.08f, MIN_THICKNESS = 4;
     const Coord2f limit = measure.limit;
-    const auto across = [](f32 room, f32 length) { return std::max(std::min(room, THIN * length), LEAST); };
-    measure.size = limit.x >= limit.y ? Coord2f{limit.x, across(limit.y, limit.x)}
-                                      : Coord2f{across(limit.x, limit.y), limit.y};
+    const auto calcThickness = [](f32 maxThickness, f32 length) {
+        return std::max(std::min(maxThickness, THICKNESS_FRACTION * length), MIN_THICKNESS);
+    };
+    measure.size = limit.x >= limit.y ? Coord2f{limit.x, calcThickness(limit.y, limit.x)}
+                                      : Coord2f{calcThickness(limit.x, limit.y), limit.y};
 }
 
 void CLevelProgress::OnMoved(const FrameMsgMoved & moved) {
@@ -121,14 +125,14 @@ void CLevelProgress::OnMoved(const FrameMsgMoved & moved) {
 void CLevelProgress::OnSize(const FrameMsgSize & layout) {
     const FrameId button = Child(CHILD_SPEND);
     if (!button) return;
-    const Coord2f bar = layout.size;
+    const Coord2f barSize = layout.size;
     Coord2f size = FrameCalcSize(button, {0, 0});
-    f32 x = (bar.x - size.x) / 2;
-    if (bar.x >= bar.y) {
-        size.x = std::max(size.x, bar.x);
-        x = m_isRight ? bar.x - size.x : 0;
+    f32 x = (barSize.x - size.x) / 2;
+    if (barSize.x >= barSize.y) {
+        size.x = std::max(size.x, barSize.x);
+        x = m_isRight ? barSize.x - size.x : 0;
     }
-    FrameSetRect(button, {x, m_isLower ? bar.y + 1 : -1 - size.y}, size);
+    FrameSetRect(button, {x, m_isLower ? barSize.y + 1 : -1 - size.y}, size);
 }
 
 }  // namespace

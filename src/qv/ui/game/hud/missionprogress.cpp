@@ -1,5 +1,5 @@
-// The bars of progress that a mission shows. The window's shape decides how they lie: in a wide one each lies below its
-// caption, one above the other; in a tall one they stand side by side. They begin at the screen's nearest corner.
+// The mission's progress bars. In a wide window they are horizontal, stacked, with captions above; in a high one they
+// are vertical, side by side. They start at the nearest corner of the screen.
 #include "engine/controls/ctltext.h"
 #include "qv/mission/mscli.h"
 #include "qv/mission/msclistatus.h"
@@ -16,15 +16,15 @@ namespace {
 
 class CProgressEntry final : public UiCtlInstance {
 public:
-    void SetUpright(bool isUpright);
+    void SetVertical(bool isVertical);
 
 private:
     enum : u32 {
         CHILD_BAR,
         CHILD_CAPTION
     };
-    static constexpr f32 THICK = 16, LEAST_LENGTH = 150;
-    static constexpr u32 SMOOTH_MAP = 467;  // its fractions come in leaps
+    static constexpr f32 THICKNESS = 16, MIN_LENGTH = 150;
+    static constexpr u32 SMOOTHED_MAP = 467;  // the server only sends large steps on this map
 
     void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {5, 5, 5, 5}; }
@@ -40,110 +40,112 @@ private:
         if (event.entry == m_entry) Refresh();
     }
     void Refresh();
-    void ShowFraction(f32 fraction, f32 rate);
+    void SetBar(f32 fraction, f32 rate);
 
     u32 m_entry = 0;
-    bool m_isUpright = false;
-    MathSpring m_shown = {0.5f, 0, 0, 0};
+    bool m_isVertical = false;
+    MathSpring m_smoothedFraction = {0.5f, 0, 0, 0};
 };
 
 void CProgressEntry::OnCreate(FrameParam param) {
-    constexpr u32 MOST = 2048;
+    constexpr u32 MAX_VALUE = 2048;
     if (!VERIFY(param.Is<u32>())) return;
     m_entry = *param.As<u32>();
     const FrameId bar = FrameCreate(Id(), 0, CHILD_BAR, UiCtlProgressMarkerProc);
-    CtlProgressSetMax(bar, MOST);
+    CtlProgressSetMax(bar, MAX_VALUE);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_CAPTION, CtlTextProc);
     Listen<ProgressChanged>(&CProgressEntry::OnChanged<ProgressChanged>);
-    Listen<ProgressAdded>(&CProgressEntry::OnChanged<ProgressAdded>);  // while the previous one fades away
-    if (MissionCliGetMapId() == SMOOTH_MAP) FrameSubscribe<FrameMsgTime>(Id());
+    // The slot was reused while the previous entry faded out.
+    Listen<ProgressAdded>(&CProgressEntry::OnChanged<ProgressAdded>);
+    if (MissionCliGetMapId() == SMOOTHED_MAP) FrameSubscribe<FrameMsgTime>(Id());
     Refresh();
 }
 
 void CProgressEntry::Refresh() {
     ProgressEntry progress;
-    if (!MissionCliGetProgress(m_entry, &progress)) return;  // it fades away
+    if (!MissionCliGetProgress(m_entry, &progress)) return;  // The entry is fading out.
     CtlTextSetCodedText(Child(CHILD_CAPTION), progress.caption);
     UiTipSet(Id(), progress.tip);
     const FrameId bar = Child(CHILD_BAR);
-    if (MissionCliGetMapId() == SMOOTH_MAP)
-        ShowFraction(m_shown.value, 0);
+    if (MissionCliGetMapId() == SMOOTHED_MAP)
+        SetBar(m_smoothedFraction.value, 0);
     else
-        ShowFraction(progress.fraction, progress.rate);
+        SetBar(progress.fraction, progress.rate);
     UiCtlProgressMarkerSetRate(bar, progress.kind);
     UiCtlProgressMarkerSetFillColor(bar, progress.fillColor);
     UiCtlProgressMarkerSetBorderColor(bar, progress.borderColor);
 }
 
-void CProgressEntry::ShowFraction(f32 fraction, f32 rate) {
-    const f32 most = static_cast<f32>(CtlProgressGetMax(Child(CHILD_BAR)));
+void CProgressEntry::SetBar(f32 fraction, f32 rate) {
+    const f32 max = static_cast<f32>(CtlProgressGetMax(Child(CHILD_BAR)));
     CtlProgressSetValue(Child(CHILD_BAR),
-                        static_cast<u32>(std::lround(std::clamp(fraction, 0.0f, 1.0f) * most)));
-    CtlProgressSetRate(Child(CHILD_BAR), rate * most);
+                        static_cast<u32>(std::lround(std::clamp(fraction, 0.0f, 1.0f) * max)));
+    CtlProgressSetRate(Child(CHILD_BAR), rate * max);
 }
 
 void CProgressEntry::OnTime(const FrameMsgTime & time) {
-    ProgressEntry progress;  // its fraction changes by its rate between two events
-    if (MissionCliGetProgress(m_entry, &progress)) m_shown.target = progress.fraction;
-    MathSmoothDamp(&m_shown, time.seconds);
-    ShowFraction(m_shown.value, 0);
+    ProgressEntry progress;  // The fraction also changes by its rate, without events.
+    if (MissionCliGetProgress(m_entry, &progress)) m_smoothedFraction.target = progress.fraction;
+    MathSmoothDamp(&m_smoothedFraction, time.seconds);
+    SetBar(m_smoothedFraction.value, 0);
 }
 
-void CProgressEntry::SetUpright(bool isUpright) {
-    if (!CtlSetIfChanged(&m_isUpright, isUpright)) return;
-    FrameShow(Child(CHILD_CAPTION), !m_isUpright);
+void CProgressEntry::SetVertical(bool isVertical) {
+    if (!CtlSetIfChanged(&m_isVertical, isVertical)) return;
+    FrameShow(Child(CHILD_CAPTION), !m_isVertical);
     FrameRelayout(Id());
 }
 
 void CProgressEntry::OnMeasure(FrameMsgMeasure & measure) {
     const Coord2f limit = measure.limit;
-    measure.size = m_isUpright ? Coord2f{THICK, std::max(limit.y, LEAST_LENGTH)}
-                               : Coord2f{std::max(limit.x, LEAST_LENGTH),
-                                         THICK + FrameCalcSize(Child(CHILD_CAPTION), {limit.x, 0}).y};
+    measure.size = m_isVertical ? Coord2f{THICKNESS, std::max(limit.y, MIN_LENGTH)}
+                                : Coord2f{std::max(limit.x, MIN_LENGTH),
+                                          THICKNESS + FrameCalcSize(Child(CHILD_CAPTION), {limit.x, 0}).y};
 }
 
 void CProgressEntry::OnSize(const FrameMsgSize & layout) {
     const Coord2f size = layout.size;
-    const Coord2f caption = m_isUpright ? Coord2f{0, 0} : FrameCalcSize(Child(CHILD_CAPTION), {size.x, 0});
-    FrameSetRect(Child(CHILD_BAR), {0, 0}, {size.x, std::max(1.0f, size.y - caption.y)});
-    if (!m_isUpright) FrameSetRect(Child(CHILD_CAPTION), {0, size.y - caption.y}, caption);
+    const Coord2f captionSize =
+        m_isVertical ? Coord2f{0, 0} : FrameCalcSize(Child(CHILD_CAPTION), {size.x, 0});
+    FrameSetRect(Child(CHILD_BAR), {0, 0}, {size.x, std::max(1.0f, size.y - captionSize.y)});
+    if (!m_isVertical) FrameSetRect(Child(CHILD_CAPTION), {0, size.y - captionSize.y}, captionSize);
 }
 
-// --- The list
+// --- list
 
 class CMissionProgress final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
     void OnSize(const FrameMsgSize & layout) override;
     void OnMoved(const FrameMsgMoved & moved) override;
-    void OnAdded(const ProgressAdded & added) { Add(added.entry); }
+    void OnAdded(const ProgressAdded & added) { AddEntry(added.entry); }
     void OnRemoved(const ProgressRemoved & removed) {
-        constexpr f32 SECONDS = 0.4f;
+        constexpr f32 FADE_SECONDS = 0.4f;
         if (const FrameId entry = Child(removed.entry))
-            FrameFadeOpacity(entry, 1, 0, SECONDS, FRAME_FADE_DESTROY);
+            FrameFadeOpacity(entry, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
-    void Add(u32 entry);
+    void AddEntry(u32 entry);
 
-    bool m_isLower = false, m_isLeft = false;  // in the screen
+    bool m_isLower = false, m_isLeft = false;  // relative to the screen's centre
 };
 
 void CMissionProgress::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     Listen<ProgressAdded>(&CMissionProgress::OnAdded);
     Listen<ProgressRemoved>(&CMissionProgress::OnRemoved);
-    ProgressEntry progress;  // what came before the window
+    ProgressEntry progress;  // entries that already exist
     for (u32 entry = 0; entry < PROGRESS_ENTRIES; ++entry)
-        if (MissionCliGetProgress(entry, &progress)) Add(entry);
+        if (MissionCliGetProgress(entry, &progress)) AddEntry(entry);
 }
 
-void CMissionProgress::Add(u32 entry) {
-    constexpr f32 SECONDS = 0.2f;
+void CMissionProgress::AddEntry(u32 entry) {
+    constexpr f32 FADE_SECONDS = 0.2f;
     if (!Child(entry)) {
-        const FrameId made =
+        const FrameId frame =
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, entry, UiCtlInstanceProc<CProgressEntry>, &entry);
-        FrameSetOpacity(made, 0);
+        FrameSetOpacity(frame, 0);
     }
-    FrameFadeOpacity(Child(entry), 0, 1, SECONDS);
+    FrameFadeOpacity(Child(entry), 0, 1, FADE_SECONDS);
 }
 
 void CMissionProgress::OnMoved(const FrameMsgMoved & moved) {
@@ -156,16 +158,18 @@ void CMissionProgress::OnMoved(const FrameMsgMoved & moved) {
 }
 
 void CMissionProgress::OnSize(const FrameMsgSize & layout) {
-    constexpr f32 GAP = 3, GAP_UPRIGHT = 2;
-    const Coord2f room = layout.size;
-    const bool isUpright = room.y > room.x;
-    f32 taken = 0;
+    constexpr f32 GAP = 3, GAP_VERTICAL = 2;
+    const Coord2f size = layout.size;
+    const bool isVertical = size.y > size.x;
+    f32 offset = 0;
     for (const FrameId entry : FrameGetChildren(Id())) {
-        CtlCall(entry, &CProgressEntry::SetUpright, isUpright);
-        const Coord2f size = FrameCalcSize(entry, isUpright ? Coord2f{0, room.y} : Coord2f{room.x, 0});
-        const f32 x = isUpright ? taken : 0, y = isUpright ? 0 : taken;
-        FrameSetRect(entry, {m_isLeft ? x : room.x - size.x - x, m_isLower ? y : room.y - size.y - y}, size);
-        taken += isUpright ? size.x + GAP_UPRIGHT : size.y + GAP;
+        CtlCall(entry, &CProgressEntry::SetVertical, isVertical);
+        const Coord2f entrySize = FrameCalcSize(entry, isVertical ? Coord2f{0, size.y} : Coord2f{size.x, 0});
+        const f32 x = isVertical ? offset : 0, y = isVertical ? 0 : offset;
+        FrameSetRect(entry,
+                     {m_isLeft ? x : size.x - entrySize.x - x, m_isLower ? y : size.y - entrySize.y - y},
+                     entrySize);
+        offset += isVertical ? entrySize.x + GAP_VERTICAL : entrySize.y + GAP;
     }
 }
 

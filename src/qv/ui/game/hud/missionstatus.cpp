@@ -1,5 +1,5 @@
-// What the player waits for, at the upper edge of the screen: a panel each for the way to another place, for a match of a
-// tournament, and for the mission's clock; below them the scores, while there is room.
+// The panels at the top of the screen: a pending travel or redirect, a tournament match, and the mission's timer.
+// Below them are the scores, which are hidden while the player waits for something.
 #include "engine/controls/ctltext.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/char/chcli.h"
@@ -34,12 +34,12 @@ struct PanelParams {
     u32 tournament = 0;
     bool isFramed = true;
     bool isAlert = false;
-    bool hasFormation = false;  // these three: buttons
+    bool hasFormation = false;  // buttons
     bool hasStart = false;
     bool hasTournament = false;
 };
 
-// --- A panel
+// --- panel
 
 class CPanel final : public UiCtlInstance {
     enum : u32 {
@@ -49,37 +49,38 @@ class CPanel final : public UiCtlInstance {
         CHILD_CLOCK,
         CHILD_TEXT
     };
-    static constexpr u32 ORDER[] = {CHILD_TEXT, CHILD_CLOCK, CHILD_TOURNAMENT, CHILD_FORMATION, CHILD_START};
+    static constexpr u32 CHILDREN_TOP_DOWN[] = {CHILD_TEXT, CHILD_CLOCK, CHILD_TOURNAMENT, CHILD_FORMATION,
+                                                CHILD_START};
 
     void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {7, 9, 7, 9}; }
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
-    void OnTimer(const FrameMsgTimer & timer) override { Tick(timer.seconds); }
+    void OnTimer(const FrameMsgTimer & timer) override { UpdateClock(timer.seconds); }
 
-    void Tick(f32 seconds);
-    void ShowSeconds();
+    void UpdateClock(f32 seconds);
+    void RefreshClock();
     void AddText(u32 code, u32 styles, const CodedChar * text);
     void AddButton(u32 code, u32 text);
-    Coord2f SizeOf(u32 code) const;
-    static f32 GapBelow(u32 code) { return code == CHILD_TEXT || code == CHILD_CLOCK ? 4.0f : 0.0f; }
+    Coord2f CalcChildSize(u32 code) const;
+    static f32 GetGapBelow(u32 code) { return code == CHILD_TEXT || code == CHILD_CLOCK ? 4.0f : 0.0f; }
 
-    void OnFormation() { FrameBroadcast(BattleChosen{m_params.tournament}); }
-    void OnStart() {
+    void OnFormationClicked() { FrameBroadcast(BattleChosen{m_params.tournament}); }
+    void OnStartClicked() {
         FrameEnable(Child(CHILD_START), false);
         if (!PartyCliSendStateRequest()) OnRefused();
     }
     void OnRefused() {
         if (Child(CHILD_START)) FrameEnable(Child(CHILD_START), true);
     }
-    void OnTournament() { FrameBroadcast(TournamentOpen{m_params.tournament}); }
-    void OnWindow(const TournamentWindowChanged & window) {
+    void OnTournamentClicked() { FrameBroadcast(TournamentOpen{m_params.tournament}); }
+    void OnTournamentWindow(const TournamentWindowChanged & window) {
         if (Child(CHILD_TOURNAMENT)) FrameEnable(Child(CHILD_TOURNAMENT), !window.isOpen);
     }
 
-    PanelParams m_params;  // without the text
+    PanelParams m_params;  // text is null
     f64 m_seconds = 0;
-    bool m_blinks = false;
+    bool m_isBlinking = false;
 };
 
 void CPanel::AddText(u32 code, u32 styles, const CodedChar * text) {
@@ -102,73 +103,73 @@ void CPanel::OnCreate(FrameParam param) {
     if (m_params.isFramed && m_params.isAlert) UiCtlSetTint(Id(), RED);
     if (text && *text != CodedChar{}) AddText(CHILD_TEXT, CTLTEXT_STYLE_CENTRE, text);
     if (m_params.hasTournament) {
-        IsTournamentOpen asked;
+        IsTournamentOpen query;
         AddButton(CHILD_TOURNAMENT, TEXT_TOURNAMENT);
-        FrameBroadcast(asked);
-        FrameEnable(Child(CHILD_TOURNAMENT), !asked.answer);
+        FrameBroadcast(query);
+        FrameEnable(Child(CHILD_TOURNAMENT), !query.answer);
     }
     if (m_params.hasFormation) AddButton(CHILD_FORMATION, TEXT_JOIN);
     if (m_params.hasStart) AddButton(CHILD_START, TEXT_CANCEL);
-    HandleChild(CHILD_FORMATION, &CPanel::OnFormation);
-    HandleChild(CHILD_START, &CPanel::OnStart);
-    HandleChild(CHILD_TOURNAMENT, &CPanel::OnTournament);
-    Listen<TournamentWindowChanged>(&CPanel::OnWindow);
+    When(CHILD_FORMATION, &CPanel::OnFormationClicked);
+    When(CHILD_START, &CPanel::OnStartClicked);
+    When(CHILD_TOURNAMENT, &CPanel::OnTournamentClicked);
+    Listen<TournamentWindowChanged>(&CPanel::OnTournamentWindow);
     Listen<PartyRefused>(&CPanel::OnRefused);
     if (m_params.timer == Timer::NONE) return;
     AddText(CHILD_CLOCK, CTLTEXT_STYLE_SINGLE_LINE, nullptr);
     m_seconds = m_params.seconds;
-    Tick(0);
-    ShowSeconds();
+    UpdateClock(0);
+    RefreshClock();
 }
 
-void CPanel::Tick(f32 seconds) {
-    constexpr f32 STEP = 0.25f;
-    constexpr f64 MS = 1000, HURRY = 30;
-    const f64 before = std::round(m_seconds);
+void CPanel::UpdateClock(f32 seconds) {
+    constexpr f32 REFRESH_SECONDS = 0.25f;
+    constexpr f64 MS_PER_SECOND = 1000, BLINK_SECONDS = 30;
+    const f64 previousSeconds = std::round(m_seconds);
     u32 ms = 0;
     if (m_params.timer == Timer::COUNTDOWN) m_seconds = std::max(m_seconds - f64{seconds}, 0.0);
-    if (m_params.timer == Timer::MISSION && MissionCliGetClockMs(&ms)) m_seconds = ms / MS;
-    if (std::round(m_seconds) != before) ShowSeconds();
-    const bool blinks = m_params.timer == Timer::COUNTDOWN && std::round(m_seconds) <= HURRY;
-    constexpr f32 PERIOD = 0.5f;
-    if (Child(CHILD_FORMATION) && std::exchange(m_blinks, blinks) != blinks)
-        CtlBtnSetBlink(Child(CHILD_FORMATION), blinks ? PERIOD : 0);
-    FrameSetTimer(Id(), 0, STEP);
+    if (m_params.timer == Timer::MISSION && MissionCliGetClockMs(&ms)) m_seconds = ms / MS_PER_SECOND;
+    if (std::round(m_seconds) != previousSeconds) RefreshClock();
+    const bool isBlinking = m_params.timer == Timer::COUNTDOWN && std::round(m_seconds) <= BLINK_SECONDS;
+    constexpr f32 BLINK_PERIOD_SECONDS = 0.5f;
+    if (Child(CHILD_FORMATION) && std::exchange(m_isBlinking, isBlinking) != isBlinking)
+        CtlBtnSetBlink(Child(CHILD_FORMATION), isBlinking ? BLINK_PERIOD_SECONDS : 0);
+    FrameSetTimer(Id(), 0, REFRESH_SECONDS);
 }
 
-void CPanel::ShowSeconds() {
+void CPanel::RefreshClock() {
     CtlTextSetCodedText(Child(CHILD_CLOCK), ConstTimeFormatDuration(static_cast<u32>(std::round(m_seconds))));
 }
 
-Coord2f CPanel::SizeOf(u32 code) const {
-    constexpr f32 WIDEST = 300, BUTTON = 100;
+Coord2f CPanel::CalcChildSize(u32 code) const {
+    constexpr f32 MAX_TEXT_WIDTH = 300, MIN_BUTTON_WIDTH = 100;
     const FrameId child = Child(code);
     if (!child) return {0, 0};
-    Coord2f size = FrameCalcSize(child, {code == CHILD_TEXT ? WIDEST : 0, 0});
-    if (code < CHILD_CLOCK) size.x = std::max(size.x, BUTTON);
+    Coord2f size = FrameCalcSize(child, {code == CHILD_TEXT ? MAX_TEXT_WIDTH : 0, 0});
+    if (code < CHILD_CLOCK) size.x = std::max(size.x, MIN_BUTTON_WIDTH);
     return size;
 }
 
 void CPanel::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {0, 0};
-    for (const u32 code : ORDER) {
-        const Coord2f size = SizeOf(code);
+    for (const u32 code : CHILDREN_TOP_DOWN) {
+        const Coord2f size = CalcChildSize(code);
         if (size.y > 0)
-            measure.size = {std::max(measure.size.x, size.x), measure.size.y + size.y + GapBelow(code)};
+            measure.size = {std::max(measure.size.x, size.x), measure.size.y + size.y + GetGapBelow(code)};
     }
 }
 
 void CPanel::OnSize(const FrameMsgSize & layout) {
     f32 top = layout.size.y;
-    for (const u32 code : ORDER) {
-        const Coord2f size = SizeOf(code);
+    for (const u32 code : CHILDREN_TOP_DOWN) {
+        const Coord2f size = CalcChildSize(code);
         if (!Child(code)) continue;
         FrameSetRect(Child(code), {(layout.size.x - size.x) / 2, top - size.y}, size);
-        top -= size.y + GapBelow(code);
+        top -= size.y + GetGapBelow(code);
     }
 }
 
-// --- All of it
+// --- all panels
 
 class CMissionStatus final : public UiCtlInstance {
     enum : u32 {
@@ -178,151 +179,157 @@ class CMissionStatus final : public UiCtlInstance {
         CHILD_CLOCK
     };
     static constexpr u32 PANELS = 3;
-    static constexpr u32 FROM_THE_LEFT[PANELS] = {CHILD_REDIRECT, CHILD_WAIT, CHILD_CLOCK},
-                         FROM_ABOVE[PANELS] = {CHILD_REDIRECT, CHILD_CLOCK, CHILD_WAIT};
+    static constexpr u32 LEFT_TO_RIGHT[PANELS] = {CHILD_REDIRECT, CHILD_WAIT, CHILD_CLOCK},
+                         TOP_TO_BOTTOM[PANELS] = {CHILD_REDIRECT, CHILD_CLOCK, CHILD_WAIT};
     static constexpr f32 GAP = 10;
 
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
 
-    void OnClock(const ClockSet & clock);
-    void OnClockGone() { Remove(CHILD_CLOCK); }
+    void OnClockSet(const ClockSet & clock);
+    void OnClockRemoved() { RemovePanel(CHILD_CLOCK); }
     void OnRedirect(const RedirectNotice & notice);
-    void OnTournament(const TournamentWait & wait);
-    void OnLocked(const PartyLocked & lock) {
-        if (!lock.isLocked && !PartyCliIsLeader()) Remove(CHILD_REDIRECT);
-        ShowLeader();
+    void OnTournamentWait(const TournamentWait & wait);
+    void OnPartyLocked(const PartyLocked & lock) {
+        if (!lock.isLocked && !PartyCliIsLeader()) RemovePanel(CHILD_REDIRECT);
+        RefreshLeaderPanel();
     }
-    void OnPartyWaits(const PartyWaitingChanged & wait) {
+    void OnPartyWaitingChanged(const PartyWaitingChanged & wait) {
         if (wait.isWaiting) return;
-        Remove(CHILD_REDIRECT);
-        ShowLeader();
+        RemovePanel(CHILD_REDIRECT);
+        RefreshLeaderPanel();
     }
 
-    void ShowLeader();
-    void ShowPanel(u32 code, const PanelParams & params) {
-        if (code == CHILD_REDIRECT) m_waitsForLeader = false;
-        DestroyChild(code);
+    void RefreshLeaderPanel();
+    void CreatePanel(u32 code, const PanelParams & params) {
+        if (code == CHILD_REDIRECT) m_isWaitingForLeader = false;
+        Drop(code);
         FrameCreate(Id(), FRAME_STYLE_SIZED, code, UiCtlInstanceProc<CPanel>, &params);
-        ShowScores();
+        RefreshScoresVisibility();
     }
-    void Remove(u32 code) {
-        DestroyChild(code);
-        ShowScores();
+    void RemovePanel(u32 code) {
+        Drop(code);
+        RefreshScoresVisibility();
     }
-    void ShowScores() {
+    void RefreshScoresVisibility() {
         FrameShow(Child(CHILD_SCORES), !Child(CHILD_REDIRECT) && !Child(CHILD_WAIT));
         FrameRelayout(Id());
     }
-    Coord2f ScoresSize(const Coord2f & limit) const { return FrameCalcSize(Child(CHILD_SCORES), limit); }
-    static bool IsInRow(const Coord2f & limit) { return limit.x >= limit.y; }  // as the scores' boxes
-    Coord2f BandSize(bool isInRow) const;
+    Coord2f CalcScoresSize(const Coord2f & limit) const { return FrameCalcSize(Child(CHILD_SCORES), limit); }
+    // the score boxes use the same rule
+    static bool IsRowLayout(const Coord2f & limit) { return limit.x >= limit.y; }
+    Coord2f CalcPanelsSize(bool isRow) const;
 
-    bool m_waitsForLeader = false;  // says the first panel
+    bool m_isWaitingForLeader = false;  // CHILD_REDIRECT names the party's leader
 };
 
 void CMissionStatus::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SCORES, GmScoreBoxProc);
-    Listen<ClockSet>(&CMissionStatus::OnClock);
-    Listen<ClockRemoved>(&CMissionStatus::OnClockGone);
+    Listen<ClockSet>(&CMissionStatus::OnClockSet);
+    Listen<ClockRemoved>(&CMissionStatus::OnClockRemoved);
     Listen<RedirectNotice>(&CMissionStatus::OnRedirect);
-    Listen<TournamentWait>(&CMissionStatus::OnTournament);
-    Listen<PartyLocked>(&CMissionStatus::OnLocked);
-    Listen<PartyLeaderChanged>(&CMissionStatus::ShowLeader);
-    Listen<PartyWaitingChanged>(&CMissionStatus::OnPartyWaits);
+    Listen<TournamentWait>(&CMissionStatus::OnTournamentWait);
+    Listen<PartyLocked>(&CMissionStatus::OnPartyLocked);
+    Listen<PartyLeaderChanged>(&CMissionStatus::RefreshLeaderPanel);
+    Listen<PartyWaitingChanged>(&CMissionStatus::OnPartyWaitingChanged);
 }
 
-// --- what there is to wait for
+// --- events
 
-void CMissionStatus::OnClock(const ClockSet & clock) {
-    const bool mayCancel = MissionCliGetMap() == MISSION_MAP_OUTPOST &&
-                           MissionCliGetMapType() != MISSION_TYPE_GUILD_HALL && PartyCliIsRedirectPending() &&
+void CMissionStatus::OnClockSet(const ClockSet & clock) {
+    const bool canCancel = MissionCliGetMap() == MISSION_MAP_OUTPOST &&
+                           MissionCliGetMapType() != MISSION_GUILD_HALL && PartyCliIsRedirectPending() &&
                            PartyCliIsLeader();
-    ShowPanel(CHILD_CLOCK, {.text = clock.text,
-                            .timer = clock.isTextOnly ? Timer::NONE : Timer::MISSION,
-                            .isFramed = clock.isFramed,
-                            .hasStart = mayCancel});
+    CreatePanel(CHILD_CLOCK, {.text = clock.text,
+                              .timer = clock.isTextOnly ? Timer::NONE : Timer::MISSION,
+                              .isFramed = clock.isFramed,
+                              .hasStart = canCancel});
 }
 
 void CMissionStatus::OnRedirect(const RedirectNotice & notice) {
-    if (!notice.text || *notice.text == CodedChar{}) return Remove(CHILD_REDIRECT);
-    ShowPanel(CHILD_REDIRECT, {.text = notice.text,
-                               .timer = notice.seconds ? Timer::COUNTDOWN : Timer::NONE,
-                               .seconds = notice.seconds,
-                               .hasStart = notice.hasStart});
+    if (!notice.text || *notice.text == CodedChar{}) return RemovePanel(CHILD_REDIRECT);
+    CreatePanel(CHILD_REDIRECT, {.text = notice.text,
+                                 .timer = notice.seconds ? Timer::COUNTDOWN : Timer::NONE,
+                                 .seconds = notice.seconds,
+                                 .hasStart = notice.hasStart});
 }
 
-void CMissionStatus::OnTournament(const TournamentWait & wait) {
+void CMissionStatus::OnTournamentWait(const TournamentWait & wait) {
     constexpr u32 ALERT = 0x1, START = 0x2, WINDOW = 0x4;
-    if (!wait.text || *wait.text == CodedChar{}) return Remove(CHILD_WAIT);
-    ShowPanel(CHILD_WAIT, {.text = wait.text,
-                           .timer = wait.seconds ? Timer::COUNTDOWN : Timer::NONE,
-                           .seconds = wait.seconds,
-                           .tournament = wait.tournament,
-                           .isAlert = (wait.flags & ALERT) != 0,
-                           .hasFormation = (wait.flags & ALERT) != 0,
-                           .hasStart = (wait.flags & START) != 0,
-                           .hasTournament = (wait.flags & WINDOW) != 0});
+    if (!wait.text || *wait.text == CodedChar{}) return RemovePanel(CHILD_WAIT);
+    CreatePanel(CHILD_WAIT, {.text = wait.text,
+                             .timer = wait.seconds ? Timer::COUNTDOWN : Timer::NONE,
+                             .seconds = wait.seconds,
+                             .tournament = wait.tournament,
+                             .isAlert = (wait.flags & ALERT) != 0,
+                             .hasFormation = (wait.flags & ALERT) != 0,
+                             .hasStart = (wait.flags & START) != 0,
+                             .hasTournament = (wait.flags & WINDOW) != 0});
 }
 
-// While a party is locked, all but its leader wait for him. He may change, or the player may leave them.
-void CMissionStatus::ShowLeader() {
-    constexpr TextId TEXT_WAITS_FOR{59834}, TEXT_NAMELESS{3};
+// While the party is locked, its members wait for the leader. The leader may change, or the player may leave the
+// party.
+void CMissionStatus::RefreshLeaderPanel() {
+    constexpr TextId TEXT_WAITING_FOR{59834}, TEXT_NAMELESS{3};
     if (!PartyCliIsLocked() || PartyCliIsLeader()) {
-        if (std::exchange(m_waitsForLeader, false)) Remove(CHILD_REDIRECT);
+        if (std::exchange(m_isWaitingForLeader, false)) RemovePanel(CHILD_REDIRECT);
         return;
     }
     const PartyPlayer * leader = PartyCliGetPlayer(0, 0);
     const char16_t * name = leader ? CharCliPlayerGetName(leader->player) : nullptr;
-    const CodedChar * shown =
+    const CodedChar * leaderName =
         name && *name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : TextEncode(TEXT_NAMELESS);
-    ShowPanel(CHILD_REDIRECT, {.text = TextEncode(TEXT_WAITS_FOR, {{TEXT_CODED1, shown}})});
-    m_waitsForLeader = true;
+    CreatePanel(CHILD_REDIRECT, {.text = TextEncode(TEXT_WAITING_FOR, {{TEXT_CODED1, leaderName}})});
+    m_isWaitingForLeader = true;
 }
 
-// --- layout: panels in a row, or stacked where the area is taller than wide
+// --- layout: panels in a row, or stacked if the area is higher than wide
 
-Coord2f CMissionStatus::BandSize(bool isInRow) const {
-    Coord2f band = {0, 0};
-    for (const u32 code : FROM_ABOVE) {
+Coord2f CMissionStatus::CalcPanelsSize(bool isRow) const {
+    Coord2f panelsSize = {0, 0};
+    for (const u32 code : TOP_TO_BOTTOM) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});
-        if (isInRow)
-            band = {band.x + size.x + (band.x > 0 ? GAP : 0), std::max(band.y, size.y)};
+        if (isRow)
+            panelsSize = {panelsSize.x + size.x + (panelsSize.x > 0 ? GAP : 0),
+                          std::max(panelsSize.y, size.y)};
         else
-            band = {std::max(band.x, size.x), band.y + size.y + (band.y > 0 ? GAP : 0)};
+            panelsSize = {std::max(panelsSize.x, size.x),
+                          panelsSize.y + size.y + (panelsSize.y > 0 ? GAP : 0)};
     }
-    return band;
+    return panelsSize;
 }
 
 void CMissionStatus::OnMeasure(FrameMsgMeasure & measure) {
-    Coord2f size = BandSize(IsInRow(measure.limit));
+    Coord2f size = CalcPanelsSize(IsRowLayout(measure.limit));
     if (FrameIsShown(Child(CHILD_SCORES))) {
-        const Coord2f scores = ScoresSize(measure.limit);
-        size = {std::max(size.x, scores.x), size.y + scores.y + (size.y > 0 ? GAP : 0)};
+        const Coord2f scoresSize = CalcScoresSize(measure.limit);
+        size = {std::max(size.x, scoresSize.x), size.y + scoresSize.y + (size.y > 0 ? GAP : 0)};
     }
     measure.size = {std::max(size.x, measure.limit.x), std::max(size.y, measure.limit.y)};
 }
 
 void CMissionStatus::OnSize(const FrameMsgSize & layout) {
-    const Coord2f room = layout.size;
-    const bool isInRow = IsInRow(room);
-    const Coord2f band = BandSize(isInRow);
-    f32 x = (room.x - band.x) / 2, top = room.y;
-    for (const u32 code : isInRow ? FROM_THE_LEFT : FROM_ABOVE) {
+    const Coord2f area = layout.size;
+    const bool isRow = IsRowLayout(area);
+    const Coord2f panelsSize = CalcPanelsSize(isRow);
+    f32 x = (area.x - panelsSize.x) / 2, top = area.y;
+    for (const u32 code : isRow ? LEFT_TO_RIGHT : TOP_TO_BOTTOM) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});
-        FrameSetRect(Child(code), {isInRow ? x : (room.x - size.x) / 2, top - size.y}, size);
-        if (isInRow)
+        FrameSetRect(Child(code), {isRow ? x : (area.x - size.x) / 2, top - size.y}, size);
+        if (isRow)
             x += size.x + GAP;
         else
             top -= size.y + GAP;
     }
-    const Coord2f scores = ScoresSize(room);
-    FrameSetRect(Child(CHILD_SCORES),
-                 {(room.x - scores.x) / 2, room.y - band.y - (band.y > 0 ? GAP : 0) - scores.y}, scores);
+    const Coord2f scoresSize = CalcScoresSize(area);
+    FrameSetRect(
+        Child(CHILD_SCORES),
+        {(area.x - scoresSize.x) / 2, area.y - panelsSize.y - (panelsSize.y > 0 ? GAP : 0) - scoresSize.y},
+        scoresSize);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What comes up on the screen for as long as one needs to read it, one after the other: notices and hints.
+// Notices and hints. Each is shown as long as it takes to read, one after the other.
 #include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
@@ -12,8 +12,8 @@
 #include "qv/mission/msclistatus.h"
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmqueuedtext.h"
 #include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/skill/gmskillimage.h"
@@ -23,7 +23,7 @@
 
 namespace {
 
-// --- A notice
+// --- notice
 
 class CNotice final : public GmQueuedText {
     static constexpr u32 CHILD_TEXT = 0;
@@ -35,7 +35,7 @@ class CNotice final : public GmQueuedText {
         FrameIgnoreMouse(Id());
         m_hasText = notice.text && *notice.text != CodedChar{};
         if (!m_hasText) return;
-        HandleChild<TextDecoded>(CHILD_TEXT, &CNotice::OnTextThere);
+        When<TextDecoded>(CHILD_TEXT, &CNotice::OnTextDecoded);
         const FrameId text = FrameCreate(Id(),
                                          CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE |
                                              FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT,
@@ -49,14 +49,14 @@ class CNotice final : public GmQueuedText {
         const FrameId text = Child(CHILD_TEXT);
         if (text) measure.size = {measure.limit.x, FrameCalcSize(text, {measure.limit.x, 0}).y};
     }
-    void OnTextThere() { OnDecoded(CtlTextGetDecodedText(Child(CHILD_TEXT))); }
+    void OnTextDecoded() { OnDecoded(CtlTextGetDecodedText(Child(CHILD_TEXT))); }
     f32 OnShown(f32 seconds) override {
-        constexpr f32 LEAST = 4;
-        return std::max(seconds, LEAST);
+        constexpr f32 MIN_SECONDS = 4;
+        return std::max(seconds, MIN_SECONDS);
     }
 };
 
-// --- A hint: a text, with a picture or one of the player's skills beside it
+// --- hint: a text with an image, or with one of the player's skills
 
 class CHint final : public GmDockPanelOn<GmQueuedText> {
 public:
@@ -72,22 +72,22 @@ private:
         CHILD_IMAGE,
         CHILD_SKILL,
     };
-    static constexpr u32 FIRST_SKILL = 6;  // of the kinds
+    static constexpr u32 FIRST_SKILL_KIND = 6;
 
     void OnCreate(FrameParam param) override;
     void AddSkill(u32 slot);
-    void OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
-    void Place(GmDockLayout & place) override;
+    void OnTextDecoded() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
+    void OnLayout(GmDockLayout & layout) override;
     void OnMoved(const FrameMsgMoved &) override;
     f32 OnShown(f32 seconds) override;
-    FrameId Picture() const { return Child(CHILD_IMAGE) ? Child(CHILD_IMAGE) : Child(CHILD_SKILL); }
-    f32 PictureSide() const {
-        constexpr f32 IMAGE = 96, SKILL = 64;
-        return Child(CHILD_IMAGE) ? IMAGE : Child(CHILD_SKILL) ? SKILL : 0;
+    FrameId GetIcon() const { return Child(CHILD_IMAGE) ? Child(CHILD_IMAGE) : Child(CHILD_SKILL); }
+    f32 GetIconSize() const {
+        constexpr f32 IMAGE_SIZE = 96, SKILL_SIZE = 64;
+        return Child(CHILD_IMAGE) ? IMAGE_SIZE : Child(CHILD_SKILL) ? SKILL_SIZE : 0;
     }
 
     u32 m_kind = 0;
-    bool m_isRight = false;  // of the screen's middle
+    bool m_isRight = false;  // relative to the screen's centre
 };
 
 void CHint::AddSkill(u32 slot) {
@@ -100,24 +100,24 @@ void CHint::AddSkill(u32 slot) {
 }
 
 void CHint::OnCreate(FrameParam param) {
-    constexpr Coord2f IMAGE = {96, 96};
-    constexpr f32 MS = 1000;
+    constexpr Coord2f IMAGE_SIZE = {96, 96};
+    constexpr f32 MS_PER_SECOND = 1000;
     GmQueuedText::OnCreate(param);
     if (!VERIFY(param.Is<HintShow>())) return;
     const HintShow & hint = *param.As<HintShow>();
     m_kind = hint.kind;
-    SetSeconds(static_cast<f32>(hint.ms) / MS);
+    SetSeconds(static_cast<f32>(hint.ms) / MS_PER_SECOND);
     FrameSetTextStyle(Id(), CONST_STYLE_HEADER_1);
-    if (m_kind >= FIRST_SKILL && m_kind < FIRST_SKILL + SKILL_SLOTS) {
-        AddSkill(m_kind - FIRST_SKILL);
+    if (m_kind >= FIRST_SKILL_KIND && m_kind < FIRST_SKILL_KIND + SKILL_SLOTS) {
+        AddSkill(m_kind - FIRST_SKILL_KIND);
     } else if (hint.image) {
         const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(hint.image));
-        const CtlImage image = {material, IMAGE};
+        const CtlImage image = {material, IMAGE_SIZE};
         if (material) FrameCreate(Id(), CTLIMG_STYLE_CONTAIN, CHILD_IMAGE, CtlImgProc, &image);
     }
     m_hasText = hint.text != nullptr;
     if (!m_hasText) return;
-    HandleChild<TextDecoded>(CHILD_TEXT, &CHint::OnTextThere);
+    When<TextDecoded>(CHILD_TEXT, &CHint::OnTextDecoded);
     const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameIgnoreMouse(text);
     CtlTextMlSetCodedText(text, hint.text);
@@ -134,14 +134,14 @@ void CHint::OnMoved(const FrameMsgMoved &) {
     if (std::exchange(m_isRight, isRight) != isRight) FrameInvalidateLayout(Id());
 }
 
-// The picture lies at the screen's side.
-void CHint::Place(GmDockLayout & place) {
+// The icon is at the outer side.
+void CHint::OnLayout(GmDockLayout & layout) {
     constexpr f32 GAP = 4;
-    if (const f32 side = PictureSide(); side > 0) {
-        place.Add(Picture(), m_isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, Coord2f{side, side});
-        place.AddSpace(GAP, m_isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
+    if (const f32 iconSize = GetIconSize(); iconSize > 0) {
+        layout.Add(GetIcon(), m_isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, Coord2f{iconSize, iconSize});
+        layout.AddSpace(GAP, m_isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
     }
-    place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
 }
 
 }  // namespace
@@ -149,7 +149,7 @@ void CHint::Place(GmDockLayout & place) {
 void HudNoticeProc(const FrameMsg & msg) { UiCtlInstanceProc<CNotice>(msg); }
 void HudHintProc(const FrameMsg & msg) { UiCtlInstanceProc<CHint>(msg); }
 
-// The whole picture in one colour, which the game view lets fade away.
+// Fills the screen with one colour. The game view fades it out.
 void HudFlashProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:

@@ -1,5 +1,5 @@
-// A line of figures for who started the program with "perf": triangles, frames a second, bytes a second of the network;
-// and a graph of what the sounds cost, among the renderer's own.
+// The performance display of the start parameter "perf": triangles, frames per second, network bytes per second and
+// server load, and a graph of the sound system.
 #include "base/rtl/handle.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
@@ -23,40 +23,41 @@ class CPerformance final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         constexpr u32 WHITE = 0xFFFFFFFF;
-        constexpr f32 MOST = 100;
+        constexpr f32 MAX_VALUE = 100;
         FrameIgnoreMouse(Id());
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TEXT, CtlTextProc);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
         CtlTextSetColor(text, WHITE);
-        m_graph = GrPerfGraphCreate({u"Sounds", ArrayLength(SERIES), SERIES, COLORS, 0, MOST, 0, nullptr});
+        m_graph =
+            GrPerfGraphCreate({u"Sounds", ArrayLength(SERIES), SERIES, COLORS, 0, MAX_VALUE, 0, nullptr});
         FrameSubscribe<FrameMsgBeforeRender>(Id());
-        ShowFigures();
+        RefreshText();
     }
     void OnDestroy() override { HandleCloseSafe(m_graph); }
-    void OnTimer(const FrameMsgTimer &) override { ShowFigures(); }
+    void OnTimer(const FrameMsgTimer &) override { RefreshText(); }
     void OnBeforeRender(const FrameMsgBeforeRender &) override {
-        constexpr f32 MEGABYTE = 1 << 20;
+        constexpr f32 BYTES_PER_MB = 1 << 20;
         f32 values[ArrayLength(SERIES)];
         for (u32 i = 0; i < ArrayLength(SERIES); ++i)
             values[i] = static_cast<f32>(SndGetStat(static_cast<SndStat>(i)));
-        values[SND_STAT_CACHE_BYTES] /= MEGABYTE;
+        values[SND_STAT_CACHE_BYTES] /= BYTES_PER_MB;
         if (m_graph) GrPerfGraphSetValues(m_graph, values);
     }
-    void ShowFigures() {
-        constexpr TextId TEXT_FIGURES{1115}, TEXT_NAMED{1864};  // %str1%: %str2%
-        constexpr f32 SECOND = 1;
+    void RefreshText() {
+        constexpr TextId TEXT_FIGURES{1115}, TEXT_NAME_AND_VALUE{1864};  // %str1%: %str2%
+        constexpr f32 REFRESH_SECONDS = 1;
         const u32 triangles = GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_LAST);
         const u32 frames = GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND);
         const u32 bytes = std::max(MsgPerfGetRate(0), MsgPerfGetRate(1));
-        f32 part = 0;
-        char16_t load[16];
-        GcGetServerCpu(&part);
-        StrPrintf(load, ArrayLength(load), u"%.2f%%", 100 * f64{part});
+        f32 cpuFraction = 0;
+        char16_t cpuText[16];
+        GcGetServerCpu(&cpuFraction);
+        StrPrintf(cpuText, ArrayLength(cpuText), u"%.2f%%", 100 * f64{cpuFraction});
         const CodedChar * const text = TextConcat(
             TextEncode(TEXT_FIGURES, {{TEXT_NUM1, triangles}, {TEXT_NUM2, frames}, {TEXT_NUM3, bytes}}),
-            TextEncode(TEXT_NAMED, {{TEXT_STR1, u" SrvCpu"}, {TEXT_STR2, load}}));
+            TextEncode(TEXT_NAME_AND_VALUE, {{TEXT_STR1, u" SrvCpu"}, {TEXT_STR2, cpuText}}));
         CtlTextSetCodedText(Child(CHILD_TEXT), text);
-        FrameSetTimer(Id(), 0, SECOND);
+        FrameSetTimer(Id(), 0, REFRESH_SECONDS);
     }
 
     HGrPerfGraph m_graph = nullptr;

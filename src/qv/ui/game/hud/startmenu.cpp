@@ -11,43 +11,43 @@
 
 namespace {
 
-enum Need : u32 {
-    // To exist
+enum Requirement : u32 {
+    // required to exist
     NEEDS_GAME_MAP = 0x10,
     NEEDS_OUTPOST_MAP = 0x200,
     NEEDS_OBSERVER = 0x100,
     NEEDS_PLAYER = 0x80,
-    // To be used
+    // required to be enabled
     NEEDS_OUTPOST = 0x400,
-    NEEDS_TO_PLAY = 0x40,
-    NEEDS_WORLD = 0x4,  // a guild hall lies nowhere
-    NEEDS_NO_ONE_PARTY = 0x1000,
+    NEEDS_CHARACTER = 0x40,
+    NEEDS_WORLD = 0x4,  // not in a guild hall, which has no position in the world
+    NEEDS_SEVERAL_PARTIES = 0x1000,
     NEEDS_SCORES = 0x2000,
-    NEEDS_OWN_BAGS = 0x8,  // the fifth chapter's heroes carry nothing
+    NEEDS_BAGS = 0x8,  // heroes of chapter 5 have no bags
 };
-struct Item {
+struct ItemData {
     u32 text;
     u32 action;
-    PrefWindow pref;  // the place of its icon
-    u32 needs;
+    PrefWindow pref;  // placement of the item's icon
+    u32 requirements;
 };
-constexpr Item ITEMS[START_MENU_ITEMS] = {
-    {843, CONST_KEY_OPEN_ALL_BAGS, PREF_WINDOW_ICON_ALL_BAGS, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
-    {844, CONST_KEY_OPEN_ATTRIBUTES, PREF_WINDOW_ICON_ATTRIBUTES, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
-    {35893, CONST_KEY_OPEN_SKILLS, PREF_WINDOW_ICON_SKILLS, NEEDS_TO_PLAY},
+constexpr ItemData ITEMS[START_MENU_ITEMS] = {
+    {843, CONST_KEY_OPEN_ALL_BAGS, PREF_WINDOW_ICON_ALL_BAGS, NEEDS_CHARACTER | NEEDS_BAGS},
+    {844, CONST_KEY_OPEN_ATTRIBUTES, PREF_WINDOW_ICON_ATTRIBUTES, NEEDS_CHARACTER | NEEDS_BAGS},
+    {35893, CONST_KEY_OPEN_SKILLS, PREF_WINDOW_ICON_SKILLS, NEEDS_CHARACTER},
     {846, CONST_KEY_LOG_OUT, PREF_WINDOW_ICON_LOG_OUT, 0},
     {847, CONST_KEY_OPEN_FRIENDS, PREF_WINDOW_ICON_FRIENDS, 0},
     {848, CONST_KEY_OPEN_GUILD, PREF_WINDOW_ICON_GUILD, 0},
     {69098, CONST_KEY_OPEN_HELP, PREF_WINDOW_ICON_HELP, 0},
-    {849, CONST_KEY_OPEN_INVENTORY, PREF_WINDOW_ICON_INVENTORY, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
+    {849, CONST_KEY_OPEN_INVENTORY, PREF_WINDOW_ICON_INVENTORY, NEEDS_CHARACTER | NEEDS_BAGS},
     {850, CONST_KEY_OPEN_WORLD_MAP, PREF_WINDOW_ICON_WORLD_MAP, 0},
     {851, CONST_KEY_OPEN_MAP, PREF_WINDOW_ICON_MAP, NEEDS_WORLD},
     {852, CONST_KEY_OPEN_OBSERVE, PREF_WINDOW_ICON_OBSERVE, NEEDS_PLAYER | NEEDS_OUTPOST},
     {853, CONST_KEY_OPEN_OBSERVE, PREF_WINDOW_ICON_OBSERVE, NEEDS_OBSERVER},
     {854, CONST_KEY_OPEN_OPTIONS, PREF_WINDOW_ICON_OPTIONS, 0},
     {855, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, NEEDS_GAME_MAP},
-    {47732, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, NEEDS_OUTPOST_MAP | NEEDS_NO_ONE_PARTY},
-    {856, CONST_KEY_OPEN_QUESTS, PREF_WINDOW_ICON_QUESTS, NEEDS_TO_PLAY},
+    {47732, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, NEEDS_OUTPOST_MAP | NEEDS_SEVERAL_PARTIES},
+    {856, CONST_KEY_OPEN_QUESTS, PREF_WINDOW_ICON_QUESTS, NEEDS_CHARACTER},
     {1151, CONST_KEY_OPEN_SCORE, PREF_WINDOW_ICON_SCORES, NEEDS_SCORES},
 };
 
@@ -60,10 +60,10 @@ bool HasScores() { return IsTeamMatch() || !CharCliScoreGetTeams().empty(); }
 }  // namespace
 
 const CodedChar * StartMenuItemGetText(StartMenuItem item) {
-    constexpr TextId SKILLS_OF_CHAPTER_5{78943};
+    constexpr TextId TEXT_CHAPTER_5_SKILLS{78943};
     if (!VERIFY(item < START_MENU_ITEMS)) return nullptr;
-    const bool isOther = item == START_MENU_SKILLS && MissionCliIsChapter5Map();
-    return TextEncode(isOther ? SKILLS_OF_CHAPTER_5 : TextId{ITEMS[item].text});
+    const bool isChapter5Skills = item == START_MENU_SKILLS && MissionCliIsChapter5Map();
+    return TextEncode(isChapter5Skills ? TEXT_CHAPTER_5_SKILLS : TextId{ITEMS[item].text});
 }
 
 u32 StartMenuItemGetAction(StartMenuItem item) {
@@ -72,24 +72,24 @@ u32 StartMenuItemGetAction(StartMenuItem item) {
 
 bool StartMenuItemExists(StartMenuItem item) {
     if (!VERIFY(item < START_MENU_ITEMS)) return false;
-    const u32 needs = ITEMS[item].needs;
+    const u32 requirements = ITEMS[item].requirements;
     const MissionMap map = MissionCliGetMap();
     const bool isObserver = MissionCliIsObserver();
-    return !((needs & NEEDS_GAME_MAP && map != MISSION_MAP_GAME) ||
-             (needs & NEEDS_OUTPOST_MAP && map != MISSION_MAP_OUTPOST) ||
-             (needs & NEEDS_OBSERVER && !isObserver) || (needs & NEEDS_PLAYER && isObserver));
+    return !((requirements & NEEDS_GAME_MAP && map != MISSION_MAP_GAME) ||
+             (requirements & NEEDS_OUTPOST_MAP && map != MISSION_MAP_OUTPOST) ||
+             (requirements & NEEDS_OBSERVER && !isObserver) || (requirements & NEEDS_PLAYER && isObserver));
 }
 
 bool StartMenuItemIsEnabled(StartMenuItem item) {
     if (!VERIFY(item < START_MENU_ITEMS)) return false;
-    const u32 needs = ITEMS[item].needs;
+    const u32 requirements = ITEMS[item].requirements;
     const MissionMap map = MissionCliGetMap();
-    return !((needs & NEEDS_OUTPOST && map != MISSION_MAP_OUTPOST) ||
-             (needs & NEEDS_TO_PLAY && MissionCliIsObserver()) ||
-             (needs & NEEDS_WORLD && MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL) ||
-             (needs & NEEDS_NO_ONE_PARTY && MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY) ||
-             (needs & NEEDS_SCORES && !HasScores()) ||
-             (needs & NEEDS_OWN_BAGS && map == MISSION_MAP_GAME && MissionCliIsChapter5Map()));
+    return !((requirements & NEEDS_OUTPOST && map != MISSION_MAP_OUTPOST) ||
+             (requirements & NEEDS_CHARACTER && MissionCliIsObserver()) ||
+             (requirements & NEEDS_WORLD && MissionCliGetMapType() == MISSION_GUILD_HALL) ||
+             (requirements & NEEDS_SEVERAL_PARTIES && MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY) ||
+             (requirements & NEEDS_SCORES && !HasScores()) ||
+             (requirements & NEEDS_BAGS && map == MISSION_MAP_GAME && MissionCliIsChapter5Map()));
 }
 
 bool StartMenuItemIsUsable(StartMenuItem item) {
@@ -98,50 +98,52 @@ bool StartMenuItemIsUsable(StartMenuItem item) {
 }
 
 StartMenuItem StartMenuFindItemByKey(u32 action, u32 * cursor) {
-    u32 toSkip = *cursor;
+    u32 skipCount = *cursor;
     for (u32 item = 0; item < START_MENU_ITEMS; ++item) {
-        if (ITEMS[item].action != action || toSkip-- > 0) continue;
+        if (ITEMS[item].action != action || skipCount-- > 0) continue;
         ++*cursor;
         return static_cast<StartMenuItem>(item);
     }
     return START_MENU_ITEMS;
 }
 
-// --- icons --------------------------------------------------------------------------------------------
+// --- icons
 
 bool StartMenuIconIsPlaced(StartMenuItem item) {
     return VERIFY(item < START_MENU_ITEMS) && !PrefIsWindowDefault(ITEMS[item].pref);
 }
 
-static FrameId MakeIcon(StartMenuItem item, FrameId view, u32 childCode) {
+static FrameId RecreateIcon(StartMenuItem item, FrameId view, u32 childCode) {
     if (const FrameId old = FrameGetChild(view, childCode)) FrameDestroy(old);
     return FrameCreate(view, 0, childCode, StartMenuIconProc, &item);
 }
 
 void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
-    if (const FrameId icon = MakeIcon(item, view, childCode)) UiApplyPlacement(icon, ITEMS[item].pref);
+    if (const FrameId icon = RecreateIcon(item, view, childCode)) UiApplyPlacement(icon, ITEMS[item].pref);
 }
 
-// To the edge that it is nearest to; to neither when it is nearer to the middle.
-static FrameAnchors AnchorOn(f32 start, f32 size, f32 room, FrameAnchors low, FrameAnchors high) {
-    const f32 toHigh = room - start - size, toMiddle = std::abs(start + size / 2 - room / 2);
-    if (toMiddle < std::min(start, toHigh)) return FRAME_ANCHOR_NONE;
-    return start <= toHigh ? low : high;
+// Returns the edge that is closest, or none if the centre is closer.
+static FrameAnchors FindAnchor(f32 position, f32 length, f32 maxLength, FrameAnchors lowAnchor,
+                               FrameAnchors highAnchor) {
+    const f32 highDistance = maxLength - position - length,
+              middleDistance = std::abs(position + length / 2 - maxLength / 2);
+    if (middleDistance < std::min(position, highDistance)) return FRAME_ANCHOR_NONE;
+    return position <= highDistance ? lowAnchor : highAnchor;
 }
 
 void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Coord2f & point) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
-    const FrameId icon = MakeIcon(item, view, childCode);
+    const FrameId icon = RecreateIcon(item, view, childCode);
     if (!icon) return;
-    const Coord2f size = FrameCalcSize(icon, {0, 0}), room = FrameGetGeometry(view).size;
+    const Coord2f size = FrameCalcSize(icon, {0, 0}), viewSize = FrameGetGeometry(view).size;
     FrameSetRectAnchored(icon, point, size,
-                         AnchorOn(point.x, size.x, room.x, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
-                             AnchorOn(point.y, size.y, room.y, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP));
-    PrefPlacement place = {};
-    PrefWindowFromPlacement(ITEMS[item].pref, FrameGetPosition(icon), &place);
-    place.flags |= PREF_PLACEMENT_SHOWN;
-    PrefSetWindow(ITEMS[item].pref, place);
+                         FindAnchor(point.x, size.x, viewSize.x, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
+                             FindAnchor(point.y, size.y, viewSize.y, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP));
+    PrefPlacement placement = {};
+    PrefWindowFromPlacement(ITEMS[item].pref, FrameGetPosition(icon), &placement);
+    placement.flags |= PREF_PLACEMENT_SHOWN;
+    PrefSetWindow(ITEMS[item].pref, placement);
 }
 
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode) {

@@ -1,7 +1,7 @@
-// startmenu.h - the items of the start menu: windows and actions that the player reaches from one place, or drags out
-// of it to a place of his own.
+// startmenu.h - the items of the start menu. They open windows or run actions. The player can also drag them out of
+// the menu, which leaves an icon on the screen.
 //
-// An item exists where it makes sense at all; it is usable when it would do something now.
+// An item exists if it makes sense in this kind of map. It is enabled if it can be used now.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
@@ -30,25 +30,26 @@ enum StartMenuItem : u32 {
 const CodedChar * StartMenuItemGetText(StartMenuItem item);
 bool StartMenuItemExists(StartMenuItem item);
 bool StartMenuItemIsEnabled(StartMenuItem item);
-bool StartMenuItemIsUsable(StartMenuItem item);  // both, and it would find something
-u32 StartMenuItemGetAction(StartMenuItem item);  // its ConstKeyAction
+bool StartMenuItemIsUsable(StartMenuItem item);  // exists, is enabled, and has something to open
+u32 StartMenuItemGetAction(StartMenuItem item);  // ConstKeyAction
 
-// Two items may have one key: the next one for it, from a cursor of 0. START_MENU_ITEMS: no more.
+// Returns the next item with this key action; several items can share one. *cursor starts at 0. START_MENU_ITEMS: no
+// more items.
 StartMenuItem StartMenuFindItemByKey(u32 action, u32 * cursor);
 
-// --- Icons that the player has dragged out of the menu: children of the game view, whose code the caller gives
+// --- icons that the player has dragged out of the menu: children of the game view with a given child code
 
 bool StartMenuIconIsPlaced(StartMenuItem item);
 void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode);
-// Lower left corner.
+// `point`: the icon's lower left corner.
 void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Coord2f & point);
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode);
 
-// --- The button with the menu
+// --- the button with the menu
 
-struct StartMenuDropped {  // told, as the next
+struct StartMenuDropped {  // Notifications to the parent of the button.
     StartMenuItem item;
-    Coord2f point;  // in the game view
+    Coord2f point;  // in the game view's coordinates
 };
 struct StartMenuChosen {
     StartMenuItem item;

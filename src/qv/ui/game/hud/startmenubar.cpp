@@ -1,6 +1,6 @@
-// The start menu's button, and the menu that it opens: a line for each thing that the player can open here, with its key.
-// A line is chosen by a click, or by pressing the button and letting go over the line; it can be dragged out, and stays on
-// the screen where it was dropped.
+// The start menu's button, and the menu that it opens, with an entry for each item and its key. An entry is selected
+// by a click, or by pressing the button and releasing it over the entry. An entry that is dragged out of the menu
+// leaves an icon on the screen.
 #include "base/rtl/owner.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctldragmodel.h"
@@ -25,26 +25,26 @@
 
 namespace {
 
-constexpr f32 MOVED = 4;  // from there on a press is a drag
+constexpr f32 MIN_DRAG_DISTANCE = 4;
 
-bool IsFar(const Coord2f & from, const Coord2f & to) {
+bool IsDragDistance(const Coord2f & from, const Coord2f & to) {
     const f32 x = to.x - from.x, y = to.y - from.y;
-    return x * x + y * y >= MOVED * MOVED;
+    return x * x + y * y >= MIN_DRAG_DISTANCE * MIN_DRAG_DISTANCE;
 }
 
-// --- A line. It tells StartMenuChosen, and StartMenuDropped with a point on the screen
+// --- entry. Notifies the menu with StartMenuChosen, or with StartMenuDropped and a point in screen coordinates
 
-class CMenuLine final : public UiCtlInstance {
+class CMenuEntry final : public UiCtlInstance {
 public:
     void SetHovered(bool isHovered) {
-        GmSelectionSetHovered(Child(CHILD_LIGHT), isHovered);
+        GmSelectionSetHovered(Child(CHILD_SELECTION), isHovered);
         StartMenuIconSetOpen(Child(CHILD_ICON), isHovered);
     }
 
 private:
     enum : u32 {
         CHILD_ICON,
-        CHILD_LIGHT,
+        CHILD_SELECTION,
         CHILD_NAME,
         CHILD_KEY
     };
@@ -53,9 +53,9 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHovered(focus.hasFocus); }
-    void OnIconHover(const HoverChanged & hover) { SetHovered(hover.isOver); }
+    void OnIconHovered(const HoverChanged & hover) { SetHovered(hover.isOver); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        m_press = mouse.point;
+        m_pressPoint = mouse.point;
         m_isDragged = false;
     }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override;
@@ -68,14 +68,14 @@ private:
     void AddText(u32 code, const CodedChar * text);
 
     StartMenuItem m_item = START_MENU_ITEMS;
-    Coord2f m_press = {};
+    Coord2f m_pressPoint = {};
     bool m_isDragged = false;
 };
 
-constexpr f32 LINE = 24, ICON = 21, NAME = 28;
-constexpr f32 KEY = 26;  // as wide as most of them, which stand in a column
+constexpr f32 ENTRY_HEIGHT = 24, ICON_SIZE = 21, NAME_X = 28;
+constexpr f32 KEY_COLUMN_WIDTH = 26;  // wide enough for most keys
 
-void CMenuLine::AddText(u32 code, const CodedChar * text) {
+void CMenuEntry::AddText(u32 code, const CodedChar * text) {
     const FrameId child =
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, text);
     FrameSetTextStyle(child, CONST_STYLE_HEADER_1);
@@ -83,82 +83,86 @@ void CMenuLine::AddText(u32 code, const CodedChar * text) {
     CtlTextSetColor(child, StartMenuItemIsUsable(m_item) ? UI_CREAM : UI_GREY);
 }
 
-void CMenuLine::OnCreate(FrameParam param) {
+void CMenuEntry::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<StartMenuItem>())) return;
     m_item = *param.As<StartMenuItem>();
     const FrameId icon = FrameCreate(Id(), START_MENU_ICON_NO_TIP | START_MENU_ICON_MOVABLE, CHILD_ICON,
                                      StartMenuIconProc, param);
-    FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);  // a press is the line's
-    HandleChild(CHILD_ICON, &CMenuLine::OnIconHover);
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
+    FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);  // the entry handles clicks
+    When(CHILD_ICON, &CMenuEntry::OnIconHovered);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, GmSelectionProc), -1);
     AddText(CHILD_NAME, StartMenuItemGetText(m_item));
     const u32 key = GmGetActionKey(StartMenuItemGetAction(m_item));
     if (key < OS_KEYS) AddText(CHILD_KEY, ConstKeyGetName(key));
-    Handle<FrameMsgDragMove>(&CMenuLine::OnDragMove);
-    Handle<FrameMsgDragEnd>(&CMenuLine::OnDragEnd);
+    Handle<FrameMsgDragMove>(&CMenuEntry::OnDragMove);
+    Handle<FrameMsgDragEnd>(&CMenuEntry::OnDragEnd);
 }
 
-void CMenuLine::OnMeasure(FrameMsgMeasure & measure) {
+void CMenuEntry::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 GAP = 4;
     const FrameId key = Child(CHILD_KEY);
-    const f32 width = key ? FrameCalcSize(key, {0, 0}).x : 0;
-    measure.size = {NAME + FrameCalcSize(Child(CHILD_NAME), {0, 0}).x +
-                        (width <= KEY ? KEY + GAP : width + 2 * GAP),
-                    LINE};
+    const f32 keyWidth = key ? FrameCalcSize(key, {0, 0}).x : 0;
+    measure.size = {NAME_X + FrameCalcSize(Child(CHILD_NAME), {0, 0}).x +
+                        (keyWidth <= KEY_COLUMN_WIDTH ? KEY_COLUMN_WIDTH + GAP : keyWidth + 2 * GAP),
+                    ENTRY_HEIGHT};
 }
 
-void CMenuLine::OnSize(const FrameMsgSize & layout) {
-    constexpr f32 MARGIN = 4;
+void CMenuEntry::OnSize(const FrameMsgSize & layout) {
+    constexpr f32 KEY_PADDING = 4;
     const Coord2f size = layout.size;
-    FrameSetRect(Child(CHILD_ICON), {0, (size.y - ICON) / 2}, {ICON, ICON});
+    FrameSetRect(Child(CHILD_ICON), {0, (size.y - ICON_SIZE) / 2}, {ICON_SIZE, ICON_SIZE});
     const FrameId name = Child(CHILD_NAME), key = Child(CHILD_KEY);
-    FrameSetRect(name, {NAME, 0}, {FrameCalcSize(name, {0, 0}).x, size.y});
+    FrameSetRect(name, {NAME_X, 0}, {FrameCalcSize(name, {0, 0}).x, size.y});
     if (!key) return;
-    const f32 width = FrameCalcSize(key, {0, 0}).x;
-    const f32 left = width <= KEY ? size.x - (KEY + width) / 2 : size.x - MARGIN - width;
-    FrameSetRect(key, {left, 0}, {width, size.y});
+    const f32 keyWidth = FrameCalcSize(key, {0, 0}).x;
+    const f32 keyX = keyWidth <= KEY_COLUMN_WIDTH ? size.x - (KEY_COLUMN_WIDTH + keyWidth) / 2
+                                                  : size.x - KEY_PADDING - keyWidth;
+    FrameSetRect(key, {keyX, 0}, {keyWidth, size.y});
 }
 
-void CMenuLine::OnMouseMove(const FrameMsgMouseMove & mouse) {
-    constexpr Coord2f SIZE = {24, 24}, MIDDLE = {12, 12};
-    if (m_isDragged || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT) || !IsFar(m_press, mouse.point)) return;
+void CMenuEntry::OnMouseMove(const FrameMsgMouseMove & mouse) {
+    constexpr Coord2f DRAG_IMAGE_SIZE = {24, 24}, DRAG_IMAGE_CENTRE = {12, 12};
+    if (m_isDragged || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT) ||
+        !IsDragDistance(m_pressPoint, mouse.point))
+        return;
     m_isDragged = true;
-    const HandleOwner<HGrModel> model = StartMenuIconGetModel(Child(CHILD_ICON), SIZE, {0, 0});
-    FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
+    const HandleOwner<HGrModel> model = StartMenuIconGetModel(Child(CHILD_ICON), DRAG_IMAGE_SIZE, {0, 0});
+    FrameDragImageCreate(0, CtlDragModelProc, model.Get(), DRAG_IMAGE_SIZE, DRAG_IMAGE_CENTRE);
     FrameDragStart(Id(),
                    {.type = START_MENU_DRAG_LINE, .data = reinterpret_cast<const void *>(uptr{m_item})});
     FrameDragIgnoreWindows();
 }
 
-void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {
-    constexpr f32 HALF = 12;
+void CMenuEntry::OnDragEnd(const FrameMsgDragEnd & drag) {
+    constexpr f32 HALF_IMAGE_SIZE = 12;
     FrameDragImageDestroy();
     FrameClearCursor(Id());
     if (!drag.result) return;
-    Notify(StartMenuDropped{m_item,
-                            FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT)});
+    Notify(StartMenuDropped{
+        m_item,
+        FrameMapPoint(Id(), {drag.point.x - HALF_IMAGE_SIZE, drag.point.y - HALF_IMAGE_SIZE}, FRAME_ROOT)});
 }
 
-// --- The menu
+// --- menu
 
-constexpr u32 LINES_ABOVE = START_MENU_ITEMS;  // child codes of what parts the groups
-constexpr u8 GROUP = 0xFF;
-constexpr u8 LAYOUT[] = {  // from below
+constexpr u32 FIRST_SEPARATOR = START_MENU_ITEMS;  // child code
+constexpr u8 SEPARATOR = 0xFF;
+constexpr u8 ROWS[] = {  // from bottom to top
     START_MENU_CHARACTERS,
     START_MENU_OPTIONS,
     START_MENU_HELP,
-    GROUP,
+    SEPARATOR,
     START_MENU_SCORES,
     START_MENU_PARTY,
     START_MENU_PARTY_SEARCH,
     START_MENU_GUILD,
     START_MENU_FRIENDS,
-    GROUP,
+    SEPARATOR,
     START_MENU_OBSERVE,
     START_MENU_OBSERVE_STOP,
     START_MENU_MAP,
     START_MENU_WORLD_MAP,
-    GROUP,
+    SEPARATOR,
     START_MENU_QUESTS,
     START_MENU_SKILLS,
     START_MENU_ALL_BAGS,
@@ -171,8 +175,8 @@ public:
         *query.styles |= FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP;
     }
 
-    // The player pressed the button, and moves or lets go over the menu.
-    void PointAt(const Coord2f & point, bool isChosen);
+    // The player has pressed the button, and moves to an entry or releases the button there.
+    void OnButtonDrag(const Coord2f & point, bool isReleased);
 
 private:
     void OnCreate(FrameParam) override;
@@ -181,54 +185,54 @@ private:
     void OnSize(const FrameMsgSize & layout) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }
-    void OnHit(FrameMsgHitTest & hit);
-    GmScreenQuadrant Side() const { return GmGetScreenQuadrant(FrameGetParent(Id())); }
+    void OnHitTest(FrameMsgHitTest & hit);
+    GmScreenQuadrant GetQuadrant() const { return GmGetScreenQuadrant(FrameGetParent(Id())); }
 
     FrameId m_hovered = FRAME_NONE;
 };
 
 void CStartMenu::OnCreate(FrameParam) {
-    // What is dropped within the menu has gone nowhere.
+    // A drag that ends within the menu is cancelled.
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    u32 groups = LINES_ABOVE;
-    for (const u8 row : LAYOUT) {
+    u32 separatorCode = FIRST_SEPARATOR;
+    for (const u8 row : ROWS) {
         const StartMenuItem item = static_cast<StartMenuItem>(row);
-        if (row == GROUP)
-            FrameCreate(Id(), FRAME_STYLE_SIZED, groups++, UiCtlSeparatorProc);
+        if (row == SEPARATOR)
+            FrameCreate(Id(), FRAME_STYLE_SIZED, separatorCode++, UiCtlSeparatorProc);
         else if (StartMenuItemExists(item))
-            FrameCreate(Id(), FRAME_STYLE_SIZED, item, UiCtlInstanceProc<CMenuLine>, &item);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, item, UiCtlInstanceProc<CMenuEntry>, &item);
     }
-    Handle<FrameMsgHitTest>(&CStartMenu::OnHit);
+    Handle<FrameMsgHitTest>(&CStartMenu::OnHitTest);
 }
 
-// Its shadow lies over the button, which can be pressed through it.
-void CStartMenu::OnHit(FrameMsgHitTest & hit) {
-    constexpr f32 SHADOW = 17;
-    const f32 height = Side().isUpper ? hit.size.y - hit.point.y : hit.point.y;
-    if (height < SHADOW) hit.element = FRAME_ELEMENT_NONE;
+// The menu's shadow overlaps the button, which must still receive clicks.
+void CStartMenu::OnHitTest(FrameMsgHitTest & hit) {
+    constexpr f32 SHADOW_HEIGHT = 17;
+    const f32 distance = GetQuadrant().isUpper ? hit.size.y - hit.point.y : hit.point.y;
+    if (distance < SHADOW_HEIGHT) hit.element = FRAME_ELEMENT_NONE;
 }
 
 void CStartMenu::OnInsets(FrameMsgInsets & msg) {
     msg.insets = {4, 24, 10, 10};
-    if (Side().isRight) std::swap(msg.insets.left, msg.insets.right);
-    if (Side().isUpper) std::swap(msg.insets.bottom, msg.insets.top);
+    if (GetQuadrant().isRight) std::swap(msg.insets.left, msg.insets.right);
+    if (GetQuadrant().isUpper) std::swap(msg.insets.bottom, msg.insets.top);
 }
 
 void CStartMenu::OnMeasure(FrameMsgMeasure & measure) {
-    constexpr f32 LEAST = 180;
-    Coord2f all = {LEAST, 0};
-    for (const FrameId line : FrameGetChildren(Id())) {
-        const Coord2f size = FrameCalcSize(line, {0, 0});
-        all = {std::max(all.x, size.x), all.y + size.y};
+    constexpr f32 MIN_WIDTH = 180;
+    Coord2f size = {MIN_WIDTH, 0};
+    for (const FrameId entry : FrameGetChildren(Id())) {
+        const Coord2f entrySize = FrameCalcSize(entry, {0, 0});
+        size = {std::max(size.x, entrySize.x), size.y + entrySize.y};
     }
-    measure.size = all;
+    measure.size = size;
 }
 
 void CStartMenu::OnSize(const FrameMsgSize & layout) {
     f32 y = 0;
-    for (const FrameId line : FrameGetChildren(Id())) {
-        const f32 height = FrameCalcSize(line, {0, 0}).y;
-        FrameSetRect(line, {0, y}, {layout.size.x, height});
+    for (const FrameId entry : FrameGetChildren(Id())) {
+        const f32 height = FrameCalcSize(entry, {0, 0}).y;
+        FrameSetRect(entry, {0, y}, {layout.size.x, height});
         y += height;
     }
 }
@@ -236,33 +240,33 @@ void CStartMenu::OnSize(const FrameMsgSize & layout) {
 void CStartMenu::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
     Rect2f rect = draw.outer;
-    if (Side().isRight) std::swap(rect.x0, rect.x1);
-    if (Side().isUpper) std::swap(rect.y0, rect.y1);
+    if (GetQuadrant().isRight) std::swap(rect.x0, rect.x1);
+    if (GetQuadrant().isUpper) std::swap(rect.y0, rect.y1);
     UiArtDraw(Id(), rect, HUD_ART_START_MENU, FRAME_LAYER_BACKGROUND);
 }
 
-void CStartMenu::PointAt(const Coord2f & point, bool isChosen) {
-    FrameId found = FRAME_NONE;
-    for (const FrameId line : FrameGetChildren(Id())) {
-        const FrameGeometry place = FrameGetGeometry(line);
-        const f32 x = point.x - place.position.x, y = point.y - place.position.y;
-        if (x >= 0 && y >= 0 && x < place.size.x && y < place.size.y &&
-            FrameGetChildId(line) < START_MENU_ITEMS)
-            found = line;
+void CStartMenu::OnButtonDrag(const Coord2f & point, bool isReleased) {
+    FrameId target = FRAME_NONE;
+    for (const FrameId entry : FrameGetChildren(Id())) {
+        const FrameGeometry geometry = FrameGetGeometry(entry);
+        const f32 x = point.x - geometry.position.x, y = point.y - geometry.position.y;
+        if (x >= 0 && y >= 0 && x < geometry.size.x && y < geometry.size.y &&
+            FrameGetChildId(entry) < START_MENU_ITEMS)
+            target = entry;
     }
-    if (isChosen) {
-        if (found) Notify(StartMenuChosen{static_cast<StartMenuItem>(FrameGetChildId(found))});
+    if (isReleased) {
+        if (target) Notify(StartMenuChosen{static_cast<StartMenuItem>(FrameGetChildId(target))});
         return;
     }
-    if (found == m_hovered) return;
-    if (m_hovered) CtlCall(m_hovered, &CMenuLine::SetHovered, false);
-    if (found) CtlCall(found, &CMenuLine::SetHovered, true);
-    m_hovered = found;
+    if (target == m_hovered) return;
+    if (m_hovered) CtlCall(m_hovered, &CMenuEntry::SetHovered, false);
+    if (target) CtlCall(target, &CMenuEntry::SetHovered, true);
+    m_hovered = target;
 }
 
-// --- The button
+// --- button
 
-UiArtList s_bar(HUD_ART_START_BAR);
+UiArtList s_buttonArt(HUD_ART_START_BAR);
 
 class CStartMenuBar final : public UiCtlInstance {
 public:
@@ -272,8 +276,8 @@ public:
         query.baseProc = UiCtlBtnProc;
         query.baseParam = TextEncode(TEXT_MENU);
     }
-    static void OnClassInit() { s_bar.Open(); }
-    static void OnClassShutdown() { s_bar.Close(); }
+    static void OnClassInit() { s_buttonArt.Open(); }
+    static void OnClassShutdown() { s_buttonArt.Close(); }
 
     void Toggle() { CtlBtnClick(Id()); }
 
@@ -290,17 +294,17 @@ private:
         measure.size = {WIDTH, HEIGHT};
         SkipBase();
     }
-    void OnSize(const FrameMsgSize &) override { PlaceMenu(); }
+    void OnSize(const FrameMsgSize &) override { UpdateMenuPosition(); }
     void OnMoved(const FrameMsgMoved & moved) override {
         const bool isRight = moved.position.x >= moved.parentSize.x / 2;
         if (isRight == m_isRight) return;
         m_isRight = isRight;
         FrameContentClear(Id());
     }
-    void OnContent(const FrameMsgContentRequest & part) override;
+    void OnContent(const FrameMsgContentRequest & request) override;
     void OnNotifyParent(FrameMsgNotify & msg) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        m_press = mouse.point;
+        m_pressPoint = mouse.point;
         m_isDragged = false;
     }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override;
@@ -309,104 +313,106 @@ private:
     void OnDragOver(FrameMsgDragOver & drag) {
         if (drag.type == START_MENU_DRAG_ICON) drag.result = START_MENU_DRAG_LINE;
     }
-    void PaintCaption(const CtlBtnMsgText & caption);
-    void OnMenuGone() { CtlBtnSetChecked(Id(), false); }
-    void OnDropped(const StartMenuDropped & dropped);
-    void OnChosen(const StartMenuChosen & chosen);
+    void DrawCaption(const CtlBtnMsgText & caption);
+    void OnMenuDestroying() { CtlBtnSetChecked(Id(), false); }
+    void OnItemDropped(const StartMenuDropped & dropped);
+    void OnItemChosen(const StartMenuChosen & chosen);
 
-    FrameId Menu() const { return LiveChild(CHILD_MENU); }
-    void PlaceMenu() const;
-    void CloseMenu() { DestroyChild(CHILD_MENU); }
+    FrameId GetMenu() const { return LiveChild(CHILD_MENU); }
+    void UpdateMenuPosition() const;
+    void CloseMenu() { Drop(CHILD_MENU); }
 
-    bool m_isRight = false;  // of the screen's middle
-    Coord2f m_press = {};
+    bool m_isRight = false;  // relative to the screen's centre
+    Coord2f m_pressPoint = {};
     bool m_isDragged = false;  // from the button into the menu
 };
 
 void CStartMenuBar::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    Handle<CtlBtnMsgText>(&CStartMenuBar::PaintCaption);
+    Handle<CtlBtnMsgText>(&CStartMenuBar::DrawCaption);
     Handle<FrameMsgDragOver>(&CStartMenuBar::OnDragOver);
-    HandleChild<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuGone);
-    HandleChild(CHILD_MENU, &CStartMenuBar::OnDropped);
-    HandleChild(CHILD_MENU, &CStartMenuBar::OnChosen);
+    When<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuDestroying);
+    When(CHILD_MENU, &CStartMenuBar::OnItemDropped);
+    When(CHILD_MENU, &CStartMenuBar::OnItemChosen);
 }
 
-// A little higher than the button, as its rim is.
-void CStartMenuBar::OnContent(const FrameMsgContentRequest & part) {
-    constexpr f32 RIM = 3;
-    if (part.kind != CTLBTN_PART_FACE) return;
+// The art has a border above and below the button.
+void CStartMenuBar::OnContent(const FrameMsgContentRequest & request) {
+    constexpr f32 BORDER = 3;
+    if (request.kind != CTLBTN_PART_FACE) return;
     SkipBase();
-    const f32 scale = (part.rect.y1 - part.rect.y0) / HEIGHT;
+    const f32 scale = (request.rect.y1 - request.rect.y0) / HEIGHT;
     const f32 width = static_cast<f32>(HUD_ART_START_BAR.part.x) * scale;
     const bool isHovered = FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
-    const bool isDown = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
-    Rect2f rect = {part.rect.x0, part.rect.y0 - RIM * scale, part.rect.x0 + width,
-                   part.rect.y1 + RIM * scale};
-    if (m_isRight) rect.x0 = part.rect.x1, rect.x1 = part.rect.x1 - width;
-    s_bar.Draw(Id(), rect, (isDown ? 2 : 0) + isHovered, part.layer, part.model);
+    const bool isPressed = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
+    Rect2f rect = {request.rect.x0, request.rect.y0 - BORDER * scale, request.rect.x0 + width,
+                   request.rect.y1 + BORDER * scale};
+    if (m_isRight) rect.x0 = request.rect.x1, rect.x1 = request.rect.x1 - width;
+    s_buttonArt.Draw(Id(), rect, (isPressed ? 2 : 0) + isHovered, request.layer, request.model);
 }
 
-void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
-    constexpr f32 SIGN = 22, MARGIN = 9;
+void CStartMenuBar::DrawCaption(const CtlBtnMsgText & caption) {
+    constexpr f32 ICON_WIDTH = 22, PADDING = 9;
     FrameText text = caption.text;
     text.fontFlags |= GR_FONT_GLOW;
     text.color = UI_OFF_WHITE;
     text.style = CONST_STYLE_HEADER_1;
-    const f32 sign = std::clamp(text.rect.x1 - MARGIN - FrameMeasureText(Id(), text).x, 0.0f, SIGN);
-    text.rect.x0 = m_isRight ? MARGIN : sign;
-    text.rect.x1 -= m_isRight ? sign : MARGIN;
+    const f32 iconWidth =
+        std::clamp(text.rect.x1 - PADDING - FrameMeasureText(Id(), text).x, 0.0f, ICON_WIDTH);
+    text.rect.x0 = m_isRight ? PADDING : iconWidth;
+    text.rect.x1 -= m_isRight ? iconWidth : PADDING;
     FrameContentAddText(Id(), text);
 }
 
-// --- opening and closing: as the button is down
+// --- opening and closing: the menu is open while the button is checked
 
 void CStartMenuBar::OnNotifyParent(FrameMsgNotify & msg) {
-    const auto * set = msg.notify.As<BtnChecked>();
-    if (!set) return;
-    if (!set->isChecked) return CloseMenu();
-    if (!Menu()) FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MENU, UiCtlInstanceProc<CStartMenu>);
-    PlaceMenu();
+    const auto * checked = msg.notify.As<BtnChecked>();
+    if (!checked) return;
+    if (!checked->isChecked) return CloseMenu();
+    if (!GetMenu()) FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MENU, UiCtlInstanceProc<CStartMenu>);
+    UpdateMenuPosition();
 }
 
-// Above the button, or below it in the upper half of the screen, and so near that the two look like one.
-void CStartMenuBar::PlaceMenu() const {
-    constexpr f32 OVER = 15;
-    if (!Menu()) return;
-    const FrameGeometry bar = FrameGetGeometry(Id());
-    const Coord2f size = FrameCalcSize(Menu(), bar.parentSize);
-    const GmScreenQuadrant side = GmGetScreenQuadrant(Id());
-    FrameSetRect(Menu(),
-                 {side.isRight ? bar.size.x - size.x : 0, side.isUpper ? OVER - size.y : bar.size.y - OVER},
+// Above the button, or below it in the upper half of the screen. They overlap, so that they look connected.
+void CStartMenuBar::UpdateMenuPosition() const {
+    constexpr f32 OVERLAP = 15;
+    if (!GetMenu()) return;
+    const FrameGeometry button = FrameGetGeometry(Id());
+    const Coord2f size = FrameCalcSize(GetMenu(), button.parentSize);
+    const GmScreenQuadrant quadrant = GmGetScreenQuadrant(Id());
+    FrameSetRect(GetMenu(),
+                 {quadrant.isRight ? button.size.x - size.x : 0,
+                  quadrant.isUpper ? OVERLAP - size.y : button.size.y - OVERLAP},
                  size);
 }
 
-// --- from the button into the menu with one press
+// --- dragging from the button into the menu
 
 void CStartMenuBar::OnMouseMove(const FrameMsgMouseMove & mouse) {
-    if (!Menu() || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT)) return;
-    if (!m_isDragged && !IsFar(m_press, mouse.point)) return;
+    if (!GetMenu() || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT)) return;
+    if (!m_isDragged && !IsDragDistance(m_pressPoint, mouse.point)) return;
     m_isDragged = true;
-    CtlCall(Menu(), &CStartMenu::PointAt, FrameMapPoint(Id(), mouse.point, Menu()), false);
+    CtlCall(GetMenu(), &CStartMenu::OnButtonDrag, FrameMapPoint(Id(), mouse.point, GetMenu()), false);
 }
 
 void CStartMenuBar::OnMouseUp(const FrameMsgMouseUp & mouse) {
     const bool wasDragged = std::exchange(m_isDragged, false);
-    if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !wasDragged || !Menu()) return;
-    CtlCall(Menu(), &CStartMenu::PointAt, FrameMapPoint(Id(), mouse.point, Menu()), true);
+    if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !wasDragged || !GetMenu()) return;
+    CtlCall(GetMenu(), &CStartMenu::OnButtonDrag, FrameMapPoint(Id(), mouse.point, GetMenu()), true);
 }
 
-// --- what the player chose
+// --- notifications from the menu
 
-void CStartMenuBar::OnDropped(const StartMenuDropped & dropped) {
+void CStartMenuBar::OnItemDropped(const StartMenuDropped & dropped) {
     const StartMenuDropped drop = {dropped.item,
                                    FrameMapPoint(FRAME_ROOT, dropped.point, FrameGetParent(Id()))};
     CloseMenu();
     Notify(drop);
 }
 
-void CStartMenuBar::OnChosen(const StartMenuChosen & menu) {
-    const StartMenuChosen chosen = menu;  // which goes
+void CStartMenuBar::OnItemChosen(const StartMenuChosen & notification) {
+    const StartMenuChosen chosen = notification;  // a copy, since the menu is destroyed
     if (!StartMenuItemIsUsable(chosen.item)) return;
     CloseMenu();
     Notify(chosen);
@@ -415,4 +421,4 @@ void CStartMenuBar::OnChosen(const StartMenuChosen & menu) {
 }  // namespace
 
 void StartMenuBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CStartMenuBar>(msg); }
-void StartMenuToggle(FrameId bar) { CtlCall(bar, &CStartMenuBar::Toggle); }
+void StartMenuToggle(FrameId button) { CtlCall(button, &CStartMenuBar::Toggle); }

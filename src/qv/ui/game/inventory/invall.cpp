@@ -7,7 +7,7 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/inventory/invbag.h"
 #include "qv/ui/game/inventory/inventory.h"
 #include "qv/ui/game/inventory/invslot.h"

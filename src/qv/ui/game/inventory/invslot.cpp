@@ -189,7 +189,7 @@ void CInvSlot::UpdateCursor() {
 // --- dragging
 
 void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
-    if (!m_drag.Begins(mouse) || !m_item || m_flags & INV_SLOT_NO_DRAG) return;
+    if (!m_drag.DetectDrag(mouse) || !m_item || m_flags & INV_SLOT_NO_DRAG) return;
     const GmItemImage image = {
         .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_item};
     const bool isBag = ItemCliGetData(m_item).type == ITEM_TYPE_BAG;

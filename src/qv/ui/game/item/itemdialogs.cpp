@@ -8,8 +8,8 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmitemimage.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/item/itemwindows.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <string>

@@ -71,7 +71,7 @@ void CGmMapAgentLayer::Update(f32) {
                 m_followed.Add({point.x, -point.y}, 1.5f * half, YELLOW, {COLUMN, 0, 1, BOTTOM});
         }
     }
-    m_sprites.Show(), m_followed.Show();
+    m_sprites.UpdateModel(), m_followed.UpdateModel();
 }
 
 void CGmMapAgentLayer::Draw(const Rect2f & seen) {

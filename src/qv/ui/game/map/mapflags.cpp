@@ -41,7 +41,7 @@ void CGmMapFlagLayer::Draw(const Rect2f & seen) {
         m_flags.Add({point.x - toFoot * COMPASS_FLAG_ANCHOR.x, -point.y - toFoot * COMPASS_FLAG_ANCHOR.y},
                     HALF * texel, 0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }
-    m_flags.Show();
+    m_flags.UpdateModel();
     MapScene(seen).Draw(m_flags.Model());
 }
 

@@ -70,7 +70,7 @@ void CGmMapMarkerLayer::Build(f32 zoom) {
     m_zoom = zoom;
     for (const Marker & marker : m_markers)
         marker.sprites->Add({marker.point.x, -marker.point.y}, HALF / zoom, WHITE);
-    for (const auto & [picture, sprites] : m_pictures) sprites->Show();
+    for (const auto & [picture, sprites] : m_pictures) sprites->UpdateModel();
 }
 
 void CGmMapMarkerLayer::Draw(const Rect2f & seen) {
@@ -83,7 +83,7 @@ void CGmMapMarkerLayer::Draw(const Rect2f & seen) {
     if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followed)) {
         const Coord2f point = Camera().WorldToMap({followed.point.x, followed.point.y});
         m_glow.Add({point.x, -point.y}, HALF / zoom, 0xFFFFFFFF);
-        m_glow.Show();
+        m_glow.UpdateModel();
         scene.Draw(m_glow.Model());
     }
     for (const auto & [picture, sprites] : m_pictures) scene.Draw(sprites->Model());

@@ -1,6 +1,6 @@
-// obart.h - the pictures of matches. Who paints them reads this row too.
+// obart.h - the icons of matches. Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/const/constskin.h"
 
-// Of events, and sizes of matches.
+// icons for events, and for the size of a match
 constexpr SkinArt OB_ART_ICONS = SkinCells(158156, {256, 128}, {24, 24}, 31);

@@ -1,4 +1,4 @@
-// A match, as a row of the list and as the card below it.
+// A match, as a row of the list and as the card with its details.
 #include "base/os/system/exetime.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constcolor.h"
@@ -13,31 +13,32 @@
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uiart.h"
 
-static constexpr TextId TEXT_NO_TEAM{834}, TEXT_AGAINST{835};
+static constexpr TextId TEXT_NO_TEAM{834}, TEXT_TEAMS{835};
 static constexpr u32 ICON_NONE = ~0u;
 
-static const CodedChar * TeamsText(const ObserveGame & game) {
+static const CodedChar * FormatTeams(const ObserveGame & game) {
     if (!game.teamCount) return TextEncode(TEXT_EMPTY);
-    return TextEncode(TEXT_AGAINST,
+    return TextEncode(TEXT_TEAMS,
                       {{TEXT_CODED1, game.teams[0].name},
                        {TEXT_CODED2, game.teamCount > 1 ? game.teams[1].name : TextEncode(TEXT_NO_TEAM)}});
 }
 
-static u32 IconOf(const ObserveGame & game) {
-    constexpr u32 EVENT_ICONS[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};  // from event 1 on
+static u32 GetIcon(const ObserveGame & game) {
+    // indexed by event - 1
+    constexpr u32 EVENT_ICONS[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
     constexpr u32 MATCH = 0, SMALL = 1, LARGE = 2, LAST_STAND = 3, TOURNAMENT = 30, LAST_STAND_MAP = 75,
-                  SMALL_MOST = 6;
+                  MAX_SMALL_SIZE = 6;
     if (game.event - 1 < ArrayLength(EVENT_ICONS)) return EVENT_ICONS[game.event - 1];
     const ConstMission & mission = ConstMissionGet(game.map);
     if (mission.type == MISSION_TYPE_MATCH) return MATCH;
     if (mission.type == MISSION_TYPE_TOURNAMENT) return TOURNAMENT;
     if (game.map == LAST_STAND_MAP) return LAST_STAND;
-    return !mission.observeIcon ? ICON_NONE : mission.observeIcon <= SMALL_MOST ? SMALL : LARGE;
+    return !mission.observeIcon ? ICON_NONE : mission.observeIcon <= MAX_SMALL_SIZE ? SMALL : LARGE;
 }
 
 namespace {
 
-class CGame final : public GmRow {
+class CGameRow final : public GmRow {
     enum ChildCode : u32 {
         CHILD_EVENT,
         CHILD_TITLE,
@@ -49,17 +50,17 @@ public:
 
 private:
     void OnCreate(FrameParam param) override {
-        constexpr u32 SPECIAL_EVENTS = 24, LINE = CTLTEXTML_STYLE_SINGLE_LINE;
+        constexpr u32 SPECIAL_EVENTS = 24, SINGLE_LINE = CTLTEXTML_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
         const ObserveGame * const game =
             VERIFY(param.Is<u32>()) ? MissionCliObserveFind(*param.As<u32>()) : nullptr;
         if (!game) return;
         const bool isSpecial = game->event - 1 < SPECIAL_EVENTS;
-        m_icon = IconOf(*game);
+        m_icon = GetIcon(*game);
         if (isSpecial)
-            FrameCreate(Id(), LINE, CHILD_EVENT, CtlTextMlProc,
+            FrameCreate(Id(), SINGLE_LINE, CHILD_EVENT, CtlTextMlProc,
                         TextEncode(ConstObserveGetEventText(game->event)), u"TxtEvent");
-        FrameCreate(Id(), LINE, CHILD_TITLE, CtlTextMlProc, TeamsText(*game), u"TxtTitle");
+        FrameCreate(Id(), SINGLE_LINE, CHILD_TITLE, CtlTextMlProc, FormatTeams(*game), u"TxtTitle");
         if (isSpecial) FrameSetTextStyle(Child(CHILD_EVENT), CONST_STYLE_HEADER_1);
         for (const u32 child : {CHILD_EVENT, CHILD_TITLE})
             if (Child(child)) FrameIgnoreMouse(Child(child));
@@ -70,10 +71,11 @@ private:
         if (Child(CHILD_TITLE)) CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 SIDE = 24, LEFT = 4;
-        const f32 y = (draw.size.y - SIDE) / 2;
+        constexpr f32 ICON_SIZE = 24, PADDING_LEFT = 4;
+        const f32 y = (draw.size.y - ICON_SIZE) / 2;
         if (m_icon != ICON_NONE && draw.Has(FRAME_LAYER_IMAGE))
-            s_icons.Draw(Id(), {LEFT, y, LEFT + SIDE, y + SIDE}, m_icon, FRAME_LAYER_IMAGE);
+            s_icons.Draw(Id(), {PADDING_LEFT, y, PADDING_LEFT + ICON_SIZE, y + ICON_SIZE}, m_icon,
+                         FRAME_LAYER_IMAGE);
     }
 
     static inline UiArtList s_icons{OB_ART_ICONS};
@@ -86,29 +88,29 @@ public:
     void SetGame(u32 key) {
         const ObserveGame * const game = MissionCliObserveFind(key);
         for (const UiChild & child : CHILDREN) FrameShow(Child(child.code), game != nullptr);
-        FrameKillTimer(Id(), TIMER_MINUTE);
+        FrameKillTimer(Id(), TIMER_REFRESH);
         if (!game) return;
         for (u32 i = 0; i < ArrayLength(game->teams); ++i)
-            ShowTeam(i, i < game->teamCount ? &game->teams[i] : nullptr);
+            RefreshTeam(i, i < game->teamCount ? &game->teams[i] : nullptr);
         const u32 map = game->map;
         CtlTextMlSetCodedText(Child(CHILD_MAP), TextEncode(ConstMissionGet(map).nameText));
-        UiCtlMapThumbSetMap(Child(CHILD_PICTURE), map);
+        UiCtlMapThumbSetMap(Child(CHILD_IMAGE), map);
         m_minutes = game->minutes;
         m_countedMs = ExeTimeGetMs();
-        ShowTime();
+        RefreshTime();
     }
 
 private:
     enum ChildCode : u32 {
-        CHILD_TEAM,  // two
+        CHILD_TEAM,  // two codes
         CHILD_VERSUS = 2,
         CHILD_MAP,
         CHILD_TIME,
-        CHILD_TABARD,  // two
-        CHILD_PICTURE = CHILD_TABARD + 2,
+        CHILD_TABARD,  // two codes
+        CHILD_IMAGE = CHILD_TABARD + 2,
     };
     enum Timer : u32 {
-        TIMER_MINUTE
+        TIMER_REFRESH
     };
     static constexpr u32 HIDDEN = FRAME_STYLE_HIDDEN;
     static constexpr UiChild CHILDREN[] = {
@@ -119,7 +121,7 @@ private:
         {CHILD_TABARD + 1, u"TabardTeam2", UiCtlTabardProc, TEXT_EMPTY, HIDDEN},
         {CHILD_MAP, u"TxtMission", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
         {CHILD_TIME, u"TxtTime", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
-        {CHILD_PICTURE, u"ImgMission", UiCtlMapThumbProc, TEXT_EMPTY, HIDDEN},
+        {CHILD_IMAGE, u"ImgMission", UiCtlMapThumbProc, TEXT_EMPTY, HIDDEN},
     };
 
     void OnCreate(FrameParam) override {
@@ -127,30 +129,29 @@ private:
         for (u32 i = 0; i < 2; ++i) FrameSetTextStyle(Child(CHILD_TEAM + i), CONST_STYLE_HEADER_2);
         FrameSetTextStyle(Child(CHILD_MAP), CONST_STYLE_HEADER_1);
     }
-    void ShowTeam(u32 which, const ObserveTeam * team) {
+    void RefreshTeam(u32 i, const ObserveTeam * team) {
         constexpr u32 NO_TEAM = 7;
         const u32 color = team ? team->color : 0;
-        CtlTextMlSetCodedText(Child(CHILD_TEAM + which), team ? team->name : TextEncode(TEXT_NO_TEAM));
-        CtlTextMlSetColor(Child(CHILD_TEAM + which),
-                          color ? ConstColorGetTeamColorLight(color) : UI_OFF_WHITE);
-        UiCtlTabardSet(Child(CHILD_TABARD + which),
+        CtlTextMlSetCodedText(Child(CHILD_TEAM + i), team ? team->name : TextEncode(TEXT_NO_TEAM));
+        CtlTextMlSetColor(Child(CHILD_TEAM + i), color ? ConstColorGetTeamColorLight(color) : UI_OFF_WHITE);
+        UiCtlTabardSet(Child(CHILD_TABARD + i),
                        {color ? color : NO_TEAM, team && team->hasTabard ? &team->tabard : nullptr});
     }
-    void ShowTime() {
-        constexpr TextId TEXT_RUNS{829}, TEXT_BEGINS{50514};
-        constexpr f32 HALF_A_MINUTE = 30;
+    void RefreshTime() {
+        constexpr TextId TEXT_RUNNING{829}, TEXT_STARTING{50514};
+        constexpr f32 REFRESH_SECONDS = 30;
         CtlTextMlSetCodedText(
             Child(CHILD_TIME),
-            m_minutes ? TextEncode(TEXT_RUNS, {{TEXT_CODED1, ConstTimeFormatElapsed(m_minutes * 60)}})
-                      : TextEncode(TEXT_BEGINS));
-        FrameSetTimer(Id(), TIMER_MINUTE, HALF_A_MINUTE);
+            m_minutes ? TextEncode(TEXT_RUNNING, {{TEXT_CODED1, ConstTimeFormatElapsed(m_minutes * 60)}})
+                      : TextEncode(TEXT_STARTING));
+        FrameSetTimer(Id(), TIMER_REFRESH, REFRESH_SECONDS);
     }
     void OnTimer(const FrameMsgTimer &) override {
         constexpr u32 MINUTE_MS = 60000;
-        const u32 minutes = (ExeTimeGetMs() - m_countedMs) / MINUTE_MS;
-        m_minutes += minutes;
-        m_countedMs += minutes * MINUTE_MS;
-        ShowTime();
+        const u32 elapsedMinutes = (ExeTimeGetMs() - m_countedMs) / MINUTE_MS;
+        m_minutes += elapsedMinutes;
+        m_countedMs += elapsedMinutes * MINUTE_MS;
+        RefreshTime();
     }
 
     u32 m_minutes = 0;
@@ -159,6 +160,6 @@ private:
 
 }  // namespace
 
-void ObGameProc(const FrameMsg & msg) { UiCtlInstanceProc<CGame>(msg); }
+void ObGameProc(const FrameMsg & msg) { UiCtlInstanceProc<CGameRow>(msg); }
 void ObCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
 void ObCardSetGame(FrameId card, u32 key) { CtlCall(card, &CCard::SetGame, key); }

@@ -10,8 +10,8 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmgrouplist.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/observe/obpicker.h"
 #include "qv/ui/game/observe/observe.h"
 #include <algorithm>
@@ -20,40 +20,40 @@
 
 namespace {
 
-// --- groups of matches
+// --- groups
 
-constexpr u32 EVENT = 0, OPEN = 10, OTHER_EVENT = 12, UNKNOWN = 13,
-              REMEMBERED = 9;  // from here on they begin open
+constexpr u32 GROUP_EVENT = 0, GROUP_OPEN = 10, GROUP_OTHER_EVENT = 12, GROUP_UNKNOWN = 13;
+constexpr u32 REMEMBERED_GROUPS = 9;  // Lower groups remember whether they are open; others start open.
 
-u32 GroupOf(const ObserveGame & game) {
-    constexpr u32 SPECIAL_EVENTS = 24, GROUPS[] = {EVENT, 7, 3, 4, 5, 8, 9, 6, 2, 1};
-    if (game.type >= ArrayLength(GROUPS)) return UNKNOWN;
+u32 GetGroup(const ObserveGame & game) {
+    constexpr u32 SPECIAL_EVENTS = 24, GROUPS[] = {GROUP_EVENT, 7, 3, 4, 5, 8, 9, 6, 2, 1};
+    if (game.type >= ArrayLength(GROUPS)) return GROUP_UNKNOWN;
     if (game.type || game.event - 1 < SPECIAL_EVENTS) return GROUPS[game.type];
-    return game.event ? OTHER_EVENT : OPEN;
+    return game.event ? GROUP_OTHER_EVENT : GROUP_OPEN;
 }
-const CodedChar * GroupName(const ObserveGame & game) {
+const CodedChar * FormatGroupName(const ObserveGame & game) {
     constexpr TextId TEXT_EVENT{2670}, TEXT_OTHERS{26901};
-    const u32 group = GroupOf(game);
-    if (group == UNKNOWN) return TextEncode(TEXT_OTHERS);
-    if (group != OPEN && group != OTHER_EVENT) return TextEncode(ConstMissionGetCategoryName(game.type));
+    const u32 group = GetGroup(game);
+    if (group == GROUP_UNKNOWN) return TextEncode(TEXT_OTHERS);
+    if (group != GROUP_OPEN && group != GROUP_OTHER_EVENT)
+        return TextEncode(ConstMissionGetCategoryName(game.type));
     const TextId text = ConstObserveGetEventText(game.event);
     return text != TEXT_NONE ? TextEncode(text) : TextEncode(TEXT_EVENT, {{TEXT_NUM1, game.event}});
 }
-bool SortGroups(FrameId a, FrameId b) { return FrameGetChildId(a) > FrameGetChildId(b); }
-bool SortGames(FrameId a, FrameId b) {  // the latest ones first
-    const ObserveGame *const one = MissionCliObserveFind(FrameGetChildId(a)), *const other =
-                                                                                  MissionCliObserveFind(
-                                                                                      FrameGetChildId(b));
-    return one && other && one->minutes > other->minutes;
+bool IsGroupAfter(FrameId a, FrameId b) { return FrameGetChildId(a) > FrameGetChildId(b); }
+bool IsGameAfter(FrameId a, FrameId b) {  // latest matches first
+    const ObserveGame * const gameA = MissionCliObserveFind(FrameGetChildId(a));
+    const ObserveGame * const gameB = MissionCliObserveFind(FrameGetChildId(b));
+    return gameA && gameB && gameA->minutes > gameB->minutes;
 }
 
-ObPicker s_picker;  // it knows what he has seen until he leaves the game
+ObPicker s_picker;  // kept until the end of the session
 
-// --- the window
+// --- window
 
 class CObSelect final : public UiCtlInstance {
     enum ChildCode : u32 {
-        CHILD_HEAD,
+        CHILD_INTRODUCTION,
         CHILD_LIST,
         CHILD_EMPTY,
         CHILD_CLOSE,
@@ -64,83 +64,83 @@ class CObSelect final : public UiCtlInstance {
     };
     enum Timer : u32 {
         TIMER_LIST,
-        TIMER_SECOND,
+        TIMER_COUNTDOWN,
     };
 
     void OnCreate(FrameParam) override;
-    void Ask() {
-        constexpr f32 PAUSE = 15;
-        FrameSetTimer(Id(), TIMER_LIST, PAUSE);
+    void RequestList() {
+        constexpr f32 PAUSE_SECONDS = 15;
+        FrameSetTimer(Id(), TIMER_LIST, PAUSE_SECONDS);
         MissionCliObserveRequestList();
     }
-    void Sync();
+    void RefreshList();
     void RefreshPicker();
 
-    void OnSelected(const ListSelected & selected) { ShowGame(selected.item); }
-    void ShowGame(u32 key) {
-        m_game = key;
+    void OnSelected(const ListSelected & selected) { SelectGame(selected.item); }
+    void SelectGame(u32 key) {
+        m_selectedKey = key;
         ObCardSetGame(Child(CHILD_CARD), key);
-        FrameEnable(Child(CHILD_WATCH), key && !m_isAsking);
+        FrameEnable(Child(CHILD_WATCH), key && !m_isRequestPending);
     }
-    void OnOpened(const ListGroupOpened & opened) {
-        if (opened.group < REMEMBERED)
+    void OnGroupOpened(const ListGroupOpened & opened) {
+        if (opened.group < REMEMBERED_GROUPS)
             PrefSetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, opened.group), !opened.isOpen);
         RefreshPicker();
     }
-    void PressWatch() {
+    void ClickWatch() {
         if (FrameIsEnabled(Child(CHILD_WATCH))) CtlBtnClick(Child(CHILD_WATCH));
     }
     void Watch() {
-        if (!m_game || m_isAsking) return;
-        m_isAsking = true;
+        if (!m_selectedKey || m_isRequestPending) return;
+        m_isRequestPending = true;
         FrameEnable(Child(CHILD_WATCH), false);
-        MissionCliObserveGame(m_game);
+        MissionCliObserveGame(m_selectedKey);
     }
     void OnAnswered(const ObserveAnswered & answer) {
-        constexpr TextId TEXT_OVER{1302};
-        if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_OVER));
-        m_isAsking = false;
-        ShowGame(m_game);
-        if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) SetAuto(true);  // the next one, if this was refused
+        constexpr TextId TEXT_ENDED{1302};
+        if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_ENDED));
+        m_isRequestPending = false;
+        SelectGame(m_selectedKey);
+        if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) SetAuto(true);  // the next match, if this one was refused
     }
 
-    // --- one after the other, by itself
-    void Count(u32 seconds) {
+    // --- automatic mode: watches one match after another
+    void SetCountdown(u32 seconds) {
         constexpr TextId TEXT_NEXT{50511};
         m_secondsLeft = seconds;
         CtlTextSetCodedText(Child(CHILD_COUNTDOWN),
                             TextConcat(TextAppend(TextEncode(TEXT_NEXT), TEXT_PLAIN, {{TEXT_STR1, u" "}}),
                                        ConstTimeFormatDuration(seconds)));
-        FrameSetTimer(Id(), TIMER_SECOND, 1);
+        FrameSetTimer(Id(), TIMER_COUNTDOWN, 1);
     }
-    void SetAuto(bool isOn) {
-        constexpr u32 PAUSE = 15;
-        PrefSetFlag(PREF_FLAG_OBSERVE_AUTO, isOn);
-        FrameShow(Child(CHILD_COUNTDOWN), isOn);
+    void SetAuto(bool isEnabled) {
+        constexpr u32 PAUSE_SECONDS = 15;
+        PrefSetFlag(PREF_FLAG_OBSERVE_AUTO, isEnabled);
+        FrameShow(Child(CHILD_COUNTDOWN), isEnabled);
         FrameInvalidateLayout(Id());
-        isOn ? Count(PAUSE) : FrameKillTimer(Id(), TIMER_SECOND);
+        isEnabled ? SetCountdown(PAUSE_SECONDS) : FrameKillTimer(Id(), TIMER_COUNTDOWN);
     }
-    void OnAuto(const BtnChecked & set) { SetAuto(set.isChecked); }
+    void OnAutoChecked(const BtnChecked & checked) { SetAuto(checked.isChecked); }
     void WatchNext() {
         const u32 key = s_picker.PickNext();
-        if (!MissionCliObserveFind(key)) return SetAuto(true);  // it counts again
+        if (!MissionCliObserveFind(key)) return SetAuto(true);  // restarts the countdown
         GmGroupListSelect(Child(CHILD_LIST), key);
-        ShowGame(key);
+        SelectGame(key);
         Watch();
     }
     void OnTimer(const FrameMsgTimer & timer) override {
-        if (timer.code == TIMER_LIST) return Ask();
-        m_secondsLeft > 1 ? Count(m_secondsLeft - 1) : WatchNext();
+        if (timer.code == TIMER_LIST) return RequestList();
+        m_secondsLeft > 1 ? SetCountdown(m_secondsLeft - 1) : WatchNext();
     }
 
     void OnSize(const FrameMsgSize & msg) override;
 
-    u32 m_game = 0;
+    u32 m_selectedKey = 0;
     u32 m_secondsLeft = 0;
-    bool m_isAsking = false;
+    bool m_isRequestPending = false;
 };
 
-// --- while he watches
+// --- options while watching
 
 class CObOptions final : public GmDockPanel {
     enum ChildCode : u32 {
@@ -157,16 +157,16 @@ class CObOptions final : public GmDockPanel {
         UiCtlHideUiSetActive(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_FLAG_OBSERVE_HIDES_UI));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        const auto * set = notify.As<BtnChecked>();
-        if (!set) return;
-        const bool isOn = set->isChecked;
-        if (notify.childCode == CHILD_HIDE_UI) return PrefSetFlag(PREF_FLAG_OBSERVE_HIDES_UI, isOn);
-        CharCliSetObserveFollow(isOn);
-        CamSetMode(CAM_MODE_DIRECTOR, isOn);
-        PrefSetFlag(PREF_FLAG_OBSERVE_DIRECTOR, isOn);
+        const auto * checked = notify.As<BtnChecked>();
+        if (!checked) return;
+        const bool isEnabled = checked->isChecked;
+        if (notify.childCode == CHILD_HIDE_UI) return PrefSetFlag(PREF_FLAG_OBSERVE_HIDES_UI, isEnabled);
+        CharCliSetObserveFollow(isEnabled);
+        CamSetMode(CAM_MODE_DIRECTOR, isEnabled);
+        PrefSetFlag(PREF_FLAG_OBSERVE_DIRECTOR, isEnabled);
     }
-    void Place(GmDockLayout & place) override {
-        for (const u32 child : {CHILD_DIRECTOR, CHILD_HIDE_UI}) place.Add(Child(child), GM_DOCK_TOP_LEFT);
+    void OnLayout(GmDockLayout & layout) override {
+        for (const u32 child : {CHILD_DIRECTOR, CHILD_HIDE_UI}) layout.Add(Child(child), GM_DOCK_TOP_LEFT);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 130;
@@ -179,7 +179,7 @@ class CObOptions final : public GmDockPanel {
 
 void CObSelect::OnCreate(FrameParam) {
     constexpr UiChild CHILDREN[] = {
-        {CHILD_HEAD, u"TxtHead", CtlTextMlProc, TextId{831}},
+        {CHILD_INTRODUCTION, u"TxtHead", CtlTextMlProc, TextId{831}},
         {CHILD_AUTO, u"ChkAuto", UiCtlBtnProc, TextId{50512}, CTLBTN_STYLE_TOGGLE},
         {CHILD_COUNTDOWN, u"TxtNext", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN | CTLTEXT_STYLE_CENTRE},
         {CHILD_EMPTY, u"TxtEmpty", CtlTextMlProc, TextId{832}},
@@ -189,52 +189,54 @@ void CObSelect::OnCreate(FrameParam) {
     };
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_COUNTDOWN), CONST_STYLE_HEADER_1);
-    constexpr CtlFrameListSortProc SORT = SortGroups;
+    constexpr CtlFrameListSortProc SORT = IsGroupAfter;
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, GmGroupListProc, &SORT);
     FrameEnable(Child(CHILD_WATCH), false);
 
-    HandleChild(CHILD_LIST, &CObSelect::OnSelected);
-    HandleChild<ListActivated>(CHILD_LIST, &CObSelect::PressWatch);
-    HandleChild(CHILD_LIST, &CObSelect::OnOpened);
-    HandleChild(CHILD_CLOSE, &CObSelect::Close);
-    HandleChild(CHILD_WATCH, &CObSelect::Watch);
-    HandleChild(CHILD_AUTO, &CObSelect::OnAuto);
+    When(CHILD_LIST, &CObSelect::OnSelected);
+    When<ListActivated>(CHILD_LIST, &CObSelect::ClickWatch);
+    When(CHILD_LIST, &CObSelect::OnGroupOpened);
+    When(CHILD_CLOSE, &CObSelect::Close);
+    When(CHILD_WATCH, &CObSelect::Watch);
+    When(CHILD_AUTO, &CObSelect::OnAutoChecked);
     Listen<ObserveAnswered>(&CObSelect::OnAnswered);
-    Listen<ObserveListChanged>(&CObSelect::Sync);
+    Listen<ObserveListChanged>(&CObSelect::RefreshList);
 
     if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) {
         CtlBtnSetChecked(Child(CHILD_AUTO), true);
         SetAuto(true);
     }
-    Ask();
+    RequestList();
 }
 
-void CObSelect::Sync() {
+void CObSelect::RefreshList() {
     const FrameId list = Child(CHILD_LIST);
-    std::vector<u32> gone;
+    std::vector<u32> removed;
     GmGroupListForEach(
         list,
         [](u32, u32 key, FrameId, void * param) {
             if (!MissionCliObserveFind(key)) static_cast<std::vector<u32> *>(param)->push_back(key);
         },
-        &gone);
-    for (const u32 key : gone) GmGroupListRemoveItem(list, key);
+        &removed);
+    for (const u32 key : removed) GmGroupListRemoveItem(list, key);
     for (u32 i = 0; const ObserveGame * const game = MissionCliObserveGetByIndex(i); ++i) {
-        const u32 key = game->key, group = GroupOf(*game);
-        const GmGroup made = {
-            GroupName(*game),
-            group >= REMEMBERED || !PrefGetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, group)), SortGames};
-        if (!GmGroupListGetItem(list, key)) GmGroupListAddItem(list, {group, made}, key, ObGameProc, &key);
+        const u32 key = game->key, group = GetGroup(*game);
+        const GmGroup groupParams = {FormatGroupName(*game),
+                                     group >= REMEMBERED_GROUPS ||
+                                         !PrefGetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, group)),
+                                     IsGameAfter};
+        if (!GmGroupListGetItem(list, key))
+            GmGroupListAddItem(list, {group, groupParams}, key, ObGameProc, &key);
     }
     RefreshPicker();
     if (!GmGroupListGetSelection(list)) GmGroupListSelectFirst(list);
-    if (const u32 key = GmGroupListGetSelection(list); key != m_game) ShowGame(key);
+    if (const u32 key = GmGroupListGetSelection(list); key != m_selectedKey) SelectGame(key);
     FrameShow(list, MissionCliObserveGetCount() != 0);
     FrameShow(Child(CHILD_EMPTY), !MissionCliObserveGetCount());
     FrameInvalidateLayout(Id());
 }
 
-// Who has closed a group does not want to see its matches.
+// Matches of closed groups are not picked.
 void CObSelect::RefreshPicker() {
     struct Keys {
         FrameId list;
@@ -243,9 +245,9 @@ void CObSelect::RefreshPicker() {
     GmGroupListForEach(
         keys.list,
         [](u32 group, u32 key, FrameId, void * param) {
-            auto & found = *static_cast<Keys *>(param);
-            found.all.push_back(key);
-            if (!GmGroupIsOpen(GmGroupListGetGroup(found.list, group))) found.closed.push_back(key);
+            auto & result = *static_cast<Keys *>(param);
+            result.all.push_back(key);
+            if (!GmGroupIsOpen(GmGroupListGetGroup(result.list, group))) result.closed.push_back(key);
         },
         &keys);
     s_picker.Update(keys.all);
@@ -253,25 +255,27 @@ void CObSelect::RefreshPicker() {
 }
 
 void CObSelect::OnSize(const FrameMsgSize & msg) {
-    const f32 line = FrameGetFontHeight(Id());
-    const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(120);
-    GmDockLayout row(msg), place(msg);
-    for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE}) row.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, WIDE);
-    place.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + line / 2, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_HEAD), GM_DOCK_TOP_ROW);
-    place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_AUTO), GM_DOCK_TOP_LEFT);
-    if (FrameIsShown(Child(CHILD_COUNTDOWN))) place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_COUNTDOWN), GM_DOCK_TOP_ROW);
-    place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_EMPTY), GM_DOCK_TOP_ROW);
+    const f32 lineHeight = FrameGetFontHeight(Id());
+    const GmDockLayout::Params BUTTON_PARAMS = GmDockLayout::MinWidth(120);
+    GmDockLayout buttons(msg), layout(msg);
+    for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE})
+        buttons.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, BUTTON_PARAMS);
+    layout.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + lineHeight / 2, FRAME_MARGIN_BOTTOM);
+    layout.Add(Child(CHILD_INTRODUCTION), GM_DOCK_TOP_ROW);
+    layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_AUTO), GM_DOCK_TOP_LEFT);
+    if (FrameIsShown(Child(CHILD_COUNTDOWN))) layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_COUNTDOWN), GM_DOCK_TOP_ROW);
+    layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_EMPTY), GM_DOCK_TOP_ROW);
 
-    // The card has no more than half of it.
-    const f32 card = FrameCalcSize(Child(CHILD_CARD), msg.size).y, free = place.Free().y1 - place.Free().y0;
-    const bool hasRoom = FrameIsShown(Child(CHILD_LIST)) && 2 * card <= free;
-    FrameShow(Child(CHILD_CARD), hasRoom);
-    if (hasRoom) place.Add(Child(CHILD_CARD), GM_DOCK_BOTTOM_ROW);
-    place.Add(Child(CHILD_LIST), GM_DOCK_FILL);
+    // The card is hidden if it would take more than half of the height.
+    const f32 cardHeight = FrameCalcSize(Child(CHILD_CARD), msg.size).y,
+              freeHeight = layout.Free().y1 - layout.Free().y0;
+    const bool hasSpace = FrameIsShown(Child(CHILD_LIST)) && 2 * cardHeight <= freeHeight;
+    FrameShow(Child(CHILD_CARD), hasSpace);
+    if (hasSpace) layout.Add(Child(CHILD_CARD), GM_DOCK_BOTTOM_ROW);
+    layout.Add(Child(CHILD_LIST), GM_DOCK_FILL);
 }
 
 void ObSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CObSelect>(msg); }

@@ -1,15 +1,14 @@
-// observe.h - matches of others that the player can watch.
+// observe.h - windows to watch the matches of other players.
 //
-// The list is one in groups (gmgrouplist.h) by kinds of matches, whose items are rows; the card below it tells more of
-// the chosen one.
+// The window has a list of matches, grouped by kind (gmgrouplist.h), and a card with details of the selected match.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/mission/mscliobserve.h"
 
-void ObGameProc(const FrameMsg & msg);  // a row; createParam: const u32 *, the match's key
+void ObGameProc(const FrameMsg & msg);  // a row of the list; createParam: const u32 *, the match's key
 void ObCardProc(const FrameMsg & msg);
-void ObCardSetGame(FrameId card, u32 key);  // 0: none, and it is empty
+void ObCardSetGame(FrameId card, u32 key);  // 0: empty
 
-void ObOptionsProc(const FrameMsg & msg);  // while he watches
+void ObOptionsProc(const FrameMsg & msg);  // options shown while the player watches a match
 
-void ObClearWatched();  // which matches he has watched
+void ObClearWatched();  // forgets which matches the player has watched

@@ -6,7 +6,7 @@
 #include "qv/item/itclipvp.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include <algorithm>
 
 namespace {
@@ -44,7 +44,7 @@ protected:
     }
 
 private:
-    void Place(GmDockLayout & place) override { PlacePart(place, 0); }
+    void OnLayout(GmDockLayout & place) override { PlacePart(place, 0); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDEST = 400;
         msg.limit.x = msg.limit.x > 0 ? std::min(msg.limit.x, WIDEST) : WIDEST;
@@ -116,7 +116,7 @@ class CStackTip final : public CChangingTip<GmTipItemValue> {
                    : TextEncode(TEXT_NO_STACK, {{TEXT_CODED1, name}, {TEXT_NUM1, size}});
         ShowLine(CHILD_STACKS, line);
     }
-    void Place(GmDockLayout & place) override {
+    void OnLayout(GmDockLayout & place) override {
         PlacePart(place, 0);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_STACKS), GM_DOCK_TOP_LEFT);
@@ -128,7 +128,7 @@ class CPairTip final : public CChangingTip<GmTipItemPair> {
     void Refresh() override {
         for (u32 place = 0; place < 2; ++place) ShowItem(place, m_tip.items[place]);
     }
-    void Place(GmDockLayout & place) override {
+    void OnLayout(GmDockLayout & place) override {
         PlacePart(place, 0);
         place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
         PlacePart(place, 1);

@@ -19,8 +19,8 @@
 #include "qv/ui/controls/uictllink.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmgroup.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/uiapi.h"
@@ -125,7 +125,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnGroup(const ItemNotified & group);
     void OnLink(const RowNotified & link);
-    void Place(GmDockLayout & place) override;
+    void OnLayout(GmDockLayout & place) override;
 
     FrameId ListOf(HelpGroup group) const {
         return group == HELP_GENERAL ? Child(CHILD_GENERAL)
@@ -222,7 +222,7 @@ void CHelpLinks::OnLink(const RowNotified & link) {
         CtlFrameListResortItem(ListOf(static_cast<HelpGroup>(link.group)), link.row);
 }
 
-void CHelpLinks::Place(GmDockLayout & place) {
+void CHelpLinks::OnLayout(GmDockLayout & place) {
     constexpr f32 BETWEEN = 12;
     place.Add(Child(CHILD_GENERAL_TITLE), GM_DOCK_TOP_ROW);
     place.Add(Child(CHILD_GENERAL), GM_DOCK_TOP_ROW);

@@ -11,7 +11,7 @@
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/view/gmwindows.h"

@@ -10,7 +10,7 @@
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/hud/gmscene.h"
+#include "qv/ui/game/hud/gmcinematic.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/uiart.h"
 

@@ -14,7 +14,7 @@
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmqueuedtext.h"
 #include "qv/ui/game/panels/gmdoll.h"
 #include "qv/ui/game/panels/gmpanels.h"
@@ -62,7 +62,7 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDouble) FrameDestroy(Id());
     }
-    void Place(GmDockLayout & place) override;
+    void OnLayout(GmDockLayout & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDEST = 300;
         msg.limit = {WIDEST, 0};
@@ -169,7 +169,7 @@ f32 CUnlockBlurb::OnShown(f32 seconds) {
     return seconds;
 }
 
-void CUnlockBlurb::Place(GmDockLayout & place) {
+void CUnlockBlurb::OnLayout(GmDockLayout & place) {
     constexpr f32 BESIDE = 8, BETWEEN = 2;
     place.Add(Child(CHILD_ICON), GM_DOCK_LEFT_TOP, m_iconSize);
     place.AddSpace(BESIDE, FRAME_MARGIN_LEFT);

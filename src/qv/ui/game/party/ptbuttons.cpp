@@ -6,8 +6,8 @@
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/party/ptart.h"
 #include "qv/ui/game/party/ptroster.h"
 #include "qv/ui/uievents.h"
@@ -134,7 +134,7 @@ class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
         constexpr TextId TEXT_INVITE{68602};
         SetTip(Id(), TEXT_INVITE);
     }
-    u32 Cell() override { return !FrameIsEnabledInTree(Id()) ? 2 : m_isPressed; }
+    u32 GetCell() override { return !FrameIsEnabledInTree(Id()) ? 2 : m_isPressed; }
     void Press() override { m_isPressed = true, Refresh(); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isPressed, false)) return;

@@ -15,7 +15,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/hud/startmenu.h"
 #include "qv/ui/game/party/ptbuttons.h"

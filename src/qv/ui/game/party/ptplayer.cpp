@@ -12,9 +12,9 @@
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/game/agent/gmagentname.h"
 #include "qv/ui/game/agent/gmagentstatus.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/party/ptart.h"
 #include "qv/ui/game/party/ptrows.h"
@@ -222,7 +222,7 @@ class CAddHero final : public GmDockPanel {
 constexpr TextId READY_TEXTS[] = {TextId{68603}, TextId{65933}};  // [isReady]
 
 class CReadyIcon final : public GmMenuIcon<PT_ART_READY> {
-    u32 Cell(uptr isReady, bool) override { return isReady != 0; }
+    u32 GetCell(uptr isReady, bool) override { return isReady != 0; }
 };
 
 class CPlayer final : public GmDockPanel {

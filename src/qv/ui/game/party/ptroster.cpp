@@ -6,8 +6,8 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmgroup.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/party/ptrows.h"
 #include "qv/ui/uiapi.h"
 #include <utility>

@@ -12,7 +12,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/party/ptutil.h"

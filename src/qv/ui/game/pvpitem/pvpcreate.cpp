@@ -9,7 +9,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmcolorpick.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/hero/gmposse.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/pvpitem/pvplist.h"

@@ -1,5 +1,5 @@
-// The character's quests, and what the mission at hand asks for. What the player chooses in the list becomes the active
-// quest, which the maps point to.
+// The quest log: the character's quests and the mission's objectives. The quest selected in the list becomes the
+// active one, which the maps point to.
 #include "qv/ui/game/quest/questlog.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcliquest.h"
@@ -21,24 +21,24 @@
 
 namespace {
 
-// What can be chosen: the mission's objectives, or a quest.
+// A list entry: the mission's objectives, or a quest.
 using Entry = u32;
 constexpr Entry ENTRY_MISSION = 0, ENTRY_NONE = ~0u;
-constexpr Entry EntryOf(u32 quest) { return quest + 1; }
-constexpr u32 QuestOf(Entry entry) { return entry - 1; }
+constexpr Entry ToEntry(u32 quest) { return quest + 1; }
+constexpr u32 ToQuest(Entry entry) { return entry - 1; }
 
-QuestInfo InfoOf(Entry entry) {
+QuestInfo GetInfo(Entry entry) {
     QuestInfo info = {nullptr, nullptr, QUEST_IS_MAP_BOUND};
-    if (entry != ENTRY_MISSION) CharCliQuestGetInfo(QuestOf(entry), &info);
+    if (entry != ENTRY_MISSION) CharCliQuestGetInfo(ToQuest(entry), &info);
     return info;
 }
 
-// --- Groups: one for this map, one for the story, and one a category. They stay as the player left them.
+// --- groups: one for the current map, one for the storyline, and one per category. They outlive the window.
 
 enum GroupOrder : u32 {
-    GROUP_OF_MAP,
-    GROUP_OF_STORY,
-    GROUP_OF_LAND,
+    GROUP_MAP,
+    GROUP_STORY,
+    GROUP_REGION,
     GROUP_OTHER,
 };
 struct Group {
@@ -46,41 +46,41 @@ struct Group {
     GroupOrder order;
     bool isOpen = true;
 };
-std::vector<Group> s_groups;  // a group's place in it is its code
+std::vector<Group> s_groups;  // indexed by group code
 
-u32 GroupOf(Entry entry) {
-    constexpr TextId TEXT_OF_MAP{1123}, TEXT_OF_STORY{1124}, TEXT_OF_LAND{71288}, TEXT_OTHER{1125};  // %str1%
-    const QuestInfo info = InfoOf(entry);
+u32 GetOrCreateGroup(Entry entry) {
+    // %str1%: the map or category
+    constexpr TextId TEXT_MAP{1123}, TEXT_STORY{1124}, TEXT_REGION{71288}, TEXT_OTHER{1125};
+    const QuestInfo info = GetInfo(entry);
     const CodedChar * title;
     GroupOrder order;
     if (info.flags & QUEST_IS_MAP_BOUND) {
-        order = GROUP_OF_MAP;
+        order = GROUP_MAP;
         const TextId map = ConstMissionGet(MissionCliGetMapId()).nameText;
-        title = TextEncode(TEXT_OF_MAP, {{TEXT_CODED1, TextEncode(map)}});
+        title = TextEncode(TEXT_MAP, {{TEXT_CODED1, TextEncode(map)}});
     } else if (info.flags & QUEST_IS_STORY) {
-        order = GROUP_OF_STORY;
-        title = TextEncode(TEXT_OF_STORY);
+        order = GROUP_STORY;
+        title = TextEncode(TEXT_STORY);
     } else {
-        order = info.flags & QUEST_IS_REGIONAL ? GROUP_OF_LAND : GROUP_OTHER;
-        title =
-            TextEncode(order == GROUP_OF_LAND ? TEXT_OF_LAND : TEXT_OTHER, {{TEXT_CODED1, info.category}});
+        order = info.flags & QUEST_IS_REGIONAL ? GROUP_REGION : GROUP_OTHER;
+        title = TextEncode(order == GROUP_REGION ? TEXT_REGION : TEXT_OTHER, {{TEXT_CODED1, info.category}});
     }
     const std::u16string key(reinterpret_cast<const char16_t *>(title));
     const auto found = std::find_if(s_groups.begin(), s_groups.end(),
                                     [&](const Group & group) { return group.title == key; });
     const u32 code = static_cast<u32>(found - s_groups.begin());
-    constexpr u32 MOST = 4096;  // more names than there are places and lands: the rest share a group
-    if (code == MOST) return MOST - 1;
+    constexpr u32 MAX_GROUPS = 4096;  // Limits memory: further groups share the last one.
+    if (code == MAX_GROUPS) return MAX_GROUPS - 1;
     if (found == s_groups.end()) s_groups.push_back({key, order});
     return code;
 }
 
-bool SortGroups(FrameId a, FrameId b) {
-    const GroupOrder first = s_groups[FrameGetChildId(a)].order, second = s_groups[FrameGetChildId(b)].order;
-    return first != second ? first > second : std::u16string_view(GmGroupGetName(a)) > GmGroupGetName(b);
+bool IsGroupAfter(FrameId a, FrameId b) {
+    const GroupOrder orderA = s_groups[FrameGetChildId(a)].order, orderB = s_groups[FrameGetChildId(b)].order;
+    return orderA != orderB ? orderA > orderB : std::u16string_view(GmGroupGetName(a)) > GmGroupGetName(b);
 }
 
-// --- Rows
+// --- rows
 
 class CQuestRow final : public GmRow {
     static constexpr u32 CHILD_NAME = 0;
@@ -92,20 +92,20 @@ class CQuestRow final : public GmRow {
         if (!CreateChildren(CHILDREN, u"GmQuestLog-Entry")) return;
         FrameIgnoreMouse(Child(CHILD_NAME));
         CtlTextMlSetColor(Child(CHILD_NAME), UI_OFF_WHITE);
-        HandleChild<TextDecoded>(CHILD_NAME, &CQuestRow::OnNamed);
+        When<TextDecoded>(CHILD_NAME, &CQuestRow::OnNameDecoded);
         Listen<QuestDone>(&CQuestRow::OnChanged<QuestDone>);
         Listen<QuestAdded>(&CQuestRow::OnChanged<QuestAdded>);
-        ShowName();
+        RefreshName();
     }
-    void OnNamed() { Notify(TextDecoded{}); }
+    void OnNameDecoded() { Notify(TextDecoded{}); }
     template <class Changed>
     void OnChanged(const Changed & changed) {
-        if (EntryOf(changed.marker.quest) == FrameGetChildId(Id())) ShowName();
+        if (ToEntry(changed.marker.quest) == FrameGetChildId(Id())) RefreshName();
     }
-    void ShowName() {
-        constexpr TextId TEXT_MISSION{1122}, TEXT_SUCCESS{1121};  // %str1% a quest
+    void RefreshName() {
+        constexpr TextId TEXT_MISSION{1122}, TEXT_SUCCESS{1121};  // %str1%: the quest
         const Entry entry = FrameGetChildId(Id());
-        const QuestInfo info = InfoOf(entry);
+        const QuestInfo info = GetInfo(entry);
         CtlTextMlSetCodedText(Child(CHILD_NAME), entry == ENTRY_MISSION ? TextEncode(TEXT_MISSION)
                                                  : info.flags & QUEST_IS_DONE
                                                      ? TextEncode(TEXT_SUCCESS, {{TEXT_CODED1, info.name}})
@@ -116,23 +116,24 @@ class CQuestRow final : public GmRow {
     }
 
 public:
-    static const char16_t * NameOf(FrameId row) {
+    static const char16_t * GetName(FrameId row) {
         return CtlTextMlGetDecodedText(FrameGetChild(row, CHILD_NAME));
     }
 };
 
-bool SortRows(FrameId a, FrameId b) {
-    const bool isGuideA = InfoOf(FrameGetChildId(a)).flags & QUEST_IS_GUIDE;
-    const bool isGuideB = InfoOf(FrameGetChildId(b)).flags & QUEST_IS_GUIDE;
-    return isGuideA != isGuideB ? isGuideB : std::u16string_view(CQuestRow::NameOf(a)) > CQuestRow::NameOf(b);
+bool IsRowAfter(FrameId a, FrameId b) {
+    const bool isGuideA = GetInfo(FrameGetChildId(a)).flags & QUEST_IS_GUIDE;
+    const bool isGuideB = GetInfo(FrameGetChildId(b)).flags & QUEST_IS_GUIDE;
+    return isGuideA != isGuideB ? isGuideB
+                                : std::u16string_view(CQuestRow::GetName(a)) > CQuestRow::GetName(b);
 }
 
-// --- The window
+// --- window
 
 class CQuestLog final : public UiCtlInstance {
     enum : u32 {
         CHILD_ABANDON,
-        CHILD_ASKS,
+        CHILD_CONFIRM_ABANDON,
         CHILD_LIST,
         CHILD_LIST_LABEL,
         CHILD_PAGE_LABEL,
@@ -140,78 +141,78 @@ class CQuestLog final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override;
-    void SelectFirst();
+    void SelectInitialEntry();
     void OnSize(const FrameMsgSize & msg) override;
 
-    // The list
-    FrameId ListOf(u32 group) const {
+    // --- list
+    FrameId FindGroupList(u32 group) const {
         const FrameId frame = CtlFrameListGetItemFrameId(Child(CHILD_LIST), group);
         return frame ? GmGroupGetList(frame) : FRAME_NONE;
     }
-    u32 FindGroup(Entry entry) const;  // that it lies in; NO_GROUP
-    void Add(Entry entry);
-    void Remove(Entry entry);
-    void Select(Entry entry);
-    void OnGroup(const ItemNotified & notify);
-    void OnEntry(const RowNotified & notify);
-    void OnChosen(u32 group, Entry entry);
+    u32 FindGroup(Entry entry) const;  // NO_GROUP: not in the list
+    void AddEntry(Entry entry);
+    void RemoveEntry(Entry entry);
+    void SelectEntry(Entry entry);
+    void OnGroupNotified(const ItemNotified & notified);
+    void OnEntryNotified(const RowNotified & notified);
+    void OnSelected(u32 group, Entry entry);
 
-    // What is chosen
-    void Show(Entry entry);
-    void ShowAbandon();
-    void OnAbandon();
-    void OnYes() { CharCliQuestAbandon(static_cast<u32>(FrameGetUserData(Child(CHILD_ASKS)))); }
+    // --- selection
+    void ShowDetails(Entry entry);
+    void RefreshAbandonButton();
+    void ConfirmAbandon();
+    void Abandon() { CharCliQuestAbandon(static_cast<u32>(FrameGetUserData(Child(CHILD_CONFIRM_ABANDON)))); }
 
-    void OnAdded(const QuestAdded & added);
-    void OnRemoved(const QuestRemoved & removed);
-    void OnActivated(const QuestActivated & activated) { Select(EntryOf(activated.marker.quest)); }
-    void OnObjective();
+    void OnQuestAdded(const QuestAdded & added);
+    void OnQuestRemoved(const QuestRemoved & removed);
+    void OnQuestActivated(const QuestActivated & activated) { SelectEntry(ToEntry(activated.marker.quest)); }
+    void OnObjectiveAdded();
 
     static constexpr u32 NO_GROUP = ~0u;
-    Entry m_chosen = ENTRY_NONE;  // as the list has it
-    Entry m_shown = ENTRY_NONE;
+    Entry m_selected = ENTRY_NONE;  // the selection in the list
+    Entry m_shownDetails = ENTRY_NONE;
 };
 
 void CQuestLog::OnCreate(FrameParam) {
     constexpr TextId TEXT_ABANDON{1117}, TEXT_QUESTS{1120}, TEXT_DETAILS{1128};
-    constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
     static constexpr CtlViewPage LIST = {0, CtlFrameListProc};
-    FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_ABANDON, UiCtlBtnProc,
+    FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_ABANDON, UiCtlBtnProc,
                 TextEncode(TEXT_ABANDON));
-    FrameCreate(Id(), PART, CHILD_LIST_LABEL, UiCtlLabelProc, TextEncode(TEXT_QUESTS));
-    FrameCreate(Id(), PART, CHILD_PAGE_LABEL, UiCtlLabelProc, TextEncode(TEXT_DETAILS));
+    FrameCreate(Id(), RELAYOUT, CHILD_LIST_LABEL, UiCtlLabelProc, TextEncode(TEXT_QUESTS));
+    FrameCreate(Id(), RELAYOUT, CHILD_PAGE_LABEL, UiCtlLabelProc, TextEncode(TEXT_DETAILS));
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &LIST);
     FrameSubclass(list, UiCtlPanelSkinProc);
-    CtlFrameListSetSortHandler(list, SortGroups);
+    CtlFrameListSetSortHandler(list, IsGroupAfter);
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PAGE, UiCtlViewProc);
 
-    HandleChild(CHILD_ABANDON, &CQuestLog::OnAbandon);
-    HandleChild<DlgYes>(CHILD_ASKS, &CQuestLog::OnYes);
-    HandleChild(CHILD_LIST, &CQuestLog::OnGroup);
-    HandleChild(CHILD_LIST, &CQuestLog::OnEntry);
+    When(CHILD_ABANDON, &CQuestLog::ConfirmAbandon);
+    When<DlgYes>(CHILD_CONFIRM_ABANDON, &CQuestLog::Abandon);
+    When(CHILD_LIST, &CQuestLog::OnGroupNotified);
+    When(CHILD_LIST, &CQuestLog::OnEntryNotified);
     u32 cursor = 0;
-    for (i32 quest; (quest = CharCliQuestEnum(&cursor)) >= 0;) Add(EntryOf(static_cast<u32>(quest)));
-    SelectFirst();
-    Listen<QuestAdded>(&CQuestLog::OnAdded);
-    Listen<QuestRemoved>(&CQuestLog::OnRemoved);
-    Listen<QuestActivated>(&CQuestLog::OnActivated);
-    Listen<ObjectiveAdded>(&CQuestLog::OnObjective);
+    for (i32 quest; (quest = CharCliQuestEnum(&cursor)) >= 0;) AddEntry(ToEntry(static_cast<u32>(quest)));
+    SelectInitialEntry();
+    Listen<QuestAdded>(&CQuestLog::OnQuestAdded);
+    Listen<QuestRemoved>(&CQuestLog::OnQuestRemoved);
+    Listen<QuestActivated>(&CQuestLog::OnQuestActivated);
+    Listen<ObjectiveAdded>(&CQuestLog::OnObjectiveAdded);
 }
 
-// The active quest, unless it leads nowhere here and the mission has something to do.
-void CQuestLog::SelectFirst() {
+// Selects the active quest. If the mission has objectives, they come first unless the quest has a known location.
+void CQuestLog::SelectInitialEntry() {
     u32 cursor = 0;
     QuestMarker active;
     const bool hasMission = CharCliObjectiveEnum(&cursor) >= 0, hasActive = CharCliQuestGetActive(&active);
-    const bool isPlaceKnown = hasActive && (!std::isinf(active.point.x) || !std::isinf(active.point.y));
-    if (hasMission) Add(ENTRY_MISSION);
-    if (hasActive && (isPlaceKnown || !hasMission))
-        Select(EntryOf(active.quest));
+    const bool isLocationKnown = hasActive && (!std::isinf(active.point.x) || !std::isinf(active.point.y));
+    if (hasMission) AddEntry(ENTRY_MISSION);
+    if (hasActive && (isLocationKnown || !hasMission))
+        SelectEntry(ToEntry(active.quest));
     else if (hasMission)
-        Select(ENTRY_MISSION);
+        SelectEntry(ENTRY_MISSION);
 }
 
-// --- the list
+// --- list
 
 u32 CQuestLog::FindGroup(Entry entry) const {
     const FrameId list = Child(CHILD_LIST);
@@ -221,141 +222,146 @@ u32 CQuestLog::FindGroup(Entry entry) const {
     return NO_GROUP;
 }
 
-void CQuestLog::Add(Entry entry) {
-    const u32 code = GroupOf(entry), before = FindGroup(entry);
-    if (code == before) return;
-    if (before != NO_GROUP) Remove(entry);  // its category has changed
-    if (!ListOf(code)) {
+void CQuestLog::AddEntry(Entry entry) {
+    const u32 code = GetOrCreateGroup(entry), previousGroup = FindGroup(entry);
+    if (code == previousGroup) return;
+    if (previousGroup != NO_GROUP) RemoveEntry(entry);  // Its category has changed.
+    if (!FindGroupList(code)) {
         const std::u16string title = s_groups[code].title;
-        const GmGroup group = {TextValidateCoded(title.c_str()), s_groups[code].isOpen, SortRows,
+        const GmGroup group = {TextValidateCoded(title.c_str()), s_groups[code].isOpen, IsRowAfter,
                                CtlFrameListSelProc};
         CtlFrameListAddItem(Child(CHILD_LIST), 0, code, GmGroupProc, &group);
     }
-    CtlFrameListAddItem(ListOf(code), 0, entry, UiCtlInstanceProc<CQuestRow>);
+    CtlFrameListAddItem(FindGroupList(code), 0, entry, UiCtlInstanceProc<CQuestRow>);
 }
 
-void CQuestLog::Remove(Entry entry) {
+void CQuestLog::RemoveEntry(Entry entry) {
     const u32 group = FindGroup(entry);
     if (group == NO_GROUP) return;
-    CtlFrameListRemoveItem(ListOf(group), entry);
-    if (CtlFrameListIsEmpty(ListOf(group))) CtlFrameListRemoveItem(Child(CHILD_LIST), group);
+    CtlFrameListRemoveItem(FindGroupList(group), entry);
+    if (CtlFrameListIsEmpty(FindGroupList(group))) CtlFrameListRemoveItem(Child(CHILD_LIST), group);
 }
 
-void CQuestLog::Select(Entry entry) {
+void CQuestLog::SelectEntry(Entry entry) {
     const u32 group = FindGroup(entry);
-    if (group != NO_GROUP) CtlFrameListSetSelection(ListOf(group), entry);
+    if (group != NO_GROUP) CtlFrameListSetSelection(FindGroupList(group), entry);
 }
 
-void CQuestLog::OnGroup(const ItemNotified & notify) {
+void CQuestLog::OnGroupNotified(const ItemNotified & notified) {
     if (FrameIsDestroying(Id())) return;
-    if (const auto * opened = notify.what.As<GroupOpened>()) s_groups[notify.item].isOpen = opened->isOpen;
-    if (notify.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_LIST), notify.item);
+    if (const auto * opened = notified.what.As<GroupOpened>())
+        s_groups[notified.item].isOpen = opened->isOpen;
+    if (notified.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_LIST), notified.item);
 }
 
-void CQuestLog::OnEntry(const RowNotified & notify) {
+void CQuestLog::OnEntryNotified(const RowNotified & notified) {
     if (FrameIsDestroying(Id())) return;
-    if (notify.what.Is<ListSelected>()) {
-        OnChosen(notify.group, notify.row);
-    } else if (notify.what.Is<ListDeselected>()) {
-        if (notify.row != m_chosen) return;
-        m_chosen = ENTRY_NONE;
-        Show(ENTRY_NONE);
-    } else if (notify.what.Is<TextDecoded>() && ListOf(notify.group)) {
-        CtlFrameListResortItem(ListOf(notify.group), notify.row);
+    if (notified.what.Is<ListSelected>()) {
+        OnSelected(notified.group, notified.row);
+    } else if (notified.what.Is<ListDeselected>()) {
+        if (notified.row != m_selected) return;
+        m_selected = ENTRY_NONE;
+        ShowDetails(ENTRY_NONE);
+    } else if (notified.what.Is<TextDecoded>() && FindGroupList(notified.group)) {
+        CtlFrameListResortItem(FindGroupList(notified.group), notified.row);
     }
 }
 
-// One of all groups alone. The maps follow the player's choice, and this window's.
-void CQuestLog::OnChosen(u32 group, Entry entry) {
-    const Entry before = std::exchange(m_chosen, entry);
-    const u32 other = before == ENTRY_NONE ? NO_GROUP : FindGroup(before);
-    if (other != NO_GROUP && other != group) CtlFrameListClearSelection(ListOf(other));
-    Show(entry);
+// Only one entry is selected across all groups. It also becomes the active quest.
+void CQuestLog::OnSelected(u32 group, Entry entry) {
+    const Entry previous = std::exchange(m_selected, entry);
+    const u32 previousGroup = previous == ENTRY_NONE ? NO_GROUP : FindGroup(previous);
+    if (previousGroup != NO_GROUP && previousGroup != group)
+        CtlFrameListClearSelection(FindGroupList(previousGroup));
+    ShowDetails(entry);
     if (entry == ENTRY_MISSION) return CharCliQuestClearActive();
     QuestMarker active;
-    if (!CharCliQuestGetActive(&active) || EntryOf(active.quest) != entry)
-        CharCliQuestSetActive(QuestOf(entry));
+    if (!CharCliQuestGetActive(&active) || ToEntry(active.quest) != entry)
+        CharCliQuestSetActive(ToQuest(entry));
 }
 
-// --- what is chosen
+// --- selection
 
-void CQuestLog::Show(Entry entry) {
-    if (std::exchange(m_shown, entry) != entry) {
-        const u32 quest = QuestOf(entry);
+void CQuestLog::ShowDetails(Entry entry) {
+    if (std::exchange(m_shownDetails, entry) != entry) {
+        const u32 quest = ToQuest(entry);
         if (entry == ENTRY_NONE)
-            CtlViewSetPage(Child(CHILD_PAGE), 0, CtlDefProc);  // an empty one
+            CtlViewSetPage(Child(CHILD_PAGE), 0, CtlDefProc);
         else
             CtlViewSetPage(Child(CHILD_PAGE), 0,
                            entry == ENTRY_MISSION ? QuestObjectivesPageProc : QuestPageProc, &quest);
     }
-    ShowAbandon();
+    RefreshAbandonButton();
 }
 
-void CQuestLog::ShowAbandon() {
-    constexpr TextId TEXT_NEVER{73947}, TEXT_IN_TOWNS{1119};
+void CQuestLog::RefreshAbandonButton() {
+    constexpr TextId TEXT_NOT_ABANDONABLE{73947}, TEXT_ONLY_IN_OUTPOSTS{1119};
     const FrameId button = Child(CHILD_ABANDON);
-    const bool isQuest = m_chosen != ENTRY_NONE && m_chosen != ENTRY_MISSION;
-    const u32 flags = isQuest ? InfoOf(m_chosen).flags : 0;
-    const bool isInTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    const bool isQuest = m_selected != ENTRY_NONE && m_selected != ENTRY_MISSION;
+    const u32 flags = isQuest ? GetInfo(m_selected).flags : 0;
+    const bool isInOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     FrameShow(button, isQuest && !(flags & QUEST_IS_MAP_BOUND));
-    FrameEnable(button, !(flags & QUEST_NOT_ABANDONABLE) && isInTown);
-    if (!(flags & QUEST_NOT_ABANDONABLE) && isInTown) return FrameClearTip(button);
-    UiTipSet(button, TextEncode(flags & QUEST_NOT_ABANDONABLE ? TEXT_NEVER : TEXT_IN_TOWNS));
+    FrameEnable(button, !(flags & QUEST_NOT_ABANDONABLE) && isInOutpost);
+    if (!(flags & QUEST_NOT_ABANDONABLE) && isInOutpost) return FrameClearTip(button);
+    UiTipSet(button,
+             TextEncode(flags & QUEST_NOT_ABANDONABLE ? TEXT_NOT_ABANDONABLE : TEXT_ONLY_IN_OUTPOSTS));
     FrameSetTipPlacement(button, FRAME_TIP_RIGHT, FRAME_TIP_LEFT);
 }
 
-void CQuestLog::OnAbandon() {
-    constexpr TextId TEXT_SURE{1118};
-    if (m_chosen == ENTRY_NONE || m_chosen == ENTRY_MISSION) return;
-    const FrameId box = UiMessageCreate(
-        Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, TextEncode(TEXT_SURE));
-    DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_OK));
-    DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
-    FrameSetUserData(box, QuestOf(m_chosen));
+void CQuestLog::ConfirmAbandon() {
+    constexpr TextId TEXT_CONFIRM{1118};
+    if (m_selected == ENTRY_NONE || m_selected == ENTRY_MISSION) return;
+    const FrameId dialog =
+        UiMessageCreate(Id(), CHILD_CONFIRM_ABANDON,
+                        DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, TextEncode(TEXT_CONFIRM));
+    DlgMsgSetBtnText(dialog, DLGMSG_BTN_YES, TextEncode(TEXT_OK));
+    DlgMsgSetBtnText(dialog, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
+    FrameSetUserData(dialog, ToQuest(m_selected));
 }
 
 // --- events
 
-void CQuestLog::OnAdded(const QuestAdded & added) {
-    const Entry entry = EntryOf(added.marker.quest);
-    const bool isChosen =
-        added.isNew || m_chosen == entry;  // it may leave its group, and with that the choice
-    Add(entry);
-    if (isChosen) Select(entry);
-    ShowAbandon();
+void CQuestLog::OnQuestAdded(const QuestAdded & added) {
+    const Entry entry = ToEntry(added.marker.quest);
+    // Adding the entry may move it to another group, which deselects it.
+    const bool isSelected = added.isNew || m_selected == entry;
+    AddEntry(entry);
+    if (isSelected) SelectEntry(entry);
+    RefreshAbandonButton();
 }
 
-void CQuestLog::OnRemoved(const QuestRemoved & removed) {
-    const FrameId box = Child(CHILD_ASKS);
-    if (box && FrameGetUserData(box) == removed.quest) FrameDestroy(box);
-    Remove(EntryOf(removed.quest));
+void CQuestLog::OnQuestRemoved(const QuestRemoved & removed) {
+    const FrameId dialog = Child(CHILD_CONFIRM_ABANDON);
+    if (dialog && FrameGetUserData(dialog) == removed.quest) FrameDestroy(dialog);
+    RemoveEntry(ToEntry(removed.quest));
 }
 
-void CQuestLog::OnObjective() {
-    Add(ENTRY_MISSION);
-    if (m_chosen == ENTRY_NONE) Select(ENTRY_MISSION);
+void CQuestLog::OnObjectiveAdded() {
+    AddEntry(ENTRY_MISSION);
+    if (m_selected == ENTRY_NONE) SelectEntry(ENTRY_MISSION);
 }
 
-// The list takes two fifths of what its label leaves, what is told of the chosen one the rest.
+// Layout: the list takes two fifths of the height, the details the rest.
 void CQuestLog::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 GAP = 4, INSET = 2, SHARE = 0.4f;
-    const Coord2f all = msg.size, button = FrameIsShown(Child(CHILD_ABANDON))
-                                               ? FrameCalcSize(Child(CHILD_ABANDON), {0, 0})
-                                               : Coord2f{0, 0};
-    f32 label = FrameCalcSize(Child(CHILD_LIST_LABEL), {all.x, 0}).y, y = all.y - label;
-    FrameSetRect(Child(CHILD_LIST_LABEL), {0, y}, {all.x, label});
-    const f32 list = std::max(SHARE * (y - GAP), 1.0f);
-    y -= GAP + list;
-    FrameSetRect(Child(CHILD_LIST), {INSET, y}, {std::max(all.x - 2 * INSET, 1.0f), list});
+    constexpr f32 GAP = 4, INSET = 2, LIST_FRACTION = 0.4f;
+    const Coord2f size = msg.size, buttonSize = FrameIsShown(Child(CHILD_ABANDON))
+                                                    ? FrameCalcSize(Child(CHILD_ABANDON), {0, 0})
+                                                    : Coord2f{0, 0};
+    f32 labelHeight = FrameCalcSize(Child(CHILD_LIST_LABEL), {size.x, 0}).y, y = size.y - labelHeight;
+    FrameSetRect(Child(CHILD_LIST_LABEL), {0, y}, {size.x, labelHeight});
+    const f32 listHeight = std::max(LIST_FRACTION * (y - GAP), 1.0f);
+    y -= GAP + listHeight;
+    FrameSetRect(Child(CHILD_LIST), {INSET, y}, {std::max(size.x - 2 * INSET, 1.0f), listHeight});
 
-    label = FrameCalcSize(Child(CHILD_PAGE_LABEL), {all.x, 0}).y;
-    const f32 row = std::max(label, button.y);
-    y -= GAP + row;
-    FrameSetRect(Child(CHILD_PAGE_LABEL), {0, y + (row - label) / 2},
-                 {std::max(all.x - button.x, 1.0f), label});
-    if (button.x > 0)
-        FrameSetRect(Child(CHILD_ABANDON), {all.x - button.x, y + (row - button.y) / 2}, button);
-    FrameSetRect(Child(CHILD_PAGE), {0, 0}, {all.x, std::max(y - GAP, 1.0f)});
+    labelHeight = FrameCalcSize(Child(CHILD_PAGE_LABEL), {size.x, 0}).y;
+    const f32 rowHeight = std::max(labelHeight, buttonSize.y);
+    y -= GAP + rowHeight;
+    FrameSetRect(Child(CHILD_PAGE_LABEL), {0, y + (rowHeight - labelHeight) / 2},
+                 {std::max(size.x - buttonSize.x, 1.0f), labelHeight});
+    if (buttonSize.x > 0)
+        FrameSetRect(Child(CHILD_ABANDON), {size.x - buttonSize.x, y + (rowHeight - buttonSize.y) / 2},
+                     buttonSize);
+    FrameSetRect(Child(CHILD_PAGE), {0, 0}, {size.x, std::max(y - GAP, 1.0f)});
 }
 
 }  // namespace

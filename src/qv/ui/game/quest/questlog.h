@@ -1,4 +1,4 @@
-// questlog.h - the pages of the quest log: what one quest is about, and what the mission at hand asks for.
+// questlog.h - the pages of the quest log: the details of a quest, or the mission's objectives.
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -1,4 +1,4 @@
-// What the log tells about what is chosen: a quest's tasks, where it leads and why; or the mission's objectives.
+// The pages of the quest log: a quest's tasks, location and description, or the mission's objectives.
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
@@ -7,7 +7,7 @@
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/quest/questlog.h"
 #include <algorithm>
 #include <string>
@@ -15,9 +15,9 @@
 
 namespace {
 
-// --- A task
+// --- task
 
-constexpr u32 TASK_WITHOUT_BULLET = FRAME_STYLE_EX;
+constexpr u32 TASK_NO_BULLET = FRAME_STYLE_EX;
 
 struct Task {
     const CodedChar * text;
@@ -27,7 +27,7 @@ struct Task {
 class CTask final : public GmDockPanel {
 public:
     void SetText(const CodedChar * text) { CtlTextMlSetCodedText(Child(CHILD_TEXT), text); }
-    void ShowDone(bool isDone) {
+    void SetDone(bool isDone) {
         CtlTextMlSetColor(Child(CHILD_TEXT), isDone ? UI_GREY : UI_OFF_WHITE);
         CtlTextMlSetTextFlags(Child(CHILD_TEXT), isDone ? GR_FONT_STRIKE : 0);
         if (Child(CHILD_BULLET)) UiCtlBulletSetDone(Child(CHILD_BULLET), isDone);
@@ -43,41 +43,41 @@ private:
         if (!VERIFY(param.Is<Task>())) return;
         const Task & task = *param.As<Task>();
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc, task.text);
-        if (!FrameTestStyles(Id(), TASK_WITHOUT_BULLET))
+        if (!FrameTestStyles(Id(), TASK_NO_BULLET))
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc);
-        ShowDone(task.isDone);
+        SetDone(task.isDone);
     }
 
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
-    void Place(GmDockLayout & place) override {
-        if (Child(CHILD_BULLET)) place.Add(Child(CHILD_BULLET), GM_DOCK_LEFT_TOP);
-        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
+    void OnLayout(GmDockLayout & layout) override {
+        if (Child(CHILD_BULLET)) layout.Add(Child(CHILD_BULLET), GM_DOCK_LEFT_TOP);
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
     }
 };
 
-// --- A quest
+// --- quest
 
 class CQuestPage final : public GmDockPanel {
     enum : u32 {
         CHILD_TASKS,
         CHILD_DESCRIPTION,
-        CHILD_PLACE,
+        CHILD_LOCATION,
     };
 
     void OnCreate(FrameParam param) override;
-    bool Fill();
-    void OnDetail(const QuestDetailChanged & changed) {
-        if (changed.quest == m_quest) Fill();
+    bool Refresh();
+    void OnDetailChanged(const QuestDetailChanged & changed) {
+        if (changed.quest == m_quest) Refresh();
     }
-    void OnText(const FrameMsgDecodedText & msg) override { ShowTasks(msg.text); }
-    void ShowTasks(std::u16string_view text);
+    void OnText(const FrameMsgDecodedText & msg) override { RefreshTasks(msg.text); }
+    void RefreshTasks(std::u16string_view text);
     void OnLanguage(const FrameMsgLanguage &) override { DecodeTasks(); }
     void DecodeTasks() {
         QuestDetail detail;
         if (CharCliQuestGetDetail(m_quest, &detail) && detail.objectives)
             FrameDecodeText(Id(), detail.objectives);
     }
-    void Place(GmDockLayout & place) override;
+    void OnLayout(GmDockLayout & layout) override;
 
     u32 m_quest = QUESTS;
 };
@@ -86,30 +86,30 @@ void CQuestPage::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_quest = *param.As<u32>();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TASKS, CtlFrameListProc);
-    CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PLACE, CtlTextProc), UI_CREAM);
+    CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LOCATION, CtlTextProc), UI_CREAM);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc);
     FrameSubscribe<FrameMsgLanguage>(Id());
-    Listen<QuestDetailChanged>(&CQuestPage::OnDetail);
-    if (!Fill()) CharCliQuestRequestDetail(m_quest);
+    Listen<QuestDetailChanged>(&CQuestPage::OnDetailChanged);
+    if (!Refresh()) CharCliQuestRequestDetail(m_quest);
 }
 
-// Who gave it, and where that is; either may be unknown.
-const CodedChar * PlaceOf(const QuestDetail & detail) {
-    constexpr TextId TEXT_BOTH{1127}, TEXT_ONE{1126};  // %str1%, %str2%
+// Returns the quest giver's location and map; either may be unknown.
+const CodedChar * FormatLocation(const QuestDetail & detail) {
+    constexpr TextId TEXT_LOCATION_AND_MAP{1127}, TEXT_LOCATION{1126};  // %str1%, %str2%
     const CodedChar * map =
         detail.map < MISSIONS ? TextEncode(ConstMissionGet(detail.map).nameText) : nullptr;
     if (map && detail.location)
-        return TextEncode(TEXT_BOTH, {{TEXT_CODED1, detail.location}, {TEXT_CODED2, map}});
-    const CodedChar * one = map ? map : detail.location;
-    return one ? TextEncode(TEXT_ONE, {{TEXT_CODED1, one}}) : nullptr;
+        return TextEncode(TEXT_LOCATION_AND_MAP, {{TEXT_CODED1, detail.location}, {TEXT_CODED2, map}});
+    const CodedChar * known = map ? map : detail.location;
+    return known ? TextEncode(TEXT_LOCATION, {{TEXT_CODED1, known}}) : nullptr;
 }
 
-bool CQuestPage::Fill() {
+bool CQuestPage::Refresh() {
     QuestDetail detail;
     if (!CharCliQuestGetDetail(m_quest, &detail)) return false;
-    const CodedChar * place = PlaceOf(detail);
-    FrameShow(Child(CHILD_PLACE), place != nullptr);
-    CtlTextSetCodedText(Child(CHILD_PLACE), place);
+    const CodedChar * location = FormatLocation(detail);
+    FrameShow(Child(CHILD_LOCATION), location != nullptr);
+    CtlTextSetCodedText(Child(CHILD_LOCATION), location);
     CtlTextMlSetCodedText(Child(CHILD_DESCRIPTION), detail.description);
     if (detail.objectives)
         DecodeTasks();
@@ -118,46 +118,47 @@ bool CQuestPage::Fill() {
     return true;
 }
 
-// "{s}Find the well.{sc}Ask the ferryman." are two, the second one done.
-void CQuestPage::ShowTasks(std::u16string_view text) {
-    const auto takes = [&](std::u16string_view mark) {
-        const bool isThere = text.size() >= mark.size() &&
-                             std::equal(mark.begin(), mark.end(), text.begin(), [](char16_t a, char16_t b) {
-                                 return a == (b >= u'A' && b <= u'Z' ? b + (u'a' - u'A') : b);
-                             });
-        if (isThere) text.remove_prefix(mark.size());
-        return isThere;
+// Tasks are marked with {s}, completed ones with {sc}: "{s}Find the well.{sc}Ask the ferryman."
+void CQuestPage::RefreshTasks(std::u16string_view text) {
+    const auto skipPrefix = [&](std::u16string_view prefix) {
+        const bool hasPrefix =
+            text.size() >= prefix.size() &&
+            std::equal(prefix.begin(), prefix.end(), text.begin(), [](char16_t a, char16_t b) {
+                return a == (b >= u'A' && b <= u'Z' ? b + (u'a' - u'A') : b);
+            });
+        if (hasPrefix) text.remove_prefix(prefix.size());
+        return hasPrefix;
     };
     CtlFrameListClear(Child(CHILD_TASKS));
     while (!text.empty()) {
-        const bool isDone = takes(u"{sc}");
-        if (!isDone) takes(u"{s}");
+        const bool isDone = skipPrefix(u"{sc}");
+        if (!isDone) skipPrefix(u"{s}");
         if (text.empty()) break;
-        const std::u16string each(text.substr(0, text.find(u'{', 1)));
-        const Task task = {TextEncode(TEXT_PLAIN, {{TEXT_STR1, each.c_str()}}), isDone};
+        const std::u16string taskText(text.substr(0, text.find(u'{', 1)));
+        const Task task = {TextEncode(TEXT_PLAIN, {{TEXT_STR1, taskText.c_str()}}), isDone};
         CtlFrameListAddItem(Child(CHILD_TASKS), 0, 0, UiCtlInstanceProc<CTask>, &task);
-        text.remove_prefix(each.size());
+        text.remove_prefix(taskText.size());
     }
 }
 
-void CQuestPage::Place(GmDockLayout & place) {
-    const f32 line = FrameGetFontHeight(Id());
-    place.Add(Child(CHILD_TASKS), GM_DOCK_TOP_ROW);
-    place.AddSpace(line, FRAME_MARGIN_TOP);
-    if (FrameIsShown(Child(CHILD_PLACE))) {
-        place.Add(Child(CHILD_PLACE), GM_DOCK_TOP_ROW);
-        place.AddSpace(line, FRAME_MARGIN_TOP);
+void CQuestPage::OnLayout(GmDockLayout & layout) {
+    const f32 lineHeight = FrameGetFontHeight(Id());
+    layout.Add(Child(CHILD_TASKS), GM_DOCK_TOP_ROW);
+    layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
+    if (FrameIsShown(Child(CHILD_LOCATION))) {
+        layout.Add(Child(CHILD_LOCATION), GM_DOCK_TOP_ROW);
+        layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     }
-    place.Add(Child(CHILD_DESCRIPTION), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_DESCRIPTION), GM_DOCK_TOP_ROW);
 }
 
-// --- The mission's objectives: a list of tasks, by their numbers
+// --- mission objectives: a task list whose item codes are the objectives' ids
 
 void AddObjective(FrameId list, u32 objective) {
-    Objective known;
-    if (!CharCliObjectiveGet(objective, &known)) return;
-    const Task task = {known.text, (known.flags & OBJECTIVE_IS_DONE) != 0};
-    CtlFrameListAddItem(list, known.flags & OBJECTIVE_HAS_BULLET ? 0 : TASK_WITHOUT_BULLET, objective,
+    Objective data;
+    if (!CharCliObjectiveGet(objective, &data)) return;
+    const Task task = {data.text, (data.flags & OBJECTIVE_IS_DONE) != 0};
+    CtlFrameListAddItem(list, data.flags & OBJECTIVE_HAS_BULLET ? 0 : TASK_NO_BULLET, objective,
                         UiCtlInstanceProc<CTask>, &task);
 }
 
@@ -170,20 +171,19 @@ private:
         u32 cursor = 0;
         for (i32 objective; (objective = CharCliObjectiveEnum(&cursor)) >= 0;)
             AddObjective(Id(), static_cast<u32>(objective));
-        Listen<ObjectiveAdded>(&CObjectivesPage::OnAdded);
-        Listen<ObjectiveDone>(&CObjectivesPage::OnDone);
-        Listen<ObjectiveChanged>(&CObjectivesPage::OnChanged);
+        Listen<ObjectiveAdded>(&CObjectivesPage::OnObjectiveAdded);
+        Listen<ObjectiveDone>(&CObjectivesPage::OnObjectiveDone);
+        Listen<ObjectiveChanged>(&CObjectivesPage::OnObjectiveChanged);
     }
-    void OnAdded(const ObjectiveAdded & added) { AddObjective(Id(), added.objective); }
-    void OnDone(const ObjectiveDone & done) {
+    void OnObjectiveAdded(const ObjectiveAdded & added) { AddObjective(Id(), added.objective); }
+    void OnObjectiveDone(const ObjectiveDone & done) {
         if (const FrameId task = CtlFrameListGetItemFrameId(Id(), done.objective))
-            CtlCall(task, &CTask::ShowDone, true);
+            CtlCall(task, &CTask::SetDone, true);
     }
-    void OnChanged(const ObjectiveChanged & changed) {
-        Objective known;
+    void OnObjectiveChanged(const ObjectiveChanged & changed) {
+        Objective data;
         const FrameId task = CtlFrameListGetItemFrameId(Id(), changed.objective);
-        if (task && CharCliObjectiveGet(changed.objective, &known))
-            CtlCall(task, &CTask::SetText, known.text);
+        if (task && CharCliObjectiveGet(changed.objective, &data)) CtlCall(task, &CTask::SetText, data.text);
     }
 };
 

@@ -1,6 +1,6 @@
-// gmscore.h - the scores of the mission that runs, and those that a scene shows.
+// gmscore.h - the score boxes of the current mission, and the score summary of cinematics.
 #pragma once
 #include "engine/frame/frame.h"
 
-void GmScoreBoxProc(const FrameMsg & msg);    // at the upper edge of the screen. No createParam
+void GmScoreBoxProc(const FrameMsg & msg);    // at the edge of the screen. No createParam
 void ScoreSummaryProc(const FrameMsg & msg);  // createParam: const ScoreSummary *

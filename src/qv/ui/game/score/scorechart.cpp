@@ -1,4 +1,4 @@
-// How the scores of each team have grown: a line each over the time. While the end is seen, it follows what is new.
+// The score chart: a line over time for each team. If it is scrolled to the end, it follows new samples.
 #include "base/rtl/owner.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
@@ -24,100 +24,104 @@
 
 namespace {
 
-constexpr f32 COLUMN = 32;                                // units of half a minute
-constexpr f32 STEP = COLUMN * SCORE_SAMPLE_SECONDS / 30;  // from one sample to the next
-u32 s_type = 2;                                           // that was chosen last
+constexpr f32 COLUMN_WIDTH = 32;  // half a minute
+constexpr f32 SAMPLE_DISTANCE = COLUMN_WIDTH * SCORE_SAMPLE_SECONDS / 30;
+u32 s_selectedType = 2;  // remembered for the next window
 
-// --- the lines
+// --- lines
 
-class CHistory final : public UiCtlInstance {
+class CChartLines final : public UiCtlInstance {
 public:
-    void Show(u32 type, f32 left) {  // what lies at the left edge
+    void SetView(u32 type, f32 left) {  // left: the x position at the left edge
         m_type = type;
         m_left = left;
-        Repaint();
+        Redraw();
     }
 
 private:
-    static constexpr f32 FOOT = 18;  // below the lines
+    static constexpr f32 FOOTER_HEIGHT = 18;  // height of the time labels below the chart
 
     void OnCreate(FrameParam) override {
-        FrameSetScrollOffset(Id(), {0, 0});  // it cuts what it draws
+        FrameSetScrollOffset(Id(), {0, 0});  // enables clipping
         FrameIgnoreMouse(Id());
-        Listen<ScoreTeamsChanged>(&CHistory::Repaint);
-        Listen<ScoreSampled>(&CHistory::Repaint);
+        Listen<ScoreTeamsChanged>(&CChartLines::Redraw);
+        Listen<ScoreSampled>(&CChartLines::Redraw);
     }
-    void Repaint() { FrameContentClear(Id()); }
-    void OnSize(const FrameMsgSize &) override { Repaint(); }
+    void Redraw() { FrameContentClear(Id()); }
+    void OnSize(const FrameMsgSize &) override { Redraw(); }
     void OnDraw(const FrameMsgDraw & draw) override;
     void DrawGrid(const Coord2f & size);
-    void DrawTimes(const Coord2f & size);
-    void DrawLine(const Coord2f & size, u32 team);
+    void DrawTimeLabels(const Coord2f & size);
+    void DrawTeamLine(const Coord2f & size, u32 team);
 
     u32 m_type = 0;
     f32 m_left = 0;
 };
 
-void CHistory::OnDraw(const FrameMsgDraw & draw) {
+void CChartLines::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 DARK = 0xC0000000;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
         FrameContentAddColor(Id(), draw.client, DARK, FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2)) DrawGrid(draw.size);
-    if (draw.Has(FRAME_LAYER_TEXT)) DrawTimes(draw.size);
+    if (draw.Has(FRAME_LAYER_TEXT)) DrawTimeLabels(draw.size);
     if (draw.Has(FRAME_LAYER_FACE))
-        for (const u32 team : CharCliScoreGetTeams()) DrawLine(draw.size, team);
+        for (const u32 team : CharCliScoreGetTeams()) DrawTeamLine(draw.size, team);
 }
 
-void CHistory::DrawGrid(const Coord2f & size) {
+void CChartLines::DrawGrid(const Coord2f & size) {
     constexpr u32 GREY = 0xFF808080, WHITE = 0xFFFFFFFF;
-    constexpr f32 DASH = 4, PARTS = 4, TICK = 5;
-    for (f32 part = 1; part < PARTS; ++part) {
-        const f32 y = std::round(FOOT + (size.y - FOOT) * part / PARTS);
-        for (f32 x = 0; x < size.x; x += 2 * DASH)
-            FrameContentAddColor(Id(), {x, y, std::min(x + DASH, size.x), y + 1}, GREY,
+    constexpr f32 DASH_LENGTH = 4, ROWS = 4, TICK_HEIGHT = 5;
+    for (f32 row = 1; row < ROWS; ++row) {
+        const f32 y = std::round(FOOTER_HEIGHT + (size.y - FOOTER_HEIGHT) * row / ROWS);
+        for (f32 x = 0; x < size.x; x += 2 * DASH_LENGTH)
+            FrameContentAddColor(Id(), {x, y, std::min(x + DASH_LENGTH, size.x), y + 1}, GREY,
                                  FRAME_LAYER_BACKGROUND_2);
     }
-    FrameContentAddColor(Id(), {0, FOOT, size.x, FOOT + 1}, WHITE, FRAME_LAYER_BACKGROUND_2);
-    for (f32 x = std::ceil(m_left / COLUMN) * COLUMN - m_left; x < size.x; x += COLUMN)
-        FrameContentAddColor(Id(), {x, FOOT - TICK, x + 1, FOOT}, WHITE, FRAME_LAYER_BACKGROUND_2);
+    FrameContentAddColor(Id(), {0, FOOTER_HEIGHT, size.x, FOOTER_HEIGHT + 1}, WHITE,
+                         FRAME_LAYER_BACKGROUND_2);
+    for (f32 x = std::ceil(m_left / COLUMN_WIDTH) * COLUMN_WIDTH - m_left; x < size.x; x += COLUMN_WIDTH)
+        FrameContentAddColor(Id(), {x, FOOTER_HEIGHT - TICK_HEIGHT, x + 1, FOOTER_HEIGHT}, WHITE,
+                             FRAME_LAYER_BACKGROUND_2);
 }
 
-void CHistory::DrawTimes(const Coord2f & size) {
-    constexpr u32 SECONDS = 30, EACH = 2;  // columns
-    const f32 first = std::floor(m_left / (EACH * COLUMN)) * EACH;
-    for (f32 column = first; column * COLUMN < m_left + size.x; column += EACH) {
+void CChartLines::DrawTimeLabels(const Coord2f & size) {
+    constexpr u32 SECONDS_PER_COLUMN = 30, COLUMNS_PER_LABEL = 2;
+    const f32 firstColumn = std::floor(m_left / (COLUMNS_PER_LABEL * COLUMN_WIDTH)) * COLUMNS_PER_LABEL;
+    for (f32 column = firstColumn; column * COLUMN_WIDTH < m_left + size.x; column += COLUMNS_PER_LABEL) {
         char16_t text[16];
-        const u32 seconds = static_cast<u32>(column) * SECONDS, minute = seconds / 60;
+        const u32 seconds = static_cast<u32>(column) * SECONDS_PER_COLUMN, minute = seconds / 60;
         if (minute < 60)
             StrPrintf(text, ArrayLength(text), u"%u:%02u", minute, seconds % 60);
         else
             StrPrintf(text, ArrayLength(text), u"%u:%02u:%02u", minute / 60, minute % 60, seconds % 60);
         FrameText label;
         label.text = text;
-        label.rect = {column * COLUMN - m_left + 2, 0, column * COLUMN - m_left + EACH * COLUMN, FOOT};
+        label.rect = {column * COLUMN_WIDTH - m_left + 2, 0,
+                      column * COLUMN_WIDTH - m_left + COLUMNS_PER_LABEL * COLUMN_WIDTH, FOOTER_HEIGHT};
         label.color = UI_CREAM;
         label.style = CONST_STYLE_DEEMPHASIS;
         FrameContentAddText(Id(), label);
     }
 }
 
-// A ribbon along the samples that are seen. Its corners are cut where it turns sharply.
-void CHistory::DrawLine(const Coord2f & size, u32 team) {
-    constexpr f32 HALF = 1.5f, MOST = 255, SHARPEST = 0.4f;
-    constexpr u32 OPAQUE = 0xC0000000, RGB = 0xFFFFFF;
+// Builds a ribbon through the visible samples. Sharp corners are bevelled.
+void CChartLines::DrawTeamLine(const Coord2f & size, u32 team) {
+    constexpr f32 HALF_WIDTH = 1.5f, MAX_SCORE = 255, MIN_MITER = 0.4f;
+    constexpr u32 LINE_ALPHA = 0xC0000000, RGB_MASK = 0xFFFFFF;
     const auto samples = CharCliScoreGetHistory(team, m_type);
-    const usize first = static_cast<usize>(m_left / STEP);
+    const usize firstSample = static_cast<usize>(m_left / SAMPLE_DISTANCE);
     std::vector<Coord2f> points;
-    for (usize i = first; i < samples.size() && points.size() < 4096; ++i) {
-        points.push_back({STEP * static_cast<f32>(i) - m_left,
-                          FOOT + (size.y - FOOT - HALF) * static_cast<f32>(samples[i]) / MOST});
+    for (usize i = firstSample; i < samples.size() && points.size() < 4096; ++i) {
+        points.push_back({SAMPLE_DISTANCE * static_cast<f32>(i) - m_left,
+                          FOOTER_HEIGHT + (size.y - FOOTER_HEIGHT - HALF_WIDTH) *
+                                              static_cast<f32>(samples[i]) / MAX_SCORE});
         if (points.back().x > size.x) break;
     }
     if (points.size() < 2) return;
     struct Vertex {
         f32 x, y, z, u, v;
     };
-    const auto normal = [&](usize from) {
+    const auto getNormal = [&](usize from) {
         const Coord2f a = points[from], b = points[from + 1];
         const f32 length = std::hypot(b.x - a.x, b.y - a.y);
         return Coord2f{(a.y - b.y) / length, (b.x - a.x) / length};
@@ -125,18 +129,19 @@ void CHistory::DrawLine(const Coord2f & size, u32 team) {
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
     for (usize i = 0; i < points.size(); ++i) {
-        const Coord2f before = normal(i ? i - 1 : 0), after = normal(std::min(i, points.size() - 2));
-        const Coord2f sum = {before.x + after.x, before.y + after.y};
-        const f32 length = std::hypot(sum.x, sum.y), part = std::max(length / 2, SHARPEST);
-        const Coord2f out = {sum.x / length * HALF / part, sum.y / length * HALF / part};
-        vertices.push_back({points[i].x + out.x, points[i].y + out.y, 0, 0, 0});
-        vertices.push_back({points[i].x - out.x, points[i].y - out.y, 0, 0, 0});
+        const Coord2f previousNormal = getNormal(i ? i - 1 : 0),
+                      nextNormal = getNormal(std::min(i, points.size() - 2));
+        const Coord2f sum = {previousNormal.x + nextNormal.x, previousNormal.y + nextNormal.y};
+        const f32 length = std::hypot(sum.x, sum.y), miter = std::max(length / 2, MIN_MITER);
+        const Coord2f offset = {sum.x / length * HALF_WIDTH / miter, sum.y / length * HALF_WIDTH / miter};
+        vertices.push_back({points[i].x + offset.x, points[i].y + offset.y, 0, 0, 0});
+        vertices.push_back({points[i].x - offset.x, points[i].y - offset.y, 0, 0, 0});
         if (!i) continue;
-        const u16 at = static_cast<u16>(2 * i);
-        for (const i32 corner : {-2, -1, 0, 0, -1, 1}) indices.push_back(static_cast<u16>(at + corner));
+        const u16 vertex = static_cast<u16>(2 * i);
+        for (const i32 corner : {-2, -1, 0, 0, -1, 1}) indices.push_back(static_cast<u16>(vertex + corner));
     }
     const HandleOwner<HGrTexture> texture =
-        GrTextureCreateSolid((ConstColorGetTeamColor(team) & RGB) | OPAQUE);
+        GrTextureCreateSolid((ConstColorGetTeamColor(team) & RGB_MASK) | LINE_ALPHA);
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
     const HandleOwner<HGrGeoset> geoset = GrGeosetCreate({.vertexCount = static_cast<u32>(vertices.size()),
@@ -153,7 +158,7 @@ void CHistory::DrawLine(const Coord2f & size, u32 team) {
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
 }
 
-// --- the window
+// --- window
 
 class CScoreChart final : public UiCtlInstance {
     enum ChildCode : u32 {
@@ -164,27 +169,27 @@ class CScoreChart final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnType(const ListSelected & selected) {
-        s_type = static_cast<u32>(CtlDropListGetItemData(Child(CHILD_TYPES), selected.item));
-        Show();
+    void OnTypeSelected(const ListSelected & selected) {
+        s_selectedType = static_cast<u32>(CtlDropListGetItemData(Child(CHILD_TYPES), selected.item));
+        RefreshChart();
     }
     void OnStepped(const ScrollStepped & step) {
-        constexpr i32 LINE = 32, PAGE = 128;
-        ScrollTo(CtlScrollGetPos(Child(CHILD_SCROLL)) + LINE * step.lines + PAGE * step.pages);
+        constexpr i32 LINE_STEP = 32, PAGE_STEP = 128;
+        ScrollTo(CtlScrollGetPos(Child(CHILD_SCROLL)) + LINE_STEP * step.lines + PAGE_STEP * step.pages);
     }
-    void OnThumb(const ScrollMoved & moved) { ScrollTo(moved.pos); }
+    void OnThumbMoved(const ScrollMoved & moved) { ScrollTo(moved.pos); }
     void ScrollTo(i32 pos) {
         CtlScrollSetPos(Child(CHILD_SCROLL), pos);
-        Show();
+        RefreshChart();
     }
-    void OnSampled(const ScoreSampled & sampled) { Follow(sampled.samples); }
-    void Follow(u32 samples);
-    void Show() {
-        CtlCall(Child(CHILD_HISTORY), &CHistory::Show, s_type,
+    void OnSampled(const ScoreSampled & sampled) { UpdateScrollRange(sampled.samples); }
+    void UpdateScrollRange(u32 samples);
+    void RefreshChart() {
+        CtlCall(Child(CHILD_HISTORY), &CChartLines::SetView, s_selectedType,
                 static_cast<f32>(CtlScrollGetPos(Child(CHILD_SCROLL))));
     }
 
-    f32 m_width = 0;  // of what is seen
+    f32 m_visibleWidth = 0;  // visible part of the chart
 };
 
 void CScoreChart::OnCreate(FrameParam) {
@@ -195,44 +200,46 @@ void CScoreChart::OnCreate(FrameParam) {
     const FrameId types = FrameCreate(Id(), 0, CHILD_TYPES, UiCtlDropListProc);
     for (u32 i = 0; i < ArrayLength(TYPES); ++i) {
         CtlDropListAddItem(types, TextEncode(TYPES[i].text), TYPES[i].type);
-        if (TYPES[i].type == s_type) CtlDropListSetSelection(types, i);
+        if (TYPES[i].type == s_selectedType) CtlDropListSetSelection(types, i);
     }
-    FrameCreate(Id(), 0, CHILD_HISTORY, UiCtlInstanceProc<CHistory>);
+    FrameCreate(Id(), 0, CHILD_HISTORY, UiCtlInstanceProc<CChartLines>);
     FrameCreate(Id(), CTLSCROLL_STYLE_HORIZONTAL, CHILD_SCROLL, UiCtlScrollProc);
-    HandleChild(CHILD_TYPES, &CScoreChart::OnType);
-    HandleChild(CHILD_SCROLL, &CScoreChart::OnStepped);
-    HandleChild(CHILD_SCROLL, &CScoreChart::OnThumb);
+    When(CHILD_TYPES, &CScoreChart::OnTypeSelected);
+    When(CHILD_SCROLL, &CScoreChart::OnStepped);
+    When(CHILD_SCROLL, &CScoreChart::OnThumbMoved);
     Listen<ScoreSampled>(&CScoreChart::OnSampled);
-    Show();
+    RefreshChart();
 }
 
-// Who sees the end sees what comes; who has scrolled back is left in peace.
-void CScoreChart::Follow(u32 samples) {
+// Scrolls to new samples only if the end was visible.
+void CScoreChart::UpdateScrollRange(u32 samples) {
     const FrameId scroll = Child(CHILD_SCROLL);
-    const i32 end = static_cast<i32>(STEP * static_cast<f32>(samples) + COLUMN),
+    const i32 end = static_cast<i32>(SAMPLE_DISTANCE * static_cast<f32>(samples) + COLUMN_WIDTH),
               previousMax = CtlScrollGetRange(scroll).max;
-    const i32 page = std::max(1, static_cast<i32>(m_width));
+    const i32 page = std::max(1, static_cast<i32>(m_visibleWidth));
     const i32 previousPage = static_cast<i32>(CtlScrollGetPage(scroll));
-    const bool isAtEnd = CtlScrollGetPos(scroll) + previousPage + static_cast<i32>(COLUMN) > previousMax;
+    const bool isAtEnd =
+        CtlScrollGetPos(scroll) + previousPage + static_cast<i32>(COLUMN_WIDTH) > previousMax;
     CtlScrollSetPage(scroll, static_cast<u32>(page));
     CtlScrollSetRange(scroll, {0, std::max(end, page) - 1});
     if (isAtEnd) CtlScrollSetPos(scroll, std::max(0, end - page));
-    Show();
+    RefreshChart();
 }
 
 void CScoreChart::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 GAP = 4, BAR = 16;
-    const Coord2f types = FrameCalcSize(Child(CHILD_TYPES), {0, 0});
-    const f32 top = msg.size.y - types.y - GAP;
-    m_width = msg.size.x;
-    FrameSetRect(Child(CHILD_TYPES), {0, msg.size.y - types.y},
-                 {std::min(std::max(types.x, 200.0f), msg.size.x), types.y});
-    FrameSetRect(Child(CHILD_SCROLL), {0, 0}, {msg.size.x, BAR});
-    FrameSetRect(Child(CHILD_HISTORY), {0, BAR}, {msg.size.x, std::max(top - BAR, 1.0f)});
+    constexpr f32 GAP = 4, SCROLL_BAR_HEIGHT = 16;
+    const Coord2f typesSize = FrameCalcSize(Child(CHILD_TYPES), {0, 0});
+    const f32 top = msg.size.y - typesSize.y - GAP;
+    m_visibleWidth = msg.size.x;
+    FrameSetRect(Child(CHILD_TYPES), {0, msg.size.y - typesSize.y},
+                 {std::min(std::max(typesSize.x, 200.0f), msg.size.x), typesSize.y});
+    FrameSetRect(Child(CHILD_SCROLL), {0, 0}, {msg.size.x, SCROLL_BAR_HEIGHT});
+    FrameSetRect(Child(CHILD_HISTORY), {0, SCROLL_BAR_HEIGHT},
+                 {msg.size.x, std::max(top - SCROLL_BAR_HEIGHT, 1.0f)});
     usize samples = 0;
     for (const u32 team : CharCliScoreGetTeams())
-        samples = std::max(samples, CharCliScoreGetHistory(team, s_type).size());
-    Follow(static_cast<u32>(samples));
+        samples = std::max(samples, CharCliScoreGetHistory(team, s_selectedType).size());
+    UpdateScrollRange(static_cast<u32>(samples));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// How it stands: a number for each of two teams in its colour, or one line for all.
+// The score summary: a number in the team's colour for each of two teams, or a single line.
 #include "engine/controls/ctltext.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/constcolor.h"
@@ -15,7 +15,7 @@ namespace {
 
 class CScoreSummary final : public UiCtlInstance {
 public:
-    void Show(const ScoreSummary & summary, bool isHeard);
+    void Refresh(const ScoreSummary & summary, bool showsChange);
 
 private:
     enum ChildCode : u32 {
@@ -23,32 +23,32 @@ private:
         CHILD_TEXT_B,
         CHILD_BURST_A,
         CHILD_BURST_B,
-        CHILD_TEXT,  // for all
+        CHILD_TEXT,  // used instead of the team texts
     };
-    static constexpr u32 SIDES = 2;
+    static constexpr u32 TEAMS = 2;
 
     void OnCreate(FrameParam param) override {
         FrameIgnoreMouse(Id());
-        if (VERIFY(param.Is<ScoreSummary>())) Show(*param.As<ScoreSummary>(), false);
+        if (VERIFY(param.Is<ScoreSummary>())) Refresh(*param.As<ScoreSummary>(), false);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {msg.limit.x, HeightOf(CHILD_TEXT, msg.limit.x) + PairHeight(msg.limit.x)};
+        msg.size = {msg.limit.x, CalcTextHeight(CHILD_TEXT, msg.limit.x) + CalcTeamsHeight(msg.limit.x)};
     }
     void OnSize(const FrameMsgSize & msg) override;
 
-    void ShowText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color);
-    void Burst(u32 side);
-    f32 HeightOf(u32 code, f32 width) const {
+    void SetChildText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color);
+    void PlayChangeEffect(u32 i);
+    f32 CalcTextHeight(u32 code, f32 width) const {
         return Child(code) ? FrameCalcSize(Child(code), {std::max(width, 1.0f), 0}).y : 0;
     }
-    f32 PairHeight(f32 width) const {
-        return std::max(HeightOf(CHILD_TEXT_A, width / 2), HeightOf(CHILD_TEXT_B, width / 2));
+    f32 CalcTeamsHeight(f32 width) const {
+        return std::max(CalcTextHeight(CHILD_TEXT_A, width / 2), CalcTextHeight(CHILD_TEXT_B, width / 2));
     }
 
-    std::u16string m_texts[SIDES];
+    std::u16string m_texts[TEAMS];
 };
 
-void CScoreSummary::ShowText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color) {
+void CScoreSummary::SetChildText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color) {
     FrameId child = Child(code);
     if (!child) {
         child = FrameCreate(Id(), FRAME_STYLE_SIZED | styles, code, CtlTextProc);
@@ -59,54 +59,57 @@ void CScoreSummary::ShowText(u32 code, const CodedChar * text, u32 styles, u32 t
     if (text) CtlTextSetCodedText(child, text);
 }
 
-void CScoreSummary::Show(const ScoreSummary & summary, bool isHeard) {
+void CScoreSummary::Refresh(const ScoreSummary & summary, bool showsChange) {
     constexpr u32 WHITE = 0xFFFFFFFF;
-    const bool isPair = summary.teamA || summary.teamB;
+    const bool hasTeams = summary.teamA || summary.teamB;
     for (const u32 code : {CHILD_TEXT_A, CHILD_TEXT_B, CHILD_TEXT})
-        if ((code == CHILD_TEXT) == isPair) DestroyChild(code);
-    if (!isPair)
-        return ShowText(CHILD_TEXT, summary.textA, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_2, WHITE);
+        if ((code == CHILD_TEXT) == hasTeams) Drop(code);
+    if (!hasTeams)
+        return SetChildText(CHILD_TEXT, summary.textA, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_2, WHITE);
     const struct {
         u32 team;
         const CodedChar * text;
         u32 styles;
-    } SIDE[SIDES] = {{summary.teamA, summary.textA, 0}, {summary.teamB, summary.textB, CTLTEXT_STYLE_RIGHT}};
-    for (u32 side = 0; side < SIDES; ++side) {
-        const auto & it = SIDE[side];
-        ShowText(CHILD_TEXT_A + side, it.text, it.styles | CTLTEXT_STYLE_MIDDLE, CONST_STYLE_BANNER,
-                 it.team ? ConstColorGetTeamColorLight(it.team) : 0);
-        if (!it.text) continue;
-        const std::u16string text(reinterpret_cast<const char16_t *>(it.text), TextCodedLen(it.text));
-        const std::u16string before = std::exchange(m_texts[side], text);
-        if (isHeard && !before.empty() && before != text) Burst(side);
+    } TEAM_TEXTS[TEAMS] = {{summary.teamA, summary.textA, 0},
+                           {summary.teamB, summary.textB, CTLTEXT_STYLE_RIGHT}};
+    for (u32 i = 0; i < TEAMS; ++i) {
+        const auto & teamText = TEAM_TEXTS[i];
+        SetChildText(CHILD_TEXT_A + i, teamText.text, teamText.styles | CTLTEXT_STYLE_MIDDLE,
+                     CONST_STYLE_BANNER, teamText.team ? ConstColorGetTeamColorLight(teamText.team) : 0);
+        if (!teamText.text) continue;
+        const std::u16string text(reinterpret_cast<const char16_t *>(teamText.text),
+                                  TextCodedLen(teamText.text));
+        const std::u16string previous = std::exchange(m_texts[i], text);
+        if (showsChange && !previous.empty() && previous != text) PlayChangeEffect(i);
     }
 }
 
-// Where the number stands, near the outer edge.
-void CScoreSummary::Burst(u32 side) {
-    constexpr f32 LEAST = 24, INSIDE = 12;
-    const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT_A + side));
-    const f32 size = 2 * std::max(LEAST, text.size.y);
-    const u32 code = CHILD_BURST_A + side;
-    DestroyChild(code);
+// Plays the effect at the number, which is near the outer edge.
+void CScoreSummary::PlayChangeEffect(u32 i) {
+    constexpr f32 MIN_SIZE = 24, EFFECT_INSET = 12;
+    const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT_A + i));
+    const f32 size = 2 * std::max(MIN_SIZE, text.size.y);
+    const u32 code = CHILD_BURST_A + i;
+    Drop(code);
     const FrameId burst = FrameCreate(Id(), 0, code, CompassQuestEffectProc, &size);
     FrameSetRect(burst,
-                 {side ? text.position.x + text.size.x - INSIDE : text.position.x + INSIDE,
+                 {i ? text.position.x + text.size.x - EFFECT_INSET : text.position.x + EFFECT_INSET,
                   text.position.y + text.size.y / 2},
                  {1, 1});
 }
 
 void CScoreSummary::OnSize(const FrameMsgSize & msg) {
-    const f32 width = msg.size.x, one = HeightOf(CHILD_TEXT, width), pair = PairHeight(width);
-    if (Child(CHILD_TEXT)) FrameSetRect(Child(CHILD_TEXT), {0, 0}, {width, one});
-    for (u32 side = 0; side < SIDES; ++side)
-        if (const FrameId text = Child(CHILD_TEXT_A + side))
-            FrameSetRect(text, {width / 2 * static_cast<f32>(side), one}, {width / 2, pair});
+    const f32 width = msg.size.x, textHeight = CalcTextHeight(CHILD_TEXT, width),
+              teamsHeight = CalcTeamsHeight(width);
+    if (Child(CHILD_TEXT)) FrameSetRect(Child(CHILD_TEXT), {0, 0}, {width, textHeight});
+    for (u32 i = 0; i < TEAMS; ++i)
+        if (const FrameId text = Child(CHILD_TEXT_A + i))
+            FrameSetRect(text, {width / 2 * static_cast<f32>(i), textHeight}, {width / 2, teamsHeight});
 }
 
 }  // namespace
 
 void ScoreSummaryProc(const FrameMsg & msg) { UiCtlInstanceProc<CScoreSummary>(msg); }
 void GmScoreSummaryShow(FrameId window, const ScoreSummary & summary) {
-    CtlCall(window, &CScoreSummary::Show, summary, true);
+    CtlCall(window, &CScoreSummary::Refresh, summary, true);
 }

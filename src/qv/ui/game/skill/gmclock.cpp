@@ -18,50 +18,54 @@ HGrModel GmClock::CreateModel(const Rect2f & rect) {
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
     m_rect = rect;
-    Build();
+    BuildFan();
     return GrModelCreate(m_fan.Get(), material);
 }
 
-void GmClock::Set(f32 elapsed, f32 seconds) {
-    m_seconds = std::max(seconds, 0.0f);
-    m_elapsed = std::clamp(elapsed, 0.0f, m_seconds);
-    Build();
+void GmClock::Set(f32 elapsedSeconds, f32 totalSeconds) {
+    m_totalSeconds = std::max(totalSeconds, 0.0f);
+    m_elapsedSeconds = std::clamp(elapsedSeconds, 0.0f, m_totalSeconds);
+    BuildFan();
 }
 
 bool GmClock::Advance(f32 seconds) {
-    m_elapsed = std::min(m_seconds, m_elapsed + seconds);
-    Build();
-    return m_elapsed < m_seconds;
+    m_elapsedSeconds = std::min(m_totalSeconds, m_elapsedSeconds + seconds);
+    BuildFan();
+    return m_elapsedSeconds < m_totalSeconds;
 }
 
-// Where the hand crosses the rectangle's edge. 0 points to the middle of the top, a quarter to the right.
-static Coord2f EdgeAt(const Rect2f & rect, f32 angle) {
-    const f32 x = std::sin(angle), y = std::cos(angle), reach = std::max(std::abs(x), std::abs(y));
-    return {(rect.x0 + rect.x1) / 2 + (rect.x1 - rect.x0) / 2 * x / reach,
-            (rect.y0 + rect.y1) / 2 + (rect.y1 - rect.y0) / 2 * y / reach};
+// Returns where the clock's hand crosses the rectangle's edge. Angle 0 points up; angles grow clockwise.
+static Coord2f FindEdgePoint(const Rect2f & rect, f32 angle) {
+    const f32 x = std::sin(angle), y = std::cos(angle), scale = std::max(std::abs(x), std::abs(y));
+    return {(rect.x0 + rect.x1) / 2 + (rect.x1 - rect.x0) / 2 * x / scale,
+            (rect.y0 + rect.y1) / 2 + (rect.y1 - rect.y0) / 2 * y / scale};
 }
 
-// A fan around the middle: from the hand over the corners that it has not passed, back to the top.
-void GmClock::Build() {
+// Builds a triangle fan around the centre, from the hand clockwise over the remaining corners to the top.
+void GmClock::BuildFan() {
     struct Vertex {
         f32 x, y, z, u, v;
     };
-    constexpr u32 MOST = 3 * 5;
-    const f32 part = m_seconds <= 0 ? 1 : std::isinf(m_seconds) ? 0 : m_elapsed / m_seconds;
-    const f32 angle = 2 * PI * part;
-    Vertex vertices[MOST];
-    u16 indices[MOST];
+    constexpr u32 MAX_VERTICES = 3 * 5;
+    const f32 fraction = m_totalSeconds <= 0          ? 1
+                         : std::isinf(m_totalSeconds) ? 0
+                                                      : m_elapsedSeconds / m_totalSeconds;
+    const f32 angle = 2 * PI * fraction;
+    Vertex vertices[MAX_VERTICES];
+    u16 indices[MAX_VERTICES];
     u32 count = 0;
-    const auto add = [&](const Coord2f & point) { vertices[count++] = {point.x, point.y, 0, 0.5f, 0.5f}; };
-    Coord2f from = EdgeAt(m_rect, angle);
-    for (u32 corner = 0; corner <= 4 && part < 1; ++corner) {
-        const f32 next = corner < 4 ? PI / 4 + PI / 2 * static_cast<f32>(corner) : 2 * PI;
-        if (next <= angle) continue;
-        const Coord2f to = EdgeAt(m_rect, next);
-        add({(m_rect.x0 + m_rect.x1) / 2, (m_rect.y0 + m_rect.y1) / 2});
-        add(from);
-        add(to);
-        from = to;
+    const auto addVertex = [&](const Coord2f & point) {
+        vertices[count++] = {point.x, point.y, 0, 0.5f, 0.5f};
+    };
+    Coord2f previous = FindEdgePoint(m_rect, angle);
+    for (u32 corner = 0; corner <= 4 && fraction < 1; ++corner) {
+        const f32 nextAngle = corner < 4 ? PI / 4 + PI / 2 * static_cast<f32>(corner) : 2 * PI;
+        if (nextAngle <= angle) continue;
+        const Coord2f next = FindEdgePoint(m_rect, nextAngle);
+        addVertex({(m_rect.x0 + m_rect.x1) / 2, (m_rect.y0 + m_rect.y1) / 2});
+        addVertex(previous);
+        addVertex(next);
+        previous = next;
     }
     void * const locked = GrDynasetLockVertices(m_fan, count);
     if (locked) std::copy(vertices, vertices + count, static_cast<Vertex *>(locked));

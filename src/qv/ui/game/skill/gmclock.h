@@ -1,6 +1,8 @@
-// gmclock.h - a hand that sweeps darkness off a picture, from its top around to the right, until the time is over.
+// gmclock.h - the clock over a recharging icon: a dark sector that shrinks clockwise from the top until the time is
+// up.
 //
-// The model is placed by its transform 0 and follows the clock by itself: nothing is painted anew while it runs.
+// The caller positions the model by its transform 0. Advance only changes the vertices, so the frame need not be
+// redrawn.
 #pragma once
 #include "base/rtl/owner.h"
 #include "base/rtl/rtlmath.h"
@@ -11,14 +13,14 @@ public:
     GmClock();
 
     HGrModel CreateModel(const Rect2f & rect);  // the caller closes it
-    void Set(f32 elapsed, f32 seconds);
-    bool Advance(f32 seconds);  // false: it has come around
+    void Set(f32 elapsedSeconds, f32 totalSeconds);
+    bool Advance(f32 seconds);  // false: the time is up
 
 private:
-    void Build();
+    void BuildFan();
 
     HandleOwner<HGrDynaset> m_fan;
     Rect2f m_rect = {};
-    f32 m_elapsed = 0;
-    f32 m_seconds = 0;
+    f32 m_elapsedSeconds = 0;
+    f32 m_totalSeconds = 0;
 };

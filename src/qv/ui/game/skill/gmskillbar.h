@@ -1,16 +1,18 @@
-// gmskillbar.h - the eight skills of one character: at the screen's edge, with each hero, and where they are chosen.
+// gmskillbar.h - the skill bar: the eight skills of one character. Used for the player, for each hero, and in the
+// deck builder.
 //
-// A click uses a skill, or opens the window in which skills are chosen; a drag moves it. The bar shows what the state says
-// and keeps nothing: a change is seen when the state has it.
+// A click uses a skill or opens the deck builder; a drag moves the skill. The bar only shows the skill state: it
+// changes when the server has confirmed a change.
 #pragma once
 #include "engine/frame/frame.h"
 
-constexpr u32 GM_SKILL_BAR_ALWAYS_TIPS = FRAME_STYLE_EX;  // styles: also where the player wants none
-// A click opens the window in which skills are chosen.
+// styles: tips even if the player has turned them off
+constexpr u32 GM_SKILL_BAR_ALWAYS_TIPS = FRAME_STYLE_EX;
+// A click opens the deck builder.
 constexpr u32 GM_SKILL_BAR_OPENS_DECK = FRAME_STYLE_EX << 1;
 constexpr u32 GM_SKILL_BAR_USES_SKILLS = FRAME_STYLE_EX << 2;
-constexpr u32 GM_SKILL_BAR_BACKGROUND = FRAME_STYLE_EX << 3;  // it has a ground of its own
-constexpr u32 GM_SKILL_BAR_ONE_ROW = FRAME_STYLE_EX << 4;     // whatever its shape
+constexpr u32 GM_SKILL_BAR_BACKGROUND = FRAME_STYLE_EX << 3;
+constexpr u32 GM_SKILL_BAR_ONE_ROW = FRAME_STYLE_EX << 4;  // never wraps, whatever the bar's proportions
 
 void GmSkillBarProc(const FrameMsg & msg);  // no createParam
 Coord2f GmSkillBarGetIconSize(FrameId bar);

@@ -17,8 +17,9 @@ constexpr f32 PI = 3.14159265f;
 namespace {
 
 struct Ring {
-    Rect2f texels;                 // of 256, y downwards
-    f32 scale, endScale, endTurn;  // in half turns
+    Rect2f texels;  // in a texture of 256 x 256, y downwards
+    f32 startScale, endScale;
+    f32 endTurn;  // half turns
 };
 constexpr Ring RINGS[] = {
     {{-2, 6, 102, 110}, 1, 0.75f, 1},
@@ -35,7 +36,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
-    void Turn();
+    void UpdateRings();
 
     HandleOwner<HGrModel> m_model;
     f32 m_seconds = 0;
@@ -45,7 +46,7 @@ private:
 
 void GmSkillCaptureProc(const FrameMsg & msg) { UiCtlInstanceProc<CCapture>(msg); }
 
-// Three squares of two units, each placed by a transform of its own.
+// Three squares with a side of two units. Each has its own transform.
 static HGrGeoset BuildRings() {
     struct Vertex {
         f32 x, y, z;
@@ -91,27 +92,27 @@ void CCapture::OnCreate(FrameParam) {
     const HandleOwner<HGrGeoset> rings = BuildRings();
     if (rings && material) m_model = GrModelCreate(rings, material);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    Turn();
+    UpdateRings();
 }
 
 void CCapture::OnDraw(const FrameMsgDraw & draw) {
     const HGrModel model = m_model;
     if (!model || !draw.Has(FRAME_LAYER_FACE)) return;
-    Turn();
+    UpdateRings();
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
 }
 
-void CCapture::Turn() {
-    constexpr f32 LASTS = 3, FADES = 0.1f;
-    const f32 part = std::min(m_seconds / LASTS, 1.0f);
-    const f32 light = std::clamp(std::min(part, 1 - part) / FADES, 0.0f, 1.0f);
-    const u32 grey = static_cast<u32>(light * 255);
+void CCapture::UpdateRings() {
+    constexpr f32 DURATION_SECONDS = 3, FADE_FRACTION = 0.1f;
+    const f32 part = std::min(m_seconds / DURATION_SECONDS, 1.0f);
+    const f32 brightness = std::clamp(std::min(part, 1 - part) / FADE_FRACTION, 0.0f, 1.0f);
+    const u32 grey = static_cast<u32>(brightness * 255);
     const Coord2f size = FrameGetGeometry(Id()).size;
     if (!m_model || !(size.x > 0 && size.y > 0)) return;
     GrModelSetColor(m_model, grey * 0x01010101u);
     for (u32 i = 0; i < RING_COUNT; ++i) {
         const Ring & ring = RINGS[i];
-        const f32 scale = ring.scale + (ring.endScale - ring.scale) * part;
+        const f32 scale = ring.startScale + (ring.endScale - ring.startScale) * part;
         const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrTransformTranslate(GR_TRANSFORM_MODEL, {size.x / 2, size.y / 2, 0});
         GrTransformScale(GR_TRANSFORM_MODEL, {scale * size.x / 2, scale * size.y / 2, 1});
@@ -121,8 +122,8 @@ void CCapture::Turn() {
 }
 
 void CCapture::OnBeforeRender(const FrameMsgBeforeRender & render) {
-    constexpr f32 LASTS = 3;
+    constexpr f32 DURATION_SECONDS = 3;
     m_seconds += render.seconds;
-    Turn();
-    if (m_seconds > LASTS) FrameDestroy(Id());
+    UpdateRings();
+    if (m_seconds > DURATION_SECONDS) FrameDestroy(Id());
 }

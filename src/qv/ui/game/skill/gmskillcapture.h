@@ -1,4 +1,5 @@
-// gmskillcapture.h - rings of light that turn over a skill for three seconds: it is new. Then the frame goes by itself.
+// gmskillcapture.h - the effect over a newly learned skill: rings of light that rotate for three seconds. The frame
+// then destroys itself.
 #pragma once
 #include "engine/frame/frame.h"
 

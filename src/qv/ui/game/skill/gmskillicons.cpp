@@ -10,25 +10,25 @@ namespace {
 
 struct Icon {
     u32 file;
-    u32 holders = 0;
+    u32 userCount = 0;
     HandleOwner<HGrTexture> texture;
-    HandleOwner<HGrTexture> grey;  // once it is wanted
+    HandleOwner<HGrTexture> grey;  // created on first use
 };
 
 class Icons {
 public:
-    Icon & Find(u32 file) {  // or load
+    Icon & FindOrLoad(u32 file) {
         const auto found = m_byFile.find(file);
         if (found != m_byFile.end()) return *found->second;
         m_icons.push_back({.file = file, .texture = HandleOwner<HGrTexture>(Load(file, 0))});
         m_byFile[file] = std::prev(m_icons.end());
         return m_icons.back();
     }
-    void Use(const Icon & icon) { m_icons.splice(m_icons.end(), m_icons, m_byFile[icon.file]); }
-    void Trim(usize most) {
-        for (auto icon = m_icons.begin(); icon != m_icons.end() && m_icons.size() > most;) {
+    void MarkAsUsed(const Icon & icon) { m_icons.splice(m_icons.end(), m_icons, m_byFile[icon.file]); }
+    void FreeUnused(usize maxCount) {
+        for (auto icon = m_icons.begin(); icon != m_icons.end() && m_icons.size() > maxCount;) {
             const auto next = std::next(icon);
-            if (!icon->holders) {
+            if (!icon->userCount) {
                 m_byFile.erase(icon->file);
                 m_icons.erase(icon);
             }
@@ -41,7 +41,7 @@ public:
     }
 
 private:
-    std::list<Icon> m_icons;  // the last one was shown last
+    std::list<Icon> m_icons;  // least recently used first
     std::unordered_map<u32, std::list<Icon>::iterator> m_byFile;
 };
 
@@ -53,32 +53,32 @@ u32 s_openCount;
 void GmSkillIconsOpen() { ++s_openCount; }
 void GmSkillIconsClose() {
     if (!VERIFY(s_openCount) || --s_openCount) return;
-    s_icons.Trim(0);
+    s_icons.FreeUnused(0);
 }
 void GmSkillIconsTrim() {
-    constexpr usize KEPT = 100;
-    s_icons.Trim(KEPT);
+    constexpr usize MAX_UNUSED_ICONS = 100;
+    s_icons.FreeUnused(MAX_UNUSED_ICONS);
 }
 void GmSkillIconsPrefetch(u32 count, const u32 * files) {
     if (!VERIFY(s_openCount)) return;
     for (u32 i = 0; i < count; ++i)
-        if (files[i]) s_icons.Find(files[i]);
+        if (files[i]) s_icons.FindOrLoad(files[i]);
 }
 
-void GmSkillIconHold(u32 file) {
-    if (VERIFY(file && s_openCount)) ++s_icons.Find(file).holders;
+void GmSkillIconAcquire(u32 file) {
+    if (VERIFY(file && s_openCount)) ++s_icons.FindOrLoad(file).userCount;
 }
 void GmSkillIconRelease(u32 file) {
     if (!VERIFY(file)) return;
-    Icon & icon = s_icons.Find(file);
-    if (VERIFY(icon.holders)) --icon.holders;
+    Icon & icon = s_icons.FindOrLoad(file);
+    if (VERIFY(icon.userCount)) --icon.userCount;
 }
 
 HGrTexture GmSkillIconGet(u32 file, bool isGrey) {
     constexpr GrColorAdjustment GREY = {.brightness = -0.12f, .saturation = 0.1f};
     if (!VERIFY(file && s_openCount)) return nullptr;
-    Icon & icon = s_icons.Find(file);
-    s_icons.Use(icon);
+    Icon & icon = s_icons.FindOrLoad(file);
+    s_icons.MarkAsUsed(icon);
     if (isGrey && !icon.grey) {
         icon.grey = Icons::Load(file, GR_TEXTURE_ENABLE_MODIFICATION);
         GrTextureAdjustColor(icon.grey, GREY);

@@ -1,15 +1,17 @@
-// gmskillicons.h - the icons of skills, as all windows over the world share them.
+// gmskillicons.h - the cache of skill icons, shared by all game windows.
 //
-// Who shows an icon holds it, by its file. What nobody holds stays for a while: a window that is opened again does not load
-// its icons anew. There are icons between the first GmSkillIconsOpen and the last GmSkillIconsClose.
+// Each user of an icon acquires it by its file id. Icons without users stay cached for a while, so that a reopened
+// window need not load them again. The cache exists between the first GmSkillIconsOpen and the last
+// GmSkillIconsClose.
 #pragma once
 #include "engine/gr/grhandle.h"
 
 void GmSkillIconsOpen();
 void GmSkillIconsClose();
-void GmSkillIconsTrim();                                  // leaves a hundred, and all that somebody holds
-void GmSkillIconsPrefetch(u32 count, const u32 * files);  // they are wanted soon
+void GmSkillIconsTrim();  // frees unused icons beyond the 100 most recent ones
+void GmSkillIconsPrefetch(u32 count, const u32 * files);  // loads icons that will be shown soon
 
-void GmSkillIconHold(u32 file);
+void GmSkillIconAcquire(u32 file);
 void GmSkillIconRelease(u32 file);
-HGrTexture GmSkillIconGet(u32 file, bool isGrey = false);  // of one that is held; the caller closes it
+// The icon must be acquired. The caller closes the texture.
+HGrTexture GmSkillIconGet(u32 file, bool isGrey = false);

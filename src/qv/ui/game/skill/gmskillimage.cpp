@@ -17,66 +17,67 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/skill/gmskillicons.h"
-#include "qv/ui/game/skill/gmskillmarks.h"
-#include "qv/ui/game/skill/gmskillneeds.h"
+#include "qv/ui/game/skill/gmskilloverlays.h"
+#include "qv/ui/game/skill/gmskillrequirements.h"
 #include "qv/ui/game/skill/skillart.h"
 #include "qv/ui/uiart.h"
 
-// --- the icon within its frame: one square with two pictures ----------------------------------------------
+// --- shared icon geometry: quads with two textures, icon and frame art
 
-static HandleOwner<HGrTexture> s_frames;
-static HandleOwner<HGrGeoset> s_squares[SKILL_FRAMES];
+static HandleOwner<HGrTexture> s_frameTexture;
+static HandleOwner<HGrGeoset> s_quads[SKILL_FRAMES];
 
-static void OpenIcons() {
-    constexpr f32 EDGE = 1.0f / 16;  // of the icon's file: what is within it shows
-    constexpr f32 SIDE = 256, CELL = 56;
+static void OpenSharedIcons() {
+    constexpr f32 CROPPED = 1.0f / 16;  // of the icon on each side; hidden below the frame art
+    constexpr f32 ART_SIZE = 256, CELL_SIZE = 56;
     GmSkillIconsOpen();
-    GmSkillIconHold(SKILL_ART_EMPTY.file);
-    s_frames = GrTextureCreateFromFile(FilePath(SKILL_ART_FRAMES.file),
-                                       GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    GmSkillIconAcquire(SKILL_ART_EMPTY.file);
+    s_frameTexture = GrTextureCreateFromFile(FilePath(SKILL_ART_FRAMES.file),
+                                             GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     for (u32 i = 0; i < SKILL_FRAMES; ++i) {
         constexpr u32 COLUMNS = 4;
-        const f32 x = CELL * static_cast<f32>(i % COLUMNS), y = CELL * static_cast<f32>(i / COLUMNS);
-        const FrameUvRect texels[] = {
-            {{EDGE, EDGE}, {1 - 2 * EDGE, 1 - 2 * EDGE}},
-            {{(x + 0.5f) / SIDE, (y + 0.5f) / SIDE}, {(CELL - 1) / SIDE, (CELL - 1) / SIDE}}};
-        s_squares[i] = UiGeosetBuildQuad({1, 1}, ArrayLength(texels), texels);
+        const f32 x = CELL_SIZE * static_cast<f32>(i % COLUMNS),
+                  y = CELL_SIZE * static_cast<f32>(i / COLUMNS);
+        const FrameUvRect uvRects[] = {{{CROPPED, CROPPED}, {1 - 2 * CROPPED, 1 - 2 * CROPPED}},
+                                       {{(x + 0.5f) / ART_SIZE, (y + 0.5f) / ART_SIZE},
+                                        {(CELL_SIZE - 1) / ART_SIZE, (CELL_SIZE - 1) / ART_SIZE}}};
+        s_quads[i] = UiGeosetBuildQuad({1, 1}, ArrayLength(uvRects), uvRects);
     }
 }
-static void CloseIcons() {
-    for (HandleOwner<HGrGeoset> & square : s_squares) square.Close();
-    s_frames.Close();
+static void CloseSharedIcons() {
+    for (HandleOwner<HGrGeoset> & quad : s_quads) quad.Close();
+    s_frameTexture.Close();
     GmSkillIconRelease(SKILL_ART_EMPTY.file);
     GmSkillIconsClose();
 }
 
 static HGrMaterial BuildMaterial(u32 file, bool isGrey) {
-    constexpr u32 FLAG = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA |
-                         GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    constexpr u32 LAYER_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR |
+                                GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
-    constexpr u32 FLAGS[] = {FLAG, FLAG};
+    constexpr u32 FLAGS[] = {LAYER_FLAGS, LAYER_FLAGS};
     constexpr i32 COORDS[] = {0, 1};
     const HandleOwner<HGrTexture> icon = GmSkillIconGet(file, isGrey);
-    const HGrTexture textures[] = {icon, s_frames};
+    const HGrTexture textures[] = {icon, s_frameTexture};
     if (!textures[0] || !textures[1]) return nullptr;
     return GrMaterialCreate(2, textures, OPS, FLAGS, COORDS, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
-static u32 FrameOf(u32 skill, bool isByType) {
+static u32 GetFrameCell(u32 skill, bool hasTypeFrame) {
     if (!skill) return SKILL_FRAME;
-    const ConstSkill & row = ConstSkillGet(skill);
-    const u32 frame = !isByType                                 ? SKILL_FRAME
-                      : row.type == SKILL_TYPE_KNACK            ? SKILL_FRAME_BLESSING
-                      : row.type == SKILL_TYPE_BANE             ? SKILL_FRAME_BANE
-                      : row.type != SKILL_TYPE_VOW              ? SKILL_FRAME_OTHER
-                      : row.profession == PROFESSION_REEDKEEPER ? SKILL_FRAME_VOW_OF_REEDS
-                                                                : SKILL_FRAME_VOW;
-    return frame + (row.flags & SKILL_ELITE ? 1 : 0);
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const u32 frame = !hasTypeFrame                                   ? SKILL_FRAME
+                      : skillData.type == SKILL_TYPE_KNACK            ? SKILL_FRAME_BLESSING
+                      : skillData.type == SKILL_TYPE_BANE             ? SKILL_FRAME_BANE
+                      : skillData.type != SKILL_TYPE_VOW              ? SKILL_FRAME_OTHER
+                      : skillData.profession == PROFESSION_REEDKEEPER ? SKILL_FRAME_VOW_OF_REEDS
+                                                                      : SKILL_FRAME_VOW;
+    return frame + (skillData.flags & SKILL_ELITE ? 1 : 0);
 }
 
-static u32 ColorOf(u32 skill, bool isByType) {  // of the bar that tells how long it lasts
+static u32 GetDurationColor(u32 skill, bool hasTypeFrame) {
     if (!skill) return 0xFFFFFFFF;
-    switch (isByType ? FrameOf(skill, true) & ~1u : u32{SKILL_FRAME}) {
+    switch (hasTypeFrame ? GetFrameCell(skill, true) & ~1u : u32{SKILL_FRAME}) {
     case SKILL_FRAME: return 0xFFC3C1BB;
     case SKILL_FRAME_BLESSING: return 0xFFDFB13E;
     case SKILL_FRAME_BANE: return 0xFFE93DB5;
@@ -86,7 +87,7 @@ static u32 ColorOf(u32 skill, bool isByType) {  // of the bar that tells how lon
     }
 }
 
-// --- the control ------------------------------------------------------------------------------------------
+// --- control
 
 namespace {
 
@@ -94,20 +95,22 @@ class CSkillImage final : public UiCtlInstance {
 public:
     ~CSkillImage() noexcept override {}
 
-    static void OnClassInit() { OpenIcons(); }
-    static void OnClassShutdown() { CloseIcons(); }
+    static void OnClassInit() { OpenSharedIcons(); }
+    static void OnClassShutdown() { CloseSharedIcons(); }
 
     void SetSkill(u32 skill);
     void SetAgent(u32 agent);
     void SetKey(u32 key);
     void SetGrey(bool isGrey);
     void SetCharge(u32 current, u32 needed);
-    void SetChargeTimer(f32 seconds) { GmSkillMarkSetFading(Mark(GM_SKILL_MARK_CHARGE), seconds); }
+    void SetChargeTimer(f32 seconds) {
+        GmSkillOverlaySetDecayTimer(GetOverlay(GM_SKILL_OVERLAY_CHARGE), seconds);
+    }
     void SetDuration(const GmSkillImageTimes & times);
     void SetRecharge(const GmSkillImageTimes & times);
-    void SetMark(GmSkillMark mark, bool isOn);
-    void SetShowReady(bool isOn) {
-        if (CtlSetIfChanged(&m_showsReady, isOn)) ShowMarks();
+    void SetOverlay(GmSkillOverlay overlay, bool isShown);
+    void SetShowReady(bool isAllowed) {
+        if (CtlSetIfChanged(&m_canShowReady, isAllowed)) UpdateOverlayVisibility();
     }
 
 private:
@@ -118,32 +121,33 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
 
     bool EnsureModel();
-    void DropModel();
+    void DiscardModel();
 
-    FrameId Mark(GmSkillMark mark) const { return Child(mark); }
-    FrameId Need(GmSkillMark mark) {
-        const FrameId frame = Mark(mark);
-        return frame ? frame : GmSkillMarkCreate(Id(), mark);
+    FrameId GetOverlay(GmSkillOverlay overlay) const { return Child(overlay); }
+    FrameId GetOrCreateOverlay(GmSkillOverlay overlay) {
+        const FrameId frame = GetOverlay(overlay);
+        return frame ? frame : GmSkillOverlayCreate(Id(), overlay);
     }
-    void ShowMarks();
+    void UpdateOverlayVisibility();
 
-    bool IsByType() const { return FrameTestStyles(Id(), GM_SKILL_IMAGE_TYPE_FRAME); }
-    void RefreshNeeds();
+    bool HasTypeFrame() const { return FrameTestStyles(Id(), GM_SKILL_IMAGE_TYPE_FRAME); }
+    void RefreshRequirements();
     void OnAgentFlags(const AgentFlagsChanged & changed) {
-        if (changed.agent && changed.agent == AvSelectGetTarget()) RefreshNeeds();
+        if (changed.agent && changed.agent == AvSelectGetTarget()) RefreshRequirements();
     }
     template <class M>
-    void OnWeapon(const M & changed) {
-        if (m_agent && !changed.slot && changed.inventory == GmItemAgentGetInventory(m_agent)) RefreshNeeds();
+    void OnWeaponChanged(const M & changed) {
+        if (m_agent && !changed.slot && changed.inventory == GmItemAgentGetInventory(m_agent))
+            RefreshRequirements();
     }
 
     HandleOwner<HGrModel> m_model;
-    GmSkillNeeds m_needs;
+    GmSkillRequirements m_requirements;
     u32 m_skill = 0;
-    u32 m_file = 0;  // of its icon, which is held
+    u32 m_iconFile = 0;  // of the skill's icon; acquired
     u32 m_agent = 0;
     bool m_isGrey = false;
-    bool m_showsReady = false;
+    bool m_canShowReady = false;
 };
 
 }  // namespace
@@ -165,66 +169,84 @@ void GmSkillImageSetDuration(FrameId image, const GmSkillImageTimes & times) {
 void GmSkillImageSetRecharge(FrameId image, const GmSkillImageTimes & times) {
     CtlCall(image, &CSkillImage::SetRecharge, times);
 }
-void GmSkillImageSetGrey(FrameId image, bool isOn) { CtlCall(image, &CSkillImage::SetGrey, isOn); }
-void GmSkillImageSetShowReady(FrameId image, bool isOn) { CtlCall(image, &CSkillImage::SetShowReady, isOn); }
-
-static void SetMark(FrameId image, GmSkillMark mark, bool isOn) {
-    CtlCall(image, &CSkillImage::SetMark, mark, isOn);
+void GmSkillImageSetGrey(FrameId image, bool isGrey) { CtlCall(image, &CSkillImage::SetGrey, isGrey); }
+void GmSkillImageSetShowReady(FrameId image, bool isAllowed) {
+    CtlCall(image, &CSkillImage::SetShowReady, isAllowed);
 }
-void GmSkillImageSetPending(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_PENDING, isOn); }
-void GmSkillImageSetCasting(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_CASTING, isOn); }
-void GmSkillImageSetCrossed(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_CROSSED, isOn); }
-void GmSkillImageSetDimmed(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_DIMMED, isOn); }
-void GmSkillImageSetOutline(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_OUTLINE, isOn); }
-void GmSkillImageSetSelected(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_SELECTED, isOn); }
-void GmSkillImageSetHovered(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_HOT, isOn); }
-void GmSkillImagePlayCapture(FrameId image) { SetMark(image, GM_SKILL_MARK_CAPTURE, true); }
+
+static void SetOverlay(FrameId image, GmSkillOverlay overlay, bool isShown) {
+    CtlCall(image, &CSkillImage::SetOverlay, overlay, isShown);
+}
+void GmSkillImageSetPending(FrameId image, bool isShown) {
+    SetOverlay(image, GM_SKILL_OVERLAY_PENDING, isShown);
+}
+void GmSkillImageSetCasting(FrameId image, bool isShown) {
+    SetOverlay(image, GM_SKILL_OVERLAY_CASTING, isShown);
+}
+void GmSkillImageSetDisabled(FrameId image, bool isShown) {
+    SetOverlay(image, GM_SKILL_OVERLAY_DISABLED, isShown);
+}
+void GmSkillImageSetDimmed(FrameId image, bool isShown) {
+    SetOverlay(image, GM_SKILL_OVERLAY_DIMMED, isShown);
+}
+void GmSkillImageSetOutline(FrameId image, bool isShown) {
+    SetOverlay(image, GM_SKILL_OVERLAY_OUTLINE, isShown);
+}
+void GmSkillImageSetSelected(FrameId image, bool isShown) {
+    SetOverlay(image, GM_SKILL_OVERLAY_SELECTED, isShown);
+}
+void GmSkillImageSetHovered(FrameId image, bool isShown) {
+    SetOverlay(image, GM_SKILL_OVERLAY_HOVERED, isShown);
+}
+void GmSkillImagePlayCapture(FrameId image) { SetOverlay(image, GM_SKILL_OVERLAY_CAPTURE, true); }
 
 void CSkillImage::OnCreate(FrameParam) {
-    if (!FrameTestStyles(Id(), GM_SKILL_IMAGE_ONLY_UNMET_NEEDS)) return;
+    if (!FrameTestStyles(Id(), GM_SKILL_IMAGE_ONLY_FAILED_REQUIREMENTS)) return;
     Listen<AgentFlagsChanged>(&CSkillImage::OnAgentFlags);
-    Listen<AgentComboChanged>(&CSkillImage::RefreshNeeds);
-    Listen<TargetChanged>(&CSkillImage::RefreshNeeds);
-    Listen<ItemEquipped>(&CSkillImage::OnWeapon<ItemEquipped>);
-    Listen<ItemUnequipped>(&CSkillImage::OnWeapon<ItemUnequipped>);
+    Listen<AgentComboChanged>(&CSkillImage::RefreshRequirements);
+    Listen<TargetChanged>(&CSkillImage::RefreshRequirements);
+    Listen<ItemEquipped>(&CSkillImage::OnWeaponChanged<ItemEquipped>);
+    Listen<ItemUnequipped>(&CSkillImage::OnWeaponChanged<ItemUnequipped>);
 }
 
 void CSkillImage::OnDestroy() {
-    if (m_file) GmSkillIconRelease(m_file);
+    if (m_iconFile) GmSkillIconRelease(m_iconFile);
 }
 
-// --- its icon
+// --- icon
 
 void CSkillImage::SetSkill(u32 skill) {
-    if (skill >= SKILLS || skill == m_skill) return;  // what others use is told by the server
+    // Skills of other characters come from the server and may be invalid.
+    if (skill >= SKILLS || skill == m_skill) return;
     m_skill = skill;
-    DropModel();
-    SetMark(GM_SKILL_MARK_WAITING, false);
-    const u32 before = std::exchange(m_file, skill ? CharCliSkillGetIconFile(skill) : 0);
-    if (m_file) GmSkillIconHold(m_file);
-    if (before) GmSkillIconRelease(before);
-    GmSkillMarkSetColor(Mark(GM_SKILL_MARK_DURATION), ColorOf(m_skill, IsByType()));
-    RefreshNeeds();
+    DiscardModel();
+    SetOverlay(GM_SKILL_OVERLAY_DOWNLOADING, false);
+    const u32 previousFile = std::exchange(m_iconFile, skill ? CharCliSkillGetIconFile(skill) : 0);
+    if (m_iconFile) GmSkillIconAcquire(m_iconFile);
+    if (previousFile) GmSkillIconRelease(previousFile);
+    GmSkillOverlaySetColor(GetOverlay(GM_SKILL_OVERLAY_DURATION), GetDurationColor(m_skill, HasTypeFrame()));
+    RefreshRequirements();
 }
 
 void CSkillImage::SetAgent(u32 agent) {
-    if (CtlSetIfChanged(&m_agent, agent)) RefreshNeeds();
+    if (CtlSetIfChanged(&m_agent, agent)) RefreshRequirements();
 }
 
 void CSkillImage::SetGrey(bool isGrey) {
-    if (CtlSetIfChanged(&m_isGrey, isGrey)) DropModel();
+    if (CtlSetIfChanged(&m_isGrey, isGrey)) DiscardModel();
 }
 
-void CSkillImage::DropModel() {
+void CSkillImage::DiscardModel() {
     m_model.Close();
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
 }
 
 bool CSkillImage::EnsureModel() {
     if (m_model) return true;
-    const HandleOwner<HGrMaterial> material = BuildMaterial(m_file ? m_file : SKILL_ART_EMPTY.file, m_isGrey);
-    const HGrGeoset square = s_squares[FrameOf(m_skill, IsByType())];
-    if (material && square) m_model = GrModelCreate(square, material);
+    const HandleOwner<HGrMaterial> material =
+        BuildMaterial(m_iconFile ? m_iconFile : SKILL_ART_EMPTY.file, m_isGrey);
+    const HGrGeoset quad = s_quads[GetFrameCell(m_skill, HasTypeFrame())];
+    if (material && quad) m_model = GrModelCreate(quad, material);
     return m_model != nullptr;
 }
 
@@ -233,87 +255,89 @@ void CSkillImage::OnDraw(const FrameMsgDraw & draw) {
     FrameModelStretch(m_model, draw.client);
     const HGrModel model = m_model;
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_IMAGE);
-    if (!m_file || Mark(GM_SKILL_MARK_WAITING) || FileExists(nullptr, m_file)) return;
-    DnRequestFiles(1, &m_file, DN_REQUEST_HIGH_PRIORITY);
-    GmSkillMarkCreate(Id(), GM_SKILL_MARK_WAITING, &m_file);
+    if (!m_iconFile || GetOverlay(GM_SKILL_OVERLAY_DOWNLOADING) || FileExists(nullptr, m_iconFile)) return;
+    DnRequestFiles(1, &m_iconFile, DN_REQUEST_HIGH_PRIORITY);
+    GmSkillOverlayCreate(Id(), GM_SKILL_OVERLAY_DOWNLOADING, &m_iconFile);
 }
 
 void CSkillImage::OnSize(const FrameMsgSize & msg) {
     constexpr FrameMargins CORNER = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT;
-    if (const FrameId key = Mark(GM_SKILL_MARK_KEY)) {
-        Rect2f room = {0, 0, msg.size.x, msg.size.y};
-        FrameMarginsPlace(key, CORNER, &room);
+    if (const FrameId key = GetOverlay(GM_SKILL_OVERLAY_KEY)) {
+        Rect2f layoutArea = {0, 0, msg.size.x, msg.size.y};
+        FrameMarginsPlace(key, CORNER, &layoutArea);
     }
 }
 
-// --- marks
+// --- overlays
 
-void CSkillImage::SetMark(GmSkillMark mark, bool isOn) {
-    const FrameId frame = Mark(mark);
-    if (isOn == (frame != FRAME_NONE)) return;
-    if (isOn)
-        GmSkillMarkCreate(Id(), mark);
+void CSkillImage::SetOverlay(GmSkillOverlay overlay, bool isShown) {
+    const FrameId frame = GetOverlay(overlay);
+    if (isShown == (frame != FRAME_NONE)) return;
+    if (isShown)
+        GmSkillOverlayCreate(Id(), overlay);
     else
         FrameDestroy(frame);
-    ShowMarks();
+    UpdateOverlayVisibility();
 }
 
 void CSkillImage::SetCharge(u32 current, u32 needed) {
     const bool isFull = current >= needed;
-    SetMark(GM_SKILL_MARK_CHARGE, !isFull);
+    SetOverlay(GM_SKILL_OVERLAY_CHARGE, !isFull);
     if (isFull) return;
-    GmSkillMarkSetCharge(Mark(GM_SKILL_MARK_CHARGE), static_cast<f32>(current) / static_cast<f32>(needed));
+    GmSkillOverlaySetCharge(GetOverlay(GM_SKILL_OVERLAY_CHARGE),
+                            static_cast<f32>(current) / static_cast<f32>(needed));
 }
 
 void CSkillImage::SetDuration(const GmSkillImageTimes & times) {
-    if (!(times.left > 0)) return SetMark(GM_SKILL_MARK_DURATION, false);
-    const bool isNew = !Mark(GM_SKILL_MARK_DURATION);
-    const FrameId bar = Need(GM_SKILL_MARK_DURATION);
-    if (isNew) GmSkillMarkSetColor(bar, ColorOf(m_skill, IsByType()));
-    GmSkillMarkSetDuration(bar, times);
+    if (!(times.secondsLeft > 0)) return SetOverlay(GM_SKILL_OVERLAY_DURATION, false);
+    const bool isNew = !GetOverlay(GM_SKILL_OVERLAY_DURATION);
+    const FrameId bar = GetOrCreateOverlay(GM_SKILL_OVERLAY_DURATION);
+    if (isNew) GmSkillOverlaySetColor(bar, GetDurationColor(m_skill, HasTypeFrame()));
+    GmSkillOverlaySetDuration(bar, times);
 }
 
 void CSkillImage::SetRecharge(const GmSkillImageTimes & times) {
-    SetMark(GM_SKILL_MARK_RECHARGE, times.left > 0);
-    if (times.left > 0) GmSkillMarkSetRecharge(Mark(GM_SKILL_MARK_RECHARGE), times);
+    SetOverlay(GM_SKILL_OVERLAY_RECHARGE, times.secondsLeft > 0);
+    if (times.secondsLeft > 0) GmSkillOverlaySetRecharge(GetOverlay(GM_SKILL_OVERLAY_RECHARGE), times);
 }
 
 void CSkillImage::SetKey(u32 key) {
     if (!VERIFY(key <= OS_KEYS)) return;
-    SetMark(GM_SKILL_MARK_KEY, key != OS_KEYS);
-    if (key != OS_KEYS) GmSkillMarkSetKey(Mark(GM_SKILL_MARK_KEY), key);
+    SetOverlay(GM_SKILL_OVERLAY_KEY, key != OS_KEYS);
+    if (key != OS_KEYS) GmSkillOverlaySetKey(GetOverlay(GM_SKILL_OVERLAY_KEY), key);
 }
 
 void CSkillImage::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<GmSkillMarkDone>()) SetMark(GM_SKILL_MARK_RECHARGE, false);
+    if (notify.Is<GmSkillRechargeDone>()) SetOverlay(GM_SKILL_OVERLAY_RECHARGE, false);
 }
 
-// What weighs more hides the rest: not here, not yet, about to happen, not charged.
-void CSkillImage::ShowMarks() {
-    const auto has = [&](GmSkillMark mark) { return Mark(mark) != FRAME_NONE; };
-    const auto show = [&](GmSkillMark mark, bool isShown) {
-        if (has(mark)) FrameShow(Mark(mark), isShown);
-        return has(mark) && isShown;
+// Overlays hide each other by priority: not usable here, recharging, pending, charging. The ready glow needs all of
+// them absent.
+void CSkillImage::UpdateOverlayVisibility() {
+    const auto has = [&](GmSkillOverlay overlay) { return GetOverlay(overlay) != FRAME_NONE; };
+    const auto show = [&](GmSkillOverlay overlay, bool isShown) {
+        if (has(overlay)) FrameShow(GetOverlay(overlay), isShown);
+        return has(overlay) && isShown;
     };
-    const bool isDimmed = has(GM_SKILL_MARK_DIMMED);
-    const bool recharges = show(GM_SKILL_MARK_RECHARGE, !isDimmed);
-    const bool isPending = show(GM_SKILL_MARK_PENDING, !isDimmed && !recharges);
-    const bool isCharging = show(GM_SKILL_MARK_CHARGE, !isDimmed && !isPending);
-    const bool isReady =
-        m_showsReady && !isDimmed && !recharges && !isPending && !isCharging && !m_needs.isMissing;
-    if (isReady == has(GM_SKILL_MARK_READY)) return;
+    const bool isDimmed = has(GM_SKILL_OVERLAY_DIMMED);
+    const bool isRecharging = show(GM_SKILL_OVERLAY_RECHARGE, !isDimmed);
+    const bool isPending = show(GM_SKILL_OVERLAY_PENDING, !isDimmed && !isRecharging);
+    const bool isCharging = show(GM_SKILL_OVERLAY_CHARGE, !isDimmed && !isPending);
+    const bool isReady = m_canShowReady && !isDimmed && !isRecharging && !isPending && !isCharging &&
+                         !m_requirements.hasFailed;
+    if (isReady == has(GM_SKILL_OVERLAY_READY)) return;
     if (isReady)
-        GmSkillMarkCreate(Id(), GM_SKILL_MARK_READY);
+        GmSkillOverlayCreate(Id(), GM_SKILL_OVERLAY_READY);
     else
-        FrameDestroy(Mark(GM_SKILL_MARK_READY));
+        FrameDestroy(GetOverlay(GM_SKILL_OVERLAY_READY));
 }
 
-void CSkillImage::RefreshNeeds() {
-    const GmSkillNeeds needs =
-        GmSkillGetNeeds(m_skill, m_agent, FrameTestStyles(Id(), GM_SKILL_IMAGE_ONLY_UNMET_NEEDS));
-    if (needs == m_needs) return;
-    m_needs = needs;
-    if (needs == GmSkillNeeds()) return SetMark(GM_SKILL_MARK_NEEDS, false);
-    GmSkillMarkSetNeeds(Need(GM_SKILL_MARK_NEEDS), needs);
-    ShowMarks();
+void CSkillImage::RefreshRequirements() {
+    const GmSkillRequirements requirements = GmSkillGetRequirements(
+        m_skill, m_agent, FrameTestStyles(Id(), GM_SKILL_IMAGE_ONLY_FAILED_REQUIREMENTS));
+    if (requirements == m_requirements) return;
+    m_requirements = requirements;
+    if (requirements == GmSkillRequirements()) return SetOverlay(GM_SKILL_OVERLAY_REQUIREMENTS, false);
+    GmSkillOverlaySetRequirements(GetOrCreateOverlay(GM_SKILL_OVERLAY_REQUIREMENTS), requirements);
+    UpdateOverlayVisibility();
 }

@@ -1,37 +1,40 @@
-// gmskillimage.h - the picture of a skill, with everything that windows mark on it: how long it still recharges, whether
-// it can be used here, the key that uses it. All of them show skills by this control.
+// gmskillimage.h - the icon of a skill with its overlays: recharge, requirements, the assigned key. All windows show
+// skills with this control.
 //
-// A change of its skill drops nothing else. Marks that cannot be seen beside each other give way by themselves.
+// Overlays are set one by one and survive a change of the skill. Overlays that would cover each other are hidden by
+// priority.
 #pragma once
 #include "engine/frame/frame.h"
 
-constexpr u32 GM_SKILL_IMAGE_TYPE_FRAME = FRAME_STYLE_EX;  // styles: its frame tells what kind of skill it is
-// What it needs is marked only while that is missing.
-constexpr u32 GM_SKILL_IMAGE_ONLY_UNMET_NEEDS = FRAME_STYLE_EX << 1;
+// styles: the frame art depends on the skill's type
+constexpr u32 GM_SKILL_IMAGE_TYPE_FRAME = FRAME_STYLE_EX;
+// Shows requirements only while they are not met.
+constexpr u32 GM_SKILL_IMAGE_ONLY_FAILED_REQUIREMENTS = FRAME_STYLE_EX << 1;
 
 void GmSkillImageProc(const FrameMsg & msg);  // no createParam
 
-struct GmSkillImageTimes {  // seconds; all 0: the mark goes
-    f32 left;
-    f32 total;
+struct GmSkillImageTimes {  // seconds; all 0 removes the overlay
+    f32 secondsLeft;
+    f32 totalSeconds;
 };
 
-void GmSkillImageSetSkill(FrameId image, u32 skill);  // 0: an empty place
-void GmSkillImageSetAgent(FrameId image, u32 agent);  // whose weapon and target count
-void GmSkillImageSetKey(FrameId image, u32 key);      // OS_KEYS: none
+void GmSkillImageSetSkill(FrameId image, u32 skill);  // 0: empty slot
+void GmSkillImageSetAgent(FrameId image, u32 agent);  // requirements are tested for this agent
+void GmSkillImageSetKey(FrameId image, u32 key);      // OS_KEYS: no key
 
 void GmSkillImageSetCharge(FrameId image, u32 current, u32 needed);  // adrenaline
-void GmSkillImageSetChargeTimer(FrameId image, f32 seconds);         // until it begins to fade
+void GmSkillImageSetChargeTimer(FrameId image, f32 seconds);         // until the adrenaline begins to decay
 void GmSkillImageSetDuration(FrameId image, const GmSkillImageTimes & times);
 void GmSkillImageSetRecharge(FrameId image, const GmSkillImageTimes & times);
 
-void GmSkillImageSetPending(FrameId image, bool isOn);  // it is asked for
-void GmSkillImageSetCasting(FrameId image, bool isOn);
-void GmSkillImageSetCrossed(FrameId image, bool isOn);  // a hero does not use it by himself
-void GmSkillImageSetDimmed(FrameId image, bool isOn);   // it cannot be used here
-void GmSkillImageSetGrey(FrameId image, bool isOn);
-void GmSkillImageSetOutline(FrameId image, bool isOn);
-void GmSkillImageSetSelected(FrameId image, bool isOn);
-void GmSkillImageSetHovered(FrameId image, bool isOn);    // the pointer is over it
-void GmSkillImageSetShowReady(FrameId image, bool isOn);  // it glows when nothing else is to be said
-void GmSkillImagePlayCapture(FrameId image);              // it is new
+void GmSkillImageSetPending(FrameId image, bool isShown);  // use requested, not yet confirmed
+void GmSkillImageSetCasting(FrameId image, bool isShown);
+// disabled for a hero, who then does not use it on their own
+void GmSkillImageSetDisabled(FrameId image, bool isShown);
+void GmSkillImageSetDimmed(FrameId image, bool isShown);  // not usable on this map
+void GmSkillImageSetGrey(FrameId image, bool isGrey);
+void GmSkillImageSetOutline(FrameId image, bool isShown);
+void GmSkillImageSetSelected(FrameId image, bool isShown);
+void GmSkillImageSetHovered(FrameId image, bool isShown);
+void GmSkillImageSetShowReady(FrameId image, bool isAllowed);  // allows the ready glow
+void GmSkillImagePlayCapture(FrameId image);                   // effect of a newly learned skill

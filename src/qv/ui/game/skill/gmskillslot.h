@@ -1,14 +1,15 @@
-// gmskillslot.h - one place of a skill bar. For gmskillbar.cpp.
+// gmskillslot.h - one slot of a skill bar. For gmskillbar.cpp.
 #pragma once
 #include "engine/frame/frame.h"
 
-struct GmSkillTips {  // so that they open away from the screen's edge
-    FrameTipAnchor owner;
-    FrameTipAnchor tip;
+struct GmSkillTipPlacement {  // chosen so that tips open away from the screen's edge
+    FrameTipAnchor slotAnchor;
+    FrameTipAnchor tipAnchor;
     Coord2f offset;
 };
 
-void GmSkillSlotProc(const FrameMsg & msg);  // createParam: const u32 *, the slot. Styles: those of the bar
+// createParam: const u32 *, the slot index. Styles: those of the bar
+void GmSkillSlotProc(const FrameMsg & msg);
 
 void GmSkillSlotSetAgent(FrameId slot, u32 agent);
-void GmSkillSlotSetTips(FrameId slot, const GmSkillTips & tips);
+void GmSkillSlotSetTipPlacement(FrameId slot, const GmSkillTipPlacement & placement);

@@ -4,7 +4,7 @@
 #include "qv/const/constskill.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/skill/skillart.h"
 #include "qv/ui/uiart.h"
@@ -13,7 +13,7 @@
 
 static constexpr struct {
     SkillStatIcon icon;
-    TextId tipText;  // %str1% its value
+    TextId tipText;  // %str1%: the value
 } STATS[GM_SKILL_STATS] = {
     {SKILL_STAT_ICON_NONE, TEXT_UNKNOWN},       {SKILL_STAT_ICON_ADRENALINE, TextId{905}},
     {SKILL_STAT_ICON_FIVE, TextId{906}},        {SKILL_STAT_ICON_ENERGY, TextId{907}},
@@ -23,35 +23,36 @@ static constexpr struct {
 };
 
 bool GmSkillHasStat(u32 skill, GmSkillStatType type) {
-    const ConstSkill & row = ConstSkillGet(skill);
+    const ConstSkill & skillData = ConstSkillGet(skill);
     constexpr u32 HAS_STRAIN = 0x1;
     switch (type) {
-    case GM_SKILL_STAT_ADRENALINE: return row.adrenaline;
-    case GM_SKILL_STAT_ENERGY: return ConstSkillGetEnergyCost(row.energy);
-    case GM_SKILL_STAT_SACRIFICE: return row.sacrifice;
-    case GM_SKILL_STAT_ACTIVATION: return row.activation != 0;
-    case GM_SKILL_STAT_RECHARGE: return row.recharge && row.recharge != SKILL_RECHARGE_NEVER;
-    case GM_SKILL_STAT_UPKEEP: return row.valueRanges[2].low == SKILL_IS_UPKEEP;
-    case GM_SKILL_STAT_STRAIN: return row.strain && row.flags & HAS_STRAIN;
+    case GM_SKILL_STAT_ADRENALINE: return skillData.adrenaline;
+    case GM_SKILL_STAT_ENERGY: return ConstSkillGetEnergyCost(skillData.energy);
+    case GM_SKILL_STAT_SACRIFICE: return skillData.sacrifice;
+    case GM_SKILL_STAT_ACTIVATION: return skillData.activation != 0;
+    case GM_SKILL_STAT_RECHARGE: return skillData.recharge && skillData.recharge != SKILL_RECHARGE_NEVER;
+    case GM_SKILL_STAT_UPKEEP: return skillData.numbers[2].low == SKILL_IS_UPKEEP;
+    case GM_SKILL_STAT_STRAIN: return skillData.strain && skillData.flags & HAS_STRAIN;
     default: return false;
     }
 }
 
-static const CodedChar * ValueOf(const GmSkillStat & stat) {
+static const CodedChar * FormatValue(const GmSkillStat & stat) {
     constexpr TextId TEXT_PERCENT{858};
-    constexpr u32 STRIKE = 25;
-    const ConstSkill & row = ConstSkillGet(stat.skill);
+    constexpr u32 ADRENALINE_PER_STRIKE = 25;
+    const ConstSkill & skillData = ConstSkillGet(stat.skill);
     const auto number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
     const auto percent = [&](u32 value) { return TextEncode(TEXT_PERCENT, {{TEXT_CODED1, number(value)}}); };
     switch (stat.type) {
-    case GM_SKILL_STAT_ADRENALINE: return number((row.adrenaline + STRIKE - 1) / STRIKE);
-    case GM_SKILL_STAT_FIVE: return percent(5);
-    case GM_SKILL_STAT_ENERGY: return number(ConstSkillGetEnergyCost(row.energy));
-    case GM_SKILL_STAT_SACRIFICE: return percent(row.sacrifice);
-    case GM_SKILL_STAT_ACTIVATION: return GmSkillFormatSeconds(row.activation);
-    case GM_SKILL_STAT_RECHARGE: return number(row.recharge);
+    case GM_SKILL_STAT_ADRENALINE:
+        return number((skillData.adrenaline + ADRENALINE_PER_STRIKE - 1) / ADRENALINE_PER_STRIKE);
+    case GM_SKILL_STAT_FIXED_FIVE: return percent(5);
+    case GM_SKILL_STAT_ENERGY: return number(ConstSkillGetEnergyCost(skillData.energy));
+    case GM_SKILL_STAT_SACRIFICE: return percent(skillData.sacrifice);
+    case GM_SKILL_STAT_ACTIVATION: return GmSkillFormatSeconds(skillData.activation);
+    case GM_SKILL_STAT_RECHARGE: return number(skillData.recharge);
     case GM_SKILL_STAT_UPKEEP: return TextEncode(TEXT_NEGATIVE, {{TEXT_NUM1, 1u}});
-    case GM_SKILL_STAT_STRAIN: return number(row.strain);
+    case GM_SKILL_STAT_STRAIN: return number(skillData.strain);
     default: return TextEncode(TEXT_UNKNOWN);
     }
 }
@@ -64,7 +65,7 @@ public:
     static void OnClassShutdown() { s_icons.Close(); }
 
 private:
-    enum Child : u32 {
+    enum ChildCode : u32 {
         CHILD_ICON,
         CHILD_VALUE,
     };
@@ -74,22 +75,22 @@ private:
         if (!VERIFY(param.Is<GmSkillStat>())) return;
         const GmSkillStat stat = *param.As<GmSkillStat>();
         if (!VERIFY(stat.type < GM_SKILL_STATS)) return;
-        const CodedChar * value = ValueOf(stat);
+        const CodedChar * value = FormatValue(stat);
         const CtlListImage icon = {s_icons.Get(), STATS[stat.type].icon};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImageListProc, &icon);
         const FrameId text =
             FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT,
                         CHILD_VALUE, CtlTextProc, value);
         FrameSetTextStyle(text, CONST_STYLE_EMPHASIS);
-        for (const FrameId child : {UiCtlInstance::Child(CHILD_ICON), text}) FrameIgnoreMouse(child);
+        for (const FrameId child : {Child(CHILD_ICON), text}) FrameIgnoreMouse(child);
         UiTipSet(Id(), TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}}));
     }
-    void Place(GmDockLayout & place) override {
-        constexpr f32 AIR = 4;  // towards the one before it, where there is room
-        place.Add(UiCtlInstance::Child(CHILD_ICON), GM_DOCK_RIGHT);
-        place.Add(UiCtlInstance::Child(CHILD_VALUE),
-                  FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_CENTRE);
-        place.AddSpace(AIR, FRAME_MARGIN_LEFT);
+    void OnLayout(GmDockLayout & layout) override {
+        constexpr f32 MIN_SPACING = 4;  // to the next stat on the left
+        layout.Add(Child(CHILD_ICON), GM_DOCK_RIGHT);
+        layout.Add(Child(CHILD_VALUE),
+                   FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_CENTRE);
+        layout.AddSpace(MIN_SPACING, FRAME_MARGIN_LEFT);
     }
 };
 
@@ -97,23 +98,23 @@ private:
 
 void GmSkillStatProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillStat>(msg); }
 
-void GmSkillStatsCreate(FrameId parent, u32 first, u32 skill) {
-    static constexpr struct {  // each takes the first of its stats that the skill has
+void GmSkillStatsCreate(FrameId parent, u32 firstChild, u32 skill) {
+    static constexpr struct {  // Each slot shows the first of its stats that the skill has.
         const char16_t * name;
         GmSkillStatType types[3];
-    } PLACES[GM_SKILL_STAT_PLACES] = {
+    } SLOTS[GM_SKILL_STAT_SLOTS] = {
         {u"SkillStat2", {GM_SKILL_STAT_ENERGY, GM_SKILL_STAT_ADRENALINE}},
         {u"SkillStat3", {GM_SKILL_STAT_ACTIVATION}},
         {u"SkillStat4", {GM_SKILL_STAT_RECHARGE}},
         {u"SkillStat1", {GM_SKILL_STAT_UPKEEP, GM_SKILL_STAT_SACRIFICE, GM_SKILL_STAT_STRAIN}},
     };
-    for (u32 place = 0; place < GM_SKILL_STAT_PLACES; ++place) {
-        if (const FrameId previous = FrameGetChild(parent, first + place)) FrameDestroy(previous);
-        const auto & types = PLACES[place].types;
+    for (u32 slot = 0; slot < GM_SKILL_STAT_SLOTS; ++slot) {
+        if (const FrameId previous = FrameGetChild(parent, firstChild + slot)) FrameDestroy(previous);
+        const auto & types = SLOTS[slot].types;
         const auto type = std::ranges::find_if(
-            types, [=](GmSkillStatType one) { return skill && GmSkillHasStat(skill, one); });
+            types, [=](GmSkillStatType candidate) { return skill && GmSkillHasStat(skill, candidate); });
         if (type == std::end(types)) continue;
         const GmSkillStat stat = {skill, *type};
-        FrameCreate(parent, 0, first + place, GmSkillStatProc, &stat, PLACES[place].name);
+        FrameCreate(parent, 0, firstChild + slot, GmSkillStatProc, &stat, SLOTS[slot].name);
     }
 }

@@ -1,4 +1,4 @@
-// gmskillstat.h - one cost or time of a skill: a small sign, and its value. A tip says what it means.
+// gmskillstat.h - one cost or time of a skill: an icon and the value, with a tip that explains it.
 //
 //     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN)
 //         if (GmSkillHasStat(skill, type)) {
@@ -11,7 +11,7 @@
 enum GmSkillStatType : u32 {
     GM_SKILL_STAT_NONE,
     GM_SKILL_STAT_ADRENALINE,
-    GM_SKILL_STAT_FIVE,
+    GM_SKILL_STAT_FIXED_FIVE,
     GM_SKILL_STAT_ENERGY,
     GM_SKILL_STAT_SACRIFICE,
     GM_SKILL_STAT_ACTIVATION,
@@ -22,7 +22,7 @@ enum GmSkillStatType : u32 {
     GM_SKILL_STATS,
 };
 constexpr GmSkillStatType GM_SKILL_STATS_SHOWN[] = {
-    // from the right of a card to its left
+    // in the order from right to left
     GM_SKILL_STAT_RECHARGE, GM_SKILL_STAT_ACTIVATION, GM_SKILL_STAT_ADRENALINE, GM_SKILL_STAT_ENERGY,
     GM_SKILL_STAT_STRAIN,   GM_SKILL_STAT_SACRIFICE,  GM_SKILL_STAT_UPKEEP,
 };
@@ -34,7 +34,7 @@ struct GmSkillStat {  // createParam
 };
 void GmSkillStatProc(const FrameMsg & msg);
 
-// The stats that stand beside a skill's name, a child each from `first` on: what it costs, how long it takes, when it is
-// there again, and what else it takes. Those of the previous skill go. 0: there is none.
-constexpr u32 GM_SKILL_STAT_PLACES = 4;
-void GmSkillStatsCreate(FrameId parent, u32 first, u32 skill);
+// Creates the stats beside a skill's name, with child codes from firstChild on: cost, activation, recharge, and one
+// other cost. Replaces those of the previous skill. skill 0: removes them.
+constexpr u32 GM_SKILL_STAT_SLOTS = 4;
+void GmSkillStatsCreate(FrameId parent, u32 firstChild, u32 skill);

@@ -16,11 +16,11 @@
 #include "qv/ui/game/chat/gmchat.h"
 #include <algorithm>
 
-// --- the line that names its type -----------------------------------------------------------------------
+// --- type texts
 
 namespace {
 
-struct TypeTexts {  // 0: there is none
+struct TypeTexts {  // 0: no such text; the plain one is used
     u32 plain, elite, half, eliteHalf, touch, eliteTouch;
 };
 struct AttackTexts {
@@ -45,7 +45,7 @@ static constexpr TypeTexts TYPES[] = {
     {32222, 32223},
     {952, 953},
     {52243},
-    {},  // attacks
+    {},  // attacks: ATTACKS
     {944, 945},
     {942, 943},
     {},
@@ -53,7 +53,7 @@ static constexpr TypeTexts TYPES[] = {
     {923, 924},
     {938, 939},
     {958, 959},
-    {},  // global ones
+    {},  // global skills: GetGlobalTypeText
     {32219},
     {32220, 32221},
     {954, 955},
@@ -81,54 +81,55 @@ static constexpr AttackTexts ATTACKS[] = {
     {SKILL_WEAPONS_MELEE, 3, 919, 920},
 };
 
-// What a type has no words for is told by its plain ones.
 template <class Texts>
-static u32 Choose(const Texts & texts, u32 flags) {
+static u32 ChooseText(const Texts & texts, u32 flags) {
     const bool isElite = flags & SKILL_ELITE;
-    const u32 usual = isElite && texts.elite ? texts.elite : texts.plain;
+    const u32 plainOrElite = isElite && texts.elite ? texts.elite : texts.plain;
     const u32 half = isElite ? texts.eliteHalf : texts.half, touch = isElite ? texts.eliteTouch : texts.touch;
     if (flags & SKILL_TOUCH && touch) return touch;
     if (flags & SKILL_HALF_RANGE && half) return half;
-    return usual;
+    return plainOrElite;
 }
 
-static u32 TypeOfGlobal(const ConstSkill & row, u32 flags) {
-    constexpr u32 TITLE_OF_GLOBALS = 40;
+static u32 GetGlobalTypeText(const ConstSkill & skillData, u32 flags) {
+    constexpr u32 GLOBAL_SKILLS_TITLE = 40;
     const u32 elite = flags & SKILL_ELITE ? 1 : 0;
-    if (row.title == TITLE_OF_GLOBALS) return 73526 + elite;
-    switch (row.profession) {
+    if (skillData.title == GLOBAL_SKILLS_TITLE) return 73526 + elite;
+    switch (skillData.profession) {
     case PROFESSION_THORNWALKER: return 932 + elite;
     case PROFESSION_KITHSINGER: return 934 + elite;
     default: return 0;
     }
 }
 
-TextId GmSkillGetTypeText(u32 skill, bool isOfGroup) {
-    constexpr u32 WORDLESS_FIRST = 17, WORDLESS_LAST = 18;  // types that say nothing of themselves
-    const ConstSkill & row = ConstSkillGet(skill);
-    if ((row.type >= WORDLESS_FIRST && row.type <= WORDLESS_LAST) ||
-        (row.type == SKILL_TYPE_BURDEN && MissionCliIsChapter5Map()))
+TextId GmSkillGetTypeText(u32 skill, bool isForGrouping) {
+    constexpr u32 FIRST_UNNAMED_TYPE = 17, LAST_UNNAMED_TYPE = 18;
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    if ((skillData.type >= FIRST_UNNAMED_TYPE && skillData.type <= LAST_UNNAMED_TYPE) ||
+        (skillData.type == SKILL_TYPE_BURDEN && MissionCliIsChapter5Map()))
         return SKILL_TEXT_NONE;
-    u32 flags = row.flags, text = 0;
-    if (isOfGroup) flags &= ~u32{SKILL_ELITE};
-    if (isOfGroup || !PrefGetFlag(PREF_FLAG_CONCISE_SKILLS)) flags &= ~u32{SKILL_TOUCH | SKILL_HALF_RANGE};
-    if (row.type == SKILL_TYPE_ATTACK) {
+    u32 flags = skillData.flags, text = 0;
+    if (isForGrouping) flags &= ~u32{SKILL_ELITE};
+    if (isForGrouping || !PrefGetFlag(PREF_FLAG_CONCISE_SKILLS))
+        flags &= ~u32{SKILL_TOUCH | SKILL_HALF_RANGE};
+    if (skillData.type == SKILL_TYPE_ATTACK) {
         for (const AttackTexts & attack : ATTACKS)
-            if (attack.weapons == row.weapons && attack.combo == row.givesCombo) text = Choose(attack, flags);
-    } else if (row.type == SKILL_TYPE_GLOBAL) {
-        text = TypeOfGlobal(row, flags);
-    } else if (row.type == SKILL_TYPE_VOW && flags & SKILL_VOW_VARIANT) {
-        text = Choose(VOW_VARIANT, flags);
-    } else if (row.type < ArrayLength(TYPES)) {
-        text = Choose(TYPES[row.type], flags);
+            if (attack.weapons == skillData.weapons && attack.combo == skillData.givesCombo)
+                text = ChooseText(attack, flags);
+    } else if (skillData.type == SKILL_TYPE_GLOBAL) {
+        text = GetGlobalTypeText(skillData, flags);
+    } else if (skillData.type == SKILL_TYPE_VOW && flags & SKILL_VOW_VARIANT) {
+        text = ChooseText(VOW_VARIANT, flags);
+    } else if (skillData.type < ArrayLength(TYPES)) {
+        text = ChooseText(TYPES[skillData.type], flags);
     }
     if (text) return TextId{text};
-    LogMsg(LOG_ERROR, "Skill %u has no words for its type %u (weapons 0x%04x, combo %u).", skill, row.type,
-           row.weapons, row.givesCombo);
+    LogMsg(LOG_ERROR, "Skill %u has no words for its type %u (weapons 0x%04x, combo %u).", skill,
+           skillData.type, skillData.weapons, skillData.givesCombo);
     return TEXT_UNKNOWN;
 }
 
-// --- its description --------------------------------------------------------------------------------------
+// --- descriptions
 
 static const CodedChar * FormatRange(const SkillValueRange & range, u32 lowRank, u32 highRank) {
     constexpr TextId TEXT_RANGE{859};  // %num1% to %num2%
@@ -137,8 +138,8 @@ static const CodedChar * FormatRange(const SkillValueRange & range, u32 lowRank,
     const CodedChar * number = low == high ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, high}})
                                            : TextEncode(TEXT_RANGE, {{TEXT_NUM1, low}, {TEXT_NUM2, high}});
     if (range.low == range.high) return number;
-    const CodedChar * green = TextConcat(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"<c=#8fff8f>"}}), number);
-    return TextAppend(green, TEXT_PLAIN, {{TEXT_STR1, u"</c>"}});
+    const CodedChar * colored = TextConcat(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"<c=#8fff8f>"}}), number);
+    return TextAppend(colored, TEXT_PLAIN, {{TEXT_STR1, u"</c>"}});
 }
 
 const CodedChar * GmSkillGetAttributeText(u32 skill) {
@@ -146,33 +147,35 @@ const CodedChar * GmSkillGetAttributeText(u32 skill) {
     return TextEncode(attribute < ATTRIBUTES ? ConstAttribGetName(attribute) : SKILL_TEXT_NONE);
 }
 
-static const CodedChar * SourceLine(u32 skill) {  // what it grows with
+static const CodedChar * FormatSourceLine(u32 skill) {  // the line that names the attribute or title
     constexpr TextId TEXT_ATTRIBUTE{878}, TEXT_TITLE{97702};
-    const ConstSkill & row = ConstSkillGet(skill);
-    if (row.title < CONST_TITLES)
-        return TextEncode(TEXT_TITLE, {{TEXT_CODED1, TextEncode(ConstTitleGetName(row.title))}});
-    if (row.attribute >= ATTRIBUTES || row.type == SKILL_TYPE_KNACK) return TextEncode(SKILL_TEXT_NONE);
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    if (skillData.title < CONST_TITLES)
+        return TextEncode(TEXT_TITLE, {{TEXT_CODED1, TextEncode(ConstTitleGetName(skillData.title))}});
+    if (skillData.attribute >= ATTRIBUTES || skillData.type == SKILL_TYPE_KNACK)
+        return TextEncode(SKILL_TEXT_NONE);
     return TextEncode(TEXT_ATTRIBUTE, {{TEXT_CODED1, GmSkillGetAttributeText(skill)}});
 }
 
 const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
     constexpr TextId TEXT_TYPED{876}, TEXT_UNTYPED{877};
-    const ConstSkill & row = ConstSkillGet(skill);
-    const auto number = [&](u32 i) { return FormatRange(row.valueRanges[i], lowRank, highRank); };
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const auto number = [&](u32 i) { return FormatRange(skillData.numbers[i], lowRank, highRank); };
     const CodedChar * body =
-        TextEncode(isConcise ? row.conciseText : row.fullText,
+        TextEncode(isConcise ? skillData.conciseText : skillData.fullText,
                    {{TEXT_CODED1, number(0)}, {TEXT_CODED2, number(1)}, {TEXT_CODED3, number(2)}});
     const TextId type = GmSkillGetTypeText(skill, false);
     if (type == SKILL_TEXT_NONE)
-        return TextEncode(TEXT_UNTYPED, {{TEXT_CODED1, body}, {TEXT_CODED2, SourceLine(skill)}});
+        return TextEncode(TEXT_UNTYPED, {{TEXT_CODED1, body}, {TEXT_CODED2, FormatSourceLine(skill)}});
     return TextEncode(
-        TEXT_TYPED, {{TEXT_CODED1, TextEncode(type)}, {TEXT_CODED2, body}, {TEXT_CODED3, SourceLine(skill)}});
+        TEXT_TYPED,
+        {{TEXT_CODED1, TextEncode(type)}, {TEXT_CODED2, body}, {TEXT_CODED3, FormatSourceLine(skill)}});
 }
 
 const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise) {
-    constexpr u32 BY_POINTS = 12;  // the most that can be bought
-    const bool isOfTitle = ConstSkillGet(skill).title < CONST_TITLES;
-    return GmSkillGetDescription(skill, 0, isOfTitle ? SKILL_RANK_MOST : BY_POINTS, isConcise);
+    constexpr u32 MAX_BOUGHT_RANK = 12;  // the highest rank that attribute points can buy
+    const bool dependsOnTitle = ConstSkillGet(skill).title < CONST_TITLES;
+    return GmSkillGetDescription(skill, 0, dependsOnTitle ? SKILL_MAX_RANK : MAX_BOUGHT_RANK, isConcise);
 }
 const CodedChar * GmSkillGetDescriptionFull(u32 skill) {
     return GmSkillGetDescriptionFullConcise(skill, PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
@@ -191,51 +194,55 @@ const CodedChar * GmSkillFormatSeconds(f32 seconds) {
     return fraction ? TextAppend(text, TEXT_PLAIN, {{TEXT_STR1, fraction}}) : text;
 }
 
-// --- what he can do with it -------------------------------------------------------------------------------
+// --- a character's use of skills
 
-static u32 RankOfTitle(u32 title) {
-    constexpr u32 FULL = 30, NOT_YET = 1;
+static u32 GetTitleRank(u32 title) {
+    constexpr u32 MAX_SCALED_RANK = 30, NOT_REACHED = 1;
     const TitleRecord * record = CharCliTitleGet(title);
     const TitleTier * tier = record ? CharCliTitleTierGet(record->tier) : nullptr;
-    if (!tier || tier->flags & NOT_YET || !record->maxRank) return 0;
-    return static_cast<u32>(std::min<u64>(u64{FULL} * tier->rank / record->maxRank, SKILL_RANK_MOST));
+    if (!tier || tier->flags & NOT_REACHED || !record->maxRank) return 0;
+    return static_cast<u32>(
+        std::min<u64>(u64{MAX_SCALED_RANK} * tier->rank / record->maxRank, SKILL_MAX_RANK));
 }
 
 u32 GmSkillGetRank(u32 skill, u32 agent) {
     if (!VERIFY(skill && agent)) return 0;
-    const ConstSkill & row = ConstSkillGet(skill);
-    if (row.title < CONST_TITLES) return agent == CharCliAgentGetControlled() ? RankOfTitle(row.title) : 0;
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    if (skillData.title < CONST_TITLES)
+        return agent == CharCliAgentGetControlled() ? GetTitleRank(skillData.title) : 0;
     const AttribRecord * attribute =
-        row.attribute < ATTRIBUTES ? CharCliAttribGet(agent, row.attribute) : nullptr;
+        skillData.attribute < ATTRIBUTES ? CharCliAttribGet(agent, skillData.attribute) : nullptr;
     return attribute ? static_cast<u32>(std::max(attribute->level, 0)) : 0;
 }
 
-static bool IsInDeck(u32 skill, u32 seed) {
-    const ConstSkill & row = ConstSkillGet(skill);
-    const bool isElite = row.flags & SKILL_ELITE;
-    const u32 dealt =
-        row.flags & SKILL_IS_PVP_VERSION && row.otherVersion < SKILLS ? row.otherVersion : skill;
-    if (isElite && row.profession != CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled()))
+static bool IsInSealedDeck(u32 skill, u32 seed) {
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const bool isElite = skillData.flags & SKILL_ELITE;
+    const u32 deckSkill =
+        skillData.flags & SKILL_IS_PVP_VERSION && skillData.linked < SKILLS ? skillData.linked : skill;
+    if (isElite && skillData.profession != CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled()))
         return false;
-    return ConstSealedDeckHasSkill(dealt, seed, row.profession, isElite) ||
-           ConstSealedDeckHasSkill(dealt, seed, PROFESSION_NONE, isElite);
+    return ConstSealedDeckHasSkill(deckSkill, seed, skillData.profession, isElite) ||
+           ConstSealedDeckHasSkill(deckSkill, seed, PROFESSION_NONE, isElite);
 }
 
 bool GmSkillIsAvailable(u32 skill) {
-    constexpr u32 HAS_LIMITS = 0x40000, ELITES_ALLOWED = 20;
+    constexpr u32 FORBIDS_LIMITED_SKILLS = 0x40000, ELITES_ALLOWED = 20;
     const u32 mapId = MissionCliGetMapId();
     if (!skill || mapId >= MISSIONS) return true;
-    const ConstSkill & row = ConstSkillGet(skill);
+    const ConstSkill & skillData = ConstSkillGet(skill);
     const ConstMission & map = ConstMissionGet(mapId);
-    if (map.flags & HAS_LIMITS && row.flags & (SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES)) return false;
-    if (row.flags & SKILL_ELITE && map.type == MISSION_TYPE_ARENA && map.eliteRule != ELITES_ALLOWED)
+    if (map.flags & FORBIDS_LIMITED_SKILLS &&
+        skillData.flags & (SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES))
+        return false;
+    if (skillData.flags & SKILL_ELITE && map.type == MISSION_TYPE_ARENA && map.eliteRule != ELITES_ALLOWED)
         return false;
     if (ConstIsFreeSkillMap(mapId)) return true;
     const u32 seed = ConstSealedDeckIsMap(mapId) ? PrefGetValue(PREF_VALUE_SEALED_SEED) : 0;
-    if (seed) return IsInDeck(skill, seed);
+    if (seed) return IsInSealedDeck(skill, seed);
     const bool isPvp = MissionCliIsPvpMap() || CharCliPlayerIsPvp();
-    const u32 chapters = isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
-    return !row.chapter || chapters >> row.chapter % 32 & 1;
+    const u32 chapterMask = isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+    return !skillData.chapter || chapterMask >> skillData.chapter % 32 & 1;
 }
 
 bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
@@ -243,16 +250,16 @@ bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
     if (!VERIFY(hotKey < SKILL_SLOTS) || !agent || agent != CharCliAgentGetControlled()) return false;
     CharCliSkillGetHotKey(agent, hotKey, &skill, &copy);
     if (!skill) return false;
-    const bool calls = GmChatIsCallKeyDown();
-    const u32 kind = ConstSkillGet(skill).target;
-    const auto use = [&](u32 target) { return CharCliSkillUseHotKey(agent, hotKey, target, calls); };
-    if (kind == SKILL_TARGET_NONE) return use(0);
-    const u32 manual = AvValidate(AvSelectGetManualTarget()) ? AvSelectGetManualTarget() : 0;
-    if (CharCliSkillCanTarget(kind, manual)) return use(manual);
-    if (CharCliSkillCanTarget(kind, agent)) return use(agent);
-    const u32 automatic = AvSelectGetAutoTarget();
-    if (!AvValidate(automatic) || !CharCliSkillCanTarget(kind, automatic)) return use(manual);
-    const bool isSent = use(automatic);
-    AvSelectSetTarget(automatic);
+    const bool isCalled = GmChatIsCallKeyDown();
+    const u32 targetType = ConstSkillGet(skill).target;
+    const auto useOn = [&](u32 target) { return CharCliSkillUseHotKey(agent, hotKey, target, isCalled); };
+    if (targetType == SKILL_TARGET_NONE) return useOn(0);
+    const u32 manualTarget = AvValidate(AvSelectGetManualTarget()) ? AvSelectGetManualTarget() : 0;
+    if (CharCliSkillCanTarget(targetType, manualTarget)) return useOn(manualTarget);
+    if (CharCliSkillCanTarget(targetType, agent)) return useOn(agent);
+    const u32 autoTarget = AvSelectGetAutoTarget();
+    if (!AvValidate(autoTarget) || !CharCliSkillCanTarget(targetType, autoTarget)) return useOn(manualTarget);
+    const bool isSent = useOn(autoTarget);
+    AvSelectSetTarget(autoTarget);
     return isSent;
 }

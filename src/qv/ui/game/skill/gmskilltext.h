@@ -1,22 +1,25 @@
-// gmskilltext.h - what is said about a skill, and what a character can do with it.
+// gmskilltext.h - descriptions of skills, and queries about a character's use of them.
 //
-// A description has its type ("Elite bane."), what it does, and the attribute that it grows with. Numbers that grow are
-// green; between two ranks they show both ends. Coded text: good until the frame ends.
+// A description consists of the type ("Elite bane."), the effect, and the attribute that the skill depends on.
+// Numbers that depend on the rank are green; for a range of ranks they are ranges too. Returned coded texts are valid
+// until the end of the frame.
 #pragma once
 #include "engine/text/text.h"
 
-constexpr u32 SKILL_RANK_MOST = 15;
+constexpr u32 SKILL_MAX_RANK = 15;
 
 const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bool isConcise);
-const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise);  // of no character
-const CodedChar * GmSkillGetDescriptionFull(u32 skill);              // short, if the player likes it so
-const CodedChar * GmSkillGetDescriptionAtRank(u32 skill, u32 rank);  // likewise
+// for all ranks that can be reached
+const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise);
+const CodedChar * GmSkillGetDescriptionFull(u32 skill);  // for all ranks; concise if the player prefers it
+const CodedChar * GmSkillGetDescriptionAtRank(u32 skill, u32 rank);  // concise if the player prefers it
 
-TextId GmSkillGetTypeText(u32 skill, bool isOfGroup);  // SKILL_TEXT_NONE: it has none
+TextId GmSkillGetTypeText(u32 skill, bool isForGrouping);  // may be SKILL_TEXT_NONE
 const CodedChar * GmSkillGetAttributeText(u32 skill);
-const CodedChar * GmSkillFormatSeconds(f32 seconds);  // in quarters
+const CodedChar * GmSkillFormatSeconds(f32 seconds);  // to a quarter of a second
 constexpr TextId SKILL_TEXT_NONE{1};
 
-u32 GmSkillGetRank(u32 skill, u32 agent);      // with which he uses it
-bool GmSkillIsAvailable(u32 skill);            // on this map, to this character
-bool GmSkillUseHotKey(u32 agent, u32 hotKey);  // on whom he means: his target, himself, or the nearest foe
+u32 GmSkillGetRank(u32 skill, u32 agent);  // the rank at which the agent uses the skill
+bool GmSkillIsAvailable(u32 skill);        // on this map, for the player's character
+// picks the target: the selected one, the agent itself, or the nearest foe
+bool GmSkillUseHotKey(u32 agent, u32 hotKey);

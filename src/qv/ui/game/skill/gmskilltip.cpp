@@ -21,18 +21,20 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
 
 private:
-    enum ChildCode : u32 {  // below GM_SKILL_STATS: the stats
+    enum ChildCode : u32 {  // after the stats, whose codes are their GmSkillStatType
         CHILD_TEXT = GM_SKILL_STATS,
         CHILD_NAME,
     };
-    static constexpr f32 STAT_WIDTH = 35;  // at least
-    static constexpr f32 RISES = 4;        // the stats, so that their signs stand level with the name
-    static constexpr f32 GAP = 5;          // above the text
+    static constexpr f32 MIN_STAT_WIDTH = 35;
+    static constexpr f32 STAT_RAISE = 4;  // aligns the stats' icons with the name
+    static constexpr f32 TEXT_GAP = 5;
 
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
-    f32 StatWidth(u32 type) const { return std::max(STAT_WIDTH, FrameCalcSize(Child(type), {0, 0}).x); }
+    f32 CalcStatWidth(u32 type) const {
+        return std::max(MIN_STAT_WIDTH, FrameCalcSize(Child(type), {0, 0}).x);
+    }
     void Refresh();
     void OnAttribute(const AttribChanged & changed) {
         if (changed.agent == m_tip.agent && changed.attrib->attribute == ConstSkillGet(m_tip.skill).attribute)
@@ -67,7 +69,7 @@ void CSkillTip::OnCreate(FrameParam param) {
     CtlTextMlSetColor(Child(CHILD_TEXT), UI_OFF_WHITE);
     CtlTextMlSetColor(Child(CHILD_NAME), UI_CREAM);
     Refresh();
-    if (m_tip.power == GmSkillTip::POWER_AT_AGENT_RANK) {
+    if (m_tip.rankMode == GmSkillTip::RANK_OF_AGENT) {
         Listen<AttribChanged>(&CSkillTip::OnAttribute);
         Listen<TitleChanged>(&CSkillTip::OnTitle);
     }
@@ -75,58 +77,59 @@ void CSkillTip::OnCreate(FrameParam param) {
 }
 
 void CSkillTip::Refresh() {
-    constexpr TextId TEXT_KEEP_FROM{54515}, TEXT_LET{56680};  // %str1% a key
+    constexpr TextId TEXT_DISABLE_HINT{54515}, TEXT_ENABLE_HINT{56680};  // %str1%: the key
     const CodedChar * text = nullptr;
-    switch (m_tip.power) {
-    case GmSkillTip::POWER_AT_AGENT_RANK:
+    switch (m_tip.rankMode) {
+    case GmSkillTip::RANK_OF_AGENT:
         text = GmSkillGetDescriptionAtRank(m_tip.skill,
                                            m_tip.agent ? GmSkillGetRank(m_tip.skill, m_tip.agent) : 0);
         break;
-    case GmSkillTip::POWER_ALL_RANKS: text = GmSkillGetDescriptionFull(m_tip.skill); break;
-    case GmSkillTip::POWER_AT_RANK: text = GmSkillGetDescriptionAtRank(m_tip.skill, m_tip.rank); break;
+    case GmSkillTip::ALL_RANKS: text = GmSkillGetDescriptionFull(m_tip.skill); break;
+    case GmSkillTip::FIXED_RANK: text = GmSkillGetDescriptionAtRank(m_tip.skill, m_tip.rank); break;
     }
     if (m_tip.hint != GmSkillTip::HINT_NONE) {
         const u32 key = GmGetActionKey(CONST_KEY_SUPPRESS_ACTION);
-        const u32 shown = key < OS_KEYS ? key : u32{CONST_KEY_SUPPRESS_ACTION};
+        const u32 shownKey = key < OS_KEYS ? key : u32{CONST_KEY_SUPPRESS_ACTION};
         text = TextAppend(text, TEXT_PARAGRAPH);
-        text = TextAppend(text, m_tip.hint == GmSkillTip::HINT_KEEP_HERO_FROM ? TEXT_KEEP_FROM : TEXT_LET,
-                          {{TEXT_CODED1, ConstKeyGetName(shown)}});
+        text = TextAppend(
+            text, m_tip.hint == GmSkillTip::HINT_DISABLE_FOR_HERO ? TEXT_DISABLE_HINT : TEXT_ENABLE_HINT,
+            {{TEXT_CODED1, ConstKeyGetName(shownKey)}});
     }
     CtlTextMlSetCodedText(Child(CHILD_TEXT), text);
 }
 
-// The name at the upper left, the stats in a row at the upper right, the text below.
+// Layout: the name at the top left, the stats in a row at the top right, the description below.
 void CSkillTip::OnSize(const FrameMsgSize & msg) {
-    constexpr FrameMargins NAME = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH;
-    constexpr FrameMargins STAT = FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
-    constexpr FrameMargins TEXT = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT;
-    const Rect2f all = {0, 0, msg.size.x, msg.size.y};
-    Rect2f room = all;
+    constexpr FrameMargins NAME_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH;
+    constexpr FrameMargins STAT_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
+    constexpr FrameMargins TEXT_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT;
+    const Rect2f area = {0, 0, msg.size.x, msg.size.y};
+    Rect2f freeArea = area;
     FrameMarginsParams name;
-    FrameMarginsPlace(Child(CHILD_NAME), NAME, &room, &name);
-    f32 head = name.size.y;
-    room.y1 += RISES;
+    FrameMarginsPlace(Child(CHILD_NAME), NAME_MARGINS, &freeArea, &name);
+    f32 headerHeight = name.size.y;
+    freeArea.y1 += STAT_RAISE;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
-        const f32 width = StatWidth(type);
+        const f32 width = CalcStatWidth(type);
         FrameMarginsParams stat = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
-        FrameMarginsPlace(Child(type), STAT, &room, &stat);
-        head = std::max(head, stat.size.y - RISES);
+        FrameMarginsPlace(Child(type), STAT_MARGINS, &freeArea, &stat);
+        headerHeight = std::max(headerHeight, stat.size.y - STAT_RAISE);
     }
-    room = all;
-    room.y1 = std::max(room.y1 - head - GAP, room.y0);
-    FrameMarginsPlace(Child(CHILD_TEXT), TEXT, &room);
+    freeArea = area;
+    freeArea.y1 = std::max(freeArea.y1 - headerHeight - TEXT_GAP, freeArea.y0);
+    FrameMarginsPlace(Child(CHILD_TEXT), TEXT_MARGINS, &freeArea);
 }
 
 void CSkillTip::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 LEAST = 200, SPACE = 2;
+    constexpr f32 MIN_WIDTH = 200, NAME_SPACING = 2;
     const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
-    f32 width = name.x + SPACE, head = name.y;
+    f32 width = name.x + NAME_SPACING, headerHeight = name.y;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
-        width += StatWidth(type);
-        head = std::max(head, FrameCalcSize(Child(type), {0, 0}).y - RISES);
+        width += CalcStatWidth(type);
+        headerHeight = std::max(headerHeight, FrameCalcSize(Child(type), {0, 0}).y - STAT_RAISE);
     }
-    if (width < LEAST) width = std::max(width, FrameCalcSize(Child(CHILD_TEXT), {LEAST, 0}).x);
-    msg.size = {width, head + GAP + FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y};
+    if (width < MIN_WIDTH) width = std::max(width, FrameCalcSize(Child(CHILD_TEXT), {MIN_WIDTH, 0}).x);
+    msg.size = {width, headerHeight + TEXT_GAP + FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y};
 }

@@ -1,4 +1,4 @@
-// gmskilltip.h - the tip over every skill: its name, what it costs, and what it does for this character.
+// gmskilltip.h - the tip of a skill: its name, costs, and effect for this character.
 //
 //     const GmSkillTip tip = {.skill = skill, .agent = agent};
 //     FrameSetTip(image, 0, GmSkillTipProc, &tip, sizeof tip);
@@ -8,18 +8,18 @@
 struct GmSkillTip {
     enum Hint : u32 {
         HINT_NONE,
-        HINT_KEEP_HERO_FROM,  // using it
-        HINT_LET_HERO,
+        HINT_DISABLE_FOR_HERO,  // how to keep a hero from using it
+        HINT_ENABLE_FOR_HERO,
     };
-    enum Power : u32 {  // which numbers its text has
-        POWER_AT_AGENT_RANK,
-        POWER_ALL_RANKS,  // from the lowest to the highest
-        POWER_AT_RANK,
+    enum RankMode : u32 {  // ranks for which the description gives its numbers
+        RANK_OF_AGENT,
+        ALL_RANKS,
+        FIXED_RANK,
     };
     u32 skill;
     Hint hint = HINT_NONE;
-    Power power = POWER_AT_AGENT_RANK;
+    RankMode rankMode = RANK_OF_AGENT;
     u32 agent = 0;
-    u32 rank = 0;  // of the skill's attribute
+    u32 rank = 0;  // for FIXED_RANK
 };
 void GmSkillTipProc(const FrameMsg & msg);

@@ -1,5 +1,5 @@
-// The window in which the player chooses the skills of his character and his heroes, his second profession, and what he
-// is good at.
+// The deck builder: here the player chooses the skills, secondary profession and attributes of their character and
+// heroes.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/gr/fnt/grfont.h"
@@ -18,8 +18,8 @@
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/attributes/attriblist.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmdrag.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/hero/gmposse.h"
 #include "qv/ui/game/skilllist/gmdeckarea.h"
 #include "qv/ui/game/templates/tmplmenu.h"
@@ -28,14 +28,14 @@
 
 namespace {
 
-// --- what he is good at: a line, and all attributes below it ------------------------------------------------------
+// --- attributes: a header with the unspent points, and the list below it
 
 class CAttributes final : public GmDockPanel {
 public:
     void SetAgent(u32 agent) {
         if (!CtlSetIfChanged(&m_agent, agent)) return;
         AttribListSetAgent(Child(CHILD_LIST), m_agent);
-        ShowTitle();
+        RefreshTitle();
     }
 
 private:
@@ -54,12 +54,12 @@ private:
         Listen<AttribPointsChanged>(&CAttributes::OnPoints<AttribPointsChanged>);
         Listen<AttribTotalChanged>(&CAttributes::OnPoints<AttribTotalChanged>);
         Listen<PrefMsgFlag>(&CAttributes::OnFlag);
-        ShowTitle();
+        RefreshTitle();
     }
     void OnOpened(const GroupOpened & opened) { PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, opened.isOpen); }
     template <class Event>
     void OnPoints(const Event & event) {
-        if (event.agent == m_agent) ShowTitle();
+        if (event.agent == m_agent) RefreshTitle();
     }
     void OnFlag(const PrefMsgFlag & changed) {
         if (changed.pref != PREF_FLAG_DECK_SHOWS_ATTRIBUTES) return;
@@ -67,25 +67,27 @@ private:
         FrameShow(Child(CHILD_LIST), changed.value != 0);
         FrameRelayout(Id());
     }
-    void ShowTitle() {
-        constexpr TextId TEXT_POINTS{57737};  // %num1% of %num2% points are left
+    void RefreshTitle() {
+        constexpr TextId TEXT_POINTS{57737};  // %num1% of %num2% points are unspent
         UiCtlGroupHeaderSetName(
             Child(CHILD_HEADER),
             m_agent ? TextEncode(TEXT_POINTS, {{TEXT_NUM1, CharCliAttribGetPointsAvail(m_agent)},
                                                {TEXT_NUM2, CharCliAttribGetTotal(m_agent)}})
                     : TextEncode(TEXT_UNKNOWN));
     }
-    void Place(GmDockLayout & place) override {
-        place.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
-        // Else it scrolls.
-        const GmDockLayout::Params rest = GmDockLayout::MaxHeight(place.Free().y1 - place.Free().y0);
-        place.Add(Child(CHILD_LIST), GM_DOCK_TOP_LEFT, place.IsMeasuring() ? GmDockLayout::Params() : rest);
+    void OnLayout(GmDockLayout & layout) override {
+        layout.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
+        // The list scrolls if it is higher.
+        const GmDockLayout::Params remainingHeight =
+            GmDockLayout::MaxHeight(layout.Free().y1 - layout.Free().y0);
+        layout.Add(Child(CHILD_LIST), GM_DOCK_TOP_LEFT,
+                   layout.IsMeasuring() ? GmDockLayout::Params() : remainingHeight);
     }
 
     u32 m_agent = 0;
 };
 
-// --- the window ---------------------------------------------------------------------------------------------------
+// --- window
 
 class CDeckBuilder final : public UiCtlInstance {
     enum : u32 {
@@ -106,18 +108,18 @@ class CDeckBuilder final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     void SetAgent(u32 agent);
-    void OnChosen(const AgentChosen & chosen) { SetAgent(chosen.agent); }
+    void OnAgentChosen(const AgentChosen & chosen) { SetAgent(chosen.agent); }
     void OnProfession(const ListSelected & selected) {
         CharCliAgentSetSecondary(
             m_agent, static_cast<u32>(CtlDropListGetItemData(Child(CHILD_PROFESSION), selected.item)));
     }
-    void ShowProfessions();
+    void RefreshProfessions();
     template <class Event>
     void OnProfessionsChanged(const Event & event) {
-        if (event.agent == m_agent) ShowProfessions();
+        if (event.agent == m_agent) RefreshProfessions();
     }
-    void OnAsked(DeckBuilderQuery & ask) { ask.agent = m_agent; }
-    void OnDragOver(FrameMsgDragOver & drag) {  // dropped anywhere here, a skill is off the bar
+    void OnQuery(DeckBuilderQuery & query) { query.agent = m_agent; }
+    void OnDragOver(FrameMsgDragOver & drag) {  // Skills dropped on the window are removed from the bar.
         if (drag.type != GM_DRAG_SKILL || MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
         if (reinterpret_cast<const GmDragSkill *>(drag.data)->slot != GM_DRAG_FROM_LIST)
             drag.result = GM_DROP_TAKE;
@@ -132,55 +134,55 @@ void DeckBuilderProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckBuilder>(msg
 
 void CDeckBuilder::OnCreate(FrameParam param) {
     constexpr TextId TEXT_PROFESSION{44161};
-    constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
-    const u32 others = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // bars are fixed there
+    constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
+    const u32 editStyles = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // Chapter 5 has fixed bars.
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    FrameSubclass(FrameCreate(Id(), LAID | others, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
+    FrameSubclass(FrameCreate(Id(), RELAYOUT | editStyles, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
                   UiCtlPanelSkinProc);
-    FrameCreate(Id(), LAID | others, CHILD_PROFESSION, UiCtlDropListProc);
-    TmplMenuSetType(FrameCreate(Id(), LAID | others, CHILD_TEMPLATES, TmplMenuProc), TEMPLATE_SKILLS);
-    FrameCreate(Id(), LAID | others, CHILD_LINE, UiCtlSeparatorProc);
+    FrameCreate(Id(), RELAYOUT | editStyles, CHILD_PROFESSION, UiCtlDropListProc);
+    TmplMenuSetType(FrameCreate(Id(), RELAYOUT | editStyles, CHILD_TEMPLATES, TmplMenuProc), TEMPLATE_SKILLS);
+    FrameCreate(Id(), RELAYOUT | editStyles, CHILD_LINE, UiCtlSeparatorProc);
     const FrameId label =
-        FrameCreate(Id(), LAID | others, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
+        FrameCreate(Id(), RELAYOUT | editStyles, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
     CtlTextSetColor(label, UI_CREAM);
     CtlTextSetTextFlags(label, GR_FONT_SHADOW);
     FrameSetTextStyle(label, CONST_STYLE_HEADER_2);
-    FrameCreate(Id(), LAID | others, CHILD_POSSE, GmPosseProc);
-    FrameCreate(Id(), LAID, CHILD_AREA, GmDeckAreaProc);
-    HandleChild(CHILD_POSSE, &CDeckBuilder::OnChosen);
-    HandleChild(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
+    FrameCreate(Id(), RELAYOUT | editStyles, CHILD_POSSE, GmPosseProc);
+    FrameCreate(Id(), RELAYOUT, CHILD_AREA, GmDeckAreaProc);
+    When(CHILD_POSSE, &CDeckBuilder::OnAgentChosen);
+    When(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
     Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);
 
-    const auto * asked = param.As<DeckBuilderToggle>();
-    const u32 wanted = asked ? asked->agent : 0;
-    if (wanted) GmPosseSetAgent(Child(CHILD_POSSE), wanted);
-    const u32 chosen = GmPosseGetAgent(Child(CHILD_POSSE));
-    SetAgent(chosen ? chosen : wanted ? wanted : CharCliAgentGetControlled());
-    if (!others) PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
+    const auto * toggle = param.As<DeckBuilderToggle>();
+    const u32 requestedAgent = toggle ? toggle->agent : 0;
+    if (requestedAgent) GmPosseSetAgent(Child(CHILD_POSSE), requestedAgent);
+    const u32 selectedAgent = GmPosseGetAgent(Child(CHILD_POSSE));
+    SetAgent(selectedAgent ? selectedAgent : requestedAgent ? requestedAgent : CharCliAgentGetControlled());
+    if (!editStyles) PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     Listen<SecondaryChoicesChanged>(&CDeckBuilder::OnProfessionsChanged<SecondaryChoicesChanged>);
     Listen<ProfessionsChanged>(&CDeckBuilder::OnProfessionsChanged<ProfessionsChanged>);
-    Listen<DeckBuilderQuery>(&CDeckBuilder::OnAsked);
+    Listen<DeckBuilderQuery>(&CDeckBuilder::OnQuery);
 }
 
 void CDeckBuilder::SetAgent(u32 agent) {
-    constexpr TextId TEXT_TITLE{35886}, TEXT_TITLE_FIXED{78942}, TEXT_OF{51772};  // %str1% of %str2%
+    constexpr TextId TEXT_TITLE{35886}, TEXT_TITLE_FIXED{78942},
+        TEXT_TITLE_WITH_NAME{51772};  // %str1% of %str2%
     if (std::exchange(m_agent, agent) == agent) return;
     CtlCall(Child(CHILD_ATTRIBUTES), &CAttributes::SetAgent, agent);
     GmDeckAreaSetAgent(Child(CHILD_AREA), agent);
     TmplMenuSetAgent(Child(CHILD_TEMPLATES), agent);
-    ShowProfessions();
+    RefreshProfessions();
     const bool isFixed = MissionCliIsChapter5Map();
     const CodedChar * title = TextEncode(isFixed ? TEXT_TITLE_FIXED : TEXT_TITLE);
     const CodedChar * name = agent && !isFixed ? CharCliAgentGetName(agent) : nullptr;
-    FrameSetTitle(Id(), name ? TextEncode(TEXT_OF, {{TEXT_CODED1, title}, {TEXT_CODED2, name}}) : title);
+    FrameSetTitle(Id(), name ? TextEncode(TEXT_TITLE_WITH_NAME, {{TEXT_CODED1, title}, {TEXT_CODED2, name}})
+                             : title);
     FrameBroadcast(DeckBuilderAgentChanged{agent});
 }
 
-static const CodedChar * ProfessionText(u32 agent, u32 primary, u32 profession) {
+static const CodedChar * FormatProfession(u32 agent, u32 primary, u32 profession) {
     constexpr TextId TEXT_BOTH{44162};  // %str1% / %str2%
-    const auto name = [](u32 one) {
-        return TextEncode(one ? ConstCharGetProfessionName(one) : TEXT_UNKNOWN);
-    };
+    const auto name = [](u32 id) { return TextEncode(id ? ConstCharGetProfessionName(id) : TEXT_UNKNOWN); };
     const CodedChar * text =
         profession ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, name(primary)}, {TEXT_CODED2, name(profession)}})
                    : name(primary);
@@ -189,20 +191,21 @@ static const CodedChar * ProfessionText(u32 agent, u32 primary, u32 profession) 
     return data ? TextConcat(TextEncode(data->flags ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE), text) : text;
 }
 
-void CDeckBuilder::ShowProfessions() {
-    constexpr u32 ALL = (1u << CHAR_PROFESSIONS) - 1;
+void CDeckBuilder::RefreshProfessions() {
+    constexpr u32 ALL_PROFESSIONS = (1u << CHAR_PROFESSIONS) - 1;
     const FrameId list = Child(CHILD_PROFESSION);
     const u32 primary = CharCliAgentGetProfessionPrimary(m_agent);
-    const u32 told = CharCliAgentGetProfessionSecondary(m_agent),
-              secondary = told < CHAR_PROFESSIONS ? told : 0;
-    const u32 choices = CharCliHeroGetByAgent(m_agent) ? ALL : CharCliAgentGetSecondaryBits(m_agent);
+    const u32 reportedSecondary = CharCliAgentGetProfessionSecondary(m_agent),
+              secondary = reportedSecondary < CHAR_PROFESSIONS ? reportedSecondary : 0;
+    const u32 offeredMask =
+        CharCliHeroGetByAgent(m_agent) ? ALL_PROFESSIONS : CharCliAgentGetSecondaryBits(m_agent);
     CtlDropListClear(list);
     u32 count = 0, selected = 0;
     for (u32 profession = 0; m_agent && profession < CHAR_PROFESSIONS; ++profession) {
-        const bool isOffered = profession && profession != primary && (choices >> profession & 1);
+        const bool isOffered = profession && profession != primary && (offeredMask >> profession & 1);
         if (profession != secondary && !isOffered) continue;
         if (profession == secondary) selected = count;
-        CtlDropListAddItem(list, ProfessionText(m_agent, primary, profession), profession);
+        CtlDropListAddItem(list, FormatProfession(m_agent, primary, profession), profession);
         ++count;
     }
     if (count) CtlDropListSetSelection(list, selected);
@@ -210,31 +213,32 @@ void CDeckBuilder::ShowProfessions() {
 }
 
 void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
-    GmDockLayout place(msg);
-    place.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
+    GmDockLayout layout(msg);
+    layout.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
     if (FrameIsShown(Child(CHILD_LINE))) {
-        place.AddSpace(3, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
-        // The menu, the label and the professions stand in one row.
-        constexpr u32 ROW[] = {CHILD_TEMPLATES, CHILD_LABEL, CHILD_PROFESSION};
-        constexpr f32 GAPS[] = {1, 10, 5};
+        layout.AddSpace(3, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        // One row: template menu, label, professions.
+        constexpr u32 ROW_CHILDREN[] = {CHILD_TEMPLATES, CHILD_LABEL, CHILD_PROFESSION};
+        constexpr f32 ROW_GAPS[] = {1, 10, 5};
         f32 height = 0, x = 0;
-        for (const u32 child : ROW) height = std::max(height, FrameCalcSize(Child(child), {0, 0}).y);
-        const f32 top = place.Free().y1;
-        for (u32 i = 0; i < ArrayLength(ROW); ++i) {
-            const Coord2f size = FrameCalcSize(Child(ROW[i]), {0, 0});
-            x += GAPS[i];
-            const f32 width = ROW[i] == CHILD_PROFESSION ? std::max(msg.size.x - x, 1.0f) : size.x;
-            FrameSetRect(Child(ROW[i]), {x, top - (height + size.y) / 2}, {width, size.y});
+        for (const u32 child : ROW_CHILDREN) height = std::max(height, FrameCalcSize(Child(child), {0, 0}).y);
+        const f32 top = layout.Free().y1;
+        for (u32 i = 0; i < ArrayLength(ROW_CHILDREN); ++i) {
+            const Coord2f size = FrameCalcSize(Child(ROW_CHILDREN[i]), {0, 0});
+            x += ROW_GAPS[i];
+            const f32 width = ROW_CHILDREN[i] == CHILD_PROFESSION ? std::max(msg.size.x - x, 1.0f) : size.x;
+            FrameSetRect(Child(ROW_CHILDREN[i]), {x, top - (height + size.y) / 2}, {width, size.y});
             x += width;
         }
-        place.AddSpace(height, FRAME_MARGIN_TOP);
+        layout.AddSpace(height, FRAME_MARGIN_TOP);
     }
     if (FrameIsShown(Child(CHILD_ATTRIBUTES))) {
-        constexpr f32 LEAST_AREA = 210, LEAST = 60;  // some skills and the bar; an attribute
-        const f32 most = std::max(place.Free().y1 - place.Free().y0 - LEAST_AREA, LEAST);
-        place.Add(Child(CHILD_ATTRIBUTES), GM_DOCK_TOP_ROW, GmDockLayout::MaxHeight(most));
-        place.AddSpace(6, FRAME_MARGIN_TOP);
+        constexpr f32 MIN_AREA_HEIGHT = 210, MIN_ATTRIBUTES_HEIGHT = 60;
+        const f32 maxHeight =
+            std::max(layout.Free().y1 - layout.Free().y0 - MIN_AREA_HEIGHT, MIN_ATTRIBUTES_HEIGHT);
+        layout.Add(Child(CHILD_ATTRIBUTES), GM_DOCK_TOP_ROW, GmDockLayout::MaxHeight(maxHeight));
+        layout.AddSpace(6, FRAME_MARGIN_TOP);
     }
-    place.Add(Child(CHILD_AREA), GM_DOCK_FILL);
+    layout.Add(Child(CHILD_AREA), GM_DOCK_FILL);
 }

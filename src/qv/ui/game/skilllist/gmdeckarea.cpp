@@ -22,11 +22,11 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/skill/gmskillbar.h"
 #include "qv/ui/game/skill/gmskillimage.h"
-#include "qv/ui/game/skill/gmskillneeds.h"
+#include "qv/ui/game/skill/gmskillrequirements.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/skilllist/skilllistart.h"
@@ -38,32 +38,33 @@
 namespace {
 
 bool IsHero(u32 agent) { return CharCliHeroGetByAgent(agent); }
-bool IsOwn(u32 agent) { return agent && agent == CharCliAgentGetControlled(); }
+bool IsPlayer(u32 agent) { return agent && agent == CharCliAgentGetControlled(); }
 
-bool MayHeroUse(u32 agent, u32 skill) {
+bool CanHeroUse(u32 agent, u32 skill) {
     const u32 profession = ConstSkillGet(skill).profession;
-    const bool isOfHis = !profession || profession == CharCliAgentGetProfessionPrimary(agent) ||
-                         profession == CharCliAgentGetProfessionSecondary(agent);
-    return isOfHis && ConstSkillIsForHeroes(skill);
+    const bool hasProfession = !profession || profession == CharCliAgentGetProfessionPrimary(agent) ||
+                               profession == CharCliAgentGetProfessionSecondary(agent);
+    return hasProfession && ConstSkillIsForHeroes(skill);
 }
 
-u32 SkillAt(u32 agent, u32 slot) {
+u32 GetSkillInSlot(u32 agent, u32 slot) {
     u32 skill = 0, copy = 0;
     if (agent) CharCliSkillGetHotKey(agent, slot, &skill, &copy);
     return skill;
 }
 
-// --- the bar in words -----------------------------------------------------------------------------------------
+// --- the bar with descriptions
 
 class CDeckView final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
     void SetAgent(u32 agent) {
-        if (CtlSetIfChanged(&m_agent, agent)) Show();
+        if (CtlSetIfChanged(&m_agent, agent)) Refresh();
     }
 
 private:
-    static constexpr u32 CHILD_TEXT = SKILL_SLOTS;  // 0 to 7: the icons
+    // text of slot i: CHILD_TEXT + i. Codes 0 to 7 are the icons.
+    static constexpr u32 CHILD_TEXT = SKILL_SLOTS;
 
     void OnCreate(FrameParam) override {
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
@@ -72,69 +73,69 @@ private:
         }
         Listen<AttribChanged>(&CDeckView::OnChanged<AttribChanged>);
         Listen<SkillBarChanged>(&CDeckView::OnChanged<SkillBarChanged>);
-        Listen<TitleChanged>(&CDeckView::Show);
+        Listen<TitleChanged>(&CDeckView::Refresh);
         Listen<PrefMsgFlag>(&CDeckView::OnFlag);
-        Show();
+        Refresh();
     }
     template <class Event>
     void OnChanged(const Event & event) {
-        if (event.agent == m_agent) Show();
+        if (event.agent == m_agent) Refresh();
     }
     void OnFlag(const PrefMsgFlag & changed) {
-        if (changed.pref == PREF_FLAG_CONCISE_SKILLS) Show();
+        if (changed.pref == PREF_FLAG_CONCISE_SKILLS) Refresh();
     }
-    void OnNotify(const FrameNotifyMsg & notify) override {  // the text of an empty place leads to the list
-        constexpr u32 LINK_TO_LIST = 1;
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        constexpr u32 LINK_TO_LIST = 1;  // in the text of an empty slot
         const auto * clicked = notify.As<LinkClicked>();
         if (clicked && clicked->link == LINK_TO_LIST) PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     }
-    void Show();
-    const CodedChar * Describe(u32 skill) const;
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, Place(msg.limit.x, false)}; }
-    void OnSize(const FrameMsgSize & msg) override { Place(msg.size.x, true, msg.size.y); }
-    f32 Place(f32 width, bool moves, f32 top = 0);
+    void Refresh();
+    const CodedChar * FormatSkill(u32 skill) const;
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, LayOut(msg.limit.x, false)}; }
+    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, true, msg.size.y); }
+    f32 LayOut(f32 width, bool appliesLayout, f32 top = 0);
 
     u32 m_agent = 0;
 };
 
-void CDeckView::Show() {
+void CDeckView::Refresh() {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        const u32 skill = SkillAt(m_agent, slot);
+        const u32 skill = GetSkillInSlot(m_agent, slot);
         GmSkillImageSetAgent(Child(slot), m_agent);
         GmSkillImageSetSkill(Child(slot), skill);
-        CtlTextMlSetCodedText(Child(CHILD_TEXT + slot), Describe(skill));
+        CtlTextMlSetCodedText(Child(CHILD_TEXT + slot), FormatSkill(skill));
     }
     FrameRelayout(Id());
 }
 
-const CodedChar * CDeckView::Describe(u32 skill) const {
-    constexpr TextId TEXT_LINE{58889};  // %str1% its name, %str2% what it does
-    constexpr TextId TEXT_EMPTY_PLACE{58888}, TEXT_EMPTY_FIXED{78940};
-    if (!skill) return TextEncode(MissionCliIsChapter5Map() ? TEXT_EMPTY_FIXED : TEXT_EMPTY_PLACE);
+const CodedChar * CDeckView::FormatSkill(u32 skill) const {
+    constexpr TextId TEXT_NAME_AND_DESCRIPTION{58889};  // %str1%: the name, %str2%: the description
+    constexpr TextId TEXT_EMPTY_SLOT{58888}, TEXT_EMPTY_FIXED{78940};
+    if (!skill) return TextEncode(MissionCliIsChapter5Map() ? TEXT_EMPTY_FIXED : TEXT_EMPTY_SLOT);
     const CodedChar * text = m_agent ? GmSkillGetDescriptionAtRank(skill, GmSkillGetRank(skill, m_agent))
                                      : GmSkillGetDescriptionFull(skill);
-    return TextEncode(TEXT_LINE,
+    return TextEncode(TEXT_NAME_AND_DESCRIPTION,
                       {{TEXT_CODED1, TextEncode(ConstSkillGet(skill).nameText)}, {TEXT_CODED2, text}});
 }
 
-f32 CDeckView::Place(f32 width, bool moves, f32 top) {
-    const f32 line = FrameGetFontHeight(Id()), icon = 3 * line + 4, gap = line / 4;
-    f32 used = 0;
+f32 CDeckView::LayOut(f32 width, bool appliesLayout, f32 top) {
+    const f32 lineHeight = FrameGetFontHeight(Id()), iconSize = 3 * lineHeight + 4, gap = lineHeight / 4;
+    f32 usedHeight = 0;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         const FrameId text = Child(CHILD_TEXT + slot);
-        const f32 textWidth = std::max(width - icon - gap, 1.0f),
+        const f32 textWidth = std::max(width - iconSize - gap, 1.0f),
                   height = FrameCalcSize(text, {textWidth, 0}).y;
-        if (slot) used += line;
-        if (moves) {
-            FrameSetRect(Child(slot), {0, top - used - icon}, {icon, icon});
-            FrameSetRect(text, {icon + gap, top - used - height}, {textWidth, height});
+        if (slot) usedHeight += lineHeight;
+        if (appliesLayout) {
+            FrameSetRect(Child(slot), {0, top - usedHeight - iconSize}, {iconSize, iconSize});
+            FrameSetRect(text, {iconSize + gap, top - usedHeight - height}, {textWidth, height});
         }
-        used += std::max(icon, height);
+        usedHeight += std::max(iconSize, height);
     }
-    return used;
+    return usedHeight;
 }
 
-// --- the button between the views -------------------------------------------------------------------------------
+// --- the button that switches the view
 
 class CToggle final : public GmBareBtn {
 public:
@@ -151,16 +152,16 @@ private:
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 SINKS = 5, HEIGHT = 16;
+        constexpr f32 HEIGHT_BELOW = 5, ART_HEIGHT = 16;
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         const u32 cell = 2 * CtlBtnIsChecked(Id()) + FrameHasMouseFocus(Id());
-        s_art.Draw(Id(), {0, -SINKS, draw.size.x, HEIGHT - SINKS}, cell, FRAME_LAYER_IMAGE);
+        s_art.Draw(Id(), {0, -HEIGHT_BELOW, draw.size.x, ART_HEIGHT - HEIGHT_BELOW}, cell, FRAME_LAYER_IMAGE);
     }
 
     static inline UiArtList s_art{SKILL_ART_DECK_TOGGLE};
 };
 
-// --- both views ---------------------------------------------------------------------------------------------------
+// --- both views
 
 class CDeckArea final : public UiCtlInstance {
 public:
@@ -180,67 +181,68 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void Toggle() { PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)); }
-    void AllowDrag(SkillDragQuery & ask);
+    void SwitchView() { PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)); }
+    void AllowDrag(SkillDragQuery & query);
 
-    // The list
-    void Fill();
-    void FillDeck();
-    void FillBar();
-    void FillOfHero(u32 agent);
-    void Add(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillToMapVersion(skill)}); }
-    void ShowWhetherEmpty();
-    void ShowView();
-    u32 * Remembered() const;
+    // --- list
+    void RefillList();
+    void AddSealedDeck();
+    void AddBarSkills();
+    void AddHeroSkills(u32 agent);
+    void AddSkill(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillToMapVersion(skill)}); }
+    void RefreshEmptyNotice();
+    void RefreshView();
+    u32 * FindRememberedSelection() const;
 
-    void Remember() {
-        if (u32 * remembered = Remembered()) *remembered = GmSkillListGetSelection(Child(CHILD_LIST)).skill;
+    void RememberSelection() {
+        if (u32 * remembered = FindRememberedSelection())
+            *remembered = GmSkillListGetSelection(Child(CHILD_LIST)).skill;
     }
 
-    // What happens
+    // --- events
     void OnProfessions(const ProfessionsChanged & event) {
-        if (event.agent == m_agent && IsHero(m_agent)) Fill();
+        if (event.agent == m_agent && IsHero(m_agent)) RefillList();
     }
     void OnLearned(const SkillLearned & event) {
-        if (!IsOwn(m_agent)) return;
-        Add(event.skill);
-        ShowWhetherEmpty();
+        if (!IsPlayer(m_agent)) return;
+        AddSkill(event.skill);
+        RefreshEmptyNotice();
     }
     void OnForgotten(const SkillForgotten & event) {
-        if (!IsOwn(m_agent)) return;
+        if (!IsPlayer(m_agent)) return;
         GmSkillListRemove(Child(CHILD_LIST), GmSkillToMapVersion(event.skill));
-        ShowWhetherEmpty();
+        RefreshEmptyNotice();
     }
-    void OnBar(const SkillBarChanged & event) {
-        if (event.agent == m_agent && MissionCliIsChapter5Map()) Fill();
+    void OnBarChanged(const SkillBarChanged & event) {
+        if (event.agent == m_agent && MissionCliIsChapter5Map()) RefillList();
     }
-    void OnReplaced() {
-        if (IsOwn(m_agent)) Fill();
+    void OnSkillsReplaced() {
+        if (IsPlayer(m_agent)) RefillList();
     }
     void OnUnlocked(const SkillUnlocked & event) {
-        if (!IsHero(m_agent) || !MayHeroUse(m_agent, event.skill)) return;
-        Add(event.skill);
-        ShowWhetherEmpty();
+        if (!IsHero(m_agent) || !CanHeroUse(m_agent, event.skill)) return;
+        AddSkill(event.skill);
+        RefreshEmptyNotice();
     }
-    void OnUnlocks() {
-        if (IsHero(m_agent)) Fill();
+    void OnUnlocksReplaced() {
+        if (IsHero(m_agent)) RefillList();
     }
-    void OnNewDeck(const SealedDeckChanged & event) {
+    void OnDeckChanged(const SealedDeckChanged & event) {
         m_deck = {event.seed, SEALED_DECK_COUNT, {1, 1, 1, 1, 1}, m_deck.showsAll};
-        Fill();
+        RefillList();
     }
-    void OnDeck(const SealedDeckChosen & event) {
+    void OnDeckChosen(const SealedDeckChosen & event) {
         m_deck = event;
-        Fill();
+        RefillList();
     }
     void OnFlag(const PrefMsgFlag & changed) {
         if (changed.pref != PREF_FLAG_DECK_SHOWS_LIST) return;
         CtlBtnSetChecked(Child(CHILD_TOGGLE), !changed.value);
-        ShowView();
+        RefreshView();
     }
 
     u32 m_agent = 0;
-    SealedDeckChosen m_deck = {};  // seed 0: none
+    SealedDeckChosen m_deck = {};  // seed 0: no sealed deck
 };
 
 }  // namespace
@@ -249,14 +251,14 @@ void GmDeckAreaProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckArea>(msg); }
 void GmDeckAreaSetAgent(FrameId area, u32 agent) { CtlCall(area, &CDeckArea::SetAgent, agent); }
 
 void CDeckArea::OnCreate(FrameParam) {
-    constexpr TextId TEXT_DECK{82871}, TEXT_NOT_HERE{43669}, TEXT_FIXED{78941};
-    constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr TextId TEXT_SEALED_DECK{82871}, TEXT_ONLY_IN_OUTPOSTS{43669}, TEXT_FIXED_BAR{78941};
+    constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
     static const CtlViewPage VIEW = {0, UiCtlInstanceProc<CDeckView>};
-    FrameSetDepth(FrameCreate(Id(), LAID, CHILD_TOGGLE, UiCtlInstanceProc<CToggle>), 1);
+    FrameSetDepth(FrameCreate(Id(), RELAYOUT, CHILD_TOGGLE, UiCtlInstanceProc<CToggle>), 1);
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &VIEW);
-    FrameCreate(Id(), LAID | GM_SKILL_BAR_ALWAYS_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
-    FrameCreate(Id(), LAID | GM_SKILL_LIST_PLAIN, CHILD_LIST, GmSkillListProc);
+    FrameCreate(Id(), RELAYOUT | GM_SKILL_BAR_ALWAYS_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
+    FrameCreate(Id(), RELAYOUT | GM_SKILL_LIST_PLAIN, CHILD_LIST, GmSkillListProc);
     GmSkillListSetKind(Child(CHILD_LIST), GM_SKILL_LIST_DECK);
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         m_deck.seed = PrefGetValue(PREF_VALUE_SEALED_SEED);
@@ -264,35 +266,35 @@ void CDeckArea::OnCreate(FrameParam) {
         for (u32 i = 0; i < ArrayLength(m_deck.choices); ++i)
             m_deck.choices[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
     }
-    if (m_deck.seed) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_DECK));
+    if (m_deck.seed) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SEALED_DECK));
     if (MissionCliGetMap() != MISSION_MAP_OUTPOST) {
         const FrameId notice =
             FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_NOTICE, UiCtlTextShyProc,
-                        TextEncode(MissionCliIsChapter5Map() ? TEXT_FIXED : TEXT_NOT_HERE));
+                        TextEncode(MissionCliIsChapter5Map() ? TEXT_FIXED_BAR : TEXT_ONLY_IN_OUTPOSTS));
         FrameSubclass(notice, UiCtlTipProc);
         FrameSetDepth(notice, 1);
         UiCtlTextShySetWatched(notice, CHILD_BAR);
     }
-    HandleChild(CHILD_TOGGLE, &CDeckArea::Toggle);
-    HandleChild(CHILD_LIST, &CDeckArea::AllowDrag);
+    When(CHILD_TOGGLE, &CDeckArea::SwitchView);
+    When(CHILD_LIST, &CDeckArea::AllowDrag);
     Listen<ProfessionsChanged>(&CDeckArea::OnProfessions);
     Listen<SkillLearned>(&CDeckArea::OnLearned);
     Listen<SkillForgotten>(&CDeckArea::OnForgotten);
-    Listen<SkillsReplaced>(&CDeckArea::OnReplaced);
-    Listen<SkillBarChanged>(&CDeckArea::OnBar);
+    Listen<SkillsReplaced>(&CDeckArea::OnSkillsReplaced);
+    Listen<SkillBarChanged>(&CDeckArea::OnBarChanged);
     Listen<SkillUnlocked>(&CDeckArea::OnUnlocked);
-    Listen<SkillUnlocksReplaced>(&CDeckArea::OnUnlocks);
-    Listen<SealedDeckChanged>(&CDeckArea::OnNewDeck);
-    Listen<SealedDeckChosen>(&CDeckArea::OnDeck);
+    Listen<SkillUnlocksReplaced>(&CDeckArea::OnUnlocksReplaced);
+    Listen<SealedDeckChanged>(&CDeckArea::OnDeckChanged);
+    Listen<SealedDeckChosen>(&CDeckArea::OnDeckChosen);
     Listen<PrefMsgFlag>(&CDeckArea::OnFlag);
-    Fill();
-    ShowView();
+    RefillList();
+    RefreshView();
 }
 
 void CDeckArea::SetAgent(u32 agent) {
     constexpr TextId TEXT_SKILLS_OF{44160};
     if (agent == m_agent) return;
-    Remember();
+    RememberSelection();
     m_agent = agent;
     CtlCall(Child(CHILD_VIEW), &CDeckView::SetAgent, agent);
     GmSkillBarSetAgent(Child(CHILD_BAR), m_agent);
@@ -301,26 +303,27 @@ void CDeckArea::SetAgent(u32 agent) {
     GmSkillListSetAgent(list, m_agent);
     GmSkillListSetTitle(list,
                         TextEncode(TEXT_SKILLS_OF, {{TEXT_CODED1, name ? name : TextEncode(TEXT_UNKNOWN)}}));
-    Fill();
+    RefillList();
 }
 
-// As large as on the bar; and nothing leaves the list where bars are fixed.
-void CDeckArea::AllowDrag(SkillDragQuery & ask) {
+// The drag image has the size of the bar's icons. Bars can only be changed in outposts.
+void CDeckArea::AllowDrag(SkillDragQuery & query) {
     const Coord2f icon = GmSkillBarGetIconSize(Child(CHILD_BAR));
-    if (icon.x > 0) ask.size = icon;
-    ask.isAllowed = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    if (icon.x > 0) query.size = icon;
+    query.isAllowed = MissionCliGetMap() == MISSION_MAP_OUTPOST;
 }
 
 void CDeckArea::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_LIST && notify.Is<ChildDestroying>()) Remember();
+    if (notify.childCode == CHILD_LIST && notify.Is<ChildDestroying>()) RememberSelection();
 }
 
-// --- what the list offers -------------------------------------------------------------------------------------------
+// --- contents of the list
 
-u32 * CDeckArea::Remembered() const {  // what was chosen last for this character
+// Returns the selected skill that is remembered for this character; null if there is none.
+u32 * CDeckArea::FindRememberedSelection() const {
     GmContext * context = GmContextGet();
     if (!context) return nullptr;
-    if (IsOwn(m_agent)) return &context->deckBuilderSelections[0];
+    if (IsPlayer(m_agent)) return &context->deckBuilderSelections[0];
     u32 cursor = 0;
     for (u32 i = 0; i < GM_HEROES; ++i) {
         const ActiveHero * hero = CharCliHeroEnum(&cursor);
@@ -330,70 +333,71 @@ u32 * CDeckArea::Remembered() const {  // what was chosen last for this characte
     return nullptr;
 }
 
-void CDeckArea::Fill() {
+void CDeckArea::RefillList() {
     const FrameId list = Child(CHILD_LIST);
-    const u32 * remembered = Remembered();
+    const u32 * remembered = FindRememberedSelection();
     const u32 selected = remembered ? *remembered : 0;
     GmSkillListClear(list);
     if (!m_agent) {
     } else if (MissionCliIsChapter5Map()) {
-        FillBar();
-    } else if (IsOwn(m_agent) && m_deck.seed) {
-        FillDeck();
-    } else if (IsOwn(m_agent)) {
+        AddBarSkills();
+    } else if (IsPlayer(m_agent) && m_deck.seed) {
+        AddSealedDeck();
+    } else if (IsPlayer(m_agent)) {
         for (u32 skill = 0; (skill = CharCliSkillNextLearned(skill));)
-            for (u32 copy = 0; copy < CharCliSkillGetInventoryCount(skill); ++copy) Add(skill);
-    } else if (IsHero(m_agent)) {  // else he has left the party
-        FillOfHero(m_agent);
+            for (u32 copy = 0; copy < CharCliSkillGetInventoryCount(skill); ++copy) AddSkill(skill);
+    } else if (IsHero(m_agent)) {  // No hero: the agent has left the party.
+        AddHeroSkills(m_agent);
     }
-    ShowWhetherEmpty();
+    RefreshEmptyNotice();
     if (selected) GmSkillListSelect(list, selected);
 }
 
-void CDeckArea::FillBar() {
+void CDeckArea::AddBarSkills() {
     for (u32 slot = SKILL_SLOTS; slot--;)
-        if (const u32 skill = SkillAt(m_agent, slot)) GmSkillListAdd(Child(CHILD_LIST), {skill});
+        if (const u32 skill = GetSkillInSlot(m_agent, slot)) GmSkillListAdd(Child(CHILD_LIST), {skill});
 }
 
-void CDeckArea::FillDeck() {
-    constexpr u32 MOST = 1000;
+void CDeckArea::AddSealedDeck() {
+    constexpr u32 MAX_SHOWN = 1000;
     TArray<u32> deck;
-    u32 choices = 0;
-    for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) choices |= (m_deck.choices[i] != 0) << i;
-    ConstSealedDeckGenerate(&deck, m_deck.seed, m_deck.count, choices, CHAR_PROFESSIONS);
+    u32 chapterMask = 0;
+    for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) chapterMask |= (m_deck.choices[i] != 0) << i;
+    ConstSealedDeckGenerate(&deck, m_deck.seed, m_deck.count, chapterMask, CHAR_PROFESSIONS);
     const u32 primary = CharCliAgentGetProfessionPrimary(m_agent),
               secondary = CharCliAgentGetProfessionSecondary(m_agent);
-    const bool showsAll = m_deck.showsAll && deck.Count() <= MOST;
+    const bool showsAll = m_deck.showsAll && deck.Count() <= MAX_SHOWN;
     for (const u32 skill : deck) {
         if (!skill) continue;
-        const ConstSkill & row = ConstSkillGet(skill);
-        const bool isSecond = row.profession == secondary && !(row.flags & SKILL_ELITE);
-        if (showsAll || !row.profession || row.profession == primary || isSecond) Add(skill);
+        const ConstSkill & skillData = ConstSkillGet(skill);
+        const bool isOfSecondary = skillData.profession == secondary && !(skillData.flags & SKILL_ELITE);
+        if (showsAll || !skillData.profession || skillData.profession == primary || isOfSecondary)
+            AddSkill(skill);
     }
 }
 
-void CDeckArea::FillOfHero(u32 agent) {
+void CDeckArea::AddHeroSkills(u32 agent) {
     for (u32 skill = 1; skill < SKILLS; ++skill)
-        if (AcctCliIsSkillUnlocked(skill) && MayHeroUse(agent, skill)) Add(skill);
+        if (AcctCliIsSkillUnlocked(skill) && CanHeroUse(agent, skill)) AddSkill(skill);
 }
 
-void CDeckArea::ShowWhetherEmpty() {
+void CDeckArea::RefreshEmptyNotice() {
     constexpr TextId TEXT_NO_SKILLS{43670};
     const bool isEmpty = GmSkillListIsEmpty(Child(CHILD_LIST));
-    const FrameId text = Child(CHILD_NO_SKILLS);
-    if (isEmpty == (text != FRAME_NONE)) return;
+    const FrameId notice = Child(CHILD_NO_SKILLS);
+    if (isEmpty == (notice != FRAME_NONE)) return;
     if (isEmpty) {
-        const FrameId made = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_NO_SKILLS,
-                                         CtlTextProc, TextEncode(TEXT_NO_SKILLS));
-        FrameSubclass(made, UiCtlTipProc);
-        FrameSetDepth(made, 1);
+        const FrameId newNotice = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE,
+                                              CHILD_NO_SKILLS, CtlTextProc, TextEncode(TEXT_NO_SKILLS));
+        FrameSubclass(newNotice, UiCtlTipProc);
+        FrameSetDepth(newNotice, 1);
     } else {
-        FrameDestroy(text);
+        FrameDestroy(notice);
     }
-    ShowView();
+    RefreshView();
 }
 
-void CDeckArea::ShowView() {
+void CDeckArea::RefreshView() {
     const bool showsList = PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST);
     FrameShow(Child(CHILD_VIEW), !showsList);
     for (const u32 child : {CHILD_BAR, CHILD_NOTICE, CHILD_NO_SKILLS})
@@ -402,22 +406,23 @@ void CDeckArea::ShowView() {
     FrameInvalidateLayout(Id());
 }
 
-// The bar at the lower edge with the list above it; or the button on top, and the words below.
+// Layout: with the list, the bar is at the bottom, the button above it, and the list on top. Without the list, the
+// button is at the bottom and the descriptions above it.
 void CDeckArea::OnSize(const FrameMsgSize & msg) {
     const FrameId toggle = Child(CHILD_TOGGLE);
-    const Coord2f size = msg.size, button = FrameCalcSize(toggle, {0, 0});
-    const auto place = [&](u32 child, f32 y, f32 height) {
+    const Coord2f size = msg.size, buttonSize = FrameCalcSize(toggle, {0, 0});
+    const auto placeChild = [&](u32 child, f32 y, f32 height) {
         if (Child(child)) FrameSetRect(Child(child), {0, y}, {size.x, std::max(height, 1.0f)});
     };
     if (!PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)) {
-        FrameSetRect(toggle, {(size.x - button.x) / 2, size.y - button.y}, button);
-        return place(CHILD_VIEW, 0, size.y - button.y - 6);
+        FrameSetRect(toggle, {(size.x - buttonSize.x) / 2, size.y - buttonSize.y}, buttonSize);
+        return placeChild(CHILD_VIEW, 0, size.y - buttonSize.y - 6);
     }
-    const Coord2f bar = FrameCalcSize(Child(CHILD_BAR), {size.x, size.y / 2});
-    const f32 left = (size.x - bar.x) / 2, above = bar.y + button.y + 2;
+    const Coord2f barSize = FrameCalcSize(Child(CHILD_BAR), {size.x, size.y / 2});
+    const f32 barLeft = (size.x - barSize.x) / 2, listBottom = barSize.y + buttonSize.y + 2;
     for (const u32 child : {CHILD_BAR, CHILD_NOTICE})
-        if (Child(child)) FrameSetRect(Child(child), {left, 0}, bar);
-    FrameSetRect(toggle, {(size.x - button.x) / 2, bar.y}, button);
-    place(CHILD_LIST, above, size.y - above);
-    place(CHILD_NO_SKILLS, above, size.y - above);
+        if (Child(child)) FrameSetRect(Child(child), {barLeft, 0}, barSize);
+    FrameSetRect(toggle, {(size.x - buttonSize.x) / 2, barSize.y}, buttonSize);
+    placeChild(CHILD_LIST, listBottom, size.y - listBottom);
+    placeChild(CHILD_NO_SKILLS, listBottom, size.y - listBottom);
 }

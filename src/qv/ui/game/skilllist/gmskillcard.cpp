@@ -18,14 +18,14 @@ TextId GmSkillGetTag(u32 flags) {
     return flags & GM_SKILL_IS_KNOWN ? TEXT_KNOWN : flags & GM_SKILL_IS_UNLOCKED ? TEXT_UNLOCKED : TEXT_EMPTY;
 }
 
-FrameId GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent) {
-    constexpr f32 SIDE = 56;
-    SkillDragQuery ask = {{SIDE, SIDE}};
-    FrameNotify(asked, ask);
-    if (!ask.isAllowed || !entry.skill || !FrameIsValid(source)) return FRAME_NONE;
+FrameId GmSkillDrag(FrameId queried, FrameId source, const GmSkillEntry & entry, u32 agent) {
+    constexpr f32 DEFAULT_SIZE = 56;
+    SkillDragQuery query = {{DEFAULT_SIZE, DEFAULT_SIZE}};
+    FrameNotify(queried, query);
+    if (!query.isAllowed || !entry.skill || !FrameIsValid(source)) return FRAME_NONE;
     const GmDragSkill dragged = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
     const FrameId image =
-        FrameDragImageCreate(0, GmSkillImageProc, nullptr, ask.size, {ask.size.x / 2, ask.size.y / 2});
+        FrameDragImageCreate(0, GmSkillImageProc, nullptr, query.size, {query.size.x / 2, query.size.y / 2});
     GmSkillImageSetSkill(image, entry.skill);
     FrameDragStart(source, {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
     return image;
@@ -36,7 +36,7 @@ namespace {
 class CCard final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (CtlSetIfChanged(&m_agent, agent)) ShowTexts();
+        if (CtlSetIfChanged(&m_agent, agent)) RefreshTexts();
     }
     void SetEntry(const GmSkillEntry & entry);
 
@@ -46,7 +46,7 @@ private:
         CHILD_TEXT,
         CHILD_NAME,
         CHILD_TAG,
-        CHILD_STATS,  // from here on
+        CHILD_STATS,  // the stats, GM_SKILL_STAT_SLOTS codes
     };
 
     void OnCreate(FrameParam) override;
@@ -55,16 +55,16 @@ private:
     }
     void OnDragEnd() { GmDragEnd(Id()); }
 
-    void ShowTexts();
+    void RefreshTexts();
     void OnAttribute(const AttribChanged & changed) {
         if (changed.agent == m_agent && changed.attrib->attribute == ConstSkillGet(m_entry.skill).attribute)
-            ShowTexts();
+            RefreshTexts();
     }
     void OnTitle(const TitleChanged & changed) {
-        if (m_entry.skill && changed.title == ConstSkillGet(m_entry.skill).title) ShowTexts();
+        if (m_entry.skill && changed.title == ConstSkillGet(m_entry.skill).title) RefreshTexts();
     }
     void OnFlag(const PrefMsgFlag & changed) {
-        if (changed.pref == PREF_FLAG_CONCISE_SKILLS) ShowTexts();
+        if (changed.pref == PREF_FLAG_CONCISE_SKILLS) RefreshTexts();
     }
 
     GmSkillEntry m_entry;
@@ -78,13 +78,13 @@ void GmSkillCardSetAgent(FrameId card, u32 agent) { CtlCall(card, &CCard::SetAge
 void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry) { CtlCall(card, &CCard::SetEntry, entry); }
 
 void CCard::OnCreate(FrameParam) {
-    constexpr u32 LINE = CTLTEXT_STYLE_SINGLE_LINE;
-    static const CtlViewPage TEXT = {0, CtlTextMlProc};
+    constexpr u32 SINGLE_LINE = CTLTEXT_STYLE_SINGLE_LINE;
+    static const CtlViewPage TEXT_PAGE = {0, CtlTextMlProc};
     const UiChild children[] = {
         {CHILD_ICON, u"ImgIcon", GmSkillImageProc},
-        {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT},
-        {CHILD_NAME, u"TxtName", CtlTextProc, TEXT_EMPTY, LINE},
-        {CHILD_TAG, u"TxtTag", CtlTextProc, TEXT_EMPTY, LINE | CTLTEXT_STYLE_RIGHT},
+        {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT_PAGE},
+        {CHILD_NAME, u"TxtName", CtlTextProc, TEXT_EMPTY, SINGLE_LINE},
+        {CHILD_TAG, u"TxtTag", CtlTextProc, TEXT_EMPTY, SINGLE_LINE | CTLTEXT_STYLE_RIGHT},
     };
     CreateChildren(children, u"GmCtlSkList-Description-NoTag");
     FrameIgnoreMouse(Child(CHILD_ICON));
@@ -98,19 +98,19 @@ void CCard::OnCreate(FrameParam) {
 }
 
 void CCard::SetEntry(const GmSkillEntry & entry) {
-    const GmSkillEntry before = std::exchange(m_entry, entry);
-    if (before.skill == m_entry.skill && before.flags == m_entry.flags) return;
+    const GmSkillEntry previous = std::exchange(m_entry, entry);
+    if (previous.skill == m_entry.skill && previous.flags == m_entry.flags) return;
     GmSkillImageSetGrey(Child(CHILD_ICON), (m_entry.flags & GM_SKILL_DIMMED) != 0);
-    if (before.skill != m_entry.skill) {
+    if (previous.skill != m_entry.skill) {
         GmSkillImageSetSkill(Child(CHILD_ICON), m_entry.skill);
         GmSkillImageSetDimmed(Child(CHILD_ICON), m_entry.skill && !GmSkillIsAvailable(m_entry.skill));
         GmSkillStatsCreate(Id(), CHILD_STATS, m_entry.skill);
     }
-    ShowTexts();
-    if (before.skill != m_entry.skill) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);
+    RefreshTexts();
+    if (previous.skill != m_entry.skill) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);
 }
 
-void CCard::ShowTexts() {
+void CCard::RefreshTexts() {
     const u32 skill = m_entry.skill;
     const CodedChar * text = !skill    ? nullptr
                              : m_agent ? GmSkillGetDescriptionAtRank(skill, GmSkillGetRank(skill, m_agent))

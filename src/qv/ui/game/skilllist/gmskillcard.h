@@ -1,5 +1,5 @@
-// gmskillcard.h - all about one skill: its icon, costs and times, and what it does for a character. It can be dragged from
-// here, if the parent says so (SkillDragQuery).
+// gmskillcard.h - the details of one skill: icon, costs, times and its effect for a character. The skill can be
+// dragged from the card if the parent allows it (SkillDragQuery).
 #pragma once
 #include "qv/ui/game/skilllist/gmskilllist.h"
 
@@ -8,6 +8,7 @@ void GmSkillCardProc(const FrameMsg & msg);  // no createParam
 void GmSkillCardSetAgent(FrameId card, u32 agent);
 void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry);
 
-// Starts to drag the skill out of `source`, if the parent of `asked` allows it. Returns the drag image, else FRAME_NONE.
-FrameId GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent);
-TextId GmSkillGetTag(u32 flags);  // what is written beside its name; TEXT_EMPTY: nothing
+// Starts a drag of the skill from `source`, if the parent of `queried` allows it. Returns the drag image, or
+// FRAME_NONE.
+FrameId GmSkillDrag(FrameId queried, FrameId source, const GmSkillEntry & entry, u32 agent);
+TextId GmSkillGetTag(u32 flags);  // the tag beside the skill's name, such as "known"; may be TEXT_EMPTY

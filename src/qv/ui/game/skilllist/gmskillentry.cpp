@@ -3,9 +3,9 @@
 #include "qv/const/constskill.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmdrag.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskillstat.h"
@@ -18,31 +18,31 @@ namespace {
 
 class CEntry final : public UiCtlInstance {
 public:
-    GmSkillEntry Entry() const { return m_own.entry; }
-    const char16_t * Name() const { return m_name.c_str(); }
+    GmSkillEntry GetEntry() const { return m_params.entry; }
+    const char16_t * GetName() const { return m_name.c_str(); }
     void SetAgent(u32 agent) {
-        m_own.agent = agent;
-        ShowTip();
+        m_params.agent = agent;
+        RefreshTip();
     }
     void SetView(GmSkillView view) {
-        if (!CtlSetIfChanged(&m_own.view, view)) return;
+        if (!CtlSetIfChanged(&m_params.view, view)) return;
         FrameDestroyChildren(Id());
-        m_isBuilt = false;
+        m_hasChildren = false;
         FrameContentClear(Id());
         FrameRelayout(Id());
     }
     void SetSelected(bool isSelected) {
         m_isSelected = isSelected;
-        ShowSelected();
+        RefreshSelection();
     }
 
 private:
     enum ChildCode : u32 {
         CHILD_IMAGE,
-        CHILD_LIGHT,
+        CHILD_SELECTION,
         CHILD_NAME,
         CHILD_TAG,
-        CHILD_COST,  // from here on the stats
+        CHILD_COST,  // first of the stats
         CHILD_ACTIVATION,
         CHILD_RECHARGE,
         CHILD_OTHER,
@@ -50,39 +50,40 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw &) override {
-        if (!m_isBuilt) Build();
+        if (!m_hasChildren) CreateChildFrames();
     }
     void OnText(const FrameMsgDecodedText & text) override;
-    void OnLanguage(const FrameMsgLanguage & language) override { Decode(language.isTemporary); }
+    void OnLanguage(const FrameMsgLanguage & language) override { DecodeName(language.isTemporary); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
     void OnDragEnd() { GmDragEnd(Id()); }
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnMoved(const FrameMsgMoved &) override { PlaceTip(); }
+    void OnMoved(const FrameMsgMoved &) override { UpdateTipPlacement(); }
 
-    void Build();
-    void BuildRow();
-    void ShowName();
-    void ShowSelected();
-    void ShowTip();
-    void PlaceTip();
-    void Decode(bool isTemporary) {
-        FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_own.entry.skill).nameText), isTemporary);
+    void CreateChildFrames();
+    void CreateRow();
+    void RefreshName();
+    void RefreshSelection();
+    void RefreshTip();
+    void UpdateTipPlacement();
+    void DecodeName(bool isTemporary) {
+        FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_params.entry.skill).nameText), isTemporary);
     }
-    bool IsRow() const { return m_own.view == GM_SKILL_VIEW_ROWS; }
+    bool IsRowView() const { return m_params.view == GM_SKILL_VIEW_ROWS; }
 
-    GmSkillListEntry m_own = {};
+    GmSkillListEntry m_params = {};
     std::u16string m_name;
-    bool m_isBuilt = false;  // a list has a thousand of these, most of them in closed groups
+    // Children are created on the first draw: a list has up to a thousand entries, most of them in closed groups.
+    bool m_hasChildren = false;
     bool m_isSelected = false;
 };
 
 }  // namespace
 
 void GmSkillEntryProc(const FrameMsg & msg) { UiCtlInstanceProc<CEntry>(msg); }
-const char16_t * GmSkillEntryGetName(FrameId entry) { return CtlCallOr(u"", entry, &CEntry::Name); }
-GmSkillEntry GmSkillEntryGet(FrameId entry) { return CtlCall(entry, &CEntry::Entry); }
+const char16_t * GmSkillEntryGetName(FrameId entry) { return CtlCallOr(u"", entry, &CEntry::GetName); }
+GmSkillEntry GmSkillEntryGet(FrameId entry) { return CtlCall(entry, &CEntry::GetEntry); }
 void GmSkillEntrySetAgent(FrameId entry, u32 agent) { CtlCall(entry, &CEntry::SetAgent, agent); }
 void GmSkillEntrySetView(FrameId entry, GmSkillView view) { CtlCall(entry, &CEntry::SetView, view); }
 void GmSkillEntrySetSelected(FrameId entry, bool isSelected) {
@@ -91,44 +92,44 @@ void GmSkillEntrySetSelected(FrameId entry, bool isSelected) {
 
 void CEntry::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<GmSkillListEntry>())) return;
-    m_own = *param.As<GmSkillListEntry>();
+    m_params = *param.As<GmSkillListEntry>();
     Handle<FrameMsgDragEnd>(&CEntry::OnDragEnd);
     FrameSubscribe<FrameMsgLanguage>(Id());
-    ShowTip();
-    Decode(false);
+    RefreshTip();
+    DecodeName(false);
 }
 
-// --- what it shows ------------------------------------------------------------------------------------------
+// --- display
 
-// Also for the drag image.
-static void ShowAvailability(FrameId image, const GmSkillEntry & entry) {
+// Also used for the drag image.
+static void ApplyAvailability(FrameId image, const GmSkillEntry & entry) {
     GmSkillImageSetDimmed(image, !GmSkillIsAvailable(entry.skill));
     GmSkillImageSetGrey(image, (entry.flags & GM_SKILL_DIMMED) != 0);
 }
 
-void CEntry::Build() {
-    m_isBuilt = true;
-    const GmSkillEntry & entry = m_own.entry;
+void CEntry::CreateChildFrames() {
+    m_hasChildren = true;
+    const GmSkillEntry & entry = m_params.entry;
     const FrameId image = FrameCreate(Id(), 0, CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);
     GmSkillImageSetSkill(image, entry.skill);
-    ShowAvailability(image, entry);
-    if (IsRow()) BuildRow();
-    ShowSelected();
-    PlaceTip();
+    ApplyAvailability(image, entry);
+    if (IsRowView()) CreateRow();
+    RefreshSelection();
+    UpdateTipPlacement();
     FrameInvalidateLayout(Id());
 }
 
-void CEntry::BuildRow() {
+void CEntry::CreateRow() {
     constexpr u32 ELITE_COLOR = 0xFFE6B932, SPECIAL_COLOR = 0xFFB932E6;
-    const GmSkillEntry entry = m_own.entry;
+    const GmSkillEntry entry = m_params.entry;
     const u32 flags = ConstSkillGet(entry.skill).flags;
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, GmSelectionProc), -1);
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
     CtlTextSetColor(Child(CHILD_NAME), flags & SKILL_NOT_FOR_HEROES ? SPECIAL_COLOR
                                        : flags & SKILL_ELITE        ? ELITE_COLOR
                                                                     : 0);
-    ShowName();
+    RefreshName();
     if ((entry.flags & GM_SKILL_DIMMED) && GmSkillGetTag(entry.flags) != TEXT_EMPTY) {
         const FrameId tag = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT, CHILD_TAG,
                                         CtlTextProc, TextEncode(GmSkillGetTag(entry.flags)));
@@ -142,93 +143,93 @@ void CEntry::BuildRow() {
 
 void CEntry::OnText(const FrameMsgDecodedText & text) {
     m_name = text.text;
-    ShowName();
-    if (!text.param) GmSkillListResort(m_own.list, Id());
+    RefreshName();
+    if (!text.param) GmSkillListOnNameDecoded(m_params.list, Id());
 }
 
-void CEntry::ShowName() {
-    constexpr TextId TEXT_TAGGED{31485};  // %str1% its name, %str2% what is said beside it
+void CEntry::RefreshName() {
+    constexpr TextId TEXT_NAME_WITH_TAG{31485};  // %str1%: the name, %str2%: the tag
     const FrameId name = Child(CHILD_NAME);
-    const TextId tag = GmSkillGetTag(m_own.entry.flags);
+    const TextId tag = GmSkillGetTag(m_params.entry.flags);
     if (!name) return;
-    if (tag == TEXT_EMPTY || (m_own.entry.flags & GM_SKILL_DIMMED))
+    if (tag == TEXT_EMPTY || (m_params.entry.flags & GM_SKILL_DIMMED))
         return CtlTextSetText(name, m_name.c_str());
     CtlTextSetCodedText(
-        name, TextEncode(TEXT_TAGGED, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, TextEncode(tag)}}));
+        name, TextEncode(TEXT_NAME_WITH_TAG, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, TextEncode(tag)}}));
 }
 
-void CEntry::ShowSelected() {
-    if (!m_isBuilt) return;
-    if (IsRow())
-        GmSelectionSetSelected(Child(CHILD_LIGHT), m_isSelected);
+void CEntry::RefreshSelection() {
+    if (!m_hasChildren) return;
+    if (IsRowView())
+        GmSelectionSetSelected(Child(CHILD_SELECTION), m_isSelected);
     else
         GmSkillImageSetSelected(Child(CHILD_IMAGE), m_isSelected);
 }
 
-void CEntry::ShowTip() {
-    const GmSkillTip tip = {.skill = m_own.entry.skill,
-                            .power =
-                                m_own.agent ? GmSkillTip::POWER_AT_AGENT_RANK : GmSkillTip::POWER_ALL_RANKS,
-                            .agent = m_own.agent};
+void CEntry::RefreshTip() {
+    const GmSkillTip tip = {.skill = m_params.entry.skill,
+                            .rankMode = m_params.agent ? GmSkillTip::RANK_OF_AGENT : GmSkillTip::ALL_RANKS,
+                            .agent = m_params.agent};
     FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
 }
 
-void CEntry::PlaceTip() {
-    if (IsRow()) return GmTipPlaceBeside(Id());
+void CEntry::UpdateTipPlacement() {
+    if (IsRowView()) return GmTipPlaceBeside(Id());
     FrameSetTipPlacement(Id(), FRAME_TIP_RIGHT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
 }
 
-// --- the pointer ----------------------------------------------------------------------------------------------
+// --- pointer
 
 void CEntry::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
-    const GmSkillListEntry own = m_own;
-    GmSkillListPress(own.list, Id());
+    const GmSkillListEntry params = m_params;
+    GmSkillListOnPressed(params.list, Id());
     if (IsDestroyed()) return;
-    const FrameId image = GmSkillDrag(own.list, Id(), own.entry, own.agent);
-    if (image) ShowAvailability(image, own.entry);
+    const FrameId image = GmSkillDrag(params.list, Id(), params.entry, params.agent);
+    if (image) ApplyAvailability(image, params.entry);
 }
 
 void CEntry::OnMouseFocus(const FrameMsgMouseFocus & focus) {
-    if (!m_isBuilt) return;
-    if (IsRow())
-        GmSelectionSetHovered(Child(CHILD_LIGHT), focus.hasFocus);
+    if (!m_hasChildren) return;
+    if (IsRowView())
+        GmSelectionSetHovered(Child(CHILD_SELECTION), focus.hasFocus);
     else
         GmSkillImageSetHovered(Child(CHILD_IMAGE), focus.hasFocus);
 }
 
-// --- place ------------------------------------------------------------------------------------------------------
+// --- layout
 
 void CEntry::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 LARGE = 84, SMALL = 44, ROW = 26;
-    const f32 side = m_own.view == GM_SKILL_VIEW_LARGE ? LARGE : SMALL;
-    msg.size = IsRow() ? Coord2f{msg.limit.x, ROW} : Coord2f{side, side};
+    constexpr f32 LARGE_SIZE = 84, SMALL_SIZE = 44, ROW_HEIGHT = 26;
+    const f32 size = m_params.view == GM_SKILL_VIEW_LARGE ? LARGE_SIZE : SMALL_SIZE;
+    msg.size = IsRowView() ? Coord2f{msg.limit.x, ROW_HEIGHT} : Coord2f{size, size};
 }
 
 void CEntry::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 LEAST = 35, SIGN = 16, DIGITS = 1.25f;  // two are as wide as so many lines are high
-    const f32 column = std::max(LEAST, SIGN + DIGITS * FrameGetFontHeight(Id()));
-    GmDockLayout place(msg);
-    if (!IsRow()) {
-        place.AddSpace(2, FRAME_MARGIN_EDGES);
-        place.Add(Child(CHILD_IMAGE), GM_DOCK_FILL);
+    constexpr f32 MIN_COLUMN = 35, ICON = 16, TWO_DIGITS = 1.25f;  // TWO_DIGITS: width in line heights
+    const f32 columnWidth = std::max(MIN_COLUMN, ICON + TWO_DIGITS * FrameGetFontHeight(Id()));
+    GmDockLayout layout(msg);
+    if (!IsRowView()) {
+        layout.AddSpace(2, FRAME_MARGIN_EDGES);
+        layout.Add(Child(CHILD_IMAGE), GM_DOCK_FILL);
         return;
     }
-    const f32 side = std::max(msg.size.y - 2, 0.0f);
-    place.AddSpace(1, FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_IMAGE), GM_DOCK_LEFT, Coord2f{side, side});
-    place.AddSpace(2, FRAME_MARGIN_RIGHT);
+    const f32 iconSize = std::max(msg.size.y - 2, 0.0f);
+    layout.AddSpace(1, FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM);
+    layout.Add(Child(CHILD_IMAGE), GM_DOCK_LEFT, Coord2f{iconSize, iconSize});
+    layout.AddSpace(2, FRAME_MARGIN_RIGHT);
     if (Child(CHILD_TAG))
-        place.Add(Child(CHILD_TAG), GM_DOCK_RIGHT);
+        layout.Add(Child(CHILD_TAG), GM_DOCK_RIGHT);
     else
         for (const u32 stat : {CHILD_RECHARGE, CHILD_ACTIVATION, CHILD_COST, CHILD_OTHER}) {
             if (Child(stat))
-                place.Add(Child(stat), GM_DOCK_RIGHT,
-                          stat == CHILD_OTHER ? GmDockLayout::MinWidth(column)  // it may have percent
-                                              : GmDockLayout::Width(column));
+                layout.Add(Child(stat), GM_DOCK_RIGHT,
+                           // wider, if it is a percentage
+                           stat == CHILD_OTHER ? GmDockLayout::MinWidth(columnWidth)
+                                               : GmDockLayout::Width(columnWidth));
             else if (stat != CHILD_OTHER)
-                place.AddSpace(column, FRAME_MARGIN_RIGHT);
+                layout.AddSpace(columnWidth, FRAME_MARGIN_RIGHT);
         }
-    place.AddSpace(5, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
-    place.Add(Child(CHILD_NAME), FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE);
+    layout.AddSpace(5, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
+    layout.Add(Child(CHILD_NAME), FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE);
 }

@@ -15,55 +15,60 @@
 #include <set>
 #include <tuple>
 
-// --- by what they are grouped -----------------------------------------------------------------------------
+// --- grouping
 
 constexpr u32 NO_ATTRIBUTE = ATTRIBUTES, FIRST_TITLE = ATTRIBUTES + 1;
 
-static u32 GroupOfType(const ConstSkill & row) {  // one for each line that heads a description
-    const u32 type = row.type == SKILL_TYPE_SEAL ? u32{SKILL_TYPE_SPELL} : u32{row.type};
+static u32
+GetTypeGroup(const ConstSkill & skillData) {  // Returns one group for each text that can name the type.
+    const u32 type = skillData.type == SKILL_TYPE_SEAL ? u32{SKILL_TYPE_SPELL} : u32{skillData.type};
     constexpr u32 NO_COMBO = 4, NO_PROFESSION = 11;
     u32 combo = NO_COMBO, detail = 0, profession = NO_PROFESSION;
-    if (row.type == SKILL_TYPE_VOW) detail = (row.flags & SKILL_VOW_VARIANT) != 0;
-    if (row.type == SKILL_TYPE_ATTACK) combo = row.givesCombo, detail = row.weapons;
-    if (row.type == SKILL_TYPE_GLOBAL) profession = row.profession;
+    if (skillData.type == SKILL_TYPE_VOW) detail = (skillData.flags & SKILL_VOW_VARIANT) != 0;
+    if (skillData.type == SKILL_TYPE_ATTACK) combo = skillData.givesCombo, detail = skillData.weapons;
+    if (skillData.type == SKILL_TYPE_GLOBAL) profession = skillData.profession;
     return (type + (combo << 20) + detail * 256) << 8 | profession;
 }
 
-static u32 GroupOfCost(const ConstSkill & row) {
-    constexpr u32 ENERGY = 0x20000, ADRENALINE = 0x10000, STRIKE = 25;
-    if (const u32 energy = ConstSkillGetEnergyCost(row.energy)) return ENERGY + energy;
-    return row.adrenaline ? ADRENALINE + (row.adrenaline + STRIKE - 1) / STRIKE : 0;
+static u32 GetCostGroup(const ConstSkill & skillData) {
+    constexpr u32 ENERGY_GROUP = 0x20000, ADRENALINE_GROUP = 0x10000, ADRENALINE_PER_STRIKE = 25;
+    if (const u32 energy = ConstSkillGetEnergyCost(skillData.energy)) return ENERGY_GROUP + energy;
+    return skillData.adrenaline
+               ? ADRENALINE_GROUP + (skillData.adrenaline + ADRENALINE_PER_STRIKE - 1) / ADRENALINE_PER_STRIKE
+               : 0;
 }
 
 u32 GmSkillGetGroup(GmSkillSort sort, u32 skill) {
-    const ConstSkill & row = ConstSkillGet(skill);
+    const ConstSkill & skillData = ConstSkillGet(skill);
     switch (sort) {
     case GM_SKILL_SORT_ATTRIBUTE:
-        return row.attribute < ATTRIBUTES ? row.attribute
-               : row.title < CONST_TITLES ? FIRST_TITLE + row.title
-                                          : NO_ATTRIBUTE;
-    case GM_SKILL_SORT_CHAPTER: return row.chapter;
-    case GM_SKILL_SORT_COST: return GroupOfCost(row);
-    case GM_SKILL_SORT_ELITE: return !(row.flags & SKILL_ELITE);
-    case GM_SKILL_SORT_PROFESSION: return row.profession;
-    case GM_SKILL_SORT_RECHARGE: return row.recharge;
-    case GM_SKILL_SORT_TYPE: return GroupOfType(row);
-    case GM_SKILL_SORT_ACTIVATION: return MathRoundToUnsigned(row.activation * 1000);
+        return skillData.attribute < ATTRIBUTES ? skillData.attribute
+               : skillData.title < CONST_TITLES ? FIRST_TITLE + skillData.title
+                                                : NO_ATTRIBUTE;
+    case GM_SKILL_SORT_CHAPTER: return skillData.chapter;
+    case GM_SKILL_SORT_COST: return GetCostGroup(skillData);
+    case GM_SKILL_SORT_ELITE: return !(skillData.flags & SKILL_ELITE);
+    case GM_SKILL_SORT_PROFESSION: return skillData.profession;
+    case GM_SKILL_SORT_RECHARGE: return skillData.recharge;
+    case GM_SKILL_SORT_TYPE: return GetTypeGroup(skillData);
+    case GM_SKILL_SORT_ACTIVATION: return MathRoundToUnsigned(skillData.activation * 1000);
     case GM_SKILL_SORTS: break;
     }
     return 0;
 }
 
-static const CodedChar * Number(TextId text, u32 value) { return TextEncode(text, {{TEXT_NUM1, value}}); }
+static const CodedChar * FormatNumber(TextId text, u32 value) {
+    return TextEncode(text, {{TEXT_NUM1, value}});
+}
 
-static GmSkillGroup OfProfession(u32 profession, u32 agent) {
-    constexpr TextId TEXT_NONE_OF_ALL{57818}, TEXT_OTHER{57819}, TEXT_PRIMARY{57820}, TEXT_ANY{57821},
+static GmSkillGroup DescribeProfessionGroup(u32 profession, u32 agent) {
+    constexpr TextId TEXT_COMMON{57818}, TEXT_OTHER{57819}, TEXT_PRIMARY{57820}, TEXT_ANY{57821},
         TEXT_SECONDARY{57822};
     const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
     const auto group = [&](u32 order, TextId text) {
         return GmSkillGroup{profession, order, TextEncode(text, {{TEXT_CODED1, name}})};
     };
-    if (!profession) return group(0, TEXT_NONE_OF_ALL);
+    if (!profession) return group(0, TEXT_COMMON);
     if (!agent) return group(4, TEXT_ANY);
     if (profession == CharCliAgentGetProfessionPrimary(agent)) return group(1, TEXT_PRIMARY);
     if (profession == CharCliAgentGetProfessionSecondary(agent)) return group(2, TEXT_SECONDARY);
@@ -73,82 +78,82 @@ static GmSkillGroup OfProfession(u32 profession, u32 agent) {
 GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
     constexpr TextId TEXT_NO_ATTRIBUTE{886}, TEXT_ALL_CHAPTERS{888}, TEXT_FREE{892};
     constexpr TextId TEXT_ENERGY{58916}, TEXT_STRIKES{58915}, TEXT_ELITE{59869}, TEXT_NORMAL{59870};
-    constexpr TextId TEXT_NO_RECHARGE{58917}, TEXT_ONCE{58918}, TEXT_RECHARGE{58919};
-    constexpr TextId TEXT_AT_ONCE{58920}, TEXT_ACTIVATION{58921};
-    const ConstSkill & row = ConstSkillGet(skill);
+    constexpr TextId TEXT_NO_RECHARGE{58917}, TEXT_NO_REUSE{58918}, TEXT_RECHARGE{58919};
+    constexpr TextId TEXT_INSTANT{58920}, TEXT_ACTIVATION{58921};
+    const ConstSkill & skillData = ConstSkillGet(skill);
     const u32 group = GmSkillGetGroup(sort, skill);
     switch (sort) {
     case GM_SKILL_SORT_ATTRIBUTE:
         if (group < NO_ATTRIBUTE) return {group, 0, TextEncode(ConstAttribGetName(group))};
-        if (group > NO_ATTRIBUTE) return {group, 1, TextEncode(ConstTitleGetName(row.title))};
+        if (group > NO_ATTRIBUTE) return {group, 1, TextEncode(ConstTitleGetName(skillData.title))};
         return {group, 2, TextEncode(TEXT_NO_ATTRIBUTE)};
     case GM_SKILL_SORT_CHAPTER:
         return {group, group, TextEncode(group ? ConstChapterGetLabel(group) : TEXT_ALL_CHAPTERS)};
     case GM_SKILL_SORT_COST:
         if (!group) return {group, group, TextEncode(TEXT_FREE)};
-        return {group, group, Number(group >> 17 ? TEXT_ENERGY : TEXT_STRIKES, group & 0xFFFF)};
+        return {group, group, FormatNumber(group >> 17 ? TEXT_ENERGY : TEXT_STRIKES, group & 0xFFFF)};
     case GM_SKILL_SORT_ELITE: return {group, group, TextEncode(group ? TEXT_NORMAL : TEXT_ELITE)};
-    case GM_SKILL_SORT_PROFESSION: return OfProfession(group, agent);
+    case GM_SKILL_SORT_PROFESSION: return DescribeProfessionGroup(group, agent);
     case GM_SKILL_SORT_RECHARGE:
         return {group, group,
-                Number(!group                          ? TEXT_NO_RECHARGE
-                       : group == SKILL_RECHARGE_NEVER ? TEXT_ONCE
-                                                       : TEXT_RECHARGE,
-                       group == SKILL_RECHARGE_NEVER ? 0 : group)};
+                FormatNumber(!group                          ? TEXT_NO_RECHARGE
+                             : group == SKILL_RECHARGE_NEVER ? TEXT_NO_REUSE
+                                                             : TEXT_RECHARGE,
+                             group == SKILL_RECHARGE_NEVER ? 0 : group)};
     case GM_SKILL_SORT_TYPE: return {group, 0, TextEncode(GmSkillGetTypeText(skill, true))};
     case GM_SKILL_SORT_ACTIVATION:
-        if (!group) return {group, group, TextEncode(TEXT_AT_ONCE)};
+        if (!group) return {group, group, TextEncode(TEXT_INSTANT)};
         return {group, group,
-                TextEncode(TEXT_ACTIVATION, {{TEXT_CODED1, GmSkillFormatSeconds(row.activation)}})};
+                TextEncode(TEXT_ACTIVATION, {{TEXT_CODED1, GmSkillFormatSeconds(skillData.activation)}})};
     case GM_SKILL_SORTS: break;
     }
     return {group, 0};
 }
 
-// --- which are open ---------------------------------------------------------------------------------------
+// --- open groups
 
 namespace {
 
-constexpr u32 USER_OWN = 0, NOBODY = ~0u;  // and heroes by their numbers, from 1
+constexpr u32 USER_PLAYER = 0, USER_NONE = ~0u;  // A hero's user id is 1 + the hero's id.
 
-struct Memory {
-    std::map<std::tuple<u32, u32, u32, u32>, bool> isOpen;  // by user, kind, sort and group
-    std::set<std::pair<u32, u32>> hasPoints;                // user and attribute
+struct GroupMemory {
+    std::map<std::tuple<u32, u32, u32, u32>, bool> isOpen;  // key: user, kind, sort order, group
+    std::set<std::pair<u32, u32>> hasPoints;                // user, attribute
 };
 
 }  // namespace
 
-static Memory s_memory;
+static GroupMemory s_memory;
 
-static u32 UserOf(u32 agent) {
-    if (agent && agent == CharCliAgentGetControlled()) return USER_OWN;
+static u32 GetUser(u32 agent) {
+    if (agent && agent == CharCliAgentGetControlled()) return USER_PLAYER;
     const ActiveHero * hero = CharCliHeroGetByAgent(agent);
-    return hero ? 1 + hero->hero : NOBODY;
+    return hero ? 1 + hero->hero : USER_NONE;
 }
 
-static bool IsOpenAtFirst(GmSkillListKind kind, GmSkillSort sort, u32 group) {
+static bool IsOpenByDefault(GmSkillListKind kind, GmSkillSort sort, u32 group) {
     return kind != GM_SKILL_LIST_DECK || sort != GM_SKILL_SORT_ATTRIBUTE || group >= NO_ATTRIBUTE;
 }
 
 bool GmSkillGroupIsOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group) {
-    const u32 user = UserOf(agent);
-    if (user == NOBODY || kind >= GM_SKILL_LIST_KINDS) return true;
+    const u32 user = GetUser(agent);
+    if (user == USER_NONE || kind >= GM_SKILL_LIST_KINDS) return true;
     const auto found = s_memory.isOpen.find({user, kind, sort, group});
-    return found == s_memory.isOpen.end() ? IsOpenAtFirst(kind, sort, group) : found->second;
+    return found == s_memory.isOpen.end() ? IsOpenByDefault(kind, sort, group) : found->second;
 }
 
 void GmSkillGroupSetOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group, bool isOpen) {
-    const u32 user = UserOf(agent);
-    if (user == NOBODY || kind >= GM_SKILL_LIST_KINDS ||
+    const u32 user = GetUser(agent);
+    if (user == USER_NONE || kind >= GM_SKILL_LIST_KINDS ||
         GmSkillGroupIsOpen(agent, kind, sort, group) == isOpen)
         return;
     s_memory.isOpen[{user, kind, sort, group}] = isOpen;
     FrameBroadcast(SkillGroupExpanded{agent, kind, sort, group, isOpen});
 }
 
-static void Sync(u32 agent, u32 attribute) {
-    const u32 user = UserOf(agent);
-    if (user == NOBODY || attribute >= ATTRIBUTES) return;
+static void UpdateAttributeGroup(u32 agent, u32 attribute) {
+    const u32 user = GetUser(agent);
+    if (user == USER_NONE || attribute >= ATTRIBUTES) return;
     const AttribRecord * record = CharCliAttribGet(agent, attribute);
     const bool hasPoints = record && record->base;
     if (s_memory.hasPoints.contains({user, attribute}) == hasPoints) return;
@@ -159,8 +164,8 @@ static void Sync(u32 agent, u32 attribute) {
     GmSkillGroupSetOpen(agent, GM_SKILL_LIST_DECK, GM_SKILL_SORT_ATTRIBUTE, attribute, hasPoints);
 }
 
-static void Sync(u32 agent) {
-    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) Sync(agent, attribute);
+static void UpdateAttributeGroups(u32 agent) {
+    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) UpdateAttributeGroup(agent, attribute);
 }
 
 namespace {
@@ -168,19 +173,22 @@ namespace {
 class CSkillGroups final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
-        Listen<AttribRemoved>(&CSkillGroups::OnRemoved);
-        Listen<AttribChanged>(&CSkillGroups::OnChanged);
-        Listen<PartyHeroAdded>(&CSkillGroups::OnHero);
-        Sync(CharCliAgentGetControlled());
-        for (u32 cursor = 0; const ActiveHero * hero = CharCliHeroEnum(&cursor);) Sync(hero->agent);
+        Listen<AttribRemoved>(&CSkillGroups::OnAttributeRemoved);
+        Listen<AttribChanged>(&CSkillGroups::OnAttributeChanged);
+        Listen<PartyHeroAdded>(&CSkillGroups::OnHeroAdded);
+        UpdateAttributeGroups(CharCliAgentGetControlled());
+        for (u32 cursor = 0; const ActiveHero * hero = CharCliHeroEnum(&cursor);)
+            UpdateAttributeGroups(hero->agent);
     }
-    void OnRemoved(const AttribRemoved & removed) { Sync(removed.agent, removed.attrib); }
-    void OnChanged(const AttribChanged & changed) {
-        if (changed.attrib) Sync(changed.agent, changed.attrib->attribute);
+    void OnAttributeRemoved(const AttribRemoved & removed) {
+        UpdateAttributeGroup(removed.agent, removed.attrib);
     }
-    void OnHero(const PartyHeroAdded & added) {
+    void OnAttributeChanged(const AttribChanged & changed) {
+        if (changed.attrib) UpdateAttributeGroup(changed.agent, changed.attrib->attribute);
+    }
+    void OnHeroAdded(const PartyHeroAdded & added) {
         if (added.hero && !added.party && added.hero->owner == MissionCliGetPlayerId())
-            Sync(added.hero->agent);
+            UpdateAttributeGroups(added.hero->agent);
     }
 };
 

@@ -1,11 +1,12 @@
-// gmskillgroups.h - by what skills are grouped, and which groups the player has open: of himself and each hero, for each
-// kind of list. It outlives the lists.
+// gmskillgroups.h - how skill lists group their skills, and which groups are open. That is remembered for each
+// character, kind of list and sort order, beyond the lifetime of the lists.
 //
-// The group of an attribute opens by itself when he puts the first point into it, and closes when the last one goes.
+// In the deck builder, the group of an attribute opens with the first point spent on it, and closes when the last one
+// is removed.
 #pragma once
 #include "qv/ui/game/skilllist/gmskilllist.h"
 
-enum GmSkillSort : u32 {  // as the preference keeps it
+enum GmSkillSort : u32 {  // stored as a preference
     GM_SKILL_SORT_ATTRIBUTE,
     GM_SKILL_SORT_CHAPTER,
     GM_SKILL_SORT_COST,
@@ -17,8 +18,8 @@ enum GmSkillSort : u32 {  // as the preference keeps it
     GM_SKILL_SORTS,
 };
 struct GmSkillGroup {
-    u32 value;  // names it
-    u32 order;  // among the others; alike ones stand by name
+    u32 value;  // identifies the group within its sort order
+    u32 order;  // position among the groups; equal ones are sorted by name
     const CodedChar * name = nullptr;
 };
 u32 GmSkillGetGroup(GmSkillSort sort, u32 skill);
@@ -27,5 +28,6 @@ GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent);
 bool GmSkillGroupIsOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group);
 void GmSkillGroupSetOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group, bool isOpen);
 
-void GmSkillGroupsProc(const FrameMsg & msg);  // a frame without a picture hears of points
+// An invisible frame that opens and closes groups when attribute points change.
+void GmSkillGroupsProc(const FrameMsg & msg);
 void GmSkillGroupsClear();

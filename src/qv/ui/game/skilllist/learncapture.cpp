@@ -1,5 +1,6 @@
-// A new skill from the fallen. It answers the server once and then closes; when the offer is over, it closes by itself.
-// The next fight may begin below it: there Escape stops a spell first, and declines only when there is none (the game view).
+// The offer to capture a skill from a defeated boss. The window sends one answer and closes; it also closes when the
+// server withdraws the offer. A fight may start while it is open, so Escape first cancels a spell, and declines the
+// offer only if none is being cast (see the game view).
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcli.h"
@@ -11,7 +12,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uitip.h"
@@ -42,15 +43,15 @@ class CCapture final : public UiCtlInstance {
         CharCliSkillCaptureCancel();
         FrameDestroy(Id());
     }
-    void End() { FrameDestroy(Id()); }
-    void OnLearned(const SkillLearned & event) {
+    void OnEnded() { FrameDestroy(Id()); }
+    void OnSkillLearned(const SkillLearned & event) {
         const FrameId list = Child(CHILD_SKILLS);
         if (!GmSkillListCount(list, event.skill)) return;
         GmSkillListRemove(list, event.skill);
         GmSkillListAdd(list, {event.skill, GM_SKILL_DIMMED_KNOWN});
-        ShowButton();
+        RefreshButton();
     }
-    void ShowButton();
+    void RefreshButton();
     void SetTitle();
 };
 
@@ -61,10 +62,10 @@ void LearnCaptureProc(const FrameMsg & msg) { UiCtlInstanceProc<CCapture>(msg); 
 void CCapture::OnCreate(FrameParam param) {
     constexpr TextId TEXT_QUESTION{861}, TEXT_CAPTURE{863}, TEXT_DECLINE{864}, TEXT_CHOOSE{865},
         TEXT_ALL_KNOWN{866}, TEXT_NOTHING{867};
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
+    constexpr u32 BUTTON_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
     const UiChild children[] = {
-        {CHILD_CAPTURE, u"BtnCapture", UiCtlBtnProc, TEXT_CAPTURE, BTN},
-        {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TEXT_DECLINE, BTN},
+        {CHILD_CAPTURE, u"BtnCapture", UiCtlBtnProc, TEXT_CAPTURE, BUTTON_STYLES},
+        {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TEXT_DECLINE, BUTTON_STYLES},
         {CHILD_BOSSES, u"LstBosses", CtlFrameListProc},
         {CHILD_SKILLS, u"LstSkills", GmSkillListProc},
         {CHILD_QUESTION, u"TxtQuestion", CtlTextMlProc, TEXT_QUESTION},
@@ -80,70 +81,70 @@ void CCapture::OnCreate(FrameParam param) {
     GmSkillListSetAgent(list, CharCliAgentGetControlled());
     GmSkillListSetKind(list, GM_SKILL_LIST_CAPTURE);
     SetTitle();
-    u32 unknown = 0;
+    u32 unknownCount = 0;
     for (u32 i = 0; i < offered.skillCount; ++i) {
         const u32 skill = offered.skills[i];
         const bool isKnown = CharCliSkillGetInventoryCount(skill);
         GmSkillListAdd(list, {skill, isKnown ? u32{GM_SKILL_DIMMED_KNOWN} : u32{GM_SKILL_PLAIN}});
-        unknown += !isKnown;
+        unknownCount += !isKnown;
     }
     CtlTextMlSetCodedText(Child(CHILD_STATUS), TextEncode(!offered.skillCount ? TEXT_NOTHING
-                                                          : !unknown          ? TEXT_ALL_KNOWN
+                                                          : !unknownCount     ? TEXT_ALL_KNOWN
                                                                               : TEXT_CHOOSE));
-    HandleChild(CHILD_CAPTURE, &CCapture::Capture);
-    HandleChild(CHILD_DECLINE, &CCapture::Decline);
-    HandleChild<ListSelected>(CHILD_SKILLS, &CCapture::ShowButton);
-    Listen<SkillLearned>(&CCapture::OnLearned);
-    Listen<SkillCaptureEnded>(&CCapture::End);
-    ShowButton();
+    When(CHILD_CAPTURE, &CCapture::Capture);
+    When(CHILD_DECLINE, &CCapture::Decline);
+    When<ListSelected>(CHILD_SKILLS, &CCapture::RefreshButton);
+    Listen<SkillLearned>(&CCapture::OnSkillLearned);
+    Listen<SkillCaptureEnded>(&CCapture::OnEnded);
+    RefreshButton();
 }
 
 void CCapture::SetTitle() {
-    constexpr TextId TEXT_BOTH{868}, TEXT_ONE{869};
-    const u32 own = CharCliAgentGetControlled(), primary = CharCliAgentGetProfessionPrimary(own),
-              secondary = CharCliAgentGetProfessionSecondary(own);
-    const auto name = [](u32 one) { return TextEncode(ConstCharGetProfessionName(one)); };
-    const bool hasSecond = secondary && secondary < CHAR_PROFESSIONS;
+    constexpr TextId TEXT_TWO_PROFESSIONS{868}, TEXT_ONE_PROFESSION{869};
+    const u32 player = CharCliAgentGetControlled(), primary = CharCliAgentGetProfessionPrimary(player),
+              secondary = CharCliAgentGetProfessionSecondary(player);
+    const auto name = [](u32 profession) { return TextEncode(ConstCharGetProfessionName(profession)); };
+    const bool hasSecondary = secondary && secondary < CHAR_PROFESSIONS;
     if (primary >= CHAR_PROFESSIONS) return;
-    GmSkillListSetTitle(
-        Child(CHILD_SKILLS),
-        hasSecond ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, name(primary)}, {TEXT_CODED2, name(secondary)}})
-                  : TextEncode(TEXT_ONE, {{TEXT_CODED1, name(primary)}}));
+    GmSkillListSetTitle(Child(CHILD_SKILLS),
+                        hasSecondary ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, name(primary)},
+                                                                         {TEXT_CODED2, name(secondary)}})
+                                     : TextEncode(TEXT_ONE_PROFESSION, {{TEXT_CODED1, name(primary)}}));
 }
 
-// Only what he does not know yet, of chapters that he has.
-void CCapture::ShowButton() {
-    constexpr TextId TEXT_NEEDS_CHAPTER{71304};  // %str1% the skill, %str2% the chapter
-    const GmSkillEntry chosen = GmSkillListGetSelection(Child(CHILD_SKILLS));
-    const bool isNew = chosen.skill && !(chosen.flags & GM_SKILL_DIMMED);
-    const u32 chapter = ConstSkillGet(chosen.skill).chapter;
-    const bool isOpen = MissionCliGetPvmChapters() >> chapter & 1;
+// Only an unknown skill can be captured, and only if the account owns its chapter.
+void CCapture::RefreshButton() {
+    constexpr TextId TEXT_NEEDS_CHAPTER{71304};  // %str1%: the skill, %str2%: the chapter
+    const GmSkillEntry selected = GmSkillListGetSelection(Child(CHILD_SKILLS));
+    const bool isNew = selected.skill && !(selected.flags & GM_SKILL_DIMMED);
+    const u32 chapter = ConstSkillGet(selected.skill).chapter;
+    const bool ownsChapter = MissionCliGetPvmChapters() >> chapter & 1;
     const FrameId button = Child(CHILD_CAPTURE);
-    FrameEnable(button, isNew && isOpen);
-    if (!isNew || isOpen) return FrameClearTip(button);
-    UiTipSet(button,
-             TextEncode(TEXT_NEEDS_CHAPTER, {{TEXT_CODED1, TextEncode(ConstSkillGet(chosen.skill).nameText)},
-                                             {TEXT_CODED2, TextEncode(ConstChapterGetName(chapter))}}));
+    FrameEnable(button, isNew && ownsChapter);
+    if (!isNew || ownsChapter) return FrameClearTip(button);
+    UiTipSet(button, TextEncode(TEXT_NEEDS_CHAPTER,
+                                {{TEXT_CODED1, TextEncode(ConstSkillGet(selected.skill).nameText)},
+                                 {TEXT_CODED2, TextEncode(ConstChapterGetName(chapter))}}));
 }
 
 void CCapture::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BUTTON = 120, INDENT = 20;
+    constexpr f32 MIN_BUTTON_WIDTH = 120, INDENT = 20;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
-    const f32 line = FrameGetFontHeight(Id());
+    const f32 lineHeight = FrameGetFontHeight(Id());
     GmDockLayout buttons(msg);
     for (const u32 button : {CHILD_DECLINE, CHILD_CAPTURE}) {
-        buttons.Add(Child(button), GM_DOCK_RIGHT_BOTTOM, GmDockLayout::MinWidth(BUTTON));
+        buttons.Add(Child(button), GM_DOCK_RIGHT_BOTTOM, GmDockLayout::MinWidth(MIN_BUTTON_WIDTH));
         buttons.AddSpace(4, FRAME_MARGIN_RIGHT);
     }
-    GmDockLayout place(msg);
-    place.AddSpace(FrameCalcSize(Child(CHILD_CAPTURE), {0, 0}).y + 4, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_STATUS), GM_DOCK_TOP_LEFT);
-    place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_LEFT);
-    const f32 top = place.Free().y1;
-    const Coord2f bosses = FrameCalcSize(Child(CHILD_BOSSES), {msg.size.x - INDENT, 0});
-    FrameSetRect(Child(CHILD_BOSSES), {INDENT, top - bosses.y},
-                 {msg.size.x - INDENT, std::max(bosses.y, 1.0f)});
-    place.AddSpace(bosses.y + line / 2, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_SKILLS), GM_DOCK_FILL);
+    GmDockLayout layout(msg);
+    layout.AddSpace(FrameCalcSize(Child(CHILD_CAPTURE), {0, 0}).y + 4, FRAME_MARGIN_BOTTOM);
+    layout.Add(Child(CHILD_STATUS), GM_DOCK_TOP_LEFT);
+    layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_LEFT);
+    const f32 top = layout.Free().y1;
+    const Coord2f bossesSize = FrameCalcSize(Child(CHILD_BOSSES), {msg.size.x - INDENT, 0});
+    FrameSetRect(Child(CHILD_BOSSES), {INDENT, top - bossesSize.y},
+                 {msg.size.x - INDENT, std::max(bossesSize.y, 1.0f)});
+    layout.AddSpace(bossesSize.y + lineHeight / 2, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_SKILLS), GM_DOCK_FILL);
 }

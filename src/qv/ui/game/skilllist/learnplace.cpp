@@ -1,4 +1,4 @@
-// The place on the bar for a skill that was just learned.
+// Chooses the slot on the skill bar for a skill that was just learned.
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclilearn.h"
@@ -13,15 +13,15 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include <string>
 
-// On top of a skill's picture: under the pointer it grows, and comes to the front.
-static void PlaceIconProc(const FrameMsg & msg) {
-    constexpr f32 GROWTH = 0.1f;  // on each side
+// Subclass of a skill icon: enlarges it under the pointer and draws it in front.
+static void SlotIconProc(const FrameMsg & msg) {
+    constexpr f32 GROWTH_FRACTION = 0.1f;  // of the icon's size, on each side
     if (msg.Is<FrameMsgMouseFocus>()) {
         FrameSetDepth(msg.frame, msg.Data<FrameMsgMouseFocus>().hasFocus);
         FrameContentClear(msg.frame);
     } else if (msg.Is<FrameMsgDraw>() && FrameHasMouseFocus(msg.frame)) {
         FrameMsgDraw & draw = msg.Data<FrameMsgDraw>();
-        const f32 x = GROWTH * draw.size.x, y = GROWTH * draw.size.y;
+        const f32 x = GROWTH_FRACTION * draw.size.x, y = GROWTH_FRACTION * draw.size.y;
         draw.client = {-x, -y, draw.size.x + x, draw.size.y + y};
     }
     FrameCallBaseProc(msg);
@@ -29,56 +29,57 @@ static void PlaceIconProc(const FrameMsg & msg) {
 
 namespace {
 
-class CPlace final : public UiCtlInstance {
+class CSlotChooser final : public UiCtlInstance {
     enum : u32 {
         CHILD_TITLE,
         CHILD_LEARNED,
         CHILD_CARD,
-        CHILD_NO_ROOM,
+        CHILD_NO_SPACE,
         CHILD_LATER,
-        CHILD_PLACE,
+        CHILD_EQUIP,
         CHILD_CANCEL,
         CHILD_BORDER,
-        CHILD_NEW,   // hovers over the slot that it will take
-        CHILD_SLOT,  // SKILL_SLOTS of them
+        CHILD_NEW,   // the new skill's icon, above the selected slot
+        CHILD_SLOT,  // SKILL_SLOTS codes
     };
 
     void OnCreate(FrameParam param) override;
     void OnClose(FrameMsgClose &) override { CharCliSkillPlaceLearned(SKILL_PLACE_LATER); }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.Is<ChildPressed>() && notify.childCode >= CHILD_SLOT)
-            Choose(notify.childCode - CHILD_SLOT);
+            SelectSlot(notify.childCode - CHILD_SLOT);
     }
-    void Choose(u32 slot);
-    void Put() {
+    void SelectSlot(u32 slot);
+    void Equip() {
         CharCliSkillPlaceLearned(m_slot);
         FrameDestroy(Id());
     }
     void Cancel() { Close(); }
-    void OnBar(const SkillBarChanged & event) {
-        if (event.agent == CharCliAgentGetControlled()) ShowSlots();
+    void OnBarChanged(const SkillBarChanged & event) {
+        if (event.agent == CharCliAgentGetControlled()) RefreshSlots();
     }
-    void ShowSlots();
+    void RefreshSlots();
 
-    u32 m_slot = SKILL_SLOTS;  // none yet
+    u32 m_slot = SKILL_SLOTS;  // SKILL_SLOTS: none selected
 };
 
 }  // namespace
 
-void LearnPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
+void LearnPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CSlotChooser>(msg); }
 
-void CPlace::OnCreate(FrameParam param) {
+void CSlotChooser::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<SkillPlacementOffered>())) return;
     const SkillPlacementOffered offered = *param.As<SkillPlacementOffered>();
-    const bool isOwned = offered.isOwned;  // else it is only lent to him
-    const auto text = [=](u32 owned, u32 lent) { return TextId{isOwned ? owned : lent}; };
+    const bool isOwned = offered.isOwned;  // false: the skill is only borrowed
+    const auto chooseText = [=](u32 owned, u32 borrowed) { return TextId{isOwned ? owned : borrowed}; };
     const UiChild children[] = {
         {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{870}},
-        {CHILD_LEARNED, u"TxtLearned", CtlTextProc, text(871, 56176)},
+        {CHILD_LEARNED, u"TxtLearned", CtlTextProc, chooseText(871, 56176)},
         {CHILD_CARD, u"SkillInfo", GmSkillCardProc},
-        {CHILD_NO_ROOM, u"TxtNoRoom", CtlTextProc, text(872, 56177)},
-        {CHILD_PLACE, u"BtnEquip", UiCtlBtnProc, text(874, 56175), CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED},
-        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, text(875, 24), CTLBTN_STYLE_PLAIN},
+        {CHILD_NO_SPACE, u"TxtNoRoom", CtlTextProc, chooseText(872, 56177)},
+        {CHILD_EQUIP, u"BtnEquip", UiCtlBtnProc, chooseText(874, 56175),
+         CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, chooseText(875, 24), CTLBTN_STYLE_PLAIN},
         {CHILD_BORDER, u"IconBorder", UiCtlPanelSkinProc},
         {CHILD_NEW, nullptr, GmSkillImageProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
     };
@@ -87,7 +88,7 @@ void CPlace::OnCreate(FrameParam param) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         const std::u16string name = u"SkillIcon" + std::u16string(1, static_cast<char16_t>(u'1' + slot));
         const FrameId icon = FrameCreate(Id(), 0, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str());
-        FrameSubclass(icon, PlaceIconProc);
+        FrameSubclass(icon, SlotIconProc);
         FrameSetTipPlacement(icon, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                              {-4, -4});
     }
@@ -99,20 +100,20 @@ void CPlace::OnCreate(FrameParam param) {
     for (const u32 child : {CHILD_BORDER, CHILD_NEW}) FrameIgnoreMouse(Child(child));
     GmSkillImageSetSkill(Child(CHILD_NEW), offered.skill);
     FrameSetDepth(Child(CHILD_NEW), 2);
-    HandleChild(CHILD_PLACE, &CPlace::Put);
-    HandleChild(CHILD_CANCEL, &CPlace::Cancel);
-    Listen<SkillBarChanged>(&CPlace::OnBar);
-    ShowSlots();
+    When(CHILD_EQUIP, &CSlotChooser::Equip);
+    When(CHILD_CANCEL, &CSlotChooser::Cancel);
+    Listen<SkillBarChanged>(&CSlotChooser::OnBarChanged);
+    RefreshSlots();
 }
 
-void CPlace::ShowSlots() {
-    const u32 own = CharCliAgentGetControlled();
+void CSlotChooser::RefreshSlots() {
+    const u32 player = CharCliAgentGetControlled();
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill = 0, copy = 0;
-        CharCliSkillGetHotKey(own, slot, &skill, &copy);
+        CharCliSkillGetHotKey(player, slot, &skill, &copy);
         const FrameId icon = Child(CHILD_SLOT + slot);
         GmSkillImageSetSkill(icon, skill);
-        const GmSkillTip tip = {.skill = skill, .agent = own};
+        const GmSkillTip tip = {.skill = skill, .agent = player};
         if (skill)
             FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
         else
@@ -120,15 +121,16 @@ void CPlace::ShowSlots() {
     }
 }
 
-void CPlace::Choose(u32 slot) {
+void CSlotChooser::SelectSlot(u32 slot) {
     constexpr f32 GAP = 2;
     if (slot == m_slot) return;
     if (m_slot < SKILL_SLOTS) GmSkillImageSetOutline(Child(CHILD_SLOT + m_slot), false);
     m_slot = slot;
     const FrameId icon = Child(CHILD_SLOT + slot);
-    const FrameGeometry place = FrameGetGeometry(icon);
+    const FrameGeometry geometry = FrameGetGeometry(icon);
     GmSkillImageSetOutline(icon, true);
-    FrameSetRect(Child(CHILD_NEW), {place.position.x, place.position.y + place.size.y + GAP}, place.size);
+    FrameSetRect(Child(CHILD_NEW), {geometry.position.x, geometry.position.y + geometry.size.y + GAP},
+                 geometry.size);
     FrameShow(Child(CHILD_NEW), true);
-    FrameEnable(Child(CHILD_PLACE), true);
+    FrameEnable(Child(CHILD_EQUIP), true);
 }

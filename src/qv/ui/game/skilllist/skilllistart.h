@@ -1,9 +1,8 @@
-// skilllistart.h - the pictures of skill lists and of the window in which skills are chosen. Who paints them reads these
-// rows too.
+// skilllistart.h - the art of skill lists and the deck builder. Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/ui/game/controls/gmart.h"
 
-// What the menus above a list offer. Each has its picture while the menu is open behind it.
+// Icons of the menus above a list. The next cell is the icon's version for the open menu.
 enum SkillMenuIcon : u32 {
     SKILL_MENU_ROWS = 0,
     SKILL_MENU_SMALL = 2,
@@ -22,5 +21,6 @@ enum SkillMenuIcon : u32 {
 };
 constexpr SkinArt SKILL_ART_MENU = SkinCells(277156, {256, 128}, {24, 24}, SKILL_MENU_ICONS);
 
-// Between the bar in words and the bar with its list: closed, hot, open, hot.
+// The button that switches the deck area's view: bar with descriptions (normal, hovered), bar with list (normal,
+// hovered).
 constexpr SkinArt SKILL_ART_DECK_TOGGLE = SkinCells(277152, {64, 64}, {64, 16}, 4);

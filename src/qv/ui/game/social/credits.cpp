@@ -10,7 +10,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>

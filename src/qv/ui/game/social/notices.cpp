@@ -9,7 +9,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/shared/uiframequeue.h"
 #include "qv/ui/uiapi.h"

@@ -9,7 +9,7 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/game/social/socialart.h"
@@ -175,7 +175,7 @@ void CTalkChoice::OnCreate(FrameParam param) {
         const FrameId image = FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc);
         FrameIgnoreMouse(image);
         GmSkillImageSetSkill(image, choice.extra);
-        const GmSkillTip tip = {.skill = choice.extra, .power = GmSkillTip::POWER_ALL_RANKS};
+        const GmSkillTip tip = {.skill = choice.extra, .rankMode = GmSkillTip::ALL_RANKS};
         FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof tip);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
     } else if (const Icon icon = GetIcon(choice.kind); icon.size) {

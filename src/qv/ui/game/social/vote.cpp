@@ -5,7 +5,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/uiart.h"

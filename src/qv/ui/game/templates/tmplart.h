@@ -1,4 +1,4 @@
-// tmplart.h - the pictures of templates. Who paints them reads these rows too.
+// tmplart.h - the art of the template windows. Also used by the content builder (sandbox/content).
 #pragma once
 #include "qv/ui/game/controls/gmart.h"
 
@@ -10,7 +10,7 @@ enum TmplListIcon : u32 {  // cells of TMPL_ART_LIST
 };
 constexpr SkinArt TMPL_ART_LIST = SkinCells(283991, {64, 16}, {16, 16}, TMPL_LIST_ICONS);
 
-enum TmplMenuIcon : u32 {  // two cells of TMPL_ART_MENU each: closed, open
+enum TmplMenuIcon : u32 {  // Each has two cells in TMPL_ART_MENU: menu closed, menu open.
     TMPL_MENU_BUTTON,
     TMPL_MENU_LOAD,
     TMPL_MENU_SAVE,

@@ -3,48 +3,50 @@
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include <cmath>
 
 constexpr TextId TEXT_UP{27}, TEXT_OPEN{59775}, TEXT_REFRESH{59046};
 
-void CTmplBrowser::CreateBrowser(TemplateType type, TextId act) {
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
+void CTmplBrowser::CreateBrowser(TemplateType type, TextId actionText) {
+    constexpr u32 BUTTON_STYLES = CTLBTN_STYLE_PLAIN;
     const UiChild children[] = {
-        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BTN},
-        {CHILD_ACT, u"BtnAct", UiCtlBtnProc, act, BTN},
-        {CHILD_ENTER, u"BtnEnter", UiCtlBtnProc, TEXT_OPEN, BTN | FRAME_STYLE_HIDDEN},
-        {CHILD_REFRESH, u"BtnRefresh", UiCtlBtnProc, TEXT_REFRESH, BTN},
+        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BUTTON_STYLES},
+        {CHILD_ACTION, u"BtnAct", UiCtlBtnProc, actionText, BUTTON_STYLES},
+        {CHILD_ENTER, u"BtnEnter", UiCtlBtnProc, TEXT_OPEN, BUTTON_STYLES | FRAME_STYLE_HIDDEN},
+        {CHILD_REFRESH, u"BtnRefresh", UiCtlBtnProc, TEXT_REFRESH, BUTTON_STYLES},
     };
     if (!CreateChildren(children)) return;
     FrameCreate(Id(), 0, CHILD_LIST, TmplListProc, &type);
-    HandleChild(CHILD_CLOSE, &CTmplBrowser::Leave);
-    HandleChild(CHILD_ACT, &CTmplBrowser::Act);
-    HandleChild(CHILD_ENTER, &CTmplBrowser::Enter);
-    HandleChild(CHILD_REFRESH, &CTmplBrowser::Refresh);
-    HandleChild<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
+    When(CHILD_CLOSE, &CTmplBrowser::DestroyWindow);
+    When(CHILD_ACTION, &CTmplBrowser::RunAction);
+    When(CHILD_ENTER, &CTmplBrowser::OpenFolder);
+    When(CHILD_REFRESH, &CTmplBrowser::Refresh);
+    When<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
 }
 
 void CTmplBrowser::OnListChanged() {
-    if (FrameIsDestroying(Id())) return;  // the list loses its entries after others are gone
-    OnChosen(TmplListGetSelection(List()));
-    ShowButtons();
+    // While the window is destroyed, the list still removes its entries, but other children are gone.
+    if (FrameIsDestroying(Id())) return;
+    OnSelectionChanged(TmplListGetSelection(List()));
+    RefreshButtons();
 }
 
-void CTmplBrowser::ShowButtons() {
-    const TmplSelection what = TmplListGetSelection(List());
-    const bool isFolder = what.kind == TmplSelection::FOLDER || what.kind == TmplSelection::UP;
-    CtlBtnSetCodedText(Child(CHILD_ENTER), TextEncode(what.kind == TmplSelection::UP ? TEXT_UP : TEXT_OPEN));
+void CTmplBrowser::RefreshButtons() {
+    const TmplSelection selection = TmplListGetSelection(List());
+    const bool isFolder = selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::UP;
+    CtlBtnSetCodedText(Child(CHILD_ENTER),
+                       TextEncode(selection.kind == TmplSelection::UP ? TEXT_UP : TEXT_OPEN));
     FrameShow(Child(CHILD_ENTER), isFolder);
-    FrameShow(Child(CHILD_ACT), !isFolder);
-    FrameEnable(Child(CHILD_ACT), !isFolder && CanAct());
+    FrameShow(Child(CHILD_ACTION), !isFolder);
+    FrameEnable(Child(CHILD_ACTION), !isFolder && CanRunAction());
     FrameInvalidateLayout(Id());
 }
 
-// A double click and Enter do what the button that is there does.
-void CTmplBrowser::PressAct() {
-    if (FrameIsShown(Child(CHILD_ENTER))) return Enter();
-    if (FrameIsEnabled(Child(CHILD_ACT))) Act();
+// A double click and Enter press the button that is visible: the action or "Open".
+void CTmplBrowser::PressDefaultButton() {
+    if (FrameIsShown(Child(CHILD_ENTER))) return OpenFolder();
+    if (FrameIsEnabled(Child(CHILD_ACTION))) RunAction();
 }
 
 void CTmplBrowser::ShowNotice(const CodedChar * text) {
@@ -57,29 +59,31 @@ void CTmplBrowser::ShowNotice(const CodedChar * text) {
     FrameSetDepth(notice, 1);
 }
 
-void CTmplBrowser::PlaceButtons(GmDockLayout & place, std::initializer_list<u32> buttons, FrameMargins edge) {
-    constexpr f32 LEAST = 100, GAP = 4;
-    const Rect2f room = place.Free();
-    f32 x = room.x1, height = 0;
+void CTmplBrowser::LayOutButtons(GmDockLayout & layout, std::initializer_list<u32> buttons,
+                                 FrameMargins edge) {
+    constexpr f32 MIN_WIDTH = 100, GAP = 4;
+    const Rect2f area = layout.Free();
+    f32 x = area.x1, height = 0;
     for (const u32 button : buttons) {
         if (!FrameIsShown(Child(button))) continue;
         const Coord2f size = FrameCalcSize(Child(button), {0, 0});
-        const f32 width = std::max(size.x, LEAST);
+        const f32 width = std::max(size.x, MIN_WIDTH);
         x -= width;
-        FrameSetRect(Child(button), {x, edge == FRAME_MARGIN_TOP ? room.y1 - size.y : room.y0},
+        FrameSetRect(Child(button), {x, edge == FRAME_MARGIN_TOP ? area.y1 - size.y : area.y0},
                      {width, size.y});
         x -= GAP;
         height = std::max(height, size.y);
     }
-    place.AddSpace(height + GAP, edge);
+    layout.AddSpace(height + GAP, edge);
 }
 
-void CTmplBrowser::PlaceSummaryAndList(GmDockLayout & place, const FrameMsgSize & msg) {
-    constexpr f32 GAP = 3, LEAST_LIST = 120;
-    const f32 rim = msg.outer.y1 - msg.outer.y0 - msg.size.y;
-    const f32 summary = FrameCalcSize(Child(CHILD_SUMMARY), {msg.size.x, 0}).y;
-    FrameSetMinSize(Id(), {0, std::ceil(rim + place.Free().y0 + summary + GAP + LEAST_LIST)});
-    place.Add(Child(CHILD_SUMMARY), GM_DOCK_BOTTOM_ROW);
-    place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
-    place.Add(List(), GM_DOCK_FILL);
+void CTmplBrowser::LayOutSummaryAndList(GmDockLayout & layout, const FrameMsgSize & msg) {
+    constexpr f32 GAP = 3, MIN_LIST_HEIGHT = 120;
+    const f32 borderHeight = msg.outer.y1 - msg.outer.y0 - msg.size.y;
+    const f32 summaryHeight = FrameCalcSize(Child(CHILD_SUMMARY), {msg.size.x, 0}).y;
+    FrameSetMinSize(Id(),
+                    {0, std::ceil(borderHeight + layout.Free().y0 + summaryHeight + GAP + MIN_LIST_HEIGHT)});
+    layout.Add(Child(CHILD_SUMMARY), GM_DOCK_BOTTOM_ROW);
+    layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
+    layout.Add(List(), GM_DOCK_FILL);
 }

@@ -1,5 +1,6 @@
-// tmplbrowser.h - what the windows that work on templates share: the list, and a row of buttons. One of them acts on the
-// chosen template; while a folder is chosen, another one in its place opens that.
+// tmplbrowser.h - base class of the windows that load, save and manage templates: the template list and a row of
+// buttons. The action button works on the selected template. While a folder is selected, a button that opens it takes
+// its place.
 #pragma once
 #include "engine/controls/ctlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -13,34 +14,34 @@ protected:
     enum : u32 {
         CHILD_LIST,
         CHILD_CLOSE,
-        CHILD_ACT,
+        CHILD_ACTION,
         CHILD_ENTER,
         CHILD_REFRESH,
         CHILD_SUMMARY,
         CHILD_NOTICE,
-        CHILD_OWN,  // of each window itself
+        CHILD_FIRST_DERIVED,  // first code of the derived class
     };
 
-    void CreateBrowser(TemplateType type, TextId act);
-    virtual void OnChosen(const TmplSelection &) {}  // something else
-    virtual bool CanAct() = 0;
-    virtual void Act() = 0;
+    void CreateBrowser(TemplateType type, TextId actionText);
+    virtual void OnSelectionChanged(const TmplSelection &) {}  // selection or folder has changed
+    virtual bool CanRunAction() = 0;
+    virtual void RunAction() = 0;
 
-    void ShowButtons();
+    void RefreshButtons();
     void ShowNotice(const CodedChar * text);
-    void PressAct();
-    // From the right, along the lower edge or the upper one.
-    static constexpr std::initializer_list<u32> BUTTONS = {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER,
+    void PressDefaultButton();
+    // Places the buttons from the right, along the bottom or top edge.
+    static constexpr std::initializer_list<u32> BUTTONS = {CHILD_CLOSE, CHILD_ACTION, CHILD_ENTER,
                                                            CHILD_REFRESH};
-    void PlaceButtons(GmDockLayout & place, std::initializer_list<u32> buttons = BUTTONS,
-                      FrameMargins edge = FRAME_MARGIN_BOTTOM);
-    void Leave() { FrameDestroy(Id()); }
-    // In what is left, which has room for both at least.
-    void PlaceSummaryAndList(GmDockLayout & place, const FrameMsgSize & msg);
+    void LayOutButtons(GmDockLayout & layout, std::initializer_list<u32> buttons = BUTTONS,
+                       FrameMargins edge = FRAME_MARGIN_BOTTOM);
+    void DestroyWindow() { FrameDestroy(Id()); }
+    // Fills the remaining space. Sets the window's minimum size so that both fit.
+    void LayOutSummaryAndList(GmDockLayout & layout, const FrameMsgSize & msg);
     FrameId List() const { return Child(CHILD_LIST); }
 
 private:
     void OnListChanged();
-    void Enter() { TmplListEnter(List()); }
+    void OpenFolder() { TmplListOpenFolder(List()); }
     void Refresh() { TmplListRefresh(List()); }
 };

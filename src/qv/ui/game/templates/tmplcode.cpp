@@ -1,4 +1,4 @@
-// The code of a template, to read it and to pass it on.
+// Shows the code of a template, to be copied or edited.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
@@ -7,7 +7,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplrules.h"
@@ -30,37 +30,37 @@ class CCode final : public UiCtlInstance {
         CHILD_CODE_LABEL,
         CHILD_NAME_LABEL,
     };
-    static constexpr u32 CHARS = 260;
+    static constexpr u32 MAX_CHARS = 260;
 
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnText(const FrameMsgDecodedText & text) override {  // a name for his own build
+    void OnText(const FrameMsgDecodedText & text) override {  // suggested name for the character's build
         CtlEditSetText(Child(CHILD_NAME), text.text);
-        ShowButtons();
+        RefreshButtons();
     }
 
     void OnEquipment(const PvpItemsReady & event);
     void OnTyped();
-    void ShowAgent();
-    void ShowButtons();
-    std::u16string TextOf(u32 child) const {
-        char16_t text[CHARS];
-        CtlEditGetText(Child(child), text, CHARS);
+    void ShowCharacterBuild();
+    void RefreshButtons();
+    std::u16string GetText(u32 child) const {
+        char16_t text[MAX_CHARS];
+        CtlEditGetText(Child(child), text, MAX_CHARS);
         return text;
     }
 
-    void Leave() { FrameDestroy(Id()); }
-    void Load() { TmplApply(CharCliAgentGetControlled(), m_build); }
-    void Save() {
+    void DestroyWindow() { FrameDestroy(Id()); }
+    void LoadBuild() { TmplApply(CharCliAgentGetControlled(), m_build); }
+    void SaveBuild() {
         const TemplateBuild build = m_build;
         FrameBroadcast(TemplateSave{build.type, 0, &build});
     }
-    void Link();
+    void InsertLink();
 
     TemplateType m_type = TEMPLATE_NONE;
     TemplateBuild m_build;
     u32 m_agent = 0;
-    bool m_isAwaited = false;  // what he wears; whatever is typed meanwhile takes its place
+    bool m_isEquipmentPending = false;  // the character's equipment is requested; typing cancels that
 };
 
 }  // namespace
@@ -69,45 +69,45 @@ void TmplCodeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCode>(msg); }
 
 void CCode::OnCreate(FrameParam param) {
     constexpr TextId TEXT_LOAD{50491}, TEXT_SAVE{50492}, TEXT_LINK{59954}, TEXT_CODE{59956}, TEXT_NAME{50801};
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, LINE = CTLTEXT_STYLE_SINGLE_LINE;
+    constexpr u32 BUTTON_STYLES = CTLBTN_STYLE_PLAIN, SINGLE_LINE = CTLTEXT_STYLE_SINGLE_LINE;
     const UiChild children[] = {
-        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BTN},
-        {CHILD_LOAD, u"BtnLoad", UiCtlBtnProc, TEXT_LOAD, BTN},
-        {CHILD_SAVE, u"BtnSave", UiCtlBtnProc, TEXT_SAVE, BTN},
-        {CHILD_LINK, u"BtnLink", UiCtlBtnProc, TEXT_LINK, BTN},
+        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BUTTON_STYLES},
+        {CHILD_LOAD, u"BtnLoad", UiCtlBtnProc, TEXT_LOAD, BUTTON_STYLES},
+        {CHILD_SAVE, u"BtnSave", UiCtlBtnProc, TEXT_SAVE, BUTTON_STYLES},
+        {CHILD_LINK, u"BtnLink", UiCtlBtnProc, TEXT_LINK, BUTTON_STYLES},
         {CHILD_CODE, u"EdtCode", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
         {CHILD_NAME, u"EdtName", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME},
         {CHILD_SUMMARY, u"Summary", TmplSummaryProc},
-        {CHILD_CODE_LABEL, u"TxtCode", CtlTextProc, TEXT_CODE, LINE},
-        {CHILD_NAME_LABEL, u"TxtName", CtlTextProc, TEXT_NAME, LINE},
+        {CHILD_CODE_LABEL, u"TxtCode", CtlTextProc, TEXT_CODE, SINGLE_LINE},
+        {CHILD_NAME_LABEL, u"TxtName", CtlTextProc, TEXT_NAME, SINGLE_LINE},
     };
     if (!VERIFY(param.Is<TemplateCode>())) return;
-    const auto & opened = *param.As<TemplateCode>();
-    m_type = static_cast<TemplateType>(opened.type);
-    m_agent = opened.agent;
+    const auto & params = *param.As<TemplateCode>();
+    m_type = static_cast<TemplateType>(params.type);
+    m_agent = params.agent;
     if (!VERIFY(m_type < TEMPLATE_NONE)) return;
-    const std::u16string code = opened.code ? opened.code : u"", name = opened.name ? opened.name : u"";
+    const std::u16string code = params.code ? params.code : u"", name = params.name ? params.name : u"";
     if (!CreateChildren(children)) return;
     for (const u32 edit : {CHILD_CODE, CHILD_NAME}) {
-        CtlEditSetMaxChars(Child(edit), CHARS);
-        HandleChild<EditChanged>(edit, &CCode::OnTyped);
+        CtlEditSetMaxChars(Child(edit), MAX_CHARS);
+        When<EditChanged>(edit, &CCode::OnTyped);
     }
-    HandleChild(CHILD_CLOSE, &CCode::Leave);
-    HandleChild(CHILD_LOAD, &CCode::Load);
-    HandleChild(CHILD_SAVE, &CCode::Save);
-    HandleChild(CHILD_LINK, &CCode::Link);
+    When(CHILD_CLOSE, &CCode::DestroyWindow);
+    When(CHILD_LOAD, &CCode::LoadBuild);
+    When(CHILD_SAVE, &CCode::SaveBuild);
+    When(CHILD_LINK, &CCode::InsertLink);
     Listen<PvpItemsReady>(&CCode::OnEquipment);
     Listen<PartyMembersLocked>(&CCode::OnTyped);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
-    const u32 own = CharCliAgentGetControlled();
-    if (m_type == TEMPLATE_EQUIPMENT && m_agent != own) TmplNeedWorn(own);
+    const u32 player = CharCliAgentGetControlled();
+    if (m_type == TEMPLATE_EQUIPMENT && m_agent != player) TmplRequestEquippedItems(player);
     if (m_agent && m_type == TEMPLATE_EQUIPMENT) {
-        m_isAwaited = ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
-        return ShowButtons();
+        m_isEquipmentPending = ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
+        return RefreshButtons();
     }
     if (m_agent) {
         m_build = TmplCaptureSkills(m_agent);
-        return ShowAgent();
+        return ShowCharacterBuild();
     }
     CtlEditSetText(Child(CHILD_NAME), name.c_str());
     CtlEditSetText(Child(CHILD_CODE), code.c_str());
@@ -115,85 +115,87 @@ void CCode::OnCreate(FrameParam param) {
 }
 
 void CCode::OnEquipment(const PvpItemsReady & event) {
-    if (!m_isAwaited || event.inventory != GmItemAgentGetInventory(m_agent)) return;
-    m_isAwaited = false;
-    if (TmplCaptureEquipment(m_agent, &m_build)) ShowAgent();
+    if (!m_isEquipmentPending || event.inventory != GmItemAgentGetInventory(m_agent)) return;
+    m_isEquipmentPending = false;
+    if (TmplCaptureEquipment(m_agent, &m_build)) ShowCharacterBuild();
 }
 
-void CCode::ShowAgent() {
-    constexpr TextId TEXT_SKILLS{44160}, TEXT_EQUIPMENT{59955}, TEXT_SKILLS_OF{58904},
+void CCode::ShowCharacterBuild() {
+    constexpr TextId TEXT_MY_SKILLS{44160}, TEXT_MY_EQUIPMENT{59955}, TEXT_SKILLS_OF{58904},
         TEXT_EQUIPMENT_OF{58903};
     const bool isSkills = m_type == TEMPLATE_SKILLS;
     const CodedChar * name = CharCliAgentGetName(m_agent);
-    const auto of = [=](TextId text) {
+    const auto formatForCharacter = [=](TextId text) {
         return TextEncode(text, {{TEXT_CODED1, name ? name : TextEncode(TEXT_UNKNOWN)}});
     };
     CtlEditSetText(Child(CHILD_CODE), AcctCliTemplateEncode(m_build).c_str());
-    TmplSummarySetTitle(Child(CHILD_SUMMARY), of(isSkills ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF));
+    TmplSummarySetTitle(Child(CHILD_SUMMARY),
+                        formatForCharacter(isSkills ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF));
     TmplSummarySetBuild(Child(CHILD_SUMMARY), m_build);
     if (m_agent == CharCliAgentGetControlled())
-        FrameDecodeText(Id(), of(isSkills ? TEXT_SKILLS : TEXT_EQUIPMENT));
-    ShowButtons();
+        FrameDecodeText(Id(), formatForCharacter(isSkills ? TEXT_MY_SKILLS : TEXT_MY_EQUIPMENT));
+    RefreshButtons();
 }
 
-// A code of the other type is none here. Blanks come along when one is copied, and are not seen.
+// Codes of the other type are invalid here. Spaces are ignored, since they are easily copied along with a code.
 void CCode::OnTyped() {
-    std::u16string code = TextOf(CHILD_CODE);
-    m_isAwaited = false;
+    std::u16string code = GetText(CHILD_CODE);
+    m_isEquipmentPending = false;
     std::erase(code, u' ');
     if (!AcctCliTemplateDecode(code.c_str(), &m_build) || m_build.type != m_type) m_build = {};
-    const std::u16string name = TextOf(CHILD_NAME);
-    if (!m_agent)  // else it says whose build it is
+    const std::u16string name = GetText(CHILD_NAME);
+    if (!m_agent)  // The title of a character's build names the character.
         TmplSummarySetTitle(Child(CHILD_SUMMARY),
                             name.empty() ? nullptr : TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}}));
-    TemplateBuild shown = m_build;
-    shown.type = m_type;  // An invalid code shows an empty build.
-    TmplSummarySetBuild(Child(CHILD_SUMMARY), shown);
-    ShowButtons();
+    TemplateBuild shownBuild = m_build;
+    shownBuild.type = m_type;  // An invalid code shows an empty build.
+    TmplSummarySetBuild(Child(CHILD_SUMMARY), shownBuild);
+    RefreshButtons();
 }
 
-void CCode::ShowButtons() {
+void CCode::RefreshButtons() {
     const bool hasBuild = m_build.type != TEMPLATE_NONE;
-    const bool fits = hasBuild && !TmplCheck(CharCliAgentGetControlled(), m_build).faults &&
-                      !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
-    FrameEnable(Child(CHILD_LOAD), fits);
+    const bool canLoad = hasBuild && !TmplCheck(CharCliAgentGetControlled(), m_build).problems &&
+                         !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
+    FrameEnable(Child(CHILD_LOAD), canLoad);
     FrameEnable(Child(CHILD_SAVE), hasBuild);
     FrameEnable(Child(CHILD_LINK), hasBuild && CtlEditGetTextLength(Child(CHILD_NAME)));
     FrameRelayout(Id());
 }
 
-// "[name;code]": what would end it early is left out of the name.
-void CCode::Link() {
-    std::u16string name = TextOf(CHILD_NAME);
-    std::erase_if(name, [](char16_t one) { return one == '[' || one == ';' || one == ']'; });
+// Inserts "[name;code]" into the chat. The name must not contain these delimiters.
+void CCode::InsertLink() {
+    std::u16string name = GetText(CHILD_NAME);
+    std::erase_if(name, [](char16_t c) { return c == '[' || c == ';' || c == ']'; });
     TemplateBuild build = m_build;
-    for (u32 & skill : build.skills.skills) skill = TmplSkillStored(skill);
+    for (u32 & skill : build.skills.skills) skill = TmplToStoredSkill(skill);
     const std::u16string link = u"[" + name + u";" + AcctCliTemplateEncode(build) + u"]";
     FrameBroadcast(ChatInsert{link.c_str()});
 }
 
 void CCode::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BUTTON = 100, GAP = 4, SKILLS = 300, EDIT = 300;
-    const f32 half = FrameGetFontHeight(Id()) / 2;
+    constexpr f32 MIN_BUTTON_WIDTH = 100, GAP = 4, MAX_SKILLS_WIDTH = 300, EDIT_WIDTH = 300;
+    const f32 halfLine = FrameGetFontHeight(Id()) / 2;
     f32 x = msg.size.x, height = 0;
     for (const u32 button : {CHILD_CLOSE, CHILD_SAVE, CHILD_LOAD, CHILD_LINK}) {
         const Coord2f size = FrameCalcSize(Child(button), {0, 0});
-        const f32 width = std::max(size.x, std::min(BUTTON, msg.size.x / 4 - GAP));
+        const f32 width = std::max(size.x, std::min(MIN_BUTTON_WIDTH, msg.size.x / 4 - GAP));
         FrameSetRect(Child(button), {x - width, 0}, {width, size.y});
         x -= width + GAP;
         height = std::max(height, size.y);
     }
-    f32 y = height + half;
-    const f32 labels = std::max(FrameCalcSize(Child(CHILD_CODE_LABEL), {0, 0}).x,
-                                FrameCalcSize(Child(CHILD_NAME_LABEL), {0, 0}).x);
+    f32 y = height + halfLine;
+    const f32 labelWidth = std::max(FrameCalcSize(Child(CHILD_CODE_LABEL), {0, 0}).x,
+                                    FrameCalcSize(Child(CHILD_NAME_LABEL), {0, 0}).x);
     const auto addRow = [&](u32 label, u32 edit) {
-        const Coord2f name = FrameCalcSize(Child(label), {0, 0}), field = FrameCalcSize(Child(edit), {0, 0});
-        FrameSetRect(Child(label), {0, y + (field.y - name.y) / 2}, name);
-        FrameSetRect(Child(edit), {labels + GAP, y}, {EDIT, field.y});
-        y += field.y + half;
+        const Coord2f labelSize = FrameCalcSize(Child(label), {0, 0}),
+                      fieldSize = FrameCalcSize(Child(edit), {0, 0});
+        FrameSetRect(Child(label), {0, y + (fieldSize.y - labelSize.y) / 2}, labelSize);
+        FrameSetRect(Child(edit), {labelWidth + GAP, y}, {EDIT_WIDTH, fieldSize.y});
+        y += fieldSize.y + halfLine;
     };
     addRow(CHILD_CODE_LABEL, CHILD_CODE);
     addRow(CHILD_NAME_LABEL, CHILD_NAME);
-    const f32 width = m_type == TEMPLATE_SKILLS ? std::min(msg.size.x, SKILLS) : msg.size.x;
+    const f32 width = m_type == TEMPLATE_SKILLS ? std::min(msg.size.x, MAX_SKILLS_WIDTH) : msg.size.x;
     FrameSetRect(Child(CHILD_SUMMARY), {0, y}, {width, std::max(msg.size.y - y, 1.0f)});
 }

@@ -10,7 +10,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/templates/tmplart.h"
 #include "qv/ui/game/templates/tmplrules.h"
@@ -22,35 +22,35 @@
 
 namespace {
 
-// --- one line ---------------------------------------------------------------------------------------------------
+// --- entry
 
-struct LineParam {
-    TmplSelection what;
+struct EntryParams {
+    TmplSelection selection;
     u32 agent;
 };
-struct LineFits {};  // or no longer: it belongs elsewhere in the list
+struct EntryFitChanged {};  // The template fits now, or no longer: its position in the list changes.
 
-class CLine final : public GmRow {
+class CEntry final : public GmRow {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
-    std::u16string Name() const {
-        if (m_what.kind == TmplSelection::UP) return u"..";
-        if (m_what.kind == TmplSelection::TEMPLATE) return AcctCliTemplateGetName(m_what.id);
-        std::u16string path = AcctCliTemplateFolderGetPath(m_what.id);
+    std::u16string GetName() const {
+        if (m_selection.kind == TmplSelection::UP) return u"..";
+        if (m_selection.kind == TmplSelection::TEMPLATE) return AcctCliTemplateGetName(m_selection.id);
+        std::u16string path = AcctCliTemplateFolderGetPath(m_selection.id);
         path.pop_back();
         return path.substr(path.rfind(u'\\') + 1);
     }
-    u32 Rank() const {  // the higher, the farther behind
-        return m_what.kind == TmplSelection::UP       ? 0
-               : m_what.kind == TmplSelection::FOLDER ? 1
-               : m_isPale                             ? 3
-                                                      : 2;
+    u32 GetSortRank() const {  // position in the list, lowest first
+        return m_selection.kind == TmplSelection::UP       ? 0
+               : m_selection.kind == TmplSelection::FOLDER ? 1
+               : m_isDimmed                                ? 3
+                                                           : 2;
     }
     void SetAgent(u32 agent) {
         m_agent = agent;
-        Check();
+        RefreshFit();
     }
 
 private:
@@ -58,103 +58,108 @@ private:
 
     void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
-        if (!VERIFY(param.Is<LineParam>())) return;
-        const auto & made = *param.As<LineParam>();
-        m_what = made.what;
+        if (!VERIFY(param.Is<EntryParams>())) return;
+        const auto & params = *param.As<EntryParams>();
+        m_selection = params.selection;
         FrameIgnoreMouse(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc));
-        CtlTextSetText(Child(CHILD_NAME), Name().c_str());
-        if (m_what.kind == TmplSelection::TEMPLATE) {
-            Listen<TemplateChanged>(&CLine::OnTemplate);
-            Listen<SecondaryChoicesChanged>(&CLine::OnProfessions);
+        CtlTextSetText(Child(CHILD_NAME), GetName().c_str());
+        if (m_selection.kind == TmplSelection::TEMPLATE) {
+            Listen<TemplateChanged>(&CEntry::OnTemplateChanged);
+            Listen<SecondaryChoicesChanged>(&CEntry::OnProfessionsChanged);
         }
-        SetAgent(made.agent);
+        SetAgent(params.agent);
     }
-    void OnSelected(bool) override { ShowColor(); }
+    void OnSelected(bool) override { RefreshColor(); }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 SIDE = 16, DOWN = 3;
-        const u32 icon = m_what.kind == TmplSelection::UP       ? TMPL_ICON_UP
-                         : m_what.kind == TmplSelection::FOLDER ? TMPL_ICON_FOLDER
-                                                                : TMPL_ICON_TEMPLATE;
+        constexpr f32 ICON_SIZE = 16, BASELINE_OFFSET = 3;
+        const u32 icon = m_selection.kind == TmplSelection::UP       ? TMPL_ICON_UP
+                         : m_selection.kind == TmplSelection::FOLDER ? TMPL_ICON_FOLDER
+                                                                     : TMPL_ICON_TEMPLATE;
         if (draw.Has(FRAME_LAYER_FACE))
-            s_art.Draw(Id(), {2, draw.size.y - DOWN - SIDE, 2 + SIDE, draw.size.y - DOWN}, icon,
-                       FRAME_LAYER_FACE);
+            s_art.Draw(
+                Id(),
+                {2, draw.size.y - BASELINE_OFFSET - ICON_SIZE, 2 + ICON_SIZE, draw.size.y - BASELINE_OFFSET},
+                icon, FRAME_LAYER_FACE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 TEXT = 22;
+        constexpr f32 TEXT_X = 22;
         const f32 height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y;
-        FrameSetRect(Child(CHILD_NAME), {TEXT, (msg.size.y - height) / 2},
-                     {std::max(msg.size.x - TEXT, 1.0f), height});
-        PlaceTip(msg.size.x);
+        FrameSetRect(Child(CHILD_NAME), {TEXT_X, (msg.size.y - height) / 2},
+                     {std::max(msg.size.x - TEXT_X, 1.0f), height});
+        UpdateTipPlacement(msg.size.x);
     }
-    // Above the line. If there is enough space, the tip leaves the names of the other templates visible.
-    void PlaceTip(f32 width) {
-        constexpr f32 INDENT = 250;
-        const bool isWide = width >= INDENT;
+    // The tip opens above the entry, and further right if there is space, so that the names of other templates stay
+    // visible.
+    void UpdateTipPlacement(f32 width) {
+        constexpr f32 INDENT_X = 250;
+        const bool isIndented = width >= INDENT_X;
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT,
-                             FRAME_TIP_BOTTOM | (isWide ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
-                             {isWide ? INDENT : 0, 0});
+                             FRAME_TIP_BOTTOM | (isIndented ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
+                             {isIndented ? INDENT_X : 0, 0});
     }
 
-    void OnTemplate(const TemplateChanged & event) {
-        if (event.templateId == m_what.id) Check();
+    void OnTemplateChanged(const TemplateChanged & event) {
+        if (event.templateId == m_selection.id) RefreshFit();
     }
-    void OnProfessions(const SecondaryChoicesChanged & event) {
-        if (event.agent == m_agent) Check();
+    void OnProfessionsChanged(const SecondaryChoicesChanged & event) {
+        if (event.agent == m_agent) RefreshFit();
     }
-    void Check() {
-        if (m_what.kind != TmplSelection::TEMPLATE) return ShowColor();
-        const TmplTip tip = {m_what.id, m_agent};
+    void RefreshFit() {
+        if (m_selection.kind != TmplSelection::TEMPLATE) return RefreshColor();
+        const TmplTip tip = {m_selection.id, m_agent};
         FrameSetTip(Id(), 0, TmplTipProc, &tip, sizeof(tip));
         TemplateBuild build;
-        const bool isPale = m_agent && (AcctCliTemplateGet(m_what.id, &build) != TEMPLATE_DONE ||
-                                        TmplCheck(m_agent, build).faults);
-        const bool wasPale = std::exchange(m_isPale, isPale);
-        ShowColor();
-        if (wasPale != isPale) Notify(LineFits{});
+        const bool isDimmed = m_agent && (AcctCliTemplateGet(m_selection.id, &build) != TEMPLATE_DONE ||
+                                          TmplCheck(m_agent, build).problems);
+        const bool wasDimmed = std::exchange(m_isDimmed, isDimmed);
+        RefreshColor();
+        if (wasDimmed != isDimmed) Notify(EntryFitChanged{});
     }
-    void ShowColor() {
+    void RefreshColor() {
         constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
-        CtlTextSetColor(Child(CHILD_NAME), COLORS[m_isPale][IsSelected()]);
+        CtlTextSetColor(Child(CHILD_NAME), COLORS[m_isDimmed][IsSelected()]);
     }
 
     static constexpr f32 HEIGHT = 21;
     static inline UiArtList s_art{TMPL_ART_LIST};
 
-    TmplSelection m_what;
+    TmplSelection m_selection;
     u32 m_agent = 0;
-    bool m_isPale = false;
+    bool m_isDimmed = false;
 };
 
-bool IsBehind(FrameId a, FrameId b) {
-    const u32 rank = CtlCall(a, &CLine::Rank), other = CtlCall(b, &CLine::Rank);
-    if (rank != other) return rank > other;
-    return CtlTextSelectableCompareNatural(CtlCall(a, &CLine::Name).c_str(),
-                                           CtlCall(b, &CLine::Name).c_str()) > 0;
+bool IsEntryAfter(FrameId a, FrameId b) {
+    const u32 rankA = CtlCall(a, &CEntry::GetSortRank), rankB = CtlCall(b, &CEntry::GetSortRank);
+    if (rankA != rankB) return rankA > rankB;
+    return CtlTextSelectableCompareNatural(CtlCall(a, &CEntry::GetName).c_str(),
+                                           CtlCall(b, &CEntry::GetName).c_str()) > 0;
 }
 
-// --- the list ---------------------------------------------------------------------------------------------------
+// --- list
 
-u32 CodeOf(const TmplSelection & what) { return what.id * 2 + (what.kind == TmplSelection::TEMPLATE); }
-TmplSelection WhatIs(u32 code) {
+u32 ToItemCode(const TmplSelection & selection) {
+    return selection.id * 2 + (selection.kind == TmplSelection::TEMPLATE);
+}
+TmplSelection ToSelection(u32 code) {
     if (code & 1) return {TmplSelection::TEMPLATE, code / 2};
     return code ? TmplSelection{TmplSelection::FOLDER, code / 2} : TmplSelection{TmplSelection::UP};
 }
 
 class CList final : public UiCtlInstance {
 public:
-    TmplSelection Selected() const {
+    TmplSelection GetSelection() const {
         u32 code = 0;
-        return CtlFrameListGetSelection(Lines(), &code) ? WhatIs(code) : TmplSelection();
+        return CtlFrameListGetSelection(Entries(), &code) ? ToSelection(code) : TmplSelection();
     }
-    const char16_t * Folder() const { return m_folder.c_str(); }
-    void Select(const TmplSelection & what) {
-        const u32 code = CodeOf(what);
-        if (what.kind == TmplSelection::NOTHING || !CtlFrameListGetItemFrameId(Lines(), code))
-            return CtlFrameListClearSelection(Lines());
-        CtlFrameListSetSelection(Lines(), code);
+    const char16_t * GetFolder() const { return m_folder.c_str(); }
+    void Select(const TmplSelection & selection) {
+        const u32 code = ToItemCode(selection);
+        if (selection.kind == TmplSelection::NOTHING || !CtlFrameListGetItemFrameId(Entries(), code))
+            return CtlFrameListClearSelection(Entries());
+        CtlFrameListSetSelection(Entries(), code);
     }
-    void Enter();
+    void OpenFolder();
     void Refresh() {
         AcctCliTemplateClear(m_type);
         AcctCliTemplateLoad(m_type);
@@ -163,81 +168,82 @@ public:
 
 private:
     enum : u32 {
-        CHILD_LINES,
+        CHILD_ENTRIES,
         CHILD_PATH,
     };
 
     void OnCreate(FrameParam param) override {
-        static const CtlViewPage LINES = {0, CtlFrameListSelProc};
+        static const CtlViewPage ENTRIES_PAGE = {0, CtlFrameListSelProc};
         if (!VERIFY(param.Is<TemplateType>())) return;
         m_type = *param.As<TemplateType>();
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE,
                                       CHILD_PATH, CtlTextProc),
                           CONST_STYLE_LABEL);
-        const FrameId lines =
-            FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINES, UiCtlViewProc, &LINES);
-        FrameSubclass(lines, UiCtlPanelSkinProc);
-        HandleChild<ListSelected>(CHILD_LINES, &CList::OnChanged);
-        HandleChild<ListDeselected>(CHILD_LINES, &CList::OnChanged);
-        HandleChild(CHILD_LINES, &CList::OnLine);
-        HandleChild(CHILD_LINES, &CList::OnActed);
-        Listen<TemplateAdded>(&CList::Fill);  // its folder may be new, too
-        Listen<TemplateRemoved>(&CList::OnRemoved);
-        Listen<TemplatesReady>(&CList::OnReady);
+        const FrameId entries =
+            FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES_PAGE);
+        FrameSubclass(entries, UiCtlPanelSkinProc);
+        When<ListSelected>(CHILD_ENTRIES, &CList::OnChanged);
+        When<ListDeselected>(CHILD_ENTRIES, &CList::OnChanged);
+        When(CHILD_ENTRIES, &CList::OnEntryNotified);
+        When(CHILD_ENTRIES, &CList::OnActivated);
+        Listen<TemplateAdded>(&CList::RefillList);  // its folder may be new, too
+        Listen<TemplateRemoved>(&CList::OnTemplateRemoved);
+        Listen<TemplatesReady>(&CList::OnTemplatesReady);
         Refresh();
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmDockLayout place(msg);
-        place.Add(Child(CHILD_PATH), GM_DOCK_TOP_ROW);
-        place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_LINES), GM_DOCK_FILL);
+        GmDockLayout layout(msg);
+        layout.Add(Child(CHILD_PATH), GM_DOCK_TOP_ROW);
+        layout.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
     }
 
-    FrameId Lines() const { return Child(CHILD_LINES); }
+    FrameId Entries() const { return Child(CHILD_ENTRIES); }
     void OnChanged() { Notify(TmplListChanged{}); }
-    void OnLine(const ItemNotified & line) {
-        if (line.what.Is<LineFits>()) CtlFrameListResortItem(Lines(), line.item);
+    void OnEntryNotified(const ItemNotified & notified) {
+        if (notified.what.Is<EntryFitChanged>()) CtlFrameListResortItem(Entries(), notified.item);
     }
-    void OnActed(const ListActivated & line) {
-        WhatIs(line.item).kind == TmplSelection::TEMPLATE ? Notify(line) : Enter();
+    void OnActivated(const ListActivated & activated) {
+        ToSelection(activated.item).kind == TmplSelection::TEMPLATE ? Notify(activated) : OpenFolder();
     }
-    void OnReady(const TemplatesReady & ready) {
-        if (ready.type == m_type) Fill();
+    void OnTemplatesReady(const TemplatesReady & ready) {
+        if (ready.type == m_type) RefillList();
     }
-    void ShowPath() {
+    void RefreshPath() {
         const std::u16string path = AcctCliTemplateGetRoot(m_type) + m_folder;
         const TArray<char16_t> native = PathGetNative(path.c_str());
-        std::u16string shown;
+        std::u16string label;
         for (const char16_t c : native[0] ? std::u16string_view(native.Data()) : std::u16string_view(path))
-            shown.append(c == u'_' ? 2 : 1, c);  // in a label one alone marks a key
-        CtlTextSetText(Child(CHILD_PATH), shown.c_str());
+            label.append(c == u'_' ? 2 : 1, c);  // In a label, a single underscore marks a shortcut key.
+        CtlTextSetText(Child(CHILD_PATH), label.c_str());
     }
-    // Lines that belong here stay, and so does the selection. All are sorted at once.
-    void Fill() {
-        std::vector<u32> wanted, gone;
-        if (m_folder.size() > 1) wanted.push_back(CodeOf({TmplSelection::UP}));
+    // Keeps entries that remain, and with them the selection. Sorting is off while entries are added, to sort only
+    // once.
+    void RefillList() {
+        std::vector<u32> expected, removed;
+        if (m_folder.size() > 1) expected.push_back(ToItemCode({TmplSelection::UP}));
         for (u32 id = 0; AcctCliTemplateNextFolder(m_type, m_folder.c_str(), &id);)
-            wanted.push_back(CodeOf({TmplSelection::FOLDER, id}));
+            expected.push_back(ToItemCode({TmplSelection::FOLDER, id}));
         for (u32 id = 0; AcctCliTemplateNext(m_type, m_folder.c_str(), &id);)
-            wanted.push_back(CodeOf({TmplSelection::TEMPLATE, id}));
-        std::ranges::sort(wanted);
-        for (CtlFrameListItem line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST); line.frame;
-             line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_AFTER, line.code))
-            if (!std::ranges::binary_search(wanted, line.code)) gone.push_back(line.code);
-        ShowPath();
-        for (const u32 code : gone) CtlFrameListRemoveItem(Lines(), code);
-        CtlFrameListSetSortHandler(Lines(), nullptr);
-        for (const u32 code : wanted)
-            if (!CtlFrameListGetItemFrameId(Lines(), code)) Add(WhatIs(code));
-        CtlFrameListSetSortHandler(Lines(), IsBehind);
+            expected.push_back(ToItemCode({TmplSelection::TEMPLATE, id}));
+        std::ranges::sort(expected);
+        for (CtlFrameListItem entry = CtlFrameListGetItem(Entries(), CTLFRAMELIST_FIRST); entry.frame;
+             entry = CtlFrameListGetItem(Entries(), CTLFRAMELIST_AFTER, entry.code))
+            if (!std::ranges::binary_search(expected, entry.code)) removed.push_back(entry.code);
+        RefreshPath();
+        for (const u32 code : removed) CtlFrameListRemoveItem(Entries(), code);
+        CtlFrameListSetSortHandler(Entries(), nullptr);
+        for (const u32 code : expected)
+            if (!CtlFrameListGetItemFrameId(Entries(), code)) AddEntry(ToSelection(code));
+        CtlFrameListSetSortHandler(Entries(), IsEntryAfter);
     }
-    void Add(const TmplSelection & what) {
-        const LineParam made = {what, m_agent};
-        CtlFrameListAddItem(Lines(), 0, CodeOf(what), UiCtlInstanceProc<CLine>, &made);
+    void AddEntry(const TmplSelection & selection) {
+        const EntryParams params = {selection, m_agent};
+        CtlFrameListAddItem(Entries(), 0, ToItemCode(selection), UiCtlInstanceProc<CEntry>, &params);
     }
-    void OnRemoved(const TemplateRemoved & event) {
-        const u32 code = CodeOf({TmplSelection::TEMPLATE, event.templateId});
-        if (CtlFrameListGetItemFrameId(Lines(), code)) CtlFrameListRemoveItem(Lines(), code);
+    void OnTemplateRemoved(const TemplateRemoved & event) {
+        const u32 code = ToItemCode({TmplSelection::TEMPLATE, event.templateId});
+        if (CtlFrameListGetItemFrameId(Entries(), code)) CtlFrameListRemoveItem(Entries(), code);
     }
 
     TemplateType m_type = TEMPLATE_NONE;
@@ -245,38 +251,40 @@ private:
     std::u16string m_folder = u"\\";
 };
 
-void CList::Enter() {
-    const TmplSelection what = Selected();
-    if (what.kind == TmplSelection::FOLDER) {
-        m_folder = AcctCliTemplateFolderGetPath(what.id);
-    } else if (what.kind == TmplSelection::UP) {
+void CList::OpenFolder() {
+    const TmplSelection selection = GetSelection();
+    if (selection.kind == TmplSelection::FOLDER) {
+        m_folder = AcctCliTemplateFolderGetPath(selection.id);
+    } else if (selection.kind == TmplSelection::UP) {
         m_folder.pop_back();
         m_folder.resize(m_folder.rfind(u'\\') + 1);
     } else {
         return;
     }
-    Fill();
+    RefillList();
     Notify(TmplListChanged{});
 }
 
 void CList::SetAgent(u32 agent) {
     if (!CtlSetIfChanged(&m_agent, agent)) return;
-    CtlFrameListItem line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST);
-    std::vector<FrameId> lines;  // all of them are sorted at once
-    for (; line.frame; line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_AFTER, line.code))
-        lines.push_back(line.frame);
-    CtlFrameListSetSortHandler(Lines(), nullptr);
-    for (const FrameId one : lines) CtlCall(one, &CLine::SetAgent, m_agent);
-    CtlFrameListSetSortHandler(Lines(), IsBehind);
+    CtlFrameListItem entry = CtlFrameListGetItem(Entries(), CTLFRAMELIST_FIRST);
+    std::vector<FrameId> entries;  // Sorting is off meanwhile, to sort only once.
+    for (; entry.frame; entry = CtlFrameListGetItem(Entries(), CTLFRAMELIST_AFTER, entry.code))
+        entries.push_back(entry.frame);
+    CtlFrameListSetSortHandler(Entries(), nullptr);
+    for (const FrameId entryFrame : entries) CtlCall(entryFrame, &CEntry::SetAgent, m_agent);
+    CtlFrameListSetSortHandler(Entries(), IsEntryAfter);
 }
 
 }  // namespace
 
 void TmplListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 
-TmplSelection TmplListGetSelection(FrameId list) { return CtlCall(list, &CList::Selected); }
-const char16_t * TmplListGetFolder(FrameId list) { return CtlCallOr(u"\\", list, &CList::Folder); }
-void TmplListSelect(FrameId list, const TmplSelection & what) { CtlCall(list, &CList::Select, what); }
-void TmplListEnter(FrameId list) { CtlCall(list, &CList::Enter); }
+TmplSelection TmplListGetSelection(FrameId list) { return CtlCall(list, &CList::GetSelection); }
+const char16_t * TmplListGetFolder(FrameId list) { return CtlCallOr(u"\\", list, &CList::GetFolder); }
+void TmplListSelect(FrameId list, const TmplSelection & selection) {
+    CtlCall(list, &CList::Select, selection);
+}
+void TmplListOpenFolder(FrameId list) { CtlCall(list, &CList::OpenFolder); }
 void TmplListRefresh(FrameId list) { CtlCall(list, &CList::Refresh); }
 void TmplListSetAgent(FrameId list, u32 agent) { CtlCall(list, &CList::SetAgent, agent); }

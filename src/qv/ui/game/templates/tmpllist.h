@@ -1,12 +1,13 @@
-// tmpllist.h - the templates of one type, a folder at a time. A double click opens a folder, or acts on a template.
+// tmpllist.h - a list of the templates of one type, one folder at a time. A double click opens a folder or activates
+// a template.
 //
-// What does not fit the character that it is told is pale, and stands behind the others.
+// Templates that do not fit the list's character are dimmed and sorted to the end.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/account/acctclitemplate.h"
 
-struct TmplListChanged {};  // something else is selected, or another folder is shown
-// createParam: a TemplateType. Tells ListActivated of templates too.
+struct TmplListChanged {};  // The selection or the folder has changed.
+// createParam: a TemplateType. Also notifies its parent with ListActivated when a template is activated.
 void TmplListProc(const FrameMsg & msg);
 
 struct TmplSelection {
@@ -14,14 +15,14 @@ struct TmplSelection {
         NOTHING,
         TEMPLATE,
         FOLDER,
-        UP,  // to the folder around this one
+        UP,  // the parent folder
     };
     Kind kind = NOTHING;
     u32 id = 0;
 };
 TmplSelection TmplListGetSelection(FrameId list);
-void TmplListSelect(FrameId list, const TmplSelection & what);
-void TmplListEnter(FrameId list);                // the selected folder
-void TmplListRefresh(FrameId list);              // reads the disk again
-void TmplListSetAgent(FrameId list, u32 agent);  // 0: every template fits
+void TmplListSelect(FrameId list, const TmplSelection & selection);
+void TmplListOpenFolder(FrameId list);           // opens the selected folder
+void TmplListRefresh(FrameId list);              // reads the files again
+void TmplListSetAgent(FrameId list, u32 agent);  // 0: no template is dimmed
 const char16_t * TmplListGetFolder(FrameId list);

@@ -1,9 +1,9 @@
-// The templates that are there, one of which is loaded.
+// Loads a template for a character.
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
 #include "qv/party/pycli.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
@@ -19,17 +19,18 @@ class CLoad final : public CTmplBrowser {
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void OnChosen(const TmplSelection & what) override {
-        TmplSummarySetTemplate(Child(CHILD_SUMMARY), what.kind == TmplSelection::TEMPLATE ? what.id : 0);
+    void OnSelectionChanged(const TmplSelection & selection) override {
+        TmplSummarySetTemplate(Child(CHILD_SUMMARY),
+                               selection.kind == TmplSelection::TEMPLATE ? selection.id : 0);
     }
-    bool CanAct() override;
-    void Act() override;
-    void OnLocked() { ShowButtons(); }
+    bool CanRunAction() override;
+    void RunAction() override;
+    void OnMembersLocked() { RefreshButtons(); }
     void OnHeroLeft(const HeroDeactivated & event);
 
     TemplateType m_type = TEMPLATE_NONE;
     u32 m_agent = 0;
-    std::u16string m_name;  // coded
+    std::u16string m_agentName;  // the character's name, coded
 };
 
 }  // namespace
@@ -39,67 +40,69 @@ void TmplLoadProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoad>(msg); }
 void CLoad::OnCreate(FrameParam param) {
     constexpr TextId TEXT_LOAD{50491};
     if (!VERIFY(param.Is<TemplateLoad>())) return;
-    const auto & load = *param.As<TemplateLoad>();
-    m_type = static_cast<TemplateType>(load.type);
-    m_agent = load.agent;
+    const auto & params = *param.As<TemplateLoad>();
+    m_type = static_cast<TemplateType>(params.type);
+    m_agent = params.agent;
     if (!VERIFY(m_type < TEMPLATE_NONE && m_agent)) return;
     if (const CodedChar * name = CharCliAgentGetName(m_agent))
-        m_name = reinterpret_cast<const char16_t *>(name);
+        m_agentName = reinterpret_cast<const char16_t *>(name);
     CreateBrowser(m_type, TEXT_LOAD);
-    HandleChild<ListActivated>(CHILD_LIST, &CLoad::PressAct);
+    When<ListActivated>(CHILD_LIST, &CLoad::PressDefaultButton);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     TmplListSetAgent(List(), m_agent);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
-    if (m_type == TEMPLATE_EQUIPMENT) TmplNeedWorn(m_agent);
+    if (m_type == TEMPLATE_EQUIPMENT) TmplRequestEquippedItems(m_agent);
     Listen<HeroDeactivated>(&CLoad::OnHeroLeft);
-    Listen<PartyMembersLocked>(&CLoad::OnLocked);
-    ShowButtons();
+    Listen<PartyMembersLocked>(&CLoad::OnMembersLocked);
+    RefreshButtons();
 }
 
-bool CLoad::CanAct() {
-    const TmplSelection what = TmplListGetSelection(List());
+bool CLoad::CanRunAction() {
+    const TmplSelection selection = TmplListGetSelection(List());
     TemplateBuild build;
-    const FrameId button = Child(CHILD_ACT);
+    const FrameId button = Child(CHILD_ACTION);
     FrameClearTip(button);
-    if (!m_agent || what.kind != TmplSelection::TEMPLATE ||
-        AcctCliTemplateGet(what.id, &build) != TEMPLATE_DONE)
+    if (!m_agent || selection.kind != TmplSelection::TEMPLATE ||
+        AcctCliTemplateGet(selection.id, &build) != TEMPLATE_DONE)
         return false;
     const TmplFit fit = TmplCheck(m_agent, build);
-    UiTipSet(button, TmplGetFaultText(m_agent, fit));
-    return !fit.faults && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
+    UiTipSet(button, TmplGetProblemText(m_agent, fit));
+    return !fit.problems && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
 }
 
-// What has changed since the list was looked at is seen here.
-void CLoad::Act() {
+// Checks the template again: it may have changed since it was selected.
+void CLoad::RunAction() {
     constexpr TextId TEXT_SUCCESS{50524}, TEXT_BAD_CODE{54096}, TEXT_BAD_FILE{54097}, TEXT_FAILED{54098};
     const u32 id = TmplListGetSelection(List()).id;
     const std::u16string name = AcctCliTemplateGetName(id);
     TemplateBuild build;
     const TemplateResult result = AcctCliTemplateGet(id, &build);
-    const bool isDone = result == TEMPLATE_DONE && TmplApply(m_agent, build);
-    const TextId text = isDone                        ? TEXT_SUCCESS
+    const bool isApplied = result == TEMPLATE_DONE && TmplApply(m_agent, build);
+    const TextId text = isApplied                     ? TEXT_SUCCESS
                         : result == TEMPLATE_BAD_CODE ? TEXT_BAD_CODE
                         : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
                                                       : TEXT_FAILED;
-    CommPostCodedText(CHAT_NOTICE,
-                      TextEncode(text, {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_name.c_str())},
-                                        {TEXT_CODED2, TmplGetTypeName(m_type)},
-                                        {TEXT_CODED3, GmEscapeMarkup(name.c_str())}}));
-    Leave();
+    CommPostCodedText(
+        CHAT_NOTICE,
+        TextEncode(text, {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_agentName.c_str())},
+                          {TEXT_CODED2, TmplGetTypeName(m_type)},
+                          {TEXT_CODED3, GmEscapeMarkup(name.c_str())}}));
+    DestroyWindow();
 }
 
 void CLoad::OnHeroLeft(const HeroDeactivated & event) {
-    constexpr TextId TEXT_GONE{54099};
+    constexpr TextId TEXT_HERO_LEFT{54099};
     if (event.agent != m_agent) return;
     m_agent = 0;
-    ShowNotice(TextEncode(TEXT_GONE, {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_name.c_str())}}));
+    ShowNotice(TextEncode(TEXT_HERO_LEFT,
+                          {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_agentName.c_str())}}));
     TmplListSetAgent(List(), 0);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), 0);
-    ShowButtons();
+    RefreshButtons();
 }
 
 void CLoad::OnSize(const FrameMsgSize & msg) {
-    GmDockLayout place(msg);
-    PlaceButtons(place);
-    PlaceSummaryAndList(place, msg);
+    GmDockLayout layout(msg);
+    LayOutButtons(layout);
+    LayOutSummaryAndList(layout, msg);
 }

@@ -1,4 +1,4 @@
-// All templates, to rename, order and throw them away.
+// Manages templates: rename, delete, and browse folders.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctlpage.h"
 #include "qv/comm/comm.h"
@@ -7,7 +7,7 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictllayoutpanel.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
@@ -20,7 +20,7 @@ constexpr TextId TEXT_RENAME{63266};
 
 namespace {
 
-// --- a new name ---------------------------------------------------------------------------------------------------
+// --- rename dialog
 
 struct RenameParam {
     u32 id;
@@ -39,9 +39,9 @@ class CRename final : public UiCtlLayoutPanel {
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_NAME{63267}, TEXT_TITLE{63268};
         if (!VERIFY(param.Is<RenameParam>())) return;
-        const auto & made = *param.As<RenameParam>();
-        m_id = made.id;
-        m_folder = made.folder;
+        const auto & params = *param.As<RenameParam>();
+        m_id = params.id;
+        m_folder = params.folder;
         const UiChild children[] = {
             {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
             {CHILD_RENAME, u"BtnRename", UiCtlBtnProc, TEXT_RENAME,
@@ -64,13 +64,13 @@ class CRename final : public UiCtlLayoutPanel {
         m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({100, 0});
         m_layout.End();
         m_layout.End();
-        HandleChild(CHILD_CANCEL, &CRename::Leave);
-        HandleChild(CHILD_RENAME, &CRename::Rename);
-        HandleChild<EditChanged>(CHILD_NAME, &CRename::OnTyped);
-        HandleChild<EditEnter>(CHILD_NAME, &CRename::Rename);
+        When(CHILD_CANCEL, &CRename::DestroyWindow);
+        When(CHILD_RENAME, &CRename::Rename);
+        When<EditChanged>(CHILD_NAME, &CRename::OnTyped);
+        When<EditEnter>(CHILD_NAME, &CRename::Rename);
     }
 
-    void Leave() { FrameDestroy(Id()); }
+    void DestroyWindow() { FrameDestroy(Id()); }
     void OnTyped() { FrameEnable(Child(CHILD_RENAME), CtlEditGetTextLength(Child(CHILD_NAME)) > 0); }
     void Rename() {
         constexpr TextId TEXT_SUCCESS{63269}, TEXT_FAILED{63270};
@@ -84,20 +84,20 @@ class CRename final : public UiCtlLayoutPanel {
                                                   {{TEXT_CODED1, TmplGetTypeName(type)},
                                                    {TEXT_CODED2, GmEscapeMarkup(previous.c_str())},
                                                    {TEXT_CODED3, TmplGetShownPath(m_folder + name)}}));
-        Leave();
+        DestroyWindow();
     }
 
     u32 m_id = 0;
     std::u16string m_folder;
 };
 
-// --- the templates of one type ------------------------------------------------------------------------------------
+// --- page with the templates of one type
 
 class CPage final : public CTmplBrowser {
     enum : u32 {
-        CHILD_RENAME = CHILD_OWN,
+        CHILD_RENAME = CHILD_FIRST_DERIVED,
         CHILD_RENAME_DLG,
-        CHILD_ASKS,
+        CHILD_CONFIRM_DELETE,
     };
 
     void OnCreate(FrameParam param) override {
@@ -107,23 +107,24 @@ class CPage final : public CTmplBrowser {
         CreateBrowser(m_type, TEXT_DELETE);
         CtlBtnSetCodedText(Child(CHILD_CLOSE), TextEncode(TEXT_CLOSE));
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME));
-        HandleChild(CHILD_RENAME, &CPage::OpenRename);
-        HandleChild(CHILD_CLOSE, &CPage::AskClose);
-        HandleChild<DlgYes>(CHILD_ASKS, &CPage::Delete);
-        OnChosen({});  // nothing yet
-        ShowButtons();
+        When(CHILD_RENAME, &CPage::OpenRename);
+        When(CHILD_CLOSE, &CPage::NotifyClose);
+        When<DlgYes>(CHILD_CONFIRM_DELETE, &CPage::Delete);
+        OnSelectionChanged({});  // disables "Rename"
+        RefreshButtons();
     }
-    void OnChosen(const TmplSelection & what) override {
-        FrameEnable(Child(CHILD_RENAME), what.kind == TmplSelection::TEMPLATE);
-        DestroyChild(CHILD_ASKS);  // it was about another one
+    void OnSelectionChanged(const TmplSelection & selection) override {
+        FrameEnable(Child(CHILD_RENAME), selection.kind == TmplSelection::TEMPLATE);
+        Drop(CHILD_CONFIRM_DELETE);  // The question was about the previous selection.
     }
-    bool CanAct() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
-    void Act() override {  // there is no way back
-        constexpr TextId TEXT_SURE{27131};
-        if (Child(CHILD_ASKS)) return;
+    bool CanRunAction() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
+    void RunAction() override {  // Cannot be undone, so the player must confirm it.
+        constexpr TextId TEXT_CONFIRM{27131};
+        if (Child(CHILD_CONFIRM_DELETE)) return;
         const char16_t * const name = AcctCliTemplateGetName(TmplListGetSelection(List()).id);
-        UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                        TextEncode(TEXT_SURE, {{TEXT_CODED1, GmEscapeMarkup(name)}}));
+        UiMessageCreate(Id(), CHILD_CONFIRM_DELETE,
+                        DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                        TextEncode(TEXT_CONFIRM, {{TEXT_CODED1, GmEscapeMarkup(name)}}));
     }
     void Delete() {
         constexpr TextId TEXT_SUCCESS{54102}, TEXT_FAILED{54100};
@@ -134,26 +135,26 @@ class CPage final : public CTmplBrowser {
                                                   {{TEXT_CODED1, TmplGetTypeName(m_type)},
                                                    {TEXT_CODED2, GmEscapeMarkup(name.c_str())}}));
     }
-    void AskClose() { Notify(BtnClicked{}); }
+    void NotifyClose() { Notify(BtnClicked{}); }
     void OpenRename() {
-        const TmplSelection what = TmplListGetSelection(List());
-        if (what.kind != TmplSelection::TEMPLATE || Child(CHILD_RENAME_DLG)) return;
-        const RenameParam made = {what.id, TmplListGetFolder(List())};
+        const TmplSelection selection = TmplListGetSelection(List());
+        if (selection.kind != TmplSelection::TEMPLATE || Child(CHILD_RENAME_DLG)) return;
+        const RenameParam params = {selection.id, TmplListGetFolder(List())};
         const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_RENAME_DLG,
-                                           UiCtlInstanceProc<CRename>, &made);
+                                           UiCtlInstanceProc<CRename>, &params);
         FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmDockLayout place(msg);
-        PlaceButtons(place, {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER}, FRAME_MARGIN_TOP);
-        PlaceButtons(place, {CHILD_REFRESH, CHILD_RENAME}, FRAME_MARGIN_TOP);
-        place.Add(List(), GM_DOCK_FILL);
+        GmDockLayout layout(msg);
+        LayOutButtons(layout, {CHILD_CLOSE, CHILD_ACTION, CHILD_ENTER}, FRAME_MARGIN_TOP);
+        LayOutButtons(layout, {CHILD_REFRESH, CHILD_RENAME}, FRAME_MARGIN_TOP);
+        layout.Add(List(), GM_DOCK_FILL);
     }
 
     TemplateType m_type = TEMPLATE_NONE;
 };
 
-// --- both ---------------------------------------------------------------------------------------------------------
+// --- window
 
 class CManage final : public UiCtlInstance {
     void OnCreate(FrameParam param) override {
@@ -162,13 +163,14 @@ class CManage final : public UiCtlInstance {
         for (const TemplateType type : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
             CtlPageAddPage(pages, TextEncode(type == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT), 0,
                            static_cast<i32>(type), UiCtlInstanceProc<CPage>, &type);
-        const auto * asked = param.As<TemplateManage>();
-        const u32 first = asked ? asked->type : u32{TEMPLATE_SKILLS};
-        CtlPageSelectPage(pages, first < TEMPLATE_NONE ? static_cast<i32>(first) : TEMPLATE_SKILLS);
-        HandleChild<PageNotified>(0, &CManage::Leave);  // a page asks for it
+        const auto * manage = param.As<TemplateManage>();
+        const u32 initialType = manage ? manage->type : u32{TEMPLATE_SKILLS};
+        CtlPageSelectPage(pages,
+                          initialType < TEMPLATE_NONE ? static_cast<i32>(initialType) : TEMPLATE_SKILLS);
+        When<PageNotified>(0, &CManage::DestroyWindow);  // a page's "Close" button
         FrameSetMinSize(Id(), {370, 200});
     }
-    void Leave() { FrameDestroy(Id()); }
+    void DestroyWindow() { FrameDestroy(Id()); }
 };
 
 }  // namespace

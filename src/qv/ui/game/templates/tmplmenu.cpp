@@ -8,10 +8,10 @@
 namespace {
 
 class CIcon final : public GmMenuIcon<TMPL_ART_MENU> {
-    u32 Cell(uptr icon, bool isOpen) override { return 2 * static_cast<u32>(icon) + isOpen; }
+    u32 GetCell(uptr icon, bool isOpen) override { return 2 * static_cast<u32>(icon) + isOpen; }
 };
 
-// The windows, as GM_WINDOW_TEMPLATE counts them: of equipment, and of skills.
+// Dialogs of GM_WINDOW_TEMPLATE; the codes are for equipment, those for skills follow each. MANAGE is for both.
 enum Dialog : u32 {
     DIALOG_CODE = 0,
     DIALOG_LOAD = 2,
@@ -28,10 +28,10 @@ enum Entry : u32 {
 class CMenu final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (CtlSetIfChanged(&m_agent, agent)) Refill();
+        if (CtlSetIfChanged(&m_agent, agent)) RefillMenu();
     }
     void SetType(TemplateType type) {
-        if (CtlSetIfChanged(&m_type, type)) Refill();
+        if (CtlSetIfChanged(&m_type, type)) RefillMenu();
     }
 
 private:
@@ -42,37 +42,37 @@ private:
         const FrameId button = UiCtlDropMenuGetBtn(Child(0));
         FrameSetTipPlacement(button, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
         UiTipSet(button, TextEncode(TEXT_TEMPLATES));
-        HandleChild<MenuOpened>(0, &CMenu::Fill);
-        HandleChild(0, &CMenu::Choose);
-        // What is open already cannot be opened again.
-        Listen<TemplateClose>(&CMenu::Refill);
-        Listen<TemplateLoad>(&CMenu::Refill);
-        Listen<TemplateManage>(&CMenu::Refill);
-        Listen<TemplateSave>(&CMenu::Refill);
-        Listen<TemplateCode>(&CMenu::Refill);
+        When<MenuOpened>(0, &CMenu::FillMenu);
+        When(0, &CMenu::OnEntryChosen);
+        // The menu disables dialogs that are already open.
+        Listen<TemplateClose>(&CMenu::RefillMenu);
+        Listen<TemplateLoad>(&CMenu::RefillMenu);
+        Listen<TemplateManage>(&CMenu::RefillMenu);
+        Listen<TemplateSave>(&CMenu::RefillMenu);
+        Listen<TemplateCode>(&CMenu::RefillMenu);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(0), msg.limit); }
 
-    void Refill() { UiCtlDropMenuRefill(Child(0)); }
+    void RefillMenu() { UiCtlDropMenuRefill(Child(0)); }
 
-    void Add(Entry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
-        const auto ask = FrameQueryAll(IsTemplateOpen{dialog});
-        const bool isElsewhere = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
+    void AddEntry(Entry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
+        const auto query = FrameQueryAll(IsTemplateOpen{dialog});
+        const bool isForbiddenHere = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
         UiCtlDropMenuAddEntry(
             Child(0),
             {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(TextId{text})},
-            !ask.answer && !isElsewhere);
+            !query.answer && !isForbiddenHere);
     }
-    void Fill() {
+    void FillMenu() {
         const bool hasType = m_type < TEMPLATE_NONE, hasAgent = hasType && m_agent;
-        const u32 ofSkills = m_type == TEMPLATE_SKILLS;
+        const u32 skillsOffset = m_type == TEMPLATE_SKILLS;
         if (hasType) AcctCliTemplateLoad(m_type);
-        if (hasAgent) Add(ENTRY_LOAD, TMPL_MENU_LOAD, 54455, DIALOG_LOAD + ofSkills);
-        if (hasAgent) Add(ENTRY_SAVE, TMPL_MENU_SAVE, 54457, DIALOG_SAVE + ofSkills);
-        Add(ENTRY_MANAGE, TMPL_MENU_MANAGE, 54456, DIALOG_MANAGE);
-        if (hasType) Add(ENTRY_CODE, TMPL_MENU_CODE, 59953, DIALOG_CODE + ofSkills);
+        if (hasAgent) AddEntry(ENTRY_LOAD, TMPL_MENU_LOAD, 54455, DIALOG_LOAD + skillsOffset);
+        if (hasAgent) AddEntry(ENTRY_SAVE, TMPL_MENU_SAVE, 54457, DIALOG_SAVE + skillsOffset);
+        AddEntry(ENTRY_MANAGE, TMPL_MENU_MANAGE, 54456, DIALOG_MANAGE);
+        if (hasType) AddEntry(ENTRY_CODE, TMPL_MENU_CODE, 59953, DIALOG_CODE + skillsOffset);
     }
-    void Choose(const MenuChosen & chosen) {
+    void OnEntryChosen(const MenuChosen & chosen) {
         switch (chosen.value) {
         case ENTRY_CODE: return FrameBroadcast(TemplateCode{m_agent, m_type, u"", nullptr});
         case ENTRY_LOAD: return FrameBroadcast(TemplateLoad{m_type, m_agent});

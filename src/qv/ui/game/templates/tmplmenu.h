@@ -1,8 +1,10 @@
-// tmplmenu.h - a small button beside skills or equipment: saves them as a template, loads one, and manages all of them.
+// tmplmenu.h - the template button beside skills and equipment. Its menu saves and loads templates, and opens their
+// management.
 #pragma once
 #include "qv/account/acctclitemplate.h"
 #include "qv/ui/game/view/gmwindows.h"
 
-void TmplMenuProc(const FrameMsg & msg);  // no createParam; offers only to manage them until it has a type
-void TmplMenuSetAgent(FrameId menu, u32 agent);  // whose; 0: nobody's
+// no createParam; until the type is set, the menu only offers the management
+void TmplMenuProc(const FrameMsg & msg);
+void TmplMenuSetAgent(FrameId menu, u32 agent);  // 0: no character
 void TmplMenuSetType(FrameId menu, TemplateType type);

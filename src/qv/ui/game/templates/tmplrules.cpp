@@ -13,47 +13,50 @@
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/inventory/invmove.h"
-#include "qv/ui/game/skill/gmskillneeds.h"
+#include "qv/ui/game/skill/gmskillrequirements.h"
 #include <algorithm>
 
 static_assert(TEMPLATE_SKILL_SLOTS == SKILL_SLOTS);
 constexpr u32 SKILL_CAPTURE = 411, SKILL_CAPTURE_SEALED = 3068;
 
-static bool IsOwn(u32 agent) { return agent == CharCliAgentGetControlled(); }
-static u32 ChapterOf(u32 profession) { return ConstProfessionGet(profession).chapter; }
+static bool IsPlayer(u32 agent) { return agent == CharCliAgentGetControlled(); }
+static u32 GetChapter(u32 profession) { return ConstProfessionGet(profession).chapter; }
 
-// --- does it fit? -----------------------------------------------------------------------------------------
+// --- checks
 
 static u32 CheckSecondary(u32 agent, u32 secondary) {
-    const u32 chapter = ChapterOf(secondary);
-    const bool isOpen = MissionCliGetPvmChapters() >> chapter & 1,
-               isPvpOpen = MissionCliGetPvpChapters() >> chapter & 1;
-    u32 faults = 0;
-    if (CharCliPlayerIsPvp() ? !isPvpOpen : !isOpen)
-        faults = (isPvpOpen ? 0 : TMPL_CHAPTER_MISSING_PVP) | (isOpen ? 0 : TMPL_CHAPTER_MISSING);
-    if (!(CharCliAgentGetSecondaryBits(agent) >> secondary & 1)) faults |= TMPL_SECONDARY_LOCKED;
-    return faults;
+    const u32 chapter = GetChapter(secondary);
+    const bool hasPveChapter = MissionCliGetPvmChapters() >> chapter & 1,
+               hasPvpChapter = MissionCliGetPvpChapters() >> chapter & 1;
+    u32 problems = 0;
+    if (CharCliPlayerIsPvp() ? !hasPvpChapter : !hasPveChapter)
+        problems =
+            (hasPvpChapter ? 0 : TMPL_CHAPTER_MISSING_PVP) | (hasPveChapter ? 0 : TMPL_CHAPTER_MISSING);
+    if (!(CharCliAgentGetSecondaryBits(agent) >> secondary & 1)) problems |= TMPL_SECONDARY_LOCKED;
+    return problems;
 }
 
-static u32 ProfessionOfPiece(const TemplatePiece & piece) {
+// Returns CHAR_PROFESSIONS if every profession can wear it.
+static u32 GetPieceProfession(const TemplatePiece & piece) {
     if (piece.item) return ConstItemPvpGetItem(piece.item).profession;
     u32 profession = CHAR_PROFESSIONS;
     for (u32 i = piece.unlockCount; i--;) {
-        const u32 one = ConstItemPvpGetUnlock(piece.unlocks[i]).profession;
-        if (one < CHAR_PROFESSIONS) profession = one;
+        const u32 upgradeProfession = ConstItemPvpGetUnlock(piece.unlocks[i]).profession;
+        if (upgradeProfession < CHAR_PROFESSIONS) profession = upgradeProfession;
     }
     return profession;
 }
 
 static TmplFit CheckEquipment(u32 agent, const TemplateEquipment & equipment) {
     TmplFit fit;
-    if (IsOwn(agent) && !CharCliPlayerIsPvp()) return {TMPL_NOT_FOR_HIM};
+    if (IsPlayer(agent) && !CharCliPlayerIsPvp()) return {TMPL_WRONG_CHARACTER};
     for (u32 i = 0; i < equipment.count; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
-        const u32 profession = piece.slot > EQUIP_OFF_HAND ? ProfessionOfPiece(piece) : u32{CHAR_PROFESSIONS};
+        const u32 profession =
+            piece.slot > EQUIP_OFF_HAND ? GetPieceProfession(piece) : u32{CHAR_PROFESSIONS};
         if (profession >= CHAR_PROFESSIONS) continue;
         fit.primary = profession;
-        if (profession != CharCliAgentGetProfessionPrimary(agent)) fit.faults |= TMPL_OTHER_PROFESSION;
+        if (profession != CharCliAgentGetProfessionPrimary(agent)) fit.problems |= TMPL_OTHER_PROFESSION;
     }
     return fit;
 }
@@ -65,35 +68,35 @@ TmplFit TmplCheck(u32 agent, const TemplateBuild & build) {
         fit = CheckEquipment(agent, build.equipment);
     } else {
         fit = {TMPL_FITS, build.skills.primary, build.skills.secondary};
-        if (CharCliAgentGetProfessionPrimary(agent) != fit.primary) fit.faults |= TMPL_OTHER_PROFESSION;
-        if (IsOwn(agent) && AcctCliTemplateUsesSecondary(build.skills))
-            fit.faults |= CheckSecondary(agent, fit.secondary);
+        if (CharCliAgentGetProfessionPrimary(agent) != fit.primary) fit.problems |= TMPL_OTHER_PROFESSION;
+        if (IsPlayer(agent) && AcctCliTemplateUsesSecondary(build.skills))
+            fit.problems |= CheckSecondary(agent, fit.secondary);
     }
-    if (MissionCliGetMap() != MISSION_MAP_OUTPOST) fit.faults |= TMPL_NOT_HERE;
+    if (MissionCliGetMap() != MISSION_MAP_OUTPOST) fit.problems |= TMPL_NOT_HERE;
     return fit;
 }
 
-const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit) {
-    constexpr TextId TEXT_PROFESSION{47356}, TEXT_BOTH{47353}, TEXT_PVM{47354}, TEXT_PVP{47355},
-        TEXT_LOCKED{47352};
-    constexpr u32 MISSING = TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
+const CodedChar * TmplGetProblemText(u32 agent, const TmplFit & fit) {
+    constexpr TextId TEXT_PROFESSION{47356}, TEXT_NO_CHAPTER{47353}, TEXT_NO_PVE_CHAPTER{47354},
+        TEXT_NO_PVP_CHAPTER{47355}, TEXT_SECONDARY_LOCKED{47352};
+    constexpr u32 CHAPTER_PROBLEMS = TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
     const auto name = [](u32 profession) {
         return TextEncode(profession < CHAR_PROFESSIONS ? ConstCharGetProfessionName(profession)
                                                         : TEXT_UNKNOWN);
     };
-    if (fit.faults & TMPL_OTHER_PROFESSION)
+    if (fit.problems & TMPL_OTHER_PROFESSION)
         return TextEncode(TEXT_PROFESSION, {{TEXT_CODED1, name(fit.primary)},
                                             {TEXT_CODED2, name(CharCliAgentGetProfessionPrimary(agent))},
                                             {TEXT_CODED3, CharCliAgentGetName(agent)}});
-    if (fit.faults & MISSING) {
-        const TextId text = (fit.faults & MISSING) == MISSING   ? TEXT_BOTH
-                            : fit.faults & TMPL_CHAPTER_MISSING ? TEXT_PVM
-                                                                : TEXT_PVP;
+    if (fit.problems & CHAPTER_PROBLEMS) {
+        const TextId text = (fit.problems & CHAPTER_PROBLEMS) == CHAPTER_PROBLEMS ? TEXT_NO_CHAPTER
+                            : fit.problems & TMPL_CHAPTER_MISSING                 ? TEXT_NO_PVE_CHAPTER
+                                                                                  : TEXT_NO_PVP_CHAPTER;
         return TextEncode(text, {{TEXT_CODED1, name(fit.secondary)},
-                                 {TEXT_CODED2, TextEncode(ConstChapterGetName(ChapterOf(fit.secondary)))}});
+                                 {TEXT_CODED2, TextEncode(ConstChapterGetName(GetChapter(fit.secondary)))}});
     }
-    if (fit.faults & TMPL_SECONDARY_LOCKED)
-        return TextEncode(TEXT_LOCKED, {{TEXT_CODED1, name(fit.secondary)}});
+    if (fit.problems & TMPL_SECONDARY_LOCKED)
+        return TextEncode(TEXT_SECONDARY_LOCKED, {{TEXT_CODED1, name(fit.secondary)}});
     return nullptr;
 }
 
@@ -108,7 +111,7 @@ const CodedChar * TmplGetShownPath(std::u16string path) {
     return GmEscapeMarkup(path.c_str());
 }
 
-// --- loading it -------------------------------------------------------------------------------------------
+// --- applying a template
 
 static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
     if (AcctCliTemplateUsesSecondary(skills)) CharCliAgentSetSecondary(agent, skills.secondary);
@@ -123,59 +126,61 @@ static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
     return true;
 }
 
-// An equipped item's row in the table of PvP items. 0: the server's last record does not contain the item.
-static u32 WornRow(u32 inventory, u32 slot, u32 item) {
-    if (const TemplateEquipment * worn = ItemCliPvpGetEquipment(inventory))
-        for (u32 i = 0; i < worn->count; ++i)
-            if (worn->pieces[i].slot == slot &&
-                ConstItemPvpGetItem(worn->pieces[i].item).file == ItemCliGetData(item).file)
-                return worn->pieces[i].item;
+// Returns the row of an equipped item in the table of PvP items. 0: the server's last record does not contain the
+// item.
+static u32 FindEquippedRow(u32 inventory, u32 slot, u32 item) {
+    if (const TemplateEquipment * equipment = ItemCliPvpGetEquipment(inventory))
+        for (u32 i = 0; i < equipment->count; ++i)
+            if (equipment->pieces[i].slot == slot &&
+                ConstItemPvpGetItem(equipment->pieces[i].item).file == ItemCliGetData(item).file)
+                return equipment->pieces[i].item;
     return 0;
 }
 
-void TmplNeedWorn(u32 agent) {
+void TmplRequestEquippedItems(u32 agent) {
     const u32 inventory = GmItemAgentGetInventory(agent);
-    if (!IsOwn(agent)) return;
+    if (!IsPlayer(agent)) return;
     bool isComplete = ItemCliPvpGetEquipment(inventory) != nullptr;
     for (u32 slot = 0; slot < EQUIP_COSTUME; ++slot) {
         bool isActive = false;
         const u32 item = ItemCliInventoryGetEquipped(inventory, slot, &isActive);
         if (item && ItemCliGetData(item).flags & ITEM_IS_PVP)
-            isComplete &= WornRow(inventory, slot, item) != 0;
+            isComplete &= FindEquippedRow(inventory, slot, item) != 0;
     }
     if (!isComplete) ItemCliPvpRequest(inventory);
 }
 
-// What he owns himself stays where it is.
+// Keeps items that the character has found or bought.
 static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
     const u32 inventory = GmItemAgentGetInventory(agent);
-    const bool isOwn = IsOwn(agent);
-    bool hasAsked = false;
+    const bool isPlayer = IsPlayer(agent);
+    bool hasRequested = false;
     for (u32 i = 0; i < equipment.count; ++i) {
         TemplatePiece piece = equipment.pieces[i];
-        bool isWorn = false;
-        const u32 present = ItemCliInventoryGetEquipped(inventory, piece.slot, &isWorn);
-        if (present && !(ItemCliGetData(present).flags & ITEM_IS_PVP)) continue;
-        if (!piece.item && present && isOwn) piece.item = WornRow(inventory, piece.slot, present);
-        if (piece.item || !isOwn) hasAsked |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
+        bool isActive = false;
+        const u32 equippedItem = ItemCliInventoryGetEquipped(inventory, piece.slot, &isActive);
+        if (equippedItem && !(ItemCliGetData(equippedItem).flags & ITEM_IS_PVP)) continue;
+        if (!piece.item && equippedItem && isPlayer)
+            piece.item = FindEquippedRow(inventory, piece.slot, equippedItem);
+        if (piece.item || !isPlayer) hasRequested |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
     }
-    return hasAsked;
+    return hasRequested;
 }
 
 bool TmplApply(u32 agent, const TemplateBuild & build) {
-    if (TmplCheck(agent, build).faults) return false;
+    if (TmplCheck(agent, build).problems) return false;
     return build.type == TEMPLATE_EQUIPMENT ? ApplyEquipment(agent, build.equipment)
                                             : ApplySkills(agent, build.skills);
 }
 
-// --- as he is now -----------------------------------------------------------------------------------------
+// --- reading the character's build
 
-u32 TmplSkillStored(u32 skill) {
-    const u32 stored = ConstSkillGetBaseVersion(skill);
-    return stored == SKILL_CAPTURE_SEALED ? SKILL_CAPTURE : stored;
+u32 TmplToStoredSkill(u32 skill) {
+    const u32 baseVersion = ConstSkillGetBaseVersion(skill);
+    return baseVersion == SKILL_CAPTURE_SEALED ? SKILL_CAPTURE : baseVersion;
 }
 
-u32 TmplSkillToMapVersion(u32 skill) {
+u32 TmplToMapSkill(u32 skill) {
     const bool isSealed = skill == SKILL_CAPTURE && ConstSealedDeckIsMap(MissionCliGetMapId());
     return isSealed ? SKILL_CAPTURE_SEALED : GmSkillToMapVersion(skill);
 }
@@ -183,9 +188,9 @@ u32 TmplSkillToMapVersion(u32 skill) {
 TemplateBuild TmplCaptureSkills(u32 agent) {
     TemplateBuild build = {.type = TEMPLATE_SKILLS};
     TemplateSkills & skills = build.skills;
-    const auto known = [](u32 profession) { return profession < CHAR_PROFESSIONS ? profession : 0; };
-    skills.primary = known(CharCliAgentGetProfessionPrimary(agent));
-    skills.secondary = known(CharCliAgentGetProfessionSecondary(agent));
+    const auto toKnown = [](u32 profession) { return profession < CHAR_PROFESSIONS ? profession : 0; };
+    skills.primary = toKnown(CharCliAgentGetProfessionPrimary(agent));
+    skills.secondary = toKnown(CharCliAgentGetProfessionSecondary(agent));
     u32 cursor = 0;
     while (const AttribRecord * record = CharCliAgentAttribNext(agent, &cursor))
         if (record->base && skills.attribCount < TEMPLATE_ATTRIBS)
@@ -193,18 +198,18 @@ TemplateBuild TmplCaptureSkills(u32 agent) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill = 0, copy = 0;
         CharCliSkillGetHotKey(agent, slot, &skill, &copy);
-        skills.skills[slot] = TmplSkillStored(skill);
+        skills.skills[slot] = TmplToStoredSkill(skill);
     }
     if (!AcctCliTemplateUsesSecondary(skills)) skills.secondary = 0;
     return build;
 }
 
 bool TmplCaptureEquipment(u32 agent, TemplateBuild * build) {
-    const TemplateEquipment * worn = ItemCliPvpGetEquipment(GmItemAgentGetInventory(agent));
-    if (!worn) return false;
+    const TemplateEquipment * equipped = ItemCliPvpGetEquipment(GmItemAgentGetInventory(agent));
+    if (!equipped) return false;
     *build = {.type = TEMPLATE_EQUIPMENT};
-    for (u32 i = 0; i < worn->count; ++i)
-        if (worn->pieces[i].slot < EQUIP_COSTUME)
-            build->equipment.pieces[build->equipment.count++] = worn->pieces[i];
+    for (u32 i = 0; i < equipped->count; ++i)
+        if (equipped->pieces[i].slot < EQUIP_COSTUME)
+            build->equipment.pieces[build->equipment.count++] = equipped->pieces[i];
     return true;
 }

@@ -1,4 +1,4 @@
-// Saves skills or equipment under a name: a TemplateBuild that somebody gives, or what the character has.
+// Saves a build as a template: a given one, or the character's current skills or equipment.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
@@ -7,7 +7,7 @@
 #include "qv/item/itclipvp.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uicolor.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
@@ -23,7 +23,7 @@ namespace {
 
 class CSave final : public CTmplBrowser {
     enum : u32 {
-        CHILD_NAME = CHILD_OWN,
+        CHILD_NAME = CHILD_FIRST_DERIVED,
         CHILD_LABEL,
     };
     static constexpr u32 NAME_CHARS = 260;
@@ -31,24 +31,24 @@ class CSave final : public CTmplBrowser {
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void OnChosen(const TmplSelection & what) override;
-    bool CanAct() override { return m_build.type != TEMPLATE_NONE && !Name().empty(); }
-    void Act() override;
+    void OnSelectionChanged(const TmplSelection & selection) override;
+    bool CanRunAction() override { return m_build.type != TEMPLATE_NONE && !GetName().empty(); }
+    void RunAction() override;
     void OnEquipment(const PvpItemsReady & event);
     void OnHeroLeft(const HeroDeactivated & event);
-    void OnTyped();
-    void ShowSummary();
-    std::u16string Name() const {
+    void OnNameTyped();
+    void RefreshSummary();
+    std::u16string GetName() const {
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         return name;
     }
 
     TemplateType m_type = TEMPLATE_NONE;
-    TemplateBuild m_build;  // of no type until it is there
+    TemplateBuild m_build;  // type NONE until the equipment has arrived
     u32 m_agent = 0;
-    std::u16string m_owner;  // his name, coded
-    bool m_isTyping = false;
+    std::u16string m_agentName;       // the character's name, coded
+    bool m_isSelectingTyped = false;  // set while the selection follows the typed name
 };
 
 }  // namespace
@@ -58,14 +58,14 @@ void TmplSaveProc(const FrameMsg & msg) { UiCtlInstanceProc<CSave>(msg); }
 void CSave::OnCreate(FrameParam param) {
     constexpr TextId TEXT_NAME{50801};
     if (!VERIFY(param.Is<TemplateSave>())) return;
-    const auto & save = *param.As<TemplateSave>();
-    m_type = static_cast<TemplateType>(save.type);
-    m_agent = save.agent;
-    if (!VERIFY(m_type < TEMPLATE_NONE && (m_agent || save.build))) return;
+    const auto & params = *param.As<TemplateSave>();
+    m_type = static_cast<TemplateType>(params.type);
+    m_agent = params.agent;
+    if (!VERIFY(m_type < TEMPLATE_NONE && (m_agent || params.build))) return;
     if (const CodedChar * name = m_agent ? CharCliAgentGetName(m_agent) : nullptr)
-        m_owner = reinterpret_cast<const char16_t *>(name);
+        m_agentName = reinterpret_cast<const char16_t *>(name);
     if (!m_agent)
-        m_build = *static_cast<const TemplateBuild *>(save.build);
+        m_build = *static_cast<const TemplateBuild *>(params.build);
     else if (m_type == TEMPLATE_SKILLS)
         m_build = TmplCaptureSkills(m_agent);
     else
@@ -78,13 +78,13 @@ void CSave::OnCreate(FrameParam param) {
                                    GmEditProc, nullptr, u"EdtName"),
                        NAME_CHARS);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
-    HandleChild<EditChanged>(CHILD_NAME, &CSave::OnTyped);
-    HandleChild<EditEnter>(CHILD_NAME, &CSave::PressAct);
-    HandleChild<ListActivated>(CHILD_LIST, &CSave::PressAct);
+    When<EditChanged>(CHILD_NAME, &CSave::OnNameTyped);
+    When<EditEnter>(CHILD_NAME, &CSave::PressDefaultButton);
+    When<ListActivated>(CHILD_LIST, &CSave::PressDefaultButton);
     Listen<HeroDeactivated>(&CSave::OnHeroLeft);
     Listen<PvpItemsReady>(&CSave::OnEquipment);
-    ShowSummary();
-    ShowButtons();
+    RefreshSummary();
+    RefreshButtons();
     FrameSetFocus(Child(CHILD_NAME));
 }
 
@@ -92,90 +92,93 @@ void CSave::OnEquipment(const PvpItemsReady & event) {
     if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != GmItemAgentGetInventory(m_agent))
         return;
     TmplCaptureEquipment(m_agent, &m_build);
-    ShowSummary();
-    ShowButtons();
+    RefreshSummary();
+    RefreshButtons();
 }
 
-void CSave::OnHeroLeft(const HeroDeactivated & event) {  // what is there already can still be saved
-    constexpr TextId TEXT_GONE{55528};
+void CSave::OnHeroLeft(const HeroDeactivated & event) {  // A build that has been read can still be saved.
+    constexpr TextId TEXT_HERO_LEFT{55528};
     if (event.agent != m_agent) return;
     m_agent = 0;
     if (m_build.type != TEMPLATE_NONE) return;
-    ShowNotice(TextEncode(TEXT_GONE, {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_owner.c_str())}}));
-    ShowButtons();
+    ShowNotice(TextEncode(TEXT_HERO_LEFT,
+                          {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_agentName.c_str())}}));
+    RefreshButtons();
 }
 
-// The name follows the list, and the list the name.
-void CSave::OnChosen(const TmplSelection & what) {
-    if (!m_isTyping && what.kind == TmplSelection::TEMPLATE)
-        CtlEditSetText(Child(CHILD_NAME), AcctCliTemplateGetName(what.id));
-    if (!m_isTyping && (what.kind == TmplSelection::FOLDER || what.kind == TmplSelection::UP))
+// Selecting a template enters its name; typing a name selects the template.
+void CSave::OnSelectionChanged(const TmplSelection & selection) {
+    if (!m_isSelectingTyped && selection.kind == TmplSelection::TEMPLATE)
+        CtlEditSetText(Child(CHILD_NAME), AcctCliTemplateGetName(selection.id));
+    if (!m_isSelectingTyped &&
+        (selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::UP))
         CtlEditSetText(Child(CHILD_NAME), u"");
-    ShowSummary();
+    RefreshSummary();
 }
 
-void CSave::OnTyped() {
-    std::u16string name = Name();
-    // Without a name it may only have lost the keyboard, and the folder is still meant.
-    if (name.empty() && TmplListGetSelection(List()).kind != TmplSelection::TEMPLATE) return ShowButtons();
+void CSave::OnNameTyped() {
+    std::u16string name = GetName();
+    // An empty name can mean that the edit control was cleared when a folder was selected. Then the folder stays
+    // selected.
+    if (name.empty() && TmplListGetSelection(List()).kind != TmplSelection::TEMPLATE) return RefreshButtons();
     const std::u16string folder = TmplListGetFolder(List());
-    TmplSelection found;
+    TmplSelection match;
     const bool isFolder = !name.empty() && name.back() == '\\';
     if (isFolder) name.pop_back();
-    if (isFolder && name == u"..") found = {TmplSelection::UP};
+    if (isFolder && name == u"..") match = {TmplSelection::UP};
     for (u32 id = 0; isFolder && AcctCliTemplateNextFolder(m_type, folder.c_str(), &id);)
         if (!StrCmpI(AcctCliTemplateFolderGetPath(id), (folder + name + u'\\').c_str()))
-            found = {TmplSelection::FOLDER, id};
-    const u32 replaced = isFolder ? 0 : AcctCliTemplateFind(m_type, folder.c_str(), name.c_str());
-    for (u32 id = 0; replaced && AcctCliTemplateNext(m_type, folder.c_str(), &id);)
-        if (id == replaced) found = {TmplSelection::TEMPLATE, id};
-    if (isFolder && found.kind == TmplSelection::NOTHING) return ShowButtons();
+            match = {TmplSelection::FOLDER, id};
+    const u32 existingId = isFolder ? 0 : AcctCliTemplateFind(m_type, folder.c_str(), name.c_str());
+    for (u32 id = 0; existingId && AcctCliTemplateNext(m_type, folder.c_str(), &id);)
+        if (id == existingId) match = {TmplSelection::TEMPLATE, id};
+    if (isFolder && match.kind == TmplSelection::NOTHING) return RefreshButtons();
     if (isFolder) CtlEditSetText(Child(CHILD_NAME), u"");
-    m_isTyping = true;
-    TmplListSelect(List(), found);
-    m_isTyping = false;
-    ShowSummary();
-    ShowButtons();
+    m_isSelectingTyped = true;
+    TmplListSelect(List(), match);
+    m_isSelectingTyped = false;
+    RefreshSummary();
+    RefreshButtons();
 }
 
-void CSave::ShowSummary() {
+void CSave::RefreshSummary() {
     constexpr TextId TEXT_SKILLS_OF{58904}, TEXT_EQUIPMENT_OF{58903};
     const FrameId summary = Child(CHILD_SUMMARY);
-    const std::u16string name = Name();
+    const std::u16string name = GetName();
     if (!summary) return;
-    const bool isThere = AcctCliTemplateFind(m_type, TmplListGetFolder(List()), name.c_str()) != 0;
-    CtlBtnSetCodedText(Child(CHILD_ACT), TextEncode(isThere ? TEXT_REPLACE : TEXT_SAVE));
+    const bool isReplacing = AcctCliTemplateFind(m_type, TmplListGetFolder(List()), name.c_str()) != 0;
+    CtlBtnSetCodedText(Child(CHILD_ACTION), TextEncode(isReplacing ? TEXT_REPLACE : TEXT_SAVE));
     TmplSummarySetTitle(
         summary, !name.empty() ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})
-                 : !m_owner.empty()
+                 : !m_agentName.empty()
                      ? TextEncode(m_type == TEMPLATE_SKILLS ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF,
-                                  {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_owner.c_str())}})
+                                  {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_agentName.c_str())}})
                      : TextEncode(TEXT_UNKNOWN));
     TmplSummarySetBuild(summary, m_build);
 }
 
-void CSave::Act() {
+void CSave::RunAction() {
     constexpr TextId TEXT_SUCCESS{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
-    const std::u16string name = Name(), folder = TmplListGetFolder(List());
+    const std::u16string name = GetName(), folder = TmplListGetFolder(List());
     const TemplateResult result = AcctCliTemplateSave(folder.c_str(), name.c_str(), m_build);
     const TextId text = result == TEMPLATE_DONE       ? TEXT_SUCCESS
                         : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
                                                       : TEXT_FAILED;
     CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_CODED1, TmplGetTypeName(m_type)},
                                                      {TEXT_CODED2, TmplGetShownPath(folder + name)}}));
-    Leave();
+    DestroyWindow();
 }
 
 void CSave::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 6;
-    GmDockLayout place(msg);
-    PlaceButtons(place);
-    const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0}),
-                  name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
-    const f32 low = place.Free().y0;
-    FrameSetRect(Child(CHILD_LABEL), {0, low + (name.y - label.y) / 2}, label);
-    FrameSetRect(Child(CHILD_NAME), {label.x + GAP, low},
-                 {std::max(msg.size.x - label.x - GAP, 1.0f), name.y});
-    place.AddSpace(name.y + 3, FRAME_MARGIN_BOTTOM);
-    PlaceSummaryAndList(place, msg);
+    GmDockLayout layout(msg);
+    LayOutButtons(layout);
+    const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0}),
+                  nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0});
+    const f32 bottom = layout.Free().y0;
+    FrameSetRect(Child(CHILD_LABEL), {0, bottom + (nameSize.y - labelSize.y) / 2}, labelSize);
+    FrameSetRect(Child(CHILD_NAME), {labelSize.x + GAP, bottom},
+                 {std::max(msg.size.x - labelSize.x - GAP, 1.0f), nameSize.y});
+    layout.AddSpace(nameSize.y + 3, FRAME_MARGIN_BOTTOM);
+    LayOutSummaryAndList(layout, msg);
 }

@@ -21,30 +21,30 @@
 
 namespace {
 
-const CodedChar * ProfessionName(u32 profession, bool warns) {
+const CodedChar * FormatProfession(u32 profession, bool isWarning) {
     const bool isKnown = profession && profession < CHAR_PROFESSIONS;
     return GmColored(TextEncode(isKnown ? ConstCharGetProfessionName(profession) : TEXT_UNKNOWN),
-                     GM_COLOR_WARNING, warns);
+                     GM_COLOR_WARNING, isWarning);
 }
 
 class CSummary final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (CtlSetIfChanged(&m_agent, agent)) Show();
+        if (CtlSetIfChanged(&m_agent, agent)) Refresh();
     }
     void SetTitle(const CodedChar * title) {
         m_title = title ? reinterpret_cast<const char16_t *>(title) : u"";
-        Show();
+        Refresh();
     }
     void SetBuild(const TemplateBuild & build) {
-        m_template = 0;
+        m_templateId = 0;
         m_build = build;
-        Show();
+        Refresh();
     }
     void SetTemplate(u32 id) {
-        m_template = id;
+        m_templateId = id;
         m_build = {};
-        Show();
+        Refresh();
     }
 
 private:
@@ -54,37 +54,39 @@ private:
         CHILD_ATTRIBUTES,
         CHILD_ERROR,
         CHILD_CODE,
-        CHILD_SKILL = 16,  // TEMPLATE_SKILL_SLOTS of them
-        CHILD_PIECE = 32,  // for each piece its picture, and those of its upgrades
-        PIECE_CHILDREN = 1 + TEMPLATE_UNLOCKS,
+        CHILD_SKILL = 16,  // TEMPLATE_SKILL_SLOTS codes
+        CHILD_PIECE = 32,  // CHILDREN_PER_PIECE codes for each piece: its icon, and those of its upgrades
+        CHILDREN_PER_PIECE = 1 + TEMPLATE_UNLOCKS,
     };
 
     void OnCreate(FrameParam) override;
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, Place(msg.limit.x, false, 0)}; }
-    void OnSize(const FrameMsgSize & msg) override { Place(msg.size.x, true, msg.size.y); }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {msg.limit.x, LayOut(msg.limit.x, false, 0)};
+    }
+    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, true, msg.size.y); }
 
     void OnTemplate(const TemplateChanged & event) {
-        if (event.templateId == m_template) Show();
+        if (event.templateId == m_templateId) Refresh();
     }
     void OnProfessions(const SecondaryChoicesChanged & event) {
-        if (event.agent == m_agent) Show();
+        if (event.agent == m_agent) Refresh();
     }
     void OpenCode();
 
-    void Show();
-    void ShowText(u32 child, const CodedChar * text);
-    const CodedChar * Title() const;
-    const CodedChar * Professions() const;
-    const CodedChar * Attributes() const;
-    void ShowSkills();
-    void ShowPieces();
-    f32 Place(f32 width, bool moves, f32 top);
-    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    void Refresh();
+    void SetTextOrHide(u32 child, const CodedChar * text);
+    const CodedChar * GetTitle() const;
+    const CodedChar * FormatProfessions() const;
+    const CodedChar * FormatAttributes() const;
+    void RefreshSkills();
+    void RefreshPieces();
+    f32 LayOut(f32 width, bool appliesLayout, f32 top);
+    bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
 
-    u32 m_agent = 0, m_template = 0;
+    u32 m_agent = 0, m_templateId = 0;
     TemplateBuild m_build;
-    TemplateEquipment m_pieces;  // that have their pictures
-    std::u16string m_title;      // coded
+    TemplateEquipment m_shownPieces;  // the pieces whose icons exist
+    std::u16string m_title;           // coded
 };
 
 }  // namespace
@@ -105,15 +107,15 @@ void CSummary::OnCreate(FrameParam) {
     CtlTextSetColor(Child(CHILD_TITLE), UI_CREAM);
     for (const u32 child : {CHILD_PROFESSIONS, CHILD_ATTRIBUTES, CHILD_ERROR})
         FrameIgnoreMouse(FrameCreate(Id(), 0, child, CtlTextMlProc));
-    if (Has(TMPL_SUMMARY_CODE)) {
+    if (HasStyle(TMPL_SUMMARY_CODE)) {
         constexpr TextId TEXT_CODE{59953};
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CODE, UiCtlBtnProc, TextEncode(TEXT_CODE));
         HandleChild(CHILD_CODE, &CSummary::OpenCode);
     }
-    if (Has(TMPL_SUMMARY_READ_ONLY)) FrameIgnoreMouse(Id());
+    if (HasStyle(TMPL_SUMMARY_READ_ONLY)) FrameIgnoreMouse(Id());
     Listen<TemplateChanged>(&CSummary::OnTemplate);
     Listen<SecondaryChoicesChanged>(&CSummary::OnProfessions);
-    Show();
+    Refresh();
 }
 
 void CSummary::OpenCode() {
@@ -122,13 +124,13 @@ void CSummary::OpenCode() {
     FrameBroadcast(TemplateCode{0, m_build.type, code.c_str(), title.c_str()});
 }
 
-// --- what is in it ------------------------------------------------------------------------------------------------
+// --- contents
 
-void CSummary::Show() {
+void CSummary::Refresh() {
     constexpr TextId TEXT_BAD_CODE{47349}, TEXT_FAILED{47350}, TEXT_BAD_FILE{47351};
     const CodedChar * error = nullptr;
-    if (m_template) {
-        const TemplateResult result = AcctCliTemplateGet(m_template, &m_build);
+    if (m_templateId) {
+        const TemplateResult result = AcctCliTemplateGet(m_templateId, &m_build);
         if (result != TEMPLATE_DONE) {
             m_build = {};
             error = TextEncode(result == TEMPLATE_BAD_CODE   ? TEXT_BAD_CODE
@@ -137,44 +139,46 @@ void CSummary::Show() {
         }
     }
     const bool hasBuild = m_build.type != TEMPLATE_NONE;
-    CtlTextSetCodedText(Child(CHILD_TITLE), Title());
-    ShowText(CHILD_ERROR, error);
-    ShowText(CHILD_PROFESSIONS, hasBuild ? Professions() : nullptr);
-    ShowText(CHILD_ATTRIBUTES, m_build.type == TEMPLATE_SKILLS ? Attributes() : nullptr);
-    ShowSkills();
-    ShowPieces();
+    CtlTextSetCodedText(Child(CHILD_TITLE), GetTitle());
+    SetTextOrHide(CHILD_ERROR, error);
+    SetTextOrHide(CHILD_PROFESSIONS, hasBuild ? FormatProfessions() : nullptr);
+    SetTextOrHide(CHILD_ATTRIBUTES, m_build.type == TEMPLATE_SKILLS ? FormatAttributes() : nullptr);
+    RefreshSkills();
+    RefreshPieces();
     if (Child(CHILD_CODE)) FrameShow(Child(CHILD_CODE), hasBuild);
     FrameRelayout(Id());
 }
 
-void CSummary::ShowText(u32 child, const CodedChar * text) {
+void CSummary::SetTextOrHide(u32 child, const CodedChar * text) {
     CtlTextMlSetCodedText(Child(child), text);
     FrameShow(Child(child), text != nullptr);
 }
 
-const CodedChar * CSummary::Title() const {
+const CodedChar * CSummary::GetTitle() const {
     if (!m_title.empty()) return reinterpret_cast<const CodedChar *>(m_title.c_str());
-    return m_template ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, AcctCliTemplateGetName(m_template)}}) : nullptr;
+    return m_templateId ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, AcctCliTemplateGetName(m_templateId)}})
+                        : nullptr;
 }
 
-const CodedChar * CSummary::Professions() const {
+const CodedChar * CSummary::FormatProfessions() const {
     constexpr TextId TEXT_BOTH{767};
-    constexpr u32 SECOND = TMPL_SECONDARY_LOCKED | TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
+    constexpr u32 SECONDARY_PROBLEMS =
+        TMPL_SECONDARY_LOCKED | TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
     const bool isEquipment = m_build.type == TEMPLATE_EQUIPMENT;
     const u32 agent = m_agent || !isEquipment ? m_agent : CharCliAgentGetControlled();
     const TmplFit fit = agent ? TmplCheck(agent, m_build) : TmplFit();
-    const bool isOther = fit.faults & TMPL_OTHER_PROFESSION;
-    if (isEquipment) return fit.primary ? ProfessionName(fit.primary, isOther) : nullptr;
+    const bool isWrongProfession = fit.problems & TMPL_OTHER_PROFESSION;
+    if (isEquipment) return fit.primary ? FormatProfession(fit.primary, isWrongProfession) : nullptr;
     const TemplateSkills & skills = m_build.skills;
-    const CodedChar * primary = ProfessionName(skills.primary, isOther);
+    const CodedChar * primary = FormatProfession(skills.primary, isWrongProfession);
     if (!AcctCliTemplateUsesSecondary(skills)) return primary;
-    return TextEncode(TEXT_BOTH,
-                      {{TEXT_CODED1, primary},
-                       {TEXT_CODED2, ProfessionName(skills.secondary, (fit.faults & SECOND) != 0)}});
+    return TextEncode(TEXT_BOTH, {{TEXT_CODED1, primary},
+                                  {TEXT_CODED2, FormatProfession(skills.secondary,
+                                                                 (fit.problems & SECONDARY_PROBLEMS) != 0)}});
 }
 
-// From the fewest points to the most.
-const CodedChar * CSummary::Attributes() const {
+// Sorted by points, lowest first.
+const CodedChar * CSummary::FormatAttributes() const {
     constexpr TextId TEXT_ATTRIBUTE{47348};  // %num1% points in %str1%
     const TemplateSkills & skills = m_build.skills;
     TemplateAttrib sorted[TEMPLATE_ATTRIBS];
@@ -184,15 +188,15 @@ const CodedChar * CSummary::Attributes() const {
                      [](const TemplateAttrib & a, const TemplateAttrib & b) { return a.points < b.points; });
     const CodedChar * text = nullptr;
     for (u32 i = 0; i < count; ++i) {
-        const CodedChar * one =
+        const CodedChar * attributeText =
             TextEncode(TEXT_ATTRIBUTE, {{TEXT_NUM1, sorted[i].points},
                                         {TEXT_CODED1, TextEncode(ConstAttribGetName(sorted[i].attribute))}});
-        text = text ? TextConcat(TextAppend(text, TEXT_LIST_SEPARATOR), one) : one;
+        text = text ? TextConcat(TextAppend(text, TEXT_LIST_SEPARATOR), attributeText) : attributeText;
     }
     return text;
 }
 
-void CSummary::ShowSkills() {
+void CSummary::RefreshSkills() {
     u32 points[ATTRIBUTES] = {};
     for (u32 i = 0; i < std::min(m_build.skills.attribCount, TEMPLATE_ATTRIBS); ++i)
         if (m_build.skills.attribs[i].attribute < ATTRIBUTES)
@@ -204,29 +208,29 @@ void CSummary::ShowSkills() {
             continue;
         }
         if (!image) image = FrameCreate(Id(), 0, CHILD_SKILL + slot, GmSkillImageProc);
-        const u32 skill = TmplSkillToMapVersion(m_build.skills.skills[slot]);
+        const u32 skill = TmplToMapSkill(m_build.skills.skills[slot]);
         const u32 attribute = ConstSkillGet(skill).attribute;
         GmSkillImageSetSkill(image, skill);
-        if (!skill || Has(TMPL_SUMMARY_READ_ONLY)) {
+        if (!skill || HasStyle(TMPL_SUMMARY_READ_ONLY)) {
             FrameClearTip(image);
             continue;
         }
         const GmSkillTip tip = {.skill = skill,
-                                .power = GmSkillTip::POWER_AT_RANK,
+                                .rankMode = GmSkillTip::FIXED_RANK,
                                 .rank = attribute < ATTRIBUTES ? points[attribute] : 0};
         FrameSetTip(image, 0, GmSkillTipProc, &tip, sizeof(tip));
     }
 }
 
-void CSummary::ShowPieces() {
+void CSummary::RefreshPieces() {
     const TemplateEquipment none, &equipment = m_build.type == TEMPLATE_EQUIPMENT ? m_build.equipment : none;
-    if (!CtlSetIfChanged(&m_pieces, equipment)) return;  // else a tip that is open would go
+    if (!CtlSetIfChanged(&m_shownPieces, equipment)) return;  // New icons would close an open tip.
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
         const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;
-        for (u32 part = 0; part < PIECE_CHILDREN; ++part) {
-            const u32 code = CHILD_PIECE + i * PIECE_CHILDREN + part;
-            DestroyChild(code);
+        for (u32 part = 0; part < CHILDREN_PER_PIECE; ++part) {
+            const u32 code = CHILD_PIECE + i * CHILDREN_PER_PIECE + part;
+            Drop(code);
             if (!isShown || part > piece.unlockCount) continue;
             const FrameId image = FrameCreate(Id(), 0, code, GmItemImageProc);
             if (part)
@@ -237,49 +241,54 @@ void CSummary::ShowPieces() {
     }
 }
 
-// --- place --------------------------------------------------------------------------------------------------------
+// --- layout
 
-f32 CSummary::Place(f32 width, bool moves, f32 top) {
-    constexpr f32 GAP = 2, SMALL = 32, PIECE = 36;
-    const f32 half = FrameGetFontHeight(Id()) / 2;
-    f32 used = 0;
+f32 CSummary::LayOut(f32 width, bool appliesLayout, f32 top) {
+    constexpr f32 GAP = 2, SMALL_ICON_SIZE = 32, PIECE_ICON_SIZE = 36;
+    const f32 halfLine = FrameGetFontHeight(Id()) / 2;
+    f32 usedHeight = 0;
     const auto addRow = [&](u32 child) {
         if (!Child(child) || !FrameIsShown(Child(child))) return;
         const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
         if (height <= 0) return;
-        if (moves) FrameSetRect(Child(child), {0, top - used - height}, {std::max(width, 1.0f), height});
-        used += height + GAP;
+        if (appliesLayout)
+            FrameSetRect(Child(child), {0, top - usedHeight - height}, {std::max(width, 1.0f), height});
+        usedHeight += height + GAP;
     };
     addRow(CHILD_TITLE);
     addRow(CHILD_PROFESSIONS);
     addRow(CHILD_ATTRIBUTES);
     if (m_build.type == TEMPLATE_SKILLS) {
-        const f32 side = Has(TMPL_SUMMARY_READ_ONLY) ? SMALL : width / TEMPLATE_SKILL_SLOTS;
-        for (u32 slot = 0; moves && slot < TEMPLATE_SKILL_SLOTS; ++slot)
-            FrameSetRect(Child(CHILD_SKILL + slot), {static_cast<f32>(slot) * side, top - used - side},
-                         {side, side});
-        used += side + GAP;
+        const f32 iconSize =
+            HasStyle(TMPL_SUMMARY_READ_ONLY) ? SMALL_ICON_SIZE : width / TEMPLATE_SKILL_SLOTS;
+        for (u32 slot = 0; appliesLayout && slot < TEMPLATE_SKILL_SLOTS; ++slot)
+            FrameSetRect(Child(CHILD_SKILL + slot),
+                         {static_cast<f32>(slot) * iconSize, top - usedHeight - iconSize},
+                         {iconSize, iconSize});
+        usedHeight += iconSize + GAP;
     }
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
-        const u32 first = CHILD_PIECE + i * PIECE_CHILDREN;
-        if (!Child(first)) continue;
-        for (u32 part = 0; moves && part < PIECE_CHILDREN; ++part)
-            if (const FrameId image = Child(first + part))
-                FrameSetRect(image, {static_cast<f32>(part) * PIECE, top - used - PIECE}, {PIECE, PIECE});
-        used += PIECE;
+        const u32 firstChild = CHILD_PIECE + i * CHILDREN_PER_PIECE;
+        if (!Child(firstChild)) continue;
+        for (u32 part = 0; appliesLayout && part < CHILDREN_PER_PIECE; ++part)
+            if (const FrameId image = Child(firstChild + part))
+                FrameSetRect(image,
+                             {static_cast<f32>(part) * PIECE_ICON_SIZE, top - usedHeight - PIECE_ICON_SIZE},
+                             {PIECE_ICON_SIZE, PIECE_ICON_SIZE});
+        usedHeight += PIECE_ICON_SIZE;
     }
-    if (FrameIsShown(Child(CHILD_ERROR))) used += half;
+    if (FrameIsShown(Child(CHILD_ERROR))) usedHeight += halfLine;
     addRow(CHILD_ERROR);
     if (const FrameId code = Child(CHILD_CODE); code && FrameIsShown(code)) {
         const Coord2f size = FrameCalcSize(code, {0, 0});
-        used += half;
-        if (moves) FrameSetRect(code, {0, top - used - size.y}, size);
-        used += size.y + GAP;
+        usedHeight += halfLine;
+        if (appliesLayout) FrameSetRect(code, {0, top - usedHeight - size.y}, size);
+        usedHeight += size.y + GAP;
     }
-    return used;
+    return usedHeight;
 }
 
-// --- the tip ------------------------------------------------------------------------------------------------------
+// --- tip
 
 namespace {
 
@@ -290,9 +299,9 @@ public:
 private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<TmplTip>())) return;
-        constexpr f32 EQUIPMENT = 400, SKILLS = 270;
+        constexpr f32 EQUIPMENT_WIDTH = 400, SKILLS_WIDTH = 270;
         const auto & tip = *param.As<TmplTip>();
-        m_width = AcctCliTemplateGetType(tip.id) == TEMPLATE_EQUIPMENT ? EQUIPMENT : SKILLS;
+        m_width = AcctCliTemplateGetType(tip.id) == TEMPLATE_EQUIPMENT ? EQUIPMENT_WIDTH : SKILLS_WIDTH;
         const FrameId summary =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | TMPL_SUMMARY_READ_ONLY, 0, TmplSummaryProc);
         TmplSummarySetAgent(summary, tip.agent);

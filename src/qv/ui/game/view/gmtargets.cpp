@@ -234,7 +234,7 @@ void CGmTargets::Interact(u32 agent, bool calls, u32 flags) {
     }
     if (action == GM_ACTION_ATTACK) WarnOfOutpost();
     if (flags & SELECT_BY_CLICK) CamResetClickTimer();
-    GmAgentAct(action, agent);
+    GmAgentPerformAction(action, agent);
 }
 
 // Who tries again and again to fight in a town is told where one can.

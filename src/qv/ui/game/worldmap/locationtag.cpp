@@ -15,7 +15,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/map/mapdraw.h"
 #include "qv/ui/game/worldmap/locationimages.h"
 #include "qv/ui/uiart.h"

@@ -21,7 +21,7 @@
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/compass/compassart.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmsprites.h"
 #include "qv/ui/game/map/mapart.h"
 #include "qv/ui/game/map/mapview.h"
@@ -159,7 +159,7 @@ public:
     static constexpr f32 SIDE = 32;
     void Turn(f32 angle) {
         m_arrow->Add({SIDE / 2, SIDE / 2}, SIDE / 2, 0xFFFFFFFF, {0, 0, 1, 1}, angle);
-        m_arrow->Show();
+        m_arrow->UpdateModel();
     }
 
 private:

@@ -99,7 +99,7 @@ protected:
         CompassView view;
         view.disc = {0, SIDE * 0.1f, SIDE, SIDE * 1.1f};
         view.centre = s_at;
-        const Coord2f point = view.Point(view.Offset(place));
+        const Coord2f point = view.OffsetToFrame(view.WorldToOffset(place));
         return {300 + point.x, 200 + point.y};
     }
     u32 Active() { return CompassGetActiveFlag(m_compass); }
@@ -114,11 +114,12 @@ TEST_F(Compass, PointsAndPlacesAgree) {
     view.disc = {0, 20, 300, 320}, view.centre = {1000, -500};
     for (f32 turn = 0; turn < 6; turn += 0.7f) {
         view.direction = {std::sin(turn), std::cos(turn)};
-        const Coord2f there = {2200, 700}, back = view.Place(view.Point(view.Offset(there)));
+        const Coord2f there = {2200, 700},
+                      back = view.FrameToWorld(view.OffsetToFrame(view.WorldToOffset(there)));
         EXPECT_NEAR(back.x, there.x, 1);
         EXPECT_NEAR(back.y, there.y, 1);
-        const Coord2f ahead =
-            view.Offset({view.centre.x + view.direction.x * 900, view.centre.y + view.direction.y * 900});
+        const Coord2f ahead = view.WorldToOffset(
+            {view.centre.x + view.direction.x * 900, view.centre.y + view.direction.y * 900});
         EXPECT_NEAR(ahead.x, 0, 1e-4f);
         EXPECT_GT(ahead.y, 0);
     }

@@ -6,12 +6,12 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltext.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/controls/gmdrag.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
-#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "testlib/uiharness.h"
@@ -62,12 +62,12 @@ TEST(GameControls, ADragIsMoreThanAClick) {
     };
     GmDragSource source;
     source.Press(Mouse(10, 10));
-    EXPECT_FALSE(source.Begins(Mouse(12, 12)));
+    EXPECT_FALSE(source.DetectDrag(Mouse(12, 12)));
     EXPECT_TRUE(source.Release()) << "a click";
-    EXPECT_FALSE(source.Begins(Mouse(50, 50))) << "nothing is pressed";
+    EXPECT_FALSE(source.DetectDrag(Mouse(50, 50))) << "nothing is pressed";
     source.Press(Mouse(10, 10));
-    EXPECT_TRUE(source.Begins(Mouse(13, 10)));
-    EXPECT_FALSE(source.Begins(Mouse(30, 10))) << "it runs already";
+    EXPECT_TRUE(source.DetectDrag(Mouse(13, 10)));
+    EXPECT_FALSE(source.DetectDrag(Mouse(30, 10))) << "it runs already";
     EXPECT_FALSE(source.Release());
 }
 
@@ -82,7 +82,7 @@ enum Child : u32 {
 constexpr SkinArt ICONS = SKIN_MARK;
 
 class CIcon final : public GmIconBtn<ICONS> {
-    u32 Cell() override { return m_isOn; }
+    u32 GetCell() override { return m_isOn; }
     void Press() override {
         m_isOn = !m_isOn;
         Refresh();
@@ -96,18 +96,18 @@ class CRow final : public GmRow {
         FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>);
         FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, GmEscapeMarkup(name.As<char16_t>()));
     }
-    void Place(GmDockLayout & place) {
+    void OnLayout(GmDockLayout & place) {
         place.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
         place.AddSpace(4, FRAME_MARGIN_LEFT);
         place.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout place(msg);
-        Place(place);
+        OnLayout(place);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockLayout place(&msg);
-        Place(place);
+        OnLayout(place);
     }
 };
 

@@ -74,7 +74,7 @@ TEST(PvpItems, AreMadeAndWorn) {
     const u32 upgraded = worn();
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_SPEAR)));
     player.WaitUntil([=] { return worn() != upgraded; });
-    TmplNeedWorn(own);
+    TmplRequestEquippedItems(own);
     player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
     EXPECT_TRUE(TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
     player.WaitUntil([=] { return ItemCliGetModifier(worn(), UPGRADE, 0) == LONG_WATCH; });

@@ -335,7 +335,7 @@ TEST_F(Skills, AreDescribedForEachRank) {
 TEST_F(Skills, HaveTips) {
     f32 x = 30;
     for (const u32 skill : {13u, 31u, 43u, 58u}) {
-        const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_ALL_RANKS};
+        const GmSkillTip tip = {.skill = skill, .rankMode = GmSkillTip::ALL_RANKS};
         const FrameId frame = FrameCreate(FRAME_ROOT, 0, skill, GmSkillTipProc, &tip);
         m_harness.WaitUntilStill();
         const Coord2f size = FrameCalcSize(frame, {0, 0});
@@ -346,8 +346,8 @@ TEST_F(Skills, HaveTips) {
     x = 30;
     for (const auto & [skill, step] : {std::pair{56u, 1}, {57u, 2}, {58u, 3}, {14u, 4}, {28u, 5}, {0u, 6}}) {
         const FrameId image =
-            FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_ONLY_UNMET_NEEDS | GM_SKILL_IMAGE_TYPE_FRAME, 100 + skill,
-                        GmSkillImageProc);
+            FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_ONLY_FAILED_REQUIREMENTS | GM_SKILL_IMAGE_TYPE_FRAME,
+                        100 + skill, GmSkillImageProc);
         FrameSetRect(image, {x, 250}, {112, 112});
         GmSkillImageSetSkill(image, skill);
         GmSkillImageSetAgent(image, s_own);

@@ -62,7 +62,7 @@ TEST(TemplateLists, AllFollowTheDisk) {
     u32 ferry = 0;
     ASSERT_TRUE(AcctCliTemplateNextFolder(TEMPLATE_SKILLS, u"\\", &ferry));
     TmplListSelect(lists[0], {TmplSelection::FOLDER, ferry});
-    TmplListEnter(lists[0]);
+    TmplListOpenFolder(lists[0]);
     EXPECT_EQ(Lines(lists[0]), 2u) << "the way back, and what lies there";
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Dawn", build), TEMPLATE_DONE);
     EXPECT_EQ(Lines(lists[0]), 2u);

@@ -7,7 +7,7 @@
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/game/merchant/service/vnservices.h"
 #include "qv/ui/game/merchant/vntab.h"

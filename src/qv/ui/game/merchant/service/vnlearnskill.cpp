@@ -13,7 +13,7 @@
 #include "qv/ui/game/merchant/service/vnunlock.h"
 #include "qv/ui/game/merchant/vnart.h"
 #include "qv/ui/game/merchant/vntab.h"
-#include "qv/ui/game/skill/gmskillneeds.h"
+#include "qv/ui/game/skill/gmskillrequirements.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/uiapi.h"
 

@@ -148,7 +148,7 @@ TEST(Fight, IsSeen) {
     ASSERT_TRUE(foe);
     player.TakeScreenshot("fight_target");
     ASSERT_TRUE(GmAgentGetAction(foe) == GM_ACTION_ATTACK);
-    GmAgentAct(GM_ACTION_ATTACK, foe);
+    GmAgentPerformAction(GM_ACTION_ATTACK, foe);
     player.WaitUntil([=] { return AvGetHealth(foe).fraction < 1; });
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillUseHotKey(own, slot);
     player.WaitUntil([=] { return AvGetEnergy(own).fraction < 1; });

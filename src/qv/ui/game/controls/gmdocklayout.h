@@ -1,27 +1,27 @@
-// gmplace.h - lays a window's children out, and finds the window's own size, by one description.
+// gmdocklayout.h - lays out a window's children and measures the window, both with one function.
 //
 //     class CGoldLine final : public GmDockPanel {
-//         void Place(GmDockLayout & place) override {
-//             place.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
-//             place.AddSpace(4, FRAME_MARGIN_LEFT);
-//             place.Add(Child(CHILD_AMOUNT), GM_DOCK_FILL);
+//         void OnLayout(GmDockLayout & layout) override {
+//             layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
+//             layout.AddSpace(4, FRAME_MARGIN_LEFT);
+//             layout.Add(Child(CHILD_AMOUNT), GM_DOCK_FILL);
 //         }
 //     };
 //
-// Each child takes its part of the free space, from one of its edges. Children that are hidden or not there take none.
-// Where a window never changes, a CtlLayout (engine/controls/ctllayout.h) says the same by a table.
+// Each child takes a part of the free space at one of its edges. Hidden and missing children take none. For fixed
+// layouts, CtlLayout (engine/controls/ctllayout.h) does the same with a table.
 #pragma once
 #include "qv/ui/controls/uictlinstance.h"
 
 constexpr FrameMargins GM_DOCK_FILL = FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT;
-// In a row, from either end; its height is its own.
+// Columns from the left or right. Children keep their own height and are centred vertically.
 constexpr FrameMargins GM_DOCK_LEFT = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE;
 constexpr FrameMargins GM_DOCK_RIGHT = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CENTRE;
 constexpr FrameMargins GM_DOCK_LEFT_TOP = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP;
 constexpr FrameMargins GM_DOCK_RIGHT_TOP = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP;
 constexpr FrameMargins GM_DOCK_RIGHT_BOTTOM =
     FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_BOTTOM;
-// In a column. A ROW is as wide as the free space.
+// Rows from the top or bottom. "ROW" stretches the child to the free width; otherwise it keeps its own.
 constexpr FrameMargins GM_DOCK_TOP_ROW = FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_FILL_WIDTH;
 constexpr FrameMargins GM_DOCK_BOTTOM_ROW =
     FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_FILL_WIDTH;
@@ -32,7 +32,7 @@ constexpr FrameMargins GM_DOCK_BOTTOM = FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_B
 class GmDockLayout {
 public:
     explicit GmDockLayout(const FrameMsgSize & msg) : m_free{0, 0, msg.size.x, msg.size.y} {}
-    explicit GmDockLayout(FrameMsgMeasure * msg) : m_measure(msg) {}  // the answer grows with each child
+    explicit GmDockLayout(FrameMsgMeasure * msg) : m_measure(msg) {}  // enlarges msg->size with each child
     GmDockLayout(const GmDockLayout &) = delete;
     GmDockLayout & operator=(const GmDockLayout &) = delete;
 
@@ -51,35 +51,35 @@ public:
     void Add(FrameId child, FrameMargins flags, const Coord2f & size) {
         Add(child, flags, {.inputMask = Params::WIDTH_IS | Params::HEIGHT_IS, .given = size});
     }
-    void AddSpace(f32 distance, FrameMargins edges);
+    void AddSpace(f32 space, FrameMargins edges);
 
     bool IsMeasuring() const { return m_measure != nullptr; }
-    const Rect2f & Free() const { return m_free; }  // while it places
+    const Rect2f & Free() const { return m_free; }  // remaining space; only while laying out
 
 private:
     void Measure(FrameId child, FrameMargins flags, const Params & params);
-    void Grow(const Coord2f & size);
-    Coord2f Limit() const;
+    void GrowToFit(const Coord2f & size);
+    Coord2f GetRemainingLimit() const;
 
     Rect2f m_free = {0, 0, 0, 0};
     FrameMsgMeasure * m_measure = nullptr;
-    Coord2f m_used = {0, 0};  // of the edges, by those that came before
+    Coord2f m_usedSize = {0, 0};  // size of the edges that previous children take
 };
 
-// A window that is laid out so. Who wants more than its children need goes on from what these two do.
-template <class Base>  // a UiCtlInstance
+// A window with such a layout. Override OnMeasure to add to the size of its children.
+template <class Base>  // derived from UiCtlInstance
 class GmDockPanelOn : public Base {
 protected:
     using Base::Base;
 
-    virtual void Place(GmDockLayout & place) = 0;
+    virtual void OnLayout(GmDockLayout & layout) = 0;
     void OnSize(const FrameMsgSize & msg) override {
-        GmDockLayout place(msg);
-        Place(place);
+        GmDockLayout layout(msg);
+        OnLayout(layout);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmDockLayout place(&msg);
-        Place(place);
+        GmDockLayout layout(&msg);
+        OnLayout(layout);
     }
 };
 using GmDockPanel = GmDockPanelOn<UiCtlInstance>;

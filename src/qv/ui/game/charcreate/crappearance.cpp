@@ -1,0 +1,307 @@
+// The page for face, hair and skin. Each has a picker: a grid of small heads that show the character with one option
+// each. Only the picker that the player uses is expanded; the others just show their title.
+#include "base/rtl/random.h"
+#include "engine/controls/ctltext.h"
+#include "engine/frame/input/frunused.h"
+#include "engine/text/text.h"
+#include "qv/const/constskin.h"
+#include "qv/const/consttext.h"
+#include "qv/const/constuisound.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/charcreate/crpages.h"
+#include "qv/ui/game/panels/gmdoll.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr u32 COLUMNS = 4, MAX_HEADS = 16;
+constexpr f32 CELL_SIZE = 73, HEAD_SIZE = 68, TITLE_HEIGHT = 23, PADDING = 8;
+constexpr f32 MAX_GROWTH = 5.1f, SPRING_SECONDS = 0.075f;
+
+struct PickerParams {
+    CrContext * context;
+    CharAppearance slot;
+    u32 view;  // DollView of the heads
+    TextId title;
+};
+struct PickerTabbed {  // Tab: go to the next or previous picker
+    bool isBack;
+};
+
+class CPicker final : public UiCtlInstance {
+public:
+    void SetExpanded(bool isExpanded);
+    void RestartFadeIn() { m_opacity = 0; }  // fades the heads in again
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TITLE,
+        CHILD_HEADS,
+    };
+
+    void OnCreate(FrameParam createParam) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {COLUMNS * CELL_SIZE + 2 * PADDING,
+                    TITLE_HEIGHT + (m_isExpanded ? static_cast<f32>(CountRows()) * CELL_SIZE : 0) + 4};
+    }
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnKeyDown(const FrameMsgKeyDown & msg) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnTimer(const FrameMsgTimer &) override { CreateNextHead(); }
+    void OnTime(const FrameMsgTime & time) override {
+        if (!m_isExpanded) return FrameUnsubscribe<FrameMsgTime>(Id());
+        FadeIn(time.seconds);
+        AnimateSelection(time.seconds);
+    }
+
+    void OnAppearanceChanged(const CrAppearanceChanged & msg) {
+        if (msg.slot == m_params.slot)
+            FrameContentClear(Id());
+        else if (msg.slot != CHAR_APPEARANCE_HEIGHT)
+            RecreateHeads();
+    }
+    void RecreateHeads();
+    void CreateNextHead();  // creates one head, and sets a timer for the next
+    void FadeIn(f32 seconds);
+    void AnimateSelection(f32 seconds);
+
+    u32 CountOptions() const {
+        const CrContext & context = *m_params.context;
+        return std::min(ConstCharGetAppearanceCount(m_params.slot, context.Race()), MAX_HEADS);
+    }
+    u32 CountRows() const { return (CountOptions() + COLUMNS - 1) / COLUMNS; }
+    u32 GetSelected() const {
+        return CharCliAppearanceGetSlot(m_params.slot, m_params.context->GetCurrentAppearance());
+    }
+    static Coord2f GetCell(u32 head) {  // column and row
+        return {static_cast<f32>(head % COLUMNS), static_cast<f32>(head / COLUMNS)};
+    }
+    Rect2f GetCellRect(const Coord2f & cell, f32 growth) const {
+        const f32 x = cell.x * CELL_SIZE + PADDING, y = m_height - TITLE_HEIGHT - (cell.y + 1) * CELL_SIZE;
+        return {x - growth, y - growth, x + HEAD_SIZE + growth, y + HEAD_SIZE + growth};
+    }
+    Rect2f GetHeadRect(u32 head) const { return GetCellRect(GetCell(head), m_growth[head].value); }
+    void PlaceHead(u32 head) {
+        const Rect2f rect = GetHeadRect(head);
+        FrameSetRect(Child(CHILD_HEADS + head), {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
+    }
+
+    PickerParams m_params = {};
+    MathSpring m_growth[MAX_HEADS];
+    MathSpring2 m_highlight = {SPRING_SECONDS, {}, {}, {}};  // column and row of the highlight
+    f32 m_height = 0;
+    f32 m_opacity = 0;  // opacity of the heads
+    u32 m_createdHeads = 0;
+    bool m_isExpanded = false;
+};
+
+void CPicker::OnCreate(FrameParam createParam) {
+    if (!VERIFY(createParam.Is<PickerParams>())) return;
+    m_params = *createParam.As<PickerParams>();
+    std::fill_n(m_growth, MAX_HEADS, MathSpring{SPRING_SECONDS, 0, 0, 0});
+    FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_params.title));
+    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
+    Listen<CrAppearanceChanged>(&CPicker::OnAppearanceChanged);
+    Listen<CrSexChanged>(&CPicker::RecreateHeads);
+}
+
+void CPicker::SetExpanded(bool isExpanded) {
+    if (std::exchange(m_isExpanded, isExpanded) == isExpanded) return;
+    for (u32 i = 0; i < MAX_HEADS; ++i)
+        if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), m_isExpanded && i < CountOptions());
+    if (m_isExpanded) {
+        RestartFadeIn();
+        CreateNextHead();
+        m_highlight.value = GetCell(GetSelected());
+        FrameSubscribe<FrameMsgTime>(Id());
+        FrameSetFocus(Id());
+    }
+    FrameRecalcSize(Id());
+    FrameContentClear(Id());
+}
+
+// The number of options depends on the character's sex.
+void CPicker::RecreateHeads() {
+    m_createdHeads = 0;
+    for (u32 i = CountOptions(); i < MAX_HEADS; ++i)
+        if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), false);
+    CreateNextHead();
+    FrameRecalcSize(Id());
+}
+
+void CPicker::CreateNextHead() {
+    constexpr u32 FACE_AND_HAIR = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
+    constexpr f32 STEP_SECONDS = 0.03125f;
+    if (!m_isExpanded || m_createdHeads >= CountOptions()) return;
+    FrameSetTimer(Id(), 0, STEP_SECONDS);
+    const u32 code = CHILD_HEADS + m_createdHeads;
+    const u32 cleared = CharCliAppearanceMakeSlot(m_params.slot, ~0u) |
+                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
+    const u32 appearance = (m_params.context->GetCurrentAppearance() & ~cleared) |
+                           CharCliAppearanceMakeSlot(m_params.slot, m_createdHeads);
+    if (!Child(code)) {
+        FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
+        GmDollSetCamera(Child(code), false, false, DOLL_VIEW_BODY);
+        GmDollPause(Child(code), RandomFloatRange(0, 2));  // prevents synchronous idle animations
+        PlaceHead(m_createdHeads);
+    }
+    GmDollSetAppearance(Child(code), appearance);
+    GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR);
+    GmDollSetView(Child(code), m_params.view, true);
+    GmDollSetAlpha(Child(code), m_opacity);
+    FrameShow(Child(code), true);
+    ++m_createdHeads;
+}
+
+void CPicker::FadeIn(f32 seconds) {
+    constexpr f32 FADE_SECONDS = 0.5f;
+    if (m_opacity >= 1) return;
+    m_opacity = std::min(1.0f, m_opacity + seconds / FADE_SECONDS);
+    for (u32 i = 0; i < m_createdHeads; ++i) GmDollSetAlpha(Child(CHILD_HEADS + i), m_opacity);
+}
+
+// Enlarges the selected head and the one under the pointer.
+void CPicker::AnimateSelection(f32 seconds) {
+    constexpr f32 MIN_DISTANCE = 0.01f;
+    const auto IsMoving = [](f32 value, f32 target) { return std::abs(value - target) > MIN_DISTANCE; };
+    const u32 selected = GetSelected();
+    bool hasMoved = false;
+    for (u32 i = 0; i < m_createdHeads; ++i) {
+        MathSpring & growth = m_growth[i];
+        growth.target = i == selected || FrameHasMouseFocus(Child(CHILD_HEADS + i)) ? MAX_GROWTH : 0;
+        if (!IsMoving(growth.value, growth.target)) continue;
+        MathSmoothDamp(&growth, seconds);
+        PlaceHead(i);
+        hasMoved = true;
+    }
+    m_highlight.target = GetCell(selected);
+    if (IsMoving(m_highlight.value.x, m_highlight.target.x) ||
+        IsMoving(m_highlight.value.y, m_highlight.target.y)) {
+        MathSmoothDamp2(&m_highlight, seconds);
+        hasMoved = true;
+    }
+    if (hasMoved)
+        FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND_2) |
+                                          FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
+}
+
+void CPicker::OnSize(const FrameMsgSize & msg) {
+    m_height = msg.size.y;
+    FrameSetRect(Child(CHILD_TITLE), {PADDING, msg.size.y - TITLE_HEIGHT - 4},
+                 {msg.size.x - 2 * PADDING, TITLE_HEIGHT + 4});
+    for (u32 i = 0; i < MAX_HEADS; ++i)
+        if (Child(CHILD_HEADS + i)) PlaceHead(i);
+}
+
+void CPicker::OnDraw(const FrameMsgDraw & draw) {
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
+        UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
+    if (!m_isExpanded) return;
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2))
+        for (u32 i = 0; i < CountOptions(); ++i)
+            UiArtDraw(Id(), GetHeadRect(i), SKIN_PANEL_WELL, FRAME_LAYER_BACKGROUND_2);
+    // A layer of its own: within one layer, the drawing order is undefined.
+    if (draw.Has(FRAME_LAYER_BACKGROUND_3))
+        UiArtDrawHighlight(Id(), GetCellRect(m_highlight.value, MAX_GROWTH), FRAME_LAYER_BACKGROUND_3, true,
+                           false);
+}
+
+void CPicker::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.childCode < CHILD_HEADS || !notify.Is<MousePressed>()) return;
+    UiPlaySound(UI_SOUND_SELECT);
+    m_params.context->SetAppearanceSlot(m_params.slot, notify.childCode - CHILD_HEADS);
+}
+
+// Arrow keys wrap around: vertically within the column, horizontally through all rows.
+void CPicker::OnKeyDown(const FrameMsgKeyDown & msg) {
+    const u32 count = CountOptions(), selected = std::min(GetSelected(), count - 1);
+    u32 newSelection = selected;
+    if (!m_isExpanded || !count) return;
+    switch (msg.key.key) {
+    case OS_KEY_LEFT: newSelection = (selected + count - 1) % count; break;
+    case OS_KEY_RIGHT: newSelection = (selected + 1) % count; break;
+    case OS_KEY_DOWN:
+        newSelection = selected + COLUMNS < count ? selected + COLUMNS : selected % COLUMNS;
+        break;
+    case OS_KEY_UP:
+        newSelection = selected >= COLUMNS ? selected - COLUMNS : selected + (CountRows() - 1) * COLUMNS;
+        if (newSelection >= count) newSelection -= COLUMNS;
+        break;
+    case OS_KEY_TAB: return Notify(PickerTabbed{(msg.key.modifiers & FRAME_MODIFIER_SHIFT) != 0});
+    default: return FrameForwardKey(Id(), msg.key);
+    }
+    m_params.context->SetAppearanceSlot(m_params.slot, newSelection);
+}
+
+// --- page
+
+class CAppearancePage final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_STYLE,
+        CHILD_HAIR,
+        CHILD_FACE,
+        CHILD_SKIN,
+        CHILDREN,
+    };
+
+    void OnCreate(FrameParam createParam) override {
+        constexpr u32 VIEW_HAIR = 5, VIEW_FACE = 4;
+        auto * context = const_cast<CrContext *>(createParam.As<CrContext>());
+        if (!VERIFY(context)) return;
+        const PickerParams pickers[CHILDREN] = {
+            {context, CHAR_APPEARANCE_HAIR_STYLE, VIEW_HAIR, TextId{415}},
+            {context, CHAR_APPEARANCE_HAIR_COLOR, VIEW_HAIR, TextId{416}},
+            {context, CHAR_APPEARANCE_FACE, VIEW_FACE, TextId{419}},
+            {context, CHAR_APPEARANCE_SKIN_COLOR, DOLL_VIEW_FITTED, TextId{417}}};
+        constexpr const char16_t * NAMES[CHILDREN] = {u"HairStyle", u"HairColor", u"FaceType", u"SkinColor"};
+        FrameIgnoreMouse(Id());
+        for (u32 i = 0; i < CHILDREN; ++i)
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CPicker>, &pickers[i],
+                        NAMES[i]);
+        FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
+        Handle<FrameMsgMouseFocusMoved>(&CAppearancePage::OnPointerMoved);
+        for (u32 i = 0; i < CHILDREN; ++i) When(i, &CAppearancePage::OnTabbed);
+        ExpandOnly(CHILD_STYLE);
+    }
+    void OnTabbed(const PickerTabbed & tabbed) {
+        ExpandOnly((m_expanded + (tabbed.isBack ? CHILDREN - 1 : 1)) % CHILDREN);
+    }
+    void OnShow(const FrameMsgShow & msg) override {  // A hidden page has lost the keyboard focus.
+        if (!msg.isShown || !Child(m_expanded)) return;
+        CtlCall(Child(m_expanded), &CPicker::RestartFadeIn);
+        FrameSetFocus(Child(m_expanded));
+    }
+    void OnPointerMoved(const FrameMsgMouseFocusMoved & moved) {
+        if (!moved.now) return;
+        for (u32 i = 0; i < CHILDREN; ++i)
+            if (FrameIsDescendant(Child(i), moved.now)) return ExpandOnly(i);
+    }
+    void ExpandOnly(u32 expanded) {
+        m_expanded = expanded;
+        for (u32 i = 0; i < CHILDREN; ++i) CtlCall(Child(i), &CPicker::SetExpanded, i == expanded);
+    }
+    // Two columns, with the character between them.
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 EDGE_PADDING = 12, TOP_PADDING = 84, GAP = 8;
+        f32 y[2] = {msg.size.y - TOP_PADDING, msg.size.y - TOP_PADDING};
+        for (u32 i = 0; i < CHILDREN; ++i) {
+            const u32 column = i / 2;
+            const Coord2f size = FrameCalcSize(Child(i), {0, 0});
+            y[column] -= size.y;
+            FrameSetRect(Child(i), {column ? msg.size.x - size.x - EDGE_PADDING : EDGE_PADDING, y[column]},
+                         size);
+            y[column] -= GAP;
+        }
+    }
+
+    u32 m_expanded = CHILD_STYLE;
+};
+
+}  // namespace
+
+void CrAppearanceProc(const FrameMsg & msg) { UiCtlInstanceProc<CAppearancePage>(msg); }
