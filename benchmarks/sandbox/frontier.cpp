@@ -17,7 +17,7 @@ BENCH(Frontier) {
     u32 runs = 0;
     f64 seconds = 0;
     for (; seconds < BenchMaxSeconds(); ++runs) {
-        DoNotOptimize(FrontierTrace(towns).size());
+        DoNotOptimize(TraceFrontier(towns).size());
         seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     }
     BenchReport("frontier_40_towns_of_frame", runs / seconds, 1 / FRAME, 1);

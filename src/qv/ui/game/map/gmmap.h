@@ -1,16 +1,16 @@
-// gmmap.h - the picture of a world: where maps and places lie on it, what of it is known, and where the player may
-// travel from there.
+// gmmap.h - rules for the map image of a world: where its maps are, what the character has explored, and where the
+// player can travel.
 //
-// A point of the picture counts in its pixels, 96 units of the game each, from the world's upper left corner; y grows
-// downwards. What has no place there has an infinite point.
+// "Map points" are pixels of that image, from its upper left corner; y points down. "World" positions are coordinates
+// in the current map, where y points up.
 #pragma once
 #include "base/rtl/rtlmath.h"
 #include "qv/const/constmission.h"
 #include <cmath>
 #include <vector>
 
-constexpr f32 GM_MAP_UNITS = 96;  // a pixel
-constexpr Coord2f GM_MAP_NOWHERE = {INFINITY, INFINITY};
+constexpr f32 GM_MAP_PIXEL_SIZE = 96;                     // world units per map pixel
+constexpr Coord2f GM_MAP_NOWHERE = {INFINITY, INFINITY};  // the point of what is not on the map image
 inline bool GmMapIsValidPoint(const Coord2f & point) {
     return point.x - point.x == 0 && point.y - point.y == 0;  // finite
 }
@@ -19,33 +19,34 @@ inline Coord2f GmMapRectMiddle(const ConstRect & rect) {
     return {static_cast<f32>(rect.x0 + rect.x1) / 2, static_cast<f32>(rect.y0 + rect.y1) / 2};
 }
 
-// --- Places -----------------------------------------------------------------------------------------
+// --- Locations --------------------------------------------------------------------------------------
 
-// What a map covers. Some have one part for the town and one for the game around it; a map that is only marked gives
-// an empty rectangle at its mark.
+// The area of a map. Maps with an outpost and a surrounding game map have two: the one that the player is in counts.
+// A map with only an icon has an empty rectangle at the icon.
 ConstRect GmMapGetMissionRect(u32 map);
-Coord2f GmMapGetMissionPoint(u32 map);  // its mark, or the middle of what it covers
+Coord2f GmMapGetMissionPoint(u32 map);  // its icon, or the middle of its area
 
-// Where the player's own map stands in the picture is `rect`.
-Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & place);
+// rect: the area of the player's current map.
+Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & position);
 Coord2f GmMapPointToWorld(const ConstRect & rect, const Coord2f & point);
-bool GmMapIsOnMap(const Coord2f & place);                         // of the player
-Coord2f GmMapGetMissionIconPos(const ConstRect & rect, u32 map);  // in this world
+bool GmMapIsOnCurrentMap(const Coord2f & position);
+Coord2f GmMapGetMissionIconPos(const ConstRect & rect,
+                               u32 map);  // GM_MAP_NOWHERE: the map is in another world
 
-u32 GmMapGetActiveQuestMap();  // or MISSIONS
-bool GmMapShowsTrail();        // where the player has walked, on this map
-bool GmMapUsesMissionImage();  // this map has a picture of its own; all of it is known
+u32 GmMapGetActiveQuestMap();  // MISSIONS: no active quest
+bool GmMapShowsTrail();        // the player's footprints are shown on the current map
+bool GmMapUsesMissionImage();  // the current map has its own image, completely explored
 bool GmMapIsExplored(const Coord2f & point);
 
 // --- Travel -----------------------------------------------------------------------------------------
 
 enum GmMapTravelFlag : u32 {
-    GM_MAP_TRAVEL_FLAG_TRAVEL = 0x1,  // one can go there from the world's map
-    GM_MAP_TRAVEL_FLAG_IMAGE = 0x2,   // what marks it there
-    GM_MAP_TRAVEL_FLAG_NAME = 0x4,
+    GM_MAP_TRAVEL_FLAG_TRAVEL = 0x1,  // the player can travel there from the world map
+    GM_MAP_TRAVEL_FLAG_IMAGE = 0x2,   // the world map shows its icon
+    GM_MAP_TRAVEL_FLAG_NAME = 0x4,    // the world map shows its name
 };
 u32 GmMapGetTravelFlags(u32 map);
-u32 GmMapGetTravelTarget(u32 map);  // some rows stand for another one
+u32 GmMapGetTravelTarget(u32 map);  // the map itself, or the one that has replaced it
 std::vector<u32> GmMapGetPortList(u32 sourceWorld);
 
 // --- Contested towns --------------------------------------------------------------------------------

@@ -1,6 +1,6 @@
-// mapcallout.h - the wedge by which a window over the world's map points at its place there.
+// mapcallout.h - the wedge with which a window over the world map points at a location.
 #pragma once
 #include "engine/frame/frame.h"
 
-// In FrameMsgDraw. anchor: in the parent's client area.
+// Must be called in FrameMsgDraw. anchor: tip of the wedge, in the parent's client area.
 void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & anchor);

@@ -1,13 +1,12 @@
-// mapcamera.h - which part of the world's map a map window shows.
+// mapcamera.h - the visible part of the map in a map window, and the base class of the window's layers.
 //
-// It follows the player, smoothly, and stays within the world. The window that floats over the game can come nearer; how
-// near, the game remembers for the next one. The one that lies in the world's map shows all of the player's map, at the
-// same scale as what is around it.
+// The camera follows the player smoothly and stays within the world. The map window has a zoom, which is kept for the
+// next map. The map embedded in the world map always shows the player's complete map, at the scale of the world map.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/game/map/gmmap.h"
 
-constexpr f32 GM_MAP_ZOOM_MIN = 1, GM_MAP_ZOOM_MAX = 3.5f;  // units of the interface a pixel
+constexpr f32 GM_MAP_ZOOM_MIN = 1, GM_MAP_ZOOM_MAX = 3.5f;  // interface units per map pixel
 
 class CGmMapCamera {
 public:
@@ -15,24 +14,24 @@ public:
 
     FrameId Frame() const { return m_frame; }
     u32 World() const { return m_world; }
-    const ConstRect & MissionRect() const {
-        return m_missionRect;
-    }  // the player's own map, also with a picture of its own
-    const ConstRect & Bounds() const { return m_bounds; }  // what can be seen
+    const ConstRect & MissionRect() const { return m_missionRect; }  // area of the player's map
+    const ConstRect & Bounds() const { return m_bounds; }            // the view stays inside
 
     void Advance(f32 seconds);
     void SetSize(const Coord2f & size);
     const Coord2f & Size() const { return m_size; }
     f32 Zoom() const;
     void SetZoom(f32 zoom);
-    void SetCentre(const Coord2f & point, bool isAtOnce);
-    const Coord2f & Centre() const { return m_smooth.value; }
-    Rect2f View() const;  // all that fits into the frame
+    void SetCentre(const Coord2f & point, bool isImmediate);
+    const Coord2f & Centre() const { return m_centre.value; }
+    Rect2f View() const;  // the part of the map that fits into the frame
 
-    Coord2f PointerToMap(const Coord2f & pointer) const;  // -1 to 1 each way
-    Coord2f WorldToMap(const Coord2f & place) const { return GmMapWorldToMapPoint(m_missionRect, place); }
+    Coord2f PointerToMap(const Coord2f & pointer) const;  // pointer: FrameMouse::point, -1 to 1
+    Coord2f WorldToMap(const Coord2f & position) const {
+        return GmMapWorldToMapPoint(m_missionRect, position);
+    }
     Coord2f MapToWorld(const Coord2f & point) const { return GmMapPointToWorld(m_missionRect, point); }
-    Coord2f GetFocusPoint();  // where he is whom the player follows; if he is gone, where he was
+    Coord2f GetFocusPoint();  // last known point of the agent or marker that the player's camera follows
 
 private:
     Coord2f Clamp(const Coord2f & point) const;
@@ -42,27 +41,29 @@ private:
     u32 m_world;
     ConstRect m_missionRect, m_bounds;
     Coord2f m_size = {0, 0};
-    MathSpring2 m_smooth = {1, {}, {}, {}};
-    Coord2f m_focus = {0, 0};
+    MathSpring2 m_centre = {1, {}, {}, {}};
+    Coord2f m_focusPoint = {0, 0};
 };
 
-// One kind of things in a map window. Later layers lie above previous ones, and get the mouse before them.
+// One kind of content in a map window. Later layers are drawn on top, and receive mouse clicks first.
 class CGmMapLayer {
 public:
     explicit CGmMapLayer(CGmMapCamera * camera) : m_camera(camera) {}
     CGmMapLayer(const CGmMapLayer &) = delete;
-    virtual ~CGmMapLayer() noexcept(false) {}  // closing what it holds may find a fault
+    virtual ~CGmMapLayer() noexcept(false) {}  // handles in derived classes may throw in their destructors
 
     virtual void Update(f32 /*seconds*/) {}
-    virtual bool OnMouseDown(const FrameMouse &) { return false; }  // true: it was meant for this one
+    virtual bool OnMouseDown(const FrameMouse &) { return false; }  // true: consumed
     virtual void OnMouseMove(const FrameMouse &) {}
-    virtual void OnEvent(const FrameMsg &) {}  // of the game: those that some layer subscribed the frame to
-    virtual void Draw(const Rect2f & /*seen*/) {}  // this part of the map is on the screen
-    virtual void DrawOverlay(const Rect2f & /*seen*/) {}
+    virtual void OnEvent(const FrameMsg &) {
+    }  // receives all events that any layer has subscribed the frame to
+    virtual void Draw(const Rect2f & /*visible*/) {}         // visible: the part of the map on the screen
+    virtual void DrawOverlay(const Rect2f & /*visible*/) {}  // drawn above all layers
 
 protected:
     CGmMapCamera & Camera() const { return *m_camera; }
-    void ShowTip(const FrameMouse & mouse, const CodedChar * text) const;  // beside the pointer; null: none
+    void ShowTip(const FrameMouse & mouse,
+                 const CodedChar * text) const;  // beside the cursor; null: removes the tip
 
 private:
     CGmMapCamera * m_camera;

@@ -8,12 +8,12 @@
 
 // --- Drawing ----------------------------------------------------------------------------------------
 
-MapScene::MapScene(const Rect2f & shown) {
+MapScene::MapScene(const Rect2f & visible) {
     constexpr f32 DEPTH = 1;
-    // Near zero, numbers are exact: the view moves there, in place of the projection.
-    const Coord2f size = {MathMax(shown.x1 - shown.x0, 1.0f), MathMax(shown.y1 - shown.y0, 1.0f)};
+    // Moves the view instead of the projection: this keeps coordinates near 0, where they are precise.
+    const Coord2f size = {MathMax(visible.x1 - visible.x0, 1.0f), MathMax(visible.y1 - visible.y0, 1.0f)};
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, size.x, size.y}, DEPTH);
-    GrTransformTranslate(GR_TRANSFORM_VIEW, {-shown.x0, shown.y1, 0});
+    GrTransformTranslate(GR_TRANSFORM_VIEW, {-visible.x0, visible.y1, 0});
 }
 void MapScene::Draw(u32 count, const HGrModel * models) const {
     if (!count) return;
@@ -37,14 +37,14 @@ void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle) {
 
 // --- Shapes -----------------------------------------------------------------------------------------
 
-void MapQuads::Add(const Rect2f & rect, const Rect2f & part) {
+void MapQuads::Add(const Rect2f & rect, const Rect2f & textureRect) {
     constexpr u16 CORNERS[] = {0, 1, 2, 2, 1, 3};
     const u32 first = m_vertices.Count();
     if (first + 4 > 0xFFFF) return;
-    m_vertices.Add({{rect.x0, rect.y1, 0}, {part.x0, part.y0}});
-    m_vertices.Add({{rect.x0, rect.y0, 0}, {part.x0, part.y1}});
-    m_vertices.Add({{rect.x1, rect.y1, 0}, {part.x1, part.y0}});
-    m_vertices.Add({{rect.x1, rect.y0, 0}, {part.x1, part.y1}});
+    m_vertices.Add({{rect.x0, rect.y1, 0}, {textureRect.x0, textureRect.y0}});
+    m_vertices.Add({{rect.x0, rect.y0, 0}, {textureRect.x0, textureRect.y1}});
+    m_vertices.Add({{rect.x1, rect.y1, 0}, {textureRect.x1, textureRect.y0}});
+    m_vertices.Add({{rect.x1, rect.y0, 0}, {textureRect.x1, textureRect.y1}});
     for (const u16 corner : CORNERS) m_indices.Add(static_cast<u16>(first + corner));
 }
 HGrGeoset MapQuads::Create() const {
@@ -54,16 +54,17 @@ HGrGeoset MapQuads::Create() const {
 }
 
 HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials) {
-    const f32 texels = static_cast<f32>(grid.texels), half = 0.5f / texels;
-    const f32 step = (grid.rect.x1 - grid.rect.x0) / (static_cast<f32>(grid.tiles.x) * texels);
-    const f32 side = (texels - (grid.isOverlapping ? 1.0f : 0.0f)) * step;
+    const f32 texels = static_cast<f32>(grid.texels), halfTexel = 0.5f / texels;
+    const f32 texelSize = (grid.rect.x1 - grid.rect.x0) / (static_cast<f32>(grid.tiles.x) * texels);
+    const f32 tileSize = (texels - (grid.isOverlapping ? 1.0f : 0.0f)) * texelSize;
     TArray<HGrGeoset> geosets;
     for (u32 row = 0; row < grid.tiles.y; ++row)
         for (u32 column = 0; column < grid.tiles.x; ++column) {
-            const f32 x = grid.rect.x0 + static_cast<f32>(column) * side;
-            const f32 y = grid.rect.y1 - static_cast<f32>(row) * side;
+            const f32 x = grid.rect.x0 + static_cast<f32>(column) * tileSize;
+            const f32 y = grid.rect.y1 - static_cast<f32>(row) * tileSize;
             MapQuads quad;
-            quad.Add({x, y - side, x + side, y}, {half, half, 1 - half, 1 - half});
+            quad.Add({x, y - tileSize, x + tileSize, y},
+                     {halfTexel, halfTexel, 1 - halfTexel, 1 - halfTexel});
             geosets.Add(quad.Create());
         }
     if (geosets.IsEmpty()) return nullptr;
@@ -74,32 +75,34 @@ HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materi
 }
 
 HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material) {
-    constexpr f32 CHUNK = 512;
-    const f32 width = static_cast<f32>(chunks.x) * CHUNK, height = static_cast<f32>(chunks.y) * CHUNK;
+    constexpr f32 CHUNK_SIZE = 512;
+    const f32 width = static_cast<f32>(chunks.x) * CHUNK_SIZE,
+              height = static_cast<f32>(chunks.y) * CHUNK_SIZE;
     MapQuads quad;
     quad.Add({0, -height, width, 0}, {0, 0, 1, height / width});
     const HandleOwner<HGrGeoset> geoset = quad.Create();
     return MapCreateModel(geoset, material);
 }
 
-// --- The edge ---------------------------------------------------------------------------------------
+// --- Edge fade --------------------------------------------------------------------------------------
 
-constexpr u32 RAMP = 32;  // texels, from hidden to clear
+constexpr u32 RAMP_TEXELS = 32;  // from hidden to visible
 
 static HGrMaterial CreateFade() {
-    constexpr u32 LAST = 15;  // it lies over everything
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP, RAMP}, 1, nullptr);
-    for (u32 i = 0; i < RAMP * RAMP; ++i)
-        MemStore(bits[0] + usize{i} * 4, 0xFF000000 | (255 - 255 * (i / RAMP) / (RAMP - 1)) * 0x010101);
+    constexpr u32 SORT_LAST = 15;  // drawn on top
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1, nullptr);
+    for (u32 i = 0; i < RAMP_TEXELS * RAMP_TEXELS; ++i)
+        MemStore(bits[0] + usize{i} * 4,
+                 0xFF000000 | (255 - 255 * (i / RAMP_TEXELS) / (RAMP_TEXELS - 1)) * 0x010101);
     const MapTexture texture =
-        GrTextureCreate(bits, GR_FORMAT_ARGB8888, {RAMP, RAMP}, 1,
+        GrTextureCreate(bits, GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1,
                         GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
-    return FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, MAP_TEXFLAGS, LAST);
+    return FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, MAP_TEXFLAGS, SORT_LAST);
 }
 
-// Four bands around the rectangle, and what lies outside of them.
+// Four fading bands inside the rectangle, and the hidden area outside.
 static HGrGeoset CreateFadeGeoset(const Rect2f & r, f32 w, const Rect2f & cover) {
-    constexpr Coord2f HIDDEN = {0.5f, 0.5f / RAMP}, CLEAR = {0.5f, 1 - 0.5f / RAMP};
+    constexpr Coord2f HIDDEN = {0.5f, 0.5f / RAMP_TEXELS}, CLEAR = {0.5f, 1 - 0.5f / RAMP_TEXELS};
     const MapVertex vertices[] = {{{r.x0, r.y1, 0}, HIDDEN},         {{r.x0 + w, r.y1, 0}, CLEAR},
                                   {{r.x0, r.y0, 0}, HIDDEN},         {{r.x0 + w, r.y0, 0}, CLEAR},
                                   {{r.x1 - w, r.y1, 0}, CLEAR},      {{r.x1, r.y1, 0}, HIDDEN},

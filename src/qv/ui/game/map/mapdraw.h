@@ -1,4 +1,4 @@
-// mapdraw.h - what all layers of the map are drawn with. They lie in one plane: the point (x, y) of the map at (x, -y).
+// mapdraw.h - drawing helpers for the map's layers. All geometry is in one plane: map point (x, y) is at (x, -y).
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/owner.h"
@@ -13,16 +13,18 @@ using MapMaterial = HandleOwner<HGrMaterial>;
 using MapTexture = HandleOwner<HGrTexture>;
 
 inline Rect2f MapPlaneRect(const Rect2f & rect) { return {rect.x0, -rect.y1, rect.x1, -rect.y0}; }
-inline u32 MapAlpha(f32 part) {  // 0 to 255
-    return static_cast<u32>(MathFloorToInt(255 * MathMin(MathMax(part, 0.0f), 1.0f)));
+// Converts an opacity of 0 to 1 into 0 to 255.
+inline u32 MapAlpha(f32 opacity) {
+    return static_cast<u32>(MathFloorToInt(255 * MathMin(MathMax(opacity, 0.0f), 1.0f)));
 }
 constexpr u32 MapWhite(u32 alpha) { return alpha << 24 | 0xFFFFFF; }
-constexpr u32 MapGrey(u32 part) { return part * 0x01010101; }  // for what darkens: strength is its colour
+// For GR_TEXOP_MODULATE_INV, where the colour controls how much a layer darkens.
+constexpr u32 MapGrey(u32 strength) { return strength * 0x01010101; }
 
-// While it lives, the frame that is drawing shows this part of the map.
+// While it exists, the drawing frame shows this part of the map.
 class MapScene {
 public:
-    explicit MapScene(const Rect2f & shown);
+    explicit MapScene(const Rect2f & visible);
     void Draw(u32 count, const HGrModel * models) const;
     void Draw(HGrModel model) const {
         if (model) Draw(1, &model);
@@ -32,7 +34,7 @@ private:
     GrSceneScope m_scope;
 };
 HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material);
-// A model whose own size is 1 stands at a point of the map. angle: to the left.
+// Places a model of size 1 on the map. angle: counterclockwise.
 void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle = 0);
 
 constexpr u32 MAP_TEXFLAGS = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
@@ -45,32 +47,33 @@ struct MapVertex {
 };
 constexpr GrFvf MAP_FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 
-// Squares of {x0, y0, x1, y1} in the plane, each with a part of its texture from the top left.
+// Builds textured rectangles in the plane.
 class MapQuads {
 public:
-    void Add(const Rect2f & rect, const Rect2f & part);
-    HGrGeoset Create() const;  // null without any
+    void Add(const Rect2f & rect, const Rect2f & textureRect);  // textureRect: y0 is the top
+    HGrGeoset Create() const;                                   // null if it is empty
 
 private:
     TArray<MapVertex> m_vertices;
     TArray<u16> m_indices;
 };
 
-// Tiles row by row from the top left, a material each; texels of the textures are square. Tiles that overlap share
-// their last row and column with the next one.
+// Tiles in rows from the top left, one material per tile. Overlapping tiles share their last row and column of texels
+// with the next tile.
 struct MapTileGrid {
     Rect2f rect;  // in the plane
     Coord2u tiles;
-    u32 texels;  // a side
+    u32 texels;  // side of a tile
     bool isOverlapping;
 };
 HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials);
-HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material);  // over a whole world, its texture once across
+// A rectangle over the complete world. Its texture spans the width once.
+HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material);
 
-// Hides what lies outside of a rectangle, softly.
+// Hides everything outside a rectangle, with a soft edge.
 class MapEdgeFade {
 public:
-    // All in the plane. cover: as far as anything is seen.
+    // All in the plane. cover: hides the map up to here; must include all that is visible.
     void Build(const Rect2f & rect, f32 width, const Rect2f & cover);
     HGrModel Model() const { return m_model; }
 

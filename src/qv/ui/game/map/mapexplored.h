@@ -1,33 +1,39 @@
-// mapexplored.h - which blocks of the world the character knows, for pictures that end in a soft edge there.
+// mapexplored.h - which blocks of the world the character has explored, and the soft edge of the explored area.
 //
-// A block is 32 x 32 pixels of the map. Each of its corners shows as much as of the four blocks around it is known: all
-// layers of the map use these same corners, so that they fade along one edge. Good until something is explored.
+// A block is 32 x 32 map pixels. The opacity at a corner is the explored fraction of the four blocks around it. All
+// layers of the map use these values, so that they fade along the same edge. Objects are valid until the next
+// ExploredChanged.
 #pragma once
 #include "qv/char/chclimap.h"
 
-struct GmMapCorners {  // 0 to 1
+struct GmMapCorners {  // explored fraction around each corner of a block, 0 to 1
     f32 topLeft, topRight, bottomLeft, bottomRight;
 };
 
 class GmMapExplored {
 public:
-    GmMapExplored() : m_dims(CharCliMapGetDims()), m_bits(CharCliMapGetBits(&m_words)) {}
-    explicit GmMapExplored(Coord2u dims) : GmMapExplored() {  // of another world: nothing of it is known
+    GmMapExplored() : m_dims(CharCliMapGetDims()), m_exploredBits(CharCliMapGetBits(&m_wordCount)) {}
+    // dims: of the world to show. The client only knows the explored blocks of the current world, so nothing is
+    // explored if the dimensions differ.
+    explicit GmMapExplored(Coord2u dims) : GmMapExplored() {
         if (dims.x != m_dims.x || dims.y != m_dims.y) m_dims = {0, 0};
     }
 
     Coord2u Dims() const { return m_dims; }
-    bool Has(i32 x, i32 y) const {
-        const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);  // negative: too large
+    bool IsBlockExplored(i32 x, i32 y) const {
+        const u32 column = static_cast<u32>(x),
+                  row = static_cast<u32>(y);  // negative numbers become too large
         const u32 bit = column + row * m_dims.x;
-        return column < m_dims.x && row < m_dims.y && bit / 32 < m_words && m_bits[bit / 32] >> bit % 32 & 1;
+        return column < m_dims.x && row < m_dims.y && bit / 32 < m_wordCount &&
+               m_exploredBits[bit / 32] >> bit % 32 & 1;
     }
-    bool HasPoint(const Coord2f & point) const;
-    u32 Neighbourhood(i32 x, i32 y) const;  // bit 3 * row + column of the nine blocks; 4: itself
-    GmMapCorners Corners(i32 x, i32 y) const;
+    bool IsPointExplored(const Coord2f & point) const;
+    // Returns the explored blocks around a block, including itself: bit 3 * row + column.
+    u32 GetNeighbours(i32 x, i32 y) const;
+    GmMapCorners GetCorners(i32 x, i32 y) const;
 
 private:
     Coord2u m_dims;
-    u32 m_words = 0;
-    const u32 * m_bits;
+    u32 m_wordCount = 0;
+    const u32 * m_exploredBits;
 };

@@ -1,31 +1,31 @@
-// mapfrontier.h - the frontier between the towns of two factions, as soft bands along both of its sides.
+// mapfrontier.h - the frontier between the towns of two factions, drawn as a soft band along each side.
 //
-// Each town has influence, less with each step away from it. A place belongs to the faction with more of it; the frontier
-// runs where both have the same. A band is seen only where the other faction is strong enough to matter, so that two
-// towns far from each other have none between them.
+// The influence of a town decreases with the distance. Each point belongs to the faction with more influence; the
+// frontier runs where both are equal. A band is only visible where the other faction has some influence, so there is
+// no frontier between towns far from each other.
 #pragma once
 #include "qv/ui/game/map/mapdraw.h"
 #include <vector>
 
 struct FrontierTown {
-    Coord2f point;  // of the map
+    Coord2f point;  // on the map
     u32 faction;
 };
 struct FrontierKnot {
     Coord2f point;
-    Coord2f inward;   // of length 1, to where faction 0 is stronger
-    f32 strength[2];  // of each faction
+    Coord2f inward;    // unit vector towards the side of faction 0
+    f32 influence[2];  // by faction
 };
 struct FrontierLine {
     std::vector<FrontierKnot> knots;
-    bool isRing;
+    bool isClosed;  // the last knot is connected to the first one
 };
-std::vector<FrontierLine> FrontierTrace(const std::vector<FrontierTown> & towns);
+std::vector<FrontierLine> TraceFrontier(const std::vector<FrontierTown> & towns);
 
 class GmMapFrontier {
 public:
     explicit GmMapFrontier(u32 world);
-    void Rebuild();  // who holds which town may have changed
+    void Rebuild();  // must be called when a town changes its faction
     void Collect(TArray<HGrModel> * models) const;
 
 private:

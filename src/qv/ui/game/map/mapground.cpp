@@ -10,21 +10,21 @@
 #include <algorithm>
 #include <bit>
 
-constexpr u32 BLOCK = 4;         // texels a side
-constexpr u32 TEXEL_PIXELS = 8;  // of the map
-constexpr u32 BLOCK_BYTES = 16;  // its alpha, then its colour
+constexpr u32 BLOCK = 4;         // texels per side
+constexpr u32 TEXEL_PIXELS = 8;  // map pixels per texel
+constexpr u32 BLOCK_BYTES = 16;  // DXT3: 8 bytes of alpha, 8 bytes of colour
 constexpr u32 TILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
 
 GmMapGround::GmMapGround(u32 world)
-    : m_world(ConstWorldGet(world)), m_index(world),
-      m_side(m_world.chunks.x * MAP_CHUNK_PIXELS / TEXEL_PIXELS / std::max(m_world.satellites.x, 1u)),
-      m_size{m_world.satellites.x * m_side, m_world.satellites.y * m_side} {
-    if (!m_world.chunks.x || !m_world.chunks.y) return;  // there is no such world
+    : m_world(ConstWorldGet(world)), m_worldIndex(world),
+      m_tileTexels(m_world.chunks.x * MAP_CHUNK_PIXELS / TEXEL_PIXELS / std::max(m_world.satellites.x, 1u)),
+      m_satelliteTexels{m_world.satellites.x * m_tileTexels, m_world.satellites.y * m_tileTexels} {
+    if (!m_world.chunks.x || !m_world.chunks.y) return;  // invalid world
     BuildParchment();
     BuildSatellite();
 }
 
-static Rect2f PlaneOf(const ConstWorld & world) {
+static Rect2f GetPlaneRect(const ConstWorld & world) {
     return {0, -static_cast<f32>(world.chunks.y * MAP_CHUNK_PIXELS),
             static_cast<f32>(world.chunks.x * MAP_CHUNK_PIXELS), 0};
 }
@@ -39,14 +39,15 @@ void GmMapGround::BuildParchment() {
     std::vector<MapMaterial> materials;
     for (u32 y = 0; y < m_world.parchments.y; ++y)
         for (u32 x = 0; x < m_world.parchments.x; ++x) {
-            const u32 file = ConstWorldMapGetParchmentFile(m_index, {x, y});
+            const u32 file = ConstWorldMapGetParchmentFile(m_worldIndex, {x, y});
+            // An opaque placeholder is shown until the file is loaded.
             const MapTexture texture =
-                file ? GrTextureCreateFromFile(FilePath(file),
-                                               TILE_FLAGS | GR_TEXTURE_OPAQUE)  // late ones are light
+                file ? GrTextureCreateFromFile(FilePath(file), TILE_FLAGS | GR_TEXTURE_OPAQUE)
                      : GrTextureCreateSolid(BLACK);
             materials.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
         }
-    m_parchment = BuildGrid({PlaneOf(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
+    m_parchment =
+        BuildGrid({GetPlaneRect(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
 }
 
 void GmMapGround::BuildSatellite() {
@@ -54,35 +55,36 @@ void GmMapGround::BuildSatellite() {
     std::vector<MapMaterial> materials;
     for (u32 y = 0; y < m_world.satellites.y; ++y)
         for (u32 x = 0; x < m_world.satellites.x; ++x) {
-            MapTexture tile = GrTextureCreateBlank(GR_FORMAT_DXT3, {m_side, m_side}, 1, FLAGS);
-            if (const u32 file = ConstWorldMapGetSatelliteFile(m_index, {x, y})) {
-                const MapTexture picture = GrTextureCreateFromFile(FilePath(file), GR_TEXTURE_BLIT_SOURCE);
-                GrTextureBlt(tile, {0, 0}, picture, 0);
+            MapTexture tile = GrTextureCreateBlank(GR_FORMAT_DXT3, {m_tileTexels, m_tileTexels}, 1, FLAGS);
+            if (const u32 file = ConstWorldMapGetSatelliteFile(m_worldIndex, {x, y})) {
+                const MapTexture image = GrTextureCreateFromFile(FilePath(file), GR_TEXTURE_BLIT_SOURCE);
+                GrTextureBlt(tile, {0, 0}, image, 0);
             }
             materials.push_back(FrameMaterialCreate(tile, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
-            m_tiles.push_back(std::move(tile));
+            m_satelliteTiles.push_back(std::move(tile));
         }
-    UpdateAlpha({0, 0, m_size.x, m_size.y});
-    m_satellite = BuildGrid({PlaneOf(m_world), m_world.satellites, m_side, false}, materials);
+    UpdateAlpha({0, 0, m_satelliteTexels.x, m_satelliteTexels.y});
+    m_satellite = BuildGrid({GetPlaneRect(m_world), m_world.satellites, m_tileTexels, false}, materials);
 }
 
-// --- What is known ----------------------------------------------------------------------------------
+// --- Explored area ----------------------------------------------------------------------------------
 
-// Four bits a texel, from one corner of the block to the others.
+// Interpolates the alpha of a block's texels between its corners: 4 bits per texel.
 static u64 PackAlpha(const GmMapCorners & corners) {
-    const auto mix = [](f32 a, f32 b, u32 step) { return a + (b - a) * static_cast<f32>(step) / BLOCK; };
+    const auto Mix = [](f32 a, f32 b, u32 step) { return a + (b - a) * static_cast<f32>(step) / BLOCK; };
     u64 packed = 0;
     for (u32 y = 0; y < BLOCK; ++y)
         for (u32 x = 0; x < BLOCK; ++x) {
-            const f32 alpha = mix(mix(corners.topLeft, corners.bottomLeft, y),
-                                  mix(corners.topRight, corners.bottomRight, y), x);
+            const f32 alpha = Mix(Mix(corners.topLeft, corners.bottomLeft, y),
+                                  Mix(corners.topRight, corners.bottomRight, y), x);
             packed |= static_cast<u64>(alpha * 15) << 4 * (y * BLOCK + x);
         }
     return packed;
 }
 
-// What changes of one tile: sides that are powers of two. What would reach over the end of the picture begins earlier.
-static GrRectu PartOf(const GrRectu & changed, const GrRectu & tile, Coord2u size) {
+// Returns the part of the tile to update. Its sides are powers of two, so it may begin before the change, in order to
+// end within the image.
+static GrRectu GetUpdateRect(const GrRectu & changed, const GrRectu & tile, Coord2u size) {
     const auto span = [](u32 from, u32 to, u32 side, u32 end) {
         const u32 length = std::clamp(std::bit_ceil(to - from), BLOCK, side);
         return std::pair(std::min(from, end - length), length);
@@ -97,31 +99,37 @@ void GmMapGround::UpdateAlpha(const GrRectu & texels) {
     constexpr u32 FLAGS = GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_BLIT_SOURCE | TILE_FLAGS;
     const GmMapExplored explored(MapWorldBlocks(m_world));
     const GrRectu changed = {texels.x0 / BLOCK * BLOCK, texels.y0 / BLOCK * BLOCK,
-                             std::min(texels.x1, m_size.x), std::min(texels.y1, m_size.y)};
-    for (u32 i = 0; i < m_tiles.size(); ++i) {
-        const Coord2u corner = {i % m_world.satellites.x * m_side, i / m_world.satellites.x * m_side};
-        const GrRectu tile = {corner.x, corner.y, corner.x + m_side, corner.y + m_side};
+                             std::min(texels.x1, m_satelliteTexels.x),
+                             std::min(texels.y1, m_satelliteTexels.y)};
+    for (u32 i = 0; i < m_satelliteTiles.size(); ++i) {
+        const Coord2u tileCorner = {i % m_world.satellites.x * m_tileTexels,
+                                    i / m_world.satellites.x * m_tileTexels};
+        const GrRectu tile = {tileCorner.x, tileCorner.y, tileCorner.x + m_tileTexels,
+                              tileCorner.y + m_tileTexels};
         if (std::max(changed.x0, tile.x0) >= std::min(changed.x1, tile.x1) ||
             std::max(changed.y0, tile.y0) >= std::min(changed.y1, tile.y1))
             continue;
-        const GrRectu part = PartOf(changed, tile, m_size);
-        const Coord2u dims = {part.x1 - part.x0, part.y1 - part.y0};
+        const GrRectu updateRect = GetUpdateRect(changed, tile, m_satelliteTexels);
+        const Coord2u dims = {updateRect.x1 - updateRect.x0, updateRect.y1 - updateRect.y0};
         const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT3, dims, 1, nullptr);
-        u8 * to = bits[0];
-        for (u32 y = part.y0; y < part.y1; y += BLOCK)
-            for (u32 x = part.x0; x < part.x1; x += BLOCK, to += BLOCK_BYTES) {
+        u8 * target = bits[0];
+        for (u32 y = updateRect.y0; y < updateRect.y1; y += BLOCK)
+            for (u32 x = updateRect.x0; x < updateRect.x1; x += BLOCK, target += BLOCK_BYTES) {
                 const i32 column = static_cast<i32>(x / BLOCK), row = static_cast<i32>(y / BLOCK);
-                MemStore(to, PackAlpha(explored.Corners(column, row)));
-                MemStore(to + BLOCK_BYTES / 2, u64{0});
+                MemStore(target, PackAlpha(explored.GetCorners(column, row)));
+                MemStore(target + BLOCK_BYTES / 2, u64{0});
             }
         const MapTexture alpha = GrTextureCreate(bits, GR_FORMAT_DXT3, dims, 1, FLAGS);
-        GrTextureBlt(m_tiles[i], {part.x0 - tile.x0, part.y0 - tile.y0}, alpha, GR_BLT_PRESERVE_DEST_RGB);
+        GrTextureBlt(m_satelliteTiles[i], {updateRect.x0 - tile.x0, updateRect.y0 - tile.y0}, alpha,
+                     GR_BLT_PRESERVE_DEST_RGB);
     }
 }
 
 void GmMapGround::UpdateExplored(const Rect2f & rect) {
-    constexpr f32 AROUND = 16;
-    const auto texel = [](f32 pixel, f32 more) { return MathFloorToUnsigned(pixel / TEXEL_PIXELS + more); };
-    UpdateAlpha({texel(rect.x0, -AROUND), texel(rect.y0, -AROUND), texel(rect.x1, AROUND + 1),
-                 texel(rect.y1, AROUND + 1)});
+    constexpr f32 MARGIN_TEXELS = 16;
+    const auto ToTexel = [](f32 pixel, f32 offset) {
+        return MathFloorToUnsigned(pixel / TEXEL_PIXELS + offset);
+    };
+    UpdateAlpha({ToTexel(rect.x0, -MARGIN_TEXELS), ToTexel(rect.y0, -MARGIN_TEXELS),
+                 ToTexel(rect.x1, MARGIN_TEXELS + 1), ToTexel(rect.y1, MARGIN_TEXELS + 1)});
 }

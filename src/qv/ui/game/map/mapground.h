@@ -1,8 +1,7 @@
-// mapground.h - the two grounds of a world's map: a drawing of all of it, and over that what is known of the land, as seen
-// from far above.
+// mapground.h - the background of a world's map: a drawn parchment, and above it a satellite image of the explored
+// area.
 //
-// The second one is a few textures whose transparency is written anew wherever something is explored: one block of texels
-// for each block that the character may know.
+// The satellite image is a few textures. Exploring a block of the map updates the alpha of a block of 4 x 4 texels.
 #pragma once
 #include "qv/ui/game/map/mapdraw.h"
 #include <vector>
@@ -13,19 +12,19 @@ public:
 
     HGrModel Parchment() const { return m_parchment; }
     HGrModel Satellite() const { return m_satellite; }
-    void UpdateExplored(const Rect2f & rect);  // of the map: something in it became known
+    void UpdateExplored(const Rect2f & rect);  // must be called when the character explores a part of rect
 
 private:
     void BuildParchment();
     void BuildSatellite();
-    void UpdateAlpha(const GrRectu & texels);  // of all tiles together
+    void UpdateAlpha(const GrRectu & texels);  // in the satellite image as a whole
 
     const ConstWorld & m_world;
-    u32 m_index;
-    u32 m_side;      // of a satellite tile, in texels
-    Coord2u m_size;  // of all
+    u32 m_worldIndex;
+    u32 m_tileTexels;           // side of a satellite tile
+    Coord2u m_satelliteTexels;  // size of all tiles together
     MapModel m_parchment, m_satellite;
-    std::vector<MapTexture> m_tiles;  // of the satellite, row by row
+    std::vector<MapTexture> m_satelliteTiles;  // in rows
 };
 
 constexpr u32 MAP_CHUNK_PIXELS = 512;

@@ -1,4 +1,5 @@
-// The picture that a map has for itself, in place of the world around it: cut into tiles, for devices with small textures.
+// Map layer: a map's own image, shown instead of the world around it. Cut into tiles for devices that limit texture
+// sizes.
 #include "base/archive/file.h"
 #include "base/archive/filepath.h"
 #include "engine/gr/img/grimage.h"
@@ -17,29 +18,30 @@ class CGmMapImageLayer final : public CGmMapLayer {
 public:
     explicit CGmMapImageLayer(CGmMapCamera * camera);
     void Update(f32 seconds) override;
-    void Draw(const Rect2f & seen) override;
+    void Draw(const Rect2f & visible) override;
 
 private:
-    u32 m_late = 0;  // its file, while that is still to come
-    f32 m_sinceFileCheck = 0;
+    u32 m_pendingFile = 0;  // the image's file, while it is downloading
+    f32 m_secondsSinceFileCheck = 0;
     MapModel m_tiles;
     MapEdgeFade m_fade;
-    Rect2f m_covered = {0, 0, 0, 0};
+    Rect2f m_fadeCover = {0, 0, 0, 0};  // m_fade hides the surroundings up to here
 };
 
-constexpr u32 TILE = 256, BLOCK = 4, BLOCK_BYTES = 8;
+constexpr u32 TILE = 256, BLOCK_TEXELS = 4, BLOCK_BYTES = 8;
 
 }  // namespace
 
-// What lies beyond the picture stays black.
+// Parts of the tile outside the image are black.
 static HGrTexture CutTile(ImgBits image, Coord2u dims, Coord2u tile) {
-    constexpr u32 ROW = TILE / BLOCK;
-    const Coord2u blocks = {(dims.x + BLOCK - 1) / BLOCK, (dims.y + BLOCK - 1) / BLOCK};
+    constexpr u32 TILE_BLOCKS = TILE / BLOCK_TEXELS;
+    const Coord2u blocks = {(dims.x + BLOCK_TEXELS - 1) / BLOCK_TEXELS,
+                            (dims.y + BLOCK_TEXELS - 1) / BLOCK_TEXELS};
     const ImgBits bits = ImgAlloc(GR_FORMAT_DXT1, {TILE, TILE}, 1, nullptr, MEM_FLAG_ZERO);
-    const u32 x = tile.x * ROW, width = std::min(ROW, blocks.x - x);
-    for (u32 row = 0; row < ROW && tile.y * ROW + row < blocks.y; ++row)
-        MemCopy(bits[0] + usize{row} * ROW * BLOCK_BYTES,
-                image[0] + (usize{tile.y * ROW + row} * blocks.x + x) * BLOCK_BYTES,
+    const u32 x = tile.x * TILE_BLOCKS, width = std::min(TILE_BLOCKS, blocks.x - x);
+    for (u32 row = 0; row < TILE_BLOCKS && tile.y * TILE_BLOCKS + row < blocks.y; ++row)
+        MemCopy(bits[0] + usize{row} * TILE_BLOCKS * BLOCK_BYTES,
+                image[0] + (usize{tile.y * TILE_BLOCKS + row} * blocks.x + x) * BLOCK_BYTES,
                 usize{width} * BLOCK_BYTES);
     return GrTextureCreate(bits, GR_FORMAT_DXT1, {TILE, TILE}, 1,
                            GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_MIPS);
@@ -75,32 +77,32 @@ CGmMapImageLayer::CGmMapImageLayer(CGmMapCamera * camera) : CGmMapLayer(camera) 
         m_tiles = BuildTiles(file);
         return;
     }
-    m_late = file;
+    m_pendingFile = file;
     DnRequestFiles(1, &file, 0);
 }
 
 void CGmMapImageLayer::Update(f32 seconds) {
-    constexpr f32 EVERY = 2;
-    m_sinceFileCheck += seconds;
-    if (!m_late || m_sinceFileCheck < EVERY) return;
-    m_sinceFileCheck = 0;
-    if (FileExists(nullptr, m_late)) m_tiles = BuildTiles(std::exchange(m_late, 0));
+    constexpr f32 CHECK_INTERVAL_SECONDS = 2;
+    m_secondsSinceFileCheck += seconds;
+    if (!m_pendingFile || m_secondsSinceFileCheck < CHECK_INTERVAL_SECONDS) return;
+    m_secondsSinceFileCheck = 0;
+    if (FileExists(nullptr, m_pendingFile)) m_tiles = BuildTiles(std::exchange(m_pendingFile, 0));
 }
 
-void CGmMapImageLayer::Draw(const Rect2f & seen) {
-    constexpr f32 FADE = 32;
+void CGmMapImageLayer::Draw(const Rect2f & visible) {
+    constexpr f32 FADE_WIDTH = 32;
     if (!m_tiles) return;
-    const bool isCovered = seen.x0 >= m_covered.x0 && seen.y0 >= m_covered.y0 && seen.x1 <= m_covered.x1 &&
-                           seen.y1 <= m_covered.y1;
-    if (!isCovered || !m_fade.Model()) {
-        const ConstRect & all = Camera().Bounds();
-        m_covered = seen;
-        m_fade.Build({static_cast<f32>(all.x0), -static_cast<f32>(all.y1), static_cast<f32>(all.x1),
-                      -static_cast<f32>(all.y0)},
-                     FADE, MapPlaneRect(seen));
+    const bool isFadeLargeEnough = visible.x0 >= m_fadeCover.x0 && visible.y0 >= m_fadeCover.y0 &&
+                                   visible.x1 <= m_fadeCover.x1 && visible.y1 <= m_fadeCover.y1;
+    if (!isFadeLargeEnough || !m_fade.Model()) {
+        const ConstRect & bounds = Camera().Bounds();
+        m_fadeCover = visible;
+        m_fade.Build({static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1), static_cast<f32>(bounds.x1),
+                      -static_cast<f32>(bounds.y0)},
+                     FADE_WIDTH, MapPlaneRect(visible));
     }
     const HGrModel tiles = m_tiles, fade = m_fade.Model();
-    const MapScene scene(seen);
+    const MapScene scene(visible);
     scene.Draw(tiles), scene.Draw(fade);
 }
 

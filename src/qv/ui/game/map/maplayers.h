@@ -1,12 +1,13 @@
-// maplayers.h - what lies in a map window, from the lowest to the highest.
+// maplayers.h - the layers of a map window, from bottom to top.
 #pragma once
 #include "qv/ui/game/map/mapcamera.h"
 #include <memory>
 
 using GmMapLayerOwner = std::unique_ptr<CGmMapLayer>;
 
-GmMapLayerOwner GmMapCreateViewLayer(CGmMapCamera * camera);    // the world around him (mapview.h),
-GmMapLayerOwner GmMapCreateImageLayer(CGmMapCamera * camera);   // or the map's own picture
-GmMapLayerOwner GmMapCreateFlagLayer(CGmMapCamera * camera);    // where those stand whom he commands
-GmMapLayerOwner GmMapCreateMarkerLayer(CGmMapCamera * camera);  // places with a name
-GmMapLayerOwner GmMapCreateAgentLayer(CGmMapCamera * camera);   // everybody: for observers
+GmMapLayerOwner GmMapCreateViewLayer(CGmMapCamera * camera);  // the surrounding world (mapview.h)
+GmMapLayerOwner
+GmMapCreateImageLayer(CGmMapCamera * camera);  // instead of the world, on maps with their own image
+GmMapLayerOwner GmMapCreateFlagLayer(CGmMapCamera * camera);    // flags for heroes and henchmen
+GmMapLayerOwner GmMapCreateMarkerLayer(CGmMapCamera * camera);  // markers from the server
+GmMapLayerOwner GmMapCreateAgentLayer(CGmMapCamera * camera);   // all agents, for observers

@@ -1,4 +1,4 @@
-// Places with a name and a sign, as the server tells them.
+// Map layer: markers that the server has placed, with their icons and names.
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclimap.h"
 #include "qv/mission/mscli.h"
@@ -16,9 +16,9 @@ public:
     bool OnMouseDown(const FrameMouse & mouse) override;
     void OnMouseMove(const FrameMouse & mouse) override;
     void OnEvent(const FrameMsg & msg) override {
-        if (msg.Is<ExploredChanged>() || msg.Is<MarkerChanged>()) m_isKnown = false;
+        if (msg.Is<ExploredChanged>() || msg.Is<MarkerChanged>()) m_isUpToDate = false;
     }
-    void Draw(const Rect2f & seen) override;
+    void Draw(const Rect2f & visible) override;
 
 private:
     struct Marker {
@@ -26,17 +26,17 @@ private:
         Coord2f point;
         GmSprites * sprites;
     };
-    void Collect();
-    void Build(f32 zoom);
-    u32 Find(const Coord2f & pointer);  // or 0
+    void CollectMarkers();
+    void BuildSprites(f32 zoom);
+    u32 FindMarkerAt(const Coord2f & pointer);  // 0: none
 
-    using Picture = std::pair<u32, u32>;                       // a file, and the colour of a team
-    std::map<Picture, std::unique_ptr<GmSprites>> m_pictures;  // each is read once
-    std::vector<Marker> m_markers;                             // those that are seen
-    GmSprites m_glow{MAP_ART_MARKER_GLOW};                     // of the one that is followed
-    u32 m_tip = 0;
-    f32 m_zoom = 0;  // for which they were built
-    bool m_isKnown = false;
+    using IconKey = std::pair<u32, u32>;  // file and team colour
+    std::map<IconKey, std::unique_ptr<GmSprites>> m_icons;
+    std::vector<Marker> m_markers;          // visible markers
+    GmSprites m_glow{MAP_ART_MARKER_GLOW};  // behind the marker that the camera follows
+    u32 m_tipMarker = 0;
+    f32 m_spriteZoom = 0;  // zoom for which the sprites were built; 0: they must be rebuilt
+    bool m_isUpToDate = false;
 };
 
 }  // namespace
@@ -46,72 +46,72 @@ CGmMapMarkerLayer::CGmMapMarkerLayer(CGmMapCamera * camera) : CGmMapLayer(camera
     FrameSubscribe<MarkerChanged>(camera->Frame());
 }
 
-void CGmMapMarkerLayer::Collect() {
-    constexpr usize MOST_PICTURES = 256;
+void CGmMapMarkerLayer::CollectMarkers() {
+    constexpr usize MAX_ICONS = 256;
     m_markers.clear();
-    if (m_pictures.size() > MOST_PICTURES) m_pictures.clear();  // those of markers that are long gone
-    m_isKnown = true;
-    m_zoom = 0;
+    if (m_icons.size() > MAX_ICONS) m_icons.clear();  // removes icons that no marker uses any more
+    m_isUpToDate = true;
+    m_spriteZoom = 0;
     u32 cursor = 0;
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);) {
         const Coord2f point = Camera().WorldToMap({marker.point.x, marker.point.y});
         if (!(marker.flags & MAP_MARKER_SHOWN_UNEXPLORED) && !GmMapUsesMissionImage() &&
             !GmMapIsExplored(point))
             continue;
-        auto & sprites = m_pictures[{marker.image, marker.color}];
+        auto & sprites = m_icons[{marker.image, marker.color}];
         if (!sprites) sprites = std::make_unique<GmSprites>(marker.image, GR_TEXOP_BLEND_ALPHA, marker.color);
         m_markers.push_back({marker.marker, point, sprites.get()});
     }
 }
 
-void CGmMapMarkerLayer::Build(f32 zoom) {
-    constexpr f32 HALF = 16;
+void CGmMapMarkerLayer::BuildSprites(f32 zoom) {
+    constexpr f32 ICON_RADIUS = 16;
     constexpr u32 WHITE = 0xFFFFFFFF;
-    m_zoom = zoom;
+    m_spriteZoom = zoom;
     for (const Marker & marker : m_markers)
-        marker.sprites->Add({marker.point.x, -marker.point.y}, HALF / zoom, WHITE);
-    for (const auto & [picture, sprites] : m_pictures) sprites->UpdateModel();
+        marker.sprites->Add({marker.point.x, -marker.point.y}, ICON_RADIUS / zoom, WHITE);
+    for (const auto & [key, sprites] : m_icons) sprites->Show();
 }
 
-void CGmMapMarkerLayer::Draw(const Rect2f & seen) {
-    constexpr f32 HALF = 16;
+void CGmMapMarkerLayer::Draw(const Rect2f & visible) {
+    constexpr f32 ICON_RADIUS = 16;
     const f32 zoom = Camera().Zoom();
-    const MapScene scene(seen);
+    const MapScene scene(visible);
     MapMarker followed;
-    if (!m_isKnown) Collect();
-    if (zoom != m_zoom) Build(zoom);
+    if (!m_isUpToDate) CollectMarkers();
+    if (zoom != m_spriteZoom) BuildSprites(zoom);
     if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followed)) {
         const Coord2f point = Camera().WorldToMap({followed.point.x, followed.point.y});
-        m_glow.Add({point.x, -point.y}, HALF / zoom, 0xFFFFFFFF);
-        m_glow.UpdateModel();
+        m_glow.Add({point.x, -point.y}, ICON_RADIUS / zoom, 0xFFFFFFFF);
+        m_glow.Show();
         scene.Draw(m_glow.Model());
     }
-    for (const auto & [picture, sprites] : m_pictures) scene.Draw(sprites->Model());
+    for (const auto & [key, sprites] : m_icons) scene.Draw(sprites->Model());
 }
 
-u32 CGmMapMarkerLayer::Find(const Coord2f & pointer) {
-    constexpr f32 REACH = 13;
-    if (!m_isKnown) Collect();
-    const Coord2f at = Camera().PointerToMap(pointer);
-    f32 nearest = REACH / Camera().Zoom();
-    u32 found = 0;
+u32 CGmMapMarkerLayer::FindMarkerAt(const Coord2f & pointer) {
+    constexpr f32 HOVER_RADIUS = 13;
+    if (!m_isUpToDate) CollectMarkers();
+    const Coord2f mapPoint = Camera().PointerToMap(pointer);
+    f32 nearestDistance = HOVER_RADIUS / Camera().Zoom();
+    u32 nearestMarker = 0;
     for (const Marker & marker : m_markers) {
-        const f32 far = std::hypot(at.x - marker.point.x, at.y - marker.point.y);
-        if (far < nearest) nearest = far, found = marker.id;
+        const f32 distance = std::hypot(mapPoint.x - marker.point.x, mapPoint.y - marker.point.y);
+        if (distance < nearestDistance) nearestDistance = distance, nearestMarker = marker.id;
     }
-    return found;
+    return nearestMarker;
 }
 
 bool CGmMapMarkerLayer::OnMouseDown(const FrameMouse & mouse) {
-    const u32 marker = Find(mouse.point);
+    const u32 marker = FindMarkerAt(mouse.point);
     if (marker && MissionCliIsObserver()) CharCliMarkerSelect(marker);
     return marker != 0;
 }
 
 void CGmMapMarkerLayer::OnMouseMove(const FrameMouse & mouse) {
-    const u32 id = Find(mouse.point);
+    const u32 id = FindMarkerAt(mouse.point);
     MapMarker marker;
-    if (id == std::exchange(m_tip, id)) return;
+    if (id == std::exchange(m_tipMarker, id)) return;
     ShowTip(mouse, id && CharCliMarkerGet(id, &marker) ? marker.name : nullptr);
 }
 

@@ -11,25 +11,26 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr f32 TURN = 6.2831853f;
+constexpr f32 FULL_TURN = 6.2831853f;
 
-// --- What lies over the whole world -----------------------------------------------------------------
+// --- Layers over the whole world --------------------------------------------------------------------
 
 static MapTexture OpenTexture(const SkinArt & art) {
     return GrTextureCreateFromFile(FilePath(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
 }
 
-constexpr u32 OVERLAY = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_TRANSFORM;
+constexpr u32 OVERLAY_TEXFLAGS = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_TRANSFORM;
 
 static HGrModel BuildDarkening(const ConstWorld & world, const SkinArt & art) {
     const MapTexture texture = OpenTexture(art);
-    const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, OVERLAY);
+    const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, OVERLAY_TEXFLAGS);
     return GmMapBuildQuad(world.chunks, material);
 }
 
-static HGrModel BuildClouds(const ConstWorld & world) {  // two pictures that drift across each other
+// Two cloud textures that drift in different directions.
+static HGrModel BuildClouds(const ConstWorld & world) {
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
-    constexpr u32 FLAGS[] = {OVERLAY, OVERLAY};
+    constexpr u32 FLAGS[] = {OVERLAY_TEXFLAGS, OVERLAY_TEXFLAGS};
     constexpr i32 TRANSFORMS[] = {0, 1};
     const MapTexture first = OpenTexture(MAP_ART_CLOUDS), second = OpenTexture(MAP_ART_CLOUDS_2);
     const HGrTexture textures[] = {first, second};
@@ -38,21 +39,20 @@ static HGrModel BuildClouds(const ConstWorld & world) {  // two pictures that dr
     return GmMapBuildQuad(world.chunks, material);
 }
 
-// Repeats the texture, and shifts it.
-static void Drift(HGrModel model, u32 slot, f32 repeats, const Coord2f & shift) {
+static void SetTextureRepeat(HGrModel model, u32 slot, f32 repeats, const Coord2f & offset) {
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
-    GrTransformTranslate(GR_TRANSFORM_TEXTURE, {shift.x, shift.y, 0});
+    GrTransformTranslate(GR_TRANSFORM_TEXTURE, {offset.x, offset.y, 0});
     GrTransformScaleUniform(GR_TRANSFORM_TEXTURE, repeats);
     GrModelSetTexTransform(model, slot);
 }
 
-static f32 SideOf(const ConstWorld & world) {
+static f32 GetShorterSide(const ConstWorld & world) {
     return static_cast<f32>(std::min(world.chunks.x, world.chunks.y) * MAP_CHUNK_PIXELS);
 }
 
-// --- Life -------------------------------------------------------------------------------------------
+// --- Creation and updates ---------------------------------------------------------------------------
 
-static HGrModel BuildMark(bool isArrow) {
+static HGrModel BuildMarker(bool isArrow) {
     constexpr Rect2f UNIT = {-0.5f, -0.5f, 0.5f, 0.5f};
     const MapTexture texture = OpenTexture(COMPASS_ART_QUEST);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
@@ -64,193 +64,204 @@ static HGrModel BuildMark(bool isArrow) {
 
 CGmMapView::CGmMapView(u32 world, Clouds clouds)
     : m_world(ConstWorldGet(world)), m_ground(world), m_chunks(world), m_frontier(world) {
-    constexpr f32 GRAIN = 192;  // of the map, a repeat
+    constexpr f32 GRAIN_REPEAT = 192;  // map pixels
     const auto & bounds = m_world.bounds;
-    m_bounds = m_cover = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
-                          static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
+    m_bounds = m_fadeCover = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
+                              static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
     if (clouds == WITH_CLOUDS) {
         m_clouds = BuildClouds(m_world);
-        m_shadows = BuildDarkening(m_world, MAP_ART_SHADOWS);
+        m_cloudShadows = BuildDarkening(m_world, MAP_ART_SHADOWS);
     }
     m_grain = BuildDarkening(m_world, MAP_ART_GRAIN);
-    Drift(m_grain, 0, SideOf(m_world) / GRAIN, {0, 0});
-    BuildFade();
+    SetTextureRepeat(m_grain, 0, GetShorterSide(m_world) / GRAIN_REPEAT, {0, 0});
+    BuildEdgeFade();
 
-    m_steps = GrDynasetCreate(MAP_FVF, 0);
+    m_trailGeometry = GrDynasetCreate(MAP_FVF, 0);
     const MapTexture step = OpenTexture(MAP_ART_STEP);
     const MapMaterial material = FrameMaterialCreate(step, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
-    m_trail = MapCreateModel(m_steps.Get(), material);
-    for (u32 mark = 0; mark < MARKS; ++mark) m_marks[mark].model = BuildMark(mark == ARROW);
+    m_trail = MapCreateModel(m_trailGeometry.Get(), material);
+    for (u32 mark = 0; mark < MARKERS; ++mark) m_markers[mark].model = BuildMarker(mark == ARROW);
     Update(0);
 }
 
 void CGmMapView::Update(f32 seconds) {
-    constexpr f32 A_REPEAT = 6144, SPEED = 0.01f, MARK_TURN = 16;  // seconds
-    m_clock += seconds;
+    constexpr f32 CLOUD_REPEAT = 6144;  // map pixels
+    constexpr f32 CLOUD_REPEATS_PER_SECOND = 0.01f, STAR_TURN_SECONDS = 16;
+    m_clockSeconds += seconds;
     m_chunks.Update(seconds);
     if (m_clouds) {
-        const f32 repeats = SideOf(m_world) / A_REPEAT, way = SPEED * m_clock;
-        Drift(m_clouds, 0, repeats, {-way, way});
-        Drift(m_clouds, 1, 1.5f * repeats, {-way / 2, way / 2});
-        Drift(m_shadows, 0, 3 * repeats, {-way, way});
+        const f32 repeats = GetShorterSide(m_world) / CLOUD_REPEAT,
+                  drift = CLOUD_REPEATS_PER_SECOND * m_clockSeconds;
+        SetTextureRepeat(m_clouds, 0, repeats, {-drift, drift});
+        SetTextureRepeat(m_clouds, 1, 1.5f * repeats, {-drift / 2, drift / 2});
+        SetTextureRepeat(m_cloudShadows, 0, 3 * repeats, {-drift, drift});
     }
-    f32 & angle = m_marks[STAR].angle;
-    if (GmMapIsValidPoint(m_marks[STAR].point)) angle = std::fmod(angle - seconds * TURN / MARK_TURN, TURN);
+    f32 & angle = m_markers[STAR].angle;
+    if (GmMapIsValidPoint(m_markers[STAR].point))
+        angle = std::fmod(angle - seconds * FULL_TURN / STAR_TURN_SECONDS, FULL_TURN);
 }
 
 void CGmMapView::UpdateExplored(const Coord2f & point) {
-    constexpr f32 AROUND = 5000 / GM_MAP_UNITS;
+    constexpr f32 MARGIN = 5000 / GM_MAP_PIXEL_SIZE;
     if (!GmMapIsValidPoint(point)) return;
-    const Rect2f rect = {point.x - AROUND, point.y - AROUND, point.x + AROUND, point.y + AROUND};
+    const Rect2f rect = {point.x - MARGIN, point.y - MARGIN, point.x + MARGIN, point.y + MARGIN};
     m_ground.UpdateExplored(rect);
     m_chunks.UpdateExplored(rect);
 }
 
 void CGmMapView::SetTransparency(f32 opacity) { m_opacity = std::clamp(opacity, 0.0f, 1.0f); }
-void CGmMapView::SetDetailAmount(f32 amount) { m_detail = std::clamp(amount, 0.0f, 1.0f); }
+void CGmMapView::SetDetailAmount(f32 amount) { m_detailAmount = std::clamp(amount, 0.0f, 1.0f); }
 
 // --- Edges ------------------------------------------------------------------------------------------
 
-void CGmMapView::BuildFade() {
-    constexpr f32 WIDE = 85, NARROW = 16;
-    const auto & own = m_world.bounds;
+void CGmMapView::BuildEdgeFade() {
+    constexpr f32 WIDE_FADE = 85, NARROW_FADE = 16;
+    const auto & worldBounds = m_world.bounds;
     const f32 inset = 4 * (static_cast<f32>(std::max({m_world.parchments.x, m_world.parchments.y, 1u})) - 1);
     const Rect2f rect = {m_bounds.x0 + inset, m_bounds.y0 + inset, m_bounds.x1 - inset, m_bounds.y1 - inset};
-    const bool isInWorld = m_bounds.x0 < static_cast<f32>(own.x1) && m_bounds.x1 > static_cast<f32>(own.x0) &&
-                           -m_bounds.y1 < static_cast<f32>(own.y1) && -m_bounds.y0 > static_cast<f32>(own.y0);
-    m_fade.Build(rect, isInWorld ? WIDE : NARROW, m_cover);
+    const bool overlapsWorld =
+        m_bounds.x0 < static_cast<f32>(worldBounds.x1) && m_bounds.x1 > static_cast<f32>(worldBounds.x0) &&
+        -m_bounds.y1 < static_cast<f32>(worldBounds.y1) && -m_bounds.y0 > static_cast<f32>(worldBounds.y0);
+    m_edgeFade.Build(rect, overlapsWorld ? WIDE_FADE : NARROW_FADE, m_fadeCover);
 }
 
 void CGmMapView::SetViewRect(const Rect2f & rect) {
     const Rect2f plane = MapPlaneRect(rect);
-    const Rect2f cover = {std::min(m_cover.x0, plane.x0), std::min(m_cover.y0, plane.y0),
-                          std::max(m_cover.x1, plane.x1), std::max(m_cover.y1, plane.y1)};
+    const Rect2f cover = {std::min(m_fadeCover.x0, plane.x0), std::min(m_fadeCover.y0, plane.y0),
+                          std::max(m_fadeCover.x1, plane.x1), std::max(m_fadeCover.y1, plane.y1)};
     m_view = rect;
-    if (cover == m_cover) return;
-    m_cover = cover;
-    BuildFade();
+    if (cover == m_fadeCover) return;
+    m_fadeCover = cover;
+    BuildEdgeFade();
 }
 
 void CGmMapView::SetBounds(const ConstRect & bounds) {
     const Rect2f plane = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
                           static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
     if (plane == m_bounds) return;
-    m_bounds = m_cover = plane;
-    BuildFade();
+    m_bounds = m_fadeCover = plane;
+    BuildEdgeFade();
 }
 
-// --- Marks ------------------------------------------------------------------------------------------
+// --- Quest marker -----------------------------------------------------------------------------------
 
-void CGmMapView::SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & mark) {
+void CGmMapView::SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & star) {
     m_quest = quest;
-    m_marks[ARROW].point = arrow, m_marks[STAR].point = mark;
-    m_marks[ARROW].angle = 0;
+    m_markers[ARROW].point = arrow, m_markers[STAR].point = star;
+    m_markers[ARROW].angle = 0;
     if (!GmMapIsValidPoint(arrow) || !GmMapIsValidRect(m_mapRect)) return;
-    // Out of the map; where the player stands between its middle and the arrow, away from him.
+    // The arrow points away from the middle of the map, or, if the player is beyond the arrow, away from the player.
     const Coord2f middle = GmMapRectMiddle(m_mapRect);
-    const Coord2f out = {arrow.x - middle.x, arrow.y - middle.y};
-    const Coord2f away = {arrow.x - m_player.x, arrow.y - m_player.y};
-    const Coord2f way = out.x * away.x + out.y * away.y < 0 ? away : out;
-    m_marks[ARROW].angle = std::atan2(-way.y, way.x);
+    const Coord2f awayFromMiddle = {arrow.x - middle.x, arrow.y - middle.y};
+    const Coord2f awayFromPlayer = {arrow.x - m_playerPoint.x, arrow.y - m_playerPoint.y};
+    const Coord2f direction = awayFromMiddle.x * awayFromPlayer.x + awayFromMiddle.y * awayFromPlayer.y < 0
+                                  ? awayFromPlayer
+                                  : awayFromMiddle;
+    m_markers[ARROW].angle = std::atan2(-direction.y, direction.x);
 }
 
 void CGmMapView::SetPlayerPos(const Coord2f & point) {
-    const bool isFirst = m_player.x == 0 && m_player.y == 0;
-    m_player = point;
-    if (isFirst) SetMarkers(m_quest, m_marks[ARROW].point, m_marks[STAR].point);
+    const bool isFirst = m_playerPoint.x == 0 && m_playerPoint.y == 0;
+    m_playerPoint = point;
+    if (isFirst) SetMarkers(m_quest, m_markers[ARROW].point, m_markers[STAR].point);
 }
 
 void CGmMapView::DrawMarker() {
-    constexpr f32 SIZE = 24, NEAR = 36;
-    const auto & mark = m_marks[m_shownMark];
-    if (!GmMapIsValidPoint(mark.point)) return;
-    const f32 distance = std::hypot(mark.point.x - m_player.x, mark.point.y - m_player.y);
-    const f32 nearness = m_detail >= 1 ? std::min(distance / NEAR, 1.0f) : 1;
-    MapPlaceModel(mark.model, mark.point, SIZE * m_markScale, mark.angle);
-    GrModelSetColor(mark.model, MapWhite(MapAlpha(m_markOpacity * nearness)));
-    MapScene(m_view).Draw(mark.model);
+    constexpr f32 SIZE = 24, FADE_DISTANCE = 36;
+    const auto & marker = m_markers[m_visibleMarker];
+    if (!GmMapIsValidPoint(marker.point)) return;
+    const f32 distance = std::hypot(marker.point.x - m_playerPoint.x, marker.point.y - m_playerPoint.y);
+    const f32 distanceOpacity = m_detailAmount >= 1 ? std::min(distance / FADE_DISTANCE, 1.0f) : 1;
+    MapPlaceModel(marker.model, marker.point, SIZE * m_markerScale, marker.angle);
+    GrModelSetColor(marker.model, MapWhite(MapAlpha(m_markerOpacity * distanceOpacity)));
+    MapScene(m_view).Draw(marker.model);
 }
 
-// --- The player's steps -----------------------------------------------------------------------------
+// --- Trail ------------------------------------------------------------------------------------------
 
 void CGmMapView::BuildTrail() {
-    constexpr f32 CELL = 1152 / GM_MAP_UNITS, PARTS = 63, HALF = 4;
-    constexpr u32 MOST = 16384;
+    constexpr f32 CELL = 1152 / GM_MAP_PIXEL_SIZE, STEPS_PER_CELL = 63, FOOTPRINT_RADIUS = 4;
+    constexpr u32 MAX_FOOTPRINTS = 16384;
     u32 columns = 0, rows = 0;
     const u16 * grid = AvGetExploredGrid(&columns, &rows);
     if (!grid || !columns || !rows) return;
     const Coord2f corner = {static_cast<f32>(m_mapRect.x0), static_cast<f32>(m_mapRect.y1)};
-    const auto cellOf = [](f32 way, u32 count) {
-        return std::min(MathFloorToUnsigned(way / CELL), count - 1);
+    const auto GetCell = [](f32 distance, u32 count) {
+        return std::min(MathFloorToUnsigned(distance / CELL), count - 1);
     };
-    const Coord2u cell = {cellOf(m_player.x - corner.x, columns), cellOf(corner.y - m_player.y, rows)};
+    const Coord2u cell = {GetCell(m_playerPoint.x - corner.x, columns),
+                          GetCell(corner.y - m_playerPoint.y, rows)};
     if (cell.x == m_trailCell.x && cell.y == m_trailCell.y) return;
     m_trailCell = cell;
 
     TArray<MapVertex> vertices;
     TArray<u16> indices;
-    for (u32 i = 0; i < columns * rows && vertices.Count() < 4 * MOST - 4; ++i) {
-        const u32 word = grid[i];
-        if (!word) continue;
-        const f32 x = corner.x + CELL * (static_cast<f32>(word & 63) / PARTS + static_cast<f32>(i % columns));
-        const f32 y =
-            corner.y - CELL * (static_cast<f32>(word >> 6 & 63) / PARTS + static_cast<f32>(i / columns));
+    for (u32 i = 0; i < columns * rows && vertices.Count() < 4 * MAX_FOOTPRINTS - 4; ++i) {
+        const u32 cellBits = grid[i];
+        if (!cellBits) continue;
+        const f32 x = corner.x + CELL * (static_cast<f32>(cellBits & 63) / STEPS_PER_CELL +
+                                         static_cast<f32>(i % columns));
+        const f32 y = corner.y - CELL * (static_cast<f32>(cellBits >> 6 & 63) / STEPS_PER_CELL +
+                                         static_cast<f32>(i / columns));
         const u32 first = vertices.Count();
-        vertices.Add({{x - HALF, -y - HALF, 0}, {0, 0}}), vertices.Add({{x + HALF, -y - HALF, 0}, {1, 0}});
-        vertices.Add({{x - HALF, HALF - y, 0}, {0, 1}}), vertices.Add({{x + HALF, HALF - y, 0}, {1, 1}});
-        for (const u32 each : {0u, 3u, 2u, 0u, 1u, 3u}) indices.Add(static_cast<u16>(first + each));
+        vertices.Add({{x - FOOTPRINT_RADIUS, -y - FOOTPRINT_RADIUS, 0}, {0, 0}}),
+            vertices.Add({{x + FOOTPRINT_RADIUS, -y - FOOTPRINT_RADIUS, 0}, {1, 0}});
+        vertices.Add({{x - FOOTPRINT_RADIUS, FOOTPRINT_RADIUS - y, 0}, {0, 1}}),
+            vertices.Add({{x + FOOTPRINT_RADIUS, FOOTPRINT_RADIUS - y, 0}, {1, 1}});
+        for (const u32 corner : {0u, 3u, 2u, 0u, 1u, 3u}) indices.Add(static_cast<u16>(first + corner));
     }
-    void * const locked = GrDynasetLockVertices(m_steps, vertices.Count());
-    if (locked) MemCopy(locked, vertices.Data(), usize{vertices.Count()} * sizeof(MapVertex));
-    GrDynasetUnlockVertices(m_steps, {0, -static_cast<f32>(m_world.chunks.y * MAP_CHUNK_PIXELS), 0},
+    void * const lockedVertices = GrDynasetLockVertices(m_trailGeometry, vertices.Count());
+    if (lockedVertices) MemCopy(lockedVertices, vertices.Data(), usize{vertices.Count()} * sizeof(MapVertex));
+    GrDynasetUnlockVertices(m_trailGeometry, {0, -static_cast<f32>(m_world.chunks.y * MAP_CHUNK_PIXELS), 0},
                             {static_cast<f32>(m_world.chunks.x * MAP_CHUNK_PIXELS), 0, 0});
-    GrDynasetSetIndices(m_steps, indices.Count(), indices.Data());
+    GrDynasetSetIndices(m_trailGeometry, indices.Count(), indices.Data());
 }
 
-// --- A picture --------------------------------------------------------------------------------------
+// --- Drawing ----------------------------------------------------------------------------------------
 
-// From far above, what is known of the land; the nearer it comes, the more its details show through.
-void CGmMapView::AddGround(TArray<HGrModel> * models, const MapScene & scene) {
-    const f32 details = std::sqrt(std::sqrt(m_detail)), satellite = 1 - m_detail;
+// Blends from the satellite image to the detailed images.
+void CGmMapView::DrawTerrain(TArray<HGrModel> * models, const MapScene & scene) {
+    const f32 detailOpacity = std::sqrt(std::sqrt(m_detailAmount)), satelliteOpacity = 1 - m_detailAmount;
     if (const HGrModel parchment = m_ground.Parchment()) {
         GrModelSetColor(parchment, MapWhite(MapAlpha(m_opacity)));
         scene.Draw(parchment);
     }
-    if (m_detail > 0) {
-        m_chunks.Collect(details * m_opacity, models);
+    if (m_detailAmount > 0) {
+        m_chunks.Collect(detailOpacity * m_opacity, models);
         scene.Draw(models->Count(), models->Data());
         models->Clear();
-        m_shownMark = GmMapIsValidPoint(m_marks[ARROW].point) ? ARROW : STAR;
-        m_markOpacity = details * m_opacity;
+        m_visibleMarker = GmMapIsValidPoint(m_markers[ARROW].point) ? ARROW : STAR;
+        m_markerOpacity = detailOpacity * m_opacity;
     }
-    if (m_detail >= 1) return;
-    if (const HGrModel land = m_ground.Satellite()) {
-        GrModelSetColor(land, MapWhite(MapAlpha(satellite * m_opacity)));
-        scene.Draw(land);
+    if (m_detailAmount >= 1) return;
+    if (const HGrModel satellite = m_ground.Satellite()) {
+        GrModelSetColor(satellite, MapWhite(MapAlpha(satelliteOpacity * m_opacity)));
+        scene.Draw(satellite);
     }
-    m_shownMark = STAR;
-    m_markOpacity = satellite * m_opacity;
+    m_visibleMarker = STAR;
+    m_markerOpacity = satelliteOpacity * m_opacity;
 }
 
 void CGmMapView::Draw() {
-    constexpr f32 CLEAR_FROM = 0.75f, CLEAR_AT = 0.95f;
+    constexpr f32 CLOUDS_FADE_START = 0.75f, CLOUDS_FADE_END = 0.95f;
     const MapScene scene(m_view);
     TArray<HGrModel> models;
-    if (m_hasTrail) BuildTrail();
-    AddGround(&models, scene);
+    if (m_isTrailVisible) BuildTrail();
+    DrawTerrain(&models, scene);
     m_frontier.Collect(&models);
-    for (const HGrModel band : models) GrModelSetColor(band, MapWhite(MapAlpha(m_opacity)));
+    for (const HGrModel frontierBand : models) GrModelSetColor(frontierBand, MapWhite(MapAlpha(m_opacity)));
     scene.Draw(models.Count(), models.Data());
 
-    const auto draw = [&](HGrModel model, u32 color) {
+    const auto DrawLayer = [&](HGrModel model, u32 color) {
         if (!model) return;
         GrModelSetColor(model, color);
         scene.Draw(model);
     };
-    const f32 clouds = std::clamp(1 - (m_detail - CLEAR_FROM) / (CLEAR_AT - CLEAR_FROM), 0.0f, 1.0f);
-    draw(m_grain, MapGrey(MapAlpha(m_detail * m_opacity)));
-    draw(m_shadows, MapGrey(MapAlpha(m_detail * m_opacity)));
-    draw(m_clouds, MapWhite(MapAlpha(clouds * m_opacity)));
-    if (m_hasTrail) draw(m_trail, MapWhite(MapAlpha(m_detail * m_opacity)));
-    draw(m_fade.Model(), MapGrey(MapAlpha(m_opacity)));
+    const f32 cloudOpacity = std::clamp(
+        1 - (m_detailAmount - CLOUDS_FADE_START) / (CLOUDS_FADE_END - CLOUDS_FADE_START), 0.0f, 1.0f);
+    DrawLayer(m_grain, MapGrey(MapAlpha(m_detailAmount * m_opacity)));
+    DrawLayer(m_cloudShadows, MapGrey(MapAlpha(m_detailAmount * m_opacity)));
+    DrawLayer(m_clouds, MapWhite(MapAlpha(cloudOpacity * m_opacity)));
+    if (m_isTrailVisible) DrawLayer(m_trail, MapWhite(MapAlpha(m_detailAmount * m_opacity)));
+    DrawLayer(m_edgeFade.Model(), MapGrey(MapAlpha(m_opacity)));
 }

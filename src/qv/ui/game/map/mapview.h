@@ -1,8 +1,8 @@
-// mapview.h - the picture of one world, as both maps show it: its grounds, what is drawn on them, the frontier, clouds, the
-// player's steps, and the mark of his quest.
+// mapview.h - draws the map image of one world, for the map window and the world map: terrain, frontier, clouds, the
+// player's trail, and the quest marker.
 //
-// Who shows it tells which part is seen and how near that is, lets it live once a frame, and draws it in his own
-// FrameMsgRender. Places are points of the map (gmmap.h).
+// The window that owns it sets the visible rectangle and the level of detail, calls Update once per frame, and Draw
+// in its FrameMsgRender. Positions are map points (gmmap.h).
 #pragma once
 #include "engine/gr/model/grdyn.h"
 #include "qv/ui/game/map/mapchunks.h"
@@ -19,66 +19,69 @@ public:
 
     void Update(f32 seconds);
     void Draw();
-    void DrawMarker();  // after everything that lies on the map
+    void DrawMarker();  // call it after all map layers are drawn, so that the quest marker is on top
 
     void SetViewRect(const Rect2f & rect);
-    void SetChunkWindow(const Rect2f & rect) { m_chunks.SetWindow(rect); }  // where details shall be at hand
-    void SetBounds(const ConstRect & bounds);  // outside of them nothing is seen; at first the world's own
-    void SetMapRect(const ConstRect & rect) { m_mapRect = rect; }  // of the player's map
+    void SetChunkWindow(const Rect2f & rect) { m_chunks.SetWindow(rect); }  // loads the detailed images there
+    void
+    SetBounds(const ConstRect & bounds);  // fades out everything outside; default: the bounds of the world
+    void SetMapRect(const ConstRect & rect) { m_mapRect = rect; }  // area of the player's map
     void SetPlayerPos(const Coord2f & point);
-    void SetDetailAmount(f32 amount);  // 0: all from far above, 1: near
+    void SetDetailAmount(f32 amount);  // 0: satellite image only; 1: detailed images only
     void SetTransparency(f32 opacity);
-    void SetMarkerScale(f32 scale) { m_markScale = scale; }
-    void SetTrailVisible(bool isVisible) { m_hasTrail = isVisible; }
+    void SetMarkerScale(f32 scale) { m_markerScale = scale; }
+    void SetTrailVisible(bool isVisible) { m_isTrailVisible = isVisible; }
 
-    // Where to go for a quest: a turning mark; and when that is another map, an arrow on this one that points there.
-    void SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & mark);
+    // The quest marker is a rotating star at the quest's location. If that is on another map, an arrow on the current
+    // map points there.
+    void SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & star);
     void ClearMarkers() { SetMarkers(NO_QUEST, GM_MAP_NOWHERE, GM_MAP_NOWHERE); }
     u32 MarkerQuest() const { return m_quest; }
 
     void RebuildFrontier() { m_frontier.Rebuild(); }
-    void UpdateExplored(const Coord2f & point);  // something around it became known
+    void UpdateExplored(
+        const Coord2f & point);  // must be called when the character explores the surroundings of point
 
 private:
     static constexpr u32 NO_QUEST = ~0u;
-    enum Mark : u32 {
+    enum Marker : u32 {
         ARROW,
         STAR,
-        MARKS
+        MARKERS
     };
 
-    void BuildFade();
+    void BuildEdgeFade();
     void BuildTrail();
-    void AddGround(TArray<HGrModel> * models, const MapScene & scene);
+    void DrawTerrain(TArray<HGrModel> * models, const MapScene & scene);
 
     const ConstWorld & m_world;
     GmMapGround m_ground;
     GmMapChunks m_chunks;
     GmMapFrontier m_frontier;
-    MapModel m_clouds, m_shadows;  // null without
+    MapModel m_clouds, m_cloudShadows;  // null without clouds
     MapModel m_grain;
-    MapEdgeFade m_fade;
-    Rect2f m_bounds, m_cover;  // both in the plane
+    MapEdgeFade m_edgeFade;
+    Rect2f m_bounds, m_fadeCover;  // in the plane of mapdraw.h
     Rect2f m_view = {};
 
-    HandleOwner<HGrDynaset> m_steps;
+    HandleOwner<HGrDynaset> m_trailGeometry;
     MapModel m_trail;
-    Coord2u m_trailCell = {~0u, 0};  // of the player, when the trail was built
-    bool m_hasTrail = false;
+    Coord2u m_trailCell = {~0u, 0};  // cell that the player was in when the trail was built
+    bool m_isTrailVisible = false;
 
     struct {
         Coord2f point = GM_MAP_NOWHERE;
         f32 angle = 0;
         MapModel model;
-    } m_marks[MARKS];
-    Mark m_shownMark = STAR;
-    f32 m_markOpacity = 0;
-    f32 m_markScale = 1;
+    } m_markers[MARKERS];
+    Marker m_visibleMarker = STAR;
+    f32 m_markerOpacity = 0;
+    f32 m_markerScale = 1;
     u32 m_quest = NO_QUEST;
 
     ConstRect m_mapRect = {};
-    Coord2f m_player = {0, 0};
+    Coord2f m_playerPoint = {0, 0};
     f32 m_opacity = 0;
-    f32 m_detail = 1;
-    f32 m_clock = 0;
+    f32 m_detailAmount = 1;
+    f32 m_clockSeconds = 0;
 };

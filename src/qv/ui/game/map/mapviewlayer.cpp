@@ -1,4 +1,4 @@
-// The world around the player, and where his quest leads.
+// Map layer: the world around the player, and the quest marker.
 #include "qv/char/chclimap.h"
 #include "qv/char/chcliquest.h"
 #include "qv/guild/gldclitown.h"
@@ -12,11 +12,11 @@ public:
     explicit CGmMapViewLayer(CGmMapCamera * camera);
     void Update(f32 seconds) override;
     void OnEvent(const FrameMsg & msg) override;
-    void Draw(const Rect2f & seen) override { m_view.SetViewRect(seen), m_view.Draw(); }
+    void Draw(const Rect2f & visible) override { m_view.SetViewRect(visible), m_view.Draw(); }
     void DrawOverlay(const Rect2f &) override { m_view.DrawMarker(); }
 
 private:
-    void ShowQuest(const QuestMarker & marker);
+    void ShowQuestMarker(const QuestMarker & marker);
 
     CGmMapView m_view;
 };
@@ -29,7 +29,7 @@ CGmMapViewLayer::CGmMapViewLayer(CGmMapCamera * camera) : CGmMapLayer(camera), m
     m_view.SetTrailVisible(GmMapShowsTrail());
     m_view.SetTransparency(1);
     QuestMarker marker;
-    if (CharCliQuestGetActive(&marker)) ShowQuest(marker);
+    if (CharCliQuestGetActive(&marker)) ShowQuestMarker(marker);
     const FrameId frame = camera->Frame();
     FrameSubscribe<ExploredChanged>(frame), FrameSubscribe<TownControlChanged>(frame);
     FrameSubscribe<QuestAdded>(frame), FrameSubscribe<QuestMarkerChanged>(frame);
@@ -38,27 +38,27 @@ CGmMapViewLayer::CGmMapViewLayer(CGmMapCamera * camera) : CGmMapLayer(camera), m
 }
 
 void CGmMapViewLayer::Update(f32 seconds) {
-    if (Camera().Size().x <= 0) return;  // it is not laid out yet
+    if (Camera().Size().x <= 0) return;  // before the first layout
     m_view.SetChunkWindow(Camera().View());
     m_view.SetPlayerPos(Camera().GetFocusPoint());
     m_view.Update(seconds);
 }
 
-void CGmMapViewLayer::ShowQuest(const QuestMarker & marker) {
+void CGmMapViewLayer::ShowQuestMarker(const QuestMarker & marker) {
     QuestMarker active;
     if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
-    const Coord2f place = {marker.point.x, marker.point.y};
+    const Coord2f position = {marker.point.x, marker.point.y};
     m_view.SetMarkers(marker.quest, GM_MAP_NOWHERE,
-                      GmMapIsValidPoint(place) ? Camera().WorldToMap(place) : GM_MAP_NOWHERE);
+                      GmMapIsValidPoint(position) ? Camera().WorldToMap(position) : GM_MAP_NOWHERE);
 }
 
 void CGmMapViewLayer::OnEvent(const FrameMsg & msg) {
     if (msg.Is<ExploredChanged>()) m_view.UpdateExplored(Camera().GetFocusPoint());
     if (msg.Is<TownControlChanged>()) m_view.RebuildFrontier();
-    if (msg.Is<QuestAdded>()) ShowQuest(msg.Data<QuestAdded>().marker);
-    if (msg.Is<QuestMarkerChanged>()) ShowQuest(msg.Data<QuestMarkerChanged>().marker);
-    if (msg.Is<QuestActivated>()) ShowQuest(msg.Data<QuestActivated>().marker);
-    if (msg.Is<QuestDone>()) ShowQuest(msg.Data<QuestDone>().marker);
+    if (msg.Is<QuestAdded>()) ShowQuestMarker(msg.Data<QuestAdded>().marker);
+    if (msg.Is<QuestMarkerChanged>()) ShowQuestMarker(msg.Data<QuestMarkerChanged>().marker);
+    if (msg.Is<QuestActivated>()) ShowQuestMarker(msg.Data<QuestActivated>().marker);
+    if (msg.Is<QuestDone>()) ShowQuestMarker(msg.Data<QuestDone>().marker);
     if (msg.Is<ActiveQuestCleared>() ||
         (msg.Is<QuestRemoved>() && msg.Data<QuestRemoved>().quest == m_view.MarkerQuest()))
         m_view.ClearMarkers();

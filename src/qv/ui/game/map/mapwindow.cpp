@@ -27,7 +27,7 @@ namespace {
 class CMapWindow final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
-    void TellLayers(const FrameMsg & msg) {
+    void SendEventToLayers(const FrameMsg & msg) {
         for (const GmMapLayerOwner & layer : m_layers) layer->OnEvent(msg);
     }
     void SetAnchor(const Coord2f & point) {
@@ -52,10 +52,10 @@ private:
 
     void ShowTitle();
     void AddLayers();
-    void Follow(f32 seconds);
+    void FollowPlayer(f32 seconds);
     void EndDrag();
-    Rect2f SeenOf(const FrameMsgRender & render) const;
-    void DrawArrow(const Rect2f & seen);
+    Rect2f GetVisibleMapRect(const FrameMsgRender & render) const;
+    void DrawArrow(const Rect2f & visible);
 
     bool m_isEmbedded = false;
     std::unique_ptr<CGmMapCamera> m_camera;
@@ -63,14 +63,14 @@ private:
     std::unique_ptr<MapModel> m_arrow;
     Coord2f m_anchor = GM_MAP_NOWHERE;
     Coord2f m_lastFocus = GM_MAP_NOWHERE;
-    Coord2f m_pointer = {0, 0};  // while he drags the map
+    Coord2f m_dragPointer = {0, 0};  // previous cursor position, while the player drags the map
     bool m_isDragged = false;
-    f32 m_hold = 0;  // seconds, until the map follows him again
+    f32 m_followDelaySeconds = 0;  // after a drag, until the map follows the player again
 };
 
 }  // namespace
 
-// --- Life -------------------------------------------------------------------------------------------
+// --- Creation ---------------------------------------------------------------------------------------
 
 void CMapWindow::ShowTitle() {
     const u32 map = MissionCliGetMapId();
@@ -81,10 +81,10 @@ void CMapWindow::ShowTitle() {
 }
 
 void CMapWindow::AddLayers() {
-    constexpr f32 NEAR = 2.5f;
+    constexpr f32 IMAGE_ZOOM = 2.5f;
     CGmMapCamera * camera = m_camera.get();
     if (GmMapUsesMissionImage()) {
-        camera->SetZoom(NEAR);
+        camera->SetZoom(IMAGE_ZOOM);
         m_layers.push_back(GmMapCreateImageLayer(camera));
     } else {
         m_layers.push_back(GmMapCreateViewLayer(camera));
@@ -94,14 +94,15 @@ void CMapWindow::AddLayers() {
     if (MissionCliIsObserver()) m_layers.push_back(GmMapCreateAgentLayer(camera));
 }
 
-static HGrModel CreateArrow() {  // upward; it turns around a point a little below its middle
+// The arrow for the player's position. It points up, and rotates around a point slightly below its middle.
+static HGrModel CreateArrow() {
     constexpr Rect2f ARROW = {-16, -11.5f, 16, 20.5f};
-    constexpr f32 RIM = 1.0f / 64;
+    constexpr f32 TEXTURE_BORDER = 1.0f / 64;
     const SkinArt & art = MissionCliIsObserver() ? COMPASS_ART_ARROW_OTHER : COMPASS_ART_ARROW;
     const MapTexture texture = GrTextureCreateFromFile(FilePath(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     MapQuads quad;
-    quad.Add(ARROW, {RIM, RIM, 1 - RIM, 1 - RIM});
+    quad.Add(ARROW, {TEXTURE_BORDER, TEXTURE_BORDER, 1 - TEXTURE_BORDER, 1 - TEXTURE_BORDER});
     const HandleOwner<HGrGeoset> geoset = quad.Create();
     return MapCreateModel(geoset, material);
 }
@@ -121,50 +122,53 @@ void CMapWindow::OnCreate(FrameParam) {
     m_camera->SetCentre(m_lastFocus, true);
 }
 
-// --- Following him ----------------------------------------------------------------------------------
+// --- Following the player ---------------------------------------------------------------------------
 
-void CMapWindow::Follow(f32 seconds) {
-    constexpr f32 MOVED_SQ = 0.0004f, HOLD = 1, OBSERVER_HOLD = 6, EDGE = 0.125f;
-    const Coord2f focus = m_camera->GetFocusPoint(), before = std::exchange(m_lastFocus, focus);
-    const f32 x = focus.x - before.x, y = focus.y - before.y;
+void CMapWindow::FollowPlayer(f32 seconds) {
+    constexpr f32 MOVED_SQ = 0.0004f, DELAY_SECONDS = 1, OBSERVER_DELAY_SECONDS = 6, EDGE_FRACTION = 0.125f;
+    const Coord2f focus = m_camera->GetFocusPoint(), previous = std::exchange(m_lastFocus, focus);
+    const f32 x = focus.x - previous.x, y = focus.y - previous.y;
     const bool hasMoved = x * x + y * y > MOVED_SQ;
-    m_hold = std::max(m_hold - seconds, 0.0f);
+    m_followDelaySeconds = std::max(m_followDelaySeconds - seconds, 0.0f);
     if (m_isDragged) {
-        m_hold = MissionCliIsObserver() ? OBSERVER_HOLD : hasMoved ? HOLD : m_hold;
+        m_followDelaySeconds = MissionCliIsObserver() ? OBSERVER_DELAY_SECONDS
+                               : hasMoved             ? DELAY_SECONDS
+                                                      : m_followDelaySeconds;
     } else if (!MissionCliIsObserver()) {
-        if (hasMoved && m_hold <= 0) m_camera->SetCentre(focus, false);
-    } else {  // only when the one he watches comes near the edge
+        if (hasMoved && m_followDelaySeconds <= 0) m_camera->SetCentre(focus, false);
+    } else {  // for observers, the map only moves when the watched agent gets close to its edge
         const Rect2f view = m_camera->View();
-        const f32 edge = EDGE * std::min(view.x1 - view.x0, view.y1 - view.y0);
+        const f32 edge = EDGE_FRACTION * std::min(view.x1 - view.x0, view.y1 - view.y0);
         const bool isInside = focus.x > view.x0 + edge && focus.x < view.x1 - edge &&
                               focus.y > view.y0 + edge && focus.y < view.y1 - edge;
-        if (!isInside && m_hold <= 0) m_camera->SetCentre(focus, false);
+        if (!isInside && m_followDelaySeconds <= 0) m_camera->SetCentre(focus, false);
     }
 }
 
 void CMapWindow::OnBeforeRender(const FrameMsgBeforeRender & frame) {
     m_camera->Advance(frame.seconds);
-    Follow(frame.seconds);
+    FollowPlayer(frame.seconds);
     for (const GmMapLayerOwner & layer : m_layers) layer->Update(frame.seconds);
 }
 
-// --- A picture --------------------------------------------------------------------------------------
+// --- Drawing ----------------------------------------------------------------------------------------
 
-// The device draws into that part of the window alone which is on the screen.
-Rect2f CMapWindow::SeenOf(const FrameMsgRender & render) const {
+// Returns the part of the map in the viewport, which covers only the part of the window that is on the screen.
+Rect2f CMapWindow::GetVisibleMapRect(const FrameMsgRender & render) const {
     const Rect2f view = m_camera->View();
     const Coord2f size = m_camera->Size(), root = FrameGetGeometry(FRAME_ROOT).size;
     const Coord2f corner = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT);
-    const auto x = [&](f32 part) {
-        return view.x0 + (part * root.x - corner.x) / size.x * (view.x1 - view.x0);
+    const auto ToMapX = [&](f32 fraction) {
+        return view.x0 + (fraction * root.x - corner.x) / size.x * (view.x1 - view.x0);
     };
-    const auto y = [&](f32 part) {
-        return view.y1 - (part * root.y - corner.y) / size.y * (view.y1 - view.y0);
+    const auto ToMapY = [&](f32 fraction) {
+        return view.y1 - (fraction * root.y - corner.y) / size.y * (view.y1 - view.y0);
     };
-    return {x(render.viewport.x0), y(render.viewport.y1), x(render.viewport.x1), y(render.viewport.y0)};
+    return {ToMapX(render.viewport.x0), ToMapY(render.viewport.y1), ToMapX(render.viewport.x1),
+            ToMapY(render.viewport.y0)};
 }
 
-void CMapWindow::DrawArrow(const Rect2f & seen) {
+void CMapWindow::DrawArrow(const Rect2f & visible) {
     const Coord3f look = CamGetLookDir();
     const Coord3f eye = CamGetView().eye;
     const Coord2f point =
@@ -172,76 +176,77 @@ void CMapWindow::DrawArrow(const Rect2f & seen) {
     if (!GmMapIsValidRect(m_camera->MissionRect()) || !GmMapIsValidPoint(point)) return;
     MapPlaceModel(*m_arrow, point, 1 / m_camera->Zoom(), std::atan2(-look.x, look.y));
     GrModelSetColor(*m_arrow, MapWhite(MapAlpha(FrameGetOpacity(Id()))));
-    MapScene(seen).Draw(m_arrow->Get());
+    MapScene(visible).Draw(m_arrow->Get());
 }
 
 void CMapWindow::OnRender(const FrameMsgRender & render) {
     const Coord2f size = m_camera->Size();
     if (size.x <= 0 || size.y <= 0) return;
-    const Rect2f seen = SeenOf(render);
-    for (const GmMapLayerOwner & layer : m_layers) layer->Draw(seen);
-    for (const GmMapLayerOwner & layer : m_layers) layer->DrawOverlay(seen);
-    DrawArrow(seen);
+    const Rect2f visible = GetVisibleMapRect(render);
+    for (const GmMapLayerOwner & layer : m_layers) layer->Draw(visible);
+    for (const GmMapLayerOwner & layer : m_layers) layer->DrawOverlay(visible);
+    DrawArrow(visible);
 }
 
-// --- The mouse --------------------------------------------------------------------------------------
+// --- Mouse ------------------------------------------------------------------------------------------
 
 void CMapWindow::EndDrag() {
     if (std::exchange(m_isDragged, false)) FrameClearCursor(Id());
 }
 
 void CMapWindow::OnMouseDown(const FrameMsgMouseDown & mouse) {
-    constexpr u32 MASTER = FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
+    constexpr u32 TELEPORT_MODIFIERS = FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
     if (!GmMapIsValidPoint(mouse.point)) return;
-    if ((mouse.modifiers & MASTER) == MASTER && MissionCliIsDeveloper()) {
-        const Coord2f place = m_camera->MapToWorld(m_camera->PointerToMap(mouse.point));
-        return CharCliMoveToPoint({place.x, place.y, 0});
+    if ((mouse.modifiers & TELEPORT_MODIFIERS) == TELEPORT_MODIFIERS && MissionCliIsDeveloper()) {
+        const Coord2f position = m_camera->MapToWorld(m_camera->PointerToMap(mouse.point));
+        return CharCliMoveToPoint({position.x, position.y, 0});
     }
     for (usize i = m_layers.size(); i-- > 0;)
         if (m_layers[i]->OnMouseDown(mouse)) return;
     m_isDragged = true;
-    m_pointer = mouse.point;
+    m_dragPointer = mouse.point;
     FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_HOTSPOT);
 }
 
 void CMapWindow::OnMouseMove(const FrameMsgMouseMove & mouse) {
-    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT, MIDDLE = 1u << FRAME_BUTTON_MIDDLE;
-    constexpr f32 ZOOM = 0.25f;  // by half the window's height
+    constexpr u32 LEFT_BUTTON = 1u << FRAME_BUTTON_LEFT, MIDDLE_BUTTON = 1u << FRAME_BUTTON_MIDDLE;
+    constexpr f32 ZOOM_PER_HALF_HEIGHT = 0.25f;
     if (!GmMapIsValidPoint(mouse.point)) return;
     if (!m_isDragged) {
         for (const GmMapLayerOwner & layer : m_layers) layer->OnMouseMove(mouse);
         return;
     }
-    const Coord2f before = std::exchange(m_pointer, mouse.point);
-    if (mouse.buttons & LEFT) {
-        const Coord2f from = m_camera->PointerToMap(before), to = m_camera->PointerToMap(mouse.point);
+    const Coord2f previous = std::exchange(m_dragPointer, mouse.point);
+    if (mouse.buttons & LEFT_BUTTON) {
+        const Coord2f from = m_camera->PointerToMap(previous), to = m_camera->PointerToMap(mouse.point);
         const Coord2f centre = m_camera->Centre();
         m_camera->SetCentre({centre.x + from.x - to.x, centre.y + from.y - to.y}, true);
     }
-    if (mouse.buttons & MIDDLE) m_camera->SetZoom(m_camera->Zoom() + (mouse.point.y - before.y) * ZOOM);
+    if (mouse.buttons & MIDDLE_BUTTON)
+        m_camera->SetZoom(m_camera->Zoom() + (mouse.point.y - previous.y) * ZOOM_PER_HALF_HEIGHT);
 }
 
 void CMapWindow::OnWheel(const FrameMsgMouseWheel & mouse) {
-    constexpr f32 A_STEP = 240;
-    m_camera->SetZoom(m_camera->Zoom() + static_cast<f32>(mouse.wheel) / A_STEP);
+    constexpr f32 WHEEL_PER_ZOOM = 240;
+    m_camera->SetZoom(m_camera->Zoom() + static_cast<f32>(mouse.wheel) / WHEEL_PER_ZOOM);
 }
 
-// --- Flags that are dropped -------------------------------------------------------------------------
+// --- Dropping flags ---------------------------------------------------------------------------------
 
 void CMapWindow::OnDragOver(FrameMsgDragOver & drag) {
     if (drag.type == COMPASS_DRAG)
-        drag.result = GmMapIsOnMap(m_camera->MapToWorld(m_camera->PointerToMap(drag.point)));
+        drag.result = GmMapIsOnCurrentMap(m_camera->MapToWorld(m_camera->PointerToMap(drag.point)));
 }
 void CMapWindow::OnDrop(FrameMsgDrop & drop) {
-    const Coord2f place = m_camera->MapToWorld(m_camera->PointerToMap(drop.point));
-    if (drop.type != COMPASS_DRAG || !GmMapIsOnMap(place)) return;
+    const Coord2f position = m_camera->MapToWorld(m_camera->PointerToMap(drop.point));
+    if (drop.type != COMPASS_DRAG || !GmMapIsOnCurrentMap(position)) return;
     drop.result = 1;
-    Notify(GmMapFlagDropped{place});
+    Notify(GmMapFlagDropped{position});
 }
 
 void GmMapWindowProc(const FrameMsg & msg) {
     if (msg.id == FRAME_MSG_EVENT && msg.param && *msg.param)
-        UiCtlInstanceGet<CMapWindow>(msg)->TellLayers(msg);
+        UiCtlInstanceGet<CMapWindow>(msg)->SendEventToLayers(msg);
     UiCtlInstanceProc<CMapWindow>(msg);
 }
 void GmMapSetAnchor(FrameId map, const Coord2f & point) { CtlCall(map, &CMapWindow::SetAnchor, point); }

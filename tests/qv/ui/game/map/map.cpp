@@ -1,4 +1,4 @@
-// The map window with the sandbox's game behind it: what it shows, and what the mouse does there.
+// The map window and the rules of maps, with the sandbox's game server.
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
@@ -24,7 +24,7 @@
 
 constexpr u32 TOWN = 5, WILDS = 6, CONTESTED = 43;
 
-// --- in the place of a world
+// --- stubs for the world and the camera
 
 static u32 s_map = WILDS;
 static bool s_isObserver;
@@ -48,9 +48,9 @@ Coord3f CamGetLookDir(bool) { return s_look; }
 u32 AvGetFocusAgent() { return 1; }
 bool AvValidate(u32 agent) { return agent && agent < 30; }
 Coord3f AvGetPosition(u32 agent) {
-    const f32 turn = static_cast<f32>(agent) * 2.4f,
-              far = agent == 1 ? 0 : 700 * std::sqrt(static_cast<f32>(agent));
-    return {s_at.x + far * std::cos(turn), s_at.y + far * std::sin(turn), 0};
+    const f32 angle = static_cast<f32>(agent) * 2.4f,
+              distance = agent == 1 ? 0 : 700 * std::sqrt(static_cast<f32>(agent));
+    return {s_at.x + distance * std::cos(angle), s_at.y + distance * std::sin(angle), 0};
 }
 void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
     for (u32 agent = 1; agent < 24; ++agent)
@@ -66,13 +66,13 @@ const ActiveHero * CharCliHeroEnum(u32 * cursor) {
 }
 u32 CharCliHeroGetCount() { return s_heroes; }
 
-class Map : public testing::Test {
+class MapWindowTest : public testing::Test {
 protected:
-    Map() {
+    MapWindowTest() {
         s_map = WILDS, s_isObserver = false, s_heroes = 1, s_at = {0, -3000}, s_look = {0, 1, 0};
         GmContextCreate();
     }
-    ~Map() override {
+    ~MapWindowTest() override {
         if (m_window) FrameDestroy(m_window);
         GmContextDestroy();
     }
@@ -87,13 +87,13 @@ protected:
         FrameSetRect(m_window, CORNER, SIZE);
         m_harness.WaitUntilStill();
     }
-    static void Explore(u32 part) {  // of four
+    static void Explore(u32 quarters) {  // of the world
         MapExploredMsg explored = {};
         explored.words.count = MAP_EXPLORED_WORDS;
-        std::fill_n(explored.words.items, MAP_EXPLORED_WORDS * part / 4, ~0u);
+        std::fill_n(explored.words.items, MAP_EXPLORED_WORDS * quarters / 4, ~0u);
         TopicHarness::Receive(explored);
     }
-    // Where a place of the world is on the screen.
+    // Converts a position in the world to a point on the screen.
     Coord2f At(const Coord2f & place, const CGmMapCamera & camera) const {
         const Coord2f point = camera.WorldToMap(place);
         const Rect2f view = camera.View();
@@ -106,7 +106,7 @@ protected:
     FrameId m_window = FRAME_NONE;
 };
 
-TEST_F(Map, ShowsWhatIsAroundThePlayer) {
+TEST_F(MapWindowTest, ZoomsByWheelWithinLimits) {
     Open(WILDS);
     Explore(3);
     TopicHarness::Receive(MapFlagMsg{.point = {2500, -4200}});
@@ -123,21 +123,21 @@ TEST_F(Map, ShowsWhatIsAroundThePlayer) {
     EXPECT_NEAR(GmContextGet()->mapZoom, GM_MAP_ZOOM_MAX, 1e-3f);
 }
 
-// A map that was open comes back before anybody tells of heroes.
-TEST_F(Map, ShowsFlagsOfHeroesWhoComeLater) {
+// The map can be reopened before the server has sent the heroes.
+TEST_F(MapWindowTest, ShowsFlagOfHeroWhoArrivesLater) {
     s_heroes = 0;
     Open(WILDS);
     m_harness.Advance(400);
     const std::vector<u32> before = m_harness.TakeScreenshot("map-flag");
     m_harness.Advance(400);
-    ASSERT_EQ(m_harness.TakeScreenshot("map-flag"), before) << "nothing moves by itself";
+    ASSERT_EQ(m_harness.TakeScreenshot("map-flag"), before) << "the map has no other animation";
     s_heroes = 1;
     TopicHarness::Receive(MapFlagMsg{.point = {5000, -8000}});
     m_harness.Advance(400);
     EXPECT_NE(m_harness.TakeScreenshot("map-flag"), before);
 }
 
-TEST_F(Map, ObserversSeeEverybody) {
+TEST_F(MapWindowTest, ObserverSelectsAgentByClick) {
     s_isObserver = true;
     Open(WILDS);
     m_harness.Advance(200);
@@ -152,51 +152,52 @@ TEST_F(Map, ObserversSeeEverybody) {
     EXPECT_EQ(selected.last.agent, 3u);
 }
 
-TEST_F(Map, FollowsThePlayerUntilItIsDragged) {
+TEST_F(MapWindowTest, CameraStaysWithinWorld) {
     Open(WILDS);
     CGmMapCamera camera(m_window, false);
     EXPECT_EQ(camera.World(), 0u);
     camera.SetSize(SIZE);
-    for (const Coord2f & place : {Coord2f{0, 0}, Coord2f{-9000, 12000}, Coord2f{15000, -15000}}) {
-        const Coord2f back = camera.MapToWorld(camera.WorldToMap(place));
-        EXPECT_NEAR(back.x, place.x, 0.1f);
-        EXPECT_NEAR(back.y, place.y, 0.1f);
+    for (const Coord2f & position : {Coord2f{0, 0}, Coord2f{-9000, 12000}, Coord2f{15000, -15000}}) {
+        const Coord2f converted = camera.MapToWorld(camera.WorldToMap(position));
+        EXPECT_NEAR(converted.x, position.x, 0.1f);
+        EXPECT_NEAR(converted.y, position.y, 0.1f);
     }
     camera.SetCentre({-5000, 90000}, true);
     const Rect2f view = camera.View();
-    EXPECT_NEAR(view.x0, 0, 0.01f) << "nothing outside of the world";
+    EXPECT_NEAR(view.x0, 0, 0.01f) << "nothing outside the world is visible";
     EXPECT_NEAR(view.y1, static_cast<f32>(ConstWorldGet(0).bounds.y1), 0.01f);
     camera.SetCentre({NAN, 5}, true);
     EXPECT_TRUE(GmMapIsValidPoint(camera.Centre()));
     EXPECT_NEAR(camera.PointerToMap({0, 0}).x, camera.Centre().x, 1e-3f);
 }
 
-TEST_F(Map, FadesAlongWhatIsKnown) {
+TEST_F(MapWindowTest, ExploredBlockHasSoftEdge) {
     Open(WILDS);
     EXPECT_TRUE(GmMapExplored().Dims().x);
     MapExploredMsg explored = {};
     explored.words.count = MAP_EXPLORED_WORDS;
-    explored.words.items[2 * 10] = 1u << 5;  // 64 blocks a row: the block {5, 10} alone
+    explored.words.items[2 * 10] = 1u << 5;  // only block {5, 10}; a row has 64 blocks
     TopicHarness::Receive(explored);
     const GmMapExplored known;
-    EXPECT_TRUE(known.Has(5, 10));
-    EXPECT_FALSE(known.Has(4, 10));
-    EXPECT_FALSE(known.Has(-59, 11)) << "no row reaches into the next";
-    EXPECT_EQ(known.Neighbourhood(5, 10), 1u << 4);
-    EXPECT_EQ(known.Neighbourhood(6, 11), 1u << 0);
-    const GmMapCorners own = known.Corners(5, 10), right = known.Corners(6, 10);
+    EXPECT_TRUE(known.IsBlockExplored(5, 10));
+    EXPECT_FALSE(known.IsBlockExplored(4, 10));
+    EXPECT_FALSE(known.IsBlockExplored(-59, 11)) << "a negative column must not read the previous row";
+    EXPECT_EQ(known.GetNeighbours(5, 10), 1u << 4);
+    EXPECT_EQ(known.GetNeighbours(6, 11), 1u << 0);
+    const GmMapCorners own = known.GetCorners(5, 10), right = known.GetCorners(6, 10);
     for (const f32 corner : {own.topLeft, own.topRight, own.bottomLeft, own.bottomRight})
         EXPECT_EQ(corner, 0.25f);
     EXPECT_EQ(right.topLeft, 0.25f);
     EXPECT_EQ(right.topRight, 0);
-    EXPECT_TRUE(known.HasPoint({5.5f * 32, 10.5f * 32}));
+    EXPECT_TRUE(known.IsPointExplored({5.5f * 32, 10.5f * 32}));
     for (const Coord2f & wild :
          {Coord2f{NAN, 0}, Coord2f{-1, 330}, Coord2f{INFINITY, 0}, Coord2f{1e30f, 1e30f}})
-        EXPECT_FALSE(known.HasPoint(wild));
-    EXPECT_FALSE(GmMapExplored(Coord2u{128, 128}).Has(5, 10)) << "that is another world";
+        EXPECT_FALSE(known.IsPointExplored(wild));
+    EXPECT_FALSE(GmMapExplored(Coord2u{128, 128}).IsBlockExplored(5, 10))
+        << "the dimensions are those of another world";
 }
 
-TEST_F(Map, LeadsToWhatIsUnlocked) {
+TEST_F(MapWindowTest, TravelNeedsUnlockedMap) {
     constexpr u32 PORT_OF_SOUTH = 40, FERRY = 20, LANDMARK = 27, LOCKED = 26, CAVE = 30, CAMP = 60,
                   MISSION = 64;
     constexpr u32 ALL = GM_MAP_TRAVEL_FLAG_TRAVEL | GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME;
@@ -206,14 +207,14 @@ TEST_F(Map, LeadsToWhatIsUnlocked) {
     EXPECT_EQ(GmMapGetTravelFlags(LANDMARK), u32{GM_MAP_TRAVEL_FLAG_IMAGE});
     EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL);
     EXPECT_EQ(GmMapGetTravelFlags(LOCKED), 0u);
-    EXPECT_EQ(GmMapGetTravelFlags(CAVE), 0u) << "no way leads there";
-    for (const u32 chapters : {0x6, 0x4}) {  // everybody begins in the north
+    EXPECT_EQ(GmMapGetTravelFlags(CAVE), 0u) << "caves are not on the world map";
+    for (const u32 chapters : {0x6, 0x4}) {  // the port that all chapters share is always listed
         s_chapters = chapters;
         EXPECT_EQ(GmMapGetPortList(0), (std::vector<u32>{PORT_OF_SOUTH, TOWN}));
     }
     s_chapters = 0x6;
     const ConstRect & bounds = ConstWorldGet(0).bounds;
-    for (const u32 map : {CAMP, MISSION}) {  // he sees where he is
+    for (const u32 map : {CAMP, MISSION}) {  // the map shows the player's position
         const Coord2f at = GmMapGetMissionPoint(map);
         EXPECT_TRUE(at.x > 0 && at.y > 0 && at.x < static_cast<f32>(bounds.x1) &&
                     at.y < static_cast<f32>(bounds.y1))
@@ -221,11 +222,11 @@ TEST_F(Map, LeadsToWhatIsUnlocked) {
     }
     TopicHarness::Receive(ProgressSetMsg{.set = PROGRESS_UNLOCKED});
     EXPECT_EQ(GmMapGetTravelFlags(TOWN), 0u);
-    EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL) << "ships lie open to all";
+    EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL) << "ports need no unlocking";
     EXPECT_TRUE(GmMapGetPortList(0).empty());
 }
 
-TEST_F(Map, TownsChangeHandsWithTheBalance) {
+TEST_F(MapWindowTest, FactionBalanceDecidesWhoControlsTown) {
     Open(CONTESTED);
     for (const auto & [balance, faction] : {std::pair(199, 1u), std::pair(200, 0u), std::pair(-5, 1u)}) {
         TopicHarness::Receive(TownBalanceMsg{.balance = static_cast<u32>(balance)});
