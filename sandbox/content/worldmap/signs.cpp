@@ -140,7 +140,7 @@ static const Ramp SLATE = {Hex(0x46566A), Hex(0x1E2733)}, MOSS = {Hex(0x56683E),
 static const PlaceSign PLATES[] = {
     {LOCATION_GUILD_HALL, HALL, NIGHT},
     {LOCATION_PORT, ANCHOR, SEA, 0.75},
-    {LOCATION_PORT_FAR, ANCHOR, SEA},
+    {LOCATION_PORT_ZOOMED_OUT, ANCHOR, SEA},
     {LOCATION_DEPTHS, CAVE, EARTH},
     {LOCATION_CAPITAL, CROWN, WINE},
     {LOCATION_MISSION, BANNER, SLATE, 0.72},
@@ -153,7 +153,7 @@ static const PlaceSign PLATES[] = {
     {LOCATION_FACTION_OUTPOST, HOUSE, SAND},
     {LOCATION_FACTION_TOWN, TOWN, SAND, 0.85},
     {LOCATION_GATE_OPEN, GATE, SLATE, 0.6},
-    {LOCATION_GATE_OPEN_FAR, GATE, SLATE, 0.8},
+    {LOCATION_GATE_OPEN_ZOOMED_OUT, GATE, SLATE, 0.8},
     {LOCATION_EAST_FORT, KEEP, EARTH, 0.7},
     {LOCATION_EAST_MISSION, SPEARS, EARTH, 0.7},
     {LOCATION_EAST_ARENA, SWORDS, EARTH, 0.7},
@@ -165,7 +165,7 @@ static const PlaceSign PLATES[] = {
     {LOCATION_NORTH_OUTPOST, TENT, ICE},
     {LOCATION_NORTH_TOWN, TOWN, ICE, 0.7},
     {LOCATION_PASS, GATE, ICE, 0.8},
-    {LOCATION_PASS_FAR, GATE, ICE},
+    {LOCATION_PASS_ZOOMED_OUT, GATE, ICE},
     {LOCATION_HARD_MISSION, SWORDS, WINE, 0.6},
     {LOCATION_HARD_DONE, CROWN, WINE, 0.6},
 };
@@ -235,7 +235,7 @@ static void WriteGlow(u32 list) {
 }
 
 static void WriteGround() {  // white: towns give it the colour of their faction
-    const LocationIcon & sign = LOCATION_ICONS[LOCATION_FACTION_GROUND];
+    const LocationIcon & sign = LOCATION_ICONS[LOCATION_FACTION_BACKGROUND];
     ArtWrite(sign.Art(), [&](const Brush & b, u32 cell) {
         const Spot middle = MiddleOf(sign.Shape());
         const f64 radius = RadiusOf(sign.Shape());
@@ -275,7 +275,7 @@ static void WriteWonders() {
     };
     constexpr Wonder WONDERS[] = {{LOCATION_LANDMARK, PILLAR},      {LOCATION_LANDMARK_2, STONES},
                                   {LOCATION_HARD_LANDMARK, PILLAR}, {LOCATION_HARD_LANDMARK_2, STONES},
-                                  {LOCATION_GATE, STONES},          {LOCATION_GATE_FAR, STONES}};
+                                  {LOCATION_GATE, STONES},          {LOCATION_GATE_ZOOMED_OUT, STONES}};
     for (const Wonder & wonder : WONDERS) {  // their second picture: he has been there
         const LocationIcon & sign = LOCATION_ICONS[wonder.list];
         ArtWrite(sign.Art(), [&](const Brush & b, u32 cell) {
@@ -285,7 +285,7 @@ static void WriteWonders() {
             Sign(b, middle, radius * 0.9).Draw(wonder.glyph);
         });
     }
-    const LocationIcon & wilds = LOCATION_ICONS[LOCATION_WILDS];
+    const LocationIcon & wilds = LOCATION_ICONS[LOCATION_EXPLORABLE];
     ArtWrite(wilds.Art(), [](const Brush & b, u32 cell) {  // a ribbon behind the name of the land
         b.Shape({{66, 40}, {190, 40}, {181, 50}, {190, 60}, {66, 60}, {75, 50}}, cell ? DULL_RIM : GOLD_RIM);
         b.Shape({{69, 41.5}, {187, 41.5}, {179, 50}, {187, 58.5}, {69, 58.5}, {77, 50}}, cell ? GREY : EARTH);

@@ -1,25 +1,28 @@
-// locationart.h - the signs that mark places on the world's map. Who paints them reads these rows too.
+// locationart.h - the icons of locations on the world map, also used by the content builder.
 //
-// A sign may be larger than what is seen of it, and lies with a point of its own on the place. Its second picture is for
-// while the pointer is over it. Lists and shapes keep the numbers by which artists know them.
+// Most icon lists have two images; the second is for a hovered location. The numbers of lists and shapes are fixed,
+// because the art is produced by them.
 #pragma once
 #include "qv/const/constskin.h"
 
 struct LocationShape {
-    Coord2u dims;  // of one picture
-    Coord2u art;   // of the file
-    u32 count;
+    Coord2u dims;  // size of one image
+    Coord2u art;   // size of the file
+    u32 count;     // images in the file
     struct {
         u32 left, top, right, bottom;
-    } insets;        // nothing is seen there
-    Coord2u anchor;  // from the bottom left
+    } insets;        // transparent border
+    Coord2u anchor;  // pixel that is placed on the location, from the bottom left
 };
-enum LocationIconList : u32 {  // as rules name them (locationimages.cpp)
+// locationimages.cpp chooses between these lists. ..._MEDAL is the first of three, ..._GLOW pulses behind an
+// unfinished mission, ..._ZOOMED_OUT is for the view of the complete world. EAST and NORTH are worlds; HARD is hard
+// mode.
+enum LocationIconList : u32 {
     LOCATION_GUILD_HALL = 0,
-    LOCATION_SEALS = 1,  // from afar: 16 signs
+    LOCATION_SEALS = 1,  // 16 seals, which replace most icons in the view of the complete world
     LOCATION_SEALS_GLOW = 2,
     LOCATION_PORT = 3,
-    LOCATION_PORT_FAR = 4,
+    LOCATION_PORT_ZOOMED_OUT = 4,
     LOCATION_DEPTHS = 5,
     LOCATION_CAPITAL = 6,
     LOCATION_MISSION = 7,
@@ -29,39 +32,39 @@ enum LocationIconList : u32 {  // as rules name them (locationimages.cpp)
     LOCATION_ARENA,
     LOCATION_OUTPOST,
     LOCATION_TOWN,
-    LOCATION_FACTION_GROUND = 14,
+    LOCATION_FACTION_BACKGROUND = 14,
     LOCATION_FACTION_FORT,
     LOCATION_FACTION_MISSION,
     LOCATION_FACTION_GLOW,
-    LOCATION_FACTION_MEDAL,  // three
+    LOCATION_FACTION_MEDAL,
     LOCATION_FACTION_ARENA = 21,
     LOCATION_FACTION_OUTPOST,
     LOCATION_FACTION_TOWN,
     LOCATION_LATE_GLOW = 24,
-    LOCATION_GATE = 25,  // these two near, the next two from afar
+    LOCATION_GATE = 25,
     LOCATION_GATE_OPEN,
-    LOCATION_GATE_FAR,
-    LOCATION_GATE_OPEN_FAR,
+    LOCATION_GATE_ZOOMED_OUT,
+    LOCATION_GATE_OPEN_ZOOMED_OUT,
     LOCATION_EAST_FORT = 29,
     LOCATION_EAST_MISSION,
-    LOCATION_EAST_MEDAL,  // three
+    LOCATION_EAST_MEDAL,
     LOCATION_EAST_ARENA = 34,
     LOCATION_EAST_OUTPOST,
     LOCATION_EAST_TOWN,
     LOCATION_NORTH_BATTLE = 37,
     LOCATION_NORTH_FORT,
     LOCATION_NORTH_MISSION,
-    LOCATION_NORTH_MEDAL,  // three
+    LOCATION_NORTH_MEDAL,
     LOCATION_NORTH_OUTPOST = 43,
     LOCATION_NORTH_TOWN,
     LOCATION_PASS = 45,
-    LOCATION_PASS_FAR,
+    LOCATION_PASS_ZOOMED_OUT,
     LOCATION_LANDMARK = 47,
     LOCATION_LANDMARK_2,
-    LOCATION_WILDS = 49,  // those that are cleared of foes
+    LOCATION_EXPLORABLE = 49,  // hard mode: has all enemies been defeated?
     LOCATION_HARD_MISSION,
     LOCATION_HARD_GLOW,
-    LOCATION_HARD_PRIMARY,  // three medals, too
+    LOCATION_HARD_PRIMARY,  // this one and the next two are also the medals of hard mode
     LOCATION_HARD_SECONDARY,
     LOCATION_HARD_THIRD,
     LOCATION_HARD_DONE,
@@ -71,8 +74,8 @@ enum LocationIconList : u32 {  // as rules name them (locationimages.cpp)
 };
 struct LocationIcon {
     u32 file;
-    u32 shape;      // a row below
-    bool isSingle;  // has no second picture
+    u32 shape;      // index in LOCATION_SHAPES
+    bool isSingle;  // the file has only one image
 
     constexpr const LocationShape & Shape() const;
     constexpr SkinArt Art() const {

@@ -6,12 +6,12 @@
 
 namespace {
 
-// Who is marked alike wherever he lies, and where only the sign differs from world to world.
-struct Sign {
+// Types of maps whose icon does not depend on progress or control.
+struct TypeIcon {
     u32 type;
     u32 list;
 };
-constexpr Sign SIGNS[] = {
+constexpr TypeIcon COMMON_ICONS[] = {
     {MISSION_TYPE_ARENA, LOCATION_ARENA},
     {MISSION_TYPE_MATCH_OF_PARTIES, LOCATION_ARENA},
     {MISSION_TYPE_BATTLE_OUTPOST, LOCATION_ARENA},
@@ -21,7 +21,7 @@ constexpr Sign SIGNS[] = {
     {MISSION_TYPE_TOWN, LOCATION_TOWN},
     {MISSION_TYPE_CAPITAL, LOCATION_CAPITAL},
 };
-constexpr Sign SIGNS_CONTESTED[] = {
+constexpr TypeIcon CONTESTED_ICONS[] = {
     {MISSION_TYPE_ARENA, LOCATION_FACTION_ARENA},
     {MISSION_TYPE_MATCH_OF_PARTIES, LOCATION_FACTION_ARENA},
     {MISSION_TYPE_BATTLE_OUTPOST, LOCATION_FACTION_ARENA},
@@ -30,13 +30,13 @@ constexpr Sign SIGNS_CONTESTED[] = {
     {MISSION_TYPE_OUTPOST, LOCATION_FACTION_OUTPOST},
     {MISSION_TYPE_TOWN, LOCATION_FACTION_TOWN},
 };
-constexpr Sign SIGNS_EAST[] = {
+constexpr TypeIcon EAST_ICONS[] = {
     {MISSION_TYPE_ARENA, LOCATION_EAST_ARENA},
     {MISSION_TYPE_COMPETITION, LOCATION_EAST_FORT},
     {MISSION_TYPE_OUTPOST, LOCATION_EAST_OUTPOST},
     {MISSION_TYPE_TOWN, LOCATION_EAST_TOWN},
 };
-constexpr Sign SIGNS_NORTH[] = {
+constexpr TypeIcon NORTH_ICONS[] = {
     {MISSION_TYPE_BATTLEFIELD, LOCATION_NORTH_BATTLE},
     {MISSION_TYPE_COMPETITION, LOCATION_NORTH_FORT},
     {MISSION_TYPE_OUTPOST, LOCATION_NORTH_OUTPOST},
@@ -48,27 +48,27 @@ enum World : u32 {
     WORLD_CONTESTED = 2,
     WORLD_EAST = 4,
     WORLD_NORTH = 5,
-    WORLDS_WITH_SIGNS
+    WORLDS_WITH_ICONS
 };
 
-class Chooser {
+class LocationImageChooser {
 public:
-    Chooser(u32 map, const LocationImageParams & look)
-        : m_map(map), m_look(look), m_row(ConstMissionGet(map)), m_type(GmMapGetMissionKind(map)) {}
+    LocationImageChooser(u32 map, const LocationImageParams & params)
+        : m_map(map), m_params(params), m_row(ConstMissionGet(map)), m_type(GmMapGetMissionKind(map)) {}
     std::vector<LocationImage> Choose();
 
 private:
-    void Add(u32 list, u32 image, bool isPulsing = false) {
-        m_images.push_back({LocationImage::SIGN, static_cast<u8>(list), static_cast<u8>(image), isPulsing});
+    void AddIcon(u32 list, u32 image, bool isPulsing = false) {
+        m_images.push_back({LocationImage::ICON, static_cast<u8>(list), static_cast<u8>(image), isPulsing});
     }
-    void AddHot(u32 list) { Add(list, m_look.isHovered); }  // shows whether the pointer is over it
-    void AddPulse(u32 list) { Add(list, 0, true); }
-    void AddOther(LocationImage::Kind kind) { m_images.push_back({kind, 0, m_look.isHovered, false}); }
+    void AddHoverable(u32 list) { AddIcon(list, m_params.isHovered); }
+    void AddPulsing(u32 list) { AddIcon(list, 0, true); }
+    void AddSpecial(LocationImage::Kind kind) { m_images.push_back({kind, 0, m_params.isHovered, false}); }
     template <usize N>
-    bool AddByType(const Sign (&signs)[N]) {
-        const Sign * found = std::ranges::find(signs, m_type, &Sign::type);
-        if (found == std::end(signs)) return false;
-        AddHot(found->list);
+    bool AddByType(const TypeIcon (&icons)[N]) {
+        const TypeIcon * icon = std::ranges::find(icons, m_type, &TypeIcon::type);
+        if (icon == std::end(icons)) return false;
+        AddHoverable(icon->list);
         return true;
     }
 
@@ -76,24 +76,28 @@ private:
         return m_type == MISSION_TYPE_MISSION ||
                (m_row.world == WORLD_CONTESTED && m_type == MISSION_TYPE_CHALLENGE);
     }
-    bool HasAim(MissionGoal aim) const { return CharCliMissionGoalWasDone(m_map, aim, m_look.isHard); }
+    bool IsGoalDone(MissionGoal goal) const {
+        return CharCliMissionGoalWasDone(m_map, goal, m_params.isHardMode);
+    }
     bool IsUnfinished() const {
-        if (m_row.world == WORLD_FIRST) return IsMission() && !HasAim(MISSION_GOAL_PRIMARY);
+        if (m_row.world == WORLD_FIRST) return IsMission() && !IsGoalDone(MISSION_GOAL_PRIMARY);
         const bool hasMedals =
             m_row.world == WORLD_CONTESTED || m_row.world == WORLD_EAST || m_row.world == WORLD_NORTH;
-        return hasMedals && IsMission() && !CharCliMissionGetProgress(m_map, m_look.isHard);
+        return hasMedals && IsMission() && !CharCliMissionGetProgress(m_map, m_params.isHardMode);
     }
 
     void AddSuccessor();
-    void AddFar();
+    void AddSeal();
     void AddCommon();
     void AddCommonMission();
     void AddMedals(u32 mission, u32 glow, u32 medal, bool isContested);
-    void AddFaction();
-    void AddLandmark(u32 list, u32 hard) { Add(m_look.isHard ? hard : list, HasAim(MISSION_GOAL_PRIMARY)); }
+    void AddFactionControl();
+    void AddLandmark(u32 normalList, u32 hardList) {
+        AddIcon(m_params.isHardMode ? hardList : normalList, IsGoalDone(MISSION_GOAL_PRIMARY));
+    }
 
     u32 m_map;
-    LocationImageParams m_look;
+    LocationImageParams m_params;
     const ConstMission & m_row;
     u32 m_type;
     std::vector<LocationImage> m_images;
@@ -101,115 +105,118 @@ private:
 
 }  // namespace
 
-// Gates and passes lead to the place that they stand for.
-void Chooser::AddSuccessor() {
+// Gates and mountain passes represent the map behind them.
+void LocationImageChooser::AddSuccessor() {
     constexpr u32 GATES[] = {374, 383}, PASSES[] = {756, 757, 758};
     if (std::ranges::count(GATES, m_map)) {
-        Add(m_look.isFar ? LOCATION_GATE_FAR : LOCATION_GATE, 0);
-        AddHot(m_look.isFar ? LOCATION_GATE_OPEN_FAR : LOCATION_GATE_OPEN);
+        AddIcon(m_params.isZoomedOut ? LOCATION_GATE_ZOOMED_OUT : LOCATION_GATE, 0);
+        AddHoverable(m_params.isZoomedOut ? LOCATION_GATE_OPEN_ZOOMED_OUT : LOCATION_GATE_OPEN);
     } else if (std::ranges::count(PASSES, m_map)) {
-        AddHot(m_look.isFar ? LOCATION_PASS_FAR : LOCATION_PASS);
+        AddHoverable(m_params.isZoomedOut ? LOCATION_PASS_ZOOMED_OUT : LOCATION_PASS);
     } else {
-        AddOther(LocationImage::UNKNOWN);
+        AddSpecial(LocationImage::UNKNOWN);
     }
 }
 
-// From afar places have one of a few seals, so that neighbours differ.
-void Chooser::AddFar() {
-    struct Seals {
+// In the view of the complete world, each location has one of a few seals, so that neighbours differ.
+void LocationImageChooser::AddSeal() {
+    struct SealRange {
         u32 type, first, end;
     };
-    constexpr Seals SEALS[] = {{MISSION_TYPE_ARENA, 10, 15},
-                               {MISSION_TYPE_MATCH_OF_PARTIES, 10, 15},
-                               {MISSION_TYPE_BATTLE_OUTPOST, 10, 15},
-                               {MISSION_TYPE_GUILD_HALL, 15, 16},
-                               {MISSION_TYPE_MISSION, 0, 5},
-                               {MISSION_TYPE_CHALLENGE, 0, 5},
-                               {MISSION_TYPE_SKIRMISH, 0, 5},
-                               {MISSION_TYPE_COMPETITION, 0, 5},
-                               {MISSION_TYPE_TOWN, 5, 10},
-                               {MISSION_TYPE_CAPITAL, 5, 10}};
-    const Seals * seals = std::ranges::find(SEALS, m_type, &Seals::type);
-    if (seals == std::end(SEALS)) return;
-    const u32 seal = seals->first + m_map % (seals->end - seals->first);
-    Add(LOCATION_SEALS, seal);
-    if (IsUnfinished()) Add(LOCATION_SEALS_GLOW, seal, true);
+    constexpr SealRange SEAL_RANGES[] = {{MISSION_TYPE_ARENA, 10, 15},
+                                         {MISSION_TYPE_MATCH_OF_PARTIES, 10, 15},
+                                         {MISSION_TYPE_BATTLE_OUTPOST, 10, 15},
+                                         {MISSION_TYPE_GUILD_HALL, 15, 16},
+                                         {MISSION_TYPE_MISSION, 0, 5},
+                                         {MISSION_TYPE_CHALLENGE, 0, 5},
+                                         {MISSION_TYPE_SKIRMISH, 0, 5},
+                                         {MISSION_TYPE_COMPETITION, 0, 5},
+                                         {MISSION_TYPE_TOWN, 5, 10},
+                                         {MISSION_TYPE_CAPITAL, 5, 10}};
+    const SealRange * range = std::ranges::find(SEAL_RANGES, m_type, &SealRange::type);
+    if (range == std::end(SEAL_RANGES)) return;
+    const u32 seal = range->first + m_map % (range->end - range->first);
+    AddIcon(LOCATION_SEALS, seal);
+    if (IsUnfinished()) AddIcon(LOCATION_SEALS_GLOW, seal, true);
 }
 
-void Chooser::AddCommonMission() {
-    const bool isHard = m_look.isHard, first = HasAim(MISSION_GOAL_PRIMARY),
-               second = HasAim(MISSION_GOAL_SECONDARY);
-    if (second) Add(isHard ? LOCATION_HARD_SECONDARY : LOCATION_MISSION_SECONDARY, 0);
-    if (first) Add(isHard ? LOCATION_HARD_PRIMARY : LOCATION_MISSION_PRIMARY, 0);
-    AddHot(!isHard ? LOCATION_MISSION : first && second ? LOCATION_HARD_DONE : LOCATION_HARD_MISSION);
-    if (IsUnfinished()) AddPulse(isHard ? LOCATION_HARD_GLOW : LOCATION_MISSION_GLOW);
+void LocationImageChooser::AddCommonMission() {
+    const bool isHardMode = m_params.isHardMode, isPrimaryDone = IsGoalDone(MISSION_GOAL_PRIMARY),
+               isSecondaryDone = IsGoalDone(MISSION_GOAL_SECONDARY);
+    if (isSecondaryDone) AddIcon(isHardMode ? LOCATION_HARD_SECONDARY : LOCATION_MISSION_SECONDARY, 0);
+    if (isPrimaryDone) AddIcon(isHardMode ? LOCATION_HARD_PRIMARY : LOCATION_MISSION_PRIMARY, 0);
+    AddHoverable(!isHardMode                        ? LOCATION_MISSION
+                 : isPrimaryDone && isSecondaryDone ? LOCATION_HARD_DONE
+                                                    : LOCATION_HARD_MISSION);
+    if (IsUnfinished()) AddPulsing(isHardMode ? LOCATION_HARD_GLOW : LOCATION_MISSION_GLOW);
 }
 
-void Chooser::AddCommon() {
-    if (m_row.flags & MISSION_USES_PORTS) AddHot(m_look.isFar ? LOCATION_PORT_FAR : LOCATION_PORT);
-    if (m_look.isFar) return AddFar();
+void LocationImageChooser::AddCommon() {
+    if (m_row.flags & MISSION_USES_PORTS)
+        AddHoverable(m_params.isZoomedOut ? LOCATION_PORT_ZOOMED_OUT : LOCATION_PORT);
+    if (m_params.isZoomedOut) return AddSeal();
     switch (m_type) {
     case MISSION_TYPE_EXPLORABLE:
-        if (m_look.isHard) Add(LOCATION_WILDS, !CharCliMapIsCleared(m_map));
+        if (m_params.isHardMode) AddIcon(LOCATION_EXPLORABLE, !CharCliMapIsCleared(m_map));
         return;
     case MISSION_TYPE_MISSION: return AddCommonMission();
     case MISSION_TYPE_LANDMARK: return AddLandmark(LOCATION_LANDMARK, LOCATION_HARD_LANDMARK);
     case MISSION_TYPE_LANDMARK_2: return AddLandmark(LOCATION_LANDMARK_2, LOCATION_HARD_LANDMARK_2);
     default:
-        if (!AddByType(SIGNS)) AddOther(LocationImage::UNKNOWN);
+        if (!AddByType(COMMON_ICONS)) AddSpecial(LocationImage::UNKNOWN);
     }
 }
 
-void Chooser::AddFaction() {
+void LocationImageChooser::AddFactionControl() {
     if (m_row.world != WORLD_CONTESTED || GmMapGetMissionFaction(m_map) == GM_MAP_FACTION_NONE) return;
-    AddOther(LocationImage::FACTION_GROUND);
-    AddOther(LocationImage::EMBLEM);
+    AddSpecial(LocationImage::FACTION_BACKGROUND);
+    AddSpecial(LocationImage::EMBLEM);
 }
 
-// medal: the first of three lists.
-void Chooser::AddMedals(u32 mission, u32 glow, u32 medal, bool isContested) {
-    const bool isHard = m_look.isHard;
-    const u32 medals = CharCliMissionGetProgress(m_map, isHard),
-              first = isHard ? LOCATION_HARD_PRIMARY : medal;
-    if (!isHard) AddHot(mission);
-    if (isContested) AddFaction();
-    for (u32 i = 0; i < medals; ++i) Add(first + i, 0);
-    if (IsUnfinished()) AddPulse(isHard ? u32{LOCATION_HARD_GLOW} : glow);
-    if (isHard) AddHot(medals < 3 ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE);
+// medal: the first of three lists, one per medal.
+void LocationImageChooser::AddMedals(u32 missionList, u32 glowList, u32 firstMedalList, bool isContested) {
+    const bool isHardMode = m_params.isHardMode;
+    const u32 medalCount = CharCliMissionGetProgress(m_map, isHardMode),
+              shownMedalList = isHardMode ? LOCATION_HARD_PRIMARY : firstMedalList;
+    if (!isHardMode) AddHoverable(missionList);
+    if (isContested) AddFactionControl();
+    for (u32 i = 0; i < medalCount; ++i) AddIcon(shownMedalList + i, 0);
+    if (IsUnfinished()) AddPulsing(isHardMode ? u32{LOCATION_HARD_GLOW} : glowList);
+    if (isHardMode) AddHoverable(medalCount < 3 ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE);
 }
 
-std::vector<LocationImage> Chooser::Choose() {
-    const bool isPlain = m_look.isFar || m_row.flags & MISSION_USES_PORTS ||
-                         m_type == MISSION_TYPE_EXPLORABLE || m_type == MISSION_TYPE_LANDMARK_2;
+std::vector<LocationImage> LocationImageChooser::Choose() {
+    const bool isWorldIndependent = m_params.isZoomedOut || m_row.flags & MISSION_USES_PORTS ||
+                                    m_type == MISSION_TYPE_EXPLORABLE || m_type == MISSION_TYPE_LANDMARK_2;
     if (m_row.flags & MISSION_HAS_SUCCESSOR) {
         AddSuccessor();
-    } else if (m_row.world >= WORLDS_WITH_SIGNS) {
-        AddOther(LocationImage::UNKNOWN);
-    } else if (isPlain) {
+    } else if (m_row.world >= WORLDS_WITH_ICONS) {
+        AddSpecial(LocationImage::UNKNOWN);
+    } else if (isWorldIndependent) {
         AddCommon();
     } else if (m_row.world == WORLD_CONTESTED) {
         if (IsMission())
             AddMedals(LOCATION_FACTION_MISSION, LOCATION_FACTION_GLOW, LOCATION_FACTION_MEDAL, true);
-        else if (!AddByType(SIGNS_CONTESTED))
-            AddOther(LocationImage::UNKNOWN);
+        else if (!AddByType(CONTESTED_ICONS))
+            AddSpecial(LocationImage::UNKNOWN);
         else if (m_images[0].list != LOCATION_FACTION_ARENA)
-            AddFaction();
+            AddFactionControl();
     } else if (m_row.world == WORLD_EAST) {
         if (IsMission())
             AddMedals(LOCATION_EAST_MISSION, LOCATION_LATE_GLOW, LOCATION_EAST_MEDAL, false);
-        else if (!AddByType(SIGNS_EAST))
-            AddOther(LocationImage::UNKNOWN);
+        else if (!AddByType(EAST_ICONS))
+            AddSpecial(LocationImage::UNKNOWN);
     } else if (m_row.world == WORLD_NORTH) {
         if (IsMission())
             AddMedals(LOCATION_NORTH_MISSION, LOCATION_LATE_GLOW, LOCATION_NORTH_MEDAL, false);
-        else if (!AddByType(SIGNS_NORTH))
-            AddOther(LocationImage::UNKNOWN);
+        else if (!AddByType(NORTH_ICONS))
+            AddSpecial(LocationImage::UNKNOWN);
     } else {
         AddCommon();
     }
     return std::move(m_images);
 }
 
-std::vector<LocationImage> LocationGetImages(u32 map, const LocationImageParams & look) {
-    return VERIFY(map < MISSIONS) ? Chooser(map, look).Choose() : std::vector<LocationImage>();
+std::vector<LocationImage> LocationGetImages(u32 map, const LocationImageParams & params) {
+    return VERIFY(map < MISSIONS) ? LocationImageChooser(map, params).Choose() : std::vector<LocationImage>();
 }

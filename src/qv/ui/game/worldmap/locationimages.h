@@ -1,27 +1,27 @@
-// locationimages.h - which signs mark a place on the world's map: by its kind, its world, what the character has done
-// there, and who holds it.
+// locationimages.h - chooses the icons of a location on the world map, by its type and world, the character's
+// progress there, and the faction that controls it.
 #pragma once
 #include "qv/ui/game/worldmap/locationart.h"
 #include <vector>
 
 struct LocationImage {
     enum Kind : u8 {
-        SIGN,            // a picture of a list
-        FACTION_GROUND,  // in the colour of those who hold the place,
-        EMBLEM,          // and that of their guild
-        UNKNOWN,         // there is no sign for it
+        ICON,                // an image of an icon list
+        FACTION_BACKGROUND,  // in the colour of the controlling faction
+        EMBLEM,              // of the controlling guild
+        UNKNOWN,             // a coloured square: no icon exists
     };
     Kind kind;
-    u8 list;  // a LocationIconList
-    u8 image;
-    bool isPulsing;  // there is something to do
+    u8 list;         // a LocationIconList
+    u8 image;        // index in the list; other kinds: 1 if hovered
+    bool isPulsing;  // marks an unfinished mission
     bool operator==(const LocationImage &) const = default;
 };
 
 struct LocationImageParams {
-    bool isFar;      // as the whole world is shown
-    bool isHovered;  // the pointer is over it
-    bool isHard;     // the party goes the harder way
+    bool isZoomedOut;  // the complete world is visible
+    bool isHovered;
+    bool isHardMode;
 };
-// The lowest first.
-std::vector<LocationImage> LocationGetImages(u32 map, const LocationImageParams & look);
+// Returns the images from bottom to top.
+std::vector<LocationImage> LocationGetImages(u32 map, const LocationImageParams & params);

@@ -25,34 +25,34 @@
 
 namespace {
 
-// Each list is read when the first sign of it is shown, and kept while there are any.
+// Image lists by LocationIconList. Each is loaded with its first icon, and freed with the last location tag.
 std::vector<std::optional<UiArtList>> s_lists;
 
-HFrameImageList ListOf(u32 index) {
+HFrameImageList GetImageList(u32 index) {
     if (!VERIFY(index < s_lists.size())) return nullptr;
     if (!s_lists[index]) s_lists[index].emplace(LOCATION_ICONS[index].Art()).Open();
     return s_lists[index]->Get();
 }
 
-struct Shape {  // of one sign
-    Coord2f dims, anchor, seen;
+struct Shape {  // as in LocationShape; visibleDims: without the transparent border
+    Coord2f dims, anchor, visibleDims;
 };
-Shape ShapeOf(const LocationImage & image) {
+Shape GetShape(const LocationImage & image) {
     constexpr Shape EMBLEM = {{24, 24}, {12, 12}, {24, 24}}, UNKNOWN = {{64, 64}, {32, 32}, {64, 64}};
     if (image.kind == LocationImage::EMBLEM) return EMBLEM;
     if (image.kind == LocationImage::UNKNOWN) return UNKNOWN;
-    const u32 list = image.kind == LocationImage::SIGN ? image.list : u32{LOCATION_FACTION_GROUND};
+    const u32 list = image.kind == LocationImage::ICON ? image.list : u32{LOCATION_FACTION_BACKGROUND};
     const LocationShape & row = LOCATION_ICONS[list].Shape();
     const auto & insets = row.insets;
-    const auto point = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
-    return {point(row.dims.x, row.dims.y), point(row.anchor.x, row.anchor.y),
-            point(row.dims.x - insets.left - insets.right, row.dims.y - insets.top - insets.bottom)};
+    const auto ToFloats = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
+    return {ToFloats(row.dims.x, row.dims.y), ToFloats(row.anchor.x, row.anchor.y),
+            ToFloats(row.dims.x - insets.left - insets.right, row.dims.y - insets.top - insets.bottom)};
 }
 
-constexpr u32 CHILD_PULSE = 0;
+constexpr u32 CHILD_PULSING_ICONS = 0;
 
-// All signs of a place. Those that pulse lie in a frame of their own, which fades.
-class CSigns final : public UiCtlInstance {
+// All icons of a location. Pulsing icons are in a child frame, whose opacity changes.
+class CLocationIcons final : public UiCtlInstance {
 public:
     static void OnClassInit() { s_lists.resize(LOCATION_ICON_LISTS); }
     static void OnClassShutdown() {
@@ -60,13 +60,14 @@ public:
             if (list) list->Close();
         s_lists.clear();
     }
-    void SetFar(bool isFar) { m_isFar = isFar, Refresh(); }
+    void SetZoomedOut(bool isZoomedOut) { m_isZoomedOut = isZoomedOut, Refresh(); }
 
 private:
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & size) override {
-        if (const FrameId pulse = Child(CHILD_PULSE)) FrameSetRect(pulse, {0, 0}, size.size);
+        if (const FrameId pulsingIcons = Child(CHILD_PULSING_ICONS))
+            FrameSetRect(pulsingIcons, {0, 0}, size.size);
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
@@ -75,63 +76,62 @@ private:
     }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnHit(FrameMsgHitTestClient & hit);
-    void OnTowns() {
+    void OnTownControlChanged() {
         if (ConstMissionGet(m_map).factionThreshold) FrameContentClear(Id());
     }
     void Refresh();
-    void ShowPulse();
+    void UpdatePulse();
 
     u32 m_map = 0;
-    bool m_isFar = false;
+    bool m_isZoomedOut = false;
     std::vector<LocationImage> m_images;
 };
 
 }  // namespace
 
-// --- Painting ---------------------------------------------------------------------------------------
+// --- Drawing ----------------------------------------------------------------------------------------
 
-// The ground in the colour of the faction.
-static HGrMaterial TintGround(u32 map, u32 image, FrameUvRect * texels) {
+static HGrMaterial CreateFactionBackground(u32 map, u32 image, FrameUvRect * texels) {
     const HandleOwner<HGrTexture> copy =
-        FrameImageListCopyToTexture(ListOf(LOCATION_FACTION_GROUND), image, texels);
+        FrameImageListCopyToTexture(GetImageList(LOCATION_FACTION_BACKGROUND), image, texels);
     GrTextureAdjustColor(copy, ConstColorGetTeamShift(GmMapFactionTeamColor(GmMapGetMissionFaction(map))));
     return FrameMaterialCreate(copy, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
 static HGrMaterial CreateEmblem(u32 map, bool isHovered) {
-    constexpr f32 HOT = 0.9f, USUAL = 0.7f;
+    constexpr f32 HOVERED_BRIGHTNESS = 0.9f, DEFAULT_BRIGHTNESS = 0.7f;
     const TownOwner * owner = GuildCliGetMapOwner(map);
     if (!owner) return nullptr;
     const MapTexture emblem =
         GrTextureCreateFromFile(FilePath(ConstGuildGetEmblem(owner->tabard.emblem)),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
-    GrTextureAdjustColor(emblem, {.value = isHovered ? HOT : USUAL});
+    GrTextureAdjustColor(emblem, {.value = isHovered ? HOVERED_BRIGHTNESS : DEFAULT_BRIGHTNESS});
     return FrameMaterialCreate(emblem, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
-// What lies in one layer is painted in any order, so each picture has its own: a town's ground and emblem, three medals,
-// and the sign.
-static FrameLayer LayerOf(usize image) {
+// Content in the same layer is drawn in any order, so each image has its own layer. Six are enough: background and
+// emblem of the faction, three medals, and the icon.
+static FrameLayer GetLayer(usize image) {
     constexpr FrameLayer LAYERS[] = {FRAME_LAYER_BACKGROUND, FRAME_LAYER_BACKGROUND_2, FRAME_LAYER_FACE,
                                      FRAME_LAYER_IMAGE,      FRAME_LAYER_TEXT,         FRAME_LAYER_OVERLAY};
     return LAYERS[std::min(image, std::size(LAYERS) - 1)];
 }
 
-static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const Coord2f & middle,
+static void DrawIcon(FrameId frame, u32 map, const LocationImage & image, const Coord2f & center,
                      FrameLayer layer) {
-    constexpr u32 NO_SIGN = 0xFFB000B0, NO_SIGN_HOVERED = 0xFFFF00FF;
-    const Shape shape = ShapeOf(image);
-    const f32 left = middle.x - shape.anchor.x, bottom = middle.y - shape.anchor.y;
+    constexpr u32 UNKNOWN_COLOR = 0xFFB000B0, UNKNOWN_COLOR_HOVERED = 0xFFFF00FF;
+    const Shape shape = GetShape(image);
+    const f32 left = center.x - shape.anchor.x, bottom = center.y - shape.anchor.y;
     const Rect2f rect = {left, bottom, left + shape.dims.x, bottom + shape.dims.y};
     FrameUvRect texels;
     switch (image.kind) {
-    case LocationImage::SIGN:
-        if (const HFrameImageList list = ListOf(image.list))
+    case LocationImage::ICON:
+        if (const HFrameImageList list = GetImageList(image.list))
             FrameContentAddImage(frame, rect, list, image.image, layer);
         return;
-    case LocationImage::FACTION_GROUND: {
-        const MapMaterial ground = TintGround(map, image.image, &texels);
-        return FrameContentAddMaterial(frame, rect, ground, texels, layer);
+    case LocationImage::FACTION_BACKGROUND: {
+        const MapMaterial background = CreateFactionBackground(map, image.image, &texels);
+        return FrameContentAddMaterial(frame, rect, background, texels, layer);
     }
     case LocationImage::EMBLEM: {
         const MapMaterial emblem = CreateEmblem(map, image.image);
@@ -139,12 +139,12 @@ static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const 
         return;
     }
     case LocationImage::UNKNOWN:
-        return FrameContentAddColor(frame, rect, image.image ? NO_SIGN_HOVERED : NO_SIGN, layer);
+        return FrameContentAddColor(frame, rect, image.image ? UNKNOWN_COLOR_HOVERED : UNKNOWN_COLOR, layer);
     }
 }
 
-// It draws what its parent hands it: the signs are read where they are kept.
-static void PulseProc(const FrameMsg & msg) {
+// Draws the pulsing images of its parent. The frame's user data points to the parent's images.
+static void PulsingIconsProc(const FrameMsg & msg) {
     if (msg.Is<FrameMsgCreate>()) FrameIgnoreMouse(msg.frame);
     if (msg.Is<FrameMsgDraw>() && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) {
         const Coord2f size = msg.Data<FrameMsgDraw>().size;
@@ -152,111 +152,113 @@ static void PulseProc(const FrameMsg & msg) {
             reinterpret_cast<const std::vector<LocationImage> *>(FrameGetUserData(msg.frame));
         for (usize i = 0; images && i < images->size(); ++i)
             if ((*images)[i].isPulsing)
-                DrawSign(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
+                DrawIcon(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
     }
     FrameCallBaseProc(msg);
 }
 
-void CSigns::OnDraw(const FrameMsgDraw & draw) {
+void CLocationIcons::OnDraw(const FrameMsgDraw & draw) {
     for (usize i = 0; i < m_images.size(); ++i)
-        if (!m_images[i].isPulsing && draw.Has(LayerOf(i)))
-            DrawSign(Id(), m_map, m_images[i], {draw.size.x / 2, draw.size.y / 2}, LayerOf(i));
+        if (!m_images[i].isPulsing && draw.Has(GetLayer(i)))
+            DrawIcon(Id(), m_map, m_images[i], {draw.size.x / 2, draw.size.y / 2}, GetLayer(i));
 }
 
-// --- What it shows ----------------------------------------------------------------------------------
+// --- Choice of the icons ----------------------------------------------------------------------------
 
-void CSigns::OnCreate(FrameParam param) {
+void CLocationIcons::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_map = *param.As<u32>();
     if (GmMapGetTravelFlags(m_map) & GM_MAP_TRAVEL_FLAG_TRAVEL) FrameSetCursor(Id(), FRAME_CURSOR_HAND);
-    Handle<FrameMsgHitTestClient>(&CSigns::OnHit);
-    Listen<TownControlChanged>(&CSigns::OnTowns);
-    Listen<PartyModeChanged>(&CSigns::Refresh);
-    Listen<QuestRemoved>(&CSigns::Refresh);
-    Listen<MissionMedal>(&CSigns::Refresh);
-    Listen<MissionDone>(&CSigns::Refresh);
+    Handle<FrameMsgHitTestClient>(&CLocationIcons::OnHit);
+    Listen<TownControlChanged>(&CLocationIcons::OnTownControlChanged);
+    Listen<PartyModeChanged>(&CLocationIcons::Refresh);
+    Listen<QuestRemoved>(&CLocationIcons::Refresh);
+    Listen<MissionMedal>(&CLocationIcons::Refresh);
+    Listen<MissionDone>(&CLocationIcons::Refresh);
     Refresh();
 }
 
-void CSigns::Refresh() {
+void CLocationIcons::Refresh() {
     const bool isHovered = FrameHasMouseFocus(Id());
-    auto images = LocationGetImages(m_map, {m_isFar, isHovered, PartyCliGetModeFlag()});
+    auto images = LocationGetImages(m_map, {m_isZoomedOut, isHovered, PartyCliGetModeFlag()});
     if (images == m_images) return;
     m_images = std::move(images);
-    ShowPulse();
+    UpdatePulse();
     FrameContentClear(Id());
     FrameRecalcSize(Id());
 }
 
-void CSigns::ShowPulse() {
-    constexpr f32 LATEST = 1.3f;  // so that neighbours differ
-    const bool pulses = std::ranges::any_of(m_images, &LocationImage::isPulsing);
-    FrameId pulse = Child(CHILD_PULSE);
-    if (!pulses) {
+void CLocationIcons::UpdatePulse() {
+    constexpr f32 MAX_DELAY_SECONDS = 1.3f;  // depends on the map, so that neighbours do not pulse in step
+    const bool isPulsing = std::ranges::any_of(m_images, &LocationImage::isPulsing);
+    FrameId pulsingIcons = Child(CHILD_PULSING_ICONS);
+    if (!isPulsing) {
         FrameKillTimer(Id(), 0), FrameKillTimer(Id(), 1);
-        if (pulse) FrameDestroy(pulse);
-    } else if (pulse) {
-        FrameContentClear(pulse);
+        if (pulsingIcons) FrameDestroy(pulsingIcons);
+    } else if (pulsingIcons) {
+        FrameContentClear(pulsingIcons);
     } else {
-        pulse = FrameCreate(Id(), 0, CHILD_PULSE, PulseProc);
-        FrameSetUserData(pulse, reinterpret_cast<uptr>(&m_images));
-        FrameSetRect(pulse, {0, 0}, FrameGetGeometry(Id()).size);
-        FrameSetOpacity(pulse, 0.2f);
-        FrameSetTimer(Id(), 0, LATEST * static_cast<f32>(m_map * 2654435761u >> 16 & 0xFF) / 0xFF);
+        pulsingIcons = FrameCreate(Id(), 0, CHILD_PULSING_ICONS, PulsingIconsProc);
+        FrameSetUserData(pulsingIcons, reinterpret_cast<uptr>(&m_images));
+        FrameSetRect(pulsingIcons, {0, 0}, FrameGetGeometry(Id()).size);
+        FrameSetOpacity(pulsingIcons, 0.2f);
+        FrameSetTimer(Id(), 0, MAX_DELAY_SECONDS * static_cast<f32>(m_map * 2654435761u >> 16 & 0xFF) / 0xFF);
     }
 }
 
-void CSigns::OnTimer(const FrameMsgTimer & timer) {
-    constexpr f32 DARK = 0.2f, LIGHT = 0.5f, UP = 0.2f, DOWN = 1.1f;
-    const FrameId pulse = Child(CHILD_PULSE);
-    const bool isUp = timer.code == 0;
-    if (!pulse) return;
-    FrameFadeOpacity(pulse, isUp ? DARK : LIGHT, isUp ? LIGHT : DARK, isUp ? UP : DOWN);
-    FrameSetTimer(Id(), isUp, isUp ? UP : DOWN);
+void CLocationIcons::OnTimer(const FrameMsgTimer & timer) {
+    constexpr f32 MIN_OPACITY = 0.2f, MAX_OPACITY = 0.5f, FADE_IN_SECONDS = 0.2f, FADE_OUT_SECONDS = 1.1f;
+    const FrameId pulsingIcons = Child(CHILD_PULSING_ICONS);
+    const bool isFadingIn = timer.code == 0;
+    if (!pulsingIcons) return;
+    FrameFadeOpacity(pulsingIcons, isFadingIn ? MIN_OPACITY : MAX_OPACITY,
+                     isFadingIn ? MAX_OPACITY : MIN_OPACITY, isFadingIn ? FADE_IN_SECONDS : FADE_OUT_SECONDS);
+    FrameSetTimer(Id(), isFadingIn, isFadingIn ? FADE_IN_SECONDS : FADE_OUT_SECONDS);
 }
 
-void CSigns::OnMeasure(FrameMsgMeasure & measure) {
+void CLocationIcons::OnMeasure(FrameMsgMeasure & measure) {
     for (const LocationImage & image : m_images) {
-        const Coord2f seen = ShapeOf(image).seen;
-        measure.size = {std::max(measure.size.x, seen.x), std::max(measure.size.y, seen.y)};
+        const Coord2f visibleDims = GetShape(image).visibleDims;
+        measure.size = {std::max(measure.size.x, visibleDims.x), std::max(measure.size.y, visibleDims.y)};
     }
 }
 
-void CSigns::OnHit(FrameMsgHitTestClient & hit) {
+void CLocationIcons::OnHit(FrameMsgHitTestClient & hit) {
     const ConstMission & row = ConstMissionGet(m_map);
-    const bool isSeal = m_isFar && !(row.flags & (MISSION_HAS_SUCCESSOR | MISSION_USES_PORTS));
+    const bool isSeal = m_isZoomedOut && !(row.flags & (MISSION_HAS_SUCCESSOR | MISSION_USES_PORTS));
     if (isSeal || row.type == MISSION_TYPE_EXPLORABLE) hit.element = FRAME_ELEMENT_NONE;
 }
 
-// --- With its name ----------------------------------------------------------------------------------
+// --- Icons and name ---------------------------------------------------------------------------------
 
 namespace {
 
 enum Child : u32 {
-    CHILD_SIGNS,
+    CHILD_ICONS,
     CHILD_NAME
 };
 
 class CLocationTag final : public UiCtlInstance {
 public:
-    void SetFar(bool isFar) {
-        if (const FrameId name = Child(CHILD_NAME)) FrameShow(name, !isFar);
-        if (const FrameId signs = Child(CHILD_SIGNS)) CtlCall(signs, &CSigns::SetFar, isFar);
+    void SetZoomedOut(bool isZoomedOut) {
+        if (const FrameId name = Child(CHILD_NAME)) FrameShow(name, !isZoomedOut);
+        if (const FrameId icons = Child(CHILD_ICONS))
+            CtlCall(icons, &CLocationIcons::SetZoomedOut, isZoomedOut);
     }
 
 private:
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & size) override {
-        GmDockLayout place(size);
-        place.Add(Child(CHILD_NAME), GM_DOCK_BOTTOM);
-        place.Add(Child(CHILD_SIGNS), GM_DOCK_BOTTOM);
+        GmDockLayout layout(size);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_BOTTOM);
+        layout.Add(Child(CHILD_ICONS), GM_DOCK_BOTTOM);
     }
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_SIGNS) Forward(notify);
+        if (notify.childCode == CHILD_ICONS) Forward(notify);
     }
-    void ColorName();
-    void MakeSigns();
+    void UpdateNameColor();
+    void UpdateIcons();
 
     u32 m_map = 0;
 };
@@ -274,50 +276,54 @@ void CLocationTag::OnCreate(FrameParam param) {
         FrameSetTextStyle(name,
                           flags & GM_MAP_TRAVEL_FLAG_IMAGE ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
         FrameSetDepth(name, 1);
-        if (!(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) {  // nobody travels there by the map
+        if (!(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) {  // the player cannot travel there from the map
             constexpr TextId TEXT_ON_FOOT{27370};
             FrameSetMouseFlags(name, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
             UiTipSet(name, TextEncode(TEXT_ON_FOOT));
         }
     }
-    MakeSigns();
-    ColorName();
-    Listen<PartyModeChanged>(&CLocationTag::MakeSigns);
-    Listen<QuestActivated>(&CLocationTag::ColorName);
-    Listen<ActiveQuestCleared>(&CLocationTag::ColorName);
-    Listen<QuestDone>(&CLocationTag::ColorName);
-    Listen<QuestMarkerChanged>(&CLocationTag::ColorName);
+    UpdateIcons();
+    UpdateNameColor();
+    Listen<PartyModeChanged>(&CLocationTag::UpdateIcons);
+    Listen<QuestActivated>(&CLocationTag::UpdateNameColor);
+    Listen<ActiveQuestCleared>(&CLocationTag::UpdateNameColor);
+    Listen<QuestDone>(&CLocationTag::UpdateNameColor);
+    Listen<QuestMarkerChanged>(&CLocationTag::UpdateNameColor);
 }
 
-void CLocationTag::MakeSigns() {
+void CLocationTag::UpdateIcons() {
     const ConstMission & row = ConstMissionGet(m_map);
     const u32 flags = GmMapGetTravelFlags(m_map);
-    const bool isCleared =
+    const bool canBeCleared =
         row.type == MISSION_TYPE_EXPLORABLE && row.flags & MISSION_SHOWS_FACTION && PartyCliGetModeFlag();
-    const bool isWanted = flags & GM_MAP_TRAVEL_FLAG_IMAGE || isCleared;
-    const FrameId signs = Child(CHILD_SIGNS);
-    if (isWanted == (signs != FRAME_NONE)) return;
-    if (!isWanted) return FrameDestroy(signs);
-    const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SIGNS, UiCtlInstanceProc<CSigns>, &m_map);
+    const bool needsIcons = flags & GM_MAP_TRAVEL_FLAG_IMAGE || canBeCleared;
+    const FrameId icons = Child(CHILD_ICONS);
+    if (needsIcons == (icons != FRAME_NONE)) return;
+    if (!needsIcons) return FrameDestroy(icons);
+    const FrameId newIcons =
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICONS, UiCtlInstanceProc<CLocationIcons>, &m_map);
     if ((flags & GM_MAP_TRAVEL_FLAG_NAME) || !(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) return;
-    UiTipSet(made, TextEncode(row.nameText));
+    UiTipSet(newIcons, TextEncode(row.nameText));
 }
 
-void CLocationTag::ColorName() {
+void CLocationTag::UpdateNameColor() {
     constexpr u32 GREEN = 0xFF00FF00;
-    constexpr u32 TOWN = 17, TOWN_LATER = 837;  // one place, with one sign
+    constexpr u32 TOWN = 17, TOWN_LATER = 837;  // two versions of a town, which share this tag
     const u32 quest = GmMapGetActiveQuestMap();
     if (const FrameId name = Child(CHILD_NAME))
         CtlTextSetColor(name, quest == m_map || (m_map == TOWN && quest == TOWN_LATER) ? GREEN : 0);
 }
 
-// The signs lie around the place itself, so there is as much room above them as the name takes below.
+// The parent centres the tag on the location. To keep the icons there, the tag has as much space above them as the
+// name takes below.
 void CLocationTag::OnMeasure(FrameMsgMeasure & measure) {
-    const FrameId name = Child(CHILD_NAME), signs = Child(CHILD_SIGNS);
+    const FrameId name = Child(CHILD_NAME), icons = Child(CHILD_ICONS);
     const Coord2f text = name && FrameIsShown(name) ? FrameCalcSize(name, {0, 0}) : Coord2f{0, 0};
-    const Coord2f image = signs ? FrameCalcSize(signs, {0, 0}) : Coord2f{0, 0};
-    measure.size = signs ? Coord2f{std::max(text.x, image.x), 2 * text.y + image.y} : text;
+    const Coord2f image = icons ? FrameCalcSize(icons, {0, 0}) : Coord2f{0, 0};
+    measure.size = icons ? Coord2f{std::max(text.x, image.x), 2 * text.y + image.y} : text;
 }
 
 void LocationTagProc(const FrameMsg & msg) { UiCtlInstanceProc<CLocationTag>(msg); }
-void LocationTagSetFar(FrameId tag, bool isFar) { CtlCall(tag, &CLocationTag::SetFar, isFar); }
+void LocationTagSetZoomedOut(FrameId tag, bool isZoomedOut) {
+    CtlCall(tag, &CLocationTag::SetZoomedOut, isZoomedOut);
+}

@@ -1,10 +1,11 @@
-// locationtag.h - a place on the world's map: its signs, and its name below them.
+// locationtag.h - a location on the world map: its icons, and its name below them.
 //
-// The signs take the mouse; the name lets it through.
+// The icons receive mouse input, the name does not.
 #pragma once
 #include "engine/frame/frame.h"
 
-void LocationTagProc(const FrameMsg & msg);  // createParam: a map's id, a const u32 *. Tells BtnClicked
+// createParam: const u32 *, the map's ID. Notifies its parent with BtnClicked.
+void LocationTagProc(const FrameMsg & msg);
 
-// The whole world is shown: signs are seals then, and nothing has a name.
-void LocationTagSetFar(FrameId tag, bool isFar);
+// While the complete world is visible, most locations show only a seal, and names are hidden.
+void LocationTagSetZoomedOut(FrameId tag, bool isZoomedOut);

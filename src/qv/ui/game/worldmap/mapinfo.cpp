@@ -21,12 +21,12 @@
 #include "qv/ui/uiapi.h"
 
 constexpr TextId TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
-    TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2};
+    TEXT_CONTROLLED_BY{692}, TEXT_CONTROLLED_BY_NOBODY{693}, TEXT_FACTION_POINTS{694}, TEXT_LINE{2};
 
 namespace {
 
 enum Child : u32 {
-    CHILD_THUMB_RIM,
+    CHILD_THUMB_BORDER,
     CHILD_CANCEL,
     CHILD_TRAVEL,
     CHILD_DISTRICT,
@@ -51,20 +51,20 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override { GmMapDrawCallout(Id(), draw, m_anchor); }
     bool AddChildren(u32 map);
     bool AddPorts(u32 world);
-    void Choose(u32 map);
+    void SetTargetMap(u32 map);
     void Refresh();
 
-    void OnTravel() { Notify(TravelWanted{m_target}); }
+    void OnTravel() { Notify(TravelRequested{m_target}); }
     void OnCancel() { FrameDestroy(Id()); }
-    void OnPort(const ListSelected & port) { Choose(port.item); }
-    void OnPortPressed(const ListActivated & port) {
+    void OnPortSelected(const ListSelected & port) { SetTargetMap(port.item); }
+    void OnPortActivated(const ListActivated & port) {
         if (port.isDouble) CtlBtnClick(Child(CHILD_TRAVEL));
     }
-    void OnDistrict(const DistrictChosen & chosen) {
-        const u32 map = m_target.map;
+    void OnDistrictChosen(const DistrictChosen & chosen) {
+        const u32 previousMap = m_target.map;
         m_target = chosen.district;
-        m_target.map = map;
-        Refresh();  // the selector comes back to it when others are looked at in vain
+        m_target.map = previousMap;
+        Refresh();  // also resets the selector, if the player has browsed districts without choosing one
     }
 
     UiDistrict m_target;
@@ -73,12 +73,12 @@ private:
 
 }  // namespace
 
-// --- What is in it ----------------------------------------------------------------------------------
+// --- Children ---------------------------------------------------------------------------------------
 
-// Only ports over the sea: those of this world are a walk away.
+// Lists only the ports of other worlds. Ports of the same world can be reached on the map.
 bool CMapInfo::AddPorts(u32 world) {
-    constexpr u32 LIST = CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT;
-    static constexpr CtlViewPage PAGE = {LIST, CtlFrameListSelProc};
+    constexpr u32 LIST_STYLES = CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT;
+    static constexpr CtlViewPage PAGE = {LIST_STYLES, CtlFrameListSelProc};
     const UiChild CHILDREN[] = {
         {CHILD_PORTS_GAP, u"GapPorts", UiCtlSeparatorProc},
         {CHILD_PORTS_TITLE, u"TxtPorts", CtlTextProc, TEXT_PORTS},
@@ -128,38 +128,39 @@ void CMapInfo::OnCreate(FrameParam param) {
     const MapInfoParam & info = *param.As<MapInfoParam>();
     m_anchor = info.anchor;
     if (!AddChildren(info.map)) return;
-    HandleChild(CHILD_CANCEL, &CMapInfo::OnCancel);
-    HandleChild(CHILD_TRAVEL, &CMapInfo::OnTravel);
-    HandleChild(CHILD_DISTRICT, &CMapInfo::OnDistrict);
-    HandleChild(CHILD_PORTS, &CMapInfo::OnPort);
-    HandleChild(CHILD_PORTS, &CMapInfo::OnPortPressed);
+    When(CHILD_CANCEL, &CMapInfo::OnCancel);
+    When(CHILD_TRAVEL, &CMapInfo::OnTravel);
+    When(CHILD_DISTRICT, &CMapInfo::OnDistrictChosen);
+    When(CHILD_PORTS, &CMapInfo::OnPortSelected);
+    When(CHILD_PORTS, &CMapInfo::OnPortActivated);
     Listen<TownControlChanged>(&CMapInfo::Refresh);
     Listen<PartyLeaderChanged>(&CMapInfo::Refresh);
     u32 port = MISSIONS;
     const FrameId ports = Child(CHILD_PORTS);
-    const bool hasTarget = !ports || CtlFrameListGetSelection(ports, &port);  // a ship goes somewhere
+    const bool hasTarget = !ports || CtlFrameListGetSelection(ports, &port);  // ships need a destination
     FrameEnable(Child(CHILD_TRAVEL), hasTarget);
-    Choose(ports && hasTarget ? port : info.map);
+    SetTargetMap(ports && hasTarget ? port : info.map);
 }
 
-// --- What it tells ----------------------------------------------------------------------------------
+// --- Content ----------------------------------------------------------------------------------------
 
-static const CodedChar * Describe(u32 map, const TownOwner * owner) {
+static const CodedChar * ComposeDescription(u32 map, const TownOwner * owner) {
     const ConstMission & row = ConstMissionGet(map);
-    const CodedChar * about = TextEncode(row.descriptionText);
-    if (!row.factionThreshold) return about;
-    if (!owner) return TextConcat(TextAppend(TextEncode(TEXT_HELD_BY_NOBODY), TEXT_PARAGRAPH), about);
+    const CodedChar * description = TextEncode(row.descriptionText);
+    if (!row.factionThreshold) return description;
+    if (!owner)
+        return TextConcat(TextAppend(TextEncode(TEXT_CONTROLLED_BY_NOBODY), TEXT_PARAGRAPH), description);
     const u32 faction = GmMapGetMissionFaction(map);
     const CodedChar * guild = TextEncode(
         TEXT_GUILD, {{TEXT_CODED1, GmEscapeMarkup(owner->name)}, {TEXT_CODED2, GmEscapeMarkup(owner->tag)}});
-    const CodedChar * name =
+    const CodedChar * factionName =
         TextEncode(faction < GM_MAP_FACTIONS ? ConstCharGetFactionName(faction) : TEXT_UNKNOWN_FACTION);
-    const CodedChar * text = TextAppend(TextEncode(TEXT_HELD_BY, {{TEXT_CODED1, guild}}), TEXT_LINE);
-    text = TextAppend(text, TEXT_GIVEN, {{TEXT_CODED1, name}, {TEXT_NUM1, owner->faction}});
-    return TextConcat(TextAppend(text, TEXT_PARAGRAPH), about);
+    const CodedChar * text = TextAppend(TextEncode(TEXT_CONTROLLED_BY, {{TEXT_CODED1, guild}}), TEXT_LINE);
+    text = TextAppend(text, TEXT_FACTION_POINTS, {{TEXT_CODED1, factionName}, {TEXT_NUM1, owner->faction}});
+    return TextConcat(TextAppend(text, TEXT_PARAGRAPH), description);
 }
 
-void CMapInfo::Choose(u32 map) {
+void CMapInfo::SetTargetMap(u32 map) {
     if (map >= MISSIONS) return;
     m_target = UiGetPreferredDistrict(map);
     m_target.number = 0;
@@ -174,8 +175,8 @@ void CMapInfo::Refresh() {
     if (const FrameId selector = Child(CHILD_DISTRICT)) UiCtlDistrictSet(selector, district);
     UiCtlMapThumbSetMap(Child(CHILD_THUMB), m_target.map);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(row.nameText));
-    UiCtlViewSetText(Child(CHILD_DESCRIPTION),
-                     UiPrependLossWarning(Describe(m_target.map, owner), !MissionCliIsPartyTravel()));
+    UiCtlViewSetText(Child(CHILD_DESCRIPTION), UiPrependLossWarning(ComposeDescription(m_target.map, owner),
+                                                                    !MissionCliIsPartyTravel()));
     if (owner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &owner->tabard});
     FrameShow(Child(CHILD_TABARD), owner != nullptr);
 }

@@ -1,14 +1,14 @@
-// mapinfo.h - tells about a place on the world's map, and lets the player choose how to travel there: to which district,
-// or from a ship's landing to which port.
+// mapinfo.h - the travel dialog of the world map: describes a location, and lets the player choose a district, or the
+// destination of a ship.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/controls/menu/uidistrict.h"
 
 struct MapInfoParam {
     u32 map;
-    Coord2f anchor;  // the place, in the parent
+    Coord2f anchor;  // position of the location in the parent
 };
-struct TravelWanted {
+struct TravelRequested {  // notification
     UiDistrict target;
 };
-void MapInfoProc(const FrameMsg & msg);  // createParam: a const MapInfoParam *
+void MapInfoProc(const FrameMsg & msg);  // createParam: const MapInfoParam *

@@ -8,42 +8,44 @@ WorldCamera::WorldCamera(const ConstRect & bounds)
 bool WorldCamera::SetSize(const Coord2f & size) {
     if (size.x == m_size.x && size.y == m_size.y) return false;
     m_size = size;
-    SetCentre(m_smooth.target, true);
+    SetCentre(m_centre.target, true);
     return true;
 }
 
-void WorldCamera::SetCentre(const Coord2f & point, bool isAtOnce) {
-    const auto clamp = [](f32 at, f32 size, f32 low, f32 high) {
-        return size < high - low ? std::clamp(at, low + size / 2, high - size / 2) : (low + high) / 2;
+void WorldCamera::SetCentre(const Coord2f & point, bool isImmediate) {
+    const auto ClampAxis = [](f32 centre, f32 size, f32 minEdge, f32 maxEdge) {
+        return size < maxEdge - minEdge ? std::clamp(centre, minEdge + size / 2, maxEdge - size / 2)
+                                        : (minEdge + maxEdge) / 2;
     };
     if (!GmMapIsValidPoint(point)) return;
-    m_smooth.target = {clamp(point.x, m_size.x, m_bounds.x0, m_bounds.x1),
-                       clamp(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
-    if (isAtOnce) m_smooth.value = m_smooth.target, m_smooth.velocity = {0, 0};
+    m_centre.target = {ClampAxis(point.x, m_size.x, m_bounds.x0, m_bounds.x1),
+                       ClampAxis(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
+    if (isImmediate) m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
 }
 
 bool WorldCamera::Advance(f32 seconds) {
-    constexpr f32 CLOSE = 0.01f;
-    const f32 x = m_smooth.target.x - m_smooth.value.x, y = m_smooth.target.y - m_smooth.value.y;
+    constexpr f32 MAX_DISTANCE = 0.01f;
+    const f32 x = m_centre.target.x - m_centre.value.x, y = m_centre.target.y - m_centre.value.y;
     if (x == 0 && y == 0) return false;
-    if (x * x + y * y < CLOSE * CLOSE)
-        m_smooth.value = m_smooth.target, m_smooth.velocity = {0, 0};
+    if (x * x + y * y < MAX_DISTANCE * MAX_DISTANCE)
+        m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
     else
-        MathSmoothDamp2(&m_smooth, seconds);
+        MathSmoothDamp2(&m_centre, seconds);
     return true;
 }
 
 f32 WorldCamera::Scale() const {
-    const f32 whole =
+    const f32 worldScale =
         m_size.x < m_size.y ? (m_bounds.x1 - m_bounds.x0) / m_size.x : (m_bounds.y1 - m_bounds.y0) / m_size.y;
-    return whole * (1 - m_nearness) + m_nearness;
+    return worldScale * (1 - m_zoom) + m_zoom;
 }
 
 Rect2f WorldCamera::View() const {
-    const f32 far = 1 - m_nearness, x = m_size.x * Scale() / 2, y = m_size.y * Scale() / 2;
-    const Coord2f middle = {m_smooth.value.x * m_nearness + (m_bounds.x0 + m_bounds.x1) / 2 * far,
-                            m_smooth.value.y * m_nearness + (m_bounds.y0 + m_bounds.y1) / 2 * far};
-    return {middle.x - x, middle.y - y, middle.x + x, middle.y + y};
+    const f32 worldWeight = 1 - m_zoom, halfWidth = m_size.x * Scale() / 2,
+              halfHeight = m_size.y * Scale() / 2;
+    const Coord2f middle = {m_centre.value.x * m_zoom + (m_bounds.x0 + m_bounds.x1) / 2 * worldWeight,
+                            m_centre.value.y * m_zoom + (m_bounds.y0 + m_bounds.y1) / 2 * worldWeight};
+    return {middle.x - halfWidth, middle.y - halfHeight, middle.x + halfWidth, middle.y + halfHeight};
 }
 
 Coord2f WorldCamera::FrameToMap(const Coord2f & point) const {

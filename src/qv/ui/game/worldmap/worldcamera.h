@@ -1,4 +1,4 @@
-// worldcamera.h - which part of the world the world's map shows: all of it, a pixel a unit, or what lies between.
+// worldcamera.h - the visible part of the world map, zoomed between the complete world and one map pixel per unit.
 #pragma once
 #include "qv/ui/game/map/gmmap.h"
 
@@ -6,21 +6,21 @@ class WorldCamera {
 public:
     explicit WorldCamera(const ConstRect & bounds);
 
-    bool SetSize(const Coord2f & size);  // false: it is the same
+    bool SetSize(const Coord2f & size);  // false: the size has not changed
     const Coord2f & Size() const { return m_size; }
-    void SetZoom(f32 nearness) { m_nearness = nearness; }  // 0: the whole world, 1: near
-    void SetCentre(const Coord2f & point, bool isAtOnce);  // as near to it as the world allows
-    const Coord2f & Centre() const { return m_smooth.value; }
-    bool Advance(f32 seconds);  // true: something else is seen
+    void SetZoom(f32 zoom) { m_zoom = zoom; }                 // 0: complete world, 1: one map pixel per unit
+    void SetCentre(const Coord2f & point, bool isImmediate);  // clamped to the bounds of the world
+    const Coord2f & Centre() const { return m_centre.value; }
+    bool Advance(f32 seconds);  // true: the view has changed
 
     Rect2f View() const;
-    f32 Scale() const;  // pixels of the map a unit
+    f32 Scale() const;  // map pixels per unit of the frame
     Coord2f FrameToMap(const Coord2f & point) const;
     Coord2f MapToFrame(const Coord2f & point) const;
 
 private:
     Rect2f m_bounds;
     Coord2f m_size = {1, 1};
-    f32 m_nearness = 1;
-    MathSpring2 m_smooth = {0.25f, {}, {}, {}};
+    f32 m_zoom = 1;
+    MathSpring2 m_centre = {0.25f, {}, {}, {}};
 };

@@ -1,5 +1,5 @@
-// The map of the player's world, over the whole screen. He moves it with the mouse, goes nearer and farther with a click,
-// and travels to what he knows.
+// The world map: panning and zooming with the mouse, travel to unlocked locations, and an embedded local map for
+// areas outside the image of the world.
 #include "qv/ui/game/worldmap/worldmap.h"
 #include "base/archive/filepath.h"
 #include "engine/controls/ctltext.h"
@@ -47,7 +47,7 @@ enum Child : u32 {
     CHILD_LOCAL_BUTTON,
     CHILD_ARROW = 4,
     CHILD_INFO,
-    CHILD_LOCAL,  // the map of the place where the player is, when that lies outside of the world's picture
+    CHILD_LOCAL_MAP,  // map window with the player's surroundings, if they are outside the image of the world
     CHILD_TITLE,
 };
 enum Timer : u32 {
@@ -56,15 +56,15 @@ enum Timer : u32 {
 };
 
 enum class Mode : u8 {
-    PANNED,  // the player moves it
-    NEAR,
-    FAR,
-    COMES_NEAR,
-    GOES_FAR,
+    PANNING,
+    ZOOMED_IN,
+    ZOOMED_OUT,
+    ZOOMING_IN,
+    ZOOMING_OUT,
 };
 
-constexpr u32 KEY_JUMP = 'T';       // of game masters: to where the pointer is
-constexpr f32 LARGEST_NEAR = 2048;  // a world no larger than this is always seen from near
+constexpr u32 KEY_TELEPORT = 'T';        // game masters only: moves the character to the cursor
+constexpr f32 MIN_ZOOMABLE_SIZE = 2048;  // smaller worlds are always zoomed in
 
 class CWorldMap final : public UiCtlInstance {
 public:
@@ -88,76 +88,76 @@ private:
     void OnMouseUp(const FrameMsgMouseUp & mouse) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
 
-    // --- what it begins with
+    // --- creation
     void ReadMapInfo();
-    void CreateParts();
-    Coord2f PlayerPoint();
+    void CreateControls();
+    Coord2f GetPlayerPoint();
 
-    // --- what is seen
+    // --- view
     Coord2f ToFrame(const Coord2f & pointer) const {
         const Coord2f & size = m_camera->Size();
         return {size.x * (pointer.x + 1) / 2, size.y * (pointer.y + 1) / 2};
     }
-    bool IsAtRest() const { return m_mode == Mode::NEAR || m_mode == Mode::FAR; }
-    void ShowView();
-    void ShowPlayer();
+    bool IsZoomIdle() const { return m_mode == Mode::ZOOMED_IN || m_mode == Mode::ZOOMED_OUT; }
+    void UpdateView();
+    void UpdatePlayerArrow();
     void SetMode(Mode mode);
-    void SetZoom(f32 nearness);
-    void Step(f32 seconds);  // on the way nearer or farther
-    void BeginPan();
-    void GoNear(const Coord2f & point);
-    void GoFar();
+    void SetZoom(f32 zoom);  // 0: complete world, 1: zoomed in
+    void UpdateZoom(f32 seconds);
+    void StartPanning();
+    void ZoomIn(const Coord2f & point);
+    void ZoomOut();
 
     // --- the local map
-    bool HasLocal() const { return m_isOutside && IsMarked(); }
-    bool IsMarked() const {
+    bool CanShowLocalMap() const { return m_isOutsideWorldImage && HasLocationOnWorld(); }
+    bool HasLocationOnWorld() const {
         const ConstPoint & mark = ConstMissionGet(m_map).location;
         return mark.x || mark.y;
     }
-    Rect2f LocalRect() const;
-    void ToggleLocal();
-    void OpenLocal();
-    void PlaceLocal();
-    void OnLocalClosed();
+    Rect2f GetLocalMapRect() const;
+    void ToggleLocalMap();
+    void OpenLocalMap();
+    void UpdateLocalMapPosition();
+    void OnLocalMapClosed();
 
     // --- travel and quests
     void OpenInfo(u32 map);
     void Travel(const UiDistrict & target);
-    void ShowQuest(const QuestMarker & marker);
+    void ShowQuestMarker(const QuestMarker & marker);
     template <class Event>
     void OnQuest(const Event & event) {
-        ShowQuest(event.marker);
+        ShowQuestMarker(event.marker);
     }
     void OnQuestCleared() {
         m_view->ClearMarkers();
-        m_tags->Update(false);  // a place that only the quest has named
+        m_tags->CreateMissing(false);  // some locations are only shown while they are the quest's destination
     }
     void OnQuestRemoved(const QuestRemoved & quest) {
         if (quest.quest == m_view->MarkerQuest()) m_view->ClearMarkers();
     }
-    void OnExplored() { m_view->UpdateExplored(PlayerPoint()); }
-    void OnTowns() { m_view->RebuildFrontier(); }
-    void OnGuild() { m_tags->Update(false); }
+    void OnExplored() { m_view->UpdateExplored(GetPlayerPoint()); }
+    void OnTownControlChanged() { m_view->RebuildFrontier(); }
+    void OnGuildChanged() { m_tags->CreateMissing(false); }
 
     u32 m_world = 0;
-    u32 m_map = 0;  // where the player is
+    u32 m_map = 0;  // the player's map
     ConstRect m_mapRect = {};
     std::unique_ptr<CGmMapView> m_view;
     std::unique_ptr<WorldCamera> m_camera;
     std::unique_ptr<WorldTags> m_tags;
-    Mode m_mode = Mode::NEAR;
-    f32 m_progress = 1;  // of the way nearer or farther
+    Mode m_mode = Mode::ZOOMED_IN;
+    f32 m_zoomProgress = 1;  // 0 to 1, while zooming in or out
     bool m_canZoom = false;
-    bool m_isOutside = false;
-    bool m_isHidden = false;  // the tags, on that way
-    Coord2f m_press = GM_MAP_NOWHERE, m_pointer = GM_MAP_NOWHERE;
+    bool m_isOutsideWorldImage = false;  // the player is outside the image of the world
+    bool m_areTagsHidden = false;        // while zooming
+    Coord2f m_pressPoint = GM_MAP_NOWHERE, m_cursorPoint = GM_MAP_NOWHERE;
 };
 
-// The player, as an arrow that turns with the camera.
+// The arrow at the player's position, which rotates with the camera.
 class CWorldArrow final : public UiCtlInstance {
 public:
     static constexpr f32 SIDE = 32;
-    void Turn(f32 angle) {
+    void SetAngle(f32 angle) {
         m_arrow->Add({SIDE / 2, SIDE / 2}, SIDE / 2, 0xFFFFFFFF, {0, 0, 1, 1}, angle);
         m_arrow->UpdateModel();
     }
@@ -175,47 +175,48 @@ private:
     std::unique_ptr<GmSprites> m_arrow;
 };
 
-Coord2f s_lastPlayer = {0, 0};  // where he was seen last: he has no view while he changes his place
+Coord2f s_lastPlayerPoint = {0, 0};  // used while the character has no agent, for example during travel
 
 }  // namespace
 
-// --- What it begins with ----------------------------------------------------------------------------
+// --- Creation ---------------------------------------------------------------------------------------
 
 void CWorldMap::ReadMapInfo() {
     m_map = MissionCliGetMapId() < MISSIONS ? MissionCliGetMapId() : 0;
     const ConstRect & bounds = ConstWorldGet(m_world).bounds;
-    m_canZoom = static_cast<f32>(bounds.x1 - bounds.x0) > LARGEST_NEAR ||
-                static_cast<f32>(bounds.y1 - bounds.y0) > LARGEST_NEAR;
+    m_canZoom = static_cast<f32>(bounds.x1 - bounds.x0) > MIN_ZOOMABLE_SIZE ||
+                static_cast<f32>(bounds.y1 - bounds.y0) > MIN_ZOOMABLE_SIZE;
     if (MissionCliIsObserver()) return;
     m_mapRect = GmMapGetMissionRect(m_map);
-    m_isOutside = GmMapIsValidRect(m_mapRect) && bounds.y1 < m_mapRect.y0;
+    m_isOutsideWorldImage = GmMapIsValidRect(m_mapRect) && bounds.y1 < m_mapRect.y0;
 }
 
-Coord2f CWorldMap::PlayerPoint() {
+Coord2f CWorldMap::GetPlayerPoint() {
     if (MissionCliIsObserver()) return {0, 0};
-    if (m_isOutside) return GmMapGetMissionPoint(m_map);
+    if (m_isOutsideWorldImage) return GmMapGetMissionPoint(m_map);
     if (const u32 agent = CharCliAgentGetControlled(); agent && AvValidate(agent)) {
-        const Coord3f at = AvGetPosition(agent);
-        s_lastPlayer = GmMapWorldToMapPoint(m_mapRect, {at.x, at.y});
+        const Coord3f position = AvGetPosition(agent);
+        s_lastPlayerPoint = GmMapWorldToMapPoint(m_mapRect, {position.x, position.y});
     }
-    return s_lastPlayer;
+    return s_lastPlayerPoint;
 }
 
-void CWorldMap::CreateParts() {
-    constexpr u32 BUTTON = CTLBTN_STYLE_PLAIN;
+void CWorldMap::CreateControls() {
+    constexpr u32 BUTTON_STYLE = CTLBTN_STYLE_PLAIN;
     const TextId name = ConstMissionGet(m_map).nameText;
     const bool isNamed = !MissionCliIsObserver() && name != TEXT_NONE;
     const UiChild CHILDREN[] = {
         {CHILD_ARROW, nullptr, UiCtlInstanceProc<CWorldArrow>},
         {CHILD_TITLE, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
-        {CHILD_CLOSE, nullptr, UiCtlBtnProc, TEXT_CLOSE, BUTTON | CTLBTN_STYLE_CANCEL}};
-    const UiChild LEAVE[] = {{CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TEXT_LEAVE_HALL, BUTTON}};
-    const UiChild LOCAL[] = {{CHILD_LOCAL_BUTTON, nullptr, UiCtlBtnProc, TEXT_LOCAL_MAP, BUTTON}};
+        {CHILD_CLOSE, nullptr, UiCtlBtnProc, TEXT_CLOSE, BUTTON_STYLE | CTLBTN_STYLE_CANCEL}};
+    const UiChild LEAVE_BUTTON[] = {{CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TEXT_LEAVE_HALL, BUTTON_STYLE}};
+    const UiChild LOCAL_MAP_BUTTON[] = {
+        {CHILD_LOCAL_BUTTON, nullptr, UiCtlBtnProc, TEXT_LOCAL_MAP, BUTTON_STYLE}};
     const CodedChar * title =
         isNamed ? TextEncode(TEXT_WORLD_OF, {{TEXT_CODED1, TextEncode(name)}}) : TextEncode(TEXT_WORLD);
     CreateChildren(CHILDREN);
-    if (MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL) CreateChildren(LEAVE);
-    if (HasLocal()) CreateChildren(LOCAL);
+    if (MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL) CreateChildren(LEAVE_BUTTON);
+    if (CanShowLocalMap()) CreateChildren(LOCAL_MAP_BUTTON);
     FrameSubclass(Child(CHILD_TITLE), UiCtlTipProc);
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextAppend(TextAppend(title, TEXT_LINE), TEXT_HELP));
@@ -237,22 +238,22 @@ void CWorldMap::OnCreate(FrameParam param) {
     m_view->SetMapRect(m_mapRect);
     m_view->SetTrailVisible(!MissionCliIsObserver() && GmMapShowsTrail());
 
-    const Coord2f player = PlayerPoint();
+    const Coord2f player = GetPlayerPoint();
     const bool isKnown = std::fabs(player.x) > 1e-4f || std::fabs(player.y) > 1e-4f;
     m_camera->SetCentre(isKnown ? player : GmMapRectMiddle(bounds), true);
-    SetMode(isKnown || !m_canZoom ? Mode::NEAR : Mode::FAR);
-    SetZoom(m_mode == Mode::NEAR ? 1 : 0);
-    m_tags->SetFar(m_mode == Mode::FAR);
-    CreateParts();
+    SetMode(isKnown || !m_canZoom ? Mode::ZOOMED_IN : Mode::ZOOMED_OUT);
+    SetZoom(m_mode == Mode::ZOOMED_IN ? 1 : 0);
+    m_tags->SetZoomedOut(m_mode == Mode::ZOOMED_OUT);
+    CreateControls();
 
-    HandleChild<ChildClosing>(CHILD_LOCAL, &CWorldMap::OnLocalClosed);
-    HandleChild(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocal);
+    When<ChildClosing>(CHILD_LOCAL_MAP, &CWorldMap::OnLocalMapClosed);
+    When(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocalMap);
     FrameSubscribe<FrameMsgTime>(Id());
     Listen<ExploredChanged>(&CWorldMap::OnExplored);
-    Listen<TownControlChanged>(&CWorldMap::OnTowns);
-    Listen<GuildLoaded>(&CWorldMap::OnGuild);
-    Listen<GuildCleared>(&CWorldMap::OnGuild);
-    Listen<GuildHallChanged>(&CWorldMap::OnGuild);
+    Listen<TownControlChanged>(&CWorldMap::OnTownControlChanged);
+    Listen<GuildLoaded>(&CWorldMap::OnGuildChanged);
+    Listen<GuildCleared>(&CWorldMap::OnGuildChanged);
+    Listen<GuildHallChanged>(&CWorldMap::OnGuildChanged);
     Listen<QuestAdded>(&CWorldMap::OnQuest<QuestAdded>);
     Listen<QuestMarkerChanged>(&CWorldMap::OnQuest<QuestMarkerChanged>);
     Listen<QuestActivated>(&CWorldMap::OnQuest<QuestActivated>);
@@ -260,260 +261,270 @@ void CWorldMap::OnCreate(FrameParam param) {
     Listen<ActiveQuestCleared>(&CWorldMap::OnQuestCleared);
     Listen<QuestRemoved>(&CWorldMap::OnQuestRemoved);
     QuestMarker quest;
-    if (CharCliQuestGetActive(&quest)) ShowQuest(quest);
+    if (CharCliQuestGetActive(&quest)) ShowQuestMarker(quest);
     if (MissionCliIsGameMaster() && !MissionCliIsObserver())
-        FrameRegisterKey(Id(), KEY_JUMP, FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
-    if (HasLocal()) {
+        FrameRegisterKey(Id(), KEY_TELEPORT, FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
+    if (CanShowLocalMap()) {
         FrameRegisterKey(Id(), CONST_KEY_OPEN_MAP, FRAME_KEY_ANY_MODIFIERS);
-        if (PrefGetFlag(PREF_FLAG_WORLD_MAP_LOCAL)) OpenLocal();
+        if (PrefGetFlag(PREF_FLAG_WORLD_MAP_LOCAL)) OpenLocalMap();
     }
 }
 
-// --- What is seen -----------------------------------------------------------------------------------
+// --- View -------------------------------------------------------------------------------------------
 
 void CWorldMap::SetMode(Mode mode) {
     m_mode = mode;
-    if (mode == Mode::PANNED)
+    if (mode == Mode::PANNING)
         FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_HOTSPOT);
-    else if (mode == Mode::FAR || (mode == Mode::NEAR && m_canZoom))
-        FrameSetCursorFile(Id(),
-                           FilePath((mode == Mode::FAR ? MAP_CURSOR_ZOOM_IN : MAP_CURSOR_ZOOM_OUT).file),
-                           MAP_CURSOR_ZOOM_HOTSPOT);
-    else if (mode == Mode::NEAR)
+    else if (mode == Mode::ZOOMED_OUT || (mode == Mode::ZOOMED_IN && m_canZoom))
+        FrameSetCursorFile(
+            Id(), FilePath((mode == Mode::ZOOMED_OUT ? MAP_CURSOR_ZOOM_IN : MAP_CURSOR_ZOOM_OUT).file),
+            MAP_CURSOR_ZOOM_HOTSPOT);
+    else if (mode == Mode::ZOOMED_IN)
         FrameClearCursor(Id());
-    m_tags->Enable(IsAtRest());
+    m_tags->Enable(IsZoomIdle());
 }
 
-void CWorldMap::SetZoom(f32 nearness) {
-    m_camera->SetZoom(nearness);
-    m_view->SetDetailAmount(nearness);
+void CWorldMap::SetZoom(f32 zoom) {
+    m_camera->SetZoom(zoom);
+    m_view->SetDetailAmount(zoom);
 }
 
-void CWorldMap::ShowView() {
+void CWorldMap::UpdateView() {
     const Rect2f view = m_camera->View();
     m_view->SetViewRect(view);
-    const bool seesDetails = m_mode == Mode::NEAR || m_mode == Mode::PANNED;
+    const bool seesDetails = m_mode == Mode::ZOOMED_IN || m_mode == Mode::PANNING;
     if (seesDetails) m_view->SetChunkWindow(view);
     m_view->SetMarkerScale(std::min(1.0f, m_camera->Scale()));
-    m_tags->Place();
-    ShowPlayer();
-    PlaceLocal();
+    m_tags->UpdatePositions();
+    UpdatePlayerArrow();
+    UpdateLocalMapPosition();
 }
 
-void CWorldMap::ShowPlayer() {
-    constexpr f32 HALF = CWorldArrow::SIDE / 2;
+void CWorldMap::UpdatePlayerArrow() {
+    constexpr f32 HALF_SIDE = CWorldArrow::SIDE / 2;
     const FrameId arrow = Child(CHILD_ARROW);
-    const Coord2f player = PlayerPoint(), at = m_camera->MapToFrame(player);
-    const Coord3f look = CamGetLookDir();
+    const Coord2f player = GetPlayerPoint(), position = m_camera->MapToFrame(player);
+    const Coord3f lookDir = CamGetLookDir();
     m_view->SetPlayerPos(player);
-    const bool isFar = m_mode == Mode::FAR || m_mode == Mode::GOES_FAR;
-    FrameShow(arrow, GmMapIsValidRect(m_mapRect) && !Child(CHILD_LOCAL) && !m_isHidden && !isFar);
-    FrameSetRect(arrow, {at.x - HALF, at.y - HALF}, {2 * HALF, 2 * HALF});
-    CtlCall(arrow, &CWorldArrow::Turn, std::atan2(-look.x, look.y));
+    const bool isZoomedOut = m_mode == Mode::ZOOMED_OUT || m_mode == Mode::ZOOMING_OUT;
+    FrameShow(arrow,
+              GmMapIsValidRect(m_mapRect) && !Child(CHILD_LOCAL_MAP) && !m_areTagsHidden && !isZoomedOut);
+    FrameSetRect(arrow, {position.x - HALF_SIDE, position.y - HALF_SIDE}, {2 * HALF_SIDE, 2 * HALF_SIDE});
+    CtlCall(arrow, &CWorldArrow::SetAngle, std::atan2(-lookDir.x, lookDir.y));
 }
 
 void CWorldMap::OnSize(const FrameMsgSize & size) {
-    constexpr f32 EDGE = 4, BUTTON = 120;
+    constexpr f32 MARGIN = 4, MIN_BUTTON_WIDTH = 120;
     if (size.size.x <= 0 || size.size.y <= 0) return;
-    if (m_camera->SetSize(size.size)) DestroyChild(CHILD_INFO);  // its place is elsewhere now
-    m_tags->Update(m_mode == Mode::NEAR || m_mode == Mode::PANNED);
-    ShowView();
+    if (m_camera->SetSize(size.size)) Drop(CHILD_INFO);  // its location has moved on the screen
+    m_tags->CreateMissing(m_mode == Mode::ZOOMED_IN || m_mode == Mode::PANNING);
+    UpdateView();
 
-    const auto widthOf = [=](const Coord2f & own) { return std::max(own.x, BUTTON); };
-    f32 right = size.size.x - EDGE;
+    const auto GetButtonWidth = [=](const Coord2f & buttonSize) {
+        return std::max(buttonSize.x, MIN_BUTTON_WIDTH);
+    };
+    f32 right = size.size.x - MARGIN;
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL})
         if (const FrameId button = Child(child)) {
-            const Coord2f own = FrameCalcSize(button, {0, 0});
-            FrameSetRect(button, {right - widthOf(own), EDGE}, {widthOf(own), own.y});
-            right -= widthOf(own) + EDGE;
+            const Coord2f buttonSize = FrameCalcSize(button, {0, 0});
+            FrameSetRect(button, {right - GetButtonWidth(buttonSize), MARGIN},
+                         {GetButtonWidth(buttonSize), buttonSize.y});
+            right -= GetButtonWidth(buttonSize) + MARGIN;
         }
     if (const FrameId button = Child(CHILD_LOCAL_BUTTON)) {
-        const Coord2f own = FrameCalcSize(button, {0, 0});
-        FrameSetRect(button, {EDGE, EDGE}, {widthOf(own), own.y});
+        const Coord2f buttonSize = FrameCalcSize(button, {0, 0});
+        FrameSetRect(button, {MARGIN, MARGIN}, {GetButtonWidth(buttonSize), buttonSize.y});
     }
     const FrameId title = Child(CHILD_TITLE);
-    const Coord2f own = FrameCalcSize(title, {0, 0});
-    const f32 left = (size.size.x - own.x) / 2;
-    const f32 above = left + own.x > right ? FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + 2 * EDGE : EDGE;
-    FrameSetRect(title, {left, above}, own);
+    const Coord2f titleSize = FrameCalcSize(title, {0, 0});
+    const f32 left = (size.size.x - titleSize.x) / 2;
+    const bool overlapsButtons = left + titleSize.x > right;
+    const f32 bottom = overlapsButtons ? FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + 2 * MARGIN : MARGIN;
+    FrameSetRect(title, {left, bottom}, titleSize);
 }
 
 void CWorldMap::OnTime(const FrameMsgTime & time) {
     const bool hasMoved = m_camera->Advance(time.seconds);
-    if (!IsAtRest() && m_mode != Mode::PANNED) {
-        Step(time.seconds);
+    if (!IsZoomIdle() && m_mode != Mode::PANNING) {
+        UpdateZoom(time.seconds);
     } else if (hasMoved) {
-        m_tags->Update(m_mode != Mode::FAR);
-        ShowView();
+        m_tags->CreateMissing(m_mode != Mode::ZOOMED_OUT);
+        UpdateView();
     } else {
-        ShowPlayer();
-        PlaceLocal();
+        UpdatePlayerArrow();
+        UpdateLocalMapPosition();
     }
     m_view->Update(time.seconds);
     m_view->SetTransparency(FrameGetOpacity(Id()));
 }
 
-// --- Nearer and farther -----------------------------------------------------------------------------
+// --- Zoom -------------------------------------------------------------------------------------------
 
-void CWorldMap::GoNear(const Coord2f & point) {
-    constexpr f32 FADE = 0.16f;
-    DestroyChild(CHILD_INFO);  // it pointed at something else
-    m_progress = 0;
-    SetMode(Mode::COMES_NEAR);
+void CWorldMap::ZoomIn(const Coord2f & point) {
+    constexpr f32 FADE_SECONDS = 0.16f;
+    Drop(CHILD_INFO);  // its location moves on the screen
+    m_zoomProgress = 0;
+    SetMode(Mode::ZOOMING_IN);
     m_camera->SetCentre(point, true);
-    m_tags->Fade(1, 0, FADE);
-    m_isHidden = true;
-    const Coord2f &at = m_camera->Centre(), &size = m_camera->Size();  // what will be seen is read on the way
-    m_view->SetChunkWindow({at.x - size.x / 2, at.y - size.y / 2, at.x + size.x / 2, at.y + size.y / 2});
+    m_tags->Fade(1, 0, FADE_SECONDS);
+    m_areTagsHidden = true;
+    // Loads the images of the final view while zooming.
+    const Coord2f &centre = m_camera->Centre(), &size = m_camera->Size();
+    m_view->SetChunkWindow(
+        {centre.x - size.x / 2, centre.y - size.y / 2, centre.x + size.x / 2, centre.y + size.y / 2});
 }
 
-void CWorldMap::GoFar() {
-    constexpr f32 FADE = 0.08f;
-    m_progress = 0;
-    SetMode(Mode::GOES_FAR);
-    for (const u32 child : {CHILD_LOCAL, CHILD_LOCAL_BUTTON})
+void CWorldMap::ZoomOut() {
+    constexpr f32 FADE_SECONDS = 0.08f;
+    m_zoomProgress = 0;
+    SetMode(Mode::ZOOMING_OUT);
+    for (const u32 child : {CHILD_LOCAL_MAP, CHILD_LOCAL_BUTTON})
         if (const FrameId frame = Child(child)) FrameShow(frame, false);
-    m_tags->Update(false);
-    m_tags->Fade(1, 0, FADE);
-    m_isHidden = true;
+    m_tags->CreateMissing(false);
+    m_tags->Fade(1, 0, FADE_SECONDS);
+    m_areTagsHidden = true;
     if (const FrameId info = Child(CHILD_INFO)) {
         FrameEnable(info, false);
-        FrameFadeOpacity(info, 1, 0, FADE, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(info, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
 }
 
-// The tags are gone before the world moves, change their looks, and come back before it rests.
-void CWorldMap::Step(f32 seconds) {
-    constexpr f32 LASTS = 0.4f, FADE = 0.08f, FADE_FAR = 0.16f;
-    constexpr f32 CHANGED[] = {0.4f, 0.2f}, BACK[] = {0.8f, 0.6f};  // parts of the way: nearer, farther
-    const bool isFarther = m_mode == Mode::GOES_FAR;
-    m_progress = std::min(m_progress + seconds / LASTS, 1.0f);
-    if (m_progress >= CHANGED[isFarther]) m_tags->SetFar(isFarther);
-    if (m_isHidden && m_progress >= BACK[isFarther]) {
-        m_isHidden = false;
-        m_tags->Fade(0, 1, isFarther ? FADE_FAR : FADE);
+// The tags fade out at the start, switch between icons and seals while they are invisible, and fade in before the
+// end.
+void CWorldMap::UpdateZoom(f32 seconds) {
+    constexpr f32 ZOOM_SECONDS = 0.4f, FADE_SECONDS = 0.08f, FADE_SECONDS_ZOOMING_OUT = 0.16f;
+    // Progress at which the tags change, for zooming in and out.
+    constexpr f32 SWITCH_TAGS_AT[] = {0.4f, 0.2f}, SHOW_TAGS_AT[] = {0.8f, 0.6f};
+    const bool isZoomingOut = m_mode == Mode::ZOOMING_OUT;
+    m_zoomProgress = std::min(m_zoomProgress + seconds / ZOOM_SECONDS, 1.0f);
+    if (m_zoomProgress >= SWITCH_TAGS_AT[isZoomingOut]) m_tags->SetZoomedOut(isZoomingOut);
+    if (m_areTagsHidden && m_zoomProgress >= SHOW_TAGS_AT[isZoomingOut]) {
+        m_areTagsHidden = false;
+        m_tags->Fade(0, 1, isZoomingOut ? FADE_SECONDS_ZOOMING_OUT : FADE_SECONDS);
     }
-    const f32 way = isFarther ? 1 - m_progress : m_progress;
-    SetZoom(way * way * (3 - 2 * way));
-    if (m_progress >= 1) {
-        SetMode(isFarther ? Mode::FAR : Mode::NEAR);
-        if (!isFarther) m_tags->Update(true);
-        for (const u32 child : {CHILD_LOCAL, CHILD_LOCAL_BUTTON})
-            if (const FrameId frame = Child(child)) FrameShow(frame, !isFarther);
+    const f32 t = isZoomingOut ? 1 - m_zoomProgress : m_zoomProgress;
+    SetZoom(t * t * (3 - 2 * t));
+    if (m_zoomProgress >= 1) {
+        SetMode(isZoomingOut ? Mode::ZOOMED_OUT : Mode::ZOOMED_IN);
+        if (!isZoomingOut) m_tags->CreateMissing(true);
+        for (const u32 child : {CHILD_LOCAL_MAP, CHILD_LOCAL_BUTTON})
+            if (const FrameId frame = Child(child)) FrameShow(frame, !isZoomingOut);
     }
-    ShowView();
+    UpdateView();
 }
 
-// --- The mouse --------------------------------------------------------------------------------------
+// --- Mouse and keys ---------------------------------------------------------------------------------
 
-void CWorldMap::BeginPan() {
-    DestroyChild(CHILD_INFO);
-    SetMode(Mode::PANNED);
+void CWorldMap::StartPanning() {
+    Drop(CHILD_INFO);
+    SetMode(Mode::PANNING);
 }
 
 void CWorldMap::OnMouseDown(const FrameMsgMouseDown & mouse) {
-    constexpr f32 CLICK = 0.2f;  // a longer press moves the map
+    constexpr f32 MAX_CLICK_SECONDS = 0.2f;  // zooms out after this time, unless the player pans the map
     if (!GmMapIsValidPoint(mouse.point)) return;
-    m_press = m_pointer = ToFrame(mouse.point);
-    if (m_mode == Mode::NEAR && mouse.button == FRAME_BUTTON_RIGHT) return BeginPan();
+    m_pressPoint = m_cursorPoint = ToFrame(mouse.point);
+    if (m_mode == Mode::ZOOMED_IN && mouse.button == FRAME_BUTTON_RIGHT) return StartPanning();
     if (mouse.button != FRAME_BUTTON_LEFT) return;
-    if (m_mode == Mode::FAR) return GoNear(m_camera->FrameToMap(m_press));
-    if (m_mode != Mode::NEAR || !m_canZoom) return;
-    FrameSetTimer(Id(), TIMER_CLICK, CLICK);
+    if (m_mode == Mode::ZOOMED_OUT) return ZoomIn(m_camera->FrameToMap(m_pressPoint));
+    if (m_mode != Mode::ZOOMED_IN || !m_canZoom) return;
+    FrameSetTimer(Id(), TIMER_CLICK, MAX_CLICK_SECONDS);
 }
 
 void CWorldMap::OnMouseMove(const FrameMsgMouseMove & mouse) {
-    constexpr f32 SLIP = 3;
+    constexpr f32 MIN_DRAG_DISTANCE = 3;
     if (!GmMapIsValidPoint(mouse.point)) return;
-    const Coord2f point = ToFrame(mouse.point), before = std::exchange(m_pointer, point);
-    if (!GmMapIsValidPoint(before)) return;
-    if (m_mode == Mode::NEAR && mouse.buttons & 1u << FRAME_BUTTON_LEFT &&
-        std::hypot(point.x - m_press.x, point.y - m_press.y) >= SLIP) {
+    const Coord2f point = ToFrame(mouse.point), previous = std::exchange(m_cursorPoint, point);
+    if (!GmMapIsValidPoint(previous)) return;
+    if (m_mode == Mode::ZOOMED_IN && mouse.buttons & 1u << FRAME_BUTTON_LEFT &&
+        std::hypot(point.x - m_pressPoint.x, point.y - m_pressPoint.y) >= MIN_DRAG_DISTANCE) {
         FrameKillTimer(Id(), TIMER_CLICK);
-        BeginPan();
+        StartPanning();
     }
-    if (m_mode != Mode::PANNED) return;
-    const Coord2f from = m_camera->FrameToMap(before), to = m_camera->FrameToMap(point);
+    if (m_mode != Mode::PANNING) return;
+    const Coord2f from = m_camera->FrameToMap(previous), to = m_camera->FrameToMap(point);
     const Coord2f centre = m_camera->Centre();
     m_camera->SetCentre({centre.x + from.x - to.x, centre.y + from.y - to.y}, true);
-    m_tags->Update(true);
-    ShowView();
+    m_tags->CreateMissing(true);
+    UpdateView();
 }
 
 void CWorldMap::OnMouseUp(const FrameMsgMouseUp & mouse) {
     constexpr u32 DRAGGING = 1u << FRAME_BUTTON_LEFT | 1u << FRAME_BUTTON_RIGHT;
-    if (m_mode == Mode::PANNED && !(mouse.buttons & DRAGGING)) SetMode(Mode::NEAR);
+    if (m_mode == Mode::PANNING && !(mouse.buttons & DRAGGING)) SetMode(Mode::ZOOMED_IN);
 }
 
 void CWorldMap::OnTimer(const FrameMsgTimer & timer) {
     if (timer.code == TIMER_CLOSE) return CtlBtnClick(Child(CHILD_CLOSE));
-    if (timer.code == TIMER_CLICK && m_mode == Mode::NEAR) GoFar();
+    if (timer.code == TIMER_CLICK && m_mode == Mode::ZOOMED_IN) ZoomOut();
 }
 
 void CWorldMap::OnKeyDown(const FrameMsgKeyDown & msg) {
-    if (msg.key.key == CONST_KEY_OPEN_MAP && m_mode == Mode::NEAR) ToggleLocal();
-    if (msg.key.key != KEY_JUMP || !GmMapIsValidPoint(m_pointer)) return;
-    const Coord2f place = GmMapPointToWorld(m_mapRect, m_camera->FrameToMap(m_pointer));
-    CharCliMoveToPoint({place.x, place.y, 0});
+    if (msg.key.key == CONST_KEY_OPEN_MAP && m_mode == Mode::ZOOMED_IN) ToggleLocalMap();
+    if (msg.key.key != KEY_TELEPORT || !GmMapIsValidPoint(m_cursorPoint)) return;
+    const Coord2f position = GmMapPointToWorld(m_mapRect, m_camera->FrameToMap(m_cursorPoint));
+    CharCliMoveToPoint({position.x, position.y, 0});
 }
 
-// --- The local map ----------------------------------------------------------------------------------
+// --- Local map --------------------------------------------------------------------------------------
 
-// Beside the place where it belongs, towards the middle of the world.
-Rect2f CWorldMap::LocalRect() const {
-    constexpr f32 ASIDE = 28;
+// Next to the player's location, on the side towards the middle of the world.
+Rect2f CWorldMap::GetLocalMapRect() const {
+    constexpr f32 OFFSET = 28;
     const ConstRect & bounds = ConstWorldGet(m_world).bounds;
     const Coord2f point = GmMapGetMissionPoint(m_map);
     const f32 width = static_cast<f32>(m_mapRect.x1 - m_mapRect.x0),
               height = static_cast<f32>(m_mapRect.y1 - m_mapRect.y0);
-    const auto beside = [](f32 at, f32 size, i32 from, i32 to) {
-        return at < static_cast<f32>(from + to) / 2 ? at + ASIDE : at - size - ASIDE;
+    const auto PlaceBeside = [](f32 coordinate, f32 size, i32 min, i32 max) {
+        return coordinate < static_cast<f32>(min + max) / 2 ? coordinate + OFFSET
+                                                            : coordinate - size - OFFSET;
     };
-    const f32 x = beside(point.x, width, bounds.x0, bounds.x1),
-              y = beside(point.y, height, bounds.y0, bounds.y1);
+    const f32 x = PlaceBeside(point.x, width, bounds.x0, bounds.x1),
+              y = PlaceBeside(point.y, height, bounds.y0, bounds.y1);
     return {x, y, x + width, y + height};
 }
 
-void CWorldMap::PlaceLocal() {
-    const FrameId local = Child(CHILD_LOCAL);
-    if (!local) return;
-    const Rect2f rect = LocalRect();
-    const Coord2f low = m_camera->MapToFrame({rect.x0, rect.y1}),
-                  high = m_camera->MapToFrame({rect.x1, rect.y0});
-    const Coord2f position = FrameGetGeometry(local).position;
-    if (std::fabs(position.x - low.x) < 0.01f && std::fabs(position.y - low.y) < 0.01f) return;
-    FrameSetRect(local, low, {high.x - low.x, high.y - low.y});
-    GmMapSetAnchor(local, m_camera->MapToFrame(GmMapGetMissionPoint(m_map)));
+void CWorldMap::UpdateLocalMapPosition() {
+    const FrameId localMap = Child(CHILD_LOCAL_MAP);
+    if (!localMap) return;
+    const Rect2f rect = GetLocalMapRect();
+    const Coord2f lowerLeft = m_camera->MapToFrame({rect.x0, rect.y1}),
+                  upperRight = m_camera->MapToFrame({rect.x1, rect.y0});
+    const Coord2f position = FrameGetGeometry(localMap).position;
+    if (std::fabs(position.x - lowerLeft.x) < 0.01f && std::fabs(position.y - lowerLeft.y) < 0.01f) return;
+    FrameSetRect(localMap, lowerLeft, {upperRight.x - lowerLeft.x, upperRight.y - lowerLeft.y});
+    GmMapSetAnchor(localMap, m_camera->MapToFrame(GmMapGetMissionPoint(m_map)));
 }
 
-void CWorldMap::OpenLocal() {
+void CWorldMap::OpenLocalMap() {
     constexpr u32 STYLES = GM_MAP_EMBEDDED | FRAME_STYLE_SIZED;
-    constexpr u32 DIALOG = UI_DLG_CLOSE | UI_DLG_NO_ESCAPE | UI_DLG_NO_PLACEMENT_EVENT;
-    const FrameId local = FrameCreate(Id(), STYLES, CHILD_LOCAL, GmMapWindowProc);
-    FrameSubclass(local, UiCtlDlgProc, DIALOG);
-    FrameSetDepth(local, 1);
-    PlaceLocal();
+    constexpr u32 DIALOG_FLAGS = UI_DLG_CLOSE | UI_DLG_NO_ESCAPE | UI_DLG_NO_PLACEMENT_EVENT;
+    const FrameId localMap = FrameCreate(Id(), STYLES, CHILD_LOCAL_MAP, GmMapWindowProc);
+    FrameSubclass(localMap, UiCtlDlgProc, DIALOG_FLAGS);
+    FrameSetDepth(localMap, 1);
+    UpdateLocalMapPosition();
     PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, true);
-    const Rect2f rect = LocalRect(), view = m_camera->View();
+    const Rect2f rect = GetLocalMapRect(), view = m_camera->View();
     const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     if (middle.x < view.x0 || middle.x > view.x1 || middle.y < view.y0 || middle.y > view.y1)
         m_camera->SetCentre(middle, false);
 }
 
-void CWorldMap::OnLocalClosed() { PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, false); }
+void CWorldMap::OnLocalMapClosed() { PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, false); }
 
-void CWorldMap::ToggleLocal() {
-    const FrameId local = Child(CHILD_LOCAL);
-    if (!local) return OpenLocal();
-    FrameDestroy(local);
-    OnLocalClosed();
+void CWorldMap::ToggleLocalMap() {
+    const FrameId localMap = Child(CHILD_LOCAL_MAP);
+    if (!localMap) return OpenLocalMap();
+    FrameDestroy(localMap);
+    OnLocalMapClosed();
 }
 
 // --- Travel -----------------------------------------------------------------------------------------
 
 void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
-    if (const auto * wanted = notify.As<TravelWanted>()) {
-        Travel(wanted->target);
+    if (const auto * request = notify.As<TravelRequested>()) {
+        Travel(request->target);
         if (!IsDestroyed() && FrameIsValid(notify.frame)) FrameDestroy(notify.frame);
     }
     const u32 code = notify.childCode;
@@ -531,29 +542,30 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
 }
 
 void CWorldMap::OpenInfo(u32 map) {
-    constexpr f32 ASIDE = 28;
-    const Coord2f at = m_camera->MapToFrame(GmMapGetMissionPoint(map)), frame = m_camera->Size();
-    const MapInfoParam param = {map, at};
-    DestroyChild(CHILD_INFO);
+    constexpr f32 OFFSET = 28;
+    const Coord2f anchor = m_camera->MapToFrame(GmMapGetMissionPoint(map)), mapSize = m_camera->Size();
+    const MapInfoParam param = {map, anchor};
+    Drop(CHILD_INFO);
     const FrameId info = FrameCreate(Id(), 0, CHILD_INFO, MapInfoProc, &param);
     if (!info) return;
     FrameSetDepth(info, 3);
     const Coord2f size = FrameCalcSize(info, {0, 0});
-    const auto beside = [](f32 point, f32 own, f32 all) {
-        const f32 wanted = point < all / 2 ? point + ASIDE : point - own - ASIDE;
-        return std::max(std::min(wanted, all - own), 0.0f);
+    const auto PlaceBeside = [](f32 point, f32 ownSize, f32 frameSize) {
+        const f32 position = point < frameSize / 2 ? point + OFFSET : point - ownSize - OFFSET;
+        return std::max(std::min(position, frameSize - ownSize), 0.0f);
     };
-    FrameSetRect(info, {beside(at.x, size.x, frame.x), beside(at.y, size.y, frame.y)}, size);
+    FrameSetRect(info, {PlaceBeside(anchor.x, size.x, mapSize.x), PlaceBeside(anchor.y, size.y, mapSize.y)},
+                 size);
 }
 
-// Whoever hears of it may close the map: what is still to do here comes first.
+// The broadcasts come last, because their receivers may close the map.
 void CWorldMap::Travel(const UiDistrict & target) {
-    constexpr f32 CLOSES = 0.5f;
+    constexpr f32 CLOSE_DELAY_SECONDS = 0.5f;
     if (target.map >= MISSIONS) return;
     const u32 map = GmMapGetTravelTarget(target.map);
     const ConstMission & row = ConstMissionGet(map);
     if (row.flags & MISSION_USES_PORTS) return;
-    FrameSetTimer(Id(), TIMER_CLOSE, CLOSES);
+    FrameSetTimer(Id(), TIMER_CLOSE, CLOSE_DELAY_SECONDS);
     TravelToGuildHall hall;
     if (row.type != MISSION_TYPE_GUILD_HALL)
         FrameBroadcast(TravelToDistrict{map, static_cast<u32>(target.territory), target.language,
@@ -562,16 +574,17 @@ void CWorldMap::Travel(const UiDistrict & target) {
         FrameBroadcast(hall);
 }
 
-void CWorldMap::ShowQuest(const QuestMarker & marker) {
+void CWorldMap::ShowQuestMarker(const QuestMarker & marker) {
     QuestMarker active;
     if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
-    const Coord2f place = {marker.point.x, marker.point.y};
-    const Coord2f point = GmMapIsValidPoint(place) ? GmMapWorldToMapPoint(m_mapRect, place) : GM_MAP_NOWHERE;
+    const Coord2f position = {marker.point.x, marker.point.y};
+    const Coord2f point =
+        GmMapIsValidPoint(position) ? GmMapWorldToMapPoint(m_mapRect, position) : GM_MAP_NOWHERE;
     if (marker.map >= MISSIONS || marker.map == MissionCliGetMapId())
         m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, point);
     else
         m_view->SetMarkers(marker.quest, point, GmMapGetMissionIconPos(m_mapRect, marker.map));
-    m_tags->Update(false);  // its place has a name now, even far away
+    m_tags->CreateMissing(false);  // the quest's destination gets a name, even if it is not visible
 }
 
 void WorldMapProc(const FrameMsg & msg) { UiCtlInstanceProc<CWorldMap>(msg); }

@@ -1,6 +1,6 @@
-// worldmap.h - the map of the whole world. Everything else is hidden while it is open.
+// worldmap.h - the world map, which covers the whole screen. The rest of the interface is hidden while it is open.
 #pragma once
 #include "engine/frame/frame.h"
 
-// createParam: const u32 *, the world. It tells BtnClicked to be closed.
+// createParam: const u32 *, the world. Notifies its parent with BtnClicked when the player closes it.
 void WorldMapProc(const FrameMsg & msg);

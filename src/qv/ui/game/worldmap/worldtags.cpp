@@ -12,59 +12,61 @@ void WorldTags::ForEach(Visit visit) const {
         if (const FrameId tag = FrameGetChild(m_owner, WORLD_CHILD_TAGS + map)) visit(tag, map);
 }
 
-bool WorldTags::IsWanted(u32 map, bool hasPorts, bool hallsAlone) const {
+bool WorldTags::IsTagNeeded(u32 map, bool hasPorts, bool onlyGuildHalls) const {
     const ConstMission & row = ConstMissionGet(map);
     const bool isHall = row.type == MISSION_TYPE_GUILD_HALL;
     if (row.flags & MISSION_USES_PORTS && !hasPorts) return false;
-    if (isHall ? map != GuildCliGetHallMap() : hallsAlone) return false;
+    if (isHall ? map != GuildCliGetHallMap() : onlyGuildHalls) return false;
     return GmMapGetTravelFlags(map) & (GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME);
 }
 
-void WorldTags::Update(bool nearAlone) {
-    constexpr u32 MATCHES = 3;  // a world
-    constexpr f32 BESIDE = 200, ABOVE = 100;
+void WorldTags::CreateMissing(bool onlyVisible) {
+    constexpr u32 PVP_WORLD = 3;  // a world
+    constexpr f32 MARGIN_X = 200, MARGIN_Y = 100;
     const Coord2f & size = m_camera.Size();
     if (size.x <= 0 || size.y <= 0) return;
     const Rect2f view = m_camera.View();
-    const f32 x = BESIDE * m_camera.Scale(), y = ABOVE * m_camera.Scale();
+    const f32 marginX = MARGIN_X * m_camera.Scale(), marginY = MARGIN_Y * m_camera.Scale();
     const bool hasPorts = std::ranges::any_of(
         GmMapGetPortList(m_world), [&](u32 port) { return ConstMissionGet(port).world != m_world; });
-    const bool hallsAlone = m_world == MATCHES && !CharCliPlayerIsPvp() && !hasPorts;
+    const bool onlyGuildHalls = m_world == PVP_WORLD && !CharCliPlayerIsPvp() && !hasPorts;
     for (const u32 map : ConstWorldGetMissions(m_world)) {
         const Coord2f point = GmMapGetMissionPoint(map);
-        const bool isNear = point.x >= view.x0 - x && point.x < view.x1 + x && point.y >= view.y0 - y &&
-                            point.y < view.y1 + y;
-        const bool isWanted = (isNear || !nearAlone) && IsWanted(map, hasPorts, hallsAlone);
-        const FrameId there = FrameGetChild(m_owner, WORLD_CHILD_TAGS + map);
-        if (isWanted == (there != FRAME_NONE)) continue;
-        if (there) {
-            FrameDestroy(there);
+        const bool isNearView = point.x >= view.x0 - marginX && point.x < view.x1 + marginX &&
+                                point.y >= view.y0 - marginY && point.y < view.y1 + marginY;
+        const bool needsTag = (isNearView || !onlyVisible) && IsTagNeeded(map, hasPorts, onlyGuildHalls);
+        const FrameId existingTag = FrameGetChild(m_owner, WORLD_CHILD_TAGS + map);
+        if (needsTag == (existingTag != FRAME_NONE)) continue;
+        if (existingTag) {
+            FrameDestroy(existingTag);
             continue;
         }
-        const FrameId tag =  // its name comes later: then all are placed anew
+        // Names are decoded later. RELAYOUT_PARENT updates the positions when the size of a tag changes.
+        const FrameId tag =
             FrameCreate(m_owner, FRAME_STYLE_RELAYOUT_PARENT, WORLD_CHILD_TAGS + map, LocationTagProc, &map);
-        LocationTagSetFar(tag, m_isFar);
-        FrameEnable(tag, m_isOn);
-        PlaceOne(tag, map);
+        LocationTagSetZoomedOut(tag, m_isZoomedOut);
+        FrameEnable(tag, m_isEnabled);
+        SetTagPosition(tag, map);
     }
 }
 
-void WorldTags::PlaceOne(FrameId tag, u32 map) const {
-    const Coord2f size = FrameCalcSize(tag, {0, 0}), at = m_camera.MapToFrame(GmMapGetMissionPoint(map));
-    FrameSetRect(tag, {at.x - size.x / 2, at.y - size.y / 2}, size);
+void WorldTags::SetTagPosition(FrameId tag, u32 map) const {
+    const Coord2f size = FrameCalcSize(tag, {0, 0}),
+                  position = m_camera.MapToFrame(GmMapGetMissionPoint(map));
+    FrameSetRect(tag, {position.x - size.x / 2, position.y - size.y / 2}, size);
 }
-void WorldTags::Place() {
-    ForEach([this](FrameId tag, u32 map) { PlaceOne(tag, map); });
+void WorldTags::UpdatePositions() {
+    ForEach([this](FrameId tag, u32 map) { SetTagPosition(tag, map); });
 }
 
-void WorldTags::SetFar(bool isFar) {
-    if (std::exchange(m_isFar, isFar) == isFar) return;
-    ForEach([=](FrameId tag, u32) { LocationTagSetFar(tag, isFar); });
-    Place();
+void WorldTags::SetZoomedOut(bool isZoomedOut) {
+    if (std::exchange(m_isZoomedOut, isZoomedOut) == isZoomedOut) return;
+    ForEach([=](FrameId tag, u32) { LocationTagSetZoomedOut(tag, isZoomedOut); });
+    UpdatePositions();
 }
-void WorldTags::Enable(bool isOn) {
-    if (std::exchange(m_isOn, isOn) == isOn) return;
-    ForEach([=](FrameId tag, u32) { FrameEnable(tag, isOn); });
+void WorldTags::Enable(bool isEnabled) {
+    if (std::exchange(m_isEnabled, isEnabled) == isEnabled) return;
+    ForEach([=](FrameId tag, u32) { FrameEnable(tag, isEnabled); });
 }
 void WorldTags::Fade(f32 from, f32 to, f32 seconds) {
     ForEach([=](FrameId tag, u32) { FrameFadeOpacity(tag, from, to, seconds, FRAME_FADE_FROM_SOURCE); });

@@ -1,31 +1,31 @@
-// worldtags.h - the tags of all places on the world's map: which there are, and where they stand.
+// worldtags.h - creates and positions the location tags on the world map.
 //
-// They are children of the map, by the ids of their maps. Near, only those exist that are seen, or nearly so.
+// Tags are children of the world map. While it is zoomed in, only tags in or near the visible area exist.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/game/worldmap/worldcamera.h"
 
-constexpr u32 WORLD_CHILD_TAGS = 8;  // and the id of the map
+constexpr u32 WORLD_CHILD_TAGS = 8;  // child code of a tag: WORLD_CHILD_TAGS + map ID
 
 class WorldTags {
 public:
     WorldTags(FrameId owner, u32 world, const WorldCamera & camera)
         : m_owner(owner), m_world(world), m_camera(camera) {}
 
-    void Update(bool nearAlone);
-    void Place();
-    void SetFar(bool isFar);
-    void Enable(bool isOn);
+    void CreateMissing(bool onlyVisible);  // also destroys tags that are no longer needed
+    void UpdatePositions();
+    void SetZoomedOut(bool isZoomedOut);
+    void Enable(bool isEnabled);
     void Fade(f32 from, f32 to, f32 seconds);
 
 private:
-    bool IsWanted(u32 map, bool hasPorts, bool hallsAlone) const;
-    void PlaceOne(FrameId tag, u32 map) const;
+    bool IsTagNeeded(u32 map, bool hasPorts, bool onlyGuildHalls) const;
+    void SetTagPosition(FrameId tag, u32 map) const;
     template <class Visit>
-    void ForEach(Visit visit) const;  // tag, map
+    void ForEach(Visit visit) const;  // calls visit(tag, map)
 
     FrameId m_owner;
     u32 m_world;
     const WorldCamera & m_camera;
-    bool m_isFar = false, m_isOn = true;
+    bool m_isZoomedOut = false, m_isEnabled = true;
 };

@@ -1,4 +1,4 @@
-// The world's map with the sandbox's game behind it: near and far, its places, and the way there.
+// The world map with the sandbox's game server: zoom, location tags and their icons, travel.
 #include "qv/ui/game/worldmap/worldmap.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/list/ctldroplist.h"
@@ -23,7 +23,7 @@
 
 constexpr u32 TOWN = 5, BREAKWATER = 22, CAVE = 30, FERRY = 20, SOUTH = 40, MILLRACE = 43, DYKE = 47;
 
-// --- in the place of a world
+// --- stubs for the world and the camera
 
 static u32 s_map = TOWN;
 static bool s_isHard, s_isInMatch;
@@ -47,13 +47,13 @@ bool PartyCliGetModeFlag() { return s_isHard; }
 bool MissionCliScoreIsInMatch() { return s_isInMatch; }
 bool MissionCliIsPartyTravel() { return false; }
 
-class WorldMap : public testing::Test {
+class WorldMapTest : public testing::Test {
 protected:
-    WorldMap() {
+    WorldMapTest() {
         s_isHard = s_isInMatch = false;
         GmContextCreate();
     }
-    ~WorldMap() override {
+    ~WorldMapTest() override {
         if (m_map) FrameDestroy(m_map);
         GmContextDestroy();
     }
@@ -62,7 +62,7 @@ protected:
         const u32 world = ConstMissionGet(map).world;
         m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1, WorldMapProc, &world);
         GmWorldMapShow(m_map, true);
-        m_harness.Advance(1200);  // it never comes to rest
+        m_harness.Advance(1200);  // not Settle: animations never end
     }
     FrameId Tag(u32 map) const { return FrameGetChild(m_map, WORLD_CHILD_TAGS + map); }
     Coord2f MiddleOf(FrameId frame) const {
@@ -74,12 +74,12 @@ protected:
     FrameId m_map = FRAME_NONE;
 };
 
-TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
+TEST_F(WorldMapTest, DoubleClickOnLocationTravels) {
     Open(TOWN);
     m_harness.TakeScreenshot("world-first");
     ASSERT_TRUE(Tag(TOWN));
     EXPECT_TRUE(Tag(BREAKWATER));
-    EXPECT_FALSE(Tag(SOUTH)) << "that is another world";
+    EXPECT_FALSE(Tag(SOUTH)) << "it is in another world";
     EventSpy<TravelToDistrict> travel;
     m_harness.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
     m_harness.Advance(300);
@@ -92,14 +92,14 @@ TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
     EXPECT_EQ(travel.last.district, 0u);
 }
 
-TEST_F(WorldMap, TellsWhatATravelEnds) {
+TEST_F(WorldMapTest, TravelDialogWarnsDuringMatch) {
     constexpr u32 CHILD_INFO = 5;
     Open(CAVE);
     EventSpy<TravelToDistrict> travel;
     ASSERT_TRUE(Tag(TOWN));
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;
-        FrameNotify(Tag(TOWN), BtnClicked{});  // it lies out of sight
+        FrameNotify(Tag(TOWN), BtnClicked{});  // the tag is outside the visible area
         EXPECT_EQ(travel.TakeCount(), 0u);
         EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
         EXPECT_EQ(m_harness.Find("count as a loss") != FRAME_NONE, isInMatch);
@@ -108,7 +108,7 @@ TEST_F(WorldMap, TellsWhatATravelEnds) {
     EXPECT_EQ(travel.TakeCount(), 1u);
 }
 
-TEST_F(WorldMap, ShipsSailToOtherWorlds) {
+TEST_F(WorldMapTest, FerryTravelsToOtherWorld) {
     Open(TOWN);
     EventSpy<TravelToDistrict> travel;
     ASSERT_TRUE(Tag(FERRY));
@@ -124,8 +124,7 @@ TEST_F(WorldMap, ShipsSailToOtherWorlds) {
     EXPECT_FALSE(FrameIsValid(info));
 }
 
-// Who looks at the other districts and changes his mind goes where the list shows.
-TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
+TEST_F(WorldMapTest, TravelsToDisplayedDistrictAfterAbortedChoice) {
     constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2, CHILD_DISTRICT = 3;
     Open(TOWN);
     const auto open = [&] {
@@ -135,7 +134,7 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
     };
     ASSERT_TRUE(open());
     m_harness.Resize({900, 700});
-    EXPECT_FALSE(FrameGetChild(m_map, CHILD_INFO)) << "the place that it belongs to is elsewhere now";
+    EXPECT_FALSE(FrameGetChild(m_map, CHILD_INFO)) << "its location has moved on the screen";
     const FrameId info = open();
     ASSERT_TRUE(info);
 
@@ -160,7 +159,7 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
     EXPECT_EQ(static_cast<i32>(travel.last.territory), TERRITORY_INTERNATIONAL);
 }
 
-TEST_F(WorldMap, GoesFarAndNearWithAClick) {
+TEST_F(WorldMapTest, ClickZoomsOutAndIn) {
     Open(MILLRACE);
     m_harness.TakeScreenshot("world-contested");
     m_harness.MoveMouse({900, 700});
@@ -169,10 +168,10 @@ TEST_F(WorldMap, GoesFarAndNearWithAClick) {
     m_harness.ReleaseMouse();
     m_harness.Advance(300);
     m_harness.TakeScreenshot("world-far");
-    EXPECT_TRUE(Tag(SOUTH)) << "from afar all places are there";
+    EXPECT_TRUE(Tag(SOUTH)) << "the complete world is visible";
     m_harness.Click({560, 160});  // south of everything
     m_harness.Advance(900);
-    EXPECT_FALSE(Tag(MILLRACE)) << "that lies far behind";
+    EXPECT_FALSE(Tag(MILLRACE)) << "it is far outside the visible area";
     const FrameId south = Tag(SOUTH);
     ASSERT_TRUE(south);
     const Coord2f before = MiddleOf(south);
@@ -181,11 +180,11 @@ TEST_F(WorldMap, GoesFarAndNearWithAClick) {
     m_harness.MoveMouse({460, 520});
     m_harness.ReleaseMouse(FRAME_BUTTON_RIGHT);
     m_harness.Advance(50);
-    EXPECT_NEAR(MiddleOf(Tag(SOUTH)).x, before.x - 40, 1.5f) << "the land follows the hand";
+    EXPECT_NEAR(MiddleOf(Tag(SOUTH)).x, before.x - 40, 1.5f) << "the map follows the cursor";
     EXPECT_NEAR(MiddleOf(Tag(SOUTH)).y, before.y + 20, 1.5f);
 }
 
-TEST_F(WorldMap, CavesHaveAMapBesideTheirEntrance) {
+TEST_F(WorldMapTest, CaveOpensLocalMap) {
     Open(CAVE);
     constexpr u32 CHILD_LOCAL_BUTTON = 2, CHILD_LOCAL = 6;
     if (!FrameGetChild(m_map, CHILD_LOCAL)) CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
@@ -196,54 +195,57 @@ TEST_F(WorldMap, CavesHaveAMapBesideTheirEntrance) {
     EXPECT_FALSE(FrameGetChild(m_map, CHILD_LOCAL));
 }
 
-// --- Signs
+// --- Icons
 
-static std::string Signs(u32 map, const LocationImageParams & look) {
+// Describes the icons of a location: "L7.1!" is image 1 of list 7, pulsing.
+static std::string DescribeIcons(u32 map, const LocationImageParams & params) {
     std::string all;
-    for (const LocationImage & image : LocationGetImages(map, look)) {
+    for (const LocationImage & image : LocationGetImages(map, params)) {
         constexpr char KINDS[] = {'L', 'F', 'E', 'S'};
         all += (all.empty() ? "" : " ") + std::string(1, KINDS[image.kind]);
-        if (image.kind == LocationImage::SIGN) all += std::to_string(image.list);
+        if (image.kind == LocationImage::ICON) all += std::to_string(image.list);
         all += "." + std::to_string(image.image) + (image.isPulsing ? "!" : "");
     }
     return all;
 }
 
-TEST_F(WorldMap, SignsTellWhatIsDone) {
-    const auto tell = [](u32 set, u32 map, u32 bits, u32 value) {
+TEST_F(WorldMapTest, IconsShowProgress) {
+    const auto setProgress = [](u32 set, u32 map, u32 bits, u32 value) {
         ProgressSetMsg message = {.set = set};
         message.words.count = PROGRESS_WORDS;
         message.words.items[map * bits / 32] = value << map * bits % 32;
         TopicHarness::Receive(message);
     };
-    const auto near = [](bool isHovered = false, bool isHard = false) {
-        return LocationImageParams{false, isHovered, isHard};
+    const auto zoomedIn = [](bool isHovered = false, bool isHardMode = false) {
+        return LocationImageParams{false, isHovered, isHardMode};
     };
-    for (u32 set = 0; set < PROGRESS_SETS; ++set) tell(set, 0, 1, 0);
-    EXPECT_EQ(Signs(BREAKWATER, near()), "L7.0 L8.0!");
-    tell(PROGRESS_PRIMARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(Signs(BREAKWATER, near(true)), "L9.0 L7.1");
-    tell(PROGRESS_SECONDARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(Signs(BREAKWATER, near()), "L10.0 L9.0 L7.0");
-    EXPECT_EQ(Signs(BREAKWATER, near(false, true)), "L50.0 L51.0!") << "not on the harder way";
-    tell(PROGRESS_HARD_PRIMARY, BREAKWATER, 1, 1), tell(PROGRESS_HARD_SECONDARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(Signs(BREAKWATER, near(false, true)), "L53.0 L52.0 L55.0");
+    for (u32 set = 0; set < PROGRESS_SETS; ++set) setProgress(set, 0, 1, 0);
+    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn()), "L7.0 L8.0!");
+    setProgress(PROGRESS_PRIMARY, BREAKWATER, 1, 1);
+    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn(true)), "L9.0 L7.1");
+    setProgress(PROGRESS_SECONDARY, BREAKWATER, 1, 1);
+    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn()), "L10.0 L9.0 L7.0");
+    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn(false, true)), "L50.0 L51.0!")
+        << "hard mode has its own progress";
+    setProgress(PROGRESS_HARD_PRIMARY, BREAKWATER, 1, 1),
+        setProgress(PROGRESS_HARD_SECONDARY, BREAKWATER, 1, 1);
+    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn(false, true)), "L53.0 L52.0 L55.0");
 
-    EXPECT_EQ(Signs(DYKE, near()), "L16.0 F.0 E.0 L17.0!");
-    tell(PROGRESS_MEDALS, DYKE, 2, 2);
-    EXPECT_EQ(Signs(DYKE, near()), "L16.0 F.0 E.0 L18.0 L19.0");
-    EXPECT_EQ(Signs(MILLRACE, near(true)), "L23.1 F.1 E.1");
-    EXPECT_EQ(Signs(FERRY, near()), "L3.0 L12.0");
-    EXPECT_EQ(Signs(TOWN, near()), "L13.0");
-    EXPECT_EQ(Signs(TOWN, {true, false, false}), "L1.5") << "from afar";
-    EXPECT_EQ(Signs(FERRY, {true, false, false}), "L4.0");
+    EXPECT_EQ(DescribeIcons(DYKE, zoomedIn()), "L16.0 F.0 E.0 L17.0!");
+    setProgress(PROGRESS_MEDALS, DYKE, 2, 2);
+    EXPECT_EQ(DescribeIcons(DYKE, zoomedIn()), "L16.0 F.0 E.0 L18.0 L19.0");
+    EXPECT_EQ(DescribeIcons(MILLRACE, zoomedIn(true)), "L23.1 F.1 E.1");
+    EXPECT_EQ(DescribeIcons(FERRY, zoomedIn()), "L3.0 L12.0");
+    EXPECT_EQ(DescribeIcons(TOWN, zoomedIn()), "L13.0");
+    EXPECT_EQ(DescribeIcons(TOWN, {true, false, false}), "L1.5") << "zoomed out";
+    EXPECT_EQ(DescribeIcons(FERRY, {true, false, false}), "L4.0");
 }
 
-TEST(WorldCamera, PointsGoThereAndBack) {
+TEST(WorldCamera, ConvertsPointsInBothDirections) {
     WorldCamera camera({0, 0, 4096, 3000});
     camera.SetSize({1280, 720});
-    for (const f32 nearness : {0.0f, 0.3f, 1.0f}) {
-        camera.SetZoom(nearness);
+    for (const f32 zoom : {0.0f, 0.3f, 1.0f}) {
+        camera.SetZoom(zoom);
         camera.SetCentre({700, 2900}, true);
         const Rect2f view = camera.View();
         const Coord2f there = camera.FrameToMap({300, 200}), back = camera.MapToFrame(there);
@@ -251,6 +253,6 @@ TEST(WorldCamera, PointsGoThereAndBack) {
         EXPECT_NEAR(back.y, 200, 0.01f);
         EXPECT_LE(view.y1, 3000.01f);
         EXPECT_NEAR((view.x1 - view.x0) / (view.y1 - view.y0), 1280.0f / 720, 1e-3f)
-            << "nothing is stretched";
+            << "the aspect ratio is kept";
     }
 }
