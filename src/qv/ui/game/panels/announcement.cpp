@@ -1,4 +1,4 @@
-// A text that the server wants everybody to read.
+// A window with an announcement from the server.
 #include "engine/controls/view/ctltextml.h"
 #include "engine/controls/view/ctlview.h"
 #include "qv/ui/controls/uictlinstance.h"

@@ -22,34 +22,35 @@
 
 namespace {
 
-constexpr f32 PI = 3.1415927f, WIDE = 0.9075712f;
+constexpr f32 PI = 3.1415927f, BODY_FOV = 0.9075712f;
 constexpr Coord3f UP = {0, 0, -1};
-constexpr u32 HIDES_ALL = ~0u;
+constexpr u32 HIDE_COMPLETELY = ~0u;
 
 struct View {
-    u32 key;  // of the attach point that it shows
-    f32 lift;
-    f32 fov;  // 0: as the figure needs it
+    u32 attachKey;  // attach point that the camera looks at
+    f32 offsetUp;   // from the attach point
+    f32 fov;        // radians; 0: computed from the size of the model
     f32 eyeHeight = 0;
-    bool turns = false;  // to where the point faces
+    bool turns = false;  // rotates the model so that the attach point faces the camera
 };
+// By DollView.
 constexpr View VIEWS[DOLL_VIEW_BODY] = {
     {AV_ATTACH_CHEST, 8.7f, 0.22f},     {AV_ATTACH_CHEST, -13.5f, 0.51f, 0, true},
     {AV_ATTACH_HEAD, -9.5f, 0.53f},     {AV_ATTACH_HEAD, 0.1f, 0},
     {AV_ATTACH_HEAD, 0, 0.09f},         {AV_ATTACH_HEAD, 0.1f, 0.18f, -27.7f},
-    {AV_ATTACH_GROUND, 34, WIDE},       {AV_ATTACH_HAND_RIGHT, 3.7f, 0.42f},
+    {AV_ATTACH_GROUND, 34, BODY_FOV},   {AV_ATTACH_HAND_RIGHT, 3.7f, 0.42f},
     {AV_ATTACH_HAND_LEFT, 3.7f, 0.42f}, {AV_ATTACH_CHEST, 0, 0.33f},
     {AV_ATTACH_CHEST, -20, 0.5f},       {AV_ATTACH_HEAD, 0, 0.22f},
     {AV_ATTACH_FOOT_LEFT, 12, 0.4f},    {AV_ATTACH_HAND_LEFT, 0, 0.25f},
 };
 constexpr u32 VIEW_GROUND = 6;
 
-struct Shot {  // a view of this figure
+struct CameraGoal {  // a View, computed for the current model
     Coord3f point;
     f32 fov;
     f32 eyeHeight;
     bool turns;
-    f32 yaw;  // where that leads
+    f32 yaw;  // if it turns
 };
 
 struct Spring3 {
@@ -68,14 +69,14 @@ struct Spring3 {
     }
 };
 
-// Two layers of clouds move across each other, on a cylinder that stands far behind the figure.
+// Two layers of clouds that move in opposite directions, on a cylinder far behind the model.
 class Background {
 public:
-    void Make();
-    bool IsThere() const { return m_model; }
+    void Create();
+    bool IsCreated() const { return m_model; }
     void SetColor(u32 color, bool isImmediate);
     void SetAlpha(f32 alpha) { m_alpha = alpha; }
-    void Draw(FrameId frame, f32 seconds);
+    void DrawModel(FrameId frame, f32 seconds);
 
 private:
     HandleOwner<HGrModel> m_model;
@@ -84,21 +85,21 @@ private:
     f32 m_scroll = 0;
 };
 
-void Background::Make() {
+void Background::Create() {
     constexpr u32 FILES[] = {122669, 122670};
     constexpr GrTexOp OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE_2X};
     constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR,
                              GR_TEXFLAG_TRANSFORM};
     constexpr i32 TRANSFORMS[] = {0, 1};
-    constexpr f32 RADIUS = 184.36874f, HALF = 131.26253f;
+    constexpr f32 RADIUS = 184.36874f, HALF_HEIGHT = 131.26253f;
     constexpr u32 SEGMENTS = 32;
     HandleOwner<HGrTexture> textures[2];
     for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(FILES[i]), 0);
-    const HGrTexture both[] = {textures[0], textures[1]};
+    const HGrTexture textureHandles[] = {textures[0], textures[1]};
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
-        2, both, OPS, FLAGS, nullptr, TRANSFORMS,
+        2, textureHandles, OPS, FLAGS, nullptr, TRANSFORMS,
         GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT);
-    m_model = GrBuildCylinder({0, 0}, RADIUS, HALF, -HALF, SEGMENTS, material);
+    m_model = GrBuildCylinder({0, 0}, RADIUS, HALF_HEIGHT, -HALF_HEIGHT, SEGMENTS, material);
 }
 
 void Background::SetColor(u32 color, bool isImmediate) {
@@ -108,18 +109,18 @@ void Background::SetColor(u32 color, bool isImmediate) {
     }
 }
 
-void Background::Draw(FrameId frame, f32 seconds) {
-    constexpr f32 FAR = 48000, SMOOTH = 0.25f, SPEED = 0.1f, END = 4096;
+void Background::DrawModel(FrameId frame, f32 seconds) {
+    constexpr f32 FAR_PLANE = 48000, FADE_SECONDS = 0.25f, SCROLL_SPEED = 0.1f, SCROLL_PERIOD = 4096;
     constexpr struct {
         f32 speed, scale;
     } LAYERS[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
-    const f32 step = std::min(seconds / SMOOTH, 1.0f);
+    const f32 step = std::min(seconds / FADE_SECONDS, 1.0f);
     u32 color = static_cast<u32>(m_alpha * 255) << 24;
     for (u32 i = 0; i < 3; ++i) {
         m_color[i] = std::lerp(m_color[i], m_target[i], step);
         color |= static_cast<u32>(m_color[i]) << (16 - 8 * i);
     }
-    m_scroll = std::fmod(m_scroll + seconds * SPEED, END);
+    m_scroll = std::fmod(m_scroll + seconds * SCROLL_SPEED, SCROLL_PERIOD);
     const HGrModel model = m_model;
     GrModelSetColor(model, color);
     GrTransformPush(GR_TRANSFORM_TEXTURE);
@@ -134,7 +135,7 @@ void Background::Draw(FrameId frame, f32 seconds) {
     GrModelSetTransform(model, 0);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 220.22021f, 0}, {0, 0, 0}, UP);
-    FrameSetPerspective(frame, WIDE, FAR, GR_PERSPECTIVE_DIAGONAL);
+    FrameSetPerspective(frame, BODY_FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     GrModelCaptureTransform(model);
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
     GrDeviceDrawModels(nullptr, 1, &model, 0);
@@ -161,15 +162,15 @@ public:
         ApplyColors();
     }
     void SetCamera(bool canTurn, bool hasCursor, u32 view);
-    void Show(u32 view, bool isImmediate);
+    void SetView(u32 view, bool isImmediate);
     void SetAlpha(f32 alpha) {
         m_background.SetAlpha(std::clamp(alpha, 0.0f, 1.0f));
         if (m_model) ModelSetAlpha(m_model, static_cast<u32>(std::clamp(alpha, 0.0f, 1.0f) * 255));
     }
     void SetBackgroundColor(u32 color, bool isImmediate) {
-        if (VERIFY(m_background.IsThere())) m_background.SetColor(color, isImmediate);
+        if (VERIFY(m_background.IsCreated())) m_background.SetColor(color, isImmediate);
     }
-    void Pause(f32 seconds) { m_pause = seconds; }
+    void Pause(f32 seconds) { m_pauseSeconds = seconds; }
 
 private:
     void OnCreate(FrameParam) override;
@@ -179,80 +180,81 @@ private:
     void OnWheel(const FrameMsgMouseWheel & mouse) { Zoom(static_cast<f32>(mouse.wheel) * 0.001f); }
     void OnRender(const FrameMsgRender & msg) override;
 
-    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
-    Coord3f Middle() const { return {0, 0, Has(DOLL_STYLE_SAME_HEIGHT) ? -34.0f : -40.12f}; }
+    bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    Coord3f GetBodyCenter() const { return {0, 0, HasStyle(DOLL_STYLE_SAME_HEIGHT) ? -34.0f : -40.12f}; }
 
-    // --- who is shown
+    // --- model
     void BuildPlayer();
     void ApplyItems();
-    void Fit();
-    void ApplyItem(u32 slot, bool isCut);
+    void ScaleToCommonHeight();
+    void ApplyItem(u32 slot, bool isImmediate);
     void ApplyColors();
     void ApplyHiddenParts() {
-        if (m_player && m_hidden != HIDES_ALL) CpsSetPartMask(m_player, ~m_hidden);
+        if (m_player && m_hiddenParts != HIDE_COMPLETELY) CpsSetPartMask(m_player, ~m_hiddenParts);
     }
-    void Drop() {
+    void CloseModel() {
         m_composite.Close();
         m_player.Close();
         m_model.Close();
-        m_isBuilt = false;
+        m_isLoaded = false;
     }
 
-    // --- how he is seen
-    bool FindShot(u32 view, Shot * shot);
-    void Follow();  // the camera's own view, as near as the player wants it
-    void Zoom(f32 by);
-    void Light(f32 yaw) const;
-    void Draw(f32 seconds, const Coord3f & eye);
+    // --- camera
+    bool ComputeGoal(u32 view, CameraGoal * goal);  // false: the model is not loaded yet
+    void FollowZoomView();  // moves the camera between the complete body and m_zoomView, by m_zoom
+    void Zoom(f32 delta);
+    void UpdateLights(f32 yaw) const;
+    void DrawModel(f32 seconds, const Coord3f & eye);
 
     u32 m_appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1);
-    HandleOwner<HComposite> m_composite;     // who is shown
-    HandleOwner<HCompositePlayer> m_player;  // the same, if the doll has made him
+    HandleOwner<HComposite> m_composite;  // what is shown
+    HandleOwner<HCompositePlayer>
+        m_player;  // the same composite, if it was built from m_appearance; else null
     HandleOwner<HModel> m_model;
     u32 m_items[DOLL_SLOTS] = {};
     u32 m_dyes[DOLL_SLOTS] = {};
-    u32 m_hidden = 0;
+    u32 m_hiddenParts = 0;
     u32 m_flags = 0;
     u32 m_teamColor = 0;
     std::optional<GuildTabard> m_tabard;
     bool m_isLying = false;
-    bool m_isBuilt = false;
+    bool m_isLoaded = false;
 
-    Background m_background;  // with DOLL_STYLE_BACKGROUND
-    HandleOwner<HGrLightZone> m_zone;
+    Background m_background;  // only created with DOLL_STYLE_BACKGROUND
+    HandleOwner<HGrLightZone> m_lightZone;
     HandleOwner<HGrLight> m_lights[2];
-    TArray<HGrModel> m_drawn;
+    TArray<HGrModel> m_visibleModels;
     Spring3 m_target = {};
-    MathSpring m_fov = {0.25f, WIDE, WIDE, 0};
+    MathSpring m_fov = {0.25f, BODY_FOV, BODY_FOV, 0};
     MathSpring m_yaw = {0.25f, PI / 2, PI / 2, 0};
-    MathSpring m_zoom = {0.5f, 0, 0, 0};  // 1: the camera's view
-    u32 m_followed = DOLL_VIEW_BODY;
-    u32 m_shown = DOLL_VIEW_BODY;
-    u32 m_pending = DOLL_VIEW_BODY;  // until the figure is there
+    MathSpring m_zoom = {0.5f, 0, 0, 0};  // 0: complete body, 1: m_zoomView
+    u32 m_zoomView = DOLL_VIEW_BODY;      // DollView that the player can zoom to
+    u32 m_currentView = DOLL_VIEW_BODY;
+    u32 m_pendingView = DOLL_VIEW_BODY;  // set when the model is loaded
     bool m_isPendingImmediate = false;
     f32 m_eyeHeight = 0;
-    f32 m_pause = 0;
+    f32 m_pauseSeconds = 0;
     bool m_canTurn = true;
 };
 
 void CDoll::OnCreate(FrameParam) {
-    m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
-    for (auto & light : m_lights) light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, 0, 0);
+    m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+    for (auto & light : m_lights) light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, 0, 0);
     SetCamera(true, false, DOLL_VIEW_BODY);
-    if (Has(DOLL_STYLE_BACKGROUND)) m_background.Make();
-    m_target.value = m_target.target = Middle();
+    if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.Create();
+    m_target.value = m_target.target = GetBodyCenter();
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
     Handle<FrameMsgMouseWheel>(&CDoll::OnWheel);
 }
 
-// --- who is shown -------------------------------------------------------------------------------------------
+// --- Model --------------------------------------------------------------------------------------------------
 
 void CDoll::BuildPlayer() {
     if (m_composite) return;
     HModel model = nullptr;
     m_player = CpsCreatePlayer(m_appearance, {}, &model, nullptr);
     m_model = model;
-    if (!VERIFY(m_player && m_model)) return Drop();
+    if (!VERIFY(m_player && m_model)) return CloseModel();
     m_composite = HandleDuplicate<HComposite>(m_player);
     ApplyColors();
     ApplyHiddenParts();
@@ -269,21 +271,21 @@ void CDoll::ApplyColors() {
 
 void CDoll::ApplyItems() {
     for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) ApplyItem(slot, false);
-    Fit();
+    ScaleToCommonHeight();
     ApplyItem(0, true);
 }
 
-void CDoll::Fit() {
+void CDoll::ScaleToCommonHeight() {
     constexpr f32 HEIGHT = 72;
-    if (!Has(DOLL_STYLE_SAME_HEIGHT) || !m_model) return;
+    if (!HasStyle(DOLL_STYLE_SAME_HEIGHT) || !m_model) return;
     const ModelCylinder bounds = ModelGetAxisBounds(m_model, m_isLying);
     if (bounds.top != bounds.bottom) ModelSetScale(m_model, HEIGHT / std::abs(bounds.top - bounds.bottom));
 }
 
-void CDoll::ApplyItem(u32 slot, bool isCut) {
-    if (!m_composite || Has(DOLL_STYLE_NO_ITEMS) || (!m_player && slot > CPS_SLOT_OFF_HAND)) return;
+void CDoll::ApplyItem(u32 slot, bool isImmediate) {
+    if (!m_composite || HasStyle(DOLL_STYLE_NO_ITEMS) || (!m_player && slot > CPS_SLOT_OFF_HAND)) return;
     UiCharModelSetSlot(m_composite, m_model, m_items, m_dyes, slot,
-                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) | (isCut ? UI_CHAR_MODEL_NO_BLEND : 0) |
+                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) | (isImmediate ? UI_CHAR_MODEL_CUT : 0) |
                            (m_flags & DOLL_FLAG_HIDE_COSTUME ? UI_CHAR_MODEL_NO_COSTUME : 0) |
                            (m_flags & DOLL_FLAG_HIDE_COSTUME_HEAD ? UI_CHAR_MODEL_NO_COSTUME_HEAD : 0));
 }
@@ -291,25 +293,25 @@ void CDoll::ApplyItem(u32 slot, bool isCut) {
 void CDoll::SetAppearance(u32 appearance) {
     const u32 changed = std::exchange(m_appearance, appearance) ^ appearance;
     if (m_composite && !m_player) return;
-    if (m_player && !CpsUpdateAppearance(m_player, m_appearance, nullptr)) Drop();
+    if (m_player && !CpsUpdateAppearance(m_player, m_appearance, nullptr)) CloseModel();
     BuildPlayer();
-    if (changed & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) && m_followed != DOLL_VIEW_BODY) {
-        Follow();
+    if (changed & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) && m_zoomView != DOLL_VIEW_BODY) {
+        FollowZoomView();
         m_target.Snap();
     }
 }
 
 void CDoll::SetHiddenParts(u32 mask) {
-    m_hidden = mask;
+    m_hiddenParts = mask;
     if (m_composite && !m_player) return;
     BuildPlayer();
     ApplyHiddenParts();
 }
 
 void CDoll::SetComposite(HComposite composite, bool isLying) {
-    const bool hadOther = m_composite && !m_player;
-    if (!composite && !hadOther) return;
-    Drop();
+    const bool hadComposite = m_composite && !m_player;
+    if (!composite && !hadComposite) return;
+    CloseModel();
     m_isLying = isLying;
     if (!composite) return BuildPlayer();
     m_composite = HandleDuplicate(composite);
@@ -318,7 +320,7 @@ void CDoll::SetComposite(HComposite composite, bool isLying) {
 }
 
 void CDoll::SetItem(u32 item, u32 slot, u32 dye) {
-    if (!VERIFY(slot < DOLL_SLOTS) || Has(DOLL_STYLE_NO_ITEMS)) return;
+    if (!VERIFY(slot < DOLL_SLOTS) || HasStyle(DOLL_STYLE_NO_ITEMS)) return;
     m_items[slot] = item;
     m_dyes[slot] = dye;
     if (!m_composite) return BuildPlayer();
@@ -340,89 +342,91 @@ void CDoll::SetFlags(u32 mask, u32 flags) {
     if (changed & DOLL_FLAG_HIDE_COSTUME_HEAD) ApplyItem(CPS_SLOT_COSTUME_HEAD, false);
 }
 
-// --- how he is seen -----------------------------------------------------------------------------------------
+// --- Camera -------------------------------------------------------------------------------------------------
 
-bool CDoll::FindShot(u32 view, Shot * shot) {
-    constexpr f32 AWAY = 110, LEAST_FOV = 0.17453294f, SHARE = 0.7f;
+bool CDoll::ComputeGoal(u32 view, CameraGoal * goal) {
+    constexpr f32 EYE_DISTANCE = 110, MIN_FOV = 0.17453294f, VISIBLE_FRACTION = 0.7f;
     if (!m_model || view >= DOLL_VIEW_BODY || !ModelIsLoaded(m_model)) return false;
     if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0, nullptr, 0);
     const View & row = VIEWS[view];
     f32 radius = 0;
-    static TArray<Coord3f> places, directions;  // asked in each frame
-    places.Clear();
+    static TArray<Coord3f> points, directions;  // static, to avoid allocations in each frame
+    points.Clear();
     directions.Clear();
-    ModelGetAttachPoints(m_model, row.key, &places, &directions);
-    if (places.IsEmpty()) places.Add({0, 0, 0});
+    ModelGetAttachPoints(m_model, row.attachKey, &points, &directions);
+    if (points.IsEmpty()) points.Add({0, 0, 0});
     if (directions.IsEmpty()) directions.Add({0, 1, 0});
-    *shot = {places[0], row.fov, row.eyeHeight, row.turns, m_yaw.value};
-    shot->point.z -= row.lift;
-    const bool isCreature = ModelGetFramingPoint(m_model, 0, &shot->point, &radius);
+    *goal = {points[0], row.fov, row.eyeHeight, row.turns, m_yaw.value};
+    goal->point.z -= row.offsetUp;
+    const bool isCreature = ModelGetFramingPoint(m_model, 0, &goal->point, &radius);
     if (row.turns) {
         const f32 yaw = std::atan2(-directions[0].y, -directions[0].x);
-        shot->yaw = m_yaw.value + std::remainder(yaw - m_yaw.value, 2 * PI);
+        goal->yaw = m_yaw.value + std::remainder(yaw - m_yaw.value, 2 * PI);
     }
     if (!row.fov) {
         const f32 scale = ModelGetScale(m_model);
-        const f32 half = isCreature
-                             ? scale * radius
-                             : std::abs(-ModelGetAxisBounds(m_model, 1).top * scale - places[0].z) * SHARE;
-        shot->fov = std::max(LEAST_FOV, 2 * std::atan2(half, AWAY));
+        const f32 halfHeight =
+            isCreature
+                ? scale * radius
+                : std::abs(-ModelGetAxisBounds(m_model, 1).top * scale - points[0].z) * VISIBLE_FRACTION;
+        goal->fov = std::max(MIN_FOV, 2 * std::atan2(halfHeight, EYE_DISTANCE));
     }
     return true;
 }
 
-void CDoll::Show(u32 view, bool isImmediate) {
-    constexpr f32 FAR_ENOUGH = 0.9f;
-    Shot shot;
-    if (!FindShot(view, &shot)) {
-        m_pending = view;
+void CDoll::SetView(u32 view, bool isImmediate) {
+    constexpr f32 ZOOMED_IN = 0.9f;
+    CameraGoal goal;
+    if (!ComputeGoal(view, &goal)) {
+        m_pendingView = view;
         m_isPendingImmediate = isImmediate;
         return;
     }
-    m_pending = DOLL_VIEW_BODY;
-    m_shown = view;
-    m_eyeHeight = shot.eyeHeight;
-    if (view == VIEW_GROUND && m_followed != DOLL_VIEW_BODY) {
-        if (m_zoom.target > FAR_ENOUGH) m_zoom.target = 0;
+    m_pendingView = DOLL_VIEW_BODY;
+    m_currentView = view;
+    m_eyeHeight = goal.eyeHeight;
+    if (view == VIEW_GROUND && m_zoomView != DOLL_VIEW_BODY) {
+        if (m_zoom.target > ZOOMED_IN) m_zoom.target = 0;
     } else {
-        m_zoom.target = view == m_followed;
-        m_target.target = shot.point;
-        m_fov.target = shot.fov;
+        m_zoom.target = view == m_zoomView;
+        m_target.target = goal.point;
+        m_fov.target = goal.fov;
     }
-    if (shot.turns) m_yaw.target = shot.yaw;
+    if (goal.turns) m_yaw.target = goal.yaw;
     if (!isImmediate) return;
     m_target.Snap();
     for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) spring->value = spring->target;
 }
 
-void CDoll::Follow() {
-    Shot shot;
-    const Coord3f middle = Middle();
-    if (!FindShot(m_followed, &shot)) shot = {m_target.value, m_fov.value, m_eyeHeight, false, 0};
+void CDoll::FollowZoomView() {
+    CameraGoal goal;
+    const Coord3f bodyCenter = GetBodyCenter();
+    if (!ComputeGoal(m_zoomView, &goal)) goal = {m_target.value, m_fov.value, m_eyeHeight, false, 0};
     const f32 zoom = m_zoom.value;
-    m_fov.value = m_fov.target = std::lerp(WIDE, shot.fov, zoom);
-    m_target.target = {std::lerp(middle.x, shot.point.x, zoom), std::lerp(middle.y, shot.point.y, zoom),
-                       std::lerp(middle.z, shot.point.z, zoom)};
+    m_fov.value = m_fov.target = std::lerp(BODY_FOV, goal.fov, zoom);
+    m_target.target = {std::lerp(bodyCenter.x, goal.point.x, zoom),
+                       std::lerp(bodyCenter.y, goal.point.y, zoom),
+                       std::lerp(bodyCenter.z, goal.point.z, zoom)};
     m_target.Snap();
 }
 
-void CDoll::Zoom(f32 by) {
-    if (m_followed == DOLL_VIEW_BODY) return;
-    m_zoom.value = m_zoom.target = std::clamp(m_zoom.value + 2 * by, 0.0f, 1.0f);
-    Follow();
+void CDoll::Zoom(f32 delta) {
+    if (m_zoomView == DOLL_VIEW_BODY) return;
+    m_zoom.value = m_zoom.target = std::clamp(m_zoom.value + 2 * delta, 0.0f, 1.0f);
+    FollowZoomView();
 }
 
 void CDoll::SetCamera(bool canTurn, bool hasCursor, u32 view) {
-    constexpr u32 CURSOR = 122693;
-    constexpr Coord2i MIDDLE = {16, 16};
+    constexpr u32 TURN_CURSOR_FILE = 122693;
+    constexpr Coord2i HOTSPOT = {16, 16};
     m_canTurn = canTurn;
-    m_followed = std::min<u32>(view, DOLL_VIEW_BODY);
+    m_zoomView = std::min<u32>(view, DOLL_VIEW_BODY);
     FrameMouseBits mouse = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
     if (canTurn) mouse = mouse | FRAME_MOUSE_RIGHT;
-    if (m_followed != DOLL_VIEW_BODY) mouse = mouse | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
+    if (m_zoomView != DOLL_VIEW_BODY) mouse = mouse | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
     FrameSetMouseFlags(Id(), mouse, FRAME_MOUSE_ALL);
     if (hasCursor)
-        FrameSetCursorFile(Id(), FilePath(CURSOR), MIDDLE);
+        FrameSetCursorFile(Id(), FilePath(TURN_CURSOR_FILE), HOTSPOT);
     else
         FrameSetCursor(Id(), FRAME_CURSOR_ARROW);
 }
@@ -433,84 +437,87 @@ void CDoll::OnMouseDown(const FrameMsgMouseDown & mouse) {
 }
 
 void CDoll::OnDrag(const FrameMsgMouseDrag & mouse) {
-    constexpr f32 TURN = 0.002f, ZOOM = 0.001f;
+    constexpr f32 RADIANS_PER_PIXEL = 0.002f, ZOOM_PER_PIXEL = 0.001f;
     if (!(mouse.buttons & FRAME_MOUSE_MIDDLE)) {
-        m_yaw.value -= mouse.point.x * TURN;
+        m_yaw.value -= mouse.point.x * RADIANS_PER_PIXEL;
         m_yaw.target = m_yaw.value;
     }
-    Zoom(mouse.point.y * ZOOM);
+    Zoom(mouse.point.y * ZOOM_PER_PIXEL);
 }
 
-// They stand beside the eye.
-void CDoll::Light(f32 yaw) const {
+// Directional lights from beside the camera.
+void CDoll::UpdateLights(f32 yaw) const {
     struct {
         u32 color;
         f32 intensity;
-        u32 second;
-        f32 heading, tilt;
+        u32 secondaryColor;
+        f32 heading, pitch;
     } constexpr ROWS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 0.25386599f, 0.50773197f},
                           {0xFF7DCDFF, 0.323232f, 0xFF000000, 0, 0}};
     for (u32 i = 0; i < ArrayLength(ROWS); ++i) {
-        const f32 heading = yaw + ROWS[i].heading, level = std::cos(ROWS[i].tilt);
+        const f32 heading = yaw + ROWS[i].heading, horizontal = std::cos(ROWS[i].pitch);
         GrLightSetColor(m_lights[i], ROWS[i].color, ROWS[i].intensity * 1.5f);
-        GrLightSetColorSecondary(m_lights[i], ROWS[i].second, 1);
-        GrLightSetDirection(m_lights[i],
-                            {-std::cos(heading) * level, -std::sin(heading) * level, std::sin(ROWS[i].tilt)},
-                            false);
+        GrLightSetColorSecondary(m_lights[i], ROWS[i].secondaryColor, 1);
+        GrLightSetDirection(
+            m_lights[i],
+            {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal, std::sin(ROWS[i].pitch)},
+            false);
     }
 }
 
-void CDoll::Draw(f32 seconds, const Coord3f & eye) {
-    constexpr f32 FAR = 250;
+void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
+    constexpr f32 FAR_PLANE = 250;
     const GrSceneScope scope;
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0, 0, 0);
     GrDeviceSetHaze(nullptr, 0, 0);
-    if (m_background.IsThere() && !GrDeviceGetRenderTarget(nullptr)) m_background.Draw(Id(), seconds);
+    if (m_background.IsCreated() && !GrDeviceGetRenderTarget(nullptr)) m_background.DrawModel(Id(), seconds);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, m_target.value, UP);
-    FrameSetPerspective(Id(), m_fov.value, FAR, GR_PERSPECTIVE_DIAGONAL);
+    FrameSetPerspective(Id(), m_fov.value, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     ModelViewPush();
     ModelViewSet(eye, MathNormalizeCopy(MathSub3(m_target.value, eye)));
-    const Coord3f wind = ModelSetWind({});  // windows are indoors
-    m_drawn.Clear();
-    if (m_hidden != HIDES_ALL) ModelAnimate(m_model, m_pause > 0 ? 0 : seconds, &m_drawn, 0);
-    m_pause = std::max(0.0f, m_pause - seconds);
+    const Coord3f wind = ModelSetWind({});  // no wind in the interface
+    m_visibleModels.Clear();
+    if (m_hiddenParts != HIDE_COMPLETELY)
+        ModelAnimate(m_model, m_pauseSeconds > 0 ? 0 : seconds, &m_visibleModels, 0);
+    m_pauseSeconds = std::max(0.0f, m_pauseSeconds - seconds);
     ModelViewPop();
     ModelSetWind(wind);
-    if (!m_drawn.IsEmpty()) {
-        GrModelsCaptureTransform(m_drawn.Count(), m_drawn.Data());
-        GrModelSetLightZone(m_drawn.Count(), m_drawn.Data(), m_zone);
+    if (!m_visibleModels.IsEmpty()) {
+        GrModelsCaptureTransform(m_visibleModels.Count(), m_visibleModels.Data());
+        GrModelSetLightZone(m_visibleModels.Count(), m_visibleModels.Data(), m_lightZone);
     }
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
-    GrDeviceDrawModels(nullptr, m_drawn.Count(), m_drawn.Data(), 0);
+    GrDeviceDrawModels(nullptr, m_visibleModels.Count(), m_visibleModels.Data(), 0);
     GrDeviceEndSubFrame(nullptr);
     GrDevicePopFog(nullptr);
 }
 
 void CDoll::OnRender(const FrameMsgRender & msg) {
-    constexpr f32 NEAR_AWAY = 109.18008f, NEAR_HEIGHT = -13.405627f, AWAY = 110;
+    constexpr f32 BODY_DISTANCE = 109.18008f, BODY_EYE_HEIGHT = -13.405627f, VIEW_DISTANCE = 110;
     if (!m_model) return;
     for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) MathSmoothDamp(spring, msg.seconds);
     m_target.Update(msg.seconds);
-    if (!m_isBuilt && ModelIsLoaded(m_model)) {
-        m_isBuilt = true;
-        Fit();  // nobody knew before how tall it is
-        if (m_pending != DOLL_VIEW_BODY) Show(m_pending, m_isPendingImmediate);
+    if (!m_isLoaded && ModelIsLoaded(m_model)) {
+        m_isLoaded = true;
+        ScaleToCommonHeight();  // the height is only known now
+        if (m_pendingView != DOLL_VIEW_BODY) SetView(m_pendingView, m_isPendingImmediate);
     }
-    Shot shot;
-    if (m_followed != DOLL_VIEW_BODY)
-        Follow();
-    else if (m_shown == DOLL_VIEW_FITTED && FindShot(m_shown, &shot)) {  // it moves
-        m_target.target = shot.point;
+    CameraGoal goal;
+    if (m_zoomView != DOLL_VIEW_BODY)
+        FollowZoomView();
+    else if (m_currentView == DOLL_VIEW_FITTED &&
+             ComputeGoal(m_currentView, &goal)) {  // follows the animated head
+        m_target.target = goal.point;
         m_target.Snap();
     }
-    const f32 zoom = m_zoom.value, away = std::lerp(NEAR_AWAY, AWAY, zoom);
-    Light(m_yaw.value);
-    Draw(msg.seconds,
-         {m_target.value.x + std::cos(m_yaw.value) * away, m_target.value.y + std::sin(m_yaw.value) * away,
-          m_target.value.z + std::lerp(NEAR_HEIGHT, m_eyeHeight, zoom)});
+    const f32 zoom = m_zoom.value, distance = std::lerp(BODY_DISTANCE, VIEW_DISTANCE, zoom);
+    UpdateLights(m_yaw.value);
+    DrawModel(msg.seconds, {m_target.value.x + std::cos(m_yaw.value) * distance,
+                            m_target.value.y + std::sin(m_yaw.value) * distance,
+                            m_target.value.z + std::lerp(BODY_EYE_HEIGHT, m_eyeHeight, zoom)});
 }
 
 }  // namespace
@@ -535,7 +542,7 @@ void GmDollSetCamera(FrameId doll, bool canTurn, bool hasCursor, u32 view) {
     CtlCall(doll, &CDoll::SetCamera, canTurn, hasCursor, view);
 }
 void GmDollSetView(FrameId doll, u32 view, bool isImmediate) {
-    CtlCall(doll, &CDoll::Show, view, isImmediate);
+    CtlCall(doll, &CDoll::SetView, view, isImmediate);
 }
 void GmDollSetAlpha(FrameId doll, f32 alpha) { CtlCall(doll, &CDoll::SetAlpha, alpha); }
 void GmDollSetBackgroundColor(FrameId doll, u32 color, bool isImmediate) {

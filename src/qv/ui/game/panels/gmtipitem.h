@@ -1,28 +1,28 @@
-// gmtipitem.h - the tips of items: name and description, beside whatever shows one. They follow the item while it is
-// read. A picture of an item (gmitemimage.h) has its tip already.
+// gmtipitem.h - tooltips for items: name and description. They are updated while the item changes. Item icons
+// (gmitemimage.h) set their tooltip themselves.
 //
 //     const GmTipItem tip = {item};
 //     FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
 #pragma once
 #include "engine/frame/frame.h"
 
-struct GmTipItem {  // createParam of the first three
-    u32 id;         // an item, a row of ConstItemPvpGetItem, or one of ConstItemPvpGetUnlock
+struct GmTipItem {  // createParam
+    u32 id;
 };
-void GmTipItemProc(const FrameMsg & msg);
-void GmTipItemPvpProc(const FrameMsg & msg);
-void GmTipItemUnlockProc(const FrameMsg & msg);
+void GmTipItemProc(const FrameMsg & msg);        // id: an item
+void GmTipItemPvpProc(const FrameMsg & msg);     // id: a row of ConstItemPvpGetItem
+void GmTipItemUnlockProc(const FrameMsg & msg);  // id: a row of ConstItemPvpGetUnlock
 
-struct GmTipItemValue {  // createParam of these two: an item, and its price, or how many make a stack
+struct GmTipItemValue {  // createParam
     u32 item;
     u32 value;
 };
-void GmTipItemValueProc(const FrameMsg & msg);
-void GmTipItemStackProc(const FrameMsg & msg);
+void GmTipItemValueProc(const FrameMsg & msg);  // value: price
+void GmTipItemStackProc(const FrameMsg & msg);  // value: number of items that are traded as a lot
 
-struct GmTipItemPair {
+struct GmTipItemPair {  // createParam
     u32 items[2];
 };
 void GmTipItemPairProc(const FrameMsg & msg);
 
-void GmTipItemElementProc(const FrameMsg & msg);  // createParam: const u32 *, a material of the storage
+void GmTipItemElementProc(const FrameMsg & msg);  // createParam: const u32 *, a crafting material

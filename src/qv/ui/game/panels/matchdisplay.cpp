@@ -1,4 +1,4 @@
-// Before a match between teams: a card for each, in a ring around the middle of the screen, one after the other.
+// The introduction of the teams before a match: a card per team, in a circle around the middle of the screen.
 #include "engine/controls/ctltext.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constmission.h"
@@ -16,9 +16,9 @@
 
 namespace {
 
-struct Card {  // createParam
+struct Card {  // createParam of CMatchCard
     u32 team;
-    f32 delay;  // seconds before it is seen
+    f32 delaySeconds;  // until the card fades in
 };
 
 class CMatchCard final : public UiCtlInstance {
@@ -34,32 +34,32 @@ private:
     };
     enum TimerCode : u32 {
         TIMER_SHOW,
-        TIMER_GO,
+        TIMER_HIDE,
     };
 
     void OnCreate(FrameParam param) override;
     void AddText(u32 code, u32 textStyle, const CodedChar * text, u32 styles = 0);
     void OnTimer(const FrameMsgTimer & timer) override {
-        constexpr f32 COMES = 1, STAYS = 10, GOES = 0.5f;
-        if (timer.code == TIMER_GO) return FrameFadeOpacity(Id(), 1, 0, GOES, FRAME_FADE_DESTROY);
-        FrameFadeOpacity(Id(), 0, 1, COMES);
-        FrameSetTimer(Id(), TIMER_GO, STAYS);
+        constexpr f32 FADE_IN_SECONDS = 1, HOLD_SECONDS = 10, FADE_OUT_SECONDS = 0.5f;
+        if (timer.code == TIMER_HIDE)
+            return FrameFadeOpacity(Id(), 1, 0, FADE_OUT_SECONDS, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(Id(), 0, 1, FADE_IN_SECONDS);
+        FrameSetTimer(Id(), TIMER_HIDE, HOLD_SECONDS);
     }
     void OnInsets(FrameMsgInsets & msg) override {
-        if (CallBase()) msg.insets = {RIM, RIM, RIM, RIM};
+        if (CallBase()) msg.insets = {PADDING, PADDING, PADDING, PADDING};
     }
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
-    f32 HeightOf(u32 code, f32 width) const;
+    f32 GetTextHeight(u32 code, f32 width) const;
 
-    static constexpr u32 TEXTS[] = {CHILD_NAME, CHILD_HOME, CHILD_RANK};  // from above
-    static constexpr f32 RIM = 6, SIDE = 96;                              // of the tabard
-    static constexpr f32 BETWEEN = 4;
+    static constexpr u32 TEXTS[] = {CHILD_NAME, CHILD_HOME, CHILD_RANK};  // from top to bottom
+    static constexpr f32 PADDING = 6, TABARD_SIZE = 96, SPACING = 4;
 };
 
 void CMatchCard::OnCreate(FrameParam param) {
     constexpr TextId TEXT_RANK{531}, TEXT_TOURNAMENT_RANK{61746}, TEXT_NO_RANK{537}, TEXT_NUMBER{4};
-    constexpr u32 USUAL_RATING = 1000;
+    constexpr u32 DEFAULT_RATING = 1000;
     if (!VERIFY(param.Is<Card>())) return;
     const Card & card = *param.As<Card>();
     const u32 party = MissionCliGetTeamPartyId(card.team, 0);
@@ -73,11 +73,11 @@ void CMatchCard::OnCreate(FrameParam param) {
             TextEncode(isTournament ? TEXT_TOURNAMENT_RANK : TEXT_RANK,
                        {{TEXT_CODED1,
                          rank ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, rank}}) : TextEncode(TEXT_NO_RANK)},
-                        {TEXT_NUM1, rating ? rating : USUAL_RATING}}));
+                        {TEXT_NUM1, rating ? rating : DEFAULT_RATING}}));
     const UiTabard tabard = {MissionCliGetPartyTeamColor(party), MissionCliGetPartyTabard(party)};
     FrameCreate(Id(), UI_TABARD_CLOTH, CHILD_TABARD, UiCtlTabardProc, &tabard);
     FrameSetOpacity(Id(), 0);
-    FrameSetTimer(Id(), TIMER_SHOW, card.delay);
+    FrameSetTimer(Id(), TIMER_SHOW, card.delaySeconds);
 }
 
 void CMatchCard::AddText(u32 code, u32 textStyle, const CodedChar * text, u32 styles) {
@@ -85,70 +85,71 @@ void CMatchCard::AddText(u32 code, u32 textStyle, const CodedChar * text, u32 st
     FrameSetTextStyle(child, textStyle);
 }
 
-f32 CMatchCard::HeightOf(u32 code, f32 width) const {
-    const f32 least = code == CHILD_NAME ? 2 * FrameGetFontHeight(Child(code)) : 0;
-    return std::max(FrameCalcSize(Child(code), {width, 0}).y, least);
+f32 CMatchCard::GetTextHeight(u32 code, f32 width) const {
+    const f32 minHeight = code == CHILD_NAME ? 2 * FrameGetFontHeight(Child(code)) : 0;
+    return std::max(FrameCalcSize(Child(code), {width, 0}).y, minHeight);
 }
 
-// As high as the tabard: only large letters need more.
+// The card is as high as the tabard, unless large fonts need more.
 void CMatchCard::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 WIDTH = 300 - 2 * RIM;
-    f32 height = -BETWEEN;
-    for (const u32 code : TEXTS) height += HeightOf(code, WIDTH - SIDE - BETWEEN) + BETWEEN;
-    msg.size = {WIDTH, std::max(height, SIDE)};
+    constexpr f32 WIDTH = 300 - 2 * PADDING;
+    f32 height = -SPACING;
+    for (const u32 code : TEXTS) height += GetTextHeight(code, WIDTH - TABARD_SIZE - SPACING) + SPACING;
+    msg.size = {WIDTH, std::max(height, TABARD_SIZE)};
 }
 
 void CMatchCard::OnSize(const FrameMsgSize & msg) {
-    FrameSetRect(Child(CHILD_TABARD), {0, (msg.size.y - SIDE) / 2}, {SIDE, SIDE});
+    FrameSetRect(Child(CHILD_TABARD), {0, (msg.size.y - TABARD_SIZE) / 2}, {TABARD_SIZE, TABARD_SIZE});
     f32 y = msg.size.y;
-    const f32 left = SIDE + BETWEEN, width = std::max(msg.size.x - left, 1.0f);
+    const f32 left = TABARD_SIZE + SPACING, width = std::max(msg.size.x - left, 1.0f);
     for (const u32 code : TEXTS) {
-        const f32 height = HeightOf(code, width);
+        const f32 height = GetTextHeight(code, width);
         FrameSetRect(Child(code), {left, y - height}, {width, height});
-        y -= height + BETWEEN;
+        y -= height + SPACING;
     }
 }
 
-// --- the ring
+// --- circle of cards
 
 class CMatchDisplay final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<ChildDestroying>()) return;
-        m_cards[notify.childCode] = FRAME_NONE;  // his place stays empty
+        m_cards[notify.childCode] = FRAME_NONE;  // the other cards keep their positions
         if (std::ranges::count(m_cards, FRAME_NONE) == std::ssize(m_cards))
             FrameFadeOpacity(Id(), 0, 0, 0, FRAME_FADE_DESTROY);
     }
     void OnSize(const FrameMsgSize & msg) override;
 
-    std::vector<FrameId> m_cards;  // clockwise, the first one above
+    std::vector<FrameId> m_cards;  // clockwise from the top
 };
 
 void CMatchDisplay::OnCreate(FrameParam) {
-    constexpr f32 FIRST = 2, STEP = 0.2f;
+    constexpr f32 FIRST_DELAY_SECONDS = 2, DELAY_STEP_SECONDS = 0.2f;
     FrameIgnoreMouse(Id());
     u32 count = 0;
     const u32 * const teams = MissionCliGetTeams(&count);
     std::vector<Card> cards;
-    for (u32 i = 0; i < count; ++i) cards.push_back({teams[i], FIRST});
-    std::ranges::stable_sort(cards, {}, [](const Card & card) {  // those without a rank come last
+    for (u32 i = 0; i < count; ++i) cards.push_back({teams[i], FIRST_DELAY_SECONDS});
+    // Teams without a rank have rank 0: the subtraction wraps, and puts them last.
+    std::ranges::stable_sort(cards, {}, [](const Card & card) {
         return MissionCliGetTeamPartyRank(MissionCliGetTeamPartyId(card.team, 0)) - 1;
     });
     for (u32 i = 0; i < count; ++i) {
-        if (count > 2) cards[i].delay += STEP * static_cast<f32>(i);
+        if (count > 2) cards[i].delaySeconds += DELAY_STEP_SECONDS * static_cast<f32>(i);
         m_cards.push_back(
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CMatchCard>, &cards[i]));
     }
 }
 
 void CMatchDisplay::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 CIRCLE = 6.2831853f;
+    constexpr f32 FULL_CIRCLE = 6.2831853f;
     const usize count = m_cards.size();
     const f32 radius = count <= 2 ? 100.0f : count <= 4 ? 200.0f : 240.0f;
     for (usize i = 0; i < count; ++i) {
         if (!m_cards[i]) continue;
         const Coord2f size = FrameCalcSize(m_cards[i], msg.size);
-        const f32 angle = CIRCLE * static_cast<f32>(i) / static_cast<f32>(count);
+        const f32 angle = FULL_CIRCLE * static_cast<f32>(i) / static_cast<f32>(count);
         FrameSetRect(m_cards[i],
                      {msg.size.x / 2 + radius * std::sin(angle) - size.x / 2,
                       msg.size.y / 2 + radius * std::cos(angle) - size.y / 2},

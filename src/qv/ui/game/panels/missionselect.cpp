@@ -1,4 +1,4 @@
-// The party's leader chooses which mission they play, and whom they fight there. Either may be left to chance.
+// The dialog in which the party's leader selects a mission and an opponent. Either can be random.
 #include "base/rtl/random.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
@@ -22,20 +22,20 @@
 
 namespace {
 
-constexpr u32 ANY_MAP = 0;  // the first row
-constexpr TextId TEXT_ANY_MAP{841}, TEXT_ABOUT_ANY_MAP{840};
+constexpr u32 RANDOM_MAP = 0;  // first row of the list
+constexpr TextId TEXT_RANDOM_MAP{841}, TEXT_RANDOM_MAP_DESCRIPTION{840};
 
 template <class T>
-const T & AnyOf(const std::vector<T> & all) {
-    return all[RandomRange(0, static_cast<u32>(all.size()))];
+const T & PickRandom(const std::vector<T> & items) {
+    return items[RandomRange(0, static_cast<u32>(items.size()))];
 }
-TextId NameOf(u32 map) { return map ? ConstMissionGet(map).nameText : TEXT_ANY_MAP; }
+TextId GetMapName(u32 map) { return map ? ConstMissionGet(map).nameText : TEXT_RANDOM_MAP; }
 
-// --- a mission: its picture, its name, and what it is about
+// --- a row of the list: image, name and description of a mission
 
 class CMissionRow final : public GmRow {
     enum ChildCode : u32 {
-        CHILD_PICTURE,
+        CHILD_IMAGE,
         CHILD_NAME,
         CHILD_TEXT,
     };
@@ -45,38 +45,39 @@ class CMissionRow final : public GmRow {
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>())) return;
         const u32 map = *param.As<u32>();
-        const CodedChar * text = TextEncode(map ? ConstMissionGet(map).descriptionText : TEXT_ABOUT_ANY_MAP);
+        const CodedChar * text =
+            TextEncode(map ? ConstMissionGet(map).descriptionText : TEXT_RANDOM_MAP_DESCRIPTION);
         const CtlViewPage page = {0, CtlTextMlProc, text};
-        FrameCreate(Id(), 0, CHILD_PICTURE, UiCtlMapThumbProc, &map);
-        FrameSetTextStyle(
-            FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc, TextEncode(NameOf(map))),
-            CONST_STYLE_HEADER_2);
+        FrameCreate(Id(), 0, CHILD_IMAGE, UiCtlMapThumbProc, &map);
+        FrameSetTextStyle(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
+                                      TextEncode(GetMapName(map))),
+                          CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
-        for (const FrameId child :
-             {Child(CHILD_PICTURE), Child(CHILD_NAME), CtlViewGetPage(Child(CHILD_TEXT))})
+        for (const FrameId child : {Child(CHILD_IMAGE), Child(CHILD_NAME), CtlViewGetPage(Child(CHILD_TEXT))})
             FrameIgnoreMouse(child);
         FrameIgnoreMouse(Child(CHILD_TEXT));
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {std::max(msg.limit.x, 1.0f), HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 font = FrameGetFontHeight(Id()), gap = std::ceil(font / 2);
-        GmDockLayout place(msg);
-        place.Add(Child(CHILD_PICTURE), GM_DOCK_LEFT_TOP, Coord2f{msg.size.y, msg.size.y});
-        place.AddSpace(gap, FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        place.AddSpace(gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
+        GmDockLayout layout(msg);
+        layout.Add(Child(CHILD_IMAGE), GM_DOCK_LEFT_TOP, Coord2f{msg.size.y, msg.size.y});
+        layout.AddSpace(gap, FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        layout.AddSpace(gap, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 };
 
-// --- whom they fight
+// --- selection of the opponent
 
-class CFoes final : public UiCtlInstance {
+class COpponentPanel final : public UiCtlInstance {
 public:
-    void SetMap(u32 map) { CtlTextSetCodedText(Child(CHILD_MISSION), TextEncode(NameOf(map))); }
-    u32 Choose() {
+    void SetMap(u32 map) { CtlTextSetCodedText(Child(CHILD_MISSION), TextEncode(GetMapName(map))); }
+    u32 GetOpponent() {
         const u32 index = CtlDropListGetSelection(Child(CHILD_LIST));
-        return (index && index <= m_foes.size() ? m_foes[index - 1] : AnyOf(m_foes)).value;
+        return (index && index <= m_opponents.size() ? m_opponents[index - 1] : PickRandom(m_opponents))
+            .value;
     }
 
 private:
@@ -86,29 +87,29 @@ private:
         CHILD_LIST,
         CHILD_TEXT,
     };
-    static constexpr TextId TEXT_ANY_FOE{838}, TEXT_ABOUT_ANY_FOE{839};
+    static constexpr TextId TEXT_ANY_OPPONENT{838}, TEXT_ANY_OPPONENT_DESCRIPTION{839};
 
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_FOE{837};
+        constexpr TextId TEXT_OPPONENT{837};
         if (!VERIFY(param.Is<MissionChoice>())) return;
         const MissionChoice & choice = *param.As<MissionChoice>();
-        m_foes.assign(choice.foes, choice.foes + choice.foeCount);
+        m_opponents.assign(choice.foes, choice.foes + choice.foeCount);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_MISSION, CtlTextProc);
         FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
-        FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_FOE));
+        FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_OPPONENT));
         const FrameId list = FrameCreate(Id(), 0, CHILD_LIST, UiCtlDropListProc);
-        CtlDropListAddItem(list, TextEncode(TEXT_ANY_FOE));
-        for (const MissionFoe & foe : m_foes) CtlDropListAddItem(list, TextEncode(foe.name));
+        CtlDropListAddItem(list, TextEncode(TEXT_ANY_OPPONENT));
+        for (const MissionFoe & opponent : m_opponents) CtlDropListAddItem(list, TextEncode(opponent.name));
         CtlDropListSetSelection(list, 0);
-        const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ABOUT_ANY_FOE)};
+        const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ANY_OPPONENT_DESCRIPTION)};
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
-        HandleChild(CHILD_LIST, &CFoes::OnFoe);
+        When(CHILD_LIST, &COpponentPanel::OnOpponentSelected);
     }
-    void OnFoe(const ListSelected & selected) {
+    void OnOpponentSelected(const ListSelected & selected) {
         const u32 index = selected.item;
-        const bool isAny = !index || !VERIFY(index <= m_foes.size());
-        UiCtlViewSetText(Child(CHILD_TEXT),
-                         TextEncode(isAny ? TEXT_ABOUT_ANY_FOE : m_foes[index - 1].description));
+        const bool isAny = !index || !VERIFY(index <= m_opponents.size());
+        UiCtlViewSetText(Child(CHILD_TEXT), TextEncode(isAny ? TEXT_ANY_OPPONENT_DESCRIPTION
+                                                             : m_opponents[index - 1].description));
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 HEIGHT = 120;
@@ -116,35 +117,37 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 gap = std::ceil(FrameGetFontHeight(Id()) / 2);
-        GmDockLayout place(msg);
-        place.AddSpace(gap, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_MISSION), GM_DOCK_TOP_ROW);
-        place.AddSpace(gap, FRAME_MARGIN_TOP);
-        const f32 top = place.Free().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
+        GmDockLayout layout(msg);
+        layout.AddSpace(gap, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
+        layout.Add(Child(CHILD_MISSION), GM_DOCK_TOP_ROW);
+        layout.AddSpace(gap, FRAME_MARGIN_TOP);
+        const f32 top = layout.Free().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
         const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
         FrameSetRect(Child(CHILD_LABEL), {0, top - (height + label.y) / 2}, label);
         FrameSetRect(Child(CHILD_LIST), {label.x + gap, top - height},
                      {std::max(msg.size.x - label.x - gap, 1.0f), height});
-        place.AddSpace(height + gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
+        layout.AddSpace(height + gap, FRAME_MARGIN_TOP);
+        layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 
-    std::vector<MissionFoe> m_foes;
+    std::vector<MissionFoe> m_opponents;
 };
 
-// --- the window
+// --- window
 
 class CMissionSelect final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_OK,
         CHILD_CANCEL,
         CHILD_MAPS,
-        CHILD_FOES,
+        CHILD_OPPONENT,
     };
 
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnMap(const ListSelected & selected) { CtlCall(Child(CHILD_FOES), &CFoes::SetMap, selected.item); }
+    void OnMapSelected(const ListSelected & selected) {
+        CtlCall(Child(CHILD_OPPONENT), &COpponentPanel::SetMap, selected.item);
+    }
     void Confirm();
 
     std::vector<u32> m_maps;
@@ -157,13 +160,15 @@ void CMissionSelect::OnCreate(FrameParam param) {
     m_maps.assign(choice->missions, choice->missions + choice->missionCount);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_ENTER));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-    FrameCreate(Id(), 0, CHILD_FOES, UiCtlInstanceProc<CFoes>, choice);
+    FrameCreate(Id(), 0, CHILD_OPPONENT, UiCtlInstanceProc<COpponentPanel>, choice);
     const CtlViewPage page = {CTLFRAMELIST_STYLE_AUTO_SELECT | CTLFRAMELIST_STYLE_KEEP_SELECTION,
                               CtlFrameListSelProc};
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
     FrameSubclass(list, UiCtlPanelSkinProc);
-    HandleChild(CHILD_MAPS, &CMissionSelect::OnMap);  // the first row is chosen when it comes
-    CtlFrameListAddItem(list, 0, ANY_MAP, UiCtlInstanceProc<CMissionRow>, &ANY_MAP);
+    When(CHILD_MAPS,
+         &CMissionSelect::
+             OnMapSelected);  // must come before the first row, which is selected when it is added
+    CtlFrameListAddItem(list, 0, RANDOM_MAP, UiCtlInstanceProc<CMissionRow>, &RANDOM_MAP);
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
     HandleChild(CHILD_OK, &CMissionSelect::Confirm);
     HandleChild(CHILD_CANCEL, &CMissionSelect::Close);
@@ -171,25 +176,26 @@ void CMissionSelect::OnCreate(FrameParam param) {
 }
 
 void CMissionSelect::Confirm() {
-    u32 map = ANY_MAP;
+    u32 map = RANDOM_MAP;
     if (m_maps.empty()) return;
     CtlFrameListGetSelection(Child(CHILD_MAPS), &map);
-    Notify(GmMissionChosen{map ? map : AnyOf(m_maps), CtlCall(Child(CHILD_FOES), &CFoes::Choose)});
+    Notify(GmMissionChosen{map ? map : PickRandom(m_maps),
+                           CtlCall(Child(CHILD_OPPONENT), &COpponentPanel::GetOpponent)});
     if (!IsDestroyed()) FrameDestroy(Id());
 }
 
 void CMissionSelect::OnSize(const FrameMsgSize & msg) {
-    constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(100);
-    constexpr f32 BETWEEN = 4;
+    constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(100);
+    constexpr f32 SPACING = 4;
     const f32 height = FrameCalcSize(Child(CHILD_OK), {0, 0}).y;
     GmDockLayout buttons(FrameMsgSize{{msg.size.x, height}});
-    buttons.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT, BUTTON);
-    buttons.AddSpace(BETWEEN, FRAME_MARGIN_RIGHT);
-    buttons.Add(Child(CHILD_OK), GM_DOCK_RIGHT, BUTTON);
-    GmDockLayout place(msg);
-    place.AddSpace(height + BETWEEN, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_FOES), GM_DOCK_BOTTOM_ROW);
-    place.Add(Child(CHILD_MAPS), GM_DOCK_FILL);
+    buttons.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT, BUTTON_SIZE);
+    buttons.AddSpace(SPACING, FRAME_MARGIN_RIGHT);
+    buttons.Add(Child(CHILD_OK), GM_DOCK_RIGHT, BUTTON_SIZE);
+    GmDockLayout layout(msg);
+    layout.AddSpace(height + SPACING, FRAME_MARGIN_BOTTOM);
+    layout.Add(Child(CHILD_OPPONENT), GM_DOCK_BOTTOM_ROW);
+    layout.Add(Child(CHILD_MAPS), GM_DOCK_FILL);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Something is won: a trophy turns in the middle of the screen, above it stands what was done, below it what it brings.
+// The display of a reward: a rotating trophy in the middle of the screen, notes above it, and the reward below it.
 #include "base/archive/filepath.h"
 #include "engine/controls/view/ctl3dmodel.h"
 #include "engine/controls/view/ctltextml.h"
@@ -23,36 +23,43 @@ struct Trophy {
 constexpr Trophy TROPHY_EARNED = {301094, 0x35E6AE29}, TROPHY_LOGGED = {301107, 0x35E6AE29},
                  TROPHY_PROGRESS = {293044, 0xD08981E2};
 
-Trophy TrophyOf(const MissionMedal & done) {
-    constexpr u32 HARD = 293044, ISLES = 175190, OTHERS = 229493, ISLES_WORLD = 2;
-    constexpr u32 HARD_FIRST = 0xEED59343, SEQUENCES[REWARD_MEDALS] = {0, 0x31E4DA33, 0x36375250, 0x3000A470};
+Trophy GetMedalTrophy(const MissionMedal & done) {
+    constexpr u32 HARD_MODE_FILE = 293044, ISLES_FILE = 175190, DEFAULT_FILE = 229493, ISLES_WORLD = 2;
+    constexpr u32 HARD_MODE_FIRST_MEDAL = 0xEED59343,
+                  SEQUENCES[REWARD_MEDALS] = {0, 0x31E4DA33, 0x36375250, 0x3000A470};
     const u32 sequence = SEQUENCES[done.medal < REWARD_MEDALS ? done.medal : 1];
-    if (PartyCliGetModeFlag()) return {HARD, done.medal == 1 ? HARD_FIRST : sequence};
-    return {MissionCliGetMapWorld() == ISLES_WORLD ? ISLES : OTHERS, sequence};
+    if (PartyCliGetModeFlag()) return {HARD_MODE_FILE, done.medal == 1 ? HARD_MODE_FIRST_MEDAL : sequence};
+    return {MissionCliGetMapWorld() == ISLES_WORLD ? ISLES_FILE : DEFAULT_FILE, sequence};
 }
 
-// A mission has a first aim and a second one.
-constexpr u32 AIM_FIRST = 1, AIM_SECOND = 2;
+// Bit flags in MissionDone.
+constexpr u32 GOAL_PRIMARY = 1, GOAL_BONUS = 2;
 
-Trophy TrophyOf(const MissionDone & done) {
-    constexpr u32 HARD = 293044, USUAL = 9179;
-    constexpr u32 FIRST = 0xEED59343, SECOND = 0xEFFC3528, BOTH = 0x36375250;
-    constexpr u32 FIRST_AFTER_SECOND = 0xCB8A2E7F, SECOND_AFTER_FIRST = 0xB23844D1;
+Trophy GetMissionTrophy(const MissionDone & done) {
+    constexpr u32 HARD_MODE_FILE = 293044, NORMAL_FILE = 9179;
+    // Sequences, which differ if the player had already reached the other goal.
+    constexpr u32 PRIMARY = 0xEED59343, BONUS = 0xEFFC3528, BOTH = 0x36375250;
+    constexpr u32 PRIMARY_AFTER_BONUS = 0xCB8A2E7F, BONUS_AFTER_PRIMARY = 0xB23844D1;
     if (PartyCliGetModeFlag()) {
-        const u32 all = done.previousGoals | done.newGoals;
-        return {HARD, !(all & AIM_FIRST) ? SECOND : all & AIM_SECOND ? BOTH : FIRST};
+        const u32 all = done.held | done.gained;
+        return {HARD_MODE_FILE, !(all & GOAL_PRIMARY) ? BONUS : all & GOAL_BONUS ? BOTH : PRIMARY};
     }
-    if (done.newGoals & AIM_FIRST)
-        return {USUAL, done.previousGoals & AIM_SECOND ? FIRST_AFTER_SECOND : FIRST};
-    return {USUAL, done.previousGoals & AIM_FIRST ? SECOND_AFTER_FIRST : SECOND};
+    if (done.gained & GOAL_PRIMARY)
+        return {NORMAL_FILE, done.held & GOAL_BONUS ? PRIMARY_AFTER_BONUS : PRIMARY};
+    return {NORMAL_FILE, done.held & GOAL_PRIMARY ? BONUS_AFTER_PRIMARY : BONUS};
 }
 
-// What a line brings. A simple one has numbers that may be missing.
-const CodedChar * TextOf(const RewardLine & line) {
-    constexpr TextId ONE{1237}, FIRST_TWO{61802}, FIRST_AND_LAST{64899}, ALL{61803};  // %num1% to %num3%
-    const auto & [a, b, c] = line.amounts;
-    const TextId text = !a ? TEXT_UNKNOWN : b && c ? ALL : b ? FIRST_TWO : c ? FIRST_AND_LAST : ONE;
-    return TextEncode(text, {{TEXT_NUM1, a}, {TEXT_NUM2, b}, {TEXT_NUM3, c}});
+// Describes a reward without a medal. Every amount but the experience may be 0.
+const CodedChar * DescribeReward(const RewardLine & line) {
+    constexpr TextId TEXT_EXPERIENCE{1237}, TEXT_WITH_SKILL_POINTS{61802}, TEXT_WITH_GOLD{64899},
+        TEXT_WITH_BOTH{61803};
+    const auto & [experience, skillPoints, gold] = line.amounts;
+    const TextId text = !experience           ? TEXT_UNKNOWN
+                        : skillPoints && gold ? TEXT_WITH_BOTH
+                        : skillPoints         ? TEXT_WITH_SKILL_POINTS
+                        : gold                ? TEXT_WITH_GOLD
+                                              : TEXT_EXPERIENCE;
+    return TextEncode(text, {{TEXT_NUM1, experience}, {TEXT_NUM2, skillPoints}, {TEXT_NUM3, gold}});
 }
 
 class CQuestDone final : public UiCtlInstance {
@@ -61,22 +68,25 @@ class CQuestDone final : public UiCtlInstance {
         CHILD_REWARDS,
         CHILD_TROPHY,
     };
-    static constexpr u32 TIMER_CHECK = 3;  // the others have their child's code
+    static constexpr u32 TIMER_CLOSE_IF_EMPTY =
+        3;  // all other timers have the code of the child that they remove
 
     void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void OnEarned(const RewardEarned & won) { Show(TROPHY_EARNED, won.reward, false); }
-    void OnLogged(const RewardEarnedLogged & won) { Show(TROPHY_LOGGED, won.reward, true); }
-    void OnProgress(const ProgressReward & won) { Show(TROPHY_PROGRESS, won.reward, true); }
-    void OnMedal(const MissionMedal & won) { Show(TrophyOf(won), won.reward, true); }
-    void OnMission(const MissionDone & won) { Show(TrophyOf(won), won.reward, true, won.newGoals); }
+    void OnEarned(const RewardEarned & event) { ShowReward(TROPHY_EARNED, event.reward, false); }
+    void OnLogged(const RewardEarnedLogged & event) { ShowReward(TROPHY_LOGGED, event.reward, true); }
+    void OnProgress(const ProgressReward & event) { ShowReward(TROPHY_PROGRESS, event.reward, true); }
+    void OnMedal(const MissionMedal & event) { ShowReward(GetMedalTrophy(event), event.reward, true); }
+    void OnMission(const MissionDone & event) {
+        ShowReward(GetMissionTrophy(event), event.reward, true, event.gained);
+    }
 
-    void Show(const Trophy & trophy, const Reward & reward, bool isLogged, u32 aims = 0);
+    void ShowReward(const Trophy & trophy, const Reward & reward, bool postsToChat, u32 newGoals = 0);
     void ShowTrophy(const Trophy & trophy);
     void ShowPanel(u32 code, const CodedChar * text);
-    void Remove(u32 code) {
+    void RemoveChild(u32 code) {
         FrameKillTimer(Id(), code);
         DestroyChild(code);
     }
@@ -93,94 +103,96 @@ void CQuestDone::OnCreate(FrameParam) {
     Listen<MissionMedal>(&CQuestDone::OnMedal);
     Listen<MissionDone>(&CQuestDone::OnMission);
     Listen<ProgressReward>(&CQuestDone::OnProgress);
-    FrameSetTimer(Id(), TIMER_CHECK, 1);
+    FrameSetTimer(Id(), TIMER_CLOSE_IF_EMPTY, 1);
 }
 
-void CQuestDone::Show(const Trophy & trophy, const Reward & reward, bool isLogged, u32 aims) {
-    constexpr TextId TEXT_FIRST{1235}, TEXT_SECOND{1236};
+void CQuestDone::ShowReward(const Trophy & trophy, const Reward & reward, bool postsToChat, u32 newGoals) {
+    constexpr TextId TEXT_OBJECTIVE_DONE{1235}, TEXT_BONUS_DONE{1236};
     constexpr TextId TEXT_HEADING{33631}, TEXT_LINE{33630}, TEXT_LOGGED{33632};
     ShowTrophy(trophy);
     ShowPanel(CHILD_NOTES, reward.notes);
     if (reward.notes) CommPostCodedText(CHAT_NOTICE, reward.notes);
-    if (aims & AIM_FIRST) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FIRST));
-    if (aims & AIM_SECOND) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SECOND));
-    if (!reward.count) return Remove(CHILD_REWARDS);
+    if (newGoals & GOAL_PRIMARY) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_OBJECTIVE_DONE));
+    if (newGoals & GOAL_BONUS) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_BONUS_DONE));
+    if (!reward.count) return RemoveChild(CHILD_REWARDS);
     if (reward.lines->medal == REWARD_NO_MEDAL) {
-        const CodedChar * const text = TextOf(*reward.lines);
+        const CodedChar * const text = DescribeReward(*reward.lines);
         ShowPanel(CHILD_REWARDS, text);
-        if (isLogged) CommPostCodedText(CHAT_NOTICE, text);
+        if (postsToChat) CommPostCodedText(CHAT_NOTICE, text);
         return;
     }
-    const CodedChar * all = TextEncode(TEXT_HEADING);
+    const CodedChar * rewardText = TextEncode(TEXT_HEADING);
     for (u32 i = 0; i < reward.count; ++i) {
         const RewardLine & line = reward.lines[i];
-        const auto & [a, b, c] = line.amounts;
+        const auto & [experience, skillPoints, gold] = line.amounts;
         const CodedChar * const medal = TextEncode(ConstMissionGetMedalText(line.medal));
-        all = TextAppend(all, TEXT_LINE_BREAK);
-        all = TextAppend(all, TEXT_LINE,
-                         {{TEXT_NUM1, a}, {TEXT_NUM2, b}, {TEXT_NUM3, c}, {TEXT_CODED1, medal}});
-        if (isLogged)
+        rewardText = TextAppend(rewardText, TEXT_LINE_BREAK);
+        rewardText = TextAppend(
+            rewardText, TEXT_LINE,
+            {{TEXT_NUM1, experience}, {TEXT_NUM2, skillPoints}, {TEXT_NUM3, gold}, {TEXT_CODED1, medal}});
+        if (postsToChat)
             CommPostCodedText(
                 CHAT_NOTICE,
                 TextEncode(TEXT_LOGGED,
-                           {{TEXT_NUM1, a},
-                            {TEXT_NUM2, b},
-                            {TEXT_NUM3, c},
+                           {{TEXT_NUM1, experience},
+                            {TEXT_NUM2, skillPoints},
+                            {TEXT_NUM3, gold},
                             {TEXT_CODED1, medal},
                             {TEXT_CODED2, TextEncode(ConstMissionGet(MissionCliGetMapId()).nameText)}}));
     }
-    ShowPanel(CHILD_REWARDS, all);
+    ShowPanel(CHILD_REWARDS, rewardText);
 }
 
-// --- its parts
+// --- children
 
 void CQuestDone::ShowTrophy(const Trophy & trophy) {
-    constexpr Coord3f EYE = {0, 716, -100};
-    Remove(CHILD_TROPHY);
+    constexpr Coord3f CAMERA_POSITION = {0, 716, -100};
+    RemoveChild(CHILD_TROPHY);
     const FrameId model = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TROPHY, Ctl3dModelProc);
     FrameIgnoreMouse(model);
     Ctl3dModelSetModel(model, FilePath(trophy.file));
     const f32 seconds = Ctl3dModelGetAnimationSeconds(model, trophy.sequence);
-    if (!(seconds > 0)) return Remove(CHILD_TROPHY);  // it is not there
-    Ctl3dModelSetEye(model, EYE);
+    if (!(seconds > 0)) return RemoveChild(CHILD_TROPHY);  // the file is missing
+    Ctl3dModelSetEye(model, CAMERA_POSITION);
     Ctl3dModelSetLight(model, {.direction = {1, -1, 1}, .ambientIntensity = 0.5f});
     Ctl3dModelPlay(model, trophy.sequence, MODEL_PLAY_ONCE);
     FrameSetTimer(Id(), CHILD_TROPHY, seconds);
 }
 
 void CQuestDone::ShowPanel(u32 code, const CodedChar * text) {
-    constexpr f32 STAYS = 7, COMES = 1;
-    Remove(code);
+    constexpr f32 HOLD_SECONDS = 7, FADE_IN_SECONDS = 1;
+    RemoveChild(code);
     if (!text) return;
     const FrameId panel = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, CtlTextMlProc, text);
     FrameSubclass(panel, UiCtlTipProc);
     FrameIgnoreMouse(panel);
-    FrameFadeOpacity(panel, 0, 1, COMES, FRAME_FADE_FROM_SOURCE);
-    FrameSetTimer(Id(), code, STAYS);
+    FrameFadeOpacity(panel, 0, 1, FADE_IN_SECONDS, FRAME_FADE_FROM_SOURCE);
+    FrameSetTimer(Id(), code, HOLD_SECONDS);
 }
 
 void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
-    constexpr f32 GOES = 1;
-    if (timer.code == CHILD_TROPHY) return Remove(CHILD_TROPHY);
-    if (timer.code != TIMER_CHECK) {
-        if (Child(timer.code)) FrameFadeOpacity(Child(timer.code), 1, 0, GOES, FRAME_FADE_DESTROY);
+    constexpr f32 FADE_OUT_SECONDS = 1;
+    if (timer.code == CHILD_TROPHY) return RemoveChild(CHILD_TROPHY);
+    if (timer.code != TIMER_CLOSE_IF_EMPTY) {
+        if (Child(timer.code))
+            FrameFadeOpacity(Child(timer.code), 1, 0, FADE_OUT_SECONDS, FRAME_FADE_DESTROY);
         return;
     }
     if (!Child(CHILD_NOTES) && !Child(CHILD_REWARDS) && !Child(CHILD_TROPHY)) return FrameDestroy(Id());
-    FrameSetTimer(Id(), TIMER_CHECK, 1);
+    FrameSetTimer(Id(), TIMER_CLOSE_IF_EMPTY, 1);
 }
 
 void CQuestDone::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BELOW_UPPER_BAR = 70, ABOVE_LOWER_BAR = 60, WIDTH = 0.6f;
+    constexpr f32 BELOW_UPPER_BAR = 70, ABOVE_LOWER_BAR = 60, WIDTH_FRACTION = 0.6f;
     const Rect2f bars = CinematicBarMargins();
-    const auto place = [&](u32 code, bool isUpper) {
+    const auto PlacePanel = [&](u32 code, bool isUpper) {
         if (!Child(code)) return;
-        const Coord2f size = FrameCalcSize(Child(code), {msg.size.x * WIDTH, 0});
+        const Coord2f size = FrameCalcSize(Child(code), {msg.size.x * WIDTH_FRACTION, 0});
         FrameSetRect(Child(code),
                      {(msg.size.x - size.x) / 2,
                       isUpper ? msg.size.y - bars.y1 - BELOW_UPPER_BAR - size.y : bars.y0 + ABOVE_LOWER_BAR},
                      size);
     };
-    place(CHILD_NOTES, true);
-    place(CHILD_REWARDS, false);
+    PlacePanel(CHILD_NOTES, true);
+    PlacePanel(CHILD_REWARDS, false);
 }

@@ -1,4 +1,4 @@
-// Tells what has just been unlocked: a hero, a thing, a skill or a place.
+// Shows what the account has just unlocked: a hero, an item, a skill or a map.
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/view/ctltextml.h"
@@ -41,42 +41,41 @@ private:
         CHILD_NAME,
         CHILD_TEXT,
     };
-    struct Words {
-        TextId title, line;  // the line goes to the chat, with the name
+    struct Content {
+        TextId title, chatLine;  // chatLine: %str1% is the name
         const CodedChar * name = nullptr;
         const CodedChar * text = nullptr;
     };
 
     void OnCreate(FrameParam param) override;
-    Words ShowHero(const GmUnlock & unlock);
-    Words ShowItem(const GmUnlock & unlock);
-    Words ShowSkill(const GmUnlock & unlock);
-    Words ShowMap(const GmUnlock & unlock);
-    void AddLine(u32 code, u32 textStyle, const CodedChar * text);
+    Content ShowHero(const GmUnlock & unlock);
+    Content ShowItem(const GmUnlock & unlock);
+    Content ShowSkill(const GmUnlock & unlock);
+    Content ShowMap(const GmUnlock & unlock);
+    void AddText(u32 code, u32 textStyle, const CodedChar * text);
 
-    void OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
+    void OnTextDecoded() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
     f32 OnShown(f32 seconds) override;
-    void OnTick(const FrameMsgTick &) override {  // the figure is no part of the picture that fades
-        GmDollSetAlpha(Child(CHILD_ICON), FrameGetOpacity(Id()));
-    }
+    // Model frames ignore the opacity of their parent, so the hero's doll is faded here.
+    void OnTick(const FrameMsgTick &) override { GmDollSetAlpha(Child(CHILD_ICON), FrameGetOpacity(Id())); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDouble) FrameDestroy(Id());
     }
-    void OnLayout(GmDockLayout & place) override;
+    void Place(GmDockLayout & layout) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 WIDEST = 300;
-        msg.limit = {WIDEST, 0};
+        constexpr f32 MAX_WIDTH = 300;
+        msg.limit = {MAX_WIDTH, 0};
         msg.size = {0, 0};
         GmDockPanelOn::OnMeasure(msg);
     }
 
     Coord2f m_iconSize = {64, 64};
-    TextId m_line = TEXT_NONE;
+    TextId m_chatLine = TEXT_NONE;
 };
 
-bool IsKnown(const GmUnlock & unlock) {
-    constexpr u32 TERMS[] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};  // by GmUnlock::Kind
-    return unlock.kind < ArrayLength(TERMS) && unlock.id < TERMS[unlock.kind];
+bool IsValid(const GmUnlock & unlock) {
+    constexpr u32 ID_COUNTS[] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};  // by GmUnlock::Kind
+    return unlock.kind < ArrayLength(ID_COUNTS) && unlock.id < ID_COUNTS[unlock.kind];
 }
 
 }  // namespace
@@ -87,36 +86,36 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     GmQueuedText::OnCreate(param);
     if (!VERIFY(param.Is<GmUnlock>())) return;
     const auto & unlock = *param.As<GmUnlock>();
-    if (!IsKnown(unlock)) return;  // without a text it goes at once
-    Words words = {};
+    if (!IsValid(unlock)) return;  // without a text, the queue removes it immediately
+    Content content = {};
     switch (unlock.kind) {
-    case GmUnlock::HERO: words = ShowHero(unlock); break;
-    case GmUnlock::ITEM: words = ShowItem(unlock); break;
-    case GmUnlock::SKILL: words = ShowSkill(unlock); break;
-    case GmUnlock::MISSION: words = ShowMap(unlock); break;
+    case GmUnlock::HERO: content = ShowHero(unlock); break;
+    case GmUnlock::ITEM: content = ShowItem(unlock); break;
+    case GmUnlock::SKILL: content = ShowSkill(unlock); break;
+    case GmUnlock::MISSION: content = ShowMap(unlock); break;
     }
     m_minSeconds = 6;
-    m_line = words.line;
-    m_hasText = words.text != nullptr;
+    m_chatLine = content.chatLine;
+    m_hasText = content.text != nullptr;
     if (!m_hasText) SetSeconds(m_minSeconds);
     if (Child(CHILD_ICON)) FrameIgnoreMouse(Child(CHILD_ICON));
-    HandleChild<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextThere);
-    AddLine(CHILD_TITLE, CONST_STYLE_BANNER_SUB, TextEncode(words.title));
-    AddLine(CHILD_NAME, CONST_STYLE_HEADER_2, words.name);
+    When<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextDecoded);
+    AddText(CHILD_TITLE, CONST_STYLE_BANNER_SUB, TextEncode(content.title));
+    AddText(CHILD_NAME, CONST_STYLE_HEADER_2, content.name);
     CtlTextMlSetColor(Child(CHILD_NAME), UI_CREAM);
-    if (m_hasText) AddLine(CHILD_TEXT, CONST_STYLE_BODY, words.text);
+    if (m_hasText) AddText(CHILD_TEXT, CONST_STYLE_BODY, content.text);
 }
 
-void CUnlockBlurb::AddLine(u32 code, u32 textStyle, const CodedChar * text) {
+void CUnlockBlurb::AddText(u32 code, u32 textStyle, const CodedChar * text) {
     const FrameId child = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
     FrameIgnoreMouse(child);
     FrameSetTextStyle(child, textStyle);
     CtlTextMlSetCodedText(child, text);
 }
 
-// --- what it is
+// --- content
 
-CUnlockBlurb::Words CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
+CUnlockBlurb::Content CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
     constexpr u32 WHITE = 0xFFFFFFFF;
     const HandleOwner<HComposite> hero =
         CpsCreateMonsterById(0, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
@@ -134,7 +133,7 @@ CUnlockBlurb::Words CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
     return {TextId{55785}, TextId{55786}, TextEncode(row.nameText), TextEncode(row.descriptionText)};
 }
 
-CUnlockBlurb::Words CUnlockBlurb::ShowItem(const GmUnlock & unlock) {
+CUnlockBlurb::Content CUnlockBlurb::ShowItem(const GmUnlock & unlock) {
     m_iconSize.x = 52;
     if (unlock.id) {
         const HandleOwner<HGrTexture> texture = UiIconGetUnlockTexture(unlock.id);
@@ -143,39 +142,39 @@ CUnlockBlurb::Words CUnlockBlurb::ShowItem(const GmUnlock & unlock) {
         const CtlImage image = {material, m_iconSize, {{0, 0}, {m_iconSize.x / m_iconSize.y, 1}}};
         FrameCreate(Id(), 0, CHILD_ICON, CtlImgProc, &image);
     }
-    Words words = {TextId{1154}, TextId{1157}};
-    AcctCliGetUnlockDescription(unlock.id, &words.name, &words.text);
-    return words;
+    Content content = {TextId{1154}, TextId{1157}};
+    AcctCliGetUnlockDescription(unlock.id, &content.name, &content.text);
+    return content;
 }
 
-CUnlockBlurb::Words CUnlockBlurb::ShowSkill(const GmUnlock & unlock) {
+CUnlockBlurb::Content CUnlockBlurb::ShowSkill(const GmUnlock & unlock) {
     GmSkillImageSetSkill(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), unlock.id);
     return {TextId{1156}, TextId{1159}, TextEncode(ConstSkillGet(unlock.id).nameText),
             GmSkillGetDescriptionFull(unlock.id)};
 }
 
-CUnlockBlurb::Words CUnlockBlurb::ShowMap(const GmUnlock & unlock) {
+CUnlockBlurb::Content CUnlockBlurb::ShowMap(const GmUnlock & unlock) {
     FrameCreate(Id(), 0, CHILD_ICON, UiCtlMapThumbProc, &unlock.id);
     const ConstMission & row = ConstMissionGet(unlock.id);
     return {TextId{1155}, TextId{1158}, TextEncode(row.nameText), TextEncode(row.descriptionText)};
 }
 
-// --- on the screen
+// --- display
 
 f32 CUnlockBlurb::OnShown(f32 seconds) {
     const CodedChar * const name = CtlTextMlGetCodedText(Child(CHILD_NAME));
-    if (name) CommPostCodedText(CHAT_NOTICE, TextEncode(m_line, {{TEXT_CODED1, name}}));
+    if (name) CommPostCodedText(CHAT_NOTICE, TextEncode(m_chatLine, {{TEXT_CODED1, name}}));
     FrameActivate(Id());
     return seconds;
 }
 
-void CUnlockBlurb::OnLayout(GmDockLayout & place) {
-    constexpr f32 BESIDE = 8, BETWEEN = 2;
-    place.Add(Child(CHILD_ICON), GM_DOCK_LEFT_TOP, m_iconSize);
-    place.AddSpace(BESIDE, FRAME_MARGIN_LEFT);
-    place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
-    place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-    place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
+void CUnlockBlurb::Place(GmDockLayout & layout) {
+    constexpr f32 ICON_SPACING = 8, LINE_SPACING = 2;
+    layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT_TOP, m_iconSize);
+    layout.AddSpace(ICON_SPACING, FRAME_MARGIN_LEFT);
+    layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
+    layout.AddSpace(LINE_SPACING, FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+    layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+    layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
 }

@@ -1,15 +1,15 @@
-// Figures in windows: to be looked at, and turned.
+// Character models in windows.
 #include "qv/const/constchar.h"
 #include "qv/ui/game/panels/gmdoll.h"
 #include "testlib/uiharness.h"
 
-static u32 Look(u32 sex, u32 style) {
+static u32 MakeAppearance(u32 sex, u32 style) {
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, style);
 }
 
-TEST(Doll, IsSeenFromWhereOneWants) {
+TEST(Doll, RendersFromDifferentViews) {
     UiHarness harness({1000, 640});
     CpsInitialize();
     const struct {
@@ -22,18 +22,18 @@ TEST(Doll, IsSeenFromWhereOneWants) {
                  {0, 5, 750, 260, 240}};
     std::vector<FrameId> dolls;
     for (u32 i = 0; i < ArrayLength(DOLLS); ++i) {
-        const auto & each = DOLLS[i];
-        const FrameId doll = FrameCreate(FRAME_ROOT, each.style, i, GmDollProc);
-        FrameSetRect(doll, {each.x, each.y}, {each.side, each.side});
-        if (each.style & DOLL_STYLE_BACKGROUND) GmDollSetBackgroundColor(doll, 0xFF305078, true);
-        if (each.view != DOLL_VIEW_BODY) GmDollSetView(doll, each.view, true);  // before he is there
-        GmDollSetAppearance(doll, Look(i & 1, i));
+        const auto & row = DOLLS[i];
+        const FrameId doll = FrameCreate(FRAME_ROOT, row.style, i, GmDollProc);
+        FrameSetRect(doll, {row.x, row.y}, {row.side, row.side});
+        if (row.style & DOLL_STYLE_BACKGROUND) GmDollSetBackgroundColor(doll, 0xFF305078, true);
+        if (row.view != DOLL_VIEW_BODY) GmDollSetView(doll, row.view, true);  // before the model exists
+        GmDollSetAppearance(doll, MakeAppearance(i & 1, i));
         for (const u32 piece : {6u, 7u, 8u, 9u}) GmDollSetCostume(doll, piece, CPS_MATERIAL_DEFAULT, 5);
         dolls.push_back(doll);
     }
     harness.Advance(1500);
     harness.TakeScreenshot("dolls");
-    GmDollSetHiddenParts(dolls[0], ~0u);  // he is gone, and comes back
+    GmDollSetHiddenParts(dolls[0], ~0u);
     harness.Advance(100);
     GmDollSetHiddenParts(dolls[0], 0);
     GmDollSetComposite(dolls[0], nullptr);

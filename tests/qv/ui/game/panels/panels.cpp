@@ -1,4 +1,5 @@
-// What comes over the world when something is won or unlocked, the help guide, and the teams before a match.
+// Panels for rewards and unlocked content, the help guide, mission selection, and the introduction of teams before a
+// match.
 #include "engine/frame/frame.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constskill.h"
@@ -15,8 +16,8 @@
 
 namespace {
 
-struct Panels : GameHarness {
-    Panels() : GameHarness({TOPIC_MSCLI, TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) {
+struct PanelHarness : GameHarness {
+    PanelHarness() : GameHarness({TOPIC_MSCLI, TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) {
         ServerPlayer().Send(MissionInstanceMsg{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
         AnswerRequests();
     }
@@ -30,8 +31,8 @@ struct Panels : GameHarness {
 
 }  // namespace
 
-TEST(Panels, TellWhatIsUnlocked) {
-    Panels panels;
+TEST(GamePanels, UnlockedContentIsNamed) {
+    PanelHarness panels;
     panels.SendCommand("unlock hero");
     const struct {
         GmUnlock unlock;
@@ -52,33 +53,33 @@ TEST(Panels, TellWhatIsUnlocked) {
     }
 }
 
-TEST(Panels, CelebrateWhatIsWon) {
-    Panels panels;
+TEST(GamePanels, RewardIsReplacedByNextOneThenCloses) {
+    PanelHarness panels;
     const FrameId done = panels.Open(QuestDoneProc, {800, 600});
     panels.SendCommand("reward");
     panels.Advance(1800);
     EXPECT_TRUE(panels.Find("The lanterns of the north quay"));
     EXPECT_TRUE(panels.Find("500 experience and 2 skill points"));
-    panels.SendCommand("reward medal");  // takes the place of the first
+    panels.SendCommand("reward medal");
     panels.Advance(1800);
     EXPECT_FALSE(panels.Find("500 experience and"));
     EXPECT_TRUE(panels.Find("Silver"));
     panels.TakeScreenshot("reward medal");
     panels.Advance(20000);
-    EXPECT_FALSE(FrameIsValid(done)) << "it goes by itself";
+    EXPECT_FALSE(FrameIsValid(done)) << "it closes automatically";
 }
 
-TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
-    Panels panels;
+TEST(GamePanels, HelpGuideListsCurrentTopics) {
+    PanelHarness panels;
     HelpGuideCreate();
     for (u32 skill = 1; skill <= 20; ++skill) HelpGuideNoteSkill(skill);
-    HelpGuideNoteMission(TOWN, MISSION_MAP_OUTPOST);  // where he is
+    HelpGuideNoteMission(TOWN, MISSION_MAP_OUTPOST);
     HelpGuideNoteMission(WILDS, MISSION_MAP_GAME);
     panels.Open(HelpGuideProc, {360, 500});
     EXPECT_TRUE(panels.Find("(wilderness)"));
     EXPECT_FALSE(panels.Find("(town)"));
     panels.TakeScreenshot("help");
-    EXPECT_FALSE(panels.Find("Quests")) << "he has none";
+    EXPECT_FALSE(panels.Find("Quests")) << "the player has no quest";
     QuestMsg quest = {.quest = 7};
     GameCopyText(quest.name, TextEncode(TEXT_UNKNOWN));
     TopicHarness::Receive(quest);
@@ -86,19 +87,19 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     EXPECT_TRUE(panels.Find("Quests"));
     TopicHarness::Receive(QuestRemovedMsg{.quest = 7});
     panels.Advance(200);
-    EXPECT_FALSE(panels.Find("Quests")) << "it is done";
+    EXPECT_FALSE(panels.Find("Quests")) << "the quest was removed";
     panels.ClickText("Recent locations");
     EXPECT_FALSE(panels.Find("(wilderness)"));
     EXPECT_TRUE(panels.Find("Guides"));
     HelpGuideDestroy();
 }
 
-TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
+TEST(GamePanels, RandomMissionPicksListedMapAndOpponent) {
     static GmMissionChosen s_chosen;
     static constexpr u32 MAPS[] = {6, 7};
     static const MissionFoe FOES[] = {{11, TextId{26930}, TextId{26932}}, {12, TextId{26931}, TextId{26933}}};
     const MissionChoice choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
-    Panels panels;
+    PanelHarness panels;
     FrameSubclass(panels.Open(MissionSelectProc, {400, 400}, &choice), [](const FrameMsg & msg) {
         if (msg.id == FrameMsgNotify::ID)
             if (const auto * chosen = msg.Data<FrameMsgNotify>().notify.As<GmMissionChosen>())
@@ -112,31 +113,31 @@ TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
     EXPECT_TRUE(s_chosen.foe == 11 || s_chosen.foe == 12) << s_chosen.foe;
 }
 
-TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
+TEST(GamePanels, MatchIntroducesTeamsAndEndsWithVictory) {
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
     const FrameId view = TravelTo(player, ARENA);
-    player.WaitUntil([&] { return player.CanSee("Lamplighters"); });  // whose guild he leads
+    player.WaitUntil([&] { return player.CanSee("Lamplighters"); });  // the guild of the player's leader
     player.Wait(3500);
     EXPECT_TRUE(player.CanSee("Wardens of the Reed"));
     player.TakeScreenshot("match");
     player.Wait(12000);
     EXPECT_FALSE(FrameGetChild(view, GM_CHILD_MATCH));
-    constexpr u32 LEAVE = 0x2B;
-    constexpr char LOSES[] = "This match will count as a loss.";
-    player.PressKey(LEAVE);
-    EXPECT_TRUE(player.CanSee(LOSES));
+    constexpr u32 LOGOUT_KEY = 0x2B;
+    constexpr char LOSS_WARNING[] = "This match will count as a loss.";
+    player.PressKey(LOGOUT_KEY);
+    EXPECT_TRUE(player.CanSee(LOSS_WARNING));
     player.Click("No");
 
-    // It ends when one of them has felled the others often enough.
-    for (u32 blow = 0; blow < 60 && !player.CanSee("Your team has won"); ++blow) {
+    // A team wins after a number of kills.
+    for (u32 kills = 0; kills < 60 && !player.CanSee("Your team has won"); ++kills) {
         ASSERT_TRUE(CommSendChat(u"/death other", 0));
         player.Wait(1000);
     }
     EXPECT_TRUE(player.CanSee("Your team has won"));
     player.TakeScreenshot("match_won");
-    player.PressKey(LEAVE);
-    EXPECT_TRUE(player.CanSee("Log out?") && !player.CanSee(LOSES));
+    player.PressKey(LOGOUT_KEY);
+    EXPECT_TRUE(player.CanSee("Log out?") && !player.CanSee(LOSS_WARNING));
     player.WaitUntil([] { return MissionCliGetMapId() == TOWN; });
 }

@@ -1,4 +1,4 @@
-// Tips of items, beside each other as a player never sees them, with the sandbox's belongings behind them.
+// Item tooltips, with items from the sandbox's game server.
 #include "engine/controls/view/ctltextml.h"
 #include "qv/ui/game/controls/gmitemimage.h"
 #include "qv/ui/game/panels/gmtipitem.h"
@@ -6,23 +6,23 @@
 #include "testlib/player/gameharness.h"
 #include "testlib/player/player.h"
 
-static u32 ThingOf(GameHarness & harness, u32 def) {
+static u32 FindItem(GameHarness & harness, u32 def) {
     for (const GameItem & thing : GameGetInventory(harness.ServerPlayer()).things)
         if (thing.def == def) return thing.id;
     return 0;
 }
 
-TEST(ItemTips, SayWhatThereIsAndFollowIt) {
+TEST(ItemTips, ShowDescriptionAndFollowItem) {
     GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const u32 iron = ThingOf(harness, GAME_ITEM_IRON), sword = ThingOf(harness, GAME_ITEM_SWORD);
+    const u32 iron = FindItem(harness, GAME_ITEM_IRON), sword = FindItem(harness, GAME_ITEM_SWORD);
     const u32 element = 0;
     const GmTipItem thing = {sword}, unlock = {1};
     const GmTipItemValue price = {sword, 4321}, stack = {iron, 10};
-    const GmTipItemPair pair = {{sword, ThingOf(harness, GAME_ITEM_SHIELD)}};
+    const GmTipItemPair pair = {{sword, FindItem(harness, GAME_ITEM_SHIELD)}};
     const struct {
         FrameProc proc;
         FrameParam param;
-        const char * says;  // the last line of its last text
+        const char * lastLine;  // of the lowest text
     } TIPS[] = {
         {GmTipItemProc, &thing, "gold"},
         {GmTipItemUnlockProc, &unlock, ""},
@@ -31,7 +31,7 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
         {GmTipItemPairProc, &pair, "gold"},
         {GmTipItemElementProc, &element, "Common crafting material. It has its own slot in your storage."}};
     std::vector<FrameId> tips;
-    const auto Says = [&](u32 tip) {  // its lowest text
+    const auto GetLowestText = [&](u32 tip) {
         FrameId text = FrameGetChild(tips[tip], 2);
         return ToUtf8(CtlTextMlGetDecodedText(text ? text : FrameGetChild(tips[tip], 0)));
     };
@@ -41,7 +41,7 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
         const Coord2f size = FrameCalcSize(tips[i], {0, 0});
         EXPECT_LE(size.x, 420);
         FrameSetRect(tips[i], {20 + 330.0f * static_cast<f32>(i % 3), i < 3 ? 420.0f : 120.0f}, size);
-        EXPECT_TRUE(Says(i).ends_with(TIPS[i].says)) << Says(i);
+        EXPECT_TRUE(GetLowestText(i).ends_with(TIPS[i].lastLine)) << GetLowestText(i);
     }
     harness.WaitUntilStill();
     harness.TakeScreenshot("itemtips");
@@ -49,19 +49,19 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
     GameTakeItem(harness.ServerPlayer(), iron, 35);
     harness.AnswerRequests();
     harness.WaitUntilStill();
-    EXPECT_EQ(Says(3), "Iron Bar: traded in lots of 10");
-    GameTakeItem(harness.ServerPlayer(), iron, 5);  // it is gone while its tip is open
+    EXPECT_EQ(GetLowestText(3), "Iron Bar: traded in lots of 10");
+    GameTakeItem(harness.ServerPlayer(), iron, 5);  // removes the item while its tip is open
     harness.AnswerRequests();
     harness.WaitUntilStill();
 }
 
-TEST(ItemTips, StandOverPictures) {
+TEST(ItemTips, ItemIconHasTipOnlyWithItem) {
     GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const GmItemImage none;
     const FrameId image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &none);
     FrameSetRect(image, {300, 300}, {64, 64});
     EXPECT_FALSE(FrameHasTip(image));
-    GmItemImageSetItem(image, ThingOf(harness, GAME_ITEM_IRON));
+    GmItemImageSetItem(image, FindItem(harness, GAME_ITEM_IRON));
     harness.WaitUntilStill();
     harness.MoveMouse({330, 330});
     harness.Advance(2000);
