@@ -1,4 +1,4 @@
-// The allied guilds, by their part in the alliance, and what their leaders may do.
+// The guilds of the alliance, grouped by role, and the actions of their leaders.
 #include "engine/controls/view/ctltextml.h"
 #include "engine/controls/view/dlgmsg.h"
 #include "qv/const/consttext.h"
@@ -18,13 +18,13 @@
 #include "qv/ui/uievents.h"
 #include <string_view>
 
-// --- One guild --------------------------------------------------------------------------------------
+// --- Row of a guild ---------------------------------------------------------------------------------
 
 namespace {
 
-class CAlly final : public GmRow {
+class CAllyRow final : public GmRow {
 public:
-    void Show();
+    void Refresh();
 
 private:
     enum Part : u32 {
@@ -44,7 +44,7 @@ private:
 
 }  // namespace
 
-void CAlly::OnCreate(FrameParam param) {
+void CAllyRow::OnCreate(FrameParam param) {
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
         {CHILD_FACTION, u"TxtFaction", CtlTextProc},
@@ -56,15 +56,15 @@ void CAlly::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN, u"GuildAllianceMember")) return;
     for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_1);
-    Show();
+    Refresh();
 }
 
-void CAlly::Show() {
+void CAllyRow::Refresh() {
     constexpr TextId TEXT_FACTION{34456}, TEXT_JOINED{566}, TEXT_INVITED{31678};
     const GuildRecord * guild = GuildCliGet(m_guild);
     if (!guild) return;
     const GuildTabard * tabard = GuildCliGetTabard(m_guild);
-    CtlTextMlSetCodedText(Child(CHILD_TITLE), GuildNameText(guild->name, guild->tag));
+    CtlTextMlSetCodedText(Child(CHILD_TITLE), GuildFormatName(guild->name, guild->tag));
     CtlTextSetCodedText(Child(CHILD_FACTION), TextEncode(TEXT_FACTION, {{TEXT_NUM1, guild->faction}}));
     FrameShow(Child(CHILD_DATE), guild->joined != 0);
     if (guild->joined)
@@ -75,7 +75,7 @@ void CAlly::Show() {
     FrameShow(Child(CHILD_TABARD), tabard != nullptr);
 }
 
-// --- All of them ------------------------------------------------------------------------------------
+// --- Page -------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -92,84 +92,86 @@ private:
         CHILD_LEAVE_HALL,
         CHILD_CANCEL_INVITE,
         CHILD_VISIT,
-        CHILD_QUESTION,
+        CHILD_CONFIRM,
     };
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
-    void OnSelected(const ListSelected & selected) { m_selected = selected.item, ShowButtons(); }
-    void OnActed();
-    void OnOpened(const ListGroupOpened & opened) {
+    void OnSelected(const ListSelected & selected) { m_selectedGuild = selected.item, UpdateButtons(); }
+    void OnActivated();
+    void OnGroupOpened(const ListGroupOpened & opened) {
         const u32 bit = 1u << opened.group;
         u32 & closed = GuildContextGet().closedRoles;
         closed = opened.isOpen ? closed & ~bit : closed | bit;
     }
 
-    FrameId List() const { return Child(CHILD_GUILDS); }
-    void Add(const GuildRecord & guild);
-    void Remove(u32 guild);
-    void ShowName(u32 role);
-    void OfferInvite();
-    void ShowButtons();
-    void ShowTabard();
-    void ShowInvitations();
+    FrameId GetList() const { return Child(CHILD_GUILDS); }
+    void AddGuild(const GuildRecord & guild);
+    void RemoveGuild(u32 guild);
+    void UpdateGroupName(u32 role);
+    void UpdateInviteRow();
+    void UpdateButtons();
+    void UpdateTabard();
+    void UpdateInvitations();
 
-    void OnAlly(const AllyChanged & changed);
-    void OnAllyGone(const AllyRemoved & removed) { Remove(removed.guild), OfferInvite(), ShowButtons(); }
-    void OnCleared() {
-        GmGroupListClear(List());
-        m_selected = 0;
-        OfferInvite(), ShowButtons();
+    void OnAllyChanged(const AllyChanged & changed);
+    void OnAllyRemoved(const AllyRemoved & removed) {
+        RemoveGuild(removed.guild), UpdateInviteRow(), UpdateButtons();
     }
-    void OnGuild(u32 guild);
-    void OnData(const GuildDataChanged & changed) { OnGuild(changed.guild); }
-    void OnTabard(const GuildTabardChanged & changed) { OnGuild(changed.guild); }
-    void OnRank() { OfferInvite(), ShowButtons(); }
-    void OnAnswered(const GuildRequestCompleted & answered) {
-        if (answered.transaction == m_pending) m_pending = 0, ShowButtons();
+    void OnAlliesCleared() {
+        GmGroupListClear(GetList());
+        m_selectedGuild = 0;
+        UpdateInviteRow(), UpdateButtons();
+    }
+    void RefreshGuild(u32 guild);
+    void OnGuildDataChanged(const GuildDataChanged & changed) { RefreshGuild(changed.guild); }
+    void OnGuildTabardChanged(const GuildTabardChanged & changed) { RefreshGuild(changed.guild); }
+    void OnGuildRankChanged() { UpdateInviteRow(), UpdateButtons(); }
+    void OnRequestCompleted(const GuildRequestCompleted & completed) {
+        if (completed.transaction == m_pendingRequest) m_pendingRequest = 0, UpdateButtons();
     }
 
-    void Ask(GuildRequest request);
-    void AskRemove() { Ask(GUILD_REMOVE_GUILD); }
-    void ConfirmLeave() { Ask(GUILD_LEAVE_ALLIANCE); }
-    void AskCancel() { Ask(GUILD_CANCEL_GUILD_INVITE); }
+    void ConfirmRequest(GuildRequest request);
+    void ConfirmRemoveGuild() { ConfirmRequest(GUILD_REMOVE_GUILD); }
+    void ConfirmLeaveAlliance() { ConfirmRequest(GUILD_LEAVE_ALLIANCE); }
+    void ConfirmCancelInvite() { ConfirmRequest(GUILD_CANCEL_GUILD_INVITE); }
     void OnConfirmed();
-    void Visit() {
-        if (const GuildRecord * guild = m_selected ? GuildCliGet(m_selected) : nullptr)
+    void VisitHall() {
+        if (const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr)
             GuildTravelToHall(guild->key.bytes);
     }
     void LeaveHall() { FrameBroadcast(TravelFromGuildHall{}); }
 
-    u32 m_selected = 0, m_pending = 0, m_asked = 0;
+    u32 m_selectedGuild = 0, m_pendingRequest = 0, m_unconfirmedRequest = 0;
 };
 
-bool IsGroupBehind(FrameId a, FrameId b) {
-    return FrameGetChildId(a) < FrameGetChildId(b);
-}  // the leader first
-bool IsGuildBehind(FrameId a, FrameId b) {
-    const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
-    const GuildRecord * left = first < GUILD_FIRST_RESERVED_ID ? GuildCliGet(first) : nullptr;
-    const GuildRecord * right = second < GUILD_FIRST_RESERVED_ID ? GuildCliGet(second) : nullptr;
-    if (!left || !right) return !left && (right || first > second);
-    return std::u16string_view(left->name) > right->name;
+// Child codes are roles: the leader has the highest, and is shown first.
+bool IsGroupAfter(FrameId a, FrameId b) { return FrameGetChildId(a) < FrameGetChildId(b); }
+bool IsGuildAfter(FrameId a, FrameId b) {
+    const u32 idA = FrameGetChildId(a), idB = FrameGetChildId(b);
+    const GuildRecord * guildA = idA < GUILD_FIRST_RESERVED_ID ? GuildCliGet(idA) : nullptr;
+    const GuildRecord * guildB = idB < GUILD_FIRST_RESERVED_ID ? GuildCliGet(idB) : nullptr;
+    if (!guildA || !guildB) return !guildA && (guildB || idA > idB);
+    return std::u16string_view(guildA->name) > guildB->name;
 }
 
-const CodedChar * NameOf(u32 role) {  // with how many there are
+// Returns the name of the role, with the number of guilds if there are several.
+const CodedChar * FormatGroupName(u32 role) {
     constexpr u32 NAMES[ROLES] = {3, 506, 505, 504};
-    constexpr TextId WITH_TOTAL{33692};
+    constexpr TextId TEXT_WITH_TOTAL{33692};
     u32 cursor = 0, total = 0;
     while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) total += guild->role == role;
     const CodedChar * name = TextEncode(TextId{NAMES[role]});
-    return total > 1 ? TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}}) : name;
+    return total > 1 ? TextEncode(TEXT_WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}}) : name;
 }
-GmGroupDesc GroupOf(u32 role) {
-    return {role, {NameOf(role), !(GuildContextGet().closedRoles >> role & 1), IsGuildBehind}};
+GmGroupDesc MakeGroupDesc(u32 role) {
+    return {role, {FormatGroupName(role), !(GuildContextGet().closedRoles >> role & 1), IsGuildAfter}};
 }
 
 }  // namespace
 
 void CAlliance::OnCreate(FrameParam) {
-    static constexpr CtlFrameListSortProc SORT = IsGroupBehind;
+    static constexpr CtlFrameListSortProc SORT = IsGroupAfter;
     const UiChild CHILDREN[] = {
         {CHILD_GUILDS, nullptr, GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_INDENTED, 0, &SORT},
         {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL | UI_TABARD_CLOTH},
@@ -180,110 +182,115 @@ void CAlliance::OnCreate(FrameParam) {
         {CHILD_VISIT, nullptr, UiCtlBtnProc, TextId{508}, CTLBTN_STYLE_PLAIN}};
     if (!CreateChildren(CHILDREN)) return;
     u32 cursor = 0;
-    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) Add(*guild);
-    OfferInvite(), ShowInvitations(), ShowTabard(), ShowButtons();
-    HandleChild(CHILD_GUILDS, &CAlliance::OnSelected);
-    HandleChild<ListActivated>(CHILD_GUILDS, &CAlliance::OnActed);
-    HandleChild(CHILD_GUILDS, &CAlliance::OnOpened);
-    HandleChild(CHILD_REMOVE, &CAlliance::AskRemove);
-    HandleChild(CHILD_LEAVE, &CAlliance::ConfirmLeave);
-    HandleChild(CHILD_CANCEL_INVITE, &CAlliance::AskCancel);
-    HandleChild(CHILD_LEAVE_HALL, &CAlliance::LeaveHall);
-    HandleChild(CHILD_VISIT, &CAlliance::Visit);
-    HandleChild<DlgYes>(CHILD_QUESTION, &CAlliance::OnConfirmed);
-    Listen<AllyChanged>(&CAlliance::OnAlly);
-    Listen<AllyRemoved>(&CAlliance::OnAllyGone);
-    Listen<AlliesCleared>(&CAlliance::OnCleared);
-    Listen<GuildRankChanged>(&CAlliance::OnRank);
-    Listen<GuildTabardChanged>(&CAlliance::OnTabard);
-    Listen<GuildDataChanged>(&CAlliance::OnData);
-    Listen<GuildInvited>(&CAlliance::ShowInvitations);
-    Listen<GuildInviteRemoved>(&CAlliance::ShowInvitations);
-    Listen<GuildRequestCompleted>(&CAlliance::OnAnswered);
+    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) AddGuild(*guild);
+    UpdateInviteRow(), UpdateInvitations(), UpdateTabard(), UpdateButtons();
+    When(CHILD_GUILDS, &CAlliance::OnSelected);
+    When<ListActivated>(CHILD_GUILDS, &CAlliance::OnActivated);
+    When(CHILD_GUILDS, &CAlliance::OnGroupOpened);
+    When(CHILD_REMOVE, &CAlliance::ConfirmRemoveGuild);
+    When(CHILD_LEAVE, &CAlliance::ConfirmLeaveAlliance);
+    When(CHILD_CANCEL_INVITE, &CAlliance::ConfirmCancelInvite);
+    When(CHILD_LEAVE_HALL, &CAlliance::LeaveHall);
+    When(CHILD_VISIT, &CAlliance::VisitHall);
+    When<DlgYes>(CHILD_CONFIRM, &CAlliance::OnConfirmed);
+    Listen<AllyChanged>(&CAlliance::OnAllyChanged);
+    Listen<AllyRemoved>(&CAlliance::OnAllyRemoved);
+    Listen<AlliesCleared>(&CAlliance::OnAlliesCleared);
+    Listen<GuildRankChanged>(&CAlliance::OnGuildRankChanged);
+    Listen<GuildTabardChanged>(&CAlliance::OnGuildTabardChanged);
+    Listen<GuildDataChanged>(&CAlliance::OnGuildDataChanged);
+    Listen<GuildInvited>(&CAlliance::UpdateInvitations);
+    Listen<GuildInviteRemoved>(&CAlliance::UpdateInvitations);
+    Listen<GuildRequestCompleted>(&CAlliance::OnRequestCompleted);
 }
 
-// The tabard and the buttons stand beside the list; what guilds offer the player's own lies above both.
+// The tabard and the buttons are to the right of the list, invitations from other alliances above both.
 void CAlliance::OnSize(const FrameMsgSize & size) {
-    constexpr f32 WIDTH = 150, GAP = 6, INVITATIONS = 130;
+    constexpr f32 SIDEBAR_WIDTH = 150, SPACING = 6, INVITATIONS_HEIGHT = 130;
     constexpr u32 BUTTONS[] = {CHILD_VISIT, CHILD_LEAVE_HALL, CHILD_LEAVE, CHILD_REMOVE, CHILD_CANCEL_INVITE};
-    GmDockLayout place(size);
+    GmDockLayout layout(size);
     if (const FrameId invitations = Child(CHILD_INVITATIONS)) {
-        place.Add(invitations, GM_DOCK_TOP_ROW, GmDockLayout::Height(INVITATIONS));
-        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        layout.Add(invitations, GM_DOCK_TOP_ROW, GmDockLayout::Height(INVITATIONS_HEIGHT));
+        layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
     }
-    const Rect2f free = place.Free();
-    const f32 left = free.x1 - WIDTH;
-    f32 top = free.y1;
+    const Rect2f freeArea = layout.Free();
+    const f32 left = freeArea.x1 - SIDEBAR_WIDTH;
+    f32 top = freeArea.y1;
     if (const FrameId tabard = Child(CHILD_TABARD); FrameIsShown(tabard)) {
-        FrameSetRect(tabard, {left, top - WIDTH / 2}, {WIDTH, WIDTH / 2});
-        top -= WIDTH / 2 + GAP;
+        FrameSetRect(tabard, {left, top - SIDEBAR_WIDTH / 2}, {SIDEBAR_WIDTH, SIDEBAR_WIDTH / 2});
+        top -= SIDEBAR_WIDTH / 2 + SPACING;
     }
     for (const u32 code : BUTTONS) {
         const FrameId button = Child(code);
         if (!FrameIsShown(button)) continue;
         const f32 height = FrameCalcSize(button, {0, 0}).y;
-        FrameSetRect(button, {left, top - height}, {WIDTH, height});
-        top -= height + GAP;
+        FrameSetRect(button, {left, top - height}, {SIDEBAR_WIDTH, height});
+        top -= height + SPACING;
     }
-    FrameSetRect(List(), {free.x0, free.y0}, {left - GAP - free.x0, free.y1 - free.y0});
+    FrameSetRect(GetList(), {freeArea.x0, freeArea.y0},
+                 {left - SPACING - freeArea.x0, freeArea.y1 - freeArea.y0});
 }
 
-// --- The list ---------------------------------------------------------------------------------------
+// --- GetList -------------------------------------------------------------------------------------------
 
-void CAlliance::ShowName(u32 role) {
-    if (const FrameId group = GmGroupListGetGroup(List(), role)) GmGroupSetName(group, NameOf(role));
+void CAlliance::UpdateGroupName(u32 role) {
+    if (const FrameId group = GmGroupListGetGroup(GetList(), role))
+        GmGroupSetName(group, FormatGroupName(role));
 }
 
-void CAlliance::Add(const GuildRecord & guild) {
-    GmGroupListAddItem(List(), GroupOf(guild.role), guild.guild, UiCtlInstanceProc<CAlly>, &guild.guild);
-    ShowName(guild.role);
+void CAlliance::AddGuild(const GuildRecord & guild) {
+    GmGroupListAddItem(GetList(), MakeGroupDesc(guild.role), guild.guild, UiCtlInstanceProc<CAllyRow>,
+                       &guild.guild);
+    UpdateGroupName(guild.role);
 }
 
-void CAlliance::Remove(u32 guild) {
-    const u32 role = GmGroupListGetItemGroup(List(), guild);
-    GmGroupListRemoveItem(List(), guild);
-    ShowName(role);
+void CAlliance::RemoveGuild(u32 guild) {
+    const u32 role = GmGroupListGetItemGroup(GetList(), guild);
+    GmGroupListRemoveItem(GetList(), guild);
+    UpdateGroupName(role);
 }
 
-void CAlliance::OnAlly(const AllyChanged & changed) {
+void CAlliance::OnAllyChanged(const AllyChanged & changed) {
     const GuildRecord & guild = *changed.guild;
-    if (GmGroupListGetItemGroup(List(), guild.guild) == guild.role) {
-        CtlCall(GmGroupListGetItem(List(), guild.guild), &CAlly::Show);
+    if (GmGroupListGetItemGroup(GetList(), guild.guild) == guild.role) {
+        CtlCall(GmGroupListGetItem(GetList(), guild.guild), &CAllyRow::Refresh);
     } else {
-        Remove(guild.guild);
-        Add(guild);
+        RemoveGuild(guild.guild);
+        AddGuild(guild);
     }
-    if (guild.role == GUILD_ALLY_LEADER) ShowTabard();
-    OfferInvite(), ShowButtons();
+    if (guild.role == GUILD_ALLY_LEADER) UpdateTabard();
+    UpdateInviteRow(), UpdateButtons();
 }
 
-void CAlliance::OnGuild(u32 guild) {
+void CAlliance::RefreshGuild(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
     if (!record || !record->role) return;
-    if (record->role == GUILD_ALLY_LEADER) ShowTabard();
-    if (const FrameId row = GmGroupListGetItem(List(), guild)) CtlCall(row, &CAlly::Show);
+    if (record->role == GUILD_ALLY_LEADER) UpdateTabard();
+    if (const FrameId row = GmGroupListGetItem(GetList(), guild)) CtlCall(row, &CAllyRow::Refresh);
 }
 
-void CAlliance::OnActed() {
+void CAlliance::OnActivated() {
     for (const u32 button : {CHILD_LEAVE_HALL, CHILD_VISIT})
         if (FrameIsShown(Child(button)) && FrameIsEnabled(Child(button))) return CtlBtnClick(Child(button));
 }
 
-void CAlliance::OfferInvite() {
-    constexpr u32 NOT_LEADER = 33164, TOO_SMALL = 33165, NO_FACTION = 33162, OPEN = 514;
+void CAlliance::UpdateInviteRow() {
+    constexpr u32 HINT_NOT_LEADER = 33164, HINT_NO_TABARD = 33165, HINT_NO_FACTION = 33162,
+                  HINT_CAN_INVITE = 514;
     static constexpr GuildRequest INVITE = GUILD_INVITE_GUILD;
     if (MissionCliIsObserver()) return;
     const bool isLeader = GuildCliIsAllianceLeader();
-    const u32 hint = !isLeader                                          ? NOT_LEADER
-                     : GuildCliGetStatus(0) < GUILD_STATUS_TABARD       ? TOO_SMALL
-                     : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? NO_FACTION
-                                                                        : OPEN;
-    GuildListOffer(List(), GroupOf(GUILD_ALLY_INVITED), {hint, isLeader, hint == OPEN ? &INVITE : nullptr});
+    const u32 hint = !isLeader                                          ? HINT_NOT_LEADER
+                     : GuildCliGetStatus(0) < GUILD_STATUS_TABARD       ? HINT_NO_TABARD
+                     : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? HINT_NO_FACTION
+                                                                        : HINT_CAN_INVITE;
+    GuildListUpdateInviteRows(GetList(), MakeGroupDesc(GUILD_ALLY_INVITED),
+                              {hint, isLeader, hint == HINT_CAN_INVITE ? &INVITE : nullptr});
 }
 
-// --- Beside it --------------------------------------------------------------------------------------
+// --- Tabard, invitations, buttons -------------------------------------------------------------------
 
-void CAlliance::ShowTabard() {
+void CAlliance::UpdateTabard() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     const GuildTabard * tabard = leader ? GuildCliGetTabard(leader->guild) : nullptr;
     if (tabard) UiCtlTabardSet(Child(CHILD_TABARD), {0, tabard});
@@ -291,58 +298,58 @@ void CAlliance::ShowTabard() {
     FrameInvalidateLayout(Id());
 }
 
-void CAlliance::ShowInvitations() {
+void CAlliance::UpdateInvitations() {
     static constexpr GuildInviteKind KIND = GUILD_INVITE_ALLIANCE;
     u32 cursor = 0;
-    bool hasAny = false;
+    bool hasInvitations = false;
     while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor))
-        hasAny |= invitation->kind == KIND;
-    const FrameId there = Child(CHILD_INVITATIONS);
-    if (hasAny == (there != FRAME_NONE)) return;
-    if (there)
-        FrameDestroy(there);
+        hasInvitations |= invitation->kind == KIND;
+    const FrameId invitations = Child(CHILD_INVITATIONS);
+    if (hasInvitations == (invitations != FRAME_NONE)) return;
+    if (invitations)
+        FrameDestroy(invitations);
     else
         FrameCreate(Id(), 0, CHILD_INVITATIONS, GuildInviteListProc, &KIND);
     FrameInvalidateLayout(Id());
 }
 
-void CAlliance::ShowButtons() {
-    const GuildRecord * guild = m_selected ? GuildCliGet(m_selected) : nullptr;
+void CAlliance::UpdateButtons() {
+    const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
     const bool isOwn = guild && guild->guild == GuildCliGetPlayerGuildId();
-    const bool isFree = guild && !m_pending, leads = GuildCliIsAllianceLeader();
+    const bool canAct = guild && !m_pendingRequest, leadsAlliance = GuildCliIsAllianceLeader();
     const bool isInvited = guild && guild->role == GUILD_ALLY_INVITED;
-    const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER, isAtHome = GuildIsInHall();
-    const auto show = [this](u32 code, bool isShown, bool isEnabled) {
-        FrameShow(Child(code), isShown), FrameEnable(Child(code), isShown && isEnabled);
+    const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER, isInOwnHall = GuildIsInHall();
+    const auto UpdateButton = [this](u32 code, bool isVisible, bool isEnabled) {
+        FrameShow(Child(code), isVisible), FrameEnable(Child(code), isVisible && isEnabled);
     };
-    show(CHILD_VISIT, MissionCliGetMapWorld() != HOMELESS_WORLD && !(isOwn && isAtHome),
-         isFree && guild->status >= GUILD_STATUS_HALL && !isInvited);
-    show(CHILD_REMOVE, guild && leads && !isOwn && !isInvited, isFree);
-    show(CHILD_LEAVE, isOwn && isLeader, isFree && guild->role != GUILD_ALLY_LEADER);
-    show(CHILD_LEAVE_HALL, isOwn && isAtHome, isFree);
-    show(CHILD_CANCEL_INVITE, leads && isInvited, isFree);
+    UpdateButton(CHILD_VISIT, MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL && !(isOwn && isInOwnHall),
+                 canAct && guild->status >= GUILD_STATUS_HALL && !isInvited);
+    UpdateButton(CHILD_REMOVE, guild && leadsAlliance && !isOwn && !isInvited, canAct);
+    UpdateButton(CHILD_LEAVE, isOwn && isLeader, canAct && guild->role != GUILD_ALLY_LEADER);
+    UpdateButton(CHILD_LEAVE_HALL, isOwn && isInOwnHall, canAct);
+    UpdateButton(CHILD_CANCEL_INVITE, leadsAlliance && isInvited, canAct);
     FrameInvalidateLayout(Id());
 }
 
-void CAlliance::Ask(GuildRequest request) {
-    const GuildRecord * guild = m_selected ? GuildCliGet(m_selected) : nullptr;
-    if (!guild || m_pending || Child(CHILD_QUESTION)) return;
+void CAlliance::ConfirmRequest(GuildRequest request) {
+    const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
+    if (!guild || m_pendingRequest || Child(CHILD_CONFIRM)) return;
     const u32 question = request == GUILD_REMOVE_GUILD ? 612 : request == GUILD_LEAVE_ALLIANCE ? 597 : 1850;
-    m_asked = request;
-    GuildAskPlayer(Id(), CHILD_QUESTION,
-                   TextEncode(TextId{question}, {{TEXT_CODED1, GmEscapeMarkup(guild->name)}}));
+    m_unconfirmedRequest = request;
+    GuildConfirm(Id(), CHILD_CONFIRM,
+                 TextEncode(TextId{question}, {{TEXT_CODED1, GmEscapeMarkup(guild->name)}}));
 }
 
 void CAlliance::OnConfirmed() {
-    const GuildRecord * guild = m_selected ? GuildCliGet(m_selected) : nullptr;
+    const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
     const GuildRecord * leader = GuildCliGetAllianceLeader();
-    const auto request = static_cast<GuildRequest>(std::exchange(m_asked, 0));
+    const auto request = static_cast<GuildRequest>(std::exchange(m_unconfirmedRequest, 0));
     if (!request || !guild) return;
-    const GuildRecord named = request == GUILD_LEAVE_ALLIANCE && leader ? *leader : *guild;
-    const u32 pending = GuildRequestStart(request, named.name, named.guild);
+    const GuildRecord subject = request == GUILD_LEAVE_ALLIANCE && leader ? *leader : *guild;
+    const u32 pending = GuildRequestStart(request, subject.name, subject.guild);
     if (IsDestroyed()) return;
-    m_pending = pending;
-    ShowButtons();
+    m_pendingRequest = pending;
+    UpdateButtons();
 }
 
 void GuildAllianceProc(const FrameMsg & msg) { UiCtlInstanceProc<CAlliance>(msg); }

@@ -1,7 +1,7 @@
-// guildint.h - the pages of the guild window, and what they share.
+// guildint.h - the pages of the guild window, and their common parts.
 //
-// Without a guild the window tells of invitations; with one it has a page each for its members, what is said in it,
-// invitations, and allies. The pages read the guild's state and follow its events.
+// Players without a guild only see their invitations. The others have pages for members, messages and history,
+// invitations, and the alliance. The pages read the state of the guild (qv/guild) and handle its events.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
@@ -9,42 +9,42 @@
 #include "qv/ui/game/controls/gmgrouplist.h"
 
 void GuildRosterProc(const FrameMsg & msg);
-void GuildStatusProc(const FrameMsg & msg);   // today's message, and the history
-void GuildInvitesProc(const FrameMsg & msg);  // to the player
+void GuildStatusProc(const FrameMsg & msg);   // message of the day, history
+void GuildInvitesProc(const FrameMsg & msg);  // invitations to the player
 void GuildAllianceProc(const FrameMsg & msg);
 
-// All invitations of one kind, with what one can answer. createParam: a const GuildInviteKind *
+// A list of all received invitations of one kind, with buttons to answer them. createParam: const GuildInviteKind *
 void GuildInviteListProc(const FrameMsg & msg);
 
-// A name, and a button that invites whoever is called that. createParam: a const GuildRequest *, one of the three
+// A text field and a button to invite a player or a guild by name. createParam: const GuildRequest *,
+// GUILD_INVITE_...
 void GuildInviteEditProc(const FrameMsg & msg);
 
-// --- What the window remembers while the account plays
+// --- State that is kept until another account logs in
 
 struct GuildContext {
     i32 page = 0;
-    u32 closedRanks = 0;  // a bit each
-    u32 closedRoles = 0;
+    u32 closedRanks = 0;  // closed groups of members; bit n = rank n
+    u32 closedRoles = 0;  // closed groups of allied guilds; bit n = role n
 };
 GuildContext & GuildContextGet();
 
 // --- Lists
 
-// Behind the rows of a group stands a hint, and then perhaps a field to invite others.
-struct GuildOffer {
-    u32 hint;                      // a text, or 0: there is nothing to say
-    bool canInvite;                // else the hint goes with the last row
-    const GuildRequest * request;  // what the field asks for; null: not now
+// A group can end with a hint about inviting others, and a GuildInviteEditProc.
+struct GuildInviteRows {
+    u32 hint;                      // text ID; 0: no hint
+    bool canInvite;                // false: an empty group shows no hint
+    const GuildRequest * request;  // for GuildInviteEditProc; null: no text field
 };
-void GuildListOffer(FrameId list, const GmGroupDesc & group, const GuildOffer & offer);
+void GuildListUpdateInviteRows(FrameId list, const GmGroupDesc & group, const GuildInviteRows & offer);
 
 // --- Texts
 
-// As it was typed, in a marked-up text.
-const CodedChar * GuildNameText(const char16_t * name, const char16_t * tag);
+const CodedChar * GuildFormatName(const char16_t * name, const char16_t * tag);  // for texts with markup
 
 // --- Halls
 
-constexpr u32 HOMELESS_WORLD = 1;  // who is there cannot leave for one yet
-bool GuildIsInHall();              // the player, in that of his guild
+constexpr u32 WORLD_WITHOUT_HALL_TRAVEL = 1;  // players there cannot travel to guild halls yet
+bool GuildIsInHall();                         // the player is in the hall of their own guild
 void GuildTravelToHall(const u8 (&key)[16]);

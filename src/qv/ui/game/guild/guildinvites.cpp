@@ -1,4 +1,4 @@
-// Invitations: those that came, with what one can answer; and the field in which others are invited.
+// Received invitations with their answers, and the text field for inviting others.
 #include "base/rtl/time.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
@@ -24,7 +24,7 @@
 #include "qv/ui/uierror.h"
 #include <algorithm>
 
-// --- One invitation ---------------------------------------------------------------------------------
+// --- Row of an invitation ---------------------------------------------------------------------------
 
 namespace {
 
@@ -42,8 +42,8 @@ private:
             if (const FrameId text = Child(child))
                 CtlTextMlSetColor(text, isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
-    void OnTimer(const FrameMsgTimer &) override { ShowTime(); }
-    void ShowTime();
+    void OnTimer(const FrameMsgTimer &) override { UpdateTime(); }
+    void UpdateTime();
 
     u32 m_index = 0;
 };
@@ -61,29 +61,33 @@ void CInvitation::OnCreate(FrameParam param) {
                                            {CHILD_TIME, u"TxtTime", CtlTextMlProc}};
     if (!invitation || !CreateChildren(CHILDREN, u"GuildInvitation")) return;
     for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
-    CtlTextMlSetCodedText(Child(CHILD_GUILD), GuildNameText(invitation->guildName, invitation->guildTag));
+    CtlTextMlSetCodedText(Child(CHILD_GUILD), GuildFormatName(invitation->guildName, invitation->guildTag));
     CtlTextMlSetCodedText(
         Child(CHILD_INVITER),
         TextEncode(TEXT_INVITER, {{TEXT_CODED1, GmEscapeMarkup(invitation->inviter)},
                                   {TEXT_CODED2, ConstTimeFormatDate(invitation->sent, CONST_DATE_LONG)}}));
-    if (invitation->kind == GUILD_INVITE_GUEST) ShowTime();
+    if (invitation->kind == GUILD_INVITE_GUEST) UpdateTime();
 }
 
-void CInvitation::ShowTime() {  // guests are invited for a while
-    constexpr u32 LASTS = 480, HOUR = 60, MINUTE_MS = 60000;
+// Shows the remaining time of an invitation for guests.
+void CInvitation::UpdateTime() {
+    constexpr u32 LIFETIME_MINUTES = 480, MINUTES_PER_HOUR = 60, MS_PER_MINUTE = 60000;
     constexpr TextId TEXT_HOURS{519}, TEXT_MINUTES{520};
-    constexpr f32 PERIOD = 30;
+    constexpr f32 UPDATE_SECONDS = 30;
     const GuildInvitation * invitation = GuildCliGetInvitation(m_index);
     if (!invitation) return;
-    const u32 age = invitation->minutes + (TimeGetMs() - invitation->receivedMs) / MINUTE_MS;
-    const u32 left = age < LASTS ? LASTS - age : 0;
-    CtlTextMlSetCodedText(Child(CHILD_TIME),
-                          left >= HOUR ? TextEncode(TEXT_HOURS, {{TEXT_NUM1, (left + HOUR - 1) / HOUR}})
-                                       : TextEncode(TEXT_MINUTES, {{TEXT_NUM1, left}}));
-    FrameSetTimer(Id(), 0, PERIOD);
+    const u32 ageMinutes = invitation->minutes + (TimeGetMs() - invitation->receivedMs) / MS_PER_MINUTE;
+    const u32 remainingMinutes = ageMinutes < LIFETIME_MINUTES ? LIFETIME_MINUTES - ageMinutes : 0;
+    CtlTextMlSetCodedText(
+        Child(CHILD_TIME),
+        remainingMinutes >= MINUTES_PER_HOUR
+            ? TextEncode(TEXT_HOURS,
+                         {{TEXT_NUM1, (remainingMinutes + MINUTES_PER_HOUR - 1) / MINUTES_PER_HOUR}})
+            : TextEncode(TEXT_MINUTES, {{TEXT_NUM1, remainingMinutes}}));
+    FrameSetTimer(Id(), 0, UPDATE_SECONDS);
 }
 
-// --- Those of one kind ------------------------------------------------------------------------------
+// --- Invitations of one kind ------------------------------------------------------------------------
 
 namespace {
 
@@ -97,44 +101,44 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void Add(u32 index) {
+    void AddInvitation(u32 index) {
         CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CInvitation>, &index);
     }
-    void Remove(u32 index) {
+    void RemoveInvitation(u32 index) {
         if (CtlFrameListGetItemFrameId(Child(CHILD_LIST), index))
             CtlFrameListRemoveItem(Child(CHILD_LIST), index);
     }
     void OnInvited(const GuildInvited & invited) {
         if (invited.invitation->kind != m_kind) return;
-        Remove(invited.invitation->index);
-        Add(invited.invitation->index);
-        ShowButtons();
+        RemoveInvitation(invited.invitation->index);
+        AddInvitation(invited.invitation->index);
+        UpdateButtons();
     }
-    void OnGone(const GuildInviteRemoved & gone) {
-        if (gone.index == m_pendingIndex) m_pending = 0;
-        Remove(gone.index);
-        ShowButtons();
+    void OnInviteRemoved(const GuildInviteRemoved & removed) {
+        if (removed.index == m_pendingIndex) m_pendingRequest = 0;
+        RemoveInvitation(removed.index);
+        UpdateButtons();
     }
-    void OnAnswered(const GuildRequestCompleted & answered) {
-        if (answered.transaction == m_pending) m_pending = 0;
-        ShowButtons();
+    void OnRequestCompleted(const GuildRequestCompleted & completed) {
+        if (completed.transaction == m_pendingRequest) m_pendingRequest = 0;
+        UpdateButtons();
     }
-    void OnActed() {
+    void OnActivated() {
         if (FrameIsEnabled(Child(CHILD_ACCEPT))) Accept();
     }
-    const GuildInvitation * Selected() const {
+    const GuildInvitation * GetSelected() const {
         u32 index = 0;
         return CtlFrameListGetSelection(Child(CHILD_LIST), &index) ? GuildCliGetInvitation(index) : nullptr;
     }
-    void ShowButtons();
+    void UpdateButtons();
     void Accept();
     void Decline() {
-        Answer(m_kind == GUILD_INVITE_MEMBER ? GUILD_DECLINE_MEMBERSHIP : GUILD_DECLINE_ALLIANCE);
+        SendAnswer(m_kind == GUILD_INVITE_MEMBER ? GUILD_DECLINE_MEMBERSHIP : GUILD_DECLINE_ALLIANCE);
     }
-    void Answer(GuildRequest request);
+    void SendAnswer(GuildRequest request);
 
     u32 m_kind = GUILD_INVITE_ALLIANCE;
-    u32 m_pending = 0, m_pendingIndex = 0;
+    u32 m_pendingRequest = 0, m_pendingIndex = 0;
     const char16_t * m_form = nullptr;
 };
 
@@ -143,7 +147,7 @@ private:
 void CInviteList::OnCreate(FrameParam param) {
     constexpr u32 HEADERS[GUILD_INVITE_KINDS] = {517, 530, 27727};
     constexpr TextId TEXT_ACCEPT{528}, TEXT_VISIT{518}, TEXT_DECLINE{529};
-    // After an answer nobody is chosen: a second click on the button would answer the next one.
+    // No automatic selection after an answer: a double click on the button would also answer the next invitation.
     static constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
     if (!VERIFY(param.Is<GuildInviteKind>())) return;
     m_kind = *param.As<GuildInviteKind>();
@@ -157,63 +161,65 @@ void CInviteList::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
-    HandleChild<ListSelected>(CHILD_LIST, &CInviteList::ShowButtons);
-    HandleChild<ListDeselected>(CHILD_LIST, &CInviteList::ShowButtons);
-    HandleChild<ListActivated>(CHILD_LIST, &CInviteList::OnActed);
-    HandleChild(CHILD_ACCEPT, &CInviteList::Accept);
-    HandleChild(CHILD_DECLINE, &CInviteList::Decline);
-    Listen<GuildRankChanged>(&CInviteList::ShowButtons);
+    When<ListSelected>(CHILD_LIST, &CInviteList::UpdateButtons);
+    When<ListDeselected>(CHILD_LIST, &CInviteList::UpdateButtons);
+    When<ListActivated>(CHILD_LIST, &CInviteList::OnActivated);
+    When(CHILD_ACCEPT, &CInviteList::Accept);
+    When(CHILD_DECLINE, &CInviteList::Decline);
+    Listen<GuildRankChanged>(&CInviteList::UpdateButtons);
     Listen<GuildInvited>(&CInviteList::OnInvited);
-    Listen<GuildInviteRemoved>(&CInviteList::OnGone);
-    Listen<GuildRequestCompleted>(&CInviteList::OnAnswered);
+    Listen<GuildInviteRemoved>(&CInviteList::OnInviteRemoved);
+    Listen<GuildRequestCompleted>(&CInviteList::OnRequestCompleted);
     u32 cursor = 0;
     while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor))
-        if (invitation->kind == m_kind) Add(invitation->index);
-    ShowButtons();
+        if (invitation->kind == m_kind) AddInvitation(invitation->index);
+    UpdateButtons();
 }
 
-void CInviteList::ShowButtons() {
-    if (!Child(CHILD_ACCEPT) || !Child(CHILD_DECLINE)) return;  // the window closes, and the list empties
+void CInviteList::UpdateButtons() {
+    if (!Child(CHILD_ACCEPT) || !Child(CHILD_DECLINE))
+        return;  // the list still notifies while the window closes
     const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER;
-    const bool mayAccept = m_kind == GUILD_INVITE_ALLIANCE ? isLeader
-                           : m_kind == GUILD_INVITE_GUEST  ? MissionCliGetMapWorld() != HOMELESS_WORLD
-                                                           : true;
-    const bool mayDecline = m_kind == GUILD_INVITE_ALLIANCE ? isLeader : m_kind == GUILD_INVITE_MEMBER;
-    const bool isFree = Selected() && !m_pending;
-    FrameShow(Child(CHILD_ACCEPT), mayAccept), FrameShow(Child(CHILD_DECLINE), mayDecline);
-    FrameEnable(Child(CHILD_ACCEPT), mayAccept && isFree),
-        FrameEnable(Child(CHILD_DECLINE), mayDecline && isFree);
-    const char16_t * form = mayDecline  ? u"GuildInvitationList-AcceptDecline"
-                            : mayAccept ? u"GuildInvitationList-Accept"
+    const bool canAccept = m_kind == GUILD_INVITE_ALLIANCE ? isLeader
+                           : m_kind == GUILD_INVITE_GUEST
+                               ? MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL
+                               : true;
+    const bool canDecline = m_kind == GUILD_INVITE_ALLIANCE ? isLeader : m_kind == GUILD_INVITE_MEMBER;
+    const bool isEnabled = GetSelected() && !m_pendingRequest;
+    FrameShow(Child(CHILD_ACCEPT), canAccept), FrameShow(Child(CHILD_DECLINE), canDecline);
+    FrameEnable(Child(CHILD_ACCEPT), canAccept && isEnabled),
+        FrameEnable(Child(CHILD_DECLINE), canDecline && isEnabled);
+    const char16_t * form = canDecline  ? u"GuildInvitationList-AcceptDecline"
+                            : canAccept ? u"GuildInvitationList-Accept"
                                         : u"GuildInvitationList";
     if (std::exchange(m_form, form) != form) FrameSetForm(Id(), form);
 }
 
 void CInviteList::Accept() {
-    const GuildInvitation * invitation = Selected();
-    if (!invitation || m_pending) return;
+    const GuildInvitation * invitation = GetSelected();
+    if (!invitation || m_pendingRequest) return;
     if (invitation->isVisit) return GuildTravelToHall(invitation->key.bytes);
-    Answer(m_kind == GUILD_INVITE_MEMBER ? GUILD_ACCEPT_MEMBERSHIP : GUILD_ACCEPT_ALLIANCE);
+    SendAnswer(m_kind == GUILD_INVITE_MEMBER ? GUILD_ACCEPT_MEMBERSHIP : GUILD_ACCEPT_ALLIANCE);
 }
 
-void CInviteList::Answer(GuildRequest request) {
-    const GuildInvitation * invitation = Selected();
-    if (!invitation || m_pending) return;
-    const GuildInvitation answered = *invitation;
-    m_pendingIndex = answered.index;
-    const u32 pending = GuildRequestStart(request, answered.guildName, answered.index);
+void CInviteList::SendAnswer(GuildRequest request) {
+    const GuildInvitation * invitation = GetSelected();
+    if (!invitation || m_pendingRequest) return;
+    const GuildInvitation completed = *invitation;
+    m_pendingIndex = completed.index;
+    const u32 pending = GuildRequestStart(request, completed.guildName, completed.index);
     if (IsDestroyed()) return;
-    m_pending = pending;
-    ShowButtons();
+    m_pendingRequest = pending;
+    UpdateButtons();
 }
 
 void GuildInviteListProc(const FrameMsg & msg) { UiCtlInstanceProc<CInviteList>(msg); }
 
-// --- The page ---------------------------------------------------------------------------------------
+// --- Page of invitations ----------------------------------------------------------------------------
 
 namespace {
 
-class CInvites final : public UiCtlInstance {
+class CInvitesPage final : public UiCtlInstance {
     enum Part : u32 {
         CHILD_CREATE_TITLE,
         CHILD_CREATE,
@@ -242,21 +248,21 @@ class CInvites final : public UiCtlInstance {
 
 }  // namespace
 
-void GuildInvitesProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvites>(msg); }
+void GuildInvitesProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvitesPage>(msg); }
 
-// --- Inviting others --------------------------------------------------------------------------------
+// --- Text field for inviting others -----------------------------------------------------------------
 
 namespace {
 
-struct Invite {
+struct InviteKind {
     GuildRequest request;
-    u32 gold;
-    u32 tooPoor, question;  // texts
-    u32 chars;
+    u32 price;  // gold
+    u32 notEnoughGoldText, confirmText;
+    u32 maxNameChars;
 };
-constexpr Invite INVITES[] = {{GUILD_INVITE_GUILD, 1000, 28231, 523, GUILD_NAME_CHARS},
-                              {GUILD_INVITE_AS_MEMBER, 100, 28232, 524, GUILD_MEMBER_NAME_CHARS},
-                              {GUILD_INVITE_AS_GUEST, 100, 28233, 525, GUILD_MEMBER_NAME_CHARS}};
+constexpr InviteKind INVITE_KINDS[] = {{GUILD_INVITE_GUILD, 1000, 28231, 523, GUILD_NAME_CHARS},
+                                       {GUILD_INVITE_AS_MEMBER, 100, 28232, 524, GUILD_MEMBER_NAME_CHARS},
+                                       {GUILD_INVITE_AS_GUEST, 100, 28233, 525, GUILD_MEMBER_NAME_CHARS}};
 
 class CInviteEdit final : public UiCtlInstance {
 public:
@@ -267,19 +273,19 @@ private:
         CHILD_INVITE,
         CHILD_NAME,
         CHILD_GOLD,
-        CHILD_QUESTION,
+        CHILD_CONFIRM,
         CHILD_ERROR
     };
 
     void OnCreate(FrameParam param) override;
-    void OnTyped() { FrameEnable(Child(CHILD_INVITE), CtlEditGetTextLength(Child(CHILD_NAME)) != 0); }
+    void OnNameChanged() { FrameEnable(Child(CHILD_INVITE), CtlEditGetTextLength(Child(CHILD_NAME)) != 0); }
     void OnEnter() {
-        if (FrameIsEnabled(Child(CHILD_INVITE))) Ask();
+        if (FrameIsEnabled(Child(CHILD_INVITE))) ConfirmInvite();
     }
-    void Ask();
-    void Send();
+    void ConfirmInvite();
+    void SendInvite();
 
-    const Invite * m_invite = &INVITES[0];
+    const InviteKind * m_inviteKind = &INVITE_KINDS[0];
     char16_t m_name[GUILD_NAME_CHARS] = {};
 };
 
@@ -289,48 +295,48 @@ void CInviteEdit::OnCreate(FrameParam param) {
     constexpr TextId TEXT_INVITE{521};
     if (!VERIFY(param.Is<GuildRequest>())) return;
     const auto request = *param.As<GuildRequest>();
-    const Invite * found = std::ranges::find(INVITES, request, &Invite::request);
-    if (!VERIFY(found != std::end(INVITES))) return;
-    m_invite = found;
+    const InviteKind * found = std::ranges::find(INVITE_KINDS, request, &InviteKind::request);
+    if (!VERIFY(found != std::end(INVITE_KINDS))) return;
+    m_inviteKind = found;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_INVITE, u"BtnInvite", UiCtlBtnProc, TEXT_INVITE, CTLBTN_STYLE_PLAIN},
         {CHILD_NAME, u"EditInvite", GmEditProc, TEXT_EMPTY,
          CTL_EDIT_STYLE_NO_NEWLINE | CTL_EDIT_STYLE_ENABLE_IME},
         {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_NO_DRAG | GM_GOLD_AFFORDABLE}};
     if (!CreateChildren(CHILDREN, u"GuildInviteEdit")) return;
-    CtlEditSetMaxChars(Child(CHILD_NAME), m_invite->chars);
-    GmGoldSetAmount(Child(CHILD_GOLD), m_invite->gold);
-    HandleChild<EditChanged>(CHILD_NAME, &CInviteEdit::OnTyped);
-    HandleChild<EditEnter>(CHILD_NAME, &CInviteEdit::OnEnter);
-    HandleChild(CHILD_INVITE, &CInviteEdit::Ask);
-    HandleChild<DlgYes>(CHILD_QUESTION, &CInviteEdit::Send);
-    OnTyped();
+    CtlEditSetMaxChars(Child(CHILD_NAME), m_inviteKind->maxNameChars);
+    GmGoldSetAmount(Child(CHILD_GOLD), m_inviteKind->price);
+    When<EditChanged>(CHILD_NAME, &CInviteEdit::OnNameChanged);
+    When<EditEnter>(CHILD_NAME, &CInviteEdit::OnEnter);
+    When(CHILD_INVITE, &CInviteEdit::ConfirmInvite);
+    When<DlgYes>(CHILD_CONFIRM, &CInviteEdit::SendInvite);
+    OnNameChanged();
 }
 
-void CInviteEdit::Ask() {
-    for (const u32 child : {CHILD_QUESTION, CHILD_ERROR}) DestroyChild(child);
-    CtlEditGetText(Child(CHILD_NAME), m_name, m_invite->chars);
-    if (m_invite->request != GUILD_INVITE_GUILD) GmNameNormalize(m_name);
+void CInviteEdit::ConfirmInvite() {
+    for (const u32 child : {CHILD_CONFIRM, CHILD_ERROR}) Drop(child);
+    CtlEditGetText(Child(CHILD_NAME), m_name, m_inviteKind->maxNameChars);
+    if (m_inviteKind->request != GUILD_INVITE_GUILD) GmNameNormalize(m_name);
     const u32 gold = ItemCliGetGold();
     const CodedChar * name = GmEscapeMarkup(m_name);
-    if (gold < m_invite->gold) {
-        const CodedChar * missing = ItemCliFormatGold(m_invite->gold - gold);
-        UiErrorCreateDialog(
-            Id(), CHILD_ERROR,
-            TextEncode(TextId{m_invite->tooPoor}, {{TEXT_CODED1, missing}, {TEXT_CODED2, name}}));
+    if (gold < m_inviteKind->price) {
+        const CodedChar * missingGold = ItemCliFormatGold(m_inviteKind->price - gold);
+        UiErrorCreateDialog(Id(), CHILD_ERROR,
+                            TextEncode(TextId{m_inviteKind->notEnoughGoldText},
+                                       {{TEXT_CODED1, missingGold}, {TEXT_CODED2, name}}));
         return;
     }
-    GuildAskPlayer(Id(), CHILD_QUESTION,
-                   TextEncode(TextId{m_invite->question},
-                              {{TEXT_CODED1, ItemCliFormatGold(m_invite->gold)}, {TEXT_CODED2, name}}));
+    GuildConfirm(Id(), CHILD_CONFIRM,
+                 TextEncode(TextId{m_inviteKind->confirmText},
+                            {{TEXT_CODED1, ItemCliFormatGold(m_inviteKind->price)}, {TEXT_CODED2, name}}));
 }
 
-void CInviteEdit::Send() {
-    const GuildRequest request = m_invite->request;
+void CInviteEdit::SendInvite() {
+    const GuildRequest request = m_inviteKind->request;
     char16_t name[GUILD_NAME_CHARS];
     std::ranges::copy(m_name, name);
     CtlEditSetText(Child(CHILD_NAME), u"");
-    OnTyped();
+    OnNameChanged();
     GuildRequestStart(request, name);
 }
 

@@ -14,47 +14,47 @@
 
 namespace {
 
-struct Row {
-    u32 name;  // both texts
-    u32 done;
+struct RequestTexts {
+    u32 nameText;  // of the request
+    u32 doneText;  // notice after its success
 };
-constexpr Row ROWS[GUILD_REQUESTS] = {{},           {595, 1836},  {596, 1837},    {605, 27934},  {593, 1846},
-                                      {592, 1845},  {599, 27935}, {594, 27932},   {607, 27933},  {598, 1840},
-                                      {600, 1841},  {602, 1847},  {603, 1848},    {604, 1849},   {610, 27936},
-                                      {624, 27937}, {606, 1851},  {27532, 27938}, {27533, 27939}};
+constexpr RequestTexts REQUEST_TEXTS[GUILD_REQUESTS] = {
+    {},           {595, 1836},  {596, 1837}, {605, 27934},   {593, 1846},   {592, 1845}, {599, 27935},
+    {594, 27932}, {607, 27933}, {598, 1840}, {600, 1841},    {602, 1847},   {603, 1848}, {604, 1849},
+    {610, 27936}, {624, 27937}, {606, 1851}, {27532, 27938}, {27533, 27939}};
 
 struct Refusal {
-    u32 requests;  // a bit each
-    u32 result;    // GuildResult; ANY: all others
+    u32 requests;  // bit n = GuildRequest n
+    u32 result;    // GuildResult; ANY: all results not listed earlier
     u32 text;
 };
 constexpr u32 ANY = ~0u;
-constexpr u32 Of(GuildRequest request) { return 1u << request; }
-constexpr u32 INVITES = Of(GUILD_INVITE_AS_MEMBER) | Of(GUILD_INVITE_AS_GUEST),
-              REMOVES = Of(GUILD_CANCEL_INVITE) | Of(GUILD_KICK),
-              MEMBERSHIP = Of(GUILD_ACCEPT_MEMBERSHIP) | Of(GUILD_DECLINE_MEMBERSHIP),
-              ALLIANCE = Of(GUILD_ACCEPT_ALLIANCE) | Of(GUILD_DECLINE_ALLIANCE);
+constexpr u32 ToBit(GuildRequest request) { return 1u << request; }
+constexpr u32 INVITES = ToBit(GUILD_INVITE_AS_MEMBER) | ToBit(GUILD_INVITE_AS_GUEST),
+              REMOVES = ToBit(GUILD_CANCEL_INVITE) | ToBit(GUILD_KICK),
+              MEMBERSHIP = ToBit(GUILD_ACCEPT_MEMBERSHIP) | ToBit(GUILD_DECLINE_MEMBERSHIP),
+              ALLIANCE = ToBit(GUILD_ACCEPT_ALLIANCE) | ToBit(GUILD_DECLINE_ALLIANCE);
 
 constexpr Refusal REFUSALS[] = {
-    {Of(GUILD_DEMOTE), GUILD_RESULT_RANK_TOO_LOW, 619},
-    {Of(GUILD_DEMOTE), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 620},
-    {Of(GUILD_DEMOTE), GUILD_RESULT_RANK_LIMIT, 621},
-    {Of(GUILD_SET_LEADER), GUILD_RESULT_RANK_TOO_LOW, 622},
-    {Of(GUILD_SET_LEADER), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 623},
-    {Of(GUILD_DISBAND), GUILD_RESULT_HAS_ALLIES, 1852},
-    {Of(GUILD_DISBAND), GUILD_RESULT_NOT_A_MEMBER, 643},
-    {Of(GUILD_DISBAND), ANY, 641},
+    {ToBit(GUILD_DEMOTE), GUILD_RESULT_RANK_TOO_LOW, 619},
+    {ToBit(GUILD_DEMOTE), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 620},
+    {ToBit(GUILD_DEMOTE), GUILD_RESULT_RANK_LIMIT, 621},
+    {ToBit(GUILD_SET_LEADER), GUILD_RESULT_RANK_TOO_LOW, 622},
+    {ToBit(GUILD_SET_LEADER), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 623},
+    {ToBit(GUILD_DISBAND), GUILD_RESULT_HAS_ALLIES, 1852},
+    {ToBit(GUILD_DISBAND), GUILD_RESULT_NOT_A_MEMBER, 643},
+    {ToBit(GUILD_DISBAND), ANY, 641},
     {MEMBERSHIP, GUILD_RESULT_NO_INVITATION, 1835},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_UNKNOWN_GUILD, 1842},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_OTHER_FACTION, 32230},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_IN_OTHER_ALLIANCE, 1843},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_NO_LEADER, 32926},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_TOO_SMALL, 28236},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_ALLIED, 28234},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_IN_OTHER_GUILD, 28235},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_ALLIANCE_FULL, 31698},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_NOT_ENOUGH_GOLD, 28237},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_RANK_TOO_LOW, 632},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_UNKNOWN_GUILD, 1842},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_OTHER_FACTION, 32230},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_IN_OTHER_ALLIANCE, 1843},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_NO_LEADER, 32926},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_TOO_SMALL, 28236},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_ALLIED, 28234},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_IN_OTHER_GUILD, 28235},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_ALLIANCE_FULL, 31698},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_NOT_ENOUGH_GOLD, 28237},
+    {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_RANK_TOO_LOW, 632},
     {INVITES, GUILD_RESULT_TOO_SMALL, 1095},
     {INVITES, GUILD_RESULT_UNKNOWN_PLAYER, 629},
     {INVITES, GUILD_RESULT_ALREADY_MEMBER, 625},
@@ -68,32 +68,32 @@ constexpr Refusal REFUSALS[] = {
     {REMOVES, GUILD_RESULT_NOT_A_MEMBER, 643},
     {REMOVES, GUILD_RESULT_RANK_TOO_LOW, 634},
     {REMOVES, GUILD_RESULT_TARGET_RANK_TOO_HIGH, 635},
-    {Of(GUILD_REMOVE_GUILD), GUILD_RESULT_ALLIED, 28239},
-    {Of(GUILD_REMOVE_GUILD), GUILD_RESULT_RANK_TOO_LOW, 28238},
-    {Of(GUILD_LEAVE_ALLIANCE), GUILD_RESULT_IS_LEADER, 28240},
-    {Of(GUILD_LEAVE), GUILD_RESULT_NOT_A_MEMBER, 643},
-    {Of(GUILD_LEAVE), GUILD_RESULT_IS_LEADER, 28241},
-    {Of(GUILD_PROMOTE), GUILD_RESULT_RANK_TOO_LOW, 637},
-    {Of(GUILD_PROMOTE), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 638},
-    {Of(GUILD_PROMOTE), GUILD_RESULT_RANK_LIMIT, 639},
-    {Of(GUILD_CANCEL_GUILD_INVITE), GUILD_RESULT_NO_INVITATION, 1838},
-    {Of(GUILD_CANCEL_GUILD_INVITE), GUILD_RESULT_RANK_TOO_LOW, 1839},
-    {Of(GUILD_CANCEL_GUEST), GUILD_RESULT_NO_INVITATION, 27928},
-    {Of(GUILD_CANCEL_GUEST), GUILD_RESULT_RANK_TOO_LOW, 27929},
+    {ToBit(GUILD_REMOVE_GUILD), GUILD_RESULT_ALLIED, 28239},
+    {ToBit(GUILD_REMOVE_GUILD), GUILD_RESULT_RANK_TOO_LOW, 28238},
+    {ToBit(GUILD_LEAVE_ALLIANCE), GUILD_RESULT_IS_LEADER, 28240},
+    {ToBit(GUILD_LEAVE), GUILD_RESULT_NOT_A_MEMBER, 643},
+    {ToBit(GUILD_LEAVE), GUILD_RESULT_IS_LEADER, 28241},
+    {ToBit(GUILD_PROMOTE), GUILD_RESULT_RANK_TOO_LOW, 637},
+    {ToBit(GUILD_PROMOTE), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 638},
+    {ToBit(GUILD_PROMOTE), GUILD_RESULT_RANK_LIMIT, 639},
+    {ToBit(GUILD_CANCEL_GUILD_INVITE), GUILD_RESULT_NO_INVITATION, 1838},
+    {ToBit(GUILD_CANCEL_GUILD_INVITE), GUILD_RESULT_RANK_TOO_LOW, 1839},
+    {ToBit(GUILD_CANCEL_GUEST), GUILD_RESULT_NO_INVITATION, 27928},
+    {ToBit(GUILD_CANCEL_GUEST), GUILD_RESULT_RANK_TOO_LOW, 27929},
     {ALLIANCE, GUILD_RESULT_UNKNOWN_GUILD, 34372},
     {ALLIANCE, GUILD_RESULT_NO_INVITATION, 642},
     {ANY, GUILD_RESULT_BUSY, 71292},
 };
 
-struct Pending {
+struct PendingRequest {
     u32 number;
     GuildRequest request;
     std::u16string name;
 };
-struct Requests {
+struct PendingRequests {
     FrameId window = FRAME_NONE;
-    u32 last = 0;  // counts on over all windows: a late answer is nobody else's
-    std::vector<Pending> pending;
+    u32 lastNumber = 0;  // never reset, so that a late answer cannot match a request of a new window
+    std::vector<PendingRequest> pending;
 } s_requests;
 
 }  // namespace
@@ -101,50 +101,54 @@ struct Requests {
 void GuildRequestsBegin(FrameId window) { s_requests.window = window; }
 void GuildRequestsEnd() { s_requests.window = FRAME_NONE, s_requests.pending.clear(); }
 
-static Pending * Find(u32 number) {
-    const auto found = std::ranges::find(s_requests.pending, number, &Pending::number);
+static PendingRequest * FindPending(u32 number) {
+    const auto found = std::ranges::find(s_requests.pending, number, &PendingRequest::number);
     return found == s_requests.pending.end() ? nullptr : &*found;
 }
 
 u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 number) {
     if (!VERIFY(request && request < GUILD_REQUESTS)) return 0;
-    const u32 own = ++s_requests.last;
-    s_requests.pending.push_back({own, request, name ? name : u""});
-    if (!GuildCliSendRequest(request, own, name, number))
-        std::erase_if(s_requests.pending, [=](const Pending & each) { return each.number == own; });
-    return Find(own) ? own : 0;
+    const u32 requestNumber = ++s_requests.lastNumber;
+    s_requests.pending.push_back({requestNumber, request, name ? name : u""});
+    if (!GuildCliSendRequest(request, requestNumber, name, number))
+        std::erase_if(s_requests.pending,
+                      [=](const PendingRequest & pending) { return pending.number == requestNumber; });
+    return FindPending(requestNumber) ? requestNumber : 0;
 }
 
-static const CodedChar * Explain(const Pending & pending, u32 result) {
-    constexpr TextId TEXT_OTHER{617};
+static const CodedChar * GetErrorText(const PendingRequest & pending, u32 result) {
+    constexpr TextId TEXT_UNKNOWN_ERROR{617};
     const CodedChar * name = GmEscapeMarkup(pending.name.c_str());
-    const auto found = std::ranges::find_if(REFUSALS, [&](const Refusal & each) {
-        return each.requests & Of(pending.request) && (each.result == result || each.result == ANY);
+    const auto refusalRow = std::ranges::find_if(REFUSALS, [&](const Refusal & refusal) {
+        return refusal.requests & ToBit(pending.request) &&
+               (refusal.result == result || refusal.result == ANY);
     });
-    if (found != std::end(REFUSALS)) return TextEncode(TextId{found->text}, {{TEXT_CODED1, name}});
-    return TextEncode(TEXT_OTHER, {{TEXT_CODED1, TextEncode(TextId{ROWS[pending.request].name})},
-                                   {TEXT_CODED2, name},
-                                   {TEXT_NUM1, result}});
+    if (refusalRow != std::end(REFUSALS)) return TextEncode(TextId{refusalRow->text}, {{TEXT_CODED1, name}});
+    return TextEncode(TEXT_UNKNOWN_ERROR,
+                      {{TEXT_CODED1, TextEncode(TextId{REQUEST_TEXTS[pending.request].nameText})},
+                       {TEXT_CODED2, name},
+                       {TEXT_NUM1, result}});
 }
 
 void GuildRequestAnswered(const GuildRequestCompleted & answer) {
-    constexpr u32 SOUND_JOINED = 122703;
-    const auto * found = Find(answer.transaction);
+    constexpr u32 JOIN_SOUND = 122703;
+    const auto * found = FindPending(answer.transaction);
     if (!found) return;
-    const Pending pending = *found;
-    std::erase_if(s_requests.pending, [&](const Pending & each) { return each.number == pending.number; });
+    const PendingRequest pending = *found;
+    std::erase_if(s_requests.pending,
+                  [&](const PendingRequest & each) { return each.number == pending.number; });
     if (answer.result) {
         constexpr u32 CHILD_ERROR = 0x100;
-        UiErrorCreateDialog(s_requests.window, CHILD_ERROR, Explain(pending, answer.result));
+        UiErrorCreateDialog(s_requests.window, CHILD_ERROR, GetErrorText(pending, answer.result));
         return;
     }
     if (pending.request == GUILD_ACCEPT_MEMBERSHIP)
-        SndPlay(FilePath(SOUND_JOINED), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
-    CommPostCodedText(CHAT_NOTICE, TextEncode(TextId{ROWS[pending.request].done},
+        SndPlay(FilePath(JOIN_SOUND), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+    CommPostCodedText(CHAT_NOTICE, TextEncode(TextId{REQUEST_TEXTS[pending.request].doneText},
                                               {{TEXT_CODED1, GmEscapeMarkup(pending.name.c_str())}}));
 }
 
-FrameId GuildAskPlayer(FrameId parent, u32 childCode, const CodedChar * question) {
+FrameId GuildConfirm(FrameId parent, u32 childCode, const CodedChar * question) {
     const FrameId dialog = FrameCreate(parent, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                                        childCode, UiCtlDlgMsgProc, question);
     FrameSubclass(dialog, UiCtlDlgProc);

@@ -1,18 +1,19 @@
-// guildrequests.h - what the player asks of his guild, and how he learns what became of it: a line in the chat when it was
-// done, a dialog when it was refused.
+// guildrequests.h - sends the player's requests about the guild, and reports the result: a notice in the chat, or an
+// error dialog.
 //
-// Whoever asks keeps the number until GuildRequestCompleted tells it: meanwhile his buttons rest.
+// The caller disables its buttons until GuildRequestCompleted returns the number from GuildRequestStart.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 #include "qv/guild/gldcli.h"
 
-void GuildRequestsBegin(FrameId window);  // errors lie over it
+void GuildRequestsBegin(FrameId window);  // window: parent of error dialogs
 void GuildRequestsEnd();
 
-// name: whom it is about; number: as GuildCliSendRequest takes it. 0: it is answered already, and the caller's window may be gone.
+// name: the player or guild that the request is about. number: see GuildCliSendRequest. Returns 0 if the request has
+// already completed; the caller's window may have been destroyed then.
 u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 number = 0);
 void GuildRequestAnswered(const GuildRequestCompleted & answer);
 
-// Asks the player first. His answer comes as DlgYes of the child.
-FrameId GuildAskPlayer(FrameId parent, u32 childCode, const CodedChar * question);
+// Opens a dialog with the buttons "Yes" and "No". The parent is notified with DlgYes or DlgNo.
+FrameId GuildConfirm(FrameId parent, u32 childCode, const CodedChar * question);

@@ -1,4 +1,4 @@
-// What is said in the guild: today's message, which officers write, and what has happened.
+// The guild's message of the day, which officers can edit, and the history of the guild.
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/consttext.h"
@@ -12,7 +12,7 @@
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/guild/guildint.h"
 
-// --- Today's message --------------------------------------------------------------------------------
+// --- Message of the day -----------------------------------------------------------------------------
 
 namespace {
 
@@ -28,21 +28,22 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void ShowMessage();
-    void ShowButtons();
-    void SetEditing(bool isOn);
+    void UpdateMessage();
+    void UpdateButtons();
+    void SetEditing(bool isEditing);
     void Edit() { SetEditing(true), FrameSetFocus(Child(CHILD_MESSAGE)); }
     void Cancel() { SetEditing(false); }
     void Submit();
-    void OnChanged() {
-        if (!m_isEditing) ShowMessage();
+    void OnMotdChanged() {
+        if (!m_isEditing) UpdateMessage();
     }
-    void OnRank() {
+    void OnGuildRankChanged() {
         if (m_isEditing && GuildCliGetPlayerRank() < GUILD_OFFICER) return Cancel();
-        ShowButtons();
+        UpdateButtons();
     }
-    void OnAnswered(const GuildRequestCompleted & answered) {  // refused: what holds is shown again
-        if (!answered.transaction && answered.result && !m_isEditing) ShowMessage();
+    // If the server refuses a new message, shows the previous one again.
+    void OnRequestCompleted(const GuildRequestCompleted & completed) {
+        if (!completed.transaction && completed.result && !m_isEditing) UpdateMessage();
     }
 
     bool m_isEditing = false;
@@ -52,30 +53,30 @@ private:
 
 void CMotd::OnCreate(FrameParam) {
     constexpr TextId TEXT_TITLE{580}, TEXT_EDIT{18};
-    constexpr u32 BUTTON = CTLBTN_STYLE_PLAIN;
+    constexpr u32 BUTTON_STYLE = CTLBTN_STYLE_PLAIN;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
         {CHILD_AUTHOR, u"TxtAuthor", CtlTextMlProc},
         {CHILD_MESSAGE, u"EditMessage", GmEditProc, TEXT_EMPTY,
          CTL_EDIT_STYLE_MULTILINE | CTL_EDIT_STYLE_NO_NEWLINE | CTL_EDIT_STYLE_ENABLE_IME},
-        {CHILD_EDIT, u"BtnEdit", UiCtlBtnProc, TEXT_EDIT, BUTTON},
-        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BUTTON},
-        {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TEXT_OK, BUTTON}};
+        {CHILD_EDIT, u"BtnEdit", UiCtlBtnProc, TEXT_EDIT, BUTTON_STYLE},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BUTTON_STYLE},
+        {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TEXT_OK, BUTTON_STYLE}};
     if (!CreateChildren(CHILDREN, u"GuildMotd")) return;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlEditSetMaxChars(Child(CHILD_MESSAGE), GUILD_MOTD_CHARS);
-    HandleChild(CHILD_EDIT, &CMotd::Edit);
-    HandleChild(CHILD_CANCEL, &CMotd::Cancel);
-    HandleChild(CHILD_SUBMIT, &CMotd::Submit);
-    HandleChild<EditEnter>(CHILD_MESSAGE, &CMotd::Submit);
-    HandleChild<EditEscape>(CHILD_MESSAGE, &CMotd::Cancel);
-    Listen<GuildMotdChanged>(&CMotd::OnChanged);
-    Listen<GuildRankChanged>(&CMotd::OnRank);
-    Listen<GuildRequestCompleted>(&CMotd::OnAnswered);
+    When(CHILD_EDIT, &CMotd::Edit);
+    When(CHILD_CANCEL, &CMotd::Cancel);
+    When(CHILD_SUBMIT, &CMotd::Submit);
+    When<EditEnter>(CHILD_MESSAGE, &CMotd::Submit);
+    When<EditEscape>(CHILD_MESSAGE, &CMotd::Cancel);
+    Listen<GuildMotdChanged>(&CMotd::OnMotdChanged);
+    Listen<GuildRankChanged>(&CMotd::OnGuildRankChanged);
+    Listen<GuildRequestCompleted>(&CMotd::OnRequestCompleted);
     SetEditing(false);
 }
 
-void CMotd::ShowMessage() {
+void CMotd::UpdateMessage() {
     constexpr TextId TEXT_AUTHOR{579}, TEXT_EDITING{578};
     const GuildMotd motd = GuildCliGetMotd();
     CtlEditSetText(Child(CHILD_MESSAGE), motd.text);
@@ -86,17 +87,17 @@ void CMotd::ShowMessage() {
                               : TextEncode(TEXT_EMPTY));
 }
 
-void CMotd::ShowButtons() {
-    const bool mayEdit = GuildCliGetPlayerRank() >= GUILD_OFFICER;
-    for (const u32 button : {CHILD_EDIT, CHILD_CANCEL, CHILD_SUBMIT}) FrameShow(Child(button), mayEdit);
-    FrameEnable(Child(CHILD_EDIT), mayEdit && !m_isEditing);
+void CMotd::UpdateButtons() {
+    const bool canEdit = GuildCliGetPlayerRank() >= GUILD_OFFICER;
+    for (const u32 button : {CHILD_EDIT, CHILD_CANCEL, CHILD_SUBMIT}) FrameShow(Child(button), canEdit);
+    FrameEnable(Child(CHILD_EDIT), canEdit && !m_isEditing);
     FrameEnable(Child(CHILD_CANCEL), m_isEditing), FrameEnable(Child(CHILD_SUBMIT), m_isEditing);
 }
 
-void CMotd::SetEditing(bool isOn) {
-    m_isEditing = isOn;
-    CtlEditSetReadOnly(Child(CHILD_MESSAGE), !isOn);
-    ShowMessage(), ShowButtons();
+void CMotd::SetEditing(bool isEditing) {
+    m_isEditing = isEditing;
+    CtlEditSetReadOnly(Child(CHILD_MESSAGE), !isEditing);
+    UpdateMessage(), UpdateButtons();
 }
 
 void CMotd::Submit() {
@@ -104,12 +105,12 @@ void CMotd::Submit() {
     char16_t text[GUILD_MOTD_CHARS];
     CtlEditGetText(Child(CHILD_MESSAGE), text, GUILD_MOTD_CHARS);
     SetEditing(false);
-    CtlEditSetText(Child(CHILD_MESSAGE), text);  // until the server says what holds, and by whom
+    CtlEditSetText(Child(CHILD_MESSAGE), text);  // until the server confirms the message and its author
     CtlTextMlSetCodedText(Child(CHILD_AUTHOR), TextEncode(TEXT_EMPTY));
     GuildCliSetMotd(text);
 }
 
-// --- The history ------------------------------------------------------------------------------------
+// --- History ----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -139,22 +140,22 @@ private:
         FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
         FrameSubclass(Child(CHILD_EVENTS), UiCtlPanelSkinProc);
         u64 time = 0;
-        for (u32 i = 0; const CodedChar * text = GuildCliGetHistoryEntry(i, &time); ++i) Add(time, text);
-        Listen<GuildHistoryAdded>(&CHistory::OnAdded);
+        for (u32 i = 0; const CodedChar * text = GuildCliGetHistoryEntry(i, &time); ++i) AddEntry(time, text);
+        Listen<GuildHistoryAdded>(&CHistory::OnHistoryAdded);
     }
-    void OnAdded(const GuildHistoryAdded & added) { Add(added.time, added.text); }
-    void Add(u64 time, const CodedChar * text) {  // the latest on top
+    void OnHistoryAdded(const GuildHistoryAdded & added) { AddEntry(added.time, added.text); }
+    void AddEntry(u64 time, const CodedChar * text) {  // at the top
         constexpr TextId TEXT_ENTRY{31279};
         const CodedChar * line = TextEncode(
             TEXT_ENTRY, {{TEXT_CODED1, ConstTimeFormatDate(time, CONST_DATE_LONG)}, {TEXT_CODED2, text}});
-        const u32 code = m_count++;
+        const u32 code = m_addedCount++;
         CtlFrameListAddItem(Child(CHILD_EVENTS), 0, code, HistoryLineProc, line);
         CtlFrameListMoveItem(Child(CHILD_EVENTS), code, CTLFRAMELIST_FIRST);
-        constexpr u32 MOST = 1024;  // as many as are remembered
-        if (code >= MOST) CtlFrameListRemoveItem(Child(CHILD_EVENTS), code - MOST);
+        constexpr u32 MAX_ENTRIES = 1024;  // as in GuildCliGetHistoryEntry
+        if (code >= MAX_ENTRIES) CtlFrameListRemoveItem(Child(CHILD_EVENTS), code - MAX_ENTRIES);
     }
 
-    u32 m_count = 0;
+    u32 m_addedCount = 0;
 };
 
 class CStatus final : public UiCtlInstance {

@@ -1,4 +1,4 @@
-// The guild window: the guild's name, how it stands, the way to its hall, and its pages.
+// The guild window: name and summary of the guild, travel to its hall, and the pages.
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constchar.h"
@@ -18,35 +18,41 @@
 #include "qv/ui/uievents.h"
 #include <algorithm>
 
-constexpr TextId TEXT_NAME{510}, TEXT_VISIT{511}, TEXT_LEAVE{512}, TEXT_SUMMARY{31242}, TEXT_NONE_YET{537};
+constexpr TextId TEXT_NAME_WITH_TAG{510}, TEXT_VISIT_HALL{511}, TEXT_LEAVE_HALL{512}, TEXT_SUMMARY{31242},
+    TEXT_NONE_LOWERCASE{537};
 
-// --- What the pages share ---------------------------------------------------------------------------
+// --- Common parts of the pages ----------------------------------------------------------------------
 
 static GuildContext s_context;
 
 GuildContext & GuildContextGet() { return s_context; }
 
-void GuildListOffer(FrameId list, const GmGroupDesc & group, const GuildOffer & offer) {
-    const u32 hint = GUILD_FIRST_RESERVED_ID + 2 * group.code, field = hint + 1;
-    const FrameId there = GmGroupListGetItem(list, hint), rows = GmGroupListGetGroup(list, group.code);
+void GuildListUpdateInviteRows(FrameId list, const GmGroupDesc & group, const GuildInviteRows & inviteRows) {
+    const u32 hintId = GUILD_FIRST_RESERVED_ID + 2 * group.code, fieldId = hintId + 1;
+    const FrameId hintFrame = GmGroupListGetItem(list, hintId),
+                  groupFrame = GmGroupListGetGroup(list, group.code);
     const bool hasRows =
-        rows && CtlFrameListGetItem(GmGroupGetList(rows), CTLFRAMELIST_FIRST).code < GUILD_FIRST_RESERVED_ID;
-    const u32 text = offer.canInvite || hasRows ? offer.hint : 0;
-    if (text == (there ? FrameGetUserData(there) : 0)) return;  // a name may be half typed
-    GmGroupListRemoveItem(list, field), GmGroupListRemoveItem(list, hint);
+        groupFrame &&
+        CtlFrameListGetItem(GmGroupGetList(groupFrame), CTLFRAMELIST_FIRST).code < GUILD_FIRST_RESERVED_ID;
+    const u32 text = inviteRows.canInvite || hasRows ? inviteRows.hint : 0;
+    if (text == (hintFrame ? FrameGetUserData(hintFrame) : 0))
+        return;  // recreating the field would delete a typed name
+    GmGroupListRemoveItem(list, fieldId), GmGroupListRemoveItem(list, hintId);
     if (!text) return;
-    const FrameId made = GmGroupListAddItem(list, group, hint, CtlTextMlProc, TextEncode(TextId{text}));
-    FrameSetUserData(made, text);
-    if (offer.request) GmGroupListAddItem(list, group, field, GuildInviteEditProc, offer.request);
+    const FrameId newHint = GmGroupListAddItem(list, group, hintId, CtlTextMlProc, TextEncode(TextId{text}));
+    FrameSetUserData(newHint, text);
+    if (inviteRows.request) GmGroupListAddItem(list, group, fieldId, GuildInviteEditProc, inviteRows.request);
 }
 
-const CodedChar * GuildNameText(const char16_t * name, const char16_t * tag) {
-    return TextEncode(TEXT_NAME, {{TEXT_CODED1, GmEscapeMarkup(name)}, {TEXT_CODED2, GmEscapeMarkup(tag)}});
+const CodedChar * GuildFormatName(const char16_t * name, const char16_t * tag) {
+    return TextEncode(TEXT_NAME_WITH_TAG,
+                      {{TEXT_CODED1, GmEscapeMarkup(name)}, {TEXT_CODED2, GmEscapeMarkup(tag)}});
 }
 
 bool GuildIsInHall() {
-    const GuildRecord * own = GuildCliGet(0);
-    return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !(own && own->flags & GUILD_SHARES_HALL);
+    const GuildRecord * ownGuild = GuildCliGet(0);
+    return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL &&
+           !(ownGuild && ownGuild->flags & GUILD_SHARES_HALL);
 }
 
 void GuildTravelToHall(const u8 (&key)[16]) {
@@ -55,7 +61,7 @@ void GuildTravelToHall(const u8 (&key)[16]) {
     FrameBroadcast(travel);
 }
 
-// --- With a guild -----------------------------------------------------------------------------------
+// --- Pages ------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -69,18 +75,18 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void ShowName();
-    void ShowSummary();
-    void ShowTravel();
+    void UpdateName();
+    void UpdateSummary();
+    void UpdateTravelButton();
     void Travel();
-    void OnPage(const PageSelected & selected) { GuildContextGet().page = selected.page; }
-    void OnStatus(const GuildStatusChanged & changed) {
-        if (changed.guild == GuildCliGetPlayerGuildId()) ShowTravel();
+    void OnPageSelected(const PageSelected & selected) { GuildContextGet().page = selected.page; }
+    void OnGuildStatusChanged(const GuildStatusChanged & changed) {
+        if (changed.guild == GuildCliGetPlayerGuildId()) UpdateTravelButton();
     }
-    void OnRenamed() { ShowName(), ShowTravel(), ShowSummary(); }
-    void OnStayed() { FrameEnable(Child(CHILD_TRAVEL), true); }
-    void OnPartyWaits(const PartyWaitingChanged & waits) {
-        if (!waits.isWaiting) OnStayed();
+    void OnGuildRenamed() { UpdateName(), UpdateTravelButton(), UpdateSummary(); }
+    void OnTravelFailed() { FrameEnable(Child(CHILD_TRAVEL), true); }
+    void OnPartyWaitingChanged(const PartyWaitingChanged & waiting) {
+        if (!waiting.isWaiting) OnTravelFailed();
     }
 };
 
@@ -95,7 +101,7 @@ void CGuildPages::OnCreate(FrameParam) {
     static constexpr UiChild CHILDREN[] = {
         {CHILD_NAME, u"TxtGuild", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_CENTRE},
         {CHILD_SUMMARY, u"TxtStatus", CtlTextMlProc},
-        {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_VISIT, CTLBTN_STYLE_PLAIN},
+        {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_VISIT_HALL, CTLBTN_STYLE_PLAIN},
         {CHILD_PAGES, u"Pages", UiCtlPageProc}};
     if (!CreateChildren(CHILDREN)) return;
     const FrameId pages = Child(CHILD_PAGES);
@@ -104,62 +110,63 @@ void CGuildPages::OnCreate(FrameParam) {
     CtlPageSelectPage(pages, GuildContextGet().page);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetForm(Id(), u"GuildNav");
-    HandleChild(CHILD_PAGES, &CGuildPages::OnPage);
-    HandleChild(CHILD_TRAVEL, &CGuildPages::Travel);
-    Listen<AllyChanged>(&CGuildPages::ShowSummary);
-    Listen<AllyRemoved>(&CGuildPages::ShowSummary);
-    Listen<GuildDataChanged>(&CGuildPages::ShowSummary);
-    Listen<GuildRatingChanged>(&CGuildPages::ShowSummary);
-    Listen<GuildFactionChanged>(&CGuildPages::ShowSummary);
-    Listen<GuildStatusChanged>(&CGuildPages::OnStatus);
-    Listen<GuildNameChanged>(&CGuildPages::OnRenamed);
-    Listen<TravelFailed>(&CGuildPages::OnStayed);
-    Listen<TravelAborted>(&CGuildPages::OnStayed);
-    Listen<PartyRefused>(&CGuildPages::OnStayed);
-    Listen<PartyWaitingChanged>(&CGuildPages::OnPartyWaits);
-    OnRenamed();
+    When(CHILD_PAGES, &CGuildPages::OnPageSelected);
+    When(CHILD_TRAVEL, &CGuildPages::Travel);
+    Listen<AllyChanged>(&CGuildPages::UpdateSummary);
+    Listen<AllyRemoved>(&CGuildPages::UpdateSummary);
+    Listen<GuildDataChanged>(&CGuildPages::UpdateSummary);
+    Listen<GuildRatingChanged>(&CGuildPages::UpdateSummary);
+    Listen<GuildFactionChanged>(&CGuildPages::UpdateSummary);
+    Listen<GuildStatusChanged>(&CGuildPages::OnGuildStatusChanged);
+    Listen<GuildNameChanged>(&CGuildPages::OnGuildRenamed);
+    Listen<TravelFailed>(&CGuildPages::OnTravelFailed);
+    Listen<TravelAborted>(&CGuildPages::OnTravelFailed);
+    Listen<PartyRefused>(&CGuildPages::OnTravelFailed);
+    Listen<PartyWaitingChanged>(&CGuildPages::OnPartyWaitingChanged);
+    OnGuildRenamed();
 }
 
-void CGuildPages::ShowName() {
-    const GuildRecord * own = GuildCliGet(0);
-    if (own)
-        CtlTextSetCodedText(Child(CHILD_NAME),
-                            TextEncode(TEXT_NAME, {{TEXT_STR1, own->name}, {TEXT_STR2, own->tag}}));
+void CGuildPages::UpdateName() {
+    const GuildRecord * ownGuild = GuildCliGet(0);
+    if (ownGuild)
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(TEXT_NAME_WITH_TAG, {{TEXT_STR1, ownGuild->name},
+                                                                               {TEXT_STR2, ownGuild->tag}}));
 }
 
-void CGuildPages::ShowSummary() {
+void CGuildPages::UpdateSummary() {
     const GuildSummary summary = GuildCliGetSummary();
-    const TextId place = UiTerritoryGetTextId(summary.territory);
-    const auto number = [](u32 value) {
-        return value ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}) : TextEncode(TEXT_NONE_YET);
+    const TextId region = UiTerritoryGetTextId(summary.territory);
+    const auto FormatNumber = [](u32 value) {
+        return value ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}) : TextEncode(TEXT_NONE_LOWERCASE);
     };
     const CodedChar * faction = TextEncode(
-        summary.faction < GUILD_NO_FACTION ? ConstCharGetFactionName(summary.faction) : TEXT_NONE_YET);
+        summary.faction < GUILD_NO_FACTION ? ConstCharGetFactionName(summary.faction) : TEXT_NONE_LOWERCASE);
     CtlTextMlSetCodedText(
         Child(CHILD_SUMMARY),
-        TextEncode(TEXT_SUMMARY, {{TEXT_NUM1, summary.rating},
-                                  {TEXT_NUM2, summary.factionAmount},
-                                  {TEXT_NUM3, summary.wins},
-                                  {TEXT_CODED1, TextEncode(place == TEXT_NONE ? TEXT_NONE_YET : place)},
-                                  {TEXT_CODED2, number(summary.ladderRank)},
-                                  {TEXT_CODED3, faction}}));
+        TextEncode(TEXT_SUMMARY,
+                   {{TEXT_NUM1, summary.rating},
+                    {TEXT_NUM2, summary.factionAmount},
+                    {TEXT_NUM3, summary.wins},
+                    {TEXT_CODED1, TextEncode(region == TEXT_NONE ? TEXT_NONE_LOWERCASE : region)},
+                    {TEXT_CODED2, FormatNumber(summary.place)},
+                    {TEXT_CODED3, faction}}));
 }
 
-void CGuildPages::ShowTravel() {
+void CGuildPages::UpdateTravelButton() {
     const u32 world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MISSIONS - 1)).world;
     const FrameId button = Child(CHILD_TRAVEL);
-    CtlBtnSetCodedText(button, TextEncode(GuildIsInHall() ? TEXT_LEAVE : TEXT_VISIT));
-    FrameShow(button, world != HOMELESS_WORLD && GuildCliGetStatus(0) >= GUILD_STATUS_HALL);
+    CtlBtnSetCodedText(button, TextEncode(GuildIsInHall() ? TEXT_LEAVE_HALL : TEXT_VISIT_HALL));
+    FrameShow(button, world != WORLD_WITHOUT_HALL_TRAVEL && GuildCliGetStatus(0) >= GUILD_STATUS_HALL);
 }
 
 void CGuildPages::Travel() {
     u8 key[16];
-    FrameEnable(Child(CHILD_TRAVEL), false);  // whoever hears of the travel may close this
+    FrameEnable(Child(CHILD_TRAVEL), false);  // before the broadcast, whose receivers may close this window
     if (GuildIsInHall()) return FrameBroadcast(TravelFromGuildHall{});
     if (GuildCliGetHallKey(&key)) GuildTravelToHall(key);
 }
 
-// --- The window -------------------------------------------------------------------------------------
+// --- Window -----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -169,16 +176,16 @@ private:
 
     void OnCreate(FrameParam) override {
         GuildRequestsBegin(Id());
-        Listen<GuildLoaded>(&CGuildWindow::MakeContent);
-        Listen<GuildCleared>(&CGuildWindow::MakeContent);
-        Listen<GuildReplaced>(&CGuildWindow::MakeContent);
-        Listen<GuildRequestCompleted>(&CGuildWindow::OnAnswer);
-        MakeContent();
+        Listen<GuildLoaded>(&CGuildWindow::CreateContent);
+        Listen<GuildCleared>(&CGuildWindow::CreateContent);
+        Listen<GuildReplaced>(&CGuildWindow::CreateContent);
+        Listen<GuildRequestCompleted>(&CGuildWindow::OnRequestCompleted);
+        CreateContent();
     }
     void OnDestroy() override { GuildRequestsEnd(); }
-    void OnAnswer(const GuildRequestCompleted & answer) { GuildRequestAnswered(answer); }
-    void MakeContent() {
-        DestroyChild(CHILD_CONTENT);
+    void OnRequestCompleted(const GuildRequestCompleted & answer) { GuildRequestAnswered(answer); }
+    void CreateContent() {
+        Drop(CHILD_CONTENT);
         if (!GuildCliHasData()) return;
         const FrameProc proc = GuildCliGetPlayerGuildId() ? UiCtlInstanceProc<CGuildPages> : GuildInvitesProc;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CONTENT, proc);

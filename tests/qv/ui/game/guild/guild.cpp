@@ -1,4 +1,4 @@
-// The guild window with the sandbox's guild behind it.
+// The guild window, with a guild from the sandbox's game server.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/view/ctlpage.h"
@@ -27,19 +27,19 @@ u32 MissionCliGetOwnMapId() { return 5; }
 const char16_t * MissionCliGetCharacterName() { return u"Maren Tal"; }
 u32 ItemCliGetGold() { return s_gold; }
 
-class Guild : public testing::Test {
+class GuildWindowTest : public testing::Test {
 protected:
-    Guild() {
+    GuildWindowTest() {
         s_gold = 5000;
-        m_harness.ServerPlayer().hasLoadedMap = true;  // his guild sees him
+        m_harness.ServerPlayer().hasLoadedMap = true;  // so that guild members see the character online
         GmContextCreate();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GuildWindowProc);
         FrameSetRect(m_window, {100, 60}, {500, 440});
         m_harness.Advance(400);
     }
-    ~Guild() override { FrameDestroy(m_window), GmContextDestroy(); }
+    ~GuildWindowTest() override { FrameDestroy(m_window), GmContextDestroy(); }
 
-    void Turn(i32 page) {
+    void SelectPage(i32 page) {
         constexpr u32 CHILD_PAGES = 3;
         CtlPageSelectPage(FrameGetChild(FrameGetChild(m_window, 0), CHILD_PAGES), page);
         m_harness.Advance(200);
@@ -47,7 +47,7 @@ protected:
     FrameId Page(i32 page) const {
         return CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), page);
     }
-    static const GuildMember * Find(const char16_t * name) {
+    static const GuildMember * FindMember(const char16_t * name) {
         u32 cursor = 0;
         while (const GuildMember * member = GuildCliNextMember(&cursor))
             if (std::u16string_view(member->accountName) == name) return member;
@@ -57,40 +57,40 @@ protected:
     FrameId m_window;
 };
 
-TEST_F(Guild, ShowsItsPages) {
+TEST_F(GuildWindowTest, LeavingGuildClearsMembers) {
     m_harness.TakeScreenshot("guild-members");
-    Turn(1), m_harness.TakeScreenshot("guild-news");
-    Turn(2), m_harness.TakeScreenshot("guild-invitations");
-    Turn(3), m_harness.TakeScreenshot("guild-alliance");
+    SelectPage(1), m_harness.TakeScreenshot("guild-news");
+    SelectPage(2), m_harness.TakeScreenshot("guild-invitations");
+    SelectPage(3), m_harness.TakeScreenshot("guild-alliance");
     m_harness.SendCommand("rank 0");
     m_harness.Advance(200);
     m_harness.TakeScreenshot("guild-none");
     EXPECT_EQ(GuildCliGetPlayerRank(), 0u);
-    EXPECT_EQ(Find(u"Halle Wick"), nullptr) << "what was known of the guild is forgotten";
+    EXPECT_EQ(FindMember(u"Halle Wick"), nullptr) << "members of the previous guild must be removed";
     const FrameId page = FrameGetChild(m_window, 0);
     TopicHarness::Receive(OwnGuildMsg{});
-    EXPECT_EQ(FrameGetChild(m_window, 0), page) << "what he reads stays when he hears it again";
+    EXPECT_EQ(FrameGetChild(m_window, 0), page) << "a repeated message must not recreate the page";
 }
 
-TEST_F(Guild, TellsHowLongSomebodyIsAway) {
-    GuildMemberMsg away = {.member = 90, .rank = GUILD_MEMBER, .minutes = 3 * 24 * 60};
-    GameCopyText(away.accountName, u"Ilse Tarn");
-    TopicHarness::Receive(away);
+TEST_F(GuildWindowTest, TipShowsTimeSinceLogin) {
+    GuildMemberMsg offline = {.member = 90, .rank = GUILD_MEMBER, .minutes = 3 * 24 * 60};
+    GameCopyText(offline.accountName, u"Ilse Tarn");
+    TopicHarness::Receive(offline);
     m_harness.Advance(200);
-    const FrameId row = GmGroupListGetItem(FrameGetChild(Page(0), 0), 90);
-    m_harness.MoveMouse(FrameMapPoint(row, {60, 8}, FRAME_ROOT));
+    const FrameId memberRow = GmGroupListGetItem(FrameGetChild(Page(0), 0), 90);
+    m_harness.MoveMouse(FrameMapPoint(memberRow, {60, 8}, FRAME_ROOT));
     m_harness.Advance(2000);
     m_harness.TakeScreenshot("guild-away");
     EXPECT_TRUE(m_harness.Find("Offline for 3 days"));
 }
 
-// An officer keeps the field to invite others; for everybody else a group goes with the last who was in it.
-TEST_F(Guild, GroupsTellWhoIsInThem) {
-    constexpr u32 PETRA = 9, WARDENS = 3;  // a guest, and a guild that is invited
+// For officers, an empty group remains, since it has the field to invite others.
+TEST_F(GuildWindowTest, EmptyGroupIsRemovedUnlessPlayerCanInvite) {
+    constexpr u32 PETRA = 9, WARDENS = 3;  // a guest, and an invited guild
     for (const u32 rank : {GUILD_LEADER, GUILD_MEMBER}) {
         const bool canInvite = rank == GUILD_LEADER;
         m_harness.SendCommand("rank 0"), m_harness.SendCommand("rank " + std::to_string(rank));
-        Turn(3), Turn(0);
+        SelectPage(3), SelectPage(0);
         const FrameId people = FrameGetChild(Page(0), 0), allies = FrameGetChild(Page(3), 0);
         ASSERT_TRUE(GmGroupListGetItem(people, PETRA) && GmGroupListGetItem(allies, WARDENS));
         const std::u16string before = GmGroupGetName(GmGroupListGetGroup(people, GUILD_GUEST));
@@ -102,12 +102,11 @@ TEST_F(Guild, GroupsTellWhoIsInThem) {
         const FrameId guests = GmGroupListGetGroup(people, GUILD_GUEST);
         EXPECT_EQ(guests != FRAME_NONE, canInvite);
         EXPECT_EQ(GmGroupListGetGroup(allies, GUILD_ALLY_INVITED) != FRAME_NONE, canInvite);
-        if (guests) EXPECT_NE(GmGroupGetName(guests), before) << "she is still counted";
+        if (guests) EXPECT_NE(GmGroupGetName(guests), before) << "the number of guests must be updated";
     }
 }
 
-// What each rank may ask for, and what it hears when it may not.
-TEST_F(Guild, RanksDecideWhatIsAskedFor) {
+TEST_F(GuildWindowTest, RequestFailsLocallyIfRankIsTooLow) {
     EventSpy<GuildRequestCompleted> answers;
     for (u32 rank = GUILD_GUEST; rank < GUILD_RANKS; ++rank) {
         m_harness.SendCommand("rank " + std::to_string(rank));
@@ -127,26 +126,25 @@ TEST_F(Guild, RanksDecideWhatIsAskedFor) {
     }
 }
 
-TEST_F(Guild, TellsWhatBecameOfIt) {
+TEST_F(GuildWindowTest, RequestResultIsReportedOnce) {
     EventSpy<ChatNotice> notices;
     EventSpy<GuildRequestCompleted> answers;
     const u32 first = GuildRequestStart(GUILD_PROMOTE, u"Tova Brask");
     const u32 second = GuildRequestStart(GUILD_KICK, u"nobody at all");
     EXPECT_EQ(second, first + 1);
     m_harness.AnswerRequests();
-    EXPECT_EQ(Find(u"Tova Brask")->rank, u32{GUILD_OFFICER});
+    EXPECT_EQ(FindMember(u"Tova Brask")->rank, u32{GUILD_OFFICER});
     EXPECT_EQ(notices.TakeCount(), 1u);
     constexpr u32 CHILD_ERROR = 0x100;
-    EXPECT_TRUE(FrameGetChild(m_window, CHILD_ERROR)) << "the other one was refused";
+    EXPECT_TRUE(FrameGetChild(m_window, CHILD_ERROR)) << "the second request was refused";
     m_harness.Advance(200);
     m_harness.TakeScreenshot("guild-refused");
     answers.TakeCount();
     TopicHarness::Receive(GuildResultMsg{.transaction = first});
-    EXPECT_EQ(notices.TakeCount(), 0u) << "it was answered already";
+    EXPECT_EQ(notices.TakeCount(), 0u) << "this request has already completed";
 }
 
-// A way to the hall that comes to nothing can be asked for again, also where the party has to agree.
-TEST_F(Guild, OffersTheWayToItsHallAgain) {
+TEST_F(GuildWindowTest, TravelButtonIsEnabledAgainAfterFailure) {
     constexpr u32 CHILD_TRAVEL = 2;
     const FrameId travel = FrameGetChild(FrameGetChild(m_window, 0), CHILD_TRAVEL);
     for (const bool isRefused : {true, false}) {
@@ -159,24 +157,24 @@ TEST_F(Guild, OffersTheWayToItsHallAgain) {
     EXPECT_TRUE(FrameIsEnabled(travel));
 }
 
-TEST_F(Guild, KeepsItsLeader) {
+TEST_F(GuildWindowTest, LeadershipNeedsAnotherExistingAccount) {
     const std::u16string own = m_harness.ServerPlayer().character->name;
-    for (const char16_t * named : {own.c_str(), u"Tova Brask"}) {  // whom nobody plays
+    for (const char16_t * named : {own.c_str(), u"Tova Brask"}) {  // no account plays this member
         GuildRequestStart(GUILD_SET_LEADER, named);
         m_harness.AnswerRequests();
         EXPECT_EQ(GuildCliGetPlayerRank(), u32{GUILD_LEADER});
     }
 }
 
-TEST_F(Guild, WritesTheWordOfTheDay) {
-    Turn(1);
+TEST_F(GuildWindowTest, OfficerEditsMessageOfTheDay) {
+    SelectPage(1);
     const FrameId motd = FrameGetChild(Page(1), 0);
     constexpr u32 CHILD_MESSAGE = 2, CHILD_EDIT = 3, CHILD_SUBMIT = 5;
     const FrameId message = FrameGetChild(motd, CHILD_MESSAGE);
     EXPECT_TRUE(CtlEditIsReadOnly(message));
     CtlBtnClick(FrameGetChild(motd, CHILD_EDIT));
     EXPECT_FALSE(CtlEditIsReadOnly(message));
-    EXPECT_TRUE(FrameTestStyles(message, CTL_EDIT_STYLE_ENABLE_IME)) << "in Korean, too";
+    EXPECT_TRUE(FrameTestStyles(message, CTL_EDIT_STYLE_ENABLE_IME)) << "needed for Korean";
     GuildMotdMsg other = {};
     GameCopyText(other.text, u"from somebody else");
     TopicHarness::Receive(other);
@@ -187,19 +185,18 @@ TEST_F(Guild, WritesTheWordOfTheDay) {
     EXPECT_TRUE(CtlEditIsReadOnly(message));
 }
 
-TEST_F(Guild, ForgetsTheOldestNews) {
-    Turn(1);
+TEST_F(GuildWindowTest, HistoryIsLimited) {
+    SelectPage(1);
     const FrameId history = FrameGetChild(Page(1), 1);
     const FrameId lines = CtlViewGetPage(FrameGetChild(history, 1));
-    GuildHistoryMsg told = {};
-    GameCopyText(told.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Somebody sneezed."}}));
-    for (u32 i = 0; i < 1100; ++i) TopicHarness::Receive(told);
+    GuildHistoryMsg entry = {};
+    GameCopyText(entry.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Somebody sneezed."}}));
+    for (u32 i = 0; i < 1100; ++i) TopicHarness::Receive(entry);
     EXPECT_EQ(FrameGetChildren(lines).size(), 1024u);
 }
 
-// Straight from one guild to another.
-TEST_F(Guild, KeepsNobodyOfTheFormerGuild) {
-    ASSERT_TRUE(Find(u"Halle Wick"));
+TEST_F(GuildWindowTest, ChangingGuildClearsMembersAndMessage) {
+    ASSERT_TRUE(FindMember(u"Halle Wick"));
     GuildMsg guild = {.guild = 60};
     GameCopyText(guild.name, u"Reed Walkers");
     TopicHarness::Receive(guild);
@@ -211,7 +208,7 @@ TEST_F(Guild, KeepsNobodyOfTheFormerGuild) {
     m_harness.TakeScreenshot("guild-other");
 }
 
-TEST_F(Guild, BelievesNoWildMessage) {
+TEST_F(GuildWindowTest, InvalidMessagesAreRejected) {
     LogCapture log;
     TopicHarness::Receive(OwnGuildMsg{.guild = 999, .rank = 3});
     TopicHarness::Receive(OwnGuildMsg{.guild = 1, .rank = 200});
@@ -222,12 +219,12 @@ TEST_F(Guild, BelievesNoWildMessage) {
     TopicHarness::Receive(guild);
     guild = {.guild = 9, .tabard = {.emblem = 100000}};
     TopicHarness::Receive(guild);
-    for (const u32 row : {~0u, ~0u - 1}) {  // of the lists, behind all who are in them
-        guild = {.guild = row, .role = GUILD_ALLY};
+    for (const u32 reservedId : {~0u, ~0u - 1}) {  // IDs reserved for rows of the lists
+        guild = {.guild = reservedId, .role = GUILD_ALLY};
         GameCopyText(guild.name, u"Reed Walkers");
         TopicHarness::Receive(guild);
-        TopicHarness::Receive(GuildMemberMsg{.member = row, .rank = 3});
-        EXPECT_FALSE(GuildCliIsKnown(row) || GuildCliGetMember(row));
+        TopicHarness::Receive(GuildMemberMsg{.member = reservedId, .rank = 3});
+        EXPECT_FALSE(GuildCliIsKnown(reservedId) || GuildCliGetMember(reservedId));
     }
     EXPECT_EQ(GuildCliGetPlayerGuildId(), 1u);
     EXPECT_EQ(GuildCliGetMember(77), nullptr);
