@@ -1,12 +1,12 @@
-// atnart.h - the pictures of tournaments. Who paints them reads these rows too.
+// atnart.h - images of the tournament window, also used by the content builder.
 #pragma once
 #include "qv/const/constskin.h"
 
-// How parties stand in their list: what the button shows, while its menu is open or not.
+// Sort orders of the list of parties.
 enum AtnSort : u32 {
     ATN_SORT_BY_MATCH,
     ATN_SORT_BY_RANK,
 };
-// By rank open, and not; by match.
+// Icons of the sort menu: by rank, by match; each with a second image for the open menu.
 constexpr SkinArt ATN_ART_SORTS = SkinCells(293024, {128, 32}, {24, 24}, 4);
-constexpr SkinArt ATN_ART_PAIR = SkinWhole(294240, {64, 64});  // joins two parties that fight each other
+constexpr SkinArt ATN_ART_PAIR = SkinWhole(294240, {64, 64});  // bracket that connects two opponents

@@ -1,28 +1,30 @@
-// atnint.h - the parts of the tournaments' window: what there is to see of one, the list of all, and the parties in one.
+// atnint.h - the parts of the tournament window: details of a tournament, list of all tournaments, parties in a
+// tournament.
 //
-// A part asks the window by notifications; the window says by messages which tournament and instance is meant.
+// The window sets the visible tournament by messages. The parts request changes by notifications.
 #pragma once
 #include "engine/frame/frame.h"
 
-struct AtnSet {  // to all parts
+struct AtnSetTournament {  // message to all parts
     static constexpr u32 ID = 71;
     u32 tournament;
     u32 instance = 0;
 };
-struct AtnRefresh {  // something has changed
+struct AtnRefresh {  // message: the tournaments have changed
     static constexpr u32 ID = 70;
 };
 
 void AtnDetailProc(const FrameMsg & msg);
 
-// What these two tell their window.
-struct AtnClose {};
-struct AtnView {
+// Notifications from the list and from the parties.
+struct AtnCloseRequested {};
+struct AtnViewRequested {
     u32 tournament;  // 0: back to the list
     u32 instance = 0;
 };
 void AtnListProc(const FrameMsg & msg);
 void AtnPartiesProc(const FrameMsg & msg);
-void AtnPartiesHideBack(FrameId parties);  // the window was opened for this tournament alone
+void AtnPartiesHideBack(
+    FrameId parties);  // hides the button "Back", if the window was opened for a single tournament
 
-void TournamentsClearLastViewed();  // which instance of each was seen last
+void TournamentsClearLastViewed();  // forgets which instance of each tournament the player has viewed last

@@ -1,4 +1,4 @@
-// All tournaments, the next one first, and what there is to know of the one that is chosen.
+// The list of tournaments, sorted by start, and the details of the selected one.
 #include "base/rtl/time.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
@@ -18,67 +18,67 @@
 
 namespace {
 
-const CodedChar * DateOf(u32 seconds, ConstDateFormat format) {
+const CodedChar * FormatDate(u32 seconds, ConstDateFormat format) {
     return ConstTimeFormatDate(TimeSecondsToRealTime(seconds), format);
 }
-const CodedChar * ClockOf(u32 seconds) {
+const CodedChar * FormatClock(u32 seconds) {
     return ConstTimeFormatClock(TimeSecondsToRealTime(seconds), TIME_FORMAT_AM_PM);
 }
-const CodedChar * NameOf(const Tournament & tournament) {
+const CodedChar * FormatName(const Tournament & tournament) {
     constexpr TextId TEXT_NAME_AND_DATE{61756};
     return TextEncode(TEXT_NAME_AND_DATE, {{TEXT_CODED1, TextEncode(tournament.name)},
-                                           {TEXT_CODED2, DateOf(tournament.startTime, CONST_DATE_LONG)}});
+                                           {TEXT_CODED2, FormatDate(tournament.startTime, CONST_DATE_LONG)}});
 }
 
-// --- what there is to know
+// --- details
 
-class CDetail final : public GmDockPanel {
+class CTournamentDetails final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
-    enum ChildCode : u32 {  // from above
+    enum ChildCode : u32 {  // from top to bottom
         CHILD_NAME,
-        CHILD_ABOUT,
+        CHILD_DESCRIPTION,
         CHILD_TIMES,
         CHILD_SIZE,
         CHILD_PRIZE,
         CHILD_FEE,
-        CHILDREN,
+        CHILD_COUNT,
     };
 
     void OnCreate(FrameParam) override {
-        for (u32 code = 0; code < CHILDREN; ++code) {
+        for (u32 code = 0; code < CHILD_COUNT; ++code) {
             const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
             FrameIgnoreMouse(text);
         }
         FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
-        Handle<AtnSet>(&CDetail::OnSet);
-        Handle<AtnRefresh>(&CDetail::Refresh);
+        Handle<AtnSetTournament>(&CTournamentDetails::OnSetTournament);
+        Handle<AtnRefresh>(&CTournamentDetails::Refresh);
     }
-    void OnSet(const AtnSet & set) {
+    void OnSetTournament(const AtnSetTournament & set) {
         m_tournament = set.tournament;
         Refresh();
     }
     void Refresh();
-    void Show(u32 code, const CodedChar * text) {
+    void ShowText(u32 code, const CodedChar * text) {
         FrameShow(Child(code), text != nullptr);
         CtlTextMlSetCodedText(Child(code), text);
     }
-    void OnLayout(GmDockLayout & place) override {
-        constexpr f32 GAP = 2;
-        for (u32 code = 0; code < CHILDREN; ++code) {
+    void Place(GmDockLayout & layout) override {
+        constexpr f32 SPACING = 2;
+        for (u32 code = 0; code < CHILD_COUNT; ++code) {
             if (!FrameIsShown(Child(code))) continue;
-            place.Add(Child(code), GM_DOCK_TOP_ROW);
-            place.AddSpace(code == CHILD_ABOUT ? FrameGetFontHeight(Id()) : GAP, FRAME_MARGIN_TOP);
+            layout.Add(Child(code), GM_DOCK_TOP_ROW);
+            layout.AddSpace(code == CHILD_DESCRIPTION ? FrameGetFontHeight(Id()) : SPACING, FRAME_MARGIN_TOP);
         }
     }
 
     u32 m_tournament = 0;
 };
 
-// Which maps of a guild tournament are played in which month.
-const CodedChar * About(const Tournament & tournament) {
+// Describes a tournament, with its maps. Those of guild tournaments change every month.
+const CodedChar * FormatDescription(const Tournament & tournament) {
     struct Maps {
         u32 fifth, second, third, first, fourth;
     };
@@ -108,51 +108,55 @@ const CodedChar * About(const Tournament & tournament) {
                        {TEXT_CODED3, text(maps.fifth)}});
 }
 
-const CodedChar * Times(const Tournament & it) {
-    constexpr TextId TEXT_COMES{59861}, TEXT_REGISTERS{59862}, TEXT_PLAYS{73510}, TEXT_ENDS{73511},
-        TEXT_CANCELED{59879}, TEXT_ALL{62465};
-    const CodedChar * const round = TextEncode(ConstTournamentFormatRound(it.roundKind),
-                                               {{TEXT_NUM1, it.roundCount}, {TEXT_NUM2, it.round}});
+const CodedChar * FormatTimes(const Tournament & tournament) {
+    constexpr TextId TEXT_STARTS{59861}, TEXT_REGISTRATION{59862}, TEXT_IN_PROGRESS{73510},
+        TEXT_ENDING{73511}, TEXT_CANCELED{59879}, TEXT_TIMES{62465};
+    const CodedChar * const round =
+        TextEncode(ConstTournamentFormatRound(tournament.roundKind),
+                   {{TEXT_NUM1, tournament.roundCount}, {TEXT_NUM2, tournament.round}});
     const CodedChar * times = nullptr;
-    switch (it.period) {
+    switch (tournament.period) {
     case TOURNAMENT_UPCOMING:
-        times = TextEncode(TEXT_COMES, {{TEXT_CODED1, ClockOf(it.startTime)},
-                                        {TEXT_CODED2, DateOf(it.startTime, CONST_DATE_SHORT)},
-                                        {TEXT_CODED3, ClockOf(it.endTime)}});
+        times = TextEncode(TEXT_STARTS, {{TEXT_CODED1, FormatClock(tournament.startTime)},
+                                         {TEXT_CODED2, FormatDate(tournament.startTime, CONST_DATE_SHORT)},
+                                         {TEXT_CODED3, FormatClock(tournament.endTime)}});
         break;
     case TOURNAMENT_REGISTRATION:
-        times = TextEncode(TEXT_REGISTERS, {{TEXT_CODED1, ClockOf(it.registrationEnd)},
-                                            {TEXT_CODED2, DateOf(it.registrationEnd, CONST_DATE_SHORT)}});
+        times = TextEncode(TEXT_REGISTRATION,
+                           {{TEXT_CODED1, FormatClock(tournament.registrationEnd)},
+                            {TEXT_CODED2, FormatDate(tournament.registrationEnd, CONST_DATE_SHORT)}});
         break;
     case TOURNAMENT_RUNNING:
-    case TOURNAMENT_PAUSED: times = TextEncode(TEXT_PLAYS, {{TEXT_CODED1, round}}); break;
-    case TOURNAMENT_ENDED: times = TextEncode(TEXT_ENDS, {{TEXT_CODED1, round}}); break;
+    case TOURNAMENT_PAUSED: times = TextEncode(TEXT_IN_PROGRESS, {{TEXT_CODED1, round}}); break;
+    case TOURNAMENT_ENDED: times = TextEncode(TEXT_ENDING, {{TEXT_CODED1, round}}); break;
     default: times = TextEncode(TEXT_CANCELED);
     }
-    return TextEncode(TEXT_ALL, {{TEXT_CODED1, times}});
+    return TextEncode(TEXT_TIMES, {{TEXT_CODED1, times}});
 }
 
-void CDetail::Refresh() {
+void CTournamentDetails::Refresh() {
     constexpr TextId TEXT_SIZE{59856}, TEXT_SIZE_OF_GUILDS{61748}, TEXT_PRIZE{63452}, TEXT_FEE{69946};
-    const Tournament * const it = MissionCliGetTournament(m_tournament);
-    if (!it) return;
-    Show(CHILD_NAME, NameOf(*it));
-    Show(CHILD_ABOUT, About(*it));
-    Show(CHILD_TIMES, Times(*it));
-    Show(CHILD_SIZE, TextEncode(it->isForGuilds ? TEXT_SIZE_OF_GUILDS : TEXT_SIZE,
-                                {{TEXT_NUM1, it->minPartySize}, {TEXT_NUM2, it->maxPartySize}}));
-    Show(CHILD_PRIZE, it->prize ? TextEncode(TEXT_PRIZE, {{TEXT_NUM1, it->prize}}) : nullptr);
-    const CodedChar * const ticket = TextEncode(ConstTournamentGetTicketName(it->ticket));
-    Show(CHILD_FEE, TextEncode(TEXT_FEE, {{TEXT_NUM1, it->fee}, {TEXT_CODED1, ticket}}));
+    const Tournament * const tournament = MissionCliGetTournament(m_tournament);
+    if (!tournament) return;
+    ShowText(CHILD_NAME, FormatName(*tournament));
+    ShowText(CHILD_DESCRIPTION, FormatDescription(*tournament));
+    ShowText(CHILD_TIMES, FormatTimes(*tournament));
+    ShowText(CHILD_SIZE,
+             TextEncode(tournament->isForGuilds ? TEXT_SIZE_OF_GUILDS : TEXT_SIZE,
+                        {{TEXT_NUM1, tournament->minPartySize}, {TEXT_NUM2, tournament->maxPartySize}}));
+    ShowText(CHILD_PRIZE,
+             tournament->prize ? TextEncode(TEXT_PRIZE, {{TEXT_NUM1, tournament->prize}}) : nullptr);
+    const CodedChar * const ticket = TextEncode(ConstTournamentGetTicketName(tournament->ticket));
+    ShowText(CHILD_FEE, TextEncode(TEXT_FEE, {{TEXT_NUM1, tournament->fee}, {TEXT_CODED1, ticket}}));
     FrameRelayout(Id());
 }
 
-// --- a line of the list
+// --- row of the list
 
-class CLine final : public GmRow {
+class CTournamentRow final : public GmRow {
     enum ChildCode : u32 {
         CHILD_NAME,
-        CHILD_IN_IT,  // the player's party takes part
+        CHILD_REGISTERED,  // shown if the player's party takes part
     };
 
     void OnCreate(FrameParam param) override {
@@ -160,7 +164,7 @@ class CLine final : public GmRow {
         if (VERIFY(param.Is<u32>())) m_tournament = *param.As<u32>();
         FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_NAME, CtlTextProc);
         FrameIgnoreMouse(Child(CHILD_NAME));
-        Handle<AtnRefresh>(&CLine::Refresh);
+        Handle<AtnRefresh>(&CTournamentRow::Refresh);
         OnSelected(false);
         Refresh();
     }
@@ -170,133 +174,135 @@ class CLine final : public GmRow {
     void Refresh();
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 32}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 ENDS = 4;
-        GmDockLayout place(msg);
-        place.AddSpace(ENDS, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
-        place.Add(Child(CHILD_IN_IT), GM_DOCK_RIGHT);
-        place.Add(Child(CHILD_NAME), GM_DOCK_FILL);
+        constexpr f32 PADDING = 4;
+        GmDockLayout layout(msg);
+        layout.AddSpace(PADDING, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
+        layout.Add(Child(CHILD_REGISTERED), GM_DOCK_RIGHT);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_FILL);
     }
 
     u32 m_tournament = 0;
 };
 
-void CLine::Refresh() {
-    constexpr TextId TEXT_IN_IT{65453};
-    const Tournament * const it = MissionCliGetTournament(m_tournament);
-    const bool isIn = MissionCliTournamentGetOwnInstance(m_tournament);
-    if (it) CtlTextSetCodedText(Child(CHILD_NAME), NameOf(*it));
-    if (!isIn) return DestroyChild(CHILD_IN_IT);
-    if (Child(CHILD_IN_IT)) return;
-    const FrameId mark = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_IN_IT,
-                                     CtlTextProc, TextEncode(TEXT_IN_IT));
-    FrameSetTextStyle(mark, CONST_STYLE_DEEMPHASIS);
-    FrameIgnoreMouse(mark);
+void CTournamentRow::Refresh() {
+    constexpr TextId TEXT_REGISTERED{65453};
+    const Tournament * const tournament = MissionCliGetTournament(m_tournament);
+    const bool isRegistered = MissionCliTournamentGetOwnInstance(m_tournament);
+    if (tournament) CtlTextSetCodedText(Child(CHILD_NAME), FormatName(*tournament));
+    if (!isRegistered) return Drop(CHILD_REGISTERED);
+    if (Child(CHILD_REGISTERED)) return;
+    const FrameId label = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE,
+                                      CHILD_REGISTERED, CtlTextProc, TextEncode(TEXT_REGISTERED));
+    FrameSetTextStyle(label, CONST_STYLE_DEEMPHASIS);
+    FrameIgnoreMouse(label);
 }
 
 // --- the list
 
-class CList final : public UiCtlInstance {
+class CTournamentList final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_CLOSE,
         CHILD_VIEW,
         CHILD_HEADING,
-        CHILD_LINES,
+        CHILD_TOURNAMENTS,
         CHILD_DETAIL,
     };
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
     void Refresh();
-    void Choose(u32 tournament);
-    void OnSelected(const ListSelected & line) { Choose(line.item); }
-    void OnDeselected() { Choose(0); }
-    void OnCloseBtn() { Notify(AtnClose{}); }
-    void View() {
-        if (m_chosen) Notify(AtnView{m_chosen});
+    void SelectTournament(u32 tournament);
+    void OnSelected(const ListSelected & line) { SelectTournament(line.item); }
+    void OnDeselected() { SelectTournament(0); }
+    void OnCloseClicked() { Notify(AtnCloseRequested{}); }
+    void ViewTeams() {
+        if (m_selected) Notify(AtnViewRequested{m_selected});
     }
 
-    u32 m_chosen = 0;
+    u32 m_selected = 0;
 };
 
-void CList::OnCreate(FrameParam) {
+void CTournamentList::OnCreate(FrameParam) {
     constexpr TextId TEXT_HEADING{59773}, TEXT_VIEW{59774}, TEXT_CLOSE{40};
     static const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW, UiCtlBtnProc, TextEncode(TEXT_VIEW));
     FrameCreate(Id(), 0, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
-    const FrameId lines = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINES, UiCtlViewProc, &PAGE);
-    FrameSubclass(lines, UiCtlPanelSkinProc);
+    const FrameId list =
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TOURNAMENTS, UiCtlViewProc, &PAGE);
+    FrameSubclass(list, UiCtlPanelSkinProc);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_DETAIL, AtnDetailProc);
     FrameEnable(Child(CHILD_VIEW), false);
-    CtlFrameListSetSortHandler(lines, [](FrameId a, FrameId b) {  // the next one first
+    CtlFrameListSetSortHandler(list, [](FrameId a, FrameId b) {
         const Tournament *const first = MissionCliGetTournament(FrameGetChildId(a)),
                                 *const second = MissionCliGetTournament(FrameGetChildId(b));
         if (!first || !second) return false;
         return first->startTime != second->startTime ? first->startTime > second->startTime
                                                      : first->id > second->id;
     });
-    HandleChild(CHILD_CLOSE, &CList::OnCloseBtn);
-    HandleChild(CHILD_VIEW, &CList::View);
-    HandleChild(CHILD_LINES, &CList::OnSelected);
-    HandleChild<ListDeselected>(CHILD_LINES, &CList::OnDeselected);
-    HandleChild<ListActivated>(CHILD_LINES, &CList::View);
-    Handle<AtnRefresh>(&CList::Refresh);
+    When(CHILD_CLOSE, &CTournamentList::OnCloseClicked);
+    When(CHILD_VIEW, &CTournamentList::ViewTeams);
+    When(CHILD_TOURNAMENTS, &CTournamentList::OnSelected);
+    When<ListDeselected>(CHILD_TOURNAMENTS, &CTournamentList::OnDeselected);
+    When<ListActivated>(CHILD_TOURNAMENTS, &CTournamentList::ViewTeams);
+    Handle<AtnRefresh>(&CTournamentList::Refresh);
     Refresh();
 }
 
-// Lines stay where they are; what is new comes, what is over goes.
-void CList::Refresh() {
-    const FrameId lines = Child(CHILD_LINES);
-    const std::vector<u32> all = MissionCliGetTournaments();
-    const bool wasEmpty = CtlFrameListIsEmpty(lines);
-    std::vector<u32> gone;
-    for (CtlFrameListItem line = CtlFrameListGetItem(lines, CTLFRAMELIST_FIRST); line.frame;
-         line = CtlFrameListGetItem(lines, CTLFRAMELIST_AFTER, line.code))
-        if (!std::ranges::count(all, line.code)) gone.push_back(line.code);
-    for (const u32 tournament : gone) CtlFrameListRemoveItem(lines, tournament);
-    for (const u32 & tournament : all)
-        if (const FrameId line = CtlFrameListGetItemFrameId(lines, tournament))
-            FrameSend(line, AtnRefresh{});
+// Updates existing rows instead of recreating them, to keep the selection and the scroll position.
+void CTournamentList::Refresh() {
+    const FrameId list = Child(CHILD_TOURNAMENTS);
+    const std::vector<u32> tournaments = MissionCliGetTournaments();
+    const bool wasEmpty = CtlFrameListIsEmpty(list);
+    std::vector<u32> removed;
+    for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
+         row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
+        if (!std::ranges::count(tournaments, row.code)) removed.push_back(row.code);
+    for (const u32 tournament : removed) CtlFrameListRemoveItem(list, tournament);
+    for (const u32 & tournament : tournaments)
+        if (const FrameId row = CtlFrameListGetItemFrameId(list, tournament))
+            FrameSend(row, AtnRefresh{});
         else
-            CtlFrameListAddItem(lines, 0, tournament, UiCtlInstanceProc<CLine>, &tournament);
-    CtlFrameListSort(lines);
-    const CtlFrameListItem first = CtlFrameListGetItem(lines, CTLFRAMELIST_FIRST);
-    if (wasEmpty && first.frame) CtlFrameListSetSelection(lines, first.code);
-    u32 chosen = 0;
-    Choose(CtlFrameListGetSelection(lines, &chosen) ? chosen : 0);
+            CtlFrameListAddItem(list, 0, tournament, UiCtlInstanceProc<CTournamentRow>, &tournament);
+    CtlFrameListSort(list);
+    const CtlFrameListItem first = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
+    if (wasEmpty && first.frame) CtlFrameListSetSelection(list, first.code);
+    u32 selected = 0;
+    SelectTournament(CtlFrameListGetSelection(list, &selected) ? selected : 0);
 }
 
-void CList::Choose(u32 tournament) {
-    m_chosen = MissionCliGetTournament(tournament) ? tournament : 0;
-    FrameEnable(Child(CHILD_VIEW), m_chosen != 0);
-    if (m_chosen) FrameSend(Child(CHILD_DETAIL), AtnSet{m_chosen});
+void CTournamentList::SelectTournament(u32 tournament) {
+    m_selected = MissionCliGetTournament(tournament) ? tournament : 0;
+    FrameEnable(Child(CHILD_VIEW), m_selected != 0);
+    if (m_selected) FrameSend(Child(CHILD_DETAIL), AtnSetTournament{m_selected});
     FrameInvalidateLayout(Id());
 }
 
-// The detail stands below the list while there is room for both.
-void CList::OnSize(const FrameMsgSize & msg) {
-    constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(120);
-    const f32 font = FrameGetFontHeight(Id()), height = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
-    GmDockLayout buttons(FrameMsgSize{{msg.size.x, height}});
-    buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON);
-    buttons.Add(Child(CHILD_VIEW), GM_DOCK_RIGHT, BUTTON);
-    GmDockLayout place(msg);
-    place.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
-    place.AddSpace(font, FRAME_MARGIN_TOP);
-    place.AddSpace(height + font, FRAME_MARGIN_BOTTOM);
-    const Rect2f room = place.Free();
+// The details are below the list, and hidden if they would need more than 60 % of the height.
+void CTournamentList::OnSize(const FrameMsgSize & msg) {
+    constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
+    const f32 lineHeight = FrameGetFontHeight(Id()),
+              buttonHeight = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
+    GmDockLayout buttons(FrameMsgSize{{msg.size.x, buttonHeight}});
+    buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON_SIZE);
+    buttons.Add(Child(CHILD_VIEW), GM_DOCK_RIGHT, BUTTON_SIZE);
+    GmDockLayout layout(msg);
+    layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
+    layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
+    layout.AddSpace(buttonHeight + lineHeight, FRAME_MARGIN_BOTTOM);
+    const Rect2f freeArea = layout.Free();
     const FrameId detail = Child(CHILD_DETAIL);
-    const f32 wanted = FrameCalcSize(detail, {room.x1 - room.x0, 0}).y;
-    const bool fits = m_chosen && wanted <= (room.y1 - room.y0) * 0.6f;
-    FrameShow(detail, fits);
-    if (fits) {
-        FrameSetRect(detail, {room.x0, room.y0}, {room.x1 - room.x0, wanted});
-        place.AddSpace(wanted + font, FRAME_MARGIN_BOTTOM);
+    const f32 detailHeight = FrameCalcSize(detail, {freeArea.x1 - freeArea.x0, 0}).y;
+    const bool showsDetail = m_selected && detailHeight <= (freeArea.y1 - freeArea.y0) * 0.6f;
+    FrameShow(detail, showsDetail);
+    if (showsDetail) {
+        FrameSetRect(detail, {freeArea.x0, freeArea.y0}, {freeArea.x1 - freeArea.x0, detailHeight});
+        layout.AddSpace(detailHeight + lineHeight, FRAME_MARGIN_BOTTOM);
     }
-    place.Add(Child(CHILD_LINES), GM_DOCK_FILL);
+    layout.Add(Child(CHILD_TOURNAMENTS), GM_DOCK_FILL);
 }
 
 }  // namespace
 
-void AtnDetailProc(const FrameMsg & msg) { UiCtlInstanceProc<CDetail>(msg); }
-void AtnListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
+void AtnDetailProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournamentDetails>(msg); }
+void AtnListProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournamentList>(msg); }

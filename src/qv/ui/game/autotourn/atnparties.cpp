@@ -1,4 +1,4 @@
-// Who takes part in one instance of a tournament. While it is played, those who fight each other stand together.
+// The parties in one instance of a tournament. During the tournament, opponents can be shown next to each other.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -25,26 +25,26 @@
 
 namespace {
 
-constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT;
-
 enum Stage : u32 {
-    STAGE_REGISTERS,
-    STAGE_ROUNDS,  // in which all play
+    STAGE_REGISTRATION,
+    STAGE_ROUNDS,  // rounds in which all parties play
     STAGE_FINALS,
-    STAGE_OVER,
+    STAGE_ENDED,
 };
-Stage StageOf(const Tournament & it) {
-    if (it.period == TOURNAMENT_REGISTRATION) return STAGE_REGISTERS;
-    return !it.round ? STAGE_ROUNDS : it.round < it.roundCount ? STAGE_FINALS : STAGE_OVER;
+Stage GetStage(const Tournament & tournament) {
+    if (tournament.period == TOURNAMENT_REGISTRATION) return STAGE_REGISTRATION;
+    return !tournament.round                          ? STAGE_ROUNDS
+           : tournament.round < tournament.roundCount ? STAGE_FINALS
+                                                      : STAGE_ENDED;
 }
 
 enum Group : u32 {
-    GROUP_ALL,  // without a heading
+    GROUP_ALL,  // during the registration; has no heading
     GROUP_ACTIVE,
     GROUP_FINAL,
 };
 
-// --- the columns, from the left. The name has the rest
+// --- columns, from left to right
 
 enum Column : u32 {
     COLUMN_RANK,
@@ -54,24 +54,24 @@ enum Column : u32 {
     COLUMN_STATUS,
     COLUMNS,
 };
-constexpr f32 WIDTHS[COLUMNS] = {40, 0, 80, 80, 100};
+constexpr f32 COLUMN_WIDTHS[COLUMNS] = {40, 0, 80, 80, 100};  // the name fills the remaining space
 
-void PlaceColumns(FrameId row, const Coord2f & size) {
-    constexpr f32 ENDS = 4, GAP = 2;
-    GmDockLayout place(FrameMsgSize{{size.x, size.y}});
-    place.AddSpace(ENDS, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
+void LayOutColumns(FrameId row, const Coord2f & size) {
+    constexpr f32 PADDING = 4, SPACING = 2;
+    GmDockLayout layout(FrameMsgSize{{size.x, size.y}});
+    layout.AddSpace(PADDING, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
     for (const Column column : {COLUMN_RANK, COLUMN_STATUS, COLUMN_RECORD, COLUMN_RATING}) {
         const FrameId cell = FrameGetChild(row, column);
         if (!cell || !FrameIsShown(cell)) continue;
-        place.Add(cell, column == COLUMN_RANK ? GM_DOCK_LEFT : GM_DOCK_RIGHT,
-                  Coord2f{WIDTHS[column], size.y});
-        place.AddSpace(GAP, column == COLUMN_RANK ? FRAME_MARGIN_LEFT : FRAME_MARGIN_RIGHT);
+        layout.Add(cell, column == COLUMN_RANK ? GM_DOCK_LEFT : GM_DOCK_RIGHT,
+                   Coord2f{COLUMN_WIDTHS[column], size.y});
+        layout.AddSpace(SPACING, column == COLUMN_RANK ? FRAME_MARGIN_LEFT : FRAME_MARGIN_RIGHT);
     }
-    place.Add(FrameGetChild(row, COLUMN_NAME), GM_DOCK_FILL);
+    layout.Add(FrameGetChild(row, COLUMN_NAME), GM_DOCK_FILL);
 }
 
-class CHeader final : public UiCtlInstance {
-    static constexpr u32 CHILD_LINE = COLUMNS;
+class CColumnHeaders final : public UiCtlInstance {
+    static constexpr u32 CHILD_SEPARATOR = COLUMNS;
 
     void OnCreate(FrameParam param) override {
         constexpr struct {
@@ -89,41 +89,41 @@ class CHeader final : public UiCtlInstance {
             FrameSetMouseFlags(cell, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
             UiTipSet(cell, tip, UI_TIP_NARROW);
         }
-        FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 AIR = 6;
-        msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + AIR};
+        constexpr f32 PADDING = 6;
+        msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + PADDING};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32 line = FrameCalcSize(Child(CHILD_LINE), {msg.size.x, 0}).y;
-        PlaceColumns(Id(), msg.size);
-        FrameSetRect(Child(CHILD_LINE), {0, 0}, {msg.size.x, line});
+        const f32 line = FrameCalcSize(Child(CHILD_SEPARATOR), {msg.size.x, 0}).y;
+        LayOutColumns(Id(), msg.size);
+        FrameSetRect(Child(CHILD_SEPARATOR), {0, 0}, {msg.size.x, line});
     }
 };
 
-// --- a party
+// --- row of a party
 
-struct Row {  // createParam
+struct PartyRow {  // createParam
     enum Pair : u8 {
-        FIRST,  // of two that fight each other,
-        SECOND,
+        FIRST,   // upper one of two opponents
+        SECOND,  // lower one
         ALONE,
     };
     const TournamentParty * party;
     Group group;
     Stage stage;
     Pair pair;
-    bool isPale;  // every other pair is
+    bool isDimmed;  // every other pair has a darker background
 };
 
-const CodedChar * StatusOf(u32 status) {
+const CodedChar * GetStatusText(u32 status) {
     static constexpr u32 TEXTS[] = {100298, 61760, 61761, 61762, 61763,  63121, 63126,
                                     61764,  61765, 63123, 63122, 100298, 63125, 63247};
     return TextEncode(TextId{status < ArrayLength(TEXTS) ? TEXTS[status] : TEXTS[0]});
 }
 
-class CParty final : public UiCtlInstance {
+class CPartyRow final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -138,27 +138,28 @@ private:
         CtlTextSetColor(cell, color);
     }
     void OnInsets(FrameMsgInsets & msg) override {
-        constexpr f32 LEFT = 11, APART = 4;
-        if (m_pair == Row::ALONE) return;
-        msg.insets = {LEFT, m_pair == Row::SECOND ? APART : 0, 0, m_pair == Row::FIRST ? APART : 0};
+        constexpr f32 BRACKET_WIDTH = 11, PAIR_SPACING = 4;
+        if (m_pair == PartyRow::ALONE) return;
+        msg.insets = {BRACKET_WIDTH, m_pair == PartyRow::SECOND ? PAIR_SPACING : 0, 0,
+                      m_pair == PartyRow::FIRST ? PAIR_SPACING : 0};
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
-    void OnSize(const FrameMsgSize & msg) override { PlaceColumns(Id(), msg.size); }
+    void OnSize(const FrameMsgSize & msg) override { LayOutColumns(Id(), msg.size); }
 
-    Row::Pair m_pair = Row::ALONE;
-    bool m_isPale = false;
+    PartyRow::Pair m_pair = PartyRow::ALONE;
+    bool m_isDimmed = false;
 };
 
-void CParty::OnCreate(FrameParam param) {
+void CPartyRow::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TAGGED{2654}, TEXT_SEEDED{61757}, TEXT_UNSEEDED{64873}, TEXT_NO_RANK{63455},
         TEXT_RECORD{59857}, TEXT_RATING{59855};
-    if (!VERIFY(param.Is<Row>())) return;
-    const Row & row = *param.As<Row>();
+    if (!VERIFY(param.Is<PartyRow>())) return;
+    const PartyRow & row = *param.As<PartyRow>();
     const TournamentParty & party = *row.party;
     const u32 color = row.group == GROUP_FINAL && row.stage == STAGE_FINALS ? UI_GREY : UI_OFF_WHITE;
     m_pair = row.pair;
-    m_isPale = row.isPale;
+    m_isDimmed = row.isDimmed;
     FrameIgnoreMouse(Id());
     const CodedChar * name =
         party.tag.empty()
@@ -166,10 +167,10 @@ void CParty::OnCreate(FrameParam param) {
             : TextEncode(TEXT_TAGGED, {{TEXT_STR1, party.name.c_str()}, {TEXT_STR2, party.tag.c_str()}});
     if (party.seed)
         name = TextEncode(TEXT_SEEDED, {{TEXT_CODED1, name}, {TEXT_NUM1, party.seed}});
-    else if (row.stage != STAGE_REGISTERS)
+    else if (row.stage != STAGE_REGISTRATION)
         name = TextEncode(TEXT_UNSEEDED, {{TEXT_CODED1, name}});
     AddCell(COLUMN_NAME, name, color);
-    if (row.stage == STAGE_REGISTERS) return;
+    if (row.stage == STAGE_REGISTRATION) return;
     const TournamentScore & score = row.group == GROUP_ACTIVE ? party.rounds : party.final;
     char16_t points[12];
     StrPrintf(points, ArrayLength(points), u"%03u", score.points);
@@ -182,54 +183,57 @@ void CParty::OnCreate(FrameParam param) {
                    {{TEXT_NUM1, score.won + score.byes}, {TEXT_NUM2, score.lost}, {TEXT_NUM3, score.drawn}}),
         color);
     AddCell(COLUMN_RATING, TextEncode(TEXT_RATING, {{TEXT_NUM1, score.rating}, {TEXT_STR1, points}}), color);
-    AddCell(COLUMN_STATUS, StatusOf(party.status), color);
+    AddCell(COLUMN_STATUS, GetStatusText(party.status), color);
 }
 
-// Each of a pair draws its half of what joins them.
-void CParty::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 STRONG = 0x40FFFFFF, PALE = 0x20FFFFFF;
-    constexpr f32 BRACKET = 48, RIM = 3, ENDS = 4;
-    if (m_pair == Row::ALONE) return;
+// Each of two opponents draws its half of the bracket that connects them.
+void CPartyRow::OnDraw(const FrameMsgDraw & draw) {
+    constexpr u32 NORMAL_COLOR = 0x40FFFFFF, DIMMED_COLOR = 0x20FFFFFF;
+    constexpr f32 BRACKET_SIZE = 48, BORDER = 3, PADDING = 4;
+    if (m_pair == PartyRow::ALONE) return;
     const Rect2f & rect = draw.outer;
-    const bool isFirst = m_pair == Row::FIRST;
+    const bool isFirst = m_pair == PartyRow::FIRST;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(Id(), {rect.x0 + ENDS, rect.y0, rect.x1 - ENDS, rect.y1},
-                             m_isPale ? PALE : STRONG, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(Id(), {rect.x0 + PADDING, rect.y0, rect.x1 - PADDING, rect.y1},
+                             m_isDimmed ? DIMMED_COLOR : NORMAL_COLOR, FRAME_LAYER_BACKGROUND);
     if (!draw.Has(FRAME_LAYER_BACKGROUND_3)) return;
-    const u32 half = ATN_ART_PAIR.dims.y / 2;
-    UiArtDrawPart(
-        Id(),
-        {rect.x0, isFirst ? rect.y0 : rect.y0 + RIM, rect.x0 + BRACKET, isFirst ? rect.y1 - RIM : rect.y1},
-        ATN_ART_PAIR, {{0, isFirst ? 0 : half}, {ATN_ART_PAIR.dims.x, half}}, FRAME_LAYER_BACKGROUND_3);
+    const u32 halfHeight = ATN_ART_PAIR.dims.y / 2;
+    UiArtDrawPart(Id(),
+                  {rect.x0, isFirst ? rect.y0 : rect.y0 + BORDER, rect.x0 + BRACKET_SIZE,
+                   isFirst ? rect.y1 - BORDER : rect.y1},
+                  ATN_ART_PAIR, {{0, isFirst ? 0 : halfHeight}, {ATN_ART_PAIR.dims.x, halfHeight}},
+                  FRAME_LAYER_BACKGROUND_3);
 }
 
-// --- the button by which they are sorted
+// --- sort menu
 
-UiArtList s_sorts(ATN_ART_SORTS), s_sortGrounds(GM_ART_MENU_BACKGROUND);
+UiArtList s_sortIcons(ATN_ART_SORTS), s_menuBackgrounds(GM_ART_MENU_BACKGROUND);
 
 void SortIconProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlDropMenuBtnProc; return;
-    case FrameMsgClassInit::ID: s_sorts.Open(), s_sortGrounds.Open(); return;
-    case FrameMsgClassShutdown::ID: s_sorts.Close(), s_sortGrounds.Close(); return;
+    case FrameMsgClassInit::ID: s_sortIcons.Open(), s_menuBackgrounds.Open(); return;
+    case FrameMsgClassShutdown::ID: s_sortIcons.Close(), s_menuBackgrounds.Close(); return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {24, 24}; return;
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();
         const u32 icon = part.value == ATN_SORT_BY_RANK ? 0 : 2;
         switch (part.kind) {
         case UI_DROP_MENU_PART_BACKGROUND_OPEN:
-            s_sortGrounds.Draw(msg.frame, part.rect, 2, part.layer, part.model);
+            s_menuBackgrounds.Draw(msg.frame, part.rect, 2, part.layer, part.model);
             return;
         case UI_DROP_MENU_PART_BACKGROUND:
-            s_sortGrounds.Draw(msg.frame, part.rect, 1, part.layer, part.model);
+            s_menuBackgrounds.Draw(msg.frame, part.rect, 1, part.layer, part.model);
             return;
         case UI_DROP_MENU_PART_HOVERED:
             UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE, part.model);
             return;
         case UI_DROP_MENU_PART_ICON_OPEN:
-            s_sorts.Draw(msg.frame, part.rect, icon + 1, part.layer, part.model);
+            s_sortIcons.Draw(msg.frame, part.rect, icon + 1, part.layer, part.model);
             return;
-        case UI_DROP_MENU_PART_ICON: s_sorts.Draw(msg.frame, part.rect, icon, part.layer, part.model); return;
+        case UI_DROP_MENU_PART_ICON:
+            s_sortIcons.Draw(msg.frame, part.rect, icon, part.layer, part.model);
+            return;
         }
         break;
     }
@@ -237,9 +241,9 @@ void SortIconProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// --- the page
+// --- page
 
-class CParties final : public UiCtlInstance {
+class CPartiesPage final : public UiCtlInstance {
 public:
     void HideBack() {
         FrameShow(Child(CHILD_BACK), false);
@@ -255,119 +259,129 @@ private:
         CHILD_INSTANCES,
         CHILD_SORT,
         CHILD_PARTIES,
-        CHILD_NOBODY,
+        CHILD_NO_PARTIES,
     };
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnSet(const AtnSet & set);
+    void OnSetTournament(const AtnSetTournament & set);
     void Refresh();
-    void ShowState(const Tournament & it);
-    void ShowInstances(const Tournament & it);
-    void ShowParties(const Tournament & it);
+    void UpdateState(const Tournament & it);
+    void UpdateInstances(const Tournament & it);
+    void UpdateParties(const Tournament & it);
 
-    void AddFlat(Group group, Stage stage);
-    void AddPairs(Group group, Stage stage);
-    void Add(const Row & row);
-    FrameId ListOf(Group group, Stage stage);
+    void AddRanking(Group group, Stage stage);
+    void AddMatches(Group group, Stage stage);
+    void AddParty(const PartyRow & row);
+    FrameId GetOrCreateList(Group group, Stage stage);
 
-    void OnBack() { Notify(AtnView{0}); }
-    void OnCloseBtn() { Notify(AtnClose{}); }
-    void OnInstance(const ListSelected & selected) { Notify(AtnView{m_tournament, selected.item + 1}); }
-    void FillSorts();
-    void OnSort(const MenuChosen & chosen) {
+    void OnBack() { Notify(AtnViewRequested{0}); }
+    void OnCloseClicked() { Notify(AtnCloseRequested{}); }
+    void OnInstanceSelected(const ListSelected & selected) {
+        Notify(AtnViewRequested{m_tournament, selected.item + 1});
+    }
+    void FillSortMenu();
+    void OnSortChosen(const MenuChosen & chosen) {
         PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, static_cast<u32>(chosen.value));
-        ShowSort();
+        UpdateSortMenu();
         Refresh();
     }
-    void ShowSort() {
+    void UpdateSortMenu() {
         constexpr TextId TEXT_BY_RANK{64054}, TEXT_BY_MATCH{64052};
-        UiCtlDropMenuSetValue(Child(CHILD_SORT), IsFlat() ? ATN_SORT_BY_RANK : ATN_SORT_BY_MATCH);
-        UiTipSet(UiCtlDropMenuGetBtn(Child(CHILD_SORT)), TextEncode(IsFlat() ? TEXT_BY_RANK : TEXT_BY_MATCH));
+        UiCtlDropMenuSetValue(Child(CHILD_SORT), IsSortedByRank() ? ATN_SORT_BY_RANK : ATN_SORT_BY_MATCH);
+        UiTipSet(UiCtlDropMenuGetBtn(Child(CHILD_SORT)),
+                 TextEncode(IsSortedByRank() ? TEXT_BY_RANK : TEXT_BY_MATCH));
     }
-    void OnGroup(const ItemNotified & notify);
-    bool IsFlat() const { return PrefGetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT) != ATN_SORT_BY_MATCH; }
+    void OnGroupNotify(const ItemNotified & notify);
+    bool IsSortedByRank() const {
+        return PrefGetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT) != ATN_SORT_BY_MATCH;
+    }
 
     u32 m_tournament = 0, m_instance = 0;
 };
 
-void CParties::OnCreate(FrameParam) {
+void CPartiesPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_BACK{27}, TEXT_CLOSE{40};
-    static const CtlViewPage PARTIES = {0, CtlFrameListProc}, NOBODY = {0, CtlTextProc};
-    static const UiDropMenuIcon ICON = {SortIconProc, ATN_SORT_BY_MATCH};
-    FrameCreate(Id(), PART, CHILD_DETAIL, AtnDetailProc);
+    static const CtlViewPage PARTIES_PAGE = {0, CtlFrameListProc}, NO_PARTIES_PAGE = {0, CtlTextProc};
+    static const UiDropMenuIcon MENU_ICON = {SortIconProc, ATN_SORT_BY_MATCH};
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_DETAIL, AtnDetailProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_BACK, UiCtlBtnProc, TextEncode(TEXT_BACK));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE));
-    FrameSetTextStyle(FrameCreate(Id(), PART | CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATE, CtlTextProc),
-                      CONST_STYLE_HEADER_2);
-    FrameCreate(Id(), PART, CHILD_INSTANCES, UiCtlDropListProc);
-    FrameCreate(Id(), PART, CHILD_SORT, UiCtlDropMenuProc, &ICON);
-    FrameSubclass(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PARTIES, UiCtlViewProc, &PARTIES),
+    FrameSetTextStyle(
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATE, CtlTextProc),
+        CONST_STYLE_HEADER_2);
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_INSTANCES, UiCtlDropListProc);
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SORT, UiCtlDropMenuProc, &MENU_ICON);
+    FrameSubclass(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PARTIES, UiCtlViewProc, &PARTIES_PAGE),
                   UiCtlPanelSkinProc);
-    FrameSubclass(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NOBODY, UiCtlViewProc, &NOBODY),
-                  UiCtlPanelSkinProc);
-    HandleChild(CHILD_BACK, &CParties::OnBack);
-    HandleChild(CHILD_CLOSE, &CParties::OnCloseBtn);
-    HandleChild(CHILD_INSTANCES, &CParties::OnInstance);
-    HandleChild<MenuOpened>(CHILD_SORT, &CParties::FillSorts);
-    HandleChild(CHILD_SORT, &CParties::OnSort);
-    HandleChild(CHILD_PARTIES, &CParties::OnGroup);
-    Handle<AtnSet>(&CParties::OnSet);
-    Handle<AtnRefresh>(&CParties::Refresh);
-    ShowSort();
+    FrameSubclass(
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NO_PARTIES, UiCtlViewProc, &NO_PARTIES_PAGE),
+        UiCtlPanelSkinProc);
+    When(CHILD_BACK, &CPartiesPage::OnBack);
+    When(CHILD_CLOSE, &CPartiesPage::OnCloseClicked);
+    When(CHILD_INSTANCES, &CPartiesPage::OnInstanceSelected);
+    When<MenuOpened>(CHILD_SORT, &CPartiesPage::FillSortMenu);
+    When(CHILD_SORT, &CPartiesPage::OnSortChosen);
+    When(CHILD_PARTIES, &CPartiesPage::OnGroupNotify);
+    Handle<AtnSetTournament>(&CPartiesPage::OnSetTournament);
+    Handle<AtnRefresh>(&CPartiesPage::Refresh);
+    UpdateSortMenu();
 }
 
-void CParties::OnSet(const AtnSet & set) {
+void CPartiesPage::OnSetTournament(const AtnSetTournament & set) {
     m_tournament = set.tournament;
     m_instance = set.instance;
-    FrameSend(Child(CHILD_DETAIL), AtnSet{m_tournament});
+    FrameSend(Child(CHILD_DETAIL), AtnSetTournament{m_tournament});
     Refresh();
 }
 
-void CParties::Refresh() {
+void CPartiesPage::Refresh() {
     if (!m_tournament) return;
-    const Tournament * const it = MissionCliGetTournament(m_tournament);
-    if (!it) {  // it is over, and forgotten
+    const Tournament * const tournament = MissionCliGetTournament(m_tournament);
+    if (!tournament) {  // the server has removed the tournament
         const bool hasList = FrameIsShown(Child(CHILD_BACK));
-        return hasList ? OnBack() : OnCloseBtn();
+        return hasList ? OnBack() : OnCloseClicked();
     }
-    const Tournament now = *it;
+    const Tournament copy = *tournament;
     FrameSend(Child(CHILD_DETAIL), AtnRefresh{});
-    ShowState(now);
-    ShowInstances(now);
-    ShowParties(now);
+    UpdateState(copy);
+    UpdateInstances(copy);
+    UpdateParties(copy);
     FrameInvalidateLayout(Id());
 }
 
-void CParties::ShowState(const Tournament & it) {
-    constexpr TextId TEXT_WAITS{59860}, TEXT_REGISTERS{59858}, TEXT_ROUND{73505};
-    const CodedChar * const round = TextEncode(ConstTournamentFormatRound(it.roundKind),
-                                               {{TEXT_NUM1, it.roundCount}, {TEXT_NUM2, it.round}});
-    const bool waits = it.period == TOURNAMENT_UPCOMING || it.period == TOURNAMENT_CANCELED;
-    CtlTextSetCodedText(Child(CHILD_STATE), waits ? TextEncode(TEXT_WAITS)
-                                            : it.period == TOURNAMENT_REGISTRATION
-                                                ? TextEncode(TEXT_REGISTERS)
+void CPartiesPage::UpdateState(const Tournament & tournament) {
+    constexpr TextId TEXT_REGISTRATION_CLOSED{59860}, TEXT_REGISTRATION_OPEN{59858}, TEXT_ROUND{73505};
+    const CodedChar * const round =
+        TextEncode(ConstTournamentFormatRound(tournament.roundKind),
+                   {{TEXT_NUM1, tournament.roundCount}, {TEXT_NUM2, tournament.round}});
+    const bool isClosed =
+        tournament.period == TOURNAMENT_UPCOMING || tournament.period == TOURNAMENT_CANCELED;
+    CtlTextSetCodedText(Child(CHILD_STATE), isClosed ? TextEncode(TEXT_REGISTRATION_CLOSED)
+                                            : tournament.period == TOURNAMENT_REGISTRATION
+                                                ? TextEncode(TEXT_REGISTRATION_OPEN)
                                                 : TextEncode(TEXT_ROUND, {{TEXT_CODED1, round}}));
 }
 
-void CParties::ShowInstances(const Tournament & it) {
-    constexpr TextId TEXT_OWN{63060}, TEXT_OTHER{63059}, TEXT_REGISTERS{63454};
+void CPartiesPage::UpdateInstances(const Tournament & tournament) {
+    constexpr TextId TEXT_OWN_HALL{63060}, TEXT_HALL{63059}, TEXT_HALL_REGISTRATION{63454};
     const FrameId instances = Child(CHILD_INSTANCES);
-    const bool registers = StageOf(it) == STAGE_REGISTERS;
-    const u32 own = MissionCliTournamentGetOwnInstance(it.id);
-    FrameShow(instances, it.instanceCount != 0);
-    FrameShow(Child(CHILD_SORT), !registers && it.instanceCount);
-    if (CtlDropListIsOpen(instances)) return;  // the player chooses just now
+    const bool isRegistration = GetStage(tournament) == STAGE_REGISTRATION;
+    const u32 ownInstance = MissionCliTournamentGetOwnInstance(tournament.id);
+    FrameShow(instances, tournament.instanceCount != 0);
+    FrameShow(Child(CHILD_SORT), !isRegistration && tournament.instanceCount);
+    if (CtlDropListIsOpen(instances)) return;  // do not change the list while the player selects an instance
     CtlDropListClear(instances);
-    for (u32 i = 1; i <= it.instanceCount; ++i)
-        CtlDropListAddItem(instances, TextEncode(registers  ? TEXT_REGISTERS
-                                                 : i == own ? TEXT_OWN
-                                                            : TEXT_OTHER,
+    for (u32 i = 1; i <= tournament.instanceCount; ++i)
+        CtlDropListAddItem(instances, TextEncode(isRegistration     ? TEXT_HALL_REGISTRATION
+                                                 : i == ownInstance ? TEXT_OWN_HALL
+                                                                    : TEXT_HALL,
                                                  {{TEXT_NUM1, i}}));
-    if (m_instance && m_instance <= it.instanceCount) CtlDropListSetSelection(instances, m_instance - 1);
+    if (m_instance && m_instance <= tournament.instanceCount)
+        CtlDropListSetSelection(instances, m_instance - 1);
 }
 
-void CParties::FillSorts() {
+void CPartiesPage::FillSortMenu() {
     constexpr TextId TEXT_BY_RANK{64053}, TEXT_BY_MATCH{64051};
     const FrameId menu = Child(CHILD_SORT);
     UiCtlDropMenuAddEntry(menu,
@@ -376,118 +390,122 @@ void CParties::FillSorts() {
                           {ATN_SORT_BY_MATCH, {SortIconProc, ATN_SORT_BY_MATCH}, TextEncode(TEXT_BY_MATCH)});
 }
 
-// --- the parties
+// --- list of parties
 
-void CParties::ShowParties(const Tournament & it) {
-    constexpr TextId TEXT_NOBODY_YET{61758}, TEXT_NOBODY{61759};
-    const Stage stage = StageOf(it);
+void CPartiesPage::UpdateParties(const Tournament & tournament) {
+    constexpr TextId TEXT_NO_PARTIES_YET{61758}, TEXT_NO_PARTIES{61759};
+    const Stage stage = GetStage(tournament);
     const bool hasParties = MissionCliGetTournamentPartyCount(m_tournament, m_instance) != 0;
     CtlFrameListClear(Child(CHILD_PARTIES));
     FrameShow(Child(CHILD_PARTIES), hasParties);
-    FrameShow(Child(CHILD_NOBODY), !hasParties);
-    CtlTextSetCodedText(CtlViewGetPage(Child(CHILD_NOBODY)),
-                        TextEncode(stage == STAGE_REGISTERS ? TEXT_NOBODY_YET : TEXT_NOBODY));
+    FrameShow(Child(CHILD_NO_PARTIES), !hasParties);
+    CtlTextSetCodedText(CtlViewGetPage(Child(CHILD_NO_PARTIES)),
+                        TextEncode(stage == STAGE_REGISTRATION ? TEXT_NO_PARTIES_YET : TEXT_NO_PARTIES));
     if (!hasParties) return;
-    CtlViewSetHeader(Child(CHILD_PARTIES), 0, UiCtlInstanceProc<CHeader>, &it.isForGuilds);
-    CtlViewShowHeader(Child(CHILD_PARTIES), stage != STAGE_REGISTERS);
-    if (stage == STAGE_REGISTERS) return AddFlat(GROUP_ALL, stage);
-    const Group group = stage == STAGE_OVER ? GROUP_FINAL : GROUP_ACTIVE;
-    if (IsFlat())
-        AddFlat(group, stage);
+    CtlViewSetHeader(Child(CHILD_PARTIES), 0, UiCtlInstanceProc<CColumnHeaders>, &tournament.isForGuilds);
+    CtlViewShowHeader(Child(CHILD_PARTIES), stage != STAGE_REGISTRATION);
+    if (stage == STAGE_REGISTRATION) return AddRanking(GROUP_ALL, stage);
+    const Group group = stage == STAGE_ENDED ? GROUP_FINAL : GROUP_ACTIVE;
+    if (IsSortedByRank())
+        AddRanking(group, stage);
     else
-        AddPairs(group, stage);
-    if (stage == STAGE_FINALS) AddFlat(GROUP_FINAL, stage);
+        AddMatches(group, stage);
+    if (stage == STAGE_FINALS) AddRanking(GROUP_FINAL, stage);
 }
 
-void CParties::AddFlat(Group group, Stage stage) {
+void CPartiesPage::AddRanking(Group group, Stage stage) {
     for (u32 i = 0; const TournamentParty * party = MissionCliGetTournamentParty(m_tournament, m_instance, i);
          ++i)
-        if (group != GROUP_ACTIVE || party->isActive) Add({party, group, stage, Row::ALONE, false});
+        if (group != GROUP_ACTIVE || party->isActive) AddParty({party, group, stage, PartyRow::ALONE, false});
 }
 
-// Two that name each other stand together; all others follow alone.
-void CParties::AddPairs(Group group, Stage stage) {
+// Parties that are each other's opponents are shown as a pair, all others after them.
+void CPartiesPage::AddMatches(Group group, Stage stage) {
     constexpr u32 STATUS_BYE = 5;
-    const auto get = [&](u32 index) { return MissionCliGetTournamentParty(m_tournament, m_instance, index); };
-    std::vector<bool> isPlaced(MissionCliGetTournamentPartyCount(m_tournament, m_instance));
-    std::vector<u32> alone;
-    bool isPale = false;
-    for (u32 i = 0; i < isPlaced.size(); ++i) {
-        const TournamentParty * const party = get(i);
-        if (isPlaced[i] || (group == GROUP_ACTIVE && !party->isActive)) continue;
-        const u32 other = static_cast<u32>(party->opponent);
-        const TournamentParty * const opponent = party->opponent >= 0 && other != i ? get(other) : nullptr;
-        const bool rests = opponent && party->status == STATUS_BYE && opponent->status == STATUS_BYE;
-        if (!opponent || opponent->opponent != static_cast<i32>(i) || rests) {
-            alone.push_back(i);
+    const auto GetParty = [&](u32 index) {
+        return MissionCliGetTournamentParty(m_tournament, m_instance, index);
+    };
+    std::vector<bool> isAdded(MissionCliGetTournamentPartyCount(m_tournament, m_instance));
+    std::vector<u32> unpaired;
+    bool isDimmed = false;
+    for (u32 i = 0; i < isAdded.size(); ++i) {
+        const TournamentParty * const party = GetParty(i);
+        if (isAdded[i] || (group == GROUP_ACTIVE && !party->isActive)) continue;
+        const u32 opponentIndex = static_cast<u32>(party->opponent);
+        const TournamentParty * const opponent =
+            party->opponent >= 0 && opponentIndex != i ? GetParty(opponentIndex) : nullptr;
+        const bool haveBye = opponent && party->status == STATUS_BYE && opponent->status == STATUS_BYE;
+        if (!opponent || opponent->opponent != static_cast<i32>(i) || haveBye) {
+            unpaired.push_back(i);
             continue;
         }
-        Add({party, group, stage, Row::FIRST, isPale});
-        Add({opponent, group, stage, Row::SECOND, isPale});
-        isPlaced[i] = isPlaced[other] = true;
-        isPale = !isPale;
+        AddParty({party, group, stage, PartyRow::FIRST, isDimmed});
+        AddParty({opponent, group, stage, PartyRow::SECOND, isDimmed});
+        isAdded[i] = isAdded[opponentIndex] = true;
+        isDimmed = !isDimmed;
     }
-    for (const u32 i : alone) Add({get(i), group, stage, Row::ALONE, false});
+    for (const u32 i : unpaired) AddParty({GetParty(i), group, stage, PartyRow::ALONE, false});
 }
 
-void CParties::Add(const Row & row) {
-    const FrameId list = ListOf(row.group, row.stage);
+void CPartiesPage::AddParty(const PartyRow & row) {
+    const FrameId list = GetOrCreateList(row.group, row.stage);
     CtlFrameListAddItem(
         list, 0, static_cast<u32>(row.party - MissionCliGetTournamentParty(m_tournament, m_instance, 0)),
-        UiCtlInstanceProc<CParty>, &row);
+        UiCtlInstanceProc<CPartyRow>, &row);
 }
 
-// The preferences remember which groups the player has closed.
-PrefFlag FlagOf(u32 group) {
+// Returns the preference that stores whether the player has closed the group.
+PrefFlag GetClosedFlag(u32 group) {
     return group == GROUP_ACTIVE ? PREF_FLAG_TOURNAMENT_ACTIVE_CLOSED : PREF_FLAG_TOURNAMENT_FINAL_CLOSED;
 }
 
-FrameId CParties::ListOf(Group group, Stage stage) {
-    constexpr TextId TEXT_ACTIVE{73507}, TEXT_SO_FAR{73509}, TEXT_FINAL{73508};
-    const FrameId all = Child(CHILD_PARTIES);
-    if (const FrameId made = CtlFrameListGetItemFrameId(all, group))
-        return group == GROUP_ALL ? made : GmGroupGetList(made);
-    if (group == GROUP_ALL) return CtlFrameListAddItem(all, 0, group, CtlFrameListProc);
-    const GmGroup it = {TextEncode(group == GROUP_ACTIVE   ? TEXT_ACTIVE
-                                   : stage == STAGE_FINALS ? TEXT_SO_FAR
-                                                           : TEXT_FINAL),
-                        !PrefGetFlag(FlagOf(group))};
-    return GmGroupGetList(CtlFrameListAddItem(all, GM_GROUP_FLUSH, group, GmGroupProc, &it));
+FrameId CPartiesPage::GetOrCreateList(Group group, Stage stage) {
+    constexpr TextId TEXT_ACTIVE{73507}, TEXT_CURRENT_RANKS{73509}, TEXT_FINAL_RANKS{73508};
+    const FrameId groupList = Child(CHILD_PARTIES);
+    if (const FrameId existing = CtlFrameListGetItemFrameId(groupList, group))
+        return group == GROUP_ALL ? existing : GmGroupGetList(existing);
+    if (group == GROUP_ALL) return CtlFrameListAddItem(groupList, 0, group, CtlFrameListProc);
+    const GmGroup groupParam = {TextEncode(group == GROUP_ACTIVE   ? TEXT_ACTIVE
+                                           : stage == STAGE_FINALS ? TEXT_CURRENT_RANKS
+                                                                   : TEXT_FINAL_RANKS),
+                                !PrefGetFlag(GetClosedFlag(group))};
+    return GmGroupGetList(CtlFrameListAddItem(groupList, GM_GROUP_FLUSH, group, GmGroupProc, &groupParam));
 }
 
-void CParties::OnGroup(const ItemNotified & notify) {
+void CPartiesPage::OnGroupNotify(const ItemNotified & notify) {
     if (const auto * opened = notify.what.As<GroupOpened>())
-        PrefSetFlag(FlagOf(notify.item), !opened->isOpen);
+        PrefSetFlag(GetClosedFlag(notify.item), !opened->isOpen);
 }
 
-void CParties::OnSize(const FrameMsgSize & msg) {
-    constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(120);
-    const f32 font = FrameGetFontHeight(Id()), half = font / 2;
-    const f32 foot = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
-    GmDockLayout buttons(FrameMsgSize{{msg.size.x, foot}});
-    buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON);
-    buttons.Add(Child(CHILD_BACK), GM_DOCK_RIGHT, BUTTON);
-    GmDockLayout place(msg);
-    place.Add(Child(CHILD_DETAIL), GM_DOCK_TOP_ROW);
-    place.AddSpace(font, FRAME_MARGIN_TOP);
-    const f32 top = place.Free().y1;
-    f32 height = 0;
+void CPartiesPage::OnSize(const FrameMsgSize & msg) {
+    constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
+    const f32 lineHeight = FrameGetFontHeight(Id()), spacing = lineHeight / 2;
+    const f32 buttonHeight = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
+    GmDockLayout buttons(FrameMsgSize{{msg.size.x, buttonHeight}});
+    buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON_SIZE);
+    buttons.Add(Child(CHILD_BACK), GM_DOCK_RIGHT, BUTTON_SIZE);
+    GmDockLayout layout(msg);
+    layout.Add(Child(CHILD_DETAIL), GM_DOCK_TOP_ROW);
+    layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
+    const f32 top = layout.Free().y1;
+    f32 toolbarHeight = 0;
     for (const u32 code : {CHILD_STATE, CHILD_INSTANCES, CHILD_SORT})
-        if (FrameIsShown(Child(code))) height = std::max(height, FrameCalcSize(Child(code), {0, 0}).y);
+        if (FrameIsShown(Child(code)))
+            toolbarHeight = std::max(toolbarHeight, FrameCalcSize(Child(code), {0, 0}).y);
     f32 right = msg.size.x;
     for (const u32 code : {CHILD_SORT, CHILD_INSTANCES, CHILD_STATE}) {
         if (!FrameIsShown(Child(code))) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});
         const f32 x = code == CHILD_STATE ? 0 : right - size.x;
-        FrameSetRect(Child(code), {x, top - (height + size.y) / 2}, size);
-        right = x - half;
+        FrameSetRect(Child(code), {x, top - (toolbarHeight + size.y) / 2}, size);
+        right = x - spacing;
     }
-    place.AddSpace(height + half, FRAME_MARGIN_TOP);
-    place.AddSpace(foot + font, FRAME_MARGIN_BOTTOM);
-    for (const u32 code : {CHILD_PARTIES, CHILD_NOBODY}) place.Add(Child(code), GM_DOCK_FILL);
+    layout.AddSpace(toolbarHeight + spacing, FRAME_MARGIN_TOP);
+    layout.AddSpace(buttonHeight + lineHeight, FRAME_MARGIN_BOTTOM);
+    for (const u32 code : {CHILD_PARTIES, CHILD_NO_PARTIES}) layout.Add(Child(code), GM_DOCK_FILL);
 }
 
 }  // namespace
 
-void AtnPartiesProc(const FrameMsg & msg) { UiCtlInstanceProc<CParties>(msg); }
-void AtnPartiesHideBack(FrameId parties) { CtlCall(parties, &CParties::HideBack); }
+void AtnPartiesProc(const FrameMsg & msg) { UiCtlInstanceProc<CPartiesPage>(msg); }
+void AtnPartiesHideBack(FrameId parties) { CtlCall(parties, &CPartiesPage::HideBack); }

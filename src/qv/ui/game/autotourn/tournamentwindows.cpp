@@ -1,4 +1,5 @@
-// The window of tournaments: the list of all, or the parties of one. It remembers which instance of each was seen last.
+// The tournament window: shows either the list of tournaments or the parties in one, and remembers the last viewed
+// instance of each tournament.
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/mission/msclitourn.h"
@@ -11,13 +12,13 @@
 
 namespace {
 
-std::unordered_map<u32, u32> s_instances;  // by tournament
+std::unordered_map<u32, u32> s_lastViewedInstances;  // by tournament
 
 class CTournaments final : public UiCtlInstance {
 public:
-    void ShowOne(u32 tournament) {
+    void ShowOnly(u32 tournament) {
         if (!MissionCliGetTournament(tournament)) return;
-        Show(tournament);
+        ShowTournament(tournament);
         AtnPartiesHideBack(Child(CHILD_PARTIES));
     }
 
@@ -29,19 +30,19 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnDestroy() override { FrameBroadcast(TournamentWindowChanged{false}); }
-    void OnTimer(const FrameMsgTimer &) override { Ask(); }
+    void OnTimer(const FrameMsgTimer &) override { RequestParties(); }
 
-    void OnView(const AtnView & view) { Show(view.tournament, view.instance); }
+    void OnViewRequested(const AtnViewRequested & view) { ShowTournament(view.tournament, view.instance); }
     void OnChanged() { FrameSend(Child(m_tournament ? CHILD_PARTIES : CHILD_LIST), AtnRefresh{}); }
-    void OnParties(const TournamentPartiesReady & ready) {
+    void OnPartiesReady(const TournamentPartiesReady & ready) {
         if (ready.tournament == m_tournament && ready.instance == m_instance) OnChanged();
     }
-    void OnIsOpen(IsTournamentOpen & ask) { ask.answer = true; }
+    void OnIsOpen(IsTournamentOpen & query) { query.answer = true; }
 
-    void Show(u32 tournament, u32 instance = 0);
-    void Ask();
+    void ShowTournament(u32 tournament, u32 instance = 0);
+    void RequestParties();
 
-    u32 m_tournament = 0, m_instance = 0;  // that are shown; 0: the list is
+    u32 m_tournament = 0, m_instance = 0;  // 0: the list is visible
 };
 
 void CTournaments::OnCreate(FrameParam param) {
@@ -52,40 +53,43 @@ void CTournaments::OnCreate(FrameParam param) {
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIST, AtnListProc);
     for (const u32 child : {CHILD_LIST, CHILD_PARTIES}) {
-        HandleChild<AtnClose>(child, &CTournaments::Close);
-        HandleChild(child, &CTournaments::OnView);
+        When<AtnCloseRequested>(child, &CTournaments::Close);
+        When(child, &CTournaments::OnViewRequested);
     }
     Listen<BattlesChanged>(&CTournaments::OnChanged);
     Listen<TournamentChanged>(&CTournaments::OnChanged);
-    Listen<TournamentPartiesReady>(&CTournaments::OnParties);
+    Listen<TournamentPartiesReady>(&CTournaments::OnPartiesReady);
     Listen<IsTournamentOpen>(&CTournaments::OnIsOpen);
     FrameBroadcast(TournamentWindowChanged{true});
-    Show(opened ? opened->tournament : 0);
+    ShowTournament(opened ? opened->tournament : 0);
 }
 
-// Without an instance: the one that was seen last, the player's own, or the first.
-void CTournaments::Show(u32 tournament, u32 instance) {
-    const Tournament * const it = MissionCliGetTournament(tournament);
-    m_tournament = it ? tournament : 0;
-    FrameShow(Child(CHILD_PARTIES), it != nullptr);
-    FrameShow(Child(CHILD_LIST), !it);
-    if (!it) return FrameSend(Child(CHILD_LIST), AtnRefresh{});
-    if (!instance) instance = s_instances[tournament];
-    if (!instance || instance > it->instanceCount) instance = MissionCliTournamentGetOwnInstance(tournament);
+// instance 0: the last viewed one, else the one that the player's party is in, else the first.
+void CTournaments::ShowTournament(u32 tournament, u32 instance) {
+    const Tournament * const tournamentInfo = MissionCliGetTournament(tournament);
+    m_tournament = tournamentInfo ? tournament : 0;
+    FrameShow(Child(CHILD_PARTIES), tournamentInfo != nullptr);
+    FrameShow(Child(CHILD_LIST), !tournamentInfo);
+    if (!tournamentInfo) return FrameSend(Child(CHILD_LIST), AtnRefresh{});
+    if (!instance) instance = s_lastViewedInstances[tournament];
+    if (!instance || instance > tournamentInfo->instanceCount)
+        instance = MissionCliTournamentGetOwnInstance(tournament);
     m_instance = instance ? instance : 1;
-    s_instances[tournament] = m_instance;
-    Ask();
-    FrameSend(Child(CHILD_PARTIES), AtnSet{m_tournament, m_instance});
+    s_lastViewedInstances[tournament] = m_instance;
+    RequestParties();
+    FrameSend(Child(CHILD_PARTIES), AtnSetTournament{m_tournament, m_instance});
 }
 
-void CTournaments::Ask() {
-    constexpr f32 AGAIN = 5;
-    FrameSetTimer(Id(), 0, AGAIN);
+void CTournaments::RequestParties() {
+    constexpr f32 REQUEST_INTERVAL_SECONDS = 5;
+    FrameSetTimer(Id(), 0, REQUEST_INTERVAL_SECONDS);
     if (m_tournament) MissionCliRequestTournamentInstance(m_tournament, m_instance);
 }
 
 }  // namespace
 
 void TournamentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournaments>(msg); }
-void GmTournamentShow(FrameId window, u32 tournament) { CtlCall(window, &CTournaments::ShowOne, tournament); }
-void TournamentsClearLastViewed() { s_instances.clear(); }
+void GmTournamentShow(FrameId window, u32 tournament) {
+    CtlCall(window, &CTournaments::ShowOnly, tournament);
+}
+void TournamentsClearLastViewed() { s_lastViewedInstances.clear(); }
