@@ -14,7 +14,7 @@
 
 static std::optional<GmContext> s_context;
 
-static void ForgetOthers() {  // what windows remember by themselves
+static void ResetWindowModules() {  // modules that store their own state
     TournamentsClearLastViewed();
     GuildContextGet() = {};
     ObClearWatched();
@@ -30,14 +30,14 @@ void GmContextCreate() {
 
 void GmContextDestroy() {
     if (!s_context) return;
-    ForgetOthers();
+    ResetWindowModules();
     HelpGuideDestroy();
     s_context.reset();
 }
 
 void GmContextReset() {
     if (!VERIFY(s_context)) return;
-    ForgetOthers();
+    ResetWindowModules();
     HelpGuideReset();
     s_context.emplace();
 }
@@ -45,16 +45,17 @@ void GmContextReset() {
 GmContext * GmContextGet() { return VERIFY(s_context) ? &*s_context : nullptr; }
 
 f32 GmTextDisplaySeconds(const char16_t * text) {
-    constexpr f32 LEAST = 1, PER_CHARACTER = 0.075f;
-    return VERIFY(text) ? LEAST + PER_CHARACTER * static_cast<f32>(StrLen(text)) : LEAST;
+    constexpr f32 BASE_SECONDS = 1, SECONDS_PER_CHARACTER = 0.075f;
+    return VERIFY(text) ? BASE_SECONDS + SECONDS_PER_CHARACTER * static_cast<f32>(StrLen(text))
+                        : BASE_SECONDS;
 }
 
-// --- what kinds of items are called -------------------------------------------------------------------
+// --- names of item types ------------------------------------------------------------------------------
 
 TextId GmItemTypeGetText(u32 type, u32 flags) {
-    constexpr u32 IS_A = 0x10000, IS_B = 0x100000, IS_SPECIAL = 0x4000000,
-                  WEARABLES = 1u << 0 | 1u << 4 | 1u << 7 | 1u << 13 | 1u << 16 | 1u << 19;
-    constexpr TextId SPECIAL{39906}, WEARABLE{8629}, WEARABLE_A{53717};
+    constexpr u32 FLAG_A = 0x10000, FLAG_B = 0x100000, FLAG_SPECIAL = 0x4000000,
+                  WEARABLE_TYPES = 1u << 0 | 1u << 4 | 1u << 7 | 1u << 13 | 1u << 16 | 1u << 19;
+    constexpr TextId TEXT_SPECIAL{39906}, TEXT_WEARABLE{8629}, TEXT_WEARABLE_A{53717};
     static constexpr struct {
         u32 type;
         u32 textA;
@@ -64,43 +65,44 @@ TextId GmItemTypeGetText(u32 type, u32 flags) {
     static constexpr struct {
         u32 type;
         u32 textB;
-    } ONLY_B[] = {{12, 39659}, {22, 39660}, {24, 39661}};
+    } ROWS_ONLY_B[] = {{12, 39659}, {22, 39660}, {24, 39661}};
 
-    if (flags & IS_SPECIAL) return SPECIAL;
-    if (type < 32 && WEARABLES >> type & 1) return flags & IS_A ? WEARABLE_A : WEARABLE;
+    if (flags & FLAG_SPECIAL) return TEXT_SPECIAL;
+    if (type < 32 && WEARABLE_TYPES >> type & 1) return flags & FLAG_A ? TEXT_WEARABLE_A : TEXT_WEARABLE;
     for (const auto & row : ROWS)
         if (row.type == type)
-            return flags & IS_A ? TextId{row.textA} : flags & IS_B ? TextId{row.textB} : TEXT_NONE;
-    for (const auto & row : ONLY_B)
-        if (row.type == type && flags & IS_B) return TextId{row.textB};
+            return flags & FLAG_A ? TextId{row.textA} : flags & FLAG_B ? TextId{row.textB} : TEXT_NONE;
+    for (const auto & row : ROWS_ONLY_B)
+        if (row.type == type && flags & FLAG_B) return TextId{row.textB};
     return TEXT_NONE;
 }
 
-// --- whom one may watch -------------------------------------------------------------------------------
+// --- who the camera can follow ------------------------------------------------------------------------
 
-// The dead see with the eyes of their friends.
+// Dead players can watch their party.
 static bool IsDead(u32 agent) { return agent && (AvGetCharFlags(agent) & CHAR_STATUS_DEAD); }
 
 bool GmCanFocusPlayer(PlayerId player) {
     if (!player) return false;
-    const PlayerId own = MissionCliGetPlayerId();
-    if (MissionCliIsObserver() || player == own) return true;
-    return IsDead(CharCliPlayerGetAgent(own)) && PartyCliFindPlayer(0, player, nullptr);
+    const PlayerId localPlayer = MissionCliGetPlayerId();
+    if (MissionCliIsObserver() || player == localPlayer) return true;
+    return IsDead(CharCliPlayerGetAgent(localPlayer)) && PartyCliFindPlayer(0, player, nullptr);
 }
 
 bool GmCanFocusAgent(u32 agent) {
     if (!agent) return false;
     if (MissionCliIsObserver()) return true;
     if (const PlayerId player = AvGetPlayerId(agent)) return GmCanFocusPlayer(player);
-    const u32 own = CharCliAgentGetControlled();
-    if (!own || agent == own) return own != 0;
-    return IsDead(own) && (PartyCliFindHenchman(0, agent, nullptr) || PartyCliFindHero(0, agent, nullptr));
+    const u32 ownAgent = CharCliAgentGetControlled();
+    if (!ownAgent || agent == ownAgent) return ownAgent != 0;
+    return IsDead(ownAgent) &&
+           (PartyCliFindHenchman(0, agent, nullptr) || PartyCliFindHero(0, agent, nullptr));
 }
 
-void GmRecordPlayerMet(PlayerId player, FriendCategory how) {
+void GmRecordPlayerMet(PlayerId player, FriendCategory category) {
     const char16_t * name = CharCliPlayerGetCharName(player);
     if (!name || !*name) return;
-    char16_t bare[32];
-    ChatCopyWithoutSuffix(bare, name, ArrayLength(bare));
-    FriendAddRecent(bare, nullptr, how);
+    char16_t nameWithoutSuffix[32];
+    ChatCopyWithoutSuffix(nameWithoutSuffix, name, ArrayLength(nameWithoutSuffix));
+    FriendAddRecent(nameWithoutSuffix, nullptr, category);
 }

@@ -1,4 +1,4 @@
-// The windows that the player opens, and those parts of the display that he may place.
+// Tables of the game windows, and of the HUD windows that the player can move.
 #include "qv/ui/game/view/gmviewint.h"
 
 namespace {
@@ -9,7 +9,7 @@ constexpr GmWindowRow WINDOWS[] = {
 #undef ROW
 };
 
-constexpr InterfaceWindow OBSERVING[] = {
+constexpr InterfaceWindow OBSERVER_WINDOWS[] = {
     {GM_CHILD_CHAT, PREF_WINDOW_OBSERVE_CHAT},
     {GM_CHILD_DAMAGE_MONITOR, PREF_WINDOW_OBSERVE_DAMAGE_MONITOR},
     {GM_CHILD_MISSION_STATUS, PREF_WINDOW_OBSERVE_MISSION_STATUS},
@@ -20,7 +20,7 @@ constexpr InterfaceWindow OBSERVING[] = {
     {GM_CHILD_START_MENU, PREF_WINDOW_OBSERVE_START_MENU, true},
     {GM_CHILD_TARGET, PREF_WINDOW_OBSERVE_TARGET},
 };
-constexpr InterfaceWindow PLAYING[] = {
+constexpr InterfaceWindow PLAYER_WINDOWS[] = {
     {GM_CHILD_BUNDLE, PREF_WINDOW_BUNDLE, true},
     {GM_CHILD_CHAT, PREF_WINDOW_CHAT},
     {GM_CHILD_COMPASS, PREF_WINDOW_COMPASS},
@@ -55,10 +55,10 @@ const GmWindowRow & GmWindowGetRow(GmWindow window) {
     return WINDOWS[VERIFY(window < GM_WINDOWS) ? window : 0];
 }
 
-const InterfaceLayout & GmLayoutGet(bool isObserving) {
+const InterfaceLayout & GmGetLayout(bool isObserving) {
     static constexpr InterfaceLayout LAYOUTS[] = {
-        {FRAME_NONE, ArrayLength(PLAYING), PLAYING, GM_CHILD_PLACE_HANDLES},
-        {FRAME_NONE, ArrayLength(OBSERVING), OBSERVING, GM_CHILD_PLACE_HANDLES},
+        {FRAME_NONE, ArrayLength(PLAYER_WINDOWS), PLAYER_WINDOWS, GM_CHILD_DRAG_HANDLES},
+        {FRAME_NONE, ArrayLength(OBSERVER_WINDOWS), OBSERVER_WINDOWS, GM_CHILD_DRAG_HANDLES},
     };
     return LAYOUTS[isObserving];
 }

@@ -1,5 +1,5 @@
-// Whom the player means, what he does with that one, and whose names he sees. A frame without a picture: windows tell it by
-// events whom he has chosen, and the view hands it his keys.
+// Targets: selection by keys and by events from windows, interaction with the target, and the choice of visible
+// names. An invisible frame; the game view forwards keys to it.
 #include "engine/frame/input/frheld.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
@@ -17,49 +17,50 @@ namespace {
 
 class CGmTargets final : public UiCtlInstance {
 public:
-    bool ConsumeKey(const FrameKey & key);
-    void ShowNames();
+    bool HandleKey(const FrameKey & key);
+    void UpdateNameMask();
 
 private:
     void OnCreate(FrameParam) override;
     void OnTime(const FrameMsgTime & time) override {
-        m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
+        m_recentOutpostAttacks = std::max(m_recentOutpostAttacks - time.seconds, 0.0f);
     }
     void OnPref(const PrefMsgFlag & pref);
 
     void OnSelect(const AgentSelect & select);
     void OnSelectPlayer(const PlayerSelect & select);
     void Select(u32 agent, PlayerId player, u32 flags);
-    void Interact(u32 agent, bool calls, u32 flags);
-    void WarnOfOutpost();
+    void Interact(u32 agent, bool isCall, u32 flags);
+    void CountOutpostAttack();
 
-    void ChooseAny();
+    void SelectMainTarget();
     void CycleParty(bool isForward);
-    AvMask Foes() const {
+    // What the keys for enemies select: in an outpost, other players.
+    AvMask MainTargetMask() const {
         return m_isGameMap ? AvAllegianceMask(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
                            : AvAllegianceMask(CHAR_SELF) | AV_MASK_NO_FOCUS;
     }
-    AvMask NotHimself() const { return m_isObserver ? 0 : AV_MASK_NO_FOCUS; }
-    void ShowNamesNear();
+    AvMask ExcludeSelfMask() const { return m_isObserver ? 0 : AV_MASK_NO_FOCUS; }
+    void UpdateDetailMask();
 
     const bool m_isObserver = MissionCliIsObserver();
     const bool m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
-    f32 m_outpostActions = 0;
+    f32 m_recentOutpostAttacks = 0;
 };
 
 }  // namespace
 
 void GmTargetsProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmTargets>(msg); }
-bool GmTargetsTakeKey(FrameId targets, const FrameKey & key) {
-    return CtlCall(targets, &CGmTargets::ConsumeKey, key);
+bool GmTargetsHandleKey(FrameId targets, const FrameKey & key) {
+    return CtlCall(targets, &CGmTargets::HandleKey, key);
 }
-void GmTargetsShowNames(FrameId targets) { CtlCall(targets, &CGmTargets::ShowNames); }
+void GmTargetsUpdateNames(FrameId targets) { CtlCall(targets, &CGmTargets::UpdateNameMask); }
 
 void CGmTargets::OnCreate(FrameParam) {
     AvSelectSetAutoScore(PrefGetFlag(PREF_FLAG_AUTO_TARGET_COMBAT));
     AvSelectSetAutoNearest(PrefGetFlag(PREF_FLAG_AUTO_TARGET_PEACE));
-    ShowNames();
-    ShowNamesNear();
+    UpdateNameMask();
+    UpdateDetailMask();
     FrameSubscribe<FrameMsgTime>(Id());
     Listen<PrefMsgFlag>(&CGmTargets::OnPref);
     Listen<AgentSelect>(&CGmTargets::OnSelect);
@@ -71,100 +72,103 @@ void CGmTargets::OnPref(const PrefMsgFlag & pref) {
     switch (pref.pref) {
     case PREF_FLAG_AUTO_TARGET_COMBAT: return AvSelectSetAutoScore(isOn);
     case PREF_FLAG_AUTO_TARGET_PEACE: return AvSelectSetAutoNearest(isOn);
-    case PREF_FLAG_TARGET_HIGHLIGHT: return ShowNamesNear();
+    case PREF_FLAG_TARGET_HIGHLIGHT: return UpdateDetailMask();
     case PREF_FLAG_PLATES_OF_OTHERS:
-    case PREF_FLAG_PLATES_OF_TARGETS: return ShowNames();
+    case PREF_FLAG_PLATES_OF_TARGETS: return UpdateNameMask();
     default: return;
     }
 }
 
-// --- whose names are shown ------------------------------------------------------------------------------
+// --- visible names --------------------------------------------------------------------------------------
 
-// As he has chosen in the options, or the other way while a key is down.
-void CGmTargets::ShowNames() {
+// The options decide which names are visible; holding a key inverts them.
+void CGmTargets::UpdateNameMask() {
     constexpr AvMask OTHERS = 0x6A0, OTHERS_IN_GAME = 0x693 | AV_MASK_NEUTRAL_LAST;
-    const auto isHeld = [this](u32 action) { return FrameOwnsKeyPress(FrameGetParent(Id()), action); };
-    const auto areShown = [&](PrefFlag pref, u32 action) {
-        return isHeld(CONST_KEY_SHOW_ALL) || isHeld(action) != (PrefGetFlag(pref) != 0);
+    const auto IsHeld = [this](u32 action) { return FrameOwnsKeyPress(FrameGetParent(Id()), action); };
+    const auto AreShown = [&](PrefFlag namesPref, u32 action) {
+        return IsHeld(CONST_KEY_SHOW_ALL) || IsHeld(action) != (PrefGetFlag(namesPref) != 0);
     };
-    AvMask mask = areShown(PREF_FLAG_PLATES_OF_TARGETS, CONST_KEY_CALL) ? Foes() : 0;
-    if (areShown(PREF_FLAG_PLATES_OF_OTHERS, CONST_KEY_SHOW_FOES))
-        mask |= m_isGameMap ? OTHERS_IN_GAME | NotHimself() : OTHERS;
+    AvMask mask = AreShown(PREF_FLAG_PLATES_OF_TARGETS, CONST_KEY_CALL) ? MainTargetMask() : 0;
+    if (AreShown(PREF_FLAG_PLATES_OF_OTHERS, CONST_KEY_SHOW_FOES))
+        mask |= m_isGameMap ? OTHERS_IN_GAME | ExcludeSelfMask() : OTHERS;
     AvSetNameMask(mask);
 }
 
-void CGmTargets::ShowNamesNear() {
-    constexpr AvMask USUAL = 0x404, MATCH = 0x249F | AV_MASK_NEUTRAL_LAST;
+void CGmTargets::UpdateDetailMask() {
+    constexpr AvMask DEFAULT_MASK = 0x404, MATCH_MASK = 0x249F | AV_MASK_NEUTRAL_LAST;
     const bool isMatch = m_isGameMap && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP &&
                          PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
-    AvSetDetailMask(isMatch ? MATCH | NotHimself() : USUAL);
+    AvSetDetailMask(isMatch ? MATCH_MASK | ExcludeSelfMask() : DEFAULT_MASK);
 }
 
 // --- keys -----------------------------------------------------------------------------------------------
 
-static void SelectMember(const PartySlot & member) {
+static void SelectPartyMember(const PartySlot & member) {
     if (member.isPlayer)
         FrameBroadcast(PlayerSelect{SELECT_NO_ACTION, PlayerId{member.id}});
     else
         FrameBroadcast(AgentSelect{SELECT_NO_ACTION, member.id});
 }
 
-static void SelectSlot(u32 slot) {
+static void SelectPartySlot(u32 slot) {
     PartySlot member;
-    if (PartyCliGetSlot(0, slot, &member)) SelectMember(member);
+    if (PartyCliGetSlot(0, slot, &member)) SelectPartyMember(member);
 }
 
-void CGmTargets::ChooseAny() {  // the next one, or else whoever is there
-    if (AvFilter(AvSelectGetManualTarget(), Foes()))
-        AvTargetNext(Foes());
-    else if (AvFilter(AvSelectGetAutoTarget(), Foes()))
+// If such a target is already selected, selects the next one; else the automatic target or the nearest one.
+void CGmTargets::SelectMainTarget() {
+    if (AvFilter(AvSelectGetManualTarget(), MainTargetMask()))
+        AvTargetNext(MainTargetMask());
+    else if (AvFilter(AvSelectGetAutoTarget(), MainTargetMask()))
         AvSelectSetTarget(AvSelectGetAutoTarget());
     else
-        AvTargetNearest(Foes());
+        AvTargetNearest(MainTargetMask());
 }
 
 void CGmTargets::CycleParty(bool isForward) {
-    const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount() +
-                      PartyCliGetExtraCount();
-    const u32 own = CharCliAgentGetControlled();
-    // The dead look at whoever is far away, too.
-    const bool takesAny = !own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD);
-    const u32 from = takesAny ? AvGetFocusAgent() : AvSelectGetTarget();
-    const PlayerId player = AvGetPlayerId(from);
+    const u32 slotCount = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount() +
+                          PartyCliGetExtraCount();
+    const u32 ownAgent = CharCliAgentGetControlled();
+    // Dead players watch party members, even those too far away to be a target.
+    const bool canWatchOthers = !ownAgent || (AvGetCharFlags(ownAgent) & CHAR_STATUS_DEAD);
+    const u32 currentAgent = canWatchOthers ? AvGetFocusAgent() : AvSelectGetTarget();
+    const PlayerId player = AvGetPlayerId(currentAgent);
     u32 slot = 0;
     const bool isFound =
-        player ? PartyCliFindSlotOfPlayer(player, &slot) : PartyCliFindSlotOfAgent(from, &slot);
-    if (!isFound) slot = isForward ? count - 1 : 0;
-    for (u32 i = 0; i < count; ++i) {
-        slot = (slot + (isForward ? 1 : count - 1)) % count;
+        player ? PartyCliFindSlotOfPlayer(player, &slot) : PartyCliFindSlotOfAgent(currentAgent, &slot);
+    if (!isFound) slot = isForward ? slotCount - 1 : 0;
+    for (u32 i = 0; i < slotCount; ++i) {
+        slot = (slot + (isForward ? 1 : slotCount - 1)) % slotCount;
         PartySlot member;
         if (!PartyCliGetSlot(0, slot, &member)) continue;
         const u32 agent = member.isPlayer ? CharCliPlayerGetAgent(PlayerId{member.id}) : member.id;
-        if (takesAny || AvValidate(agent)) return SelectMember(member);
+        if (canWatchOthers || AvValidate(agent)) return SelectPartyMember(member);
     }
 }
 
-bool CGmTargets::ConsumeKey(const FrameKey & key) {
-    constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
-    constexpr AvMask THINGS = AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_FOREIGN_ITEMS;
+bool CGmTargets::HandleKey(const FrameKey & key) {
+    constexpr AvMask OUTPOST_FRIENDS = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
+    constexpr AvMask ITEMS = AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_FOREIGN_ITEMS;
     const bool isForward = !(key.modifiers & FRAME_MODIFIER_SHIFT);
-    const auto Cycle = [](AvMask mask, bool isNext) { isNext ? AvTargetNext(mask) : AvTargetPrevious(mask); };
+    const auto SelectNext = [](AvMask mask, bool isNext) {
+        isNext ? AvTargetNext(mask) : AvTargetPrevious(mask);
+    };
     if (key.key >= CONST_KEY_TARGET_PARTY1 && key.key <= CONST_KEY_TARGET_PARTY8)
-        return SelectSlot(key.key - CONST_KEY_TARGET_PARTY1), true;
+        return SelectPartySlot(key.key - CONST_KEY_TARGET_PARTY1), true;
     if (key.key >= CONST_KEY_TARGET_PARTY9 && key.key <= CONST_KEY_TARGET_PARTY12)
-        return SelectSlot(key.key - CONST_KEY_TARGET_PARTY9 + 8), true;
+        return SelectPartySlot(key.key - CONST_KEY_TARGET_PARTY9 + 8), true;
     switch (key.key) {
     case CONST_KEY_INTERACT: Interact(AvSelectGetTarget(), false, 0); return true;
     case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
-    case CONST_KEY_TARGET_NEAREST_FOE: AvTargetNearest(Foes()); return true;
-    case CONST_KEY_TARGET_NEXT_FOE: Cycle(Foes(), isForward); return true;
-    case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(Foes(), !isForward); return true;
+    case CONST_KEY_TARGET_NEAREST_FOE: AvTargetNearest(MainTargetMask()); return true;
+    case CONST_KEY_TARGET_NEXT_FOE: SelectNext(MainTargetMask(), isForward); return true;
+    case CONST_KEY_TARGET_PREVIOUS_FOE: SelectNext(MainTargetMask(), !isForward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
-        AvTargetNearest(m_isGameMap ? FRIENDS | NotHimself() : FRIENDS_IN_TOWN);
+        AvTargetNearest(m_isGameMap ? FRIENDS | ExcludeSelfMask() : OUTPOST_FRIENDS);
         return true;
-    case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(THINGS); return true;
-    case CONST_KEY_TARGET_NEXT_ITEM: Cycle(THINGS, isForward); return true;
-    case CONST_KEY_TARGET_PREVIOUS_ITEM: Cycle(THINGS, !isForward); return true;
+    case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(ITEMS); return true;
+    case CONST_KEY_TARGET_NEXT_ITEM: SelectNext(ITEMS, isForward); return true;
+    case CONST_KEY_TARGET_PREVIOUS_ITEM: SelectNext(ITEMS, !isForward); return true;
     case CONST_KEY_TARGET_CALLED:
         if (const u32 called = PartyCliGetCalledTarget())
             FrameBroadcast(AgentSelect{SELECT_NO_ACTION, called});
@@ -173,21 +177,21 @@ bool CGmTargets::ConsumeKey(const FrameKey & key) {
     case CONST_KEY_TARGET_CLEAR: AvSelectSetTarget(0); return true;
     case CONST_KEY_TARGET_PARTY_NEXT: CycleParty(isForward); return true;
     case CONST_KEY_TARGET_PARTY_PREVIOUS: CycleParty(!isForward); return true;
-    case CONST_KEY_TARGET_RIGHT: AvTargetRight(Foes()); return true;
-    case CONST_KEY_TARGET_LEFT: AvTargetLeft(Foes()); return true;
-    case CONST_KEY_TARGET_OR_NEXT: ChooseAny(); return true;
+    case CONST_KEY_TARGET_RIGHT: AvTargetRight(MainTargetMask()); return true;
+    case CONST_KEY_TARGET_LEFT: AvTargetLeft(MainTargetMask()); return true;
+    case CONST_KEY_TARGET_OR_NEXT: SelectMainTarget(); return true;
     case CONST_KEY_CAMERA_LOOK_AT:
         if (!AvSelectGetManualTarget()) AvSelectSetTarget(AvSelectGetAutoTarget());
         CamSetLookAtAgent(AvSelectGetManualTarget());
         return true;
     case CONST_KEY_SHOW_FOES:
     case CONST_KEY_CALL:
-    case CONST_KEY_SHOW_ALL: ShowNames(); return true;
+    case CONST_KEY_SHOW_ALL: UpdateNameMask(); return true;
     default: return false;
     }
 }
 
-// --- what he does with somebody -------------------------------------------------------------------------
+// --- interaction ----------------------------------------------------------------------------------------
 
 void CGmTargets::OnSelect(const AgentSelect & select) {
     Select(select.agent, AvGetPlayerId(select.agent), select.flags);
@@ -199,53 +203,56 @@ void CGmTargets::OnSelectPlayer(const PlayerSelect & select) {
 
 void CGmTargets::Select(u32 agent, PlayerId player, u32 flags) {
     if (AvValidate(agent)) AvSelectSetTarget(agent);
-    if (!GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION)) {  // observers and the dead see what he sees
+    // Observers and dead players watch whom they select.
+    if (!GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION)) {
         if (GmCanFocusPlayer(player))
             CharCliFocusPlayer(player);
         else if (GmCanFocusAgent(agent))
             CharCliFocusAgent(agent);
     }
     if (flags & SELECT_BY_CLICK) {
-        FrameSetFocus(FRAME_NONE);  // what he does with that one needs the keys
+        FrameSetFocus(FRAME_NONE);  // keys go to the game view again, not to a text field
         CamResetSelectTimer();
     }
     if (!(flags & SELECT_NO_ACTION)) Interact(agent, false, flags);
 }
 
-static bool IsPeaceful(u32 agent) {  // somebody whom one click only selects
+// A single click only selects these agents.
+static bool IsFriendlyCharacter(u32 agent) {
     return AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) < CHAR_NEUTRAL &&
            AvGetAllegiance(agent) != CHAR_ENEMY;
 }
 
-void CGmTargets::Interact(u32 agent, bool calls, u32 flags) {
+void CGmTargets::Interact(u32 agent, bool isCall, u32 flags) {
     if (!VERIFY(!(flags & SELECT_NO_ACTION)) || !AvValidate(agent) || m_isObserver) return;
-    const u32 own = CharCliAgentGetControlled();
+    const u32 ownAgent = CharCliAgentGetControlled();
     const bool isSingleClick = (flags & (SELECT_BY_CLICK | SELECT_DOUBLE_CLICK)) == SELECT_BY_CLICK;
-    const bool isIdle = GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION) || !own || agent == own ||
-                        (AvGetCharFlags(own) & CHAR_STATUS_DEAD) ||
-                        (isSingleClick && (!PrefGetFlag(PREF_FLAG_MOUSE_ACTION) || IsPeaceful(agent)));
-    GmAction action = isIdle ? GM_ACTION_NONE : GmAgentGetAction(agent);
-    if (calls && action != GM_ACTION_NONE && action != GM_ACTION_TRADE) action = GM_ACTION_GO;
+    const bool canOnlyCall =
+        GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION) || !ownAgent || agent == ownAgent ||
+        (AvGetCharFlags(ownAgent) & CHAR_STATUS_DEAD) ||
+        (isSingleClick && (!PrefGetFlag(PREF_FLAG_MOUSE_ACTION) || IsFriendlyCharacter(agent)));
+    GmAction action = canOnlyCall ? GM_ACTION_NONE : GmAgentGetAction(agent);
+    if (isCall && action != GM_ACTION_NONE && action != GM_ACTION_TRADE) action = GM_ACTION_GO;
     if (action == GM_ACTION_NONE) {
         if (isSingleClick || !GmChatIsCallKeyDown()) return;
         const bool isDead = AvIsCharKnown(agent) && AvGetCharFlags(agent) & CHAR_STATUS_DEAD;
         CharCliCallTarget(isDead ? CHAR_CALL_DEAD : CHAR_CALL_TARGET, agent);
         return;
     }
-    if (action == GM_ACTION_ATTACK) WarnOfOutpost();
+    if (action == GM_ACTION_ATTACK) CountOutpostAttack();
     if (flags & SELECT_BY_CLICK) CamResetClickTimer();
     GmAgentPerformAction(action, agent);
 }
 
-// Who tries again and again to fight in a town is told where one can.
-void CGmTargets::WarnOfOutpost() {
-    constexpr f32 OFTEN = 5;
-    constexpr u32 HINT = 0x10000000, SHOWN_MS = 15000, KIND = 18;
+// Shows a hint when the player tries to attack in an outpost several times in a row.
+void CGmTargets::CountOutpostAttack() {
+    constexpr f32 ATTACKS_UNTIL_HINT = 5;
+    constexpr u32 HINT_ID = 0x10000000, SHOWN_MS = 15000, HINT_KIND = 18;
     constexpr u32 PEACEFUL_REGIONS[] = {7, 11};
     const u32 region = ConstMissionGet(MissionCliGetMapId()).region;
     if (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || !std::ranges::count(PEACEFUL_REGIONS, region))
         return;
-    if (++m_outpostActions < OFTEN) return;
-    m_outpostActions = 0;
-    FrameBroadcast(HintShow{HINT, TextEncode(TEXT_NO_FIGHTS_HERE), 0, SHOWN_MS, KIND});
+    if (++m_recentOutpostAttacks < ATTACKS_UNTIL_HINT) return;
+    m_recentOutpostAttacks = 0;
+    FrameBroadcast(HintShow{HINT_ID, TextEncode(TEXT_NO_COMBAT_HERE), 0, SHOWN_MS, HINT_KIND});
 }

@@ -1,4 +1,4 @@
-// The game view's life, and each of its frames.
+// The game view: creation, frame loop, visibility of its children, and the world map over it.
 #include "qv/ui/game/view/gmview.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/log.h"
@@ -46,40 +46,41 @@
 #include "qv/ui/uidnstat.h"
 #include "qv/ui/uiroot.h"
 
-static constexpr u32 CONNECT_NO_LOADING = 1;  // a scene is the first that one sees
-static constexpr u32 FLAG_MIRRORS_AGENTS = 0x20000;
+// MapLoad::connectFlags: the map begins with a cinematic instead of a loading screen.
+static constexpr u32 CONNECT_WITH_CINEMATIC = 1;
+static constexpr u32 MAP_FLAG_REFLECTS_AGENTS = 0x20000;
 
-static CGmView * s_view;  // there is one at most
+static CGmView * s_view;  // at most one exists
 static Coord2f s_size = {0, 0};
 
 void GmViewProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmView>(msg); }
 
 Coord2f GmViewGetSize() { return s_size; }
 
-static CGmView * Get(FrameId view) { return VERIFY(s_view && s_view->Id() == view) ? s_view : nullptr; }
+static CGmView * GetView(FrameId view) { return VERIFY(s_view && s_view->Id() == view) ? s_view : nullptr; }
 FrameId GmViewOpenWindow(FrameId view, GmWindow window, FrameParam param) {
-    CGmView * self = Get(view);
+    CGmView * self = GetView(view);
     return self ? self->OpenWindow(window, param) : FRAME_NONE;
 }
 void GmViewCloseWindow(FrameId view, GmWindow window) {
-    if (CGmView * self = Get(view)) self->CloseWindow(window);
+    if (CGmView * self = GetView(view)) self->CloseWindow(window);
 }
 void GmViewToggleWindow(FrameId view, GmWindow window, FrameParam param) {
-    if (CGmView * self = Get(view)) self->ToggleWindow(window, param);
+    if (CGmView * self = GetView(view)) self->ToggleWindow(window, param);
 }
 FrameId GmViewGetWindow(FrameId view, GmWindow window) {
-    CGmView * self = Get(view);
+    CGmView * self = GetView(view);
     return self && VERIFY(window < GM_WINDOWS) ? self->Window(window) : FRAME_NONE;
 }
 void GmViewRegisterKeys(FrameId view) {
-    if (CGmView * self = Get(view)) self->RegisterKeys();
+    if (CGmView * self = GetView(view)) self->RegisterKeys();
 }
-Coord2f GmViewGetCursor(FrameId view) {
-    CGmView * self = Get(view);
-    return self ? self->AimAtCursor() : Coord2f{0, 0};
+Coord2f GmViewGetCursorForRay(FrameId view) {
+    CGmView * self = GetView(view);
+    return self ? self->GetCursorForRay() : Coord2f{0, 0};
 }
 
-// --- parts of the display -----------------------------------------------------------------------------
+// --- head-up display ----------------------------------------------------------------------------------
 
 namespace {
 
@@ -96,12 +97,12 @@ struct HudRow {
     FrameProc proc;
     i32 depth = 0;
     u32 styles = 0;
-    u32 priority = 0;  // of a queue
+    u32 priority = 0;  // of a UiFrameQueueProc
 };
 
 constexpr u32 STYLE_STATUS = GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_SLIM;
 
-constexpr HudRow HUD[] = {
+constexpr HudRow HUD_PARTS[] = {
     {GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", WHILE_OBSERVING, TextId{743}, ObOptionsProc},
     {GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", WHILE_OBSERVING, TextId{744}, PtObservedPartiesProc,
      -3},
@@ -140,8 +141,7 @@ constexpr HudRow HUD[] = {
 
 }  // namespace
 
-// What the tables cannot say: where a part makes no sense, and what it is told at first.
-static bool IsWanted(u32 code, bool isGameMap) {
+static bool IsHudPartAvailable(u32 code, bool isGameMap) {
     switch (code) {
     case GM_CHILD_WEAPON_BAR: return !(isGameMap && MissionCliIsChapter5Map());
     case GM_CHILD_DISTRICT:
@@ -152,36 +152,36 @@ static bool IsWanted(u32 code, bool isGameMap) {
     }
 }
 
-void CGmView::SetUpHud(u32 code, FrameId frame) {
+void CGmView::InitHudPart(u32 code, FrameId part) {
     constexpr TextId TEXT_TRADE{1094};
-    const u32 own = CharCliAgentGetControlled();
+    const u32 ownAgent = CharCliAgentGetControlled();
     switch (code) {
     case GM_CHILD_EFFECTS:
-    case GM_CHILD_SKILL_UPKEEP: return FrameSend(frame, GmSetAgent{own});
+    case GM_CHILD_SKILL_UPKEEP: return FrameSend(part, GmSetAgent{ownAgent});
     case GM_CHILD_ENERGY:
-    case GM_CHILD_HEALTH: return GmAgentStatusSetAgent(frame, own);
-    case GM_CHILD_SKILL_BAR: return GmSkillBarSetAgent(frame, own);
+    case GM_CHILD_HEALTH: return GmAgentStatusSetAgent(part, ownAgent);
+    case GM_CHILD_SKILL_BAR: return GmSkillBarSetAgent(part, ownAgent);
     case GM_CHILD_TRADE_BUTTON:
-        CtlBtnSetCodedText(frame, TextEncode(TEXT_TRADE));
-        return ShowChild(code, false, GM_HIDE_OWN);
-    case GM_CHILD_DISTRICT: return OnDistrict();
-    case GM_CHILD_BLURB: UiFrameQueueAdd(frame, {0, 0, NoticesProc}); return;
-    case GM_CHILD_MISSION_STATUS: UiPlacementContainerAddItem(frame, {0, 0, HudMissionStatusProc}); return;
+        CtlBtnSetCodedText(part, TextEncode(TEXT_TRADE));
+        return ShowChild(code, false, GM_HIDE_NOT_NEEDED);
+    case GM_CHILD_DISTRICT: return UpdateDistrict();
+    case GM_CHILD_BLURB: UiFrameQueueAdd(part, {0, 0, NoticesProc}); return;
+    case GM_CHILD_MISSION_STATUS: UiPlacementContainerAddItem(part, {0, 0, HudMissionStatusProc}); return;
     }
 }
 
 void CGmView::CreateHud() {
-    for (const HudRow & row : HUD) {
+    for (const HudRow & row : HUD_PARTS) {
         if (row.when != ALWAYS && (row.when == WHILE_OBSERVING) != m_isObserver) continue;
-        if (!IsWanted(row.code, m_isGameMap)) continue;
+        if (!IsHudPartAvailable(row.code, m_isGameMap)) continue;
         u32 styles = row.styles;
         if (row.code == GM_CHILD_SKILL_BAR && !m_isGameMap) styles |= GM_SKILL_BAR_OPENS_DECK;
-        const FrameId frame = Make(row.proc, row.code, styles,
-                                   row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name);
-        if (!frame) continue;
-        if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
-        FrameSetDepth(frame, row.depth);
-        SetUpHud(row.code, frame);
+        const FrameId part = CreateChild(row.proc, row.code, styles,
+                                         row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name);
+        if (!part) continue;
+        if (row.title != TEXT_NONE) FrameSetTitle(part, TextEncode(row.title));
+        FrameSetDepth(part, row.depth);
+        InitHudPart(row.code, part);
     }
     constexpr u32 EXTRA_BAG = 6;
     if (!m_isGameMap && ItemCliBagSlotHolds(EXTRA_BAG)) OpenWindow(GM_WINDOW_EXTRA_BAG, nullptr);
@@ -192,20 +192,21 @@ void CGmView::ReopenWindows() {
     for (u32 i = 0; i < GM_WINDOWS; ++i) {
         const GmWindow window = static_cast<GmWindow>(i);
         const GmWindowRow & row = GmWindowGetRow(window);
-        const bool isOffered = row.item < START_MENU_ITEMS  // his party comes after the view
+        // Commander windows are not opened here: the party arrives after the view's creation.
+        const bool canReopen = row.item < START_MENU_ITEMS
                                    ? StartMenuItemExists(row.item) && StartMenuItemIsEnabled(row.item)
                                    : window == GM_WINDOW_MINIONS && !m_isObserver;
-        if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref)) OpenWindow(window, nullptr);
+        if (row.isReopened && canReopen && PrefGetWindowVisible(row.pref)) OpenWindow(window, nullptr);
     }
 }
 
-// --- life ---------------------------------------------------------------------------------------------
+// --- creation -----------------------------------------------------------------------------------------
 
 void CGmView::ReadMapInfo() {
     m_isObserver = MissionCliIsObserver();
     m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
-    m_mirrorsAgents = m_isGameMap && MissionCliGetMapFlags() & FLAG_MIRRORS_AGENTS;
-    m_waitsForGuild = MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !GuildCliHasData();
+    m_reflectsAgents = m_isGameMap && MissionCliGetMapFlags() & MAP_FLAG_REFLECTS_AGENTS;
+    m_isGuildNameAwaited = MissionCliGetMapType() == MISSION_GUILD_HALL && !GuildCliHasData();
 }
 
 void CGmView::OnCreate(FrameParam connectFlags) {
@@ -232,43 +233,44 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     if (!m_isObserver) GmWalkSetPlayer(MissionCliGetPlayerId());
 
     FrameCreate(Id(), 0, GM_CHILD_CAMERA, CamEventsProc);
-    FrameCreate(Id(), 0, GM_CHILD_PEOPLE, PersonEventsProc);
+    FrameCreate(Id(), 0, GM_CHILD_PERSON_EVENTS, PersonEventsProc);
     FrameCreate(Id(), 0, GM_CHILD_SKILL_GROUPS, GmSkillGroupsProc);
     FrameCreate(Id(), 0, GM_CHILD_TARGETS, GmTargetsProc);
     constexpr i32 BELOW_WINDOWS = -7;
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_AGENT_TEXTS, AgentTextsProc),
                   BELOW_WINDOWS);
-    ListenToAll();
+    RegisterHandlers();
     CreateHud();
     if (IsDestroyed()) return;
     ReopenWindows();
     FrameSetForm(Id(), u"GmView");
-    const InterfaceLayout & layout = GmLayoutGet(m_isObserver);
+    const InterfaceLayout & layout = GmGetLayout(m_isObserver);
     for (u32 i = 0; i < layout.count; ++i) ApplyLayout(layout.windows[i]);
     RegisterKeys();
     FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
 
-    m_isUnseen = m_holdsLabel = connectFlags.Or(0u) & CONNECT_NO_LOADING;
-    if (m_isUnseen) ShowAll(false, GM_HIDE_CINEMATIC);
-    constexpr u32 SCENE_STARTS_BLACK = FRAME_STYLE_EX;
-    const u32 sceneStyles = FRAME_STYLE_FILL_PARENT | (m_isUnseen ? SCENE_STARTS_BLACK : 0);
-    constexpr i32 OVER_ALL = 5;
-    if (const FrameId scene = Make(HudCinematicProc, GM_CHILD_CINEMATIC, sceneStyles))
-        FrameSetDepth(scene, OVER_ALL);
-    if (!m_isUnseen) {
+    m_isWorldHidden = m_isMapNameDelayed = connectFlags.Or(0u) & CONNECT_WITH_CINEMATIC;
+    if (m_isWorldHidden) ShowAllChildren(false, GM_HIDE_CINEMATIC);
+    constexpr u32 STYLE_STARTS_BLACK = FRAME_STYLE_EX;
+    const u32 cinematicStyles = FRAME_STYLE_FILL_PARENT | (m_isWorldHidden ? STYLE_STARTS_BLACK : 0);
+    constexpr i32 CINEMATIC_DEPTH = 5;
+    if (const FrameId cinematic = CreateChild(HudCinematicProc, GM_CHILD_CINEMATIC, cinematicStyles))
+        FrameSetDepth(cinematic, CINEMATIC_DEPTH);
+    if (!m_isWorldHidden) {
         MatchDisplayStart(Id(), GM_CHILD_MATCH);
         m_hasMatchStarted = true;
     }
     ShowMapName();
 
-    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_THINGS, GmThingsProc);
-    FrameCreate(Id(), 0, GM_CHILD_NEWS, GmNewsProc);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_ITEM_ACTIONS, GmItemActionsProc);
+    FrameCreate(Id(), 0, GM_CHILD_CHAT_NOTICES, GmChatNoticesProc);
     if (MissionCliGetMapType() != MISSION_TYPE_HIDDEN)
         HelpGuideNoteMission(MissionCliGetMapId(), MissionCliGetMap());
-    if (!m_isObserver && PartyCliGetPartyId()) OnPartySet();  // he heard of it before he had a view
+    // The party may have arrived before this view could receive OwnPartyChanged.
+    if (!m_isObserver && PartyCliGetPartyId()) OnOwnPartyChanged();
 }
 
-void CGmView::ListenToAll() {
+void CGmView::RegisterHandlers() {
     FrameSubscribe<FrameMsgTick>(Id());
     FrameSubscribe<FrameMsgTime>(Id());
     FrameSubscribe<FrameMsgKeyRemap>(Id());
@@ -279,51 +281,52 @@ void CGmView::ListenToAll() {
     Handle<FrameMsgDragOver>(&CGmView::OnDragOver);
     Handle<FrameMsgDrop>(&CGmView::OnDrop);
     Handle<GmViewSteer>(&CGmView::OnSteer);
-    ListenToScenes();
-    ListenToWindows();
-    ListenToNotices();
-    ListenToParty();
+    ListenToWorldEvents();
+    ListenToWindowEvents();
+    ListenToNoticeEvents();
+    ListenToPartyEvents();
 }
 
 void CGmView::OnDestroy() {
-    constexpr u32 SOUND_LEAVE = 265626;
-    if (!m_isObserver) SndPlay(FilePath(SOUND_LEAVE), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+    constexpr u32 LEAVE_SOUND = 265626;
+    if (!m_isObserver) SndPlay(FilePath(LEAVE_SOUND), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
     ChatLogSetReady(false);
     GmWalkShutdown();
     CamReset();
     UiIconClearAll();
     PostProcEffectsEnd(0);
-    if (m_isInScene) AvShow();
+    if (m_isInCinematic) AvShow();
     s_view = nullptr;
     s_size = {0, 0};
     FrameBroadcast(PlayEnded{});
 }
 
-// --- a frame ------------------------------------------------------------------------------------------
+// --- frame loop ---------------------------------------------------------------------------------------
 
-// The eye stays set until somebody else draws; whoever asks for a ray sets it anew.
-void CGmView::ApplyView() {
-    constexpr f32 HORIZON = 48000;
-    if (!m_hasView) return;
+// Other views and windows overwrite these transforms when they draw. So set them again before each ray or drawing.
+void CGmView::SetCameraTransforms() {
+    constexpr f32 FAR_PLANE = 48000;
+    if (!m_hasCamera) return;
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, m_camera.eye, m_camera.target, {0, 0, -1});
-    const bool isDiagonal = CinematicCliIsRunning() || ParamGetFlag(PARAM_FLAG_OLD_FOV);
-    FrameSetPerspective(Id(), m_camera.fov, HORIZON,
-                        isDiagonal ? GR_PERSPECTIVE_DIAGONAL : GR_PERSPECTIVE_VERTICAL);
+    const bool isFovDiagonal = CinematicCliIsRunning() || ParamGetFlag(PARAM_FLAG_OLD_FOV);
+    FrameSetPerspective(Id(), m_camera.fov, FAR_PLANE,
+                        isFovDiagonal ? GR_PERSPECTIVE_DIAGONAL : GR_PERSPECTIVE_VERTICAL);
 }
 
-void CGmView::CheckFrustum() const {
-    constexpr f32 WORLD = 1000000;
-    const auto IsOut = [](const Coord3f & p) {
-        return !(std::abs(p.x) <= WORLD && std::abs(p.y) <= WORLD && p.z >= -WORLD);
+void CGmView::LogInvalidFrustum() const {
+    constexpr f32 MAX_COORDINATE = 1000000;
+    const auto IsInvalid = [](const Coord3f & p) {
+        return !(std::abs(p.x) <= MAX_COORDINATE && std::abs(p.y) <= MAX_COORDINATE &&
+                 p.z >= -MAX_COORDINATE);
     };
     Coord3f corners[8];
-    bool isOut = false;
+    bool hasInvalidCorner = false;
     for (u32 i = 0; i < ArrayLength(corners); ++i) {
         corners[i] = GrTransformViewToWorldPoint(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4);
-        isOut |= IsOut(corners[i]);
+        hasInvalidCorner |= IsInvalid(corners[i]);
     }
-    if (!isOut) return;
+    if (!hasInvalidCorner) return;
     const Coord3f &eye = m_camera.eye, &target = m_camera.target;
     LogMsg(LOG_ERROR, "Invalid frustum: fov %f, position %f, %f, %f, target %f, %f, %f", m_camera.fov, eye.x,
            eye.y, eye.z, target.x, target.y, target.z);
@@ -333,10 +336,10 @@ void CGmView::CheckFrustum() const {
 void CGmView::OnTick(const FrameMsgTick & tick) {
     UiRootUpdate(tick.rawSeconds);
     if (IsDestroyed()) return;
-    m_hasView |= CamUpdate(tick.seconds, &m_camera);
-    if (m_hasView) {
-        ApplyView();
-        CheckFrustum();
+    m_hasCamera |= CamUpdate(tick.seconds, &m_camera);
+    if (m_hasCamera) {
+        SetCameraTransforms();
+        LogInvalidFrustum();
         AvSetCamera(m_camera.eye, m_camera.target);
         AgentTextUpdate();
     }
@@ -344,39 +347,42 @@ void CGmView::OnTick(const FrameMsgTick & tick) {
 }
 
 void CGmView::OnTime(const FrameMsgTime & time) {
-    ApplyView();
+    SetCameraTransforms();
     if (!m_isObserver) GmWalkUpdate(time.seconds);
     AvSimulate(time.seconds);
     MissionCliTick(time.rawSeconds);
 }
 
-// Who is under the pointer. Not looked for in every frame: nobody is as quick as that.
-void CGmView::Pick(f32 seconds) {
-    constexpr f32 EVERY = 0.06f;
+// Highlights the agent under the cursor, and sets the cursor for it.
+void CGmView::UpdateHoveredAgent(f32 seconds) {
+    constexpr f32 INTERVAL_SECONDS = 0.06f;
     constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
     if (CinematicCliIsRunning()) {
-        m_cursorPicture = 0;
+        m_cursorFile = 0;
         return FrameClearCursor(Id());
     }
-    m_sincePick += seconds;
-    if (m_sincePick < EVERY) return;
-    m_sincePick = 0;
-    const AvMask mask = (m_isDragOver ? u32{AV_TYPE_GADGET} : MASK) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
-    // A window hides whoever stands behind it; a name that is pointed at does not.
-    const bool isOver = m_isCursorOver && (m_isHoverPinned || m_isDragOver || FrameHasMouseFocus(Id()));
-    const u32 agent = AvPick(isOver ? mask : 0, m_cursor);  // nobody: their names go, too
+    m_secondsSincePick += seconds;
+    if (m_secondsSincePick < INTERVAL_SECONDS) return;
+    m_secondsSincePick = 0;
+    const AvMask pickMask =
+        (m_isDragOver ? u32{AV_TYPE_GADGET} : MASK) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
+    // Agents behind a window are not hovered. Name plates are windows, too, but pin their agent.
+    const bool isOverWorld =
+        m_isCursorOverWorld && (m_isHoverPinned || m_isDragOver || FrameHasMouseFocus(Id()));
+    const u32 agent =
+        AvPick(isOverWorld ? pickMask : 0, m_cursor);  // mask 0 also hides names under the cursor
     const bool isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
     if (m_hasCursorMoved && !m_isHoverPinned && !isPressed) AvSelectSetHover(agent);
-    const bool isFoe = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
-    const u32 picture = !agent ? 0 : (isFoe ? SKIN_CURSOR_ATTACK : SKIN_CURSOR_DROP).file;
-    if (std::exchange(m_cursorPicture, picture) == picture) return;
-    if (!picture) return FrameClearCursor(Id());
-    FrameSetCursorFile(Id(), FilePath(picture), {0, 0});
+    const bool isEnemy = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
+    const u32 cursorFile = !agent ? 0 : (isEnemy ? SKIN_CURSOR_ATTACK : SKIN_CURSOR_DROP).file;
+    if (std::exchange(m_cursorFile, cursorFile) == cursorFile) return;
+    if (!cursorFile) return FrameClearCursor(Id());
+    FrameSetCursorFile(Id(), FilePath(cursorFile), {0, 0});
 }
 
 void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
-    if (!m_hasView) return;
-    ApplyView();
+    if (!m_hasCamera) return;
+    SetCameraTransforms();
     const Coord3f up = {0, 0, -1};
     Coord3f direction;
     ModelTick(render.seconds);
@@ -386,16 +392,16 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
     m_extraModels.Clear();
 
     u32 first = 0, count = 0;
-    MapSelectEnvLightZone(1);  // the sun would leave them dark on one side
+    MapSelectEnvLightZone(1);  // zone 0, the sun, would leave characters dark on one side
     AvAnimate(render.seconds, &m_models, &first, &count);
     if (VERIFY(first + count <= m_models.Count()))
         GrModelsSetCurrentLightZone(count, m_models.Data() + first);
     MapSelectEnvLightZone(0);
-    Pick(render.seconds);
+    UpdateHoveredAgent(render.seconds);
 
-    if (IsWorldSeen()) {
+    if (IsWorldVisible()) {
         ModelViewPush();
-        MapRenderReflection(render.seconds, m_mirrorsAgents ? m_models.Count() : 0, m_models.Data());
+        MapRenderReflection(render.seconds, m_reflectsAgents ? m_models.Count() : 0, m_models.Data());
         ModelViewPop();
     }
     MapRender(render.seconds, &m_models, &m_extraModels, &m_isCleared, &m_clearColor);
@@ -403,46 +409,46 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void CGmView::OnRender(const FrameMsgRender &) {
-    if (!m_hasView || !IsWorldSeen()) return;
-    ApplyView();
+    if (!m_hasCamera || !IsWorldVisible()) return;
+    SetCameraTransforms();
     PostProcRender(m_models.Count(), m_models.Data(), m_extraModels.Count(), m_extraModels.Data(),
                    m_isCleared, m_clearColor);
 }
 
 void CGmView::OnSize(const FrameMsgSize & size) {
-    constexpr f32 MARGIN = 95, SCENE_MARGIN = 100, SHARE = 0.4f;
+    constexpr f32 TOP_MARGIN = 95, CINEMATIC_MARGIN = 100, WIDTH_FRACTION = 0.4f;
     s_size = size.size;
     if (const FrameId summary = LiveChild(GM_CHILD_SCORE_SUMMARY)) {
-        const f32 top = size.size.y - MARGIN - (m_isUnseen ? SCENE_MARGIN : 0);
-        const Coord2f wanted = FrameCalcSize(summary, {SHARE * size.size.x, size.size.y});
-        FrameSetRect(summary, {(size.size.x - wanted.x) / 2, top - wanted.y}, wanted);
+        const f32 top = size.size.y - TOP_MARGIN - (m_isWorldHidden ? CINEMATIC_MARGIN : 0);
+        const Coord2f summarySize = FrameCalcSize(summary, {WIDTH_FRACTION * size.size.x, size.size.y});
+        FrameSetRect(summary, {(size.size.x - summarySize.x) / 2, top - summarySize.y}, summarySize);
     }
     const bool isWindowed = GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED;
     FrameSetForm(Id(), isWindowed ? u"GmView-Windowed" : u"GmView-FullScreen");
 }
 
-// --- what is shown ------------------------------------------------------------------------------------
+// --- visibility of the children -----------------------------------------------------------------------
 
-void CGmView::ShowChild(u32 code, bool isShown, GmHide why) {
-    if (!VERIFY(code < GM_CHILD_MAPPED_TERM && why < GM_HIDES)) return;
-    const u8 bit = static_cast<u8>(1u << why);
-    m_hidden[code] = static_cast<u8>(isShown ? m_hidden[code] & ~bit : m_hidden[code] | bit);
-    if (const FrameId child = LiveChild(code)) FrameShow(child, !m_hidden[code]);
+void CGmView::ShowChild(u32 code, bool isVisible, GmHideReason reason) {
+    if (!VERIFY(code < GM_CHILD_HIDEABLE_TERM && reason < GM_HIDE_REASONS)) return;
+    const u8 bit = static_cast<u8>(1u << reason);
+    m_hideReasons[code] = static_cast<u8>(isVisible ? m_hideReasons[code] & ~bit : m_hideReasons[code] | bit);
+    if (const FrameId child = LiveChild(code)) FrameShow(child, !m_hideReasons[code]);
 }
 
-void CGmView::ShowAll(bool isShown, GmHide why) {
-    const bool isMap = why == GM_HIDE_WORLD_MAP;
-    for (u32 code = isMap ? GM_CHILD_BUNDLE : GM_CHILD_BOOK; code < GM_CHILD_WORLD_MAP + (isMap ? 0 : 1);
-         ++code)
-        ShowChild(code, isShown, why);
+void CGmView::ShowAllChildren(bool isVisible, GmHideReason reason) {
+    const bool isWorldMap = reason == GM_HIDE_WORLD_MAP;
+    for (u32 code = isWorldMap ? GM_CHILD_BUNDLE : GM_CHILD_BOOK;
+         code < GM_CHILD_WORLD_MAP + (isWorldMap ? 0 : 1); ++code)
+        ShowChild(code, isVisible, reason);
     if (!m_isObserver) return;
     for (const FrameId child : FrameGetChildren(Id()))
-        if (FrameGetChildId(child) == GM_CHILD_PARTY_SPAWNED) FrameShow(child, !m_hidden[GM_CHILD_PARTY]);
+        if (FrameGetChildId(child) == GM_CHILD_EXTRA_PARTY) FrameShow(child, !m_hideReasons[GM_CHILD_PARTY]);
 }
 
-// --- the world's map ----------------------------------------------------------------------------------
+// --- world map ----------------------------------------------------------------------------------------
 
-static constexpr f32 WORLD_MAP_SECONDS = 0.3f;
+static constexpr f32 WORLD_MAP_FADE_SECONDS = 0.3f;
 
 bool CGmView::IsWorldMapShown() const {
     const FrameId map = LiveChild(GM_CHILD_WORLD_MAP);
@@ -454,12 +460,13 @@ void CGmView::OpenWorldMap() {
     if (map && FrameGetUserData(map) != WORLD_MAP_CLOSING) return;
     if (!map) {
         const u32 world = ConstMissionGet(MissionCliGetOwnMapId()).world;
-        map = Make(WorldMapProc, GM_CHILD_WORLD_MAP, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &world);
+        map = CreateChild(WorldMapProc, GM_CHILD_WORLD_MAP, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP,
+                          &world);
         if (!map) return;
     }
     FrameSetUserData(map, WORLD_MAP_OPENING);
-    FrameFadeOpacity(map, 0, 1, WORLD_MAP_SECONDS, FRAME_FADE_FROM_SOURCE);
-    FrameSetTimer(Id(), TIMER_WORLD_MAP, WORLD_MAP_SECONDS);
+    FrameFadeOpacity(map, 0, 1, WORLD_MAP_FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
+    FrameSetTimer(Id(), TIMER_WORLD_MAP, WORLD_MAP_FADE_SECONDS);
     GmWorldMapShow(map, true);
 }
 
@@ -467,11 +474,11 @@ void CGmView::CloseWorldMap() {
     const FrameId map = LiveChild(GM_CHILD_WORLD_MAP);
     if (!map || FrameGetUserData(map) == WORLD_MAP_CLOSING) return;
     FrameKillTimer(Id(), TIMER_WORLD_MAP);
-    if (m_isCovered) ShowAll(true, GM_HIDE_WORLD_MAP);
-    m_isCovered = false;
+    if (m_isCoveredByWorldMap) ShowAllChildren(true, GM_HIDE_WORLD_MAP);
+    m_isCoveredByWorldMap = false;
     FrameSetUserData(map, WORLD_MAP_CLOSING);
     GmWorldMapShow(map, false);
-    FrameFadeOpacity(map, 1, 0, WORLD_MAP_SECONDS, FRAME_FADE_DESTROY);
+    FrameFadeOpacity(map, 1, 0, WORLD_MAP_FADE_SECONDS, FRAME_FADE_DESTROY);
 }
 
 void CGmView::ToggleWorldMap() {
@@ -483,13 +490,13 @@ void CGmView::ToggleWorldMap() {
 }
 
 void CGmView::OnTimer(const FrameMsgTimer & timer) {
-    constexpr f32 ERROR_FADES = 1.5f;
+    constexpr f32 ERROR_FADE_SECONDS = 1.5f;
     if (timer.code == TIMER_ERROR) {
         if (const FrameId error = LiveChild(GM_CHILD_ERROR))
-            FrameFadeOpacity(error, 1, 0, ERROR_FADES, FRAME_FADE_DESTROY);
+            FrameFadeOpacity(error, 1, 0, ERROR_FADE_SECONDS, FRAME_FADE_DESTROY);
     } else if (const FrameId map = LiveChild(GM_CHILD_WORLD_MAP)) {
         FrameSetUserData(map, WORLD_MAP_SHOWN);
-        m_isCovered = true;
-        ShowAll(false, GM_HIDE_WORLD_MAP);
+        m_isCoveredByWorldMap = true;
+        ShowAllChildren(false, GM_HIDE_WORLD_MAP);
     }
 }

@@ -1,13 +1,13 @@
-// gmview.h - the world with the player in it, and the windows over it.
+// gmview.h - the game view: the screen in which the player sees and plays the world.
 //
-// The view fills the screen from the moment that the player's character is there until he leaves the map. Each frame it
-// moves the camera, lets the world live, and draws it. Keys and the mouse that no window takes are its own: they walk,
-// turn the camera, choose targets and open windows. It makes the windows and the head-up display (gmwindows.h), and does
-// what events of the game ask of them.
+// The view fills the screen from the character's arrival on a map until the player leaves it. Each frame it updates
+// the camera and the world, and draws them. It handles keys and mouse input that no window consumes: walking, camera,
+// targets, opening windows. It also creates the head-up display and the game windows (gmwindows.h), and updates them
+// on events of the game.
 //
-// gmview.cpp holds its life, gmviewevents.cpp what it does about events, gmviewinput.cpp keys and the mouse,
-// gmviewwindows.cpp windows. What needs little of the view listens for itself: gmtargets.cpp to whom the player means,
-// gmthings.cpp to what he does with his things, gmnews.cpp to what he reads of in the chat, gmmaster.cpp to game masters.
+// gmview.cpp: creation, frame loop. gmviewevents.cpp: events. gmviewinput.cpp: keys and mouse. gmviewwindows.cpp:
+// windows. Invisible child frames handle what hardly depends on the view: gmtargets.cpp targets and interaction,
+// gmitemactions.cpp the player's items, gmchatnotices.cpp notices in the chat, gmmaster.cpp tools of game masters.
 // Everything runs on the event thread.
 #pragma once
 #include "engine/frame/frame.h"
@@ -15,25 +15,26 @@
 
 void GmViewProc(const FrameMsg & msg);  // createParam: const u32 *, the flags of MapLoad
 
-Coord2f GmViewGetSize();  // {0, 0}: there is none
+Coord2f GmViewGetSize();  // {0, 0}: there is no view
 
-struct GmViewSteer {  // from devices with sticks; both go on until they are 0, 0
+struct
+    GmViewSteer {  // message from devices with analog sticks; each motion continues until its value is 0, 0
     static constexpr u32 ID = FRAME_MSG_EX;
-    Coord2f steer;   // x right, y away from the camera
-    Coord2f rotate;  // the camera
+    Coord2f steer;   // walking direction: x right, y away from the camera
+    Coord2f rotate;  // rotation rate of the camera
 };
 
-// The windows that the player may place, as the view answers to InterfaceLayoutQuery.
+// Windows that the player can move and hide in the layout mode. The view returns them for InterfaceLayoutQuery.
 struct InterfaceWindow {
-    u32 code;         // child of `parent`
-    PrefWindow pref;  // which keeps its place
+    u32 code;         // child code in InterfaceLayout::parent
+    PrefWindow pref;  // stores placement and visibility
     bool isAlwaysShown;
 };
 struct InterfaceLayout {
     FrameId parent;
     u32 count;
     const InterfaceWindow * windows;
-    u32 firstHandle;  // code of the first handle to place one by; the others follow
+    u32 firstHandle;  // child code of the first window's drag handle; the others follow
 };
 
 // --- Events

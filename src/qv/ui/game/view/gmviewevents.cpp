@@ -1,4 +1,4 @@
-// What the view does about events of the game.
+// How the game view reacts to events of the game.
 #include "base/archive/filepath.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
@@ -38,73 +38,75 @@
 #include <cmath>
 #include <utility>
 
-static void Queue(FrameId queue, FrameProc proc, FrameParam param, u32 childCode = 0, u32 styles = 0) {
+static void AddToQueue(FrameId queue, FrameProc proc, FrameParam param, u32 childCode = 0, u32 styles = 0) {
     if (queue) UiFrameQueueAdd(queue, {styles, childCode, proc, param});
 }
 
-static void PlayUi(u32 file) { SndPlay(FilePath(file), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
+static void PlayUiSound(u32 file) { SndPlay(FilePath(file), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
 
-// --- scenes, the camera, and how the world looks ------------------------------------------------------
+// --- cinematics, camera, screen effects ---------------------------------------------------------------
 
-void CGmView::ListenToScenes() {
+void CGmView::ListenToWorldEvents() {
     Listen<CinematicBegan>(&CGmView::OnCinematicBegan);
     Listen<CinematicEnded>(&CGmView::OnCinematicEnded);
-    Listen<GuildLoaded>(&CGmView::OnGuildKnown);
-    Listen<GuildCleared>(&CGmView::OnGuildKnown);
+    Listen<GuildLoaded>(&CGmView::OnGuildDataChanged);
+    Listen<GuildCleared>(&CGmView::OnGuildDataChanged);
     Listen<TitleLabelShow>(&CGmView::OnTitleLabel);
-    Listen<PlayerDied>(&CGmView::OnDied);
+    Listen<PlayerDied>(&CGmView::EnterDeadState);
     Listen<PlayerDamaged>(&CGmView::OnPlayerDamaged);
-    Listen<PlayerResurrected>(&CGmView::OnSomebodyRose);
+    Listen<PlayerResurrected>(&CGmView::OnPlayerResurrected);
     Listen<PostEffect>(&CGmView::OnPostEffect);
     Listen<ScreenFlash>(&CGmView::OnFlash);
-    Listen<FocusChanged>(&CGmView::OnFocus);
+    Listen<FocusChanged>(&CGmView::OnFocusChanged);
     Listen<TargetChanged>(&CGmView::OnTargetChanged);
-    Listen<MoveInputSuspended>(&CGmView::OnStopped);
+    Listen<MoveInputSuspended>(&CGmView::OnMoveInputSuspended);
     Listen<HoverPin>(&CGmView::OnHoverPin);
     Listen<PrefMsgFlag>(&CGmView::OnPrefFlag);
     Listen<PlayerFlagsChanged>(&CGmView::OnPlayerFlags);
 }
 
-void CGmView::ShowWorld() {
-    if (std::exchange(m_isUnseen, false)) FrameInvalidateLayout(Id());
+void CGmView::RevealWorld() {
+    if (std::exchange(m_isWorldHidden, false)) FrameInvalidateLayout(Id());
 }
 
 void CGmView::OnCinematicBegan() {
-    ShowWorld();
-    const FrameId focus = FrameGetFocus(), chat = LiveChild(GM_CHILD_CHAT);
-    if (!m_isInScene) m_writing = focus && chat && FrameIsDescendant(chat, focus) ? focus : FRAME_NONE;
+    RevealWorld();
+    const FrameId focusedFrame = FrameGetFocus(), chat = LiveChild(GM_CHILD_CHAT);
+    if (!m_isInCinematic)
+        m_chatFocus =
+            focusedFrame && chat && FrameIsDescendant(chat, focusedFrame) ? focusedFrame : FRAME_NONE;
     CamSetMode(CAM_MODE_CINEMATIC, true);
     GmWalkMouseUp();
     if (!m_isObserver) GmWalkSuspend();
-    ShowAll(false, GM_HIDE_CINEMATIC);
-    if (!std::exchange(m_isInScene, true)) AvHide();
+    ShowAllChildren(false, GM_HIDE_CINEMATIC);
+    if (!std::exchange(m_isInCinematic, true)) AvHide();
     LabelClearAll();
 }
 
 void CGmView::OnCinematicEnded() {
-    ShowWorld();  // also when the scene began before he came
+    RevealWorld();  // OnCinematicBegan is not called if the cinematic began before the player arrived
     CamSetMode(CAM_MODE_CINEMATIC, false);
-    ShowAll(true, GM_HIDE_CINEMATIC);
-    if (const FrameId writing = std::exchange(m_writing, FRAME_NONE);
-        FrameIsValid(writing) && !FrameGetFocus())
-        FrameSetFocus(writing);
+    ShowAllChildren(true, GM_HIDE_CINEMATIC);
+    if (const FrameId chatFocus = std::exchange(m_chatFocus, FRAME_NONE);
+        FrameIsValid(chatFocus) && !FrameGetFocus())
+        FrameSetFocus(chatFocus);
     if (!m_hasMatchStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
     m_hasMatchStarted = true;
-    if (std::exchange(m_isInScene, false)) AvShow();
+    if (std::exchange(m_isInCinematic, false)) AvShow();
     if (!m_isObserver) GmWalkApplyHeldKeys();
-    if (!m_holdsLabel) return;
-    m_holdsLabel = false;
+    if (!m_isMapNameDelayed) return;
+    m_isMapNameDelayed = false;
     ShowMapName();
 }
 
-void CGmView::OnGuildKnown() {
-    if (!m_waitsForGuild) return;
-    m_waitsForGuild = false;
+void CGmView::OnGuildDataChanged() {
+    if (!m_isGuildNameAwaited) return;
+    m_isGuildNameAwaited = false;
     ShowMapName();
 }
 
 void CGmView::ShowMapName() {
-    if (!m_holdsLabel && !m_waitsForGuild) LabelShowMapName(Id(), GM_CHILD_LABEL);
+    if (!m_isMapNameDelayed && !m_isGuildNameAwaited) LabelShowMapName(Id(), GM_CHILD_LABEL);
 }
 
 void CGmView::OnTitleLabel(const TitleLabelShow & label) {
@@ -113,47 +115,49 @@ void CGmView::OnTitleLabel(const TitleLabelShow & label) {
                std::isfinite(label.seconds) ? label.seconds : 0, label.color});
 }
 
-static constexpr u32 SOUND_DEAD = 265625, SOUND_RISEN = 265626;
+static constexpr u32 DEATH_SOUND = 265625, RESURRECTION_SOUND = 265626;
 
-void CGmView::OnFocus(const FocusChanged & focus) {
+void CGmView::OnFocusChanged(const FocusChanged & focus) {
     CamFollowAgent(focus.agent);
-    // Already, or no longer: nobody tells of that. Who looks through a friend's eyes is as dead as before.
+    // There is no event if the new agent is already dead, or alive again. While a dead player watches a friend, their
+    // own state counts.
     const bool isDead =
         focus.agent && CharCliAgentIsDead(m_isObserver ? focus.agent : CharCliAgentGetControlled());
-    if (isDead != CamGetMode(CAM_MODE_DEAD)) isDead ? OnDied() : OnRose();
+    if (isDead != CamGetMode(CAM_MODE_DEAD)) isDead ? EnterDeadState() : LeaveDeadState();
 }
 
-void CGmView::OnDied() {
-    constexpr f32 FADE = 4, PALE = 0.4f;
+void CGmView::EnterDeadState() {
+    constexpr f32 FADE_SECONDS = 4, SATURATION = 0.4f;
     constexpr u32 WHITE = 0xFFFFFFFF;
     if (CamGetMode(CAM_MODE_DEAD)) return;
     CamSetMode(CAM_MODE_DEAD, true);
     if (m_isObserver) return;
-    PostProcSetColor(0, WHITE, PALE);
-    PostProcEffectsBegin(FADE);
-    PlayUi(SOUND_DEAD);
+    PostProcSetColor(0, WHITE, SATURATION);
+    PostProcEffectsBegin(FADE_SECONDS);
+    PlayUiSound(DEATH_SOUND);
 }
 
-void CGmView::OnSomebodyRose() {  // a friend, if he still lies there himself
-    if (m_isObserver || !CharCliAgentIsDead(CharCliAgentGetControlled())) OnRose();
+// Also received for party members, while the player is still dead.
+void CGmView::OnPlayerResurrected() {
+    if (m_isObserver || !CharCliAgentIsDead(CharCliAgentGetControlled())) LeaveDeadState();
 }
 
-void CGmView::OnRose() {
-    constexpr f32 FADE = 1;
+void CGmView::LeaveDeadState() {
+    constexpr f32 FADE_SECONDS = 1;
     CamSetMode(CAM_MODE_DEAD, false);
     GmWalkStopAutoRun();
     if (m_isObserver) return;
-    // He may have got up far from whom he fought: the next press would lead him back into the pack.
-    const u32 chosen = AvSelectGetManualTarget(), side = chosen ? AvGetAllegiance(chosen) : 0;
-    if (side == CHAR_ANIMAL || side == CHAR_ENEMY) AvSelectSetTarget(0);
-    PostProcEffectsEnd(FADE);
-    PlayUi(SOUND_RISEN);
+    // The player may be far from the previous target: the next attack key would make the character run back to it.
+    const u32 target = AvSelectGetManualTarget(), allegiance = target ? AvGetAllegiance(target) : 0;
+    if (allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY) AvSelectSetTarget(0);
+    PostProcEffectsEnd(FADE_SECONDS);
+    PlayUiSound(RESURRECTION_SOUND);
 }
 
 void GmPostEffectShow(u32 effect, f32 amount) {
     struct Row {
-        f32 lingering, growth;  // of the last picture
-        f32 sway, speed, ratio;
+        f32 previousFrame, growth;  // PostProcSetTone
+        f32 sway, speed, ratio;     // PostProcSetSway
         f32 tint;
         u32 color;
     };
@@ -168,49 +172,51 @@ void GmPostEffectShow(u32 effect, f32 amount) {
         {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF439500},
         {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF7878FC},
     };
-    constexpr f32 FADE = 1;
+    constexpr f32 FADE_SECONDS = 1;
     if (!PostProcIsInitialized()) return;
-    if (effect >= GM_POST_EFFECTS || !(amount > 0)) return PostProcEffectsEnd(FADE);
+    if (effect >= GM_POST_EFFECTS || !(amount > 0)) return PostProcEffectsEnd(FADE_SECONDS);
     amount = std::min(amount, 1.0f);
     const Row & row = ROWS[effect];
-    const f32 share = effect ? amount * amount : amount;
-    PostProcSetTone(share * row.lingering, 1 + share * (row.growth - 1));
-    PostProcSetColor(share * row.tint, row.color, 1);
-    PostProcSetSway(share * row.sway, row.speed, row.ratio);
-    PostProcEffectsBegin(FADE);
+    const f32 strength = effect ? amount * amount : amount;
+    PostProcSetTone(strength * row.previousFrame, 1 + strength * (row.growth - 1));
+    PostProcSetColor(strength * row.tint, row.color, 1);
+    PostProcSetSway(strength * row.sway, row.speed, row.ratio);
+    PostProcEffectsBegin(FADE_SECONDS);
 }
 
 void CGmView::OnFlash(const ScreenFlash & flash) {
-    constexpr f32 FROM = 0.5f, SECONDS = 0.25f;
-    const FrameId frame =
-        Make(HudFlashProc, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &flash);
-    if (!frame) return;
-    FrameSetDepth(frame, 1);
-    FrameFadeOpacity(frame, FROM, 0, SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
+    constexpr f32 START_OPACITY = 0.5f, FADE_SECONDS = 0.25f;
+    const FrameId flashFrame =
+        CreateChild(HudFlashProc, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &flash);
+    if (!flashFrame) return;
+    FrameSetDepth(flashFrame, 1);
+    FrameFadeOpacity(flashFrame, START_OPACITY, 0, FADE_SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
 }
 
-void CGmView::OnPlayerDamaged(const PlayerDamaged &) {  // the world's map hides all else that tells him
-    constexpr u32 PAIN = 0xFFFF8080;
-    if (IsWorldMapShown()) OnFlash({PAIN, true});
+// The open world map hides all other signs of damage.
+void CGmView::OnPlayerDamaged(const PlayerDamaged &) {
+    constexpr u32 LIGHT_RED = 0xFFFF8080;
+    if (IsWorldMapShown()) OnFlash({LIGHT_RED, true});
 }
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {
     RefreshTradeButton();
-    // Whom he has chosen is singled out until the pointer moves. What is taken for him is not: its tip would lie over him.
+    // A target that the player selected is highlighted until the cursor moves. An automatic target is not: its tip
+    // would cover the player's character.
     if (!target.hasManualChanged) return;
     m_hasCursorMoved = false;
     AvSelectSetHover(AvValidate(target.manual) ? target.manual : 0);
     CamSetLookAtAgent(0);
 }
 
-void CGmView::OnStopped() {
-    if (AvSelectGetTarget() != m_npc) CloseNpcWindows();
+void CGmView::OnMoveInputSuspended() {
+    if (AvSelectGetTarget() != m_npcAgent) CloseNpcWindows();
     GmWalkSuspend();
 }
 
 void CGmView::OnHoverPin(const HoverPin & pin) {
     m_isHoverPinned = AvValidate(pin.agent);
-    if (m_isHoverPinned) AvSelectSetHover(m_named = pin.agent);
+    if (m_isHoverPinned) AvSelectSetHover(m_hoveredNameAgent = pin.agent);
 }
 
 void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {
@@ -230,7 +236,7 @@ void CGmView::OnPlayerFlags() {
 
 // --- windows ------------------------------------------------------------------------------------------
 
-void CGmView::ListenToWindows() {
+void CGmView::ListenToWindowEvents() {
     Listen<Announcement>(&CGmView::OnAnnouncement);
     Listen<StorageOpened>(&CGmView::OpenWith<GM_WINDOW_STORAGE, StorageOpened>);
     Listen<TournamentOpened>(&CGmView::OpenWith<GM_WINDOW_TOURNAMENT, TournamentOpened>);
@@ -242,7 +248,7 @@ void CGmView::ListenToWindows() {
     Listen<MercenariesOpened>(&CGmView::Open<GM_WINDOW_MERCENARIES>);
     Listen<SkillCaptureOffered>(&CGmView::OpenWith<GM_WINDOW_SKILL_CAPTURE, SkillCaptureOffered>);
     Listen<VoteOpened>(&CGmView::OpenWith<GM_WINDOW_VOTE, VoteOpened>);
-    Listen<StatChanged>(&CGmView::OnStat);
+    Listen<StatChanged>(&CGmView::OnStatChanged);
     Listen<DeckBuilderToggle>(&CGmView::OnDeckBuilder);
     Listen<DyeOpen>(&CGmView::OpenWith<GM_WINDOW_DYE, DyeOpen>);
     Listen<HelpOpen>(&CGmView::Open<GM_WINDOW_HELP>);
@@ -252,7 +258,7 @@ void CGmView::ListenToWindows() {
     Listen<SkillPlacementOffered>(&CGmView::OnSkillPlace);
     Listen<DialogOpened>(&CGmView::OnDialog);
     Listen<BookOpened>(&CGmView::OnBook);
-    Listen<RedirectChanged>(&CGmView::OnRedirect);
+    Listen<RedirectChanged>(&CGmView::OnRedirectChanged);
     Listen<ScoreSummaryShow>(&CGmView::OnScoreSummary);
     Listen<RewardEarned>(&CGmView::OnReward<RewardEarned>);
     Listen<RewardEarnedLogged>(&CGmView::OnReward<RewardEarnedLogged>);
@@ -262,11 +268,11 @@ void CGmView::ListenToWindows() {
     Listen<CreditsRequested>(&CGmView::OnCredits);
     Listen<CreditsOpen>(&CGmView::OnCreditsWindow);
     Listen<AnimMonitorAdd>(&CGmView::OnAnimMonitor);
-    Listen<InterfaceLayoutQuery>(&CGmView::TellLayout);
+    Listen<InterfaceLayoutQuery>(&CGmView::OnLayoutQuery);
     Listen<PrefMsgWindow>(&CGmView::OnWindowPref);
-    Listen<UiDlgPlacementChanged>(&CGmView::OnPlaced);
+    Listen<UiDlgPlacementChanged>(&CGmView::OnWindowPlaced);
     Listen<TemplateClose>(&CGmView::OnTemplateClose);
-    Listen<IsTemplateOpen>(&CGmView::TellTemplate);
+    Listen<IsTemplateOpen>(&CGmView::OnTemplateQuery);
     Listen<TemplateLoad>(&CGmView::OnTemplateLoad);
     Listen<TemplateManage>(&CGmView::OnTemplateManage);
     Listen<TemplateSave>(&CGmView::OnTemplateSave);
@@ -278,10 +284,10 @@ void CGmView::ListenToWindows() {
     Listen<PetCommanderClose>(&CGmView::OnPetClose);
     Listen<PetCommanderOpen>(&CGmView::OnPetOpen);
     Listen<PetCommanderToggle>(&CGmView::OnPetToggle);
-    Listen<DistrictChanged>(&CGmView::OnDistrict);
-    Listen<ServiceOffered>(&CGmView::OnService);
+    Listen<DistrictChanged>(&CGmView::UpdateDistrict);
+    Listen<ServiceOffered>(&CGmView::OnServiceOffered);
     Listen<TradeStart>(&CGmView::OnTradeStart);
-    Listen<TradeRequested>(&CGmView::OnTradeAsked);
+    Listen<TradeRequested>(&CGmView::OnTradeRequested);
 }
 
 void CGmView::OnAnnouncement(const Announcement & announcement) {
@@ -298,8 +304,8 @@ void CGmView::OnFeats(const FeatBoardOpened & opened) {
     if (const FrameId frame = OpenWindow(GM_WINDOW_FEATS, nullptr)) FrameSend(frame, opened);
 }
 
-// The first levels teach what skills are for.
-void CGmView::OnStat(const StatChanged & changed) {
+// Introduces new players to skills at their first level-up.
+void CGmView::OnStatChanged(const StatChanged & changed) {
     constexpr u32 FIRST_LEVEL_UP = 2, TRAINING_MAP = 212;
     const bool isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
     if (changed.stat != CHAR_STAT_LEVEL || isMatch || MissionCliGetMapId() == TRAINING_MAP) return;
@@ -316,23 +322,23 @@ void CGmView::OnTome(const TomeOffered & offered) {
 void CGmView::OnSkillPlace(const SkillPlacementOffered & offered) {
     CloseNpcWindows();
     OpenWindow(GM_WINDOW_SKILL_PLACE, &offered);
-    m_npc = offered.agent;
+    m_npcAgent = offered.agent;
 }
 
 void CGmView::OnDialog(const DialogOpened & dialog) {
     if (!TextCodedLen(dialog.text)) return CloseWindow(GM_WINDOW_TALK);
     CloseNpcWindows();
     OpenWindow(GM_WINDOW_TALK, &dialog);
-    m_npc = dialog.agent;
+    m_npcAgent = dialog.agent;
 }
 
 void CGmView::OnBook(const BookOpened & opened) {
     CloseNpcWindows();
     if (!LiveChild(GM_CHILD_BOOK)) {
-        Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
+        CreateChild(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
         FrameSetForm(Id(), u"GmView");
     }
-    Tell(GM_CHILD_BOOK, GmBookShow, opened.item, opened.sound);
+    CallChild(GM_CHILD_BOOK, GmBookShow, opened.item, opened.sound);
 }
 
 void CGmView::OnBattleGuide(const BattleGuideShow & show) {
@@ -343,10 +349,10 @@ void CGmView::OnBattleGuide(const BattleGuideShow & show) {
         CloseWindow(GM_WINDOW_BATTLE);
 }
 
-void CGmView::OnRedirect() {
-    DestroyChild(GM_CHILD_REDIRECT);
+void CGmView::OnRedirectChanged() {
+    Drop(GM_CHILD_REDIRECT);
     if (!PartyCliIsRedirectPending()) return;
-    const FrameId frame = Make(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
+    const FrameId frame = CreateChild(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
     if (!frame) return;
     FrameSubclass(frame, UiCtlTipProc);
     FrameSetDepth(frame, 2);
@@ -357,62 +363,64 @@ void CGmView::OnScoreSummary(const ScoreSummaryShow & show) {
     constexpr i32 DEPTH = 3;
     if (!VERIFY(show.summary)) return;
     if (LiveChild(GM_CHILD_SCORE_SUMMARY))
-        return Tell(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow, *show.summary);
+        return CallChild(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow, *show.summary);
     const FrameId frame =
-        Make(ScoreSummaryProc, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
+        CreateChild(ScoreSummaryProc, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
     if (frame) FrameSetDepth(frame, DEPTH);
 }
 
 template <class M>
 void CGmView::OnReward(const M & reward) {
     constexpr i32 DEPTH = 6;
-    if (LiveChild(GM_CHILD_QUEST_DONE)) return;  // it has heard of it itself
-    const FrameId frame = Make(QuestDoneProc, GM_CHILD_QUEST_DONE, FRAME_STYLE_FILL_PARENT);
+    if (LiveChild(GM_CHILD_QUEST_DONE)) return;  // an open window receives the event itself
+    const FrameId frame = CreateChild(QuestDoneProc, GM_CHILD_QUEST_DONE, FRAME_STYLE_FILL_PARENT);
     if (!frame) return;
     FrameSetDepth(frame, DEPTH);
     FrameSend(frame, reward);
 }
 
 void CGmView::OnCredits(const CreditsRequested & show) {
-    constexpr i32 BEHIND_ALL = -4;
+    constexpr i32 BACKMOST_DEPTH = -4;
     if (LiveChild(GM_CHILD_CREDITS)) return;
-    const FrameId frame = Make(CreditsProc, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
+    const FrameId frame = CreateChild(CreditsProc, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
     if (!frame) return;
-    FrameSetDepth(frame, BEHIND_ALL);
+    FrameSetDepth(frame, BACKMOST_DEPTH);
     GmCreditsShow(frame, show.chapter);
 }
 
 void CGmView::OnCreditsWindow() {
-    constexpr Coord2f SIZE = {300, 300}, PLACE = {362, 234};
+    constexpr Coord2f SIZE = {300, 300}, POSITION = {362, 234};
     constexpr u32 LAST_CHAPTER = 5;
     if (LiveChild(GM_CHILD_CREDITS_WINDOW)) return;
-    const FrameId frame = Make(CreditsProc, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | FRAME_STYLE_EX);
+    const FrameId frame =
+        CreateChild(CreditsProc, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | FRAME_STYLE_EX);
     if (!frame) return;
     FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_RESIZE);
     FrameSetMinSize(frame, SIZE);
-    FrameSetRect(frame, PLACE, SIZE);
+    FrameSetRect(frame, POSITION, SIZE);
     GmCreditsShow(frame, LAST_CHAPTER);
 }
 
 void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {
     if (LiveChild(GM_CHILD_ANIM_MONITOR)) return;
     const FrameId frame =
-        Make(AnimMonitorProc, GM_CHILD_ANIM_MONITOR, FRAME_STYLE_POPUP, nullptr, u"AnimMonitor");
+        CreateChild(AnimMonitorProc, GM_CHILD_ANIM_MONITOR, FRAME_STYLE_POPUP, nullptr, u"AnimMonitor");
     if (!frame) return;
     FrameSetForm(Id(), u"GmView");
     FrameSend(frame, add);
 }
 
-void CGmView::OnDistrict() {
+void CGmView::UpdateDistrict() {
     const FrameId control = LiveChild(GM_CHILD_DISTRICT);
     if (control)
         UiCtlDistrictSet(control, {MissionCliGetMapId(), GcGetTerritory(), MissionCliGetDistrictLanguage(),
                                    MissionCliGetDistrict()});
 }
 
-// --- heroes and pets: whose window it is ----------------------------------------------------------------
+// --- commander windows of heroes and pets ---------------------------------------------------------------
 
-static GmWindow CommanderOf(u32 hero) {
+// Returns GM_WINDOWS if the hero has no commander window.
+static GmWindow FindCommanderWindow(u32 hero) {
     const GmContext * context = GmContextGet();
     for (u32 slot = 0; context && hero && slot < GM_HEROES; ++slot)
         if (context->heroCommanderSlot[slot] == hero)
@@ -421,19 +429,19 @@ static GmWindow CommanderOf(u32 hero) {
 }
 
 void CGmView::OnCommanderClose(const HeroCommanderClose & close) {
-    const GmWindow window = CommanderOf(close.hero);
+    const GmWindow window = FindCommanderWindow(close.hero);
     if (const FrameId frame = window < GM_WINDOWS ? Window(window) : FRAME_NONE) FrameClose(frame);
 }
 
 void CGmView::OnCommanderOpen(const HeroCommanderOpen & open) {
-    const GmWindow window = CommanderOf(open.hero);
+    const GmWindow window = FindCommanderWindow(open.hero);
     const HeroData * hero = CharCliHeroDataGet(open.hero);
     if (window >= GM_WINDOWS || !hero || !hero->agent) return;
     if (const FrameId frame = OpenWindow(window, nullptr)) FrameSend(frame, GmSetAgent{hero->agent});
 }
 
 void CGmView::OnCommanderToggle(const HeroCommanderToggle & toggle) {
-    const GmWindow window = CommanderOf(toggle.hero);
+    const GmWindow window = FindCommanderWindow(toggle.hero);
     if (window >= GM_WINDOWS) return;
     if (Window(window))
         OnCommanderClose({toggle.hero});
@@ -461,7 +469,7 @@ void CGmView::OnPetOpen(const PetCommanderOpen & open) {
         return;
     }
     const ActiveHero * hero = CharCliHeroGetByAgent(pet->owner);
-    const GmWindow window = hero ? CommanderOf(hero->hero) : GM_WINDOWS;
+    const GmWindow window = hero ? FindCommanderWindow(hero->hero) : GM_WINDOWS;
     if (window >= GM_WINDOWS) return;
     OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET1 + window - GM_WINDOW_COMMANDER1), &open.pet);
 }
@@ -475,7 +483,7 @@ void CGmView::OnPetToggle(const PetCommanderToggle & toggle) {
 
 // --- notices ------------------------------------------------------------------------------------------
 
-void CGmView::ListenToNotices() {
+void CGmView::ListenToNoticeEvents() {
     Listen<AgentSpoke>(&CGmView::OnAgentSpoke);
     Listen<ChatNotice>(&CGmView::OnNotice);
     Listen<NotifyText>(&CGmView::OnNotifyText);
@@ -493,57 +501,61 @@ void CGmView::ListenToNotices() {
 
 void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
     const u32 code = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
-    if (!LiveChild(code) || IsHiddenBy(code, GM_HIDE_PLAYER))
+    if (!LiveChild(code) || IsHiddenBy(code, GM_HIDE_PREFERENCE))
         return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
-    Queue(LiveChild(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
+    AddToQueue(LiveChild(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
 }
 
-// What went wrong stands in the middle of the screen for a moment.
+// Shows error messages in the middle of the screen for a moment.
 void CGmView::OnNotice(const ChatNotice & notice) {
-    constexpr u32 STYLE = 8, SHADOW = 8, SOUND = 230194;
+    constexpr u32 TEXT_STYLE = 8, TEXT_SHADOW = 8, ERROR_SOUND = 230194;
     constexpr f32 SHOWN_SECONDS = 1.5f;
     if (notice.channel != CHAT_ERROR) return;
     DestroyChild(GM_CHILD_ERROR);
     FrameKillTimer(Id(), TIMER_ERROR);
-    constexpr u32 STYLES = CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | FRAME_STYLE_POPUP;
-    const FrameId text = FrameCreate(Id(), STYLES, GM_CHILD_ERROR, CtlTextProc, notice.text, u"TxtError");
-    if (!text) return;
-    FrameIgnoreMouse(text);
-    FrameSetDepth(text, 1);
-    FrameSetTextStyle(text, STYLE);
-    CtlTextSetColor(text, UI_RED);
-    CtlTextSetTextFlags(text, SHADOW);
+    constexpr u32 FRAME_STYLES = CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | FRAME_STYLE_POPUP;
+    const FrameId errorText =
+        FrameCreate(Id(), FRAME_STYLES, GM_CHILD_ERROR, CtlTextProc, notice.text, u"TxtError");
+    if (!errorText) return;
+    FrameIgnoreMouse(errorText);
+    FrameSetDepth(errorText, 1);
+    FrameSetTextStyle(errorText, TEXT_STYLE);
+    CtlTextSetColor(errorText, UI_RED);
+    CtlTextSetTextFlags(errorText, TEXT_SHADOW);
     FrameSetTimer(Id(), TIMER_ERROR, SHOWN_SECONDS);
     FrameSetForm(Id(), u"GmView-Popup");
-    PlayUi(SOUND);
+    PlayUiSound(ERROR_SOUND);
 }
 
 void CGmView::OnNotifyText(const NotifyText & notice) {
-    Queue(LiveChild(GM_CHILD_NOTICES), HudNoticeProc, &notice);
+    AddToQueue(LiveChild(GM_CHILD_NOTICES), HudNoticeProc, &notice);
 }
 
 void CGmView::OnHint(const HintShow & hint) {
     const FrameId queue = LiveChild(GM_CHILD_HINTS);
-    if (!queue || IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER) || UiFrameQueueGetItem(queue, hint.hint)) return;
-    Queue(queue, HudHintProc, &hint, hint.hint);
+    if (!queue || IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PREFERENCE) || UiFrameQueueGetItem(queue, hint.hint))
+        return;
+    AddToQueue(queue, HudHintProc, &hint, hint.hint);
 }
 
 void CGmView::OnHintClear(const HintClear & clear) {
     const FrameId queue = LiveChild(GM_CHILD_HINTS);
-    if (queue && !IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER)) UiFrameQueueDismiss(queue, clear.hint);
+    if (queue && !IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PREFERENCE)) UiFrameQueueDismiss(queue, clear.hint);
 }
 
-// It has been read: the time is over, or the player has clicked on it or pressed Escape.
-static void HintGoesProc(const FrameMsg & msg) {
-    constexpr f32 FADE = 0.5f;
-    const bool isKey = msg.id == FrameMsgKeyDown::ID && msg.Data<FrameMsgKeyDown>().key.key == OS_KEY_ESCAPE;
-    if (msg.id == FrameMsgTimer::ID || msg.id == FrameMsgMouseDown::ID || isKey)
-        return FrameFadeOpacity(msg.frame, 1, 0, FADE, FRAME_FADE_DESTROY);
+// Fades the hint out after its time, on a click or on Escape.
+static void FadingHintProc(const FrameMsg & msg) {
+    constexpr f32 FADE_SECONDS = 0.5f;
+    const bool isEscape =
+        msg.id == FrameMsgKeyDown::ID && msg.Data<FrameMsgKeyDown>().key.key == OS_KEY_ESCAPE;
+    if (msg.id == FrameMsgTimer::ID || msg.id == FrameMsgMouseDown::ID || isEscape)
+        return FrameFadeOpacity(msg.frame, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     FrameCallBaseProc(msg);
 }
 
 void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
-    constexpr f32 FADE = 0.5f, LEFT = 25, FROM_TOP = 198, USUAL_SECONDS = 10, MS = 1000;
+    constexpr f32 FADE_SECONDS = 0.5f, LEFT = 25, DISTANCE_FROM_TOP = 198, DEFAULT_SECONDS = 10,
+                  MS_PER_SECOND = 1000;
     constexpr Coord2f SIZE = {350, 128};
     const bool isFirst = !LiveChild(GM_CHILD_HINT);
     DestroyChild(GM_CHILD_HINT);
@@ -552,16 +564,16 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     const FrameId popup = FrameCreate(Id(), styles, GM_CHILD_HINT, CtlTextMlProc, hint.text);
     if (!popup) return;
     FrameSubclass(popup, UiCtlHintProc, UI_HINT_MINOR | (isCentred ? 0 : UI_HINT_CLOSE));
-    FrameSubclass(popup, HintGoesProc);
+    FrameSubclass(popup, FadingHintProc);
     if (isCentred)
-        FrameRegisterKey(popup, OS_KEY_ESCAPE);  // it may lie below a window, where no click reaches it
-    FrameSetTimer(popup, 0, hint.ms ? static_cast<f32>(hint.ms) / MS : USUAL_SECONDS);
+        FrameRegisterKey(popup, OS_KEY_ESCAPE);  // a window may cover it, so that clicks cannot close it
+    FrameSetTimer(popup, 0, hint.ms ? static_cast<f32>(hint.ms) / MS_PER_SECOND : DEFAULT_SECONDS);
     const Coord2f screen = FrameGetGeometry(FRAME_ROOT).size;
     FrameSetRect(popup,
                  isCentred ? Coord2f{(screen.x - SIZE.x) / 2, (screen.y - SIZE.y) / 2}
-                           : Coord2f{LEFT, screen.y - FROM_TOP},
+                           : Coord2f{LEFT, screen.y - DISTANCE_FROM_TOP},
                  {SIZE.x, 0});
-    if (isFirst) FrameFadeOpacity(popup, 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
+    if (isFirst) FrameFadeOpacity(popup, 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
 
 template <GmUnlock::Kind KIND>
@@ -573,39 +585,39 @@ void CGmView::ShowUnlock(u32 id) {
         FrameSetForm(Id(), u"GmView-Popup");
     }
     const GmUnlock unlock = {KIND, id};
-    Queue(LiveChild(GM_CHILD_UNLOCKS), UnlockBlurbProc, &unlock);
+    AddToQueue(LiveChild(GM_CHILD_UNLOCKS), UnlockBlurbProc, &unlock);
 }
 
 void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
     if (unlocked.isNew) ShowUnlock<GmUnlock::MISSION>(unlocked.feature);
 }
 
-// --- the party and other people -----------------------------------------------------------------------
+// --- party --------------------------------------------------------------------------------------------
 
-void CGmView::ListenToParty() {
+void CGmView::ListenToPartyEvents() {
     if (m_isObserver)
         Listen<ObservedPartiesReady>(&CGmView::OnObservedParties);
     else
-        Listen<OwnPartyChanged>(&CGmView::OnPartySet);
-    Listen<PartyHeroAdded>(&CGmView::OnPartyHero);
+        Listen<OwnPartyChanged>(&CGmView::OnOwnPartyChanged);
+    Listen<PartyHeroAdded>(&CGmView::OnPartyHeroAdded);
     Listen<PartyHeroRemoved>(&CGmView::OnPartyHeroRemoved);
     Listen<PartyLocked>(&CGmView::OnPartyLocked);
     Listen<PartyMembersLocked>(&CGmView::OnMembersLocked);
-    Listen<PartyWaitingChanged>(&CGmView::OnPartyWaiting);
+    Listen<PartyWaitingChanged>(&CGmView::OnPartyWaitingChanged);
     Listen<FormationRefused>(&CGmView::OnFormationRefused);
 }
 
-void CGmView::OnPartySet() {
-    DestroyChild(GM_CHILD_PARTY);
+void CGmView::OnOwnPartyChanged() {
+    Drop(GM_CHILD_PARTY);
     ShowPartyWindow(true);
-    const FrameId party =
-        LiveChild(GM_CHILD_PARTY);  // it comes by itself: beneath what the player has opened
+    // The party window opens automatically, so keep it below the windows that the player has opened.
+    const FrameId party = LiveChild(GM_CHILD_PARTY);
     for (u32 window = 0; party && window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window))) FrameLowerBelow(party, frame);
     GmHeroCommanderSync();
 }
 
-void CGmView::OnPartyHero(const PartyHeroAdded & added) {
+void CGmView::OnPartyHeroAdded(const PartyHeroAdded & added) {
     if (added.hero && !added.party && added.hero->owner == MissionCliGetPlayerId())
         GmHeroCommanderAddPartyHero(added.hero->hero);
 }
@@ -624,15 +636,15 @@ void CGmView::OnMembersLocked(const PartyMembersLocked & locked) {
     if (locked.isLocked) CloseWindow(GM_WINDOW_PARTY_SEARCH);
 }
 
-void CGmView::OnPartyWaiting(const PartyWaitingChanged & waits) {
+void CGmView::OnPartyWaitingChanged(const PartyWaitingChanged & waiting) {
     if (m_isGameMap || !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY)) return;
-    ShowChild(GM_CHILD_PARTY, !waits.isWaiting, GM_HIDE_OWN);
-    if (!waits.isWaiting && PartyCliIsLocked() && PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
+    ShowChild(GM_CHILD_PARTY, !waiting.isWaiting, GM_HIDE_NOT_NEEDED);
+    if (!waiting.isWaiting && PartyCliIsLocked() && PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
 }
 
 void CGmView::OnObservedParties() {
-    DestroyChild(GM_CHILD_PARTY);
-    ShowChild(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_OWN);
+    Drop(GM_CHILD_PARTY);
+    ShowChild(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_NOT_NEEDED);
     ShowPartyWindow(true);
     OpenWindow(GM_WINDOW_MAP, nullptr);
 }

@@ -1,4 +1,4 @@
-// Keys and the mouse, where no window takes them.
+// Input of the game view: keys and mouse events that no window consumes, and what is dropped on the world.
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avthing.h"
 #include "qv/char/chclihero.h"
@@ -21,15 +21,15 @@
 #include "qv/ui/shared/uistartmenuicon.h"
 #include <cmath>
 
-// --- which keys it hears --------------------------------------------------------------------------------
+// --- registered keys ------------------------------------------------------------------------------------
 
 namespace {
 
 struct KeyRange {
     u32 first, last;
 };
+// Observers do not have these.
 constexpr KeyRange PLAYER_KEYS[] = {
-    // not for observers
     {CONST_KEY_ACTION_CANCEL, CONST_KEY_ACTION_CANCEL},
     {CONST_KEY_INTERACT_AND_CALL, CONST_KEY_BUNDLE_DROP},
     {CONST_KEY_WEAPON_SET1, CONST_KEY_WEAPON_SET4},
@@ -45,10 +45,10 @@ constexpr KeyRange PLAYER_KEYS[] = {
     {CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + SKILL_SLOTS - 1},
     {CONST_KEY_HERO4_SKILL1, CONST_KEY_HERO7_SKILL1 + SKILL_SLOTS - 1},
 };
-constexpr KeyRange ALL_KEYS[] = {
+constexpr KeyRange COMMON_KEYS[] = {
     {CONST_KEY_INTERACT, CONST_KEY_INTERACT},
     {CONST_KEY_CAMERA_HOLD, CONST_KEY_CAMERA_HOLD},
-    {CONST_KEY_ZOOM_IN, CONST_KEY_TEMPLATES5},  // with suppressing between them
+    {CONST_KEY_ZOOM_IN, CONST_KEY_TEMPLATES5},  // includes CONST_KEY_SUPPRESS_ACTION
     {CONST_KEY_CLOSE_WINDOWS, CONST_KEY_CLOSE_WINDOWS},
     {CONST_KEY_CHAT, CONST_KEY_SHOW_FOES},
     {CONST_KEY_OPEN_WORLD_MAP, CONST_KEY_OPEN_WORLD_MAP},
@@ -57,9 +57,9 @@ constexpr KeyRange ALL_KEYS[] = {
     {CONST_KEY_OPEN_HELP, CONST_KEY_OPEN_HELP},
     {CONST_KEY_TARGET_NEAREST_FRIEND, CONST_KEY_OPEN_PARTY},
     {CONST_KEY_CAMERA_REVERSE, CONST_KEY_CAMERA_REVERSE},
-    {CONST_KEY_TARGET_NEAREST_FOE, CONST_KEY_CHAT_WINDOW},  // all ways to choose a target
+    {CONST_KEY_TARGET_NEAREST_FOE, CONST_KEY_CHAT_WINDOW},  // includes most target keys
     {CONST_KEY_OPEN_OBSERVE, CONST_KEY_TARGET_PARTY12},
-    {CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_TARGET_CLEAR},  // commands and their windows
+    {CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_TARGET_CLEAR},  // includes commander windows
     {CONST_KEY_HERO_PET_WINDOW4, CONST_KEY_COMMAND_HERO7},
     {CONST_KEY_HERO_WINDOW4, CONST_KEY_HERO_WINDOW7},
     {CONST_KEY_TARGET_OR_NEXT, CONST_KEY_TARGET_OR_NEXT},
@@ -83,45 +83,46 @@ void CGmView::RegisterKeys() {
         Register(Id(), PLAYER_KEYS);
         GmWalkRegisterKeys(Id());
     }
-    Register(Id(), ALL_KEYS);
+    Register(Id(), COMMON_KEYS);
     if (!MissionCliIsGameMaster())
         DestroyChild(GM_CHILD_MASTER);
     else if (!LiveChild(GM_CHILD_MASTER))
-        Make(GmMasterProc, GM_CHILD_MASTER, FRAME_STYLE_FILL_PARENT);  // without a size it gets no keys
+        // A frame without a size would receive no keys.
+        CreateChild(GmMasterProc, GM_CHILD_MASTER, FRAME_STYLE_FILL_PARENT);
     if (CamGetMode(CAM_MODE_FREE)) CamRegisterFreeKeys(Id());
 }
 
-// --- a key goes down ------------------------------------------------------------------------------------
+// --- key presses ----------------------------------------------------------------------------------------
 
 void CGmView::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 key = msg.key.key;
-    ApplyView();
+    SetCameraTransforms();
     if (CamGetMode(CAM_MODE_FREE) && CamFreeKeyDown(key)) return;
     if (CinematicCliIsRunning()) return;
-    u32 cursor = 0;
-    bool isItem = false, isUsable = false;
-    StartMenuItem item;
-    while (!isUsable && (item = StartMenuFindItemByKey(key, &cursor)) < START_MENU_ITEMS) {
-        isItem = true;
-        isUsable = StartMenuItemIsUsable(item);
+    u32 searchCursor = 0;
+    bool isStartMenuKey = false, isUsable = false;
+    StartMenuItem startMenuItem;
+    while (!isUsable && (startMenuItem = StartMenuFindItemByKey(key, &searchCursor)) < START_MENU_ITEMS) {
+        isStartMenuKey = true;
+        isUsable = StartMenuItemIsUsable(startMenuItem);
     }
-    if (isItem && !isUsable) return;
+    if (isStartMenuKey && !isUsable) return;
     if (key == CONST_KEY_OPEN_WORLD_MAP) return ToggleWorldMap();
     if (IsWorldMapShown()) return;
-    if (isItem) return Activate(item);
+    if (isStartMenuKey) return ActivateStartMenuItem(startMenuItem);
     if (!m_isObserver && !CamGetMode(CAM_MODE_FREE) && GmWalkKeyDown(key)) return CloseNpcWindows();
-    Act(msg.key);
+    HandleActionKey(msg.key);
 }
 
-void CGmView::Act(const FrameKey & key) {
-    if (TakesWindowKey(key.key) || GmTargetsTakeKey(LiveChild(GM_CHILD_TARGETS), key) ||
-        TakesPlayerKey(key.key, key.modifiers & FRAME_MODIFIER_SHIFT))
+void CGmView::HandleActionKey(const FrameKey & key) {
+    if (HandleWindowKey(key.key) || GmTargetsHandleKey(LiveChild(GM_CHILD_TARGETS), key) ||
+        HandlePlayerKey(key.key, key.modifiers & FRAME_MODIFIER_SHIFT))
         return;
     switch (key.key) {
     case CONST_KEY_CHAT: return StartChat(key.modifiers & FRAME_MODIFIER_CTRL);
     case CONST_KEY_REPLY:
-        Tell(GM_CHILD_CHAT, GmChatOpenForOneLine);
-        return Tell(GM_CHILD_CHAT, GmChatWhisper, ChatEditGetLastWhisperName());
+        CallChild(GM_CHILD_CHAT, GmChatOpenForOneLine);
+        return CallChild(GM_CHILD_CHAT, GmChatWhisper, ChatEditGetLastWhisperName());
     case CONST_KEY_CHAT_WINDOW: {
         const FrameId chat = LiveChild(GM_CHILD_CHAT);
         if (chat) GmChatIsClosed(chat) ? GmChatOpen(chat) : GmChatClose(chat);
@@ -131,23 +132,23 @@ void CGmView::Act(const FrameKey & key) {
     case CONST_KEY_CAMERA_HOLD: return CamSetHold(true);
     case CONST_KEY_ZOOM_IN: return CamZoom(1);
     case CONST_KEY_ZOOM_OUT: return CamZoom(-1);
-    case CONST_KEY_START_MENU: return Tell(GM_CHILD_START_MENU, StartMenuToggle);
+    case CONST_KEY_START_MENU: return CallChild(GM_CHILD_START_MENU, StartMenuToggle);
     }
 }
 
 void CGmView::StartChat(bool isWhisper) {
     if (!isWhisper) {
-        Tell(GM_CHILD_CHAT, GmChatOpenForOneLine);
-        return Tell(GM_CHILD_CHAT, GmChatFocus);
+        CallChild(GM_CHILD_CHAT, GmChatOpenForOneLine);
+        return CallChild(GM_CHILD_CHAT, GmChatFocus);
     }
     const u32 target = AvSelectGetTarget();
     if (AvValidate(target) && AvIsPlayer(target))
-        Tell(GM_CHILD_CHAT, GmChatWhisper, CharCliPlayerGetCharName(AvGetPlayerId(target)));
+        CallChild(GM_CHILD_CHAT, GmChatWhisper, CharCliPlayerGetCharName(AvGetPlayerId(target)));
 }
 
-// --- windows
+// --- keys for windows
 
-bool CGmView::TakesWindowKey(u32 action) {
+bool CGmView::HandleWindowKey(u32 action) {
     if (IsBetween(action, CONST_KEY_TEMPLATES1, CONST_KEY_TEMPLATES5)) return ToggleTemplate(action), true;
     switch (action) {
     case CONST_KEY_CLOSE_WINDOWS: CloseAllWindows(); return true;
@@ -163,46 +164,47 @@ bool CGmView::TakesWindowKey(u32 action) {
 }
 
 void CGmView::ToggleTemplate(u32 action) {
-    constexpr u32 LOAD_EQUIPMENT = 2, LOAD_SKILLS = 3, MANAGE = 4, SAVE_EQUIPMENT = 5, ANY = 2;
+    constexpr u32 LOAD_EQUIPMENT = 2, LOAD_SKILLS = 3, MANAGE = 4, SAVE_EQUIPMENT = 5, ANY_TEMPLATE_TYPE = 2;
     const u32 dialog = action - CONST_KEY_TEMPLATES1 + LOAD_EQUIPMENT;
     const bool isEquipment = dialog == LOAD_EQUIPMENT || dialog == SAVE_EQUIPMENT;
-    IsTemplateOpen ask = {dialog};
+    IsTemplateOpen query = {dialog};
     if (isEquipment && !CharCliPlayerIsPvp()) return;
-    FrameBroadcast(ask);
-    const u32 own = CharCliAgentGetControlled();
-    if (ask.answer) return FrameBroadcast(TemplateClose{dialog});
-    if (dialog == MANAGE) return FrameBroadcast(TemplateManage{ANY});
-    if (dialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, own});
-    FrameBroadcast(TemplateSave{isEquipment, own, nullptr});
+    FrameBroadcast(query);
+    const u32 ownAgent = CharCliAgentGetControlled();
+    if (query.answer) return FrameBroadcast(TemplateClose{dialog});
+    if (dialog == MANAGE) return FrameBroadcast(TemplateManage{ANY_TEMPLATE_TYPE});
+    if (dialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, ownAgent});
+    FrameBroadcast(TemplateSave{isEquipment, ownAgent, nullptr});
 }
 
-// --- what he and his heroes do
+// --- keys for the player's character and heroes
 
-static u32 HeroAt(u32 position) {  // as the party and the titles count them; 0: nobody
+// rosterPosition: the hero's number in the party window and in the titles of commander windows. Returns 0 for none.
+static u32 FindHeroByPosition(u32 rosterPosition) {
     const GmContext * context = GmContextGet();
     if (!context) return 0;
     for (const GmCommander & commander : context->commanders)
-        if (commander.rosterPosition == static_cast<i32>(position)) return commander.hero;
+        if (commander.rosterPosition == static_cast<i32>(rosterPosition)) return commander.hero;
     return 0;
 }
 
-bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
-    const u32 own = CharCliAgentGetControlled();
-    const auto CommanderToggle = [](u32 position) {
-        if (const u32 hero = HeroAt(position)) FrameBroadcast(HeroCommanderToggle{hero});
+bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
+    const u32 ownAgent = CharCliAgentGetControlled();
+    const auto ToggleCommander = [](u32 rosterPosition) {
+        if (const u32 hero = FindHeroByPosition(rosterPosition)) FrameBroadcast(HeroCommanderToggle{hero});
     };
-    const auto PetToggle = [](u32 owner) {
+    const auto TogglePetCommander = [](u32 owner) {
         u32 cursor = 0;
         while (const PetData * pet = owner ? CharCliPetEnum(&cursor) : nullptr)
             if (pet->owner == owner) return FrameBroadcast(PetCommanderToggle{pet->agent});
     };
-    const auto HeroAgent = [](u32 position) -> u32 {
-        const HeroData * hero = CharCliHeroDataGet(HeroAt(position));
+    const auto GetHeroAgent = [](u32 rosterPosition) -> u32 {
+        const HeroData * hero = CharCliHeroDataGet(FindHeroByPosition(rosterPosition));
         return hero ? hero->agent : 0;
     };
     if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8)) {
-        if (!GmSkillUseHotKey(own, action - CONST_KEY_SKILL1) && !m_isGameMap)
-            CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_FIGHTS_HERE));
+        if (!GmSkillUseHotKey(ownAgent, action - CONST_KEY_SKILL1) && !m_isGameMap)
+            CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_COMBAT_HERE));
         return true;
     }
     if (IsBetween(action, CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + 7))
@@ -212,47 +214,50 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
         return UseHeroSkill(3 + (action - CONST_KEY_HERO4_SKILL1) / 8, (action - CONST_KEY_HERO4_SKILL1) % 8),
                true;
     if (IsBetween(action, CONST_KEY_WEAPON_SET1, CONST_KEY_WEAPON_SET4))
-        return Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarSelect, action - CONST_KEY_WEAPON_SET1), true;
+        return CallChild(GM_CHILD_WEAPON_BAR, GmWeaponBarSelect, action - CONST_KEY_WEAPON_SET1), true;
     if (IsBetween(action, CONST_KEY_HERO_WINDOW1, CONST_KEY_HERO_WINDOW3))
-        return CommanderToggle(action - CONST_KEY_HERO_WINDOW1), true;
+        return ToggleCommander(action - CONST_KEY_HERO_WINDOW1), true;
     if (IsBetween(action, CONST_KEY_HERO_WINDOW4, CONST_KEY_HERO_WINDOW7))
-        return CommanderToggle(3 + action - CONST_KEY_HERO_WINDOW4), true;
+        return ToggleCommander(3 + action - CONST_KEY_HERO_WINDOW4), true;
     if (IsBetween(action, CONST_KEY_HERO_PET_WINDOW1, CONST_KEY_HERO_PET_WINDOW3))
-        return PetToggle(HeroAgent(action - CONST_KEY_HERO_PET_WINDOW1)), true;
+        return TogglePetCommander(GetHeroAgent(action - CONST_KEY_HERO_PET_WINDOW1)), true;
     if (IsBetween(action, CONST_KEY_HERO_PET_WINDOW4, CONST_KEY_HERO_PET_WINDOW7))
-        return PetToggle(HeroAgent(3 + action - CONST_KEY_HERO_PET_WINDOW4)), true;
+        return TogglePetCommander(GetHeroAgent(3 + action - CONST_KEY_HERO_PET_WINDOW4)), true;
     if (IsBetween(action, CONST_KEY_BAG1, CONST_KEY_BAG4)) {
         if (!Window(GM_WINDOW_INVENTORY) && !MissionCliIsChapter5Map() &&
             OpenWindow(GM_WINDOW_INVENTORY, nullptr))
-            Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryOpenBag, action - CONST_KEY_BAG1);
+            CallChild(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryOpenBag, action - CONST_KEY_BAG1);
         return true;
     }
     switch (action) {
-    case CONST_KEY_WEAPON_SET_NEXT: Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle, !isBackward); return true;
+    case CONST_KEY_WEAPON_SET_NEXT:
+        CallChild(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle, !isBackward);
+        return true;
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
-    case CONST_KEY_PET_WINDOW: PetToggle(own); return true;
+    case CONST_KEY_PET_WINDOW: TogglePetCommander(ownAgent); return true;
     case CONST_KEY_ACTION_CANCEL:
-        CancelLesson();
+        DeclineSkillCapture();
         CharCliCancelAction();
         CharCliReportPosition();
         GmWalkSuspend();
         [[fallthrough]];
-    default: return CommandKey(action);
+    default: return HandleCommandKey(action);
     }
 }
 
-// A lesson that is closed is declined: nobody wants that who only stops his spell.
-void CGmView::CancelLesson() {
-    const u32 own = CharCliAgentGetControlled();
+// Closing the window declines the captured skill, so it stays open if the key only cancels a spell.
+void CGmView::DeclineSkillCapture() {
+    const u32 ownAgent = CharCliAgentGetControlled();
     bool isCasting = CharCliIsSkillPending();
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-        isCasting |= CharCliSkillIsCasting(own, slot) || CharCliSkillIsPending(own, slot);
-    const FrameId lesson = Window(GM_WINDOW_SKILL_CAPTURE);
-    if (lesson && !isCasting && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS)) FrameClose(lesson);
+        isCasting |= CharCliSkillIsCasting(ownAgent, slot) || CharCliSkillIsPending(ownAgent, slot);
+    const FrameId captureWindow = Window(GM_WINDOW_SKILL_CAPTURE);
+    if (captureWindow && !isCasting && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS))
+        FrameClose(captureWindow);
 }
 
-bool CGmView::CommandKey(u32 action) {
-    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return Tell(GM_CHILD_COMPASS, CompassClearFlags), true;
+bool CGmView::HandleCommandKey(u32 action) {
+    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return CallChild(GM_CHILD_COMPASS, CompassClearFlags), true;
     u32 flag = COMPASS_FLAGS;
     if (IsBetween(action, CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_COMMAND_HERO3))
         flag = action - CONST_KEY_COMMAND_HENCHMEN;
@@ -260,13 +265,13 @@ bool CGmView::CommandKey(u32 action) {
         flag = action - CONST_KEY_COMMAND_HERO4 + 4;
     else if (action != CONST_KEY_ACTION_CANCEL)
         return false;
-    return Tell(GM_CHILD_COMPASS, CompassToggleFlag, flag), true;
+    return CallChild(GM_CHILD_COMPASS, CompassToggleFlag, flag), true;
 }
 
-void CGmView::UseHeroSkill(u32 position, u32 slot) {
-    constexpr u32 NO_SKILL_KEYS = 38;
-    const u32 number = HeroAt(position);
-    const HeroData * hero = number != NO_SKILL_KEYS ? CharCliHeroDataGet(number) : nullptr;
+void CGmView::UseHeroSkill(u32 heroPosition, u32 slot) {
+    constexpr u32 HERO_WITHOUT_SKILL_KEYS = 38;
+    const u32 heroId = FindHeroByPosition(heroPosition);
+    const HeroData * hero = heroId != HERO_WITHOUT_SKILL_KEYS ? CharCliHeroDataGet(heroId) : nullptr;
     u32 skill = 0, copy = 0;
     if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copy);
     if (!skill) return;
@@ -277,49 +282,51 @@ void CGmView::UseHeroSkill(u32 position, u32 slot) {
                             ConstSkillGet(skill).target == SKILL_TARGET_NONE ? 0 : AvSelectGetTarget());
 }
 
-// --- a key goes up ----------------------------------------------------------------------------------------
+// --- key releases -----------------------------------------------------------------------------------------
 
 void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
     const u32 key = msg.key.key;
     if (key == CONST_KEY_CAMERA_REVERSE) CamSetReverse(false);
     if (key == CONST_KEY_CAMERA_HOLD) CamSetHold(false);
     GmWalkKeyUp(key);
-    Tell(GM_CHILD_TARGETS, GmTargetsShowNames);
+    CallChild(GM_CHILD_TARGETS, GmTargetsUpdateNames);
     CamFreeKeyUp(key);
 }
 
-// --- the mouse --------------------------------------------------------------------------------------------
+// --- mouse ------------------------------------------------------------------------------------------------
 
-static constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT, MIDDLE = 1u << FRAME_BUTTON_MIDDLE,
-                     RIGHT = 1u << FRAME_BUTTON_RIGHT;
+// Bit flags in FrameMouse::buttons.
+static constexpr u32 LEFT_BUTTON = 1u << FRAME_BUTTON_LEFT, MIDDLE_BUTTON = 1u << FRAME_BUTTON_MIDDLE,
+                     RIGHT_BUTTON = 1u << FRAME_BUTTON_RIGHT;
 
 void CGmView::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (IsWorldMapShown() || CinematicCliIsRunning()) return;
-    ApplyView();
-    const bool isFirst = mouse.button == FRAME_BUTTON_MIDDLE  ? !(mouse.buttons & RIGHT)
-                         : mouse.button == FRAME_BUTTON_RIGHT ? !(mouse.buttons & MIDDLE)
-                                                              : false;
-    if (isFirst) {
+    SetCameraTransforms();
+    const bool isFirstCameraButton = mouse.button == FRAME_BUTTON_MIDDLE  ? !(mouse.buttons & RIGHT_BUTTON)
+                                     : mouse.button == FRAME_BUTTON_RIGHT ? !(mouse.buttons & MIDDLE_BUTTON)
+                                                                          : false;
+    if (isFirstCameraButton) {
         CamSetMode(CAM_MODE_BUTTON_HELD, true);
         EventCaptureMouse(mouse.button);
     }
-    if (mouse.button == FRAME_BUTTON_LEFT && mouse.buttons == LEFT) {
-        PressWorld(mouse);
+    if (mouse.button == FRAME_BUTTON_LEFT && mouse.buttons == LEFT_BUTTON) {
+        ClickWorld(mouse);
     } else if (mouse.button == FRAME_BUTTON_LEFT && !m_isObserver) {
         CloseNpcWindows();
     }
     if (!IsDestroyed() && !m_isObserver) GmWalkMouseButtons(mouse.buttons);
 }
 
-void CGmView::PressWorld(const FrameMouse & mouse) {
-    constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
+void CGmView::ClickWorld(const FrameMouse & mouse) {
+    constexpr AvMask PICK_MASK = 0x26DB | AV_MASK_DEAD_LAST;
     constexpr u32 CREDITS_MAP = 467,
                   ALL_MODIFIERS = FRAME_MODIFIER_ALT | FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
     if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
-    if (!mouse.isDouble) CloseNpcWindows();  // the first half may have opened one
+    if (!mouse.isDouble) CloseNpcWindows();  // the first click of a double click may have opened one
     FrameSetFocus(FRAME_NONE);
-    const u32 agent =
-        AvValidate(m_named) ? m_named : AvPick(MASK | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);
+    const u32 agent = AvValidate(m_hoveredNameAgent)
+                          ? m_hoveredNameAgent
+                          : AvPick(PICK_MASK | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);
     if ((mouse.modifiers & ALL_MODIFIERS) == ALL_MODIFIERS && MissionCliIsDeveloper() &&
         AvGetType(agent) == AV_TYPE_CHAR)
         return CamFollowAgent(agent);
@@ -341,30 +348,30 @@ void CGmView::OnMouseUp(const FrameMsgMouseUp & mouse) {
     if (!m_isObserver) GmWalkMouseButtons(mouse.buttons);
 }
 
-void CGmView::MoveCursor(const Coord2f & point, bool isOver) {
+void CGmView::MoveCursor(const Coord2f & point, bool isOverWorld) {
     if (!std::isfinite(point.x) || !std::isfinite(point.y)) return;
     if (point != m_cursor) m_hasCursorMoved = true;
     m_cursor = point;
-    m_isCursorOver = isOver;
+    m_isCursorOverWorld = isOverWorld;
 }
 
 void CGmView::OnMouseMove(const FrameMsgMouseMove & mouse) {
     MoveCursor(mouse.point, mouse.isInside);
     m_isDragOver = false;
-    m_named = 0;
+    m_hoveredNameAgent = 0;
     if (!m_isObserver) GmWalkMouseMove(mouse.point);
 }
 
 void CGmView::OnMouseDrag(const FrameMsgMouseDrag & mouse) {
     Coord2f delta = mouse.point;
-    if (!(mouse.buttons & RIGHT) && GmViewGetSize().y > 0)
-        delta.y /= GmViewGetSize().y;  // a zoom counts in screens
+    // CamDrag expects zoom in screen heights, but rotation in pixels.
+    if (!(mouse.buttons & RIGHT_BUTTON) && GmViewGetSize().y > 0) delta.y /= GmViewGetSize().y;
     CamDrag(mouse.buttons, delta);
 }
 
 void CGmView::OnMouseWheel(const FrameMsgMouseWheel & mouse) {
-    constexpr i32 STEP = 120;
-    if (!IsWorldMapShown() && !CinematicCliIsRunning()) CamZoom(mouse.wheel / STEP);
+    constexpr i32 UNITS_PER_STEP = 120;
+    if (!IsWorldMapShown() && !CinematicCliIsRunning()) CamZoom(mouse.wheel / UNITS_PER_STEP);
 }
 
 void CGmView::OnSteer(const GmViewSteer & steer) {
@@ -372,29 +379,27 @@ void CGmView::OnSteer(const GmViewSteer & steer) {
     if (!m_isObserver) GmWalkSetSteer(steer.steer);
 }
 
-// --- what is dropped on the world ---------------------------------------------------------------------------
-
-static constexpr u32 DROP_TAKEN = GM_DROP_TAKE;  // wherever it goes then
+// --- drag and drop on the world -----------------------------------------------------------------------------
 
 void CGmView::OnDragOver(FrameMsgDragOver & drag) {
-    constexpr u32 FLAG_TAKES_THINGS = 4;
+    constexpr u32 GADGET_TAKES_ITEMS = 4;
     const bool canDrop = m_isGameMap && !CinematicCliIsRunning();
     const u32 item = static_cast<u32>(drag.data);
     switch (drag.type) {
     case COMPASS_DRAG: drag.result = !CinematicCliIsRunning(); return;
-    case GM_DRAG_GOLD: drag.result = canDrop ? DROP_TAKEN : 0u; return;
+    case GM_DRAG_GOLD: drag.result = canDrop ? GM_DROP_TAKE : 0u; return;
     case GM_DRAG_ITEM:
-        drag.result = canDrop && !(ItemCliGetData(item).flags & ITEM_IS_BOUND) ? DROP_TAKEN : 0u;
+        drag.result = canDrop && !(ItemCliGetData(item).flags & ITEM_IS_BOUND) ? GM_DROP_TAKE : 0u;
         return;
     case GM_DRAG_BAG: {
-        u32 count = 0;
-        drag.result = canDrop && ItemCliBagItemGetBag(item, &count) && !count ? DROP_TAKEN : 0u;
+        u32 itemCount = 0;
+        drag.result = canDrop && ItemCliBagItemGetBag(item, &itemCount) && !itemCount ? GM_DROP_TAKE : 0u;
         return;
     }
-    case GM_DRAG_OFFER: drag.result = DROP_TAKEN; return;
+    case GM_DRAG_OFFER: drag.result = GM_DROP_TAKE; return;
     case GM_DRAG_SKILL: {
         const GmDragSkill * skill = reinterpret_cast<const GmDragSkill *>(drag.data);
-        if (skill && skill->slot != GM_DRAG_FROM_LIST && !m_isGameMap) drag.result = DROP_TAKEN;
+        if (skill && skill->slot != GM_DRAG_FROM_LIST && !m_isGameMap) drag.result = GM_DROP_TAKE;
         return;
     }
     case START_MENU_DRAG_LINE:
@@ -402,10 +407,10 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
     case GM_DRAG_TARGET: {
         MoveCursor(drag.point, true);
         m_isDragOver = true;
-        const u32 hover = AvSelectGetHover();
-        const bool isTaken =
-            AvGetType(hover) == AV_TYPE_GADGET && AvGadgetGetFlags(hover) & FLAG_TAKES_THINGS;
-        drag.result = isTaken ? u32{GM_DRAG_TARGET} : 0;
+        const u32 hoveredAgent = AvSelectGetHover();
+        const bool takesItems =
+            AvGetType(hoveredAgent) == AV_TYPE_GADGET && AvGadgetGetFlags(hoveredAgent) & GADGET_TAKES_ITEMS;
+        drag.result = takesItems ? u32{GM_DRAG_TARGET} : 0;
         return;
     }
     }
@@ -413,10 +418,11 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
 
 void CGmView::OnDrop(const FrameMsgDrop & drop) {
     switch (drop.type) {
-    case COMPASS_DRAG: ApplyView(); return Tell(GM_CHILD_COMPASS, CompassDropFlag, drop.point);
-    case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingsDrop, 0);
+    case COMPASS_DRAG: SetCameraTransforms(); return CallChild(GM_CHILD_COMPASS, CompassDropFlag, drop.point);
+    case GM_DRAG_GOLD: return CallChild(GM_CHILD_ITEM_ACTIONS, GmItemActionsDropItem, 0);
     case GM_DRAG_ITEM:
-    case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingsDrop, static_cast<u32>(drop.data));
+    case GM_DRAG_BAG:
+        return CallChild(GM_CHILD_ITEM_ACTIONS, GmItemActionsDropItem, static_cast<u32>(drop.data));
     case GM_DRAG_TARGET:
         if (AvValidate(AvSelectGetHover()))
             CharCliDropOnAgent(AvSelectGetHover(), static_cast<u32>(drop.data));

@@ -1,4 +1,4 @@
-// gmviewint.h - the game view itself, as its own files see it. gmview.h tells which does what.
+// gmviewint.h - the class of the game view, internal to this folder. gmview.h describes the files.
 #pragma once
 #include "engine/text/text.h"
 #include "qv/account/acctcliunlock.h"
@@ -26,11 +26,13 @@
 #include "qv/ui/uievents.h"
 
 enum GmChild : u32 {  // codes of the view's children
-    GM_CHILD_CAMERA,  // these five listen, and have no picture
-    GM_CHILD_PEOPLE,
+    // Invisible frames that handle events.
+    GM_CHILD_CAMERA,
+    GM_CHILD_PERSON_EVENTS,
     GM_CHILD_SKILL_GROUPS,
     GM_CHILD_TARGETS,
     GM_CHILD_MASTER,
+
     GM_CHILD_AGENT_TEXTS,
     GM_CHILD_ANIM_MONITOR,
     GM_CHILD_CINEMATIC,
@@ -48,7 +50,7 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_CLOCK,
     GM_CHILD_DEV_SOUND,
     GM_CHILD_DEV_TEXT,
-    GM_CHILD_WINDOWS,  // one for each GmWindow
+    GM_CHILD_WINDOWS,  // first of GM_WINDOWS codes: GmWindowCode
     GM_CHILD_EFFECTS = GM_CHILD_WINDOWS + GM_WINDOWS,
     GM_CHILD_DISTRICT,
     GM_CHILD_DOWNLOADS,
@@ -57,12 +59,12 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_MISSION_PROGRESS,
     GM_CHILD_MISSION_STATUS,
     GM_CHILD_OBSERVE_AUTO,
-    GM_CHILD_ASK_LEAVE,
+    GM_CHILD_CONFIRM_LEAVE,
     GM_CHILD_OBSERVED_PARTIES,
     GM_CHILD_PARTY,
     GM_CHILD_REDIRECT,
-    GM_CHILD_THINGS,  // these two as well; what they ask is hidden with the rest
-    GM_CHILD_NEWS,
+    GM_CHILD_ITEM_ACTIONS,  // only its dialogs are visible
+    GM_CHILD_CHAT_NOTICES,  // invisible
     GM_CHILD_SPEECH,
     GM_CHILD_REMARKS,
     GM_CHILD_BLURB,
@@ -80,45 +82,46 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_TARGET,
     GM_CHILD_TRADE_BUTTON,
     GM_CHILD_WEAPON_BAR,
-    GM_CHILD_START_ICONS,  // one for each StartMenuItem
+    GM_CHILD_START_ICONS,  // first of START_MENU_ITEMS codes: GmStartIconCode
     GM_CHILD_WORLD_MAP = GM_CHILD_START_ICONS + START_MENU_ITEMS,
-    GM_CHILD_MAPPED_TERM,                           // those before can be hidden for several reasons at once
-    GM_CHILD_PARTY_SPAWNED = GM_CHILD_MAPPED_TERM,  // observers: several
+    GM_CHILD_HIDEABLE_TERM,  // children before this one have hide reasons (GmHideReason)
+    GM_CHILD_EXTRA_PARTY = GM_CHILD_HIDEABLE_TERM,  // observers can open several party windows with this code
     GM_CHILD_HINT,
     GM_CHILD_LABEL,
     GM_CHILD_MATCH,
-    GM_CHILD_PLACE_HANDLES,  // one for each window that the player may place
+    GM_CHILD_DRAG_HANDLES,  // first of one code per movable window (InterfaceLayout::firstHandle)
 };
 
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
 constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
 
-void GmThingsProc(const FrameMsg & msg);         // gmthings.cpp
-void GmThingsDrop(FrameId things, u32 item);     // on the world; 0: gold
-void GmNewsProc(const FrameMsg & msg);           // gmnews.cpp
-void GmNewsEchoSkills(FrameId news, bool isOn);  // who uses which skill: game masters
-void GmMasterProc(const FrameMsg & msg);         // gmmaster.cpp
-void GmTargetsProc(const FrameMsg & msg);        // gmtargets.cpp
-bool GmTargetsTakeKey(FrameId targets, const FrameKey & key);
-void GmTargetsShowNames(FrameId targets);
+void GmItemActionsProc(const FrameMsg & msg);
+void GmItemActionsDropItem(FrameId itemActions, u32 item);  // drops an item on the ground; 0: gold
+void GmChatNoticesProc(const FrameMsg & msg);
+void GmChatNoticesEchoSkills(FrameId chatNotices, bool isOn);  // posts each use of a skill, for game masters
+void GmMasterProc(const FrameMsg & msg);
+void GmTargetsProc(const FrameMsg & msg);
+bool GmTargetsHandleKey(FrameId targets, const FrameKey & key);  // returns true if the key is consumed
+void GmTargetsUpdateNames(FrameId targets);
 
-enum GmHide : u32 {  // why a child is not shown
-    GM_HIDE_OWN,
+enum GmHideReason : u32 {  // a child is visible only if it has none of them
+    GM_HIDE_NOT_NEEDED,    // the child has nothing to show, or an observer has closed it
     GM_HIDE_CINEMATIC,
     GM_HIDE_WORLD_MAP,
-    GM_HIDE_PLAYER,  // he wants to
-    GM_HIDES,
+    GM_HIDE_PREFERENCE,
+    GM_HIDE_REASONS,
 };
 
-const InterfaceLayout & GmLayoutGet(bool isObserving);  // without its parent
-void GmViewRegisterKeys(FrameId view);                  // the free camera has some of its own
-Coord2f GmViewGetCursor(FrameId view);                  // for rays: the eye is set, too
+const InterfaceLayout & GmGetLayout(bool isObserving);  // the parent is not set
+void GmViewRegisterKeys(FrameId view);  // must be called when the free camera is switched on or off
+// Returns the cursor, -1 to 1, and sets the transforms that convert it into a ray through the world.
+Coord2f GmViewGetCursorForRay(FrameId view);
 
-// How the world looks to somebody who is dazed, poisoned, drunk...
+// Screen effects of conditions such as dazed, poisoned or drunk.
 constexpr u32 GM_POST_EFFECTS = 9;
-void GmPostEffectShow(u32 effect, f32 amount);  // 0 to 1; 0: no longer
+void GmPostEffectShow(u32 effect, f32 amount);  // amount: 0 to 1; 0 ends the effect
 
-constexpr TextId TEXT_NO_FIGHTS_HERE{2243};
+constexpr TextId TEXT_NO_COMBAT_HERE{2243};
 
 class CGmView final : public UiCtlInstance {
 public:
@@ -127,14 +130,14 @@ public:
     // Windows, for gmwindows.h
     FrameId OpenWindow(GmWindow window, FrameParam param);
     void CloseWindow(GmWindow window);
-    void Remember(const GmWindowRow & row, bool isOpen) const;
+    void SaveOpenState(const GmWindowRow & row, bool isOpen) const;
     void ToggleWindow(GmWindow window, FrameParam param = nullptr);
     FrameId Window(GmWindow window) const { return LiveChild(GmWindowCode(window)); }
 
     // For gmmaster.cpp
     void RegisterKeys();
-    const Coord2f & AimAtCursor() {
-        ApplyView();
+    const Coord2f & GetCursorForRay() {
+        SetCameraTransforms();
         return m_cursor;
     }
 
@@ -164,62 +167,60 @@ private:
         WORLD_MAP_CLOSING,
         WORLD_MAP_SHOWN,
     };
-    // --- small things
-    template <class M>
-        requires std::is_class_v<std::remove_cvref_t<M>>
-    void Tell(u32 code, M && msg) {
-        if (const FrameId child = LiveChild(code)) FrameSend(child, static_cast<M &&>(msg));
-    }
+    // --- helpers
+    // Calls function(child, args...) if the child exists.
     template <class... Args>
-    void Tell(u32 code, void (*tell)(FrameId, Args...), const std::type_identity_t<Args> &... args) {
-        if (const FrameId child = LiveChild(code)) tell(child, args...);
+    void CallChild(u32 code, void (*function)(FrameId, Args...), const std::type_identity_t<Args> &... args) {
+        if (const FrameId child = LiveChild(code)) function(child, args...);
     }
-    FrameId Make(FrameProc proc, u32 code, u32 styles, FrameParam param = nullptr,
-                 const char16_t * name = nullptr) {
+    FrameId CreateChild(FrameProc proc, u32 code, u32 styles, FrameParam param = nullptr,
+                        const char16_t * name = nullptr) {
         return FrameCreate(Id(), styles, code, proc, param, name);
     }
-    bool IsHiddenBy(u32 code, GmHide why) const { return m_hidden[code] >> why & 1; }
-    bool IsWorldSeen() const { return !m_isUnseen && (!m_isCovered || m_hidden[GM_CHILD_WORLD_MAP]); }
+    bool IsHiddenBy(u32 code, GmHideReason reason) const { return m_hideReasons[code] >> reason & 1; }
+    bool IsWorldVisible() const {
+        return !m_isWorldHidden && (!m_isCoveredByWorldMap || m_hideReasons[GM_CHILD_WORLD_MAP]);
+    }
     bool IsWorldMapShown() const;
 
-    // --- gmview.cpp: the frame
+    // --- gmview.cpp: creation, frame loop
     void ReadMapInfo();
     void CreateHud();
-    void SetUpHud(u32 code, FrameId frame);
+    void InitHudPart(u32 code, FrameId frame);
     void ReopenWindows();
-    void ListenToAll();
-    void ApplyView();
-    void CheckFrustum() const;
-    void Pick(f32 seconds);
-    void ShowChild(u32 code, bool isShown, GmHide why);
-    void ShowAll(bool isShown, GmHide why);
+    void RegisterHandlers();
+    void SetCameraTransforms();
+    void LogInvalidFrustum() const;
+    void UpdateHoveredAgent(f32 seconds);
+    void ShowChild(u32 code, bool isShown, GmHideReason why);
+    void ShowAllChildren(bool isShown, GmHideReason why);
     void OpenWorldMap();
     void CloseWorldMap();
     void ToggleWorldMap();
 
-    // --- gmviewwindows.cpp: windows and what they notify
+    // --- gmviewwindows.cpp: windows and their notifications
     void OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify);
     void OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify);
-    void OnButton(u32 code);
+    void OnChildClicked(u32 code);
     void OnPartyClosing(u32 code, ChildClosing & closing);
     void CloseNpcWindows();
     void CloseAllWindows();
     void ApplyLayout(const InterfaceWindow & window);
-    void OnPlaced(const struct UiDlgPlacementChanged & placed);
-    void TellLayout(InterfaceLayoutQuery & ask);
+    void OnWindowPlaced(const struct UiDlgPlacementChanged & placed);
+    void OnLayoutQuery(InterfaceLayoutQuery & query);
     void OnWindowPref(const PrefMsgWindow & pref);
     void CreateStartIcons();
-    void Activate(StartMenuItem item);
+    void ActivateStartMenuItem(StartMenuItem item);
     void ConfirmLeave();
     void ShowPartyWindow(bool isShown);
     void TogglePartyWindow();
-    void SpawnPartyWindow(const GmPartyWindowRequest & party, FrameId asker);
-    void OnService(const ServiceOffered & offered);
-    void OnTradeStart(const TradeStart & ask);
-    void OnTradeAsked(const TradeRequested & asked);
+    void OpenExtraPartyWindow(const GmPartyWindowRequest & request, FrameId requester);
+    void OnServiceOffered(const ServiceOffered & offered);
+    void OnTradeStart(const TradeStart & start);
+    void OnTradeRequested(const TradeRequested & request);
     void RefreshTradeButton();
     void OnTemplateClose(const TemplateClose & close);
-    void TellTemplate(IsTemplateOpen & ask);
+    void OnTemplateQuery(IsTemplateOpen & query);
     void OnTemplateLoad(const TemplateLoad & load);
     void OnTemplateManage(const TemplateManage & manage);
     void OnTemplateSave(const TemplateSave & save);
@@ -243,25 +244,25 @@ private:
     template <GmUnlock::Kind KIND>
     void ShowUnlock(u32 id);
 
-    void ListenToScenes();
-    void ListenToWindows();
-    void ListenToNotices();
-    void ListenToParty();
+    void ListenToWorldEvents();
+    void ListenToWindowEvents();
+    void ListenToNoticeEvents();
+    void ListenToPartyEvents();
     void OnCinematicBegan();
     void OnCinematicEnded();
-    void ShowWorld();
-    void OnGuildKnown();
+    void RevealWorld();
+    void OnGuildDataChanged();
     void ShowMapName();
     void OnTitleLabel(const TitleLabelShow & label);
-    void OnDied();
-    void OnRose();
-    void OnSomebodyRose();
+    void EnterDeadState();
+    void LeaveDeadState();
+    void OnPlayerResurrected();
     void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
     void OnFlash(const ScreenFlash & flash);
     void OnPlayerDamaged(const PlayerDamaged &);
-    void OnFocus(const FocusChanged & focus);
+    void OnFocusChanged(const FocusChanged & focus);
     void OnTargetChanged(const TargetChanged & target);
-    void OnStopped();
+    void OnMoveInputSuspended();
     void OnHoverPin(const HoverPin & pin);
     void OnPrefFlag(const PrefMsgFlag & pref);
     void OnPlayerFlags();
@@ -270,7 +271,7 @@ private:
     void OnTournament(const TournamentOpen & open);
     void OnFeats(const FeatBoardOpened & opened);
     void OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
-    void OnStat(const StatChanged & changed);
+    void OnStatChanged(const StatChanged & changed);
     void OnTome(const TomeOffered & offered);
     void OnSkillPlace(const SkillPlacementOffered & offered);
     void OnDialog(const DialogOpened & dialog);
@@ -280,8 +281,8 @@ private:
     void OnScoreSummary(const ScoreSummaryShow & show);
     void OnCredits(const CreditsRequested & show);
     void OnCreditsWindow();
-    void OnRedirect();
-    void OnDistrict();
+    void OnRedirectChanged();
+    void UpdateDistrict();
     void OnCommanderClose(const HeroCommanderClose & close);
     void OnCommanderOpen(const HeroCommanderOpen & open);
     void OnCommanderToggle(const HeroCommanderToggle & toggle);
@@ -293,7 +294,7 @@ private:
     void OnAgentSpoke(const AgentSpoke & spoke);
     void OnNotice(const ChatNotice & notice);
     void OnNotifyText(const NotifyText & notice);
-    void OnWhisper(const WhisperStart & whisper) { Tell(GM_CHILD_CHAT, GmChatWhisper, whisper.name); }
+    void OnWhisper(const WhisperStart & whisper) { CallChild(GM_CHILD_CHAT, GmChatWhisper, whisper.name); }
     void OnHint(const HintShow & hint);
     void OnHintClear(const HintClear & clear);
     void OnHintCenter(const HintCenter & hint) { ShowHint(hint.popup, true); }
@@ -305,64 +306,65 @@ private:
     void OnSkillUnlocked(const SkillUnlocked & unlocked) { ShowUnlock<GmUnlock::SKILL>(unlocked.skill); }
     void OnMissionUnlocked(const MissionUnlocked & unlocked);
 
-    void OnPartySet();
-    void OnPartyHero(const PartyHeroAdded & added);
+    void OnOwnPartyChanged();
+    void OnPartyHeroAdded(const PartyHeroAdded & added);
     void OnPartyHeroRemoved(const PartyHeroRemoved & removed);
     void OnPartyLocked(const PartyLocked & locked);
     void OnMembersLocked(const PartyMembersLocked & locked);
-    void OnPartyWaiting(const PartyWaitingChanged & waits);
+    void OnPartyWaitingChanged(const PartyWaitingChanged & waits);
     void OnObservedParties();
     void OnFormationRefused(const FormationRefused & refused);
 
-    // --- gmviewinput.cpp: keys and the mouse
+    // --- gmviewinput.cpp: keys and mouse
     void OnKeyUp(const FrameMsgKeyUp & msg);
     void OnMouseDrag(const FrameMsgMouseDrag & mouse);
     void OnMouseWheel(const FrameMsgMouseWheel & mouse);
     void OnSteer(const GmViewSteer & steer);
     void OnDragOver(FrameMsgDragOver & drag);
     void OnDrop(const FrameMsgDrop & drop);
-    bool TakesWindowKey(u32 action);
-    bool TakesPlayerKey(u32 action, bool isBackward);
-    void Act(const FrameKey & key);
+    bool HandleWindowKey(u32 action);
+    bool HandlePlayerKey(u32 action, bool isBackward);
+    void HandleActionKey(const FrameKey & key);
     void MoveCursor(const Coord2f & point, bool isOver);
-    void PressWorld(const FrameMouse & mouse);
-    bool CommandKey(u32 action);
-    void CancelLesson();
-    void UseHeroSkill(u32 position, u32 slot);  // among the player's heroes
+    void ClickWorld(const FrameMouse & mouse);
+    bool HandleCommandKey(u32 action);
+    void DeclineSkillCapture();
+    void UseHeroSkill(u32 heroPosition, u32 slot);
     void ToggleTemplate(u32 action);
     void StartChat(bool isWhisper);
 
-    // --- what it knows
+    // --- state
     CamView m_camera = {{0, 0, 0}, {0, 0, 0}, 0};
-    bool m_hasView = false;                  // the camera has stood somewhere
-    Coord2f m_cursor = {0, 0};               // -1 to 1 each way
-    u8 m_hidden[GM_CHILD_MAPPED_TERM] = {};  // a bit a GmHide
+    bool m_hasCamera = false;                       // false until the camera has something to show
+    Coord2f m_cursor = {0, 0};                      // -1 to 1, from the bottom left
+    u8 m_hideReasons[GM_CHILD_HIDEABLE_TERM] = {};  // bit n = GmHideReason n
 
-    TArray<HGrModel> m_models;  // of this frame: handles stay with their owners
+    // Output of the world's update for this frame; the models belong to the map and to the agent views.
+    TArray<HGrModel> m_models;
     TArray<HGrModel> m_extraModels;
     bool m_isCleared = false;
     u32 m_clearColor = 0;
-    f32 m_sincePick = 1;      // seconds
-    u32 m_cursorPicture = 0;  // a file; 0: the usual one
+    f32 m_secondsSincePick = 1;
+    u32 m_cursorFile = 0;  // 0: the default cursor
 
     bool m_isObserver = false;
     bool m_isGameMap = false;
-    bool m_mirrorsAgents = false;  // water shows them
+    bool m_reflectsAgents = false;  // in water
 
     bool m_hasCursorMoved = false;
-    bool m_isCursorOver = false;  // the world, and no window
+    bool m_isCursorOverWorld = false;  // false: over a window
     bool m_isDragOver = false;
-    bool m_isHoverPinned = false;
-    u32 m_named = 0;  // on whose name the pointer is, also as it is pressed
+    bool m_isHoverPinned = false;  // a window that shows an agent decides who is highlighted
+    u32 m_hoveredNameAgent = 0;    // agent whose name plate is under the cursor
 
-    bool m_isInScene = false;
-    bool m_isUnseen = false;       // entered without a loading screen: a scene comes first
-    bool m_holdsLabel = false;     // until that is over
-    bool m_waitsForGuild = false;  // its hall is called after it
+    bool m_isInCinematic = false;
+    bool m_isWorldHidden = false;       // until the opening cinematic begins
+    bool m_isMapNameDelayed = false;    // until the opening cinematic ends
+    bool m_isGuildNameAwaited = false;  // guild halls are named after their guild
     bool m_hasMatchStarted = false;
-    bool m_isCovered = false;  // by the world's map
+    bool m_isCoveredByWorldMap = false;
 
-    u32 m_npc = 0;  // whose windows are open
-    u32 m_spawnedParties = 0;
-    FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
+    u32 m_npcAgent = 0;  // who the dialog or merchant window belongs to
+    u32 m_extraPartyWindows = 0;
+    FrameId m_chatFocus = FRAME_NONE;  // regains the focus after a cinematic
 };

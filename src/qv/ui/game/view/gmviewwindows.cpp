@@ -1,4 +1,4 @@
-// Windows: opened and closed, placed where the player wants them, and what they ask of the view.
+// Windows of the game view: opening and closing, saved placement, and their notifications.
 #include "engine/event/event.h"
 #include "qv/agentview/avchar.h"
 #include "qv/mission/mscli.h"
@@ -16,8 +16,8 @@
 
 // --- opening and closing ------------------------------------------------------------------------------
 
-// A hero's key goes by his place in the party, which changes; his window stays the same one.
-static const GmWindowRow & RowOfKey(GmWindow window) {
+// The key of a hero's window depends on the hero's position in the party, which can change while the window is open.
+static const GmWindowRow & GetRowWithKey(GmWindow window) {
     for (const u32 first : {GM_WINDOW_COMMANDER1, GM_WINDOW_HERO_PET1}) {
         const GmCommander * commander = window >= first ? GmHeroCommanderGetBySlot(window - first) : nullptr;
         if (commander && commander->rosterPosition >= 0)
@@ -27,26 +27,26 @@ static const GmWindowRow & RowOfKey(GmWindow window) {
 }
 
 static void ShowHotkey(FrameId frame, GmWindow window) {
-    const GmWindowRow & row = RowOfKey(window);
+    const GmWindowRow & row = GetRowWithKey(window);
     UiDlgShowActionKey(frame, row.item < START_MENU_ITEMS ? StartMenuItemGetAction(row.item) : row.action);
 }
 
-static void SavePlace(FrameId frame, PrefWindow pref) {
-    PrefPlacement place;
-    PrefGetWindow(pref, &place);
-    PrefWindowFromPlacement(pref, FrameGetPosition(frame), &place);
-    PrefSetWindow(pref, place);
+static void SavePlacement(FrameId frame, PrefWindow pref) {
+    PrefPlacement placement;
+    PrefGetWindow(pref, &placement);
+    PrefWindowFromPlacement(pref, FrameGetPosition(frame), &placement);
+    PrefSetWindow(pref, placement);
 }
 
-// Over a match that he watches, windows come and go without a change to what is open at home.
-void CGmView::Remember(const GmWindowRow & row, bool isOpen) const {
-    if (row.isRemembered && !m_isObserver) PrefSetWindowVisible(row.pref, isOpen);
+// Observers have their own set of windows, which must not affect the windows that reopen for players.
+void CGmView::SaveOpenState(const GmWindowRow & row, bool isOpen) const {
+    if (row.isReopened && !m_isObserver) PrefSetWindowVisible(row.pref, isOpen);
 }
 
 FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     if (!VERIFY(window < GM_WINDOWS)) return FRAME_NONE;
     const GmWindowRow & row = GmWindowGetRow(window);
-    Remember(row, true);
+    SaveOpenState(row, true);
     const u32 code = GmWindowCode(window);
     if (const FrameId open = LiveChild(code)) {
         if (!param) {
@@ -55,9 +55,9 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
         }
         FrameDestroy(open);
     }
-    const FrameId frame = Make(row.proc, code, row.styles, param, row.name);
+    const FrameId frame = CreateChild(row.proc, code, row.styles, param, row.name);
     if (!frame) return FRAME_NONE;
-    if (m_hidden[code]) FrameShow(frame, false);
+    if (m_hideReasons[code]) FrameShow(frame, false);
     FrameSubclass(frame, UiCtlDlgProc, row.dialogFlags);
     if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
     ShowHotkey(frame, window);
@@ -73,8 +73,8 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
 void CGmView::CloseWindow(GmWindow window) {
     if (!VERIFY(window < GM_WINDOWS)) return;
     const GmWindowRow & row = GmWindowGetRow(window);
-    Remember(row, false);
-    DestroyChild(GmWindowCode(window));
+    SaveOpenState(row, false);
+    Drop(GmWindowCode(window));
 }
 
 void CGmView::ToggleWindow(GmWindow window, FrameParam param) {
@@ -93,7 +93,7 @@ void CGmView::CloseAllWindows() {
     for (u32 window = 0; window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window)); frame && window != GM_WINDOW_TRADE)
             FrameClose(frame);
-    Tell(GM_CHILD_CHAT, GmChatClose);
+    CallChild(GM_CHILD_CHAT, GmChatClose);
 }
 
 void CGmView::OnKeyRemap() {
@@ -102,34 +102,34 @@ void CGmView::OnKeyRemap() {
             ShowHotkey(frame, static_cast<GmWindow>(window));
 }
 
-// --- places -------------------------------------------------------------------------------------------
+// --- placement ----------------------------------------------------------------------------------------
 
-void CGmView::OnPlaced(const UiDlgPlacementChanged & placed) {
+void CGmView::OnWindowPlaced(const UiDlgPlacementChanged & placed) {
     if (!FrameIsValid(placed.frame) || FrameGetParent(placed.frame) != Id()) return;
     const u32 code = FrameGetChildId(placed.frame);
-    if (code == GM_CHILD_PARTY) return SavePlace(placed.frame, PREF_WINDOW_PARTY);
+    if (code == GM_CHILD_PARTY) return SavePlacement(placed.frame, PREF_WINDOW_PARTY);
     if (code < GM_CHILD_WINDOWS || code >= GmWindowCode(GM_WINDOWS)) return;
     const GmWindow window = static_cast<GmWindow>(code - GM_CHILD_WINDOWS);
     const PrefWindow pref = window == GM_WINDOW_VENDOR ? PREF_WINDOW_VENDOR : GmWindowGetRow(window).pref;
-    if (pref != PREF_WINDOWS) SavePlace(placed.frame, pref);
+    if (pref != PREF_WINDOWS) SavePlacement(placed.frame, pref);
 }
 
 void CGmView::ApplyLayout(const InterfaceWindow & window) {
     const FrameId frame = LiveChild(window.code);
     if (!frame) return;
     UiApplyPlacement(frame, window.pref);
-    ShowChild(window.code, window.isAlwaysShown || PrefGetWindowVisible(window.pref), GM_HIDE_PLAYER);
+    ShowChild(window.code, window.isAlwaysShown || PrefGetWindowVisible(window.pref), GM_HIDE_PREFERENCE);
 }
 
-void CGmView::TellLayout(InterfaceLayoutQuery & ask) {
-    static InterfaceLayout s_answer;
-    s_answer = GmLayoutGet(m_isObserver);
-    s_answer.parent = Id();
-    ask.layout = &s_answer;
+void CGmView::OnLayoutQuery(InterfaceLayoutQuery & query) {
+    static InterfaceLayout s_layout;
+    s_layout = GmGetLayout(m_isObserver);
+    s_layout.parent = Id();
+    query.layout = &s_layout;
 }
 
 void CGmView::OnWindowPref(const PrefMsgWindow & pref) {
-    const InterfaceLayout & layout = GmLayoutGet(m_isObserver);
+    const InterfaceLayout & layout = GmGetLayout(m_isObserver);
     for (u32 i = layout.count; i--;)
         if (layout.windows[i].pref == pref.pref) return ApplyLayout(layout.windows[i]);
 }
@@ -145,7 +145,7 @@ void CGmView::CreateStartIcons() {
     }
 }
 
-void CGmView::Activate(StartMenuItem item) {
+void CGmView::ActivateStartMenuItem(StartMenuItem item) {
     if (item >= START_MENU_ITEMS || !StartMenuItemIsUsable(item)) return;
     switch (item) {
     case START_MENU_CHARACTERS: return FrameBroadcast(QuitRequest{});
@@ -162,20 +162,20 @@ void CGmView::Activate(StartMenuItem item) {
 
 void CGmView::ConfirmLeave() {
     constexpr TextId TEXT_STOP_WATCHING{830};
-    UiMessageCreate(Id(), GM_CHILD_ASK_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+    UiMessageCreate(Id(), GM_CHILD_CONFIRM_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_STOP_WATCHING));
 }
 
-// --- the party ----------------------------------------------------------------------------------------
+// --- party windows ------------------------------------------------------------------------------------
 
 void CGmView::ShowPartyWindow(bool isShown) {
     const FrameId open = LiveChild(GM_CHILD_PARTY);
     if (!isShown) return DestroyChild(GM_CHILD_PARTY);
     if (open) return FrameActivate(open);
     if (!(m_isObserver ? PartyCliIsObservedParty() : PartyCliGetPartyId() != 0)) return;
-    const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
+    const FrameId frame = CreateChild(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
     if (!frame) return;
-    if (m_hidden[GM_CHILD_PARTY]) FrameShow(frame, false);
+    if (m_hideReasons[GM_CHILD_PARTY]) FrameShow(frame, false);
     if (Window(GM_WINDOW_MISSIONS)) GmPartyMissionsOpen(frame, true);
     FrameSetForm(Id(), m_isGameMap ? u"GmView-Party" : u"GmView-Party-Town");
     UiApplyPlacement(frame, PREF_WINDOW_PARTY);
@@ -188,66 +188,68 @@ void CGmView::TogglePartyWindow() {
         if (m_isGameMap || isOpen) ShowPartyWindow(!m_isGameMap || !isOpen);
         return;
     }
-    const bool isShown = IsHiddenBy(GM_CHILD_PARTY, GM_HIDE_OWN);  // from now on
-    ShowChild(GM_CHILD_PARTY, isShown, GM_HIDE_OWN);
+    const bool mustShow = IsHiddenBy(GM_CHILD_PARTY, GM_HIDE_NOT_NEEDED);
+    ShowChild(GM_CHILD_PARTY, mustShow, GM_HIDE_NOT_NEEDED);
     for (const FrameId child : FrameGetChildren(Id()))
-        if (FrameGetChildId(child) == GM_CHILD_PARTY_SPAWNED) FrameShow(child, isShown);
-    PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, isShown);
-    if (isShown && !isOpen) ShowPartyWindow(true);
+        if (FrameGetChildId(child) == GM_CHILD_EXTRA_PARTY) FrameShow(child, mustShow);
+    PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, mustShow);
+    if (mustShow && !isOpen) ShowPartyWindow(true);
 }
 
-// Observers look at several parties: each new window opens above the button that requested it.
-void CGmView::SpawnPartyWindow(const GmPartyWindowRequest & party, FrameId asker) {
-    const bool isMainShown = LiveChild(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
-    if (!m_isObserver || m_spawnedParties + isMainShown >= MissionCliGetTeamCount()) return;
-    const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
+// Observers can watch several parties: each new window opens above the button that requested it.
+void CGmView::OpenExtraPartyWindow(const GmPartyWindowRequest & request, FrameId requester) {
+    const bool isMainShown = LiveChild(GM_CHILD_PARTY) && !m_hideReasons[GM_CHILD_PARTY];
+    if (!m_isObserver || m_extraPartyWindows + isMainShown >= MissionCliGetTeamCount()) return;
+    const FrameId frame = CreateChild(PtFrameProc, GM_CHILD_EXTRA_PARTY, FRAME_STYLE_POPUP);
     if (!frame) return;
-    ++m_spawnedParties;
-    GmPartyObserve(frame, party.party);
-    const f32 width = FrameGetGeometry(asker).size.x;  // a roster has no natural width
+    ++m_extraPartyWindows;
+    GmPartyObserve(frame, request.party);
+    const f32 width = FrameGetGeometry(requester).size.x;  // a party window has no preferred width
     const Coord2f size = {width, FrameCalcSize(frame, {width, 0}).y};
-    const Coord2f at = FrameMapPoint(asker, {(party.beside.x0 + party.beside.x1) / 2, party.beside.y1}, Id());
-    FrameSetRect(frame, {at.x - size.x / 2, at.y}, size);
+    const Coord2f anchor =
+        FrameMapPoint(requester, {(request.beside.x0 + request.beside.x1) / 2, request.beside.y1}, Id());
+    FrameSetRect(frame, {anchor.x - size.x / 2, anchor.y}, size);
 }
 
-// An observer's main window only hides.
+// An observer's main party window is hidden instead of closed.
 void CGmView::OnPartyClosing(u32 code, ChildClosing & closing) {
     if (!m_isObserver) return;
     if (code == GM_CHILD_PARTY) {
-        ShowChild(GM_CHILD_PARTY, false, GM_HIDE_OWN);
+        ShowChild(GM_CHILD_PARTY, false, GM_HIDE_NOT_NEEDED);
         closing.isRefused = true;
-    } else if (m_spawnedParties) {
-        --m_spawnedParties;
+    } else if (m_extraPartyWindows) {
+        --m_extraPartyWindows;
     }
-    if (!m_spawnedParties && m_hidden[GM_CHILD_PARTY]) PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, 0);
+    if (!m_extraPartyWindows && m_hideReasons[GM_CHILD_PARTY]) PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, 0);
 }
 
 // --- merchants and trade --------------------------------------------------------------------------------
 
-void CGmView::OnService(const ServiceOffered & offered) {
+void CGmView::OnServiceOffered(const ServiceOffered & offered) {
     const ServiceOffer * offer = offered.offer;
     if (!VERIFY(offer)) return;
-    const bool isLarge = offer->service == SERVICE_GUILD_REGISTER || offer->service == SERVICE_GUILD_TABARD;
+    const bool isLargeWindow =
+        offer->service == SERVICE_GUILD_REGISTER || offer->service == SERVICE_GUILD_TABARD;
     const GmWindow window =
         offer->service == SERVICE_GUILD_FACTION ? GM_WINDOW_FACTION_VENDOR : GM_WINDOW_VENDOR;
     if (offer->isNew) {
-        m_npc = offer->agent;
+        m_npcAgent = offer->agent;
         CloseNpcWindows();
         for (const GmWindow previous : {GM_WINDOW_VENDOR, GM_WINDOW_FACTION_VENDOR}) CloseWindow(previous);
     }
     FrameId frame = Window(window);
-    const bool isThere = frame;
-    if (!isThere) frame = OpenWindow(window, nullptr);
+    const bool wasOpen = frame;
+    if (!wasOpen) frame = OpenWindow(window, nullptr);
     if (!frame) return;
-    if (window == GM_WINDOW_VENDOR && (!isThere || (isLarge && !FrameGetUserData(frame)))) {
-        FrameSetUserData(frame, isLarge);
-        FrameSetForm(Id(), isLarge ? u"GmView-Vendor-Big" : u"GmView-Vendor");
-        if (isLarge)
+    if (window == GM_WINDOW_VENDOR && (!wasOpen || (isLargeWindow && !FrameGetUserData(frame)))) {
+        FrameSetUserData(frame, isLargeWindow);
+        FrameSetForm(Id(), isLargeWindow ? u"GmView-Vendor-Big" : u"GmView-Vendor");
+        if (isLargeWindow)
             FrameSubclassFlags(frame, UiCtlDlgProc, UI_DLG_NO_PLACEMENT_EVENT, 0);
         else
             UiApplyPlacement(frame, PREF_WINDOW_VENDOR);
     }
-    if (!isThere) {
+    if (!wasOpen) {
         const CodedChar * name = AvValidate(offer->agent) ? CharCliAgentGetName(offer->agent) : nullptr;
         FrameSetTitle(frame, name ? name : TextEncode(TEXT_UNKNOWN));
     }
@@ -261,86 +263,87 @@ static bool IsTradePartner(u32 agent) {
 
 void CGmView::RefreshTradeButton() {
     if (!LiveChild(GM_CHILD_TRADE_BUTTON)) return;
-    const FrameId trade = Window(GM_WINDOW_TRADE);
-    ShowChild(GM_CHILD_TRADE_BUTTON, !(trade && GmTradeIsBusy(trade)) && IsTradePartner(AvSelectGetTarget()),
-              GM_HIDE_OWN);
+    const FrameId tradeWindow = Window(GM_WINDOW_TRADE);
+    ShowChild(GM_CHILD_TRADE_BUTTON,
+              !(tradeWindow && GmTradeIsBusy(tradeWindow)) && IsTradePartner(AvSelectGetTarget()),
+              GM_HIDE_NOT_NEEDED);
 }
 
-void CGmView::OnTradeStart(const TradeStart & ask) {
-    if (!IsTradePartner(ask.agent)) return;
-    if (const FrameId trade = Window(GM_WINDOW_TRADE)) {
-        if (GmTradeGetPartner(trade) == AvGetPlayerId(ask.agent)) return GmTradeShow(trade);
-        if (!TradeCliCancel()) return;  // the server is still busy with it
+void CGmView::OnTradeStart(const TradeStart & start) {
+    if (!IsTradePartner(start.agent)) return;
+    if (const FrameId tradeWindow = Window(GM_WINDOW_TRADE)) {
+        if (GmTradeGetPartner(tradeWindow) == AvGetPlayerId(start.agent)) return GmTradeShow(tradeWindow);
+        if (!TradeCliCancel()) return;  // an earlier request to the server is still pending
         CloseWindow(GM_WINDOW_TRADE);
     }
-    CharCliTradeRequest(ask.agent);
+    CharCliTradeRequest(start.agent);
 }
 
-void CGmView::OnTradeAsked(const TradeRequested & asked) {
-    constexpr u32 SOUND_ASKED = 134899;
-    if (!CharCliPlayerGetAgent(asked.player)) return;
-    GmRecordPlayerMet(asked.player, FRIEND_TRADED);
-    if (asked.prompt) {
-        UiPlaySound(SOUND_ASKED);
+void CGmView::OnTradeRequested(const TradeRequested & request) {
+    constexpr u32 TRADE_REQUEST_SOUND = 134899;
+    if (!CharCliPlayerGetAgent(request.player)) return;
+    GmRecordPlayerMet(request.player, FRIEND_TRADED);
+    if (request.prompt) {
+        UiPlaySound(TRADE_REQUEST_SOUND);
     } else {
         OpenWindow(GM_WINDOW_INVENTORY, nullptr);
-        ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
+        ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_NOT_NEEDED);
     }
-    OpenWindow(GM_WINDOW_TRADE, &asked);
-    FrameSetForm(Id(), asked.prompt ? u"GmView-Trade-Prompt" : u"GmView-Trade");
+    OpenWindow(GM_WINDOW_TRADE, &request);
+    FrameSetForm(Id(), request.prompt ? u"GmView-Trade-Prompt" : u"GmView-Trade");
 }
 
 // --- templates ----------------------------------------------------------------------------------------
 
-static GmWindow TemplateWindow(u32 dialog) {
+static GmWindow GetTemplateWindow(u32 dialog) {
     return static_cast<GmWindow>(GM_WINDOW_TEMPLATE_CODE_EQUIPMENT +
                                  (VERIFY(dialog < GM_TEMPLATE_WINDOWS) ? dialog : 0));
 }
-static GmWindow TemplateWindow(GmWindow first,
-                               u32 type) {  // type: 1 equipment, 0 skills; equipment stands first
-    return static_cast<GmWindow>(first + (type ? 0 : 1));
+// equipmentWindow: followed by the same window for skills. type: 1 equipment, 0 skills.
+static GmWindow GetTemplateWindow(GmWindow equipmentWindow, u32 type) {
+    return static_cast<GmWindow>(equipmentWindow + (type ? 0 : 1));
 }
 
 void CGmView::OnTemplateClose(const TemplateClose & close) {
-    if (close.dialog < GM_TEMPLATE_WINDOWS) CloseWindow(TemplateWindow(close.dialog));
+    if (close.dialog < GM_TEMPLATE_WINDOWS) CloseWindow(GetTemplateWindow(close.dialog));
 }
-void CGmView::TellTemplate(IsTemplateOpen & ask) {
-    ask.answer = ask.dialog < GM_TEMPLATE_WINDOWS && Window(TemplateWindow(ask.dialog));
+void CGmView::OnTemplateQuery(IsTemplateOpen & query) {
+    query.answer = query.dialog < GM_TEMPLATE_WINDOWS && Window(GetTemplateWindow(query.dialog));
 }
 void CGmView::OnTemplateLoad(const TemplateLoad & load) {
-    const GmWindow window = TemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIPMENT, load.type);
+    const GmWindow window = GetTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIPMENT, load.type);
     if (!m_isGameMap && !Window(window)) OpenWindow(window, &load);
 }
 void CGmView::OnTemplateManage(const TemplateManage & manage) {
     if (!Window(GM_WINDOW_TEMPLATE_MANAGE)) OpenWindow(GM_WINDOW_TEMPLATE_MANAGE, &manage);
 }
 void CGmView::OnTemplateSave(const TemplateSave & save) {
-    const GmWindow window = TemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIPMENT, save.type);
+    const GmWindow window = GetTemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIPMENT, save.type);
     if (!Window(window)) OpenWindow(window, &save);
 }
 void CGmView::OnTemplateCode(const TemplateCode & code) {
-    OpenWindow(TemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIPMENT, code.type),
-               &code);  // another one takes the place of the previous
+    OpenWindow(GetTemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIPMENT, code.type), &code);
 }
 
-// --- what windows notify ------------------------------------------------------------------------------
+// --- notifications ------------------------------------------------------------------------------------
 
 void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
-    const bool isNew = notify.Is<ChildCreated>(), goes = notify.Is<ChildDestroying>();
+    const bool isOpened = notify.Is<ChildCreated>(), isClosed = notify.Is<ChildDestroying>();
     const GmWindowRow & row = GmWindowGetRow(window);
-    if (notify.Is<ChildClosing>()) Remember(row, false);
-    if (window == GM_WINDOW_MISSIONS && goes) Tell(GM_CHILD_PARTY, GmPartyMissionsOpen, false);
-    if (window == GM_WINDOW_TRADE && goes) RefreshTradeButton();
-    if (window == GM_WINDOW_ALL_BAGS && isNew)
-        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsOpened);
-    if (window == GM_WINDOW_ALL_BAGS && goes)
-        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsClosed);
+    if (notify.Is<ChildClosing>()) SaveOpenState(row, false);
+    if (window == GM_WINDOW_MISSIONS && isClosed) CallChild(GM_CHILD_PARTY, GmPartyMissionsOpen, false);
+    if (window == GM_WINDOW_TRADE && isClosed) RefreshTradeButton();
+    if (window == GM_WINDOW_ALL_BAGS && isOpened)
+        CallChild(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsOpened);
+    if (window == GM_WINDOW_ALL_BAGS && isClosed)
+        CallChild(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsClosed);
 }
 
 void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
     const u32 code = GmStartIconCode(item);
     if (const auto * click = notify.As<BtnClicked>()) {
-        if (!click->isDouble) Activate(item);  // the second click would close what the first one has opened
+        if (!click->isDouble)
+            ActivateStartMenuItem(item);  // a second click would close the window that the first one opened
         return;
     }
     if (notify.Is<StartMenuIconRemoved>()) return StartMenuIconRemove(item, Id(), code);
@@ -348,7 +351,7 @@ void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
         StartMenuIconDrop(item, Id(), code, FrameMapPoint(FRAME_ROOT, moved->point, Id()));
 }
 
-void CGmView::OnButton(u32 code) {
+void CGmView::OnChildClicked(u32 code) {
     switch (code) {
     case GM_CHILD_LEVEL_PROGRESS: OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr); return;
     case GM_CHILD_TRADE_BUTTON: return FrameBroadcast(TradeStart{AvSelectGetTarget()});
@@ -356,23 +359,24 @@ void CGmView::OnButton(u32 code) {
     }
 }
 
-// Most of what they tell says by itself what it is about.
+// Only generic notifications need their sender's code; the type of the others identifies the sender.
 void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode;
     if (code >= GM_CHILD_WINDOWS && code < GmWindowCode(GM_WINDOWS))
         OnWindowNotify(static_cast<GmWindow>(code - GM_CHILD_WINDOWS), notify);
     if (code >= GM_CHILD_START_ICONS && code < GmStartIconCode(START_MENU_ITEMS))
         return OnStartIcon(static_cast<StartMenuItem>(code - GM_CHILD_START_ICONS), notify);
-    if (notify.Is<BtnClicked>()) return OnButton(code);
-    if (notify.Is<DlgYes>() && code == GM_CHILD_ASK_LEAVE) return FrameBroadcast(TravelToOwnMap{});
+    if (notify.Is<BtnClicked>()) return OnChildClicked(code);
+    if (notify.Is<DlgYes>() && code == GM_CHILD_CONFIRM_LEAVE) return FrameBroadcast(TravelToOwnMap{});
     if (notify.Is<DlgYes>() && code == GM_CHILD_NOTICES) return EventQuit();
 
-    if (const auto * chosen = notify.As<StartMenuChosen>()) return Activate(chosen->item);
+    if (const auto * chosen = notify.As<StartMenuChosen>()) return ActivateStartMenuItem(chosen->item);
     if (const auto * drop = notify.As<StartMenuDropped>())
         return StartMenuIconDrop(drop->item, Id(), GmStartIconCode(drop->item), drop->point);
 
     if (notify.Is<GmInventoryBagRequested>()) return CloseWindow(GM_WINDOW_ALL_BAGS);
-    if (auto * ask = notify.As<IsAllBagsWindowOpen>()) ask->answer = Window(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
+    if (auto * query = notify.As<IsAllBagsWindowOpen>())
+        query->answer = Window(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
     if (notify.Is<WeaponSetsRequested>()) return ToggleWindow(GM_WINDOW_WEAPON_SETS);
     if (notify.Is<PvpItemsRequested>() && !m_isGameMap && CharCliPlayerIsPvp())
         ToggleWindow(GM_WINDOW_PVP_ITEMS);
@@ -380,14 +384,15 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<GmTradeBegan>()) {
         OpenWindow(GM_WINDOW_INVENTORY, nullptr);
         FrameSetForm(Id(), u"GmView-Trade");
-        ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
+        ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_NOT_NEEDED);
     }
 
-    if (const auto * mission = notify.As<GmMissionChosen>()) Tell(GM_CHILD_PARTY, GmPartyStart, *mission);
+    if (const auto * mission = notify.As<GmMissionChosen>())
+        CallChild(GM_CHILD_PARTY, GmPartyStart, *mission);
     if (const auto * choice = notify.As<MissionChoice>()) OpenWindow(GM_WINDOW_MISSIONS, choice);
-    if (const auto * party = notify.As<GmPartyWindowRequest>()) SpawnPartyWindow(*party, notify.frame);
-    if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
+    if (const auto * party = notify.As<GmPartyWindowRequest>()) OpenExtraPartyWindow(*party, notify.frame);
+    if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_EXTRA_PARTY)
         if (closing) OnPartyClosing(code, *closing);
     if (const auto * flag = notify.As<GmMapFlagDropped>())
-        Tell(GM_CHILD_COMPASS, CompassPlaceFlag, flag->place);
+        CallChild(GM_CHILD_COMPASS, CompassPlaceFlag, flag->position);
 }

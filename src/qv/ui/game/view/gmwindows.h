@@ -1,9 +1,8 @@
-// gmwindows.h - the windows over the world: which there are, and what they and the game view tell each other.
+// gmwindows.h - the list of game windows, and all calls and notifications between them and the game view.
 //
-// A window is a procedure in the folder of its subject, and a row of GAME_WINDOWS. The row makes its number
-// (GM_WINDOW_SALVAGE), declares its procedure, and tells all that the view does for it: it gives the window its frame,
-// keeps it where the player puts it, and opens it again on the next map. What stands below is the whole of what the view
-// says to its windows.
+// A window is a procedure in the folder of its subject, and a row of GAME_WINDOWS. The row defines its enumerator
+// (GM_WINDOW_SALVAGE), declares its procedure, and describes what the view does for the window: title and border,
+// saved placement, and reopening on the next map.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
@@ -31,72 +30,72 @@ constexpr u32 GM_STYLE_MODAL = FRAME_STYLE_POPUP | FRAME_STYLE_MODAL;
 
 struct GmWindowRow {
     FrameProc proc;
-    const char16_t * name;  // by which forms place it
+    const char16_t * name;  // in the view's forms (sandbox/content/gameview/forms.ini)
     u32 dialogFlags = GM_DLG_SIZED;
     u32 styles = FRAME_STYLE_POPUP;
-    bool isRemembered = false;  // open again on the next map
+    bool isReopened = false;  // on the next map, if it was open
     TextId title = TEXT_NONE;
-    StartMenuItem item = START_MENU_ITEMS;  // that opens it; its key, too
-    u32 action = CONST_KEY_TERM;            // without an item: whose key its title tells
-    PrefWindow pref = PREF_WINDOWS;         // where it stands
+    StartMenuItem item = START_MENU_ITEMS;  // start menu item that opens the window
+    u32 action = CONST_KEY_TERM;            // the title shows its key; not needed if there is an item
+    PrefWindow pref = PREF_WINDOWS;         // stores placement and open state
 };
 
-// What a procedure gets as its createParam stands behind its name; nothing where nothing stands.
+// The comment after a procedure is the type of its createParam; procedures without a comment have none.
 // clang-format off
 #define GAME_WINDOWS(ROW) \
     ROW(COMMANDER1, GmAgentCommanderProc, \
-        .name = u"AgentCommander0", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .name = u"AgentCommander0", .dialogFlags = GM_DLG_COMMANDS, .isReopened = true, \
         .action = CONST_KEY_HERO_WINDOW1, .pref = PREF_WINDOW_COMMANDER0) \
     ROW(COMMANDER2, GmAgentCommanderProc, \
-        .name = u"AgentCommander1", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .name = u"AgentCommander1", .dialogFlags = GM_DLG_COMMANDS, .isReopened = true, \
         .action = CONST_KEY_HERO_WINDOW1 + 1, .pref = PREF_WINDOW_COMMANDER1) \
     ROW(COMMANDER3, GmAgentCommanderProc, \
-        .name = u"AgentCommander2", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .name = u"AgentCommander2", .dialogFlags = GM_DLG_COMMANDS, .isReopened = true, \
         .action = CONST_KEY_HERO_WINDOW3, .pref = PREF_WINDOW_COMMANDER2) \
     ROW(COMMANDER4, GmAgentCommanderProc, \
-        .name = u"AgentCommander3", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .name = u"AgentCommander3", .dialogFlags = GM_DLG_COMMANDS, .isReopened = true, \
         .action = CONST_KEY_HERO_WINDOW4, .pref = PREF_WINDOW_COMMANDER3) \
     ROW(COMMANDER5, GmAgentCommanderProc, \
-        .name = u"AgentCommander4", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .name = u"AgentCommander4", .dialogFlags = GM_DLG_COMMANDS, .isReopened = true, \
         .action = CONST_KEY_HERO_WINDOW4 + 1, .pref = PREF_WINDOW_COMMANDER4) \
     ROW(COMMANDER6, GmAgentCommanderProc, \
-        .name = u"AgentCommander5", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .name = u"AgentCommander5", .dialogFlags = GM_DLG_COMMANDS, .isReopened = true, \
         .action = CONST_KEY_HERO_WINDOW4 + 2, .pref = PREF_WINDOW_COMMANDER5) \
     ROW(COMMANDER7, GmAgentCommanderProc, \
-        .name = u"AgentCommander6", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .name = u"AgentCommander6", .dialogFlags = GM_DLG_COMMANDS, .isReopened = true, \
         .action = CONST_KEY_HERO_WINDOW7, .pref = PREF_WINDOW_COMMANDER6) \
-    ROW(ANNOUNCEMENT, AnnouncementProc /* const CodedChar *, the text */, \
+    ROW(ANNOUNCEMENT, AnnouncementProc /* const CodedChar *: the text */, \
         .name = u"Announcement", .title = TextId{823}) \
     ROW(ATTRIBUTES, AttributesProc, \
-        .name = u"Attributes", .isRemembered = true, .title = TextId{706}, .item = START_MENU_ATTRIBUTES, \
+        .name = u"Attributes", .isReopened = true, .title = TextId{706}, .item = START_MENU_ATTRIBUTES, \
         .pref = PREF_WINDOW_ATTRIBUTES) \
     ROW(TOURNAMENT, TournamentsProc /* const TournamentOpened *, or null */, \
         .name = u"AutoTourn", .pref = PREF_WINDOW_TOURNAMENT) \
-    ROW(DECK_BUILDER, DeckBuilderProc /* const DeckBuilderToggle *, or null: the player's own */, \
-        .name = u"DeckBuilder", .isRemembered = true, .item = START_MENU_SKILLS, \
+    ROW(DECK_BUILDER, DeckBuilderProc /* const DeckBuilderToggle *; null: the player's deck */, \
+        .name = u"DeckBuilder", .isReopened = true, .item = START_MENU_SKILLS, \
         .pref = PREF_WINDOW_DECK_BUILDER) \
     ROW(DYE, DyeProc /* const DyeOpen * */, .name = u"Dye", .title = TextId{56399}, .pref = PREF_WINDOW_DYE) \
     ROW(FEATS, FeatBoardProc, .name = u"FeatBoard") \
     ROW(FRIENDS, FriendsProc, \
-        .name = u"Friends", .isRemembered = true, .title = TextId{1343}, .item = START_MENU_FRIENDS, \
+        .name = u"Friends", .isReopened = true, .title = TextId{1343}, .item = START_MENU_FRIENDS, \
         .pref = PREF_WINDOW_FRIENDS) \
     ROW(GUILD, GuildWindowProc, \
-        .name = u"Guild", .isRemembered = true, .title = TextId{1344}, .item = START_MENU_GUILD, \
+        .name = u"Guild", .isReopened = true, .title = TextId{1344}, .item = START_MENU_GUILD, \
         .pref = PREF_WINDOW_GUILD) \
     ROW(STYLIST, GmStylistProc, \
         .name = u"HairStyle", .dialogFlags = GM_DLG_PLAIN, .title = TextId{84433}, \
         .pref = PREF_WINDOW_STYLIST) \
     ROW(HELP, HelpGuideProc, \
-        .name = u"HelpGuide", .isRemembered = true, .title = TextId{69097}, .item = START_MENU_HELP, \
+        .name = u"HelpGuide", .isReopened = true, .title = TextId{69097}, .item = START_MENU_HELP, \
         .pref = PREF_WINDOW_HELP) \
     ROW(INVENTORY, InventoryProc, \
-        .name = u"Inventory", .dialogFlags = GM_DLG_PLAIN, .isRemembered = true, \
+        .name = u"Inventory", .dialogFlags = GM_DLG_PLAIN, .isReopened = true, \
         .item = START_MENU_INVENTORY, .pref = PREF_WINDOW_INVENTORY) \
     ROW(STORAGE, StorageProc /* const StorageOpened * */, \
         .name = u"InvAccount", .dialogFlags = GM_DLG_PLAIN, .title = TextId{795}, \
         .pref = PREF_WINDOW_STORAGE) \
     ROW(ALL_BAGS, InvAllBagsProc, \
-        .name = u"InvAggregate", .isRemembered = true, .title = TextId{843}, .item = START_MENU_ALL_BAGS, \
+        .name = u"InvAggregate", .isReopened = true, .title = TextId{843}, .item = START_MENU_ALL_BAGS, \
         .pref = PREF_WINDOW_ALL_BAGS) \
     ROW(EXTRA_BAG, InvExtraBagProc, \
         .name = u"InvAuxiliary", .dialogFlags = GM_DLG_PLAIN, .styles = 0, .title = TextId{802}, \
@@ -107,21 +106,21 @@ struct GmWindowRow {
         .name = u"InvUpgrade", .dialogFlags = GM_DLG_PLAIN, .styles = GM_STYLE_MODAL, \
         .title = TextId{39909}, .pref = PREF_WINDOW_UPGRADE) \
     ROW(MAP, GmMapWindowProc, \
-        .name = u"MapWindow", .isRemembered = true, .item = START_MENU_MAP, .pref = PREF_WINDOW_MAP) \
+        .name = u"MapWindow", .isReopened = true, .item = START_MENU_MAP, .pref = PREF_WINDOW_MAP) \
     ROW(MERCENARIES, GmMercenariesProc, \
         .name = u"MercenaryRoster", .dialogFlags = GM_DLG_PLAIN, .title = TextId{93655}) \
     ROW(TALK, TalkProc /* const DialogOpened * */, .name = u"NPCInteract", .dialogFlags = UI_DLG_CLOSE) \
     ROW(OBSERVE, ObSelectProc, \
-        .name = u"ObserveSelect", .isRemembered = true, .title = TextId{827}, .item = START_MENU_OBSERVE, \
+        .name = u"ObserveSelect", .isReopened = true, .title = TextId{827}, .item = START_MENU_OBSERVE, \
         .pref = PREF_WINDOW_OBSERVE) \
     ROW(BATTLE, PsBattleGuideProc, .name = u"PartyBattle", .pref = PREF_WINDOW_BATTLE) \
     ROW(MINIONS, PtMinionsProc, \
-        .name = u"PartyMinions", .isRemembered = true, .title = TextId{88052}, \
+        .name = u"PartyMinions", .isReopened = true, .title = TextId{88052}, \
         .action = CONST_KEY_OPEN_MINIONS, .pref = PREF_WINDOW_MINIONS) \
     ROW(PARTY_SEARCH, PsSearchProc, \
-        .name = u"PartySearch", .isRemembered = true, .title = TextId{52266}, \
+        .name = u"PartySearch", .isReopened = true, .title = TextId{52266}, \
         .item = START_MENU_PARTY_SEARCH, .pref = PREF_WINDOW_PARTY_SEARCH) \
-    ROW(PET, GmPetCommanderProc /* const u32 *, the pet */, \
+    ROW(PET, GmPetCommanderProc /* const u32 *: the pet's agent */, \
         .name = u"PetCommanderPlayer", .dialogFlags = GM_DLG_COMMANDS, .action = CONST_KEY_PET_WINDOW, \
         .pref = PREF_WINDOW_PET_PLAYER) \
     ROW(HERO_PET1, GmPetCommanderProc, \
@@ -149,13 +148,13 @@ struct GmWindowRow {
         .name = u"PvpItemCreate", .title = TextId{50515}, .action = CONST_KEY_OPEN_PVP_ITEMS, \
         .pref = PREF_WINDOW_PVP_ITEMS) \
     ROW(QUESTS, QuestLogProc, \
-        .name = u"Quest", .isRemembered = true, .title = TextId{1116}, .item = START_MENU_QUESTS, \
+        .name = u"Quest", .isReopened = true, .title = TextId{1116}, .item = START_MENU_QUESTS, \
         .pref = PREF_WINDOW_QUESTS) \
     ROW(SALVAGE, SalvageProc /* const GmSalvage * */, \
         .name = u"Salvage", .dialogFlags = GM_DLG_PLAIN, .styles = GM_STYLE_MODAL, .title = TextId{38526}, \
         .pref = PREF_WINDOW_SALVAGE) \
     ROW(SCORES, ScoreChartProc, \
-        .name = u"ScoreChart", .isRemembered = true, .title = TextId{1151}, .item = START_MENU_SCORES, \
+        .name = u"ScoreChart", .isReopened = true, .title = TextId{1151}, .item = START_MENU_SCORES, \
         .pref = PREF_WINDOW_SCORES) \
     ROW(MISSIONS, MissionSelectProc /* const MissionChoice * */, \
         .name = u"SelectMission", .title = TextId{836}, .pref = PREF_WINDOW_MISSIONS) \
@@ -205,18 +204,19 @@ GAME_WINDOWS(ROW)
 
 const GmWindowRow & GmWindowGetRow(GmWindow window);
 
-constexpr u32 GM_HEROES = 7;            // with windows of their own
-constexpr u32 GM_TEMPLATE_WINDOWS = 7;  // from GM_WINDOW_TEMPLATE_CODE_EQUIPMENT on
+constexpr u32 GM_HEROES = 7;            // heroes that can have a commander window
+constexpr u32 GM_TEMPLATE_WINDOWS = 7;  // the first is GM_WINDOW_TEMPLATE_CODE_EQUIPMENT
 
-// The frame, or none: it has closed itself. An open one comes to the front; with a param it is made anew.
+// Brings an open window to the front, or recreates it if there is a param. Returns FRAME_NONE if the window closed
+// itself during creation.
 FrameId GmViewOpenWindow(FrameId view, GmWindow window, FrameParam param = nullptr);
 void GmViewCloseWindow(FrameId view, GmWindow window);
 void GmViewToggleWindow(FrameId view, GmWindow window, FrameParam param = nullptr);
-FrameId GmViewGetWindow(FrameId view, GmWindow window);  // or none
+FrameId GmViewGetWindow(FrameId view, GmWindow window);  // FRAME_NONE: not open
 
-// --- What the view gives to its windows -------------------------------------------------------------
+// --- Calls from the view, and notifications to it ---------------------------------------------------
 
-struct GmSetAgent {  // to the effects, and to COMMANDER1 to 7
+struct GmSetAgent {  // message to effect displays and to the windows COMMANDER1 to COMMANDER7
     static constexpr u32 ID = 70;
     u32 agent;
 };
@@ -237,68 +237,71 @@ struct GmUnlock {
         MISSION
     };
     Kind kind;
-    u32 id;  // as its event tells
+    u32 id;  // of the unlocked item, hero, skill or account feature
 };
 
 // Items.
 struct GmUpgrade {
     u32 item;
-    u32 component;  // what is put on it
-    u32 present;    // what gives way
+    u32 component;  // the new upgrade
+    u32 present;    // the upgrade that it replaces
     u32 kind;
 };
 struct GmSalvage {
     u32 item;
     u32 components[3];
-    u32 salvaged;  // these two as the player began it
-    u32 tool;
+    u32 salvaged;  // the item when the salvage began
+    u32 tool;      // the salvage kit
 };
 struct GmSplit {
-    u32 item;  // or 0: gold
+    u32 item;  // 0: gold
     const CodedChar * title;
     const CodedChar * button;
 };
-struct SplitDone {  // told; the dialog goes by itself
+struct SplitDone {  // notification: the player has entered an amount, and the dialog closes
     u32 number;
     u32 item = 0;
 };
-struct GmSplitTarget {  // in which the player wants the part: the dialog remembers it
+struct GmSplitTarget {  // destination of the separated items; the dialog only stores it
     u32 bag = 0;
     u32 slot = 0;
 };
-void GmSplitSetTarget(FrameId dialog, const GmSplitTarget & place);
+void GmSplitSetTarget(FrameId dialog, const GmSplitTarget & target);
 GmSplitTarget GmSplitGetTarget(FrameId dialog);
-void GmInventoryAllBagsOpened(FrameId inventory);  // in a window of their own: only one of the two shows them
+// Either the inventory or the window ALL_BAGS shows the bags, never both.
+void GmInventoryAllBagsOpened(FrameId inventory);
 void GmInventoryAllBagsClosed(FrameId inventory);
 void GmInventoryOpenBag(FrameId inventory, u32 bag);
-struct GmInventoryBagRequested {};  // told by the inventory, as the next three: he opens a bag in it
-struct IsAllBagsWindowOpen {        // does another window show them?
+
+// Notifications from the inventory.
+struct GmInventoryBagRequested {};  // the player opens a bag in the inventory
+struct IsAllBagsWindowOpen {        // query
     bool answer = false;
 };
 struct WeaponSetsRequested {};
 struct PvpItemsRequested {};
 
 // Trade and merchants.
-void GmTradeShow(FrameId trade);  // it was asked for: as if the player pressed View
+void GmTradeShow(FrameId trade);  // accepts a trade request, as the button "View" does
 bool GmTradeIsBusy(FrameId trade);
 PlayerId GmTradeGetPartner(FrameId trade);
-struct GmTradeBegan {};  // told by its window
-struct GmTradeEnded {};  // an event
+struct GmTradeBegan {};  // notification from the trade window
+struct GmTradeEnded {};  // event
 void GmVendorOffer(FrameId vendor, const ServiceOffer & offer);
 
 // Parties.
-struct GmMissionChosen {  // told by the window with the choice
+struct GmMissionChosen {  // notification from the mission selection
     u32 map;
     u32 foe;
 };
 void GmPartyStart(FrameId window, const GmMissionChosen & mission);
 void GmPartyObserve(FrameId window, u32 party);
-void GmPartyMissionsOpen(FrameId window, bool isOpen);  // the one to choose a mission in
-struct GmPartyWindowRequest {  // told by a party's window: an observer wants one more
-    Rect2f beside;             // in the window that tells it
+void GmPartyMissionsOpen(FrameId window, bool isOpen);  // the mission selection has opened or closed
+struct GmPartyWindowRequest {  // notification from a party window: an observer opens another one
+    Rect2f beside;             // the clicked button, relative to the notifying window
     u32 party;
 };
 
-struct GmMapFlagDropped {  // told by the map
-    Coord2f place;         // in the world
+struct GmMapFlagDropped {  // notification from the map
+    Coord2f position;      // in the world
 };

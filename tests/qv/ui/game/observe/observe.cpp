@@ -1,4 +1,4 @@
-// Who watches others: the list, the way there, and the two teams.
+// Observing matches: the list of matches, the display of both teams, the observer chat, and the way back.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/view/ctlpage.h"
 #include "engine/frame/frameint.h"
@@ -23,7 +23,7 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "testlib/player/town.h"
 
-TEST(Observe, WatchesAMatch) {
+TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
@@ -45,10 +45,10 @@ TEST(Observe, WatchesAMatch) {
     player.Wait(100);
     const auto rect = [&](const char * what) { return FrameFind(player.Find(what))->outer; };
     const Rect2f map = rect("MapWindow"), skills = rect("SkillMonitor");
-    EXPECT_TRUE(skills.x1 <= map.x0 || skills.y0 >= map.y1) << "he does not see what the chosen one does";
+    EXPECT_TRUE(skills.x1 <= map.x0 || skills.y0 >= map.y1) << "the map must not cover the skill monitor";
     player.Resize({1024, 768});
 
-    // Nobody sees him there. He sees the fight, and whomever he chooses.
+    // An observer has no agent, and can follow any player.
     EXPECT_FALSE(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
     u32 count = 0;
     const u32 * const teams = MissionCliGetTeams(&count);
@@ -58,14 +58,14 @@ TEST(Observe, WatchesAMatch) {
     FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | SELECT_DOUBLE_CLICK, last});
     player.WaitUntil([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(last); });
     EXPECT_EQ(CharCliAgentGetAllegiance(AvGetFocusAgent()), CHAR_SELF);
-    const auto bars = [&](u32 team) {  // of all its members, below the fight
+    const auto bars = [&](u32 team) {  // the health bars of a team at the lower edge of the screen
         const FrameId strip = FrameGetChild(player.Find("ObservedPartiesHud"), 0);
         return FrameGetGeometry(FrameGetChild(strip, MissionCliGetTeamPartyId(team, 0)));
     };
     player.Wait(100);
     EXPECT_LT(bars(teams[0]).position.x, bars(teams[1]).position.x) << "each team keeps its side";
 
-    // What he says there is for those who watch with him, and changes nothing at home.
+    // The chat is shared with other observers, and does not change the settings of the normal chat.
     const u32 tabAtHome = PrefGetValue(PREF_VALUE_CHAT_TAB);
     GmChatOpen(player.Find("Chat"));
     EXPECT_EQ(CtlPageGetCurrent(player.WaitForFrame("Chat/Tabs")), CHAT_TAB_TEAM);
@@ -74,7 +74,7 @@ TEST(Observe, WatchesAMatch) {
     EXPECT_EQ(PrefGetValue(PREF_VALUE_CHAT_TAB), tabAtHome);
     constexpr char SAID[] = "Hold the left side";
     CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hold the left side"}}));
-    GmChatClose(player.Find("Chat"));  // it was open for one line alone
+    GmChatClose(player.Find("Chat"));  // it was only open for one line
     GmChatOpen(player.Find("Chat"));
     player.WaitUntil([&] { return player.CanSee(SAID); });
     player.Click("Chat/Filters/Observers");
@@ -91,45 +91,45 @@ TEST(Observe, WatchesAMatch) {
     const FrameId another = FrameGetChild(FrameGetChild(FindFrame(PtObserveProc), 0), 0);
     FrameMove(window, {300, 200});
     player.Wait(100);
-    const Rect2f asker = FrameFind(another)->outer;
+    const Rect2f button = FrameFind(another)->outer;
     player.Click(another);
     player.Wait(100);
-    const FrameId second = FrameGetChild(GameView(), GM_CHILD_PARTY_SPAWNED);
+    const FrameId second = FrameGetChild(GameView(), GM_CHILD_EXTRA_PARTY);
     ASSERT_TRUE(second);
     const Rect2f opened = FrameFind(second)->outer;
     player.TakeScreenshot("observe_second_party");
-    EXPECT_NEAR(opened.y0, asker.y1, 1);
-    EXPECT_NEAR(opened.x0 + opened.x1, asker.x0 + asker.x1, 2);
+    EXPECT_NEAR(opened.y0, button.y1, 1);
+    EXPECT_NEAR(opened.x0 + opened.x1, button.x0 + button.x1, 2);
     FrameClose(second);
 
-    // Somebody's line breaks for a moment, and he comes back as another party.
+    // A party leaves and returns with another ID, as after a lost connection.
     constexpr u32 ANOTHER = 77;
-    const auto button = [](u32 party) {
+    const auto getPartyButton = [](u32 party) {
         constexpr u32 TEAMS = 0;
         return FrameGetChild(FrameGetChild(FindFrame(PtObserveProc), TEAMS), 1 + party);
     };
     const u32 team = teams[0], other = teams[1], previous = MissionCliGetTeamPartyId(team, 0);
-    EXPECT_TRUE(button(previous));
+    EXPECT_TRUE(getPartyButton(previous));
     player.Servers().Run([&] {
-        GamePlayer & watcher = *player.Servers().Game().Find(u"Sorrel Vane");
-        TeamPartyMsg tell = {.team = team, .party = ANOTHER, .color = team};
-        GameCopyText(tell.name, u"The Quay Lanterns");
-        watcher.Send(TeamRemovedMsg{.team = team});
-        watcher.Send(tell);
+        GamePlayer & observer = *player.Servers().Game().Find(u"Sorrel Vane");
+        TeamPartyMsg msg = {.team = team, .party = ANOTHER, .color = team};
+        GameCopyText(msg.name, u"The Quay Lanterns");
+        observer.Send(TeamRemovedMsg{.team = team});
+        observer.Send(msg);
     });
-    player.WaitUntil([=] { return button(ANOTHER) != FRAME_NONE; });
-    EXPECT_FALSE(button(previous));
+    player.WaitUntil([=] { return getPartyButton(ANOTHER) != FRAME_NONE; });
+    EXPECT_FALSE(getPartyButton(previous));
     player.Wait(100);
     EXPECT_LT(bars(team).position.x, bars(other).position.x);
-    EXPECT_GT(bars(team).size.x, 0) << "his party's bars are there, too";
+    EXPECT_GT(bars(team).size.x, 0) << "the new party must have bars";
 
-    // What he closes and opens over the match is at home as he has left it.
+    // Windows that are opened or closed while observing do not change those of the player's own map.
     player.PressKey(GmGetActionKey(CONST_KEY_OPEN_MAP));
     EXPECT_FALSE(player.Find("MapWindow"));
     player.PressKey(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     player.WaitForFrame("Friends");
 
-    // The way out leads to where he was, also when the list of characters does not say where that is.
+    // Leaving returns to the previous map.
     player.PressKey(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Click("Yes");
     player.WaitUntil([] { return MissionCliGetMapId() == TOWN; });
@@ -138,24 +138,23 @@ TEST(Observe, WatchesAMatch) {
     EXPECT_TRUE(player.Find("MapWindow"));
     EXPECT_FALSE(player.Find("Friends"));
 
-    // So it does into his guild's hall, which has no other entrance than its key.
+    // The same for a guild hall, which can only be entered with its key.
     TravelToGuildHall hall = {};
     ASSERT_TRUE(GuildCliGetHallKey(&hall.key));
     FrameBroadcast(hall);
-    for (const bool asksForIt : {false, true}) {
+    for (const bool isOwnMapRequested : {false, true}) {
         player.WaitUntil([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
         WaitForArrival(player);
         MissionCliObserveRequestList();
         player.WaitUntil([] { return MissionCliObserveGetCount() == 1; });
         EXPECT_TRUE(MissionCliObserveGame(MissionCliObserveGetByIndex(0)->key));
         player.WaitUntil([] { return MissionCliGetMapId() == ARENA && GameView(); });
-        asksForIt ? FrameBroadcast(TravelToOwnMap{}) : FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
+        isOwnMapRequested ? FrameBroadcast(TravelToOwnMap{}) : FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
     }
     player.WaitUntil([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
 }
 
-// One match after the other, until he unticks it: also when he opens the list another time.
-TEST(Observe, GoesOnFromMatchToMatch) {
+TEST(Observe, AutomaticModeContinuesUntilUnchecked) {
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
@@ -174,7 +173,7 @@ TEST(Observe, GoesOnFromMatchToMatch) {
     player.Click("Yes");
     player.WaitUntil([] { return MissionCliGetMapId() == TOWN; });
     WaitForArrival(player);
-    EXPECT_TRUE(player.Find("ObserveSelect/TxtNext")) << "the next one follows";
+    EXPECT_TRUE(player.Find("ObserveSelect/TxtNext")) << "the next match must be announced";
     player.Click("ObserveSelect/ChkAuto");
     player.Wait(300);
     EXPECT_FALSE(player.Find("ObserveSelect/TxtNext"));

@@ -3,29 +3,30 @@
 #include <algorithm>
 #include <set>
 
-TEST(ObPicker, ShowsEachMatchOnceThenGoesBack) {
+// The choice of the next match in the automatic mode of observers.
+TEST(ObPicker, PicksEachMatchOnceThenRepeats) {
     ObPicker picker;
-    std::vector<u32> listed = {1, 2, 3, 4, 5}, seen;
+    std::vector<u32> listed = {1, 2, 3, 4, 5}, picked;
     EXPECT_EQ(picker.PickNext(), 0u);
     picker.Update(listed);
     picker.Exclude({4});
-    for (u32 i = 0; i < 4; ++i) seen.push_back(picker.PickNext());
-    EXPECT_EQ(std::set<u32>(seen.begin(), seen.end()), (std::set<u32>{1, 2, 3, 5}));
-    EXPECT_EQ(picker.PickNext(), seen[2]);
-    EXPECT_EQ(picker.PickNext(), seen[1]);
+    for (u32 i = 0; i < 4; ++i) picked.push_back(picker.PickNext());
+    EXPECT_EQ(std::set<u32>(picked.begin(), picked.end()), (std::set<u32>{1, 2, 3, 5}));
+    EXPECT_EQ(picker.PickNext(), picked[2]);
+    EXPECT_EQ(picker.PickNext(), picked[1]);
 
-    // What is over, or does not interest him any more, never comes; the others go on without an end.
-    std::erase(listed, seen[0]);
+    // Ended and excluded matches are never picked; the others repeat endlessly.
+    std::erase(listed, picked[0]);
     picker.Update(listed);
-    picker.Exclude({4, seen[3]});
-    for (u32 i = 0, last = seen[1]; i < 20; ++i) {
+    picker.Exclude({4, picked[3]});
+    for (u32 i = 0, last = picked[1]; i < 20; ++i) {
         const u32 next = picker.PickNext();
-        EXPECT_TRUE(next == seen[1] || next == seen[2]) << next;
+        EXPECT_TRUE(next == picked[1] || next == picked[2]) << next;
         EXPECT_NE(next, last);
         last = next;
     }
     picker.Exclude({});
-    EXPECT_EQ(picker.PickNext(), 4u) << "new to him";
+    EXPECT_EQ(picker.PickNext(), 4u) << "the only match that was not picked yet";
     picker.Update({4});
-    EXPECT_EQ(picker.PickNext(), 0u) << "he sees it already";
+    EXPECT_EQ(picker.PickNext(), 0u) << "the player is already watching it";
 }

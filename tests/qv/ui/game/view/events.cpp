@@ -1,4 +1,4 @@
-// Whatever the game's state, its servers and the windows say, in any order: the view stays, and leaves nothing behind.
+// The game view under events with arbitrary data in random order: it must neither fail nor leak handles.
 #include "base/rtl/handle.h"
 #include "base/rtl/str.h"
 #include "engine/text/text.h"
@@ -37,8 +37,8 @@
 #include "testlib/player/town.h"
 #include <cmath>
 
-// Something that each window can show.
-static FrameParam ParamOf(GmWindow window) {
+// Returns a valid createParam for the window.
+static FrameParam MakeParam(GmWindow window) {
     const u32 own = CharCliAgentGetControlled(), someone = AvTargetNearest(AV_TYPE_CHAR);
     static u32 s_item, s_boss, s_skill = 1;
     s_item = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), 1).front();
@@ -83,24 +83,23 @@ TEST(GameView, OpensEachWindowByItsRow) {
         const GmWindow window = static_cast<GmWindow>(i);
         const GmWindowRow & row = GmWindowGetRow(window);
         SCOPED_TRACE(std::string(row.name, row.name + StrLen(row.name)));
-        const FrameId frame = GmViewOpenWindow(view, window, ParamOf(window));
+        const FrameId frame = GmViewOpenWindow(view, window, MakeParam(window));
         ASSERT_TRUE(frame);
-        EXPECT_EQ(GmViewOpenWindow(view, window), frame) << "it comes to the front";
+        EXPECT_EQ(GmViewOpenWindow(view, window), frame) << "an open window only comes to the front";
         player.Wait(20);
         const FrameGeometry place = FrameGetGeometry(frame);
         EXPECT_GT(place.size.x, 20);
         EXPECT_GE(place.position.x, 0);
         EXPECT_LE(place.position.x + place.size.x, 1024);
-        if (row.isRemembered) EXPECT_TRUE(PrefGetWindowVisible(row.pref));
+        if (row.isReopened) EXPECT_TRUE(PrefGetWindowVisible(row.pref));
         if (!(row.styles & FRAME_STYLE_MODAL)) FrameClose(frame);
         GmViewCloseWindow(view, window);
         EXPECT_FALSE(GmViewGetWindow(view, window));
-        if (row.isRemembered) EXPECT_FALSE(PrefGetWindowVisible(row.pref));
+        if (row.isReopened) EXPECT_FALSE(PrefGetWindowVisible(row.pref));
     }
 }
 
-// Who gives a window something else than it shows hears of it, and the window stays empty.
-TEST(GameView, AWindowTakesNothingForeign) {
+TEST(GameView, WindowReportsWrongTypeOfParam) {
     Player player;
     const FrameId view = EnterTown(player);
     const u32 number = 7;
@@ -110,8 +109,8 @@ TEST(GameView, AWindowTakesNothingForeign) {
     }
 }
 
-// What has befallen him before he is given control, and nobody tells again.
-TEST(GameView, ShowsWhatHasBefallenHimBefore) {
+// Events that happen before the player gets control are not repeated.
+TEST(GameView, ShowsEffectsFromBeforePlayerGotControl) {
     Player player;
     EnterTown(player);
     const u32 own = CharCliAgentGetControlled();
@@ -120,23 +119,21 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
         FrameBroadcast(ControlledPlayerChanged{MissionCliGetPlayerId()});
         AvSetFocus(own);
     };
-    const auto lift = [&] {  // how high above his feet the camera looks
+    const auto getTargetHeight = [&] {  // of the camera, above the character's feet
         player.Wait(1000);
         return AvGetPosition(own).z - CamGetView().target.z;
     };
-    constexpr f32 VISIBLE = 30;
-    const f32 usual = lift();
-    EXPECT_TRUE(CommSendChat(u"/buff 2504", 0));  // for three seconds, he is seen from above and afar
+    constexpr f32 MIN_CHANGE = 30;
+    const f32 defaultHeight = getTargetHeight();
+    EXPECT_TRUE(CommSendChat(u"/buff 2504", 0));  // raises the camera for three seconds
     player.WaitUntil([&] { return !CharCliAgentGetBuffs(own).empty(); });
     arrive();
-    EXPECT_GT(lift(), usual + VISIBLE);
+    EXPECT_GT(getTargetHeight(), defaultHeight + MIN_CHANGE);
 
-    const auto isCovered = [] {  // by the world's map
-        return !FrameIsVisible(FrameGetChild(GameView(), GM_CHILD_SKILL_BAR));
-    };
+    const auto isWorldMapOpen = [] { return !FrameIsVisible(FrameGetChild(GameView(), GM_CHILD_SKILL_BAR)); };
     player.PressKey('M');
-    player.WaitUntil(isCovered);
-    player.SetStepMs(1);  // it lasts for a quarter of a second
+    player.WaitUntil(isWorldMapOpen);
+    player.SetStepMs(1);  // the flash only lasts a quarter of a second
     FrameBroadcast(PlayerDamaged{5, 0});
     EXPECT_TRUE(FrameGetChild(GameView(), GM_CHILD_FLASH));
     player.TakeScreenshot("view_hurt_behind_the_map");
@@ -144,14 +141,14 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     EXPECT_TRUE(CommSendChat(u"/death", 0));
     player.WaitUntil([&] { return CharCliAgentIsDead(own); });
     player.PressKey('M');
-    player.WaitUntil([&] { return !isCovered(); });
+    player.WaitUntil([&] { return !isWorldMapOpen(); });
     arrive();
     EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
     player.TakeScreenshot("view_found_dead");
     AvSetFocus(0);
-    EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD)) << "whoever comes next is alive";
+    EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD)) << "nobody is followed, so nobody is dead";
 
-    // A server may tell of his party before it gives him control.
+    // The server may send the party before it gives the player control.
     const FrameId before = GameView(), game = FrameGetParent(before);
     const u32 code = FrameGetChildId(before), flags = 0;
     FrameDestroy(before);
@@ -159,7 +156,7 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     EXPECT_TRUE(FrameGetChild(view, GM_CHILD_PARTY));
 }
 
-TEST(GameView, StaysWhateverItHears) {
+TEST(GameView, SurvivesRandomEvents) {
     Player player;
     EnterTown(player);
     TestRandom random;
@@ -174,7 +171,7 @@ TEST(GameView, StaysWhateverItHears) {
     const auto Text = [] { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"<b>%str1%"}}); };
     BuffTarget buff = {};
     ServiceOffer offer = {};
-    const auto Once = [&] {
+    const auto SendRandomEvent = [&] {
         switch (random.Below(44)) {
         case 0: return FrameBroadcast(FloatText{Agent(), 0, Text(), 0, 0, 0});
         case 1: return FrameBroadcast(FloatTextClear{Agent()});
@@ -204,7 +201,9 @@ TEST(GameView, StaysWhateverItHears) {
         case 23: return FrameBroadcast(HintShow{random.Below(4), Text(), Id(), Id(), Id()});
         case 24: return FrameBroadcast(HintClear{random.Below(4)});
         case 25: return FrameBroadcast(ChatNotice{CHAT_ERROR, Text()});
-        case 26: return FrameBroadcast(SkillUnlocked{random.Below(SKILLS)});  // no other one is let through
+        case 26:
+            return FrameBroadcast(
+                SkillUnlocked{random.Below(SKILLS)});  // message handlers reject invalid skills
         case 27: return FrameBroadcast(TomeOffered{Id(), Id(), true});
         case 28: return FrameBroadcast(DialogOpened{Id(), random.OneIn(2) ? Text() : nullptr});
         case 29: return FrameBroadcast(BookOpened{Id(), 0});
@@ -227,32 +226,32 @@ TEST(GameView, StaysWhateverItHears) {
         case 43: return player.Wait(20);
         }
     };
-    CpsSetDefaultPlayer(nullptr);  // a server may ask how he looks before his figure is there
+    CpsSetDefaultPlayer(nullptr);  // a server may request the appearance before the character's model exists
     FrameBroadcast(SummaryRequested{MISSIONS, 0});
-    // Of a new title, nothing else is painted anew.
     FrameSetTitle(FindFrame(DnStatProc), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Post"}}));
     for (u32 i = 0; i < 20; ++i) player.StepFrame();
-    const u32 nobody = AvTargetNearest(AV_TYPE_GADGET);  // a thing: it has no name as characters do
-    ASSERT_TRUE(nobody);
-    FrameBroadcast(FeatBoardOpened{nobody, 0});
-    FrameBroadcast(TournamentOpened{nobody});
+    const u32 gadget = AvTargetNearest(AV_TYPE_GADGET);  // unlike characters, it has no name for the title
+    ASSERT_TRUE(gadget);
+    FrameBroadcast(FeatBoardOpened{gadget, 0});
+    FrameBroadcast(TournamentOpened{gadget});
     player.Wait(100);
-    const auto Leave = [&] {  // to his characters
+    const auto CountHandlesAfterLogout = [&] {  // back to the character selection
         FrameBroadcast(CinematicEnded{});
         FrameBroadcast(LeaveRequested{true});
         player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         player.Wait(3000);
         return HandleCount();
     };
-    constexpr u32 FIRST = 900, ALL = 1400;  // what is made once is there after the first ones
-    u32 before = 0;
-    for (u32 i = 0; i < ALL; ++i) {
-        if (i == FIRST) {
-            before = Leave();
+    // The first events create everything that is cached, so the number of handles must not grow after them.
+    constexpr u32 WARM_UP_EVENTS = 900, EVENTS = 1400;
+    u32 handlesAfterWarmUp = 0;
+    for (u32 i = 0; i < EVENTS; ++i) {
+        if (i == WARM_UP_EVENTS) {
+            handlesAfterWarmUp = CountHandlesAfterLogout();
             player.PressKey(OS_KEY_ENTER);
             WaitForArrival(player);
         }
-        Once();
+        SendRandomEvent();
         if (i % 10) continue;
         player.Wait(20);
         const CamView view = CamGetView();
@@ -260,5 +259,5 @@ TEST(GameView, StaysWhateverItHears) {
         ASSERT_GT(view.fov, 0);
     }
     EXPECT_TRUE(GameView());
-    EXPECT_NEAR(Leave(), before, 40);
+    EXPECT_NEAR(CountHandlesAfterLogout(), handlesAfterWarmUp, 40);
 }

@@ -1,5 +1,5 @@
-// On the smallest screen letters are largest beside the windows. As small as the player can make them, their texts still
-// have room.
+// The layout of windows at their minimum size. Texts must not overlap, even on the smallest screen, where fonts are
+// largest in relation to the windows.
 #include "base/os/exe/ops.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctllist.h"
@@ -15,35 +15,36 @@ static void FindTexts(const Frame * frame, std::vector<const Frame *> * texts) {
     for (const Frame * child : frame->children) {
         if (!FrameIsShown(child->id)) continue;
         if (FrameHasClass(child->id, CtlViewProc) || FrameHasClass(child->id, CtlListProc))
-            continue;  // they scroll
+            continue;  // scrollable, so their texts can be larger
         if (!Player::GetFrameText(child->id).empty()) texts->push_back(child);
         FindTexts(child, texts);
     }
 }
 
-static void ExpectApart(const Frame * window) {
-    constexpr f32 SLACK = 4;  // of letters without a descender
+static void ExpectNoOverlap(const Frame * window) {
+    constexpr f32 TOLERANCE = 4;  // most letters have no descender
     std::vector<const Frame *> texts;
     FindTexts(window, &texts);
     for (const Frame * text : texts) {
-        const Rect2f &at = text->outer, &all = window->outer;
+        const Rect2f &rect = text->outer, &windowRect = window->outer;
         const std::string name = Player::GetFrameText(text->id);
-        EXPECT_GE(at.x0, all.x0) << name;
-        EXPECT_LE(at.x1, all.x1) << name;
-        EXPECT_GE(at.y0, all.y0) << name;
-        EXPECT_LE(at.y1, all.y1) << name;
+        EXPECT_GE(rect.x0, windowRect.x0) << name;
+        EXPECT_LE(rect.x1, windowRect.x1) << name;
+        EXPECT_GE(rect.y0, windowRect.y0) << name;
+        EXPECT_LE(rect.y1, windowRect.y1) << name;
         for (const Frame * other : texts) {
-            const Rect2f & there = other->outer;
-            const bool isWithin =
+            const Rect2f & otherRect = other->outer;
+            const bool isNested =
                 FrameIsDescendant(text->id, other->id) || FrameIsDescendant(other->id, text->id);
-            EXPECT_TRUE(isWithin || std::min(at.x1, there.x1) - std::max(at.x0, there.x0) < SLACK ||
-                        std::min(at.y1, there.y1) - std::max(at.y0, there.y0) < SLACK)
-                << name << " lies over " << Player::GetFrameText(other->id);
+            EXPECT_TRUE(isNested ||
+                        std::min(rect.x1, otherRect.x1) - std::max(rect.x0, otherRect.x0) < TOLERANCE ||
+                        std::min(rect.y1, otherRect.y1) - std::max(rect.y0, otherRect.y0) < TOLERANCE)
+                << name << " overlaps " << Player::GetFrameText(other->id);
         }
     }
 }
 
-TEST(SmallWindows, HaveRoomForTheirTexts) {
+TEST(GameWindows, TextsDoNotOverlapAtMinimumSize) {
     constexpr GmWindow WINDOWS[] = {GM_WINDOW_ATTRIBUTES, GM_WINDOW_TOURNAMENT,   GM_WINDOW_DECK_BUILDER,
                                     GM_WINDOW_FRIENDS,    GM_WINDOW_GUILD,        GM_WINDOW_HELP,
                                     GM_WINDOW_OBSERVE,    GM_WINDOW_PARTY_SEARCH, GM_WINDOW_QUESTS,
@@ -56,14 +57,14 @@ TEST(SmallWindows, HaveRoomForTheirTexts) {
         player.Wait(300);
         FrameSetSize(frame, {1, 1});
         player.Wait(100);
-        ExpectApart(FrameFind(frame));
+        ExpectNoOverlap(FrameFind(frame));
         player.TakeScreenshot("small_" + ToUtf8(GmWindowGetRow(window).name));
         FrameDestroy(frame);
     }
 }
 
-// From now on the system has no file in memory.
-static void ReadFromTheDisk() {
+// Lets every file access behave as if the file were not in the system's cache.
+static void SimulateUncachedFiles() {
     static const ExeOps s_host = ExeOpsGet();
     static ExeOps s_late = s_host;
     s_late.fileRead = [](IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
@@ -72,28 +73,28 @@ static void ReadFromTheDisk() {
     ExeOpsSet(&s_late);
 }
 
-TEST(Windows, HaveRoomForTextsThatComeLate) {
-    constexpr u32 FORGOTTEN_MS = 61000;  // then they are read again
+TEST(GameWindows, LayoutIsUpdatedWhenTextsLoadLate) {
+    constexpr u32 TEXT_CACHE_MS = 61000;  // after this time, unused texts must be loaded again
     Player player;
     EnterTown(player);
-    ReadFromTheDisk();
-    TextUpdate(FORGOTTEN_MS);
+    SimulateUncachedFiles();
+    TextUpdate(TEXT_CACHE_MS);
     const FrameId window = GmViewOpenWindow(GameView(), GM_WINDOW_PARTY_SEARCH);
-    FrameLayoutPass();  // the first picture of it
+    FrameLayoutPass();  // layout of the first frame, without texts
     const Frame * box = FrameFind(player.WaitForFrame("List my party"));
-    const Rect2f seen = box->outer;
+    const Rect2f previous = box->outer;
     FrameRelayoutAll();
     player.WaitForFrame("List my party");
-    EXPECT_EQ(box->outer, seen);
-    ExpectApart(FrameFind(window));
+    EXPECT_EQ(box->outer, previous);
+    ExpectNoOverlap(FrameFind(window));
     FrameDestroy(window);
 
     player.PressKey('I');
-    const Frame * hand = FrameFind(player.WaitForFrame("PrimaryHand"));
-    TextUpdate(FORGOTTEN_MS);
+    const Frame * weaponSlot = FrameFind(player.WaitForFrame("PrimaryHand"));
+    TextUpdate(TEXT_CACHE_MS);
     player.Hover("PrimaryHand");
     player.WaitUntil([] { return FrameGetTip() && FrameGetTip()->outer.x1 - FrameGetTip()->outer.x0 > 60; });
     player.TakeScreenshot("late_tip");
-    EXPECT_NEAR(FrameGetTip()->outer.x1, hand->outer.x0, 8)
-        << "it covers what it is about, or lies elsewhere";
+    EXPECT_NEAR(FrameGetTip()->outer.x1, weaponSlot->outer.x0, 8)
+        << "the tip must be next to the item, and not cover it";
 }

@@ -1,0 +1,227 @@
+// Notices in the chat: problems of the player's heroes, invitations, unlocked account features, new quests. An
+// invisible frame that handles the events.
+#include "qv/account/acctcli.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/char/chclihero.h"
+#include "qv/char/chcliquest.h"
+#include "qv/char/chcliskill.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pyclisearch.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/uiaccountfeature.h"
+
+static constexpr TextId TEXT_SAYS{1643};  // %str1%: speaker, %str2%: text
+
+static const CodedChar * GetAgentName(u32 agent) {
+    const CodedChar * name = AvValidate(agent) ? CharCliAgentGetName(agent) : nullptr;
+    return name ? name : TextEncode(TEXT_UNKNOWN);
+}
+
+static void PostHeroLine(const CodedChar * name, const CodedChar * text) {
+    CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_SAYS, {{TEXT_CODED1, name}, {TEXT_CODED2, text}}));
+}
+
+static const CodedChar * GetActionKeyName(u32 action) {
+    const u32 key = GmGetActionKey(action);
+    return ConstKeyGetName(key < OS_KEYS ? key : action);
+}
+
+static const CodedChar * GetHeroName(const ActiveHero & hero) {
+    const HeroData * data = CharCliHeroDataGet(hero.hero);
+    return data && data->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, data->name}})
+                                 : GetAgentName(hero.agent);
+}
+
+static bool HasSkills(u32 agent) {
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        u32 skill = 0, copy = 0;
+        CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+        if (skill) return true;
+    }
+    return false;
+}
+
+static void RemindOfAttributePoints(const ActiveHero & hero) {
+    constexpr TextId TEXT_UNUSED_POINTS{56362};
+    constexpr u32 MIN_POINTS = 10;
+    const u32 points = CharCliAttribGetPointsAvail(hero.agent);
+    if (points >= MIN_POINTS && points > CharCliAttribGetTotal(hero.agent) / 2)
+        PostHeroLine(GetHeroName(hero), TextEncode(TEXT_UNUSED_POINTS,
+                                                   {{TEXT_NUM1, points},
+                                                    {TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_SKILLS)}}));
+}
+
+static void WarnIfMercenaryExcluded(u32 hero) {
+    constexpr u32 MERCENARY_HERO = 16;
+    constexpr TextId TEXT_CANNOT_JOIN{82876}, TEXT_MERCENARY_NAME{82779};
+    if (hero == MERCENARY_HERO && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP)
+        CommPostCodedText(CHAT_NOTICE,
+                          TextEncode(TEXT_CANNOT_JOIN, {{TEXT_CODED1, TextEncode(TEXT_MERCENARY_NAME)}}));
+}
+
+template <class... Events>
+static void SetSubscribed(FrameId frame, bool listens) {
+    ((listens ? FrameSubscribe<Events>(frame) : FrameUnsubscribe<Events>(frame)), ...);
+}
+
+namespace {
+
+class CGmChatNotices final : public UiCtlInstance {
+public:
+    void EchoSkills(bool isOn) {
+        SetSubscribed<SkillCanceled, SkillExecuted, SkillUsed, SkillInterrupted, SkillActivating>(Id(), isOn);
+    }
+
+private:
+    void OnCreate(FrameParam) override;
+
+    void ReportHeroProblems(const ActiveHero & hero);
+    void OnHeroActivated(const HeroActivated & activated);
+    void OnHeroModeChanged(const HeroModeChanged & mode);
+    void PostInvitationCounts();
+    void OnGuildInvited(const GuildInvited & invited);
+    void OnListingRequested(const ListingRequestedUs & asked);
+    void OnPartyRefused(const PartyRefused & refused);
+    void OnAccountFeatureChanged(const AccountFeatureChanged & changed);
+    void OnQuestAdded(const QuestAdded & added);
+    void OnNoticeRequested() { FrameBroadcast(AccountNoticeSet{1}); }
+
+    template <class M>
+    void PostSkillEvent(const M & event);
+};
+
+}  // namespace
+
+void CGmChatNotices::OnCreate(FrameParam) {
+    Listen<HeroActivated>(&CGmChatNotices::OnHeroActivated);
+    Listen<HeroModeChanged>(&CGmChatNotices::OnHeroModeChanged);
+    Listen<GuildInvited>(&CGmChatNotices::OnGuildInvited);
+    Listen<ListingRequestedUs>(&CGmChatNotices::OnListingRequested);
+    Listen<PartyRefused>(&CGmChatNotices::OnPartyRefused);
+    Listen<AccountFeatureChanged>(&CGmChatNotices::OnAccountFeatureChanged);
+    Listen<QuestAdded>(&CGmChatNotices::OnQuestAdded);
+    Listen<NoticeRequested>(&CGmChatNotices::OnNoticeRequested);
+
+    Handle<SkillCanceled>(&CGmChatNotices::PostSkillEvent<SkillCanceled>);
+    Handle<SkillExecuted>(&CGmChatNotices::PostSkillEvent<SkillExecuted>);
+    Handle<SkillUsed>(&CGmChatNotices::PostSkillEvent<SkillUsed>);
+    Handle<SkillInterrupted>(&CGmChatNotices::PostSkillEvent<SkillInterrupted>);
+    Handle<SkillActivating>(&CGmChatNotices::PostSkillEvent<SkillActivating>);
+
+    if (MissionCliGetMap() != MISSION_MAP_GAME) PostInvitationCounts();
+    u32 cursor = 0;
+    while (const ActiveHero * hero = CharCliHeroEnum(&cursor)) ReportHeroProblems(*hero);
+}
+
+static constexpr TextId TEXT_HERO_MODES[] = {TextId{56359}, TextId{56360},
+                                             TextId{56361}};  // by ActiveHero::mode
+
+void CGmChatNotices::ReportHeroProblems(const ActiveHero & hero) {
+    constexpr TextId TEXT_NO_SKILLS{56560}, TEXT_NO_WEAPON{56561};
+    RemindOfAttributePoints(hero);
+    if (MissionCliGetMap() == MISSION_MAP_GAME) {
+        bool isVisible;
+        if (!HasSkills(hero.agent))
+            PostHeroLine(
+                GetHeroName(hero),
+                TextEncode(TEXT_NO_SKILLS, {{TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_SKILLS)}}));
+        if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isVisible))
+            PostHeroLine(
+                GetHeroName(hero),
+                TextEncode(TEXT_NO_WEAPON, {{TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_INVENTORY)}}));
+    }
+    WarnIfMercenaryExcluded(hero.hero);
+}
+
+void CGmChatNotices::OnHeroActivated(const HeroActivated & activated) {
+    if (VERIFY(activated.hero)) ReportHeroProblems(*activated.hero);
+}
+
+void CGmChatNotices::OnHeroModeChanged(const HeroModeChanged & mode) {
+    if (mode.mode < ArrayLength(TEXT_HERO_MODES))
+        PostHeroLine(GetAgentName(mode.agent), TextEncode(TEXT_HERO_MODES[mode.mode]));
+}
+
+void CGmChatNotices::OnGuildInvited(const GuildInvited & invited) {
+    constexpr TextId TEXTS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
+    const GuildInvitation * invitation = invited.invitation;
+    if (!invitation || invitation->kind >= ArrayLength(TEXTS)) return;
+    const bool isToPlayer = invitation->kind == 0;
+    const char16_t * const guild = invitation->guildName;
+    CommPostCodedText(
+        CHAT_NOTICE, TextEncode(TEXTS[invitation->kind],
+                                {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
+}
+
+// Posts the number of invitations to the player and to the guild.
+void CGmChatNotices::PostInvitationCounts() {
+    constexpr struct {
+        GuildInviteKind kind;
+        TextId text;  // %num1%
+    } ROWS[] = {{GUILD_INVITE_MEMBER, TextId{32923}},
+                {GUILD_INVITE_ALLIANCE, TextId{32921}},
+                {GUILD_INVITE_GUEST, TextId{32922}}};
+    u32 counts[GUILD_INVITE_KINDS] = {}, cursor = 0;
+    while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor)) ++counts[invitation->kind];
+    for (const auto & row : ROWS)
+        if (const u32 count = counts[row.kind])
+            CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));
+}
+
+void CGmChatNotices::OnListingRequested(const ListingRequestedUs & request) {
+    // %str1%: the listing's description, %str2%: its leader
+    constexpr TextId TEXT_WANTS_TO_JOIN{57793}, TEXT_WANTS_TO_JOIN_NO_DESCRIPTION{57794};
+    const PartyListing * listing = PartyCliGetSearchParty(request.listing);
+    if (!listing) return;
+    const TextId text = *listing->description ? TEXT_WANTS_TO_JOIN : TEXT_WANTS_TO_JOIN_NO_DESCRIPTION;
+    CommPostCodedText(CHAT_NOTICE,
+                      TextEncode(text, {{TEXT_STR1, listing->description}, {TEXT_STR2, listing->leader}}));
+}
+
+void CGmChatNotices::OnAccountFeatureChanged(const AccountFeatureChanged & changed) {
+    constexpr TextId TEXT_YOU_HAVE{1728};
+    const UiUnlockType type = UiAccountFeatureToUnlockType(changed.feature);
+    const u32 count = type < UI_UNLOCK_TYPES ? UiAccountFeatureGetCount(type) : 0;
+    if (count)
+        CommPostCodedText(
+            CHAT_NOTICE,
+            TextEncode(TEXT_YOU_HAVE,
+                       {{TEXT_NUM1, count}, {TEXT_CODED1, TextEncode(UiAccountFeatureGetText(type))}}));
+}
+
+void CGmChatNotices::OnPartyRefused(const PartyRefused & refused) {
+    if (refused.text) CommPostCodedText(CHAT_ERROR, refused.text);
+}
+
+void CGmChatNotices::OnQuestAdded(const QuestAdded & added) {
+    constexpr TextId TEXT_NEW_QUEST{1735};
+    QuestInfo quest = {};
+    if (added.isNew && CharCliQuestGetInfo(added.marker.quest, &quest) && TextCodedLen(quest.name))
+        FrameBroadcast(NotifyText{TextEncode(TEXT_NEW_QUEST, {{TEXT_CODED1, quest.name}})});
+}
+
+template <class M>
+void CGmChatNotices::PostSkillEvent(const M & event) {
+    const auto What = []() -> const char16_t * {
+        if constexpr (std::is_same_v<M, SkillCanceled>) return u" canceled ";
+        if constexpr (std::is_same_v<M, SkillExecuted>) return u" executed ";
+        if constexpr (std::is_same_v<M, SkillUsed>) return u" used ";
+        if constexpr (std::is_same_v<M, SkillInterrupted>) return u" was interrupted while using ";
+        return u" is warming up ";
+    };
+    const CodedChar * line =
+        TextConcat(GetAgentName(event.agent), TextEncode(TEXT_PLAIN, {{TEXT_STR1, What()}}));
+    CommPostCodedText(CHAT_WARNING, TextConcat(line, TextEncode(ConstSkillGet(event.skill).nameText)));
+}
+
+void GmChatNoticesProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmChatNotices>(msg); }
+void GmChatNoticesEchoSkills(FrameId chatNotices, bool isOn) {
+    CtlCall(chatNotices, &CGmChatNotices::EchoSkills, isOn);
+}

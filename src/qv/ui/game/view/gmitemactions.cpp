@@ -1,0 +1,260 @@
+// What the player does with items: equip, move, drop, salvage, upgrade. An invisible frame that handles the events
+// and asks for amounts and confirmations.
+#include "base/rtl/time.h"
+#include "qv/agentview/avthing.h"
+#include "qv/char/chclihero.h"
+#include "qv/comm/comm.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
+#include "qv/item/itclitool.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/game/inventory/gmsplit.h"
+#include "qv/ui/game/inventory/invmove.h"
+#include "qv/ui/game/merchant/vnbag.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/shared/uiicon.h"
+#include "qv/ui/uimessage.h"
+
+static constexpr u32 TRADE_WARNING_MS = 60000;  // after a trade, dropping an item needs a confirmation
+
+static void DropOnGround(u32 item, u32 quantity) {
+    if (ItemCliValidate(item) && MissionCliGetMap() == MISSION_MAP_GAME) CharCliDropItem(item, quantity);
+}
+
+namespace {
+
+class CGmItemActions final : public UiCtlInstance {
+public:
+    void DropOnWorld(u32 item) { item ? DropItem(item) : DropGold(); }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_MOVE_AMOUNT,
+        CHILD_DROP_AMOUNT,
+        CHILD_DROP_GOLD_AMOUNT,
+        CHILD_CONFIRM_DROP,
+        CHILD_CONFIRM_MATERIALS,
+        CHILD_CONFIRM_CUSTOMIZED,  // asks before the salvage of a customised item
+    };
+
+    void OnCreate(FrameParam) override;
+
+    FrameId GetView() const { return FrameGetParent(Id()); }
+    FrameId OpenWindow(GmWindow window, FrameParam param = nullptr) {
+        return GmViewOpenWindow(GetView(), window, param);
+    }
+    template <GmWindow WINDOW>
+    void CloseWindow() {
+        GmViewCloseWindow(GetView(), WINDOW);
+    }
+    FrameId Confirm(u32 child, u32 styles, const CodedChar * text) {
+        return UiMessageCreate(Id(), child, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | styles, text);
+    }
+    FrameId PromptAmount(u32 child, FrameProc proc, const GmSplit & split) {
+        Drop(child);
+        const FrameId frame = FrameCreate(Id(), GM_STYLE_MODAL, child, proc, &split);
+        if (frame) FrameSubclass(frame, UiCtlDlgProc);
+        return frame;
+    }
+
+    void OnItemEquip(const ItemEquip & equip);
+    void OnItemMove(const ItemMove & move);
+    void OnMoveAmount(const SplitDone & split);
+    void OnItemPickedUp(const ItemPickedUp & picked);
+    void OnBagPlaced(const BagPlaced & placed);
+    void OnItemRemoved(const ItemRemoved & removed);
+    void OnItemUnequipped(const ItemUnequipped & removed);
+    void CloseDropConfirmation(u32 item);
+    void OnItemDestroyed(const ItemDestroyed & taken);
+    void OnItemChanged(const ItemChanged & changed);
+    void OnItemAppearanceChanged(const ItemAppearanceChanged & changed);
+
+    void DropItem(u32 item);
+    void DropGold();
+    void OnDropAmount(const SplitDone & split) { DropOnGround(split.item, split.number); }
+    void OnDropGoldAmount(const SplitDone & split) { CharCliDropGold(split.number); }
+    void OnDropConfirmed() { DropOnGround(static_cast<u32>(FrameGetUserData(Child(CHILD_CONFIRM_DROP))), 1); }
+    void OnTradeEnded() { m_lastTradeMs = TimeGetMs(); }
+
+    void OnSalvageOffered(const SalvageOffered & offered);
+    void AcceptSalvage();
+    void SalvageMaterials() { ItemCliSalvageMaterials(); }
+    void CancelSalvage() { ItemCliSalvageCancel(); }
+    // Closes the dialogs: an answer given later would count for the next salvage.
+    void OnSalvageEnded() {
+        for (const u32 dialog : {CHILD_CONFIRM_MATERIALS, CHILD_CONFIRM_CUSTOMIZED}) Drop(dialog);
+        CloseWindow<GM_WINDOW_SALVAGE>();
+    }
+    void OnUpgradeReady();
+
+    u32 m_lastTradeMs = TimeGetMs() - TRADE_WARNING_MS;
+};
+
+}  // namespace
+
+void CGmItemActions::OnCreate(FrameParam) {
+    FrameIgnoreMouse(Id());
+    Listen<ItemEquip>(&CGmItemActions::OnItemEquip);
+    Listen<ItemMove>(&CGmItemActions::OnItemMove);
+    Listen<ItemPickedUp>(&CGmItemActions::OnItemPickedUp);
+    Listen<BagPlaced>(&CGmItemActions::OnBagPlaced);
+    Listen<ItemRemoved>(&CGmItemActions::OnItemRemoved);
+    Listen<ItemUnequipped>(&CGmItemActions::OnItemUnequipped);
+    Listen<ItemDestroyed>(&CGmItemActions::OnItemDestroyed);
+    Listen<ItemChanged>(&CGmItemActions::OnItemChanged);
+    Listen<ItemAppearanceChanged>(&CGmItemActions::OnItemAppearanceChanged);
+    Listen<SalvageOffered>(&CGmItemActions::OnSalvageOffered);
+    Listen<SalvageEnded>(&CGmItemActions::OnSalvageEnded);
+    Listen<SalvageAccepted>(&CGmItemActions::AcceptSalvage);
+    Listen<SalvageAcceptedWhole>(&CGmItemActions::AcceptSalvage);
+    Listen<UpgradeReady>(&CGmItemActions::OnUpgradeReady);
+    Listen<UpgradeEnded>(&CGmItemActions::CloseWindow<GM_WINDOW_UPGRADE>);
+    Listen<GmTradeEnded>(&CGmItemActions::OnTradeEnded);
+    When(CHILD_MOVE_AMOUNT, &CGmItemActions::OnMoveAmount);
+    When(CHILD_DROP_AMOUNT, &CGmItemActions::OnDropAmount);
+    When(CHILD_DROP_GOLD_AMOUNT, &CGmItemActions::OnDropGoldAmount);
+    When<DlgYes>(CHILD_CONFIRM_DROP, &CGmItemActions::OnDropConfirmed);
+    When<DlgYes>(CHILD_CONFIRM_MATERIALS, &CGmItemActions::SalvageMaterials);
+    When<DlgYes>(CHILD_CONFIRM_CUSTOMIZED, &CGmItemActions::AcceptSalvage);
+    for (const u32 dialog : {CHILD_CONFIRM_MATERIALS, CHILD_CONFIRM_CUSTOMIZED}) {
+        When<DlgNo>(dialog, &CGmItemActions::CancelSalvage);
+        When<DlgCancel>(dialog, &CGmItemActions::CancelSalvage);
+    }
+}
+
+void CGmItemActions::OnItemEquip(const ItemEquip & equip) {
+    constexpr TextId TEXT_HERO_KEEPS_EQUIPMENT{27364};
+    if (!VERIFY(equip.item && equip.agent) || GmItemEquipOnAgent(equip.item, equip.agent)) return;
+    if (CharCliHeroGetByAgent(equip.agent))
+        CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_HERO_KEEPS_EQUIPMENT));
+}
+
+// Opens the inventory when a new player picks up the first item.
+void CGmItemActions::OnItemPickedUp(const ItemPickedUp & picked) {
+    constexpr u32 FIRST_WORLD = 1, TYPE_KEY = 6, TYPE_GOLD = 20;
+    if (!PrefGetFlag(PREF_FLAG_OPEN_FIRST_BAG)) return;
+    if (MissionCliGetMapWorld() == FIRST_WORLD) {
+        const u32 type = ItemCliGetData(picked.item).type;
+        if (type == TYPE_KEY || type == TYPE_GOLD) return;
+        if (const FrameId inventory = OpenWindow(GM_WINDOW_INVENTORY)) GmInventoryOpenBag(inventory, 0);
+    }
+    PrefSetFlag(PREF_FLAG_OPEN_FIRST_BAG, 0);
+}
+
+void CGmItemActions::OnBagPlaced(const BagPlaced & placed) {
+    if (const PrefFlag flag = VnBagPrefFlag(placed.bag); flag < PREF_FLAGS) PrefSetFlag(flag, 1);
+}
+
+void CGmItemActions::OnItemRemoved(const ItemRemoved & removed) {
+    UiIconForgetItem(removed.item);
+    CloseDropConfirmation(removed.item);
+}
+void CGmItemActions::OnItemUnequipped(const ItemUnequipped & removed) { CloseDropConfirmation(removed.item); }
+// Another item may get the same ID, and would be dropped instead.
+void CGmItemActions::CloseDropConfirmation(u32 item) {
+    const FrameId dialog = Child(CHILD_CONFIRM_DROP);
+    if (dialog && FrameGetUserData(dialog) == item) FrameDestroy(dialog);
+}
+void CGmItemActions::OnItemDestroyed(const ItemDestroyed & taken) { UiIconForgetItem(taken.item); }
+void CGmItemActions::OnItemChanged(const ItemChanged & changed) { UiIconInvalidateItem(changed.item); }
+void CGmItemActions::OnItemAppearanceChanged(const ItemAppearanceChanged & changed) {
+    UiIconInvalidateItem(changed.item);
+}
+
+void CGmItemActions::OnItemMove(const ItemMove & move) {
+    constexpr TextId TEXT_HOW_MANY{32942}, TEXT_MOVE{32945};
+    if (!move.promptsAmount)
+        return GmItemMoveToBag(move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
+    const GmSplit split = {move.item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_MOVE)};
+    if (const FrameId frame = PromptAmount(CHILD_MOVE_AMOUNT, GmItemSplitProc, split))
+        GmSplitSetTarget(frame, {move.bag, move.slot});
+}
+
+void CGmItemActions::DropItem(u32 item) {
+    constexpr TextId TEXT_HOW_MANY{806}, TEXT_DROP{807}, TEXT_WHILE_TRADING{1111}, TEXT_AFTER_TRADE{1112};
+    if (!ItemCliValidate(item)) return;
+    if (ItemCliGetQuantity(item) > 1) {
+        const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_DROP)};
+        PromptAmount(CHILD_DROP_AMOUNT, GmItemSplitProc, split);
+        return;
+    }
+    const FrameId tradeWindow = GmViewGetWindow(GetView(), GM_WINDOW_TRADE);
+    // During and shortly after a trade, the other player may have talked the player into dropping the item.
+    const bool isTrading = tradeWindow && GmTradeIsBusy(tradeWindow);
+    const bool isAfterTrade = TimeGetMs() - m_lastTradeMs < TRADE_WARNING_MS;
+    if (!isTrading && !isAfterTrade) return DropOnGround(item, 1);
+    const CodedChar * text =
+        TextEncode(isTrading ? TEXT_WHILE_TRADING : TEXT_AFTER_TRADE, {{TEXT_CODED1, ItemCliGetName(item)}});
+    if (const FrameId dialog = Confirm(CHILD_CONFIRM_DROP, DLGMSG_STYLE_NOTICE, text))
+        FrameSetUserData(dialog, item);
+}
+
+void CGmItemActions::DropGold() {
+    constexpr TextId TEXT_HOW_MUCH{809}, TEXT_DROP{808};
+    if (ItemCliGetGold() < 2) {  // no choice of an amount
+        CharCliDropGold(1);
+        return;
+    }
+    const GmSplit split = {0, TextEncode(TEXT_HOW_MUCH), TextEncode(TEXT_DROP)};
+    PromptAmount(CHILD_DROP_GOLD_AMOUNT, GmGoldSplitProc, split);
+}
+
+// --- salvage and upgrades -------------------------------------------------------------------------------
+
+void CGmItemActions::AcceptSalvage() { ItemCliSalvageAccept(); }
+
+void CGmItemActions::OnSalvageOffered(const SalvageOffered & offered) {
+    constexpr TextId TEXT_NOT_SALVAGEABLE{2516}, TEXT_MAY_DESTROY_ITEM{31618}, TEXT_IS_CUSTOMIZED{44178};
+    if (!ItemCliValidate(offered.item)) return;
+    const u32 flags = ItemCliGetData(offered.item).flags;
+    const bool hasMaterials = ItemCliHasMaterials(offered.item),
+               needsConfirmation = ItemCliNeedsConfirmation(offered.item);
+    if (!hasMaterials && !(flags & ITEM_HAS_UPGRADES)) {
+        CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NOT_SALVAGEABLE));
+        ItemCliSalvageCancel();
+        return;
+    }
+    const CodedChar * itemName = ItemCliGetName(offered.item);
+    if (ItemCliGetUsageKind(ItemCliGetOperation().tool) == ITEM_USAGE_SALVAGE_MATERIALS) {
+        if (!(flags & ITEM_IS_VALUABLE) && !needsConfirmation)
+            ItemCliSalvageMaterials();
+        else
+            Confirm(CHILD_CONFIRM_MATERIALS, DLGMSG_STYLE_QUESTION,
+                    TextEncode(TEXT_MAY_DESTROY_ITEM, {{TEXT_CODED1, itemName}}));
+        return;
+    }
+    if (hasMaterials && !needsConfirmation &&
+        !(flags & (ITEM_HAS_UPGRADES | ITEM_NO_UPGRADE_SALVAGE | ITEM_IS_VALUABLE))) {
+        ItemCliSalvageMaterials();
+        return;
+    }
+    if (flags & ITEM_NO_UPGRADE_SALVAGE) {
+        Confirm(CHILD_CONFIRM_CUSTOMIZED, DLGMSG_STYLE_QUESTION,
+                TextEncode(TEXT_IS_CUSTOMIZED, {{TEXT_CODED1, itemName}}));
+        return;
+    }
+    const GmSalvage salvage = {offered.item,
+                               {offered.components[0], offered.components[1], offered.components[2]},
+                               ItemCliGetOperation().item,
+                               ItemCliGetOperation().tool};
+    // Without a window, the server would wait forever for an answer.
+    if (!OpenWindow(GM_WINDOW_SALVAGE, &salvage)) ItemCliSalvageCancel();
+}
+
+void CGmItemActions::OnUpgradeReady() {
+    const ItemOperation & operation = ItemCliGetOperation();
+    const GmUpgrade upgrade = {operation.item, operation.tool, operation.present, operation.kind};
+    if (!OpenWindow(GM_WINDOW_UPGRADE, &upgrade)) ItemCliUpgradeCancel();
+}
+
+void CGmItemActions::OnMoveAmount(const SplitDone & split) {
+    const auto target = GmSplitGetTarget(Child(CHILD_MOVE_AMOUNT));
+    GmItemMoveToBag(split.item, split.number, target.bag, target.slot);
+}
+
+void GmItemActionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmItemActions>(msg); }
+void GmItemActionsDropItem(FrameId itemActions, u32 item) {
+    CtlCall(itemActions, &CGmItemActions::DropOnWorld, item);
+}
