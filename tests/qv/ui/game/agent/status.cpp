@@ -1,4 +1,4 @@
-// Bars show how an agent is, and what acts on him follows the state.
+// Health and energy bars, effects, damage, and skills in use.
 #include "engine/controls/ctlprogress.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
@@ -38,7 +38,7 @@ u32 AvSelectGetTarget() { return s_target; }
 MissionMap MissionCliGetMap() { return s_map; }
 bool CharCliCallTarget(CharCall, u32) { return ++s_calls; }
 
-TEST(AgentStatus, ShowsHowHeIs) {
+TEST(AgentStatus, HealthBarShowsHealth) {
     constexpr u32 HEALTH = 3, VALUES = GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_HEALTH;
     UiHarness harness;
     const FrameId status = FrameCreate(FRAME_ROOT, VALUES, 1, GmAgentStatusProc);
@@ -46,26 +46,26 @@ TEST(AgentStatus, ShowsHowHeIs) {
     GmAgentStatusSetAgent(status, 5);
     const struct {
         AvBar bar;
-        u32 value;  // of 2048
-        const char * what;
+        u32 value;  // 0 to 2048
+        const char * condition;
     } CASES[] = {
-        {{1, 480, 0, 1, 0}, 2048, "well"},
-        {{0.5f, 480, 0, 1, 0}, 1024, "hurt"},
-        {{1, 480, 0, 0.8f, 0}, 1638, "he cannot have more"},
+        {{1, 480, 0, 1, 0}, 2048, "full"},
+        {{0.5f, 480, 0, 1, 0}, 1024, "half"},
+        {{1, 480, 0, 0.8f, 0}, 1638, "reduced maximum"},
         {{0, 480, 0, 0.3f, CHAR_STATUS_DEAD}, 0, "dead"},
         {{1, 480, 0, 1, CHAR_STATUS_WOUNDED}, 1638, "wounded"},
-        {{NAN, 480, INFINITY, NAN, 0}, 0, "nonsense"},
+        {{NAN, 480, INFINITY, NAN, 0}, 0, "invalid"},
     };
-    for (const auto & one : CASES) {
-        s_health = one.bar;
+    for (const auto & row : CASES) {
+        s_health = row.bar;
         harness.WaitUntilStill();
-        if (std::isnan(one.bar.fraction)) continue;  // anything, as long as it goes on
-        EXPECT_EQ(CtlProgressGetValue(FrameGetChild(status, HEALTH)), one.value) << one.what;
+        if (std::isnan(row.bar.fraction)) continue;  // any value is fine, if nothing fails
+        EXPECT_EQ(CtlProgressGetValue(FrameGetChild(status, HEALTH)), row.value) << row.condition;
     }
 }
 
-// The party is told of a friend before he is near enough to be seen.
-TEST(AgentStatus, FindsItsPlayerWhenHeComes) {
+// Party members can be known before their agent is close enough to exist.
+TEST(AgentStatus, ShowsPlayerWhenAgentIsCreated) {
     constexpr u32 HEALTH = 3, AGENT = 5;
     UiHarness harness;
     const FrameId status = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_FULL_IF_UNKNOWN,
@@ -79,14 +79,14 @@ TEST(AgentStatus, FindsItsPlayerWhenHeComes) {
     GmAgentStatusSetPlayer(status, PlayerId{7});
     EXPECT_EQ(health(), 2048u);
     FrameBroadcast(AgentViewCreated{AGENT});
-    EXPECT_EQ(health(), 2048u) << "it is somebody else";
+    EXPECT_EQ(health(), 2048u) << "the agent belongs to another player";
     s_agentOfFriend = AGENT;
     FrameBroadcast(AgentViewCreated{AGENT});
     EXPECT_EQ(health(), 1024u);
 }
 
-// A click selects him; in a town he stays selected when the target is somebody else.
-TEST(AgentStatus, TellsWhoIsSelected) {
+// In an outpost, the bar stays picked when the target changes.
+TEST(AgentStatus, ClickSelectsAgentAndNotifiesOnce) {
     UiHarness harness;
     static u32 notified;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
@@ -109,12 +109,11 @@ TEST(AgentStatus, TellsWhoIsSelected) {
     EXPECT_EQ(notified, 2u);
     FrameBroadcast(TargetChanged{.manual = 9});
     FrameBroadcast(TargetChanged{.manual = 5});
-    EXPECT_EQ(notified, 2u) << "he still was";
+    EXPECT_EQ(notified, 2u) << "it was still picked";
     s_map = MISSION_MAP_GAME;
 }
 
-// A double click is two presses; what he calls out is said once.
-TEST(AgentStatus, IsCalledOutOnce) {
+TEST(AgentStatus, DoubleClickCallsTargetOnce) {
     UiHarness harness;
     const FrameId status =
         FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_HEALTH, 1, GmAgentStatusProc);
@@ -136,14 +135,14 @@ TEST(AgentStatus, IsCalledOutOnce) {
 
 // --- effects --------------------------------------------------------------------------------------------------
 
-class Effects : public testing::Test {
+class EffectsTest : public testing::Test {
 protected:
-    Effects() { TopicsRegister(); }
-    ~Effects() override {
+    EffectsTest() { TopicsRegister(); }
+    ~EffectsTest() override {
         for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN})
             MsgChannelUnregister(protocol, 0);
     }
-    static std::vector<u32> Icons(FrameId window) {
+    static std::vector<u32> GetIcons(FrameId window) {
         std::vector<u32> codes;
         for (const FrameId icon : FrameGetChildren(window)) codes.push_back(FrameGetChildId(icon) & 0xFFFFFF);
         return codes;
@@ -152,17 +151,19 @@ protected:
     UiHarness m_harness;
 };
 
-// Against a plain map of what the server said; icons of one kind of skill stand together.
-TEST_F(Effects, FollowTheServer) {
+// Compares the icons with a map of the effects that the server has sent. GetIcons of the same type of skill are
+// adjacent.
+TEST_F(EffectsTest, IconsMatchServerMessages) {
     TestRandom random;
-    std::map<u32, u32> skills;  // by buff, of agent 5
+    std::map<u32, u32> skills;  // effects on agent 5, by buff
     const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
     FrameSetRect(window, {0, 0}, {300, 200});
     FrameSend(window, GmSetAgent{5});
     for (u32 i = 0; i < 1500; ++i) {
         const u32 buff = 1 + random.Below(40), skill = 1 + random.Below(30), agent = random.OneIn(4) ? 6 : 5;
-        const f32 wild[] = {0, 5, 60, -1, INFINITY, NAN}, seconds = wild[random.Below(ArrayLength(wild))];
-        const bool isSound = seconds >= 0 && std::isfinite(seconds);
+        const f32 values[] = {0, 5, 60, -1, INFINITY, NAN},
+                  seconds = values[random.Below(ArrayLength(values))];
+        const bool isValid = seconds >= 0 && std::isfinite(seconds);
         switch (random.Below(4)) {
         case 0:
         case 1:
@@ -172,7 +173,7 @@ TEST_F(Effects, FollowTheServer) {
                                           .level = random.Below(120),
                                           .buff = buff + (agent == 6 ? 100 : 0),
                                           .seconds = seconds});
-            if (isSound && agent == 5) skills.emplace(buff, skill);
+            if (isValid && agent == 5) skills.emplace(buff, skill);
             break;
         case 2: TopicHarness::Receive(BuffRenewedMsg{.buff = buff, .level = 3, .seconds = seconds}); break;
         case 3:
@@ -182,8 +183,8 @@ TEST_F(Effects, FollowTheServer) {
         }
         if (random.OneIn(20)) m_harness.Step();
         std::set<u32> expected;
-        for (const auto & [id, one] : skills) expected.insert(one);
-        const std::vector<u32> icons = Icons(window);
+        for (const auto & [id, activeSkill] : skills) expected.insert(activeSkill);
+        const std::vector<u32> icons = GetIcons(window);
         ASSERT_EQ(std::set<u32>(icons.begin(), icons.end()), expected) << i;
         ASSERT_EQ(icons.size(), expected.size());
         std::set<SkillType> done;
@@ -199,8 +200,8 @@ TEST_F(Effects, FollowTheServer) {
     }
 }
 
-// Below a hero's window, as wide as that.
-TEST_F(Effects, StandSideBySideWhereOneSideIsLimited) {
+// A hero's effects are below the commander window, with the same width.
+TEST_F(EffectsTest, IconsWrapAtLimitedSide) {
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, GmEffectsProc);
     GmEffectsSetIconSize(window, 32);
     u32 buff = 0;
@@ -212,7 +213,7 @@ TEST_F(Effects, StandSideBySideWhereOneSideIsLimited) {
     EXPECT_EQ(FrameCalcSize(window, {0, 290}), (Coord2f{32, 96}));
 }
 
-TEST_F(Effects, UpkeepTipNamesATargetThatCameIntoSight) {
+TEST_F(EffectsTest, UpkeepTipNamesTargetOnceItIsKnown) {
     constexpr u32 TARGET = 8;
     const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_UPKEEP | GM_EFFECTS_FILL, 1, GmEffectsProc);
     FrameSetRect(window, {20, 500}, {50, 50});
@@ -230,7 +231,7 @@ TEST_F(Effects, UpkeepTipNamesATargetThatCameIntoSight) {
     s_secondAgent = 0;
 }
 
-TEST_F(Effects, LookAsTheyAre) {
+TEST_F(EffectsTest, AllDisplaysRenderTogether) {
     s_health = {0.62f, 480, 0.01f, 1, CHAR_STATUS_POISONED | CHAR_STATUS_VOW | CHAR_STATUS_BANE};
     s_target = 5;
     const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
@@ -244,8 +245,8 @@ TEST_F(Effects, LookAsTheyAre) {
     GmAgentStatusSetAgent(health, 5);
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 4, GmSkillMonitorProc);
     FrameSetRect(monitor, {700, 300}, {200, 48});
-    const FrameId harm = FrameCreate(FRAME_ROOT, 0, 5, GmDamageMonitorProc);
-    FrameSetRect(harm, {20, 250}, {240, 160});
+    const FrameId damage = FrameCreate(FRAME_ROOT, 0, 5, GmDamageMonitorProc);
+    FrameSetRect(damage, {20, 250}, {240, 160});
     const FrameId row =
         FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_HIGHLIGHT, 6, GmAgentStatusProc);
     FrameSetRect(row, {340, 440}, {220, 22});
@@ -265,8 +266,7 @@ TEST_F(Effects, LookAsTheyAre) {
     m_harness.TakeScreenshot("agents");
 }
 
-// A second blow is counted beside the name that one reads.
-TEST_F(Effects, NamesOfWhatHurtsStandStill) {
+TEST_F(EffectsTest, RepeatedHitDoesNotMoveNameInDamageMonitor) {
     constexpr u32 NAME = 1;
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 1, GmDamageMonitorProc);
     FrameSetRect(monitor, {20, 250}, {240, 160});
@@ -280,20 +280,20 @@ TEST_F(Effects, NamesOfWhatHurtsStandStill) {
     EXPECT_EQ(hit(), first);
 }
 
-TEST_F(Effects, AreWatchedAsLongAsOneCanRead) {
+TEST_F(EffectsTest, SkillMonitorLimitsNumberOfRows) {
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 1, GmSkillMonitorProc);
     FrameSetRect(monitor, {700, 300}, {200, 48});
     for (u32 i = 0; i < 500; ++i) FrameBroadcast(SkillUsed{5, 7});
     m_harness.Advance(50);
     const FrameId agent = FrameGetChild(monitor, 5);
     ASSERT_TRUE(agent);
-    const usize rows = Icons(agent).size();
+    const usize rows = GetIcons(agent).size();
     EXPECT_GT(rows, 0u);
     EXPECT_LT(rows, 100u);
 }
 
-// Nobody says how the first one ended.
-TEST_F(Effects, NoWarmupStaysWhenAnotherBegins) {
+// The server does not send how the first skill ended.
+TEST_F(EffectsTest, NewSkillReplacesWarmupBar) {
     const FrameId warmup = FrameCreate(FRAME_ROOT, 0, 1, GmSkillWarmupProc);
     FrameSetRect(warmup, {300, 300}, {200, 20});
     for (const u32 skill : {7u, 8u}) FrameBroadcast(SkillActivating{5, skill, 2, 2});
@@ -304,8 +304,8 @@ TEST_F(Effects, NoWarmupStaysWhenAnotherBegins) {
     EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
 }
 
-// A bar is for what takes long until it is done; the arm that comes down afterwards is no part of it.
-TEST_F(Effects, ABlowIsOverWhenItLands) {
+// The time after a hit lands is not part of the warm-up.
+TEST_F(EffectsTest, AttackSkillShowsNoWarmupBar) {
     const FrameId warmup = FrameCreate(FRAME_ROOT, 0, 1, GmSkillWarmupProc);
     FrameSetRect(warmup, {300, 300}, {200, 20});
     FrameBroadcast(SkillActivating{5, 7, 1, 2});
@@ -313,8 +313,8 @@ TEST_F(Effects, ABlowIsOverWhenItLands) {
     EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
 }
 
-// The game chooses among others by itself while he looks round.
-TEST_F(Effects, TheChosenOneStandsStillWhileHeLooksRound) {
+// The automatic target changes while the player looks around.
+TEST_F(EffectsTest, TargetBarIgnoresAutomaticTarget) {
     s_target = 5;
     const FrameId target = FrameCreate(FRAME_ROOT, 0, 1, GmTargetProc);
     FrameSetRect(target, {340, 560}, {320, 40});
@@ -326,8 +326,7 @@ TEST_F(Effects, TheChosenOneStandsStillWhileHeLooksRound) {
     s_target = 0;
 }
 
-// Whatever is told, of whomever, in any order, while windows come and go.
-TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
+TEST_F(EffectsTest, DisplaysSurviveRandomEvents) {
     constexpr struct {
         FrameProc proc;
         u32 styles;

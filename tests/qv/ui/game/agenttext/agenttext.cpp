@@ -1,4 +1,4 @@
-// What is written over agents, in a view of its own: agents stand in the place of a world.
+// Texts above agents: name plates, speech bubbles and numbers. Stubs replace the agents and the world.
 #include "qv/ui/game/agenttext/agenttext.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/view/grtrans.h"
@@ -18,15 +18,15 @@
 
 constexpr u32 AGENTS = 400;
 
-static Coord3f s_at[AGENTS];  // x and y from -1 to 1 over the view, z how far
+static Coord3f s_positions[AGENTS];  // x and y: -1 to 1 in the view, z: distance
 
 bool AvValidate(u32 agent) { return agent && agent < AGENTS; }
-Coord3f AvGetPosition(u32 agent) { return s_at[agent]; }
+Coord3f AvGetPosition(u32 agent) { return s_positions[agent]; }
 f32 AvGetHeight(u32) { return 0; }
 u32 AvGetCharFlags(u32 agent) { return agent == 3 ? 0x80000000 : 0; }
-constexpr u32 TOWNSMAN = 20;
+constexpr u32 NPC = 20;
 CharAllegiance AvGetAllegiance(u32 agent) {
-    return agent == 1 ? CHAR_SELF : agent == TOWNSMAN ? CHAR_NEUTRAL : CHAR_ENEMY;
+    return agent == 1 ? CHAR_SELF : agent == NPC ? CHAR_NEUTRAL : CHAR_ENEMY;
 }
 CamView CamGetView() { return {}; }
 Coord2f GmViewGetSize() { return {1024, 768}; }
@@ -39,10 +39,10 @@ void GrTransformPoints(GrTransform transform, bool, u32, Coord3f * point) {
         *point = {point->x * 100, point->y * 100, point->z < -50 ? -1.0f : 100.0f};
 }
 
-// --- places
+// --- layout
 
-// Each text looks again through all before it, the nearest first, until none is covered.
-static void SpreadPlainly(std::vector<Rect2f> * rects) {
+// Reference implementation: moves each rectangle up until it overlaps no previous one.
+static void ResolveOverlapsSlowly(std::vector<Rect2f> * rects) {
     for (usize i = 1; i < rects->size(); ++i)
         for (usize k = i; k-- > 0;) {
             Rect2f & rect = (*rects)[i];
@@ -56,45 +56,47 @@ static void SpreadPlainly(std::vector<Rect2f> * rects) {
         }
 }
 
-TEST(AgentTexts, MakeRoomAsWhoeverLooksAtAllOfThem) {
+TEST(AgentTexts, OverlapsAreResolvedAsByReference) {
     std::minstd_rand random(TestSeed());
-    const auto whole = [&](u32 most) { return static_cast<f32>(random() % most); };
+    const auto below = [&](u32 limit) { return static_cast<f32>(random() % limit); };
     for (u32 round = 0; round < 300; ++round) {
         std::vector<Rect2f> rects(random() % 60);
         for (Rect2f & rect : rects) {
-            rect.x0 = whole(500), rect.y0 = whole(300);
-            rect.x1 = rect.x0 + 1 + whole(150), rect.y1 = rect.y0 + 1 + whole(40);
+            rect.x0 = below(500), rect.y0 = below(300);
+            rect.x1 = rect.x0 + 1 + below(150), rect.y1 = rect.y0 + 1 + below(40);
         }
         std::ranges::stable_sort(rects, {}, [](const Rect2f & r) { return r.y0 + r.y1; });
         std::vector<Rect2f> expected = rects;
         std::vector<Rect2f *> places;
         for (Rect2f & rect : rects) places.push_back(&rect);
         AtResolveOverlaps(static_cast<u32>(places.size()), places.data());
-        SpreadPlainly(&expected);
+        ResolveOverlapsSlowly(&expected);
         ASSERT_EQ(rects, expected) << "round " << round;
     }
 }
 
-TEST(AgentTexts, RiseAndFadeInTime) {
+TEST(AgentTexts, MotionCurvesInterpolateSmoothly) {
     EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.alpha, 0.5f), 1);
     EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.alpha, 1.75f), 0.5f);
-    EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.rise, 1), 10) << "25 units a second";
+    EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.rise, 1), 10) << "25 units per second";
     const AtKeyframe keys[] = {{1, 2}, {2, 5}, {3, 1}, {5, 4}};
     const AtCurve curve = {keys, true};
     EXPECT_EQ(AtCurveEvaluate(curve, 0), 2);
     EXPECT_EQ(AtCurveEvaluate(curve, 9), 4);
     for (const AtKeyframe & key : keys) EXPECT_NEAR(AtCurveEvaluate(curve, key.seconds), key.value, 1e-5f);
-    EXPECT_NEAR(AtCurveEvaluate(curve, 1.999f), AtCurveEvaluate(curve, 2.001f), 0.02f) << "without a jump";
+    EXPECT_NEAR(AtCurveEvaluate(curve, 1.999f), AtCurveEvaluate(curve, 2.001f), 0.02f) << "no discontinuity";
 }
 
-// --- what is seen
+// --- frames
 
-static const CodedChar * Plain(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+static const CodedChar * MakeText(const char16_t * text) {
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}});
+}
 
-class AgentTextFrames : public testing::Test {
+class AgentTextsTest : public testing::Test {
 protected:
-    AgentTextFrames() {
-        std::ranges::fill(s_at, Coord3f{0, 0, 0});
+    AgentTextsTest() {
+        std::ranges::fill(s_positions, Coord3f{0, 0, 0});
         m_view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
             if (msg.Is<FrameMsgDraw>())
                 FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
@@ -106,22 +108,24 @@ protected:
         UiIconCreateOverlays();
         m_harness.WaitUntilStill();
     }
-    ~AgentTextFrames() override {
+    ~AgentTextsTest() override {
         FrameDestroy(m_view);
         UiIconClearAll();
     }
 
-    FrameId Make(FrameProc proc, FrameParam param) { return FrameCreate(m_view, 0, ++m_code, proc, param); }
-    FrameId MakePlate(u32 agent, const char16_t * name, const char16_t * more = nullptr,
-                      bool isShown = true) {
-        const NamePlate plate = {agent,      isShown, Plain(name),     more ? -4 : -6,
-                                 0xFFA0FFA0, 0,       more != nullptr, more ? Plain(more) : nullptr,
-                                 0xFFC0C0C0, 0};
-        return Make(AtNamePlateProc, &plate);
+    FrameId CreateText(FrameProc proc, FrameParam param) {
+        return FrameCreate(m_view, 0, ++m_code, proc, param);
     }
-    FrameId MakeNumber(u32 agent, i32 number, u32 source, u32 skill = 0, u32 extra = 0, u32 kind = 0) {
-        const FloatNumber event = {agent, kind, Plain(u"Ember Wake"), 7, skill, extra, source, number};
-        return Make(AtFloatNumberProc, &event);
+    FrameId CreatePlate(u32 agent, const char16_t * name, const char16_t * more = nullptr,
+                        bool isShown = true) {
+        const NamePlate plate = {agent,      isShown, MakeText(name),  more ? -4 : -6,
+                                 0xFFA0FFA0, 0,       more != nullptr, more ? MakeText(more) : nullptr,
+                                 0xFFC0C0C0, 0};
+        return CreateText(AtNamePlateProc, &plate);
+    }
+    FrameId CreateNumber(u32 agent, i32 number, u32 source, u32 skill = 0, u32 extra = 0, u32 kind = 0) {
+        const FloatNumber event = {agent, kind, MakeText(u"Ember Wake"), 7, skill, extra, source, number};
+        return CreateText(AtFloatNumberProc, &event);
     }
 
     UiHarness m_harness;
@@ -129,40 +133,42 @@ protected:
     u32 m_code = 100;
 };
 
-TEST_F(AgentTextFrames, LookRight) {
-    s_at[1] = {-0.6f, -0.2f, 1}, s_at[2] = {-0.58f, -0.2f, 1}, s_at[3] = {-0.55f, -0.19f, 1};
-    MakePlate(1, u"Ilse Marwen"), MakePlate(2, u"Tarn Ovelle"), MakePlate(3, u"Captain Bram");
-    s_at[4] = {0, -0.3f, 1};
-    MakePlate(4, u"Maren Tal", u"Friend of the Hollow Quay");
-    s_at[5] = {-0.5f, 0.3f, 1}, s_at[6] = {0.97f, 0.3f, 1}, s_at[7] = {0.1f, 0.3f, 1};
+TEST_F(AgentTextsTest, RendersAllKindsAndRemovesFadedNumbers) {
+    s_positions[1] = {-0.6f, -0.2f, 1}, s_positions[2] = {-0.58f, -0.2f, 1},
+    s_positions[3] = {-0.55f, -0.19f, 1};
+    CreatePlate(1, u"Ilse Marwen"), CreatePlate(2, u"Tarn Ovelle"), CreatePlate(3, u"Captain Bram");
+    s_positions[4] = {0, -0.3f, 1};
+    CreatePlate(4, u"Maren Tal", u"Friend of the Hollow Quay");
+    s_positions[5] = {-0.5f, 0.3f, 1}, s_positions[6] = {0.97f, 0.3f, 1}, s_positions[7] = {0.1f, 0.3f, 1};
     const BubbleShow bubbles[] = {
-        {5, Plain(u"Good evening!"), 60000, true},
-        {6, Plain(u"Have you seen the lights over the water? They come every autumn, and nobody knows why."),
+        {5, MakeText(u"Good evening!"), 60000, true},
+        {6,
+         MakeText(u"Have you seen the lights over the water? They come every autumn, and nobody knows why."),
          60000, false},
-        {7, Plain(u"Hm."), 60000, true}};
-    for (const BubbleShow & bubble : bubbles) Make(AtBubbleProc, &bubble);
-    s_at[8] = {-0.2f, 0.6f, 1}, s_at[9] = {0.2f, 0.6f, 1};
+        {7, MakeText(u"Hm."), 60000, true}};
+    for (const BubbleShow & bubble : bubbles) CreateText(AtBubbleProc, &bubble);
+    s_positions[8] = {-0.2f, 0.6f, 1}, s_positions[9] = {0.2f, 0.6f, 1};
     const AtPartyText parties[] = {{PlayerId{8}, 1, 0xFFFFFFFF}, {PlayerId{9}, 4, 0xFF00FFFF}};
-    for (const AtPartyText & party : parties) Make(AtPartyTextProc, &party);
+    for (const AtPartyText & party : parties) CreateText(AtPartyTextProc, &party);
     m_harness.Advance(200);
 
-    s_at[10] = {-0.4f, -0.6f, 1}, s_at[11] = {0, -0.6f, 1}, s_at[12] = {0.4f, -0.6f, 1},
-    s_at[13] = {0.7f, -0.6f, 1};
-    for (const i32 number : {-1234, -56, -7}) MakeNumber(10, number, 1);
-    MakeNumber(11, -88, 20, 3, 2), MakeNumber(12, 45, 1, 3, 1), MakeNumber(13, 0, 1, 0, 0, 1);
-    s_at[14] = {0.7f, -0.1f, 1};
-    const FloatModelText words = {14, Plain(u"Interrupted!"), 0xFFFFD060, 0, 7};
-    Make(AtFloatModelTextProc, &words);
-    s_at[15] = {0.4f, -0.1f, 1};
-    const FloatText says = {15, 0, Plain(u"+12 experience"), 0xFFC0A0FF, 0, 0};
-    Make(AtFloatTextProc, &says);
+    s_positions[10] = {-0.4f, -0.6f, 1}, s_positions[11] = {0, -0.6f, 1}, s_positions[12] = {0.4f, -0.6f, 1},
+    s_positions[13] = {0.7f, -0.6f, 1};
+    for (const i32 number : {-1234, -56, -7}) CreateNumber(10, number, 1);
+    CreateNumber(11, -88, 20, 3, 2), CreateNumber(12, 45, 1, 3, 1), CreateNumber(13, 0, 1, 0, 0, 1);
+    s_positions[14] = {0.7f, -0.1f, 1};
+    const FloatModelText interruptedText = {14, MakeText(u"Interrupted!"), 0xFFFFD060, 0, 7};
+    CreateText(AtFloatModelTextProc, &interruptedText);
+    s_positions[15] = {0.4f, -0.1f, 1};
+    const FloatText experienceText = {15, 0, MakeText(u"+12 experience"), 0xFFC0A0FF, 0, 0};
+    CreateText(AtFloatTextProc, &experienceText);
     m_harness.Advance(600);
     m_harness.TakeScreenshot("agent-texts");
     m_harness.Advance(2000);
-    EXPECT_EQ(FrameGetChild(m_view, m_code), FRAME_NONE) << "it has risen and faded";
+    EXPECT_EQ(FrameGetChild(m_view, m_code), FRAME_NONE) << "its animation has ended";
 }
 
-TEST_F(AgentTextFrames, NamesAreAboveNumbersAndSpeech) {
+TEST_F(AgentTextsTest, NamesAreDrawnAboveNumbersAndBubbles) {
     constexpr u32 AGENT = 2;
     const FrameId texts = FrameCreate(m_view, FRAME_STYLE_FILL_PARENT, 1, AgentTextsProc);
     const auto create = [&](auto event) {
@@ -173,26 +179,26 @@ TEST_F(AgentTextFrames, NamesAreAboveNumbersAndSpeech) {
         ADD_FAILURE() << "no text was created";
         return 0;
     };
-    const i32 name = create(NamePlateCreate{{.agent = AGENT, .text = Plain(u"Tarn Ovelle"), .depth = -6}});
+    const i32 name = create(NamePlateCreate{{.agent = AGENT, .text = MakeText(u"Tarn Ovelle"), .depth = -6}});
     EXPECT_EQ(name, -6);
     EXPECT_LT(create(FloatNumber{.agent = AGENT, .number = -5}), name);
-    EXPECT_LT(create(BubbleShow{AGENT, Plain(u"Hm."), 60000, true}), name);
+    EXPECT_LT(create(BubbleShow{AGENT, MakeText(u"Hm."), 60000, true}), name);
 }
 
-TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
-    s_at[1] = {0, 0, 1};
-    const FrameId plate = MakePlate(1, u"Ilse Marwen"), other = MakePlate(1, u"Ilse Marwen");
+TEST_F(AgentTextsTest, NamePlateFollowsVisibleAgent) {
+    s_positions[1] = {0, 0, 1};
+    const FrameId plate = CreatePlate(1, u"Ilse Marwen"), other = CreatePlate(1, u"Ilse Marwen");
     m_harness.Advance(100);
     const FrameGeometry low = FrameGetGeometry(plate), high = FrameGetGeometry(other);
-    EXPECT_GE(high.position.y, low.position.y + low.size.y) << "none covers another";
+    EXPECT_GE(high.position.y, low.position.y + low.size.y) << "plates must not overlap";
     for (const Coord3f & away : {Coord3f{0, 0, -100}, Coord3f{1.5f, 0, 1}, Coord3f{0, 0, 5100}}) {
-        s_at[1] = away;
+        s_positions[1] = away;
         m_harness.Advance(50);
         EXPECT_FALSE(FrameIsShown(plate));
-        s_at[1] = {-0.999f, 0, 4900};
+        s_positions[1] = {-0.999f, 0, 4900};
         m_harness.Advance(50);
         EXPECT_TRUE(FrameIsShown(plate));
-        EXPECT_NEAR(FrameGetGeometry(plate).position.x, 1, 0.5f) << "within the view";
+        EXPECT_NEAR(FrameGetGeometry(plate).position.x, 1, 0.5f) << "clamped to the view";
     }
 
     static u32 s_pinned;
@@ -204,51 +210,51 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
     m_harness.MoveMouse({now.position.x + 20, now.position.y + now.size.y - 5});
     EXPECT_EQ(s_pinned, 1u);
     FrameDestroy(plate);
-    EXPECT_EQ(s_pinned, 0u) << "nobody stays pinned";
+    EXPECT_EQ(s_pinned, 0u) << "a destroyed plate must release its agent";
 }
 
-TEST_F(AgentTextFrames, OfTownsfolkCanAlwaysBeClicked) {
-    constexpr u32 FOE = TOWNSMAN + 1;
+TEST_F(AgentTextsTest, HiddenNpcNameReactsToCursor) {
+    constexpr u32 ENEMY = NPC + 1;
     static u32 s_pinned;
     FrameCreate(m_view, 0, 1, [](const FrameMsg & msg) {
         if (msg.Is<FrameMsgCreate>()) FrameSubscribe<HoverPin>(msg.frame);
         if (msg.Is<HoverPin>()) s_pinned = msg.Data<HoverPin>().agent;
     });
-    for (const u32 agent : {TOWNSMAN, FOE}) {  // who is named because he is near
-        s_at[agent] = {0, 0, 1};
-        const FrameId plate = MakePlate(agent, u"Dorrin Vail", nullptr, false);
+    for (const u32 agent : {NPC, ENEMY}) {  // their names are only shown because they are close
+        s_positions[agent] = {0, 0, 1};
+        const FrameId plate = CreatePlate(agent, u"Dorrin Vail", nullptr, false);
         m_harness.Advance(100);
         const FrameGeometry at = FrameGetGeometry(plate);
         m_harness.MoveMouse({at.position.x + 20, at.position.y + at.size.y - 5});
-        EXPECT_EQ(s_pinned, agent == TOWNSMAN ? TOWNSMAN : 0u);
+        EXPECT_EQ(s_pinned, agent == NPC ? NPC : 0u);
         FrameDestroy(plate);
     }
 }
 
-TEST_F(AgentTextFrames, SurviveAnyEvent) {
+TEST_F(AgentTextsTest, SurvivesRandomEvents) {
     std::mt19937 random(TestSeed());
     const auto part = [&] { return static_cast<f32>(random() % 2000) / 1000 - 1; };
     for (u32 i = 0; i < 1000; ++i) {
         const u32 agent = random() % (AGENTS + 20);
         if (agent < AGENTS)
-            s_at[agent] = random() % 50 ? Coord3f{part(), part(), 1} : Coord3f{NAN, INFINITY, 1};
-        const BubbleShow bubble = {agent, Plain(random() % 2 ? u"" : u"[x;y] <p> <quote> hello"),
+            s_positions[agent] = random() % 50 ? Coord3f{part(), part(), 1} : Coord3f{NAN, INFINITY, 1};
+        const BubbleShow bubble = {agent, MakeText(random() % 2 ? u"" : u"[x;y] <p> <quote> hello"),
                                    static_cast<u32>(random() % 3 * 200), true};
         if (random() % 4 == 0)
-            Make(AtBubbleProc, &bubble);
+            CreateText(AtBubbleProc, &bubble);
         else
-            MakeNumber(agent, static_cast<i32>(random()), random() % AGENTS, random() % 5, random() % 3,
-                       random() % 4);
+            CreateNumber(agent, static_cast<i32>(random()), random() % AGENTS, random() % 5, random() % 3,
+                         random() % 4);
         if (i % 10 == 0) m_harness.Step(30);
     }
-    MakeNumber(1, INT32_MIN, 1);
+    CreateNumber(1, INT32_MIN, 1);
     for (u32 i = 0; i < 40; ++i) m_harness.Step(100);
 }
 
-// A server may tell of thousands of blows at once: each looks for a place beside all others.
-TEST_F(AgentTextFrames, AreNoMoreThanOneCanSee) {
-    s_at[2] = {0, 0, 1};
-    for (u32 i = 0; i < 20000; ++i) MakeNumber(2, -5, 1);
+// Resolving overlaps gets slow with too many texts, and a server can send thousands of hits at once.
+TEST_F(AgentTextsTest, NumberOfTextsIsLimited) {
+    s_positions[2] = {0, 0, 1};
+    for (u32 i = 0; i < 20000; ++i) CreateNumber(2, -5, 1);
     m_harness.Advance(100);
     const usize count = FrameGetChildren(m_view).size();
     EXPECT_GT(count, 0u);

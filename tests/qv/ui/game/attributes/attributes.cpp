@@ -1,4 +1,4 @@
-// Attribute points: whatever the player asks for while the server is slow, both agree in the end.
+// The list of attributes with a slow server.
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlview.h"
 #include "qv/char/chcliattrib.h"
@@ -16,13 +16,13 @@ MissionMap MissionCliGetMap() { return s_isInMatch ? MISSION_MAP_GAME : MISSION_
 u32 MissionCliGetMapFlags() { return s_isInMatch ? u32{MISSION_IS_TEAM_MAP} : 0; }
 bool MissionCliIsPvpMap() { return s_isInMatch; }
 
-class Attributes : public testing::Test {
+class AttributesTest : public testing::Test {
 protected:
-    static constexpr u32 SELF = 7;
+    static constexpr u32 OWN_AGENT = 7;
 
-    Attributes() {
+    AttributesTest() {
         s_isInMatch = false;
-        harness.ServerPlayer().agent = SELF;
+        harness.ServerPlayer().agent = OWN_AGENT;
         harness.ServerPlayer().character->appearance =
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
         GameSendAttributes(harness.ServerPlayer());
@@ -31,67 +31,68 @@ protected:
     static FrameId Open() {
         const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, AttribListProc);
         FrameSetRect(list, {100, 300}, {320, 240});
-        AttribListSetAgent(list, SELF);
+        AttribListSetAgent(list, OWN_AGENT);
         return list;
     }
 
     GameHarness harness{{TOPIC_CHCLIATTRIB}};
 };
 
-TEST_F(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
+TEST_F(AttributesTest, PointsMatchServerAfterFastChanges) {
     Open();
-    const u32 total = CharCliAttribGetPointsAvail(SELF);
+    const u32 total = CharCliAttribGetPointsAvail(OWN_AGENT);
     ASSERT_GT(total, 0u);
 
     std::vector<u32> attributes;
     u32 cursor = 0;
-    while (const AttribRecord * record = CharCliAgentAttribNext(SELF, &cursor))
+    while (const AttribRecord * record = CharCliAgentAttribNext(OWN_AGENT, &cursor))
         attributes.push_back(record->attribute);
     ASSERT_GT(attributes.size(), 2u);
 
     std::minstd_rand random(TestSeed());
-    const auto points = [&] {  // in all
-        u32 sum = CharCliAttribGetPointsAvail(SELF);
+    const auto countAllPoints = [&] {  // spent and available
+        u32 sum = CharCliAttribGetPointsAvail(OWN_AGENT);
         for (const u32 attribute : attributes)
-            for (u32 base = CharCliAttribGet(SELF, attribute)->base; base;) sum += CharAttribGetCost(--base);
+            for (u32 base = CharCliAttribGet(OWN_AGENT, attribute)->base; base;)
+                sum += CharAttribGetCost(--base);
         return sum;
     };
     u32 raised = 0, lowered = 0;
     for (u32 i = 0; i < 500; ++i) {
         const u32 attribute = attributes[random() % attributes.size()];
-        const u32 before = CharCliAttribGet(SELF, attribute)->base;
+        const u32 before = CharCliAttribGet(OWN_AGENT, attribute)->base;
         if (random() % 3) {
-            if (!CharCliAttribIncrease(SELF, attribute)) continue;
+            if (!CharCliAttribIncrease(OWN_AGENT, attribute)) continue;
             ++raised;
-            EXPECT_EQ(CharCliAttribGet(SELF, attribute)->base, before + 1);
-        } else if (CharCliAttribDecrease(SELF, attribute)) {
+            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->base, before + 1);
+        } else if (CharCliAttribDecrease(OWN_AGENT, attribute)) {
             ++lowered;
-            EXPECT_EQ(CharCliAttribGet(SELF, attribute)->base, before - 1);
+            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->base, before - 1);
         }
-        EXPECT_EQ(points(), total);
+        EXPECT_EQ(countAllPoints(), total);
         if (random() % 5 == 0) harness.AnswerRequests();
-        if (random() % 50 == 0) harness.DiscardRequests();  // the next answer says what became of it
+        if (random() % 50 == 0) harness.DiscardRequests();  // lost requests are corrected by the next answer
     }
     EXPECT_GT(raised, 20u);
     EXPECT_GT(lowered, 20u);
-    CharCliAttribDecrease(SELF, attributes[0]) || CharCliAttribIncrease(SELF, attributes[0]);
+    CharCliAttribDecrease(OWN_AGENT, attributes[0]) || CharCliAttribIncrease(OWN_AGENT, attributes[0]);
     harness.AnswerRequests();
     std::vector<u32> shown;
-    for (const u32 attribute : attributes) shown.push_back(CharCliAttribGet(SELF, attribute)->base);
+    for (const u32 attribute : attributes) shown.push_back(CharCliAttribGet(OWN_AGENT, attribute)->base);
     GameSendAttributes(harness.ServerPlayer());  // as on the next map
     harness.AnswerRequests();
     for (usize i = 0; i < attributes.size(); ++i)
-        EXPECT_EQ(CharCliAttribGet(SELF, attributes[i])->base, shown[i]);
+        EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attributes[i])->base, shown[i]);
 
     harness.WaitUntilStill();
     harness.TakeScreenshot("attribute-list");
 }
 
-TEST_F(Attributes, NoRankIsGivenBackWhereNoneCanBeHad) {
+TEST_F(AttributesTest, AttributesCannotChangeDuringMatch) {
     constexpr u32 VIEW = 0, DECREASE = 0, INCREASE = 1;
     u32 cursor = 0;
-    const u32 attribute = CharCliAgentAttribNext(SELF, &cursor)->attribute;
-    ASSERT_TRUE(CharCliAttribGet(SELF, attribute)->base || CharCliAttribIncrease(SELF, attribute));
+    const u32 attribute = CharCliAgentAttribNext(OWN_AGENT, &cursor)->attribute;
+    ASSERT_TRUE(CharCliAttribGet(OWN_AGENT, attribute)->base || CharCliAttribIncrease(OWN_AGENT, attribute));
     harness.AnswerRequests();
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;

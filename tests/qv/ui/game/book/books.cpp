@@ -1,4 +1,4 @@
-// All four kinds of book, as the storyteller gives them away.
+// The four kinds of books: pages, scroll, album and letter.
 #include "qv/item/itcli.h"
 #include "qv/item/itclibook.h"
 #include "qv/item/itcliinv.h"
@@ -14,12 +14,12 @@ static u32 FindBook(BookType type) {
             return item;
     return 0;
 }
-static u32 Count() { return static_cast<u32>(std::popcount(BkGetBook().pages)); }
+static u32 CountPages() { return static_cast<u32>(std::popcount(BkGetBook().pages)); }
 
 namespace {
 
-struct Reader : GameHarness {
-    Reader() : GameHarness({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) { SendCommand("books"); }
+struct BookHarness : GameHarness {
+    BookHarness() : GameHarness({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) { SendCommand("books"); }
     FrameId Open(BookType type) {
         const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, BookProc);
         FrameSetRect(window, {200, 150}, {0, 0});
@@ -27,7 +27,7 @@ struct Reader : GameHarness {
         Advance(1500);
         return window;
     }
-    void Ask(BkRequest::Kind kind, u32 page) {  // and see what becomes of it
+    void Request(BkRequest::Kind kind, u32 page) {  // and waits for the answer
         BkSendRequest(kind, page);
         Advance(1500);
         AnswerRequests();
@@ -37,66 +37,66 @@ struct Reader : GameHarness {
 
 }  // namespace
 
-TEST(Books, TurnTheirPages) {
-    Reader reader;
-    const FrameId book = reader.Open(BOOK_TWO_PAGES);
-    reader.TakeScreenshot("book contents");
-    reader.ClickText("The ferry");
-    reader.Advance(1500);
-    EXPECT_TRUE(reader.Find("She is called Patience"));
-    reader.TakeScreenshot("book page");
+TEST(Books, PagesCanBeInsertedAndTakenOut) {
+    BookHarness harness;
+    const FrameId book = harness.Open(BOOK_TWO_PAGES);
+    harness.TakeScreenshot("book contents");
+    harness.ClickText("The ferry");
+    harness.Advance(1500);
+    EXPECT_TRUE(harness.Find("She is called Patience"));
+    harness.TakeScreenshot("book page");
     BkSendRequest(BkRequest::GO_TO, 3);
-    reader.Advance(100);
-    reader.TakeScreenshot("book turning");
-    reader.Advance(1500);
-    EXPECT_TRUE(reader.Find("This page is missing"));
-    const u32 before = Count();
-    reader.Ask(BkRequest::INSERT, 3);
-    EXPECT_EQ(Count(), before + 1);
-    EXPECT_TRUE(reader.Find("Twice a day the sea"));
-    reader.Ask(BkRequest::TAKE_OUT, 3);
-    EXPECT_EQ(Count(), before);
-    GmBookShow(book, FindBook(BOOK_TWO_PAGES), 0);  // whoever opens it again closes it
-    reader.WaitUntilStill();
+    harness.Advance(100);
+    harness.TakeScreenshot("book turning");
+    harness.Advance(1500);
+    EXPECT_TRUE(harness.Find("This page is missing"));
+    const u32 before = CountPages();
+    harness.Request(BkRequest::INSERT, 3);
+    EXPECT_EQ(CountPages(), before + 1);
+    EXPECT_TRUE(harness.Find("Twice a day the sea"));
+    harness.Request(BkRequest::TAKE_OUT, 3);
+    EXPECT_EQ(CountPages(), before);
+    GmBookShow(book, FindBook(BOOK_TWO_PAGES), 0);  // opening an open book closes it
+    harness.WaitUntilStill();
     EXPECT_FALSE(FrameIsValid(book));
     EXPECT_EQ(BkGetBook().book, u32{ITEM_BOOKS});
 }
 
-TEST(Books, ScrollRollsUpWhileTheServerThinks) {
-    Reader reader;
-    reader.Open(BOOK_SCROLL);
-    EXPECT_TRUE(reader.Find("Drag a leaf with half a verse here"));
-    reader.Ask(BkRequest::INSERT, 2);
-    EXPECT_TRUE(reader.Find("it is asleep behind the hill"));
-    reader.TakeScreenshot("scroll");
-    reader.Ask(BkRequest::TAKE_OUT, 2);
-    EXPECT_TRUE(reader.Find("Drag a leaf with half a verse here"));
+TEST(Books, ScrollIsDisabledUntilServerAnswers) {
+    BookHarness harness;
+    harness.Open(BOOK_SCROLL);
+    EXPECT_TRUE(harness.Find("Drag a leaf with half a verse here"));
+    harness.Request(BkRequest::INSERT, 2);
+    EXPECT_TRUE(harness.Find("it is asleep behind the hill"));
+    harness.TakeScreenshot("scroll");
+    harness.Request(BkRequest::TAKE_OUT, 2);
+    EXPECT_TRUE(harness.Find("Drag a leaf with half a verse here"));
     BkSendRequest(BkRequest::INSERT, 1);
-    reader.DiscardRequests();  // it never hears of that
-    reader.Advance(6000);
-    EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drag a leaf with half a verse here")))
-        << "it is under way";
+    harness.DiscardRequests();  // the server never receives the request
+    harness.Advance(6000);
+    EXPECT_FALSE(FrameIsEnabledInTree(harness.Find("Drag a leaf with half a verse here")))
+        << "the request is still pending";
 }
 
-TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
-    Reader reader;
-    reader.Open(BOOK_ALBUM);
-    reader.TakeScreenshot("album");
+TEST(Books, AlbumPageReturnsAfterInvalidDrop) {
+    BookHarness harness;
+    harness.Open(BOOK_ALBUM);
+    harness.TakeScreenshot("album");
     EXPECT_FALSE(BkGetPage(3).isFound);
-    reader.Ask(BkRequest::INSERT, 3);
+    harness.Request(BkRequest::INSERT, 3);
     EXPECT_TRUE(BkGetPage(3).isFound);
     const FrameId tile = FrameGetChild(FrameGetChild(BkGetBook().view, 0), 3);
-    reader.MoveMouse(FrameMapPoint(tile, {32, 32}, FRAME_ROOT));
-    reader.PressMouse();
-    reader.MoveMouse(FrameMapPoint(tile, {50, 50}, FRAME_ROOT));
-    reader.TakeScreenshot("album drag");
-    reader.ReleaseMouse();  // nobody takes it there
-    reader.MoveMouse({0, 0});
+    harness.MoveMouse(FrameMapPoint(tile, {32, 32}, FRAME_ROOT));
+    harness.PressMouse();
+    harness.MoveMouse(FrameMapPoint(tile, {50, 50}, FRAME_ROOT));
+    harness.TakeScreenshot("album drag");
+    harness.ReleaseMouse();  // the page cannot be dropped there
+    harness.MoveMouse({0, 0});
     EXPECT_TRUE(BkGetPage(3).isFound);
-    const FrameId letter = reader.Open(BOOK_LETTER);
-    reader.TakeScreenshot("letter");
+    const FrameId letter = harness.Open(BOOK_LETTER);
+    harness.TakeScreenshot("letter");
     EXPECT_EQ(FrameGetGeometry(BkGetBook().view).size.x, 400);
     FrameSend(letter, BookClosed{});
-    reader.WaitUntilStill();
+    harness.WaitUntilStill();
     EXPECT_FALSE(FrameIsValid(letter));
 }

@@ -1,25 +1,26 @@
-// The pages of a book under any hand: whatever is dragged and jumped, it settles, on a page that it has.
+// Turning the pages of a book by dragging, clicking and jumping.
 #include "qv/ui/game/book/bkturner.h"
 #include "testlib/test.h"
 
-static u32 Settle(BkTurner * turner) {  // gives how many pages turned on the way
-    u32 turned = 0, front = turner->CurrentPage();
+// Runs until no sheet moves, and returns the number of pages that were turned.
+static u32 Settle(BkTurner * turner) {
+    u32 turnedPages = 0, front = turner->CurrentPage();
     for (u32 i = 0; i < 600; ++i) {
         turner->Tick(0.016f);
-        turned += front != turner->CurrentPage();
+        turnedPages += front != turner->CurrentPage();
         front = turner->CurrentPage();
     }
-    return turned;
+    return turnedPages;
 }
 
-// The page that the player looks at once no sheet moves.
-static u32 Seen(const BkTurner & turner) {
+// Returns the page that is visible when no sheet moves.
+static u32 GetVisiblePage(const BkTurner & turner) {
     const f32 end = turner.GetDirection() == BkTurner::FORWARD ? 0 : BkTurner::BOOK.x;
     return turner.TurningPage() != BkTurner::NO_PAGE && turner.Edge() == end ? turner.TurningPage()
                                                                              : turner.CurrentPage();
 }
 
-TEST(BookTurner, SettlesOnItsTargetWhateverIsDone) {
+TEST(BookTurner, SettlesOnTargetPageAfterRandomInput) {
     constexpr u32 PAGES = 19;
     TestRandom random;
     BkTurner turner;
@@ -48,8 +49,8 @@ TEST(BookTurner, SettlesOnItsTargetWhateverIsDone) {
     }
 }
 
-TEST(BookTurner, TurnsAsThePlayerMeansIt) {
-    const auto after = [](Coord2f pressed, Coord2f released, u32 from, u32 ms = 200) {
+TEST(BookTurner, ClicksAndDragsTurnOnePage) {
+    const auto getPageAfterDrag = [](Coord2f pressed, Coord2f released, u32 from, u32 ms = 200) {
         BkTurner turner;
         turner.Open(6);
         turner.GoTo(from);
@@ -61,25 +62,25 @@ TEST(BookTurner, TurnsAsThePlayerMeansIt) {
         return turner.CurrentPage();
     };
     constexpr Coord2f RIGHT_CORNER = {500, 10}, RIGHT = {400, 200}, LEFT = {100, 200};
-    EXPECT_EQ(after(RIGHT_CORNER, RIGHT_CORNER, 2), 3u) << "a click on a corner";
-    EXPECT_EQ(after(RIGHT, RIGHT, 2), 2u) << "a click on the page";
-    EXPECT_EQ(after(RIGHT, LEFT, 2), 3u);
-    EXPECT_EQ(after(LEFT, RIGHT, 2), 1u);
-    EXPECT_EQ(after(LEFT, RIGHT, 0), 0u) << "nothing lies before the contents";
-    EXPECT_EQ(after(RIGHT, LEFT, 5), 5u) << "... or behind the last page";
+    EXPECT_EQ(getPageAfterDrag(RIGHT_CORNER, RIGHT_CORNER, 2), 3u) << "a click on a corner";
+    EXPECT_EQ(getPageAfterDrag(RIGHT, RIGHT, 2), 2u) << "a click on the page";
+    EXPECT_EQ(getPageAfterDrag(RIGHT, LEFT, 2), 3u);
+    EXPECT_EQ(getPageAfterDrag(LEFT, RIGHT, 2), 1u);
+    EXPECT_EQ(getPageAfterDrag(LEFT, RIGHT, 0), 0u) << "there is no page before the table of contents";
+    EXPECT_EQ(getPageAfterDrag(RIGHT, LEFT, 5), 5u) << "there is no page after the last one";
 
     BkTurner turner;
     turner.Open(19);
     EXPECT_EQ(turner.GoTo(9), BkSound::RIFFLE);
-    EXPECT_EQ(Settle(&turner), 3u) << "of a long way, only the end is seen";
+    EXPECT_EQ(Settle(&turner), 3u) << "a long jump only shows its last pages";
     EXPECT_EQ(turner.GoTo(11), BkSound::TURN);
     EXPECT_EQ(Settle(&turner), 2u);
 
-    for (const u32 other : {10u, 12u}) {  // he changes his mind while the sheet moves
+    for (const u32 other : {10u, 12u}) {  // a new target while a sheet is moving
         turner.GoTo(other);
         turner.Tick(0.05f);
         turner.GoTo(11);
         Settle(&turner);
-        EXPECT_EQ(Seen(turner), 11u);
+        EXPECT_EQ(GetVisiblePage(turner), 11u);
     }
 }

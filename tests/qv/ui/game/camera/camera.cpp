@@ -1,5 +1,4 @@
-// The camera over random hills, whatever the player and the game do with it. The world is a grid of heights, and the
-// characters are points on it.
+// The camera over random hills. Stubs replace the world by a grid of heights, and the characters by points.
 #include "engine/map/map.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclimap.h"
@@ -9,18 +8,18 @@
 #include "testlib/test.h"
 #include <vector>
 
-static constexpr u32 SIDE = 32;  // corners: one page of heights
+static constexpr u32 SIDE = 32;  // vertices per side: one page of heights
 static constexpr f32 EXTENT = (SIDE - 1) * MAP_TILE_SIZE;
 
 static f32 s_heights[SIDE * SIDE];
-static bool s_isThere = true;
-static f32 s_wall = 1;         // how much of a line is free
-static f32 s_back = INFINITY;  // how far south of him a wall stands
+static bool s_isAgentValid = true;
+static f32 s_freeFraction = 1;         // of every line of sight
+static f32 s_wallDistance = INFINITY;  // of a wall south of the character
 static Coord3f s_agent = {1000, -1000, 0};
 static Coord2f s_facing = {0, 1};
 static u32 s_alpha = 255;  // of the character
 
-static f32 HeightAt(f32 x, f32 y) {  // as the ground is drawn: two triangles a tile
+static f32 GetHeight(f32 x, f32 y) {  // two triangles per tile, as the terrain is drawn
     x = std::fmin(std::fmax(x / MAP_TILE_SIZE, 0), SIDE - 1.001f);
     y = std::fmin(std::fmax(-y / MAP_TILE_SIZE, 0), SIDE - 1.001f);
     const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
@@ -30,13 +29,14 @@ static f32 HeightAt(f32 x, f32 y) {  // as the ground is drawn: two triangles a 
                      : At(1, 1) + (1 - u) * (At(0, 1) - At(1, 1)) + (1 - v) * (At(1, 0) - At(1, 1));
 }
 
-// --- the world, in the place of the real one
+// --- stubs for the world
 
 Rect2f MapGetRect() { return {0, -EXTENT, EXTENT, 0}; }
 GrRectu MapGetTerrainVertexRect() { return {0, 0, SIDE, SIDE}; }
-f32 MapGetAltitude(const MapPos & pos, f32) { return HeightAt(pos.x, pos.y); }
+f32 MapGetAltitude(const MapPos & pos, f32) { return GetHeight(pos.x, pos.y); }
 bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32, f32 * fraction, f32) {
-    *fraction = std::fmin(s_wall, from.y - to.y > s_back ? s_back / (from.y - to.y) : 1);
+    *fraction =
+        std::fmin(s_freeFraction, from.y - to.y > s_wallDistance ? s_wallDistance / (from.y - to.y) : 1);
     return *fraction < 1;
 }
 TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & rect) {
@@ -48,11 +48,11 @@ bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3
     for (u32 i = 0; i <= POINTS; ++i) {
         const f32 t = static_cast<f32>(i) / POINTS, x = from.x + (to.x - from.x) * t,
                   y = from.y + (to.y - from.y) * t;
-        points->Add({x, y, HeightAt(x, y)});
+        points->Add({x, y, GetHeight(x, y)});
     }
     return true;
 }
-bool AvValidate(u32 agent) { return agent && s_isThere; }
+bool AvValidate(u32 agent) { return agent && s_isAgentValid; }
 Coord3f AvGetPosition(u32) { return s_agent; }
 Coord2f AvGetFacing(u32) { return s_facing; }
 f32 AvGetHeight(u32) { return 75; }
@@ -79,7 +79,7 @@ static void MakeHills(TestRandom * random) {
     for (u32 i = 0; i < SIDE * SIDE; ++i) s_heights[i] = -50 - rough * random->Unit();
 }
 
-// --- out of the ground
+// --- distance from the ground
 
 static f64 DistanceTo(const Coord3f & point, const Coord3f (&t)[3]) {
     const Coord3f normal = MathNormalizeCopy(MathVecCross(MathSub3(t[1], t[0]), MathSub3(t[2], t[0])));
@@ -111,28 +111,28 @@ static f64 DistanceToGround(const Coord3f & point) {
     return best;
 }
 
-TEST(Camera, StaysClearOfTheGround) {
-    constexpr f32 RADIUS = 50, SLACK = 0.5f;
+TEST(Camera, StaysAboveGround) {
+    constexpr f32 RADIUS = 50, TOLERANCE = 0.5f;
     TestRandom random;
     u32 lifted = 0;
     for (u32 i = 0; i < 400; ++i) {
         if (i % 20 == 0) MakeHills(&random);
         const f32 x = 200 + random.Unit() * (EXTENT - 400), y = -200 - random.Unit() * (EXTENT - 400);
-        const Coord3f wanted = {x, y, HeightAt(x, y) + 100 - random.Unit() * 250};
-        const Coord3f clear = CamClearTerrain(wanted, RADIUS);
+        const Coord3f requested = {x, y, GetHeight(x, y) + 100 - random.Unit() * 250};
+        const Coord3f clear = CamClearTerrain(requested, RADIUS);
         ASSERT_EQ(clear.x, x);
-        ASSERT_LE(clear.z, wanted.z + SLACK) << "never down";
-        ASSERT_GE(DistanceToGround(clear), RADIUS - SLACK) << x << ", " << y;
-        if (clear.z > wanted.z - SLACK) continue;
+        ASSERT_LE(clear.z, requested.z + TOLERANCE) << "must never move down";
+        ASSERT_GE(DistanceToGround(clear), RADIUS - TOLERANCE) << x << ", " << y;
+        if (clear.z > requested.z - TOLERANCE) continue;
         ++lifted;
-        ASSERT_LE(DistanceToGround(clear), RADIUS + SLACK) << "no higher than it must";
+        ASSERT_LE(DistanceToGround(clear), RADIUS + TOLERANCE) << "must not move higher than necessary";
     }
     EXPECT_GT(lifted, 100u);
 }
 
-// --- whatever happens
+// --- views
 
-TEST(Camera, AlwaysHasAView) {
+TEST(Camera, ViewStaysFiniteUnderRandomInput) {
     TestRandom random;
     CamReset();
     CamFollowAgent(1);
@@ -157,8 +157,8 @@ TEST(Camera, AlwaysHasAView) {
         case 11: CamRemoveEffect(random.Below(4)); break;
         case 12: CamSetRotateRate({Any(), Any()}); break;
         case 13: CamSetReverse(random.OneIn(2)); break;
-        case 14: s_isThere = !random.OneIn(4); break;
-        case 15: s_wall = random.Unit(); break;
+        case 14: s_isAgentValid = !random.OneIn(4); break;
+        case 15: s_freeFraction = random.Unit(); break;
         case 16: CamFreeKeyDown('A' + random.Below(26)); break;
         case 17: CamFreeKeyUp('A' + random.Below(26)); break;
         case 18: s_agent = {random.Unit() * EXTENT, -random.Unit() * EXTENT, -100}; break;
@@ -177,10 +177,10 @@ TEST(Camera, AlwaysHasAView) {
     CamReset();
 }
 
-// Who comes to watch has had no other camera before.
-TEST(Camera, ObserversSeeWhomTheyFollow) {
+// Without any earlier view to start from.
+TEST(Camera, ObserverSeesFollowedAgent) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isThere = true, s_wall = 1, s_agent = {EXTENT / 2, -EXTENT / 2, 0};
+    s_isAgentValid = true, s_freeFraction = 1, s_agent = {EXTENT / 2, -EXTENT / 2, 0};
     for (const CamMode mode : {CAM_MODE_DIRECTOR, CAM_MODE_OBSERVE}) {
         CamView view = {};
         CamReset();
@@ -193,10 +193,10 @@ TEST(Camera, ObserversSeeWhomTheyFollow) {
     CamReset();
 }
 
-// The server may take it away while he looks.
-TEST(Camera, ObserversStayWhereAMarkerWas) {
+// The server can remove a marker while the camera follows it.
+TEST(Camera, ObserverStaysAtRemovedMarker) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isThere = s_hasMarker = true;
+    s_isAgentValid = s_hasMarker = true;
     CamView view = {};
     CamReset();
     CamSetMode(CAM_MODE_OBSERVE, true);
@@ -212,13 +212,13 @@ TEST(Camera, ObserversStayWhereAMarkerWas) {
     CamReset();
 }
 
-// Who stands with his back to one is too near to be seen.
-TEST(Camera, StandsBeforeWalls) {
+// If the wall is too close behind the character, the character is hidden.
+TEST(Camera, StaysInFrontOfWall) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isThere = true, s_wall = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
+    s_isAgentValid = true, s_freeFraction = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
     const auto look = [](f32 wall) {
         CamView view = {};
-        s_back = wall;
+        s_wallDistance = wall;
         CamReset();
         CamFollowAgent(1);
         for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
@@ -228,42 +228,42 @@ TEST(Camera, StandsBeforeWalls) {
     for (const f32 wall : {200.0f, 45.0f}) {
         const Coord3f eye = look(wall);
         EXPECT_NEAR(eye.y, -wall, 1);
-        EXPECT_NEAR(eye.z / eye.y, free.z / free.y, 0.01f) << "from the same angle";
+        EXPECT_NEAR(eye.z / eye.y, free.z / free.y, 0.01f) << "the angle must not change";
         EXPECT_EQ(s_alpha, wall > 100 ? 255u : 0u);
     }
-    s_back = INFINITY;
+    s_wallDistance = INFINITY;
     CamReset();
 }
 
-// From far away each corner of a house comes between for a moment.
-TEST(Camera, GlidesBeforeAWallAndCutsToWhereHeIsCarried) {
+// From a distance, corners of houses often block the view for a moment, so the camera must not jump for each of them.
+TEST(Camera, MovesSmoothlyToWallButJumpsWithTeleport) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isThere = true, s_wall = 1, s_agent = {1500, -500, 0}, s_facing = {0, 1};
+    s_isAgentValid = true, s_freeFraction = 1, s_agent = {1500, -500, 0}, s_facing = {0, 1};
     CamReset();
     CamFollowAgent(1);
-    const auto look = [](u32 pictures) {
+    const auto getDistanceAfter = [](u32 frames) {
         CamView view = {};
-        for (u32 i = 0; i < pictures; ++i) CamUpdate(0.02f, &view);
+        for (u32 i = 0; i < frames; ++i) CamUpdate(0.02f, &view);
         return std::hypot(view.eye.x - s_agent.x, view.eye.y - s_agent.y);
     };
-    look(1);
+    getDistanceAfter(1);
     CamZoom(-50);
-    EXPECT_GT(look(500), 700);
-    s_back = 200;
-    EXPECT_GT(look(1), 500);
-    EXPECT_LT(look(100), 250);
+    EXPECT_GT(getDistanceAfter(500), 700);
+    s_wallDistance = 200;
+    EXPECT_GT(getDistanceAfter(1), 500);
+    EXPECT_LT(getDistanceAfter(100), 250);
     s_agent.y -= 1500;
-    EXPECT_LT(look(1), 250);
-    s_back = INFINITY;
-    EXPECT_LT(look(1), 500);
+    EXPECT_LT(getDistanceAfter(1), 250);
+    s_wallDistance = INFINITY;
+    EXPECT_LT(getDistanceAfter(1), 500);
     CamReset();
 }
 
-// Nothing nearer than 47 is drawn.
-TEST(Camera, SeesAWallBeforeHisOwnEyes) {
-    constexpr f32 WALL = 10, NEAREST = 47;
+// In first person, the eye moves back from a close wall, which the near plane would otherwise cut away.
+TEST(Camera, FirstPersonSeesCloseWall) {
+    constexpr f32 WALL = 10, NEAR_PLANE = 47;
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isThere = true, s_wall = 1, s_agent = {1500, -1500, 0}, s_facing = {0, -1};
+    s_isAgentValid = true, s_freeFraction = 1, s_agent = {1500, -1500, 0}, s_facing = {0, -1};
     CamReset();
     CamFollowAgent(1);
     CamView view = {};
@@ -271,19 +271,19 @@ TEST(Camera, SeesAWallBeforeHisOwnEyes) {
     CamZoom(50);
     CamZoom(1);
     for (const f32 wall : {INFINITY, WALL}) {
-        s_back = wall;
+        s_wallDistance = wall;
         for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
-        EXPECT_EQ(view.eye.y - s_agent.y > NEAREST - WALL, wall == WALL);
-        EXPECT_LT(view.target.y, view.eye.y) << "he looks at it";
+        EXPECT_EQ(view.eye.y - s_agent.y > NEAR_PLANE - WALL, wall == WALL);
+        EXPECT_LT(view.target.y, view.eye.y) << "the camera looks at the wall";
     }
-    s_back = INFINITY;
+    s_wallDistance = INFINITY;
     CamReset();
 }
 
-// The dead are seen from above.
-TEST(Camera, IsAsItWasOnceHeIsRaised) {
+// While the character is dead, the camera looks down.
+TEST(Camera, ResurrectionRestoresPitch) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isThere = true, s_wall = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
+    s_isAgentValid = true, s_freeFraction = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
     CamReset();
     CamFollowAgent(1);
     const auto look = [] {
@@ -301,10 +301,10 @@ TEST(Camera, IsAsItWasOnceHeIsRaised) {
     CamReset();
 }
 
-TEST(Camera, StandsBehindHimAtFirst) {
+TEST(Camera, StartsBehindCharacterAndZoomsToFirstPerson) {
     for (f32 & height : s_heights) height = 0;
-    s_isThere = true;
-    s_wall = 1;
+    s_isAgentValid = true;
+    s_freeFraction = 1;
     s_agent = {1500, -1500, 0};
     s_facing = {0, 1};
     CamReset();
@@ -312,18 +312,18 @@ TEST(Camera, StandsBehindHimAtFirst) {
     CamView view;
     ASSERT_TRUE(CamUpdate(0.02f, &view));
     EXPECT_NEAR(view.eye.x, 1500, 1);
-    EXPECT_LT(view.eye.y, -1520) << "looking north from the south";
+    EXPECT_LT(view.eye.y, -1520) << "south of the character, who looks north";
     EXPECT_LT(view.eye.z, -19) << "z points down";
     for (u32 i = 0; i < 10; ++i) CamZoom(1);
     ASSERT_TRUE(CamUpdate(1, &view));
     ASSERT_TRUE(CamUpdate(1, &view));
-    EXPECT_LT(std::hypot(view.eye.x - view.target.x, view.eye.y - view.target.y), 5) << "with his eyes";
+    EXPECT_LT(std::hypot(view.eye.x - view.target.x, view.eye.y - view.target.y), 5) << "first person";
     EXPECT_EQ(s_alpha, 0u);
 
-    constexpr u32 SEES_HIM_FROM_AFAR = 2504;
-    CamAddEffect(SEES_HIM_FROM_AFAR, 1);
+    constexpr u32 FAR_VIEW_SKILL = 2504;
+    CamAddEffect(FAR_VIEW_SKILL, 1);
     CamZoom(-3);
     for (u32 i = 0; i < 5; ++i) ASSERT_TRUE(CamUpdate(1, &view));
-    EXPECT_EQ(s_alpha, 255u) << "he is there again";
+    EXPECT_EQ(s_alpha, 255u) << "the character must be visible again";
     CamReset();
 }

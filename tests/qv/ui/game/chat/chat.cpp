@@ -1,4 +1,4 @@
-// The chat window, as a player writes and reads in it, with the sandbox's game behind it.
+// The chat window: markup of lines, channels, whispers, and the log.
 #include "qv/chat/chat.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/view/ctlmarkup.h"
@@ -23,7 +23,7 @@ bool CommSendChat(const char16_t * line, u32) { return s_sent.emplace_back(line)
 TemplateType AcctCliTemplateCodeGetType(const char16_t * code) {
     return code[0] == 'O' ? TEMPLATE_SKILLS : TEMPLATE_NONE;
 }
-void ChatFilterApply(char16_t * text, u32 level) {  // "moss" is not said
+void ChatFilterApply(char16_t * text, u32 level) {  // censors "moss"
     std::u16string_view all = text;
     for (usize at = 0; level && (at = all.find(u"moss", at)) != all.npos;) std::fill_n(text + at, 4, u'*');
 }
@@ -31,19 +31,20 @@ MissionMap MissionCliGetMap() { return MISSION_MAP_GAME; }
 u32 CharCliPlayerGetAgent(PlayerId player) { return player; }
 PlayerId CharCliPlayerFindByName(const char16_t *) { return PlayerId{3}; }
 
-// --- what players wrote
+// --- markup
 
-TEST(ChatMarkup, NothingWrittenActs) {
+TEST(ChatMarkup, PlayerTextIsEscapedAndFiltered) {
     const std::u16string kinds[] = {u"Skills: ", u"Equipment: "};
     std::vector<ChatTemplate> templates;
     const auto mark = [&](ChatChannel channel, std::u16string_view line) {
         return ChatMarkUpLine(line, {channel, 1, kinds, &templates});
     };
-    EXPECT_EQ(mark(CHAT_NOTICE, u"<b>moss</b>"), u"<b>moss</b>") << "the game's own words";
+    EXPECT_EQ(mark(CHAT_NOTICE, u"<b>moss</b>"), u"<b>moss</b>") << "the game's own notices are not changed";
     EXPECT_EQ(mark(CHAT_ALL, u"<a=1>Ilse</a>: <quote><b>moss</b>"), u"<a=1>Ilse</a>: <quote=11><b>****</b>");
     EXPECT_EQ(mark(CHAT_TEAM, u"A: <quote>one<p>moss<p>"), u"A: <quote=7>one****")
-        << "also behind the last mark";
-    EXPECT_EQ(mark(CHAT_ALL, u"A: <quote>[My bar;OQx]"), u"A: <quote=12>[My bar;OQx]") << "no links for all";
+        << "also after the last paragraph tag";
+    EXPECT_EQ(mark(CHAT_ALL, u"A: <quote>[My bar;OQx]"), u"A: <quote=12>[My bar;OQx]")
+        << "no template links in the public channel";
     EXPECT_EQ(mark(CHAT_GUILD, u"A: <quote>try [moss;OQx]!"),
               u"A: <quote=4>try <a=2 color=@Quest>[Skills: </a><a=2 color=4292927712><quote=4>****</a>"
               u"<a=2 color=@Quest>]</a><quote=1>!");
@@ -54,7 +55,7 @@ TEST(ChatMarkup, NothingWrittenActs) {
         EXPECT_EQ(mark(CHAT_GUILD, std::u16string(u"<quote>") + plain).find(u"<a="), std::u16string::npos);
 }
 
-TEST(ChatMarkup, BubblesAreShort) {
+TEST(ChatMarkup, BubbleTextIsShortened) {
     EXPECT_EQ(ChatGetBubbleText(u"take [My bar;OQx] or <p>moss", 1, true), u"take [My bar] or ****");
     const std::u16string longText(40, u'x');
     EXPECT_EQ(ChatGetBubbleText(longText, 0, true), std::u16string(28, u'x') + u"...");
@@ -62,36 +63,36 @@ TEST(ChatMarkup, BubblesAreShort) {
     EXPECT_EQ(ChatGetBubbleText(std::u16string(31, u'x'), 0, true), std::u16string(31, u'x'));
 }
 
-// Whatever is written, the marked-up line shows just that, but for the unwanted words.
+// A marked-up line must show exactly the typed text, except for censored words.
 FUZZ_TARGET(ChatMarkup) {
     const std::u16string kinds[] = {u"Skills: ", u"Equipment: "};
     std::vector<ChatTemplate> templates;
-    std::u16string said(data, data + bytes);
-    std::erase_if(said, [](char16_t c) { return c < ' '; });
+    std::u16string typed(data, data + bytes);
+    std::erase_if(typed, [](char16_t c) { return c < ' '; });
     for (const ChatChannel channel : {CHAT_ALL, CHAT_GUILD, CHAT_TEAM}) {
         const std::u16string line =
-            ChatMarkUpLine(u"<a=1>A</a>: <quote>" + said, {channel, 1, kinds, &templates});
+            ChatMarkUpLine(u"<a=1>A</a>: <quote>" + typed, {channel, 1, kinds, &templates});
         CtlMarkup markup;
         markup.Read(line, {}, {});
-        std::u16string shown;
+        std::u16string visibleText;
         for (const CtlMarkup::Node & node : markup.Nodes()) {
             ASSERT_TRUE(node.type == CtlMarkup::Node::TEXT || node.type == CtlMarkup::Node::FORMAT);
-            shown += node.text;
+            visibleText += node.text;
         }
         for (const CtlMarkupFormat & format : markup.Formats())
             ASSERT_TRUE(!format.isLink || format.linkId <= 1 + templates.size());
-        ASSERT_EQ(shown.find(u"moss"), std::u16string::npos);
-        std::u16string expected = said;
+        ASSERT_EQ(visibleText.find(u"moss"), std::u16string::npos);
+        std::u16string expected = typed;
         ChatFilterApply(expected.data(), 1);
         if (channel == CHAT_ALL) {
-            ASSERT_EQ(shown, u"A: " + expected);
+            ASSERT_EQ(visibleText, u"A: " + expected);
         }
     }
 }
 
-// --- the window
+// --- window
 
-class Chat : public testing::Test {
+class ChatTest : public testing::Test {
 protected:
     enum Child {
         STATE,
@@ -102,20 +103,20 @@ protected:
         TABS,
         WARNING
     };
-    Chat() {
+    ChatTest() {
         s_sent.clear();
         ChatLogOpen();
         ChatLogSetReady(true);
-        m_ground = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // in the place of the world
+        m_background = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // instead of the world
             if (msg.Is<FrameMsgDraw>())
                 FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
                                      FRAME_LAYER_BACKGROUND);
             FrameCallBaseProc(msg);
         });
-        FrameSetRect(m_ground, {0, 0}, {1024, 768});
+        FrameSetRect(m_background, {0, 0}, {1024, 768});
         Open();
     }
-    ~Chat() override { FrameDestroy(m_chat), FrameDestroy(m_ground); }
+    ~ChatTest() override { FrameDestroy(m_chat), FrameDestroy(m_background); }
 
     void Open() {
         m_chat = FrameCreate(FRAME_ROOT, 0, 1, GmChatProc);
@@ -134,16 +135,17 @@ protected:
         m_harness.Type(text);
     }
     bool IsClosed() const { return GmChatIsClosed(m_chat); }
-    void Say(ChatChannel channel, const char16_t * name, const char16_t * text) {
+    void ReceiveLine(ChatChannel channel, const char16_t * name, const char16_t * text) {
         FrameBroadcast(ChatNamedLine{channel, text, name, nullptr});
     }
-    void SayAll() {
-        Say(CHAT_ALL, u"Ilse Marwen", u"Does anybody know the way to the <b>old</b> quay?");
-        Say(CHAT_GUILD, u"Tarn Ovelle", u"We meet at the gate in ten minutes.");
-        Say(CHAT_TEAM, u"Bram", u"Take [Wind and ember;OQx], it helps against the beasts of the woods");
-        Say(CHAT_TRADE, u"Oda Finch", u"Selling dyes, all colours, 40 gold each");
-        Say(CHAT_ALLIANCE, u"Selma", u"Good evening!");
-        Say(CHAT_WHISPER, u"Maren Tal", u"Are you there?");
+    void ReceiveSamples() {
+        ReceiveLine(CHAT_ALL, u"Ilse Marwen", u"Does anybody know the way to the <b>old</b> quay?");
+        ReceiveLine(CHAT_GUILD, u"Tarn Ovelle", u"We meet at the gate in ten minutes.");
+        ReceiveLine(CHAT_TEAM, u"Bram",
+                    u"Take [Wind and ember;OQx], it helps against the beasts of the woods");
+        ReceiveLine(CHAT_TRADE, u"Oda Finch", u"Selling dyes, all colours, 40 gold each");
+        ReceiveLine(CHAT_ALLIANCE, u"Selma", u"Good evening!");
+        ReceiveLine(CHAT_WHISPER, u"Maren Tal", u"Are you there?");
         FrameBroadcast(
             ChatNotice{CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal has come."}})});
         FrameBroadcast(
@@ -152,11 +154,11 @@ protected:
     }
 
     GameHarness m_harness{{}};
-    FrameId m_ground, m_chat;
+    FrameId m_background, m_chat;
 };
 
-TEST_F(Chat, LooksRight) {
-    SayAll();
+TEST_F(ChatTest, Renders) {
+    ReceiveSamples();
     m_harness.TakeScreenshot("chat-closed");
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
@@ -170,7 +172,7 @@ TEST_F(Chat, LooksRight) {
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, false);
 }
 
-TEST_F(Chat, LinesAreSentToTheirChannel) {
+TEST_F(ChatTest, LinesAreSentToTheirChannel) {
     const struct {
         const char16_t *typed, *sent;
     } CASES[] = {{u"hello", u"!hello"},
@@ -179,22 +181,22 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
                  {u"@hello", u"@hello"},
                  {u"!hello", u"!hello"}};
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
-    for (const auto & line : CASES) {  // a sign at the start chooses the tab
+    for (const auto & line : CASES) {  // a prefix selects the channel
         Write(line.typed);
         m_harness.PressKey(OS_KEY_ENTER);
         ASSERT_FALSE(s_sent.empty());
         EXPECT_EQ(s_sent.back(), line.sent);
-        EXPECT_TRUE(IsClosed()) << "it was open for one line";
+        EXPECT_TRUE(IsClosed()) << "it was only open for one line";
     }
-    EXPECT_TRUE(PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM)) << "what he writes shows nothing that he has hidden";
+    EXPECT_TRUE(PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM)) << "sending must not change the player's filters";
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
     m_harness.Type(u"are you there?");
     m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Maren Tal,are you there?");
 
     const usize sent = s_sent.size();
-    for (const char16_t * nothing : {u"", u"   ", u"/help", u"/HILFE"}) {
-        Write(nothing);
+    for (const char16_t * unsentLine : {u"", u"   ", u"/help", u"/HILFE"}) {
+        Write(unsentLine);
         m_harness.PressKey(OS_KEY_ENTER);
     }
     EXPECT_EQ(s_sent.size(), sent);
@@ -203,16 +205,16 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
     EXPECT_EQ(Text(MESSAGE), u"");
     Write(u"");
     m_harness.PressKey(OS_KEY_UP);
-    EXPECT_EQ(Text(MESSAGE), u"/HILFE") << "what was sent";
+    EXPECT_EQ(Text(MESSAGE), u"/HILFE") << "the last entry of the history";
 }
 
-TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
+TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
     m_harness.KeyDown(OS_KEY_SHIFT);
     m_harness.KeyDown(static_cast<OsKey>('4'));
     m_harness.Type(u"$");
     m_harness.KeyUp(static_cast<OsKey>('4'));
     m_harness.KeyUp(OS_KEY_SHIFT);
-    EXPECT_EQ(Text(MESSAGE), u"") << "the sign chose the tab";
+    EXPECT_EQ(Text(MESSAGE), u"") << "the prefix selects the channel and is removed";
     m_harness.Type(u"dyes!");
     m_harness.PressKey(OS_KEY_ENTER);
     ASSERT_FALSE(s_sent.empty());
@@ -220,7 +222,7 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
-    m_harness.Type(u"\"Ilsa Wend");  // nobody's name is there yet
+    m_harness.Type(u"\"Ilsa Wend");  // the field for the recipient is empty
     m_harness.PressKey(OS_KEY_TAB);
     m_harness.Type(u"well?");
     m_harness.PressKey(OS_KEY_ENTER);
@@ -241,13 +243,13 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     ChatEditAddWhisper(u"Josk Tarrow", false);
     m_harness.WaitUntilStill();
     m_harness.ClickText("Whisper");
-    EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "whoever whispers meanwhile does not read what is for her";
+    EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "an incoming whisper must not change the recipient";
 
-    Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
+    ReceiveLine(CHAT_ALL, u"Maren Tal", u"Are you there?");
     m_harness.WaitUntilStill();
     const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
     m_harness.Click({log.x + 35, log.y + 9});
-    EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "he meant whoever stood there before her line came";
+    EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "a click right after the log has moved must be ignored";
     m_harness.Advance(500);
     m_harness.Click({log.x + 35, log.y + 9});
     EXPECT_EQ(Text(NAME), u"Maren Tal");
@@ -271,17 +273,17 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     ASSERT_TRUE(names);
     const Coord2f size = FrameGetGeometry(names).size;
     m_harness.Click(FrameMapPoint(names, {size.x / 2, size.y / 2}, FRAME_ROOT));
-    EXPECT_TRUE(FrameHasFocus(At(MESSAGE))) << "he has chosen a name, and writes on";
+    EXPECT_TRUE(FrameHasFocus(At(MESSAGE))) << "after choosing a name, the player can type the message";
 }
 
-TEST_F(Chat, HeSeesToWhomALineGoes) {
+TEST_F(ChatTest, DisplayedRecipientIsWhereLineGoes) {
     const auto IsWhisper = [&] { return FrameIsShown(At(NAME)); };
     GmChatWhisper(m_chat, u"Maren Tal");
     m_harness.Type(u"40 gold");
     m_harness.PressKey(OS_KEY_HOME);
     m_harness.Type(u"$");
     EXPECT_EQ(Text(MESSAGE), u"40 gold");
-    EXPECT_FALSE(IsWhisper()) << "it is for all who trade now";
+    EXPECT_FALSE(IsWhisper()) << "the prefix has changed the channel to trade";
     m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"$40 gold");
 
@@ -292,7 +294,7 @@ TEST_F(Chat, HeSeesToWhomALineGoes) {
     m_harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
 
-    // Where the signs lie on other keys, what one types counts.
+    // On other keyboard layouts, the typed character counts, not the key.
     m_harness.KeyDown(OS_KEY_SHIFT);
     m_harness.KeyDown(static_cast<OsKey>('2'));
     m_harness.Type(u"\"");
@@ -306,7 +308,7 @@ TEST_F(Chat, HeSeesToWhomALineGoes) {
     EXPECT_FALSE(IsWhisper());
     m_harness.Type(u"at the gate");
 
-    // Put out of the guild, he does not tell all the town.
+    // After the player has lost the guild, a guild line must not go to the public channel.
     const usize sent = s_sent.size();
     FrameBroadcast(GuildCleared{});
     m_harness.PressKey(OS_KEY_ENTER);
@@ -316,17 +318,17 @@ TEST_F(Chat, HeSeesToWhomALineGoes) {
     EXPECT_EQ(s_sent.back(), u"!at the gate");
     Write(u"@at the gate");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"@at the gate") << "nor when he is used to begin so";
+    EXPECT_EQ(s_sent.back(), u"@at the gate") << "nor with the prefix of the guild channel";
 
-    FrameDestroy(m_chat);  // he has a guild again on the next map
+    FrameDestroy(m_chat);  // a new map
     m_harness.Advance(50);
     Open();
     Write(u"all here?");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"!all here?") << "as the last line";
+    EXPECT_EQ(s_sent.back(), u"!all here?") << "the channel of the last line is kept";
 }
 
-TEST_F(Chat, WhatCannotBeReadIsNotSent) {
+TEST_F(ChatTest, InvalidTextIsNotSent) {
     Write(u"a\xFFFF");
     m_harness.WaitUntilStill();
     CtlEditSetText(At(MESSAGE), u"");
@@ -339,17 +341,17 @@ TEST_F(Chat, WhatCannotBeReadIsNotSent) {
     m_harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_EQ(At(WARNING), FRAME_NONE);
     FrameBroadcast(ChatInsert{std::u16string(121, u'x').c_str()});
-    EXPECT_EQ(Text(MESSAGE), u"") << "it has no room";
+    EXPECT_EQ(Text(MESSAGE), u"") << "the text is too long";
     FrameBroadcast(ChatInsert{u"odd \xD800 half"});
     EXPECT_NE(At(WARNING), FRAME_NONE);
     GmChatClose(m_chat);
-    EXPECT_EQ(At(WARNING), FRAME_NONE) << "the line that it is about is not there";
+    EXPECT_EQ(At(WARNING), FRAME_NONE) << "the warning disappears with its line";
     GmChatWhisper(m_chat, u"Maren Tal");
     FrameBroadcast(ChatInsert{std::u16string(115, u'x').c_str()});
-    EXPECT_EQ(Text(MESSAGE), u"") << "the name takes some of it";
+    EXPECT_EQ(Text(MESSAGE), u"") << "the name of the recipient counts, too";
 }
 
-TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
+TEST_F(ChatTest, UnsentTextIsKeptOnNextMap) {
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
     m_harness.Type(u"wait for");
@@ -365,34 +367,34 @@ TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
     EXPECT_FALSE(IsClosed());
 }
 
-TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
-    const auto pass = [&](u32 seconds) {
+TEST_F(ChatTest, LinesFadeUnlessChatIsOpen) {
+    const auto runSeconds = [&](u32 seconds) {
         for (u32 step = 0; step < 10 * seconds; ++step) m_harness.Step(100);
     };
     const auto log = [](const char16_t * text) {
         ChatLogAppend(CHAT_WHISPER, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
     };
     log(u"Are you coming?");
-    Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
+    ReceiveLine(CHAT_ALL, u"Maren Tal", u"Are you there?");
     m_harness.WaitUntilStill();
     const FrameId line = m_harness.Find("Maren Tal: Are you there?");
     ASSERT_TRUE(line);
-    pass(19);
+    runSeconds(19);
     EXPECT_LT(FrameGetOpacity(line), 1) << "it has begun to fade";
     GmChatOpen(m_chat);
-    pass(5);
+    runSeconds(5);
     EXPECT_EQ(FrameGetOpacity(line), 1);
 
     GmChatClose(m_chat);
-    Say(CHAT_WHISPER, u"Maren Tal", u"Where are you?");
-    pass(19);
+    ReceiveLine(CHAT_WHISPER, u"Maren Tal", u"Where are you?");
+    runSeconds(19);
     EXPECT_TRUE(m_harness.Find("Where are you?"));
-    pass(3);
+    runSeconds(3);
     EXPECT_FALSE(m_harness.Find("Where are you?"));
 
-    // What was said while he was loading, or a moment before, he sees when he is there; what he has read is gone.
+    // Lines received during or shortly before the loading screen are shown on arrival; older ones are not.
     log(u"Wait, I sell first");
-    pass(1);
+    runSeconds(1);
     FrameDestroy(m_chat);
     ChatLogSetReady(false);
     log(u"I wait at the well");
@@ -405,33 +407,31 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     log(u"Good night!");
     FrameDestroy(m_chat);
     ChatLogSetReady(false);
-    ChatLogOpen();  // he comes from his characters
+    ChatLogOpen();  // another login
     ChatLogSetReady(true);
     Open();
     EXPECT_FALSE(m_harness.Find("Good night!"));
 }
 
-// It gives room to the party, to large letters and to a smaller screen.
-TEST_F(Chat, GoesOnShowingWhatIsNewWhenItGetsLower) {
+TEST_F(ChatTest, LatestLineStaysVisibleWhenWindowShrinks) {
     GmChatOpen(m_chat);
-    for (u32 i = 0; i < 40; ++i) Say(CHAT_ALL, u"Bram", u"Is the ferry late again?");
+    for (u32 i = 0; i < 40; ++i) ReceiveLine(CHAT_ALL, u"Bram", u"Is the ferry late again?");
     m_harness.WaitUntilStill();
     FrameSetHeight(m_chat, 150);
     m_harness.WaitUntilStill();
-    Say(CHAT_ALL, u"Maren Tal", u"Here it comes");
+    ReceiveLine(CHAT_ALL, u"Maren Tal", u"Here it comes");
     m_harness.WaitUntilStill();
     const FrameId line = m_harness.Find("Maren Tal: Here it comes");
     ASSERT_TRUE(line);
     EXPECT_GE(FrameMapPoint(line, {0, 0}, At(LOG)).y, -1);
 }
 
-// In a full town.
-TEST_F(Chat, KeepsTheLast512Lines) {
-    constexpr u32 FIRST = 1000;  // no number is the beginning of another
+TEST_F(ChatTest, LogKeepsLast512Lines) {
+    constexpr u32 FIRST = 1000;  // all numbers have four digits, so none is the beginning of another
     GmChatOpen(m_chat);
     for (u32 i = 0; i < CHAT_LOG_SIZE + 40; ++i) {
         const std::string word = "Word " + std::to_string(FIRST + i);
-        Say(CHAT_ALL, u"Bram", std::u16string(word.begin(), word.end()).c_str());
+        ReceiveLine(CHAT_ALL, u"Bram", std::u16string(word.begin(), word.end()).c_str());
         if (i % 64 == 0) m_harness.Step();
     }
     GmChatClose(m_chat);

@@ -1,4 +1,4 @@
-// The compass with the sandbox's game behind it: what is on it, what players draw, and flags for heroes.
+// The compass: map, agents, markers, drawings, pings, and flags for heroes.
 #include "qv/ui/game/compass/compass.h"
 #include "base/rtl/owner.h"
 #include "engine/map/map.h"
@@ -23,11 +23,11 @@
 
 constexpr u32 TOWN = 5, WILDS = 6, HEROES = 2;
 
-// --- in the place of a world
+// --- stubs for the world and the camera
 
 static MissionMap s_map;
-static Coord3f s_look = {0, 1, 0};
-static Coord2f s_at = {0, -3000};
+static Coord3f s_lookDir = {0, 1, 0};
+static Coord2f s_position = {0, -3000};
 static ActiveHero s_heroes[HEROES] = {{1, 201}, {2, 202}};
 
 MissionMap MissionCliGetMap() { return s_map; }
@@ -38,14 +38,14 @@ Rect2f MapGetRect() {
     const f32 half = s_map == MISSION_MAP_OUTPOST ? 2 * MAP_CHUNK_SIZE : 5 * MAP_CHUNK_SIZE;
     return {-half, -half, half, half};
 }
-Coord3f CamGetLookDir(bool) { return s_look; }
+Coord3f CamGetLookDir(bool) { return s_lookDir; }
 
 u32 AvGetFocusAgent() { return 1; }
 bool AvValidate(u32 agent) { return agent && agent < 300; }
 Coord3f AvGetPosition(u32 agent) {
     const f32 turn = static_cast<f32>(agent) * 2.4f,
               far = agent == 1 ? 0 : 300 * std::sqrt(static_cast<f32>(agent));
-    return {s_at.x + far * std::cos(turn), s_at.y + far * std::sin(turn), 0};
+    return {s_position.x + far * std::cos(turn), s_position.y + far * std::sin(turn), 0};
 }
 static bool s_isAlone = false;
 void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
@@ -65,51 +65,51 @@ const ActiveHero * CharCliHeroEnum(u32 * cursor) {
     return *cursor < HEROES ? &s_heroes[(*cursor)++] : nullptr;
 }
 u32 CharCliHeroGetCount() { return HEROES; }
-static std::vector<u32> s_knots;  // of each part of a line that was sent
+static std::vector<u32> s_sentKnotCounts;  // knots of each sent part of a drawn line
 bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i *) {
-    s_knots.push_back(count);
+    s_sentKnotCounts.push_back(count);
     return TopicSend(MapDraw{.path = path});
 }
 bool PartyCliIsLeader() { return true; }
 
-class Compass : public testing::Test {
+class CompassTest : public testing::Test {
 protected:
-    Compass() {
-        s_map = MISSION_MAP_GAME, s_look = {0, 1, 0};
+    CompassTest() {
+        s_map = MISSION_MAP_GAME, s_lookDir = {0, 1, 0};
         GamePlayer & player = m_harness.ServerPlayer();
         player.instance->place.map = WILDS;
         player.hasLoadedMap = true;
         PEER_CHCLIMAP.onView(player);
         m_harness.AnswerRequests();
-        m_ground = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // in the place of the world
+        m_background = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // instead of the world
             if (msg.Is<FrameMsgDraw>())
                 FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
                                      FRAME_LAYER_BACKGROUND);
             FrameCallBaseProc(msg);
         });
-        FrameSetRect(m_ground, {0, 0}, {1024, 768});
+        FrameSetRect(m_background, {0, 0}, {1024, 768});
         m_compass = FrameCreate(FRAME_ROOT, 0, 1, CompassProc);
         FrameSetRect(m_compass, {300, 200}, {SIDE, SIDE * 1.1f});
         m_harness.WaitUntilStill();
     }
-    ~Compass() override { FrameDestroy(m_compass), FrameDestroy(m_ground); }
+    ~CompassTest() override { FrameDestroy(m_compass), FrameDestroy(m_background); }
 
-    // Where a place of the world is on the screen, north up.
-    Coord2f At(const Coord2f & place) const {
+    // Converts a position in the world to a point on the screen, while the camera looks north.
+    Coord2f At(const Coord2f & position) const {
         CompassView view;
         view.disc = {0, SIDE * 0.1f, SIDE, SIDE * 1.1f};
-        view.centre = s_at;
-        const Coord2f point = view.OffsetToFrame(view.WorldToOffset(place));
+        view.centre = s_position;
+        const Coord2f point = view.Point(view.Offset(position));
         return {300 + point.x, 200 + point.y};
     }
-    u32 Active() { return CompassGetActiveFlag(m_compass); }
+    u32 GetActiveFlag() { return CompassGetActiveFlag(m_compass); }
 
     static constexpr f32 SIDE = 256;
     GameHarness m_harness{{TOPIC_CHCLIMAP}};
-    FrameId m_ground, m_compass;
+    FrameId m_background, m_compass;
 };
 
-TEST_F(Compass, PointsAndPlacesAgree) {
+TEST_F(CompassTest, ConvertsPositionsInBothDirections) {
     CompassView view;
     view.disc = {0, 20, 300, 320}, view.centre = {1000, -500};
     for (f32 turn = 0; turn < 6; turn += 0.7f) {
@@ -125,9 +125,9 @@ TEST_F(Compass, PointsAndPlacesAgree) {
     }
 }
 
-TEST_F(Compass, ShowsWhatIsNear) {
+TEST_F(CompassTest, ShowsAgentsDrawingsAndQuest) {
     MapExploredMsg explored = {};
-    explored.words.count = MAP_EXPLORED_WORDS;  // all 64 x 64 blocks
+    explored.words.count = MAP_EXPLORED_WORDS;  // 64 x 64 blocks
     std::fill_n(explored.words.items, explored.words.count, ~0u);
     TopicHarness::Receive(explored);
     MapMarker bridge;
@@ -161,12 +161,12 @@ TEST_F(Compass, ShowsWhatIsNear) {
     m_harness.Advance(300);
     m_harness.TakeScreenshot("compass-wilds");
 
-    s_look = {0.8f, 0.6f, 0.2f};
+    s_lookDir = {0.8f, 0.6f, 0.2f};
     m_harness.Advance(1200);
     m_harness.TakeScreenshot("compass-turned");
 }
 
-TEST_F(Compass, ANewQuestShinesOnce) {
+TEST_F(CompassTest, NewQuestHasEffectOnce) {
     constexpr u32 BURST = 0;
     const QuestMarker first = {3, {9000, 2000, 0}, WILDS, 0}, second = {4, {9000, 2000, 0}, WILDS, 0};
     FrameBroadcast(QuestAdded{first});
@@ -178,23 +178,23 @@ TEST_F(Compass, ANewQuestShinesOnce) {
     EXPECT_NE(FrameGetChild(m_compass, BURST), burst);
 }
 
-TEST_F(Compass, FlagsStandWhereTheyWerePut) {
-    constexpr Coord2f HIGHER = {-1500, -1500}, PLACE = {1500, -4200};
+TEST_F(CompassTest, FootOfFlagIsOnItsPosition) {
+    constexpr Coord2f HIGHER = {-1500, -1500}, POSITION = {1500, -4200};
     constexpr u32 WIDTH = 1024, HEIGHT = 768;
-    const auto put = [&](const Coord2f & place) {
-        TopicHarness::Receive(MapFlagMsg{.point = place});
+    const auto renderFlagAt = [&](const Coord2f & position) {
+        TopicHarness::Receive(MapFlagMsg{.point = position});
         m_harness.Advance(200);
         return m_harness.TakeScreenshot("compass-flag");
     };
-    const std::vector<u32> before = put(HIGHER), after = put(PLACE);
+    const std::vector<u32> before = renderFlagAt(HIGHER), after = renderFlagAt(POSITION);
     usize lowest = 0;
     for (usize i = 0; i < after.size(); ++i)
         if (after[i] != before[i]) lowest = i;
-    EXPECT_NEAR(static_cast<f32>(lowest / WIDTH), HEIGHT - At(PLACE).y, 3) << "its foot";
-    EXPECT_NEAR(static_cast<f32>(lowest % WIDTH), At(PLACE).x, 3);
+    EXPECT_NEAR(static_cast<f32>(lowest / WIDTH), HEIGHT - At(POSITION).y, 3) << "the lowest pixel";
+    EXPECT_NEAR(static_cast<f32>(lowest % WIDTH), At(POSITION).x, 3);
 }
 
-TEST_F(Compass, ForgetsWhatCameWhileNobodyLooked) {
+TEST_F(CompassTest, DrawingsExpireWhileWindowIsMinimized) {
     constexpr u32 LONG_MS = 6000;
     const std::vector<u32> before = m_harness.TakeScreenshot("compass-unseen");
     m_harness.Resize({0, 0});
@@ -209,8 +209,8 @@ TEST_F(Compass, ForgetsWhatCameWhileNobodyLooked) {
     EXPECT_EQ(m_harness.TakeScreenshot("compass-unseen"), before);
 }
 
-// The map may still be on its way from the file servers.
-TEST_F(Compass, TakesTheMapThatComesLater) {
+// The map's image may still be downloading.
+TEST_F(CompassTest, LoadsMapImageThatArrivesLater) {
     const u32 map = ConstMissionGet(WILDS).imageFile;
     const std::vector<u32> whole = m_harness.TakeScreenshot("compass-map");
     std::string content;
@@ -236,7 +236,7 @@ TEST_F(Compass, TakesTheMapThatComesLater) {
     EXPECT_EQ(m_harness.TakeScreenshot("compass-late"), whole);
 }
 
-TEST_F(Compass, LinesGoToTheOthersAndBack) {
+TEST_F(CompassTest, DrawnLineIsSentInParts) {
     m_harness.DiscardRequests();
     m_harness.MoveMouse(At({0, -3000}));
     m_harness.PressMouse();
@@ -246,12 +246,12 @@ TEST_F(Compass, LinesGoToTheOthersAndBack) {
     }
     m_harness.ReleaseMouse();
     m_harness.Advance(400);
-    EXPECT_GE(m_harness.CountRequests(), 3u) << "while it is drawn";
+    EXPECT_GE(m_harness.CountRequests(), 3u) << "parts are sent during the drawing";
 }
 
-TEST_F(Compass, AClickShowsAPlaceThoughTheHandMoves) {
+TEST_F(CompassTest, ClickWithSmallMoveSendsPing) {
     const Coord2f at = At({900, -3600});
-    s_knots.clear();
+    s_sentKnotCounts.clear();
     m_harness.MoveMouse(at);
     m_harness.PressMouse();
     for (const f32 moved : {1, 0}) {
@@ -260,13 +260,13 @@ TEST_F(Compass, AClickShowsAPlaceThoughTheHandMoves) {
     }
     m_harness.ReleaseMouse();
     m_harness.Advance(300);
-    EXPECT_EQ(s_knots, std::vector<u32>{1}) << "then the others see a ping";
+    EXPECT_EQ(s_sentKnotCounts, std::vector<u32>{1}) << "a single knot is a ping";
 }
 
-// The servers know only heroes whom he has.
-class CompassOrders : public Compass {
+// With heroes that the server knows.
+class CompassFlagsTest : public CompassTest {
 protected:
-    CompassOrders() {
+    CompassFlagsTest() {
         GamePlayer & player = m_harness.ServerPlayer();
         m_harness.Game().Leave(&player);
         m_harness.Game().Enter(&player, {.map = TOWN});
@@ -276,27 +276,27 @@ protected:
         const std::vector<PartyHero> & heroes = GameGetParty(player)->heroes;
         for (u32 i = 0; i < HEROES; ++i) s_heroes[i].agent = heroes.at(i).agent;
     }
-    static MapPoint FlagOfFirst() { return CharCliHeroFlagGet(s_heroes[0].agent); }
+    static MapPoint GetFirstHeroFlag() { return CharCliHeroFlagGet(s_heroes[0].agent); }
 };
 
-TEST_F(CompassOrders, AreGivenAndTakenAway) {
+TEST_F(CompassFlagsTest, FlagKeyPlacesAndRemovesFlag) {
     CompassToggleFlag(m_compass, 1);
-    EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "perhaps it comes twice";
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS}) << "waits for a possible double press";
     m_harness.Advance(300);
-    EXPECT_EQ(Active(), 1u);
+    EXPECT_EQ(GetActiveFlag(), 1u);
     CompassPlaceFlag(m_compass, {500, -2500});
-    EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS});
     m_harness.AnswerRequests();
-    EXPECT_EQ(FlagOfFirst().x, 500);
+    EXPECT_EQ(GetFirstHeroFlag().x, 500);
     EXPECT_TRUE(CompassFlagIsPlaced(1));
 
     CompassToggleFlag(m_compass, 1);
     CompassToggleFlag(m_compass, 1);
     m_harness.AnswerRequests();
-    EXPECT_TRUE(std::isinf(FlagOfFirst().x)) << "twice takes it away";
+    EXPECT_TRUE(std::isinf(GetFirstHeroFlag().x)) << "a double press removes the flag";
     CompassToggleFlag(m_compass, 5);
     m_harness.Advance(300);
-    EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "there is no such hero";
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS}) << "the player has no such hero";
 
     CompassToggleFlag(m_compass, 0);
     m_harness.Advance(300);
@@ -310,59 +310,59 @@ TEST_F(CompassOrders, AreGivenAndTakenAway) {
     s_map = MISSION_MAP_OUTPOST;
     CompassToggleFlag(m_compass, 0);
     m_harness.Advance(300);
-    EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "nobody is commanded in towns";
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS}) << "heroes cannot be commanded in outposts";
 }
 
-TEST_F(CompassOrders, GoFromTheirButtonToAPlace) {
+TEST_F(CompassFlagsTest, ButtonAndClickPlaceFlag) {
     constexpr Coord2f HERO = {300 + 117, 200 + 22};
     m_harness.Click(HERO);
     m_harness.Advance(50);
-    EXPECT_EQ(Active(), 1u);
+    EXPECT_EQ(GetActiveFlag(), 1u);
     m_harness.Click(At({1500, -4000}));
     m_harness.Advance(50);
     m_harness.AnswerRequests();
-    EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
-    EXPECT_NEAR(FlagOfFirst().x, 1500, 50);
-    EXPECT_NEAR(FlagOfFirst().y, -4000, 50);
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS});
+    EXPECT_NEAR(GetFirstHeroFlag().x, 1500, 50);
+    EXPECT_NEAR(GetFirstHeroFlag().y, -4000, 50);
     m_harness.Click(HERO);
     m_harness.Advance(50);
     m_harness.Click(HERO);
     m_harness.Advance(50);
-    EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "the button takes it back";
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS}) << "a second click cancels the flag";
 }
 
-// The flag goes while the pointer rests on its button.
-TEST_F(CompassOrders, AreExplainedAsTheyStand) {
+// The flag is placed and removed while the cursor stays on its button.
+TEST_F(CompassFlagsTest, ButtonTipFollowsState) {
     constexpr Coord2f HERO = {300 + 117, 200 + 22}, ALL = {300 + 211, 200 + 55};
-    constexpr char WHERE_TO_STAND[] = "Sets a flag where", AWAY[] = "Cancel";
-    const auto place = [&] {
+    constexpr char SET_TIP[] = "Sets a flag where", CANCEL_TIP[] = "Cancel";
+    const auto placeFlag = [&] {
         CharCliHeroFlagSet(s_heroes[0].agent, {500, -2500, 0});
         m_harness.AnswerRequests();
         m_harness.WaitUntilStill();
     };
     m_harness.MoveMouse(HERO);
     m_harness.Advance(1000);
-    EXPECT_TRUE(m_harness.Find(WHERE_TO_STAND));
-    place();
-    EXPECT_FALSE(m_harness.Find(WHERE_TO_STAND));
+    EXPECT_TRUE(m_harness.Find(SET_TIP));
+    placeFlag();
+    EXPECT_FALSE(m_harness.Find(SET_TIP));
     m_harness.DoubleClick(HERO);
     m_harness.AnswerRequests();
     m_harness.Advance(1000);
     EXPECT_FALSE(CompassFlagIsPlaced(1));
-    EXPECT_TRUE(m_harness.Find(WHERE_TO_STAND));
+    EXPECT_TRUE(m_harness.Find(SET_TIP));
 
-    place();
+    placeFlag();
     m_harness.MoveMouse(ALL);
     m_harness.Advance(1000);
-    EXPECT_TRUE(m_harness.Find(AWAY));
+    EXPECT_TRUE(m_harness.Find(CANCEL_TIP));
     m_harness.Click(ALL);
     m_harness.AnswerRequests();
     m_harness.Advance(1000);
     EXPECT_FALSE(CompassFlagAnyPlaced());
-    EXPECT_FALSE(m_harness.Find(AWAY));
+    EXPECT_FALSE(m_harness.Find(CANCEL_TIP));
 }
 
-TEST_F(Compass, BelievesNoWildMessage) {
+TEST_F(CompassTest, InvalidMessagesAreRejected) {
     LogCapture log;
     TopicHarness::Receive(MapFlagMsg{.agent = 999, .point = {1, 1}});
     TopicHarness::Receive(MapFlagMsg{.point = {NAN, 1}});
@@ -374,21 +374,21 @@ TEST_F(Compass, BelievesNoWildMessage) {
     MapMarker marker;
     EXPECT_FALSE(CharCliMarkerGet(7, &marker));
     EXPECT_TRUE(std::isinf(CharCliPartyFlagGet().x));
-    for (u32 i = 0; i < 2000; ++i) {  // far more than anybody can draw
+    for (u32 i = 0; i < 2000; ++i) {  // more than players can draw
         MapDrawingMsg drawn = {.agent = 5, .path = i};
         drawn.knots.count = MAX_DRAW_KNOTS;
         for (u32 & knot : drawn.knots.items) knot = i * 2654435761u;
         TopicHarness::Receive(drawn);
     }
-    constexpr u32 SIGNS = 300;
-    for (u32 i = 0; i < 3 * SIGNS; ++i) {  // ever new ones
+    constexpr u32 MARKERS = 300;
+    for (u32 i = 0; i < 3 * MARKERS; ++i) {  // each with a new image
         TopicHarness::Receive(
-            MapMarkerMsg{.marker = 100 + i % SIGNS, .point = {0, -3000}, .flags = 3, .image = 1000 + i});
-        if (i % SIGNS == SIGNS - 1) m_harness.Advance(200);
+            MapMarkerMsg{.marker = 100 + i % MARKERS, .point = {0, -3000}, .flags = 3, .image = 1000 + i});
+        if (i % MARKERS == MARKERS - 1) m_harness.Advance(200);
     }
-    s_look = {NAN, NAN, NAN};
+    s_lookDir = {NAN, NAN, NAN};
     m_harness.Advance(200);
-    s_at = {1e9f, -1e9f};
+    s_position = {1e9f, -1e9f};
     m_harness.Advance(200);
-    s_at = {0, -3000};
+    s_position = {0, -3000};
 }

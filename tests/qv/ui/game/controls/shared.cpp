@@ -1,4 +1,4 @@
-// What the windows over the world share, used by hand and looked at.
+// Controls shared by the game windows: grids, drag and drop, text fields, groups and rows.
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constkey.h"
@@ -16,9 +16,9 @@
 #include "qv/ui/game/controls/gmtext.h"
 #include "testlib/uiharness.h"
 
-// --- squares
+// --- grids
 
-TEST(GameControls, SquaresFitAnyShape) {
+TEST(GameControls, GridFitsIntoAnyRectangle) {
     const struct {
         Coord2f size;
         u32 cells;
@@ -28,20 +28,20 @@ TEST(GameControls, SquaresFitAnyShape) {
     } CASES[] = {{{512, 64}, 8, 0, 8, 64},       {{256, 128}, 8, 0, 4, 64},     {{128, 128}, 8, 0, 2, 32},
                  {{64, 512}, 8, 0, 1, 64},       {{125, 100}, 8, 0, 2, 25},     {{400, 0}, 8, 0, 8, 0},
                  {{325, 100}, 4, 0.25f, 4, 100}, {{175, 175}, 4, 0.25f, 2, 100}};
-    for (const auto & each : CASES) {
-        const GmGrid grid = GmGridFit(each.size, each.cells, each.overlap);
-        EXPECT_EQ(grid.columns, each.columns) << each.size.x;
-        EXPECT_FLOAT_EQ(grid.side, each.side) << each.size.x;
+    for (const auto & row : CASES) {
+        const GmGrid grid = GmGridFit(row.size, row.cells, row.overlap);
+        EXPECT_EQ(grid.columns, row.columns) << row.size.x;
+        EXPECT_FLOAT_EQ(grid.side, row.side) << row.size.x;
         const Coord2f size = GmGridSize(grid);
-        EXPECT_LE(size.x, each.size.x + 0.01f);
-        for (u32 cell = 0; grid.side > 0 && cell < each.cells; ++cell) {
-            const Coord2f at = GmGridPosition(grid, cell, each.size.y);
-            EXPECT_TRUE(at.x >= 0 && at.y >= -0.01f && at.x + grid.side <= each.size.x + 0.01f) << cell;
+        EXPECT_LE(size.x, row.size.x + 0.01f);
+        for (u32 cell = 0; grid.side > 0 && cell < row.cells; ++cell) {
+            const Coord2f at = GmGridPosition(grid, cell, row.size.y);
+            EXPECT_TRUE(at.x >= 0 && at.y >= -0.01f && at.x + grid.side <= row.size.x + 0.01f) << cell;
         }
     }
 }
 
-TEST(GameControls, KeysHaveLabels) {
+TEST(GameControls, KeyLabelsAreFound) {
     for (const auto & [key, label] : {std::pair{u32{'1'}, 0u},
                                       {'9', 8},
                                       {'0', 9},
@@ -54,7 +54,7 @@ TEST(GameControls, KeysHaveLabels) {
         EXPECT_EQ(GmKeyGetLabel(key), label) << key;
 }
 
-TEST(GameControls, ADragIsMoreThanAClick) {
+TEST(GameControls, DragBeginsAfterMinimumDistance) {
     const auto Mouse = [](f32 x, f32 y) {
         FrameMouse mouse = {};
         mouse.point = {x, y};
@@ -66,12 +66,12 @@ TEST(GameControls, ADragIsMoreThanAClick) {
     EXPECT_TRUE(source.Release()) << "a click";
     EXPECT_FALSE(source.DetectDrag(Mouse(50, 50))) << "nothing is pressed";
     source.Press(Mouse(10, 10));
-    EXPECT_TRUE(source.DetectDrag(Mouse(13, 10)));
-    EXPECT_FALSE(source.DetectDrag(Mouse(30, 10))) << "it runs already";
+    EXPECT_TRUE(source.Begins(Mouse(13, 10)));
+    EXPECT_FALSE(source.Begins(Mouse(30, 10))) << "the drag has already begun";
     EXPECT_FALSE(source.Release());
 }
 
-// --- a list of groups with rows
+// --- groups and rows
 
 namespace {
 
@@ -113,7 +113,7 @@ class CRow final : public GmRow {
 
 }  // namespace
 
-TEST(GameControls, FieldsGiveTheKeysBack) {
+TEST(GameControls, TextFieldLosesFocusByClickOnButton) {
     UiHarness harness;
     const FrameId field = FrameCreate(FRAME_ROOT, 0, 1, GmEditProc);
     FrameSetRect(field, {60, 60}, {200, 24});
@@ -122,10 +122,10 @@ TEST(GameControls, FieldsGiveTheKeysBack) {
     harness.Click({80, 70});
     EXPECT_TRUE(FrameHasFocus(field));
     harness.Click({340, 70});
-    EXPECT_FALSE(FrameHasFocus(field)) << "who clicks the button beside it has typed all";
+    EXPECT_FALSE(FrameHasFocus(field)) << "keys must reach the game view again";
 }
 
-TEST(GameControls, GroupsOpenAndRowsAreChosen) {
+TEST(GameControls, GroupOpensAndRowIsSelectedByClick) {
     UiHarness harness;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, CtlFrameListProc);
     FrameSetRect(window, {60, 60}, {300, 400});
@@ -153,7 +153,7 @@ TEST(GameControls, GroupsOpenAndRowsAreChosen) {
     harness.TakeScreenshot("game-controls");
 }
 
-TEST(GameControls, AGroupGoesWithItsLastRow) {
+TEST(GameControls, EmptyGroupIsRemoved) {
     UiHarness harness;
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmGroupListProc);
     FrameSetRect(list, {60, 60}, {300, 400});
@@ -164,7 +164,7 @@ TEST(GameControls, AGroupGoesWithItsLastRow) {
     GmGroupListRemoveItem(list, 1);
     harness.WaitUntilStill();
     EXPECT_FALSE(GmGroupListGetGroup(list, 1));
-    FrameCreate(FRAME_ROOT, 0, 2, CtlTextMlProc);  // something else gets its number
+    FrameCreate(FRAME_ROOT, 0, 2, CtlTextMlProc);  // may reuse the frame ID of the removed row
     GmGroupListSelect(list, 2);
     EXPECT_EQ(GmGroupListGetSelection(list), 2u);
 }

@@ -1,4 +1,4 @@
-// Heroes on the way with their player: their commanders, their clothes, the stylist and the register of mercenaries.
+// Heroes and pets: commander windows, equipment, appearance, mercenaries, and templates.
 #include "engine/controls/ctlslider.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
@@ -26,20 +26,20 @@
 #include "testlib/player/town.h"
 #include <cstdlib>
 
-static const ActiveHero * Hero() {
+static const ActiveHero * GetFirstHero() {
     u32 cursor = 0;
     return CharCliHeroEnum(&cursor);
 }
-static u32 Pet() {
+static u32 GetFirstPet() {
     u32 cursor = 0;
     const PetData * const pet = CharCliPetEnum(&cursor);
     return pet ? pet->agent : 0;
 }
 
-// What a click on the first button would do is said there, whomever the pet has in mind.
-static void SendPet(Player & player, u32 pet) {
-    constexpr u32 STRONG = 100000;
-    u32 foes[2] = {};
+// The tip of the attack button describes what a click would do with the current target.
+static void LockPetTarget(Player & player, u32 pet) {
+    constexpr u32 MAX_HEALTH = 100000;
+    u32 enemies[2] = {};
     GameInstance * here = nullptr;
     player.Servers().Run([&] {
         PeerGame & game = player.Servers().Game();
@@ -47,79 +47,80 @@ static void SendPet(Player & player, u32 pet) {
         for (GameInstance & instance : game.Instances())
             if (instance.place.map == WILDS) here = &instance;
         const Coord2f at = GameGetPosition(*here, *GameFindAgent(*here, pet));
-        for (u32 & foe : foes) {
+        for (u32 & enemy : enemies) {
             GameAgent wolf = GameMakeMonster(CLASS_WOLF, {at.x + 100, at.y});
-            wolf.maxHealth = STRONG;
-            foe = GameAddAgent(*here, wolf).id;
+            wolf.maxHealth = MAX_HEALTH;
+            enemy = GameAddAgent(*here, wolf).id;
         }
     });
-    player.WaitUntil([&] { return AvValidate(foes[0]) && AvValidate(foes[1]); });
+    player.WaitUntil([&] { return AvValidate(enemies[0]) && AvValidate(enemies[1]); });
     const FrameId fight = FrameGetChild(FindFrame(GmPetCommanderProc), 0);
-    AvSelectSetTarget(foes[0]);
+    AvSelectSetTarget(enemies[0]);
     player.Click(fight);
-    player.WaitUntil([&] { return CharCliPetGet(pet)->target == foes[0]; });
+    player.WaitUntil([&] { return CharCliPetGet(pet)->target == enemies[0]; });
     player.WaitUntil([&] { return player.CanSee("Click again to unlock the target"); });
-    AvSelectSetTarget(foes[1]);
+    AvSelectSetTarget(enemies[1]);
     player.WaitUntil([&] { return player.CanSee("Lock target"); });
     player.Click(fight);
-    player.WaitUntil([&] { return CharCliPetGet(pet)->target == foes[1]; });
+    player.WaitUntil([&] { return CharCliPetGet(pet)->target == enemies[1]; });
     player.Servers().Run([&] {
-        for (const u32 foe : foes) GameRemoveAgent(*here, foe);
+        for (const u32 enemy : enemies) GameRemoveAgent(*here, enemy);
     });
     player.WaitUntil([&] { return !CharCliPetGet(pet)->target; });
 }
 
-TEST(Heroes, AreCommanded) {
+TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     Player player;
     EnterTown(player);
     player.ChooseInList("Party/LstHeroes", "Th1 Tamsin Reede");
     player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
-    const u32 hero = Hero()->hero;
+    const u32 hero = GetFirstHero()->hero;
     FrameBroadcast(HeroCommanderOpen{hero});
     player.WaitForFrame("AgentCommander0");
-    EXPECT_EQ(Hero()->mode, 1u);
+    EXPECT_EQ(GetFirstHero()->mode, 1u);
     FrameBroadcast(HeroCommanderToggle{hero});
     player.WaitUntil([&] { return !player.Find("AgentCommander0"); });
 
-    // Heroes are numbered before pets, also in a window that is open already.
-    const auto has = [](const char * number) {
+    // Pets are numbered after heroes. An open window updates its number.
+    const auto hasTitleNumber = [](const char * number) {
         return Player::GetFrameText(FindFrame(GmPetCommanderProc)).starts_with(number);
     };
-    player.WaitUntil(Pet);
-    FrameBroadcast(PetCommanderOpen{Pet()});
-    player.WaitUntil([&] { return has("2. "); });
+    player.WaitUntil(GetFirstPet);
+    FrameBroadcast(PetCommanderOpen{GetFirstPet()});
+    player.WaitUntil([&] { return hasTitleNumber("2. "); });
     player.ChooseInList("Party/LstHeroes", "Sh1 Orsa Venn");
-    player.WaitUntil([&] { return has("3. "); });
-    constexpr u32 HEEL = 2;  // the button, and what it orders
+    player.WaitUntil([&] { return hasTitleNumber("3. "); });
+    constexpr u32 HEEL = 2;  // child code of the button, and the mode that it sets
     player.Click(FrameGetChild(FindFrame(GmPetCommanderProc), HEEL));
-    player.WaitUntil([] { return CharCliPetGet(Pet())->mode == HEEL; });
-    FrameBroadcast(PetCommanderClose{Pet()});
+    player.WaitUntil([] { return CharCliPetGet(GetFirstPet())->mode == HEEL; });
+    FrameBroadcast(PetCommanderClose{GetFirstPet()});
     u32 cursor = 0;
     while (const ActiveHero * const one = CharCliHeroEnum(&cursor))
         if (one->hero != hero) EXPECT_TRUE(CharCliHeroKickFromParty(one->hero));
     player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
 
     TravelTo(player, WILDS);
-    player.WaitUntil([] { return Hero() && CharCliAgentGetControlled(); });
+    player.WaitUntil([] { return GetFirstHero() && CharCliAgentGetControlled(); });
     FrameBroadcast(HeroCommanderOpen{hero});
     player.WaitForFrame("AgentCommander0");
     player.Wait(800);
     player.TakeScreenshot("hero_commander");
-    CharCliHeroSetAiMode(Hero()->agent, 2);
-    player.WaitUntil([] { return Hero()->mode == 2; });
-    player.WaitUntil(Pet);
-    constexpr u32 FLAG = 8;  // of the commander's children
-    player.PressKey('C');    // the nearest foe
+    CharCliHeroSetAiMode(GetFirstHero()->agent, 2);
+    player.WaitUntil([] { return GetFirstHero()->mode == 2; });
+    player.WaitUntil(GetFirstPet);
+    constexpr u32 CHILD_FLAG = 8;
+    player.PressKey('C');  // selects the nearest enemy
     player.WaitUntil([] { return AvSelectGetTarget() != 0; });
-    const FrameId flag = FrameGetChild(FindFrame(GmAgentCommanderProc), FLAG);
+    const FrameId flag = FrameGetChild(FindFrame(GmAgentCommanderProc), CHILD_FLAG);
     player.DoubleClick(flag);
     player.Wait(500);
-    EXPECT_EQ(Hero()->target, AvSelectGetTarget()) << "the second click lets the foe go";
+    EXPECT_EQ(GetFirstHero()->target, AvSelectGetTarget())
+        << "the second click of a double click must not unlock the target";
     player.Click(flag);
-    player.WaitUntil([] { return !Hero()->target; });
+    player.WaitUntil([] { return !GetFirstHero()->target; });
     const auto hasUsedSkill = [] {
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-            if (CharCliSkillGetRechargeMs(Hero()->agent, slot)) return true;
+            if (CharCliSkillGetRechargeMs(GetFirstHero()->agent, slot)) return true;
         return false;
     };
     EXPECT_FALSE(hasUsedSkill());
@@ -130,45 +131,46 @@ TEST(Heroes, AreCommanded) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) player.PressKey('1' + slot);
     player.WaitUntil(hasUsedSkill);
 
-    // His pet has a window of its own.
-    player.WaitUntil(Pet);
-    FrameBroadcast(PetCommanderOpen{Pet()});
+    // The hero's pet has its own window.
+    player.WaitUntil(GetFirstPet);
+    FrameBroadcast(PetCommanderOpen{GetFirstPet()});
     player.Wait(800);
     player.TakeScreenshot("hero_pet");
-    SendPet(player, Pet());
+    LockPetTarget(player, GetFirstPet());
     player.PressKey('I');
     player.WaitForFrame("Inventory");
     player.Wait(800);
     player.TakeScreenshot("hero_inventory");
 
-    // Who lies dead sees with a friend's eyes, until he rises. This friend could wake him at once.
+    // A dead player can watch a party member until the resurrection. The hero's skills are disabled, because one of
+    // them would resurrect the player immediately.
     const u32 own = CharCliAgentGetControlled();
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) CharCliHeroToggleSkill(Hero()->agent, slot);
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) CharCliHeroToggleSkill(GetFirstHero()->agent, slot);
     player.Wait(200);
     EXPECT_TRUE(CommSendChat(u"/death", 0));
     player.WaitUntil([=] { return CharCliAgentIsDead(own) && CamGetMode(CAM_MODE_DEAD); });
     constexpr AvMask DIM_ON_COMPASS = 0x40001;
     player.WaitUntil([=] { return AvFilter(own, DIM_ON_COMPASS); });
-    FrameBroadcast(AgentSelect{SELECT_NO_ACTION, Hero()->agent});
-    player.WaitUntil([] { return AvGetFocusAgent() == Hero()->agent; });
+    FrameBroadcast(AgentSelect{SELECT_NO_ACTION, GetFirstHero()->agent});
+    player.WaitUntil([] { return AvGetFocusAgent() == GetFirstHero()->agent; });
     EXPECT_EQ(CharCliAgentGetControlled(), own);
     EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
     player.WaitUntil([=] { return AvGetFocusAgent() == own; });
     EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD));
 }
 
-// How much of a figure is another one now.
-static f32 ShareOfOthers(const std::vector<u32> & before, const std::vector<u32> & after) {
-    constexpr i32 NOTICED = 32;
-    u32 others = 0;
+// Returns the fraction of pixels that differ.
+static f32 CompareImages(const std::vector<u32> & before, const std::vector<u32> & after) {
+    constexpr i32 MIN_DIFFERENCE = 32;
+    u32 different = 0;
     for (usize i = 0; i < std::min(before.size(), after.size()); ++i)
-        others += std::abs(static_cast<i32>(before[i] >> 8 & 0xFF) - static_cast<i32>(after[i] >> 8 & 0xFF)) >
-                  NOTICED;
-    return static_cast<f32>(others) / static_cast<f32>(before.size());
+        different += std::abs(static_cast<i32>(before[i] >> 8 & 0xFF) -
+                              static_cast<i32>(after[i] >> 8 & 0xFF)) > MIN_DIFFERENCE;
+    return static_cast<f32>(different) / static_cast<f32>(before.size());
 }
 
-TEST(Heroes, LooksAndMercenaries) {
-    constexpr f32 SOME = 0.04f;
+TEST(Heroes, PreviewsShowAppearanceAndMercenaryIsRegistered) {
+    constexpr f32 VISIBLE_FRACTION = 0.04f;
     Player player;
     const FrameId view = EnterTown(player);
     const u32 previous = GmOutfitGetOwnAppearance();
@@ -178,11 +180,11 @@ TEST(Heroes, LooksAndMercenaries) {
         return player.TakeScreenshot(name, FindFrame(GmAgentDollProc));
     };
     const auto own = figure("hero_own_figure");
-    ASSERT_TRUE(CommSendChat(u"/disguise 3", 0));  // somebody else's face, which he does not keep
+    ASSERT_TRUE(CommSendChat(u"/disguise 3", 0));  // a temporary appearance, which must not be saved
     player.WaitUntil([] { return CharCliAgentGetModelOverride(CharCliAgentGetControlled()); });
     player.Wait(1500);
     const auto disguised = figure("hero_disguised_figure");
-    EXPECT_GT(ShareOfOthers(own, disguised), SOME);
+    EXPECT_GT(CompareImages(own, disguised), VISIBLE_FRACTION);
     FrameBroadcast(StylistOpened{});
     player.WaitForFrame("HairStyle");
     player.Wait(1500);
@@ -194,12 +196,14 @@ TEST(Heroes, LooksAndMercenaries) {
     CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS));
     player.Click("HairStyle/CheckboxHelm");
     player.Wait(1500);
-    EXPECT_GT(ShareOfOthers(head, stylist("hero_stylist_helmet")), SOME) << "the box alone decides";
+    EXPECT_GT(CompareImages(head, stylist("hero_stylist_helmet")), VISIBLE_FRACTION)
+        << "only the checkbox decides whether the helmet is shown";
     player.Click("HairStyle/CheckboxHelm");
     player.Wait(1500);
     FrameNotify(player.Find("SizeSlider"), SliderChanged{15});
     player.Wait(1500);
-    EXPECT_GT(ShareOfOthers(head, stylist("hero_stylist_tall")), 0.25f) << "all of him shows how tall he is";
+    EXPECT_GT(CompareImages(head, stylist("hero_stylist_tall")), 0.25f)
+        << "the preview must show the complete body, to show the height";
     player.Click("Randomise");
     player.Click("Apply");
     player.Click("Yes");
@@ -208,7 +212,7 @@ TEST(Heroes, LooksAndMercenaries) {
               CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, previous));
     ASSERT_TRUE(CommSendChat(u"/disguise 0", 0));
     player.Wait(1500);
-    EXPECT_GT(ShareOfOthers(disguised, figure("hero_new_figure")), SOME);
+    EXPECT_GT(CompareImages(disguised, figure("hero_new_figure")), VISIBLE_FRACTION);
     FrameClose(inventory);
 
     FrameBroadcast(MercenariesOpened{});
@@ -223,9 +227,10 @@ TEST(Heroes, LooksAndMercenaries) {
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_COSTUME)));
     player.WaitUntil([] { return !FindItem(ITEM_TYPE_COSTUME); });
     const auto festive = preview("hero_signs_on_festive");
-    EXPECT_GT(ShareOfOthers(armed, festive), SOME);
+    EXPECT_GT(CompareImages(armed, festive), VISIBLE_FRACTION);
     CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE));
-    EXPECT_LT(ShareOfOthers(armed, preview("hero_signs_on_hidden")), SOME) << "nobody sees it on the way";
+    EXPECT_LT(CompareImages(armed, preview("hero_signs_on_hidden")), VISIBLE_FRACTION)
+        << "the player has hidden the costume outside of towns";
     player.Click("Register");
     const u32 hero = ConstCharMercenaryHero(0);
     player.WaitUntil([=] { return CharCliHeroDataGet(hero) && CharCliHeroDataGet(hero)->hasName; });
@@ -239,50 +244,53 @@ TEST(Heroes, LooksAndMercenaries) {
     player.WaitUntil([=] { return !CharCliHeroDataGet(hero) || !CharCliHeroDataGet(hero)->model[1]; });
 }
 
-// Skills, attributes and a second profession: what he was given in the town he has outside.
-TEST(Heroes, TakeATemplate) {
+// Skills, attributes and a secondary profession, which must persist on the next map.
+TEST(Heroes, TemplateIsAppliedAndKept) {
     constexpr u32 FIRE_BOLT = 7, RANK = 4;
     Player player;
     EnterTown(player);
     player.ChooseInList("Party/LstHeroes", "Th1 Tamsin Reede");
-    player.WaitUntil([] { return Hero() && CharCliAttribGetTotal(Hero()->agent); });
+    player.WaitUntil([] { return GetFirstHero() && CharCliAttribGetTotal(GetFirstHero()->agent); });
     PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, true);
-    FrameBroadcast(DeckBuilderToggle{Hero()->agent});
+    FrameBroadcast(DeckBuilderToggle{GetFirstHero()->agent});
     player.WaitForFrame("DeckBuilder");
     player.Wait(800);
     player.TakeScreenshot("hero_deck");
-    TemplateBuild build = TmplCaptureSkills(Hero()->agent);
-    EXPECT_GT(build.skills.attribCount, 0u) << "he spends his points himself";
+    TemplateBuild build = TmplCaptureSkills(GetFirstHero()->agent);
+    EXPECT_GT(build.skills.attribCount, 0u) << "heroes spend their first attribute points automatically";
 
     const ConstSkill & row = ConstSkillGet(FIRE_BOLT);
     const u32 others = build.skills.skills[1];
     build.skills = {build.skills.primary, row.profession, 1, {{row.attribute, RANK}}, {FIRE_BOLT, others}};
-    const auto hasAll = [&] { return Hero() && TmplCaptureSkills(Hero()->agent).skills == build.skills; };
-    EXPECT_TRUE(TmplApply(Hero()->agent, build));
+    const auto hasAll = [&] {
+        return GetFirstHero() && TmplCaptureSkills(GetFirstHero()->agent).skills == build.skills;
+    };
+    EXPECT_TRUE(TmplApply(GetFirstHero()->agent, build));
     player.WaitUntil(hasAll);
     player.Wait(800);
     player.TakeScreenshot("hero_template");
-    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))  // he chooses his armour himself
+    for (const u32 item :
+         ItemCliGetBagItems(BAG_BACKPACK))  // players can equip heroes with weapons, not with armour
         if (item && ItemCliIsEquippable(item))
-            EXPECT_EQ(GmItemEquipOnAgent(item, Hero()->agent),
+            EXPECT_EQ(GmItemEquipOnAgent(item, GetFirstHero()->agent),
                       ItemCliTypeGetEquipSlot(ItemCliGetData(item).type) <= EQUIP_OFF_HAND);
 
-    TemplateBuild idle = build;
-    idle.skills.attribCount = 0;
-    EXPECT_TRUE(TmplApply(Hero()->agent, idle));
-    const auto isIdle = [] {
-        const u32 agent = Hero() ? Hero()->agent : 0;
+    TemplateBuild unspent = build;
+    unspent.skills.attribCount = 0;
+    EXPECT_TRUE(TmplApply(GetFirstHero()->agent, unspent));
+    const auto hasUnspentPoints = [] {
+        const u32 agent = GetFirstHero() ? GetFirstHero()->agent : 0;
         return agent && CharCliAttribGetTotal(agent) &&
                CharCliAttribGetPointsAvail(agent) == CharCliAttribGetTotal(agent);
     };
-    player.WaitUntil(isIdle);
-    EXPECT_TRUE(CharCliHeroKickFromParty(Hero()->hero));
-    player.WaitUntil([] { return !Hero(); });
+    player.WaitUntil(hasUnspentPoints);
+    EXPECT_TRUE(CharCliHeroKickFromParty(GetFirstHero()->hero));
+    player.WaitUntil([] { return !GetFirstHero(); });
     EXPECT_FALSE(player.CanSee("attribute points to spend"));
     player.ChooseInList("Party/LstHeroes", "Th/St1 Tamsin Reede");
     player.WaitUntil([&] { return player.CanSee("attribute points to spend"); });
-    EXPECT_TRUE(isIdle());
-    EXPECT_TRUE(TmplApply(Hero()->agent, build));
+    EXPECT_TRUE(hasUnspentPoints());
+    EXPECT_TRUE(TmplApply(GetFirstHero()->agent, build));
     player.WaitUntil(hasAll);
     TravelTo(player, WILDS);
     player.WaitUntil(hasAll);

@@ -1,4 +1,4 @@
-// What a mission shows on the screen, as the sandbox's server causes it.
+// The HUD during a mission, with the messages of the sandbox's game server.
 #include "qv/char/chclistat.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
@@ -10,10 +10,10 @@
 #include "testlib/player/town.h"
 #include "testlib/topicharness.h"
 
-TEST(Display, TellsWhatGoesOn) {
+TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     Player player;
     const FrameId view = EnterTown(player);
-    const auto say = [&](const char16_t * command) {
+    const auto sendCommand = [&](const char16_t * command) {
         EXPECT_TRUE(CommSendChat(command, 0));
         player.Wait(300);
     };
@@ -21,60 +21,62 @@ TEST(Display, TellsWhatGoesOn) {
     player.Wait(2500);
     player.TakeScreenshot("hud_arrival");
 
-    // Experience, and what it brings.
-    say(u"/experience 700");
+    // Experience and skill points.
+    sendCommand(u"/experience 700");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 700u);
     EXPECT_FALSE(player.CanSee("Unspent points"));
-    say(u"/experience 1000");
+    sendCommand(u"/experience 1000");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_LEVEL), 2u);
-    EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_DECK_BUILDER)) << "to spend his first points";
+    EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_DECK_BUILDER)) << "for the player's first skill points";
     FrameBroadcast(DeckBuilderToggle{});
 
-    say(u"/clock 95");
-    say(u"/progress");
-    say(u"/wait 40");
+    sendCommand(u"/clock 95");
+    sendCommand(u"/progress");
+    sendCommand(u"/wait 40");
     EXPECT_TRUE(player.CanSee("The tide returns"));
     EXPECT_TRUE(player.CanSee("Mending the reed bridge"));
-    TopicHarness::Receive(StatusProgressRemovedMsg{.entry = 1});  // another work begins at once
+    TopicHarness::Receive(
+        StatusProgressRemovedMsg{.entry = 1});  // followed by a new one with the same number
     StatusProgressMsg another = {.entry = 1, .fraction = 0.5f};
     GameCopyText(another.caption, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drying the eel nets"}}));
     TopicHarness::Receive(another);
     player.Wait(500);
     EXPECT_TRUE(player.CanSee("Drying the eel nets"));
-    say(u"/hint 2");
-    say(u"/hint 2");  // a second time it changes nothing
+    sendCommand(u"/hint 2");
+    sendCommand(u"/hint 2");  // the repeated hint is ignored
     player.Wait(1500);
     EXPECT_TRUE(player.CanSee("This skill is ready"));
     player.TakeScreenshot("hud_status");
     player.WaitUntil([&] { return !player.CanSee("This skill is ready"); });
     player.Wait(500);
-    EXPECT_FALSE(player.CanSee("This skill is ready")) << "it has not waited twice";
-    say(u"/experience 4000");
+    EXPECT_FALSE(player.CanSee("This skill is ready")) << "the repeated hint must not be queued";
+    sendCommand(u"/experience 4000");
     player.Click("Unspent points");
     player.Wait(100);
     EXPECT_FALSE(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND));
-    say(u"/progressend");
-    say(u"/clock 0");
-    say(u"/wait 0");
+    sendCommand(u"/progressend");
+    sendCommand(u"/clock 0");
+    sendCommand(u"/wait 0");
     player.WaitUntil(
         [&] { return !player.CanSee("The tide returns") && !player.CanSee("Drying the eel nets"); });
 
-    say(u"/title");
+    sendCommand(u"/title");
     FrameBroadcast(NotifyText{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry leaves at dusk."}})});
     player.Wait(2700);
     player.TakeScreenshot("hud_title");
 
-    // A scene, which the only player may skip.
-    say(u"/scene");
+    // A player who is alone can skip a cinematic.
+    sendCommand(u"/scene");
     player.WaitUntil([] { return CinematicCliIsRunning(); });
     player.Wait(2500);
     player.TakeScreenshot("hud_scene");
-    FrameBroadcast(  // the title before it still fades away
-        CinematicTitle{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Low water"}}), nullptr, 5000});
+    // Sent while the previous title is still fading out.
+    FrameBroadcast(CinematicTitle{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Low water"}}), nullptr, 5000});
     player.WaitUntil([&] { return player.CanSee("Low water"); });
     player.Click("Skip");
     player.WaitUntil([] { return !CinematicCliIsRunning(); });
-    EXPECT_FALSE(player.CanSee("Low water")) << "its title goes with it";
-    const FrameId scene = FrameGetChild(view, GM_CHILD_CINEMATIC);
-    player.WaitUntil([=] { return !FrameGetRelative(scene, FRAME_FIRST); });  // nothing of it stays
+    EXPECT_FALSE(player.CanSee("Low water")) << "the title must disappear with the cinematic";
+    const FrameId cinematic = FrameGetChild(view, GM_CHILD_CINEMATIC);
+    player.WaitUntil(
+        [=] { return !FrameGetRelative(cinematic, FRAME_FIRST); });  // all its children are destroyed
 }

@@ -1,16 +1,16 @@
-// The start menu as the player uses it: with the mouse, from the town.
+// The start menu in a town, operated by mouse.
 #include "qv/ui/game/hud/startmenu.h"
 #include "engine/text/text.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "testlib/player/town.h"
 
-static Coord2i PixelOf(FrameId frame) {  // the middle
-    const FrameGeometry place = FrameGetGeometry(frame), screen = FrameGetGeometry(FRAME_ROOT);
-    const Coord2f at = FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, FRAME_ROOT);
-    return {static_cast<i32>(at.x * 1024 / screen.size.x),
-            static_cast<i32>(768 - at.y * 768 / screen.size.y)};
+static Coord2i GetMiddlePixel(FrameId frame) {
+    const FrameGeometry geometry = FrameGetGeometry(frame), screen = FrameGetGeometry(FRAME_ROOT);
+    const Coord2f middle = FrameMapPoint(frame, {geometry.size.x / 2, geometry.size.y / 2}, FRAME_ROOT);
+    return {static_cast<i32>(middle.x * 1024 / screen.size.x),
+            static_cast<i32>(768 - middle.y * 768 / screen.size.y)};
 }
-static void Carry(Player & player, Coord2i from, Coord2i to) {  // with the left button held
+static void DragMouse(Player & player, Coord2i from, Coord2i to) {
     constexpr i32 STEPS = 5;
     const auto post = [&](u32 type, Coord2i at) {
         OsInputPostEvent({type, at.x, at.y, FRAME_BUTTON_LEFT, 0, nullptr});
@@ -24,7 +24,7 @@ static void Carry(Player & player, Coord2i from, Coord2i to) {  // with the left
     post(OS_INPUT_BUTTON_UP, to);
 }
 
-TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
+TEST(StartMenu, OpensWindowsAndItsIconsCanBeDraggedOut) {
     Player player;
     const FrameId view = EnterTown(player);
     const auto menu = [&] { return FrameGetChild(FrameGetChild(view, GM_CHILD_START_MENU), 0); };
@@ -36,7 +36,7 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
     player.PressKey(OS_KEY_ESCAPE);
     EXPECT_FALSE(menu());
     player.Click("StartMenuBar");
-    EXPECT_TRUE(menu()) << "Escape has released the button, too";
+    EXPECT_TRUE(menu()) << "Escape must release the button, too";
     player.Click("StartMenuBar");
     EXPECT_FALSE(menu());
 
@@ -45,32 +45,33 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
     EXPECT_FALSE(menu());
     EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_INVENTORY));
 
-    // One press: down on the button, up on the line.
-    const Coord2i button = PixelOf(player.Find("StartMenuBar"));
+    // Press on the button, release on an entry.
+    const Coord2i button = GetMiddlePixel(player.Find("StartMenuBar"));
     player.Click("StartMenuBar");
-    const Coord2i bags = PixelOf(FrameGetChild(FrameGetChild(menu(), START_MENU_ALL_BAGS), 0));  // the sign
-    const Coord2i disabled = PixelOf(FrameGetChild(menu(), START_MENU_SCORES));
+    const Coord2i bags =
+        GetMiddlePixel(FrameGetChild(FrameGetChild(menu(), START_MENU_ALL_BAGS), 0));  // the icon
+    const Coord2i disabled = GetMiddlePixel(FrameGetChild(menu(), START_MENU_SCORES));
     player.Click("StartMenuBar");
-    Carry(player, button, bags);
+    DragMouse(player, button, bags);
     EXPECT_FALSE(menu());
     EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_ALL_BAGS));
-    Carry(player, button, disabled);
-    EXPECT_TRUE(menu()) << "what is of no use now leaves it open";
+    DragMouse(player, button, disabled);
+    EXPECT_TRUE(menu()) << "a disabled entry must not close the menu";
 
-    // Out of the menu, onto the screen, and away again.
-    Carry(player, bags, {600, 560});  // where no window lies
+    // Drag an icon out of the menu, and back to remove it.
+    DragMouse(player, bags, {600, 560});  // a free area
     EXPECT_FALSE(menu());
     const FrameId icon = FrameGetChild(view, GmStartIconCode(START_MENU_ALL_BAGS));
     ASSERT_TRUE(icon);
     EXPECT_TRUE(StartMenuIconIsPlaced(START_MENU_ALL_BAGS));
     player.Wait(100);
-    const Coord2i at = PixelOf(icon);
-    EXPECT_NEAR(at.x, 600, 12);
-    EXPECT_NEAR(at.y, 560, 12);
+    const Coord2i pixel = GetMiddlePixel(icon);
+    EXPECT_NEAR(pixel.x, 600, 12);
+    EXPECT_NEAR(pixel.y, 560, 12);
     player.TakeScreenshot("start_menu_icon");
     player.DoubleClick(icon);
     player.Wait(300);
-    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_ALL_BAGS)) << "closed once, and not opened again";
-    Carry(player, at, button);
+    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_ALL_BAGS)) << "a double click toggles only once";
+    DragMouse(player, pixel, button);
     EXPECT_FALSE(StartMenuIconIsPlaced(START_MENU_ALL_BAGS));
 }

@@ -1,4 +1,4 @@
-// The inventory's windows, used by hand, with the sandbox's game behind them.
+// The inventory, gold fields and the trade window, operated by mouse, with the sandbox's game server.
 #include "qv/ui/game/inventory/inventory.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/edit/ctledit.h"
@@ -32,14 +32,14 @@
 #include <cstring>
 #include <map>
 
-static constexpr u32 SELF = 7;
-u32 CharCliAgentGetControlled() { return SELF; }
-void GmAgentDollProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // the figure needs a world
+static constexpr u32 OWN_AGENT = 7;
+u32 CharCliAgentGetControlled() { return OWN_AGENT; }
+void GmAgentDollProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // the real doll needs a world
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal"}}); }
 
 namespace {
 
-class CView final : public UiCtlInstance {  // does what the game view does with what its windows want
+class CView final : public UiCtlInstance {  // replaces the game view, which handles these events
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         Listen<ItemEquip>(&CView::OnEquip);
@@ -49,20 +49,21 @@ class CView final : public UiCtlInstance {  // does what the game view does with
         HandleChild(SPLIT_GOLD, &CView::OnGold);
     }
     void OnGold(const SplitDone & split) { gold = split.number; }
-    void OnDye(const DyeOpen & it) { dyed = it; }
-    void OnEquip(const ItemEquip & it) { GmItemEquipOnAgent(it.item, it.agent); }
-    void OnMove(const ItemMove & it) {
-        if (!it.promptsAmount) return GmItemMoveToBag(it.item, ItemCliGetQuantity(it.item), it.bag, it.slot);
-        const GmSplit split = {it.item,
+    void OnDye(const DyeOpen & open) { dyed = open; }
+    void OnEquip(const ItemEquip & equip) { GmItemEquipOnAgent(equip.item, equip.agent); }
+    void OnMove(const ItemMove & move) {
+        if (!move.promptsAmount)
+            return GmItemMoveToBag(move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
+        const GmSplit split = {move.item,
                                TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"How many do you want to move?"}}),
                                TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Move"}})};
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_POPUP, SPLIT, GmItemSplitProc, &split);
         FrameSubclass(frame, UiCtlDlgProc);
-        GmSplitSetTarget(frame, {it.bag, it.slot});
+        GmSplitSetTarget(frame, {move.bag, move.slot});
     }
     void OnSplit(const SplitDone & split) {
-        const auto place = GmSplitGetTarget(Child(SPLIT));
-        GmItemMoveToBag(split.item, split.number, place.bag, place.slot);
+        const auto target = GmSplitGetTarget(Child(SPLIT));
+        GmItemMoveToBag(split.item, split.number, target.bag, target.slot);
     }
 
 public:
@@ -75,9 +76,9 @@ public:
     static inline DyeOpen dyed;
 };
 
-struct Inventory {  // with one window
-    explicit Inventory(FrameProc proc = InventoryProc, Coord2u screen = {1024, 768},
-                       std::vector<Topic> topics = {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY})
+struct InventoryHarness {  // a game harness with one window
+    explicit InventoryHarness(FrameProc proc = InventoryProc, Coord2u screen = {1024, 768},
+                              std::vector<Topic> topics = {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY})
         : harness(std::move(topics), screen) {
         view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CView>);
         Open(proc);
@@ -89,40 +90,40 @@ struct Inventory {  // with one window
         harness.Step();
     }
 
-    FrameId Slot(u32 bag, u32 place) const { return FrameGetChild(FrameGetChild(window, bag), place + 2); }
-    FrameId Bar(u32 bag) const { return FrameGetChild(FrameGetChild(window, 6), bag); }
-    FrameId Worn(u32 slot) const { return FrameGetChild(FrameGetChild(window, 7), slot + 2); }
-    Coord2f Middle(FrameId frame) const {
+    FrameId Slot(u32 bag, u32 slot) const { return FrameGetChild(FrameGetChild(window, bag), slot + 2); }
+    FrameId BagButton(u32 bag) const { return FrameGetChild(FrameGetChild(window, 6), bag); }
+    FrameId EquipSlot(u32 slot) const { return FrameGetChild(FrameGetChild(window, 7), slot + 2); }
+    Coord2f GetMiddle(FrameId frame) const {
         const Coord2f size = FrameGetGeometry(frame).size;
         return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
     }
-    void Lift(FrameId from) {
-        const Coord2f at = Middle(from);
-        harness.MoveMouse(at);
+    void BeginDrag(FrameId from) {
+        const Coord2f middle = GetMiddle(from);
+        harness.MoveMouse(middle);
         harness.PressMouse();
-        harness.MoveMouse({at.x + 6, at.y});
+        harness.MoveMouse({middle.x + 6, middle.y});
     }
     void Drag(FrameId from, FrameId to) {
-        Lift(from);
-        harness.MoveMouse(Middle(to));
+        BeginDrag(from);
+        harness.MoveMouse(GetMiddle(to));
         harness.ReleaseMouse();
     }
-    GameInventory & Has() { return GameGetInventory(harness.ServerPlayer()); }
-    u32 Find(u32 def, u32 bag = BAG_BACKPACK) {
-        for (u32 place = 0; place < Has().bags[bag].size; ++place)
-            if (const GameItem * thing = Has().At(bag, place); thing && thing->def == def) return place;
+    GameInventory & ServerInventory() { return GameGetInventory(harness.ServerPlayer()); }
+    u32 FindSlot(u32 def, u32 bag = BAG_BACKPACK) {
+        for (u32 place = 0; place < ServerInventory().bags[bag].size; ++place)
+            if (const GameItem * thing = ServerInventory().At(bag, place); thing && thing->def == def)
+                return place;
         return ITEM_ANY_SLOT;
     }
-    // Whatever was asked for and answered, the windows show what the server has.
-    void ExpectSame() {
+    void ExpectMatchesServer() {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            const GameItem * const thing = Has().Worn(slot);
-            EXPECT_EQ(InvSlotGetItem(Worn(slot)), thing ? thing->id : 0) << "worn " << slot;
+            const GameItem * const thing = ServerInventory().Worn(slot);
+            EXPECT_EQ(InvSlotGetItem(EquipSlot(slot)), thing ? thing->id : 0) << "equipment slot " << slot;
         }
         for (u32 bag = 0; bag <= BAG_EQUIPMENT; ++bag) {
-            EXPECT_EQ(InvSlotGetItem(Bar(bag)), Has().bags[bag].item) << bag;
-            for (u32 place = 0; Slot(bag, 0) && place < Has().bags[bag].size; ++place) {
-                const GameItem * const thing = Has().At(bag, place);
+            EXPECT_EQ(InvSlotGetItem(BagButton(bag)), ServerInventory().bags[bag].item) << bag;
+            for (u32 place = 0; Slot(bag, 0) && place < ServerInventory().bags[bag].size; ++place) {
+                const GameItem * const thing = ServerInventory().At(bag, place);
                 EXPECT_EQ(InvSlotGetItem(Slot(bag, place)), thing ? thing->id : 0) << bag << " " << place;
             }
         }
@@ -134,114 +135,115 @@ struct Inventory {  // with one window
 
 }  // namespace
 
-TEST(Inventory, ShowsWhatTheServerHasAfterAnyDrag) {
-    Inventory it;
+TEST(Inventory, MatchesServerAfterRandomDrags) {
+    InventoryHarness ui;
     bool isLate = false;
     TestRandom random;
-    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.harness.Step();
-    ASSERT_TRUE(it.Slot(BAG_BACKPACK, 0));
-    it.ExpectSame();
+    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Step();
+    ASSERT_TRUE(ui.Slot(BAG_BACKPACK, 0));
+    ui.ExpectMatchesServer();
     for (u32 i = 0; i < 150; ++i) {
         const auto Any = [&]() -> FrameId {
             switch (random.Below(5)) {
-            case 0: return it.Worn(random.Below(ITEM_EQUIP_SLOTS));
-            case 1: return it.Bar(random.Below(5));
+            case 0: return ui.EquipSlot(random.Below(ITEM_EQUIP_SLOTS));
+            case 1: return ui.BagButton(random.Below(5));
             default: {
                 for (u32 bag = 0; bag <= BAG_EQUIPMENT; ++bag)
-                    if (it.Slot(bag, 0)) return it.Slot(bag, random.Below(it.Has().bags[bag].size));
-                return it.Bar(0);
+                    if (ui.Slot(bag, 0))
+                        return ui.Slot(bag, random.Below(ui.ServerInventory().bags[bag].size));
+                return ui.BagButton(0);
             }
             }
         };
         const FrameId from = Any(), to = Any();
         if (!from || !to) continue;
-        it.Drag(from, to);
-        if (random.OneIn(6)) it.harness.DoubleClick(it.Middle(Any()));
-        if (random.OneIn(8)) it.harness.DiscardRequests();  // refused
+        ui.Drag(from, to);
+        if (random.OneIn(6)) ui.harness.DoubleClick(ui.GetMiddle(Any()));
+        if (random.OneIn(8)) ui.harness.DiscardRequests();  // the server drops the requests
         isLate = !random.OneIn(3);
         if (isLate) continue;
-        it.harness.AnswerRequests();
-        it.harness.Step();
-        ASSERT_NO_FATAL_FAILURE(it.ExpectSame()) << i;
+        ui.harness.AnswerRequests();
+        ui.harness.Step();
+        ASSERT_NO_FATAL_FAILURE(ui.ExpectMatchesServer()) << i;
         if (::testing::Test::HasFailure()) FAIL() << "step " << i;
     }
 }
 
-TEST(Inventory, PutsOnTakesOffAndMoves) {
-    Inventory it;
+TEST(Inventory, ItemsAreEquippedAndMovedByMouse) {
+    InventoryHarness ui;
     PrefSetValue(PREF_VALUE_INVENTORY_BAG, 0);
-    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.harness.WaitUntilStill();
-    it.harness.TakeScreenshot("inventory");
-    const u32 plate = it.Find(GAME_ITEM_PLATE), bread = it.Find(GAME_ITEM_BREAD);
-    const u32 worn = it.Has().Worn(EQUIP_CHEST)->id;
-    it.Drag(it.Slot(BAG_BACKPACK, plate), it.Worn(EQUIP_CHEST));
-    it.harness.AnswerRequests();
-    EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->def, GAME_ITEM_PLATE);
-    EXPECT_EQ(InvSlotGetItem(it.Slot(BAG_BACKPACK, plate)), worn);
-    it.harness.DoubleClick(it.Middle(it.Slot(BAG_BACKPACK, plate)));
-    it.harness.AnswerRequests();
-    EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->id, worn);
+    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.WaitUntilStill();
+    ui.harness.TakeScreenshot("inventory");
+    const u32 plate = ui.FindSlot(GAME_ITEM_PLATE), bread = ui.FindSlot(GAME_ITEM_BREAD);
+    const u32 worn = ui.ServerInventory().Worn(EQUIP_CHEST)->id;
+    ui.Drag(ui.Slot(BAG_BACKPACK, plate), ui.EquipSlot(EQUIP_CHEST));
+    ui.harness.AnswerRequests();
+    EXPECT_EQ(ui.ServerInventory().Worn(EQUIP_CHEST)->def, GAME_ITEM_PLATE);
+    EXPECT_EQ(InvSlotGetItem(ui.Slot(BAG_BACKPACK, plate)), worn);
+    ui.harness.DoubleClick(ui.GetMiddle(ui.Slot(BAG_BACKPACK, plate)));
+    ui.harness.AnswerRequests();
+    EXPECT_EQ(ui.ServerInventory().Worn(EQUIP_CHEST)->id, worn);
 
-    it.Drag(it.Slot(BAG_BACKPACK, bread), it.Worn(EQUIP_CHEST));
-    EXPECT_EQ(it.harness.CountRequests(), 0u) << "nobody wears bread";
+    ui.Drag(ui.Slot(BAG_BACKPACK, bread), ui.EquipSlot(EQUIP_CHEST));
+    EXPECT_EQ(ui.harness.CountRequests(), 0u) << "bread cannot be equipped";
 
-    // Held over another bag, what is dragged goes there.
-    it.Lift(it.Slot(BAG_BACKPACK, bread));
-    it.harness.MoveMouse(it.Middle(it.Bar(BAG_BELT_POUCH)));
-    for (u32 i = 0; i < 40; ++i) it.harness.Step();
-    ASSERT_TRUE(it.Slot(BAG_BELT_POUCH, 2));
-    it.harness.TakeScreenshot("inventory-drag");
-    it.harness.MoveMouse(it.Middle(it.Slot(BAG_BELT_POUCH, 2)));
-    it.harness.ReleaseMouse();
-    it.harness.AnswerRequests();
-    it.harness.Step();
-    ASSERT_TRUE(it.Has().At(BAG_BELT_POUCH, 2));
-    EXPECT_EQ(it.Has().At(BAG_BELT_POUCH, 2)->def, GAME_ITEM_BREAD);
-    EXPECT_FALSE(it.Slot(BAG_BACKPACK, 0)) << "it was there for the drag alone";
+    // Holding the dragged item over another bag opens that bag.
+    ui.BeginDrag(ui.Slot(BAG_BACKPACK, bread));
+    ui.harness.MoveMouse(ui.GetMiddle(ui.BagButton(BAG_BELT_POUCH)));
+    for (u32 i = 0; i < 40; ++i) ui.harness.Step();
+    ASSERT_TRUE(ui.Slot(BAG_BELT_POUCH, 2));
+    ui.harness.TakeScreenshot("inventory-drag");
+    ui.harness.MoveMouse(ui.GetMiddle(ui.Slot(BAG_BELT_POUCH, 2)));
+    ui.harness.ReleaseMouse();
+    ui.harness.AnswerRequests();
+    ui.harness.Step();
+    ASSERT_TRUE(ui.ServerInventory().At(BAG_BELT_POUCH, 2));
+    EXPECT_EQ(ui.ServerInventory().At(BAG_BELT_POUCH, 2)->def, GAME_ITEM_BREAD);
+    EXPECT_FALSE(ui.Slot(BAG_BACKPACK, 0)) << "the backpack was only open for the drag";
     EXPECT_EQ(PrefGetValue(PREF_VALUE_INVENTORY_BAG), BAG_BELT_POUCH + 1u);
 }
 
-TEST(Inventory, BagsAreCarriedAndLieInEachOther) {
-    Inventory it;
-    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.harness.Step();
+TEST(Inventory, BagsCanBeEquippedReplacedAndStored) {
+    InventoryHarness ui;
+    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Step();
     const auto Do = [&](FrameId from, FrameId to) {
-        it.Drag(from, to);
-        it.harness.AnswerRequests();
-        it.harness.Step();
+        ui.Drag(from, to);
+        ui.harness.AnswerRequests();
+        ui.harness.Step();
     };
-    const u32 linen = InvSlotGetItem(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)));
-    Do(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)), it.Bar(BAG_1));
-    EXPECT_EQ(it.Has().bags[BAG_1].item, linen) << "a free place for bags takes it";
-    Do(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_KEY)), it.Bar(BAG_BELT_POUCH));
-    EXPECT_NE(it.Find(GAME_ITEM_KEY, BAG_BELT_POUCH), ITEM_ANY_SLOT);
-    Do(it.Bar(BAG_BELT_POUCH), it.Bar(BAG_2));
-    EXPECT_NE(it.Find(GAME_ITEM_KEY, BAG_2), ITEM_ANY_SLOT) << "with what is in it";
-    Do(it.Bar(BAG_1), it.Bar(BAG_BACKPACK));
-    EXPECT_EQ(it.Has().bags[BAG_1].size, 0u);
-    EXPECT_NE(it.Find(GAME_ITEM_BAG), ITEM_ANY_SLOT) << "an empty one lies in another";
-    it.ExpectSame();
+    const u32 linen = InvSlotGetItem(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_BAG)));
+    Do(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_BAG)), ui.BagButton(BAG_1));
+    EXPECT_EQ(ui.ServerInventory().bags[BAG_1].item, linen) << "the free bag slot takes the bag";
+    Do(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_KEY)), ui.BagButton(BAG_BELT_POUCH));
+    EXPECT_NE(ui.FindSlot(GAME_ITEM_KEY, BAG_BELT_POUCH), ITEM_ANY_SLOT);
+    Do(ui.BagButton(BAG_BELT_POUCH), ui.BagButton(BAG_2));
+    EXPECT_NE(ui.FindSlot(GAME_ITEM_KEY, BAG_2), ITEM_ANY_SLOT) << "the bag moves with its content";
+    Do(ui.BagButton(BAG_1), ui.BagButton(BAG_BACKPACK));
+    EXPECT_EQ(ui.ServerInventory().bags[BAG_1].size, 0u);
+    EXPECT_NE(ui.FindSlot(GAME_ITEM_BAG), ITEM_ANY_SLOT) << "an empty bag can be stored in another one";
+    ui.ExpectMatchesServer();
 }
 
-TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
-    Inventory it;
-    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.harness.Step();
-    const u32 iron = it.Find(GAME_ITEM_IRON), key = it.Find(GAME_ITEM_KEY);
-    it.Lift(it.Slot(BAG_BACKPACK, iron));
-    it.harness.MoveMouse(it.Middle(it.Slot(BAG_BACKPACK, 18)));
-    it.harness.KeyDown(OS_KEY_CTRL);
-    it.harness.ReleaseMouse();
-    it.harness.KeyUp(OS_KEY_CTRL);
-    it.harness.WaitUntilStill();
-    FrameId split = FrameGetChild(it.view, CView::SPLIT);
+TEST(Inventory, SplitAsksForAmountAndTrashForConfirmation) {
+    InventoryHarness ui;
+    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Step();
+    const u32 iron = ui.FindSlot(GAME_ITEM_IRON), key = ui.FindSlot(GAME_ITEM_KEY);
+    ui.BeginDrag(ui.Slot(BAG_BACKPACK, iron));
+    ui.harness.MoveMouse(ui.GetMiddle(ui.Slot(BAG_BACKPACK, 18)));
+    ui.harness.KeyDown(OS_KEY_CTRL);
+    ui.harness.ReleaseMouse();
+    ui.harness.KeyUp(OS_KEY_CTRL);
+    ui.harness.WaitUntilStill();
+    FrameId split = FrameGetChild(ui.view, CView::SPLIT);
     ASSERT_TRUE(split);
     const FrameId value = FrameGetChild(split, 1);
     const auto Type = [&](const char16_t * text) {
         CtlEditSetSelection(value, 0, CtlEditGetTextLength(value));
-        it.harness.Type(text);
+        ui.harness.Type(text);
         char16_t shown[16];
         CtlEditGetText(value, shown, 16);
         return std::u16string(shown);
@@ -250,171 +252,172 @@ TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
     EXPECT_EQ(Type(u"0"), u"");
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(split, 3)));
     EXPECT_EQ(Type(u"15"), u"15");
-    it.harness.TakeScreenshot("inventory-split");
-    it.harness.Click(it.Middle(FrameGetChild(split, 3)));
-    it.harness.AnswerRequests();
-    ASSERT_TRUE(it.Has().At(BAG_BACKPACK, 18));
-    EXPECT_EQ(it.Has().At(BAG_BACKPACK, 18)->quantity, 15u);
-    EXPECT_EQ(it.Has().At(BAG_BACKPACK, iron)->quantity, 25u);
+    ui.harness.TakeScreenshot("inventory-split");
+    ui.harness.Click(ui.GetMiddle(FrameGetChild(split, 3)));
+    ui.harness.AnswerRequests();
+    ASSERT_TRUE(ui.ServerInventory().At(BAG_BACKPACK, 18));
+    EXPECT_EQ(ui.ServerInventory().At(BAG_BACKPACK, 18)->quantity, 15u);
+    EXPECT_EQ(ui.ServerInventory().At(BAG_BACKPACK, iron)->quantity, 25u);
 
-    const FrameId trash = it.Bar(5);
-    it.Drag(it.Bar(BAG_BACKPACK), trash);
-    EXPECT_FALSE(FrameGetChild(trash, 0)) << "it is full";
-    it.Drag(it.Slot(BAG_BACKPACK, key), trash);
-    it.harness.WaitUntilStill();
+    const FrameId trash = ui.BagButton(5);
+    ui.Drag(ui.BagButton(BAG_BACKPACK), trash);
+    EXPECT_FALSE(FrameGetChild(trash, 0)) << "a bag with content cannot be destroyed";
+    ui.Drag(ui.Slot(BAG_BACKPACK, key), trash);
+    ui.harness.WaitUntilStill();
     ASSERT_TRUE(FrameGetChild(trash, 0));
-    it.harness.TakeScreenshot("inventory-destroy");
-    it.harness.Click(it.Middle(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
-    it.harness.AnswerRequests();
-    EXPECT_FALSE(it.Has().At(BAG_BACKPACK, key));
+    ui.harness.TakeScreenshot("inventory-destroy");
+    ui.harness.Click(ui.GetMiddle(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
+    ui.harness.AnswerRequests();
+    EXPECT_FALSE(ui.ServerInventory().At(BAG_BACKPACK, key));
 
-    const u32 stack = InvSlotGetItem(it.Slot(BAG_BACKPACK, iron));
-    it.harness.WaitUntilStill();
-    it.Drag(it.Slot(BAG_BACKPACK, iron), trash);
+    const u32 stack = InvSlotGetItem(ui.Slot(BAG_BACKPACK, iron));
+    ui.harness.WaitUntilStill();
+    ui.Drag(ui.Slot(BAG_BACKPACK, iron), trash);
     ASSERT_TRUE(FrameGetChild(trash, 0));
     FrameBroadcast(ItemRemoved{0, stack, BAG_BACKPACK, iron});
-    EXPECT_FALSE(FrameGetChild(trash, 0)) << "another thing may get its number";
+    EXPECT_FALSE(FrameGetChild(trash, 0)) << "another item may get the same ID";
 }
 
-TEST(Inventory, UsesOneThingOnAnother) {
-    Inventory it(InventoryProc, {1024, 768},
-                 {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLITOOL, TOPIC_CHCLIDISPLAY});
-    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.harness.Step();
-    const auto Slot = [&](u32 def) { return it.Slot(BAG_BACKPACK, it.Find(def)); };
+TEST(Inventory, ToolsAreUsedOnOtherItems) {
+    InventoryHarness ui(InventoryProc, {1024, 768},
+                        {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLITOOL, TOPIC_CHCLIDISPLAY});
+    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Step();
+    const auto Slot = [&](u32 def) { return ui.Slot(BAG_BACKPACK, ui.FindSlot(def)); };
     const auto Use = [&](u32 def, FrameId target) {
         CView::dyed = {};
-        it.harness.DoubleClick(it.Middle(Slot(def)));
-        it.harness.Click(it.Middle(target));
-        it.harness.Step();
+        ui.harness.DoubleClick(ui.GetMiddle(Slot(def)));
+        ui.harness.Click(ui.GetMiddle(target));
+        ui.harness.Step();
     };
-    const u32 jerkin = it.Has().Worn(EQUIP_CHEST)->id, plate = InvSlotGetItem(Slot(GAME_ITEM_PLATE));
+    const u32 jerkin = ui.ServerInventory().Worn(EQUIP_CHEST)->id,
+              plate = InvSlotGetItem(Slot(GAME_ITEM_PLATE));
     Use(GAME_ITEM_DYE, Slot(GAME_ITEM_DYE));
-    EXPECT_EQ(CView::dyed.item, 0u) << "dye on itself";
-    Use(GAME_ITEM_DYE, it.Worn(EQUIP_CHEST));
+    EXPECT_EQ(CView::dyed.item, 0u) << "dye cannot be used on itself";
+    Use(GAME_ITEM_DYE, ui.EquipSlot(EQUIP_CHEST));
     EXPECT_EQ(CView::dyed.item, jerkin);
     EXPECT_EQ(CView::dyed.dye, InvSlotGetItem(Slot(GAME_ITEM_DYE)));
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_KEY));
-    EXPECT_FALSE(ItemCliIsOperationPending()) << "a key is nothing to take apart";
+    EXPECT_FALSE(ItemCliIsOperationPending()) << "keys cannot be salvaged";
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_PLATE));
     EXPECT_EQ(ItemCliGetOperation().item, plate);
 
-    // The server takes its time, and he goes on. What is said to its offer is about the plate alone.
-    const u32 weapon = it.Has().Worn(EQUIP_MAIN_HAND)->id;
-    Use(GAME_ITEM_SALVAGE_KIT, it.Worn(EQUIP_CHEST));
-    Use(GAME_ITEM_POMMEL, it.Worn(EQUIP_MAIN_HAND));
-    it.harness.AnswerRequests();
+    // Tools used while the server is still answering are ignored: the answer is about the plate.
+    const u32 weapon = ui.ServerInventory().Worn(EQUIP_MAIN_HAND)->id;
+    Use(GAME_ITEM_SALVAGE_KIT, ui.EquipSlot(EQUIP_CHEST));
+    Use(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
+    ui.harness.AnswerRequests();
     EXPECT_EQ(ItemCliGetOperation().item, plate);
     EXPECT_TRUE(ItemCliSalvageMaterials());
-    it.harness.AnswerRequests();
-    EXPECT_EQ(it.Find(GAME_ITEM_PLATE), ITEM_ANY_SLOT);
-    ASSERT_TRUE(it.Has().Worn(EQUIP_CHEST));
-    EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->id, jerkin);
-    EXPECT_FALSE(ItemCliSalvageCancel()) << "there is nothing left to answer";
+    ui.harness.AnswerRequests();
+    EXPECT_EQ(ui.FindSlot(GAME_ITEM_PLATE), ITEM_ANY_SLOT);
+    ASSERT_TRUE(ui.ServerInventory().Worn(EQUIP_CHEST));
+    EXPECT_EQ(ui.ServerInventory().Worn(EQUIP_CHEST)->id, jerkin);
+    EXPECT_FALSE(ItemCliSalvageCancel()) << "no operation is pending";
 
-    Use(GAME_ITEM_POMMEL, it.Worn(EQUIP_MAIN_HAND));
+    Use(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
     EXPECT_EQ(ItemCliGetOperation().item, weapon);
-    for (u32 i = 0; i < 2; ++i) it.harness.AnswerRequests();  // first to the start
-    EXPECT_EQ(it.Has().Worn(EQUIP_MAIN_HAND)->upgrade, u32{GAME_ITEM_POMMEL});
+    for (u32 i = 0; i < 2; ++i) ui.harness.AnswerRequests();  // the start, then the upgrade
+    EXPECT_EQ(ui.ServerInventory().Worn(EQUIP_MAIN_HAND)->upgrade, u32{GAME_ITEM_POMMEL});
     EXPECT_FALSE(ItemCliIsOperationPending());
 }
 
-TEST(Inventory, WaitingThingsAreTaken) {
-    Inventory it;
-    it.Has().AddBag(BAG_AUXILIARY, 8, 0);
+TEST(Inventory, ExtraBagIsEmptiedIntoOtherBags) {
+    InventoryHarness ui;
+    ui.ServerInventory().AddBag(BAG_AUXILIARY, 8, 0);
     for (u32 place = 0; place < 6; ++place)
-        it.Has().things.push_back({.id = GameNewItemId(),
-                                   .def = place % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
-                                   .quantity = place % 2 ? 4u : 1u,
-                                   .bag = BAG_AUXILIARY,
-                                   .place = place});
-    PEER_ITCLIINV.onView(it.harness.ServerPlayer());
-    it.harness.AnswerRequests();
-    FrameDestroy(it.window);
-    it.Open(InvExtraBagProc);
-    it.harness.WaitUntilStill();
-    it.harness.TakeScreenshot("inventory-waiting");
-    it.harness.Click(it.Middle(FrameGetChild(it.window, 0)));
-    it.harness.AnswerRequests();
-    it.harness.Step();
-    EXPECT_FALSE(FrameIsValid(it.window)) << "it is empty";
-    EXPECT_EQ(it.Has().FindFreeSlot(BAG_AUXILIARY), 0u);
+        ui.ServerInventory().things.push_back({.id = GameNewItemId(),
+                                               .def = place % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
+                                               .quantity = place % 2 ? 4u : 1u,
+                                               .bag = BAG_AUXILIARY,
+                                               .place = place});
+    PEER_ITCLIINV.onView(ui.harness.ServerPlayer());
+    ui.harness.AnswerRequests();
+    FrameDestroy(ui.window);
+    ui.Open(InvExtraBagProc);
+    ui.harness.WaitUntilStill();
+    ui.harness.TakeScreenshot("inventory-waiting");
+    ui.harness.Click(ui.GetMiddle(FrameGetChild(ui.window, 0)));
+    ui.harness.AnswerRequests();
+    ui.harness.Step();
+    EXPECT_FALSE(FrameIsValid(ui.window)) << "an empty extra bag closes its window";
+    EXPECT_EQ(ui.ServerInventory().FindFreeSlot(BAG_AUXILIARY), 0u);
 }
 
-TEST(Inventory, BagsStandInOneList) {
-    Inventory it(InvAllBagsProc);
-    FrameSetRect(it.window, {400, 60}, {330, 420});
-    it.harness.WaitUntilStill();
-    it.harness.TakeScreenshot("inventory-all");
+TEST(Inventory, AllBagsCanBeJoined) {
+    InventoryHarness ui(InvAllBagsProc);
+    FrameSetRect(ui.window, {400, 60}, {330, 420});
+    ui.harness.WaitUntilStill();
+    ui.harness.TakeScreenshot("inventory-all");
     PrefSetFlag(PREF_FLAG_BAGS_COLLAPSED, 1);
-    it.harness.WaitUntilStill();
-    it.harness.TakeScreenshot("inventory-all-joined");
+    ui.harness.WaitUntilStill();
+    ui.harness.TakeScreenshot("inventory-all-joined");
 
-    // The pouch begins in the backpack's last row, and takes things there too.
-    const FrameId list = CtlViewGetPage(FrameGetChild(it.window, 0));
+    // The belt pouch continues the last row of the backpack, and its slots accept items there.
+    const FrameId list = CtlViewGetPage(FrameGetChild(ui.window, 0));
     const auto SlotOf = [&](u32 bag, u32 place) {
         return FrameGetChild(CtlFrameListGetItemFrameId(list, bag), place + 2);
     };
-    const u32 key = it.Find(GAME_ITEM_KEY);
-    EXPECT_FLOAT_EQ(it.Middle(SlotOf(BAG_BELT_POUCH, 0)).y, it.Middle(SlotOf(BAG_BACKPACK, 19)).y);
-    it.Drag(SlotOf(BAG_BACKPACK, key), SlotOf(BAG_BELT_POUCH, 0));
-    it.harness.AnswerRequests();
-    ASSERT_TRUE(it.Has().At(BAG_BELT_POUCH, 0));
-    it.Drag(SlotOf(BAG_BELT_POUCH, 0), SlotOf(BAG_BACKPACK, 19));
-    it.harness.AnswerRequests();
-    EXPECT_TRUE(it.Has().At(BAG_BACKPACK, 19));
+    const u32 key = ui.FindSlot(GAME_ITEM_KEY);
+    EXPECT_FLOAT_EQ(ui.GetMiddle(SlotOf(BAG_BELT_POUCH, 0)).y, ui.GetMiddle(SlotOf(BAG_BACKPACK, 19)).y);
+    ui.Drag(SlotOf(BAG_BACKPACK, key), SlotOf(BAG_BELT_POUCH, 0));
+    ui.harness.AnswerRequests();
+    ASSERT_TRUE(ui.ServerInventory().At(BAG_BELT_POUCH, 0));
+    ui.Drag(SlotOf(BAG_BELT_POUCH, 0), SlotOf(BAG_BACKPACK, 19));
+    ui.harness.AnswerRequests();
+    EXPECT_TRUE(ui.ServerInventory().At(BAG_BACKPACK, 19));
 
-    // The server gives the backpack one place more: the pouch begins in the next row.
-    it.harness.ServerPlayer().Send(BagMsg{.inventory = ItemCliInventoryGetPlayer(),
+    // With one more slot in the backpack, the belt pouch begins in the next row.
+    ui.harness.ServerPlayer().Send(BagMsg{.inventory = ItemCliInventoryGetPlayer(),
                                           .slot = BAG_BACKPACK,
                                           .bag = ItemCliGetBagId(BAG_BACKPACK),
                                           .item = ItemCliGetBagContainer(BAG_BACKPACK),
                                           .size = 21});
-    it.harness.AnswerRequests();
-    it.harness.WaitUntilStill();
-    EXPECT_LT(it.Middle(SlotOf(BAG_BELT_POUCH, 0)).y, it.Middle(SlotOf(BAG_BACKPACK, 20)).y);
+    ui.harness.AnswerRequests();
+    ui.harness.WaitUntilStill();
+    EXPECT_LT(ui.GetMiddle(SlotOf(BAG_BELT_POUCH, 0)).y, ui.GetMiddle(SlotOf(BAG_BACKPACK, 20)).y);
 
-    // One that is an item without a name stands there, too.
-    it.harness.ServerPlayer().Send(BagMsg{
+    // A bag whose item is unknown is shown, too.
+    ui.harness.ServerPlayer().Send(BagMsg{
         .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_2, .bag = 77, .item = 999999, .size = 5});
-    it.harness.AnswerRequests();
+    ui.harness.AnswerRequests();
     EXPECT_TRUE(SlotOf(BAG_2, 4));
 
-    // A bag without a row of its own takes no height: the next one continues its row.
-    it.harness.ServerPlayer().Send(BagMsg{
+    // A bag that fits into the previous row needs no additional height.
+    ui.harness.ServerPlayer().Send(BagMsg{
         .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_1, .bag = 78, .item = 999998, .size = 1});
-    it.harness.AnswerRequests();
-    it.harness.WaitUntilStill();
-    EXPECT_FLOAT_EQ(it.Middle(SlotOf(BAG_2, 0)).y, it.Middle(SlotOf(BAG_1, 0)).y);
+    ui.harness.AnswerRequests();
+    ui.harness.WaitUntilStill();
+    EXPECT_FLOAT_EQ(ui.GetMiddle(SlotOf(BAG_2, 0)).y, ui.GetMiddle(SlotOf(BAG_1, 0)).y);
 }
 
-TEST(Inventory, SaysWhereAPieceIsSeen) {
-    Inventory it(InventoryProc, {1920, 1080});
-    const FrameId helm = FrameGetChild(FrameGetChild(it.window, 7), 14 + DISPLAY_HEAD);
+TEST(Inventory, DisplayFlagsOfEquipmentCanBeChanged) {
+    InventoryHarness ui(InventoryProc, {1920, 1080});
+    const FrameId helm = FrameGetChild(FrameGetChild(ui.window, 7), 14 + DISPLAY_HEAD);
     ASSERT_TRUE(helm);
-    it.harness.Click(it.Middle(helm));
-    it.harness.WaitUntilStill();
-    it.harness.TakeScreenshot("inventory-display");
+    ui.harness.Click(ui.GetMiddle(helm));
+    ui.harness.WaitUntilStill();
+    ui.harness.TakeScreenshot("inventory-display");
     constexpr u32 HEAD = DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS);
     const u32 shown = CharCliGetDisplayFlags();
     ASSERT_EQ(shown & HEAD, HEAD);
     CharCliSetDisplayFlags(0, HEAD);
-    it.harness.AnswerRequests();
+    ui.harness.AnswerRequests();
     EXPECT_EQ(CharCliGetDisplayFlags(), shown & ~HEAD);
-    it.harness.WaitUntilStill();
+    ui.harness.WaitUntilStill();
 }
 
 // --- gold
 
-TEST(Gold, IsTypedWithinItsLimits) {
-    Inventory it(GmGoldEditProc);
-    const FrameId edit = it.window;
+TEST(GoldEdit, TypedAmountStaysWithinLimits) {
+    InventoryHarness ui(GmGoldEditProc);
+    const FrameId edit = ui.window;
     GmGoldEditSetMax(edit, 12000);
     GmGoldEditSetAmount(edit, 2345);
     const auto Type = [&](u32 field, const char16_t * text) {
-        it.harness.Click(it.Middle(FrameGetChild(edit, field)));
+        ui.harness.Click(ui.GetMiddle(FrameGetChild(edit, field)));
         CtlEditSetSelection(FrameGetChild(edit, field), 0, CtlEditGetTextLength(FrameGetChild(edit, field)));
-        it.harness.Type(text);
+        ui.harness.Type(text);
         return GmGoldEditGetAmount(edit);
     };
     EXPECT_EQ(Type(1, u"5"), 5345u);
@@ -426,25 +429,25 @@ TEST(Gold, IsTypedWithinItsLimits) {
     EXPECT_EQ(GmGoldEditGetAmount(edit), 600u);
 }
 
-TEST(Gold, IsSplit) {
-    Inventory it;
+TEST(GoldSplit, AmountFollowsSpentGold) {
+    InventoryHarness ui;
     const GmSplit split = {0, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"How much gold do you want to drop?"}}),
                            TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drop"}})};
-    const FrameId frame = FrameCreate(it.view, FRAME_STYLE_POPUP, CView::SPLIT_GOLD, GmGoldSplitProc, &split);
+    const FrameId frame = FrameCreate(ui.view, FRAME_STYLE_POPUP, CView::SPLIT_GOLD, GmGoldSplitProc, &split);
     FrameSubclass(frame, UiCtlDlgProc);
     FrameSetRect(frame, {480, 300}, {0, 0});
-    it.harness.WaitUntilStill();
+    ui.harness.WaitUntilStill();
     const FrameId edit = FrameGetChild(frame, 1), ok = FrameGetChild(frame, 3);
     EXPECT_FALSE(FrameIsEnabled(ok));
     EXPECT_EQ(GmGoldEditGetMax(edit), 1250u);
-    it.harness.Click(it.Middle(FrameGetChild(edit, 0)));
-    it.harness.Type(u"75");
-    it.harness.WaitUntilStill();
-    it.harness.TakeScreenshot("inventory-gold");
-    GameSetGold(it.harness.ServerPlayer(), 40);  // it was spent meanwhile
-    it.harness.AnswerRequests();
+    ui.harness.Click(ui.GetMiddle(FrameGetChild(edit, 0)));
+    ui.harness.Type(u"75");
+    ui.harness.WaitUntilStill();
+    ui.harness.TakeScreenshot("inventory-gold");
+    GameSetGold(ui.harness.ServerPlayer(), 40);  // gold is spent while the dialog is open
+    ui.harness.AnswerRequests();
     EXPECT_EQ(GmGoldEditGetAmount(edit), 40u);
-    it.harness.Click(it.Middle(ok));
+    ui.harness.Click(ui.GetMiddle(ok));
     EXPECT_EQ(CView::gold, 40u);
     EXPECT_FALSE(FrameIsValid(frame) && !FrameIsDestroying(frame));
 }
@@ -453,18 +456,18 @@ TEST(Gold, IsSplit) {
 
 namespace {
 
-struct Partner {  // of the player: he does what the test says
-    explicit Partner(GameHarness * harness) : harness(*harness) {
+struct TradePartner {  // a second player on the server, controlled by the test
+    explicit TradePartner(GameHarness * harness) : harness(*harness) {
         character.name = u"Ode Farrow";
         player.character = &character;
-        player.isBot = true;  // so that he is the one who asks
+        player.isBot = true;  // the trade request comes from this player
         player.output = [](const std::vector<u8> &) {};
         harness->Game().Enter(&player, harness->ServerPlayer().instance->place);
-        GameGetInventory(player).AddBag(BAG_BACKPACK, 20, 0);  // no deal comes about without room for it
+        GameGetInventory(player).AddBag(BAG_BACKPACK, 20, 0);  // a trade needs free slots
         GameGiveItem(player, {.def = GAME_ITEM_BREAD, .quantity = 9});
         GameSetGold(player, 500);
     }
-    ~Partner() { harness.Game().Leave(&player); }
+    ~TradePartner() { harness.Game().Leave(&player); }
 
     template <class Record>
     void Do(const Record & record) {
@@ -479,7 +482,8 @@ struct Partner {  // of the player: he does what the test says
     GamePlayer player;
 };
 
-std::map<u32, u32> AllThings(std::initializer_list<GamePlayer *> players) {  // how many of each kind
+// Counts the items and gold of all players, by item definition.
+std::map<u32, u32> CountItems(std::initializer_list<GamePlayer *> players) {
     std::map<u32, u32> all;
     for (GamePlayer * player : players) {
         all[GAME_ITEM_NONE] += GameGetInventory(*player).gold;
@@ -490,79 +494,85 @@ std::map<u32, u32> AllThings(std::initializer_list<GamePlayer *> players) {  // 
 
 }  // namespace
 
-TEST(Trade, DragImageShowsTheOfferedCount) {
+TEST(PlayerTrade, DragImageShowsOfferedCount) {
     constexpr u32 OWN_CART = 8, OFFERED = 15;
-    Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
-    const Partner partner(&it.harness);
-    it.harness.SendCommand("trade");
-    const TradeRequested asked = {0, partner.player.number};
-    const FrameId window = FrameCreate(it.view, FRAME_STYLE_POPUP, 9, TradeProc, &asked);
+    InventoryHarness ui(InventoryProc, {1280, 800},
+                        {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
+    const TradePartner partner(&ui.harness);
+    ui.harness.SendCommand("trade");
+    const TradeRequested request = {0, partner.player.number};
+    const FrameId window = FrameCreate(ui.view, FRAME_STYLE_POPUP, 9, TradeProc, &request);
     FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
-    ASSERT_TRUE(TradeCliAddItem(it.Has().At(BAG_BACKPACK, it.Find(GAME_ITEM_IRON))->id, OFFERED));
-    it.harness.AnswerRequests();
-    it.harness.Advance(500);
-    it.Lift(FrameGetChild(FrameGetChild(window, OWN_CART), 0));
-    it.harness.MoveMouse({1100, 100});
-    it.harness.Advance(500);
-    it.harness.TakeScreenshot("trade-drag");
+    ASSERT_TRUE(
+        TradeCliAddItem(ui.ServerInventory().At(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_IRON))->id, OFFERED));
+    ui.harness.AnswerRequests();
+    ui.harness.Advance(500);
+    ui.BeginDrag(FrameGetChild(FrameGetChild(window, OWN_CART), 0));
+    ui.harness.MoveMouse({1100, 100});
+    ui.harness.Advance(500);
+    ui.harness.TakeScreenshot("trade-drag");
     const FrameId image = FrameGetChild(FRAME_ROOT, FRAME_CHILD_DRAG_IMAGE);
     ASSERT_TRUE(image);
     EXPECT_EQ(GmItemImageGetCount(image), OFFERED);
 }
 
-// Both do anything, in any order, and the server refuses some of it or is slow: the carts show what is on offer, nobody
-// accepts what he has not seen, and nothing is made or lost.
-TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
+// Both players act randomly, and the server refuses some requests or is slow. The window must show the current
+// offers, the player must only accept offers that were visible, and no item or gold may be lost or duplicated.
+TEST(PlayerTrade, OffersStayConsistentUnderRandomActions) {
     enum : u32 {
         SUBMIT,
         CANCEL,
         ACCEPT,
         OWN_CART = 8,
-        QUESTION = 11,
-        HOW_MANY = TRADE_ITEMS + 1,
+        CHILD_CONFIRM = 11,
+        CHILD_AMOUNT = TRADE_ITEMS + 1,
         OK = 3
     };
-    constexpr u32 CLOSES_MS = 500;  // the server takes so long over a deal
-    constexpr u32 STEPS = 200, MOST = 8000;
-    Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
-    Partner partner(&it.harness);
-    it.harness.Click(it.Middle(it.Bar(BAG_BACKPACK)));
-    it.harness.Step();
+    constexpr u32 COMPLETION_MS = 500;  // time that the server needs to complete a trade
+    constexpr u32 MIN_STEPS = 200, MAX_STEPS = 8000;
+    InventoryHarness ui(InventoryProc, {1280, 800},
+                        {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
+    TradePartner partner(&ui.harness);
+    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Step();
     TestRandom random;
-    const auto all = AllThings({&it.harness.ServerPlayer(), &partner.player});
+    const auto totalItems = CountItems({&ui.harness.ServerPlayer(), &partner.player});
     FrameId window = FRAME_NONE;
-    u32 deals = 0;
+    u32 completedTrades = 0;
     usize offered = 0;
     EventSpy<TradeDone> done;
     const auto child = [&](u32 code) { return FrameGetChild(window, code); };
     const auto press = [&](FrameId frame) {
-        if (frame && FrameIsEnabled(frame)) it.harness.Click(it.Middle(frame));
+        if (frame && FrameIsEnabled(frame)) ui.harness.Click(ui.GetMiddle(frame));
     };
-    for (u32 i = 0; i < STEPS || (!deals && i < MOST); ++i) {  // some are of one mind only after a while
+    for (u32 i = 0; i < MIN_STEPS || (!completedTrades && i < MAX_STEPS); ++i) {
         if (!FrameIsValid(window)) {
-            it.harness.AnswerRequests();
-            it.harness.SendCommand("trade");
-            const TradeRequested asked = {0, partner.player.number};
-            window = FrameCreate(it.view, FRAME_STYLE_POPUP, 9, TradeProc, &asked);
+            ui.harness.AnswerRequests();
+            ui.harness.SendCommand("trade");
+            const TradeRequested request = {0, partner.player.number};
+            window = FrameCreate(ui.view, FRAME_STYLE_POPUP, 9, TradeProc, &request);
             FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
-            it.harness.Step();
+            ui.harness.Step();
         }
         const auto cart = [&] { return FrameGetChild(child(OWN_CART), random.Below(TRADE_ITEMS)); };
         switch (random.Below(16)) {
         case 0:
         case 1:
         case 2:
-        case 3: it.Drag(it.Slot(BAG_BACKPACK, random.Below(it.Has().bags[BAG_BACKPACK].size)), cart()); break;
-        case 4: it.harness.DoubleClick(it.Middle(cart())); break;
+        case 3:
+            ui.Drag(ui.Slot(BAG_BACKPACK, random.Below(ui.ServerInventory().bags[BAG_BACKPACK].size)),
+                    cart());
+            break;
+        case 4: ui.harness.DoubleClick(ui.GetMiddle(cart())); break;
         case 5:
         case 6: press(child(SUBMIT)); break;
         case 7:
         case 8: {
-            const bool wasSeen = TradeCliHasPartnerOffer(), wasBusy = TradeCliIsBusy();
+            const bool wasOfferVisible = TradeCliHasPartnerOffer(), wasBusy = TradeCliIsBusy();
             press(child(ACCEPT));
             if (wasBusy || !TradeCliIsBusy() || TradeCliGetStage() != TRADE_SUBMITTED) break;
-            ASSERT_TRUE(wasSeen);
-            it.harness.AnswerRequests();
+            ASSERT_TRUE(wasOfferVisible);
+            ui.harness.AnswerRequests();
             if (random.OneIn(2)) partner.Do(TradeAccept{});
             break;
         }
@@ -578,18 +588,18 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         case 13:
             if (random.OneIn(8)) press(child(CANCEL));
             break;
-        case 14: it.harness.ServerPlayer().refusal = random.OneIn(3) ? 11 : 0; break;
+        case 14: ui.harness.ServerPlayer().refusal = random.OneIn(3) ? 11 : 0; break;
         case 15: partner.Do(TradeAccept{}); break;
         }
-        if (const FrameId howMany =
-                FrameIsValid(window) ? FrameGetChild(child(OWN_CART), HOW_MANY) : FRAME_NONE)
-            press(FrameGetChild(howMany, OK));
+        if (const FrameId amountDialog =
+                FrameIsValid(window) ? FrameGetChild(child(OWN_CART), CHILD_AMOUNT) : FRAME_NONE)
+            press(FrameGetChild(amountDialog, OK));
         if (random.OneIn(3)) continue;
-        it.harness.AnswerRequests();
-        it.harness.Game().Tick(CLOSES_MS);
-        it.harness.AnswerRequests();
-        it.harness.Step();
-        deals += done.TakeCount();
+        ui.harness.AnswerRequests();
+        ui.harness.Game().Tick(COMPLETION_MS);
+        ui.harness.AnswerRequests();
+        ui.harness.Step();
+        completedTrades += done.TakeCount();
         if (!FrameIsValid(window) || TradeCliIsBusy()) continue;
         const TradeOffer own = TradeCliGetPlayerOffer();
         offered += own.items.size();
@@ -598,8 +608,8 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
                       place < own.items.size() ? own.items[place].item : 0)
                 << "step " << i;
         }
-        ASSERT_EQ(AllThings({&it.harness.ServerPlayer(), &partner.player}), all) << "step " << i;
+        ASSERT_EQ(CountItems({&ui.harness.ServerPlayer(), &partner.player}), totalItems) << "step " << i;
     }
-    EXPECT_GT(deals, 0u);
-    EXPECT_GT(offered, 0u) << "he can put things into his cart";
+    EXPECT_GT(completedTrades, 0u);
+    EXPECT_GT(offered, 0u) << "the player must be able to offer items";
 }

@@ -1,4 +1,4 @@
-// What players do with their things: trade, store, dye and take them apart, and change weapons at once.
+// Trade between players, storage, weapon sets, dyes, salvage and upgrades.
 #include "base/archive/file.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
@@ -18,12 +18,12 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "testlib/player/town.h"
 
-static void FailNext(Player & player, u32 message) {
+static void RefuseNextRequest(Player & player, u32 message) {
     player.Servers().Run(
         [&] { player.Servers().Fail({.message = message, .kind = PeerFault::REFUSE, .value = 11}); });
 }
 
-TEST(Trade, EndsWithWhatBothHaveSeen) {
+TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     Player player;
     const FrameId view = EnterTown(player);
     const u32 potion = FindItem(ITEM_TYPE_USABLE), gold = ItemCliGetGold();
@@ -35,27 +35,27 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
     player.Wait(500);
 
-    // Somebody takes his question back: before he has answered, and while his answer is on its way.
-    const auto tell = [&](const auto & record) {
+    // The other player withdraws the trade request: before the answer, and while the answer is being sent.
+    const auto sendToPlayer = [&](const auto & record) {
         player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
     };
-    for (const bool isOnItsWay : {false, true}) {
-        tell(TradeStartedMsg{.isInvited = 1, .player = CharCliPlayerFindByName(u"Wren Hallow")});
+    for (const bool isAnswered : {false, true}) {
+        sendToPlayer(TradeStartedMsg{.isInvited = 1, .player = CharCliPlayerFindByName(u"Wren Hallow")});
         player.WaitForFrame("Decline");
-        isOnItsWay ? player.Click("Decline") : tell(TradeEndedMsg{});
+        isAnswered ? player.Click("Decline") : sendToPlayer(TradeEndedMsg{});
         player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
-        EXPECT_FALSE(player.CanSee("Trade cancelled")) << "there was none";
+        EXPECT_FALSE(player.CanSee("Trade cancelled")) << "no trade had begun";
         player.Wait(500);
     }
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
-    player.Servers().Run([&] {  // the other one changes no more than the gold
+    player.Servers().Run([&] {  // the partner only changes the gold
         GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
         self.Send(TradeItemCountMsg{.count = 7}), self.Send(TradeOfferWithdrawnMsg{});
     });
     player.WaitUntil([&] { return player.CanSee("Items so far: 7"); });
     EXPECT_TRUE(TradeCliAddItem(potion, 1));
-    FrameClose(GmViewGetWindow(view, GM_WINDOW_TRADE));  // he goes as soon as that has been answered
+    FrameClose(GmViewGetWindow(view, GM_WINDOW_TRADE));  // takes effect when the pending request is answered
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
     player.WaitUntil([&] { return player.CanSee("Trade cancelled"); });
     player.Wait(500);
@@ -63,23 +63,25 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Click("Trade");
     player.WaitForFrame("BtnModify");
     player.Wait(300);
-    const auto submit = [&] { return FrameMapPoint(player.Find("BtnModify"), {0, 0}, FRAME_ROOT).y; };
+    const auto getSubmitButtonY = [&] {
+        return FrameMapPoint(player.Find("BtnModify"), {0, 0}, FRAME_ROOT).y;
+    };
     const bool isFirst = !TradeCliHasPartnerOffer();
-    const f32 before = submit();
+    const f32 before = getSubmitButtonY();
     player.Wait(1600);
     player.WaitUntil([] { return TradeCliHasPartnerOffer(); });
     player.Wait(100);
-    if (isFirst) EXPECT_EQ(submit(), before) << "he may be about to click";
+    if (isFirst) EXPECT_EQ(getSubmitButtonY(), before) << "the button must not move under the cursor";
 
-    FailNext(player, TradeAddItem::ID);
+    RefuseNextRequest(player, TradeAddItem::ID);
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
     EXPECT_FALSE(TradeCliAddItem(potion, 1)) << "one request at a time";
     player.WaitUntil([] { return !TradeCliIsBusy(); });
     EXPECT_FALSE(TradeCliIsOffered(potion));
-    for (const bool isUsed : {false, true}) {  // what he moves, or has less of, is no longer on offer
+    for (const bool isUsed : {false, true}) {  // moving an item, or using one of a stack, withdraws the offer
         EXPECT_TRUE(TradeCliAddItem(potion, potions));
         player.WaitUntil([=] { return TradeCliIsOffered(potion); });
-        if (isUsed) ASSERT_TRUE(CommSendChat(u"/damage 30", 0));  // else he does not need it
+        if (isUsed) ASSERT_TRUE(CommSendChat(u"/damage 30", 0));  // potions cannot be used at full health
         if (isUsed)
             EXPECT_TRUE(ItemCliUseItem(potion));
         else
@@ -91,7 +93,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Wait(200);
     player.TakeScreenshot("trade");
 
-    // Who writes meanwhile goes on when a tip has come and gone.
+    // A tip must not take the focus from the chat.
     player.PressKey(OS_KEY_ENTER);
     player.Type("A fair");
     player.Hover("GoldEditPlayer/IconGold");
@@ -102,7 +104,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.PressKey(OS_KEY_ENTER);
     player.Wait(500);
     EXPECT_TRUE(player.CanSee("A fair price"));
-    player.Servers().Run([&] {  // he offers what was made for somebody else
+    player.Servers().Run([&] {  // the partner's items are customised for another player
         const GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
         for (GamePlayer * other : self.instance->players)
             if (other->isBot)
@@ -111,7 +113,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     });
     player.Click("Submit");
 
-    // He changes his offer. Whoever accepts sees that first, and a click that was on its way takes nothing.
+    // The partner changes the offer. The player must see that first: an earlier click on "Accept" has no effect.
     player.WaitUntil([&] { return player.CanSee("Items so far: 2"); });
     player.WaitUntil([] { return TradeCliGetPartnerOffer().items.size() == 2; });
     EXPECT_FALSE(FrameIsEnabled(player.Find("Accept")));
@@ -120,7 +122,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
     EXPECT_TRUE(player.CanSee("This offer has changed"));
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("Accept")); });
-    player.DoubleClick(FrameGetChild(player.Find("CartPlayer"), 0));  // what is submitted stays as it is
+    player.DoubleClick(FrameGetChild(player.Find("CartPlayer"), 0));  // a submitted offer cannot be changed
     player.Wait(300);
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
     EXPECT_TRUE(TradeCliIsOffered(potion));
@@ -137,11 +139,11 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     EXPECT_EQ(ItemCliGetGold(), gold + 25);
 }
 
-TEST(Items, AreStoredWornAndWorkedOn) {
+TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
     Player player;
     const FrameId view = EnterTown(player);
 
-    // The storage: gold, chests, materials.
+    // Storage: gold and materials.
     ASSERT_TRUE(CommSendChat(u"/storage", 0));
     const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
     player.Click("Deposit");
@@ -162,11 +164,11 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Wait(300);
     player.TakeScreenshot("storage_materials");
 
-    // Weapons, and what he holds by hand.
+    // Weapon sets.
     const u32 held = ItemCliGetActiveWeaponSet(), other = held ? 0 : 1;
     const u32 weapon = ItemCliGetWeaponSet(other).mainHand;
     ASSERT_TRUE(weapon);
-    FailNext(player, 0);
+    RefuseNextRequest(player, 0);
     CharCliSetWeaponSet(other);
     player.Wait(400);
     CharCliSetWeaponSet(other);
@@ -174,7 +176,7 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.WaitUntil([=] { return ItemCliGetEquippedSlot(weapon) == EQUIP_MAIN_HAND; });
     player.TakeScreenshot("weaponbar");
 
-    // Two dyes make a new colour.
+    // Two mixed dyes.
     const u32 dye = FindItem(ITEM_TYPE_DYE), dyes[] = {dye, FindItem(ITEM_TYPE_DYE, dye)};
     const u32 coat = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), EQUIP_CHEST, nullptr);
     const u32 before = ItemCliGetData(coat).color;
@@ -186,14 +188,14 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     FrameClose(GmViewGetWindow(view, GM_WINDOW_DYE));
     ASSERT_TRUE(CommSendChat(u"/item 5", 0));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_SHIELD) != 0; });
-    FrameBroadcast(DyeOpen{.dye = dye, .item = FindItem(ITEM_TYPE_SHIELD)});  // while he holds a bow
+    FrameBroadcast(DyeOpen{.dye = dye, .item = FindItem(ITEM_TYPE_SHIELD)});  // while a bow is equipped
     player.WaitForFrame("Dye1");
     player.Wait(1000);
     player.TakeScreenshot("dye_shield");
     ASSERT_TRUE(ItemCliDyeItem(coat, 2, dyes));
     player.WaitUntil([=] { return ItemCliGetData(coat).color != before; });
 
-    // What he would miss does not come apart at once.
+    // Salvaging a weapon of a weapon set needs a confirmation.
     const u32 tool = FindItem(ITEM_TYPE_TOOL);
     ASSERT_TRUE(ItemCliSalvageStart(tool, weapon));
     player.WaitUntil([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
@@ -203,7 +205,7 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
     EXPECT_TRUE(ItemCliValidate(weapon));
 
-    // A plain sword comes apart at once; for one with an upgrade the player chooses what to take.
+    // A plain sword is salvaged immediately. For a sword with an upgrade, the player chooses what to salvage.
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
     u32 sword = FindItem(ITEM_TYPE_SWORD);
@@ -215,20 +217,20 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.WaitUntil([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Wait(300);
     player.TakeScreenshot("salvage");
-    player.Click("BtnSalvage");  // the pommel stands first
+    player.Click("BtnSalvage");  // the pommel is selected
     player.WaitUntil([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
-    if (!ItemCliValidate(sword)) {  // he was told that it may be lost
+    if (!ItemCliValidate(sword)) {  // the salvage can destroy the item
         ASSERT_TRUE(CommSendChat(u"/item 4", 0));
         player.WaitUntil([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
         sword = FindItem(ITEM_TYPE_SWORD);
     }
 
-    // The sword with a pommel once more; now for the iron in it, which costs the pommel.
+    // Salvaging materials destroys the upgrade, too.
     ASSERT_TRUE(ItemCliUpgradeStart(1, FindItem(ITEM_TYPE_UPGRADE), sword));
     player.WaitUntil([] { return !FindItem(ITEM_TYPE_UPGRADE); });
 
-    // Another pommel takes its place only if the player agrees.
+    // Replacing an upgrade needs a confirmation.
     ASSERT_TRUE(CommSendChat(u"/item 22", 0));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
     ASSERT_TRUE(ItemCliUpgradeStart(1, FindItem(ITEM_TYPE_UPGRADE), sword));
@@ -247,7 +249,7 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.WaitUntil([=] { return !ItemCliValidate(sword); });
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
 
-    // What is dropped on a set belongs to it. While the server has not answered about another one nothing happens.
+    // An item dropped on a weapon set is added to it. While another set is pending at the server, this has no effect.
     constexpr u32 FIRST = 2, SECOND = 3;
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_SWORD) != 0; });

@@ -1,4 +1,5 @@
-// What is learned and unlocked costs what it says, once, however fast one clicks; and nobody gets what he cannot pay.
+// Merchants that teach, unlock or found something: each click buys once, at the displayed price, if the player can
+// pay.
 #include "engine/frame/frameint.h"
 #include "qv/char/chcliservice.h"
 #include "qv/char/chclistat.h"
@@ -17,13 +18,13 @@
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "testlib/topicharness.h"
-#include "vendorbench.h"
+#include "vendortest.h"
 
 namespace {
 
-class Services : public VendorTest {
+class ServicesTest : public VendorTest {
 protected:
-    Services()
+    ServicesTest()
         : VendorTest({TOPIC_CHCLI, TOPIC_CHCLISTAT, TOPIC_CHCLILEARN, TOPIC_ITCLI, TOPIC_ITCLIINV,
                       TOPIC_CHCLIVENDOR, TOPIC_CHCLISERVICE, TOPIC_CHCLIDIALOG, TOPIC_GLDCLI}) {
         const HCompositePlayer own = CpsCreatePlayer(0, {}, nullptr, nullptr);
@@ -40,7 +41,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
+TEST_F(ServicesTest, TrainerTeachesAffordableSkillsOnce) {
     enum : u32 {
         LEARN,
         EXIT,
@@ -49,7 +50,7 @@ TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
     };
     harness.ServerPlayer().character->appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
-    Call(PEER_CHCLISERVICE, "0");
+    OpenMerchant(PEER_CHCLISERVICE, "0");
     const FrameId list = FrameGetChild(Tab(0), SKILLS_CHILD), learn = FrameGetChild(Tab(0), LEARN);
     harness.WaitUntilStill();
     harness.TakeScreenshot("service-learn");
@@ -73,10 +74,10 @@ TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_SKILL_POINTS), 0u);
     EXPECT_FALSE(FrameGetChild(Tab(0), ERROR));
     TopicHarness::Receive(ServiceRefusedMsg{.service = SERVICE_LEARN_SKILL, .error = VENDOR_TOO_FAR});
-    EXPECT_TRUE(FrameGetChild(Tab(0), ERROR)) << "a refusal that comes late is told, too";
+    EXPECT_TRUE(FrameGetChild(Tab(0), ERROR)) << "late refusals must be shown, too";
 }
 
-TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
+TEST_F(ServicesTest, UnlockedContentIsNotSoldAgain) {
     enum : u32 {
         SKILL_UNLOCK = 1,
         SKILL_LIST = 3,
@@ -90,7 +91,7 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     constexpr u32 MET = 1, NEW = 4;
     harness.ServerPlayer().hasLoadedMap = true;
     harness.Game().Run([&] { GameGainHero(harness.ServerPlayer(), MET); });
-    Call(PEER_CHCLISERVICE, "1");
+    OpenMerchant(PEER_CHCLISERVICE, "1");
     const FrameId skills = Tab(0), items = Tab(1), heroes = Tab(2);
     const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
     const auto countShown = [&] {
@@ -98,12 +99,12 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
         for (u32 skill = 1; skill < SKILLS; ++skill) count += GmSkillListCount(list, skill);
         return count;
     };
-    EXPECT_GT(countShown(), 0u) << "those of his own profession, unasked";
+    EXPECT_GT(countShown(), 0u) << "skills of the character's profession are shown by default";
 
     CtlBtnClick(FrameGetChild(skills, SKILL_PROFESSIONS));
     EXPECT_EQ(countShown(), 0u);
     harness.AnswerRequests();
-    u32 skill = 1;  // the first that is not there from the beginning
+    u32 skill = 1;  // the first skill that is not unlocked yet
     for (; skill < SKILLS; ++skill) {
         if (GmSkillListCount(list, skill)) GmSkillListSelect(list, skill);
         if (FrameIsEnabled(unlock)) break;
@@ -119,7 +120,7 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     const u32 left = CharCliStatGet(CHAR_STAT_FACTION_C);
     EXPECT_LT(left, points);
 
-    CtlBtnClick(FrameGetChild(items, ITEM_TYPES_CHILD + 1));  // for swords
+    CtlBtnClick(FrameGetChild(items, ITEM_TYPES_CHILD + 1));  // swords
     harness.AnswerRequests();
     const CtlFrameListItem group = CtlFrameListGetItem(FrameGetChild(items, ITEM_LIST), CTLFRAMELIST_FIRST);
     ASSERT_TRUE(group.frame);
@@ -131,7 +132,7 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost, left);
     u32 now = 0;
     EXPECT_TRUE(CtlFrameListGetSelection(group.frame, &now));
-    EXPECT_NE(now, upgrade) << "another one takes its place, and is shown";
+    EXPECT_NE(now, upgrade) << "the next upgrade must be selected";
     EXPECT_EQ(ItemCliGetUnlockCost(now), 0u);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(items, ITEM_UNLOCK)));
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
@@ -139,7 +140,7 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     harness.TakeScreenshot("service-items");
 
     CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), MET);
-    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK))) << "everybody has him";
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK))) << "every player has this hero";
     CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), NEW);
     ASSERT_TRUE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
     CtlBtnClick(FrameGetChild(heroes, HERO_UNLOCK));
@@ -149,14 +150,14 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
 }
 
-// Enter may be meant for a line of chat, and Space for a fight.
-TEST_F(Services, OnlyItsButtonFoundsAGuild) {
+// Enter and Space may be meant for the chat or for combat.
+TEST_F(ServicesTest, KeysDoNotFoundGuild) {
     constexpr u32 REGISTER = 0;
     harness.ServerPlayer().hasLoadedMap = true;
     harness.SendCommand("rank 0");
     GameSetGold(harness.ServerPlayer(), 5000);
     harness.AnswerRequests();
-    Call(PEER_CHCLISERVICE, "2");
+    OpenMerchant(PEER_CHCLISERVICE, "2");
     harness.Type(u"Quiet Oars");
     harness.PressKey(OS_KEY_TAB);
     harness.Type(u"Oar");
@@ -170,19 +171,19 @@ TEST_F(Services, OnlyItsButtonFoundsAGuild) {
     EXPECT_EQ(harness.CountRequests(), 1u);
 }
 
-TEST_F(Services, AGuildHasOneCapeForItsPrice) {
+TEST_F(ServicesTest, DoubleClickBuysGuildCapeOnce) {
     enum : u32 {
         BUY = 6,
         SHUFFLE,
         EXIT
     };
     harness.ServerPlayer().hasLoadedMap = true;
-    Begin(PEER_CHCLISERVICE, "2");
+    BeginOpen(PEER_CHCLISERVICE, "2");
     const FrameId buy = FrameGetChild(Tab(0), BUY);
     const u32 gold = ItemCliGetGold();
     GameSetGold(harness.ServerPlayer(), gold + 2000);
     harness.AnswerRequests();
-    EXPECT_FALSE(FrameIsEnabled(buy)) << "it is the same as before";
+    EXPECT_FALSE(FrameIsEnabled(buy)) << "the cape has not changed";
     CtlBtnClick(FrameGetChild(Tab(0), SHUFFLE));
     harness.Advance(1000);
     harness.TakeScreenshot("service-cape");
@@ -196,14 +197,14 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
     EXPECT_FALSE(Window());
 }
 
-TEST_F(Services, AccountNameIsTypedAgainAndThenMarked) {
+TEST_F(ServicesTest, AccountNameNeedsTypedConfirmation) {
     enum : u32 {
         SET = 3,
         CONFIRM = 4,
         CONFIRM_SET = 2  // in the dialog
     };
     CharGetState().players[MissionCliGetPlayerId()].charName = u"Rill Ode";
-    Call(PEER_CHCLISERVICE, "3");
+    OpenMerchant(PEER_CHCLISERVICE, "3");
     CtlBtnClick(FrameGetChild(Tab(0), SET));
     const FrameId confirm = FrameGetChild(FrameGetChild(Tab(0), CONFIRM), CONFIRM_SET);
     harness.Type(u"Rill Od");
@@ -213,13 +214,13 @@ TEST_F(Services, AccountNameIsTypedAgainAndThenMarked) {
     CtlBtnClick(confirm);
     harness.AnswerRequests();
     EXPECT_FALSE(Window());
-    Call(PEER_CHCLISERVICE, "3");
+    OpenMerchant(PEER_CHCLISERVICE, "3");
     EXPECT_TRUE(harness.Find("(now)"));
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(Tab(0), SET)));
     harness.TakeScreenshot("service-name");
 }
 
-TEST_F(Services, FactionPointsAreGivenOnceTheNameIsTyped) {
+TEST_F(ServicesTest, DonatingFactionPointsNeedsTypedName) {
     enum : u32 {
         GIVE = 2,
         CONFIRM = 4,
@@ -229,7 +230,7 @@ TEST_F(Services, FactionPointsAreGivenOnceTheNameIsTyped) {
     harness.ServerPlayer().hasLoadedMap = true;
     harness.SendCommand("rank 5");
     harness.Game().Run([&] { GameGuildChooseFaction(harness.ServerPlayer(), 0); });
-    Call(PEER_CHCLISERVICE, "4");
+    OpenMerchant(PEER_CHCLISERVICE, "4");
     const FrameId give = FrameGetChild(Tab(0), GIVE), panel = FrameGetChild(Tab(0), CONFIRM);
     ASSERT_TRUE(FrameIsVisible(panel));
     FrameSetFocus(FrameGetChild(panel, NAME));
@@ -245,20 +246,20 @@ TEST_F(Services, FactionPointsAreGivenOnceTheNameIsTyped) {
     harness.PressKey(OS_KEY_ENTER);
     EXPECT_EQ(harness.CountRequests(), 1u);
     harness.AnswerRequests();
-    EXPECT_FALSE(FrameIsVisible(panel)) << "too few points are left";
+    EXPECT_FALSE(FrameIsVisible(panel)) << "not enough points are left";
 }
 
-TEST_F(Services, AHallHiresEachPersonOnce) {
-    constexpr u32 BUY = 1, PRICE = 10000;  // of the first one
+TEST_F(ServicesTest, GuildHallServiceIsBoughtOnce) {
+    constexpr u32 BUY = 1, PRICE = 10000;  // of the first service
     for (const bool hasHall : {false, true}) {
         harness.SendCommand(hasHall ? "hall 1" : "hall 0");
-        Begin(PEER_CHCLISERVICE, "2");
+        BeginOpen(PEER_CHCLISERVICE, "2");
         EXPECT_EQ(Tab(1) != FRAME_NONE, hasHall);
     }
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     const FrameId buy = FrameGetChild(Tab(1), BUY);
     const u32 gold = ItemCliGetGold();
-    EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
+    EXPECT_FALSE(FrameIsEnabled(buy)) << "the guild cannot afford it";
     harness.MoveMouse({5, 5});
     const Rect2f & rect = FrameFind(buy)->outer;
     harness.MoveMouse({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
@@ -272,5 +273,5 @@ TEST_F(Services, AHallHiresEachPersonOnce) {
     EXPECT_EQ(harness.CountRequests(), 1u);
     harness.AnswerRequests();
     EXPECT_EQ(ItemCliGetGold(), gold + PRICE);
-    EXPECT_FALSE(FrameIsEnabled(buy)) << "it is there already";
+    EXPECT_FALSE(FrameIsEnabled(buy)) << "the hall already has it";
 }

@@ -1,12 +1,12 @@
-// All who trade or serve in the town, in the windows that the game opens for them.
+// The windows of all merchants in a town.
 #include "testlib/player/town.h"
 #include "qv/comm/comm.h"
 #include "qv/ui/game/view/gmwindows.h"
 
-TEST(Vendors, AllWindowsOpenInTheTown) {
+TEST(Vendors, EachMerchantOpensItsWindow) {
     static constexpr struct {
         const char16_t * command;
-        const char * sees;
+        const char * expectedText;
         const char * otherTabs[3] = {};
     } WINDOWS[] = {{u"/merchant 0", "Select an item to buy.", {"Sell"}},
                    {u"/merchant 2", "Keys! Every key opens a story.", {"Buy"}},
@@ -21,7 +21,7 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
     u32 picture = 0;
     for (const auto & window : WINDOWS) {
         EXPECT_TRUE(CommSendChat(window.command, 0));
-        player.WaitUntil([&] { return player.CanSee(window.sees); });
+        player.WaitUntil([&] { return player.CanSee(window.expectedText); });
         player.TakeScreenshot("vendor_" + std::to_string(picture++));
         for (const char * tab : window.otherTabs) {
             if (!tab) continue;
@@ -30,11 +30,11 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
             player.TakeScreenshot("vendor_" + std::to_string(picture++));
         }
     }
-    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_VENDOR)) << "its merchant has ended that talk";
+    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_VENDOR)) << "the last merchant replaces the previous window";
 }
 
-TEST(Vendors, UnusedUnlocksAreListedWhereThereIsSpace) {
-    constexpr u32 SKILLS = 2, RUNES = 5;  // features of the account
+TEST(Vendors, UnusedUnlocksAreListedIfSpaceAllows) {
+    constexpr u32 SKILLS = 2, RUNES = 5;  // account features
     constexpr char UNUSED[] = "Your account has";
     Player player;
     player.Servers().Run([&] {

@@ -1,4 +1,4 @@
-// Parties as a player forms them: by name, by target, by invitation; and on the way with them.
+// The party window: inviting players, heroes and henchmen, answering invitations, and starting missions.
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "qv/agentview/avchar.h"
@@ -25,7 +25,7 @@ static u32 FindHenchman() {
     return 0;
 }
 
-static u32 FindPerson(const char16_t * name) {
+static u32 FindCharacter(const char16_t * name) {
     TArray<u32> agents;
     AvEnumAgents(AV_TYPE_CHAR, &agents);
     for (const u32 agent : agents)
@@ -33,13 +33,13 @@ static u32 FindPerson(const char16_t * name) {
     return 0;
 }
 
-// With whoever asks to join, and with the largest letters: the party's window and the chat leave each other room.
-static void ExpectBothSeen(Player & player) {
+// The party window and the chat must not overlap, at any resolution and with large fonts.
+static void ExpectPartyAndChatApart(Player & player) {
     constexpr struct {
         Coord2u screen;
         i32 textSize;
     } SCREENS[] = {{{1024, 768}, 0}, {{800, 600}, 0}, {{1024, 768}, 2}, {{1280, 720}, 0}, {{1024, 768}, 0}};
-    std::map<std::pair<u32, i32>, f32> heights;  // however one has come to that size
+    std::map<std::pair<u32, i32>, f32> heights;  // must be the same each time a setting returns
     for (const auto & [screen, textSize] : SCREENS) {
         FrameSetTextSize(textSize);
         player.Resize(screen);
@@ -50,30 +50,30 @@ static void ExpectBothSeen(Player & player) {
         EXPECT_GE(party.position.y, chat.position.y + chat.size.y) << screen.x << " " << textSize;
         EXPECT_GE(chat.size.y, 100) << screen.x << " " << textSize;
         const f32 height = heights.try_emplace({screen.x, textSize}, party.size.y).first->second;
-        EXPECT_NEAR(party.size.y, height, 5) << screen.x << " " << textSize;  // a row is higher
+        EXPECT_NEAR(party.size.y, height, 5) << screen.x << " " << textSize;  // less than a row
     }
 }
 
-static void Say(Player & player, const char * text) {
+static void SendChat(Player & player, const char * text) {
     player.PressKey(OS_KEY_ENTER);
     player.Type(text);
     player.PressKey(OS_KEY_ENTER);
 }
 
-TEST(PartyWindow, FormsAPartyAndTakesItOut) {
+TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     Player player;
     EnterTown(player);
     player.WaitUntil([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
     ASSERT_TRUE(player.Find("Party"));
     EXPECT_EQ(PartyCliGetPlayerCount(), 1u);
-    EXPECT_FALSE(player.Find("Leave party")) << "he is alone";
+    EXPECT_FALSE(player.Find("Leave party")) << "a single player has no party to leave";
 
     player.Type("Party/EdtInvite", "wren hallow");
     player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
-    EXPECT_FALSE(FrameHasFocus(player.Find("Party/EdtInvite"))) << "keys walk again";
+    EXPECT_FALSE(FrameHasFocus(player.Find("Party/EdtInvite"))) << "keys must control the character again";
 
-    // He looks for the next one before she has come.
+    // The player opens the list again before the hero has joined.
     const auto setDelay = [&](u32 ms) {
         player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
     };
@@ -100,44 +100,44 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.TakeScreenshot("party_town");
 
     const auto text = [&] {
-        char16_t written[20];
-        CtlEditGetText(player.Find("Chat/EditMessage"), written, 20);
-        return std::u16string(written);
+        char16_t message[20];
+        CtlEditGetText(player.Find("Chat/EditMessage"), message, 20);
+        return std::u16string(message);
     };
     player.PressKey(OS_KEY_ENTER);
     player.Type("wait");
     EXPECT_EQ(text(), u"wait");
-    player.Click("Party/Orsa Venn");  // she needs help: the next key is a skill
+    player.Click("Party/Orsa Venn");  // selecting a party member removes the focus from the chat
     EXPECT_EQ(FrameGetFocus(), FRAME_NONE);
-    EXPECT_EQ(text(), u"wait") << "he writes on later";
+    EXPECT_EQ(text(), u"wait") << "the unfinished line must be kept";
     player.PressKey(OS_KEY_ENTER);
     player.PressKey(OS_KEY_ESCAPE);
 
     player.Click("Leave party");
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 1 && !PartyCliGetHeroCount(); });
 
-    // Two strangers ask him to join them.
-    Say(player, "/invite");
+    // Another party invites the player.
+    SendChat(player, "/invite");
     player.WaitUntil([&] { return player.Find("Accept") != FRAME_NONE; });
-    player.Click("Accept");  // it has come to where he may just click on something else
+    player.Click("Accept");  // ignored right after the button has appeared, to avoid accidental clicks
     player.Wait(800);
     EXPECT_EQ(PartyCliGetPlayerCount(), 1u);
     player.TakeScreenshot("party_join");
-    ExpectBothSeen(player);
+    ExpectPartyAndChatApart(player);
     player.Wait(600);
     player.Click("Accept");
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 3; });
     EXPECT_FALSE(PartyCliIsLeader());
-    EXPECT_FALSE(player.Find("Party/BtnInvite")) << "that is the leader's";
+    EXPECT_FALSE(player.Find("Party/BtnInvite")) << "only the leader can invite";
 
-    // She takes somebody along while his own list is open: the row under his pointer stays.
+    // The leader adds a hero while the player's list is open. The rows of the open list must not move.
     const auto send = [&](const auto & record) {
         player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
     };
     const u32 theirs = PartyCliGetPartyId();
     const PlayerId leader = PartyCliGetPlayer(0, 0)->player, other = PartyCliGetPlayer(0, 1)->player;
-    send(PartyMemberRemovedMsg{
-        .party = theirs, .member = PARTY_MEMBER_PLAYER, .memberId = other});  // there is room
+    // Frees a slot.
+    send(PartyMemberRemovedMsg{.party = theirs, .member = PARTY_MEMBER_PLAYER, .which = other});
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     player.Click("Party/LstHeroes");
     const FrameId box = player.Find("Party/LstHeroes"), open = FrameGetRelative(box, FRAME_LAST);
@@ -153,8 +153,8 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 1; });
     EXPECT_TRUE(PartyCliIsLeader());
 
-    // The ferry takes the whole party along: it asks first.
-    const u32 ferrywoman = FindPerson(u"Ferrywoman Dell [Ferry]");
+    // The ferry needs a confirmation, since the complete party travels.
+    const u32 ferrywoman = FindCharacter(u"Ferrywoman Dell [Ferry]");
     ASSERT_TRUE(CharCliTalkTo(ferrywoman, false));
     player.Click("Not now.");
     player.Wait(500);
@@ -164,8 +164,8 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.WaitUntil([] { return MissionCliGetMapId() == CAMP; });
     WaitForArrival(player);
 
-    // Too few for the mission: he is asked, and goes all the same. His hero comes along.
-    Say(player, "/experience 2000");
+    // Entering a mission with a small party needs a confirmation.
+    SendChat(player, "/experience 2000");
     player.WaitUntil([] {
         const HeroData * const tamsin = CharCliHeroDataGet(2);
         return tamsin && tamsin->level == 2;
@@ -182,56 +182,57 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.WaitUntil([] { return MissionCliGetMapId() == WILDS; });
     player.WaitUntil([] { return GameView() && CharCliAgentGetControlled() && PartyCliGetHeroCount() == 1; });
     player.Wait(2500);
-    EXPECT_EQ(PartyCliGetTeamAgentCount(), 1u) << "she has a wolf";
+    EXPECT_EQ(PartyCliGetTeamAgentCount(), 1u) << "the hero's pet";
     player.TakeScreenshot("party_wilds");
     const FrameId window = player.Find("Party");
     u32 keys[OS_KEYS];
     FrameGetKeyRemap(OS_KEYS, keys);
-    const auto opens = [&](u32 action) {
+    const auto getHotkeyWith = [&](u32 action) {
         keys[u'P'] = action;
         FrameSetKeyRemap(OS_KEYS, keys);
         player.StepFrame();
         return std::u16string(FrameGetHotkey(window));
     };
-    EXPECT_EQ(opens(CONST_KEY_INTERACT), u"");
-    EXPECT_EQ(opens(CONST_KEY_OPEN_PARTY), u"P");
+    EXPECT_EQ(getHotkeyWith(CONST_KEY_INTERACT), u"");
+    EXPECT_EQ(getHotkeyWith(CONST_KEY_OPEN_PARTY), u"P");
 
-    // Another wolf of his, who is numbered before hers, goes.
-    constexpr u32 OWN = 1;
+    // The player's own pet is numbered before the hero's pet. Removing it renumbers the other one.
+    constexpr u32 OWN_PET = 1;
     u32 cursor = 0;
-    const u32 hers = CharCliPetEnum(&cursor)->agent;
+    const u32 heroPet = CharCliPetEnum(&cursor)->agent;
     const auto hasButton = [&](const char * number) {
         return FindFrame(PtAgentCommanderBtnProc, [=](FrameId button) {
                    return Player::GetFrameText(button) == number;
                }) != FRAME_NONE;
     };
     EXPECT_TRUE(hasButton("2"));
-    for (const u32 agent : {OWN, hers}) send(PetMsg{.agent = agent});
+    for (const u32 agent : {OWN_PET, heroPet}) send(PetMsg{.agent = agent});
     player.WaitUntil([&] { return hasButton("3"); });
-    send(PetRemovedMsg{.agent = OWN});
+    send(PetRemovedMsg{.agent = OWN_PET});
     player.WaitUntil([&] { return hasButton("2"); });
 
-    // A friend has loaded longer than he, and brings a hero.
+    // Another player, who took longer to load, arrives with a hero.
     constexpr u32 FRIEND = 900, HERO = 901;
     const u32 party = PartyCliGetPartyId();
     const auto height = [&] { return FrameGetGeometry(player.Find("Party")).size.y; };
-    const auto tell = [&](const auto & record) {
+    const auto sendAndAwaitGrowth = [&](const auto & record) {
         const f32 before = height();
         player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
         player.WaitUntil([&] { return height() > before; });
         player.Wait(100);
     };
-    tell(PartyPlayerMsg{.party = party, .player = PlayerId{FRIEND}});
-    tell(PartyHeroMsg{.party = party, .agent = HERO, .owner = PlayerId{FRIEND}, .hero = 3, .level = 1});
-    const f32 whole = height();
-    FrameSetHeight(player.Find("Party"), whole - 30);  // as by hand
+    sendAndAwaitGrowth(PartyPlayerMsg{.party = party, .player = PlayerId{FRIEND}});
+    sendAndAwaitGrowth(
+        PartyHeroMsg{.party = party, .agent = HERO, .owner = PlayerId{FRIEND}, .hero = 3, .level = 1});
+    const f32 fullHeight = height();
+    FrameSetHeight(player.Find("Party"), fullHeight - 30);  // as if dragged by the player
     player.Wait(300);
-    EXPECT_LT(height(), whole);
+    EXPECT_LT(height(), fullHeight);
 }
 
-// The next button is for his target: it takes back what he has just asked, and answers her, not whoever came before.
-TEST(PartyWindow, MeansWhomHeHasChosen) {
-    constexpr u32 THEIRS = 900, STRANGERS = 901, HERS = 902;
+// If the target has invited the player, or was invited, that invitation is selected instead of an earlier one.
+TEST(PartyWindow, InvitationOfTargetIsSelected) {
+    constexpr u32 THEIRS = 900, STRANGERS = 901, TARGETS = 902;
     Player player;
     EnterTown(player);
     player.WaitUntil([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
@@ -250,19 +251,19 @@ TEST(PartyWindow, MeansWhomHeHasChosen) {
     };
     invite(THEIRS, wren, PARTY_INVITE_OUT);
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("Party/Remove")); });
-    const auto chosen = [] {
+    const auto getSelection = [] {
         return PtRosterGetSelection(FindFrame(PtRosterProc, [](FrameId roster) {
             return FrameTestStyles(roster, PT_ROSTER_INCOMING_INVITES) != 0;
         }));
     };
     invite(STRANGERS, PlayerId{STRANGERS}, PARTY_INVITE_IN);
-    player.WaitUntil([&] { return chosen().id == STRANGERS; });
-    invite(HERS, wren, PARTY_INVITE_IN);
-    player.WaitUntil([&] { return chosen().id == HERS; });
+    player.WaitUntil([&] { return getSelection().id == STRANGERS; });
+    invite(TARGETS, wren, PARTY_INVITE_IN);
+    player.WaitUntil([&] { return getSelection().id == TARGETS; });
 }
 
-// What is refused meanwhile is something else. A second press would empty the choice.
-TEST(PartyWindow, RestsWhileHeChoosesAMission) {
+// Refusals that arrive meanwhile are about other requests. A second click would reset the selection.
+TEST(PartyWindow, StartButtonIsDisabledDuringMissionSelection) {
     constexpr u32 CROSSED_OARS = 63;
     Player player;
     EnterTown(player);
@@ -277,12 +278,12 @@ TEST(PartyWindow, RestsWhileHeChoosesAMission) {
     EXPECT_FALSE(FrameIsEnabled(player.Find("Find opponents")));
 }
 
-// A friend's invitation takes the place of the strangers', and he was just about to decline theirs.
-TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
+// One invitation replaces another while the player is about to click.
+TEST(PartyWindow, ClickOnJustReplacedInvitationIsIgnored) {
     constexpr u32 FRIENDS = 900;
     Player player;
     EnterTown(player);
-    Say(player, "/invite");
+    SendChat(player, "/invite");
     player.WaitForFrame("Decline");
     player.Wait(800);
     u32 invites = 0;
@@ -297,7 +298,7 @@ TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
     EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), *PartyCliGetInvitesIn(&invites) == FRIENDS; }));
     player.Click("Decline");
     player.Wait(800);
-    EXPECT_TRUE(FrameIsEnabled(player.Find("Decline"))) << "it was not meant";
+    EXPECT_TRUE(FrameIsEnabled(player.Find("Decline"))) << "the click was meant for the previous invitation";
     player.Click("Decline");
     EXPECT_FALSE(FrameIsEnabled(player.Find("Decline")));
 }

@@ -1,4 +1,4 @@
-// Parties that look for others: the player lists his own, joins one, takes people along, and fights where guilds do.
+// Party search: listings, requests to join, henchmen and heroes; and the battle guide of a guild hall.
 #include "engine/controls/edit/ctledit.h"
 #include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
@@ -19,7 +19,7 @@ static u32 FindListing(std::u16string_view leader) {
     return 0;
 }
 
-TEST(PartySearch, FindsOthers) {
+TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     Player player;
     EnterTown(player);
     player.Click("Party search");
@@ -28,12 +28,12 @@ TEST(PartySearch, FindsOthers) {
     player.Wait(300);
     player.TakeScreenshot("search_parties");
     EXPECT_TRUE(player.Find("here"));
-    EXPECT_TRUE(CommSendChat(u"/district 3", 0));  // that of the others has kept its number
+    EXPECT_TRUE(CommSendChat(u"/district 3", 0));  // the other parties stay in district 1
     player.WaitUntil([&] { return !player.Find("here"); });
     EXPECT_TRUE(CommSendChat(u"/district 1", 0));
     player.WaitUntil([&] { return player.Find("here"); });
 
-    // Somebody sees his listing, and asks.
+    // Another party answers the player's listing.
     player.Type("PartySearch/EdtWhat", "the mill at noon");
     player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([] { return PartyCliGetOwnSearchId() != 0; });
@@ -58,7 +58,7 @@ TEST(PartySearch, FindsOthers) {
     player.Click("PartySearch/BtnKick");
     player.WaitUntil([] { return !PartyCliGetHeroCount(); });
 
-    // It opens where it was closed, unless there is nothing.
+    // The selected tab is kept.
     player.Click("PartySearch/BtnClose");
     player.WaitUntil([&] { return !player.Find("PartySearch"); });
     EXPECT_EQ(GmContextGet()->partySearchTab, 1u);
@@ -69,12 +69,12 @@ TEST(PartySearch, FindsOthers) {
     player.Wait(300);
     player.TakeScreenshot("battle_guide");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart")));
-    // The list shows two and a half of its five: the one he wants lies below.
+    // Only half of the list is visible: scroll down to the last entry.
     constexpr Coord2i LIST = {500, 260};
-    constexpr u32 LINES = 10;
-    for (u32 line = 0; line < LINES; ++line) TurnWheel(player, -1, LIST);
+    constexpr u32 WHEEL_STEPS = 10;
+    for (u32 step = 0; step < WHEEL_STEPS; ++step) TurnWheel(player, -1, LIST);
     player.Click("Specific guild");
-    EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "it has no name yet";
+    EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "the guild's name is missing";
     player.Type("PartyBattle/EdtName", "Nobody");
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("PartyBattle/BtnStart")); });
     player.Click("PartyBattle/BtnCancel");
@@ -83,16 +83,16 @@ TEST(PartySearch, FindsOthers) {
     player.WaitForFrame("PartyBattle");
     char16_t name[32] = {};
     CtlEditGetText(player.WaitForFrame("PartyBattle/EdtName"), name, ArrayLength(name));
-    EXPECT_EQ(ToUtf8(name), "Nobody") << "as he left it";
+    EXPECT_EQ(ToUtf8(name), "Nobody") << "the typed name must be kept";
     player.Click("PartyBattle/BtnCancel");
     player.WaitUntil([] { return !PartyCliIsLocked(); });
 
-    // Whoever waits is as good as the player.
+    // Heroes and henchmen have the player's level, also in an open list.
     player.Click("Party search");
     player.WaitForFrame("Th1 Tamsin Reede");
     EXPECT_TRUE(CommSendChat(u"/experience 2000", 0));
     player.WaitUntil([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
-    GmViewCloseWindow(GameView(), GM_WINDOW_DECK_BUILDER);  // it shows the new skills, above all else
+    GmViewCloseWindow(GameView(), GM_WINDOW_DECK_BUILDER);  // it opens at a level-up, above all other windows
     player.WaitForFrame("Th2 Tamsin Reede");
     player.Click("Henchmen");
     player.WaitForFrame("La2 Sister Oona");

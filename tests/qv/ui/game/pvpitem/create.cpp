@@ -1,4 +1,4 @@
-// A character for matches makes himself a weapon.
+// PvP characters create equipment and upgrades, and apply equipment templates.
 #include "qv/char/chcli.h"
 #include "qv/const/constitem.h"
 #include "qv/item/itcliinv.h"
@@ -7,22 +7,22 @@
 #include "qv/ui/game/templates/tmplrules.h"
 #include "testlib/player/town.h"
 
-TEST(PvpItems, AreMadeAndWorn) {
+TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     Player player;
     EnterTown(player, "arena");
-    const u32 own = CharCliAgentGetControlled(), inventory = GmItemAgentGetInventory(own);
+    const u32 ownAgent = CharCliAgentGetControlled(), inventory = GmItemAgentGetInventory(ownAgent);
     ASSERT_TRUE(CharCliPlayerIsPvp());
-    const auto worn = [=](u32 slot = EQUIP_MAIN_HAND) {
+    const auto getEquipped = [=](u32 slot = EQUIP_MAIN_HAND) {
         bool isActive = false;
         return ItemCliInventoryGetEquipped(inventory, slot, &isActive);
     };
-    const u32 first = worn();
+    const u32 first = getEquipped();
     ASSERT_TRUE(first);
     player.PressKey('I');
     player.Click("PvP equipment");
     player.WaitForFrame("PvpItemCreate");
     player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
-    player.Click("Two-handed");  // he wears nothing of these: the first is chosen
+    player.Click("Two-handed");  // none is equipped, so the first one is selected
     player.Wait(300);
     player.TakeScreenshot("pvp_items_two_hands");
     EXPECT_FALSE(player.CanSee("Upgrade: Sword blade") || player.CanSee("Upgrade: Spear point"));
@@ -31,51 +31,54 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Click("of the Long Watch");
     player.TakeScreenshot("pvp_items");
     player.Click("Create");
-    player.WaitUntil([=] { return worn() != first; });
-    EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
+    player.WaitUntil([=] { return getEquipped() != first; });
+    EXPECT_TRUE(ItemCliGetData(getEquipped()).flags & ITEM_IS_PVP);
     constexpr u32 UPGRADE = 44, LONG_WATCH = 4;
-    EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH) << "the upgrade that he chose";
-    EXPECT_FALSE(ItemCliGetData(first).type) << "it is gone";
+    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE, 0), LONG_WATCH) << "the selected upgrade";
+    EXPECT_FALSE(ItemCliGetData(first).type) << "the previous weapon must be destroyed";
 
-    constexpr u32 JERKIN = 13;  // a template of another character's
-    const u32 slot = ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(JERKIN).itemType), before = worn(slot);
-    EXPECT_TRUE(
-        TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
-    player.WaitUntil([=] { return worn(slot) != before; });
+    constexpr u32 JERKIN = 13;  // from a template of another character
+    const u32 slot = ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(JERKIN).itemType),
+              before = getEquipped(slot);
+    EXPECT_TRUE(TmplApply(ownAgent,
+                          {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
+    player.WaitUntil([=] { return getEquipped(slot) != before; });
 
     constexpr u32 FIRST_COLOR = 9;
-    const u32 jerkin = worn(slot);
+    const u32 jerkin = getEquipped(slot);
     player.Click("Chest");
     player.TakeScreenshot("pvp_items_chest");
     player.Click("Create");
-    player.WaitUntil([=] { return worn(slot) != jerkin; });
-    EXPECT_EQ(ItemCliGetData(worn(slot)).color, FIRST_COLOR);
+    player.WaitUntil([=] { return getEquipped(slot) != jerkin; });
+    EXPECT_EQ(ItemCliGetData(getEquipped(slot)).color, FIRST_COLOR);
 
-    const u32 spear = worn();
+    const u32 spear = getEquipped();
     player.Click("One-handed");
     player.Click("Harbour Sword");
     player.Click("Create");
-    player.WaitUntil([=] { return worn() != spear; });
-    EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), 0u) << "he chose it for the spear";
+    player.WaitUntil([=] { return getEquipped() != spear; });
+    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE, 0), 0u)
+        << "the upgrade was selected for the spear only";
 
-    const u32 sword = worn(), look = ItemCliGetData(sword).file;  // upgrades alone
+    // A template that only has upgrades keeps the item.
+    const u32 sword = getEquipped(), modelFile = ItemCliGetData(sword).file;
     const TemplatePiece blade = {.slot = EQUIP_MAIN_HAND, .unlockCount = 1, .unlocks = {LONG_WATCH}};
-    EXPECT_TRUE(TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
-    player.WaitUntil([=] { return worn() != sword; });
-    EXPECT_EQ(ItemCliGetData(worn()).file, look);
-    EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH);
+    EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
+    player.WaitUntil([=] { return getEquipped() != sword; });
+    EXPECT_EQ(ItemCliGetData(getEquipped()).file, modelFile);
+    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE, 0), LONG_WATCH);
 
-    // The same for a weapon from the bags, which the server's last record lacks.
+    // The same for a weapon from the bags, which is missing in the server's last list of PvP equipment.
     constexpr u32 BANNER_SPEAR = 7;
     EXPECT_TRUE(
         ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .item = BANNER_SPEAR}, PVP_ITEM_STORE));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_SPEAR) != 0; });
     player.Wait(200);
-    const u32 upgraded = worn();
+    const u32 upgraded = getEquipped();
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_SPEAR)));
-    player.WaitUntil([=] { return worn() != upgraded; });
-    TmplRequestEquippedItems(own);
+    player.WaitUntil([=] { return getEquipped() != upgraded; });
+    TmplNeedWorn(ownAgent);
     player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
-    EXPECT_TRUE(TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
-    player.WaitUntil([=] { return ItemCliGetModifier(worn(), UPGRADE, 0) == LONG_WATCH; });
+    EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
+    player.WaitUntil([=] { return ItemCliGetModifier(getEquipped(), UPGRADE, 0) == LONG_WATCH; });
 }

@@ -1,4 +1,4 @@
-// The quest log as the player uses it, in the town where the quests come from.
+// The quest log, with the quests of the sandbox's game server.
 #include "base/rtl/str.h"
 #include "qv/char/chcliquest.h"
 #include "qv/comm/comm.h"
@@ -13,37 +13,36 @@ static u32 CountQuests() {
     while (CharCliQuestEnum(&cursor) >= 0) ++count;
     return count;
 }
-static u32 ActiveQuest() {
+static u32 GetActiveQuest() {
     QuestMarker marker = {};
     return CharCliQuestGetActive(&marker) ? marker.quest : 0;
 }
 
-TEST(QuestLog, TakesFollowsAndGivesUp) {
+TEST(QuestLog, QuestsCanBeActivatedAndAbandoned) {
     constexpr u32 STRANGER = 101, WOLVES = 102, LIGHT = 104;
     Player player;
     const FrameId view = EnterTown(player);
-    const auto say = [&](const char16_t * command) {
+    const auto sendCommand = [&](const char16_t * command) {
         EXPECT_TRUE(CommSendChat(command, 0));
         player.Wait(300);
     };
     const FrameId log = GmViewOpenWindow(view, GM_WINDOW_QUESTS);
     ASSERT_TRUE(log);
-    player.WaitUntil(
-        [&] { return player.CanSee("Find Bram Oddly"); });  // the quest that everybody begins with
-    EXPECT_EQ(ActiveQuest(), STRANGER);
+    player.WaitUntil([&] { return player.CanSee("Find Bram Oddly"); });  // every character's first quest
+    EXPECT_EQ(GetActiveQuest(), STRANGER);
 
-    // A new one is shown at once, and is the active one.
-    say(u"/quest 1");
+    // A new quest is shown immediately and becomes the active one.
+    sendCommand(u"/quest 1");
     player.WaitUntil([&] { return player.CanSee("Defeat marsh wolves"); });
-    EXPECT_EQ(ActiveQuest(), WOLVES);
-    say(u"/quest 3");
-    say(u"/questgoeson 1");
+    EXPECT_EQ(GetActiveQuest(), WOLVES);
+    sendCommand(u"/quest 3");
+    sendCommand(u"/questgoeson 1");
     player.Click("Teeth in the Reeds");
     player.WaitUntil([&] { return player.CanSee("(1 of 3)"); });
-    EXPECT_EQ(ActiveQuest(), WOLVES);
+    EXPECT_EQ(GetActiveQuest(), WOLVES);
     player.TakeScreenshot("quest_log");
 
-    // Another one leads elsewhere now: that is no new one, and he goes on with his.
+    // A changed destination of another quest is no new quest, and does not change the active one.
     {
         QuestInfo light = {};
         ASSERT_TRUE(CharCliQuestGetInfo(LIGHT, &light));
@@ -54,14 +53,14 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
         EventSpy<NotifyText> notices;
         TopicHarness::Receive(moved);
         EXPECT_EQ(notices.TakeCount(), 0u);
-        EXPECT_EQ(ActiveQuest(), WOLVES);
+        EXPECT_EQ(GetActiveQuest(), WOLVES);
     }
 
-    // This one cannot be given up, the others can, after a question.
+    // The first quest cannot be abandoned. The others can, after a confirmation.
     player.Click("A Stranger at the Well");
-    EXPECT_EQ(ActiveQuest(), STRANGER);
+    EXPECT_EQ(GetActiveQuest(), STRANGER);
     player.Click("A Light for the Gate");
-    EXPECT_EQ(ActiveQuest(), LIGHT);
+    EXPECT_EQ(GetActiveQuest(), LIGHT);
     player.Click("Abandon");
     player.Click("Cancel");
     EXPECT_EQ(CountQuests(), 3u);
@@ -70,14 +69,14 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     player.Click("OK");
     player.WaitUntil([&] { return CountQuests() == 2; });
     EXPECT_FALSE(player.CanSee("A Light for the Gate"));
-    EXPECT_FALSE(player.CanSee("Errands in Town")) << "nobody lies in this group any more";
-    EXPECT_EQ(ActiveQuest(), STRANGER) << "another one shows the way";
+    EXPECT_FALSE(player.CanSee("Errands in Town")) << "an empty group must disappear";
+    EXPECT_EQ(GetActiveQuest(), STRANGER) << "another quest becomes the active one";
 
-    // Done but for the reward; the mission's own objectives stand beside the quests.
-    say(u"/questgoeson 0");
+    // A quest that is done except for the reward. Mission objectives are listed beside the quests.
+    sendCommand(u"/questgoeson 0");
     player.WaitUntil([&] { return player.CanSee("A Stranger at the Well (done)"); });
-    say(u"/objective");
+    sendCommand(u"/objective");
     player.Click("Mission objectives");
     player.WaitUntil([&] { return player.CanSee("Hold the bridge until the tide returns."); });
-    EXPECT_EQ(ActiveQuest(), 0u) << "the mission is chosen";
+    EXPECT_EQ(GetActiveQuest(), 0u) << "selecting the mission deactivates the quest";
 }

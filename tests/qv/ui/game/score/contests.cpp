@@ -1,4 +1,4 @@
-// The boards of feats, the scores of a mission, and tournaments, as the sandbox plays them.
+// Feat boards, mission scores and tournaments, with the sandbox's game server.
 #include "qv/mission/msclifeat.h"
 #include "qv/mission/mscliscore.h"
 #include "qv/mission/msclitourn.h"
@@ -18,7 +18,7 @@ static FrameId Open(GameHarness & harness, FrameProc proc, const Coord2f & size,
     return window;
 }
 
-TEST(Contests, BoardTellsWhoWasBest) {
+TEST(FeatBoard, ShowsBestPlayersOfPeriod) {
     GameHarness harness({TOPIC_MSCLIFEAT});
     const FrameId window = Open(harness, FeatBoardProc, {600, 460});
     FrameSend(window, FeatBoardOpened{0, 1});
@@ -26,19 +26,19 @@ TEST(Contests, BoardTellsWhoWasBest) {
     harness.WaitUntilStill();
     EXPECT_TRUE(harness.Find("Today's best"));
     EXPECT_TRUE(harness.Find("Maren Tal"));
-    EXPECT_TRUE(FrameHasTip(FrameGetParent(harness.Find("Corvin Dace")))) << "others were with him";
+    EXPECT_TRUE(FrameHasTip(FrameGetParent(harness.Find("Corvin Dace")))) << "the tip lists the party";
     EXPECT_FALSE(FrameHasTip(FrameGetParent(harness.Find("Rill Anders"))));
     harness.TakeScreenshot("feats");
 
     harness.ClickText("All time");
     EXPECT_TRUE(harness.Find("Best of all time"));
-    EXPECT_FALSE(harness.Find("Maren Tal")) << "the server is slow";
+    EXPECT_FALSE(harness.Find("Maren Tal")) << "the server has not answered yet";
     harness.AnswerRequests();
     harness.WaitUntilStill();
     EXPECT_TRUE(harness.Find("Maren Tal"));
 }
 
-TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
+TEST(MissionScores, BoxAndChartShowScores) {
     GameHarness harness({TOPIC_MSCLISCORE});
     const FrameId boxes = FrameCreate(FRAME_ROOT, 0, 2, GmScoreBoxProc);
     FrameSetRect(boxes, {280, 540}, {466, 208});
@@ -47,7 +47,7 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     harness.SendCommand("scores");
     harness.WaitUntilStill();
     EXPECT_TRUE(harness.Find("Lanterns"));
-    EXPECT_GE(CharCliScoreGetHistory(1, 0).size(), 300u) << "what was played before he came";
+    EXPECT_GE(CharCliScoreGetHistory(1, 0).size(), 300u) << "the history from before the player's arrival";
     constexpr u32 SCROLL = 2;
     const FrameId chart = Open(harness, ScoreChartProc, {600, 400}), scroll = FrameGetChild(chart, SCROLL);
     harness.Advance(300);
@@ -60,7 +60,7 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     EXPECT_TRUE(isAtEnd());
     FrameSetSize(chart, {300, 400});
     harness.WaitUntilStill();
-    EXPECT_TRUE(isAtEnd()) << "after the window was narrowed";
+    EXPECT_TRUE(isAtEnd()) << "also in a narrower window";
 
     constexpr u32 ICON = 3;
     ScoreDisplayMsg display = {.display = 3, .icon = ICON, .team = 1};
@@ -70,16 +70,16 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     harness.WaitUntilStill();
     const FrameId value = harness.Find("Both teams");
     EXPECT_LE(FrameGetGeometry(value).size.x + 52, FrameGetGeometry(FrameGetParent(value)).size.x)
-        << "beside the icon";
+        << "the text must leave space for the icon";
     harness.TakeScreenshot("score box");
 }
 
-TEST(Contests, TournamentsSayHowFarTheyAre) {
+TEST(Tournaments, EachPeriodHasItsTexts) {
     constexpr struct {
         TournamentPeriod period;
         u32 round;
         const char *times, *state;
-        const char * group;  // of its parties
+        const char * group;  // heading above the parties
     } ROWS[] = {{TOURNAMENT_UPCOMING, 0, "Starts at", "Registration closed", nullptr},
                 {TOURNAMENT_REGISTRATION, 0, "Registration closes at", "Registration open", nullptr},
                 {TOURNAMENT_RUNNING, 0, "In progress: Opening round", "Opening round", "Still competing"},
@@ -104,14 +104,14 @@ TEST(Contests, TournamentsSayHowFarTheyAre) {
         if (!isOpen) harness.ClickText("View teams");
     }
     EXPECT_TRUE(harness.Find("The Quay Lanterns"));
-    it.instanceCount = 0;  // the next one begins tomorrow
+    it.instanceCount = 0;  // the tournament has no parties any more
     harness.ServerPlayer().Send(TournamentMsg{.tournament = it});
     harness.AnswerRequests();
     harness.WaitUntilStill();
     EXPECT_FALSE(harness.Find("The Quay Lanterns"));
 }
 
-TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
+TEST(Tournaments, PartiesAreSortedByRankOrByMatch) {
     GameHarness harness({TOPIC_MSCLITOURN});
     Open(harness, TournamentsProc, {640, 600});
     harness.TakeScreenshot("tournaments");
@@ -126,14 +126,14 @@ TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
     EXPECT_FALSE(harness.Find("The Quay Lanterns"));
     harness.ClickText("Ferrymen's Evening");
     EXPECT_TRUE(harness.Find("Decided by a single match."));
-    EXPECT_FALSE(harness.Find("Entry fee per player: 1 × Harbour Token")) << "nobody has any";
+    EXPECT_FALSE(harness.Find("Entry fee per player: 1 × Harbour Token")) << "no player owns such a token";
     harness.ClickText("View teams");
     harness.AnswerRequests();
     harness.WaitUntilStill();
     EXPECT_TRUE(harness.Find("The Quay Lanterns"));
-    EXPECT_FALSE(harness.Find("Record")) << "they only sign up";
+    EXPECT_FALSE(harness.Find("Record")) << "there are no results during the registration";
 
-    PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, 0);  // who fights whom
+    PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, 0);  // by match
     harness.ClickText("Back");
     harness.ClickText("Lantern Cup");
     harness.ClickText("View teams");

@@ -1,4 +1,4 @@
-// Skills to choose from, against a plain list.
+// The skill list, compared with a simple model, and the deck area of heroes.
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
@@ -26,8 +26,8 @@ const ActiveHero * CharCliHeroGetByAgent(u32 agent) {
 u32 CharCliAgentGetProfessionPrimary(u32) { return 1; }
 u32 CharCliAgentGetProfessionSecondary(u32) { return 0; }
 
-// Groups in their order, with the skills in them in theirs.
-static std::vector<std::pair<u32, std::vector<u32>>> Shown(FrameId list) {
+// Returns the groups with their skills, as displayed.
+static std::vector<std::pair<u32, std::vector<u32>>> GetDisplayedGroups(FrameId list) {
     std::vector<std::pair<u32, std::vector<u32>>> shown;
     const FrameId groups = FrameGetChild(list, 0);
     for (CtlFrameListItem group = CtlFrameListGetItem(groups, CTLFRAMELIST_FIRST); group.frame;
@@ -41,7 +41,7 @@ static std::vector<std::pair<u32, std::vector<u32>>> Shown(FrameId list) {
     return shown;
 }
 
-TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
+TEST(SkillList, MatchesModelAfterRandomChanges) {
     UiHarness harness;
     TestRandom random;
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmSkillListProc);
@@ -66,22 +66,23 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
         case 4: GmSkillListSelect(list, skill); break;
         default: GmSkillListAdd(list, {skill}); ++copies[skill];
         }
-        if (random.OneIn(8)) harness.Step();  // else places are late
-        std::map<u32, std::map<u32, u32>> expected, shown;
+        if (random.OneIn(8)) harness.Step();  // otherwise the layout is still pending
+        std::map<u32, std::map<u32, u32>> expected, displayed;
         for (const auto & [id, count] : copies)
             expected[GmSkillGetGroup(static_cast<GmSkillSort>(sort), id)][id] = count;
-        for (const auto & [group, skills] : Shown(list))
-            for (const u32 id : skills) ++shown[group][id];
-        ASSERT_EQ(shown, expected) << i;
+        for (const auto & [group, skills] : GetDisplayedGroups(list))
+            for (const u32 id : skills) ++displayed[group][id];
+        ASSERT_EQ(displayed, expected) << i;
         const auto orderOf = [&](const auto & group) {
             return GmSkillDescribeGroup(static_cast<GmSkillSort>(sort), group.second[0], 0).order;
         };
-        ASSERT_TRUE(std::ranges::is_sorted(Shown(list), {}, orderOf)) << i << ", by " << sort;
+        ASSERT_TRUE(std::ranges::is_sorted(GetDisplayedGroups(list), {}, orderOf)) << i << ", by " << sort;
         const u32 selected = GmSkillListGetSelection(list).skill;
         ASSERT_TRUE(!selected || copies.contains(selected)) << i;
     }
     harness.WaitUntilStill();
-    for (const auto & [group, skills] : Shown(list))  // names are there now
+    for (const auto & [group, skills] :
+         GetDisplayedGroups(list))  // sorted by name, once the names are decoded
         for (usize k = 1; k < skills.size(); ++k) {
             const FrameId entries = GmGroupGetList(CtlFrameListGetItemFrameId(FrameGetChild(list, 0), group));
             const auto name = [&](u32 skill) {
@@ -91,7 +92,7 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
         }
 }
 
-TEST(SkillList, LooksAsItShould) {
+TEST(SkillList, RendersRowsAndIcons) {
     UiHarness harness;
     for (u32 view = 0; view < GM_SKILL_VIEWS; ++view) {
         const FrameId list = FrameCreate(FRAME_ROOT, 0, 1 + view, GmSkillListProc);
@@ -111,8 +112,8 @@ TEST(SkillList, LooksAsItShould) {
     harness.TakeScreenshot("skilllist_pictures");
 }
 
-// What is unlocked while they are open is offered as it will be later.
-TEST(DeckArea, OffersHeroesWhatTheyMayUse) {
+// Skills unlocked while the window is open must follow the same rules as after reopening it.
+TEST(DeckArea, HeroIsOfferedOnlyUsableSkills) {
     constexpr u32 LIST = 3;
     UiHarness harness;
     TopicsRegister();
@@ -122,17 +123,18 @@ TEST(DeckArea, OffersHeroesWhatTheyMayUse) {
     GmDeckAreaSetAgent(area, HERO);
     for (u32 skill = 1; skill < 63; ++skill)
         TopicHarness::Receive(UnlockMsg{.kind = UNLOCK_SKILL, .number = static_cast<u16>(skill)});
-    constexpr u32 OF_HIS_PROFESSION = 13, OF_ANOTHER = 27, OF_A_TITLE = 59, NONE_OF_HEROES = 61;
-    const auto offered = Shown(FrameGetChild(area, LIST));
+    constexpr u32 OF_OWN_PROFESSION = 13, OF_OTHER_PROFESSION = 27, OF_A_TITLE = 59, NOT_FOR_HEROES = 61;
+    const auto offered = GetDisplayedGroups(FrameGetChild(area, LIST));
     const auto isOffered = [&](u32 skill) {
         return std::ranges::any_of(
             offered, [=](const auto & group) { return std::ranges::count(group.second, skill) != 0; });
     };
-    EXPECT_TRUE(isOffered(OF_HIS_PROFESSION));
-    for (const u32 skill : {OF_ANOTHER, OF_A_TITLE, NONE_OF_HEROES}) EXPECT_FALSE(isOffered(skill)) << skill;
+    EXPECT_TRUE(isOffered(OF_OWN_PROFESSION));
+    for (const u32 skill : {OF_OTHER_PROFESSION, OF_A_TITLE, NOT_FOR_HEROES})
+        EXPECT_FALSE(isOffered(skill)) << skill;
     GmDeckAreaSetAgent(area, 0);
     GmDeckAreaSetAgent(area, HERO);
-    EXPECT_EQ(offered, Shown(FrameGetChild(area, LIST)));
+    EXPECT_EQ(offered, GetDisplayedGroups(FrameGetChild(area, LIST)));
     FrameDestroy(area);
     GmContextDestroy();
     for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN})

@@ -1,4 +1,4 @@
-// People in the town: a player talks with them, and keeps an eye on his friends.
+// NPC dialogues, notices, votes, and the friends list.
 #include "base/rtl/str.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -20,16 +20,16 @@
 #include "testlib/player/town.h"
 #include "testlib/topicharness.h"
 
-static void Say(Player & player, const char16_t * command) {
+static void SendCommand(Player & player, const char16_t * command) {
     ASSERT_TRUE(CommSendChat(command, 0));
     player.Wait(300);
 }
 
-TEST(Social, TalksAndListens) {
+TEST(Social, DialogNoticesVoteAndCreditsWork) {
     Player player;
     const FrameId view = EnterTown(player);
 
-    // Whoever is near can be talked to: the player walks there first.
+    // The character walks to an NPC before they talk.
     const u32 storyteller = [&] {
         TArray<u32> agents;
         AvEnumAgents(AV_TYPE_CHAR, &agents);
@@ -41,7 +41,7 @@ TEST(Social, TalksAndListens) {
     ASSERT_TRUE(storyteller);
     ASSERT_TRUE(CharCliTalkTo(storyteller, false));
     player.Wait(8000);
-    player.Click("Farewell.");  // he is asked about a quest first
+    player.Click("Farewell.");  // the first dialog offers a quest
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
     ASSERT_TRUE(CharCliTalkTo(storyteller, false));
     player.WaitUntil([&] { return player.CanSee("Have you heard how the marsh got its lights?"); });
@@ -58,20 +58,21 @@ TEST(Social, TalksAndListens) {
     const FrameGeometry at = FrameGetGeometry(speech);
     const Coord2f end = {at.position.x + at.size.x, at.position.y + at.size.y},
                   corner = FrameMapPoint(FrameGetParent(speech), end, FRAME_ROOT);
-    constexpr f32 TO_BOX = 12, HEIGHT = 768;
+    constexpr f32 CLOSE_BOX_OFFSET = 12, SCREEN_HEIGHT = 768;
     HoldMouseButton(player,
-                    {static_cast<i32>(corner.x - TO_BOX), static_cast<i32>(HEIGHT - corner.y + TO_BOX)},
+                    {static_cast<i32>(corner.x - CLOSE_BOX_OFFSET),
+                     static_cast<i32>(SCREEN_HEIGHT - corner.y + CLOSE_BOX_OFFSET)},
                     FRAME_BUTTON_LEFT, 50);
-    EXPECT_FALSE(FrameIsValid(speech)) << "he has read enough";
+    EXPECT_FALSE(FrameIsValid(speech)) << "the close box must close it";
 
-    Say(player, u"/news");
+    SendCommand(player, u"/news");
     player.WaitUntil([&] { return player.CanSee("Lanterns are half price"); });
     player.Wait(1200);
     player.TakeScreenshot("notices");
-    Say(player, u"/notice");
+    SendCommand(player, u"/notice");
 
-    // A vote remembers its reason, but not one that is barred now.
-    Say(player, u"/vote Wren Hallow");
+    // The reason of a vote is saved as the default of the next one.
+    SendCommand(player, u"/vote Wren Hallow");
     player.Click("Offensive name");
     player.Wait(100);
     player.TakeScreenshot("vote");
@@ -85,7 +86,7 @@ TEST(Social, TalksAndListens) {
     EXPECT_TRUE(player.CanSee("Hanne Colby"));
     player.TakeScreenshot("credits");
 
-    // For developers. Those who never reported a movement disappear, too.
+    // The animation monitor is for developers. It must ignore destroyed agents that it does not show.
     FrameBroadcast(AnimMonitorAdd{storyteller, CharCliAgentGetName(storyteller), u"Greet", u"Wave"});
     FrameBroadcast(AgentViewDestroyed{storyteller + 1000});
     EXPECT_TRUE(player.CanSee("Wave"));
@@ -93,12 +94,12 @@ TEST(Social, TalksAndListens) {
     EXPECT_FALSE(player.CanSee("Wave"));
 }
 
-static FriendStatus StatusOf(const char16_t * name) {
+static FriendStatus GetStatus(const char16_t * name) {
     const FriendRecord * record = FriendFindByName(name);
     return record ? record->status : FRIEND_STATUSES;
 }
 
-TEST(Friends, ComeGoAndChangeTheirNames) {
+TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
     Player player;
     const FrameId view = EnterTown(player);
     player.WaitUntil([] { return FriendFindByName(u"Emmet Sool") != nullptr; });
@@ -107,7 +108,7 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     player.Wait(200);
     player.TakeScreenshot("friends");
 
-    // The button beside a name opens a menu.
+    // The menu of a friend.
     const FrameId row = FrameGetParent(player.WaitForFrame("Wren Hallow [Hollow Quay]"));
     player.Click(FrameGetChild(row, 0));
     player.WaitForFrame("Ignore Wren Hallow");
@@ -117,7 +118,7 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     TopicHarness::Receive(above, MSG_PROTOCOL_LOGIN);
     player.WaitUntil([&] { return player.CanSee("Ada Brook"); });
     player.Wait(100);
-    EXPECT_FALSE(player.Find("Ignore Wren Hallow")) << "another entry would lie where he points";
+    EXPECT_FALSE(player.Find("Ignore Wren Hallow")) << "rows move, so a click would choose another entry";
     TopicHarness::Receive(FriendRemovedMsg{.account = above.account}, MSG_PROTOCOL_LOGIN);
     player.Wait(100);
     player.Click(FrameGetChild(row, 0));
@@ -126,26 +127,26 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     FriendMove(FriendFindByName(u"Wren Hallow")->friendId, FRIEND_FRIEND);
     player.WaitUntil([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_FRIEND; });
 
-    Say(player, u"/friend 0");
-    EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_OFFLINE);
-    Say(player, u"/friend 1");
-    EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_ONLINE);
+    SendCommand(player, u"/friend 0");
+    EXPECT_EQ(GetStatus(u"Wren Hallow"), FRIEND_OFFLINE);
+    SendCommand(player, u"/friend 1");
+    EXPECT_EQ(GetStatus(u"Wren Hallow"), FRIEND_ONLINE);
 
-    // What he did not hear while the connection was lost, he hears on the next one.
+    // After a reconnect, the server sends changes that were missed meanwhile.
     FriendMsg old = {.category = FRIEND_FRIEND, .account = FriendFindByName(u"Wren Hallow")->account};
     StrCopy(old.name, u"Wren Hallow", ArrayLength(old.name));
     TopicHarness::Receive(old, MSG_PROTOCOL_LOGIN);
-    EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_OFFLINE);
+    EXPECT_EQ(GetStatus(u"Wren Hallow"), FRIEND_OFFLINE);
     player.Servers().Run([&] {
         for (PeerClient & client : player.Servers().Listener().Clients())
             if (client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Reset();
     });
     player.Wait(1000);
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, !PrefGetFlag(PREF_FLAG_CHAT_TIMES));
-    player.WaitUntil([] { return StatusOf(u"Wren Hallow") == FRIEND_ONLINE; });
+    player.WaitUntil([] { return GetStatus(u"Wren Hallow") == FRIEND_ONLINE; });
 
     const FrameId window = GmViewGetWindow(view, GM_WINDOW_FRIENDS);
-    // By name: somebody new, somebody unknown, somebody who was ignored.
+    // Adding friends by name: an unknown name, a new friend, an ignored player.
     const FrameId first = CtlFrameListGetItemFrameId(FrameGetChild(FrameGetChild(window, 0), 0), 0),
                   field = CtlFrameListGetItemFrameId(GmGroupGetList(first), 0);
     const auto add = [&](const std::string & name) {
@@ -158,10 +159,10 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     add("nobody at all");
     char16_t left[32] = {};
     CtlEditGetText(field, left, ArrayLength(left));
-    EXPECT_TRUE(left[0]) << "it stays, to be put right";
+    EXPECT_TRUE(left[0]) << "a name that failed stays, so that the player can correct it";
     add("ilsa wend");
     EXPECT_EQ(FriendCountInCategory(FRIEND_FRIEND), 5u);
-    EXPECT_EQ(StatusOf(u"Ilsa Wend"), FRIEND_OFFLINE);
+    EXPECT_EQ(GetStatus(u"Ilsa Wend"), FRIEND_OFFLINE);
     add("loud larkin");
     EXPECT_EQ(FriendCountInCategory(FRIEND_IGNORED), 0u);
 
@@ -173,7 +174,7 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
         FrameDestroy(dialog);
     }
 
-    // A refusal leaves the list as it is, and the dialog open.
+    // A refused name changes nothing.
     const u32 ilsa = FriendFindByName(u"Ilsa Wend")->friendId;
     player.Servers().Run([&] {
         player.Servers().Fail({.message = FriendRenameRequest::ID, .kind = PeerFault::REFUSE, .value = 37});
@@ -186,7 +187,7 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     FriendRemove(ilsa);
     player.WaitUntil([=] { return !FriendGet(ilsa); });
 
-    // Who was met is kept here, and asked of nobody.
+    // Recent players are stored by the client only.
     FriendAddRecent(u"Perrin Loam", nullptr, FRIEND_MET);
     player.Wait(100);
     EXPECT_TRUE(player.CanSee("Recently met"));

@@ -1,4 +1,4 @@
-// The lists of templates: several windows show one at the same time, and each can look at the disk again.
+// Lists, summaries and codes of templates.
 #include "base/os/system/appinfo.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/frame/frameint.h"
@@ -10,23 +10,23 @@
 #include "testlib/path.h"
 #include "testlib/player/gameharness.h"
 
-static u32 Lines(FrameId list) {
-    constexpr u32 LINES = 0;
-    const FrameId lines = FrameGetChild(list, LINES);
+static u32 CountRows(FrameId list) {
+    constexpr u32 CHILD_ROWS = 0;
+    const FrameId rows = FrameGetChild(list, CHILD_ROWS);
     u32 count = 0;
-    for (CtlFrameListItem line = CtlFrameListGetItem(lines, CTLFRAMELIST_FIRST); line.frame; ++count)
-        line = CtlFrameListGetItem(lines, CTLFRAMELIST_AFTER, line.code);
+    for (CtlFrameListItem row = CtlFrameListGetItem(rows, CTLFRAMELIST_FIRST); row.frame; ++count)
+        row = CtlFrameListGetItem(rows, CTLFRAMELIST_AFTER, row.code);
     return count;
 }
 
-static TemplateBuild FullEquipment() {
+static TemplateBuild MakeFullEquipment() {
     TemplateBuild build = {.type = TEMPLATE_EQUIPMENT, .equipment = {.count = TEMPLATE_PIECES}};
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i)
         build.equipment.pieces[i] = {.slot = i, .item = 8 + i, .unlockCount = 1, .unlocks = {2 + i}};
     return build;
 }
 
-TEST(TemplateLists, AllFollowTheDisk) {
+TEST(TemplateLists, AllOpenListsFollowFiles) {
     TestFolder folder;
     GameHarness harness({});
     OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
@@ -40,15 +40,15 @@ TEST(TemplateLists, AllFollowTheDisk) {
         FrameSetRect(lists[i], {40 + 320 * static_cast<f32>(i), 40}, {300, 300});
     }
     harness.WaitUntilStill();
-    for (const FrameId list : lists) EXPECT_EQ(Lines(list), 3u);
+    for (const FrameId list : lists) EXPECT_EQ(CountRows(list), 3u);
 
     u32 first = 0;
     ASSERT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &first));
     TmplListSelect(lists[0], {TmplSelection::TEMPLATE, first});
     const std::u16string other = AcctCliTemplateGetRoot(TEMPLATE_SKILLS) + u"\\Night walk.txt";
-    ASSERT_TRUE(HostPathDelete(other.c_str()));  // by somebody else
+    ASSERT_TRUE(HostPathDelete(other.c_str()));  // by another program
     TmplListRefresh(lists[1]);
-    for (const FrameId list : lists) EXPECT_EQ(Lines(list), 2u);
+    for (const FrameId list : lists) EXPECT_EQ(CountRows(list), 2u);
     EXPECT_EQ(TmplListGetSelection(lists[0]).id, first);
     harness.WaitUntilStill();
     harness.TakeScreenshot("template lists");
@@ -57,26 +57,26 @@ TEST(TemplateLists, AllFollowTheDisk) {
     harness.Advance(1000);
     harness.TakeScreenshot("template tip");
     ASSERT_TRUE(FrameGetTip());
-    EXPECT_GE(FrameGetTip()->outer.y0, FrameFind(line)->outer.y1) << "above the line";
+    EXPECT_GE(FrameGetTip()->outer.y0, FrameFind(line)->outer.y1) << "the tip must not cover the row";
 
     u32 ferry = 0;
     ASSERT_TRUE(AcctCliTemplateNextFolder(TEMPLATE_SKILLS, u"\\", &ferry));
     TmplListSelect(lists[0], {TmplSelection::FOLDER, ferry});
-    TmplListOpenFolder(lists[0]);
-    EXPECT_EQ(Lines(lists[0]), 2u) << "the way back, and what lies there";
+    TmplListEnter(lists[0]);
+    EXPECT_EQ(CountRows(lists[0]), 2u) << "the parent folder and one template";
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Dawn", build), TEMPLATE_DONE);
-    EXPECT_EQ(Lines(lists[0]), 2u);
-    EXPECT_EQ(Lines(lists[1]), 3u);
+    EXPECT_EQ(CountRows(lists[0]), 2u);
+    EXPECT_EQ(CountRows(lists[1]), 3u);
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Arena\\Spear", build), TEMPLATE_DONE);
-    EXPECT_EQ(Lines(lists[1]), 4u) << "its folder is new, too";
+    EXPECT_EQ(CountRows(lists[1]), 4u) << "the new folder must be listed";
 }
 
-TEST(TemplateSummaries, TellOfEquipmentAndLeaveRoomForTheList) {
+TEST(TemplateSummaries, EquipmentIconsHaveTips) {
     constexpr u32 SUMMARY = 5, FIRST_PIECE = 32;
     TestFolder folder;
     GameHarness harness({});
     OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
-    const TemplateBuild build = FullEquipment();
+    const TemplateBuild build = MakeFullEquipment();
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Harbour watch", build), TEMPLATE_DONE);
     const TemplateSave opened = {TEMPLATE_EQUIPMENT, 0, &build};
     const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplSaveProc, &opened);
@@ -85,33 +85,34 @@ TEST(TemplateSummaries, TellOfEquipmentAndLeaveRoomForTheList) {
     harness.WaitUntilStill();
     harness.ClickText("Harbour watch");
     harness.TakeScreenshot("template summary");
-    EXPECT_TRUE(FrameIsEnabled(harness.Find("Replace"))) << "it was chosen";
+    EXPECT_TRUE(FrameIsEnabled(harness.Find("Replace"))) << "an existing template is selected";
     for (const u32 part : {0, 1}) {
-        const FrameId picture = FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_PIECE + part);
-        EXPECT_TRUE(FrameHasTip(picture)) << part;
+        const FrameId icon = FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_PIECE + part);
+        EXPECT_TRUE(FrameHasTip(icon)) << part;
     }
 }
 
-TEST(TemplateCodes, AreTakenWithTheBlanksAroundThem) {
+TEST(TemplateCodes, SurroundingSpacesAreIgnored) {
     GameHarness harness({});
     const std::u16string code = AcctCliTemplateEncode({.type = TEMPLATE_SKILLS});
-    for (const auto & [typed, isCode] :
+    for (const auto & [typed, isValidCode] :
          {std::pair{code, true}, {u" " + code + u"\u00A0 ", true}, {code + u"!", false}}) {
         const TemplateCode opened = {0, TEMPLATE_SKILLS, typed.c_str(), nullptr};
         const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, TmplCodeProc, &opened);
         FrameSetRect(window, {100, 100}, {500, 400});
         harness.WaitUntilStill();
-        EXPECT_EQ(FrameIsEnabled(harness.Find("Save")), isCode);
+        EXPECT_EQ(FrameIsEnabled(harness.Find("Save")), isValidCode);
         constexpr u32 SUMMARY = 6, FIRST_SKILL = 16;
-        EXPECT_TRUE(FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_SKILL)) << "empty, if it is no code";
+        EXPECT_TRUE(FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_SKILL))
+            << "invalid codes show an empty summary";
         FrameDestroy(window);
     }
 }
 
-TEST(TemplateCodeWindow, ShowsSevenPieces) {
+TEST(TemplateCodeWindow, SevenPiecesFit) {
     constexpr u32 SUMMARY = 6, LAST_PIECE = 32 + 4 * (TEMPLATE_PIECES - 1);
     GameHarness harness({});
-    const std::u16string equipment = AcctCliTemplateEncode(FullEquipment());
+    const std::u16string equipment = AcctCliTemplateEncode(MakeFullEquipment());
     const TemplateCode opened = {0, TEMPLATE_EQUIPMENT, equipment.c_str(), u"Harbour watch"},
                        invalid = {0, TEMPLATE_SKILLS, u"no code", u"Night walk"};
     const FrameId windows[] = {FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplCodeProc, &opened),

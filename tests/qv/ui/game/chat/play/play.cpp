@@ -1,4 +1,4 @@
-// Chat and what stands over people, as a player meets them: in the town, and before a beast.
+// Chat, speech bubbles and damage numbers in the world.
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/chat/chat.h"
@@ -7,13 +7,13 @@
 #include "qv/ui/game/view/gmviewint.h"
 #include "testlib/player/town.h"
 
-static void Say(Player & player, const std::string & line) {
+static void SendChat(Player & player, const std::string & line) {
     player.PressKey(OS_KEY_ENTER);
     player.Type(line);
     player.PressKey(OS_KEY_ENTER);
 }
 
-TEST(ChatInTheWorld, IsHeardAndSeen) {
+TEST(ChatInWorld, LinesBubblesAndDamageAreShown) {
     constexpr u32 BUBBLES = 0x2000000, FLOATS = 0x1000000;
     Player player;
     FrameId view = EnterTown(player);
@@ -23,13 +23,14 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     u32 cursor = 0;
     ChatLogLine first = {};
     ASSERT_TRUE(ChatLogGetNext(&cursor, &first));
-    const std::u16string_view words = reinterpret_cast<const char16_t *>(first.text);
-    EXPECT_NE(words.find(u"Bram Oddly"), words.npos) << "a newcomer reads what to do before anything else";
-    const Coord3f at = AvGetPosition(CharCliAgentGetControlled());
-    Say(player, "we want water");
+    const std::u16string_view firstText = reinterpret_cast<const char16_t *>(first.text);
+    EXPECT_NE(firstText.find(u"Bram Oddly"), firstText.npos)
+        << "new players must read the introduction first";
+    const Coord3f position = AvGetPosition(CharCliAgentGetControlled());
+    SendChat(player, "we want water");
     player.WaitUntil([&] { return player.CanSee("we want water"); });
-    const Coord3f now = AvGetPosition(CharCliAgentGetControlled());
-    EXPECT_EQ(now.x, at.x) << "what he writes moves nobody";
+    EXPECT_EQ(AvGetPosition(CharCliAgentGetControlled()).x, position.x)
+        << "typing must not move the character";
     EXPECT_TRUE(text(BUBBLES + CharCliAgentGetControlled()));
     player.Wait(200);
     player.TakeScreenshot("chat_town");
@@ -38,10 +39,10 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
 
     view = TravelTo(player, WILDS);
     player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
-    const u32 foe = AvSelectGetTarget();
-    ASSERT_TRUE(foe);
-    Say(player, "/damage 25");
-    player.WaitUntil([=] { return text(FLOATS + foe) || text(FLOATS + CharCliAgentGetControlled()); });
+    const u32 enemy = AvSelectGetTarget();
+    ASSERT_TRUE(enemy);
+    SendChat(player, "/damage 25");
+    player.WaitUntil([=] { return text(FLOATS + enemy) || text(FLOATS + CharCliAgentGetControlled()); });
     player.Wait(400);
     player.TakeScreenshot("chat_damage");
 }

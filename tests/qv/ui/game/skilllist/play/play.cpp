@@ -1,4 +1,4 @@
-// A player chooses his skills, keeps them as a template, learns new ones, and fights with them.
+// Choosing skills, skill templates, learning skills, and combat.
 #include "engine/controls/list/ctldroplist.h"
 #include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avchar.h"
@@ -17,20 +17,20 @@
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
-static void Say(Player & player, const char16_t * command) {
+static void SendCommand(Player & player, const char16_t * command) {
     CommSendChat(command, 0);
     player.Wait(500);
 }
-static u32 SkillAt(u32 slot) {
+static u32 GetSkill(u32 slot) {
     u32 skill = 0, copy = 0;
     CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copy);
     return skill;
 }
 
-TEST(DeckBuilder, ServesInTheTown) {
+TEST(DeckBuilder, SkillTemplateCanBeSavedLoadedAndDeleted) {
     Player player;
     EnterTown(player);
-    const u32 own = CharCliAgentGetControlled();
+    const u32 ownAgent = CharCliAgentGetControlled();
     player.Click("SkillBar");
     player.WaitForFrame("DeckBuilder");
     player.TakeScreenshot("deck_words");
@@ -38,94 +38,96 @@ TEST(DeckBuilder, ServesInTheTown) {
     PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     player.Wait(500);
     player.TakeScreenshot("deck_list");
-    Say(player, u"/deck 7");
+    SendCommand(player, u"/deck 7");
     player.WaitUntil([] { return PrefGetValue(PREF_VALUE_SEALED_SEED) == 7; });
     EXPECT_EQ(PrefGetValue(PREF_VALUE_SEALED_COUNT), 20u);
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_SEALED_C0));
     player.TakeScreenshot("deck_sealed");
-    Say(player, u"/deck 0");
+    SendCommand(player, u"/deck 0");
 
-    CharCliAgentSetSecondary(own, 5);
-    player.WaitUntil([=] { return CharCliAgentGetProfessionSecondary(own) == 5; });
+    CharCliAgentSetSecondary(ownAgent, 5);
+    player.WaitUntil([=] { return CharCliAgentGetProfessionSecondary(ownAgent) == 5; });
     EXPECT_TRUE(player.Find("DeckBuilder"));
 
-    // His skills are kept as a template, changed, and loaded again.
-    const u32 first = SkillAt(0);
-    FrameBroadcast(TemplateSave{0, own, nullptr});
+    // Save the skills as a template, change them, and load the template.
+    const u32 first = GetSkill(0);
+    FrameBroadcast(TemplateSave{0, ownAgent, nullptr});
     player.WaitForFrame("TempltSaveSkill");
     player.TakeScreenshot("template_save");
     player.Type("TempltSaveSkill/EdtName", "Harbour watch");
     player.Click("TempltSaveSkill/BtnAct");
     player.WaitUntil([&] { return !player.Find("TempltSaveSkill"); });
-    CharCliSkillSetHotKey(own, 0, 0, 0);
-    player.WaitUntil([] { return !SkillAt(0); });
-    FrameBroadcast(TemplateLoad{0, own});
+    CharCliSkillSetHotKey(ownAgent, 0, 0, 0);
+    player.WaitUntil([] { return !GetSkill(0); });
+    FrameBroadcast(TemplateLoad{0, ownAgent});
     player.WaitForFrame("TempltLoadSkill");
     player.Click("Harbour watch");
     player.TakeScreenshot("template_load");
     player.Click("TempltLoadSkill/BtnAct");
-    player.WaitUntil([=] { return SkillAt(0) == first; });
-    FrameBroadcast(TemplateCode{own, 0, u"", nullptr});
+    player.WaitUntil([=] { return GetSkill(0) == first; });
+    FrameBroadcast(TemplateCode{ownAgent, 0, u"", nullptr});
     player.WaitForFrame("TempltCodeSkill");
     player.TakeScreenshot("template_code");
     FrameBroadcast(TemplateManage{0});
     player.WaitForFrame("TempltManage");
     player.DoubleClick("Harbour watch");
     player.TakeScreenshot("template_manage");
-    u32 kept = 0;
-    EXPECT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept)) << "only its button deletes one";
+    u32 templateCursor = 0;
+    EXPECT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &templateCursor))
+        << "a double click must not delete it";
     player.Click("Rename");
     player.WaitUntil([&] { return player.Find("BtnRename"); });
     player.PressKey(OS_KEY_ESCAPE);
     player.WaitUntil([&] { return !player.Find("BtnRename"); });
     EXPECT_TRUE(player.Find("TempltManage"));
-    for (const bool isSure : {false, true}) {
+    for (const bool isConfirmed : {false, true}) {
         player.Click("TempltManage/BtnAct");
         player.WaitForFrame("Yes");
         player.TakeScreenshot("template_delete");
-        isSure ? player.Click("Yes") : player.PressKey(OS_KEY_ESCAPE);
+        isConfirmed ? player.Click("Yes") : player.PressKey(OS_KEY_ESCAPE);
         player.WaitUntil([&] { return !player.Find("Yes"); });
-        kept = 0;
-        EXPECT_NE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept), isSure);
+        templateCursor = 0;
+        EXPECT_NE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &templateCursor), isConfirmed);
     }
 }
 
-TEST(Learning, GoesFromTheFallenToTheBar) {
+TEST(Learning, LearnedSkillIsPlacedOnBar) {
     Player player;
     EnterTown(player);
     TravelTo(player, WILDS);
-    Say(player, u"/learn 40");
+    SendCommand(player, u"/learn 40");
     player.WaitForFrame("DlgSkillPlace");
     player.Click("DlgSkillPlace/SkillIcon3");
     player.TakeScreenshot("learn_place");
     player.Click("DlgSkillPlace/BtnEquip");
-    player.WaitUntil([] { return SkillAt(2) == 40; });
+    player.WaitUntil([] { return GetSkill(2) == 40; });
     const auto learn = [&](u32 skill, u32 slot) {
         CommSendChat((u"/learn " + std::u16string(1, static_cast<char16_t>(u'0' + skill))).c_str(), 0);
         player.Click("DlgSkillPlace/SkillIcon" + std::to_string(slot + 1));
         player.Click("DlgSkillPlace/BtnEquip");
-        player.WaitUntil([=] { return SkillAt(slot) == skill; });
+        player.WaitUntil([=] { return GetSkill(slot) == skill; });
     };
-    learn(5, 0);  // an oath
-    learn(6, 1);  // a vow
-    EXPECT_FALSE(SkillAt(0));
+    // An oath and a vow exclude each other.
+    learn(5, 0);
+    learn(6, 1);
+    EXPECT_FALSE(GetSkill(0));
     const u32 bosses[] = {CharCliAgentGetControlled()}, skills[] = {31, 40, 55, 56};
     FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
     player.WaitForFrame("DlgSkillCapture");
     player.TakeScreenshot("learn_capture");
-    const u32 own = CharCliAgentGetControlled();
-    player.Click("DlgSkillCapture/LstSkills");  // he reads
-    player.PressKey('2');                       // the next fight has begun
-    player.WaitUntil([=] { return CharCliSkillIsCasting(own, 1); });
+    const u32 ownAgent = CharCliAgentGetControlled();
+    player.Click("DlgSkillCapture/LstSkills");
+    player.PressKey('2');
+    player.WaitUntil([=] { return CharCliSkillIsCasting(ownAgent, 1); });
     player.PressKey(OS_KEY_ESCAPE);
-    player.WaitUntil([=] { return !CharCliSkillIsCasting(own, 1); });
-    EXPECT_TRUE(player.Find("DlgSkillCapture")) << "he has only stopped his spell";
+    player.WaitUntil([=] { return !CharCliSkillIsCasting(ownAgent, 1); });
+    EXPECT_TRUE(player.Find("DlgSkillCapture")) << "the key only cancels the spell";
     const auto setDelay = [&](u32 ms) {
         player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
     };
     setDelay(500);
     player.PressKey('2');
-    player.PressKey(OS_KEY_ESCAPE);  // before the servers have heard of it
+    player.PressKey(OS_KEY_ESCAPE);  // before the server has received the skill
     player.Wait(2000);
     setDelay(0);
     EXPECT_TRUE(player.Find("DlgSkillCapture"));
@@ -133,25 +135,25 @@ TEST(Learning, GoesFromTheFallenToTheBar) {
     player.WaitUntil([&] { return !player.Find("DlgSkillCapture"); });
 }
 
-TEST(Fight, IsSeen) {
+TEST(Combat, AttackAndSkillsTakeEffect) {
     Player player;
     EnterTown(player);
     TravelTo(player, WILDS);
-    const u32 own = CharCliAgentGetControlled();
+    const u32 ownAgent = CharCliAgentGetControlled();
     for (const char16_t * command :
          {u"/buff 6", u"/buff 8", u"/buff 31", u"/morale 85", u"/counter 5", u"/task 4"})
-        Say(player, command);
-    EXPECT_EQ(CharCliAgentGetMorale(own), 85u);
-    EXPECT_FALSE(CharCliAgentGetUpkeeps(own).empty());
+        SendCommand(player, command);
+    EXPECT_EQ(CharCliAgentGetMorale(ownAgent), 85u);
+    EXPECT_FALSE(CharCliAgentGetUpkeeps(ownAgent).empty());
     player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
-    const u32 foe = AvSelectGetTarget();
-    ASSERT_TRUE(foe);
+    const u32 enemy = AvSelectGetTarget();
+    ASSERT_TRUE(enemy);
     player.TakeScreenshot("fight_target");
-    ASSERT_TRUE(GmAgentGetAction(foe) == GM_ACTION_ATTACK);
-    GmAgentPerformAction(GM_ACTION_ATTACK, foe);
-    player.WaitUntil([=] { return AvGetHealth(foe).fraction < 1; });
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillUseHotKey(own, slot);
-    player.WaitUntil([=] { return AvGetEnergy(own).fraction < 1; });
+    ASSERT_TRUE(GmAgentGetAction(enemy) == GM_ACTION_ATTACK);
+    GmAgentAct(GM_ACTION_ATTACK, enemy);
+    player.WaitUntil([=] { return AvGetHealth(enemy).fraction < 1; });
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillUseHotKey(ownAgent, slot);
+    player.WaitUntil([=] { return AvGetEnergy(ownAgent).fraction < 1; });
     player.Wait(4000);
     player.TakeScreenshot("fight");
 }

@@ -1,4 +1,4 @@
-// vendorbench.h - a merchant's window over a server that answers when the test lets it.
+// vendortest.h - test fixture with a merchant window, and a server that only answers on request.
 #pragma once
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -12,7 +12,7 @@
 #include "testlib/player/gameharness.h"
 #include "testlib/test.h"
 
-class VendorView final : public UiCtlInstance {  // opens the window as the game view does
+class VendorView final : public UiCtlInstance {  // replaces the game view, which opens the window
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         Listen<ServiceOffered>(&VendorView::OnOffer);
@@ -34,16 +34,17 @@ public:
 class VendorTest : public testing::Test {
 protected:
     explicit VendorTest(std::vector<Topic> topics) : harness(std::move(topics)) {
-        CharGetState().controlled = 1;  // only the living deal, and learn
+        CharGetState().controlled = 1;  // merchants need a living character
         view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<VendorView>);
     }
-    // Somebody's window opens, by the topic's last command.
-    void Call(const PeerTopic & topic, const char * who) {
-        Begin(topic, who);
+    // Opens the window of a merchant, by the topic's last chat command.
+    void OpenMerchant(const PeerTopic & topic, const char * merchant) {
+        BeginOpen(topic, merchant);
         harness.WaitUntilStill();
     }
-    void Begin(const PeerTopic & topic, const char * who) {  // somebody in it never stands still
-        harness.SendCommand(std::string(topic.commands.back().name) + " " + who);
+    // For windows with an endless animation, where Settle would not return.
+    void BeginOpen(const PeerTopic & topic, const char * merchant) {
+        harness.SendCommand(std::string(topic.commands.back().name) + " " + merchant);
         harness.AnswerRequests();
     }
     FrameId Window() const { return FrameGetChild(view, VendorView::WINDOW); }
