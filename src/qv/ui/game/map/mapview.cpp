@@ -80,7 +80,7 @@ CGmMapView::CGmMapView(u32 world, Clouds clouds)
     const MapTexture step = OpenTexture(MAP_ART_STEP);
     const MapMaterial material = FrameMaterialCreate(step, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     m_trail = MapCreateModel(m_trailGeometry.Get(), material);
-    for (u32 mark = 0; mark < MARKERS; ++mark) m_markers[mark].model = BuildMarker(mark == ARROW);
+    for (u32 marker = 0; marker < MARKERS; ++marker) m_markers[marker].model = BuildMarker(marker == ARROW);
     Update(0);
 }
 

@@ -169,12 +169,12 @@ Rect2f CMapWindow::GetVisibleMapRect(const FrameMsgRender & render) const {
 }
 
 void CMapWindow::DrawArrow(const Rect2f & visible) {
-    const Coord3f look = CamGetLookDir();
+    const Coord3f lookDir = CamGetLookDir();
     const Coord3f eye = CamGetView().eye;
     const Coord2f point =
         MissionCliIsObserver() ? m_camera->WorldToMap({eye.x, eye.y}) : m_camera->GetFocusPoint();
     if (!GmMapIsValidRect(m_camera->MissionRect()) || !GmMapIsValidPoint(point)) return;
-    MapPlaceModel(*m_arrow, point, 1 / m_camera->Zoom(), std::atan2(-look.x, look.y));
+    MapPlaceModel(*m_arrow, point, 1 / m_camera->Zoom(), std::atan2(-lookDir.x, lookDir.y));
     GrModelSetColor(*m_arrow, MapWhite(MapAlpha(FrameGetOpacity(Id()))));
     MapScene(visible).Draw(m_arrow->Get());
 }

@@ -325,7 +325,7 @@ u32 * CDeckArea::FindRememberedSelection() const {
     if (!context) return nullptr;
     if (IsPlayer(m_agent)) return &context->deckBuilderSelections[0];
     u32 cursor = 0;
-    for (u32 i = 0; i < GM_HEROES; ++i) {
+    for (u32 i = 0; i < GM_MAX_COMMANDERS; ++i) {
         const ActiveHero * hero = CharCliHeroEnum(&cursor);
         if (!hero) break;
         if (hero->agent == m_agent) return &context->deckBuilderSelections[1 + i];

@@ -50,30 +50,33 @@ f32 GmTextDisplaySeconds(const char16_t * text) {
                         : BASE_SECONDS;
 }
 
-// --- names of item types ------------------------------------------------------------------------------
+// --- names of upgrade types ---------------------------------------------------------------------------
 
 TextId GmItemTypeGetText(u32 type, u32 flags) {
-    constexpr u32 FLAG_A = 0x10000, FLAG_B = 0x100000, FLAG_SPECIAL = 0x4000000,
-                  WEARABLE_TYPES = 1u << 0 | 1u << 4 | 1u << 7 | 1u << 13 | 1u << 16 | 1u << 19;
-    constexpr TextId TEXT_SPECIAL{39906}, TEXT_WEARABLE{8629}, TEXT_WEARABLE_A{53717};
+    constexpr u32 IS_PREFIX = 0x10000, IS_SUFFIX = 0x100000, IS_INSCRIPTION = 0x4000000,
+                  ARMOUR_TYPES = 1u << 0 | 1u << 4 | 1u << 7 | 1u << 13 | 1u << 16 | 1u << 19;
+    constexpr TextId TEXT_INSCRIPTION{39906}, TEXT_ARMOUR_UPGRADE{8629}, TEXT_ARMOUR_PREFIX{53717};
     static constexpr struct {
         u32 type;
-        u32 textA;
-        u32 textB;
+        u32 prefixText;
+        u32 suffixText;
     } ROWS[] = {{2, 8624, 8636},  {5, 8625, 8637},    {15, 8626, 8638},   {26, 8627, 8639},
                 {27, 8628, 8640}, {32, 21694, 21697}, {35, 39535, 39539}, {36, 39536, 39540}};
     static constexpr struct {
         u32 type;
-        u32 textB;
-    } ROWS_ONLY_B[] = {{12, 39659}, {22, 39660}, {24, 39661}};
+        u32 suffixText;
+    } SUFFIX_ONLY_ROWS[] = {{12, 39659}, {22, 39660}, {24, 39661}};
 
-    if (flags & FLAG_SPECIAL) return TEXT_SPECIAL;
-    if (type < 32 && WEARABLE_TYPES >> type & 1) return flags & FLAG_A ? TEXT_WEARABLE_A : TEXT_WEARABLE;
+    if (flags & IS_INSCRIPTION) return TEXT_INSCRIPTION;
+    if (type < 32 && ARMOUR_TYPES >> type & 1)
+        return flags & IS_PREFIX ? TEXT_ARMOUR_PREFIX : TEXT_ARMOUR_UPGRADE;
     for (const auto & row : ROWS)
         if (row.type == type)
-            return flags & FLAG_A ? TextId{row.textA} : flags & FLAG_B ? TextId{row.textB} : TEXT_NONE;
-    for (const auto & row : ROWS_ONLY_B)
-        if (row.type == type && flags & FLAG_B) return TextId{row.textB};
+            return flags & IS_PREFIX   ? TextId{row.prefixText}
+                   : flags & IS_SUFFIX ? TextId{row.suffixText}
+                                       : TEXT_NONE;
+    for (const auto & row : SUFFIX_ONLY_ROWS)
+        if (row.type == type && flags & IS_SUFFIX) return TextId{row.suffixText};
     return TEXT_NONE;
 }
 

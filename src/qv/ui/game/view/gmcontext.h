@@ -13,9 +13,10 @@ struct GmCommander {     // a hero's commander window
 };
 
 struct GmContext {
-    u32 deckBuilderSelections[1 + GM_HEROES] = {};  // selected list entries: the player, then the heroes
+    u32 deckBuilderSelections[1 + GM_MAX_COMMANDERS] =
+        {};                                         // selected list entries: the player, then the heroes
     TArray<GmCommander> commanders;                 // sorted by hero
-    u32 heroCommanderSlot[GM_HEROES] = {};          // hero of each commander window; 0: free
+    u32 heroCommanderSlot[GM_MAX_COMMANDERS] = {};  // hero of each commander window; 0: free
     f32 mapZoom = 1;                                // 1 to 3.5
     u32 battle = 11;                                // last choice in the battle guide; 11: none
     char16_t hallBattleName[128] = {};              // typed in the battle guide of a guild hall
@@ -29,7 +30,8 @@ void GmContextReset();       // another account
 GmContext * GmContextGet();  // null before the interface starts
 
 f32 GmTextDisplaySeconds(const char16_t * text);  // time needed to read the text
-TextId GmItemTypeGetText(u32 type, u32 flags);    // flags: ItemData::flags. TEXT_NONE: the type has no name
+// Returns the type of an upgrade, such as "Axe head", by the type and flags of its ItemData. TEXT_NONE: no upgrade.
+TextId GmItemTypeGetText(u32 type, u32 flags);
 
 // The camera can follow others only while the player observes or is dead.
 bool GmCanFocusPlayer(PlayerId player);

@@ -52,7 +52,7 @@ constexpr InterfaceWindow PLAYER_WINDOWS[] = {
 }  // namespace
 
 const GmWindowRow & GmWindowGetRow(GmWindow window) {
-    return WINDOWS[VERIFY(window < GM_WINDOWS) ? window : 0];
+    return WINDOWS[VERIFY(window < GM_WINDOW_COUNT) ? window : 0];
 }
 
 const InterfaceLayout & GmGetLayout(bool isObserving) {

@@ -70,7 +70,7 @@ void GmViewToggleWindow(FrameId view, GmWindow window, FrameParam param) {
 }
 FrameId GmViewGetWindow(FrameId view, GmWindow window) {
     CGmView * self = GetView(view);
-    return self && VERIFY(window < GM_WINDOWS) ? self->Window(window) : FRAME_NONE;
+    return self && VERIFY(window < GM_WINDOW_COUNT) ? self->Window(window) : FRAME_NONE;
 }
 void GmViewRegisterKeys(FrameId view) {
     if (CGmView * self = GetView(view)) self->RegisterKeys();
@@ -189,7 +189,7 @@ void CGmView::CreateHud() {
 }
 
 void CGmView::ReopenWindows() {
-    for (u32 i = 0; i < GM_WINDOWS; ++i) {
+    for (u32 i = 0; i < GM_WINDOW_COUNT; ++i) {
         const GmWindow window = static_cast<GmWindow>(i);
         const GmWindowRow & row = GmWindowGetRow(window);
         // Commander windows are not opened here: the party arrives after the view's creation.
@@ -258,7 +258,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
         FrameSetDepth(cinematic, CINEMATIC_DEPTH);
     if (!m_isWorldHidden) {
         MatchDisplayStart(Id(), GM_CHILD_MATCH);
-        m_hasMatchStarted = true;
+        m_hasMatchDisplayStarted = true;
     }
     ShowMapName();
 

@@ -90,8 +90,8 @@ void CGmView::OnCinematicEnded() {
     if (const FrameId chatFocus = std::exchange(m_chatFocus, FRAME_NONE);
         FrameIsValid(chatFocus) && !FrameGetFocus())
         FrameSetFocus(chatFocus);
-    if (!m_hasMatchStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
-    m_hasMatchStarted = true;
+    if (!m_hasMatchDisplayStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
+    m_hasMatchDisplayStarted = true;
     if (std::exchange(m_isInCinematic, false)) AvShow();
     if (!m_isObserver) GmWalkApplyHeldKeys();
     if (!m_isMapNameDelayed) return;
@@ -419,30 +419,30 @@ void CGmView::UpdateDistrict() {
 
 // --- commander windows of heroes and pets ---------------------------------------------------------------
 
-// Returns GM_WINDOWS if the hero has no commander window.
+// Returns GM_WINDOW_COUNT if the hero has no commander window.
 static GmWindow FindCommanderWindow(u32 hero) {
     const GmContext * context = GmContextGet();
-    for (u32 slot = 0; context && hero && slot < GM_HEROES; ++slot)
+    for (u32 slot = 0; context && hero && slot < GM_MAX_COMMANDERS; ++slot)
         if (context->heroCommanderSlot[slot] == hero)
             return static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + slot);
-    return GM_WINDOWS;
+    return GM_WINDOW_COUNT;
 }
 
 void CGmView::OnCommanderClose(const HeroCommanderClose & close) {
     const GmWindow window = FindCommanderWindow(close.hero);
-    if (const FrameId frame = window < GM_WINDOWS ? Window(window) : FRAME_NONE) FrameClose(frame);
+    if (const FrameId frame = window < GM_WINDOW_COUNT ? Window(window) : FRAME_NONE) FrameClose(frame);
 }
 
 void CGmView::OnCommanderOpen(const HeroCommanderOpen & open) {
     const GmWindow window = FindCommanderWindow(open.hero);
     const HeroData * hero = CharCliHeroDataGet(open.hero);
-    if (window >= GM_WINDOWS || !hero || !hero->agent) return;
+    if (window >= GM_WINDOW_COUNT || !hero || !hero->agent) return;
     if (const FrameId frame = OpenWindow(window, nullptr)) FrameSend(frame, GmSetAgent{hero->agent});
 }
 
 void CGmView::OnCommanderToggle(const HeroCommanderToggle & toggle) {
     const GmWindow window = FindCommanderWindow(toggle.hero);
-    if (window >= GM_WINDOWS) return;
+    if (window >= GM_WINDOW_COUNT) return;
     if (Window(window))
         OnCommanderClose({toggle.hero});
     else
@@ -469,8 +469,8 @@ void CGmView::OnPetOpen(const PetCommanderOpen & open) {
         return;
     }
     const ActiveHero * hero = CharCliHeroGetByAgent(pet->owner);
-    const GmWindow window = hero ? FindCommanderWindow(hero->hero) : GM_WINDOWS;
-    if (window >= GM_WINDOWS) return;
+    const GmWindow window = hero ? FindCommanderWindow(hero->hero) : GM_WINDOW_COUNT;
+    if (window >= GM_WINDOW_COUNT) return;
     OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET1 + window - GM_WINDOW_COMMANDER1), &open.pet);
 }
 
@@ -609,10 +609,10 @@ void CGmView::ListenToPartyEvents() {
 
 void CGmView::OnOwnPartyChanged() {
     Drop(GM_CHILD_PARTY);
-    ShowPartyWindow(true);
+    OpenPartyWindow();
     // The party window opens automatically, so keep it below the windows that the player has opened.
     const FrameId party = LiveChild(GM_CHILD_PARTY);
-    for (u32 window = 0; party && window < GM_WINDOWS; ++window)
+    for (u32 window = 0; party && window < GM_WINDOW_COUNT; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window))) FrameLowerBelow(party, frame);
     GmHeroCommanderSync();
 }
@@ -645,7 +645,7 @@ void CGmView::OnPartyWaitingChanged(const PartyWaitingChanged & waiting) {
 void CGmView::OnObservedParties() {
     Drop(GM_CHILD_PARTY);
     ShowChild(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_NOT_NEEDED);
-    ShowPartyWindow(true);
+    OpenPartyWindow();
     OpenWindow(GM_WINDOW_MAP, nullptr);
 }
 

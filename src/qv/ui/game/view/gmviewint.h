@@ -50,8 +50,8 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_CLOCK,
     GM_CHILD_DEV_SOUND,
     GM_CHILD_DEV_TEXT,
-    GM_CHILD_WINDOWS,  // first of GM_WINDOWS codes: GmWindowCode
-    GM_CHILD_EFFECTS = GM_CHILD_WINDOWS + GM_WINDOWS,
+    GM_CHILD_WINDOWS,  // first of GM_WINDOW_COUNT codes: GmWindowCode
+    GM_CHILD_EFFECTS = GM_CHILD_WINDOWS + GM_WINDOW_COUNT,
     GM_CHILD_DISTRICT,
     GM_CHILD_DOWNLOADS,
     GM_CHILD_LEVEL_PROGRESS,
@@ -212,7 +212,7 @@ private:
     void CreateStartIcons();
     void ActivateStartMenuItem(StartMenuItem item);
     void ConfirmLeave();
-    void ShowPartyWindow(bool isShown);
+    void OpenPartyWindow();
     void TogglePartyWindow();
     void OpenExtraPartyWindow(const GmPartyWindowRequest & request, FrameId requester);
     void OnServiceOffered(const ServiceOffered & offered);
@@ -361,7 +361,7 @@ private:
     bool m_isWorldHidden = false;       // until the opening cinematic begins
     bool m_isMapNameDelayed = false;    // until the opening cinematic ends
     bool m_isGuildNameAwaited = false;  // guild halls are named after their guild
-    bool m_hasMatchStarted = false;
+    bool m_hasMatchDisplayStarted = false;
     bool m_isCoveredByWorldMap = false;
 
     u32 m_npcAgent = 0;  // who the dialog or merchant window belongs to

@@ -44,7 +44,7 @@ void CGmView::SaveOpenState(const GmWindowRow & row, bool isOpen) const {
 }
 
 FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
-    if (!VERIFY(window < GM_WINDOWS)) return FRAME_NONE;
+    if (!VERIFY(window < GM_WINDOW_COUNT)) return FRAME_NONE;
     const GmWindowRow & row = GmWindowGetRow(window);
     SaveOpenState(row, true);
     const u32 code = GmWindowCode(window);
@@ -71,7 +71,7 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
 }
 
 void CGmView::CloseWindow(GmWindow window) {
-    if (!VERIFY(window < GM_WINDOWS)) return;
+    if (!VERIFY(window < GM_WINDOW_COUNT)) return;
     const GmWindowRow & row = GmWindowGetRow(window);
     SaveOpenState(row, false);
     Drop(GmWindowCode(window));
@@ -90,14 +90,14 @@ void CGmView::CloseNpcWindows() {
 }
 
 void CGmView::CloseAllWindows() {
-    for (u32 window = 0; window < GM_WINDOWS; ++window)
+    for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window)); frame && window != GM_WINDOW_TRADE)
             FrameClose(frame);
     CallChild(GM_CHILD_CHAT, GmChatClose);
 }
 
 void CGmView::OnKeyRemap() {
-    for (u32 window = 0; window < GM_WINDOWS; ++window)
+    for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window)))
             ShowHotkey(frame, static_cast<GmWindow>(window));
 }
@@ -108,7 +108,7 @@ void CGmView::OnWindowPlaced(const UiDlgPlacementChanged & placed) {
     if (!FrameIsValid(placed.frame) || FrameGetParent(placed.frame) != Id()) return;
     const u32 code = FrameGetChildId(placed.frame);
     if (code == GM_CHILD_PARTY) return SavePlacement(placed.frame, PREF_WINDOW_PARTY);
-    if (code < GM_CHILD_WINDOWS || code >= GmWindowCode(GM_WINDOWS)) return;
+    if (code < GM_CHILD_WINDOWS || code >= GmWindowCode(GM_WINDOW_COUNT)) return;
     const GmWindow window = static_cast<GmWindow>(code - GM_CHILD_WINDOWS);
     const PrefWindow pref = window == GM_WINDOW_VENDOR ? PREF_WINDOW_VENDOR : GmWindowGetRow(window).pref;
     if (pref != PREF_WINDOWS) SavePlacement(placed.frame, pref);
@@ -154,7 +154,7 @@ void CGmView::ActivateStartMenuItem(StartMenuItem item) {
     case START_MENU_OPTIONS: return FrameBroadcast(OptionsOpen{});
     case START_MENU_PARTY: return TogglePartyWindow();
     default:
-        for (u32 window = 0; window < GM_WINDOWS; ++window)
+        for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
             if (GmWindowGetRow(static_cast<GmWindow>(window)).item == item)
                 return ToggleWindow(static_cast<GmWindow>(window));
     }
@@ -168,10 +168,8 @@ void CGmView::ConfirmLeave() {
 
 // --- party windows ------------------------------------------------------------------------------------
 
-void CGmView::ShowPartyWindow(bool isShown) {
-    const FrameId open = LiveChild(GM_CHILD_PARTY);
-    if (!isShown) return DestroyChild(GM_CHILD_PARTY);
-    if (open) return FrameActivate(open);
+void CGmView::OpenPartyWindow() {
+    if (const FrameId open = LiveChild(GM_CHILD_PARTY)) return FrameActivate(open);
     if (!(m_isObserver ? PartyCliIsObservedParty() : PartyCliGetPartyId() != 0)) return;
     const FrameId frame = CreateChild(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
     if (!frame) return;
@@ -185,7 +183,8 @@ void CGmView::ShowPartyWindow(bool isShown) {
 void CGmView::TogglePartyWindow() {
     const bool isOpen = LiveChild(GM_CHILD_PARTY);
     if (!m_isObserver) {
-        if (m_isGameMap || isOpen) ShowPartyWindow(!m_isGameMap || !isOpen);
+        if (m_isGameMap && isOpen) return Drop(GM_CHILD_PARTY);
+        if (m_isGameMap || isOpen) OpenPartyWindow();
         return;
     }
     const bool mustShow = IsHiddenBy(GM_CHILD_PARTY, GM_HIDE_NOT_NEEDED);
@@ -193,7 +192,7 @@ void CGmView::TogglePartyWindow() {
     for (const FrameId child : FrameGetChildren(Id()))
         if (FrameGetChildId(child) == GM_CHILD_EXTRA_PARTY) FrameShow(child, mustShow);
     PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, mustShow);
-    if (mustShow && !isOpen) ShowPartyWindow(true);
+    if (mustShow && !isOpen) OpenPartyWindow();
 }
 
 // Observers can watch several parties: each new window opens above the button that requested it.
@@ -362,7 +361,7 @@ void CGmView::OnChildClicked(u32 code) {
 // Only generic notifications need their sender's code; the type of the others identifies the sender.
 void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode;
-    if (code >= GM_CHILD_WINDOWS && code < GmWindowCode(GM_WINDOWS))
+    if (code >= GM_CHILD_WINDOWS && code < GmWindowCode(GM_WINDOW_COUNT))
         OnWindowNotify(static_cast<GmWindow>(code - GM_CHILD_WINDOWS), notify);
     if (code >= GM_CHILD_START_ICONS && code < GmStartIconCode(START_MENU_ITEMS))
         return OnStartIcon(static_cast<StartMenuItem>(code - GM_CHILD_START_ICONS), notify);

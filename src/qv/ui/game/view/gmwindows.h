@@ -196,7 +196,7 @@ enum GmWindow : u32 {
 #define ROW(NAME, ...) GM_WINDOW_##NAME,
     GAME_WINDOWS(ROW)
 #undef ROW
-    GM_WINDOWS,
+    GM_WINDOW_COUNT,
 };
 #define ROW(NAME, PROC, ...) void PROC(const FrameMsg & msg);
 GAME_WINDOWS(ROW)
@@ -204,7 +204,7 @@ GAME_WINDOWS(ROW)
 
 const GmWindowRow & GmWindowGetRow(GmWindow window);
 
-constexpr u32 GM_HEROES = 7;            // heroes that can have a commander window
+constexpr u32 GM_MAX_COMMANDERS = 7;    // heroes that can have a commander window
 constexpr u32 GM_TEMPLATE_WINDOWS = 7;  // the first is GM_WINDOW_TEMPLATE_CODE_EQUIPMENT
 
 // Brings an open window to the front, or recreates it if there is a param. Returns FRAME_NONE if the window closed

@@ -109,10 +109,10 @@ private:
     void ZoomOut();
 
     // --- the local map
-    bool CanShowLocalMap() const { return m_isOutsideWorldImage && HasLocationOnWorld(); }
-    bool HasLocationOnWorld() const {
-        const ConstPoint & mark = ConstMissionGet(m_map).location;
-        return mark.x || mark.y;
+    bool CanShowLocalMap() const { return m_isOutsideWorldImage && HasIcon(); }
+    bool HasIcon() const {
+        const ConstPoint & icon = ConstMissionGet(m_map).location;
+        return icon.x || icon.y;
     }
     Rect2f GetLocalMapRect() const;
     void ToggleLocalMap();
@@ -130,14 +130,15 @@ private:
     }
     void OnQuestCleared() {
         m_view->ClearMarkers();
-        m_tags->CreateMissing(false);  // some locations are only shown while they are the quest's destination
+        m_tags->UpdateTags(
+            WorldTags::WHOLE_WORLD);  // some locations are only shown while they are the quest's destination
     }
     void OnQuestRemoved(const QuestRemoved & quest) {
         if (quest.quest == m_view->MarkerQuest()) m_view->ClearMarkers();
     }
     void OnExplored() { m_view->UpdateExplored(GetPlayerPoint()); }
     void OnTownControlChanged() { m_view->RebuildFrontier(); }
-    void OnGuildChanged() { m_tags->CreateMissing(false); }
+    void OnGuildChanged() { m_tags->UpdateTags(WorldTags::WHOLE_WORLD); }
 
     u32 m_world = 0;
     u32 m_map = 0;  // the player's map
@@ -318,7 +319,8 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     constexpr f32 MARGIN = 4, MIN_BUTTON_WIDTH = 120;
     if (size.size.x <= 0 || size.size.y <= 0) return;
     if (m_camera->SetSize(size.size)) Drop(CHILD_INFO);  // its location has moved on the screen
-    m_tags->CreateMissing(m_mode == Mode::ZOOMED_IN || m_mode == Mode::PANNING);
+    const bool isZoomedIn = m_mode == Mode::ZOOMED_IN || m_mode == Mode::PANNING;
+    m_tags->UpdateTags(isZoomedIn ? WorldTags::VISIBLE_AREA : WorldTags::WHOLE_WORLD);
     UpdateView();
 
     const auto GetButtonWidth = [=](const Coord2f & buttonSize) {
@@ -349,7 +351,7 @@ void CWorldMap::OnTime(const FrameMsgTime & time) {
     if (!IsZoomIdle() && m_mode != Mode::PANNING) {
         UpdateZoom(time.seconds);
     } else if (hasMoved) {
-        m_tags->CreateMissing(m_mode != Mode::ZOOMED_OUT);
+        m_tags->UpdateTags(m_mode == Mode::ZOOMED_OUT ? WorldTags::WHOLE_WORLD : WorldTags::VISIBLE_AREA);
         UpdateView();
     } else {
         UpdatePlayerArrow();
@@ -381,7 +383,7 @@ void CWorldMap::ZoomOut() {
     SetMode(Mode::ZOOMING_OUT);
     for (const u32 child : {CHILD_LOCAL_MAP, CHILD_LOCAL_BUTTON})
         if (const FrameId frame = Child(child)) FrameShow(frame, false);
-    m_tags->CreateMissing(false);
+    m_tags->UpdateTags(WorldTags::WHOLE_WORLD);
     m_tags->Fade(1, 0, FADE_SECONDS);
     m_areTagsHidden = true;
     if (const FrameId info = Child(CHILD_INFO)) {
@@ -407,7 +409,7 @@ void CWorldMap::UpdateZoom(f32 seconds) {
     SetZoom(t * t * (3 - 2 * t));
     if (m_zoomProgress >= 1) {
         SetMode(isZoomingOut ? Mode::ZOOMED_OUT : Mode::ZOOMED_IN);
-        if (!isZoomingOut) m_tags->CreateMissing(true);
+        if (!isZoomingOut) m_tags->UpdateTags(WorldTags::VISIBLE_AREA);
         for (const u32 child : {CHILD_LOCAL_MAP, CHILD_LOCAL_BUTTON})
             if (const FrameId frame = Child(child)) FrameShow(frame, !isZoomingOut);
     }
@@ -446,7 +448,7 @@ void CWorldMap::OnMouseMove(const FrameMsgMouseMove & mouse) {
     const Coord2f from = m_camera->FrameToMap(previous), to = m_camera->FrameToMap(point);
     const Coord2f centre = m_camera->Centre();
     m_camera->SetCentre({centre.x + from.x - to.x, centre.y + from.y - to.y}, true);
-    m_tags->CreateMissing(true);
+    m_tags->UpdateTags(WorldTags::VISIBLE_AREA);
     UpdateView();
 }
 
@@ -550,9 +552,10 @@ void CWorldMap::OpenInfo(u32 map) {
     if (!info) return;
     FrameSetDepth(info, 3);
     const Coord2f size = FrameCalcSize(info, {0, 0});
-    const auto PlaceBeside = [](f32 point, f32 ownSize, f32 frameSize) {
-        const f32 position = point < frameSize / 2 ? point + OFFSET : point - ownSize - OFFSET;
-        return std::max(std::min(position, frameSize - ownSize), 0.0f);
+    const auto PlaceBeside = [](f32 coordinate, f32 infoSize, f32 frameSize) {
+        const f32 position =
+            coordinate < frameSize / 2 ? coordinate + OFFSET : coordinate - infoSize - OFFSET;
+        return std::max(std::min(position, frameSize - infoSize), 0.0f);
     };
     FrameSetRect(info, {PlaceBeside(anchor.x, size.x, mapSize.x), PlaceBeside(anchor.y, size.y, mapSize.y)},
                  size);
@@ -584,7 +587,8 @@ void CWorldMap::ShowQuestMarker(const QuestMarker & marker) {
         m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, point);
     else
         m_view->SetMarkers(marker.quest, point, GmMapGetMissionIconPos(m_mapRect, marker.map));
-    m_tags->CreateMissing(false);  // the quest's destination gets a name, even if it is not visible
+    m_tags->UpdateTags(
+        WorldTags::WHOLE_WORLD);  // the quest's destination gets a name, even if it is not visible
 }
 
 void WorldMapProc(const FrameMsg & msg) { UiCtlInstanceProc<CWorldMap>(msg); }

@@ -20,7 +20,7 @@ bool WorldTags::IsTagNeeded(u32 map, bool hasPorts, bool onlyGuildHalls) const {
     return GmMapGetTravelFlags(map) & (GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME);
 }
 
-void WorldTags::CreateMissing(bool onlyVisible) {
+void WorldTags::UpdateTags(Area area) {
     constexpr u32 PVP_WORLD = 3;  // a world
     constexpr f32 MARGIN_X = 200, MARGIN_Y = 100;
     const Coord2f & size = m_camera.Size();
@@ -34,7 +34,8 @@ void WorldTags::CreateMissing(bool onlyVisible) {
         const Coord2f point = GmMapGetMissionPoint(map);
         const bool isNearView = point.x >= view.x0 - marginX && point.x < view.x1 + marginX &&
                                 point.y >= view.y0 - marginY && point.y < view.y1 + marginY;
-        const bool needsTag = (isNearView || !onlyVisible) && IsTagNeeded(map, hasPorts, onlyGuildHalls);
+        const bool needsTag =
+            (isNearView || area == WHOLE_WORLD) && IsTagNeeded(map, hasPorts, onlyGuildHalls);
         const FrameId existingTag = FrameGetChild(m_owner, WORLD_CHILD_TAGS + map);
         if (needsTag == (existingTag != FRAME_NONE)) continue;
         if (existingTag) {

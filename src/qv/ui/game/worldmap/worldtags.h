@@ -12,7 +12,11 @@ public:
     WorldTags(FrameId owner, u32 world, const WorldCamera & camera)
         : m_owner(owner), m_world(world), m_camera(camera) {}
 
-    void CreateMissing(bool onlyVisible);  // also destroys tags that are no longer needed
+    enum Area : bool {
+        WHOLE_WORLD,
+        VISIBLE_AREA
+    };
+    void UpdateTags(Area area);  // creates the missing tags in the area, and destroys all others
     void UpdatePositions();
     void SetZoomedOut(bool isZoomedOut);
     void Enable(bool isEnabled);

@@ -79,7 +79,7 @@ static FrameParam MakeParam(GmWindow window) {
 TEST(GameView, OpensEachWindowByItsRow) {
     Player player;
     const FrameId view = EnterTown(player);
-    for (u32 i = 0; i < GM_WINDOWS; ++i) {
+    for (u32 i = 0; i < GM_WINDOW_COUNT; ++i) {
         const GmWindow window = static_cast<GmWindow>(i);
         const GmWindowRow & row = GmWindowGetRow(window);
         SCOPED_TRACE(std::string(row.name, row.name + StrLen(row.name)));
