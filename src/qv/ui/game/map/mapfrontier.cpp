@@ -42,12 +42,12 @@ static InfluencePoint ComputeInfluence(const std::vector<FrontierTown> & towns, 
         const f32 slope = (distance < LINEAR_FROM ? STEEPNESS * influence * influence : SLOPE) / distance;
         gradient[town.faction].x -= x * slope, gradient[town.faction].y -= y * slope;
     }
-    const auto weight = [&](u32 faction) {  // converts a gradient of the sum into one of ToUnitRange(sum)
+    const auto GetWeight = [&](u32 faction) {  // converts a gradient of the sum into one of ToUnitRange(sum)
         const f32 sum = result.influence[faction];
         return sum > 0 ? ToUnitRange(sum) / sum : 0;
     };
-    const Coord2f direction = {gradient[0].x * weight(0) - gradient[1].x * weight(1),
-                               gradient[0].y * weight(0) - gradient[1].y * weight(1)};
+    const Coord2f direction = {gradient[0].x * GetWeight(0) - gradient[1].x * GetWeight(1),
+                               gradient[0].y * GetWeight(0) - gradient[1].y * GetWeight(1)};
     const f32 length = std::hypot(direction.x, direction.y);
     if (length > 0) result.inward = {direction.x / length, direction.y / length};
     return result;
