@@ -4,13 +4,13 @@
 
 static constexpr f64 PI = 3.14159265358979;
 
-static void SetColour(cairo_t * to, const Paint & c) { cairo_set_source_rgba(to, c.r, c.g, c.b, c.a); }
+static void SetColour(cairo_t * to, const Color & c) { cairo_set_source_rgba(to, c.r, c.g, c.b, c.a); }
 
-static void AddStop(cairo_pattern_t * pattern, f64 at, const Paint & c) {
+static void AddStop(cairo_pattern_t * pattern, f64 at, const Color & c) {
     cairo_pattern_add_color_stop_rgba(pattern, at, c.r, c.g, c.b, c.a);
 }
 
-void Brush::SetRamp(const Ramp & ramp, f64 top, f64 bottom) const {
+void Brush::SetGradient(const Gradient & ramp, f64 top, f64 bottom) const {
     cairo_pattern_t * pattern = cairo_pattern_create_linear(0, top, 0, bottom);
     AddStop(pattern, 0, ramp.top);
     AddStop(pattern, 1, ramp.bottom);
@@ -32,35 +32,35 @@ void Brush::Path(const Box & box, f64 corner) const {
     cairo_close_path(m_to);
 }
 
-void Brush::Fill(const Box & box, const Ramp & ramp, f64 corner) const {
+void Brush::FillRect(const Box & box, const Gradient & ramp, f64 corner) const {
     if (box.w <= 0 || box.h <= 0) return;
     Path(box, corner);
-    SetRamp(ramp, box.y, box.Bottom());
+    SetGradient(ramp, box.y, box.Bottom());
     cairo_fill(m_to);
 }
 
-void Brush::Rim(const Box & box, const Ramp & ramp, f64 corner, f64 width) const {
+void Brush::StrokeRect(const Box & box, const Gradient & ramp, f64 corner, f64 width) const {
     cairo_save(m_to);
     cairo_set_fill_rule(m_to, CAIRO_FILL_RULE_EVEN_ODD);
     Path(box, corner);
     Path(box.Inset(width), corner - width);
-    SetRamp(ramp, box.y, box.Bottom());
+    SetGradient(ramp, box.y, box.Bottom());
     cairo_fill(m_to);
     cairo_restore(m_to);
 }
 
 // Rings of one texel, each fainter than the one inside it.
-void Brush::Glow(const Box & box, const Paint & colour, f64 reach, f64 corner) const {
+void Brush::Glow(const Box & box, const Color & colour, f64 reach, f64 corner) const {
     for (f64 ring = 1; ring <= reach; ++ring) {
         const f64 share = 1 - (ring - 0.5) / reach;
-        Rim(box.Inset(-ring), Fade(colour, share * share), corner + ring);
+        StrokeRect(box.Inset(-ring), Fade(colour, share * share), corner + ring);
     }
 }
 
-void Brush::InnerGlow(const Box & box, const Paint & colour, f64 reach, f64 corner) const {
+void Brush::InnerGlow(const Box & box, const Color & colour, f64 reach, f64 corner) const {
     for (f64 ring = 0; ring < reach; ++ring) {
         const f64 share = 1 - (ring + 0.5) / reach;
-        Rim(box.Inset(ring), Fade(colour, share * share), std::max(0.0, corner - ring));
+        StrokeRect(box.Inset(ring), Fade(colour, share * share), std::max(0.0, corner - ring));
     }
 }
 
@@ -74,50 +74,50 @@ void Brush::InnerShadow(const Box & box, f64 reach, f64 strength, f64 corner) co
     cairo_clip(m_to);
     for (f64 row = 0; row < reach; ++row) {
         const f64 share = 1 - row / reach;
-        Rim({box.x + row - 1, box.y + row, box.w - 2 * row + 2, box.h + reach},
+        StrokeRect({box.x + row - 1, box.y + row, box.w - 2 * row + 2, box.h + reach},
             Fade(BLACK, strength * share * share), std::max(0.0, corner - row));
     }
     cairo_restore(m_to);
 }
 
-void Brush::Slab(const Box & box, const Plate & plate) const {
+void Brush::Slab(const Box & box, const SlabStyle & plate) const {
     // What is open goes on beyond the picture's edge, where it is cut.
     const f64 above = plate.isOpenTop ? 8 : 0, below = plate.isOpenBottom ? 8 : 0;
     const Box all = box.Inset(0, -above, 0, -below), rim = all.Inset(1), face = all.Inset(2);
-    const f64 corner = plate.corner;
+    const f64 corner = plate.cornerRadius;
     cairo_save(m_to);
     cairo_rectangle(m_to, box.x, box.y, box.w, box.h);
     cairo_clip(m_to);
-    Fill(all, OUTLINE, corner);
-    Rim(rim, plate.rim, corner - 1);
+    FillRect(all, OUTLINE, corner);
+    StrokeRect(rim, plate.rim, corner - 1);
     cairo_set_operator(m_to, CAIRO_OPERATOR_SOURCE);
-    Fill(face, plate.face, corner - 2);
+    FillRect(face, plate.face, corner - 2);
     cairo_set_operator(m_to, CAIRO_OPERATOR_OVER);
-    if (plate.shine > 0) {
-        Fill({face.x + 1, face.y, face.w - 2, 1}, Fade(WHITE, plate.shine));
-        Fill({face.x + 1, face.Bottom() - 1, face.w - 2, 1}, Fade(BLACK, plate.shine * 2));
-    } else if (plate.shine < 0) {
-        InnerShadow(face, 4, -plate.shine, corner - 2);
+    if (plate.highlight > 0) {
+        FillRect({face.x + 1, face.y, face.w - 2, 1}, Fade(WHITE, plate.highlight));
+        FillRect({face.x + 1, face.Bottom() - 1, face.w - 2, 1}, Fade(BLACK, plate.highlight * 2));
+    } else if (plate.highlight < 0) {
+        InnerShadow(face, 4, -plate.highlight, corner - 2);
     }
     cairo_restore(m_to);
 }
 
-void Brush::Shape(std::initializer_list<Spot> corners, const Ramp & ramp) const {
+void Brush::FillPolygon(std::initializer_list<Point> corners, const Gradient & ramp) const {
     f64 top = corners.begin()->y, bottom = top;
     cairo_new_path(m_to);
-    for (const Spot & spot : corners) {
+    for (const Point & spot : corners) {
         cairo_line_to(m_to, spot.x, spot.y);
         top = std::min(top, spot.y);
         bottom = std::max(bottom, spot.y);
     }
     cairo_close_path(m_to);
-    SetRamp(ramp, top, bottom);
+    SetGradient(ramp, top, bottom);
     cairo_fill(m_to);
 }
 
-void Brush::Stroke(std::initializer_list<Spot> points, const Paint & colour, f64 width, bool isClosed) const {
+void Brush::StrokeLine(std::initializer_list<Point> points, const Color & colour, f64 width, bool isClosed) const {
     cairo_new_path(m_to);
-    for (const Spot & spot : points) cairo_line_to(m_to, spot.x, spot.y);
+    for (const Point & spot : points) cairo_line_to(m_to, spot.x, spot.y);
     if (isClosed) cairo_close_path(m_to);
     SetColour(m_to, colour);
     cairo_set_line_width(m_to, width);
@@ -126,22 +126,22 @@ void Brush::Stroke(std::initializer_list<Spot> points, const Paint & colour, f64
     cairo_stroke(m_to);
 }
 
-void Brush::Disc(const Spot & middle, f64 radius, const Ramp & ramp) const {
+void Brush::FillCircle(const Point & middle, f64 radius, const Gradient & ramp) const {
     cairo_new_path(m_to);
     cairo_arc(m_to, middle.x, middle.y, radius, 0, 2 * PI);
-    SetRamp(ramp, middle.y - radius, middle.y + radius);
+    SetGradient(ramp, middle.y - radius, middle.y + radius);
     cairo_fill(m_to);
 }
 
-void Brush::Ring(const Spot & middle, f64 radius, const Ramp & ramp, f64 width) const {
+void Brush::StrokeCircle(const Point & middle, f64 radius, const Gradient & ramp, f64 width) const {
     cairo_new_path(m_to);
     cairo_arc(m_to, middle.x, middle.y, radius - width / 2, 0, 2 * PI);
-    SetRamp(ramp, middle.y - radius, middle.y + radius);
+    SetGradient(ramp, middle.y - radius, middle.y + radius);
     cairo_set_line_width(m_to, width);
     cairo_stroke(m_to);
 }
 
-void Brush::Light(const Spot & middle, f64 radius, const Paint & colour) const {
+void Brush::FillGlow(const Point & middle, f64 radius, const Color & colour) const {
     cairo_pattern_t * pattern =
         cairo_pattern_create_radial(middle.x, middle.y, 0, middle.x, middle.y, radius);
     for (const f64 at : {0.0, 0.25, 0.5, 0.75, 1.0}) AddStop(pattern, at, Fade(colour, (1 - at) * (1 - at)));
@@ -154,7 +154,7 @@ void Brush::Light(const Spot & middle, f64 radius, const Paint & colour) const {
 
 // --- files
 
-static void RepeatEdges(Picture * picture, Coord2u at, Coord2u dims) {
+static void RepeatEdges(Image * picture, Coord2u at, Coord2u dims) {
     u32 * const first = picture->argb.data() + at.y * picture->width + at.x;
     for (u32 y = 0; y + 1 < dims.y; ++y) {
         u32 * const row = first + y * picture->width;
@@ -163,7 +163,7 @@ static void RepeatEdges(Picture * picture, Coord2u at, Coord2u dims) {
     std::copy_n(first + (dims.y - 2) * picture->width, dims.x, first + (dims.y - 1) * picture->width);
 }
 
-Picture ArtPaint(const SkinArt & art, const BrushPaint & paint) {
+Image SpritePaint(const SkinArt & art, const SpritePainter & paint) {
     const Coord2u cell = art.CellDims();
     const u32 unseen = art.cut == SkinCut::CUSTOM ? 0 : 1;
     Canvas canvas(art.dims.x, art.dims.y);
@@ -174,7 +174,7 @@ Picture ArtPaint(const SkinArt & art, const BrushPaint & paint) {
         cairo_clip(canvas);
         paint(Brush(canvas, all), i);
     }
-    Picture picture = canvas;
+    Image picture = canvas;
     const u32 columns = art.dims.x / cell.x;
     for (u32 i = 0; unseen && i < art.cells; ++i)
         RepeatEdges(&picture, {i % columns * cell.x, i / columns * cell.y}, cell);
@@ -182,7 +182,7 @@ Picture ArtPaint(const SkinArt & art, const BrushPaint & paint) {
 }
 
 // The columns between the borders are drawn out to any width: what differs among them would smear.
-static bool IsStretchEven(const SkinArt & art, const Picture & picture) {
+static bool IsStretchEven(const SkinArt & art, const Image & picture) {
     if (art.cut != SkinCut::SLICED_THIRDS && art.cut != SkinCut::SLICED_BORDERS) return true;
     const u32 end = art.dims.x - 1;
     const u32 first = art.cut == SkinCut::SLICED_THIRDS ? end / 3 : art.part.x * end / art.dims.x;
@@ -201,8 +201,8 @@ static bool IsStretchEven(const SkinArt & art, const Picture & picture) {
     return true;
 }
 
-void ArtWrite(const SkinArt & art, const BrushPaint & paint, const SourceLocation & place) {
-    const Picture picture = ArtPaint(art, paint);
+void SpriteWrite(const SkinArt & art, const SpritePainter & paint, const SourceLocation & place) {
+    const Image picture = SpritePaint(art, paint);
     if (!IsStretchEven(art, picture))
         ContentFail(place.file, place.line, "picture %u is uneven where it is stretched", art.file);
     ImageWrite(art.file, picture, IMAGE_SINGLE_LEVEL, place);

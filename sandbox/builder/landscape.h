@@ -7,9 +7,9 @@
 #include <vector>
 
 struct Landscape {
-    Paint sky;      // high up,
-    Paint horizon;  // and where the sun has gone
-    Paint ground;
+    Color sky;      // high up,
+    Color horizon;  // and where the sun has gone
+    Color ground;
     f32 steepness;
     f32 lake;  // how high the water stands, 0: none
     u32 seed;
@@ -18,15 +18,15 @@ struct Landscape {
 class LandscapePainter {
 public:
     explicit LandscapePainter(const Landscape & land);
-    Paint operator()(f32 u, f32 v) const;  // from the top left of a picture twice as wide as high
+    Color operator()(f32 u, f32 v) const;  // from the top left of a picture twice as wide as high
 
     void Fill(const Brush & b) const;  // with its middle, as much as has room
 
 private:
     static constexpr u32 RANGES = 6, COLUMNS = 4096;
 
-    Paint Sky(f32 u, f32 height) const;
-    Paint Land(f32 u, f32 height) const;
+    Color Sky(f32 u, f32 height) const;
+    Color Land(f32 u, f32 height) const;
     f32 Top(u32 range, i32 column) const {
         return m_tops[range][static_cast<usize>(std::clamp(column, 0, static_cast<i32>(COLUMNS) - 1))];
     }

@@ -3,21 +3,21 @@
 #include "engine/gr/math/grvec.h"
 #include <cmath>
 
-struct Paint {  // 0 to 1 each
+struct Color {  // 0 to 1 each
     f32 r;
     f32 g;
     f32 b;
     f32 a = 1;
 };
 
-constexpr Paint operator*(const Paint & p, f32 light) { return {p.r * light, p.g * light, p.b * light, p.a}; }
-constexpr Paint operator+(const Paint & p, const Paint & q) { return {p.r + q.r, p.g + q.g, p.b + q.b, p.a}; }
+constexpr Color operator*(const Color & p, f32 light) { return {p.r * light, p.g * light, p.b * light, p.a}; }
+constexpr Color operator+(const Color & p, const Color & q) { return {p.r + q.r, p.g + q.g, p.b + q.b, p.a}; }
 constexpr f32 Mix(f32 a, f32 b, f32 share) { return a + (b - a) * share; }
-constexpr Paint Mix(const Paint & a, const Paint & b, f32 share) {
+constexpr Color Mix(const Color & a, const Color & b, f32 share) {
     return {Mix(a.r, b.r, share), Mix(a.g, b.g, share), Mix(a.b, b.b, share), Mix(a.a, b.a, share)};
 }
 constexpr f32 Clamp(f32 value) { return value < 0 ? 0 : value > 1 ? 1 : value; }
-constexpr f32 Smooth(f32 from, f32 to, f32 value) {  // 0 before, 1 behind, no edge between
+constexpr f32 SmoothStep(f32 from, f32 to, f32 value) {  // 0 before, 1 behind, no edge between
     const f32 share = Clamp((value - from) / (to - from));
     return share * share * (3 - 2 * share);
 }
@@ -41,12 +41,12 @@ inline f32 Noise(f32 x, f32 y, u32 cells, u32 seed) {
         const i32 cy = ((static_cast<i32>(row) + dy) % wrap + wrap) % wrap;
         return HashFraction(static_cast<u32>(cx), static_cast<u32>(cy), seed);
     };
-    const f32 sx = Smooth(0, 1, x - column), sy = Smooth(0, 1, y - row);
+    const f32 sx = SmoothStep(0, 1, x - column), sy = SmoothStep(0, 1, y - row);
     return Mix(Mix(height(0, 0), height(1, 0), sx), Mix(height(0, 1), height(1, 1), sx), sy);
 }
 
 // Noise over noise, each twice as fine and half as strong. u, v: 0 to 1 over the picture.
-inline f32 Clouds(f32 u, f32 v, u32 cells, u32 octaves, u32 seed) {
+inline f32 FractalNoise(f32 u, f32 v, u32 cells, u32 octaves, u32 seed) {
     f32 sum = 0, weight = 0.5f, total = 0;
     for (u32 i = 0; i < octaves; ++i, cells *= 2, weight /= 2, total += weight * 2)
         sum += weight * Noise(u * static_cast<f32>(cells), v * static_cast<f32>(cells), cells, seed + i);

@@ -31,7 +31,7 @@ static u32 Plain(u32 multiplied) {
 }
 
 // Gives clear texels beside coloured ones those ones' mean; true when some are left.
-static bool SpreadColors(Picture * picture, std::vector<bool> * isColored) {
+static bool SpreadColors(Image * picture, std::vector<bool> * isColored) {
     const std::vector<bool> before = *isColored;
     bool isMore = false;
     for (u32 y = 0; y < picture->height; ++y)
@@ -56,12 +56,12 @@ static bool SpreadColors(Picture * picture, std::vector<bool> * isColored) {
     return isMore;
 }
 
-Canvas::operator Picture() const {
+Canvas::operator Image() const {
     cairo_surface_t * const surface = cairo_get_target(m_cairo);
     cairo_surface_flush(surface);
     const u8 * const rows = cairo_image_surface_get_data(surface);
     const usize pitch = static_cast<usize>(cairo_image_surface_get_stride(surface));
-    Picture picture = {m_width, m_height, {}};
+    Image picture = {m_width, m_height, {}};
     std::vector<bool> isColored;
     for (u32 y = 0; y < m_height; ++y)
         for (u32 x = 0; x < m_width; ++x) {
@@ -78,15 +78,15 @@ Canvas::operator Picture() const {
 
 // --- painted by a function
 
-static u32 Texel(const Paint & paint, f32 noise) {
+static u32 Texel(const Color & paint, f32 noise) {
     u32 argb = 0;
     for (const f32 channel : {paint.a, paint.r, paint.g, paint.b})
         argb = argb << 8 | static_cast<u32>(Clamp(channel) * 254.99f + noise);
     return argb;
 }
 
-Picture ImagePaint(u32 width, u32 height, const std::function<Paint(f32 u, f32 v)> & paint, bool hasNoise) {
-    Picture picture = {width, height, {}};
+Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint, bool hasNoise) {
+    Image picture = {width, height, {}};
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
             picture.argb.push_back(Texel(paint((static_cast<f32>(x) + 0.5f) / static_cast<f32>(width),
@@ -97,7 +97,7 @@ Picture ImagePaint(u32 width, u32 height, const std::function<Paint(f32 u, f32 v
 
 // --- files
 
-static GrFormat BlockFormat(const Picture & picture) {  // the smallest that holds its alpha
+static GrFormat BlockFormat(const Image & picture) {  // the smallest that holds its alpha
     for (const u32 texel : picture.argb)
         if (const u32 alpha = texel >> 24; alpha != 0 && alpha != 0xFF) return GR_FORMAT_DXT5;
     return GR_FORMAT_DXT1;
@@ -105,7 +105,7 @@ static GrFormat BlockFormat(const Picture & picture) {  // the smallest that hol
 
 // A texel with an alpha below a half is not drawn, and that is what the mean of most boughs has: trees would be bare from
 // afar. As large a share as in the first level stays whole.
-static void KeepShareWhole(const Picture & picture, ImgBits image, u32 levels) {
+static void KeepShareWhole(const Image & picture, ImgBits image, u32 levels) {
     const auto whole =
         std::count_if(picture.argb.begin(), picture.argb.end(), [](u32 argb) { return argb >> 24; });
     const f64 share = static_cast<f64>(whole) / static_cast<f64>(picture.argb.size());
@@ -125,7 +125,7 @@ static void KeepShareWhole(const Picture & picture, ImgBits image, u32 levels) {
     }
 }
 
-TArray<u8> ImageEncode(const Picture & picture, ImageKind kind) {
+TArray<u8> ImageEncode(const Image & picture, ImageKind kind) {
     constexpr GrFormat PLAIN = GR_FORMAT_ARGB8888;
     const Coord2u dims = {picture.width, picture.height};
     const u32 levels = kind == IMAGE_SINGLE_LEVEL ? 1 : ImgCalcLevelCount(dims);
@@ -147,7 +147,7 @@ TArray<u8> ImageEncode(const Picture & picture, ImageKind kind) {
     return file;
 }
 
-void ImageWrite(u32 fileId, const Picture & picture, ImageKind kind, const SourceLocation & place) {
+void ImageWrite(u32 fileId, const Image & picture, ImageKind kind, const SourceLocation & place) {
     const TArray<u8> file = ImageEncode(picture, kind);
     if (!file.Count())
         ContentFail(place.file, place.line, "no picture can be %u x %u texels", picture.width,
@@ -155,11 +155,11 @@ void ImageWrite(u32 fileId, const Picture & picture, ImageKind kind, const Sourc
     ContentWrite(fileId, file.Data(), file.Count(), place);
 }
 
-TArray<u8> ImageEncodeCube(const Picture (&faces)[6]) {
+TArray<u8> ImageEncodeCube(const Image (&faces)[6]) {
     // Six pictures behind the header of the first one, which says so.
     constexpr u32 HEADER_BYTES = 128, CAPS2_AT = 112, CAPS2_CUBE_ALL_FACES = 0xFE00;
     TArray<u8> cube;
-    for (const Picture & face : faces) {
+    for (const Image & face : faces) {
         const TArray<u8> file = ImageEncode(face, IMAGE_MIPMAPPED);
         const u32 skipped = cube.IsEmpty() ? 0 : HEADER_BYTES;
         cube.AddArray(file.Data() + skipped, file.Count() - skipped);

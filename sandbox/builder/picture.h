@@ -15,7 +15,7 @@
 #include <functional>
 #include <vector>
 
-struct Picture {
+struct Image {
     u32 width;
     u32 height;
     std::vector<u32> argb;  // rows from the top; colours are not multiplied by alpha
@@ -33,7 +33,7 @@ public:
     u32 Height() const { return m_height; }
 
     // Clear texels take their neighbours' colour, so that no dark seam shows where edges are smoothed.
-    operator Picture() const;
+    operator Image() const;
 
 private:
     u32 m_width;
@@ -53,7 +53,7 @@ private:
 };
 
 // u, v: the middle of a texel, 0 to 1 from the top left. A little noise hides the steps of slow changes.
-Picture ImagePaint(u32 width, u32 height, const std::function<Paint(f32 u, f32 v)> & paint,
+Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint,
                    bool hasNoise = true);
 
 enum ImageKind : u8 {
@@ -62,10 +62,10 @@ enum ImageKind : u8 {
     IMAGE_COMPRESSED,  // blocks of few colours, all levels: what lies on things in the world
 };
 
-void ImageWrite(u32 fileId, const Picture & picture, ImageKind kind = IMAGE_SINGLE_LEVEL,
+void ImageWrite(u32 fileId, const Image & picture, ImageKind kind = IMAGE_SINGLE_LEVEL,
                 const SourceLocation & place = SourceLocation::current());
 
-TArray<u8> ImageEncode(const Picture & picture, ImageKind kind);  // the file alone
+TArray<u8> ImageEncode(const Image & picture, ImageKind kind);  // the file alone
 
 // The six sides seen from the middle: +x, -x, +y, -y, +z, -z.
-TArray<u8> ImageEncodeCube(const Picture (&faces)[6]);
+TArray<u8> ImageEncodeCube(const Image (&faces)[6]);

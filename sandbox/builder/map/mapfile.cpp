@@ -64,7 +64,7 @@ void MapFile::SeparateTypes() {
     }
 }
 
-f32 MapFile::HeightOf(const Coord2f & point) const {
+f32 MapFile::GroundHeight(const Coord2f & point) const {
     const Coord2f at = Tile(point);
     const u32 column = static_cast<u32>(Clamp(at.x, 0, static_cast<f32>(m_ground.dims.x - 2))),
               row = static_cast<u32>(Clamp(at.y, 0, static_cast<f32>(m_ground.dims.y - 2)));
@@ -84,28 +84,28 @@ u8 & MapFile::GroundTypeNear(const Coord2f & point) {
 
 // --- What stands there ------------------------------------------------------------------------------
 
-u32 MapFile::Add(u32 file, const Coord2f & point, f32 degrees, f32 scale, f32 lift, u32 flags) {
-    m_props.push_back({file, {point.x, point.y, -HeightOf(point) - lift}, degrees, scale, flags});
+u32 MapFile::AddProp(u32 file, const Coord2f & point, f32 degrees, f32 scale, f32 lift, u32 flags) {
+    m_props.push_back({file, {point.x, point.y, -GroundHeight(point) - lift}, degrees, scale, flags});
     return static_cast<u32>(m_props.size() - 1);
 }
 
-void MapFile::AddLight(const Coord2f & point, f32 height, const Paint & color, f32 strength, f32 reach) {
-    m_lights.push_back({{point.x, point.y, -HeightOf(point) - height}, color, strength, reach});
+void MapFile::AddLight(const Coord2f & point, f32 height, const Color & color, f32 strength, f32 reach) {
+    m_lights.push_back({{point.x, point.y, -GroundHeight(point) - height}, color, strength, reach});
 }
 
 void MapFile::AddOccluder(const Coord2f & from, const Coord2f & to, f32 height) {
-    const f32 low = -HeightOf(from), other = -HeightOf(to);
-    m_screens.push_back({{{from.x, from.y, low},
+    const f32 low = -GroundHeight(from), other = -GroundHeight(to);
+    m_occluders.push_back({{{from.x, from.y, low},
                           {to.x, to.y, other},
                           {to.x, to.y, other - height},
                           {from.x, from.y, low - height}}});
 }
 
 void MapFile::AddShadow(const Coord2f & point, f32 radius, f32 height) {
-    m_shadows.push_back({point, {radius, 0}, 0, HeightOf(point) + height});
+    m_shadows.push_back({point, {radius, 0}, 0, GroundHeight(point) + height});
 }
 void MapFile::AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height) {
-    m_shadows.push_back({point, half, degrees, HeightOf(point) + height});
+    m_shadows.push_back({point, half, degrees, GroundHeight(point) + height});
 }
 
 // --- Layers -----------------------------------------------------------------------------------------
@@ -118,7 +118,7 @@ static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer
     for (const auto & prop : props) {
         const i32 turn = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
         const f32 size = std::round((prop.scale - SCALE_LEAST) / SCALE_STEP);
-        layer->Put(layer->Name(prop.file), prop.position, u16{0}, static_cast<u8>(turn),
+        layer->Put(layer->NameIndex(prop.file), prop.position, u16{0}, static_cast<u8>(turn),
                    static_cast<u8>(std::clamp(size, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
     }
     layer->Put(u8{4}, static_cast<u16>(ids.size()));
@@ -189,7 +189,7 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
         layer->Put(u32{shore.isLoop}, HEIGHT, OPACITY, shore.wavesPerSecond,
                    static_cast<u32>(shore.points.size()));
         for (const Coord2f & point : shore.points) layer->Put(point);
-        layer->Put(u32{layer->Name(shore.texture)});
+        layer->Put(u32{layer->NameIndex(shore.texture)});
     }
     MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
 }
@@ -197,16 +197,16 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
 static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
     constexpr u16 NONE = 0xFFFF;
-    layer->Put(MAGIC, VERSION, u8{0}, layer->NameOrNone(map.ambience), layer->NameOrNone(map.music));
+    layer->Put(MAGIC, VERSION, u8{0}, layer->NameIndexOrNone(map.ambience), layer->NameIndexOrNone(map.music));
     layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
-    for (const MapSoundPlace & place : map.sounds) {
+    for (const MapSoundZone & place : map.sounds) {
         const u32 inner = static_cast<u32>(place.inner), outer = static_cast<u32>(place.outer);
-        layer->Put(layer->Name(place.file), NONE, place.point, inner, outer, outer);
+        layer->Put(layer->NameIndex(place.file), NONE, place.point, inner, outer, outer);
     }
     layer->Put(u8{MS_TAG_END});
 }
 
-static void WriteMirrors(const std::vector<MapMirror> & mirrors, LayerWriter * layer) {
+static void WriteMirrors(const std::vector<MapReflection> & mirrors, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x45425543, VERSION = 2, SIDE = 64;
     constexpr Coord3f FACES[6][3] = {
         // the middle, what lies to the right, and what lies below
@@ -214,14 +214,14 @@ static void WriteMirrors(const std::vector<MapMirror> & mirrors, LayerWriter * l
         {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},   {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}},
         {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}};
     layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(mirrors.size()));
-    for (const MapMirror & mirror : mirrors) {
-        Picture faces[6];
+    for (const MapReflection & mirror : mirrors) {
+        Image faces[6];
         for (u32 i = 0; i < 6; ++i)
             faces[i] = ImagePaint(SIDE, SIDE, [&](f32 u, f32 v) {
-                return mirror.look(Unit(FACES[i][0] + FACES[i][1] * (2 * u - 1) + FACES[i][2] * (2 * v - 1)));
+                return mirror.color(Normalize(FACES[i][0] + FACES[i][1] * (2 * u - 1) + FACES[i][2] * (2 * v - 1)));
             });
         const TArray<u8> cube = ImageEncodeCube(faces);
-        layer->Put(cube.Count(), mirror.point, u32{mirror.isForPeople});
+        layer->Put(cube.Count(), mirror.point, u32{mirror.isForCharacters});
         layer->data.AddArray(cube.Data(), cube.Count());
     }
     layer->Put(u8{MS_TAG_END});
@@ -267,28 +267,28 @@ void MapFile::Write(u32 fileId, const SourceLocation & place) {
         MapParamsWrite(name, params, &layer->data);
     });
     add(MAP_CHUNK_PROPS, [&](LayerWriter * layer) { WriteProps(m_props, m_ids, layer); });
-    if (!growth.empty())
-        add(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWritePlantZones(growth, layer); });
+    if (!plantZones.empty())
+        add(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWritePlantZones(plantZones, layer); });
     m_ground.hasShine = wetness.file;
     m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     add(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
-        if (wetness.file) layer->Name(wetness.file);
-        for (const MapGroundType & type : m_types) layer->Name(type.file);
+        if (wetness.file) layer->NameIndex(wetness.file);
+        for (const MapGroundType & type : m_types) layer->NameIndex(type.file);
         TrnDataWrite(m_ground, &layer->data);
     });
     add(MAP_CHUNK_MISSION, [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
     add(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
         layer->Put(1u, u8{1});
-        for (const u32 file : ripples) layer->Name(file);
+        for (const u32 file : rippleTextures) layer->NameIndex(file);
     });
     add(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
     add(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });
     add(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });
     if (!m_walls.empty()) add(MAP_CHUNK_COLLISION, [&](LayerWriter * layer) { WriteWalls(m_walls, layer); });
     if (!shores.empty()) add(MAP_CHUNK_SHORE, [&](LayerWriter * layer) { WriteShores(shores, layer); });
-    if (!mirrors.empty()) add(MAP_CHUNK_CUBEMAP, [&](LayerWriter * layer) { WriteMirrors(mirrors, layer); });
-    if (!m_screens.empty())
-        add(MAP_CHUNK_OCCLUDERS, [&](LayerWriter * layer) { WriteScreens(m_screens, layer); });
+    if (!reflections.empty()) add(MAP_CHUNK_CUBEMAP, [&](LayerWriter * layer) { WriteMirrors(reflections, layer); });
+    if (!m_occluders.empty())
+        add(MAP_CHUNK_OCCLUDERS, [&](LayerWriter * layer) { WriteScreens(m_occluders, layer); });
     if (!m_lights.empty()) add(MAP_CHUNK_LIGHT, [&](LayerWriter * layer) { WriteLights(m_lights, layer); });
     if (ambience || music) add(MAP_CHUNK_SOUND, [&](LayerWriter * layer) { WriteSounds(*this, layer); });
     add(MAP_CHUNK_SIGHT, [&](LayerWriter * layer) { layer->Put(0x53474854u, 2u, u8{MS_TAG_END}); });

@@ -17,7 +17,7 @@
 #include <functional>
 #include <vector>
 
-struct Picture;
+struct Image;
 
 struct MapGroundType {  // a type of ground
     u32 file;           // MapTileWrite
@@ -26,17 +26,17 @@ struct MapGroundType {  // a type of ground
 };
 
 struct MapWeather {
-    Paint fog = {0.62f, 0.66f, 0.72f};
+    Color fog = {0.62f, 0.66f, 0.72f};
     f32 fogStart = 5000, fogEnd = 18000;
-    Paint ambient = {0.78f, 0.80f, 1};  // with its strength as alpha
-    Paint sun = {1, 0.95f, 0.80f};
+    Color ambient = {0.78f, 0.80f, 1};  // with its strength as alpha
+    Color sun = {1, 0.95f, 0.80f};
     f32 bloom = 0, saturation = 1;
     u32 sky = 0, clouds = 0, sunDisc = 0;  // files
     f32 cloudScale = 0.5f, cloudScroll = 0.02f, sunSize = 0.24f;
     u32 mist = 0;  // a plane of clouds
     f32 mistHeight = 1600, mistStrength = 0;
-    Paint water = {0.09f, 0.21f, 0.27f, 0.80f};
-    Paint waterSurface = {0.26f, 0.42f, 0.48f, 0.22f};
+    Color water = {0.09f, 0.21f, 0.27f, 0.80f};
+    Color waterSurface = {0.26f, 0.42f, 0.48f, 0.22f};
     u32 waterPattern = 0, waterBumps = 0;  // files
     bool isStill = false;                  // no waves: the map's ripples move on it
     f32 waveHeight = 1;
@@ -50,7 +50,7 @@ struct MapRegion {  // with its own weather: all of it, but for the sky's pictur
     u32 tag = 0;                        // not 0: the game can call it, and change it
     std::vector<Coord2f> corners = {};  // instead of a circle; inner is how far it fades from its edge then
 
-    bool IsPlace() const { return outer > 0 || !corners.empty(); }  // else only the game brings it
+    bool HasArea() const { return outer > 0 || !corners.empty(); }  // else only the game brings it
 };
 struct MapWetness {  // low ground mirrors the sky
     u32 file;        // how its surface leans: red and green 0.5 where it is flat
@@ -78,15 +78,15 @@ struct MapShore {  // surf runs up it; the water lies on the left
     u32 texture = 0;  // its first row is clear
     f32 wavesPerSecond = 0.12f;
 };
-struct MapSoundPlace {  // where something else is heard than the map's ambience
+struct MapSoundZone {  // where something else is heard than the map's ambience
     u32 file;
     Coord2f point;
     f32 inner, outer;  // radii: only this, nothing of it
 };
-struct MapMirror {  // what shining things mirror near a place
+struct MapReflection {  // what shining things mirror near a place
     Coord3f point;
-    bool isForPeople;                            // wherever they are
-    std::function<Paint(const Coord3f &)> look;  // z downward
+    bool isForCharacters;                            // wherever they are
+    std::function<Color(const Coord3f &)> color;  // z downward
 };
 
 class MapFile {
@@ -96,13 +96,13 @@ public:
     using HeightAt = std::function<f32(f32 x, f32 y)>;
     using TypeAt = std::function<u32(f32 x, f32 y)>;
     void MakeGround(const HeightAt & height, const TypeAt & type);
-    f32 HeightOf(const Coord2f & point) const;   // as it comes back from the file
+    f32 GroundHeight(const Coord2f & point) const;   // as it comes back from the file
     u8 & GroundTypeNear(const Coord2f & point);  // of the ground, at the nearest corner; it may be changed
 
     // Degrees count clockwise; 0 looks north. lift: above the ground.
-    u32 Add(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);
-    void SetId(u32 prop, u16 id) { m_ids.push_back({id, static_cast<u16>(prop)}); }  // the game can move it
-    void AddLight(const Coord2f & point, f32 height, const Paint & color, f32 strength, f32 reach);
+    u32 AddProp(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);
+    void SetPropId(u32 prop, u16 id) { m_ids.push_back({id, static_cast<u16>(prop)}); }  // the game can move it
+    void AddLight(const Coord2f & point, f32 height, const Color & color, f32 strength, f32 reach);
     void AddWall(std::vector<Coord2f> corners) {
         m_walls.push_back(std::move(corners));
     }  // nobody walks inside
@@ -115,20 +115,20 @@ public:
     std::vector<Coord2f> starts;  // one on each separate piece of ground
     MapWeather weather;
     std::vector<MapRegion> regions;
-    std::vector<MapPlantZone> growth;
+    std::vector<MapPlantZone> plantZones;
     std::vector<MapShore> shores;
-    std::vector<MapMirror> mirrors;
+    std::vector<MapReflection> reflections;
     MapWetness wetness = {};
-    std::vector<u32> ripples;     // 32 files, shown one after the other
+    std::vector<u32> rippleTextures;     // 32 files, shown one after the other
     u32 ambience = 0, music = 0;  // files that play everywhere
-    std::vector<MapSoundPlace> sounds;
+    std::vector<MapSoundZone> sounds;
     Coord3f camera = {0, -2000, 900};  // of the loading screen
     Coord3f cameraTarget = {0, 0, 0};
 
     void Write(u32 fileId, const SourceLocation & place = SourceLocation::current());
 
     // As the world's map shows it from above, a pixel a tile. colors: one a type of ground.
-    void PaintWorldMap(Picture * world, Coord2u corner, const std::vector<Paint> & colors) const;
+    void PaintWorldMap(Image * world, Coord2u corner, const std::vector<Color> & colors) const;
 
 private:
     friend class MapRenderer;
@@ -145,7 +145,7 @@ private:
     };
     struct Light {
         Coord3f position;
-        Paint color;
+        Color color;
         f32 strength;
         f32 reach;
     };
@@ -170,12 +170,12 @@ private:
     std::vector<Shadow> m_shadows;
 
     std::vector<std::vector<Coord2f>> m_walls;
-    std::vector<std::array<Coord3f, 4>> m_screens;
+    std::vector<std::array<Coord3f, 4>> m_occluders;
 };
 
 // The texture of a type of ground: 96 units a side, which repeat. u, v: 0 to 1; look: 0 to 3, alike at the edges. What is
 // larger than a tenth of it shows from afar, again and again.
-void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,
+void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 look)> & paint,
                   const SourceLocation & place = SourceLocation::current());
 
 // What it is painted with: 0 at its edges, 1 a fifth of it further in; and noise that makes the four looks alike there, also

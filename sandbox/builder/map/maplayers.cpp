@@ -1,7 +1,7 @@
 #include "sandbox/builder/map/maplayers.h"
 #include <algorithm>
 
-u16 LayerWriter::Name(u32 file) {
+u16 LayerWriter::NameIndex(u32 file) {
     const auto found = std::find(m_names.begin(), m_names.end(), file);
     if (found != m_names.end()) return static_cast<u16>(found - m_names.begin());
     m_names.push_back(file);
@@ -33,17 +33,17 @@ void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
 
 namespace {
 
-struct Color {
+struct ColorBytes {
     u8 b, g, r;
-    explicit Color(const Paint & paint) : b(MapByte(paint.b)), g(MapByte(paint.g)), r(MapByte(paint.r)) {}
+    explicit ColorBytes(const Color & paint) : b(MapByte(paint.b)), g(MapByte(paint.g)), r(MapByte(paint.r)) {}
 };
 struct ColorAlpha {
-    Color rgb;
+    ColorBytes rgb;
     u8 a;
-    explicit ColorAlpha(const Paint & paint) : rgb(paint), a(MapByte(paint.a)) {}
+    explicit ColorAlpha(const Color & paint) : rgb(paint), a(MapByte(paint.a)) {}
 };
 u8 Share(f32 share) { return static_cast<u8>(std::clamp(share * 256, 0.0f, 255.0f)); }
-u8 Turn(f32 degrees) { return static_cast<u8>(static_cast<i32>(std::lround(degrees * 256 / 360))); }
+u8 AngleByte(f32 degrees) { return static_cast<u8>(static_cast<i32>(std::lround(degrees * 256 / 360))); }
 
 }  // namespace
 
@@ -64,24 +64,24 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     table([&](const MapWeather & w) {
         constexpr f32 FADES = 0.3f, SPEED = 0.2f;
         layer->Put(Share(w.mist ? w.mistStrength : 0), Share(FADES), static_cast<u32>(w.mistHeight), u8{64},
-                   Share(SPEED), layer->NameOrNone(w.mist));
+                   Share(SPEED), layer->NameIndexOrNone(w.mist));
     });
     table([&](const MapWeather & w) {
-        layer->Put(Share(w.bloom), Share(w.saturation), u8{0}, Color({1, 1, 1}));
+        layer->Put(Share(w.bloom), Share(w.saturation), u8{0}, ColorBytes({1, 1, 1}));
     });
     table([&](const MapWeather & w) {
         constexpr i32 HAZE = -1000;
-        layer->Put(Color(w.fog), static_cast<u32>(w.fogStart), static_cast<u32>(w.fogEnd), HAZE, HAZE);
+        layer->Put(ColorBytes(w.fog), static_cast<u32>(w.fogStart), static_cast<u32>(w.fogEnd), HAZE, HAZE);
     });
     table([&](const MapWeather & w) {
-        layer->Put(Color(w.ambient), Share(w.ambient.a), Color(w.sun), Share(w.sun.a));
+        layer->Put(ColorBytes(w.ambient), Share(w.ambient.a), ColorBytes(w.sun), Share(w.sun.a));
     });
     table([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
     table([&](const MapWeather & w) {
         constexpr f32 HAZE = 0.15f;  // how far up the sky the fog reaches
         const auto scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
-        layer->Put(Share(w.cloudScale), layer->NameOrNone(w.sky), layer->NameOrNone(w.clouds), u16{0xFFFF},
-                   layer->NameOrNone(w.sunDisc), Share(HAZE), scroll(w.cloudScroll), scroll(0),
+        layer->Put(Share(w.cloudScale), layer->NameIndexOrNone(w.sky), layer->NameIndexOrNone(w.clouds), u16{0xFFFF},
+                   layer->NameIndexOrNone(w.sunDisc), Share(HAZE), scroll(w.cloudScroll), scroll(0),
                    Share(w.sunSize), u8{0});
     });
     table([&](const MapWeather & w) {
@@ -94,12 +94,12 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         } const waves = {w.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
         const auto & look = w.isStill ? still : waves;
         layer->Put(w.isStill ? STILL : WAVES, MIRRORS_ALL, HEIGHT, look, ColorAlpha(w.water),
-                   ColorAlpha(w.waterSurface), layer->NameOrNone(w.waterPattern),
-                   layer->NameOrNone(w.waterBumps));
+                   ColorAlpha(w.waterSurface), layer->NameIndexOrNone(w.waterPattern),
+                   layer->NameIndexOrNone(w.waterBumps));
     });
     table([&](const MapWeather & w) {
         constexpr f32 GUST = 0.2f, FULL = 1000;
-        layer->Put(Turn(w.windDegrees), u8{0}, Share(GUST), Share(w.wind / FULL));
+        layer->Put(AngleByte(w.windDegrees), u8{0}, Share(GUST), Share(w.wind / FULL));
     });
 
     const auto refer = [&](u16 row) {
@@ -120,7 +120,7 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         std::count_if(regions.begin(), regions.end(), [](const auto & region) { return region.tag; });
     layer->Put(u8{11}, static_cast<u16>(tags + 1), u16{0}, GLOBAL, u8{0});
     for (u16 i = 0; i < regions.size(); ++i)
-        if (regions[i].tag) layer->Put(static_cast<u16>(regions[i].tag), i, u8{!regions[i].IsPlace()});
+        if (regions[i].tag) layer->Put(static_cast<u16>(regions[i].tag), i, u8{!regions[i].HasArea()});
     const auto areas = std::count_if(regions.begin(), regions.end(),
                                      [](const auto & region) { return !region.corners.empty(); });
     layer->Put(u8{12}, static_cast<u16>(areas));

@@ -12,8 +12,8 @@ public:
         (MsWrite(&data, values), ...);
     }
     void AddName(u32 file) { m_names.push_back(file); }
-    u16 Name(u32 file);  // which it is of the other files that the layer needs
-    u16 NameOrNone(u32 file) { return file ? Name(file) : u16{0xFFFF}; }
+    u16 NameIndex(u32 file);  // which it is of the other files that the layer needs
+    u16 NameIndexOrNone(u32 file) { return file ? NameIndex(file) : u16{0xFFFF}; }
     void Store(HRiff file, MapChunkKind kind) const;
 
     TArray<u8> data;

@@ -10,13 +10,13 @@ public:
     ~MapRenderer();
     MapRenderer(const MapRenderer &) = delete;
 
-    Picture Take(const RenderCamera & camera, u32 width, u32 height, const MapWeather & weather);
+    Image Render(const RenderCamera & camera, u32 width, u32 height, const MapWeather & weather);
 
 private:
     void AddGround(SoftwareRenderer * photo) const;
-    void AddThings(SoftwareRenderer * photo) const;
+    void AddProps(SoftwareRenderer * photo) const;
     void AddPlants(SoftwareRenderer * photo, const Coord3f & eye);
-    Paint GroundAt(const Coord3f & at, f32 size) const;
+    Color GroundAt(const Coord3f & at, f32 size) const;
 
     const MapFile & m_map;
     std::vector<RenderTexture> m_tiles;  // one a type of ground

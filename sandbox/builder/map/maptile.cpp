@@ -3,11 +3,11 @@
 #include "sandbox/builder/map/mapfile.h"
 #include <algorithm>
 
-f32 MapTileEdgeFade(f32 u, f32 v) { return Smooth(0.02f, 0.22f, std::min({u, 1 - u, v, 1 - v})); }
+f32 MapTileEdgeFade(f32 u, f32 v) { return SmoothStep(0.02f, 0.22f, std::min({u, 1 - u, v, 1 - v})); }
 
 f32 MapTileNoise(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed) {
-    const f32 both = Clouds(u, v, cells, octaves, seed) + Clouds(1 - u, 1 - v, cells, octaves, seed);
-    return Mix(0.5f + 0.7f * (both - 1), Clouds(u, v, cells, octaves, seed + 40 + look * 11),
+    const f32 both = FractalNoise(u, v, cells, octaves, seed) + FractalNoise(1 - u, 1 - v, cells, octaves, seed);
+    return Mix(0.5f + 0.7f * (both - 1), FractalNoise(u, v, cells, octaves, seed + 40 + look * 11),
                MapTileEdgeFade(u, v));
 }
 
@@ -20,11 +20,11 @@ static f32 Cover(u32 quarter, f32 x, f32 y) {
     const auto spread = [](f32 way) { return 1 - (1 - way) * (1 - way); };
     const f32 shares[] = {spread(y), spread(x) * spread(1 - y), spread(1 - x),
                           spread(x) * spread(y)};  // below, the upper right, the left, the lower right
-    const f32 tufts = Smooth(0.28f, 0.72f, MapTileNoise(x, y, quarter, 11, 2, 77));
-    return Smooth(-SOFT, SOFT, Mix(-SOFT, 1 + SOFT, shares[quarter]) - tufts);
+    const f32 tufts = SmoothStep(0.28f, 0.72f, MapTileNoise(x, y, quarter, 11, 2, 77));
+    return SmoothStep(-SOFT, SOFT, Mix(-SOFT, 1 + SOFT, shares[quarter]) - tufts);
 }
 
-void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,
+void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 look)> & paint,
                   const SourceLocation & place) {
     constexpr Coord2u DIMS = {256, 256};
     constexpr u32 LEVELS = 9, HALF = 128;
@@ -38,7 +38,7 @@ void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)>
                 return (static_cast<f32>(texel % HALF) + 0.5f - BORDER) / INSIDE;
             };
             const f32 u = at(x), v = at(y);
-            const Paint color = paint(u - std::floor(u), v - std::floor(v), quarter);
+            const Color color = paint(u - std::floor(u), v - std::floor(v), quarter);
             const auto byte = [](f32 share) { return static_cast<u32>(Clamp(share) * 255 + 0.5f); };
             MemStore(pixels[0] + 4 * (y * DIMS.x + x), byte(Cover(quarter, Clamp(u), Clamp(v))) << 24 |
                                                            byte(color.r) << 16 | byte(color.g) << 8 |

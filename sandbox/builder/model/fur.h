@@ -12,27 +12,27 @@ class Fur {
 public:
     // colors: of the tufts that can be grown; coat: the solid's skin, which gives the bones; ground: what the strands
     // lie on where they reach beyond the solid
-    Fur(const Solid & solid, const Skin & coat, const std::vector<Paint> & colors,
-        const Solid * ground = nullptr, const FurStrands & strands = {});
+    Fur(const SdfModel & solid, const Mesh & coat, const std::vector<Color> & colors,
+        const SdfModel * ground = nullptr, const FurStrands & strands = {});
 
     struct Tuft {
-        Coord3f middle;  // it grows where the way outwards from here leaves the solid
-        Coord3f out;     // of length 1
-        Coord3f along;   // where the strands lie
+        Coord3f origin;  // it grows where the way outwards from here leaves the solid
+        Coord3f normal;     // of length 1
+        Coord3f strandDirection;   // where the strands lie
         f32 length;
         f32 lift = 0.24f;  // of the tips, as a share of the length
         u32 color = 0;
         f32 width = 0.84f;  // a share, too
     };
-    void Grow(const Tuft & tuft);
+    void AddTuft(const Tuft & tuft);
     // Where the way outwards leaves the solid; false: it meets nothing.
-    bool Meet(const Coord3f & middle, const Coord3f & out, Coord3f * at) const;
+    bool FindSurface(const Coord3f & middle, const Coord3f & out, Coord3f * at) const;
 
-    Skin skin;  // for FINISH_ALPHA_TEST or FINISH_HAIR_ALPHA_TEST
+    Mesh mesh;  // for FINISH_ALPHA_TEST or FINISH_HAIR_ALPHA_TEST
 
 private:
-    const Solid & m_solid;
-    const Solid & m_ground;
-    const Skin & m_coat;
+    const SdfModel & m_solid;
+    const SdfModel & m_ground;
+    const Mesh & m_coat;
     const f32 m_colors;
 };

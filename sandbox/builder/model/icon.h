@@ -5,8 +5,8 @@
 #include "sandbox/builder/model/modelfile.h"
 
 // It is seen from the front, as people are; `turn` brings it there. It fills the picture, whatever its size.
-void IconWrite(u32 fileId, const Skin & skin, Finish finish, const Turn & turn = {},
+void IconWrite(u32 fileId, const Mesh & skin, Finish finish, const Rotation & turn = {},
                const SourceLocation & place = SourceLocation::current());
 
 // For what was made along y and lies flat in z, as weapons are: its point to the upper right.
-Turn IconDiagonalRotation();
+Rotation IconDiagonalRotation();

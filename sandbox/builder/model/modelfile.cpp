@@ -16,7 +16,7 @@ static u32 FirstTexture(u32 fileId) {
     return fileId < NAMED ? BEHIND + fileId * 10 : fileId + 1;
 }
 
-u32 ModelFile::AddTexture(const Picture & picture, ImageKind kind) {
+u32 ModelFile::AddTexture(const Image & picture, ImageKind kind) {
     file.textures.Add(FirstTexture(m_fileId) + file.textures.Count());
     ImageWrite(file.textures[file.textures.Count() - 1], picture, kind);
     return file.textures.Count() - 1;
@@ -29,49 +29,49 @@ u32 ModelFile::AddMaterial(const MdlMaterial & material, const std::vector<MdlLa
     return file.materials.Count() - 1;
 }
 
-void ModelFile::AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction) {
-    file.attachPoints.Add({key, bone, place, Unit(direction)});
+void ModelFile::AddAttachPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction) {
+    file.attachPoints.Add({key, bone, place, Normalize(direction)});
 }
 
-void ModelFile::SetDetailTexture(const Picture & picture, f32 size) {
-    m_grain = AddTexture(picture);
-    m_grainSize = size;
+void ModelFile::SetDetailTexture(const Image & picture, f32 size) {
+    m_detailTexture = AddTexture(picture);
+    m_detailTextureSize = size;
 }
 
-void ModelFile::AddTexturedMesh(const Skin & skin, Finish finish, u32 meshFlags, const Skin & small) {
-    std::vector<MdlLayer> layers = {{AddTexture(skin.under), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
-    if (m_grain != MDL_NONE) layers.push_back({m_grain, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
+void ModelFile::AddTexturedMesh(const Mesh & skin, Finish finish, u32 meshFlags, const Mesh & small) {
+    std::vector<MdlLayer> layers = {{AddTexture(skin.baseImage), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
+    if (m_detailTexture != MDL_NONE) layers.push_back({m_detailTexture, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
     const bool shines = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN;
-    if (skin.over.width) {
+    if (skin.overlayImage.width) {
         const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
         const u32 flags = shines ? MDL_LAYER_EMISSIVE : isTinted ? MDL_LAYER_UNTINTED : 0;
         layers.push_back(
-            {AddTexture(skin.over), blit, shines ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA, flags, 0, 0, {}});
+            {AddTexture(skin.overlayImage), blit, shines ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA, flags, 0, 0, {}});
     }
     const u32 color = finish == FINISH_SKIN              ? u32{MODEL_COLOR_SKIN}
                       : finish == FINISH_HAIR_ALPHA_TEST ? u32{MODEL_COLOR_HAIR}
                                                          : MDL_NONE;
-    const bool isCut = finish == FINISH_ALPHA_TEST || finish == FINISH_HAIR_ALPHA_TEST;
+    const bool isAlphaTested = finish == FINISH_ALPHA_TEST || finish == FINISH_HAIR_ALPHA_TEST;
     const u32 material =
-        AddMaterial({isCut ? GR_TEXOP_LOAD_IF_ALPHA : GR_TEXOP_LOAD, isCut ? GR_MATERIAL_DISABLE_CULLING : 0,
+        AddMaterial({isAlphaTested ? GR_TEXOP_LOAD_IF_ALPHA : GR_TEXOP_LOAD, isAlphaTested ? GR_MATERIAL_DISABLE_CULLING : 0,
                      GR_SORT_DEFAULT, finish != FINISH_BAKED_LIGHT, color, 0},
                     layers);
     AddMesh(skin, material, meshFlags);
     if (!small.indices.empty())
         AddMesh(small, material, MDL_MESH_LOD_UNIT);
-    else if (!isCut && !meshFlags)
-        AddSmaller(skin, material);
+    else if (!isAlphaTested && !meshFlags)
+        AddLods(skin, material);
 }
 
 // For where the model is small in the picture, as far as it saves much.
-void ModelFile::AddSmaller(const Skin & skin, u32 material) {
+void ModelFile::AddLods(const Mesh & skin, u32 material) {
     constexpr f32 LOSS = 0.007f, WORTH = 0.7f;  // of the size: half a pixel there; of the triangles
     f32 size = 0;
-    for (const MeshVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.at));
+    for (const MeshVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.position));
     for (const MdlBone & bone : file.bones) size = std::max(size, Length(bone.position));
     usize indices = skin.indices.size();
     for (u32 level = 1; level < MDL_LOD_LEVELS; ++level) {
-        const Skin small = MeshSimplify(skin, size * LOSS * static_cast<f32>(1 << (level - 1)));
+        const Mesh small = MeshSimplify(skin, size * LOSS * static_cast<f32>(1 << (level - 1)));
         if (static_cast<f32>(small.indices.size()) >= WORTH * static_cast<f32>(indices)) continue;
         AddMesh(small, material, level * MDL_MESH_LOD_UNIT);
         indices = small.indices.size();
@@ -97,7 +97,7 @@ static void Unite(Groups * groups) {
     }
 }
 
-void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
+void ModelFile::AddMesh(const Mesh & skin, u32 material, u32 meshFlags) {
     u32 firstLayer = 0, setCount = 1;
     for (u32 i = 0; i < material; ++i) firstLayer += file.materials[i].layerCount;
     for (u32 i = 0; i < file.materials[material].layerCount; ++i)
@@ -118,11 +118,11 @@ void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
         file.groups.Add(record);
         for (const u32 i : members) {
             const MeshVertex & v = skin.vertices[i];
-            const Coord2f sets[2] = {v.art, {v.flat.x / m_grainSize, v.flat.y / m_grainSize}};
+            const Coord2f sets[2] = {v.uv, {v.tilingUv.x / m_detailTextureSize, v.tilingUv.y / m_detailTextureSize}};
             const auto store = [&](const auto & value) {
                 file.vertices.AddArray(reinterpret_cast<const u8 *>(&value), sizeof(value));
             };
-            store(v.at);
+            store(v.position);
             if (groups.size() > 1) store(group);
             store(v.normal);
             for (u32 set = 0; set < setCount; ++set) store(sets[set]);
@@ -148,7 +148,7 @@ void ModelFile::AddCloth(const ClothParams & plan) {
     for (u32 i = 0; i < columns * rows; ++i) {
         const f32 u = static_cast<f32>(i % columns) / static_cast<f32>(columns - 1);
         const f32 v = static_cast<f32>(i / columns) / static_cast<f32>(rows - 1);
-        file.clothVertices.Add({plan.place(u, v), plan.art(u, v), plan.bone});
+        file.clothVertices.Add({plan.position(u, v), plan.uv(u, v), plan.bone});
     }
     for (u32 i = 0; i < columns * rows; ++i) {
         const bool hasRight = i % columns + 1 < columns, hasBelow = i / columns + 1 < rows;
@@ -176,7 +176,7 @@ void ModelFile::AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitter
     for (const MdlScaleKey & key : sizes) file.scales.Add(key);
 }
 
-u32 ModelFile::AddGlowMaterial(const Picture & picture) {
+u32 ModelFile::AddGlowMaterial(const Image & picture) {
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     return AddMaterial({GR_TEXOP_ADD_BY_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
                        {{AddTexture(picture, IMAGE_MIPMAPPED), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
@@ -202,12 +202,12 @@ void ModelFile::AddRoundObstacle(f32 radius, u32 corners) {
     file.radii.Add({0, radius});
 }
 
-void ModelFile::AddView(f32 halfWidth, f32 height) {
+void ModelFile::AddSilhouette(f32 halfWidth, f32 height) {
     file.shapes.Add({MDL_SHAPE_SILHOUETTE, halfWidth, height});
 }
 void ModelFile::AddTrunk(f32 radius, f32 height) { file.shapes.Add({MDL_SHAPE_TRUNK, radius, height}); }
 
-void ModelFile::AddBlock(const Coord3f & center, const Coord3f & half, MdlSolidType type) {
+void ModelFile::AddCollisionBox(const Coord3f & center, const Coord3f & half, MdlSolidType type) {
     file.solids.Add({type, 6});
     for (const f32 side : {1.0f, -1.0f}) {
         file.planes.Add({{side, 0, 0}, -half.x - side * center.x});
@@ -216,7 +216,7 @@ void ModelFile::AddBlock(const Coord3f & center, const Coord3f & half, MdlSolidT
     }
 }
 
-void ModelFile::AddGable(const Coord2f & half, f32 eaves, f32 ridge) {
+void ModelFile::AddCollisionRoof(const Coord2f & half, f32 eaves, f32 ridge) {
     file.solids.Add({MDL_SOLID_WALL, 5});
     file.planes.Add({{0, 0, 1}, eaves});
     for (const f32 side : {1.0f, -1.0f}) {
@@ -226,7 +226,7 @@ void ModelFile::AddGable(const Coord2f & half, f32 eaves, f32 ridge) {
     }
 }
 
-void ModelFile::AddPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type) {
+void ModelFile::AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type) {
     constexpr u32 SIDES = 6;
     file.solids.Add({type, SIDES + 2});
     file.planes.Add({{0, 0, 1}, -foot.z});

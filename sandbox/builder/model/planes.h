@@ -2,7 +2,7 @@
 #pragma once
 #include "sandbox/builder/model/vec.h"
 
-struct Planes {  // sums over planes n * x = d, for the point that fits them best
+struct Quadric {  // sums over planes n * x = d, for the point that fits them best
     f64 xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0, dx = 0, dy = 0, dz = 0, dd = 0;
 
     void Add(const Coord3f & n, f64 d, f64 weight) {
@@ -10,7 +10,7 @@ struct Planes {  // sums over planes n * x = d, for the point that fits them bes
         yy += weight * n.y * n.y, yz += weight * n.y * n.z, zz += weight * n.z * n.z;
         dx += weight * n.x * d, dy += weight * n.y * d, dz += weight * n.z * d, dd += weight * d * d;
     }
-    void Add(const Planes & o) {
+    void Add(const Quadric & o) {
         xx += o.xx, xy += o.xy, xz += o.xz, yy += o.yy, yz += o.yz, zz += o.zz;
         dx += o.dx, dy += o.dy, dz += o.dz, dd += o.dd;
     }

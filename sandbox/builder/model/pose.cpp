@@ -3,22 +3,22 @@
 
 constexpr f32 DEGREE = 0.017453293f;
 
-Turn operator*(const Turn & a, const Turn & b) {
+Rotation operator*(const Rotation & a, const Rotation & b) {
     return {a.w * b.x + a.x * b.w + a.y * b.z - a.z * b.y, a.w * b.y - a.x * b.z + a.y * b.w + a.z * b.x,
             a.w * b.z + a.x * b.y - a.y * b.x + a.z * b.w, a.w * b.w - a.x * b.x - a.y * b.y - a.z * b.z};
 }
-Coord3f operator*(const Turn & t, const Coord3f & v) {
+Coord3f operator*(const Rotation & t, const Coord3f & v) {
     const Coord3f axis = {t.x, t.y, t.z}, across = Cross(axis, v) * 2;
     return v + across * t.w + Cross(axis, across);
 }
-Turn Inverse(const Turn & t) { return {-t.x, -t.y, -t.z, t.w}; }
+Rotation Inverse(const Rotation & t) { return {-t.x, -t.y, -t.z, t.w}; }
 
-Turn RotationAbout(const Coord3f & axis, f32 degrees) {
+Rotation RotationAbout(const Coord3f & axis, f32 degrees) {
     const f32 half = degrees * DEGREE / 2, s = std::sin(half);
     return {axis.x * s, axis.y * s, axis.z * s, std::cos(half)};
 }
 
-Turn RotationFraction(const Turn & t, f32 share) {
+Rotation RotationFraction(const Rotation & t, f32 share) {
     const f32 length = Length({t.x, t.y, t.z});
     if (length < 1e-6f) return {};
     const f32 half = std::atan2(length, t.w);
@@ -26,10 +26,10 @@ Turn RotationFraction(const Turn & t, f32 share) {
                          (half > 1.5707963f ? half - 3.1415927f : half) * 2 / DEGREE * share);
 }
 
-Turn TurnTo(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f & along,
+Rotation RotationBetween(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f & along,
             const Coord3f & beside) {
-    const Coord3f a0 = Unit(fromAlong), c0 = Unit(Cross(a0, fromBeside)), b0 = Cross(c0, a0);
-    const Coord3f a1 = Unit(along), c1 = Unit(Cross(a1, beside)), b1 = Cross(c1, a1);
+    const Coord3f a0 = Normalize(fromAlong), c0 = Normalize(Cross(a0, fromBeside)), b0 = Cross(c0, a0);
+    const Coord3f a1 = Normalize(along), c1 = Normalize(Cross(a1, beside)), b1 = Cross(c1, a1);
     const f32(&m)[3][3] = {{a1.x * a0.x + b1.x * b0.x + c1.x * c0.x, a1.x * a0.y + b1.x * b0.y + c1.x * c0.y,
                             a1.x * a0.z + b1.x * b0.z + c1.x * c0.z},
                            {a1.y * a0.x + b1.y * b0.x + c1.y * c0.x, a1.y * a0.y + b1.y * b0.y + c1.y * c0.y,
@@ -51,40 +51,40 @@ Turn TurnTo(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f
     }
 }
 
-Turn RotationFromEuler(const Coord3f & degrees) {
+Rotation RotationFromEuler(const Coord3f & degrees) {
     return RotationAbout({0, 0, 1}, -degrees.z) * RotationAbout({0, 1, 0}, -degrees.y) *
            RotationAbout({1, 0, 0}, degrees.x);
 }
 
-Coord3f ReachJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, const Coord3f & toward) {
-    const Coord3f way = *to - from, along = Unit(way);
+Coord3f SolveJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, const Coord3f & toward) {
+    const Coord3f way = *to - from, along = Normalize(way);
     const f32 reach = Clamp(Length(way), std::fabs(first - second) + 0.05f, (first + second) * 0.9985f);
     *to = from + along * reach;
     const f32 down = (first * first - second * second + reach * reach) / (2 * reach);
-    const Coord3f out = Unit(toward - along * MathDot3(toward, along));
+    const Coord3f out = Normalize(toward - along * MathDot3(toward, along));
     return from + along * down + out * std::sqrt(std::max(first * first - down * down, 0.0f));
 }
 
-void PoseBuilder::Place(u8 bone, const Turn & turn) {
+void PoseBuilder::SetRotation(u8 bone, const Rotation & turn) {
     const u8 parent = m_parents[bone];
     m_at[bone] = m_at[parent] + m_turn[parent] * (m_rest[bone] - m_rest[parent]);
     m_turn[bone] = turn;
 }
 
-void PoseBuilder::Move(u8 bone, const Turn & turn, const Coord3f & at) {
+void PoseBuilder::SetTransform(u8 bone, const Rotation & turn, const Coord3f & at) {
     m_at[bone] = at, m_turn[bone] = turn;
 }
 
-void PoseBuilder::Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest) {
+void PoseBuilder::SolveLimb(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest) {
     const u8 lower = static_cast<u8>(upper + 1), last = static_cast<u8>(upper + 2);
     const Coord3f joint =
-        ReachJoint(m_at[upper], end, Length(Rest(upper, lower)), Length(Rest(lower, last)), toward);
-    const Coord3f hingeAtRest = Cross(Rest(upper, last), atRest), hinge = Cross(*end - m_at[upper], toward);
-    m_turn[upper] = TurnTo(Rest(upper, lower), hingeAtRest, joint - m_at[upper], hinge);
-    Place(lower, TurnTo(Rest(lower, last), hingeAtRest, *end - joint, hinge));
+        SolveJoint(m_at[upper], end, Length(RestOffset(upper, lower)), Length(RestOffset(lower, last)), toward);
+    const Coord3f hingeAtRest = Cross(RestOffset(upper, last), atRest), hinge = Cross(*end - m_at[upper], toward);
+    m_turn[upper] = RotationBetween(RestOffset(upper, lower), hingeAtRest, joint - m_at[upper], hinge);
+    SetRotation(lower, RotationBetween(RestOffset(lower, last), hingeAtRest, *end - joint, hinge));
 }
 
-std::vector<BonePose> PoseBuilder::Keys() const {
+std::vector<BonePose> PoseBuilder::BuildKeys() const {
     std::vector<BonePose> keys(m_at.size());
     for (usize i = 1; i < keys.size(); ++i) {
         const u8 parent = m_parents[i];
@@ -110,21 +110,21 @@ void SequencesWrite(std::vector<Sequence> motions, MdlFile * file) {
             for (u32 i = 0; i < count; ++i) file->values.Add(value(motion.keys[i][bone]));
         };
         for (u32 bone = 0; keys && bone < motion.keys[0].size(); ++bone) {
-            if (!(motion.bones >> bone & 1)) continue;
+            if (!(motion.boneMask >> bone & 1)) continue;
             track(
                 MDL_TRACK_ROTATION, bone,
-                [](const BonePose & b) { return MdlValue{{b.turn.x, b.turn.y, b.turn.z, b.turn.w}}; },
+                [](const BonePose & b) { return MdlValue{{b.rotation.x, b.rotation.y, b.rotation.z, b.rotation.w}}; },
                 [](const BonePose & a, const BonePose & b) {
-                    return std::fabs(a.turn.x * b.turn.x + a.turn.y * b.turn.y + a.turn.z * b.turn.z +
-                                     a.turn.w * b.turn.w) > 0.9999999f;
+                    return std::fabs(a.rotation.x * b.rotation.x + a.rotation.y * b.rotation.y + a.rotation.z * b.rotation.z +
+                                     a.rotation.w * b.rotation.w) > 0.9999999f;
                 });
             bool isMoved = false;
-            for (const auto & key : motion.keys) isMoved = isMoved || Length(key[bone].move) > 1e-3f;
+            for (const auto & key : motion.keys) isMoved = isMoved || Length(key[bone].translation) > 1e-3f;
             if (isMoved)
                 track(
                     MDL_TRACK_TRANSLATION, bone,
-                    [](const BonePose & b) { return MdlValue{{b.move.x, b.move.y, b.move.z, 0}}; },
-                    [](const BonePose & a, const BonePose & b) { return Length(a.move - b.move) < 1e-3f; });
+                    [](const BonePose & b) { return MdlValue{{b.translation.x, b.translation.y, b.translation.z, 0}}; },
+                    [](const BonePose & a, const BonePose & b) { return Length(a.translation - b.translation) < 1e-3f; });
         }
         for (const SequenceTrack & extra : motion.tracks) {
             file->tracks.Add(

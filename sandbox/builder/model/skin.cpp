@@ -35,7 +35,7 @@ static std::vector<Chart> CutCharts(const TriangleMesh & surface, const MeshPara
         const f32 longest =
             std::max({Length(p[t[1]] - p[t[0]]), Length(p[t[2]] - p[t[1]]), Length(p[t[0]] - p[t[2]])});
         isSliver.push_back(Length(across) < 0.1f * longest * longest);
-        normals.push_back(Unit(across));
+        normals.push_back(Normalize(across));
         u32 best = 0;
         f32 most = -9;
         for (u32 k = 0; k < 6; ++k)
@@ -102,7 +102,7 @@ static std::vector<Chart> CutCharts(const TriangleMesh & surface, const MeshPara
             const f32 size = Length(Cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]])) + 1e-6f;
             area += size;
             chart.detail +=
-                size * (plan.detail ? plan.detail((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3)) : 1);
+                size * (plan.texelDensity ? plan.texelDensity((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3)) : 1);
         }
         chart.detail /= area;
         charts.push_back(std::move(chart));
@@ -136,7 +136,7 @@ static bool Pack(std::vector<Chart> * charts, const MeshParams & plan, f32 scale
     return true;
 }
 
-static u32 Pixel(const Paint & paint) {
+static u32 Pixel(const Color & paint) {
     const auto byte = [](f32 value) { return static_cast<u32>(Clamp(value) * 255 + 0.5f); };
     return byte(paint.a) << 24 | byte(paint.r) << 16 | byte(paint.g) << 8 | byte(paint.b);
 }
@@ -144,9 +144,9 @@ static u32 Pixel(const Paint & paint) {
 // Asks the painter for each texel that a triangle covers, and for some beyond its edge.
 class Easel {
 public:
-    Easel(const MeshParams & plan, Skin * skin)
-        : m_plan(plan), m_under(skin->under), m_over(skin->over), m_outside(plan.width * plan.height, 9) {
-        for (Picture * picture : {&m_under, &m_over}) {
+    Easel(const MeshParams & plan, Mesh * skin)
+        : m_plan(plan), m_under(skin->baseImage), m_over(skin->overlayImage), m_outside(plan.width * plan.height, 9) {
+        for (Image * picture : {&m_under, &m_over}) {
             picture->width = plan.width, picture->height = plan.height;
             picture->argb.assign(usize{plan.width} * plan.height, 0);
         }
@@ -156,8 +156,8 @@ public:
         Coord2f p[3];
         Coord2f min = {1e9f, 1e9f}, max = {};
         for (u32 i = 0; i < 3; ++i) {
-            p[i] = {corners[i].art.x * static_cast<f32>(m_plan.width),
-                    corners[i].art.y * static_cast<f32>(m_plan.height)};
+            p[i] = {corners[i].uv.x * static_cast<f32>(m_plan.width),
+                    corners[i].uv.y * static_cast<f32>(m_plan.height)};
             min = {std::min(min.x, p[i].x), std::min(min.y, p[i].y)};
             max = {std::max(max.x, p[i].x), std::max(max.y, p[i].y)};
         }
@@ -186,15 +186,15 @@ public:
                 for (f32 & part : share) part /= total;
                 Coord3f place = {}, normal = {};
                 for (u32 i = 0; i < 3; ++i)
-                    place = place + corners[i].at * share[i], normal = normal + corners[i].normal * share[i];
-                const Coat coat = At(place, Unit(normal));
-                m_under.argb[texel] = Pixel(coat.under);
-                m_over.argb[texel] = Pixel(coat.over);
+                    place = place + corners[i].position * share[i], normal = normal + corners[i].normal * share[i];
+                const LayerColors coat = At(place, Normalize(normal));
+                m_under.argb[texel] = Pixel(coat.base);
+                m_over.argb[texel] = Pixel(coat.overlay);
             }
     }
 
     void Finish() {  // fills the rest with the mean, for the smaller levels
-        for (Picture * picture : {&m_under, &m_over}) {
+        for (Image * picture : {&m_under, &m_over}) {
             u64 sum[4] = {}, count = 0;
             for (const u32 pixel : picture->argb) {
                 if (!(pixel >> 24)) continue;
@@ -216,29 +216,29 @@ public:
     }
 
 private:
-    Coat At(Coord3f place, const Coord3f & coarse) const {
-        static const Coord3f LIGHT = Unit({0.25f, 0.55f, -0.8f});
-        const Solid & solid = *m_plan.solid;
+    LayerColors At(Coord3f place, const Coord3f & coarse) const {
+        static const Coord3f LIGHT = Normalize({0.25f, 0.55f, -0.8f});
+        const SdfModel & solid = *m_plan.model;
         place = place - solid.Normal(place) * Clamp(solid.Distance(place), -0.6f, 0.6f);
         const Coord3f normal = solid.Normal(place);
         const f32 relief = 1 + 0.6f * (MathDot3(normal, LIGHT) - MathDot3(coarse, LIGHT));
-        return m_plan.paint(
-            {place, normal, solid.Openness(place, normal, m_plan.shadow), Clamp(relief, 0.5f, 1.5f)});
+        return m_plan.painter(
+            {place, normal, solid.AmbientOcclusion(place, normal, m_plan.occlusionRange), Clamp(relief, 0.5f, 1.5f)});
     }
 
     const MeshParams & m_plan;
-    Picture & m_under;
-    Picture & m_over;
+    Image & m_under;
+    Image & m_over;
     std::vector<f32> m_outside;  // how many texels beyond its triangle each one lies
 };
 
 // The shares of the bones in quarters, the largest first.
 static void SetBones(const MeshParams & plan, MeshVertex * vertex) {
     std::fill(vertex->bones, vertex->bones + 4, u8{0});
-    if (!plan.body) return;
+    if (!plan.boneModel) return;
     f32 weights[32];
-    plan.body->Bones(vertex->at, plan.softness, weights);
-    const bool isMiddle = plan.isMirrored && vertex->at.x == 0;  // both halves must say the same here
+    plan.boneModel->ComputeBoneWeights(vertex->position, plan.jointSoftness, weights);
+    const bool isMiddle = plan.isMirrored && vertex->position.x == 0;  // both halves must say the same here
     for (u8 * bone = vertex->bones; bone < vertex->bones + 4; ++bone) {
         const bool isTwin = isMiddle && (bone - vertex->bones) % 2;
         *bone = isTwin ? plan.mirrorBones[bone[-1]]
@@ -248,13 +248,13 @@ static void SetBones(const MeshParams & plan, MeshVertex * vertex) {
     std::sort(vertex->bones, vertex->bones + 4);
 }
 
-Skin MeshMake(const TriangleMesh & surface, const MeshParams & plan) {
+Mesh MeshMake(const TriangleMesh & surface, const MeshParams & plan) {
     std::vector<Chart> charts = CutCharts(surface, plan);
     f32 low = 0, high = 200;
     for (u32 i = 0; i < 24; ++i) (Pack(&charts, plan, (low + high) / 2) ? low : high) = (low + high) / 2;
     Pack(&charts, plan, low);
 
-    Skin skin;
+    Mesh skin;
     Easel easel(plan, &skin);
     for (const Chart & chart : charts) {
         std::map<u32, std::vector<u32>> made;  // vertices of each point, by their normals
@@ -265,10 +265,10 @@ Skin MeshMake(const TriangleMesh & surface, const MeshParams & plan) {
             MeshVertex corners[3];
             for (u32 i = 0; i < 3; ++i) {
                 const Coord3f & at = surface.points[t[i]];
-                Coord3f normal = plan.solid->Normal(at, plan.smooth);
-                const Coord3f beside = plan.solid->Normal(Mix(at, middle, 0.3f), plan.smooth * 0.3f);
-                if (MathDot3(normal, beside) < plan.crease) normal = beside;  // a sharp edge
-                if (plan.isMirrored && at.x == 0) normal = Unit({0, normal.y, normal.z});
+                Coord3f normal = plan.model->Normal(at, plan.normalStep);
+                const Coord3f beside = plan.model->Normal(Mix(at, middle, 0.3f), plan.normalStep * 0.3f);
+                if (MathDot3(normal, beside) < plan.creaseCosine) normal = beside;  // a sharp edge
+                if (plan.isMirrored && at.x == 0) normal = Normalize({0, normal.y, normal.z});
                 const f32 scale = low * chart.detail;
                 MeshVertex & vertex = corners[i];
                 vertex = {at,
@@ -302,7 +302,7 @@ Skin MeshMake(const TriangleMesh & surface, const MeshParams & plan) {
                   indices = static_cast<u32>(skin.indices.size());
         for (u32 i = 0; i < vertices; ++i) {
             MeshVertex vertex = skin.vertices[i];
-            vertex.at.x = -vertex.at.x;
+            vertex.position.x = -vertex.position.x;
             vertex.normal.x = -vertex.normal.x;
             for (u8 & bone : vertex.bones) bone = plan.mirrorBones ? plan.mirrorBones[bone] : bone;
             std::sort(vertex.bones, vertex.bones + 4);
@@ -315,16 +315,16 @@ Skin MeshMake(const TriangleMesh & surface, const MeshParams & plan) {
     return skin;
 }
 
-Skin MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & place) {
+Mesh MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & place) {
     constexpr f32 STEP = 1.0f / 512;
-    Skin skin;
+    Mesh skin;
     for (u32 i = 0; i < (columns + 1) * (rows + 1); ++i) {
         const f32 u = static_cast<f32>(i % (columns + 1)) / static_cast<f32>(columns);
         const f32 v = static_cast<f32>(i / (columns + 1)) / static_cast<f32>(rows);
         const Coord3f at = place(u, v),
                       right = place(std::min(u + STEP, 1.0f), v) - place(std::max(u - STEP, 0.0f), v);
         const Coord3f down = place(u, std::min(v + STEP, 1.0f)) - place(u, std::max(v - STEP, 0.0f));
-        skin.vertices.push_back({at, Unit(Cross(right, down)), {u, v}, {at.x, at.y}, {}});
+        skin.vertices.push_back({at, Normalize(Cross(right, down)), {u, v}, {at.x, at.y}, {}});
     }
     for (u32 row = 0; row < rows; ++row)
         for (u32 column = 0; column < columns; ++column) {
@@ -335,20 +335,20 @@ Skin MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & pl
     return skin;
 }
 
-void MeshAppend(Skin * skin, const Skin & other) {
+void MeshAppend(Mesh * skin, const Mesh & other) {
     const u32 first = static_cast<u32>(skin->vertices.size());
     skin->vertices.insert(skin->vertices.end(), other.vertices.begin(), other.vertices.end());
     for (const u16 index : other.indices) skin->indices.push_back(static_cast<u16>(index + first));
 }
 
-void MeshAppendWithTextures(Skin * skin, const Skin & other) {
-    const Picture left = skin->under, &right = other.under;
+void MeshAppendWithTextures(Mesh * skin, const Mesh & other) {
+    const Image left = skin->baseImage, &right = other.baseImage;
     const u32 width = left.width + right.width;
-    skin->under = {width, left.height, {}};
+    skin->baseImage = {width, left.height, {}};
     for (u32 y = 0; y < left.height; ++y) {
-        const auto add = [&](const Picture & from) {
+        const auto add = [&](const Image & from) {
             const auto row = from.argb.begin() + y * from.width;
-            skin->under.argb.insert(skin->under.argb.end(), row, row + from.width);
+            skin->baseImage.argb.insert(skin->baseImage.argb.end(), row, row + from.width);
         };
         add(left), add(right);
     }
@@ -356,15 +356,15 @@ void MeshAppendWithTextures(Skin * skin, const Skin & other) {
     const usize first = skin->vertices.size();
     MeshAppend(skin, other);
     for (usize i = 0; i < skin->vertices.size(); ++i) {
-        f32 & u = skin->vertices[i].art.x;
+        f32 & u = skin->vertices[i].uv.x;
         u = i < first ? u * share : share + u * (1 - share);
     }
 }
 
-void MeshTransform(Skin * skin, const Coord3f & offset, f32 turn, f32 size, u8 bone) {
+void MeshTransform(Mesh * skin, const Coord3f & offset, f32 turn, f32 size, u8 bone) {
     const f32 c = std::cos(turn * 0.017453293f), s = std::sin(turn * 0.017453293f);
     for (MeshVertex & v : skin->vertices) {
-        v.at = Coord3f{c * v.at.x + s * v.at.y, c * v.at.y - s * v.at.x, v.at.z} * size + offset;
+        v.position = Coord3f{c * v.position.x + s * v.position.y, c * v.position.y - s * v.position.x, v.position.z} * size + offset;
         v.normal = {c * v.normal.x + s * v.normal.y, c * v.normal.y - s * v.normal.x, v.normal.z};
         std::fill(v.bones, v.bones + 4, bone);
     }

@@ -14,14 +14,14 @@ using Triangle = std::array<u32, 3>;  // vertices
 
 class Thinner {
 public:
-    Thinner(const Skin & skin, f32 loss) : m_vertices(skin.vertices), m_loss(loss) {
+    Thinner(const Mesh & skin, f32 loss) : m_vertices(skin.vertices), m_loss(loss) {
         std::map<std::tuple<f32, f32, f32>, u32> points;
         for (const MeshVertex & v : m_vertices)
             m_pointOf.push_back(
-                points.try_emplace({v.at.x, v.at.y, v.at.z}, static_cast<u32>(points.size())).first->second);
+                points.try_emplace({v.position.x, v.position.y, v.position.z}, static_cast<u32>(points.size())).first->second);
         m_places.resize(points.size()), m_planes.resize(points.size()), m_around.resize(points.size());
         m_stamps.resize(points.size());
-        for (usize i = 0; i < m_vertices.size(); ++i) m_places[m_pointOf[i]] = m_vertices[i].at;
+        for (usize i = 0; i < m_vertices.size(); ++i) m_places[m_pointOf[i]] = m_vertices[i].position;
         for (usize i = 0; i < skin.indices.size(); i += 3) {
             const Triangle t = {skin.indices[i], skin.indices[i + 1], skin.indices[i + 2]};
             if (Point(t, 0) == Point(t, 1) || Point(t, 1) == Point(t, 2) || Point(t, 2) == Point(t, 0))
@@ -80,12 +80,12 @@ private:
         for (const Triangle & t : m_triangles) {
             const Coord3f corner = m_places[Point(t, 0)];
             const Coord3f across = Cross(m_places[Point(t, 1)] - corner, m_places[Point(t, 2)] - corner);
-            const Coord3f normal = Unit(across);
+            const Coord3f normal = Normalize(across);
             for (u32 k = 0; k < 3; ++k) {
                 const u32 a = Point(t, k), b = Point(t, k + 1);
                 m_planes[a].Add(normal, MathDot3(normal, corner), Length(across));
                 if (CountBetween(a, b) != 1) continue;
-                const Coord3f edge = m_places[b] - m_places[a], out = Unit(Cross(edge, normal));
+                const Coord3f edge = m_places[b] - m_places[a], out = Normalize(Cross(edge, normal));
                 for (const u32 end : {a, b})
                     m_planes[end].Add(out, MathDot3(out, m_places[a]), BORDER * MathDot3(edge, edge));
             }
@@ -94,7 +94,7 @@ private:
 
     void Offer(u32 from, u32 to) {
         constexpr f64 SHORT_FIRST = 1e-4;  // on a flat face
-        Planes sum = m_planes[from];
+        Quadric sum = m_planes[from];
         sum.Add(m_planes[to]);
         const f64 error = sum.Error(m_places[to]), weight = sum.xx + sum.yy + sum.zz;
         if (error > m_loss * m_loss * weight) return;
@@ -152,7 +152,7 @@ private:
     const f32 m_loss;
     std::vector<u32> m_pointOf;  // several vertices may lie at one point
     std::vector<Coord3f> m_places;
-    std::vector<Planes> m_planes;
+    std::vector<Quadric> m_planes;
     std::vector<std::vector<u32>> m_around;  // triangles of each point
     std::vector<u32> m_stamps;
     std::vector<Triangle> m_triangles;
@@ -161,10 +161,10 @@ private:
 
 }  // namespace
 
-Skin MeshSimplify(const Skin & skin, f32 loss) {
+Mesh MeshSimplify(const Mesh & skin, f32 loss) {
     Thinner thinner(skin, loss);
     thinner.Run();
-    Skin thin;
+    Mesh thin;
     std::map<u32, u16> places;
     for (const Triangle & t : thinner.Triangles())
         for (const u32 vertex : t) {

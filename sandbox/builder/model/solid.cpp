@@ -21,11 +21,11 @@ static Coord3f Unturned(const Coord3f & v, const Coord3f & turn) {
     return Turned(p, {-turn.x, 0, 0});
 }
 
-Form SdfSphere(const Coord3f & center, f32 radius) {
+Sdf SdfSphere(const Coord3f & center, f32 radius) {
     return {[=](const Coord3f & p) { return Length(p - center) - radius; }, center, radius};
 }
 
-Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii, const Coord3f & turn) {
+Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii, const Coord3f & turn) {
     const bool isTurned = turn.x != 0 || turn.y != 0 || turn.z != 0;
     return {[=](const Coord3f & p) {
                 Coord3f q = p - center;
@@ -37,9 +37,9 @@ Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii, const Coord3f &
             },
             center, std::max({radii.x, radii.y, radii.z})};
 }
-Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii) { return SdfEllipsoid(center, radii, {}); }
+Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii) { return SdfEllipsoid(center, radii, {}); }
 
-Form SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
+Sdf SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
     const Coord3f along = b - a;
     const f32 l2 = MathDot3(along, along), difference = radiusA - radiusB;
     const f32 a2 = l2 - difference * difference, il2 = 1 / l2;
@@ -56,7 +56,7 @@ Form SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB
             Mix(a, b, 0.5f), std::sqrt(l2) / 2 + std::max(radiusA, radiusB)};
 }
 
-Form SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn) {
+Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn) {
     const bool isTurned = turn.x != 0 || turn.y != 0 || turn.z != 0;
     return {[=](const Coord3f & p) {
                 Coord3f q = p - center;
@@ -69,8 +69,8 @@ Form SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const C
             center, Length(halfSides)};
 }
 
-Form SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness) {
-    const Coord3f up = Unit(axis);
+Sdf SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness) {
+    const Coord3f up = Normalize(axis);
     return {[=](const Coord3f & p) {
                 const Coord3f q = p - center;
                 const f32 h = MathDot3(q, up), r = Length(q - up * h) - radius;
@@ -79,12 +79,12 @@ Form SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thic
             center, radius + thickness};
 }
 
-Form SdfSlab(f32 low, f32 high) {
+Sdf SdfSlab(f32 low, f32 high) {
     return {
         [=](const Coord3f & p) { return std::max(low + p.z, -p.z - high); }, {0, 0, -(low + high) / 2}, 1e6f};
 }
 
-Form SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 radius) {
+Sdf SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 radius) {
     return {[=](const Coord3f & p) {
                 const Coord3f from = p - point;
                 return Length(from - unitAxis * MathDot3(from, unitAxis)) - radius;
@@ -92,49 +92,49 @@ Form SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 ra
             point, 1e6f};
 }
 
-Form SdfPlane(const Coord3f & point, const Coord3f & out) {
-    const Coord3f normal = Unit(out);
+Sdf SdfPlane(const Coord3f & point, const Coord3f & out) {
+    const Coord3f normal = Normalize(out);
     return {[=](const Coord3f & p) { return MathDot3(p - point, normal); }, point, 1e6f};
 }
 
 // Through the keys without overshooting: each slope is the harmonic mean of its neighbours'.
-static f32 MonotoneValue(const std::vector<Section> & keys, f32 Section::* field, f32 at) {
+static f32 MonotoneValue(const std::vector<LoftSection> & keys, f32 LoftSection::* field, f32 at) {
     const usize count = keys.size();
-    if (at <= keys[0].at) return keys[0].*field;
-    if (at >= keys[count - 1].at) return keys[count - 1].*field;
+    if (at <= keys[0].position) return keys[0].*field;
+    if (at >= keys[count - 1].position) return keys[count - 1].*field;
     usize i = 0;
-    while (at > keys[i + 1].at) ++i;
+    while (at > keys[i + 1].position) ++i;
     const auto slope = [&](usize k) {
-        return (keys[k + 1].*field - keys[k].*field) / (keys[k + 1].at - keys[k].at);
+        return (keys[k + 1].*field - keys[k].*field) / (keys[k + 1].position - keys[k].position);
     };
     const auto tangent = [&](usize k) {
         if (k == 0 || k == count - 1) return k ? slope(k - 1) : slope(0);
         const f32 a = slope(k - 1), b = slope(k);
         return a * b > 0 ? 2 * a * b / (a + b) : 0;
     };
-    const f32 width = keys[i + 1].at - keys[i].at, t = (at - keys[i].at) / width;
+    const f32 width = keys[i + 1].position - keys[i].position, t = (at - keys[i].position) / width;
     const f32 t2 = t * t, t3 = t2 * t;
     return (2 * t3 - 3 * t2 + 1) * keys[i].*field + (t3 - 2 * t2 + t) * width * tangent(i) +
            (3 * t2 - 2 * t3) * keys[i + 1].*field + (t3 - t2) * width * tangent(i + 1);
 }
 
-Form SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
-             const std::vector<Section> & sections, f32 ends) {
+Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
+             const std::vector<LoftSection> & sections, f32 ends) {
     constexpr u32 SAMPLES = 64;
-    const Coord3f along = Unit(to - from);
-    const Coord3f ahead = Unit(front - along * MathDot3(front, along)), side = Cross(ahead, along);
-    const f32 start = sections.front().at, length = sections.back().at - start;
-    std::vector<Section> table;
+    const Coord3f along = Normalize(to - from);
+    const Coord3f ahead = Normalize(front - along * MathDot3(front, along)), side = Cross(ahead, along);
+    const f32 start = sections.front().position, length = sections.back().position - start;
+    std::vector<LoftSection> table;
     f32 widest = 0;
     for (u32 i = 0; i <= SAMPLES; ++i) {
-        Section s = {};
+        LoftSection s = {};
         const f32 at = start + length * static_cast<f32>(i) / SAMPLES;
-        for (f32 Section::* field : {&Section::side, &Section::front, &Section::back, &Section::shift,
-                                     &Section::corner, &Section::shiftSide})
+        for (f32 LoftSection::* field : {&LoftSection::halfWidth, &LoftSection::frontDepth, &LoftSection::backDepth, &LoftSection::frontOffset,
+                                     &LoftSection::exponent, &LoftSection::sideOffset})
             s.*field = MonotoneValue(sections, field, at);
         table.push_back(s);
-        widest = std::max({widest, s.side + std::fabs(s.shiftSide), s.front + std::fabs(s.shift),
-                           s.back + std::fabs(s.shift)});
+        widest = std::max({widest, s.halfWidth + std::fabs(s.sideOffset), s.frontDepth + std::fabs(s.frontOffset),
+                           s.backDepth + std::fabs(s.frontOffset)});
     }
     return {[=](const Coord3f & p) {
                 const Coord3f q = p - from;
@@ -142,12 +142,12 @@ Form SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
                 const f32 place = inside / length * SAMPLES;
                 const u32 row = std::min(static_cast<u32>(place), SAMPLES - 1);
                 const f32 t = place - static_cast<f32>(row);
-                const Section &a = table[row], &b = table[row + 1];
-                const f32 x = std::fabs(MathDot3(q, side) - Mix(a.shiftSide, b.shiftSide, t));
-                const f32 y = MathDot3(q, ahead) - Mix(a.shift, b.shift, t);
-                const f32 rx = Mix(a.side, b.side, t);
-                const f32 ry = y > 0 ? Mix(a.front, b.front, t) : Mix(a.back, b.back, t);
-                const f32 n = Mix(a.corner, b.corner, t), u = x / rx, v = std::fabs(y) / ry;
+                const LoftSection &a = table[row], &b = table[row + 1];
+                const f32 x = std::fabs(MathDot3(q, side) - Mix(a.sideOffset, b.sideOffset, t));
+                const f32 y = MathDot3(q, ahead) - Mix(a.frontOffset, b.frontOffset, t);
+                const f32 rx = Mix(a.halfWidth, b.halfWidth, t);
+                const f32 ry = y > 0 ? Mix(a.frontDepth, b.frontDepth, t) : Mix(a.backDepth, b.backDepth, t);
+                const f32 n = Mix(a.exponent, b.exponent, t), u = x / rx, v = std::fabs(y) / ry;
                 f32 m = n == 2 ? std::sqrt(u * u + v * v) : std::pow(std::pow(u, n) + std::pow(v, n), 1 / n);
                 const f32 beyond = std::fabs(h - inside), round = std::min(rx, ry) * ends;
                 const f32 reach = std::sqrt(x * x + y * y + beyond * beyond);
@@ -162,12 +162,12 @@ Form SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
             std::sqrt(length * length / 4 + 2 * widest * widest) + widest * ends};
 }
 
-Form SdfShell(const Form & form, f32 thickness) {
+Sdf SdfShell(const Sdf & form, f32 thickness) {
     return {[=](const Coord3f & p) { return std::fabs(form.distance(p)) - thickness / 2; }, form.center,
             form.radius + thickness};
 }
-Form SdfIntersect(const Form & a, const Form & b) {
-    const Form & smaller = a.radius < b.radius ? a : b;
+Sdf SdfIntersect(const Sdf & a, const Sdf & b) {
+    const Sdf & smaller = a.radius < b.radius ? a : b;
     return {[=](const Coord3f & p) { return std::max(a.distance(p), b.distance(p)); }, smaller.center,
             smaller.radius};
 }
@@ -180,12 +180,12 @@ static f32 Blended(f32 a, f32 b, f32 blend) {  // the lesser of both, rounded wh
     return std::min(a, b) - h * h * blend / 4;
 }
 
-void Solid::Add(const Form & form, f32 blend, u8 bone) { m_parts.push_back({form, blend, ADD, bone}); }
-void Solid::AddBoneInfluence(const Form & form, u8 bone) { m_parts.push_back({form, 0, GUIDE, bone}); }
-void Solid::Cut(const Form & form, f32 blend) { m_parts.push_back({form, blend, CUT, BONE_NONE}); }
-void Solid::Keep(const Form & form, f32 blend) { m_parts.push_back({form, blend, KEEP, BONE_NONE}); }
+void SdfModel::Add(const Sdf & form, f32 blend, u8 bone) { m_parts.push_back({form, blend, ADD, bone}); }
+void SdfModel::AddBoneInfluence(const Sdf & form, u8 bone) { m_parts.push_back({form, 0, GUIDE, bone}); }
+void SdfModel::Subtract(const Sdf & form, f32 blend) { m_parts.push_back({form, blend, CUT, BONE_NONE}); }
+void SdfModel::Intersect(const Sdf & form, f32 blend) { m_parts.push_back({form, blend, KEEP, BONE_NONE}); }
 
-f32 Solid::Distance(const Coord3f & p) const {
+f32 SdfModel::Distance(const Coord3f & p) const {
     f32 d = 1e9f;
     for (const Part & part : m_parts) {
         if (part.kind == GUIDE) continue;
@@ -207,19 +207,19 @@ f32 Solid::Distance(const Coord3f & p) const {
     return d;
 }
 
-Coord3f Solid::Normal(const Coord3f & p, f32 step) const {
+Coord3f SdfModel::Normal(const Coord3f & p, f32 step) const {
     constexpr Coord3f CORNERS[4] = {{1, -1, -1}, {-1, -1, 1}, {-1, 1, -1}, {1, 1, 1}};
     Coord3f sum = {};
     for (const Coord3f & corner : CORNERS) sum = sum + corner * Distance(p + corner * step);
-    return Unit(sum);
+    return Normalize(sum);
 }
 
-Coord3f Solid::Snap(Coord3f p) const {
+Coord3f SdfModel::SnapToSurface(Coord3f p) const {
     for (u32 i = 0; i < 3; ++i) p = p - Normal(p) * Clamp(Distance(p), -1, 1);
     return p;
 }
 
-f32 Solid::Openness(const Coord3f & p, const Coord3f & normal, f32 reach) const {
+f32 SdfModel::AmbientOcclusion(const Coord3f & p, const Coord3f & normal, f32 reach) const {
     constexpr u32 STEPS = 5;
     f32 closed = 0, weight = 1, total = 0;
     for (u32 i = 1; i <= STEPS; ++i, weight *= 0.8f) {
@@ -230,7 +230,7 @@ f32 Solid::Openness(const Coord3f & p, const Coord3f & normal, f32 reach) const 
     return 1 - closed / total;
 }
 
-void Solid::Bones(const Coord3f & p, f32 softness, f32 (&weights)[32]) const {
+void SdfModel::ComputeBoneWeights(const Coord3f & p, f32 softness, f32 (&weights)[32]) const {
     f32 nearest = 1e9f, distances[32];
     std::fill(distances, distances + 32, 1e9f);
     for (const Part & part : m_parts) {

@@ -8,64 +8,64 @@
 #include <functional>
 #include <vector>
 
-struct Form {
+struct Sdf {
     std::function<f32(const Coord3f &)> distance;
     Coord3f center;  // of a ball that holds the form
     f32 radius;
 };
 
-Form SdfSphere(const Coord3f & center, f32 radius);
-Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii);  // along the axes of the model
-Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii,
+Sdf SdfSphere(const Coord3f & center, f32 radius);
+Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii);  // along the axes of the model
+Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii,
                   const Coord3f & turn);                                            // radians about x, y, z
-Form SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB);  // round at both ends
-Form SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn = {});
-Form SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness);
-Form SdfPlane(const Coord3f & point, const Coord3f & out);  // everything behind the plane
+Sdf SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB);  // round at both ends
+Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn = {});
+Sdf SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness);
+Sdf SdfPlane(const Coord3f & point, const Coord3f & out);  // everything behind the plane
 
-Form SdfSlab(f32 low, f32 high);                                                        // between two heights
-Form SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 radius);  // without ends
+Sdf SdfSlab(f32 low, f32 high);                                                        // between two heights
+Sdf SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 radius);  // without ends
 
 // A tube along a line whose cross-section changes: what limbs and trunks are made of. Between the sections all
 // values run smoothly. Its ends are domes; `ends` is their height, in half widths.
-struct Section {
-    f32 at;    // units from `from`
-    f32 side;  // half the width
-    f32 front;
-    f32 back;
-    f32 shift = 0;   // of the middle, to the front
-    f32 corner = 2;  // 2 round, more is squarer
-    f32 shiftSide = 0;
+struct LoftSection {
+    f32 position;    // units from `from`
+    f32 halfWidth;  // half the width
+    f32 frontDepth;
+    f32 backDepth;
+    f32 frontOffset = 0;   // of the middle, to the front
+    f32 exponent = 2;  // 2 round, more is squarer
+    f32 sideOffset = 0;
 };
-Form SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
-             const std::vector<Section> & sections, f32 ends = 1);
+Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
+             const std::vector<LoftSection> & sections, f32 ends = 1);
 
-Form SdfShell(const Form & form, f32 thickness);
-Form SdfIntersect(const Form & a, const Form & b);  // where both are
+Sdf SdfShell(const Sdf & form, f32 thickness);
+Sdf SdfIntersect(const Sdf & a, const Sdf & b);  // where both are
 
 constexpr u8 BONE_NONE = 0xFF;
 
-class Solid {
+class SdfModel {
 public:
-    void Add(const Form & form, f32 blend = 0, u8 bone = BONE_NONE);
-    void AddBoneInfluence(const Form & form, u8 bone);  // shows nothing; what is near it follows the bone
-    void Cut(const Form & form, f32 blend = 0);
-    void Keep(const Form & form, f32 blend = 0);  // only what lies inside the form
+    void Add(const Sdf & form, f32 blend = 0, u8 bone = BONE_NONE);
+    void AddBoneInfluence(const Sdf & form, u8 bone);  // shows nothing; what is near it follows the bone
+    void Subtract(const Sdf & form, f32 blend = 0);
+    void Intersect(const Sdf & form, f32 blend = 0);  // only what lies inside the form
     // Moves the skin of all that is there so far outwards, by what the function gives at a point near it: folds,
     // scales, strands. What is cut off afterwards has a straight edge.
-    void Swell(std::function<f32(const Coord3f &)> by) {
+    void Displace(std::function<f32(const Coord3f &)> by) {
         m_parts.push_back({{std::move(by), {}, 0}, 0, SWELL, BONE_NONE});
     }
 
     bool IsEmpty() const { return m_parts.empty(); }
     f32 Distance(const Coord3f & p) const;
     Coord3f Normal(const Coord3f & p, f32 step = 0.05f) const;
-    Coord3f Snap(Coord3f p) const;  // to the skin nearby
+    Coord3f SnapToSurface(Coord3f p) const;  // to the skin nearby
     // How much light reaches a place of the skin, 0 to 1; `reach` is the size of what throws shadow.
-    f32 Openness(const Coord3f & p, const Coord3f & normal, f32 reach) const;
+    f32 AmbientOcclusion(const Coord3f & p, const Coord3f & normal, f32 reach) const;
 
     // Weights of the bones at a place, summing to 1. softness: units over which a joint bends.
-    void Bones(const Coord3f & p, f32 softness, f32 (&weights)[32]) const;
+    void ComputeBoneWeights(const Coord3f & p, f32 softness, f32 (&weights)[32]) const;
 
 private:
     enum Kind : u8 {
@@ -76,7 +76,7 @@ private:
         SWELL
     };
     struct Part {
-        Form form;
+        Sdf form;
         f32 blend;
         Kind kind;
         u8 bone;

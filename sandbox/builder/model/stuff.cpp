@@ -3,7 +3,7 @@
 f32 Noise(const Coord3f & p) {
     const f32 fx = std::floor(p.x), fy = std::floor(p.y), fz = std::floor(p.z);
     const i32 x = static_cast<i32>(fx), y = static_cast<i32>(fy), z = static_cast<i32>(fz);
-    const f32 u = Smooth(0, 1, p.x - fx), v = Smooth(0, 1, p.y - fy), w = Smooth(0, 1, p.z - fz);
+    const f32 u = SmoothStep(0, 1, p.x - fx), v = SmoothStep(0, 1, p.y - fy), w = SmoothStep(0, 1, p.z - fz);
     const auto row = [&](i32 dy, i32 dz) {
         const u32 a = static_cast<u32>(y + dy), b = static_cast<u32>(z + dz);
         return Mix(HashFraction(static_cast<u32>(x), a, b), HashFraction(static_cast<u32>(x + 1), a, b), u);
@@ -14,43 +14,43 @@ f32 Grain(const Coord3f & p) {
     return Noise(p * 1.3f) * 0.5f + Noise(p * 3.1f) * 0.3f + Noise(p * 7.3f) * 0.2f;
 }
 
-f32 Light(const Spot & spot) { return (0.42f + 0.58f * spot.open) * spot.relief; }
+f32 Light(const SurfacePoint & spot) { return (0.42f + 0.58f * spot.ambientOcclusion) * spot.detailLight; }
 
-Paint Cloth(const Spot & spot, const Paint & color) {
-    return color * (Light(spot) * (0.9f + 0.2f * Noise({spot.at.x * 9, spot.at.y * 9, spot.at.z * 2})));
+Color Cloth(const SurfacePoint & spot, const Color & color) {
+    return color * (Light(spot) * (0.9f + 0.2f * Noise({spot.position.x * 9, spot.position.y * 9, spot.position.z * 2})));
 }
 
-Paint Leather(const Spot & spot, const Paint & color) {
-    const f32 worn = Smooth(0.55f, 0.8f, Grain(spot.at * 0.8f));
-    return color * (Light(spot) * (0.78f + 0.35f * Grain(spot.at) + 0.18f * worn));
+Color Leather(const SurfacePoint & spot, const Color & color) {
+    const f32 worn = SmoothStep(0.55f, 0.8f, Grain(spot.position * 0.8f));
+    return color * (Light(spot) * (0.78f + 0.35f * Grain(spot.position) + 0.18f * worn));
 }
 
-Paint Metal(const Spot & spot,
-            const Paint & color) {  // mirrors a bright sky, a dark line of woods, and warm ground
-    const f32 up = -spot.normal.z + 0.12f * (Grain(spot.at * 1.7f) - 0.5f);
-    const f32 sky = Smooth(-0.05f, 0.75f, up), wood = Band(up, -0.25f, 0.05f, 0.18f),
-              ground = Smooth(-0.2f, -0.8f, up);
-    const Paint shine = {0.55f + 0.72f * sky - 0.16f * wood + 0.12f * ground,
+Color Metal(const SurfacePoint & spot,
+            const Color & color) {  // mirrors a bright sky, a dark line of woods, and warm ground
+    const f32 up = -spot.normal.z + 0.12f * (Grain(spot.position * 1.7f) - 0.5f);
+    const f32 sky = SmoothStep(-0.05f, 0.75f, up), wood = Band(up, -0.25f, 0.05f, 0.18f),
+              ground = SmoothStep(-0.2f, -0.8f, up);
+    const Color shine = {0.55f + 0.72f * sky - 0.16f * wood + 0.12f * ground,
                          0.55f + 0.74f * sky - 0.16f * wood + 0.06f * ground,
                          0.57f + 0.80f * sky - 0.14f * wood};
-    const f32 light = Light(spot) * (0.9f + 0.2f * Grain(spot.at * 2.3f));
+    const f32 light = Light(spot) * (0.9f + 0.2f * Grain(spot.position * 2.3f));
     return {color.r * shine.r * light, color.g * shine.g * light, color.b * shine.b * light};
 }
 
-Paint Wood(const Spot & spot, const Paint & color, const Coord3f & along) {
-    const Coord3f across = spot.at - along * (MathDot3(spot.at, along) * 0.93f);  // the grain runs along
+Color Wood(const SurfacePoint & spot, const Color & color, const Coord3f & along) {
+    const Coord3f across = spot.position - along * (MathDot3(spot.position, along) * 0.93f);  // the grain runs along
     return color * (Light(spot) * (0.72f + 0.35f * Noise(across * 5) + 0.25f * Noise(across * 13)));
 }
 
-Paint Rock(const Spot & spot, const Paint & color) {
+Color Rock(const SurfacePoint & spot, const Color & color) {
     const f32 moss =
-        Smooth(0.55f, 0.75f, Noise(spot.at * 0.05f + Coord3f{7, 0, 0}) * (0.7f - 0.5f * spot.normal.z));
-    return Mix(color, Paint{0.26f, 0.33f, 0.20f}, moss * 0.65f) *
-           (Light(spot) * (0.66f + 0.68f * Grain(spot.at * 0.22f)));
+        SmoothStep(0.55f, 0.75f, Noise(spot.position * 0.05f + Coord3f{7, 0, 0}) * (0.7f - 0.5f * spot.normal.z));
+    return Mix(color, Color{0.26f, 0.33f, 0.20f}, moss * 0.65f) *
+           (Light(spot) * (0.66f + 0.68f * Grain(spot.position * 0.22f)));
 }
 
-Paint Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound) {
-    const Coord3f & p = spot.at;
+Color Masonry(const SurfacePoint & spot, const Color & color, f32 size, bool isRound) {
+    const Coord3f & p = spot.position;
     const f32 course = (-p.z + 500) / (size * 0.55f), row = std::floor(course);
     const bool isTop = std::fabs(spot.normal.z) > 0.8f;
     const f32 wide = isRound ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
@@ -62,17 +62,17 @@ Paint Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound) {
     const f32 gap = std::min(std::min(along - stone, stone + 1 - along) * size,
                              std::min(course - row, row + 1 - course) * size * 0.55f);
     const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(static_cast<i32>(stone)), 9);
-    const f32 joint = isTop ? 1 : Smooth(size * 0.02f, size * 0.07f, gap);
+    const f32 joint = isTop ? 1 : SmoothStep(size * 0.02f, size * 0.07f, gap);
     return Rock(spot, color) * ((0.80f + 0.36f * own) * (0.50f + 0.50f * joint));
 }
 
-Skin Carve(const Solid & solid, const MeshBounds & box, const CarveParams & carve) {
-    TriangleMesh surface = TriangleMeshMake(solid, box, carve.cell,
-                                            carve.isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
+Mesh MeshMakeRigid(const SdfModel & solid, const MeshBounds & box, const RigidMeshParams & carve) {
+    TriangleMesh surface = TriangleMeshMake(solid, box, carve.cellSize,
+                                            carve.isMirrored ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
                                                          : std::vector<MeshClipPlane>{});
-    TriangleMeshSimplify(&surface, carve.triangles, [](const Coord3f &) { return 1.0f; });
+    TriangleMeshSimplify(&surface, carve.maxTriangles, [](const Coord3f &) { return 1.0f; });
     MeshParams plan = {};
-    plan.solid = &solid, plan.width = carve.width, plan.height = carve.height, plan.paint = carve.paint;
-    plan.isMirrored = carve.isEven, plan.smooth = carve.cell * 0.35f, plan.shadow = carve.cell * 5;
+    plan.model = &solid, plan.width = carve.width, plan.height = carve.height, plan.painter = carve.painter;
+    plan.isMirrored = carve.isMirrored, plan.normalStep = carve.cellSize * 0.35f, plan.occlusionRange = carve.cellSize * 5;
     return MeshMake(surface, plan);
 }

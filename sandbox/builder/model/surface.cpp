@@ -7,7 +7,7 @@
 // --- from a solid: one point in each cell that the skin passes, as near as possible to all planes that touch
 // the skin where it leaves the cell
 
-static TriangleMesh MakeClosed(const Solid & solid, const MeshBounds & inner, f32 cell) {
+static TriangleMesh MakeClosed(const SdfModel & solid, const MeshBounds & inner, f32 cell) {
     const Coord3f room = Coord3f{1, 1, 1} * (2 * cell);  // the skin never meets the edge of what is looked at
     const MeshBounds box = {inner.min - room, inner.max + room};
     const auto cells = [&](f32 from, f32 to) { return static_cast<i32>(std::ceil((to - from) / cell)) + 1; };
@@ -26,7 +26,7 @@ static TriangleMesh MakeClosed(const Solid & solid, const MeshBounds & inner, f3
     // Where the skin crosses an edge, the planes of the four cells around it get their share.
     constexpr u32 NONE = ~0u;
     std::vector<u32> pointOf(values.size(), NONE);
-    std::vector<Planes> planes;
+    std::vector<Quadric> planes;
     std::vector<Coord3f> sums;
     std::vector<u32> counts;
     std::vector<std::array<u32, 4>> quads;
@@ -77,7 +77,7 @@ static TriangleMesh MakeClosed(const Solid & solid, const MeshBounds & inner, f3
                 const u32 point = pointOf[index(x, y, z)];
                 if (point == NONE) continue;
                 const Coord3f mean = sums[point] * (1 / static_cast<f32>(counts[point]));
-                Planes all = planes[point];
+                Quadric all = planes[point];
                 all.AddPoint(mean, 0.03);
                 Coord3f at = mean;
                 all.Solve(&at);
@@ -100,13 +100,13 @@ static TriangleMesh MakeClosed(const Solid & solid, const MeshBounds & inner, f3
 
 static void DropLoosePoints(TriangleMesh * surface);
 
-TriangleMesh TriangleMeshMake(const Solid & solid, const MeshBounds & box, f32 cell,
+TriangleMesh TriangleMeshMake(const SdfModel & solid, const MeshBounds & box, f32 cell,
                               const std::vector<MeshClipPlane> & borders) {
     if (borders.empty()) return MakeClosed(solid, box, cell);
-    Solid inner = solid;
+    SdfModel inner = solid;
     for (const MeshClipPlane & border : borders)
-        inner.Cut(SdfIntersect(SdfPlane(border.point, border.out * -1.0f),
-                               SdfInfiniteCylinder(border.point, border.out, border.reach)));
+        inner.Subtract(SdfIntersect(SdfPlane(border.point, border.normal * -1.0f),
+                               SdfInfiniteCylinder(border.point, border.normal, border.radius)));
     TriangleMesh surface = MakeClosed(inner, box, cell);
     const f32 near = cell * 0.25f;
     u32 bit = 1;
@@ -114,10 +114,10 @@ TriangleMesh TriangleMeshMake(const Solid & solid, const MeshBounds & box, f32 c
     for (const MeshClipPlane & border : borders) {
         for (usize i = 0; i < on.size(); ++i) {
             const Coord3f from = surface.points[i] - border.point;
-            const f32 beyond = MathDot3(from, border.out);
-            if (std::fabs(beyond) > near || Length(from - border.out * beyond) > border.reach) continue;
+            const f32 beyond = MathDot3(from, border.normal);
+            if (std::fabs(beyond) > near || Length(from - border.normal * beyond) > border.radius) continue;
             on[i] |= bit;
-            surface.points[i] = surface.points[i] - border.out * beyond;
+            surface.points[i] = surface.points[i] - border.normal * beyond;
             if (std::fabs(surface.points[i].x) < 1e-4f) surface.points[i].x = 0;
         }
         bit <<= 1;
@@ -169,14 +169,14 @@ public:
         for (const auto & t : m_triangles) {
             const Coord3f across = Cross(m_points[t[1]] - m_points[t[0]], m_points[t[2]] - m_points[t[0]]);
             const f32 area = Length(across);
-            const Coord3f normal = Unit(across);
+            const Coord3f normal = Normalize(across);
             const f64 share = area * weight(m_points[t[0]]);
             for (const u32 corner : t) m_planes[corner].Add(normal, MathDot3(normal, m_points[t[0]]), share);
             for (u32 k = 0; k < 3; ++k) {
                 const u32 a = t[k], b = t[(k + 1) % 3];
                 if (uses[Key(a, b)] != 1) continue;
                 m_isBorder[a] = m_isBorder[b] = true;
-                const Coord3f edge = m_points[b] - m_points[a], out = Unit(Cross(edge, normal));
+                const Coord3f edge = m_points[b] - m_points[a], out = Normalize(Cross(edge, normal));
                 const f64 hold = 10 * MathDot3(edge, edge) * weight(m_points[a]);
                 for (const u32 corner : {a, b}) m_planes[corner].Add(out, MathDot3(out, m_points[a]), hold);
             }
@@ -217,7 +217,7 @@ private:
 
     void Offer(u32 a, u32 b, bool isBorder) {
         if (m_isBorder[a] && m_isBorder[b] && !isBorder) return;  // would pinch the surface
-        Planes sum = m_planes[a];
+        Quadric sum = m_planes[a];
         sum.Add(m_planes[b]);
         Coord3f at = Mix(m_points[a], m_points[b], 0.5f);
         if (m_isBorder[a] != m_isBorder[b]) {
@@ -296,7 +296,7 @@ private:
     std::vector<Coord3f> & m_points;
     std::vector<std::array<u32, 3>> & m_triangles;
     std::vector<std::vector<u32>> m_around;  // triangles of each point
-    std::vector<Planes> m_planes;
+    std::vector<Quadric> m_planes;
     std::vector<bool> m_isBorder;
     std::vector<u32> m_stamp;
     std::priority_queue<Edge> m_edges;

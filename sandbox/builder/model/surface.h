@@ -19,13 +19,13 @@ struct MeshBounds {
 
 struct MeshClipPlane {  // a plane beyond which nothing is made; the skin stays open there
     Coord3f point;
-    Coord3f out;       // of length 1
-    f32 reach = 1e6f;  // ... no farther than this from the line through its point
+    Coord3f normal;       // of length 1
+    f32 radius = 1e6f;  // ... no farther than this from the line through its point
 };
 constexpr MeshClipPlane MESH_MIRROR_PLANE = {{0, 0, 0}, {-1, 0, 0}};  // only the right half is made
 
 // cell: the size of the smallest thing that shows. Edges stay sharp.
-TriangleMesh TriangleMeshMake(const Solid & solid, const MeshBounds & box, f32 cell,
+TriangleMesh TriangleMeshMake(const SdfModel & solid, const MeshBounds & box, f32 cell,
                               const std::vector<MeshClipPlane> & borders = {});
 
 // Leaves out triangles of whose middle the function says that nobody sees it.

@@ -9,7 +9,7 @@ constexpr Coord3f VEC_RIGHT = {1, 0, 0}, VEC_FRONT = {0, 1, 0}, VEC_UP = {0, 0, 
 constexpr Coord3f At(f32 right, f32 forward, f32 height) { return {right, forward, -height}; }
 
 inline f32 Length(const Coord3f & v) { return std::sqrt(MathDot3(v, v)); }
-inline Coord3f Unit(const Coord3f & v, const Coord3f & otherwise = VEC_UP) {
+inline Coord3f Normalize(const Coord3f & v, const Coord3f & otherwise = VEC_UP) {
     const f32 length = Length(v);
     return length > 1e-12f ? v * (1 / length) : otherwise;
 }

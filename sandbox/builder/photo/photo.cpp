@@ -7,15 +7,15 @@
 SoftwareRenderer::SoftwareRenderer(const RenderCamera & camera, u32 width, u32 height)
     : m_camera(camera), m_dims{width, height} {
     constexpr f32 DEGREE = 0.017453293f;
-    m_ahead = Unit(camera.target - camera.eye);
-    m_right = Unit(Cross(VEC_UP, m_ahead));
+    m_ahead = Normalize(camera.target - camera.eye);
+    m_right = Normalize(Cross(VEC_UP, m_ahead));
     m_up = Cross(m_ahead, m_right);
-    m_scale.y = static_cast<f32>(height) / (2 * std::tan(camera.degrees * DEGREE / 2));
+    m_scale.y = static_cast<f32>(height) / (2 * std::tan(camera.fovDegrees * DEGREE / 2));
     m_scale.x = m_scale.y;
-    if (camera.shape > 0) m_scale.x *= static_cast<f32>(width) / (static_cast<f32>(height) * camera.shape);
+    if (camera.aspectRatio > 0) m_scale.x *= static_cast<f32>(width) / (static_cast<f32>(height) * camera.aspectRatio);
 }
 
-f32 SoftwareRenderer::Find(const Coord3f & at, f32 radius) const {
+f32 SoftwareRenderer::ProjectedHeight(const Coord3f & at, f32 radius) const {
     constexpr f32 SHADOW = 300;
     const Coord3f way = at - m_camera.eye;
     const f32 ahead = MathDot3(way, m_ahead), reach = radius + SHADOW;
@@ -29,13 +29,13 @@ f32 SoftwareRenderer::Find(const Coord3f & at, f32 radius) const {
 }
 
 void SoftwareRenderer::Add(const RenderModel & model, const GrMatrix & place) {
-    Add(model, std::vector<GrMatrix>(model.file.bones.Count(), place), model.surfaces);
+    Add(model, std::vector<GrMatrix>(model.file.bones.Count(), place), model.materials);
 }
 
 void SoftwareRenderer::Add(const RenderModel & model, const std::vector<GrMatrix> & bones,
                            const std::vector<RenderMaterial> & dress) {
     for (const RenderMesh & mesh : model.meshes) {
-        if (!dress[mesh.material].isShown) continue;
+        if (!dress[mesh.material].isVisible) continue;
         std::vector<GrMatrix> groups;
         for (const MdlGroup & group : mesh.groups) {
             GrMatrix mean = {};
@@ -48,8 +48,8 @@ void SoftwareRenderer::Add(const RenderModel & model, const std::vector<GrMatrix
         Piece piece = {&dress[mesh.material], mesh.vertices, &mesh.indices};
         for (RenderVertex & vertex : piece.vertices) {
             const GrMatrix & place = groups[vertex.group];
-            vertex.at = GrMatrixTransformPoint(place, vertex.at),
-            vertex.normal = Unit(GrMatrixTransformVector(place, vertex.normal));
+            vertex.position = GrMatrixTransformPoint(place, vertex.position),
+            vertex.normal = Normalize(GrMatrixTransformVector(place, vertex.normal));
         }
         m_pieces.push_back(std::move(piece));
     }
@@ -68,8 +68,8 @@ struct Ray {
     f32 near = 0;                    // the nearer, the greater; 0: it meets nothing
     const RenderMaterial * surface;  // null: the ground
     Coord3f normal;
-    Paint color;
-    Paint light;
+    Color color;
+    Color light;
 };
 
 struct Corner {
@@ -156,46 +156,46 @@ u32 LevelOf(const RenderTexture & art, const Lens & lens, const Corner (&c)[3]) 
     return texels > rays ? static_cast<u32>(0.5f * std::log2(texels / std::max(rays, 1e-3f)) + 0.3f) : 0;
 }
 
-Paint Times(const Paint & a, const Paint & b) { return {a.r * b.r, a.g * b.g, a.b * b.b, a.a}; }
+Color Times(const Color & a, const Color & b) { return {a.r * b.r, a.g * b.g, a.b * b.b, a.a}; }
 
 }  // namespace
 
 class RenderJob {
 public:
     RenderJob(const SoftwareRenderer & photo, const RenderEnvironment & light);
-    Picture Develop() const;
+    Image Develop() const;
 
 private:
-    using Plate = std::vector<Ray>;
+    using RayBuffer = std::vector<Ray>;
 
     template <class F>
     void Draw(const Lens & lens, const F & draw) const;  // draw(surface, corners)
-    Plate Expose(const Lens & lens) const;
+    RayBuffer Expose(const Lens & lens) const;
     void Shade();
     f32 SunAt(const Coord3f & at) const;  // 0 in the shadow
-    Paint Lit(const Ray & ray, const Coord3f & at, const Coord3f & way) const;
-    Paint Look(const Lens & lens, const Plate & plate, u32 x, u32 y) const;
-    Paint Water(const Coord3f & at, const Coord3f & way, f32 depth, const Paint & below, u32 x, u32 y) const;
+    Color Lit(const Ray & ray, const Coord3f & at, const Coord3f & way) const;
+    Color Look(const Lens & lens, const RayBuffer & plate, u32 x, u32 y) const;
+    Color Water(const Coord3f & at, const Coord3f & way, f32 depth, const Color & below, u32 x, u32 y) const;
 
     const SoftwareRenderer & m_photo;
     const RenderEnvironment & m_light;
     Lens m_lens, m_sun, m_mirror;
-    Plate m_plate;
+    RayBuffer m_plate;
     std::vector<f32> m_shadows;     // how near the sun sees something
-    std::vector<Paint> m_mirrored;  // a texel each
+    std::vector<Color> m_mirrored;  // a texel each
 };
 
 RenderJob::RenderJob(const SoftwareRenderer & photo, const RenderEnvironment & light)
     : m_photo(photo), m_light(light) {
-    const u32 fine = photo.m_camera.fine;
+    const u32 fine = photo.m_camera.raysPerSide;
     m_mirror = {photo.m_camera.eye, photo.m_right, photo.m_up, photo.m_ahead, photo.m_dims, photo.m_scale};
     m_lens = m_mirror, m_mirror.isMirrored = true;
     m_lens.dims = {photo.m_dims.x * fine, photo.m_dims.y * fine};
     m_lens.scale = {photo.m_scale.x * static_cast<f32>(fine), photo.m_scale.y * static_cast<f32>(fine)};
     Shade();
     m_plate = Expose(m_lens);
-    if (light.water.a <= 0) return;
-    const Plate plate = Expose(m_mirror);
+    if (light.waterColor.a <= 0) return;
+    const RayBuffer plate = Expose(m_mirror);
     for (u32 i = 0; i < plate.size(); ++i)
         m_mirrored.push_back(Look(m_mirror, plate, i % photo.m_dims.x, i / photo.m_dims.x));
 }
@@ -206,7 +206,7 @@ void RenderJob::Draw(const Lens & lens, const F & draw) const {
     for (const SoftwareRenderer::Piece & piece : m_photo.m_pieces) {
         corners.clear();
         for (const RenderVertex & v : piece.vertices)
-            corners.push_back({lens.Enter(v.at), v.normal, {v.art.x, v.art.y, 0}});
+            corners.push_back({lens.Enter(v.position), v.normal, {v.uv.x, v.uv.y, 0}});
         for (usize i = 0; i + 2 < piece.indices->size(); i += 3) {
             Corner cut[4];  // what lies before the eye
             u32 count = 0;
@@ -222,20 +222,20 @@ void RenderJob::Draw(const Lens & lens, const F & draw) const {
     }
 }
 
-RenderJob::Plate RenderJob::Expose(const Lens & lens) const {
-    Plate plate(usize{lens.dims.x} * lens.dims.y);
+RenderJob::RayBuffer RenderJob::Expose(const Lens & lens) const {
+    RayBuffer plate(usize{lens.dims.x} * lens.dims.y);
     const auto rayAt = [&](u32 x, u32 y) -> Ray & { return plate[usize{y} * lens.dims.x + x]; };
     Draw(lens, [&](const RenderMaterial * surface, const Corner(&corners)[3]) {
-        const u32 level = surface ? LevelOf(surface->art, lens, corners) : 0;
+        const u32 level = surface ? LevelOf(surface->texture, lens, corners) : 0;
         const auto nearOf = [&](u32 x, u32 y) { return rayAt(x, y).near; };
-        Fill(lens, corners, surface && surface->isCut, nearOf, [&](u32 x, u32 y, f32 near, const auto & mix) {
+        Fill(lens, corners, surface && surface->isAlphaTested, nearOf, [&](u32 x, u32 y, f32 near, const auto & mix) {
             if (lens.isMirrored && lens.eye.z + lens.Way(x, y).z / near < 0) return;  // below the water
             Ray ray = {near, surface, mix(&Corner::normal), {}, {0, 0, 0}};
             if (surface) {
                 const Coord3f art = mix(&Corner::art);
-                ray.color = surface->art.At(art, level);
-                if (surface->isCut && ray.color.a < 0.5f) return;
-                if (surface->light.dims.x) ray.light = surface->light.At(art, level);
+                ray.color = surface->texture.Sample(art, level);
+                if (surface->isAlphaTested && ray.color.a < 0.5f) return;
+                if (surface->emissive.dims.x) ray.light = surface->emissive.Sample(art, level);
             }
             rayAt(x, y) = ray;
         });
@@ -245,16 +245,16 @@ RenderJob::Plate RenderJob::Expose(const Lens & lens) const {
 
 void RenderJob::Shade() {
     const u32 side = 4 * m_photo.m_dims.y;
-    m_sun.ahead = m_light.sun * -1.0f;
-    m_sun.right = Unit(Cross(VEC_UP, m_sun.ahead)), m_sun.up = Cross(m_sun.ahead, m_sun.right);
-    m_sun.eye = m_photo.m_camera.target + m_light.sun * (FARTHEST / 2);
+    m_sun.ahead = m_light.sunDirection * -1.0f;
+    m_sun.right = Normalize(Cross(VEC_UP, m_sun.ahead)), m_sun.up = Cross(m_sun.ahead, m_sun.right);
+    m_sun.eye = m_photo.m_camera.target + m_light.sunDirection * (FARTHEST / 2);
     m_sun.dims = {side, side}, m_sun.isFlat = true;
     m_sun.scale.x = m_sun.scale.y = static_cast<f32>(side) / 2 / m_light.shadowDistance;
     m_shadows.resize(usize{side} * side);
     const auto nearAt = [&](u32 x, u32 y) -> f32 & { return m_shadows[usize{y} * side + x]; };
     Draw(m_sun, [&](const RenderMaterial * surface, const Corner(&corners)[3]) {
         Fill(m_sun, corners, true, nearAt, [&](u32 x, u32 y, f32 near, const auto & mix) {
-            if (surface && surface->isCut && surface->art.At(mix(&Corner::art), 1).a < 0.5f) return;
+            if (surface && surface->isAlphaTested && surface->texture.Sample(mix(&Corner::art), 1).a < 0.5f) return;
             nearAt(x, y) = near;
         });
     });
@@ -275,25 +275,25 @@ f32 RenderJob::SunAt(const Coord3f & at) const {
     return static_cast<f32>(free) / (SOFT * SOFT);
 }
 
-Paint RenderJob::Lit(const Ray & ray, const Coord3f & at, const Coord3f & way) const {
+Color RenderJob::Lit(const Ray & ray, const Coord3f & at, const Coord3f & way) const {
     if (ray.surface && !ray.surface->isLit) return ray.color + ray.light;
-    const f32 facing = MathDot3(ray.normal, m_light.sun);
+    const f32 facing = MathDot3(ray.normal, m_light.sunDirection);
     const f32 sun = facing > 0 ? facing * SunAt(at + ray.normal * (2.5f / m_sun.scale.x)) : 0;
-    Paint light = m_light.ambient * (0.68f - 0.32f * ray.normal.z) + m_light.sunlight * sun;
-    for (const RenderPointLight & lamp : m_light.lamps) {
-        const Coord3f there = lamp.at - at;
-        const f32 far = Length(there), share = 1 - far / lamp.reach;
+    Color light = m_light.ambient * (0.68f - 0.32f * ray.normal.z) + m_light.sunColor * sun;
+    for (const RenderPointLight & lamp : m_light.pointLights) {
+        const Coord3f there = lamp.position - at;
+        const f32 far = Length(there), share = 1 - far / lamp.range;
         if (share > 0)
             light = light +
                     lamp.color * (Clamp(0.35f + 0.65f * MathDot3(ray.normal, there) / far) * share * share);
     }
     const f32 edge = std::pow(1 - std::fabs(MathDot3(ray.normal, way)), 3.0f);
-    const Paint color = ray.surface ? ray.color : m_light.ground(at, 1 / (ray.near * m_lens.scale.y));
-    return Times(color, light) + m_light.edge * edge + ray.light;
+    const Color color = ray.surface ? ray.color : m_light.groundColor(at, 1 / (ray.near * m_lens.scale.y));
+    return Times(color, light) + m_light.rimLight * edge + ray.light;
 }
 
 // x, y: of the ray; depth: of what lies below it there.
-Paint RenderJob::Water(const Coord3f & at, const Coord3f & way, f32 depth, const Paint & below, u32 x,
+Color RenderJob::Water(const Coord3f & at, const Coord3f & way, f32 depth, const Color & below, u32 x,
                        u32 y) const {
     const auto noise = [&](f32 size, u32 seed) {
         return 2 * Noise(at.x / size + 5000, at.y * 2.3f / size + 5000, 16384, seed) - 1;
@@ -301,27 +301,27 @@ Paint RenderJob::Water(const Coord3f & at, const Coord3f & way, f32 depth, const
     const f32 ripple = noise(22, 4), far = Length(at - m_lens.eye),
               slope = (noise(90, 3) + 0.7f * ripple) / (1 + far * 0.0012f);
     const auto shifted = [&](u32 ray, f32 by, u32 side) {
-        const f32 texel = static_cast<f32>(ray / m_photo.m_camera.fine) + by;
+        const f32 texel = static_cast<f32>(ray / m_photo.m_camera.raysPerSide) + by;
         return static_cast<usize>(Clamp(texel, 0, static_cast<f32>(side) - 1));
     };
-    const Paint & mirrored = m_mirrored[shifted(y, 16 * std::fabs(slope), m_mirror.dims.y) * m_mirror.dims.x +
+    const Color & mirrored = m_mirrored[shifted(y, 16 * std::fabs(slope), m_mirror.dims.y) * m_mirror.dims.x +
                                         shifted(x, 9 * slope, m_mirror.dims.x)];
-    const f32 day = m_light.ambient.g + 0.5f * m_light.sunlight.g,
+    const f32 day = m_light.ambient.g + 0.5f * m_light.sunColor.g,
               steep = Clamp(std::fabs(way.z) + 0.12f * slope);
-    const Paint under = Mix(below, m_light.water * day, 1 - std::exp(-depth / 46)),
+    const Color under = Mix(below, m_light.waterColor * day, 1 - std::exp(-depth / 46)),
                 water = Mix(under, mirrored, 0.10f + 0.62f * std::pow(1 - steep, 2.4f));
-    return Mix(water, Paint{0.80f, 0.82f, 0.82f} * day, 0.7f * Smooth(17, 5, depth + 7 * ripple));  // surf
+    return Mix(water, Color{0.80f, 0.82f, 0.82f} * day, 0.7f * SmoothStep(17, 5, depth + 7 * ripple));  // surf
 }
 
-Paint RenderJob::Look(const Lens & lens, const Plate & plate, u32 x, u32 y) const {
+Color RenderJob::Look(const Lens & lens, const RayBuffer & plate, u32 x, u32 y) const {
     const Ray & ray = plate[usize{y} * lens.dims.x + x];
     const bool isMet = ray.near > 0;
-    if (!isMet && !m_light.sky) return {0, 0, 0, 0};
-    const Coord3f ahead = lens.Way(x, y), way = lens.Real(Unit(ahead));
+    if (!isMet && !m_light.skyColor) return {0, 0, 0, 0};
+    const Coord3f ahead = lens.Way(x, y), way = lens.Real(Normalize(ahead));
     f32 far = Length(ahead) * (isMet ? 1 / ray.near : FARTHEST);
     const Coord3f at = lens.Real(lens.eye) + way * far;
-    Paint paint = isMet ? Lit(ray, at, way) : m_light.sky(way);
-    const bool isWater = m_light.water.a > 0 && !lens.isMirrored && at.z > 0;
+    Color paint = isMet ? Lit(ray, at, way) : m_light.skyColor(way);
+    const bool isWater = m_light.waterColor.a > 0 && !lens.isMirrored && at.z > 0;
     if (isWater) {
         far -= at.z / way.z;
         paint = Water(lens.eye + way * far, way, at.z, paint, x, y);
@@ -333,28 +333,28 @@ Paint RenderJob::Look(const Lens & lens, const Plate & plate, u32 x, u32 y) cons
     return paint;
 }
 
-Picture RenderJob::Develop() const {
-    const u32 fine = m_photo.m_camera.fine;
+Image RenderJob::Develop() const {
+    const u32 fine = m_photo.m_camera.raysPerSide;
     return ImagePaint(
         m_photo.m_dims.x, m_photo.m_dims.y,
         [&](f32 u, f32 v) {
             const u32 left = static_cast<u32>(u * static_cast<f32>(m_photo.m_dims.x)) * fine,
                       top = static_cast<u32>(v * static_cast<f32>(m_photo.m_dims.y)) * fine;
-            Paint sum = {0, 0, 0, 0};
+            Color sum = {0, 0, 0, 0};
             for (u32 i = 0; i < fine * fine; ++i) {
-                const Paint p = Look(m_lens, m_plate, left + i % fine, top + i / fine);
+                const Color p = Look(m_lens, m_plate, left + i % fine, top + i / fine);
                 sum = {sum.r + Clamp(p.r) * p.a, sum.g + Clamp(p.g) * p.a, sum.b + Clamp(p.b) * p.a,
                        sum.a + p.a};
             }
             if (sum.a <= 0) return sum;
-            return Paint{sum.r / sum.a, sum.g / sum.a, sum.b / sum.a, sum.a / static_cast<f32>(fine * fine)};
+            return Color{sum.r / sum.a, sum.g / sum.a, sum.b / sum.a, sum.a / static_cast<f32>(fine * fine)};
         },
         false);
 }
 
-Picture SoftwareRenderer::Take(const RenderEnvironment & light) {
+Image SoftwareRenderer::Render(const RenderEnvironment & light) {
     // The nearest first: what they hide needs no colour.
-    const auto wayTo = [&](const Piece & piece) { return Length(piece.vertices[0].at - m_camera.eye); };
+    const auto wayTo = [&](const Piece & piece) { return Length(piece.vertices[0].position - m_camera.eye); };
     std::ranges::stable_sort(m_pieces, {}, wayTo);
     return RenderJob(*this, light).Develop();
 }

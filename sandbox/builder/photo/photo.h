@@ -14,28 +14,28 @@
 struct RenderCamera {
     Coord3f eye;
     Coord3f target;
-    f32 degrees = 40;  // that are seen from the upper edge to the lower one
-    f32 shape = 0;     // how much wider than high the picture is shown; 0: its texels are square
-    u32 fine = 2;      // rays a texel, along each side
+    f32 fovDegrees = 40;  // that are seen from the upper edge to the lower one
+    f32 aspectRatio = 0;     // how much wider than high the picture is shown; 0: its texels are square
+    u32 raysPerSide = 2;      // rays a texel, along each side
 };
 
 struct RenderPointLight {
-    Coord3f at;
-    Paint color;
-    f32 reach;
+    Coord3f position;
+    Color color;
+    f32 range;
 };
 struct RenderEnvironment {
-    Coord3f sun;  // the way to it
-    Paint sunlight;
-    Paint ambient;
-    Paint edge = {0, 0, 0};    // from behind, along the edges of what stands there
+    Coord3f sunDirection;  // the way to it
+    Color sunColor;
+    Color ambient;
+    Color rimLight = {0, 0, 0};    // from behind, along the edges of what stands there
     f32 shadowDistance = 100;  // around the camera's target
-    std::vector<RenderPointLight> lamps = {};
-    Paint fog = {};
+    std::vector<RenderPointLight> pointLights = {};
+    Color fog = {};
     f32 fogStart = 1e9f, fogEnd = 2e9f;
-    Paint water = {0, 0, 0, 0};                                      // at height 0; clear: there is none
-    std::function<Paint(const Coord3f & way)> sky = {};              // none: the picture is clear there
-    std::function<Paint(const Coord3f & at, f32 size)> ground = {};  // size: units that a ray stands for
+    Color waterColor = {0, 0, 0, 0};                                      // at height 0; clear: there is none
+    std::function<Color(const Coord3f & way)> skyColor = {};              // none: the picture is clear there
+    std::function<Color(const Coord3f & at, f32 size)> groundColor = {};  // size: units that a ray stands for
 };
 
 class SoftwareRenderer {
@@ -43,14 +43,14 @@ public:
     SoftwareRenderer(const RenderCamera & camera, u32 width, u32 height);
 
     // How many texels it is high; 0: neither it nor its shadow is seen.
-    f32 Find(const Coord3f & at, f32 radius) const;
+    f32 ProjectedHeight(const Coord3f & at, f32 radius) const;
     void Add(const RenderModel & model, const GrMatrix & place);
     // On its bones. The dress is needed until the picture is taken.
     void Add(const RenderModel & model, const std::vector<GrMatrix> & bones,
              const std::vector<RenderMaterial> & dress);
     void AddGround(RenderMesh && ground);
 
-    Picture Take(const RenderEnvironment & light);
+    Image Render(const RenderEnvironment & light);
 
 private:
     struct Piece {

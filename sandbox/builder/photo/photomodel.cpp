@@ -35,16 +35,16 @@ RenderTexture RenderTextureRead(u32 fileId) {
     return art;
 }
 
-static Paint PaintOf(u32 argb) {
+static Color PaintOf(u32 argb) {
     const auto channel = [=](u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) * (1.0f / 255); };
     return {channel(16), channel(8), channel(0), channel(24)};
 }
-static u32 TexelOf(const Paint & paint) {
+static u32 TexelOf(const Color & paint) {
     const auto channel = [](f32 value) { return static_cast<u32>(Clamp(value) * 255 + 0.5f); };
     return channel(paint.a) << 24 | channel(paint.r) << 16 | channel(paint.g) << 8 | channel(paint.b);
 }
 
-Paint RenderTexture::At(const Coord3f & place, u32 level) const {
+Color RenderTexture::Sample(const Coord3f & place, u32 level) const {
     level = std::min(level, static_cast<u32>(levels.size()) - 1);
     const Coord2u size = ImgCalcLevelDims(dims, level);
     const f32 x = place.x * static_cast<f32>(size.x) - 0.5f, y = place.y * static_cast<f32>(size.y) - 0.5f;
@@ -76,17 +76,17 @@ static void Dye(const GrColorAdjustment & dye, RenderTexture * art) {
 static void Lay(const RenderTexture & over, RenderTexture * under) {
     for (usize level = 0; level < std::min(over.levels.size(), under->levels.size()); ++level)
         for (usize i = 0; i < std::min(over.levels[level].size(), under->levels[level].size()); ++i) {
-            const Paint above = PaintOf(over.levels[level][i]), below = PaintOf(under->levels[level][i]);
-            Paint paint = Mix(below, above, above.a);
+            const Color above = PaintOf(over.levels[level][i]), below = PaintOf(under->levels[level][i]);
+            Color paint = Mix(below, above, above.a);
             paint.a = below.a;
             under->levels[level][i] = TexelOf(paint);
         }
 }
 static void Tint(u32 argb, RenderTexture * art) {
-    const Paint tint = PaintOf(argb);
+    const Color tint = PaintOf(argb);
     for (std::vector<u32> & level : art->levels)
         for (u32 & texel : level) {
-            const Paint p = PaintOf(texel);
+            const Color p = PaintOf(texel);
             texel = TexelOf({p.r * tint.r, p.g * tint.g, p.b * tint.b, p.a});
         }
 }
@@ -100,25 +100,25 @@ static RenderTexture Opaque(RenderTexture art) {  // clear texels shed no light
 
 static RenderMaterial BuildSurface(const MdlFile & file, const MdlMaterial & material,
                                    const MdlLayer * layers, const RenderBodyColors & dress) {
-    RenderMaterial surface = {.isCut = material.blend == GR_TEXOP_LOAD_IF_ALPHA,
+    RenderMaterial surface = {.isAlphaTested = material.blend == GR_TEXOP_LOAD_IF_ALPHA,
                               .isLit = material.isLit != 0};
-    surface.isShown = (material.blend == GR_TEXOP_LOAD || surface.isCut) && material.layerCount &&
+    surface.isVisible = (material.blend == GR_TEXOP_LOAD || surface.isAlphaTested) && material.layerCount &&
                       layers[0].texture != MDL_NONE;
-    if (!surface.isShown) return surface;
-    surface.art = RenderTextureRead(file.textures[layers[0].texture]);
+    if (!surface.isVisible) return surface;
+    surface.texture = RenderTextureRead(file.textures[layers[0].texture]);
     const auto lay = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i) {
             if (layers[i].flags != flags || layers[i].texture == MDL_NONE || layers[i].coords) continue;
             RenderTexture over = RenderTextureRead(file.textures[layers[i].texture]);
             if (layers[i].blit == MODEL_BLIT_DYE) Dye(dress.dye, &over);
             if (flags & MDL_LAYER_EMISSIVE)
-                surface.light = Opaque(std::move(over));
+                surface.emissive = Opaque(std::move(over));
             else
-                Lay(over, &surface.art);
+                Lay(over, &surface.texture);
         }
     };
     lay(0);
-    if (material.color != MDL_NONE) Tint(material.color ? dress.hair : dress.skin, &surface.art);
+    if (material.color != MDL_NONE) Tint(material.color ? dress.hair : dress.skin, &surface.texture);
     lay(MDL_LAYER_UNTINTED), lay(MDL_LAYER_EMISSIVE);
     return surface;
 }
@@ -152,10 +152,10 @@ static void ReadMeshes(RenderModel * model) {
                 at += sizeof(*value);
             };
             RenderVertex & v = read.vertices.emplace_back();
-            take(&v.at);
+            take(&v.position);
             if (mesh.fvf & GR_FVF_GROUP) take(&v.group);
-            take(&v.normal), take(&v.art);
-            model->radius = std::max(model->radius, Length(v.at));
+            take(&v.normal), take(&v.uv);
+            model->radius = std::max(model->radius, Length(v.position));
         }
         index += mesh.indexCount, group += mesh.groupCount;
         if (!(mesh.flags & (COARSE | MDL_MESH_BILLBOARD))) model->meshes.push_back(std::move(read));
@@ -176,7 +176,7 @@ static void ReadCloths(RenderModel * model) {  // as they hang at rest
             RenderVertex * const corners[] = {&read.vertices[read.indices[i]],
                                               &read.vertices[read.indices[i + 1]],
                                               &read.vertices[read.indices[i + 2]]};
-            const Coord3f out = Cross(corners[1]->at - corners[0]->at, corners[2]->at - corners[0]->at);
+            const Coord3f out = Cross(corners[1]->position - corners[0]->position, corners[2]->position - corners[0]->position);
             for (RenderVertex * corner : corners) corner->normal = corner->normal + out;
         }
         index += cloth.indexCount;
@@ -195,13 +195,13 @@ const RenderModel & RenderGetModel(u32 fileId) {
     if (const char * error = MdlFileRead(static_cast<u32>(file.size()), file.data(), &model.file))
         ContentFail("photo", 0, "model %u: %s", fileId, error);
     ReadMeshes(&model), ReadCloths(&model);
-    model.surfaces = RenderDyedMaterials(model, {});
+    model.materials = RenderDyedMaterials(model, {});
     return model;
 }
 
 // --- Where it stands
 
-GrMatrix MakeTransform(const Coord3f & at, const Turn & turn, f32 size) {
+GrMatrix MakeTransform(const Coord3f & at, const Rotation & turn, f32 size) {
     const Coord3f x = turn * Coord3f{size, 0, 0}, y = turn * Coord3f{0, size, 0},
                   z = turn * Coord3f{0, 0, size};
     return GrMatrixFromRows({{x.x, y.x, z.x, at.x}, {x.y, y.y, z.y, at.y}, {x.z, y.z, z.z, at.z}});
@@ -231,7 +231,7 @@ std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f3
 GrMatrix RenderAttachTransform(const RenderModel & body, const std::vector<GrMatrix> & bones, u32 key) {
     const auto point = std::ranges::find(body.file.attachPoints, key, &MdlAttachPoint::key);
     if (point == body.file.attachPoints.end()) ContentFail("photo", 0, "a body lacks point %x", key);
-    const Coord3f axis = Unit(Cross(VEC_FRONT, point->direction));  // the shortest way there
+    const Coord3f axis = Normalize(Cross(VEC_FRONT, point->direction));  // the shortest way there
     const f32 degrees = std::acos(Clamp(point->direction.y, -1, 1)) * 57.29578f;
     return GrMatrixMultiply(bones[point->bone], MakeTransform(point->position, RotationAbout(axis, degrees)));
 }

@@ -10,7 +10,7 @@ struct RenderTexture {  // a picture with all its levels, repeated on all sides
     Coord2u dims = {};
     std::vector<std::vector<u32>> levels;  // ARGB, from the largest
 
-    Paint At(const Coord3f & place, u32 level) const;  // x, y: 0 to 1
+    Color Sample(const Coord3f & place, u32 level) const;  // x, y: 0 to 1
 };
 RenderTexture RenderTextureFromImage(u8 ** image, GrFormat format, Coord2u dims, u32 levels);
 RenderTexture RenderTextureRead(u32 fileId);
@@ -21,17 +21,17 @@ struct RenderBodyColors {  // what people choose
     GrColorAdjustment dye = {};
 };
 struct RenderMaterial {  // one of a model's materials, its layers laid over each other
-    RenderTexture art;
-    RenderTexture light;  // what shines by itself; may be empty
-    bool isShown = true;
-    bool isCut;  // has holes, and two sides
+    RenderTexture texture;
+    RenderTexture emissive;  // what shines by itself; may be empty
+    bool isVisible = true;
+    bool isAlphaTested;  // has holes, and two sides
     bool isLit;
 };
 
 struct RenderVertex {
-    Coord3f at;
+    Coord3f position;
     Coord3f normal;
-    Coord2f art;
+    Coord2f uv;
     u32 group;
 };
 struct RenderMesh {
@@ -44,12 +44,12 @@ struct RenderModel {
     MdlFile file;
     f32 radius = 0;  // around its place
     std::vector<RenderMesh> meshes;
-    std::vector<RenderMaterial> surfaces;  // undyed, one a material
+    std::vector<RenderMaterial> materials;  // undyed, one a material
 };
 const RenderModel & RenderGetModel(u32 fileId);  // read once; any thread
 std::vector<RenderMaterial> RenderDyedMaterials(const RenderModel & model, const RenderBodyColors & dress);
 
-GrMatrix MakeTransform(const Coord3f & at, const Turn & turn = {}, f32 size = 1);
+GrMatrix MakeTransform(const Coord3f & at, const Rotation & turn = {}, f32 size = 1);
 // A matrix a bone, at a moment of a sequence.
 std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f32 seconds,
                                       const GrMatrix & place);

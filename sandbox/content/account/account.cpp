@@ -10,7 +10,7 @@ static void Logo(const Brush & b, const char * name, f64 baseline) {
     cairo_set_font_size(to, SIZE);
     cairo_text_extents_t extents;
     cairo_text_extents(to, name, &extents);
-    const f64 x = (b.All().w - extents.width) / 2 - extents.x_bearing;
+    const f64 x = (b.Bounds().w - extents.width) / 2 - extents.x_bearing;
     const auto Text = [&](f64 dx, f64 dy) {
         cairo_move_to(to, x + dx, baseline + dy);
         cairo_text_path(to, name);
@@ -34,9 +34,9 @@ static void Logo(const Brush & b, const char * name, f64 baseline) {
     cairo_set_line_width(to, 1.2);
     cairo_stroke(to);
     cairo_pattern_destroy(gold);
-    const f64 y = baseline + 14, middle = b.All().w / 2;
-    b.Shape({{middle - 190, y}, {middle, y - 1.2}, {middle + 190, y}, {middle, y + 1.2}}, GOLD);
-    b.Shape({{middle - 5, y}, {middle, y - 5}, {middle + 5, y}, {middle, y + 5}}, INK);
+    const f64 y = baseline + 14, middle = b.Bounds().w / 2;
+    b.FillPolygon({{middle - 190, y}, {middle, y - 1.2}, {middle + 190, y}, {middle, y + 1.2}}, GOLD);
+    b.FillPolygon({{middle - 5, y}, {middle, y - 5}, {middle + 5, y}, {middle, y + 5}}, ICON_GOLD);
 }
 
 // All parts of the world have one agreement here, each language too.
@@ -49,25 +49,25 @@ static void Licences() {
 }
 
 // A round shield of the campaign's colour, with its sign.
-static void Emblem(const Brush & b, const Paint & color, u32 sign) {
-    constexpr Spot MIDDLE = {32, 32};
-    b.Disc(MIDDLE, 29, BRONZE_RIM);
-    b.Disc(MIDDLE, 25, {color, Hex(0x14181E)});
-    b.Ring(MIDDLE, 25, OUTLINE, 1.5);
+static void Emblem(const Brush & b, const Color & color, u32 sign) {
+    constexpr Point MIDDLE = {32, 32};
+    b.FillCircle(MIDDLE, 29, BRONZE_RIM);
+    b.FillCircle(MIDDLE, 25, {color, Hex(0x14181E)});
+    b.StrokeCircle(MIDDLE, 25, OUTLINE, 1.5);
     switch (sign) {
     case 0:  // a flame
-        b.Shape({{32, 12}, {40, 28}, {38, 44}, {32, 50}, {26, 44}, {23, 32}, {29, 34}}, INK);
+        b.FillPolygon({{32, 12}, {40, 28}, {38, 44}, {32, 50}, {26, 44}, {23, 32}, {29, 34}}, ICON_GOLD);
         break;
     case 1:  // three waves
         for (const f64 y : {24.0, 33.0, 42.0})
-            b.Stroke({{14, y}, {20, y - 4}, {26, y}, {32, y - 4}, {38, y}, {44, y - 4}, {50, y}}, GOLD, 3);
+            b.StrokeLine({{14, y}, {20, y - 4}, {26, y}, {32, y - 4}, {38, y}, {44, y - 4}, {50, y}}, GOLD, 3);
         break;
     case 2:  // a road to the sun
-        b.Disc({32, 22}, 7, INK);
-        b.Shape({{30, 30}, {34, 30}, {46, 50}, {18, 50}}, INK);
+        b.FillCircle({32, 22}, 7, ICON_GOLD);
+        b.FillPolygon({{30, 30}, {34, 30}, {46, 50}, {18, 50}}, ICON_GOLD);
         break;
     case 3:  // a gate
-        b.Shape({{18, 50},
+        b.FillPolygon({{18, 50},
                  {18, 24},
                  {24, 16},
                  {40, 16},
@@ -77,17 +77,17 @@ static void Emblem(const Brush & b, const Paint & color, u32 sign) {
                  {39, 27},
                  {25, 27},
                  {25, 50}},
-                INK);
+                ICON_GOLD);
         break;
     }
 }
 
 // White lines, which the pages tint: a compass rose, and a wreath.
 static void Ornaments() {
-    ArtWrite(SkinWhole(2212000, {256, 256}), [](const Brush & b, u32) {
-        const Spot middle = {128, 128};
-        b.Ring(middle, 112, WHITE, 2);
-        b.Ring(middle, 104, WHITE, 1);
+    SpriteWrite(SkinWhole(2212000, {256, 256}), [](const Brush & b, u32) {
+        const Point middle = {128, 128};
+        b.StrokeCircle(middle, 112, WHITE, 2);
+        b.StrokeCircle(middle, 104, WHITE, 1);
         for (u32 i = 0; i < 16; ++i) {
             const f64 angle = i * 0.392699,
                       reach = i % 4 == 0   ? 98
@@ -95,19 +95,19 @@ static void Ornaments() {
                                            : 50,
                       side = angle + 0.2;
             const f64 x = std::cos(angle), y = std::sin(angle), inner = 22;
-            b.Shape({{128 + reach * x, 128 + reach * y},
+            b.FillPolygon({{128 + reach * x, 128 + reach * y},
                      {128 + inner * std::cos(side), 128 + inner * std::sin(side)},
                      {128, 128}},
                     WHITE);
         }
     });
-    ArtWrite(SkinWhole(2212001, {256, 256}), [](const Brush & b, u32) {
+    SpriteWrite(SkinWhole(2212001, {256, 256}), [](const Brush & b, u32) {
         for (u32 i = 0; i < 26; ++i) {
             const f64 angle = -1.2 + i * 0.215, x = std::cos(angle), y = std::sin(angle);
             for (const f64 turn : {0.45, -0.45}) {
                 const f64 dx = std::cos(angle + 1.5708 + turn), dy = std::sin(angle + 1.5708 + turn);
                 const f64 px = 128 + 92 * x, py = 128 + 92 * y;
-                b.Shape({{px, py},
+                b.FillPolygon({{px, py},
                          {px + 14 * dx - 4 * dy, py + 14 * dy + 4 * dx},
                          {px + 28 * dx, py + 28 * dy},
                          {px + 14 * dx + 4 * dy, py + 14 * dy - 4 * dx}},
@@ -127,17 +127,17 @@ static void FirstPreferences() {
 
 void ContentMake() {
     constexpr const char * NAME = "THALVENAR";
-    ArtWrite(SkinWhole(134737, {512, 128}), [&](const Brush & b, u32) { Logo(b, NAME, 84); });
+    SpriteWrite(SkinWhole(134737, {512, 128}), [&](const Brush & b, u32) { Logo(b, NAME, 84); });
     for (const u32 file : {164309, 199311})
-        ArtWrite(SkinWhole(file, {512, 256}), [&](const Brush & b, u32) { Logo(b, NAME, 150); });
-    ArtWrite(SkinWhole(282827, {32, 32}),
-             [](const Brush & b, u32) { b.Rim(b.All(), Fade(BRONZE_RIM, 0.7f)); });
+        SpriteWrite(SkinWhole(file, {512, 256}), [&](const Brush & b, u32) { Logo(b, NAME, 150); });
+    SpriteWrite(SkinWhole(282827, {32, 32}),
+             [](const Brush & b, u32) { b.StrokeRect(b.Bounds(), Fade(BRONZE_RIM, 0.7f)); });
     constexpr struct {
         u32 file;
-        Paint color;
+        Color color;
     } CAMPAIGNS[] = {{164429, RED}, {164431, BLUE}, {205456, ORANGE}, {326477, GREEN}};
     for (u32 i = 0; i < 4; ++i)
-        ArtWrite(SkinWhole(CAMPAIGNS[i].file, {64, 64}),
+        SpriteWrite(SkinWhole(CAMPAIGNS[i].file, {64, 64}),
                  [&](const Brush & b, u32) { Emblem(b, CAMPAIGNS[i].color, i); });
     Ornaments();
     Licences();

@@ -7,18 +7,18 @@ static void PaintStep(const Brush & b, u32 cell) {
     const bool isUp = cell >= ATTRIB_STEP_STATES;
     const u32 look = cell % ATTRIB_STEP_STATES;
     const f64 down = look == ATTRIB_STEP_PRESSED ? 1 : 0;
-    const Ramp rim = look == ATTRIB_STEP_DISABLED  ? DULL_RIM
+    const Gradient rim = look == ATTRIB_STEP_DISABLED  ? DISABLED_RIM
                      : look == ATTRIB_STEP_HOVERED ? GOLD_RIM
                                                    : BRONZE_RIM;
-    const Ramp face = look == ATTRIB_STEP_DISABLED  ? GREY
-                      : look == ATTRIB_STEP_PRESSED ? PRESSED
-                      : isUp                        ? Ramp{Hex(0x3E6B4A), Hex(0x21402C)}
-                                                    : Ramp{Hex(0x7A3A33), Hex(0x431E1B)};
-    const auto arrow = [&](f64 inset, const Ramp & ramp) {  // it points to where the level goes
+    const Gradient face = look == ATTRIB_STEP_DISABLED  ? DISABLED_FACE
+                      : look == ATTRIB_STEP_PRESSED ? PRESSED_FACE
+                      : isUp                        ? Gradient{Hex(0x3E6B4A), Hex(0x21402C)}
+                                                    : Gradient{Hex(0x7A3A33), Hex(0x431E1B)};
+    const auto arrow = [&](f64 inset, const Gradient & ramp) {  // it points to where the level goes
         const f64 tip = 2 + inset * 1.3, neck = 13, end = 30 - inset, left = 2 + inset * 1.6,
                   right = 29 - inset * 1.6;
         const auto y = [&](f64 from) { return down + (isUp ? from : 31 - from); };
-        b.Shape({{15.5, y(tip)},
+        b.FillPolygon({{15.5, y(tip)},
                  {right, y(neck)},
                  {right - 4, y(neck)},
                  {right - 4, y(end)},
@@ -27,47 +27,47 @@ static void PaintStep(const Brush & b, u32 cell) {
                  {left, y(neck)}},
                 ramp);
     };
-    if (look == ATTRIB_STEP_HOVERED) b.Light({15.5, 16}, 16, Fade(GOLD, 0.45f));
+    if (look == ATTRIB_STEP_HOVERED) b.FillGlow({15.5, 16}, 16, Fade(GOLD, 0.45f));
     arrow(0, OUTLINE);
     arrow(1, rim);
     arrow(2, face);
 }
 
 static void PaintFaction(const Brush & b, u32 faction) {
-    static constexpr Ramp GROUNDS[] = {{Hex(0x3E72B8), Hex(0x1C365C)},
+    static constexpr Gradient GROUNDS[] = {{Hex(0x3E72B8), Hex(0x1C365C)},
                                        {Hex(0xB3562E), Hex(0x55220F)},
                                        {Hex(0x8A7346), Hex(0x3B2F1A)},
                                        {Hex(0x5D4A94), Hex(0x291F47)}};
-    b.Disc({15.5, 15.5}, 15, OUTLINE);
-    b.Disc({15.5, 15.5}, 14, BRONZE_RIM);
-    b.Disc({15.5, 15.5}, 12.5, GROUNDS[faction]);
+    b.FillCircle({15.5, 15.5}, 15, OUTLINE);
+    b.FillCircle({15.5, 15.5}, 14, BRONZE_RIM);
+    b.FillCircle({15.5, 15.5}, 12.5, GROUNDS[faction]);
     switch (faction) {
     case 0:  // crystals of salt
-        b.Shape({{11, 9}, {15, 14}, {13, 23}, {8, 21}}, INK);
-        b.Shape({{18, 6}, {23, 13}, {20, 24}, {15, 22}}, INK);
-        b.Stroke({{18, 6}, {18, 14}, {20, 24}}, Fade(OUTLINE, 0.5f), 1);
+        b.FillPolygon({{11, 9}, {15, 14}, {13, 23}, {8, 21}}, ICON_GOLD);
+        b.FillPolygon({{18, 6}, {23, 13}, {20, 24}, {15, 22}}, ICON_GOLD);
+        b.StrokeLine({{18, 6}, {18, 14}, {20, 24}}, Fade(OUTLINE, 0.5f), 1);
         break;
     case 1:  // a cedar
         for (const f64 y : {5.0, 10.0, 15.0})
-            b.Shape({{15.5, y}, {15.5 + y / 2 + 1, y + 7}, {15.5 - y / 2 - 1, y + 7}}, INK);
-        b.Fill({14, 21, 3, 5}, INK);
+            b.FillPolygon({{15.5, y}, {15.5 + y / 2 + 1, y + 7}, {15.5 - y / 2 - 1, y + 7}}, ICON_GOLD);
+        b.FillRect({14, 21, 3, 5}, ICON_GOLD);
         break;
     case 2:  // a sealed letter
-        b.Fill({7, 10, 17, 12}, INK, 1);
-        b.Stroke({{7, 10}, {15.5, 17}, {24, 10}}, Hex(0x55442A), 1.5);
-        b.Disc({15.5, 18}, 2.8, Hex(0xB3362E));
+        b.FillRect({7, 10, 17, 12}, ICON_GOLD, 1);
+        b.StrokeLine({{7, 10}, {15.5, 17}, {24, 10}}, Hex(0x55442A), 1.5);
+        b.FillCircle({15.5, 18}, 2.8, Hex(0xB3362E));
         break;
     case 3:  // an anchor
-        b.Ring({15.5, 8.5}, 2.5, INK, 2);
-        b.Stroke({{15.5, 11}, {15.5, 25}}, Hex(0xFFF1CC), 2.5);
-        b.Stroke({{10, 14}, {21, 14}}, Hex(0xFFF1CC), 2);
-        b.Stroke({{7, 18}, {10, 23}, {15.5, 25}, {21, 23}, {24, 18}}, Hex(0xFFF1CC), 2.5);
+        b.StrokeCircle({15.5, 8.5}, 2.5, ICON_GOLD, 2);
+        b.StrokeLine({{15.5, 11}, {15.5, 25}}, Hex(0xFFF1CC), 2.5);
+        b.StrokeLine({{10, 14}, {21, 14}}, Hex(0xFFF1CC), 2);
+        b.StrokeLine({{7, 18}, {10, 23}, {15.5, 25}, {21, 23}, {24, 18}}, Hex(0xFFF1CC), 2.5);
         break;
     }
 }
 
 void ContentMake() {
-    ArtWrite(ATTRIB_ART_STEPS, PaintStep);
+    SpriteWrite(ATTRIB_ART_STEPS, PaintStep);
     for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
-        ArtWrite(ATTRIB_ART_FACTIONS[faction], [=](const Brush & b, u32) { PaintFaction(b, faction); });
+        SpriteWrite(ATTRIB_ART_FACTIONS[faction], [=](const Brush & b, u32) { PaintFaction(b, faction); });
 }

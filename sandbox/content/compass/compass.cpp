@@ -8,72 +8,72 @@ constexpr f32 MAP = 0.8125f;  // the map's radius, of half the picture
 
 static f32 Far(f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) * 2; }
 static f32 Band(f32 at, f32 middle, f32 half, f32 soft) {  // 1 within, 0 without
-    return Smooth(half + soft, half, std::fabs(at - middle));
+    return SmoothStep(half + soft, half, std::fabs(at - middle));
 }
 
 // --- The face ---------------------------------------------------------------------------------------
 
-static Paint Metal(f32 u, f32 v, f32 far, f32 inner, f32 outer) {  // a round bar of bronze, lit from above
+static Color Metal(f32 u, f32 v, f32 far, f32 inner, f32 outer) {  // a round bar of bronze, lit from above
     const f32 across = (far - (inner + outer) / 2) / ((outer - inner) / 2);
     const f32 up = (0.5f - v) / std::max(far / 2, 0.01f);
     const f32 light =
-        Clamp(0.45f + 0.35f * across * up + 0.25f * Smooth(0.6f, 0, std::fabs(across - 0.3f * up)));
+        Clamp(0.45f + 0.35f * across * up + 0.25f * SmoothStep(0.6f, 0, std::fabs(across - 0.3f * up)));
     return Mix(Hex(0x2E2413), Hex(0xE9CF92), light);
 }
 
-static Paint Rim(f32 u, f32 v) {  // narrow: the buttons lie close below
+static Color Rim(f32 u, f32 v) {  // narrow: the buttons lie close below
     const f32 far = Far(u, v), bar = Band(far, 0.856f, 0.044f, 0.012f);
-    Paint paint = Metal(u, v, far, 0.812f, 0.900f);
+    Color paint = Metal(u, v, far, 0.812f, 0.900f);
     paint = Mix(paint, Hex(0x171B22), Band(far, 0.856f, 0.016f, 0.008f) * 0.9f);
     paint.a = std::max(bar, 0.5f * Band(far, 0.905f, 0.012f, 0.014f));
     return paint;
 }
 
 // On the rim: north is gold, the other three are small.
-static Paint Rose(f32 u, f32 v) {
+static Color Rose(f32 u, f32 v) {
     const f32 x = u - 0.5f, y = 0.5f - v, far = Far(u, v), turn = std::atan2(x, y);
     const f32 quarter = turn / 1.5707963f, off = std::fabs(quarter - std::round(quarter)) * 1.5707963f * far;
     const bool isNorth = std::fabs(turn) < 0.7f;
     const f32 size = isNorth ? 0.075f : 0.035f;
     const f32 along = isNorth ? (far - 0.875f) / 0.085f : (far - 0.856f) / 0.035f;
     const f32 inside = size * (1 - std::fabs(along)) - off;
-    Paint paint = isNorth ? Mix(Hex(0xFFF0C4), Hex(0xC8963C), Smooth(-0.02f, 0.05f, x)) : Hex(0xD9BE7C);
-    paint = Mix(Hex(0x1A1208), paint, Smooth(0.002f, 0.014f, inside));
-    paint.a = Smooth(-0.004f, 0.002f, inside);
+    Color paint = isNorth ? Mix(Hex(0xFFF0C4), Hex(0xC8963C), SmoothStep(-0.02f, 0.05f, x)) : Hex(0xD9BE7C);
+    paint = Mix(Hex(0x1A1208), paint, SmoothStep(0.002f, 0.014f, inside));
+    paint.a = SmoothStep(-0.004f, 0.002f, inside);
     return paint;
 }
 
-static Paint Shade(f32 u, f32 v) {  // 0.5 changes nothing
+static Color Shade(f32 u, f32 v) {  // 0.5 changes nothing
     const f32 far = Far(u, v);
     if (far > MAP + 0.01f) return {0.5f, 0.5f, 0.5f};
-    const f32 light = 0.5f + 0.05f * Smooth(0.7f, 0, std::hypot(u - 0.42f, v - 0.36f) * 2) -
-                      0.14f * Smooth(0.55f, MAP, far) - 0.08f * Smooth(MAP - 0.05f, MAP, far);
+    const f32 light = 0.5f + 0.05f * SmoothStep(0.7f, 0, std::hypot(u - 0.42f, v - 0.36f) * 2) -
+                      0.14f * SmoothStep(0.55f, MAP, far) - 0.08f * SmoothStep(MAP - 0.05f, MAP, far);
     return {light, light, light * 0.98f};
 }
 
-static Paint Unknown(f32 u, f32 v) {
-    const f32 weave = Clouds(u, v, 4, 3, 5);
+static Color Unknown(f32 u, f32 v) {
+    const f32 weave = FractalNoise(u, v, 4, 3, 5);
     return Mix(Hex(0x1B2027), Hex(0x2A313B), weave);
 }
 
 // --- Signs ------------------------------------------------------------------------------------------
 
-static Paint Pearl(f32 u, f32 v, f32 radius,
+static Color Pearl(f32 u, f32 v, f32 radius,
                    f32 ring) {  // white, with a dark edge; ring: its width, 0 a disc
     const f32 far = Far(u, v), body = ring > 0 ? Band(far, radius - ring / 2, ring / 2, 0.1f)
-                                               : Smooth(radius + 0.06f, radius - 0.08f, far);
-    const f32 edge = Smooth(radius + 0.26f, radius + 0.08f, far);
-    Paint paint = Mix({0.05f, 0.05f, 0.05f}, WHITE, body);
+                                               : SmoothStep(radius + 0.06f, radius - 0.08f, far);
+    const f32 edge = SmoothStep(radius + 0.26f, radius + 0.08f, far);
+    Color paint = Mix({0.05f, 0.05f, 0.05f}, WHITE, body);
     paint.a = std::max(body, ring > 0 ? 0 : edge * 0.85f);
     return paint;
 }
-static Paint Dots(f32 u, f32 v) {
+static Color Dots(f32 u, f32 v) {
     if (v > 0.5f) return {1, 1, 1, 0};
     return u < 0.5f ? Pearl(u * 2, v * 2, 0.62f, 0) : Pearl(u * 2 - 1, v * 2, 0.72f, 0.34f);
 }
-static Paint Light(f32 strength) { return {1, 1, 1, Clamp(strength)}; }
+static Color Light(f32 strength) { return {1, 1, 1, Clamp(strength)}; }
 
-static Paint QuestSign(f32 u, f32 v) {
+static Color QuestSign(f32 u, f32 v) {
     const bool isArrow = u > 0.5f;
     const f32 x = (isArrow ? u * 2 - 1 : u * 2) - 0.5f, y = 0.5f - v;
     f32 inside;  // distance from the edge
@@ -83,76 +83,76 @@ static Paint QuestSign(f32 u, f32 v) {
         const f32 far = std::hypot(x, y), turn = std::atan2(y, x);
         inside = 0.2f + 0.2f * std::pow(std::fabs(std::cos(2 * turn)), 3.0f) - far;
     }
-    Paint paint =
-        Mix(Hex(0x2A1A04), Mix(Hex(0xE08A1E), Hex(0xFFE9A0), Clamp(0.5f + y)), Smooth(0.03f, 0.09f, inside));
-    paint.a = Smooth(-0.02f, 0.03f, inside);
+    Color paint =
+        Mix(Hex(0x2A1A04), Mix(Hex(0xE08A1E), Hex(0xFFE9A0), Clamp(0.5f + y)), SmoothStep(0.03f, 0.09f, inside));
+    paint.a = SmoothStep(-0.02f, 0.03f, inside);
     return paint;
 }
-static Paint Burst(f32 u, f32 v) {
+static Color Burst(f32 u, f32 v) {
     const f32 x = std::fabs(u - 0.5f) * 2, y = std::fabs(v - 0.5f) * 2;
     const f32 light =
         std::pow(Clamp(1 - x), 2.0f) * std::exp(-y * 14) + std::pow(Clamp(1 - y), 2.0f) * std::exp(-x * 14);
     return Light(light + 0.5f * std::pow(Clamp(1 - Far(u, v)), 3.0f));
 }
 
-static void Arrow(const Brush & b, const Ramp & face) {  // upward
-    b.Shape({{16, 3}, {27, 28}, {16, 22}, {5, 28}}, OUTLINE);
-    b.Shape({{16, 6.5}, {24.5, 25.5}, {16, 20.5}, {7.5, 25.5}}, face);
+static void Arrow(const Brush & b, const Gradient & face) {  // upward
+    b.FillPolygon({{16, 3}, {27, 28}, {16, 22}, {5, 28}}, OUTLINE);
+    b.FillPolygon({{16, 6.5}, {24.5, 25.5}, {16, 20.5}, {7.5, 25.5}}, face);
 }
 
 // --- Flags ------------------------------------------------------------------------------------------
 
-constexpr Ramp CLOTHS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
+constexpr Gradient CLOTHS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
                            {Hex(0xF0756A), Hex(0x9C2A24)},
                            {Hex(0x8FDB7F), Hex(0x357A2E)},
                            {Hex(0x86B8F2), Hex(0x2B5AA0)}};
 
 // Its foot stands at this spot. Whom it is for tell its bars as well as its colour: none for the party, one for the first hero.
-static void Flag(const Brush & b, const Spot & foot, f64 size, u32 flag, const Ramp & cloth,
+static void Flag(const Brush & b, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
                  f32 strength = 1) {
-    const auto at = [&](f64 x, f64 y) { return Spot{foot.x + x * size, foot.y - y * size}; };
-    b.Stroke({at(0, 0), at(0, 1)}, Fade(OUTLINE, strength), size * 0.17);
-    b.Shape({at(-0.06, 1.04), at(0.86, 0.79), at(-0.06, 0.44)}, Fade(Ramp(OUTLINE), strength));
-    b.Shape({at(0.02, 0.95), at(0.70, 0.78), at(0.02, 0.54)}, Fade(cloth, strength));
+    const auto at = [&](f64 x, f64 y) { return Point{foot.x + x * size, foot.y - y * size}; };
+    b.StrokeLine({at(0, 0), at(0, 1)}, Fade(OUTLINE, strength), size * 0.17);
+    b.FillPolygon({at(-0.06, 1.04), at(0.86, 0.79), at(-0.06, 0.44)}, Fade(Gradient(OUTLINE), strength));
+    b.FillPolygon({at(0.02, 0.95), at(0.70, 0.78), at(0.02, 0.54)}, Fade(cloth, strength));
     for (u32 bar = 0; bar < flag; ++bar) {
         const f64 x = 0.11 + 0.19 * bar;
-        b.Stroke({at(x, 0.93 - 0.25 * x), at(x, 0.57 + 0.35 * x)}, Fade(INK.top, strength), size * 0.065);
+        b.StrokeLine({at(x, 0.93 - 0.25 * x), at(x, 0.57 + 0.35 * x)}, Fade(ICON_GOLD.top, strength), size * 0.065);
     }
-    b.Stroke({at(0, 0.04), at(0, 0.98)}, Fade(GOLD, strength), size * 0.08);
+    b.StrokeLine({at(0, 0.04), at(0, 0.98)}, Fade(GOLD, strength), size * 0.08);
 }
 
 // Cells overlap: each has its button where the ring goes through it.
 static void Button(const Brush & b, u32 cell) {
-    constexpr Spot PLACES[] = {{30, 35}, {32, 42}, {32, 42}, {30, 31}}, CLEAR_PLACE = {43, 22};
+    constexpr Point PLACES[] = {{30, 35}, {32, 42}, {32, 42}, {30, 31}}, CLEAR_PLACE = {43, 22};
     const bool isClear = cell >= COMPASS_BUTTON_CLEAR;
     const u32 flag = cell % 4, state = cell - flag;
     const bool isHovered = state == COMPASS_BUTTON_HOVERED || state == COMPASS_BUTTON_PLACED_HOVERED ||
                            cell == COMPASS_BUTTON_CLEAR_HOVERED;
     const bool isOn = state == COMPASS_BUTTON_PLACED || state == COMPASS_BUTTON_PLACED_HOVERED;
     const bool isNone = state == COMPASS_BUTTON_DISABLED || cell == COMPASS_BUTTON_CLEAR_DISABLED;
-    const Spot at = isClear ? CLEAR_PLACE : PLACES[flag];
+    const Point at = isClear ? CLEAR_PLACE : PLACES[flag];
     const f64 radius = isClear ? 11 : 14;
-    if (isHovered) b.Light(at, radius + 6, Hex(0xFFE9B0, 0.6f));
-    if (state == COMPASS_BUTTON_PLACING && !isClear) b.Light(at, radius + 7, Hex(0xFFC050, 0.9f));
-    b.Disc(at, radius, OUTLINE);
-    b.Disc(at, radius - 1, isNone ? DULL_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
-    b.Disc(at, radius - 2.5, isOn ? PRESSED : isNone ? GREY : RAISED);
+    if (isHovered) b.FillGlow(at, radius + 6, Hex(0xFFE9B0, 0.6f));
+    if (state == COMPASS_BUTTON_PLACING && !isClear) b.FillGlow(at, radius + 7, Hex(0xFFC050, 0.9f));
+    b.FillCircle(at, radius, OUTLINE);
+    b.FillCircle(at, radius - 1, isNone ? DISABLED_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
+    b.FillCircle(at, radius - 2.5, isOn ? PRESSED_FACE : isNone ? DISABLED_FACE : RAISED_FACE);
     if (isClear) {
-        const Paint ink = isNone ? Hex(0x6B6E73) : Hex(0xE8705F);
-        b.Stroke({{at.x - 4, at.y - 4}, {at.x + 4, at.y + 4}}, ink, 2.6);
-        b.Stroke({{at.x - 4, at.y + 4}, {at.x + 4, at.y - 4}}, ink, 2.6);
+        const Color ink = isNone ? Hex(0x6B6E73) : Hex(0xE8705F);
+        b.StrokeLine({{at.x - 4, at.y - 4}, {at.x + 4, at.y + 4}}, ink, 2.6);
+        b.StrokeLine({{at.x - 4, at.y + 4}, {at.x + 4, at.y - 4}}, ink, 2.6);
     } else {
-        Flag(b, {at.x - 5, at.y + 8.5}, 17, flag, isNone ? DULL_RIM : CLOTHS[flag], isOn ? 0.55f : 1);
+        Flag(b, {at.x - 5, at.y + 8.5}, 17, flag, isNone ? DISABLED_RIM : CLOTHS[flag], isOn ? 0.55f : 1);
     }
 }
 
 // A plate around the lower half of the disc, on which the buttons lie.
-static Paint ButtonRing(f32 u, f32 v) {
+static Color ButtonRing(f32 u, f32 v) {
     const f32 x = u - 0.5f, y = 0.5f - v, far = std::hypot(x, y), turn = x / std::max(far, 0.01f);
-    const f32 ends = Smooth(-0.62f, -0.56f, turn) * Smooth(0.93f, 0.87f, turn) * Smooth(0, -0.02f, y);
-    const f32 body = Smooth(0.066f, 0.060f, std::fabs(far - 0.42f)) * ends;
-    const f32 rim = Smooth(0.048f, 0.054f, std::fabs(far - 0.42f));
-    Paint paint = Mix(Mix(Hex(0x2B323C), Hex(0x14181E), Clamp((0.42f - far) * 8 + 0.5f)), Hex(0x8A7346), rim);
+    const f32 ends = SmoothStep(-0.62f, -0.56f, turn) * SmoothStep(0.93f, 0.87f, turn) * SmoothStep(0, -0.02f, y);
+    const f32 body = SmoothStep(0.066f, 0.060f, std::fabs(far - 0.42f)) * ends;
+    const f32 rim = SmoothStep(0.048f, 0.054f, std::fabs(far - 0.42f));
+    Color paint = Mix(Mix(Hex(0x2B323C), Hex(0x14181E), Clamp((0.42f - far) * 8 + 0.5f)), Hex(0x8A7346), rim);
     paint.a = body * 0.95f;
     return paint;
 }
@@ -160,16 +160,16 @@ static Paint ButtonRing(f32 u, f32 v) {
 // --- Markers ----------------------------------------------------------------------------------------
 
 static void Marker(u32 file, const std::function<void(const Brush &)> & sign) {
-    ArtWrite(SkinWhole(file, {32, 32}), [&](const Brush & b, u32) {
-        b.Disc({16, 16}, 14, OUTLINE);
-        b.Disc({16, 16}, 13, BRONZE_RIM);
-        b.Disc({16, 16}, 11, {Hex(0x2E3948), Hex(0x161B22)});
+    SpriteWrite(SkinWhole(file, {32, 32}), [&](const Brush & b, u32) {
+        b.FillCircle({16, 16}, 14, OUTLINE);
+        b.FillCircle({16, 16}, 13, BRONZE_RIM);
+        b.FillCircle({16, 16}, 11, {Hex(0x2E3948), Hex(0x161B22)});
         sign(b);
     });
 }
 
 static void PaintSigns() {
-    const auto paint = [](const SkinArt & art, Paint (*look)(f32, f32), ImageKind kind = IMAGE_SINGLE_LEVEL) {
+    const auto paint = [](const SkinArt & art, Color (*look)(f32, f32), ImageKind kind = IMAGE_SINGLE_LEVEL) {
         ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, look, false), kind);
     };
     paint(COMPASS_ART_RIM, Rim, IMAGE_MIPMAPPED), paint(COMPASS_ART_ROSE, Rose, IMAGE_MIPMAPPED);
@@ -178,48 +178,48 @@ static void PaintSigns() {
     paint(COMPASS_ART_DOTS, Dots), paint(COMPASS_ART_QUEST, QuestSign), paint(COMPASS_ART_BURST, Burst);
     paint(COMPASS_ART_TARGET, [](f32 u, f32 v) { return Light(Band(Far(u, v), 0.82f, 0.05f, 0.12f)); });
     paint(COMPASS_ART_PING, [](f32 u, f32 v) {
-        return Light(Smooth(0.5f, 0.3f, Far(u, v)) + 0.6f * std::pow(Clamp(1 - Far(u, v)), 1.5f));
+        return Light(SmoothStep(0.5f, 0.3f, Far(u, v)) + 0.6f * std::pow(Clamp(1 - Far(u, v)), 1.5f));
     });
     paint(COMPASS_ART_WAVE, [](f32 u, f32 v) {
         const f32 far = Far(u, v);
-        return Light(0.8f * Smooth(0.55f, 0.9f, far) * Smooth(0.98f, 0.92f, far));
+        return Light(0.8f * SmoothStep(0.55f, 0.9f, far) * SmoothStep(0.98f, 0.92f, far));
     });
-    ArtWrite(COMPASS_ART_ARROW, [](const Brush & b, u32) { Arrow(b, INK); });
-    ArtWrite(COMPASS_ART_ARROW_OTHER, [](const Brush & b, u32) { Arrow(b, {Hex(0xBFE0FF), Hex(0x4F86C0)}); });
+    SpriteWrite(COMPASS_ART_ARROW, [](const Brush & b, u32) { Arrow(b, ICON_GOLD); });
+    SpriteWrite(COMPASS_ART_ARROW_OTHER, [](const Brush & b, u32) { Arrow(b, {Hex(0xBFE0FF), Hex(0x4F86C0)}); });
 }
 
 void ContentMake() {
     PaintSigns();
-    ArtWrite(COMPASS_ART_BUTTONS, Button);
-    ArtWrite(COMPASS_ART_FLAGS, [](const Brush & b, u32 cell) {
-        if (cell >= 4) b.Ring({16, 16}, 14.5, GOLD_RIM, 2);  // on a marker
+    SpriteWrite(COMPASS_ART_BUTTONS, Button);
+    SpriteWrite(COMPASS_ART_FLAGS, [](const Brush & b, u32 cell) {
+        if (cell >= 4) b.StrokeCircle({16, 16}, 14.5, GOLD_RIM, 2);  // on a marker
         Flag(b, {16 + COMPASS_FLAG_ANCHOR.x, 16 - COMPASS_FLAG_ANCHOR.y}, 23, cell % 4, CLOTHS[cell % 4]);
     });
     const auto cursor = [](const SkinArt & art, u32 flag) {
-        ArtWrite(art, [=](const Brush & b, u32) { Flag(b, {8, 30}, 26, flag, CLOTHS[flag]); });
+        SpriteWrite(art, [=](const Brush & b, u32) { Flag(b, {8, 30}, 26, flag, CLOTHS[flag]); });
     };
     cursor(COMPASS_CURSOR_PARTY, 0);
     for (u32 hero = 0; hero < 3; ++hero) cursor(COMPASS_CURSOR_HERO[hero], hero + 1);
 
     Marker(MARKER_SQUARE, [](const Brush & b) {  // stalls
-        b.Shape({{8, 14}, {16, 8}, {24, 14}}, {Hex(0xF0756A), Hex(0x9C2A24)});
-        b.Fill({10, 14, 12, 8}, INK);
+        b.FillPolygon({{8, 14}, {16, 8}, {24, 14}}, {Hex(0xF0756A), Hex(0x9C2A24)});
+        b.FillRect({10, 14, 12, 8}, ICON_GOLD);
     });
     Marker(MARKER_GATE, [](const Brush & b) {
-        b.Fill({9, 9, 4, 14}, INK), b.Fill({19, 9, 4, 14}, INK), b.Fill({9, 9, 14, 4}, INK);
+        b.FillRect({9, 9, 4, 14}, ICON_GOLD), b.FillRect({19, 9, 4, 14}, ICON_GOLD), b.FillRect({9, 9, 14, 4}, ICON_GOLD);
     });
     Marker(MARKER_QUAY, [](const Brush & b) {  // an anchor
-        b.Ring({16, 9.5}, 2.6, INK, 1.6);
-        b.Stroke({{16, 12}, {16, 23}}, INK.top, 2.2);
-        b.Stroke({{12, 14.5}, {20, 14.5}}, INK.top, 1.8);
-        b.Stroke({{9.5, 18}, {12, 22}, {16, 23.5}, {20, 22}, {22.5, 18}}, INK.top, 2.2);
+        b.StrokeCircle({16, 9.5}, 2.6, ICON_GOLD, 1.6);
+        b.StrokeLine({{16, 12}, {16, 23}}, ICON_GOLD.top, 2.2);
+        b.StrokeLine({{12, 14.5}, {20, 14.5}}, ICON_GOLD.top, 1.8);
+        b.StrokeLine({{9.5, 18}, {12, 22}, {16, 23.5}, {20, 22}, {22.5, 18}}, ICON_GOLD.top, 2.2);
     });
     Marker(MARKER_BRIDGE, [](const Brush & b) {
-        b.Stroke({{7, 15}, {12, 11.5}, {16, 10.5}, {20, 11.5}, {25, 15}}, INK.top, 2.6);
-        for (const f64 x : {11.0, 16.0, 21.0}) b.Stroke({{x, 12}, {x, 22}}, INK.top, 1.8);
+        b.StrokeLine({{7, 15}, {12, 11.5}, {16, 10.5}, {20, 11.5}, {25, 15}}, ICON_GOLD.top, 2.6);
+        for (const f64 x : {11.0, 16.0, 21.0}) b.StrokeLine({{x, 12}, {x, 22}}, ICON_GOLD.top, 1.8);
     });
     Marker(MARKER_LAKE, [](const Brush & b) {
         for (const f64 y : {12.0, 16.5, 21.0})
-            b.Stroke({{8, y}, {12, y - 1.8}, {16, y}, {20, y + 1.8}, {24, y}}, INK.top, 2);
+            b.StrokeLine({{8, y}, {12, y - 1.8}, {16, y}, {20, y + 1.8}, {24, y}}, ICON_GOLD.top, 2);
     });
 }

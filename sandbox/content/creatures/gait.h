@@ -13,5 +13,5 @@ inline FootStep StepAt(f32 phase, f32 duty, f32 way, f32 lift) {
     const f32 t = phase - std::floor(phase);
     if (t < duty) return {way * (0.5f - t / duty), 0, 0};
     const f32 u = (t - duty) / (1 - duty);
-    return {way * (Smooth(0, 1, u) - 0.5f), lift * std::sin(u * 3.1415927f), std::sin(u * 3.1415927f)};
+    return {way * (SmoothStep(0, 1, u) - 0.5f), lift * std::sin(u * 3.1415927f), std::sin(u * 3.1415927f)};
 }

@@ -8,8 +8,8 @@ namespace {
 
 constexpr Coord3f COLLAR = At(0, 25.4f, 44.1f), COLLAR_AXIS = At(0, 0.84f, 0.543f), BELL = At(0, 29.3f, 38);
 
-Solid Body() {
-    Solid hound = WolfTrunk();
+SdfModel Body() {
+    SdfModel hound = WolfTrunk();
     // Muzzle, nose, ears, lower jaw
     hound.Add(SdfLoft(At(0, 37, 49.8f), At(0, 48.5f, 47), VEC_UP,
                       {{0, 3.6f, 3, 3}, {6, 2.7f, 2.2f, 2.5f}, {11.5f, 2.2f, 1.7f, 2}}),
@@ -31,25 +31,25 @@ Solid Body() {
     return hound;
 }
 
-Coat Fur(const Spot & s) {
-    constexpr Paint RUSSET = {0.47f, 0.25f, 0.12f}, SADDLE = {0.17f, 0.12f, 0.09f},
+LayerColors Fur(const SurfacePoint & s) {
+    constexpr Color RUSSET = {0.47f, 0.25f, 0.12f}, SADDLE = {0.17f, 0.12f, 0.09f},
                     WHITE = {0.84f, 0.79f, 0.70f};
-    const Coord3f & p = s.at;
+    const Coord3f & p = s.position;
     const f32 h = -p.z, x = std::fabs(p.x), patches = 5 * (Noise(p * 0.28f) - 0.5f);
     const Coord3f fromCollar = p - COLLAR;
     const f32 along = MathDot3(fromCollar, COLLAR_AXIS);
     if (Length(p - BELL) < 1.6f) return {Metal(s, GOLD), {0, 0, 0, 1}};
     if (std::fabs(along) < 1 && Length(fromCollar - COLLAR_AXIS * along) > 5.7f && h > 37)
         return {Leather(s, {0.50f, 0.10f, 0.08f}), {0, 0, 0, 1}};
-    Paint color = Mix(RUSSET, SADDLE, Smooth(36, 41, h + patches) * Band(p.y, -24, 14, 4) * (p.y < 20));
-    const f32 blaze = Smooth(1.9f, 1.1f, x) * Smooth(34, 37, p.y), muzzle = Smooth(42, 45, p.y),
-              socks = Smooth(19, 14, h + patches), chest = Smooth(0.1f, 0.6f, s.normal.z) * (h < 44),
-              tip = Smooth(52, 54, h) * (p.y < -30);
+    Color color = Mix(RUSSET, SADDLE, SmoothStep(36, 41, h + patches) * Band(p.y, -24, 14, 4) * (p.y < 20));
+    const f32 blaze = SmoothStep(1.9f, 1.1f, x) * SmoothStep(34, 37, p.y), muzzle = SmoothStep(42, 45, p.y),
+              socks = SmoothStep(19, 14, h + patches), chest = SmoothStep(0.1f, 0.6f, s.normal.z) * (h < 44),
+              tip = SmoothStep(52, 54, h) * (p.y < -30);
     color = Mix(color, WHITE, std::max({blaze, muzzle, socks, chest, tip}));
     const f32 hair = 0.80f + 0.14f * Noise({p.x * 1.7f, p.y * 0.3f, p.z * 1.7f}) +
                      0.16f * Noise({p.x * 4.1f, p.y * 0.5f, p.z * 4.1f});
     if (p.y > 34) WolfPaintFace(p, {0.36f, 0.20f, 0.08f}, &color);
-    return {color * (hair * (0.45f + 0.55f * s.open) * s.relief), {0, 0, 0, 1}};
+    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), {0, 0, 0, 1}};
 }
 
 }  // namespace

@@ -50,9 +50,9 @@ const Anatomy & Spider() {
     return anatomy;
 }
 
-Solid Body() {
+SdfModel Body() {
     const Anatomy & a = Spider();
-    Solid spider;
+    SdfModel spider;
     spider.Add(SdfEllipsoid(At(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
     spider.Add(SdfEllipsoid(At(0, -14, 22), {11.5f, 14.5f, 10.5f}, {0.25f, 0, 0}), 1, ABDOMEN);
     spider.Add(SdfRoundCone(At(0, -27, 20), At(0, -31, 17), 2.4f, 1), 1, ABDOMEN);
@@ -73,36 +73,36 @@ Solid Body() {
                    static_cast<u8>(first + 1));
         spider.Add(SdfRoundCone(a.rest[first + 2], a.feet[i], 1.25f, 0.4f), 0.3f, static_cast<u8>(first + 2));
     }
-    spider.Swell([](const Coord3f & p) { return 0.5f * (Noise(p * 0.55f) - 0.4f); });
+    spider.Displace([](const Coord3f & p) { return 0.5f * (Noise(p * 0.55f) - 0.4f); });
     return spider;
 }
 
-Coat Shell(const Spot & s) {
-    const Coord3f & p = s.at;
+LayerColors Shell(const SurfacePoint & s) {
+    const Coord3f & p = s.position;
     const f32 h = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
-    Paint color =
-        Mix(Paint{0.46f, 0.35f, 0.26f}, Paint{0.27f, 0.20f, 0.16f}, Smooth(0.4f, 0.6f, Noise(p * 0.22f)));
-    Paint over = {0, 0, 0, 1};
+    Color color =
+        Mix(Color{0.46f, 0.35f, 0.26f}, Color{0.27f, 0.20f, 0.16f}, SmoothStep(0.4f, 0.6f, Noise(p * 0.22f)));
+    Color over = {0, 0, 0, 1};
     if (p.y < -2 && x < 13 && h > 10) {  // a mark on its back
         const f32 mark = std::fabs(x - 2.6f - 2 * std::sin(p.y * 0.42f)),
                   cross = std::fabs(std::remainder(p.y + 3, 7.5f));
         color = Mix(color, {0.72f, 0.34f, 0.12f},
                     s.normal.z < -0.2f
-                        ? std::max(Smooth(1.3f, 0.7f, mark), Smooth(0.9f, 0.4f, cross) * Smooth(7, 5, x))
+                        ? std::max(SmoothStep(1.3f, 0.7f, mark), SmoothStep(0.9f, 0.4f, cross) * SmoothStep(7, 5, x))
                         : 0);
     } else if (x > 12) {  // rings on the legs
         color = Mix(color, {0.58f, 0.38f, 0.20f},
-                    Smooth(1.6f, 0.9f, std::fabs(std::remainder(Length(p - At(0, 5, 17)), 11.0f))) * 0.8f);
+                    SmoothStep(1.6f, 0.9f, std::fabs(std::remainder(Length(p - At(0, 5, 17)), 11.0f))) * 0.8f);
     }
     if (p.y > 11.3f && h > 17.8f) {
         const f32 eye = std::min(Length(Coord3f{x, p.y, p.z} - At(1.3f, 13.35f, 19.7f)),
                                  Length(Coord3f{x, p.y, p.z} - At(3.4f, 12.6f, 19.2f)) + 0.3f);
         if (eye < 1.3f)
             color = {0.07f, 0.02f, 0.02f},
-            over = Paint{0.75f, 0.10f, 0.06f} * Smooth(-0.3f, 0.8f, s.normal.y - s.normal.z * 0.6f);
+            over = Color{0.75f, 0.10f, 0.06f} * SmoothStep(-0.3f, 0.8f, s.normal.y - s.normal.z * 0.6f);
     }
     if (p.y > 15.5f && h < 10.6f && x < 4) color = {0.09f, 0.07f, 0.07f};
-    return {color * (hair * (0.45f + 0.55f * s.open) * s.relief), over};
+    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), over};
 }
 
 struct SpiderStance {
@@ -115,25 +115,25 @@ struct SpiderStance {
 std::vector<BonePose> Solve(const SpiderStance & s) {
     const Anatomy & a = Spider();
     PoseBuilder spider(a.rest, a.parents, SPIDER_BONES);
-    const Turn body = RotationFromEuler({s.pitch, s.roll, 0});
+    const Rotation body = RotationFromEuler({s.pitch, s.roll, 0});
     const Coord3f place = a.rest[BODY] + At(s.body.x, s.body.y, s.body.z);
-    spider.Move(BODY, body, place);
-    spider.Place(ABDOMEN, body * RotationAbout(VEC_RIGHT, s.abdomen)),
-        spider.Place(JAWS, body * RotationAbout(VEC_RIGHT, -s.jaws));
+    spider.SetTransform(BODY, body, place);
+    spider.SetRotation(ABDOMEN, body * RotationAbout(VEC_RIGHT, s.abdomen)),
+        spider.SetRotation(JAWS, body * RotationAbout(VEC_RIGHT, -s.jaws));
     for (u32 i = 0; i < LEGS; ++i) {
         const u8 first = LegBone(i);
-        const Coord3f out = Unit(Coord3f{a.feet[i].x, a.feet[i].y - 5, 0});
+        const Coord3f out = Normalize(Coord3f{a.feet[i].x, a.feet[i].y - 5, 0});
         const Coord3f stands = a.feet[i] + out * s.feet[i].x + At(0, s.feet[i].y, s.feet[i].z);
         const Coord3f curled = place + body * (out * 4 + At(0, 0, -17));
         const Coord3f foot = Mix(stands, curled, s.curl),
-                      up = Unit(Mix(VEC_UP, body * (out - VEC_UP * 0.4f), s.curl));
-        const Turn tip = RotationFraction(body, s.curl);
+                      up = Normalize(Mix(VEC_UP, body * (out - VEC_UP * 0.4f), s.curl));
+        const Rotation tip = RotationFraction(body, s.curl);
         Coord3f ankle = foot + tip * (a.rest[first + 2] - a.feet[i]);
-        spider.Place(first, {});
-        spider.Reach(first, &ankle, up, VEC_UP);
-        spider.Place(static_cast<u8>(first + 2), tip);
+        spider.SetRotation(first, {});
+        spider.SolveLimb(first, &ankle, up, VEC_UP);
+        spider.SetRotation(static_cast<u8>(first + 2), tip);
     }
-    return spider.Keys();
+    return spider.BuildKeys();
 }
 
 Sequence Sampled(u32 id, f32 seconds, const std::function<SpiderStance(f32)> & at) {
@@ -156,7 +156,7 @@ SpiderStance Crawl(f32 t, f32 speed, f32 seconds) {
     return s;
 }
 
-f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return Smooth(from, top, t) * Smooth(to, top, t); }
+f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return SmoothStep(from, top, t) * SmoothStep(to, top, t); }
 
 std::vector<Sequence> Moves() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
@@ -199,12 +199,12 @@ std::vector<Sequence> Moves() {
         s.abdomen = -8 + 30 * hit, s.jaws = 16 + 30 * hit;
         return s;
     }));
-    moves.back().bones = 1u << ABDOMEN | 1u << JAWS;  // it bites and runs on
+    moves.back().boneMask = 1u << ABDOMEN | 1u << JAWS;  // it bites and runs on
     const auto falling = [&](f32 t) {                 // onto its back, the legs drawn in
         SpiderStance s = ready(0);
-        const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), over = Smooth(0.15f, 0.6f, t);
+        const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), over = SmoothStep(0.15f, 0.6f, t);
         s.body = {0, -2 * (1 - over), Mix(1.0f, -5.0f, over) + 14 * leap}, s.roll = 178 * over,
-        s.pitch = -13 * (1 - over), s.abdomen = -8 * (1 - over), s.curl = Smooth(0.2f, 0.85f, t);
+        s.pitch = -13 * (1 - over), s.abdomen = -8 * (1 - over), s.curl = SmoothStep(0.2f, 0.85f, t);
         return s;
     };
     moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, falling));
@@ -218,12 +218,12 @@ std::vector<Sequence> Moves() {
 
 void SpiderWrite() {
     const Anatomy & a = Spider();
-    const Solid body = Body();
+    const SdfModel body = Body();
     TriangleMesh surface = TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
     TriangleMeshSimplify(&surface, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
     MeshParams plan = {};
-    plan.solid = plan.body = &body, plan.mirrorBones = a.twins, plan.softness = 0.5f, plan.smooth = 0.35f,
-    plan.shadow = 4, plan.paint = Shell;
+    plan.model = plan.boneModel = &body, plan.mirrorBones = a.twins, plan.jointSoftness = 0.5f, plan.normalStep = 0.35f,
+    plan.occlusionRange = 4, plan.painter = Shell;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < SPIDER_BONES; ++i) bones.push_back({i ? a.parents[i] : MDL_NONE, a.rest[i]});
     ModelFile model(CREATURE_SPIDER, bones);
@@ -231,12 +231,12 @@ void SpiderWrite() {
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
     model.file.header.cylinders[1] = {18, 32, 0};
     model.file.header.framingRadius = 22;
-    model.AddPoint(AV_ATTACH_CHEST, BODY, At(0, 0, 20)), model.AddPoint(AV_ATTACH_HEAD, BODY, At(0, 12, 18));
-    model.AddPoint(AV_ATTACH_GROUND, ROOT, {}), model.AddPoint(AV_ATTACH_PORTRAIT, BODY, At(0, 6, 18)),
-        model.AddPoint(AV_ATTACH_LAUNCH, JAWS, At(0, 19, 12));
-    model.AddPoint(AV_ATTACH_FOOT_RIGHT, LegBone(0) + 2u, a.feet[0]),
-        model.AddPoint(AV_ATTACH_FOOT_LEFT, LegBone(4) + 2u, a.feet[4]);
-    for (const f32 x : {2.0f, -2.0f}) model.AddPoint(AV_ATTACH_STREAK, JAWS, At(x, 17, 8));
+    model.AddAttachPoint(AV_ATTACH_CHEST, BODY, At(0, 0, 20)), model.AddAttachPoint(AV_ATTACH_HEAD, BODY, At(0, 12, 18));
+    model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}), model.AddAttachPoint(AV_ATTACH_PORTRAIT, BODY, At(0, 6, 18)),
+        model.AddAttachPoint(AV_ATTACH_LAUNCH, JAWS, At(0, 19, 12));
+    model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, LegBone(0) + 2u, a.feet[0]),
+        model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, LegBone(4) + 2u, a.feet[4]);
+    for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAWS, At(x, 17, 8));
     CreatureAddSounds(&model, 1);
     SequencesWrite(Moves(), &model.file);
     model.Write();

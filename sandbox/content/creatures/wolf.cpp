@@ -29,7 +29,7 @@ constexpr u8 Twin(u8 bone) {
 
 }  // namespace
 
-void WolfAddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
+void WolfAddPair(SdfModel * solid, const Sdf & form, f32 blend, u8 bone) {
     solid->Add(form, blend, bone);
     solid->Add({[distance = form.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
                 {-form.center.x, form.center.y, form.center.z},
@@ -37,8 +37,8 @@ void WolfAddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
                blend, Twin(bone));
 }
 
-Solid WolfTrunk() {
-    Solid wolf;
+SdfModel WolfTrunk() {
+    SdfModel wolf;
     const auto trunk = SdfLoft(At(0, -29, 37), At(0, 24, 37.5f), VEC_UP,
                                {{0, 4, 3.5f, 4.5f, 1},
                                 {8, 7, 6, 7, 0.5f},
@@ -61,7 +61,7 @@ Solid WolfTrunk() {
     return wolf;
 }
 
-void WolfAddLegs(Solid * wolf) {
+void WolfAddLegs(SdfModel * wolf) {
     const auto leg = [&](u8 first, const Coord3f & paw, f32 thick, f32 low) {
         WolfAddPair(wolf, SdfRoundCone(REST[first], REST[first + 1], thick, low + 0.5f), 2.5f, first);
         WolfAddPair(wolf, SdfRoundCone(REST[first + 1], REST[first + 2], low + 0.4f, low * 0.82f), 0.8f,
@@ -81,18 +81,18 @@ static f32 DistanceToEye(const Coord3f & p) {
 constexpr f32 PUPIL = 0.26f, IRIS = 0.6f;  // radii
 
 bool WolfIsIris(const Coord3f & p) { return DistanceToEye(p) >= PUPIL && DistanceToEye(p) < IRIS; }
-void WolfPaintFace(const Coord3f & p, const Paint & iris, Paint * color) {
-    const f32 nose = Smooth(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
-              mouth = Band(-p.z, 46.0f, 46.5f, 0.15f) * Smooth(37, 39, p.y), eye = DistanceToEye(p);
+void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color) {
+    const f32 nose = SmoothStep(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
+              mouth = Band(-p.z, 46.0f, 46.5f, 0.15f) * SmoothStep(37, 39, p.y), eye = DistanceToEye(p);
     *color = Mix(*color, {0.07f, 0.06f, 0.06f}, std::max(nose, mouth));
-    *color = Mix(*color, {0.05f, 0.04f, 0.04f}, Smooth(1.0f, 0.75f, eye));
-    if (eye < IRIS) *color = eye < PUPIL ? Paint{0.03f, 0.03f, 0.03f} : iris;
+    *color = Mix(*color, {0.05f, 0.04f, 0.04f}, SmoothStep(1.0f, 0.75f, eye));
+    if (eye < IRIS) *color = eye < PUPIL ? Color{0.03f, 0.03f, 0.03f} : iris;
 }
 
 namespace {
 
-Solid Body() {
-    Solid wolf = WolfTrunk();
+SdfModel Body() {
+    SdfModel wolf = WolfTrunk();
     // Muzzle, ears, lower jaw
     wolf.Add(SdfLoft(At(0, 37, 50), At(0, 49, 47), VEC_UP,
                      {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
@@ -111,60 +111,60 @@ Solid Body() {
              1.5f, TAIL);
     wolf.Add(SdfRoundCone(At(0, -37, 32), At(0, -45, 17), 4.4f, 1.0f), 1, TIP);
     WolfAddLegs(&wolf);
-    wolf.Swell([](const Coord3f & p) {  // a mane, and fur that stands out
-        const f32 mane = Smooth(4, 14, p.y) * Smooth(36, 24, p.y) * Smooth(30, 40, -p.z);
-        const f32 coat = Smooth(14, 24, -p.z) * Smooth(37, 31, p.y);
+    wolf.Displace([](const Coord3f & p) {  // a mane, and fur that stands out
+        const f32 mane = SmoothStep(4, 14, p.y) * SmoothStep(36, 24, p.y) * SmoothStep(30, 40, -p.z);
+        const f32 coat = SmoothStep(14, 24, -p.z) * SmoothStep(37, 31, p.y);
         return 1.1f * coat + 1.6f * mane +
                (0.6f + 0.9f * mane) * (Noise({std::fabs(p.x) * 0.8f, p.y * 0.28f, p.z * 0.5f}) - 0.4f) *
-                   Smooth(9, 20, -p.z) * Smooth(42, 35, p.y);
+                   SmoothStep(9, 20, -p.z) * SmoothStep(42, 35, p.y);
     });
     return wolf;
 }
 
-Paint CoatColor(f32 down) {  // -1 on the back, 1 on the belly
-    const Paint color =
-        Mix(Paint{0.54f, 0.48f, 0.40f}, Paint{0.27f, 0.25f, 0.23f}, 0.8f * Smooth(0.25f, -0.7f, down));
-    return Mix(color, {0.72f, 0.66f, 0.56f}, 0.8f * Smooth(0.2f, 0.8f, down));
+Color CoatColor(f32 down) {  // -1 on the back, 1 on the belly
+    const Color color =
+        Mix(Color{0.54f, 0.48f, 0.40f}, Color{0.27f, 0.25f, 0.23f}, 0.8f * SmoothStep(0.25f, -0.7f, down));
+    return Mix(color, {0.72f, 0.66f, 0.56f}, 0.8f * SmoothStep(0.2f, 0.8f, down));
 }
 
-Coat Pelt(const Spot & s) {
-    const Coord3f & p = s.at;
-    const f32 h = -p.z, x = std::fabs(p.x), leg = Smooth(27, 20, h);  // where it lies downwards
+LayerColors Pelt(const SurfacePoint & s) {
+    const Coord3f & p = s.position;
+    const f32 h = -p.z, x = std::fabs(p.x), leg = SmoothStep(27, 20, h);  // where it lies downwards
     const auto strands = [&](f32 fine) {
         const f32 drop = p.z + p.y * 0.3f;
         return Mix(Noise({p.x * fine, p.y * 0.22f, drop * fine}),
                    Noise({p.x * fine, p.y * fine, p.z * 0.22f}), leg);
     };
     const f32 hair = 0.66f + 0.14f * strands(0.5f) + 0.26f * strands(1.7f) + 0.36f * strands(4.1f);
-    Paint color = Mix(CoatColor(s.normal.z), {0.72f, 0.66f, 0.56f}, Smooth(16, 8, h) * 0.45f);
-    Paint over = {0, 0, 0, 1};
+    Color color = Mix(CoatColor(s.normal.z), {0.72f, 0.66f, 0.56f}, SmoothStep(16, 8, h) * 0.45f);
+    Color over = {0, 0, 0, 1};
     if (p.y > 34) {  // the face
-        color = Mix(color, {0.74f, 0.68f, 0.58f}, Smooth(49.5f, 47, h) * 0.85f);
+        color = Mix(color, {0.74f, 0.68f, 0.58f}, SmoothStep(49.5f, 47, h) * 0.85f);
         WolfPaintFace(p, {0.86f, 0.60f, 0.16f}, &color);
         if (WolfIsIris(p)) over = {0.16f, 0.10f, 0.02f};
         if (h > 54 && s.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
     }
-    return {color * (hair * (0.45f + 0.55f * s.open) * s.relief), over};
+    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), over};
 }
 
 // Fur that stands out from the back, the mane and the tail.
-Skin Tufts(const Solid & wolf, const Skin & coat) {
+Mesh Tufts(const SdfModel & wolf, const Mesh & coat) {
     constexpr u32 COLORS = 8;
-    std::vector<Paint> colors;  // from the back's to the belly's, as the coat has them where they grow
+    std::vector<Color> colors;  // from the back's to the belly's, as the coat has them where they grow
     for (u32 i = 0; i < COLORS; ++i) {
         const f32 down = -1 + 2 * static_cast<f32>(i) / (COLORS - 1);
-        colors.push_back(CoatColor(down) * (0.94f - 0.1f * Smooth(-0.2f, 0.8f, down)));
+        colors.push_back(CoatColor(down) * (0.94f - 0.1f * SmoothStep(-0.2f, 0.8f, down)));
     }
     const auto colorAt = [](f32 down) {
         return static_cast<u32>(std::lround((Clamp(down, -1, 1) + 1) / 2 * (COLORS - 1)));
     };
     Fur fur(wolf, coat, colors, nullptr, {0.26f, 0.25f, 0.8f});
     for (i32 row = -6; row <= 7; ++row) {
-        const f32 y = static_cast<f32>(row) * 4.4f, mane = Smooth(2, 14, y);
+        const f32 y = static_cast<f32>(row) * 4.4f, mane = SmoothStep(2, 14, y);
         const i32 wide = mane > 0.4f ? 4 : 2;
         for (i32 i = -wide; i <= wide; ++i) {
             const f32 turn = (static_cast<f32>(i) + (row % 2 ? 0.5f : 0.0f)) * 0.58f;
-            fur.Grow({At(0, y, 37.5f + 9 * Smooth(16, 33, y)),
+            fur.AddTuft({At(0, y, 37.5f + 9 * SmoothStep(16, 33, y)),
                       {std::sin(turn), 0, -std::cos(turn)},
                       At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(turn))),
                       5.5f + 3.5f * mane,
@@ -172,20 +172,20 @@ Skin Tufts(const Solid & wolf, const Skin & coat) {
                       colorAt(-std::cos(turn))});
         }
     }
-    const Coord3f along = Unit(At(0, -0.55f, -0.83f)), up = Unit(Cross(VEC_RIGHT, along));
+    const Coord3f along = Normalize(At(0, -0.55f, -0.83f)), up = Normalize(Cross(VEC_RIGHT, along));
     for (u32 i = 0; i < 24; ++i) {  // the tail
         const f32 ring = static_cast<f32>(i / 4), turn = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
-        fur.Grow({Mix(At(0, -30, 37), At(0, -43.5f, 20), ring / 5),
+        fur.AddTuft({Mix(At(0, -30, 37), At(0, -43.5f, 20), ring / 5),
                   VEC_RIGHT * std::sin(turn) + up * std::cos(turn), along, 7, 0.2f,
                   colorAt(-0.4f * std::cos(turn))});
     }
     for (const f32 side : {1.0f, -1.0f})  // the cheeks
         for (u32 i = 0; i < 3; ++i) {
             const f32 k = static_cast<f32>(i);
-            fur.Grow({At(0, 35 - k * 1.3f, 49 - k * 1.6f), Unit({side, 0.1f, 0.2f}), At(0, -1, -0.7f), 5.5f,
+            fur.AddTuft({At(0, 35 - k * 1.3f, 49 - k * 1.6f), Normalize({side, 0.1f, 0.2f}), At(0, -1, -0.7f), 5.5f,
                       0.2f, colorAt(0.2f)});
         }
-    return fur.skin;
+    return fur.mesh;
 }
 
 struct WolfStance {
@@ -205,28 +205,28 @@ struct WolfStance {
 std::vector<BonePose> Solve(const WolfStance & s) {
     PoseBuilder wolf(REST, PARENTS, WOLF_BONES);
     const auto turn = [](f32 down, f32 roll, f32 right) { return RotationFromEuler({down, roll, right}); };
-    const Turn body = turn(s.pitch, s.roll, 0);
+    const Rotation body = turn(s.pitch, s.roll, 0);
     const Coord3f middle = At(0, -4, 37);
-    wolf.Move(PELVIS, body * turn(s.bend, 0, 0),
+    wolf.SetTransform(PELVIS, body * turn(s.bend, 0, 0),
               middle + body * (REST[PELVIS] - middle) + At(s.body.x, s.body.y, s.body.z));
-    wolf.Place(SPINE, body), wolf.Place(CHEST, body * turn(-s.bend, 0, s.look * 0.1f));
-    wolf.Place(NECK, body * turn(s.neck, 0, s.look * 0.5f)),
-        wolf.Place(HEAD, body * turn(s.neck * 0.3f, 0, s.look));
-    wolf.Place(JAW, wolf.TurnOf(HEAD) * RotationAbout(VEC_RIGHT, s.jaw));
-    wolf.Place(TAIL, wolf.TurnOf(PELVIS) * turn(s.tail, 0, s.wag)),
-        wolf.Place(TIP, wolf.TurnOf(PELVIS) * turn(s.tail * 1.5f, 0, s.wag * 1.7f));
+    wolf.SetRotation(SPINE, body), wolf.SetRotation(CHEST, body * turn(-s.bend, 0, s.look * 0.1f));
+    wolf.SetRotation(NECK, body * turn(s.neck, 0, s.look * 0.5f)),
+        wolf.SetRotation(HEAD, body * turn(s.neck * 0.3f, 0, s.look));
+    wolf.SetRotation(JAW, wolf.BoneRotation(HEAD) * RotationAbout(VEC_RIGHT, s.jaw));
+    wolf.SetRotation(TAIL, wolf.BoneRotation(PELVIS) * turn(s.tail, 0, s.wag)),
+        wolf.SetRotation(TIP, wolf.BoneRotation(PELVIS) * turn(s.tail * 1.5f, 0, s.wag * 1.7f));
     for (u32 i = 0; i < 4; ++i) {
         const u8 first = static_cast<u8>(FORE_R + 3 * i);
         const f32 side = i % 2 ? -1.0f : 1.0f;
         const Coord3f paw = PAWS[i] + At(s.feet[i].x * side, s.feet[i].y, s.feet[i].z);
-        const Turn foot = RotationAbout(VEC_RIGHT, s.pitches[i]);
+        const Rotation foot = RotationAbout(VEC_RIGHT, s.pitches[i]);
         Coord3f wrist = paw + foot * (REST[first + 2] - PAWS[i]);
-        wolf.Place(first, {});
-        wolf.Reach(first, &wrist, i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0},
+        wolf.SetRotation(first, {});
+        wolf.SolveLimb(first, &wrist, i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0},
                    i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0});
-        wolf.Place(static_cast<u8>(first + 2), foot);
+        wolf.SetRotation(static_cast<u8>(first + 2), foot);
     }
-    return wolf.Keys();
+    return wolf.BuildKeys();
 }
 
 Sequence Sampled(u32 id, f32 seconds, const std::function<WolfStance(f32)> & at) {
@@ -243,7 +243,7 @@ WolfStance Gait(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (&o
     for (u32 i = 0; i < 4; ++i) {
         const FootStep step = StepAt(t - offsets[i], duty, speed * seconds * duty, lift);
         s.feet[i] = {-1.5f, step.ahead, step.up};
-        s.pitches[i] = 34 * step.swing + 10 * Smooth(-0.2f, -0.5f, step.ahead / (speed * seconds * duty));
+        s.pitches[i] = 34 * step.swing + 10 * SmoothStep(-0.2f, -0.5f, step.ahead / (speed * seconds * duty));
     }
     const f32 beat = std::sin(t * 6.2831853f), twice = std::sin(t * 12.566371f);
     s.body = {0, 0, -1.2f - leap * 1.4f + (leap > 0 ? beat * leap : twice * 0.5f)};
@@ -253,7 +253,7 @@ WolfStance Gait(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (&o
     return s;
 }
 
-f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return Smooth(from, top, t) * Smooth(to, top, t); }
+f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return SmoothStep(from, top, t) * SmoothStep(to, top, t); }
 
 std::vector<Sequence> Moves() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
@@ -302,11 +302,11 @@ std::vector<Sequence> Moves() {
         s.roll = 6 * hit, s.tail = 22 - 40 * hit;
         return s;
     }));
-    moves.back().bones =
+    moves.back().boneMask =
         1u << NECK | 1u << HEAD | 1u << JAW | 1u << TAIL | 1u << TIP;  // it bites and runs on
     const auto falling = [&](f32 t) {  // the legs give way, and it falls on its side
         WolfStance s = ready(0);
-        const f32 sink = Smooth(0, 0.4f, t), fall = Smooth(0.3f, 0.8f, t);
+        const f32 sink = SmoothStep(0, 0.4f, t), fall = SmoothStep(0.3f, 0.8f, t);
         s.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, s.roll = 86 * fall,
         s.pitch = 5 * (1 - fall), s.neck = 26 + 12 * sink * (1 - fall) - 16 * fall, s.tail = 22 - 30 * fall,
         s.jaw = 12;
@@ -329,39 +329,39 @@ std::vector<Sequence> Moves() {
 
 }  // namespace
 
-void WolfModelWrite(u32 fileId, const Solid & body, const Painter & paint,
-                    const std::function<Skin(const Skin & coat)> & makeTufts) {
+void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & paint,
+                    const std::function<Mesh(const Mesh & coat)> & makeTufts) {
     TriangleMesh surface = TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {MESH_MIRROR_PLANE});
     const auto face = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
     TriangleMeshSimplify(&surface, 620, face);
     u8 twins[32];
     for (u8 i = 0; i < 32; ++i) twins[i] = i < WOLF_BONES ? Twin(i) : i;
     MeshParams plan = {};
-    plan.solid = plan.body = &body, plan.mirrorBones = twins, plan.softness = 1.2f, plan.detail = face,
-    plan.smooth = 0.4f, plan.shadow = 4, plan.paint = paint;
+    plan.model = plan.boneModel = &body, plan.mirrorBones = twins, plan.jointSoftness = 1.2f, plan.texelDensity = face,
+    plan.normalStep = 0.4f, plan.occlusionRange = 4, plan.painter = paint;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
     ModelFile model(fileId, bones);
     plan.width = 512;
-    const Skin coat = MeshMake(surface, plan);
+    const Mesh coat = MeshMake(surface, plan);
     model.AddTexturedMesh(coat, FINISH_GLOWING);
     if (makeTufts) model.AddTexturedMesh(makeTufts(coat), FINISH_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
     model.file.header.cylinders[1] = {16, 52, 0};
     model.file.header.framingRadius = 20;
-    model.AddPoint(AV_ATTACH_CHEST, CHEST, At(0, 12, 38)),
-        model.AddPoint(AV_ATTACH_HEAD, HEAD, At(0, 38, 50));
-    model.AddPoint(AV_ATTACH_GROUND, ROOT, {}), model.AddPoint(AV_ATTACH_PORTRAIT, HEAD, At(0, 38, 49));
-    model.AddPoint(AV_ATTACH_LAUNCH, HEAD, At(0, 48, 47));
-    model.AddPoint(AV_ATTACH_FOOT_RIGHT, FORE_R + 2, PAWS[0]),
-        model.AddPoint(AV_ATTACH_FOOT_LEFT, FORE_L + 2, PAWS[1]);
-    for (const f32 x : {2.0f, -2.0f}) model.AddPoint(AV_ATTACH_STREAK, JAW, At(x, 47, 46));
+    model.AddAttachPoint(AV_ATTACH_CHEST, CHEST, At(0, 12, 38)),
+        model.AddAttachPoint(AV_ATTACH_HEAD, HEAD, At(0, 38, 50));
+    model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}), model.AddAttachPoint(AV_ATTACH_PORTRAIT, HEAD, At(0, 38, 49));
+    model.AddAttachPoint(AV_ATTACH_LAUNCH, HEAD, At(0, 48, 47));
+    model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, FORE_R + 2, PAWS[0]),
+        model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, FORE_L + 2, PAWS[1]);
+    for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAW, At(x, 47, 46));
     CreatureAddSounds(&model, 0);
     SequencesWrite(Moves(), &model.file);
     model.Write();
 }
 
 void WolfWrite() {
-    const Solid body = Body();
-    WolfModelWrite(CREATURE_WOLF, body, Pelt, [&](const Skin & coat) { return Tufts(body, coat); });
+    const SdfModel body = Body();
+    WolfModelWrite(CREATURE_WOLF, body, Pelt, [&](const Mesh & coat) { return Tufts(body, coat); });
 }

@@ -19,13 +19,13 @@ enum WolfBone : u8 {
     WOLF_BONES = HIND_L + 3
 };
 
-Solid WolfTrunk();  // with neck and skull
-void WolfAddLegs(Solid * wolf);
-void WolfAddPair(Solid * solid, const Form & form, f32 blend, u8 bone);  // the form, and its mirror image
+SdfModel WolfTrunk();  // with neck and skull
+void WolfAddLegs(SdfModel * wolf);
+void WolfAddPair(SdfModel * solid, const Sdf & form, f32 blend, u8 bone);  // the form, and its mirror image
 
-void WolfPaintFace(const Coord3f & p, const Paint & iris, Paint * color);  // nose, mouth and eyes
+void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color);  // nose, mouth and eyes
 bool WolfIsIris(const Coord3f & p);
 
 // makeTufts: fur that stands out; may be empty.
-void WolfModelWrite(u32 fileId, const Solid & body, const Painter & paint,
-                    const std::function<Skin(const Skin & coat)> & makeTufts = {});
+void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & paint,
+                    const std::function<Mesh(const Mesh & coat)> & makeTufts = {});

@@ -10,9 +10,9 @@ Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
     for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {40, 90, -40};
 }
 
-static Picture Shape(const std::function<f32(f32, f32)> & light, u32 side = 64) {
+static Image Shape(const std::function<f32(f32, f32)> & light, u32 side = 64) {
     return ImagePaint(
-        side, side, [&](f32 u, f32 v) { return Paint{1, 1, 1, Clamp(light(u * 2 - 1, v * 2 - 1))}; }, false);
+        side, side, [&](f32 u, f32 v) { return Color{1, 1, 1, Clamp(light(u * 2 - 1, v * 2 - 1))}; }, false);
 }
 
 u32 Effect::AddBone(const Coord3f & at) {
@@ -62,16 +62,16 @@ void Effect::AddSparks(const Glow & glow, const Sparks & s) {
     motion.tracks.push_back({MDL_TRACK_SWITCH, number, keys});
 }
 
-static Skin Card(const Coord3f & at, const Coord3f & right, const Coord3f & down) {
-    Skin card = MeshGrid(1, 1, [&](f32 u, f32 v) { return at + right * (u * 2 - 1) + down * (v * 2 - 1); });
+static Mesh Card(const Coord3f & at, const Coord3f & right, const Coord3f & down) {
+    Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) { return at + right * (u * 2 - 1) + down * (v * 2 - 1); });
     return card;
 }
 
-static void Tint(Skin * skin, u32 bone) {
+static void Tint(Mesh * skin, u32 bone) {
     for (MeshVertex & v : skin->vertices) std::fill(v.bones, v.bones + 4, static_cast<u8>(bone));
 }
 
-static Picture Colored(Picture picture, u32 color) {
+static Image Colored(Image picture, u32 color) {
     for (u32 & texel : picture.argb) texel = (texel & 0xFF000000) | color;
     return picture;
 }
@@ -81,14 +81,14 @@ void Effect::AddRing(u32 color, f32 from, f32 to, f32 begin, f32 end, const Coor
     const u32 material =
         model.AddGlowMaterial(Colored(Shape([](f32 x, f32 y) {
                                           const f32 r = std::hypot(x, y);
-                                          return 0.85f * Smooth(0.55f, 0.86f, r) * Smooth(1.0f, 0.88f, r) +
-                                                 0.18f * Smooth(0.9f, 0.2f, r) * Smooth(0.1f, 0.7f, r);
+                                          return 0.85f * SmoothStep(0.55f, 0.86f, r) * SmoothStep(1.0f, 0.88f, r) +
+                                                 0.18f * SmoothStep(0.9f, 0.2f, r) * SmoothStep(0.1f, 0.7f, r);
                                       }),
                                       color));
     const u32 bone = AddBone(at);
-    const Coord3f right = Unit(Cross(out, std::fabs(out.y) < 0.9f ? VEC_FRONT : VEC_RIGHT)),
+    const Coord3f right = Normalize(Cross(out, std::fabs(out.y) < 0.9f ? VEC_FRONT : VEC_RIGHT)),
                   down = Cross(right, out);
-    Skin card = Card(at, right, down);
+    Mesh card = Card(at, right, down);
     Tint(&card, bone);
     Fade(model.file.meshes.Count(), begin, begin + (end - begin) * 0.2f, end);
     model.AddMesh(card, material);
@@ -108,7 +108,7 @@ void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Co
                 color));
     const u32 bone = AddBone(at);
     // Before whatever it lights: inside a body, one half of it would stay dark.
-    Skin card = Card(at + Coord3f{0, size * 0.7f, 0}, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
+    Mesh card = Card(at + Coord3f{0, size * 0.7f, 0}, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
     Tint(&card, bone);
     Fade(model.file.meshes.Count(), begin, top, end);
     model.AddMesh(card, material, MDL_MESH_BILLBOARD);
@@ -119,17 +119,17 @@ void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32
         model.AddGlowMaterial(Colored(Shape([](f32 x, f32 y) {
                                           const f32 streaks = 0.6f + 0.6f * Noise({x * 6, y * 0.7f, 2});
                                           return std::pow(std::max(0.0f, 1 - x * x), 1.5f) *
-                                                 Smooth(-1, 0.6f, y) * Smooth(1.0f, 0.9f, y) * streaks * 0.7f;
+                                                 SmoothStep(-1, 0.6f, y) * SmoothStep(1.0f, 0.9f, y) * streaks * 0.7f;
                                       }),
                                       color));
     const u32 bone = AddBone({});
-    Skin card = Card(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
+    Mesh card = Card(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
     Tint(&card, bone);
     Fade(model.file.meshes.Count(), begin, top, end);
     model.AddMesh(card, material, MDL_MESH_UPRIGHT);
 }
 
-void Effect::AddSolid(Skin skin, f32 begin, f32 end) {
+void Effect::AddSolid(Mesh skin, f32 begin, f32 end) {
     const u32 bone = AddBone({});
     Tint(&skin, bone);
     model.AddTexturedMesh(skin, FINISH_GLOWING);
@@ -139,7 +139,7 @@ void Effect::AddSolid(Skin skin, f32 begin, f32 end) {
 
 void Effect::Write(const SourceLocation & place) {
     if (motion.keys.empty()) motion.keys.push_back(std::vector<BonePose>(model.file.bones.Count()));
-    motion.bones = motion.keys.size() > 1 ? ~0ull : 0;
+    motion.boneMask = motion.keys.size() > 1 ? ~0ull : 0;
     SequencesWrite({motion}, &model.file);
     model.Write(place);
 }

@@ -37,7 +37,7 @@ public:
                  const Coord3f & out = VEC_UP);
     void AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Coord3f & at = {});
     // Springs up, and sinks back.
-    void AddSolid(Skin skin, f32 begin, f32 end);
+    void AddSolid(Mesh skin, f32 begin, f32 end);
     void AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32 end);
     void Write(const SourceLocation & place = SourceLocation::current());
 

@@ -14,8 +14,8 @@ constexpr Glow FIRE = {0xFFF0B0, 0xFF8828, 0x801808}, ICE = {0xFFFFFF, 0xA0DCFF,
 constexpr Glow PALE = {0xFFFFFF, 0xFFF4C0, 0x807040}, DUSKY = {0xD8C0FF, 0x7048C0, 0x201040},
                STORMY = {0xFFFFFF, 0xB0A8FF, 0x4028A0};
 
-Skin Icicles() {  // a ring of them, around the feet
-    Solid ice;
+Mesh Icicles() {  // a ring of them, around the feet
+    SdfModel ice;
     for (u32 i = 0; i < 11; ++i) {
         const f32 turn = static_cast<f32>(i) * 0.571f + 0.5f * HashFraction(i, 1, 4),
                   high = 14 + 40 * HashFraction(i, 2, 4), far = 22 + 12 * HashFraction(i, 3, 4),
@@ -24,14 +24,14 @@ Skin Icicles() {  // a ring of them, around the feet
                              At(x * (far + high * 0.4f), y * (far + high * 0.4f), high), 3 + high * 0.06f,
                              0.2f));
     }
-    return Carve(ice, {{-58, -58, -58}, {58, 58, 6}},
-                 {1.8f, 280, 128, 128, false, [](const Spot & s) {
-                      const f32 up = Clamp(-s.at.z / 42), crack = Noise(s.at * 0.3f),
+    return MeshMakeRigid(ice, {{-58, -58, -58}, {58, 58, 6}},
+                 {1.8f, 280, 128, 128, false, [](const SurfacePoint & s) {
+                      const f32 up = Clamp(-s.position.z / 42), crack = Noise(s.position * 0.3f),
                                 side = Clamp(0.5f + 0.5f * s.normal.x - 0.3f * s.normal.z);
-                      const Paint color =
-                          Mix(Mix(Paint{0.13f, 0.30f, 0.42f}, Paint{0.50f, 0.74f, 0.84f}, side),
-                              Paint{0.92f, 0.98f, 1}, 0.7f * up * up);
-                      return Coat{color * (0.65f + 0.6f * crack), color * (0.35f * up * crack)};
+                      const Color color =
+                          Mix(Mix(Color{0.13f, 0.30f, 0.42f}, Color{0.50f, 0.74f, 0.84f}, side),
+                              Color{0.92f, 0.98f, 1}, 0.7f * up * up);
+                      return LayerColors{color * (0.65f + 0.6f * crack), color * (0.35f * up * crack)};
                   }});
 }
 
@@ -154,7 +154,7 @@ void Magic() {
                              aura.motion.tracks.end());
     for (u32 i = 0; i <= 16; ++i) {
         std::vector<BonePose> key(aura.model.file.bones.Count());
-        key[1].turn = RotationAbout({0, 0, 1}, static_cast<f32>(i) * 22.5f);
+        key[1].rotation = RotationAbout({0, 0, 1}, static_cast<f32>(i) * 22.5f);
         aura.motion.keys.push_back(key);
     }
     aura.motion.tracks.push_back({MDL_TRACK_SCALE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
@@ -162,7 +162,7 @@ void Magic() {
     ModelFile bolt(EFFECT_BOLT, {{MDL_NONE, {}}});
     const u32 light = bolt.AddGlowMaterial(ImagePaint(
         32, 32,
-        [](f32, f32 v) { return Paint{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)}; },
+        [](f32, f32 v) { return Color{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)}; },
         false));
     const auto end = MdlLightningEndpoint{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
     bolt.file.header.attachKey = AV_ATTACH_CHEST;  // on both: without it, it joins nothing
@@ -226,7 +226,7 @@ void Ground() {
     for (SequenceTrack & track : moving.tracks)
         for (auto & key : track.keys) key.first *= 0.5f;
     for (Sequence * motion : {&wake.motion, &still, &moving})
-        motion->keys = {std::vector<BonePose>(bones)}, motion->bones = 0;
+        motion->keys = {std::vector<BonePose>(bones)}, motion->boneMask = 0;
     SequencesWrite({wake.motion, still, moving}, &wake.model.file);
     wake.model.Write();
 }
@@ -242,14 +242,14 @@ std::vector<std::vector<BonePose>> Hovering(u32 steps) {  // turns once, and bob
     return keys;
 }
 
-void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint & color, f32 size = 1,
+void Floating(u32 fileId, const SdfModel & solid, const Coord3f & over, const Color & color, f32 size = 1,
               u32 attachKey = AV_ATTACH_CHEST) {
     ModelFile model(fileId, {{MDL_NONE, {}}, {0, over}});
-    Skin skin = Carve(solid, {{-7, -4, -18}, {7, 4, 2}},
-                      {0.5f, 150, 64, 64, false, [=](const Spot & s) {
+    Mesh skin = MeshMakeRigid(solid, {{-7, -4, -18}, {7, 4, 2}},
+                      {0.5f, 150, 64, 64, false, [=](const SurfacePoint & s) {
                            const f32 shine =
-                               0.35f + 0.65f * Smooth(-0.5f, 0.8f, -s.normal.z * 0.7f + s.normal.x * 0.3f);
-                           return Coat{color * shine, color * (0.45f * shine)};
+                               0.35f + 0.65f * SmoothStep(-0.5f, 0.8f, -s.normal.z * 0.7f + s.normal.x * 0.3f);
+                           return LayerColors{color * shine, color * (0.45f * shine)};
                        }});
     MeshTransform(&skin, over, 0, size, 1);
     model.AddTexturedMesh(skin, FINISH_GLOWING);
@@ -259,8 +259,8 @@ void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint
     model.Write();
 }
 
-Solid MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
-    Solid s;
+SdfModel MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
+    SdfModel s;
     const auto bar = [&](f32 x0, f32 h0, f32 x1, f32 h1, f32 r) {
         s.Add(SdfRoundCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
     };
@@ -291,8 +291,8 @@ Solid MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
     case 4:
         s.Add(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 8), VEC_FRONT, 5.6f),
                            SdfBox(At(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
-            s.Cut(SdfTorus(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
-            s.Cut(SdfTorus(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
+            s.Subtract(SdfTorus(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
+            s.Subtract(SdfTorus(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
         break;                                                                               // a coin
     case 5: s.Add(SdfBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1); break;  // a hammer
     case 6: s.Add(SdfRoundCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;  // here
@@ -300,19 +300,19 @@ Solid MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
         for (const f32 side : {1.0f, -1.0f})
             s.Add(SdfBox(At(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
     }
-    if (kind == 6) s.Keep(SdfBox(At(0, 0, 8), {7, 1.6f, 9}, 0.3f));
+    if (kind == 6) s.Intersect(SdfBox(At(0, 0, 8), {7, 1.6f, 9}, 0.3f));
     return s;
 }
 
 void Markers() {
     constexpr f32 SIZE = 1.8f;  // they are looked for across a square
-    constexpr Paint COLORS[MARKER_COLORS] = {
+    constexpr Color COLORS[MARKER_COLORS] = {
         {1.0f, 0.76f, 0.22f}, {0.36f, 0.86f, 0.42f}, {0.40f, 0.70f, 1.0f}};
     for (u32 kind = 0; kind < MARKER_KINDS; ++kind)
         for (u32 color = 0; color < MARKER_COLORS; ++color)
             Floating(MARKER_FIRST + color * MARKER_KINDS + kind, MarkerShape(kind), At(0, 0, 33),
                      COLORS[color], SIZE);
-    Solid gem, crown;
+    SdfModel gem, crown;
     gem.Add(
         SdfIntersect(SdfEllipsoid(At(0, 0, 5), {3.4f, 3.4f, 5}), SdfBox(At(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));
     Floating(AV_FILE_STATUS_MARKER, gem, At(0, 0, 33), {0.55f, 0.72f, 1.0f});
@@ -331,18 +331,18 @@ void Markers() {
 void Flags() {
     constexpr struct {
         u32 file;
-        Paint color;
+        Color color;
         u32 stripes;
     } FLAGS[] = {{AV_FILE_FLAG_1, {0.80f, 0.62f, 0.20f}, 0},
                  {AV_FILE_FLAG_2, {0.62f, 0.14f, 0.12f}, 1},
                  {AV_FILE_FLAG_3, {0.20f, 0.48f, 0.22f}, 2},
                  {AV_FILE_FLAG_4, {0.16f, 0.34f, 0.62f}, 3}};
-    Solid pole;
+    SdfModel pole;
     pole.Add(SdfRoundCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
     pole.Add(SdfEllipsoid(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
-    const Skin wood = Carve(pole, {{-3, -3, -79}, {3, 3, 5}},
-                            {0.7f, 60, 32, 64, false, [](const Spot & s) {
-                                 return Coat{-s.at.z > 71.5f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_UP)};
+    const Mesh wood = MeshMakeRigid(pole, {{-3, -3, -79}, {3, 3, 5}},
+                            {0.7f, 60, 32, 64, false, [](const SurfacePoint & s) {
+                                 return LayerColors{-s.position.z > 71.5f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_UP)};
                              }});
     for (const auto & flag : FLAGS) {
         ModelFile model(flag.file, {{MDL_NONE, {}}});
@@ -350,11 +350,11 @@ void Flags() {
         const u32 cloth = model.AddTexture(ImagePaint(64, 64, [&](f32 u, f32 v) {
             const f32 from = 0.5f - 0.09f * (static_cast<f32>(flag.stripes) - 1), along = (u - from) / 0.18f;
             const f32 bar = flag.stripes && along > -0.5f && along < static_cast<f32>(flag.stripes) - 0.5f
-                                ? Smooth(0.30f, 0.24f, std::fabs(std::remainder(along, 1.0f))) *
+                                ? SmoothStep(0.30f, 0.24f, std::fabs(std::remainder(along, 1.0f))) *
                                       Band(v, 0.22f, 0.78f, 0.03f)
                                 : 0;
-            const f32 disc = flag.stripes ? 0 : Smooth(0.26f, 0.23f, std::hypot(u - 0.5f, v - 0.5f));
-            return Mix(flag.color, Paint{0.93f, 0.90f, 0.82f}, std::max(bar, disc)) *
+            const f32 disc = flag.stripes ? 0 : SmoothStep(0.26f, 0.23f, std::hypot(u - 0.5f, v - 0.5f));
+            return Mix(flag.color, Color{0.93f, 0.90f, 0.82f}, std::max(bar, disc)) *
                    (0.86f + 0.2f * Noise({u * 50, v * 50, 0}));
         }));
         model.AddCloth({8,
@@ -408,18 +408,18 @@ void Feats() {
 // In the right hand while a bow is drawn
 void Arrow() {
     ModelFile model(AV_FILE_ARROW_IN_HAND, {{MDL_NONE, {}}});
-    Solid arrow;
+    SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
     arrow.Add(SdfRoundCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
-    Skin skin = Carve(arrow, {{-2, -6, -2}, {2, 35, 2}},
-                      {0.3f, 50, 32, 32, false, [](const Spot & s) {
-                           return Coat{s.at.y > 29  ? Metal(s, STEEL)
-                                       : s.at.y < 1 ? Cloth(s, {0.74f, 0.70f, 0.62f})
+    Mesh skin = MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
+                      {0.3f, 50, 32, 32, false, [](const SurfacePoint & s) {
+                           return LayerColors{s.position.y > 29  ? Metal(s, STEEL)
+                                       : s.position.y < 1 ? Cloth(s, {0.74f, 0.70f, 0.62f})
                                                     : Wood(s, WOOD * 1.2f, VEC_FRONT)};
                        }});
     // Towards the bow while it is drawn, in the axes of the hand at rest
-    const Turn turn = TurnTo(VEC_FRONT, {0, 0, 1}, Unit({0.655f, -0.3f, 0.69f}), VEC_FRONT);
-    for (MeshVertex & v : skin.vertices) v.at = turn * v.at, v.normal = turn * v.normal;
+    const Rotation turn = RotationBetween(VEC_FRONT, {0, 0, 1}, Normalize({0.655f, -0.3f, 0.69f}), VEC_FRONT);
+    for (MeshVertex & v : skin.vertices) v.position = turn * v.position, v.normal = turn * v.normal;
     model.AddTexturedMesh(skin, FINISH_PLAIN);
     model.file.header.attachKey = AV_ATTACH_HAND_RIGHT;
     SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);

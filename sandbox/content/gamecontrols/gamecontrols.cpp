@@ -9,7 +9,7 @@ static std::string KeyOf(u32 cell) {  // 1 to 9, 0, F1 to F12
 }
 
 // In the lower right corner, so that the picture below stays seen.
-static void Key(const Brush & b, u32 cell, const Paint & ink) {
+static void Key(const Brush & b, u32 cell, const Color & ink) {
     const std::string key = KeyOf(cell);
     cairo_t * to = b.Cairo();
     cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
@@ -17,8 +17,8 @@ static void Key(const Brush & b, u32 cell, const Paint & ink) {
     cairo_text_extents_t extents;
     cairo_text_extents(to, key.c_str(), &extents);
     const f64 width = extents.width + 6, x = 22 - width;
-    b.Fill({x, 7, width, 15}, Hex(0x0C0F14, 0.75f), 3);
-    b.Rim({x, 7, width, 15}, Fade(BRONZE_RIM, 0.8f), 3);
+    b.FillRect({x, 7, width, 15}, Hex(0x0C0F14, 0.75f), 3);
+    b.StrokeRect({x, 7, width, 15}, Fade(BRONZE_RIM, 0.8f), 3);
     cairo_move_to(to, x + 3 - extents.x_bearing, 19);
     cairo_set_source_rgba(to, ink.r, ink.g, ink.b, ink.a);
     cairo_show_text(to, key.c_str());
@@ -26,27 +26,27 @@ static void Key(const Brush & b, u32 cell, const Paint & ink) {
 
 // Places for items: a dark well with a bronze rim. What lies over the item is its rim's light.
 static void Places() {
-    ArtWrite(GM_ART_ITEM_BACKGROUND, [](const Brush & b, u32 cell) {
-        constexpr Ramp FACES[] = {{Hex(0x3A4049), Hex(0x23272E)},
+    SpriteWrite(GM_ART_ITEM_BACKGROUND, [](const Brush & b, u32 cell) {
+        constexpr Gradient FACES[] = {{Hex(0x3A4049), Hex(0x23272E)},
                                   {Hex(0x3A4049), Hex(0x23272E)},
                                   {Hex(0x1A1D22), Hex(0x121418)},
                                   {Hex(0x2B2B2E), Hex(0x222225)}};
-        b.Fill(b.All(), OUTLINE, 3);
-        b.Fill(b.All().Inset(1), FACES[cell], 3);
-        b.InnerShadow(b.All().Inset(1), 6, 0.55, 3);
+        b.FillRect(b.Bounds(), OUTLINE, 3);
+        b.FillRect(b.Bounds().Inset(1), FACES[cell], 3);
+        b.InnerShadow(b.Bounds().Inset(1), 6, 0.55, 3);
     });
-    ArtWrite(GM_ART_ITEM_OVERLAY, [](const Brush & b, u32 cell) {
-        constexpr Ramp RIMS[] = {BRONZE_RIM, GOLD_RIM, DULL_RIM, DULL_RIM};
-        if (cell == GM_ITEM_OVERLAY_INACTIVE) b.Fill(b.All().Inset(1), Hex(0x101216, 0.6f), 3);
-        if (cell == GM_ITEM_OVERLAY_HIGHLIGHT) b.InnerGlow(b.All().Inset(2), GOLD, 9, 3);
-        b.Rim(b.All().Inset(1), Fade(RIMS[cell], cell == GM_ITEM_OVERLAY ? 0.75f : 1.0f), 3,
+    SpriteWrite(GM_ART_ITEM_OVERLAY, [](const Brush & b, u32 cell) {
+        constexpr Gradient RIMS[] = {BRONZE_RIM, GOLD_RIM, DISABLED_RIM, DISABLED_RIM};
+        if (cell == GM_ITEM_OVERLAY_INACTIVE) b.FillRect(b.Bounds().Inset(1), Hex(0x101216, 0.6f), 3);
+        if (cell == GM_ITEM_OVERLAY_HIGHLIGHT) b.InnerGlow(b.Bounds().Inset(2), GOLD, 9, 3);
+        b.StrokeRect(b.Bounds().Inset(1), Fade(RIMS[cell], cell == GM_ITEM_OVERLAY ? 0.75f : 1.0f), 3,
               cell == 1 ? 2 : 1);
     });
-    ArtWrite(GM_ART_ITEM_DIGITS, [](const Brush & b, u32 cell) {
+    SpriteWrite(GM_ART_ITEM_DIGITS, [](const Brush & b, u32 cell) {
         constexpr u32 BADGE = 11;
         if (cell == BADGE) {
-            b.Disc({10, 10}, 8, GOLD_RIM);
-            b.Disc({10, 10}, 5.5, {Hex(0x7A2A20), Hex(0x4A120C)});
+            b.FillCircle({10, 10}, 8, GOLD_RIM);
+            b.FillCircle({10, 10}, 5.5, {Hex(0x7A2A20), Hex(0x4A120C)});
         }
         if (cell > 9) return;
         cairo_t * to = b.Cairo();
@@ -62,31 +62,31 @@ static void Places() {
         cairo_set_source_rgb(to, 1, 0.96, 0.85);
         cairo_fill(to);
     });
-    ArtWrite(GM_ART_ITEM_BADGE, [](const Brush & b, u32) {
-        b.Disc({16, 16}, 13, GOLD_RIM);
-        b.Disc({16, 16}, 9.5, {Hex(0x2F5F9A), Hex(0x183356)});
+    SpriteWrite(GM_ART_ITEM_BADGE, [](const Brush & b, u32) {
+        b.FillCircle({16, 16}, 13, GOLD_RIM);
+        b.FillCircle({16, 16}, 9.5, {Hex(0x2F5F9A), Hex(0x183356)});
     });
-    ArtWrite(GM_ART_ITEM_GENERIC, [](const Brush & b, u32) {
-        b.Fill({8, 18, 36, 34}, {Hex(0x9A7242), Hex(0x5C3F20)}, 4);
-        b.Stroke({{8, 30}, {44, 30}}, OUTLINE, 2);
-        b.Disc({26, 30}, 4, GOLD_RIM);
+    SpriteWrite(GM_ART_ITEM_GENERIC, [](const Brush & b, u32) {
+        b.FillRect({8, 18, 36, 34}, {Hex(0x9A7242), Hex(0x5C3F20)}, 4);
+        b.StrokeLine({{8, 30}, {44, 30}}, OUTLINE, 2);
+        b.FillCircle({26, 30}, 4, GOLD_RIM);
     });
-    ArtWrite(GM_ART_ITEM_LOADING, [](const Brush & b, u32) {
-        b.Fill({12, 6, 40, 4}, BRONZE_RIM, 1);
-        b.Fill({12, 54, 40, 4}, BRONZE_RIM, 1);
-        b.Shape({{17, 11}, {47, 11}, {34, 32}, {47, 53}, {17, 53}, {30, 32}}, Fade(Hex(0xCFE3EC), 0.5f));
-        b.Shape({{23, 20}, {41, 20}, {32, 32}}, GOLD);
-        b.Shape({{32, 42}, {44, 53}, {20, 53}}, GOLD);
+    SpriteWrite(GM_ART_ITEM_LOADING, [](const Brush & b, u32) {
+        b.FillRect({12, 6, 40, 4}, BRONZE_RIM, 1);
+        b.FillRect({12, 54, 40, 4}, BRONZE_RIM, 1);
+        b.FillPolygon({{17, 11}, {47, 11}, {34, 32}, {47, 53}, {17, 53}, {30, 32}}, Fade(Hex(0xCFE3EC), 0.5f));
+        b.FillPolygon({{23, 20}, {41, 20}, {32, 32}}, GOLD);
+        b.FillPolygon({{32, 42}, {44, 53}, {20, 53}}, GOLD);
     });
 }
 
 void ContentMake() {
     Places();
-    ArtWrite(GM_ART_KEYS, [](const Brush & b, u32 cell) { Key(b, cell, INK.top); });
-    ArtWrite(GM_ART_KEYS_SKILL, [](const Brush & b, u32 cell) { Key(b, cell, WHITE); });
-    ArtWrite(GM_ART_ICON_HOVERED, [](const Brush & b, u32) { b.Light({16, 16}, 16, Hex(0xFFE9B0, 0.55f)); });
-    ArtWrite(GM_ART_MENU_BACKGROUND, [](const Brush & b, u32 cell) {
-        constexpr Ramp FACES[] = {GREY, RAISED, PRESSED};
-        b.Slab(b.All(), {.face = FACES[cell], .rim = cell ? BRONZE_RIM : DULL_RIM, .corner = 4});
+    SpriteWrite(GM_ART_KEYS, [](const Brush & b, u32 cell) { Key(b, cell, ICON_GOLD.top); });
+    SpriteWrite(GM_ART_KEYS_SKILL, [](const Brush & b, u32 cell) { Key(b, cell, WHITE); });
+    SpriteWrite(GM_ART_ICON_HOVERED, [](const Brush & b, u32) { b.FillGlow({16, 16}, 16, Hex(0xFFE9B0, 0.55f)); });
+    SpriteWrite(GM_ART_MENU_BACKGROUND, [](const Brush & b, u32 cell) {
+        constexpr Gradient FACES[] = {DISABLED_FACE, RAISED_FACE, PRESSED_FACE};
+        b.Slab(b.Bounds(), {.face = FACES[cell], .rim = cell ? BRONZE_RIM : DISABLED_RIM, .cornerRadius = 4});
     });
 }

@@ -3,10 +3,10 @@
 #include "sandbox/builder/brush.h"
 
 void ContentMake() {
-    ArtWrite(GUILD_ART_MENU, [](const Brush & b, u32 cell) {  // three lines: a menu
+    SpriteWrite(GUILD_ART_MENU, [](const Brush & b, u32 cell) {  // three lines: a menu
         for (const f64 y : {7.0, 11.5, 16.0}) {
-            b.Fill({5, y, 14, 3}, OUTLINE, 1.5);
-            b.Fill({6, y + 0.5, 12, 1.8}, cell ? Ramp(GOLD) : INK, 0.9);
+            b.FillRect({5, y, 14, 3}, OUTLINE, 1.5);
+            b.FillRect({6, y + 0.5, 12, 1.8}, cell ? Gradient(GOLD) : ICON_GOLD, 0.9);
         }
     });
 }

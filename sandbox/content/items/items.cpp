@@ -8,168 +8,168 @@ namespace {
 
 constexpr u32 SIDE = 64;
 
-constexpr Ramp HIDE = {Hex(0xA87B4C), Hex(0x5E3D20)}, HIDE_DARK = {Hex(0x7A5530), Hex(0x3E2713)},
+constexpr Gradient HIDE = {Hex(0xA87B4C), Hex(0x5E3D20)}, HIDE_DARK = {Hex(0x7A5530), Hex(0x3E2713)},
                STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)}, GLASS = {Hex(0xCFE3EC, 0.75f), Hex(0x6F93A6, 0.75f)},
                TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, LINEN = {Hex(0xF2E7D0), Hex(0xB9A98A)},
                CRUST = {Hex(0xE0A95A), Hex(0x8F5420)}, DYED = {Hex(0xFF5040), Hex(0x8C1208)};
 
-void Bag(const Brush & b, const Ramp & face, f64 width, f64 top) {
+void Bag(const Brush & b, const Gradient & face, f64 width, f64 top) {
     const f64 x = 26 - width / 2;
     b.Shadow({x, top + 6, width, 52 - top}, 4, 0.4, 8);
-    b.Fill({x, top + 6, width, 50 - top}, face, 9);
-    b.Rim({x, top + 6, width, 50 - top}, HIDE_DARK, 9, 2);
-    b.Fill({x - 1, top, width + 2, 16}, HIDE_DARK, 6);
-    b.Disc({26, top + 17}, 3.4, GOLD_RIM);
+    b.FillRect({x, top + 6, width, 50 - top}, face, 9);
+    b.StrokeRect({x, top + 6, width, 50 - top}, HIDE_DARK, 9, 2);
+    b.FillRect({x - 1, top, width + 2, 16}, HIDE_DARK, 6);
+    b.FillCircle({26, top + 17}, 3.4, GOLD_RIM);
 }
 
 void PaintThing(const Brush & b, u32 picture) {
     switch (picture) {
     case ITEM_ICON_BACKPACK:
-        b.Fill({14, 4, 24, 12}, HIDE_DARK, 6);
+        b.FillRect({14, 4, 24, 12}, HIDE_DARK, 6);
         Bag(b, HIDE, 40, 10);
-        b.Fill({13, 38, 26, 16}, HIDE_DARK, 4);
+        b.FillRect({13, 38, 26, 16}, HIDE_DARK, 4);
         break;
     case ITEM_ICON_BELT_POUCH:
-        b.Fill({4, 14, 44, 6}, HIDE_DARK, 2);
+        b.FillRect({4, 14, 44, 6}, HIDE_DARK, 2);
         Bag(b, HIDE, 28, 18);
         break;
     case ITEM_ICON_BAG: Bag(b, LINEN, 36, 12); break;
     case ITEM_ICON_DYE:
-        b.Fill({21, 8, 10, 16}, GLASS, 2);
-        b.Fill({20, 5, 12, 6}, TIMBER, 2);
-        b.Disc({26, 38}, 17, GLASS);
-        b.Disc({26, 41}, 13.5, {Hex(0xC9C9C9), Hex(0x8A8A8A)});
-        b.Light({20, 32}, 7, Hex(0xFFFFFF, 0.6f));
+        b.FillRect({21, 8, 10, 16}, GLASS, 2);
+        b.FillRect({20, 5, 12, 6}, TIMBER, 2);
+        b.FillCircle({26, 38}, 17, GLASS);
+        b.FillCircle({26, 41}, 13.5, {Hex(0xC9C9C9), Hex(0x8A8A8A)});
+        b.FillGlow({20, 32}, 7, Hex(0xFFFFFF, 0.6f));
         break;
     case ITEM_ICON_POTION:  // known by its form where colours do not help, and in a hurry
-        b.Fill({20, 2, 12, 8}, TIMBER, 2);
-        b.Fill({21, 8, 10, 12}, GLASS, 2);
-        b.Fill({12, 17, 28, 38}, {Hex(0x7BE07A), Hex(0x1F6E33)}, 6);
-        b.Fill({22, 24, 8, 24}, LINEN, 1);
-        b.Fill({14, 32, 24, 8}, LINEN, 1);
+        b.FillRect({20, 2, 12, 8}, TIMBER, 2);
+        b.FillRect({21, 8, 10, 12}, GLASS, 2);
+        b.FillRect({12, 17, 28, 38}, {Hex(0x7BE07A), Hex(0x1F6E33)}, 6);
+        b.FillRect({22, 24, 8, 24}, LINEN, 1);
+        b.FillRect({14, 32, 24, 8}, LINEN, 1);
         break;
     case ITEM_ICON_FIRE_POT:
-        b.Light({26, 17}, 17, Hex(0xFFB040, 0.7f));
-        b.Shape({{17, 24}, {15, 13}, {22, 17}, {26, 2}, {31, 15}, {37, 10}, {35, 24}},
+        b.FillGlow({26, 17}, 17, Hex(0xFFB040, 0.7f));
+        b.FillPolygon({{17, 24}, {15, 13}, {22, 17}, {26, 2}, {31, 15}, {37, 10}, {35, 24}},
                 {Hex(0xFFE070), Hex(0xF0601A)});
-        b.Disc({26, 40}, 16, {Hex(0xC06A3C), Hex(0x5E2A14)});
-        b.Fill({14, 22, 24, 7}, {Hex(0xD98A56), Hex(0x7A3A1E)}, 3);
+        b.FillCircle({26, 40}, 16, {Hex(0xC06A3C), Hex(0x5E2A14)});
+        b.FillRect({14, 22, 24, 7}, {Hex(0xD98A56), Hex(0x7A3A1E)}, 3);
         break;
     case ITEM_ICON_LINING:  // quilted
-        b.Fill({7, 10, 38, 42}, LINEN, 6);
-        b.Rim({7, 10, 38, 42}, {Hex(0x8C7C60)}, 6, 2);
+        b.FillRect({7, 10, 38, 42}, LINEN, 6);
+        b.StrokeRect({7, 10, 38, 42}, {Hex(0x8C7C60)}, 6, 2);
         for (const f64 x : {10.0, 22.0}) {
-            b.Stroke({{x, 14}, {x + 20, 48}}, Hex(0x8C7C60), 1.5);
-            b.Stroke({{x + 20, 14}, {x, 48}}, Hex(0x8C7C60), 1.5);
+            b.StrokeLine({{x, 14}, {x + 20, 48}}, Hex(0x8C7C60), 1.5);
+            b.StrokeLine({{x + 20, 14}, {x, 48}}, Hex(0x8C7C60), 1.5);
         }
         break;
     case ITEM_ICON_BREAD:
-        b.Fill({5, 22, 42, 24}, CRUST, 11);
-        for (const f64 x : {14.0, 24.0, 34.0}) b.Stroke({{x, 26}, {x + 5, 38}}, Hex(0xF7D9A0), 3);
+        b.FillRect({5, 22, 42, 24}, CRUST, 11);
+        for (const f64 x : {14.0, 24.0, 34.0}) b.StrokeLine({{x, 26}, {x + 5, 38}}, Hex(0xF7D9A0), 3);
         break;
     case ITEM_ICON_IRON:
-        for (const Spot & at : {Spot{8, 34}, {24, 34}, {16, 18}})
-            b.Shape({{at.x, at.y + 14}, {at.x + 4, at.y}, {at.x + 18, at.y}, {at.x + 22, at.y + 14}}, STEEL);
+        for (const Point & at : {Point{8, 34}, {24, 34}, {16, 18}})
+            b.FillPolygon({{at.x, at.y + 14}, {at.x + 4, at.y}, {at.x + 18, at.y}, {at.x + 22, at.y + 14}}, STEEL);
         break;
     case ITEM_ICON_CLOTH:
         for (const f64 y : {38.0, 28.0, 18.0}) {
-            b.Fill({7, y, 38, 11}, LINEN, 5);
-            b.Rim({7, y, 38, 11}, {Hex(0x8C7C60)}, 5, 1);
+            b.FillRect({7, y, 38, 11}, LINEN, 5);
+            b.StrokeRect({7, y, 38, 11}, {Hex(0x8C7C60)}, 5, 1);
         }
         break;
     case ITEM_ICON_WOOD:
-        for (const Spot & at : {Spot{6, 38}, {6, 26}, {6, 14}}) {
-            b.Fill({at.x, at.y, 40, 11}, TIMBER, 4);
-            b.Disc({at.x + 36, at.y + 5.5}, 4.6, {Hex(0xE9C68F), Hex(0xB98345)});
+        for (const Point & at : {Point{6, 38}, {6, 26}, {6, 14}}) {
+            b.FillRect({at.x, at.y, 40, 11}, TIMBER, 4);
+            b.FillCircle({at.x + 36, at.y + 5.5}, 4.6, {Hex(0xE9C68F), Hex(0xB98345)});
         }
         break;
     case ITEM_ICON_STEEL:
-        for (const Spot & at : {Spot{4, 40}, {10, 26}, {16, 12}})
-            b.Shape({{at.x, at.y + 11}, {at.x + 6, at.y}, {at.x + 32, at.y}, {at.x + 26, at.y + 11}},
+        for (const Point & at : {Point{4, 40}, {10, 26}, {16, 12}})
+            b.FillPolygon({{at.x, at.y + 11}, {at.x + 6, at.y}, {at.x + 32, at.y}, {at.x + 26, at.y + 11}},
                     {Hex(0xB9D2EE), Hex(0x3F5E80)});
         break;
     case ITEM_ICON_GLASS:
-        for (const Spot & at : {Spot{16, 6}, {6, 16}}) {
-            b.Fill({at.x, at.y, 30, 36}, GLASS, 1);
-            b.Rim({at.x, at.y, 30, 36}, {Hex(0xEAF6FB)}, 1, 1.5);
-            b.Stroke({{at.x + 6, at.y + 20}, {at.x + 20, at.y + 6}}, Hex(0xFFFFFF, 0.7f), 2);
+        for (const Point & at : {Point{16, 6}, {6, 16}}) {
+            b.FillRect({at.x, at.y, 30, 36}, GLASS, 1);
+            b.StrokeRect({at.x, at.y, 30, 36}, {Hex(0xEAF6FB)}, 1, 1.5);
+            b.StrokeLine({{at.x + 6, at.y + 20}, {at.x + 20, at.y + 6}}, Hex(0xFFFFFF, 0.7f), 2);
         }
         break;
     case ITEM_ICON_CANDLE:
-        b.Light({26, 12}, 13, Hex(0xFFC050, 0.6f));
-        b.Shape({{26, 3}, {30, 12}, {26, 17}, {22, 12}}, {Hex(0xFFE070), Hex(0xF0801A)});
-        b.Stroke({{26, 15}, {26, 21}}, Hex(0x3A2A1A), 2);
-        b.Fill({19, 20, 14, 32}, {Hex(0xF3D78C), Hex(0xB98A3A)}, 2);
-        b.Fill({10, 50, 32, 6}, HIDE_DARK, 3);
+        b.FillGlow({26, 12}, 13, Hex(0xFFC050, 0.6f));
+        b.FillPolygon({{26, 3}, {30, 12}, {26, 17}, {22, 12}}, {Hex(0xFFE070), Hex(0xF0801A)});
+        b.StrokeLine({{26, 15}, {26, 21}}, Hex(0x3A2A1A), 2);
+        b.FillRect({19, 20, 14, 32}, {Hex(0xF3D78C), Hex(0xB98A3A)}, 2);
+        b.FillRect({10, 50, 32, 6}, HIDE_DARK, 3);
         break;
     case ITEM_ICON_AMBER:
-        b.Light({26, 32}, 24, Hex(0xFFA030, 0.4f));
-        b.Shape({{20, 10}, {36, 14}, {45, 32}, {34, 50}, {14, 48}, {7, 28}}, {Hex(0xFFC24A), Hex(0xA8480A)});
-        b.Light({20, 24}, 9, Hex(0xFFF4C0, 0.8f));
-        b.Stroke({{25, 38}, {31, 30}}, Hex(0x4A2208), 2.5);
-        b.Stroke({{24, 31}, {32, 37}}, Hex(0x4A2208), 1);
+        b.FillGlow({26, 32}, 24, Hex(0xFFA030, 0.4f));
+        b.FillPolygon({{20, 10}, {36, 14}, {45, 32}, {34, 50}, {14, 48}, {7, 28}}, {Hex(0xFFC24A), Hex(0xA8480A)});
+        b.FillGlow({20, 24}, 9, Hex(0xFFF4C0, 0.8f));
+        b.StrokeLine({{25, 38}, {31, 30}}, Hex(0x4A2208), 2.5);
+        b.StrokeLine({{24, 31}, {32, 37}}, Hex(0x4A2208), 1);
         break;
     case ITEM_ICON_SCROLL:
-        b.Fill({10, 10, 32, 42}, LINEN, 1);
-        for (const f64 y : {20.0, 26.0, 32.0, 38.0}) b.Stroke({{15, y}, {37, y}}, Hex(0x8C7C60), 1.5);
+        b.FillRect({10, 10, 32, 42}, LINEN, 1);
+        for (const f64 y : {20.0, 26.0, 32.0, 38.0}) b.StrokeLine({{15, y}, {37, y}}, Hex(0x8C7C60), 1.5);
         for (const f64 y : {5.0, 47.0}) {
-            b.Fill({4, y + 2, 44, 5}, TIMBER, 2);
-            b.Fill({9, y, 34, 9}, LINEN, 4);
-            b.Rim({9, y, 34, 9}, {Hex(0x8C7C60)}, 4, 1);
+            b.FillRect({4, y + 2, 44, 5}, TIMBER, 2);
+            b.FillRect({9, y, 34, 9}, LINEN, 4);
+            b.StrokeRect({9, y, 34, 9}, {Hex(0x8C7C60)}, 4, 1);
         }
         break;
     case ITEM_ICON_BOTTLED_SHIP:
-        b.Fill({2, 27, 8, 9}, TIMBER, 2);
-        b.Fill({8, 26, 10, 11}, GLASS, 2);
-        b.Shape({{22, 37}, {42, 37}, {38, 43}, {26, 43}}, HIDE_DARK);
-        b.Stroke({{32, 37}, {32, 20}}, Hex(0x5E3D20), 1.5);
-        b.Shape({{33, 21}, {41, 34}, {33, 34}}, LINEN);
-        b.Shape({{31, 23}, {31, 34}, {24, 34}}, LINEN);
-        b.Fill({15, 15, 35, 33}, {Hex(0xCFE3EC, 0.35f), Hex(0x6F93A6, 0.45f)}, 12);
-        b.Rim({15, 15, 35, 33}, {Hex(0xDFF0F7)}, 12, 1.5);
+        b.FillRect({2, 27, 8, 9}, TIMBER, 2);
+        b.FillRect({8, 26, 10, 11}, GLASS, 2);
+        b.FillPolygon({{22, 37}, {42, 37}, {38, 43}, {26, 43}}, HIDE_DARK);
+        b.StrokeLine({{32, 37}, {32, 20}}, Hex(0x5E3D20), 1.5);
+        b.FillPolygon({{33, 21}, {41, 34}, {33, 34}}, LINEN);
+        b.FillPolygon({{31, 23}, {31, 34}, {24, 34}}, LINEN);
+        b.FillRect({15, 15, 35, 33}, {Hex(0xCFE3EC, 0.35f), Hex(0x6F93A6, 0.45f)}, 12);
+        b.StrokeRect({15, 15, 35, 33}, {Hex(0xDFF0F7)}, 12, 1.5);
         break;
     case ITEM_ICON_WHALE_TOOTH:
-        b.Shape({{14, 52}, {12, 30}, {20, 12}, {38, 4}, {32, 22}, {34, 40}, {32, 52}},
+        b.FillPolygon({{14, 52}, {12, 30}, {20, 12}, {38, 4}, {32, 22}, {34, 40}, {32, 52}},
                 {Hex(0xF7F0DE), Hex(0xB5A582)});
-        b.Stroke({{17, 40}, {22, 34}, {27, 40}}, Hex(0x4A5A70), 1.5);  // a gull is scratched into it
-        b.Stroke({{14, 48}, {32, 48}}, Hex(0x8C7C60), 2);
+        b.StrokeLine({{17, 40}, {22, 34}, {27, 40}}, Hex(0x4A5A70), 1.5);  // a gull is scratched into it
+        b.StrokeLine({{14, 48}, {32, 48}}, Hex(0x8C7C60), 2);
         break;
     case ITEM_ICON_MUSIC_BOX:
-        b.Shape({{8, 26}, {13, 8}, {44, 8}, {44, 26}}, HIDE_DARK);
-        b.Fill({6, 26, 40, 26}, TIMBER, 3);
-        b.Rim({6, 26, 40, 26}, GOLD_RIM, 3, 2);
-        b.Stroke({{46, 40}, {50, 40}, {50, 32}}, Hex(0xC9A040), 2.5);
-        b.Disc({26, 39}, 6, GOLD_RIM);
+        b.FillPolygon({{8, 26}, {13, 8}, {44, 8}, {44, 26}}, HIDE_DARK);
+        b.FillRect({6, 26, 40, 26}, TIMBER, 3);
+        b.StrokeRect({6, 26, 40, 26}, GOLD_RIM, 3, 2);
+        b.StrokeLine({{46, 40}, {50, 40}, {50, 32}}, Hex(0xC9A040), 2.5);
+        b.FillCircle({26, 39}, 6, GOLD_RIM);
         break;
     case ITEM_ICON_SALVAGE_KIT:
-        b.Stroke({{12, 52}, {34, 20}}, Hex(0x7D5427), 6);
-        b.Shape({{24, 10}, {44, 22}, {39, 30}, {20, 18}}, STEEL);
-        b.Stroke({{40, 52}, {18, 24}}, Hex(0x9AA5B0), 4);
+        b.StrokeLine({{12, 52}, {34, 20}}, Hex(0x7D5427), 6);
+        b.FillPolygon({{24, 10}, {44, 22}, {39, 30}, {20, 18}}, STEEL);
+        b.StrokeLine({{40, 52}, {18, 24}}, Hex(0x9AA5B0), 4);
         break;
     case ITEM_ICON_TOME:
-        b.Fill({9, 6, 34, 50}, {Hex(0x7A5CB5), Hex(0x33235A)}, 4);
-        b.Fill({14, 48, 29, 6}, LINEN, 1);
-        b.Rim({9, 6, 34, 50}, GOLD_RIM, 4, 2);
-        b.Ring({27, 27}, 9, GOLD_RIM, 2.5);
-        b.Disc({27, 27}, 4, GOLD_RIM);
+        b.FillRect({9, 6, 34, 50}, {Hex(0x7A5CB5), Hex(0x33235A)}, 4);
+        b.FillRect({14, 48, 29, 6}, LINEN, 1);
+        b.StrokeRect({9, 6, 34, 50}, GOLD_RIM, 4, 2);
+        b.StrokeCircle({27, 27}, 9, GOLD_RIM, 2.5);
+        b.FillCircle({27, 27}, 4, GOLD_RIM);
         break;
     case ITEM_ICON_HILT:
-        b.Fill({22, 24, 8, 26}, HIDE_DARK, 2);
-        b.Fill({8, 18, 36, 7}, GOLD_RIM, 3);
-        b.Disc({26, 53}, 5, {Hex(0x7FB7F0), Hex(0x1E4D8C)});
+        b.FillRect({22, 24, 8, 26}, HIDE_DARK, 2);
+        b.FillRect({8, 18, 36, 7}, GOLD_RIM, 3);
+        b.FillCircle({26, 53}, 5, {Hex(0x7FB7F0), Hex(0x1E4D8C)});
         break;
     case ITEM_ICON_KEY:
-        b.Ring({26, 16}, 9, GOLD_RIM, 4);
-        b.Fill({24, 24, 4.5, 30}, GOLD_RIM, 1);
-        b.Fill({28, 42, 9, 4}, GOLD_RIM, 1);
-        b.Fill({28, 49, 7, 4}, GOLD_RIM, 1);
+        b.StrokeCircle({26, 16}, 9, GOLD_RIM, 4);
+        b.FillRect({24, 24, 4.5, 30}, GOLD_RIM, 1);
+        b.FillRect({28, 42, 9, 4}, GOLD_RIM, 1);
+        b.FillRect({28, 49, 7, 4}, GOLD_RIM, 1);
         break;
     case ITEM_ICON_RUNE:
         b.Shadow({10, 8, 32, 46}, 4, 0.4, 14);
-        b.Fill({10, 8, 32, 46}, {Hex(0x6E7A86), Hex(0x2E353D)}, 14);
-        b.Light({26, 31}, 15, Hex(0x6FD8FF, 0.7f));
-        b.Stroke({{26, 44}, {26, 18}, {35, 27}}, Hex(0xD8F6FF), 3);
-        b.Stroke({{26, 30}, {17, 21}}, Hex(0xD8F6FF), 3);
+        b.FillRect({10, 8, 32, 46}, {Hex(0x6E7A86), Hex(0x2E353D)}, 14);
+        b.FillGlow({26, 31}, 15, Hex(0x6FD8FF, 0.7f));
+        b.StrokeLine({{26, 44}, {26, 18}, {35, 27}}, Hex(0xD8F6FF), 3);
+        b.StrokeLine({{26, 30}, {17, 21}}, Hex(0xD8F6FF), 3);
         break;
     }
 }
@@ -183,8 +183,8 @@ void ContentMake() {
         cairo_translate(canvas, SIDE, 0);
         const Brush dyed(canvas, {0, 0, SIDE, SIDE});
         if (picture == ITEM_ICON_DYE) {
-            dyed.Disc({26, 41}, 13.5, DYED);
-            dyed.Light({20, 34}, 6, Hex(0xFFB0A0, 0.6f));
+            dyed.FillCircle({26, 41}, 13.5, DYED);
+            dyed.FillGlow({20, 34}, 6, Hex(0xFFB0A0, 0.6f));
         }
         const TArray<u8> file = ImageEncode(canvas, IMAGE_SINGLE_LEVEL);
         ContentWriteStream(picture, CPS_ICON_STREAM, file.Data(), file.Count());

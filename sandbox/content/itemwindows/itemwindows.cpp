@@ -8,38 +8,38 @@
 namespace {
 
 void Weapons(const Brush & b, u32 cell) {
-    const Box all = b.All().Inset(1);
+    const Box all = b.Bounds().Inset(1);
     if (cell) {
         b.InnerGlow(all, Fade(GOLD, 0.55f), 12, 6);
-        b.Rim(all, GOLD_RIM, 6, 2);
+        b.StrokeRect(all, GOLD_RIM, 6, 2);
         return;
     }
-    b.Fill(all, OUTLINE, 6);
-    b.Fill(all.Inset(1), {Hex(0x74808C), Hex(0x444E59)}, 6);  // dark wood stands out from it
-    b.Rim(all.Inset(1), BRONZE_RIM, 6);
+    b.FillRect(all, OUTLINE, 6);
+    b.FillRect(all.Inset(1), {Hex(0x74808C), Hex(0x444E59)}, 6);  // dark wood stands out from it
+    b.StrokeRect(all.Inset(1), BRONZE_RIM, 6);
     b.InnerShadow(all.Inset(2), 8, 0.5, 5);
 }
 
 // A chest with its number in dots, or what is in it. Some cells are spare.
 void Tab(const Brush & b, u32 cell) {
-    constexpr Ramp TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, STEEL = {Hex(0x8A8F97), Hex(0x4A4F57)};
+    constexpr Gradient TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, STEEL = {Hex(0x8A8F97), Hex(0x4A4F57)};
     constexpr u32 MATERIALS = std::size(STORAGE_TAB_ICONS) - 1, LENT = MATERIALS - 1;
     const auto * const sign = std::ranges::find(STORAGE_TAB_ICONS, cell);
     const u32 number = static_cast<u32>(sign - STORAGE_TAB_ICONS);
     if (number == MATERIALS) {
-        b.Shape({{3, 16}, {9, 8}, {17, 8}, {11, 16}}, {Hex(0xB7C4D4), Hex(0x66788C)});
-        b.Shape({{9, 22}, {15, 14}, {24, 14}, {18, 22}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
-        b.Fill({2, 17, 9, 6}, TIMBER, 1);
+        b.FillPolygon({{3, 16}, {9, 8}, {17, 8}, {11, 16}}, {Hex(0xB7C4D4), Hex(0x66788C)});
+        b.FillPolygon({{9, 22}, {15, 14}, {24, 14}, {18, 22}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
+        b.FillRect({2, 17, 9, 6}, TIMBER, 1);
         return;
     }
-    const Ramp & wood = number == LENT ? STEEL : TIMBER;
-    b.Fill({0, 4, 26, 19}, OUTLINE, 3);
-    b.Fill({1, 5, 24, 7}, wood, 3);
-    b.Fill({1, 13, 24, 9}, wood, 1);
+    const Gradient & wood = number == LENT ? STEEL : TIMBER;
+    b.FillRect({0, 4, 26, 19}, OUTLINE, 3);
+    b.FillRect({1, 5, 24, 7}, wood, 3);
+    b.FillRect({1, 13, 24, 9}, wood, 1);
     for (u32 i = 0; i < (number + 1) % 8 && number < LENT; ++i)
-        b.Disc({4.5 + 5.6 * (i % 4), i < 4 ? 15.5 : 19.5}, 1.5, {Hex(0xFFF1CC)});
-    if (number == 7) b.Fill({5, 15, 16, 4}, GOLD_RIM, 1);
-    if (number >= 8 && number < LENT) b.Rim({1, 5, 24, 17}, GOLD_RIM, 3);
+        b.FillCircle({4.5 + 5.6 * (i % 4), i < 4 ? 15.5 : 19.5}, 1.5, {Hex(0xFFF1CC)});
+    if (number == 7) b.FillRect({5, 15, 16, 4}, GOLD_RIM, 1);
+    if (number >= 8 && number < LENT) b.StrokeRect({1, 5, 24, 17}, GOLD_RIM, 3);
 }
 
 // Heaps, bars, drops and leaves in colours that differ from their neighbours'.
@@ -50,26 +50,26 @@ void Material(const Brush & b, u32 cell) {
         const f32 away = std::fabs(std::fmod(hue + 6 - at, 6.0f) - 3);
         return 0.35f + 0.6f * std::min(std::max(away - 1, 0.0f), 1.0f);
     };
-    const Paint light = {channel(3), channel(5), channel(1)};
-    const Ramp ink = {light, {light.r * 0.5f, light.g * 0.5f, light.b * 0.5f}};
+    const Color light = {channel(3), channel(5), channel(1)};
+    const Gradient ink = {light, {light.r * 0.5f, light.g * 0.5f, light.b * 0.5f}};
     switch (cell % 4) {
     case 0:
-        b.Shape({{1, 12}, {5, 5}, {14, 5}, {10, 12}}, OUTLINE);
-        b.Shape({{2.5, 11}, {5.6, 6}, {12.5, 6}, {9.5, 11}}, ink);
+        b.FillPolygon({{1, 12}, {5, 5}, {14, 5}, {10, 12}}, OUTLINE);
+        b.FillPolygon({{2.5, 11}, {5.6, 6}, {12.5, 6}, {9.5, 11}}, ink);
         break;
     case 1:
-        b.Disc({5.5, 10}, 4, ink);
-        b.Disc({10.5, 10}, 4, ink);
-        b.Disc({8, 5.5}, 3.8, ink);
+        b.FillCircle({5.5, 10}, 4, ink);
+        b.FillCircle({10.5, 10}, 4, ink);
+        b.FillCircle({8, 5.5}, 3.8, ink);
         break;
     case 2:
-        b.Fill({2, 3, 12, 3.5}, ink, 1);
-        b.Fill({3, 7, 11, 3.5}, ink, 1);
-        b.Fill({1.5, 11, 12, 3.5}, ink, 1);
+        b.FillRect({2, 3, 12, 3.5}, ink, 1);
+        b.FillRect({3, 7, 11, 3.5}, ink, 1);
+        b.FillRect({1.5, 11, 12, 3.5}, ink, 1);
         break;
     case 3:
-        b.Shape({{8, 1}, {13, 8}, {8, 15}, {3, 8}}, ink);
-        b.Stroke({{8, 3}, {8, 13}}, Fade(WHITE, 0.4f), 1);
+        b.FillPolygon({{8, 1}, {13, 8}, {8, 15}, {3, 8}}, ink);
+        b.StrokeLine({{8, 3}, {8, 13}}, Fade(WHITE, 0.4f), 1);
         break;
     }
 }
@@ -77,13 +77,13 @@ void Material(const Brush & b, u32 cell) {
 }  // namespace
 
 void ContentMake() {
-    ArtWrite(ITEM_ART_WEAPONS, Weapons);
-    ArtWrite(ITEM_ART_TABS, Tab);
-    ArtWrite(ITEM_ART_MATERIALS, Material);
-    ArtWrite(ITEM_ART_SALVAGE, [](const Brush & b, u32) {
-        b.Shape({{6, 46}, {18, 26}, {40, 26}, {30, 46}}, {Hex(0xB7C4D4), Hex(0x66788C)});
-        b.Fill({28, 36, 30, 8}, {Hex(0xC99A5E), Hex(0x7D5427)}, 2);
-        b.Fill({22, 46, 32, 8}, {Hex(0xB58A50), Hex(0x6D451F)}, 2);
-        b.Disc({16, 50}, 8, {Hex(0xD8CFC0), Hex(0x8A7C66)});
+    SpriteWrite(ITEM_ART_WEAPONS, Weapons);
+    SpriteWrite(ITEM_ART_TABS, Tab);
+    SpriteWrite(ITEM_ART_MATERIALS, Material);
+    SpriteWrite(ITEM_ART_SALVAGE, [](const Brush & b, u32) {
+        b.FillPolygon({{6, 46}, {18, 26}, {40, 26}, {30, 46}}, {Hex(0xB7C4D4), Hex(0x66788C)});
+        b.FillRect({28, 36, 30, 8}, {Hex(0xC99A5E), Hex(0x7D5427)}, 2);
+        b.FillRect({22, 46, 32, 8}, {Hex(0xB58A50), Hex(0x6D451F)}, 2);
+        b.FillCircle({16, 50}, 8, {Hex(0xD8CFC0), Hex(0x8A7C66)});
     });
 }

@@ -10,5 +10,5 @@ void ContentMake() {
                ImagePaint(128, 128, [&](f32 u, f32 v) { return land(0.25f + u / 2, v); }));
     // Below the texts, so that they can be read on any picture.
     ImageWrite(205453,
-               ImagePaint(8, 32, [](f32, f32 v) { return Paint{0.02f, 0.03f, 0.04f, 0.9f * v}; }, false));
+               ImagePaint(8, 32, [](f32, f32 v) { return Color{0.02f, 0.03f, 0.04f, 0.9f * v}; }, false));
 }

@@ -46,7 +46,7 @@ f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height) {
 
 f32 Gullies(f32 x, f32 y) {
     const f32 bend = 220 * Hills(x, y, 900, 2, 37);
-    return Smooth(0, 0.55f, std::fabs(Hills(x + bend, y - bend, 760, 2, 36)));
+    return SmoothStep(0, 0.55f, std::fabs(Hills(x + bend, y - bend, 760, 2, 36)));
 }
 
 u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
@@ -55,7 +55,7 @@ u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
     const f32 steep = slope - 0.9f - 0.5f * patches(640, 31) - 0.2f * fine;
     if (steep > 0.1f) return GROUND_ROCK;
     if (steep > -0.12f) return GROUND_SCREE;
-    const f32 dry = 0.75f * patches(2200, 22) + 0.15f * fine + 0.75f * Smooth(250, 1500, height) - 0.22f;
+    const f32 dry = 0.75f * patches(2200, 22) + 0.15f * fine + 0.75f * SmoothStep(250, 1500, height) - 0.22f;
     return dry > 0.45f   ? GROUND_HEATH
            : dry > 0.15f ? GROUND_DRY_GRASS
            : dry > -0.1f ? GROUND_MEADOW
@@ -96,23 +96,23 @@ MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::He
     return shore;
 }
 
-std::function<Paint(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Paint & land) {
+std::function<Color(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Color & land) {
     return [=](const Coord3f & way) {
-        const Paint color = Mix(Mix(sky.low, sky.high, Smooth(0, 0.7f, -way.z)), sky.glow,
+        const Color color = Mix(Mix(sky.low, sky.high, SmoothStep(0, 0.7f, -way.z)), sky.glow,
                                 std::pow(Clamp(-way.x), 4.0f) * 0.8f);
-        return Mix(land * (1 - 0.5f * Clamp(way.z)), color, Smooth(0.03f, -0.03f, way.z));
+        return Mix(land * (1 - 0.5f * Clamp(way.z)), color, SmoothStep(0.03f, -0.03f, way.z));
     };
 }
 
 namespace {
 
-Paint Blades(f32 u, f32 v, u32 look, const Paint & dark, const Paint & light, u32 seed) {
+Color Blades(f32 u, f32 v, u32 look, const Color & dark, const Color & light, u32 seed) {
     const f32 blades = MapTileNoise(u, v, look, 28, 2, seed),
               tufts = MapTileNoise(u, v, look, 13, 2, seed + 9);
     return Mix(dark, light, Clamp(0.15f + 0.65f * blades + 0.6f * (tufts - 0.45f)));
 }
 
-Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
+Color Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
     constexpr f32 ROWS = 8, COLUMNS = 6;
     const f32 bend = 0.08f * MapTileEdgeFade(u, v) * (MapTileNoise(u, v, 0, 6, 2, 5) - 0.5f);
     const f32 y = (v + bend) * ROWS, row = std::floor(y);
@@ -121,9 +121,9 @@ Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
     const u32 cx = static_cast<u32>(column) % 6, cy = static_cast<u32>(row + 8) % 8;
     const bool isInner = cx > 0 && cx < 5 && cy > 0 && cy < 7;
     const f32 own = HashFraction(cx, cy, isInner ? 3 + look : 3), grain = MapTileNoise(u, v, look, 24, 3, 21);
-    const Paint stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, own) * (0.72f + 0.5f * grain);
-    return Mix(Paint{0.27f, 0.25f, 0.21f}, stone, Smooth(0.03f, 0.13f, edge)) *
-           (0.92f + 0.16f * Smooth(0.4f, 0.1f, edge));
+    const Color stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, own) * (0.72f + 0.5f * grain);
+    return Mix(Color{0.27f, 0.25f, 0.21f}, stone, SmoothStep(0.03f, 0.13f, edge)) *
+           (0.92f + 0.16f * SmoothStep(0.4f, 0.1f, edge));
 }
 
 void WriteTiles() {
@@ -135,12 +135,12 @@ void WriteTiles() {
     });
     MapTileWrite(TILE_PAVING, Stones);
     MapTileWrite(TILE_SANDSTONE, [](f32 u, f32 v, u32 look) {
-        const Paint stone = Stones(u, v, look);
-        return Paint{stone.r * 1.28f, stone.g * 1.08f, stone.b * 0.78f, 1};
+        const Color stone = Stones(u, v, look);
+        return Color{stone.r * 1.28f, stone.g * 1.08f, stone.b * 0.78f, 1};
     });
     MapTileWrite(TILE_PLANKS, DeckPlanks);
     MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
-        const f32 pebble = Smooth(0.70f, 0.80f, MapTileNoise(u, v, look, 52, 1, 61));
+        const f32 pebble = SmoothStep(0.70f, 0.80f, MapTileNoise(u, v, look, 52, 1, 61));
         const f32 soil = MapTileNoise(u, v, look, 12, 3, 60);
         return Mix(Mix({0.36f, 0.30f, 0.21f}, {0.52f, 0.44f, 0.32f}, soil), {0.48f, 0.42f, 0.33f},
                    pebble * 0.45f);
@@ -148,7 +148,7 @@ void WriteTiles() {
     const auto rock = [](f32 u, f32 v, u32 look) {
         const f32 layers =
             std::cos((v * 8 + 1.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 3, 71)) * 6.2832f);
-        const f32 cracks = Smooth(0.0f, 0.16f, std::fabs(MapTileNoise(u, v, look, 12, 3, 72) - 0.5f));
+        const f32 cracks = SmoothStep(0.0f, 0.16f, std::fabs(MapTileNoise(u, v, look, 12, 3, 72) - 0.5f));
         return Mix({0.31f, 0.29f, 0.25f}, {0.49f, 0.46f, 0.39f},
                    Clamp(0.5f + 0.09f * layers + 0.9f * (MapTileNoise(u, v, look, 12, 3, 73) - 0.5f))) *
                (0.82f + 0.18f * cracks);
@@ -157,9 +157,9 @@ void WriteTiles() {
         return Blades(u, v, look, {0.29f, 0.29f, 0.14f}, {0.52f, 0.50f, 0.27f}, 81);
     };
     const auto heath = [](f32 u, f32 v, u32 look) {  // in bloom here and there
-        const Paint twigs = Blades(u, v, look, {0.25f, 0.23f, 0.13f}, {0.46f, 0.40f, 0.24f}, 131);
+        const Color twigs = Blades(u, v, look, {0.25f, 0.23f, 0.13f}, {0.46f, 0.40f, 0.24f}, 131);
         return Mix(twigs, {0.42f, 0.30f, 0.36f},
-                   0.7f * Smooth(0.54f, 0.74f, MapTileNoise(u, v, look, 48, 1, 132)));
+                   0.7f * SmoothStep(0.54f, 0.74f, MapTileNoise(u, v, look, 48, 1, 132)));
     };
     const auto snow = [](f32 u, f32 v, u32 look) {  // bluish where the wind has hollowed it
         const f32 drifts = MapTileNoise(u, v, look, 11, 3, 111),
@@ -170,7 +170,7 @@ void WriteTiles() {
     const auto between = [](const auto & one, const auto & other, f32 soft, u32 seed) {  // patches of both
         return [=](f32 u, f32 v, u32 look) {
             return Mix(one(u, v, look), other(u, v, look),
-                       Smooth(0.49f - soft, 0.49f + soft, MapTileNoise(u, v, look, 14, 3, seed)));
+                       SmoothStep(0.49f - soft, 0.49f + soft, MapTileNoise(u, v, look, 14, 3, seed)));
         };
     };
     MapTileWrite(TILE_ROCK, rock);
@@ -186,7 +186,7 @@ void WriteTiles() {
     MapTileWrite(TILE_THAW, between(heath, snow, 0.3f, 141));
     MapTileWrite(TILE_SNOW, snow);
     MapTileWrite(TILE_ASH, [](f32 u, f32 v, u32 look) {  // soot with pale flakes
-        const f32 flake = Smooth(0.68f, 0.82f, MapTileNoise(u, v, look, 48, 1, 101));
+        const f32 flake = SmoothStep(0.68f, 0.82f, MapTileNoise(u, v, look, 48, 1, 101));
         return Mix(Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, MapTileNoise(u, v, look, 11, 4, 102)),
                    {0.44f, 0.41f, 0.37f}, flake * 0.5f);
     });
@@ -194,34 +194,34 @@ void WriteTiles() {
 
 void WriteWater() {
     const auto surf = [](f32 u, f32 v) {  // from the land outward
-        const f32 edge = 0.28f + 0.22f * (Clouds(u, 0.3f, 6, 3, 41) - 0.5f);
-        const f32 foam = Smooth(0, edge, v) * Smooth(edge + 0.5f, edge, v);
-        const f32 holes = Smooth(0.30f, 0.55f, Clouds(u, v, 10, 3, 42) + 0.4f * foam);
-        return Paint{0.94f, 0.96f, 0.97f, foam * holes * Smooth(0, 0.04f, v)};
+        const f32 edge = 0.28f + 0.22f * (FractalNoise(u, 0.3f, 6, 3, 41) - 0.5f);
+        const f32 foam = SmoothStep(0, edge, v) * SmoothStep(edge + 0.5f, edge, v);
+        const f32 holes = SmoothStep(0.30f, 0.55f, FractalNoise(u, v, 10, 3, 42) + 0.4f * foam);
+        return Color{0.94f, 0.96f, 0.97f, foam * holes * SmoothStep(0, 0.04f, v)};
     };
     ImageWrite(SHORE_SURF, ImagePaint(256, 128, surf, false), IMAGE_MIPMAPPED);
     constexpr u32 RIPPLES = 32;
     for (u32 i = 0; i < RIPPLES; ++i) {  // rings of light that wander and come back
         const f32 turn = static_cast<f32>(i) * 6.2831853f / RIPPLES;
         const auto ripples = [=](f32 u, f32 v) {
-            const f32 one = Clouds(u + 0.06f * std::cos(turn), v + 0.06f * std::sin(turn), 5, 2, 61);
-            const f32 other = Clouds(u - 0.06f * std::sin(turn), v + 0.06f * std::cos(turn), 6, 2, 63);
-            return Paint{1, 1, 1, 1} * (0.42f + 0.30f * Smooth(0.12f, 0, std::fabs(one - other)));
+            const f32 one = FractalNoise(u + 0.06f * std::cos(turn), v + 0.06f * std::sin(turn), 5, 2, 61);
+            const f32 other = FractalNoise(u - 0.06f * std::sin(turn), v + 0.06f * std::cos(turn), 6, 2, 63);
+            return Color{1, 1, 1, 1} * (0.42f + 0.30f * SmoothStep(0.12f, 0, std::fabs(one - other)));
         };
         ImageWrite(WATER_RIPPLES + i, ImagePaint(64, 64, ripples), IMAGE_MIPMAPPED);
     }
     const auto lean = [](f32 u, f32 v) {  // puddles lie flat, the mud between them does not
         constexpr f32 STEP = 1 / 256.0f, STEEP = 8;
-        const auto height = [](f32 x, f32 y) { return std::max(Clouds(x, y, 7, 4, 51), 0.46f); };
-        return Paint{0.5f + STEEP * (height(u + STEP, v) - height(u - STEP, v)),
+        const auto height = [](f32 x, f32 y) { return std::max(FractalNoise(x, y, 7, 4, 51), 0.46f); };
+        return Color{0.5f + STEEP * (height(u + STEP, v) - height(u - STEP, v)),
                      0.5f + STEEP * (height(u, v + STEP) - height(u, v - STEP)), 1, 1};
     };
     ImageWrite(WET_GROUND, ImagePaint(256, 256, lean), IMAGE_MIPMAPPED);
     ImageWrite(WATER_PATTERN,
                ImagePaint(256, 256,
                           [](f32 u, f32 v) {
-                              const f32 foam = std::fabs(Clouds(u, v, 6, 4, 31) - 0.5f);
-                              return Paint{0.62f, 0.70f, 0.74f, 1} * (0.55f + 0.5f * Smooth(0.09f, 0, foam));
+                              const f32 foam = std::fabs(FractalNoise(u, v, 6, 4, 31) - 0.5f);
+                              return Color{0.62f, 0.70f, 0.74f, 1} * (0.55f + 0.5f * SmoothStep(0.09f, 0, foam));
                           }),
                IMAGE_MIPMAPPED);
 }
@@ -236,9 +236,9 @@ void WriteFireworks() {
                            const f32 turn = std::atan2(y, x) * static_cast<f32>(rays);
                            const f32 ray = rays ? 0.5f + 0.5f * std::cos(turn) : 1;
                            const f32 body =
-                               Smooth(core, core / 2, far) + glow * ray * std::pow(Clamp(1 - far), 2.2f);
-                           const f32 light = Clamp(body * Mix(1, Clouds(u, v, 4, 3, 8), smoke));
-                           return Paint{light, light, light, light};
+                               SmoothStep(core, core / 2, far) + glow * ray * std::pow(Clamp(1 - far), 2.2f);
+                           const f32 light = Clamp(body * Mix(1, FractalNoise(u, v, 4, 3, 8), smoke));
+                           return Color{light, light, light, light};
                        },
                        false),
                    IMAGE_MIPMAPPED);
@@ -251,7 +251,7 @@ void WriteFireworks() {
 
 }  // namespace
 
-void ArtWrite() {
+void SpriteWrite() {
     WriteTiles(), SkyWrite(), WriteWater();
     ContentUseSet(CONTENT_BASE);
     WriteFireworks();

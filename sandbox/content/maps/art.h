@@ -3,7 +3,7 @@
 #include "sandbox/builder/map/mapfile.h"
 #include "sandbox/content/maps/townthings.h"
 
-void ArtWrite();
+void SpriteWrite();
 void SkyWrite();
 // paint: receives the finished map, for all images of it
 void WildsWrite(const std::function<void(const MapFile &)> & paint);
@@ -43,12 +43,12 @@ inline f32 Patches(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
 
 // Colours of the sky and the land that water reflects. The sun is in the west.
 struct ReflectedSky {
-    Paint high, low, glow;
+    Color high, low, glow;
 };
 constexpr ReflectedSky REFLECTED_MORNING = {{0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}},
                        REFLECTED_MARSH = {
                            {0.34f, 0.44f, 0.47f}, {0.56f, 0.62f, 0.58f}, {0.80f, 0.82f, 0.70f}};
-std::function<Paint(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Paint & land);
+std::function<Color(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Color & land);
 
 // The same land when the game makes it night: dark, but one sees who fights.
 MapWeather MoonNight(const MapWeather & day);

@@ -13,12 +13,12 @@ constexpr Coord2f RING = {60, -8290};  // of stones: there one arrives
 
 f32 HeightAt(f32 x, f32 y) {
     const f32 rim =
-        Smooth(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 83));
+        SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 83));
     const f32 road = WayFrom({x, y}, ROAD), ring = std::hypot(x - RING.x, y - RING.y);
     const f32 backs = 420 + 520 * std::fabs(Hills(x, 0.6f * y, 3000, 3, 85)) + 40 * Hills(x, y, 620, 3, 86);
     const f32 land =
-        Mix(210 + rim * 120, backs + rim * (1500 + 900 * Hills(x, y, 2800, 4, 87)), Smooth(60, 1700, road));
-    return Mix(250, land + 150 * rim * (Gullies(x, y) - 1), Smooth(400, 900, ring));
+        Mix(210 + rim * 120, backs + rim * (1500 + 900 * Hills(x, y, 2800, 4, 87)), SmoothStep(60, 1700, road));
+    return Mix(250, land + 150 * rim * (Gullies(x, y) - 1), SmoothStep(400, 900, ring));
 }
 
 u32 TypeAt(f32 x, f32 y) {
@@ -26,7 +26,7 @@ u32 TypeAt(f32 x, f32 y) {
                   WIND = 1500;  // there the road ends; the wind keeps the land as bare as heights
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
     if (road < MAP_TILE_SIZE || IsAtChest(x, y, MAP_FELLS)) return GROUND_DIRT;
-    const u32 growth = GrowthAt(x, y, HeightAt(x, y) + WIND * Smooth(-0.4f, 0.1f, Hills(x, y, 1500, 3, 88)),
+    const u32 growth = GrowthAt(x, y, HeightAt(x, y) + WIND * SmoothStep(-0.4f, 0.1f, Hills(x, y, 1500, 3, 88)),
                                 SlopeAt(x, y, HeightAt));
     return growth == GROUND_DRY_GRASS                          ? GROUND_HEATH
            : growth == GROUND_MEADOW || growth == GROUND_GRASS ? GROUND_DRY_GRASS
@@ -79,14 +79,14 @@ void FellsWrite(const std::function<void(const MapFile &)> & paint) {
     wind.sky = SKY_MORNING, wind.clouds = SKY_CLOUDS_EVENING, wind.cloudScroll = 0.05f;
     map.regions = {{MoonNight(wind), {}, 0, 0, MAP_WEATHER_DUSK}, {wind, {}, 0, 0, MAP_WEATHER_DAY}};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
-    map.mirrors = {{{0, 0, -300},
+    map.reflections = {{{0, 0, -300},
                     true,
                     SkyLook({{0.22f, 0.40f, 0.66f}, {0.66f, 0.68f, 0.72f}, {0.96f, 0.90f, 0.80f}},
                             {0.34f, 0.30f, 0.26f})}};
     const std::vector<MapPlant> heath = {{{PROP_GRASS}, 2, 0.5f, 0, 1, ZONE_ON_PLANTED},
                                          {{PROP_HEATHER}, 2, 0.9f, 0, 1}};
     constexpr f32 EDGE = 12000;  // farther than anybody sees heather
-    map.growth = {{heath, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, 0}, {-EDGE, 0}}},
+    map.plantZones = {{heath, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, 0}, {-EDGE, 0}}},
                   {heath, {{-EDGE, 0}, {EDGE, 0}, {EDGE, -EDGE}, {-EDGE, -EDGE}}}};
     map.Write(MAP_FELLS);
     paint(map);

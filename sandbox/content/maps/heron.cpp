@@ -13,7 +13,7 @@ TownPlan HeronPlan() {
     plan.shape = [=](f32 x, f32 y, f32 land) {
         if (IsOnDeck(x, y)) return plan.ground;
         const f32 river =
-            Smooth(760, 420, y + 160 * Hills(x, y, 600, 2, 72)) * Smooth(2600, 1900, std::fabs(x));
+            SmoothStep(760, 420, y + 160 * Hills(x, y, 600, 2, 72)) * SmoothStep(2600, 1900, std::fabs(x));
         const f32 bed = Mix(land, -24 + 14 * Hills(x, y, 420, 2, 71), river);
         bool isBeside = false;  // there it is deep: nobody steps down
         for (const f32 right : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
@@ -21,10 +21,10 @@ TownPlan HeronPlan() {
                 isBeside |= IsOnDeck(x + right, y + up);
         if (isBeside && (bed < 0 || y < BANK)) return -260.0f;
         return Mix(plan.ground, bed,
-                   Smooth(0, MAP_TILE_SIZE, WayFrom({x, y}, {{0, BANK}, {0, 1500}}) - MAP_TILE_SIZE));
+                   SmoothStep(0, MAP_TILE_SIZE, WayFrom({x, y}, {{0, BANK}, {0, 1500}}) - MAP_TILE_SIZE));
     };
     plan.build = [](MapFile * map) {
-        map->Add(PROP_DECK, {0, 0});
+        map->AddProp(PROP_DECK, {0, 0});
         // Half tiles lie apart, and somebody stands there.
         for (const Coord2f & at : {Coord2f{-240, -624}, {240, -624}, {-240, -240}, {240, -240}})
             map->starts.push_back(at);

@@ -28,7 +28,7 @@ void Hollow::Walls() {
     for (const f32 side : {1.0f, -1.0f}) {
         m_map->AddOccluder({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * END, TOWN_WALL_Y}, 80);
         Tower({side * (END + 30), TOWN_WALL_Y + 8}, side * 90);
-        m_map->Add(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
+        m_map->AddProp(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
         Put(PROP_STATUE, {side * STATUE_X, STATUE_Y}, 180);
         // A hedge goes on where the wall ends
         constexpr f32 HEDGE = END + 80, HEDGE_END = HEDGE + 420, HALF = 26;
@@ -143,7 +143,7 @@ void Hollow::Quay() {
     } BOATS[] = {{{225, -1548}, 93, 1.7f},  // the ferry
                  {{-330, -1524}, 262, 0.9f},
                  {{-820, -1960}, 40, 1.3f}};
-    for (const auto & [at, degrees, scale] : BOATS) Put(PROP_BOAT, at, degrees, scale, -m_map->HeightOf(at));
+    for (const auto & [at, degrees, scale] : BOATS) Put(PROP_BOAT, at, degrees, scale, -m_map->GroundHeight(at));
 }
 
 void Hollow::Trees() {

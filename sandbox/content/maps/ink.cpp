@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr Paint SEPIA = Hex(0x3A2612), PAPER = Hex(0xDCCB9F);
+constexpr Color SEPIA = Hex(0x3A2612), PAPER = Hex(0xDCCB9F);
 
 struct Sign {  // drawn from the top down: what is nearer covers what is behind it
     f32 x;
@@ -63,12 +63,12 @@ private:
             for (const Coord2f & at : river) nearest = std::min(nearest, std::hypot(at.x - x, at.y - y));
         return nearest;
     }
-    void Ink(const Paint & color, f64 width) {
+    void Ink(const Color & color, f64 width) {
         cairo_set_source_rgba(m_to, color.r, color.g, color.b, color.a);
         cairo_set_line_width(m_to, width);
         cairo_stroke(m_to);
     }
-    void Wash(const Paint & color, bool isKept = false) {
+    void Wash(const Color & color, bool isKept = false) {
         cairo_set_source_rgba(m_to, color.r, color.g, color.b, color.a);
         if (isKept)
             cairo_fill_preserve(m_to);
@@ -149,7 +149,7 @@ private:
         const auto wood = [&](f32 x, f32 y) { return two(x, y, 140, 63); };
         scatter(44, Sign::MOUNTAIN, 30, [&](f32 x, f32 y) {
             const f32 r = rise(x, y);
-            return r > 0.70f ? 0.55f + 0.65f * Smooth(0.70f, 0.95f, r) : 0;
+            return r > 0.70f ? 0.55f + 0.65f * SmoothStep(0.70f, 0.95f, r) : 0;
         });
         scatter(42, Sign::HILL, 13, [&](f32 x, f32 y) { return Band(rise(x, y), 0.50f, 0.66f); });
         scatter(15, Sign::TREE, 7.5f,

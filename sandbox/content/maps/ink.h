@@ -3,7 +3,7 @@
 #include "sandbox/builder/picture.h"
 
 struct InkSheet {
-    Picture * paper;                          // with its coasts
+    Image * paper;                          // with its coasts
     Coord2f shown;                            // as much of it as can be seen, from the top left
     std::function<f32(f32 x, f32 y)> height;  // of a texel; above 0: land, about 1: summits
     std::vector<Coord2f> places;              // which stay free, in texels

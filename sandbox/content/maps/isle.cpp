@@ -15,9 +15,9 @@ f32 FromMiddle(f32 x, f32 y) { return std::hypot(x * 0.9f, y) + 120 * Hills(x, y
 f32 HeightAt(f32 x, f32 y) {
     const f32 far = FromMiddle(x, y);
     // A meadow, the slope to the beach, and a wooded hill that keeps the north wind away
-    const f32 hill = 420 * Smooth(620, 1250, y) * Smooth(1900, 1300, far) * Smooth(1500, 700, std::fabs(x));
+    const f32 hill = 420 * SmoothStep(620, 1250, y) * SmoothStep(1900, 1300, far) * SmoothStep(1500, 700, std::fabs(x));
     const f32 beach = BeachHeight(1866 - far);
-    return DropFromWading(std::max(Mix(GROUND + hill, beach, Smooth(1150, 1750, far)), SEABED));
+    return DropFromWading(std::max(Mix(GROUND + hill, beach, SmoothStep(1150, 1750, far)), SEABED));
 }
 
 u32 TypeAt(f32 x, f32 y) {
@@ -39,14 +39,14 @@ void Build(MapFile * map) {
         isle.House({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
         isle.Tower({side * 210, -880}, 180);
         for (const f32 y : {360.0f, 200.0f, -720.0f, -840.0f})
-            map->SetId(isle.Put(PROP_BANNER, {side * 130, y}, 180), ++banner);
+            map->SetPropId(isle.Put(PROP_BANNER, {side * 130, y}, 180), ++banner);
         for (u32 i = 0; i < 5; ++i) isle.Put(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
     }
     for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.Lanterns({112, y}, {-112, y});
     isle.Fire({-230, 250});
     for (u32 i = 0, left = 130; i < 4000 && left; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 6) - 0.5f) * 3400, (HashFraction(i, 2, 6) - 0.5f) * 3400};
-        const f32 height = map->HeightOf(at);
+        const f32 height = map->GroundHeight(at);
         if (std::hypot(at.x, at.y - 100) < 720 || height < 70 || WayFrom(at, WAY) < 260) continue;
         if (height < GROUND + 30 && i % 4) continue;  // few on the meadow
         --left;
@@ -77,8 +77,8 @@ void IsleWrite(const std::function<void(const MapFile &)> & paint) {
     map.shores = {ShoreAround({0, 0}, 0, 360, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, {0, -1700}, 500, 1200}};
-    map.mirrors = {{{0, 0, -240}, true, SkyLook(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
-    map.growth = {{Meadow(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
+    map.reflections = {{{0, 0, -240}, true, SkyLook(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
+    map.plantZones = {{Meadow(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
                   {Meadow(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
     map.Write(MAP_ISLE);
     paint(map);

@@ -12,21 +12,21 @@
 
 constexpr u32 WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29, FELLS = 49;
 
-static const std::vector<Paint> COLORS = {
+static const std::vector<Color> COLORS = {
     {0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f}, {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
     {0.50f, 0.51f, 0.29f}, {0.34f, 0.43f, 0.21f}, {0.30f, 0.28f, 0.27f}, {0.90f, 0.91f, 0.90f},
     {0.50f, 0.49f, 0.36f}, {0.42f, 0.37f, 0.27f}, {0.42f, 0.47f, 0.25f}, {0.68f, 0.66f, 0.60f}};
 
 // The same on the world's map: washes of colour on paper, and roads that stand out.
-static const std::vector<Paint> WASHES = {
+static const std::vector<Color> WASHES = {
     {0.90f, 0.86f, 0.74f}, {0.70f, 0.66f, 0.62f}, {0.64f, 0.50f, 0.38f}, {0.76f, 0.72f, 0.65f},
     {0.86f, 0.84f, 0.70f}, {0.80f, 0.83f, 0.67f}, {0.50f, 0.48f, 0.46f}, {1, 1, 1},
     {0.81f, 0.78f, 0.69f}, {0.87f, 0.82f, 0.72f}, {0.83f, 0.84f, 0.69f}, {0.92f, 0.91f, 0.86f}};
 
 // For the compass, and for those who watch: the map alone, on a ground whose sides are powers of two.
-static void WriteOwn(u32 file, const Picture & ground) {
+static void WriteOwn(u32 file, const Image & ground) {
     const u32 side = std::bit_ceil(std::max(ground.width, ground.height));
-    Picture all = {side, side, std::vector<u32>(usize{side} * side, 0xFF000000)};
+    Image all = {side, side, std::vector<u32>(usize{side} * side, 0xFF000000)};
     for (u32 y = 0; y < ground.height; ++y)
         std::copy_n(&ground.argb[usize{y} * ground.width], ground.width, &all.argb[usize{y} * side]);
     ImageWrite(file, all, IMAGE_COMPRESSED);
@@ -42,7 +42,7 @@ void ContentMake() {
         ground.above = ground.washes = {width, height, std::vector<u32>(usize{width} * height)};
         return [&, file, width, height](const MapFile & map) {
             for (u32 i = 0; i < width * height; ++i)
-                ground.heights.push_back(map.HeightOf(
+                ground.heights.push_back(map.GroundHeight(
                     {(static_cast<f32>(i % width) + 0.5f - static_cast<f32>(width) / 2) * MAP_TILE_SIZE,
                      (static_cast<f32>(height) / 2 - 0.5f - static_cast<f32>(i / width)) * MAP_TILE_SIZE}));
             map.PaintWorldMap(&ground.above, {0, 0}, COLORS),
@@ -50,7 +50,7 @@ void ContentMake() {
             ViewsTake(file, map, &views);
         };
     };
-    ArtWrite();
+    SpriteWrite();
     for (const TownPlan & plan :
          {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), TideturnPlan(), ReedgatePlan()}) {
         const auto first = std::ranges::find(MAP_TO_FILE, plan.file, &MapToFile::file);

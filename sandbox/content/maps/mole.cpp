@@ -21,9 +21,9 @@ f32 FromLand(f32 x, f32 y) {  // below 0 on land
 }
 
 f32 HeightAt(f32 x, f32 y) {
-    const f32 hills = Smooth(3700, 5600, y) * (700 + 500 * Hills(x, y, 1600, 3, 53)) *
-                      Smooth(150, 1200, WayFrom({x, y}, DAM));
-    return Mix(GROUND + hills, SEABED, Smooth(-10, 190, FromLand(x, y)));
+    const f32 hills = SmoothStep(3700, 5600, y) * (700 + 500 * Hills(x, y, 1600, 3, 53)) *
+                      SmoothStep(150, 1200, WayFrom({x, y}, DAM));
+    return Mix(GROUND + hills, SEABED, SmoothStep(-10, 190, FromLand(x, y)));
 }
 
 u32 TypeAt(f32 x, f32 y) {
@@ -82,7 +82,7 @@ void Mole::Rocks() {  // heaped up against the waves
     }
     for (u32 i = 0, left = 60; i < 3000 && left; ++i) {  // the woods of the mainland
         const Coord2f at = {(HashFraction(i, 5, 8) - 0.5f) * 6000, 3800 + HashFraction(i, 6, 8) * 1800};
-        if (m_map->HeightOf(at) < 50 || WayFrom(at, DAM) < 240) continue;
+        if (m_map->GroundHeight(at) < 50 || WayFrom(at, DAM) < 240) continue;
         --left;
         Tree(PROP_PINE, at, 0.8f + 0.5f * HashFraction(i, 7, 8));
     }
@@ -119,7 +119,7 @@ void MoleWrite(const std::function<void(const MapFile &)> & paint) {
 
     map.shores = {ShoreAround({0, -50}, 40, 320, HeightAt)};
     map.ambience = SOUND_SHORE, map.music = SOUND_WORLD_MUSIC;
-    map.mirrors = {{{0, 0, -160}, true, SkyLook(REFLECTED_MARSH, {0.30f, 0.31f, 0.28f})}};
+    map.reflections = {{{0, 0, -160}, true, SkyLook(REFLECTED_MARSH, {0.30f, 0.31f, 0.28f})}};
     map.Write(MAP_MOLE);
     paint(map);
 }

@@ -12,7 +12,7 @@ TownPlan ReedgatePlan() {
     plan.shape = [=](f32 x, f32 y, f32 land) {  // pools, but for where people live and walk
         constexpr f32 DEEPEST = -24;
         const f32 dry = std::min(std::hypot(x, y + 300) - 640, WayFrom({x, y}, plan.road) - 190),
-                  share = Smooth(0, 260, dry) * Smooth(200, 600, y - plan.shore) * Smooth(2100, 1500, y);
+                  share = SmoothStep(0, 260, dry) * SmoothStep(200, 600, y - plan.shore) * SmoothStep(2100, 1500, y);
         // Their beds go on falling behind the water's edge: between tiles it bends no more than it should.
         const f32 pool = land - 300 * share * std::max(0.0f, Patches(x, y, 520, 1, 73) + 0.02f);
         return std::max(pool, std::min(land, DEEPEST));

@@ -34,7 +34,7 @@ static const struct {
 };
 
 u32 Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
-    const u32 prop = m_map->Add(file, at, degrees, scale, lift);
+    const u32 prop = m_map->AddProp(file, at, degrees, scale, lift);
     constexpr f32 BOULDER = 0.85f;                // smaller ones lie between reeds
     if (file == PROP_ROCK && scale >= BOULDER) {  // nothing grows out of it
         u8 & ground = m_map->GroundTypeNear(at);
@@ -55,12 +55,12 @@ void Settlement::Set(u32 file, const Coord2f & at, f32 degrees) {
     case PROP_PINE: return Tree(file, at);
     case PROP_CAMPFIRE: return Fire(at);
     case PROP_BOAT:
-    case PROP_HUT: lift = -m_map->HeightOf(at); break;
+    case PROP_HUT: lift = -m_map->GroundHeight(at); break;
     case PROP_REED_LAMP: {  // at the edge of a deck it stands on that
         constexpr f32 EDGE = 26;
-        const f32 own = m_map->HeightOf(at);
+        const f32 own = m_map->GroundHeight(at);
         lift =
-            std::max({own, m_map->HeightOf({at.x - EDGE, at.y}), m_map->HeightOf({at.x + EDGE, at.y})}) - own;
+            std::max({own, m_map->GroundHeight({at.x - EDGE, at.y}), m_map->GroundHeight({at.x + EDGE, at.y})}) - own;
         m_map->AddLight(at, lift + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }
     }
@@ -72,7 +72,7 @@ void Settlement::House(const Coord2f & at, f32 degrees, f32 scale) {
 }
 
 void Settlement::Tree(u32 file, const Coord2f & at, f32 scale) {
-    m_map->Add(file, at, ShareOf(at, 1) * 360, scale, -3);
+    m_map->AddProp(file, at, ShareOf(at, 1) * 360, scale, -3);
     m_map->AddShadow(at, (file == PROP_OAK ? 100 : 50) * scale, 330 * scale);
 }
 
@@ -93,12 +93,12 @@ void Settlement::Lanterns(const Coord2f & one, const Coord2f & other) {
 }
 
 void Settlement::Fire(const Coord2f & at, f32 height, f32 scale) {
-    m_map->Add(PROP_CAMPFIRE, at, 0, scale, height);
+    m_map->AddProp(PROP_CAMPFIRE, at, 0, scale, height);
     m_map->AddLight(at, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);
 }
 
 void Settlement::GateWall(u32 pieces) {
-    m_map->SetId(m_map->Add(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
+    m_map->SetPropId(m_map->AddProp(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
     for (const f32 side : {1.0f, -1.0f}) {
         m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, 148);
         for (u32 i = 0; i < pieces; ++i) {

@@ -18,8 +18,8 @@ f32 Elevation(const Coord3f & way) {  // 0 at the horizon, 1 overhead
 }
 
 struct SkyColors {
-    Paint fog, low, high;
-    Paint glow;  // around the sun
+    Color fog, low, high;
+    Color glow;  // around the sun
     f32 glowReach;
 };
 
@@ -30,10 +30,10 @@ void WriteColors(u32 file, const SkyColors & colors) {
         const f32 length = std::hypot(at.x, at.y, at.z), up = Elevation(at);
         const f32 toSun = Clamp((at.x * SUN.x + at.z * SUN.z) / length);
         const f32 west = Clamp(0.5f - at.x / length / 2);  // it is brighter on that side
-        Paint sky = Mix(colors.low, colors.high, std::pow(Smooth(-0.25f, 0.85f, up), 0.8f));
-        sky = Mix(sky, colors.glow, west * west * Smooth(0.42f, 0, up) * colors.glowReach);
+        Color sky = Mix(colors.low, colors.high, std::pow(SmoothStep(-0.25f, 0.85f, up), 0.8f));
+        sky = Mix(sky, colors.glow, west * west * SmoothStep(0.42f, 0, up) * colors.glowReach);
         sky = Mix(sky, colors.glow, std::pow(toSun, 14.0f) * 0.35f);
-        return Mix(colors.fog, sky, Smooth(0, 0.14f, up));
+        return Mix(colors.fog, sky, SmoothStep(0, 0.14f, up));
     };
     ImageWrite(file, ImagePaint(512, 256, paint), IMAGE_MIPMAPPED);
 }
@@ -49,7 +49,7 @@ f32 CloudsAt(f32 x, f32 y, u32 seed) {
 }
 
 struct CloudColors {
-    Paint bright, dark;
+    Color bright, dark;
     f32 from;  // the less, the more of them
     f32 opacity;
 };
@@ -62,10 +62,10 @@ void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
         const f32 length = std::hypot(at.x, at.y, at.z), far = SIZE / (at.z / length + CURVE) / length;
         const f32 x = at.x * far, y = at.y * far;
         const f32 body = CloudsAt(x, y, seed), beside = CloudsAt(x - TOWARDS_SUN, y, seed);
-        const f32 thick = Smooth(colors.from, colors.from + 0.22f, body);
+        const f32 thick = SmoothStep(colors.from, colors.from + 0.22f, body);
         const f32 light = Clamp(0.72f + 4.5f * (body - beside) - 0.45f * thick * thick);
-        Paint cloud = Mix(colors.dark, colors.bright, light);
-        cloud.a = colors.opacity * Smooth(0, 0.5f, thick) * Smooth(0.02f, 0.15f, Elevation(at));
+        Color cloud = Mix(colors.dark, colors.bright, light);
+        cloud.a = colors.opacity * SmoothStep(0, 0.5f, thick) * SmoothStep(0.02f, 0.15f, Elevation(at));
         return cloud;
     };
     ImageWrite(file, ImagePaint(2048, 512, paint, false), IMAGE_COMPRESSED);
@@ -85,7 +85,7 @@ void WriteNight() {  // fireworks bring it to any map
         const f32 width = std::hypot(at.x, at.y) / std::hypot(at.x, at.y, at.z);
         const f32 share = HashFraction(x, y, 5) < 0.004f * width ? 0.25f + 0.75f * HashFraction(x, y, 6) : 0;
         const f32 warm = HashFraction(x, y, 7);
-        return Paint{0.85f + 0.15f * warm, 0.9f, 1 - 0.2f * warm, share * Smooth(0.05f, 0.3f, Elevation(at))};
+        return Color{0.85f + 0.15f * warm, 0.9f, 1 - 0.2f * warm, share * SmoothStep(0.05f, 0.3f, Elevation(at))};
     };
     ImageWrite(SKY_STARS, ImagePaint(1024, 512, stars, false), IMAGE_MIPMAPPED);
 }
@@ -93,8 +93,8 @@ void WriteNight() {  // fireworks bring it to any map
 void WriteSun() {
     const auto disc = [](f32 u, f32 v) {
         const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2;
-        return Paint{1, 0.97f - 0.12f * far, 0.88f - 0.30f * far,
-                     Clamp(Smooth(0.12f, 0.09f, far) + 0.9f * std::pow(Clamp(1 - far), 3.2f))};
+        return Color{1, 0.97f - 0.12f * far, 0.88f - 0.30f * far,
+                     Clamp(SmoothStep(0.12f, 0.09f, far) + 0.9f * std::pow(Clamp(1 - far), 3.2f))};
     };
     ImageWrite(SKY_SUN, ImagePaint(256, 256, disc, false), IMAGE_MIPMAPPED);
 }
@@ -116,7 +116,7 @@ void SkyWrite() {
     WriteClouds(SKY_CLOUDS_MARSH, {{0.76f, 0.80f, 0.77f}, {0.46f, 0.53f, 0.54f}, 0.42f, 0.9f}, 83);
     WriteNight(), WriteSun();
     const auto mist = [](f32 u, f32 v) {
-        return Paint{1, 1, 1, Smooth(0.30f, 0.62f, Clouds(u, v, 4, 6, 12)) * 0.85f};
+        return Color{1, 1, 1, SmoothStep(0.30f, 0.62f, FractalNoise(u, v, 4, 6, 12)) * 0.85f};
     };
     ImageWrite(SKY_MIST, ImagePaint(256, 256, mist, false), IMAGE_MIPMAPPED);
 }

@@ -24,9 +24,9 @@ TownPlan TideturnPlan() {
         // No coast of it is straight
         const f32 bend = 500 * Hills(x, y, 1500, 2, 75), beside = std::fabs(x) + bend;
         const f32 flats = 26 + 18 * Patches(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, beside - 1500);
-        const f32 isBank = Smooth(1000, 720, std::hypot(x, y));
+        const f32 isBank = SmoothStep(1000, 720, std::hypot(x, y));
         return Mix(Mix(DropFromWading(std::min(flats, land)), land,
-                       Smooth(1000, 2100, y + bend) * Smooth(5200, 3600, beside)),
+                       SmoothStep(1000, 2100, y + bend) * SmoothStep(5200, 3600, beside)),
                    std::min(plan.ground, land), isBank);
     };
     plan.bare = 300, plan.plants = {};

@@ -13,7 +13,7 @@ class Land {
 public:
     explicit Land(const TownPlan & plan) : m_plan(plan) {}
     f32 ShoreAt(f32 x) const {
-        return m_plan.shore + 130 * std::sin(x / 700 + 1) * Smooth(m_plan.quayHalf, 1100, std::fabs(x));
+        return m_plan.shore + 130 * std::sin(x / 700 + 1) * SmoothStep(m_plan.quayHalf, 1100, std::fabs(x));
     }
     f32 HeightAt(f32 x, f32 y) const;
     u32 TypeAt(f32 x, f32 y) const;
@@ -28,7 +28,7 @@ f32 Land::StepsAt(f32 x, f32 y) const {
     for (const TownStep & step : m_plan.steps) {
         const f32 way = (y - step.y) / MAP_TILE_SIZE;
         const f32 built = Clamp(std::fabs(x) <= STAIR_HALF_WIDTH ? (way + 1) / 3 : way);
-        height += step.rise * Mix(built, Clamp((way + 2) / 5), Smooth(TERRACE, SLOPE, std::fabs(x)));
+        height += step.rise * Mix(built, Clamp((way + 2) / 5), SmoothStep(TERRACE, SLOPE, std::fabs(x)));
     }
     return height;
 }
@@ -41,18 +41,18 @@ f32 Land::HeightAt(f32 x, f32 y) const {
         return DropFromWading(std::max(-700.0f, (isQuay ? -130.0f : 0) + BeachHeight(fromShore)));
     // Walls of hills round the town, with a valley for the road
     const f32 toRoad = WayFrom({x, y}, m_plan.road);
-    const f32 side = Smooth(1500, 4300, std::fabs(x) - 0.12f * std::max(y, 0.0f)),
-              back = Smooth(1700, 4800, y) * Smooth(170, 1500, toRoad);
+    const f32 side = SmoothStep(1500, 4300, std::fabs(x) - 0.12f * std::max(y, 0.0f)),
+              back = SmoothStep(1700, 4800, y) * SmoothStep(170, 1500, toRoad);
     const f32 ridge = 1150 + 620 * Hills(x, y, 2300, 4, 8);
-    const f32 end = Smooth(4000, 5200, y) * 900;
+    const f32 end = SmoothStep(4000, 5200, y) * 900;
     const f32 walls = std::max(side, back) * ridge;
-    const f32 gullies = 120 * (Gullies(x, y) - 1) * Smooth(200, 700, walls);
+    const f32 gullies = 120 * (Gullies(x, y) - 1) * SmoothStep(200, 700, walls);
     const f32 hills =
-        (std::max(walls, end) + gullies + 160 * Smooth(1700, 3400, y)) * Smooth(-300, 3200, fromShore);
-    const f32 isTown = Smooth(1500, 1000, std::hypot(x * 0.9f, y));
+        (std::max(walls, end) + gullies + 160 * SmoothStep(1700, 3400, y)) * SmoothStep(-300, 3200, fromShore);
+    const f32 isTown = SmoothStep(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 land =
-        m_plan.ground + hills * m_plan.hills + StepsAt(x, y) + lumps * (1 - isTown) * Smooth(60, 260, toRoad);
-    const f32 beach = isQuay ? land : Mix(BeachHeight(fromShore), land, Smooth(40, 420, fromShore));
+        m_plan.ground + hills * m_plan.hills + StepsAt(x, y) + lumps * (1 - isTown) * SmoothStep(60, 260, toRoad);
+    const f32 beach = isQuay ? land : Mix(BeachHeight(fromShore), land, SmoothStep(40, 420, fromShore));
     return m_plan.shape ? m_plan.shape(x, y, beach) : beach;
 }
 
@@ -102,7 +102,7 @@ void Town::Quay() {
     const f32 end = std::ceil(m_plan.shore / MAP_TILE_SIZE) * MAP_TILE_SIZE,
               half = std::floor(m_plan.quayHalf / PIECE) * PIECE;  // the ground ends at the edge of its tiles
     const auto wall = [&](const Coord2f & at, f32 degrees) {
-        Put(m_plan.quay, at, degrees, 1, m_map->HeightOf({0, end + INLAND}) - m_map->HeightOf(at));
+        Put(m_plan.quay, at, degrees, 1, m_map->GroundHeight({0, end + INLAND}) - m_map->GroundHeight(at));
     };
     for (const f32 side : {1.0f, -1.0f})
         for (f32 along = PIECE / 2; along < half; along += PIECE) {
@@ -135,7 +135,7 @@ void Town::Terraces() {
         }
         for (f32 way = -0.5f; way < 2; ++way) {
             const Coord2f at = {0, step.y + way * STAIR_LENGTH};
-            m_map->Add(m_plan.stair, at, 180);
+            m_map->AddProp(m_plan.stair, at, 180);
         }
         Lanterns({STAIR_HALF_WIDTH + 26, step.y - 70}, {-STAIR_HALF_WIDTH - 26, step.y - 70});
     }
@@ -145,7 +145,7 @@ void Town::Woods() {
     std::vector<Coord2f> trees;  // on the slopes
     for (u32 i = 0; i < 9000 && trees.size() < m_plan.trees; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 7) - 0.5f) * 7600, -1300 + HashFraction(i, 2, 7) * 5600};
-        const f32 height = m_map->HeightOf(at) - m_land.StepsAt(at.x, at.y);
+        const f32 height = m_map->GroundHeight(at) - m_land.StepsAt(at.x, at.y);
         const bool isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
         if (isTown || height < 90 || height > 900 || WayFrom(at, m_plan.road) < 260 ||
             Hills(at.x, at.y, 700, 2, 19) < 0.05f)
@@ -163,7 +163,7 @@ void Town::Woods() {
         const Coord2f at = {std::cos(turn) * far, std::sin(turn) * far};
         if (at.y < -1250 || WayFrom(at, m_plan.road) < 200 || std::fabs(at.y - TOWN_WALL_Y) < 90) continue;
         const PropFile file = i % 3 ? m_plan.bush : PROP_ROCK;
-        if (file == PROP_BUSH && m_map->HeightOf(at) < 0) continue;
+        if (file == PROP_BUSH && m_map->GroundHeight(at) < 0) continue;
         Put(file, at, turn * 57, 0.7f + 0.7f * HashFraction(i, 6, 7), -3);
     }
 }
@@ -210,11 +210,11 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     map.sounds = {{SOUND_MARKET, plan.file == MAP_TOWN ? Coord2f{0, -15} : market, 120, 650},
                   {SOUND_FORGE, TownGetPlace(plan.file, PLACE_SMITHY).point, 60, 350},
                   {SOUND_SHORE, {0, plan.shore - 20}, 300, 1000}};
-    map.mirrors = {{{0, 0, -160}, true, plan.mirror}};
+    map.reflections = {{{0, 0, -160}, true, plan.mirror}};
 
     if (plan.light.isStill)
-        for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);
-    map.growth = {{plan.plants, {{-2800, 3000}, {-300, 3000}, {-200, -1300}, {-2800, -1300}}},
+        for (u32 i = 0; i < 32; ++i) map.rippleTextures.push_back(WATER_RIPPLES + i);
+    map.plantZones = {{plan.plants, {{-2800, 3000}, {-300, 3000}, {-200, -1300}, {-2800, -1300}}},
                   {plan.plants, {{200, 3000}, {2800, 3000}, {2800, -1300}, {200, -1300}}}};
     map.Write(plan.file);
     paint(map);

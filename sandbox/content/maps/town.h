@@ -35,7 +35,7 @@ struct TownPlan {
     u32 trees = 225;
     std::function<void(MapFile *)> build = {};  // what is no row of townthings.h
     MapWeather light = {};
-    std::function<Paint(const Coord3f &)> mirror = {};
+    std::function<Color(const Coord3f &)> mirror = {};
 };
 void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & paint);
 

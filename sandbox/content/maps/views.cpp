@@ -48,14 +48,14 @@ static constexpr struct Place {
 };
 
 // A square as high as the picture, from its middle. wide, high: of its texels that become one.
-static Picture Square(const Picture & from, u32 wide, u32 high) {
+static Image Square(const Image & from, u32 wide, u32 high) {
     const u32 side = from.height / high, margin = (from.width - side * wide) / 2;
     return ImagePaint(
         side, side,
         [&](f32 u, f32 v) {
             const u32 left = margin + static_cast<u32>(u * static_cast<f32>(side)) * wide,
                       top = static_cast<u32>(v * static_cast<f32>(side)) * high;
-            Paint sum = {0, 0, 0};
+            Color sum = {0, 0, 0};
             for (u32 i = 0; i < wide * high; ++i)
                 sum = sum + Hex(from.argb[usize{top + i / wide} * from.width + left + i % wide]) *
                                 (1 / static_cast<f32>(wide * high));
@@ -70,15 +70,15 @@ void ViewsTake(u32 ground, const MapFile & map, Views * views) {
     const auto take = [&](u32 place, RenderCamera camera, const MapWeather & weather) {
         View & view = (*views)[place];
         if (std::ranges::find(ON_THE_WAY, place) == std::end(ON_THE_WAY)) {
-            view.square = photographer.Take(camera, SIDE, SIDE, weather);
+            view.square = photographer.Render(camera, SIDE, SIDE, weather);
             return;
         }
-        camera.shape = 4.0f / 3;
-        view.onTheWay = photographer.Take(camera, WIDTH, HEIGHT, weather);
+        camera.aspectRatio = 4.0f / 3;
+        view.onTheWay = photographer.Render(camera, WIDTH, HEIGHT, weather);
         view.square = Square(view.onTheWay, 3, 2);
     };
     const auto above = [&](const Coord3f & at) {
-        return At(at.x, at.y, std::max(map.HeightOf({at.x, at.y}), 0.0f) + at.z);
+        return At(at.x, at.y, std::max(map.GroundHeight({at.x, at.y}), 0.0f) + at.z);
     };
     for (const Place & place : PLACES) {
         const auto own = std::ranges::find(MAP_TO_FILE, place.map, &MapToFile::map);

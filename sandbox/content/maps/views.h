@@ -5,8 +5,8 @@
 #include <map>
 
 struct View {
-    Picture square;
-    Picture onTheWay;  // empty where others are shown
+    Image square;
+    Image onTheWay;  // empty where others are shown
 };
 using Views = std::map<u32, View>;  // by the place
 

@@ -52,28 +52,28 @@ constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
 
 f32 FromRiver(f32 x, f32 y) {  // from its middle; it has bays and narrows, but for the bridge
     return WayFrom({x, y}, RIVER) +
-           70 * Hills(x, y, 620, 2, 14) * Smooth(110, 420, std::hypot(x, y - BRIDGE_Y));
+           70 * Hills(x, y, 620, 2, 14) * SmoothStep(110, 420, std::hypot(x, y - BRIDGE_Y));
 }
 
 f32 HeightAt(f32 x, f32 y) {
     const Coord2f at = {x, y};
-    const f32 rim = Smooth(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 3));
+    const f32 rim = SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 3));
     const f32 rolling = 330 + 360 * Hills(x, y, 3600, 3, 5) + 36 * Hills(x, y, 620, 3, 6);
     f32 land = rolling + rim * (1500 + 900 * Hills(x, y, 2800, 4, 7));
-    const f32 cliff = Smooth(-120, 60, x * 0.3f + y - 6100 + 500 * Hills(x, y, 1900, 2, 9)) * 620;
-    land += cliff * Smooth(400, 2000, WayFrom(at, ROAD)) + 180 * rim * (Gullies(x, y) - 1);
+    const f32 cliff = SmoothStep(-120, 60, x * 0.3f + y - 6100 + 500 * Hills(x, y, 1900, 2, 9)) * 620;
+    land += cliff * SmoothStep(400, 2000, WayFrom(at, ROAD)) + 180 * rim * (Gullies(x, y) - 1);
     const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
-    land = Mix(210 + rim * 120, land, Smooth(60, 1500, road));
+    land = Mix(210 + rim * 120, land, SmoothStep(60, 1500, road));
     // The banks beside the bridge lie level, so that its ends rest on them
     const f32 river = FromRiver(x, y), bridge = std::hypot(x, y - BRIDGE_Y);
-    land = Mix(42, land, Smooth(RIVER_HALF + 110, 1500, river));
-    const f32 bed = -70 - 50 * Smooth(RIVER_HALF, 0, river);
+    land = Mix(42, land, SmoothStep(RIVER_HALF + 110, 1500, river));
+    const f32 bed = -70 - 50 * SmoothStep(RIVER_HALF, 0, river);
     if (bridge > 330 || river < RIVER_HALF)
-        land = Mix(bed, land, Smooth(RIVER_HALF - 60, RIVER_HALF + 40, river));
+        land = Mix(bed, land, SmoothStep(RIVER_HALF - 60, RIVER_HALF + 40, river));
     const f32 lake = std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * Hills(x, y, 1300, 2, 12);
     const f32 beach = BeachHeight(lake - 1746);
     return DropFromWading(
-        Mix(std::min(beach, 9 + 0.1f * beach), land, Smooth(1790, 3000, lake)));  // flat: a marsh
+        Mix(std::min(beach, 9 + 0.1f * beach), land, SmoothStep(1790, 3000, lake)));  // flat: a marsh
 }
 
 u32 TypeAt(f32 x, f32 y) {
@@ -91,8 +91,8 @@ u32 TypeAt(f32 x, f32 y) {
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
     if (isBank) return GROUND_MEADOW;
     // Drier grass grows as on heights, and along the river
-    const f32 moor = 850 * std::max(Smooth(-0.3f, 0.2f, Hills(x, y, 2600, 2, 29)),
-                                    0.8f * Smooth(900, 200, FromRiver(x, y)));
+    const f32 moor = 850 * std::max(SmoothStep(-0.3f, 0.2f, Hills(x, y, 2600, 2, 29)),
+                                    0.8f * SmoothStep(900, 200, FromRiver(x, y)));
     const u32 growth = GrowthAt(x, y, height + moor, slope);
     constexpr f32 HEATH = 900;  // grows on heights alone
     return growth == GROUND_HEATH && height + 300 * Hills(x, y, 700, 2, 30) < HEATH ? GROUND_DRY_GRASS
@@ -104,7 +104,7 @@ void Plant(MapFile * map) {
     u32 left = 800;
     for (u32 i = 0; i < 30000 && left; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 9) - 0.5f) * 24000, (HashFraction(i, 2, 9) - 0.5f) * 24000};
-        const f32 height = map->HeightOf(at);
+        const f32 height = map->GroundHeight(at);
         const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
         if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
         if (std::hypot(at.x - SISTERS.x, at.y - SISTERS.y) < 260) continue;
@@ -121,11 +121,11 @@ void Plant(MapFile * map) {
             continue;
         --stones;
         wilds.Put(PROP_ROCK, at, HashFraction(i, 3, 11) * 360, 0.25f + 0.6f * HashFraction(i, 4, 11),
-                  river < 0 ? std::max(0.0f, -10 - map->HeightOf(at)) : -5);
+                  river < 0 ? std::max(0.0f, -10 - map->GroundHeight(at)) : -5);
     }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f at = {(HashFraction(i, 5, 9) - 0.5f) * 21000, (HashFraction(i, 6, 9) - 0.5f) * 21000};
-        if (map->HeightOf(at) < 20 || std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD)) < 160) continue;
+        if (map->GroundHeight(at) < 20 || std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD)) < 160) continue;
         wilds.Put(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashFraction(i, 7, 9) * 360,
                   0.8f + 1.1f * HashFraction(i, 8, 9), -4);
     }
@@ -187,7 +187,7 @@ std::vector<MapPlantZone> Reeds(const MapFile & map) {
                 };
                 const auto edge = [&](f32 height) {
                     f32 far = 0;
-                    while (far < 2.5f * RIVER_HALF && map.HeightOf(at(far)) < height) far += STEP;
+                    while (far < 2.5f * RIVER_HALF && map.GroundHeight(at(far)) < height) far += STEP;
                     return at(far);
                 };
                 const Coord2f shallow = edge(DEEPEST);
@@ -211,8 +211,8 @@ std::vector<MapPlantZone> Reeds(const MapFile & map) {
 void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, TypeAt);
-    map.Add(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
-            map.HeightOf({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.HeightOf({0, BRIDGE_Y}));
+    map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
+            map.GroundHeight({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.GroundHeight({0, BRIDGE_Y}));
     Plant(&map), Settle(&map);
     map.starts = {{0, -3000}, {0, -1200}};  // on both banks
     map.camera = {-1500, -4600, 900};
@@ -244,9 +244,9 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.shores = {ShoreAround(LAKE, 90, -270, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
-    for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);
+    for (u32 i = 0; i < 32; ++i) map.rippleTextures.push_back(WATER_RIPPLES + i);
     map.wetness = {WET_GROUND, 4, 420, 1.4f};
-    map.mirrors = {{{0, 0, -300}, true, SkyLook(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
+    map.reflections = {{{0, 0, -300}, true, SkyLook(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
 
     std::vector<MapPlant> meadow = Meadow(0.12f);
     meadow.insert(meadow.begin() + 1, {{PROP_COTTON}, 2, 0.42f, 0, 1});  // where the grass leaves it room
@@ -257,14 +257,14 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
     constexpr f32 EDGE = 12000;  // farther than anybody sees grass
-    map.growth = Reeds(map);
+    map.plantZones = Reeds(map);
     for (const MapPlantZone & growth :
          {MapPlantZone{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
           {banks, {{-EDGE, -1500}, {EDGE, -1500}, {6000, -2500}, {-EDGE, -2500}}},
           {meadow, {{-EDGE, -2500}, {6000, -2500}, {6000, -EDGE}, {-EDGE, -EDGE}}},
           {woods, WOODS},
           {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}})
-        map.growth.push_back(growth);
+        map.plantZones.push_back(growth);
     map.Write(MAP_WILDS);
     paint(map);
 }

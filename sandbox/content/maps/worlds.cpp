@@ -48,7 +48,7 @@ struct Laid {
         const f32 u = fromMiddle(x, rect.x0, rect.x1), v = fromMiddle(y, rect.y0, rect.y1);
         if (u >= 1 || v >= 1) return 0;
         const f32 ragged = 0.22f * Noise(x / 30, y / 30, 1024, 15) + 0.08f * Noise(x / 9, y / 9, 1024, 16);
-        return Smooth(1, 0.6f, std::pow(std::pow(u, round) + std::pow(v, round), 1 / round) + ragged);
+        return SmoothStep(1, 0.6f, std::pow(std::pow(u, round) + std::pow(v, round), 1 / round) + ragged);
     }
     usize At(f32 x, f32 y) const {  // the nearest pixel
         const f32 right = static_cast<f32>(rect.x1 - rect.x0 - 1),
@@ -62,7 +62,7 @@ struct Laid {
         constexpr f32 WIDE = 60, FAR = 150;
         const f32 middle = static_cast<f32>(rect.x0 + rect.x1) / 2, end = static_cast<f32>(rect.y1);
         if (Height(middle, end) > 0 || y < end - WIDE) return 0;
-        return Smooth(WIDE, 0, std::fabs(x - middle)) * Smooth(FAR, WIDE, y - end);
+        return SmoothStep(WIDE, 0, std::fabs(x - middle)) * SmoothStep(FAR, WIDE, y - end);
     }
     f32 Height(f32 x, f32 y) const {  // as a world's; without brooks
         f32 sum = 0;
@@ -136,7 +136,7 @@ private:
         f32 harbours = 0;
         for (const Laid & map : m_laid) harbours = std::max(harbours, map.Approach(x, y));
         const f32 coast = inside * 1.6f - 0.22f * harbours + 0.34f * Wave(x, y, 2 * world.hills, 4, 70) +
-                          0.95f * Smooth(140, 460, toPlace) * Wave(x, y, 2.2f * world.hills, 5, 90);
+                          0.95f * SmoothStep(140, 460, toPlace) * Wave(x, y, 2.2f * world.hills, 5, 90);
         const f32 ridge = 1 - std::fabs(Wave(x, y, 1.5f * world.hills, 5, 80));
         f32 height = coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
         for (const Laid & map : m_laid)
@@ -155,7 +155,7 @@ private:
 
 // --- The drawing --------------------------------------------------------------------------------------
 
-static Picture PaintPart(u32 width, u32 height, const std::function<Paint(f32 x, f32 y)> & paint,
+static Image PaintPart(u32 width, u32 height, const std::function<Color(f32 x, f32 y)> & paint,
                          bool hasNoise = true) {
     const f32 wide = static_cast<f32>(width), high = static_cast<f32>(height);
     return ImagePaint(width, height, [&](f32 u, f32 v) { return paint(u * wide, v * high); }, hasNoise);
@@ -187,7 +187,7 @@ static std::vector<f32> CoastDistances(const std::vector<f32> & heights, u32 wid
 }
 
 // Paper with washes of colour, and the coast in ink; InkDraw adds the rest.
-static Picture Drawing(const Heights & heights, u32 width, u32 height, f32 step) {
+static Image Drawing(const Heights & heights, u32 width, u32 height, f32 step) {
     std::vector<f32> all;
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
@@ -197,18 +197,18 @@ static Picture Drawing(const Heights & heights, u32 width, u32 height, f32 step)
         width, height,
         [&](f32 x, f32 y) {
             const usize at = static_cast<usize>(y) * width + static_cast<usize>(x);
-            Paint paper = Mix(Hex(0xDFCFA4), Hex(0xCBB585), Noise(x / 90, y / 90, 1024, 9));
+            Color paper = Mix(Hex(0xDFCFA4), Hex(0xCBB585), Noise(x / 90, y / 90, 1024, 9));
             if (all[at] < 0) {
-                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * Smooth(46, 0, far[at]));
+                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * SmoothStep(46, 0, far[at]));
                 for (f32 line = 1; line < 5; ++line)  // along the coast, fainter and fainter
                     paper = Mix(paper, Hex(0x3F5A58),
-                                Smooth(1.2f, 0.3f, std::fabs(far[at] - (5.5f + 0.5f * line) * line)) *
+                                SmoothStep(1.2f, 0.3f, std::fabs(far[at] - (5.5f + 0.5f * line) * line)) *
                                     (0.60f - 0.12f * line));
             } else {
-                paper = Mix(paper, Hex(0xB08A50), 0.45f * Smooth(26, 0, far[at]));
+                paper = Mix(paper, Hex(0xB08A50), 0.45f * SmoothStep(26, 0, far[at]));
                 paper = Mix(paper, Hex(0xA9A368), 0.22f * Noise(x / 150, y / 130, 1024, 12));
             }
-            return Mix(Hex(0x3A2612), paper, Smooth(0.8f, 2.4f, far[at]));
+            return Mix(Hex(0x3A2612), paper, SmoothStep(0.8f, 2.4f, far[at]));
         },
         false);
 }
@@ -217,7 +217,7 @@ static Picture Drawing(const Heights & heights, u32 width, u32 height, f32 step)
 // the paper's own.
 struct Washes {
     Laid map;
-    std::vector<Paint> tints;  // a: of ink
+    std::vector<Color> tints;  // a: of ink
 
     explicit Washes(const Laid & laid) : map(laid) {
         const WorldsGround & ground = *laid.ground;
@@ -230,12 +230,12 @@ struct Washes {
         }
         const std::vector<f32> far = CoastDistances(heights, width);
         for (usize i = 0; i < heights.size(); ++i) {
-            constexpr Paint WATER = {0.66f, 0.80f, 0.96f};
-            const Paint wash = Hex(ground.washes.argb[i]) * 1.2f;
+            constexpr Color WATER = {0.66f, 0.80f, 0.96f};
+            const Color wash = Hex(ground.washes.argb[i]) * 1.2f;
             const auto tint = [](f32 share) { return std::clamp(share, 0.6f, 1.12f); };  // trees are no holes
-            Paint paint = {tint(wash.r), tint(wash.g), tint(wash.b)};
-            if (ground.heights[i] < 0) paint = heights[i] < 0 ? WATER : Paint{1, 1, 1};
-            paint.a = 0.7f * Smooth(1.1f, 0.3f, far[i]);
+            Color paint = {tint(wash.r), tint(wash.g), tint(wash.b)};
+            if (ground.heights[i] < 0) paint = heights[i] < 0 ? WATER : Color{1, 1, 1};
+            paint.a = 0.7f * SmoothStep(1.1f, 0.3f, far[i]);
             tints.push_back(paint);
         }
     }
@@ -250,12 +250,12 @@ public:
     void WriteChunk(Coord2u chunk) const;
 
 private:
-    Paint Known(f32 x, f32 y) const;  // to whoever was there
+    Color Known(f32 x, f32 y) const;  // to whoever was there
 
     u32 m_world;
     const ConstWorld & m_row;
     f32 m_step;  // pixels of the map to one of the paper
-    Picture m_paper;
+    Image m_paper;
     std::vector<Washes> m_maps;
 };
 
@@ -278,19 +278,19 @@ Sheet::Sheet(u32 world, const Heights & heights, const std::vector<Laid> & laid)
     for (const Laid & map : laid) m_maps.emplace_back(map);
 }
 
-Paint Sheet::Known(f32 x, f32 y) const {
-    const auto at = [](const Picture & from, u32 column, u32 row) {
+Color Sheet::Known(f32 x, f32 y) const {
+    const auto at = [](const Image & from, u32 column, u32 row) {
         return Hex(
             from.argb[usize{std::min(row, from.height - 1)} * from.width + std::min(column, from.width - 1)]);
     };
     const f32 u = std::max(x / m_step - 0.5f, 0.0f), v = std::max(y / m_step - 0.5f, 0.0f);
     const u32 column = static_cast<u32>(u), row = static_cast<u32>(v);
     const f32 right = u - static_cast<f32>(column), down = v - static_cast<f32>(row);
-    Paint paint = Mix(Mix(at(m_paper, column, row), at(m_paper, column + 1, row), right),
+    Color paint = Mix(Mix(at(m_paper, column, row), at(m_paper, column + 1, row), right),
                       Mix(at(m_paper, column, row + 1), at(m_paper, column + 1, row + 1), right), down);
     for (const auto & [map, tints] : m_maps)
         if (const f32 share = map.Share(x, y, 5); share > 0) {
-            const Paint & tint = tints[map.At(x, y)];
+            const Color & tint = tints[map.At(x, y)];
             paint = Mix(paint, {paint.r * tint.r, paint.g * tint.g, paint.b * tint.b}, share);
             paint = Mix(paint, Hex(0x3A2612), tint.a * share);
         }
@@ -305,7 +305,7 @@ static void ForTiles(Coord2u count, const std::function<void(Coord2u tile)> & wr
 void Sheet::WriteParchments() const {
     const u32 side = m_row.parchmentSize - 1;
     ForTiles(m_row.parchments, [&](Coord2u tile) {
-        Picture part = {m_row.parchmentSize, m_row.parchmentSize, {}};
+        Image part = {m_row.parchmentSize, m_row.parchmentSize, {}};
         for (u32 y = 0; y <= side; ++y)
             for (u32 x = 0; x <= side; ++x)
                 part.argb.push_back(
@@ -319,7 +319,7 @@ void Sheet::WriteSatellites() const {
     const u32 texels = m_row.chunks.x * CHUNK / PIXELS / m_row.satellites.x;
     ForTiles(m_row.satellites, [&](Coord2u tile) {
         const auto paint = [&](f32 x, f32 y) {
-            Paint sum = {0, 0, 0};
+            Color sum = {0, 0, 0};
             for (u32 i = 0; i < PIXELS * PIXELS; ++i)
                 sum = sum + Known((static_cast<f32>(tile.x * texels) + x) * PIXELS +
                                       static_cast<f32>(i % PIXELS) - 3.5f,

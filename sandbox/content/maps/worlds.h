@@ -6,8 +6,8 @@
 #include <map>
 
 struct WorldsGround {  // a pixel for 96 units
-    Picture above;
-    Picture washes;            // what it is like on paper: the paper's own colour, times this
+    Image above;
+    Image washes;            // what it is like on paper: the paper's own colour, times this
     std::vector<f32> heights;  // below 0: water
 };
 using WorldsGrounds = std::map<u32, WorldsGround>;  // by their files

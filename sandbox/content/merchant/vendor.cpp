@@ -8,43 +8,43 @@
 static void PaintMaterial(const Brush & b, u32 cell) {
     static constexpr u32 COLORS[] = {0x9AA4B0, 0xD9D2BE, 0x9C6B3C, 0xE0D8C0, 0x6D5A43, 0xB84B3A, 0x5E8F4E,
                                      0x3E72B8, 0xD9BE7C, 0x8A5FA8, 0x4C8F8B, 0xC7772E, 0xA9B7C6, 0x7A2F3D};
-    const Paint color = Hex(COLORS[cell % ArrayLength(COLORS)]);
-    const Ramp face = {color, {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}};
+    const Color color = Hex(COLORS[cell % ArrayLength(COLORS)]);
+    const Gradient face = {color, {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}};
     switch (cell % 5) {
     case 0:  // an ingot
-        b.Shape({{3, 5}, {12, 5}, {14, 12}, {1, 12}}, OUTLINE);
-        b.Shape({{4, 6}, {11, 6}, {13, 11}, {2, 11}}, face);
+        b.FillPolygon({{3, 5}, {12, 5}, {14, 12}, {1, 12}}, OUTLINE);
+        b.FillPolygon({{4, 6}, {11, 6}, {13, 11}, {2, 11}}, face);
         break;
     case 1:  // a bolt of cloth
-        b.Fill({1, 4, 13, 8}, OUTLINE, 3);
-        b.Fill({2, 5, 11, 6}, face, 2);
-        b.Stroke({{5, 5}, {5, 11}}, Fade(OUTLINE, 0.6f), 1);
+        b.FillRect({1, 4, 13, 8}, OUTLINE, 3);
+        b.FillRect({2, 5, 11, 6}, face, 2);
+        b.StrokeLine({{5, 5}, {5, 11}}, Fade(OUTLINE, 0.6f), 1);
         break;
     case 2:  // planks
         for (const f64 y : {2.0, 6.0, 10.0}) {
-            b.Fill({1, y, 13, 4}, OUTLINE, 1);
-            b.Fill({2, y + 1, 11, 2}, face);
+            b.FillRect({1, y, 13, 4}, OUTLINE, 1);
+            b.FillRect({2, y + 1, 11, 2}, face);
         }
         break;
     case 3:  // a shard
-        b.Shape({{7, 0}, {13, 6}, {9, 14}, {3, 10}}, OUTLINE);
-        b.Shape({{7, 2}, {11, 6}, {8, 12}, {4, 9}}, face);
+        b.FillPolygon({{7, 0}, {13, 6}, {9, 14}, {3, 10}}, OUTLINE);
+        b.FillPolygon({{7, 2}, {11, 6}, {8, 12}, {4, 9}}, face);
         break;
     case 4:  // a vial
-        b.Fill({5, 1, 5, 4}, OUTLINE, 1);
-        b.Disc({7.5, 9.5}, 5, OUTLINE);
-        b.Disc({7.5, 9.5}, 4, face);
-        b.Fill({6, 2, 3, 3}, Hex(0xE8E4DA));
+        b.FillRect({5, 1, 5, 4}, OUTLINE, 1);
+        b.FillCircle({7.5, 9.5}, 5, OUTLINE);
+        b.FillCircle({7.5, 9.5}, 4, face);
+        b.FillRect({6, 2, 3, 3}, Hex(0xE8E4DA));
         break;
     }
 }
 
 static void PaintSkillPoint(const Brush & b, u32) {
-    b.Light({7.5, 7.5}, 7.5, Fade(GOLD, 0.7f));
-    b.Shape(
+    b.FillGlow({7.5, 7.5}, 7.5, Fade(GOLD, 0.7f));
+    b.FillPolygon(
         {{7.5, 0.5}, {9.5, 5.5}, {14.5, 7.5}, {9.5, 9.5}, {7.5, 14.5}, {5.5, 9.5}, {0.5, 7.5}, {5.5, 5.5}},
         OUTLINE);
-    b.Shape({{7.5, 2.5}, {9, 6}, {12.5, 7.5}, {9, 9}, {7.5, 12.5}, {6, 9}, {2.5, 7.5}, {6, 6}}, INK);
+    b.FillPolygon({{7.5, 2.5}, {9, 6}, {12.5, 7.5}, {9, 9}, {7.5, 12.5}, {6, 9}, {2.5, 7.5}, {6, 6}}, ICON_GOLD);
 }
 
 // --- bags
@@ -52,13 +52,13 @@ static void PaintSkillPoint(const Brush & b, u32) {
 static void PaintBag(const Brush & b, u32 cell) {
     const u32 bag = cell / 4, look = cell % 4;
     const bool isChosen = look >= 2, isDown = look % 2;
-    b.Slab({1, 1, 29, 29}, {.face = isDown ? PRESSED : RAISED, .rim = isChosen ? GOLD_RIM : DULL_RIM});
+    b.Slab({1, 1, 29, 29}, {.face = isDown ? PRESSED_FACE : RAISED_FACE, .rim = isChosen ? GOLD_RIM : DISABLED_RIM});
     if (isChosen) b.InnerGlow({2, 2, 27, 27}, Fade(GOLD, 0.35f), 5);
     const f32 light = isChosen ? 1.0f : 0.55f;
-    const Ramp leather = {Hex(0xB98A55, light), Hex(0x6B4A28, light)};
+    const Gradient leather = {Hex(0xB98A55, light), Hex(0x6B4A28, light)};
     const f64 down = isDown ? 1 : 0;
     if (bag == 4) {  // what is worn: a shirt
-        b.Shape({{11, 7 + down},
+        b.FillPolygon({{11, 7 + down},
                  {20, 7 + down},
                  {26, 12 + down},
                  {22, 16 + down},
@@ -71,10 +71,10 @@ static void PaintBag(const Brush & b, u32 cell) {
     }
     const f64 size = bag == 0 ? 18 : bag == 1 ? 12 : 15;
     const Box sack = {15.5 - size / 2, 25 - size + down, size, size};
-    b.Fill(sack, leather, 4);
-    b.Fill({sack.x, sack.y, sack.w, size / 2.6}, Fade(OUTLINE, 0.35f), 3);
-    b.Ring({15.5, sack.y}, 3, leather, 1.5);
-    for (u32 mark = 2; mark <= bag; ++mark) b.Disc({12.0 + 3.5 * (mark - 2), sack.Bottom() - 4}, 1.3, INK);
+    b.FillRect(sack, leather, 4);
+    b.FillRect({sack.x, sack.y, sack.w, size / 2.6}, Fade(OUTLINE, 0.35f), 3);
+    b.StrokeCircle({15.5, sack.y}, 3, leather, 1.5);
+    for (u32 mark = 2; mark <= bag; ++mark) b.FillCircle({12.0 + 3.5 * (mark - 2), sack.Bottom() - 4}, 1.3, ICON_GOLD);
 }
 
 // --- professions: a sign on a round ground, two looks each
@@ -86,58 +86,58 @@ static void PaintEmblem(const Brush & b, u32 cell) {
                                       0x7A2F52, 0x2F7F8C, 0x3C7F58, 0x4A6B9C, 0x4A4F57};
     const u32 kind = cell / 2;
     const f64 down = cell % 2;
-    const Paint ground = Hex(GROUNDS[kind]);
-    const Spot middle = {15.5, 15.5 + down};
-    b.Disc(middle, 14.5, OUTLINE);
-    b.Disc(middle, 13.5, BRONZE_RIM);
-    b.Disc(middle, 12, Ramp{ground, {ground.r * 0.5f, ground.g * 0.5f, ground.b * 0.5f}});
-    const auto at = [&](f64 x, f64 y) { return Spot{x, y + down}; };
+    const Color ground = Hex(GROUNDS[kind]);
+    const Point middle = {15.5, 15.5 + down};
+    b.FillCircle(middle, 14.5, OUTLINE);
+    b.FillCircle(middle, 13.5, BRONZE_RIM);
+    b.FillCircle(middle, 12, Gradient{ground, {ground.r * 0.5f, ground.g * 0.5f, ground.b * 0.5f}});
+    const auto at = [&](f64 x, f64 y) { return Point{x, y + down}; };
     switch (kind) {
-    case 0: b.Shape({at(9, 8), at(22, 8), at(21, 18), at(15.5, 24), at(10, 18)}, INK); break;  // a shield
+    case 0: b.FillPolygon({at(9, 8), at(22, 8), at(21, 18), at(15.5, 24), at(10, 18)}, ICON_GOLD); break;  // a shield
     case 1:
-        b.Stroke({at(9, 23), at(13, 15), at(11, 10), at(18, 13), at(22, 8)}, Hex(0xFFF1CC), 2.5);
+        b.StrokeLine({at(9, 23), at(13, 15), at(11, 10), at(18, 13), at(22, 8)}, Hex(0xFFF1CC), 2.5);
         break;                                               // a thorn
-    case 2: b.Rim({11, 8 + down, 9, 15}, INK, 4, 2); break;  // a mirror
+    case 2: b.StrokeRect({11, 8 + down, 9, 15}, ICON_GOLD, 4, 2); break;  // a mirror
     case 3:
-        b.Shape({at(17, 6), at(10, 17), at(15, 17), at(13, 25), at(21, 13), at(16, 13)}, INK);
+        b.FillPolygon({at(17, 6), at(10, 17), at(15, 17), at(13, 25), at(21, 13), at(16, 13)}, ICON_GOLD);
         break;                                                                                   // lightning
-    case 4: b.Shape({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, INK); break;  // a flame
+    case 4: b.FillPolygon({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, ICON_GOLD); break;  // a flame
     case 5:                                                                                      // a lamp
-        b.Ring(at(15.5, 9.5), 3, INK, 1.5);
-        b.Shape({at(12, 12), at(19, 12), at(21, 22), at(10, 22)}, INK);
-        b.Disc(at(15.5, 17.5), 2.5, Hex(0xC0702A));
+        b.StrokeCircle(at(15.5, 9.5), 3, ICON_GOLD, 1.5);
+        b.FillPolygon({at(12, 12), at(19, 12), at(21, 22), at(10, 22)}, ICON_GOLD);
+        b.FillCircle(at(15.5, 17.5), 2.5, Hex(0xC0702A));
         break;
     case 6:
-        b.Stroke({at(9, 22), at(22, 9)}, Hex(0xFFF1CC), 3);
-        b.Stroke({at(9, 9), at(22, 22)}, Hex(0xFFF1CC), 3);
+        b.StrokeLine({at(9, 22), at(22, 9)}, Hex(0xFFF1CC), 3);
+        b.StrokeLine({at(9, 9), at(22, 22)}, Hex(0xFFF1CC), 3);
         break;
     case 7:
-        b.Ring(middle, 7, INK, 2);
-        b.Disc(middle, 2.5, INK);
+        b.StrokeCircle(middle, 7, ICON_GOLD, 2);
+        b.FillCircle(middle, 2.5, ICON_GOLD);
         break;
     case 8:  // reeds
         for (const f64 x : {11.0, 15.5, 20.0}) {
-            b.Stroke({at(x, 12), at(x, 24)}, Hex(0xFFF1CC), 1.5);
-            b.Stroke({at(x, 8), at(x, 13)}, Hex(0xFFF1CC), 3);
+            b.StrokeLine({at(x, 12), at(x, 24)}, Hex(0xFFF1CC), 1.5);
+            b.StrokeLine({at(x, 8), at(x, 13)}, Hex(0xFFF1CC), 3);
         }
         break;
     case 9:
-        b.Shape({at(10, 7), at(23, 11), at(10, 15)}, INK);
-        b.Stroke({at(10, 7), at(10, 24)}, Hex(0xFFF1CC), 2);
+        b.FillPolygon({at(10, 7), at(23, 11), at(10, 15)}, ICON_GOLD);
+        b.StrokeLine({at(10, 7), at(10, 24)}, Hex(0xFFF1CC), 2);
         break;                                                                   // a banner
-    case 10: b.Stroke({at(10, 15.5), at(21, 15.5)}, Hex(0xB4B8BE), 2.5); break;  // none
+    case 10: b.StrokeLine({at(10, 15.5), at(21, 15.5)}, Hex(0xB4B8BE), 2.5); break;  // none
     }
 }
 
 void ContentMake() {
-    ArtWrite(VN_ART_ELEMENTS, PaintMaterial);
-    ArtWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
-    ArtWrite(VN_ART_BAGS, PaintBag);
-    ArtWrite(VN_ART_PROFESSIONS, PaintEmblem);
-    ArtWrite(VN_ART_PROFESSION_SELECTED, [](const Brush & b, u32) {
-        b.Light({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
-        b.Ring({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
+    SpriteWrite(VN_ART_ELEMENTS, PaintMaterial);
+    SpriteWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
+    SpriteWrite(VN_ART_BAGS, PaintBag);
+    SpriteWrite(VN_ART_PROFESSIONS, PaintEmblem);
+    SpriteWrite(VN_ART_PROFESSION_CHOSEN, [](const Brush & b, u32) {
+        b.FillGlow({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
+        b.StrokeCircle({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
     });
-    ArtWrite(VN_ART_PROFESSION_HOVERED,
-             [](const Brush & b, u32) { b.Light({15.5, 15.5}, 15, Hex(0x4A4230)); });
+    SpriteWrite(VN_ART_PROFESSION_HOVERED,
+             [](const Brush & b, u32) { b.FillGlow({15.5, 15.5}, 15, Hex(0x4A4230)); });
 }

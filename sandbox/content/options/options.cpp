@@ -2,12 +2,12 @@
 #include "sandbox/builder/brush.h"
 
 void ContentMake() {
-    ArtWrite(SkinCells(153578, {128, 128}, {64, 64}, 4), [](const Brush & b, u32 cell) {
-        constexpr Paint COLORS[] = {GREEN, RED, BLUE, ORANGE};
-        b.Disc({32, 32}, 26, {COLORS[cell], BODY});
-        b.Ring({32, 32}, 27, BRONZE_RIM, 2);
-        b.Disc({26, 42}, 6, INK);
-        b.Fill({30, 16, 3, 26}, INK);
-        b.Shape({{33, 16}, {44, 22}, {44, 30}, {33, 24}}, INK);
+    SpriteWrite(SkinCells(153578, {128, 128}, {64, 64}, 4), [](const Brush & b, u32 cell) {
+        constexpr Color COLORS[] = {GREEN, RED, BLUE, ORANGE};
+        b.FillCircle({32, 32}, 26, {COLORS[cell], WINDOW_FILL});
+        b.StrokeCircle({32, 32}, 27, BRONZE_RIM, 2);
+        b.FillCircle({26, 42}, 6, ICON_GOLD);
+        b.FillRect({30, 16, 3, 26}, ICON_GOLD);
+        b.FillPolygon({{33, 16}, {44, 22}, {44, 30}, {33, 24}}, ICON_GOLD);
     });
 }

@@ -2,7 +2,7 @@
 
 // Heights and half widths of a sex; the limbs are thinner or thicker than a man's by a factor.
 struct Build {
-    std::vector<Section> trunk;  // heights above TRUNK_FOOT
+    std::vector<LoftSection> trunk;  // heights above TRUNK_FOOT
     f32 neckBase, neckTop;
     f32 shoulder, arm, thigh, calf;
 };
@@ -37,25 +37,25 @@ static const Build BUILDS[SEXES] = {{{{0.5f, 5.0f, 3.4f, 3.9f, -0.2f},
                                      0.97f,
                                      0.88f}};
 
-void AddBoth(Solid * solid, const Form & form, f32 blend, u8 bone) {
+void AddBoth(SdfModel * solid, const Sdf & form, f32 blend, u8 bone) {
     solid->Add(form, blend, bone);
-    const Form other = {[distance = form.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
+    const Sdf other = {[distance = form.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
                         {-form.center.x, form.center.y, form.center.z},
                         form.radius};
     solid->Add(other, blend, BONE_TWINS[bone]);
 }
 
-static std::vector<Section> Scaled(std::vector<Section> sections, f32 by) {
-    for (Section & s : sections) s.side *= by, s.front *= by, s.back *= by;
+static std::vector<LoftSection> Scaled(std::vector<LoftSection> sections, f32 by) {
+    for (LoftSection & s : sections) s.halfWidth *= by, s.frontDepth *= by, s.backDepth *= by;
     return sections;
 }
 
-Solid BodySolid(Sex sex) {
+SdfModel BodySolid(Sex sex) {
     const Build & build = BUILDS[sex];
     const Coord3f * at = RIGS[sex].at;
     const bool isMale = sex == MALE;
-    Solid body;
-    const Form trunk =
+    SdfModel body;
+    const Sdf trunk =
         SdfLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, isMale ? 0.3f : 0.8f);
     body.Add(trunk);
     body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(30, -at[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
@@ -123,12 +123,12 @@ Solid BodySolid(Sex sex) {
     return body;
 }
 
-void BodyAddHand(Solid * solid, Sex sex) {
+void BodyAddHand(SdfModel * solid, Sex sex) {
     const Coord3f * at = RIGS[sex].at;
     const f32 s = sex == MALE ? 1 : 0.86f;
-    const Coord3f along = Unit(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
+    const Coord3f along = Normalize(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
     // The palm looks at the thigh; the thumb points forward. The fingers are half closed, for a grip.
-    const Coord3f in = Unit(Cross(along, VEC_FRONT)), front = Unit(Cross(along, in));
+    const Coord3f in = Normalize(Cross(along, VEC_FRONT)), front = Normalize(Cross(along, in));
     const auto place = [&](f32 down, f32 forward, f32 inward) {
         return at[BONE_HAND_R] + (along * down + front * forward + in * inward) * s;
     };
@@ -153,7 +153,7 @@ void BodyAddHand(Solid * solid, Sex sex) {
     finger(place(2.7f, 2.1f, 1.0f), place(4.1f, 1.9f, 1.6f), 0.52f, 0.4f, 0.2f);
 }
 
-void BodyAddFoot(Solid * solid, Sex sex) {
+void BodyAddFoot(SdfModel * solid, Sex sex) {
     const Coord3f * at = RIGS[sex].at;
     const f32 s = sex == MALE ? 1 : 0.9f;
     const Coord3f heel = at[BONE_FOOT_R], toes = at[BONE_TOES_R];

@@ -3,12 +3,12 @@
 #include "sandbox/builder/model/skin.h"
 #include "sandbox/content/people/rig.h"
 
-Solid BodySolid(Sex sex);  // from the neck to the ankles
-void BodyAddHand(Solid * solid, Sex sex);
-void BodyAddFoot(Solid * solid, Sex sex);
+SdfModel BodySolid(Sex sex);  // from the neck to the ankles
+void BodyAddHand(SdfModel * solid, Sex sex);
+void BodyAddFoot(SdfModel * solid, Sex sex);
 
-constexpr Paint BodySkin(f32 light) {
+constexpr Color BodySkin(f32 light) {
     return {light, light * 0.93f, light * 0.86f};
 }  // before its own colour
 
-void AddBoth(Solid * solid, const Form & form, f32 blend, u8 bone);  // both sides, each on its own bone
+void AddBoth(SdfModel * solid, const Sdf & form, f32 blend, u8 bone);  // both sides, each on its own bone

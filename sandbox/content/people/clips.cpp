@@ -168,8 +168,8 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
         if (t < g.duty) {  // on the ground, at an even speed
             const f32 u = t / g.duty;
             along = way * (g.ahead - u);
-            pitch = -14 * g.roll * Smooth(0.18f, 0, u) +
-                    52 * g.roll * Smooth(0.5f, 1.05f, u) * Smooth(0.5f, 1.05f, u);
+            pitch = -14 * g.roll * SmoothStep(0.18f, 0, u) +
+                    52 * g.roll * SmoothStep(0.5f, 1.05f, u) * SmoothStep(0.5f, 1.05f, u);
             leg.bend = pitch > 0 ? pitch * 0.8f : 0;
         } else {  // swings on, leaving and meeting the ground at its speed
             const f32 u = (t - g.duty) / (1 - g.duty), u2 = u * u, u3 = u2 * u;
@@ -177,7 +177,7 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
             along = way * (g.ahead - 1) + way * (3 * u2 - 2 * u3) + slope * (u3 - 2 * u2 + u) * 0.55f +
                     slope * (u3 - u2) * 0.55f;
             up = g.lift * std::pow(std::sin(PI * std::pow(u, 0.8f)), 1.3f);
-            pitch = g.roll * (Mix(50, -14, Smooth(0.1f, 1, u)) +
+            pitch = g.roll * (Mix(50, -14, SmoothStep(0.1f, 1, u)) +
                               (g.bent > 0.5f ? 42 : 14) * std::sin(PI * std::min(u * 1.5f, 1.0f)));
         }
         along *= sign;
@@ -443,7 +443,7 @@ public:
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.pelvis.y -= 1,
         struck.pelvis.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
-        Once(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, s}, {0.12f, struck}, {0.55f, s}}).bones =
+        Once(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, s}, {0.12f, struck}, {0.55f, s}}).boneMask =
             1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
             1u << BONE_HEAD;  // he strikes and runs on
 
@@ -571,7 +571,7 @@ public:
         // Lips: the jaw alone
         Stance open = s;
         open.jaw = 13;
-        Loop(AV_SEQ_LIP_SYNC, 0.6f, {{0, s}, {0.15f, open}, {0.3f, s}, {0.45f, open}}).bones = 1u << BONE_JAW;
+        Loop(AV_SEQ_LIP_SYNC, 0.6f, {{0, s}, {0.15f, open}, {0.3f, s}, {0.45f, open}}).boneMask = 1u << BONE_JAW;
     }
 
 private:

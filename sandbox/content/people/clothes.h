@@ -7,7 +7,7 @@
 constexpr bool ClothesAreSkin(Outfit outfit, Piece piece) {
     return outfit == BARE || (outfit == ROBE && piece == HANDS);
 }
-Skin ClothesMake(Sex sex, Outfit outfit, Piece piece);
+Mesh ClothesMake(Sex sex, Outfit outfit, Piece piece);
 
 constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is that of an outfit
     switch (piece) {
@@ -18,7 +18,7 @@ constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is tha
     default: return piece == HEADGEAR && trade <= OFFICE;
     }
 }
-Skin TradeMake(Sex sex, Trade trade, Piece piece);
+Mesh TradeMake(Sex sex, Trade trade, Piece piece);
 
 // Of which the others are made. skirt: how far it hangs below the hips.
 void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool isSmock = false);

@@ -6,11 +6,11 @@
 
 constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f;
 
-void FaceAdd(Solid * solid, Sex sex, const Face & f) {
+void FaceAdd(SdfModel * solid, Sex sex, const Face & f) {
     const Head head(sex);
     const f32 s = head.scale, soft = sex == MALE ? 0 : 1;
     const auto section = [&](f32 h, f32 side, f32 front, f32 back, f32 corner) {
-        return Section{h * s, side * s, front * s, back * s, 0, corner};
+        return LoftSection{h * s, side * s, front * s, back * s, 0, corner};
     };
     solid->Add(head.Skull(), 0.5f, BONE_HEAD);
     const f32 jaw = f.jaw * (1 - 0.14f * soft);
@@ -38,7 +38,7 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
             head.Cone(head.At(0.7f, 3.3f, 5.7f), head.At(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow),
             0.7f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        solid->Cut(head.Egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
+        solid->Subtract(head.Egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
     AddBoth(solid, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
     // Nose and mouth
     const f32 nose = f.nose * (1 - 0.14f * soft);
@@ -53,13 +53,13 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
     solid->Add(head.Egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
 }
 
-static void AddEars(Solid * solid, Sex sex) {
+static void AddEars(SdfModel * solid, Sex sex) {
     const Head head(sex);
     // A shell that stands off behind, with a hollow in it and a lobe below
     const Coord3f turn = {0.22f, 0, -0.32f};
     AddBoth(solid, head.Egg(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, turn), 0.15f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        solid->Cut(head.Egg(side * 3.42f, -0.25f, 4.65f, 0.26f, 0.55f, 0.85f, {turn.x, 0, turn.z * side}),
+        solid->Subtract(head.Egg(side * 3.42f, -0.25f, 4.65f, 0.26f, 0.55f, 0.85f, {turn.x, 0, turn.z * side}),
                    0.12f);
     AddBoth(solid, head.Egg(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
 }
@@ -69,26 +69,26 @@ static f32 MouthAt(f32 x) { return 1.93f + 0.08f * x * x; }
 // Distance from the edge of a full beard, positive inside: over the chin, along the jaw, and up to the hair before the ears.
 static f32 BeardEdge(const Coord3f & p) {
     const f32 x = std::fabs(p.x), turn = std::atan2(x, p.y + 0.9f);  // 0 at the nose, 1.1 at the ears
-    const f32 top = 2.68f - 0.36f * Smooth(0.25f, 0.5f, turn) + 3.3f * Smooth(0.5f, 0.98f, turn);
+    const f32 top = 2.68f - 0.36f * SmoothStep(0.25f, 0.5f, turn) + 3.3f * SmoothStep(0.5f, 0.98f, turn);
     return std::min(
-        {top - p.z, 3 * (1.09f - turn), p.z < 1.5f ? p.y - 1.2f - 1.3f * Smooth(1, 0, p.z) : 1.0f});
+        {top - p.z, 3 * (1.09f - turn), p.z < 1.5f ? p.y - 1.2f - 1.3f * SmoothStep(1, 0, p.z) : 1.0f});
 }
 static f32 FromLips(const Coord3f & p) {  // positive outside
     return 0.42f * (std::hypot((p.z - MouthAt(std::fabs(p.x)) + 0.06f) / 0.42f, p.x / 1.0f) - 1);
 }
 static f32 StubbleAt(const Coord3f & p) {  // and what the knife has left around it, up to the ears
-    const f32 x = std::fabs(p.x), edge = 2.5f + 1.6f * Smooth(1.6f, 2.8f, x);
-    return Smooth(edge + 0.5f, edge - 0.6f, p.z) * Smooth(-1.3f, -0.3f, p.z) * Smooth(1.0f, 2.4f, p.y);
+    const f32 x = std::fabs(p.x), edge = 2.5f + 1.6f * SmoothStep(1.6f, 2.8f, x);
+    return SmoothStep(edge + 0.5f, edge - 0.6f, p.z) * SmoothStep(-1.3f, -0.3f, p.z) * SmoothStep(1.0f, 2.4f, p.y);
 }
 
-Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
-    const Coord3f p = Head(sex).Local(spot.at);
+LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & spot) {
+    const Coord3f p = Head(sex).Local(spot.position);
     // Soft, with some light from above: dark folds would look like bruises from near.
     const f32 x = std::fabs(p.x),
-              light = (0.78f + 0.22f * spot.open) * Mix(1, spot.relief, 0.25f) * (1 - 0.13f * spot.normal.z);
+              light = (0.78f + 0.22f * spot.ambientOcclusion) * Mix(1, spot.detailLight, 0.25f) * (1 - 0.13f * spot.normal.z);
     f32 skin = 0.86f * light, blush = 0;
-    Paint over = {0, 0, 0, 0};
-    const auto lay = [&](const Paint & color, f32 share) {
+    Color over = {0, 0, 0, 0};
+    const auto lay = [&](const Color & color, f32 share) {
         share = Clamp(share);
         const f32 all = share + over.a * (1 - share);
         if (all <= 0) return;
@@ -98,32 +98,32 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
     };
     if (p.z < -1.5f) {  // collarbones, and the hollow between them
         const f32 bone = p.z + 4.1f - 0.28f * x;
-        skin *= 1 + (0.05f * Smooth(0.35f, 0.05f, std::fabs(bone - 0.25f)) -
-                     0.13f * Smooth(0.45f, 0.05f, std::fabs(bone + 0.3f))) *
-                        Smooth(0.4f, 0.9f, x) * Smooth(4.2f, 2.5f, x);
-        skin *= 1 - 0.16f * Smooth(0.7f, 0.1f, std::hypot(x, (p.z + 4.2f) * 0.8f)) -
-                0.12f * Smooth(0.5f, 0.05f, x) * Smooth(-5.6f, -7.2f, p.z);
+        skin *= 1 + (0.05f * SmoothStep(0.35f, 0.05f, std::fabs(bone - 0.25f)) -
+                     0.13f * SmoothStep(0.45f, 0.05f, std::fabs(bone + 0.3f))) *
+                        SmoothStep(0.4f, 0.9f, x) * SmoothStep(4.2f, 2.5f, x);
+        skin *= 1 - 0.16f * SmoothStep(0.7f, 0.1f, std::hypot(x, (p.z + 4.2f) * 0.8f)) -
+                0.12f * SmoothStep(0.5f, 0.05f, x) * SmoothStep(-5.6f, -7.2f, p.z);
     }
     // Fine hair before the hairline, and where heads are shaven
     const f32 out = std::hypot(x / 2.85f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
     skin *= 1 - (sex == MALE ? 0.26f : 0.12f) *
-                    Smooth(0.93f, 1.16f, out + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
-                    Smooth(4.4f, 6.0f, p.z + 3 * Smooth(0.5f, -2, p.y));
+                    SmoothStep(0.93f, 1.16f, out + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
+                    SmoothStep(4.4f, 6.0f, p.z + 3 * SmoothStep(0.5f, -2, p.y));
     if (p.y > 1) {
         // Blood under the skin: cheeks, nose
-        blush = std::max(Smooth(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
-                         0.8f * Smooth(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
+        blush = std::max(SmoothStep(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
+                         0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
         const f32 soft = sex == MALE ? 0 : 1, middle = MouthAt(x);
         const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they run out to the corners
-        const f32 upper = (0.34f * out - 0.05f * Smooth(0.25f, 0, x)) * f.lips, lower = 0.42f * out * f.lips;
-        const f32 wide = Smooth(1.05f, 0.8f, x);
-        const f32 lip = p.z > middle ? Smooth(upper + 0.08f, upper - 0.05f, p.z - middle)
-                                     : Smooth(lower + 0.08f, lower - 0.05f, middle - p.z);
-        lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.66f, 0.27f, 0.26f}, soft) * light,
+        const f32 upper = (0.34f * out - 0.05f * SmoothStep(0.25f, 0, x)) * f.lips, lower = 0.42f * out * f.lips;
+        const f32 wide = SmoothStep(1.05f, 0.8f, x);
+        const f32 lip = p.z > middle ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - middle)
+                                     : SmoothStep(lower + 0.08f, lower - 0.05f, middle - p.z);
+        lay(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.66f, 0.27f, 0.26f}, soft) * light,
             wide * lip * (0.5f + 0.25f * soft));
         lay({0.16f, 0.06f, 0.05f},
-            0.85f * Smooth(1.12f, 0.85f, x) * Smooth(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
+            0.85f * SmoothStep(1.12f, 0.85f, x) * SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
         lay({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * f.beard : 0) * StubbleAt(p));
         // Eyes: the opening is an almond between the lids
         const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
@@ -131,28 +131,28 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
         const f32 top = tilt + 0.32f * f.eyes * std::pow(open, 0.6f),
                   bottom = tilt - 0.24f * f.eyes * std::pow(open, 0.8f);
         const f32 in =
-            std::fabs(along) < 1 ? Smooth(-0.04f, 0.04f, top - ez) * Smooth(-0.04f, 0.04f, ez - bottom) : 0;
+            std::fabs(along) < 1 ? SmoothStep(-0.04f, 0.04f, top - ez) * SmoothStep(-0.04f, 0.04f, ez - bottom) : 0;
         if (std::fabs(along) < 1.25f && std::fabs(ez) < 1) {
             const f32 lid = std::fabs(along) < 1 ? std::fabs(ez - top - 0.02f)
                                                  : std::hypot(std::fabs(ex) - 0.82f * f.eyes, ez - tilt);
             if (in > 0) {
                 const f32 r = std::hypot(ex - 0.02f, ez - 0.05f),
-                          ball = 0.42f + 0.5f * Smooth(top, top - 0.35f, ez);
-                Paint eye = Mix(Paint{0.88f, 0.86f, 0.83f}, Paint{0.7f, 0.5f, 0.46f},
-                                0.35f * Smooth(0.5f, 1, std::fabs(along))) *
+                          ball = 0.42f + 0.5f * SmoothStep(top, top - 0.35f, ez);
+                Color eye = Mix(Color{0.88f, 0.86f, 0.83f}, Color{0.7f, 0.5f, 0.46f},
+                                0.35f * SmoothStep(0.5f, 1, std::fabs(along))) *
                             ball;
-                eye = Mix(eye, f.iris * (0.55f + 0.9f * Smooth(0.1f, 0.3f, r) * Smooth(0.2f, -0.25f, ez)),
-                          Smooth(0.35f, 0.30f, r));
-                eye = Mix(eye, {0.10f, 0.10f, 0.12f}, Smooth(0.05f, 0.02f, std::fabs(r - 0.32f)) * 0.7f);
-                eye = Mix(eye, {0.02f, 0.02f, 0.03f}, Smooth(0.17f, 0.13f, r));
-                eye = Mix(eye, {1, 1, 1}, Smooth(0.09f, 0.05f, std::hypot(ex + 0.1f, ez - 0.16f)));
+                eye = Mix(eye, f.iris * (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, r) * SmoothStep(0.2f, -0.25f, ez)),
+                          SmoothStep(0.35f, 0.30f, r));
+                eye = Mix(eye, {0.10f, 0.10f, 0.12f}, SmoothStep(0.05f, 0.02f, std::fabs(r - 0.32f)) * 0.7f);
+                eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, r));
+                eye = Mix(eye, {1, 1, 1}, SmoothStep(0.09f, 0.05f, std::hypot(ex + 0.1f, ez - 0.16f)));
                 lay(eye, in);
             }
-            lay({0.07f, 0.05f, 0.04f}, (0.75f + 0.25f * soft) * Smooth(0.07f + 0.03f * soft, 0.02f, lid));
+            lay({0.07f, 0.05f, 0.04f}, (0.75f + 0.25f * soft) * SmoothStep(0.07f + 0.03f * soft, 0.02f, lid));
             lay({0.35f, 0.18f, 0.14f},
-                0.35f * Smooth(0.06f, 0.01f, std::fabs(ez - bottom)) * (std::fabs(along) < 1 ? 1.0f : 0.0f));
-            skin *= 1 - 0.25f * Smooth(0.07f, 0.02f, std::fabs(ez - top - 0.26f)) *
-                            Smooth(1.2f, 0.9f, std::fabs(along));
+                0.35f * SmoothStep(0.06f, 0.01f, std::fabs(ez - bottom)) * (std::fabs(along) < 1 ? 1.0f : 0.0f));
+            skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(ez - top - 0.26f)) *
+                            SmoothStep(1.2f, 0.9f, std::fabs(along));
         }
         // Brows
         const f32 t = Clamp((x - 0.55f) / 1.75f),
@@ -161,17 +161,17 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
         if (x > 0.45f && x < 2.4f) {
             const f32 hairs = 0.86f + 0.14f * Noise({x * 9 + p.z * 5, p.z * 2, 0});
             lay({0.15f, 0.105f, 0.08f}, 0.88f * hairs *
-                                            Smooth(thick + 0.1f, thick - 0.08f, std::fabs(p.z - arch)) *
-                                            Smooth(0.42f, 0.75f, x) * Smooth(2.4f, 2.0f, x));
+                                            SmoothStep(thick + 0.1f, thick - 0.08f, std::fabs(p.z - arch)) *
+                                            SmoothStep(0.42f, 0.75f, x) * SmoothStep(2.4f, 2.0f, x));
         }
         // Nostrils
         lay({0.14f, 0.06f, 0.05f},
             0.8f *
-                Smooth(0.14f, 0.05f, std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
+                SmoothStep(0.14f, 0.05f, std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
                 (p.y > 3.5f ? 1 : 0));
     }
     const f32 shade = Clamp(1 - light);  // warm: grey shadows look like bruises, too
-    Paint under = BodySkin(skin);
+    Color under = BodySkin(skin);
     under.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade),
         under.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
     return {under, over};
@@ -190,7 +190,7 @@ static const Face LOOKS[SEXES][FACES] = {
      {0.92f, 0.10f, 0.12f, 0.90f, 0.18f, 0.5f, 1.05f, 0.80f, 0.55f, {0.42f, 0.38f, 0.55f}}}};
 
 // Close over the skin, in grey: it takes the colour of the hair. It thins out strand by strand, as hair does.
-static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
+static Mesh BeardMake(Sex sex, const Face & look, const SdfModel & face) {
     constexpr f32 BORDER = 0.3f;  // beyond the edge; transparent but for single strands
     const Head head(sex);
     const auto strand = [](const Coord3f & p, f32 fine) {
@@ -199,14 +199,14 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
     const auto edge = [&face, head](const Coord3f & at) {
         return face.Distance(at) > 0.6f ? 1 : BeardEdge(head.Local(at));
     };
-    Solid beard = face;
+    SdfModel beard = face;
     beard.Add(head.Egg(0, 2.7f, 0.75f - 0.4f * look.beard, 1.35f, 1.1f, 0.7f + 0.45f * look.beard), 0.8f);
-    beard.Swell([=, &look](const Coord3f & at) {
+    beard.Displace([=, &look](const Coord3f & at) {
         const Coord3f p = head.Local(at);
         const f32 full =
-            Mix(0.35f, 1, Smooth(2.4f, 1, std::fabs(p.x))) * Smooth(4.2f, 2.0f, p.z) * look.beard;
-        return 0.12f + (0.4f * full + 0.15f * (strand(p, 4) - 0.5f)) * Smooth(0, 0.9f, BeardEdge(p)) *
-                           Smooth(0, 0.4f, FromLips(p));
+            Mix(0.35f, 1, SmoothStep(2.4f, 1, std::fabs(p.x))) * SmoothStep(4.2f, 2.0f, p.z) * look.beard;
+        return 0.12f + (0.4f * full + 0.15f * (strand(p, 4) - 0.5f)) * SmoothStep(0, 0.9f, BeardEdge(p)) *
+                           SmoothStep(0, 0.4f, FromLips(p));
     });
     const Coord3f low = head.At(-1, 0, 6), high = head.At(4.5f, 6, -2.5f);
     TriangleMesh surface = TriangleMeshMake(beard, {low, high}, 0.2f, {MESH_MIRROR_PLANE});
@@ -218,23 +218,23 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
         return std::hypot(p.x, p.z - MouthAt(0)) < 1.5f ? 3.0f : 1.0f;
     });
     MeshParams plan = {};
-    plan.solid = &beard, plan.body = &face, plan.mirrorBones = BONE_TWINS;
+    plan.model = &beard, plan.boneModel = &face, plan.mirrorBones = BONE_TWINS;
     plan.width = plan.height = 128;
-    plan.paint = [=](const Spot & spot) {
-        const Coord3f p = head.Local(spot.at);
+    plan.painter = [=](const SurfacePoint & spot) {
+        const Coord3f p = head.Local(spot.position);
         const f32 streak = 0.5f * strand(p, 5) + 0.5f * strand(p, 13);
-        const f32 light = (0.6f + 0.4f * spot.open) * Mix(1, spot.relief, 0.5f) * (0.55f + 0.5f * streak);
-        Paint paint = HairPaint(light);
+        const f32 light = (0.6f + 0.4f * spot.ambientOcclusion) * Mix(1, spot.detailLight, 0.5f) * (0.55f + 0.5f * streak);
+        Color paint = HairPaint(light);
         const f32 teeth = 2 * strand(p, 7) - 1;
-        if (edge(spot.at) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_CLEAR;
-        return Coat{paint};
+        if (edge(spot.position) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_CLEAR;
+        return LayerColors{paint};
     };
     return MeshMake(surface, plan);
 }
 
-Skin FaceMake(Sex sex, u32 face, Skin * beard) {
+Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     const Face & look = LOOKS[sex][face];
-    Solid solid = BodySolid(sex);
+    SdfModel solid = BodySolid(sex);
     FaceAdd(&solid, sex, look);
     AddEars(&solid, sex);
     if (look.beard > 0) *beard = BeardMake(sex, look, solid);
@@ -247,9 +247,9 @@ Skin FaceMake(Sex sex, u32 face, Skin * beard) {
     };
     std::vector<MeshClipPlane> borders = {MESH_MIRROR_PLANE, {At(0, 0, neck), {0, 0, 1}}};
     if (sex == FEMALE) {  // gowns show some of the breast; where nothing is worn it lies below the skin
-        solid.Swell([=](const Coord3f & p) { return -0.15f * Smooth(neck + 1, neck - 2.5f, -p.z); });
+        solid.Displace([=](const Coord3f & p) { return -0.15f * SmoothStep(neck + 1, neck - 2.5f, -p.z); });
         borders = {MESH_MIRROR_PLANE,
-                   {At(0, -3.5f, neck), Unit({0, -0.9f, 1})},
+                   {At(0, -3.5f, neck), Normalize({0, -0.9f, 1})},
                    {At(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
                    {At(0, 0, neck - 5.2f), {0, 0, 1}}};
     }
@@ -257,10 +257,10 @@ Skin FaceMake(Sex sex, u32 face, Skin * beard) {
         TriangleMeshMake(solid, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, borders);
     TriangleMeshSimplify(&surface, sex == FEMALE ? 360 : 330, weight);
     MeshParams plan = {};
-    plan.solid = plan.body = &solid;
-    plan.smooth = 0.9f, plan.crease = -1;  // no sharp edges
+    plan.model = plan.boneModel = &solid;
+    plan.normalStep = 0.9f, plan.creaseCosine = -1;  // no sharp edges
     plan.mirrorBones = BONE_TWINS;
-    plan.detail = weight;
-    plan.paint = [&](const Spot & spot) { return FacePaint(sex, look, spot); };
+    plan.texelDensity = weight;
+    plan.painter = [&](const SurfacePoint & spot) { return FacePaint(sex, look, spot); };
     return MeshMake(surface, plan);
 }

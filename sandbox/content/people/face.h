@@ -13,11 +13,11 @@ struct Face {  // factors and offsets around an even face
     f32 eyes = 1;
     f32 lips = 1;
     f32 browWidth = 1;
-    Paint iris = {0.30f, 0.42f, 0.55f};
+    Color iris = {0.30f, 0.42f, 0.55f};
     f32 beard = 0;  // 0 shaven, 1 full
 };
 
-Skin FaceMake(Sex sex, u32 face, Skin * beard);  // which stays empty for who has none
+Mesh FaceMake(Sex sex, u32 face, Mesh * beard);  // which stays empty for who has none
 
-void FaceAdd(Solid * solid, Sex sex, const Face & face);        // without ears: hair lies on it
-Coat FacePaint(Sex sex, const Face & face, const Spot & spot);  // the skin is grey, the rest in colour
+void FaceAdd(SdfModel * solid, Sex sex, const Face & face);        // without ears: hair lies on it
+LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & spot);  // the skin is grey, the rest in colour

@@ -15,22 +15,22 @@ void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isBeast)
         cylinder = {14, sex == MALE ? 73.0f : 70.0f, 0};
     model->file.header.cylinders[1].radius = 16;  // wider than any clothes: so far the shadow reaches
     model->file.header.framingRadius = 36;
-    model->AddPoint(AV_ATTACH_CHEST, BONE_CHEST, at[BONE_CHEST] + At(0, 0.6f, 3));
-    model->AddPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.8f));
-    model->AddPoint(AV_ATTACH_GROUND, BONE_ROOT, {});
+    model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, at[BONE_CHEST] + At(0, 0.6f, 3));
+    model->AddAttachPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.8f));
+    model->AddAttachPoint(AV_ATTACH_GROUND, BONE_ROOT, {});
     for (const f32 side : {1.0f, -1.0f}) {
         const bool isRight = side > 0;
         const u32 hand = isRight ? BONE_HAND_R : BONE_HAND_L, toes = isRight ? BONE_TOES_R : BONE_TOES_L;
-        const Coord3f along = Unit(at[hand] - at[hand - 1]), in = Unit(Cross(along, VEC_FRONT)) * side;
+        const Coord3f along = Normalize(at[hand] - at[hand - 1]), in = Normalize(Cross(along, VEC_FRONT)) * side;
         const Coord3f grip = at[hand] + along * 4.3f + in * 0.9f, thumb = VEC_FRONT - along * along.y;
-        model->AddPoint(isRight ? AV_ATTACH_HAND_RIGHT : AV_ATTACH_HAND_LEFT, hand, grip, thumb);
-        model->AddPoint(isRight ? AV_ATTACH_FOOT_RIGHT : AV_ATTACH_FOOT_LEFT, toes,
+        model->AddAttachPoint(isRight ? AV_ATTACH_HAND_RIGHT : AV_ATTACH_HAND_LEFT, hand, grip, thumb);
+        model->AddAttachPoint(isRight ? AV_ATTACH_FOOT_RIGHT : AV_ATTACH_FOOT_LEFT, toes,
                         {at[toes].x, at[toes].y, 0});
         if (isRight)  // of a fist
             for (const f32 reach : {1.0f, 7.0f})
-                model->AddPoint(AV_ATTACH_STREAK, hand, at[hand] + along * reach, thumb);
+                model->AddAttachPoint(AV_ATTACH_STREAK, hand, at[hand] + along * reach, thumb);
         else
-            model->AddPoint(AV_ATTACH_SHIELD, hand - 1u, Mix(at[hand - 1], at[hand], 0.6f) - in * 2.4f,
+            model->AddAttachPoint(AV_ATTACH_SHIELD, hand - 1u, Mix(at[hand - 1], at[hand], 0.6f) - in * 2.4f,
                             in * -1.0f);
     }
     for (u32 tile = 1; tile <= AV_STEP_TILE_TYPES; ++tile)

@@ -11,32 +11,32 @@ f32 Wrinkles(const Coord3f & p, f32 depth) {
                     Noise({std::fabs(p.x), p.y, p.z * 0.8f}) - 0.5f);
 }
 
-void Garment::Attach(const Form & form, f32 blend, u8 bone, const Painter & own) {
+void Garment::Attach(const Sdf & form, f32 blend, u8 bone, const Painter & own) {
     solid.Add(form, blend);
     attached.emplace_back(form, bone);
-    paint = [before = paint, form, own](const Spot & s) {
-        return form.distance({std::fabs(s.at.x), s.at.y, s.at.z}) < 0.3f ? own(s) : before(s);
+    paint = [before = paint, form, own](const SurfacePoint & s) {
+        return form.distance({std::fabs(s.position.x), s.position.y, s.position.z}) < 0.3f ? own(s) : before(s);
     };
 }
 
-Paint Forged(const Spot & s, const Paint & color) {
-    const f32 dents = Noise(s.at * 1.9f), scratches = Noise({s.at.x * 7, s.at.y * 7, s.at.z * 1.3f});
-    return Metal(s, color * 0.74f) * ((0.72f + 0.28f * s.open) * (0.86f + 0.18f * dents + 0.10f * scratches));
+Color Forged(const SurfacePoint & s, const Color & color) {
+    const f32 dents = Noise(s.position * 1.9f), scratches = Noise({s.position.x * 7, s.position.y * 7, s.position.z * 1.3f});
+    return Metal(s, color * 0.74f) * ((0.72f + 0.28f * s.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
 }
-Paint Trimmed(const Spot & s, const Paint & ground, f32 value, f32 middle, f32 wide) {
-    const Paint dark =
-        Mix(ground, Paint{0.06f, 0.05f, 0.05f}, 0.6f * Band(value, middle - wide, middle + wide, 0.07f));
+Color Trimmed(const SurfacePoint & s, const Color & ground, f32 value, f32 middle, f32 wide) {
+    const Color dark =
+        Mix(ground, Color{0.06f, 0.05f, 0.05f}, 0.6f * Band(value, middle - wide, middle + wide, 0.07f));
     return Mix(dark, Metal(s, GOLD * 0.9f), Band(value, middle - wide * 0.6f, middle + wide * 0.6f, 0.05f));
 }
 f32 Sewn(f32 along, f32 height) {
     return std::fabs(std::fmod(along + 60, 1.6f) - 0.8f) * 0.8f + std::fabs(height) < 0.42f ? 1.0f : 0.0f;
 }
 
-Skin Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
+Mesh Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
     const Wearer wearer(sex);
     Garment garment;
     cut(wearer, &garment);
-    Solid guide = garment.guide;
+    SdfModel guide = garment.guide;
     if (guide.IsEmpty()) {
         guide = wearer.body;
         BodyAddFoot(&guide, sex);
@@ -50,15 +50,15 @@ Skin Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
         return Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen from near
     });
     MeshParams plan = {};
-    plan.solid = &garment.solid, plan.body = &guide;
-    plan.softness = garment.softness, plan.smooth = garment.smooth;
+    plan.model = &garment.solid, plan.boneModel = &guide;
+    plan.jointSoftness = garment.softness, plan.normalStep = garment.smooth;
     plan.width = garment.width, plan.height = garment.height;
     plan.mirrorBones = BONE_TWINS;
-    plan.paint =
-        [&](const Spot & spot) {  // where one layer hides the other, that has one colour: it packs better
-            Coat coat = garment.paint(spot);
-            if (coat.over.a <= 0) coat.over = {DYE.r, DYE.g, DYE.b, 0};
-            if (coat.over.a >= 1) coat.under = HIDE;
+    plan.painter =
+        [&](const SurfacePoint & spot) {  // where one layer hides the other, that has one colour: it packs better
+            LayerColors coat = garment.paint(spot);
+            if (coat.overlay.a <= 0) coat.overlay = {DYE.r, DYE.g, DYE.b, 0};
+            if (coat.overlay.a >= 1) coat.base = HIDE;
             return coat;
         };
     return MeshMake(surface, plan);

@@ -7,14 +7,14 @@
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/head.h"
 
-constexpr Paint NIGHT = {0.17f, 0.15f, 0.20f};
-constexpr Paint ASH = {0.30f, 0.29f, 0.29f}, BONE = {0.72f, 0.67f, 0.56f}, STRAW = {0.68f, 0.54f, 0.28f};
-constexpr Paint SILVER = {0.74f, 0.77f, 0.82f}, SKY = {0.62f, 0.72f, 0.80f};
+constexpr Color NIGHT = {0.17f, 0.15f, 0.20f};
+constexpr Color ASH = {0.30f, 0.29f, 0.29f}, BONE = {0.72f, 0.67f, 0.56f}, STRAW = {0.68f, 0.54f, 0.28f};
+constexpr Color SILVER = {0.74f, 0.77f, 0.82f}, SKY = {0.62f, 0.72f, 0.80f};
 
 struct Wearer {
     Sex sex;
     const Coord3f * at;
-    Solid body;
+    SdfModel body;
     Head head;
 
     explicit Wearer(Sex s) : sex(s), at(RIGS[s].at), body(BodySolid(s)), head(s) {}
@@ -28,7 +28,7 @@ struct Wearer {
         const f32 low = MathDot3(p - at[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
         const f32 high = MathDot3(p - at[BONE_ARM_R], upper) / MathDot3(upper, upper);
         const Coord3f axis = low > 0 ? at[BONE_FOREARM_R] + lower * low : at[BONE_ARM_R] + upper * high;
-        if (Length(p - axis) > 4.2f + 1.4f * Smooth(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
+        if (Length(p - axis) > 4.2f + 1.4f * SmoothStep(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
             high < -0.5f)
             return -9;
         return low > 0 ? 1 + low : std::min(high, 1.0f);
@@ -39,16 +39,16 @@ struct Wearer {
     f32 Ankle() const { return -at[BONE_FOOT_R].z; }
     f32 Neck() const { return -at[BONE_NECK].z; }
     bool IsWoman() const { return sex == FEMALE; }
-    Form Neckline() const {  // of a woman's coat or gown
+    Sdf Neckline() const {  // of a woman's coat or gown
         return SdfEllipsoid(At(0, 3.3f, Neck() - 1.1f), {3.0f, 3.6f, 3.3f});
     }
 };
 
 struct Garment {
-    Paint lining = NIGHT;  // a robe's second colour
-    Solid solid;
-    Solid guide;  // where its bones differ from the body's
-    std::vector<std::pair<Form, u8>> attached;
+    Color lining = NIGHT;  // a robe's second colour
+    SdfModel solid;
+    SdfModel guide;  // where its bones differ from the body's
+    std::vector<std::pair<Sdf, u8>> attached;
     MeshBounds box;
     std::vector<MeshClipPlane> borders = {MESH_MIRROR_PLANE};
     bool isClosed = false;  // up to the throat, on women too
@@ -61,10 +61,10 @@ struct Garment {
     Painter paint;
 
     void Border(const Coord3f & point, const Coord3f & out, f32 reach = 1e6f) {  // open there
-        borders.push_back({point, Unit(out), reach});
+        borders.push_back({point, Normalize(out), reach});
     }
     // Stands off the body, follows one bone, and has a paint of its own. Alike on both sides.
-    void Attach(const Form & form, f32 blend, u8 bone, const Painter & own);
+    void Attach(const Sdf & form, f32 blend, u8 bone, const Painter & own);
 };
 
 // Folds that run down from where the cloth hangs, and wrinkles across a sleeve or a leg, where it bends
@@ -72,9 +72,9 @@ f32 Folds(const Coord3f & p, f32 count, f32 depth);
 f32 Wrinkles(const Coord3f & p, f32 depth);
 
 // Forged plates: darker than what they mirror, with hammered dents and a bright worn edge
-Paint Forged(const Spot & s, const Paint & color);
+Color Forged(const SurfacePoint & s, const Color & color);
 // A golden line with a dark one on each side, as engraved or sewn on
-Paint Trimmed(const Spot & s, const Paint & ground, f32 value, f32 middle, f32 wide);
+Color Trimmed(const SurfacePoint & s, const Color & ground, f32 value, f32 middle, f32 wide);
 f32 Sewn(f32 along, f32 height);  // 1 on a row of diamonds along a hem, of height 1 around 0
 
-Skin Sew(Sex sex, const std::function<void(const Wearer & wearer, Garment * garment)> & cut);
+Mesh Sew(Sex sex, const std::function<void(const Wearer & wearer, Garment * garment)> & cut);

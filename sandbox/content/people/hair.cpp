@@ -4,7 +4,7 @@
 #include "sandbox/content/people/head.h"
 #include <algorithm>
 
-Paint HairPaint(f32 light) {
+Color HairPaint(f32 light) {
     const f32 dark = Clamp(1 - light);
     return {light, light * (1 - 0.16f * dark), light * (1 - 0.27f * dark)};
 }
@@ -64,14 +64,14 @@ public:
                     },
                     m_head.At(0, 0, 5), 16});
         Hang();
-        m_hair.Swell([this](const Coord3f & p) {
+        m_hair.Displace([this](const Coord3f & p) {
             return (m_style.groove * (2 * Strand(p, 1.1f) - 1 + 0.8f * Strand(p, 3.3f) - 0.4f) +
                     (m_style.ringlets > 0 ? 0.15f * Ringlet(p) + 0.7f * Noise(p * 0.6f) - 0.4f : 0) -
                     0.3f * Parting(p)) *
-                   Smooth(0.3f, 1.5f, Grows(p));
+                   SmoothStep(0.3f, 1.5f, Grows(p));
         });
     }
-    Skin Make();
+    Mesh Make();
 
 private:
     // How far inside of its edge a place lies: above the forehead and behind the cheeks, and what lies on the skin, not
@@ -94,8 +94,8 @@ private:
     const Cut m_cut;
     const Style & m_style;
     const Head m_head;
-    const Form m_ears;
-    Solid m_face, m_hair;
+    const Sdf m_ears;
+    SdfModel m_face, m_hair;
 };
 
 f32 Hair::Grows(const Coord3f & p) const {
@@ -111,7 +111,7 @@ f32 Hair::Grows(const Coord3f & p) const {
 }
 f32 Hair::GrowsOnSkin(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
-    const f32 low = Hangs() ? 0.5f : Mix(m_style.nape, 3.1f, Smooth(-2, 0, q.y));
+    const f32 low = Hangs() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, q.y));
     const f32 in = std::min(Grows(p), q.z - low);
     return m_style.showsEars ? std::min(in, m_ears.distance({std::fabs(p.x), p.y, p.z})) : in;
 }
@@ -121,15 +121,15 @@ f32 Hair::EdgeAt(const Coord3f & p) const {
     return m_cut == CREST ? 1 : Grows(p);
 }
 
-f32 Hair::AboveFace(const Coord3f & q) { return q.z - 7.6f + 5 * Smooth(2.5f, 0, q.y); }
+f32 Hair::AboveFace(const Coord3f & q) { return q.z - 7.6f + 5 * SmoothStep(2.5f, 0, q.y); }
 f32 Hair::Thick(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
     const f32 in = GrowsOnSkin(p);
-    const f32 up = Smooth(5, 8.5f, q.z), back = Smooth(0.5f, -3, q.y);
+    const f32 up = SmoothStep(5, 8.5f, q.z), back = SmoothStep(0.5f, -3, q.y);
     const f32 quiff =
-        m_style.quiff * Smooth(7.2f, 8.6f, q.z) * Smooth(-2.5f, 1.5f, q.y) * Smooth(3.8f, 1, std::fabs(q.x));
+        m_style.quiff * SmoothStep(7.2f, 8.6f, q.z) * SmoothStep(-2.5f, 1.5f, q.y) * SmoothStep(3.8f, 1, std::fabs(q.x));
     return 0.2f +
-           (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) * Smooth(0, 1.3f, in);
+           (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) * SmoothStep(0, 1.3f, in);
 }
 
 void Hair::Hang() {
@@ -152,7 +152,7 @@ void Hair::Hang() {
         for (u32 i = 0; i < 17; ++i) {
             const f32 turn = 0.92f - 0.19f * static_cast<f32>(i), side = i % 2 ? 0.5f : 0.0f;
             const f32 length =
-                (i % 2 ? 2.6f : 3.4f) - 1.0f * Smooth(0.1f, 0.9f, turn) - 1.6f * Smooth(-0.5f, -2, turn);
+                (i % 2 ? 2.6f : 3.4f) - 1.0f * SmoothStep(0.1f, 0.9f, turn) - 1.6f * SmoothStep(-0.5f, -2, turn);
             const auto out = [&](f32 x, f32 angle, f32 far) {  // angle: 0 above, more to the front
                 return at(x, -0.6f + (far + 0.1f) * std::sin(angle), 5.6f + far * std::cos(angle));
             };
@@ -196,14 +196,14 @@ void Hair::Hang() {
         break;
     default: break;
     }
-    if (Hangs()) m_hair.Cut(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);  // passes the face
+    if (Hangs()) m_hair.Subtract(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);  // passes the face
 }
 
 f32 Hair::FromParting(const Coord3f & q) const { return m_cut == BOB ? q.x + 1.1f : q.x; }
 f32 Hair::Parting(const Coord3f & at) const {
     const Coord3f q = m_head.Local(at);
     if (!Hangs()) return 0;
-    return Smooth(0.35f, 0.05f, std::fabs(FromParting(q))) * Smooth(-1.5f, 0, q.y) * Smooth(6.5f, 7.5f, q.z);
+    return SmoothStep(0.35f, 0.05f, std::fabs(FromParting(q))) * SmoothStep(-1.5f, 0, q.y) * SmoothStep(6.5f, 7.5f, q.z);
 }
 
 // In units across it
@@ -215,7 +215,7 @@ f32 Hair::Across(const Coord3f & at) const {
     if (y < 0) return 60 + 3.2f * std::atan2(y, x);
     if (!Hangs()) return 20 + 3.2f * std::atan2(x, y);
     // From the parting along the forehead, and down beside the face
-    return std::copysign(40 + 0.85f * (y - Grows(at)) - 1.3f * (std::fabs(x) - 4) * Smooth(7, 4.5f, q.z), x);
+    return std::copysign(40 + 0.85f * (y - Grows(at)) - 1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, q.z), x);
 }
 f32 Hair::Along(const Coord3f & at) const { return Length(at - m_head.At(0, -1.8f, 9.5f)); }
 f32 Hair::Strand(const Coord3f & at, f32 fine) const {
@@ -230,7 +230,7 @@ f32 Hair::Ringlet(const Coord3f & at) const {
     return std::sqrt(std::max(4 * in * (1 - in), 0.0f)) * (0.78f + 0.22f * wound);
 }
 
-Skin Hair::Make() {
+Mesh Hair::Make() {
     const bool isEven = m_cut != BOB && m_cut != BRAID;
     const f32 low = m_cut == BRAID || m_cut == LONG ? -12.0f : -5.0f;
     const MeshBounds box = {{isEven ? -1.0f : -7.0f, -10, m_head.chin.z - 16 * m_head.scale},
@@ -246,30 +246,30 @@ Skin Hair::Make() {
     TriangleMeshSimplify(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
                          [&](const Coord3f & p) { return EdgeAt(p) < 0.8f ? 2.5f : 1.0f; });
 
-    Solid guide = BodySolid(m_sex);
+    SdfModel guide = BodySolid(m_sex);
     guide.Add(m_head.Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
     MeshParams plan = {};
-    plan.solid = &m_hair, plan.body = &guide, plan.mirrorBones = BONE_TWINS, plan.isMirrored = isEven;
+    plan.model = &m_hair, plan.boneModel = &guide, plan.mirrorBones = BONE_TWINS, plan.isMirrored = isEven;
     plan.width = 512, plan.height = isEven ? 256 : 512;
-    plan.softness = 0.7f;
-    plan.paint = [this](const Spot & spot) {
-        const f32 streak = 0.2f * Strand(spot.at, 2.3f) + 0.35f * Strand(spot.at, 6.7f) +
-                           0.45f * Strand(spot.at, m_cut == LONG ? 9.1f : 14.3f);
+    plan.jointSoftness = 0.7f;
+    plan.painter = [this](const SurfacePoint & spot) {
+        const f32 streak = 0.2f * Strand(spot.position, 2.3f) + 0.35f * Strand(spot.position, 6.7f) +
+                           0.45f * Strand(spot.position, m_cut == LONG ? 9.1f : 14.3f);
         const f32 ring = Band(-spot.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.3f);
-        const f32 light = (0.56f + 0.30f * Smooth(0.22f, 0.78f, streak) + 0.10f * ring * (0.4f + streak)) *
-                          (0.55f + 0.45f * spot.open) * Mix(1, spot.relief, 0.5f) *
-                          (0.64f + 0.6f * Ringlet(spot.at)) * (1 - 0.5f * Parting(spot.at));
-        Paint paint = HairPaint(light);
-        const f32 teeth = 0.6f * Strand(spot.at, 4.3f) + 0.4f * Strand(spot.at, 12.7f) - 0.5f;
-        bool isThere = EdgeAt(spot.at) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
+        const f32 light = (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.10f * ring * (0.4f + streak)) *
+                          (0.55f + 0.45f * spot.ambientOcclusion) * Mix(1, spot.detailLight, 0.5f) *
+                          (0.64f + 0.6f * Ringlet(spot.position)) * (1 - 0.5f * Parting(spot.position));
+        Color paint = HairPaint(light);
+        const f32 teeth = 0.6f * Strand(spot.position, 4.3f) + 0.4f * Strand(spot.position, 12.7f) - 0.5f;
+        bool isThere = EdgeAt(spot.position) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
         if (Hangs())
-            isThere = isThere && m_head.Height(spot.at) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
+            isThere = isThere && m_head.Height(spot.position) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
         paint.a = isThere ? 1 : HAIR_CLEAR;
-        return Coat{paint};
+        return LayerColors{paint};
     };
     return MeshMake(surface, plan);
 }
 
 }  // namespace
 
-Skin HairMake(Sex sex, u32 style) { return Hair(sex, style).Make(); }
+Mesh HairMake(Sex sex, u32 style) { return Hair(sex, style).Make(); }

@@ -3,8 +3,8 @@
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/files.h"
 
-Skin HairMake(Sex sex, u32 style);
+Mesh HairMake(Sex sex, u32 style);
 
-Paint HairPaint(f32 light);  // warmer where it is dark
+Color HairPaint(f32 light);  // warmer where it is dark
 // Alpha where there is no hair. With 0 a texel would lose its colour, and white hair would get a black edge.
 constexpr f32 HAIR_CLEAR = 0.25f;

@@ -19,23 +19,23 @@ struct Head {
     }
     f32 Height(const Coord3f & p) const { return (chin.z - p.z) / scale; }
 
-    Form Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
+    Sdf Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
         return SdfEllipsoid(At(x, y, h), Coord3f{rx, ry, rz} * scale, turn);
     }
-    Form Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {  // a, b: of At
+    Sdf Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {  // a, b: of At
         return SdfRoundCone(a, b, ra * scale, rb * scale);
     }
-    Form Loft(const Coord3f & from, const Coord3f & to, std::vector<Section> sections,
+    Sdf Loft(const Coord3f & from, const Coord3f & to, std::vector<LoftSection> sections,
               f32 ends = 0.4f) const {
-        for (Section & s : sections)
-            for (f32 Section::* field :
-                 {&Section::at, &Section::side, &Section::front, &Section::back, &Section::shift})
+        for (LoftSection & s : sections)
+            for (f32 LoftSection::* field :
+                 {&LoftSection::position, &LoftSection::halfWidth, &LoftSection::frontDepth, &LoftSection::backDepth, &LoftSection::frontOffset})
                 s.*field *= scale;
         return SdfLoft(from, to, VEC_FRONT, sections, ends);
     }
-    Form Skull(f32 grown = 0) const { return Egg(0, -0.55f, 5.6f, 3.1f + grown, 4.1f + grown, 4.0f + grown); }
+    Sdf Skull(f32 grown = 0) const { return Egg(0, -0.55f, 5.6f, 3.1f + grown, 4.1f + grown, 4.0f + grown); }
     // What lies on it follows its bone.
-    void AddBoneInfluence(Solid * solid) const {
+    void AddBoneInfluence(SdfModel * solid) const {
         solid->AddBoneInfluence(Egg(0, 0, 5, 3.8f, 3.8f, 3.8f), BONE_HEAD);
     }
 };

@@ -20,15 +20,15 @@ void Helm(const Wearer & w, Garment * g) {
                               SdfBox(head.At(0, -1, 9), Coord3f{0.4f, 6, 4} * s, 0.3f)),
                  0.4f);  // the comb
     // An opening for the face, with a bar over the nose
-    g->solid.Cut(SdfBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
-    g->solid.Cut(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
-    g->solid.Cut(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
+    g->solid.Subtract(SdfBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
+    g->solid.Subtract(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
+    g->solid.Subtract(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
     g->solid.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
-    g->paint = [=](const Spot & spot) {
-        const f32 h = head.Height(spot.at), rim = std::max(Smooth(0.1f, 0, h), Band(h, 5.8f, 6.4f, 0.05f));
-        Paint over = Cloth(spot, DYE * 1.1f);
-        over.a = std::fabs(spot.at.x) < 0.5f * s && head.Skull(1.35f).distance(spot.at) > 0 && h > 4 ? 1 : 0;
-        return Coat{Mix(Forged(spot, STEEL * 1.2f), Metal(spot, GOLD), rim), over};
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 h = head.Height(spot.position), rim = std::max(SmoothStep(0.1f, 0, h), Band(h, 5.8f, 6.4f, 0.05f));
+        Color over = Cloth(spot, DYE * 1.1f);
+        over.a = std::fabs(spot.position.x) < 0.5f * s && head.Skull(1.35f).distance(spot.position) > 0 && h > 4 ? 1 : 0;
+        return LayerColors{Mix(Forged(spot, STEEL * 1.2f), Metal(spot, GOLD), rim), over};
     };
 }
 
@@ -43,14 +43,14 @@ void Hood(const Wearer & w, Garment * g) {  // lies open around the face
                           {6 * s, 3.7f * s, 4.0f * s, 4.4f * s}},
                          0.1f),
                  1);
-    const Form opening = head.Egg(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
-    g->solid.Cut(opening, 0.3f);
-    g->solid.Cut(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
-    g->solid.Swell([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
-    g->paint = [=](const Spot & spot) {
-        Paint over = Cloth(spot, DYE);
-        over.a = 1 - Smooth(0.65f, 0.5f, std::fabs(opening.distance(spot.at)));
-        return Coat{Leather(spot, HIDE), over};
+    const Sdf opening = head.Egg(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
+    g->solid.Subtract(opening, 0.3f);
+    g->solid.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
+    g->solid.Displace([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
+    g->paint = [=](const SurfacePoint & spot) {
+        Color over = Cloth(spot, DYE);
+        over.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(spot.position)));
+        return LayerColors{Leather(spot, HIDE), over};
     };
 }
 
@@ -63,10 +63,10 @@ void Circlet(const Wearer & w, Garment * g) {
     g->cell = 0.2f;
     g->triangles = 140;
     g->width = g->height = 64;
-    g->paint = [=](const Spot & spot) {
-        Paint over = DYE * (0.8f + 0.9f * Smooth(0.2f, 0.9f, -spot.normal.z + spot.normal.y * 0.4f));
-        over.a = Length(spot.at - stone) < 0.72f * head.scale ? 1 : 0;
-        return Coat{Metal(spot, GOLD), over};
+    g->paint = [=](const SurfacePoint & spot) {
+        Color over = DYE * (0.8f + 0.9f * SmoothStep(0.2f, 0.9f, -spot.normal.z + spot.normal.y * 0.4f));
+        over.a = Length(spot.position - stone) < 0.72f * head.scale ? 1 : 0;
+        return LayerColors{Metal(spot, GOLD), over};
     };
 }
 
@@ -81,10 +81,10 @@ void Sun(const Wearer & w, Garment * g) {  // behind the head
         const Coord3f way = At(std::cos(turn), 0, std::sin(turn));
         g->solid.Add(head.Cone(middle + way * (5.6f * s), middle + way * (reach * s), 0.62f, 0.18f), 0.1f);
     }
-    g->paint = [=](const Spot & spot) {
-        Paint over = DYE * 1.3f;
-        over.a = Length(spot.at - middle) < 5.5f * s && head.Height(spot.at) > 7.8f ? 1 : 0;
-        return Coat{Metal(spot, GOLD * 1.15f), over};
+    g->paint = [=](const SurfacePoint & spot) {
+        Color over = DYE * 1.3f;
+        over.a = Length(spot.position - middle) < 5.5f * s && head.Height(spot.position) > 7.8f ? 1 : 0;
+        return LayerColors{Metal(spot, GOLD * 1.15f), over};
     };
 }
 
@@ -95,11 +95,11 @@ void Horns(const Wearer & w, Garment * g) {
     constexpr f32 THICK[] = {1.35f, 1.15f, 0.8f, 0.2f};
     AddBand(head, 6.4f, 7.8f, g);
     for (u32 i = 0; i < 3; ++i) g->solid.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.3f);
-    g->paint = [=](const Spot & spot) {
-        const f32 h = head.Height(spot.at), ring = 0.75f + 0.25f * std::sin(h * 7 + spot.at.x * 3);
-        Paint over = Leather(spot, DYE * 0.7f);
-        over.a = spot.at.x > 3.9f * head.scale ? 0 : 1;
-        return Coat{Cloth(spot, Mix(BONE * 1.2f, ASH * 0.5f, Smooth(11, 15.5f, h))) * ring, over};
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 h = head.Height(spot.position), ring = 0.75f + 0.25f * std::sin(h * 7 + spot.position.x * 3);
+        Color over = Leather(spot, DYE * 0.7f);
+        over.a = spot.position.x > 3.9f * head.scale ? 0 : 1;
+        return LayerColors{Cloth(spot, Mix(BONE * 1.2f, ASH * 0.5f, SmoothStep(11, 15.5f, h))) * ring, over};
     };
 }
 
@@ -120,17 +120,17 @@ void FanOfGlass(const Wearer & w, Garment * g) {
                   },
                   head.At(0, 0, 10), 12},
                  0.05f);
-    g->paint = [=](const Spot & spot) {
-        const f32 h = head.Height(spot.at), out = reach(spot.at), at = turn(spot.at) * 4.2f / 3.1415927f;
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 h = head.Height(spot.position), out = reach(spot.position), at = turn(spot.position) * 4.2f / 3.1415927f;
         const f32 blade = std::fabs(at - std::floor(at + 0.5f));  // 0 in the middle of one
         const f32 glass = h > 7.6f && out > 4.6f
-                              ? Smooth(0.36f, 0.30f, blade) * Smooth(7.7f, 7.4f, out + 0.8f * turn(spot.at))
+                              ? SmoothStep(0.36f, 0.30f, blade) * SmoothStep(7.7f, 7.4f, out + 0.8f * turn(spot.position))
                               : 0;
-        const f32 gleam = Band(std::fmod(spot.at.x * 0.8f + h + 20, 3.1f), 0.4f, 1.0f, 0.15f);
-        Paint over = DYE;
+        const f32 gleam = Band(std::fmod(spot.position.x * 0.8f + h + 20, 3.1f), 0.4f, 1.0f, 0.15f);
+        Color over = DYE;
         over.a = Band(h, 6.8f, 7.3f, 0.05f);
-        return Coat{Mix(Metal(spot, SILVER),
-                        Mix(Paint{0.36f, 0.50f, 0.62f}, Paint{0.95f, 0.98f, 1.0f}, gleam), glass),
+        return LayerColors{Mix(Metal(spot, SILVER),
+                        Mix(Color{0.36f, 0.50f, 0.62f}, Color{0.95f, 0.98f, 1.0f}, gleam), glass),
                     over};
     };
 }
@@ -142,14 +142,14 @@ void WeatherHat(const Wearer & w, Garment * g) {  // the wind has bent its point
     constexpr f32 THICK[] = {4.7f, 2.9f, 1.6f, 0.4f};
     g->solid.Add(head.Egg(0, -0.5f, 7.6f, 8.6f, 9.2f, 0.75f, {0.06f, 0, 0}));
     for (u32 i = 0; i < 3; ++i) g->solid.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.5f);
-    g->solid.Cut(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
-    g->solid.Swell([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
-    g->paint = [=](const Spot & spot) {
-        const f32 h = head.Height(spot.at), out = std::hypot(spot.at.x, spot.at.y + 0.5f) / head.scale;
-        const f32 ribbon = Band(h, 8.6f, 10.0f, 0.06f), rim = Smooth(7.7f, 7.9f, out);
-        Paint over = Cloth(spot, DYE * 0.9f);
+    g->solid.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
+    g->solid.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 h = head.Height(spot.position), out = std::hypot(spot.position.x, spot.position.y + 0.5f) / head.scale;
+        const f32 ribbon = Band(h, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, out);
+        Color over = Cloth(spot, DYE * 0.9f);
         over.a = 1 - std::max(ribbon, rim);
-        return Coat{Mix(Cloth(spot, SKY), Metal(spot, GOLD), rim), over};
+        return LayerColors{Mix(Cloth(spot, SKY), Metal(spot, GOLD), rim), over};
     };
 }
 
@@ -157,14 +157,14 @@ void StrawHat(const Wearer & w, Garment * g) {
     const Head head = w.head;
     g->solid.Add(head.Cone(head.At(0, -0.4f, 7.9f), head.At(0, -0.4f, 10.2f), 4.4f, 3.2f));
     g->solid.Add(head.Egg(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
-    g->solid.Cut(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
-    g->solid.Cut(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
-    g->paint = [=](const Spot & spot) {
-        const f32 out = std::hypot(spot.at.x, spot.at.y + 0.4f) / head.scale;
-        const f32 weave = 0.8f + 0.2f * std::sin(out * 9) * std::sin(std::atan2(spot.at.x, spot.at.y) * 40);
-        Paint over = Cloth(spot, DYE);
-        over.a = Band(head.Height(spot.at), 8.9f, 10.2f, 0.06f) * (out < 5.5f ? 1 : 0);
-        return Coat{Cloth(spot, STRAW * 1.1f) * weave, over};
+    g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
+    g->solid.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 out = std::hypot(spot.position.x, spot.position.y + 0.4f) / head.scale;
+        const f32 weave = 0.8f + 0.2f * std::sin(out * 9) * std::sin(std::atan2(spot.position.x, spot.position.y) * 40);
+        Color over = Cloth(spot, DYE);
+        over.a = Band(head.Height(spot.position), 8.9f, 10.2f, 0.06f) * (out < 5.5f ? 1 : 0);
+        return LayerColors{Cloth(spot, STRAW * 1.1f) * weave, over};
     };
 }
 
@@ -176,16 +176,16 @@ void Mask(const Wearer & w, Garment * g) {  // a cloth over nose and mouth, tied
     };  // above the nose, below the ears
     g->solid.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
     g->solid.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
-    g->solid.Swell([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
-    g->solid.Keep({[=](const Coord3f & q) { return (head.Height(q) - top(q)) * s; }, head.At(0, 0, 4), 20});
-    g->solid.Cut(SdfPlane(head.At(0, 0, -1.2f), Unit(At(0, 0.5f, 1))));
-    g->solid.Cut(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
+    g->solid.Displace([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
+    g->solid.Intersect({[=](const Coord3f & q) { return (head.Height(q) - top(q)) * s; }, head.At(0, 0, 4), 20});
+    g->solid.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(At(0, 0.5f, 1))));
+    g->solid.Subtract(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
     g->solid.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
     g->solid.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
-    g->paint = [=](const Spot & spot) {
-        const f32 hem = std::fabs(head.Height(spot.at) - top(spot.at) + 0.5f);
-        Paint over = Cloth(spot, DYE * 0.85f) * (1 - 0.35f * Smooth(0.14f, 0.06f, hem));
-        return Coat{{}, over};
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 hem = std::fabs(head.Height(spot.position) - top(spot.position) + 0.5f);
+        Color over = Cloth(spot, DYE * 0.85f) * (1 - 0.35f * SmoothStep(0.14f, 0.06f, hem));
+        return LayerColors{{}, over};
     };
 }
 
@@ -199,40 +199,40 @@ void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the 
                           {11.5f * s, 4.1f * s, 4.0f * s, 4.2f * s}},
                          0.1f),
                  0.6f);
-    g->solid.Swell([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
-    g->solid.Cut(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
-                              SdfPlane(head.At(0, 0, 7.2f), Unit(At(0, 0.2f, 1)))));
-    g->solid.Cut(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
-    g->solid.Cut(SdfLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
+    g->solid.Displace([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
+    g->solid.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
+                              SdfPlane(head.At(0, 0, 7.2f), Normalize(At(0, 0.2f, 1)))));
+    g->solid.Subtract(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
+    g->solid.Subtract(SdfLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
                          {{0, 7.0f * s, 4 * s, 3.4f * s}, {11 * s, 3.9f * s, 4 * s, 3.9f * s}}, 0.1f));
-    g->paint = [=](const Spot & spot) {
-        const f32 h = head.Height(spot.at), around = std::atan2(spot.at.x, spot.at.y + 0.6f);
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 h = head.Height(spot.position), around = std::atan2(spot.position.x, spot.position.y + 0.6f);
         const f32 band = Band(h, 7.0f, 8.3f, 0.06f),
-                  coin = Smooth(0.42f, 0.34f,
+                  coin = SmoothStep(0.42f, 0.34f,
                                 std::hypot((std::fmod(around * 4 + 40, 1.0f) - 0.5f) * 1.1f, h - 7.65f));
-        Paint over = Cloth(spot, DYE * 1.05f);
-        over.a = 1 - std::max(band, Smooth(-4.3f, -4.6f, h));
-        return Coat{Mix(Cloth(spot, BONE * 0.5f), Metal(spot, GOLD * 1.2f), std::max(coin, 1 - band)), over};
+        Color over = Cloth(spot, DYE * 1.05f);
+        over.a = 1 - std::max(band, SmoothStep(-4.3f, -4.6f, h));
+        return LayerColors{Mix(Cloth(spot, BONE * 0.5f), Metal(spot, GOLD * 1.2f), std::max(coin, 1 - band)), over};
     };
 }
 
 void Crest(const Wearer & w, Garment * g) {  // a helm that leaves the face free, with a brush from ear to ear
     const Head head = w.head;
     const f32 s = head.scale;
-    const Form brush = SdfIntersect(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
+    const Sdf brush = SdfIntersect(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
                                     SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * s, 0.3f));
-    const Form cap = head.Egg(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
+    const Sdf cap = head.Egg(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
     g->solid.Add(cap);
     g->solid.Add(brush, 0.1f);
-    g->solid.Keep(SdfPlane(head.At(0, 0, 5.6f), Unit(At(0, 0.35f, -1))));  // higher before
-    g->solid.Cut(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
-    g->paint = [=](const Spot & spot) {
-        const f32 h = head.Height(spot.at), turn = std::atan2(std::fabs(spot.at.x), h - 6.4f);
-        if (cap.distance(spot.at) < 0.3f)
-            return Coat{Mix(Forged(spot, STEEL * 1.2f), Metal(spot, GOLD), Band(h, 6.6f, 7.4f, 0.05f))};
-        Paint over = Cloth(spot, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
+    g->solid.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(At(0, 0.35f, -1))));  // higher before
+    g->solid.Subtract(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 h = head.Height(spot.position), turn = std::atan2(std::fabs(spot.position.x), h - 6.4f);
+        if (cap.distance(spot.position) < 0.3f)
+            return LayerColors{Mix(Forged(spot, STEEL * 1.2f), Metal(spot, GOLD), Band(h, 6.6f, 7.4f, 0.05f))};
+        Color over = Cloth(spot, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
         over.a = 1 - Band(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
-        return Coat{Cloth(spot, LINEN * 1.25f), over};
+        return LayerColors{Cloth(spot, LINEN * 1.25f), over};
     };
 }
 
@@ -240,39 +240,39 @@ void KettleHat(const Wearer & w, Garment * g) {  // of steel, with a brim agains
     const Head head = w.head;
     g->solid.Add(head.Egg(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
     g->solid.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
-    g->solid.Cut(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
-    g->solid.Cut(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
-    g->paint = [=](const Spot & spot) {
-        const f32 h = head.Height(spot.at), out = std::hypot(spot.at.x, spot.at.y + 0.5f) / head.scale;
-        Paint over = Cloth(spot, DYE * 1.1f);
+    g->solid.Subtract(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
+    g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 h = head.Height(spot.position), out = std::hypot(spot.position.x, spot.position.y + 0.5f) / head.scale;
+        Color over = Cloth(spot, DYE * 1.1f);
         over.a = Band(h, 8.2f, 9.3f, 0.06f) * (out < 5.6f ? 1 : 0);
-        return Coat{Forged(spot, STEEL * 1.25f), over};
+        return LayerColors{Forged(spot, STEEL * 1.25f), over};
     };
 }
 
 void Beret(const Wearer & w, Garment * g) {  // wide and soft, on a golden band
     const Head head = w.head;
     g->solid.Add(head.Egg(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
-    g->solid.Keep(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
+    g->solid.Intersect(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
     g->solid.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
-    g->solid.Cut(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
-    g->paint = [=](const Spot & spot) {
-        const f32 h = head.Height(spot.at), fold = std::sin(std::atan2(spot.at.x, spot.at.y + 1) * 14);
-        Paint over = Cloth(spot, DYE * 0.9f) * (0.9f + 0.1f * fold);
-        over.a = Smooth(7.8f, 8, h + 0.16f * spot.at.y / head.scale);
-        return Coat{Metal(spot, GOLD * 1.1f), over};
+    g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
+    g->paint = [=](const SurfacePoint & spot) {
+        const f32 h = head.Height(spot.position), fold = std::sin(std::atan2(spot.position.x, spot.position.y + 1) * 14);
+        Color over = Cloth(spot, DYE * 0.9f) * (0.9f + 0.1f * fold);
+        over.a = SmoothStep(7.8f, 8, h + 0.16f * spot.position.y / head.scale);
+        return LayerColors{Metal(spot, GOLD * 1.1f), over};
     };
 }
 
 void LinenCap(const Wearer & w, Garment * g) {
     const Head head = w.head;
     g->solid.Add(head.Egg(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
-    g->solid.Swell([=](const Coord3f & q) {
-        return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * Smooth(6, 9, head.Height(q));
+    g->solid.Displace([=](const Coord3f & q) {
+        return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * SmoothStep(6, 9, head.Height(q));
     });
-    g->solid.Cut(SdfPlane(head.At(0, 3.6f, 7.9f), Unit(At(0, -0.9f, 1))));
-    g->solid.Cut(head.Skull(1.1f));
-    g->paint = [](const Spot & spot) { return Coat{Cloth(spot, LINEN)}; };
+    g->solid.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(At(0, -0.9f, 1))));
+    g->solid.Subtract(head.Skull(1.1f));
+    g->paint = [](const SurfacePoint & spot) { return LayerColors{Cloth(spot, LINEN)}; };
 }
 
 }  // namespace

@@ -8,21 +8,21 @@
 
 namespace {
 
-constexpr Paint BONE = {0.76f, 0.70f, 0.57f};
+constexpr Color BONE = {0.76f, 0.70f, 0.57f};
 
-void Write(u32 fileId, const Solid & body, const Solid & guide, u32 triangles, f32 cell, u32 voice,
+void Write(u32 fileId, const SdfModel & body, const SdfModel & guide, u32 triangles, f32 cell, u32 voice,
            const Painter & paint) {
     TriangleMesh surface = TriangleMeshMake(body, {{-1, -12, -76}, {32, 13, 2}}, cell, {MESH_MIRROR_PLANE});
     const auto face = [](const Coord3f & p) { return p.z < -58 && p.y > 0 ? 3.0f : 1.0f; };
     TriangleMeshSimplify(&surface, triangles, face);
     MeshParams plan = {};
-    plan.solid = &body, plan.body = &guide, plan.mirrorBones = BONE_TWINS, plan.detail = face,
-    plan.paint = paint;
-    plan.width = 512, plan.smooth = 0.35f, plan.shadow = 3;
+    plan.model = &body, plan.boneModel = &guide, plan.mirrorBones = BONE_TWINS, plan.texelDensity = face,
+    plan.painter = paint;
+    plan.width = 512, plan.normalStep = 0.35f, plan.occlusionRange = 3;
     ModelFile model(fileId, PeopleBones(MALE));
     model.AddTexturedMesh(MeshMake(surface, plan), FINISH_GLOWING);
     PeopleFurnish(&model, MALE, AV_FILE_MONSTER_SOUNDS + voice * 10, true);
-    model.AddPoint(AV_ATTACH_PORTRAIT, BONE_HEAD, At(0, 0, 66));
+    model.AddAttachPoint(AV_ATTACH_PORTRAIT, BONE_HEAD, At(0, 0, 66));
     model.file.header.framingRadius = 20;
     model.Write();
 }
@@ -30,7 +30,7 @@ void Write(u32 fileId, const Solid & body, const Solid & guide, u32 triangles, f
 // Heavy, bent, and in no good mood
 void WriteBrute() {
     const Coord3f * at = RIGS[MALE].at;
-    Solid body = BodySolid(MALE);
+    SdfModel body = BodySolid(MALE);
     BodyAddHand(&body, MALE), BodyAddFoot(&body, MALE);
     body.Add(SdfEllipsoid(At(0, 1.6f, 44.5f), {7.8f, 6.6f, 8}), 3, BONE_SPINE);
     body.Add(SdfEllipsoid(At(0, -2.2f, 55), {9.5f, 6.8f, 7}), 3, BONE_CHEST);
@@ -48,19 +48,19 @@ void WriteBrute() {
             SdfEllipsoid(Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.35f) + At(0, -0.8f, 0), {3.3f, 3.6f, 6}), 2,
             BONE_SHIN_R);
     // A small head, thrust forward between the shoulders
-    const auto head = [&](const Form & form, f32 blend, u8 bone = BONE_HEAD) { body.Add(form, blend, bone); };
+    const auto head = [&](const Sdf & form, f32 blend, u8 bone = BONE_HEAD) { body.Add(form, blend, bone); };
     head(SdfEllipsoid(At(0, 1.2f, 66.4f), {3.7f, 4.3f, 3.9f}), 1.5f);
     head(SdfEllipsoid(At(0, 3.4f, 63.2f), {3.5f, 3.0f, 2.5f}), 1.2f, BONE_JAW);
     head(SdfRoundCone(At(-2.4f, 4.7f, 67.1f), At(2.4f, 4.7f, 67.1f), 0.85f, 0.85f), 0.7f);
     head(SdfEllipsoid(At(0, 5.4f, 65), {1.3f, 1.1f, 0.9f}), 0.4f);
     for (const f32 side : {1.0f, -1.0f})
-        body.Cut(SdfEllipsoid(At(side * 1.7f, 5.6f, 66), {0.9f, 0.8f, 0.5f}), 0.4f);
+        body.Subtract(SdfEllipsoid(At(side * 1.7f, 5.6f, 66), {0.9f, 0.8f, 0.5f}), 0.4f);
     AddBoth(&body, SdfSphere(At(1.7f, 4.3f, 66), 0.75f), 0.1f, BONE_HEAD);
     AddBoth(&body, SdfRoundCone(At(1.7f, 5.9f, 63.2f), At(2.1f, 6.9f, 66), 0.55f, 0.12f), 0.1f,
             BONE_JAW);  // tusks
     AddBoth(&body, SdfEllipsoid(At(4.4f, 0.2f, 66.4f), {1.8f, 0.5f, 1.1f}, {0, -0.5f, 0.3f}), 0.4f,
             BONE_HEAD);
-    const Solid guide = body;
+    const SdfModel guide = body;
     const f32 waist = 41.5f;
     body.Add(SdfLoft(At(0, 0, 25), At(0, 0, 42), VEC_FRONT,
                      {{0, 9, 7, 7.6f}, {12, 8.4f, 6.6f, 6.8f}, {17, 7.8f, 6.8f, 6}}, 0.05f),
@@ -75,56 +75,56 @@ void WriteBrute() {
                     shoulder + At(-1.2f + 3.4f * static_cast<f32>(i), 0, 8.4f - 1.3f * static_cast<f32>(i)),
                     0.8f, 0.1f),
                 0.2f, BONE_ARM_R);
-    body.Swell([=](const Coord3f & p) {
+    body.Displace([=](const Coord3f & p) {
         const f32 h = -p.z;
         return 0.5f * Band(h, waist - 1.2f, waist + 1, 0.12f) * (std::fabs(p.x) < 9.5f ? 1 : 0) +
                (h < 36 && h > 24 && std::fabs(p.x) < 9.6f
                     ? 0.5f * std::sin(std::atan2(std::fabs(p.x), p.y) * 9)
                     : 0);
     });
-    Write(MONSTER_BRUTE, body, guide, 1050, 0.55f, 2, [=](const Spot & s) {
-        const Coord3f & p = s.at;
+    Write(MONSTER_BRUTE, body, guide, 1050, 0.55f, 2, [=](const SurfacePoint & s) {
+        const Coord3f & p = s.position;
         const f32 h = -p.z, x = std::fabs(p.x), light = Light(s) * (0.8f + 0.4f * Grain(p * 0.5f));
-        Paint over = {0, 0, 0, 1}, skin = Mix(Paint{0.42f, 0.47f, 0.33f}, Paint{0.52f, 0.48f, 0.38f},
-                                              Smooth(0.3f, 0.8f, s.normal.y));
-        const f32 spots = Smooth(0.62f, 0.72f, Noise(p * 0.35f)) * Smooth(0, -0.5f, s.normal.y);
-        skin = Mix(skin, Paint{0.28f, 0.33f, 0.24f}, spots) * light;
+        Color over = {0, 0, 0, 1}, skin = Mix(Color{0.42f, 0.47f, 0.33f}, Color{0.52f, 0.48f, 0.38f},
+                                              SmoothStep(0.3f, 0.8f, s.normal.y));
+        const f32 spots = SmoothStep(0.62f, 0.72f, Noise(p * 0.35f)) * SmoothStep(0, -0.5f, s.normal.y);
+        skin = Mix(skin, Color{0.28f, 0.33f, 0.24f}, spots) * light;
         if (h > 24 && h < waist + 1.1f && x < 9.8f)
-            return Coat{Mix(Leather(s, {0.36f, 0.27f, 0.18f}), Leather(s, DARK_HIDE),
+            return LayerColors{Mix(Leather(s, {0.36f, 0.27f, 0.18f}), Leather(s, DARK_HIDE),
                             Band(h, waist - 1.3f, waist + 1.1f, 0.08f)),
                         over};
         const Coord3f from = Coord3f{x, p.y, p.z} - shoulder;
         if (h < 62 && from.x > -3.8f && from.x < 6 && Length(from - At(0.4f, 0, 1.8f)) < 5.1f &&
             from.z < 1.6f)
-            return Coat{Length(from - At(0.4f, 0, 1.8f)) > 3.9f && from.z < -4.6f
+            return LayerColors{Length(from - At(0.4f, 0, 1.8f)) > 3.9f && from.z < -4.6f
                             ? BONE * Light(s)
                             : Metal(s, {0.36f, 0.33f, 0.32f}),
                         over};
         const f32 arm = std::fabs(from.x * 0.66f + from.z * 0.74f - 16);
-        if (x > 14 && arm < 1.9f) return Coat{Leather(s, DARK_HIDE), over};
-        if (x > 24 || (h < 3 && p.y > 6)) skin = Mix(skin, Paint{0.2f, 0.18f, 0.15f} * light, 0.35f);
+        if (x > 14 && arm < 1.9f) return LayerColors{Leather(s, DARK_HIDE), over};
+        if (x > 24 || (h < 3 && p.y > 6)) skin = Mix(skin, Color{0.2f, 0.18f, 0.15f} * light, 0.35f);
         if (h > 60 && p.y > 2.5f) {
             const f32 eye = std::hypot(x - 1.7f, h - 66);
             if (eye < 0.62f && p.y > 4)
-                return Coat{Paint{0.75f, 0.42f, 0.10f} * (eye < 0.25f ? 0.1f : 1),
-                            eye < 0.25f ? over : Paint{0.25f, 0.10f, 0.02f}};
+                return LayerColors{Color{0.75f, 0.42f, 0.10f} * (eye < 0.25f ? 0.1f : 1),
+                            eye < 0.25f ? over : Color{0.25f, 0.10f, 0.02f}};
             if (x > 1.1f && x < 2.8f && p.y > 5.75f && h > 63.4f && h < 66.2f)
-                return Coat{BONE * (Light(s) * 1.1f), over};
+                return LayerColors{BONE * (Light(s) * 1.1f), over};
             skin = Mix(skin, {0.13f, 0.07f, 0.06f},
-                       0.85f * Smooth(0.3f, 0.12f, std::fabs(h - 63.3f - 0.05f * x * x)) *
-                           Smooth(2.9f, 2.4f, x));
+                       0.85f * SmoothStep(0.3f, 0.12f, std::fabs(h - 63.3f - 0.05f * x * x)) *
+                           SmoothStep(2.9f, 2.4f, x));
             // War paint
-            skin = Mix(skin, Paint{0.55f, 0.12f, 0.08f} * light,
-                       0.8f * Band(h, 64.5f, 65.1f, 0.08f) * Smooth(0.6f, 1.2f, x));
+            skin = Mix(skin, Color{0.55f, 0.12f, 0.08f} * light,
+                       0.8f * Band(h, 64.5f, 65.1f, 0.08f) * SmoothStep(0.6f, 1.2f, x));
         }
-        return Coat{skin, over};
+        return LayerColors{skin, over};
     });
 }
 
 void WriteSkeleton() {
     const Coord3f * at = RIGS[MALE].at;
-    Solid bones;
-    const auto both = [&](const Form & form, f32 blend, u8 bone) { AddBoth(&bones, form, blend, bone); };
+    SdfModel bones;
+    const auto both = [&](const Sdf & form, f32 blend, u8 bone) { AddBoth(&bones, form, blend, bone); };
     const auto shaft = [&](u8 from, u8 to, f32 thick, f32 apart,
                            u8 bone) {  // with thick ends; apart: two of them
         const Coord3f a = at[from], b = at[to];
@@ -138,7 +138,7 @@ void WriteSkeleton() {
         shaft(BONE_FOREARM_R, BONE_HAND_R, 0.5f, 0.75f, BONE_FOREARM_R);
     shaft(BONE_THIGH_R, BONE_SHIN_R, 1.05f, 0, BONE_THIGH_R),
         shaft(BONE_SHIN_R, BONE_FOOT_R, 0.72f, 0.7f, BONE_SHIN_R);
-    Solid hand;
+    SdfModel hand;
     BodyAddHand(&hand, MALE), BodyAddFoot(&hand, MALE);
     bones.Add({[hand](const Coord3f & p) { return hand.Distance(p) + 0.22f; }, At(0, 0, 20), 60}, 0.4f);
     for (const u8 bone : {BONE_HAND_R, BONE_HAND_L})
@@ -169,7 +169,7 @@ void WriteSkeleton() {
         const f32 k = static_cast<f32>(i), h = 57.4f - 2.35f * k,
                   wide = 4.4f + 2.3f * std::sin(0.45f + k * 0.42f),
                   deep = 3.3f + 1.1f * std::sin(0.5f + k * 0.4f);
-        const Form rib = {[=](const Coord3f & p) {  // an oval hoop that falls to the front
+        const Sdf rib = {[=](const Coord3f & p) {  // an oval hoop that falls to the front
                               const f32 over = -p.z - h + (p.y + 0.3f) * 0.34f,
                                         m = std::hypot(p.x / wide, (p.y + 0.3f) / deep),
                                         r = (m - 1) * std::min(wide, deep);
@@ -183,54 +183,54 @@ void WriteSkeleton() {
          BONE_COLLAR_R);
     both(SdfEllipsoid(At(4.4f, -4.2f, 53.6f), {2.3f, 0.5f, 3.4f}, {0, 0.2f, 0.3f}), 0.2f, BONE_COLLAR_R);
     both(SdfIntersect(SdfShell(SdfEllipsoid(At(2.8f, -0.6f, 39), {3.4f, 3.3f, 3.6f}), 0.9f),
-                      SdfPlane(At(0, 1.2f, 40), Unit({0, 1, -0.4f}))),
+                      SdfPlane(At(0, 1.2f, 40), Normalize({0, 1, -0.4f}))),
          0.4f, BONE_PELVIS);
     // Skull
     bones.Add(SdfEllipsoid(At(0, -0.4f, 68.2f), {3.2f, 4.1f, 3.8f}), 0, BONE_HEAD);
     bones.Add(SdfEllipsoid(At(0, 2.2f, 65.8f), {2.2f, 1.7f, 2.4f}), 0.8f, BONE_HEAD);
     both(SdfRoundCone(At(1.0f, 3.1f, 66.2f), At(2.9f, 0.6f, 66), 0.5f, 0.4f), 0.5f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        bones.Cut(SdfEllipsoid(At(side * 1.35f, 3.9f, 67.4f), {0.95f, 1.9f, 0.85f}), 0.25f);
-    bones.Cut(SdfEllipsoid(At(0, 4, 65.7f), {0.5f, 1.1f, 0.75f}), 0.2f);
+        bones.Subtract(SdfEllipsoid(At(side * 1.35f, 3.9f, 67.4f), {0.95f, 1.9f, 0.85f}), 0.25f);
+    bones.Subtract(SdfEllipsoid(At(0, 4, 65.7f), {0.5f, 1.1f, 0.75f}), 0.2f);
     both(SdfRoundCone(At(2.2f, 0.2f, 64.6f), At(1, 3.2f, 62.9f), 0.5f, 0.6f), 0.3f, BONE_JAW);
     bones.Add(SdfRoundCone(At(-1, 3.2f, 62.9f), At(1, 3.2f, 62.9f), 0.65f, 0.65f), 0.3f, BONE_JAW);
     bones.Add(SdfBox(At(0, 3.2f, 63.7f), {1.3f, 0.5f, 0.4f}, 0.2f), 0.1f, BONE_JAW);
     // A rag at the hips is all that it kept.
-    const Solid guide = bones;
+    const SdfModel guide = bones;
     bones.Add(SdfIntersect(SdfShell(SdfLoft(At(0, -0.3f, 26), At(0, -0.3f, 41), VEC_FRONT,
                                             {{0, 6.9f, 4.6f, 5}, {15, 6.3f, 4.2f, 4.6f}}, 0.01f),
                                     0.7f),
                            SdfSlab(26.5f, 40.6f)),
               0);
-    bones.Swell([](const Coord3f & p) {
+    bones.Displace([](const Coord3f & p) {
         return -p.z < 40.4f && -p.z > 26 && std::fabs(p.x) < 7.4f
-                   ? 0.35f * std::sin(std::atan2(std::fabs(p.x), p.y) * 11) * Smooth(40, 34, -p.z)
+                   ? 0.35f * std::sin(std::atan2(std::fabs(p.x), p.y) * 11) * SmoothStep(40, 34, -p.z)
                    : 0;
     });
-    Write(MONSTER_SKELETON, bones, guide, 1350, 0.4f, 3, [](const Spot & s) {
-        const Coord3f & p = s.at;
+    Write(MONSTER_SKELETON, bones, guide, 1350, 0.4f, 3, [](const SurfacePoint & s) {
+        const Coord3f & p = s.position;
         const f32 h = -p.z, x = std::fabs(p.x), r = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
         if (h > 26 && h < 40.8f && r > 0.88f && x < 7.6f) {
-            const f32 torn = Smooth(27.5f, 31, h + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
-            return Coat{Cloth(s, Mix(Paint{0.12f, 0.09f, 0.08f}, Paint{0.34f, 0.13f, 0.12f}, torn)),
+            const f32 torn = SmoothStep(27.5f, 31, h + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
+            return LayerColors{Cloth(s, Mix(Color{0.12f, 0.09f, 0.08f}, Color{0.34f, 0.13f, 0.12f}, torn)),
                         {0, 0, 0}};
         }
-        const Paint old =
-            Mix(BONE, Paint{0.42f, 0.34f, 0.22f}, Smooth(0.45f, 0.75f, Grain(p * 0.6f)) * 0.7f) *
-            ((0.30f + 0.70f * s.open) * s.relief);
+        const Color old =
+            Mix(BONE, Color{0.42f, 0.34f, 0.22f}, SmoothStep(0.45f, 0.75f, Grain(p * 0.6f)) * 0.7f) *
+            ((0.30f + 0.70f * s.ambientOcclusion) * s.detailLight);
         if (h > 62 && p.y > 0.5f) {
             const f32 eye = std::hypot(x - 1.35f, h - 67.4f),
                       teeth = h > 63.2f && h < 64.5f && p.y > 2.6f && x < 1.7f ? 1.0f : 0.0f;
             if (eye < 0.85f && p.y < 3.1f)
-                return Coat{{0.04f, 0.03f, 0.03f}, Paint{0.20f, 0.75f, 0.85f} * Smooth(0.55f, 0.1f, eye)};
+                return LayerColors{{0.04f, 0.03f, 0.03f}, Color{0.20f, 0.75f, 0.85f} * SmoothStep(0.55f, 0.1f, eye)};
             if (teeth > 0)
-                return Coat{
+                return LayerColors{
                     old * (std::fabs(std::fmod(x + 0.2f, 0.5f) - 0.25f) > 0.2f || std::fabs(h - 63.85f) < 0.1f
                                ? 0.25f
                                : 1.15f),
                     {0, 0, 0}};
         }
-        return Coat{old, {0, 0, 0}};
+        return LayerColors{old, {0, 0, 0}};
     });
 }
 

@@ -14,11 +14,11 @@
 // A cape shows a guild's tabard. Its picture lies on its side, the upper edge to the right.
 static void WriteCape(Sex sex) {
     ModelFile cape(CapeFileId(sex), PeopleBones(sex));
-    const Picture art = ImagePaint(256, 128, [](f32 x, f32 y) {
+    const Image art = ImagePaint(256, 128, [](f32 x, f32 y) {
         const f32 side = std::fabs(y - 0.5f) * 2,
-                  hem = std::max(Smooth(0.86f, 0.89f, side), Smooth(0.07f, 0.055f, x));
-        const f32 line = std::max(Smooth(0.015f, 0.005f, std::fabs(side - 0.84f)),
-                                  Smooth(0.008f, 0.003f, std::fabs(x - 0.085f)));
+                  hem = std::max(SmoothStep(0.86f, 0.89f, side), SmoothStep(0.07f, 0.055f, x));
+        const f32 line = std::max(SmoothStep(0.015f, 0.005f, std::fabs(side - 0.84f)),
+                                  SmoothStep(0.008f, 0.003f, std::fabs(x - 0.085f)));
         const f32 weave = 0.88f + 0.16f * Noise({x * 60, y * 160, 0}) - 0.12f * std::fabs(std::sin(y * 22));
         return Mix(Mix(DYE * 0.85f, DARK_HIDE, hem), GOLD, line) * weave;
     });
@@ -67,10 +67,10 @@ static void WriteBody(Sex sex) {
 }
 
 // One of a pair, as bags show it.
-static Skin RightOne(Skin skin) {
+static Mesh RightOne(Mesh skin) {
     std::vector<u16> indices;
     for (usize i = 0; i < skin.indices.size(); i += 3)
-        if (skin.vertices[skin.indices[i]].at.x > 0)
+        if (skin.vertices[skin.indices[i]].position.x > 0)
             indices.insert(indices.end(), &skin.indices[i], &skin.indices[i] + 3);
     skin.indices = indices;
     return skin;
@@ -82,31 +82,31 @@ void ContentMake() {
         Piece piece;  // PIECES: nothing that lies in bags
         Sex sex;
         Finish finish;
-        std::function<Skin(Skin *)> make;
+        std::function<Mesh(Mesh *)> make;
         bool isForPlayers = true;  // the rest never lies in bags either
-        Skin skin = {};
-        Skin beard = {};
+        Mesh skin = {};
+        Mesh beard = {};
     };
     ContentUseSet(CONTENT_BASE);
     std::vector<Job> skins;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
             skins.push_back({FaceFileId(sex, i), PIECES, sex, FINISH_SKIN,
-                             [=](Skin * beard) { return FaceMake(sex, i, beard); }});
+                             [=](Mesh * beard) { return FaceMake(sex, i, beard); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
             skins.push_back({HairFileId(sex, i), PIECES, sex, FINISH_HAIR_ALPHA_TEST,
-                             [=](Skin *) { return HairMake(sex, i); }});
+                             [=](Mesh *) { return HairMake(sex, i); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
                     skins.push_back({ClothesFileId(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                      ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
-                                     [=](Skin *) { return ClothesMake(sex, outfit, piece); }});
+                                     [=](Mesh *) { return ClothesMake(sex, outfit, piece); }});
         for (u32 i = 0; i < TRADES; ++i)
             for (const Piece piece : {TORSO, LEGS, HEADGEAR})
                 if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
                     skins.push_back({TradeClothesFileId(sex, trade, piece), piece, sex, FINISH_DYED,
-                                     [=](Skin *) { return TradeMake(sex, trade, piece); }, trade < WORK});
+                                     [=](Mesh *) { return TradeMake(sex, trade, piece); }, trade < WORK});
     }
     std::vector<std::function<void()>> jobs;
     for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.beard); });
@@ -118,7 +118,7 @@ void ContentMake() {
         // What lies close on another skin stays there from afar, too.
         constexpr f32 CLOSE = 0.4f;
         model.AddTexturedMesh(job.skin, job.finish, 0,
-                              job.piece == PIECES ? MeshSimplify(job.skin, CLOSE) : Skin());
+                              job.piece == PIECES ? MeshSimplify(job.skin, CLOSE) : Mesh());
         if (!job.beard.vertices.empty())
             model.AddTexturedMesh(job.beard, FINISH_HAIR_ALPHA_TEST, 0, MeshSimplify(job.beard, CLOSE));
         model.Write();

@@ -8,15 +8,15 @@ public:
     explicit Solver(const Rig & rig) : PoseBuilder(rig.at, BONE_PARENTS, BONES), m_rig(rig) {}
 
     void Solve(const Stance & s) {
-        Move(BONE_PELVIS, RotationFromEuler(s.hips),
+        SetTransform(BONE_PELVIS, RotationFromEuler(s.hips),
              m_rig.at[BONE_PELVIS] + ::At(s.pelvis.x, s.pelvis.y, s.pelvis.z));
-        const Turn pelvis = TurnOf(BONE_PELVIS), chest = pelvis * RotationFromEuler(s.chest);
-        Place(BONE_SPINE, pelvis * RotationFromEuler(s.chest * 0.45f));
-        Place(BONE_CHEST, chest);
-        Place(BONE_NECK, chest * RotationFromEuler(s.head * 0.4f));
-        Place(BONE_HEAD, chest * RotationFromEuler(s.head));
-        Place(BONE_JAW, TurnOf(BONE_HEAD) * RotationAbout(VEC_RIGHT, s.jaw));
-        Place(BONE_CAPE, chest * RotationAbout(VEC_RIGHT, s.cape));
+        const Rotation pelvis = BoneRotation(BONE_PELVIS), chest = pelvis * RotationFromEuler(s.chest);
+        SetRotation(BONE_SPINE, pelvis * RotationFromEuler(s.chest * 0.45f));
+        SetRotation(BONE_CHEST, chest);
+        SetRotation(BONE_NECK, chest * RotationFromEuler(s.head * 0.4f));
+        SetRotation(BONE_HEAD, chest * RotationFromEuler(s.head));
+        SetRotation(BONE_JAW, BoneRotation(BONE_HEAD) * RotationAbout(VEC_RIGHT, s.jaw));
+        SetRotation(BONE_CAPE, chest * RotationAbout(VEC_RIGHT, s.cape));
         for (u32 side = 0; side < 2; ++side) {
             SolveArm(side ? -1 : 1, s.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_OF_SIDE));
             SolveLeg(side ? -1 : 1, s.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_OF_SIDE));
@@ -31,49 +31,49 @@ private:
     void SolveArm(f32 side, const ArmStance & arm, u8 collar) {
         const u8 upper = static_cast<u8>(collar + 1), lower = static_cast<u8>(collar + 2),
                  hand = static_cast<u8>(collar + 3);
-        const Turn chest = TurnOf(BONE_CHEST);
+        const Rotation chest = BoneRotation(BONE_CHEST);
         const f32 lift = 26 * Clamp(arm.hand.z + 0.3f, 0, 1), ahead = 16 * Clamp(arm.hand.y, -0.6f, 1);
-        Place(collar, chest * RotationAbout(VEC_FRONT, lift * side) * RotationAbout({0, 0, 1}, ahead * side));
-        Place(upper, {});
+        SetRotation(collar, chest * RotationAbout(VEC_FRONT, lift * side) * RotationAbout({0, 0, 1}, ahead * side));
+        SetRotation(upper, {});
         const auto turned = [&](const Coord3f & v) { return chest * ::At(v.x * side, v.y, v.z); };
-        Coord3f end = At(upper) + turned(arm.hand) * (Length(Rest(upper, lower)) + Length(Rest(lower, hand)));
-        Reach(upper, &end, turned(arm.elbow), {0, -1, 0});
+        Coord3f end = BonePosition(upper) + turned(arm.hand) * (Length(RestOffset(upper, lower)) + Length(RestOffset(lower, hand)));
+        SolveLimb(upper, &end, turned(arm.elbow), {0, -1, 0});
         // The hand goes on along the forearm as far as the thumb lets it; half its twist is the forearm's.
-        const Coord3f along = Unit(end - At(lower)), restAlong = Unit(Rest(lower, hand));
+        const Coord3f along = Normalize(end - BonePosition(lower)), restAlong = Normalize(RestOffset(lower, hand));
         const Coord3f thumbAtRest = VEC_FRONT - restAlong * restAlong.y;
-        const Turn turn = TurnTo(thumbAtRest, restAlong, turned(arm.thumb), along), forearm = TurnOf(lower);
+        const Rotation turn = RotationBetween(thumbAtRest, restAlong, turned(arm.thumb), along), forearm = BoneRotation(lower);
         const Coord3f now = forearm * thumbAtRest, wanted = turn * thumbAtRest;
         const Coord3f a = now - along * MathDot3(now, along), b = wanted - along * MathDot3(wanted, along);
         const f32 twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / 0.017453293f;
-        Place(lower, RotationAbout(along, twist * 0.5f) * forearm);
-        Place(hand, turn);
+        SetRotation(lower, RotationAbout(along, twist * 0.5f) * forearm);
+        SetRotation(hand, turn);
     }
 
     void SolveLeg(f32 side, const LegStance & leg, u8 thigh) {
         const u8 foot = static_cast<u8>(thigh + 2), toes = static_cast<u8>(thigh + 3);
-        const Turn turn = RotationAbout({0, 0, 1}, -leg.out * side) * RotationAbout(VEC_RIGHT, leg.pitch);
-        Place(thigh, {});
+        const Rotation turn = RotationAbout({0, 0, 1}, -leg.out * side) * RotationAbout(VEC_RIGHT, leg.pitch);
+        SetRotation(thigh, {});
         const Coord3f ball = m_rig.at[toes] + ::At(leg.foot.x * side, leg.foot.y, leg.foot.z);
-        Coord3f ankle = ball - turn * Rest(foot, toes);
+        Coord3f ankle = ball - turn * RestOffset(foot, toes);
         const f32 knee = (leg.knee + leg.out * 0.5f) * side * 0.017453293f;
-        Reach(thigh, &ankle,
-              RotationFraction(TurnOf(BONE_PELVIS), 0.5f) * Coord3f{std::sin(knee), std::cos(knee), 0},
+        SolveLimb(thigh, &ankle,
+              RotationFraction(BoneRotation(BONE_PELVIS), 0.5f) * Coord3f{std::sin(knee), std::cos(knee), 0},
               VEC_FRONT);
-        Place(foot, turn);
-        Place(toes, turn * RotationAbout(VEC_RIGHT, -leg.bend));
+        SetRotation(foot, turn);
+        SetRotation(toes, turn * RotationAbout(VEC_RIGHT, -leg.bend));
     }
 
     // Turns a panel of a skirt until it hangs clear of this joint of both legs. sign: 1 in front, -1 at the back
     void SwingPanel(u8 panel, u8 rightJoint, f32 sign) {
-        const Turn pelvis = TurnOf(BONE_PELVIS);
-        Place(panel, pelvis);
+        const Rotation pelvis = BoneRotation(BONE_PELVIS);
+        SetRotation(panel, pelvis);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / 0.017453293f; };
         f32 swing = -180;
         for (const u8 side : {u8{0}, BONES_OF_SIDE}) {
-            const Coord3f toJoint = Inverse(pelvis) * (At(static_cast<u8>(rightJoint + side)) - At(panel));
-            swing = std::max(swing, sign * (degrees(toJoint) - degrees(Rest(panel, rightJoint))));
+            const Coord3f toJoint = Inverse(pelvis) * (BonePosition(static_cast<u8>(rightJoint + side)) - BonePosition(panel));
+            swing = std::max(swing, sign * (degrees(toJoint) - degrees(RestOffset(panel, rightJoint))));
         }
-        Place(panel, pelvis * RotationAbout(VEC_RIGHT, -swing * sign));
+        SetRotation(panel, pelvis * RotationAbout(VEC_RIGHT, -swing * sign));
     }
 
     const Rig & m_rig;
@@ -84,5 +84,5 @@ private:
 void StanceSolve(const Rig & rig, const Stance & stance, std::vector<BonePose> * bones) {
     Solver solver(rig);
     solver.Solve(stance);
-    *bones = solver.Keys();
+    *bones = solver.BuildKeys();
 }

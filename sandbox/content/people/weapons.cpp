@@ -9,7 +9,7 @@ namespace {
 // A weapon lies along y, its grip at 0; its edge looks along z, where the knuckles are, and it is alike on both
 // sides of x. What is held is turned into the hand at the end.
 struct Weapon {
-    Solid solid;
+    SdfModel solid;
     f32 length[2];  // from where to where it reaches along y
     f32 width = 4;
     f32 cell = 0.22f;
@@ -25,15 +25,15 @@ constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
 // The lower end of a staff, scythe or spear touches the ground when the hand rests on it.
 constexpr f32 SHAFT_FOOT = 1.4f - RESTING_HAND_HEIGHT;
 
-Paint Blade(Spot s, const Paint & color) {  // its sides mirror the sky, its edges the woods
+Color Blade(SurfacePoint s, const Color & color) {  // its sides mirror the sky, its edges the woods
     s.normal = {s.normal.y, s.normal.z, -std::fabs(s.normal.x)};
     return Metal(s, color);
 }
 
-Paint Grip(const Spot & s) {  // wound with a strap
-    const f32 turn = s.at.y * 1.6f + std::atan2(s.at.x, s.at.z) / 6.283f;
+Color Grip(const SurfacePoint & s) {  // wound with a strap
+    const f32 turn = s.position.y * 1.6f + std::atan2(s.position.x, s.position.z) / 6.283f;
     return Leather(s, DARK_HIDE) *
-           (0.75f + 0.5f * Smooth(0.1f, 0.5f, std::fabs(turn - std::floor(turn) - 0.5f) * 2));
+           (0.75f + 0.5f * SmoothStep(0.1f, 0.5f, std::fabs(turn - std::floor(turn) - 0.5f) * 2));
 }
 
 Weapon Sword() {
@@ -48,10 +48,10 @@ Weapon Sword() {
     for (const f32 z : {2.9f, -2.9f}) w.solid.Add(SdfSphere(Y(2.2f, z), 0.55f), 0.2f);
     w.solid.Add(SdfRoundCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
     w.solid.Add(SdfSphere(Y(-3.2f), 0.8f), 0.1f);
-    w.paint = [](const Spot & s) {
-        const f32 y = s.at.y;
-        if (y > 2.6f) return Coat{Blade(s, STEEL * (1.12f - 0.3f * Smooth(0.3f, 0.15f, std::fabs(s.at.z))))};
-        return Coat{y < 1.6f && y > -2.5f ? Grip(s) : Metal(s, GOLD)};
+    w.paint = [](const SurfacePoint & s) {
+        const f32 y = s.position.y;
+        if (y > 2.6f) return LayerColors{Blade(s, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(s.position.z))))};
+        return LayerColors{y < 1.6f && y > -2.5f ? Grip(s) : Metal(s, GOLD)};
     };
     w.edge[0] = 6, w.edge[1] = 27;
     return w;
@@ -64,12 +64,12 @@ Weapon Axe() {
     w.solid.Add(SdfIntersect(
         SdfEllipsoid(Y(16.5f, 2.2f), {0.85f, 4.6f, 5.2f}),
         SdfIntersect(SdfPlane(Y(0, 0.1f), {0, 0, -1}), SdfEllipsoid(Y(16.2f, -3.8f), {9, 7.6f, 9.8f}))));
-    w.solid.Cut(SdfEllipsoid(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
+    w.solid.Subtract(SdfEllipsoid(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
     w.solid.Add(SdfBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
-    w.paint = [](const Spot & s) {
-        if (std::fabs(s.at.z) > 0.75f || s.at.y > 12.4f)
-            return Coat{Blade(s, Mix(STEEL * 0.8f, STEEL * 1.25f, Smooth(4.2f, 5, s.at.z)))};
-        return Coat{s.at.y < 3 && s.at.y > -3 ? Grip(s) : Wood(s, WOOD, VEC_FRONT)};
+    w.paint = [](const SurfacePoint & s) {
+        if (std::fabs(s.position.z) > 0.75f || s.position.y > 12.4f)
+            return LayerColors{Blade(s, Mix(STEEL * 0.8f, STEEL * 1.25f, SmoothStep(4.2f, 5, s.position.z)))};
+        return LayerColors{s.position.y < 3 && s.position.y > -3 ? Grip(s) : Wood(s, WOOD, VEC_FRONT)};
     };
     w.edge[0] = 12, w.edge[1] = 21;
     return w;
@@ -80,15 +80,15 @@ Weapon Hammer() {
     w.width = 6, w.cell = 0.28f;
     w.solid.Add(SdfRoundCone(Y(-9), Y(26), 0.6f, 0.62f));
     w.solid.Add(SdfBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
-    w.solid.Cut(SdfTorus(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    w.solid.Cut(SdfTorus(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    w.solid.Subtract(SdfTorus(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    w.solid.Subtract(SdfTorus(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
     w.solid.Add(SdfRoundCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
     w.solid.Add(SdfSphere(Y(-9.2f), 0.95f), 0.1f);
-    w.paint = [](const Spot & s) {
-        const f32 y = s.at.y;
+    w.paint = [](const SurfacePoint & s) {
+        const f32 y = s.position.y;
         if (y > 20.8f)
-            return Coat{Mix(Blade(s, STEEL * 0.85f), Blade(s, GOLD), Band(std::fabs(s.at.z), 1.9f, 2.9f))};
-        return Coat{y < -8.3f                                ? Metal(s, GOLD)
+            return LayerColors{Mix(Blade(s, STEEL * 0.85f), Blade(s, GOLD), Band(std::fabs(s.position.z), 1.9f, 2.9f))};
+        return LayerColors{y < -8.3f                                ? Metal(s, GOLD)
                     : (y > -3 && y < 3) || (y > 7 && y < 12) ? Grip(s)
                                                              : Wood(s, WOOD * 0.8f, VEC_FRONT)};
     };
@@ -108,11 +108,11 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
             w.solid.Add(SdfRoundCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
         }
     w.solid.Add(SdfRoundCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
-    w.paint = [](const Spot & s) {
-        const f32 y = std::fabs(s.at.y);
-        if (s.at.z < -5.3f && y < 21.5f) return Coat{LINEN * 0.9f};
+    w.paint = [](const SurfacePoint & s) {
+        const f32 y = std::fabs(s.position.y);
+        if (s.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
         const f32 band = std::max(Band(y, 3, 3.6f), Band(y, 17.2f, 17.8f));
-        return Coat{y < 3 ? Grip(s)
+        return LayerColors{y < 3 ? Grip(s)
                           : Mix(Wood(s, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT), Metal(s, GOLD), band)};
     };
     return w;
@@ -127,16 +127,16 @@ Weapon Staff() {
         w.solid.Add(SdfRoundCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
         w.solid.Add(SdfRoundCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
     }
-    w.solid.Swell([](const Coord3f & p) {
-        return 0.12f * std::sin(p.y * 0.9f + std::atan2(p.x, p.z)) * Smooth(24, 20, p.y);
+    w.solid.Displace([](const Coord3f & p) {
+        return 0.12f * std::sin(p.y * 0.9f + std::atan2(p.x, p.z)) * SmoothStep(24, 20, p.y);
     });
-    w.paint = [](const Spot & s) {
-        const bool isStone = Length(s.at - Y(29.2f)) < 1.78f;
-        const f32 shine = 0.35f + 0.65f * Smooth(-0.3f, 0.9f, s.normal.z * 0.5f + s.normal.y * 0.6f);
+    w.paint = [](const SurfacePoint & s) {
+        const bool isStone = Length(s.position - Y(29.2f)) < 1.78f;
+        const f32 shine = 0.35f + 0.65f * SmoothStep(-0.3f, 0.9f, s.normal.z * 0.5f + s.normal.y * 0.6f);
         if (isStone)
-            return Coat{Paint{0.15f, 0.35f, 0.5f} * shine, {0.10f * shine, 0.42f * shine, 0.62f * shine}};
-        return Coat{std::fabs(s.at.y) < 3 ? Grip(s)
-                    : s.at.y > 23.4f      ? Metal(s, GOLD)
+            return LayerColors{Color{0.15f, 0.35f, 0.5f} * shine, {0.10f * shine, 0.42f * shine, 0.62f * shine}};
+        return LayerColors{std::fabs(s.position.y) < 3 ? Grip(s)
+                    : s.position.y > 23.4f      ? Metal(s, GOLD)
                                           : Wood(s, WOOD * 0.9f, VEC_FRONT),
                     {0, 0, 0}};
     };
@@ -149,10 +149,10 @@ Weapon Wand() {
     w.solid.Add(SdfRoundCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
     w.solid.Add(SdfEllipsoid(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
     w.solid.Add(SdfTorus(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
-    w.paint = [](const Spot & s) {
-        if (s.at.y > 11.7f) return Coat{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
-        return Coat{s.at.y < 2      ? Grip(s)
-                    : s.at.y < 2.7f ? Metal(s, GOLD)
+    w.paint = [](const SurfacePoint & s) {
+        if (s.position.y > 11.7f) return LayerColors{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
+        return LayerColors{s.position.y < 2      ? Grip(s)
+                    : s.position.y < 2.7f ? Metal(s, GOLD)
                                     : Wood(s, DARK_HIDE * 1.6f, VEC_FRONT),
                     {0, 0, 0}};
     };
@@ -169,8 +169,8 @@ Weapon Dagger() {
                         0.1f));
     w.solid.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
     w.solid.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
-    w.paint = [](const Spot & s) {
-        return Coat{s.at.y > 2 ? Blade(s, STEEL * 1.1f) : s.at.y > 1.2f ? Metal(s, GOLD) : Grip(s)};
+    w.paint = [](const SurfacePoint & s) {
+        return LayerColors{s.position.y > 2 ? Blade(s, STEEL * 1.1f) : s.position.y > 1.2f ? Metal(s, GOLD) : Grip(s)};
     };
     w.edge[0] = 2, w.edge[1] = 12;
     return w;
@@ -194,9 +194,9 @@ Weapon Scythe() {
                          SdfBox(Y(22, 10), {0.24f, 12, 14}, 0.1f)),
             0.05f);
     }
-    w.paint = [](const Spot & s) {
-        if (s.at.z > 0.95f) return Coat{Blade(s, STEEL)};
-        return Coat{std::fabs(s.at.y) < 3 ? Grip(s) : Wood(s, WOOD * 0.85f, VEC_FRONT)};
+    w.paint = [](const SurfacePoint & s) {
+        if (s.position.z > 0.95f) return LayerColors{Blade(s, STEEL)};
+        return LayerColors{std::fabs(s.position.y) < 3 ? Grip(s) : Wood(s, WOOD * 0.85f, VEC_FRONT)};
     };
     w.edge[0] = 18, w.edge[1] = 29;
     return w;
@@ -211,12 +211,12 @@ Weapon Spear() {
                          {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
                          {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
                         0.1f));
-    w.paint = [](const Spot & s) {
-        const f32 tassel = Band(s.at.y, 24.2f, 26.2f);
-        Paint over = Cloth(s, DYE);
+    w.paint = [](const SurfacePoint & s) {
+        const f32 tassel = Band(s.position.y, 24.2f, 26.2f);
+        Color over = Cloth(s, DYE);
         over.a = tassel;
-        return Coat{s.at.y > 26.2f             ? Blade(s, STEEL * 1.1f)
-                    : std::fabs(s.at.y) < 3.5f ? Grip(s)
+        return LayerColors{s.position.y > 26.2f             ? Blade(s, STEEL * 1.1f)
+                    : std::fabs(s.position.y) < 3.5f ? Grip(s)
                                                : Wood(s, WOOD, VEC_FRONT),
                     over};
     };
@@ -227,19 +227,19 @@ Weapon Spear() {
 Weapon Shield() {  // its face looks along y
     Weapon w = {{}, {-2, 4}};
     w.width = 13, w.cell = 0.42f, w.triangles = 190, w.attachKey = AV_ATTACH_SHIELD, w.finish = FINISH_DYED;
-    const Form round = SdfEllipsoid(Y(-11), {17, 13.6f, 17});
+    const Sdf round = SdfEllipsoid(Y(-11), {17, 13.6f, 17});
     w.solid.Add(SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(Y(0, -1.5f), {9.6f, 30, 10.5f}),
                                                                  SdfPlane(Y(-1.5f), {0, -1, 0}))));
     w.solid.Add(SdfEllipsoid(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
-    w.paint = [](const Spot & s) {
-        const f32 x = std::fabs(s.at.x), z = s.at.z + 1.5f, far = std::hypot(x / 9.6f, z / 10.5f),
-                  boss = Smooth(2.6f, 2.4f, std::hypot(x, s.at.z + 1));
-        if (s.normal.y < 0) return Coat{Wood(s, WOOD, {0, 0, 1})};
-        const f32 rim = Smooth(0.84f, 0.86f, far),
-                  cross = std::max(Smooth(0.9f, 0.75f, x), Smooth(0.9f, 0.75f, std::fabs(z))) * (1 - rim);
-        Paint over = Cloth(s, DYE);
+    w.paint = [](const SurfacePoint & s) {
+        const f32 x = std::fabs(s.position.x), z = s.position.z + 1.5f, far = std::hypot(x / 9.6f, z / 10.5f),
+                  boss = SmoothStep(2.6f, 2.4f, std::hypot(x, s.position.z + 1));
+        if (s.normal.y < 0) return LayerColors{Wood(s, WOOD, {0, 0, 1})};
+        const f32 rim = SmoothStep(0.84f, 0.86f, far),
+                  cross = std::max(SmoothStep(0.9f, 0.75f, x), SmoothStep(0.9f, 0.75f, std::fabs(z))) * (1 - rim);
+        Color over = Cloth(s, DYE);
         over.a = 1 - std::max({rim, boss, cross});
-        return Coat{Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(cross, boss)), over};
+        return LayerColors{Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(cross, boss)), over};
     };
     return w;
 }
@@ -249,9 +249,9 @@ Weapon Bundle() {
     w.width = 6, w.cell = 0.4f, w.triangles = 130;
     w.solid.Add(SdfEllipsoid(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
     w.solid.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
-    w.solid.Swell([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
-    w.paint = [](const Spot & s) {
-        return Coat{Mix(Cloth(s, LINEN * 0.8f), Leather(s, DARK_HIDE), Band(s.at.y, 3.6f, 4.3f))};
+    w.solid.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
+    w.paint = [](const SurfacePoint & s) {
+        return LayerColors{Mix(Cloth(s, LINEN * 0.8f), Leather(s, DARK_HIDE), Band(s.position.y, 3.6f, 4.3f))};
     };
     return w;
 }
@@ -269,11 +269,11 @@ Weapon Tambourine() {  // held by its rim
         w.solid.Add(
             SdfEllipsoid(middle + Y(5.1f * std::sin(turn), 5.1f * std::cos(turn)), {0.5f, 0.95f, 0.95f}));
     }
-    w.paint = [](const Spot & s) {
-        const f32 far = std::hypot(s.at.y, s.at.z - 5);
+    w.paint = [](const SurfacePoint & s) {
+        const f32 far = std::hypot(s.position.y, s.position.z - 5);
         if (far < 4.55f)
-            return Coat{Mix(LINEN, DYE * 0.9f, Band(far, 2.6f, 3.4f)) * (0.75f + 0.25f * s.open)};
-        return Coat{far > 5.4f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_FRONT)};
+            return LayerColors{Mix(LINEN, DYE * 0.9f, Band(far, 2.6f, 3.4f)) * (0.75f + 0.25f * s.ambientOcclusion)};
+        return LayerColors{far > 5.4f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_FRONT)};
     };
     return w;
 }
@@ -283,14 +283,14 @@ Weapon Fan() {  // half open
     w.width = 10, w.cell = 0.2f, w.triangles = 130, w.finish = FINISH_DYED;
     w.solid.Add(SdfIntersect(
         SdfIntersect(SdfInfiniteCylinder(Y(-1), VEC_RIGHT, 11.5f), SdfBox(Y(6), {0.28f, 8, 10}, 0.1f)),
-        SdfIntersect(SdfPlane(Y(-1.6f), Unit({0, -0.75f, 0.66f})),
-                     SdfPlane(Y(-1.6f), Unit({0, -0.75f, -0.66f})))));
-    w.paint = [](const Spot & s) {
-        const f32 far = std::hypot(s.at.y + 1, s.at.z), turn = std::atan2(s.at.z, s.at.y + 1) * 9,
+        SdfIntersect(SdfPlane(Y(-1.6f), Normalize({0, -0.75f, 0.66f})),
+                     SdfPlane(Y(-1.6f), Normalize({0, -0.75f, -0.66f})))));
+    w.paint = [](const SurfacePoint & s) {
+        const f32 far = std::hypot(s.position.y + 1, s.position.z), turn = std::atan2(s.position.z, s.position.y + 1) * 9,
                   fold = std::fabs(turn - std::round(turn)) * 2;
-        Paint over = Cloth(s, DYE) * (0.65f + 0.45f * fold);
+        Color over = Cloth(s, DYE) * (0.65f + 0.45f * fold);
         over.a = far > 4.5f ? 1 - Band(far, 10, 10.6f) : 0;
-        return Coat{far > 4.5f ? Metal(s, GOLD) : Wood(s, WOOD * (0.5f + 0.7f * fold), VEC_FRONT), over};
+        return LayerColors{far > 4.5f ? Metal(s, GOLD) : Wood(s, WOOD * (0.5f + 0.7f * fold), VEC_FRONT), over};
     };
     return w;
 }
@@ -319,7 +319,7 @@ constexpr struct {
             {144782, FAN},        {175337, FAN}, {175338, TAMBOURINE}, {175343, FAN},
             {275021, TAMBOURINE}, {275022, FAN}, {272495, TAMBOURINE}, {272500, FAN}};
 
-Skin Made(const Weapon & w) {
+Mesh Made(const Weapon & w) {
     const MeshBounds box = {{-1, w.length[0] - 1, -w.width - 1},
                             {w.attachKey == AV_ATTACH_SHIELD ? 11
                              : w.cell > 0.26f                ? 6.0f
@@ -328,47 +328,47 @@ Skin Made(const Weapon & w) {
     TriangleMesh surface = TriangleMeshMake(w.solid, box, w.cell, {MESH_MIRROR_PLANE});
     TriangleMeshSimplify(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
     MeshParams plan = {};
-    plan.solid = &w.solid, plan.width = 128, plan.height = 128, plan.paint = w.paint, plan.smooth = 0.12f,
-    plan.shadow = 1;
+    plan.model = &w.solid, plan.width = 128, plan.height = 128, plan.painter = w.paint, plan.normalStep = 0.12f,
+    plan.occlusionRange = 1;
     return MeshMake(surface, plan);
 }
 
 // From where a weapon was made into the hand: its edge looks along the arm.
-Turn IntoHand(u32 attachKey) {
+Rotation IntoHand(u32 attachKey) {
     const Coord3f * at = RIGS[MALE].at;
     Coord3f along = at[BONE_HAND_R] - at[BONE_FOREARM_R];
     if (attachKey == AV_ATTACH_SHIELD) return {};
     if (attachKey == AV_ATTACH_HAND_LEFT) along.x = -along.x;
-    return TurnTo(VEC_FRONT, {0, 0, 1}, VEC_FRONT, {along.x, 0, along.z});
+    return RotationBetween(VEC_FRONT, {0, 0, 1}, VEC_FRONT, {along.x, 0, along.z});
 }
 
 }  // namespace
 
 void WeaponsWrite() {
     constexpr u32 COUNT = std::size(WEAPONS);
-    Skin skins[COUNT];
+    Mesh skins[COUNT];
     std::vector<std::function<void()>> jobs;
     for (u32 i = 0; i < COUNT; ++i) jobs.push_back([&skins, i] { skins[i] = Made(WEAPONS[i].make()); });
     ModelMakeParallel(jobs);
     for (u32 i = 0; i < COUNT; ++i) {
         const Weapon weapon = WEAPONS[i].make();
-        const Turn turn = IntoHand(weapon.attachKey);
+        const Rotation turn = IntoHand(weapon.attachKey);
         IconWrite(WeaponFileId(WEAPONS[i].itemType), skins[i], weapon.finish,
-                  weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Turn{}
+                  weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Rotation{}
                                                                                    : IconDiagonalRotation());
         for (MeshVertex & vertex : skins[i].vertices)
-            vertex.at = turn * vertex.at, vertex.normal = turn * vertex.normal;
+            vertex.position = turn * vertex.position, vertex.normal = turn * vertex.normal;
         ModelFile model(WeaponFileId(WEAPONS[i].itemType), {{MDL_NONE, {}}});
         model.file.header.attachKey = weapon.attachKey;
         model.AddTexturedMesh(skins[i], weapon.finish);
-        model.AddPoint(AV_ATTACH_CHEST, 0, {});
+        model.AddAttachPoint(AV_ATTACH_CHEST, 0, {});
         if (weapon.edge[1] > 0)
-            for (const f32 y : weapon.edge) model.AddPoint(AV_ATTACH_STREAK, 0, Y(y));
+            for (const f32 y : weapon.edge) model.AddAttachPoint(AV_ATTACH_STREAK, 0, Y(y));
         // On the ground it lies on its side.
         const bool isShield = weapon.attachKey == AV_ATTACH_SHIELD;
-        const Turn flat =
+        const Rotation flat =
             isShield ? RotationAbout(VEC_RIGHT, -90) : RotationAbout(VEC_FRONT, 90) * Inverse(turn);
-        SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{Turn{}}}}},
+        SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{Rotation{}}}}},
                         {AV_SEQ_ITEM, 1, {}, {{{flat, At(0, 0, isShield ? 2 : 1)}}}}},
                        &model.file);
         model.Write();

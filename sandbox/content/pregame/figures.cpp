@@ -87,24 +87,24 @@ private:
 };
 
 // middle: what lies there, to the right and upward; high: units from the lower edge to the upper one.
-Picture Taken(const Person & who, u32 width, u32 height, const Coord2f & middle, f32 high) {
+Image Taken(const Person & who, u32 width, u32 height, const Coord2f & middle, f32 high) {
     constexpr f32 FAR = 420;
     SoftwareRenderer photo({At(-middle.x, FAR, middle.y + 24), At(-middle.x, 0, middle.y),
                             2 * std::atan(high / 2 / FAR) * 57.29578f, 0, 4},
                            width, height);
     const Figure figure(&photo, who);
-    return photo.Take({.sun = Unit(At(0.75f, 0.9f, 0.8f)),
-                       .sunlight = {0.95f, 0.86f, 0.72f},
+    return photo.Render({.sunDirection = Normalize(At(0.75f, 0.9f, 0.8f)),
+                       .sunColor = {0.95f, 0.86f, 0.72f},
                        .ambient = {0.46f, 0.50f, 0.60f},
-                       .edge = {0.50f, 0.42f, 0.32f},
+                       .rimLight = {0.50f, 0.42f, 0.32f},
                        .shadowDistance = 400});
 }
 
 }  // namespace
 
-Picture FigurePaint(u32 profession) { return Taken(PEOPLE[profession - 1], 128, 512, {-4, 50}, 124); }
+Image FigurePaint(u32 profession) { return Taken(PEOPLE[profession - 1], 128, 512, {-4, 50}, 124); }
 
-std::vector<Picture> DuelPaint() {
+std::vector<Image> DuelPaint() {
     Person left = PEOPLE[0], right = PEOPLE[8];
     left.turn = -60, right.turn = 60;
     left.seconds = 0.3f, right.sequence = AvSeqKey(READY, 'a');

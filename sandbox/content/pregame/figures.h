@@ -2,5 +2,5 @@
 #pragma once
 #include "sandbox/builder/picture.h"
 
-Picture FigurePaint(u32 profession);  // as large as its card; clear around them
-std::vector<Picture> DuelPaint();     // two who face each other, each on a clear square of 256
+Image FigurePaint(u32 profession);  // as large as its card; clear around them
+std::vector<Image> DuelPaint();     // two who face each other, each on a clear square of 256

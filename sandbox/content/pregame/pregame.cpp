@@ -7,108 +7,108 @@
 
 // Dark glass that fades out to the right, with a fine line at its left: the scene goes on below.
 static void PaintInfo(const Brush & b, u32) {
-    const Box all = b.All().Inset(6);
+    const Box all = b.Bounds().Inset(6);
     b.Shadow(all, 6, 0.5);
-    b.Fill(all, Fade(Ramp{Hex(0x1A2029), Hex(0x0D1117)}, 0.78f), 4);
-    b.Rim(all, Fade(BRONZE_RIM, 0.8f), 4);
+    b.FillRect(all, Fade(Gradient{Hex(0x1A2029), Hex(0x0D1117)}, 0.78f), 4);
+    b.StrokeRect(all, Fade(BRONZE_RIM, 0.8f), 4);
 }
 
 // Behind the cards and the buttons below them: darkness that rises from the lower edge of the screen.
 static void PaintBand(const Brush & b, u32) {
-    const f64 width = b.All().w + 1;
+    const f64 width = b.Bounds().w + 1;
     for (u32 y = 0; y < 256; ++y) {
         const f32 depth = std::min(1.0f, static_cast<f32>(y) / 150);
-        b.Fill({0, static_cast<f64>(y), width, 1}, Hex(0x05070B, 0.82f * depth * depth * (3 - 2 * depth)));
+        b.FillRect({0, static_cast<f64>(y), width, 1}, Hex(0x05070B, 0.82f * depth * depth * (3 - 2 * depth)));
     }
 }
 
 // Nobody stands here yet: an empty niche with a plus.
 static void PaintEmpty(const Brush & b, u32) {
-    b.Fill({0, 0, 129, 129}, Ramp{Hex(0x262D38), Hex(0x10141A)});
+    b.FillRect({0, 0, 129, 129}, Gradient{Hex(0x262D38), Hex(0x10141A)});
     b.InnerShadow({0, 0, 128, 128}, 30, 0.8);
-    b.Light({64, 64}, 54, Hex(0x6F7F96, 0.20f));
+    b.FillGlow({64, 64}, 54, Hex(0x6F7F96, 0.20f));
     for (const f64 grow : {2.0, 0.0}) {
-        const Ramp ramp = grow > 0 ? Ramp{OUTLINE} : GOLD_RIM;
-        b.Fill({60 - grow, 42 - grow, 8 + 2 * grow, 44 + 2 * grow}, ramp, 2);
-        b.Fill({42 - grow, 60 - grow, 44 + 2 * grow, 8 + 2 * grow}, ramp, 2);
+        const Gradient ramp = grow > 0 ? Gradient{OUTLINE} : GOLD_RIM;
+        b.FillRect({60 - grow, 42 - grow, 8 + 2 * grow, 44 + 2 * grow}, ramp, 2);
+        b.FillRect({42 - grow, 60 - grow, 44 + 2 * grow, 8 + 2 * grow}, ramp, 2);
     }
 }
 
-static void Lay(const Brush & b, const Picture & picture) {
+static void Lay(const Brush & b, const Image & picture) {
     for (u32 y = 0; y < picture.height; ++y)
         for (u32 x = 0; x < picture.width; ++x)
             if (const u32 argb = picture.argb[usize{y} * picture.width + x]; argb >> 24)
-                b.Fill({static_cast<f64>(x), static_cast<f64>(y), 1, 1},
+                b.FillRect({static_cast<f64>(x), static_cast<f64>(y), 1, 1},
                        Hex(argb & 0xFFFFFF, static_cast<f32>(argb >> 24) / 255));
 }
 
 // Two who fight, in the arena's lights.
 static void PaintArena(const Brush & b, u32) {
-    b.Fill({0, 0, 257, 257}, Ramp{Hex(0x2A1216), Hex(0x7E2B22)});
-    b.Light({128, 110}, 130, Hex(0xFFB060, 0.65f));
+    b.FillRect({0, 0, 257, 257}, Gradient{Hex(0x2A1216), Hex(0x7E2B22)});
+    b.FillGlow({128, 110}, 130, Hex(0xFFB060, 0.65f));
     for (u32 arch = 0; arch < 5; ++arch) {
         const f64 x = 8 + 50.0 * arch;
-        b.Fill({x, 20, 40, 46}, Ramp{Hex(0x150A0C), Hex(0x35181A)}, 18);
-        b.Fill({x, 44, 40, 26}, Hex(0x35181A));
+        b.FillRect({x, 20, 40, 46}, Gradient{Hex(0x150A0C), Hex(0x35181A)}, 18);
+        b.FillRect({x, 44, 40, 26}, Hex(0x35181A));
     }
-    b.Fill({0, 70, 257, 5}, BRONZE_RIM);
-    b.Fill({0, 176, 257, 81}, Ramp{Hex(0x8A6A45), Hex(0x3F2D1C)});
+    b.FillRect({0, 70, 257, 5}, BRONZE_RIM);
+    b.FillRect({0, 176, 257, 81}, Gradient{Hex(0x8A6A45), Hex(0x3F2D1C)});
     for (const f64 x : {70.0, 186.0}) {
         cairo_save(b.Cairo());
         cairo_translate(b.Cairo(), x, 212), cairo_scale(b.Cairo(), 1, 0.22);
-        b.Light({0, 0}, 46, Hex(0x05070A, 0.9f));
+        b.FillGlow({0, 0}, 46, Hex(0x05070A, 0.9f));
         cairo_restore(b.Cairo());
     }
-    for (const Picture & fighter : DuelPaint()) Lay(b, fighter);
-    b.InnerShadow(b.All(), 60, 0.8);
+    for (const Image & fighter : DuelPaint()) Lay(b, fighter);
+    b.InnerShadow(b.Bounds(), 60, 0.8);
 }
 
 // Offers are told apart by their colours: a lamp over dark cloth.
 static void PaintOffer(const Brush & b, u32 file) {
-    constexpr Paint CLOTHS[] = {Hex(0x3B2A54), Hex(0x234A57), Hex(0x5A2A2E), Hex(0x2E4A2C), Hex(0x54431F)};
-    const f64 width = b.All().w, height = b.All().h;
+    constexpr Color CLOTHS[] = {Hex(0x3B2A54), Hex(0x234A57), Hex(0x5A2A2E), Hex(0x2E4A2C), Hex(0x54431F)};
+    const f64 width = b.Bounds().w, height = b.Bounds().h;
     const bool isGrand = width > 300;
     const f64 x = isGrand ? 380 : 128;  // of the grand one only the right half is shown
     const f64 y = isGrand ? 172 : PregameOfferHasTextOnTop(file) ? 172 : 42;  // where no words stand
-    const Paint cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
-    b.Fill({0, 0, width + 1, height + 1}, Ramp{cloth, Hex(0x0C0E13)});
-    b.Light({x, y}, 80, Hex(0xFFD890, 0.55f));
-    b.Shape({{x, y - 32}, {x + 16, y}, {x, y + 32}, {x - 16, y}}, GOLD_RIM);
-    b.Shape({{x, y - 22}, {x + 10, y}, {x, y + 22}, {x - 10, y}}, Ramp{Hex(0xFFF4D0), cloth});
+    const Color cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
+    b.FillRect({0, 0, width + 1, height + 1}, Gradient{cloth, Hex(0x0C0E13)});
+    b.FillGlow({x, y}, 80, Hex(0xFFD890, 0.55f));
+    b.FillPolygon({{x, y - 32}, {x + 16, y}, {x, y + 32}, {x - 16, y}}, GOLD_RIM);
+    b.FillPolygon({{x, y - 22}, {x + 10, y}, {x, y + 22}, {x - 10, y}}, Gradient{Hex(0xFFF4D0), cloth});
 }
 
 // --- the making of a character --------------------------------------------------------------------------------
 
-constexpr Paint PROFESSION_CLOTHS[] = {Hex(0x6C7480), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0xA88A6C),
+constexpr Color PROFESSION_CLOTHS[] = {Hex(0x6C7480), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0xA88A6C),
                                        Hex(0x7A3C8A), Hex(0xA8402C), Hex(0x4A4458), Hex(0x2E7F86),
                                        Hex(0xB88A2E), Hex(0x587A9C)};
 
 // Who has learned it, before an evening in the profession's colour, below its sign.
 static void PaintProfession(const Brush & b, u32 profession) {
-    const Paint cloth = PROFESSION_CLOTHS[profession - 1];
+    const Color cloth = PROFESSION_CLOTHS[profession - 1];
     LandscapePainter({Mix(cloth, Hex(0x0E1116), 0.45f), Mix(cloth, Hex(0xFFE8C0), 0.35f),
                       Mix(cloth, Hex(0x10141A), 0.72f), 0.8f, 0, 40 + profession * 17})
         .Fill(b);
-    b.Light({80, 300}, 150, Hex(0xFFF0C8, 0.40f));
-    b.Fill({0, 420, 129, 93}, Ramp{Hex(0x0A0C10, 0), Hex(0x0A0C10, 0.85f)});
-    b.Fill({0, 0, 129, 130}, Ramp{Hex(0x0A0C10, 0.55f), Hex(0x0A0C10, 0)});
+    b.FillGlow({80, 300}, 150, Hex(0xFFF0C8, 0.40f));
+    b.FillRect({0, 420, 129, 93}, Gradient{Hex(0x0A0C10, 0), Hex(0x0A0C10, 0.85f)});
+    b.FillRect({0, 0, 129, 130}, Gradient{Hex(0x0A0C10, 0.55f), Hex(0x0A0C10, 0)});
     cairo_save(b.Cairo());
     cairo_translate(b.Cairo(), 80, 464), cairo_scale(b.Cairo(), 1, 0.16);
-    b.Light({0, 0}, 54, Hex(0x05070A, 0.95f));
+    b.FillGlow({0, 0}, 54, Hex(0x05070A, 0.95f));
     cairo_restore(b.Cairo());
     Lay(b, FigurePaint(profession));
     b.InnerShadow({0, 0, 128, 512}, 20, 0.6);
     cairo_save(b.Cairo());  // behind the name
     cairo_translate(b.Cairo(), 26, 254), cairo_scale(b.Cairo(), 0.24, 1);
-    b.Light({0, 0}, 130, Hex(0x05070A, 0.9f));
+    b.FillGlow({0, 0}, 130, Hex(0x05070A, 0.9f));
     cairo_restore(b.Cairo());
     cairo_save(b.Cairo());
     cairo_translate(b.Cairo(), 18, 4), cairo_scale(b.Cairo(), 0.56, 0.56);
-    b.Disc({64, 80}, 46, Ramp{Mix(cloth, Hex(0x0E1116), 0.35f), Mix(cloth, Hex(0x0E1116), 0.75f)});
-    b.Ring({64, 80}, 46, GOLD_RIM, 5);
-    const auto line = [&](std::initializer_list<Spot> points) {
-        b.Stroke(points, OUTLINE, 12);
-        b.Stroke(points, Hex(0xF6E3AE), 6);
+    b.FillCircle({64, 80}, 46, Gradient{Mix(cloth, Hex(0x0E1116), 0.35f), Mix(cloth, Hex(0x0E1116), 0.75f)});
+    b.StrokeCircle({64, 80}, 46, GOLD_RIM, 5);
+    const auto line = [&](std::initializer_list<Point> points) {
+        b.StrokeLine(points, OUTLINE, 12);
+        b.StrokeLine(points, Hex(0xF6E3AE), 6);
     };
     switch (profession) {
     case 1: line({{42, 54}, {86, 54}, {84, 90}, {64, 112}, {44, 90}, {42, 54}}); break;
@@ -128,20 +128,20 @@ static void PaintProfession(const Brush & b, u32 profession) {
 }
 
 static void PaintNiche(const Brush & b, u32 sex) {
-    b.Fill({0, 0, 129, 257}, Ramp{sex ? Hex(0x4A3048) : Hex(0x2C3F55), Hex(0x0D1016)});
-    b.Light({64, 100}, 80, Hex(0xFFDDA8, 0.35f));
-    b.Fill({0, 222, 129, 35}, Ramp{Hex(0x3A3630), Hex(0x171512)});
+    b.FillRect({0, 0, 129, 257}, Gradient{sex ? Hex(0x4A3048) : Hex(0x2C3F55), Hex(0x0D1016)});
+    b.FillGlow({64, 100}, 80, Hex(0xFFDDA8, 0.35f));
+    b.FillRect({0, 222, 129, 35}, Gradient{Hex(0x3A3630), Hex(0x171512)});
 }
 
 static void PaintSwatch(const Brush & b, u32) {
-    b.Fill({3, 3, 26, 26}, Ramp{Hex(0xD83A34), Hex(0x8E1C1A)}, 4);
-    b.Fill({5, 5, 22, 5}, Hex(0xF08078, 0.5f), 2);
+    b.FillRect({3, 3, 26, 26}, Gradient{Hex(0xD83A34), Hex(0x8E1C1A)}, 4);
+    b.FillRect({5, 5, 22, 5}, Hex(0xF08078, 0.5f), 2);
 }
 
 static void PaintSwatchRim(const Brush & b, u32 cell) {
-    if (cell == 3) return b.Fill({3, 3, 26, 26}, WHITE, 4);
-    b.Rim({1, 1, 30, 30}, Ramp{OUTLINE}, 5, 1);
-    b.Rim({2, 2, 28, 28}, cell == 2 ? GOLD_RIM : BRONZE_RIM, 4, cell == 2 ? 3 : 2);
+    if (cell == 3) return b.FillRect({3, 3, 26, 26}, WHITE, 4);
+    b.StrokeRect({1, 1, 30, 30}, Gradient{OUTLINE}, 5, 1);
+    b.StrokeRect({2, 2, 28, 28}, cell == 2 ? GOLD_RIM : BRONZE_RIM, 4, cell == 2 ? 3 : 2);
 }
 
 // Clouds that meet themselves at their edges, for the ground behind figures.
@@ -156,7 +156,7 @@ static void WriteClouds(u32 file, f32 seed) {
                                   sum += share *
                                          std::sin(TURN * n * u + seed + 2 * std::sin(TURN * n * v + n)) *
                                          std::cos(TURN * n * v + 3 * seed);
-                              return Paint{sum, sum, sum, 1};
+                              return Color{sum, sum, sum, 1};
                           }),
                IMAGE_MIPMAPPED);
 }
@@ -164,47 +164,47 @@ static void WriteClouds(u32 file, f32 seed) {
 // Over a figure that can be turned: each texel is there or not.
 static void PaintTurnCursor(const Brush & b, u32) {
     for (const f64 grow : {2.0, 0.0}) {
-        const Ramp ramp = grow > 0 ? Ramp{OUTLINE} : Ramp{GOLD};
-        b.Fill({8 - grow, 14 - grow, 16 + 2 * grow, 4 + 2 * grow}, ramp);
-        b.Shape({{1 - grow, 16}, {9 + grow / 2, 8 - grow}, {9 + grow / 2, 24 + grow}}, ramp);
-        b.Shape({{31 + grow, 16}, {23 - grow / 2, 8 - grow}, {23 - grow / 2, 24 + grow}}, ramp);
+        const Gradient ramp = grow > 0 ? Gradient{OUTLINE} : Gradient{GOLD};
+        b.FillRect({8 - grow, 14 - grow, 16 + 2 * grow, 4 + 2 * grow}, ramp);
+        b.FillPolygon({{1 - grow, 16}, {9 + grow / 2, 8 - grow}, {9 + grow / 2, 24 + grow}}, ramp);
+        b.FillPolygon({{31 + grow, 16}, {23 - grow / 2, 8 - grow}, {23 - grow / 2, 24 + grow}}, ramp);
     }
 }
 
 // Its right button and the wheel shine.
 static void PaintMouse(const Brush & b, u32) {
-    const Ramp body = {Hex(0xD8DEE6), Hex(0x76818F)}, lit = {Hex(0xFFE9A8), Hex(0xD79A35)};
-    b.Fill({6, 14, 52, 100}, OUTLINE, 25);
-    b.Fill({9, 17, 46, 94}, body, 22);
-    b.Fill({33, 17, 22, 42}, lit, 18);
-    b.Fill({33, 35, 22, 24}, lit);
-    b.Fill({9, 59, 46, 3}, OUTLINE);
-    b.Fill({31, 17, 2, 43}, OUTLINE);
-    b.Fill({25, 28, 14, 24}, OUTLINE, 6);
-    b.Fill({28, 31, 8, 18}, lit, 3);
+    const Gradient body = {Hex(0xD8DEE6), Hex(0x76818F)}, lit = {Hex(0xFFE9A8), Hex(0xD79A35)};
+    b.FillRect({6, 14, 52, 100}, OUTLINE, 25);
+    b.FillRect({9, 17, 46, 94}, body, 22);
+    b.FillRect({33, 17, 22, 42}, lit, 18);
+    b.FillRect({33, 35, 22, 24}, lit);
+    b.FillRect({9, 59, 46, 3}, OUTLINE);
+    b.FillRect({31, 17, 2, 43}, OUTLINE);
+    b.FillRect({25, 28, 14, 24}, OUTLINE, 6);
+    b.FillRect({28, 31, 8, 18}, lit, 3);
 }
 
 static void WriteCreation() {
-    ArtWrite(SkinCustom(122693, {32, 32}), PaintTurnCursor);
+    SpriteWrite(SkinCustom(122693, {32, 32}), PaintTurnCursor);
     WriteClouds(122669, 0.4f);
     WriteClouds(122670, 1.9f);
     for (u32 i = 1; i < CHAR_PROFESSIONS; ++i)
         ImageWrite(PregameProfessionCard(i).file,
-                   ArtPaint(PregameProfessionCard(i), [=](const Brush & b, u32) { PaintProfession(b, i); }),
+                   SpritePaint(PregameProfessionCard(i), [=](const Brush & b, u32) { PaintProfession(b, i); }),
                    IMAGE_COMPRESSED);  // small on most screens: it needs levels
     for (u32 sex = 0; sex < 2; ++sex)
-        ArtWrite(PREGAME_SEX_CARDS[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
-    ArtWrite(PREGAME_ROTATE_HINT, PaintMouse);
-    ArtWrite(GM_SWATCH, PaintSwatch);
-    ArtWrite(GM_SWATCH_RIMS, PaintSwatchRim);
+        SpriteWrite(PREGAME_SEX_CARDS[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
+    SpriteWrite(PREGAME_ROTATE_HINT, PaintMouse);
+    SpriteWrite(GM_SWATCH, PaintSwatch);
+    SpriteWrite(GM_SWATCH_RIMS, PaintSwatchRim);
 }
 
 void ContentMake() {
     WriteCreation();
-    ArtWrite(PREGAME_INFO_BACKGROUND, PaintInfo);
-    ArtWrite(PREGAME_CARDS_BACKGROUND, PaintBand);
-    ArtWrite(PREGAME_CARD_EMPTY, PaintEmpty);
-    ArtWrite(PREGAME_CARD_PVP, PaintArena);
+    SpriteWrite(PREGAME_INFO_BACKGROUND, PaintInfo);
+    SpriteWrite(PREGAME_CARDS_BACKGROUND, PaintBand);
+    SpriteWrite(PREGAME_CARD_EMPTY, PaintEmpty);
+    SpriteWrite(PREGAME_CARD_PVP, PaintArena);
     for (const u32 file : PREGAME_OFFER_FILES)
-        ArtWrite(PregameOfferArt(file), [&](const Brush & b, u32) { PaintOffer(b, file); });
+        SpriteWrite(PregameOfferArt(file), [&](const Brush & b, u32) { PaintOffer(b, file); });
 }

@@ -2,19 +2,19 @@
 #include "qv/const/constpregame.h"
 #include "sandbox/builder/brush.h"
 
-static void Bars(const Brush & b, u32 lit, const Paint & color) {
+static void Bars(const Brush & b, u32 lit, const Color & color) {
     constexpr f64 LEFT = 2, BOTTOM = 14, WIDTH = 3, STEP = 4, HIGHER = 3.5;
     for (u32 i = 0; i < 3; ++i) {
         const f64 height = 4 + HIGHER * i;
         const Box bar = {LEFT + STEP * i, BOTTOM - height, WIDTH, height};
-        b.Fill(bar.Inset(-1), OUTLINE);
-        b.Fill(bar, i < lit ? color : Hex(0x3A4048));
+        b.FillRect(bar.Inset(-1), OUTLINE);
+        b.FillRect(bar, i < lit ? color : Hex(0x3A4048));
     }
 }
 
 static void Notice(const Brush & b) {
-    b.Fill(b.All(), Hex(0x0C0F14, 0.85f), 10);
-    b.Rim(b.All().Inset(2), BRONZE_RIM, 9, 2);
+    b.FillRect(b.Bounds(), Hex(0x0C0F14, 0.85f), 10);
+    b.StrokeRect(b.Bounds().Inset(2), BRONZE_RIM, 9, 2);
     cairo_t * to = b.Cairo();
     cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
     cairo_set_source_rgb(to, 0.95, 0.88, 0.68);
@@ -29,12 +29,12 @@ static void Notice(const Brush & b) {
 }
 
 static void Reason(const Brush & b) {  // one is fought
-    b.Fill(b.All(), Hex(0x0C0F14, 0.85f), 10);
-    b.Rim(b.All().Inset(2), BRONZE_RIM, 9, 2);
+    b.FillRect(b.Bounds(), Hex(0x0C0F14, 0.85f), 10);
+    b.StrokeRect(b.Bounds().Inset(2), BRONZE_RIM, 9, 2);
     for (const f64 side : {1.0, -1.0}) {
-        const auto at = [&](f64 x, f64 y) { return Spot{64 + side * x, y}; };
-        b.Stroke({at(-30, 84), at(30, 24)}, Hex(0xF2E0AD), 7);
-        b.Stroke({at(-32, 66), at(-14, 84)}, Hex(0xF2E0AD), 5);
+        const auto at = [&](f64 x, f64 y) { return Point{64 + side * x, y}; };
+        b.StrokeLine({at(-30, 84), at(30, 24)}, Hex(0xF2E0AD), 7);
+        b.StrokeLine({at(-32, 66), at(-14, 84)}, Hex(0xF2E0AD), 5);
     }
     cairo_t * to = b.Cairo();
     cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
@@ -45,13 +45,13 @@ static void Reason(const Brush & b) {  // one is fought
 }
 
 void ContentMake() {
-    constexpr Paint COLORS[] = {GREEN, ORANGE, RED};
-    ArtWrite(SkinCells(277147, {64, 16}, {16, 16}, 3),
+    constexpr Color COLORS[] = {GREEN, ORANGE, RED};
+    SpriteWrite(SkinCells(277147, {64, 16}, {16, 16}, 3),
              [&](const Brush & b, u32 cell) { Bars(b, 3 - cell, COLORS[cell]); });
-    ArtWrite(SkinWhole(8976, {16, 16}), [](const Brush & b, u32) {
-        b.Shape({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, INK);
-        b.Fill({3, 13, 10, 2}, INK);
+    SpriteWrite(SkinWhole(8976, {16, 16}), [](const Brush & b, u32) {
+        b.FillPolygon({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, ICON_GOLD);
+        b.FillRect({3, 13, 10, 2}, ICON_GOLD);
     });
-    ArtWrite(PREGAME_AGE_RATING, [](const Brush & b, u32) { Notice(b); });
-    ArtWrite(PREGAME_AGE_RATING_REASON, [](const Brush & b, u32) { Reason(b); });
+    SpriteWrite(PREGAME_AGE_RATING, [](const Brush & b, u32) { Notice(b); });
+    SpriteWrite(PREGAME_AGE_RATING_REASON, [](const Brush & b, u32) { Reason(b); });
 }

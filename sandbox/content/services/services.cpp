@@ -6,55 +6,55 @@
 
 static void PaintUpgrade(const Brush & b, u32 cell) {
     const f64 down = cell % 2;
-    const Ramp steel = {Hex(0xE6EAEE), Hex(0x8A939C)}, wood = {Hex(0xB98A55), Hex(0x6B4A28)};
-    const Paint shaft = Hex(0x8A6238), edge = Hex(0xDDE3E8);
-    const auto at = [&](f64 x, f64 y) { return Spot{x, y + down}; };
-    b.Slab({1, 1, 29, 29}, {.face = down ? PRESSED : RAISED, .rim = DULL_RIM});
+    const Gradient steel = {Hex(0xE6EAEE), Hex(0x8A939C)}, wood = {Hex(0xB98A55), Hex(0x6B4A28)};
+    const Color shaft = Hex(0x8A6238), edge = Hex(0xDDE3E8);
+    const auto at = [&](f64 x, f64 y) { return Point{x, y + down}; };
+    b.Slab({1, 1, 29, 29}, {.face = down ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
     switch (cell / 2) {
     case 0:
-        b.Shape({at(10, 7), at(21, 7), at(26, 12), at(21, 16), at(21, 25), at(10, 25), at(10, 16), at(5, 12)},
+        b.FillPolygon({at(10, 7), at(21, 7), at(26, 12), at(21, 16), at(21, 25), at(10, 25), at(10, 16), at(5, 12)},
                 wood);
         break;  // a shirt
     case 1:     // a sword
-        b.Stroke({at(9, 23), at(22, 8)}, edge, 3);
-        b.Stroke({at(9, 16), at(16, 22)}, shaft, 2.5);
+        b.StrokeLine({at(9, 23), at(22, 8)}, edge, 3);
+        b.StrokeLine({at(9, 16), at(16, 22)}, shaft, 2.5);
         break;
     case 2:  // an axe
-        b.Stroke({at(11, 25), at(19, 7)}, shaft, 2.5);
-        b.Shape({at(17, 7), at(25, 8), at(24, 16), at(15, 13)}, steel);
+        b.StrokeLine({at(11, 25), at(19, 7)}, shaft, 2.5);
+        b.FillPolygon({at(17, 7), at(25, 8), at(24, 16), at(15, 13)}, steel);
         break;
     case 3:  // a hammer
-        b.Stroke({at(11, 25), at(18, 10)}, shaft, 2.5);
-        b.Shape({at(13, 6), at(25, 11), at(22, 17), at(10, 12)}, steel);
+        b.StrokeLine({at(11, 25), at(18, 10)}, shaft, 2.5);
+        b.FillPolygon({at(13, 6), at(25, 11), at(22, 17), at(10, 12)}, steel);
         break;
     case 4:  // a bow
-        b.Stroke({at(11, 6), at(20, 11), at(20, 20), at(11, 25)}, shaft, 2.5);
-        b.Stroke({at(11, 6), at(11, 25)}, edge, 1);
+        b.StrokeLine({at(11, 6), at(20, 11), at(20, 20), at(11, 25)}, shaft, 2.5);
+        b.StrokeLine({at(11, 6), at(11, 25)}, edge, 1);
         break;
     case 5:  // a staff
-        b.Stroke({at(15.5, 26), at(15.5, 11)}, shaft, 2.5);
-        b.Ring(at(15.5, 9), 4, GOLD_RIM, 2);
+        b.StrokeLine({at(15.5, 26), at(15.5, 11)}, shaft, 2.5);
+        b.StrokeCircle(at(15.5, 9), 4, GOLD_RIM, 2);
         break;
     case 6:  // two daggers
-        b.Stroke({at(8, 22), at(15, 9)}, edge, 2.5);
-        b.Stroke({at(17, 24), at(24, 11)}, edge, 2.5);
+        b.StrokeLine({at(8, 22), at(15, 9)}, edge, 2.5);
+        b.StrokeLine({at(17, 24), at(24, 11)}, edge, 2.5);
         break;
     case 7:  // a scythe
-        b.Stroke({at(12, 26), at(18, 7)}, shaft, 2.5);
-        b.Shape({at(19, 5), at(8, 8), at(5, 15), at(11, 11), at(19, 9)}, steel);
+        b.StrokeLine({at(12, 26), at(18, 7)}, shaft, 2.5);
+        b.FillPolygon({at(19, 5), at(8, 8), at(5, 15), at(11, 11), at(19, 9)}, steel);
         break;
     case 8:  // a spear
-        b.Stroke({at(8, 25), at(19, 12)}, shaft, 2.5);
-        b.Shape({at(17, 10), at(25, 5), at(22, 14)}, steel);
+        b.StrokeLine({at(8, 25), at(19, 12)}, shaft, 2.5);
+        b.FillPolygon({at(17, 10), at(25, 5), at(22, 14)}, steel);
         break;
     case 9:  // words on anything
         for (const f64 y : {10.0, 15.0, 20.0})
-            b.Stroke({at(8, y), at(y > 19 ? 17 : 23, y)}, Hex(0xFFF1CC), 2);
+            b.StrokeLine({at(8, y), at(y > 19 ? 17 : 23, y)}, Hex(0xFFF1CC), 2);
         break;
-    case 10: b.Disc(at(15.5, 15.5), 7, steel); break;  // an orb
+    case 10: b.FillCircle(at(15.5, 15.5), 7, steel); break;  // an orb
     case 11:
-        b.Stroke({at(9, 24), at(19, 11)}, shaft, 2.5);
-        b.Light(at(20, 10), 6, Hex(0xBFE4FF));
+        b.StrokeLine({at(9, 24), at(19, 11)}, shaft, 2.5);
+        b.FillGlow(at(20, 10), 6, Hex(0xBFE4FF));
         break;  // a wand
     }
 }
@@ -64,57 +64,57 @@ static void PaintUpgrade(const Brush & b, u32 cell) {
 static void PaintService(const Brush & b, u32 cell) {
     static constexpr u32 GROUNDS[] = {0x8C6A2F, 0x6B4A28, 0x9C3B2E, 0x5C6670, 0x9A4D8F, 0x3E5FA8, 0xA8823C,
                                       0x5A7D3A, 0x3C7F58, 0x2F6F86, 0xB07A1E, 0x54407A, 0x7A3B5C, 0x4A4F9C};
-    const Paint ground = Hex(GROUNDS[cell % ArrayLength(GROUNDS)]);
-    const Ramp sign = {Hex(0xFFF1CC), Hex(0xC9A867)};
+    const Color ground = Hex(GROUNDS[cell % ArrayLength(GROUNDS)]);
+    const Gradient sign = {Hex(0xFFF1CC), Hex(0xC9A867)};
     b.Slab({2, 2, 59, 59}, {.face = {ground, {ground.r * 0.45f, ground.g * 0.45f, ground.b * 0.45f}},
                             .rim = GOLD_RIM,
-                            .corner = 6});
+                            .cornerRadius = 6});
     switch (cell) {
     case 0:
-        b.Disc({31, 38}, 14, sign);
-        b.Fill({24, 14, 14, 10}, sign, 3);
+        b.FillCircle({31, 38}, 14, sign);
+        b.FillRect({24, 14, 14, 10}, sign, 3);
         break;  // a purse
     case 1:
-        b.Fill({14, 28, 34, 20}, sign, 3);
-        b.Fill({14, 16, 34, 9}, sign, 4);
+        b.FillRect({14, 28, 34, 20}, sign, 3);
+        b.FillRect({14, 16, 34, 9}, sign, 4);
         break;  // a chest
     case 2:
-        b.Stroke({{16, 46}, {46, 16}}, sign.top, 5);
-        b.Stroke({{16, 16}, {46, 46}}, sign.top, 5);
+        b.StrokeLine({{16, 46}, {46, 16}}, sign.top, 5);
+        b.StrokeLine({{16, 16}, {46, 46}}, sign.top, 5);
         break;
-    case 3: b.Shape({{12, 20}, {50, 20}, {40, 32}, {42, 46}, {20, 46}, {24, 32}}, sign); break;  // an anvil
-    case 4: b.Shape({{31, 12}, {45, 34}, {38, 48}, {24, 48}, {17, 34}}, sign); break;            // a drop
+    case 3: b.FillPolygon({{12, 20}, {50, 20}, {40, 32}, {42, 46}, {20, 46}, {24, 32}}, sign); break;  // an anvil
+    case 4: b.FillPolygon({{31, 12}, {45, 34}, {38, 48}, {24, 48}, {17, 34}}, sign); break;            // a drop
     case 5:
-        b.Ring({31, 31}, 16, sign, 4);
-        b.Stroke({{31, 20}, {31, 42}}, sign.top, 4);
+        b.StrokeCircle({31, 31}, 16, sign, 4);
+        b.StrokeLine({{31, 20}, {31, 42}}, sign.top, 4);
         break;  // a rune
     case 6:
-        b.Fill({18, 14, 26, 34}, sign, 2);
-        b.Ring({18, 48}, 4, sign, 3);
+        b.FillRect({18, 14, 26, 34}, sign, 2);
+        b.StrokeCircle({18, 48}, 4, sign, 3);
         break;  // a scroll
     case 7:
-        for (const f64 y : {16.0, 27.0, 38.0}) b.Fill({14, y, 34, 8}, sign, 1);
+        for (const f64 y : {16.0, 27.0, 38.0}) b.FillRect({14, y, 34, 8}, sign, 1);
         break;                                                               // planks
-    case 8: b.Shape({{31, 12}, {48, 28}, {31, 50}, {14, 28}}, sign); break;  // a gem
+    case 8: b.FillPolygon({{31, 12}, {48, 28}, {31, 50}, {14, 28}}, sign); break;  // a gem
     case 9:
-        b.Shape({{10, 38}, {52, 38}, {44, 48}, {18, 48}}, sign);
-        b.Shape({{30, 12}, {46, 34}, {30, 34}}, sign);
+        b.FillPolygon({{10, 38}, {52, 38}, {44, 48}, {18, 48}}, sign);
+        b.FillPolygon({{30, 12}, {46, 34}, {30, 34}}, sign);
         break;
     case 10:
-        b.Fill({20, 14, 22, 18}, sign, 8);
-        b.Fill({28, 30, 6, 14}, sign);
-        b.Fill({20, 44, 22, 5}, sign, 1);
+        b.FillRect({20, 14, 22, 18}, sign, 8);
+        b.FillRect({28, 30, 6, 14}, sign);
+        b.FillRect({20, 44, 22, 5}, sign, 1);
         break;
     case 11:
-        b.Disc({31, 31}, 16, sign);
-        b.Ring({31, 31}, 9, {ground, ground}, 2);
+        b.FillCircle({31, 31}, 16, sign);
+        b.StrokeCircle({31, 31}, 9, {ground, ground}, 2);
         break;  // a seal
     case 12:
-        b.Shape({{14, 26}, {40, 14}, {40, 48}, {14, 36}}, sign);
-        b.Fill({42, 26, 8, 10}, sign, 2);
+        b.FillPolygon({{14, 26}, {40, 14}, {40, 48}, {14, 36}}, sign);
+        b.FillRect({42, 26, 8, 10}, sign, 2);
         break;
     case 13:
-        b.Stroke({{31, 12},
+        b.StrokeLine({{31, 12},
                   {36, 26},
                   {50, 26},
                   {39, 35},
@@ -133,14 +133,14 @@ static void PaintService(const Brush & b, u32 cell) {
 
 static void PaintEmblemTile(const Brush & b, u32 cell) {
     constexpr f64 CORNER = 4;
-    const Box tile = b.All().Inset(1);
+    const Box tile = b.Bounds().Inset(1);
     switch (cell) {
-    case VN_EMBLEM_RIM: b.Rim(tile, DULL_RIM, CORNER, 2); break;
-    case VN_EMBLEM_SELECTED:
+    case VN_EMBLEM_RIM: b.StrokeRect(tile, DISABLED_RIM, CORNER, 2); break;
+    case VN_EMBLEM_CHOSEN:
         b.InnerGlow(tile.Inset(2), GOLD, 12, CORNER);
-        b.Rim(tile.Inset(2), GOLD_RIM, CORNER, 2);
+        b.StrokeRect(tile.Inset(2), GOLD_RIM, CORNER, 2);
         break;
-    case VN_EMBLEM_BACKGROUND: b.Fill(tile, RAISED, CORNER); break;
+    case VN_EMBLEM_BACKGROUND: b.FillRect(tile, RAISED_FACE, CORNER); break;
     }
 }
 
@@ -149,14 +149,14 @@ static void PaintEmblemTile(const Brush & b, u32 cell) {
 static void PaintArrow(const Brush & b, u32 cell) {
     const f64 down = cell % 2;
     const u32 kind = cell / 2;
-    const Paint mark = Hex(0xFFF1CC);
-    b.Slab(b.All(), {.face = down ? PRESSED : RAISED, .rim = DULL_RIM});
+    const Color mark = Hex(0xFFF1CC);
+    b.Slab(b.Bounds(), {.face = down ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
     const auto Arrow = [&](f64 x, f64 way) {
-        b.Stroke({{x + 2 * way, 5 + down}, {x - 2 * way, 10 + down}, {x + 2 * way, 15 + down}}, mark, 2);
+        b.StrokeLine({{x + 2 * way, 5 + down}, {x - 2 * way, 10 + down}, {x + 2 * way, 15 + down}}, mark, 2);
     };
     if (kind == 4) {
-        b.Ring({9, 9 + down}, 5, {mark, mark}, 2);
-        b.Stroke({{12, 12 + down}, {16, 16 + down}}, mark, 2.5);
+        b.StrokeCircle({9, 9 + down}, 5, {mark, mark}, 2);
+        b.StrokeLine({{12, 12 + down}, {16, 16 + down}}, mark, 2.5);
         return;
     }
     const f64 way = kind < 2 ? 1 : -1;
@@ -166,8 +166,8 @@ static void PaintArrow(const Brush & b, u32 cell) {
 }
 
 void ContentMake() {
-    ArtWrite(VN_ART_UPGRADES, PaintUpgrade);
-    ArtWrite(VN_ART_GUILD_SERVICES, PaintService);
-    ArtWrite(VN_ART_EMBLEM_TILE, PaintEmblemTile);
-    ArtWrite(VN_ART_ARROWS, PaintArrow);
+    SpriteWrite(VN_ART_UPGRADES, PaintUpgrade);
+    SpriteWrite(VN_ART_GUILD_SERVICES, PaintService);
+    SpriteWrite(VN_ART_EMBLEM_TILE, PaintEmblemTile);
+    SpriteWrite(VN_ART_ARROWS, PaintArrow);
 }

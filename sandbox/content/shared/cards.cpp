@@ -4,15 +4,15 @@
 
 // From outside to inside: a dark edge, a round of bronze with a knot in it, a dark seam.
 static void PaintRim(const Brush & b, u32) {
-    const f64 width = b.All().w + 1;
-    b.Fill({0, 0, width, 32}, Ramp{Hex(0x6B5934), Hex(0x3A2F1A)});
-    b.Fill({0, 0, width, 4}, Ramp{Hex(0x14110B), Hex(0x4A3E25)});
-    b.Fill({0, 8, width, 9}, Ramp{Hex(0xD9BE7C), Hex(0x7A6539)});
-    b.Fill({0, 17, width, 2}, Hex(0x2A2213));
-    b.Fill({0, 19, width, 7}, Ramp{Hex(0x8A7346), Hex(0x51431F)});
-    b.Fill({0, 26, width, 6}, Ramp{Hex(0x1B160D), Hex(0x07060A)});
-    b.Shape({{22, 12.5}, {32, 6.5}, {42, 12.5}, {32, 18.5}}, Hex(0x2A2213));
-    b.Shape({{25, 12.5}, {32, 8.2}, {39, 12.5}, {32, 16.8}}, GOLD_RIM);
+    const f64 width = b.Bounds().w + 1;
+    b.FillRect({0, 0, width, 32}, Gradient{Hex(0x6B5934), Hex(0x3A2F1A)});
+    b.FillRect({0, 0, width, 4}, Gradient{Hex(0x14110B), Hex(0x4A3E25)});
+    b.FillRect({0, 8, width, 9}, Gradient{Hex(0xD9BE7C), Hex(0x7A6539)});
+    b.FillRect({0, 17, width, 2}, Hex(0x2A2213));
+    b.FillRect({0, 19, width, 7}, Gradient{Hex(0x8A7346), Hex(0x51431F)});
+    b.FillRect({0, 26, width, 6}, Gradient{Hex(0x1B160D), Hex(0x07060A)});
+    b.FillPolygon({{22, 12.5}, {32, 6.5}, {42, 12.5}, {32, 18.5}}, Hex(0x2A2213));
+    b.FillPolygon({{25, 12.5}, {32, 8.2}, {39, 12.5}, {32, 16.8}}, GOLD_RIM);
 }
 
 // Lies on its side, the upper edge to the right. Grey 128 leaves the colours as they are; below it hangs in two tails.
@@ -26,14 +26,14 @@ static void PaintCloth(const Brush & b, u32) {
             const f64 hangs = 1 - x / LENGTH;  // folds deepen downwards
             const f64 grey = 0.5 + 0.13 * fold * (0.3 + hangs);
             if (x + 1 > notch)
-                b.Fill({x, y, 2, 1},
-                       Paint{static_cast<f32>(grey), static_cast<f32>(grey), static_cast<f32>(grey)});
+                b.FillRect({x, y, 2, 1},
+                       Color{static_cast<f32>(grey), static_cast<f32>(grey), static_cast<f32>(grey)});
         }
     }
-    b.Fill({LENGTH - 8, 0, 8, WIDTH}, Hex(0x5A5A5A));  // the seam around its pole
+    b.FillRect({LENGTH - 8, 0, 8, WIDTH}, Hex(0x5A5A5A));  // the seam around its pole
 }
 
 void IconsWriteCards() {
-    ArtWrite(SKIN_CARD_RIM, PaintRim);
-    ArtWrite(SKIN_TABARD_CLOTH, PaintCloth);
+    SpriteWrite(SKIN_CARD_RIM, PaintRim);
+    SpriteWrite(SKIN_TABARD_CLOTH, PaintCloth);
 }

@@ -1,10 +1,10 @@
 // Pointers for what can be dragged, used or fought. Each texel is there or not.
 #include "sandbox/content/shared/icons.h"
 
-static void Draw(const Brush & b, std::initializer_list<Spot> outer, std::initializer_list<Spot> inner) {
+static void Draw(const Brush & b, std::initializer_list<Point> outer, std::initializer_list<Point> inner) {
     cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
-    b.Shape(outer, OUTLINE);
-    b.Shape(inner, INK);
+    b.FillPolygon(outer, OUTLINE);
+    b.FillPolygon(inner, ICON_GOLD);
 }
 
 // An open hand.
@@ -58,7 +58,7 @@ static void PaintDrop(const Brush & b, u32) {
           {23, 27.6},
           {17, 27.6},
           {13.4, 21.6}});
-    for (const f64 x : {16.5, 20.0, 23.5}) b.Stroke({{x, 13.6}, {x, 18.4}}, OUTLINE, 1);
+    for (const f64 x : {16.5, 20.0, 23.5}) b.StrokeLine({{x, 13.6}, {x, 18.4}}, OUTLINE, 1);
 }
 
 // A sword, whose tip points.
@@ -97,15 +97,15 @@ static void PaintFight(const Brush & b, u32) {
 // A barred ring beside the arrow.
 static void PaintRefuse(const Brush & b, u32) {
     cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
-    b.Ring({22, 23}, 8, OUTLINE, 5);
-    b.Stroke({{17, 18}, {27, 28}}, OUTLINE, 5);
-    b.Ring({22, 23}, 7, RED, 2.4);
-    b.Stroke({{18, 19}, {26, 27}}, RED, 2.6);
+    b.StrokeCircle({22, 23}, 8, OUTLINE, 5);
+    b.StrokeLine({{17, 18}, {27, 28}}, OUTLINE, 5);
+    b.StrokeCircle({22, 23}, 7, RED, 2.4);
+    b.StrokeLine({{18, 19}, {26, 27}}, RED, 2.6);
 }
 
 void IconsWriteCursors() {
-    ArtWrite(SKIN_CURSOR_GRAB.art, PaintTake);
-    ArtWrite(SKIN_CURSOR_DROP, PaintDrop);
-    ArtWrite(SKIN_CURSOR_ATTACK, PaintFight);
-    ArtWrite(SKIN_CURSOR_REFUSED, PaintRefuse);
+    SpriteWrite(SKIN_CURSOR_GRAB.art, PaintTake);
+    SpriteWrite(SKIN_CURSOR_DROP, PaintDrop);
+    SpriteWrite(SKIN_CURSOR_ATTACK, PaintFight);
+    SpriteWrite(SKIN_CURSOR_REFUSED, PaintRefuse);
 }

@@ -8,8 +8,8 @@ namespace {
 constexpr u32 SIDE = 256;
 
 // Islands on old paper.
-Paint World(f32 u, f32 v) {
-    const Paint paper = Mix(Hex(0xD8C596), Hex(0x9A7F4E), std::hypot(u - 0.5f, v - 0.5f) * 1.3f);
+Color World(f32 u, f32 v) {
+    const Color paper = Mix(Hex(0xD8C596), Hex(0x9A7F4E), std::hypot(u - 0.5f, v - 0.5f) * 1.3f);
     const f32 land = std::sin(u * 7 + 1) * std::cos(v * 6) + std::sin(u * 15 + v * 9) * 0.35f +
                      std::sin(u * 37 - v * 23) * 0.12f;
     const f32 shore = std::abs(land - 0.35f);

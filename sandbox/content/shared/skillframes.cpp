@@ -2,35 +2,35 @@
 #include "sandbox/content/shared/icons.h"
 
 // Four texels of metal around a clear middle.
-static void PaintFrame(const Brush & b, const Ramp & rim) {
-    const Box all = b.All();
-    b.Rim(all, OUTLINE, 4, 1);
-    b.Rim(all.Inset(1), rim, 3.5, 2);
-    b.Rim(all.Inset(3), OUTLINE, 2, 1);
+static void PaintFrame(const Brush & b, const Gradient & rim) {
+    const Box all = b.Bounds();
+    b.StrokeRect(all, OUTLINE, 4, 1);
+    b.StrokeRect(all.Inset(1), rim, 3.5, 2);
+    b.StrokeRect(all.Inset(3), OUTLINE, 2, 1);
     b.InnerShadow(all.Inset(4), 4, 0.45);
 }
 
 // Gold, with a stone in each corner.
 static void PaintElite(const Brush & b) {
     constexpr f64 AT = 4.5;
-    const Box all = b.All();
-    b.Rim(all.Inset(1), GOLD_RIM, 3.5, 2);
+    const Box all = b.Bounds();
+    b.StrokeRect(all.Inset(1), GOLD_RIM, 3.5, 2);
     b.InnerGlow(all.Inset(3), Fade(GOLD, 0.7f), 4, 2);
     for (const f64 x : {AT, all.w - AT}) {
         for (const f64 y : {AT, all.h - AT}) {
-            const auto stone = [&](f64 size, const Ramp & ramp) {
-                b.Shape({{x - size, y}, {x, y - size}, {x + size, y}, {x, y + size}}, ramp);
+            const auto stone = [&](f64 size, const Gradient & ramp) {
+                b.FillPolygon({{x - size, y}, {x, y - size}, {x + size, y}, {x, y + size}}, ramp);
             };
             stone(5, OUTLINE);
             stone(4, GOLD_RIM);
-            stone(2, Ramp{Hex(0xFFF8E0), Hex(0xE08A50)});
+            stone(2, Gradient{Hex(0xFFF8E0), Hex(0xE08A50)});
         }
     }
 }
 
 static void PaintLock(const Brush & b, u32) {
     const Box all = {0, 0, 56, 56};
-    b.Fill(all, Ramp{Hex(0x20262F), Hex(0x0E1116)}, 4);
+    b.FillRect(all, Gradient{Hex(0x20262F), Hex(0x0E1116)}, 4);
     cairo_t * to = b.Cairo();
     for (const auto & [colour, width] : {std::pair{OUTLINE, 7.5}, std::pair{BRONZE, 4.0}}) {
         cairo_new_path(to);
@@ -41,31 +41,31 @@ static void PaintLock(const Brush & b, u32) {
         cairo_set_line_width(to, width);
         cairo_stroke(to);
     }
-    b.Slab({15, 26, 26, 19}, {.face = RAISED, .rim = BRONZE_RIM});
-    b.Disc({28, 33.5}, 2.6, OUTLINE);
-    b.Stroke({{28, 34}, {28, 39.5}}, OUTLINE, 2.4);
+    b.Slab({15, 26, 26, 19}, {.face = RAISED_FACE, .rim = BRONZE_RIM});
+    b.FillCircle({28, 33.5}, 2.6, OUTLINE);
+    b.StrokeLine({{28, 34}, {28, 39.5}}, OUTLINE, 2.4);
 }
 
 void IconsWriteSkillFrames() {
-    ArtWrite(SKIN_SKILL_FRAMES, [](const Brush & b, u32 cell) {
+    SpriteWrite(SKIN_SKILL_FRAMES, [](const Brush & b, u32 cell) {
         switch (cell) {
         case SKIN_SKILL_FRAME: PaintFrame(b, BRONZE_RIM); break;
         case SKIN_SKILL_FRAME_EMPTY:
-            b.Fill(b.All(), Ramp{Hex(0x0A0D11), Hex(0x151A21)}, 4);
-            PaintFrame(b, DULL_RIM);
+            b.FillRect(b.Bounds(), Gradient{Hex(0x0A0D11), Hex(0x151A21)}, 4);
+            PaintFrame(b, DISABLED_RIM);
             break;
         case SKIN_SKILL_FRAME_ELITE: PaintElite(b); break;
         case SKIN_SKILL_OVERLAY_A:  // a corner turned down
-            b.Shape({{35, 55}, {55, 35}, {55, 55}}, OUTLINE);
-            b.Shape({{38, 54}, {54, 38}, {54, 54}}, Ramp{Hex(0x8FC2E8), Hex(0x2E5F94)});
+            b.FillPolygon({{35, 55}, {55, 35}, {55, 55}}, OUTLINE);
+            b.FillPolygon({{38, 54}, {54, 38}, {54, 54}}, Gradient{Hex(0x8FC2E8), Hex(0x2E5F94)});
             break;
         case SKIN_SKILL_OVERLAY_B:
-            b.Disc({11, 11}, 8, OUTLINE);
-            b.Disc({11, 11}, 6.5, Ramp{Hex(0xE8A070), Hex(0x9A3A22)});
-            b.Stroke({{11, 7}, {11, 11.5}}, Hex(0xFFF1CC), 2.2);
-            b.Disc({11, 14.8}, 1.3, Hex(0xFFF1CC));
+            b.FillCircle({11, 11}, 8, OUTLINE);
+            b.FillCircle({11, 11}, 6.5, Gradient{Hex(0xE8A070), Hex(0x9A3A22)});
+            b.StrokeLine({{11, 7}, {11, 11.5}}, Hex(0xFFF1CC), 2.2);
+            b.FillCircle({11, 14.8}, 1.3, Hex(0xFFF1CC));
             break;
         }
     });
-    ArtWrite(SKIN_SKILL_LOCK, PaintLock);
+    SpriteWrite(SKIN_SKILL_LOCK, PaintLock);
 }

@@ -7,10 +7,10 @@ namespace {
 // Draws each sign twice: a dark seam around it first, then the sign itself.
 class Pen {
 public:
-    Pen(const Brush & b, const Paint & ink, f64 seam, f64 down)
+    Pen(const Brush & b, const Color & ink, f64 seam, f64 down)
         : m_b(b), m_ink(ink), m_seam(seam), m_down(down) {}
 
-    void Line(std::initializer_list<Spot> points, f64 width = 1.6, bool isClosed = false) const {
+    void Line(std::initializer_list<Point> points, f64 width = 1.6, bool isClosed = false) const {
         cairo_t * to = Path(points, isClosed);
         cairo_set_line_width(to, width + 2 * m_seam);
         cairo_set_line_join(to, CAIRO_LINE_JOIN_ROUND);
@@ -18,14 +18,14 @@ public:
         Ink(to);
         cairo_stroke(to);
     }
-    void Area(std::initializer_list<Spot> points) const {
+    void Area(std::initializer_list<Point> points) const {
         cairo_t * to = Path(points, true);
         Ink(to);
         cairo_fill_preserve(to);
         cairo_set_line_width(to, 2 * m_seam + 0.01);
         cairo_stroke(to);
     }
-    void Arc(const Spot & middle, f64 radius, f64 from, f64 to, f64 width = 1.6) const {
+    void Arc(const Point & middle, f64 radius, f64 from, f64 to, f64 width = 1.6) const {
         cairo_t * cairo = m_b.Cairo();
         cairo_new_path(cairo);
         cairo_arc(cairo, middle.x, middle.y + m_down, radius, from, to);
@@ -34,25 +34,25 @@ public:
         Ink(cairo);
         cairo_stroke(cairo);
     }
-    void Ring(const Spot & middle, f64 radius, f64 width = 1.6) const {
+    void Ring(const Point & middle, f64 radius, f64 width = 1.6) const {
         Arc(middle, radius, 0, 6.2832, width);
     }
-    void Disc(const Spot & middle, f64 radius) const {
-        m_b.Disc({middle.x, middle.y + m_down}, radius + m_seam, m_ink);
+    void Disc(const Point & middle, f64 radius) const {
+        m_b.FillCircle({middle.x, middle.y + m_down}, radius + m_seam, m_ink);
     }
 
 private:
-    cairo_t * Path(std::initializer_list<Spot> points, bool isClosed) const {
+    cairo_t * Path(std::initializer_list<Point> points, bool isClosed) const {
         cairo_t * to = m_b.Cairo();
         cairo_new_path(to);
-        for (const Spot & point : points) cairo_line_to(to, point.x, point.y + m_down);
+        for (const Point & point : points) cairo_line_to(to, point.x, point.y + m_down);
         if (isClosed) cairo_close_path(to);
         return to;
     }
     void Ink(cairo_t * to) const { cairo_set_source_rgba(to, m_ink.r, m_ink.g, m_ink.b, m_ink.a); }
 
     const Brush & m_b;
-    Paint m_ink;
+    Color m_ink;
     f64 m_seam;
     f64 m_down;
 };
@@ -175,11 +175,11 @@ void IconsWriteStartMenu() {
         HOT = 1,
         PRESSED = 2,
     };
-    ArtWrite(SKIN_START_MENU, [](const Brush & b, u32 cell) {
+    SpriteWrite(SKIN_START_MENU, [](const Brush & b, u32 cell) {
         const u32 state = cell % 4;
         const f64 down = state & PRESSED ? 0.8 : 0;
-        const Paint ink = state & HOT ? Hex(0xFFF1CC) : state & PRESSED ? BRONZE : GOLD;
-        if (state & HOT) b.Light({11.5, 11.5}, 12, Fade(GOLD, 0.35f));
+        const Color ink = state & HOT ? Hex(0xFFF1CC) : state & PRESSED ? BRONZE : GOLD;
+        if (state & HOT) b.FillGlow({11.5, 11.5}, 12, Fade(GOLD, 0.35f));
         PaintSign(Pen(b, Fade(OUTLINE, 0.9f), 1.1, down), cell / 4);
         PaintSign(Pen(b, ink, 0, down), cell / 4);
     });

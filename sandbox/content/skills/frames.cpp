@@ -2,41 +2,41 @@
 #include "qv/ui/game/skill/skillart.h"
 #include "sandbox/content/skills/skills.h"
 
-static void PaintFrame(const Brush & b, const Ramp & rim, bool isElite) {
+static void PaintFrame(const Brush & b, const Gradient & rim, bool isElite) {
     constexpr f64 AT = 4.5;
-    const Box all = b.All();
-    b.Rim(all, OUTLINE, 4, 1);
-    b.Rim(all.Inset(1), isElite ? GOLD_RIM : rim, 3.5, 2);
-    b.Rim(all.Inset(3), isElite ? rim : Ramp{OUTLINE}, 2, 1);
+    const Box all = b.Bounds();
+    b.StrokeRect(all, OUTLINE, 4, 1);
+    b.StrokeRect(all.Inset(1), isElite ? GOLD_RIM : rim, 3.5, 2);
+    b.StrokeRect(all.Inset(3), isElite ? rim : Gradient{OUTLINE}, 2, 1);
     b.InnerShadow(all.Inset(4), 4, 0.45);
     if (!isElite) return;
     b.InnerGlow(all.Inset(4), Fade(GOLD, 0.6f), 4, 2);
     for (const f64 x : {AT, all.w - AT})
         for (const f64 y : {AT, all.h - AT})
             for (const auto & [size, ramp] :
-                 {std::pair{5.0, Ramp{OUTLINE}}, {4.0, GOLD_RIM}, {2.0, Ramp{Hex(0xFFF8E0), Hex(0xE08A50)}}})
-                b.Shape({{x - size, y}, {x, y - size}, {x + size, y}, {x, y + size}}, ramp);
+                 {std::pair{5.0, Gradient{OUTLINE}}, {4.0, GOLD_RIM}, {2.0, Gradient{Hex(0xFFF8E0), Hex(0xE08A50)}}})
+                b.FillPolygon({{x - size, y}, {x, y - size}, {x + size, y}, {x, y + size}}, ramp);
 }
 
 // Its ends reach further out than its sides; the ones that stand lean on the screen's left edge.
 static void PaintBar(const Brush & b, bool isUpright, bool isOpen) {
-    const Box all = b.All();
+    const Box all = b.Bounds();
     const Box body = isUpright ? all.Inset(5, 4, 1, 4) : all.Inset(4, 1, 4, 5);
     b.Shadow(body, 4, 0.5);
-    b.Slab(body, {.face = isOpen ? Ramp{Hex(0x3A3222), Hex(0x1E1A12)} : Ramp{Hex(0x2A313B), Hex(0x14181E)},
+    b.Slab(body, {.face = isOpen ? Gradient{Hex(0x3A3222), Hex(0x1E1A12)} : Gradient{Hex(0x2A313B), Hex(0x14181E)},
                   .rim = isOpen ? GOLD_RIM : BRONZE_RIM,
-                  .corner = 7});
-    b.Rim(body.Inset(3), Fade(BLACK, 0.5f), 5, 1);
+                  .cornerRadius = 7});
+    b.StrokeRect(body.Inset(3), Fade(BLACK, 0.5f), 5, 1);
     for (const f64 x : {body.x + 6, body.Right() - 6}) {  // a stud in each corner
         for (const f64 y : {body.y + 6, body.Bottom() - 6}) {
-            b.Disc({x, y}, 2.4, OUTLINE);
-            b.Disc({x, y}, 1.6, isOpen ? GOLD_RIM : BRONZE_RIM);
+            b.FillCircle({x, y}, 2.4, OUTLINE);
+            b.FillCircle({x, y}, 1.6, isOpen ? GOLD_RIM : BRONZE_RIM);
         }
     }
 }
 
 void SkillsWriteFrames() {
-    static constexpr Ramp RIMS[SKILL_FRAMES / 2] = {
+    static constexpr Gradient RIMS[SKILL_FRAMES / 2] = {
         BRONZE_RIM,
         {Hex(0x8FCB86), Hex(0x3A6A38)},
         {Hex(0xF4D274), Hex(0x9A7420)},
@@ -44,9 +44,9 @@ void SkillsWriteFrames() {
         {Hex(0xF48CD2), Hex(0x8A2068)},
         {Hex(0xDCC078), Hex(0x7A6228)},
     };
-    ArtWrite(SKILL_ART_FRAMES, [](const Brush & b, u32 cell) { PaintFrame(b, RIMS[cell / 2], cell % 2); });
+    SpriteWrite(SKILL_ART_FRAMES, [](const Brush & b, u32 cell) { PaintFrame(b, RIMS[cell / 2], cell % 2); });
     for (const bool isOpen : {false, true})
         for (const bool isUpright : {false, true})
-            ArtWrite(SKILL_ART_BAR[isOpen][isUpright],
+            SpriteWrite(SKILL_ART_BAR[isOpen][isUpright],
                      [=](const Brush & b, u32) { PaintBar(b, isUpright, isOpen); });
 }

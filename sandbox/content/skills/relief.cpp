@@ -67,13 +67,13 @@ std::vector<f32> Heights(std::span<const u32> argb, usize width) {  // samples
 // What faces the viewer keeps its colour. Colours are multiplied by alpha.
 void AddLight(std::span<u32> argb, usize width) {
     const std::vector<f32> heights = Heights(argb, width);
-    const Coord3f toLight = Unit({-0.5f, -0.62f, 0.6f}), toGleam = Unit(toLight + Coord3f{0, 0, 1});
+    const Coord3f toLight = Normalize({-0.5f, -0.62f, 0.6f}), toGleam = Normalize(toLight + Coord3f{0, 0, 1});
     for (usize i = 0; i + width < argb.size(); ++i) {
-        const Coord3f normal = Unit({heights[i] - heights[i + 1], heights[i] - heights[i + width], 1});
+        const Coord3f normal = Normalize({heights[i] - heights[i + 1], heights[i] - heights[i + width], 1});
         const f32 alpha = Channel(argb[i], 24),
                   light = 0.45f + 0.55f * std::max(0.0f, MathDot3(normal, toLight)) / toLight.z,
                   gleam = 0.5f * std::pow(std::max(0.0f, MathDot3(normal, toGleam)), 40.0f) *
-                          Smooth(1, 0.9f, normal.z);
+                          SmoothStep(1, 0.9f, normal.z);
         u32 lit = argb[i] & 0xFF000000;
         for (const u32 shift : {0u, 8u, 16u}) {
             const f32 color = Channel(argb[i], shift) * light + gleam * alpha;
@@ -86,9 +86,9 @@ void AddLight(std::span<u32> argb, usize width) {
 }  // namespace
 
 void SkillsPaintRelief(const Brush & brush, const std::function<void(const Brush &)> & draw) {
-    const Canvas canvas(static_cast<u32>(brush.All().w) * SCALE, static_cast<u32>(brush.All().h) * SCALE);
+    const Canvas canvas(static_cast<u32>(brush.Bounds().w) * SCALE, static_cast<u32>(brush.Bounds().h) * SCALE);
     cairo_scale(canvas, SCALE, SCALE);
-    draw(Brush(canvas, brush.All()));
+    draw(Brush(canvas, brush.Bounds()));
     cairo_surface_t * const surface = cairo_get_target(canvas);
     cairo_surface_flush(surface);
     AddLight({reinterpret_cast<u32 *>(cairo_image_surface_get_data(surface)),
@@ -96,7 +96,7 @@ void SkillsPaintRelief(const Brush & brush, const std::function<void(const Brush
              canvas.Width());
     cairo_surface_mark_dirty(surface);
 
-    constexpr Spot SHADOWS[] = {{-0.7, -0.7}, {0.7, 0}, {1.2, 1.5}, {1.8, 2.8}};  // the first two: an outline
+    constexpr Point SHADOWS[] = {{-0.7, -0.7}, {0.7, 0}, {1.2, 1.5}, {1.8, 2.8}};  // the first two: an outline
     cairo_t * const to = brush.Cairo();
     cairo_save(to);
     cairo_scale(to, 1.0 / SCALE, 1.0 / SCALE);

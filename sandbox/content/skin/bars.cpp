@@ -5,30 +5,30 @@
 #include "sandbox/content/skin/skin.h"
 
 // A tube of glass seen from the front.
-static void Tube(const Brush & b, f64 from, f64 to, const Paint & colour) {
-    const f64 width = to - from, height = b.All().h;
-    b.Fill({from, 0, width, height}, {Mix(colour, WHITE, 0.10), Mix(colour, BLACK, 0.50)});
-    b.Fill({from, 1, width, height * 0.36}, {Fade(WHITE, 0.26), Fade(WHITE, 0.04)});
-    b.Fill({from, height - 3, width, 3}, {CLEAR, Fade(Mix(colour, WHITE, 0.2), 0.30)});
+static void Tube(const Brush & b, f64 from, f64 to, const Color & colour) {
+    const f64 width = to - from, height = b.Bounds().h;
+    b.FillRect({from, 0, width, height}, {Mix(colour, WHITE, 0.10), Mix(colour, BLACK, 0.50)});
+    b.FillRect({from, 1, width, height * 0.36}, {Fade(WHITE, 0.26), Fade(WHITE, 0.04)});
+    b.FillRect({from, height - 3, width, 3}, {CLEAR, Fade(Mix(colour, WHITE, 0.2), 0.30)});
 }
-static void Hollow(const Brush & b, f64 from, const Paint & colour) {
-    const f64 width = b.All().w - from;
-    b.Fill({from, 0, width, b.All().h},
-           Ramp{Mix(Hex(0x07090C), colour, 0.06), Mix(Hex(0x12161C), colour, 0.14)});
-    b.Fill({from, 0, width, 2}, Fade(BLACK, 0.4));
+static void Hollow(const Brush & b, f64 from, const Color & colour) {
+    const f64 width = b.Bounds().w - from;
+    b.FillRect({from, 0, width, b.Bounds().h},
+           Gradient{Mix(Hex(0x07090C), colour, 0.06), Mix(Hex(0x12161C), colour, 0.14)});
+    b.FillRect({from, 0, width, 2}, Fade(BLACK, 0.4));
 }
 
 // --- actions
 
-static void PaintActionFill(const Brush & b, const Paint & colour) {
+static void PaintActionFill(const Brush & b, const Color & colour) {
     Hollow(b, 180, colour);
     Tube(b, 0, 181, colour);
     for (f64 x = 120; x < 181; ++x) {  // the fill grows brighter toward its end
         const f64 share = (x - 120) / 60;
-        b.Fill({x, 0, 1, b.All().h}, Fade(Mix(colour, WHITE, 0.5), 0.45 * share * share));
+        b.FillRect({x, 0, 1, b.Bounds().h}, Fade(Mix(colour, WHITE, 0.5), 0.45 * share * share));
     }
     for (f64 x = 181; x < 186; ++x)
-        b.Fill({x, 0, 1, b.All().h}, Fade(Mix(colour, WHITE, 0.75), 1 - (x - 180.5) / 5.5));
+        b.FillRect({x, 0, 1, b.Bounds().h}, Fade(Mix(colour, WHITE, 0.75), 1 - (x - 180.5) / 5.5));
 }
 static void PaintActionBroken(const Brush & b, u32) { PaintActionFill(b, RED); }
 static void PaintActionLoading(const Brush & b, u32) { PaintActionFill(b, BLUE); }
@@ -37,18 +37,18 @@ static void PaintActionRunning(const Brush & b, u32) { PaintActionFill(b, ORANGE
 
 // It reaches one unit further to the right than to the left.
 static void PaintActionRim(const Brush & b, u32) {
-    const Box box = b.All();
-    b.Rim(box, OUTLINE, 4);
-    b.Rim(box.Inset(1), BRONZE_RIM, 3);
-    b.Rim(box.Inset(2), OUTLINE, 2);
-    b.Fill({box.Right() - 4, 4, 1, box.h - 8}, OUTLINE);
+    const Box box = b.Bounds();
+    b.StrokeRect(box, OUTLINE, 4);
+    b.StrokeRect(box.Inset(1), BRONZE_RIM, 3);
+    b.StrokeRect(box.Inset(2), OUTLINE, 2);
+    b.FillRect({box.Right() - 4, 4, 1, box.h - 8}, OUTLINE);
 }
-static void PaintFlash(const Brush & b, const Paint & colour) {
-    const Box line = b.All().Inset(2);
-    b.Fill(b.All(), BLACK);
-    b.Fill(line.Inset(1), Fade(colour, 0.30), 2);
+static void PaintFlash(const Brush & b, const Color & colour) {
+    const Box line = b.Bounds().Inset(2);
+    b.FillRect(b.Bounds(), BLACK);
+    b.FillRect(line.Inset(1), Fade(colour, 0.30), 2);
     b.InnerGlow(line, Fade(colour, 0.8), 6, 3);
-    b.Rim(line, Fade(Mix(colour, WHITE, 0.35), 0.9), 3);
+    b.StrokeRect(line, Fade(Mix(colour, WHITE, 0.35), 0.9), 3);
     b.Glow(line, Fade(colour, 0.6), 2, 3);
 }
 static void PaintFlashBroken(const Brush & b, u32) { PaintFlash(b, RED); }
@@ -56,7 +56,7 @@ static void PaintFlashDone(const Brush & b, u32) { PaintFlash(b, GOLD); }
 
 // --- health, energy and so on
 
-static void PaintStatFill(const Brush & b, const Paint & colour) {
+static void PaintStatFill(const Brush & b, const Color & colour) {
     Hollow(b, 5, colour);
     Tube(b, 0, 5, colour);
 }
@@ -71,18 +71,18 @@ static void PaintStatBleeding(const Brush & b, u32) { PaintStatFill(b, Hex(0x8A8
 static void PaintStatUnknown(const Brush & b, u32) { PaintStatFill(b, Hex(0x3C4046)); }
 static void PaintStatTeam(const Brush & b, u32) { PaintStatFill(b, Hex(0xD01010)); }
 static void PaintStatUnavailable(const Brush & b, u32) {
-    b.Fill({5, 0, 10, b.All().h}, Ramp{Hex(0x07090C, 0.86), Hex(0x12161C, 0.86)});
+    b.FillRect({5, 0, 10, b.Bounds().h}, Gradient{Hex(0x07090C, 0.86), Hex(0x12161C, 0.86)});
 }
 
 static void PaintStatRimWide(const Brush & b, u32) {
-    const Box box = b.All().Inset(5, 0, 5, 0);
-    b.Rim(box, OUTLINE);
-    b.Rim(box.Inset(1), BRONZE_RIM);
+    const Box box = b.Bounds().Inset(5, 0, 5, 0);
+    b.StrokeRect(box, OUTLINE);
+    b.StrokeRect(box.Inset(1), BRONZE_RIM);
     for (const f64 side : {-1.0, 1.0}) {  // clasps that hold the bar
-        const f64 middle = b.All().w / 2, reach = side * middle, high = b.All().h;
-        const auto clasp = [&](f64 in, const Ramp & ramp) {
+        const f64 middle = b.Bounds().w / 2, reach = side * middle, high = b.Bounds().h;
+        const auto clasp = [&](f64 in, const Gradient & ramp) {
             const f64 tip = middle + reach - side * in * 1.4, root = middle + reach - side * (7 - in * 0.6);
-            b.Shape({{root, in},
+            b.FillPolygon({{root, in},
                      {tip - side * 3, in},
                      {tip, in + 5},
                      {tip, high - in - 5},
@@ -96,40 +96,40 @@ static void PaintStatRimWide(const Brush & b, u32) {
     }
 }
 static void PaintStatRim(const Brush & b, u32) {
-    b.Rim(b.All(), OUTLINE, 2);
-    b.Rim(b.All().Inset(1), BRONZE_RIM, 1);
+    b.StrokeRect(b.Bounds(), OUTLINE, 2);
+    b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 1);
 }
-static void PaintStatHot(const Brush & b, u32) { b.Rim(b.All(), Fade(WHITE, 0.55), 2, 2); }
+static void PaintStatHot(const Brush & b, u32) { b.StrokeRect(b.Bounds(), Fade(WHITE, 0.55), 2, 2); }
 static void PaintStatSelected(const Brush & b, u32) {
-    b.Rim(b.All(), OUTLINE, 2);
-    b.Rim(b.All().Inset(0.5), GOLD_RIM, 2, 1.5);
+    b.StrokeRect(b.Bounds(), OUTLINE, 2);
+    b.StrokeRect(b.Bounds().Inset(0.5), GOLD_RIM, 2, 1.5);
 }
 static void PaintStatHotSelected(const Brush & b, u32) {
-    b.Rim(b.All(), Hex(0xFFF3D0), 2, 1);
-    b.Rim(b.All().Inset(1), GOLD_RIM, 1, 1);
+    b.StrokeRect(b.Bounds(), Hex(0xFFF3D0), 2, 1);
+    b.StrokeRect(b.Bounds().Inset(1), GOLD_RIM, 1, 1);
 }
 
 // --- missions: white, and coloured as they are drawn
 
 static void PaintMission(const Brush & b, u32) {
-    b.Fill({6, 0, 9, 15}, Ramp{Hex(0x303030), Hex(0x484848)});
-    b.Fill({0, 0, 6, 15}, Ramp{WHITE, Hex(0xA8A8A8)});
-    b.Fill({0, 0, 6, 6}, Fade(WHITE, 0.4));
+    b.FillRect({6, 0, 9, 15}, Gradient{Hex(0x303030), Hex(0x484848)});
+    b.FillRect({0, 0, 6, 15}, Gradient{WHITE, Hex(0xA8A8A8)});
+    b.FillRect({0, 0, 6, 6}, Fade(WHITE, 0.4));
 }
 static void PaintMissionMarker(const Brush & b, u32) {
-    b.Fill({4, 0, 4, 15}, Fade(BLACK, 0.35));
-    b.Fill({5, 0, 2, 15}, WHITE);
+    b.FillRect({4, 0, 4, 15}, Fade(BLACK, 0.35));
+    b.FillRect({5, 0, 2, 15}, WHITE);
 }
 static void PaintMissionRim(const Brush & b, u32) {
-    b.Rim(b.All(), Fade(OUTLINE, 0.9), 2);
-    b.Rim(b.All().Inset(1), Ramp{WHITE, Hex(0xB0B0B0)}, 1);
-    b.Rim(b.All().Inset(2), Fade(OUTLINE, 0.5), 0);
+    b.StrokeRect(b.Bounds(), Fade(OUTLINE, 0.9), 2);
+    b.StrokeRect(b.Bounds().Inset(1), Gradient{WHITE, Hex(0xB0B0B0)}, 1);
+    b.StrokeRect(b.Bounds().Inset(2), Fade(OUTLINE, 0.5), 0);
 }
 
 static void PaintRate(const Brush & b, u32 cell) {
     const f64 side = cell == SKIN_RATE_LEFT ? -1 : 1, x = 4.5;
-    const auto arrow = [&](f64 grow, const Ramp & ramp) {
-        b.Shape({{x - side * (3 + grow), 7.5 - 5 - grow * 1.6},
+    const auto arrow = [&](f64 grow, const Gradient & ramp) {
+        b.FillPolygon({{x - side * (3 + grow), 7.5 - 5 - grow * 1.6},
                  {x + side * (3 + grow), 7.5},
                  {x - side * (3 + grow), 12.5 + grow * 1.6}},
                 ramp);
@@ -139,31 +139,31 @@ static void PaintRate(const Brush & b, u32 cell) {
 }
 
 void SkinWriteBars() {
-    ArtWrite(SKIN_ACTION_BARS[0], PaintActionBroken);
-    ArtWrite(SKIN_ACTION_BARS[1], PaintActionLoading);
-    ArtWrite(SKIN_ACTION_BARS[2], PaintActionDone);
-    ArtWrite(SKIN_ACTION_BARS[3], PaintActionRunning);
-    ArtWrite(SKIN_ACTION_RIM, PaintActionRim);
-    ArtWrite(SKIN_ACTION_FLASH_INTERRUPTED, PaintFlashBroken);
-    ArtWrite(SKIN_ACTION_FLASH_DONE, PaintFlashDone);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_POISONED], PaintStatPoisoned);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_WITHERED], PaintStatWithered);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_DISABLED], PaintStatDisabled);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_ENERGY], PaintStatEnergy);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_EXPERIENCE], PaintStatExperience);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH], PaintStatHealth);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_TITLE], PaintStatTitle);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_UNAVAILABLE], PaintStatUnavailable);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_BLEEDING], PaintStatBleeding);
-    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_UNKNOWN], PaintStatUnknown);
-    ArtWrite(SKIN_STAT_TEAM, PaintStatTeam);
-    ArtWrite(SKIN_STAT_RIM_WIDE, PaintStatRimWide);
-    ArtWrite(SKIN_STAT_RIM, PaintStatRim);
-    ArtWrite(SKIN_STAT_HOVERED, PaintStatHot);
-    ArtWrite(SKIN_STAT_SELECTED, PaintStatSelected);
-    ArtWrite(SKIN_STAT_HOVERED_SELECTED, PaintStatHotSelected);
-    ArtWrite(SKIN_MISSION_BAR, PaintMission);
-    ArtWrite(SKIN_MISSION_MARKER, PaintMissionMarker);
-    ArtWrite(SKIN_MISSION_RIM, PaintMissionRim);
-    ArtWrite(SKIN_RATE_ARROWS, PaintRate);
+    SpriteWrite(SKIN_ACTION_BARS[0], PaintActionBroken);
+    SpriteWrite(SKIN_ACTION_BARS[1], PaintActionLoading);
+    SpriteWrite(SKIN_ACTION_BARS[2], PaintActionDone);
+    SpriteWrite(SKIN_ACTION_BARS[3], PaintActionRunning);
+    SpriteWrite(SKIN_ACTION_RIM, PaintActionRim);
+    SpriteWrite(SKIN_ACTION_FLASH_INTERRUPTED, PaintFlashBroken);
+    SpriteWrite(SKIN_ACTION_FLASH_DONE, PaintFlashDone);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_POISONED], PaintStatPoisoned);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_WITHERED], PaintStatWithered);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_DISABLED], PaintStatDisabled);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_ENERGY], PaintStatEnergy);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_EXPERIENCE], PaintStatExperience);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH], PaintStatHealth);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_TITLE], PaintStatTitle);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_UNAVAILABLE], PaintStatUnavailable);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_BLEEDING], PaintStatBleeding);
+    SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_UNKNOWN], PaintStatUnknown);
+    SpriteWrite(SKIN_STAT_TEAM, PaintStatTeam);
+    SpriteWrite(SKIN_STAT_RIM_WIDE, PaintStatRimWide);
+    SpriteWrite(SKIN_STAT_RIM, PaintStatRim);
+    SpriteWrite(SKIN_STAT_HOVERED, PaintStatHot);
+    SpriteWrite(SKIN_STAT_SELECTED, PaintStatSelected);
+    SpriteWrite(SKIN_STAT_HOVERED_SELECTED, PaintStatHotSelected);
+    SpriteWrite(SKIN_MISSION_BAR, PaintMission);
+    SpriteWrite(SKIN_MISSION_MARKER, PaintMissionMarker);
+    SpriteWrite(SKIN_MISSION_RIM, PaintMissionRim);
+    SpriteWrite(SKIN_RATE_ARROWS, PaintRate);
 }

@@ -1,11 +1,11 @@
 // Pointers: 32 x 32, each texel there or not.
 #include "sandbox/content/skin/skin.h"
 
-static void Draw(const Brush & b, std::initializer_list<Spot> outer, std::initializer_list<Spot> inner,
-                 const Ramp & ramp) {
+static void Draw(const Brush & b, std::initializer_list<Point> outer, std::initializer_list<Point> inner,
+                 const Gradient & ramp) {
     cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
-    b.Shape(outer, OUTLINE);
-    b.Shape(inner, ramp);
+    b.FillPolygon(outer, OUTLINE);
+    b.FillPolygon(inner, ramp);
 }
 
 static void PaintArrow(const Brush & b, u32) {
@@ -51,7 +51,7 @@ static void PaintHand(const Brush & b, u32) {
 // An arrow with two heads through the middle.
 static void PaintSize(const Brush & b, f64 dx, f64 dy) {
     const auto at = [&](f64 along, f64 across) {
-        return Spot{16 + dx * along - dy * across, 16 + dy * along + dx * across};
+        return Point{16 + dx * along - dy * across, 16 + dy * along + dx * across};
     };
     Draw(b,
          {at(-13, 0), at(-5, -7), at(-5, -3), at(5, -3), at(5, -7), at(13, 0), at(5, 7), at(5, 3), at(-5, 3),
@@ -67,10 +67,10 @@ static void PaintRising(const Brush & b, u32) { PaintSize(b, DIAGONAL, -DIAGONAL
 static void PaintFalling(const Brush & b, u32) { PaintSize(b, DIAGONAL, DIAGONAL); }
 
 void SkinWriteCursors() {
-    ArtWrite(SKIN_CURSORS[0].art, PaintArrow);
-    ArtWrite(SKIN_CURSORS[1].art, PaintHand);
-    ArtWrite(SKIN_CURSORS[2].art, PaintLevel);
-    ArtWrite(SKIN_CURSORS[3].art, PaintUpright);
-    ArtWrite(SKIN_CURSORS[4].art, PaintRising);
-    ArtWrite(SKIN_CURSORS[5].art, PaintFalling);
+    SpriteWrite(SKIN_CURSORS[0].art, PaintArrow);
+    SpriteWrite(SKIN_CURSORS[1].art, PaintHand);
+    SpriteWrite(SKIN_CURSORS[2].art, PaintLevel);
+    SpriteWrite(SKIN_CURSORS[3].art, PaintUpright);
+    SpriteWrite(SKIN_CURSORS[4].art, PaintRising);
+    SpriteWrite(SKIN_CURSORS[5].art, PaintFalling);
 }

@@ -1,7 +1,7 @@
 // Where something is written, chosen or moved: edit boxes, drop lists, rows, sliders, scroll bars, tabs.
 #include "sandbox/content/skin/skin.h"
 
-static void Triangle(const Brush & b, const Spot & middle, f64 reach, u32 quarter, const Ramp & ramp) {
+static void Triangle(const Brush & b, const Point & middle, f64 reach, u32 quarter, const Gradient & ramp) {
     // quarter: 0 points up, 1 right, 2 down, 3 left
     const auto at = [&](f64 x, f64 y) {
         for (u32 i = 0; i < quarter; ++i) {
@@ -9,31 +9,31 @@ static void Triangle(const Brush & b, const Spot & middle, f64 reach, u32 quarte
             y = x;
             x = turned;
         }
-        return Spot{middle.x + x, middle.y + y};
+        return Point{middle.x + x, middle.y + y};
     };
-    b.Shape({at(0, -reach * 0.62), at(reach, reach * 0.55), at(-reach, reach * 0.55)}, ramp);
+    b.FillPolygon({at(0, -reach * 0.62), at(reach, reach * 0.55), at(-reach, reach * 0.55)}, ramp);
 }
 
 // --- drop lists: a sunken field, and an arrow that hangs in the right third
 
 struct Field {
-    Ramp face;
-    Ramp rim;
-    Ramp arrow;
+    Gradient face;
+    Gradient rim;
+    Gradient arrow;
     f64 down;
 };
 
 static void PaintDropField(const Brush & b, const Field & look) {
-    const Box box = b.All().Inset(4, 4, 4, 4);
+    const Box box = b.Bounds().Inset(4, 4, 4, 4);
     b.Shadow(box, 2, 0.3, 3, 1);
-    b.Slab(box, {.face = look.face, .rim = look.rim, .shine = -0.45});
+    b.Slab(box, {.face = look.face, .rim = look.rim, .highlight = -0.45});
     // The middle rows stretch with the list's height, so the knob behind the arrow is as high as the field.
     const f64 left = box.Right() - 22;
-    b.Fill({left, box.y + 2, 1, box.h - 4}, Fade(OUTLINE, 0.8));
-    b.Fill({left + 1, box.y + 2, 19, box.h - 4}, look.down                ? PRESSED
-                                                 : look.arrow.top.r < 0.6 ? Ramp{Hex(0x26292D)}
-                                                                          : RAISED);
-    const Spot middle = {box.Right() - 11.5, b.All().h / 2 + look.down};
+    b.FillRect({left, box.y + 2, 1, box.h - 4}, Fade(OUTLINE, 0.8));
+    b.FillRect({left + 1, box.y + 2, 19, box.h - 4}, look.down                ? PRESSED_FACE
+                                                 : look.arrow.top.r < 0.6 ? Gradient{Hex(0x26292D)}
+                                                                          : RAISED_FACE);
+    const Point middle = {box.Right() - 11.5, b.Bounds().h / 2 + look.down};
     Triangle(b, {middle.x, middle.y + 1}, 5, 2, Fade(BLACK, 0.7));
     Triangle(b, middle, 4.5, 2, look.arrow);
 }
@@ -44,20 +44,20 @@ static void PaintDropListOpen(const Brush & b, u32) {
     PaintDropField(b, {{Hex(0x11151B), Hex(0x1B212A)}, GOLD_RIM, {Hex(0xFFF3D0), GOLD}, 1});
 }
 static void PaintDropListDisabled(const Brush & b, u32) {
-    PaintDropField(b, {{Hex(0x1E2023), Hex(0x232529)}, DULL_RIM, {Hex(0x6F7277), Hex(0x5A5D62)}, 0});
+    PaintDropField(b, {{Hex(0x1E2023), Hex(0x232529)}, DISABLED_RIM, {Hex(0x6F7277), Hex(0x5A5D62)}, 0});
 }
 
-static constexpr Ramp POPUP = {Hex(0x10141A, 0.97), Hex(0x151A21, 0.97)};
-static void PaintPopup(const Brush & b, u32) { b.Slab(b.All(), {.face = POPUP, .corner = 2, .shine = 0.04}); }
+static constexpr Gradient POPUP = {Hex(0x10141A, 0.97), Hex(0x151A21, 0.97)};
+static void PaintPopup(const Brush & b, u32) { b.Slab(b.Bounds(), {.face = POPUP, .cornerRadius = 2, .highlight = 0.04}); }
 static void PaintCompletion(const Brush & b, u32) {
-    b.Slab(b.All(), {.face = POPUP, .corner = 3, .shine = 0, .isOpenTop = true});
+    b.Slab(b.Bounds(), {.face = POPUP, .cornerRadius = 3, .highlight = 0, .isOpenTop = true});
 }
 
 // --- edit boxes: their rim is within three texels
 
-static void PaintEditBox(const Brush & b, const Ramp & face, const Ramp & rim) {
-    b.Slab(b.All(), {.face = face, .rim = rim, .corner = 2, .shine = 0});
-    b.Fill({2, 2, b.All().w - 4, 1}, Fade(BLACK, 0.45));
+static void PaintEditBox(const Brush & b, const Gradient & face, const Gradient & rim) {
+    b.Slab(b.Bounds(), {.face = face, .rim = rim, .cornerRadius = 2, .highlight = 0});
+    b.FillRect({2, 2, b.Bounds().w - 4, 1}, Fade(BLACK, 0.45));
 }
 static void PaintEdit(const Brush & b, u32) {
     PaintEditBox(b, {Hex(0x0A0D11), Hex(0x12161C)}, {Hex(0x4F4836), Hex(0x7A6A47)});
@@ -70,11 +70,11 @@ static void PaintEditFocus(const Brush & b, u32) {
 static void PaintInput(const Brush & b, u32 cell) {
     const bool isTraditional = cell == SKIN_INPUT_CHINESE_TRADITIONAL || (cell > 4 && cell <= 15);
     const bool isSimplified = cell == SKIN_INPUT_CHINESE_SIMPLIFIED || cell > 15;
-    const Ramp face = isTraditional  ? Ramp{Hex(0x35547E), Hex(0x1F334F)}
-                      : isSimplified ? Ramp{Hex(0x7E3530), Hex(0x4D1E1B)}
-                                     : RAISED;
-    b.Slab(b.All(), {.face = face, .corner = 2, .shine = 0.1});
-    const auto line = [&](std::initializer_list<Spot> points) { b.Stroke(points, Hex(0xF6E9C8), 1.3); };
+    const Gradient face = isTraditional  ? Gradient{Hex(0x35547E), Hex(0x1F334F)}
+                      : isSimplified ? Gradient{Hex(0x7E3530), Hex(0x4D1E1B)}
+                                     : RAISED_FACE;
+    b.Slab(b.Bounds(), {.face = face, .cornerRadius = 2, .highlight = 0.1});
+    const auto line = [&](std::initializer_list<Point> points) { b.StrokeLine(points, Hex(0xF6E9C8), 1.3); };
     if (isTraditional || isSimplified) {
         line({{4, 5.5}, {12, 5.5}, {12, 9.5}, {4, 9.5}, {4, 5.5}});
         line({{8, 3.5}, {8, 12.5}});
@@ -93,9 +93,9 @@ static void PaintInput(const Brush & b, u32 cell) {
 
 // --- rows, under their text
 
-static void PaintRow(const Brush & b, const Ramp & face, const Ramp & rim) {
-    b.Fill(b.All().Inset(1), face, 2);
-    b.Rim(b.All(), rim, 3);
+static void PaintRow(const Brush & b, const Gradient & face, const Gradient & rim) {
+    b.FillRect(b.Bounds().Inset(1), face, 2);
+    b.StrokeRect(b.Bounds(), rim, 3);
 }
 static void PaintRowHot(const Brush & b, u32) { PaintRow(b, Fade(WHITE, 0.09), Fade(WHITE, 0.16)); }
 static void PaintRowSelected(const Brush & b, u32) {
@@ -107,19 +107,19 @@ static void PaintRowHotSelected(const Brush & b, u32) {
 
 // --- sliders
 
-static void PaintGroove(const Brush & b, const Ramp & rim) {
-    const Box groove = {2, 5, b.All().w - 4, 5};
-    b.Slab(groove, {.face = {Hex(0x07090C), Hex(0x141920)}, .rim = rim, .corner = 2.5, .shine = 0});
+static void PaintGroove(const Brush & b, const Gradient & rim) {
+    const Box groove = {2, 5, b.Bounds().w - 4, 5};
+    b.Slab(groove, {.face = {Hex(0x07090C), Hex(0x141920)}, .rim = rim, .cornerRadius = 2.5, .highlight = 0});
 }
 static void PaintSlider(const Brush & b, u32) { PaintGroove(b, {Hex(0x5A4D30), Hex(0x8A7346)}); }
 static void PaintSliderDisabled(const Brush & b, u32) { PaintGroove(b, {Hex(0x36393E), Hex(0x4A4D52)}); }
 
-static void PaintKnobShape(const Brush & b, const Ramp & rim, const Ramp & face, const Ramp & gem) {
+static void PaintKnobShape(const Brush & b, const Gradient & rim, const Gradient & face, const Gradient & gem) {
     const f64 x = 15.5;
     b.Shadow({x - 5, 7, 10, 17}, 3, 0.35, 5, 1);
-    const auto diamond = [&](f64 grow, const Ramp & ramp) {
+    const auto diamond = [&](f64 grow, const Gradient & ramp) {
         const f64 w = 7 + grow, h = 10 + grow, cut = 3;
-        b.Shape({{x - cut, 15.5 - h},
+        b.FillPolygon({{x - cut, 15.5 - h},
                  {x + cut, 15.5 - h},
                  {x + w, 15.5 - h + 5},
                  {x + w, 15.5 + h - 5},
@@ -132,14 +132,14 @@ static void PaintKnobShape(const Brush & b, const Ramp & rim, const Ramp & face,
     diamond(1.5, OUTLINE);
     diamond(0.5, rim);
     diamond(-1, face);
-    b.Shape({{x, 10.5}, {x + 3, 15.5}, {x, 20.5}, {x - 3, 15.5}}, Fade(OUTLINE, 0.8));
-    b.Shape({{x, 12}, {x + 2, 15.5}, {x, 19}, {x - 2, 15.5}}, gem);
+    b.FillPolygon({{x, 10.5}, {x + 3, 15.5}, {x, 20.5}, {x - 3, 15.5}}, Fade(OUTLINE, 0.8));
+    b.FillPolygon({{x, 12}, {x + 2, 15.5}, {x, 19}, {x - 2, 15.5}}, gem);
 }
 static void PaintKnob(const Brush & b, u32) {
     PaintKnobShape(b, GOLD_RIM, {Hex(0x4C5767), Hex(0x2A313B)}, GOLD_RIM);
 }
 static void PaintKnobDisabled(const Brush & b, u32) {
-    PaintKnobShape(b, DULL_RIM, {Hex(0x36393E), Hex(0x2A2C30)}, {Hex(0x6B6E73), Hex(0x55585D)});
+    PaintKnobShape(b, DISABLED_RIM, {Hex(0x36393E), Hex(0x2A2C30)}, {Hex(0x6B6E73), Hex(0x55585D)});
 }
 
 // --- scroll bars
@@ -147,42 +147,42 @@ static void PaintKnobDisabled(const Brush & b, u32) {
 static void PaintScrollArrow(const Brush & b, u32 cell, u32 backQuarter) {
     const bool isPressed = cell == SKIN_ARROW_BACK_PRESSED || cell == SKIN_ARROW_FORWARD_PRESSED;
     const bool isForward = cell == SKIN_ARROW_FORWARD || cell == SKIN_ARROW_FORWARD_PRESSED;
-    b.Slab({0, 0, 15, 15}, {.face = isPressed ? PRESSED : RAISED,
+    b.Slab({0, 0, 15, 15}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
                             .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
-                            .corner = 2,
-                            .shine = isPressed ? -0.5 : 0.14});
+                            .cornerRadius = 2,
+                            .highlight = isPressed ? -0.5 : 0.14});
     const u32 quarter = (backQuarter + (isForward ? 2 : 0)) % 4;
     const f64 down = isPressed ? 1 : 0;
     Triangle(b, {7.5, 8.5 + down}, 4, quarter, Fade(BLACK, 0.6));
     Triangle(b, {7.5, 7.5 + down}, 4, quarter,
-             isPressed ? Ramp{Hex(0xFFF3D0), GOLD} : Ramp{Hex(0xF0DDA8), GOLD});
+             isPressed ? Gradient{Hex(0xFFF3D0), GOLD} : Gradient{Hex(0xF0DDA8), GOLD});
 }
 static void PaintArrowsUpright(const Brush & b, u32 cell) { PaintScrollArrow(b, cell, 0); }
 static void PaintArrowsLevel(const Brush & b, u32 cell) { PaintScrollArrow(b, cell, 3); }
 
 static void PaintTrackUpright(const Brush & b, u32) {
-    b.Fill({3, 0, 9, 15}, Hex(0x0A0D11, 0.85));
-    for (const f64 x : {2.0, 12.0}) b.Fill({x, 0, 1, 15}, Hex(0x4A4331, 0.9));
-    b.Fill({3, 0, 2, 15}, Fade(BLACK, 0.35));
+    b.FillRect({3, 0, 9, 15}, Hex(0x0A0D11, 0.85));
+    for (const f64 x : {2.0, 12.0}) b.FillRect({x, 0, 1, 15}, Hex(0x4A4331, 0.9));
+    b.FillRect({3, 0, 2, 15}, Fade(BLACK, 0.35));
 }
 static void PaintTrackLevel(const Brush & b, u32) {
-    b.Fill({0, 3, 15, 9}, Hex(0x0A0D11, 0.85));
-    for (const f64 y : {2.0, 12.0}) b.Fill({0, y, 15, 1}, Hex(0x4A4331, 0.9));
-    b.Fill({0, 3, 15, 2}, Fade(BLACK, 0.35));
+    b.FillRect({0, 3, 15, 9}, Hex(0x0A0D11, 0.85));
+    for (const f64 y : {2.0, 12.0}) b.FillRect({0, y, 15, 1}, Hex(0x4A4331, 0.9));
+    b.FillRect({0, 3, 15, 2}, Fade(BLACK, 0.35));
 }
 static void PaintThumbUpright(const Brush & b, u32) {
-    b.Slab({1, 0, 13, 15}, {.face = {Hex(0x3C4552), Hex(0x2E3641)}, .corner = 2, .shine = 0.12});
-    b.Fill({4, 2, 1, 11}, Fade(WHITE, 0.08));
+    b.Slab({1, 0, 13, 15}, {.face = {Hex(0x3C4552), Hex(0x2E3641)}, .cornerRadius = 2, .highlight = 0.12});
+    b.FillRect({4, 2, 1, 11}, Fade(WHITE, 0.08));
 }
 static void PaintThumbLevel(const Brush & b, u32) {
-    b.Slab({0, 1, 15, 13}, {.face = {Hex(0x3F4856), Hex(0x262D36)}, .corner = 2, .shine = 0.14});
+    b.Slab({0, 1, 15, 13}, {.face = {Hex(0x3F4856), Hex(0x262D36)}, .cornerRadius = 2, .highlight = 0.14});
 }
 
 // --- tabs: open below, where the page begins
 
-static void PaintTabShape(const Brush & b, f64 room, const Ramp & face, const Ramp & rim, f64 shine) {
-    const Box tab = {1, room, b.All().w - 2, b.All().h - room};
-    b.Slab(tab, {.face = face, .rim = rim, .corner = 4, .shine = shine, .isOpenBottom = true});
+static void PaintTabShape(const Brush & b, f64 room, const Gradient & face, const Gradient & rim, f64 shine) {
+    const Box tab = {1, room, b.Bounds().w - 2, b.Bounds().h - room};
+    b.Slab(tab, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = shine, .isOpenBottom = true});
 }
 static void PaintTabChosen(const Brush & b, u32) {
     PaintTabShape(b, 2, {Hex(0x4A4330), Hex(0x1D222A)}, GOLD_RIM, 0.16);
@@ -191,32 +191,32 @@ static void PaintTab(const Brush & b, u32) {
     PaintTabShape(b, 5, {Hex(0x252B34), Hex(0x161A20)}, BRONZE_RIM, 0.06);
 }
 static void PaintPage(const Brush & b, u32) {
-    b.Slab(b.All(), {.face = {Hex(0x1D222A, 0.9), Hex(0x181D24, 0.9)}, .corner = 3, .shine = 0.05});
+    b.Slab(b.Bounds(), {.face = {Hex(0x1D222A, 0.9), Hex(0x181D24, 0.9)}, .cornerRadius = 3, .highlight = 0.05});
 }
 
 void SkinWriteFields() {
-    ArtWrite(SKIN_DROP_LIST, PaintDropList);
-    ArtWrite(SKIN_DROP_LIST_OPEN, PaintDropListOpen);
-    ArtWrite(SKIN_DROP_LIST_DISABLED, PaintDropListDisabled);
-    ArtWrite(SKIN_DROP_LIST_POPUP, PaintPopup);
-    ArtWrite(SKIN_COMPLETION_POPUP, PaintCompletion);
-    ArtWrite(SKIN_EDIT, PaintEdit);
-    ArtWrite(SKIN_EDIT_FOCUS, PaintEditFocus);
-    ArtWrite(SKIN_INPUT_METHOD, PaintInput);
-    ArtWrite(SKIN_ROW_HOVERED, PaintRowHot);
-    ArtWrite(SKIN_ROW_SELECTED, PaintRowSelected);
-    ArtWrite(SKIN_ROW_HOVERED_SELECTED, PaintRowHotSelected);
-    ArtWrite(SKIN_SLIDER, PaintSlider);
-    ArtWrite(SKIN_SLIDER_DISABLED, PaintSliderDisabled);
-    ArtWrite(SKIN_SLIDER_KNOB, PaintKnob);
-    ArtWrite(SKIN_SLIDER_KNOB_DISABLED, PaintKnobDisabled);
-    ArtWrite(SKIN_SCROLL_ARROWS_VERTICAL, PaintArrowsUpright);
-    ArtWrite(SKIN_SCROLL_ARROWS_HORIZONTAL, PaintArrowsLevel);
-    ArtWrite(SKIN_SCROLL_TRACK_VERTICAL, PaintTrackUpright);
-    ArtWrite(SKIN_SCROLL_TRACK_HORIZONTAL, PaintTrackLevel);
-    ArtWrite(SKIN_SCROLL_THUMB_VERTICAL, PaintThumbUpright);
-    ArtWrite(SKIN_SCROLL_THUMB_HORIZONTAL, PaintThumbLevel);
-    ArtWrite(SKIN_TAB_SELECTED, PaintTabChosen);
-    ArtWrite(SKIN_TAB, PaintTab);
-    ArtWrite(SKIN_PAGE, PaintPage);
+    SpriteWrite(SKIN_DROP_LIST, PaintDropList);
+    SpriteWrite(SKIN_DROP_LIST_OPEN, PaintDropListOpen);
+    SpriteWrite(SKIN_DROP_LIST_DISABLED, PaintDropListDisabled);
+    SpriteWrite(SKIN_DROP_LIST_POPUP, PaintPopup);
+    SpriteWrite(SKIN_COMPLETION_POPUP, PaintCompletion);
+    SpriteWrite(SKIN_EDIT, PaintEdit);
+    SpriteWrite(SKIN_EDIT_FOCUS, PaintEditFocus);
+    SpriteWrite(SKIN_INPUT_METHOD, PaintInput);
+    SpriteWrite(SKIN_ROW_HOVERED, PaintRowHot);
+    SpriteWrite(SKIN_ROW_SELECTED, PaintRowSelected);
+    SpriteWrite(SKIN_ROW_HOVERED_SELECTED, PaintRowHotSelected);
+    SpriteWrite(SKIN_SLIDER, PaintSlider);
+    SpriteWrite(SKIN_SLIDER_DISABLED, PaintSliderDisabled);
+    SpriteWrite(SKIN_SLIDER_KNOB, PaintKnob);
+    SpriteWrite(SKIN_SLIDER_KNOB_DISABLED, PaintKnobDisabled);
+    SpriteWrite(SKIN_SCROLL_ARROWS_VERTICAL, PaintArrowsUpright);
+    SpriteWrite(SKIN_SCROLL_ARROWS_HORIZONTAL, PaintArrowsLevel);
+    SpriteWrite(SKIN_SCROLL_TRACK_VERTICAL, PaintTrackUpright);
+    SpriteWrite(SKIN_SCROLL_TRACK_HORIZONTAL, PaintTrackLevel);
+    SpriteWrite(SKIN_SCROLL_THUMB_VERTICAL, PaintThumbUpright);
+    SpriteWrite(SKIN_SCROLL_THUMB_HORIZONTAL, PaintThumbLevel);
+    SpriteWrite(SKIN_TAB_SELECTED, PaintTabChosen);
+    SpriteWrite(SKIN_TAB, PaintTab);
+    SpriteWrite(SKIN_PAGE, PaintPage);
 }

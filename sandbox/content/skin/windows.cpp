@@ -4,50 +4,50 @@
 // What the art has outside the window is shadow.
 static constexpr f64 LEFT = SKIN_WINDOW_OVERHANG.left, RIGHT = SKIN_WINDOW_OVERHANG.right - 1,
                      BELOW = SKIN_WINDOW_OVERHANG.bottom - 1, ABOVE = SKIN_WINDOW_OVERHANG.top;
-static constexpr Paint GLASS = Fade(BODY, 0.91);  // the world shines through, a little
+static constexpr Color GLASS = Fade(WINDOW_FILL, 0.91);  // the world shines through, a little
 static constexpr f64 BAND = 6, BAND_BELOW = 8;    // of stone between the outer rim and the inner line
 
 // A plate of bronze over a corner, with a rivet. dx, dy: where the window's middle is.
-static void PaintCorner(const Brush & b, const Spot & corner, f64 dx, f64 dy) {
-    const auto at = [&](f64 x, f64 y) { return Spot{corner.x + dx * x, corner.y + dy * y}; };
-    b.Shape({at(1, 0), at(14, 0), at(0, 14), at(0, 1)}, OUTLINE);
-    b.Shape({at(1, 0), at(12.2, 0), at(0, 12.2), at(0, 1)}, {Hex(0xC6AB72), Hex(0x7A6438)});
-    b.Stroke({at(11, 0.7), at(0.7, 11)}, Hex(0xEED9A4, 0.55), 0.8);
-    b.Disc(at(3.8, 3.8), 1.6, Fade(OUTLINE, 0.7));
-    b.Disc(at(3.8, 3.4), 1.1, Hex(0xF6E3AE));
+static void PaintCorner(const Brush & b, const Point & corner, f64 dx, f64 dy) {
+    const auto at = [&](f64 x, f64 y) { return Point{corner.x + dx * x, corner.y + dy * y}; };
+    b.FillPolygon({at(1, 0), at(14, 0), at(0, 14), at(0, 1)}, OUTLINE);
+    b.FillPolygon({at(1, 0), at(12.2, 0), at(0, 12.2), at(0, 1)}, {Hex(0xC6AB72), Hex(0x7A6438)});
+    b.StrokeLine({at(11, 0.7), at(0.7, 11)}, Hex(0xEED9A4, 0.55), 0.8);
+    b.FillCircle(at(3.8, 3.8), 1.6, Fade(OUTLINE, 0.7));
+    b.FillCircle(at(3.8, 3.4), 1.1, Hex(0xF6E3AE));
 }
 
 // --- with a title: the bar, and the body that hangs below it
 
-static void PaintTitleBar(const Brush & b, const Box & bar, const Ramp & face) {
+static void PaintTitleBar(const Brush & b, const Box & bar, const Gradient & face) {
     b.Shadow(bar.Inset(0, 0, 0, -9), 3, 0.45, 4, 0);
     b.Slab(bar, {.face = face,
                  .rim = {Hex(0xCBB07A), Hex(0x8A7346)},
-                 .corner = 4,
-                 .shine = 0.14,
+                 .cornerRadius = 4,
+                 .highlight = 0.14,
                  .isOpenBottom = true});
-    b.Fill({bar.x + 2, bar.Bottom() - 2, bar.w - 4, 1}, BRONZE);
-    b.Fill({bar.x + 1, bar.Bottom() - 1, bar.w - 2, 1}, OUTLINE);
+    b.FillRect({bar.x + 2, bar.Bottom() - 2, bar.w - 4, 1}, BRONZE);
+    b.FillRect({bar.x + 1, bar.Bottom() - 1, bar.w - 2, 1}, OUTLINE);
 }
 
 static void PaintWindowTitle(const Brush & b, u32) {
-    const Box bar = b.All().Inset(LEFT, ABOVE, RIGHT, 0);
+    const Box bar = b.Bounds().Inset(LEFT, ABOVE, RIGHT, 0);
     PaintTitleBar(b, bar, {Hex(0x3B4452), Hex(0x1D232C)});
     for (const f64 x : {bar.x + 5.5, bar.Right() - 5.5}) {  // a stud at either end, clear of the close box
-        b.Shape({{x, 17.5}, {x + 3, 21.5}, {x, 25.5}, {x - 3, 21.5}}, OUTLINE);
-        b.Shape({{x, 19}, {x + 1.8, 21.5}, {x, 24}, {x - 1.8, 21.5}}, GOLD_RIM);
+        b.FillPolygon({{x, 17.5}, {x + 3, 21.5}, {x, 25.5}, {x - 3, 21.5}}, OUTLINE);
+        b.FillPolygon({{x, 19}, {x + 1.8, 21.5}, {x, 24}, {x - 1.8, 21.5}}, GOLD_RIM);
     }
 }
 
 static void PaintPanelTitle(const Brush & b, u32) {
-    PaintTitleBar(b, b.All().Inset(LEFT, ABOVE, RIGHT, 0), {Hex(0x2B323D), Hex(0x1A1F27)});
+    PaintTitleBar(b, b.Bounds().Inset(LEFT, ABOVE, RIGHT, 0), {Hex(0x2B323D), Hex(0x1A1F27)});
 }
 
 static void PaintGrip(const Brush & b, bool isWide, bool isHigh) {
     const f64 right = 114, bottom = 111;
-    const auto line = [&](const Spot & from, const Spot & to) {
-        b.Stroke({{from.x, from.y + 1}, {to.x, to.y + 1}}, Fade(BLACK, 0.8), 1.6);
-        b.Stroke({from, to}, Fade(GOLD, 0.9), 1.2);
+    const auto line = [&](const Point & from, const Point & to) {
+        b.StrokeLine({{from.x, from.y + 1}, {to.x, to.y + 1}}, Fade(BLACK, 0.8), 1.6);
+        b.StrokeLine({from, to}, Fade(GOLD, 0.9), 1.2);
     };
     for (f64 i = 1; i <= 3; ++i) {
         const f64 reach = 4 * i;
@@ -60,19 +60,19 @@ static void PaintGrip(const Brush & b, bool isWide, bool isHigh) {
     }
 }
 
-static void PaintBody(const Brush & b, const Paint & middle) {
-    const Box body = b.All().Inset(LEFT, 0, RIGHT, BELOW), open = body.Inset(0, -8, 0, 0);
+static void PaintBody(const Brush & b, const Color & middle) {
+    const Box body = b.Bounds().Inset(LEFT, 0, RIGHT, BELOW), open = body.Inset(0, -8, 0, 0);
     b.Shadow(open, 3, 0.45, 4, 0);
     b.Slab(body, {.face = {Hex(0x262D37), Hex(0x1F252E)},
                   .rim = {Hex(0x8A7346), Hex(0x6B5833)},
-                  .corner = 4,
-                  .shine = 0,
+                  .cornerRadius = 4,
+                  .highlight = 0,
                   .isOpenTop = true});
     const Box inner = open.Inset(BAND, 0, BAND, BAND_BELOW);
-    b.Rim(inner, OUTLINE, 2);
-    b.Rim(inner.Inset(1), Fade(BRONZE, 0.45), 1);
+    b.StrokeRect(inner, OUTLINE, 2);
+    b.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
     cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_SOURCE);
-    b.Fill(inner.Inset(2), middle);
+    b.FillRect(inner.Inset(2), middle);
     cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_OVER);
     PaintCorner(b, {body.x + 1, body.Bottom() - 1}, 1, -1);
     PaintCorner(b, {body.Right() - 1, body.Bottom() - 1}, -1, -1);
@@ -100,51 +100,51 @@ static void PaintBodyTinted(const Brush & b, u32) {
 
 // Boxes that ask something stand over texts: those may not be read through them.
 static void PaintBare(const Brush & b, u32) {
-    const Box window = b.All().Inset(LEFT, 4, RIGHT, BELOW);
+    const Box window = b.Bounds().Inset(LEFT, 4, RIGHT, BELOW);
     b.Shadow(window, 4, 0.45, 4, 0);
-    b.Slab(window, {.face = Fade(BODY, 0.97), .corner = 4, .shine = 0.06});
+    b.Slab(window, {.face = Fade(WINDOW_FILL, 0.97), .cornerRadius = 4, .highlight = 0.06});
 }
 
 static void PaintBanner(const Brush & b, u32) {
-    const f64 width = b.All().w, fade = 170, top = 4, bottom = b.All().h - 4;
+    const f64 width = b.Bounds().w, fade = 170, top = 4, bottom = b.Bounds().h - 4;
     for (f64 x = 0; x < width; ++x) {
         const f64 edge = std::min(1.0, std::min(x + 0.5, width - x - 0.5) / fade),
                   share = edge * edge * (3 - 2 * edge);
-        b.Fill({x, top, 1, bottom - top}, Fade(Ramp{Hex(0x3B4452), Hex(0x171B22)}, share * 0.85));
-        b.Fill({x, top, 1, 1}, Fade(GOLD, share * 0.8));
-        b.Fill({x, bottom - 1, 1, 1}, Fade(BRONZE, share * 0.8));
+        b.FillRect({x, top, 1, bottom - top}, Fade(Gradient{Hex(0x3B4452), Hex(0x171B22)}, share * 0.85));
+        b.FillRect({x, top, 1, 1}, Fade(GOLD, share * 0.8));
+        b.FillRect({x, bottom - 1, 1, 1}, Fade(BRONZE, share * 0.8));
     }
 }
 
 // --- close boxes
 
-static void PaintCross(const Brush & b, const Spot & middle, f64 reach, const Paint & colour, f64 width) {
-    b.Stroke({{middle.x - reach, middle.y - reach}, {middle.x + reach, middle.y + reach}}, colour, width);
-    b.Stroke({{middle.x + reach, middle.y - reach}, {middle.x - reach, middle.y + reach}}, colour, width);
+static void PaintCross(const Brush & b, const Point & middle, f64 reach, const Color & colour, f64 width) {
+    b.StrokeLine({{middle.x - reach, middle.y - reach}, {middle.x + reach, middle.y + reach}}, colour, width);
+    b.StrokeLine({{middle.x + reach, middle.y - reach}, {middle.x - reach, middle.y + reach}}, colour, width);
 }
 
 static void PaintClose(const Brush & b, u32 cell) {
     const bool isHovered = cell == SKIN_CLOSE_HOVERED, isPressed = cell == SKIN_CLOSE_PRESSED;
     const Box box = {0, 0, 15, 15};
-    b.Slab(box, {.face = isPressed   ? Ramp{Hex(0x4A1511), Hex(0x7A2A22)}
-                         : isHovered ? Ramp{Hex(0xB5463A), Hex(0x74241D)}
-                                     : Ramp{Hex(0x353D49), Hex(0x20262E)},
+    b.Slab(box, {.face = isPressed   ? Gradient{Hex(0x4A1511), Hex(0x7A2A22)}
+                         : isHovered ? Gradient{Hex(0xB5463A), Hex(0x74241D)}
+                                     : Gradient{Hex(0x353D49), Hex(0x20262E)},
                  .rim = isHovered || isPressed ? GOLD_RIM : BRONZE_RIM,
-                 .shine = isPressed ? -0.4 : 0.12});
-    const Spot middle = {7.5, isPressed ? 8.0 : 7.5};
+                 .highlight = isPressed ? -0.4 : 0.12});
+    const Point middle = {7.5, isPressed ? 8.0 : 7.5};
     PaintCross(b, {middle.x, middle.y + 1}, 2.5, Fade(BLACK, 0.7), 1.8);
     PaintCross(b, middle, 2.5, isHovered || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
 }
 
 static void PaintHintClose(const Brush & b, u32 cell) {
-    const Spot middle = {5.5, 7.5};  // the rim is near
-    if (cell) b.Light(middle, 7.5, Fade(GOLD, 0.6));
+    const Point middle = {5.5, 7.5};  // the rim is near
+    if (cell) b.FillGlow(middle, 7.5, Fade(GOLD, 0.6));
     PaintCross(b, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
     PaintCross(b, middle, 3, cell ? Hex(0xFFF3D6) : GOLD, 1.7);
 }
 static void PaintHintCloseWarning(const Brush & b, u32 cell) {
-    const Spot middle = {5.5, 7.5};
-    if (cell) b.Light(middle, 7.5, Fade(ORANGE, 0.8));
+    const Point middle = {5.5, 7.5};
+    if (cell) b.FillGlow(middle, 7.5, Fade(ORANGE, 0.8));
     PaintCross(b, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
     PaintCross(b, middle, 3, cell ? Hex(0xFFF3D6) : Hex(0xF0B068), 1.7);
 }
@@ -152,18 +152,18 @@ static void PaintHintCloseWarning(const Brush & b, u32 cell) {
 // --- tips and hints
 
 static void PaintTip(const Brush & b, u32) {
-    b.Slab(b.All(), {.face = {Hex(0x1B2029, 0.96), Hex(0x11151B, 0.96)}, .shine = 0.07});
+    b.Slab(b.Bounds(), {.face = {Hex(0x1B2029, 0.96), Hex(0x11151B, 0.96)}, .highlight = 0.07});
 }
 static void PaintTipTinted(const Brush & b, u32) {
-    b.Rim(b.All(), OUTLINE, 3);
-    b.Rim(b.All().Inset(1), BRONZE_RIM, 2);
-    b.Rim(b.All().Inset(2), Fade(BLACK, 0.4), 1);
+    b.StrokeRect(b.Bounds(), OUTLINE, 3);
+    b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 2);
+    b.StrokeRect(b.Bounds().Inset(2), Fade(BLACK, 0.4), 1);
 }
 
-static void PaintBalloon(const Brush & b, const Ramp & face, const Ramp & rim, const Paint & glow) {
-    const Box box = b.All().Inset(2, 2, 2, 2);
+static void PaintBalloon(const Brush & b, const Gradient & face, const Gradient & rim, const Color & glow) {
+    const Box box = b.Bounds().Inset(2, 2, 2, 2);
     b.Glow(box, glow, 2, 4);
-    b.Slab(box, {.face = face, .rim = rim, .corner = 4, .shine = 0.10});
+    b.Slab(box, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = 0.10});
 }
 static void PaintHint(const Brush & b, u32) {
     PaintBalloon(b, {Hex(0x2A3340, 0.97), Hex(0x161C25, 0.97)}, GOLD_RIM, Fade(GOLD, 0.35));
@@ -180,72 +180,72 @@ static void PaintHintQuiet(const Brush & b, u32) {
 // --- panels inside windows
 
 static void PaintWell(const Brush & b, u32) {
-    b.Slab(b.All(), {.face = {Hex(0x0A0D11, 0.85), Hex(0x10141A, 0.85)},
+    b.Slab(b.Bounds(), {.face = {Hex(0x0A0D11, 0.85), Hex(0x10141A, 0.85)},
                      .rim = {Hex(0x2A2F37), Hex(0x4C4637)},
-                     .shine = -0.5});
+                     .highlight = -0.5});
 }
 static void PaintRaised(const Brush & b, u32) {
-    b.Slab(b.All(),
-           {.face = {Hex(0x323A46), Hex(0x262C36)}, .rim = {Hex(0x8A7C5A), Hex(0x4E4530)}, .shine = 0.08});
+    b.Slab(b.Bounds(),
+           {.face = {Hex(0x323A46), Hex(0x262C36)}, .rim = {Hex(0x8A7C5A), Hex(0x4E4530)}, .highlight = 0.08});
 }
 static void PaintInput(const Brush & b, u32) {
-    b.Slab(b.All(), {.face = {Hex(0x1E242D, 0.97), Hex(0x161B22, 0.97)}, .shine = 0.06});
+    b.Slab(b.Bounds(), {.face = {Hex(0x1E242D, 0.97), Hex(0x161B22, 0.97)}, .highlight = 0.06});
 }
 static void PaintPlain(const Brush & b, u32) {
-    b.Fill(b.All(), Ramp{Hex(0x0C0F14, 0.55)}, 3);
-    b.Rim(b.All(), Fade(BRONZE, 0.35), 3);
+    b.FillRect(b.Bounds(), Gradient{Hex(0x0C0F14, 0.55)}, 3);
+    b.StrokeRect(b.Bounds(), Fade(BRONZE, 0.35), 3);
 }
 static void PaintRim(const Brush & b, u32) {
-    b.Rim(b.All(), OUTLINE, 3);
-    b.Rim(b.All().Inset(1), BRONZE_RIM, 2);
-    b.Rim(b.All().Inset(2), Fade(BLACK, 0.6), 1);
-    b.Rim(b.All().Inset(3), Fade(BLACK, 0.25), 0);
+    b.StrokeRect(b.Bounds(), OUTLINE, 3);
+    b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 2);
+    b.StrokeRect(b.Bounds().Inset(2), Fade(BLACK, 0.6), 1);
+    b.StrokeRect(b.Bounds().Inset(3), Fade(BLACK, 0.25), 0);
 }
 static void PaintGlow(const Brush & b, u32) {
-    const Box inner = b.All().Inset(2);  // texts begin 4 units from the edge
-    b.Fill(b.All(), BLACK);
+    const Box inner = b.Bounds().Inset(2);  // texts begin 4 units from the edge
+    b.FillRect(b.Bounds(), BLACK);
     b.Glow(inner, Fade(GOLD, 0.55), 2, 3);
-    b.Fill(inner, Fade(GOLD, 0.22), 3);
+    b.FillRect(inner, Fade(GOLD, 0.22), 3);
 }
 
 static void PaintFramed(const Brush & b, u32) {
-    const Box panel = b.All().Inset(2, 2, 2, 3);
+    const Box panel = b.Bounds().Inset(2, 2, 2, 3);
     b.Shadow(panel, 3, 0.4, 4, 0);
-    b.Slab(panel, {.face = {Hex(0x262D37), Hex(0x1F252E)}, .corner = 4, .shine = 0.08});
+    b.Slab(panel, {.face = {Hex(0x262D37), Hex(0x1F252E)}, .cornerRadius = 4, .highlight = 0.08});
     const Box inner = panel.Inset(5);
-    b.Rim(inner, OUTLINE, 2);
+    b.StrokeRect(inner, OUTLINE, 2);
     cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_SOURCE);
-    b.Fill(inner.Inset(1), GLASS, 1);
+    b.FillRect(inner.Inset(1), GLASS, 1);
     cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_OVER);
-    b.Rim(inner.Inset(1), Fade(BRONZE, 0.45), 1);
+    b.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
     for (const f64 x : {panel.x + 1, panel.Right() - 1})
         for (const f64 y : {panel.y + 1, panel.Bottom() - 1})
             PaintCorner(b, {x, y}, x < 64 ? 1 : -1, y < 64 ? 1 : -1);
 }
 
 void SkinWriteWindows() {
-    ArtWrite(SKIN_WINDOW_NO_TITLE, PaintBare);
-    ArtWrite(SKIN_WINDOW_TITLE, PaintWindowTitle);
-    ArtWrite(SKIN_PANEL_TITLE, PaintPanelTitle);
-    ArtWrite(SKIN_WINDOW_BODY, PaintPlainBody);
-    ArtWrite(SKIN_WINDOW_BODY_GRIP, PaintBodyGrip);
-    ArtWrite(SKIN_WINDOW_BODY_GRIP_WIDTH, PaintBodyGripWidth);
-    ArtWrite(SKIN_WINDOW_BODY_GRIP_HEIGHT, PaintBodyGripHeight);
-    ArtWrite(SKIN_WINDOW_BODY_TINTED, PaintBodyTinted);
-    ArtWrite(SKIN_BANNER, PaintBanner);
-    ArtWrite(SKIN_CLOSE, PaintClose);
-    ArtWrite(SKIN_TIP, PaintTip);
-    ArtWrite(SKIN_TIP_TINTED, PaintTipTinted);
-    ArtWrite(SKIN_HINT, PaintHint);
-    ArtWrite(SKIN_HINT_WARNING, PaintHintWarning);
-    ArtWrite(SKIN_HINT_QUIET, PaintHintQuiet);
-    ArtWrite(SKIN_HINT_CLOSE, PaintHintClose);
-    ArtWrite(SKIN_HINT_CLOSE_WARNING, PaintHintCloseWarning);
-    ArtWrite(SKIN_PANEL_WELL, PaintWell);
-    ArtWrite(SKIN_PANEL_RAISED, PaintRaised);
-    ArtWrite(SKIN_PANEL_INPUT_METHOD, PaintInput);
-    ArtWrite(SKIN_PANEL_PLAIN, PaintPlain);
-    ArtWrite(SKIN_PANEL_RIM, PaintRim);
-    ArtWrite(SKIN_PANEL_GLOW, PaintGlow);
-    ArtWrite(SKIN_PANEL_FRAMED, PaintFramed);
+    SpriteWrite(SKIN_WINDOW_NO_TITLE, PaintBare);
+    SpriteWrite(SKIN_WINDOW_TITLE, PaintWindowTitle);
+    SpriteWrite(SKIN_PANEL_TITLE, PaintPanelTitle);
+    SpriteWrite(SKIN_WINDOW_BODY, PaintPlainBody);
+    SpriteWrite(SKIN_WINDOW_BODY_GRIP, PaintBodyGrip);
+    SpriteWrite(SKIN_WINDOW_BODY_GRIP_WIDTH, PaintBodyGripWidth);
+    SpriteWrite(SKIN_WINDOW_BODY_GRIP_HEIGHT, PaintBodyGripHeight);
+    SpriteWrite(SKIN_WINDOW_BODY_TINTED, PaintBodyTinted);
+    SpriteWrite(SKIN_BANNER, PaintBanner);
+    SpriteWrite(SKIN_CLOSE, PaintClose);
+    SpriteWrite(SKIN_TIP, PaintTip);
+    SpriteWrite(SKIN_TIP_TINTED, PaintTipTinted);
+    SpriteWrite(SKIN_HINT, PaintHint);
+    SpriteWrite(SKIN_HINT_WARNING, PaintHintWarning);
+    SpriteWrite(SKIN_HINT_QUIET, PaintHintQuiet);
+    SpriteWrite(SKIN_HINT_CLOSE, PaintHintClose);
+    SpriteWrite(SKIN_HINT_CLOSE_WARNING, PaintHintCloseWarning);
+    SpriteWrite(SKIN_PANEL_WELL, PaintWell);
+    SpriteWrite(SKIN_PANEL_RAISED, PaintRaised);
+    SpriteWrite(SKIN_PANEL_INPUT_METHOD, PaintInput);
+    SpriteWrite(SKIN_PANEL_PLAIN, PaintPlain);
+    SpriteWrite(SKIN_PANEL_RIM, PaintRim);
+    SpriteWrite(SKIN_PANEL_GLOW, PaintGlow);
+    SpriteWrite(SKIN_PANEL_FRAMED, PaintFramed);
 }

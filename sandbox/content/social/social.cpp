@@ -11,30 +11,30 @@ struct Pen {
     f64 scale;
     bool isHovered;
 
-    Ramp Ink(const Ramp & ink) const { return isHovered ? Ramp{Hex(0xFFF8E0), ink.top} : ink; }
-    void Disc(Spot middle, f64 radius, const Ramp & ink) const {
-        b.Disc({middle.x * scale, middle.y * scale}, (radius + 1.2) * scale, OUTLINE);
-        b.Disc({middle.x * scale, middle.y * scale}, radius * scale, Ink(ink));
+    Gradient Ink(const Gradient & ink) const { return isHovered ? Gradient{Hex(0xFFF8E0), ink.top} : ink; }
+    void Disc(Point middle, f64 radius, const Gradient & ink) const {
+        b.FillCircle({middle.x * scale, middle.y * scale}, (radius + 1.2) * scale, OUTLINE);
+        b.FillCircle({middle.x * scale, middle.y * scale}, radius * scale, Ink(ink));
     }
-    void Ring(Spot middle, f64 radius, const Ramp & ink, f64 width) const {
-        b.Ring({middle.x * scale, middle.y * scale}, radius * scale, OUTLINE, (width + 2) * scale);
-        b.Ring({middle.x * scale, middle.y * scale}, radius * scale, Ink(ink), width * scale);
+    void Ring(Point middle, f64 radius, const Gradient & ink, f64 width) const {
+        b.StrokeCircle({middle.x * scale, middle.y * scale}, radius * scale, OUTLINE, (width + 2) * scale);
+        b.StrokeCircle({middle.x * scale, middle.y * scale}, radius * scale, Ink(ink), width * scale);
     }
-    void Fill(Box box, const Ramp & ink, f64 corner = 1) const {
+    void Fill(Box box, const Gradient & ink, f64 corner = 1) const {
         const Box at = {box.x * scale, box.y * scale, box.w * scale, box.h * scale};
-        b.Fill(at.Inset(-1.2 * scale), OUTLINE, (corner + 1) * scale);
-        b.Fill(at, Ink(ink), corner * scale);
+        b.FillRect(at.Inset(-1.2 * scale), OUTLINE, (corner + 1) * scale);
+        b.FillRect(at, Ink(ink), corner * scale);
     }
-    void Line(std::initializer_list<Spot> points, const Ramp & ink, f64 width = 3) const {
+    void Line(std::initializer_list<Point> points, const Gradient & ink, f64 width = 3) const {
         Path(points, OUTLINE, width + 2.4);
         Path(points, Ink(ink).top, width);
     }
 
 private:
-    void Path(std::initializer_list<Spot> points, const Paint & ink, f64 width) const {
+    void Path(std::initializer_list<Point> points, const Color & ink, f64 width) const {
         cairo_t * to = b.Cairo();
         cairo_new_path(to);
-        for (const Spot & point : points) cairo_line_to(to, point.x * scale, point.y * scale);
+        for (const Point & point : points) cairo_line_to(to, point.x * scale, point.y * scale);
         cairo_set_source_rgba(to, ink.r, ink.g, ink.b, ink.a);
         cairo_set_line_width(to, width * scale);
         cairo_set_line_cap(to, CAIRO_LINE_CAP_ROUND);
@@ -43,12 +43,12 @@ private:
     }
 };
 
-constexpr Ramp GOLDEN = {Hex(0xFFE08A), Hex(0xB57B1C)}, STEEL = {Hex(0xE2E8EF), Hex(0x7C8793)},
+constexpr Gradient GOLDEN = {Hex(0xFFE08A), Hex(0xB57B1C)}, STEEL = {Hex(0xE2E8EF), Hex(0x7C8793)},
                TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, LEAF = {Hex(0x8FD67F), Hex(0x3B7A33)},
                ROSE = {Hex(0xFF8A7A), Hex(0xA62A20)}, SKY = {Hex(0x9CCBFF), Hex(0x2E62A8)},
                PAPER = {Hex(0xF4EAD0), Hex(0xC9B78C)};
 
-void Star(const Pen & pen, const Ramp & ink) {
+void Star(const Pen & pen, const Gradient & ink) {
     constexpr f64 TURN = 6.2831853 / 5;
     for (u32 i = 0; i < 5; ++i) {
         const f64 angle = i * TURN - 1.5707963;
@@ -100,7 +100,7 @@ void Large(const Brush & b, u32 cell) {
     case TALK_ASK:
         pen.Fill({5, 6, 22, 15}, PAPER, 6);
         pen.Line({{10, 21}, {9, 26}, {15, 21}}, PAPER, 2);
-        for (const f64 x : {11.0, 16.0, 21.0}) b.Disc({x, 13.5}, 1.6, {Hex(0x4A3B1E)});
+        for (const f64 x : {11.0, 16.0, 21.0}) b.FillCircle({x, 13.5}, 1.6, {Hex(0x4A3B1E)});
         break;
     case TALK_FIGHT:
         pen.Line({{7, 7}, {24, 25}}, STEEL, 3.5);
@@ -159,6 +159,6 @@ void Small(const Brush & b, u32 cell) {
 }  // namespace
 
 void ContentMake() {
-    ArtWrite(SOCIAL_ART_LARGE, Large);
-    ArtWrite(SOCIAL_ART_SMALL, Small);
+    SpriteWrite(SOCIAL_ART_LARGE, Large);
+    SpriteWrite(SOCIAL_ART_SMALL, Small);
 }

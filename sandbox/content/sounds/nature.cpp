@@ -7,7 +7,7 @@
 static constexpr f32 TURN = 6.2831853f;
 
 // Noise that swells: each wave has its own height. Whole waves in the whole time, or the loop would jump.
-static Wave Swell(f32 seconds, f32 waves, f32 hertz, f32 width, f32 depth, u32 seed) {
+static Wave SurgingNoise(f32 seconds, f32 waves, f32 hertz, f32 width, f32 depth, u32 seed) {
     Wave wave = WaveNoise(seconds, seed);
     WaveBandPass(&wave, hertz, width);
     for (usize i = 0; i < wave.size(); ++i) {
@@ -31,23 +31,23 @@ static void WriteBed(NatureSound sound, f32 loudness, const Wave & left, const W
 }
 
 static Wave Sea(u32 seed) {
-    Wave sea = Swell(18, 4, 260, 1.6f, 0.75f, seed), foam = Swell(18, 4, 2600, 1.2f, 0.95f, seed);
+    Wave sea = SurgingNoise(18, 4, 260, 1.6f, 0.75f, seed), foam = SurgingNoise(18, 4, 2600, 1.2f, 0.95f, seed);
     WaveAdd(&sea, foam, 0, 0.16f);
     return sea;
 }
 static Wave Wind(u32 seed) {
-    Wave wind = Swell(18, 2, 240, 1.1f, 0.7f, seed), leaves = Swell(18, 4, 3400, 0.9f, 0.9f, seed + 1);
-    WaveAdd(&wind, Swell(18, 3, 520, 0.35f, 0.95f, seed + 2), 0, 0.18f);
+    Wave wind = SurgingNoise(18, 2, 240, 1.1f, 0.7f, seed), leaves = SurgingNoise(18, 4, 3400, 0.9f, 0.9f, seed + 1);
+    WaveAdd(&wind, SurgingNoise(18, 3, 520, 0.35f, 0.95f, seed + 2), 0, 0.18f);
     WaveAdd(&wind, leaves, 0, 0.07f);
     return wind;
 }
 static Wave Surf(u32 seed) {
-    Wave surf = Swell(16, 4, 900, 1.8f, 0.95f, seed);
-    WaveAdd(&surf, Swell(16, 8, 3800, 1, 0.98f, seed + 1), 0, 0.25f);
+    Wave surf = SurgingNoise(16, 4, 900, 1.8f, 0.95f, seed);
+    WaveAdd(&surf, SurgingNoise(16, 8, 3800, 1, 0.98f, seed + 1), 0, 0.25f);
     return surf;
 }
 static Wave Fire(u32 seed) {
-    Wave fire = Swell(12, 6, 180, 1.5f, 0.5f, seed);
+    Wave fire = SurgingNoise(12, 6, 180, 1.5f, 0.5f, seed);
     Wave chance = WaveNoise(12, seed + 5);
     for (usize i = 0; i + 20000 < chance.size(); i += 1900) {  // it crackles, never in time
         if (std::abs(chance[i]) < 0.45f) continue;

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr Paint BRONZE = {0.80f, 0.46f, 0.24f}, SILVER = {0.95f, 0.97f, 1.0f}, RICH = {1.15f, 0.80f, 0.34f};
+constexpr Color BRONZE = {0.80f, 0.46f, 0.24f}, SILVER = {0.95f, 0.97f, 1.0f}, RICH = {1.15f, 0.80f, 0.34f};
 
 enum PrizeId : u32 {  // the sequences of prizes: which of their parts they show
     PRIZE_SIMPLE = 0x35E6AE29,
@@ -22,7 +22,7 @@ enum PrizeId : u32 {  // the sequences of prizes: which of their parts they show
 };
 
 // A coin in a laurel wreath, with a bow below it: 80 units high. A single gem is in the middle, several are around it.
-Skin Medal(const Paint & metal, const Paint & ribbon, u32 points, u32 gems) {
+Mesh Medal(const Color & metal, const Color & ribbon, u32 points, u32 gems) {
     constexpr f32 COIN = 23, WREATH = 31, BOW = -35;
     const f32 gemDistance = gems > 1 ? 12.5f : 0, gemSize = gems > 1 ? 2.8f : 5;
     const auto onCircle = [](f32 radius, f32 turn) {  // turn: 0 to 1, clockwise from the top
@@ -31,7 +31,7 @@ Skin Medal(const Paint & metal, const Paint & ribbon, u32 points, u32 gems) {
     const auto gemAt = [=](u32 i) {
         return onCircle(gemDistance, static_cast<f32>(i) / static_cast<f32>(gems)) + VEC_FRONT * 3;
     };
-    Solid medal;
+    SdfModel medal;
     medal.Add(
         SdfIntersect(SdfInfiniteCylinder({}, VEC_FRONT, COIN), SdfBox({}, {COIN + 2, 2.2f, COIN + 2}, 0.3f)));
     medal.Add(SdfTorus({}, VEC_FRONT, COIN - 1.2f, 3), 0.3f);
@@ -55,21 +55,21 @@ Skin Medal(const Paint & metal, const Paint & ribbon, u32 points, u32 gems) {
     medal.Add(SdfSphere(At(0, 0, BOW), 3.4f));
     medal.Add(SdfEllipsoid(At(8.5f, 0, BOW - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
     medal.Add(SdfRoundCone(At(1, 0, BOW - 2), At(9, 0, BOW - 13), 1.8f, 2.8f), 0.5f);
-    return Carve(medal, {{-1, -7, -42}, {42, 7, 54}},
-                 {0.9f, 800, 256, 256, true, [=](const Spot & s) {
-                      if (-s.at.z < BOW + 4.2f && s.at.x < 17) {
-                          const Paint cloth = Cloth(s, ribbon);
-                          return Coat{cloth, cloth * 0.15f};
+    return MeshMakeRigid(medal, {{-1, -7, -42}, {42, 7, 54}},
+                 {0.9f, 800, 256, 256, true, [=](const SurfacePoint & s) {
+                      if (-s.position.z < BOW + 4.2f && s.position.x < 17) {
+                          const Color cloth = Cloth(s, ribbon);
+                          return LayerColors{cloth, cloth * 0.15f};
                       }
                       for (u32 i = 0; i < gems; ++i)
-                          if (s.at.y > 3.2f && Length(s.at - gemAt(i)) < gemSize + 0.5f) {
+                          if (s.position.y > 3.2f && Length(s.position - gemAt(i)) < gemSize + 0.5f) {
                               const f32 shine =
-                                  0.45f + 0.9f * Smooth(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
-                              return Coat{Paint{0.38f, 0.05f, 0.10f} * shine,
-                                          Paint{0.20f, 0.03f, 0.05f} * shine};
+                                  0.45f + 0.9f * SmoothStep(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
+                              return LayerColors{Color{0.38f, 0.05f, 0.10f} * shine,
+                                          Color{0.20f, 0.03f, 0.05f} * shine};
                           }
-                      const bool isField = std::hypot(s.at.x, s.at.z) < COIN - 4 && std::fabs(s.at.y) < 2.6f;
-                      return Coat{Metal(s, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
+                      const bool isField = std::hypot(s.position.x, s.position.z) < COIN - 4 && std::fabs(s.position.y) < 2.6f;
+                      return LayerColors{Metal(s, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
                   }});
 }
 
@@ -81,7 +81,7 @@ Sequence Shown(u32 id, u32 parts, u32 shown) {
     constexpr f32 SECONDS = 3.6f, RATE = 10;
     Sequence motion = {id, SECONDS};
     for (u32 i = 0; i <= static_cast<u32>(SECONDS * RATE); ++i) {
-        const f32 t = static_cast<f32>(i) / RATE, in = Smooth(0, 1.1f, t);
+        const f32 t = static_cast<f32>(i) / RATE, in = SmoothStep(0, 1.1f, t);
         std::vector<BonePose> key(parts + 1);
         for (u32 part = 1; part <= parts; ++part)
             key[part] = {RotationAbout({0, 0, 1}, (1 - in) * 540 + 26 * std::sin(t * 1.4f)),
@@ -102,7 +102,7 @@ Sequence Shown(u32 id, u32 parts, u32 shown) {
 
 struct Prize {
     u32 file;
-    std::vector<Skin> parts;
+    std::vector<Mesh> parts;
     std::vector<std::pair<u32, u32>> shows;  // sequence, part from 1
 };
 
@@ -112,14 +112,14 @@ void WritePrize(const Prize & prize) {
     for (u32 i = 0; i < prize.parts.size(); ++i) {
         const Coord3f middle = At(0, 0, PRIZE_HEIGHT);
         model.file.bones.Add({0, middle});
-        Skin part = prize.parts[i];
+        Mesh part = prize.parts[i];
         MeshTransform(&part, middle, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
         model.AddTexturedMesh(part, FINISH_GLOWING);
     }
     model.AddCloud({model.AddGlowMaterial(ImagePaint(
                         32, 32,
                         [](f32 u, f32 v) {
-                            return Paint{1, 1, 1,
+                            return Color{1, 1, 1,
                                          std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
                         })),
                     MDL_NONE,
@@ -144,14 +144,14 @@ void WritePrize(const Prize & prize) {
 }  // namespace
 
 void PrizesWrite() {
-    Skin bronze, silver, gold, laurel, twin;
-    constexpr Paint RED = {0.55f, 0.10f, 0.10f}, BLUE = {0.14f, 0.26f, 0.55f}, GREEN = {0.16f, 0.40f, 0.18f};
+    Mesh bronze, silver, gold, laurel, twin;
+    constexpr Color RED = {0.55f, 0.10f, 0.10f}, BLUE = {0.14f, 0.26f, 0.55f}, GREEN = {0.16f, 0.40f, 0.18f};
     ModelMakeParallel({[&] { bronze = Medal(BRONZE, GREEN, 5, 1); },
                        [&] { silver = Medal(SILVER, BLUE, 8, 1); }, [&] { gold = Medal(RICH, RED, 12, 3); },
                        [&] { laurel = Medal(RICH, GREEN, 8, 1); }, [&] { twin = Medal(SILVER, RED, 6, 5); }});
     WritePrize({301094, {laurel}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     WritePrize({301107, {twin}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
-    const std::vector<Skin> medals = {bronze, silver, gold};
+    const std::vector<Mesh> medals = {bronze, silver, gold};
     for (const u32 file : {175190u, 229493u})
         WritePrize({file, medals, {{0, 3}, {PRIZE_FIRST_MEDAL, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}}});
     WritePrize(
@@ -174,20 +174,20 @@ void BackdropsWrite() {
         for (u32 wheel = 0; wheel < 3; ++wheel) {
             const f32 size = 24 + 46 * static_cast<f32>(wheel), far = 34.0f * static_cast<f32>(wheel);
             const u32 count = PETALS[kind][wheel];
-            const Picture art = ImagePaint(
+            const Image art = ImagePaint(
                 512, 512,
                 [=](f32 u, f32 v) {
                     constexpr f32 STRENGTH = 0.34f, GROUND = 0.05f;
                     const f32 x = u * 2 - 1, y = v * 2 - 1, r = std::hypot(x, y), turn = std::atan2(x, y),
                               wave = std::fabs(std::sin(turn * static_cast<f32>(count) / 2));
-                    const auto line = [](f32 away) { return Smooth(0.009f, 0.002f, std::fabs(away)); };
+                    const auto line = [](f32 away) { return SmoothStep(0.009f, 0.002f, std::fabs(away)); };
                     const f32 petal = line(r - 0.60f - 0.20f * std::pow(wave, kind % 2 ? 0.6f : 1.8f)),
                               inner = line(r - 0.42f - 0.09f * std::sin(turn * static_cast<f32>(count))),
                               hoops = std::max(line(r - 0.90f), 0.6f * line(r - 0.94f));
-                    return Paint{0.74f, 0.60f, 0.40f,
+                    return Color{0.74f, 0.60f, 0.40f,
                                  std::max(STRENGTH * std::max({petal, 0.7f * inner, hoops}),
-                                          GROUND * Smooth(0.98f, 0.3f, r)) *
-                                     Smooth(1.0f, 0.97f, r)};
+                                          GROUND * SmoothStep(0.98f, 0.3f, r)) *
+                                     SmoothStep(1.0f, 0.97f, r)};
                 },
                 false);
             const u32 texture = model.AddTexture(art, IMAGE_COMPRESSED),
@@ -197,7 +197,7 @@ void BackdropsWrite() {
                 {{texture, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}});
             const Coord3f middle = {far, kind % 2 ? 16.0f : -16.0f, -4};
             model.file.bones.Add({0, middle});
-            Skin card = MeshGrid(1, 1, [&](f32 u, f32 v) {
+            Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return middle + Coord3f{0, (u * 2 - 1) * size, (v * 2 - 1) * size};
             });
             MeshTransform(&card, {}, 0, 1, static_cast<u8>(wheel + 1));
@@ -207,7 +207,7 @@ void BackdropsWrite() {
         for (u32 i = 0; i <= STEPS; ++i) {
             std::vector<BonePose> key(4);
             for (u32 wheel = 0; wheel < 3; ++wheel)
-                key[wheel + 1].turn =
+                key[wheel + 1].rotation =
                     RotationAbout(VEC_RIGHT, 360.0f / STEPS * static_cast<f32>(i) * (wheel == 1 ? -1 : 1));
             turning.keys.push_back(key);
         }
@@ -220,25 +220,25 @@ void BackdropsWrite() {
 void RollerWrite() {
     constexpr u32 FILE_ROLLER = 329762, SEQ_ROLL = 0x30502BC2;
     constexpr f32 SIZE = 0.6f;  // it is carved lying
-    Solid roller;
+    SdfModel roller;
     roller.Add(SdfIntersect(SdfInfiniteCylinder({}, VEC_RIGHT, 2.0f), SdfBox({}, {14.4f, 4, 4}, 0.2f)));
     for (const f32 side : {1.0f, -1.0f}) {
         roller.Add(SdfEllipsoid({side * 14.7f, 0, 0}, {0.4f, 2.5f, 2.5f}));
         roller.Add(SdfEllipsoid({side * 15.1f, 0, 0}, {0.5f, 1.4f, 1.4f}), 0.2f);
     }
     ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
-    Skin skin = Carve(roller, {{-1, -4, -4}, {17, 4, 4}},
-                      {0.4f, 180, 128, 64, true, [](const Spot & s) {
-                           const f32 x = std::fabs(s.at.x);
-                           if (x > 14.4f) return Coat{Metal(s, GOLD)};
-                           const f32 turn = std::atan2(s.at.y, s.at.z);
-                           return Coat{Paint{0.80f, 0.70f, 0.50f} *
-                                       (Light(s) * (0.84f + 0.24f * Grain(s.at * 0.9f)) *
-                                        (0.8f + 0.2f * Smooth(0.05f, 0.3f, std::fabs(turn - 1))))};
+    Mesh skin = MeshMakeRigid(roller, {{-1, -4, -4}, {17, 4, 4}},
+                      {0.4f, 180, 128, 64, true, [](const SurfacePoint & s) {
+                           const f32 x = std::fabs(s.position.x);
+                           if (x > 14.4f) return LayerColors{Metal(s, GOLD)};
+                           const f32 turn = std::atan2(s.position.y, s.position.z);
+                           return LayerColors{Color{0.80f, 0.70f, 0.50f} *
+                                       (Light(s) * (0.84f + 0.24f * Grain(s.position * 0.9f)) *
+                                        (0.8f + 0.2f * SmoothStep(0.05f, 0.3f, std::fabs(turn - 1))))};
                        }});
     MeshTransform(&skin, {}, 0, SIZE, 1);
     for (MeshVertex & v : skin.vertices) {  // and then stood up
-        v.at = {v.at.z, v.at.y, -v.at.x};
+        v.position = {v.position.z, v.position.y, -v.position.x};
         v.normal = {v.normal.z, v.normal.y, -v.normal.x};
     }
     model.AddTexturedMesh(skin, FINISH_PLAIN);

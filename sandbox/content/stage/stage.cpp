@@ -28,55 +28,55 @@ constexpr f32 FLOOR = -3;  // the pedestal's top lies at 0
 struct Lamp {
     Coord3f at;
     f32 reach;
-    Paint color;
+    Color color;
 };
-constexpr Paint FLAME = {1.0f, 0.52f, 0.20f};
+constexpr Color FLAME = {1.0f, 0.52f, 0.20f};
 constexpr Lamp LAMPS[] = {{At(-88, -78, 44), 150, FLAME},
                           {At(88, -78, 44), 150, FLAME},
                           {At(150, 96, 44), 130, FLAME},
                           {At(-150, 96, 44), 130, FLAME}};
 
 // What the lamps add to a place of this colour.
-Paint LampLight(const Spot & spot, const Paint & color) {
-    Paint sum = {0, 0, 0, 1};
+Color LampLight(const SurfacePoint & spot, const Color & color) {
+    Color sum = {0, 0, 0, 1};
     for (const Lamp & lamp : LAMPS) {
-        const Coord3f way = lamp.at - spot.at;
+        const Coord3f way = lamp.at - spot.position;
         const f32 far = Length(way) / lamp.reach,
                   facing = std::max(0.0f, MathDot3(spot.normal, way) / Length(way));
-        const f32 light = 1.15f * (0.25f + 0.75f * facing) * spot.open / (0.12f + 3.2f * far * far) *
-                          Smooth(1.6f, 0.4f, far) * 0.34f;
+        const f32 light = 1.15f * (0.25f + 0.75f * facing) * spot.ambientOcclusion / (0.12f + 3.2f * far * far) *
+                          SmoothStep(1.6f, 0.4f, far) * 0.34f;
         sum = {sum.r + color.r * lamp.color.r * light, sum.g + color.g * lamp.color.g * light,
                sum.b + color.b * lamp.color.b * light, 1};
     }
     return sum;
 }
 
-Coat Lit(const Spot & spot, const Paint & color) { return {color * Light(spot), LampLight(spot, color)}; }
+LayerColors Lit(const SurfacePoint & spot, const Color & color) { return {color * Light(spot), LampLight(spot, color)}; }
 
-Paint Stone(const Coord3f & p, f32 seed = 0) {
+Color Stone(const Coord3f & p, f32 seed = 0) {
     const f32 grain = Grain(p * 0.22f + Coord3f{seed, 0, 0}),
-              moss = Smooth(0.56f, 0.72f, Noise(p * 0.045f + Coord3f{7, seed, 0}));
-    return Mix(Paint{0.50f, 0.48f, 0.46f}, Paint{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
+              moss = SmoothStep(0.56f, 0.72f, Noise(p * 0.045f + Coord3f{7, seed, 0}));
+    return Mix(Color{0.50f, 0.48f, 0.46f}, Color{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
 }
 
-Skin Carved(const Solid & solid, const MeshBounds & box, f32 cell, u32 triangles, u32 width, u32 height,
+Mesh Carved(const SdfModel & solid, const MeshBounds & box, f32 cell, u32 triangles, u32 width, u32 height,
             const Painter & paint, bool isEven = false) {
     TriangleMesh surface = TriangleMeshMake(solid, box, cell,
                                             isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
                                                    : std::vector<MeshClipPlane>{});
     TriangleMeshSimplify(&surface, triangles, [](const Coord3f &) { return 1.0f; });
     MeshParams plan = {};
-    plan.solid = &solid, plan.width = width, plan.height = height, plan.paint = paint,
+    plan.model = &solid, plan.width = width, plan.height = height, plan.painter = paint,
     plan.isMirrored = isEven;
-    plan.smooth = cell * 0.35f, plan.shadow = cell * 5;
+    plan.normalStep = cell * 0.35f, plan.occlusionRange = cell * 5;
     return MeshMake(surface, plan);
 }
 
-Picture GrainPicture() {  // pits and cracks, around a middle grey
+Image GrainPicture() {  // pits and cracks, around a middle grey
     return ImagePaint(128, 128, [](f32 u, f32 v) {
-        const f32 crack = Smooth(0.03f, 0.0f, std::fabs(Clouds(u, v, 4, 3, 5) - 0.5f)) * 0.16f;
-        const f32 light = 0.5f + 0.36f * (Clouds(u, v, 8, 4, 9) - 0.5f) - crack;
-        return Paint{light, light, light};
+        const f32 crack = SmoothStep(0.03f, 0.0f, std::fabs(FractalNoise(u, v, 4, 3, 5) - 0.5f)) * 0.16f;
+        const f32 light = 0.5f + 0.36f * (FractalNoise(u, v, 8, 4, 9) - 0.5f) - crack;
+        return Color{light, light, light};
     });
 }
 
@@ -84,36 +84,36 @@ Picture GrainPicture() {  // pits and cracks, around a middle grey
 
 f32 Rings(f32 r) { return r < 30 ? 0 : std::floor((r - 30) / 34) + 1; }
 
-Skin Floor() {
-    Solid solid;
+Mesh Floor() {
+    SdfModel solid;
     solid.Add(SdfLoft(At(0, 0, FLOOR - 26), At(0, 0, FLOOR), VEC_FRONT,
                       {{0, 262, 262, 262}, {20, 252, 252, 252}, {26, 246, 246, 246}}, 0.001f));
-    solid.Keep(SdfPlane(At(0, 0, FLOOR), {0, 0, -1}));
-    solid.Cut(SdfBox(At(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
+    solid.Intersect(SdfPlane(At(0, 0, FLOOR), {0, 0, -1}));
+    solid.Subtract(SdfBox(At(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
               3);  // a corner has broken off
     return Carved(
-        solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024, [](const Spot & s) {
-            const f32 r = std::hypot(s.at.x, s.at.y), ring = Rings(r),
-                      turn = std::atan2(s.at.y, s.at.x) / 6.2831853f + 0.5f;
+        solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024, [](const SurfacePoint & s) {
+            const f32 r = std::hypot(s.position.x, s.position.y), ring = Rings(r),
+                      turn = std::atan2(s.position.y, s.position.x) / 6.2831853f + 0.5f;
             const f32 count = 6 + ring * 6, part = turn * count + 0.5f * std::fmod(ring, 2.0f),
                       in = part - std::floor(part);
             const f32 edge = std::min({in, 1 - in}) * 6.2831853f * r / count, from = (r - 30) / 34,
                       out = from - std::floor(from);
             const f32 gap = std::min(edge, std::min(out, 1 - out) * 34);
-            const f32 joint = Smooth(0.4f, 1.6f, gap), own = Noise({std::floor(part) * 3.7f, ring * 5.1f, 1});
-            Paint stone = Stone(s.at, 3) * (0.72f + 0.45f * own) * (0.45f + 0.55f * joint);
+            const f32 joint = SmoothStep(0.4f, 1.6f, gap), own = Noise({std::floor(part) * 3.7f, ring * 5.1f, 1});
+            Color stone = Stone(s.position, 3) * (0.72f + 0.45f * own) * (0.45f + 0.55f * joint);
             // A star of inlaid bronze around the middle
             const f32 rays = std::fabs(std::fmod(turn * 8 + 0.5f, 1.0f) - 0.5f) * 2 * r;
-            const f32 star = r > 34 && r < 92 ? Smooth(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
-                                              : Smooth(1.1f, 0.6f, std::fabs(r - 96));
-            stone = Mix(stone, Paint{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(s.at * 0.3f)), star * 0.85f);
-            return Lit(s, s.normal.z > -0.5f ? Stone(s.at) * 0.8f : stone);
+            const f32 star = r > 34 && r < 92 ? SmoothStep(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
+                                              : SmoothStep(1.1f, 0.6f, std::fabs(r - 96));
+            stone = Mix(stone, Color{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(s.position * 0.3f)), star * 0.85f);
+            return Lit(s, s.normal.z > -0.5f ? Stone(s.position) * 0.8f : stone);
         });
 }
 
 // A pair of pillars under an arch; `broken` cuts it off.
-Skin Arch(f32 broken, f32 seed) {
-    Solid solid;
+Mesh Arch(f32 broken, f32 seed) {
+    SdfModel solid;
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 x = 31 * side;
         solid.Add(
@@ -125,31 +125,31 @@ Skin Arch(f32 broken, f32 seed) {
     }
     solid.Add(SdfIntersect(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 95), VEC_FRONT, 41), SdfSlab(94, 140)),
                            SdfBox(At(0, 0, 110), {60, 7, 40}, 0.5f)));
-    solid.Cut(SdfInfiniteCylinder(At(0, 0, 95), VEC_FRONT, 24));
+    solid.Subtract(SdfInfiniteCylinder(At(0, 0, 95), VEC_FRONT, 24));
     solid.Add(SdfBox(At(0, 0, 136), {5.5f, 9, 8}, 1));  // the keystone
     if (broken > 0) {
-        solid.Cut(SdfEllipsoid(At(broken, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
-        solid.Cut(SdfEllipsoid(At(broken - 20, 4, 150), {40, 30, 30}));
+        solid.Subtract(SdfEllipsoid(At(broken, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
+        solid.Subtract(SdfEllipsoid(At(broken - 20, 4, 150), {40, 30, 30}));
     }
-    solid.Swell([seed](const Coord3f & p) {
+    solid.Displace([seed](const Coord3f & p) {
         const f32 height = -p.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
         return 0.7f * (Grain(p * 0.13f + Coord3f{seed, 0, 0}) - 0.5f) -
-               0.5f * Smooth(0.9f, 0.2f, course) * (height < 90 ? 1 : 0);
+               0.5f * SmoothStep(0.9f, 0.2f, course) * (height < 90 ? 1 : 0);
     });
-    return Carved(solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const Spot & s) {
-        const f32 height = -s.at.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
-        const f32 around = std::atan2(s.at.x, height - 95) * 5.5f,
+    return Carved(solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const SurfacePoint & s) {
+        const f32 height = -s.position.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
+        const f32 around = std::atan2(s.position.x, height - 95) * 5.5f,
                   joint =
                       height > 97 ? std::fabs(around - std::floor(around) - 0.5f) * 2 : 1 - course / 5.75f;
         // The dusk lies on its edges, so that a dark head before it has an outline.
-        const Paint stone = Stone(s.at, seed) * (Light(s) * (0.55f + 0.45f * Smooth(0.97f, 0.85f, joint)));
-        return Coat{stone * 1.6f,
-                    stone * 0.26f + Paint{0.34f, 0.19f, 0.15f} * Smooth(0.1f, 0.9f, std::fabs(s.normal.x))};
+        const Color stone = Stone(s.position, seed) * (Light(s) * (0.55f + 0.45f * SmoothStep(0.97f, 0.85f, joint)));
+        return LayerColors{stone * 1.6f,
+                    stone * 0.26f + Color{0.34f, 0.19f, 0.15f} * SmoothStep(0.1f, 0.9f, std::fabs(s.normal.x))};
     });
 }
 
-Skin Brazier() {
-    Solid solid;
+Mesh Brazier() {
+    SdfModel solid;
     solid.Add(SdfLoft(
         At(0, 0, 0), At(0, 0, 30), VEC_FRONT,
         {{0, 6, 6, 6}, {3, 4.2f, 4.2f, 4.2f}, {16, 2.4f, 2.4f, 2.4f}, {28, 3.4f, 3.4f, 3.4f}, {30, 5, 5, 5}},
@@ -157,14 +157,14 @@ Skin Brazier() {
     solid.Add(SdfLoft(At(0, 0, 29), At(0, 0, 39), VEC_FRONT,
                       {{0, 4, 4, 4}, {4, 8.5f, 8.5f, 8.5f}, {10, 10.5f, 10.5f, 10.5f}}, 0.05f),
               0.5f);
-    solid.Cut(SdfEllipsoid(At(0, 0, 42), {9.3f, 9.3f, 8}));
+    solid.Subtract(SdfEllipsoid(At(0, 0, 42), {9.3f, 9.3f, 8}));
     return Carved(
         solid, {{-1, -13, -42}, {13, 13, 2}}, 0.9f, 130, 64, 64,
-        [](const Spot & s) {
-            const f32 inside = std::hypot(s.at.x, s.at.y) < 9.6f && -s.at.z > 33 ? 1 : 0,
-                      warm = Smooth(20, 42, -s.at.z);
-            const Paint iron = Metal(s, {0.34f, 0.31f, 0.30f});
-            return Coat{iron, Mix(FLAME * (0.20f * warm), Paint{1, 0.55f, 0.2f}, inside * 0.9f)};
+        [](const SurfacePoint & s) {
+            const f32 inside = std::hypot(s.position.x, s.position.y) < 9.6f && -s.position.z > 33 ? 1 : 0,
+                      warm = SmoothStep(20, 42, -s.position.z);
+            const Color iron = Metal(s, {0.34f, 0.31f, 0.30f});
+            return LayerColors{iron, Mix(FLAME * (0.20f * warm), Color{1, 0.55f, 0.2f}, inside * 0.9f)};
         },
         true);
 }
@@ -172,23 +172,23 @@ Skin Brazier() {
 void WriteTerrace() {
     ModelFile model(FILE_BACKDROP, {{MDL_NONE, {}}});
     model.SetDetailTexture(GrainPicture(), 60);
-    Skin floor, whole, halved, brazier, rubble, steps;
+    Mesh floor, whole, halved, brazier, rubble, steps;
     ModelMakeParallel({[&] { floor = Floor(); }, [&] { whole = Arch(0, 1); }, [&] { halved = Arch(42, 5); },
                        [&] { brazier = Brazier(); },
                        [&] {
-                           Solid solid;
+                           SdfModel solid;
                            solid.Add(SdfBox(At(0, 0, 4), {13, 8, 6.5f}, 1.4f, {0.12f, 0.25f, 0.4f}));
                            solid.Add(SdfBox(At(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
                            solid.Add(SdfBox(At(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
-                           solid.Swell([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
+                           solid.Displace([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
                            rubble = Carved(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
-                                           [](const Spot & s) { return Coat{Stone(s.at, 9) * Light(s)}; });
+                                           [](const SurfacePoint & s) { return LayerColors{Stone(s.position, 9) * Light(s)}; });
                        }});
     model.AddTexturedMesh(floor, FINISH_GLOWING);
     // The lamps do not reach these, or not enough to see.
-    Skin ring = whole;
+    Mesh ring = whole;
     MeshTransform(&ring, At(0, -214, FLOOR));
-    const auto stand = [&](Skin piece, f32 degrees, f32 far) {
+    const auto stand = [&](Mesh piece, f32 degrees, f32 far) {
         const f32 a = degrees * 0.017453293f;
         MeshTransform(&piece, At(std::sin(a) * far, -std::cos(a) * far, FLOOR), -degrees);
         return piece;
@@ -196,39 +196,39 @@ void WriteTerrace() {
     MeshAppend(&ring, stand(whole, 46, 214)), MeshAppend(&ring, stand(whole, -46, 214)),
         MeshAppend(&ring, stand(whole, 180, 218));
     model.AddTexturedMesh(ring, FINISH_GLOWING);
-    Skin ruin = stand(halved, 92, 214);
+    Mesh ruin = stand(halved, 92, 214);
     MeshAppend(&ruin, stand(halved, -92, 216)), MeshAppend(&ruin, stand(halved, 138, 214));
     model.AddTexturedMesh(ruin, FINISH_GLOWING);
-    Skin stones = stand(rubble, 122, 190);
+    Mesh stones = stand(rubble, 122, 190);
     MeshAppend(&stones, stand(rubble, -122, 200)), MeshAppend(&stones, stand(rubble, -68, 196));
     model.AddTexturedMesh(stones, FINISH_PLAIN);
-    Skin braziers = brazier;
+    Mesh braziers = brazier;
     MeshTransform(&braziers, {LAMPS[0].at.x, LAMPS[0].at.y, -FLOOR});
     for (u32 i = 1; i < std::size(LAMPS); ++i) {
-        Skin next = brazier;
+        Mesh next = brazier;
         MeshTransform(&next, {LAMPS[i].at.x, LAMPS[i].at.y, -FLOOR});
         MeshAppend(&braziers, next);
     }
     model.AddTexturedMesh(braziers, FINISH_GLOWING);
-    model.AddPoint(AV_ATTACH_CHEST, 0, {}, VEC_FRONT);
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, {}, VEC_FRONT);
     model.Write();
 }
 
 void WritePedestal() {
-    Solid solid;
+    SdfModel solid;
     solid.Add(
         SdfLoft(At(0, 0, FLOOR - 1), At(0, 0, 0), VEC_FRONT,
                 {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
                 0.001f));
-    solid.Keep(SdfPlane({}, {0, 0, -1}));
-    const Skin skin = Carved(solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const Spot & s) {
-        const f32 r = std::hypot(s.at.x, s.at.y), turn = std::atan2(s.at.y, s.at.x);
+    solid.Intersect(SdfPlane({}, {0, 0, -1}));
+    const Mesh skin = Carved(solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const SurfacePoint & s) {
+        const f32 r = std::hypot(s.position.x, s.position.y), turn = std::atan2(s.position.y, s.position.x);
         const f32 rune = Band(r, 15, 20, 0.2f) * (Noise({turn * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
         const f32 rim = std::max(Band(r, 13.6f, 14.2f, 0.2f), Band(r, 20.8f, 21.4f, 0.2f));
-        Paint color = Mix(Stone(s.at, 2) * 1.05f, Paint{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
-        Coat coat = Lit(s, color);
+        Color color = Mix(Stone(s.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
+        LayerColors coat = Lit(s, color);
         const f32 glow = rune * 0.35f;
-        coat.over = {coat.over.r + 0.20f * glow, coat.over.g + 0.55f * glow, coat.over.b + 0.85f * glow, 1};
+        coat.overlay = {coat.overlay.r + 0.20f * glow, coat.overlay.g + 0.55f * glow, coat.overlay.b + 0.85f * glow, 1};
         return coat;
     });
     ModelFile model(FILE_PEDESTAL, {{MDL_NONE, {}}});
@@ -244,39 +244,39 @@ constexpr Coord2f CASTLE = {-380, -1480};  // on an island in it
 f32 LandHeight(f32 x, f32 y) {
     const f32 r = std::hypot(x, y), turn = std::atan2(x, -y);  // 0 behind the figure
     const Coord3f p = {x * 0.0011f, y * 0.0011f, 0};
-    const f32 hill = Mix(-14.0f, LAKE - 30, Smooth(270, 760 + 260 * std::fabs(std::sin(turn / 2)), r));
-    const f32 rough = (Grain(p * 3.1f) - 0.5f) * 60 * Smooth(280, 700, r);
+    const f32 hill = Mix(-14.0f, LAKE - 30, SmoothStep(270, 760 + 260 * std::fabs(std::sin(turn / 2)), r));
+    const f32 rough = (Grain(p * 3.1f) - 0.5f) * 60 * SmoothStep(280, 700, r);
     const f32 ridge = 1 - std::fabs(Noise(p * 1.7f + Coord3f{5, 3, 0}) * 2 - 1),
               peaks = 1 - std::fabs(Noise(p * 3.9f + Coord3f{1, 8, 0}) * 2 - 1);
-    const f32 gate = 1 - 0.62f * Smooth(0.9f, 0.1f, std::fabs(turn + 0.05f));  // low where the sun went down
-    const f32 mountains = Smooth(2300, 5600, r) * (500 + 1500 * ridge + 560 * peaks) * gate;
-    const f32 shore = Smooth(700, 1500, r) * Smooth(0.7f, 1.5f, std::fabs(turn)) * 190;
+    const f32 gate = 1 - 0.62f * SmoothStep(0.9f, 0.1f, std::fabs(turn + 0.05f));  // low where the sun went down
+    const f32 mountains = SmoothStep(2300, 5600, r) * (500 + 1500 * ridge + 560 * peaks) * gate;
+    const f32 shore = SmoothStep(700, 1500, r) * SmoothStep(0.7f, 1.5f, std::fabs(turn)) * 190;
     return hill + rough + mountains + shore;
 }
 
 // The last light comes from behind the figure, the moon from the other side.
-Paint LandLight(const Paint & ground, const Coord3f & normal) {
-    const f32 dusk = std::max(0.0f, MathDot3(normal, Unit({-0.2f, -0.9f, -0.28f}))),
-              moon = std::max(0.0f, MathDot3(normal, Unit({0.5f, 0.7f, -0.6f})));
+Color LandLight(const Color & ground, const Coord3f & normal) {
+    const f32 dusk = std::max(0.0f, MathDot3(normal, Normalize({-0.2f, -0.9f, -0.28f}))),
+              moon = std::max(0.0f, MathDot3(normal, Normalize({0.5f, 0.7f, -0.6f})));
     return {ground.r * (0.55f + 1.25f * dusk + 0.35f * moon),
             ground.g * (0.60f + 0.75f * dusk + 0.48f * moon),
             ground.b * (0.78f + 0.42f * dusk + 0.72f * moon)};
 }
 
 // step: of the slopes that it shows. In what is seen from afar, smaller ones would be streaks.
-Paint LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
+Color LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
     const f32 h = heightAt(x, y), r = std::hypot(x, y);
     const Coord3f normal =
-        Unit(Cross(At(0, step, heightAt(x, y + step) - h), At(step, 0, heightAt(x + step, y) - h)));
+        Normalize(Cross(At(0, step, heightAt(x, y + step) - h), At(step, 0, heightAt(x + step, y) - h)));
     const f32 steep = 1 + normal.z;
     const f32 wood = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
-    Paint ground =
-        Mix(Paint{0.085f, 0.125f, 0.10f}, Paint{0.045f, 0.075f, 0.070f}, Smooth(0.4f, 0.55f, wood));
-    ground = Mix(ground, {0.15f, 0.16f, 0.19f}, std::max(Smooth(0.16f, 0.36f, steep), Smooth(500, 900, h)));
+    Color ground =
+        Mix(Color{0.085f, 0.125f, 0.10f}, Color{0.045f, 0.075f, 0.070f}, SmoothStep(0.4f, 0.55f, wood));
+    ground = Mix(ground, {0.15f, 0.16f, 0.19f}, std::max(SmoothStep(0.16f, 0.36f, steep), SmoothStep(500, 900, h)));
     ground = Mix(ground, {0.42f, 0.48f, 0.60f},
-                 Smooth(760, 1150, h + 500 * (Grain({x * 0.004f, y * 0.004f, 1}) - 0.5f)) *
-                     Smooth(0.5f, 0.25f, steep));
-    return LandLight(ground, normal) * Mix(1.0f, 0.8f, Smooth(300, 900, r));
+                 SmoothStep(760, 1150, h + 500 * (Grain({x * 0.004f, y * 0.004f, 1}) - 0.5f)) *
+                     SmoothStep(0.5f, 0.25f, steep));
+    return LandLight(ground, normal) * Mix(1.0f, 0.8f, SmoothStep(300, 900, r));
 }
 
 constexpr f32 LAND_END = 3600;     // farther away are the mountains' panorama
@@ -290,7 +290,7 @@ Coord2f LandPlace(f32 u, f32 v) {  // u around, v outward
 class Panorama {
 public:
     Panorama();
-    Skin skin;
+    Mesh skin;
 
 private:
     static constexpr u32 COLUMNS = 720, TEXELS = 2048;
@@ -307,7 +307,7 @@ private:
     static f32 HeightAt(f32 x, f32 y);
     static std::vector<Sight> Look(f32 u);
     f32 TopAt(f32 u) const;
-    Paint ColorAt(f32 u, f32 v) const;
+    Color ColorAt(f32 u, f32 v) const;
 
     std::vector<std::vector<Sight>> m_sights;  // by texel; each higher and farther away than the one before
 };
@@ -320,7 +320,7 @@ f32 Panorama::HeightAt(f32 x, f32 y) {  // with crags that the land's triangles 
                                                 static_cast<f32>(i) * 7.3f}) *
                                              2 -
                                          1));
-    return LandHeight(x, y) + crags * Smooth(LAND_END - 200, LAND_END + 900, std::hypot(x, y));
+    return LandHeight(x, y) + crags * SmoothStep(LAND_END - 200, LAND_END + 900, std::hypot(x, y));
 }
 
 std::vector<Panorama::Sight> Panorama::Look(f32 u) {
@@ -341,7 +341,7 @@ f32 Panorama::TopAt(f32 u) const {  // between the ring's corners it is straight
     return Mix(top(left), top(left + 1), column - left);
 }
 
-Paint Panorama::ColorAt(f32 u, f32 v) const {
+Color Panorama::ColorAt(f32 u, f32 v) const {
     const std::vector<Sight> & sights = m_sights[static_cast<usize>(u * TEXELS)];
     const f32 slope = Mix(TopAt(u), LOWEST, v);
     const auto above = std::ranges::lower_bound(sights, slope, {}, &Sight::slope);
@@ -351,8 +351,8 @@ Paint Panorama::ColorAt(f32 u, f32 v) const {
                       : Mix(above[-1].distance, above->distance,
                             (slope - above[-1].slope) / (above->slope - above[-1].slope));
     const Coord2f point = PointAt(u, r);
-    constexpr Paint HAZE = {0.15f, 0.13f, 0.20f};
-    return Mix(LandColor(point.x, point.y, HeightAt, 14), HAZE, 0.45f * Smooth(LAND_END, FARTHEST, r));
+    constexpr Color HAZE = {0.15f, 0.13f, 0.20f};
+    return Mix(LandColor(point.x, point.y, HeightAt, 14), HAZE, 0.45f * SmoothStep(LAND_END, FARTHEST, r));
 }
 
 Panorama::Panorama() {
@@ -362,11 +362,11 @@ Panorama::Panorama() {
         const Coord2f point = PointAt(u, RADIUS);
         return At(point.x, point.y, EYE + RADIUS * Mix(TopAt(u), LOWEST, v));
     });
-    skin.under = ImagePaint(TEXELS, 256, [this](f32 u, f32 v) { return ColorAt(u, v); });
+    skin.baseImage = ImagePaint(TEXELS, 256, [this](f32 u, f32 v) { return ColorAt(u, v); });
 }
 
-Skin Pine() {
-    Solid solid;
+Mesh Pine() {
+    SdfModel solid;
     solid.Add(SdfRoundCone(At(0, 0, -6), At(0, 0, 26), 3, 2));
     for (u32 i = 0; i < 4; ++i) {
         const f32 k = static_cast<f32>(i), wide = 24 - 5 * k;
@@ -374,13 +374,13 @@ Skin Pine() {
             At(0, 0, 16 + 22 * k), At(0, 0, 52 + 22 * k), VEC_FRONT,
             {{0, wide, wide, wide}, {14, wide * 0.55f, wide * 0.55f, wide * 0.55f}, {34, 1, 1, 1}}, 0.05f));
     }
-    solid.Swell([](const Coord3f & p) {
-        return 2.6f * std::sin(std::atan2(p.x, p.y) * 7 + p.z * 0.2f) * Smooth(14, 20, -p.z);
+    solid.Displace([](const Coord3f & p) {
+        return 2.6f * std::sin(std::atan2(p.x, p.y) * 7 + p.z * 0.2f) * SmoothStep(14, 20, -p.z);
     });
-    return Carved(solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const Spot & s) {
+    return Carved(solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const SurfacePoint & s) {
         const f32 up = std::max(0.0f, -s.normal.z), back = std::max(0.0f, -s.normal.y);
-        return Coat{Paint{0.050f + 0.05f * back, 0.085f + 0.05f * up + 0.02f * back, 0.085f + 0.06f * up} *
-                    (0.5f + 0.8f * s.open) * (0.7f + 0.6f * Noise(s.at * 0.5f))};
+        return LayerColors{Color{0.050f + 0.05f * back, 0.085f + 0.05f * up + 0.02f * back, 0.085f + 0.06f * up} *
+                    (0.5f + 0.8f * s.ambientOcclusion) * (0.7f + 0.6f * Noise(s.position * 0.5f))};
     });
 }
 
@@ -394,99 +394,99 @@ constexpr Tower TOWERS[] = {
     {0, 0, 22, 190}, {70, 20, 17, 110}, {-74, 16, 18, 126}, {34, -34, 13, 150}, {-30, 44, 12, 84}};
 
 // How far along its wall, or around its tower, a place lies: courses and windows run on over corners.
-f32 AlongWall(const Spot & s) {
+f32 AlongWall(const SurfacePoint & s) {
     for (const Tower & tower : TOWERS) {
-        const f32 x = s.at.x - tower.x, y = s.at.y - tower.y, r = std::hypot(x, y);
-        if (std::fabs(r - tower.wide * 1.06f) < tower.wide * 0.12f && -s.at.z < tower.high + 2 &&
+        const f32 x = s.position.x - tower.x, y = s.position.y - tower.y, r = std::hypot(x, y);
+        if (std::fabs(r - tower.wide * 1.06f) < tower.wide * 0.12f && -s.position.z < tower.high + 2 &&
             (s.normal.x * x + s.normal.y * y) > 0.9f * r)
             return std::atan2(x, y) * tower.wide + 400;
     }
-    return (std::fabs(s.normal.x) > std::fabs(s.normal.y) ? s.at.y : s.at.x) + 407;
+    return (std::fabs(s.normal.x) > std::fabs(s.normal.y) ? s.position.y : s.position.x) + 407;
 }
 
 // The side towards the terrace lies in the dusk: the moon on the one hand, the last red on the other.
-Paint CastleLight(const Spot & s, const Paint & color) {
-    const f32 moon = std::max(0.0f, MathDot3(s.normal, Unit({0.75f, 0.55f, -0.35f}))),
-              dusk = std::max(0.0f, MathDot3(s.normal, Unit({-0.9f, 0.05f, -0.25f}))),
-              open = 0.45f + 0.55f * s.open;
-    return Paint{color.r * (0.46f + 0.56f * moon + 1.20f * dusk),
+Color CastleLight(const SurfacePoint & s, const Color & color) {
+    const f32 moon = std::max(0.0f, MathDot3(s.normal, Normalize({0.75f, 0.55f, -0.35f}))),
+              dusk = std::max(0.0f, MathDot3(s.normal, Normalize({-0.9f, 0.05f, -0.25f}))),
+              open = 0.45f + 0.55f * s.ambientOcclusion;
+    return Color{color.r * (0.46f + 0.56f * moon + 1.20f * dusk),
                  color.g * (0.46f + 0.60f * moon + 0.78f * dusk),
                  color.b * (0.47f + 0.66f * moon + 0.52f * dusk)} *
            open;
 }
 
-Coat CastleWall(const Spot & s) {
+LayerColors CastleWall(const SurfacePoint & s) {
     constexpr f32 COURSE = 5, STONE_WIDE = 9, STOREY = 34, APART = 17;
-    const f32 h = -s.at.z + 200, along = AlongWall(s);
+    const f32 h = -s.position.z + 200, along = AlongWall(s);
     const f32 row = std::floor(h / COURSE), in = h / COURSE - row,
               wide = along / STONE_WIDE + 0.5f * std::fmod(row, 2.0f), stone = std::floor(wide);
     const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(stone), 4);
     const f32 gap =
         std::min(std::min(in, 1 - in) * COURSE, std::min(wide - stone, stone + 1 - wide) * STONE_WIDE);
     const f32 streak = Noise({along * 0.16f, h * 0.025f, 3});
-    Paint wall = Mix(Paint{0.40f, 0.36f, 0.34f}, Paint{0.25f, 0.25f, 0.25f}, Smooth(0.35f, 0.75f, streak));
-    wall = CastleLight(s, wall * ((0.68f + 0.40f * own) * Mix(0.62f, 1.0f, Smooth(0.2f, 1.1f, gap))));
-    if (s.normal.y > 0.8f && s.at.y > 26 && s.at.y < 32) {  // the gate, with a torch on each side
+    Color wall = Mix(Color{0.40f, 0.36f, 0.34f}, Color{0.25f, 0.25f, 0.25f}, SmoothStep(0.35f, 0.75f, streak));
+    wall = CastleLight(s, wall * ((0.68f + 0.40f * own) * Mix(0.62f, 1.0f, SmoothStep(0.2f, 1.1f, gap))));
+    if (s.normal.y > 0.8f && s.position.y > 26 && s.position.y < 32) {  // the gate, with a torch on each side
         constexpr f32 GATE = 14;
-        const f32 x = std::fabs(s.at.x - GATE), y = -s.at.z, top = 30 - 0.12f * x * x;
+        const f32 x = std::fabs(s.position.x - GATE), y = -s.position.z, top = 30 - 0.12f * x * x;
         if (x < 8 && y < top) {
             const f32 bars = std::min(std::fabs(std::remainder(x, 4.0f)), std::fabs(std::remainder(y, 5.0f)));
-            return Coat{
-                Mix(Paint{0.20f, 0.13f, 0.10f}, Paint{0.05f, 0.035f, 0.045f}, Smooth(0.4f, 1.2f, bars))};
+            return LayerColors{
+                Mix(Color{0.20f, 0.13f, 0.10f}, Color{0.05f, 0.035f, 0.045f}, SmoothStep(0.4f, 1.2f, bars))};
         }
         const f32 torch = std::hypot(x - 13, (y - 24) * 0.7f);
-        if (torch < 1.3f) return Coat{{1.0f, 0.84f, 0.50f}};
+        if (torch < 1.3f) return LayerColors{{1.0f, 0.84f, 0.50f}};
         if (x < 21 && y < 44)
-            return Coat{wall * (x < 10.5f && y < top + 3 ? 1.35f : 1) +
-                        Paint{0.60f, 0.30f, 0.10f} * std::exp(-torch * 0.18f)};
+            return LayerColors{wall * (x < 10.5f && y < top + 3 ? 1.35f : 1) +
+                        Color{0.60f, 0.30f, 0.10f} * std::exp(-torch * 0.18f)};
     }
     // Windows, lit and dark, and what falls from them on the stones around
     const f32 column = std::floor(along / APART), storey = std::floor(h / STOREY),
               x = std::fabs(along - (column + 0.5f) * APART), y = h - (storey + 0.5f) * STOREY;
     const f32 chance = HashFraction(static_cast<u32>(column), static_cast<u32>(storey), 11);
-    if (chance < 0.45f || std::fabs(s.normal.z) > 0.3f) return Coat{wall};
+    if (chance < 0.45f || std::fabs(s.normal.z) > 0.3f) return LayerColors{wall};
     const f32 high = 5.2f - 0.55f * x * x;  // an arch
     if (x < 2.1f && y > -5 && y < high)
-        return Coat{chance > 0.62f
-                        ? Mix(Paint{1.0f, 0.80f, 0.42f}, Paint{0.95f, 0.50f, 0.16f}, Smooth(-4, 5, y))
-                        : Paint{0.05f, 0.05f, 0.08f}};
-    if (chance < 0.62f) return Coat{wall};
+        return LayerColors{chance > 0.62f
+                        ? Mix(Color{1.0f, 0.80f, 0.42f}, Color{0.95f, 0.50f, 0.16f}, SmoothStep(-4, 5, y))
+                        : Color{0.05f, 0.05f, 0.08f}};
+    if (chance < 0.62f) return LayerColors{wall};
     const f32 light = std::exp(-std::max(0.0f, std::hypot(x, y * 0.6f) - 2) * 0.34f);
-    return Coat{wall + Paint{0.42f, 0.22f, 0.08f} * light};
+    return LayerColors{wall + Color{0.42f, 0.22f, 0.08f} * light};
 }
 
-Coat CastleRoof(const Spot & s) {  // rows of tiles, each over the next lower one
+LayerColors CastleRoof(const SurfacePoint & s) {  // rows of tiles, each over the next lower one
     constexpr f32 ROW = 5, TILE = 5;
-    const f32 h = -s.at.z + 200, row = std::floor(h / ROW), in = h / ROW - row;
+    const f32 h = -s.position.z + 200, row = std::floor(h / ROW), in = h / ROW - row;
     const Tower * under = TOWERS;
     for (const Tower & tower : TOWERS)
-        if (std::hypot(s.at.x - tower.x, s.at.y - tower.y) < std::hypot(s.at.x - under->x, s.at.y - under->y))
+        if (std::hypot(s.position.x - tower.x, s.position.y - tower.y) < std::hypot(s.position.x - under->x, s.position.y - under->y))
             under = &tower;
-    const f32 x = s.at.x - under->x, y = s.at.y - under->y,
+    const f32 x = s.position.x - under->x, y = s.position.y - under->y,
               tile = std::atan2(x, y) * std::hypot(x, y) / TILE + 40 + 0.5f * std::fmod(row, 2.0f);
     const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(tile), 6),
-              edge = Smooth(0.02f, 0.30f, in) * (0.8f + 0.2f * Smooth(0.05f, 0.2f, tile - std::floor(tile)));
-    return Coat{CastleLight(s, Mix(Paint{0.28f, 0.15f, 0.14f}, Paint{0.20f, 0.16f, 0.19f}, own) *
+              edge = SmoothStep(0.02f, 0.30f, in) * (0.8f + 0.2f * SmoothStep(0.05f, 0.2f, tile - std::floor(tile)));
+    return LayerColors{CastleLight(s, Mix(Color{0.28f, 0.15f, 0.14f}, Color{0.20f, 0.16f, 0.19f}, own) *
                                    (0.45f + 0.75f * edge))};
 }
 
 // A row of flat merlons along the front of a wall, in the colour of its corner: there are no windows.
-void AddBattlements(Skin * castle, f32 from, f32 to, f32 front, f32 top) {
+void AddBattlements(Mesh * castle, f32 from, f32 to, f32 front, f32 top) {
     constexpr f32 APART = 12, HALF = 3.6f, HIGH = 8, ELSEWHERE = 1000;
     const auto fromCorner = [=](const MeshVertex & v) {
-        return Length(v.at - At(to, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
+        return Length(v.position - At(to, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
     };
-    const Coord2f art = std::ranges::min_element(castle->vertices, {}, fromCorner)->art;
+    const Coord2f art = std::ranges::min_element(castle->vertices, {}, fromCorner)->uv;
     for (f32 x = from + HALF; x < to; x += APART) {
-        Skin merlon = MeshGrid(
+        Mesh merlon = MeshGrid(
             1, 1, [=](f32 u, f32 v) { return At(x + HALF - 2 * HALF * u, front, top - 1 + HIGH * (1 - v)); });
-        for (MeshVertex & vertex : merlon.vertices) vertex.art = art;
+        for (MeshVertex & vertex : merlon.vertices) vertex.uv = art;
         MeshAppend(castle, merlon);
     }
 }
 
-Skin Castle() {
-    Solid solid;
+Mesh Castle() {
+    SdfModel solid;
     for (const Tower & t : TOWERS) {
         solid.Add(SdfLoft(
             At(t.x, t.y, -60), At(t.x, t.y, t.high), VEC_FRONT,
@@ -501,17 +501,17 @@ Skin Castle() {
     TriangleMesh surface = TriangleMeshMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
     TriangleMeshSimplify(&surface, 420, [](const Coord3f &) { return 1.0f; });
     MeshParams plan = {};
-    plan.solid = &solid, plan.width = 512, plan.height = 512, plan.isMirrored = false;
-    plan.smooth = 1.75f, plan.shadow = 25;
+    plan.model = &solid, plan.width = 512, plan.height = 512, plan.isMirrored = false;
+    plan.normalStep = 1.75f, plan.occlusionRange = 25;
     // Nobody sees its back, nor what lies in the rock.
-    plan.detail = [](const Coord3f & p) { return p.z > 12 || p.y < -20 ? 0.35f : 1.0f; };
-    plan.paint = [](const Spot & s) {
+    plan.texelDensity = [](const Coord3f & p) { return p.z > 12 || p.y < -20 ? 0.35f : 1.0f; };
+    plan.painter = [](const SurfacePoint & s) {
         const bool isRoof = s.normal.z < -0.25f && s.normal.z > -0.97f;
-        Coat coat = isRoof ? CastleRoof(s) : CastleWall(s);
-        coat.under = Mix(coat.under, Paint{0.17f, 0.14f, 0.15f}, 0.16f);  // far away
+        LayerColors coat = isRoof ? CastleRoof(s) : CastleWall(s);
+        coat.base = Mix(coat.base, Color{0.17f, 0.14f, 0.15f}, 0.16f);  // far away
         return coat;
     };
-    Skin castle = MeshMake(surface, plan);
+    Mesh castle = MeshMake(surface, plan);
     AddBattlements(&castle, -84, 84, 28, 83);
     AddBattlements(&castle, -32, 48, 30, 118);
     return castle;
@@ -520,41 +520,41 @@ Skin Castle() {
 constexpr f32 GRAIN_SIZE = 120;
 
 // Clefts, around a middle grey: what the picture of so wide a land is too coarse for.
-Picture Clefts() {
+Image Clefts() {
     return ImagePaint(256, 256, [](f32 u, f32 v) {
-        const f32 cleft = std::fabs(Clouds(u, v, 6, 5, 15) - 0.5f), fine = Clouds(u, v, 24, 3, 19);
-        const f32 light = 0.30f + 0.20f * Smooth(0, 0.12f, cleft) + 0.30f * (fine - 0.5f);
-        return Paint{light, light, light};
+        const f32 cleft = std::fabs(FractalNoise(u, v, 6, 5, 15) - 0.5f), fine = FractalNoise(u, v, 24, 3, 19);
+        const f32 light = 0.30f + 0.20f * SmoothStep(0, 0.12f, cleft) + 0.30f * (fine - 0.5f);
+        return Color{light, light, light};
     });
 }
 
 // As they are seen from the terrace, alike near and far, on a plain and on a slope.
-void LayClefts(Skin * land) {
+void LayClefts(Mesh * land) {
     constexpr f32 AROUND = 14 * GRAIN_SIZE;
     for (MeshVertex & vertex : land->vertices) {
-        const f32 r = std::hypot(vertex.at.x, vertex.at.y);
-        vertex.flat = {vertex.art.x * AROUND, (std::log(r) - vertex.at.z / r) * AROUND / 6.2831853f};
+        const f32 r = std::hypot(vertex.position.x, vertex.position.y);
+        vertex.tilingUv = {vertex.uv.x * AROUND, (std::log(r) - vertex.position.z / r) * AROUND / 6.2831853f};
     }
 }
 
 // The rock that the castle stands on.
-Skin Island() {
+Mesh Island() {
     const auto place = [](f32 u, f32 v) {
         const f32 a = u * 6.2831853f;
         const Coord3f way = {std::sin(a), std::cos(a), 0};
         const f32 coast = 0.75f + 0.6f * Noise(way * 1.9f + Coord3f{4, 9, 0}), r = 60 + 230 * v * coast;
         const f32 rough = Grain({way.x * 3 + 7, way.y * 3 + 7, v * 3}) - 0.5f;
         return At(CASTLE.x + way.x * r, CASTLE.y - way.y * r,
-                  LAKE + 74 - 104 * std::pow(Smooth(0.18f, 1.05f, v), 0.8f) +
-                      70 * rough * Smooth(0.1f, 0.5f, v));
+                  LAKE + 74 - 104 * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
+                      70 * rough * SmoothStep(0.1f, 0.5f, v));
     };
-    Skin island = MeshGrid(48, 12, place);
-    island.under = ImagePaint(256, 64, [&](f32 u, f32 v) {
+    Mesh island = MeshGrid(48, 12, place);
+    island.baseImage = ImagePaint(256, 64, [&](f32 u, f32 v) {
         const Coord3f at = place(u, v),
-                      normal = Unit(Cross(place(u, v + 0.04f) - at, place(u + 0.02f, v) - at));
-        const f32 steep = 1 - std::fabs(normal.z), wet = Smooth(LAKE + 9, LAKE + 2, -at.z);
-        const Paint ground = Mix(Paint{0.10f, 0.13f, 0.10f}, Paint{0.20f, 0.19f, 0.21f},
-                                 Smooth(0.08f, 0.3f, steep + 0.3f * (Clouds(u, v, 16, 3, 4) - 0.5f)));
+                      normal = Normalize(Cross(place(u, v + 0.04f) - at, place(u + 0.02f, v) - at));
+        const f32 steep = 1 - std::fabs(normal.z), wet = SmoothStep(LAKE + 9, LAKE + 2, -at.z);
+        const Color ground = Mix(Color{0.10f, 0.13f, 0.10f}, Color{0.20f, 0.19f, 0.21f},
+                                 SmoothStep(0.08f, 0.3f, steep + 0.3f * (FractalNoise(u, v, 16, 3, 4) - 0.5f)));
         return Mix(LandLight(ground, normal.z > 0 ? normal * -1.0f : normal), {0.16f, 0.11f, 0.12f}, 0.3f) *
                (1 - 0.5f * wet);  // far away
     });
@@ -563,28 +563,28 @@ Skin Island() {
 
 void WriteLandscape() {
     ModelFile model(FILE_LANDSCAPE, {{MDL_NONE, {}}});
-    Skin land, mountains, pine, castle;
+    Mesh land, mountains, pine, castle;
     ModelMakeParallel(
         {[&] {
              land = MeshGrid(120, 38, [](f32 u, f32 v) {
                  const Coord2f p = LandPlace(u, v);
                  return At(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
              });
-             land.under = ImagePaint(1024, 512, [](f32 u, f32 v) {
+             land.baseImage = ImagePaint(1024, 512, [](f32 u, f32 v) {
                  const Coord2f p = LandPlace(u, v);
                  return LandColor(p.x, p.y, LandHeight, std::max(30.0f, std::hypot(p.x, p.y) * 0.04f));
              });
              LayClefts(&land);
          },
          [&] { mountains = Panorama().skin; }, [&] { pine = Pine(); }, [&] { castle = Castle(); }});
-    Skin wood = pine;
+    Mesh wood = pine;
     wood.vertices.clear(), wood.indices.clear();
     for (u32 i = 0; i < 90; ++i) {  // denser to the sides than towards the lake
         const f32 turn = HashFraction(i, 1, 7) * 6.2831853f,
                   far = 300 + 620 * HashFraction(i, 2, 7) * HashFraction(i, 3, 7);
         const f32 x = std::sin(turn) * far, y = -std::cos(turn) * far, h = LandHeight(x, y);
         if ((y < 0 && std::fabs(x) < 130 + far * 0.25f) || h < LAKE + 6) continue;
-        Skin next = pine;
+        Mesh next = pine;
         MeshTransform(&next, At(x, y, h - 3), HashFraction(i, 4, 7) * 360,
                       0.8f + 0.7f * HashFraction(i, 5, 7));
         MeshAppend(&wood, next);
@@ -602,56 +602,56 @@ void WriteLandscape() {
 // The lake mirrors the evening sky.
 void WriteLake(u32 fileId, bool isRich) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    Skin lake = MeshGrid(24, 4, [](f32 u, f32 v) {
+    Mesh lake = MeshGrid(24, 4, [](f32 u, f32 v) {
         const f32 a = (u - 0.5f) * 4.4f, r = 560 + 4200 * v * v;
         return At(std::sin(a) * r, -std::cos(a) * r, LAKE);
     });
     const u32 mirror = model.AddTexture(ImagePaint(256, 128, [](f32 u, f32 v) {
-        const f32 path = Smooth(0.17f, 0.0f, std::fabs(u - 0.5f)) * (0.35f + 0.65f * v),
-                  waves = Clouds(u, v, 32, 3, 3);
-        return Mix(Mix(Paint{0.055f, 0.085f, 0.15f}, Paint{0.30f, 0.22f, 0.25f}, v),
-                   Paint{1.0f, 0.56f, 0.27f}, path * Smooth(0.30f, 0.62f, waves)) *
+        const f32 path = SmoothStep(0.17f, 0.0f, std::fabs(u - 0.5f)) * (0.35f + 0.65f * v),
+                  waves = FractalNoise(u, v, 32, 3, 3);
+        return Mix(Mix(Color{0.055f, 0.085f, 0.15f}, Color{0.30f, 0.22f, 0.25f}, v),
+                   Color{1.0f, 0.56f, 0.27f}, path * SmoothStep(0.30f, 0.62f, waves)) *
                (0.85f + 0.3f * waves);
     }));
     std::vector<MdlLayer> layers = {
         {mirror, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}};
     if (isRich) {
         const u32 ripples = model.AddTexture(ImagePaint(128, 128, [](f32 u, f32 v) {
-            const f32 light = Smooth(0.55f, 0.85f, Clouds(u, v, 8, 4, 21)) * 0.30f;
-            return Paint{light * 1.1f, light * 0.9f, light};
+            const f32 light = SmoothStep(0.55f, 0.85f, FractalNoise(u, v, 8, 4, 21)) * 0.30f;
+            return Color{light * 1.1f, light * 0.9f, light};
         }));
         layers.push_back({ripples, MDL_NONE, GR_TEXOP_ADD, 0, 0, 1, {0.012f, 0.02f}});
     }
-    for (MeshVertex & v : lake.vertices) v.flat = {v.at.x / 260, v.at.y / 520};
+    for (MeshVertex & v : lake.vertices) v.tilingUv = {v.position.x / 260, v.position.y / 520};
     model.AddMesh(lake, model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, false, MDL_NONE, 0}, layers));
     model.Write();
 }
 
 // --- the sky
 
-Paint SkyColor(const Coord3f & d) {  // d.z points down
+Color SkyColor(const Coord3f & d) {  // d.z points down
     const f32 up = -d.z, west = Clamp(-d.y * 0.5f + 0.5f), turn = std::atan2(d.x, d.y);
-    Paint sky = Mix(Paint{0.105f, 0.150f, 0.24f}, Paint{0.020f, 0.032f, 0.085f}, Smooth(0, 0.75f, up));
-    const f32 glow = std::pow(west, 5.0f) * Smooth(0.42f, -0.02f, up);
+    Color sky = Mix(Color{0.105f, 0.150f, 0.24f}, Color{0.020f, 0.032f, 0.085f}, SmoothStep(0, 0.75f, up));
+    const f32 glow = std::pow(west, 5.0f) * SmoothStep(0.42f, -0.02f, up);
     sky = Mix(sky, {0.92f, 0.46f, 0.22f}, glow * 0.85f);
     sky = Mix(sky, {0.46f, 0.22f, 0.34f}, std::pow(west, 2.5f) * Band(up, 0.06f, 0.34f, 0.14f) * 0.55f);
     const f32 star = Noise({turn * 90, up * 110, 1}) * Noise({turn * 170 + 5, up * 190, 8});
-    const f32 stars = Smooth(0.74f, 0.86f, star) * Smooth(0.1f, 0.45f, up) * (1 - glow);
+    const f32 stars = SmoothStep(0.74f, 0.86f, star) * SmoothStep(0.1f, 0.45f, up) * (1 - glow);
     sky = {sky.r + stars * 0.8f, sky.g + stars * 0.85f, sky.b + stars, 1};
     // The moon over the mountains to the left of the camera's first look
-    const Coord3f moon = Unit({0.62f, -0.66f, -0.40f});
+    const Coord3f moon = Normalize({0.62f, -0.66f, -0.40f});
     const f32 away = std::acos(Clamp(MathDot3(d, moon), -1, 1));
-    sky = Mix(sky, Paint{0.30f, 0.36f, 0.50f}, 0.5f * Smooth(0.34f, 0.03f, away));
+    sky = Mix(sky, Color{0.30f, 0.36f, 0.50f}, 0.5f * SmoothStep(0.34f, 0.03f, away));
     const f32 seas = Noise(d * 46) * 0.5f + Noise(d * 90) * 0.3f;
-    sky = Mix(sky, Paint{0.97f, 0.95f, 0.86f} * (1.06f - 0.34f * Smooth(0.35f, 0.6f, seas)),
-              Smooth(0.040f, 0.036f, away));
+    sky = Mix(sky, Color{0.97f, 0.95f, 0.86f} * (1.06f - 0.34f * SmoothStep(0.35f, 0.6f, seas)),
+              SmoothStep(0.040f, 0.036f, away));
     // Long clouds, lit from below in the west
     const f32 cloud =
-        Smooth(0.50f, 0.72f, Grain({d.x * 4 / (up + 0.32f), d.y * 1.6f / (up + 0.32f), 3}) + 0.1f * west) *
+        SmoothStep(0.50f, 0.72f, Grain({d.x * 4 / (up + 0.32f), d.y * 1.6f / (up + 0.32f), 3}) + 0.1f * west) *
         Band(up, 0.05f, 0.62f, 0.12f);
     return Mix(sky,
-               Mix(Paint{0.085f, 0.105f, 0.17f}, Paint{0.80f, 0.36f, 0.25f},
-                   std::pow(west, 3.0f) * Smooth(0.55f, 0.05f, up)),
+               Mix(Color{0.085f, 0.105f, 0.17f}, Color{0.80f, 0.36f, 0.25f},
+                   std::pow(west, 3.0f) * SmoothStep(0.55f, 0.05f, up)),
                cloud * 0.72f);
 }
 
@@ -663,7 +663,7 @@ void WriteSky() {
         return Coord3f{std::sin(a) * flat, std::cos(a) * flat, -up};
     };
     ModelFile model(FILE_SKY, {{MDL_NONE, {}}});
-    Skin dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
+    Mesh dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
     const u32 texture = model.AddTexture(
         ImagePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(direction(u, v)); }), IMAGE_MIPMAPPED);
     const u32 flags = GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING;
@@ -675,10 +675,10 @@ void WriteSky() {
 
 // --- what moves
 
-Picture Puff() {
+Image Puff() {
     return ImagePaint(64, 64, [](f32 u, f32 v) {
-        const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2, cloud = Clouds(u, v, 4, 3, 4);
-        return Paint{1, 1, 1, std::pow(Clamp(1 - far), 1.4f) * (0.6f + 0.7f * cloud)};
+        const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2, cloud = FractalNoise(u, v, 4, 3, 4);
+        return Color{1, 1, 1, std::pow(Clamp(1 - far), 1.4f) * (0.6f + 0.7f * cloud)};
     });
 }
 
@@ -708,7 +708,7 @@ void WriteFires() {
                    embers, {{0, 0xFFFFD080}, {1.2f, 0xE0FF8030}, {2.6f, 0x00A02010}});
     MdlFile & file = model.file;
     // Halos around them
-    Skin halo = MeshGrid(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 92, 0, (v - 0.5f) * 92}; });
+    Mesh halo = MeshGrid(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 92, 0, (v - 0.5f) * 92}; });
     const u32 soft = model.AddTexture(
         ImagePaint(64, 64,
                    [](f32 u, f32 v) {
@@ -720,20 +720,20 @@ void WriteFires() {
     u32 bone = 1;
     for (const Lamp & lamp : LAMPS) {
         file.bones.Add({0, lamp.at});
-        Skin next = halo;
+        Mesh next = halo;
         MeshTransform(&next, lamp.at, 0, 1, static_cast<u8>(bone++));
         model.AddMesh(next, shine, MDL_MESH_BILLBOARD);
     }
     // A banner on its pole
     const Coord3f foot = At(-132, -118, FLOOR);
-    Solid pole;
+    SdfModel pole;
     pole.Add(SdfRoundCone({}, At(0, 0, 150), 1.8f, 1.3f));
     pole.Add(SdfEllipsoid(At(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
     pole.Add(SdfRoundCone(At(0, 0, 143), At(46, 0, 143), 1.1f, 0.9f), 0.3f);
     pole.Add(SdfBox(At(0, 0, 2), {6, 6, 3}, 1));
-    Skin wood = Carved(pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const Spot & s) {
-        return Coat{-s.at.z > 148.5f ? Metal(s, GOLD)
-                    : -s.at.z < 5    ? Stone(s.at) * Light(s)
+    Mesh wood = Carved(pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const SurfacePoint & s) {
+        return LayerColors{-s.position.z > 148.5f ? Metal(s, GOLD)
+                    : -s.position.z < 5    ? Stone(s.position) * Light(s)
                                      : Wood(s, WOOD * 0.8f, VEC_UP)};
     });
     MeshTransform(&wood, foot);
@@ -745,13 +745,13 @@ void WriteFires() {
                                  far = std::hypot((u - 0.5f), (v - 0.36f) * 2),
                                  turn = std::atan2(u - 0.5f, (0.36f - v) * 2);
                        const f32 sun =
-                           std::max(Smooth(0.155f, 0.145f, far),
+                           std::max(SmoothStep(0.155f, 0.145f, far),
                                     Band(far, 0.18f, 0.24f + 0.10f * std::fabs(std::sin(turn * 6)), 0.006f));
                        const f32 trim =
                            std::max(Band(side, 0.84f, 0.90f, 0.015f), Band(v, 0.93f, 0.95f, 0.004f));
-                       const Paint field = Mix(Paint{0.36f, 0.055f, 0.075f}, Paint{0.12f, 0.10f, 0.22f},
-                                               Smooth(0.70f, 0.705f, v + 0.12f * side));
-                       Paint color = Mix(field, Paint{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
+                       const Color field = Mix(Color{0.36f, 0.055f, 0.075f}, Color{0.12f, 0.10f, 0.22f},
+                                               SmoothStep(0.70f, 0.705f, v + 0.12f * side));
+                       Color color = Mix(field, Color{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
                                      (0.86f + 0.2f * Noise({u * 90, v * 180, 0}));
                        return color;
                    }),
@@ -772,32 +772,32 @@ void WriteFires() {
 void WritePool() {
     ModelFile model(FILE_POOL, {{MDL_NONE, {}}});
     const Coord3f place = At(118, -28, FLOOR);
-    Solid rim;
+    SdfModel rim;
     rim.Add(SdfLoft({}, At(0, 0, 17), VEC_FRONT,
                     {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
-    rim.Cut(SdfLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT, {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}},
+    rim.Subtract(SdfLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT, {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}},
                     0.001f));
-    Skin stone = Carved(
+    Mesh stone = Carved(
         rim, {{-1, -28, -19}, {28, 28, 2}}, 1.3f, 150, 128, 128,
-        [&](const Spot & s) {
-            const f32 h = -s.at.z;
-            return Coat{Mix(Stone(s.at, 4), Paint{0.58f, 0.44f, 0.22f}, Band(h, 14.6f, 15.6f, 0.15f)) *
+        [&](const SurfacePoint & s) {
+            const f32 h = -s.position.z;
+            return LayerColors{Mix(Stone(s.position, 4), Color{0.58f, 0.44f, 0.22f}, Band(h, 14.6f, 15.6f, 0.15f)) *
                         Light(s)};
         },
         true);
     MeshTransform(&stone, place);
     model.AddTexturedMesh(stone, FINISH_PLAIN);
-    Skin water = MeshGrid(20, 1, [&](f32 u, f32 v) {
+    Mesh water = MeshGrid(20, 1, [&](f32 u, f32 v) {
         return place + At(std::sin(u * 6.2831853f) * 20.3f * v, -std::cos(u * 6.2831853f) * 20.3f * v, 14.6f);
     });
     for (MeshVertex & v : water.vertices)
-        v.art = {0.5f + (v.at.x - place.x) / 48, 0.5f - (v.at.y - place.y) / 48}, v.normal = VEC_UP;
+        v.uv = {0.5f + (v.position.x - place.x) / 48, 0.5f - (v.position.y - place.y) / 48}, v.normal = VEC_UP;
     const u32 deep = model.AddTexture(ImagePaint(64, 64, [](f32 u, f32 v) {
-        return Paint{0.05f, 0.11f, 0.17f} * (0.7f + 0.6f * Clouds(u, v, 4, 3, 2));
+        return Color{0.05f, 0.11f, 0.17f} * (0.7f + 0.6f * FractalNoise(u, v, 4, 3, 2));
     }));
     const u32 ripples = model.AddTexture(ImagePaint(64, 64, [](f32 u, f32 v) {
-        const f32 light = Smooth(0.55f, 0.8f, Clouds(u, v, 4, 4, 8)) * 0.22f;
-        return Paint{light * 0.6f, light * 0.9f, light};
+        const f32 light = SmoothStep(0.55f, 0.8f, FractalNoise(u, v, 4, 4, 8)) * 0.22f;
+        return Color{light * 0.6f, light * 0.9f, light};
     }));
     model.AddMesh(
         water,

@@ -7,35 +7,35 @@
 
 namespace {
 
-constexpr Paint BEAM = {0.27f, 0.18f, 0.11f};
+constexpr Color BEAM = {0.27f, 0.18f, 0.11f};
 
-Paint Tiles(const Spot & s, const Paint & color, f32 along) {  // in rows that overlap
-    const f32 row = (-s.at.z + 400) / 4.6f, line = std::floor(row), out = row - line,
+Color Tiles(const SurfacePoint & s, const Color & color, f32 along) {  // in rows that overlap
+    const f32 row = (-s.position.z + 400) / 4.6f, line = std::floor(row), out = row - line,
               column = along / 6.5f + 0.5f * std::fmod(line, 2.0f);
     const f32 gap = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
     const f32 own =
         HashFraction(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
-    return color * (Light(s) * (0.66f + 0.5f * own) * (0.55f + 0.45f * Smooth(0.05f, 0.3f, out)) *
-                    (0.72f + 0.28f * Smooth(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.at * 0.2f)));
+    return color * (Light(s) * (0.66f + 0.5f * own) * (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, out)) *
+                    (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.position * 0.2f)));
 }
 
-Paint Straw(const Spot & s, const Paint & color) {  // in layers, each with a ragged edge
-    const f32 stalk = Noise({s.at.x * 1.2f, s.at.y * 0.1f, s.at.z * 0.1f}),
-              layer = (-s.at.z + 400 + 4 * stalk) / 17, out = layer - std::floor(layer);
-    return color * (Light(s) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * Smooth(0, 0.25f, out)));
+Color Straw(const SurfacePoint & s, const Color & color) {  // in layers, each with a ragged edge
+    const f32 stalk = Noise({s.position.x * 1.2f, s.position.y * 0.1f, s.position.z * 0.1f}),
+              layer = (-s.position.z + 400 + 4 * stalk) / 17, out = layer - std::floor(layer);
+    return color * (Light(s) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * SmoothStep(0, 0.25f, out)));
 }
 
-f32 Edge(f32 value, f32 half) { return Smooth(half + 0.35f, half - 0.35f, std::fabs(value)); }
+f32 Edge(f32 value, f32 half) { return SmoothStep(half + 0.35f, half - 0.35f, std::fabs(value)); }
 
 // A stone floor, upper floors of beams and plaster that stand out, a steep roof along x.
 class House {
 public:
     struct Look {
         PropFile file;
-        Paint plaster, tiles;
+        Color plaster, tiles;
         u32 floors;  // above the stone one
         f32 side;    // of the door; the chimney stands on the other one
-        Paint stone = STONE;
+        Color stone = STONE;
         enum : u8 {
             BEAMS,
             PLASTER,
@@ -51,24 +51,24 @@ public:
 private:
     static constexpr f32 W = 78, D = 54, LOW = 58, FLOOR = 54;
 
-    Solid Build() const;
-    Coat Color(const Spot & s) const;
-    Coat StoneFloor(const Spot & s, f32 across, bool isFront) const;
-    Coat UpperFloor(const Spot & s, f32 across, bool isFront) const;
+    SdfModel Build() const;
+    LayerColors ColorAt(const SurfacePoint & s) const;
+    LayerColors StoneFloor(const SurfacePoint & s, f32 across, bool isFront) const;
+    LayerColors UpperFloor(const SurfacePoint & s, f32 across, bool isFront) const;
 
     const Look m_look;
     const f32 m_high, m_ridge, m_doorX, m_windowX, m_chimneyX;
 };
 
-Solid House::Build() const {
+SdfModel House::Build() const {
     const f32 pitch = std::atan2(m_ridge - m_high + 6, D + 12.0f), middle = m_high + 38;
-    Solid house;
+    SdfModel house;
     house.Add(SdfBox(At(0, 0, LOW / 2 - 6), {W, D, LOW / 2 + 6}, 0.5f));
     house.Add(SdfBox(At(0, 0, (LOW + m_high) / 2), {W + 5, D + 5, (m_high - LOW) / 2}, 0.5f));
-    Solid gable;  // what lies under both halves of the roof
+    SdfModel gable;  // what lies under both halves of the roof
     gable.Add(SdfBox(At(0, 0, middle), {W + 3, D + 4, 44}, 0.5f));
     for (const f32 side : {1.0f, -1.0f})
-        gable.Keep(SdfPlane(At(0, 0, m_ridge - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
+        gable.Intersect(SdfPlane(At(0, 0, m_ridge - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
     house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, At(0, 0, middle), 110});
     for (const f32 side : {1.0f, -1.0f}) {  // the roof
         const f32 length = std::hypot(D + 16.0f, m_ridge - m_high + 8.0f) / 2;
@@ -76,40 +76,40 @@ Solid House::Build() const {
                          {side * pitch, 0, 0}));
     }
     house.Add(SdfBox(At(m_chimneyX, -20, m_high + 64), {9, 9, 34}, 0.5f));
-    house.Cut(SdfBox(At(m_chimneyX, -20, m_high + 102), {5.5f, 5.5f, 8}, 0.3f));
+    house.Subtract(SdfBox(At(m_chimneyX, -20, m_high + 102), {5.5f, 5.5f, 8}, 0.3f));
     house.Add(SdfBox(At(m_doorX, D + 1, 26), {17, 2, 31}, 0.5f));  // the door's frame
-    house.Cut(SdfBox(At(m_doorX, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
+    house.Subtract(SdfBox(At(m_doorX, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
     house.Add(SdfBox(At(m_doorX, D + 9, -2.5f), {19, 9, 6}, 0.5f));
     return house;
 }
 
 // Light falls out between its bars. x, h: from its middle.
-Coat Window(f32 x, f32 h, const Paint & light) {
-    return {{0.16f, 0.17f, 0.20f}, Edge(x, 0.9f) + Edge(h, 0.9f) > 0.3f ? Paint{0, 0, 0} : light};
+LayerColors Window(f32 x, f32 h, const Color & light) {
+    return {{0.16f, 0.17f, 0.20f}, Edge(x, 0.9f) + Edge(h, 0.9f) > 0.3f ? Color{0, 0, 0} : light};
 }
 bool IsWithin(f32 x, f32 h, f32 half) { return std::fabs(x) < half && std::fabs(h) < half * 1.15f; }
 
-Coat House::StoneFloor(const Spot & s, f32 across, bool isFront) const {
-    constexpr Paint DARK = {0, 0, 0};
-    const f32 h = -s.at.z, fromDoor = std::fabs(s.at.x - m_doorX);
-    if (s.at.y > D - 4 && fromDoor < 13.6f && h < 53) {
-        const f32 plank = std::fabs(std::fmod(s.at.x + 100, 5.4f) - 2.7f),
+LayerColors House::StoneFloor(const SurfacePoint & s, f32 across, bool isFront) const {
+    constexpr Color DARK = {0, 0, 0};
+    const f32 h = -s.position.z, fromDoor = std::fabs(s.position.x - m_doorX);
+    if (s.position.y > D - 4 && fromDoor < 13.6f && h < 53) {
+        const f32 plank = std::fabs(std::fmod(s.position.x + 100, 5.4f) - 2.7f),
                   iron = std::max(Edge(h - 14, 1.3f), Edge(h - 42, 1.3f));
-        return {Mix(Wood(s, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * Smooth(2.7f, 2.3f, plank)),
+        return {Mix(Wood(s, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
                     Metal(s, {0.25f, 0.25f, 0.27f}), iron),
                 DARK};
     }
-    if (s.at.y > D && h < 60 && fromDoor < 18) return {Wood(s, BEAM * 1.2f, VEC_UP), DARK};
-    const f32 x = isFront && s.at.y > 0 ? across - m_windowX : across, fromMiddle = h - 33;
+    if (s.position.y > D && h < 60 && fromDoor < 18) return {Wood(s, BEAM * 1.2f, VEC_UP), DARK};
+    const f32 x = isFront && s.position.y > 0 ? across - m_windowX : across, fromMiddle = h - 33;
     if (IsWithin(x, fromMiddle, 9)) return Window(x, fromMiddle, {0.55f, 0.36f, 0.13f});
     return {IsWithin(x, fromMiddle, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, m_look.stone, 15), DARK};
 }
 
 // Sills, posts, and braces between them, alike on each floor; above them the gable
-Coat House::UpperFloor(const Spot & s, f32 across, bool isFront) const {
+LayerColors House::UpperFloor(const SurfacePoint & s, f32 across, bool isFront) const {
     constexpr f32 FIELD = 30, SILL = 2, MIDDLE = FLOOR / 2;
-    const bool isGable = -s.at.z >= m_high;
-    const f32 h = isGable ? -s.at.z - m_high : std::fmod(-s.at.z - LOW + FLOOR, FLOOR);
+    const bool isGable = -s.position.z >= m_high;
+    const f32 h = isGable ? -s.position.z - m_high : std::fmod(-s.position.z - LOW + FLOOR, FLOOR);
     const f32 place = (across + (isFront ? FIELD / 2 : 0)) / FIELD,
               post = (place - std::floor(place + 0.5f)) * FIELD;
     const f32 brace = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - MIDDLE) * 0.5f);
@@ -122,35 +122,35 @@ Coat House::UpperFloor(const Spot & s, f32 across, bool isFront) const {
         if (IsWithin(x, fromMiddle, 8)) return Window(x, fromMiddle, {0.60f, 0.40f, 0.15f});
         if (IsWithin(x, fromMiddle, 10.5f)) beam = 1;
     }
-    Paint wall = m_look.plaster * (Light(s) * (0.80f + 0.28f * Grain(s.at * 0.09f)) *
-                                   (0.82f + 0.18f * Smooth(LOW, LOW + 14, -s.at.z)));
+    Color wall = m_look.plaster * (Light(s) * (0.80f + 0.28f * Grain(s.position * 0.09f)) *
+                                   (0.82f + 0.18f * SmoothStep(LOW, LOW + 14, -s.position.z)));
     if (m_look.wall == Look::BOARDS) {
         constexpr f32 WIDE = 7.5f;
         const f32 board = across / WIDE + 40, gap = std::fabs(std::remainder(board, 1.0f)) * WIDE;
         wall = Wood(s, m_look.plaster * (0.8f + 0.35f * HashFraction(static_cast<u32>(board + 0.5f), 1, 3)),
                     VEC_UP) *
-               (0.5f + 0.5f * Smooth(3.7f, 3.1f, gap));
+               (0.5f + 0.5f * SmoothStep(3.7f, 3.1f, gap));
     }
     return {Mix(wall, Wood(s, BEAM, VEC_UP), beam), {0, 0, 0}};
 }
 
-Coat House::Color(const Spot & s) const {
-    const f32 h = -s.at.z;
+LayerColors House::ColorAt(const SurfacePoint & s) const {
+    const f32 h = -s.position.z;
     const bool isFront = std::fabs(s.normal.y) > std::fabs(s.normal.x);
-    if (std::fabs(s.at.x - m_chimneyX) < 11 && std::fabs(s.at.y + 20) < 11 && h > m_high + 38)
+    if (std::fabs(s.position.x - m_chimneyX) < 11 && std::fabs(s.position.y + 20) < 11 && h > m_high + 38)
         return {Masonry(s, m_look.stone * 0.9f, 9)};
     if (s.normal.z < -0.3f && h > m_high - 12)
-        return {m_look.hasStraw ? Straw(s, m_look.tiles) : Tiles(s, m_look.tiles, s.at.x)};
-    const bool isRoofEdge = h > LOW && (std::fabs(s.at.x) > W + 5.6f || std::fabs(s.at.y) > D + 5.6f);
+        return {m_look.hasStraw ? Straw(s, m_look.tiles) : Tiles(s, m_look.tiles, s.position.x)};
+    const bool isRoofEdge = h > LOW && (std::fabs(s.position.x) > W + 5.6f || std::fabs(s.position.y) > D + 5.6f);
     if (s.normal.z > 0.35f || isRoofEdge) return {Wood(s, BEAM, VEC_RIGHT)};
-    const f32 across = isFront ? s.at.x : s.at.y;
+    const f32 across = isFront ? s.position.x : s.position.y;
     return h < LOW - 1 ? StoneFloor(s, across, isFront) : UpperFloor(s, across, isFront);
 }
 
 void House::Write() const {
     ModelFile model(m_look.file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
-                                {3.4f, 900, 1024, 1024, false, [this](const Spot & s) { return Color(s); }}),
+    model.AddTexturedMesh(MeshMakeRigid(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
+                                {3.4f, 900, 1024, 1024, false, [this](const SurfacePoint & s) { return ColorAt(s); }}),
                           FINISH_GLOWING);
     // Half a person from the wall: his head is in front of the upper floor, and the camera's solids stay behind him.
     constexpr f32 PERSON = 14, AROUND = 112;
@@ -159,93 +159,93 @@ void House::Write() const {
                        {W + PERSON, D + PERSON},
                        {-W - PERSON, D + PERSON}});
     model.file.radii.Add({0, AROUND});
-    model.AddView(W + 8, m_ridge);
-    model.AddBlock(At(0, 0, m_high / 2), {W + 5, D + 5, m_high / 2});
-    model.AddGable({W + 12, D + 12}, m_high - 6, m_ridge + 2);
+    model.AddSilhouette(W + 8, m_ridge);
+    model.AddCollisionBox(At(0, 0, m_high / 2), {W + 5, D + 5, m_high / 2});
+    model.AddCollisionRoof({W + 12, D + 12}, m_high - 6, m_ridge + 2);
     // What is nearer to the camera than this is not drawn: beside a wall it would see the inside, and beams in the air.
     constexpr f32 NEAREST = 48;
-    model.AddBlock(At(0, 0, (m_ridge + NEAREST) / 2), {W + NEAREST, D + NEAREST, (m_ridge + NEAREST) / 2},
+    model.AddCollisionBox(At(0, 0, (m_ridge + NEAREST) / 2), {W + NEAREST, D + NEAREST, (m_ridge + NEAREST) / 2},
                    MDL_SOLID_SIGHT_ONLY);
     model.Write();
 }
 
-void WriteTower(u32 file, const Paint & stone) {
-    Solid tower;
+void WriteTower(u32 file, const Color & stone) {
+    SdfModel tower;
     tower.Add(SdfLoft(At(0, 0, -10), At(0, 0, 214), VEC_FRONT,
                       {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
     tower.Add(SdfLoft(At(0, 0, 178), At(0, 0, 216), VEC_FRONT,
                       {{0, 40, 40, 40}, {10, 47, 47, 47}, {38, 47, 47, 47}}, 0.001f));
-    tower.Cut(SdfInfiniteCylinder(At(0, 0, 0), VEC_UP, 39));
+    tower.Subtract(SdfInfiniteCylinder(At(0, 0, 0), VEC_UP, 39));
     tower.Add(SdfBox(At(0, 0, 92), {40, 40, 106}, 8));
     for (u32 i = 0; i < 6; ++i)
-        tower.Cut(SdfBox(At(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
-    tower.Keep(SdfInfiniteCylinder({}, VEC_UP, 53));
+        tower.Subtract(SdfBox(At(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
+    tower.Intersect(SdfInfiniteCylinder({}, VEC_UP, 53));
     tower.Add(SdfBox(At(0, 44, 30), {18, 7, 34}, 1));
-    tower.Cut(SdfBox(At(0, 50, 27), {13, 6, 30}, 6));
-    const Painter paint = [=](const Spot & s) {
-        const f32 h = -s.at.z, turn = std::atan2(s.at.x, s.at.y),
+    tower.Subtract(SdfBox(At(0, 50, 27), {13, 6, 30}, 6));
+    const Painter paint = [=](const SurfacePoint & s) {
+        const f32 h = -s.position.z, turn = std::atan2(s.position.x, s.position.y),
                   slit = std::fabs(std::remainder(turn + 0.5f, 1.5708f)) * 40;
-        if (s.at.y > 42 && std::fabs(s.at.x) < 13.5f && h < 57 && s.normal.y > 0.4f)
-            return Coat{Wood(s, BEAM * 1.3f, VEC_UP) *
-                        (0.6f + 0.4f * Smooth(0.3f, 0.7f, std::fabs(std::fmod(s.at.x + 50, 5.0f) - 2.5f)))};
+        if (s.position.y > 42 && std::fabs(s.position.x) < 13.5f && h < 57 && s.normal.y > 0.4f)
+            return LayerColors{Wood(s, BEAM * 1.3f, VEC_UP) *
+                        (0.6f + 0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(s.position.x + 50, 5.0f) - 2.5f)))};
         if (slit < 1.8f && std::fabs(std::remainder(h - 100, 56)) < 9 && h > 80 && h < 175)
-            return Coat{{0.05f, 0.05f, 0.06f}};
-        return Coat{Masonry(s, stone, 17, true)};
+            return LayerColors{{0.05f, 0.05f, 0.06f}};
+        return LayerColors{Masonry(s, stone, 17, true)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
+    model.AddTexturedMesh(MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
                           FINISH_PLAIN);
     model.AddRoundObstacle(50, 12);
-    model.AddView(48, 216);
-    model.AddPillar({}, 42, 210);
+    model.AddSilhouette(48, 216);
+    model.AddCollisionPillar({}, 42, 210);
     model.Write();
 }
 
-void WriteWall(u32 file, const Paint & stone) {
-    Solid wall;
+void WriteWall(u32 file, const Color & stone) {
+    SdfModel wall;
     wall.Add(SdfBox(At(0, 0, 40), {96, 12, 50}, 0.3f));
     wall.Add(SdfBox(At(0, 0, 2), {96, 15, 12}, 0.6f));
     wall.Add(SdfBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
     // Pieces are 190 apart (Settlement::WALL_LENGTH): where they overlap, their faces would flicker.
-    for (const f32 side : {1.0f, -1.0f}) wall.Keep(SdfPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
-    Skin skin =
-        Carve(wall, {{-2, -17, -108}, {98, 17, 11}},
-              {2.8f, 130, 256, 256, true, [=](const Spot & s) { return Coat{Masonry(s, stone, 16)}; }});
+    for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
+    Mesh skin =
+        MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
+              {2.8f, 130, 256, 256, true, [=](const SurfacePoint & s) { return LayerColors{Masonry(s, stone, 16)}; }});
     // The next piece goes on where this one ends: both ends are alike, and no light comes round their corners.
-    for (MeshVertex & v : skin.vertices) v.normal = Unit({0, v.normal.y, v.normal.z});
+    for (MeshVertex & v : skin.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(skin, FINISH_PLAIN);
     model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
     model.file.radii.Add({0, 98});
-    model.AddView(96, 100);
-    model.AddBlock(At(0, 0, 45), {96, 12, 45});
+    model.AddSilhouette(96, 100);
+    model.AddCollisionBox(At(0, 0, 45), {96, 12, 45});
     model.Write();
 }
 
 // What a statue stands on. All of it lies below the ground's height there, which is the statue's.
 void WriteBlock() {
     constexpr f32 HALF = 31, DEEP = 60, LEDGE = 4;
-    Solid block;
+    SdfModel block;
     block.Add(SdfBox(At(0, 0, -DEEP / 2), {HALF - 3, HALF - 3, DEEP / 2}, 0.4f));
     block.Add(SdfBox(At(0, 0, 1 - LEDGE), {HALF, HALF, LEDGE}, 0.8f));
     block.Add(SdfBox(At(0, 0, -34), {HALF + 2, HALF + 2, LEDGE}, 0.8f));
     ModelFile model(PROP_BLOCK, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(block, {{-36, -36, -4}, {36, 36, DEEP + 2}},
-              {1.6f, 160, 256, 128, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 21)}; }}),
+        MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEEP + 2}},
+              {1.6f, 160, 256, 128, false, [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 21)}; }}),
         FINISH_PLAIN);
     model.AddObstacle({{-HALF, -HALF}, {HALF, -HALF}, {HALF, HALF}, {-HALF, HALF}});
     model.file.radii.Add({0, HALF * 1.4f});
-    model.AddView(HALF, 8);
+    model.AddSilhouette(HALF, 8);
     model.Write();
 }
 
 // An old keeper of the gate in his hood: an oar in one hand, a lamp in the other that is still lit.
 void WriteStatue() {
     constexpr f32 LAMP_X = -22, LAMP_Y = 19, LAMP = 50, OAR_X = 25, OAR_Y = 13;
-    Solid keeper;
+    SdfModel keeper;
     keeper.Add(SdfLoft(At(0, 0, -2), At(0, 0, 116), VEC_FRONT,
                        {{0, 25, 21, 22},
                         {22, 20, 17, 18},
@@ -254,8 +254,8 @@ void WriteStatue() {
                         {108, 13, 10, 12},
                         {118, 8, 8, 9}},
                        0.2f));
-    keeper.Swell([](const Coord3f & p) {  // folds
-        return 1.5f * std::sin(11 * std::atan2(p.x, p.y) + 0.02f * p.z) * Smooth(86, 20, -p.z);
+    keeper.Displace([](const Coord3f & p) {  // folds
+        return 1.5f * std::sin(11 * std::atan2(p.x, p.y) + 0.02f * p.z) * SmoothStep(86, 20, -p.z);
     });
     keeper.Add(SdfTorus(At(0, 1, 66), VEC_UP, 15, 2), 1);
     for (const f32 side : {1.0f, -1.0f}) {
@@ -267,60 +267,60 @@ void WriteStatue() {
         keeper.Add(SdfSphere(hand + At(0, 2, 0), 4.2f), 0.5f);
     }
     keeper.Add(SdfEllipsoid(At(0, 0, 126), {11.5f, 12.5f, 15}, {-0.15f, 0, 0}), 3);
-    const Form face = SdfEllipsoid(At(0, 12, 123), {7.4f, 12, 11});  // lies in the dark
-    keeper.Cut(face);
+    const Sdf face = SdfEllipsoid(At(0, 12, 123), {7.4f, 12, 11});  // lies in the dark
+    keeper.Subtract(face);
     keeper.Add(SdfEllipsoid(At(0, 9, 109), {6, 4.5f, 11}), 1);  // his beard
     keeper.Add(SdfRoundCone(At(OAR_X, OAR_Y, 0), At(OAR_X, OAR_Y, 122), 2.2f, 2.2f));
     keeper.Add(SdfBox(At(OAR_X, OAR_Y, 140), {6.5f, 1.8f, 21}, 1.5f), 2);
     keeper.Add(SdfBox(At(LAMP_X, LAMP_Y, LAMP), {5, 5, 7}, 0.6f));
     keeper.Add(SdfRoundCone(At(LAMP_X, LAMP_Y, LAMP + 7), At(LAMP_X, LAMP_Y, LAMP + 13), 4.5f, 1.5f));
-    const Painter paint = [=](const Spot & s) {
-        const f32 h = -s.at.z, x = std::fabs(s.at.x - LAMP_X), y = std::fabs(s.at.y - LAMP_Y);
+    const Painter paint = [=](const SurfacePoint & s) {
+        const f32 h = -s.position.z, x = std::fabs(s.position.x - LAMP_X), y = std::fabs(s.position.y - LAMP_Y);
         if (std::fabs(h - LAMP) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
             std::max(x, y) < 5.6f)
-            return Coat{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-        const f32 moss = Smooth(0.55f, 0.75f, Grain(s.at * 0.11f)) * Smooth(70, 0, h),
-                  isInside = Smooth(0.6f, -0.4f, face.distance(s.at)) * Smooth(112, 116, h);
-        return Coat{Mix(Rock(s, STONE * 1.15f), Paint{0.27f, 0.32f, 0.18f} * Light(s), 0.4f * moss) *
+            return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
+        const f32 moss = SmoothStep(0.55f, 0.75f, Grain(s.position * 0.11f)) * SmoothStep(70, 0, h),
+                  isInside = SmoothStep(0.6f, -0.4f, face.distance(s.position)) * SmoothStep(112, 116, h);
+        return LayerColors{Mix(Rock(s, STONE * 1.15f), Color{0.27f, 0.32f, 0.18f} * Light(s), 0.4f * moss) *
                         (1 - 0.8f * isInside),
                     {0, 0, 0}};
     };
     ModelFile model(PROP_STATUE, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(keeper, {{-36, -26, -166}, {38, 30, 5}}, {1.7f, 900, 512, 512, false, paint}),
+    model.AddTexturedMesh(MeshMakeRigid(keeper, {{-36, -26, -166}, {38, 30, 5}}, {1.7f, 900, 512, 512, false, paint}),
                           FINISH_GLOWING);
     model.AddRoundObstacle(28, 8);
-    model.AddView(30, 160);
-    model.AddPillar({}, 22, 130);
+    model.AddSilhouette(30, 160);
+    model.AddCollisionPillar({}, 22, 130);
     model.Write();
 }
 
 // Its kerb stands out of the ground; boats rub against the posts.
-void WriteQuay(u32 file, const Paint & stone) {
+void WriteQuay(u32 file, const Color & stone) {
     constexpr f32 KERB = 12, DEEP = 120, THICK = 16;
-    Solid quay;
+    SdfModel quay;
     quay.Add(SdfBox(At(0, 0, (KERB - DEEP) / 2), {96, THICK - 2, (KERB + DEEP) / 2}, 0.4f));
     quay.Add(SdfBox(At(0, 0, KERB - 4), {96, THICK, 4}, 1));
     for (const f32 x : {-48.0f, 48.0f})
         quay.Add(SdfBox(At(x, THICK + 1, -DEEP / 2 - 4), {4.5f, 4.5f, DEEP / 2}, 1.2f));
-    const auto paint = [&](const Spot & s) {
-        if (s.at.y > THICK + 0.3f || (s.at.y > THICK - 1.7f && -s.at.z < 0 && std::fabs(s.normal.x) > 0.7f))
-            return Coat{Wood(s, BEAM * 1.2f, VEC_UP)};
-        const f32 weed = Smooth(-50, -64, -s.at.z);  // below high water
-        return Coat{Mix(Masonry(s, stone, 20), Paint{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
+    const auto paint = [&](const SurfacePoint & s) {
+        if (s.position.y > THICK + 0.3f || (s.position.y > THICK - 1.7f && -s.position.z < 0 && std::fabs(s.normal.x) > 0.7f))
+            return LayerColors{Wood(s, BEAM * 1.2f, VEC_UP)};
+        const f32 weed = SmoothStep(-50, -64, -s.position.z);  // below high water
+        return LayerColors{Mix(Masonry(s, stone, 20), Color{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(quay, {{-98, -20, -KERB - 4}, {98, 25, DEEP + 4}}, {3, 140, 256, 256, false, paint}),
+        MeshMakeRigid(quay, {{-98, -20, -KERB - 4}, {98, 25, DEEP + 4}}, {3, 140, 256, 256, false, paint}),
         FINISH_PLAIN);
     model.AddObstacle({{-96, -THICK}, {96, -THICK}, {96, THICK}, {-96, THICK}});
     model.file.radii.Add({0, 98});
-    model.AddView(96, KERB);
+    model.AddSilhouette(96, KERB);
     model.Write();
 }
 
 // Two boards on a post: the upper one points along x and has a tree on it, the lower one points back, to a gate.
 void WriteSignpost() {
-    Solid post;
+    SdfModel post;
     post.Add(SdfBox(At(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
     post.Add(SdfEllipsoid(At(0, 0, 88), {3.6f, 3.6f, 3}));
     const auto board = [&](f32 side, f32 height) {
@@ -329,24 +329,24 @@ void WriteSignpost() {
         post.Add(SdfBox(middle + At(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
     };
     board(1, 72), board(-1, 54);
-    const Painter paint = [](const Spot & s) {
-        const f32 h = -s.at.z, x = std::fabs(s.at.x);
-        if (s.at.y < 2.1f) return Coat{Wood(s, WOOD * 0.8f, VEC_UP)};
-        const Paint plank = Wood(s, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
-        if (s.normal.y < 0.7f) return Coat{plank * 0.7f};
-        const f32 gate = s.at.x < 0 ? h - 54 : 99, tree = s.at.x > 0 ? h - 72 : 99, across = x - 17;
+    const Painter paint = [](const SurfacePoint & s) {
+        const f32 h = -s.position.z, x = std::fabs(s.position.x);
+        if (s.position.y < 2.1f) return LayerColors{Wood(s, WOOD * 0.8f, VEC_UP)};
+        const Color plank = Wood(s, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
+        if (s.normal.y < 0.7f) return LayerColors{plank * 0.7f};
+        const f32 gate = s.position.x < 0 ? h - 54 : 99, tree = s.position.x > 0 ? h - 72 : 99, across = x - 17;
         const bool isGate =
             std::fabs(gate) < 4.6f && std::fabs(across) < 5 &&
             (gate > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gate < 3.2f : std::fabs(across) > 1.9f);
         const bool isTree = std::fabs(tree) < 4.8f && (tree > -2 ? std::fabs(across) < (4.8f - tree) * 0.62f
                                                                  : std::fabs(across) < 0.9f);
-        return Coat{isGate || isTree ? Paint{0.88f, 0.76f, 0.50f} * Light(s) : plank};
+        return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * Light(s) : plank};
     };
     ModelFile model(PROP_SIGNPOST, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(post, {{-46, -5, -94}, {46, 7, 12}}, {1.1f, 240, 256, 256, false, paint}),
+    model.AddTexturedMesh(MeshMakeRigid(post, {{-46, -5, -94}, {46, 7, 12}}, {1.1f, 240, 256, 256, false, paint}),
                           FINISH_PLAIN);
     model.AddRoundObstacle(5, 6);
-    model.AddView(42, 90);
+    model.AddSilhouette(42, 90);
     model.Write();
 }
 
@@ -357,10 +357,10 @@ f32 DeckHeight(f32 y) {  // rises from the ground at both ends
 
 void WriteBridge() {
     constexpr f32 L = BRIDGE_HALF_LENGTH, W = BRIDGE_HALF_WIDTH;
-    Solid bridge;
+    SdfModel bridge;
     const auto arched = [](f32 from, f32 to, f32 halfWidth,
                            f32 middle) {  // between two heights over the deck
-        return Form{[=](const Coord3f & p) {
+        return Sdf{[=](const Coord3f & p) {
                         const f32 over = -p.z - DeckHeight(p.y);
                         return std::max({(from - over) * 0.93f, (over - to) * 0.93f,
                                          std::fabs(std::fabs(p.x) - middle) - halfWidth,
@@ -370,29 +370,29 @@ void WriteBridge() {
     };
     bridge.Add(arched(-17, 0, W + 5, 0));
     bridge.Add(arched(0, 14, 3, W + 2));
-    bridge.Cut(SdfEllipsoid(At(0, 0, -24), {90, 96, 40}));
+    bridge.Subtract(SdfEllipsoid(At(0, 0, -24), {90, 96, 40}));
     for (const f32 y : {L - 4, 48.0f, -48.0f, 4 - L})
         for (const f32 side : {1.0f, -1.0f})
             bridge.Add(SdfBox(At(side * (W + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
-    const Painter paint = [](const Spot & s) {
-        const f32 over = -s.at.z - DeckHeight(s.at.y);
-        if (s.normal.z < -0.8f && std::fabs(s.at.x) < W - 1 && over < 3) {  // cobbles
-            const f32 row = (s.at.y + 400) / 9, line = std::floor(row),
-                      column = s.at.x / 11 + 0.5f * std::fmod(line, 2.0f);
+    const Painter paint = [](const SurfacePoint & s) {
+        const f32 over = -s.position.z - DeckHeight(s.position.y);
+        if (s.normal.z < -0.8f && std::fabs(s.position.x) < W - 1 && over < 3) {  // cobbles
+            const f32 row = (s.position.y + 400) / 9, line = std::floor(row),
+                      column = s.position.x / 11 + 0.5f * std::fmod(line, 2.0f);
             const f32 gap =
                 std::min(std::min(row - line, line + 1 - row) * 9,
                          std::min(column - std::floor(column), std::floor(column) + 1 - column) * 11);
-            return Coat{Rock(s, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
+            return LayerColors{Rock(s, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
                                                                      static_cast<u32>(static_cast<i32>(
                                                                          std::floor(column))),
                                                                      2))) *
-                        (0.5f + 0.5f * Smooth(0.3f, 1.4f, gap))};
+                        (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, gap))};
         }
-        return Coat{Masonry(s, STONE * 0.95f, 14)};
+        return LayerColors{Masonry(s, STONE * 0.95f, 14)};
     };
     ModelFile model(PROP_BRIDGE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(bridge, {{-42, -L - 5, -60}, {42, L + 5, 24}}, {3.6f, 700, 512, 256, false, paint}),
+        MeshMakeRigid(bridge, {{-42, -L - 5, -60}, {42, L + 5, 24}}, {3.6f, 700, 512, 256, false, paint}),
         FINISH_PLAIN);
     // The deck is polygon 1. Each of its ends is a portal to the ground; below the deck nobody walks.
     MdlFile & file = model.file;
@@ -422,7 +422,7 @@ void WriteBridge() {
         file.triangles.Add({{b, c, d}});
     }
     file.floors.Add({PARTS * 2});
-    model.AddView(L, 40);
+    model.AddSilhouette(L, 40);
     model.Write();
 }
 

@@ -17,7 +17,7 @@ constexpr f32 AROUND = 95, BEAM = 45;  // from its first point to the last one, 
 constexpr f32 ArtOfPlanks(f32 down) { return PLANKS * Mix(MARGIN, 1 - MARGIN, down); }
 constexpr f32 ArtOfEdge(f32 around) { return Mix(PLANKS, 1, around / AROUND); }
 
-Paint PaintDeck(f32 u, f32 v) {
+Color PaintDeck(f32 u, f32 v) {
     const f32 down = (v / PLANKS - MARGIN) / (1 - 2 * MARGIN);
     constexpr f32 BRIGHTER = 1.24f;  // than the ground's planks, since models get less light than the ground
     if (v < PLANKS) return DeckPlanks(u, down - std::floor(down), 0) * BRIGHTER;
@@ -26,13 +26,13 @@ Paint PaintDeck(f32 u, f32 v) {
     const f32 joint = isBeam ? std::min(u, 1 - u) * 60 : std::fabs(std::remainder(u * 8, 1.0f)) * 12,
               grain = isBeam ? Noise({u * 5, around * 0.9f, 0}) : Noise({u * 90, around * 0.05f, 7});
     return Mix(DECK_DARK, DECK_LIGHT, grain) *
-           ((isBeam ? 0.95f : 0.62f) * (0.4f + 0.6f * Smooth(0.2f, 1, joint)));
+           ((isBeam ? 0.95f : 0.62f) * (0.4f + 0.6f * SmoothStep(0.2f, 1, joint)));
 }
 
 class Deck {
 public:
     Deck();
-    Skin skin;
+    Mesh skin;
 
 private:
     Coord2f Outwards(usize side) const;
@@ -61,13 +61,13 @@ void Deck::AddEdge(usize side, f32 tiles) {
     f32 around = 0;
     for (usize i = 0; i + 1 < std::size(EDGE); ++i) {
         const Coord2f a = EDGE[i], b = EDGE[i + 1];
-        Skin strip = MeshGrid(static_cast<u32>(tiles), 1, [&](f32 u, f32 v) {
+        Mesh strip = MeshGrid(static_cast<u32>(tiles), 1, [&](f32 u, f32 v) {
             const f32 out = Mix(a.x, b.x, v), up = Mix(a.y, b.y, v);
             return Mix(CornerAt(side + 1, out, up), CornerAt(side, out, up), u);
         });
         const f32 next = around + std::hypot(b.x - a.x, b.y - a.y);
         for (MeshVertex & vertex : strip.vertices)
-            vertex.art = {vertex.art.x * tiles, ArtOfEdge(Mix(around, next, vertex.art.y))};
+            vertex.uv = {vertex.uv.x * tiles, ArtOfEdge(Mix(around, next, vertex.uv.y))};
         MeshAppend(&skin, strip);
         around = next;
     }
@@ -75,13 +75,13 @@ void Deck::AddEdge(usize side, f32 tiles) {
 
 void Deck::AddPile(const Coord2f & at, const Coord2f & out) {  // three sides of it
     constexpr f32 HALF = 5, BACK = 18, FRONT = 23, TOP = -9, FOOT = -60;
-    Skin pile = MeshGrid(3, 1, [&](f32 u, f32 v) {
+    Mesh pile = MeshGrid(3, 1, [&](f32 u, f32 v) {
         const f32 along = Clamp(3 - 6 * u, -1, 1) * HALF,
                   far = Mix(BACK, FRONT, Clamp(3 - std::fabs(6 * u - 3)));
         return At(at.x + out.x * far + out.y * along, at.y + out.y * far - out.x * along, Mix(TOP, FOOT, v));
     });
     for (MeshVertex & vertex : pile.vertices)  // like a beam that stands
-        vertex.art = {vertex.art.y / 2, ArtOfEdge(Mix(6, 20, vertex.art.x))};
+        vertex.uv = {vertex.uv.y / 2, ArtOfEdge(Mix(6, 20, vertex.uv.x))};
     MeshAppend(&skin, pile);
 }
 
@@ -89,7 +89,7 @@ void Deck::AddPile(const Coord2f & at, const Coord2f & out) {  // three sides of
 // east, away from the sun, they get darker toward the edge: so does the ground beside them.
 void Deck::AddPlanks(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
     constexpr f32 MORE = 0.08f / 3, LIFT = 0.25f;
-    const Coord3f eastern = Unit({0.5f, 0, -1});
+    const Coord3f eastern = Normalize({0.5f, 0, -1});
     const f32 top = std::max({a.y, b.y, c.y});
     for (const Coord2f & p : {a, b, c}) {
         const Coord2f at = {p.x + MORE * (3 * p.x - a.x - b.x - c.x),
@@ -112,8 +112,8 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
             const Coord2f a = {Mix(from.x, to.x, i / tiles), Mix(from.y, to.y, i / tiles)},
                           b = {Mix(from.x, to.x, (i + 1) / tiles), Mix(from.y, to.y, (i + 1) / tiles)};
             AddPile({(a.x + b.x) / 2, (a.y + b.y) / 2}, out);
-            const bool isCut = from.x != to.x && from.y != to.y;
-            if (isCut) AddPlanks(a, b, out.x * out.y > 0 ? Coord2f{a.x, b.y} : Coord2f{b.x, a.y});
+            const bool isAlphaTested = from.x != to.x && from.y != to.y;
+            if (isAlphaTested) AddPlanks(a, b, out.x * out.y > 0 ? Coord2f{a.x, b.y} : Coord2f{b.x, a.y});
         }
     }
     const auto [half, end] = DECK_EDGE[0];
@@ -122,7 +122,7 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
             const Coord2f right = {x + MAP_TILE_SIZE, y}, below = {x, y - MAP_TILE_SIZE};
             AddPlanks({x, y}, right, below), AddPlanks(right, {right.x, below.y}, below);
         }
-    skin.under = ImagePaint(128, 256, PaintDeck);
+    skin.baseImage = ImagePaint(128, 256, PaintDeck);
 }
 
 }  // namespace

@@ -20,10 +20,10 @@ constexpr bool IsOnDeck(f32 x, f32 y) {
     return false;
 }
 
-constexpr Paint DECK_DARK = {0.33f, 0.26f, 0.18f}, DECK_LIGHT = {0.56f, 0.47f, 0.35f};
+constexpr Color DECK_DARK = {0.33f, 0.26f, 0.18f}, DECK_LIGHT = {0.56f, 0.47f, 0.35f};
 
 // Planks of a tile (see MapTileWrite). They meet those of the next tile, also when one of the two is turned round.
-inline Paint DeckPlanks(f32 u, f32 v, u32 look) {
+inline Color DeckPlanks(f32 u, f32 v, u32 look) {
     constexpr f32 PLANKS = 8;
     const u32 plank = static_cast<u32>(v * PLANKS);
     const f32 gap = std::fabs(std::remainder(v * PLANKS, 1.0f));
@@ -31,5 +31,5 @@ inline Paint DeckPlanks(f32 u, f32 v, u32 look) {
     const f32 grain = MapTileNoise(along, v, look, 40, 2, 151),
               own = HashFraction(std::min(plank, 7 - plank), 3, 152);
     return Mix(DECK_DARK, DECK_LIGHT, Clamp(0.2f + 0.5f * own + 0.6f * (grain - 0.3f))) *
-           (0.35f + 0.65f * Smooth(0.02f, 0.09f, gap));
+           (0.35f + 0.65f * SmoothStep(0.02f, 0.09f, gap));
 }

@@ -8,11 +8,11 @@
 
 namespace {
 
-constexpr Paint IRON = {0.26f, 0.26f, 0.29f}, FLAME = {1.0f, 0.52f, 0.20f};
+constexpr Color IRON = {0.26f, 0.26f, 0.29f}, FLAME = {1.0f, 0.52f, 0.20f};
 
-Picture Puff() {
+Image Puff() {
     return ImagePaint(32, 32, [](f32 u, f32 v) {
-        return Paint{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
+        return Color{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
     });
 }
 
@@ -35,30 +35,30 @@ void AddFire(ModelFile * model, const Coord3f & at, f32 size) {
 }
 
 void WriteFence() {
-    Solid fence;
+    SdfModel fence;
     for (const f32 x : {-44.0f, 0.0f, 44.0f})
         fence.Add(SdfBox(At(x, 0, 15), {3, 3, 21}, 0.8f, {0, x * 0.0006f, 0.1f}));
     for (const f32 h : {13.0f, 26.0f})
         fence.Add(SdfBox(At(0, 3, h), {48, 1.5f, 3}, 0.5f, {0, h * 0.001f - 0.02f, 0}));
     ModelFile model(PROP_FENCE, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(fence, {{-50, -5, -38}, {50, 6, 7}},
+    model.AddTexturedMesh(MeshMakeRigid(fence, {{-50, -5, -38}, {50, 6, 7}},
                                 {1.5f, 190, 128, 64, false,
-                                 [](const Spot & s) {
-                                     const bool isRail = s.at.y > 1.3f;
-                                     return Coat{Wood(s, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
+                                 [](const SurfacePoint & s) {
+                                     const bool isRail = s.position.y > 1.3f;
+                                     return LayerColors{Wood(s, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
                                  }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-48, -5}, {48, -5}, {48, 6}, {-48, 6}});
     model.file.radii.Add({0, 48});
-    model.AddView(48, 36);
+    model.AddSilhouette(48, 36);
     model.Write();
 }
 
 void WriteWell() {
-    Solid well;
+    SdfModel well;
     well.Add(SdfLoft(At(0, 0, -6), At(0, 0, 25), VEC_FRONT,
                      {{0, 28, 28, 28}, {26, 26, 26, 26}, {27, 28, 28, 28}, {31, 28, 28, 28}}, 0.001f));
-    well.Cut(SdfInfiniteCylinder({}, VEC_UP, 20));
+    well.Subtract(SdfInfiniteCylinder({}, VEC_UP, 20));
     well.Add(SdfBox(At(0, 0, 4), {20, 20, 6}, 1));
     for (const f32 side : {1.0f, -1.0f}) {
         well.Add(SdfBox(At(side * 24, 0, 48), {2.4f, 2.4f, 32}, 0.4f));
@@ -69,26 +69,26 @@ void WriteWell() {
     well.Add(SdfLoft(At(0, 0, 30), At(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
     ModelFile model(PROP_WELL, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(well, {{-35, -31, -98}, {35, 31, 7}},
+        MeshMakeRigid(well, {{-35, -31, -98}, {35, 31, 7}},
               {1.8f, 560, 256, 256, false,
-               [](const Spot & s) {
-                   const f32 h = -s.at.z, r = std::hypot(s.at.x, s.at.y);
-                   if (h < 26 && r > 19) return Coat{Masonry(s, STONE, 11, true)};
-                   if (h < 13 && r < 20.5f) return Coat{{0.05f, 0.10f, 0.13f}};
+               [](const SurfacePoint & s) {
+                   const f32 h = -s.position.z, r = std::hypot(s.position.x, s.position.y);
+                   if (h < 26 && r > 19) return LayerColors{Masonry(s, STONE, 11, true)};
+                   if (h < 13 && r < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
                    if (h > 71)
-                       return Coat{Wood(s, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
-                                   (0.6f + 0.4f * Smooth(0.2f, 0.7f,
-                                                         std::fabs(std::fmod(s.at.x + 100, 5.6f) - 2.8f)))};
-                   if (r < 2.4f && h > 41 && h < 59) return Coat{Cloth(s, {0.62f, 0.54f, 0.38f})};
+                       return LayerColors{Wood(s, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
+                                   (0.6f + 0.4f * SmoothStep(0.2f, 0.7f,
+                                                         std::fabs(std::fmod(s.position.x + 100, 5.6f) - 2.8f)))};
+                   if (r < 2.4f && h > 41 && h < 59) return LayerColors{Cloth(s, {0.62f, 0.54f, 0.38f})};
                    if (r < 7.5f && h < 42)
-                       return Coat{
+                       return LayerColors{
                            Mix(Wood(s, WOOD, VEC_UP), Metal(s, IRON), Band(h, 32, 34) + Band(h, 38, 40))};
-                   return Coat{Wood(s, WOOD * 0.9f, std::fabs(s.at.x) > 21 ? VEC_UP : VEC_RIGHT)};
+                   return LayerColors{Wood(s, WOOD * 0.9f, std::fabs(s.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
                }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(31, 8);
-    model.AddView(32, 92);
-    model.AddPillar({}, 26, 25);
+    model.AddSilhouette(32, 92);
+    model.AddCollisionPillar({}, 26, 25);
     model.Write();
 }
 
@@ -98,13 +98,13 @@ constexpr f32 TABLE = 32;
 
 struct Stall {
     PropFile file;
-    Paint stripes;  // between pale ones
-    void (*lay)(Solid * stall);
-    Paint (*paint)(const Spot & s);  // what lies there
+    Color stripes;  // between pale ones
+    void (*lay)(SdfModel * stall);
+    Color (*paint)(const SurfacePoint & s);  // what lies there
 };
 
 constexpr f32 BASKETS[] = {-28, -1, 26};
-void LayFruit(Solid * stall) {
+void LayFruit(SdfModel * stall) {
     for (const f32 x : BASKETS) {
         stall->Add(
             SdfLoft(At(x, 16, TABLE), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
@@ -114,45 +114,45 @@ void LayFruit(Solid * stall) {
         }
     }
 }
-Paint PaintFruit(const Spot & s) {
-    constexpr Paint FRUIT[] = {{0.66f, 0.16f, 0.10f}, {0.78f, 0.52f, 0.14f}, {0.36f, 0.50f, 0.16f}};
-    const u32 basket = s.at.x < -14 ? 0 : s.at.x < 13 ? 1 : 2;
-    const f32 weave = std::fabs(std::sin(s.at.z * 2.2f)) * 0.4f + 0.6f;
-    return -s.at.z > 39.2f ? FRUIT[basket] * (Light(s) * (0.85f + 0.3f * Noise(s.at)))
+Color PaintFruit(const SurfacePoint & s) {
+    constexpr Color FRUIT[] = {{0.66f, 0.16f, 0.10f}, {0.78f, 0.52f, 0.14f}, {0.36f, 0.50f, 0.16f}};
+    const u32 basket = s.position.x < -14 ? 0 : s.position.x < 13 ? 1 : 2;
+    const f32 weave = std::fabs(std::sin(s.position.z * 2.2f)) * 0.4f + 0.6f;
+    return -s.position.z > 39.2f ? FRUIT[basket] * (Light(s) * (0.85f + 0.3f * Noise(s.position)))
                            : Wood(s, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
 }
 
 constexpr f32 BOLT = 13;  // of cloth, from one to the next
-void LayCloth(Solid * stall) {
+void LayCloth(SdfModel * stall) {
     const auto bolt = [&](f32 x, f32 height) {
         stall->Add(SdfRoundCone(At(x * BOLT, 7, height), At(x * BOLT, 26, height), 5.6f, 5.6f));
     };
     for (i32 i = -2; i <= 3; ++i) bolt(static_cast<f32>(i) - 0.5f, TABLE + 5);
     for (const f32 x : {-2.0f, -1.0f, 1.0f}) bolt(x, TABLE + 14.5f);
 }
-Paint PaintCloth(const Spot & s) {
-    constexpr Paint DYES[] = {{0.16f, 0.26f, 0.46f}, {0.62f, 0.18f, 0.14f}, {0.74f, 0.60f, 0.26f},
+Color PaintCloth(const SurfacePoint & s) {
+    constexpr Color DYES[] = {{0.16f, 0.26f, 0.46f}, {0.62f, 0.18f, 0.14f}, {0.74f, 0.60f, 0.26f},
                               {0.22f, 0.40f, 0.26f}, {0.70f, 0.66f, 0.56f}, {0.40f, 0.20f, 0.36f}};
-    const bool isUpper = -s.at.z > TABLE + 10;
-    const f32 bolt = s.at.x / BOLT + (isUpper ? 2 : 2.5f);
+    const bool isUpper = -s.position.z > TABLE + 10;
+    const f32 bolt = s.position.x / BOLT + (isUpper ? 2 : 2.5f);
     return Cloth(s, DYES[(static_cast<u32>(bolt + 1.5f) + isUpper * 3) % std::size(DYES)]);
 }
 
-void LayIron(Solid * stall) {  // bars, a kettle, boards
+void LayIron(SdfModel * stall) {  // bars, a kettle, boards
     for (u32 row = 0; row < 3; ++row)
         for (u32 i = 0; i + row < 3; ++i)
             stall->Add(SdfBox(At(-36 + 9.0f * static_cast<f32>(i) + 4.5f * static_cast<f32>(row), 16,
                                  TABLE + 2.6f + 5 * static_cast<f32>(row)),
                               {3.9f, 11, 2.3f}, 0.6f));
     stall->Add(SdfEllipsoid(At(2, 16, TABLE + 8), {10, 10, 9}));
-    stall->Cut(SdfEllipsoid(At(2, 16, TABLE + 16), {7.5f, 7.5f, 9}));
+    stall->Subtract(SdfEllipsoid(At(2, 16, TABLE + 16), {7.5f, 7.5f, 9}));
     for (u32 i = 0; i < 3; ++i)
         stall->Add(SdfBox(At(29, 16 + static_cast<f32>(i), TABLE + 1.6f + 3.2f * static_cast<f32>(i)),
                           {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
 }
-Paint PaintIron(const Spot & s) {
-    return s.at.x < -12  ? Metal(s, {0.58f, 0.36f, 0.22f})
-           : s.at.x < 14 ? Metal(s, IRON)
+Color PaintIron(const SurfacePoint & s) {
+    return s.position.x < -12  ? Metal(s, {0.58f, 0.36f, 0.22f})
+           : s.position.x < 14 ? Metal(s, IRON)
                          : Wood(s, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
 }
 
@@ -160,7 +160,7 @@ Paint PaintIron(const Spot & s) {
 constexpr f32 DESK_X = -21, DESK_SLOPE = 0.6f, SCROLL = 2.8f;
 constexpr Coord2f SCROLLS[] = {{-7.4f, -4}, {0, -4}, {7.4f, -4}, {-3.7f, 3.5f}, {3.7f, 3.5f}};  // in the box
 constexpr Coord3f BOX = At(25, 15, TABLE + 5), BOOK = At(DESK_X, 17, TABLE + 12);
-void LayWriting(Solid * stall) {
+void LayWriting(SdfModel * stall) {
     stall->Add(SdfBox(At(DESK_X, 14, TABLE + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
     for (const f32 side : {1.0f, -1.0f})
         stall->Add(SdfBox(BOOK + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
@@ -173,15 +173,15 @@ void LayWriting(Solid * stall) {
         stall->Add(SdfLoft(BOX + At(at.x, at.y, 0), BOX + At(at.x * 1.25f, at.y, 22 - at.y), VEC_FRONT,
                            {{0, SCROLL, SCROLL, SCROLL}, {30, SCROLL, SCROLL, SCROLL}}, 0.001f));
 }
-Paint PaintWriting(const Spot & s) {
-    constexpr Paint PARCHMENT = {0.84f, 0.76f, 0.58f}, INK = {0.26f, 0.20f, 0.24f},
+Color PaintWriting(const SurfacePoint & s) {
+    constexpr Color PARCHMENT = {0.84f, 0.76f, 0.58f}, ICON_GOLD = {0.26f, 0.20f, 0.24f},
                     RED = {0.62f, 0.09f, 0.08f};
-    const f32 h = -s.at.z - TABLE;
-    if (s.at.x > 11)
+    const f32 h = -s.position.z - TABLE;
+    if (s.position.x > 11)
         return h < 10.7f ? Wood(s, WOOD * 0.8f, VEC_RIGHT)
                          : Cloth(s, Band(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
-    if (s.at.x > -1.5f) return h < 7.5f ? Metal(s, {0.16f, 0.19f, 0.30f}) : Cloth(s, {0.90f, 0.90f, 0.88f});
-    const Coord3f from = s.at - BOOK;
+    if (s.position.x > -1.5f) return h < 7.5f ? Metal(s, {0.16f, 0.19f, 0.30f}) : Cloth(s, {0.90f, 0.90f, 0.88f});
+    const Coord3f from = s.position - BOOK;
     const f32 above = from.y * std::sin(DESK_SLOPE) - from.z * std::cos(DESK_SLOPE),
               down = from.y * std::cos(DESK_SLOPE) + from.z * std::sin(DESK_SLOPE),
               across = std::fabs(from.x);
@@ -189,7 +189,7 @@ Paint PaintWriting(const Spot & s) {
     if (from.x > 11 && from.x < 16 && down < -4 && down > -9) return Cloth(s, RED);  // its first letter
     const bool isLine = across > 2.6f && across < 16 && std::fabs(down) < 9.4f &&
                         std::fabs(std::remainder(down, 3.1f)) < 0.75f;
-    return Cloth(s, isLine ? INK : PARCHMENT) * (0.7f + 0.3f * Smooth(0, 2, across));
+    return Cloth(s, isLine ? ICON_GOLD : PARCHMENT) * (0.7f + 0.3f * SmoothStep(0, 2, across));
 }
 
 constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, LayFruit, PaintFruit},
@@ -198,26 +198,26 @@ constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, LayFruit, PaintF
                             {PROP_STALL_SCROLLS, {0.30f, 0.19f, 0.38f}, LayWriting, PaintWriting}};
 
 void WriteStall(const Stall & look) {
-    Solid stall;
+    SdfModel stall;
     for (const f32 x : {46.0f, -46.0f})
         for (const f32 y : {24.0f, -24.0f})
             stall.Add(SdfBox(At(x, y, y > 0 ? 36 : 41), {2.2f, 2.2f, y > 0 ? 40.0f : 45.0f}, 0.4f));
     stall.Add(SdfBox(At(0, 16, TABLE - 2), {48, 16, 2}, 0.5f));
     stall.Add(SdfBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
     look.lay(&stall);
-    const auto paint = [&](const Spot & s) {
-        const f32 h = -s.at.z;
-        if (h > TABLE + 0.5f && std::fabs(s.at.x) < 43 && s.at.y > -8) return Coat{look.paint(s)};
-        const bool isPost = std::fabs(s.at.x) > 43 && std::fabs(h - 30) > 2.5f;
-        const f32 plank = std::fabs(std::fmod(s.at.x + 100, 7.6f) - 3.8f);
-        return Coat{Wood(s, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
-                    (s.at.y > 27 && h < 29 ? 0.6f + 0.4f * Smooth(0.2f, 0.6f, plank) : 1.0f)};
+    const auto paint = [&](const SurfacePoint & s) {
+        const f32 h = -s.position.z;
+        if (h > TABLE + 0.5f && std::fabs(s.position.x) < 43 && s.position.y > -8) return LayerColors{look.paint(s)};
+        const bool isPost = std::fabs(s.position.x) > 43 && std::fabs(h - 30) > 2.5f;
+        const f32 plank = std::fabs(std::fmod(s.position.x + 100, 7.6f) - 3.8f);
+        return LayerColors{Wood(s, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
+                    (s.position.y > 27 && h < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
     };
     ModelFile model(look.file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
+    model.AddTexturedMesh(MeshMakeRigid(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
                           FINISH_PLAIN);
     // The awning: striped cloth that may have a colour of its own
-    Skin awning = MeshGrid(8, 5, [](f32 u, f32 v) {
+    Mesh awning = MeshGrid(8, 5, [](f32 u, f32 v) {
         const f32 x = (0.5f - u) * 108, y = -33 + 74 * std::min(v / 0.88f, 1.0f),
                   sag = 3.5f * std::sin(v / 0.88f * 3.14f) * (v < 0.88f ? 1 : 0);
         return At(x, y, 92 - 14 * std::min(v / 0.88f, 1.0f) - sag - (v > 0.88f ? 8.0f : 0.0f));
@@ -226,7 +226,7 @@ void WriteStall(const Stall & look) {
         128, 64,
         [&](f32 u, f32 v) {
             const f32 scallop = v > 0.88f ? std::fabs(std::sin(u * 28.27f)) : 1;
-            Paint color = (std::fmod(u * 9, 2.0f) < 1 ? look.stripes : Paint{0.78f, 0.72f, 0.60f}) *
+            Color color = (std::fmod(u * 9, 2.0f) < 1 ? look.stripes : Color{0.78f, 0.72f, 0.60f}) *
                           (0.86f + 0.2f * Noise({u * 80, v * 40, 0})) *
                           (v > 0.87f && v < 0.89f ? 0.6f : 1.0f);
             color.a = v > 0.93f + 0.06f * scallop ? 0 : 1;
@@ -238,45 +238,45 @@ void WriteStall(const Stall & look) {
                                             {{stripes, MODEL_BLIT_PROP, GR_TEXOP_LOAD, 0, 0, 0, {}}}));
     model.AddObstacle({{-50, -4}, {50, -4}, {50, 33}, {-50, 33}});
     model.file.radii.Add({0, 52});
-    model.AddView(54, 92);
+    model.AddSilhouette(54, 92);
     model.Write();
 }
 
 void WriteBookcase() {
     constexpr f32 HALF = 19, DEEP = 7, SHELF = 22, TOP = 2 * SHELF + 4, BACK = 2;
-    Solid bookcase;
+    SdfModel bookcase;
     bookcase.Add(SdfBox(At(0, 0, TOP / 2 - 2), {HALF, DEEP, TOP / 2 + 2}, 0.3f));
     for (const f32 floor : {3.0f, 3 + SHELF})
-        bookcase.Cut(SdfBox(At(0, DEEP, floor + 9.5f), {HALF - 2.5f, BACK, 9.5f}, 0.1f));
+        bookcase.Subtract(SdfBox(At(0, DEEP, floor + 9.5f), {HALF - 2.5f, BACK, 9.5f}, 0.1f));
     bookcase.Add(SdfBox(At(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
     bookcase.Add(SdfBox(At(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
     ModelFile model(PROP_BOOKCASE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(bookcase, {{-HALF - 3, -DEEP - 3, -TOP - 11}, {HALF + 3, DEEP + 3, 5}},
+        MeshMakeRigid(bookcase, {{-HALF - 3, -DEEP - 3, -TOP - 11}, {HALF + 3, DEEP + 3, 5}},
               {1.2f, 130, 128, 128, false,
-               [](const Spot & s) {
-                   constexpr Paint BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
+               [](const SurfacePoint & s) {
+                   constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
                                                  {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
                                                  {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
-                   const f32 h = -s.at.z;
-                   if (h > TOP + 0.3f) return Coat{Leather(s, BINDINGS[h > TOP + 4])};
-                   if (s.normal.y < 0.6f || s.at.y > DEEP - BACK / 2) return Coat{Wood(s, WOOD, VEC_RIGHT)};
+                   const f32 h = -s.position.z;
+                   if (h > TOP + 0.3f) return LayerColors{Leather(s, BINDINGS[h > TOP + 4])};
+                   if (s.normal.y < 0.6f || s.position.y > DEEP - BACK / 2) return LayerColors{Wood(s, WOOD, VEC_RIGHT)};
                    // The backs of books, each of its own height
                    constexpr f32 WIDE = 3.7f;
-                   const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.at.x + HALF) / WIDE);
+                   const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.position.x + HALF) / WIDE);
                    const f32 up = h - 3 - SHELF * static_cast<f32>(row),
                              tall = 12.5f + 5 * HashFraction(book, row, 1),
-                             edge = std::fabs(std::remainder((s.at.x + HALF) / WIDE, 1.0f));
-                   if (up > tall) return Coat{WOOD * 0.25f};
-                   const Paint & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
-                   return Coat{Mix(binding, GOLD, Band(up, tall - 4, tall - 2.6f, 0.3f)) *
-                               (0.45f + 0.75f * Smooth(0, 0.3f, edge))};
+                             edge = std::fabs(std::remainder((s.position.x + HALF) / WIDE, 1.0f));
+                   if (up > tall) return LayerColors{WOOD * 0.25f};
+                   const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
+                   return LayerColors{Mix(binding, GOLD, Band(up, tall - 4, tall - 2.6f, 0.3f)) *
+                               (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
                }}),
         FINISH_PLAIN);
     model.AddObstacle(
         {{-HALF - 2, -DEEP - 2}, {HALF + 2, -DEEP - 2}, {HALF + 2, DEEP + 2}, {-HALF - 2, DEEP + 2}});
     model.file.radii.Add({0, 21});
-    model.AddView(HALF, TOP);
+    model.AddSilhouette(HALF, TOP);
     model.Write();
 }
 
@@ -287,8 +287,8 @@ f32 Ring(f32 x, f32 y) { return Band(std::hypot(x, y), 0.13f, 0.19f, 0.012f); }
 f32 Sun(f32 x, f32 y) {
     constexpr f32 RAYS = 8;
     const f32 far = std::hypot(x, y), ray = std::cos(std::atan2(y, x) * RAYS);
-    return std::max(Smooth(0.15f, 0.13f, far),
-                    Band(far, 0.19f, 0.33f, 0.012f) * Smooth(0.2f, 0.5f, ray - far));
+    return std::max(SmoothStep(0.15f, 0.13f, far),
+                    Band(far, 0.19f, 0.33f, 0.012f) * SmoothStep(0.2f, 0.5f, ray - far));
 }
 f32 Peaks(f32 x, f32 y) {  // a mountain before another one
     const f32 high = std::max(0.26f - 1.3f * std::fabs(x + 0.07f), 0.10f - 1.3f * std::fabs(x - 0.15f));
@@ -298,27 +298,27 @@ f32 Reeds(f32 x, f32 y) {
     const f32 stalk = std::round(std::clamp(x / 0.14f, -1.0f, 1.0f)), high = 0.28f - 0.12f * std::fabs(stalk),
               aside = std::fabs(x - 0.14f * stalk);
     return Band(y, -0.3f, high, 0.012f) *
-           Smooth(0.012f, 0, aside - (std::fabs(y - high + 0.14f) < 0.08f ? 0.042f : 0.018f));
+           SmoothStep(0.012f, 0, aside - (std::fabs(y - high + 0.14f) < 0.08f ? 0.042f : 0.018f));
 }
 f32 Waves(f32 x, f32 y) {
     const f32 from = y - 0.035f * std::cos(x * 22), wave = std::round(std::clamp(from / 0.15f, -1.0f, 1.0f));
-    return Smooth(0.045f, 0.033f, std::fabs(from - 0.15f * wave)) * Smooth(0.32f, 0.3f, std::fabs(x));
+    return SmoothStep(0.045f, 0.033f, std::fabs(from - 0.15f * wave)) * SmoothStep(0.32f, 0.3f, std::fabs(x));
 }
 
-void WriteBanner(u32 file, const Paint & dye, const Paint & thread, Sign sign) {
+void WriteBanner(u32 file, const Color & dye, const Color & thread, Sign sign) {
     constexpr f32 POLE = -20;  // beside the cloth: one sees all of it from both sides
-    Solid pole;
+    SdfModel pole;
     pole.Add(SdfRoundCone(At(POLE, 0, -4), At(POLE, 0, 124), 1.9f, 1.4f));
     pole.Add(SdfRoundCone(At(POLE, 0, 118), At(18, 0, 118), 1.2f, 1.2f), 0.3f);
     pole.Add(SdfRoundCone(At(POLE, 0, 104), At(POLE + 12, 0, 117), 1, 1), 0.3f);
     pole.Add(SdfEllipsoid(At(POLE, 0, 128), {2, 2, 4}), 0.3f);
     pole.Add(SdfBox(At(POLE, 0, 2), {7, 7, 4}, 1));
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(pole, {{POLE - 9, -9, -134}, {21, 9, 5}},
+    model.AddTexturedMesh(MeshMakeRigid(pole, {{POLE - 9, -9, -134}, {21, 9, 5}},
                                 {1.3f, 200, 64, 128, false,
-                                 [](const Spot & s) {
-                                     const f32 h = -s.at.z;
-                                     return Coat{h > 122.5f ? Metal(s, GOLD)
+                                 [](const SurfacePoint & s) {
+                                     const f32 h = -s.position.z;
+                                     return LayerColors{h > 122.5f ? Metal(s, GOLD)
                                                  : h < 6.5f
                                                      ? Rock(s, STONE)
                                                      : Wood(s, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
@@ -346,12 +346,12 @@ void WriteBanner(u32 file, const Paint & dye, const Paint & thread, Sign sign) {
                     12});
     model.AddObstacle({{POLE - 9, -9}, {POLE + 9, -9}, {POLE + 9, 9}, {POLE - 9, 9}});
     model.file.radii.Add({0, 30});
-    model.AddView(20, 130);
+    model.AddSilhouette(20, 130);
     model.Write();
 }
 
 void WriteCampfire() {
-    Solid fire;
+    SdfModel fire;
     for (u32 i = 0; i < 9; ++i) {
         const f32 turn = static_cast<f32>(i) * 0.698f;
         fire.Add(
@@ -364,50 +364,50 @@ void WriteCampfire() {
     }
     ModelFile model(PROP_CAMPFIRE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(fire, {{-23, -23, -18}, {23, 23, 4}},
+        MeshMakeRigid(fire, {{-23, -23, -18}, {23, 23, 4}},
               {1.5f, 260, 128, 128, false,
-               [](const Spot & s) {
-                   const f32 r = std::hypot(s.at.x, s.at.y),
-                             ember = Smooth(11, 2, r) * Smooth(0.4f, 0.7f, Grain(s.at * 0.5f));
-                   return Coat{r > 13.5f ? Rock(s, STONE * 0.8f) : Wood(s, {0.13f, 0.09f, 0.07f}, VEC_UP),
+               [](const SurfacePoint & s) {
+                   const f32 r = std::hypot(s.position.x, s.position.y),
+                             ember = SmoothStep(11, 2, r) * SmoothStep(0.4f, 0.7f, Grain(s.position * 0.5f));
+                   return LayerColors{r > 13.5f ? Rock(s, STONE * 0.8f) : Wood(s, {0.13f, 0.09f, 0.07f}, VEC_UP),
                                FLAME * (0.9f * ember)};
                }}),
         FINISH_GLOWING);
     AddFire(&model, At(0, 0, 6), 1);
     model.AddRoundObstacle(21, 6);
-    model.AddView(20, 30);
+    model.AddSilhouette(20, 30);
     model.Write();
 }
 
 void WriteBarrel() {
-    Solid barrel;
+    SdfModel barrel;
     barrel.Add(SdfLoft(At(0, 0, 0), At(0, 0, 32), VEC_FRONT,
                        {{0, 9.5f, 9.5f, 9.5f}, {16, 12.4f, 12.4f, 12.4f}, {32, 9.5f, 9.5f, 9.5f}}, 0.001f));
-    barrel.Cut(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 8.2f), SdfSlab(30, 40)));
+    barrel.Subtract(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 8.2f), SdfSlab(30, 40)));
     const auto hoops = [](f32 h) {
         return std::max({Band(h, 3, 5.4f), Band(h, 10, 12.4f), Band(h, 20, 22.4f), Band(h, 27, 29.4f)});
     };
-    barrel.Swell(
-        [=](const Coord3f & p) { return 0.35f * hoops(-p.z) * Smooth(8.8f, 9.2f, std::hypot(p.x, p.y)); });
+    barrel.Displace(
+        [=](const Coord3f & p) { return 0.35f * hoops(-p.z) * SmoothStep(8.8f, 9.2f, std::hypot(p.x, p.y)); });
     ModelFile model(PROP_BARREL, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(barrel, {{-14, -14, -34}, {14, 14, 2}},
+        MeshMakeRigid(barrel, {{-14, -14, -34}, {14, 14, 2}},
               {1.1f, 190, 128, 64, false,
-               [=](const Spot & s) {
-                   const f32 stave = std::fabs(std::remainder(std::atan2(s.at.x, s.at.y) * 2.86f, 1.0f)),
+               [=](const SurfacePoint & s) {
+                   const f32 stave = std::fabs(std::remainder(std::atan2(s.position.x, s.position.y) * 2.86f, 1.0f)),
                              isSide = std::fabs(s.normal.z) < 0.7f ? 1.0f : 0.0f;
-                   return Coat{
-                       Mix(Wood(s, WOOD, VEC_UP) * (0.55f + 0.45f * Smooth(0.5f, 0.44f, stave * isSide)),
-                           Metal(s, IRON), hoops(-s.at.z) * isSide)};
+                   return LayerColors{
+                       Mix(Wood(s, WOOD, VEC_UP) * (0.55f + 0.45f * SmoothStep(0.5f, 0.44f, stave * isSide)),
+                           Metal(s, IRON), hoops(-s.position.z) * isSide)};
                }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(14, 6);
-    model.AddView(12, 32);
+    model.AddSilhouette(12, 32);
     model.Write();
 }
 
 void WriteCrate() {
-    Solid crate;
+    SdfModel crate;
     crate.Add(SdfBox(At(0, 0, 14), {13, 13, 13}, 0.3f));
     for (const f32 a : {1.0f, -1.0f})
         for (const f32 b : {1.0f, -1.0f}) {
@@ -417,36 +417,36 @@ void WriteCrate() {
         }
     ModelFile model(PROP_CRATE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(crate, {{-16, -16, -30}, {16, 16, 2}},
+        MeshMakeRigid(crate, {{-16, -16, -30}, {16, 16, 2}},
               {1.2f, 200, 128, 64, false,
-               [](const Spot & s) {
-                   const f32 out = std::max({std::fabs(s.at.x), std::fabs(s.at.y), std::fabs(s.at.z + 14)}),
-                             plank = std::fabs(std::fmod(s.at.x + s.at.y * 0.3f + 100, 5.2f) - 2.6f);
-                   return Coat{Wood(s, out > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
-                               (out > 13.6f ? 1 : 0.6f + 0.4f * Smooth(2.6f, 2.2f, plank))};
+               [](const SurfacePoint & s) {
+                   const f32 out = std::max({std::fabs(s.position.x), std::fabs(s.position.y), std::fabs(s.position.z + 14)}),
+                             plank = std::fabs(std::fmod(s.position.x + s.position.y * 0.3f + 100, 5.2f) - 2.6f);
+                   return LayerColors{Wood(s, out > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
+                               (out > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
                }}),
         FINISH_PLAIN);
     model.AddObstacle({{-15, -15}, {15, -15}, {15, 15}, {-15, 15}});
     model.file.radii.Add({0, 20});
-    model.AddView(14, 28);
+    model.AddSilhouette(14, 28);
     model.Write();
 }
 
 // Light around a lamp, wherever one looks from.
-void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Paint & color) {
-    Skin halo =
+void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Color & color) {
+    Mesh halo =
         MeshGrid(1, 1, [=](f32 u, f32 v) { return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size}; });
     model->file.bones.Add({0, lamp});
     MeshTransform(&halo, lamp, 0, 1, 1);
     const u32 glow = model->AddGlowMaterial(ImagePaint(32, 32, [=](f32 u, f32 v) {
-        return Paint{color.r, color.g, color.b,
+        return Color{color.r, color.g, color.b,
                      color.a * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.0f)};
     }));
     model->AddMesh(halo, glow, MDL_MESH_BILLBOARD);
 }
 
 void WriteLantern() {
-    Solid post;
+    SdfModel post;
     post.Add(SdfBox(At(0, 0, 42), {2.1f, 2.1f, 46}, 0.5f));
     post.Add(SdfBox(At(0, 0, 2), {5, 5, 5}, 0.8f));
     post.Add(SdfBox(At(0, 7, 86), {1.5f, 9, 1.5f}, 0.4f));
@@ -454,28 +454,28 @@ void WriteLantern() {
     post.Add(
         SdfLoft(At(0, 14, 79), At(0, 14, 85), VEC_FRONT, {{0, 6, 6, 6, 0, 6}, {6, 1, 1, 1, 0, 6}}, 0.05f));
     ModelFile model(PROP_LANTERN, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(post, {{-1, -6, -92}, {7, 21, 4}},
+    model.AddTexturedMesh(MeshMakeRigid(post, {{-1, -6, -92}, {7, 21, 4}},
                                 {1.1f, 150, 64, 128, true,
-                                 [](const Spot & s) {
-                                     const f32 h = -s.at.z;
-                                     if (h > 67.5f && h < 78.5f && s.at.y > 9 &&
-                                         std::fabs(s.at.x) < 3.3f + (std::fabs(s.normal.x) > 0.5f ? 9 : 0) &&
-                                         (std::fabs(s.normal.y) > 0.5f || std::fabs(s.at.y - 14) < 3.3f))
-                                         return Coat{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-                                     return Coat{s.at.y > 8 ? Metal(s, IRON)
+                                 [](const SurfacePoint & s) {
+                                     const f32 h = -s.position.z;
+                                     if (h > 67.5f && h < 78.5f && s.position.y > 9 &&
+                                         std::fabs(s.position.x) < 3.3f + (std::fabs(s.normal.x) > 0.5f ? 9 : 0) &&
+                                         (std::fabs(s.normal.y) > 0.5f || std::fabs(s.position.y - 14) < 3.3f))
+                                         return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
+                                     return LayerColors{s.position.y > 8 ? Metal(s, IRON)
                                                  : h < 6.5f ? Rock(s, STONE)
                                                             : Wood(s, WOOD * 0.75f, VEC_UP)};
                                  }}),
                           FINISH_GLOWING);
     AddHalo(&model, At(0, 14, 73), 56, {1.0f, 0.62f, 0.28f, 0.5f});
     model.AddRoundObstacle(7, 6);
-    model.AddView(10, 90);
+    model.AddSilhouette(10, 90);
     model.Write();
 }
 
 void WriteReedLamp() {  // hangs from one of three reeds
     const Coord3f lamp = At(0, 9, 41);
-    Solid reeds;
+    SdfModel reeds;
     reeds.Add(SdfRoundCone(At(0, 0, -5), At(0, 1, 46), 1.1f, 0.8f));
     reeds.Add(SdfRoundCone(At(0, 1, 46), At(0, 9, 50), 0.8f, 0.6f), 1);
     reeds.Add(SdfRoundCone(At(3, -2, -5), At(7, -5, 58), 1.0f, 0.5f));
@@ -485,18 +485,18 @@ void WriteReedLamp() {  // hangs from one of three reeds
     reeds.Add(SdfRoundCone(lamp, At(0, 9, 50), 0.6f, 0.6f));
     ModelFile model(PROP_REED_LAMP, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(reeds, {{-11, -8, -64}, {10, 13, 4}},
+        MeshMakeRigid(reeds, {{-11, -8, -64}, {10, 13, 4}},
               {0.7f, 260, 64, 64, false,
-               [=](const Spot & s) {
-                   if (Length(s.at - lamp) < 4) return Coat{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
-                   const bool isHead = s.at.x > 4 && s.at.z < -50;
-                   return Coat{
-                       Wood(s, isHead ? Paint{0.30f, 0.19f, 0.10f} : Paint{0.36f, 0.40f, 0.20f}, VEC_UP)};
+               [=](const SurfacePoint & s) {
+                   if (Length(s.position - lamp) < 4) return LayerColors{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
+                   const bool isHead = s.position.x > 4 && s.position.z < -50;
+                   return LayerColors{
+                       Wood(s, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f}, VEC_UP)};
                }}),
         FINISH_GLOWING);
     AddHalo(&model, lamp, 44, {0.45f, 0.72f, 1, 0.8f});
     model.AddRoundObstacle(7, 6);
-    model.AddView(10, 60);
+    model.AddSilhouette(10, 60);
     model.Write();
 }
 
@@ -511,37 +511,37 @@ void WriteBoat() {  // with one mast, its sail furled
                         {158 - wall, 2, top, 12 * deep}},
                        0.05f);
     };
-    Solid boat;
-    boat.Add(hull(0, 1, 1)), boat.Cut(hull(2.8f, 20, (RIM - DECK) / 25));
+    SdfModel boat;
+    boat.Add(hull(0, 1, 1)), boat.Subtract(hull(2.8f, 20, (RIM - DECK) / 25));
     boat.Add(SdfRoundCone(At(0, 79, 2), At(0, 89, 38), 2.6f, 2.0f), 1);    // the stem
     boat.Add(SdfRoundCone(At(0, -77, 4), At(0, -81, 27), 2.6f, 2.0f), 1);  // and the stern
     for (const f32 y : {-46.0f, -6.0f, 44.0f}) boat.Add(SdfBox(At(0, y, 12), {21, 4.5f, 1.2f}, 0.3f));
     boat.Add(SdfRoundCone(At(0, 16, 2), At(0, 16, 122), 2.6f, 1.5f));
     boat.Add(SdfRoundCone(At(3, -34, YARD - 22), At(3, 62, YARD + 12), 1.5f, 1.2f));
     boat.Add(SdfRoundCone(At(3, -30, YARD - 27), At(3, 56, YARD + 4), 3.4f, 4.6f));
-    boat.Swell([](const Coord3f & p) { return -p.z > YARD - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
+    boat.Displace([](const Coord3f & p) { return -p.z > YARD - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
     for (const f32 side : {1.0f, -1.0f})  // what holds the mast
         boat.Add(SdfRoundCone(At(0, 16, 118), At(side * 22, 2, RIM), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(At(0, 16, 118), At(0, 88, 36), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
     ModelFile model(PROP_BOAT, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(boat, {{-46, -86, -126}, {46, 94, 12}},
+    model.AddTexturedMesh(MeshMakeRigid(boat, {{-46, -86, -126}, {46, 94, 12}},
                                 {1.7f, 900, 256, 256, false,
-                                 [](const Spot & s) {
-                                     const f32 h = -s.at.z, plank = std::fabs(std::remainder(h, 5.2f));
-                                     if (const f32 below = YARD - 10 + 0.354f * s.at.y - h;
-                                         below > 1 && below < 14 && s.at.x > -2.5f)
-                                         return Coat{
+                                 [](const SurfacePoint & s) {
+                                     const f32 h = -s.position.z, plank = std::fabs(std::remainder(h, 5.2f));
+                                     if (const f32 below = YARD - 10 + 0.354f * s.position.y - h;
+                                         below > 1 && below < 14 && s.position.x > -2.5f)
+                                         return LayerColors{
                                              Cloth(s, {0.80f, 0.73f, 0.60f}) *
-                                             (std::fabs(std::remainder(s.at.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
-                                     if (h > 24) return Coat{Wood(s, WOOD * 1.05f, VEC_UP)};
+                                             (std::fabs(std::remainder(s.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
+                                     if (h > 24) return LayerColors{Wood(s, WOOD * 1.05f, VEC_UP)};
                                      if (h > 11.5f && std::fabs(s.normal.z) < 0.6f)
-                                         return Coat{Wood(s, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
-                                     return Coat{Wood(s, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
-                                                 (0.6f + 0.4f * Smooth(0.1f, 0.7f, plank))};
+                                         return LayerColors{Wood(s, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
+                                     return LayerColors{Wood(s, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
+                                                 (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
                                  }}),
                           FINISH_PLAIN);
-    model.AddView(70, 120);
+    model.AddSilhouette(70, 120);
     model.Write();
 }
 

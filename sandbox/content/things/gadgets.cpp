@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr Paint IRON = {0.27f, 0.27f, 0.30f};
+constexpr Color IRON = {0.27f, 0.27f, 0.30f};
 
 struct Step {  // of the moving part, bone 1
     f32 at;
@@ -26,10 +26,10 @@ Sequence Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute
         usize next = 0;
         while (next < steps.size() && steps[next].at < time) ++next;
         const Step &a = steps[next ? next - 1 : 0], &b = steps[std::min(next, steps.size() - 1)];
-        const f32 share = b.at > a.at ? Smooth(a.at, b.at, time) : 0;
+        const f32 share = b.at > a.at ? SmoothStep(a.at, b.at, time) : 0;
         motion.keys.push_back({{},
-                               {a.bone.turn * RotationFraction(Inverse(a.bone.turn) * b.bone.turn, share),
-                                Mix(a.bone.move, b.bone.move, share)}});
+                               {a.bone.rotation * RotationFraction(Inverse(a.bone.rotation) * b.bone.rotation, share),
+                                Mix(a.bone.translation, b.bone.translation, share)}});
     }
     if (execute >= 0) motion.events = {{AV_EVENT_EXECUTE, execute}};
     return motion;
@@ -46,33 +46,33 @@ void Opens(ModelFile * model, const BonePose & open, f32 seconds, f32 execute, b
 
 void WriteChest() {
     const Coord3f hinge = At(0, -12, 17);
-    Solid box, lid;
+    SdfModel box, lid;
     box.Add(SdfBox(At(0, 0, 8.5f), {20, 12.5f, 8.5f}, 0.6f));
-    box.Cut(SdfBox(At(0, 0, 15), {17.5f, 10, 11}, 0.4f));
-    const Form round = SdfInfiniteCylinder(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
+    box.Subtract(SdfBox(At(0, 0, 15), {17.5f, 10, 11}, 0.4f));
+    const Sdf round = SdfInfiniteCylinder(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
     lid.Add(SdfIntersect(round, SdfBox(At(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
-    lid.Cut(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 13), VEC_RIGHT, 10.4f),
+    lid.Subtract(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 13), VEC_RIGHT, 10.4f),
                          SdfBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
     lid.Add(SdfBox(At(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
-    const auto paint = [](const Spot & s) {
-        const f32 x = std::fabs(s.at.x),
+    const auto paint = [](const SurfacePoint & s) {
+        const f32 x = std::fabs(s.position.x),
                   band = std::max({Band(x, 17.6f, 21), Band(x, 7.6f, 10),
-                                   Band(-s.at.z, -1, 1.8f) * (std::fabs(s.normal.z) < 0.5f ? 1 : 0)});
-        if (s.at.y > 12.7f && x < 3.3f && -s.at.z > 12) return Coat{Metal(s, GOLD)};
-        return Coat{Mix(Wood(s, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(s, IRON), band)};
+                                   Band(-s.position.z, -1, 1.8f) * (std::fabs(s.normal.z) < 0.5f ? 1 : 0)});
+        if (s.position.y > 12.7f && x < 3.3f && -s.position.z > 12) return LayerColors{Metal(s, GOLD)};
+        return LayerColors{Mix(Wood(s, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(s, IRON), band)};
     };
     ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
-    model.AddTexturedMesh(Carve(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),
+    model.AddTexturedMesh(MeshMakeRigid(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),
                           FINISH_PLAIN);
-    Skin top = Carve(lid, {{-23, -16, -33}, {23, 17, -10}}, {1.2f, 200, 128, 128, false, paint});
+    Mesh top = MeshMakeRigid(lid, {{-23, -16, -33}, {23, 17, -10}}, {1.2f, 200, 128, 128, false, paint});
     MeshTransform(&top, {}, 0, 1, 1);
     model.AddTexturedMesh(top, FINISH_PLAIN);
-    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 18));
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 18));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
     Opens(&model, {RotationAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
     model.AddObstacle({{-22, -14}, {22, -14}, {22, 14}, {-22, 14}});
     model.file.radii.Add({0, 24});
-    model.AddView(22, 30);
+    model.AddSilhouette(22, 30);
     model.Write();
 }
 
@@ -80,26 +80,26 @@ constexpr f32 GATE_HALF = 96, GATEWAY_HALF = 45, GATE_DEPTH = 16;
 
 // Two pillars, an arch, and a grating that sinks into the ground.
 void BuildGate(ModelFile * model, bool isOpenFirst) {
-    Solid frame;
+    SdfModel frame;
     frame.Add(SdfBox(At(0, 0, 62), {96, 15, 74}, 0.4f));
-    frame.Cut(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
-    frame.Cut(SdfBox(At(0, 0, 20), {44, 40, 42}, 0.2f));
+    frame.Subtract(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
+    frame.Subtract(SdfBox(At(0, 0, 20), {44, 40, 42}, 0.2f));
     for (i32 i = -2; i <= 2; ++i)
         frame.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
     model->AddTexturedMesh(
-        Carve(frame, {{-98, -17, -152}, {98, 17, 13}},
-              {3, 330, 512, 256, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 16)}; }}),
+        MeshMakeRigid(frame, {{-98, -17, -152}, {98, 17, 13}},
+              {3, 330, 512, 256, false, [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 16)}; }}),
         FINISH_PLAIN);
     // The grating is a picture of itself, cut out.
-    Skin bars = MeshGrid(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
-    bars.under = ImagePaint(
+    Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
+    bars.baseImage = ImagePaint(
         128, 128,
         [](f32 u, f32 v) {
             const f32 x = std::fabs(std::remainder((u - 0.5f) * 92, 10.0f)),
                       y = std::fabs(std::remainder((1 - v) * 106 - 12, 12.5f));
             const f32 rivet = std::hypot(x, y) < 1.1f ? 1.5f : 1,
                       light = 0.62f + 0.5f * (1 - std::min(x, y) / 1.8f) * rivet * 0.7f;
-            Paint iron = Paint{0.23f, 0.21f, 0.20f} * (light * (0.8f + 0.4f * Noise({u * 50, v * 50, 0})));
+            Color iron = Color{0.23f, 0.21f, 0.20f} * (light * (0.8f + 0.4f * Noise({u * 50, v * 50, 0})));
             const f32 tip = v > 0.94f ? 1.7f * (1 - v) / 0.06f : 1.7f;
             iron.a = x < tip || (y < 1.6f && v < 0.94f) ? 1 : 0;
             return iron;
@@ -109,15 +109,15 @@ void BuildGate(ModelFile * model, bool isOpenFirst) {
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
     Opens(model, {{}, At(0, 0, -106)}, 2.6f, 1.3f, isOpenFirst);
     model->file.radii.Add({0, GATE_HALF + 2});
-    for (const f32 side : {1.0f, -1.0f}) model->AddBlock(At(side * 70, 0, 68), {25, 15, 68});
-    model->AddBlock(At(0, 0, 53), {GATEWAY_HALF, 2, 53}, MDL_SOLID_WHEN_CLOSED);
-    model->AddView(GATE_HALF, 148);
+    for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(At(side * 70, 0, 68), {25, 15, 68});
+    model->AddCollisionBox(At(0, 0, 53), {GATEWAY_HALF, 2, 53}, MDL_SOLID_WHEN_CLOSED);
+    model->AddSilhouette(GATE_HALF, 148);
 }
 
 void WriteGate() {  // stands anywhere, and one walks through it in any case
     ModelFile model(GADGET_GATE, {{MDL_NONE, {}}, {0, {}}});
     BuildGate(&model, false);
-    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 60));
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 60));
     model.AddSound(AV_SOUND_IMPACT, SOUND_THUD);
     for (const f32 side : {1.0f, -1.0f})
         model.AddObstacle({{side * 70 - 26, -GATE_DEPTH},
@@ -155,23 +155,23 @@ void WriteTownGate() {
 
 void WriteLever() {
     const Coord3f hinge = At(0, 0, 16);
-    Solid foot, handle;
+    SdfModel foot, handle;
     foot.Add(SdfBox(At(0, 0, 8), {8, 11, 9}, 1.2f));
-    foot.Cut(SdfBox(At(0, 0, 19), {2.4f, 9, 6}, 0.3f));
+    foot.Subtract(SdfBox(At(0, 0, 19), {2.4f, 9, 6}, 0.3f));
     handle.Add(SdfRoundCone(hinge, At(0, 0, 44), 1.5f, 1.2f));
     handle.Add(SdfSphere(At(0, 0, 46), 2.7f), 0.2f);
-    const auto paint = [](const Spot & s) {
-        return Coat{-s.at.z > 42.5f   ? Metal(s, {0.62f, 0.22f, 0.16f})
-                    : -s.at.z > 17.5f ? Metal(s, IRON)
+    const auto paint = [](const SurfacePoint & s) {
+        return LayerColors{-s.position.z > 42.5f   ? Metal(s, {0.62f, 0.22f, 0.16f})
+                    : -s.position.z > 17.5f ? Metal(s, IRON)
                                       : Masonry(s, STONE, 9)};
     };
     ModelFile model(GADGET_LEVER, {{MDL_NONE, {}}, {0, hinge}});
-    model.AddTexturedMesh(Carve(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}),
+    model.AddTexturedMesh(MeshMakeRigid(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}),
                           FINISH_PLAIN);
-    Skin rod = Carve(handle, {{-4, -4, -50}, {4, 4, -13}}, {0.7f, 70, 32, 64, false, paint});
+    Mesh rod = MeshMakeRigid(handle, {{-4, -4, -50}, {4, 4, -13}}, {0.7f, 70, 32, 64, false, paint});
     MeshTransform(&rod, {}, 0, 1, 1);
     model.AddTexturedMesh(rod, FINISH_PLAIN);
-    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 30));
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 30));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
     // It leans back when it is closed.
     const BonePose shut = {RotationAbout(VEC_RIGHT, -38)}, open = {RotationAbout(VEC_RIGHT, 38)};
@@ -180,13 +180,13 @@ void WriteLever() {
                     Moves(AV_SEQ_GADGET_ACTIVATE, 0.7f, {{0, shut}, {0.5f, open}}, 0.45f)},
                    &model.file);
     model.AddRoundObstacle(12, 6);
-    model.AddView(10, 46);
+    model.AddSilhouette(10, 46);
     model.Write();
 }
 
 void WriteCatapult() {
     const Coord3f axle = At(0, 8, 34);
-    Solid frame, arm;
+    SdfModel frame, arm;
     for (const f32 side : {1.0f, -1.0f}) {
         frame.Add(SdfBox(At(side * 24, 0, 14), {4, 62, 4.5f}, 0.7f));
         frame.Add(SdfBox(At(side * 24, 8, 38), {3.6f, 5, 26}, 0.7f));
@@ -200,25 +200,25 @@ void WriteCatapult() {
     frame.Add(SdfRoundCone(At(-26, 8, 34), At(26, 8, 34), 5, 5));
     arm.Add(SdfBox(At(0, -24, 34), {2.8f, 36, 2.8f}, 0.6f));
     arm.Add(SdfEllipsoid(At(0, -64, 37), {9.5f, 10, 6}));
-    arm.Cut(SdfEllipsoid(At(0, -64, 43), {8, 8.5f, 7.5f}));
-    const auto paint = [](const Spot & s) {
-        const f32 x = std::fabs(s.at.x), r = std::hypot(std::fabs(s.at.y) - 44, -s.at.z - 12);
+    arm.Subtract(SdfEllipsoid(At(0, -64, 43), {8, 8.5f, 7.5f}));
+    const auto paint = [](const SurfacePoint & s) {
+        const f32 x = std::fabs(s.position.x), r = std::hypot(std::fabs(s.position.y) - 44, -s.position.z - 12);
         if (x > 27.6f && r < 14)
-            return Coat{Mix(Wood(s, WOOD * 0.8f, VEC_UP), Metal(s, IRON),
-                            std::max(Smooth(11.4f, 11.8f, r), Smooth(3.4f, 3, r)))};
-        if (x < 20 && std::hypot(s.at.y - 8, -s.at.z - 34) < 6.5f)
-            return Coat{LINEN * (Light(s) * (0.55f + 0.5f * std::fabs(std::sin(s.at.x * 2.4f))))};
-        return Coat{Wood(s, WOOD, std::fabs(s.at.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
+            return LayerColors{Mix(Wood(s, WOOD * 0.8f, VEC_UP), Metal(s, IRON),
+                            std::max(SmoothStep(11.4f, 11.8f, r), SmoothStep(3.4f, 3, r)))};
+        if (x < 20 && std::hypot(s.position.y - 8, -s.position.z - 34) < 6.5f)
+            return LayerColors{LINEN * (Light(s) * (0.55f + 0.5f * std::fabs(std::sin(s.position.x * 2.4f))))};
+        return LayerColors{Wood(s, WOOD, std::fabs(s.position.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
     };
     ModelFile model(GADGET_CATAPULT, {{MDL_NONE, {}}, {0, axle}});
-    model.AddTexturedMesh(Carve(frame, {{-36, -64, -70}, {36, 64, 3}}, {2.2f, 640, 256, 256, false, paint}),
+    model.AddTexturedMesh(MeshMakeRigid(frame, {{-36, -64, -70}, {36, 64, 3}}, {2.2f, 640, 256, 256, false, paint}),
                           FINISH_PLAIN);
-    Skin beam = Carve(arm, {{-11, -76, -45}, {11, 14, -28}}, {1.5f, 150, 64, 128, false, paint});
+    Mesh beam = MeshMakeRigid(arm, {{-11, -76, -45}, {11, 14, -28}}, {1.5f, 150, 64, 128, false, paint});
     MeshTransform(&beam, {}, 0, 1, 1);
     model.AddTexturedMesh(beam, FINISH_PLAIN);
-    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 40));
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 40));
     model.AddSound(AV_SOUND_IMPACT, SOUND_EARTH);
-    model.AddPoint(AV_ATTACH_GADGET_LAUNCH, 1, At(0, -64, 42));
+    model.AddAttachPoint(AV_ATTACH_GADGET_LAUNCH, 1, At(0, -64, 42));
     const BonePose down = {RotationAbout(VEC_RIGHT, -11)}, up = {RotationAbout(VEC_RIGHT, 84)};
     SequencesWrite({Moves(AV_SEQ_FIRST, 1, {{0, down}}), Moves(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),
                     Moves(AV_SEQ_GADGET_ACTIVATE, 1.6f, {{0, up}, {1.5f, down}}, 1.5f),
@@ -234,7 +234,7 @@ void WriteCatapult() {
                    &model.file);
     model.AddObstacle({{-36, -66}, {36, -66}, {36, 66}, {-36, 66}});
     model.file.radii.Add({0, 74});
-    model.AddView(66, 68);
+    model.AddSilhouette(66, 68);
     model.Write();
 }
 

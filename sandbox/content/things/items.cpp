@@ -10,31 +10,31 @@
 
 namespace {
 
-void WriteItem(u32 fileId, const Skin & skin, Finish finish = FINISH_PLAIN) {
+void WriteItem(u32 fileId, const Mesh & skin, Finish finish = FINISH_PLAIN) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     model.AddTexturedMesh(skin, finish);
-    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 4));
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 4));
     SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_ITEM, 1, {}, {{{}}}}}, &model.file);
     model.Write();
     IconWrite(fileId, skin, finish, RotationAbout(VEC_RIGHT, 25));  // a little from above
 }
 
 void WritePouch() {
-    Solid pouch;
+    SdfModel pouch;
     pouch.Add(SdfEllipsoid(At(0, 0, 4.6f), {6, 5.4f, 5}));
     pouch.Add(SdfRoundCone(At(0, 0, 8), At(0, 0, 12), 1.7f, 3.1f), 0.8f);
-    pouch.Keep(SdfPlane(At(0, 0, 12.6f), VEC_UP));
-    pouch.Swell(
-        [](const Coord3f & p) { return 0.35f * std::sin(std::atan2(p.x, p.y) * 8) * Smooth(5, 10, -p.z); });
+    pouch.Intersect(SdfPlane(At(0, 0, 12.6f), VEC_UP));
+    pouch.Displace(
+        [](const Coord3f & p) { return 0.35f * std::sin(std::atan2(p.x, p.y) * 8) * SmoothStep(5, 10, -p.z); });
     WriteItem(ITEM_POUCH,
-              Carve(pouch, {{-8, -8, -14}, {8, 8, 2}},
-                    {0.7f, 130, 64, 64, false, [](const Spot & s) {
-                         return Coat{Mix(Leather(s, HIDE * 1.2f), Metal(s, GOLD), Band(-s.at.z, 8.2f, 9.1f))};
+              MeshMakeRigid(pouch, {{-8, -8, -14}, {8, 8, 2}},
+                    {0.7f, 130, 64, 64, false, [](const SurfacePoint & s) {
+                         return LayerColors{Mix(Leather(s, HIDE * 1.2f), Metal(s, GOLD), Band(-s.position.z, 8.2f, 9.1f))};
                      }}));
 }
 
 void WriteCoins() {
-    Solid coins;
+    SdfModel coins;
     for (u32 i = 0; i < 9; ++i) {  // those in the middle lie on top, and lean
         const f32 turn = static_cast<f32>(i) * 2.4f, far = 0.4f + 0.62f * static_cast<f32>(i);
         const Coord3f middle = At(std::sin(turn) * far, std::cos(turn) * far,
@@ -42,22 +42,22 @@ void WriteCoins() {
                                   : i < 5 ? 1.8f
                                           : 0.7f);
         const Coord3f up =
-            Unit({0.4f * (HashFraction(i, 1, 3) - 0.5f), 0.4f * (HashFraction(i, 2, 3) - 0.5f), -1});
+            Normalize({0.4f * (HashFraction(i, 1, 3) - 0.5f), 0.4f * (HashFraction(i, 2, 3) - 0.5f), -1});
         coins.Add(SdfIntersect(
             SdfInfiniteCylinder(middle, up, 2.5f),
             SdfIntersect(SdfPlane(middle + up * 0.5f, up), SdfPlane(middle - up * 0.5f, up * -1.0f))));
     }
     WriteItem(ITEM_COINS,
-              Carve(coins, {{-9, -9, -4}, {9, 9, 1}}, {0.35f, 560, 128, 128, false, [](const Spot & s) {
-                                                           const f32 flat = Smooth(-0.5f, -0.8f, s.normal.z);
-                                                           return Coat{Mix(Paint{0.62f, 0.40f, 0.12f},
-                                                                           Paint{1.12f, 0.86f, 0.36f}, flat) *
-                                                                       (0.55f + 0.45f * s.open)};
+              MeshMakeRigid(coins, {{-9, -9, -4}, {9, 9, 1}}, {0.35f, 560, 128, 128, false, [](const SurfacePoint & s) {
+                                                           const f32 flat = SmoothStep(-0.5f, -0.8f, s.normal.z);
+                                                           return LayerColors{Mix(Color{0.62f, 0.40f, 0.12f},
+                                                                           Color{1.12f, 0.86f, 0.36f}, flat) *
+                                                                       (0.55f + 0.45f * s.ambientOcclusion)};
                                                        }}));
 }
 
 void WriteBottle() {
-    Solid bottle;
+    SdfModel bottle;
     bottle.Add(SdfLoft(At(0, 0, 0.5f), At(0, 0, 13), VEC_FRONT,
                        {{0, 3.2f, 3.2f, 3.2f},
                         {5, 4, 4, 4},
@@ -68,34 +68,34 @@ void WriteBottle() {
     bottle.Add(SdfRoundCone(At(0, 0, 13), At(0, 0, 14.4f), 1, 0.9f));
     // Glass in the colour of what it holds, which may be dyed
     WriteItem(ITEM_BOTTLE,
-              Carve(bottle, {{-5, -5, -16}, {5, 5, 1}},
+              MeshMakeRigid(bottle, {{-5, -5, -16}, {5, 5, 1}},
                     {0.6f, 130, 64, 64, false,
-                     [](const Spot & s) {
-                         const f32 h = -s.at.z,
+                     [](const SurfacePoint & s) {
+                         const f32 h = -s.position.z,
                                    shine =
-                                       Smooth(0.75f, 0.95f, MathDot3(s.normal, Unit({-0.4f, 0.6f, -0.6f}))),
-                                   full = Smooth(8.2f, 7.8f, h);
-                         Paint over = DYE * (0.75f + 0.5f * Smooth(0, 8, h) + 1.2f * shine);
+                                       SmoothStep(0.75f, 0.95f, MathDot3(s.normal, Normalize({-0.4f, 0.6f, -0.6f}))),
+                                   full = SmoothStep(8.2f, 7.8f, h);
+                         Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, h) + 1.2f * shine);
                          over.a = full;
-                         return Coat{h > 13 ? Wood(s, WOOD, VEC_UP)
-                                            : Paint{0.42f, 0.50f, 0.50f} * (Light(s) + shine),
+                         return LayerColors{h > 13 ? Wood(s, WOOD, VEC_UP)
+                                            : Color{0.42f, 0.50f, 0.50f} * (Light(s) + shine),
                                      over};
                      }}),
               FINISH_DYED);
 }
 
 // Their noses point along y. sound: where they land; 0 for what is heard from whom it burns.
-void WriteProjectile(u32 fileId, const Skin & skin, Finish finish, f32 length, bool burns, u32 sound) {
+void WriteProjectile(u32 fileId, const Mesh & skin, Finish finish, f32 length, bool burns, u32 sound) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     model.AddTexturedMesh(skin, finish);
-    for (const f32 side : {1.0f, -1.0f}) model.AddPoint(AV_ATTACH_STREAK, 0, {side * 0.8f, -length, 0});
-    model.AddPoint(AV_ATTACH_CHEST, 0, {});
+    for (const f32 side : {1.0f, -1.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, 0, {side * 0.8f, -length, 0});
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, {});
     if (sound) model.AddSound(AV_SOUND_IMPACT, sound);
     if (burns)
         model.AddCloud({model.AddGlowMaterial(ImagePaint(
                             32, 32,
                             [](f32 u, f32 v) {
-                                return Paint{1, 1, 1,
+                                return Color{1, 1, 1,
                                              std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.5f)};
                             })),
                         MDL_NONE,
@@ -115,7 +115,7 @@ void WriteProjectile(u32 fileId, const Skin & skin, Finish finish, f32 length, b
 }
 
 void WriteProjectiles() {
-    Solid arrow;
+    SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -16, 0}, {0, 12, 0}, 0.28f, 0.28f));
     arrow.Add(SdfLoft({0, 11.5f, 0}, {0, 16, 0}, VEC_UP,
                       {{0, 0.9f, 0.25f, 0.25f}, {4.5f, 0.08f, 0.08f, 0.08f}}, 0.1f));
@@ -124,44 +124,44 @@ void WriteProjectiles() {
                           1.0f * std::cos(static_cast<f32>(i) * 2.094f)},
                          {0.2f, 2.4f, 1.2f}, 0.05f, {0, static_cast<f32>(i) * 2.094f, 0}));
     WriteProjectile(PROJECTILE_ARROW,
-                    Carve(arrow, {{-3, -18, -3}, {3, 18, 3}},
+                    MeshMakeRigid(arrow, {{-3, -18, -3}, {3, 18, 3}},
                           {0.26f, 90, 32, 64, false,
-                           [](const Spot & s) {
-                               return Coat{s.at.y > 11.6f ? Metal(s, STEEL)
-                                           : s.at.y < -10.8f && std::hypot(s.at.x, s.at.z) > 0.4f
+                           [](const SurfacePoint & s) {
+                               return LayerColors{s.position.y > 11.6f ? Metal(s, STEEL)
+                                           : s.position.y < -10.8f && std::hypot(s.position.x, s.position.z) > 0.4f
                                                ? Cloth(s, {0.74f, 0.70f, 0.62f})
                                                : Wood(s, WOOD * 1.2f, VEC_FRONT)};
                            }}),
                     FINISH_PLAIN, 14, false, 0);
-    Solid bolt;
+    SdfModel bolt;
     bolt.Add(SdfRoundCone({0, -5, 0}, {0, 2, 0}, 0.6f, 2.6f));
     WriteProjectile(PROJECTILE_FIRE,
-                    Carve(bolt, {{-4, -7, -4}, {4, 6, 4}},
+                    MeshMakeRigid(bolt, {{-4, -7, -4}, {4, 6, 4}},
                           {0.7f, 60, 32, 32, false,
-                           [](const Spot & s) {
-                               return Coat{
+                           [](const SurfacePoint & s) {
+                               return LayerColors{
                                    {0.9f, 0.5f, 0.2f},
-                                   Mix(Paint{1, 0.45f, 0.12f}, Paint{1, 0.9f, 0.6f}, Smooth(-2, 4, s.at.y))};
+                                   Mix(Color{1, 0.45f, 0.12f}, Color{1, 0.9f, 0.6f}, SmoothStep(-2, 4, s.position.y))};
                            }}),
                     FINISH_GLOWING, 4, true, 0);
-    Solid gleam;  // of a spear's point: the spear itself stays in the hand
+    SdfModel gleam;  // of a spear's point: the spear itself stays in the hand
     gleam.Add(SdfRoundCone({0, -10, 0}, {0, 3, 0}, 0.15f, 0.8f));
     WriteProjectile(PROJECTILE_GLEAM,
-                    Carve(gleam, {{-2, -12, -2}, {2, 5, 2}},
+                    MeshMakeRigid(gleam, {{-2, -12, -2}, {2, 5, 2}},
                           {0.3f, 60, 32, 32, false,
-                           [](const Spot & s) {
-                               return Coat{{0.5f, 0.48f, 0.42f},
-                                           Paint{0.85f, 0.80f, 0.62f} * Smooth(-10, 2, s.at.y)};
+                           [](const SurfacePoint & s) {
+                               return LayerColors{{0.5f, 0.48f, 0.42f},
+                                           Color{0.85f, 0.80f, 0.62f} * SmoothStep(-10, 2, s.position.y)};
                            }}),
                     FINISH_GLOWING, 4, false, 0);
-    Solid stone;
+    SdfModel stone;
     stone.Add(SdfEllipsoid({}, {7, 7.6f, 6.4f}));
-    stone.Swell([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
+    stone.Displace([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
     WriteProjectile(
         PROJECTILE_STONE,
-        Carve(stone, {{-10, -10, -10}, {10, 10, 10}},
+        MeshMakeRigid(stone, {{-10, -10, -10}, {10, 10, 10}},
               {1.2f, 90, 64, 64, false,
-               [](const Spot & s) { return Coat{STONE * (Light(s) * (0.7f + 0.5f * Grain(s.at * 0.5f)))}; }}),
+               [](const SurfacePoint & s) { return LayerColors{STONE * (Light(s) * (0.7f + 0.5f * Grain(s.position * 0.5f)))}; }}),
         FINISH_PLAIN, 5, false, SOUND_EARTH);
 }
 

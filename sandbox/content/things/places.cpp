@@ -9,7 +9,7 @@
 namespace {
 
 // A roof or a tent: its ridge lies along y.
-Form Ridge(f32 half, f32 halfLength, f32 low, f32 high) {
+Sdf Ridge(f32 half, f32 halfLength, f32 low, f32 high) {
     const f32 rise = high - low, slant = std::hypot(half, rise);
     return {[=](const Coord3f & p) {
                 const f32 up = -p.z - low;
@@ -19,11 +19,11 @@ Form Ridge(f32 half, f32 halfLength, f32 low, f32 high) {
             At(0, 0, (low + high) / 2), half + halfLength + rise};
 }
 
-void WriteStair(u32 file, const Paint & stone) {
+void WriteStair(u32 file, const Color & stone) {
     constexpr u32 STEPS = 8;
     constexpr f32 HALF = STAIR_LENGTH / 2, DEEP = STAIR_LENGTH / STEPS, HIGH = STAIR_RISE / STEPS;
     constexpr f32 SIDE = 17;  // half as wide as what holds the steps on both sides
-    Solid stair;
+    SdfModel stair;
     for (u32 i = 0; i < STEPS; ++i) {
         const f32 edge = HALF - DEEP * static_cast<f32>(i),
                   top = HIGH * (static_cast<f32>(i) + 1.1f - STEPS / 2.0f);
@@ -34,27 +34,27 @@ void WriteStair(u32 file, const Paint & stone) {
     for (const f32 side : {1.0f, -1.0f})
         stair.Add(
             SdfBox(At(side * (STAIR_HALF_WIDTH + SIDE), 0, -12), {SIDE, 2 * HALF, 30}, 0.5f, {pitch, 0, 0}));
-    for (const f32 end : {1.0f, -1.0f}) stair.Keep(SdfPlane(At(0, end * HALF, 0), {0, end, 0}));
-    const Painter paint = [=](const Spot & s) {
-        if (std::fabs(s.at.x) > STAIR_HALF_WIDTH + 1 || std::fabs(s.normal.x) > 0.7f)
-            return Coat{Masonry(s, stone, 19)};
-        const f32 slab = std::fabs(std::remainder(s.at.x + 13 * std::floor(s.at.y / DEEP), 32.0f));
-        return Coat{stone * ((0.85f + 0.35f * Grain(s.at * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
-                             (0.6f + 0.4f * Smooth(0.2f, 1.2f, slab)))};  // no moss where people walk
+    for (const f32 end : {1.0f, -1.0f}) stair.Intersect(SdfPlane(At(0, end * HALF, 0), {0, end, 0}));
+    const Painter paint = [=](const SurfacePoint & s) {
+        if (std::fabs(s.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(s.normal.x) > 0.7f)
+            return LayerColors{Masonry(s, stone, 19)};
+        const f32 slab = std::fabs(std::remainder(s.position.x + 13 * std::floor(s.position.y / DEEP), 32.0f));
+        return LayerColors{stone * ((0.85f + 0.35f * Grain(s.position * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
+                             (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
     };
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(stair,
+    model.AddTexturedMesh(MeshMakeRigid(stair,
                                 {{-2, -HALF - 2, -60}, {STAIR_HALF_WIDTH + 2 * SIDE + 2, HALF + 2, 75}},
                                 {1.7f, 80, 256, 256, true, paint}),
                           FINISH_PLAIN);
-    model.AddView(STAIR_HALF_WIDTH, STAIR_RISE);
+    model.AddSilhouette(STAIR_HALF_WIDTH, STAIR_RISE);
     model.Write();
 }
 
 void WriteStands() {  // benches under an awning
     constexpr u32 ROWS = 5;
     constexpr f32 HALF = 104, FRONT = 62, BACK = -68, HIGH = 18, DEEP = (FRONT - BACK) / ROWS, AWNING = 176;
-    Solid stands;
+    SdfModel stands;
     for (u32 i = 0; i < ROWS; ++i) {
         const f32 edge = FRONT - DEEP * static_cast<f32>(i), top = HIGH * static_cast<f32>(i + 1);
         stands.Add(SdfBox(At(0, (edge + BACK) / 2, top - 11), {HALF, (edge - BACK) / 2, 11}, 0.4f));
@@ -64,28 +64,28 @@ void WriteStands() {  // benches under an awning
     for (const f32 x : {-HALF + 4, HALF - 4})
         for (const f32 y : {BACK + 3, 22.0f})
             stands.Add(SdfBox(At(x, y, AWNING / 2 - 8), {2.6f, 2.6f, AWNING / 2 + (y < 0 ? 6 : -8)}, 0.3f));
-    const Painter paint = [](const Spot & s) {
-        constexpr Paint RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
-        const f32 h = -s.at.z, plank = std::fabs(std::remainder(s.at.x, 13.0f));
-        if (std::fabs(s.normal.z) > 0.6f) return Coat{Wood(s, WOOD * 1.3f, VEC_RIGHT)};
-        if (h > HIGH * ROWS + 3 && s.at.y > BACK + 5) return Coat{Wood(s, WOOD, VEC_UP)};
+    const Painter paint = [](const SurfacePoint & s) {
+        constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
+        const f32 h = -s.position.z, plank = std::fabs(std::remainder(s.position.x, 13.0f));
+        if (std::fabs(s.normal.z) > 0.6f) return LayerColors{Wood(s, WOOD * 1.3f, VEC_RIGHT)};
+        if (h > HIGH * ROWS + 3 && s.position.y > BACK + 5) return LayerColors{Wood(s, WOOD, VEC_UP)};
         const bool isRed = static_cast<i32>(std::floor(h / HIGH)) % 2 == 0;
-        return Coat{Wood(s, isRed ? RED : LIME, VEC_UP) * (0.6f + 0.4f * Smooth(0.3f, 0.9f, plank))};
+        return LayerColors{Wood(s, isRed ? RED : LIME, VEC_UP) * (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
     };
     ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(stands, {{-2, BACK - 3, -AWNING - 4}, {HALF + 4, FRONT + 5, 24}},
+    model.AddTexturedMesh(MeshMakeRigid(stands, {{-2, BACK - 3, -AWNING - 4}, {HALF + 4, FRONT + 5, 24}},
                                 {2, 130, 256, 256, true, paint}),
                           FINISH_PLAIN);
-    Skin awning = MeshGrid(8, 4, [](f32 u, f32 v) {
+    Mesh awning = MeshGrid(8, 4, [](f32 u, f32 v) {
         return At((0.5f - u) * 2 * (HALF + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
                   AWNING - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
                       (v > 0.9f ? 12.0f : 0.0f));
     });
-    awning.under = ImagePaint(
+    awning.baseImage = ImagePaint(
         128, 64,
         [](f32 u, f32 v) {
-            Paint cloth =
-                (std::fmod(u * 13, 2.0f) < 1 ? Paint{0.16f, 0.27f, 0.44f} : Paint{0.80f, 0.75f, 0.63f}) *
+            Color cloth =
+                (std::fmod(u * 13, 2.0f) < 1 ? Color{0.16f, 0.27f, 0.44f} : Color{0.80f, 0.75f, 0.63f}) *
                 (0.86f + 0.2f * Noise({u * 80, v * 40, 0}));
             cloth.a = v > 0.93f + 0.06f * std::fabs(std::sin(u * 40.84f)) ? 0 : 1;
             return cloth;
@@ -95,39 +95,39 @@ void WriteStands() {  // benches under an awning
     model.AddObstacle(
         {{-HALF - 6, BACK - 12}, {HALF + 6, BACK - 12}, {HALF + 6, FRONT + 12}, {-HALF - 6, FRONT + 12}});
     model.file.radii.Add({0, 130});
-    model.AddView(HALF, AWNING);
-    model.AddBlock(At(0, BACK / 2, 50), {HALF, -BACK / 2, 50});
+    model.AddSilhouette(HALF, AWNING);
+    model.AddCollisionBox(At(0, BACK / 2, 50), {HALF, -BACK / 2, 50});
     model.Write();
 }
 
 // On eight posts, of planks and reeds. Its floor lies so high over the water as a deck does.
 void WriteHut() {
     constexpr f32 FLOOR = DECK_HEIGHT, EAVES = FLOOR + 50, RIDGE = FLOOR + 114, W = 52, D = 60, PORCH = 106;
-    Solid hut;
+    SdfModel hut;
     hut.Add(Ridge(W + 22, D + 18, EAVES - 16, RIDGE));
-    hut.Cut(Ridge(W + 12, D + 30, EAVES - 30, RIDGE - 14));
+    hut.Subtract(Ridge(W + 12, D + 30, EAVES - 30, RIDGE - 14));
     for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH - 6})
         hut.Add(SdfBox(At(62, y, (FLOOR - 130) / 2), {3.4f, 3.4f, (FLOOR + 130) / 2 - 3}, 0.3f));
     hut.Add(SdfBox(At(0, (PORCH - 76) / 2, FLOOR - 3), {70, (PORCH + 76) / 2, 3}, 0.3f));
     hut.Add(SdfBox(At(0, -8, (FLOOR + EAVES) / 2), {W, D, (EAVES - FLOOR) / 2 + 2}, 0.4f));
-    hut.Cut(SdfBox(At(0, D - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
+    hut.Subtract(SdfBox(At(0, D - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
     hut.Add(Ridge(W, D - 6, EAVES - 2, RIDGE - 12));
-    const Painter paint = [](const Spot & s) {
-        const f32 h = -s.at.z, across = std::fabs(s.at.x);
-        if (h > EAVES - 18 && s.at.y < 74 && across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
+    const Painter paint = [](const SurfacePoint & s) {
+        const f32 h = -s.position.z, across = std::fabs(s.position.x);
+        if (h > EAVES - 18 && s.position.y < 74 && across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
             std::fabs(s.normal.y) < 0.8f) {  // reeds, in layers
-            const f32 layer = std::fmod(h * 1.1f + 2 * Noise(s.at * 0.2f), 11.0f);
-            return Coat{Wood(s, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
-                        (0.62f + 0.4f * Smooth(0, 5, layer))};
+            const f32 layer = std::fmod(h * 1.1f + 2 * Noise(s.position * 0.2f), 11.0f);
+            return LayerColors{Wood(s, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
+                        (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
-        if (s.at.y > D - 15 && s.at.y < D - 9 && across < 13.5f && h > FLOOR && h < FLOOR + 47)
-            return Coat{{0.07f, 0.055f, 0.045f}};
-        const f32 plank = std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.at.y : s.at.x, 9.0f));
-        return Coat{Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
-                    (h > FLOOR - 1 && h < RIDGE ? 0.55f + 0.45f * Smooth(4.5f, 4.1f, plank) : 1.0f)};
+        if (s.position.y > D - 15 && s.position.y < D - 9 && across < 13.5f && h > FLOOR && h < FLOOR + 47)
+            return LayerColors{{0.07f, 0.055f, 0.045f}};
+        const f32 plank = std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.position.y : s.position.x, 9.0f));
+        return LayerColors{Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
+                    (h > FLOOR - 1 && h < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
     };
     // A rail on both sides of the way in, and a ladder to the boats
-    Solid rails;
+    SdfModel rails;
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 x : {24.0f, 64.0f})
             rails.Add(SdfBox(At(side * x, PORCH - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
@@ -141,48 +141,48 @@ void WriteHut() {
         rails.Add(SdfBox(At(LADDER + 6 - (h + 32) * LEAN, 82, FLOOR + h), {1.5f, 11, 1.5f}, 0.2f));
     ModelFile model(PROP_HUT, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH + 4, 134}}, {2.2f, 230, 512, 256, true, paint}),
+        MeshMakeRigid(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH + 4, 134}}, {2.2f, 230, 512, 256, true, paint}),
         FINISH_PLAIN);
-    model.AddTexturedMesh(Carve(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH + 2, 46}},
+    model.AddTexturedMesh(MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH + 2, 46}},
                                 {1.3f, 330, 128, 128, false,
-                                 [](const Spot & s) {
-                                     return Coat{
-                                         Wood(s, WOOD * 1.1f, -s.at.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
+                                 [](const SurfacePoint & s) {
+                                     return LayerColors{
+                                         Wood(s, WOOD * 1.1f, -s.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
                                  }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
     model.file.radii.Add({0, 130});
-    model.AddView(80, RIDGE);
-    model.AddBlock(At(0, -8, FLOOR + 48), {72, 70, 56});
+    model.AddSilhouette(80, RIDGE);
+    model.AddCollisionBox(At(0, -8, FLOOR + 48), {72, 70, 56});
     model.Write();
 }
 
 void WriteTent() {
     constexpr f32 HALF = 54, D = 62, HIGH = 92, CLOTH = 4;
-    Solid tent;
+    SdfModel tent;
     tent.Add(Ridge(HALF, D, -8, HIGH));
-    tent.Cut(Ridge(HALF - CLOTH, D - CLOTH, -20, HIGH - CLOTH));
-    tent.Cut(SdfIntersect(Ridge(24, D + 9, -20, HIGH - 18), SdfPlane({}, {0, -1, 0})));  // its door
+    tent.Subtract(Ridge(HALF - CLOTH, D - CLOTH, -20, HIGH - CLOTH));
+    tent.Subtract(SdfIntersect(Ridge(24, D + 9, -20, HIGH - 18), SdfPlane({}, {0, -1, 0})));  // its door
     tent.Add(SdfRoundCone(At(0, D + 3, -8), At(0, D + 3, HIGH + 9), 2, 1.6f));
     tent.Add(SdfRoundCone(At(0, -D - 3, -8), At(0, -D - 3, HIGH + 9), 2, 1.6f));
     tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));  // a bed
-    const Painter paint = [](const Spot & s) {
-        const f32 h = -s.at.z;
-        if (std::fabs(s.at.y) > D + 0.6f) return Coat{Wood(s, WOOD, VEC_UP)};
-        if (h < 12 && s.at.x > 8 && std::fabs(s.at.y) < D - 8) return Coat{Cloth(s, {0.36f, 0.22f, 0.16f})};
-        const f32 seam = std::fabs(std::remainder(s.at.y, 31.0f)), worn = 0.84f + 0.26f * Grain(s.at * 0.07f);
-        const Paint canvas = Mix(Paint{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, Band(h, 16, 27, 1));
-        return Coat{Cloth(s, canvas) *
-                    (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * Smooth(-4, 12, h)))};
+    const Painter paint = [](const SurfacePoint & s) {
+        const f32 h = -s.position.z;
+        if (std::fabs(s.position.y) > D + 0.6f) return LayerColors{Wood(s, WOOD, VEC_UP)};
+        if (h < 12 && s.position.x > 8 && std::fabs(s.position.y) < D - 8) return LayerColors{Cloth(s, {0.36f, 0.22f, 0.16f})};
+        const f32 seam = std::fabs(std::remainder(s.position.y, 31.0f)), worn = 0.84f + 0.26f * Grain(s.position * 0.07f);
+        const Color canvas = Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, Band(h, 16, 27, 1));
+        return LayerColors{Cloth(s, canvas) *
+                    (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, h)))};
     };
     ModelFile model(PROP_TENT, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(tent, {{-HALF - 8, -D - 8, -HIGH - 12}, {HALF + 8, D + 8, 12}},
+    model.AddTexturedMesh(MeshMakeRigid(tent, {{-HALF - 8, -D - 8, -HIGH - 12}, {HALF + 8, D + 8, 12}},
                                 {2, 240, 256, 256, false, paint}),
                           FINISH_PLAIN);
     model.AddObstacle({{-HALF - 8, -D - 8}, {HALF + 8, -D - 8}, {HALF + 8, D + 8}, {-HALF - 8, D + 8}});
     model.file.radii.Add({0, 90});
-    model.AddView(HALF, HIGH);
-    model.AddBlock(At(0, 0, 30), {HALF - 12, D, 30});
+    model.AddSilhouette(HALF, HIGH);
+    model.AddCollisionBox(At(0, 0, 30), {HALF - 12, D, 30});
     model.Write();
 }
 

@@ -9,29 +9,29 @@
 
 namespace {
 
-constexpr Paint LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BARK = {0.33f, 0.26f, 0.19f};
+constexpr Color LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BARK = {0.33f, 0.26f, 0.19f};
 
-Paint Bark(const Spot & s) {
-    const f32 around = std::atan2(s.at.x, s.at.y),
-              ridge = Noise({std::sin(around) * 5, std::cos(around) * 5, s.at.z * 0.05f});
+Color Bark(const SurfacePoint & s) {
+    const f32 around = std::atan2(s.position.x, s.position.y),
+              ridge = Noise({std::sin(around) * 5, std::cos(around) * 5, s.position.z * 0.05f});
     return BARK * (Light(s) * (0.55f + 0.9f * ridge));
 }
 
-Painter Foliage(const Paint & color) {
-    return [color](const Spot & s) {
-        const f32 leaf = Noise(s.at * 0.42f), clump = Noise(s.at * 0.09f), up = Smooth(0.6f, -1, s.normal.z);
-        const Paint warm = Mix(color, Paint{color.r * 1.55f, color.g * 1.22f, color.b * 0.95f}, up * clump);
-        return Coat{warm *
-                    ((0.30f + 0.70f * s.open) * s.relief * (0.48f + 0.52f * up) * (0.62f + 0.85f * leaf))};
+Painter Foliage(const Color & color) {
+    return [color](const SurfacePoint & s) {
+        const f32 leaf = Noise(s.position * 0.42f), clump = Noise(s.position * 0.09f), up = SmoothStep(0.6f, -1, s.normal.z);
+        const Color warm = Mix(color, Color{color.r * 1.55f, color.g * 1.22f, color.b * 0.95f}, up * clump);
+        return LayerColors{warm *
+                    ((0.30f + 0.70f * s.ambientOcclusion) * s.detailLight * (0.48f + 0.52f * up) * (0.62f + 0.85f * leaf))};
     };
 }
 
 // A twig with leaves on a clear ground.
-Picture Twig(const Paint & color) {
+Image Twig(const Color & color) {
     return ImagePaint(
         128, 128,
         [=](f32 u, f32 v) {
-            Paint paint = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
+            Color paint = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
             for (u32 i = 0; i < 96; ++i) {
                 const f32 turn = HashFraction(i, 1, 5) * 6.283f,
                           far = 0.43f * std::sqrt(HashFraction(i, 2, 5)), x = u - 0.5f - std::sin(turn) * far,
@@ -49,17 +49,17 @@ Picture Twig(const Paint & color) {
 }
 
 // A bough of a fir from above, its root at the top.
-Picture Bough(const Paint & color) {
+Image Bough(const Color & color) {
     return ImagePaint(
         64, 128,
         [=](f32 u, f32 v) {
             const f32 x = std::fabs(u - 0.5f) * 2,
-                      wide = 0.95f * std::sqrt(Clamp(1.02f - v)) * Smooth(-0.15f, 0.3f, v);
+                      wide = 0.95f * std::sqrt(Clamp(1.02f - v)) * SmoothStep(-0.15f, 0.3f, v);
             const f32 needle = (v - x * 0.22f) * 26 + (u > 0.5f ? 0.5f : 0.0f),
                       at = std::fabs(needle - std::round(needle));
             const f32 reach =
                 wide * (0.72f + 0.28f * HashFraction(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
-            Paint paint = color * (0.62f + 0.55f * x +
+            Color paint = color * (0.62f + 0.55f * x +
                                    0.35f * HashFraction(static_cast<u32>(std::round(needle) + 40), 7, 3));
             if (x < 0.05f * (1.1f - v)) paint = BARK * 0.7f;
             paint.a = x < 0.05f * (1.1f - v) ||
@@ -75,8 +75,8 @@ struct Bulge {  // of a crown
     Coord3f middle, radii;
 };
 // Cards with twigs on all bulges of a crown, lit as if these were round.
-Skin Twigs(const Solid & crown, std::span<const Bulge> bulges, u32 each, f32 size, u32 seed) {
-    Skin twigs;
+Mesh Twigs(const SdfModel & crown, std::span<const Bulge> bulges, u32 each, f32 size, u32 seed) {
+    Mesh twigs;
     for (u32 i = 0; i < each * bulges.size(); ++i) {
         const Bulge & bulge = bulges[i / each];
         const f32 up = 1 - 1.75f * (static_cast<f32>(i % each) + 0.5f) / static_cast<f32>(each),
@@ -88,13 +88,13 @@ Skin Twigs(const Solid & crown, std::span<const Bulge> bulges, u32 each, f32 siz
         constexpr f32 HIDDEN = 0.1f;  // inside another one
         if (crown.Distance(at) < -HIDDEN * bulge.radii.x) continue;
         // Steep on top of the crown, too: from the side, flat ones would be strips above it.
-        const Coord3f normal = Unit(out + VEC_UP * 0.25f), facing = Unit({out.x, out.y, out.z * 0.4f}),
-                      side = Unit(Cross(
+        const Coord3f normal = Normalize(out + VEC_UP * 0.25f), facing = Normalize({out.x, out.y, out.z * 0.4f}),
+                      side = Normalize(Cross(
                           facing, At(HashFraction(i, 1, seed) - 0.5f, HashFraction(i, 2, seed) - 0.5f, 1))),
                       down = Cross(side, facing);
         const f32 half = size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
         const Coord3f tip = facing * (half * 0.55f);
-        Skin card = MeshGrid(1, 1, [&](f32 u, f32 v) {
+        Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
             return at + side * ((u * 2 - 1) * half) + down * ((v * 2 - 1) * half) +
                    tip * (v < 0.5f ? 1.0f : -0.4f);
         });
@@ -111,7 +111,7 @@ struct TrunkRing {
 };
 
 // From the top down. Five roots spread where it meets the ground.
-Skin Trunk(const std::vector<TrunkRing> & rings) {
+Mesh Trunk(const std::vector<TrunkRing> & rings) {
     constexpr f32 ROOTS = 5, MARGIN = 0.05f;  // of the texture, whose neighbour is green
     const auto pointAt = [&](f32 u, f32 v) {
         const f32 row = v * static_cast<f32>(rings.size() - 1), turn = u * -6.2831853f,
@@ -123,76 +123,76 @@ Skin Trunk(const std::vector<TrunkRing> & rings) {
                       Mix(from.radius * (1 + from.roots * root), to.radius * (1 + to.roots * root), share);
         return At(std::sin(turn) * radius, std::cos(turn) * radius, Mix(from.height, to.height, share));
     };
-    Skin trunk = MeshGrid(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
-    for (MeshVertex & vertex : trunk.vertices) vertex.art.x = Mix(MARGIN, 1 - MARGIN, vertex.art.x);
-    trunk.under = ImagePaint(64, 128, [&](f32 u, f32 v) {
+    Mesh trunk = MeshGrid(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
+    for (MeshVertex & vertex : trunk.vertices) vertex.uv.x = Mix(MARGIN, 1 - MARGIN, vertex.uv.x);
+    trunk.baseImage = ImagePaint(64, 128, [&](f32 u, f32 v) {
         const Coord3f at = pointAt((u - MARGIN) / (1 - 2 * MARGIN), v);
-        return Bark({at, {}, Smooth(-10, 30, -at.z), 1});
+        return Bark({at, {}, SmoothStep(-10, 30, -at.z), 1});
     });
     return trunk;
 }
 
-void AddBough(Skin * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
-    const Coord3f side = Unit(Cross(to - from, VEC_FRONT)), front = Unit(Cross(side, to - from));
-    Skin bough = MeshGrid(3, 1, [&](f32 u, f32 v) {
+void AddBough(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
+    const Coord3f side = Normalize(Cross(to - from, VEC_FRONT)), front = Normalize(Cross(side, to - from));
+    Mesh bough = MeshGrid(3, 1, [&](f32 u, f32 v) {
         const f32 turn = u * 6.2831853f;
         return Mix(to, from, v) +
                (side * std::sin(turn) + front * std::cos(turn)) * (radius * Mix(0.35f, 1, v));
     });
     for (MeshVertex & vertex : bough.vertices)
-        vertex.art = {Mix(0.1f, 0.6f, vertex.art.x), vertex.art.y * 0.3f};
+        vertex.uv = {Mix(0.1f, 0.6f, vertex.uv.x), vertex.uv.y * 0.3f};
     MeshAppend(trunk, bough);
 }
 
 // A wood has hundreds of them: few triangles each, and one picture for the trunk and the crown. Whoever walks below one has
 // the camera 160 over the ground behind him: crowns begin above that.
-void Tree(u32 fileId, const Skin & trunk, const Solid & crown, const MeshBounds & crownBox,
-          const Skin & twigs, const Skin & smallTwigs, const Paint & color, f32 radius, f32 trunkRadius,
+void Tree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const MeshBounds & crownBox,
+          const Mesh & twigs, const Mesh & smallTwigs, const Color & color, f32 radius, f32 trunkRadius,
           f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    Skin leaves = Carve(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)});
-    const auto thin = [](const Skin & skin, f32 loss) {
-        Skin small = MeshSimplify(skin, loss);
-        small.under = skin.under;
+    Mesh leaves = MeshMakeRigid(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)});
+    const auto thin = [](const Mesh & skin, f32 loss) {
+        Mesh small = MeshSimplify(skin, loss);
+        small.baseImage = skin.baseImage;
         return small;
     };
-    Skin small = thin(leaves, 4);  // less than the twigs hide
+    Mesh small = thin(leaves, 4);  // less than the twigs hide
     MeshAppendWithTextures(&small, thin(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
     model.AddTexturedMesh(leaves, FINISH_PLAIN, 0, small);
     model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, smallTwigs);
     model.AddRoundObstacle(trunkRadius + 4, 6);
-    model.AddView(radius, height);
+    model.AddSilhouette(radius, height);
     model.AddTrunk(trunkRadius, height * 0.5f);
-    model.AddPillar({}, trunkRadius, height * 0.6f, MDL_SOLID_SHOTS_ONLY);
+    model.AddCollisionPillar({}, trunkRadius, height * 0.6f, MDL_SOLID_SHOTS_ONLY);
     model.Write();
 }
 
 void WriteOak() {
-    Skin trunk = Trunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
+    Mesh trunk = Trunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
     constexpr Coord3f BOUGHS[] = {
         {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
     for (const Coord3f & b : BOUGHS) AddBough(&trunk, At(0, 0, 164), At(b.x, b.y, b.z), 7);
-    Solid crown;
+    SdfModel crown;
     constexpr f32 BLOBS[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
                                 {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
                                 {0, 0, 254, 58},    {22, 68, 238, 36}};
     std::vector<Bulge> bulges;
     for (const auto & b : BLOBS) bulges.push_back({At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}});
     for (const Bulge & b : bulges) crown.Add(SdfEllipsoid(b.middle, b.radii), 6);
-    crown.Swell(
+    crown.Displace(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
-    Skin many = Twigs(crown, bulges, 8, 66, 1);
-    many.under = Twig(LEAF * 0.95f);
-    const Skin few = Twigs(crown, bulges, 4, 88, 1);
+    Mesh many = Twigs(crown, bulges, 8, 66, 1);
+    many.baseImage = Twig(LEAF * 0.95f);
+    const Mesh few = Twigs(crown, bulges, 4, 88, 1);
     // No more of it is seen than what is between the twigs.
-    crown.Swell([](const Coord3f &) { return -4.0f; });
+    crown.Displace([](const Coord3f &) { return -4.0f; });
     Tree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, many, few, LEAF, 104, 13, 348);
 }
 
 constexpr f32 FIR_LOW = 200, FIR_HIGH = 405;  // of the boughs' roots
 // The lower ones hang, the highest ones reach up.
-Skin Boughs(u32 tiers, f32 wide) {
-    Skin boughs;
+Mesh Boughs(u32 tiers, f32 wide) {
+    Mesh boughs;
     for (u32 tier = 0; tier < tiers; ++tier) {
         const f32 left = 1 - static_cast<f32>(tier) / static_cast<f32>(tiers - 1),
                   k = 1 - std::pow(left, 1.35f), height = Mix(FIR_LOW, FIR_HIGH, k),
@@ -206,12 +206,12 @@ Skin Boughs(u32 tiers, f32 wide) {
                       drop = length * (0.34f + 0.2f * HashFraction(tier, i, 3) - 1.6f * k * k * k);
             const Coord3f out = {std::sin(turn), std::cos(turn), 0},
                           side = {std::cos(turn), -std::sin(turn), 0};
-            Skin bough = MeshGrid(1, 1, [&](f32 u, f32 v) {
+            Mesh bough = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return At(0, 0, height + 5 - drop * v * v - 4 * v) + out * (length * v) +
                        side * ((u * 2 - 1) * (length * wide + 3)) +
                        VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
             });
-            for (MeshVertex & vertex : bough.vertices) vertex.normal = Unit(out * 0.7f + VEC_UP);
+            for (MeshVertex & vertex : bough.vertices) vertex.normal = Normalize(out * 0.7f + VEC_UP);
             MeshAppend(&boughs, bough);
         }
     }
@@ -219,39 +219,39 @@ Skin Boughs(u32 tiers, f32 wide) {
 }
 
 void WritePine() {
-    Solid crown;
+    SdfModel crown;
     crown.Add(SdfLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
                       {{0, 9, 9, 9}, {50, 19, 19, 19}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
-    crown.Swell([](const Coord3f & p) {  // not its tip: that would be a knob
-        return 8 * (Noise(p * 0.12f) - 0.6f) * Smooth(-410, -290, p.z);
+    crown.Displace([](const Coord3f & p) {  // not its tip: that would be a knob
+        return 8 * (Noise(p * 0.12f) - 0.6f) * SmoothStep(-410, -290, p.z);
     });
-    Skin boughs = Boughs(13, 0.38f);
-    boughs.under = Bough(NEEDLE * 1.45f);
+    Mesh boughs = Boughs(13, 0.38f);
+    boughs.baseImage = Bough(NEEDLE * 1.45f);
     Tree(PROP_PINE, Trunk({{230, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
          {{-34, -34, -424}, {34, 34, -180}}, boughs, Boughs(7, 0.55f), NEEDLE * 1.3f, 52, 10, 420);
 }
 
 void WriteBush() {
-    Solid crown;
+    SdfModel crown;
     constexpr Coord3f SIZE = {18, 18, 16};
     constexpr Bulge BULGES[] = {
         {{0, 0, -17}, SIZE}, {{15, 6, -13}, SIZE}, {{-14, 8, -14}, SIZE}, {{3, -14, -12}, SIZE}};
     for (const Bulge & b : BULGES) crown.Add(SdfEllipsoid(b.middle, b.radii), 4);
-    crown.Swell([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
+    crown.Displace([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
     ModelFile model(PROP_BUSH, {{MDL_NONE, {}}});
-    const Paint color = {0.30f, 0.39f, 0.17f};
+    const Color color = {0.30f, 0.39f, 0.17f};
     model.AddTexturedMesh(
-        Carve(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
+        MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
         FINISH_PLAIN);
-    Skin twigs = Twigs(crown, BULGES, 18, 24, 3);
-    twigs.under = Twig(color);
+    Mesh twigs = Twigs(crown, BULGES, 18, 24, 3);
+    twigs.baseImage = Twig(color);
     model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, Twigs(crown, BULGES, 8, 33, 3));
-    model.AddView(30, 34);
+    model.AddSilhouette(30, 34);
     model.Write();
 }
 
-Form Boulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // broken on all sides
-    Form boulder = SdfEllipsoid(middle, half * 1.15f);
+Sdf Boulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // broken on all sides
+    Sdf boulder = SdfEllipsoid(middle, half * 1.15f);
     for (u32 i = 0; i < 15; ++i) {
         const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, flat = std::sqrt(1 - up * up),
                   turn = static_cast<f32>(i) * 2.399963f + 6 * HashFraction(i, 0, seed);
@@ -259,49 +259,49 @@ Form Boulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // broke
         const f32 far = 0.80f + 0.24f * HashFraction(i, 1, seed);
         boulder = SdfIntersect(
             boulder, SdfPlane(middle + Coord3f{out.x * half.x, out.y * half.y, out.z * half.z} * far,
-                              Unit({out.x / half.x, out.y / half.y, out.z / half.z})));
+                              Normalize({out.x / half.x, out.y / half.y, out.z / half.z})));
     }
     return boulder;
 }
 
 void WriteRock() {
-    Solid rock;
+    SdfModel rock;
     rock.Add(Boulder(At(-6, -2, 12), {36, 29, 32}, 11));
     rock.Add(Boulder(At(24, 12, 6), {23, 20, 22}, 4), 0.5f);
     rock.Add(Boulder(At(-18, 22, 3), {18, 14, 13}, 9), 0.5f);
-    rock.Swell([](const Coord3f & p) {
+    rock.Displace([](const Coord3f & p) {
         return 2.2f * (Grain(p * 0.09f) - 0.5f) +
                0.6f * std::sin(-p.z * 0.55f + p.x * 0.14f + 3 * Noise(p * 0.05f));
     });
     ModelFile model(PROP_ROCK, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(Carve(rock, {{-52, -46, -46}, {54, 46, 16}},
+    model.AddTexturedMesh(MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
                                 {1.9f, 340, 256, 256, false,
-                                 [](const Spot & s) {
+                                 [](const SurfacePoint & s) {
                                      const f32 layer =
-                                         std::sin(-s.at.z * 0.55f + s.at.x * 0.14f + 3 * Noise(s.at * 0.05f));
-                                     return Coat{Rock(s, STONE * (0.92f + 0.16f * layer))};
+                                         std::sin(-s.position.z * 0.55f + s.position.x * 0.14f + 3 * Noise(s.position * 0.05f));
+                                     return LayerColors{Rock(s, STONE * (0.92f + 0.16f * layer))};
                                  }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
     model.file.radii.Add({0, 46});
-    model.AddView(44, 40);
-    model.AddBlock(At(0, 0, 14), {30, 22, 16});
+    model.AddSilhouette(44, 40);
+    model.AddCollisionBox(At(0, 0, 14), {30, 22, 16});
     model.Write();
 }
 
 void WriteStone() {
-    Solid stone;
+    SdfModel stone;
     stone.Add(Boulder(At(0, 0, 40), {20, 13, 66}, 7));
-    stone.Swell([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
+    stone.Displace([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
     ModelFile model(PROP_STONE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        Carve(stone, {{-26, -19, -114}, {26, 19, 12}},
-              {2.2f, 240, 128, 256, false, [](const Spot & s) { return Coat{Rock(s, STONE)}; }}),
+        MeshMakeRigid(stone, {{-26, -19, -114}, {26, 19, 12}},
+              {2.2f, 240, 128, 256, false, [](const SurfacePoint & s) { return LayerColors{Rock(s, STONE)}; }}),
         FINISH_PLAIN);
     model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
     model.file.radii.Add({0, 21});
-    model.AddView(24, 106);
-    model.AddBlock(At(0, 0, 50), {16, 10, 50});
+    model.AddSilhouette(24, 106);
+    model.AddCollisionBox(At(0, 0, 50), {16, 10, 50});
     model.Write();
 }
 
@@ -312,15 +312,15 @@ struct Cover {
     f32 width, height;
     f32 reach;  // how far from the middle the last one stands
 };
-void WriteCover(u32 fileId, const Cover & plan, const Picture & picture) {
+void WriteCover(u32 fileId, const Cover & plan, const Image & picture) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    Skin cover;
+    Mesh cover;
     for (u32 i = 0; i < plan.cards; ++i) {
         constexpr f32 APART = 2.399963f;  // of directions that never meet
         const f32 along = static_cast<f32>(i), size = 0.8f + 0.4f * HashFraction(i, 1, 2);
         const f32 far = plan.reach * std::sqrt(along / static_cast<f32>(plan.cards)), way = along * APART;
         const f32 turn = HashFraction(i, 2, 2) * 3.1415927f;
-        Skin card = MeshGrid(1, 1, [=, &plan](f32 u, f32 v) {
+        Mesh card = MeshGrid(1, 1, [=, &plan](f32 u, f32 v) {
             const f32 x = (u - 0.5f) * plan.width * size, high = (1 - v) * plan.height * size,
                       y = high * 0.16f;
             return At(far * std::cos(way) + x * std::cos(turn) - y * std::sin(turn),
@@ -329,14 +329,14 @@ void WriteCover(u32 fileId, const Cover & plan, const Picture & picture) {
         for (MeshVertex & v : card.vertices) v.normal = VEC_UP;
         MeshAppend(&cover, card);
     }
-    cover.under = picture;
+    cover.baseImage = picture;
     model.AddTexturedMesh(cover, FINISH_ALPHA_TEST);
     model.Write();
 }
 
 // Stalks side by side: those in the middle are the highest, those at the ends lean out.
 struct Tuft {
-    Paint leaf;
+    Color leaf;
     f32 low;   // the lowest stalk's height
     f32 fall;  // how much lower those at the ends are
     f32 lean;
@@ -347,13 +347,13 @@ struct Stalk {
     f32 aside;  // from its middle
     f32 fromTip;
 };
-using Heads = std::function<Paint(const Stalk &)>;  // clear where there is none
-Picture Stalks(const Tuft & tuft, const Heads & head) {
+using Heads = std::function<Color(const Stalk &)>;  // clear where there is none
+Image Stalks(const Tuft & tuft, const Heads & head) {
     return ImagePaint(
         128, 64,
         [=](f32 u, f32 v) {
             constexpr u32 COUNT = 25;
-            Paint paint = {tuft.leaf.r * 0.7f, tuft.leaf.g * 0.7f, tuft.leaf.b * 0.7f, 0};
+            Color paint = {tuft.leaf.r * 0.7f, tuft.leaf.g * 0.7f, tuft.leaf.b * 0.7f, 0};
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 side = (static_cast<f32>(i) + 0.5f) / COUNT * 2 - 1, root = 0.5f + 0.33f * side,
                           high = Mix(tuft.low, 0.96f, HashFraction(i, 1, 6)) * (1 - tuft.fall * side * side),
@@ -363,17 +363,17 @@ Picture Stalks(const Tuft & tuft, const Heads & head) {
                                      std::hypot((u - root - lean) * 2, v - (1 - high))};
                 if (up < 1 && stalk.aside < 0.017f * (1.1f - up))
                     paint = tuft.leaf * (0.48f + 0.68f * up + 0.3f * HashFraction(i, 3, 6)), paint.a = 1;
-                if (const Paint color = head(stalk); color.a > 0) paint = color;
+                if (const Color color = head(stalk); color.a > 0) paint = color;
             }
             return paint;
         },
         false);
 }
 
-Heads Flowers(const std::vector<Paint> & petals) {
+Heads Flowers(const std::vector<Color> & petals) {
     return [=](const Stalk & stalk) {
-        if (stalk.index % 4 != 1 || stalk.fromTip >= 0.085f) return Paint{0, 0, 0, 0};
-        Paint color = petals[stalk.index / 4 % petals.size()] * (0.8f + stalk.fromTip * 3);
+        if (stalk.index % 4 != 1 || stalk.fromTip >= 0.085f) return Color{0, 0, 0, 0};
+        Color color = petals[stalk.index / 4 % petals.size()] * (0.8f + stalk.fromTip * 3);
         if (stalk.fromTip < 0.03f) color = {0.85f, 0.66f, 0.2f};
         color.a = 1;
         return color;
@@ -381,24 +381,24 @@ Heads Flowers(const std::vector<Paint> & petals) {
 }
 
 // Of cotton grass: a tuft of wool at the end of every so many stalks.
-Heads Wool(const Paint & color, u32 every) {
+Heads Wool(const Color & color, u32 every) {
     return [=](const Stalk & stalk) {
         const f32 size = 0.06f + 0.04f * HashFraction(stalk.index, 1, 10);
-        if (stalk.index % every || stalk.fromTip > size) return Paint{0, 0, 0, 0};
-        Paint paint = color * Mix(1, 0.72f, stalk.fromTip / size);
+        if (stalk.index % every || stalk.fromTip > size) return Color{0, 0, 0, 0};
+        Color paint = color * Mix(1, 0.72f, stalk.fromTip / size);
         paint.a = 1;
         return paint;
     };
 }
 
 // The upper part of every so many stalks: of reeds, and of heather in bloom.
-Heads Spikes(const Paint & color, u32 every, f32 from, f32 half) {
+Heads Spikes(const Color & color, u32 every, f32 from, f32 half) {
     return [=](const Stalk & stalk) {
         const u32 ring = static_cast<u32>(stalk.up * 24);
         if (stalk.index % every || stalk.up < from || stalk.up > 1 ||
             stalk.aside > half * (0.6f + 0.6f * HashFraction(stalk.index, ring, 8)))
-            return Paint{0, 0, 0, 0};
-        Paint paint = color * (0.7f + 0.6f * HashFraction(stalk.index, ring, 9));
+            return Color{0, 0, 0, 0};
+        Color paint = color * (0.7f + 0.6f * HashFraction(stalk.index, ring, 9));
         paint.a = 1;
         return paint;
     };
@@ -408,7 +408,7 @@ Heads Spikes(const Paint & color, u32 every, f32 from, f32 half) {
 
 void PlantsWrite() {
     WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
-    const Heads none = [](const Stalk &) { return Paint{0, 0, 0, 0}; };
+    const Heads none = [](const Stalk &) { return Color{0, 0, 0, 0}; };
     WriteCover(PROP_GRASS, {4, 27, 16, 24}, Stalks({{0.35f, 0.44f, 0.17f}, 0.5f, 0.6f, 0.18f}, none));
     WriteCover(PROP_FLOWERS, {3, 30, 19, 12},
                Stalks({{0.30f, 0.42f, 0.16f}, 0.5f, 0.6f, 0.18f},
