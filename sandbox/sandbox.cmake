@@ -37,7 +37,7 @@ target_include_directories(QvShop.exe PRIVATE ${CMAKE_SOURCE_DIR})
 target_link_libraries(QvShop.exe PRIVATE ${libraries})
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp
-     sandbox/builder/map/*.cpp sandbox/builder/photo/*.cpp sandbox/builder/sound/*.cpp)
+     sandbox/builder/map/*.cpp sandbox/builder/render/*.cpp sandbox/builder/sound/*.cpp)
 add_library(sandbox.builder STATIC ${sources})
 target_include_directories(sandbox.builder PUBLIC ${CMAKE_SOURCE_DIR})
 target_link_libraries(sandbox.builder PUBLIC tables compile PkgConfig::CAIRO mp3lame)

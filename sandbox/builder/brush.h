@@ -1,15 +1,14 @@
-// brush.h - paints the flat pictures of the interface, with the shapes that all of them share.
+// brush.h - paints sprites of the interface with shapes in a common style.
 //
-//     ArtWrite(SKIN_CLOSE, [](const Brush & b, u32 cell) {
-//         b.Slab(b.All(), {.face = cell == SKIN_CLOSE_PRESSED ? PRESSED : RAISED});
+//     SpriteWrite(SKIN_CLOSE, [](const Brush & b, u32 cell) {
+//         b.Slab(b.Bounds(), {.face = cell == SKIN_CLOSE_PRESSED ? PRESSED_FACE : RAISED_FACE});
 //     });
 //
-// Places are in texels from the top left corner, y downward. An edge at a whole number is sharp. What lies outside
-// the picture is cut.
+// Coordinates are texels from the top left, y down. Edges at whole numbers are sharp. Shapes are clipped to the cell.
 #pragma once
 #include "qv/const/constskin.h"
+#include "sandbox/builder/image.h"
 #include "sandbox/builder/palette.h"
-#include "sandbox/builder/picture.h"
 #include <initializer_list>
 
 struct Point {
@@ -23,7 +22,7 @@ struct Box {
     f64 w;
     f64 h;
 
-    constexpr Box Inset(f64 by) const { return {x + by, y + by, w - 2 * by, h - 2 * by}; }
+    constexpr Box Inset(f64 texels) const { return {x + texels, y + texels, w - 2 * texels, h - 2 * texels}; }
     constexpr Box Inset(f64 left, f64 top, f64 right, f64 bottom) const {
         return {x + left, y + top, w - left - right, h - top - bottom};
     }
@@ -32,51 +31,56 @@ struct Box {
     constexpr Point Middle() const { return {x + w / 2, y + h / 2}; }
 };
 
-// A raised or sunken slab: an outline, a thin rim of metal inside it, and its face.
+// A raised or sunken panel: a dark outline, a thin metal border, and a face.
 struct SlabStyle {
     Gradient face;
     Gradient rim = BRONZE_RIM;
     f64 cornerRadius = 3;
-    f64 highlight = 0.10;  // of the line where light meets the face's upper edge; below 0 it lies in shadow
+    // opacity of the bright line at the top; negative: an inner shadow instead, for sunken panels
+    f64 highlight = 0.10;
     bool isOpenTop = false;
     bool isOpenBottom = false;
 };
 
 class Brush {
 public:
-    Brush(cairo_t * target, const Box & all) : m_to(target), m_all(all) {}
+    Brush(cairo_t * target, const Box & bounds) : m_cairo(target), m_bounds(bounds) {}
 
-    const Box & Bounds() const { return m_all; }
-    cairo_t * Cairo() const { return m_to; }
+    const Box & Bounds() const { return m_bounds; }
+    cairo_t * Cairo() const { return m_cairo; }
 
-    void FillRect(const Box & box, const Gradient & ramp, f64 corner = 0) const;
-    void StrokeRect(const Box & box, const Gradient & ramp, f64 corner = 0, f64 width = 1) const;  // inside the box
-    void Shadow(const Box & box, f64 reach, f64 strength, f64 corner = 3, f64 drop = 1) const;  // around it
-    void Glow(const Box & box, const Color & colour, f64 reach, f64 corner = 3) const;          // around it
-    void InnerGlow(const Box & box, const Color & colour, f64 reach, f64 corner = 3) const;
-    void InnerShadow(const Box & box, f64 reach, f64 strength, f64 corner = 2) const;  // from above
+    void FillRect(const Box & box, const Gradient & gradient, f64 corner = 0) const;
+    // inside the box
+    void StrokeRect(const Box & box, const Gradient & gradient, f64 corner = 0, f64 width = 1) const;
+    // around the box
+    void Shadow(const Box & box, f64 radius, f64 opacity, f64 corner = 3, f64 drop = 1) const;
+    void Glow(const Box & box, const Color & color, f64 radius, f64 corner = 3) const;  // around the box
+    void InnerGlow(const Box & box, const Color & color, f64 radius, f64 corner = 3) const;
+    // cast by the upper edge
+    void InnerShadow(const Box & box, f64 radius, f64 opacity, f64 corner = 2) const;
     void Slab(const Box & box, const SlabStyle & plate) const;
 
-    void FillPolygon(std::initializer_list<Point> corners, const Gradient & ramp) const;
-    void StrokeLine(std::initializer_list<Point> points, const Color & colour, f64 width,
-                bool isClosed = false) const;
-    void FillCircle(const Point & middle, f64 radius, const Gradient & ramp) const;
-    void StrokeCircle(const Point & middle, f64 radius, const Gradient & ramp, f64 width = 1) const;
-    void FillGlow(const Point & middle, f64 radius, const Color & colour) const;  // fades to nothing
+    void FillPolygon(std::initializer_list<Point> corners, const Gradient & gradient) const;
+    void StrokeLine(std::initializer_list<Point> points, const Color & color, f64 width,
+                    bool isClosed = false) const;
+    void FillCircle(const Point & middle, f64 radius, const Gradient & gradient) const;
+    void StrokeCircle(const Point & middle, f64 radius, const Gradient & gradient, f64 width = 1) const;
+    // fades out towards the radius
+    void FillGlow(const Point & middle, f64 radius, const Color & color) const;
 
 private:
     void Path(const Box & box, f64 corner) const;
-    void SetGradient(const Gradient & ramp, f64 top, f64 bottom) const;
+    void SetGradient(const Gradient & gradient, f64 top, f64 bottom) const;
 
-    cairo_t * m_to;
-    Box m_all;
+    cairo_t * m_cairo;
+    Box m_bounds;
 };
 
-// Paints each cell of a picture, or its only one, and writes the file.
+// Paints each cell of a sprite, and writes the image file.
 //
-// A quad spreads the texels' distances over its width, so that the last column and row of what it shows are all but
-// unseen. Each cell is therefore painted one texel smaller, and its edge repeated there.
+// When a quad shows a cell, its last column and row are hardly visible. So each cell is painted one texel smaller, and
+// its last visible column and row are repeated.
 using SpritePainter = std::function<void(const Brush & brush, u32 cell)>;
 Image SpritePaint(const SkinArt & art, const SpritePainter & paint);
 void SpriteWrite(const SkinArt & art, const SpritePainter & paint,
-              const SourceLocation & place = SourceLocation::current());
+                 const SourceLocation & location = SourceLocation::current());

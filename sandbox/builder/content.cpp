@@ -10,11 +10,11 @@
 #include <map>
 #include <sstream>
 
-static std::filesystem::path s_sources;
-static std::filesystem::path s_out;
-static std::vector<std::string> s_others;
+static std::filesystem::path s_sourceFolder;
+static std::filesystem::path s_outputFolder;
+static std::vector<std::string> s_otherTopicFolders;
 static ContentSet s_set = CONTENT_START;
-static std::map<StreamId, ContentListEntry> s_written;
+static std::map<StreamId, ContentListEntry> s_entries;
 
 void ContentFail(const char * file, u32 line, const char * format, ...) {
     va_list args;
@@ -28,30 +28,30 @@ void ContentFail(const char * file, u32 line, const char * format, ...) {
 
 void ContentUseSet(ContentSet set) { s_set = set; }
 
-// From the top of the tree, as the compiler cache may not say it.
-static const char * File(const SourceLocation & place) {
-    const char * name = place.file;
+// Returns the path relative to the checkout. The compiler may record a relative path that leads out of the build folder.
+static const char * SourcePath(const SourceLocation & location) {
+    const char * name = location.file;
     while (std::strncmp(name, "../", 3) == 0) name += 3;
     return name;
 }
 
-static ContentListEntry & AddLine(const StreamId & id, const SourceLocation & place) {
+static ContentListEntry & AddEntry(const StreamId & id, const SourceLocation & location) {
     if (!id.fileId || id.fileId > FILE_ID_MAX)
-        ContentFail(File(place), place.line, "%u is no id of a file", id.fileId);
-    const auto [at, isNew] = s_written.try_emplace(id);
+        ContentFail(SourcePath(location), location.line, "%u is no id of a file", id.fileId);
+    const auto [at, isNew] = s_entries.try_emplace(id);
     if (!isNew)
-        ContentFail(File(place), place.line, "%s is given twice, first in %s", ToText(id).c_str(),
-                    at->second.place.c_str());
+        ContentFail(SourcePath(location), location.line, "%s is given twice, first in %s", ToText(id).c_str(),
+                    at->second.location.c_str());
     at->second.id = id;
     at->second.set = s_set;
-    at->second.place = std::string(File(place)) + ":" + std::to_string(place.line);
+    at->second.location = std::string(SourcePath(location)) + ":" + std::to_string(location.line);
     return at->second;
 }
 
 void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes,
-                        const SourceLocation & place) {
-    ContentListEntry & line = AddLine({fileId, stream}, place);
-    line.bytes = bytes;
+                        const SourceLocation & location) {
+    ContentListEntry & entry = AddEntry({fileId, stream}, location);
+    entry.bytes = bytes;
     Sha256Info sha;
     u8 digest[SHA256_DIGEST_BYTES];
     Sha256Init(&sha);
@@ -59,54 +59,54 @@ void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes,
     Sha256Final(&sha, digest);
     for (const u8 byte : digest) {
         constexpr char DIGITS[] = "0123456789abcdef";
-        line.hash += {DIGITS[byte >> 4], DIGITS[byte & 15]};
+        entry.hash += {DIGITS[byte >> 4], DIGITS[byte & 15]};
     }
-    const std::filesystem::path path = s_out / ToText(line.id);
+    const std::filesystem::path path = s_outputFolder / ToText(entry.id);
     std::ofstream out(path, std::ios::binary);
     out.write(static_cast<const char *>(data), static_cast<std::streamsize>(bytes));
     if (!out.flush()) ContentFail(path.c_str(), 0, "cannot be written");
 }
 
-void ContentWrite(u32 fileId, const void * data, usize bytes, const SourceLocation & place) {
-    ContentWriteStream(fileId, 0, data, bytes, place);
+void ContentWrite(u32 fileId, const void * data, usize bytes, const SourceLocation & location) {
+    ContentWriteStream(fileId, 0, data, bytes, location);
 }
 
-void ContentLink(u32 fileId, u32 toFileId, const SourceLocation & place) {
-    AddLine({fileId, 0}, place).linkTo = toFileId;
+void ContentLink(u32 fileId, u32 toFileId, const SourceLocation & location) {
+    AddEntry({fileId, 0}, location).linkTo = toFileId;
 }
 
-std::string ContentSourceFolder() { return s_sources; }
+std::string ContentSourceFolder() { return s_sourceFolder; }
 
-static std::string Read(const std::filesystem::path & path) {
+static std::string ReadFile(const std::filesystem::path & path) {
     std::ifstream in(path, std::ios::binary);
     std::ostringstream text;
     text << in.rdbuf();
     if (!in) ContentFail(path.c_str(), 0, "cannot be read");
     return text.str();
 }
-std::string ContentReadSource(const char * name) { return Read(s_sources / name); }
+std::string ContentReadSource(const char * name) { return ReadFile(s_sourceFolder / name); }
 
 std::string ContentReadOutput(u32 fileId) {
     const std::string name = ToText({fileId, 0});
-    for (const std::filesystem::path folder : s_others)
-        if (std::filesystem::exists(folder / name)) return Read(folder / name);
-    return Read(s_out / name);
+    for (const std::filesystem::path folder : s_otherTopicFolders)
+        if (std::filesystem::exists(folder / name)) return ReadFile(folder / name);
+    return ReadFile(s_outputFolder / name);
 }
 
 void ContentBegin(const char * sources, const char * out, std::vector<std::string> others) {
-    s_sources = sources;
-    s_out = out;
-    s_others = std::move(others);
-    std::filesystem::remove_all(s_out);
-    std::filesystem::create_directories(s_out);
+    s_sourceFolder = sources;
+    s_outputFolder = out;
+    s_otherTopicFolders = std::move(others);
+    std::filesystem::remove_all(s_outputFolder);
+    std::filesystem::create_directories(s_outputFolder);
 }
 
 void ContentEnd() {
-    std::vector<ContentListEntry> lines;
-    for (const auto & [id, line] : s_written) {
-        if (line.linkTo && !s_written.contains({line.linkTo, 0}))
-            ContentFail(line.place.c_str(), 0, "the topic writes no file %u", line.linkTo);
-        lines.push_back(line);
+    std::vector<ContentListEntry> entries;
+    for (const auto & [id, entry] : s_entries) {
+        if (entry.linkTo && !s_entries.contains({entry.linkTo, 0}))
+            ContentFail(entry.location.c_str(), 0, "the topic writes no file %u", entry.linkTo);
+        entries.push_back(entry);
     }
-    ContentWriteIfChanged(s_out.string() + ".list", ContentListFormat(lines));
+    ContentWriteIfChanged(s_outputFolder.string() + ".list", ContentListFormat(entries));
 }

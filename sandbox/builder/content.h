@@ -1,26 +1,26 @@
-// content.h - how a topic fills the sandbox's data archive.
+// content.h - how a topic writes its files into the sandbox's data archive.
 //
-// A topic is a folder below sandbox/content. The build finds it by itself; every kind of file in it may be missing:
+// A topic is a folder below sandbox/content, found by the build. All of these files are optional:
 //
-//     english.txt, german.txt, ...  texts, a line "id, tab, text" (more in joined/joined.h)
-//     forms.ini                     the forms of its windows, sections of one profile
-//     *.cpp                         generators: one function ContentMake, which calls what stands below
-//     everything else               sources that the generators read
+//     english.txt, german.txt, ...  texts, one per line: id, tab, text (see merged/merged.h)
+//     forms.ini                     window layouts, merged into one profile
+//     *.cpp                         generators, with one function ContentMake that calls the functions below
+//     other files                   sources that the generators read
 //
-// A topic's generators are a program of their own. It runs when it has changed, or one of its sources has, beside
-// those of other topics, and makes the same bytes each time: no clocks, no random numbers without a seed. An id that
-// two topics give stops the build and names both places.
+// Each topic's generators are a separate program. The build runs it when it or one of its sources has changed, in
+// parallel with other topics. Its output is deterministic: no clocks, no unseeded random numbers. If two topics write
+// the same id, the build fails and names both source lines.
 //
-// Everything is made by code; nothing reads the files of an artist's program. picture.h and brush.h paint, model/modelfile.h
-// makes models, map/mapfile.h maps, sound/wave.h sounds.
+// All content is made by code: images by image.h and brush.h, models by model/modelfile.h, maps by map/mapfile.h,
+// sounds by sound/wave.h.
 //
-// Whatever fails here says so, with file and line, and ends the program.
+// On an error these functions print file and line, and end the program.
 #pragma once
 #include "host/types.h"
 #include <string>
 #include <vector>
 
-struct SourceLocation {  // the line that gave an id
+struct SourceLocation {  // the source line that wrote a file, for error messages
     const char * file;
     u32 line;
     static SourceLocation current(const char * file = __builtin_FILE(), u32 line = __builtin_LINE()) {
@@ -28,41 +28,42 @@ struct SourceLocation {  // the line that gave an id
     }
 };
 
-// When a player's client fetches a file.
+// When a client downloads a file.
 enum ContentSet : u8 {
-    CONTENT_LOCAL,   // never: it comes with the client, which changes it
-    CONTENT_START,   // before the first screen: what is opened without asking for it first
-    CONTENT_BASE,    // in the background, as soon as there is a connection
-    CONTENT_DEMAND,  // when it is wanted: maps, and what only they need
+    CONTENT_LOCAL,   // never: created and changed by the client itself
+    CONTENT_START,   // before the first screen: files that are opened without a request
+    CONTENT_BASE,    // in the background, once connected
+    CONTENT_DEMAND,  // on request: maps, and files that only maps need
 };
 
-void ContentMake();  // the topic's own
+void ContentMake();  // defined by the topic
 
-// Around it, by the builder: what is written goes into the folder `out`.
-// others: the folders of topics that were made before this one.
+// Called by the builder around ContentMake. Files are written to the folder `out`.
+// others: output folders of topics that were built earlier
 void ContentBegin(const char * sources, const char * out, std::vector<std::string> others = {});
 void ContentEnd();
 
-// The set of every file that is written from here on; CONTENT_START until the first call.
+// Applies to all files written afterwards. The default is CONTENT_START.
 void ContentUseSet(ContentSet set);
 
-// One whole file of the archive. Some have further streams beside their main one, 0.
+// Writes a complete file. Stream 0 is the file's main stream; some files have more.
 void ContentWrite(u32 fileId, const void * data, usize bytes,
-                  const SourceLocation & place = SourceLocation::current());
+                  const SourceLocation & location = SourceLocation::current());
 void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes,
-                        const SourceLocation & place = SourceLocation::current());
-template <class T>  // any container of plain elements
-void ContentWrite(u32 fileId, const T & data, const SourceLocation & place = SourceLocation::current()) {
-    ContentWrite(fileId, data.data(), data.size() * sizeof(*data.data()), place);
+                        const SourceLocation & location = SourceLocation::current());
+template <class T>  // any container of trivially copyable elements
+void ContentWrite(u32 fileId, const T & data, const SourceLocation & location = SourceLocation::current()) {
+    ContentWrite(fileId, data.data(), data.size() * sizeof(*data.data()), location);
 }
-void ContentLink(u32 fileId, u32 toFileId,  // a second id of a file that this topic writes too
-                 const SourceLocation & place = SourceLocation::current());
+void ContentLink(u32 fileId, u32 toFileId,  // Adds a second id for a file that this topic also writes.
+                 const SourceLocation & location = SourceLocation::current());
 
-// Sources, by their names in the topic's folder.
+// Reads sources by their names in the topic's folder.
 std::string ContentSourceFolder();
-std::string ContentReadSource(const char * name);  // the whole file
+std::string ContentReadSource(const char * name);
 std::string
-ContentReadOutput(u32 fileId);  // what this topic has written, or one that topics.cmake makes before it
+// Reads a file written by this topic, or by one that topics.cmake builds first.
+ContentReadOutput(u32 fileId);
 
 [[noreturn, gnu::format(printf, 3, 4)]] void ContentFail(const char * file, u32 line, const char * format,
                                                          ...);

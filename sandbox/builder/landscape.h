@@ -1,37 +1,39 @@
-// landscape.h - a country in the evening: one range of hills behind the other, with firs on the near ones.
+// landscape.h - paints an evening landscape: ranges of hills, with firs on the nearer ones.
 //
-// It lies behind who stands on cards, in the shop, and between two places until their pictures are there.
+// Used as a background for character cards and the shop, and while the image of a map loads.
 #pragma once
 #include "sandbox/builder/brush.h"
 #include <array>
 #include <vector>
 
 struct Landscape {
-    Color sky;      // high up,
-    Color horizon;  // and where the sun has gone
+    Color sky;      // at the zenith
+    Color horizon;  // near the sun
     Color ground;
     f32 steepness;
-    f32 lake;  // how high the water stands, 0: none
+    f32 lakeHeight;  // height of the water, 0 to 1; 0: none
     u32 seed;
 };
 
 class LandscapePainter {
 public:
-    explicit LandscapePainter(const Landscape & land);
-    Color operator()(f32 u, f32 v) const;  // from the top left of a picture twice as wide as high
+    explicit LandscapePainter(const Landscape & landscape);
+    // 0 to 1 from the top left of an image with the aspect ratio 2:1
+    Color operator()(f32 u, f32 v) const;
 
-    void Fill(const Brush & b) const;  // with its middle, as much as has room
+    void Fill(const Brush & b) const;  // Fills the brush's bounds. Crops the image around its centre.
 
 private:
-    static constexpr u32 RANGES = 6, COLUMNS = 4096;
+    static constexpr u32 RANGE_COUNT = 6, COLUMN_COUNT = 4096;
 
     Color Sky(f32 u, f32 height) const;
     Color Land(f32 u, f32 height) const;
-    f32 Top(u32 range, i32 column) const {
-        return m_tops[range][static_cast<usize>(std::clamp(column, 0, static_cast<i32>(COLUMNS) - 1))];
+    f32 RidgeHeight(u32 range, i32 column) const {
+        return m_ridgeHeights[range]
+                             [static_cast<usize>(std::clamp(column, 0, static_cast<i32>(COLUMN_COUNT) - 1))];
     }
 
-    Landscape m_land;
-    f32 m_sun;                                    // from the left
-    std::array<std::vector<f32>, RANGES> m_tops;  // heights, from the farthest
+    Landscape m_landscape;
+    f32 m_sunX;                                                // horizontal position, 0 to 1
+    std::array<std::vector<f32>, RANGE_COUNT> m_ridgeHeights;  // heights of each range, farthest first
 };

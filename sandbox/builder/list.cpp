@@ -2,26 +2,26 @@
 #include <fstream>
 #include <sstream>
 
-static constexpr const char * SETS[] = {"own", "start", "base", "demand"};  // by ContentSet
+static constexpr const char * SET_NAMES[] = {"own", "start", "base", "demand"};  // by ContentSet
 
 std::string ToText(const StreamId & id) {
     return std::to_string(id.fileId) + (id.stream ? "." + std::to_string(id.stream) : "");
 }
 
-std::string ContentListFormat(const std::vector<ContentListEntry> & lines) {
+std::string ContentListFormat(const std::vector<ContentListEntry> & entries) {
     std::ostringstream text;
-    for (const ContentListEntry & line : lines) {
-        text << ToText(line.id) << ' ' << SETS[line.set] << ' ';
-        if (line.linkTo)
-            text << "= " << line.linkTo;
+    for (const ContentListEntry & entry : entries) {
+        text << ToText(entry.id) << ' ' << SET_NAMES[entry.set] << ' ';
+        if (entry.linkTo)
+            text << "= " << entry.linkTo;
         else
-            text << line.bytes << ' ' << line.hash;
-        text << ' ' << line.place << '\n';
+            text << entry.bytes << ' ' << entry.hash;
+        text << ' ' << entry.location << '\n';
     }
     return text.str();
 }
 
-static std::string ReadWhole(const std::filesystem::path & path, bool * isRead) {
+static std::string ReadFile(const std::filesystem::path & path, bool * isRead) {
     std::ifstream in(path, std::ios::binary);
     std::ostringstream text;
     text << in.rdbuf();
@@ -31,31 +31,31 @@ static std::string ReadWhole(const std::filesystem::path & path, bool * isRead) 
 
 std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path) {
     bool isRead;
-    std::istringstream text(ReadWhole(path, &isRead));
+    std::istringstream text(ReadFile(path, &isRead));
     if (!isRead) ContentFail(path.c_str(), 0, "cannot be read");
-    std::vector<ContentListEntry> lines;
-    for (std::string row; std::getline(text, row);) {
-        std::istringstream words(row);
-        ContentListEntry line;
+    std::vector<ContentListEntry> entries;
+    for (std::string line; std::getline(text, line);) {
+        std::istringstream words(line);
+        ContentListEntry entry;
         std::string set, bytes;
-        words >> line.id.fileId;
-        if (words.peek() == '.') words.ignore() >> line.id.stream;
+        words >> entry.id.fileId;
+        if (words.peek() == '.') words.ignore() >> entry.id.stream;
         words >> set >> bytes;
-        for (u8 i = 0; i < std::size(SETS); ++i)
-            if (set == SETS[i]) line.set = ContentSet{i};
+        for (u8 i = 0; i < std::size(SET_NAMES); ++i)
+            if (set == SET_NAMES[i]) entry.set = ContentSet{i};
         if (bytes == "=")
-            words >> line.linkTo;
+            words >> entry.linkTo;
         else
-            line.bytes = std::stoull(bytes), words >> line.hash;
-        std::getline(words >> std::ws, line.place);
-        lines.push_back(line);
+            entry.bytes = std::stoull(bytes), words >> entry.hash;
+        std::getline(words >> std::ws, entry.location);
+        entries.push_back(entry);
     }
-    return lines;
+    return entries;
 }
 
 void ContentWriteIfChanged(const std::filesystem::path & path, const std::string & text) {
     bool isRead;
-    if (ReadWhole(path, &isRead) == text && isRead) return;
+    if (ReadFile(path, &isRead) == text && isRead) return;
     std::ofstream out(path, std::ios::binary);
     out << text;
     if (!out.flush()) ContentFail(path.c_str(), 0, "cannot be written");

@@ -1,9 +1,9 @@
-// list.h - what a topic wrote, a line a stream: its id, set, bytes, SHA-256, and the source that gave it.
+// list.h - the list of files that a topic wrote, one stream per line: id, download set, size, SHA-256, source line.
 //
 //     134723 start 4224 9f86d0... sandbox/content/skin/buttons.cpp:41
 //     134724 start = 134723 sandbox/content/skin/buttons.cpp:45         a second id of the same file
 //
-// The archive is packed from these lists, and a file server offers what stands in them.
+// The archive is packed from these lists, and the file server offers the files that they name.
 #pragma once
 #include "sandbox/builder/content.h"
 #include <compare>
@@ -15,20 +15,20 @@ struct StreamId {
     u32 stream;
     auto operator<=>(const StreamId &) const = default;
 };
-std::string ToText(const StreamId & id);  // "7", "7.2"
+std::string ToText(const StreamId & id);  // "7" for the main stream, "7.2" for stream 2
 
 struct ContentListEntry {
     StreamId id = {};
     ContentSet set = CONTENT_START;
-    u32 linkTo = 0;  // then there are neither bytes nor hash
+    u32 linkTo = 0;  // not 0: a second id of that file, without size and hash
     usize bytes = 0;
     std::string hash;
-    std::string place;
+    std::string location;
 };
 
-std::string ContentListFormat(const std::vector<ContentListEntry> & lines);
-// Ends the program when it cannot.
+std::string ContentListFormat(const std::vector<ContentListEntry> & entries);
+// Ends the program on an error.
 std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path);
 
-// Leaves an equal file as it is, so that nothing is made anew from it.
+// Does not touch a file with the same content, so that the build does not remake its dependents.
 void ContentWriteIfChanged(const std::filesystem::path & path, const std::string & text);

@@ -1,14 +1,14 @@
-// TOPIC SOURCES OUT [OTHER...] - writes a topic's streams into the folder OUT, and what they are into OUT.list. The others
-// are folders of topics that it may look into.
+// TOPIC SOURCES OUT [OTHER...] - writes a topic's files into the folder OUT, and their list into OUT.list.
+// OTHER: output folders of topics whose files this one may read.
 #include "sandbox/builder/content.h"
 #include <cstdio>
 
-int main(int count, char ** arguments) {
-    if (count < 3) {
+int main(int argumentCount, char ** arguments) {
+    if (argumentCount < 3) {
         std::fputs("usage: TOPIC SOURCES OUT [OTHER...]\n", stderr);
         return 2;
     }
-    ContentBegin(arguments[1], arguments[2], {arguments + 3, arguments + count});
+    ContentBegin(arguments[1], arguments[2], {arguments + 3, arguments + argumentCount});
     ContentMake();
     ContentEnd();
 }

@@ -1,10 +1,10 @@
-# Makes the topics of sandbox/content side by side, each by a program of its own, and packs what they made.
+# Builds the topics of sandbox/content in parallel, each with a program of its own, and packs their files.
 
 set(topics ${CMAKE_BINARY_DIR}/topics)
 file(MAKE_DIRECTORY ${topics})
 
-# A program that stays the same when it is linked anew without a change: what it made stays too.
-function(steady_program TARGET OUT)
+# Copies a program only if its content has changed, so that relinking alone does not remake its output.
+function(copy_program TARGET OUT)
   add_custom_command(
     OUTPUT ${OUT}
     COMMAND ${CMAKE_COMMAND} -E copy_if_different $<TARGET_FILE:${TARGET}> ${OUT}
@@ -12,18 +12,18 @@ function(steady_program TARGET OUT)
     VERBATIM)
 endfunction()
 
-# Who takes pictures of what others make comes after them.
+# Topics that render models of other topics are built after them.
 set(maps_after things)
 set(pregame_after people)
 
-# topic NAME, the folder of its sources, what they are; its code is all of CODE.
+# topic(NAME FOLDER SOURCES CODE): SOURCES are the data files in FOLDER, CODE the files of the topic's program.
 function(topic NAME FOLDER SOURCES CODE)
   list(TRANSFORM ${NAME}_after PREPEND ${topics}/ OUTPUT_VARIABLE others)
   list(TRANSFORM others APPEND .list OUTPUT_VARIABLE made)
   add_executable(topic.${NAME} ${CODE})
   target_link_libraries(topic.${NAME} PRIVATE sandbox.builder)
-  steady_program(topic.${NAME} ${topics}/${NAME}.program)
-  # A source that is gone makes nothing anew by itself: what names them all does.
+  copy_program(topic.${NAME} ${topics}/${NAME}.program)
+  # The list of sources is a dependency, too, so that removing a source also remakes the topic.
   file(CONFIGURE OUTPUT ${topics}/${NAME}.sources CONTENT "${SOURCES}")
   add_custom_command(
     OUTPUT ${topics}/${NAME}.list
@@ -48,15 +48,15 @@ foreach(folder ${folders})
   endif()
 endforeach()
 
-# Texts and forms of all topics go into files that they share.
+# Merges the texts and forms of all topics.
 file(GLOB sources CONFIGURE_DEPENDS sandbox/content/*/*.txt sandbox/content/*/forms.ini)
-file(GLOB code CONFIGURE_DEPENDS sandbox/builder/joined/*.cpp)
-topic(joined sandbox/content "${sources}" "${code}")
+file(GLOB code CONFIGURE_DEPENDS sandbox/builder/merged/*.cpp)
+topic(merged sandbox/content "${sources}" "${code}")
 
 add_executable(sandbox.pack sandbox/builder/pack/main.cpp)
 target_link_libraries(sandbox.pack PRIVATE sandbox.builder)
-steady_program(sandbox.pack ${topics}/pack.program)
-steady_program(content ${topics}/content.program)
+copy_program(sandbox.pack ${topics}/pack.program)
+copy_program(content ${topics}/content.program)
 add_custom_command(
   OUTPUT ${CMAKE_BINARY_DIR}/sandbox.dat
   BYPRODUCTS ${CMAKE_BINARY_DIR}/start.dat ${CMAKE_BINARY_DIR}/sandbox.list
@@ -69,10 +69,10 @@ add_custom_command(
   COMMENT "Packing the sandbox's data archive"
   VERBATIM)
 
-# The sandbox's game walks on the maps as clients have them.
+# The game server needs the maps in the form that clients load.
 add_executable(sandbox.prepare sandbox/builder/prepare/main.cpp)
 target_link_libraries(sandbox.prepare PRIVATE sandbox.builder)
-steady_program(sandbox.prepare ${topics}/prepare.program)
+copy_program(sandbox.prepare ${topics}/prepare.program)
 add_custom_command(
   OUTPUT ${topics}/prepared.stamp
   COMMAND ${topics}/prepare.program ${CMAKE_BINARY_DIR}/sandbox.dat ${topics}/prepared

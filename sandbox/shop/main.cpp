@@ -1,12 +1,12 @@
-// The client with an entrance to the shop: after the login it opens the shop's promotion page. The shop sells all products,
-// even those that the client never offers.
+// The client with an entrance to the shop: opens its promotion page after the login. The shop sells all products, even those
+// that the client never offers.
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
 #include "host/system/terminationsignal.h"
 #include "qv/main/maincli.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
-#include "sandbox/shop/door.h"
+#include "sandbox/shop/shopentrance.h"
 
 [[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostBlockTerminationSignals;
 
@@ -21,7 +21,7 @@ static void EnterAfterLogin(const EventHdr *, const void *) {
 }
 
 int main() {
-    constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // is made when the others are there
+    constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // created after all others
     PropRegisterCreate(LAST_SLOT, [] {
         if (PropIsInteractive()) EventSetHandler(EVENT_TICK, EnterAfterLogin, -1);
         return uptr{0};

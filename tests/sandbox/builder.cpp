@@ -16,7 +16,7 @@ struct BuilderTest : testing::Test {
     }
     // Builds the files that all topics contribute to. Returns the program's output.
     std::string MergeTopics(int exitCode) const {
-        TestProcess program("build/release/topics/joined.program " + folder.File("content") + " " +
+        TestProcess program("build/release/topics/merged.program " + folder.File("content") + " " +
                             folder.File("made"));
         EXPECT_EQ(program.Wait(), exitCode) << program.Output();
         return program.Output();

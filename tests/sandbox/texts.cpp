@@ -1,7 +1,7 @@
 // Decodes texts of the sandbox's archive in several languages.
 #include "testlib/texts.h"
 #include "qv/const/consttext.h"
-#include "sandbox/builder/joined/textkey.h"
+#include "sandbox/builder/merged/textkey.h"
 #include "testlib/path.h"
 #include <filesystem>
 

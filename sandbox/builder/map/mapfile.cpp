@@ -2,9 +2,9 @@
 #include "base/services/riff.h"
 #include "engine/map/mapfile.h"
 #include "engine/map/terrain/terrain.h"
+#include "sandbox/builder/image.h"
 #include "sandbox/builder/map/maplayers.h"
 #include "sandbox/builder/model/vec.h"
-#include "sandbox/builder/picture.h"
 #include "tools/compile/groundshadow.h"
 #include <algorithm>
 #include <bit>
@@ -19,18 +19,22 @@ MapFile::MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 f
       m_flags(flags), m_types(types) {
     m_ground.Create({chunks.x * MAP_CHUNK_TILES, chunks.y * MAP_CHUNK_TILES});
     m_ground.sunAngle = 45 * DEGREE;
-    m_ground.shadowColor = 0;  // nothing but the light of the sky
+    m_ground.shadowColor = 0;  // only light from the sky
     for (const MapGroundType & type : types) {
         m_ground.priorities.Add(type.priority);
         m_ground.kinds.Add(type.kind);
     }
-    // Nobody crosses this line: who turned round behind it would see the world from outside.
-    constexpr f32 SEEN = 1000;
-    const Rect2f walked = {m_rect.x0 + SEEN, m_rect.y0 + SEEN, m_rect.x1 - SEEN, m_rect.y1 - SEEN};
-    AddWall({{walked.x0, walked.y0}, {walked.x1, walked.y0}, {walked.x1, walked.y1}, {walked.x0, walked.y1}});
+    // Players cannot cross this wall. Beyond it they could see the edge of the world.
+    constexpr f32 VIEW_DISTANCE = 1000;
+    const Rect2f walkable = {m_rect.x0 + VIEW_DISTANCE, m_rect.y0 + VIEW_DISTANCE, m_rect.x1 - VIEW_DISTANCE,
+                             m_rect.y1 - VIEW_DISTANCE};
+    AddWall({{walkable.x0, walkable.y0},
+             {walkable.x1, walkable.y0},
+             {walkable.x1, walkable.y1},
+             {walkable.x0, walkable.y1}});
 }
 
-// --- Ground -----------------------------------------------------------------------------------------
+// --- terrain
 
 void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
     for (u32 row = 0; row < m_ground.dims.y; ++row)
@@ -44,9 +48,9 @@ void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
     TrnDataRoundHeights(&m_ground);
 }
 
-// Three types may meet at a tile, unless one of them holds two corners that face each other; four never.
+// A tile can blend three types if no type has two opposite corners, but never four.
 void MapFile::SeparateTypes() {
-    const auto mend = [&](u32 x, u32 y) {
+    const auto separateTile = [&](u32 x, u32 y) {
         auto & ids = m_ground.tileIds;
         u8 * corners[] = {&ids.At(x, y), &ids.At(x + 1, y), &ids.At(x + 1, y + 1), &ids.At(x, y + 1)};
         u32 kinds = 0;
@@ -54,18 +58,18 @@ void MapFile::SeparateTypes() {
         const i32 count = std::popcount(kinds);
         const bool isCrossed = *corners[0] == *corners[2] || *corners[1] == *corners[3];
         if (count < 3 || (count == 3 && !isCrossed)) return false;
-        *corners[2] = *corners[1];  // behind this tile, so that those before stay as they are
+        *corners[2] = *corners[1];  // changes the corner that earlier tiles do not use
         return true;
     };
-    for (bool isMended = true; isMended;) {
-        isMended = false;
+    for (bool hasChanged = true; hasChanged;) {
+        hasChanged = false;
         for (u32 y = 0; y + 1 < m_ground.dims.y; ++y)
-            for (u32 x = 0; x + 1 < m_ground.dims.x; ++x) isMended |= mend(x, y);
+            for (u32 x = 0; x + 1 < m_ground.dims.x; ++x) hasChanged |= separateTile(x, y);
     }
 }
 
 f32 MapFile::GroundHeight(const Coord2f & point) const {
-    const Coord2f at = Tile(point);
+    const Coord2f at = ToTile(point);
     const u32 column = static_cast<u32>(Clamp(at.x, 0, static_cast<f32>(m_ground.dims.x - 2))),
               row = static_cast<u32>(Clamp(at.y, 0, static_cast<f32>(m_ground.dims.y - 2)));
     const f32 u = Clamp(at.x - static_cast<f32>(column)), v = Clamp(at.y - static_cast<f32>(row));
@@ -75,14 +79,14 @@ f32 MapFile::GroundHeight(const Coord2f & point) const {
 }
 
 u8 & MapFile::GroundTypeNear(const Coord2f & point) {
-    const Coord2f at = Tile(point);
+    const Coord2f at = ToTile(point);
     const auto nearest = [](f32 tile, u32 count) {
         return static_cast<u32>(std::clamp(std::round(tile), 0.0f, static_cast<f32>(count - 1)));
     };
     return m_ground.tileIds.At(nearest(at.x, m_ground.dims.x), nearest(at.y, m_ground.dims.y));
 }
 
-// --- What stands there ------------------------------------------------------------------------------
+// --- props and lights
 
 u32 MapFile::AddProp(u32 file, const Coord2f & point, f32 degrees, f32 scale, f32 lift, u32 flags) {
     m_props.push_back({file, {point.x, point.y, -GroundHeight(point) - lift}, degrees, scale, flags});
@@ -96,9 +100,9 @@ void MapFile::AddLight(const Coord2f & point, f32 height, const Color & color, f
 void MapFile::AddOccluder(const Coord2f & from, const Coord2f & to, f32 height) {
     const f32 low = -GroundHeight(from), other = -GroundHeight(to);
     m_occluders.push_back({{{from.x, from.y, low},
-                          {to.x, to.y, other},
-                          {to.x, to.y, other - height},
-                          {from.x, from.y, low - height}}});
+                            {to.x, to.y, other},
+                            {to.x, to.y, other - height},
+                            {from.x, from.y, low - height}}});
 }
 
 void MapFile::AddShadow(const Coord2f & point, f32 radius, f32 height) {
@@ -108,17 +112,17 @@ void MapFile::AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees
     m_shadows.push_back({point, half, degrees, GroundHeight(point) + height});
 }
 
-// --- Layers -----------------------------------------------------------------------------------------
+// --- layers
 
 static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x39583392;
     constexpr u8 VERSION = 17;
-    constexpr f32 SCALE_STEP = 1.9921875f / 256, SCALE_LEAST = 0.0078125f;
+    constexpr f32 SCALE_STEP = 1.9921875f / 256, MIN_SCALE = 0.0078125f;
     layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(props.size()));
     for (const auto & prop : props) {
-        const i32 turn = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
-        const f32 size = std::round((prop.scale - SCALE_LEAST) / SCALE_STEP);
-        layer->Put(layer->NameIndex(prop.file), prop.position, u16{0}, static_cast<u8>(turn),
+        const i32 angle = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
+        const f32 size = std::round((prop.scale - MIN_SCALE) / SCALE_STEP);
+        layer->Put(layer->NameIndex(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
                    static_cast<u8>(std::clamp(size, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
     }
     layer->Put(u8{4}, static_cast<u16>(ids.size()));
@@ -137,10 +141,10 @@ static void WritePath(const std::vector<Coord2f> & starts, LayerWriter * layer) 
 static void WriteMission(const std::vector<Coord2f> & starts, const Coord3f & camera, const Coord3f & target,
                          LayerWriter * layer) {
     constexpr u32 MAGIC = 0x40010020, VERSION = 10;
-    const Coord3f way = {target.x - camera.x, target.y - camera.y, camera.z - target.z};
+    const Coord3f direction = {target.x - camera.x, target.y - camera.y, camera.z - target.z};
     layer->Put(MAGIC, VERSION, Coord3f{camera.x, camera.y, -camera.z},
-               way * (1 / std::sqrt(MathDot3(way, way))));
-    for (u32 list = 0; list < 2; ++list) {  // where missions begin, and what game masters jump to
+               direction * (1 / std::sqrt(MathDot3(direction, direction))));
+    for (u32 list = 0; list < 2; ++list) {  // start positions, then targets for game masters' teleports
         layer->Put(static_cast<u16>(starts.size()));
         for (const Coord2f & start : starts)
             layer->Put(static_cast<i32>(start.x), static_cast<i32>(start.y), u8{0}, u32{0});
@@ -151,13 +155,14 @@ static void WriteMission(const std::vector<Coord2f> & starts, const Coord3f & ca
 static void WriteLights(const auto & lights, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x4554494C;
     constexpr u8 VERSION = 2;
-    constexpr f32 STEP = 0.234375f, LEAST = -30;
+    constexpr f32 STEP = 0.234375f, MIN_STRENGTH = -30;
     layer->Put(MAGIC, VERSION, static_cast<u16>(lights.size()));
     for (const auto & light : lights)
         layer->Put(static_cast<i32>(light.position.x), static_cast<i32>(light.position.y),
                    static_cast<i32>(light.position.z), static_cast<u32>(light.reach / 4),
                    static_cast<u32>(light.reach), MapByte(light.color.r), MapByte(light.color.g),
-                   MapByte(light.color.b), static_cast<u8>(std::lround((light.strength - LEAST) / STEP)));
+                   MapByte(light.color.b),
+                   static_cast<u8>(std::lround((light.strength - MIN_STRENGTH) / STEP)));
 }
 
 static void WriteWalls(const std::vector<std::vector<Coord2f>> & walls, LayerWriter * layer) {
@@ -167,17 +172,17 @@ static void WriteWalls(const std::vector<std::vector<Coord2f>> & walls, LayerWri
     layer->Put(MAGIC, u8{0}, static_cast<u16>(walls.size()), static_cast<u16>(points));
     for (const auto & wall : walls) {
         layer->Put(static_cast<u8>(wall.size() + 1));
-        for (usize i = 0; i <= wall.size(); ++i) {  // the first one closes it
+        for (usize i = 0; i <= wall.size(); ++i) {  // repeats the first corner to close the outline
             const Coord2f & corner = wall[i % wall.size()];
             layer->Put(static_cast<i32>(corner.x), static_cast<i32>(corner.y), u8{0});
         }
     }
 }
 
-static void WriteScreens(const std::vector<std::array<Coord3f, 4>> & screens, LayerWriter * layer) {
+static void WriteOccluders(const std::vector<std::array<Coord3f, 4>> & occluders, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x46554342, VERSION = 1;
-    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(screens.size()));
-    for (const auto & screen : screens) layer->Put(static_cast<u8>(screen.size()), 0u, screen);
+    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(occluders.size()));
+    for (const auto & occluder : occluders) layer->Put(static_cast<u8>(occluder.size()), 0u, occluder);
     layer->Put(u8{MS_TAG_END});
 }
 
@@ -196,54 +201,55 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
 
 static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
-    constexpr u16 NONE = 0xFFFF;
-    layer->Put(MAGIC, VERSION, u8{0}, layer->NameIndexOrNone(map.ambience), layer->NameIndexOrNone(map.music));
+    constexpr u16 UNUSED = 0xFFFF;
+    layer->Put(MAGIC, VERSION, u8{0}, layer->NameIndexOrNone(map.ambience),
+               layer->NameIndexOrNone(map.music));
     layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
-    for (const MapSoundZone & place : map.sounds) {
-        const u32 inner = static_cast<u32>(place.inner), outer = static_cast<u32>(place.outer);
-        layer->Put(layer->NameIndex(place.file), NONE, place.point, inner, outer, outer);
+    for (const MapSoundZone & location : map.sounds) {
+        const u32 inner = static_cast<u32>(location.inner), outer = static_cast<u32>(location.outer);
+        layer->Put(layer->NameIndex(location.file), UNUSED, location.point, inner, outer, outer);
     }
     layer->Put(u8{MS_TAG_END});
 }
 
-static void WriteMirrors(const std::vector<MapReflection> & mirrors, LayerWriter * layer) {
+static void WriteReflections(const std::vector<MapReflection> & reflections, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x45425543, VERSION = 2, SIDE = 64;
     constexpr Coord3f FACES[6][3] = {
-        // the middle, what lies to the right, and what lies below
+        // centre, right and down of each face
         {{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
         {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},   {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}},
         {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}};
-    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(mirrors.size()));
-    for (const MapReflection & mirror : mirrors) {
+    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(reflections.size()));
+    for (const MapReflection & reflection : reflections) {
         Image faces[6];
         for (u32 i = 0; i < 6; ++i)
             faces[i] = ImagePaint(SIDE, SIDE, [&](f32 u, f32 v) {
-                return mirror.color(Normalize(FACES[i][0] + FACES[i][1] * (2 * u - 1) + FACES[i][2] * (2 * v - 1)));
+                return reflection.color(
+                    Normalize(FACES[i][0] + FACES[i][1] * (2 * u - 1) + FACES[i][2] * (2 * v - 1)));
             });
         const TArray<u8> cube = ImageEncodeCube(faces);
-        layer->Put(cube.Count(), mirror.point, u32{mirror.isForCharacters});
+        layer->Put(cube.Count(), reflection.point, u32{reflection.isForCharacters});
         layer->data.AddArray(cube.Data(), cube.Count());
     }
     layer->Put(u8{MS_TAG_END});
 }
 
-// Nothing on the map is higher than this above the ground, so that none of it vanishes behind a hill that hides the
-// ground alone.
+// Greatest height of objects above the ground. A hill hides only what is lower, so high objects stay visible behind it.
 static void WriteVisibility(u32 chunks, LayerWriter * layer) {
-    constexpr u32 MAGIC = 0x44534956, VERSION = 0, NOTHING = ~0u;
-    constexpr f32 HIGHEST = 420;
-    layer->Put(MAGIC, VERSION, HIGHEST, chunks * static_cast<u32>(sizeof(NOTHING)));
-    for (u32 i = 0; i < chunks; ++i) layer->Put(NOTHING);
+    constexpr u32 MAGIC = 0x44534956, VERSION = 0, NO_DATA = ~0u;
+    constexpr f32 MAX_OBJECT_HEIGHT = 420;
+    layer->Put(MAGIC, VERSION, MAX_OBJECT_HEIGHT, chunks * static_cast<u32>(sizeof(NO_DATA)));
+    for (u32 i = 0; i < chunks; ++i) layer->Put(NO_DATA);
 }
 
-// --- The file ---------------------------------------------------------------------------------------
+// --- file
 
-void MapFile::Write(u32 fileId, const SourceLocation & place) {
+void MapFile::Write(u32 fileId, const SourceLocation & location) {
     SeparateTypes();
     m_ground.tileIds.Close();
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {
-        const Coord2f at = Tile(shadow.centre);
+        const Coord2f at = ToTile(shadow.centre);
         if (shadow.half.y > 0)
             shadows.AddBox(at, shadow.half, -shadow.degrees * DEGREE, -shadow.top);
         else
@@ -286,9 +292,10 @@ void MapFile::Write(u32 fileId, const SourceLocation & place) {
     add(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });
     if (!m_walls.empty()) add(MAP_CHUNK_COLLISION, [&](LayerWriter * layer) { WriteWalls(m_walls, layer); });
     if (!shores.empty()) add(MAP_CHUNK_SHORE, [&](LayerWriter * layer) { WriteShores(shores, layer); });
-    if (!reflections.empty()) add(MAP_CHUNK_CUBEMAP, [&](LayerWriter * layer) { WriteMirrors(reflections, layer); });
+    if (!reflections.empty())
+        add(MAP_CHUNK_CUBEMAP, [&](LayerWriter * layer) { WriteReflections(reflections, layer); });
     if (!m_occluders.empty())
-        add(MAP_CHUNK_OCCLUDERS, [&](LayerWriter * layer) { WriteScreens(m_occluders, layer); });
+        add(MAP_CHUNK_OCCLUDERS, [&](LayerWriter * layer) { WriteOccluders(m_occluders, layer); });
     if (!m_lights.empty()) add(MAP_CHUNK_LIGHT, [&](LayerWriter * layer) { WriteLights(m_lights, layer); });
     if (ambience || music) add(MAP_CHUNK_SOUND, [&](LayerWriter * layer) { WriteSounds(*this, layer); });
     add(MAP_CHUNK_SIGHT, [&](LayerWriter * layer) { layer->Put(0x53474854u, 2u, u8{MS_TAG_END}); });
@@ -298,5 +305,5 @@ void MapFile::Write(u32 fileId, const SourceLocation & place) {
     TArray<u8> bytes;
     RiffSave(file, &bytes);
     HandleClose(file);
-    ContentWrite(fileId, bytes.Data(), bytes.Count(), place);
+    ContentWrite(fileId, bytes.Data(), bytes.Count(), location);
 }

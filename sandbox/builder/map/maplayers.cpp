@@ -29,60 +29,63 @@ void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
     write(MAP_CHUNK_FILE_NAMES, list);
 }
 
-// --- Weather ----------------------------------------------------------------------------------------
+// --- weather
 
 namespace {
 
 struct ColorBytes {
     u8 b, g, r;
-    explicit ColorBytes(const Color & paint) : b(MapByte(paint.b)), g(MapByte(paint.g)), r(MapByte(paint.r)) {}
+    explicit ColorBytes(const Color & color)
+        : b(MapByte(color.b)), g(MapByte(color.g)), r(MapByte(color.r)) {}
 };
-struct ColorAlpha {
+struct ColorAlphaBytes {
     ColorBytes rgb;
     u8 a;
-    explicit ColorAlpha(const Color & paint) : rgb(paint), a(MapByte(paint.a)) {}
+    explicit ColorAlphaBytes(const Color & color) : rgb(color), a(MapByte(color.a)) {}
 };
-u8 Share(f32 share) { return static_cast<u8>(std::clamp(share * 256, 0.0f, 255.0f)); }
+u8 FractionByte(f32 fraction) { return static_cast<u8>(std::clamp(fraction * 256, 0.0f, 255.0f)); }
 u8 AngleByte(f32 degrees) { return static_cast<u8>(static_cast<i32>(std::lround(degrees * 256 / 360))); }
 
 }  // namespace
 
-// Each setting has a row of its own in each table; the global one has the first.
+// Each setting has its own table with a row per weather. Row 0 is the map's own weather, the others are regions.
 void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & regions,
                      LayerWriter * layer) {
     constexpr u32 MAGIC = 0x92991030;
     constexpr u16 VERSION = 16, REVISION = 1, GLOBAL = 0xFFFF;
     constexpr u32 TABLES = 8, SKY = 5;
-    std::vector<const MapWeather *> all = {&weather};
-    for (const MapRegion & region : regions) all.push_back(&region.weather);
+    std::vector<const MapWeather *> weathers = {&weather};
+    for (const MapRegion & region : regions) weathers.push_back(&region.weather);
     layer->Put(MAGIC, VERSION, REVISION);
 
     auto table = [&, tag = u8{0}](const auto & put) mutable {
-        layer->Put(tag++, static_cast<u16>(all.size()));
-        for (const MapWeather * each : all) put(*each);
+        layer->Put(tag++, static_cast<u16>(weathers.size()));
+        for (const MapWeather * weather : weathers) put(*weather);
     };
     table([&](const MapWeather & w) {
-        constexpr f32 FADES = 0.3f, SPEED = 0.2f;
-        layer->Put(Share(w.mist ? w.mistStrength : 0), Share(FADES), static_cast<u32>(w.mistHeight), u8{64},
-                   Share(SPEED), layer->NameIndexOrNone(w.mist));
+        constexpr f32 FADE = 0.3f, SPEED = 0.2f;
+        layer->Put(FractionByte(w.mist ? w.mistStrength : 0), FractionByte(FADE),
+                   static_cast<u32>(w.mistHeight), u8{64}, FractionByte(SPEED),
+                   layer->NameIndexOrNone(w.mist));
     });
     table([&](const MapWeather & w) {
-        layer->Put(Share(w.bloom), Share(w.saturation), u8{0}, ColorBytes({1, 1, 1}));
+        layer->Put(FractionByte(w.bloom), FractionByte(w.saturation), u8{0}, ColorBytes({1, 1, 1}));
     });
     table([&](const MapWeather & w) {
         constexpr i32 HAZE = -1000;
         layer->Put(ColorBytes(w.fog), static_cast<u32>(w.fogStart), static_cast<u32>(w.fogEnd), HAZE, HAZE);
     });
     table([&](const MapWeather & w) {
-        layer->Put(ColorBytes(w.ambient), Share(w.ambient.a), ColorBytes(w.sun), Share(w.sun.a));
+        layer->Put(ColorBytes(w.ambient), FractionByte(w.ambient.a), ColorBytes(w.sun),
+                   FractionByte(w.sun.a));
     });
     table([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
     table([&](const MapWeather & w) {
-        constexpr f32 HAZE = 0.15f;  // how far up the sky the fog reaches
+        constexpr f32 HAZE = 0.15f;  // height of the fog in the sky, relative to the horizon
         const auto scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
-        layer->Put(Share(w.cloudScale), layer->NameIndexOrNone(w.sky), layer->NameIndexOrNone(w.clouds), u16{0xFFFF},
-                   layer->NameIndexOrNone(w.sunDisc), Share(HAZE), scroll(w.cloudScroll), scroll(0),
-                   Share(w.sunSize), u8{0});
+        layer->Put(FractionByte(w.cloudScale), layer->NameIndexOrNone(w.sky),
+                   layer->NameIndexOrNone(w.clouds), u16{0xFFFF}, layer->NameIndexOrNone(w.sunDisc),
+                   FractionByte(HAZE), scroll(w.cloudScroll), scroll(0), FractionByte(w.sunSize), u8{0});
     });
     table([&](const MapWeather & w) {
         constexpr u8 STILL = 1, WAVES = 2;
@@ -92,27 +95,28 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
             f32 wave, pattern = 2.5f, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
                       fresnel = 1, specular = 0.8f, highlight = 0.5f;
         } const waves = {w.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
-        const auto & look = w.isStill ? still : waves;
-        layer->Put(w.isStill ? STILL : WAVES, MIRRORS_ALL, HEIGHT, look, ColorAlpha(w.water),
-                   ColorAlpha(w.waterSurface), layer->NameIndexOrNone(w.waterPattern),
+        const auto & params = w.isStill ? still : waves;
+        layer->Put(w.isStill ? STILL : WAVES, MIRRORS_ALL, HEIGHT, params, ColorAlphaBytes(w.water),
+                   ColorAlphaBytes(w.waterSurface), layer->NameIndexOrNone(w.waterPattern),
                    layer->NameIndexOrNone(w.waterBumps));
     });
     table([&](const MapWeather & w) {
-        constexpr f32 GUST = 0.2f, FULL = 1000;
-        layer->Put(AngleByte(w.windDegrees), u8{0}, Share(GUST), Share(w.wind / FULL));
+        constexpr f32 GUST_STRENGTH = 0.2f, MAX_WIND = 1000;
+        layer->Put(AngleByte(w.windDegrees), u8{0}, FractionByte(GUST_STRENGTH),
+                   FractionByte(w.wind / MAX_WIND));
     });
 
-    const auto refer = [&](u16 row) {
-        const bool hasSky = all[row]->sky != weather.sky || all[row]->clouds != weather.clouds;
+    const auto putRows = [&](u16 row) {
+        const bool hasSky = weathers[row]->sky != weather.sky || weathers[row]->clouds != weather.clouds;
         for (u32 i = 0; i < TABLES; ++i) layer->Put(i == SKY && !hasSky ? u16{0} : row);
     };
-    constexpr u8 SUN = 32;  // as the ground has it
+    constexpr u8 SUN = 32;  // matches the sun angle of the terrain
     layer->Put(u8{8});
-    refer(0);
+    putRows(0);
     layer->Put(SUN, u8{9}, static_cast<u16>(regions.size()));
     u16 row = 0;
     for (const MapRegion & region : regions) {
-        refer(++row);
+        putRows(++row);
         layer->Put(static_cast<i32>(region.centre.x), static_cast<i32>(region.centre.y),
                    static_cast<u32>(region.inner), static_cast<u32>(region.outer));
     }
@@ -133,40 +137,40 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     layer->Put(u8{MS_TAG_END});
 }
 
-// --- What grows -------------------------------------------------------------------------------------
+// --- plants
 
-void MapWritePlantZones(const std::vector<MapPlantZone> & growth, LayerWriter * layer) {
+void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x59220320, UNUSED = 0;
     constexpr u8 VERSION = 10;
-    constexpr f32 COVER = 9.6f;   // below this radius
-    constexpr u8 COVER_SIZE = 7;  // of its textures: 128 x 64
-    std::vector<u32> covers;      // by their place among all names
+    constexpr f32 MAX_COVER_RADIUS = 9.6f;
+    constexpr u8 COVER_SIZE = 7;  // texture size 128 x 64, encoded
+    std::vector<u32> covers;      // indices in the list of file names
     u32 names = 0;
-    layer->Put(MAGIC, VERSION, u8{1}, UNUSED, static_cast<u32>(growth.size()));
-    for (u32 id = 1; const MapPlantZone & area : growth) {
+    layer->Put(MAGIC, VERSION, u8{1}, UNUSED, static_cast<u32>(zones.size()));
+    for (u32 id = 1; const MapPlantZone & zone : zones) {
         u32 files = 0;
-        for (const MapPlant & plant : area.plants) files += static_cast<u32>(plant.files.size());
-        layer->Put(id++, u'\0', static_cast<u32>(area.plants.size()), files);
-        const auto each = [&](const auto & value) {
-            for (const MapPlant & plant : area.plants) layer->Put(value(plant));
+        for (const MapPlant & plant : zone.plants) files += static_cast<u32>(plant.files.size());
+        layer->Put(id++, u'\0', static_cast<u32>(zone.plants.size()), files);
+        const auto putAll = [&](const auto & value) {
+            for (const MapPlant & plant : zone.plants) layer->Put(value(plant));
         };
         constexpr f32 VARIATION = 0.2f;
-        each([](const MapPlant &) { return 1u; });
-        each([](const MapPlant & plant) { return plant.radius; });
-        each([](const MapPlant & plant) { return plant.clearance; });
-        each([](const MapPlant & plant) { return plant.density; });
-        each([](const MapPlant &) { return VARIATION; });
-        each([](const MapPlant & plant) { return static_cast<u8>(plant.pattern); });
-        each([](const MapPlant & plant) { return static_cast<u32>(plant.files.size()); });
-        for (const MapPlant & plant : area.plants)
+        putAll([](const MapPlant &) { return 1u; });
+        putAll([](const MapPlant & plant) { return plant.radius; });
+        putAll([](const MapPlant & plant) { return plant.clearance; });
+        putAll([](const MapPlant & plant) { return plant.density; });
+        putAll([](const MapPlant &) { return VARIATION; });
+        putAll([](const MapPlant & plant) { return static_cast<u8>(plant.pattern); });
+        putAll([](const MapPlant & plant) { return static_cast<u32>(plant.files.size()); });
+        for (const MapPlant & plant : zone.plants)
             for (usize i = 0; i < plant.files.size(); ++i)
                 layer->Put(static_cast<f32>(i + 1) / static_cast<f32>(plant.files.size()));
-        for (const MapPlant & plant : area.plants)
+        for (const MapPlant & plant : zone.plants)
             for (usize i = 0; i < plant.files.size(); ++i) layer->Put(plant.flags);
-        for (const MapPlant & plant : area.plants)
+        for (const MapPlant & plant : zone.plants)
             for (const u32 file : plant.files) {
                 layer->AddName(file);
-                if (plant.radius < COVER) covers.push_back(names);
+                if (plant.radius < MAX_COVER_RADIUS) covers.push_back(names);
                 ++names;
             }
     }
@@ -179,10 +183,10 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & growth, LayerWriter * 
     MsChunkWrite(&layer->data, 2, models.Data(), models.Count());
 
     constexpr u16 WATER = 32768;
-    layer->Put(u8{3}, UNUSED, static_cast<u32>(growth.size()));
-    for (u32 id = 1; const MapPlantZone & area : growth) {
-        layer->Put(id, static_cast<u8>(id * 37), WATER, static_cast<u32>(area.corners.size()));
-        for (const Coord2f & corner : area.corners) layer->Put(corner);
+    layer->Put(u8{3}, UNUSED, static_cast<u32>(zones.size()));
+    for (u32 id = 1; const MapPlantZone & zone : zones) {
+        layer->Put(id, static_cast<u8>(id * 37), WATER, static_cast<u32>(zone.corners.size()));
+        for (const Coord2f & corner : zone.corners) layer->Put(corner);
         ++id;
     }
     MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);

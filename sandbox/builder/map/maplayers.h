@@ -1,18 +1,18 @@
-// maplayers.h - layers of a map's file while they are written.
+// maplayers.h - writes single layers of a map file.
 #pragma once
 #include "base/services/riff.h"
 #include "sandbox/builder/map/mapfile.h"
 
-inline u8 MapByte(f32 share) { return static_cast<u8>(Clamp(share) * 255 + 0.5f); }
+inline u8 MapByte(f32 fraction) { return static_cast<u8>(Clamp(fraction) * 255 + 0.5f); }
 
 class LayerWriter {
 public:
     template <class... T>
-    void Put(const T &... values) {  // as they lie in memory, one behind the other
+    void Put(const T &... values) {  // appends the values' bytes
         (MsWrite(&data, values), ...);
     }
     void AddName(u32 file) { m_names.push_back(file); }
-    u16 NameIndex(u32 file);  // which it is of the other files that the layer needs
+    u16 NameIndex(u32 file);  // index in the layer's list of file names; adds the file if necessary
     u16 NameIndexOrNone(u32 file) { return file ? NameIndex(file) : u16{0xFFFF}; }
     void Store(HRiff file, MapChunkKind kind) const;
 

@@ -1,12 +1,12 @@
-// icon.h - pictures of things as an inventory shows them, taken of the things' own surfaces.
+// icon.h - renders inventory icons of items from their meshes.
 //
-// A side stream of the model's file keeps the picture (qv/composite/cps.h), with what can be dyed beside the rest.
+// The icon is a side stream of the model file (qv/composite/cps.h), with the dyeable parts next to the others.
 #pragma once
 #include "sandbox/builder/model/modelfile.h"
 
-// It is seen from the front, as people are; `turn` brings it there. It fills the picture, whatever its size.
-void IconWrite(u32 fileId, const Mesh & skin, Finish finish, const Rotation & turn = {},
-               const SourceLocation & place = SourceLocation::current());
+// The item is seen from the front, after `rotation`, and scaled to fill the icon.
+void IconWrite(u32 fileId, const Mesh & mesh, Finish finish, const Rotation & rotation = {},
+               const SourceLocation & location = SourceLocation::current());
 
-// For what was made along y and lies flat in z, as weapons are: its point to the upper right.
+// For items that extend along y and are flat in z, such as weapons: the tip points to the upper right.
 Rotation IconDiagonalRotation();

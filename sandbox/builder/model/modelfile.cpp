@@ -12,13 +12,13 @@ ModelFile::ModelFile(u32 fileId, const std::vector<MdlBone> & bones) : m_fileId(
 }
 
 static u32 FirstTexture(u32 fileId) {
-    constexpr u32 NAMED = 3000000, BEHIND = 10000000;
-    return fileId < NAMED ? BEHIND + fileId * 10 : fileId + 1;
+    constexpr u32 BUILT_IN_IDS = 3000000, TEXTURE_IDS = 10000000;
+    return fileId < BUILT_IN_IDS ? TEXTURE_IDS + fileId * 10 : fileId + 1;
 }
 
-u32 ModelFile::AddTexture(const Image & picture, ImageKind kind) {
+u32 ModelFile::AddTexture(const Image & image, ImageKind kind) {
     file.textures.Add(FirstTexture(m_fileId) + file.textures.Count());
-    ImageWrite(file.textures[file.textures.Count() - 1], picture, kind);
+    ImageWrite(file.textures[file.textures.Count() - 1], image, kind);
     return file.textures.Count() - 1;
 }
 
@@ -29,50 +29,59 @@ u32 ModelFile::AddMaterial(const MdlMaterial & material, const std::vector<MdlLa
     return file.materials.Count() - 1;
 }
 
-void ModelFile::AddAttachPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction) {
-    file.attachPoints.Add({key, bone, place, Normalize(direction)});
+void ModelFile::AddAttachPoint(u32 key, u32 bone, const Coord3f & position, const Coord3f & direction) {
+    file.attachPoints.Add({key, bone, position, Normalize(direction)});
 }
 
-void ModelFile::SetDetailTexture(const Image & picture, f32 size) {
-    m_detailTexture = AddTexture(picture);
+void ModelFile::SetDetailTexture(const Image & image, f32 size) {
+    m_detailTexture = AddTexture(image);
     m_detailTextureSize = size;
 }
 
-void ModelFile::AddTexturedMesh(const Mesh & skin, Finish finish, u32 meshFlags, const Mesh & small) {
-    std::vector<MdlLayer> layers = {{AddTexture(skin.baseImage), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
-    if (m_detailTexture != MDL_NONE) layers.push_back({m_detailTexture, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
-    const bool shines = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN;
-    if (skin.overlayImage.width) {
+void ModelFile::AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags, const Mesh & small) {
+    std::vector<MdlLayer> layers = {{AddTexture(mesh.baseImage), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
+    if (m_detailTexture != MDL_NONE)
+        layers.push_back({m_detailTexture, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
+    const bool isGlowing = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN;
+    if (mesh.overlayImage.width) {
         const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
-        const u32 flags = shines ? MDL_LAYER_EMISSIVE : isTinted ? MDL_LAYER_UNTINTED : 0;
-        layers.push_back(
-            {AddTexture(skin.overlayImage), blit, shines ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA, flags, 0, 0, {}});
+        const u32 flags = isGlowing ? MDL_LAYER_EMISSIVE : isTinted ? MDL_LAYER_UNTINTED : 0;
+        layers.push_back({AddTexture(mesh.overlayImage),
+                          blit,
+                          isGlowing ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA,
+                          flags,
+                          0,
+                          0,
+                          {}});
     }
     const u32 color = finish == FINISH_SKIN              ? u32{MODEL_COLOR_SKIN}
                       : finish == FINISH_HAIR_ALPHA_TEST ? u32{MODEL_COLOR_HAIR}
                                                          : MDL_NONE;
     const bool isAlphaTested = finish == FINISH_ALPHA_TEST || finish == FINISH_HAIR_ALPHA_TEST;
-    const u32 material =
-        AddMaterial({isAlphaTested ? GR_TEXOP_LOAD_IF_ALPHA : GR_TEXOP_LOAD, isAlphaTested ? GR_MATERIAL_DISABLE_CULLING : 0,
-                     GR_SORT_DEFAULT, finish != FINISH_BAKED_LIGHT, color, 0},
-                    layers);
-    AddMesh(skin, material, meshFlags);
+    const u32 material = AddMaterial({isAlphaTested ? GR_TEXOP_LOAD_IF_ALPHA : GR_TEXOP_LOAD,
+                                      isAlphaTested ? GR_MATERIAL_DISABLE_CULLING : 0, GR_SORT_DEFAULT,
+                                      finish != FINISH_BAKED_LIGHT, color, 0},
+                                     layers);
+    AddMesh(mesh, material, meshFlags);
     if (!small.indices.empty())
         AddMesh(small, material, MDL_MESH_LOD_UNIT);
     else if (!isAlphaTested && !meshFlags)
-        AddLods(skin, material);
+        AddLods(mesh, material);
 }
 
-// For where the model is small in the picture, as far as it saves much.
-void ModelFile::AddLods(const Mesh & skin, u32 material) {
-    constexpr f32 LOSS = 0.007f, WORTH = 0.7f;  // of the size: half a pixel there; of the triangles
+// Adds simplified meshes for greater distances, unless they save too few triangles.
+void ModelFile::AddLods(const Mesh & mesh, u32 material) {
+    constexpr f32 ERROR =
+        0.007f;  // relative to the model's size: half a pixel at the distance where the mesh is used
+    constexpr f32 MAX_TRIANGLE_FRACTION = 0.7f;
     f32 size = 0;
-    for (const MeshVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.position));
+    for (const MeshVertex & vertex : mesh.vertices) size = std::max(size, Length(vertex.position));
     for (const MdlBone & bone : file.bones) size = std::max(size, Length(bone.position));
-    usize indices = skin.indices.size();
+    usize indices = mesh.indices.size();
     for (u32 level = 1; level < MDL_LOD_LEVELS; ++level) {
-        const Mesh small = MeshSimplify(skin, size * LOSS * static_cast<f32>(1 << (level - 1)));
-        if (static_cast<f32>(small.indices.size()) >= WORTH * static_cast<f32>(indices)) continue;
+        const Mesh small = MeshSimplify(mesh, size * ERROR * static_cast<f32>(1 << (level - 1)));
+        if (static_cast<f32>(small.indices.size()) >= MAX_TRIANGLE_FRACTION * static_cast<f32>(indices))
+            continue;
         AddMesh(small, material, level * MDL_MESH_LOD_UNIT);
         indices = small.indices.size();
     }
@@ -81,88 +90,90 @@ void ModelFile::AddLods(const Mesh & skin, u32 material) {
 using Bones = std::array<u8, 4>;
 using Groups = std::map<Bones, std::vector<u32>>;  // vertices by the bones that they follow
 
-// A mesh that has more is placed by the processor in each frame: a device has no room for their matrices. The smallest
-// groups go over to those that follow most of their bones.
-static void Unite(Groups * groups) {
-    constexpr usize MOST = 67;
-    while (groups->size() > MOST) {
-        const auto gone = groups->extract(std::ranges::min_element(
+// A device has no room for the matrices of more bone groups: the CPU would have to transform the mesh in each frame. So the
+// smallest groups are merged into those with the most bones in common.
+static void MergeBoneGroups(Groups * groups) {
+    constexpr usize MAX_GROUPS = 67;
+    while (groups->size() > MAX_GROUPS) {
+        const auto removed = groups->extract(std::ranges::min_element(
             *groups, {}, [](const Groups::value_type & group) { return group.second.size(); }));
-        const auto likeness = [&](const Groups::value_type & group) {
-            Bones both;
-            return std::ranges::set_intersection(group.first, gone.key(), both.begin()).out - both.begin();
+        const auto countSharedBones = [&](const Groups::value_type & group) {
+            Bones shared;
+            return std::ranges::set_intersection(group.first, removed.key(), shared.begin()).out -
+                   shared.begin();
         };
-        std::vector<u32> & members = std::ranges::max_element(*groups, {}, likeness)->second;
-        members.insert(members.end(), gone.mapped().begin(), gone.mapped().end());
+        std::vector<u32> & members = std::ranges::max_element(*groups, {}, countSharedBones)->second;
+        members.insert(members.end(), removed.mapped().begin(), removed.mapped().end());
     }
 }
 
-void ModelFile::AddMesh(const Mesh & skin, u32 material, u32 meshFlags) {
+void ModelFile::AddMesh(const Mesh & mesh, u32 material, u32 meshFlags) {
     u32 firstLayer = 0, setCount = 1;
     for (u32 i = 0; i < material; ++i) firstLayer += file.materials[i].layerCount;
     for (u32 i = 0; i < file.materials[material].layerCount; ++i)
         setCount = std::max(setCount, static_cast<u32>(std::max(file.layers[firstLayer + i].coords, 0)) + 1);
-    // Vertices lie sorted by the bones that they follow.
+    // Vertices are sorted by bone group.
     Groups groups;
-    for (u32 i = 0; i < skin.vertices.size(); ++i) groups[std::to_array(skin.vertices[i].bones)].push_back(i);
-    Unite(&groups);
-    std::vector<u16> place(skin.vertices.size());
+    for (u32 i = 0; i < mesh.vertices.size(); ++i) groups[std::to_array(mesh.vertices[i].bones)].push_back(i);
+    MergeBoneGroups(&groups);
+    std::vector<u16> newIndex(mesh.vertices.size());
     u32 group = 0, count = 0;
     for (const auto & [bones, members] : groups) {
-        const bool isHalved = bones[0] == bones[1] && bones[2] == bones[3];
-        MdlGroup record = {bones[0] == bones[3] ? 1u
-                           : isHalved           ? 2u
-                                                : 4u,
-                           {bones[0], isHalved ? bones[2] : bones[1], bones[2], bones[3]}};
-        std::fill(record.bones + record.boneCount, record.bones + 4, 0u);
-        file.groups.Add(record);
+        const bool hasTwoBones = bones[0] == bones[1] && bones[2] == bones[3];
+        MdlGroup groupRecord = {bones[0] == bones[3] ? 1u
+                                : hasTwoBones        ? 2u
+                                                     : 4u,
+                                {bones[0], hasTwoBones ? bones[2] : bones[1], bones[2], bones[3]}};
+        std::fill(groupRecord.bones + groupRecord.boneCount, groupRecord.bones + 4, 0u);
+        file.groups.Add(groupRecord);
         for (const u32 i : members) {
-            const MeshVertex & v = skin.vertices[i];
-            const Coord2f sets[2] = {v.uv, {v.tilingUv.x / m_detailTextureSize, v.tilingUv.y / m_detailTextureSize}};
+            const MeshVertex & v = mesh.vertices[i];
+            const Coord2f uvs[2] = {v.uv,
+                                    {v.tilingUv.x / m_detailTextureSize, v.tilingUv.y / m_detailTextureSize}};
             const auto store = [&](const auto & value) {
                 file.vertices.AddArray(reinterpret_cast<const u8 *>(&value), sizeof(value));
             };
             store(v.position);
             if (groups.size() > 1) store(group);
             store(v.normal);
-            for (u32 set = 0; set < setCount; ++set) store(sets[set]);
-            place[i] = static_cast<u16>(count++);
+            for (u32 set = 0; set < setCount; ++set) store(uvs[set]);
+            newIndex[i] = static_cast<u16>(count++);
         }
         ++group;
     }
-    for (const u16 index : skin.indices) file.indices.Add(place[index]);
+    for (const u16 index : mesh.indices) file.indices.Add(newIndex[index]);
     file.meshes.Add(
         {material, meshFlags,
          GR_FVF_POSITION | (group > 1 ? GR_FVF_GROUP : 0) | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(setCount), count,
-         static_cast<u32>(skin.indices.size()), group});
+         static_cast<u32>(mesh.indices.size()), group});
 }
 
-void ModelFile::AddCloth(const ClothParams & plan) {
-    constexpr f32 MASS = 4;  // it hangs, and does not fly at every breath of wind
-    const u32 columns = plan.columns, rows = plan.rows, first = file.clothVertices.Count();
+void ModelFile::AddCloth(const ClothParams & params) {
+    constexpr f32 MASS = 4;  // heavy enough not to flutter in light wind
+    const u32 columns = params.columns, rows = params.rows, first = file.clothVertices.Count();
     const u32 indices = file.clothIndices.Count(), constraints = file.constraints.Count();
-    const auto join = [&](u32 a, u32 b) {
+    const auto addConstraint = [&](u32 a, u32 b) {
         file.constraints.Add(
             {a, b, Length(file.clothVertices[first + a].position - file.clothVertices[first + b].position)});
     };
     for (u32 i = 0; i < columns * rows; ++i) {
         const f32 u = static_cast<f32>(i % columns) / static_cast<f32>(columns - 1);
         const f32 v = static_cast<f32>(i / columns) / static_cast<f32>(rows - 1);
-        file.clothVertices.Add({plan.position(u, v), plan.uv(u, v), plan.bone});
+        file.clothVertices.Add({params.position(u, v), params.uv(u, v), params.bone});
     }
     for (u32 i = 0; i < columns * rows; ++i) {
         const bool hasRight = i % columns + 1 < columns, hasBelow = i / columns + 1 < rows;
-        if (hasRight) join(i, i + 1);
-        if (hasBelow) join(i, i + columns);
+        if (hasRight) addConstraint(i, i + 1);
+        if (hasBelow) addConstraint(i, i + columns);
         if (!hasRight || !hasBelow) continue;
-        join(i, i + columns + 1), join(i + 1, i + columns);
+        addConstraint(i, i + columns + 1), addConstraint(i + 1, i + columns);
         for (const u32 corner : {i, i + 1, i + columns, i + 1, i + columns + 1, i + columns})
             file.clothIndices.Add(static_cast<u16>(corner));
     }
-    for (const GrClothCollider & collider : plan.colliders) file.colliders.Add(collider);
-    file.cloths.Add({plan.material, GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS, columns * rows, columns,
+    for (const GrClothCollider & collider : params.colliders) file.colliders.Add(collider);
+    file.cloths.Add({params.material, GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS, columns * rows, columns,
                      file.clothIndices.Count() - indices, file.constraints.Count() - constraints,
-                     static_cast<u32>(plan.colliders.size()), plan.stiffness, MASS});
+                     static_cast<u32>(params.colliders.size()), params.stiffness, MASS});
 }
 
 void ModelFile::AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,
@@ -176,14 +187,14 @@ void ModelFile::AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitter
     for (const MdlScaleKey & key : sizes) file.scales.Add(key);
 }
 
-u32 ModelFile::AddGlowMaterial(const Image & picture) {
+u32 ModelFile::AddGlowMaterial(const Image & image) {
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     return AddMaterial({GR_TEXOP_ADD_BY_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
-                       {{AddTexture(picture, IMAGE_MIPMAPPED), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+                       {{AddTexture(image, IMAGE_MIPMAPPED), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
 }
 
 void ModelFile::AddObstacle(std::vector<Coord2f> corners) {
-    corners.push_back(corners[0]);  // nobody closes it for us
+    corners.push_back(corners[0]);  // closes the outline
     for (usize i = 0; i < corners.size(); ++i)
         file.outline.Add({0,
                           i + 1 == corners.size() ? MDL_OUTLINE_LOOP_END : u8{0},
@@ -195,8 +206,8 @@ void ModelFile::AddObstacle(std::vector<Coord2f> corners) {
 void ModelFile::AddRoundObstacle(f32 radius, u32 corners) {
     std::vector<Coord2f> loop;
     for (u32 i = 0; i < corners; ++i) {
-        const f32 turn = (static_cast<f32>(i) + 0.5f) * 6.2831853f / static_cast<f32>(corners);
-        loop.push_back({std::sin(turn) * radius, std::cos(turn) * radius});
+        const f32 angle = (static_cast<f32>(i) + 0.5f) * 6.2831853f / static_cast<f32>(corners);
+        loop.push_back({std::sin(angle) * radius, std::cos(angle) * radius});
     }
     AddObstacle(loop);
     file.radii.Add({0, radius});
@@ -207,22 +218,22 @@ void ModelFile::AddSilhouette(f32 halfWidth, f32 height) {
 }
 void ModelFile::AddTrunk(f32 radius, f32 height) { file.shapes.Add({MDL_SHAPE_TRUNK, radius, height}); }
 
-void ModelFile::AddCollisionBox(const Coord3f & center, const Coord3f & half, MdlSolidType type) {
+void ModelFile::AddCollisionBox(const Coord3f & center, const Coord3f & halfSize, MdlSolidType type) {
     file.solids.Add({type, 6});
     for (const f32 side : {1.0f, -1.0f}) {
-        file.planes.Add({{side, 0, 0}, -half.x - side * center.x});
-        file.planes.Add({{0, side, 0}, -half.y - side * center.y});
-        file.planes.Add({{0, 0, side}, -half.z - side * center.z});
+        file.planes.Add({{side, 0, 0}, -halfSize.x - side * center.x});
+        file.planes.Add({{0, side, 0}, -halfSize.y - side * center.y});
+        file.planes.Add({{0, 0, side}, -halfSize.z - side * center.z});
     }
 }
 
-void ModelFile::AddCollisionRoof(const Coord2f & half, f32 eaves, f32 ridge) {
+void ModelFile::AddCollisionRoof(const Coord2f & halfSize, f32 eaves, f32 ridge) {
     file.solids.Add({MDL_SOLID_WALL, 5});
     file.planes.Add({{0, 0, 1}, eaves});
     for (const f32 side : {1.0f, -1.0f}) {
-        const f32 rise = ridge - eaves, length = std::hypot(rise, half.y);
-        file.planes.Add({{side, 0, 0}, -half.x});
-        file.planes.Add({{0, side * rise / length, -half.y / length}, -half.y * ridge / length});
+        const f32 rise = ridge - eaves, length = std::hypot(rise, halfSize.y);
+        file.planes.Add({{side, 0, 0}, -halfSize.x});
+        file.planes.Add({{0, side * rise / length, -halfSize.y / length}, -halfSize.y * ridge / length});
     }
 }
 
@@ -232,13 +243,13 @@ void ModelFile::AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height,
     file.planes.Add({{0, 0, 1}, -foot.z});
     file.planes.Add({{0, 0, -1}, foot.z - height});
     for (u32 i = 0; i < SIDES; ++i) {
-        const f32 turn = static_cast<f32>(i) * 6.2831853f / SIDES;
-        const Coord3f out = {std::sin(turn), std::cos(turn), 0};
+        const f32 angle = static_cast<f32>(i) * 6.2831853f / SIDES;
+        const Coord3f out = {std::sin(angle), std::cos(angle), 0};
         file.planes.Add({out, -radius - MathDot3(out, foot)});
     }
 }
 
-static ModelCylinder Measured(const MdlFile & file) {
+static ModelCylinder MeasureCylinder(const MdlFile & file) {
     ModelCylinder cylinder = {};
     const u8 * vertex = file.vertices.Data();
     for (const MdlMesh & mesh : file.meshes)
@@ -251,20 +262,20 @@ static ModelCylinder Measured(const MdlFile & file) {
     return cylinder;
 }
 
-void ModelFile::Write(const SourceLocation & place) {
+void ModelFile::Write(const SourceLocation & location) {
     for (ModelCylinder & cylinder : file.header.cylinders)
-        if (cylinder.radius == 0) cylinder = Measured(file);
+        if (cylinder.radius == 0) cylinder = MeasureCylinder(file);
     TArray<u8> bytes;
     if (const char * error = MdlFileWrite(file, &bytes))
-        ContentFail(place.file, place.line, "model %u: %s", m_fileId, error);
-    ContentWrite(m_fileId, bytes.Data(), bytes.Count(), place);
+        ContentFail(location.file, location.line, "model %u: %s", m_fileId, error);
+    ContentWrite(m_fileId, bytes.Data(), bytes.Count(), location);
 }
 
 void ModelMakeParallel(const std::vector<std::function<void()>> & jobs) {
-    constexpr u32 MOST = 4;  // topics are made side by side
+    constexpr u32 MAX_THREADS = 4;  // other topics are built in parallel
     std::atomic<u32> next = 0;
     std::vector<std::thread> workers;
-    for (u32 i = 0; i < std::min(MOST, std::max(1u, std::thread::hardware_concurrency())); ++i)
+    for (u32 i = 0; i < std::min(MAX_THREADS, std::max(1u, std::thread::hardware_concurrency())); ++i)
         workers.emplace_back([&] {
             for (u32 job; (job = next++) < jobs.size();) jobs[job]();
         });

@@ -1,27 +1,27 @@
-// modelfile.h - puts skins, bones and motions together to a model file, with the textures that belong to it.
+// modelfile.h - writes a model file from meshes, bones and sequences, together with its textures.
 //
 //     ModelFile file(3000000, {{MDL_NONE, {}}});
-//     file.AddTexturedMesh(skin, FINISH_PLAIN);
-//     file.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 52));
+//     file.AddTexturedMesh(mesh, FINISH_PLAIN);
+//     file.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 52));
 //     file.Write();
 //
-// A model's textures have the ids behind its own; leave nine free. Ids below three million stand in the program and lie
-// side by side, so the textures of those models have ids far behind.
+// Textures get the nine ids after the model's own: leave them free. Ids below three million are built into the client and
+// adjacent, so the textures of those models are stored under much higher ids.
 #pragma once
 #include "sandbox/builder/content.h"
+#include "sandbox/builder/model/mesh.h"
 #include "sandbox/builder/model/pose.h"
-#include "sandbox/builder/model/skin.h"
 
 enum Finish : u32 {
     FINISH_PLAIN,
-    FINISH_DYED,     // the second layer takes the dye
-    FINISH_SKIN,     // the first layer takes the colour of the skin, MODEL_COLOR_SKIN; the second one its own
-    FINISH_GLOWING,  // the second layer shines by itself
-    FINISH_ALPHA_TEST,       // has holes where the picture is clear, and two sides
-    FINISH_HAIR_ALPHA_TEST,  // the same in the colour of the hair, MODEL_COLOR_HAIR
-    FINISH_BAKED_LIGHT,      // light and shadow are in the picture
+    FINISH_DYED,             // the overlay layer takes the dye's colour
+    FINISH_SKIN,             // the base layer is tinted with MODEL_COLOR_SKIN, the overlay keeps its colour
+    FINISH_GLOWING,          // the overlay layer is emissive
+    FINISH_ALPHA_TEST,       // with holes where the texture is transparent, and visible from both sides
+    FINISH_HAIR_ALPHA_TEST,  // the same, tinted with MODEL_COLOR_HAIR
+    FINISH_BAKED_LIGHT,      // the texture contains light and shadow
 };
-enum ModelColor : u32 {  // of those that ModelSetSkin is given
+enum ModelColor : u32 {  // colours set by ModelSetSkin
     MODEL_COLOR_SKIN,
     MODEL_COLOR_HAIR,
 };
@@ -30,19 +30,20 @@ class ModelFile {
 public:
     ModelFile(u32 fileId, const std::vector<MdlBone> & bones);
 
-    // small: takes its place where the model is small in the picture. What has no holes gets some by itself.
-    void AddTexturedMesh(const Mesh & skin, Finish finish, u32 meshFlags = 0, const Mesh & small = {});
-    void AddMesh(const Mesh & skin, u32 material, u32 meshFlags = 0);  // its pictures stay unused
-    // From here on a picture that repeats every so many units lies over the first layer of all skins, twice as
-    // bright as it is.
-    void SetDetailTexture(const Image & picture, f32 size);
-    // For what takes its texture from elsewhere; gives the material's index.
+    // small: replaces the mesh at a distance. Without it, opaque meshes get simplified versions automatically.
+    void AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags = 0, const Mesh & small = {});
+    void AddMesh(const Mesh & mesh, u32 material, u32 meshFlags = 0);  // does not add the mesh's textures
+    // Multiplies the base layer of all meshes added later by a texture that repeats every `size` units. Half grey leaves a
+    // colour unchanged.
+    void SetDetailTexture(const Image & image, f32 size);
+    // For materials with other textures. Returns the material's index.
     u32 AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers);
-    u32 AddTexture(const Image & picture, ImageKind kind = IMAGE_COMPRESSED);  // gives its index
-    void AddAttachPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction = VEC_FRONT);
+    // returns the texture's index
+    u32 AddTexture(const Image & image, ImageKind kind = IMAGE_COMPRESSED);
+    void AddAttachPoint(u32 key, u32 bone, const Coord3f & position, const Coord3f & direction = VEC_FRONT);
     void AddSound(u32 key, u32 soundFile) { file.sounds.Add({key, soundFile}); }
 
-    // Hangs from its first row. place: of u from side to side and v downward, both 0 to 1.
+    // A cloth that hangs from its first row. position: from u and v, both 0 to 1, v downwards
     struct ClothParams {
         u32 columns;
         u32 rows;
@@ -55,33 +56,36 @@ public:
     };
     void AddCloth(const ClothParams & plan);
 
-    // Colours and sizes (in units, in the place of the cloud's own) over the age of a particle; both may be empty.
+    // Colours and sizes over a particle's lifetime, which may be empty. Sizes are in units and replace the cloud's own.
     void AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,
                   const std::vector<MdlColorKey> & colors = {}, const std::vector<MdlScaleKey> & sizes = {});
-    // A material that is added to what lies behind it, for lights and particles.
-    u32 AddGlowMaterial(const Image & picture);
+    // Adds a material with additive blending, for lights and particles.
+    u32 AddGlowMaterial(const Image & image);
 
-    // --- what one runs into; heights count from the ground
-    void AddObstacle(std::vector<Coord2f> corners);      // nobody walks inside
-    void AddRoundObstacle(f32 radius, u32 corners = 8);  // the same around the middle
-    void AddSilhouette(f32 halfWidth, f32 height);             // how it is seen from afar
-    void AddTrunk(f32 radius, f32 height);               // the part of a tree that stands in the way
-    void AddCollisionBox(const Coord3f & center, const Coord3f & halfSides, MdlSolidType type = MDL_SOLID_WALL);
-    void AddCollisionRoof(const Coord2f & half, f32 eaves, f32 ridge);  // a roof whose ridge lies along x
+    // --- collision. Heights are relative to the ground.
+    void AddObstacle(std::vector<Coord2f> corners);      // characters cannot walk inside
+    void AddRoundObstacle(f32 radius, u32 corners = 8);  // the same, around the origin
+    // size of the model's silhouette, for hiding distant props
+    void AddSilhouette(f32 halfWidth, f32 height);
+    void AddTrunk(f32 radius, f32 height);  // the solid part of a tree
+    void AddCollisionBox(const Coord3f & center, const Coord3f & halfSize,
+                         MdlSolidType type = MDL_SOLID_WALL);
+    // a gable roof with its ridge along x
+    void AddCollisionRoof(const Coord2f & halfSize, f32 eaves, f32 ridge);
     void AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type = MDL_SOLID_WALL);
 
-    // The cylinders are measured when they are still empty.
-    void Write(const SourceLocation & place = SourceLocation::current());
+    // Computes the bounding cylinders, unless set.
+    void Write(const SourceLocation & location = SourceLocation::current());
 
     MdlFile file;
 
 private:
-    void AddLods(const Mesh & skin, u32 material);
+    void AddLods(const Mesh & mesh, u32 material);
 
     u32 m_fileId;
     u32 m_detailTexture = MDL_NONE;  // its texture
     f32 m_detailTextureSize = 1;
 };
 
-// Runs them on several processors; each fills a place of its own.
+// Runs the jobs on several threads. Each job must write to its own result.
 void ModelMakeParallel(const std::vector<std::function<void()>> & jobs);

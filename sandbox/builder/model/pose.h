@@ -1,73 +1,76 @@
-// pose.h - turns, and limbs that reach for a place: what movements are made of.
+// pose.h - rotations, inverse kinematics, and animation sequences.
 //
-// Bones at rest have the axes of the model (mdlfile.h). A motion keeps how each is turned against its parent, and
-// how it is moved, at even steps of time.
+// At rest all bones have the model's axes (see mdlfile.h). A sequence stores each bone's rotation and translation relative
+// to its parent, at regular intervals.
 #pragma once
 #include "engine/model/mdlfile.h"
 #include "sandbox/builder/model/vec.h"
 #include <vector>
 
-struct Rotation {  // a unit quaternion
+struct Rotation {  // unit quaternion
     f32 x = 0, y = 0, z = 0, w = 1;
 };
-Rotation operator*(const Rotation & a, const Rotation & b);  // b first
-Coord3f operator*(const Rotation & turn, const Coord3f & v);
-Rotation Inverse(const Rotation & turn);
+Rotation operator*(const Rotation & a, const Rotation & b);  // applies b first
+Coord3f operator*(const Rotation & rotation, const Coord3f & v);
+Rotation Inverse(const Rotation & rotation);
 Rotation RotationAbout(const Coord3f & unitAxis, f32 degrees);
-Rotation RotationFraction(const Rotation & turn, f32 share);  // of the way from rest
-// Takes one direction to another, and what stands beside it as near as possible beside that.
-Rotation RotationBetween(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f & along,
-            const Coord3f & beside);
-// degrees: {forward, to the right, facing right}
+// interpolates between no rotation and this one
+Rotation RotationFraction(const Rotation & rotation, f32 fraction);
+// Rotates fromForward to forward, and fromSide as near to side as possible.
+Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & forward,
+                         const Coord3f & side);
+// degrees: pitch forward, roll to the right, yaw to the right
 Rotation RotationFromEuler(const Coord3f & degrees);
 
-// Where the joint between two bones comes to lie that reach from one place to another; it points `toward`. A
-// target too far away is brought nearer.
-Coord3f SolveJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, const Coord3f & toward);
+// Returns the position of the joint between two bones that reach from `from` to `to`. The joint points `toward`. If the
+// target is out of reach, `to` is moved closer.
+Coord3f SolveJoint(const Coord3f & from, Coord3f * to, f32 firstLength, f32 secondLength,
+                   const Coord3f & toward);
 
 struct BonePose {
     Rotation rotation;
     Coord3f translation = {};
 };
-// Puts bones into their places one after the other, parents first.
+// Poses the bones of a skeleton in model space, parents before children.
 class PoseBuilder {
 public:
     PoseBuilder(const Coord3f * rest, const u8 * parents, u32 count)
-        : m_rest(rest), m_parents(parents), m_at(count), m_turn(count) {}
+        : m_rest(rest), m_parents(parents), m_positions(count), m_rotations(count) {}
 
-    const Coord3f & BonePosition(u8 bone) const { return m_at[bone]; }
-    const Rotation & BoneRotation(u8 bone) const { return m_turn[bone]; }
+    const Coord3f & BonePosition(u8 bone) const { return m_positions[bone]; }
+    const Rotation & BoneRotation(u8 bone) const { return m_rotations[bone]; }
     Coord3f RestOffset(u8 from, u8 to) const { return m_rest[to] - m_rest[from]; }
 
-    void SetRotation(u8 bone, const Rotation & turn);  // where its parent takes it; turned in the model
-    void SetTransform(u8 bone, const Rotation & turn, const Coord3f & at);
-    // Two bones in a row, of which the first is placed, meet in a joint and reach `end`, or as near as they can.
-    // atRest: which way the joint points then.
-    void SolveLimb(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest);
+    // in model space; the position follows from the parent
+    void SetRotation(u8 bone, const Rotation & rotation);
+    void SetTransform(u8 bone, const Rotation & rotation, const Coord3f & position);
+    // Bends a limb of two bones (`upper` must already be placed) so that it ends at `end`, or as near as possible.
+    // restDirection: where the joint points at rest
+    void SolveLimb(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & restDirection);
 
     std::vector<BonePose> BuildKeys() const;
 
 private:
     const Coord3f * m_rest;
-    const u8 * m_parents;  // the first bone is its own
-    std::vector<Coord3f> m_at;
-    std::vector<Rotation> m_turn;
+    const u8 * m_parents;  // the root is its own parent
+    std::vector<Coord3f> m_positions;
+    std::vector<Rotation> m_rotations;
 };
 
-struct SequenceTrack {  // of something else than bones' turns: sizes, meshes' alpha, switches of emitters
+struct SequenceTrack {  // animates anything but bones: scales, mesh opacity, emitters
     MdlTrackType type;
     u32 target;
-    std::vector<std::pair<f32, f32>> keys;  // time, value
+    std::vector<std::pair<f32, f32>> keys;  // seconds, value
 };
 struct Sequence {
     u32 id;
     f32 seconds;
     std::vector<ModelSeqEvent> events;
-    std::vector<std::vector<BonePose>> keys;  // evenly over the time; one a bone each
-    u64 boneMask = ~0ull;                        // which ones it moves, one bit each
+    std::vector<std::vector<BonePose>> keys;  // per frame, one pose per bone; frames are equally spaced
+    u64 boneMask = ~0ull;                     // the animated bones, one bit each
     u32 value = 0;
     std::vector<SequenceTrack> tracks = {};
 };
 
-// In the order of their ids. Call it once, with all.
-void SequencesWrite(std::vector<Sequence> motions, MdlFile * file);
+// Sorts the sequences by id. Call it once, with all of them.
+void SequencesWrite(std::vector<Sequence> sequences, MdlFile * file);

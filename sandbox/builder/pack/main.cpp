@@ -1,6 +1,5 @@
-// sandbox.pack LIST... OUT - puts the streams of all topics into one folder, OUT, for `content make`, and writes what
-// there is into OUT.list. OUT.start becomes the same with what a client has from the first moment on. A file that
-// two topics write ends it.
+// sandbox.pack LIST... OUT - links the files of all topics into the folder OUT, for `content make`, and writes their list to
+// OUT.list. OUT.start gets only the files that a client has from the start. Fails if two topics write the same file.
 #include "net/const/filemsg.h"
 #include "sandbox/builder/list.h"
 #include <cstdio>
@@ -8,40 +7,40 @@
 
 namespace fs = std::filesystem;
 
-struct Packed {
+struct PackedFile {
     ContentListEntry line;
     fs::path file;
 };
-using All = std::map<StreamId, Packed>;
+using PackedFiles = std::map<StreamId, PackedFile>;
 
-static void ReadTopic(const fs::path & list, All * all) {
+static void ReadTopic(const fs::path & list, PackedFiles * files) {
     const fs::path folder = fs::path(list).replace_extension();
     for (const ContentListEntry & line : ContentListRead(list)) {
         const std::string id = ToText(line.id);
         if (line.id.fileId >= FILE_SIDE_ID_STRIDE || line.id.stream >= FILE_SIDE_STREAMS)
-            ContentFail(line.place.c_str(), 0, "no index has room for %s", id.c_str());
-        const auto [at, isNew] = all->emplace(line.id, Packed{line, folder / id});
+            ContentFail(line.location.c_str(), 0, "no index has room for %s", id.c_str());
+        const auto [at, isNew] = files->emplace(line.id, PackedFile{line, folder / id});
         if (!isNew)
-            ContentFail(line.place.c_str(), 0, "%s is given twice, first in %s", id.c_str(),
-                        at->second.line.place.c_str());
+            ContentFail(line.location.c_str(), 0, "%s is given twice, first in %s", id.c_str(),
+                        at->second.line.location.c_str());
     }
 }
 
-// Side streams are there from the start, also under the file's other names.
-static void AddSideStreams(const fs::path & out, const All & all, const Packed & link) {
+// Clients have side streams from the start, also those of linked files.
+static void AddSideStreams(const fs::path & out, const PackedFiles & files, const PackedFile & link) {
     const u32 target = link.line.linkTo;
-    for (auto at = all.lower_bound({target, 1}); at != all.end() && at->first.fileId == target; ++at)
+    for (auto at = files.lower_bound({target, 1}); at != files.end() && at->first.fileId == target; ++at)
         fs::create_hard_link(at->second.file, out / ToText({link.line.id.fileId, at->first.stream}));
 }
 
-static void MakeFolder(const fs::path & out, const All & all, ContentSet lastSet) {
+static void MakeFolder(const fs::path & out, const PackedFiles & files, ContentSet lastSet) {
     std::string links;
     fs::remove_all(out);
     fs::create_directories(out);
-    for (const auto & [id, packed] : all) {
-        const bool isLater = packed.line.set > lastSet;
-        if (isLater && !id.stream) {
-            if (packed.line.linkTo) AddSideStreams(out, all, packed);
+    for (const auto & [id, packed] : files) {
+        const bool isDownloadedLater = packed.line.set > lastSet;
+        if (isDownloadedLater && !id.stream) {
+            if (packed.line.linkTo) AddSideStreams(out, files, packed);
             continue;
         }
         if (packed.line.linkTo)
@@ -52,18 +51,18 @@ static void MakeFolder(const fs::path & out, const All & all, ContentSet lastSet
     if (!links.empty()) ContentWriteIfChanged(out / "links", links);
 }
 
-int main(int count, char ** arguments) {
-    if (count < 3) {
+int main(int argumentCount, char ** arguments) {
+    if (argumentCount < 3) {
         std::fputs("usage: sandbox.pack LIST... OUT\n", stderr);
         return 2;
     }
-    const std::string out = arguments[count - 1];
-    All all;
-    for (i32 i = 1; i < count - 1; ++i) ReadTopic(arguments[i], &all);
-    MakeFolder(out + ".start", all, CONTENT_START);
-    std::erase_if(all, [](const auto & file) { return file.second.line.set == CONTENT_LOCAL; });
-    MakeFolder(out, all, CONTENT_DEMAND);
+    const std::string out = arguments[argumentCount - 1];
+    PackedFiles files;
+    for (i32 i = 1; i < argumentCount - 1; ++i) ReadTopic(arguments[i], &files);
+    MakeFolder(out + ".start", files, CONTENT_START);
+    std::erase_if(files, [](const auto & file) { return file.second.line.set == CONTENT_LOCAL; });
+    MakeFolder(out, files, CONTENT_DEMAND);
     std::vector<ContentListEntry> lines;
-    for (const auto & [id, packed] : all) lines.push_back(packed.line);
+    for (const auto & [id, packed] : files) lines.push_back(packed.line);
     ContentWriteIfChanged(out + ".list", ContentListFormat(lines));
 }

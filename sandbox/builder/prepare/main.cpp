@@ -1,5 +1,5 @@
-// sandbox.prepare ARCHIVE OUT - prepares all maps as a client does, for the sandbox's own game: OUT/MAP is the result, and
-// OUT/MAP.files has the ids of all that a client needs for it. A map that cannot be prepared ends it.
+// sandbox.prepare ARCHIVE OUT - bloats all maps as a client does, for the sandbox's game server. OUT/MAP is the result,
+// OUT/MAP.files has the ids of all files that a client needs for the map. Fails if a map cannot be bloated.
 #include "base/archive/file.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
@@ -18,8 +18,8 @@ static void PrintLog(u32, const char16_t * text) {
     std::fputc('\n', stderr);
 }
 
-static std::set<u32> FindFiles(u32 map, const TArray<u8> & prepared) {
-    const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_NO_COPY, prepared.Count(), prepared.Data()));
+static std::set<u32> FindFiles(u32 map, const TArray<u8> & bloated) {
+    const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_NO_COPY, bloated.Count(), bloated.Data()));
     std::set<u32> files = {map};
     for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
         u32 bytes = 0;
@@ -33,33 +33,33 @@ static std::set<u32> FindFiles(u32 map, const TArray<u8> & prepared) {
                 ContentFail("map", map, "it needs file %u, which nobody writes", file);
             files.insert(file);
             if (kind == MAP_CHUNK_PROPS || kind == MAP_CHUNK_ZONES)
-                for (u32 more = file + 1; more <= file + MAX_MODEL_TEXTURES; ++more)
-                    if (FileExists(nullptr, more)) files.insert(more);
+                for (u32 texture = file + 1; texture <= file + MAX_MODEL_TEXTURES; ++texture)
+                    if (FileExists(nullptr, texture)) files.insert(texture);
         }
     }
     return files;
 }
 
-static void Prepare(u32 map, const fs::path & out) {
+static void BloatMap(u32 map, const fs::path & out) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(map, path);
     const HandleOwner<HFile> file(FileOpenId(map, FILE_OPEN_READ));
     u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
-    TArray<u8> prepared;
+    TArray<u8> bloated;
     MapProgress progress;
-    if (!data || !MapDataBloat(path, bytes, data, &progress, &prepared))
+    if (!data || !MapDataBloat(path, bytes, data, &progress, &bloated))
         ContentFail("map", map, "it cannot be prepared");
     FileUnlock(file, data);
     ContentWriteIfChanged(out / std::to_string(map),
-                          {reinterpret_cast<const char *>(prepared.Data()), prepared.Count()});
+                          {reinterpret_cast<const char *>(bloated.Data()), bloated.Count()});
     std::string list;
-    for (const u32 each : FindFiles(map, prepared)) list += std::to_string(each) + "\n";
+    for (const u32 file : FindFiles(map, bloated)) list += std::to_string(file) + "\n";
     ContentWriteIfChanged(out / (std::to_string(map) + ".files"), list);
 }
 
-int main(int count, char ** arguments) {
-    if (count != 3) {
+int main(int argumentCount, char ** arguments) {
+    if (argumentCount != 3) {
         std::fputs("usage: sandbox.prepare ARCHIVE OUT\n", stderr);
         return 2;
     }
@@ -69,5 +69,5 @@ int main(int count, char ** arguments) {
     if (!opened) ContentFail(arguments[1], 0, "it cannot be opened");
     FileSetDefaultArchive(opened);
     fs::create_directories(arguments[2]);
-    for (const MapFileInfo & map : MAP_FILES) Prepare(map.file, arguments[2]);
+    for (const MapFileInfo & map : MAP_FILES) BloatMap(map.file, arguments[2]);
 }

@@ -17,56 +17,58 @@ static std::vector<u8> Encode(const Wave & left, const Wave & right, u32 channel
     lame_set_write_id3tag_automatic(lame, 0);
     lame_init_params(lame);
     std::vector<u8> data(left.size() * 2 + 16384);
-    const int room = static_cast<int>(data.size()), samples = static_cast<int>(left.size());
-    int bytes = lame_encode_buffer_ieee_float(lame, left.data(), right.data(), samples, data.data(), room);
-    bytes += lame_encode_flush(lame, data.data() + bytes, room - bytes);
+    const int capacity = static_cast<int>(data.size()), samples = static_cast<int>(left.size());
+    int bytes =
+        lame_encode_buffer_ieee_float(lame, left.data(), right.data(), samples, data.data(), capacity);
+    bytes += lame_encode_flush(lame, data.data() + bytes, capacity - bytes);
     data.resize(static_cast<usize>(bytes));
     lame_close(lame);
     return data;
 }
 
-void SoundWrite(u32 fileId, const Wave & wave, const SourceLocation & place) {
-    ContentWrite(fileId, Encode(wave, wave, 1, SOUND_KBITS), place);
+void SoundWrite(u32 fileId, const Wave & wave, const SourceLocation & location) {
+    ContentWrite(fileId, Encode(wave, wave, 1, SOUND_KBITS), location);
 }
-void SoundWrite(u32 fileId, const Mix & mix, const SourceLocation & place) {
-    ContentWrite(fileId, Encode(mix.left, mix.right, 2, SOUND_MUSIC_KBITS), place);
+void SoundWrite(u32 fileId, const Mix & mix, const SourceLocation & location) {
+    ContentWrite(fileId, Encode(mix.left, mix.right, 2, SOUND_MUSIC_KBITS), location);
 }
 
-static u32 CountSamples(const std::vector<u8> & data) {  // of both channels
+static u32 CountSamples(const std::vector<u8> & data) {  // in both channels together
     const auto stream = std::make_unique<Mp3Stream>();
     u32 count = 0;
     Mp3Startup();
     Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr);
     for (;;) {
         u8 frame[MP3_MAX_FRAME_BYTES], *end = frame;
-        u32 room = sizeof(frame);
-        if (Mp3Decode(stream.get(), &end, &room) != MP3_DECODED) return count;
+        u32 capacity = sizeof(frame);
+        if (Mp3Decode(stream.get(), &end, &capacity) != MP3_DECODED) return count;
         count += static_cast<u32>(end - frame) / 2;
     }
 }
 
-// The loop is encoded with a piece of itself before and behind it, so that nothing begins or ends at its seam.
-void SoundWriteLoop(u32 fileId, const Mix & mix, const SourceLocation & place) {
-    constexpr u32 AROUND = 2304, CODING_DELAY = 1105;
-    const auto surround = [](const Wave & wave) {
-        Wave whole(wave.end() - AROUND, wave.end());
-        whole.insert(whole.end(), wave.begin(), wave.end());
-        whole.insert(whole.end(), wave.begin(), wave.begin() + AROUND);
-        return whole;
+// Encodes the loop with parts of itself before and after it, so that the encoder adds no gap at the seam.
+void SoundWriteLoop(u32 fileId, const Mix & mix, const SourceLocation & location) {
+    constexpr u32 EXTENSION_SAMPLES = 2304, CODING_DELAY = 1105;
+    const auto extend = [](const Wave & wave) {
+        Wave extended(wave.end() - EXTENSION_SAMPLES, wave.end());
+        extended.insert(extended.end(), wave.begin(), wave.end());
+        extended.insert(extended.end(), wave.begin(), wave.begin() + EXTENSION_SAMPLES);
+        return extended;
     };
-    const std::vector<u8> data = Encode(surround(mix.left), surround(mix.right), 2, SOUND_MUSIC_KBITS);
-    const u32 lead = 2 * (AROUND + CODING_DELAY), kept = 2 * static_cast<u32>(mix.left.size());
-    const u32 counts[2] = {lead, CountSamples(data) - lead - kept};
+    const std::vector<u8> data = Encode(extend(mix.left), extend(mix.right), 2, SOUND_MUSIC_KBITS);
+    const u32 skippedSamples = 2 * (EXTENSION_SAMPLES + CODING_DELAY),
+              loopSamples = 2 * static_cast<u32>(mix.left.size());
+    const u32 trimmedSamples[2] = {skippedSamples, CountSamples(data) - skippedSamples - loopSamples};
     std::vector<u8> file = {'A', 'M', 'P'};
-    file.resize(3 + sizeof(counts));
-    std::memcpy(file.data() + 3, counts, sizeof(counts));
+    file.resize(3 + sizeof(trimmedSamples));
+    std::memcpy(file.data() + 3, trimmedSamples, sizeof(trimmedSamples));
     file.insert(file.end(), data.begin(), data.end());
-    ContentWrite(fileId, file, place);
+    ContentWrite(fileId, file, location);
 }
 
-void SoundWriteScript(u32 fileId, const std::string & text, const SourceLocation & place) {
+void SoundWriteScript(u32 fileId, const std::string & text, const SourceLocation & location) {
     const SoundScript script = SoundScriptCompile(text);
     if (!script.error.empty())
-        ContentFail(place.file, place.line, "sound script, line %s", script.error.c_str());
-    ContentWrite(fileId, script.image, place);
+        ContentFail(location.file, location.line, "sound script, line %s", script.error.c_str());
+    ContentWrite(fileId, script.image, location);
 }

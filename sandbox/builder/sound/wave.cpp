@@ -4,10 +4,10 @@
 #include <numbers>
 #include <utility>
 
-static constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
+static constexpr f32 TWO_PI = 2 * std::numbers::pi_v<f32>;
 
-// The same numbers on every machine.
-struct Hiss {
+// Deterministic white noise.
+struct NoiseSource {
     u32 state;
     f32 Next() {  // -1 to 1
         state = state * 1664525 + 1013904223;
@@ -15,9 +15,9 @@ struct Hiss {
     }
 };
 
-// --- Sources ------------------------------------------------------------------------------------------
+// --- sources
 
-// One turn of the tone, to be read at any pace.
+// Returns one period of the tone, without harmonics that would alias.
 static std::vector<f32> MakeTable(const std::vector<f32> & partials, f32 hertz) {
     constexpr usize SIZE = 2048;
     std::vector<f32> table(SIZE + 1);
@@ -27,30 +27,31 @@ static std::vector<f32> MakeTable(const std::vector<f32> & partials, f32 hertz) 
         if (multiple * hertz > WAVE_RATE * 0.4f) break;
         sum += partials[k];
         for (usize i = 0; i <= SIZE; ++i)
-            table[i] += partials[k] * std::sin(TURN * multiple * static_cast<f32>(i) / SIZE);
+            table[i] += partials[k] * std::sin(TWO_PI * multiple * static_cast<f32>(i) / SIZE);
     }
-    for (f32 & each : table) each /= std::max(sum, 0.001f);
+    for (f32 & sample : table) sample /= std::max(sum, 0.001f);
     return table;
 }
 
 Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
     constexpr f32 VIBRATO_HERTZ = 4.8f, VIBRATO_AFTER = 0.35f;
     const std::vector<f32> table = MakeTable(tone.partials, hertz);
-    const u32 players = tone.spread > 0 ? 3 : 1;
+    const u32 voices = tone.unisonDetune > 0 ? 3 : 1;
     Wave wave(WaveSamples(seconds + tone.release));
-    for (u32 player = 0; player < players; ++player) {
-        const f32 detune = 1 + tone.spread * (static_cast<f32>(player) - static_cast<f32>(players / 2));
-        f32 phase = 0.31f * static_cast<f32>(player);
+    for (u32 voice = 0; voice < voices; ++voice) {
+        const f32 detune = 1 + tone.unisonDetune * (static_cast<f32>(voice) - static_cast<f32>(voices / 2));
+        f32 phase = 0.31f * static_cast<f32>(voice);
         for (usize i = 0; i < wave.size(); ++i) {
             const f32 time = static_cast<f32>(i) / WAVE_RATE;
             const f32 depth = tone.vibrato * std::clamp((time - VIBRATO_AFTER) * 2, 0.0f, 1.0f);
-            const f32 bend = depth > 0 ? 1 + depth * std::sin(TURN * VIBRATO_HERTZ * time) : 1;
+            const f32 bend = depth > 0 ? 1 + depth * std::sin(TWO_PI * VIBRATO_HERTZ * time) : 1;
             phase += hertz * detune * bend / WAVE_RATE;
             phase -= std::floor(phase);
             const f32 at = phase * static_cast<f32>(table.size() - 1);
             const usize index = std::min(static_cast<usize>(at), table.size() - 2);
-            const f32 share = at - static_cast<f32>(index);
-            wave[i] += (table[index] + (table[index + 1] - table[index]) * share) / static_cast<f32>(players);
+            const f32 fraction = at - static_cast<f32>(index);
+            wave[i] +=
+                (table[index] + (table[index + 1] - table[index]) * fraction) / static_cast<f32>(voices);
         }
     }
     if (tone.breath > 0) {
@@ -62,25 +63,28 @@ Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
     return wave;
 }
 
-// A burst of noise runs round a string, and loses its highest tones on the way.
+// Karplus-Strong synthesis: a burst of noise circulates in a delay line, and loses its high frequencies.
 Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
     Wave wave(WaveSamples(seconds));
     const f32 period = WAVE_RATE / hertz - 0.5f;
-    const usize length = static_cast<usize>(period - 0.3f);  // the rest lies between 0.3 and 1.3 samples
-    const f32 rest = period - static_cast<f32>(length), tune = (1 - rest) / (1 + rest);
-    std::vector<f32> string(length);
-    Hiss hiss = {seed * 2654435761u};
+    // the all-pass filter below adds the remaining 0.3 to 1.3 samples
+    const usize length = static_cast<usize>(period - 0.3f);
+    const f32 fractionalDelay = period - static_cast<f32>(length),
+              allPass = (1 - fractionalDelay) / (1 + fractionalDelay);
+    std::vector<f32> delayLine(length);
+    NoiseSource noise = {seed * 2654435761u};
     f32 smooth = 0, mean = 0;
-    for (f32 & each : string) mean += each = smooth += (hiss.Next() - smooth) * (0.15f + 0.75f * brightness);
-    for (f32 & each : string) each -= mean / static_cast<f32>(length);
-    const f32 keep = std::pow(0.001f, 1 / (hertz * (0.8f + 2.2f * std::sqrt(220 / hertz))));
-    f32 previous = 0, formerIn = 0, formerOut = 0;
+    for (f32 & sample : delayLine)
+        mean += sample = smooth += (noise.Next() - smooth) * (0.15f + 0.75f * brightness);
+    for (f32 & sample : delayLine) sample -= mean / static_cast<f32>(length);
+    const f32 decay = std::pow(0.001f, 1 / (hertz * (0.8f + 2.2f * std::sqrt(220 / hertz))));
+    f32 previous = 0, previousIn = 0, previousOut = 0;
     for (usize i = 0, at = 0; i < wave.size(); ++i, at = at + 1 == length ? 0 : at + 1) {
-        const f32 now = wave[i] = string[at];
-        const f32 in = keep * (now + previous) / 2;
+        const f32 now = wave[i] = delayLine[at];
+        const f32 in = decay * (now + previous) / 2;
         previous = now;
-        formerOut = string[at] = tune * in + formerIn - tune * formerOut;
-        formerIn = in;
+        previousOut = delayLine[at] = allPass * in + previousIn - allPass * previousOut;
+        previousIn = in;
     }
     WaveNormalize(&wave, 1);
     WaveFade(&wave, 0.002f, std::min(0.3f, seconds / 2));
@@ -90,11 +94,11 @@ Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
 Wave WaveStruck(const std::vector<f32> & hertz, f32 seconds) {
     Wave wave(WaveSamples(seconds));
     for (usize k = 0; k < hertz.size(); ++k) {
-        const f32 life = seconds / (1 + 0.7f * static_cast<f32>(k)),
-                  loudness = 1 / (1 + 0.8f * static_cast<f32>(k));
+        const f32 lifetime = seconds / (1 + 0.7f * static_cast<f32>(k)),
+                  volume = 1 / (1 + 0.8f * static_cast<f32>(k));
         for (usize i = 0; i < wave.size(); ++i) {
             const f32 time = static_cast<f32>(i) / WAVE_RATE;
-            wave[i] += loudness * std::exp(-6.9f * time / life) * std::sin(TURN * hertz[k] * time);
+            wave[i] += volume * std::exp(-6.9f * time / lifetime) * std::sin(TWO_PI * hertz[k] * time);
         }
     }
     WaveNormalize(&wave, 1);
@@ -109,9 +113,9 @@ Wave WaveGlide(f32 fromHertz, f32 toHertz, f32 seconds) {
     Wave wave(WaveSamples(seconds));
     f32 phase = 0;
     for (usize i = 0; i < wave.size(); ++i) {
-        const f32 share = static_cast<f32>(i) / static_cast<f32>(wave.size());
-        wave[i] = std::sin(TURN * phase) * std::exp(-5 * share);
-        phase += fromHertz * std::pow(toHertz / fromHertz, std::sqrt(share)) / WAVE_RATE;
+        const f32 fraction = static_cast<f32>(i) / static_cast<f32>(wave.size());
+        wave[i] = std::sin(TWO_PI * phase) * std::exp(-5 * fraction);
+        phase += fromHertz * std::pow(toHertz / fromHertz, std::sqrt(fraction)) / WAVE_RATE;
         phase -= std::floor(phase);
     }
     WaveFade(&wave, 0.002f, seconds / 4);
@@ -120,118 +124,118 @@ Wave WaveGlide(f32 fromHertz, f32 toHertz, f32 seconds) {
 
 Wave WaveNoise(f32 seconds, u32 seed) {
     Wave wave(WaveSamples(seconds));
-    Hiss hiss = {seed * 2654435761u + 1};
-    for (f32 & each : wave) each = hiss.Next();
+    NoiseSource noise = {seed * 2654435761u + 1};
+    for (f32 & sample : wave) sample = noise.Next();
     return wave;
 }
 
-// A throat: pulses of the voice in three hollows.
+// Pulses of the vocal cords, filtered by three formants.
 Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3], f32 breath, u32 seed) {
     constexpr f32 LOUDNESS[3] = {1, 0.5f, 0.2f}, WIDTH[3] = {0.16f, 0.12f, 0.1f};
-    Wave throat(WaveSamples(seconds)), wave(throat.size());
-    Hiss hiss = {seed * 40503u + 3};
+    Wave source(WaveSamples(seconds)), wave(source.size());
+    NoiseSource noise = {seed * 40503u + 3};
     f32 phase = 0, pitch = 1;
-    for (usize i = 0; i < throat.size(); ++i) {
-        const f32 share = static_cast<f32>(i) / static_cast<f32>(throat.size());
-        pitch += (1 + 0.03f * hiss.Next() - pitch) * 0.01f;  // nobody is quite steady
-        phase += (fromHertz + (toHertz - fromHertz) * share) * pitch / WAVE_RATE;
+    for (usize i = 0; i < source.size(); ++i) {
+        const f32 fraction = static_cast<f32>(i) / static_cast<f32>(source.size());
+        pitch += (1 + 0.03f * noise.Next() - pitch) * 0.01f;  // slight random variation of the pitch
+        phase += (fromHertz + (toHertz - fromHertz) * fraction) * pitch / WAVE_RATE;
         phase -= std::floor(phase);
-        const f32 pulse = phase < 0.6f ? std::sin(phase / 0.6f * TURN / 2) : 0;
-        throat[i] = pulse * pulse - 0.3f + breath * hiss.Next();
+        const f32 pulse = phase < 0.6f ? std::sin(phase / 0.6f * TWO_PI / 2) : 0;
+        source[i] = pulse * pulse - 0.3f + breath * noise.Next();
     }
     for (u32 k = 0; k < 3; ++k) {
-        Wave hollow = throat;
-        WaveBandPass(&hollow, formants[k], WIDTH[k]);
-        WaveNormalize(&hollow, LOUDNESS[k]);
-        WaveAdd(&wave, hollow);
+        Wave formant = source;
+        WaveBandPass(&formant, formants[k], WIDTH[k]);
+        WaveNormalize(&formant, LOUDNESS[k]);
+        WaveAdd(&wave, formant);
     }
     WaveFade(&wave, seconds * 0.12f, seconds * 0.5f);
     WaveNormalize(&wave, 1);
     return wave;
 }
 
-// --- What is done to a wave ---------------------------------------------------------------------------
+// --- effects
 
-struct Biquad {  // normalised
+struct Biquad {  // normalised coefficients
     f32 b0, b1, b2, a1, a2;
 
     void Run(Wave * wave) const {
         f32 x1 = 0, x2 = 0, y1 = 0, y2 = 0;
-        for (f32 & each : *wave) {
-            const f32 y = b0 * each + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
-            x2 = std::exchange(x1, each);
+        for (f32 & sample : *wave) {
+            const f32 y = b0 * sample + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
+            x2 = std::exchange(x1, sample);
             y2 = std::exchange(y1, y);
-            each = y;
+            sample = y;
         }
     }
 };
-struct Angle {
+struct FilterAngle {
     f32 sine, cosine;
-    explicit Angle(f32 hertz) {
-        const f32 angle = TURN * std::min(hertz, WAVE_RATE * 0.45f) / WAVE_RATE;
+    explicit FilterAngle(f32 hertz) {
+        const f32 angle = TWO_PI * std::min(hertz, WAVE_RATE * 0.45f) / WAVE_RATE;
         sine = std::sin(angle);
         cosine = std::cos(angle);
     }
 };
 
 void WaveLowPass(Wave * wave, f32 hertz) {
-    const Angle w(hertz);
+    const FilterAngle w(hertz);
     const f32 alpha = w.sine * 0.7071f, a0 = 1 + alpha, b = (1 - w.cosine) / a0;
     Biquad{b / 2, b, b / 2, -2 * w.cosine / a0, (1 - alpha) / a0}.Run(wave);
 }
 void WaveBandPass(Wave * wave, f32 hertz, f32 width) {
-    const Angle w(hertz);
+    const FilterAngle w(hertz);
     const f32 alpha = w.sine * width / 2, a0 = 1 + alpha;
     Biquad{alpha / a0, 0, -alpha / a0, -2 * w.cosine / a0, (1 - alpha) / a0}.Run(wave);
 }
 
-void WaveFade(Wave * wave, f32 in, f32 out) {
-    const usize first = std::min(WaveSamples(in), wave->size()),
-                last = std::min(WaveSamples(out), wave->size());
-    const auto soft = [](usize i, usize count) {
-        const f32 share = (static_cast<f32>(i) + 0.5f) / static_cast<f32>(count);
-        return share * share * (3 - 2 * share);
+void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds) {
+    const usize first = std::min(WaveSamples(inSeconds), wave->size()),
+                last = std::min(WaveSamples(outSeconds), wave->size());
+    const auto smooth = [](usize i, usize count) {
+        const f32 fraction = (static_cast<f32>(i) + 0.5f) / static_cast<f32>(count);
+        return fraction * fraction * (3 - 2 * fraction);
     };
-    for (usize i = 0; i < first; ++i) (*wave)[i] *= soft(i, first);
-    for (usize i = 0; i < last; ++i) (*wave)[wave->size() - 1 - i] *= soft(i, last);
+    for (usize i = 0; i < first; ++i) (*wave)[i] *= smooth(i, first);
+    for (usize i = 0; i < last; ++i) (*wave)[wave->size() - 1 - i] *= smooth(i, last);
 }
 
 void WaveDecay(Wave * wave, f32 seconds) {
     const f32 step = std::pow(0.001f, 1 / (seconds * WAVE_RATE));
-    f32 loudness = 1;
-    for (f32 & each : *wave) each *= loudness, loudness *= step;
+    f32 volume = 1;
+    for (f32 & sample : *wave) sample *= volume, volume *= step;
 }
 
-static f32 Loudest(const Wave & wave) {
-    f32 loudest = 0;
-    for (const f32 each : wave) loudest = std::max(loudest, std::abs(each));
-    return loudest;
+static f32 PeakVolume(const Wave & wave) {
+    f32 peak = 0;
+    for (const f32 sample : wave) peak = std::max(peak, std::abs(sample));
+    return peak;
 }
-void WaveNormalize(Wave * wave, f32 loudness) {
-    const f32 factor = loudness / std::max(Loudest(*wave), 1e-6f);
-    for (f32 & each : *wave) each *= factor;
+void WaveNormalize(Wave * wave, f32 volume) {
+    const f32 factor = volume / std::max(PeakVolume(*wave), 1e-6f);
+    for (f32 & sample : *wave) sample *= factor;
 }
 
-void WaveAdd(Wave * to, const Wave & wave, f32 seconds, f32 loudness) {
+void WaveAdd(Wave * to, const Wave & wave, f32 seconds, f32 volume) {
     const usize start = WaveSamples(seconds);
     if (to->size() < start + wave.size()) to->resize(start + wave.size());
-    for (usize i = 0; i < wave.size(); ++i) (*to)[start + i] += loudness * wave[i];
+    for (usize i = 0; i < wave.size(); ++i) (*to)[start + i] += volume * wave[i];
 }
 
-void WaveLoop(Wave * wave, f32 overlap) {
-    const usize count = WaveSamples(overlap), end = wave->size() - count;
+void WaveLoop(Wave * wave, f32 overlapSeconds) {
+    const usize count = WaveSamples(overlapSeconds), end = wave->size() - count;
     for (usize i = 0; i < count; ++i) {
-        const f32 share = static_cast<f32>(i) / static_cast<f32>(count);
-        (*wave)[i] = (*wave)[i] * std::sqrt(share) + (*wave)[end + i] * std::sqrt(1 - share);
+        const f32 fraction = static_cast<f32>(i) / static_cast<f32>(count);
+        (*wave)[i] = (*wave)[i] * std::sqrt(fraction) + (*wave)[end + i] * std::sqrt(1 - fraction);
     }
     wave->resize(end);
 }
 
-// --- Mixes --------------------------------------------------------------------------------------------
+// --- mixes
 
-void Mix::Add(const Wave & wave, f32 seconds, f32 loudness, f32 pan) {
-    const f32 angle = (pan + 1) * TURN / 8, toLeft = loudness * std::cos(angle) * std::numbers::sqrt2_v<f32>,
-              toRight = loudness * std::sin(angle) * std::numbers::sqrt2_v<f32>;
+void Mix::Add(const Wave & wave, f32 seconds, f32 volume, f32 pan) {
+    const f32 angle = (pan + 1) * TWO_PI / 8, toLeft = volume * std::cos(angle) * std::numbers::sqrt2_v<f32>,
+              toRight = volume * std::sin(angle) * std::numbers::sqrt2_v<f32>;
     const usize start = WaveSamples(seconds);
     for (usize i = 0; i < wave.size() && start + i < left.size(); ++i) {
         left[start + i] += toLeft * wave[i];
@@ -239,33 +243,33 @@ void Mix::Add(const Wave & wave, f32 seconds, f32 loudness, f32 pan) {
     }
 }
 
-// Four ways of different length, which run into each other; the highs get lost on them.
-void Mix::AddReverb(f32 loudness, f32 seconds) {
-    constexpr u32 LENGTHS[4] = {1687, 2053, 2389, 2851};
-    constexpr f32 DULL = 0.35f;
-    std::vector<f32> ways[4];
-    f32 keep[4], smooth[4] = {};
+// A feedback delay network of four lines with a low-pass filter each.
+void Mix::AddReverb(f32 volume, f32 seconds) {
+    constexpr u32 DELAY_SAMPLES[4] = {1687, 2053, 2389, 2851};
+    constexpr f32 DAMPING = 0.35f;
+    std::vector<f32> delayLines[4];
+    f32 decay[4], smooth[4] = {};
     usize at[4] = {};
     for (u32 k = 0; k < 4; ++k) {
-        ways[k].resize(LENGTHS[k]);
-        keep[k] = std::pow(0.001f, static_cast<f32>(LENGTHS[k]) / (seconds * WAVE_RATE)) / 2;
+        delayLines[k].resize(DELAY_SAMPLES[k]);
+        decay[k] = std::pow(0.001f, static_cast<f32>(DELAY_SAMPLES[k]) / (seconds * WAVE_RATE)) / 2;
     }
     for (usize i = 0; i < left.size(); ++i) {
         f32 out[4];
-        for (u32 k = 0; k < 4; ++k) out[k] = smooth[k] += (ways[k][at[k]] - smooth[k]) * (1 - DULL);
+        for (u32 k = 0; k < 4; ++k) out[k] = smooth[k] += (delayLines[k][at[k]] - smooth[k]) * (1 - DAMPING);
         const f32 sums[4] = {out[0] + out[1] + out[2] + out[3], out[0] - out[1] + out[2] - out[3],
                              out[0] + out[1] - out[2] - out[3], out[0] - out[1] - out[2] + out[3]};
         for (u32 k = 0; k < 4; ++k) {
-            ways[k][at[k]] = (k & 1 ? right[i] : left[i]) + keep[k] * sums[k];
-            if (++at[k] == LENGTHS[k]) at[k] = 0;
+            delayLines[k][at[k]] = (k & 1 ? right[i] : left[i]) + decay[k] * sums[k];
+            if (++at[k] == DELAY_SAMPLES[k]) at[k] = 0;
         }
-        left[i] += loudness * (out[0] + out[2]);
-        right[i] += loudness * (out[1] + out[3]);
+        left[i] += volume * (out[0] + out[2]);
+        right[i] += volume * (out[1] + out[3]);
     }
 }
 
-void Mix::Scale(f32 loudness) {
-    const f32 factor = loudness / std::max({Loudest(left), Loudest(right), 1e-6f});
-    for (f32 & each : left) each *= factor;
-    for (f32 & each : right) each *= factor;
+void Mix::Scale(f32 volume) {
+    const f32 factor = volume / std::max({PeakVolume(left), PeakVolume(right), 1e-6f});
+    for (f32 & sample : left) sample *= factor;
+    for (f32 & sample : right) sample *= factor;
 }

@@ -1,12 +1,12 @@
-// wave.h - sounds made of numbers: tones of instruments, noises, and what is done to them.
+// wave.h - synthesises sounds: tones, noises, filters and mixes.
 //
 //     Wave bell = WaveBell(880, 2);
 //     Mix  mix(3);
-//     mix.Add(bell, 0.5f, 0.4f, -0.3f);  // after half a second, quietly, a little to the left
+//     mix.Add(bell, 0.5f, 0.4f, -0.3f);  // after half a second, quietly, slightly to the left
 //     mix.AddReverb(0.3f, 1.5f);
 //     SoundWrite(FILE_CHIME, mix);
 //
-// Loudness: 1 is full scale. A wave has one channel, a mix has two. Everything gives the same samples each time.
+// A volume of 1 is full scale. A Wave is mono, a Mix is stereo. The output is deterministic.
 #pragma once
 #include "sandbox/builder/content.h"
 #include <vector>
@@ -17,53 +17,56 @@ using Wave = std::vector<f32>;
 
 inline usize WaveSamples(f32 seconds) { return static_cast<usize>(seconds * WAVE_RATE); }
 
-// --- Sources. They begin softly and have faded at their end.
+// --- sources. They fade in and out, so they can be mixed without clicks.
 
-struct WaveTone {                     // a wind or string instrument that holds its notes
-    std::vector<f32> partials = {1};  // loudness of each multiple of the pitch
+struct WaveTone {                     // a sustained wind or string instrument
+    std::vector<f32> partials = {1};  // amplitude of each harmonic
     f32 attack = 0.05f;               // seconds
     f32 release = 0.2f;
-    f32 vibrato = 0;  // share of the pitch
-    f32 spread = 0;   // more than one player, so far out of tune
-    f32 breath = 0;   // noise with it
+    f32 vibrato = 0;       // relative to the pitch
+    f32 unisonDetune = 0;  // detuning of three unison voices, relative to the pitch; 0: one voice
+    f32 breath = 0;        // volume of added breath noise
 };
 Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds);
-Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed = 1);  // a string; brightness 0 to 1
+// plucked string; brightness: 0 to 1
+Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed = 1);
 Wave WaveBell(f32 hertz, f32 seconds);
-Wave WaveStruck(const std::vector<f32> & hertz, f32 seconds);  // something stiff, with these tones of its own
-Wave WaveGlide(f32 fromHertz, f32 toHertz, f32 seconds);       // dies away on the way
+Wave WaveStruck(const std::vector<f32> & hertz, f32 seconds);  // a stiff body with these resonances
+Wave WaveGlide(f32 fromHertz, f32 toHertz, f32 seconds);       // fades out
 Wave WaveNoise(f32 seconds, u32 seed);
 Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3], f32 breath, u32 seed);
 
-// --- What is done to a wave
+// --- effects
 
 void WaveLowPass(Wave * wave, f32 hertz);
-void WaveBandPass(Wave * wave, f32 hertz, f32 width);  // width: share of the pitch
-void WaveFade(Wave * wave, f32 in, f32 out);           // seconds
-void WaveDecay(Wave * wave, f32 seconds);              // to a thousandth
-void WaveNormalize(Wave * wave, f32 loudness);         // of its loudest sample
-void WaveAdd(Wave * to, const Wave & wave, f32 seconds = 0, f32 loudness = 1);
-void WaveLoop(Wave * wave, f32 overlap);  // its end runs into its beginning; it gets shorter by that
+void WaveBandPass(Wave * wave, f32 hertz, f32 width);       // width: relative to the centre frequency
+void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds);  // seconds
+void WaveDecay(Wave * wave, f32 seconds);                   // exponential, to 0.001 after `seconds`
+void WaveNormalize(Wave * wave, f32 volume);                // volume: of the loudest sample
+void WaveAdd(Wave * to, const Wave & wave, f32 seconds = 0, f32 volume = 1);
+// Makes a seamless loop: crossfades the end into the beginning, and shortens the wave by `overlapSeconds`.
+void WaveLoop(Wave * wave, f32 overlapSeconds);
 
 class Mix {
 public:
     explicit Mix(f32 seconds) : left(WaveSamples(seconds)), right(left.size()) {}
 
-    void Add(const Wave & wave, f32 seconds, f32 loudness, f32 pan = 0);  // what stands over is cut
-    void AddReverb(f32 loudness, f32 seconds);                            // that rings so long
-    void Scale(f32 loudness);
+    // cuts off anything beyond the mix's end
+    void Add(const Wave & wave, f32 seconds, f32 volume, f32 pan = 0);
+    void AddReverb(f32 volume, f32 seconds);  // seconds: decay time
+    void Scale(f32 volume);
 
     Wave left;
     Wave right;
 };
 
-// --- Files
+// --- files
 
 constexpr u32 SOUND_KBITS = 64, SOUND_MUSIC_KBITS = 112;
 
-void SoundWrite(u32 fileId, const Wave & wave, const SourceLocation & place = SourceLocation::current());
-void SoundWrite(u32 fileId, const Mix & mix, const SourceLocation & place = SourceLocation::current());
-// Without the gap that the encoding puts before and behind a sound.
-void SoundWriteLoop(u32 fileId, const Mix & mix, const SourceLocation & place = SourceLocation::current());
+void SoundWrite(u32 fileId, const Wave & wave, const SourceLocation & location = SourceLocation::current());
+void SoundWrite(u32 fileId, const Mix & mix, const SourceLocation & location = SourceLocation::current());
+// Removes the silence that MP3 encoding adds at both ends.
+void SoundWriteLoop(u32 fileId, const Mix & mix, const SourceLocation & location = SourceLocation::current());
 void SoundWriteScript(u32 fileId, const std::string & text,
-                      const SourceLocation & place = SourceLocation::current());
+                      const SourceLocation & location = SourceLocation::current());

@@ -1,124 +1,126 @@
-// What the login shows: the name of the game, the frame of a cell on the card with codes, and the licence agreements.
+// The login screen: the game's logo, the frame of an access code's cell, and the licence agreements.
 #include "sandbox/builder/brush.h"
 #include <cmath>
 
-// Letters of old gold over a soft shadow, with a ray of light below them.
-static void Logo(const Brush & b, const char * name, f64 baseline) {
+// Golden letters with a soft shadow, above a thin line.
+static void PaintLogo(const Brush & b, const char * name, f64 baseline) {
     constexpr f64 SIZE = 66;
-    cairo_t * to = b.Cairo();
-    cairo_select_font_face(to, "DejaVu Serif", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
-    cairo_set_font_size(to, SIZE);
+    cairo_t * cairo = b.Cairo();
+    cairo_select_font_face(cairo, "DejaVu Serif", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+    cairo_set_font_size(cairo, SIZE);
     cairo_text_extents_t extents;
-    cairo_text_extents(to, name, &extents);
+    cairo_text_extents(cairo, name, &extents);
     const f64 x = (b.Bounds().w - extents.width) / 2 - extents.x_bearing;
-    const auto Text = [&](f64 dx, f64 dy) {
-        cairo_move_to(to, x + dx, baseline + dy);
-        cairo_text_path(to, name);
+    const auto addTextPath = [&](f64 dx, f64 dy) {
+        cairo_move_to(cairo, x + dx, baseline + dy);
+        cairo_text_path(cairo, name);
     };
-    for (f64 reach = 7; reach >= 1; reach -= 2) {
-        Text(0, 2);
-        cairo_set_source_rgba(to, 0, 0, 0, 0.22);
-        cairo_set_line_width(to, reach * 2);
-        cairo_set_line_join(to, CAIRO_LINE_JOIN_ROUND);
-        cairo_stroke(to);
+    for (f64 shadowRadius = 7; shadowRadius >= 1; shadowRadius -= 2) {
+        addTextPath(0, 2);
+        cairo_set_source_rgba(cairo, 0, 0, 0, 0.22);
+        cairo_set_line_width(cairo, shadowRadius * 2);
+        cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
+        cairo_stroke(cairo);
     }
     cairo_pattern_t * gold = cairo_pattern_create_linear(0, baseline - SIZE * 0.75, 0, baseline);
     cairo_pattern_add_color_stop_rgb(gold, 0, 1.00, 0.95, 0.78);
     cairo_pattern_add_color_stop_rgb(gold, 0.55, 0.85, 0.70, 0.40);
     cairo_pattern_add_color_stop_rgb(gold, 0.60, 0.62, 0.46, 0.22);
     cairo_pattern_add_color_stop_rgb(gold, 1, 0.93, 0.80, 0.52);
-    Text(0, 0);
-    cairo_set_source(to, gold);
-    cairo_fill_preserve(to);
-    cairo_set_source_rgba(to, 0.20, 0.13, 0.05, 0.9);
-    cairo_set_line_width(to, 1.2);
-    cairo_stroke(to);
+    addTextPath(0, 0);
+    cairo_set_source(cairo, gold);
+    cairo_fill_preserve(cairo);
+    cairo_set_source_rgba(cairo, 0.20, 0.13, 0.05, 0.9);
+    cairo_set_line_width(cairo, 1.2);
+    cairo_stroke(cairo);
     cairo_pattern_destroy(gold);
     const f64 y = baseline + 14, middle = b.Bounds().w / 2;
     b.FillPolygon({{middle - 190, y}, {middle, y - 1.2}, {middle + 190, y}, {middle, y + 1.2}}, GOLD);
     b.FillPolygon({{middle - 5, y}, {middle, y - 5}, {middle + 5, y}, {middle, y + 5}}, ICON_GOLD);
 }
 
-// All parts of the world have one agreement here, each language too.
-static void Licences() {
+// The same agreement for all territories and languages.
+static void WriteLicences() {
     constexpr u32 FIRST = 144741;
-    constexpr u32 OTHERS[] = {144742, 144743, 144744, 144745, 144746, 151419,
-                              156332, 156337, 276452, 331960, 350944};
+    constexpr u32 LINKED_FILES[] = {144742, 144743, 144744, 144745, 144746, 151419,
+                                    156332, 156337, 276452, 331960, 350944};
     ContentWrite(FIRST, ContentReadSource("licence.txt"));
-    for (const u32 file : OTHERS) ContentLink(file, FIRST);
+    for (const u32 file : LINKED_FILES) ContentLink(file, FIRST);
 }
 
-// A round shield of the campaign's colour, with its sign.
-static void Emblem(const Brush & b, const Color & color, u32 sign) {
+// A round shield in the campaign's colour, with an emblem.
+static void PaintCampaignEmblem(const Brush & b, const Color & color, u32 emblem) {
     constexpr Point MIDDLE = {32, 32};
     b.FillCircle(MIDDLE, 29, BRONZE_RIM);
     b.FillCircle(MIDDLE, 25, {color, Hex(0x14181E)});
     b.StrokeCircle(MIDDLE, 25, OUTLINE, 1.5);
-    switch (sign) {
+    switch (emblem) {
     case 0:  // a flame
         b.FillPolygon({{32, 12}, {40, 28}, {38, 44}, {32, 50}, {26, 44}, {23, 32}, {29, 34}}, ICON_GOLD);
         break;
     case 1:  // three waves
         for (const f64 y : {24.0, 33.0, 42.0})
-            b.StrokeLine({{14, y}, {20, y - 4}, {26, y}, {32, y - 4}, {38, y}, {44, y - 4}, {50, y}}, GOLD, 3);
+            b.StrokeLine({{14, y}, {20, y - 4}, {26, y}, {32, y - 4}, {38, y}, {44, y - 4}, {50, y}}, GOLD,
+                         3);
         break;
-    case 2:  // a road to the sun
+    case 2:  // a road towards the sun
         b.FillCircle({32, 22}, 7, ICON_GOLD);
         b.FillPolygon({{30, 30}, {34, 30}, {46, 50}, {18, 50}}, ICON_GOLD);
         break;
     case 3:  // a gate
         b.FillPolygon({{18, 50},
-                 {18, 24},
-                 {24, 16},
-                 {40, 16},
-                 {46, 24},
-                 {46, 50},
-                 {39, 50},
-                 {39, 27},
-                 {25, 27},
-                 {25, 50}},
-                ICON_GOLD);
+                       {18, 24},
+                       {24, 16},
+                       {40, 16},
+                       {46, 24},
+                       {46, 50},
+                       {39, 50},
+                       {39, 27},
+                       {25, 27},
+                       {25, 50}},
+                      ICON_GOLD);
         break;
     }
 }
 
-// White lines, which the pages tint: a compass rose, and a wreath.
-static void Ornaments() {
+// White line art, which the pages tint: a compass rose and a wreath.
+static void WriteOrnaments() {
     SpriteWrite(SkinWhole(2212000, {256, 256}), [](const Brush & b, u32) {
         const Point middle = {128, 128};
         b.StrokeCircle(middle, 112, WHITE, 2);
         b.StrokeCircle(middle, 104, WHITE, 1);
         for (u32 i = 0; i < 16; ++i) {
             const f64 angle = i * 0.392699,
-                      reach = i % 4 == 0   ? 98
-                              : i % 2 == 0 ? 74
-                                           : 50,
+                      length = i % 4 == 0   ? 98
+                               : i % 2 == 0 ? 74
+                                            : 50,
                       side = angle + 0.2;
             const f64 x = std::cos(angle), y = std::sin(angle), inner = 22;
-            b.FillPolygon({{128 + reach * x, 128 + reach * y},
-                     {128 + inner * std::cos(side), 128 + inner * std::sin(side)},
-                     {128, 128}},
-                    WHITE);
+            b.FillPolygon({{128 + length * x, 128 + length * y},
+                           {128 + inner * std::cos(side), 128 + inner * std::sin(side)},
+                           {128, 128}},
+                          WHITE);
         }
     });
     SpriteWrite(SkinWhole(2212001, {256, 256}), [](const Brush & b, u32) {
         for (u32 i = 0; i < 26; ++i) {
             const f64 angle = -1.2 + i * 0.215, x = std::cos(angle), y = std::sin(angle);
-            for (const f64 turn : {0.45, -0.45}) {
-                const f64 dx = std::cos(angle + 1.5708 + turn), dy = std::sin(angle + 1.5708 + turn);
+            for (const f64 leafAngle : {0.45, -0.45}) {
+                const f64 dx = std::cos(angle + 1.5708 + leafAngle),
+                          dy = std::sin(angle + 1.5708 + leafAngle);
                 const f64 px = 128 + 92 * x, py = 128 + 92 * y;
                 b.FillPolygon({{px, py},
-                         {px + 14 * dx - 4 * dy, py + 14 * dy + 4 * dx},
-                         {px + 28 * dx, py + 28 * dy},
-                         {px + 14 * dx + 4 * dy, py + 14 * dy - 4 * dx}},
-                        WHITE);
+                               {px + 14 * dx - 4 * dy, py + 14 * dy + 4 * dx},
+                               {px + 28 * dx, py + 28 * dy},
+                               {px + 14 * dx + 4 * dy, py + 14 * dy - 4 * dx}},
+                              WHITE);
             }
         }
     });
 }
 
-// The address stands in the login's field until the client remembers another one.
-static void FirstPreferences() {
+// The login form shows this address until the client has saved another one.
+static void WriteDefaultPreferences() {
     constexpr u32 FILE_PREFERENCES = 3;
     ContentUseSet(CONTENT_LOCAL);
     ContentWrite(FILE_PREFERENCES,
@@ -127,19 +129,19 @@ static void FirstPreferences() {
 
 void ContentMake() {
     constexpr const char * NAME = "THALVENAR";
-    SpriteWrite(SkinWhole(134737, {512, 128}), [&](const Brush & b, u32) { Logo(b, NAME, 84); });
+    SpriteWrite(SkinWhole(134737, {512, 128}), [&](const Brush & b, u32) { PaintLogo(b, NAME, 84); });
     for (const u32 file : {164309, 199311})
-        SpriteWrite(SkinWhole(file, {512, 256}), [&](const Brush & b, u32) { Logo(b, NAME, 150); });
+        SpriteWrite(SkinWhole(file, {512, 256}), [&](const Brush & b, u32) { PaintLogo(b, NAME, 150); });
     SpriteWrite(SkinWhole(282827, {32, 32}),
-             [](const Brush & b, u32) { b.StrokeRect(b.Bounds(), Fade(BRONZE_RIM, 0.7f)); });
+                [](const Brush & b, u32) { b.StrokeRect(b.Bounds(), Fade(BRONZE_RIM, 0.7f)); });
     constexpr struct {
         u32 file;
         Color color;
     } CAMPAIGNS[] = {{164429, RED}, {164431, BLUE}, {205456, ORANGE}, {326477, GREEN}};
     for (u32 i = 0; i < 4; ++i)
         SpriteWrite(SkinWhole(CAMPAIGNS[i].file, {64, 64}),
-                 [&](const Brush & b, u32) { Emblem(b, CAMPAIGNS[i].color, i); });
-    Ornaments();
-    Licences();
-    FirstPreferences();
+                    [&](const Brush & b, u32) { PaintCampaignEmblem(b, CAMPAIGNS[i].color, i); });
+    WriteOrnaments();
+    WriteLicences();
+    WriteDefaultPreferences();
 }

@@ -1,46 +1,47 @@
-// Steps to lower and raise an attribute, and the signs of the factions.
+// Buttons that lower and raise an attribute, and the emblems of the factions.
 #include "qv/ui/game/attributes/attribart.h"
 #include "sandbox/builder/brush.h"
 
-// An arrow with room for a number on it.
-static void PaintStep(const Brush & b, u32 cell) {
+// An arrow that is large enough for a number.
+static void PaintStepButton(const Brush & b, u32 cell) {
     const bool isUp = cell >= ATTRIB_STEP_STATES;
-    const u32 look = cell % ATTRIB_STEP_STATES;
-    const f64 down = look == ATTRIB_STEP_PRESSED ? 1 : 0;
-    const Gradient rim = look == ATTRIB_STEP_DISABLED  ? DISABLED_RIM
-                     : look == ATTRIB_STEP_HOVERED ? GOLD_RIM
-                                                   : BRONZE_RIM;
-    const Gradient face = look == ATTRIB_STEP_DISABLED  ? DISABLED_FACE
-                      : look == ATTRIB_STEP_PRESSED ? PRESSED_FACE
-                      : isUp                        ? Gradient{Hex(0x3E6B4A), Hex(0x21402C)}
-                                                    : Gradient{Hex(0x7A3A33), Hex(0x431E1B)};
-    const auto arrow = [&](f64 inset, const Gradient & ramp) {  // it points to where the level goes
+    const u32 state = cell % ATTRIB_STEP_STATES;
+    const f64 offsetY = state == ATTRIB_STEP_PRESSED ? 1 : 0;
+    const Gradient rim = state == ATTRIB_STEP_DISABLED  ? DISABLED_RIM
+                         : state == ATTRIB_STEP_HOVERED ? GOLD_RIM
+                                                        : BRONZE_RIM;
+    const Gradient face = state == ATTRIB_STEP_DISABLED  ? DISABLED_FACE
+                          : state == ATTRIB_STEP_PRESSED ? PRESSED_FACE
+                          : isUp                         ? Gradient{Hex(0x3E6B4A), Hex(0x21402C)}
+                                                         : Gradient{Hex(0x7A3A33), Hex(0x431E1B)};
+    // points in the direction of the change
+    const auto arrow = [&](f64 inset, const Gradient & gradient) {
         const f64 tip = 2 + inset * 1.3, neck = 13, end = 30 - inset, left = 2 + inset * 1.6,
                   right = 29 - inset * 1.6;
-        const auto y = [&](f64 from) { return down + (isUp ? from : 31 - from); };
+        const auto y = [&](f64 from) { return offsetY + (isUp ? from : 31 - from); };
         b.FillPolygon({{15.5, y(tip)},
-                 {right, y(neck)},
-                 {right - 4, y(neck)},
-                 {right - 4, y(end)},
-                 {left + 4, y(end)},
-                 {left + 4, y(neck)},
-                 {left, y(neck)}},
-                ramp);
+                       {right, y(neck)},
+                       {right - 4, y(neck)},
+                       {right - 4, y(end)},
+                       {left + 4, y(end)},
+                       {left + 4, y(neck)},
+                       {left, y(neck)}},
+                      gradient);
     };
-    if (look == ATTRIB_STEP_HOVERED) b.FillGlow({15.5, 16}, 16, Fade(GOLD, 0.45f));
+    if (state == ATTRIB_STEP_HOVERED) b.FillGlow({15.5, 16}, 16, Fade(GOLD, 0.45f));
     arrow(0, OUTLINE);
     arrow(1, rim);
     arrow(2, face);
 }
 
 static void PaintFaction(const Brush & b, u32 faction) {
-    static constexpr Gradient GROUNDS[] = {{Hex(0x3E72B8), Hex(0x1C365C)},
-                                       {Hex(0xB3562E), Hex(0x55220F)},
-                                       {Hex(0x8A7346), Hex(0x3B2F1A)},
-                                       {Hex(0x5D4A94), Hex(0x291F47)}};
+    static constexpr Gradient BACKGROUNDS[] = {{Hex(0x3E72B8), Hex(0x1C365C)},
+                                               {Hex(0xB3562E), Hex(0x55220F)},
+                                               {Hex(0x8A7346), Hex(0x3B2F1A)},
+                                               {Hex(0x5D4A94), Hex(0x291F47)}};
     b.FillCircle({15.5, 15.5}, 15, OUTLINE);
     b.FillCircle({15.5, 15.5}, 14, BRONZE_RIM);
-    b.FillCircle({15.5, 15.5}, 12.5, GROUNDS[faction]);
+    b.FillCircle({15.5, 15.5}, 12.5, BACKGROUNDS[faction]);
     switch (faction) {
     case 0:  // crystals of salt
         b.FillPolygon({{11, 9}, {15, 14}, {13, 23}, {8, 21}}, ICON_GOLD);
@@ -67,7 +68,7 @@ static void PaintFaction(const Brush & b, u32 faction) {
 }
 
 void ContentMake() {
-    SpriteWrite(ATTRIB_ART_STEPS, PaintStep);
+    SpriteWrite(ATTRIB_ART_STEPS, PaintStepButton);
     for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
         SpriteWrite(ATTRIB_ART_FACTIONS[faction], [=](const Brush & b, u32) { PaintFaction(b, faction); });
 }

@@ -1,15 +1,15 @@
-// files.h - the pictures of books and their pages, and of leaves that lie about.
+// files.h - images of books, their pages and collectibles.
 #pragma once
 #include "host/types.h"
 
 enum BookPicture : u32 {
-    BOOK_PICTURE_COVER = 2203900,  // these are large ones, one a page
+    BOOK_PICTURE_COVER = 2203900,  // full-page illustrations
     BOOK_PICTURE_LAMP_HOUSE,
     BOOK_PICTURE_FERRY,
     BOOK_PICTURE_TIDE,
     BOOK_PICTURE_MARSH,
     BOOK_PICTURE_ROAD,
-    BOOK_PICTURE_VERSE = 2203920,  // and these small, in albums
+    BOOK_PICTURE_VERSE = 2203920,  // small images, in albums
     BOOK_PICTURE_PEBBLE,
     BOOK_PICTURE_FERN,
     BOOK_PICTURE_SHELL,
@@ -19,7 +19,7 @@ enum BookPicture : u32 {
     BOOK_PICTURE_TOOTH,
     BOOK_PICTURE_TERM,
 
-    // As things in a bag
+    // Item icons.
     BOOK_ITEM_BOOK = 2203940,
     BOOK_ITEM_SCROLL,
     BOOK_ITEM_ALBUM,

@@ -1,224 +1,243 @@
-// The compass: its rim, the buttons below it, flags, and all signs that lie on its map.
+// The compass: its border, buttons, flags, and the icons on its map.
 #include "qv/ui/game/compass/compassart.h"
 #include "sandbox/builder/brush.h"
 #include "sandbox/content/compass/files.h"
 #include <algorithm>
 
-constexpr f32 MAP = 0.8125f;  // the map's radius, of half the picture
+constexpr f32 MAP_RADIUS = 0.8125f;  // radius of the map, relative to half the image
 
-static f32 Far(f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) * 2; }
-static f32 Band(f32 at, f32 middle, f32 half, f32 soft) {  // 1 within, 0 without
-    return SmoothStep(half + soft, half, std::fabs(at - middle));
+static f32 DistanceFromCentre(f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) * 2; }
+// 1 within `half` of the middle, 0 outside, with smooth edges
+static f32 SmoothBand(f32 value, f32 middle, f32 half, f32 soft) {
+    return SmoothStep(half + soft, half, std::fabs(value - middle));
 }
 
-// --- The face ---------------------------------------------------------------------------------------
+// --- face
 
-static Color Metal(f32 u, f32 v, f32 far, f32 inner, f32 outer) {  // a round bar of bronze, lit from above
-    const f32 across = (far - (inner + outer) / 2) / ((outer - inner) / 2);
-    const f32 up = (0.5f - v) / std::max(far / 2, 0.01f);
-    const f32 light =
-        Clamp(0.45f + 0.35f * across * up + 0.25f * SmoothStep(0.6f, 0, std::fabs(across - 0.3f * up)));
-    return Mix(Hex(0x2E2413), Hex(0xE9CF92), light);
+// shading of a round bronze ring, lit from above
+static Color ShadeBronzeRing(f32 u, f32 v, f32 distance, f32 inner, f32 outer) {
+    const f32 position = (distance - (inner + outer) / 2) / ((outer - inner) / 2);
+    const f32 upwards = (0.5f - v) / std::max(distance / 2, 0.01f);
+    const f32 brightness = Clamp(0.45f + 0.35f * position * upwards +
+                                 0.25f * SmoothStep(0.6f, 0, std::fabs(position - 0.3f * upwards)));
+    return Mix(Hex(0x2E2413), Hex(0xE9CF92), brightness);
 }
 
-static Color Rim(f32 u, f32 v) {  // narrow: the buttons lie close below
-    const f32 far = Far(u, v), bar = Band(far, 0.856f, 0.044f, 0.012f);
-    Color paint = Metal(u, v, far, 0.812f, 0.900f);
-    paint = Mix(paint, Hex(0x171B22), Band(far, 0.856f, 0.016f, 0.008f) * 0.9f);
-    paint.a = std::max(bar, 0.5f * Band(far, 0.905f, 0.012f, 0.014f));
+static Color BorderColor(f32 u, f32 v) {  // narrow, since the buttons are close below it
+    const f32 distance = DistanceFromCentre(u, v), bar = SmoothBand(distance, 0.856f, 0.044f, 0.012f);
+    Color paint = ShadeBronzeRing(u, v, distance, 0.812f, 0.900f);
+    paint = Mix(paint, Hex(0x171B22), SmoothBand(distance, 0.856f, 0.016f, 0.008f) * 0.9f);
+    paint.a = std::max(bar, 0.5f * SmoothBand(distance, 0.905f, 0.012f, 0.014f));
     return paint;
 }
 
-// On the rim: north is gold, the other three are small.
-static Color Rose(f32 u, f32 v) {
-    const f32 x = u - 0.5f, y = 0.5f - v, far = Far(u, v), turn = std::atan2(x, y);
-    const f32 quarter = turn / 1.5707963f, off = std::fabs(quarter - std::round(quarter)) * 1.5707963f * far;
-    const bool isNorth = std::fabs(turn) < 0.7f;
+// The points of the compass: a golden one in the north, and three small ones.
+static Color CompassPointColor(f32 u, f32 v) {
+    const f32 x = u - 0.5f, y = 0.5f - v, distance = DistanceFromCentre(u, v), angle = std::atan2(x, y);
+    const f32 quarter = angle / 1.5707963f,
+              offset = std::fabs(quarter - std::round(quarter)) * 1.5707963f * distance;
+    const bool isNorth = std::fabs(angle) < 0.7f;
     const f32 size = isNorth ? 0.075f : 0.035f;
-    const f32 along = isNorth ? (far - 0.875f) / 0.085f : (far - 0.856f) / 0.035f;
-    const f32 inside = size * (1 - std::fabs(along)) - off;
+    const f32 position = isNorth ? (distance - 0.875f) / 0.085f : (distance - 0.856f) / 0.035f;
+    const f32 inside = size * (1 - std::fabs(position)) - offset;
     Color paint = isNorth ? Mix(Hex(0xFFF0C4), Hex(0xC8963C), SmoothStep(-0.02f, 0.05f, x)) : Hex(0xD9BE7C);
     paint = Mix(Hex(0x1A1208), paint, SmoothStep(0.002f, 0.014f, inside));
     paint.a = SmoothStep(-0.004f, 0.002f, inside);
     return paint;
 }
 
-static Color Shade(f32 u, f32 v) {  // 0.5 changes nothing
-    const f32 far = Far(u, v);
-    if (far > MAP + 0.01f) return {0.5f, 0.5f, 0.5f};
-    const f32 light = 0.5f + 0.05f * SmoothStep(0.7f, 0, std::hypot(u - 0.42f, v - 0.36f) * 2) -
-                      0.14f * SmoothStep(0.55f, MAP, far) - 0.08f * SmoothStep(MAP - 0.05f, MAP, far);
-    return {light, light, light * 0.98f};
+static Color MapShadeColor(f32 u, f32 v) {  // blended over the map: 0.5 leaves it unchanged
+    const f32 distance = DistanceFromCentre(u, v);
+    if (distance > MAP_RADIUS + 0.01f) return {0.5f, 0.5f, 0.5f};
+    const f32 brightness = 0.5f + 0.05f * SmoothStep(0.7f, 0, std::hypot(u - 0.42f, v - 0.36f) * 2) -
+                           0.14f * SmoothStep(0.55f, MAP_RADIUS, distance) -
+                           0.08f * SmoothStep(MAP_RADIUS - 0.05f, MAP_RADIUS, distance);
+    return {brightness, brightness, brightness * 0.98f};
 }
 
-static Color Unknown(f32 u, f32 v) {
+static Color UnexploredColor(f32 u, f32 v) {
     const f32 weave = FractalNoise(u, v, 4, 3, 5);
     return Mix(Hex(0x1B2027), Hex(0x2A313B), weave);
 }
 
-// --- Signs ------------------------------------------------------------------------------------------
+// --- icons
 
-static Color Pearl(f32 u, f32 v, f32 radius,
-                   f32 ring) {  // white, with a dark edge; ring: its width, 0 a disc
-    const f32 far = Far(u, v), body = ring > 0 ? Band(far, radius - ring / 2, ring / 2, 0.1f)
-                                               : SmoothStep(radius + 0.06f, radius - 0.08f, far);
-    const f32 edge = SmoothStep(radius + 0.26f, radius + 0.08f, far);
+static Color DotColor(f32 u, f32 v, f32 radius,
+                      f32 ring) {  // white with a dark edge; ring: its width, or 0 for a disc
+    const f32 distance = DistanceFromCentre(u, v),
+              body = ring > 0 ? SmoothBand(distance, radius - ring / 2, ring / 2, 0.1f)
+                              : SmoothStep(radius + 0.06f, radius - 0.08f, distance);
+    const f32 edge = SmoothStep(radius + 0.26f, radius + 0.08f, distance);
     Color paint = Mix({0.05f, 0.05f, 0.05f}, WHITE, body);
     paint.a = std::max(body, ring > 0 ? 0 : edge * 0.85f);
     return paint;
 }
-static Color Dots(f32 u, f32 v) {
+static Color DotsColor(f32 u, f32 v) {
     if (v > 0.5f) return {1, 1, 1, 0};
-    return u < 0.5f ? Pearl(u * 2, v * 2, 0.62f, 0) : Pearl(u * 2 - 1, v * 2, 0.72f, 0.34f);
+    return u < 0.5f ? DotColor(u * 2, v * 2, 0.62f, 0) : DotColor(u * 2 - 1, v * 2, 0.72f, 0.34f);
 }
-static Color Light(f32 strength) { return {1, 1, 1, Clamp(strength)}; }
+static Color WhiteWithAlpha(f32 opacity) { return {1, 1, 1, Clamp(opacity)}; }
 
-static Color QuestSign(f32 u, f32 v) {
+static Color QuestIconColor(f32 u, f32 v) {
     const bool isArrow = u > 0.5f;
     const f32 x = (isArrow ? u * 2 - 1 : u * 2) - 0.5f, y = 0.5f - v;
-    f32 inside;  // distance from the edge
+    f32 inside;  // distance from the edge, positive inside
     if (isArrow) {
         inside = std::min({0.42f - x - std::fabs(y) * 1.25f, x + 0.34f, 0.4f - std::fabs(y)});
-    } else {  // a star of four points
-        const f32 far = std::hypot(x, y), turn = std::atan2(y, x);
-        inside = 0.2f + 0.2f * std::pow(std::fabs(std::cos(2 * turn)), 3.0f) - far;
+    } else {  // a star with four points
+        const f32 distance = std::hypot(x, y), angle = std::atan2(y, x);
+        inside = 0.2f + 0.2f * std::pow(std::fabs(std::cos(2 * angle)), 3.0f) - distance;
     }
-    Color paint =
-        Mix(Hex(0x2A1A04), Mix(Hex(0xE08A1E), Hex(0xFFE9A0), Clamp(0.5f + y)), SmoothStep(0.03f, 0.09f, inside));
+    Color paint = Mix(Hex(0x2A1A04), Mix(Hex(0xE08A1E), Hex(0xFFE9A0), Clamp(0.5f + y)),
+                      SmoothStep(0.03f, 0.09f, inside));
     paint.a = SmoothStep(-0.02f, 0.03f, inside);
     return paint;
 }
-static Color Burst(f32 u, f32 v) {
+static Color BurstColor(f32 u, f32 v) {
     const f32 x = std::fabs(u - 0.5f) * 2, y = std::fabs(v - 0.5f) * 2;
-    const f32 light =
+    const f32 brightness =
         std::pow(Clamp(1 - x), 2.0f) * std::exp(-y * 14) + std::pow(Clamp(1 - y), 2.0f) * std::exp(-x * 14);
-    return Light(light + 0.5f * std::pow(Clamp(1 - Far(u, v)), 3.0f));
+    return WhiteWithAlpha(brightness + 0.5f * std::pow(Clamp(1 - DistanceFromCentre(u, v)), 3.0f));
 }
 
-static void Arrow(const Brush & b, const Gradient & face) {  // upward
+static void PaintArrow(const Brush & b, const Gradient & face) {  // points up
     b.FillPolygon({{16, 3}, {27, 28}, {16, 22}, {5, 28}}, OUTLINE);
     b.FillPolygon({{16, 6.5}, {24.5, 25.5}, {16, 20.5}, {7.5, 25.5}}, face);
 }
 
-// --- Flags ------------------------------------------------------------------------------------------
+// --- flags
 
-constexpr Gradient CLOTHS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
-                           {Hex(0xF0756A), Hex(0x9C2A24)},
-                           {Hex(0x8FDB7F), Hex(0x357A2E)},
-                           {Hex(0x86B8F2), Hex(0x2B5AA0)}};
+constexpr Gradient FLAG_COLORS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
+                                    {Hex(0xF0756A), Hex(0x9C2A24)},
+                                    {Hex(0x8FDB7F), Hex(0x357A2E)},
+                                    {Hex(0x86B8F2), Hex(0x2B5AA0)}};
 
-// Its foot stands at this spot. Whom it is for tell its bars as well as its colour: none for the party, one for the first hero.
-static void Flag(const Brush & b, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
-                 f32 strength = 1) {
+// Paints a flag with its foot at this point. The number of bars tells its owner without colours: 0 is the party's, 1 that of
+// the first hero.
+static void PaintFlag(const Brush & b, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
+                      f32 opacity = 1) {
     const auto at = [&](f64 x, f64 y) { return Point{foot.x + x * size, foot.y - y * size}; };
-    b.StrokeLine({at(0, 0), at(0, 1)}, Fade(OUTLINE, strength), size * 0.17);
-    b.FillPolygon({at(-0.06, 1.04), at(0.86, 0.79), at(-0.06, 0.44)}, Fade(Gradient(OUTLINE), strength));
-    b.FillPolygon({at(0.02, 0.95), at(0.70, 0.78), at(0.02, 0.54)}, Fade(cloth, strength));
+    b.StrokeLine({at(0, 0), at(0, 1)}, Fade(OUTLINE, opacity), size * 0.17);
+    b.FillPolygon({at(-0.06, 1.04), at(0.86, 0.79), at(-0.06, 0.44)}, Fade(Gradient(OUTLINE), opacity));
+    b.FillPolygon({at(0.02, 0.95), at(0.70, 0.78), at(0.02, 0.54)}, Fade(cloth, opacity));
     for (u32 bar = 0; bar < flag; ++bar) {
         const f64 x = 0.11 + 0.19 * bar;
-        b.StrokeLine({at(x, 0.93 - 0.25 * x), at(x, 0.57 + 0.35 * x)}, Fade(ICON_GOLD.top, strength), size * 0.065);
+        b.StrokeLine({at(x, 0.93 - 0.25 * x), at(x, 0.57 + 0.35 * x)}, Fade(ICON_GOLD.top, opacity),
+                     size * 0.065);
     }
-    b.StrokeLine({at(0, 0.04), at(0, 0.98)}, Fade(GOLD, strength), size * 0.08);
+    b.StrokeLine({at(0, 0.04), at(0, 0.98)}, Fade(GOLD, opacity), size * 0.08);
 }
 
-// Cells overlap: each has its button where the ring goes through it.
-static void Button(const Brush & b, u32 cell) {
-    constexpr Point PLACES[] = {{30, 35}, {32, 42}, {32, 42}, {30, 31}}, CLEAR_PLACE = {43, 22};
+// The buttons' cells overlap. Each button is in the part of its cell that lies on the ring.
+static void PaintButton(const Brush & b, u32 cell) {
+    constexpr Point CENTRES[] = {{30, 35}, {32, 42}, {32, 42}, {30, 31}}, CLEAR_CENTRE = {43, 22};
     const bool isClear = cell >= COMPASS_BUTTON_CLEAR;
     const u32 flag = cell % 4, state = cell - flag;
     const bool isHovered = state == COMPASS_BUTTON_HOVERED || state == COMPASS_BUTTON_PLACED_HOVERED ||
                            cell == COMPASS_BUTTON_CLEAR_HOVERED;
     const bool isOn = state == COMPASS_BUTTON_PLACED || state == COMPASS_BUTTON_PLACED_HOVERED;
-    const bool isNone = state == COMPASS_BUTTON_DISABLED || cell == COMPASS_BUTTON_CLEAR_DISABLED;
-    const Point at = isClear ? CLEAR_PLACE : PLACES[flag];
+    const bool isDisabled = state == COMPASS_BUTTON_DISABLED || cell == COMPASS_BUTTON_CLEAR_DISABLED;
+    const Point at = isClear ? CLEAR_CENTRE : CENTRES[flag];
     const f64 radius = isClear ? 11 : 14;
     if (isHovered) b.FillGlow(at, radius + 6, Hex(0xFFE9B0, 0.6f));
     if (state == COMPASS_BUTTON_PLACING && !isClear) b.FillGlow(at, radius + 7, Hex(0xFFC050, 0.9f));
     b.FillCircle(at, radius, OUTLINE);
-    b.FillCircle(at, radius - 1, isNone ? DISABLED_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
-    b.FillCircle(at, radius - 2.5, isOn ? PRESSED_FACE : isNone ? DISABLED_FACE : RAISED_FACE);
+    b.FillCircle(at, radius - 1, isDisabled ? DISABLED_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
+    b.FillCircle(at, radius - 2.5, isOn ? PRESSED_FACE : isDisabled ? DISABLED_FACE : RAISED_FACE);
     if (isClear) {
-        const Color ink = isNone ? Hex(0x6B6E73) : Hex(0xE8705F);
-        b.StrokeLine({{at.x - 4, at.y - 4}, {at.x + 4, at.y + 4}}, ink, 2.6);
-        b.StrokeLine({{at.x - 4, at.y + 4}, {at.x + 4, at.y - 4}}, ink, 2.6);
+        const Color crossColor = isDisabled ? Hex(0x6B6E73) : Hex(0xE8705F);
+        b.StrokeLine({{at.x - 4, at.y - 4}, {at.x + 4, at.y + 4}}, crossColor, 2.6);
+        b.StrokeLine({{at.x - 4, at.y + 4}, {at.x + 4, at.y - 4}}, crossColor, 2.6);
     } else {
-        Flag(b, {at.x - 5, at.y + 8.5}, 17, flag, isNone ? DISABLED_RIM : CLOTHS[flag], isOn ? 0.55f : 1);
+        PaintFlag(b, {at.x - 5, at.y + 8.5}, 17, flag, isDisabled ? DISABLED_RIM : FLAG_COLORS[flag],
+                  isOn ? 0.55f : 1);
     }
 }
 
-// A plate around the lower half of the disc, on which the buttons lie.
-static Color ButtonRing(f32 u, f32 v) {
-    const f32 x = u - 0.5f, y = 0.5f - v, far = std::hypot(x, y), turn = x / std::max(far, 0.01f);
-    const f32 ends = SmoothStep(-0.62f, -0.56f, turn) * SmoothStep(0.93f, 0.87f, turn) * SmoothStep(0, -0.02f, y);
-    const f32 body = SmoothStep(0.066f, 0.060f, std::fabs(far - 0.42f)) * ends;
-    const f32 rim = SmoothStep(0.048f, 0.054f, std::fabs(far - 0.42f));
-    Color paint = Mix(Mix(Hex(0x2B323C), Hex(0x14181E), Clamp((0.42f - far) * 8 + 0.5f)), Hex(0x8A7346), rim);
+// The plate below the buttons, around the lower half of the compass.
+static Color ButtonPlateColor(f32 u, f32 v) {
+    const f32 x = u - 0.5f, y = 0.5f - v, distance = std::hypot(x, y), angle = x / std::max(distance, 0.01f);
+    const f32 angleMask =
+        SmoothStep(-0.62f, -0.56f, angle) * SmoothStep(0.93f, 0.87f, angle) * SmoothStep(0, -0.02f, y);
+    const f32 body = SmoothStep(0.066f, 0.060f, std::fabs(distance - 0.42f)) * angleMask;
+    const f32 rim = SmoothStep(0.048f, 0.054f, std::fabs(distance - 0.42f));
+    Color paint =
+        Mix(Mix(Hex(0x2B323C), Hex(0x14181E), Clamp((0.42f - distance) * 8 + 0.5f)), Hex(0x8A7346), rim);
     paint.a = body * 0.95f;
     return paint;
 }
 
-// --- Markers ----------------------------------------------------------------------------------------
+// --- markers
 
-static void Marker(u32 file, const std::function<void(const Brush &)> & sign) {
+static void WriteMarker(u32 file, const std::function<void(const Brush &)> & paintIcon) {
     SpriteWrite(SkinWhole(file, {32, 32}), [&](const Brush & b, u32) {
         b.FillCircle({16, 16}, 14, OUTLINE);
         b.FillCircle({16, 16}, 13, BRONZE_RIM);
         b.FillCircle({16, 16}, 11, {Hex(0x2E3948), Hex(0x161B22)});
-        sign(b);
+        paintIcon(b);
     });
 }
 
-static void PaintSigns() {
-    const auto paint = [](const SkinArt & art, Color (*look)(f32, f32), ImageKind kind = IMAGE_SINGLE_LEVEL) {
-        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, look, false), kind);
+static void WriteIcons() {
+    const auto paint = [](const SkinArt & art, Color (*colorAt)(f32, f32),
+                          ImageKind kind = IMAGE_SINGLE_LEVEL) {
+        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, false), kind);
     };
-    paint(COMPASS_ART_RIM, Rim, IMAGE_MIPMAPPED), paint(COMPASS_ART_ROSE, Rose, IMAGE_MIPMAPPED);
-    paint(COMPASS_ART_SHADE, Shade), paint(COMPASS_ART_UNKNOWN, Unknown, IMAGE_COMPRESSED);
-    paint(COMPASS_ART_BUTTON_RING, ButtonRing, IMAGE_MIPMAPPED);
-    paint(COMPASS_ART_DOTS, Dots), paint(COMPASS_ART_QUEST, QuestSign), paint(COMPASS_ART_BURST, Burst);
-    paint(COMPASS_ART_TARGET, [](f32 u, f32 v) { return Light(Band(Far(u, v), 0.82f, 0.05f, 0.12f)); });
+    paint(COMPASS_ART_RIM, BorderColor, IMAGE_MIPMAPPED),
+        paint(COMPASS_ART_ROSE, CompassPointColor, IMAGE_MIPMAPPED);
+    paint(COMPASS_ART_SHADE, MapShadeColor), paint(COMPASS_ART_UNKNOWN, UnexploredColor, IMAGE_COMPRESSED);
+    paint(COMPASS_ART_BUTTON_RING, ButtonPlateColor, IMAGE_MIPMAPPED);
+    paint(COMPASS_ART_DOTS, DotsColor), paint(COMPASS_ART_QUEST, QuestIconColor),
+        paint(COMPASS_ART_BURST, BurstColor);
+    paint(COMPASS_ART_TARGET, [](f32 u, f32 v) {
+        return WhiteWithAlpha(SmoothBand(DistanceFromCentre(u, v), 0.82f, 0.05f, 0.12f));
+    });
     paint(COMPASS_ART_PING, [](f32 u, f32 v) {
-        return Light(SmoothStep(0.5f, 0.3f, Far(u, v)) + 0.6f * std::pow(Clamp(1 - Far(u, v)), 1.5f));
+        return WhiteWithAlpha(SmoothStep(0.5f, 0.3f, DistanceFromCentre(u, v)) +
+                              0.6f * std::pow(Clamp(1 - DistanceFromCentre(u, v)), 1.5f));
     });
     paint(COMPASS_ART_WAVE, [](f32 u, f32 v) {
-        const f32 far = Far(u, v);
-        return Light(0.8f * SmoothStep(0.55f, 0.9f, far) * SmoothStep(0.98f, 0.92f, far));
+        const f32 distance = DistanceFromCentre(u, v);
+        return WhiteWithAlpha(0.8f * SmoothStep(0.55f, 0.9f, distance) * SmoothStep(0.98f, 0.92f, distance));
     });
-    SpriteWrite(COMPASS_ART_ARROW, [](const Brush & b, u32) { Arrow(b, ICON_GOLD); });
-    SpriteWrite(COMPASS_ART_ARROW_OTHER, [](const Brush & b, u32) { Arrow(b, {Hex(0xBFE0FF), Hex(0x4F86C0)}); });
+    SpriteWrite(COMPASS_ART_ARROW, [](const Brush & b, u32) { PaintArrow(b, ICON_GOLD); });
+    SpriteWrite(COMPASS_ART_ARROW_OTHER,
+                [](const Brush & b, u32) { PaintArrow(b, {Hex(0xBFE0FF), Hex(0x4F86C0)}); });
 }
 
 void ContentMake() {
-    PaintSigns();
-    SpriteWrite(COMPASS_ART_BUTTONS, Button);
+    WriteIcons();
+    SpriteWrite(COMPASS_ART_BUTTONS, PaintButton);
     SpriteWrite(COMPASS_ART_FLAGS, [](const Brush & b, u32 cell) {
-        if (cell >= 4) b.StrokeCircle({16, 16}, 14.5, GOLD_RIM, 2);  // on a marker
-        Flag(b, {16 + COMPASS_FLAG_ANCHOR.x, 16 - COMPASS_FLAG_ANCHOR.y}, 23, cell % 4, CLOTHS[cell % 4]);
+        if (cell >= 4) b.StrokeCircle({16, 16}, 14.5, GOLD_RIM, 2);  // as shown on the map
+        PaintFlag(b, {16 + COMPASS_FLAG_ANCHOR.x, 16 - COMPASS_FLAG_ANCHOR.y}, 23, cell % 4,
+                  FLAG_COLORS[cell % 4]);
     });
     const auto cursor = [](const SkinArt & art, u32 flag) {
-        SpriteWrite(art, [=](const Brush & b, u32) { Flag(b, {8, 30}, 26, flag, CLOTHS[flag]); });
+        SpriteWrite(art, [=](const Brush & b, u32) { PaintFlag(b, {8, 30}, 26, flag, FLAG_COLORS[flag]); });
     };
     cursor(COMPASS_CURSOR_PARTY, 0);
     for (u32 hero = 0; hero < 3; ++hero) cursor(COMPASS_CURSOR_HERO[hero], hero + 1);
 
-    Marker(MARKER_SQUARE, [](const Brush & b) {  // stalls
+    WriteMarker(MARKER_SQUARE, [](const Brush & b) {  // market stalls
         b.FillPolygon({{8, 14}, {16, 8}, {24, 14}}, {Hex(0xF0756A), Hex(0x9C2A24)});
         b.FillRect({10, 14, 12, 8}, ICON_GOLD);
     });
-    Marker(MARKER_GATE, [](const Brush & b) {
-        b.FillRect({9, 9, 4, 14}, ICON_GOLD), b.FillRect({19, 9, 4, 14}, ICON_GOLD), b.FillRect({9, 9, 14, 4}, ICON_GOLD);
+    WriteMarker(MARKER_GATE, [](const Brush & b) {
+        b.FillRect({9, 9, 4, 14}, ICON_GOLD), b.FillRect({19, 9, 4, 14}, ICON_GOLD),
+            b.FillRect({9, 9, 14, 4}, ICON_GOLD);
     });
-    Marker(MARKER_QUAY, [](const Brush & b) {  // an anchor
+    WriteMarker(MARKER_QUAY, [](const Brush & b) {  // an anchor
         b.StrokeCircle({16, 9.5}, 2.6, ICON_GOLD, 1.6);
         b.StrokeLine({{16, 12}, {16, 23}}, ICON_GOLD.top, 2.2);
         b.StrokeLine({{12, 14.5}, {20, 14.5}}, ICON_GOLD.top, 1.8);
         b.StrokeLine({{9.5, 18}, {12, 22}, {16, 23.5}, {20, 22}, {22.5, 18}}, ICON_GOLD.top, 2.2);
     });
-    Marker(MARKER_BRIDGE, [](const Brush & b) {
+    WriteMarker(MARKER_BRIDGE, [](const Brush & b) {
         b.StrokeLine({{7, 15}, {12, 11.5}, {16, 10.5}, {20, 11.5}, {25, 15}}, ICON_GOLD.top, 2.6);
         for (const f64 x : {11.0, 16.0, 21.0}) b.StrokeLine({{x, 12}, {x, 22}}, ICON_GOLD.top, 1.8);
     });
-    Marker(MARKER_LAKE, [](const Brush & b) {
+    WriteMarker(MARKER_LAKE, [](const Brush & b) {
         for (const f64 y : {12.0, 16.5, 21.0})
             b.StrokeLine({{8, y}, {12, y - 1.8}, {16, y}, {20, y + 1.8}, {24, y}}, ICON_GOLD.top, 2);
     });

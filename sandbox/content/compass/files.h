@@ -1,4 +1,4 @@
-// files.h - icons of the map's markers.
+// files.h - icons of map markers.
 #pragma once
 #include "host/types.h"
 

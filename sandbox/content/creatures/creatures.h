@@ -1,4 +1,4 @@
-// creatures.h - the beasts of the sandbox, a file each.
+// creatures.h - models of animal monsters, one source file each.
 #pragma once
 #include "sandbox/builder/model/modelfile.h"
 
@@ -6,4 +6,5 @@ void WolfWrite();
 void SpiderWrite();
 void HoundWrite();
 
-void CreatureAddSounds(ModelFile * model, u32 voice);  // voices are numbered by kind
+// adds footsteps and cries; voice: index of the monster's voice
+void CreatureAddSounds(ModelFile * model, u32 voice);

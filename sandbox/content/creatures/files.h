@@ -1,4 +1,4 @@
-// files.h - the beasts of the sandbox. Those on a man's bones are made beside people (people/monsters.h).
+// files.h - models of animal monsters. Human-like monsters are made in the people topic.
 #pragma once
 #include "host/types.h"
 

@@ -1,5 +1,5 @@
-// The hound that follows a thornwalker. Drooping ears, a raised tail and a collar tell it from the wolves that it fights.
-#include "sandbox/builder/model/stuff.h"
+// The thornwalker's hound. Drooping ears, a raised tail and a collar distinguish it from wolves.
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/content/creatures/creatures.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/creatures/wolf.h"
@@ -10,7 +10,7 @@ constexpr Coord3f COLLAR = At(0, 25.4f, 44.1f), COLLAR_AXIS = At(0, 0.84f, 0.543
 
 SdfModel Body() {
     SdfModel hound = WolfTrunk();
-    // Muzzle, nose, ears, lower jaw
+    // Muzzle, nose, ears, lower jaw.
     hound.Add(SdfLoft(At(0, 37, 49.8f), At(0, 48.5f, 47), VEC_UP,
                       {{0, 3.6f, 3, 3}, {6, 2.7f, 2.2f, 2.5f}, {11.5f, 2.2f, 1.7f, 2}}),
               1.4f, HEAD);
@@ -31,27 +31,29 @@ SdfModel Body() {
     return hound;
 }
 
-LayerColors Fur(const SurfacePoint & s) {
+LayerColors PaintFur(const SurfacePoint & point) {
     constexpr Color RUSSET = {0.47f, 0.25f, 0.12f}, SADDLE = {0.17f, 0.12f, 0.09f},
                     WHITE = {0.84f, 0.79f, 0.70f};
-    const Coord3f & p = s.position;
+    const Coord3f & p = point.position;
     const f32 h = -p.z, x = std::fabs(p.x), patches = 5 * (Noise(p * 0.28f) - 0.5f);
     const Coord3f fromCollar = p - COLLAR;
     const f32 along = MathDot3(fromCollar, COLLAR_AXIS);
-    if (Length(p - BELL) < 1.6f) return {Metal(s, GOLD), {0, 0, 0, 1}};
+    if (Length(p - BELL) < 1.6f) return {Metal(point, GOLD), {0, 0, 0, 1}};
     if (std::fabs(along) < 1 && Length(fromCollar - COLLAR_AXIS * along) > 5.7f && h > 37)
-        return {Leather(s, {0.50f, 0.10f, 0.08f}), {0, 0, 0, 1}};
-    Color color = Mix(RUSSET, SADDLE, SmoothStep(36, 41, h + patches) * Band(p.y, -24, 14, 4) * (p.y < 20));
+        return {Leather(point, {0.50f, 0.10f, 0.08f}), {0, 0, 0, 1}};
+    Color color =
+        Mix(RUSSET, SADDLE, SmoothStep(36, 41, h + patches) * SmoothBand(p.y, -24, 14, 4) * (p.y < 20));
     const f32 blaze = SmoothStep(1.9f, 1.1f, x) * SmoothStep(34, 37, p.y), muzzle = SmoothStep(42, 45, p.y),
-              socks = SmoothStep(19, 14, h + patches), chest = SmoothStep(0.1f, 0.6f, s.normal.z) * (h < 44),
+              socks = SmoothStep(19, 14, h + patches),
+              chest = SmoothStep(0.1f, 0.6f, point.normal.z) * (h < 44),
               tip = SmoothStep(52, 54, h) * (p.y < -30);
     color = Mix(color, WHITE, std::max({blaze, muzzle, socks, chest, tip}));
     const f32 hair = 0.80f + 0.14f * Noise({p.x * 1.7f, p.y * 0.3f, p.z * 1.7f}) +
                      0.16f * Noise({p.x * 4.1f, p.y * 0.5f, p.z * 4.1f});
     if (p.y > 34) WolfPaintFace(p, {0.36f, 0.20f, 0.08f}, &color);
-    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), {0, 0, 0, 1}};
+    return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), {0, 0, 0, 1}};
 }
 
 }  // namespace
 
-void HoundWrite() { WolfModelWrite(CREATURE_HOUND, Body(), Fur); }
+void HoundWrite() { WolfModelWrite(CREATURE_HOUND, Body(), PaintFur); }

@@ -1,7 +1,7 @@
-// A spider as large as a dog.
+// A giant spider.
 #include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/creatures/creatures.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/creatures/gait.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr u32 LEGS = 8;  // four on the right from the front, then four on the left
+constexpr u32 LEGS = 8;  // four on the right side from the front, then four on the left
 enum SpiderBone : u8 {
     ROOT,
     BODY,
@@ -21,15 +21,15 @@ enum SpiderBone : u8 {
 
 constexpr u8 LegBone(u32 leg) { return static_cast<u8>(FIRST_LEG + leg * 3); }
 
-struct Anatomy {
+struct Skeleton {
     Coord3f rest[SPIDER_BONES];
     u8 parents[SPIDER_BONES] = {ROOT, ROOT, BODY, BODY};
-    u8 twins[32];
+    u8 mirrorBones[32];
     Coord3f feet[LEGS];
 
-    Anatomy() {
+    Skeleton() {
         rest[ROOT] = {}, rest[BODY] = At(0, 4, 17), rest[ABDOMEN] = At(0, -4, 18), rest[JAWS] = At(0, 14, 15);
-        for (u8 i = 0; i < 32; ++i) twins[i] = i;
+        for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i;
         for (u32 i = 0; i < LEGS; ++i) {
             const f32 side = i < 4 ? 1.0f : -1.0f, k = static_cast<f32>(i % 4), turn = 0.5f + 0.68f * k;
             const Coord3f out = {std::sin(turn) * side, std::cos(turn), 0};
@@ -41,17 +41,17 @@ struct Anatomy {
             parents[first] = BODY, parents[first + 1] = first,
             parents[first + 2] = static_cast<u8>(first + 1);
             for (u8 part = 0; part < 3; ++part)
-                twins[first + part] = static_cast<u8>(LegBone((i + 4) % 8) + part);
+                mirrorBones[first + part] = static_cast<u8>(LegBone((i + 4) % 8) + part);
         }
     }
 };
-const Anatomy & Spider() {
-    static const Anatomy anatomy;
+const Skeleton & GetSkeleton() {
+    static const Skeleton anatomy;
     return anatomy;
 }
 
 SdfModel Body() {
-    const Anatomy & a = Spider();
+    const Skeleton & a = GetSkeleton();
     SdfModel spider;
     spider.Add(SdfEllipsoid(At(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
     spider.Add(SdfEllipsoid(At(0, -14, 22), {11.5f, 14.5f, 10.5f}, {0.25f, 0, 0}), 1, ABDOMEN);
@@ -77,43 +77,44 @@ SdfModel Body() {
     return spider;
 }
 
-LayerColors Shell(const SurfacePoint & s) {
+LayerColors PaintShell(const SurfacePoint & s) {
     const Coord3f & p = s.position;
     const f32 h = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
     Color color =
         Mix(Color{0.46f, 0.35f, 0.26f}, Color{0.27f, 0.20f, 0.16f}, SmoothStep(0.4f, 0.6f, Noise(p * 0.22f)));
-    Color over = {0, 0, 0, 1};
-    if (p.y < -2 && x < 13 && h > 10) {  // a mark on its back
+    Color overlay = {0, 0, 0, 1};
+    if (p.y < -2 && x < 13 && h > 10) {  // a pattern on the back
         const f32 mark = std::fabs(x - 2.6f - 2 * std::sin(p.y * 0.42f)),
                   cross = std::fabs(std::remainder(p.y + 3, 7.5f));
         color = Mix(color, {0.72f, 0.34f, 0.12f},
-                    s.normal.z < -0.2f
-                        ? std::max(SmoothStep(1.3f, 0.7f, mark), SmoothStep(0.9f, 0.4f, cross) * SmoothStep(7, 5, x))
-                        : 0);
-    } else if (x > 12) {  // rings on the legs
-        color = Mix(color, {0.58f, 0.38f, 0.20f},
-                    SmoothStep(1.6f, 0.9f, std::fabs(std::remainder(Length(p - At(0, 5, 17)), 11.0f))) * 0.8f);
+                    s.normal.z < -0.2f ? std::max(SmoothStep(1.3f, 0.7f, mark),
+                                                  SmoothStep(0.9f, 0.4f, cross) * SmoothStep(7, 5, x))
+                                       : 0);
+    } else if (x > 12) {  // stripes on the legs
+        color =
+            Mix(color, {0.58f, 0.38f, 0.20f},
+                SmoothStep(1.6f, 0.9f, std::fabs(std::remainder(Length(p - At(0, 5, 17)), 11.0f))) * 0.8f);
     }
     if (p.y > 11.3f && h > 17.8f) {
         const f32 eye = std::min(Length(Coord3f{x, p.y, p.z} - At(1.3f, 13.35f, 19.7f)),
                                  Length(Coord3f{x, p.y, p.z} - At(3.4f, 12.6f, 19.2f)) + 0.3f);
         if (eye < 1.3f)
             color = {0.07f, 0.02f, 0.02f},
-            over = Color{0.75f, 0.10f, 0.06f} * SmoothStep(-0.3f, 0.8f, s.normal.y - s.normal.z * 0.6f);
+            overlay = Color{0.75f, 0.10f, 0.06f} * SmoothStep(-0.3f, 0.8f, s.normal.y - s.normal.z * 0.6f);
     }
     if (p.y > 15.5f && h < 10.6f && x < 4) color = {0.09f, 0.07f, 0.07f};
-    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), over};
+    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), overlay};
 }
 
-struct SpiderStance {
+struct SpiderPose {
     Coord3f body = {};
     f32 pitch = 0, roll = 0, abdomen = 0, jaws = 0;
-    Coord3f feet[LEGS] = {};  // {outward, forward, up}
-    f32 curl = 0;             // legs drawn in, as in death
+    Coord3f feet[LEGS] = {};  // {outwards, forward, up}
+    f32 curl = 0;             // 1: legs drawn in, as when dead
 };
 
-std::vector<BonePose> Solve(const SpiderStance & s) {
-    const Anatomy & a = Spider();
+std::vector<BonePose> SolvePose(const SpiderPose & s) {
+    const Skeleton & a = GetSkeleton();
     PoseBuilder spider(a.rest, a.parents, SPIDER_BONES);
     const Rotation body = RotationFromEuler({s.pitch, s.roll, 0});
     const Coord3f place = a.rest[BODY] + At(s.body.x, s.body.y, s.body.z);
@@ -123,9 +124,9 @@ std::vector<BonePose> Solve(const SpiderStance & s) {
     for (u32 i = 0; i < LEGS; ++i) {
         const u8 first = LegBone(i);
         const Coord3f out = Normalize(Coord3f{a.feet[i].x, a.feet[i].y - 5, 0});
-        const Coord3f stands = a.feet[i] + out * s.feet[i].x + At(0, s.feet[i].y, s.feet[i].z);
+        const Coord3f standing = a.feet[i] + out * s.feet[i].x + At(0, s.feet[i].y, s.feet[i].z);
         const Coord3f curled = place + body * (out * 4 + At(0, 0, -17));
-        const Coord3f foot = Mix(stands, curled, s.curl),
+        const Coord3f foot = Mix(standing, curled, s.curl),
                       up = Normalize(Mix(VEC_UP, body * (out - VEC_UP * 0.4f), s.curl));
         const Rotation tip = RotationFraction(body, s.curl);
         Coord3f ankle = foot + tip * (a.rest[first + 2] - a.feet[i]);
@@ -136,20 +137,20 @@ std::vector<BonePose> Solve(const SpiderStance & s) {
     return spider.BuildKeys();
 }
 
-Sequence Sampled(u32 id, f32 seconds, const std::function<SpiderStance(f32)> & at) {
-    Sequence motion = {id, seconds};
+Sequence SampleSequence(u32 id, f32 seconds, const std::function<SpiderPose(f32)> & at) {
+    Sequence sequence = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
     for (u32 i = 0; i <= steps; ++i)
-        motion.keys.push_back(Solve(at(static_cast<f32>(i) / static_cast<f32>(steps))));
-    return motion;
+        sequence.keys.push_back(SolvePose(at(static_cast<f32>(i) / static_cast<f32>(steps))));
+    return sequence;
 }
 
-SpiderStance Crawl(f32 t, f32 speed, f32 seconds) {
-    SpiderStance s;
-    for (u32 i = 0; i < LEGS; ++i) {  // every second leg together, and a little after the one before it
+SpiderPose CrawlPose(f32 t, f32 speed, f32 seconds) {
+    SpiderPose s;
+    for (u32 i = 0; i < LEGS; ++i) {  // alternating legs, each slightly later than the one in front of it
         const FootStep step = StepAt(t + ((i + i / 4) % 2 ? 0.5f : 0) - 0.04f * static_cast<f32>(i % 4),
                                      0.56f, speed * seconds * 0.56f, 7);
-        s.feet[i] = {0, step.ahead, step.up};
+        s.feet[i] = {0, step.forward, step.up};
     }
     s.body.z = 0.7f * std::sin(t * 12.566371f), s.roll = 2 * std::sin(t * 6.2831853f),
     s.abdomen = 3 * std::sin(t * 12.566371f);
@@ -158,31 +159,34 @@ SpiderStance Crawl(f32 t, f32 speed, f32 seconds) {
 
 f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return SmoothStep(from, top, t) * SmoothStep(to, top, t); }
 
-std::vector<Sequence> Moves() {
+std::vector<Sequence> MakeSequences() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
     const auto idle = [](f32 t) {
-        SpiderStance s;
+        SpiderPose s;
         const f32 breath = std::sin(t * 12.566371f);
         s.body.z = -1.5f + 0.5f * breath, s.abdomen = 2 * breath, s.jaws = 5 * std::sin(t * 25.132741f);
         s.feet[0].z = 5 * Pulse(t, 0.1f, 0.2f, 0.3f), s.feet[4].z = 5 * Pulse(t, 0.6f, 0.7f, 0.8f);
         return s;
     };
     const auto ready = [](f32 t) {
-        SpiderStance s;
+        SpiderPose s;
         const f32 breath = std::sin(t * 6.2831853f);
         s.body = {0, -2, 1 + 0.8f * breath}, s.pitch = -13, s.abdomen = -8 + 2 * breath,
         s.jaws = 16 + 6 * breath;
         for (const u32 i : {0u, 4u}) s.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
         return s;
     };
-    std::vector<Sequence> moves = {Sampled(key(AV_SEQ_IDLE), 3.6f, idle), Sampled(AV_SEQ_FIRST, 3.6f, idle),
-                                   Sampled(key(AV_SEQ_COMBAT_IDLE), 1.3f, ready)};
-    moves.push_back(Sampled(key(AV_SEQ_WALK), 0.5f, [](f32 t) { return Crawl(t, 80, 0.5f); }));
-    moves.push_back(Sampled(key(AV_SEQ_RUN), 0.26f, [](f32 t) { return Crawl(t, 200, 0.26f); }));
+    std::vector<Sequence> sequences = {SampleSequence(key(AV_SEQ_IDLE), 3.6f, idle),
+                                       SampleSequence(AV_SEQ_FIRST, 3.6f, idle),
+                                       SampleSequence(key(AV_SEQ_COMBAT_IDLE), 1.3f, ready)};
+    sequences.push_back(SampleSequence(key(AV_SEQ_WALK), 0.5f, [](f32 t) { return CrawlPose(t, 80, 0.5f); }));
+    sequences.push_back(
+        SampleSequence(key(AV_SEQ_RUN), 0.26f, [](f32 t) { return CrawlPose(t, 200, 0.26f); }));
     for (u32 i = 3; i < 5; ++i)
-        moves[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, moves[i].seconds * 0.5f}};
-    moves.push_back(Sampled(key(AV_SEQ_ATTACK), 1, [&](f32 t) {  // rears up, and strikes down
-        SpiderStance s = ready(0);
+        sequences[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
+                               {AV_EVENT_FOOT_LEFT, sequences[i].seconds * 0.5f}};
+    sequences.push_back(SampleSequence(key(AV_SEQ_ATTACK), 1, [&](f32 t) {  // rears up, then strikes
+        SpiderPose s = ready(0);
         const f32 rear = Pulse(t, 0, 0.28f, 0.46f), strike = Pulse(t, 0.32f, 0.45f, 0.9f);
         s.body = {0, -2 - 5 * rear + 13 * strike, 1 + 8 * rear - 3 * strike},
         s.pitch = -13 - 24 * rear + 26 * strike, s.jaws = 16 + 34 * rear - 20 * strike,
@@ -191,53 +195,55 @@ std::vector<Sequence> Moves() {
             s.feet[i] = {-2, 5 - 4 * rear + 12 * strike, 18 + 16 * rear - 17 * strike};
         return s;
     }));
-    moves.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
-    moves.push_back(Sampled(key(AV_SEQ_FLINCH), 0.45f, [&](f32 t) {
-        SpiderStance s = ready(0);
+    sequences.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
+    sequences.push_back(SampleSequence(key(AV_SEQ_FLINCH), 0.45f, [&](f32 t) {
+        SpiderPose s = ready(0);
         const f32 hit = Pulse(t, 0, 0.25f, 1);
         s.body = {2 * hit, -2 - 5 * hit, 1 - 5 * hit}, s.roll = 10 * hit, s.pitch = -13 + 16 * hit;
         s.abdomen = -8 + 30 * hit, s.jaws = 16 + 30 * hit;
         return s;
     }));
-    moves.back().boneMask = 1u << ABDOMEN | 1u << JAWS;  // it bites and runs on
-    const auto falling = [&](f32 t) {                 // onto its back, the legs drawn in
-        SpiderStance s = ready(0);
-        const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), over = SmoothStep(0.15f, 0.6f, t);
-        s.body = {0, -2 * (1 - over), Mix(1.0f, -5.0f, over) + 14 * leap}, s.roll = 178 * over,
-        s.pitch = -13 * (1 - over), s.abdomen = -8 * (1 - over), s.curl = SmoothStep(0.2f, 0.85f, t);
+    sequences.back().boneMask = 1u << ABDOMEN | 1u << JAWS;  // other bones continue to run or attack
+    const auto falling = [&](f32 t) {                        // falls onto its back and draws in its legs
+        SpiderPose s = ready(0);
+        const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), flip = SmoothStep(0.15f, 0.6f, t);
+        s.body = {0, -2 * (1 - flip), Mix(1.0f, -5.0f, flip) + 14 * leap}, s.roll = 178 * flip,
+        s.pitch = -13 * (1 - flip), s.abdomen = -8 * (1 - flip), s.curl = SmoothStep(0.2f, 0.85f, t);
         return s;
     };
-    moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, falling));
-    moves.push_back(Sampled(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
-    moves.push_back(Sampled(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
-    moves.push_back(Sampled(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
-    return moves;
+    sequences.push_back(SampleSequence(key(AV_SEQ_DIE), 1.5f, falling));
+    sequences.push_back(SampleSequence(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
+    sequences.push_back(SampleSequence(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
+    sequences.push_back(SampleSequence(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
+    return sequences;
 }
 
 }  // namespace
 
 void SpiderWrite() {
-    const Anatomy & a = Spider();
+    const Skeleton & a = GetSkeleton();
     const SdfModel body = Body();
-    TriangleMesh surface = TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
-    TriangleMeshSimplify(&surface, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
-    MeshParams plan = {};
-    plan.model = plan.boneModel = &body, plan.mirrorBones = a.twins, plan.jointSoftness = 0.5f, plan.normalStep = 0.35f,
-    plan.occlusionRange = 4, plan.painter = Shell;
+    TriangleMesh triangles = TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
+    TriangleMeshSimplify(&triangles, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
+    MeshParams params = {};
+    params.model = params.boneModel = &body, params.mirrorBones = a.mirrorBones, params.jointSoftness = 0.5f,
+    params.normalStep = 0.35f, params.occlusionRange = 4, params.painter = PaintShell;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < SPIDER_BONES; ++i) bones.push_back({i ? a.parents[i] : MDL_NONE, a.rest[i]});
     ModelFile model(CREATURE_SPIDER, bones);
-    model.AddTexturedMesh(MeshMake(surface, plan), FINISH_GLOWING);
+    model.AddTexturedMesh(MeshMake(triangles, params), FINISH_GLOWING);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
     model.file.header.cylinders[1] = {18, 32, 0};
     model.file.header.framingRadius = 22;
-    model.AddAttachPoint(AV_ATTACH_CHEST, BODY, At(0, 0, 20)), model.AddAttachPoint(AV_ATTACH_HEAD, BODY, At(0, 12, 18));
-    model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}), model.AddAttachPoint(AV_ATTACH_PORTRAIT, BODY, At(0, 6, 18)),
+    model.AddAttachPoint(AV_ATTACH_CHEST, BODY, At(0, 0, 20)),
+        model.AddAttachPoint(AV_ATTACH_HEAD, BODY, At(0, 12, 18));
+    model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}),
+        model.AddAttachPoint(AV_ATTACH_PORTRAIT, BODY, At(0, 6, 18)),
         model.AddAttachPoint(AV_ATTACH_LAUNCH, JAWS, At(0, 19, 12));
     model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, LegBone(0) + 2u, a.feet[0]),
         model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, LegBone(4) + 2u, a.feet[4]);
     for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAWS, At(x, 17, 8));
     CreatureAddSounds(&model, 1);
-    SequencesWrite(Moves(), &model.file);
+    SequencesWrite(MakeSequences(), &model.file);
     model.Write();
 }

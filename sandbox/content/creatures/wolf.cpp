@@ -1,9 +1,9 @@
-// A grey wolf.
+// A grey wolf, and the body that it shares with hounds.
 #include "sandbox/content/creatures/wolf.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/fur.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/creatures/creatures.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/creatures/gait.h"
@@ -22,19 +22,19 @@ constexpr Coord3f REST[WOLF_BONES] = {
     At(-6.4f, -24, 10.5f)};
 constexpr Coord3f PAWS[4] = {At(6, 18.5f, 0), At(-6, 18.5f, 0), At(6.4f, -20, 0), At(-6.4f, -20, 0)};
 
-constexpr u8 Twin(u8 bone) {
+constexpr u8 MirrorBone(u8 bone) {
     if (bone < FORE_R) return bone;
     return static_cast<u8>((bone - FORE_R) / 3 % 2 ? bone - 3 : bone + 3);
 }
 
 }  // namespace
 
-void WolfAddPair(SdfModel * solid, const Sdf & form, f32 blend, u8 bone) {
-    solid->Add(form, blend, bone);
-    solid->Add({[distance = form.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
-                {-form.center.x, form.center.y, form.center.z},
-                form.radius},
-               blend, Twin(bone));
+void WolfAddPair(SdfModel * solid, const Sdf & shape, f32 blend, u8 bone) {
+    solid->Add(shape, blend, bone);
+    solid->Add({[distance = shape.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
+                {-shape.center.x, shape.center.y, shape.center.z},
+                shape.radius},
+               blend, MirrorBone(bone));
 }
 
 SdfModel WolfTrunk() {
@@ -83,7 +83,7 @@ constexpr f32 PUPIL = 0.26f, IRIS = 0.6f;  // radii
 bool WolfIsIris(const Coord3f & p) { return DistanceToEye(p) >= PUPIL && DistanceToEye(p) < IRIS; }
 void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color) {
     const f32 nose = SmoothStep(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
-              mouth = Band(-p.z, 46.0f, 46.5f, 0.15f) * SmoothStep(37, 39, p.y), eye = DistanceToEye(p);
+              mouth = SmoothBand(-p.z, 46.0f, 46.5f, 0.15f) * SmoothStep(37, 39, p.y), eye = DistanceToEye(p);
     *color = Mix(*color, {0.07f, 0.06f, 0.06f}, std::max(nose, mouth));
     *color = Mix(*color, {0.05f, 0.04f, 0.04f}, SmoothStep(1.0f, 0.75f, eye));
     if (eye < IRIS) *color = eye < PUPIL ? Color{0.03f, 0.03f, 0.03f} : iris;
@@ -93,7 +93,7 @@ namespace {
 
 SdfModel Body() {
     SdfModel wolf = WolfTrunk();
-    // Muzzle, ears, lower jaw
+    // Muzzle, ears, lower jaw.
     wolf.Add(SdfLoft(At(0, 37, 50), At(0, 49, 47), VEC_UP,
                      {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
              1.4f, HEAD);
@@ -106,12 +106,12 @@ SdfModel Body() {
     wolf.Add(SdfLoft(At(0, 37, 46.8f), At(0, 47, 44.8f), VEC_UP,
                      {{0, 2.6f, 1, 1.3f}, {6, 1.5f, 0.7f, 0.9f}, {10, 1.1f, 0.6f, 0.7f}}),
              0.25f, JAW);
-    // Tail
+    // Tail.
     wolf.Add(SdfLoft(At(0, -26, 39), At(0, -37, 32), VEC_UP, {{0, 2.6f, 2.6f, 2.6f}, {13, 4.4f, 4.4f, 4.4f}}),
              1.5f, TAIL);
     wolf.Add(SdfRoundCone(At(0, -37, 32), At(0, -45, 17), 4.4f, 1.0f), 1, TIP);
     WolfAddLegs(&wolf);
-    wolf.Displace([](const Coord3f & p) {  // a mane, and fur that stands out
+    wolf.Displace([](const Coord3f & p) {  // a mane and thick fur
         const f32 mane = SmoothStep(4, 14, p.y) * SmoothStep(36, 24, p.y) * SmoothStep(30, 40, -p.z);
         const f32 coat = SmoothStep(14, 24, -p.z) * SmoothStep(37, 31, p.y);
         return 1.1f * coat + 1.6f * mane +
@@ -121,42 +121,43 @@ SdfModel Body() {
     return wolf;
 }
 
-Color CoatColor(f32 down) {  // -1 on the back, 1 on the belly
-    const Color color =
-        Mix(Color{0.54f, 0.48f, 0.40f}, Color{0.27f, 0.25f, 0.23f}, 0.8f * SmoothStep(0.25f, -0.7f, down));
-    return Mix(color, {0.72f, 0.66f, 0.56f}, 0.8f * SmoothStep(0.2f, 0.8f, down));
+Color CoatColor(f32 downwards) {  // -1 on the back, 1 on the belly
+    const Color color = Mix(Color{0.54f, 0.48f, 0.40f}, Color{0.27f, 0.25f, 0.23f},
+                            0.8f * SmoothStep(0.25f, -0.7f, downwards));
+    return Mix(color, {0.72f, 0.66f, 0.56f}, 0.8f * SmoothStep(0.2f, 0.8f, downwards));
 }
 
-LayerColors Pelt(const SurfacePoint & s) {
+LayerColors PaintPelt(const SurfacePoint & s) {
     const Coord3f & p = s.position;
-    const f32 h = -p.z, x = std::fabs(p.x), leg = SmoothStep(27, 20, h);  // where it lies downwards
-    const auto strands = [&](f32 fine) {
+    // 1 on the legs, where fur points down
+    const f32 h = -p.z, x = std::fabs(p.x), leg = SmoothStep(27, 20, h);
+    const auto strands = [&](f32 frequency) {
         const f32 drop = p.z + p.y * 0.3f;
-        return Mix(Noise({p.x * fine, p.y * 0.22f, drop * fine}),
-                   Noise({p.x * fine, p.y * fine, p.z * 0.22f}), leg);
+        return Mix(Noise({p.x * frequency, p.y * 0.22f, drop * frequency}),
+                   Noise({p.x * frequency, p.y * frequency, p.z * 0.22f}), leg);
     };
     const f32 hair = 0.66f + 0.14f * strands(0.5f) + 0.26f * strands(1.7f) + 0.36f * strands(4.1f);
     Color color = Mix(CoatColor(s.normal.z), {0.72f, 0.66f, 0.56f}, SmoothStep(16, 8, h) * 0.45f);
-    Color over = {0, 0, 0, 1};
-    if (p.y > 34) {  // the face
+    Color overlay = {0, 0, 0, 1};
+    if (p.y > 34) {  // face
         color = Mix(color, {0.74f, 0.68f, 0.58f}, SmoothStep(49.5f, 47, h) * 0.85f);
         WolfPaintFace(p, {0.86f, 0.60f, 0.16f}, &color);
-        if (WolfIsIris(p)) over = {0.16f, 0.10f, 0.02f};
+        if (WolfIsIris(p)) overlay = {0.16f, 0.10f, 0.02f};
         if (h > 54 && s.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
     }
-    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), over};
+    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), overlay};
 }
 
-// Fur that stands out from the back, the mane and the tail.
-Mesh Tufts(const SdfModel & wolf, const Mesh & coat) {
+// Tufts of fur on the back, the mane, the tail and the cheeks.
+Mesh MakeTufts(const SdfModel & wolf, const Mesh & coat) {
     constexpr u32 COLORS = 8;
-    std::vector<Color> colors;  // from the back's to the belly's, as the coat has them where they grow
+    std::vector<Color> colors;  // from back to belly, as the coat at the tuft's position
     for (u32 i = 0; i < COLORS; ++i) {
-        const f32 down = -1 + 2 * static_cast<f32>(i) / (COLORS - 1);
-        colors.push_back(CoatColor(down) * (0.94f - 0.1f * SmoothStep(-0.2f, 0.8f, down)));
+        const f32 downwards = -1 + 2 * static_cast<f32>(i) / (COLORS - 1);
+        colors.push_back(CoatColor(downwards) * (0.94f - 0.1f * SmoothStep(-0.2f, 0.8f, downwards)));
     }
-    const auto colorAt = [](f32 down) {
-        return static_cast<u32>(std::lround((Clamp(down, -1, 1) + 1) / 2 * (COLORS - 1)));
+    const auto colorAt = [](f32 downwards) {
+        return static_cast<u32>(std::lround((Clamp(downwards, -1, 1) + 1) / 2 * (COLORS - 1)));
     };
     Fur fur(wolf, coat, colors, nullptr, {0.26f, 0.25f, 0.8f});
     for (i32 row = -6; row <= 7; ++row) {
@@ -165,185 +166,195 @@ Mesh Tufts(const SdfModel & wolf, const Mesh & coat) {
         for (i32 i = -wide; i <= wide; ++i) {
             const f32 turn = (static_cast<f32>(i) + (row % 2 ? 0.5f : 0.0f)) * 0.58f;
             fur.AddTuft({At(0, y, 37.5f + 9 * SmoothStep(16, 33, y)),
-                      {std::sin(turn), 0, -std::cos(turn)},
-                      At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(turn))),
-                      5.5f + 3.5f * mane,
-                      0.12f + 0.1f * mane,
-                      colorAt(-std::cos(turn))});
+                         {std::sin(turn), 0, -std::cos(turn)},
+                         At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(turn))),
+                         5.5f + 3.5f * mane,
+                         0.12f + 0.1f * mane,
+                         colorAt(-std::cos(turn))});
         }
     }
     const Coord3f along = Normalize(At(0, -0.55f, -0.83f)), up = Normalize(Cross(VEC_RIGHT, along));
-    for (u32 i = 0; i < 24; ++i) {  // the tail
+    for (u32 i = 0; i < 24; ++i) {  // tail
         const f32 ring = static_cast<f32>(i / 4), turn = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
         fur.AddTuft({Mix(At(0, -30, 37), At(0, -43.5f, 20), ring / 5),
-                  VEC_RIGHT * std::sin(turn) + up * std::cos(turn), along, 7, 0.2f,
-                  colorAt(-0.4f * std::cos(turn))});
+                     VEC_RIGHT * std::sin(turn) + up * std::cos(turn), along, 7, 0.2f,
+                     colorAt(-0.4f * std::cos(turn))});
     }
-    for (const f32 side : {1.0f, -1.0f})  // the cheeks
+    for (const f32 side : {1.0f, -1.0f})  // cheeks
         for (u32 i = 0; i < 3; ++i) {
             const f32 k = static_cast<f32>(i);
-            fur.AddTuft({At(0, 35 - k * 1.3f, 49 - k * 1.6f), Normalize({side, 0.1f, 0.2f}), At(0, -1, -0.7f), 5.5f,
-                      0.2f, colorAt(0.2f)});
+            fur.AddTuft({At(0, 35 - k * 1.3f, 49 - k * 1.6f), Normalize({side, 0.1f, 0.2f}), At(0, -1, -0.7f),
+                         5.5f, 0.2f, colorAt(0.2f)});
         }
     return fur.mesh;
 }
 
-struct WolfStance {
+struct WolfPose {
     Coord3f body = {};  // {right, forward, up}
-    f32 pitch = 0;      // degrees: head down
+    f32 pitch = 0;      // degrees, head down
     f32 roll = 0;
-    f32 bend = 0;  // the back, upward
-    f32 neck = 0;  // down
-    f32 look = 0;  // to the right
-    f32 jaw = 0;
-    f32 tail = 0;  // up
-    f32 wag = 0;
-    Coord3f feet[4] = {};  // {outward, forward, up} from where they stand
-    f32 pitches[4] = {};
+    f32 backBend = 0;   // of the back, upwards
+    f32 neckPitch = 0;  // degrees, down
+    f32 headTurn = 0;   // degrees, to the right
+    f32 jawAngle = 0;
+    f32 tailPitch = 0;  // degrees, up
+    f32 tailYaw = 0;
+    Coord3f feet[4] = {};  // {outwards, forward, up}, relative to the standing position
+    f32 footPitches[4] = {};
 };
 
-std::vector<BonePose> Solve(const WolfStance & s) {
+std::vector<BonePose> SolvePose(const WolfPose & s) {
     PoseBuilder wolf(REST, PARENTS, WOLF_BONES);
-    const auto turn = [](f32 down, f32 roll, f32 right) { return RotationFromEuler({down, roll, right}); };
+    const auto turn = [](f32 downwards, f32 roll, f32 right) {
+        return RotationFromEuler({downwards, roll, right});
+    };
     const Rotation body = turn(s.pitch, s.roll, 0);
     const Coord3f middle = At(0, -4, 37);
-    wolf.SetTransform(PELVIS, body * turn(s.bend, 0, 0),
-              middle + body * (REST[PELVIS] - middle) + At(s.body.x, s.body.y, s.body.z));
-    wolf.SetRotation(SPINE, body), wolf.SetRotation(CHEST, body * turn(-s.bend, 0, s.look * 0.1f));
-    wolf.SetRotation(NECK, body * turn(s.neck, 0, s.look * 0.5f)),
-        wolf.SetRotation(HEAD, body * turn(s.neck * 0.3f, 0, s.look));
-    wolf.SetRotation(JAW, wolf.BoneRotation(HEAD) * RotationAbout(VEC_RIGHT, s.jaw));
-    wolf.SetRotation(TAIL, wolf.BoneRotation(PELVIS) * turn(s.tail, 0, s.wag)),
-        wolf.SetRotation(TIP, wolf.BoneRotation(PELVIS) * turn(s.tail * 1.5f, 0, s.wag * 1.7f));
+    wolf.SetTransform(PELVIS, body * turn(s.backBend, 0, 0),
+                      middle + body * (REST[PELVIS] - middle) + At(s.body.x, s.body.y, s.body.z));
+    wolf.SetRotation(SPINE, body), wolf.SetRotation(CHEST, body * turn(-s.backBend, 0, s.headTurn * 0.1f));
+    wolf.SetRotation(NECK, body * turn(s.neckPitch, 0, s.headTurn * 0.5f)),
+        wolf.SetRotation(HEAD, body * turn(s.neckPitch * 0.3f, 0, s.headTurn));
+    wolf.SetRotation(JAW, wolf.BoneRotation(HEAD) * RotationAbout(VEC_RIGHT, s.jawAngle));
+    wolf.SetRotation(TAIL, wolf.BoneRotation(PELVIS) * turn(s.tailPitch, 0, s.tailYaw)),
+        wolf.SetRotation(TIP, wolf.BoneRotation(PELVIS) * turn(s.tailPitch * 1.5f, 0, s.tailYaw * 1.7f));
     for (u32 i = 0; i < 4; ++i) {
         const u8 first = static_cast<u8>(FORE_R + 3 * i);
         const f32 side = i % 2 ? -1.0f : 1.0f;
         const Coord3f paw = PAWS[i] + At(s.feet[i].x * side, s.feet[i].y, s.feet[i].z);
-        const Rotation foot = RotationAbout(VEC_RIGHT, s.pitches[i]);
+        const Rotation foot = RotationAbout(VEC_RIGHT, s.footPitches[i]);
         Coord3f wrist = paw + foot * (REST[first + 2] - PAWS[i]);
         wolf.SetRotation(first, {});
         wolf.SolveLimb(first, &wrist, i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0},
-                   i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0});
+                       i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0});
         wolf.SetRotation(static_cast<u8>(first + 2), foot);
     }
     return wolf.BuildKeys();
 }
 
-Sequence Sampled(u32 id, f32 seconds, const std::function<WolfStance(f32)> & at) {
-    Sequence motion = {id, seconds};
+Sequence SampleSequence(u32 id, f32 seconds, const std::function<WolfPose(f32)> & at) {
+    Sequence sequence = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
     for (u32 i = 0; i <= steps; ++i)
-        motion.keys.push_back(Solve(at(static_cast<f32>(i) / static_cast<f32>(steps))));
-    return motion;
+        sequence.keys.push_back(SolvePose(at(static_cast<f32>(i) / static_cast<f32>(steps))));
+    return sequence;
 }
 
-// speed: units a second; offsets: when each foot comes down, as shares of the time.
-WolfStance Gait(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (&offsets)[4], f32 leap) {
-    WolfStance s;
+// speed: units per second; offsets: time at which each foot touches down, 0 to 1 of the cycle
+WolfPose GaitPose(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (&offsets)[4], f32 leap) {
+    WolfPose s;
     for (u32 i = 0; i < 4; ++i) {
         const FootStep step = StepAt(t - offsets[i], duty, speed * seconds * duty, lift);
-        s.feet[i] = {-1.5f, step.ahead, step.up};
-        s.pitches[i] = 34 * step.swing + 10 * SmoothStep(-0.2f, -0.5f, step.ahead / (speed * seconds * duty));
+        s.feet[i] = {-1.5f, step.forward, step.up};
+        s.footPitches[i] =
+            34 * step.swing + 10 * SmoothStep(-0.2f, -0.5f, step.forward / (speed * seconds * duty));
     }
     const f32 beat = std::sin(t * 6.2831853f), twice = std::sin(t * 12.566371f);
     s.body = {0, 0, -1.2f - leap * 1.4f + (leap > 0 ? beat * leap : twice * 0.5f)};
-    s.pitch = leap * 2.6f * std::cos(t * 6.2831853f), s.bend = leap * 5 * beat,
-    s.neck = 10 + leap * 4 + 2 * twice, s.roll = leap > 0 ? 0 : beat * 2;
-    s.tail = 6 + leap * 9, s.wag = beat * 6;
+    s.pitch = leap * 2.6f * std::cos(t * 6.2831853f), s.backBend = leap * 5 * beat,
+    s.neckPitch = 10 + leap * 4 + 2 * twice, s.roll = leap > 0 ? 0 : beat * 2;
+    s.tailPitch = 6 + leap * 9, s.tailYaw = beat * 6;
     return s;
 }
 
 f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return SmoothStep(from, top, t) * SmoothStep(to, top, t); }
 
-std::vector<Sequence> Moves() {
+std::vector<Sequence> MakeSequences() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
     const auto idle = [](f32 t) {
-        WolfStance s;
+        WolfPose s;
         const f32 breath = std::sin(t * 12.566371f);
-        s.body.z = -0.3f + 0.15f * breath, s.bend = breath * 0.7f, s.neck = 3 + 1.5f * breath,
-        s.look = 16 * std::sin(t * 6.2831853f), s.wag = 9 * std::sin(t * 6.2831853f + 1), s.jaw = 3 + breath;
+        s.body.z = -0.3f + 0.15f * breath, s.backBend = breath * 0.7f, s.neckPitch = 3 + 1.5f * breath,
+        s.headTurn = 16 * std::sin(t * 6.2831853f), s.tailYaw = 9 * std::sin(t * 6.2831853f + 1),
+        s.jawAngle = 3 + breath;
         return s;
     };
     const auto ready = [](f32 t) {
-        WolfStance s;
+        WolfPose s;
         const f32 breath = std::sin(t * 6.2831853f);
-        s.body = {0, -1.5f, -4.5f + 0.4f * breath}, s.pitch = 5, s.neck = 26 + 2 * breath,
-        s.jaw = 15 + 4 * breath, s.tail = 22;
+        s.body = {0, -1.5f, -4.5f + 0.4f * breath}, s.pitch = 5, s.neckPitch = 26 + 2 * breath,
+        s.jawAngle = 15 + 4 * breath, s.tailPitch = 22;
         for (Coord3f & foot : s.feet) foot.x = 1.8f;
         s.feet[0].y = 3, s.feet[3].y = -3;
         return s;
     };
-    std::vector<Sequence> moves = {Sampled(key(AV_SEQ_IDLE), 4, idle), Sampled(AV_SEQ_FIRST, 4, idle),
-                                   Sampled(key(AV_SEQ_COMBAT_IDLE), 1.2f, ready)};
-    moves.push_back(Sampled(key(AV_SEQ_WALK), 0.72f,
-                            [](f32 t) { return Gait(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0); }));
-    moves.push_back(Sampled(key(AV_SEQ_RUN), 0.42f, [](f32 t) {
-        return Gait(t, 240, 0.42f, 0.30f, 8, {0.06f, 0, 0.5f, 0.56f}, 1.8f);
+    std::vector<Sequence> sequences = {SampleSequence(key(AV_SEQ_IDLE), 4, idle),
+                                       SampleSequence(AV_SEQ_FIRST, 4, idle),
+                                       SampleSequence(key(AV_SEQ_COMBAT_IDLE), 1.2f, ready)};
+    sequences.push_back(SampleSequence(key(AV_SEQ_WALK), 0.72f, [](f32 t) {
+        return GaitPose(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0);
+    }));
+    sequences.push_back(SampleSequence(key(AV_SEQ_RUN), 0.42f, [](f32 t) {
+        return GaitPose(t, 240, 0.42f, 0.30f, 8, {0.06f, 0, 0.5f, 0.56f}, 1.8f);
     }));
     for (u32 i = 3; i < 5; ++i)
-        moves[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, moves[i].seconds * 0.5f}};
-    // Springs at a throat, and snaps
-    moves.push_back(Sampled(key(AV_SEQ_ATTACK), 1, [&](f32 t) {
-        WolfStance s = ready(0);
+        sequences[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
+                               {AV_EVENT_FOOT_LEFT, sequences[i].seconds * 0.5f}};
+    // Leaps at the opponent's throat and bites.
+    sequences.push_back(SampleSequence(key(AV_SEQ_ATTACK), 1, [&](f32 t) {
+        WolfPose s = ready(0);
         const f32 back = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
         s.body = {0, -1.5f - 7 * back + 15 * spring, -4.5f - 4 * back + 13 * spring},
-        s.pitch = 5 + 6 * back - 27 * spring, s.neck = 26 + 6 * back - 22 * spring;
-        s.jaw = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
-        s.tail = 22 + 14 * spring;
+        s.pitch = 5 + 6 * back - 27 * spring, s.neckPitch = 26 + 6 * back - 22 * spring;
+        s.jawAngle = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
+        s.tailPitch = 22 + 14 * spring;
         for (u32 i : {0u, 1u})
-            s.feet[i].z = 15 * spring, s.feet[i].y += 15 * spring, s.pitches[i] = 40 * spring;
+            s.feet[i].z = 15 * spring, s.feet[i].y += 15 * spring, s.footPitches[i] = 40 * spring;
         return s;
     }));
-    moves.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
-    moves.push_back(Sampled(key(AV_SEQ_FLINCH), 0.5f, [&](f32 t) {
-        WolfStance s = ready(0);
+    sequences.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
+    sequences.push_back(SampleSequence(key(AV_SEQ_FLINCH), 0.5f, [&](f32 t) {
+        WolfPose s = ready(0);
         const f32 hit = Pulse(t, 0, 0.25f, 1);
-        s.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, s.look = 30 * hit, s.neck = 26 + 12 * hit,
-        s.roll = 6 * hit, s.tail = 22 - 40 * hit;
+        s.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, s.headTurn = 30 * hit,
+        s.neckPitch = 26 + 12 * hit, s.roll = 6 * hit, s.tailPitch = 22 - 40 * hit;
         return s;
     }));
-    moves.back().boneMask =
-        1u << NECK | 1u << HEAD | 1u << JAW | 1u << TAIL | 1u << TIP;  // it bites and runs on
-    const auto falling = [&](f32 t) {  // the legs give way, and it falls on its side
-        WolfStance s = ready(0);
+    sequences.back().boneMask =
+        // other bones continue to run or attack
+        1u << NECK | 1u << HEAD | 1u << JAW | 1u << TAIL | 1u << TIP;
+    const auto falling = [&](f32 t) {  // collapses and falls on its side
+        WolfPose s = ready(0);
         const f32 sink = SmoothStep(0, 0.4f, t), fall = SmoothStep(0.3f, 0.8f, t);
         s.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, s.roll = 86 * fall,
-        s.pitch = 5 * (1 - fall), s.neck = 26 + 12 * sink * (1 - fall) - 16 * fall, s.tail = 22 - 30 * fall,
-        s.jaw = 12;
-        for (u32 i = 0; i < 4; ++i) {  // both sides' feet end in front of the belly, one above the other
+        s.pitch = 5 * (1 - fall), s.neckPitch = 26 + 12 * sink * (1 - fall) - 16 * fall,
+        s.tailPitch = 22 - 30 * fall, s.jawAngle = 12;
+        // the feet of both sides end in front of the belly, one pair above the other
+        for (u32 i = 0; i < 4; ++i) {
             const f32 side = i % 2 ? -1.0f : 1.0f;
             s.feet[i] =
                 Mix(s.feet[i],
                     Coord3f{i % 2 ? 29.0f : -26.0f, (i < 2 ? 5.0f : -5.0f) + side * 2, i % 2 ? 11.0f : 2.5f},
                     fall),
-            s.pitches[i] = 30 * fall;
+            s.footPitches[i] = 30 * fall;
         }
         return s;
     };
-    moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, falling));
-    moves.push_back(Sampled(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
-    moves.push_back(Sampled(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
-    moves.push_back(Sampled(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
-    return moves;
+    sequences.push_back(SampleSequence(key(AV_SEQ_DIE), 1.5f, falling));
+    sequences.push_back(SampleSequence(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
+    sequences.push_back(SampleSequence(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
+    sequences.push_back(SampleSequence(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
+    return sequences;
 }
 
 }  // namespace
 
 void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & paint,
                     const std::function<Mesh(const Mesh & coat)> & makeTufts) {
-    TriangleMesh surface = TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {MESH_MIRROR_PLANE});
+    TriangleMesh triangles =
+        TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {MESH_MIRROR_PLANE});
     const auto face = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
-    TriangleMeshSimplify(&surface, 620, face);
-    u8 twins[32];
-    for (u8 i = 0; i < 32; ++i) twins[i] = i < WOLF_BONES ? Twin(i) : i;
-    MeshParams plan = {};
-    plan.model = plan.boneModel = &body, plan.mirrorBones = twins, plan.jointSoftness = 1.2f, plan.texelDensity = face,
-    plan.normalStep = 0.4f, plan.occlusionRange = 4, plan.painter = paint;
+    TriangleMeshSimplify(&triangles, 620, face);
+    u8 mirrorBones[32];
+    for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i < WOLF_BONES ? MirrorBone(i) : i;
+    MeshParams params = {};
+    params.model = params.boneModel = &body, params.mirrorBones = mirrorBones, params.jointSoftness = 1.2f,
+    params.texelDensity = face, params.normalStep = 0.4f, params.occlusionRange = 4, params.painter = paint;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
     ModelFile model(fileId, bones);
-    plan.width = 512;
-    const Mesh coat = MeshMake(surface, plan);
+    params.width = 512;
+    const Mesh coat = MeshMake(triangles, params);
     model.AddTexturedMesh(coat, FINISH_GLOWING);
     if (makeTufts) model.AddTexturedMesh(makeTufts(coat), FINISH_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
@@ -351,17 +362,18 @@ void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & paint,
     model.file.header.framingRadius = 20;
     model.AddAttachPoint(AV_ATTACH_CHEST, CHEST, At(0, 12, 38)),
         model.AddAttachPoint(AV_ATTACH_HEAD, HEAD, At(0, 38, 50));
-    model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}), model.AddAttachPoint(AV_ATTACH_PORTRAIT, HEAD, At(0, 38, 49));
+    model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}),
+        model.AddAttachPoint(AV_ATTACH_PORTRAIT, HEAD, At(0, 38, 49));
     model.AddAttachPoint(AV_ATTACH_LAUNCH, HEAD, At(0, 48, 47));
     model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, FORE_R + 2, PAWS[0]),
         model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, FORE_L + 2, PAWS[1]);
     for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAW, At(x, 47, 46));
     CreatureAddSounds(&model, 0);
-    SequencesWrite(Moves(), &model.file);
+    SequencesWrite(MakeSequences(), &model.file);
     model.Write();
 }
 
 void WolfWrite() {
     const SdfModel body = Body();
-    WolfModelWrite(CREATURE_WOLF, body, Pelt, [&](const Mesh & coat) { return Tufts(body, coat); });
+    WolfModelWrite(CREATURE_WOLF, body, PaintPelt, [&](const Mesh & coat) { return MakeTufts(body, coat); });
 }

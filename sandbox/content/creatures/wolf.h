@@ -1,6 +1,6 @@
-// wolf.h - the build of a wolf, for the wolf itself and for hounds: bones, movements, and the parts that they share.
+// wolf.h - bones, animations and body parts shared by wolves and hounds.
 #pragma once
-#include "sandbox/builder/model/skin.h"
+#include "sandbox/builder/model/mesh.h"
 
 enum WolfBone : u8 {
     ROOT,
@@ -19,13 +19,14 @@ enum WolfBone : u8 {
     WOLF_BONES = HIND_L + 3
 };
 
-SdfModel WolfTrunk();  // with neck and skull
+SdfModel WolfTrunk();  // includes neck and skull
 void WolfAddLegs(SdfModel * wolf);
-void WolfAddPair(SdfModel * solid, const Sdf & form, f32 blend, u8 bone);  // the form, and its mirror image
+// adds a shape and its mirror image
+void WolfAddPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);
 
 void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color);  // nose, mouth and eyes
 bool WolfIsIris(const Coord3f & p);
 
-// makeTufts: fur that stands out; may be empty.
+// makeTufts: creates fur that stands out; optional
 void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & paint,
-                    const std::function<Mesh(const Mesh & coat)> & makeTufts = {});
+                    const std::function<Mesh(const Mesh & bodyMesh)> & makeTufts = {});

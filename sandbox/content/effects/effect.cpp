@@ -1,5 +1,5 @@
 #include "sandbox/content/effects/effect.h"
-#include "sandbox/builder/model/stuff.h"
+#include "sandbox/builder/model/materials.h"
 #include <algorithm>
 
 Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
@@ -10,13 +10,13 @@ Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
     for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {40, 90, -40};
 }
 
-static Image Shape(const std::function<f32(f32, f32)> & light, u32 side = 64) {
+static Image PaintMask(const std::function<f32(f32, f32)> & light, u32 side = 64) {
     return ImagePaint(
         side, side, [&](f32 u, f32 v) { return Color{1, 1, 1, Clamp(light(u * 2 - 1, v * 2 - 1))}; }, false);
 }
 
-u32 Effect::AddBone(const Coord3f & at) {
-    model.file.bones.Add({0, at});
+u32 Effect::AddBone(const Coord3f & position) {
+    model.file.bones.Add({0, position});
     return model.file.bones.Count() - 1;
 }
 
@@ -30,116 +30,126 @@ void Effect::Fade(u32 mesh, f32 begin, f32 top, f32 end) {
 }
 
 void Effect::AddSparks(const Glow & glow, const Sparks & s) {
-    if (m_puff == MDL_NONE) {
-        m_puff = model.AddGlowMaterial(Shape(
+    if (m_sparkMaterial == MDL_NONE) {
+        m_sparkMaterial = model.AddGlowMaterial(PaintMask(
             [](f32 x, f32 y) { return std::pow(std::max(0.0f, 1 - std::hypot(x, y)), 1.5f) * 1.3f; }, 32));
-        if (s.isDust) model.file.materials[m_puff].blend = GR_TEXOP_BLEND_ALPHA;
+        if (s.isDust) model.file.materials[m_sparkMaterial].blend = GR_TEXOP_BLEND_ALPHA;
     }
-    const u32 number = m_switches++;
-    const f32 period = std::max(s.to - s.from, 0.001f) / static_cast<f32>(s.count);
+    const u32 emitter = m_emitterCount++;
+    const f32 period = std::max(s.lastSeconds - s.firstSeconds, 0.001f) / static_cast<f32>(s.count);
     const auto color = [&](u32 alpha, u32 rgb) { return (s.isDust ? alpha / 3 : alpha) << 24 | rgb; };
-    model.AddCloud(
-        {m_puff, MDL_NONE, s.size, {}, s.pull, 0.4f, {s.life * 0.6f, s.life}, GR_CLOUD_QUAD_GEOMETRY},
-        {{s.bone,
-          s.at,
-          number,
-          {s.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
-           period,
-           {0, s.radius},
-           s.way,
-           {0, 0},
-           {0, 0},
-           {s.speed * 0.4f, s.speed},
-           {1, 1}}}},
-        {{0, color(0xFF, glow.young)},
-         {s.life * 0.3f, color(0xE0, glow.grown)},
-         {s.life, color(0, glow.old)}},
-        {{0, s.size}, {s.life, s.size * (s.isDust ? 2.6f : 0.45f)}});
+    model.AddCloud({m_sparkMaterial,
+                    MDL_NONE,
+                    s.size,
+                    {},
+                    s.acceleration,
+                    0.4f,
+                    {s.lifeSeconds * 0.6f, s.lifeSeconds},
+                    GR_CLOUD_QUAD_GEOMETRY},
+                   {{s.bone,
+                     s.position,
+                     emitter,
+                     {s.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
+                      period,
+                      {0, s.radius},
+                      s.velocity,
+                      {0, 0},
+                      {0, 0},
+                      {s.speed * 0.4f, s.speed},
+                      {1, 1}}}},
+                   {{0, color(0xFF, glow.young)},
+                    {s.lifeSeconds * 0.3f, color(0xE0, glow.grown)},
+                    {s.lifeSeconds, color(0, glow.old)}},
+                   {{0, s.size}, {s.lifeSeconds, s.size * (s.isDust ? 2.6f : 0.45f)}});
     std::vector<std::pair<f32, f32>> keys;
-    if (s.from > 0.001f) keys.push_back({0, 0});
-    keys.push_back({s.from, 1});
-    if (s.to < motion.seconds) keys.push_back({s.to, 0});
-    motion.tracks.push_back({MDL_TRACK_SWITCH, number, keys});
+    if (s.firstSeconds > 0.001f) keys.push_back({0, 0});
+    keys.push_back({s.firstSeconds, 1});
+    if (s.lastSeconds < motion.seconds) keys.push_back({s.lastSeconds, 0});
+    motion.tracks.push_back({MDL_TRACK_SWITCH, emitter, keys});
 }
 
-static Mesh Card(const Coord3f & at, const Coord3f & right, const Coord3f & down) {
-    Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) { return at + right * (u * 2 - 1) + down * (v * 2 - 1); });
-    return card;
+static Mesh MakeQuad(const Coord3f & position, const Coord3f & right, const Coord3f & down) {
+    Mesh quad =
+        MeshGrid(1, 1, [&](f32 u, f32 v) { return position + right * (u * 2 - 1) + down * (v * 2 - 1); });
+    return quad;
 }
 
-static void Tint(Mesh * skin, u32 bone) {
-    for (MeshVertex & v : skin->vertices) std::fill(v.bones, v.bones + 4, static_cast<u8>(bone));
+static void AssignBone(Mesh * mesh, u32 bone) {
+    for (MeshVertex & v : mesh->vertices) std::fill(v.bones, v.bones + 4, static_cast<u8>(bone));
 }
 
-static Image Colored(Image picture, u32 color) {
-    for (u32 & texel : picture.argb) texel = (texel & 0xFF000000) | color;
-    return picture;
+static Image Colorize(Image image, u32 color) {
+    for (u32 & texel : image.argb) texel = (texel & 0xFF000000) | color;
+    return image;
 }
 
-void Effect::AddRing(u32 color, f32 from, f32 to, f32 begin, f32 end, const Coord3f & at,
-                     const Coord3f & out) {
-    const u32 material =
-        model.AddGlowMaterial(Colored(Shape([](f32 x, f32 y) {
-                                          const f32 r = std::hypot(x, y);
-                                          return 0.85f * SmoothStep(0.55f, 0.86f, r) * SmoothStep(1.0f, 0.88f, r) +
-                                                 0.18f * SmoothStep(0.9f, 0.2f, r) * SmoothStep(0.1f, 0.7f, r);
-                                      }),
-                                      color));
-    const u32 bone = AddBone(at);
-    const Coord3f right = Normalize(Cross(out, std::fabs(out.y) < 0.9f ? VEC_FRONT : VEC_RIGHT)),
-                  down = Cross(right, out);
-    Mesh card = Card(at, right, down);
-    Tint(&card, bone);
-    Fade(model.file.meshes.Count(), begin, begin + (end - begin) * 0.2f, end);
-    model.AddMesh(card, material);
-    motion.tracks.push_back(
-        {MDL_TRACK_SCALE,
-         bone,
-         {{begin, std::max(from, 0.1f)}, {Mix(begin, end, 0.45f), Mix(from, to, 0.72f)}, {end, to}}});
-}
-
-void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Coord3f & at) {
+void Effect::AddRing(u32 color, f32 firstSeconds, f32 lastSeconds, f32 begin, f32 end,
+                     const Coord3f & position, const Coord3f & normal) {
     const u32 material = model.AddGlowMaterial(
-        Colored(Shape([](f32 x, f32 y) {
-                    const f32 r = std::hypot(x, y),
-                              rays = std::max(0.0f, 1 - std::fabs(x * y) * 60) * std::max(0.0f, 1 - r) * 0.5f;
-                    return std::pow(std::max(0.0f, 1 - r), 2.2f) + rays;
-                }),
-                color));
-    const u32 bone = AddBone(at);
-    // Before whatever it lights: inside a body, one half of it would stay dark.
-    Mesh card = Card(at + Coord3f{0, size * 0.7f, 0}, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
-    Tint(&card, bone);
+        Colorize(PaintMask([](f32 x, f32 y) {
+                     const f32 r = std::hypot(x, y);
+                     return 0.85f * SmoothStep(0.55f, 0.86f, r) * SmoothStep(1.0f, 0.88f, r) +
+                            0.18f * SmoothStep(0.9f, 0.2f, r) * SmoothStep(0.1f, 0.7f, r);
+                 }),
+                 color));
+    const u32 bone = AddBone(position);
+    const Coord3f right = Normalize(Cross(normal, std::fabs(normal.y) < 0.9f ? VEC_FRONT : VEC_RIGHT)),
+                  down = Cross(right, normal);
+    Mesh quad = MakeQuad(position, right, down);
+    AssignBone(&quad, bone);
+    Fade(model.file.meshes.Count(), begin, begin + (end - begin) * 0.2f, end);
+    model.AddMesh(quad, material);
+    motion.tracks.push_back({MDL_TRACK_SCALE,
+                             bone,
+                             {{begin, std::max(firstSeconds, 0.1f)},
+                              {Mix(begin, end, 0.45f), Mix(firstSeconds, lastSeconds, 0.72f)},
+                              {end, lastSeconds}}});
+}
+
+void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Coord3f & position) {
+    const u32 material =
+        model.AddGlowMaterial(Colorize(PaintMask([](f32 x, f32 y) {
+                                           const f32 r = std::hypot(x, y),
+                                                     rays = std::max(0.0f, 1 - std::fabs(x * y) * 60) *
+                                                            std::max(0.0f, 1 - r) * 0.5f;
+                                           return std::pow(std::max(0.0f, 1 - r), 2.2f) + rays;
+                                       }),
+                                       color));
+    const u32 bone = AddBone(position);
+    // In front of what it lights: inside a body, half of it would be hidden.
+    Mesh quad = MakeQuad(position + Coord3f{0, size * 0.7f, 0}, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
+    AssignBone(&quad, bone);
     Fade(model.file.meshes.Count(), begin, top, end);
-    model.AddMesh(card, material, MDL_MESH_BILLBOARD);
+    model.AddMesh(quad, material, MDL_MESH_BILLBOARD);
 }
 
 void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32 end) {
-    const u32 material =
-        model.AddGlowMaterial(Colored(Shape([](f32 x, f32 y) {
-                                          const f32 streaks = 0.6f + 0.6f * Noise({x * 6, y * 0.7f, 2});
-                                          return std::pow(std::max(0.0f, 1 - x * x), 1.5f) *
-                                                 SmoothStep(-1, 0.6f, y) * SmoothStep(1.0f, 0.9f, y) * streaks * 0.7f;
-                                      }),
-                                      color));
+    const u32 material = model.AddGlowMaterial(Colorize(PaintMask([](f32 x, f32 y) {
+                                                            const f32 streaks =
+                                                                0.6f + 0.6f * Noise({x * 6, y * 0.7f, 2});
+                                                            return std::pow(std::max(0.0f, 1 - x * x), 1.5f) *
+                                                                   SmoothStep(-1, 0.6f, y) *
+                                                                   SmoothStep(1.0f, 0.9f, y) * streaks * 0.7f;
+                                                        }),
+                                                        color));
     const u32 bone = AddBone({});
-    Mesh card = Card(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
-    Tint(&card, bone);
+    Mesh quad = MakeQuad(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
+    AssignBone(&quad, bone);
     Fade(model.file.meshes.Count(), begin, top, end);
-    model.AddMesh(card, material, MDL_MESH_UPRIGHT);
+    model.AddMesh(quad, material, MDL_MESH_UPRIGHT);
 }
 
-void Effect::AddSolid(Mesh skin, f32 begin, f32 end) {
+void Effect::AddMesh(Mesh mesh, f32 begin, f32 end) {
     const u32 bone = AddBone({});
-    Tint(&skin, bone);
-    model.AddTexturedMesh(skin, FINISH_GLOWING);
+    AssignBone(&mesh, bone);
+    model.AddTexturedMesh(mesh, FINISH_GLOWING);
     motion.tracks.push_back(
         {MDL_TRACK_SCALE, bone, {{begin, 0.05f}, {begin + 0.12f, 1}, {end - 0.3f, 0.94f}, {end, 0.01f}}});
 }
 
-void Effect::Write(const SourceLocation & place) {
+void Effect::Write(const SourceLocation & location) {
     if (motion.keys.empty()) motion.keys.push_back(std::vector<BonePose>(model.file.bones.Count()));
     motion.boneMask = motion.keys.size() > 1 ? ~0ull : 0;
     SequencesWrite({motion}, &model.file);
-    model.Write(place);
+    model.Write(location);
 }

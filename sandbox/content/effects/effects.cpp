@@ -1,5 +1,5 @@
-// What flashes, rises, and fades: the effects of fights, of magic, and of the ground.
-#include "sandbox/builder/model/stuff.h"
+// Visual effects of combat, magic and the ground.
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/content/effects/effect.h"
 #include "sandbox/content/effects/files.h"
 #include "sandbox/content/sounds/files.h"
@@ -14,28 +14,28 @@ constexpr Glow FIRE = {0xFFF0B0, 0xFF8828, 0x801808}, ICE = {0xFFFFFF, 0xA0DCFF,
 constexpr Glow PALE = {0xFFFFFF, 0xFFF4C0, 0x807040}, DUSKY = {0xD8C0FF, 0x7048C0, 0x201040},
                STORMY = {0xFFFFFF, 0xB0A8FF, 0x4028A0};
 
-Mesh Icicles() {  // a ring of them, around the feet
+Mesh MakeIcicles() {  // a ring of icicles around the feet
     SdfModel ice;
     for (u32 i = 0; i < 11; ++i) {
-        const f32 turn = static_cast<f32>(i) * 0.571f + 0.5f * HashFraction(i, 1, 4),
-                  high = 14 + 40 * HashFraction(i, 2, 4), far = 22 + 12 * HashFraction(i, 3, 4),
-                  x = std::sin(turn), y = std::cos(turn);
-        ice.Add(SdfRoundCone(At(x * far, y * far, -4),
-                             At(x * (far + high * 0.4f), y * (far + high * 0.4f), high), 3 + high * 0.06f,
-                             0.2f));
+        const f32 angle = static_cast<f32>(i) * 0.571f + 0.5f * HashFraction(i, 1, 4),
+                  height = 14 + 40 * HashFraction(i, 2, 4), distance = 22 + 12 * HashFraction(i, 3, 4),
+                  x = std::sin(angle), y = std::cos(angle);
+        ice.Add(SdfRoundCone(At(x * distance, y * distance, -4),
+                             At(x * (distance + height * 0.4f), y * (distance + height * 0.4f), height),
+                             3 + height * 0.06f, 0.2f));
     }
-    return MeshMakeRigid(ice, {{-58, -58, -58}, {58, 58, 6}},
-                 {1.8f, 280, 128, 128, false, [](const SurfacePoint & s) {
-                      const f32 up = Clamp(-s.position.z / 42), crack = Noise(s.position * 0.3f),
-                                side = Clamp(0.5f + 0.5f * s.normal.x - 0.3f * s.normal.z);
-                      const Color color =
-                          Mix(Mix(Color{0.13f, 0.30f, 0.42f}, Color{0.50f, 0.74f, 0.84f}, side),
-                              Color{0.92f, 0.98f, 1}, 0.7f * up * up);
-                      return LayerColors{color * (0.65f + 0.6f * crack), color * (0.35f * up * crack)};
-                  }});
+    return MeshMakeRigid(
+        ice, {{-58, -58, -58}, {58, 58, 6}},
+        {1.8f, 280, 128, 128, false, [](const SurfacePoint & s) {
+             const f32 heightFraction = Clamp(-s.position.z / 42), crack = Noise(s.position * 0.3f),
+                       side = Clamp(0.5f + 0.5f * s.normal.x - 0.3f * s.normal.z);
+             const Color color = Mix(Mix(Color{0.13f, 0.30f, 0.42f}, Color{0.50f, 0.74f, 0.84f}, side),
+                                     Color{0.92f, 0.98f, 1}, 0.7f * heightFraction * heightFraction);
+             return LayerColors{color * (0.65f + 0.6f * crack), color * (0.35f * heightFraction * crack)};
+         }});
 }
 
-void Fights() {
+void WriteCombatEffects() {
     Effect hit(AV_FILE_HIT, 0.5f);
     hit.AddSparks(STEELY, {16, 1.7f, 0.38f, 85, 1, {}, {0, 0, 120}});
     hit.AddLight(0xFFD890, 17, 0, 0.04f, 0.2f);
@@ -48,15 +48,15 @@ void Fights() {
     heavy.AddSparks(FIRE, {30, 2.6f, 0.55f, 125, 2, {}, {0, 0, 130}});
     heavy.AddLight(0xFFC070, 32, 0, 0.05f, 0.3f), heavy.AddRing(0xFFB060, 4, 34, 0, 0.35f, {}, VEC_FRONT);
     heavy.Write();
-    Effect harm(AV_FILE_DAMAGE, 1.3f);
-    harm.AddSparks(RED, {46, 4, 0.9f, 5, 15, {0, 0, -30}, {0, 0, 46}, 0, 0.6f, At(0, 0, 36)});
-    harm.AddRing(0xD02818, 22, 8, 0, 0.7f);
-    harm.Write();
+    Effect damage(AV_FILE_DAMAGE, 1.3f);
+    damage.AddSparks(RED, {46, 4, 0.9f, 5, 15, {0, 0, -30}, {0, 0, 46}, 0, 0.6f, At(0, 0, 36)});
+    damage.AddRing(0xD02818, 22, 8, 0, 0.7f);
+    damage.Write();
     Effect heal(AV_FILE_HEAL, 1.7f);
     heal.AddSparks(GREEN, {64, 3.2f, 1.1f, 5, 17, {0, 0, -44}, {0, 0, -12}, 0, 1, At(0, 0, 8), true});
     heal.AddRing(0x70F060, 6, 30, 0, 0.9f), heal.AddPillar(0x58D858, 42, 86, 0.05f, 0.4f, 1.4f);
     heal.Write();
-    Effect level(AV_FILE_LEVEL_UP, 2.8f);  // around the middle of a body
+    Effect level(AV_FILE_LEVEL_UP, 2.8f);  // centred on the body
     level.AddSparks(GOLDEN, {110, 3.4f, 1.5f, 8, 22, {0, 0, -58}, {0, 0, -10}, 0, 1.6f, At(0, 0, -32), true});
     level.AddSparks(GOLDEN, {50, 2.4f, 1.1f, 70, 3, {0, 0, -30}, {0, 0, 70}, 0.45f, 0.6f, At(0, 0, 18)});
     level.AddRing(0xFFD060, 8, 62, 0.1f, 1.3f, At(0, 0, -35)),
@@ -74,46 +74,47 @@ void Fights() {
     strike.Write();
 }
 
-void Blasts() {  // around whoever is struck; then he burns, freezes, shines or sinks on
+void WriteBlasts() {  // explosions around the target, which then burns, freezes, shines or darkens
     static constexpr Coord3f HEART = At(0, 0, 38), FEET = At(0, 0, 2);
     constexpr struct {
         u32 file;
         Glow glow;
         f32 spark;
-        f32 pull;  // down; smoke and light rise
+        f32 acceleration;  // positive: down; smoke and light rise
         u32 sound;
-        void (*goOn)(Effect * blast);
+        void (*addFollowUp)(Effect * blast);
     } BLASTS[] = {
         {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
          [](Effect * blast) {
              blast->AddSparks(FIRE,
                               {110, 15, 0.6f, 10, 26, {0, 0, -70}, {0, 0, -60}, 0.05f, 0.9f, FEET, true});
          }},
-        {EFFECT_FROST, ICE, 6, 60, SOUND_COLD, [](Effect * blast) { blast->AddSolid(Icicles(), 0, 1.4f); }},
+        {EFFECT_FROST, ICE, 6, 60, SOUND_COLD,
+         [](Effect * blast) { blast->AddMesh(MakeIcicles(), 0, 1.4f); }},
         {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
          [](Effect * blast) { blast->AddPillar(PALE.grown, 54, 130, 0, 0.1f, 0.8f); }},
-        {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK, [](Effect * blast) {  // drawn in from all around
+        {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK, [](Effect * blast) {  // drawn in from all sides
              blast->AddSparks(DUSKY, {80, 12, 0.6f, 6, 30, {0, 0, -46}, {0, 0, 20}, 0.05f, 0.8f, FEET, true});
          }}};
-    for (const auto & [file, glow, spark, pull, sound, goOn] : BLASTS) {
+    for (const auto & [file, glow, spark, acceleration, sound, addFollowUp] : BLASTS) {
         Effect blast(file, 1.5f, AV_ATTACH_GROUND);
-        blast.AddSparks(glow, {70, spark, 0.8f, 62, 9, {}, {0, 0, pull}, 0, 0.2f, HEART});
+        blast.AddSparks(glow, {70, spark, 0.8f, 62, 9, {}, {0, 0, acceleration}, 0, 0.2f, HEART});
         blast.AddSparks(glow, {34, 2.4f, 0.9f, 130, 2, {}, {0, 0, 130}, 0, 0.06f, HEART});
         blast.AddLight(glow.grown, 74, 0, 0.08f, 0.7f, HEART);
         blast.AddRing(glow.grown, 22, 82, 0, 0.6f, FEET);
-        goOn(&blast);
+        addFollowUp(&blast);
         blast.model.AddSound(AV_SOUND_IMPACT, sound);
         blast.Write();
     }
 }
 
-void Magic() {
+void WriteMagicEffects() {
     constexpr struct {
         u32 file;
         Glow glow;
         f32 seconds = 1.2f;
         f32 spark = 2.6f, speed = 13;
-        f32 pull = -14;  // down
+        f32 acceleration = -14;  // positive: down
     } CASTS[] = {{EFFECT_CAST, BLUE},
                  {EFFECT_CAST_LONG, BLUE, 5.5f},
                  {EFFECT_CAST_FLAME, FIRE, 1.2f, 5.5f, 7, -90},
@@ -121,16 +122,16 @@ void Magic() {
                  {EFFECT_CAST_STORM, STORMY, 1.2f, 1.8f, 70, 0},
                  {EFFECT_CAST_GLARE, GOLDEN, 1.2f, 2.8f, 16, -30},
                  {EFFECT_CAST_SHADE, DUSKY, 1.2f, 5.5f, 10, 40}};
-    for (const auto & [file, glow, seconds, spark, speed, pull] : CASTS) {
-        Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one is shown on each hand
+    for (const auto & [file, glow, seconds, spark, speed, acceleration] : CASTS) {
+        Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one effect per hand
         const u32 sparks = static_cast<u32>(48 * seconds);
-        cast.AddSparks(glow, {sparks, spark, 0.5f, speed, 3, {}, {0, 0, pull}, 0, seconds - 0.1f}),
+        cast.AddSparks(glow, {sparks, spark, 0.5f, speed, 3, {}, {0, 0, acceleration}, 0, seconds - 0.1f}),
             cast.AddLight(glow.grown, 20, 0, seconds - 0.9f, seconds);
         cast.Write();
     }
     Effect jolt(EFFECT_JOLT, 0.9f, AV_ATTACH_CHEST);
     jolt.AddSparks(STORMY, {50, 2, 0.4f, 110, 10, {}, {0, 0, 90}, 0, 0.4f});
-    for (const f32 begin : {0.0f, 0.16f, 0.34f})  // it flickers
+    for (const f32 begin : {0.0f, 0.16f, 0.34f})  // flickers
         jolt.AddLight(STORMY.grown, 66 - 60 * begin, begin, begin + 0.03f, begin + 0.16f);
     jolt.AddRing(STORMY.grown, 20, 70, 0, 0.4f, At(0, 0, -34));
     jolt.Write();
@@ -143,7 +144,7 @@ void Magic() {
     ritual.AddSparks(GOLDEN, {34, 1.7f, 0.9f, 2, 18, {0, 0, -17}, {}, 0, 1.8f, At(0, 0, 3), true}),
         ritual.AddRing(0xFFC860, 14, 30, 0, 2);
     ritual.Write();
-    // A band of light that turns around whoever wears it, as long as he does
+    // A band of light that rotates around the agent while the skill lasts.
     Effect aura(EFFECT_AURA, 4, AV_ATTACH_GROUND);
     aura.AddSparks(GOLDEN, {56, 1.7f, 1.5f, 2, 18, {0, 0, -17}, {}, 0, 4, At(0, 0, 3), true});
     aura.AddRing(0xFFC860, 23, 23, -0.5f, 100);
@@ -165,7 +166,8 @@ void Magic() {
         [](f32, f32 v) { return Color{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)}; },
         false));
     const auto end = MdlLightningEndpoint{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
-    bolt.file.header.attachKey = AV_ATTACH_CHEST;  // on both: without it, it joins nothing
+    // needed on both agents, otherwise the bolt connects nothing
+    bolt.file.header.attachKey = AV_ATTACH_CHEST;
     bolt.file.header.flags = MDL_FLAG_BEAM | MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
     bolt.file.lightnings.Add({light,
                               0,
@@ -181,8 +183,8 @@ void Magic() {
     bolt.Write();
 }
 
-void Ground() {
-    Effect cursor(AV_FILE_TARGET_CURSOR, 0.8f);  // where one goes to
+void WriteGroundEffects() {
+    Effect cursor(AV_FILE_TARGET_CURSOR, 0.8f);  // the location that the player walks to
     cursor.AddRing(0xFFD870, 20, 5, 0, 0.7f), cursor.AddRing(0xFFF0B0, 30, 9, 0.12f, 0.8f),
         cursor.AddSparks(GOLDEN, {9, 1.4f, 0.5f, 6, 6, {0, 0, -16}, {}, 0, 0.2f, {}, true});
     cursor.Write();
@@ -213,9 +215,9 @@ void Ground() {
     Effect splash(EFFECT_SPLASH, 1);
     splash.AddSparks(WATER, {40, 1.8f, 0.7f, 30, 6, {0, 0, -62}, {0, 0, 190}, 0, 0.1f, {}, true}),
         splash.AddRing(0x90B8D0, 5, 32, 0, 0.9f);
-    splash.model.file.header.fileFlags = 0;  // whoever has fallen in wades on
+    splash.model.file.header.fileFlags = 0;  // stays in place when the agent walks on
     splash.Write();
-    // Rings that spread from whoever stands in water, and foam behind whoever wades
+    // Rings around an agent in water, and foam behind it while it moves.
     Effect wake(EFFECT_WAKE, 1.6f);
     wake.AddRing(0x7898A8, 8, 30, 0, 1.5f), wake.AddRing(0x587888, 6, 22, 0.7f, 1.6f);
     wake.AddSparks(WATER, {22, 2.2f, 0.6f, 12, 8, {0, 0, -14}, {0, 0, 60}, 0, 1.6f, {}, true});
@@ -231,9 +233,9 @@ void Ground() {
     wake.model.Write();
 }
 
-// --- what floats over heads
+// --- floating markers
 
-std::vector<std::vector<BonePose>> Hovering(u32 steps) {  // turns once, and bobs twice
+std::vector<std::vector<BonePose>> MakeHoverKeys(u32 steps) {  // rotates once and bobs twice
     std::vector<std::vector<BonePose>> keys;
     for (u32 i = 0; i <= steps; ++i) {
         const f32 t = static_cast<f32>(i) / static_cast<f32>(steps);
@@ -242,24 +244,25 @@ std::vector<std::vector<BonePose>> Hovering(u32 steps) {  // turns once, and bob
     return keys;
 }
 
-void Floating(u32 fileId, const SdfModel & solid, const Coord3f & over, const Color & color, f32 size = 1,
-              u32 attachKey = AV_ATTACH_CHEST) {
+void WriteFloatingMarker(u32 fileId, const SdfModel & solid, const Coord3f & over, const Color & color,
+                         f32 size = 1, u32 attachKey = AV_ATTACH_CHEST) {
     ModelFile model(fileId, {{MDL_NONE, {}}, {0, over}});
-    Mesh skin = MeshMakeRigid(solid, {{-7, -4, -18}, {7, 4, 2}},
-                      {0.5f, 150, 64, 64, false, [=](const SurfacePoint & s) {
-                           const f32 shine =
-                               0.35f + 0.65f * SmoothStep(-0.5f, 0.8f, -s.normal.z * 0.7f + s.normal.x * 0.3f);
-                           return LayerColors{color * shine, color * (0.45f * shine)};
-                       }});
-    MeshTransform(&skin, over, 0, size, 1);
-    model.AddTexturedMesh(skin, FINISH_GLOWING);
+    Mesh mesh = MeshMakeRigid(solid, {{-7, -4, -18}, {7, 4, 2}},
+                              {0.5f, 150, 64, 64, false, [=](const SurfacePoint & s) {
+                                   const f32 shine =
+                                       0.35f + 0.65f * SmoothStep(-0.5f, 0.8f,
+                                                                  -s.normal.z * 0.7f + s.normal.x * 0.3f);
+                                   return LayerColors{color * shine, color * (0.45f * shine)};
+                               }});
+    MeshTransform(&mesh, over, 0, size, 1);
+    model.AddTexturedMesh(mesh, FINISH_GLOWING);
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW;
-    SequencesWrite({{AV_SEQ_FIRST, 4, {}, Hovering(24)}}, &model.file);
+    SequencesWrite({{AV_SEQ_FIRST, 4, {}, MakeHoverKeys(24)}}, &model.file);
     model.Write();
 }
 
-SdfModel MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
+SdfModel MarkerShape(u32 kind) {  // flat, about 14 units high, with its lower end at 0
     SdfModel s;
     const auto bar = [&](f32 x0, f32 h0, f32 x1, f32 h1, f32 r) {
         s.Add(SdfRoundCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
@@ -293,9 +296,12 @@ SdfModel MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
                            SdfBox(At(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
             s.Subtract(SdfTorus(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
             s.Subtract(SdfTorus(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
-        break;                                                                               // a coin
-    case 5: s.Add(SdfBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1); break;  // a hammer
-    case 6: s.Add(SdfRoundCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;  // here
+        break;  // a coin
+    case 5:
+        s.Add(SdfBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1);
+        break;  // a hammer
+    // a pointer
+    case 6: s.Add(SdfRoundCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;
     default:  // a book
         for (const f32 side : {1.0f, -1.0f})
             s.Add(SdfBox(At(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
@@ -304,18 +310,18 @@ SdfModel MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
     return s;
 }
 
-void Markers() {
-    constexpr f32 SIZE = 1.8f;  // they are looked for across a square
+void WriteMarkers() {
+    constexpr f32 SIZE = 1.8f;  // large enough to be found across a town square
     constexpr Color COLORS[MARKER_COLORS] = {
         {1.0f, 0.76f, 0.22f}, {0.36f, 0.86f, 0.42f}, {0.40f, 0.70f, 1.0f}};
     for (u32 kind = 0; kind < MARKER_KINDS; ++kind)
         for (u32 color = 0; color < MARKER_COLORS; ++color)
-            Floating(MARKER_FIRST + color * MARKER_KINDS + kind, MarkerShape(kind), At(0, 0, 33),
-                     COLORS[color], SIZE);
+            WriteFloatingMarker(MARKER_FIRST + color * MARKER_KINDS + kind, MarkerShape(kind), At(0, 0, 33),
+                                COLORS[color], SIZE);
     SdfModel gem, crown;
     gem.Add(
         SdfIntersect(SdfEllipsoid(At(0, 0, 5), {3.4f, 3.4f, 5}), SdfBox(At(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));
-    Floating(AV_FILE_STATUS_MARKER, gem, At(0, 0, 33), {0.55f, 0.72f, 1.0f});
+    WriteFloatingMarker(AV_FILE_STATUS_MARKER, gem, At(0, 0, 33), {0.55f, 0.72f, 1.0f});
     crown.Add(SdfTorus(At(0, 0, 2), VEC_UP, 3.4f, 0.75f));
     for (u32 i = 0; i < 5; ++i)
         crown.Add(SdfRoundCone(At(3.4f * std::sin(static_cast<f32>(i) * 1.2566f),
@@ -324,11 +330,11 @@ void Markers() {
                                   3.9f * std::cos(static_cast<f32>(i) * 1.2566f), 6),
                                0.8f, 0.25f),
                   0.2f);
-    Floating(AV_FILE_TEAM_OBJECT, crown, At(0, 0, 12), {1.0f, 0.80f, 0.36f}, 1, AV_ATTACH_HEAD);
+    WriteFloatingMarker(AV_FILE_TEAM_OBJECT, crown, At(0, 0, 12), {1.0f, 0.80f, 0.36f}, 1, AV_ATTACH_HEAD);
 }
 
-// Flags of cloth that a party's followers are sent to, in the colours that they have on the compass
-void Flags() {
+// Flags for the positions of party members, in the same colours as on the compass.
+void WriteFlags() {
     constexpr struct {
         u32 file;
         Color color;
@@ -340,10 +346,11 @@ void Flags() {
     SdfModel pole;
     pole.Add(SdfRoundCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
     pole.Add(SdfEllipsoid(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
-    const Mesh wood = MeshMakeRigid(pole, {{-3, -3, -79}, {3, 3, 5}},
-                            {0.7f, 60, 32, 64, false, [](const SurfacePoint & s) {
-                                 return LayerColors{-s.position.z > 71.5f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_UP)};
-                             }});
+    const Mesh wood =
+        MeshMakeRigid(pole, {{-3, -3, -79}, {3, 3, 5}},
+                      {0.7f, 60, 32, 64, false, [](const SurfacePoint & s) {
+                           return LayerColors{-s.position.z > 71.5f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_UP)};
+                       }});
     for (const auto & flag : FLAGS) {
         ModelFile model(flag.file, {{MDL_NONE, {}}});
         model.AddTexturedMesh(wood, FINISH_PLAIN);
@@ -351,7 +358,7 @@ void Flags() {
             const f32 from = 0.5f - 0.09f * (static_cast<f32>(flag.stripes) - 1), along = (u - from) / 0.18f;
             const f32 bar = flag.stripes && along > -0.5f && along < static_cast<f32>(flag.stripes) - 0.5f
                                 ? SmoothStep(0.30f, 0.24f, std::fabs(std::remainder(along, 1.0f))) *
-                                      Band(v, 0.22f, 0.78f, 0.03f)
+                                      SmoothBand(v, 0.22f, 0.78f, 0.03f)
                                 : 0;
             const f32 disc = flag.stripes ? 0 : SmoothStep(0.26f, 0.23f, std::hypot(u - 0.5f, v - 0.5f));
             return Mix(flag.color, Color{0.93f, 0.90f, 0.82f}, std::max(bar, disc)) *
@@ -362,7 +369,7 @@ void Flags() {
                         0,
                         model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                                           {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
-                        // The first row is what it hangs from: the pole.
+                        // The cloth hangs from its first row: the pole.
                         [](f32 u, f32 v) { return At(1 + 34 * v, 0, 70 - 25 * u); },
                         [](f32 u, f32 v) { return Coord2f{v, u}; },
                         {},
@@ -372,8 +379,8 @@ void Flags() {
     }
 }
 
-// Feats that players show each other: sparks of many colours, under many names.
-void Feats() {
+// Emotes of achievements: sparks in many colours. Several ids share an effect.
+void WriteAchievementEffects() {
     constexpr u32 SMALL[] = {143808, 143811, 151825, 157995, 345363},
                   GREAT[] = {344776, 344787, 344798, 344801, 344804, 344807,
                              344810, 344813, 344816, 344819, 344822, 344825};
@@ -386,7 +393,7 @@ void Feats() {
     }
     Effect great(GREAT[0], 3, AV_ATTACH_CHEST);
     for (u32 i = 0; i < 4; ++i) {
-        const f32 k = static_cast<f32>(i), turn = k * 1.57f;
+        const f32 k = static_cast<f32>(i), angle = k * 1.57f;
         great.AddSparks(COLORS[i], {46,
                                     3,
                                     1.1f,
@@ -396,31 +403,32 @@ void Feats() {
                                     {0, 0, 60},
                                     0.2f + 0.45f * k,
                                     0.27f + 0.45f * k,
-                                    At(26 * std::sin(turn), 26 * std::cos(turn), 62 + 9 * k)});
+                                    At(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k)});
         great.AddLight(COLORS[i].grown, 36, 0.18f + 0.45f * k, 0.24f + 0.45f * k, 0.7f + 0.45f * k,
-                       At(26 * std::sin(turn), 26 * std::cos(turn), 62 + 9 * k));
+                       At(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k));
     }
     great.Write();
     for (u32 i = 1; i < std::size(GREAT); ++i) ContentLink(GREAT[i], GREAT[0]);
     for (const u32 file : {352171u, 352174u}) ContentLink(file, GREAT[0]);
 }
 
-// In the right hand while a bow is drawn
-void Arrow() {
+// An arrow in the right hand while the bow is drawn.
+void WriteArrowInHand() {
     ModelFile model(AV_FILE_ARROW_IN_HAND, {{MDL_NONE, {}}});
     SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
     arrow.Add(SdfRoundCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
-    Mesh skin = MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
-                      {0.3f, 50, 32, 32, false, [](const SurfacePoint & s) {
-                           return LayerColors{s.position.y > 29  ? Metal(s, STEEL)
-                                       : s.position.y < 1 ? Cloth(s, {0.74f, 0.70f, 0.62f})
-                                                    : Wood(s, WOOD * 1.2f, VEC_FRONT)};
-                       }});
-    // Towards the bow while it is drawn, in the axes of the hand at rest
-    const Rotation turn = RotationBetween(VEC_FRONT, {0, 0, 1}, Normalize({0.655f, -0.3f, 0.69f}), VEC_FRONT);
-    for (MeshVertex & v : skin.vertices) v.position = turn * v.position, v.normal = turn * v.normal;
-    model.AddTexturedMesh(skin, FINISH_PLAIN);
+    Mesh mesh = MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
+                              {0.3f, 50, 32, 32, false, [](const SurfacePoint & s) {
+                                   return LayerColors{s.position.y > 29  ? Metal(s, STEEL)
+                                                      : s.position.y < 1 ? Cloth(s, {0.74f, 0.70f, 0.62f})
+                                                                         : Wood(s, WOOD * 1.2f, VEC_FRONT)};
+                               }});
+    // Points towards the bow, in the coordinates of the hand at rest.
+    const Rotation rotation =
+        RotationBetween(VEC_FRONT, {0, 0, 1}, Normalize({0.655f, -0.3f, 0.69f}), VEC_FRONT);
+    for (MeshVertex & v : mesh.vertices) v.position = rotation * v.position, v.normal = rotation * v.normal;
+    model.AddTexturedMesh(mesh, FINISH_PLAIN);
     model.file.header.attachKey = AV_ATTACH_HAND_RIGHT;
     SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
     model.Write();
@@ -430,5 +438,6 @@ void Arrow() {
 
 void ContentMake() {
     ContentUseSet(CONTENT_BASE);
-    Fights(), Blasts(), Magic(), Ground(), Markers(), Flags(), Feats(), Arrow();
+    WriteCombatEffects(), WriteBlasts(), WriteMagicEffects(), WriteGroundEffects(), WriteMarkers(),
+        WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();
 }

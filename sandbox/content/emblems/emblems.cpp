@@ -1,10 +1,10 @@
-// The emblems of guilds: each charge by itself and in some arrangements. Red, to be turned to any colour; they lie
-// on their side, the upper edge to the right, as tabards do.
+// Guild emblems: each charge in several arrangements. Red, so that they can be tinted to any colour. Rotated like tabards,
+// with the upper edge on the right.
 #include "qv/const/constguild.h"
-#include "sandbox/builder/picture.h"
+#include "sandbox/builder/image.h"
 #include <sstream>
 
-static void Add(cairo_t * to, const std::string & path, f64 mirror) {
+static void AddPath(cairo_t * cairo, const std::string & path, f64 mirror) {
     std::istringstream words(path);
     f64 p[6];
     const auto read = [&](u32 count) {
@@ -12,13 +12,14 @@ static void Add(cairo_t * to, const std::string & path, f64 mirror) {
         for (u32 i = 0; i < count; i += 2) p[i] *= mirror;
     };
     for (char step; words >> step;) switch (step) {
-        case 'M': read(2), cairo_move_to(to, p[0], p[1]); break;
-        case 'L': read(2), cairo_line_to(to, p[0], p[1]); break;
-        case 'C': read(6), cairo_curve_to(to, p[0], p[1], p[2], p[3], p[4], p[5]); break;
+        case 'M': read(2), cairo_move_to(cairo, p[0], p[1]); break;
+        case 'L': read(2), cairo_line_to(cairo, p[0], p[1]); break;
+        case 'C': read(6), cairo_curve_to(cairo, p[0], p[1], p[2], p[3], p[4], p[5]); break;
         case 'O':
-            read(2), words >> p[2], cairo_new_sub_path(to), cairo_arc(to, p[0], p[1], p[2], 0, 6.2831853);
+            read(2), words >> p[2], cairo_new_sub_path(cairo),
+                cairo_arc(cairo, p[0], p[1], p[2], 0, 6.2831853);
             break;
-        case 'Z': cairo_close_path(to); break;
+        case 'Z': cairo_close_path(cairo); break;
         default: ContentFail("charges.txt", 0, "'%c' is no step of a path", step);
         }
     if (!words.eof()) ContentFail("charges.txt", 0, "a number is missing in %s", path.c_str());
@@ -26,42 +27,44 @@ static void Add(cairo_t * to, const std::string & path, f64 mirror) {
 
 struct Charge {
     std::string path;
-    bool isHalf;
+    bool isMirrored;
 };
 
-static void Draw(cairo_t * to, const Charge & charge, f64 x, f64 y, f64 size, f64 turn = 0) {
-    cairo_save(to);
-    cairo_translate(to, x, y);
-    cairo_rotate(to, turn);
-    cairo_scale(to, size / 20, size / 20);
-    cairo_new_path(to);
-    Add(to, charge.path, 1);
-    if (charge.isHalf) Add(to, charge.path, -1);
-    cairo_restore(to);
-    cairo_set_source_rgba(to, 0.25, 0.02, 0.02, 0.9);  // a seam; the face covers its inner half
-    cairo_set_line_width(to, 3.2);
-    cairo_stroke_preserve(to);
-    cairo_set_fill_rule(to, CAIRO_FILL_RULE_EVEN_ODD);
+static void PaintCharge(cairo_t * cairo, const Charge & charge, f64 x, f64 y, f64 size, f64 angle = 0) {
+    cairo_save(cairo);
+    cairo_translate(cairo, x, y);
+    cairo_rotate(cairo, angle);
+    cairo_scale(cairo, size / 20, size / 20);
+    cairo_new_path(cairo);
+    AddPath(cairo, charge.path, 1);
+    if (charge.isMirrored) AddPath(cairo, charge.path, -1);
+    cairo_restore(cairo);
+    cairo_set_source_rgba(cairo, 0.25, 0.02, 0.02, 0.9);  // an outline; the fill covers its inner half
+    cairo_set_line_width(cairo, 3.2);
+    cairo_stroke_preserve(cairo);
+    cairo_set_fill_rule(cairo, CAIRO_FILL_RULE_EVEN_ODD);
     cairo_pattern_t * const light = cairo_pattern_create_linear(x, y - size / 2, x, y + size / 2);
     cairo_pattern_add_color_stop_rgb(light, 0, 0.95, 0.30, 0.24);
     cairo_pattern_add_color_stop_rgb(light, 1, 0.70, 0.12, 0.10);
-    cairo_set_source(to, light);
-    cairo_fill(to);
+    cairo_set_source(cairo, light);
+    cairo_fill(cairo);
     cairo_pattern_destroy(light);
 }
 
-static void Arrange(cairo_t * to, const Charge & charge, u32 arrangement) {
+static void PaintArrangement(cairo_t * cairo, const Charge & charge, u32 arrangement) {
     static const Charge RING = {"O 0 0 10 O 0 0 8.6", false},
                         SHIELD = {"M 0 -10 L 8.6 -8 C 8.6 1 6 7 0 10 Z M 0 "
                                   "-8.6 L 7.4 -6.9 C 7.2 0.6 5 6 0 8.4 Z",
                                   true};
     switch (arrangement) {
-    case 0: return Draw(to, charge, 64, 64, 92);
-    case 1: return Draw(to, RING, 64, 64, 104), Draw(to, charge, 64, 64, 66);
-    case 2: return Draw(to, charge, 38, 64, 48), Draw(to, charge, 90, 64, 48);
-    case 3: return Draw(to, charge, 37, 42, 44), Draw(to, charge, 91, 42, 44), Draw(to, charge, 64, 90, 44);
-    case 4: return Draw(to, SHIELD, 64, 64, 108), Draw(to, charge, 64, 62, 58);
-    default: return Draw(to, charge, 64, 64, 80, 0.785398);
+    case 0: return PaintCharge(cairo, charge, 64, 64, 92);
+    case 1: return PaintCharge(cairo, RING, 64, 64, 104), PaintCharge(cairo, charge, 64, 64, 66);
+    case 2: return PaintCharge(cairo, charge, 38, 64, 48), PaintCharge(cairo, charge, 90, 64, 48);
+    case 3:
+        return PaintCharge(cairo, charge, 37, 42, 44), PaintCharge(cairo, charge, 91, 42, 44),
+               PaintCharge(cairo, charge, 64, 90, 44);
+    case 4: return PaintCharge(cairo, SHIELD, 64, 64, 108), PaintCharge(cairo, charge, 64, 62, 58);
+    default: return PaintCharge(cairo, charge, 64, 64, 80, 0.785398);
     }
 }
 
@@ -79,10 +82,10 @@ void ContentMake() {
     ContentUseSet(CONTENT_BASE);
     for (u32 i = 0; i < GUILD_EMBLEMS; ++i) {
         Canvas canvas(SIDE, SIDE);
-        const cairo_matrix_t onItsSide = {0, 1, -1, 0, SIDE, 0};
-        cairo_set_matrix(canvas, &onItsSide);
+        const cairo_matrix_t rotation = {0, 1, -1, 0, SIDE, 0};
+        cairo_set_matrix(canvas, &rotation);
         const u32 count = static_cast<u32>(charges.size());
-        Arrange(canvas, charges[i % count], i / count);
+        PaintArrangement(canvas, charges[i % count], i / count);
         ImageWrite(ConstGuildGetEmblem(i), canvas, IMAGE_COMPRESSED);
     }
 }

@@ -1,4 +1,4 @@
-// The letters of the interface: a file for each font, size class and range of characters.
+// The fonts of the interface: one file per font, size and range of characters.
 #include "qv/const/consttext.h"
 #include "sandbox/builder/content.h"
 #include "tools/compile/fntcompile.h"
@@ -7,34 +7,34 @@
 
 #define DEJAVU "/usr/share/fonts/truetype/dejavu/DejaVu"
 
-struct Face {
+struct Typeface {
     const char * file;
-    u32 percent = 100;  // of the size that surely fits
+    u32 percent = 100;  // size correction
 };
-static constexpr Face SANS = {DEJAVU "Sans.ttf"}, SANS_BOLD = {DEJAVU "Sans-Bold.ttf"},
-                      SERIF_BOLD = {"/usr/share/fonts/opentype/linux-libertine/LinLibertine_RB.otf", 112},
-                      EAST_ASIAN = {"/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"};
+static constexpr Typeface SANS = {DEJAVU "Sans.ttf"}, SANS_BOLD = {DEJAVU "Sans-Bold.ttf"},
+                          SERIF_BOLD = {"/usr/share/fonts/opentype/linux-libertine/LinLibertine_RB.otf", 112},
+                          EAST_ASIAN = {"/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"};
 
-static constexpr Face FACES[CONST_FONTS] = {
+static constexpr Typeface TYPEFACES[CONST_FONTS] = {
     SANS,        // body, controls
-    SANS_BOLD,   // emphasis, titles of windows
+    SANS_BOLD,   // emphasis, window titles
     SERIF_BOLD,  // title bar
     SERIF_BOLD,  // first header
     SERIF_BOLD,  // second header
-    SANS,        // captions of films
+    SANS,        // subtitles of cinematics
     SERIF_BOLD,  // second line of banners
     SERIF_BOLD,  // banners
 };
 
-static void Make(u32 fileId, const Face & face, u32 height, u32 slot) {
+static void WriteFont(u32 fileId, const Typeface & typeface, u32 height, u32 slot) {
     const ConstFontRange range = ConstFontRanges()[slot];
     FontCompiled glyphs;
-    if (!FontCompile({face.file, height, range.first, range.last + 1, face.percent}, &glyphs))
-        ContentFail(face.file, 0, "cannot be read");
+    if (!FontCompile({typeface.file, height, range.first, range.last + 1, typeface.percent}, &glyphs))
+        ContentFail(typeface.file, 0, "cannot be read");
     ContentWrite(fileId, glyphs.data.Data(), glyphs.data.Count());
 }
 
-// Everybody has the Latin letters. What only large screens or some names need comes when it is first drawn.
+// All clients have the Latin letters. Characters that only large screens or some names need are downloaded on first use.
 void ContentMake() {
     std::set<u32> heights;
     for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)
@@ -43,11 +43,11 @@ void ContentMake() {
             heights.insert(std::min(height, CONST_FONT_SHARED_HEIGHT));
             for (u32 slot = 0; slot < CONST_FONT_OWN_SLOTS; ++slot) {
                 ContentUseSet(scale < CONST_FONT_SIZE_OPTIONS || !slot ? CONTENT_START : CONTENT_DEMAND);
-                Make(ConstFontFileId(scale, font, slot), FACES[font], height, slot);
+                WriteFont(ConstFontFileId(scale, font, slot), TYPEFACES[font], height, slot);
             }
         }
     ContentUseSet(CONTENT_DEMAND);
     for (const u32 height : heights)
         for (u32 slot = CONST_FONT_OWN_SLOTS; slot < CONST_FONT_SLOTS; ++slot)
-            Make(ConstFontSharedFileId(height, slot), EAST_ASIAN, height, slot);
+            WriteFont(ConstFontSharedFileId(height, slot), EAST_ASIAN, height, slot);
 }

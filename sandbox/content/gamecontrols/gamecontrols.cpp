@@ -1,36 +1,36 @@
-// What the windows over the world share: the keys that are written on squares, the light over icons, the ground of menus.
+// Shared by the game's windows: key labels on buttons, highlights of icons, item slots, menu backgrounds.
 #include "qv/ui/game/controls/gmart.h"
 #include "sandbox/builder/brush.h"
 #include <string>
 
-static std::string KeyOf(u32 cell) {  // 1 to 9, 0, F1 to F12
+static std::string KeyName(u32 cell) {  // 1 to 9, 0, F1 to F12
     constexpr u32 DIGITS = 10;
     return cell < DIGITS ? std::string(1, "1234567890"[cell]) : "F" + std::to_string(cell - DIGITS + 1);
 }
 
-// In the lower right corner, so that the picture below stays seen.
-static void Key(const Brush & b, u32 cell, const Color & ink) {
-    const std::string key = KeyOf(cell);
-    cairo_t * to = b.Cairo();
-    cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
-    cairo_set_font_size(to, key.size() < 3 ? 12 : 10);
+// Paints the key in the lower right corner, so that the icon stays visible.
+static void PaintKeyLabel(const Brush & b, u32 cell, const Color & color) {
+    const std::string key = KeyName(cell);
+    cairo_t * cairo = b.Cairo();
+    cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+    cairo_set_font_size(cairo, key.size() < 3 ? 12 : 10);
     cairo_text_extents_t extents;
-    cairo_text_extents(to, key.c_str(), &extents);
+    cairo_text_extents(cairo, key.c_str(), &extents);
     const f64 width = extents.width + 6, x = 22 - width;
     b.FillRect({x, 7, width, 15}, Hex(0x0C0F14, 0.75f), 3);
     b.StrokeRect({x, 7, width, 15}, Fade(BRONZE_RIM, 0.8f), 3);
-    cairo_move_to(to, x + 3 - extents.x_bearing, 19);
-    cairo_set_source_rgba(to, ink.r, ink.g, ink.b, ink.a);
-    cairo_show_text(to, key.c_str());
+    cairo_move_to(cairo, x + 3 - extents.x_bearing, 19);
+    cairo_set_source_rgba(cairo, color.r, color.g, color.b, color.a);
+    cairo_show_text(cairo, key.c_str());
 }
 
-// Places for items: a dark well with a bronze rim. What lies over the item is its rim's light.
-static void Places() {
+// Item slots: a dark background with a bronze border. The overlay is drawn on top of the item.
+static void WriteItemSlots() {
     SpriteWrite(GM_ART_ITEM_BACKGROUND, [](const Brush & b, u32 cell) {
         constexpr Gradient FACES[] = {{Hex(0x3A4049), Hex(0x23272E)},
-                                  {Hex(0x3A4049), Hex(0x23272E)},
-                                  {Hex(0x1A1D22), Hex(0x121418)},
-                                  {Hex(0x2B2B2E), Hex(0x222225)}};
+                                      {Hex(0x3A4049), Hex(0x23272E)},
+                                      {Hex(0x1A1D22), Hex(0x121418)},
+                                      {Hex(0x2B2B2E), Hex(0x222225)}};
         b.FillRect(b.Bounds(), OUTLINE, 3);
         b.FillRect(b.Bounds().Inset(1), FACES[cell], 3);
         b.InnerShadow(b.Bounds().Inset(1), 6, 0.55, 3);
@@ -40,7 +40,7 @@ static void Places() {
         if (cell == GM_ITEM_OVERLAY_INACTIVE) b.FillRect(b.Bounds().Inset(1), Hex(0x101216, 0.6f), 3);
         if (cell == GM_ITEM_OVERLAY_HIGHLIGHT) b.InnerGlow(b.Bounds().Inset(2), GOLD, 9, 3);
         b.StrokeRect(b.Bounds().Inset(1), Fade(RIMS[cell], cell == GM_ITEM_OVERLAY ? 0.75f : 1.0f), 3,
-              cell == 1 ? 2 : 1);
+                     cell == 1 ? 2 : 1);
     });
     SpriteWrite(GM_ART_ITEM_DIGITS, [](const Brush & b, u32 cell) {
         constexpr u32 BADGE = 11;
@@ -49,18 +49,18 @@ static void Places() {
             b.FillCircle({10, 10}, 5.5, {Hex(0x7A2A20), Hex(0x4A120C)});
         }
         if (cell > 9) return;
-        cairo_t * to = b.Cairo();
+        cairo_t * cairo = b.Cairo();
         const char digit[] = {static_cast<char>('0' + cell), 0};
-        cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
-        cairo_set_font_size(to, 16);
-        cairo_move_to(to, 3, 16);
-        cairo_text_path(to, digit);
-        cairo_set_source_rgba(to, 0, 0, 0, 0.9);
-        cairo_set_line_width(to, 4);
-        cairo_set_line_join(to, CAIRO_LINE_JOIN_ROUND);
-        cairo_stroke_preserve(to);
-        cairo_set_source_rgb(to, 1, 0.96, 0.85);
-        cairo_fill(to);
+        cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+        cairo_set_font_size(cairo, 16);
+        cairo_move_to(cairo, 3, 16);
+        cairo_text_path(cairo, digit);
+        cairo_set_source_rgba(cairo, 0, 0, 0, 0.9);
+        cairo_set_line_width(cairo, 4);
+        cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
+        cairo_stroke_preserve(cairo);
+        cairo_set_source_rgb(cairo, 1, 0.96, 0.85);
+        cairo_fill(cairo);
     });
     SpriteWrite(GM_ART_ITEM_BADGE, [](const Brush & b, u32) {
         b.FillCircle({16, 16}, 13, GOLD_RIM);
@@ -74,17 +74,19 @@ static void Places() {
     SpriteWrite(GM_ART_ITEM_LOADING, [](const Brush & b, u32) {
         b.FillRect({12, 6, 40, 4}, BRONZE_RIM, 1);
         b.FillRect({12, 54, 40, 4}, BRONZE_RIM, 1);
-        b.FillPolygon({{17, 11}, {47, 11}, {34, 32}, {47, 53}, {17, 53}, {30, 32}}, Fade(Hex(0xCFE3EC), 0.5f));
+        b.FillPolygon({{17, 11}, {47, 11}, {34, 32}, {47, 53}, {17, 53}, {30, 32}},
+                      Fade(Hex(0xCFE3EC), 0.5f));
         b.FillPolygon({{23, 20}, {41, 20}, {32, 32}}, GOLD);
         b.FillPolygon({{32, 42}, {44, 53}, {20, 53}}, GOLD);
     });
 }
 
 void ContentMake() {
-    Places();
-    SpriteWrite(GM_ART_KEYS, [](const Brush & b, u32 cell) { Key(b, cell, ICON_GOLD.top); });
-    SpriteWrite(GM_ART_KEYS_SKILL, [](const Brush & b, u32 cell) { Key(b, cell, WHITE); });
-    SpriteWrite(GM_ART_ICON_HOVERED, [](const Brush & b, u32) { b.FillGlow({16, 16}, 16, Hex(0xFFE9B0, 0.55f)); });
+    WriteItemSlots();
+    SpriteWrite(GM_ART_KEYS, [](const Brush & b, u32 cell) { PaintKeyLabel(b, cell, ICON_GOLD.top); });
+    SpriteWrite(GM_ART_KEYS_SKILL, [](const Brush & b, u32 cell) { PaintKeyLabel(b, cell, WHITE); });
+    SpriteWrite(GM_ART_ICON_HOVERED,
+                [](const Brush & b, u32) { b.FillGlow({16, 16}, 16, Hex(0xFFE9B0, 0.55f)); });
     SpriteWrite(GM_ART_MENU_BACKGROUND, [](const Brush & b, u32 cell) {
         constexpr Gradient FACES[] = {DISABLED_FACE, RAISED_FACE, PRESSED_FACE};
         b.Slab(b.Bounds(), {.face = FACES[cell], .rim = cell ? BRONZE_RIM : DISABLED_RIM, .cornerRadius = 4});

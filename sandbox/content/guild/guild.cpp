@@ -1,9 +1,9 @@
-// The picture of the guild window.
+// The guild window's menu button.
 #include "qv/ui/game/guild/guildart.h"
 #include "sandbox/builder/brush.h"
 
 void ContentMake() {
-    SpriteWrite(GUILD_ART_MENU, [](const Brush & b, u32 cell) {  // three lines: a menu
+    SpriteWrite(GUILD_ART_MENU, [](const Brush & b, u32 cell) {  // three lines
         for (const f64 y : {7.0, 11.5, 16.0}) {
             b.FillRect({5, y, 14, 3}, OUTLINE, 1.5);
             b.FillRect({6, y + 0.5, 12, 1.8}, cell ? Gradient(GOLD) : ICON_GOLD, 0.9);

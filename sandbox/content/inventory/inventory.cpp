@@ -1,5 +1,5 @@
-// What the inventory's windows are painted with: empty places that show what belongs there, coins, the bin, and what hangs
-// at the pointer while an item is used on another.
+// The inventory: empty slots with the shape of the item that fits, coins, the trash, and cursors for using an item on
+// another.
 #include "qv/ui/game/inventory/invart.h"
 #include "qv/ui/game/inventory/invslot.h"
 #include "sandbox/builder/brush.h"
@@ -10,46 +10,48 @@ namespace {
 constexpr Color ENGRAVED = Hex(0x6E7785, 0.55f);
 constexpr Gradient STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)}, TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)};
 
-void Sign(const Brush & b, u32 kind) {
-    const Gradient & ink = ENGRAVED;
+void PaintSlotIcon(const Brush & b, u32 kind) {
+    const Gradient & fill = ENGRAVED;
     switch (kind) {
     case INV_SLOT_HEAD:
     case INV_SLOT_COSTUME_HEAD:
-        b.FillRect({13, 16, 26, 30}, ink, 12);
+        b.FillRect({13, 16, 26, 30}, fill, 12);
         b.FillRect({17, 30, 18, 5}, Hex(0x15181D), 1);
         b.FillRect({24, 30, 4, 16}, Hex(0x15181D), 1);
         break;
     case INV_SLOT_CHEST:
     case INV_SLOT_COSTUME:
         b.FillPolygon({{12, 14},
-                 {20, 14},
-                 {26, 19},
-                 {32, 14},
-                 {40, 14},
-                 {46, 24},
-                 {39, 30},
-                 {38, 52},
-                 {14, 52},
-                 {13, 30},
-                 {6, 24}},
-                ink);
+                       {20, 14},
+                       {26, 19},
+                       {32, 14},
+                       {40, 14},
+                       {46, 24},
+                       {39, 30},
+                       {38, 52},
+                       {14, 52},
+                       {13, 30},
+                       {6, 24}},
+                      fill);
         break;
     case INV_SLOT_HANDS:
-        b.FillRect({15, 28, 20, 22}, ink, 5);
-        for (const f64 x : {15.0, 20.5, 26.0, 31.0}) b.FillRect({x, 14, 4.5, 20}, ink, 2);
+        b.FillRect({15, 28, 20, 22}, fill, 5);
+        for (const f64 x : {15.0, 20.5, 26.0, 31.0}) b.FillRect({x, 14, 4.5, 20}, fill, 2);
         b.StrokeLine({{35, 42}, {41, 31}}, ENGRAVED, 5);
         break;
     case INV_SLOT_LEGS:
-        b.FillPolygon({{14, 12}, {38, 12}, {41, 52}, {30, 52}, {26, 26}, {22, 52}, {11, 52}}, ink);
+        b.FillPolygon({{14, 12}, {38, 12}, {41, 52}, {30, 52}, {26, 26}, {22, 52}, {11, 52}}, fill);
         break;
-    case INV_SLOT_FEET: b.FillPolygon({{17, 12}, {30, 12}, {30, 38}, {43, 44}, {43, 51}, {15, 51}}, ink); break;
+    case INV_SLOT_FEET:
+        b.FillPolygon({{17, 12}, {30, 12}, {30, 38}, {43, 44}, {43, 51}, {15, 51}}, fill);
+        break;
     case INV_SLOT_MAIN_HAND:
-        b.FillPolygon({{38, 10}, {41, 13}, {22, 40}, {16, 34}}, ink);
+        b.FillPolygon({{38, 10}, {41, 13}, {22, 40}, {16, 34}}, fill);
         b.StrokeLine({{11, 32}, {25, 45}}, ENGRAVED, 4);
         b.StrokeLine({{17, 40}, {10, 50}}, ENGRAVED, 5);
         break;
     case INV_SLOT_OFF_HAND:
-        b.FillPolygon({{10, 16}, {26, 11}, {42, 16}, {40, 36}, {26, 53}, {12, 36}}, ink);
+        b.FillPolygon({{10, 16}, {26, 11}, {42, 16}, {40, 36}, {26, 53}, {12, 36}}, fill);
         b.StrokeLine({{26, 16}, {26, 46}}, Hex(0x15181D), 2);
         b.StrokeLine({{14, 28}, {38, 28}}, Hex(0x15181D), 2);
         break;
@@ -57,64 +59,68 @@ void Sign(const Brush & b, u32 kind) {
     case INV_SLOT_BAG:
     case INV_SLOT_POUCH: {
         const f64 w = kind == INV_SLOT_POUCH ? 22 : 32;
-        b.FillRect({26 - w / 2, 24, w, 28}, ink, 7);
-        b.FillRect({26 - w / 2 + 5, 15, w - 10, 12}, ink, 5);
+        b.FillRect({26 - w / 2, 24, w, 28}, fill, 7);
+        b.FillRect({26 - w / 2 + 5, 15, w - 10, 12}, fill, 5);
         break;
     }
     case INV_SLOT_CAPE:
     case INV_SLOT_NO_CAPE:
         b.FillPolygon({{18, 12}, {34, 12}, {42, 50}, {34, 46}, {26, 52}, {18, 46}, {10, 50}},
-                kind == INV_SLOT_CAPE ? Gradient{Hex(0xB3362E), Hex(0x5E1712)} : ink);
+                      kind == INV_SLOT_CAPE ? Gradient{Hex(0xB3362E), Hex(0x5E1712)} : fill);
         if (kind == INV_SLOT_CAPE) b.FillCircle({26, 29}, 5, GOLD_RIM);
         break;
     }
 }
 
-void Slots() {
+void WriteSlots() {
     SpriteWrite(INV_ART_SLOTS, [](const Brush & b, u32 kind) {
-        constexpr Gradient WELLS = {Hex(0x22262D), Hex(0x15181D)}, LIT = {Hex(0x6A5730), Hex(0x3A2E17)},
-                       WORN = {Hex(0x34424F), Hex(0x1D262F)};
-        const Gradient & face = kind == INV_SLOT_OPEN_BAG ? LIT : kind == INV_SLOT_EQUIPPED ? WORN : WELLS;
+        constexpr Gradient EMPTY = {Hex(0x22262D), Hex(0x15181D)}, SELECTED = {Hex(0x6A5730), Hex(0x3A2E17)},
+                           EQUIPPED = {Hex(0x34424F), Hex(0x1D262F)};
+        const Gradient & face = kind == INV_SLOT_OPEN_BAG   ? SELECTED
+                                : kind == INV_SLOT_EQUIPPED ? EQUIPPED
+                                                            : EMPTY;
         b.FillRect(b.Bounds(), OUTLINE, 3);
         b.FillRect(b.Bounds().Inset(1), face, 3);
         b.InnerShadow(b.Bounds().Inset(1), 6, 0.55, 3);
-        Sign(b, kind);
+        PaintSlotIcon(b, kind);
     });
 }
 
-// A cloth behind the figure that wears what lies around it.
-void Ground(const SkinArt & art, const Color & color) {
+// A background for the character figure.
+void WriteFigureBackground(const SkinArt & art, const Color & color) {
     SpriteWrite(art, [&](const Brush & b, u32) {
         b.FillRect(b.Bounds(), {Hex(0x14181E), Hex(0x0C0F14)}, 4);
         b.FillGlow({128, 128}, 150, Fade(color, 0.8f));
     });
 }
 
-// An eye for where a piece is seen: everywhere, over hills, over roofs, nowhere.
-void Eye(const Brush & b, u32 cell) {
-    const u32 way = cell / 2;
-    const Color ink = cell % 2 ? GOLD : Hex(0xE9DCC0);
-    const f64 y = way == 1 || way == 2 ? 9 : 12;
-    b.FillPolygon({{3, y}, {8, y - 4}, {16, y - 4}, {21, y}, {16, y + 4}, {8, y + 4}}, ink);
+// An eye, and where the piece of equipment is visible: always, outside of towns, in towns, never.
+void PaintVisibility(const Brush & b, u32 cell) {
+    const u32 visibility = cell / 2;
+    const Color color = cell % 2 ? GOLD : Hex(0xE9DCC0);
+    const f64 y = visibility == 1 || visibility == 2 ? 9 : 12;
+    b.FillPolygon({{3, y}, {8, y - 4}, {16, y - 4}, {21, y}, {16, y + 4}, {8, y + 4}}, color);
     b.FillCircle({12, y}, 3, Hex(0x1B2733));
-    if (way == 1) b.FillPolygon({{2, 21}, {8, 14.5}, {12, 18}, {16, 15}, {22, 21}}, GREEN);
-    if (way == 2) b.FillPolygon({{4, 21}, {4, 18}, {9, 14.5}, {13, 18}, {17, 15}, {21, 18}, {21, 21}}, ORANGE);
-    if (way == 3) b.StrokeLine({{4, 20}, {20, 4}}, RED, 3);
+    if (visibility == 1) b.FillPolygon({{2, 21}, {8, 14.5}, {12, 18}, {16, 15}, {22, 21}}, GREEN);
+    if (visibility == 2)
+        b.FillPolygon({{4, 21}, {4, 18}, {9, 14.5}, {13, 18}, {17, 15}, {21, 18}, {21, 21}}, ORANGE);
+    if (visibility == 3) b.StrokeLine({{4, 20}, {20, 4}}, RED, 3);
 }
 
-void Arrow(const Brush & b) {
+void PaintArrow(const Brush & b) {
     b.FillPolygon({{0, 0}, {11, 11}, {4.8, 11.4}, {0, 16}}, OUTLINE);
     b.FillPolygon({{1.2, 3}, {8, 9.8}, {4, 10}, {1.2, 13}}, ICON_GOLD);
 }
-void Hammer(const Brush & b, const Gradient & head) {
+void PaintHammer(const Brush & b, const Gradient & head) {
     b.StrokeLine({{14, 29}, {24, 14}}, Hex(0x7D5427), 4);
     b.FillPolygon({{15, 9}, {20, 5}, {31, 14}, {27, 20}}, head);
 }
 
-void Cursors() {
-    SpriteWrite(INV_CURSOR_USE, [](const Brush & b, u32) { Arrow(b); });
-    SpriteWrite(INV_CURSOR_SALVAGE, [](const Brush & b, u32) { Arrow(b), Hammer(b, STEEL); });
-    SpriteWrite(INV_CURSOR_SALVAGE_PARTS, [](const Brush & b, u32) { Arrow(b), Hammer(b, GOLD_RIM); });
+void WriteCursors() {
+    SpriteWrite(INV_CURSOR_USE, [](const Brush & b, u32) { PaintArrow(b); });
+    SpriteWrite(INV_CURSOR_SALVAGE, [](const Brush & b, u32) { PaintArrow(b), PaintHammer(b, STEEL); });
+    SpriteWrite(INV_CURSOR_SALVAGE_PARTS,
+                [](const Brush & b, u32) { PaintArrow(b), PaintHammer(b, GOLD_RIM); });
     SpriteWrite(INV_CURSOR_UPGRADE, [](const Brush & b, u32) {
         b.FillCircle({21, 21}, 9, GOLD_RIM);
         b.FillCircle({21, 21}, 5.5, {Hex(0x4F9BE0), Hex(0x1D3F73)});
@@ -133,11 +139,11 @@ void Cursors() {
 }  // namespace
 
 void ContentMake() {
-    Slots();
-    Cursors();
-    Ground(INV_ART_SELF, Hex(0x7A5A34));
-    Ground(INV_ART_HERO, Hex(0x35587A));
-    SpriteWrite(INV_ART_VISIBILITY, Eye);
+    WriteSlots();
+    WriteCursors();
+    WriteFigureBackground(INV_ART_SELF, Hex(0x7A5A34));
+    WriteFigureBackground(INV_ART_HERO, Hex(0x35587A));
+    SpriteWrite(INV_ART_VISIBILITY, PaintVisibility);
     SpriteWrite(INV_ART_COINS, [](const Brush & b, u32 cell) {
         constexpr Gradient PLATINUM = {Hex(0xF2F6FA), Hex(0x8593A3)}, GOLDEN = {Hex(0xFFE08A), Hex(0xB57B1C)};
         const Gradient & face = cell ? GOLDEN : PLATINUM;

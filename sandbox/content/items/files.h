@@ -1,4 +1,4 @@
-// files.h - the pictures of items that have no model of their own: on the ground they lie in a pouch.
+// files.h - icons of items without a model of their own. On the ground they appear as a pouch.
 #pragma once
 #include "host/types.h"
 

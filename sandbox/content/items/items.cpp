@@ -1,4 +1,4 @@
-// Pictures of things that nobody wears or sees lying: bags, food, materials, tools. What dye colours is painted red, apart.
+// Icons of items that are never equipped: bags, food, materials, tools. Dyeable parts are painted separately, in red.
 #include "qv/composite/cps.h"
 #include "sandbox/builder/brush.h"
 #include "sandbox/content/items/files.h"
@@ -8,32 +8,33 @@ namespace {
 
 constexpr u32 SIDE = 64;
 
-constexpr Gradient HIDE = {Hex(0xA87B4C), Hex(0x5E3D20)}, HIDE_DARK = {Hex(0x7A5530), Hex(0x3E2713)},
-               STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)}, GLASS = {Hex(0xCFE3EC, 0.75f), Hex(0x6F93A6, 0.75f)},
-               TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, LINEN = {Hex(0xF2E7D0), Hex(0xB9A98A)},
-               CRUST = {Hex(0xE0A95A), Hex(0x8F5420)}, DYED = {Hex(0xFF5040), Hex(0x8C1208)};
+constexpr Gradient LEATHER = {Hex(0xA87B4C), Hex(0x5E3D20)}, LEATHER_DARK = {Hex(0x7A5530), Hex(0x3E2713)},
+                   STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)},
+                   GLASS = {Hex(0xCFE3EC, 0.75f), Hex(0x6F93A6, 0.75f)},
+                   TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, LINEN = {Hex(0xF2E7D0), Hex(0xB9A98A)},
+                   CRUST = {Hex(0xE0A95A), Hex(0x8F5420)}, DYED = {Hex(0xFF5040), Hex(0x8C1208)};
 
-void Bag(const Brush & b, const Gradient & face, f64 width, f64 top) {
+void PaintBag(const Brush & b, const Gradient & face, f64 width, f64 top) {
     const f64 x = 26 - width / 2;
     b.Shadow({x, top + 6, width, 52 - top}, 4, 0.4, 8);
     b.FillRect({x, top + 6, width, 50 - top}, face, 9);
-    b.StrokeRect({x, top + 6, width, 50 - top}, HIDE_DARK, 9, 2);
-    b.FillRect({x - 1, top, width + 2, 16}, HIDE_DARK, 6);
+    b.StrokeRect({x, top + 6, width, 50 - top}, LEATHER_DARK, 9, 2);
+    b.FillRect({x - 1, top, width + 2, 16}, LEATHER_DARK, 6);
     b.FillCircle({26, top + 17}, 3.4, GOLD_RIM);
 }
 
-void PaintThing(const Brush & b, u32 picture) {
-    switch (picture) {
+void PaintIcon(const Brush & b, u32 iconId) {
+    switch (iconId) {
     case ITEM_ICON_BACKPACK:
-        b.FillRect({14, 4, 24, 12}, HIDE_DARK, 6);
-        Bag(b, HIDE, 40, 10);
-        b.FillRect({13, 38, 26, 16}, HIDE_DARK, 4);
+        b.FillRect({14, 4, 24, 12}, LEATHER_DARK, 6);
+        PaintBag(b, LEATHER, 40, 10);
+        b.FillRect({13, 38, 26, 16}, LEATHER_DARK, 4);
         break;
     case ITEM_ICON_BELT_POUCH:
-        b.FillRect({4, 14, 44, 6}, HIDE_DARK, 2);
-        Bag(b, HIDE, 28, 18);
+        b.FillRect({4, 14, 44, 6}, LEATHER_DARK, 2);
+        PaintBag(b, LEATHER, 28, 18);
         break;
-    case ITEM_ICON_BAG: Bag(b, LINEN, 36, 12); break;
+    case ITEM_ICON_BAG: PaintBag(b, LINEN, 36, 12); break;
     case ITEM_ICON_DYE:
         b.FillRect({21, 8, 10, 16}, GLASS, 2);
         b.FillRect({20, 5, 12, 6}, TIMBER, 2);
@@ -41,7 +42,7 @@ void PaintThing(const Brush & b, u32 picture) {
         b.FillCircle({26, 41}, 13.5, {Hex(0xC9C9C9), Hex(0x8A8A8A)});
         b.FillGlow({20, 32}, 7, Hex(0xFFFFFF, 0.6f));
         break;
-    case ITEM_ICON_POTION:  // known by its form where colours do not help, and in a hurry
+    case ITEM_ICON_POTION:  // its shape is recognisable without colours, and at a glance
         b.FillRect({20, 2, 12, 8}, TIMBER, 2);
         b.FillRect({21, 8, 10, 12}, GLASS, 2);
         b.FillRect({12, 17, 28, 38}, {Hex(0x7BE07A), Hex(0x1F6E33)}, 6);
@@ -51,11 +52,11 @@ void PaintThing(const Brush & b, u32 picture) {
     case ITEM_ICON_FIRE_POT:
         b.FillGlow({26, 17}, 17, Hex(0xFFB040, 0.7f));
         b.FillPolygon({{17, 24}, {15, 13}, {22, 17}, {26, 2}, {31, 15}, {37, 10}, {35, 24}},
-                {Hex(0xFFE070), Hex(0xF0601A)});
+                      {Hex(0xFFE070), Hex(0xF0601A)});
         b.FillCircle({26, 40}, 16, {Hex(0xC06A3C), Hex(0x5E2A14)});
         b.FillRect({14, 22, 24, 7}, {Hex(0xD98A56), Hex(0x7A3A1E)}, 3);
         break;
-    case ITEM_ICON_LINING:  // quilted
+    case ITEM_ICON_LINING:  // quilted cloth
         b.FillRect({7, 10, 38, 42}, LINEN, 6);
         b.StrokeRect({7, 10, 38, 42}, {Hex(0x8C7C60)}, 6, 2);
         for (const f64 x : {10.0, 22.0}) {
@@ -69,7 +70,8 @@ void PaintThing(const Brush & b, u32 picture) {
         break;
     case ITEM_ICON_IRON:
         for (const Point & at : {Point{8, 34}, {24, 34}, {16, 18}})
-            b.FillPolygon({{at.x, at.y + 14}, {at.x + 4, at.y}, {at.x + 18, at.y}, {at.x + 22, at.y + 14}}, STEEL);
+            b.FillPolygon({{at.x, at.y + 14}, {at.x + 4, at.y}, {at.x + 18, at.y}, {at.x + 22, at.y + 14}},
+                          STEEL);
         break;
     case ITEM_ICON_CLOTH:
         for (const f64 y : {38.0, 28.0, 18.0}) {
@@ -86,7 +88,7 @@ void PaintThing(const Brush & b, u32 picture) {
     case ITEM_ICON_STEEL:
         for (const Point & at : {Point{4, 40}, {10, 26}, {16, 12}})
             b.FillPolygon({{at.x, at.y + 11}, {at.x + 6, at.y}, {at.x + 32, at.y}, {at.x + 26, at.y + 11}},
-                    {Hex(0xB9D2EE), Hex(0x3F5E80)});
+                          {Hex(0xB9D2EE), Hex(0x3F5E80)});
         break;
     case ITEM_ICON_GLASS:
         for (const Point & at : {Point{16, 6}, {6, 16}}) {
@@ -100,11 +102,12 @@ void PaintThing(const Brush & b, u32 picture) {
         b.FillPolygon({{26, 3}, {30, 12}, {26, 17}, {22, 12}}, {Hex(0xFFE070), Hex(0xF0801A)});
         b.StrokeLine({{26, 15}, {26, 21}}, Hex(0x3A2A1A), 2);
         b.FillRect({19, 20, 14, 32}, {Hex(0xF3D78C), Hex(0xB98A3A)}, 2);
-        b.FillRect({10, 50, 32, 6}, HIDE_DARK, 3);
+        b.FillRect({10, 50, 32, 6}, LEATHER_DARK, 3);
         break;
     case ITEM_ICON_AMBER:
         b.FillGlow({26, 32}, 24, Hex(0xFFA030, 0.4f));
-        b.FillPolygon({{20, 10}, {36, 14}, {45, 32}, {34, 50}, {14, 48}, {7, 28}}, {Hex(0xFFC24A), Hex(0xA8480A)});
+        b.FillPolygon({{20, 10}, {36, 14}, {45, 32}, {34, 50}, {14, 48}, {7, 28}},
+                      {Hex(0xFFC24A), Hex(0xA8480A)});
         b.FillGlow({20, 24}, 9, Hex(0xFFF4C0, 0.8f));
         b.StrokeLine({{25, 38}, {31, 30}}, Hex(0x4A2208), 2.5);
         b.StrokeLine({{24, 31}, {32, 37}}, Hex(0x4A2208), 1);
@@ -121,7 +124,7 @@ void PaintThing(const Brush & b, u32 picture) {
     case ITEM_ICON_BOTTLED_SHIP:
         b.FillRect({2, 27, 8, 9}, TIMBER, 2);
         b.FillRect({8, 26, 10, 11}, GLASS, 2);
-        b.FillPolygon({{22, 37}, {42, 37}, {38, 43}, {26, 43}}, HIDE_DARK);
+        b.FillPolygon({{22, 37}, {42, 37}, {38, 43}, {26, 43}}, LEATHER_DARK);
         b.StrokeLine({{32, 37}, {32, 20}}, Hex(0x5E3D20), 1.5);
         b.FillPolygon({{33, 21}, {41, 34}, {33, 34}}, LINEN);
         b.FillPolygon({{31, 23}, {31, 34}, {24, 34}}, LINEN);
@@ -130,12 +133,12 @@ void PaintThing(const Brush & b, u32 picture) {
         break;
     case ITEM_ICON_WHALE_TOOTH:
         b.FillPolygon({{14, 52}, {12, 30}, {20, 12}, {38, 4}, {32, 22}, {34, 40}, {32, 52}},
-                {Hex(0xF7F0DE), Hex(0xB5A582)});
-        b.StrokeLine({{17, 40}, {22, 34}, {27, 40}}, Hex(0x4A5A70), 1.5);  // a gull is scratched into it
+                      {Hex(0xF7F0DE), Hex(0xB5A582)});
+        b.StrokeLine({{17, 40}, {22, 34}, {27, 40}}, Hex(0x4A5A70), 1.5);  // an engraved gull
         b.StrokeLine({{14, 48}, {32, 48}}, Hex(0x8C7C60), 2);
         break;
     case ITEM_ICON_MUSIC_BOX:
-        b.FillPolygon({{8, 26}, {13, 8}, {44, 8}, {44, 26}}, HIDE_DARK);
+        b.FillPolygon({{8, 26}, {13, 8}, {44, 8}, {44, 26}}, LEATHER_DARK);
         b.FillRect({6, 26, 40, 26}, TIMBER, 3);
         b.StrokeRect({6, 26, 40, 26}, GOLD_RIM, 3, 2);
         b.StrokeLine({{46, 40}, {50, 40}, {50, 32}}, Hex(0xC9A040), 2.5);
@@ -154,7 +157,7 @@ void PaintThing(const Brush & b, u32 picture) {
         b.FillCircle({27, 27}, 4, GOLD_RIM);
         break;
     case ITEM_ICON_HILT:
-        b.FillRect({22, 24, 8, 26}, HIDE_DARK, 2);
+        b.FillRect({22, 24, 8, 26}, LEATHER_DARK, 2);
         b.FillRect({8, 18, 36, 7}, GOLD_RIM, 3);
         b.FillCircle({26, 53}, 5, {Hex(0x7FB7F0), Hex(0x1E4D8C)});
         break;
@@ -177,16 +180,16 @@ void PaintThing(const Brush & b, u32 picture) {
 }  // namespace
 
 void ContentMake() {
-    for (u32 picture = ITEM_ICON_BACKPACK; picture < ITEM_ICON_TERM; ++picture) {
+    for (u32 iconId = ITEM_ICON_BACKPACK; iconId < ITEM_ICON_TERM; ++iconId) {
         Canvas canvas(2 * SIDE, SIDE);
-        PaintThing(Brush(canvas, {0, 0, SIDE, SIDE}), picture);
+        PaintIcon(Brush(canvas, {0, 0, SIDE, SIDE}), iconId);
         cairo_translate(canvas, SIDE, 0);
         const Brush dyed(canvas, {0, 0, SIDE, SIDE});
-        if (picture == ITEM_ICON_DYE) {
+        if (iconId == ITEM_ICON_DYE) {
             dyed.FillCircle({26, 41}, 13.5, DYED);
             dyed.FillGlow({20, 34}, 6, Hex(0xFFB0A0, 0.6f));
         }
         const TArray<u8> file = ImageEncode(canvas, IMAGE_SINGLE_LEVEL);
-        ContentWriteStream(picture, CPS_ICON_STREAM, file.Data(), file.Count());
+        ContentWriteStream(iconId, CPS_ICON_STREAM, file.Data(), file.Count());
     }
 }

@@ -1,4 +1,4 @@
-// Places for weapons, the storage's tabs, and small signs for all materials.
+// Weapon slots, tabs of the storage, and small icons of materials.
 #include "qv/ui/game/item/itemart.h"
 #include "sandbox/builder/brush.h"
 #include <algorithm>
@@ -7,68 +7,68 @@
 
 namespace {
 
-void Weapons(const Brush & b, u32 cell) {
-    const Box all = b.Bounds().Inset(1);
+void PaintWeaponSlot(const Brush & b, u32 cell) {
+    const Box box = b.Bounds().Inset(1);
     if (cell) {
-        b.InnerGlow(all, Fade(GOLD, 0.55f), 12, 6);
-        b.StrokeRect(all, GOLD_RIM, 6, 2);
+        b.InnerGlow(box, Fade(GOLD, 0.55f), 12, 6);
+        b.StrokeRect(box, GOLD_RIM, 6, 2);
         return;
     }
-    b.FillRect(all, OUTLINE, 6);
-    b.FillRect(all.Inset(1), {Hex(0x74808C), Hex(0x444E59)}, 6);  // dark wood stands out from it
-    b.StrokeRect(all.Inset(1), BRONZE_RIM, 6);
-    b.InnerShadow(all.Inset(2), 8, 0.5, 5);
+    b.FillRect(box, OUTLINE, 6);
+    b.FillRect(box.Inset(1), {Hex(0x74808C), Hex(0x444E59)}, 6);  // light enough for dark wooden weapons
+    b.StrokeRect(box.Inset(1), BRONZE_RIM, 6);
+    b.InnerShadow(box.Inset(2), 8, 0.5, 5);
 }
 
-// A chest with its number in dots, or what is in it. Some cells are spare.
-void Tab(const Brush & b, u32 cell) {
+// A chest with one dot per number, or a symbol. Some cells are unused.
+void PaintStorageTab(const Brush & b, u32 cell) {
     constexpr Gradient TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, STEEL = {Hex(0x8A8F97), Hex(0x4A4F57)};
-    constexpr u32 MATERIALS = std::size(STORAGE_TAB_ICONS) - 1, LENT = MATERIALS - 1;
-    const auto * const sign = std::ranges::find(STORAGE_TAB_ICONS, cell);
-    const u32 number = static_cast<u32>(sign - STORAGE_TAB_ICONS);
-    if (number == MATERIALS) {
+    constexpr u32 MATERIALS_TAB = std::size(STORAGE_TAB_ICONS) - 1, BORROWED_TAB = MATERIALS_TAB - 1;
+    const auto * const icon = std::ranges::find(STORAGE_TAB_ICONS, cell);
+    const u32 number = static_cast<u32>(icon - STORAGE_TAB_ICONS);
+    if (number == MATERIALS_TAB) {
         b.FillPolygon({{3, 16}, {9, 8}, {17, 8}, {11, 16}}, {Hex(0xB7C4D4), Hex(0x66788C)});
         b.FillPolygon({{9, 22}, {15, 14}, {24, 14}, {18, 22}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
         b.FillRect({2, 17, 9, 6}, TIMBER, 1);
         return;
     }
-    const Gradient & wood = number == LENT ? STEEL : TIMBER;
+    const Gradient & material = number == BORROWED_TAB ? STEEL : TIMBER;
     b.FillRect({0, 4, 26, 19}, OUTLINE, 3);
-    b.FillRect({1, 5, 24, 7}, wood, 3);
-    b.FillRect({1, 13, 24, 9}, wood, 1);
-    for (u32 i = 0; i < (number + 1) % 8 && number < LENT; ++i)
+    b.FillRect({1, 5, 24, 7}, material, 3);
+    b.FillRect({1, 13, 24, 9}, material, 1);
+    for (u32 i = 0; i < (number + 1) % 8 && number < BORROWED_TAB; ++i)
         b.FillCircle({4.5 + 5.6 * (i % 4), i < 4 ? 15.5 : 19.5}, 1.5, {Hex(0xFFF1CC)});
     if (number == 7) b.FillRect({5, 15, 16, 4}, GOLD_RIM, 1);
-    if (number >= 8 && number < LENT) b.StrokeRect({1, 5, 24, 17}, GOLD_RIM, 3);
+    if (number >= 8 && number < BORROWED_TAB) b.StrokeRect({1, 5, 24, 17}, GOLD_RIM, 3);
 }
 
-// Heaps, bars, drops and leaves in colours that differ from their neighbours'.
-void Material(const Brush & b, u32 cell) {
-    constexpr f32 GOLDEN = 0.618034f;
-    const f32 hue = std::fmod(static_cast<f32>(cell) * GOLDEN, 1.0f) * 6;
-    const auto channel = [&](f32 at) {
-        const f32 away = std::fabs(std::fmod(hue + 6 - at, 6.0f) - 3);
-        return 0.35f + 0.6f * std::min(std::max(away - 1, 0.0f), 1.0f);
+// Icons in four shapes. Adjacent ones differ in colour.
+void PaintMaterial(const Brush & b, u32 cell) {
+    constexpr f32 GOLDEN_RATIO = 0.618034f;
+    const f32 hue = std::fmod(static_cast<f32>(cell) * GOLDEN_RATIO, 1.0f) * 6;
+    const auto channel = [&](f32 channelHue) {
+        const f32 distance = std::fabs(std::fmod(hue + 6 - channelHue, 6.0f) - 3);
+        return 0.35f + 0.6f * std::min(std::max(distance - 1, 0.0f), 1.0f);
     };
-    const Color light = {channel(3), channel(5), channel(1)};
-    const Gradient ink = {light, {light.r * 0.5f, light.g * 0.5f, light.b * 0.5f}};
+    const Color color = {channel(3), channel(5), channel(1)};
+    const Gradient fill = {color, {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}};
     switch (cell % 4) {
     case 0:
         b.FillPolygon({{1, 12}, {5, 5}, {14, 5}, {10, 12}}, OUTLINE);
-        b.FillPolygon({{2.5, 11}, {5.6, 6}, {12.5, 6}, {9.5, 11}}, ink);
+        b.FillPolygon({{2.5, 11}, {5.6, 6}, {12.5, 6}, {9.5, 11}}, fill);
         break;
     case 1:
-        b.FillCircle({5.5, 10}, 4, ink);
-        b.FillCircle({10.5, 10}, 4, ink);
-        b.FillCircle({8, 5.5}, 3.8, ink);
+        b.FillCircle({5.5, 10}, 4, fill);
+        b.FillCircle({10.5, 10}, 4, fill);
+        b.FillCircle({8, 5.5}, 3.8, fill);
         break;
     case 2:
-        b.FillRect({2, 3, 12, 3.5}, ink, 1);
-        b.FillRect({3, 7, 11, 3.5}, ink, 1);
-        b.FillRect({1.5, 11, 12, 3.5}, ink, 1);
+        b.FillRect({2, 3, 12, 3.5}, fill, 1);
+        b.FillRect({3, 7, 11, 3.5}, fill, 1);
+        b.FillRect({1.5, 11, 12, 3.5}, fill, 1);
         break;
     case 3:
-        b.FillPolygon({{8, 1}, {13, 8}, {8, 15}, {3, 8}}, ink);
+        b.FillPolygon({{8, 1}, {13, 8}, {8, 15}, {3, 8}}, fill);
         b.StrokeLine({{8, 3}, {8, 13}}, Fade(WHITE, 0.4f), 1);
         break;
     }
@@ -77,9 +77,9 @@ void Material(const Brush & b, u32 cell) {
 }  // namespace
 
 void ContentMake() {
-    SpriteWrite(ITEM_ART_WEAPONS, Weapons);
-    SpriteWrite(ITEM_ART_TABS, Tab);
-    SpriteWrite(ITEM_ART_MATERIALS, Material);
+    SpriteWrite(ITEM_ART_WEAPONS, PaintWeaponSlot);
+    SpriteWrite(ITEM_ART_TABS, PaintStorageTab);
+    SpriteWrite(ITEM_ART_MATERIALS, PaintMaterial);
     SpriteWrite(ITEM_ART_SALVAGE, [](const Brush & b, u32) {
         b.FillPolygon({{6, 46}, {18, 26}, {40, 26}, {30, 46}}, {Hex(0xB7C4D4), Hex(0x66788C)});
         b.FillRect({28, 36, 30, 8}, {Hex(0xC99A5E), Hex(0x7D5427)}, 2);

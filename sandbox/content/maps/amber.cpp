@@ -1,27 +1,27 @@
-// Amber Stair: the harbour of the south. A stair climbs from the quay over four terraces, in the noon sun.
+// Amber Stair: a southern harbour at noon. A stair climbs from the quay over four terraces.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
 
-static void Groves(MapFile * map) {  // of young trees in rows, beside the terraces
+static void Groves(MapFile * map) {  // rows of young trees beside the terraces
     Settlement slopes(map);
     for (f32 y = -900; y < 900; y += 260)
         for (f32 x = 1200; x < 2000; x += 230)
-            for (const f32 side : {1.0f, -1.0f}) slopes.Tree(PROP_OAK, {side * x, y + 0.12f * x}, 0.55f);
+            for (const f32 side : {1.0f, -1.0f}) slopes.AddTree(PROP_OAK, {side * x, y + 0.12f * x}, 0.55f);
 }
 
 TownPlan AmberPlan() {
     TownPlan plan = {.file = MAP_AMBER};
     plan.road = {{0, -1700}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
-    plan.ground = 40, plan.shore = -1800, plan.quayHalf = 660;
-    plan.steps = {{-960, 130}, {-480, 130}, {0, 130}, {480, 130}};
+    plan.groundHeight = 40, plan.shoreY = -1800, plan.quayHalfWidth = 660;
+    plan.terraces = {{-960, 130}, {-480, 130}, {0, 130}, {480, 130}};
     plan.square = {0, 860}, plan.wall = PROP_WALL_GOLD, plan.stair = PROP_STAIR_GOLD,
     plan.quay = PROP_QUAY_GOLD;
-    plan.hills = 0.7f, plan.bare = 500;
-    plan.tree = PROP_OAK, plan.trees = 90;
-    plan.paving = TILE_SANDSTONE, plan.build = Groves;
-    plan.instead = {
+    plan.hills = 0.7f, plan.sparseness = 500;
+    plan.tree = PROP_OAK, plan.treeCount = 90;
+    plan.paving = TILE_SANDSTONE, plan.addProps = Groves;
+    plan.groundReplacements = {
         {GROUND_GRASS, GROUND_DRY_GRASS}, {GROUND_MEADOW, GROUND_DRY_GRASS}, {GROUND_HEATH, GROUND_SAND}};
-    MapWeather & noon = plan.light;
+    MapWeather & noon = plan.weather;
     noon.fog = {0.60f, 0.71f, 0.82f};
     noon.fogStart = 4000, noon.fogEnd = 22000;
     noon.ambient = {0.80f, 0.80f, 0.90f, 0.74f};
@@ -30,6 +30,6 @@ TownPlan AmberPlan() {
     noon.sky = SKY_MORNING, noon.clouds = SKY_CLOUDS, noon.sunDisc = SKY_SUN;
     noon.waterPattern = WATER_PATTERN;
     noon.water = {0.05f, 0.36f, 0.42f, 0.78f};
-    plan.mirror = SkyLook(REFLECTED_MORNING, {0.42f, 0.36f, 0.24f});
+    plan.reflection = MakeSkyReflection(REFLECTED_MORNING, {0.42f, 0.36f, 0.24f});
     return plan;
 }

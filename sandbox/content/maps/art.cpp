@@ -1,14 +1,14 @@
-// The ground's pictures, skies and water.
+// Textures of ground and water, fireworks, and helpers for all maps.
 #include "sandbox/content/maps/art.h"
 #include "engine/map/terrain/terrain.h"
 #include "engine/map/zones/zonedata.h"
-#include "sandbox/builder/picture.h"
+#include "sandbox/builder/image.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/deck.h"
 #include "sandbox/content/things/files.h"
 #include <algorithm>
 
-// Surfaces: what one hears and leaves behind there.
+// Surface types: determine footstep sounds and footprints.
 constexpr u32 SURFACE_GRASS = 0x4, SURFACE_STONE = 0x8, SURFACE_DIRT = 0x10, SURFACE_SAND = 0x18,
               SURFACE_SNOW = 0x2C, SURFACE_ASH = 0x30;
 
@@ -27,13 +27,14 @@ const std::vector<MapGroundType> GROUNDS = {
     {TILE_THAW, SURFACE_GRASS | TRN_KIND_BARE, 11},
 };
 
-f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
+f32 DistanceToPath(const Coord2f & position, const std::vector<Coord2f> & path) {
     f32 nearest = 1e9f;
-    for (usize i = 0; i + 1 < line.size(); ++i) {
-        const Coord2f a = line[i], way = {line[i + 1].x - a.x, line[i + 1].y - a.y};
-        const f32 share =
-            Clamp(((place.x - a.x) * way.x + (place.y - a.y) * way.y) / (way.x * way.x + way.y * way.y));
-        nearest = std::min(nearest, std::hypot(a.x + way.x * share - place.x, a.y + way.y * share - place.y));
+    for (usize i = 0; i + 1 < path.size(); ++i) {
+        const Coord2f a = path[i], direction = {path[i + 1].x - a.x, path[i + 1].y - a.y};
+        const f32 fraction = Clamp(((position.x - a.x) * direction.x + (position.y - a.y) * direction.y) /
+                                   (direction.x * direction.x + direction.y * direction.y));
+        nearest = std::min(nearest, std::hypot(a.x + direction.x * fraction - position.x,
+                                               a.y + direction.y * fraction - position.y));
     }
     return nearest;
 }
@@ -49,17 +50,18 @@ f32 Gullies(f32 x, f32 y) {
     return SmoothStep(0, 0.55f, std::fabs(Hills(x + bend, y - bend, 760, 2, 36)));
 }
 
-u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
+u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope) {
     const auto patches = [=](f32 size, u32 seed) { return Patches(x, y, size, 2, seed); };
-    const f32 fine = patches(280, 35);  // down to single tiles: no border runs straight
-    const f32 steep = slope - 0.9f - 0.5f * patches(640, 31) - 0.2f * fine;
-    if (steep > 0.1f) return GROUND_ROCK;
-    if (steep > -0.12f) return GROUND_SCREE;
-    const f32 dry = 0.75f * patches(2200, 22) + 0.15f * fine + 0.75f * SmoothStep(250, 1500, height) - 0.22f;
-    return dry > 0.45f   ? GROUND_HEATH
-           : dry > 0.15f ? GROUND_DRY_GRASS
-           : dry > -0.1f ? GROUND_MEADOW
-                         : GROUND_GRASS;
+    const f32 detail = patches(280, 35);  // varies from tile to tile, so that borders are irregular
+    const f32 steepness = slope - 0.9f - 0.5f * patches(640, 31) - 0.2f * detail;
+    if (steepness > 0.1f) return GROUND_ROCK;
+    if (steepness > -0.12f) return GROUND_SCREE;
+    const f32 dryness =
+        0.75f * patches(2200, 22) + 0.15f * detail + 0.75f * SmoothStep(250, 1500, height) - 0.22f;
+    return dryness > 0.45f   ? GROUND_HEATH
+           : dryness > 0.15f ? GROUND_DRY_GRASS
+           : dryness > -0.1f ? GROUND_MEADOW
+                             : GROUND_GRASS;
 }
 
 std::vector<MapPlant> Meadow(f32 flowers) {
@@ -69,34 +71,34 @@ std::vector<MapPlant> Meadow(f32 flowers) {
             {{PROP_FLOWERS}, 4, flowers}};
 }
 
-MapWeather MoonNight(const MapWeather & day) {
+MapWeather NightWeather(const MapWeather & day) {
     MapWeather night = day;
     night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
     night.fog = {0.15f, 0.18f, 0.29f};
-    night.fogStart = 2000, night.fogEnd = 14000;  // far hills sink into the dark
+    night.fogStart = 2000, night.fogEnd = 14000;  // distant hills fade into the dark
     night.ambient = {0.58f, 0.66f, 0.95f, 0.72f};
     night.sun = {0.74f, 0.82f, 1, 0.68f};
     return night;
 }
 
-MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height) {
+MapShore TraceShore(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height) {
     constexpr i32 POINTS = 72;
-    constexpr f32 NEAREST = 300, FARTHEST = 4000, STEP = 12;
+    constexpr f32 MIN_DISTANCE = 300, MAX_DISTANCE = 4000, STEP = 12;
     MapShore shore = {.isLoop = std::fabs(to - from) >= 360, .texture = SHORE_SURF};
     const bool isLand = height(middle.x, middle.y) > 0;
     for (i32 i = 0; i < POINTS; ++i) {
-        const f32 turn = (from + (to - from) * static_cast<f32>(i) / POINTS) * 3.1415927f / 180;
-        f32 far = NEAREST;
+        const f32 angle = (from + (to - from) * static_cast<f32>(i) / POINTS) * 3.1415927f / 180;
+        f32 distance = MIN_DISTANCE;
         const auto at = [&] {
-            return Coord2f{middle.x + std::sin(turn) * far, middle.y + std::cos(turn) * far};
+            return Coord2f{middle.x + std::sin(angle) * distance, middle.y + std::cos(angle) * distance};
         };
-        while (far < FARTHEST && (height(at().x, at().y) > 0) == isLand) far += STEP;
+        while (distance < MAX_DISTANCE && (height(at().x, at().y) > 0) == isLand) distance += STEP;
         shore.points.push_back(at());
     }
     return shore;
 }
 
-std::function<Color(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Color & land) {
+std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky, const Color & land) {
     return [=](const Coord3f & way) {
         const Color color = Mix(Mix(sky.low, sky.high, SmoothStep(0, 0.7f, -way.z)), sky.glow,
                                 std::pow(Clamp(-way.x), 4.0f) * 0.8f);
@@ -106,13 +108,13 @@ std::function<Color(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Co
 
 namespace {
 
-Color Blades(f32 u, f32 v, u32 look, const Color & dark, const Color & light, u32 seed) {
-    const f32 blades = MapTileNoise(u, v, look, 28, 2, seed),
-              tufts = MapTileNoise(u, v, look, 13, 2, seed + 9);
-    return Mix(dark, light, Clamp(0.15f + 0.65f * blades + 0.6f * (tufts - 0.45f)));
+Color GrassColor(f32 u, f32 v, u32 variant, const Color & dark, const Color & brightness, u32 seed) {
+    const f32 blades = MapTileNoise(u, v, variant, 28, 2, seed),
+              tufts = MapTileNoise(u, v, variant, 13, 2, seed + 9);
+    return Mix(dark, brightness, Clamp(0.15f + 0.65f * blades + 0.6f * (tufts - 0.45f)));
 }
 
-Color Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
+Color PavingColor(f32 u, f32 v, u32 variant) {  // in rows, each stone with its own shade
     constexpr f32 ROWS = 8, COLUMNS = 6;
     const f32 bend = 0.08f * MapTileEdgeFade(u, v) * (MapTileNoise(u, v, 0, 6, 2, 5) - 0.5f);
     const f32 y = (v + bend) * ROWS, row = std::floor(y);
@@ -120,80 +122,83 @@ Color Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
     const f32 edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
     const u32 cx = static_cast<u32>(column) % 6, cy = static_cast<u32>(row + 8) % 8;
     const bool isInner = cx > 0 && cx < 5 && cy > 0 && cy < 7;
-    const f32 own = HashFraction(cx, cy, isInner ? 3 + look : 3), grain = MapTileNoise(u, v, look, 24, 3, 21);
-    const Color stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, own) * (0.72f + 0.5f * grain);
+    const f32 shade = HashFraction(cx, cy, isInner ? 3 + variant : 3),
+              grain = MapTileNoise(u, v, variant, 24, 3, 21);
+    const Color stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, shade) * (0.72f + 0.5f * grain);
     return Mix(Color{0.27f, 0.25f, 0.21f}, stone, SmoothStep(0.03f, 0.13f, edge)) *
            (0.92f + 0.16f * SmoothStep(0.4f, 0.1f, edge));
 }
 
 void WriteTiles() {
-    MapTileWrite(TILE_SAND, [](f32 u, f32 v, u32 look) {
+    MapTileWrite(TILE_SAND, [](f32 u, f32 v, u32 variant) {
         const f32 ripple =
             std::cos((v * 8 + 0.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 2, 3)) * 6.2832f);
         return Mix({0.60f, 0.52f, 0.38f}, {0.76f, 0.68f, 0.51f},
-                   Clamp(0.5f + 0.12f * ripple + 0.9f * (MapTileNoise(u, v, look, 20, 3, 4) - 0.5f)));
+                   Clamp(0.5f + 0.12f * ripple + 0.9f * (MapTileNoise(u, v, variant, 20, 3, 4) - 0.5f)));
     });
-    MapTileWrite(TILE_PAVING, Stones);
-    MapTileWrite(TILE_SANDSTONE, [](f32 u, f32 v, u32 look) {
-        const Color stone = Stones(u, v, look);
+    MapTileWrite(TILE_PAVING, PavingColor);
+    MapTileWrite(TILE_SANDSTONE, [](f32 u, f32 v, u32 variant) {
+        const Color stone = PavingColor(u, v, variant);
         return Color{stone.r * 1.28f, stone.g * 1.08f, stone.b * 0.78f, 1};
     });
     MapTileWrite(TILE_PLANKS, DeckPlanks);
-    MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
-        const f32 pebble = SmoothStep(0.70f, 0.80f, MapTileNoise(u, v, look, 52, 1, 61));
-        const f32 soil = MapTileNoise(u, v, look, 12, 3, 60);
+    MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 variant) {
+        const f32 pebble = SmoothStep(0.70f, 0.80f, MapTileNoise(u, v, variant, 52, 1, 61));
+        const f32 soil = MapTileNoise(u, v, variant, 12, 3, 60);
         return Mix(Mix({0.36f, 0.30f, 0.21f}, {0.52f, 0.44f, 0.32f}, soil), {0.48f, 0.42f, 0.33f},
                    pebble * 0.45f);
     });
-    const auto rock = [](f32 u, f32 v, u32 look) {
+    const auto rock = [](f32 u, f32 v, u32 variant) {
         const f32 layers =
             std::cos((v * 8 + 1.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 3, 71)) * 6.2832f);
-        const f32 cracks = SmoothStep(0.0f, 0.16f, std::fabs(MapTileNoise(u, v, look, 12, 3, 72) - 0.5f));
+        const f32 cracks = SmoothStep(0.0f, 0.16f, std::fabs(MapTileNoise(u, v, variant, 12, 3, 72) - 0.5f));
         return Mix({0.31f, 0.29f, 0.25f}, {0.49f, 0.46f, 0.39f},
-                   Clamp(0.5f + 0.09f * layers + 0.9f * (MapTileNoise(u, v, look, 12, 3, 73) - 0.5f))) *
+                   Clamp(0.5f + 0.09f * layers + 0.9f * (MapTileNoise(u, v, variant, 12, 3, 73) - 0.5f))) *
                (0.82f + 0.18f * cracks);
     };
-    const auto dry = [](f32 u, f32 v, u32 look) {
-        return Blades(u, v, look, {0.29f, 0.29f, 0.14f}, {0.52f, 0.50f, 0.27f}, 81);
+    const auto dryness = [](f32 u, f32 v, u32 variant) {
+        return GrassColor(u, v, variant, {0.29f, 0.29f, 0.14f}, {0.52f, 0.50f, 0.27f}, 81);
     };
-    const auto heath = [](f32 u, f32 v, u32 look) {  // in bloom here and there
-        const Color twigs = Blades(u, v, look, {0.25f, 0.23f, 0.13f}, {0.46f, 0.40f, 0.24f}, 131);
+    const auto heath = [](f32 u, f32 v, u32 variant) {  // with some flowers
+        const Color twigs = GrassColor(u, v, variant, {0.25f, 0.23f, 0.13f}, {0.46f, 0.40f, 0.24f}, 131);
         return Mix(twigs, {0.42f, 0.30f, 0.36f},
-                   0.7f * SmoothStep(0.54f, 0.74f, MapTileNoise(u, v, look, 48, 1, 132)));
+                   0.7f * SmoothStep(0.54f, 0.74f, MapTileNoise(u, v, variant, 48, 1, 132)));
     };
-    const auto snow = [](f32 u, f32 v, u32 look) {  // bluish where the wind has hollowed it
-        const f32 drifts = MapTileNoise(u, v, look, 11, 3, 111),
-                  crystals = MapTileNoise(u, v, look, 52, 1, 112);
+    const auto snow = [](f32 u, f32 v, u32 variant) {  // bluish in the hollows
+        const f32 drifts = MapTileNoise(u, v, variant, 11, 3, 111),
+                  crystals = MapTileNoise(u, v, variant, 52, 1, 112);
         return Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
                    Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
     };
-    const auto between = [](const auto & one, const auto & other, f32 soft, u32 seed) {  // patches of both
-        return [=](f32 u, f32 v, u32 look) {
-            return Mix(one(u, v, look), other(u, v, look),
-                       SmoothStep(0.49f - soft, 0.49f + soft, MapTileNoise(u, v, look, 14, 3, seed)));
+    // patches of both
+    const auto blend = [](const auto & one, const auto & other, f32 soft, u32 seed) {
+        return [=](f32 u, f32 v, u32 variant) {
+            return Mix(one(u, v, variant), other(u, v, variant),
+                       SmoothStep(0.49f - soft, 0.49f + soft, MapTileNoise(u, v, variant, 14, 3, seed)));
         };
     };
     MapTileWrite(TILE_ROCK, rock);
-    MapTileWrite(TILE_SCREE, between(rock, dry, 0.07f, 121));
-    MapTileWrite(TILE_DRY_GRASS, dry);
+    MapTileWrite(TILE_SCREE, blend(rock, dryness, 0.07f, 121));
+    MapTileWrite(TILE_DRY_GRASS, dryness);
     MapTileWrite(TILE_HEATH, heath);
-    MapTileWrite(TILE_MEADOW, [](f32 u, f32 v, u32 look) {
-        return Blades(u, v, look, {0.24f, 0.28f, 0.12f}, {0.46f, 0.49f, 0.24f}, 86);
+    MapTileWrite(TILE_MEADOW, [](f32 u, f32 v, u32 variant) {
+        return GrassColor(u, v, variant, {0.24f, 0.28f, 0.12f}, {0.46f, 0.49f, 0.24f}, 86);
     });
-    MapTileWrite(TILE_GRASS, [](f32 u, f32 v, u32 look) {
-        return Blades(u, v, look, {0.19f, 0.25f, 0.10f}, {0.41f, 0.47f, 0.21f}, 91);
+    MapTileWrite(TILE_GRASS, [](f32 u, f32 v, u32 variant) {
+        return GrassColor(u, v, variant, {0.19f, 0.25f, 0.10f}, {0.41f, 0.47f, 0.21f}, 91);
     });
-    MapTileWrite(TILE_THAW, between(heath, snow, 0.3f, 141));
+    MapTileWrite(TILE_THAW, blend(heath, snow, 0.3f, 141));
     MapTileWrite(TILE_SNOW, snow);
-    MapTileWrite(TILE_ASH, [](f32 u, f32 v, u32 look) {  // soot with pale flakes
-        const f32 flake = SmoothStep(0.68f, 0.82f, MapTileNoise(u, v, look, 48, 1, 101));
-        return Mix(Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, MapTileNoise(u, v, look, 11, 4, 102)),
-                   {0.44f, 0.41f, 0.37f}, flake * 0.5f);
+    MapTileWrite(TILE_ASH, [](f32 u, f32 v, u32 variant) {  // soot with pale flakes
+        const f32 flake = SmoothStep(0.68f, 0.82f, MapTileNoise(u, v, variant, 48, 1, 101));
+        return Mix(
+            Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, MapTileNoise(u, v, variant, 11, 4, 102)),
+            {0.44f, 0.41f, 0.37f}, flake * 0.5f);
     });
 }
 
 void WriteWater() {
-    const auto surf = [](f32 u, f32 v) {  // from the land outward
+    const auto surf = [](f32 u, f32 v) {  // v: from the land to the sea
         const f32 edge = 0.28f + 0.22f * (FractalNoise(u, 0.3f, 6, 3, 41) - 0.5f);
         const f32 foam = SmoothStep(0, edge, v) * SmoothStep(edge + 0.5f, edge, v);
         const f32 holes = SmoothStep(0.30f, 0.55f, FractalNoise(u, v, 10, 3, 42) + 0.4f * foam);
@@ -201,27 +206,29 @@ void WriteWater() {
     };
     ImageWrite(SHORE_SURF, ImagePaint(256, 128, surf, false), IMAGE_MIPMAPPED);
     constexpr u32 RIPPLES = 32;
-    for (u32 i = 0; i < RIPPLES; ++i) {  // rings of light that wander and come back
-        const f32 turn = static_cast<f32>(i) * 6.2831853f / RIPPLES;
+    for (u32 i = 0; i < RIPPLES; ++i) {  // an animated pattern that loops
+        const f32 angle = static_cast<f32>(i) * 6.2831853f / RIPPLES;
         const auto ripples = [=](f32 u, f32 v) {
-            const f32 one = FractalNoise(u + 0.06f * std::cos(turn), v + 0.06f * std::sin(turn), 5, 2, 61);
-            const f32 other = FractalNoise(u - 0.06f * std::sin(turn), v + 0.06f * std::cos(turn), 6, 2, 63);
+            const f32 one = FractalNoise(u + 0.06f * std::cos(angle), v + 0.06f * std::sin(angle), 5, 2, 61);
+            const f32 other =
+                FractalNoise(u - 0.06f * std::sin(angle), v + 0.06f * std::cos(angle), 6, 2, 63);
             return Color{1, 1, 1, 1} * (0.42f + 0.30f * SmoothStep(0.12f, 0, std::fabs(one - other)));
         };
         ImageWrite(WATER_RIPPLES + i, ImagePaint(64, 64, ripples), IMAGE_MIPMAPPED);
     }
-    const auto lean = [](f32 u, f32 v) {  // puddles lie flat, the mud between them does not
-        constexpr f32 STEP = 1 / 256.0f, STEEP = 8;
+    const auto normal = [](f32 u, f32 v) {  // puddles are flat, the mud between them is not
+        constexpr f32 STEP = 1 / 256.0f, SLOPE_SCALE = 8;
         const auto height = [](f32 x, f32 y) { return std::max(FractalNoise(x, y, 7, 4, 51), 0.46f); };
-        return Color{0.5f + STEEP * (height(u + STEP, v) - height(u - STEP, v)),
-                     0.5f + STEEP * (height(u, v + STEP) - height(u, v - STEP)), 1, 1};
+        return Color{0.5f + SLOPE_SCALE * (height(u + STEP, v) - height(u - STEP, v)),
+                     0.5f + SLOPE_SCALE * (height(u, v + STEP) - height(u, v - STEP)), 1, 1};
     };
-    ImageWrite(WET_GROUND, ImagePaint(256, 256, lean), IMAGE_MIPMAPPED);
+    ImageWrite(WET_GROUND, ImagePaint(256, 256, normal), IMAGE_MIPMAPPED);
     ImageWrite(WATER_PATTERN,
                ImagePaint(256, 256,
                           [](f32 u, f32 v) {
                               const f32 foam = std::fabs(FractalNoise(u, v, 6, 4, 31) - 0.5f);
-                              return Color{0.62f, 0.70f, 0.74f, 1} * (0.55f + 0.5f * SmoothStep(0.09f, 0, foam));
+                              return Color{0.62f, 0.70f, 0.74f, 1} *
+                                     (0.55f + 0.5f * SmoothStep(0.09f, 0, foam));
                           }),
                IMAGE_MIPMAPPED);
 }
@@ -232,13 +239,13 @@ void WriteFireworks() {
                    ImagePaint(
                        64, 64,
                        [=](f32 u, f32 v) {
-                           const f32 x = u - 0.5f, y = v - 0.5f, far = std::hypot(x, y) * 2;
-                           const f32 turn = std::atan2(y, x) * static_cast<f32>(rays);
-                           const f32 ray = rays ? 0.5f + 0.5f * std::cos(turn) : 1;
-                           const f32 body =
-                               SmoothStep(core, core / 2, far) + glow * ray * std::pow(Clamp(1 - far), 2.2f);
-                           const f32 light = Clamp(body * Mix(1, FractalNoise(u, v, 4, 3, 8), smoke));
-                           return Color{light, light, light, light};
+                           const f32 x = u - 0.5f, y = v - 0.5f, distance = std::hypot(x, y) * 2;
+                           const f32 angle = std::atan2(y, x) * static_cast<f32>(rays);
+                           const f32 ray = rays ? 0.5f + 0.5f * std::cos(angle) : 1;
+                           const f32 body = SmoothStep(core, core / 2, distance) +
+                                            glow * ray * std::pow(Clamp(1 - distance), 2.2f);
+                           const f32 brightness = Clamp(body * Mix(1, FractalNoise(u, v, 4, 3, 8), smoke));
+                           return Color{brightness, brightness, brightness, brightness};
                        },
                        false),
                    IMAGE_MIPMAPPED);
@@ -251,7 +258,7 @@ void WriteFireworks() {
 
 }  // namespace
 
-void SpriteWrite() {
+void TerrainTexturesWrite() {
     WriteTiles(), SkyWrite(), WriteWater();
     ContentUseSet(CONTENT_BASE);
     WriteFireworks();

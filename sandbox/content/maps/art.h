@@ -1,11 +1,11 @@
-// art.h - what all maps are painted with.
+// art.h - shared by all maps: types of ground, skies, shores, vegetation.
 #pragma once
 #include "sandbox/builder/map/mapfile.h"
-#include "sandbox/content/maps/townthings.h"
+#include "sandbox/content/maps/townprops.h"
 
-void SpriteWrite();
+void TerrainTexturesWrite();
 void SkyWrite();
-// paint: receives the finished map, for all images of it
+// paint: called with the finished map, to render its images
 void WildsWrite(const std::function<void(const MapFile &)> & paint);
 void FellsWrite(const std::function<void(const MapFile &)> & paint);
 void MoleWrite(const std::function<void(const MapFile &)> & paint);
@@ -20,7 +20,7 @@ enum Ground : u32 {
     GROUND_GRASS,
     GROUND_ASH,
     GROUND_SNOW,
-    // Between them
+    // Transitions between them.
     GROUND_SCREE,
     GROUND_HEATH,
     GROUND_MEADOW,
@@ -28,7 +28,7 @@ enum Ground : u32 {
 };
 extern const std::vector<MapGroundType> GROUNDS;
 
-// Hills and lumps, -1 to 1, about one every `size` units.
+// Fractal noise from -1 to 1, with features of about `size` units.
 inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
     f32 sum = 0, weight = 1, total = 0;
     for (u32 i = 0; i < octaves; ++i, size /= 2, total += weight, weight /= 2)
@@ -36,41 +36,41 @@ inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
     return sum / total;
 }
 
-// The same, turned: noise lies along its axes, and would run along the rows of tiles.
+// The same noise, rotated: unrotated it would follow the rows of tiles.
 inline f32 Patches(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
     return Hills(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, octaves, seed);
 }
 
-// Colours of the sky and the land that water reflects. The sun is in the west.
+// Colours that water reflects. The sun is in the west.
 struct ReflectedSky {
     Color high, low, glow;
 };
 constexpr ReflectedSky REFLECTED_MORNING = {{0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}},
                        REFLECTED_MARSH = {
                            {0.34f, 0.44f, 0.47f}, {0.56f, 0.62f, 0.58f}, {0.80f, 0.82f, 0.70f}};
-std::function<Color(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Color & land);
+std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky, const Color & land);
 
-// The same land when the game makes it night: dark, but one sees who fights.
-MapWeather MoonNight(const MapWeather & day);
+// Weather of the same map at night. Dark, but bright enough to see fights.
+MapWeather NightWeather(const MapWeather & day);
 
-// Surf where the land ends around a place, or the water; from one direction to another, in degrees. The water lies on the left:
-// around land clockwise, around a lake the other way.
-MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
+// Traces the shore around a point, either on land or in a lake, between two directions in degrees. The water must be on the
+// left: go clockwise around land, and counterclockwise around a lake.
+MapShore TraceShore(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
 
-// The game puts a chest there: around it nothing grows that would stick out of it.
-inline bool IsAtChest(f32 x, f32 y, u32 ground) {
+// Keeps plants away from the chest that the game server puts there.
+inline bool IsNearChest(f32 x, f32 y, u32 ground) {
     const Coord2f chest = TownGetPlace(ground, PLACE_CHEST).point;
     return std::hypot(chest.x - x, chest.y - y) < 60;
 }
 
 f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height);
-// Where water runs down the hills: 0 in its beds, 1 between them.
+// 0 in the beds of streams on slopes, 1 between them
 f32 Gullies(f32 x, f32 y);
-// What covers a slope: from grass in the valleys over heath to rock, so that neighbours differ little.
-u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope);
+// Chooses the ground from grass in valleys over heath to rock. Adjacent types look similar.
+u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope);
 
-// Grass, in patches where the ground is green, with flowers.
+// Grass with flowers, denser on green ground. flowers: density
 std::vector<MapPlant> Meadow(f32 flowers);
 
-// How far a place is from a line through these points.
-f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line);
+// Distance from a point to a path.
+f32 DistanceToPath(const Coord2f & position, const std::vector<Coord2f> & path);

@@ -1,4 +1,4 @@
-// Sedge Fells, behind the southern towns' gate: bare heath in the wind, and the stones of older frontiers.
+// Sedge Fells, south of the strait: windy heath with stones of old frontiers.
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
@@ -9,25 +9,25 @@ namespace {
 
 const std::vector<Coord2f> ROAD = {{0, -9600},   {150, -8200}, {-500, -6300}, {-100, -4300}, {500, -2400},
                                    {-200, -300}, {-900, 2200}, {300, 4700},   {1200, 7600}};
-constexpr Coord2f RING = {60, -8290};  // of stones: there one arrives
+constexpr Coord2f RING = {60, -8290};  // circle of standing stones at the arrival point
 
 f32 HeightAt(f32 x, f32 y) {
     const f32 rim =
         SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 83));
-    const f32 road = WayFrom({x, y}, ROAD), ring = std::hypot(x - RING.x, y - RING.y);
+    const f32 road = DistanceToPath({x, y}, ROAD), ring = std::hypot(x - RING.x, y - RING.y);
     const f32 backs = 420 + 520 * std::fabs(Hills(x, 0.6f * y, 3000, 3, 85)) + 40 * Hills(x, y, 620, 3, 86);
-    const f32 land =
-        Mix(210 + rim * 120, backs + rim * (1500 + 900 * Hills(x, y, 2800, 4, 87)), SmoothStep(60, 1700, road));
+    const f32 land = Mix(210 + rim * 120, backs + rim * (1500 + 900 * Hills(x, y, 2800, 4, 87)),
+                         SmoothStep(60, 1700, road));
     return Mix(250, land + 150 * rim * (Gullies(x, y) - 1), SmoothStep(400, 900, ring));
 }
 
 u32 TypeAt(f32 x, f32 y) {
-    constexpr f32 WAY_HOME = -8900,
-                  WIND = 1500;  // there the road ends; the wind keeps the land as bare as heights
-    const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
-    if (road < MAP_TILE_SIZE || IsAtChest(x, y, MAP_FELLS)) return GROUND_DIRT;
-    const u32 growth = GrowthAt(x, y, HeightAt(x, y) + WIND * SmoothStep(-0.4f, 0.1f, Hills(x, y, 1500, 3, 88)),
-                                SlopeAt(x, y, HeightAt));
+    constexpr f32 WAY_HOME = -8900, WIND = 1500;
+    const f32 road = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
+    if (road < MAP_TILE_SIZE || IsNearChest(x, y, MAP_FELLS)) return GROUND_DIRT;
+    const u32 growth =
+        NaturalGroundAt(x, y, HeightAt(x, y) + WIND * SmoothStep(-0.4f, 0.1f, Hills(x, y, 1500, 3, 88)),
+                        SlopeAt(x, y, HeightAt));
     return growth == GROUND_DRY_GRASS                          ? GROUND_HEATH
            : growth == GROUND_MEADOW || growth == GROUND_GRASS ? GROUND_DRY_GRASS
                                                                : growth;
@@ -36,29 +36,29 @@ u32 TypeAt(f32 x, f32 y) {
 void Build(MapFile * map) {
     constexpr u32 STONES = 15;
     Settlement fells(map);
-    for (u32 i = 0; i < STONES; ++i) {  // one has fallen
+    for (u32 i = 0; i < STONES; ++i) {  // one stone has fallen
         const f32 turn = 6.2832f * static_cast<f32>(i) / STONES;
         const Coord2f at = {RING.x + 340 * std::sin(turn), RING.y + 340 * std::cos(turn)};
-        if (i != 5 && WayFrom(at, ROAD) > 200)
-            fells.Put(PROP_STONE, at, turn * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
+        if (i != 5 && DistanceToPath(at, ROAD) > 200)
+            fells.AddProp(PROP_STONE, at, turn * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
     }
-    for (i32 i = -26; i <= 26; ++i) {  // a frontier, from hill to hill
+    for (i32 i = -26; i <= 26; ++i) {  // a frontier line across the hills
         const f32 along = static_cast<f32>(i) * 330;
         for (const f32 line : {-4900.0f, 900.0f}) {
             const Coord2f at = {along, line + 420 * Hills(along, line, 2400, 2, 82)};
-            if (WayFrom(at, ROAD) > 130)
-                fells.Put(PROP_STONE, at, 4 * along,
-                          0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
+            if (DistanceToPath(at, ROAD) > 130)
+                fells.AddProp(PROP_STONE, at, 4 * along,
+                              0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
         }
     }
     for (u32 i = 0; i < 420; ++i) {
         const Coord2f at = {(HashFraction(i, 3, 81) - 0.5f) * 21000, (HashFraction(i, 4, 81) - 0.5f) * 21000};
-        if (WayFrom(at, ROAD) < 170 || std::hypot(at.x - RING.x, at.y - RING.y) < 700) continue;
-        fells.Put(PROP_ROCK, at, HashFraction(i, 5, 81) * 360, 0.6f + 1.5f * HashFraction(i, 6, 81), -6);
+        if (DistanceToPath(at, ROAD) < 170 || std::hypot(at.x - RING.x, at.y - RING.y) < 700) continue;
+        fells.AddProp(PROP_ROCK, at, HashFraction(i, 5, 81) * 360, 0.6f + 1.5f * HashFraction(i, 6, 81), -6);
     }
     for (const Coord2f & at : {Coord2f{560, -4300}, {-700, 1500}})
-        fells.Fire(at), fells.Put(PROP_CRATE, {at.x + 80, at.y + 30}, 30);
-    fells.Put(PROP_SIGNPOST, {240, -8760}, 315);  // the way back to the town
+        fells.AddCampfire(at), fells.AddProp(PROP_CRATE, {at.x + 80, at.y + 30}, 30);
+    fells.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
 }
 
 }  // namespace
@@ -77,17 +77,18 @@ void FellsWrite(const std::function<void(const MapFile &)> & paint) {
     wind.sun = {1, 0.90f, 0.76f, 0.75f};
     wind.wind = 600;
     wind.sky = SKY_MORNING, wind.clouds = SKY_CLOUDS_EVENING, wind.cloudScroll = 0.05f;
-    map.regions = {{MoonNight(wind), {}, 0, 0, MAP_WEATHER_DUSK}, {wind, {}, 0, 0, MAP_WEATHER_DAY}};
+    map.regions = {{NightWeather(wind), {}, 0, 0, MAP_WEATHER_DUSK}, {wind, {}, 0, 0, MAP_WEATHER_DAY}};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
-    map.reflections = {{{0, 0, -300},
-                    true,
-                    SkyLook({{0.22f, 0.40f, 0.66f}, {0.66f, 0.68f, 0.72f}, {0.96f, 0.90f, 0.80f}},
-                            {0.34f, 0.30f, 0.26f})}};
+    map.reflections = {
+        {{0, 0, -300},
+         true,
+         MakeSkyReflection({{0.22f, 0.40f, 0.66f}, {0.66f, 0.68f, 0.72f}, {0.96f, 0.90f, 0.80f}},
+                           {0.34f, 0.30f, 0.26f})}};
     const std::vector<MapPlant> heath = {{{PROP_GRASS}, 2, 0.5f, 0, 1, ZONE_ON_PLANTED},
                                          {{PROP_HEATHER}, 2, 0.9f, 0, 1}};
-    constexpr f32 EDGE = 12000;  // farther than anybody sees heather
+    constexpr f32 EDGE = 12000;  // beyond the distance at which heather is visible
     map.plantZones = {{heath, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, 0}, {-EDGE, 0}}},
-                  {heath, {{-EDGE, 0}, {EDGE, 0}, {EDGE, -EDGE}, {-EDGE, -EDGE}}}};
+                      {heath, {{-EDGE, 0}, {EDGE, 0}, {EDGE, -EDGE}, {-EDGE, -EDGE}}}};
     map.Write(MAP_FELLS);
     paint(map);
 }

@@ -1,15 +1,15 @@
-// files.h - the sandbox's grounds, what stands on them, and the places of the town where somebody stands.
+// files.h - the sandbox's maps and their files, and the locations of NPCs in towns.
 //
-// A new place is a row of MAP_TO_FILE; its name, its kind and where it lies in the world are one of src/qv/const/mission. A
-// new ground has a number here, a file beside this one that writes it, and a row of MAP_FILES.
+// A new location is a row of MAP_TO_FILE; its name, type and position on the world map are a row in src/qv/const/mission. A
+// new map file needs an id here, a source file in this folder that writes it, and a row of MAP_FILES.
 #pragma once
 #include "host/types.h"
 
 enum MapFileId : u32 {
     MAP_TOWN = 3200000,  // Hollow Quay
     MAP_WILDS = 3200001,
-    MAP_MOLE,   // Breakwater, the outpost and the mission
-    MAP_ISLE,   // where guilds have their halls
+    MAP_MOLE,   // Breakwater: an outpost and its mission
+    MAP_ISLE,   // guild halls
     MAP_AMBER,  // Amber Stair
     MAP_TARN,   // High Tarn
     MAP_HERON,  // Heron Weir
@@ -17,7 +17,7 @@ enum MapFileId : u32 {
     MAP_REEDGATE,
     MAP_FELLS,  // Sedge Fells
 
-    // What only maps need
+    // Files that only maps use.
     TILE_SAND = 3200100,
     TILE_PAVING,
     TILE_DIRT,
@@ -39,7 +39,7 @@ enum MapFileId : u32 {
     TILE_ASH,
     TILE_SNOW,
 
-    WATER_RIPPLES = 3200140,  // 32 of them
+    WATER_RIPPLES = 3200140,  // 32 frames
     TILE_SCREE = 3200172,
     TILE_HEATH,
     TILE_MEADOW,
@@ -47,14 +47,14 @@ enum MapFileId : u32 {
     TILE_SANDSTONE,
     TILE_PLANKS,
 
-    // Fireworks: when the game says so, on any map
+    // Fireworks, which the game server can start on any map.
     SPARK_FLASH = 3200120,
     SPARK_BALL,
     SPARK_SMOKE,
     SPARK_STAR,
     SKY_NIGHT,
 };
-struct MapToFile {  // many places share one
+struct MapToFile {  // several locations may share a file
     u32 map;
     u32 file;
 };
@@ -66,25 +66,25 @@ constexpr MapToFile MAP_TO_FILE[] = {
     {63, MAP_TOWN},     {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_MOLE},
 };
 constexpr u32 MAP_BREAKWATER = 64;  // a mission
-// Nobody travels there: a place that is offered has a ground and people of its own.
+// Locations that players cannot travel to. Travel needs a map and NPCs of its own.
 constexpr u32 MAPS_WITHOUT_TRAVEL[] = {23, 24, 26, 30, 31, 42, 43, 45, 46, 47, 48, 50, 61, 62, 63, 823};
 
 enum MapWeatherTag : u32 {
     MAP_WEATHER_DEFAULT,
     MAP_WEATHER_DUSK,
-    MAP_WEATHER_DAY,  // back to what it was
-    // Of places that have their own
+    MAP_WEATHER_DAY,  // ends MAP_WEATHER_DUSK
+    // Regions with their own weather.
     MAP_WEATHER_MARSH,
     MAP_WEATHER_WOODS,
 };
 constexpr MapWeatherTag MAP_DAYTIME_WEATHERS[] = {MAP_WEATHER_DEFAULT, MAP_WEATHER_MARSH, MAP_WEATHER_WOODS};
 
 constexpr f32 TOWN_WALL_Y = 1320;
-constexpr u32 TOWN_GATE = 1;     // the prop's id; it stands in the middle of the wall
-constexpr u32 ISLE_BANNERS = 8;  // ids from 1: they show whose isle it is
+constexpr u32 TOWN_GATE = 1;     // id of the gate's prop, in the middle of the wall
+constexpr u32 ISLE_BANNERS = 8;  // number of banners with the guild's emblem; their ids begin at 1
 constexpr Coord2f GATE_LEVER = {140, TOWN_WALL_Y - 120};
 
-// Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.
+// degrees: clockwise from north. All positions are on paving or close to it, a step in front of the NPC's building.
 struct TownPlace {
     Coord2f point;
     f32 degrees = 0;
@@ -116,14 +116,14 @@ enum TownPlaceId : u32 {
     PLACE_LANTERN_KEEPER,
     PLACE_STORYTELLER,
     PLACE_CHEST,
-    PLACE_HENCHMEN,  // four of them
+    PLACE_HENCHMEN,  // four positions
     TOWN_PLACE_COUNT = PLACE_HENCHMEN + 4,
 
-    // Outside
-    PLACE_CATAPULT = TOWN_PLACE_COUNT + 1,  // TOWN_PLACE_COUNT: nobody
+    // Outside of towns.
+    PLACE_CATAPULT = TOWN_PLACE_COUNT + 1,  // TOWN_PLACE_COUNT means "no NPC"
     PLACE_CATAPULT_LEVER,
     PLACE_LONE_GATE,
-    PLACE_TEACHER,  // who teaches whoever wins
+    PLACE_TEACHER,  // teaches skills to players who have defeated a boss
 };
 constexpr TownPlace DEFAULT_TOWN_PLACES[TOWN_PLACE_COUNT] = {
     {{0, -260}, 0},     {{-110, 1230}, 180}, {{110, 1230}, 180}, {{60, 40}, 120},    {{-201, 122}, 165},
@@ -134,7 +134,7 @@ constexpr TownPlace DEFAULT_TOWN_PLACES[TOWN_PLACE_COUNT] = {
     {{120, -60}, 225},  {{120, 5}, 225},     {{120, 70}, 225},   {{120, 135}, 225},
 };
 
-// The road leads to one of these maps: on this side of the strait, or beyond it.
+// The road leads to one of these maps, depending on the continent.
 struct MapFileInfo {
     u32 file;
     Coord2f road;

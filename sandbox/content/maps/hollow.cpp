@@ -1,12 +1,13 @@
-// Hollow Quay: a harbour town in the evening, between the sea and the hills. A road leads from the quay over the square
-// to the gate in the north, and on through a valley.
+// Hollow Quay: a harbour town in the evening, between the sea and the hills. A road leads from the quay across the square to
+// the gate in the north, and on through a valley.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
 #include "sandbox/content/things/files.h"
 
 namespace {
 
-constexpr f32 STATUE_X = 192, STATUE_Y = 1248;  // east and west of the gate; a corner of the ground's tiles
+// on both sides of the gate, on a corner of the terrain's tiles
+constexpr f32 STATUE_X = 192, STATUE_Y = 1248;
 
 class Hollow : public Settlement {
 public:
@@ -27,24 +28,24 @@ void Hollow::Walls() {
     GateWall(PIECES);
     for (const f32 side : {1.0f, -1.0f}) {
         m_map->AddOccluder({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * END, TOWN_WALL_Y}, 80);
-        Tower({side * (END + 30), TOWN_WALL_Y + 8}, side * 90);
+        AddTower({side * (END + 30), TOWN_WALL_Y + 8}, side * 90);
         m_map->AddProp(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
-        Put(PROP_STATUE, {side * STATUE_X, STATUE_Y}, 180);
-        // A hedge goes on where the wall ends
+        AddProp(PROP_STATUE, {side * STATUE_X, STATUE_Y}, 180);
+        // A hedge continues the wall.
         constexpr f32 HEDGE = END + 80, HEDGE_END = HEDGE + 420, HALF = 26;
         for (f32 x = HEDGE; x <= HEDGE_END; x += 34)
-            Put(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
+            AddProp(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
         m_map->AddWall({{side * HEDGE, TOWN_WALL_Y - HALF},
                         {side * HEDGE_END, TOWN_WALL_Y - HALF},
                         {side * HEDGE_END, TOWN_WALL_Y + HALF},
                         {side * HEDGE, TOWN_WALL_Y + HALF}});
     }
-    Put(PROP_SIGNPOST, {190, 1830}, 225);  // where the road leaves the town's land
+    AddProp(PROP_SIGNPOST, {190, 1830}, 225);  // at the border of the town's land
 }
 
 void Hollow::Square() {
-    Put(PROP_WELL, {0, 0});
-    // Stalls and what stands around them: each looks to its trader's place
+    AddProp(PROP_WELL, {0, 0});
+    // Stalls with their decoration. Each faces its trader.
     const struct {
         PropFile file;
         Coord2f at;
@@ -55,15 +56,17 @@ void Hollow::Square() {
                   {PROP_STALL_IRON, {-265, -150}, 60, PROP_BARREL},
                   {PROP_STALL_SCROLLS, {175, -215}, 290, PROP_CRATE}};
     for (const auto & [file, at, degrees, beside] : STALLS) {
-        Put(file, at, degrees);
-        Put(beside, {at.x + 78, at.y - 14}, degrees + 20);
+        AddProp(file, at, degrees);
+        AddProp(beside, {at.x + 78, at.y - 14}, degrees + 20);
     }
-    Put(PROP_BARREL, {-318, 205}), Put(PROP_CRATE, {-296, 232}, 40), Put(PROP_CRATE, {470, 30}, 65);
-    Lanterns({345, 150}, {330, -120}), Lanterns({-345, 75}, {-318, -70});
-    Put(PROP_BANNER, {-150, 385}, 170), Put(PROP_BANNER, {168, -400}, 8), Put(PROP_BANNER, {455, 215}, 250);
+    AddProp(PROP_BARREL, {-318, 205}), AddProp(PROP_CRATE, {-296, 232}, 40),
+        AddProp(PROP_CRATE, {470, 30}, 65);
+    AddLanternPair({345, 150}, {330, -120}), AddLanternPair({-345, 75}, {-318, -70});
+    AddProp(PROP_BANNER, {-150, 385}, 170), AddProp(PROP_BANNER, {168, -400}, 8),
+        AddProp(PROP_BANNER, {455, 215}, 250);
 }
 
-// Doors look to the square and to the streets. Nobody has built as his neighbour did.
+// Doors face the square and the streets. Adjacent houses differ.
 void Hollow::Houses() {
     const struct {
         PropFile file;
@@ -75,7 +78,7 @@ void Hollow::Houses() {
                   {PROP_HOUSE_OCHRE, {-420, 385}, 135, 1.05f},
                   {PROP_HOUSE_GREY, {-540, 150}, 102},
                   {PROP_HOUSE, {-500, -235}, 65, 1.1f},
-                  // To the gate the street bends around them
+                  // The street to the gate bends around them.
                   {PROP_HOUSE_LOW, {212, 505}, 262},
                   {PROP_HOUSE_GREY, {-265, 590}, 96, 1.05f},
                   {PROP_HOUSE_OCHRE, {182, 700}, 277},
@@ -83,12 +86,12 @@ void Hollow::Houses() {
                   {PROP_HOUSE, {280, 900}, 266, 1.05f},
                   {PROP_HOUSE_BOARDS, {-190, 985}, 84},
                   {PROP_HOUSE_LOW, {262, 1095}, 275},
-                  // To the quay, and on it
+                  // Along the way to the quay, and on it.
                   {PROP_HOUSE, {-240, -545}, 86, 1.1f},
                   {PROP_HOUSE_BOARDS, {-250, -805}, 97},
                   {PROP_HOUSE_GREY, {262, -640}, 281, 1.08f},
                   {PROP_HOUSE_LOW, {-330, -1120}, 172},
-                  // Behind them
+                  // Second row.
                   {PROP_HOUSE_GREY, {845, 250}, 150},
                   {PROP_HOUSE, {-800, 330}, 245, 1.1f},
                   {PROP_HOUSE_LOW, {910, -390}, 40, 1.1f},
@@ -100,19 +103,19 @@ void Hollow::Houses() {
                   {PROP_HOUSE, {720, -830}, 350},
                   {PROP_HOUSE_OCHRE, {-660, -900}, 15, 1.1f},
                   {PROP_HOUSE_LOW, {-1090, -860}, 330}};
-    for (const auto & [file, at, degrees, scale] : HOUSES) Put(file, at, degrees, scale, -2);
+    for (const auto & [file, at, degrees, scale] : HOUSES) AddProp(file, at, degrees, scale, -2);
     for (u32 i = 0; i < 4; ++i) {
         const f32 along = static_cast<f32>(i);
-        Put(PROP_FENCE, {590 + 94 * along, 560});
-        Put(PROP_BUSH, {-500 - 58 * along, 590 + 9 * along}, 80 * along, 1.2f, -3);
+        AddProp(PROP_FENCE, {590 + 94 * along, 560});
+        AddProp(PROP_BUSH, {-500 - 58 * along, 590 + 9 * along}, 80 * along, 1.2f, -3);
     }
-    // Where a house is missing: a garden with an old tree, and a yard with another one
-    for (u32 i = 0; i < 3; ++i) Put(PROP_FENCE, {172, -790 - 94 * static_cast<f32>(i)}, 90);
+    // Gaps between the houses: a garden and a yard, with an old tree each.
+    for (u32 i = 0; i < 3; ++i) AddProp(PROP_FENCE, {172, -790 - 94 * static_cast<f32>(i)}, 90);
     for (const Coord2f & at : {Coord2f{225, -985}, {300, -1000}, {236, -800}, {-330, 700}})
-        Put(PROP_BUSH, at, at.x, 1, -3);
-    Tree(PROP_OAK, {300, -890}), Tree(PROP_OAK, {-270, 795});
-    Put(PROP_CRATE, {-300, 880}, 15), Put(PROP_BARREL, {-270, 886});
-    Put(PROP_BOOKCASE, {-200, 513}, 96);  // of the archive's keeper
+        AddProp(PROP_BUSH, at, at.x, 1, -3);
+    AddTree(PROP_OAK, {300, -890}), AddTree(PROP_OAK, {-270, 795});
+    AddProp(PROP_CRATE, {-300, 880}, 15), AddProp(PROP_BARREL, {-270, 886});
+    AddProp(PROP_BOOKCASE, {-200, 513}, 96);  // belongs to the keeper of the archive
     for (const Coord2f & lamp : {Coord2f{-135, 460},
                                  {88, 612},
                                  {-165, 735},
@@ -121,29 +124,30 @@ void Hollow::Houses() {
                                  {112, -470},
                                  {-118, -665},
                                  {118, -900}})
-        Lantern(lamp, lamp.x > 0 ? 270 : 90);
+        AddLantern(lamp, lamp.x > 0 ? 270 : 90);
 }
 
 void Hollow::Quay() {
-    for (const f32 side : {1.0f, -1.0f}) {  // rocks at its corners, where the beach begins
-        Put(PROP_ROCK, {side * 432, -1468}, side * 70, 1.5f, -14);
-        Put(PROP_ROCK, {side * 446, -1412}, side * 200, 1.1f, -10);
-        Put(PROP_ROCK, {side * 404, -1508}, side * 140, 1.3f, -4);
+    for (const f32 side : {1.0f, -1.0f}) {  // rocks where the beach begins
+        AddProp(PROP_ROCK, {side * 432, -1468}, side * 70, 1.5f, -14);
+        AddProp(PROP_ROCK, {side * 446, -1412}, side * 200, 1.1f, -10);
+        AddProp(PROP_ROCK, {side * 404, -1508}, side * 140, 1.3f, -4);
     }
     const f32 edge = TOWN_SHORE + 60;
     for (const f32 x : {-300.0f, -190.0f, 330.0f}) {
-        Put(PROP_CRATE, {x, edge + 40}, x), Put(PROP_CRATE, {x + 24, edge + 66}, x / 2);
-        Put(PROP_BARREL, {x - 34, edge + 52}, x);
+        AddProp(PROP_CRATE, {x, edge + 40}, x), AddProp(PROP_CRATE, {x + 24, edge + 66}, x / 2);
+        AddProp(PROP_BARREL, {x - 34, edge + 52}, x);
     }
-    for (const f32 side : {1.0f, -1.0f}) Lanterns({side * 350, edge + 14}, {side * 110, edge + 14});
-    Fire({330, -1240});
+    for (const f32 side : {1.0f, -1.0f}) AddLanternPair({side * 350, edge + 14}, {side * 110, edge + 14});
+    AddCampfire({330, -1240});
     const struct {
         Coord2f at;
         f32 degrees, scale;
     } BOATS[] = {{{225, -1548}, 93, 1.7f},  // the ferry
                  {{-330, -1524}, 262, 0.9f},
                  {{-820, -1960}, 40, 1.3f}};
-    for (const auto & [at, degrees, scale] : BOATS) Put(PROP_BOAT, at, degrees, scale, -m_map->GroundHeight(at));
+    for (const auto & [at, degrees, scale] : BOATS)
+        AddProp(PROP_BOAT, at, degrees, scale, -m_map->GroundHeight(at));
 }
 
 void Hollow::Trees() {
@@ -158,7 +162,7 @@ void Hollow::Trees() {
                                {560, -560},
                                {-820, 1100},
                                {850, 1120}})
-        Tree(PROP_OAK, at, 0.95f + 0.25f * HashFraction(static_cast<u32>(at.x + 5000), 3, 3));
+        AddTree(PROP_OAK, at, 0.95f + 0.25f * HashFraction(static_cast<u32>(at.x + 5000), 3, 3));
 }
 
 }  // namespace
@@ -167,18 +171,19 @@ TownPlan HollowPlan() {
     TownPlan plan = {.file = MAP_TOWN};
     plan.road = {{0, -1300}, {0, 330},   {-80, 660},   {80, 960},  {0, 1240},
                  {0, 1500},  {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
-    plan.quayHalf = 430, plan.trees = 160;
+    plan.quayHalfWidth = 430, plan.treeCount = 160;
     plan.lanes = {{{-420, -40}, {-900, 100}, {-1300, 520}},
-                  {{-130, 470}, {-170, 760}, {-40, 1040}},  // trodden, along the street
+                  {{-130, 470}, {-170, 760}, {-40, 1040}},  // footpaths along the street
                   {{100, 480}, {80, 740}, {180, 930}, {120, 1180}},
                   {{420, 20}, {860, -120}, {1260, -420}},
                   {{0, -900}, {-600, -1040}, {-1150, -1080}},
                   {{0, -900}, {640, -1010}, {1150, -1060}}};
-    plan.shape = [ground = plan.ground](f32 x, f32 y, f32 land) {  // the paving rises to the statues' blocks
-        return std::fabs(x) == STATUE_X && y == STATUE_Y ? ground + 14 : land;
+    // the paving rises to the statues' blocks
+    plan.adjustHeight = [groundHeight = plan.groundHeight](f32 x, f32 y, f32 land) {
+        return std::fabs(x) == STATUE_X && y == STATUE_Y ? groundHeight + 14 : land;
     };
-    plan.build = [](MapFile * map) { Hollow(map).Build(); };
-    MapWeather & evening = plan.light;
+    plan.addProps = [](MapFile * map) { Hollow(map).Build(); };
+    MapWeather & evening = plan.weather;
     evening.fog = {0.72f, 0.60f, 0.52f};
     evening.fogStart = 2000, evening.fogEnd = 12000;
     evening.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
@@ -186,7 +191,7 @@ TownPlan HollowPlan() {
     evening.bloom = 0.25f;
     evening.sky = SKY_EVENING, evening.clouds = SKY_CLOUDS_EVENING, evening.sunDisc = SKY_SUN;
     evening.waterPattern = WATER_PATTERN;
-    plan.mirror =
-        SkyLook({{0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}}, {0.34f, 0.31f, 0.26f});
+    plan.reflection = MakeSkyReflection({{0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}},
+                                        {0.34f, 0.31f, 0.26f});
     return plan;
 }

@@ -1,11 +1,11 @@
-// ink.h - what a hand has drawn on the map of a world: rivers, mountains, woods, ships, and a border around all.
+// ink.h - draws rivers, mountains, woods, ships and a border on the world map, in ink.
 #pragma once
-#include "sandbox/builder/picture.h"
+#include "sandbox/builder/image.h"
 
-struct InkSheet {
-    Image * paper;                          // with its coasts
-    Coord2f shown;                            // as much of it as can be seen, from the top left
-    std::function<f32(f32 x, f32 y)> height;  // of a texel; above 0: land, about 1: summits
-    std::vector<Coord2f> places;              // which stay free, in texels
+struct InkDrawing {
+    Image * paper;                            // with the coasts already painted
+    Coord2f visibleSize;                      // visible part, from the top left
+    std::function<f32(f32 x, f32 y)> height;  // by texel; above 0: land, about 1: summits
+    std::vector<Coord2f> locations;           // locations to keep free, in texels
 };
-void InkDraw(const InkSheet & sheet);
+void InkDraw(const InkDrawing & sheet);

@@ -1,4 +1,4 @@
-// Where guilds have their halls: a green isle in the morning sun, with a long house on its top and the sea all round.
+// Guild halls: a green island in the morning sun, with a long house on its top.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
 #include "sandbox/content/sounds/files.h"
@@ -14,43 +14,45 @@ f32 FromMiddle(f32 x, f32 y) { return std::hypot(x * 0.9f, y) + 120 * Hills(x, y
 
 f32 HeightAt(f32 x, f32 y) {
     const f32 far = FromMiddle(x, y);
-    // A meadow, the slope to the beach, and a wooded hill that keeps the north wind away
-    const f32 hill = 420 * SmoothStep(620, 1250, y) * SmoothStep(1900, 1300, far) * SmoothStep(1500, 700, std::fabs(x));
+    // A meadow, a slope to the beach, and a wooded hill in the north.
+    const f32 hill =
+        420 * SmoothStep(620, 1250, y) * SmoothStep(1900, 1300, far) * SmoothStep(1500, 700, std::fabs(x));
     const f32 beach = BeachHeight(1866 - far);
-    return DropFromWading(std::max(Mix(GROUND + hill, beach, SmoothStep(1150, 1750, far)), SEABED));
+    return LimitWadingDepth(std::max(Mix(GROUND + hill, beach, SmoothStep(1150, 1750, far)), SEABED));
 }
 
 u32 TypeAt(f32 x, f32 y) {
-    if (WayFrom({x, y}, WAY) < 100 || std::hypot(x, y) < 260) return GROUND_PAVING;
-    if (IsAtChest(x, y, MAP_ISLE)) return GROUND_DIRT;
+    if (DistanceToPath({x, y}, WAY) < 100 || std::hypot(x, y) < 260) return GROUND_PAVING;
+    if (IsNearChest(x, y, MAP_ISLE)) return GROUND_DIRT;
     const f32 height = HeightAt(x, y);
     if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
     if (height < 80) return GROUND_DRY_GRASS;
-    return GrowthAt(x, y, height, SlopeAt(x, y, HeightAt) * 0.7f);  // the trees hold the soil
+    return NaturalGroundAt(x, y, height, SlopeAt(x, y, HeightAt) * 0.7f);  // less erosion under trees
 }
 
 void Build(MapFile * map) {
     Settlement isle(map);
-    isle.Put(PROP_WELL, {0, 0});
-    isle.Put(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
+    isle.AddProp(PROP_WELL, {0, 0});
+    isle.AddProp(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
     u16 banner = 0;
     for (const f32 side : {1.0f, -1.0f}) {
-        isle.House({side * 260, 600}, 180 + side * 24, 1.1f);
-        isle.House({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
-        isle.Tower({side * 210, -880}, 180);
+        isle.AddHouse({side * 260, 600}, 180 + side * 24, 1.1f);
+        isle.AddHouse({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
+        isle.AddTower({side * 210, -880}, 180);
         for (const f32 y : {360.0f, 200.0f, -720.0f, -840.0f})
-            map->SetPropId(isle.Put(PROP_BANNER, {side * 130, y}, 180), ++banner);
-        for (u32 i = 0; i < 5; ++i) isle.Put(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
+            map->SetPropId(isle.AddProp(PROP_BANNER, {side * 130, y}, 180), ++banner);
+        for (u32 i = 0; i < 5; ++i)
+            isle.AddProp(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
     }
-    for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.Lanterns({112, y}, {-112, y});
-    isle.Fire({-230, 250});
+    for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.AddLanternPair({112, y}, {-112, y});
+    isle.AddCampfire({-230, 250});
     for (u32 i = 0, left = 130; i < 4000 && left; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 6) - 0.5f) * 3400, (HashFraction(i, 2, 6) - 0.5f) * 3400};
         const f32 height = map->GroundHeight(at);
-        if (std::hypot(at.x, at.y - 100) < 720 || height < 70 || WayFrom(at, WAY) < 260) continue;
-        if (height < GROUND + 30 && i % 4) continue;  // few on the meadow
+        if (std::hypot(at.x, at.y - 100) < 720 || height < 70 || DistanceToPath(at, WAY) < 260) continue;
+        if (height < GROUND + 30 && i % 4) continue;  // only a few on the meadow
         --left;
-        isle.Tree(i % 3 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashFraction(i, 3, 6));
+        isle.AddTree(i % 3 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashFraction(i, 3, 6));
     }
 }
 
@@ -72,14 +74,14 @@ void IsleWrite(const std::function<void(const MapFile &)> & paint) {
     morning.bloom = 0.15f;
     morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
     morning.waterPattern = WATER_PATTERN;
-    map.regions = {{MoonNight(morning), {}, 0, 0, MAP_WEATHER_DUSK}, {morning, {}, 0, 0, MAP_WEATHER_DAY}};
+    map.regions = {{NightWeather(morning), {}, 0, 0, MAP_WEATHER_DUSK}, {morning, {}, 0, 0, MAP_WEATHER_DAY}};
 
-    map.shores = {ShoreAround({0, 0}, 0, 360, HeightAt)};
+    map.shores = {TraceShore({0, 0}, 0, 360, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, {0, -1700}, 500, 1200}};
-    map.reflections = {{{0, 0, -240}, true, SkyLook(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
+    map.reflections = {{{0, 0, -240}, true, MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
     map.plantZones = {{Meadow(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
-                  {Meadow(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
+                      {Meadow(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
     map.Write(MAP_ISLE);
     paint(map);
 }

@@ -1,5 +1,5 @@
 // Breakwater: a yard behind a sea wall, far out in the water. A dam leads from its gate to the mainland in the north. The
-// weather is bad there, and at night worse.
+// weather is stormy, even more so at night.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
 #include "sandbox/content/sounds/files.h"
@@ -13,28 +13,28 @@ constexpr f32 GROUND = 64, SEABED = -260;
 const std::vector<Coord2f> YARD = {{0, -420}, {0, 380}}, NECK = {{0, 300}, {0, 1500}},
                            DAM = {{0, -700}, {0, 1500}, {60, 2000}, {-140, 2700}, {0, 3500}, {0, 4200}};
 
-f32 FromLand(f32 x, f32 y) {  // below 0 on land
+f32 FromLand(f32 x, f32 y) {  // distance from the shore; negative on land
     const f32 mainland = 3600 - y + 500 * Hills(x, y, 1400, 2, 52);
-    return std::min({WayFrom({x, y}, YARD) - 660, WayFrom({x, y}, NECK) - 420,
-                     y > 1300 ? WayFrom({x, y}, DAM) - 170 : 1e6f, mainland}) +
+    return std::min({DistanceToPath({x, y}, YARD) - 660, DistanceToPath({x, y}, NECK) - 420,
+                     y > 1300 ? DistanceToPath({x, y}, DAM) - 170 : 1e6f, mainland}) +
            36 * Hills(x, y, 300, 2, 51);
 }
 
 f32 HeightAt(f32 x, f32 y) {
     const f32 hills = SmoothStep(3700, 5600, y) * (700 + 500 * Hills(x, y, 1600, 3, 53)) *
-                      SmoothStep(150, 1200, WayFrom({x, y}, DAM));
+                      SmoothStep(150, 1200, DistanceToPath({x, y}, DAM));
     return Mix(GROUND + hills, SEABED, SmoothStep(-10, 190, FromLand(x, y)));
 }
 
 u32 TypeAt(f32 x, f32 y) {
-    const f32 out = FromLand(x, y), road = WayFrom({x, y}, DAM) + 16 * Hills(x, y, 200, 1, 30);
+    const f32 out = FromLand(x, y), road = DistanceToPath({x, y}, DAM) + 16 * Hills(x, y, 200, 1, 30);
     const bool isYard = y < TOWN_WALL_Y + 60;
     if (road < (isYard ? 110 : 80) || (isYard && std::hypot(x, y) < 330))
         return isYard ? GROUND_PAVING : GROUND_DIRT;
     if (out > -70) return GROUND_ROCK;
     if (isYard) return Hills(x, y, 420, 2, 33) > 0 ? GROUND_DIRT : GROUND_DRY_GRASS;
-    constexpr f32 WIND = 300;  // keeps it as bare as higher land
-    return GrowthAt(x, y, HeightAt(x, y) + WIND, SlopeAt(x, y, HeightAt));
+    constexpr f32 WIND = 300;  // makes vegetation as sparse as at this additional height
+    return NaturalGroundAt(x, y, HeightAt(x, y) + WIND, SlopeAt(x, y, HeightAt));
 }
 
 class Mole : public Settlement {
@@ -49,42 +49,42 @@ private:
 };
 
 void Mole::Walls() {
-    GateWall(3);  // its ends stand in the sea
+    GateWall(3);  // the ends of the wall are in the sea
     for (const f32 side : {1.0f, -1.0f}) {
-        for (u32 i = 0; i < 4; ++i) {  // parapets along the neck
+        for (u32 i = 0; i < 4; ++i) {  // parapets along the narrow land
             const Coord2f at = {side * 350, 520 + WALL_LENGTH * static_cast<f32>(i)};
-            Put(PROP_WALL, at, side > 0 ? 90 : 270, 1, -44);
+            AddProp(PROP_WALL, at, side > 0 ? 90 : 270, 1, -44);
         }
-        Tower({side * 350, 1230}, side * 90);
+        AddTower({side * 350, 1230}, side * 90);
     }
 }
 
 void Mole::Yard() {
-    Put(PROP_WELL, {0, 0});
-    House({-500, 30}, 90), House({470, 290}, 242), House({-440, -330}, 60);
-    Tower({430, -420}, 300), Fire({430, -420}, 216, 1.7f);  // what ships look out for
-    for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -560.0f}) Lanterns({112, y}, {-112, y});
-    for (const f32 x : {150.0f, -150.0f}) Put(PROP_BANNER, {x, 385}, 180);
+    AddProp(PROP_WELL, {0, 0});
+    AddHouse({-500, 30}, 90), AddHouse({470, 290}, 242), AddHouse({-440, -330}, 60);
+    AddTower({430, -420}, 300), AddCampfire({430, -420}, 216, 1.7f);  // a beacon for ships
+    for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -560.0f}) AddLanternPair({112, y}, {-112, y});
+    for (const f32 x : {150.0f, -150.0f}) AddProp(PROP_BANNER, {x, 385}, 180);
     for (const Coord2f & at :
          {Coord2f{-290, 560}, {280, 740}, {-270, 960}, {420, 20}, {-180, -840}, {200, -820}}) {
-        Put(PROP_CRATE, at, at.x), Put(PROP_CRATE, {at.x + 26, at.y + 24}, at.y);
-        Put(PROP_BARREL, {at.x - 30, at.y + 14}, at.x);
+        AddProp(PROP_CRATE, at, at.x), AddProp(PROP_CRATE, {at.x + 26, at.y + 24}, at.y);
+        AddProp(PROP_BARREL, {at.x - 30, at.y + 14}, at.x);
     }
-    Fire({-230, 250}), Fire({0, -720});
+    AddCampfire({-230, 250}), AddCampfire({0, -720});
 }
 
-void Mole::Rocks() {  // heaped up against the waves
+void Mole::Rocks() {  // rocks against the waves
     for (u32 i = 0, left = 90; i < 6000 && left; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 8) - 0.5f) * 1700, -1200 + HashFraction(i, 2, 8) * 3300};
         if (std::fabs(FromLand(at.x, at.y) - 30) > 50 || std::fabs(at.y - TOWN_WALL_Y) < 60) continue;
         --left;
-        Put(PROP_ROCK, at, HashFraction(i, 3, 8) * 360, 0.9f + 0.9f * HashFraction(i, 4, 8), -8);
+        AddProp(PROP_ROCK, at, HashFraction(i, 3, 8) * 360, 0.9f + 0.9f * HashFraction(i, 4, 8), -8);
     }
-    for (u32 i = 0, left = 60; i < 3000 && left; ++i) {  // the woods of the mainland
+    for (u32 i = 0, left = 60; i < 3000 && left; ++i) {  // woods on the mainland
         const Coord2f at = {(HashFraction(i, 5, 8) - 0.5f) * 6000, 3800 + HashFraction(i, 6, 8) * 1800};
-        if (m_map->GroundHeight(at) < 50 || WayFrom(at, DAM) < 240) continue;
+        if (m_map->GroundHeight(at) < 50 || DistanceToPath(at, DAM) < 240) continue;
         --left;
-        Tree(PROP_PINE, at, 0.8f + 0.5f * HashFraction(i, 7, 8));
+        AddTree(PROP_PINE, at, 0.8f + 0.5f * HashFraction(i, 7, 8));
     }
 }
 
@@ -94,7 +94,7 @@ void MoleWrite(const std::function<void(const MapFile &)> & paint) {
     MapFile map({4, 4}, GROUNDS);
     map.MakeGround(HeightAt, TypeAt);
     Mole(&map).Build();
-    map.starts = {{0, -300}, {40, 1800}};  // on both sides of the wall, which has no way round
+    map.starts = {{0, -300}, {40, 1800}};  // on both sides of the wall, since there is no way around it
     map.camera = {-1300, -1500, 520};
     map.cameraTarget = {0, 200, 60};
 
@@ -109,7 +109,7 @@ void MoleWrite(const std::function<void(const MapFile &)> & paint) {
     gale.water = {0.10f, 0.19f, 0.21f, 0.88f};
     gale.waveHeight = 2;
     gale.wind = 600;
-    MapWeather night = gale;  // of the mission: the last light lies low over the sea
+    MapWeather night = gale;  // during the mission, with the last light above the sea
     night.sky = SKY_NIGHT, night.clouds = SKY_CLOUDS_EVENING;
     night.fog = {0.20f, 0.22f, 0.30f};
     night.fogStart = 700, night.fogEnd = 6000;
@@ -117,9 +117,9 @@ void MoleWrite(const std::function<void(const MapFile &)> & paint) {
     night.sun = {1, 0.72f, 0.52f, 0.55f};
     map.regions = {{night, {}, 0, 0, MAP_WEATHER_DUSK}, {gale, {}, 0, 0, MAP_WEATHER_DAY}};
 
-    map.shores = {ShoreAround({0, -50}, 40, 320, HeightAt)};
+    map.shores = {TraceShore({0, -50}, 40, 320, HeightAt)};
     map.ambience = SOUND_SHORE, map.music = SOUND_WORLD_MUSIC;
-    map.reflections = {{{0, 0, -160}, true, SkyLook(REFLECTED_MARSH, {0.30f, 0.31f, 0.28f})}};
+    map.reflections = {{{0, 0, -160}, true, MakeSkyReflection(REFLECTED_MARSH, {0.30f, 0.31f, 0.28f})}};
     map.Write(MAP_MOLE);
     paint(map);
 }

@@ -3,17 +3,17 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"
 
-static f32 ShareOf(const Coord2f & at, u32 seed) {  // 0 to 1, always the same at this place
-    constexpr f32 ABOVE = 20000;                    // no place is as far in the west or the south
-    return HashFraction(static_cast<u32>(at.x + ABOVE), static_cast<u32>(at.y + ABOVE), seed);
+static f32 HashFractionAt(const Coord2f & position, u32 seed) {  // 0 to 1, depends only on the position
+    constexpr f32 OFFSET = 20000;                                // offset that makes all coordinates positive
+    return HashFraction(static_cast<u32>(position.x + OFFSET), static_cast<u32>(position.y + OFFSET), seed);
 }
 
-// As boxes. A post is thinner than a shadow can be: it counts as wide as that.
+// Sizes of the shadow boxes. Thin posts get the smallest width that a shadow can have.
 static const struct {
     u32 file;
-    Coord2f half;
+    Coord2f halfSize;
     f32 height;
-} THROWS_SHADOW[] = {
+} SHADOW_BOXES[] = {
     {PROP_HOUSE, {84, 60}, 150},        {PROP_HOUSE_OCHRE, {84, 60}, 150},
     {PROP_HOUSE_GREY, {84, 60}, 150},   {PROP_TOWER, {46, 46}, 205},
     {PROP_WALL, {96, 14}, 92},          {PROP_STALL, {54, 34}, 84},
@@ -33,68 +33,71 @@ static const struct {
     {PROP_BANNER_WAVE, {16, 6.1f}, 84},
 };
 
-u32 Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
-    const u32 prop = m_map->AddProp(file, at, degrees, scale, lift);
-    constexpr f32 BOULDER = 0.85f;                // smaller ones lie between reeds
-    if (file == PROP_ROCK && scale >= BOULDER) {  // nothing grows out of it
-        u8 & ground = m_map->GroundTypeNear(at);
+u32 Settlement::AddProp(u32 file, const Coord2f & position, f32 degrees, f32 scale, f32 lift) {
+    const u32 prop = m_map->AddProp(file, position, degrees, scale, lift);
+    constexpr f32 BOULDER = 0.85f;                // smaller rocks can be among reeds
+    if (file == PROP_ROCK && scale >= BOULDER) {  // plants would grow through the rock
+        u8 & ground = m_map->GroundTypeNear(position);
         const bool isGrown = !(GROUNDS[ground].kind & TRN_KIND_BARE);
         if (isGrown && ground != GROUND_SAND) ground = GROUND_DIRT;
     }
-    for (const auto & thing : THROWS_SHADOW)
-        if (thing.file == file)
-            m_map->AddShadow(at, {thing.half.x * scale, thing.half.y * scale}, degrees,
-                             thing.height * scale + lift);
+    for (const auto & box : SHADOW_BOXES)
+        if (box.file == file)
+            m_map->AddShadow(position, {box.halfSize.x * scale, box.halfSize.y * scale}, degrees,
+                             box.height * scale + lift);
     return prop;
 }
 
-void Settlement::Set(u32 file, const Coord2f & at, f32 degrees) {
+void Settlement::AddPlannedProp(u32 file, const Coord2f & position, f32 degrees) {
     f32 lift = 0;
     switch (file) {
     case PROP_OAK:
-    case PROP_PINE: return Tree(file, at);
-    case PROP_CAMPFIRE: return Fire(at);
+    case PROP_PINE: return AddTree(file, position);
+    case PROP_CAMPFIRE: return AddCampfire(position);
     case PROP_BOAT:
-    case PROP_HUT: lift = -m_map->GroundHeight(at); break;
-    case PROP_REED_LAMP: {  // at the edge of a deck it stands on that
+    case PROP_HUT: lift = -m_map->GroundHeight(position); break;
+    case PROP_REED_LAMP: {  // at the edge of a deck the lamp stands on the deck
         constexpr f32 EDGE = 26;
-        const f32 own = m_map->GroundHeight(at);
-        lift =
-            std::max({own, m_map->GroundHeight({at.x - EDGE, at.y}), m_map->GroundHeight({at.x + EDGE, at.y})}) - own;
-        m_map->AddLight(at, lift + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
+        const f32 groundHeight = m_map->GroundHeight(position);
+        lift = std::max({groundHeight, m_map->GroundHeight({position.x - EDGE, position.y}),
+                         m_map->GroundHeight({position.x + EDGE, position.y})}) -
+               groundHeight;
+        m_map->AddLight(position, lift + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }
     }
-    Put(file, at, degrees, 1, lift);
+    AddProp(file, position, degrees, 1, lift);
 }
 
-void Settlement::House(const Coord2f & at, f32 degrees, f32 scale) {
-    Put(PROP_HOUSES[m_houses++ % std::size(PROP_HOUSES)], at, degrees, scale, -2);
+void Settlement::AddHouse(const Coord2f & position, f32 degrees, f32 scale) {
+    AddProp(PROP_HOUSES[m_houses++ % std::size(PROP_HOUSES)], position, degrees, scale, -2);
 }
 
-void Settlement::Tree(u32 file, const Coord2f & at, f32 scale) {
-    m_map->AddProp(file, at, ShareOf(at, 1) * 360, scale, -3);
-    m_map->AddShadow(at, (file == PROP_OAK ? 100 : 50) * scale, 330 * scale);
+void Settlement::AddTree(u32 file, const Coord2f & position, f32 scale) {
+    m_map->AddProp(file, position, HashFractionAt(position, 1) * 360, scale, -3);
+    m_map->AddShadow(position, (file == PROP_OAK ? 100 : 50) * scale, 330 * scale);
 }
 
-void Settlement::Tower(const Coord2f & at, f32 degrees) { Put(PROP_TOWER, at, degrees, 1, -4); }
-
-// A piece of ground is lit by seven lights at most. Where more reach it, some streets stay dark, others each time.
-static void LightStreet(MapFile * map, const Coord2f & at) {
-    map->AddLight(at, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
+void Settlement::AddTower(const Coord2f & position, f32 degrees) {
+    AddProp(PROP_TOWER, position, degrees, 1, -4);
 }
 
-void Settlement::Lantern(const Coord2f & at, f32 degrees) {
-    Put(PROP_LANTERN, at, degrees), LightStreet(m_map, at);
+// At most seven lights can illuminate a piece of ground. Beyond that, some streets would stay dark, and others would change.
+static void LightStreet(MapFile * map, const Coord2f & position) {
+    map->AddLight(position, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
 }
 
-void Settlement::Lanterns(const Coord2f & one, const Coord2f & other) {
-    for (const Coord2f & at : {one, other}) Put(PROP_LANTERN, at);
-    LightStreet(m_map, {(one.x + other.x) / 2, (one.y + other.y) / 2});
+void Settlement::AddLantern(const Coord2f & position, f32 degrees) {
+    AddProp(PROP_LANTERN, position, degrees), LightStreet(m_map, position);
 }
 
-void Settlement::Fire(const Coord2f & at, f32 height, f32 scale) {
-    m_map->AddProp(PROP_CAMPFIRE, at, 0, scale, height);
-    m_map->AddLight(at, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);
+void Settlement::AddLanternPair(const Coord2f & first, const Coord2f & second) {
+    for (const Coord2f & position : {first, second}) AddProp(PROP_LANTERN, position);
+    LightStreet(m_map, {(first.x + second.x) / 2, (first.y + second.y) / 2});
+}
+
+void Settlement::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
+    m_map->AddProp(PROP_CAMPFIRE, position, 0, scale, height);
+    m_map->AddLight(position, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);
 }
 
 void Settlement::GateWall(u32 pieces) {
@@ -102,9 +105,9 @@ void Settlement::GateWall(u32 pieces) {
     for (const f32 side : {1.0f, -1.0f}) {
         m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, 148);
         for (u32 i = 0; i < pieces; ++i) {
-            const Coord2f at = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
-            Put(PROP_WALL, at, side > 0 ? 0 : 180, 1, -4);
+            const Coord2f position = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
+            AddProp(PROP_WALL, position, side > 0 ? 0 : 180, 1, -4);
         }
-        Tower({side * (WALL_LENGTH * 0.5f + 48), TOWN_WALL_Y + 8}, side * 90);
+        AddTower({side * (WALL_LENGTH * 0.5f + 48), TOWN_WALL_Y + 8}, side * 90);
     }
 }

@@ -1,24 +1,24 @@
-// High Tarn: a fort beside a cold lake, in thin snow.
+// High Tarn: a snowy fort at a cold lake.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
 
 TownPlan TarnPlan() {
     TownPlan plan = {.file = MAP_TARN};
     plan.road[0] = {0, -1000};
-    plan.ground = 44, plan.shore = -1150, plan.quayHalf = 130;
-    plan.square = {0, 420}, plan.steps = {{0, 130}};
-    plan.hills = 1.4f, plan.trees = 300;
+    plan.groundHeight = 44, plan.shoreY = -1150, plan.quayHalfWidth = 130;
+    plan.square = {0, 420}, plan.terraces = {{0, 130}};
+    plan.hills = 1.4f, plan.treeCount = 300;
     plan.otherTree = PROP_PINE, plan.bush = PROP_ROCK, plan.hasHedges = false;
-    plan.instead = {{GROUND_GRASS, GROUND_SNOW},     {GROUND_MEADOW, GROUND_SNOW},
-                    {GROUND_DRY_GRASS, GROUND_THAW}, {GROUND_HEATH, GROUND_THAW},
-                    {GROUND_SCREE, GROUND_ROCK},     {GROUND_SAND, GROUND_ROCK}};
-    MapWeather & cold = plan.light;
+    plan.groundReplacements = {{GROUND_GRASS, GROUND_SNOW},     {GROUND_MEADOW, GROUND_SNOW},
+                               {GROUND_DRY_GRASS, GROUND_THAW}, {GROUND_HEATH, GROUND_THAW},
+                               {GROUND_SCREE, GROUND_ROCK},     {GROUND_SAND, GROUND_ROCK}};
+    MapWeather & cold = plan.weather;
     cold.fog = {0.56f, 0.62f, 0.58f};
     cold.fogStart = 900, cold.fogEnd = 8000;
     cold.ambient = {0.74f, 0.82f, 0.96f, 0.80f};
     cold.sun = {0.90f, 0.94f, 1, 0.60f};
     cold.sky = SKY_MARSH, cold.clouds = SKY_CLOUDS_MARSH;
     cold.waterPattern = WATER_PATTERN, cold.water = {0.06f, 0.14f, 0.20f, 0.92f};
-    plan.mirror = SkyLook(REFLECTED_MARSH, {0.50f, 0.52f, 0.54f});
+    plan.reflection = MakeSkyReflection(REFLECTED_MARSH, {0.50f, 0.52f, 0.54f});
     return plan;
 }

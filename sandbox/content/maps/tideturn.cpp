@@ -8,34 +8,35 @@ static void Stands(MapFile * map) {
     Settlement yard(map);
     for (u32 i = 0; i < SECTIONS; ++i) {
         const f32 turn = STEP * static_cast<f32>(i), between = turn + STEP / 2;
-        yard.Put(PROP_BANNER_WAVE, {BANNERS * std::sin(between), BANNERS * std::cos(between)},
-                 between * 57.2958f + 180);
-        if (i % (SECTIONS / 2))  // ways lead out to the north and the south
-            yard.Put(PROP_STANDS, {REACH * std::sin(turn), REACH * std::cos(turn)}, turn * 57.2958f + 180);
+        yard.AddProp(PROP_BANNER_WAVE, {BANNERS * std::sin(between), BANNERS * std::cos(between)},
+                     between * 57.2958f + 180);
+        if (i % (SECTIONS / 2))  // gaps in the north and in the south
+            yard.AddProp(PROP_STANDS, {REACH * std::sin(turn), REACH * std::cos(turn)},
+                         turn * 57.2958f + 180);
     }
-    for (const f32 y : {650.0f, -650.0f}) yard.Lanterns({130, y}, {-130, y});
+    for (const f32 y : {650.0f, -650.0f}) yard.AddLanternPair({130, y}, {-130, y});
 }
 
 TownPlan TideturnPlan() {
     TownPlan plan = {.file = MAP_TIDETURN};
-    plan.ground = 44, plan.shore = -900, plan.quayHalf = 0, plan.isSpit = true;
+    plan.groundHeight = 44, plan.shoreY = -900, plan.quayHalfWidth = 0, plan.isSpit = true;
     plan.road[0] = {0, 0};
-    plan.shape = [=](f32 x, f32 y, f32 land) {  // a spit that the tide has just left
-        // No coast of it is straight
+    plan.adjustHeight = [=](f32 x, f32 y, f32 land) {  // a tidal flat
+        // The coast is irregular.
         const f32 bend = 500 * Hills(x, y, 1500, 2, 75), beside = std::fabs(x) + bend;
         const f32 flats = 26 + 18 * Patches(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, beside - 1500);
         const f32 isBank = SmoothStep(1000, 720, std::hypot(x, y));
-        return Mix(Mix(DropFromWading(std::min(flats, land)), land,
+        return Mix(Mix(LimitWadingDepth(std::min(flats, land)), land,
                        SmoothStep(1000, 2100, y + bend) * SmoothStep(5200, 3600, beside)),
-                   std::min(plan.ground, land), isBank);
+                   std::min(plan.groundHeight, land), isBank);
     };
-    plan.bare = 300, plan.plants = {};
-    plan.instead = {{GROUND_PAVING, GROUND_SAND},
-                    {GROUND_GRASS, GROUND_SAND},
-                    {GROUND_MEADOW, GROUND_SAND},
-                    {GROUND_DIRT, GROUND_SAND}};
-    plan.trees = 40, plan.build = Stands;
-    MapWeather & breeze = plan.light;
+    plan.sparseness = 300, plan.plants = {};
+    plan.groundReplacements = {{GROUND_PAVING, GROUND_SAND},
+                               {GROUND_GRASS, GROUND_SAND},
+                               {GROUND_MEADOW, GROUND_SAND},
+                               {GROUND_DIRT, GROUND_SAND}};
+    plan.treeCount = 40, plan.addProps = Stands;
+    MapWeather & breeze = plan.weather;
     breeze.fog = {0.70f, 0.78f, 0.84f};
     breeze.fogStart = 3000, breeze.fogEnd = 16000;
     breeze.ambient = {0.76f, 0.84f, 0.96f, 0.76f};
@@ -43,6 +44,6 @@ TownPlan TideturnPlan() {
     breeze.wind = 500, breeze.waveHeight = 2;
     breeze.sky = SKY_MORNING, breeze.clouds = SKY_CLOUDS, breeze.sunDisc = SKY_SUN;
     breeze.waterPattern = WATER_PATTERN, breeze.water = {0.08f, 0.30f, 0.36f, 0.80f};
-    plan.mirror = SkyLook(REFLECTED_MORNING, {0.46f, 0.42f, 0.32f});
+    plan.reflection = MakeSkyReflection(REFLECTED_MORNING, {0.46f, 0.42f, 0.32f});
     return plan;
 }

@@ -1,4 +1,4 @@
-// Makes towns of their plans. A road leads from the quay through the town, and on through a valley.
+// Writes a town from its plan. A road leads from the quay through the town, and on through a valley.
 #include "sandbox/content/maps/town.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/sounds/files.h"
@@ -7,28 +7,30 @@
 
 namespace {
 
-constexpr f32 TERRACE = 1000, SLOPE = 1250;  // how far from the stair terraces end, and their slope does
+// distances from the stair where terraces and their slopes end
+constexpr f32 TERRACE = 1000, SLOPE = 1250;
 
 class Land {
 public:
     explicit Land(const TownPlan & plan) : m_plan(plan) {}
     f32 ShoreAt(f32 x) const {
-        return m_plan.shore + 130 * std::sin(x / 700 + 1) * SmoothStep(m_plan.quayHalf, 1100, std::fabs(x));
+        return m_plan.shoreY +
+               130 * std::sin(x / 700 + 1) * SmoothStep(m_plan.quayHalfWidth, 1100, std::fabs(x));
     }
     f32 HeightAt(f32 x, f32 y) const;
     u32 TypeAt(f32 x, f32 y) const;
-    f32 StepsAt(f32 x, f32 y) const;
+    f32 TerraceHeightAt(f32 x, f32 y) const;
 
 private:
     const TownPlan & m_plan;
 };
 
-f32 Land::StepsAt(f32 x, f32 y) const {
+f32 Land::TerraceHeightAt(f32 x, f32 y) const {
     f32 height = 0;
-    for (const TownStep & step : m_plan.steps) {
-        const f32 way = (y - step.y) / MAP_TILE_SIZE;
+    for (const TownTerrace & terrace : m_plan.terraces) {
+        const f32 way = (y - terrace.y) / MAP_TILE_SIZE;
         const f32 built = Clamp(std::fabs(x) <= STAIR_HALF_WIDTH ? (way + 1) / 3 : way);
-        height += step.rise * Mix(built, Clamp((way + 2) / 5), SmoothStep(TERRACE, SLOPE, std::fabs(x)));
+        height += terrace.rise * Mix(built, Clamp((way + 2) / 5), SmoothStep(TERRACE, SLOPE, std::fabs(x)));
     }
     return height;
 }
@@ -36,51 +38,51 @@ f32 Land::StepsAt(f32 x, f32 y) const {
 f32 Land::HeightAt(f32 x, f32 y) const {
     const f32 fromShore = y - ShoreAt(x);
     const f32 lumps = 14 * Hills(x, y, 420, 3, 4);
-    const bool isQuay = std::fabs(x) < m_plan.quayHalf;
+    const bool isQuay = std::fabs(x) < m_plan.quayHalfWidth;
     if (fromShore < 0)
-        return DropFromWading(std::max(-700.0f, (isQuay ? -130.0f : 0) + BeachHeight(fromShore)));
-    // Walls of hills round the town, with a valley for the road
-    const f32 toRoad = WayFrom({x, y}, m_plan.road);
+        return LimitWadingDepth(std::max(-700.0f, (isQuay ? -130.0f : 0) + BeachHeight(fromShore)));
+    // Hills surround the town, with a valley for the road.
+    const f32 toRoad = DistanceToPath({x, y}, m_plan.road);
     const f32 side = SmoothStep(1500, 4300, std::fabs(x) - 0.12f * std::max(y, 0.0f)),
               back = SmoothStep(1700, 4800, y) * SmoothStep(170, 1500, toRoad);
     const f32 ridge = 1150 + 620 * Hills(x, y, 2300, 4, 8);
     const f32 end = SmoothStep(4000, 5200, y) * 900;
     const f32 walls = std::max(side, back) * ridge;
     const f32 gullies = 120 * (Gullies(x, y) - 1) * SmoothStep(200, 700, walls);
-    const f32 hills =
-        (std::max(walls, end) + gullies + 160 * SmoothStep(1700, 3400, y)) * SmoothStep(-300, 3200, fromShore);
+    const f32 hills = (std::max(walls, end) + gullies + 160 * SmoothStep(1700, 3400, y)) *
+                      SmoothStep(-300, 3200, fromShore);
     const f32 isTown = SmoothStep(1500, 1000, std::hypot(x * 0.9f, y));
-    const f32 land =
-        m_plan.ground + hills * m_plan.hills + StepsAt(x, y) + lumps * (1 - isTown) * SmoothStep(60, 260, toRoad);
+    const f32 land = m_plan.groundHeight + hills * m_plan.hills + TerraceHeightAt(x, y) +
+                     lumps * (1 - isTown) * SmoothStep(60, 260, toRoad);
     const f32 beach = isQuay ? land : Mix(BeachHeight(fromShore), land, SmoothStep(40, 420, fromShore));
-    return m_plan.shape ? m_plan.shape(x, y, beach) : beach;
+    return m_plan.adjustHeight ? m_plan.adjustHeight(x, y, beach) : beach;
 }
 
 u32 Land::TypeAt(f32 x, f32 y) const {
     const f32 height = HeightAt(x, y);
     const auto isNear = [&](const std::vector<Coord2f> & way, f32 reach) {
-        return WayFrom({x, y}, way) < reach + 16 * Hills(x, y, 200, 1, 30);
+        return DistanceToPath({x, y}, way) < reach + 16 * Hills(x, y, 200, 1, 30);
     };
-    for (const TownStep & step : m_plan.steps) {
-        const f32 way = (y - step.y) / MAP_TILE_SIZE, beside = std::fabs(x);
+    for (const TownTerrace & terrace : m_plan.terraces) {
+        const f32 way = (y - terrace.y) / MAP_TILE_SIZE, beside = std::fabs(x);
         if (beside <= STAIR_HALF_WIDTH && way >= -1 && way <= 1) return GROUND_PAVING;
         if (beside < TERRACE && way >= 0 && way <= 1) return GROUND_GRASS;
         if (beside < TERRACE && way > 1 && way < 3.4f) return GROUND_PAVING;
         if (beside < TERRACE && way > 1 && way < 5) return GROUND_DIRT;
     }
-    const f32 quayEnd = m_plan.steps.empty() ? m_plan.shore + 330 : m_plan.steps[0].y;
-    const bool isQuay = std::fabs(x) < m_plan.quayHalf && y > m_plan.shore - 20 && y < quayEnd;
-    if (isQuay || std::hypot(x - m_plan.square.x, y - m_plan.square.y) < m_plan.squareReach ||
-        (isNear(m_plan.road, m_plan.roadReach) && y < m_plan.pavedTo))
+    const f32 quayEnd = m_plan.terraces.empty() ? m_plan.shoreY + 330 : m_plan.terraces[0].y;
+    const bool isQuay = std::fabs(x) < m_plan.quayHalfWidth && y > m_plan.shoreY - 20 && y < quayEnd;
+    if (isQuay || std::hypot(x - m_plan.square.x, y - m_plan.square.y) < m_plan.squareRadius ||
+        (isNear(m_plan.road, m_plan.roadHalfWidth) && y < m_plan.pavedUntilY))
         return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
-    constexpr f32 WAY_OUT = 2000;  // there the road ends: who runs to where he sees it end is outside
-    if (std::hypot(WayFrom({x, y}, m_plan.road), std::max(y - WAY_OUT, 0.0f)) <= MAP_TILE_SIZE)
+    constexpr f32 WAY_OUT = 2000;  // the visible end of the road is outside of the town's area
+    if (std::hypot(DistanceToPath({x, y}, m_plan.road), std::max(y - WAY_OUT, 0.0f)) <= MAP_TILE_SIZE)
         return GROUND_DIRT;
     for (const auto & lane : m_plan.lanes)
         if (isNear(lane, 66)) return GROUND_DIRT;
     const auto heightAt = [this](f32 u, f32 v) { return HeightAt(u, v); };
-    return GrowthAt(x, y, height + m_plan.bare, SlopeAt(x, y, heightAt));
+    return NaturalGroundAt(x, y, height + m_plan.sparseness, SlopeAt(x, y, heightAt));
 }
 
 class Town : public Settlement {
@@ -96,13 +98,15 @@ private:
     const Land & m_land;
 };
 
-// A wall holds its land against the sea, and a little on both sides, down to the beach.
+// The quay wall, with short returns on both sides down to the beach.
 void Town::Quay() {
     constexpr f32 PIECE = 2 * MAP_TILE_SIZE, KERB = 14, INLAND = 40;
-    const f32 end = std::ceil(m_plan.shore / MAP_TILE_SIZE) * MAP_TILE_SIZE,
-              half = std::floor(m_plan.quayHalf / PIECE) * PIECE;  // the ground ends at the edge of its tiles
-    const auto wall = [&](const Coord2f & at, f32 degrees) {
-        Put(m_plan.quay, at, degrees, 1, m_map->GroundHeight({0, end + INLAND}) - m_map->GroundHeight(at));
+    const f32 end = std::ceil(m_plan.shoreY / MAP_TILE_SIZE) * MAP_TILE_SIZE,
+              // the ground ends at the edge of its tiles
+        half = std::floor(m_plan.quayHalfWidth / PIECE) * PIECE;
+    const auto wall = [&](const Coord2f & position, f32 degrees) {
+        AddProp(m_plan.quay, position, degrees, 1,
+                m_map->GroundHeight({0, end + INLAND}) - m_map->GroundHeight(position));
     };
     for (const f32 side : {1.0f, -1.0f})
         for (f32 along = PIECE / 2; along < half; along += PIECE) {
@@ -111,60 +115,64 @@ void Town::Quay() {
         }
 }
 
-// Walls hold the ground, and something grows behind them.
+// Walls along the terraces, with hedges on top.
 void Town::Terraces() {
-    constexpr f32 HIGH = 88, BEGIN = STAIR_HALF_WIDTH + 34;  // of a piece of wall
-    constexpr f32 NOOKS = 110;  // between it and houses: nobody goes there, the camera would have no room
+    constexpr f32 HIGH = 88, BEGIN = STAIR_HALF_WIDTH + 34;  // of a wall segment
+    // blocked strip between the wall and the houses, which is too narrow for the camera
+    constexpr f32 NOOKS = 110;
     constexpr f32 SKIRT = 16;
-    for (const TownStep & step : m_plan.steps) {
-        const f32 scale = step.rise / HIGH, length = WALL_LENGTH * scale;
+    for (const TownTerrace & terrace : m_plan.terraces) {
+        const f32 scale = terrace.rise / HIGH, length = WALL_LENGTH * scale;
         for (const f32 side : {1.0f, -1.0f}) {
-            m_map->AddWall({{side * BEGIN, step.y - NOOKS},
-                            {side * TERRACE, step.y - NOOKS},
-                            {side * TERRACE, step.y},
-                            {side * BEGIN, step.y}});
-            // Nor in what holds the steps, not even with his skirt
-            m_map->AddWall({{side * (STAIR_HALF_WIDTH - SKIRT), step.y - STAIR_LENGTH},
-                            {side * BEGIN, step.y - STAIR_LENGTH},
-                            {side * BEGIN, step.y + 2 * STAIR_LENGTH},
-                            {side * (STAIR_HALF_WIDTH - SKIRT), step.y + 2 * STAIR_LENGTH}});
+            m_map->AddWall({{side * BEGIN, terrace.y - NOOKS},
+                            {side * TERRACE, terrace.y - NOOKS},
+                            {side * TERRACE, terrace.y},
+                            {side * BEGIN, terrace.y}});
+            // Characters keep this distance from the sides of the stair, so that clothes do not clip into them.
+            m_map->AddWall({{side * (STAIR_HALF_WIDTH - SKIRT), terrace.y - STAIR_LENGTH},
+                            {side * BEGIN, terrace.y - STAIR_LENGTH},
+                            {side * BEGIN, terrace.y + 2 * STAIR_LENGTH},
+                            {side * (STAIR_HALF_WIDTH - SKIRT), terrace.y + 2 * STAIR_LENGTH}});
             for (f32 x = BEGIN + length / 2; x < TERRACE; x += length)
-                Put(m_plan.wall, {side * x, step.y - 2}, 180, scale, -4);
+                AddProp(m_plan.wall, {side * x, terrace.y - 2}, 180, scale, -4);
             for (f32 x = BEGIN + 150; m_plan.hasHedges && x < TERRACE; x += 190)
-                Put(m_plan.bush, {side * x, step.y + 60}, x * 3, 1.5f, 18);
+                AddProp(m_plan.bush, {side * x, terrace.y + 60}, x * 3, 1.5f, 18);
         }
         for (f32 way = -0.5f; way < 2; ++way) {
-            const Coord2f at = {0, step.y + way * STAIR_LENGTH};
-            m_map->AddProp(m_plan.stair, at, 180);
+            const Coord2f position = {0, terrace.y + way * STAIR_LENGTH};
+            m_map->AddProp(m_plan.stair, position, 180);
         }
-        Lanterns({STAIR_HALF_WIDTH + 26, step.y - 70}, {-STAIR_HALF_WIDTH - 26, step.y - 70});
+        AddLanternPair({STAIR_HALF_WIDTH + 26, terrace.y - 70}, {-STAIR_HALF_WIDTH - 26, terrace.y - 70});
     }
 }
 
 void Town::Woods() {
-    std::vector<Coord2f> trees;  // on the slopes
-    for (u32 i = 0; i < 9000 && trees.size() < m_plan.trees; ++i) {
-        const Coord2f at = {(HashFraction(i, 1, 7) - 0.5f) * 7600, -1300 + HashFraction(i, 2, 7) * 5600};
-        const f32 height = m_map->GroundHeight(at) - m_land.StepsAt(at.x, at.y);
-        const bool isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
-        if (isTown || height < 90 || height > 900 || WayFrom(at, m_plan.road) < 260 ||
-            Hills(at.x, at.y, 700, 2, 19) < 0.05f)
+    std::vector<Coord2f> treeCount;  // on the slopes
+    for (u32 i = 0; i < 9000 && treeCount.size() < m_plan.treeCount; ++i) {
+        const Coord2f position = {(HashFraction(i, 1, 7) - 0.5f) * 7600,
+                                  -1300 + HashFraction(i, 2, 7) * 5600};
+        const f32 height = m_map->GroundHeight(position) - m_land.TerraceHeightAt(position.x, position.y);
+        const bool isTown = std::hypot(position.x * 0.8f, position.y - 100) < 1350;
+        if (isTown || height < 90 || height > 900 || DistanceToPath(position, m_plan.road) < 260 ||
+            Hills(position.x, position.y, 700, 2, 19) < 0.05f)
             continue;
-        constexpr f32 APART = 170;  // who walks between them sees himself
-        if (std::any_of(trees.begin(), trees.end(), [&](const Coord2f & tree) {
-                return std::hypot(tree.x - at.x, tree.y - at.y) < APART;
+        constexpr f32 APART = 170;  // leaves enough space for the camera
+        if (std::any_of(treeCount.begin(), treeCount.end(), [&](const Coord2f & tree) {
+                return std::hypot(tree.x - position.x, tree.y - position.y) < APART;
             }))
             continue;
-        trees.push_back(at);
-        Tree(i % 4 ? m_plan.tree : m_plan.otherTree, at, 0.8f + 0.5f * HashFraction(i, 3, 7));
+        treeCount.push_back(position);
+        AddTree(i % 4 ? m_plan.tree : m_plan.otherTree, position, 0.8f + 0.5f * HashFraction(i, 3, 7));
     }
     for (u32 i = 0; i < 60; ++i) {
         const f32 turn = HashFraction(i, 4, 7) * 6.2832f, far = 1150 + HashFraction(i, 5, 7) * 900;
-        const Coord2f at = {std::cos(turn) * far, std::sin(turn) * far};
-        if (at.y < -1250 || WayFrom(at, m_plan.road) < 200 || std::fabs(at.y - TOWN_WALL_Y) < 90) continue;
+        const Coord2f position = {std::cos(turn) * far, std::sin(turn) * far};
+        if (position.y < -1250 || DistanceToPath(position, m_plan.road) < 200 ||
+            std::fabs(position.y - TOWN_WALL_Y) < 90)
+            continue;
         const PropFile file = i % 3 ? m_plan.bush : PROP_ROCK;
-        if (file == PROP_BUSH && m_map->GroundHeight(at) < 0) continue;
-        Put(file, at, turn * 57, 0.7f + 0.7f * HashFraction(i, 6, 7), -3);
+        if (file == PROP_BUSH && m_map->GroundHeight(position) < 0) continue;
+        AddProp(file, position, turn * 57, 0.7f + 0.7f * HashFraction(i, 6, 7), -3);
     }
 }
 
@@ -178,29 +186,31 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     map.MakeGround([&](f32 x, f32 y) { return land.HeightAt(x, y); },
                    [&](f32 x, f32 y) {
                        const u32 type = land.TypeAt(x, y);
-                       const auto other = std::ranges::find(plan.instead, type,
+                       const auto other = std::ranges::find(plan.groundReplacements, type,
                                                             [](const auto & pair) { return pair.first; });
-                       return other == plan.instead.end() ? type : other->second;
+                       return other == plan.groundReplacements.end() ? type : other->second;
                    });
     map.starts = {{0, -300}};
-    if (plan.build) plan.build(&map);
+    if (plan.addProps) plan.addProps(&map);
     Town town(&map, plan, land);
-    for (const TownThing & thing : TownThingsOf(plan.file))
-        if (thing.file) town.Set(thing.file, thing.at, thing.degrees);
+    for (const TownProp & thing : GetTownProps(plan.file))
+        if (thing.file) town.AddPlannedProp(thing.file, thing.position, thing.degrees);
     town.Quay(), town.Terraces(), town.Woods();
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
-    map.weather = plan.light;
-    map.regions = {{MoonNight(plan.light), {}, 0, 0, MAP_WEATHER_DUSK},
-                   {plan.light, {}, 0, 0, MAP_WEATHER_DAY}};
+    map.weather = plan.weather;
+    map.regions = {{NightWeather(plan.weather), {}, 0, 0, MAP_WEATHER_DUSK},
+                   {plan.weather, {}, 0, 0, MAP_WEATHER_DAY}};
 
-    MapShore east = {.texture = SHORE_SURF}, west = east;  // from east to west: the sea lies in the south
-    for (f32 x = 6000; x > plan.quayHalf + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
-    for (f32 x = -plan.quayHalf - 90; x > -6000; x -= 110) west.points.push_back({x, land.ShoreAt(x) - 6});
+    // from east to west, since the sea is in the south
+    MapShore east = {.texture = SHORE_SURF}, west = east;
+    for (f32 x = 6000; x > plan.quayHalfWidth + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
+    for (f32 x = -plan.quayHalfWidth - 90; x > -6000; x -= 110)
+        west.points.push_back({x, land.ShoreAt(x) - 6});
     const auto around = [&](const Coord2f & middle, f32 from, f32 to) {
-        return ShoreAround(middle, from, to, [&](f32 x, f32 y) { return land.HeightAt(x, y); });
+        return TraceShore(middle, from, to, [&](f32 x, f32 y) { return land.HeightAt(x, y); });
     };
-    if (plan.isSpit)  // and the capes on both sides of it
+    if (plan.isSpit)  // also around the headlands on both sides
         map.shores = {around({0, 0}, 58, 307), around({-2700, 2600}, 138, 340),
                       around({3000, 2600}, 20, 220)};
     else if (plan.hasSurf)
@@ -209,13 +219,13 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     const Coord2f market = TownGetPlace(plan.file, PLACE_WELL).point;
     map.sounds = {{SOUND_MARKET, plan.file == MAP_TOWN ? Coord2f{0, -15} : market, 120, 650},
                   {SOUND_FORGE, TownGetPlace(plan.file, PLACE_SMITHY).point, 60, 350},
-                  {SOUND_SHORE, {0, plan.shore - 20}, 300, 1000}};
-    map.reflections = {{{0, 0, -160}, true, plan.mirror}};
+                  {SOUND_SHORE, {0, plan.shoreY - 20}, 300, 1000}};
+    map.reflections = {{{0, 0, -160}, true, plan.reflection}};
 
-    if (plan.light.isStill)
+    if (plan.weather.isStill)
         for (u32 i = 0; i < 32; ++i) map.rippleTextures.push_back(WATER_RIPPLES + i);
     map.plantZones = {{plan.plants, {{-2800, 3000}, {-300, 3000}, {-200, -1300}, {-2800, -1300}}},
-                  {plan.plants, {{200, 3000}, {2800, 3000}, {2800, -1300}, {200, -1300}}}};
+                      {plan.plants, {{200, 3000}, {2800, 3000}, {2800, -1300}, {200, -1300}}}};
     map.Write(plan.file);
     paint(map);
 }

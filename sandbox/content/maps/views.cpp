@@ -1,22 +1,22 @@
 #include "sandbox/content/maps/views.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constpregame.h"
-#include "sandbox/builder/map/mapphoto.h"
+#include "sandbox/builder/map/maprenderer.h"
 #include "sandbox/builder/palette.h"
 #include "sandbox/content/maps/files.h"
 #include <algorithm>
 
-// Of regions from 1, the place that one sees on the way there. Others have the first ones again.
-static constexpr u32 ON_THE_WAY[] = {5, 40, 44, 6, 60, 25, 29, 22, 31, 49, 21};
+// Map shown while travelling to each region, beginning with region 1. Further regions repeat them.
+static constexpr u32 LOADING_SCREEN_MAPS[] = {5, 40, 44, 6, 60, 25, 29, 22, 31, 49, 21};
 
-// Where one stands to see a place, and where one looks; heights count from the ground or the water. Who is not listed has what
-// his map says. Some that nobody travels to show a land that suits them better than their own.
-static constexpr struct Place {
+// Camera positions for images of locations, relative to the ground or the water. Other locations use their map's camera. Some
+// locations without travel show another map that suits them better.
+static constexpr struct ViewParams {
     u32 map;
     Coord3f eye, target;
-    u32 ground = 0;  // 0: its own
+    u32 ground = 0;  // MapFileId; 0: the location's own
     u32 weather = MAP_WEATHER_DEFAULT;
-} PLACES[] = {
+} VIEWS[] = {
     {5, {-1050, -2250, 420}, {60, -300, 50}},
     {6, {-1100, -3300, 260}, {300, -1700, 60}},
     {7, {5500, -4300, 160}, {6300, -5600, 0}},
@@ -47,52 +47,52 @@ static constexpr struct Place {
     {823, {60, -330, 100}, {-230, -60, 40}},
 };
 
-// A square as high as the picture, from its middle. wide, high: of its texels that become one.
-static Image Square(const Image & from, u32 wide, u32 high) {
-    const u32 side = from.height / high, margin = (from.width - side * wide) / 2;
+// Returns a square from the image's centre. wide, high: texels that are averaged into one
+static Image CropSquare(const Image & source, u32 columns, u32 rows) {
+    const u32 side = source.height / rows, margin = (source.width - side * columns) / 2;
     return ImagePaint(
         side, side,
         [&](f32 u, f32 v) {
-            const u32 left = margin + static_cast<u32>(u * static_cast<f32>(side)) * wide,
-                      top = static_cast<u32>(v * static_cast<f32>(side)) * high;
+            const u32 left = margin + static_cast<u32>(u * static_cast<f32>(side)) * columns,
+                      top = static_cast<u32>(v * static_cast<f32>(side)) * rows;
             Color sum = {0, 0, 0};
-            for (u32 i = 0; i < wide * high; ++i)
-                sum = sum + Hex(from.argb[usize{top + i / wide} * from.width + left + i % wide]) *
-                                (1 / static_cast<f32>(wide * high));
+            for (u32 i = 0; i < columns * rows; ++i)
+                sum = sum + Hex(source.argb[usize{top + i / columns} * source.width + left + i % columns]) *
+                                (1 / static_cast<f32>(columns * rows));
             return sum;
         },
         false);
 }
 
-void ViewsTake(u32 ground, const MapFile & map, Views * views) {
-    constexpr u32 WIDTH = 1024, HEIGHT = 512, SIDE = 256;  // shown 4 : 3 on the way
-    MapRenderer photographer(map);
-    const auto take = [&](u32 place, RenderCamera camera, const MapWeather & weather) {
-        View & view = (*views)[place];
-        if (std::ranges::find(ON_THE_WAY, place) == std::end(ON_THE_WAY)) {
-            view.square = photographer.Render(camera, SIDE, SIDE, weather);
+void ViewsRender(u32 ground, const MapFile & map, Views * views) {
+    constexpr u32 WIDTH = 1024, HEIGHT = 512, SIDE = 256;  // displayed with the aspect ratio 4:3
+    MapRenderer renderer(map);
+    const auto render = [&](u32 map, RenderCamera camera, const MapWeather & weather) {
+        View & view = (*views)[map];
+        if (std::ranges::find(LOADING_SCREEN_MAPS, map) == std::end(LOADING_SCREEN_MAPS)) {
+            view.square = renderer.Render(camera, SIDE, SIDE, weather);
             return;
         }
         camera.aspectRatio = 4.0f / 3;
-        view.onTheWay = photographer.Render(camera, WIDTH, HEIGHT, weather);
-        view.square = Square(view.onTheWay, 3, 2);
+        view.loadingScreen = renderer.Render(camera, WIDTH, HEIGHT, weather);
+        view.square = CropSquare(view.loadingScreen, 3, 2);
     };
-    const auto above = [&](const Coord3f & at) {
+    const auto aboveGround = [&](const Coord3f & at) {
         return At(at.x, at.y, std::max(map.GroundHeight({at.x, at.y}), 0.0f) + at.z);
     };
-    for (const Place & place : PLACES) {
-        const auto own = std::ranges::find(MAP_TO_FILE, place.map, &MapToFile::map);
-        if ((place.ground ? place.ground : own->file) != ground) continue;
-        const auto region = std::ranges::find(map.regions, place.weather, &MapRegion::tag);
-        take(place.map, {above(place.eye), above(place.target)},
-             place.weather && region != map.regions.end() ? region->weather : map.weather);
+    for (const ViewParams & view : VIEWS) {
+        const auto mapFile = std::ranges::find(MAP_TO_FILE, view.map, &MapToFile::map);
+        if ((view.ground ? view.ground : mapFile->file) != ground) continue;
+        const auto region = std::ranges::find(map.regions, view.weather, &MapRegion::tag);
+        render(view.map, {aboveGround(view.eye), aboveGround(view.target)},
+               view.weather && region != map.regions.end() ? region->weather : map.weather);
     }
     for (const MapToFile & row : MAP_TO_FILE)
-        if (row.file == ground && std::ranges::find(PLACES, row.map, &Place::map) == std::end(PLACES))
-            take(row.map,
-                 {At(map.camera.x, map.camera.y, map.camera.z),
-                  At(map.cameraTarget.x, map.cameraTarget.y, map.cameraTarget.z)},
-                 map.weather);
+        if (row.file == ground && std::ranges::find(VIEWS, row.map, &ViewParams::map) == std::end(VIEWS))
+            render(row.map,
+                   {At(map.camera.x, map.camera.y, map.camera.z),
+                    At(map.cameraTarget.x, map.cameraTarget.y, map.cameraTarget.z)},
+                   map.weather);
 }
 
 void ViewsWrite(const Views & views) {
@@ -100,22 +100,22 @@ void ViewsWrite(const Views & views) {
                              164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969, 283975,
                              283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
     constexpr u32 FIRST = 5, CAMPAIGNS[] = {27, 29, 40};
-    ContentUseSet(CONTENT_START);  // where nobody asks for them: on cards, and behind portraits
+    ContentUseSet(CONTENT_START);  // needed without a request: for cards, and behind portraits
     ImageWrite(PREGAME_CARD_PVE.file, views.at(FIRST).square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(CAMPAIGNS); ++i)
         ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(CAMPAIGNS[i]).square, IMAGE_COMPRESSED);
     std::map<u32, u32> portraits = {{PREGAME_REGION_FILES[0], 0}};
     for (u32 i = 1; i < std::size(PREGAME_REGION_FILES); ++i) {
-        const u32 map = ON_THE_WAY[(i - 1) % std::size(ON_THE_WAY)];
+        const u32 map = LOADING_SCREEN_MAPS[(i - 1) % std::size(LOADING_SCREEN_MAPS)];
         if (portraits.try_emplace(PREGAME_REGION_FILES[i], map).second)
-            ImageWrite(PREGAME_REGION_FILES[i], Square(views.at(map).square, 2, 2), IMAGE_COMPRESSED);
+            ImageWrite(PREGAME_REGION_FILES[i], CropSquare(views.at(map).square, 2, 2), IMAGE_COMPRESSED);
     }
-    ContentUseSet(CONTENT_BASE);  // who shows one asks for it
+    ContentUseSet(CONTENT_BASE);  // downloaded when first shown
     for (const auto & [map, view] : views)
         ImageWrite(ConstMissionGet(map).thumbnailFile, view.square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(FILES); ++i)
-        if (i < std::size(ON_THE_WAY))
-            ImageWrite(FILES[i], views.at(ON_THE_WAY[i]).onTheWay, IMAGE_COMPRESSED);
+        if (i < std::size(LOADING_SCREEN_MAPS))
+            ImageWrite(FILES[i], views.at(LOADING_SCREEN_MAPS[i]).loadingScreen, IMAGE_COMPRESSED);
         else
-            ContentLink(FILES[i], FILES[i % std::size(ON_THE_WAY)]);
+            ContentLink(FILES[i], FILES[i % std::size(LOADING_SCREEN_MAPS)]);
 }

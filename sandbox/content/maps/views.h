@@ -1,14 +1,15 @@
-// views.h - what one sees of a place before one is there: in lists, on cards, and on the way.
+// views.h - images of maps as seen from the ground: for lists, cards and loading screens.
 #pragma once
+#include "sandbox/builder/image.h"
 #include "sandbox/builder/map/mapfile.h"
-#include "sandbox/builder/picture.h"
 #include <map>
 
 struct View {
     Image square;
-    Image onTheWay;  // empty where others are shown
+    Image loadingScreen;  // for loading screens; empty if the map uses another one's
 };
-using Views = std::map<u32, View>;  // by the place
+using Views = std::map<u32, View>;  // by map id
 
-void ViewsTake(u32 ground, const MapFile & map, Views * views);  // of all places that lie on the ground
+// renders all locations that use the map file
+void ViewsRender(u32 mapFile, const MapFile & map, Views * views);
 void ViewsWrite(const Views & views);

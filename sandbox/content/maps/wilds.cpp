@@ -1,5 +1,5 @@
-// The wilds beyond the gate: a road through woods and over a river, a lake shore, a marsh, burnt land, and hills
-// with snow on them all round.
+// Gannet Moor, the wilds north of the gate: a road through woods and across a river, a lake, a marsh, burnt land, and snowy
+// hills all around.
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
@@ -12,8 +12,8 @@ namespace {
 const std::vector<Coord2f> ROAD = {{0, -9600}, {150, -8200}, {-300, -6200}, {0, -4000},   {0, -2600},
                                    {0, -1400}, {500, 400},   {1800, 2200},  {1500, 4800}, {2600, 7600}};
 const std::vector<Coord2f> SIDE_ROAD = {{500, 400}, {-1800, 1500}, {-4300, 1700}, {-6200, 3200}};
-// Runs smoothly through these points.
-std::vector<Coord2f> Bends(const std::vector<Coord2f> & points) {
+// Interpolates a smooth path through these points.
+std::vector<Coord2f> SmoothPath(const std::vector<Coord2f> & points) {
     constexpr u32 PIECES = 5;
     std::vector<Coord2f> line;
     for (usize i = 0; i + 1 < points.size(); ++i) {
@@ -21,70 +21,72 @@ std::vector<Coord2f> Bends(const std::vector<Coord2f> & points) {
                       &d = points[std::min(i + 2, points.size() - 1)];
         for (u32 k = 0; k < PIECES; ++k) {
             const f32 t = static_cast<f32>(k) / PIECES;
-            const auto mix = [t](f32 p, f32 q, f32 r, f32 s) {
+            const auto interpolate = [t](f32 p, f32 q, f32 r, f32 s) {
                 return q + 0.5f * t * (r - p + t * (2 * p - 5 * q + 4 * r - s + t * (3 * (q - r) + s - p)));
             };
-            line.push_back({mix(a.x, b.x, c.x, d.x), mix(a.y, b.y, c.y, d.y)});
+            line.push_back({interpolate(a.x, b.x, c.x, d.x), interpolate(a.y, b.y, c.y, d.y)});
         }
     }
     line.push_back(points.back());
     return line;
 }
-const std::vector<Coord2f> RIVER = Bends({{-13000, -3600},
-                                          {-8200, -2500},
-                                          {-5200, -3100},
-                                          {-3100, -1900},
-                                          {-1900, -2650},
-                                          {-1000, -2420},
-                                          {-330, -2000},
-                                          {330, -2000},
-                                          {1000, -1620},
-                                          {1900, -1760},
-                                          {2900, -2350},
-                                          {4200, -1500},
-                                          {6400, -2400},
-                                          {7600, -4400}});
+const std::vector<Coord2f> RIVER = SmoothPath({{-13000, -3600},
+                                               {-8200, -2500},
+                                               {-5200, -3100},
+                                               {-3100, -1900},
+                                               {-1900, -2650},
+                                               {-1000, -2420},
+                                               {-330, -2000},
+                                               {330, -2000},
+                                               {1000, -1620},
+                                               {1900, -1760},
+                                               {2900, -2350},
+                                               {4200, -1500},
+                                               {6400, -2400},
+                                               {7600, -4400}});
 const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
-constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // where the world's map has them
-constexpr Coord2f BURNT = {-6250, 2760};                         // land, where the side road ends
-constexpr Coord2f ARRIVAL = {0, -8500};                          // around it the game puts its own things
-constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
+constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // positions match the world map
+constexpr Coord2f BURNT = {-6250, 2760};  // centre of the burnt land, at the end of the side road
+constexpr Coord2f ARRIVAL = {0, -8500};   // the game server puts objects around it
+constexpr f32 BRIDGE_Y = -2000, RIVER_HALF_WIDTH = 95;
 
-f32 FromRiver(f32 x, f32 y) {  // from its middle; it has bays and narrows, but for the bridge
-    return WayFrom({x, y}, RIVER) +
+// distance from the river's centre line, with an irregular width except at the bridge
+f32 DistanceFromRiver(f32 x, f32 y) {
+    return DistanceToPath({x, y}, RIVER) +
            70 * Hills(x, y, 620, 2, 14) * SmoothStep(110, 420, std::hypot(x, y - BRIDGE_Y));
 }
 
 f32 HeightAt(f32 x, f32 y) {
     const Coord2f at = {x, y};
-    const f32 rim = SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 3));
+    const f32 rim =
+        SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 3));
     const f32 rolling = 330 + 360 * Hills(x, y, 3600, 3, 5) + 36 * Hills(x, y, 620, 3, 6);
     f32 land = rolling + rim * (1500 + 900 * Hills(x, y, 2800, 4, 7));
     const f32 cliff = SmoothStep(-120, 60, x * 0.3f + y - 6100 + 500 * Hills(x, y, 1900, 2, 9)) * 620;
-    land += cliff * SmoothStep(400, 2000, WayFrom(at, ROAD)) + 180 * rim * (Gullies(x, y) - 1);
-    const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
+    land += cliff * SmoothStep(400, 2000, DistanceToPath(at, ROAD)) + 180 * rim * (Gullies(x, y) - 1);
+    const f32 road = std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD));
     land = Mix(210 + rim * 120, land, SmoothStep(60, 1500, road));
-    // The banks beside the bridge lie level, so that its ends rest on them
-    const f32 river = FromRiver(x, y), bridge = std::hypot(x, y - BRIDGE_Y);
-    land = Mix(42, land, SmoothStep(RIVER_HALF + 110, 1500, river));
-    const f32 bed = -70 - 50 * SmoothStep(RIVER_HALF, 0, river);
-    if (bridge > 330 || river < RIVER_HALF)
-        land = Mix(bed, land, SmoothStep(RIVER_HALF - 60, RIVER_HALF + 40, river));
+    // The banks next to the bridge are level, so that its ends rest on them.
+    const f32 river = DistanceFromRiver(x, y), bridge = std::hypot(x, y - BRIDGE_Y);
+    land = Mix(42, land, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, river));
+    const f32 bed = -70 - 50 * SmoothStep(RIVER_HALF_WIDTH, 0, river);
+    if (bridge > 330 || river < RIVER_HALF_WIDTH)
+        land = Mix(bed, land, SmoothStep(RIVER_HALF_WIDTH - 60, RIVER_HALF_WIDTH + 40, river));
     const f32 lake = std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * Hills(x, y, 1300, 2, 12);
     const f32 beach = BeachHeight(lake - 1746);
-    return DropFromWading(
+    return LimitWadingDepth(
         Mix(std::min(beach, 9 + 0.1f * beach), land, SmoothStep(1790, 3000, lake)));  // flat: a marsh
 }
 
 u32 TypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
     const f32 slope = SlopeAt(x, y, HeightAt);
-    const bool isBank = FromRiver(x, y) < RIVER_HALF + 70;  // grown over, steep as it is
+    const bool isBank = DistanceFromRiver(x, y) < RIVER_HALF_WIDTH + 70;  // overgrown in spite of the slope
     if (height < 20 && !isBank) return GROUND_SAND;
-    constexpr f32 WAY_HOME = -8900;  // there the road ends: who runs to where he sees it end is at home
-    const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
-    // Two whole tiles: a road of another width would lose one of them here and there, and have notches.
-    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE || IsAtChest(x, y, MAP_WILDS))
+    constexpr f32 WAY_HOME = -8900;  // the road leads back to the town here
+    const f32 road = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
+    // Two tiles wide: with other widths the road would lose a tile here and there, and get notches.
+    if (std::min(road, DistanceToPath({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE || IsNearChest(x, y, MAP_WILDS))
         return GROUND_DIRT;
     if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
     const f32 snow = height - 2000 - 600 * Hills(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
@@ -92,65 +94,69 @@ u32 TypeAt(f32 x, f32 y) {
     if (isBank) return GROUND_MEADOW;
     // Drier grass grows as on heights, and along the river
     const f32 moor = 850 * std::max(SmoothStep(-0.3f, 0.2f, Hills(x, y, 2600, 2, 29)),
-                                    0.8f * SmoothStep(900, 200, FromRiver(x, y)));
-    const u32 growth = GrowthAt(x, y, height + moor, slope);
+                                    0.8f * SmoothStep(900, 200, DistanceFromRiver(x, y)));
+    const u32 growth = NaturalGroundAt(x, y, height + moor, slope);
     constexpr f32 HEATH = 900;  // grows on heights alone
     return growth == GROUND_HEATH && height + 300 * Hills(x, y, 700, 2, 30) < HEATH ? GROUND_DRY_GRASS
                                                                                     : growth;
 }
 
-void Plant(MapFile * map) {
+void AddVegetation(MapFile * map) {
     Settlement wilds(map);
     u32 left = 800;
     for (u32 i = 0; i < 30000 && left; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 9) - 0.5f) * 24000, (HashFraction(i, 2, 9) - 0.5f) * 24000};
         const f32 height = map->GroundHeight(at);
-        const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
+        const f32 road = std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD));
         if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
         if (std::hypot(at.x - SISTERS.x, at.y - SISTERS.y) < 260) continue;
         if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
         --left;
         const bool isOak = height < 420 && i % 3;
         const f32 scale = 0.95f + 0.4f * HashFraction(i, 3, 9);
-        wilds.Tree(isOak ? PROP_OAK : PROP_PINE, at, scale);
+        wilds.AddTree(isOak ? PROP_OAK : PROP_PINE, at, scale);
     }
-    for (u32 i = 0, stones = 70; i < 12000 && stones; ++i) {  // in the river and on its banks, in heaps
+    // heaps of rocks in the river and on its banks
+    for (u32 i = 0, stones = 70; i < 12000 && stones; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 11) - 0.5f) * 15000, -3400 + HashFraction(i, 2, 11) * 2400};
-        const f32 river = FromRiver(at.x, at.y) - RIVER_HALF;
-        if (river < -50 || river > 70 || WayFrom(at, ROAD) < 150 || Hills(at.x, at.y, 380, 1, 27) < 0.1f)
+        const f32 river = DistanceFromRiver(at.x, at.y) - RIVER_HALF_WIDTH;
+        if (river < -50 || river > 70 || DistanceToPath(at, ROAD) < 150 ||
+            Hills(at.x, at.y, 380, 1, 27) < 0.1f)
             continue;
         --stones;
-        wilds.Put(PROP_ROCK, at, HashFraction(i, 3, 11) * 360, 0.25f + 0.6f * HashFraction(i, 4, 11),
-                  river < 0 ? std::max(0.0f, -10 - map->GroundHeight(at)) : -5);
+        wilds.AddProp(PROP_ROCK, at, HashFraction(i, 3, 11) * 360, 0.25f + 0.6f * HashFraction(i, 4, 11),
+                      river < 0 ? std::max(0.0f, -10 - map->GroundHeight(at)) : -5);
     }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f at = {(HashFraction(i, 5, 9) - 0.5f) * 21000, (HashFraction(i, 6, 9) - 0.5f) * 21000};
-        if (map->GroundHeight(at) < 20 || std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD)) < 160) continue;
-        wilds.Put(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashFraction(i, 7, 9) * 360,
-                  0.8f + 1.1f * HashFraction(i, 8, 9), -4);
+        if (map->GroundHeight(at) < 20 ||
+            std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD)) < 160)
+            continue;
+        wilds.AddProp(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashFraction(i, 7, 9) * 360,
+                      0.8f + 1.1f * HashFraction(i, 8, 9), -4);
     }
 }
 
-void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
+void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
     Settlement wilds(map);
     for (const Coord2f & fire : {Coord2f{520, -3700}, {-4300, 2050}, {2050, 5300}}) {
-        wilds.Fire(fire);
-        wilds.Put(PROP_CRATE, {fire.x + 90, fire.y + 40}, 30),
-            wilds.Put(PROP_BARREL, {fire.x + 70, fire.y - 50}, 0);
+        wilds.AddCampfire(fire);
+        wilds.AddProp(PROP_CRATE, {fire.x + 90, fire.y + 40}, 30),
+            wilds.AddProp(PROP_BARREL, {fire.x + 70, fire.y - 50}, 0);
     }
-    wilds.Tower({420, -2820}, 90);
-    wilds.House({-4650, 2050}, 120);
-    wilds.Put(PROP_WELL, {-4450, 1900});
-    for (u32 i = 0; i < 6; ++i) wilds.Put(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
-    wilds.Put(PROP_SIGNPOST, {240, -8760}, 315);  // the way back to the town
-    wilds.Put(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
-    wilds.Put(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
-    wilds.Put(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest
+    wilds.AddTower({420, -2820}, 90);
+    wilds.AddHouse({-4650, 2050}, 120);
+    wilds.AddProp(PROP_WELL, {-4450, 1900});
+    for (u32 i = 0; i < 6; ++i) wilds.AddProp(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
+    wilds.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
+    wilds.AddProp(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
+    wilds.AddProp(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
+    wilds.AddProp(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest of the three sisters
     for (u32 i = 0; i < 5; ++i) {
         const f32 along = static_cast<f32>(i);
-        wilds.Put(PROP_LANTERN, {110, -9000 + 900 * along});
+        wilds.AddProp(PROP_LANTERN, {110, -9000 + 900 * along});
     }
-    // Along the lake's western shore, always a little further on
+    // A row of lamps along the lake's western shore.
     for (const Coord2f & lamp : {Coord2f{6380, -4300},
                                  {5950, -4680},
                                  {5900, -5120},
@@ -158,19 +164,19 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
                                  {5830, -6030},
                                  {6200, -6560},
                                  {6720, -7000}}) {
-        wilds.Put(PROP_REED_LAMP, lamp, lamp.y);
+        wilds.AddProp(PROP_REED_LAMP, lamp, lamp.y);
         map->AddLight(lamp, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }
 }
 
-// Reeds stand in the shallows: strips along both banks, but for the bridge and what is far from the road.
-std::vector<MapPlantZone> Reeds(const MapFile & map) {
-    constexpr f32 DEEPEST = -14, HIGHEST = 12, STEP = 4, APART = 90, BRIDGE = 80, FAR = 4500;
+// Reeds in shallow water: strips along both banks, except at the bridge and far from the road.
+std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
+    constexpr f32 DEEPEST = -14, HIGHEST = 12, STEP = 4, SPACING = 90, BRIDGE = 80, FAR = 4500;
     constexpr u32 PIECE = 16;
     std::vector<MapPlantZone> strips;
     for (const f32 side : {1.0f, -1.0f}) {
         std::vector<Coord2f> wet, dry;
-        const auto end = [&] {  // clockwise: along the northern edge to the east, and back
+        const auto endStrip = [&] {  // clockwise: east along the northern edge, and back
             std::vector<Coord2f> corners = side > 0 ? dry : wet;
             const std::vector<Coord2f> & south = side > 0 ? wet : dry;
             corners.insert(corners.end(), south.rbegin(), south.rend());
@@ -178,30 +184,31 @@ std::vector<MapPlantZone> Reeds(const MapFile & map) {
             wet.clear(), dry.clear();
         };
         for (usize i = 0; i + 1 < RIVER.size(); ++i) {
-            const Coord2f from = RIVER[i], way = {RIVER[i + 1].x - from.x, RIVER[i + 1].y - from.y};
-            const f32 length = std::hypot(way.x, way.y);
-            for (f32 along = 0; along < length; along += APART) {
-                const auto at = [&](f32 far) {
-                    return Coord2f{from.x + (way.x * along - way.y * far * side) / length,
-                                   from.y + (way.y * along + way.x * far * side) / length};
+            const Coord2f from = RIVER[i], direction = {RIVER[i + 1].x - from.x, RIVER[i + 1].y - from.y};
+            const f32 length = std::hypot(direction.x, direction.y);
+            for (f32 along = 0; along < length; along += SPACING) {
+                const auto at = [&](f32 distance) {
+                    return Coord2f{from.x + (direction.x * along - direction.y * distance * side) / length,
+                                   from.y + (direction.y * along + direction.x * distance * side) / length};
                 };
                 const auto edge = [&](f32 height) {
-                    f32 far = 0;
-                    while (far < 2.5f * RIVER_HALF && map.GroundHeight(at(far)) < height) far += STEP;
-                    return at(far);
+                    f32 distance = 0;
+                    while (distance < 2.5f * RIVER_HALF_WIDTH && map.GroundHeight(at(distance)) < height)
+                        distance += STEP;
+                    return at(distance);
                 };
                 const Coord2f shallow = edge(DEEPEST);
                 if (std::fabs(shallow.x) < BRIDGE || std::fabs(shallow.x) > FAR) {
-                    end();
+                    endStrip();
                     continue;
                 }
                 wet.push_back(shallow), dry.push_back(edge(HIGHEST));
                 if (wet.size() <= PIECE) continue;
                 const Coord2f lastWet = wet.back(), lastDry = dry.back();
-                end(), wet.push_back(lastWet), dry.push_back(lastDry);
+                endStrip(), wet.push_back(lastWet), dry.push_back(lastDry);
             }
         }
-        end();
+        endStrip();
     }
     return strips;
 }
@@ -212,9 +219,9 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, TypeAt);
     map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
-            map.GroundHeight({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.GroundHeight({0, BRIDGE_Y}));
-    Plant(&map), Settle(&map);
-    map.starts = {{0, -3000}, {0, -1200}};  // on both banks
+                map.GroundHeight({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.GroundHeight({0, BRIDGE_Y}));
+    AddVegetation(&map), AddLandmarks(&map);
+    map.starts = {{0, -3000}, {0, -1200}};  // on both banks of the river
     map.camera = {-1500, -4600, 900};
     map.cameraTarget = {300, -1500, 150};
 
@@ -225,39 +232,39 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     morning.sun = {1, 0.95f, 0.82f, 0.85f};
     morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
     morning.waterPattern = WATER_PATTERN;
-    MapWeather marsh = morning;  // mist lies over the lake
+    MapWeather marsh = morning;  // mist over the lake
     marsh.sky = SKY_MARSH, marsh.clouds = SKY_CLOUDS_MARSH;
     marsh.fog = {0.56f, 0.62f, 0.58f};
     marsh.fogStart = 900, marsh.fogEnd = 9000;
     marsh.isStill = true;
     marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
-    MapWeather shade = morning;  // under the trees in the north-east
+    MapWeather shade = morning;  // in the woods in the north-east
     shade.fog = {0.40f, 0.50f, 0.40f};
     shade.fogStart = 1200, shade.fogEnd = 12000;
     shade.ambient = {0.58f, 0.74f, 0.60f, 0.62f};
     shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
     map.regions = {{marsh, LAKE, 1900, 4200, MAP_WEATHER_MARSH},
                    {.weather = shade, .inner = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
-                   {MoonNight(morning), {}, 0, 0, MAP_WEATHER_DUSK},
+                   {NightWeather(morning), {}, 0, 0, MAP_WEATHER_DUSK},
                    {morning, {}, 0, 0, MAP_WEATHER_DAY}};
 
-    map.shores = {ShoreAround(LAKE, 90, -270, HeightAt)};
+    map.shores = {TraceShore(LAKE, 90, -270, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
     for (u32 i = 0; i < 32; ++i) map.rippleTextures.push_back(WATER_RIPPLES + i);
     map.wetness = {WET_GROUND, 4, 420, 1.4f};
-    map.reflections = {{{0, 0, -300}, true, SkyLook(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
+    map.reflections = {{{0, 0, -300}, true, MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
 
     std::vector<MapPlant> meadow = Meadow(0.12f);
-    meadow.insert(meadow.begin() + 1, {{PROP_COTTON}, 2, 0.42f, 0, 1});  // where the grass leaves it room
+    meadow.insert(meadow.begin() + 1, {{PROP_COTTON}, 2, 0.42f, 0, 1});  // fills the gaps in the grass
     meadow[2].density = 0.08f;
-    // Beside the river, whose picture costs enough as it is
+    // Sparse vegetation at the river, since water is expensive to render.
     const std::vector<MapPlant> banks = {{{PROP_COTTON}, 2, 0.4f, 0, 1}, {{PROP_GRASS}, 2, 0.05f}};
-    std::vector<MapPlant> woods = meadow;  // far from the roads, with undergrowth
+    std::vector<MapPlant> woods = meadow;  // with undergrowth, away from the roads
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
-    constexpr f32 EDGE = 12000;  // farther than anybody sees grass
-    map.plantZones = Reeds(map);
+    constexpr f32 EDGE = 12000;  // beyond the distance at which grass is visible
+    map.plantZones = MakeReedZones(map);
     for (const MapPlantZone & growth :
          {MapPlantZone{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
           {banks, {{-EDGE, -1500}, {EDGE, -1500}, {6000, -2500}, {-EDGE, -2500}}},

@@ -10,16 +10,16 @@ constexpr u32 CHUNK = 512;
 
 namespace {
 
-struct Mass {  // of land, round but for its coast
+struct LandMass {  // an elliptical land mass with an irregular coast
     Coord2f middle, half;
 };
 struct World {
     u32 index;
-    std::vector<Mass> land;
-    f32 hills;  // pixels between them
+    std::vector<LandMass> land;
+    f32 hills;  // distance between hills, pixels
 };
 
-const World WORLDS_SHOWN[] = {
+const World DRAWN_WORLDS[] = {
     {0,
      {{{1010, 470}, {800, 498}},
       {{560, 1190}, {250, 150}},
@@ -35,20 +35,21 @@ const World WORLDS_SHOWN[] = {
      260},
 };
 
-// A map that lies in the world: its edges are lost in the land around it.
-struct Laid {
+// A map placed on the world map. Its edges blend into the surrounding land.
+struct PlacedMap {
     ConstRect rect;
-    const WorldsGround * ground;
+    const MapOverview * ground;
 
-    // round: 2 an ellipse, more is squarer
-    f32 Share(f32 x, f32 y, f32 round) const {
+    // roundness: exponent of a superellipse; 2 is an ellipse, higher values are squarer
+    f32 Weight(f32 x, f32 y, f32 roundness) const {
         const auto fromMiddle = [](f32 at, i32 low, i32 high) {
             return std::fabs(2 * (at - static_cast<f32>(low)) / static_cast<f32>(high - low) - 1);
         };
         const f32 u = fromMiddle(x, rect.x0, rect.x1), v = fromMiddle(y, rect.y0, rect.y1);
         if (u >= 1 || v >= 1) return 0;
         const f32 ragged = 0.22f * Noise(x / 30, y / 30, 1024, 15) + 0.08f * Noise(x / 9, y / 9, 1024, 16);
-        return SmoothStep(1, 0.6f, std::pow(std::pow(u, round) + std::pow(v, round), 1 / round) + ragged);
+        return SmoothStep(1, 0.6f,
+                          std::pow(std::pow(u, roundness) + std::pow(v, roundness), 1 / roundness) + ragged);
     }
     usize At(f32 x, f32 y) const {  // the nearest pixel
         const f32 right = static_cast<f32>(rect.x1 - rect.x0 - 1),
@@ -57,14 +58,14 @@ struct Laid {
                    ground->above.width +
                static_cast<usize>(std::clamp(x - static_cast<f32>(rect.x0), 0.0f, right));
     }
-    // 1 where the world's sea should reach a harbour in the south
-    f32 Approach(f32 x, f32 y) const {
-        constexpr f32 WIDE = 60, FAR = 150;
+    // 1 where the sea must reach a harbour at the map's southern edge
+    f32 HarbourWeight(f32 x, f32 y) const {
+        constexpr f32 WIDE = 60, LENGTH = 150;
         const f32 middle = static_cast<f32>(rect.x0 + rect.x1) / 2, end = static_cast<f32>(rect.y1);
         if (Height(middle, end) > 0 || y < end - WIDE) return 0;
-        return SmoothStep(WIDE, 0, std::fabs(x - middle)) * SmoothStep(FAR, WIDE, y - end);
+        return SmoothStep(WIDE, 0, std::fabs(x - middle)) * SmoothStep(LENGTH, WIDE, y - end);
     }
-    f32 Height(f32 x, f32 y) const {  // as a world's; without brooks
+    f32 Height(f32 x, f32 y) const {  // scaled to the world's heights, smoothed to remove brooks
         f32 sum = 0;
         for (i32 i = 0; i < 25; ++i)
             sum += std::clamp(ground->heights[At(x + static_cast<f32>(i % 5 - 2) * 3,
@@ -75,34 +76,35 @@ struct Laid {
     }
 };
 
-std::vector<Laid> LaidIn(u32 world, const WorldsGrounds & grounds) {
-    std::vector<Laid> all;
+std::vector<PlacedMap> GetPlacedMaps(u32 world, const MapOverviews & overviews) {
+    std::vector<PlacedMap> texelHeights;
     for (const auto & [map, file] : MAP_TO_FILE) {
         const ConstMission & row = ConstMissionGet(map);
         const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;
-        const WorldsGround & ground = grounds.at(file);
+        const MapOverview & ground = overviews.at(file);
         const bool isShown =
-            rect.x1 - rect.x0 == static_cast<i32>(ground.above.width);  // not in small, or nowhere
+            // other locations only have an icon
+            rect.x1 - rect.x0 == static_cast<i32>(ground.above.width);
         if (row.world == world && isShown && !(row.flags & MISSION_IS_TEAM_MAP) &&
             std::ranges::count(MAPS_WITHOUT_TRAVEL, map) == 0)
-            all.push_back({rect, &ground});
+            texelHeights.push_back({rect, &ground});
     }
-    return all;
+    return texelHeights;
 }
 
-// Above 0: land. Known on a coarse grid, and smooth between its points.
-class Heights {
+// Heights of a world, above 0 on land. Computed on a coarse grid and interpolated.
+class WorldHeights {
 public:
-    Heights(const World & world, const std::vector<Laid> & laid) : m_laid(laid) {
+    WorldHeights(const World & world, const std::vector<PlacedMap> & placedMaps) : m_maps(placedMaps) {
         const ConstWorld & row = ConstWorldGet(world.index);
         for (const u32 map : ConstWorldGetMissions(world.index))
-            m_places.push_back(ConstMissionGet(map).location);
+            m_locations.push_back(ConstMissionGet(map).location);
         m_columns = row.chunks.x * CHUNK / STEP + 2, m_rows = row.chunks.y * CHUNK / STEP + 2;
         m_heights.resize(usize{m_columns} * m_rows);
         for (u32 y = 0; y < m_rows; ++y)
             for (u32 x = 0; x < m_columns; ++x)
                 m_heights[usize{y} * m_columns + x] =
-                    Find(world, static_cast<f32>(x) * STEP, static_cast<f32>(y) * STEP);
+                    ComputeHeight(world, static_cast<f32>(x) * STEP, static_cast<f32>(y) * STEP);
     }
     f32 At(f32 x, f32 y) const {
         const f32 column = std::clamp(x / STEP, 0.0f, static_cast<f32>(m_columns) - 1.01f);
@@ -122,105 +124,108 @@ private:
             sum += weight * (2 * Noise(x / size, y / size, 1024, seed + i) - 1);
         return sum / total;
     }
-    f32 Find(const World & world, f32 x, f32 y) const {
+    f32 ComputeHeight(const World & world, f32 x, f32 y) const {
         f32 inside = -1;
-        for (const Mass & mass : world.land) {
-            const f32 u = (x - mass.middle.x) / mass.half.x, v = (y - mass.middle.y) / mass.half.y;
+        for (const LandMass & landMass : world.land) {
+            const f32 u = (x - landMass.middle.x) / landMass.half.x,
+                      v = (y - landMass.middle.y) / landMass.half.y;
             inside = std::max(inside, 1 - std::sqrt(u * u + v * v));
         }
-        // Bays and headlands, but for where people live: their towns know the sea on one side.
-        f32 toPlace = 1e9f;
-        for (const ConstPoint & place : m_places)
-            toPlace =
-                std::min(toPlace, std::hypot(static_cast<f32>(place.x) - x, static_cast<f32>(place.y) - y));
+        // An irregular coast, except near locations: their maps define on which side the sea is.
+        f32 toLocation = 1e9f;
+        for (const ConstPoint & place : m_locations)
+            toLocation = std::min(toLocation,
+                                  std::hypot(static_cast<f32>(place.x) - x, static_cast<f32>(place.y) - y));
         f32 harbours = 0;
-        for (const Laid & map : m_laid) harbours = std::max(harbours, map.Approach(x, y));
+        for (const PlacedMap & map : m_maps) harbours = std::max(harbours, map.HarbourWeight(x, y));
         const f32 coast = inside * 1.6f - 0.22f * harbours + 0.34f * Wave(x, y, 2 * world.hills, 4, 70) +
-                          0.95f * SmoothStep(140, 460, toPlace) * Wave(x, y, 2.2f * world.hills, 5, 90);
+                          0.95f * SmoothStep(140, 460, toLocation) * Wave(x, y, 2.2f * world.hills, 5, 90);
         const f32 ridge = 1 - std::fabs(Wave(x, y, 1.5f * world.hills, 5, 80));
         f32 height = coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
-        for (const Laid & map : m_laid)
-            if (const f32 share = map.Share(x, y, 2); share > 0)
-                height = Mix(height, map.Height(x, y), share);
+        for (const PlacedMap & map : m_maps)
+            if (const f32 weight = map.Weight(x, y, 2); weight > 0)
+                height = Mix(height, map.Height(x, y), weight);
         return height;
     }
 
     u32 m_columns = 0, m_rows = 0;
     std::vector<f32> m_heights;
-    std::vector<ConstPoint> m_places;
-    const std::vector<Laid> & m_laid;
+    std::vector<ConstPoint> m_locations;
+    const std::vector<PlacedMap> & m_maps;
 };
 
 }  // namespace
 
-// --- The drawing --------------------------------------------------------------------------------------
+// --- drawing
 
-static Image PaintPart(u32 width, u32 height, const std::function<Color(f32 x, f32 y)> & paint,
-                         bool hasNoise = true) {
+static Image PaintImage(u32 width, u32 height, const std::function<Color(f32 x, f32 y)> & paint,
+                        bool hasNoise = true) {
     const f32 wide = static_cast<f32>(width), high = static_cast<f32>(height);
     return ImagePaint(width, height, [&](f32 u, f32 v) { return paint(u * wide, v * high); }, hasNoise);
 }
 
-// Texels to the coast of each texel, on land and at sea.
+// Distance of each texel from the coast.
 static std::vector<f32> CoastDistances(const std::vector<f32> & heights, u32 width) {
-    constexpr f32 ASLANT = 1.4142f;
+    constexpr f32 DIAGONAL = 1.4142f;
     const u32 height = static_cast<u32>(heights.size()) / width;
-    std::vector<f32> far(heights.size(), 1e6f);
-    const auto near = [&](usize at, usize beside, f32 step) {
-        const bool isAcross = (heights[at] < 0) != (heights[beside] < 0);  // the coast lies between them
-        far[at] = std::min(far[at], isAcross ? step * heights[at] / (heights[at] - heights[beside])
-                                             : far[beside] + step);
+    std::vector<f32> coastDistance(heights.size(), 1e6f);
+    const auto updateDistance = [&](usize at, usize neighbour, f32 step) {
+        // the coast is between the two texels
+        const bool isAcross = (heights[at] < 0) != (heights[neighbour] < 0);
+        coastDistance[at] =
+            std::min(coastDistance[at], isAcross ? step * heights[at] / (heights[at] - heights[neighbour])
+                                                 : coastDistance[neighbour] + step);
     };
     for (u32 y = 1; y < height; ++y)
         for (u32 x = 1; x + 1 < width; ++x) {
             const usize at = usize{y} * width + x;
-            near(at, at - 1, 1), near(at, at - width, 1), near(at, at - width - 1, ASLANT),
-                near(at, at - width + 1, ASLANT);
+            updateDistance(at, at - 1, 1), updateDistance(at, at - width, 1),
+                updateDistance(at, at - width - 1, DIAGONAL), updateDistance(at, at - width + 1, DIAGONAL);
         }
     for (u32 y = height - 1; y-- > 0;)
         for (u32 x = width - 1; x-- > 1;) {
             const usize at = usize{y} * width + x;
-            near(at, at + 1, 1), near(at, at + width, 1), near(at, at + width + 1, ASLANT),
-                near(at, at + width - 1, ASLANT);
+            updateDistance(at, at + 1, 1), updateDistance(at, at + width, 1),
+                updateDistance(at, at + width + 1, DIAGONAL), updateDistance(at, at + width - 1, DIAGONAL);
         }
-    return far;
+    return coastDistance;
 }
 
-// Paper with washes of colour, and the coast in ink; InkDraw adds the rest.
-static Image Drawing(const Heights & heights, u32 width, u32 height, f32 step) {
-    std::vector<f32> all;
+// Draws paper with tinted land and sea, and an ink line along the coast. InkDraw adds the rest.
+static Image DrawPaper(const WorldHeights & heights, u32 width, u32 height, f32 step) {
+    std::vector<f32> texelHeights;
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
-            all.push_back(heights.At(static_cast<f32>(x) * step, static_cast<f32>(y) * step));
-    const std::vector<f32> far = CoastDistances(all, width);
-    return PaintPart(
+            texelHeights.push_back(heights.At(static_cast<f32>(x) * step, static_cast<f32>(y) * step));
+    const std::vector<f32> coastDistance = CoastDistances(texelHeights, width);
+    return PaintImage(
         width, height,
         [&](f32 x, f32 y) {
             const usize at = static_cast<usize>(y) * width + static_cast<usize>(x);
             Color paper = Mix(Hex(0xDFCFA4), Hex(0xCBB585), Noise(x / 90, y / 90, 1024, 9));
-            if (all[at] < 0) {
-                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * SmoothStep(46, 0, far[at]));
-                for (f32 line = 1; line < 5; ++line)  // along the coast, fainter and fainter
-                    paper = Mix(paper, Hex(0x3F5A58),
-                                SmoothStep(1.2f, 0.3f, std::fabs(far[at] - (5.5f + 0.5f * line) * line)) *
-                                    (0.60f - 0.12f * line));
+            if (texelHeights[at] < 0) {
+                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * SmoothStep(46, 0, coastDistance[at]));
+                for (f32 line = 1; line < 5; ++line)  // lines along the coast, which fade out
+                    paper = Mix(
+                        paper, Hex(0x3F5A58),
+                        SmoothStep(1.2f, 0.3f, std::fabs(coastDistance[at] - (5.5f + 0.5f * line) * line)) *
+                            (0.60f - 0.12f * line));
             } else {
-                paper = Mix(paper, Hex(0xB08A50), 0.45f * SmoothStep(26, 0, far[at]));
+                paper = Mix(paper, Hex(0xB08A50), 0.45f * SmoothStep(26, 0, coastDistance[at]));
                 paper = Mix(paper, Hex(0xA9A368), 0.22f * Noise(x / 150, y / 130, 1024, 12));
             }
-            return Mix(Hex(0x3A2612), paper, SmoothStep(0.8f, 2.4f, far[at]));
+            return Mix(Hex(0x3A2612), paper, SmoothStep(0.8f, 2.4f, coastDistance[at]));
         },
         false);
 }
 
-// What a map adds to the paper where it lies: washes of colour for its hills and roads, and brooks in ink. Wider waters are
-// the paper's own.
-struct Washes {
-    Laid map;
-    std::vector<Color> tints;  // a: of ink
+// Details that a map adds to the paper: tints for hills and roads, and brooks in ink. Larger waters are part of the paper.
+struct MapTints {
+    PlacedMap map;
+    std::vector<Color> tints;  // alpha: opacity of ink
 
-    explicit Washes(const Laid & laid) : map(laid) {
-        const WorldsGround & ground = *laid.ground;
+    explicit MapTints(const PlacedMap & placedMaps) : map(placedMaps) {
+        const MapOverview & ground = *placedMaps.ground;
         const u32 width = ground.above.width;
         std::vector<f32> heights;
         for (u32 i = 0; i < ground.heights.size(); ++i) {
@@ -228,57 +233,59 @@ struct Washes {
                       y = static_cast<f32>(map.rect.y0) + static_cast<f32>(i / width);
             heights.push_back(map.Height(x, y) < 0 ? 1 : ground.heights[i]);
         }
-        const std::vector<f32> far = CoastDistances(heights, width);
+        const std::vector<f32> coastDistance = CoastDistances(heights, width);
         for (usize i = 0; i < heights.size(); ++i) {
-            constexpr Color WATER = {0.66f, 0.80f, 0.96f};
-            const Color wash = Hex(ground.washes.argb[i]) * 1.2f;
-            const auto tint = [](f32 share) { return std::clamp(share, 0.6f, 1.12f); };  // trees are no holes
-            Color paint = {tint(wash.r), tint(wash.g), tint(wash.b)};
-            if (ground.heights[i] < 0) paint = heights[i] < 0 ? WATER : Color{1, 1, 1};
-            paint.a = 0.7f * SmoothStep(1.1f, 0.3f, far[i]);
+            constexpr Color WATER_TINT = {0.66f, 0.80f, 0.96f};
+            const Color color = Hex(ground.washes.argb[i]) * 1.2f;
+            // keeps trees from appearing as dark spots
+            const auto tint = [](f32 weight) { return std::clamp(weight, 0.6f, 1.12f); };
+            Color paint = {tint(color.r), tint(color.g), tint(color.b)};
+            if (ground.heights[i] < 0) paint = heights[i] < 0 ? WATER_TINT : Color{1, 1, 1};
+            paint.a = 0.7f * SmoothStep(1.1f, 0.3f, coastDistance[i]);
             tints.push_back(paint);
         }
     }
 };
 
-// All of a world, in the pixels of its map.
-class Sheet {
+// The complete drawing of a world.
+class WorldDrawing {
 public:
-    Sheet(u32 world, const Heights & heights, const std::vector<Laid> & laid);
+    WorldDrawing(u32 world, const WorldHeights & heights, const std::vector<PlacedMap> & placedMaps);
     void WriteParchments() const;
     void WriteSatellites() const;
     void WriteChunk(Coord2u chunk) const;
 
 private:
-    Color Known(f32 x, f32 y) const;  // to whoever was there
+    Color ExploredColor(f32 x, f32 y) const;  // colour of an explored location
 
     u32 m_world;
     const ConstWorld & m_row;
-    f32 m_step;  // pixels of the map to one of the paper
+    f32 m_step;  // pixels of the world map per texel of the paper
     Image m_paper;
-    std::vector<Washes> m_maps;
+    std::vector<MapTints> m_maps;
 };
 
-Sheet::Sheet(u32 world, const Heights & heights, const std::vector<Laid> & laid)
+WorldDrawing::WorldDrawing(u32 world, const WorldHeights & heights, const std::vector<PlacedMap> & placedMaps)
     : m_world(world), m_row(ConstWorldGet(world)),
       m_step(static_cast<f32>(m_row.chunks.x * CHUNK) /
              static_cast<f32>(m_row.parchments.x * m_row.parchmentSize)) {
-    const u32 side = m_row.parchmentSize - 1;  // neighbours share a row and a column
-    m_paper = Drawing(heights, m_row.parchments.x * side + 1, m_row.parchments.y * side + 1, m_step);
-    InkSheet ink = {&m_paper,
-                    {static_cast<f32>(m_row.bounds.x1) / m_step, static_cast<f32>(m_row.bounds.y1) / m_step},
-                    [&](f32 x, f32 y) { return heights.At(x * m_step, y * m_step); },
-                    {}};
-    ink.shown = {std::min(ink.shown.x, static_cast<f32>(m_paper.width)),
-                 std::min(ink.shown.y, static_cast<f32>(m_paper.height))};
+    const u32 side = m_row.parchmentSize - 1;  // adjacent tiles share a row and a column
+    m_paper = DrawPaper(heights, m_row.parchments.x * side + 1, m_row.parchments.y * side + 1, m_step);
+    InkDrawing ink = {
+        &m_paper,
+        {static_cast<f32>(m_row.bounds.x1) / m_step, static_cast<f32>(m_row.bounds.y1) / m_step},
+        [&](f32 x, f32 y) { return heights.At(x * m_step, y * m_step); },
+        {}};
+    ink.visibleSize = {std::min(ink.visibleSize.x, static_cast<f32>(m_paper.width)),
+                       std::min(ink.visibleSize.y, static_cast<f32>(m_paper.height))};
     for (const u32 map : ConstWorldGetMissions(world))
         if (const ConstPoint & at = ConstMissionGet(map).location; at.x)
-            ink.places.push_back({static_cast<f32>(at.x) / m_step, static_cast<f32>(at.y) / m_step});
+            ink.locations.push_back({static_cast<f32>(at.x) / m_step, static_cast<f32>(at.y) / m_step});
     InkDraw(ink);
-    for (const Laid & map : laid) m_maps.emplace_back(map);
+    for (const PlacedMap & map : placedMaps) m_maps.emplace_back(map);
 }
 
-Color Sheet::Known(f32 x, f32 y) const {
+Color WorldDrawing::ExploredColor(f32 x, f32 y) const {
     const auto at = [](const Image & from, u32 column, u32 row) {
         return Hex(
             from.argb[usize{std::min(row, from.height - 1)} * from.width + std::min(column, from.width - 1)]);
@@ -289,22 +296,22 @@ Color Sheet::Known(f32 x, f32 y) const {
     Color paint = Mix(Mix(at(m_paper, column, row), at(m_paper, column + 1, row), right),
                       Mix(at(m_paper, column, row + 1), at(m_paper, column + 1, row + 1), right), down);
     for (const auto & [map, tints] : m_maps)
-        if (const f32 share = map.Share(x, y, 5); share > 0) {
+        if (const f32 weight = map.Weight(x, y, 5); weight > 0) {
             const Color & tint = tints[map.At(x, y)];
-            paint = Mix(paint, {paint.r * tint.r, paint.g * tint.g, paint.b * tint.b}, share);
-            paint = Mix(paint, Hex(0x3A2612), tint.a * share);
+            paint = Mix(paint, {paint.r * tint.r, paint.g * tint.g, paint.b * tint.b}, weight);
+            paint = Mix(paint, Hex(0x3A2612), tint.a * weight);
         }
     return paint;
 }
 
-static void ForTiles(Coord2u count, const std::function<void(Coord2u tile)> & write) {
+static void ForEachTile(Coord2u count, const std::function<void(Coord2u tile)> & write) {
     for (u32 y = 0; y < count.y; ++y)
         for (u32 x = 0; x < count.x; ++x) write(Coord2u{x, y});
 }
 
-void Sheet::WriteParchments() const {
+void WorldDrawing::WriteParchments() const {
     const u32 side = m_row.parchmentSize - 1;
-    ForTiles(m_row.parchments, [&](Coord2u tile) {
+    ForEachTile(m_row.parchments, [&](Coord2u tile) {
         Image part = {m_row.parchmentSize, m_row.parchmentSize, {}};
         for (u32 y = 0; y <= side; ++y)
             for (u32 x = 0; x <= side; ++x)
@@ -314,36 +321,36 @@ void Sheet::WriteParchments() const {
     });
 }
 
-void Sheet::WriteSatellites() const {
-    constexpr u32 PIXELS = 8;  // of the map, a texel
+void WorldDrawing::WriteSatellites() const {
+    constexpr u32 PIXELS = 8;  // of the world map, per texel and direction
     const u32 texels = m_row.chunks.x * CHUNK / PIXELS / m_row.satellites.x;
-    ForTiles(m_row.satellites, [&](Coord2u tile) {
+    ForEachTile(m_row.satellites, [&](Coord2u tile) {
         const auto paint = [&](f32 x, f32 y) {
             Color sum = {0, 0, 0};
             for (u32 i = 0; i < PIXELS * PIXELS; ++i)
-                sum = sum + Known((static_cast<f32>(tile.x * texels) + x) * PIXELS +
-                                      static_cast<f32>(i % PIXELS) - 3.5f,
-                                  (static_cast<f32>(tile.y * texels) + y) * PIXELS +
-                                      static_cast<f32>(i / PIXELS) - 3.5f) *
+                sum = sum + ExploredColor((static_cast<f32>(tile.x * texels) + x) * PIXELS +
+                                              static_cast<f32>(i % PIXELS) - 3.5f,
+                                          (static_cast<f32>(tile.y * texels) + y) * PIXELS +
+                                              static_cast<f32>(i / PIXELS) - 3.5f) *
                                 (1.0f / (PIXELS * PIXELS));
             return sum;
         };
-        // The map keeps blocks: texels would be packed each time that it opens.
-        ImageWrite(ConstWorldMapGetSatelliteFile(m_world, tile), PaintPart(texels, texels, paint),
+        // Stored in compressed form, since the client would otherwise have to compress it whenever the map opens.
+        ImageWrite(ConstWorldMapGetSatelliteFile(m_world, tile), PaintImage(texels, texels, paint),
                    IMAGE_COMPRESSED);
     });
 }
 
-void Sheet::WriteChunk(Coord2u chunk) const {
+void WorldDrawing::WriteChunk(Coord2u chunk) const {
     const f32 left = static_cast<f32>(chunk.x * CHUNK), top = static_cast<f32>(chunk.y * CHUNK);
     ImageWrite(ConstWorldMapGetChunkFile(m_world, chunk),
-               PaintPart(
-                   CHUNK, CHUNK, [&](f32 x, f32 y) { return Known(left + x, top + y); }, false),
+               PaintImage(
+                   CHUNK, CHUNK, [&](f32 x, f32 y) { return ExploredColor(left + x, top + y); }, false),
                IMAGE_COMPRESSED);
 }
 
-// The open sea looks alike: one file serves all of it.
-static bool IsOpenSea(const Heights & heights, Coord2u chunk) {
+// All chunks of open sea share a file.
+static bool IsOpenSea(const WorldHeights & heights, Coord2u chunk) {
     constexpr u32 STEP = 32;
     for (u32 y = 0; y <= CHUNK; y += STEP)
         for (u32 x = 0; x <= CHUNK; x += STEP)
@@ -353,14 +360,14 @@ static bool IsOpenSea(const Heights & heights, Coord2u chunk) {
     return true;
 }
 
-void WorldsWrite(const WorldsGrounds & grounds) {
-    for (const World & world : WORLDS_SHOWN) {
-        const std::vector<Laid> laid = LaidIn(world.index, grounds);
-        const Heights heights(world, laid);
-        const Sheet sheet(world.index, heights, laid);
-        sheet.WriteParchments(), sheet.WriteSatellites();
+void WorldsWrite(const MapOverviews & overviews) {
+    for (const World & world : DRAWN_WORLDS) {
+        const std::vector<PlacedMap> placedMaps = GetPlacedMaps(world.index, overviews);
+        const WorldHeights heights(world, placedMaps);
+        const WorldDrawing drawing(world.index, heights, placedMaps);
+        drawing.WriteParchments(), drawing.WriteSatellites();
         u32 sea = 0;
-        ForTiles(ConstWorldGet(world.index).chunks, [&](Coord2u chunk) {
+        ForEachTile(ConstWorldGet(world.index).chunks, [&](Coord2u chunk) {
             const u32 file = ConstWorldMapGetChunkFile(world.index, chunk);
             const bool isSea = IsOpenSea(heights, chunk);
             if (isSea && sea) {
@@ -368,7 +375,7 @@ void WorldsWrite(const WorldsGrounds & grounds) {
                 return;
             }
             if (isSea) sea = file;
-            sheet.WriteChunk(chunk);
+            drawing.WriteChunk(chunk);
         });
     }
 }

@@ -1,14 +1,14 @@
-// worlds.h - the pictures of whole worlds: what players see when they open the map.
+// worlds.h - images of the world maps.
 //
-// One drawing serves all of them. Who was somewhere sees that map itself there, by the same hand.
+// All images of a world come from a single drawing. Areas that the player has explored show details in the same style.
 #pragma once
-#include "sandbox/builder/picture.h"
+#include "sandbox/builder/image.h"
 #include <map>
 
-struct WorldsGround {  // a pixel for 96 units
+struct MapOverview {  // one pixel per 96 units
     Image above;
-    Image washes;            // what it is like on paper: the paper's own colour, times this
+    Image washes;              // colours to multiply the paper with
     std::vector<f32> heights;  // below 0: water
 };
-using WorldsGrounds = std::map<u32, WorldsGround>;  // by their files
-void WorldsWrite(const WorldsGrounds & grounds);
+using MapOverviews = std::map<u32, MapOverview>;  // by map file
+void WorldsWrite(const MapOverviews & overviews);

@@ -1,9 +1,9 @@
-// Materials, the buttons of bags, and the emblems of professions.
+// Merchants: materials, buttons for bags, and emblems of professions.
 #include "qv/const/constchar.h"
 #include "qv/ui/game/merchant/vnart.h"
 #include "sandbox/builder/brush.h"
 
-// --- materials: a lump, a bolt, a plank, a vial and so on, in the colours of the thing
+// --- materials, in five shapes and various colours
 
 static void PaintMaterial(const Brush & b, u32 cell) {
     static constexpr u32 COLORS[] = {0x9AA4B0, 0xD9D2BE, 0x9C6B3C, 0xE0D8C0, 0x6D5A43, 0xB84B3A, 0x5E8F4E,
@@ -44,65 +44,73 @@ static void PaintSkillPoint(const Brush & b, u32) {
     b.FillPolygon(
         {{7.5, 0.5}, {9.5, 5.5}, {14.5, 7.5}, {9.5, 9.5}, {7.5, 14.5}, {5.5, 9.5}, {0.5, 7.5}, {5.5, 5.5}},
         OUTLINE);
-    b.FillPolygon({{7.5, 2.5}, {9, 6}, {12.5, 7.5}, {9, 9}, {7.5, 12.5}, {6, 9}, {2.5, 7.5}, {6, 6}}, ICON_GOLD);
+    b.FillPolygon({{7.5, 2.5}, {9, 6}, {12.5, 7.5}, {9, 9}, {7.5, 12.5}, {6, 9}, {2.5, 7.5}, {6, 6}},
+                  ICON_GOLD);
 }
 
 // --- bags
 
 static void PaintBag(const Brush & b, u32 cell) {
-    const u32 bag = cell / 4, look = cell % 4;
-    const bool isChosen = look >= 2, isDown = look % 2;
-    b.Slab({1, 1, 29, 29}, {.face = isDown ? PRESSED_FACE : RAISED_FACE, .rim = isChosen ? GOLD_RIM : DISABLED_RIM});
-    if (isChosen) b.InnerGlow({2, 2, 27, 27}, Fade(GOLD, 0.35f), 5);
-    const f32 light = isChosen ? 1.0f : 0.55f;
-    const Gradient leather = {Hex(0xB98A55, light), Hex(0x6B4A28, light)};
-    const f64 down = isDown ? 1 : 0;
-    if (bag == 4) {  // what is worn: a shirt
-        b.FillPolygon({{11, 7 + down},
-                 {20, 7 + down},
-                 {26, 12 + down},
-                 {22, 16 + down},
-                 {21, 25 + down},
-                 {10, 25 + down},
-                 {9, 16 + down},
-                 {5, 12 + down}},
-                leather);
+    const u32 bag = cell / 4, state = cell % 4;
+    const bool isSelected = state >= 2, isPressed = state % 2;
+    b.Slab({1, 1, 29, 29},
+           {.face = isPressed ? PRESSED_FACE : RAISED_FACE, .rim = isSelected ? GOLD_RIM : DISABLED_RIM});
+    if (isSelected) b.InnerGlow({2, 2, 27, 27}, Fade(GOLD, 0.35f), 5);
+    const f32 alpha = isSelected ? 1.0f : 0.55f;
+    const Gradient leather = {Hex(0xB98A55, alpha), Hex(0x6B4A28, alpha)};
+    const f64 offsetY = isPressed ? 1 : 0;
+    if (bag == 4) {  // equipped items: a shirt
+        b.FillPolygon({{11, 7 + offsetY},
+                       {20, 7 + offsetY},
+                       {26, 12 + offsetY},
+                       {22, 16 + offsetY},
+                       {21, 25 + offsetY},
+                       {10, 25 + offsetY},
+                       {9, 16 + offsetY},
+                       {5, 12 + offsetY}},
+                      leather);
         return;
     }
     const f64 size = bag == 0 ? 18 : bag == 1 ? 12 : 15;
-    const Box sack = {15.5 - size / 2, 25 - size + down, size, size};
+    const Box sack = {15.5 - size / 2, 25 - size + offsetY, size, size};
     b.FillRect(sack, leather, 4);
     b.FillRect({sack.x, sack.y, sack.w, size / 2.6}, Fade(OUTLINE, 0.35f), 3);
     b.StrokeCircle({15.5, sack.y}, 3, leather, 1.5);
-    for (u32 mark = 2; mark <= bag; ++mark) b.FillCircle({12.0 + 3.5 * (mark - 2), sack.Bottom() - 4}, 1.3, ICON_GOLD);
+    for (u32 dot = 2; dot <= bag; ++dot)
+        b.FillCircle({12.0 + 3.5 * (dot - 2), sack.Bottom() - 4}, 1.3, ICON_GOLD);
 }
 
-// --- professions: a sign on a round ground, two looks each
+// --- professions: an emblem on a round background, normal and pressed
 
 static void PaintEmblem(const Brush & b, u32 cell) {
-    // Shieldsworn, Thornwalker, Mirrorwright, Stormcaller, Ashreader, Lampbearer, Duskhand, Kithsinger, Reedkeeper,
-    // Bannerling, and who has none
-    static constexpr u32 GROUNDS[] = {0x8C6A2F, 0x5A7D3A, 0x9A4D8F, 0x3E5FA8, 0x9C3B2E, 0xC08A34,
-                                      0x7A2F52, 0x2F7F8C, 0x3C7F58, 0x4A6B9C, 0x4A4F57};
-    const u32 kind = cell / 2;
-    const f64 down = cell % 2;
-    const Color ground = Hex(GROUNDS[kind]);
-    const Point middle = {15.5, 15.5 + down};
+    // In the order of the professions: Shieldsworn, Thornwalker, Mirrorwright, Stormcaller, Ashreader, Lampbearer, Duskhand,
+    // Kithsinger, Reedkeeper, Bannerling; the last one is "none".
+    static constexpr u32 BACKGROUNDS[] = {0x8C6A2F, 0x5A7D3A, 0x9A4D8F, 0x3E5FA8, 0x9C3B2E, 0xC08A34,
+                                          0x7A2F52, 0x2F7F8C, 0x3C7F58, 0x4A6B9C, 0x4A4F57};
+    const u32 profession = cell / 2;
+    const f64 offsetY = cell % 2;
+    const Color background = Hex(BACKGROUNDS[profession]);
+    const Point middle = {15.5, 15.5 + offsetY};
     b.FillCircle(middle, 14.5, OUTLINE);
     b.FillCircle(middle, 13.5, BRONZE_RIM);
-    b.FillCircle(middle, 12, Gradient{ground, {ground.r * 0.5f, ground.g * 0.5f, ground.b * 0.5f}});
-    const auto at = [&](f64 x, f64 y) { return Point{x, y + down}; };
-    switch (kind) {
-    case 0: b.FillPolygon({at(9, 8), at(22, 8), at(21, 18), at(15.5, 24), at(10, 18)}, ICON_GOLD); break;  // a shield
+    b.FillCircle(middle, 12,
+                 Gradient{background, {background.r * 0.5f, background.g * 0.5f, background.b * 0.5f}});
+    const auto at = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
+    switch (profession) {
+    case 0:
+        b.FillPolygon({at(9, 8), at(22, 8), at(21, 18), at(15.5, 24), at(10, 18)}, ICON_GOLD);
+        break;  // a shield
     case 1:
         b.StrokeLine({at(9, 23), at(13, 15), at(11, 10), at(18, 13), at(22, 8)}, Hex(0xFFF1CC), 2.5);
-        break;                                               // a thorn
-    case 2: b.StrokeRect({11, 8 + down, 9, 15}, ICON_GOLD, 4, 2); break;  // a mirror
+        break;                                                               // a thorn
+    case 2: b.StrokeRect({11, 8 + offsetY, 9, 15}, ICON_GOLD, 4, 2); break;  // a mirror
     case 3:
         b.FillPolygon({at(17, 6), at(10, 17), at(15, 17), at(13, 25), at(21, 13), at(16, 13)}, ICON_GOLD);
-        break;                                                                                   // lightning
-    case 4: b.FillPolygon({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, ICON_GOLD); break;  // a flame
-    case 5:                                                                                      // a lamp
+        break;  // lightning
+    case 4:
+        b.FillPolygon({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, ICON_GOLD);
+        break;  // a flame
+    case 5:     // a lamp
         b.StrokeCircle(at(15.5, 9.5), 3, ICON_GOLD, 1.5);
         b.FillPolygon({at(12, 12), at(19, 12), at(21, 22), at(10, 22)}, ICON_GOLD);
         b.FillCircle(at(15.5, 17.5), 2.5, Hex(0xC0702A));
@@ -124,7 +132,7 @@ static void PaintEmblem(const Brush & b, u32 cell) {
     case 9:
         b.FillPolygon({at(10, 7), at(23, 11), at(10, 15)}, ICON_GOLD);
         b.StrokeLine({at(10, 7), at(10, 24)}, Hex(0xFFF1CC), 2);
-        break;                                                                   // a banner
+        break;                                                                       // a banner
     case 10: b.StrokeLine({at(10, 15.5), at(21, 15.5)}, Hex(0xB4B8BE), 2.5); break;  // none
     }
 }
@@ -139,5 +147,5 @@ void ContentMake() {
         b.StrokeCircle({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
     });
     SpriteWrite(VN_ART_PROFESSION_HOVERED,
-             [](const Brush & b, u32) { b.FillGlow({15.5, 15.5}, 15, Hex(0x4A4230)); });
+                [](const Brush & b, u32) { b.FillGlow({15.5, 15.5}, 15, Hex(0x4A4230)); });
 }

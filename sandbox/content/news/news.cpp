@@ -1,4 +1,4 @@
-// What is announced to everybody who comes to the login screen.
+// The news shown on the login screen.
 #include "qv/const/constaccount.h"
 #include "sandbox/builder/content.h"
 #include <algorithm>
@@ -8,31 +8,31 @@
 
 static constexpr char SOURCE[] = "news.ini";
 
-[[noreturn]] static void Fail(u32 line, const char * why, const std::string & what = {}) {
-    ContentFail((ContentSourceFolder() + "/" + SOURCE).c_str(), line, "%s%s", what.c_str(), why);
+[[noreturn]] static void Fail(u32 line, const char * problem, const std::string & subject = {}) {
+    ContentFail((ContentSourceFolder() + "/" + SOURCE).c_str(), line, "%s%s", subject.c_str(), problem);
 }
 
-static void CheckReaders(u32 line, const std::string & words) {
+static void CheckAudience(u32 line, const std::string & words) {
     std::istringstream in(words);
     for (std::string word; in >> word && word[0] != ';';)
         if (!ConstAudienceFlag(std::u16string(word.begin(), word.end()).c_str()))
             Fail(line, " is neither a language nor a territory", word);
 }
 
-// The client passes over what it cannot use, and only players would miss it.
-static void Check(const std::string & news) {
+// Reports errors that the client would silently skip.
+static void CheckNews(const std::string & news) {
     std::istringstream in(news);
     std::set<std::string> names;
     std::string section;
     bool inQuotes = false;
     u32 line = 0;
-    for (std::string row; std::getline(in, row);) {
+    for (std::string text; std::getline(in, text);) {
         ++line;
-        if (!inQuotes) row.erase(0, row.find_first_not_of(" \t\r"));
-        if (!inQuotes && (row.empty() || row[0] == ';')) continue;
+        if (!inQuotes) text.erase(0, text.find_first_not_of(" \t\r"));
+        if (!inQuotes && (text.empty() || text[0] == ';')) continue;
         if (!inQuotes) {
-            const bool isSection = row[0] == '[';
-            std::string name = row.substr(isSection, row.find(isSection ? ']' : '=') - isSection);
+            const bool isSection = text[0] == '[';
+            std::string name = text.substr(isSection, text.find(isSection ? ']' : '=') - isSection);
             name.erase(name.find_last_not_of(" \t\r") + 1);
             std::ranges::transform(name, name.begin(),
                                    [](u8 c) { return static_cast<char>(std::tolower(c)); });
@@ -40,15 +40,15 @@ static void Check(const std::string & news) {
             if (!names.insert(isSection ? name : section + "/" + name).second)
                 Fail(line, " is given twice", name);
             if (name == "exact" || name == "partial") {
-                CheckReaders(line, row.substr(std::min(row.find('='), row.size() - 1) + 1));
+                CheckAudience(line, text.substr(std::min(text.find('='), text.size() - 1) + 1));
                 continue;
             }
         }
-        for (usize at = 0; at < row.size(); ++at) {
-            inQuotes ^= row[at] == '"';
+        for (usize i = 0; i < text.size(); ++i) {
+            inQuotes ^= text[i] == '"';
             if (inQuotes) continue;
-            if (row[at] == ';' && row[at - 1] == ' ') break;  // a comment
-            if (row[at] == ',' && section != "chatfilter")
+            if (text[i] == ';' && text[i - 1] == ' ') break;  // a comment
+            if (text[i] == ',' && section != "chatfilter")
                 Fail(line, "what follows a comma outside of quotes is lost; a text cannot have quotes in it");
         }
     }
@@ -57,6 +57,6 @@ static void Check(const std::string & news) {
 void ContentMake() {
     constexpr u32 NEWS_FILE = 10;
     const std::string news = ContentReadSource(SOURCE);
-    Check(news);
+    CheckNews(news);
     ContentWrite(NEWS_FILE, news);
 }

@@ -1,4 +1,4 @@
-// Icons for the music plug-in's state. Their order: playing, failed, unused, ready.
+// Icons for the state of the music plug-in: playing, failed, unused, ready.
 #include "sandbox/builder/brush.h"
 
 void ContentMake() {

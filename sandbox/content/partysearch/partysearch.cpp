@@ -1,45 +1,47 @@
-// Signs of the party search and the battle guide.
+// Icons of the party search and the battle guide.
 #include "qv/ui/game/partysearch/psart.h"
 #include "sandbox/builder/brush.h"
 
 namespace {
 
-void Arrow(const Brush & b, f64 from, f64 to, const Color & ink) {
-    const f64 way = to > from ? -6 : 6;
-    b.StrokeLine({{from, 7.5}, {to + way, 7.5}}, OUTLINE, 4.5);
-    b.FillPolygon({{to + 1.5 * way, 1}, {to, 7.5}, {to + 1.5 * way, 14}}, {OUTLINE, OUTLINE});
-    b.StrokeLine({{from, 7.5}, {to + way, 7.5}}, ink, 2.5);
-    b.FillPolygon({{to + 1.2 * way, 3}, {to - 0.3 * way, 7.5}, {to + 1.2 * way, 12}}, {ink, ink});
+void PaintArrow(const Brush & b, f64 from, f64 to, const Color & color) {
+    const f64 headLength = to > from ? -6 : 6;
+    b.StrokeLine({{from, 7.5}, {to + headLength, 7.5}}, OUTLINE, 4.5);
+    b.FillPolygon({{to + 1.5 * headLength, 1}, {to, 7.5}, {to + 1.5 * headLength, 14}}, {OUTLINE, OUTLINE});
+    b.StrokeLine({{from, 7.5}, {to + headLength, 7.5}}, color, 2.5);
+    b.FillPolygon({{to + 1.2 * headLength, 3}, {to - 0.3 * headLength, 7.5}, {to + 1.2 * headLength, 12}},
+                  {color, color});
 }
-void Asks(const Brush & b, u32 cell) {  // they, we, both
-    constexpr Color THEY = Hex(0x8FD07A), WE = Hex(0x8FC3E6), BOTH = Hex(0xF0D080);
-    if (cell == 0) return Arrow(b, 30, 4, THEY);
-    if (cell == 1) return Arrow(b, 2, 27, WE);
-    Arrow(b, 16, 1, BOTH);
-    Arrow(b, 15, 30, BOTH);
+void PaintRequest(const Brush & b, u32 cell) {  // a request from another party, from this one, or from both
+    constexpr Color INCOMING = Hex(0x8FD07A), OUTGOING = Hex(0x8FC3E6), MUTUAL = Hex(0xF0D080);
+    if (cell == 0) return PaintArrow(b, 30, 4, INCOMING);
+    if (cell == 1) return PaintArrow(b, 2, 27, OUTGOING);
+    PaintArrow(b, 16, 1, MUTUAL);
+    PaintArrow(b, 15, 30, MUTUAL);
 }
 
-void Sword(const Brush & b, Point point, Point hilt) {
-    const f64 x = (hilt.x - point.x) / 8, y = (hilt.y - point.y) / 8;
-    b.StrokeLine({point, hilt}, OUTLINE, 8);
-    b.StrokeLine({point, hilt}, Hex(0xCBD3DC), 5);
+void PaintSword(const Brush & b, Point tip, Point hilt) {
+    const f64 x = (hilt.x - tip.x) / 8, y = (hilt.y - tip.y) / 8;
+    b.StrokeLine({tip, hilt}, OUTLINE, 8);
+    b.StrokeLine({tip, hilt}, Hex(0xCBD3DC), 5);
     b.StrokeLine({{hilt.x - y - x, hilt.y + x - y}, {hilt.x + y - x, hilt.y - x - y}}, GOLD, 5);
 }
-void Battle(const Brush & b, u32 cell) {
-    constexpr Gradient GROUNDS[] = {{Hex(0x6B3A33), Hex(0x2E1714)},
-                                {Hex(0x3D5266), Hex(0x18222C)},
-                                {Hex(0x6D5A2C), Hex(0x2E2511)},
-                                {Hex(0x3F5B3A), Hex(0x192618)}};
+void PaintBattle(const Brush & b, u32 cell) {
+    constexpr Gradient BACKGROUNDS[] = {{Hex(0x6B3A33), Hex(0x2E1714)},
+                                        {Hex(0x3D5266), Hex(0x18222C)},
+                                        {Hex(0x6D5A2C), Hex(0x2E2511)},
+                                        {Hex(0x3F5B3A), Hex(0x192618)}};
     b.FillRect(b.Bounds(), OUTLINE, 7);
-    b.FillRect(b.Bounds().Inset(1), GROUNDS[cell], 6);
+    b.FillRect(b.Bounds().Inset(1), BACKGROUNDS[cell], 6);
     b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 6, 2);
     if (cell == PS_BATTLE || cell == PS_BATTLE_RANDOM) {
-        Sword(b, {12, 12}, {46, 50});
-        Sword(b, {51, 12}, {17, 50});
+        PaintSword(b, {12, 12}, {46, 50});
+        PaintSword(b, {51, 12}, {17, 50});
         if (cell == PS_BATTLE_RANDOM) b.FillCircle({31.5, 29}, 8, {Hex(0xF0D890), Hex(0xA07A30)});
         return;
     }
-    b.FillPolygon({{18, 12}, {45, 12}, {42, 32}, {34, 38}, {29, 38}, {21, 32}}, {Hex(0xF0D890), Hex(0xA07A30)});
+    b.FillPolygon({{18, 12}, {45, 12}, {42, 32}, {34, 38}, {29, 38}, {21, 32}},
+                  {Hex(0xF0D890), Hex(0xA07A30)});
     b.StrokeCircle({17, 21}, 6, GOLD_RIM, 3);
     b.StrokeCircle({46, 21}, 6, GOLD_RIM, 3);
     b.FillRect({29, 38, 5, 8}, Hex(0xB98E3C));
@@ -50,6 +52,6 @@ void Battle(const Brush & b, u32 cell) {
 }  // namespace
 
 void ContentMake() {
-    SpriteWrite(PS_ART_REQUESTS, Asks);
-    SpriteWrite(PS_ART_BATTLES, Battle);
+    SpriteWrite(PS_ART_REQUESTS, PaintRequest);
+    SpriteWrite(PS_ART_BATTLES, PaintBattle);
 }

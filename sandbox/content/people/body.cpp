@@ -37,12 +37,12 @@ static const Build BUILDS[SEXES] = {{{{0.5f, 5.0f, 3.4f, 3.9f, -0.2f},
                                      0.97f,
                                      0.88f}};
 
-void AddBoth(SdfModel * solid, const Sdf & form, f32 blend, u8 bone) {
-    solid->Add(form, blend, bone);
-    const Sdf other = {[distance = form.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
-                        {-form.center.x, form.center.y, form.center.z},
-                        form.radius};
-    solid->Add(other, blend, BONE_TWINS[bone]);
+void AddBoth(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
+    model->Add(shape, blend, bone);
+    const Sdf other = {[distance = shape.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
+                       {-shape.center.x, shape.center.y, shape.center.z},
+                       shape.radius};
+    model->Add(other, blend, BONE_TWINS[bone]);
 }
 
 static std::vector<LoftSection> Scaled(std::vector<LoftSection> sections, f32 by) {
@@ -123,7 +123,7 @@ SdfModel BodySolid(Sex sex) {
     return body;
 }
 
-void BodyAddHand(SdfModel * solid, Sex sex) {
+void BodyAddHand(SdfModel * model, Sex sex) {
     const Coord3f * at = RIGS[sex].at;
     const f32 s = sex == MALE ? 1 : 0.86f;
     const Coord3f along = Normalize(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
@@ -133,9 +133,9 @@ void BodyAddHand(SdfModel * solid, Sex sex) {
         return at[BONE_HAND_R] + (along * down + front * forward + in * inward) * s;
     };
     const auto finger = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb, f32 blend) {
-        AddBoth(solid, SdfRoundCone(a, b, ra * s, rb * s), blend, BONE_HAND_R);
+        AddBoth(model, SdfRoundCone(a, b, ra * s, rb * s), blend, BONE_HAND_R);
     };
-    AddBoth(solid,
+    AddBoth(model,
             SdfLoft(at[BONE_HAND_R], at[BONE_HAND_R] + along, VEC_FRONT,
                     {{-0.8f * s, 1.05f * s, 1.25f * s, 1.2f * s},
                      {1.2f * s, 0.95f * s, 1.6f * s, 1.5f * s},
@@ -153,16 +153,16 @@ void BodyAddHand(SdfModel * solid, Sex sex) {
     finger(place(2.7f, 2.1f, 1.0f), place(4.1f, 1.9f, 1.6f), 0.52f, 0.4f, 0.2f);
 }
 
-void BodyAddFoot(SdfModel * solid, Sex sex) {
+void BodyAddFoot(SdfModel * model, Sex sex) {
     const Coord3f * at = RIGS[sex].at;
     const f32 s = sex == MALE ? 1 : 0.9f;
     const Coord3f heel = at[BONE_FOOT_R], toes = at[BONE_TOES_R];
-    AddBoth(solid, SdfEllipsoid({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * s), 1.0f,
+    AddBoth(model, SdfEllipsoid({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * s), 1.0f,
             BONE_FOOT_R);
-    AddBoth(solid,
+    AddBoth(model,
             SdfLoft({heel.x, heel.y - 0.5f, -1.4f}, {toes.x, toes.y, -1.0f}, VEC_UP,
                     Scaled({{0, 1.4f, 1.9f, 1.4f}, {2.5f, 1.5f, 2.0f, 1.3f}, {5.0f, 1.9f, 1.0f, 1.0f}}, s)),
             1.0f, BONE_FOOT_R);
-    AddBoth(solid, SdfEllipsoid({toes.x + 0.1f, toes.y + 1.0f, -0.75f}, Coord3f{1.9f, 2.3f, 0.8f} * s), 0.8f,
+    AddBoth(model, SdfEllipsoid({toes.x + 0.1f, toes.y + 1.0f, -0.75f}, Coord3f{1.9f, 2.3f, 0.8f} * s), 0.8f,
             BONE_TOES_R);
 }

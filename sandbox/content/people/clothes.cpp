@@ -23,7 +23,9 @@ void BareTorso(const Wearer & w, Garment * g) {
     g->Border(At(0, 0, hip + 2.2f), {0, 0, 1});
     g->paint = [=](const SurfacePoint & s) {
         const f32 light = 0.86f * Light(s);
-        f32 cloth = w.sex == FEMALE && w.Arm(s.position) < -1 ? Band(Wearer::Height(s.position), 47.5f, 53.3f) : 0;
+        f32 cloth = w.sex == FEMALE && w.Arm(s.position) < -1
+                        ? SmoothBand(Wearer::Height(s.position), 47.5f, 53.3f)
+                        : 0;
         return LayerColors{Mix(BodySkin(light), Color{0.55f, 0.52f, 0.5f} * Light(s), cloth)};
     };
 }
@@ -43,9 +45,9 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.35f)
             return IntoGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.2f : 0.05f) +
-                                      0.25f * Band(arm, 0.35f, 0.42f, 0.02f));
-        const f32 belt = Band(h, waist - 1.3f, waist + 0.5f, 0.4f),
-                  hem = Band(h, 0, hip - skirt + 3.0f, 0.4f);
+                                      0.25f * SmoothBand(arm, 0.35f, 0.42f, 0.02f));
+        const f32 belt = SmoothBand(h, waist - 1.3f, waist + 0.5f, 0.4f),
+                  hem = SmoothBand(h, 0, hip - skirt + 3.0f, 0.4f);
         return 0.35f + (isWoman ? 0.25f : 0.45f) * belt + 0.15f * hem +
                (h < waist - 1 ? Folds(p, 9, 0.25f) : Wrinkles(p, 0.1f));
     });
@@ -54,24 +56,28 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
         const Coord3f & p = s.position;
         const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
         if (arm > 0.39f) {
-            const f32 strap = std::max(Band(arm, 0.62f, 0.68f, 0.01f), Band(arm, 0.80f, 0.86f, 0.01f));
+            const f32 strap =
+                std::max(SmoothBand(arm, 0.62f, 0.68f, 0.01f), SmoothBand(arm, 0.80f, 0.86f, 0.01f));
             return LayerColors{Mix(Cloth(s, LINEN * 0.9f), Leather(s, HIDE), strap)};
         }
         if (arm > (isWoman ? -0.25f : -0.6f)) {  // the pad: its rim, a seam, studs
-            const f32 rim = Band(arm, 0.28f, 0.39f, 0.02f), seam = Band(arm, 0.20f, 0.215f, 0.008f);
+            const f32 rim = SmoothBand(arm, 0.28f, 0.39f, 0.02f),
+                      seam = SmoothBand(arm, 0.20f, 0.215f, 0.008f);
             const f32 stud =
                 SmoothStep(0.3f, 0.2f, std::hypot((arm - 0.245f) * 10, std::fmod(p.y + 20, 1.5f) - 0.75f));
-            return LayerColors{Mix(Leather(s, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam), Metal(s, GOLD), stud)};
+            return LayerColors{
+                Mix(Leather(s, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam), Metal(s, GOLD), stud)};
         }
-        const f32 belt = Band(h, waist - 1.35f, waist + 0.55f, 0.08f);
-        const f32 buckle = Band(h, waist - 1.2f, waist + 0.4f) * SmoothStep(1.3f, 1.1f, x) * (p.y > 0 ? 1 : 0) *
-                           (1 - Band(h, waist - 0.8f, waist) * SmoothStep(0.8f, 0.6f, x));
+        const f32 belt = SmoothBand(h, waist - 1.35f, waist + 0.55f, 0.08f);
+        const f32 buckle = SmoothBand(h, waist - 1.2f, waist + 0.4f) * SmoothStep(1.3f, 1.1f, x) *
+                           (p.y > 0 ? 1 : 0) *
+                           (1 - SmoothBand(h, waist - 0.8f, waist) * SmoothStep(0.8f, 0.6f, x));
         const f32 hem = SmoothStep(hip - skirt + 3.1f, hip - skirt + 2.9f, h),
                   collar = isWoman ? SmoothStep(0.45f, 0.35f, neckline.distance(p))
                                    : SmoothStep(neck - 0.8f, neck - 0.6f, h);
         const f32 bag = Length(Coord3f{x, p.y, p.z} - pouch) < 2.3f && h < waist - 1.3f ? 1 : 0;
         // A woman's bodice is leather up to the breast, and laced all the way; a man's coat has a placket.
-        const f32 bodice = isWoman ? Band(h, waist, waist + 5.0f + 0.25f * x, 0.08f) : 0;
+        const f32 bodice = isWoman ? SmoothBand(h, waist, waist + 5.0f + 0.25f * x, 0.08f) : 0;
         const f32 laced = isWoman ? bodice : p.y > 0 && h > waist + 1 ? 1.0f : 0.0f;
         const f32 lace = p.y > 0 ? laced * SmoothStep(0.75f, 0.6f, x) : 0;
         const f32 cross = lace * (std::fabs(std::fmod(h, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
@@ -81,9 +87,9 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
         if (isWoman) under = Mix(under, Cloth(s, LINEN), collar);
         under = Mix(under, LINEN * Light(s), cross);
         under = Mix(under, Metal(s, GOLD), buckle);
-        const f32 seam =
-            h > waist + 1 ? Band(x, 4.1f, 4.2f, 0.06f) : Band(std::fmod(x, 2.4f), 1.2f, 1.3f, 0.06f) * 0.7f;
-        const f32 rib = bodice * Band(std::fmod(x + 0.6f, 1.3f), 0.6f, 0.7f, 0.05f);
+        const f32 seam = h > waist + 1 ? SmoothBand(x, 4.1f, 4.2f, 0.06f)
+                                       : SmoothBand(std::fmod(x, 2.4f), 1.2f, 1.3f, 0.06f) * 0.7f;
+        const f32 rib = bodice * SmoothBand(std::fmod(x + 0.6f, 1.3f), 0.6f, 0.7f, 0.05f);
         Color over = Leather(s, DYE * 1.05f) * ((1 - 0.5f * seam) * (1 - 0.8f * slit));
         over.a = 1 - hide;
         return LayerColors{under * (1 - 0.45f * rib), over};
@@ -120,58 +126,59 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
     g->solid.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.2f)
-            return IntoGlove(arm,
-                             0.35f + 0.2f * Band(arm, 1.1f, 1.2f, 0.03f) + 0.25f * SmoothStep(1.75f, 1.8f, arm));
-        const f32 belt = Band(h, waist - 1.2f, waist + 0.3f, 0.4f);
+            return IntoGlove(arm, 0.35f + 0.2f * SmoothBand(arm, 1.1f, 1.2f, 0.03f) +
+                                      0.25f * SmoothStep(1.75f, 1.8f, arm));
+        const f32 belt = SmoothBand(h, waist - 1.2f, waist + 0.3f, 0.4f);
         if (h < edge(p)) return 0.3f + Folds(p, 8, 0.35f);
         if (h < waist - 1) return 0.55f + 0.3f * belt - 0.07f * std::fmod(h + 20, 1.5f);
         const f32 ridge =
             (isWoman ? 0.1f : 0.3f) * SmoothStep(0.9f, 0.1f, std::fabs(p.x)) * (p.y > 0 ? 1.0f : 0.0f);
         return 0.4f + (isWoman ? 0.2f : 0.4f) * belt + ridge;
     });
-    g->paint = [=](const SurfacePoint & spot) {
-        const Coord3f & p = spot.position;
+    g->paint = [=](const SurfacePoint & point) {
+        const Coord3f & p = point.position;
         const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
         if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f * s)) {
             const f32 t = MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / s;
-            if (arm > 0.5f && arm < 0.82f) return LayerColors{Leather(spot, DARK_HIDE)};
-            Color plate = Forged(spot, STEEL);
+            if (arm > 0.5f && arm < 0.82f) return LayerColors{Leather(point, DARK_HIDE)};
+            Color plate = Forged(point, STEEL);
             if (arm < 0.55f)
-                for (const f32 rim : {0.6f, 2.3f, 4.0f}) plate = Trimmed(spot, plate, t, rim, 0.26f);
+                for (const f32 rim : {0.6f, 2.3f, 4.0f}) plate = Trimmed(point, plate, t, rim, 0.26f);
             else
-                plate = Trimmed(spot, plate, arm, 1.8f, 0.03f);
+                plate = Trimmed(point, plate, arm, 1.8f, 0.03f);
             return LayerColors{plate};
         }
-        const f32 belt = Band(h, waist - 1.25f, waist + 0.35f, 0.06f);
+        const f32 belt = SmoothBand(h, waist - 1.25f, waist + 0.35f, 0.06f);
         if (h < waist - 1.2f) {
             if (h > edge(p)) {
                 const f32 row = std::fmod(h + 20, 1.5f);
-                return LayerColors{Trimmed(spot, Forged(spot, STEEL) * (0.55f + 0.45f * SmoothStep(0, 0.9f, row)),
-                                    h - edge(p), 0.35f, 0.25f)};
+                return LayerColors{Trimmed(point,
+                                           Forged(point, STEEL) * (0.55f + 0.45f * SmoothStep(0, 0.9f, row)),
+                                           h - edge(p), 0.35f, 0.25f)};
             }
             const f32 hem =
-                Band(h, hip - skirt + 2.4f, hip - skirt + 3.2f, 0.06f);  // dyed cloth with a golden hem
-            Color over = Cloth(spot, DYE);
+                SmoothBand(h, hip - skirt + 2.4f, hip - skirt + 3.2f, 0.06f);  // dyed cloth with a golden hem
+            Color over = Cloth(point, DYE);
             over.a = 1 - hem;
-            return LayerColors{Metal(spot, GOLD * 0.9f), over};
+            return LayerColors{Metal(point, GOLD * 0.9f), over};
         }
-        Color under = Forged(spot, STEEL);
-        Color over = Cloth(spot, DYE * 1.05f);
+        Color under = Forged(point, STEEL);
+        Color over = Cloth(point, DYE * 1.05f);
         over.a = 0;
         if (p.y > 0) {
             // A man has a dyed field down to the belt; a woman's plate is engraved along its curve.
             const f32 field =
                 isWoman ? h - (neck - 4.6f + 0.16f * x * x) : 2.3f - x + 0.12f * std::max(0.0f, h - neck + 6);
-            under = Trimmed(spot, under, field, 0, 0.3f);
+            under = Trimmed(point, under, field, 0, 0.3f);
             if (isWoman)
-                under = Trimmed(spot, under, x - 0.14f * (h - waist) * (h - waist) * 0.3f, 2.3f, 0.14f);
+                under = Trimmed(point, under, x - 0.14f * (h - waist) * (h - waist) * 0.3f, 2.3f, 0.14f);
             over.a = SmoothStep(0.2f, 0.35f, field) * (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, h) : 1);
         }
         const f32 collar = AtNeck(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
-        under = Mix(under, Trimmed(spot, Forged(spot, STEEL * 1.1f), h, neck + 0.3f, 0.3f), collar);
-        under = Mix(under, Leather(spot, DARK_HIDE), belt);
-        const f32 buckle = belt * (p.y > 0 ? Band(x, 0.7f, 1.3f, 0.06f) : 0);
-        under = Mix(under, Metal(spot, GOLD), buckle);
+        under = Mix(under, Trimmed(point, Forged(point, STEEL * 1.1f), h, neck + 0.3f, 0.3f), collar);
+        under = Mix(under, Leather(point, DARK_HIDE), belt);
+        const f32 buckle = belt * (p.y > 0 ? SmoothBand(x, 0.7f, 1.3f, 0.06f) : 0);
+        under = Mix(under, Metal(point, GOLD), buckle);
         over.a *= (1 - belt) * (1 - collar);
         return LayerColors{under, over};
     };
@@ -202,7 +209,7 @@ void Robe(const Wearer & w, Garment * g) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         const f32 over = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
         if (arm > 0.3f) return 0.3f + over + Wrinkles(p, isWoman ? 0.15f : 0.25f);
-        const f32 sash = Band(sashAt(p), -girdle, girdle, 0.3f);
+        const f32 sash = SmoothBand(sashAt(p), -girdle, girdle, 0.3f);
         return (h < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
                (isWoman && h > waist ? 0 : Folds(p, 10, 0.1f));
     });
@@ -219,28 +226,28 @@ void Robe(const Wearer & w, Garment * g) {
         const Color lined = Cloth(s, lining), gold = Cloth(s, GOLD * 1.1f);
         Color over = Cloth(s, DYE), under = lined;
         if (cuff > 0) {
-            under =
-                Mix(lined, gold, std::max(Band(arm, 1.74f, 1.77f, 0.01f), Band(arm, 1.93f, 1.96f, 0.01f)));
+            under = Mix(lined, gold,
+                        std::max(SmoothBand(arm, 1.74f, 1.77f, 0.01f), SmoothBand(arm, 1.93f, 1.96f, 0.01f)));
             over.a = 1 - cuff;
             return LayerColors{under, over};
         }
         if (top > 0) {
-            const f32 edge = std::max(Band(top, 0, 0.3f, 0.06f), Band(top, 1.3f, 1.5f, 0.05f));
+            const f32 edge = std::max(SmoothBand(top, 0, 0.3f, 0.06f), SmoothBand(top, 1.3f, 1.5f, 0.05f));
             const f32 sewn = Sewn(x, (top - 0.8f) * 1.1f), collar = AtNeck(p, neck + 0.1f, 4.3f);
             under = Mix(lined, gold, std::max({edge, sewn, collar}));
             return LayerColors{under, {0, 0, 0, 0}};
         }
         const bool isTrunk = arm < -1;
-        const f32 sash = isTrunk ? Band(sashAt(p), -girdle, girdle, 0.06f) : 0,
-                  rim = isTrunk ? Band(std::fabs(sashAt(p)), girdle - 0.3f, girdle, 0.05f) : 0;
+        const f32 sash = isTrunk ? SmoothBand(sashAt(p), -girdle, girdle, 0.06f) : 0,
+                  rim = isTrunk ? SmoothBand(std::fabs(sashAt(p)), girdle - 0.3f, girdle, 0.05f) : 0;
         if (isWoman) {  // a panel from the breast to the girdle, laced; a band around the upper arm
             const f32 wide = 0.7f + 0.16f * std::max(0.0f, h - waist),
                       open = isTrunk && p.y > 0 && h > waist ? 1 : 0;
             const f32 panel = open * SmoothStep(wide + 0.05f, wide - 0.05f, x),
-                      edge = open * Band(x, wide, wide + 0.35f, 0.05f);
+                      edge = open * SmoothBand(x, wide, wide + 0.35f, 0.05f);
             const f32 lace = panel * (std::fabs(std::fmod(h, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
             const f32 border = SmoothStep(0.42f, 0.34f, neckline.distance(p)),
-                      band = Band(arm, 0.58f, 0.66f, 0.01f);
+                      band = SmoothBand(arm, 0.58f, 0.66f, 0.01f);
             under = Mix(Cloth(s, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
             under = Mix(under, lined, sash * (1 - rim) * (1 - Sewn(x, sashAt(p) * 1.2f)));
             over.a = 1 - std::max({panel, edge, border, band, sash});
@@ -259,8 +266,9 @@ void Smock(const Wearer & w, Garment * g) {
     g->solid.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.1f)  // sleeves, rolled up below the elbow
-            return (arm > 1.45f ? -0.2f : 0.55f + Wrinkles(p, 0.3f) + 0.5f * Band(arm, 1.22f, 1.45f, 0.02f));
-        const f32 belt = Band(h, waist - 0.6f, waist + 0.5f, 0.3f);
+            return (arm > 1.45f ? -0.2f
+                                : 0.55f + Wrinkles(p, 0.3f) + 0.5f * SmoothBand(arm, 1.22f, 1.45f, 0.02f));
+        const f32 belt = SmoothBand(h, waist - 0.6f, waist + 0.5f, 0.3f);
         return 0.4f + 0.35f * belt + (h < waist ? Folds(p, 9, 0.3f) : Wrinkles(p, 0.12f));
     });
     g->paint = [=](const SurfacePoint & s) {
@@ -268,13 +276,14 @@ void Smock(const Wearer & w, Garment * g) {
         const Color linen = Cloth(s, LINEN * 0.92f);
         if (arm > 1.45f) return LayerColors{Cloth(s, LINEN * 0.8f)};
         if (arm > -0.2f) return LayerColors{linen};
-        const f32 belt = Band(h, waist - 0.6f, waist + 0.5f, 0.08f);
-        const f32 open = s.position.y > 0 ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, h - waist - 2)) : 0;
+        const f32 belt = SmoothBand(h, waist - 0.6f, waist + 0.5f, 0.08f);
+        const f32 open =
+            s.position.y > 0 ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, h - waist - 2)) : 0;
         const f32 lace = open * (std::fabs(std::fmod(h, 1.5f) - 0.75f) < 0.13f && h < neck - 6 ? 1 : 0);
         const f32 apron = s.position.y > -1 && h < waist ? SmoothStep(4.7f, 4.6f, x) : 0;
         Color under = Mix(linen, Leather(s, HIDE), std::max(belt, lace));
         under = Mix(under, isWoman ? Cloth(s, LINEN * 1.05f) : Cloth(s, LINEN * 0.95f), apron * (1 - belt));
-        under = under * (1 - 0.4f * (h < waist ? Band(x, 4.6f, 4.8f, 0.06f) : 0));
+        under = under * (1 - 0.4f * (h < waist ? SmoothBand(x, 4.6f, 4.8f, 0.06f) : 0));
         Color over = Cloth(s, DYE * 0.8f);
         over.a = (1 - belt) * (1 - apron) * (1 - open);
         return LayerColors{under, over};
@@ -285,10 +294,11 @@ void Smock(const Wearer & w, Garment * g) {
 void OpenNeck(const Wearer & w, bool hasNeckline, Garment * g) {
     const f32 neck = w.Neck();
     const Coord3f throat = At(0, -1.2f, neck + 0.2f),
-                  up = Normalize(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)), top = throat + up * 1.2f;
+                  up = Normalize(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)),
+                  top = throat + up * 1.2f;
     g->solid.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, 4.3f), SdfPlane(top, up * -1.0f)));
     g->solid.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, w.sex == MALE ? 2.8f : 1.95f),
-                              SdfPlane(throat, up * -1.0f)));
+                                   SdfPlane(throat, up * -1.0f)));
     g->solid.Subtract(SdfPlane(At(0, 0, neck + 3), {0, 0, 1}));
     if (hasNeckline) g->solid.Subtract(w.Neckline());
 }
@@ -315,10 +325,10 @@ void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool i
                                            : 0.9f) +
                       0.09f * std::max(0.0f, skirt - 10);
     const Sdf hang = SdfLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,  // cut off at its hem
-                              {{0, wide + flare, 4.9f + deep + flare, 6.1f + deep + flare},
-                               {skirt, wide + (w.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
-                               {skirt + (w.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
-                              0.1f);
+                             {{0, wide + flare, 4.9f + deep + flare, 6.1f + deep + flare},
+                              {skirt, wide + (w.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
+                              {skirt + (w.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
+                             0.1f);
     g->solid.Add(hang, 0.8f);
     if (isSmock)
         Smock(w, g);
@@ -362,8 +372,9 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
                                         {hip + 3.5f - HEM, 5.9f, 3.8f, 3.9f},
                                         {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
                                        0.1f));
-        g->solid.Displace(
-            [=](const Coord3f & p) { return Folds(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p))); });
+        g->solid.Displace([=](const Coord3f & p) {
+            return Folds(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p)));
+        });
         g->solid.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
         // CurrentPage and back follow bones of their own, and the sides both of them.
         g->softness = 0.6f;
@@ -378,13 +389,14 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
         panel(BONE_SKIRT_FRONT, 1, 1), panel(BONE_SKIRT_FRONT_LOW, 1, -1);
         panel(BONE_SKIRT_BACK, -1, 1), panel(BONE_SKIRT_BACK_LOW, -1, -1);
         g->paint = [=](const SurfacePoint & s) {
-            const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), around = 6 * std::atan2(x, s.position.y);
-            const f32 trim = std::max(Band(h, 5.6f, 6.0f, 0.06f), Band(h, 2.6f, 3.0f, 0.06f)),
+            const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x),
+                      around = 6 * std::atan2(x, s.position.y);
+            const f32 trim = std::max(SmoothBand(h, 5.6f, 6.0f, 0.06f), SmoothBand(h, 2.6f, 3.0f, 0.06f)),
                       hem = SmoothStep(6.05f, 5.9f, h);
             // A woman's opens downwards over a light one.
             const f32 wide = 0.5f + 0.13f * (hip + 5 - h), before = isWoman && s.position.y > 0 ? 1 : 0;
             const f32 panel = before * SmoothStep(wide + 0.05f, wide - 0.05f, x),
-                      edge = before * Band(x, wide, wide + 0.4f, 0.05f);
+                      edge = before * SmoothBand(x, wide, wide + 0.4f, 0.05f);
             Color under = Mix(Cloth(s, NIGHT), Cloth(s, LINEN * 1.05f), panel);
             under = Mix(under, Cloth(s, GOLD * 1.1f),
                         std::max({edge, trim, hem * Sewn(around, (h - 4.3f) * 0.5f)}));
@@ -400,7 +412,8 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Displace(
             [=](const Coord3f & p) { return 0.12f * SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(p)); });
         g->paint = [=](const SurfacePoint & s) {
-            const f32 cloth = SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(s.position)), light = 0.86f * Light(s);
+            const f32 cloth = SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(s.position)),
+                      light = 0.86f * Light(s);
             return LayerColors{Mix(BodySkin(light), Color{0.50f, 0.47f, 0.45f} * Light(s), cloth)};
         };
     } else if (outfit == LEATHER) {
@@ -408,13 +421,13 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
             const f32 h = Wearer::Height(p);
             return Tucked(h, hip) +
                    SmoothStep(hip - 3, hip - 7, h) *
-                       (0.2f + 0.22f * Band(h, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.18f));
+                       (0.2f + 0.22f * SmoothBand(h, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.18f));
         });
         g->paint = [=](const SurfacePoint & s) {
             const f32 h = Wearer::Height(s.position),
-                      patch = Band(h, knee - 2, knee + 3.2f, 0.08f) * (s.position.y > -0.6f ? 1 : 0);
-            const f32 seam =
-                Band(h, knee + 2.8f, knee + 2.95f, 0.06f) + Band(h, knee - 1.75f, knee - 1.6f, 0.06f);
+                      patch = SmoothBand(h, knee - 2, knee + 3.2f, 0.08f) * (s.position.y > -0.6f ? 1 : 0);
+            const f32 seam = SmoothBand(h, knee + 2.8f, knee + 2.95f, 0.06f) +
+                             SmoothBand(h, knee - 1.75f, knee - 1.6f, 0.06f);
             const f32 side = SmoothStep(0.15f, 0.05f, std::fabs(s.position.y + 0.2f));
             Color over = Cloth(s, DYE * 0.52f) * (1 - 0.35f * side);
             over.a = 1 - patch;
@@ -427,16 +440,18 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
                              Coord3f{2.7f, 2.7f, 2.5f} * (w.sex == MALE ? 1 : 0.94f)),
                 0.1f, BONE_SHIN_R);
         g->solid.Displace([=](const Coord3f & p) {
-            const f32 h = Wearer::Height(p), cuisse = Band(h, knee + 2.6f, hip - 6.5f, 0.4f),
+            const f32 h = Wearer::Height(p), cuisse = SmoothBand(h, knee + 2.6f, hip - 6.5f, 0.4f),
                       greave = SmoothStep(knee - 2, knee - 2.2f, h);
             return Tucked(h, hip) + 0.4f * std::max(cuisse, greave) +
-                   0.2f * greave * SmoothStep(0.6f, 0.1f, std::fabs(std::fabs(p.x) - 4.6f)) * (p.y > 0 ? 1 : 0);
+                   0.2f * greave * SmoothStep(0.6f, 0.1f, std::fabs(std::fabs(p.x) - 4.6f)) *
+                       (p.y > 0 ? 1 : 0);
         });
         g->paint = [=](const SurfacePoint & s) {
-            const f32 h = Wearer::Height(s.position), cuisse = Band(h, knee + 2.6f, hip - 7.1f, 0.05f),
+            const f32 h = Wearer::Height(s.position), cuisse = SmoothBand(h, knee + 2.6f, hip - 7.1f, 0.05f),
                       greave = SmoothStep(knee - 2, knee - 2.2f, h);
-            const f32 cup =
-                s.position.y > 0.6f ? std::hypot(std::fabs(s.position.x) - w.at[BONE_SHIN_R].x, h - knee - 0.3f) : 9;
+            const f32 cup = s.position.y > 0.6f
+                                ? std::hypot(std::fabs(s.position.x) - w.at[BONE_SHIN_R].x, h - knee - 0.3f)
+                                : 9;
             Color plate =
                 Trimmed(s, Trimmed(s, Forged(s, STEEL), h, knee + 3.0f, 0.3f), h, knee - 2.5f, 0.3f);
             if (cup < 2.5f) plate = Trimmed(s, Forged(s, STEEL), cup, 1.9f, 0.25f);
@@ -483,15 +498,18 @@ static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), cuff = SmoothStep(top - 2.3f, top - 2.15f, h),
                   sole = SmoothStep(0.6f, 0.45f, h);
-        const f32 strap = Band(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
+        const f32 strap = SmoothBand(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
         const f32 between = std::fabs(std::fmod(s.position.y + 20, 1.5f) - 0.75f);  // the lames
         const Color steel = Forged(s, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
         const Color boot = outfit == PLATE ? Trimmed(s, steel, h, top - 0.6f, 0.3f)
                                            : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
                                                                        : Mix(HIDE, HIDE * 1.25f, cuff));
         Color over = Leather(s, DYE);
-        over.a = outfit == LEATHER ? strap : outfit == PLATE ? Band(h, top - 2.0f, top - 1.2f, 0.06f) : cuff;
-        return LayerColors{Mix(boot, Leather(s, DARK_HIDE * 0.7f), sole * (s.position.y < toe + 9 ? 1 : 0)), over};
+        over.a = outfit == LEATHER ? strap
+                 : outfit == PLATE ? SmoothBand(h, top - 2.0f, top - 1.2f, 0.06f)
+                                   : cuff;
+        return LayerColors{Mix(boot, Leather(s, DARK_HIDE * 0.7f), sole * (s.position.y < toe + 9 ? 1 : 0)),
+                           over};
     };
 }
 
@@ -519,19 +537,19 @@ static void Hands(const Wearer & w, Outfit outfit, Garment * g) {
     g->solid.Displace([=](const Coord3f & p) {
         const f32 t = from(p), cuff = SmoothStep(-0.6f, -0.8f, t);
         return 0.12f + cuff * (0.55f + 0.12f * SmoothStep(-1, -cuffs, t) * 3) +
-               (outfit == PLATE ? 0.25f * Band(t, 0.2f, 3.4f, 0.1f) : 0);
+               (outfit == PLATE ? 0.25f * SmoothBand(t, 0.2f, 3.4f, 0.1f) : 0);
     });
     g->solid.Intersect(SdfPlane(wrist - along * cuffs, along * -1.0f));
     g->paint = [=](const SurfacePoint & s) {
         const f32 t = from(s.position), cuff = SmoothStep(-0.6f, -0.75f, t),
                   rim = SmoothStep(-cuffs + 0.6f, -cuffs + 0.45f, t);
         Color over = Leather(s, DYE);
-        over.a = Band(t, -3.3f, -1.7f, 0.05f);
+        over.a = SmoothBand(t, -3.3f, -1.7f, 0.05f);
         if (outfit == PLATE)
-            return LayerColors{
-                Mix(Mix(Leather(s, DARK_HIDE), Metal(s, STEEL), std::max(cuff, Band(t, 0.2f, 3.4f, 0.06f))),
-                    Metal(s, GOLD), rim),
-                over};
+            return LayerColors{Mix(Mix(Leather(s, DARK_HIDE), Metal(s, STEEL),
+                                       std::max(cuff, SmoothBand(t, 0.2f, 3.4f, 0.06f))),
+                                   Metal(s, GOLD), rim),
+                               over};
         return LayerColors{Leather(s, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, rim)), over};
     };
 }

@@ -1,67 +1,67 @@
 #include "sandbox/content/people/face.h"
-#include "sandbox/builder/model/stuff.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/hair.h"
 #include "sandbox/content/people/head.h"
 #include <algorithm>
 
 constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f;
 
-void FaceAdd(SdfModel * solid, Sex sex, const Face & f) {
+void FaceAdd(SdfModel * model, Sex sex, const Face & f) {
     const Head head(sex);
     const f32 s = head.scale, soft = sex == MALE ? 0 : 1;
     const auto section = [&](f32 h, f32 side, f32 front, f32 back, f32 corner) {
         return LoftSection{h * s, side * s, front * s, back * s, 0, corner};
     };
-    solid->Add(head.Skull(), 0.5f, BONE_HEAD);
+    model->Add(head.Skull(), 0.5f, BONE_HEAD);
     const f32 jaw = f.jaw * (1 - 0.14f * soft);
-    solid->Add(
+    model->Add(
         SdfLoft(head.chin, head.At(0, 0, 9), VEC_FRONT,
                 {section(0.75f, 1.15f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.95f * jaw, 3.5f, 1.2f, 2),
                  section(2.9f, 2.5f * jaw, 3.65f, 2.0f, 2), section(4.2f, 2.75f, 3.6f, 2.0f, 2.1f),
                  section(6.0f, 2.75f, 3.5f, 2.0f, 2.2f), section(7.4f, 2.2f, 2.7f, 1.8f, 2.1f)},
                 0.5f),
         0.8f, BONE_HEAD);
-    AddBoth(solid,
+    AddBoth(model,
             head.Cone(head.At(2.45f * jaw, -0.1f, 3.1f), head.At(1.2f * jaw, 2.3f, 0.95f), 0.5f, 0.55f), 0.9f,
             BONE_HEAD);
-    solid->Add(head.Egg(0, 2.9f + f.chin, 0.8f, 0.95f - 0.15f * soft, 0.72f, 0.7f), 0.6f, BONE_HEAD);
-    solid->AddBoneInfluence(
+    model->Add(head.Egg(0, 2.9f + f.chin, 0.8f, 0.95f - 0.15f * soft, 0.72f, 0.7f), 0.6f, BONE_HEAD);
+    model->AddBoneInfluence(
         SdfIntersect(head.Cone(head.At(-1.6f, 1.6f, 0.9f), head.At(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
                      SdfSlab(50, -head.chin.z + 1.85f * s)),
         BONE_JAW);
-    AddBoth(solid, head.Egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
+    AddBoth(model, head.Egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
             BONE_HEAD);  // the cheeks' flesh
-    AddBoth(solid, head.Egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
+    AddBoth(model, head.Egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
     // Brow, sockets, eyes
     const f32 brow = f.brow * (1 - 0.45f * soft);
-    AddBoth(solid,
+    AddBoth(model,
             head.Cone(head.At(0.7f, 3.3f, 5.7f), head.At(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow),
             0.7f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        solid->Subtract(head.Egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
-    AddBoth(solid, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
+        model->Subtract(head.Egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
+    AddBoth(model, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
     // Nose and mouth
     const f32 nose = f.nose * (1 - 0.14f * soft);
-    solid->Add(
+    model->Add(
         head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 3.95f, 3.6f + f.noseTip), 0.3f * nose, 0.4f * nose),
         0.55f, BONE_HEAD);
-    solid->Add(SdfSphere(head.At(0, 4.05f, 3.32f + f.noseTip), 0.48f * nose * s), 0.3f, BONE_HEAD);
-    AddBoth(solid, head.Egg(0.46f * nose, 3.72f, 3.2f + f.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
+    model->Add(SdfSphere(head.At(0, 4.05f, 3.32f + f.noseTip), 0.48f * nose * s), 0.3f, BONE_HEAD);
+    AddBoth(model, head.Egg(0.46f * nose, 3.72f, 3.2f + f.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
             0.25f, BONE_HEAD);
     const f32 lips = f.lips * (1 + 0.25f * soft);
-    solid->Add(head.Egg(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
-    solid->Add(head.Egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
+    model->Add(head.Egg(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
+    model->Add(head.Egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
 }
 
-static void AddEars(SdfModel * solid, Sex sex) {
+static void AddEars(SdfModel * model, Sex sex) {
     const Head head(sex);
     // A shell that stands off behind, with a hollow in it and a lobe below
     const Coord3f turn = {0.22f, 0, -0.32f};
-    AddBoth(solid, head.Egg(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, turn), 0.15f, BONE_HEAD);
+    AddBoth(model, head.Egg(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, turn), 0.15f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        solid->Subtract(head.Egg(side * 3.42f, -0.25f, 4.65f, 0.26f, 0.55f, 0.85f, {turn.x, 0, turn.z * side}),
-                   0.12f);
-    AddBoth(solid, head.Egg(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
+        model->Subtract(
+            head.Egg(side * 3.42f, -0.25f, 4.65f, 0.26f, 0.55f, 0.85f, {turn.x, 0, turn.z * side}), 0.12f);
+    AddBoth(model, head.Egg(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
 }
 
 static f32 MouthAt(f32 x) { return 1.93f + 0.08f * x * x; }
@@ -78,14 +78,15 @@ static f32 FromLips(const Coord3f & p) {  // positive outside
 }
 static f32 StubbleAt(const Coord3f & p) {  // and what the knife has left around it, up to the ears
     const f32 x = std::fabs(p.x), edge = 2.5f + 1.6f * SmoothStep(1.6f, 2.8f, x);
-    return SmoothStep(edge + 0.5f, edge - 0.6f, p.z) * SmoothStep(-1.3f, -0.3f, p.z) * SmoothStep(1.0f, 2.4f, p.y);
+    return SmoothStep(edge + 0.5f, edge - 0.6f, p.z) * SmoothStep(-1.3f, -0.3f, p.z) *
+           SmoothStep(1.0f, 2.4f, p.y);
 }
 
-LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & spot) {
-    const Coord3f p = Head(sex).Local(spot.position);
+LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
+    const Coord3f p = Head(sex).Local(point.position);
     // Soft, with some light from above: dark folds would look like bruises from near.
-    const f32 x = std::fabs(p.x),
-              light = (0.78f + 0.22f * spot.ambientOcclusion) * Mix(1, spot.detailLight, 0.25f) * (1 - 0.13f * spot.normal.z);
+    const f32 x = std::fabs(p.x), light = (0.78f + 0.22f * point.ambientOcclusion) *
+                                          Mix(1, point.detailLight, 0.25f) * (1 - 0.13f * point.normal.z);
     f32 skin = 0.86f * light, blush = 0;
     Color over = {0, 0, 0, 0};
     const auto lay = [&](const Color & color, f32 share) {
@@ -116,22 +117,24 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & spot) {
         // Lips, the line between them, the corners
         const f32 soft = sex == MALE ? 0 : 1, middle = MouthAt(x);
         const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they run out to the corners
-        const f32 upper = (0.34f * out - 0.05f * SmoothStep(0.25f, 0, x)) * f.lips, lower = 0.42f * out * f.lips;
+        const f32 upper = (0.34f * out - 0.05f * SmoothStep(0.25f, 0, x)) * f.lips,
+                  lower = 0.42f * out * f.lips;
         const f32 wide = SmoothStep(1.05f, 0.8f, x);
         const f32 lip = p.z > middle ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - middle)
                                      : SmoothStep(lower + 0.08f, lower - 0.05f, middle - p.z);
         lay(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.66f, 0.27f, 0.26f}, soft) * light,
             wide * lip * (0.5f + 0.25f * soft));
-        lay({0.16f, 0.06f, 0.05f},
-            0.85f * SmoothStep(1.12f, 0.85f, x) * SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
+        lay({0.16f, 0.06f, 0.05f}, 0.85f * SmoothStep(1.12f, 0.85f, x) *
+                                       SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
         lay({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * f.beard : 0) * StubbleAt(p));
         // Eyes: the opening is an almond between the lids
         const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
         const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
         const f32 top = tilt + 0.32f * f.eyes * std::pow(open, 0.6f),
                   bottom = tilt - 0.24f * f.eyes * std::pow(open, 0.8f);
-        const f32 in =
-            std::fabs(along) < 1 ? SmoothStep(-0.04f, 0.04f, top - ez) * SmoothStep(-0.04f, 0.04f, ez - bottom) : 0;
+        const f32 in = std::fabs(along) < 1
+                           ? SmoothStep(-0.04f, 0.04f, top - ez) * SmoothStep(-0.04f, 0.04f, ez - bottom)
+                           : 0;
         if (std::fabs(along) < 1.25f && std::fabs(ez) < 1) {
             const f32 lid = std::fabs(along) < 1 ? std::fabs(ez - top - 0.02f)
                                                  : std::hypot(std::fabs(ex) - 0.82f * f.eyes, ez - tilt);
@@ -141,7 +144,8 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & spot) {
                 Color eye = Mix(Color{0.88f, 0.86f, 0.83f}, Color{0.7f, 0.5f, 0.46f},
                                 0.35f * SmoothStep(0.5f, 1, std::fabs(along))) *
                             ball;
-                eye = Mix(eye, f.iris * (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, r) * SmoothStep(0.2f, -0.25f, ez)),
+                eye = Mix(eye,
+                          f.iris * (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, r) * SmoothStep(0.2f, -0.25f, ez)),
                           SmoothStep(0.35f, 0.30f, r));
                 eye = Mix(eye, {0.10f, 0.10f, 0.12f}, SmoothStep(0.05f, 0.02f, std::fabs(r - 0.32f)) * 0.7f);
                 eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, r));
@@ -149,8 +153,8 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & spot) {
                 lay(eye, in);
             }
             lay({0.07f, 0.05f, 0.04f}, (0.75f + 0.25f * soft) * SmoothStep(0.07f + 0.03f * soft, 0.02f, lid));
-            lay({0.35f, 0.18f, 0.14f},
-                0.35f * SmoothStep(0.06f, 0.01f, std::fabs(ez - bottom)) * (std::fabs(along) < 1 ? 1.0f : 0.0f));
+            lay({0.35f, 0.18f, 0.14f}, 0.35f * SmoothStep(0.06f, 0.01f, std::fabs(ez - bottom)) *
+                                           (std::fabs(along) < 1 ? 1.0f : 0.0f));
             skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(ez - top - 0.26f)) *
                             SmoothStep(1.2f, 0.9f, std::fabs(along));
         }
@@ -167,7 +171,8 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & spot) {
         // Nostrils
         lay({0.14f, 0.06f, 0.05f},
             0.8f *
-                SmoothStep(0.14f, 0.05f, std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
+                SmoothStep(0.14f, 0.05f,
+                           std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
                 (p.y > 3.5f ? 1 : 0));
     }
     const f32 shade = Clamp(1 - light);  // warm: grey shadows look like bruises, too
@@ -220,13 +225,14 @@ static Mesh BeardMake(Sex sex, const Face & look, const SdfModel & face) {
     MeshParams plan = {};
     plan.model = &beard, plan.boneModel = &face, plan.mirrorBones = BONE_TWINS;
     plan.width = plan.height = 128;
-    plan.painter = [=](const SurfacePoint & spot) {
-        const Coord3f p = head.Local(spot.position);
+    plan.painter = [=](const SurfacePoint & point) {
+        const Coord3f p = head.Local(point.position);
         const f32 streak = 0.5f * strand(p, 5) + 0.5f * strand(p, 13);
-        const f32 light = (0.6f + 0.4f * spot.ambientOcclusion) * Mix(1, spot.detailLight, 0.5f) * (0.55f + 0.5f * streak);
+        const f32 light = (0.6f + 0.4f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
+                          (0.55f + 0.5f * streak);
         Color paint = HairPaint(light);
         const f32 teeth = 2 * strand(p, 7) - 1;
-        if (edge(spot.position) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_CLEAR;
+        if (edge(point.position) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_CLEAR;
         return LayerColors{paint};
     };
     return MeshMake(surface, plan);
@@ -234,10 +240,10 @@ static Mesh BeardMake(Sex sex, const Face & look, const SdfModel & face) {
 
 Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     const Face & look = LOOKS[sex][face];
-    SdfModel solid = BodySolid(sex);
-    FaceAdd(&solid, sex, look);
-    AddEars(&solid, sex);
-    if (look.beard > 0) *beard = BeardMake(sex, look, solid);
+    SdfModel model = BodySolid(sex);
+    FaceAdd(&model, sex, look);
+    AddEars(&model, sex);
+    if (look.beard > 0) *beard = BeardMake(sex, look, model);
     const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
     const Coord3f ear = Head(sex).At(3.1f, -0.4f, 4.5f);
     const auto weight = [=](const Coord3f & p) {
@@ -247,20 +253,20 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     };
     std::vector<MeshClipPlane> borders = {MESH_MIRROR_PLANE, {At(0, 0, neck), {0, 0, 1}}};
     if (sex == FEMALE) {  // gowns show some of the breast; where nothing is worn it lies below the skin
-        solid.Displace([=](const Coord3f & p) { return -0.15f * SmoothStep(neck + 1, neck - 2.5f, -p.z); });
+        model.Displace([=](const Coord3f & p) { return -0.15f * SmoothStep(neck + 1, neck - 2.5f, -p.z); });
         borders = {MESH_MIRROR_PLANE,
                    {At(0, -3.5f, neck), Normalize({0, -0.9f, 1})},
                    {At(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
                    {At(0, 0, neck - 5.2f), {0, 0, 1}}};
     }
     TriangleMesh surface =
-        TriangleMeshMake(solid, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, borders);
+        TriangleMeshMake(model, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, borders);
     TriangleMeshSimplify(&surface, sex == FEMALE ? 360 : 330, weight);
     MeshParams plan = {};
-    plan.model = plan.boneModel = &solid;
+    plan.model = plan.boneModel = &model;
     plan.normalStep = 0.9f, plan.creaseCosine = -1;  // no sharp edges
     plan.mirrorBones = BONE_TWINS;
     plan.texelDensity = weight;
-    plan.painter = [&](const SurfacePoint & spot) { return FacePaint(sex, look, spot); };
+    plan.painter = [&](const SurfacePoint & point) { return FacePaint(sex, look, point); };
     return MeshMake(surface, plan);
 }

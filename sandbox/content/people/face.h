@@ -19,5 +19,6 @@ struct Face {  // factors and offsets around an even face
 
 Mesh FaceMake(Sex sex, u32 face, Mesh * beard);  // which stays empty for who has none
 
-void FaceAdd(SdfModel * solid, Sex sex, const Face & face);        // without ears: hair lies on it
-LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & spot);  // the skin is grey, the rest in colour
+void FaceAdd(SdfModel * model, Sex sex, const Face & face);  // without ears: hair lies on it
+LayerColors FacePaint(Sex sex, const Face & face,
+                      const SurfacePoint & point);  // the skin is grey, the rest in colour

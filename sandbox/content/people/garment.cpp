@@ -11,22 +11,26 @@ f32 Wrinkles(const Coord3f & p, f32 depth) {
                     Noise({std::fabs(p.x), p.y, p.z * 0.8f}) - 0.5f);
 }
 
-void Garment::Attach(const Sdf & form, f32 blend, u8 bone, const Painter & own) {
-    solid.Add(form, blend);
-    attached.emplace_back(form, bone);
-    paint = [before = paint, form, own](const SurfacePoint & s) {
-        return form.distance({std::fabs(s.position.x), s.position.y, s.position.z}) < 0.3f ? own(s) : before(s);
+void Garment::Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & own) {
+    solid.Add(shape, blend);
+    attached.emplace_back(shape, bone);
+    paint = [before = paint, shape, own](const SurfacePoint & s) {
+        return shape.distance({std::fabs(s.position.x), s.position.y, s.position.z}) < 0.3f ? own(s)
+                                                                                            : before(s);
     };
 }
 
 Color Forged(const SurfacePoint & s, const Color & color) {
-    const f32 dents = Noise(s.position * 1.9f), scratches = Noise({s.position.x * 7, s.position.y * 7, s.position.z * 1.3f});
-    return Metal(s, color * 0.74f) * ((0.72f + 0.28f * s.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
+    const f32 dents = Noise(s.position * 1.9f),
+              scratches = Noise({s.position.x * 7, s.position.y * 7, s.position.z * 1.3f});
+    return Metal(s, color * 0.74f) *
+           ((0.72f + 0.28f * s.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
 }
 Color Trimmed(const SurfacePoint & s, const Color & ground, f32 value, f32 middle, f32 wide) {
-    const Color dark =
-        Mix(ground, Color{0.06f, 0.05f, 0.05f}, 0.6f * Band(value, middle - wide, middle + wide, 0.07f));
-    return Mix(dark, Metal(s, GOLD * 0.9f), Band(value, middle - wide * 0.6f, middle + wide * 0.6f, 0.05f));
+    const Color dark = Mix(ground, Color{0.06f, 0.05f, 0.05f},
+                           0.6f * SmoothBand(value, middle - wide, middle + wide, 0.07f));
+    return Mix(dark, Metal(s, GOLD * 0.9f),
+               SmoothBand(value, middle - wide * 0.6f, middle + wide * 0.6f, 0.05f));
 }
 f32 Sewn(f32 along, f32 height) {
     return std::fabs(std::fmod(along + 60, 1.6f) - 0.8f) * 0.8f + std::fabs(height) < 0.42f ? 1.0f : 0.0f;
@@ -43,7 +47,7 @@ Mesh Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
         BodyAddHand(&guide, sex);
         wearer.head.AddBoneInfluence(&guide);
     }
-    for (const auto & [form, bone] : garment.attached) guide.AddBoneInfluence(form, bone);
+    for (const auto & [shape, bone] : garment.attached) guide.AddBoneInfluence(shape, bone);
     TriangleMesh surface = TriangleMeshMake(garment.solid, garment.box, garment.cell, garment.borders);
     const Coord3f throat = At(0, -1, wearer.Neck() + 0.5f);
     TriangleMeshSimplify(&surface, garment.triangles, [&](const Coord3f & p) {
@@ -54,12 +58,12 @@ Mesh Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
     plan.jointSoftness = garment.softness, plan.normalStep = garment.smooth;
     plan.width = garment.width, plan.height = garment.height;
     plan.mirrorBones = BONE_TWINS;
-    plan.painter =
-        [&](const SurfacePoint & spot) {  // where one layer hides the other, that has one colour: it packs better
-            LayerColors coat = garment.paint(spot);
-            if (coat.overlay.a <= 0) coat.overlay = {DYE.r, DYE.g, DYE.b, 0};
-            if (coat.overlay.a >= 1) coat.base = HIDE;
-            return coat;
-        };
+    plan.painter = [&](const SurfacePoint &
+                           point) {  // where one layer hides the other, that has one colour: it packs better
+        LayerColors colors = garment.paint(point);
+        if (colors.overlay.a <= 0) colors.overlay = {DYE.r, DYE.g, DYE.b, 0};
+        if (colors.overlay.a >= 1) colors.base = HIDE;
+        return colors;
+    };
     return MeshMake(surface, plan);
 }

@@ -3,7 +3,7 @@
 // What can be dyed is painted in the second layer, in red: a turn of its hue by so many degrees gives the colour at
 // that place of the colour wheel.
 #pragma once
-#include "sandbox/builder/model/stuff.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/head.h"
 
@@ -28,7 +28,8 @@ struct Wearer {
         const f32 low = MathDot3(p - at[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
         const f32 high = MathDot3(p - at[BONE_ARM_R], upper) / MathDot3(upper, upper);
         const Coord3f axis = low > 0 ? at[BONE_FOREARM_R] + lower * low : at[BONE_ARM_R] + upper * high;
-        if (Length(p - axis) > 4.2f + 1.4f * SmoothStep(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
+        if (Length(p - axis) >
+                4.2f + 1.4f * SmoothStep(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
             high < -0.5f)
             return -9;
         return low > 0 ? 1 + low : std::min(high, 1.0f);
@@ -46,7 +47,7 @@ struct Wearer {
 
 struct Garment {
     Color lining = NIGHT;  // a robe's second colour
-    SdfModel solid;
+    SdfModel model;
     SdfModel guide;  // where its bones differ from the body's
     std::vector<std::pair<Sdf, u8>> attached;
     MeshBounds box;
@@ -64,7 +65,7 @@ struct Garment {
         borders.push_back({point, Normalize(out), reach});
     }
     // Stands off the body, follows one bone, and has a paint of its own. Alike on both sides.
-    void Attach(const Sdf & form, f32 blend, u8 bone, const Painter & own);
+    void Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & own);
 };
 
 // Folds that run down from where the cloth hangs, and wrinkles across a sleeve or a leg, where it bends

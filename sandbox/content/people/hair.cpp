@@ -1,5 +1,5 @@
 #include "sandbox/content/people/hair.h"
-#include "sandbox/builder/model/stuff.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/face.h"
 #include "sandbox/content/people/head.h"
 #include <algorithm>
@@ -126,10 +126,10 @@ f32 Hair::Thick(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
     const f32 in = GrowsOnSkin(p);
     const f32 up = SmoothStep(5, 8.5f, q.z), back = SmoothStep(0.5f, -3, q.y);
-    const f32 quiff =
-        m_style.quiff * SmoothStep(7.2f, 8.6f, q.z) * SmoothStep(-2.5f, 1.5f, q.y) * SmoothStep(3.8f, 1, std::fabs(q.x));
-    return 0.2f +
-           (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) * SmoothStep(0, 1.3f, in);
+    const f32 quiff = m_style.quiff * SmoothStep(7.2f, 8.6f, q.z) * SmoothStep(-2.5f, 1.5f, q.y) *
+                      SmoothStep(3.8f, 1, std::fabs(q.x));
+    return 0.2f + (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) *
+                      SmoothStep(0, 1.3f, in);
 }
 
 void Hair::Hang() {
@@ -151,8 +151,8 @@ void Hair::Hang() {
         // Locks that stand, the longest over the crown; every other one is a pair.
         for (u32 i = 0; i < 17; ++i) {
             const f32 turn = 0.92f - 0.19f * static_cast<f32>(i), side = i % 2 ? 0.5f : 0.0f;
-            const f32 length =
-                (i % 2 ? 2.6f : 3.4f) - 1.0f * SmoothStep(0.1f, 0.9f, turn) - 1.6f * SmoothStep(-0.5f, -2, turn);
+            const f32 length = (i % 2 ? 2.6f : 3.4f) - 1.0f * SmoothStep(0.1f, 0.9f, turn) -
+                               1.6f * SmoothStep(-0.5f, -2, turn);
             const auto out = [&](f32 x, f32 angle, f32 far) {  // angle: 0 above, more to the front
                 return at(x, -0.6f + (far + 0.1f) * std::sin(angle), 5.6f + far * std::cos(angle));
             };
@@ -203,7 +203,8 @@ f32 Hair::FromParting(const Coord3f & q) const { return m_cut == BOB ? q.x + 1.1
 f32 Hair::Parting(const Coord3f & at) const {
     const Coord3f q = m_head.Local(at);
     if (!Hangs()) return 0;
-    return SmoothStep(0.35f, 0.05f, std::fabs(FromParting(q))) * SmoothStep(-1.5f, 0, q.y) * SmoothStep(6.5f, 7.5f, q.z);
+    return SmoothStep(0.35f, 0.05f, std::fabs(FromParting(q))) * SmoothStep(-1.5f, 0, q.y) *
+           SmoothStep(6.5f, 7.5f, q.z);
 }
 
 // In units across it
@@ -215,7 +216,8 @@ f32 Hair::Across(const Coord3f & at) const {
     if (y < 0) return 60 + 3.2f * std::atan2(y, x);
     if (!Hangs()) return 20 + 3.2f * std::atan2(x, y);
     // From the parting along the forehead, and down beside the face
-    return std::copysign(40 + 0.85f * (y - Grows(at)) - 1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, q.z), x);
+    return std::copysign(40 + 0.85f * (y - Grows(at)) - 1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, q.z),
+                         x);
 }
 f32 Hair::Along(const Coord3f & at) const { return Length(at - m_head.At(0, -1.8f, 9.5f)); }
 f32 Hair::Strand(const Coord3f & at, f32 fine) const {
@@ -252,20 +254,21 @@ Mesh Hair::Make() {
     plan.model = &m_hair, plan.boneModel = &guide, plan.mirrorBones = BONE_TWINS, plan.isMirrored = isEven;
     plan.width = 512, plan.height = isEven ? 256 : 512;
     plan.jointSoftness = 0.7f;
-    plan.painter = [this](const SurfacePoint & spot) {
-        const f32 streak = 0.2f * Strand(spot.position, 2.3f) + 0.35f * Strand(spot.position, 6.7f) +
-                           0.45f * Strand(spot.position, m_cut == LONG ? 9.1f : 14.3f);
-        const f32 ring = Band(-spot.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.3f);
-        const f32 light = (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.10f * ring * (0.4f + streak)) *
-                          (0.55f + 0.45f * spot.ambientOcclusion) * Mix(1, spot.detailLight, 0.5f) *
-                          (0.64f + 0.6f * Ringlet(spot.position)) * (1 - 0.5f * Parting(spot.position));
-        Color paint = HairPaint(light);
-        const f32 teeth = 0.6f * Strand(spot.position, 4.3f) + 0.4f * Strand(spot.position, 12.7f) - 0.5f;
-        bool isThere = EdgeAt(spot.position) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
+    plan.painter = [this](const SurfacePoint & point) {
+        const f32 streak = 0.2f * Strand(point.position, 2.3f) + 0.35f * Strand(point.position, 6.7f) +
+                           0.45f * Strand(point.position, m_cut == LONG ? 9.1f : 14.3f);
+        const f32 ring = SmoothBand(-point.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.3f);
+        const f32 light =
+            (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.10f * ring * (0.4f + streak)) *
+            (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
+            (0.64f + 0.6f * Ringlet(point.position)) * (1 - 0.5f * Parting(point.position));
+        Color color = HairPaint(light);
+        const f32 teeth = 0.6f * Strand(point.position, 4.3f) + 0.4f * Strand(point.position, 12.7f) - 0.5f;
+        bool isThere = EdgeAt(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
         if (Hangs())
-            isThere = isThere && m_head.Height(spot.position) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
-        paint.a = isThere ? 1 : HAIR_CLEAR;
-        return LayerColors{paint};
+            isThere = isThere && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
+        color.a = isThere ? 1 : HAIR_CLEAR;
+        return LayerColors{color};
     };
     return MeshMake(surface, plan);
 }

@@ -2,7 +2,7 @@
 //
 // Places count from the chin, {to the side, forward, up}, in units that are a man's: his head is 9.6 high.
 #pragma once
-#include "sandbox/builder/model/solid.h"
+#include "sandbox/builder/model/sdf.h"
 #include "sandbox/content/people/rig.h"
 
 struct Head {
@@ -26,16 +26,17 @@ struct Head {
         return SdfRoundCone(a, b, ra * scale, rb * scale);
     }
     Sdf Loft(const Coord3f & from, const Coord3f & to, std::vector<LoftSection> sections,
-              f32 ends = 0.4f) const {
+             f32 ends = 0.4f) const {
         for (LoftSection & s : sections)
             for (f32 LoftSection::* field :
-                 {&LoftSection::position, &LoftSection::halfWidth, &LoftSection::frontDepth, &LoftSection::backDepth, &LoftSection::frontOffset})
+                 {&LoftSection::position, &LoftSection::halfWidth, &LoftSection::frontDepth,
+                  &LoftSection::backDepth, &LoftSection::frontOffset})
                 s.*field *= scale;
         return SdfLoft(from, to, VEC_FRONT, sections, ends);
     }
     Sdf Skull(f32 grown = 0) const { return Egg(0, -0.55f, 5.6f, 3.1f + grown, 4.1f + grown, 4.0f + grown); }
     // What lies on it follows its bone.
-    void AddBoneInfluence(SdfModel * solid) const {
-        solid->AddBoneInfluence(Egg(0, 0, 5, 3.8f, 3.8f, 3.8f), BONE_HEAD);
+    void AddBoneInfluence(SdfModel * model) const {
+        model->AddBoneInfluence(Egg(0, 0, 5, 3.8f, 3.8f, 3.8f), BONE_HEAD);
     }
 };

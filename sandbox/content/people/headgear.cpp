@@ -24,11 +24,15 @@ void Helm(const Wearer & w, Garment * g) {
     g->solid.Subtract(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
     g->solid.Subtract(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
     g->solid.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 h = head.Height(spot.position), rim = std::max(SmoothStep(0.1f, 0, h), Band(h, 5.8f, 6.4f, 0.05f));
-        Color over = Cloth(spot, DYE * 1.1f);
-        over.a = std::fabs(spot.position.x) < 0.5f * s && head.Skull(1.35f).distance(spot.position) > 0 && h > 4 ? 1 : 0;
-        return LayerColors{Mix(Forged(spot, STEEL * 1.2f), Metal(spot, GOLD), rim), over};
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 h = head.Height(point.position),
+                  rim = std::max(SmoothStep(0.1f, 0, h), SmoothBand(h, 5.8f, 6.4f, 0.05f));
+        Color over = Cloth(point, DYE * 1.1f);
+        over.a =
+            std::fabs(point.position.x) < 0.5f * s && head.Skull(1.35f).distance(point.position) > 0 && h > 4
+                ? 1
+                : 0;
+        return LayerColors{Mix(Forged(point, STEEL * 1.2f), Metal(point, GOLD), rim), over};
     };
 }
 
@@ -47,10 +51,10 @@ void Hood(const Wearer & w, Garment * g) {  // lies open around the face
     g->solid.Subtract(opening, 0.3f);
     g->solid.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
     g->solid.Displace([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
-    g->paint = [=](const SurfacePoint & spot) {
-        Color over = Cloth(spot, DYE);
-        over.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(spot.position)));
-        return LayerColors{Leather(spot, HIDE), over};
+    g->paint = [=](const SurfacePoint & point) {
+        Color over = Cloth(point, DYE);
+        over.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(point.position)));
+        return LayerColors{Leather(point, HIDE), over};
     };
 }
 
@@ -63,10 +67,10 @@ void Circlet(const Wearer & w, Garment * g) {
     g->cell = 0.2f;
     g->triangles = 140;
     g->width = g->height = 64;
-    g->paint = [=](const SurfacePoint & spot) {
-        Color over = DYE * (0.8f + 0.9f * SmoothStep(0.2f, 0.9f, -spot.normal.z + spot.normal.y * 0.4f));
-        over.a = Length(spot.position - stone) < 0.72f * head.scale ? 1 : 0;
-        return LayerColors{Metal(spot, GOLD), over};
+    g->paint = [=](const SurfacePoint & point) {
+        Color over = DYE * (0.8f + 0.9f * SmoothStep(0.2f, 0.9f, -point.normal.z + point.normal.y * 0.4f));
+        over.a = Length(point.position - stone) < 0.72f * head.scale ? 1 : 0;
+        return LayerColors{Metal(point, GOLD), over};
     };
 }
 
@@ -81,10 +85,10 @@ void Sun(const Wearer & w, Garment * g) {  // behind the head
         const Coord3f way = At(std::cos(turn), 0, std::sin(turn));
         g->solid.Add(head.Cone(middle + way * (5.6f * s), middle + way * (reach * s), 0.62f, 0.18f), 0.1f);
     }
-    g->paint = [=](const SurfacePoint & spot) {
+    g->paint = [=](const SurfacePoint & point) {
         Color over = DYE * 1.3f;
-        over.a = Length(spot.position - middle) < 5.5f * s && head.Height(spot.position) > 7.8f ? 1 : 0;
-        return LayerColors{Metal(spot, GOLD * 1.15f), over};
+        over.a = Length(point.position - middle) < 5.5f * s && head.Height(point.position) > 7.8f ? 1 : 0;
+        return LayerColors{Metal(point, GOLD * 1.15f), over};
     };
 }
 
@@ -95,11 +99,12 @@ void Horns(const Wearer & w, Garment * g) {
     constexpr f32 THICK[] = {1.35f, 1.15f, 0.8f, 0.2f};
     AddBand(head, 6.4f, 7.8f, g);
     for (u32 i = 0; i < 3; ++i) g->solid.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.3f);
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 h = head.Height(spot.position), ring = 0.75f + 0.25f * std::sin(h * 7 + spot.position.x * 3);
-        Color over = Leather(spot, DYE * 0.7f);
-        over.a = spot.position.x > 3.9f * head.scale ? 0 : 1;
-        return LayerColors{Cloth(spot, Mix(BONE * 1.2f, ASH * 0.5f, SmoothStep(11, 15.5f, h))) * ring, over};
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 h = head.Height(point.position),
+                  ring = 0.75f + 0.25f * std::sin(h * 7 + point.position.x * 3);
+        Color over = Leather(point, DYE * 0.7f);
+        over.a = point.position.x > 3.9f * head.scale ? 0 : 1;
+        return LayerColors{Cloth(point, Mix(BONE * 1.2f, ASH * 0.5f, SmoothStep(11, 15.5f, h))) * ring, over};
     };
 }
 
@@ -120,18 +125,20 @@ void FanOfGlass(const Wearer & w, Garment * g) {
                   },
                   head.At(0, 0, 10), 12},
                  0.05f);
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 h = head.Height(spot.position), out = reach(spot.position), at = turn(spot.position) * 4.2f / 3.1415927f;
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 h = head.Height(point.position), out = reach(point.position),
+                  at = turn(point.position) * 4.2f / 3.1415927f;
         const f32 blade = std::fabs(at - std::floor(at + 0.5f));  // 0 in the middle of one
-        const f32 glass = h > 7.6f && out > 4.6f
-                              ? SmoothStep(0.36f, 0.30f, blade) * SmoothStep(7.7f, 7.4f, out + 0.8f * turn(spot.position))
-                              : 0;
-        const f32 gleam = Band(std::fmod(spot.position.x * 0.8f + h + 20, 3.1f), 0.4f, 1.0f, 0.15f);
+        const f32 glass =
+            h > 7.6f && out > 4.6f
+                ? SmoothStep(0.36f, 0.30f, blade) * SmoothStep(7.7f, 7.4f, out + 0.8f * turn(point.position))
+                : 0;
+        const f32 gleam = SmoothBand(std::fmod(point.position.x * 0.8f + h + 20, 3.1f), 0.4f, 1.0f, 0.15f);
         Color over = DYE;
-        over.a = Band(h, 6.8f, 7.3f, 0.05f);
-        return LayerColors{Mix(Metal(spot, SILVER),
-                        Mix(Color{0.36f, 0.50f, 0.62f}, Color{0.95f, 0.98f, 1.0f}, gleam), glass),
-                    over};
+        over.a = SmoothBand(h, 6.8f, 7.3f, 0.05f);
+        return LayerColors{Mix(Metal(point, SILVER),
+                               Mix(Color{0.36f, 0.50f, 0.62f}, Color{0.95f, 0.98f, 1.0f}, gleam), glass),
+                           over};
     };
 }
 
@@ -144,12 +151,13 @@ void WeatherHat(const Wearer & w, Garment * g) {  // the wind has bent its point
     for (u32 i = 0; i < 3; ++i) g->solid.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.5f);
     g->solid.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
     g->solid.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 h = head.Height(spot.position), out = std::hypot(spot.position.x, spot.position.y + 0.5f) / head.scale;
-        const f32 ribbon = Band(h, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, out);
-        Color over = Cloth(spot, DYE * 0.9f);
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 h = head.Height(point.position),
+                  out = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
+        const f32 ribbon = SmoothBand(h, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, out);
+        Color over = Cloth(point, DYE * 0.9f);
         over.a = 1 - std::max(ribbon, rim);
-        return LayerColors{Mix(Cloth(spot, SKY), Metal(spot, GOLD), rim), over};
+        return LayerColors{Mix(Cloth(point, SKY), Metal(point, GOLD), rim), over};
     };
 }
 
@@ -159,12 +167,13 @@ void StrawHat(const Wearer & w, Garment * g) {
     g->solid.Add(head.Egg(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
     g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
     g->solid.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 out = std::hypot(spot.position.x, spot.position.y + 0.4f) / head.scale;
-        const f32 weave = 0.8f + 0.2f * std::sin(out * 9) * std::sin(std::atan2(spot.position.x, spot.position.y) * 40);
-        Color over = Cloth(spot, DYE);
-        over.a = Band(head.Height(spot.position), 8.9f, 10.2f, 0.06f) * (out < 5.5f ? 1 : 0);
-        return LayerColors{Cloth(spot, STRAW * 1.1f) * weave, over};
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 out = std::hypot(point.position.x, point.position.y + 0.4f) / head.scale;
+        const f32 weave =
+            0.8f + 0.2f * std::sin(out * 9) * std::sin(std::atan2(point.position.x, point.position.y) * 40);
+        Color over = Cloth(point, DYE);
+        over.a = SmoothBand(head.Height(point.position), 8.9f, 10.2f, 0.06f) * (out < 5.5f ? 1 : 0);
+        return LayerColors{Cloth(point, STRAW * 1.1f) * weave, over};
     };
 }
 
@@ -177,14 +186,15 @@ void Mask(const Wearer & w, Garment * g) {  // a cloth over nose and mouth, tied
     g->solid.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
     g->solid.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
     g->solid.Displace([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
-    g->solid.Intersect({[=](const Coord3f & q) { return (head.Height(q) - top(q)) * s; }, head.At(0, 0, 4), 20});
+    g->solid.Intersect(
+        {[=](const Coord3f & q) { return (head.Height(q) - top(q)) * s; }, head.At(0, 0, 4), 20});
     g->solid.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(At(0, 0.5f, 1))));
     g->solid.Subtract(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
     g->solid.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
     g->solid.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 hem = std::fabs(head.Height(spot.position) - top(spot.position) + 0.5f);
-        Color over = Cloth(spot, DYE * 0.85f) * (1 - 0.35f * SmoothStep(0.14f, 0.06f, hem));
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 hem = std::fabs(head.Height(point.position) - top(point.position) + 0.5f);
+        Color over = Cloth(point, DYE * 0.85f) * (1 - 0.35f * SmoothStep(0.14f, 0.06f, hem));
         return LayerColors{{}, over};
     };
 }
@@ -201,18 +211,20 @@ void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the 
                  0.6f);
     g->solid.Displace([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
     g->solid.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
-                              SdfPlane(head.At(0, 0, 7.2f), Normalize(At(0, 0.2f, 1)))));
+                                   SdfPlane(head.At(0, 0, 7.2f), Normalize(At(0, 0.2f, 1)))));
     g->solid.Subtract(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
     g->solid.Subtract(SdfLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
-                         {{0, 7.0f * s, 4 * s, 3.4f * s}, {11 * s, 3.9f * s, 4 * s, 3.9f * s}}, 0.1f));
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 h = head.Height(spot.position), around = std::atan2(spot.position.x, spot.position.y + 0.6f);
-        const f32 band = Band(h, 7.0f, 8.3f, 0.06f),
+                              {{0, 7.0f * s, 4 * s, 3.4f * s}, {11 * s, 3.9f * s, 4 * s, 3.9f * s}}, 0.1f));
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 h = head.Height(point.position),
+                  around = std::atan2(point.position.x, point.position.y + 0.6f);
+        const f32 band = SmoothBand(h, 7.0f, 8.3f, 0.06f),
                   coin = SmoothStep(0.42f, 0.34f,
-                                std::hypot((std::fmod(around * 4 + 40, 1.0f) - 0.5f) * 1.1f, h - 7.65f));
-        Color over = Cloth(spot, DYE * 1.05f);
+                                    std::hypot((std::fmod(around * 4 + 40, 1.0f) - 0.5f) * 1.1f, h - 7.65f));
+        Color over = Cloth(point, DYE * 1.05f);
         over.a = 1 - std::max(band, SmoothStep(-4.3f, -4.6f, h));
-        return LayerColors{Mix(Cloth(spot, BONE * 0.5f), Metal(spot, GOLD * 1.2f), std::max(coin, 1 - band)), over};
+        return LayerColors{
+            Mix(Cloth(point, BONE * 0.5f), Metal(point, GOLD * 1.2f), std::max(coin, 1 - band)), over};
     };
 }
 
@@ -220,19 +232,20 @@ void Crest(const Wearer & w, Garment * g) {  // a helm that leaves the face free
     const Head head = w.head;
     const f32 s = head.scale;
     const Sdf brush = SdfIntersect(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
-                                    SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * s, 0.3f));
+                                   SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * s, 0.3f));
     const Sdf cap = head.Egg(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
     g->solid.Add(cap);
     g->solid.Add(brush, 0.1f);
     g->solid.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(At(0, 0.35f, -1))));  // higher before
     g->solid.Subtract(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 h = head.Height(spot.position), turn = std::atan2(std::fabs(spot.position.x), h - 6.4f);
-        if (cap.distance(spot.position) < 0.3f)
-            return LayerColors{Mix(Forged(spot, STEEL * 1.2f), Metal(spot, GOLD), Band(h, 6.6f, 7.4f, 0.05f))};
-        Color over = Cloth(spot, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
-        over.a = 1 - Band(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
-        return LayerColors{Cloth(spot, LINEN * 1.25f), over};
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 h = head.Height(point.position), turn = std::atan2(std::fabs(point.position.x), h - 6.4f);
+        if (cap.distance(point.position) < 0.3f)
+            return LayerColors{
+                Mix(Forged(point, STEEL * 1.2f), Metal(point, GOLD), SmoothBand(h, 6.6f, 7.4f, 0.05f))};
+        Color over = Cloth(point, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
+        over.a = 1 - SmoothBand(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
+        return LayerColors{Cloth(point, LINEN * 1.25f), over};
     };
 }
 
@@ -242,11 +255,12 @@ void KettleHat(const Wearer & w, Garment * g) {  // of steel, with a brim agains
     g->solid.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
     g->solid.Subtract(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
     g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 h = head.Height(spot.position), out = std::hypot(spot.position.x, spot.position.y + 0.5f) / head.scale;
-        Color over = Cloth(spot, DYE * 1.1f);
-        over.a = Band(h, 8.2f, 9.3f, 0.06f) * (out < 5.6f ? 1 : 0);
-        return LayerColors{Forged(spot, STEEL * 1.25f), over};
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 h = head.Height(point.position),
+                  out = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
+        Color over = Cloth(point, DYE * 1.1f);
+        over.a = SmoothBand(h, 8.2f, 9.3f, 0.06f) * (out < 5.6f ? 1 : 0);
+        return LayerColors{Forged(point, STEEL * 1.25f), over};
     };
 }
 
@@ -256,11 +270,12 @@ void Beret(const Wearer & w, Garment * g) {  // wide and soft, on a golden band
     g->solid.Intersect(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
     g->solid.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
     g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
-    g->paint = [=](const SurfacePoint & spot) {
-        const f32 h = head.Height(spot.position), fold = std::sin(std::atan2(spot.position.x, spot.position.y + 1) * 14);
-        Color over = Cloth(spot, DYE * 0.9f) * (0.9f + 0.1f * fold);
-        over.a = SmoothStep(7.8f, 8, h + 0.16f * spot.position.y / head.scale);
-        return LayerColors{Metal(spot, GOLD * 1.1f), over};
+    g->paint = [=](const SurfacePoint & point) {
+        const f32 h = head.Height(point.position),
+                  fold = std::sin(std::atan2(point.position.x, point.position.y + 1) * 14);
+        Color over = Cloth(point, DYE * 0.9f) * (0.9f + 0.1f * fold);
+        over.a = SmoothStep(7.8f, 8, h + 0.16f * point.position.y / head.scale);
+        return LayerColors{Metal(point, GOLD * 1.1f), over};
     };
 }
 
@@ -272,7 +287,7 @@ void LinenCap(const Wearer & w, Garment * g) {
     });
     g->solid.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(At(0, -0.9f, 1))));
     g->solid.Subtract(head.Skull(1.1f));
-    g->paint = [](const SurfacePoint & spot) { return LayerColors{Cloth(spot, LINEN)}; };
+    g->paint = [](const SurfacePoint & point) { return LayerColors{Cloth(point, LINEN)}; };
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "sandbox/content/people/monsters.h"
 #include "qv/agentview/avkeys.h"
-#include "sandbox/builder/model/stuff.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/files.h"
 #include "sandbox/content/people/furnish.h"
@@ -48,7 +48,9 @@ void WriteBrute() {
             SdfEllipsoid(Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.35f) + At(0, -0.8f, 0), {3.3f, 3.6f, 6}), 2,
             BONE_SHIN_R);
     // A small head, thrust forward between the shoulders
-    const auto head = [&](const Sdf & form, f32 blend, u8 bone = BONE_HEAD) { body.Add(form, blend, bone); };
+    const auto head = [&](const Sdf & shape, f32 blend, u8 bone = BONE_HEAD) {
+        body.Add(shape, blend, bone);
+    };
     head(SdfEllipsoid(At(0, 1.2f, 66.4f), {3.7f, 4.3f, 3.9f}), 1.5f);
     head(SdfEllipsoid(At(0, 3.4f, 63.2f), {3.5f, 3.0f, 2.5f}), 1.2f, BONE_JAW);
     head(SdfRoundCone(At(-2.4f, 4.7f, 67.1f), At(2.4f, 4.7f, 67.1f), 0.85f, 0.85f), 0.7f);
@@ -77,7 +79,7 @@ void WriteBrute() {
                 0.2f, BONE_ARM_R);
     body.Displace([=](const Coord3f & p) {
         const f32 h = -p.z;
-        return 0.5f * Band(h, waist - 1.2f, waist + 1, 0.12f) * (std::fabs(p.x) < 9.5f ? 1 : 0) +
+        return 0.5f * SmoothBand(h, waist - 1.2f, waist + 1, 0.12f) * (std::fabs(p.x) < 9.5f ? 1 : 0) +
                (h < 36 && h > 24 && std::fabs(p.x) < 9.6f
                     ? 0.5f * std::sin(std::atan2(std::fabs(p.x), p.y) * 9)
                     : 0);
@@ -91,15 +93,15 @@ void WriteBrute() {
         skin = Mix(skin, Color{0.28f, 0.33f, 0.24f}, spots) * light;
         if (h > 24 && h < waist + 1.1f && x < 9.8f)
             return LayerColors{Mix(Leather(s, {0.36f, 0.27f, 0.18f}), Leather(s, DARK_HIDE),
-                            Band(h, waist - 1.3f, waist + 1.1f, 0.08f)),
-                        over};
+                                   SmoothBand(h, waist - 1.3f, waist + 1.1f, 0.08f)),
+                               over};
         const Coord3f from = Coord3f{x, p.y, p.z} - shoulder;
         if (h < 62 && from.x > -3.8f && from.x < 6 && Length(from - At(0.4f, 0, 1.8f)) < 5.1f &&
             from.z < 1.6f)
             return LayerColors{Length(from - At(0.4f, 0, 1.8f)) > 3.9f && from.z < -4.6f
-                            ? BONE * Light(s)
-                            : Metal(s, {0.36f, 0.33f, 0.32f}),
-                        over};
+                                   ? BONE * Light(s)
+                                   : Metal(s, {0.36f, 0.33f, 0.32f}),
+                               over};
         const f32 arm = std::fabs(from.x * 0.66f + from.z * 0.74f - 16);
         if (x > 14 && arm < 1.9f) return LayerColors{Leather(s, DARK_HIDE), over};
         if (x > 24 || (h < 3 && p.y > 6)) skin = Mix(skin, Color{0.2f, 0.18f, 0.15f} * light, 0.35f);
@@ -107,7 +109,7 @@ void WriteBrute() {
             const f32 eye = std::hypot(x - 1.7f, h - 66);
             if (eye < 0.62f && p.y > 4)
                 return LayerColors{Color{0.75f, 0.42f, 0.10f} * (eye < 0.25f ? 0.1f : 1),
-                            eye < 0.25f ? over : Color{0.25f, 0.10f, 0.02f}};
+                                   eye < 0.25f ? over : Color{0.25f, 0.10f, 0.02f}};
             if (x > 1.1f && x < 2.8f && p.y > 5.75f && h > 63.4f && h < 66.2f)
                 return LayerColors{BONE * (Light(s) * 1.1f), over};
             skin = Mix(skin, {0.13f, 0.07f, 0.06f},
@@ -115,7 +117,7 @@ void WriteBrute() {
                            SmoothStep(2.9f, 2.4f, x));
             // War paint
             skin = Mix(skin, Color{0.55f, 0.12f, 0.08f} * light,
-                       0.8f * Band(h, 64.5f, 65.1f, 0.08f) * SmoothStep(0.6f, 1.2f, x));
+                       0.8f * SmoothBand(h, 64.5f, 65.1f, 0.08f) * SmoothStep(0.6f, 1.2f, x));
         }
         return LayerColors{skin, over};
     });
@@ -124,7 +126,7 @@ void WriteBrute() {
 void WriteSkeleton() {
     const Coord3f * at = RIGS[MALE].at;
     SdfModel bones;
-    const auto both = [&](const Sdf & form, f32 blend, u8 bone) { AddBoth(&bones, form, blend, bone); };
+    const auto both = [&](const Sdf & shape, f32 blend, u8 bone) { AddBoth(&bones, shape, blend, bone); };
     const auto shaft = [&](u8 from, u8 to, f32 thick, f32 apart,
                            u8 bone) {  // with thick ends; apart: two of them
         const Coord3f a = at[from], b = at[to];
@@ -170,12 +172,12 @@ void WriteSkeleton() {
                   wide = 4.4f + 2.3f * std::sin(0.45f + k * 0.42f),
                   deep = 3.3f + 1.1f * std::sin(0.5f + k * 0.4f);
         const Sdf rib = {[=](const Coord3f & p) {  // an oval hoop that falls to the front
-                              const f32 over = -p.z - h + (p.y + 0.3f) * 0.34f,
-                                        m = std::hypot(p.x / wide, (p.y + 0.3f) / deep),
-                                        r = (m - 1) * std::min(wide, deep);
-                              return std::hypot(over, r) - 0.46f;
-                          },
-                          At(0, 0, h), 9};
+                             const f32 over = -p.z - h + (p.y + 0.3f) * 0.34f,
+                                       m = std::hypot(p.x / wide, (p.y + 0.3f) / deep),
+                                       r = (m - 1) * std::min(wide, deep);
+                             return std::hypot(over, r) - 0.46f;
+                         },
+                         At(0, 0, h), 9};
         bones.Add(i < 5 ? rib : SdfIntersect(rib, SdfPlane(At(0, 0.6f, 0), VEC_FRONT)), 0.25f, BONE_CHEST);
     }
     bones.Add(SdfBox(At(0, 3.9f, 51.6f), {0.9f, 0.45f, 4.2f}, 0.4f, {0.16f, 0, 0}), 0.3f, BONE_CHEST);
@@ -213,7 +215,7 @@ void WriteSkeleton() {
         if (h > 26 && h < 40.8f && r > 0.88f && x < 7.6f) {
             const f32 torn = SmoothStep(27.5f, 31, h + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
             return LayerColors{Cloth(s, Mix(Color{0.12f, 0.09f, 0.08f}, Color{0.34f, 0.13f, 0.12f}, torn)),
-                        {0, 0, 0}};
+                               {0, 0, 0}};
         }
         const Color old =
             Mix(BONE, Color{0.42f, 0.34f, 0.22f}, SmoothStep(0.45f, 0.75f, Grain(p * 0.6f)) * 0.7f) *
@@ -222,7 +224,8 @@ void WriteSkeleton() {
             const f32 eye = std::hypot(x - 1.35f, h - 67.4f),
                       teeth = h > 63.2f && h < 64.5f && p.y > 2.6f && x < 1.7f ? 1.0f : 0.0f;
             if (eye < 0.85f && p.y < 3.1f)
-                return LayerColors{{0.04f, 0.03f, 0.03f}, Color{0.20f, 0.75f, 0.85f} * SmoothStep(0.55f, 0.1f, eye)};
+                return LayerColors{{0.04f, 0.03f, 0.03f},
+                                   Color{0.20f, 0.75f, 0.85f} * SmoothStep(0.55f, 0.1f, eye)};
             if (teeth > 0)
                 return LayerColors{
                     old * (std::fabs(std::fmod(x + 0.2f, 0.5f) - 0.25f) > 0.2f || std::fabs(h - 63.85f) < 0.1f

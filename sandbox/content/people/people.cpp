@@ -1,7 +1,7 @@
 // Writes everything that people are made of.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/icon.h"
-#include "sandbox/builder/model/stuff.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/clips.h"
 #include "sandbox/content/people/clothes.h"
 #include "sandbox/content/people/face.h"
@@ -67,13 +67,13 @@ static void WriteBody(Sex sex) {
 }
 
 // One of a pair, as bags show it.
-static Mesh RightOne(Mesh skin) {
+static Mesh RightOne(Mesh mesh) {
     std::vector<u16> indices;
-    for (usize i = 0; i < skin.indices.size(); i += 3)
-        if (skin.vertices[skin.indices[i]].position.x > 0)
-            indices.insert(indices.end(), &skin.indices[i], &skin.indices[i] + 3);
-    skin.indices = indices;
-    return skin;
+    for (usize i = 0; i < mesh.indices.size(); i += 3)
+        if (mesh.vertices[mesh.indices[i]].position.x > 0)
+            indices.insert(indices.end(), &mesh.indices[i], &mesh.indices[i] + 3);
+    mesh.indices = indices;
+    return mesh;
 }
 
 void ContentMake() {
@@ -84,7 +84,7 @@ void ContentMake() {
         Finish finish;
         std::function<Mesh(Mesh *)> make;
         bool isForPlayers = true;  // the rest never lies in bags either
-        Mesh skin = {};
+        Mesh mesh = {};
         Mesh beard = {};
     };
     ContentUseSet(CONTENT_BASE);

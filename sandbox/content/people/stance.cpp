@@ -9,7 +9,7 @@ public:
 
     void Solve(const Stance & s) {
         SetTransform(BONE_PELVIS, RotationFromEuler(s.hips),
-             m_rig.at[BONE_PELVIS] + ::At(s.pelvis.x, s.pelvis.y, s.pelvis.z));
+                     m_rig.at[BONE_PELVIS] + ::At(s.pelvis.x, s.pelvis.y, s.pelvis.z));
         const Rotation pelvis = BoneRotation(BONE_PELVIS), chest = pelvis * RotationFromEuler(s.chest);
         SetRotation(BONE_SPINE, pelvis * RotationFromEuler(s.chest * 0.45f));
         SetRotation(BONE_CHEST, chest);
@@ -33,34 +33,40 @@ private:
                  hand = static_cast<u8>(collar + 3);
         const Rotation chest = BoneRotation(BONE_CHEST);
         const f32 lift = 26 * Clamp(arm.hand.z + 0.3f, 0, 1), ahead = 16 * Clamp(arm.hand.y, -0.6f, 1);
-        SetRotation(collar, chest * RotationAbout(VEC_FRONT, lift * side) * RotationAbout({0, 0, 1}, ahead * side));
+        SetRotation(collar,
+                    chest * RotationAbout(VEC_FRONT, lift * side) * RotationAbout({0, 0, 1}, ahead * side));
         SetRotation(upper, {});
         const auto turned = [&](const Coord3f & v) { return chest * ::At(v.x * side, v.y, v.z); };
-        Coord3f end = BonePosition(upper) + turned(arm.hand) * (Length(RestOffset(upper, lower)) + Length(RestOffset(lower, hand)));
+        Coord3f end = BonePosition(upper) +
+                      turned(arm.hand) * (Length(RestOffset(upper, lower)) + Length(RestOffset(lower, hand)));
         SolveLimb(upper, &end, turned(arm.elbow), {0, -1, 0});
         // The hand goes on along the forearm as far as the thumb lets it; half its twist is the forearm's.
-        const Coord3f along = Normalize(end - BonePosition(lower)), restAlong = Normalize(RestOffset(lower, hand));
+        const Coord3f along = Normalize(end - BonePosition(lower)),
+                      restAlong = Normalize(RestOffset(lower, hand));
         const Coord3f thumbAtRest = VEC_FRONT - restAlong * restAlong.y;
-        const Rotation turn = RotationBetween(thumbAtRest, restAlong, turned(arm.thumb), along), forearm = BoneRotation(lower);
-        const Coord3f now = forearm * thumbAtRest, wanted = turn * thumbAtRest;
+        const Rotation rotation = RotationBetween(thumbAtRest, restAlong, turned(arm.thumb), along),
+                       forearm = BoneRotation(lower);
+        const Coord3f now = forearm * thumbAtRest, wanted = rotation * thumbAtRest;
         const Coord3f a = now - along * MathDot3(now, along), b = wanted - along * MathDot3(wanted, along);
         const f32 twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / 0.017453293f;
         SetRotation(lower, RotationAbout(along, twist * 0.5f) * forearm);
-        SetRotation(hand, turn);
+        SetRotation(hand, rotation);
     }
 
     void SolveLeg(f32 side, const LegStance & leg, u8 thigh) {
         const u8 foot = static_cast<u8>(thigh + 2), toes = static_cast<u8>(thigh + 3);
-        const Rotation turn = RotationAbout({0, 0, 1}, -leg.out * side) * RotationAbout(VEC_RIGHT, leg.pitch);
+        const Rotation rotation =
+            RotationAbout({0, 0, 1}, -leg.out * side) * RotationAbout(VEC_RIGHT, leg.pitch);
         SetRotation(thigh, {});
         const Coord3f ball = m_rig.at[toes] + ::At(leg.foot.x * side, leg.foot.y, leg.foot.z);
-        Coord3f ankle = ball - turn * RestOffset(foot, toes);
+        Coord3f ankle = ball - rotation * RestOffset(foot, toes);
         const f32 knee = (leg.knee + leg.out * 0.5f) * side * 0.017453293f;
         SolveLimb(thigh, &ankle,
-              RotationFraction(BoneRotation(BONE_PELVIS), 0.5f) * Coord3f{std::sin(knee), std::cos(knee), 0},
-              VEC_FRONT);
-        SetRotation(foot, turn);
-        SetRotation(toes, turn * RotationAbout(VEC_RIGHT, -leg.bend));
+                  RotationFraction(BoneRotation(BONE_PELVIS), 0.5f) *
+                      Coord3f{std::sin(knee), std::cos(knee), 0},
+                  VEC_FRONT);
+        SetRotation(foot, rotation);
+        SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.bend));
     }
 
     // Turns a panel of a skirt until it hangs clear of this joint of both legs. sign: 1 in front, -1 at the back
@@ -70,7 +76,8 @@ private:
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / 0.017453293f; };
         f32 swing = -180;
         for (const u8 side : {u8{0}, BONES_OF_SIDE}) {
-            const Coord3f toJoint = Inverse(pelvis) * (BonePosition(static_cast<u8>(rightJoint + side)) - BonePosition(panel));
+            const Coord3f toJoint =
+                Inverse(pelvis) * (BonePosition(static_cast<u8>(rightJoint + side)) - BonePosition(panel));
             swing = std::max(swing, sign * (degrees(toJoint) - degrees(RestOffset(panel, rightJoint))));
         }
         SetRotation(panel, pelvis * RotationAbout(VEC_RIGHT, -swing * sign));

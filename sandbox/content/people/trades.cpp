@@ -18,12 +18,14 @@ void Lanterns(const Wearer & w, Garment * g) {
     for (u32 i = 0; i < 3; ++i)
         g->Attach(SdfRoundCone(hook[i], hook[i + 1], 0.42f, 0.36f), 0.1f, BONE_CHEST, gold);
     const Coord3f middle = at(11.2f, -4.8f, 3.4f);
-    g->Attach(SdfBox(middle, Coord3f{1.35f, 1.35f, 2.0f} * small, 0.4f), 0, BONE_CHEST, [=](const SurfacePoint & s) {
-        const Coord3f q = (Coord3f{std::fabs(s.position.x), s.position.y, s.position.z} - middle) * (1 / small);
-        const f32 pane = SmoothStep(0.95f, 0.8f, std::min(std::fabs(q.x), std::fabs(q.y))) *
-                         SmoothStep(1.7f, 1.5f, std::fabs(q.z));
-        return LayerColors{Mix(Metal(s, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
-    });
+    g->Attach(SdfBox(middle, Coord3f{1.35f, 1.35f, 2.0f} * small, 0.4f), 0, BONE_CHEST,
+              [=](const SurfacePoint & s) {
+                  const Coord3f q =
+                      (Coord3f{std::fabs(s.position.x), s.position.y, s.position.z} - middle) * (1 / small);
+                  const f32 pane = SmoothStep(0.95f, 0.8f, std::min(std::fabs(q.x), std::fabs(q.y))) *
+                                   SmoothStep(1.7f, 1.5f, std::fabs(q.z));
+                  return LayerColors{Mix(Metal(s, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
+              });
     g->Attach(
         SdfRoundCone(middle + At(0, 0, 2.2f * small), middle + At(0, 0, 4.0f * small), 1.5f * small, 0.25f),
         0, BONE_CHEST, gold);
@@ -31,13 +33,13 @@ void Lanterns(const Wearer & w, Garment * g) {
 
 // Ashen, whatever the dye: that has a strip down the front, and the sleeves from the elbows on.
 LayerColors Ashen(const SurfacePoint & s, const LayerColors & dyed, f32 arm) {
-    const f32 left = arm > -0.2f  ? SmoothStep(0.95f, 1.05f, arm)
+    const f32 left = arm > -0.2f        ? SmoothStep(0.95f, 1.05f, arm)
                      : s.position.y > 0 ? SmoothStep(2.7f, 2.6f, std::fabs(s.position.x))
-                                  : 0;
-    LayerColors coat = dyed;
-    coat.base = Mix(Cloth(s, ASH * 0.72f), dyed.base, std::max(left, 1 - dyed.overlay.a));
-    coat.overlay.a *= left;
-    return coat;
+                                        : 0;
+    LayerColors colors = dyed;
+    colors.base = Mix(Cloth(s, ASH * 0.72f), dyed.base, std::max(left, 1 - dyed.overlay.a));
+    colors.overlay.a *= left;
+    return colors;
 }
 
 // A heavy cowl, its hood on the back, and a shawl in tatters down to the breast
@@ -52,8 +54,8 @@ void Ashes(const Wearer & w, Garment * g) {
                    : Ashen(s, before(s), w.Arm(s.position));
     };
     const auto ash = [](const SurfacePoint & s) { return LayerColors{Cloth(s, ASH)}; };
-    g->Attach(SdfTorus(At(0, -0.9f, neck - 0.3f), Normalize(At(0, 0.35f, 1)), 4.6f * small, 1.55f * small), 0.8f,
-              BONE_CHEST, ash);
+    g->Attach(SdfTorus(At(0, -0.9f, neck - 0.3f), Normalize(At(0, 0.35f, 1)), 4.6f * small, 1.55f * small),
+              0.8f, BONE_CHEST, ash);
     g->Attach(
         SdfEllipsoid(At(0, -5.0f * small, neck - 4.2f), Coord3f{4.9f, 1.8f, 5.2f} * small, {0.25f, 0, 0}),
         1.2f, BONE_CHEST, ash);
@@ -67,31 +69,34 @@ void Mirrors(const Wearer & w, Garment * g) {
     g->paint = [=, before = g->paint](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position);
         const f32 slit = 0.5f + 0.13f * std::max(0.0f, hip + 2 - h);
-        LayerColors coat = before(s);
+        LayerColors colors = before(s);
         if (arm > 0.39f) {
-            coat = {Cloth(s, NIGHT), Cloth(s, DYE * 0.9f)};
-            coat.overlay.a = 1 - std::max(Band(arm, 0.39f, 0.46f, 0.01f), SmoothStep(1.7f, 1.72f, arm));
-            coat.base = Mix(coat.base, Metal(s, SILVER),
-                             std::max(Band(arm, 0.43f, 0.46f, 0.01f), Band(arm, 1.7f, 1.74f, 0.01f)));
+            colors = {Cloth(s, NIGHT), Cloth(s, DYE * 0.9f)};
+            colors.overlay.a =
+                1 - std::max(SmoothBand(arm, 0.39f, 0.46f, 0.01f), SmoothStep(1.7f, 1.72f, arm));
+            colors.base =
+                Mix(colors.base, Metal(s, SILVER),
+                    std::max(SmoothBand(arm, 0.43f, 0.46f, 0.01f), SmoothBand(arm, 1.7f, 1.74f, 0.01f)));
         } else if (arm > -0.25f) {
-            coat = {Mix(Cloth(s, NIGHT), Metal(s, SILVER), Band(arm, 0.3f, 0.36f, 0.01f))};
+            colors = {Mix(Cloth(s, NIGHT), Metal(s, SILVER), SmoothBand(arm, 0.3f, 0.36f, 0.01f))};
         } else if (h < waist - 1.3f) {
-            const f32 rim = std::max(s.position.y > 0 ? Band(x, slit, slit + 0.5f, 0.06f) : 0,
-                                     Band(h, hip - 14.4f, hip - 13.8f, 0.06f));
+            const f32 rim = std::max(s.position.y > 0 ? SmoothBand(x, slit, slit + 0.5f, 0.06f) : 0,
+                                     SmoothBand(h, hip - 14.4f, hip - 13.8f, 0.06f));
             const f32 open = s.position.y > 0 ? SmoothStep(slit + 0.05f, slit - 0.05f, x) : 0;
-            coat = {Mix(Cloth(s, NIGHT), Metal(s, SILVER), rim * (1 - open)), Cloth(s, DYE)};
-            coat.overlay.a = 1 - std::max({open, rim, SmoothStep(hip - 13.9f, hip - 14.1f, h)});
+            colors = {Mix(Cloth(s, NIGHT), Metal(s, SILVER), rim * (1 - open)), Cloth(s, DYE)};
+            colors.overlay.a = 1 - std::max({open, rim, SmoothStep(hip - 13.9f, hip - 14.1f, h)});
         }
-        return coat;
+        return colors;
     };
-    const Sdf fan = SdfIntersect(
-        SdfShell(SdfLoft(At(0, -0.8f, neck - 2.0f), At(0, -3.4f, neck + 7.2f), VEC_FRONT,
-                         {{0, 3.6f * small, 3.4f, 3.4f},
-                          {4, 5.4f * small, 3.6f, 3.8f},
-                          {10, 8.4f * small, 4.6f, 4.6f}},
-                         0.1f),
-                 0.7f),
-        SdfIntersect(SdfPlane(At(0, -0.6f, 0), Normalize(At(0, 1, -0.25f))), SdfSlab(neck - 1.5f, neck + 6.4f)));
+    const Sdf fan =
+        SdfIntersect(SdfShell(SdfLoft(At(0, -0.8f, neck - 2.0f), At(0, -3.4f, neck + 7.2f), VEC_FRONT,
+                                      {{0, 3.6f * small, 3.4f, 3.4f},
+                                       {4, 5.4f * small, 3.6f, 3.8f},
+                                       {10, 8.4f * small, 4.6f, 4.6f}},
+                                      0.1f),
+                              0.7f),
+                     SdfIntersect(SdfPlane(At(0, -0.6f, 0), Normalize(At(0, 1, -0.25f))),
+                                  SdfSlab(neck - 1.5f, neck + 6.4f)));
     g->Attach(fan, 0.2f, BONE_CHEST, [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position),
                   rib = std::fabs(std::fmod(std::atan2(s.position.x, -s.position.y - 1) * 9 + 60, 2.0f) - 1);
@@ -108,22 +113,26 @@ void Storms(const Wearer & w, Garment * g) {  // shoulders like wings
     const f32 neck = w.Neck(), small = w.IsWoman() ? 0.86f : 1;
     if (w.IsWoman())  // a man has a mantle there
         g->paint = [=, before = g->paint](const SurfacePoint & s) {
-            const f32 yoke = std::min(Wearer::Height(s.position) - neck + 3.5f + 0.35f * std::fabs(s.position.x),
-                                      (0.40f - w.Arm(s.position)) * 8);
+            const f32 yoke =
+                std::min(Wearer::Height(s.position) - neck + 3.5f + 0.35f * std::fabs(s.position.x),
+                         (0.40f - w.Arm(s.position)) * 8);
             return yoke < 0 || w.Neckline().distance(s.position) < 0.42f
                        ? before(s)
-                       : LayerColors{Mix(Cloth(s, SLATE), Cloth(s, GOLD * 1.1f), SmoothStep(0.4f, 0.3f, yoke))};
+                       : LayerColors{
+                             Mix(Cloth(s, SLATE), Cloth(s, GOLD * 1.1f), SmoothStep(0.4f, 0.3f, yoke))};
         };
     for (u32 i = 0; i < 5; ++i) {
         const f32 turn = 0.1f + 0.28f * static_cast<f32>(i),
                   reach = (10.5f - 0.9f * static_cast<f32>(i)) * small;
         const Coord3f root = shoulder + At(-1.8f + 0.45f * static_cast<f32>(i), -1.0f, 0.6f),
                       tip = root + At(std::sin(turn) * reach, -0.35f * reach, std::cos(turn) * reach);
-        g->Attach(SdfRoundCone(root, tip, 0.95f * small, 0.3f), 0.2f, BONE_COLLAR_R, [=](const SurfacePoint & s) {
-            const f32 out = Length(Coord3f{std::fabs(s.position.x), s.position.y, s.position.z} - root) / reach;
-            return LayerColors{Mix(Cloth(s, SKY) * (1.1f - 0.3f * Band(out, 0.55f, 0.75f, 0.05f)), Metal(s, GOLD),
-                            SmoothStep(0.84f, 0.88f, out))};
-        });
+        g->Attach(
+            SdfRoundCone(root, tip, 0.95f * small, 0.3f), 0.2f, BONE_COLLAR_R, [=](const SurfacePoint & s) {
+                const f32 out =
+                    Length(Coord3f{std::fabs(s.position.x), s.position.y, s.position.z} - root) / reach;
+                return LayerColors{Mix(Cloth(s, SKY) * (1.1f - 0.3f * SmoothBand(out, 0.55f, 0.75f, 0.05f)),
+                                       Metal(s, GOLD), SmoothStep(0.84f, 0.88f, out))};
+            });
     }
 }
 
@@ -144,9 +153,11 @@ void Reeds(const Wearer & w, Garment * g) {  // a cape of straw
     g->paint = [=, before = g->paint](const SurfacePoint & s) {
         const f32 on = cape(s.position);
         if (on < 0) return before(s);
-        const f32 blade = 0.5f + 0.5f * std::sin(std::atan2(s.position.y, std::fabs(s.position.x)) * 52 + s.position.z * 0.4f);
-        const f32 cord = Band(on, 3.9f, 4.4f, 0.06f) + Band(on, 7.9f, 8.4f, 0.06f);
-        return LayerColors{Mix(Cloth(s, STRAW) * (0.62f + 0.5f * blade), Cloth(s, HIDE), std::min(cord, 1.0f))};
+        const f32 blade = 0.5f + 0.5f * std::sin(std::atan2(s.position.y, std::fabs(s.position.x)) * 52 +
+                                                 s.position.z * 0.4f);
+        const f32 cord = SmoothBand(on, 3.9f, 4.4f, 0.06f) + SmoothBand(on, 7.9f, 8.4f, 0.06f);
+        return LayerColors{
+            Mix(Cloth(s, STRAW) * (0.62f + 0.5f * blade), Cloth(s, HIDE), std::min(cord, 1.0f))};
     };
 }
 
@@ -159,25 +170,28 @@ void Banners(const Wearer & w, Garment * g) {
     g->paint = [=, before = g->paint](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position);
         if (arm > 0.5f)
-            return LayerColors{Cloth(s, LINEN * (1.15f - 0.25f * Band(std::fmod(arm * 8, 1.0f), 0, 0.2f)))};
+            return LayerColors{
+                Cloth(s, LINEN * (1.15f - 0.25f * SmoothBand(std::fmod(arm * 8, 1.0f), 0, 0.2f)))};
         if (arm > -1 || h > neck - 1.5f || std::fabs(h - waist + 0.45f) < 0.85f) return before(s);
         const f32 row = std::fmod(h - 0.75f * x + 90, 9.0f),
                   hem = SmoothStep(hip - SKIRT + 3.3f, hip - SKIRT + 3.1f, h);
-        const f32 light = Band(row, 0, 3.6f, 0.06f), edge = Band(row, 3.6f, 4.1f, 0.05f);
-        LayerColors coat = {Mix(Cloth(s, LINEN * 1.25f), Cloth(s, GOLD * 1.1f), std::max(edge, hem)), Cloth(s, DYE)};
-        coat.overlay.a = 1 - std::max({light, edge, hem});
-        return coat;
+        const f32 light = SmoothBand(row, 0, 3.6f, 0.06f), edge = SmoothBand(row, 3.6f, 4.1f, 0.05f);
+        LayerColors colors = {Mix(Cloth(s, LINEN * 1.25f), Cloth(s, GOLD * 1.1f), std::max(edge, hem)),
+                              Cloth(s, DYE)};
+        colors.overlay.a = 1 - std::max({light, edge, hem});
+        return colors;
     };
     const Coord3f foot = At(4.3f * small, -4.2f, neck - 3),
                   top = At(7.8f * small, -8.4f, neck + 17);  // over a cape
-    g->Attach(SdfRoundCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST,
-              [](const SurfacePoint & s) { return LayerColors{Mix(Cloth(s, WOOD * 0.7f), Metal(s, GOLD), 0.3f)}; });
+    g->Attach(SdfRoundCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST, [](const SurfacePoint & s) {
+        return LayerColors{Mix(Cloth(s, WOOD * 0.7f), Metal(s, GOLD), 0.3f)};
+    });
     const Coord3f end = Mix(foot, top, 0.80f), out = At(2.9f, -0.2f, 0);
     g->Attach(SdfIntersect(SdfBox(end + out, {2.9f, 0.3f, 5.0f}, 0.1f, {-0.1f, 0.11f, 0}),
                            SdfPlane(end + out + At(0, 0, -3.6f), Normalize(At(0.75f, 0, -1)))),
               0.05f, BONE_CHEST, [=](const SurfacePoint & s) {
                   Color over = Cloth(s, DYE);
-                  over.a = 1 - Band(std::fabs(s.position.x), end.x + 2.2f, end.x + 3.6f, 0.08f);
+                  over.a = 1 - SmoothBand(std::fabs(s.position.x), end.x + 2.2f, end.x + 3.6f, 0.08f);
                   return LayerColors{Cloth(s, LINEN * 1.2f), over};
               });
 }
@@ -194,11 +208,11 @@ void Scarves(const Wearer & w, Garment * g) {
             return LayerColors{Cloth(s, NIGHT * (0.9f + 0.5f * turn))};
         }
         if (h < waist + 0.6f) return before(s);
-        const f32 strap = Band(h - waist - 1 - 1.05f * x, -0.8f, 0.8f, 0.08f) * (arm < -0.25f ? 1 : 0);
+        const f32 strap = SmoothBand(h - waist - 1 - 1.05f * x, -0.8f, 0.8f, 0.08f) * (arm < -0.25f ? 1 : 0);
         const f32 ring = SmoothStep(1.1f, 1.0f, std::hypot(x, h - waist - 1)) * (s.position.y > 0 ? 1 : 0);
-        const f32 stitch = Band(std::fmod(h + 0.5f * x + 40, 2.6f), 0, 0.16f, 0.05f);
+        const f32 stitch = SmoothBand(std::fmod(h + 0.5f * x + 40, 2.6f), 0, 0.16f, 0.05f);
         return LayerColors{Mix(Mix(Leather(s, NIGHT * 1.15f) * (1 - 0.4f * stitch), Leather(s, HIDE), strap),
-                        Metal(s, SILVER), ring)};
+                               Metal(s, SILVER), ring)};
     };
     const auto wool = [=](const SurfacePoint & s) {
         const f32 rib = 0.86f + 0.14f * std::sin(Wearer::Height(s.position) * 5 + s.position.x * 1.5f);
@@ -227,16 +241,16 @@ void Fringes(const Wearer & w, Garment * g) {
         if (on < 0) return before(s);
         const f32 thread = 0.5f + 0.5f * std::sin(std::atan2(s.position.y, x) * 60 + s.position.z * 0.3f);
         const f32 fringe = SmoothStep(2.3f, 2.1f, on),
-                  row = std::max(Band(on, 2.3f, 2.8f, 0.06f), Band(on, 5.6f, 6.0f, 0.06f));
-        const f32 coin =
-            SmoothStep(0.55f, 0.45f,
-                   std::hypot(std::fmod(x + 0.9f, 1.8f) - 0.9f, (h - neck + 4.6f - 0.09f * x * x) * 1.0f)) *
-            (s.position.y > 0 ? 1 : 0);
+                  row = std::max(SmoothBand(on, 2.3f, 2.8f, 0.06f), SmoothBand(on, 5.6f, 6.0f, 0.06f));
+        const f32 coin = SmoothStep(0.55f, 0.45f,
+                                    std::hypot(std::fmod(x + 0.9f, 1.8f) - 0.9f,
+                                               (h - neck + 4.6f - 0.09f * x * x) * 1.0f)) *
+                         (s.position.y > 0 ? 1 : 0);
         Color over = Cloth(s, DYE * (0.9f + 0.1f * thread));
         over.a = 1 - std::max({fringe, row, coin, Sewn(x + s.position.y, (on - 4.2f) * 0.8f)});
         return LayerColors{Mix(Mix(Cloth(s, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(s, GOLD), row),
-                        Metal(s, GOLD * 1.15f), coin),
-                    over};
+                               Metal(s, GOLD * 1.15f), coin),
+                           over};
     };
 }
 
@@ -255,17 +269,20 @@ void Watch(const Wearer & w, Garment * g) {
         return std::min(wide - x, (0.28f - w.Arm(p)) * 8);
     };
     g->solid.Displace([=](const Coord3f & p) { return 0.5f * SmoothStep(-0.1f, 0.1f, tabard(p)); });
-    g->solid.Add(SdfTorus(At(0, -0.9f, neck + 0.2f), Normalize(At(0, 0.3f, 1)), 3.7f * small, 1.1f * small), 0.6f);
+    g->solid.Add(SdfTorus(At(0, -0.9f, neck + 0.2f), Normalize(At(0, 0.3f, 1)), 3.7f * small, 1.1f * small),
+                 0.6f);
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), on = tabard(s.position);
         if (std::fabs(h - waist) < 0.8f && w.Arm(s.position) < -0.2f)
-            return LayerColors{Mix(Leather(s, DARK_HIDE), Metal(s, GOLD), s.position.y > 0 ? SmoothStep(1.2f, 1.1f, x) : 0)};
+            return LayerColors{
+                Mix(Leather(s, DARK_HIDE), Metal(s, GOLD), s.position.y > 0 ? SmoothStep(1.2f, 1.1f, x) : 0)};
         if (on < 0 || h > neck - 0.6f) {
             const f32 link = std::sin(h * 6) * std::sin((x + s.position.y) * 6);
             return LayerColors{Metal(s, MAIL) * (0.8f + 0.3f * link)};
         }
-        const f32 hem = std::max(SmoothStep(0.8f, 0.7f, on), SmoothStep(hip - SKIRT + 3.2f, hip - SKIRT + 3, h)),
-                  ring = Band(std::hypot(x, h - neck + 7.5f), 2, 3.1f, 0.06f);
+        const f32 hem = std::max(SmoothStep(0.8f, 0.7f, on),
+                                 SmoothStep(hip - SKIRT + 3.2f, hip - SKIRT + 3, h)),
+                  ring = SmoothBand(std::hypot(x, h - neck + 7.5f), 2, 3.1f, 0.06f);
         Color over = Cloth(s, DYE);
         over.a = 1 - std::max(hem, ring);
         return LayerColors{Cloth(s, CREAM), over};
@@ -286,14 +303,15 @@ void Office(const Wearer & w, Garment * g) {
     g->solid.Displace([=](const Coord3f & p) { return 1.1f * SmoothStep(-0.2f, 0.2f, fur(p)); });
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), on = fur(s.position);
-        const f32 chain = s.position.y > 0 ? Band(h - neck + 12.5f - 0.2f * x * x, -0.6f, 0.6f, 0.08f) : 0;
+        const f32 chain =
+            s.position.y > 0 ? SmoothBand(h - neck + 12.5f - 0.2f * x * x, -0.6f, 0.6f, 0.08f) : 0;
         if (chain > 0.5f && x < 6) return LayerColors{Metal(s, GOLD * 1.2f)};
         if (on > 0 || w.Arm(s.position) > 1.72f) {
             const f32 tail = SmoothStep(
                 0.35f, 0.25f, std::hypot(std::fmod(x + 60, 2.4f) - 1.2f, (std::fmod(h, 2.6f) - 1.3f) * 0.6f));
             return LayerColors{Cloth(s, Mix(CREAM * 1.15f, DARK_HIDE, tail))};
         }
-        const f32 open = s.position.y > 0 ? Band(x, 0, 0.25f, 0.05f) : 0;
+        const f32 open = s.position.y > 0 ? SmoothBand(x, 0, 0.25f, 0.05f) : 0;
         return LayerColors{{}, Cloth(s, DYE * 0.85f) * (1 - 0.6f * open)};
     };
 }
@@ -314,20 +332,22 @@ void Craft(const Wearer & w, Garment * g) {
     };
     g->solid.Displace([=](const Coord3f & p) { return 0.45f * SmoothStep(-0.1f, 0.1f, bib(p)); });
     g->paint = [=](const SurfacePoint & s) {
-        const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position), on = bib(s.position);
+        const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position),
+                  on = bib(s.position);
         if (arm > 1.45f) return LayerColors{Cloth(s, LINEN * 0.8f)};
         if (arm > -0.2f) return LayerColors{{}, Cloth(s, DYE * 0.8f)};
-        const f32 pocket = Band(h, waist - 7.5f, waist - 7.1f, 0.06f) * SmoothStep(3.1f, 3.0f, x) +
-                           Band(x, 2.9f, 3.1f, 0.06f) * Band(h, waist - 12, waist - 7.1f, 0.06f);
-        const f32 strings = Band(h, waist - 0.5f, waist + 0.4f, 0.08f);
+        const f32 pocket = SmoothBand(h, waist - 7.5f, waist - 7.1f, 0.06f) * SmoothStep(3.1f, 3.0f, x) +
+                           SmoothBand(x, 2.9f, 3.1f, 0.06f) * SmoothBand(h, waist - 12, waist - 7.1f, 0.06f);
+        const f32 strings = SmoothBand(h, waist - 0.5f, waist + 0.4f, 0.08f);
         if (on > 0) {
-            const f32 seam = Band(on, 0.45f, 0.6f, 0.05f) + pocket, worn = Noise(s.position * 0.35f);
-            return LayerColors{Mix(Leather(s, HIDE * (0.85f + 0.4f * worn)) * (1 - 0.5f * std::min(seam, 1.0f)),
-                            Leather(s, DARK_HIDE), strings)};
+            const f32 seam = SmoothBand(on, 0.45f, 0.6f, 0.05f) + pocket, worn = Noise(s.position * 0.35f);
+            return LayerColors{
+                Mix(Leather(s, HIDE * (0.85f + 0.4f * worn)) * (1 - 0.5f * std::min(seam, 1.0f)),
+                    Leather(s, DARK_HIDE), strings)};
         }
         // Behind, what holds it is crossed.
         const f32 middle = s.position.y > 0 ? 2.6f * small : 0.42f * (h - waist);
-        const f32 strap = h > waist ? Band(x, middle - 0.55f, middle + 0.55f, 0.07f) : 0;
+        const f32 strap = h > waist ? SmoothBand(x, middle - 0.55f, middle + 0.55f, 0.07f) : 0;
         Color over = Cloth(s, DYE * 0.8f);
         over.a = 1 - std::max(strap, strings);
         return LayerColors{Leather(s, DARK_HIDE * 1.2f), over};
@@ -350,21 +370,22 @@ void Leisure(const Wearer & w, Garment * g) {
     };
     g->solid.Displace([=](const Coord3f & p) { return 0.55f * SmoothStep(-0.1f, 0.1f, kerchief(p)); });
     g->paint = [=](const SurfacePoint & s) {
-        const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position), on = kerchief(s.position);
-        const f32 belt = arm < -0.2f ? Band(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
+        const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position),
+                  on = kerchief(s.position);
+        const f32 belt = arm < -0.2f ? SmoothBand(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
         if (belt > 0.5f)
-            return LayerColors{
-                Mix(Leather(s, DARK_HIDE), Metal(s, GOLD), s.position.y > 0 ? Band(x, 0.5f, 1.1f, 0.05f) : 0)};
+            return LayerColors{Mix(Leather(s, DARK_HIDE), Metal(s, GOLD),
+                                   s.position.y > 0 ? SmoothBand(x, 0.5f, 1.1f, 0.05f) : 0)};
         if (on > 0) {
-            const f32 check = std::max(Band(std::fmod(h + x + 60, 2.2f), 0, 0.35f, 0.06f),
-                                       Band(std::fmod(h - x + 60, 2.2f), 0, 0.35f, 0.06f));
+            const f32 check = std::max(SmoothBand(std::fmod(h + x + 60, 2.2f), 0, 0.35f, 0.06f),
+                                       SmoothBand(std::fmod(h - x + 60, 2.2f), 0, 0.35f, 0.06f));
             return LayerColors{Cloth(s, Mix(CREAM, HIDE, 0.6f * check))};
         }
         // The ring around the neck has a point before it.
         const f32 ring = h - neck + 3.6f + (s.position.y > 0 ? std::max(0.0f, 3.0f - 1.5f * x) : 0);
         const f32 trunk = isWoman ? -1 : std::max(ring, hip - skirt + 5 - h);
         const f32 at = arm > 1 ? (arm - 1.72f) * 8 : arm > -0.2f ? -1 : trunk;
-        const f32 border = SmoothStep(-0.05f, 0.05f, at), line = Band(at, 0, 0.4f, 0.06f);
+        const f32 border = SmoothStep(-0.05f, 0.05f, at), line = SmoothBand(at, 0, 0.4f, 0.06f);
         const f32 along = arm > 1 ? s.position.y : x + s.position.y;
         Color over = Cloth(s, DYE * 0.9f);
         over.a = 1 - border;
@@ -388,19 +409,20 @@ void Winter(const Wearer & w, Garment * g) {
                0.8f;
     };
     g->solid.Displace([=](const Coord3f & p) { return w.Arm(p) < 1.45f ? 0.5f : 0.3f; });
-    g->solid.Add(SdfTorus(At(0, -0.9f, neck + 0.6f), Normalize(At(0, 0.3f, 1)), 3.4f * small, 1.0f * small), 0.6f);
+    g->solid.Add(SdfTorus(At(0, -0.9f, neck + 0.6f), Normalize(At(0, 0.3f, 1)), 3.4f * small, 1.0f * small),
+                 0.6f);
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position);
         const f32 fur =
             std::max({arm > 1 ? SmoothStep(1.72f, 1.75f, arm) : 0, SmoothStep(neck - 0.9f, neck - 0.6f, h),
                       SmoothStep(hip - skirt + 3.4f, hip - skirt + 3.1f, h)});
         if (fur > 0.5f) return LayerColors{Cloth(s, DARK_HIDE * (0.8f + 0.9f * Noise(s.position * 2.6f)))};
-        const f32 belt = arm < -0.2f ? Band(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
+        const f32 belt = arm < -0.2f ? SmoothBand(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
                   open = arm < -0.2f && s.position.y > 0 ? SmoothStep(0.2f, 0.1f, x) : 0;
         const f32 button =
             s.position.y > 0 ? SmoothStep(0.5f, 0.4f, std::hypot(x - 0.9f, std::fmod(h, 2.6f) - 1.3f)) : 0;
-        Color over =
-            Cloth(s, DYE * 0.75f) * (0.62f + 0.38f * SmoothStep(0.05f, 0.45f, seam(s.position))) * (1 - 0.6f * open);
+        Color over = Cloth(s, DYE * 0.75f) * (0.62f + 0.38f * SmoothStep(0.05f, 0.45f, seam(s.position))) *
+                     (1 - 0.6f * open);
         over.a = 1 - std::max(belt, button);
         return LayerColors{Mix(Leather(s, HIDE), Metal(s, GOLD), button * (1 - belt)), over};
     };
@@ -418,7 +440,7 @@ void Letters(const Wearer & w, Garment * g) {
         const f32 button = s.position.y > 0 && arm < -0.2f
                                ? SmoothStep(0.5f, 0.4f, std::hypot(x, std::fmod(h - waist + 60, 2.4f) - 1.2f))
                                : 0;
-        const f32 seam = s.position.y > 0 ? Band(x, 3.0f, 3.25f, 0.06f) : 0;
+        const f32 seam = s.position.y > 0 ? SmoothBand(x, 3.0f, 3.25f, 0.06f) : 0;
         Color over = Cloth(s, DYE * 0.62f) * (1 - 0.4f * seam);
         over.a = 1 - button;
         return LayerColors{Metal(s, GOLD * 1.1f), over};
@@ -428,7 +450,8 @@ void Letters(const Wearer & w, Garment * g) {
                            SdfIntersect(SdfPlane(middle + axis * 0.7f, axis),
                                         SdfPlane(middle - axis * 0.7f, axis * -1.0f))),
               0.05f, BONE_CHEST, [=](const SurfacePoint & s) {
-                  const f32 fold = std::sin(std::atan2(s.position.x, s.position.y + 0.6f) * 22 + s.position.z * 2);
+                  const f32 fold =
+                      std::sin(std::atan2(s.position.x, s.position.y + 0.6f) * 22 + s.position.z * 2);
                   return LayerColors{Cloth(s, CREAM * 1.2f) * (0.84f + 0.16f * fold)};
               });
 }
@@ -465,7 +488,7 @@ void Tiers(const Wearer & w, Garment * g) {  // three, each over the next
     g->paint = [=](const SurfacePoint & s) {
         const f32 on = below(s.position), around = std::atan2(s.position.x, s.position.y);
         const f32 thread = 0.5f + 0.5f * std::sin(around * 70);
-        const f32 fringe = SmoothStep(1.9f, 1.7f, on), row = Band(on, 1.9f, 2.4f, 0.06f);
+        const f32 fringe = SmoothStep(1.9f, 1.7f, on), row = SmoothBand(on, 1.9f, 2.4f, 0.06f);
         Color over = Cloth(s, DYE) * (0.72f + 0.28f * SmoothStep(TIER, TIER - 3, on));
         over.a = 1 - std::max({fringe, row, Sewn(around * 12, (on - 4) * 0.8f)});
         return LayerColors{Mix(Cloth(s, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(s, GOLD), row), over};
@@ -494,17 +517,18 @@ void Gusts(const Wearer & w, Garment * g) {  // the wind has torn it to points, 
         return Wearer::Height(p) - knee - 3 + 2.6f * around + 7 * std::fabs(std::cos(around * 2.5f));
     };
     const Sdf inside = SdfLoft(At(0, -0.2f, 0), At(0, -0.1f, hip - 5), VEC_FRONT,
-                                {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
+                               {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
     g->solid.Intersect({[=](const Coord3f & p) { return -0.5f * above(p); }, At(0, 0, 36), 60});
     g->solid.Subtract(inside);
     const Sdf legs = LegsBelow(w, hip - 2, 0.35f, g);
     g->solid.Add(legs);
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), on = above(s.position);
-        const bool isLeg = legs.distance(s.position) < 0.3f && (on < 0 || inside.distance(s.position) < -0.4f);
+        const bool isLeg =
+            legs.distance(s.position) < 0.3f && (on < 0 || inside.distance(s.position) < -0.4f);
         if (h < hip - 3 && isLeg) return LayerColors{Cloth(s, SLATE * 0.62f)};
         if (h < hip - 3 && inside.distance(s.position) < 0.25f) return LayerColors{Cloth(s, SLATE * 0.5f)};
-        const f32 rim = SmoothStep(0.9f, 0.8f, on), band = Band(on, 2, 5, 0.06f);
+        const f32 rim = SmoothStep(0.9f, 0.8f, on), band = SmoothBand(on, 2, 5, 0.06f);
         Color over = Cloth(s, DYE) * (0.8f + 0.2f * SmoothStep(0, 12, on));
         over.a = 1 - std::max(rim, band);
         return LayerColors{Mix(Cloth(s, SLATE), Cloth(s, GOLD * 1.1f), rim), over};
@@ -540,9 +564,9 @@ void Apron(const Wearer & w, Garment * g) {  // over a plain skirt
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x);
         const f32 apron = s.position.y > 0 && h > 14 ? SmoothStep(5.0f, 4.9f, x) : 0;
-        const f32 seam = apron * (Band(x, 4.5f, 4.65f, 0.05f) + Band(h, 14.8f, 15.0f, 0.05f));
-        Color over =
-            Cloth(s, DYE * 0.8f) * (0.8f + 0.2f * SmoothStep(2, hip, h)) * (1 - 0.25f * Band(h, 4, 4.4f, 0.06f));
+        const f32 seam = apron * (SmoothBand(x, 4.5f, 4.65f, 0.05f) + SmoothBand(h, 14.8f, 15.0f, 0.05f));
+        Color over = Cloth(s, DYE * 0.8f) * (0.8f + 0.2f * SmoothStep(2, hip, h)) *
+                     (1 - 0.25f * SmoothBand(h, 4, 4.4f, 0.06f));
         over.a = 1 - apron;
         return LayerColors{Cloth(s, LINEN * 1.05f) * (1 - 0.3f * std::min(seam, 1.0f)), over};
     };
@@ -551,7 +575,8 @@ void Apron(const Wearer & w, Garment * g) {  // over a plain skirt
 void Gown(const Wearer & w, Garment * g) {  // all of one dark cloth, as what is worn over it
     ClothesLegs(w, ROBE, g);
     g->paint = [](const SurfacePoint & s) {
-        return LayerColors{{}, Cloth(s, DYE * 0.62f) * (1 - 0.45f * Band(Wearer::Height(s.position), 5, 5.4f, 0.06f))};
+        return LayerColors{
+            {}, Cloth(s, DYE * 0.62f) * (1 - 0.45f * SmoothBand(Wearer::Height(s.position), 5, 5.4f, 0.06f))};
     };
 }
 

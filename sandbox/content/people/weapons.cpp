@@ -1,7 +1,7 @@
 #include "sandbox/content/people/weapons.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/icon.h"
-#include "sandbox/builder/model/stuff.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/files.h"
 
 namespace {
@@ -50,7 +50,9 @@ Weapon Sword() {
     w.solid.Add(SdfSphere(Y(-3.2f), 0.8f), 0.1f);
     w.paint = [](const SurfacePoint & s) {
         const f32 y = s.position.y;
-        if (y > 2.6f) return LayerColors{Blade(s, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(s.position.z))))};
+        if (y > 2.6f)
+            return LayerColors{
+                Blade(s, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(s.position.z))))};
         return LayerColors{y < 1.6f && y > -2.5f ? Grip(s) : Metal(s, GOLD)};
     };
     w.edge[0] = 6, w.edge[1] = 27;
@@ -87,10 +89,11 @@ Weapon Hammer() {
     w.paint = [](const SurfacePoint & s) {
         const f32 y = s.position.y;
         if (y > 20.8f)
-            return LayerColors{Mix(Blade(s, STEEL * 0.85f), Blade(s, GOLD), Band(std::fabs(s.position.z), 1.9f, 2.9f))};
+            return LayerColors{Mix(Blade(s, STEEL * 0.85f), Blade(s, GOLD),
+                                   SmoothBand(std::fabs(s.position.z), 1.9f, 2.9f))};
         return LayerColors{y < -8.3f                                ? Metal(s, GOLD)
-                    : (y > -3 && y < 3) || (y > 7 && y < 12) ? Grip(s)
-                                                             : Wood(s, WOOD * 0.8f, VEC_FRONT)};
+                           : (y > -3 && y < 3) || (y > 7 && y < 12) ? Grip(s)
+                                                                    : Wood(s, WOOD * 0.8f, VEC_FRONT)};
     };
     w.edge[0] = 20, w.edge[1] = 28;
     return w;
@@ -111,9 +114,9 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
     w.paint = [](const SurfacePoint & s) {
         const f32 y = std::fabs(s.position.y);
         if (s.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
-        const f32 band = std::max(Band(y, 3, 3.6f), Band(y, 17.2f, 17.8f));
-        return LayerColors{y < 3 ? Grip(s)
-                          : Mix(Wood(s, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT), Metal(s, GOLD), band)};
+        const f32 band = std::max(SmoothBand(y, 3, 3.6f), SmoothBand(y, 17.2f, 17.8f));
+        return LayerColors{
+            y < 3 ? Grip(s) : Mix(Wood(s, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT), Metal(s, GOLD), band)};
     };
     return w;
 }
@@ -134,11 +137,12 @@ Weapon Staff() {
         const bool isStone = Length(s.position - Y(29.2f)) < 1.78f;
         const f32 shine = 0.35f + 0.65f * SmoothStep(-0.3f, 0.9f, s.normal.z * 0.5f + s.normal.y * 0.6f);
         if (isStone)
-            return LayerColors{Color{0.15f, 0.35f, 0.5f} * shine, {0.10f * shine, 0.42f * shine, 0.62f * shine}};
+            return LayerColors{Color{0.15f, 0.35f, 0.5f} * shine,
+                               {0.10f * shine, 0.42f * shine, 0.62f * shine}};
         return LayerColors{std::fabs(s.position.y) < 3 ? Grip(s)
-                    : s.position.y > 23.4f      ? Metal(s, GOLD)
-                                          : Wood(s, WOOD * 0.9f, VEC_FRONT),
-                    {0, 0, 0}};
+                           : s.position.y > 23.4f      ? Metal(s, GOLD)
+                                                       : Wood(s, WOOD * 0.9f, VEC_FRONT),
+                           {0, 0, 0}};
     };
     return w;
 }
@@ -152,9 +156,9 @@ Weapon Wand() {
     w.paint = [](const SurfacePoint & s) {
         if (s.position.y > 11.7f) return LayerColors{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
         return LayerColors{s.position.y < 2      ? Grip(s)
-                    : s.position.y < 2.7f ? Metal(s, GOLD)
-                                    : Wood(s, DARK_HIDE * 1.6f, VEC_FRONT),
-                    {0, 0, 0}};
+                           : s.position.y < 2.7f ? Metal(s, GOLD)
+                                                 : Wood(s, DARK_HIDE * 1.6f, VEC_FRONT),
+                           {0, 0, 0}};
     };
     return w;
 }
@@ -170,7 +174,9 @@ Weapon Dagger() {
     w.solid.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
     w.solid.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
     w.paint = [](const SurfacePoint & s) {
-        return LayerColors{s.position.y > 2 ? Blade(s, STEEL * 1.1f) : s.position.y > 1.2f ? Metal(s, GOLD) : Grip(s)};
+        return LayerColors{s.position.y > 2      ? Blade(s, STEEL * 1.1f)
+                           : s.position.y > 1.2f ? Metal(s, GOLD)
+                                                 : Grip(s)};
     };
     w.edge[0] = 2, w.edge[1] = 12;
     return w;
@@ -212,13 +218,13 @@ Weapon Spear() {
                          {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
                         0.1f));
     w.paint = [](const SurfacePoint & s) {
-        const f32 tassel = Band(s.position.y, 24.2f, 26.2f);
+        const f32 tassel = SmoothBand(s.position.y, 24.2f, 26.2f);
         Color over = Cloth(s, DYE);
         over.a = tassel;
         return LayerColors{s.position.y > 26.2f             ? Blade(s, STEEL * 1.1f)
-                    : std::fabs(s.position.y) < 3.5f ? Grip(s)
-                                               : Wood(s, WOOD, VEC_FRONT),
-                    over};
+                           : std::fabs(s.position.y) < 3.5f ? Grip(s)
+                                                            : Wood(s, WOOD, VEC_FRONT),
+                           over};
     };
     w.edge[0] = 24, w.edge[1] = 34, w.finish = FINISH_DYED;
     return w;
@@ -236,7 +242,8 @@ Weapon Shield() {  // its face looks along y
                   boss = SmoothStep(2.6f, 2.4f, std::hypot(x, s.position.z + 1));
         if (s.normal.y < 0) return LayerColors{Wood(s, WOOD, {0, 0, 1})};
         const f32 rim = SmoothStep(0.84f, 0.86f, far),
-                  cross = std::max(SmoothStep(0.9f, 0.75f, x), SmoothStep(0.9f, 0.75f, std::fabs(z))) * (1 - rim);
+                  cross =
+                      std::max(SmoothStep(0.9f, 0.75f, x), SmoothStep(0.9f, 0.75f, std::fabs(z))) * (1 - rim);
         Color over = Cloth(s, DYE);
         over.a = 1 - std::max({rim, boss, cross});
         return LayerColors{Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(cross, boss)), over};
@@ -251,7 +258,8 @@ Weapon Bundle() {
     w.solid.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
     w.solid.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
     w.paint = [](const SurfacePoint & s) {
-        return LayerColors{Mix(Cloth(s, LINEN * 0.8f), Leather(s, DARK_HIDE), Band(s.position.y, 3.6f, 4.3f))};
+        return LayerColors{
+            Mix(Cloth(s, LINEN * 0.8f), Leather(s, DARK_HIDE), SmoothBand(s.position.y, 3.6f, 4.3f))};
     };
     return w;
 }
@@ -272,7 +280,8 @@ Weapon Tambourine() {  // held by its rim
     w.paint = [](const SurfacePoint & s) {
         const f32 far = std::hypot(s.position.y, s.position.z - 5);
         if (far < 4.55f)
-            return LayerColors{Mix(LINEN, DYE * 0.9f, Band(far, 2.6f, 3.4f)) * (0.75f + 0.25f * s.ambientOcclusion)};
+            return LayerColors{Mix(LINEN, DYE * 0.9f, SmoothBand(far, 2.6f, 3.4f)) *
+                               (0.75f + 0.25f * s.ambientOcclusion)};
         return LayerColors{far > 5.4f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_FRONT)};
     };
     return w;
@@ -286,11 +295,13 @@ Weapon Fan() {  // half open
         SdfIntersect(SdfPlane(Y(-1.6f), Normalize({0, -0.75f, 0.66f})),
                      SdfPlane(Y(-1.6f), Normalize({0, -0.75f, -0.66f})))));
     w.paint = [](const SurfacePoint & s) {
-        const f32 far = std::hypot(s.position.y + 1, s.position.z), turn = std::atan2(s.position.z, s.position.y + 1) * 9,
+        const f32 far = std::hypot(s.position.y + 1, s.position.z),
+                  turn = std::atan2(s.position.z, s.position.y + 1) * 9,
                   fold = std::fabs(turn - std::round(turn)) * 2;
         Color over = Cloth(s, DYE) * (0.65f + 0.45f * fold);
-        over.a = far > 4.5f ? 1 - Band(far, 10, 10.6f) : 0;
-        return LayerColors{far > 4.5f ? Metal(s, GOLD) : Wood(s, WOOD * (0.5f + 0.7f * fold), VEC_FRONT), over};
+        over.a = far > 4.5f ? 1 - SmoothBand(far, 10, 10.6f) : 0;
+        return LayerColors{far > 4.5f ? Metal(s, GOLD) : Wood(s, WOOD * (0.5f + 0.7f * fold), VEC_FRONT),
+                           over};
     };
     return w;
 }
@@ -328,8 +339,8 @@ Mesh Made(const Weapon & w) {
     TriangleMesh surface = TriangleMeshMake(w.solid, box, w.cell, {MESH_MIRROR_PLANE});
     TriangleMeshSimplify(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
     MeshParams plan = {};
-    plan.model = &w.solid, plan.width = 128, plan.height = 128, plan.painter = w.paint, plan.normalStep = 0.12f,
-    plan.occlusionRange = 1;
+    plan.model = &w.solid, plan.width = 128, plan.height = 128, plan.painter = w.paint,
+    plan.normalStep = 0.12f, plan.occlusionRange = 1;
     return MeshMake(surface, plan);
 }
 

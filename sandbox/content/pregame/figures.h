@@ -1,6 +1,6 @@
-// figures.h - who stands on cards: people of the game, in the clothes and with the weapon that a new character gets.
+// figures.h - renders the figures on cards: characters with the clothes and weapons that new characters get.
 #pragma once
-#include "sandbox/builder/picture.h"
+#include "sandbox/builder/image.h"
 
-Image FigurePaint(u32 profession);  // as large as its card; clear around them
-std::vector<Image> DuelPaint();     // two who face each other, each on a clear square of 256
+Image FigurePaint(u32 profession);  // in the size of the profession's card, on a transparent background
+std::vector<Image> DuelPaint();     // two opponents, each on a transparent image of 256 x 256

@@ -1,53 +1,54 @@
-// The pictures of the select screen, and of the cards for what kind of character is made.
+// Images of the character selection, and the cards of character creation.
 #include "qv/const/constchar.h"
 #include "qv/const/constpregame.h"
 #include "sandbox/builder/landscape.h"
 #include "sandbox/content/pregame/figures.h"
 #include <cmath>
 
-// Dark glass that fades out to the right, with a fine line at its left: the scene goes on below.
-static void PaintInfo(const Brush & b, u32) {
-    const Box all = b.Bounds().Inset(6);
-    b.Shadow(all, 6, 0.5);
-    b.FillRect(all, Fade(Gradient{Hex(0x1A2029), Hex(0x0D1117)}, 0.78f), 4);
-    b.StrokeRect(all, Fade(BRONZE_RIM, 0.8f), 4);
+// A translucent dark panel.
+static void PaintInfoPanel(const Brush & b, u32) {
+    const Box panel = b.Bounds().Inset(6);
+    b.Shadow(panel, 6, 0.5);
+    b.FillRect(panel, Fade(Gradient{Hex(0x1A2029), Hex(0x0D1117)}, 0.78f), 4);
+    b.StrokeRect(panel, Fade(BRONZE_RIM, 0.8f), 4);
 }
 
-// Behind the cards and the buttons below them: darkness that rises from the lower edge of the screen.
-static void PaintBand(const Brush & b, u32) {
+// The dark gradient behind the cards and buttons at the bottom of the screen.
+static void PaintBottomGradient(const Brush & b, u32) {
     const f64 width = b.Bounds().w + 1;
     for (u32 y = 0; y < 256; ++y) {
         const f32 depth = std::min(1.0f, static_cast<f32>(y) / 150);
-        b.FillRect({0, static_cast<f64>(y), width, 1}, Hex(0x05070B, 0.82f * depth * depth * (3 - 2 * depth)));
+        b.FillRect({0, static_cast<f64>(y), width, 1},
+                   Hex(0x05070B, 0.82f * depth * depth * (3 - 2 * depth)));
     }
 }
 
-// Nobody stands here yet: an empty niche with a plus.
-static void PaintEmpty(const Brush & b, u32) {
+// An empty character slot: a plus sign.
+static void PaintEmptySlot(const Brush & b, u32) {
     b.FillRect({0, 0, 129, 129}, Gradient{Hex(0x262D38), Hex(0x10141A)});
     b.InnerShadow({0, 0, 128, 128}, 30, 0.8);
     b.FillGlow({64, 64}, 54, Hex(0x6F7F96, 0.20f));
-    for (const f64 grow : {2.0, 0.0}) {
-        const Gradient ramp = grow > 0 ? Gradient{OUTLINE} : GOLD_RIM;
-        b.FillRect({60 - grow, 42 - grow, 8 + 2 * grow, 44 + 2 * grow}, ramp, 2);
-        b.FillRect({42 - grow, 60 - grow, 44 + 2 * grow, 8 + 2 * grow}, ramp, 2);
+    for (const f64 border : {2.0, 0.0}) {
+        const Gradient gradient = border > 0 ? Gradient{OUTLINE} : GOLD_RIM;
+        b.FillRect({60 - border, 42 - border, 8 + 2 * border, 44 + 2 * border}, gradient, 2);
+        b.FillRect({42 - border, 60 - border, 44 + 2 * border, 8 + 2 * border}, gradient, 2);
     }
 }
 
-static void Lay(const Brush & b, const Image & picture) {
-    for (u32 y = 0; y < picture.height; ++y)
-        for (u32 x = 0; x < picture.width; ++x)
-            if (const u32 argb = picture.argb[usize{y} * picture.width + x]; argb >> 24)
+static void DrawImage(const Brush & b, const Image & image) {
+    for (u32 y = 0; y < image.height; ++y)
+        for (u32 x = 0; x < image.width; ++x)
+            if (const u32 argb = image.argb[usize{y} * image.width + x]; argb >> 24)
                 b.FillRect({static_cast<f64>(x), static_cast<f64>(y), 1, 1},
-                       Hex(argb & 0xFFFFFF, static_cast<f32>(argb >> 24) / 255));
+                           Hex(argb & 0xFFFFFF, static_cast<f32>(argb >> 24) / 255));
 }
 
-// Two who fight, in the arena's lights.
+// Two fighters in an arena.
 static void PaintArena(const Brush & b, u32) {
     b.FillRect({0, 0, 257, 257}, Gradient{Hex(0x2A1216), Hex(0x7E2B22)});
     b.FillGlow({128, 110}, 130, Hex(0xFFB060, 0.65f));
-    for (u32 arch = 0; arch < 5; ++arch) {
-        const f64 x = 8 + 50.0 * arch;
+    for (u32 i = 0; i < 5; ++i) {
+        const f64 x = 8 + 50.0 * i;
         b.FillRect({x, 20, 40, 46}, Gradient{Hex(0x150A0C), Hex(0x35181A)}, 18);
         b.FillRect({x, 44, 40, 26}, Hex(0x35181A));
     }
@@ -59,35 +60,36 @@ static void PaintArena(const Brush & b, u32) {
         b.FillGlow({0, 0}, 46, Hex(0x05070A, 0.9f));
         cairo_restore(b.Cairo());
     }
-    for (const Image & fighter : DuelPaint()) Lay(b, fighter);
+    for (const Image & fighter : DuelPaint()) DrawImage(b, fighter);
     b.InnerShadow(b.Bounds(), 60, 0.8);
 }
 
-// Offers are told apart by their colours: a lamp over dark cloth.
+// A lamp over dark cloth. Offers differ in colour.
 static void PaintOffer(const Brush & b, u32 file) {
-    constexpr Color CLOTHS[] = {Hex(0x3B2A54), Hex(0x234A57), Hex(0x5A2A2E), Hex(0x2E4A2C), Hex(0x54431F)};
+    constexpr Color OFFER_COLORS[] = {Hex(0x3B2A54), Hex(0x234A57), Hex(0x5A2A2E), Hex(0x2E4A2C),
+                                      Hex(0x54431F)};
     const f64 width = b.Bounds().w, height = b.Bounds().h;
-    const bool isGrand = width > 300;
-    const f64 x = isGrand ? 380 : 128;  // of the grand one only the right half is shown
-    const f64 y = isGrand ? 172 : PregameOfferHasTextOnTop(file) ? 172 : 42;  // where no words stand
-    const Color cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
-    b.FillRect({0, 0, width + 1, height + 1}, Gradient{cloth, Hex(0x0C0E13)});
+    const bool isLarge = width > 300;
+    const f64 x = isLarge ? 380 : 128;  // only the right half of the large one is visible
+    const f64 y = isLarge ? 172 : PregameOfferHasTextOnTop(file) ? 172 : 42;  // away from the text
+    const Color color = OFFER_COLORS[file / 2 % std::size(OFFER_COLORS)];
+    b.FillRect({0, 0, width + 1, height + 1}, Gradient{color, Hex(0x0C0E13)});
     b.FillGlow({x, y}, 80, Hex(0xFFD890, 0.55f));
     b.FillPolygon({{x, y - 32}, {x + 16, y}, {x, y + 32}, {x - 16, y}}, GOLD_RIM);
-    b.FillPolygon({{x, y - 22}, {x + 10, y}, {x, y + 22}, {x - 10, y}}, Gradient{Hex(0xFFF4D0), cloth});
+    b.FillPolygon({{x, y - 22}, {x + 10, y}, {x, y + 22}, {x - 10, y}}, Gradient{Hex(0xFFF4D0), color});
 }
 
-// --- the making of a character --------------------------------------------------------------------------------
+// --- character creation
 
-constexpr Color PROFESSION_CLOTHS[] = {Hex(0x6C7480), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0xA88A6C),
+constexpr Color PROFESSION_COLORS[] = {Hex(0x6C7480), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0xA88A6C),
                                        Hex(0x7A3C8A), Hex(0xA8402C), Hex(0x4A4458), Hex(0x2E7F86),
                                        Hex(0xB88A2E), Hex(0x587A9C)};
 
-// Who has learned it, before an evening in the profession's colour, below its sign.
+// A figure of the profession with its emblem, in front of a landscape in the profession's colour.
 static void PaintProfession(const Brush & b, u32 profession) {
-    const Color cloth = PROFESSION_CLOTHS[profession - 1];
-    LandscapePainter({Mix(cloth, Hex(0x0E1116), 0.45f), Mix(cloth, Hex(0xFFE8C0), 0.35f),
-                      Mix(cloth, Hex(0x10141A), 0.72f), 0.8f, 0, 40 + profession * 17})
+    const Color color = PROFESSION_COLORS[profession - 1];
+    LandscapePainter({Mix(color, Hex(0x0E1116), 0.45f), Mix(color, Hex(0xFFE8C0), 0.35f),
+                      Mix(color, Hex(0x10141A), 0.72f), 0.8f, 0, 40 + profession * 17})
         .Fill(b);
     b.FillGlow({80, 300}, 150, Hex(0xFFF0C8, 0.40f));
     b.FillRect({0, 420, 129, 93}, Gradient{Hex(0x0A0C10, 0), Hex(0x0A0C10, 0.85f)});
@@ -96,15 +98,15 @@ static void PaintProfession(const Brush & b, u32 profession) {
     cairo_translate(b.Cairo(), 80, 464), cairo_scale(b.Cairo(), 1, 0.16);
     b.FillGlow({0, 0}, 54, Hex(0x05070A, 0.95f));
     cairo_restore(b.Cairo());
-    Lay(b, FigurePaint(profession));
+    DrawImage(b, FigurePaint(profession));
     b.InnerShadow({0, 0, 128, 512}, 20, 0.6);
-    cairo_save(b.Cairo());  // behind the name
+    cairo_save(b.Cairo());  // darkens the background of the name
     cairo_translate(b.Cairo(), 26, 254), cairo_scale(b.Cairo(), 0.24, 1);
     b.FillGlow({0, 0}, 130, Hex(0x05070A, 0.9f));
     cairo_restore(b.Cairo());
     cairo_save(b.Cairo());
     cairo_translate(b.Cairo(), 18, 4), cairo_scale(b.Cairo(), 0.56, 0.56);
-    b.FillCircle({64, 80}, 46, Gradient{Mix(cloth, Hex(0x0E1116), 0.35f), Mix(cloth, Hex(0x0E1116), 0.75f)});
+    b.FillCircle({64, 80}, 46, Gradient{Mix(color, Hex(0x0E1116), 0.35f), Mix(color, Hex(0x0E1116), 0.75f)});
     b.StrokeCircle({64, 80}, 46, GOLD_RIM, 5);
     const auto line = [&](std::initializer_list<Point> points) {
         b.StrokeLine(points, OUTLINE, 12);
@@ -127,7 +129,7 @@ static void PaintProfession(const Brush & b, u32 profession) {
     cairo_restore(b.Cairo());
 }
 
-static void PaintNiche(const Brush & b, u32 sex) {
+static void PaintSexCard(const Brush & b, u32 sex) {
     b.FillRect({0, 0, 129, 257}, Gradient{sex ? Hex(0x4A3048) : Hex(0x2C3F55), Hex(0x0D1016)});
     b.FillGlow({64, 100}, 80, Hex(0xFFDDA8, 0.35f));
     b.FillRect({0, 222, 129, 35}, Gradient{Hex(0x3A3630), Hex(0x171512)});
@@ -144,44 +146,46 @@ static void PaintSwatchRim(const Brush & b, u32 cell) {
     b.StrokeRect({2, 2, 28, 28}, cell == 2 ? GOLD_RIM : BRONZE_RIM, 4, cell == 2 ? 3 : 2);
 }
 
-// Clouds that meet themselves at their edges, for the ground behind figures.
+// A tileable cloud texture for the background of figures.
 static void WriteClouds(u32 file, f32 seed) {
     constexpr u32 SIDE = 128;
-    constexpr f32 TURN = 6.2831853f;
+    constexpr f32 TWO_PI = 6.2831853f;
     ImageWrite(file,
                ImagePaint(SIDE, SIDE,
                           [=](f32 u, f32 v) {
-                              f32 sum = 0.36f, share = 0.05f;
-                              for (f32 n = 1; n < 9; n *= 2, share *= 0.7f)
-                                  sum += share *
-                                         std::sin(TURN * n * u + seed + 2 * std::sin(TURN * n * v + n)) *
-                                         std::cos(TURN * n * v + 3 * seed);
+                              f32 sum = 0.36f, amplitude = 0.05f;
+                              for (f32 n = 1; n < 9; n *= 2, amplitude *= 0.7f)
+                                  sum += amplitude *
+                                         std::sin(TWO_PI * n * u + seed + 2 * std::sin(TWO_PI * n * v + n)) *
+                                         std::cos(TWO_PI * n * v + 3 * seed);
                               return Color{sum, sum, sum, 1};
                           }),
                IMAGE_MIPMAPPED);
 }
 
-// Over a figure that can be turned: each texel is there or not.
+// Shown over a figure that can be rotated. Texels are either opaque or transparent.
 static void PaintTurnCursor(const Brush & b, u32) {
-    for (const f64 grow : {2.0, 0.0}) {
-        const Gradient ramp = grow > 0 ? Gradient{OUTLINE} : Gradient{GOLD};
-        b.FillRect({8 - grow, 14 - grow, 16 + 2 * grow, 4 + 2 * grow}, ramp);
-        b.FillPolygon({{1 - grow, 16}, {9 + grow / 2, 8 - grow}, {9 + grow / 2, 24 + grow}}, ramp);
-        b.FillPolygon({{31 + grow, 16}, {23 - grow / 2, 8 - grow}, {23 - grow / 2, 24 + grow}}, ramp);
+    for (const f64 border : {2.0, 0.0}) {
+        const Gradient gradient = border > 0 ? Gradient{OUTLINE} : Gradient{GOLD};
+        b.FillRect({8 - border, 14 - border, 16 + 2 * border, 4 + 2 * border}, gradient);
+        b.FillPolygon({{1 - border, 16}, {9 + border / 2, 8 - border}, {9 + border / 2, 24 + border}},
+                      gradient);
+        b.FillPolygon({{31 + border, 16}, {23 - border / 2, 8 - border}, {23 - border / 2, 24 + border}},
+                      gradient);
     }
 }
 
-// Its right button and the wheel shine.
+// A mouse with highlighted right button and wheel.
 static void PaintMouse(const Brush & b, u32) {
-    const Gradient body = {Hex(0xD8DEE6), Hex(0x76818F)}, lit = {Hex(0xFFE9A8), Hex(0xD79A35)};
+    const Gradient body = {Hex(0xD8DEE6), Hex(0x76818F)}, highlighted = {Hex(0xFFE9A8), Hex(0xD79A35)};
     b.FillRect({6, 14, 52, 100}, OUTLINE, 25);
     b.FillRect({9, 17, 46, 94}, body, 22);
-    b.FillRect({33, 17, 22, 42}, lit, 18);
-    b.FillRect({33, 35, 22, 24}, lit);
+    b.FillRect({33, 17, 22, 42}, highlighted, 18);
+    b.FillRect({33, 35, 22, 24}, highlighted);
     b.FillRect({9, 59, 46, 3}, OUTLINE);
     b.FillRect({31, 17, 2, 43}, OUTLINE);
     b.FillRect({25, 28, 14, 24}, OUTLINE, 6);
-    b.FillRect({28, 31, 8, 18}, lit, 3);
+    b.FillRect({28, 31, 8, 18}, highlighted, 3);
 }
 
 static void WriteCreation() {
@@ -189,11 +193,12 @@ static void WriteCreation() {
     WriteClouds(122669, 0.4f);
     WriteClouds(122670, 1.9f);
     for (u32 i = 1; i < CHAR_PROFESSIONS; ++i)
-        ImageWrite(PregameProfessionCard(i).file,
-                   SpritePaint(PregameProfessionCard(i), [=](const Brush & b, u32) { PaintProfession(b, i); }),
-                   IMAGE_COMPRESSED);  // small on most screens: it needs levels
+        ImageWrite(
+            PregameProfessionCard(i).file,
+            SpritePaint(PregameProfessionCard(i), [=](const Brush & b, u32) { PaintProfession(b, i); }),
+            IMAGE_COMPRESSED);  // usually displayed smaller, so it needs mipmaps
     for (u32 sex = 0; sex < 2; ++sex)
-        SpriteWrite(PREGAME_SEX_CARDS[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
+        SpriteWrite(PREGAME_SEX_CARDS[sex], [=](const Brush & b, u32) { PaintSexCard(b, sex); });
     SpriteWrite(PREGAME_ROTATE_HINT, PaintMouse);
     SpriteWrite(GM_SWATCH, PaintSwatch);
     SpriteWrite(GM_SWATCH_RIMS, PaintSwatchRim);
@@ -201,9 +206,9 @@ static void WriteCreation() {
 
 void ContentMake() {
     WriteCreation();
-    SpriteWrite(PREGAME_INFO_BACKGROUND, PaintInfo);
-    SpriteWrite(PREGAME_CARDS_BACKGROUND, PaintBand);
-    SpriteWrite(PREGAME_CARD_EMPTY, PaintEmpty);
+    SpriteWrite(PREGAME_INFO_BACKGROUND, PaintInfoPanel);
+    SpriteWrite(PREGAME_CARDS_BACKGROUND, PaintBottomGradient);
+    SpriteWrite(PREGAME_CARD_EMPTY, PaintEmptySlot);
     SpriteWrite(PREGAME_CARD_PVP, PaintArena);
     for (const u32 file : PREGAME_OFFER_FILES)
         SpriteWrite(PregameOfferArt(file), [&](const Brush & b, u32) { PaintOffer(b, file); });

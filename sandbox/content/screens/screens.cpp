@@ -1,34 +1,34 @@
-// The small signs of the connection, and the notice of who may play.
+// Icons for the connection quality, and the age rating.
 #include "qv/const/constpregame.h"
 #include "sandbox/builder/brush.h"
 
-static void Bars(const Brush & b, u32 lit, const Color & color) {
-    constexpr f64 LEFT = 2, BOTTOM = 14, WIDTH = 3, STEP = 4, HIGHER = 3.5;
+static void PaintSignalBars(const Brush & b, u32 activeBars, const Color & color) {
+    constexpr f64 LEFT = 2, BOTTOM = 14, WIDTH = 3, STEP = 4, HEIGHT_STEP = 3.5;
     for (u32 i = 0; i < 3; ++i) {
-        const f64 height = 4 + HIGHER * i;
+        const f64 height = 4 + HEIGHT_STEP * i;
         const Box bar = {LEFT + STEP * i, BOTTOM - height, WIDTH, height};
         b.FillRect(bar.Inset(-1), OUTLINE);
-        b.FillRect(bar, i < lit ? color : Hex(0x3A4048));
+        b.FillRect(bar, i < activeBars ? color : Hex(0x3A4048));
     }
 }
 
-static void Notice(const Brush & b) {
+static void PaintAgeRating(const Brush & b) {
     b.FillRect(b.Bounds(), Hex(0x0C0F14, 0.85f), 10);
     b.StrokeRect(b.Bounds().Inset(2), BRONZE_RIM, 9, 2);
-    cairo_t * to = b.Cairo();
-    cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
-    cairo_set_source_rgb(to, 0.95, 0.88, 0.68);
-    cairo_set_font_size(to, 56);
-    cairo_move_to(to, 28, 84);
-    cairo_show_text(to, "12+");
-    cairo_set_font_size(to, 13);
-    cairo_move_to(to, 156, 60);
-    cairo_show_text(to, "Suitable");
-    cairo_move_to(to, 156, 78);
-    cairo_show_text(to, "from 12 on");
+    cairo_t * cairo = b.Cairo();
+    cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+    cairo_set_source_rgb(cairo, 0.95, 0.88, 0.68);
+    cairo_set_font_size(cairo, 56);
+    cairo_move_to(cairo, 28, 84);
+    cairo_show_text(cairo, "12+");
+    cairo_set_font_size(cairo, 13);
+    cairo_move_to(cairo, 156, 60);
+    cairo_show_text(cairo, "Suitable");
+    cairo_move_to(cairo, 156, 78);
+    cairo_show_text(cairo, "from 12 on");
 }
 
-static void Reason(const Brush & b) {  // one is fought
+static void PaintAgeRatingReason(const Brush & b) {  // crossed swords: the game contains fights
     b.FillRect(b.Bounds(), Hex(0x0C0F14, 0.85f), 10);
     b.StrokeRect(b.Bounds().Inset(2), BRONZE_RIM, 9, 2);
     for (const f64 side : {1.0, -1.0}) {
@@ -36,22 +36,22 @@ static void Reason(const Brush & b) {  // one is fought
         b.StrokeLine({at(-30, 84), at(30, 24)}, Hex(0xF2E0AD), 7);
         b.StrokeLine({at(-32, 66), at(-14, 84)}, Hex(0xF2E0AD), 5);
     }
-    cairo_t * to = b.Cairo();
-    cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
-    cairo_set_source_rgb(to, 0.95, 0.88, 0.68);
-    cairo_set_font_size(to, 13);
-    cairo_move_to(to, 38, 110);
-    cairo_show_text(to, "Fights");
+    cairo_t * cairo = b.Cairo();
+    cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+    cairo_set_source_rgb(cairo, 0.95, 0.88, 0.68);
+    cairo_set_font_size(cairo, 13);
+    cairo_move_to(cairo, 38, 110);
+    cairo_show_text(cairo, "Fights");
 }
 
 void ContentMake() {
     constexpr Color COLORS[] = {GREEN, ORANGE, RED};
     SpriteWrite(SkinCells(277147, {64, 16}, {16, 16}, 3),
-             [&](const Brush & b, u32 cell) { Bars(b, 3 - cell, COLORS[cell]); });
+                [&](const Brush & b, u32 cell) { PaintSignalBars(b, 3 - cell, COLORS[cell]); });
     SpriteWrite(SkinWhole(8976, {16, 16}), [](const Brush & b, u32) {
         b.FillPolygon({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, ICON_GOLD);
         b.FillRect({3, 13, 10, 2}, ICON_GOLD);
     });
-    SpriteWrite(PREGAME_AGE_RATING, [](const Brush & b, u32) { Notice(b); });
-    SpriteWrite(PREGAME_AGE_RATING_REASON, [](const Brush & b, u32) { Reason(b); });
+    SpriteWrite(PREGAME_AGE_RATING, [](const Brush & b, u32) { PaintAgeRating(b); });
+    SpriteWrite(PREGAME_AGE_RATING_REASON, [](const Brush & b, u32) { PaintAgeRatingReason(b); });
 }

@@ -1,9 +1,9 @@
-// The rim of cards, and the cloth of tabards.
+// The border of cards, and the cloth of tabards.
 #include "sandbox/content/shared/icons.h"
 #include <cmath>
 
-// From outside to inside: a dark edge, a round of bronze with a knot in it, a dark seam.
-static void PaintRim(const Brush & b, u32) {
+// From outside to inside: a dark edge, a bronze band with a diamond, a dark seam.
+static void PaintCardBorder(const Brush & b, u32) {
     const f64 width = b.Bounds().w + 1;
     b.FillRect({0, 0, width, 32}, Gradient{Hex(0x6B5934), Hex(0x3A2F1A)});
     b.FillRect({0, 0, width, 4}, Gradient{Hex(0x14110B), Hex(0x4A3E25)});
@@ -15,25 +15,26 @@ static void PaintRim(const Brush & b, u32) {
     b.FillPolygon({{25, 12.5}, {32, 8.2}, {39, 12.5}, {32, 16.8}}, GOLD_RIM);
 }
 
-// Lies on its side, the upper edge to the right. Grey 128 leaves the colours as they are; below it hangs in two tails.
+// The tabard is rotated: its upper edge is on the right. Half grey leaves the emblem's colours unchanged. The lower edge
+// has two tails.
 static void PaintCloth(const Brush & b, u32) {
     constexpr f64 LENGTH = 256, WIDTH = 128, TAIL = 46;
     for (f64 y = 0; y < WIDTH; ++y) {
-        const f64 across = (y + 0.5) / WIDTH,
-                  fold = std::sin(across * 17) * 0.5 + std::sin(across * 41 + 1) * 0.2;
-        const f64 notch = TAIL * (1 - std::abs(across * 2 - 1));  // where the cloth ends
+        const f64 position = (y + 0.5) / WIDTH,
+                  fold = std::sin(position * 17) * 0.5 + std::sin(position * 41 + 1) * 0.2;
+        const f64 notch = TAIL * (1 - std::abs(position * 2 - 1));  // where the cloth ends
         for (f64 x = 0; x < LENGTH; x += 2) {
-            const f64 hangs = 1 - x / LENGTH;  // folds deepen downwards
-            const f64 grey = 0.5 + 0.13 * fold * (0.3 + hangs);
+            const f64 down = 1 - x / LENGTH;  // folds get deeper towards the bottom
+            const f64 brightness = 0.5 + 0.13 * fold * (0.3 + down);
             if (x + 1 > notch)
-                b.FillRect({x, y, 2, 1},
-                       Color{static_cast<f32>(grey), static_cast<f32>(grey), static_cast<f32>(grey)});
+                b.FillRect({x, y, 2, 1}, Color{static_cast<f32>(brightness), static_cast<f32>(brightness),
+                                               static_cast<f32>(brightness)});
         }
     }
-    b.FillRect({LENGTH - 8, 0, 8, WIDTH}, Hex(0x5A5A5A));  // the seam around its pole
+    b.FillRect({LENGTH - 8, 0, 8, WIDTH}, Hex(0x5A5A5A));  // the hem around the pole
 }
 
 void IconsWriteCards() {
-    SpriteWrite(SKIN_CARD_RIM, PaintRim);
+    SpriteWrite(SKIN_CARD_RIM, PaintCardBorder);
     SpriteWrite(SKIN_TABARD_CLOTH, PaintCloth);
 }

@@ -1,100 +1,101 @@
-// Pointers for what can be dragged, used or fought. Each texel is there or not.
+// Mouse cursors for dragging, using and attacking. Texels are either opaque or transparent.
 #include "sandbox/content/shared/icons.h"
 
-static void Draw(const Brush & b, std::initializer_list<Point> outer, std::initializer_list<Point> inner) {
+static void PaintOutlined(const Brush & b, std::initializer_list<Point> outer,
+                          std::initializer_list<Point> inner) {
     cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
     b.FillPolygon(outer, OUTLINE);
     b.FillPolygon(inner, ICON_GOLD);
 }
 
 // An open hand.
-static void PaintTake(const Brush & b, u32) {
-    Draw(b,
-         {{2, 12},
-          {5, 10},
-          {6, 4},
-          {9, 3},
-          {10, 8},
-          {11, 1},
-          {14, 1},
-          {15, 8},
-          {17, 3},
-          {20, 4},
-          {19, 10},
-          {22, 8},
-          {24, 10},
-          {21, 20},
-          {18, 28},
-          {8, 28},
-          {5, 20}},
-         {{4, 12.6},
-          {6.6, 12},
-          {7, 5.4},
-          {8.4, 5},
-          {10, 12},
-          {11.8, 3},
-          {13.4, 3},
-          {14.4, 11.6},
-          {17.4, 5},
-          {18.6, 5.4},
-          {17.6, 13},
-          {21.6, 10},
-          {22.4, 11},
-          {19.4, 20},
-          {17, 26.6},
-          {9, 26.6},
-          {6.4, 19}});
+static void PaintGrab(const Brush & b, u32) {
+    PaintOutlined(b,
+                  {{2, 12},
+                   {5, 10},
+                   {6, 4},
+                   {9, 3},
+                   {10, 8},
+                   {11, 1},
+                   {14, 1},
+                   {15, 8},
+                   {17, 3},
+                   {20, 4},
+                   {19, 10},
+                   {22, 8},
+                   {24, 10},
+                   {21, 20},
+                   {18, 28},
+                   {8, 28},
+                   {5, 20}},
+                  {{4, 12.6},
+                   {6.6, 12},
+                   {7, 5.4},
+                   {8.4, 5},
+                   {10, 12},
+                   {11.8, 3},
+                   {13.4, 3},
+                   {14.4, 11.6},
+                   {17.4, 5},
+                   {18.6, 5.4},
+                   {17.6, 13},
+                   {21.6, 10},
+                   {22.4, 11},
+                   {19.4, 20},
+                   {17, 26.6},
+                   {9, 26.6},
+                   {6.4, 19}});
 }
 
-// A closed one beside the arrow, which points.
+// A closed hand next to the arrow.
 static void PaintDrop(const Brush & b, u32) {
-    Draw(b, {{0, 0}, {11, 11}, {4.8, 11.4}, {0, 16}}, {{1.2, 3}, {8, 9.8}, {4, 10}, {1.2, 13}});
-    Draw(b, {{12, 15}, {15, 12}, {25, 12}, {28, 16}, {27, 24}, {24, 29}, {16, 29}, {12, 22}},
-         {{13.4, 16},
-          {16, 13.4},
-          {24.4, 13.4},
-          {26.6, 16.6},
-          {25.8, 23.4},
-          {23, 27.6},
-          {17, 27.6},
-          {13.4, 21.6}});
+    PaintOutlined(b, {{0, 0}, {11, 11}, {4.8, 11.4}, {0, 16}}, {{1.2, 3}, {8, 9.8}, {4, 10}, {1.2, 13}});
+    PaintOutlined(b, {{12, 15}, {15, 12}, {25, 12}, {28, 16}, {27, 24}, {24, 29}, {16, 29}, {12, 22}},
+                  {{13.4, 16},
+                   {16, 13.4},
+                   {24.4, 13.4},
+                   {26.6, 16.6},
+                   {25.8, 23.4},
+                   {23, 27.6},
+                   {17, 27.6},
+                   {13.4, 21.6}});
     for (const f64 x : {16.5, 20.0, 23.5}) b.StrokeLine({{x, 13.6}, {x, 18.4}}, OUTLINE, 1);
 }
 
-// A sword, whose tip points.
-static void PaintFight(const Brush & b, u32) {
-    Draw(b,
-         {{0, 0},
-          {5.5, 1.5},
-          {17, 13},
-          {21, 9},
-          {24, 12},
-          {20, 16},
-          {28, 24},
-          {28, 28},
-          {24, 28},
-          {16, 20},
-          {12, 24},
-          {9, 21},
-          {13, 17},
-          {1.5, 5.5}},
-         {{1.5, 1.5},
-          {5.4, 3.2},
-          {16.9, 14.6},
-          {21, 10.7},
-          {22.3, 12},
-          {18.2, 16},
-          {26.7, 24.5},
-          {26.7, 26.7},
-          {24.5, 26.7},
-          {16, 18.2},
-          {12, 22.3},
-          {10.7, 21},
-          {14.6, 16.9},
-          {3.2, 5.4}});
+// A sword that points to the target.
+static void PaintAttack(const Brush & b, u32) {
+    PaintOutlined(b,
+                  {{0, 0},
+                   {5.5, 1.5},
+                   {17, 13},
+                   {21, 9},
+                   {24, 12},
+                   {20, 16},
+                   {28, 24},
+                   {28, 28},
+                   {24, 28},
+                   {16, 20},
+                   {12, 24},
+                   {9, 21},
+                   {13, 17},
+                   {1.5, 5.5}},
+                  {{1.5, 1.5},
+                   {5.4, 3.2},
+                   {16.9, 14.6},
+                   {21, 10.7},
+                   {22.3, 12},
+                   {18.2, 16},
+                   {26.7, 24.5},
+                   {26.7, 26.7},
+                   {24.5, 26.7},
+                   {16, 18.2},
+                   {12, 22.3},
+                   {10.7, 21},
+                   {14.6, 16.9},
+                   {3.2, 5.4}});
 }
 
-// A barred ring beside the arrow.
+// A "forbidden" sign next to the arrow.
 static void PaintRefuse(const Brush & b, u32) {
     cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
     b.StrokeCircle({22, 23}, 8, OUTLINE, 5);
@@ -104,8 +105,8 @@ static void PaintRefuse(const Brush & b, u32) {
 }
 
 void IconsWriteCursors() {
-    SpriteWrite(SKIN_CURSOR_GRAB.art, PaintTake);
+    SpriteWrite(SKIN_CURSOR_GRAB.art, PaintGrab);
     SpriteWrite(SKIN_CURSOR_DROP, PaintDrop);
-    SpriteWrite(SKIN_CURSOR_ATTACK, PaintFight);
+    SpriteWrite(SKIN_CURSOR_ATTACK, PaintAttack);
     SpriteWrite(SKIN_CURSOR_REFUSED, PaintRefuse);
 }

@@ -1,4 +1,4 @@
-// icons.h - the parts of this topic.
+// icons.h - icons and images that several screens share.
 #pragma once
 #include "sandbox/builder/brush.h"
 

@@ -1,6 +1,6 @@
-// The picture of the whole world, as lists and blurbs show it beside those of places (maps/views.cpp).
+// A small image of the whole world, for lists that otherwise show images of single maps (maps/views.cpp).
+#include "sandbox/builder/image.h"
 #include "sandbox/builder/palette.h"
-#include "sandbox/builder/picture.h"
 #include "sandbox/content/shared/icons.h"
 
 namespace {
@@ -8,20 +8,20 @@ namespace {
 constexpr u32 SIDE = 256;
 
 // Islands on old paper.
-Color World(f32 u, f32 v) {
+Color WorldColor(f32 u, f32 v) {
     const Color paper = Mix(Hex(0xD8C596), Hex(0x9A7F4E), std::hypot(u - 0.5f, v - 0.5f) * 1.3f);
-    const f32 land = std::sin(u * 7 + 1) * std::cos(v * 6) + std::sin(u * 15 + v * 9) * 0.35f +
-                     std::sin(u * 37 - v * 23) * 0.12f;
-    const f32 shore = std::abs(land - 0.35f);
-    if (shore < 0.03f) return Hex(0x4A3820);
-    return land > 0.35f ? Mix(paper, Hex(0x7C7A48), 0.45f)
-                        : Mix(paper, Hex(0x6E8F94), shore < 0.12f ? 0.45f : 0.25f);
+    const f32 height = std::sin(u * 7 + 1) * std::cos(v * 6) + std::sin(u * 15 + v * 9) * 0.35f +
+                       std::sin(u * 37 - v * 23) * 0.12f;
+    const f32 distanceToShore = std::abs(height - 0.35f);
+    if (distanceToShore < 0.03f) return Hex(0x4A3820);
+    return height > 0.35f ? Mix(paper, Hex(0x7C7A48), 0.45f)
+                          : Mix(paper, Hex(0x6E8F94), distanceToShore < 0.12f ? 0.45f : 0.25f);
 }
 
 }  // namespace
 
 void IconsWriteMaps() {
     constexpr u32 WHOLE_WORLD = 164483;
-    ContentUseSet(CONTENT_BASE);  // who shows it asks for it
-    ImageWrite(WHOLE_WORLD, ImagePaint(SIDE, SIDE, World));
+    ContentUseSet(CONTENT_BASE);  // downloaded when first shown
+    ImageWrite(WHOLE_WORLD, ImagePaint(SIDE, SIDE, WorldColor));
 }

@@ -1,45 +1,45 @@
-// What lies over the icons of skills.
+// Frames and overlays of skill icons.
 #include "sandbox/content/shared/icons.h"
 
-// Four texels of metal around a clear middle.
+// A metal frame of four texels.
 static void PaintFrame(const Brush & b, const Gradient & rim) {
-    const Box all = b.Bounds();
-    b.StrokeRect(all, OUTLINE, 4, 1);
-    b.StrokeRect(all.Inset(1), rim, 3.5, 2);
-    b.StrokeRect(all.Inset(3), OUTLINE, 2, 1);
-    b.InnerShadow(all.Inset(4), 4, 0.45);
+    const Box bounds = b.Bounds();
+    b.StrokeRect(bounds, OUTLINE, 4, 1);
+    b.StrokeRect(bounds.Inset(1), rim, 3.5, 2);
+    b.StrokeRect(bounds.Inset(3), OUTLINE, 2, 1);
+    b.InnerShadow(bounds.Inset(4), 4, 0.45);
 }
 
-// Gold, with a stone in each corner.
+// A golden frame with a gem in each corner.
 static void PaintElite(const Brush & b) {
-    constexpr f64 AT = 4.5;
-    const Box all = b.Bounds();
-    b.StrokeRect(all.Inset(1), GOLD_RIM, 3.5, 2);
-    b.InnerGlow(all.Inset(3), Fade(GOLD, 0.7f), 4, 2);
-    for (const f64 x : {AT, all.w - AT}) {
-        for (const f64 y : {AT, all.h - AT}) {
-            const auto stone = [&](f64 size, const Gradient & ramp) {
-                b.FillPolygon({{x - size, y}, {x, y - size}, {x + size, y}, {x, y + size}}, ramp);
+    constexpr f64 GEM_OFFSET = 4.5;
+    const Box bounds = b.Bounds();
+    b.StrokeRect(bounds.Inset(1), GOLD_RIM, 3.5, 2);
+    b.InnerGlow(bounds.Inset(3), Fade(GOLD, 0.7f), 4, 2);
+    for (const f64 x : {GEM_OFFSET, bounds.w - GEM_OFFSET}) {
+        for (const f64 y : {GEM_OFFSET, bounds.h - GEM_OFFSET}) {
+            const auto paintGem = [&](f64 size, const Gradient & gradient) {
+                b.FillPolygon({{x - size, y}, {x, y - size}, {x + size, y}, {x, y + size}}, gradient);
             };
-            stone(5, OUTLINE);
-            stone(4, GOLD_RIM);
-            stone(2, Gradient{Hex(0xFFF8E0), Hex(0xE08A50)});
+            paintGem(5, OUTLINE);
+            paintGem(4, GOLD_RIM);
+            paintGem(2, Gradient{Hex(0xFFF8E0), Hex(0xE08A50)});
         }
     }
 }
 
 static void PaintLock(const Brush & b, u32) {
-    const Box all = {0, 0, 56, 56};
-    b.FillRect(all, Gradient{Hex(0x20262F), Hex(0x0E1116)}, 4);
-    cairo_t * to = b.Cairo();
+    const Box bounds = {0, 0, 56, 56};
+    b.FillRect(bounds, Gradient{Hex(0x20262F), Hex(0x0E1116)}, 4);
+    cairo_t * cairo = b.Cairo();
     for (const auto & [colour, width] : {std::pair{OUTLINE, 7.5}, std::pair{BRONZE, 4.0}}) {
-        cairo_new_path(to);
-        cairo_move_to(to, 20, 28);
-        cairo_arc(to, 28, 21, 8, 3.14159, 6.28318);
-        cairo_line_to(to, 36, 28);
-        cairo_set_source_rgba(to, colour.r, colour.g, colour.b, 1);
-        cairo_set_line_width(to, width);
-        cairo_stroke(to);
+        cairo_new_path(cairo);
+        cairo_move_to(cairo, 20, 28);
+        cairo_arc(cairo, 28, 21, 8, 3.14159, 6.28318);
+        cairo_line_to(cairo, 36, 28);
+        cairo_set_source_rgba(cairo, colour.r, colour.g, colour.b, 1);
+        cairo_set_line_width(cairo, width);
+        cairo_stroke(cairo);
     }
     b.Slab({15, 26, 26, 19}, {.face = RAISED_FACE, .rim = BRONZE_RIM});
     b.FillCircle({28, 33.5}, 2.6, OUTLINE);
@@ -55,7 +55,7 @@ void IconsWriteSkillFrames() {
             PaintFrame(b, DISABLED_RIM);
             break;
         case SKIN_SKILL_FRAME_ELITE: PaintElite(b); break;
-        case SKIN_SKILL_OVERLAY_A:  // a corner turned down
+        case SKIN_SKILL_OVERLAY_A:  // a folded corner
             b.FillPolygon({{35, 55}, {55, 35}, {55, 55}}, OUTLINE);
             b.FillPolygon({{38, 54}, {54, 38}, {54, 54}}, Gradient{Hex(0x8FC2E8), Hex(0x2E5F94)});
             break;

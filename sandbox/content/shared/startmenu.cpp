@@ -1,90 +1,92 @@
-// The signs of the start menu: 20 texels of thin gold each, in four states.
+// The icons of the start menu: thin golden lines, in four states.
 #include "sandbox/content/shared/icons.h"
 #include <cmath>
 
 namespace {
 
-// Draws each sign twice: a dark seam around it first, then the sign itself.
+// Draws icons with an optional outline.
 class Pen {
 public:
-    Pen(const Brush & b, const Color & ink, f64 seam, f64 down)
-        : m_b(b), m_ink(ink), m_seam(seam), m_down(down) {}
+    Pen(const Brush & b, const Color & color, f64 outlineWidth, f64 offsetY)
+        : m_brush(b), m_color(color), m_outlineWidth(outlineWidth), m_offsetY(offsetY) {}
 
-    void Line(std::initializer_list<Point> points, f64 width = 1.6, bool isClosed = false) const {
-        cairo_t * to = Path(points, isClosed);
-        cairo_set_line_width(to, width + 2 * m_seam);
-        cairo_set_line_join(to, CAIRO_LINE_JOIN_ROUND);
-        cairo_set_line_cap(to, CAIRO_LINE_CAP_ROUND);
-        Ink(to);
-        cairo_stroke(to);
-    }
-    void Area(std::initializer_list<Point> points) const {
-        cairo_t * to = Path(points, true);
-        Ink(to);
-        cairo_fill_preserve(to);
-        cairo_set_line_width(to, 2 * m_seam + 0.01);
-        cairo_stroke(to);
-    }
-    void Arc(const Point & middle, f64 radius, f64 from, f64 to, f64 width = 1.6) const {
-        cairo_t * cairo = m_b.Cairo();
-        cairo_new_path(cairo);
-        cairo_arc(cairo, middle.x, middle.y + m_down, radius, from, to);
-        cairo_set_line_width(cairo, width + 2 * m_seam);
+    void StrokeLine(std::initializer_list<Point> points, f64 width = 1.6, bool isClosed = false) const {
+        cairo_t * cairo = Path(points, isClosed);
+        cairo_set_line_width(cairo, width + 2 * m_outlineWidth);
+        cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
         cairo_set_line_cap(cairo, CAIRO_LINE_CAP_ROUND);
-        Ink(cairo);
+        SetColor(cairo);
         cairo_stroke(cairo);
     }
-    void Ring(const Point & middle, f64 radius, f64 width = 1.6) const {
-        Arc(middle, radius, 0, 6.2832, width);
+    void FillPolygon(std::initializer_list<Point> points) const {
+        cairo_t * cairo = Path(points, true);
+        SetColor(cairo);
+        cairo_fill_preserve(cairo);
+        cairo_set_line_width(cairo, 2 * m_outlineWidth + 0.01);
+        cairo_stroke(cairo);
     }
-    void Disc(const Point & middle, f64 radius) const {
-        m_b.FillCircle({middle.x, middle.y + m_down}, radius + m_seam, m_ink);
+    void StrokeArc(const Point & middle, f64 radius, f64 fromAngle, f64 toAngle, f64 width = 1.6) const {
+        cairo_t * cairo = m_brush.Cairo();
+        cairo_new_path(cairo);
+        cairo_arc(cairo, middle.x, middle.y + m_offsetY, radius, fromAngle, toAngle);
+        cairo_set_line_width(cairo, width + 2 * m_outlineWidth);
+        cairo_set_line_cap(cairo, CAIRO_LINE_CAP_ROUND);
+        SetColor(cairo);
+        cairo_stroke(cairo);
+    }
+    void StrokeCircle(const Point & middle, f64 radius, f64 width = 1.6) const {
+        StrokeArc(middle, radius, 0, 6.2832, width);
+    }
+    void FillCircle(const Point & middle, f64 radius) const {
+        m_brush.FillCircle({middle.x, middle.y + m_offsetY}, radius + m_outlineWidth, m_color);
     }
 
 private:
     cairo_t * Path(std::initializer_list<Point> points, bool isClosed) const {
-        cairo_t * to = m_b.Cairo();
-        cairo_new_path(to);
-        for (const Point & point : points) cairo_line_to(to, point.x, point.y + m_down);
-        if (isClosed) cairo_close_path(to);
-        return to;
+        cairo_t * cairo = m_brush.Cairo();
+        cairo_new_path(cairo);
+        for (const Point & point : points) cairo_line_to(cairo, point.x, point.y + m_offsetY);
+        if (isClosed) cairo_close_path(cairo);
+        return cairo;
     }
-    void Ink(cairo_t * to) const { cairo_set_source_rgba(to, m_ink.r, m_ink.g, m_ink.b, m_ink.a); }
+    void SetColor(cairo_t * cairo) const {
+        cairo_set_source_rgba(cairo, m_color.r, m_color.g, m_color.b, m_color.a);
+    }
 
-    const Brush & m_b;
-    Color m_ink;
-    f64 m_seam;
-    f64 m_down;
+    const Brush & m_brush;
+    Color m_color;
+    f64 m_outlineWidth;
+    f64 m_offsetY;
 };
 
 void PaintPerson(const Pen & p, f64 x, f64 y, f64 size) {
-    p.Disc({x, y - 3.2 * size}, 2.2 * size);
-    p.Area({{x - 3.6 * size, y + 4 * size},
-            {x - 2.8 * size, y},
-            {x, y - 0.6 * size},
-            {x + 2.8 * size, y},
-            {x + 3.6 * size, y + 4 * size}});
+    p.FillCircle({x, y - 3.2 * size}, 2.2 * size);
+    p.FillPolygon({{x - 3.6 * size, y + 4 * size},
+                   {x - 2.8 * size, y},
+                   {x, y - 0.6 * size},
+                   {x + 2.8 * size, y},
+                   {x + 3.6 * size, y + 4 * size}});
 }
 
 void PaintBag(const Pen & p, f64 x, f64 y, f64 size) {
-    p.Arc({x, y - 3 * size}, 2.4 * size, 3.14, 6.28);
-    p.Area({{x - 5 * size, y - 2.4 * size},
-            {x + 5 * size, y - 2.4 * size},
-            {x + 5.6 * size, y + 5 * size},
-            {x - 5.6 * size, y + 5 * size}});
+    p.StrokeArc({x, y - 3 * size}, 2.4 * size, 3.14, 6.28);
+    p.FillPolygon({{x - 5 * size, y - 2.4 * size},
+                   {x + 5 * size, y - 2.4 * size},
+                   {x + 5.6 * size, y + 5 * size},
+                   {x - 5.6 * size, y + 5 * size}});
 }
 
 void PaintEye(const Pen & p) {
-    p.Arc({11.5, 17}, 9.4, 3.14 * 1.2, 3.14 * 1.8);
-    p.Arc({11.5, 6}, 9.4, 3.14 * 0.2, 3.14 * 0.8);
-    p.Disc({11.5, 11.5}, 2.4);
+    p.StrokeArc({11.5, 17}, 9.4, 3.14 * 1.2, 3.14 * 1.8);
+    p.StrokeArc({11.5, 6}, 9.4, 3.14 * 0.2, 3.14 * 0.8);
+    p.FillCircle({11.5, 11.5}, 2.4);
 }
 
-void PaintSign(const Pen & p, u32 sign) {
-    switch (sign) {
+void PaintIcon(const Pen & p, u32 icon) {
+    switch (icon) {
     case 0:  // attributes: bars of different length
         for (const auto & [y, length] : {std::pair{6.0, 13.0}, {11.0, 8.0}, {16.0, 11.0}})
-            p.Line({{5, y}, {5 + length, y}}, 2.4);
+            p.StrokeLine({{5, y}, {5 + length, y}}, 2.4);
         break;
     case 1: PaintBag(p, 11.5, 11.5, 1.1); break;
     case 2:  // all bags
@@ -92,63 +94,64 @@ void PaintSign(const Pen & p, u32 sign) {
         PaintBag(p, 14.5, 14, 0.85);
         break;
     case 3:  // skills: a spark
-        p.Area({{11.5, 4},
-                {13.4, 9.6},
-                {19, 11.5},
-                {13.4, 13.4},
-                {11.5, 19},
-                {9.6, 13.4},
-                {4, 11.5},
-                {9.6, 9.6}});
+        p.FillPolygon({{11.5, 4},
+                       {13.4, 9.6},
+                       {19, 11.5},
+                       {13.4, 13.4},
+                       {11.5, 19},
+                       {9.6, 13.4},
+                       {4, 11.5},
+                       {9.6, 9.6}});
         break;
     case 5:  // quests: a scroll
-        p.Line({{6, 4}, {17, 4}, {17, 19}, {6, 19}}, 1.6, true);
-        for (const f64 y : {8.0, 11.5, 15.0}) p.Line({{9, y}, {14, y}}, 1.3);
+        p.StrokeLine({{6, 4}, {17, 4}, {17, 19}, {6, 19}}, 1.6, true);
+        for (const f64 y : {8.0, 11.5, 15.0}) p.StrokeLine({{9, y}, {14, y}}, 1.3);
         break;
     case 6:  // the world
-        p.Ring({11.5, 11.5}, 8);
-        p.Line({{3.5, 11.5}, {19.5, 11.5}}, 1.2);
-        p.Arc({4, 11.5}, 10.5, -0.85, 0.85, 1.2);
-        p.Arc({19, 11.5}, 10.5, 3.1416 - 0.85, 3.1416 + 0.85, 1.2);
+        p.StrokeCircle({11.5, 11.5}, 8);
+        p.StrokeLine({{3.5, 11.5}, {19.5, 11.5}}, 1.2);
+        p.StrokeArc({4, 11.5}, 10.5, -0.85, 0.85, 1.2);
+        p.StrokeArc({19, 11.5}, 10.5, 3.1416 - 0.85, 3.1416 + 0.85, 1.2);
         break;
     case 7:  // the guild: a banner
-        p.Line({{6, 3}, {6, 20}}, 1.8);
-        p.Area({{8, 4}, {18, 4}, {15.5, 8.5}, {18, 13}, {8, 13}});
+        p.StrokeLine({{6, 3}, {6, 20}}, 1.8);
+        p.FillPolygon({{8, 4}, {18, 4}, {15.5, 8.5}, {18, 13}, {8, 13}});
         break;
     case 8:  // friends
         PaintPerson(p, 8, 11, 0.95);
         PaintPerson(p, 15, 13, 0.95);
         break;
     case 9:  // another character: a door
-        p.Line({{13, 4}, {5, 4}, {5, 19}, {13, 19}}, 1.8);
-        p.Line({{9.5, 11.5}, {19, 11.5}}, 1.8);
-        p.Line({{15.5, 8}, {19, 11.5}, {15.5, 15}}, 1.8);
+        p.StrokeLine({{13, 4}, {5, 4}, {5, 19}, {13, 19}}, 1.8);
+        p.StrokeLine({{9.5, 11.5}, {19, 11.5}}, 1.8);
+        p.StrokeLine({{15.5, 8}, {19, 11.5}, {15.5, 15}}, 1.8);
         break;
     case 10:  // scores: a cup
-        p.Area({{6.5, 4},
-                {16.5, 4},
-                {15.5, 10},
-                {12.6, 12.5},
-                {12.6, 16},
-                {15.5, 18.5},
-                {7.5, 18.5},
-                {10.4, 16},
-                {10.4, 12.5},
-                {7.5, 10}});
-        p.Arc({6.3, 6.8}, 2.3, 1.57, 4.71, 1.4);
-        p.Arc({16.7, 6.8}, 2.3, -1.57, 1.57, 1.4);
+        p.FillPolygon({{6.5, 4},
+                       {16.5, 4},
+                       {15.5, 10},
+                       {12.6, 12.5},
+                       {12.6, 16},
+                       {15.5, 18.5},
+                       {7.5, 18.5},
+                       {10.4, 16},
+                       {10.4, 12.5},
+                       {7.5, 10}});
+        p.StrokeArc({6.3, 6.8}, 2.3, 1.57, 4.71, 1.4);
+        p.StrokeArc({16.7, 6.8}, 2.3, -1.57, 1.57, 1.4);
         break;
     case 11:  // options: a wheel with teeth
-        p.Ring({11.5, 11.5}, 4.8, 2.6);
+        p.StrokeCircle({11.5, 11.5}, 4.8, 2.6);
         for (u32 i = 0; i < 8; ++i) {
             const f64 angle = i * 0.7854, x = std::cos(angle), y = std::sin(angle);
-            p.Line({{11.5 + 6 * x, 11.5 + 6 * y}, {11.5 + 8.2 * x, 11.5 + 8.2 * y}}, 2.2);
+            p.StrokeLine({{11.5 + 6 * x, 11.5 + 6 * y}, {11.5 + 8.2 * x, 11.5 + 8.2 * y}}, 2.2);
         }
         break;
     case 12:  // the map: folded
-        p.Line({{3.5, 6}, {9, 4}, {14, 6}, {19.5, 4}, {19.5, 17}, {14, 19}, {9, 17}, {3.5, 19}}, 1.6, true);
-        p.Line({{9, 4}, {9, 17}}, 1.2);
-        p.Line({{14, 6}, {14, 19}}, 1.2);
+        p.StrokeLine({{3.5, 6}, {9, 4}, {14, 6}, {19.5, 4}, {19.5, 17}, {14, 19}, {9, 17}, {3.5, 19}}, 1.6,
+                     true);
+        p.StrokeLine({{9, 4}, {9, 17}}, 1.2);
+        p.StrokeLine({{14, 6}, {14, 19}}, 1.2);
         break;
     case 13:  // a party
         PaintPerson(p, 5.8, 12.5, 0.75);
@@ -158,12 +161,12 @@ void PaintSign(const Pen & p, u32 sign) {
     case 14: PaintEye(p); break;
     case 15:  // no longer observing
         PaintEye(p);
-        p.Line({{4, 19}, {19, 4}}, 2);
+        p.StrokeLine({{4, 19}, {19, 4}}, 2);
         break;
     case 17:  // help
-        p.Arc({11.5, 8}, 4.2, 3.14, 7.6, 2.2);
-        p.Line({{12.6, 12}, {11.5, 14.6}}, 2.2);
-        p.Disc({11.5, 18.6}, 1.4);
+        p.StrokeArc({11.5, 8}, 4.2, 3.14, 7.6, 2.2);
+        p.StrokeLine({{12.6, 12}, {11.5, 14.6}}, 2.2);
+        p.FillCircle({11.5, 18.6}, 1.4);
         break;
     }
 }
@@ -172,15 +175,15 @@ void PaintSign(const Pen & p, u32 sign) {
 
 void IconsWriteStartMenu() {
     enum State : u32 {
-        HOT = 1,
+        HOVERED = 1,
         PRESSED = 2,
     };
     SpriteWrite(SKIN_START_MENU, [](const Brush & b, u32 cell) {
         const u32 state = cell % 4;
-        const f64 down = state & PRESSED ? 0.8 : 0;
-        const Color ink = state & HOT ? Hex(0xFFF1CC) : state & PRESSED ? BRONZE : GOLD;
-        if (state & HOT) b.FillGlow({11.5, 11.5}, 12, Fade(GOLD, 0.35f));
-        PaintSign(Pen(b, Fade(OUTLINE, 0.9f), 1.1, down), cell / 4);
-        PaintSign(Pen(b, ink, 0, down), cell / 4);
+        const f64 offsetY = state & PRESSED ? 0.8 : 0;
+        const Color color = state & HOVERED ? Hex(0xFFF1CC) : state & PRESSED ? BRONZE : GOLD;
+        if (state & HOVERED) b.FillGlow({11.5, 11.5}, 12, Fade(GOLD, 0.35f));
+        PaintIcon(Pen(b, Fade(OUTLINE, 0.9f), 1.1, offsetY), cell / 4);
+        PaintIcon(Pen(b, color, 0, offsetY), cell / 4);
     });
 }

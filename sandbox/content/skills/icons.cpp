@@ -9,424 +9,432 @@
 
 namespace {
 
-using Sign = void (*)(const Brush & b, const Gradient & ink);
+using SymbolPainter = void (*)(const Brush & b, const Gradient & fill);
 
 constexpr f64 PI = 3.14159265;
 
-// A closed curve through these points, with a corner where one is given twice.
-void Curve(const Brush & b, const std::vector<Point> & points, const Gradient & ramp) {
+// Fills a smooth closed curve through these points. A repeated point is a corner.
+void FillCurve(const Brush & b, const std::vector<Point> & points, const Gradient & gradient) {
     const auto point = [&](usize i) { return points[i % points.size()]; };
-    cairo_t * const to = b.Cairo();
-    cairo_new_path(to);
-    cairo_move_to(to, points[0].x, points[0].y);
+    cairo_t * const cairo = b.Cairo();
+    cairo_new_path(cairo);
+    cairo_move_to(cairo, points[0].x, points[0].y);
     for (usize i = 0; i < points.size(); ++i) {
-        const Point before = point(i + points.size() - 1), from = point(i), end = point(i + 1),
-                   after = point(i + 2);
-        cairo_curve_to(to, from.x + (end.x - before.x) / 6, from.y + (end.y - before.y) / 6,
-                       end.x - (after.x - from.x) / 6, end.y - (after.y - from.y) / 6, end.x, end.y);
+        const Point previous = point(i + points.size() - 1), from = point(i), end = point(i + 1),
+                    next = point(i + 2);
+        cairo_curve_to(cairo, from.x + (end.x - previous.x) / 6, from.y + (end.y - previous.y) / 6,
+                       end.x - (next.x - from.x) / 6, end.y - (next.y - from.y) / 6, end.x, end.y);
     }
     f64 left, top, right, bottom;
-    cairo_path_extents(to, &left, &top, &right, &bottom);
-    cairo_pattern_t * const colors = cairo_pattern_create_linear(0, top, 0, bottom);
-    cairo_pattern_add_color_stop_rgba(colors, 0, ramp.top.r, ramp.top.g, ramp.top.b, ramp.top.a);
-    cairo_pattern_add_color_stop_rgba(colors, 1, ramp.bottom.r, ramp.bottom.g, ramp.bottom.b, ramp.bottom.a);
-    cairo_set_source(to, colors);
-    cairo_pattern_destroy(colors);
-    cairo_fill(to);
+    cairo_path_extents(cairo, &left, &top, &right, &bottom);
+    cairo_pattern_t * const gradientPattern = cairo_pattern_create_linear(0, top, 0, bottom);
+    cairo_pattern_add_color_stop_rgba(gradientPattern, 0, gradient.top.r, gradient.top.g, gradient.top.b,
+                                      gradient.top.a);
+    cairo_pattern_add_color_stop_rgba(gradientPattern, 1, gradient.bottom.r, gradient.bottom.g,
+                                      gradient.bottom.b, gradient.bottom.a);
+    cairo_set_source(cairo, gradientPattern);
+    cairo_pattern_destroy(gradientPattern);
+    cairo_fill(cairo);
 }
 
-// --- signs, in 64 texels a side
+// --- symbols, in 64 x 64 texels
 
-void Blade(const Brush & b, const Gradient & ink) {
-    b.FillPolygon({{47, 9}, {52, 14}, {27, 43}, {21, 37}}, ink);
+void Blade(const Brush & b, const Gradient & fill) {
+    b.FillPolygon({{47, 9}, {52, 14}, {27, 43}, {21, 37}}, fill);
     b.StrokeLine({{48, 13}, {25, 39}}, Fade(BLACK, 0.4f), 1.4);
     b.StrokeLine({{15, 34}, {30, 49}}, BRONZE, 5);
     b.StrokeLine({{21, 43}, {13, 51}}, Hex(0x5A3A22), 5);
     b.FillCircle({12, 52}, 3.4, GOLD_RIM);
 }
-void Axe(const Brush & b, const Gradient & ink) {
+void Axe(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{16, 53}, {43, 14}}, Hex(0x6B4527), 5);
-    b.FillPolygon({{33, 12}, {47, 8}, {56, 20}, {54, 33}, {43, 26}, {36, 25}}, ink);
+    b.FillPolygon({{33, 12}, {47, 8}, {56, 20}, {54, 33}, {43, 26}, {36, 25}}, fill);
     b.StrokeLine({{48, 9}, {55, 20}, {54, 32}}, WHITE, 1.6);
 }
-void Hammer(const Brush & b, const Gradient & ink) {
+void Hammer(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{17, 54}, {38, 24}}, Hex(0x6B4527), 5.5);
-    b.FillPolygon({{24, 15}, {34, 7}, {55, 24}, {47, 34}}, ink);
+    b.FillPolygon({{24, 15}, {34, 7}, {55, 24}, {47, 34}}, fill);
     b.StrokeLine({{26, 16}, {47, 33}}, Fade(BLACK, 0.45f), 2);
 }
-void Shield(const Brush & b, const Gradient & ink) {
+void Shield(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{32, 8}, {52, 15}, {49, 38}, {32, 56}, {15, 38}, {12, 15}}, BRONZE_RIM);
-    b.FillPolygon({{32, 13}, {47, 18}, {45, 36}, {32, 50}, {19, 36}, {17, 18}}, ink);
+    b.FillPolygon({{32, 13}, {47, 18}, {45, 36}, {32, 50}, {19, 36}, {17, 18}}, fill);
     b.FillCircle({32, 29}, 6, GOLD_RIM);
 }
-void Feet(const Brush & b, const Gradient & ink) {
+void Feet(const Brush & b, const Gradient & fill) {
     for (const f64 x : {0.0, 22.0}) {
-        b.FillPolygon({{11 + x, 12}, {22 + x, 12}, {22 + x, 36}, {31 + x, 43}, {31 + x, 50}, {11 + x, 50}}, ink);
+        b.FillPolygon({{11 + x, 12}, {22 + x, 12}, {22 + x, 36}, {31 + x, 43}, {31 + x, 50}, {11 + x, 50}},
+                      fill);
         b.StrokeLine({{10 + x, 50}, {32 + x, 50}}, Hex(0x3A2414), 3);
         b.StrokeLine({{11 + x, 20}, {22 + x, 20}}, Fade(BLACK, 0.4f), 2);
     }
 }
-void Horn(const Brush & b, const Gradient & ink) {
-    Curve(b,
-          {{8, 15},
-           {8, 15},
-           {14, 11},
-           {14, 11},
-           {19, 25},
-           {30, 33},
-           {45, 32},
-           {56, 23},
-           {56, 23},
-           {59, 48},
-           {59, 48},
-           {41, 52},
-           {24, 47},
-           {13, 33}},
-          ink);
+void Horn(const Brush & b, const Gradient & fill) {
+    FillCurve(b,
+              {{8, 15},
+               {8, 15},
+               {14, 11},
+               {14, 11},
+               {19, 25},
+               {30, 33},
+               {45, 32},
+               {56, 23},
+               {56, 23},
+               {59, 48},
+               {59, 48},
+               {41, 52},
+               {24, 47},
+               {13, 33}},
+              fill);
     b.StrokeLine({{8, 17}, {15, 12}}, GOLD, 4.5);
     b.StrokeLine({{22, 45}, {29, 33}}, GOLD, 3.4);
     b.StrokeLine({{55, 24}, {58, 47}}, GOLD, 4.5);
 }
-void Flag(const Brush & b, const Gradient & ink) {
+void Flag(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{17, 8}, {17, 57}}, Hex(0x6B4527), 4);
-    b.FillPolygon({{19, 11}, {52, 14}, {43, 24}, {52, 36}, {19, 38}}, ink);
+    b.FillPolygon({{19, 11}, {52, 14}, {43, 24}, {52, 36}, {19, 38}}, fill);
     b.FillCircle({17, 8}, 3.5, GOLD_RIM);
 }
-void Flame(const Brush & b, const Gradient & ink) {
-    Curve(b,
-          {{34, 5},
-           {34, 5},
-           {36, 17},
-           {45, 27},
-           {49, 19},
-           {49, 19},
-           {52, 38},
-           {44, 54},
-           {32, 58},
-           {20, 54},
-           {12, 41},
-           {17, 24},
-           {17, 24},
-           {22, 31},
-           {27, 18}},
-          ink);
+void Flame(const Brush & b, const Gradient & fill) {
+    FillCurve(b,
+              {{34, 5},
+               {34, 5},
+               {36, 17},
+               {45, 27},
+               {49, 19},
+               {49, 19},
+               {52, 38},
+               {44, 54},
+               {32, 58},
+               {20, 54},
+               {12, 41},
+               {17, 24},
+               {17, 24},
+               {22, 31},
+               {27, 18}},
+              fill);
     b.FillGlow({32, 46}, 17, Hex(0xFFF7C0));
 }
-void Drop(const Brush & b, const Gradient & ink) {
-    Curve(b, {{32, 6}, {32, 6}, {43, 26}, {48, 40}, {43, 52}, {32, 56}, {21, 52}, {16, 40}, {21, 26}}, ink);
+void Drop(const Brush & b, const Gradient & fill) {
+    FillCurve(b, {{32, 6}, {32, 6}, {43, 26}, {48, 40}, {43, 52}, {32, 56}, {21, 52}, {16, 40}, {21, 26}},
+              fill);
 }
-void Lamp(const Brush & b, const Gradient & ink) {
-    b.FillGlow({32, 34}, 26, Fade(ink.top, 0.8f));
+void Lamp(const Brush & b, const Gradient & fill) {
+    b.FillGlow({32, 34}, 26, Fade(fill.top, 0.8f));
     b.StrokeCircle({32, 13}, 6, BRONZE_RIM, 3);
     b.FillPolygon({{22, 19}, {42, 19}, {46, 49}, {18, 49}}, Gradient{Hex(0x4A3A20), Hex(0x2A2010)});
-    b.FillPolygon({{25, 23}, {39, 23}, {41, 45}, {23, 45}}, ink);
+    b.FillPolygon({{25, 23}, {39, 23}, {41, 45}, {23, 45}}, fill);
     b.FillRect({16, 49, 32, 5}, BRONZE_RIM, 2);
 }
-void Sun(const Brush & b, const Gradient & ink) {
+void Sun(const Brush & b, const Gradient & fill) {
     for (u32 i = 0; i < 12; ++i) {
-        const f64 a = PI / 6 * i, reach = i % 2 ? 24 : 28;
+        const f64 a = PI / 6 * i, radius = i % 2 ? 24 : 28;
         b.StrokeLine({{32 + 15 * std::cos(a), 32 + 15 * std::sin(a)},
-                  {32 + reach * std::cos(a), 32 + reach * std::sin(a)}},
-                 ink.top, 3.4);
+                      {32 + radius * std::cos(a), 32 + radius * std::sin(a)}},
+                     fill.top, 3.4);
     }
-    b.FillCircle({32, 32}, 13, ink);
+    b.FillCircle({32, 32}, 13, fill);
 }
-void Hand(const Brush & b, const Gradient & ink) {
+void Hand(const Brush & b, const Gradient & fill) {
     for (u32 i = 0; i < 4; ++i) {
         const f64 x = 19 + 7.5 * i, top = i == 0 || i == 3 ? 17 : 11;
-        b.FillRect({x - 3, top, 6, 26}, ink, 3);
+        b.FillRect({x - 3, top, 6, 26}, fill, 3);
     }
-    b.FillRect({16, 31, 29, 22}, ink, 8);
-    b.StrokeLine({{45, 43}, {53, 30}}, ink.bottom, 6.5);
+    b.FillRect({16, 31, 29, 22}, fill, 8);
+    b.StrokeLine({{45, 43}, {53, 30}}, fill.bottom, 6.5);
 }
-void Heart(const Brush & b, const Gradient & ink) {
-    Curve(b,
-          {{32, 19},
-           {32, 19},
-           {40, 11},
-           {51, 14},
-           {54, 26},
-           {46, 41},
-           {32, 55},
-           {32, 55},
-           {18, 41},
-           {10, 26},
-           {13, 14},
-           {24, 11}},
-          ink);
+void Heart(const Brush & b, const Gradient & fill) {
+    FillCurve(b,
+              {{32, 19},
+               {32, 19},
+               {40, 11},
+               {51, 14},
+               {54, 26},
+               {46, 41},
+               {32, 55},
+               {32, 55},
+               {18, 41},
+               {10, 26},
+               {13, 14},
+               {24, 11}},
+              fill);
 }
-void Moth(const Brush & b, const Gradient & ink) {
+void Moth(const Brush & b, const Gradient & fill) {
     for (const f64 s : {-1.0, 1.0}) {
-        Curve(b,
-              {{32, 27},
-               {32, 27},
-               {32 + s * 11, 14},
-               {32 + s * 22, 11},
-               {32 + s * 24, 21},
-               {32 + s * 17, 33},
-               {32 + s * 5, 36}},
-              ink);
-        Curve(b,
-              {{32, 35}, {32, 35}, {32 + s * 12, 35}, {32 + s * 17, 42}, {32 + s * 12, 52}, {32 + s * 4, 46}},
-              Gradient{ink.bottom, ink.top});
+        FillCurve(b,
+                  {{32, 27},
+                   {32, 27},
+                   {32 + s * 11, 14},
+                   {32 + s * 22, 11},
+                   {32 + s * 24, 21},
+                   {32 + s * 17, 33},
+                   {32 + s * 5, 36}},
+                  fill);
+        FillCurve(
+            b,
+            {{32, 35}, {32, 35}, {32 + s * 12, 35}, {32 + s * 17, 42}, {32 + s * 12, 52}, {32 + s * 4, 46}},
+            Gradient{fill.bottom, fill.top});
         b.FillCircle({32 + s * 16, 22}, 3, Fade(BLACK, 0.5f));
         b.StrokeLine({{32, 20}, {32 + s * 7, 9}}, Hex(0x4A3A28), 1.6);
     }
     b.FillRect({29, 19, 6, 31}, Hex(0x4A3A28), 3);
 }
-void Beam(const Brush & b, const Gradient & ink) {
-    b.FillPolygon({{8, 14}, {14, 8}, {57, 42}, {42, 57}}, Gradient{Fade(ink.top, 1), Fade(ink.bottom, 0.35f)});
+void Beam(const Brush & b, const Gradient & fill) {
+    b.FillPolygon({{8, 14}, {14, 8}, {57, 42}, {42, 57}},
+                  Gradient{Fade(fill.top, 1), Fade(fill.bottom, 0.35f)});
     b.StrokeLine({{12, 12}, {49, 49}}, WHITE, 3);
-    b.FillCircle({12, 12}, 6, ink);
+    b.FillCircle({12, 12}, 6, fill);
 }
-void Eye(const Brush & b, const Gradient & ink) {
-    Curve(b,
-          {{7, 33}, {7, 33}, {18, 20}, {32, 16}, {46, 20}, {57, 33}, {57, 33}, {46, 44}, {32, 48}, {18, 44}},
-          Gradient{Hex(0xF4F0E4), Hex(0xB8B0A0)});
-    b.FillCircle({32, 32}, 12, ink);
+void Eye(const Brush & b, const Gradient & fill) {
+    FillCurve(
+        b, {{7, 33}, {7, 33}, {18, 20}, {32, 16}, {46, 20}, {57, 33}, {57, 33}, {46, 44}, {32, 48}, {18, 44}},
+        Gradient{Hex(0xF4F0E4), Hex(0xB8B0A0)});
+    b.FillCircle({32, 32}, 12, fill);
     b.FillCircle({32, 32}, 5.5, BLACK);
 }
-void Bolt(const Brush & b, const Gradient & ink) {
-    b.FillPolygon({{36, 6}, {17, 34}, {29, 34}, {22, 58}, {47, 26}, {34, 26}, {44, 6}}, ink);
+void Bolt(const Brush & b, const Gradient & fill) {
+    b.FillPolygon({{36, 6}, {17, 34}, {29, 34}, {22, 58}, {47, 26}, {34, 26}, {44, 6}}, fill);
 }
-void Crystal(const Brush & b, const Gradient & ink) {
+void Crystal(const Brush & b, const Gradient & fill) {
     for (u32 i = 0; i < 6; ++i) {
         const f64 a = PI / 3 * i, c = std::cos(a), s = std::sin(a);
-        b.StrokeLine({{32, 32}, {32 + 24 * c, 32 + 24 * s}}, ink.top, 3.4);
+        b.StrokeLine({{32, 32}, {32 + 24 * c, 32 + 24 * s}}, fill.top, 3.4);
         for (const f64 side : {-0.5, 0.5})
             b.StrokeLine({{32 + 14 * c, 32 + 14 * s},
-                      {32 + 14 * c + 8 * std::cos(a + side), 32 + 14 * s + 8 * std::sin(a + side)}},
-                     ink.top, 2.6);
+                          {32 + 14 * c + 8 * std::cos(a + side), 32 + 14 * s + 8 * std::sin(a + side)}},
+                         fill.top, 2.6);
     }
-    b.FillCircle({32, 32}, 5, ink);
+    b.FillCircle({32, 32}, 5, fill);
 }
-void Stones(const Brush & b, const Gradient & ink) {
-    b.FillPolygon({{9, 50}, {14, 32}, {27, 28}, {36, 40}, {34, 53}, {13, 54}}, ink);
-    b.FillPolygon({{31, 53}, {34, 35}, {47, 30}, {56, 42}, {53, 54}}, Gradient{ink.top * 0.85f, ink.bottom});
-    b.FillPolygon({{21, 29}, {27, 12}, {42, 11}, {46, 27}, {36, 36}}, ink);
+void Stones(const Brush & b, const Gradient & fill) {
+    b.FillPolygon({{9, 50}, {14, 32}, {27, 28}, {36, 40}, {34, 53}, {13, 54}}, fill);
+    b.FillPolygon({{31, 53}, {34, 35}, {47, 30}, {56, 42}, {53, 54}},
+                  Gradient{fill.top * 0.85f, fill.bottom});
+    b.FillPolygon({{21, 29}, {27, 12}, {42, 11}, {46, 27}, {36, 36}}, fill);
 }
-void Cloud(const Brush & b, const Gradient & ink) {
-    b.FillCircle({18, 33}, 10, ink);
-    b.FillCircle({30, 24}, 13, ink);
-    b.FillCircle({44, 31}, 11, ink);
-    b.FillRect({12, 31, 42, 12}, ink, 6);
-    for (u32 i = 0; i < 4; ++i) b.StrokeLine({{18 + 9.0 * i, 47}, {14 + 9.0 * i, 56}}, ink.top, 2.6);
+void Cloud(const Brush & b, const Gradient & fill) {
+    b.FillCircle({18, 33}, 10, fill);
+    b.FillCircle({30, 24}, 13, fill);
+    b.FillCircle({44, 31}, 11, fill);
+    b.FillRect({12, 31, 42, 12}, fill, 6);
+    for (u32 i = 0; i < 4; ++i) b.StrokeLine({{18 + 9.0 * i, 47}, {14 + 9.0 * i, 56}}, fill.top, 2.6);
 }
-void Cup(const Brush & b, const Gradient & ink) {
+void Cup(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{17, 12}, {47, 12}, {42, 33}, {35, 39}, {29, 39}, {22, 33}}, GOLD_RIM);
-    b.FillRect({20, 14, 24, 6}, ink, 3);
+    b.FillRect({20, 14, 24, 6}, fill, 3);
     b.FillRect({30, 38, 4, 11}, GOLD_RIM);
     b.FillRect({21, 49, 22, 5}, GOLD_RIM, 2);
 }
-void Seal(const Brush & b, const Gradient & ink) {
+void Seal(const Brush & b, const Gradient & fill) {
     b.FillCircle({32, 32}, 24, BRONZE_RIM);
-    b.FillCircle({32, 32}, 19, ink);
+    b.FillCircle({32, 32}, 19, fill);
     b.StrokeCircle({32, 32}, 14, Fade(BLACK, 0.45f), 2);
     b.FillPolygon({{32, 20}, {41, 32}, {32, 44}, {23, 32}}, Fade(WHITE, 0.7f));
 }
-void Notes(const Brush & b, const Gradient & ink) {
-    b.FillCircle({19, 47}, 7, ink);
-    b.FillCircle({43, 42}, 7, ink);
-    b.StrokeLine({{25, 46}, {25, 16}, {49, 11}, {49, 41}}, ink.top, 4);
+void Notes(const Brush & b, const Gradient & fill) {
+    b.FillCircle({19, 47}, 7, fill);
+    b.FillCircle({43, 42}, 7, fill);
+    b.StrokeLine({{25, 46}, {25, 16}, {49, 11}, {49, 41}}, fill.top, 4);
 }
-void Arrow(const Brush & b, const Gradient & ink) {
+void Arrow(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{12, 52}, {45, 19}}, Hex(0x8A6238), 4);
-    b.FillPolygon({{56, 8}, {50, 27}, {37, 14}}, ink);
+    b.FillPolygon({{56, 8}, {50, 27}, {37, 14}}, fill);
     for (const f64 at : {0.0, 7.0}) {
         b.StrokeLine({{14 + at, 50 - at}, {8 + at, 43 - at}}, WHITE, 3);
         b.StrokeLine({{14 + at, 50 - at}, {21 + at, 56 - at}}, WHITE, 3);
     }
 }
-void Beast(const Brush & b, const Gradient & ink) {
-    b.FillPolygon({{13, 9}, {25, 20}, {39, 20}, {51, 9}, {52, 33}, {40, 48}, {32, 55}, {24, 48}, {12, 33}}, ink);
+void Beast(const Brush & b, const Gradient & fill) {
+    b.FillPolygon({{13, 9}, {25, 20}, {39, 20}, {51, 9}, {52, 33}, {40, 48}, {32, 55}, {24, 48}, {12, 33}},
+                  fill);
     for (const f64 x : {23.0, 41.0}) b.FillCircle({x, 30}, 3.2, Gradient{Hex(0xFFF08A), Hex(0xE09A30)});
     b.FillCircle({32, 45}, 4, BLACK);
 }
-void Log(const Brush & b, const Gradient & ink) {  // a blow has split it
+void Log(const Brush & b, const Gradient & fill) {  // split by a blow
     for (const f64 s : {-1.0, 1.0})
         b.FillPolygon({{32 + s * 3, 30}, {32 + s * 22, 22}, {32 + s * 25, 50}, {32 + s, 55}},
-                Gradient{Hex(0xC09A62), Hex(0x6B4527)});
-    b.FillPolygon({{28, 7}, {36, 7}, {37, 32}, {32, 48}, {27, 32}}, ink);
+                      Gradient{Hex(0xC09A62), Hex(0x6B4527)});
+    b.FillPolygon({{28, 7}, {36, 7}, {37, 32}, {32, 48}, {27, 32}}, fill);
 }
-void Leaf(const Brush & b, const Gradient & ink) {
+void Leaf(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{52, 10},
-             {50, 22},
-             {53, 30},
-             {43, 36},
-             {41, 45},
-             {30, 43},
-             {20, 45},
-             {20, 34},
-             {18, 24},
-             {28, 22},
-             {34, 12},
-             {42, 14}},
-            ink);
+                   {50, 22},
+                   {53, 30},
+                   {43, 36},
+                   {41, 45},
+                   {30, 43},
+                   {20, 45},
+                   {20, 34},
+                   {18, 24},
+                   {28, 22},
+                   {34, 12},
+                   {42, 14}},
+                  fill);
     b.StrokeLine({{10, 55}, {47, 16}}, Hex(0x35581E), 2.6);
     for (const f64 at : {0.0, 8.0, 16.0}) {
         b.StrokeLine({{24 + at, 40 - at}, {24 + at, 31 - at}}, Hex(0x35581E), 1.8);
         b.StrokeLine({{24 + at, 40 - at}, {33 + at, 40 - at}}, Hex(0x35581E), 1.8);
     }
 }
-void Burs(const Brush & b, const Gradient & ink) {
-    constexpr f64 PLACES[][3] = {{22, 23, 9}, {43, 30, 7}, {26, 46, 7}};
-    for (const auto & [x, y, r] : PLACES) {
+void Burs(const Brush & b, const Gradient & fill) {
+    constexpr f64 CENTRES[][3] = {{22, 23, 9}, {43, 30, 7}, {26, 46, 7}};
+    for (const auto & [x, y, r] : CENTRES) {
         for (u32 i = 0; i < 10; ++i) {
             const f64 a = PI / 5 * i;
-            b.StrokeLine({{x, y}, {x + 1.7 * r * std::cos(a), y + 1.7 * r * std::sin(a)}}, ink.bottom, 2);
+            b.StrokeLine({{x, y}, {x + 1.7 * r * std::cos(a), y + 1.7 * r * std::sin(a)}}, fill.bottom, 2);
         }
-        b.FillCircle({x, y}, r, ink);
+        b.FillCircle({x, y}, r, fill);
     }
 }
-void Geese(const Brush & b, const Gradient & ink) {
+void Geese(const Brush & b, const Gradient & fill) {
     for (const auto & [x, y] : {Point{21, 20}, {43, 40}})
         b.FillPolygon({{x - 17, y - 8},
-                 {x - 6, y - 8},
-                 {x, y},
-                 {x + 6, y - 8},
-                 {x + 17, y - 8},
-                 {x + 5, y + 5},
-                 {x, y + 14},
-                 {x - 5, y + 5}},
-                ink);
+                       {x - 6, y - 8},
+                       {x, y},
+                       {x + 6, y - 8},
+                       {x + 17, y - 8},
+                       {x + 5, y + 5},
+                       {x, y + 14},
+                       {x - 5, y + 5}},
+                      fill);
 }
-void Daggers(const Brush & b, const Gradient & ink) {
+void Daggers(const Brush & b, const Gradient & fill) {
     for (const f64 s : {-1.0, 1.0}) {
-        b.FillPolygon({{32 + s * 21, 9}, {32 + s * 22, 17}, {32 - s * 5, 41}, {32 - s * 10, 36}}, ink);
+        b.FillPolygon({{32 + s * 21, 9}, {32 + s * 22, 17}, {32 - s * 5, 41}, {32 - s * 10, 36}}, fill);
         b.StrokeLine({{32 - s * 2, 46}, {32 - s * 14, 33}}, BRONZE, 4);
         b.StrokeLine({{32 - s * 9, 41}, {32 - s * 17, 50}}, Hex(0x5A3A22), 4.5);
     }
 }
-void Mask(const Brush & b, const Gradient & ink) {
-    b.FillPolygon({{12, 13}, {52, 13}, {50, 36}, {32, 56}, {14, 36}}, ink);
+void Mask(const Brush & b, const Gradient & fill) {
+    b.FillPolygon({{12, 13}, {52, 13}, {50, 36}, {32, 56}, {14, 36}}, fill);
     b.FillPolygon({{18, 25}, {28, 28}, {26, 33}, {19, 32}}, BLACK);
     b.FillPolygon({{46, 25}, {36, 28}, {38, 33}, {45, 32}}, BLACK);
     b.StrokeLine({{26, 44}, {32, 41}, {38, 44}}, BLACK, 2.6);
 }
-void Spiral(const Brush & b, const Gradient & ink) {
-    cairo_t * to = b.Cairo();
-    cairo_new_path(to);
+void Spiral(const Brush & b, const Gradient & fill) {
+    cairo_t * cairo = b.Cairo();
+    cairo_new_path(cairo);
     for (u32 i = 0; i < 90; ++i) {
         const f64 a = 0.16 * i, r = 2 + 0.27 * i;
-        cairo_line_to(to, 32 + r * std::cos(a), 32 + r * std::sin(a));
+        cairo_line_to(cairo, 32 + r * std::cos(a), 32 + r * std::sin(a));
     }
-    cairo_set_source_rgba(to, ink.top.r, ink.top.g, ink.top.b, 1);
-    cairo_set_line_width(to, 4.4);
-    cairo_stroke(to);
+    cairo_set_source_rgba(cairo, fill.top.r, fill.top.g, fill.top.b, 1);
+    cairo_set_line_width(cairo, 4.4);
+    cairo_stroke(cairo);
 }
-void Loaf(const Brush & b, const Gradient & ink) {
-    b.FillRect({10, 22, 44, 28}, ink, 13);
+void Loaf(const Brush & b, const Gradient & fill) {
+    b.FillRect({10, 22, 44, 28}, fill, 13);
     for (const f64 x : {22.0, 32.0, 42.0}) b.StrokeLine({{x + 2, 26}, {x - 4, 38}}, Hex(0xF6DFAE), 3.4);
 }
-void Pitfall(const Brush & b, const Gradient & ink) {
+void Pitfall(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{6, 36}, {32, 26}, {58, 36}, {32, 48}}, Gradient{BLACK, Hex(0x10141C)});
-    for (const f64 x : {19.0, 28.0, 37.0, 46.0}) b.FillPolygon({{x - 4, 42}, {x, 12}, {x + 4, 42}}, ink);
+    for (const f64 x : {19.0, 28.0, 37.0, 46.0}) b.FillPolygon({{x - 4, 42}, {x, 12}, {x + 4, 42}}, fill);
 }
-void Book(const Brush & b, const Gradient & ink) {
-    b.FillPolygon({{9, 15}, {31, 19}, {31, 52}, {9, 47}}, ink);
-    b.FillPolygon({{55, 15}, {33, 19}, {33, 52}, {55, 47}}, ink);
+void Book(const Brush & b, const Gradient & fill) {
+    b.FillPolygon({{9, 15}, {31, 19}, {31, 52}, {9, 47}}, fill);
+    b.FillPolygon({{55, 15}, {33, 19}, {33, 52}, {55, 47}}, fill);
     for (u32 i = 0; i < 4; ++i) {
         b.StrokeLine({{14, 23 + 6.0 * i}, {27, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
         b.StrokeLine({{50, 23 + 6.0 * i}, {37, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
     }
 }
-void Sweep(const Brush & b, const Gradient & ink) {  // a sword that is swung along the ground
-    cairo_t * const to = b.Cairo();
+void Sweep(const Brush & b, const Gradient & fill) {  // a sword that sweeps along the ground
+    cairo_t * const cairo = b.Cairo();
     for (const f64 radius : {24.0, 31.0, 38.0}) {
-        cairo_new_path(to);
-        cairo_arc(to, 40, 11, radius, 0.22 * PI, 0.62 * PI);
-        cairo_set_source_rgba(to, 1, 1, 1, 0.35 + radius / 100);
-        cairo_set_line_width(to, radius / 11);
-        cairo_stroke(to);
+        cairo_new_path(cairo);
+        cairo_arc(cairo, 40, 11, radius, 0.22 * PI, 0.62 * PI);
+        cairo_set_source_rgba(cairo, 1, 1, 1, 0.35 + radius / 100);
+        cairo_set_line_width(cairo, radius / 11);
+        cairo_stroke(cairo);
     }
-    b.FillPolygon({{34, 22}, {27, 17}, {8, 43}, {7, 53}, {15, 48}}, ink);
+    b.FillPolygon({{34, 22}, {27, 17}, {8, 43}, {7, 53}, {15, 48}}, fill);
     b.StrokeLine({{31, 20}, {11, 48}}, Fade(BLACK, 0.4f), 1.4);
     b.StrokeLine({{23, 13}, {39, 25}}, BRONZE, 5);
     b.StrokeLine({{32, 18}, {39, 9}}, Hex(0x5A3A22), 5.5);
     b.FillCircle({40, 8}, 3.6, GOLD_RIM);
 }
-void Fist(const Brush & b, const Gradient & ink) {  // in a gauntlet
+void Fist(const Brush & b, const Gradient & fill) {  // in a gauntlet
     b.FillRect({16, 44, 32, 14}, BRONZE_RIM, 3);
-    b.FillRect({10, 24, 44, 23}, ink, 8);
-    for (const f64 x : {10.0, 21.0, 32.0, 43.0}) b.FillRect({x, 9, 11, 23}, ink, 5);
+    b.FillRect({10, 24, 44, 23}, fill, 8);
+    for (const f64 x : {10.0, 21.0, 32.0, 43.0}) b.FillRect({x, 9, 11, 23}, fill, 5);
     for (const f64 x : {21.0, 32.0, 43.0}) b.StrokeLine({{x, 14}, {x, 31}}, Fade(BLACK, 0.5f), 1.2);
-    b.FillRect({10, 32, 25, 12}, Gradient{WHITE, Mix(ink.top, ink.bottom, 0.6f)}, 6);
+    b.FillRect({10, 32, 25, 12}, Gradient{WHITE, Mix(fill.top, fill.bottom, 0.6f)}, 6);
 }
-void Bow(const Brush & b, const Gradient & ink) {
+void Bow(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{27, 5}, {12, 32}, {27, 59}}, WHITE, 1.5);
     b.StrokeLine({{27, 5}, {37, 12}, {44, 23}, {46, 32}, {44, 41}, {37, 52}, {27, 59}}, Hex(0xA8733C), 5.5);
     b.StrokeLine({{12, 32}, {50, 32}}, Hex(0xE8D2A0), 3);
-    b.FillPolygon({{61, 32}, {48, 25}, {48, 39}}, ink);
+    b.FillPolygon({{61, 32}, {48, 25}, {48, 39}}, fill);
 }
-void Flask(const Brush & b, const Gradient & ink) {
+void Flask(const Brush & b, const Gradient & fill) {
     b.FillRect({26, 12, 12, 18}, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)}, 2);
     b.FillCircle({32, 40}, 18, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
-    b.FillCircle({32, 41}, 14, Gradient{Mix(ink.top, ink.bottom, 0.6f), ink.bottom * 0.7f});
+    b.FillCircle({32, 41}, 14, Gradient{Mix(fill.top, fill.bottom, 0.6f), fill.bottom * 0.7f});
     b.FillRect({25, 6, 14, 8}, Hex(0x8A6238), 2);
 }
-void Gust(const Brush & b, const Gradient & ink) {
-    cairo_t * const to = b.Cairo();
-    cairo_new_path(to);
-    cairo_move_to(to, 8, 27), cairo_arc_negative(to, 36, 18, 9, PI / 2, -PI);
-    cairo_move_to(to, 14, 36), cairo_arc_negative(to, 49, 29, 7, PI / 2, -PI);
-    cairo_move_to(to, 8, 45), cairo_arc(to, 33, 51, 6, -PI / 2, PI);
-    cairo_set_source_rgba(to, ink.top.r, ink.top.g, ink.top.b, 1);
-    cairo_set_line_width(to, 4.6);
-    cairo_stroke(to);
+void Gust(const Brush & b, const Gradient & fill) {
+    cairo_t * const cairo = b.Cairo();
+    cairo_new_path(cairo);
+    cairo_move_to(cairo, 8, 27), cairo_arc_negative(cairo, 36, 18, 9, PI / 2, -PI);
+    cairo_move_to(cairo, 14, 36), cairo_arc_negative(cairo, 49, 29, 7, PI / 2, -PI);
+    cairo_move_to(cairo, 8, 45), cairo_arc(cairo, 33, 51, 6, -PI / 2, PI);
+    cairo_set_source_rgba(cairo, fill.top.r, fill.top.g, fill.top.b, 1);
+    cairo_set_line_width(cairo, 4.6);
+    cairo_stroke(cairo);
 }
-void Candle(const Brush & b, const Gradient & ink) {
-    b.FillGlow({32, 19}, 26, Fade(ink.top, 0.8f));
+void Candle(const Brush & b, const Gradient & fill) {
+    b.FillGlow({32, 19}, 26, Fade(fill.top, 0.8f));
     b.FillRect({14, 50, 36, 8}, BRONZE_RIM, 3);
     b.FillRect({24, 34, 16, 18}, Gradient{Hex(0xFFF4DC), Hex(0xB89C78)}, 2);
     b.StrokeLine({{32, 35}, {32, 28}}, BLACK, 2);
-    Curve(b, {{33, 4}, {33, 4}, {39, 17}, {39, 26}, {32, 31}, {25, 26}, {26, 16}}, ink);
+    FillCurve(b, {{33, 4}, {33, 4}, {39, 17}, {39, 26}, {32, 31}, {25, 26}, {26, 16}}, fill);
     b.FillGlow({32, 25}, 9, Hex(0xFFF7C0));
 }
-void Fireball(const Brush & b, const Gradient & ink) {
-    Curve(b,
-          {{59, 6},
-           {59, 6},
-           {49, 20},
-           {57, 25},
-           {57, 25},
-           {46, 33},
-           {44, 45},
-           {34, 56},
-           {18, 57},
-           {7, 46},
-           {8, 30},
-           {18, 21},
-           {30, 18},
-           {38, 6},
-           {38, 6},
-           {42, 15}},
-          Gradient{ink.bottom, ink.top});
+void Fireball(const Brush & b, const Gradient & fill) {
+    FillCurve(b,
+              {{59, 6},
+               {59, 6},
+               {49, 20},
+               {57, 25},
+               {57, 25},
+               {46, 33},
+               {44, 45},
+               {34, 56},
+               {18, 57},
+               {7, 46},
+               {8, 30},
+               {18, 21},
+               {30, 18},
+               {38, 6},
+               {38, 6},
+               {42, 15}},
+              Gradient{fill.bottom, fill.top});
     b.FillGlow({25, 40}, 20, Hex(0xFFF7C0));
 }
 
-// --- colours: of the ground, and of the sign
+// --- colours of background and symbol
 
-struct Tone {
-    Color ground;
-    Gradient ink;
+struct IconColors {
+    Color background;
+    Gradient fill;
 };
-constexpr Tone STEEL = {Hex(0x45556B), {Hex(0xF4F8FF), Hex(0x8795A8)}};
-constexpr Tone BLOOD = {Hex(0x7A1F1C), {Hex(0xFFC9B0), Hex(0xC04A3A)}};
-constexpr Tone SUNNY = {Hex(0x9A6A14), {Hex(0xFFF4B8), Hex(0xF0B23C)}};
-constexpr Tone LIGHT = {Hex(0x3F6C8E), {Hex(0xFFFBE0), Hex(0xF4D078)}};
-constexpr Tone FIRE = {Hex(0x8E2F0C), {Hex(0xFFC050), Hex(0xE0481A)}};
-constexpr Tone ICE = {Hex(0x1E5C86), {Hex(0xF2FCFF), Hex(0x7CC4E8)}};
-constexpr Tone SPARK = {Hex(0x43308A), {Hex(0xFFFFFF), Hex(0xB8A4FF)}};
-constexpr Tone EARTH = {Hex(0x5C4424), {Hex(0xE0C493), Hex(0x86663C)}};
-constexpr Tone WATER = {Hex(0x14695F), {Hex(0xD4FFF2), Hex(0x4CB8A2)}};
-constexpr Tone VIOLET = {Hex(0x5E1F5C), {Hex(0xFFD2F6), Hex(0xC85AB4)}};
-constexpr Tone MOSS = {Hex(0x35581E), {Hex(0xE8F8B8), Hex(0x86B048)}};
-constexpr Tone NIGHT = {Hex(0x23283A), {Hex(0xC8D0E4), Hex(0x6A7490)}};
+constexpr IconColors STEEL = {Hex(0x45556B), {Hex(0xF4F8FF), Hex(0x8795A8)}};
+constexpr IconColors BLOOD = {Hex(0x7A1F1C), {Hex(0xFFC9B0), Hex(0xC04A3A)}};
+constexpr IconColors SUNNY = {Hex(0x9A6A14), {Hex(0xFFF4B8), Hex(0xF0B23C)}};
+constexpr IconColors LIGHT = {Hex(0x3F6C8E), {Hex(0xFFFBE0), Hex(0xF4D078)}};
+constexpr IconColors FIRE = {Hex(0x8E2F0C), {Hex(0xFFC050), Hex(0xE0481A)}};
+constexpr IconColors ICE = {Hex(0x1E5C86), {Hex(0xF2FCFF), Hex(0x7CC4E8)}};
+constexpr IconColors SPARK = {Hex(0x43308A), {Hex(0xFFFFFF), Hex(0xB8A4FF)}};
+constexpr IconColors EARTH = {Hex(0x5C4424), {Hex(0xE0C493), Hex(0x86663C)}};
+constexpr IconColors WATER = {Hex(0x14695F), {Hex(0xD4FFF2), Hex(0x4CB8A2)}};
+constexpr IconColors VIOLET = {Hex(0x5E1F5C), {Hex(0xFFD2F6), Hex(0xC85AB4)}};
+constexpr IconColors MOSS = {Hex(0x35581E), {Hex(0xE8F8B8), Hex(0x86B048)}};
+constexpr IconColors NIGHT = {Hex(0x23283A), {Hex(0xC8D0E4), Hex(0x6A7490)}};
 
 constexpr struct {
     u32 skill;
-    Sign sign;
-    const Tone & tone;
+    SymbolPainter paintSymbol;
+    const IconColors & colors;
 } ICONS[] = {
     {1, Blade, STEEL},    {2, Hammer, STEEL},  {3, Flask, WATER},    {4, Lamp, LIGHT},
     {5, Shield, LIGHT},   {6, Flame, SUNNY},   {7, Fireball, FIRE},  {8, Spiral, VIOLET},
@@ -451,28 +459,29 @@ constexpr struct {
     {1912, Flag, SUNNY},  {2854, Mask, NIGHT}, {3068, Book, SUNNY},
 };
 
-void PaintBackground(const Brush & b, const Tone & tone, u32 seed) {
-    b.FillRect(b.Bounds(), Gradient{tone.ground, tone.ground * 0.35f});
+void PaintBackground(const Brush & b, const IconColors & colors, u32 seed) {
+    b.FillRect(b.Bounds(), Gradient{colors.background, colors.background * 0.35f});
     for (u32 i = 0; i < 18; ++i)  // patches, different on each icon
         b.FillGlow({HashFraction(i, 1, seed) * 64.0, HashFraction(i, 2, seed) * 64.0},
-                8 + 14 * HashFraction(i, 3, seed), Fade(i % 2 ? BLACK : tone.ink.bottom, 0.22f));
-    b.FillGlow({28, 26}, 36, Fade(tone.ink.bottom, 0.5f));
+                   8 + 14 * HashFraction(i, 3, seed), Fade(i % 2 ? BLACK : colors.fill.bottom, 0.22f));
+    b.FillGlow({28, 26}, 36, Fade(colors.fill.bottom, 0.5f));
     b.InnerShadow(b.Bounds(), 12, 0.5);
 }
 
 }  // namespace
 
 void SkillsWriteIcons() {
-    constexpr u32 ON_SERVER = 62;  // until it is wanted: one sees how an icon is waited for
+    constexpr u32 ON_SERVER = 62;  // downloaded on request, to test how an icon loads
     for (const auto & icon : ICONS) {
         ContentUseSet(icon.skill == ON_SERVER ? CONTENT_DEMAND : CONTENT_BASE);
         SpriteWrite(SkinWhole(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
-                 [&](const Brush & b, u32) {
-                     PaintBackground(b, icon.tone, icon.skill);
-                     SkillsPaintRelief(b, [&](const Brush & relief) { icon.sign(relief, icon.tone.ink); });
-                 });
+                    [&](const Brush & b, u32) {
+                        PaintBackground(b, icon.colors, icon.skill);
+                        SkillsPaintRelief(
+                            b, [&](const Brush & relief) { icon.paintSymbol(relief, icon.colors.fill); });
+                    });
     }
-    ContentUseSet(CONTENT_START);  // what lies on and around them: without it they are black
+    ContentUseSet(CONTENT_START);  // needed from the start: without them icons would be black
     SpriteWrite(SKILL_ART_EMPTY, [](const Brush & b, u32) {
         b.FillRect(b.Bounds(), Gradient{Hex(0x0A0D11), Hex(0x1A2029)});
         b.StrokeCircle({32, 32}, 13, Fade(BRONZE, 0.35f), 2);

@@ -11,7 +11,7 @@ constexpr f32 BEVEL = 5 * SCALE;  // samples from an edge to the full height
 
 f32 Channel(u32 argb, u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; }
 
-// A colour that changes slowly is one part of the drawing, a jump is the edge between two.
+// A sudden change of colour is an edge between two parts of the drawing. Gradients are not.
 bool IsEdgeBetween(u32 a, u32 b) {
     constexpr f32 JUMP = 0.1f;
     for (const u32 shift : {0u, 8u, 16u, 24u})
@@ -19,8 +19,8 @@ bool IsEdgeBetween(u32 a, u32 b) {
     return false;
 }
 
-std::vector<f32> EdgeDistances(std::span<const u32> argb, usize width) {  // samples, BEVEL at most
-    constexpr usize REACH = 2;                                            // samples that antialiasing blurs
+std::vector<f32> EdgeDistances(std::span<const u32> argb, usize width) {  // in samples, clamped to BEVEL
+    constexpr usize REACH = 2;  // width of antialiased edges, samples
     constexpr f32 DIAGONAL = 1.41421356f;
     std::vector<f32> distances(argb.size(), BEVEL);
     for (usize i = 0; i + REACH * width < argb.size(); ++i)
@@ -40,15 +40,15 @@ std::vector<f32> EdgeDistances(std::span<const u32> argb, usize width) {  // sam
     return distances;
 }
 
-// Each part of the drawing is round, and highest where it is farthest from its edges.
-std::vector<f32> Heights(std::span<const u32> argb, usize width) {  // samples
+// Each part is rounded, and highest where it is farthest from its edges.
+std::vector<f32> Heights(std::span<const u32> argb, usize width) {  // in samples
     constexpr f32 TOP = 0.6f * BEVEL;
     std::vector<f32> heights = EdgeDistances(argb, width);
     for (f32 & height : heights) {
         const f32 fromTop = 1 - height / BEVEL;
         height = TOP * std::sqrt(1 - fromTop * fromTop);
     }
-    // Averaged along rows, then along columns: distances have creases.
+    // Blurs along rows, then along columns, to smooth the creases between distances.
     constexpr usize REACH = 2;
     for (const usize step : {usize{1}, width}) {
         const std::vector<f32> rough = heights;
@@ -57,26 +57,27 @@ std::vector<f32> Heights(std::span<const u32> argb, usize width) {  // samples
                 (rough[i - 2 * step] + rough[i - step] + rough[i] + rough[i + step] + rough[i + 2 * step]) /
                 (2 * REACH + 1);
     }
-    for (usize i = 0; i < heights.size(); ++i) {  // worked by hand
+    for (usize i = 0; i < heights.size(); ++i) {  // adds irregularities, as if made by hand
         const f32 x = static_cast<f32>(i % width), y = static_cast<f32>(i / width);
         heights[i] += Noise(x / 12, y / 12, 64, 1) + 0.35f * Noise(x / 4, y / 4, 64, 2);
     }
     return heights;
 }
 
-// What faces the viewer keeps its colour. Colours are multiplied by alpha.
+// Lights the drawing. Surfaces that face the viewer keep their colour. Colours are premultiplied by alpha.
 void AddLight(std::span<u32> argb, usize width) {
     const std::vector<f32> heights = Heights(argb, width);
-    const Coord3f toLight = Normalize({-0.5f, -0.62f, 0.6f}), toGleam = Normalize(toLight + Coord3f{0, 0, 1});
+    const Coord3f toLight = Normalize({-0.5f, -0.62f, 0.6f}),
+                  toHighlight = Normalize(toLight + Coord3f{0, 0, 1});
     for (usize i = 0; i + width < argb.size(); ++i) {
         const Coord3f normal = Normalize({heights[i] - heights[i + 1], heights[i] - heights[i + width], 1});
         const f32 alpha = Channel(argb[i], 24),
-                  light = 0.45f + 0.55f * std::max(0.0f, MathDot3(normal, toLight)) / toLight.z,
-                  gleam = 0.5f * std::pow(std::max(0.0f, MathDot3(normal, toGleam)), 40.0f) *
-                          SmoothStep(1, 0.9f, normal.z);
+                  brightness = 0.45f + 0.55f * std::max(0.0f, MathDot3(normal, toLight)) / toLight.z,
+                  highlight = 0.5f * std::pow(std::max(0.0f, MathDot3(normal, toHighlight)), 40.0f) *
+                              SmoothStep(1, 0.9f, normal.z);
         u32 lit = argb[i] & 0xFF000000;
         for (const u32 shift : {0u, 8u, 16u}) {
-            const f32 color = Channel(argb[i], shift) * light + gleam * alpha;
+            const f32 color = Channel(argb[i], shift) * brightness + highlight * alpha;
             lit |= static_cast<u32>(std::min(color, alpha) * 255) << shift;
         }
         argb[i] = lit;
@@ -86,7 +87,8 @@ void AddLight(std::span<u32> argb, usize width) {
 }  // namespace
 
 void SkillsPaintRelief(const Brush & brush, const std::function<void(const Brush &)> & draw) {
-    const Canvas canvas(static_cast<u32>(brush.Bounds().w) * SCALE, static_cast<u32>(brush.Bounds().h) * SCALE);
+    const Canvas canvas(static_cast<u32>(brush.Bounds().w) * SCALE,
+                        static_cast<u32>(brush.Bounds().h) * SCALE);
     cairo_scale(canvas, SCALE, SCALE);
     draw(Brush(canvas, brush.Bounds()));
     cairo_surface_t * const surface = cairo_get_target(canvas);
@@ -96,13 +98,14 @@ void SkillsPaintRelief(const Brush & brush, const std::function<void(const Brush
              canvas.Width());
     cairo_surface_mark_dirty(surface);
 
-    constexpr Point SHADOWS[] = {{-0.7, -0.7}, {0.7, 0}, {1.2, 1.5}, {1.8, 2.8}};  // the first two: an outline
-    cairo_t * const to = brush.Cairo();
-    cairo_save(to);
-    cairo_scale(to, 1.0 / SCALE, 1.0 / SCALE);
-    cairo_set_source_rgba(to, 0, 0, 0, 0.3);
-    for (const auto & [x, y] : SHADOWS) cairo_mask_surface(to, surface, x * SCALE, y * SCALE);
-    cairo_set_source_surface(to, surface, 0, 0);
-    cairo_paint(to);
-    cairo_restore(to);
+    // the first two form an outline
+    constexpr Point SHADOWS[] = {{-0.7, -0.7}, {0.7, 0}, {1.2, 1.5}, {1.8, 2.8}};
+    cairo_t * const cairo = brush.Cairo();
+    cairo_save(cairo);
+    cairo_scale(cairo, 1.0 / SCALE, 1.0 / SCALE);
+    cairo_set_source_rgba(cairo, 0, 0, 0, 0.3);
+    for (const auto & [x, y] : SHADOWS) cairo_mask_surface(cairo, surface, x * SCALE, y * SCALE);
+    cairo_set_source_surface(cairo, surface, 0, 0);
+    cairo_paint(cairo);
+    cairo_restore(cairo);
 }

@@ -3,5 +3,5 @@
 void ContentMake() {
     SkillsWriteIcons();
     SkillsWriteFrames();
-    SkillsWriteMarks();
+    SkillsWriteOverlays();
 }

@@ -1,7 +1,7 @@
-// skills.h - the parts of this topic.
+// skills.h - shared by the source files of this topic.
 #pragma once
 #include "sandbox/builder/brush.h"
 
-void SkillsWriteIcons();   // one a skill
-void SkillsWriteFrames();  // around them, and the ground of bars
-void SkillsWriteMarks();   // on them
+void SkillsWriteIcons();     // one per skill
+void SkillsWriteFrames();    // frames of icons, and the skill bar's background
+void SkillsWriteOverlays();  // overlays and small icons of costs

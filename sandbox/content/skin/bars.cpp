@@ -1,41 +1,40 @@
-// Bars that fill: actions, health and energy, missions.
+// Bars: actions, health and energy, missions.
 //
-// A fill is one column stretched to its left and one to its right, so that only what changes between them is drawn
-// at its size.
+// A fill stretches its first column to the left and its last one to the right. Only the columns between keep their size.
 #include "sandbox/content/skin/skin.h"
 
-// A tube of glass seen from the front.
-static void Tube(const Brush & b, f64 from, f64 to, const Color & colour) {
+// the filled part: a shiny tube
+static void PaintFilledPart(const Brush & b, f64 from, f64 to, const Color & color) {
     const f64 width = to - from, height = b.Bounds().h;
-    b.FillRect({from, 0, width, height}, {Mix(colour, WHITE, 0.10), Mix(colour, BLACK, 0.50)});
+    b.FillRect({from, 0, width, height}, {Mix(color, WHITE, 0.10), Mix(color, BLACK, 0.50)});
     b.FillRect({from, 1, width, height * 0.36}, {Fade(WHITE, 0.26), Fade(WHITE, 0.04)});
-    b.FillRect({from, height - 3, width, 3}, {CLEAR, Fade(Mix(colour, WHITE, 0.2), 0.30)});
+    b.FillRect({from, height - 3, width, 3}, {CLEAR, Fade(Mix(color, WHITE, 0.2), 0.30)});
 }
-static void Hollow(const Brush & b, f64 from, const Color & colour) {
+static void PaintEmptyPart(const Brush & b, f64 from, const Color & color) {
     const f64 width = b.Bounds().w - from;
     b.FillRect({from, 0, width, b.Bounds().h},
-           Gradient{Mix(Hex(0x07090C), colour, 0.06), Mix(Hex(0x12161C), colour, 0.14)});
+               Gradient{Mix(Hex(0x07090C), color, 0.06), Mix(Hex(0x12161C), color, 0.14)});
     b.FillRect({from, 0, width, 2}, Fade(BLACK, 0.4));
 }
 
 // --- actions
 
-static void PaintActionFill(const Brush & b, const Color & colour) {
-    Hollow(b, 180, colour);
-    Tube(b, 0, 181, colour);
-    for (f64 x = 120; x < 181; ++x) {  // the fill grows brighter toward its end
-        const f64 share = (x - 120) / 60;
-        b.FillRect({x, 0, 1, b.Bounds().h}, Fade(Mix(colour, WHITE, 0.5), 0.45 * share * share));
+static void PaintActionFill(const Brush & b, const Color & color) {
+    PaintEmptyPart(b, 180, color);
+    PaintFilledPart(b, 0, 181, color);
+    for (f64 x = 120; x < 181; ++x) {  // the fill gets brighter towards its end
+        const f64 fraction = (x - 120) / 60;
+        b.FillRect({x, 0, 1, b.Bounds().h}, Fade(Mix(color, WHITE, 0.5), 0.45 * fraction * fraction));
     }
     for (f64 x = 181; x < 186; ++x)
-        b.FillRect({x, 0, 1, b.Bounds().h}, Fade(Mix(colour, WHITE, 0.75), 1 - (x - 180.5) / 5.5));
+        b.FillRect({x, 0, 1, b.Bounds().h}, Fade(Mix(color, WHITE, 0.75), 1 - (x - 180.5) / 5.5));
 }
-static void PaintActionBroken(const Brush & b, u32) { PaintActionFill(b, RED); }
+static void PaintActionInterrupted(const Brush & b, u32) { PaintActionFill(b, RED); }
 static void PaintActionLoading(const Brush & b, u32) { PaintActionFill(b, BLUE); }
 static void PaintActionDone(const Brush & b, u32) { PaintActionFill(b, GREEN); }
 static void PaintActionRunning(const Brush & b, u32) { PaintActionFill(b, ORANGE); }
 
-// It reaches one unit further to the right than to the left.
+// The border is asymmetric: it extends one unit further to the right.
 static void PaintActionRim(const Brush & b, u32) {
     const Box box = b.Bounds();
     b.StrokeRect(box, OUTLINE, 4);
@@ -43,22 +42,22 @@ static void PaintActionRim(const Brush & b, u32) {
     b.StrokeRect(box.Inset(2), OUTLINE, 2);
     b.FillRect({box.Right() - 4, 4, 1, box.h - 8}, OUTLINE);
 }
-static void PaintFlash(const Brush & b, const Color & colour) {
+static void PaintFlash(const Brush & b, const Color & color) {
     const Box line = b.Bounds().Inset(2);
     b.FillRect(b.Bounds(), BLACK);
-    b.FillRect(line.Inset(1), Fade(colour, 0.30), 2);
-    b.InnerGlow(line, Fade(colour, 0.8), 6, 3);
-    b.StrokeRect(line, Fade(Mix(colour, WHITE, 0.35), 0.9), 3);
-    b.Glow(line, Fade(colour, 0.6), 2, 3);
+    b.FillRect(line.Inset(1), Fade(color, 0.30), 2);
+    b.InnerGlow(line, Fade(color, 0.8), 6, 3);
+    b.StrokeRect(line, Fade(Mix(color, WHITE, 0.35), 0.9), 3);
+    b.Glow(line, Fade(color, 0.6), 2, 3);
 }
-static void PaintFlashBroken(const Brush & b, u32) { PaintFlash(b, RED); }
+static void PaintFlashInterrupted(const Brush & b, u32) { PaintFlash(b, RED); }
 static void PaintFlashDone(const Brush & b, u32) { PaintFlash(b, GOLD); }
 
 // --- health, energy and so on
 
-static void PaintStatFill(const Brush & b, const Color & colour) {
-    Hollow(b, 5, colour);
-    Tube(b, 0, 5, colour);
+static void PaintStatFill(const Brush & b, const Color & color) {
+    PaintEmptyPart(b, 5, color);
+    PaintFilledPart(b, 0, 5, color);
 }
 static void PaintStatPoisoned(const Brush & b, u32) { PaintStatFill(b, Hex(0xC4587E)); }
 static void PaintStatWithered(const Brush & b, u32) { PaintStatFill(b, Hex(0x7C4FA8)); }
@@ -78,17 +77,17 @@ static void PaintStatRimWide(const Brush & b, u32) {
     const Box box = b.Bounds().Inset(5, 0, 5, 0);
     b.StrokeRect(box, OUTLINE);
     b.StrokeRect(box.Inset(1), BRONZE_RIM);
-    for (const f64 side : {-1.0, 1.0}) {  // clasps that hold the bar
-        const f64 middle = b.Bounds().w / 2, reach = side * middle, high = b.Bounds().h;
-        const auto clasp = [&](f64 in, const Gradient & ramp) {
-            const f64 tip = middle + reach - side * in * 1.4, root = middle + reach - side * (7 - in * 0.6);
+    for (const f64 side : {-1.0, 1.0}) {  // clasps at both ends
+        const f64 middle = b.Bounds().w / 2, offset = side * middle, height = b.Bounds().h;
+        const auto clasp = [&](f64 in, const Gradient & gradient) {
+            const f64 tip = middle + offset - side * in * 1.4, root = middle + offset - side * (7 - in * 0.6);
             b.FillPolygon({{root, in},
-                     {tip - side * 3, in},
-                     {tip, in + 5},
-                     {tip, high - in - 5},
-                     {tip - side * 3, high - in},
-                     {root, high - in}},
-                    ramp);
+                           {tip - side * 3, in},
+                           {tip, in + 5},
+                           {tip, height - in - 5},
+                           {tip - side * 3, height - in},
+                           {root, height - in}},
+                          gradient);
         };
         clasp(0, OUTLINE);
         clasp(1, GOLD_RIM);
@@ -99,17 +98,17 @@ static void PaintStatRim(const Brush & b, u32) {
     b.StrokeRect(b.Bounds(), OUTLINE, 2);
     b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 1);
 }
-static void PaintStatHot(const Brush & b, u32) { b.StrokeRect(b.Bounds(), Fade(WHITE, 0.55), 2, 2); }
+static void PaintStatHovered(const Brush & b, u32) { b.StrokeRect(b.Bounds(), Fade(WHITE, 0.55), 2, 2); }
 static void PaintStatSelected(const Brush & b, u32) {
     b.StrokeRect(b.Bounds(), OUTLINE, 2);
     b.StrokeRect(b.Bounds().Inset(0.5), GOLD_RIM, 2, 1.5);
 }
-static void PaintStatHotSelected(const Brush & b, u32) {
+static void PaintStatHoveredSelected(const Brush & b, u32) {
     b.StrokeRect(b.Bounds(), Hex(0xFFF3D0), 2, 1);
     b.StrokeRect(b.Bounds().Inset(1), GOLD_RIM, 1, 1);
 }
 
-// --- missions: white, and coloured as they are drawn
+// --- missions: white, since they are tinted when drawn
 
 static void PaintMission(const Brush & b, u32) {
     b.FillRect({6, 0, 9, 15}, Gradient{Hex(0x303030), Hex(0x484848)});
@@ -128,23 +127,23 @@ static void PaintMissionRim(const Brush & b, u32) {
 
 static void PaintRate(const Brush & b, u32 cell) {
     const f64 side = cell == SKIN_RATE_LEFT ? -1 : 1, x = 4.5;
-    const auto arrow = [&](f64 grow, const Gradient & ramp) {
-        b.FillPolygon({{x - side * (3 + grow), 7.5 - 5 - grow * 1.6},
-                 {x + side * (3 + grow), 7.5},
-                 {x - side * (3 + grow), 12.5 + grow * 1.6}},
-                ramp);
+    const auto arrow = [&](f64 border, const Gradient & gradient) {
+        b.FillPolygon({{x - side * (3 + border), 7.5 - 5 - border * 1.6},
+                       {x + side * (3 + border), 7.5},
+                       {x - side * (3 + border), 12.5 + border * 1.6}},
+                      gradient);
     };
     arrow(1, Fade(OUTLINE, 0.85));
     arrow(0, {WHITE, Hex(0xE8D8A8)});
 }
 
 void SkinWriteBars() {
-    SpriteWrite(SKIN_ACTION_BARS[0], PaintActionBroken);
+    SpriteWrite(SKIN_ACTION_BARS[0], PaintActionInterrupted);
     SpriteWrite(SKIN_ACTION_BARS[1], PaintActionLoading);
     SpriteWrite(SKIN_ACTION_BARS[2], PaintActionDone);
     SpriteWrite(SKIN_ACTION_BARS[3], PaintActionRunning);
     SpriteWrite(SKIN_ACTION_RIM, PaintActionRim);
-    SpriteWrite(SKIN_ACTION_FLASH_INTERRUPTED, PaintFlashBroken);
+    SpriteWrite(SKIN_ACTION_FLASH_INTERRUPTED, PaintFlashInterrupted);
     SpriteWrite(SKIN_ACTION_FLASH_DONE, PaintFlashDone);
     SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_POISONED], PaintStatPoisoned);
     SpriteWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_WITHERED], PaintStatWithered);
@@ -159,9 +158,9 @@ void SkinWriteBars() {
     SpriteWrite(SKIN_STAT_TEAM, PaintStatTeam);
     SpriteWrite(SKIN_STAT_RIM_WIDE, PaintStatRimWide);
     SpriteWrite(SKIN_STAT_RIM, PaintStatRim);
-    SpriteWrite(SKIN_STAT_HOVERED, PaintStatHot);
+    SpriteWrite(SKIN_STAT_HOVERED, PaintStatHovered);
     SpriteWrite(SKIN_STAT_SELECTED, PaintStatSelected);
-    SpriteWrite(SKIN_STAT_HOVERED_SELECTED, PaintStatHotSelected);
+    SpriteWrite(SKIN_STAT_HOVERED_SELECTED, PaintStatHoveredSelected);
     SpriteWrite(SKIN_MISSION_BAR, PaintMission);
     SpriteWrite(SKIN_MISSION_MARKER, PaintMissionMarker);
     SpriteWrite(SKIN_MISSION_RIM, PaintMissionRim);

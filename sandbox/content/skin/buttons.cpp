@@ -1,62 +1,67 @@
-// What is pressed: buttons, boxes to tick, small switches.
+// Buttons, check boxes and switches.
 #include "sandbox/content/skin/skin.h"
 
-// --- faces. Buttons are placed without gaps: the room around them is in the picture.
+// --- buttons. The sprites include a margin, since buttons are laid out without gaps.
 
-struct Face {
+struct ButtonStyle {
     Gradient face;
     Gradient rim;
-    f64 shine;
+    f64 highlight;
     bool isGlowing;
 };
 
-static void PaintButton(const Brush & b, f64 room, const Face & face) {
-    const Box box = b.Bounds().Inset(room, room, room, room);
-    if (face.isGlowing)
+static void PaintButton(const Brush & b, f64 margin, const ButtonStyle & style) {
+    const Box box = b.Bounds().Inset(margin, margin, margin, margin);
+    if (style.isGlowing)
         b.Glow(box, Fade(GOLD, 0.45), 3, 3);
     else
         b.Shadow(box, 2, 0.35, 3, 1);
-    b.Slab(box, {.face = face.face, .rim = face.rim, .highlight = face.shine});
+    b.Slab(box, {.face = style.face, .rim = style.rim, .highlight = style.highlight});
 }
 
-static constexpr f64 ROOM = 4, LIGHT_ROOM = 2;
-static constexpr Face UP = {RAISED_FACE, BRONZE_RIM, 0.14, false},
-                      DOWN = {PRESSED_FACE, {Hex(0x7A6640), Hex(0x9A8250)}, -0.5, false},
-                      OFF = {{Hex(0x2B2E33), Hex(0x232529)}, {Hex(0x50535A), Hex(0x36393E)}, 0.03, false};
-static constexpr Gradient WARM = {Hex(0x5A4A2B), Hex(0x2E2819)}, WARM_PRESSED = {Hex(0x241D10), Hex(0x40351F)};
+static constexpr f64 MARGIN = 4, LIGHT_MARGIN = 2;
+static constexpr ButtonStyle NORMAL = {RAISED_FACE, BRONZE_RIM, 0.14, false},
+                             PRESSED = {PRESSED_FACE, {Hex(0x7A6640), Hex(0x9A8250)}, -0.5, false},
+                             DISABLED = {
+                                 {Hex(0x2B2E33), Hex(0x232529)}, {Hex(0x50535A), Hex(0x36393E)}, 0.03, false};
+static constexpr Gradient DEFAULT_FACE = {Hex(0x5A4A2B), Hex(0x2E2819)},
+                          DEFAULT_FACE_PRESSED = {Hex(0x241D10), Hex(0x40351F)};
 
-static void PaintUp(const Brush & b, u32) { PaintButton(b, ROOM, UP); }
-static void PaintDown(const Brush & b, u32) { PaintButton(b, ROOM, DOWN); }
-static void PaintDisabled(const Brush & b, u32) { PaintButton(b, ROOM, OFF); }
-static void PaintDefaultUp(const Brush & b, u32) { PaintButton(b, ROOM, {WARM, GOLD_RIM, 0.18, true}); }
+static void PaintUp(const Brush & b, u32) { PaintButton(b, MARGIN, NORMAL); }
+static void PaintDown(const Brush & b, u32) { PaintButton(b, MARGIN, PRESSED); }
+static void PaintDisabled(const Brush & b, u32) { PaintButton(b, MARGIN, DISABLED); }
+static void PaintDefaultUp(const Brush & b, u32) {
+    PaintButton(b, MARGIN, {DEFAULT_FACE, GOLD_RIM, 0.18, true});
+}
 static void PaintDefaultDown(const Brush & b, u32) {
-    PaintButton(b, ROOM, {WARM_PRESSED, GOLD_RIM, -0.5, true});
+    PaintButton(b, MARGIN, {DEFAULT_FACE_PRESSED, GOLD_RIM, -0.5, true});
 }
 
 static constexpr Gradient THIN_RIM = {Hex(0x6F664F), Hex(0x443D2C)};
 static void PaintLightUp(const Brush & b, u32) {
-    PaintButton(b, LIGHT_ROOM, {{Hex(0x2E3540), Hex(0x20262E)}, THIN_RIM, 0.10, false});
+    PaintButton(b, LIGHT_MARGIN, {{Hex(0x2E3540), Hex(0x20262E)}, THIN_RIM, 0.10, false});
 }
 static void PaintLightDown(const Brush & b, u32) {
-    PaintButton(b, LIGHT_ROOM, {PRESSED_FACE, BRONZE_RIM, -0.45, false});
+    PaintButton(b, LIGHT_MARGIN, {PRESSED_FACE, BRONZE_RIM, -0.45, false});
 }
 static void PaintLightDisabled(const Brush & b, u32) {
-    PaintButton(b, LIGHT_ROOM, {{Hex(0x24272B), Hex(0x1E2024)}, {Hex(0x404348), Hex(0x2E3034)}, 0.02, false});
+    PaintButton(b, LIGHT_MARGIN,
+                {{Hex(0x24272B), Hex(0x1E2024)}, {Hex(0x404348), Hex(0x2E3034)}, 0.02, false});
 }
 
-// Grey that changes nothing at its edge, and makes the middle a quarter brighter.
+// Blended over a button: half grey leaves the edge unchanged, and the centre becomes brighter.
 static void PaintHover(const Brush & b, u32) {
-    constexpr Color SAME = Hex(0x808080), BRIGHTER = Hex(0xA0A0A0);
-    b.FillRect(b.Bounds(), SAME);
+    constexpr Color UNCHANGED = Hex(0x808080), BRIGHTER = Hex(0xA0A0A0);
+    b.FillRect(b.Bounds(), UNCHANGED);
     for (f32 ring = 1; ring <= 8; ++ring)
-        b.FillRect(b.Bounds().Inset(3 + ring), Mix(SAME, BRIGHTER, SmoothStep(0, 8, ring)), 6);
+        b.FillRect(b.Bounds().Inset(3 + ring), Mix(UNCHANGED, BRIGHTER, SmoothStep(0, 8, ring)), 6);
 }
 
-// --- boxes to tick
+// --- check boxes
 
-static void PaintTick(const Brush & b, const Point & middle, f64 size, const Color & colour, f64 width) {
+static void PaintTick(const Brush & b, const Point & middle, f64 size, const Color & color, f64 width) {
     const auto at = [&](f64 x, f64 y) { return Point{middle.x + x * size, middle.y + y * size}; };
-    b.StrokeLine({at(-0.46, 0.02), at(-0.12, 0.38), at(0.50, -0.40)}, colour, width);
+    b.StrokeLine({at(-0.46, 0.02), at(-0.12, 0.38), at(0.50, -0.40)}, color, width);
 }
 
 static void PaintCheck(const Brush & b, u32 cell) {
@@ -77,10 +82,10 @@ static void PaintCheck(const Brush & b, u32 cell) {
     PaintTick(b, {10, 10}, 8, isDisabled ? Hex(0x8D9095) : Hex(0xF2D78F), 2.4);
 }
 
-// Signs that windows lay over what they judge.
+// Icons that windows lay over other controls: valid, invalid and so on.
 static void PaintMark(const Brush & b, u32 cell) {
     const Point middle = {15.5, 15.5};
-    const auto twice = [&](auto draw) {
+    const auto drawWithShadow = [&](auto draw) {
         draw(Point{middle.x, middle.y + 1}, Fade(BLACK, 0.75), 1.6);
         draw(middle,
              cell == SKIN_MARK_TICK    ? Hex(0x7FD06A)
@@ -89,31 +94,34 @@ static void PaintMark(const Brush & b, u32 cell) {
              0.0);
     };
     if (cell == SKIN_MARK_TICK)
-        twice([&](const Point & at, const Color & c, f64 more) { PaintTick(b, at, 19, c, 4.4 + more); });
+        drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
+            PaintTick(b, at, 19, c, 4.4 + extraWidth);
+        });
     else if (cell == SKIN_MARK_CROSS)
-        twice([&](const Point & at, const Color & c, f64 more) {
-            b.StrokeLine({{at.x - 7, at.y - 7}, {at.x + 7, at.y + 7}}, c, 4.4 + more);
-            b.StrokeLine({{at.x + 7, at.y - 7}, {at.x - 7, at.y + 7}}, c, 4.4 + more);
+        drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
+            b.StrokeLine({{at.x - 7, at.y - 7}, {at.x + 7, at.y + 7}}, c, 4.4 + extraWidth);
+            b.StrokeLine({{at.x + 7, at.y - 7}, {at.x - 7, at.y + 7}}, c, 4.4 + extraWidth);
         });
     else if (cell == SKIN_MARK_DASH)
-        twice([&](const Point & at, const Color & c, f64 more) {
-            b.StrokeLine({{at.x - 7, at.y}, {at.x + 7, at.y}}, c, 4.4 + more);
+        drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
+            b.StrokeLine({{at.x - 7, at.y}, {at.x + 7, at.y}}, c, 4.4 + extraWidth);
         });
     else
-        twice([&](const Point & at, const Color & c, f64 more) { b.FillCircle(at, 5 + more, c); });
+        drawWithShadow(
+            [&](const Point & at, const Color & c, f64 extraWidth) { b.FillCircle(at, 5 + extraWidth, c); });
 }
 
 static void PaintExpand(const Brush & b, u32 cell) {
     const bool isOpen = cell == SKIN_EXPAND_OPEN || cell == SKIN_EXPAND_OPEN_HOVERED;
     const bool isHovered = cell == SKIN_EXPAND_CLOSED_HOVERED || cell == SKIN_EXPAND_OPEN_HOVERED;
-    const Gradient ramp = isHovered ? Gradient{Hex(0xFFF3D0), Hex(0xE2C27A)} : Gradient{GOLD, BRONZE};
+    const Gradient gradient = isHovered ? Gradient{Hex(0xFFF3D0), Hex(0xE2C27A)} : Gradient{GOLD, BRONZE};
     if (isHovered) b.FillGlow({7.5, 7.5}, 8, Fade(GOLD, 0.5));
     if (isOpen) {
         b.FillPolygon({{1.5, 4.5}, {13.5, 4.5}, {7.5, 12}}, Gradient{OUTLINE});
-        b.FillPolygon({{3.5, 5.5}, {11.5, 5.5}, {7.5, 10.5}}, ramp);
+        b.FillPolygon({{3.5, 5.5}, {11.5, 5.5}, {7.5, 10.5}}, gradient);
     } else {
         b.FillPolygon({{4.5, 1.5}, {12, 7.5}, {4.5, 13.5}}, Gradient{OUTLINE});
-        b.FillPolygon({{5.5, 3.5}, {10.5, 7.5}, {5.5, 11.5}}, ramp);
+        b.FillPolygon({{5.5, 3.5}, {10.5, 7.5}, {5.5, 11.5}}, gradient);
     }
 }
 
@@ -128,27 +136,30 @@ static void PaintSwitch(const Brush & b, u32 cell) {
             .highlight = -0.4});
     const Point knob = {isOn ? 22.5 : 8.5, 7.5};
     b.FillCircle(knob, 5, OUTLINE);
-    b.FillCircle(knob, 4, isDisabled ? DISABLED_RIM : isOn ? GOLD_RIM : Gradient{Hex(0xA7A9AC), Hex(0x5D636C)});
+    b.FillCircle(knob, 4,
+                 isDisabled ? DISABLED_RIM
+                 : isOn     ? GOLD_RIM
+                            : Gradient{Hex(0xA7A9AC), Hex(0x5D636C)});
 }
 
-// The window's own buttons, where the desktop gives it none.
+// Title bar buttons of the game's own window, on desktops without window decorations.
 static void PaintCaption(const Brush & b, u32 cell) {
     const bool isPressed = cell % 2 != 0;
     b.Slab({0, 0, 20, 20}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
                             .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
                             .highlight = isPressed ? -0.5 : 0.14});
-    const f64 down = isPressed ? 1 : 0;
-    const Color ink = isPressed ? GOLD : Hex(0xE6D8B4);
-    for (const auto & [drop, colour] : {std::pair{1.0, Fade(BLACK, 0.7)}, std::pair{0.0, ink}}) {
-        const f64 y = down + drop;
+    const f64 offsetY = isPressed ? 1 : 0;
+    const Color iconColor = isPressed ? GOLD : Hex(0xE6D8B4);
+    for (const auto & [shadowY, color] : {std::pair{1.0, Fade(BLACK, 0.7)}, std::pair{0.0, iconColor}}) {
+        const f64 y = offsetY + shadowY;
         if (cell / 2 == 0) {
-            b.StrokeLine({{6.5, 6.5 + y}, {13.5, 13.5 + y}}, colour, 1.8);
-            b.StrokeLine({{13.5, 6.5 + y}, {6.5, 13.5 + y}}, colour, 1.8);
+            b.StrokeLine({{6.5, 6.5 + y}, {13.5, 13.5 + y}}, color, 1.8);
+            b.StrokeLine({{13.5, 6.5 + y}, {6.5, 13.5 + y}}, color, 1.8);
         } else if (cell / 2 == 1) {
-            b.StrokeRect({6, 6 + y, 8, 8}, colour);
-            b.FillRect({6, 6 + y, 8, 2}, colour);
+            b.StrokeRect({6, 6 + y, 8, 8}, color);
+            b.FillRect({6, 6 + y, 8, 2}, color);
         } else {
-            b.FillRect({6, 12 + y, 8, 2}, colour);
+            b.FillRect({6, 12 + y, 8, 2}, color);
         }
     }
 }

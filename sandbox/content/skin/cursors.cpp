@@ -1,76 +1,76 @@
-// Pointers: 32 x 32, each texel there or not.
+// Mouse cursors: 32 x 32 texels, without partial transparency.
 #include "sandbox/content/skin/skin.h"
 
-static void Draw(const Brush & b, std::initializer_list<Point> outer, std::initializer_list<Point> inner,
-                 const Gradient & ramp) {
+static void PaintOutlined(const Brush & b, std::initializer_list<Point> outer,
+                          std::initializer_list<Point> inner, const Gradient & gradient) {
     cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
     b.FillPolygon(outer, OUTLINE);
-    b.FillPolygon(inner, ramp);
+    b.FillPolygon(inner, gradient);
 }
 
 static void PaintArrow(const Brush & b, u32) {
-    Draw(b, {{0, 0}, {16, 16}, {9.6, 16.6}, {13.6, 24.6}, {9.4, 26.4}, {5.6, 18.2}, {0, 23}},
-         {{1.2, 3}, {12.8, 14.8}, {7.6, 15.2}, {12, 23.8}, {9.9, 24.8}, {6, 16}, {1.2, 20.2}},
-         {Hex(0xFFF1CC), Hex(0xC29E55)});
+    PaintOutlined(b, {{0, 0}, {16, 16}, {9.6, 16.6}, {13.6, 24.6}, {9.4, 26.4}, {5.6, 18.2}, {0, 23}},
+                  {{1.2, 3}, {12.8, 14.8}, {7.6, 15.2}, {12, 23.8}, {9.9, 24.8}, {6, 16}, {1.2, 20.2}},
+                  {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 
 static void PaintHand(const Brush & b, u32) {
-    Draw(b,
-         {{6, 1},
-          {8, 0},
-          {11, 1},
-          {12, 3},
-          {12, 9},
-          {22, 12},
-          {24, 15},
-          {23, 22},
-          {20, 28},
-          {9, 28},
-          {7, 24},
-          {1, 17},
-          {1, 14},
-          {4, 13},
-          {6, 15}},
-         {{7, 2},
-          {9, 1.4},
-          {10.6, 2.4},
-          {10.8, 10.4},
-          {21, 13.4},
-          {22.6, 15.4},
-          {21.6, 21.6},
-          {19, 26.8},
-          {10, 26.8},
-          {8.4, 23.4},
-          {2.6, 16.6},
-          {2.8, 15},
-          {4.2, 14.6},
-          {7.2, 17.6}},
-         {Hex(0xFFF1CC), Hex(0xC29E55)});
+    PaintOutlined(b,
+                  {{6, 1},
+                   {8, 0},
+                   {11, 1},
+                   {12, 3},
+                   {12, 9},
+                   {22, 12},
+                   {24, 15},
+                   {23, 22},
+                   {20, 28},
+                   {9, 28},
+                   {7, 24},
+                   {1, 17},
+                   {1, 14},
+                   {4, 13},
+                   {6, 15}},
+                  {{7, 2},
+                   {9, 1.4},
+                   {10.6, 2.4},
+                   {10.8, 10.4},
+                   {21, 13.4},
+                   {22.6, 15.4},
+                   {21.6, 21.6},
+                   {19, 26.8},
+                   {10, 26.8},
+                   {8.4, 23.4},
+                   {2.6, 16.6},
+                   {2.8, 15},
+                   {4.2, 14.6},
+                   {7.2, 17.6}},
+                  {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 
-// An arrow with two heads through the middle.
-static void PaintSize(const Brush & b, f64 dx, f64 dy) {
+// A double arrow along the direction dx, dy.
+static void PaintResize(const Brush & b, f64 dx, f64 dy) {
     const auto at = [&](f64 along, f64 across) {
         return Point{16 + dx * along - dy * across, 16 + dy * along + dx * across};
     };
-    Draw(b,
-         {at(-13, 0), at(-5, -7), at(-5, -3), at(5, -3), at(5, -7), at(13, 0), at(5, 7), at(5, 3), at(-5, 3),
-          at(-5, 7)},
-         {at(-11.4, 0), at(-6.2, -4.6), at(-6.2, -1.6), at(6.2, -1.6), at(6.2, -4.6), at(11.4, 0),
-          at(6.2, 4.6), at(6.2, 1.6), at(-6.2, 1.6), at(-6.2, 4.6)},
-         {Hex(0xFFF1CC), Hex(0xC29E55)});
+    PaintOutlined(b,
+                  {at(-13, 0), at(-5, -7), at(-5, -3), at(5, -3), at(5, -7), at(13, 0), at(5, 7), at(5, 3),
+                   at(-5, 3), at(-5, 7)},
+                  {at(-11.4, 0), at(-6.2, -4.6), at(-6.2, -1.6), at(6.2, -1.6), at(6.2, -4.6), at(11.4, 0),
+                   at(6.2, 4.6), at(6.2, 1.6), at(-6.2, 1.6), at(-6.2, 4.6)},
+                  {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 static constexpr f64 DIAGONAL = 0.70710678;
-static void PaintLevel(const Brush & b, u32) { PaintSize(b, 1, 0); }
-static void PaintUpright(const Brush & b, u32) { PaintSize(b, 0, 1); }
-static void PaintRising(const Brush & b, u32) { PaintSize(b, DIAGONAL, -DIAGONAL); }
-static void PaintFalling(const Brush & b, u32) { PaintSize(b, DIAGONAL, DIAGONAL); }
+static void PaintResizeHorizontal(const Brush & b, u32) { PaintResize(b, 1, 0); }
+static void PaintResizeVertical(const Brush & b, u32) { PaintResize(b, 0, 1); }
+static void PaintResizeDiagonalUp(const Brush & b, u32) { PaintResize(b, DIAGONAL, -DIAGONAL); }
+static void PaintResizeDiagonalDown(const Brush & b, u32) { PaintResize(b, DIAGONAL, DIAGONAL); }
 
 void SkinWriteCursors() {
     SpriteWrite(SKIN_CURSORS[0].art, PaintArrow);
     SpriteWrite(SKIN_CURSORS[1].art, PaintHand);
-    SpriteWrite(SKIN_CURSORS[2].art, PaintLevel);
-    SpriteWrite(SKIN_CURSORS[3].art, PaintUpright);
-    SpriteWrite(SKIN_CURSORS[4].art, PaintRising);
-    SpriteWrite(SKIN_CURSORS[5].art, PaintFalling);
+    SpriteWrite(SKIN_CURSORS[2].art, PaintResizeHorizontal);
+    SpriteWrite(SKIN_CURSORS[3].art, PaintResizeVertical);
+    SpriteWrite(SKIN_CURSORS[4].art, PaintResizeDiagonalUp);
+    SpriteWrite(SKIN_CURSORS[5].art, PaintResizeDiagonalDown);
 }

@@ -1,7 +1,8 @@
-// Where something is written, chosen or moved: edit boxes, drop lists, rows, sliders, scroll bars, tabs.
+// Edit boxes, drop lists, list rows, sliders, scroll bars and tabs.
 #include "sandbox/content/skin/skin.h"
 
-static void Triangle(const Brush & b, const Point & middle, f64 reach, u32 quarter, const Gradient & ramp) {
+static void PaintTriangle(const Brush & b, const Point & middle, f64 size, u32 quarter,
+                          const Gradient & gradient) {
     // quarter: 0 points up, 1 right, 2 down, 3 left
     const auto at = [&](f64 x, f64 y) {
         for (u32 i = 0; i < quarter; ++i) {
@@ -11,31 +12,31 @@ static void Triangle(const Brush & b, const Point & middle, f64 reach, u32 quart
         }
         return Point{middle.x + x, middle.y + y};
     };
-    b.FillPolygon({at(0, -reach * 0.62), at(reach, reach * 0.55), at(-reach, reach * 0.55)}, ramp);
+    b.FillPolygon({at(0, -size * 0.62), at(size, size * 0.55), at(-size, size * 0.55)}, gradient);
 }
 
-// --- drop lists: a sunken field, and an arrow that hangs in the right third
+// --- drop lists
 
-struct Field {
+struct DropListStyle {
     Gradient face;
     Gradient rim;
     Gradient arrow;
-    f64 down;
+    f64 arrowOffset;
 };
 
-static void PaintDropField(const Brush & b, const Field & look) {
+static void PaintDropField(const Brush & b, const DropListStyle & style) {
     const Box box = b.Bounds().Inset(4, 4, 4, 4);
     b.Shadow(box, 2, 0.3, 3, 1);
-    b.Slab(box, {.face = look.face, .rim = look.rim, .highlight = -0.45});
-    // The middle rows stretch with the list's height, so the knob behind the arrow is as high as the field.
+    b.Slab(box, {.face = style.face, .rim = style.rim, .highlight = -0.45});
+    // The middle rows are stretched with the list, so the button behind the arrow has the full height.
     const f64 left = box.Right() - 22;
     b.FillRect({left, box.y + 2, 1, box.h - 4}, Fade(OUTLINE, 0.8));
-    b.FillRect({left + 1, box.y + 2, 19, box.h - 4}, look.down                ? PRESSED_FACE
-                                                 : look.arrow.top.r < 0.6 ? Gradient{Hex(0x26292D)}
-                                                                          : RAISED_FACE);
-    const Point middle = {box.Right() - 11.5, b.Bounds().h / 2 + look.down};
-    Triangle(b, {middle.x, middle.y + 1}, 5, 2, Fade(BLACK, 0.7));
-    Triangle(b, middle, 4.5, 2, look.arrow);
+    b.FillRect({left + 1, box.y + 2, 19, box.h - 4}, style.arrowOffset         ? PRESSED_FACE
+                                                     : style.arrow.top.r < 0.6 ? Gradient{Hex(0x26292D)}
+                                                                               : RAISED_FACE);
+    const Point middle = {box.Right() - 11.5, b.Bounds().h / 2 + style.arrowOffset};
+    PaintTriangle(b, {middle.x, middle.y + 1}, 5, 2, Fade(BLACK, 0.7));
+    PaintTriangle(b, middle, 4.5, 2, style.arrow);
 }
 static void PaintDropList(const Brush & b, u32) {
     PaintDropField(b, {{Hex(0x0B0E12), Hex(0x151A21)}, BRONZE_RIM, {Hex(0xF0DDA8), GOLD}, 0});
@@ -48,12 +49,14 @@ static void PaintDropListDisabled(const Brush & b, u32) {
 }
 
 static constexpr Gradient POPUP = {Hex(0x10141A, 0.97), Hex(0x151A21, 0.97)};
-static void PaintPopup(const Brush & b, u32) { b.Slab(b.Bounds(), {.face = POPUP, .cornerRadius = 2, .highlight = 0.04}); }
+static void PaintDropListPopup(const Brush & b, u32) {
+    b.Slab(b.Bounds(), {.face = POPUP, .cornerRadius = 2, .highlight = 0.04});
+}
 static void PaintCompletion(const Brush & b, u32) {
     b.Slab(b.Bounds(), {.face = POPUP, .cornerRadius = 3, .highlight = 0, .isOpenTop = true});
 }
 
-// --- edit boxes: their rim is within three texels
+// --- edit boxes, with a border of three texels
 
 static void PaintEditBox(const Brush & b, const Gradient & face, const Gradient & rim) {
     b.Slab(b.Bounds(), {.face = face, .rim = rim, .cornerRadius = 2, .highlight = 0});
@@ -66,13 +69,13 @@ static void PaintEditFocus(const Brush & b, u32) {
     PaintEditBox(b, {Hex(0x0E1218), Hex(0x191F28)}, {GOLD, Hex(0xF0D998)});
 }
 
-// Each writing's first letter on its own ground.
-static void PaintInput(const Brush & b, u32 cell) {
+// The icon of the current input method: a letter of its script.
+static void PaintInputMethod(const Brush & b, u32 cell) {
     const bool isTraditional = cell == SKIN_INPUT_CHINESE_TRADITIONAL || (cell > 4 && cell <= 15);
     const bool isSimplified = cell == SKIN_INPUT_CHINESE_SIMPLIFIED || cell > 15;
     const Gradient face = isTraditional  ? Gradient{Hex(0x35547E), Hex(0x1F334F)}
-                      : isSimplified ? Gradient{Hex(0x7E3530), Hex(0x4D1E1B)}
-                                     : RAISED_FACE;
+                          : isSimplified ? Gradient{Hex(0x7E3530), Hex(0x4D1E1B)}
+                                         : RAISED_FACE;
     b.Slab(b.Bounds(), {.face = face, .cornerRadius = 2, .highlight = 0.1});
     const auto line = [&](std::initializer_list<Point> points) { b.StrokeLine(points, Hex(0xF6E9C8), 1.3); };
     if (isTraditional || isSimplified) {
@@ -91,17 +94,17 @@ static void PaintInput(const Brush & b, u32 cell) {
     }
 }
 
-// --- rows, under their text
+// --- backgrounds of list rows
 
 static void PaintRow(const Brush & b, const Gradient & face, const Gradient & rim) {
     b.FillRect(b.Bounds().Inset(1), face, 2);
     b.StrokeRect(b.Bounds(), rim, 3);
 }
-static void PaintRowHot(const Brush & b, u32) { PaintRow(b, Fade(WHITE, 0.09), Fade(WHITE, 0.16)); }
+static void PaintRowHovered(const Brush & b, u32) { PaintRow(b, Fade(WHITE, 0.09), Fade(WHITE, 0.16)); }
 static void PaintRowSelected(const Brush & b, u32) {
     PaintRow(b, {Hex(0x9C8147, 0.42), Hex(0x6E5A30, 0.42)}, Fade(GOLD, 0.75));
 }
-static void PaintRowHotSelected(const Brush & b, u32) {
+static void PaintRowHoveredSelected(const Brush & b, u32) {
     PaintRow(b, {Hex(0xC2A25B, 0.50), Hex(0x8A7040, 0.50)}, Hex(0xF6E3AE, 0.95));
 }
 
@@ -114,20 +117,21 @@ static void PaintGroove(const Brush & b, const Gradient & rim) {
 static void PaintSlider(const Brush & b, u32) { PaintGroove(b, {Hex(0x5A4D30), Hex(0x8A7346)}); }
 static void PaintSliderDisabled(const Brush & b, u32) { PaintGroove(b, {Hex(0x36393E), Hex(0x4A4D52)}); }
 
-static void PaintKnobShape(const Brush & b, const Gradient & rim, const Gradient & face, const Gradient & gem) {
+static void PaintKnobShape(const Brush & b, const Gradient & rim, const Gradient & face,
+                           const Gradient & gem) {
     const f64 x = 15.5;
     b.Shadow({x - 5, 7, 10, 17}, 3, 0.35, 5, 1);
-    const auto diamond = [&](f64 grow, const Gradient & ramp) {
-        const f64 w = 7 + grow, h = 10 + grow, cut = 3;
-        b.FillPolygon({{x - cut, 15.5 - h},
-                 {x + cut, 15.5 - h},
-                 {x + w, 15.5 - h + 5},
-                 {x + w, 15.5 + h - 5},
-                 {x + cut, 15.5 + h},
-                 {x - cut, 15.5 + h},
-                 {x - w, 15.5 + h - 5},
-                 {x - w, 15.5 - h + 5}},
-                ramp);
+    const auto diamond = [&](f64 border, const Gradient & gradient) {
+        const f64 w = 7 + border, h = 10 + border, bevel = 3;
+        b.FillPolygon({{x - bevel, 15.5 - h},
+                       {x + bevel, 15.5 - h},
+                       {x + w, 15.5 - h + 5},
+                       {x + w, 15.5 + h - 5},
+                       {x + bevel, 15.5 + h},
+                       {x - bevel, 15.5 + h},
+                       {x - w, 15.5 + h - 5},
+                       {x - w, 15.5 - h + 5}},
+                      gradient);
     };
     diamond(1.5, OUTLINE);
     diamond(0.5, rim);
@@ -152,71 +156,73 @@ static void PaintScrollArrow(const Brush & b, u32 cell, u32 backQuarter) {
                             .cornerRadius = 2,
                             .highlight = isPressed ? -0.5 : 0.14});
     const u32 quarter = (backQuarter + (isForward ? 2 : 0)) % 4;
-    const f64 down = isPressed ? 1 : 0;
-    Triangle(b, {7.5, 8.5 + down}, 4, quarter, Fade(BLACK, 0.6));
-    Triangle(b, {7.5, 7.5 + down}, 4, quarter,
-             isPressed ? Gradient{Hex(0xFFF3D0), GOLD} : Gradient{Hex(0xF0DDA8), GOLD});
+    const f64 arrowOffset = isPressed ? 1 : 0;
+    PaintTriangle(b, {7.5, 8.5 + arrowOffset}, 4, quarter, Fade(BLACK, 0.6));
+    PaintTriangle(b, {7.5, 7.5 + arrowOffset}, 4, quarter,
+                  isPressed ? Gradient{Hex(0xFFF3D0), GOLD} : Gradient{Hex(0xF0DDA8), GOLD});
 }
-static void PaintArrowsUpright(const Brush & b, u32 cell) { PaintScrollArrow(b, cell, 0); }
-static void PaintArrowsLevel(const Brush & b, u32 cell) { PaintScrollArrow(b, cell, 3); }
+static void PaintArrowsVertical(const Brush & b, u32 cell) { PaintScrollArrow(b, cell, 0); }
+static void PaintArrowsHorizontal(const Brush & b, u32 cell) { PaintScrollArrow(b, cell, 3); }
 
-static void PaintTrackUpright(const Brush & b, u32) {
+static void PaintTrackVertical(const Brush & b, u32) {
     b.FillRect({3, 0, 9, 15}, Hex(0x0A0D11, 0.85));
     for (const f64 x : {2.0, 12.0}) b.FillRect({x, 0, 1, 15}, Hex(0x4A4331, 0.9));
     b.FillRect({3, 0, 2, 15}, Fade(BLACK, 0.35));
 }
-static void PaintTrackLevel(const Brush & b, u32) {
+static void PaintTrackHorizontal(const Brush & b, u32) {
     b.FillRect({0, 3, 15, 9}, Hex(0x0A0D11, 0.85));
     for (const f64 y : {2.0, 12.0}) b.FillRect({0, y, 15, 1}, Hex(0x4A4331, 0.9));
     b.FillRect({0, 3, 15, 2}, Fade(BLACK, 0.35));
 }
-static void PaintThumbUpright(const Brush & b, u32) {
+static void PaintThumbVertical(const Brush & b, u32) {
     b.Slab({1, 0, 13, 15}, {.face = {Hex(0x3C4552), Hex(0x2E3641)}, .cornerRadius = 2, .highlight = 0.12});
     b.FillRect({4, 2, 1, 11}, Fade(WHITE, 0.08));
 }
-static void PaintThumbLevel(const Brush & b, u32) {
+static void PaintThumbHorizontal(const Brush & b, u32) {
     b.Slab({0, 1, 15, 13}, {.face = {Hex(0x3F4856), Hex(0x262D36)}, .cornerRadius = 2, .highlight = 0.14});
 }
 
-// --- tabs: open below, where the page begins
+// --- tabs, open at the bottom towards their page
 
-static void PaintTabShape(const Brush & b, f64 room, const Gradient & face, const Gradient & rim, f64 shine) {
-    const Box tab = {1, room, b.Bounds().w - 2, b.Bounds().h - room};
-    b.Slab(tab, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = shine, .isOpenBottom = true});
+static void PaintTabShape(const Brush & b, f64 margin, const Gradient & face, const Gradient & rim,
+                          f64 highlight) {
+    const Box tab = {1, margin, b.Bounds().w - 2, b.Bounds().h - margin};
+    b.Slab(tab, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = highlight, .isOpenBottom = true});
 }
-static void PaintTabChosen(const Brush & b, u32) {
+static void PaintTabSelected(const Brush & b, u32) {
     PaintTabShape(b, 2, {Hex(0x4A4330), Hex(0x1D222A)}, GOLD_RIM, 0.16);
 }
 static void PaintTab(const Brush & b, u32) {
     PaintTabShape(b, 5, {Hex(0x252B34), Hex(0x161A20)}, BRONZE_RIM, 0.06);
 }
 static void PaintPage(const Brush & b, u32) {
-    b.Slab(b.Bounds(), {.face = {Hex(0x1D222A, 0.9), Hex(0x181D24, 0.9)}, .cornerRadius = 3, .highlight = 0.05});
+    b.Slab(b.Bounds(),
+           {.face = {Hex(0x1D222A, 0.9), Hex(0x181D24, 0.9)}, .cornerRadius = 3, .highlight = 0.05});
 }
 
 void SkinWriteFields() {
     SpriteWrite(SKIN_DROP_LIST, PaintDropList);
     SpriteWrite(SKIN_DROP_LIST_OPEN, PaintDropListOpen);
     SpriteWrite(SKIN_DROP_LIST_DISABLED, PaintDropListDisabled);
-    SpriteWrite(SKIN_DROP_LIST_POPUP, PaintPopup);
+    SpriteWrite(SKIN_DROP_LIST_POPUP, PaintDropListPopup);
     SpriteWrite(SKIN_COMPLETION_POPUP, PaintCompletion);
     SpriteWrite(SKIN_EDIT, PaintEdit);
     SpriteWrite(SKIN_EDIT_FOCUS, PaintEditFocus);
-    SpriteWrite(SKIN_INPUT_METHOD, PaintInput);
-    SpriteWrite(SKIN_ROW_HOVERED, PaintRowHot);
+    SpriteWrite(SKIN_INPUT_METHOD, PaintInputMethod);
+    SpriteWrite(SKIN_ROW_HOVERED, PaintRowHovered);
     SpriteWrite(SKIN_ROW_SELECTED, PaintRowSelected);
-    SpriteWrite(SKIN_ROW_HOVERED_SELECTED, PaintRowHotSelected);
+    SpriteWrite(SKIN_ROW_HOVERED_SELECTED, PaintRowHoveredSelected);
     SpriteWrite(SKIN_SLIDER, PaintSlider);
     SpriteWrite(SKIN_SLIDER_DISABLED, PaintSliderDisabled);
     SpriteWrite(SKIN_SLIDER_KNOB, PaintKnob);
     SpriteWrite(SKIN_SLIDER_KNOB_DISABLED, PaintKnobDisabled);
-    SpriteWrite(SKIN_SCROLL_ARROWS_VERTICAL, PaintArrowsUpright);
-    SpriteWrite(SKIN_SCROLL_ARROWS_HORIZONTAL, PaintArrowsLevel);
-    SpriteWrite(SKIN_SCROLL_TRACK_VERTICAL, PaintTrackUpright);
-    SpriteWrite(SKIN_SCROLL_TRACK_HORIZONTAL, PaintTrackLevel);
-    SpriteWrite(SKIN_SCROLL_THUMB_VERTICAL, PaintThumbUpright);
-    SpriteWrite(SKIN_SCROLL_THUMB_HORIZONTAL, PaintThumbLevel);
-    SpriteWrite(SKIN_TAB_SELECTED, PaintTabChosen);
+    SpriteWrite(SKIN_SCROLL_ARROWS_VERTICAL, PaintArrowsVertical);
+    SpriteWrite(SKIN_SCROLL_ARROWS_HORIZONTAL, PaintArrowsHorizontal);
+    SpriteWrite(SKIN_SCROLL_TRACK_VERTICAL, PaintTrackVertical);
+    SpriteWrite(SKIN_SCROLL_TRACK_HORIZONTAL, PaintTrackHorizontal);
+    SpriteWrite(SKIN_SCROLL_THUMB_VERTICAL, PaintThumbVertical);
+    SpriteWrite(SKIN_SCROLL_THUMB_HORIZONTAL, PaintThumbHorizontal);
+    SpriteWrite(SKIN_TAB_SELECTED, PaintTabSelected);
     SpriteWrite(SKIN_TAB, PaintTab);
     SpriteWrite(SKIN_PAGE, PaintPage);
 }

@@ -1,4 +1,4 @@
-// Lines, bullets, icons, and light that runs or glows.
+// Lines, bullets, message icons, and glow effects.
 #include "sandbox/content/skin/skin.h"
 #include <algorithm>
 #include <cmath>
@@ -9,7 +9,7 @@ static constexpr f64 PI = 3.14159265358979;
 
 static void PaintLine(const Brush & b, u32) { b.FillRect(b.Bounds(), Fade(BRONZE, 0.55)); }
 static void PaintLineStrong(const Brush & b, u32) { b.FillRect(b.Bounds(), Fade(GOLD, 0.8)); }
-static void PaintLineThick(const Brush & b, u32) {  // its ends keep five texels each
+static void PaintLineThick(const Brush & b, u32) {  // the five texels at each end are not stretched
     const f64 w = b.Bounds().w, y = 7.5;
     b.FillRect({2, 6, w - 4, 1}, Fade(OUTLINE, 0.8));
     b.FillRect({2, 7, w - 4, 1}, GOLD);
@@ -24,76 +24,99 @@ static void PaintLineThick(const Brush & b, u32) {  // its ends keep five texels
 // --- bullets
 
 static void PaintBullet(const Brush & b, u32 cell) {
-    const Point m = {6, 6};
-    b.FillPolygon({{m.x - 5, m.y}, {m.x, m.y - 5}, {m.x + 5, m.y}, {m.x, m.y + 5}}, OUTLINE);
-    b.FillPolygon({{m.x - 3.6, m.y}, {m.x, m.y - 3.6}, {m.x + 3.6, m.y}, {m.x, m.y + 3.6}},
-            cell ? BRONZE_RIM : GOLD_RIM);
-    if (cell) b.FillPolygon({{m.x - 2, m.y}, {m.x, m.y - 2}, {m.x + 2, m.y}, {m.x, m.y + 2}}, INSET_FILL);
+    const Point centre = {6, 6};
+    b.FillPolygon({{centre.x - 5, centre.y},
+                   {centre.x, centre.y - 5},
+                   {centre.x + 5, centre.y},
+                   {centre.x, centre.y + 5}},
+                  OUTLINE);
+    b.FillPolygon({{centre.x - 3.6, centre.y},
+                   {centre.x, centre.y - 3.6},
+                   {centre.x + 3.6, centre.y},
+                   {centre.x, centre.y + 3.6}},
+                  cell ? BRONZE_RIM : GOLD_RIM);
+    if (cell)
+        b.FillPolygon({{centre.x - 2, centre.y},
+                       {centre.x, centre.y - 2},
+                       {centre.x + 2, centre.y},
+                       {centre.x, centre.y + 2}},
+                      INSET_FILL);
 }
 static void PaintTextBullet(const Brush & b, u32) {
-    const Point m = {7.5, 10.5};  // level with the small letters of its line
-    b.FillPolygon({{m.x - 4.5, m.y}, {m.x, m.y - 4.5}, {m.x + 4.5, m.y}, {m.x, m.y + 4.5}}, Fade(OUTLINE, 0.85));
-    b.FillPolygon({{m.x - 3.2, m.y}, {m.x, m.y - 3.2}, {m.x + 3.2, m.y}, {m.x, m.y + 3.2}}, GOLD_RIM);
+    const Point centre = {7.5, 10.5};  // at the height of lower-case letters
+    b.FillPolygon({{centre.x - 4.5, centre.y},
+                   {centre.x, centre.y - 4.5},
+                   {centre.x + 4.5, centre.y},
+                   {centre.x, centre.y + 4.5}},
+                  Fade(OUTLINE, 0.85));
+    b.FillPolygon({{centre.x - 3.2, centre.y},
+                   {centre.x, centre.y - 3.2},
+                   {centre.x + 3.2, centre.y},
+                   {centre.x, centre.y + 3.2}},
+                  GOLD_RIM);
 }
 
-// --- light. What is added to the picture is black where it adds nothing.
+// --- glow effects with additive blending: black adds nothing
 
-// Two waves of sparks, which repeat where the picture does.
+// Two waves of sparks. The texture repeats horizontally.
 static void PaintRunningOutline(const Brush & b, u32) {
     b.FillRect(b.Bounds(), BLACK);
     const f64 width = b.Bounds().w + 1;
     for (f64 x = 0; x < width; ++x) {
         const f64 wave = 0.5 + 0.5 * std::cos(x / width * 4 * PI), spark = std::pow(wave, 5);
         for (f64 y = 0; y < 16; ++y) {
-            const f64 away = std::abs(y - 7.5) / 8, light = (1 - away) * (1 - away);
-            b.FillRect({x, y, 1, 1}, Fade(Mix(GOLD, WHITE, spark * (1 - away)), spark * light));
-            b.FillRect({x, y + 16, 1, 1}, Fade(GOLD, 0.45 * light));
+            const f64 distance = std::abs(y - 7.5) / 8, brightness = (1 - distance) * (1 - distance);
+            b.FillRect({x, y, 1, 1}, Fade(Mix(GOLD, WHITE, spark * (1 - distance)), spark * brightness));
+            b.FillRect({x, y + 16, 1, 1}, Fade(GOLD, 0.45 * brightness));
         }
     }
 }
 
 static void PaintBottomBar(const Brush & b, u32) {
-    const Box all = b.Bounds();
-    b.FillRect({0, 8, all.w, all.h - 8}, Gradient{Hex(0x1F252E, 0.95), Hex(0x0C0F14, 0.95)});
-    b.FillRect({0, 0, all.w, 6}, Gradient{CLEAR, Fade(BLACK, 0.45)});
-    b.FillRect({0, 6, all.w, 1}, OUTLINE);
-    b.FillRect({0, 7, all.w, 1}, GOLD);
-    b.FillRect({0, 8, all.w, 1}, BRONZE);
-    b.FillRect({0, 9, all.w, 1}, OUTLINE);
+    const Box bounds = b.Bounds();
+    b.FillRect({0, 8, bounds.w, bounds.h - 8}, Gradient{Hex(0x1F252E, 0.95), Hex(0x0C0F14, 0.95)});
+    b.FillRect({0, 0, bounds.w, 6}, Gradient{CLEAR, Fade(BLACK, 0.45)});
+    b.FillRect({0, 6, bounds.w, 1}, OUTLINE);
+    b.FillRect({0, 7, bounds.w, 1}, GOLD);
+    b.FillRect({0, 8, bounds.w, 1}, BRONZE);
+    b.FillRect({0, 9, bounds.w, 1}, OUTLINE);
 }
 
-// The left end of a band of light along a screen's upper edge; its right column is the band's middle.
+// The left end of a glow along the upper edge of the screen. The last column is stretched for its middle.
 static void PaintGlowBand(const Brush & b, u32) {
-    const Box all = b.Bounds();
-    for (f64 x = 0; x < all.w; ++x) {
-        const f64 share = std::min(1.0, x / (all.w * 0.75)), along = share * share * (3 - 2 * share);
-        for (f64 y = 0; y < all.h; ++y) {
-            const f64 down = 1 - y / all.h;
-            b.FillRect({x, y, 1, 1}, Hex(0x5F7FA8, static_cast<f32>(0.12 * along * down * down)));
+    const Box bounds = b.Bounds();
+    for (f64 x = 0; x < bounds.w; ++x) {
+        const f64 fraction = std::min(1.0, x / (bounds.w * 0.75)),
+                  fadeX = fraction * fraction * (3 - 2 * fraction);
+        for (f64 y = 0; y < bounds.h; ++y) {
+            const f64 fadeY = 1 - y / bounds.h;
+            b.FillRect({x, y, 1, 1}, Hex(0x5F7FA8, static_cast<f32>(0.12 * fadeX * fadeY * fadeY)));
         }
     }
 }
 
-// --- what a message is about: a shield of metal with its sign
+// --- icons of message boxes: a symbol on a metal shield
 
 static void PaintShield(const Brush & b, const Gradient & face, const Gradient & rim) {
-    const auto shield = [&](f64 in, const Gradient & ramp) {
-        cairo_t * to = b.Cairo();
-        const f64 left = 8 + in, right = 55 - in, top = 6 + in, bottom = 59 - in * 1.3, shoulder = 30;
-        cairo_new_path(to);
-        cairo_move_to(to, left, top + 3);
-        cairo_curve_to(to, left + 10, top + 3, 25, top + 2, 31.5, top - 2 + in * 0.3);
-        cairo_curve_to(to, 38, top + 2, right - 10, top + 3, right, top + 3);
-        cairo_line_to(to, right, shoulder);
-        cairo_curve_to(to, right, 46, 42, 54, 31.5, bottom);
-        cairo_curve_to(to, 21, 54, left, 46, left, shoulder);
-        cairo_close_path(to);
+    const auto shield = [&](f64 inset, const Gradient & gradient) {
+        cairo_t * cairo = b.Cairo();
+        const f64 left = 8 + inset, right = 55 - inset, top = 6 + inset, bottom = 59 - inset * 1.3,
+                  shoulder = 30;
+        cairo_new_path(cairo);
+        cairo_move_to(cairo, left, top + 3);
+        cairo_curve_to(cairo, left + 10, top + 3, 25, top + 2, 31.5, top - 2 + inset * 0.3);
+        cairo_curve_to(cairo, 38, top + 2, right - 10, top + 3, right, top + 3);
+        cairo_line_to(cairo, right, shoulder);
+        cairo_curve_to(cairo, right, 46, 42, 54, 31.5, bottom);
+        cairo_curve_to(cairo, 21, 54, left, 46, left, shoulder);
+        cairo_close_path(cairo);
         cairo_pattern_t * pattern = cairo_pattern_create_linear(0, top, 0, bottom);
-        cairo_pattern_add_color_stop_rgba(pattern, 0, ramp.top.r, ramp.top.g, ramp.top.b, ramp.top.a);
-        cairo_pattern_add_color_stop_rgba(pattern, 1, ramp.bottom.r, ramp.bottom.g, ramp.bottom.b,
-                                          ramp.bottom.a);
-        cairo_set_source(to, pattern);
-        cairo_fill(to);
+        cairo_pattern_add_color_stop_rgba(pattern, 0, gradient.top.r, gradient.top.g, gradient.top.b,
+                                          gradient.top.a);
+        cairo_pattern_add_color_stop_rgba(pattern, 1, gradient.bottom.r, gradient.bottom.g, gradient.bottom.b,
+                                          gradient.bottom.a);
+        cairo_set_source(cairo, pattern);
+        cairo_fill(cairo);
         cairo_pattern_destroy(pattern);
     };
     b.FillGlow({31.5, 34}, 31, Fade(BLACK, 0.6));
@@ -104,31 +127,32 @@ static void PaintShield(const Brush & b, const Gradient & face, const Gradient &
 }
 
 static void PaintMessage(const Brush & b, u32 cell) {
-    const Color ink = Hex(0xFFF1CC);
+    const Color iconColor = Hex(0xFFF1CC);
     if (cell == SKIN_MESSAGE_NOTICE) {
         PaintShield(b, {Hex(0x4A79AE), Hex(0x1D3552)}, BRONZE_RIM);
-        for (const auto & [down, colour] : {std::pair{1.5, Fade(BLACK, 0.6)}, std::pair{0.0, ink}}) {
-            b.FillCircle({31.5, 19 + down}, 3.4, colour);
-            b.StrokeLine({{31.5, 28 + down}, {31.5, 42 + down}}, colour, 5.5);
+        for (const auto & [offsetY, colour] : {std::pair{1.5, Fade(BLACK, 0.6)}, std::pair{0.0, iconColor}}) {
+            b.FillCircle({31.5, 19 + offsetY}, 3.4, colour);
+            b.StrokeLine({{31.5, 28 + offsetY}, {31.5, 42 + offsetY}}, colour, 5.5);
         }
     } else if (cell == SKIN_MESSAGE_QUESTION) {
         PaintShield(b, {Hex(0x6E5A30), Hex(0x2E2513)}, GOLD_RIM);
-        for (const auto & [down, colour] : {std::pair{1.5, Fade(BLACK, 0.6)}, std::pair{0.0, ink}}) {
-            cairo_t * to = b.Cairo();
-            cairo_new_path(to);
-            cairo_arc(to, 31.5, 22.5 + down, 7, PI, 2.35 * PI);
-            cairo_curve_to(to, 33, 31 + down, 31.5, 31.5 + down, 31.5, 36 + down);
-            cairo_set_source_rgba(to, colour.r, colour.g, colour.b, colour.a);
-            cairo_set_line_width(to, 5);
-            cairo_set_line_cap(to, CAIRO_LINE_CAP_ROUND);
-            cairo_stroke(to);
-            b.FillCircle({31.5, 44.5 + down}, 3.2, colour);
+        for (const auto & [offsetY, colour] : {std::pair{1.5, Fade(BLACK, 0.6)}, std::pair{0.0, iconColor}}) {
+            cairo_t * cairo = b.Cairo();
+            cairo_new_path(cairo);
+            cairo_arc(cairo, 31.5, 22.5 + offsetY, 7, PI, 2.35 * PI);
+            cairo_curve_to(cairo, 33, 31 + offsetY, 31.5, 31.5 + offsetY, 31.5, 36 + offsetY);
+            cairo_set_source_rgba(cairo, colour.r, colour.g, colour.b, colour.a);
+            cairo_set_line_width(cairo, 5);
+            cairo_set_line_cap(cairo, CAIRO_LINE_CAP_ROUND);
+            cairo_stroke(cairo);
+            b.FillCircle({31.5, 44.5 + offsetY}, 3.2, colour);
         }
     } else {
         PaintShield(b, {Hex(0xB04A30), Hex(0x4A160F)}, {Hex(0xF2C27A), Hex(0x9A5A2A)});
-        for (const auto & [down, colour] : {std::pair{1.5, Fade(BLACK, 0.6)}, std::pair{0.0, ink}}) {
-            b.FillPolygon({{28, 15 + down}, {35, 15 + down}, {33.3, 35 + down}, {29.7, 35 + down}}, colour);
-            b.FillCircle({31.5, 42 + down}, 3.4, colour);
+        for (const auto & [offsetY, colour] : {std::pair{1.5, Fade(BLACK, 0.6)}, std::pair{0.0, iconColor}}) {
+            b.FillPolygon(
+                {{28, 15 + offsetY}, {35, 15 + offsetY}, {33.3, 35 + offsetY}, {29.7, 35 + offsetY}}, colour);
+            b.FillCircle({31.5, 42 + offsetY}, 3.4, colour);
         }
     }
 }

@@ -1,4 +1,4 @@
-// skin.h - paints what constskin.h lists, one file a family of shapes.
+// skin.h - paints the interface's skin, as listed in constskin.h. One file per kind of control.
 #pragma once
 #include "sandbox/builder/brush.h"
 

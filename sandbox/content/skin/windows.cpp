@@ -1,13 +1,14 @@
-// Windows, and the small panels that float over them.
+// Windows, tips, hints and panels.
 #include "sandbox/content/skin/skin.h"
 
-// What the art has outside the window is shadow.
-static constexpr f64 LEFT = SKIN_WINDOW_OVERHANG.left, RIGHT = SKIN_WINDOW_OVERHANG.right - 1,
-                     BELOW = SKIN_WINDOW_OVERHANG.bottom - 1, ABOVE = SKIN_WINDOW_OVERHANG.top;
-static constexpr Color GLASS = Fade(WINDOW_FILL, 0.91);  // the world shines through, a little
-static constexpr f64 BAND = 6, BAND_BELOW = 8;    // of stone between the outer rim and the inner line
+// Width of the shadow around the window.
+static constexpr f64 SHADOW_LEFT = SKIN_WINDOW_OVERHANG.left, SHADOW_RIGHT = SKIN_WINDOW_OVERHANG.right - 1,
+                     SHADOW_BOTTOM = SKIN_WINDOW_OVERHANG.bottom - 1, SHADOW_TOP = SKIN_WINDOW_OVERHANG.top;
+static constexpr Color TRANSLUCENT_FILL = Fade(WINDOW_FILL, 0.91);  // slightly transparent
+static constexpr f64 BORDER_WIDTH = 6,
+                     BORDER_WIDTH_BOTTOM = 8;  // texels between the outer and the inner border
 
-// A plate of bronze over a corner, with a rivet. dx, dy: where the window's middle is.
+// Paints a bronze plate with a rivet over a corner. dx, dy: 1 or -1, towards the window's centre
 static void PaintCorner(const Brush & b, const Point & corner, f64 dx, f64 dy) {
     const auto at = [&](f64 x, f64 y) { return Point{corner.x + dx * x, corner.y + dy * y}; };
     b.FillPolygon({at(1, 0), at(14, 0), at(0, 14), at(0, 1)}, OUTLINE);
@@ -17,7 +18,7 @@ static void PaintCorner(const Brush & b, const Point & corner, f64 dx, f64 dy) {
     b.FillCircle(at(3.8, 3.4), 1.1, Hex(0xF6E3AE));
 }
 
-// --- with a title: the bar, and the body that hangs below it
+// --- windows with a title: the title bar, and the body below it
 
 static void PaintTitleBar(const Brush & b, const Box & bar, const Gradient & face) {
     b.Shadow(bar.Inset(0, 0, 0, -9), 3, 0.45, 4, 0);
@@ -31,44 +32,47 @@ static void PaintTitleBar(const Brush & b, const Box & bar, const Gradient & fac
 }
 
 static void PaintWindowTitle(const Brush & b, u32) {
-    const Box bar = b.Bounds().Inset(LEFT, ABOVE, RIGHT, 0);
+    const Box bar = b.Bounds().Inset(SHADOW_LEFT, SHADOW_TOP, SHADOW_RIGHT, 0);
     PaintTitleBar(b, bar, {Hex(0x3B4452), Hex(0x1D232C)});
-    for (const f64 x : {bar.x + 5.5, bar.Right() - 5.5}) {  // a stud at either end, clear of the close box
+    // studs at both ends, next to the close button
+    for (const f64 x : {bar.x + 5.5, bar.Right() - 5.5}) {
         b.FillPolygon({{x, 17.5}, {x + 3, 21.5}, {x, 25.5}, {x - 3, 21.5}}, OUTLINE);
         b.FillPolygon({{x, 19}, {x + 1.8, 21.5}, {x, 24}, {x - 1.8, 21.5}}, GOLD_RIM);
     }
 }
 
 static void PaintPanelTitle(const Brush & b, u32) {
-    PaintTitleBar(b, b.Bounds().Inset(LEFT, ABOVE, RIGHT, 0), {Hex(0x2B323D), Hex(0x1A1F27)});
+    PaintTitleBar(b, b.Bounds().Inset(SHADOW_LEFT, SHADOW_TOP, SHADOW_RIGHT, 0),
+                  {Hex(0x2B323D), Hex(0x1A1F27)});
 }
 
-static void PaintGrip(const Brush & b, bool isWide, bool isHigh) {
+static void PaintGrip(const Brush & b, bool resizesWidth, bool resizesHeight) {
     const f64 right = 114, bottom = 111;
     const auto line = [&](const Point & from, const Point & to) {
         b.StrokeLine({{from.x, from.y + 1}, {to.x, to.y + 1}}, Fade(BLACK, 0.8), 1.6);
         b.StrokeLine({from, to}, Fade(GOLD, 0.9), 1.2);
     };
     for (f64 i = 1; i <= 3; ++i) {
-        const f64 reach = 4 * i;
-        if (isWide && isHigh)
-            line({right - reach, bottom}, {right, bottom - reach});
-        else if (isWide)
-            line({right - reach + 3.5, bottom - 12}, {right - reach + 3.5, bottom});
+        const f64 length = 4 * i;
+        if (resizesWidth && resizesHeight)
+            line({right - length, bottom}, {right, bottom - length});
+        else if (resizesWidth)
+            line({right - length + 3.5, bottom - 12}, {right - length + 3.5, bottom});
         else
-            line({right - 12, bottom - reach + 3.5}, {right, bottom - reach + 3.5});
+            line({right - 12, bottom - length + 3.5}, {right, bottom - length + 3.5});
     }
 }
 
 static void PaintBody(const Brush & b, const Color & middle) {
-    const Box body = b.Bounds().Inset(LEFT, 0, RIGHT, BELOW), open = body.Inset(0, -8, 0, 0);
+    const Box body = b.Bounds().Inset(SHADOW_LEFT, 0, SHADOW_RIGHT, SHADOW_BOTTOM),
+              open = body.Inset(0, -8, 0, 0);
     b.Shadow(open, 3, 0.45, 4, 0);
     b.Slab(body, {.face = {Hex(0x262D37), Hex(0x1F252E)},
                   .rim = {Hex(0x8A7346), Hex(0x6B5833)},
                   .cornerRadius = 4,
                   .highlight = 0,
                   .isOpenTop = true});
-    const Box inner = open.Inset(BAND, 0, BAND, BAND_BELOW);
+    const Box inner = open.Inset(BORDER_WIDTH, 0, BORDER_WIDTH, BORDER_WIDTH_BOTTOM);
     b.StrokeRect(inner, OUTLINE, 2);
     b.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
     cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_SOURCE);
@@ -78,17 +82,17 @@ static void PaintBody(const Brush & b, const Color & middle) {
     PaintCorner(b, {body.Right() - 1, body.Bottom() - 1}, -1, -1);
 }
 
-static void PaintPlainBody(const Brush & b, u32) { PaintBody(b, GLASS); }
+static void PaintPlainBody(const Brush & b, u32) { PaintBody(b, TRANSLUCENT_FILL); }
 static void PaintBodyGrip(const Brush & b, u32) {
-    PaintBody(b, GLASS);
+    PaintBody(b, TRANSLUCENT_FILL);
     PaintGrip(b, true, true);
 }
 static void PaintBodyGripWidth(const Brush & b, u32) {
-    PaintBody(b, GLASS);
+    PaintBody(b, TRANSLUCENT_FILL);
     PaintGrip(b, true, false);
 }
 static void PaintBodyGripHeight(const Brush & b, u32) {
-    PaintBody(b, GLASS);
+    PaintBody(b, TRANSLUCENT_FILL);
     PaintGrip(b, false, true);
 }
 static void PaintBodyTinted(const Brush & b, u32) {
@@ -96,11 +100,11 @@ static void PaintBodyTinted(const Brush & b, u32) {
     PaintGrip(b, true, true);
 }
 
-// --- without
+// --- windows without a title
 
-// Boxes that ask something stand over texts: those may not be read through them.
-static void PaintBare(const Brush & b, u32) {
-    const Box window = b.Bounds().Inset(LEFT, 4, RIGHT, BELOW);
+// Message boxes are nearly opaque, so that texts behind them do not show through.
+static void PaintWindowWithoutTitle(const Brush & b, u32) {
+    const Box window = b.Bounds().Inset(SHADOW_LEFT, 4, SHADOW_RIGHT, SHADOW_BOTTOM);
     b.Shadow(window, 4, 0.45, 4, 0);
     b.Slab(window, {.face = Fade(WINDOW_FILL, 0.97), .cornerRadius = 4, .highlight = 0.06});
 }
@@ -109,18 +113,18 @@ static void PaintBanner(const Brush & b, u32) {
     const f64 width = b.Bounds().w, fade = 170, top = 4, bottom = b.Bounds().h - 4;
     for (f64 x = 0; x < width; ++x) {
         const f64 edge = std::min(1.0, std::min(x + 0.5, width - x - 0.5) / fade),
-                  share = edge * edge * (3 - 2 * edge);
-        b.FillRect({x, top, 1, bottom - top}, Fade(Gradient{Hex(0x3B4452), Hex(0x171B22)}, share * 0.85));
-        b.FillRect({x, top, 1, 1}, Fade(GOLD, share * 0.8));
-        b.FillRect({x, bottom - 1, 1, 1}, Fade(BRONZE, share * 0.8));
+                  opacity = edge * edge * (3 - 2 * edge);
+        b.FillRect({x, top, 1, bottom - top}, Fade(Gradient{Hex(0x3B4452), Hex(0x171B22)}, opacity * 0.85));
+        b.FillRect({x, top, 1, 1}, Fade(GOLD, opacity * 0.8));
+        b.FillRect({x, bottom - 1, 1, 1}, Fade(BRONZE, opacity * 0.8));
     }
 }
 
-// --- close boxes
+// --- close buttons
 
-static void PaintCross(const Brush & b, const Point & middle, f64 reach, const Color & colour, f64 width) {
-    b.StrokeLine({{middle.x - reach, middle.y - reach}, {middle.x + reach, middle.y + reach}}, colour, width);
-    b.StrokeLine({{middle.x + reach, middle.y - reach}, {middle.x - reach, middle.y + reach}}, colour, width);
+static void PaintCross(const Brush & b, const Point & middle, f64 size, const Color & color, f64 width) {
+    b.StrokeLine({{middle.x - size, middle.y - size}, {middle.x + size, middle.y + size}}, color, width);
+    b.StrokeLine({{middle.x + size, middle.y - size}, {middle.x - size, middle.y + size}}, color, width);
 }
 
 static void PaintClose(const Brush & b, u32 cell) {
@@ -137,7 +141,7 @@ static void PaintClose(const Brush & b, u32 cell) {
 }
 
 static void PaintHintClose(const Brush & b, u32 cell) {
-    const Point middle = {5.5, 7.5};  // the rim is near
+    const Point middle = {5.5, 7.5};  // off-centre, since the hint's border is close
     if (cell) b.FillGlow(middle, 7.5, Fade(GOLD, 0.6));
     PaintCross(b, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
     PaintCross(b, middle, 3, cell ? Hex(0xFFF3D6) : GOLD, 1.7);
@@ -160,62 +164,64 @@ static void PaintTipTinted(const Brush & b, u32) {
     b.StrokeRect(b.Bounds().Inset(2), Fade(BLACK, 0.4), 1);
 }
 
-static void PaintBalloon(const Brush & b, const Gradient & face, const Gradient & rim, const Color & glow) {
+static void PaintHintBalloon(const Brush & b, const Gradient & face, const Gradient & rim,
+                             const Color & glow) {
     const Box box = b.Bounds().Inset(2, 2, 2, 2);
     b.Glow(box, glow, 2, 4);
     b.Slab(box, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = 0.10});
 }
 static void PaintHint(const Brush & b, u32) {
-    PaintBalloon(b, {Hex(0x2A3340, 0.97), Hex(0x161C25, 0.97)}, GOLD_RIM, Fade(GOLD, 0.35));
+    PaintHintBalloon(b, {Hex(0x2A3340, 0.97), Hex(0x161C25, 0.97)}, GOLD_RIM, Fade(GOLD, 0.35));
 }
 static void PaintHintWarning(const Brush & b, u32) {
-    PaintBalloon(b, {Hex(0x4A2416, 0.97), Hex(0x26120C, 0.97)}, {Hex(0xF2B066), Hex(0xA5562A)},
-                 Fade(ORANGE, 0.4));
+    PaintHintBalloon(b, {Hex(0x4A2416, 0.97), Hex(0x26120C, 0.97)}, {Hex(0xF2B066), Hex(0xA5562A)},
+                     Fade(ORANGE, 0.4));
 }
 static void PaintHintQuiet(const Brush & b, u32) {
-    PaintBalloon(b, {Hex(0x1F3138, 0.97), Hex(0x101B20, 0.97)}, {Hex(0x9CC7C9), Hex(0x456E74)},
-                 Hex(0x6FB0B5, 0.35));
+    PaintHintBalloon(b, {Hex(0x1F3138, 0.97), Hex(0x101B20, 0.97)}, {Hex(0x9CC7C9), Hex(0x456E74)},
+                     Hex(0x6FB0B5, 0.35));
 }
 
 // --- panels inside windows
 
-static void PaintWell(const Brush & b, u32) {
+static void PaintSunkenPanel(const Brush & b, u32) {
     b.Slab(b.Bounds(), {.face = {Hex(0x0A0D11, 0.85), Hex(0x10141A, 0.85)},
-                     .rim = {Hex(0x2A2F37), Hex(0x4C4637)},
-                     .highlight = -0.5});
+                        .rim = {Hex(0x2A2F37), Hex(0x4C4637)},
+                        .highlight = -0.5});
 }
-static void PaintRaised(const Brush & b, u32) {
-    b.Slab(b.Bounds(),
-           {.face = {Hex(0x323A46), Hex(0x262C36)}, .rim = {Hex(0x8A7C5A), Hex(0x4E4530)}, .highlight = 0.08});
+static void PaintRaisedPanel(const Brush & b, u32) {
+    b.Slab(
+        b.Bounds(),
+        {.face = {Hex(0x323A46), Hex(0x262C36)}, .rim = {Hex(0x8A7C5A), Hex(0x4E4530)}, .highlight = 0.08});
 }
-static void PaintInput(const Brush & b, u32) {
+static void PaintInputMethodPanel(const Brush & b, u32) {
     b.Slab(b.Bounds(), {.face = {Hex(0x1E242D, 0.97), Hex(0x161B22, 0.97)}, .highlight = 0.06});
 }
-static void PaintPlain(const Brush & b, u32) {
+static void PaintPlainPanel(const Brush & b, u32) {
     b.FillRect(b.Bounds(), Gradient{Hex(0x0C0F14, 0.55)}, 3);
     b.StrokeRect(b.Bounds(), Fade(BRONZE, 0.35), 3);
 }
-static void PaintRim(const Brush & b, u32) {
+static void PaintPanelBorder(const Brush & b, u32) {
     b.StrokeRect(b.Bounds(), OUTLINE, 3);
     b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 2);
     b.StrokeRect(b.Bounds().Inset(2), Fade(BLACK, 0.6), 1);
     b.StrokeRect(b.Bounds().Inset(3), Fade(BLACK, 0.25), 0);
 }
-static void PaintGlow(const Brush & b, u32) {
+static void PaintGlowingPanel(const Brush & b, u32) {
     const Box inner = b.Bounds().Inset(2);  // texts begin 4 units from the edge
     b.FillRect(b.Bounds(), BLACK);
     b.Glow(inner, Fade(GOLD, 0.55), 2, 3);
     b.FillRect(inner, Fade(GOLD, 0.22), 3);
 }
 
-static void PaintFramed(const Brush & b, u32) {
+static void PaintFramedPanel(const Brush & b, u32) {
     const Box panel = b.Bounds().Inset(2, 2, 2, 3);
     b.Shadow(panel, 3, 0.4, 4, 0);
     b.Slab(panel, {.face = {Hex(0x262D37), Hex(0x1F252E)}, .cornerRadius = 4, .highlight = 0.08});
     const Box inner = panel.Inset(5);
     b.StrokeRect(inner, OUTLINE, 2);
     cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_SOURCE);
-    b.FillRect(inner.Inset(1), GLASS, 1);
+    b.FillRect(inner.Inset(1), TRANSLUCENT_FILL, 1);
     cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_OVER);
     b.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
     for (const f64 x : {panel.x + 1, panel.Right() - 1})
@@ -224,7 +230,7 @@ static void PaintFramed(const Brush & b, u32) {
 }
 
 void SkinWriteWindows() {
-    SpriteWrite(SKIN_WINDOW_NO_TITLE, PaintBare);
+    SpriteWrite(SKIN_WINDOW_NO_TITLE, PaintWindowWithoutTitle);
     SpriteWrite(SKIN_WINDOW_TITLE, PaintWindowTitle);
     SpriteWrite(SKIN_PANEL_TITLE, PaintPanelTitle);
     SpriteWrite(SKIN_WINDOW_BODY, PaintPlainBody);
@@ -241,11 +247,11 @@ void SkinWriteWindows() {
     SpriteWrite(SKIN_HINT_QUIET, PaintHintQuiet);
     SpriteWrite(SKIN_HINT_CLOSE, PaintHintClose);
     SpriteWrite(SKIN_HINT_CLOSE_WARNING, PaintHintCloseWarning);
-    SpriteWrite(SKIN_PANEL_WELL, PaintWell);
-    SpriteWrite(SKIN_PANEL_RAISED, PaintRaised);
-    SpriteWrite(SKIN_PANEL_INPUT_METHOD, PaintInput);
-    SpriteWrite(SKIN_PANEL_PLAIN, PaintPlain);
-    SpriteWrite(SKIN_PANEL_RIM, PaintRim);
-    SpriteWrite(SKIN_PANEL_GLOW, PaintGlow);
-    SpriteWrite(SKIN_PANEL_FRAMED, PaintFramed);
+    SpriteWrite(SKIN_PANEL_WELL, PaintSunkenPanel);
+    SpriteWrite(SKIN_PANEL_RAISED, PaintRaisedPanel);
+    SpriteWrite(SKIN_PANEL_INPUT_METHOD, PaintInputMethodPanel);
+    SpriteWrite(SKIN_PANEL_PLAIN, PaintPlainPanel);
+    SpriteWrite(SKIN_PANEL_RIM, PaintPanelBorder);
+    SpriteWrite(SKIN_PANEL_GLOW, PaintGlowingPanel);
+    SpriteWrite(SKIN_PANEL_FRAMED, PaintFramedPanel);
 }

@@ -1,25 +1,25 @@
-// What buttons, bags and signs say. Short, warm and quiet: they are heard a thousand times.
+// Interface sounds. Short, warm and quiet, since players hear them very often.
 #include "qv/const/constuisound.h"
 #include "sandbox/builder/sound/wave.h"
 #include "sandbox/content/sounds/sounds.h"
 
-// Tones of one scale, one behind the other: whatever sounds together fits.
-static Wave Chime(std::initializer_list<f32> hertz, f32 apart, f32 length) {
+// Plays bells one after the other. All chimes use notes of one scale, so that simultaneous ones are in harmony.
+static Wave Chime(std::initializer_list<f32> hertz, f32 intervalSeconds, f32 seconds) {
     Wave chime;
-    f32 at = 0;
-    for (const f32 each : hertz) {
-        WaveAdd(&chime, WaveBell(each, length), at);
-        at += apart;
+    f32 startSeconds = 0;
+    for (const f32 frequency : hertz) {
+        WaveAdd(&chime, WaveBell(frequency, seconds), startSeconds);
+        startSeconds += intervalSeconds;
     }
     WaveLowPass(&chime, 5000);
     return chime;
 }
-static Wave Plucks(std::initializer_list<f32> hertz, f32 apart) {
+static Wave Plucks(std::initializer_list<f32> hertz, f32 intervalSeconds) {
     Wave plucks;
-    f32 at = 0;
-    for (const f32 each : hertz) {
-        WaveAdd(&plucks, WavePluck(each, 0.9f, 0.2f, static_cast<u32>(each)), at);
-        at += apart;
+    f32 startSeconds = 0;
+    for (const f32 frequency : hertz) {
+        WaveAdd(&plucks, WavePluck(frequency, 0.9f, 0.2f, static_cast<u32>(frequency)), startSeconds);
+        startSeconds += intervalSeconds;
     }
     return plucks;
 }
@@ -30,18 +30,18 @@ static Wave Tick(f32 hertz) {  // a fingertip on wood
     WaveAdd(&tick, touch, 0, 0.35f);
     return tick;
 }
-static Wave Rustle(f32 hertz, f32 length, u32 strokes) {  // cloth, paper
+static Wave Rustle(f32 hertz, f32 seconds, u32 strokes) {  // cloth or paper
     Wave rustle;
     for (u32 i = 0; i < strokes; ++i) {
-        Wave stroke = WaveNoise(length, i + 77);
+        Wave stroke = WaveNoise(seconds, i + 77);
         WaveBandPass(&stroke, hertz * (1 + 0.15f * static_cast<f32>(i)), 1);
-        WaveFade(&stroke, length * 0.3f, length * 0.6f);
+        WaveFade(&stroke, seconds * 0.3f, seconds * 0.6f);
         WaveNormalize(&stroke, 1);
-        WaveAdd(&rustle, stroke, length * 0.6f * static_cast<f32>(i));
+        WaveAdd(&rustle, stroke, seconds * 0.6f * static_cast<f32>(i));
     }
     return rustle;
 }
-static Wave Clink(f32 hertz, u32 pieces) {  // coins, buckles, glass
+static Wave Clink(f32 hertz, u32 pieces) {  // coins, buckles or glass
     Wave clink;
     for (u32 i = 0; i < pieces; ++i) {
         const f32 tone = hertz * (1 + 0.17f * static_cast<f32>((i * 2) % 3));
@@ -50,13 +50,13 @@ static Wave Clink(f32 hertz, u32 pieces) {  // coins, buckles, glass
     }
     return clink;
 }
-static Wave Knock(f32 hertz) {  // something heavy is put down
+static Wave Knock(f32 hertz) {  // a heavy object is put down
     Wave knock = WaveGlide(hertz * 1.8f, hertz, 0.12f);
     WaveAdd(&knock, Rustle(900, 0.07f, 1), 0.01f, 0.4f);
     return knock;
 }
 
-static void Write(f32 loudness, std::initializer_list<u32> files, Wave wave) {
+static void WriteSound(f32 loudness, std::initializer_list<u32> files, Wave wave) {
     WaveNormalize(&wave, loudness);
     WaveFade(&wave, 0.001f, 0.03f);
     SoundWrite(*files.begin(), wave);
@@ -67,40 +67,41 @@ static void Write(f32 loudness, std::initializer_list<u32> files, Wave wave) {
 void WriteInterface() {
     constexpr f32 D5 = 587.3f, E5 = 659.3f, F5 = 698.5f, A5 = 880, C6 = 1046.5f, D6 = 1174.7f, A4 = 440,
                   D4 = 293.7f;
-    // Buttons and cards
-    Write(0.22f, {UI_SOUND_PRESS, 175330, 175322}, Tick(620));
-    Write(0.20f, {UI_SOUND_PAGE_CHANGE}, Plucks({A4, D5}, 0.06f));
-    Write(0.18f, {UI_SOUND_SELECT}, Tick(840));
-    Write(0.08f, {UI_SOUND_CARD_HOVER}, Tick(1100));
-    Write(0.14f, {UI_SOUND_CARD_APPEARS}, Rustle(1800, 0.13f, 1));
-    // Signs of the world
-    Write(0.24f, {96693}, Chime({D5, A5, D6}, 0.14f, 1.8f));                 // the world opens
-    Write(0.22f, {63533}, Chime({A5, A5}, 0.12f, 0.5f));                     // somebody points at the compass
-    Write(0.22f, {50467}, Plucks({D4, A4}, 0.05f));                          // a flag is planted
-    Write(0.24f, {122702}, Chime({A5, C6, E5 * 2}, 0.10f, 1.1f));            // a task has a new place
-    Write(0.30f, {265625}, Plucks({D4, D4 * 0.8909f, D4 * 0.749f}, 0.35f));  // one falls
-    Write(0.24f, {SOUND_RISES}, Chime({D5, F5, A5, D6}, 0.09f, 1.2f));       // and stands again
-    Write(0.20f, {134899}, Chime({D5, A5}, 0.15f, 0.7f));                    // a trade is asked for
-    Write(0.20f, {134907}, Plucks({D5, A4}, 0.12f));                         // it is off
-    Write(0.20f, {134909}, Chime({D5, F5, C6}, 0.08f, 0.7f));                // it is done
-    Write(0.24f, {122703}, Chime({D4, A4, D5, A5}, 0.11f, 1.2f));            // one belongs to a guild
-    Write(0.16f, {175323}, Chime({A5, D6}, 0.10f, 0.6f));                    // a notice comes
-    Write(0.16f, {230194}, Plucks({D4 * 1.06f, D4}, 0.07f));                 // that does not work
-    // Things, as they are dropped, taken, worn and used
-    Write(0.26f, {91602, 91603, 91608, 91625}, Clink(1900, 2));
-    Write(0.24f, {SOUND_THUD, 91613}, Knock(140));
-    Write(0.22f, {91617, 91618}, Rustle(1300, 0.12f, 2));
-    Write(0.24f, {SOUND_KNOCK, 91627}, Knock(210));
-    Write(0.18f, {91604, 91605}, Rustle(2400, 0.10f, 2));
-    Write(0.20f, {91619, 91620, 91614, 91632}, Clink(2900, 2));
-    Write(0.22f, {91606, 91611}, Clink(3400, 5));  // gold
-    Write(0.22f, {91607, 91616}, Knock(260));
-    // Trade: bought, made, sold, changed
-    Write(0.22f, {144759, 144761}, Clink(3100, 6));
-    Write(0.24f, {144760}, Clink(1500, 3));
-    Write(0.20f, {144762}, Chime({F5, C6}, 0.08f, 0.6f));
-    // Books
-    Write(0.18f, {332789}, Rustle(2600, 0.22f, 1));
-    Write(0.14f, {332785}, Rustle(1500, 0.16f, 1));
-    Write(0.18f, {332791}, Rustle(2300, 0.09f, 6));
+    // Buttons and cards.
+    WriteSound(0.22f, {UI_SOUND_PRESS, 175330, 175322}, Tick(620));
+    WriteSound(0.20f, {UI_SOUND_PAGE_CHANGE}, Plucks({A4, D5}, 0.06f));
+    WriteSound(0.18f, {UI_SOUND_SELECT}, Tick(840));
+    WriteSound(0.08f, {UI_SOUND_CARD_HOVER}, Tick(1100));
+    WriteSound(0.14f, {UI_SOUND_CARD_APPEARS}, Rustle(1800, 0.13f, 1));
+    // Events in the world.
+    WriteSound(0.24f, {96693}, Chime({D5, A5, D6}, 0.14f, 1.8f));  // the world is entered
+    WriteSound(0.22f, {63533}, Chime({A5, A5}, 0.12f, 0.5f));      // a ping on the compass
+    WriteSound(0.22f, {50467}, Plucks({D4, A4}, 0.05f));           // a flag is placed
+    WriteSound(0.24f, {122702},
+               Chime({A5, C6, E5 * 2}, 0.10f, 1.1f));  // a quest objective has a new location
+    WriteSound(0.30f, {265625}, Plucks({D4, D4 * 0.8909f, D4 * 0.749f}, 0.35f));  // a character dies
+    WriteSound(0.24f, {SOUND_RISES}, Chime({D5, F5, A5, D6}, 0.09f, 1.2f));  // a character is resurrected
+    WriteSound(0.20f, {134899}, Chime({D5, A5}, 0.15f, 0.7f));               // trade request
+    WriteSound(0.20f, {134907}, Plucks({D5, A4}, 0.12f));                    // trade cancelled
+    WriteSound(0.20f, {134909}, Chime({D5, F5, C6}, 0.08f, 0.7f));           // trade completed
+    WriteSound(0.24f, {122703}, Chime({D4, A4, D5, A5}, 0.11f, 1.2f));       // guild joined
+    WriteSound(0.16f, {175323}, Chime({A5, D6}, 0.10f, 0.6f));               // notification
+    WriteSound(0.16f, {230194}, Plucks({D4 * 1.06f, D4}, 0.07f));            // action not possible
+    // Items that are dropped, picked up, equipped or used.
+    WriteSound(0.26f, {91602, 91603, 91608, 91625}, Clink(1900, 2));
+    WriteSound(0.24f, {SOUND_THUD, 91613}, Knock(140));
+    WriteSound(0.22f, {91617, 91618}, Rustle(1300, 0.12f, 2));
+    WriteSound(0.24f, {SOUND_KNOCK, 91627}, Knock(210));
+    WriteSound(0.18f, {91604, 91605}, Rustle(2400, 0.10f, 2));
+    WriteSound(0.20f, {91619, 91620, 91614, 91632}, Clink(2900, 2));
+    WriteSound(0.22f, {91606, 91611}, Clink(3400, 5));  // gold
+    WriteSound(0.22f, {91607, 91616}, Knock(260));
+    // Merchants: bought, crafted, sold, customised.
+    WriteSound(0.22f, {144759, 144761}, Clink(3100, 6));
+    WriteSound(0.24f, {144760}, Clink(1500, 3));
+    WriteSound(0.20f, {144762}, Chime({F5, C6}, 0.08f, 0.6f));
+    // Books.
+    WriteSound(0.18f, {332789}, Rustle(2600, 0.22f, 1));
+    WriteSound(0.14f, {332785}, Rustle(1500, 0.16f, 1));
+    WriteSound(0.18f, {332791}, Rustle(2300, 0.09f, 6));
 }

@@ -1,4 +1,4 @@
-// The pieces. Each ends by itself; scripts choose what comes next.
+// Music. No piece is a loop: scripts choose what to play next.
 #include "sandbox/content/sounds/score.h"
 #include "sandbox/content/sounds/sounds.h"
 #include <algorithm>
@@ -25,31 +25,31 @@ static Wave Horn(f32 hertz, f32 seconds) {
     return WaveSustained({{1, 0.8f, 0.5f, 0.25f, 0.1f}, 0.09f, 0.25f, 0.004f, 0.0015f, 0}, hertz, seconds);
 }
 static Wave Drum(f32 hertz, f32 seconds) {
-    Wave drum = WaveGlide(hertz * 1.7f, hertz, 0.35f), skin = WaveNoise(0.09f, 11);
-    WaveLowPass(&skin, 900);
-    WaveDecay(&skin, 0.09f);
-    WaveAdd(&drum, skin, 0, 0.5f);
+    Wave drum = WaveGlide(hertz * 1.7f, hertz, 0.35f), strike = WaveNoise(0.09f, 11);
+    WaveLowPass(&strike, 900);
+    WaveDecay(&strike, 0.09f);
+    WaveAdd(&drum, strike, 0, 0.5f);
     WaveFade(&drum, 0.001f, std::min(seconds, 0.1f));
     return drum;
 }
 
-static Mix Record(f32 seconds, f32 room, f32 loudness, const std::function<void(Mix *)> & play) {
+static Mix PlayPiece(f32 seconds, f32 reverbVolume, f32 volume, const std::function<void(Mix *)> & play) {
     Mix mix(seconds);
     play(&mix);
-    mix.AddReverb(room, 2.4f);
+    mix.AddReverb(reverbVolume, 2.4f);
     WaveFade(&mix.left, 0.01f, 1.5f);
     WaveFade(&mix.right, 0.01f, 1.5f);
-    mix.Scale(loudness);
+    mix.Scale(volume);
     return mix;
 }
 
-// Evening at the quay: a harp in D minor, then a flute over it.
+// Login: a harp in D minor, joined by a flute.
 static void WriteLogin() {
     constexpr const char * CHORDS = "Dm Bb F C  Dm Bb Gm A  F C Dm Bb  Gm Dm A Dm";
     constexpr const char * MELODY =
         "A4:2 D5 | F5:3 E5:1 | D5:2 Bb4 | C#5:3 A4:1 | C5:2 F5 | G5:2 E5:1 C5 | F5:2 E5:1 D5 |"
         "D5:4 | Bb4:1 C5 D5:2 | A4:2 F5 | E5:2 C#5 | D5:4";
-    SoundWrite(SOUND_MUSIC + MUSIC_LOGIN, Record(53, 0.22f, 0.5f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_LOGIN, PlayPiece(53, 0.22f, 0.5f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 76, 4};
                    score.PlayChords(Harp, CHORDS, "02345643", 0.30f, -0.25f, 1.2f);
                    score.HoldChords(Strings, CHORDS, 0.055f);
@@ -59,13 +59,13 @@ static void WriteLogin() {
                }));
 }
 
-// Three moods for those who make a character; the same road through other lands.
+// Character creation: three moods.
 static void WriteCreation(u32 number) {
     static constexpr struct {
         const char * chords;
         const char * melody;
         const char * steps;
-        f32 pace;
+        f32 beatsPerMinute;
     } MOODS[CREATION_MOODS] = {
         {"F C Dm Bb  F Am Bb C  Dm Bb C F",
          "-:4 | A4:3 C5:1 | F5:2 E5:1 D5 | D5:2 C5 | A4:3 F4:1 | C5:2 E5 | D5:2 F5 | E5:3 C5:1 | D5:2 F5 | "
@@ -82,8 +82,8 @@ static void WriteCreation(u32 number) {
     };
     const auto & mood = MOODS[number];
     SoundWrite(SOUND_MUSIC + MUSIC_CREATION + number,
-               Record(12 * 4 * 60 / mood.pace + 4, 0.2f, 0.48f, [&](Mix * mix) {
-                   const Score score = {mix, 60 / mood.pace, 4};
+               PlayPiece(12 * 4 * 60 / mood.beatsPerMinute + 4, 0.2f, 0.48f, [&](Mix * mix) {
+                   const Score score = {mix, 60 / mood.beatsPerMinute, 4};
                    score.PlayChords(number == 1 ? Lute : Harp, mood.chords, mood.steps, 0.28f, -0.2f, 1);
                    score.HoldChords(Strings, mood.chords, 0.05f);
                    score.PlayLine(number == 2 ? Bells : Flute, mood.melody, number == 2 ? 0.08f : 0.12f,
@@ -91,14 +91,14 @@ static void WriteCreation(u32 number) {
                }));
 }
 
-// A slow waltz for the town, by a lute and whoever has brought something along.
+// Town: a slow waltz for lute, flute and harp.
 static void WriteTown() {
     constexpr const char * CHORDS = "G D Em C  G C D G  Em Bm C G  Am C D G";
     constexpr const char * MELODY =
         "B4:2 D5:1 | A4:2 F#4:1 | G4 A4 B4 | C5:2 B4:1 | B4 G4 D5 | E5:2 C5:1 | A4 B4 C5 | B4:3 |"
         "E5:2 B4:1 | D5:2 F#4:1 | E5 D5 C5 | B4:2 G4:1 | C5 B4 A4 | E5:2 C5:1 | D5 C5 A4 | G4:3";
     const std::string twice = std::string(CHORDS) + " " + CHORDS;
-    SoundWrite(SOUND_MUSIC + MUSIC_TOWN, Record(61, 0.15f, 0.55f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_TOWN, PlayPiece(61, 0.15f, 0.55f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 102, 3};
                    score.PlayChords(Lute, twice.c_str(), "0.4354", 0.26f, -0.3f, 0.7f);
                    score.PlayLine(Lute, MELODY, 0.30f, 0.15f);
@@ -108,10 +108,10 @@ static void WriteTown() {
                }));
 }
 
-// Wide land: long notes, and now and then somebody far away.
+// Wilds: long notes and sparse melodies.
 static void WriteWilds() {
     constexpr const char * CHORDS = "Am F C G  Am F Dm Em  F G Am Am";
-    SoundWrite(SOUND_MUSIC + MUSIC_WILDS, Record(53, 0.35f, 0.42f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_WILDS, PlayPiece(53, 0.35f, 0.42f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 58, 4};
                    score.HoldChords(Strings, CHORDS, 0.10f);
                    score.PlayChords(Harp, CHORDS, "0..4..6.", 0.16f, -0.3f, 2);
@@ -122,10 +122,10 @@ static void WriteWilds() {
                }));
 }
 
-// Quieter than the others: one wants to hear who is struck.
+// Combat: quieter than the others, so that hits remain audible.
 static void WriteFight() {
     constexpr const char * CHORDS = "Em Em C D  Em Em C Bm  Em G C D  Am C D Em";
-    SoundWrite(SOUND_MUSIC + MUSIC_FIGHT, Record(31, 0.12f, 0.42f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_FIGHT, PlayPiece(31, 0.12f, 0.42f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 132, 4};
                    score.PlayChords(Cello, CHORDS, "22422423", 0.20f, -0.15f, 0.16f);
                    score.PlayChords(Drum, CHORDS, "0..0.00.", 0.34f, 0, 0.3f);

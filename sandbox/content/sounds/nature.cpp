@@ -1,42 +1,44 @@
-// What one hears while nothing happens: beds that play round and round, and what now and then stands out of them.
+// Ambient sounds: loops for the background, and single sounds such as gulls.
 #include "sandbox/builder/sound/wave.h"
 #include "sandbox/content/sounds/sounds.h"
 #include <algorithm>
 #include <cmath>
 
-static constexpr f32 TURN = 6.2831853f;
+static constexpr f32 TWO_PI = 6.2831853f;
 
-// Noise that swells: each wave has its own height. Whole waves in the whole time, or the loop would jump.
+// Noise with waves of varying volume. A whole number of waves fits into the duration, so that the loop has no jump.
 static Wave SurgingNoise(f32 seconds, f32 waves, f32 hertz, f32 width, f32 depth, u32 seed) {
     Wave wave = WaveNoise(seconds, seed);
     WaveBandPass(&wave, hertz, width);
     for (usize i = 0; i < wave.size(); ++i) {
         const f32 time = static_cast<f32>(i) / static_cast<f32>(wave.size()) * waves;
         const f32 height =
-            0.5f + 0.5f * std::sin(TURN * time) * std::cos(TURN * time * 0.5f + static_cast<f32>(seed));
+            0.5f + 0.5f * std::sin(TWO_PI * time) * std::cos(TWO_PI * time * 0.5f + static_cast<f32>(seed));
         wave[i] *= 1 - depth + depth * height * height * 1.6f;
     }
     WaveNormalize(&wave, 1);
     return wave;
 }
 
-static void WriteBed(NatureSound sound, f32 loudness, const Wave & left, const Wave & right) {
+static void WriteLoop(NatureSound sound, f32 volume, const Wave & left, const Wave & right) {
     Mix mix(0);
     mix.left = left;
     mix.right = right;
     WaveLoop(&mix.left, 1.5f);
     WaveLoop(&mix.right, 1.5f);
-    mix.Scale(loudness);
+    mix.Scale(volume);
     SoundWriteLoop(SOUND_NATURE + sound, mix);
 }
 
 static Wave Sea(u32 seed) {
-    Wave sea = SurgingNoise(18, 4, 260, 1.6f, 0.75f, seed), foam = SurgingNoise(18, 4, 2600, 1.2f, 0.95f, seed);
+    Wave sea = SurgingNoise(18, 4, 260, 1.6f, 0.75f, seed),
+         foam = SurgingNoise(18, 4, 2600, 1.2f, 0.95f, seed);
     WaveAdd(&sea, foam, 0, 0.16f);
     return sea;
 }
 static Wave Wind(u32 seed) {
-    Wave wind = SurgingNoise(18, 2, 240, 1.1f, 0.7f, seed), leaves = SurgingNoise(18, 4, 3400, 0.9f, 0.9f, seed + 1);
+    Wave wind = SurgingNoise(18, 2, 240, 1.1f, 0.7f, seed),
+         leaves = SurgingNoise(18, 4, 3400, 0.9f, 0.9f, seed + 1);
     WaveAdd(&wind, SurgingNoise(18, 3, 520, 0.35f, 0.95f, seed + 2), 0, 0.18f);
     WaveAdd(&wind, leaves, 0, 0.07f);
     return wind;
@@ -48,23 +50,23 @@ static Wave Surf(u32 seed) {
 }
 static Wave Fire(u32 seed) {
     Wave fire = SurgingNoise(12, 6, 180, 1.5f, 0.5f, seed);
-    Wave chance = WaveNoise(12, seed + 5);
-    for (usize i = 0; i + 20000 < chance.size(); i += 1900) {  // it crackles, never in time
-        if (std::abs(chance[i]) < 0.45f) continue;
-        Wave crack = WaveNoise(0.02f, static_cast<u32>(i));
-        WaveBandPass(&crack, 1800 + 1500 * std::abs(chance[i + 1]), 0.8f);
-        WaveDecay(&crack, 0.018f);
-        WaveAdd(&fire, crack, static_cast<f32>(i) / WAVE_RATE + 0.02f * std::abs(chance[i + 2]),
-                0.9f * std::abs(chance[i + 3]));
+    Wave randomness = WaveNoise(12, seed + 5);
+    for (usize i = 0; i + 20000 < randomness.size(); i += 1900) {  // crackles at irregular intervals
+        if (std::abs(randomness[i]) < 0.45f) continue;
+        Wave crackle = WaveNoise(0.02f, static_cast<u32>(i));
+        WaveBandPass(&crackle, 1800 + 1500 * std::abs(randomness[i + 1]), 0.8f);
+        WaveDecay(&crackle, 0.018f);
+        WaveAdd(&fire, crackle, static_cast<f32>(i) / WAVE_RATE + 0.02f * std::abs(randomness[i + 2]),
+                0.9f * std::abs(randomness[i + 3]));
     }
     return fire;
 }
-// Many who talk, too far away for a word.
+// Distant chatter without intelligible words.
 static Wave Crowd(u32 seed) {
     Wave crowd(WaveSamples(16));
-    const Wave chance = WaveNoise(1, seed);
+    const Wave randomness = WaveNoise(1, seed);
     for (u32 i = 0; i < 90; ++i) {
-        const auto random = [&](u32 k) { return std::abs(chance[i * 7 + k]); };
+        const auto random = [&](u32 k) { return std::abs(randomness[i * 7 + k]); };
         const f32 pitch = random(0) > 0.5f ? 115 + 40 * random(1) : 190 + 60 * random(1);
         const f32 formants[3] = {350 + 450 * random(2), 900 + 900 * random(3), 2500};
         const Wave word = WaveVoice(pitch, pitch * (0.85f + 0.25f * random(4)), 0.18f + 0.3f * random(5),
@@ -80,78 +82,80 @@ static Wave Crickets(f32 hertz, f32 pace) {
     Wave crickets(WaveSamples(14));
     for (usize i = 0; i < crickets.size(); ++i) {
         const f32 time = static_cast<f32>(i) / WAVE_RATE;
-        const f32 song = std::max(std::sin(TURN * time * pace / 6), 0.0f),
-                  pulse = std::max(std::sin(TURN * time * pace * 4), 0.0f);
-        crickets[i] = std::sin(TURN * hertz * time) * song * song * pulse * pulse;
+        const f32 song = std::max(std::sin(TWO_PI * time * pace / 6), 0.0f),
+                  pulse = std::max(std::sin(TWO_PI * time * pace * 4), 0.0f);
+        crickets[i] = std::sin(TWO_PI * hertz * time) * song * song * pulse * pulse;
     }
     return crickets;
 }
 
-static void WriteThree(NatureSound sound, f32 loudness, Wave (*make)(f32 way)) {
+static void WriteVariants(NatureSound sound, f32 volume, Wave (*make)(f32 variation)) {
     for (u32 i = 0; i < 3; ++i) {
         Wave wave = make(static_cast<f32>(i) / 2);
-        WaveNormalize(&wave, loudness);
+        WaveNormalize(&wave, volume);
         SoundWrite(SOUND_NATURE + sound + i, wave);
     }
 }
 
-static Wave Gull(f32 way) {
+static Wave Gull(f32 variation) {
     Wave gull;
-    for (u32 i = 0; i < 3 + static_cast<u32>(way * 2); ++i) {
-        const f32 pitch = 780 + 120 * way - 30 * static_cast<f32>(i);
+    for (u32 i = 0; i < 3 + static_cast<u32>(variation * 2); ++i) {
+        const f32 pitch = 780 + 120 * variation - 30 * static_cast<f32>(i);
         Wave call = WaveVoice(pitch * 1.25f, pitch * 0.8f, 0.32f, {1150, 2300, 3600}, 0.03f, i);
-        WaveAdd(&gull, call, 0.42f * static_cast<f32>(i) + 0.1f * way, 1 - 0.2f * static_cast<f32>(i));
+        WaveAdd(&gull, call, 0.42f * static_cast<f32>(i) + 0.1f * variation, 1 - 0.2f * static_cast<f32>(i));
     }
     WaveLowPass(&gull, 3200);
     return gull;
 }
-static Wave Bird(f32 way) {
+static Wave Bird(f32 variation) {
     Wave bird;
     for (u32 i = 0; i < 4; ++i) {
-        const f32 pitch = 2600 + 700 * way + 240 * static_cast<f32>((i * 2) % 3);
-        Wave note = WaveGlide(pitch, pitch * (i % 2 ? 0.82f : 1.18f), 0.13f + 0.05f * way);
+        const f32 pitch = 2600 + 700 * variation + 240 * static_cast<f32>((i * 2) % 3);
+        Wave note = WaveGlide(pitch, pitch * (i % 2 ? 0.82f : 1.18f), 0.13f + 0.05f * variation);
         WaveFade(&note, 0.015f, 0.05f);
-        WaveAdd(&bird, note, (0.16f + 0.03f * way) * static_cast<f32>(i));
+        WaveAdd(&bird, note, (0.16f + 0.03f * variation) * static_cast<f32>(i));
     }
     return bird;
 }
-static Wave Creak(f32 way) {  // ropes and planks of a boat
-    Wave creak = WaveVoice(64 + 20 * way, 92 + 10 * way, 0.7f + 0.3f * way, {420, 1150, 2200}, 0.25f, 3);
+static Wave Creak(f32 variation) {  // a boat's ropes and planks
+    Wave creak = WaveVoice(64 + 20 * variation, 92 + 10 * variation, 0.7f + 0.3f * variation,
+                           {420, 1150, 2200}, 0.25f, 3);
     WaveLowPass(&creak, 1500);
     return creak;
 }
-static Wave Hammer(f32 way) {
+static Wave Hammer(f32 variation) {
     Wave hammer;
     for (u32 i = 0; i < 3; ++i)
-        WaveAdd(&hammer, WaveStruck({1240 + 30 * way, 2710, 4390, 5980}, 0.5f),
-                (0.44f + 0.04f * way) * static_cast<f32>(i), i == 0 ? 1.0f : 0.7f);
+        WaveAdd(&hammer, WaveStruck({1240 + 30 * variation, 2710, 4390, 5980}, 0.5f),
+                (0.44f + 0.04f * variation) * static_cast<f32>(i), i == 0 ? 1.0f : 0.7f);
     WaveLowPass(&hammer, 4200);
     return hammer;
 }
-static Wave Frog(f32 way) {
+static Wave Frog(f32 variation) {
     Wave frog;
-    for (u32 i = 0; i < 2 + static_cast<u32>(way * 2); ++i)
-        WaveAdd(&frog, WaveVoice(88 + 16 * way, 120 + 20 * way, 0.16f, {520, 1300, 2100}, 0.05f, i),
+    for (u32 i = 0; i < 2 + static_cast<u32>(variation * 2); ++i)
+        WaveAdd(&frog,
+                WaveVoice(88 + 16 * variation, 120 + 20 * variation, 0.16f, {520, 1300, 2100}, 0.05f, i),
                 0.3f * static_cast<f32>(i));
     return frog;
 }
-static Wave HarbourBell(f32 way) {
+static Wave HarbourBell(f32 variation) {
     Wave bell = WaveBell(392, 3.2f);
-    WaveAdd(&bell, WaveBell(392, 3.2f), 1.1f + way * 0.2f, 0.6f);
+    WaveAdd(&bell, WaveBell(392, 3.2f), 1.1f + variation * 0.2f, 0.6f);
     return bell;
 }
 
 void WriteNature() {
-    WriteBed(NATURE_SEA, 0.30f, Sea(21), Sea(24));
-    WriteBed(NATURE_WIND, 0.28f, Wind(31), Wind(37));
-    WriteBed(NATURE_SURF, 0.34f, Surf(41), Surf(44));
-    WriteBed(NATURE_FIRE, 0.34f, Fire(51), Fire(52));
-    WriteBed(NATURE_CROWD, 0.26f, Crowd(61), Crowd(62));
-    WriteBed(NATURE_CRICKETS, 0.09f, Crickets(4150, 6), Crickets(3870, 6.857143f));
-    WriteThree(NATURE_GULL, 0.30f, Gull);
-    WriteThree(NATURE_BIRD, 0.22f, Bird);
-    WriteThree(NATURE_CREAK, 0.28f, Creak);
-    WriteThree(NATURE_HAMMER, 0.34f, Hammer);
-    WriteThree(NATURE_FROG, 0.24f, Frog);
-    WriteThree(NATURE_BELL, 0.22f, HarbourBell);
+    WriteLoop(NATURE_SEA, 0.30f, Sea(21), Sea(24));
+    WriteLoop(NATURE_WIND, 0.28f, Wind(31), Wind(37));
+    WriteLoop(NATURE_SURF, 0.34f, Surf(41), Surf(44));
+    WriteLoop(NATURE_FIRE, 0.34f, Fire(51), Fire(52));
+    WriteLoop(NATURE_CROWD, 0.26f, Crowd(61), Crowd(62));
+    WriteLoop(NATURE_CRICKETS, 0.09f, Crickets(4150, 6), Crickets(3870, 6.857143f));
+    WriteVariants(NATURE_GULL, 0.30f, Gull);
+    WriteVariants(NATURE_BIRD, 0.22f, Bird);
+    WriteVariants(NATURE_CREAK, 0.28f, Creak);
+    WriteVariants(NATURE_HAMMER, 0.34f, Hammer);
+    WriteVariants(NATURE_FROG, 0.24f, Frog);
+    WriteVariants(NATURE_BELL, 0.22f, HarbourBell);
 }

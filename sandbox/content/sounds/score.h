@@ -1,7 +1,7 @@
-// score.h - plays written music into a mix.
+// score.h - plays sheet music into a mix.
 //
-// Notes are written as "D5:2 F#4 -:0.5": a tone with its octave, and the beats that it lasts, or as many as the note
-// before. Bars are only for the eye. Chords are written as "Dm Bb F C", one a bar.
+// Notes are written as "D5:2 F#4 -:0.5": a pitch with its octave, and its length in beats; the default is the previous
+// note's length. '-' is a rest, and bar lines are ignored. Chords are written as "Dm Bb F C", one per bar.
 #pragma once
 #include "sandbox/builder/sound/wave.h"
 #include <functional>
@@ -14,11 +14,11 @@ struct Score {
     f32 beat;  // seconds
     u32 beatsPerBar;
 
-    void PlayLine(const Instrument & instrument, const char * notes, f32 loudness, f32 pan,
+    void PlayLine(const Instrument & instrument, const char * notes, f32 volume, f32 pan,
                   f32 firstBeat = 0) const;
-    // One step is an equal part of the bar: '0' and '1' are the chord's root and fifth below, '2' to '8' go up through
-    // its notes from the root, '.' is a pause.
-    void PlayChords(const Instrument & instrument, const char * chords, const char * steps, f32 loudness,
-                    f32 pan, f32 ring) const;
-    void HoldChords(const Instrument & instrument, const char * chords, f32 loudness) const;
+    // steps: the pattern of each bar, in equal parts. '0' and '1' are the chord's root and fifth an octave lower, '2' to '8'
+    // ascend through its notes, beginning with the root, '.' is a rest. noteSeconds: length of each note
+    void PlayChords(const Instrument & instrument, const char * chords, const char * steps, f32 volume,
+                    f32 pan, f32 noteSeconds) const;
+    void HoldChords(const Instrument & instrument, const char * chords, f32 volume) const;
 };

@@ -1,8 +1,8 @@
 #include "sandbox/content/sounds/sounds.h"
 #include "sandbox/builder/sound/wave.h"
 
-// Scripts know the pieces by the names of their kinds.
-static std::string Names(const char * name, u32 first, u32 count) {
+// Lists sound files with the names by which scripts refer to them.
+static std::string ScriptFileList(const char * name, u32 first, u32 count) {
     std::string files;
     for (u32 i = 0; i < count; ++i)
         files += "file " + std::string(name) + (count > 1 ? std::to_string(i) : "") + " " +
@@ -10,12 +10,13 @@ static std::string Names(const char * name, u32 first, u32 count) {
     return files;
 }
 
-static void WriteWorld() {
+static void WriteWorldScripts() {
     constexpr u32 FILE_PREGAME_MUSIC = 134812;
-    const std::string music =
-        Names("login", SOUND_MUSIC + MUSIC_LOGIN, 1) + Names("town", SOUND_MUSIC + MUSIC_TOWN, 1) +
-        Names("wilds", SOUND_MUSIC + MUSIC_WILDS, 1) + Names("fight", SOUND_MUSIC + MUSIC_FIGHT, 1) +
-        Names("creation", SOUND_MUSIC + MUSIC_CREATION, CREATION_MOODS);
+    const std::string music = ScriptFileList("login", SOUND_MUSIC + MUSIC_LOGIN, 1) +
+                              ScriptFileList("town", SOUND_MUSIC + MUSIC_TOWN, 1) +
+                              ScriptFileList("wilds", SOUND_MUSIC + MUSIC_WILDS, 1) +
+                              ScriptFileList("fight", SOUND_MUSIC + MUSIC_FIGHT, 1) +
+                              ScriptFileList("creation", SOUND_MUSIC + MUSIC_CREATION, CREATION_MOODS);
     std::string nature;
     const struct {
         const char * name;
@@ -25,7 +26,8 @@ static void WriteWorld() {
                   {"fire", NATURE_FIRE, 1},     {"crowd", NATURE_CROWD, 1}, {"crickets", NATURE_CRICKETS, 1},
                   {"gull", NATURE_GULL, 3},     {"bird", NATURE_BIRD, 3},   {"creak", NATURE_CREAK, 3},
                   {"hammer", NATURE_HAMMER, 3}, {"frog", NATURE_FROG, 3},   {"bell", NATURE_BELL, 3}};
-    for (const auto & [name, first, count] : NATURE) nature += Names(name, SOUND_NATURE + first, count);
+    for (const auto & [name, first, count] : NATURE)
+        nature += ScriptFileList(name, SOUND_NATURE + first, count);
     SoundWriteScript(SOUND_WORLD_MUSIC, music + ContentReadSource("world.script"));
     SoundWriteScript(SOUND_TOWN, nature + ContentReadSource("town.script"));
     SoundWriteScript(SOUND_WILDS, nature + ContentReadSource("wilds.script"));
@@ -41,8 +43,8 @@ static void WriteWorld() {
 }
 
 void ContentMake() {
-    WriteMusic();  // begins with what a new client has
-    WriteNature(), WriteSteps(), WriteBlows(), WriteVoices();
-    WriteWorld();
+    WriteMusic();  // first, since it writes files that new clients need
+    WriteNature(), WriteSteps(), WriteHits(), WriteVoices();
+    WriteWorldScripts();
     WriteInterface();
 }

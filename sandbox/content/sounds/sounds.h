@@ -1,8 +1,8 @@
-// sounds.h - what the pieces of this topic know of each other: a file for each family of sounds.
+// sounds.h - shared by the source files of this topic, one per family of sounds.
 #pragma once
 #include "sandbox/content/sounds/files.h"
 
-enum MusicPiece : u32 {  // behind SOUND_MUSIC
+enum MusicPiece : u32 {  // offsets from SOUND_MUSIC
     MUSIC_LOGIN,
     MUSIC_TOWN,
     MUSIC_WILDS,
@@ -11,14 +11,14 @@ enum MusicPiece : u32 {  // behind SOUND_MUSIC
     CREATION_MOODS = 3,
 };
 
-enum NatureSound : u32 {  // behind SOUND_NATURE; the first ones play round and round
+enum NatureSound : u32 {  // offsets from SOUND_NATURE; the first six are loops
     NATURE_SEA,
     NATURE_WIND,
     NATURE_SURF,
     NATURE_FIRE,
     NATURE_CROWD,
     NATURE_CRICKETS,
-    NATURE_GULL = 10,  // three of each
+    NATURE_GULL = 10,  // from here on three variants each
     NATURE_BIRD = 20,
     NATURE_CREAK = 30,
     NATURE_HAMMER = 40,
@@ -26,29 +26,29 @@ enum NatureSound : u32 {  // behind SOUND_NATURE; the first ones play round and 
     NATURE_BELL = 60,
 };
 
-enum BlowKind : u32 {  // behind SOUND_BLOWS
-    BLOW_FLESH,
-    BLOW_LEATHER,
-    BLOW_METAL,
-    BLOW_WOOD,
-    BLOW_STONE,
-    BLOW_BLADE,  // what a blade adds to all of them
-    BLOW_SWING,
-    BLOW_ARROW,
-    BLOW_FIRE,
-    BLOW_COLD,
-    BLOW_LIGHTNING,
-    BLOW_EARTH,
-    BLOW_LIGHT,
-    BLOW_DARK,
-    BLOW_CROWD,
-    BLOWS,
+enum HitSound : u32 {  // offsets from SOUND_HITS, times ten
+    HIT_FLESH,
+    HIT_LEATHER,
+    HIT_METAL,
+    HIT_WOOD,
+    HIT_STONE,
+    HIT_BLADE,  // added to the material's sound for bladed weapons
+    HIT_SWING,
+    HIT_ARROW,
+    HIT_FIRE,
+    HIT_COLD,
+    HIT_LIGHTNING,
+    HIT_EARTH,
+    HIT_LIGHT,
+    HIT_DARK,
+    HIT_CROWD,
+    HIT_SOUND_COUNT,
 };
-constexpr u32 BLOW_FORMS = 3;  // of each
+constexpr u32 HIT_VARIANTS = 3;  // per kind
 
 void WriteMusic();
 void WriteNature();
 void WriteSteps();
-void WriteBlows();
+void WriteHits();
 void WriteVoices();
 void WriteInterface();

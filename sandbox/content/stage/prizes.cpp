@@ -1,15 +1,15 @@
-// What turns in the middle of the picture when something is won, behind the shop, and at the end of a scroll.
+// Medals shown when a player wins something, backdrops of the shop, and the roller of a scroll.
 #include "sandbox/content/stage/prizes.h"
 #include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include <algorithm>
 
 namespace {
 
 constexpr Color BRONZE = {0.80f, 0.46f, 0.24f}, SILVER = {0.95f, 0.97f, 1.0f}, RICH = {1.15f, 0.80f, 0.34f};
 
-enum PrizeId : u32 {  // the sequences of prizes: which of their parts they show
+enum PrizeId : u32 {  // sequences of medal models; each shows one of their parts
     PRIZE_SIMPLE = 0x35E6AE29,
     PRIZE_HARD = 0xD08981E2,
     PRIZE_FIRST = 0xEED59343,
@@ -21,8 +21,8 @@ enum PrizeId : u32 {  // the sequences of prizes: which of their parts they show
     PRIZE_OTHER_OF_BOTH = 0xB23844D1,
 };
 
-// A coin in a laurel wreath, with a bow below it: 80 units high. A single gem is in the middle, several are around it.
-Mesh Medal(const Color & metal, const Color & ribbon, u32 points, u32 gems) {
+// A coin in a laurel wreath with a bow, 80 units high. A single gem is in the centre, several form a circle.
+Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) {
     constexpr f32 COIN = 23, WREATH = 31, BOW = -35;
     const f32 gemDistance = gems > 1 ? 12.5f : 0, gemSize = gems > 1 ? 2.8f : 5;
     const auto onCircle = [](f32 radius, f32 turn) {  // turn: 0 to 1, clockwise from the top
@@ -42,77 +42,79 @@ Mesh Medal(const Color & metal, const Color & ribbon, u32 points, u32 gems) {
                   0.4f);
     for (u32 i = 0; i < gems; ++i) medal.Add(SdfEllipsoid(gemAt(i), {gemSize, 2.4f, gemSize}), 0.3f);
     constexpr u32 LEAVES = 9;
-    constexpr f32 BOTTOM = 0.48f, TOP = 0.07f, APART = (BOTTOM - TOP) / LEAVES;
-    for (u32 i = 0; i < LEAVES; ++i) {  // of the right branch; the left one is its mirror image
-        const f32 turn = BOTTOM - APART * static_cast<f32>(i);
+    constexpr f32 BOTTOM = 0.48f, TOP = 0.07f, SPACING = (BOTTOM - TOP) / LEAVES;
+    for (u32 i = 0; i < LEAVES; ++i) {  // the right branch; the left one is mirrored
+        const f32 turn = BOTTOM - SPACING * static_cast<f32>(i);
         const Coord3f root = onCircle(WREATH, turn);
-        medal.Add(SdfRoundCone(root, onCircle(WREATH, turn - APART), 0.9f, 0.9f));
+        medal.Add(SdfRoundCone(root, onCircle(WREATH, turn - SPACING), 0.9f, 0.9f));
         for (const f32 radius : {WREATH - 4.5f, WREATH + 5.5f})
-            medal.Add(SdfRoundCone(Mix(root, onCircle(radius, turn - 1.1f * APART), 0.45f),
-                                   onCircle(radius, turn - 1.5f * APART), 2.1f, 0.4f),
+            medal.Add(SdfRoundCone(Mix(root, onCircle(radius, turn - 1.1f * SPACING), 0.45f),
+                                   onCircle(radius, turn - 1.5f * SPACING), 2.1f, 0.4f),
                       0.3f);
     }
     medal.Add(SdfSphere(At(0, 0, BOW), 3.4f));
     medal.Add(SdfEllipsoid(At(8.5f, 0, BOW - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
     medal.Add(SdfRoundCone(At(1, 0, BOW - 2), At(9, 0, BOW - 13), 1.8f, 2.8f), 0.5f);
     return MeshMakeRigid(medal, {{-1, -7, -42}, {42, 7, 54}},
-                 {0.9f, 800, 256, 256, true, [=](const SurfacePoint & s) {
-                      if (-s.position.z < BOW + 4.2f && s.position.x < 17) {
-                          const Color cloth = Cloth(s, ribbon);
-                          return LayerColors{cloth, cloth * 0.15f};
-                      }
-                      for (u32 i = 0; i < gems; ++i)
-                          if (s.position.y > 3.2f && Length(s.position - gemAt(i)) < gemSize + 0.5f) {
-                              const f32 shine =
-                                  0.45f + 0.9f * SmoothStep(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
-                              return LayerColors{Color{0.38f, 0.05f, 0.10f} * shine,
-                                          Color{0.20f, 0.03f, 0.05f} * shine};
-                          }
-                      const bool isField = std::hypot(s.position.x, s.position.z) < COIN - 4 && std::fabs(s.position.y) < 2.6f;
-                      return LayerColors{Metal(s, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
-                  }});
+                         {0.9f, 800, 256, 256, true, [=](const SurfacePoint & s) {
+                              if (-s.position.z < BOW + 4.2f && s.position.x < 17) {
+                                  const Color cloth = Cloth(s, ribbon);
+                                  return LayerColors{cloth, cloth * 0.15f};
+                              }
+                              for (u32 i = 0; i < gems; ++i)
+                                  if (s.position.y > 3.2f && Length(s.position - gemAt(i)) < gemSize + 0.5f) {
+                                      const f32 shine =
+                                          0.45f + 0.9f * SmoothStep(0.2f, 0.95f,
+                                                                    s.normal.y * 0.5f - s.normal.z * 0.8f);
+                                      return LayerColors{Color{0.38f, 0.05f, 0.10f} * shine,
+                                                         Color{0.20f, 0.03f, 0.05f} * shine};
+                                  }
+                              const bool isField = std::hypot(s.position.x, s.position.z) < COIN - 4 &&
+                                                   std::fabs(s.position.y) < 2.6f;
+                              return LayerColors{Metal(s, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
+                          }});
 }
 
-// Between the notes at the upper edge and the people in the middle of the screen, which is 194 units high there.
+// The visible height is 194 units there. The medal is between notices at the top and the characters in the centre.
 constexpr f32 PRIZE_SIZE = 0.42f, PRIZE_HEIGHT = 42;
 
-// It comes out of the light, turns, and goes.
-Sequence Shown(u32 id, u32 parts, u32 shown) {
+// Makes a part appear, rotate and disappear.
+Sequence MakeAppearance(u32 id, u32 meshes, u32 visiblePart) {
     constexpr f32 SECONDS = 3.6f, RATE = 10;
-    Sequence motion = {id, SECONDS};
+    Sequence sequence = {id, SECONDS};
     for (u32 i = 0; i <= static_cast<u32>(SECONDS * RATE); ++i) {
-        const f32 t = static_cast<f32>(i) / RATE, in = SmoothStep(0, 1.1f, t);
-        std::vector<BonePose> key(parts + 1);
-        for (u32 part = 1; part <= parts; ++part)
-            key[part] = {RotationAbout({0, 0, 1}, (1 - in) * 540 + 26 * std::sin(t * 1.4f)),
-                         At(0, 0, -12 * (1 - in) + std::sin(t * 2))};
-        motion.keys.push_back(key);
+        const f32 t = static_cast<f32>(i) / RATE, progress = SmoothStep(0, 1.1f, t);
+        std::vector<BonePose> key(meshes + 1);
+        for (u32 part = 1; part <= meshes; ++part)
+            key[part] = {RotationAbout({0, 0, 1}, (1 - progress) * 540 + 26 * std::sin(t * 1.4f)),
+                         At(0, 0, -12 * (1 - progress) + std::sin(t * 2))};
+        sequence.keys.push_back(key);
     }
-    for (u32 part = 1; part <= parts; ++part)
-        motion.tracks.push_back({MDL_TRACK_SCALE, part,
-                                 part == shown ? std::vector<std::pair<f32, f32>>{{0, 0.05f},
-                                                                                  {0.7f, 1.12f},
-                                                                                  {1, 1},
-                                                                                  {SECONDS - 0.5f, 1},
-                                                                                  {SECONDS, 0.05f}}
-                                               : std::vector<std::pair<f32, f32>>{{0, 0.001f}}});
-    motion.tracks.push_back({MDL_TRACK_SWITCH, 0, {{0, 0}, {0.35f, 1}, {1.8f, 0}}});
-    return motion;
+    for (u32 part = 1; part <= meshes; ++part)
+        sequence.tracks.push_back({MDL_TRACK_SCALE, part,
+                                   part == visiblePart ? std::vector<std::pair<f32, f32>>{{0, 0.05f},
+                                                                                          {0.7f, 1.12f},
+                                                                                          {1, 1},
+                                                                                          {SECONDS - 0.5f, 1},
+                                                                                          {SECONDS, 0.05f}}
+                                                       : std::vector<std::pair<f32, f32>>{{0, 0.001f}}});
+    sequence.tracks.push_back({MDL_TRACK_SWITCH, 0, {{0, 0}, {0.35f, 1}, {1.8f, 0}}});
+    return sequence;
 }
 
 struct Prize {
     u32 file;
-    std::vector<Mesh> parts;
-    std::vector<std::pair<u32, u32>> shows;  // sequence, part from 1
+    std::vector<Mesh> meshes;
+    std::vector<std::pair<u32, u32>> visibleParts;  // sequence, visible part (from 1)
 };
 
 void WritePrize(const Prize & prize) {
     ModelFile model(prize.file, {{MDL_NONE, {}}});
     model.file.header.flags = MDL_FLAG_NO_SHADOW;
-    for (u32 i = 0; i < prize.parts.size(); ++i) {
+    for (u32 i = 0; i < prize.meshes.size(); ++i) {
         const Coord3f middle = At(0, 0, PRIZE_HEIGHT);
         model.file.bones.Add({0, middle});
-        Mesh part = prize.parts[i];
+        Mesh part = prize.meshes[i];
         MeshTransform(&part, middle, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
         model.AddTexturedMesh(part, FINISH_GLOWING);
     }
@@ -134,23 +136,24 @@ void WritePrize(const Prize & prize) {
                      0,
                      {GR_CLOUD_SHAPE_BALL, 0.02f, {5, 18}, {0, 0, -15}, {0, 0}, {0.4f, 1}, {0, 15}, {1, 1}}}},
                    {{0, 0xFFFFF0C0}, {0.6f, 0xD0FFC050}, {1.7f, 0x00A05010}}, {{0, 2.4f}, {1.7f, 0.8f}});
-    std::vector<Sequence> motions;
-    for (const auto & [id, part] : prize.shows)
-        motions.push_back(Shown(id, static_cast<u32>(prize.parts.size()), part));
-    SequencesWrite(motions, &model.file);
+    std::vector<Sequence> sequences;
+    for (const auto & [id, part] : prize.visibleParts)
+        sequences.push_back(MakeAppearance(id, static_cast<u32>(prize.meshes.size()), part));
+    SequencesWrite(sequences, &model.file);
     model.Write();
 }
 
 }  // namespace
 
 void PrizesWrite() {
-    Mesh bronze, silver, gold, laurel, twin;
+    Mesh bronze, silver, gold, laurel, gemmed;
     constexpr Color RED = {0.55f, 0.10f, 0.10f}, BLUE = {0.14f, 0.26f, 0.55f}, GREEN = {0.16f, 0.40f, 0.18f};
-    ModelMakeParallel({[&] { bronze = Medal(BRONZE, GREEN, 5, 1); },
-                       [&] { silver = Medal(SILVER, BLUE, 8, 1); }, [&] { gold = Medal(RICH, RED, 12, 3); },
-                       [&] { laurel = Medal(RICH, GREEN, 8, 1); }, [&] { twin = Medal(SILVER, RED, 6, 5); }});
+    ModelMakeParallel(
+        {[&] { bronze = MakeMedal(BRONZE, GREEN, 5, 1); }, [&] { silver = MakeMedal(SILVER, BLUE, 8, 1); },
+         [&] { gold = MakeMedal(RICH, RED, 12, 3); }, [&] { laurel = MakeMedal(RICH, GREEN, 8, 1); },
+         [&] { gemmed = MakeMedal(SILVER, RED, 6, 5); }});
     WritePrize({301094, {laurel}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
-    WritePrize({301107, {twin}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
+    WritePrize({301107, {gemmed}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     const std::vector<Mesh> medals = {bronze, silver, gold};
     for (const u32 file : {175190u, 229493u})
         WritePrize({file, medals, {{0, 3}, {PRIZE_FIRST_MEDAL, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}}});
@@ -164,44 +167,46 @@ void PrizesWrite() {
          {{0, 1}, {PRIZE_FIRST, 1}, {PRIZE_OTHER, 2}, {PRIZE_FIRST_OF_BOTH, 3}, {PRIZE_OTHER_OF_BOTH, 3}}});
 }
 
-// Great wheels of ornament that turn slowly against each other. The eye looks along x.
+// Large ornamental wheels that rotate in opposite directions. The camera looks along x.
 void BackdropsWrite() {
     constexpr u32 FILES[5] = {193159, 193156, 296983, 272066, 200569};
     constexpr u32 PETALS[5][3] = {{12, 24, 8}, {9, 18, 6}, {16, 8, 32}, {5, 10, 15}, {7, 21, 14}};
-    for (u32 kind = 0; kind < 5; ++kind) {
-        ModelFile model(FILES[kind], {{MDL_NONE, {}}});
-        Sequence turning = {AV_SEQ_FIRST, 240};
+    for (u32 backdrop = 0; backdrop < 5; ++backdrop) {
+        ModelFile model(FILES[backdrop], {{MDL_NONE, {}}});
+        Sequence sequence = {AV_SEQ_FIRST, 240};
         for (u32 wheel = 0; wheel < 3; ++wheel) {
-            const f32 size = 24 + 46 * static_cast<f32>(wheel), far = 34.0f * static_cast<f32>(wheel);
-            const u32 count = PETALS[kind][wheel];
-            const Image art = ImagePaint(
+            const f32 size = 24 + 46 * static_cast<f32>(wheel), distance = 34.0f * static_cast<f32>(wheel);
+            const u32 count = PETALS[backdrop][wheel];
+            const Image image = ImagePaint(
                 512, 512,
                 [=](f32 u, f32 v) {
-                    constexpr f32 STRENGTH = 0.34f, GROUND = 0.05f;
+                    constexpr f32 STRENGTH = 0.34f, BACKGROUND = 0.05f;
                     const f32 x = u * 2 - 1, y = v * 2 - 1, r = std::hypot(x, y), turn = std::atan2(x, y),
                               wave = std::fabs(std::sin(turn * static_cast<f32>(count) / 2));
-                    const auto line = [](f32 away) { return SmoothStep(0.009f, 0.002f, std::fabs(away)); };
-                    const f32 petal = line(r - 0.60f - 0.20f * std::pow(wave, kind % 2 ? 0.6f : 1.8f)),
+                    const auto line = [](f32 distance) {
+                        return SmoothStep(0.009f, 0.002f, std::fabs(distance));
+                    };
+                    const f32 petal = line(r - 0.60f - 0.20f * std::pow(wave, backdrop % 2 ? 0.6f : 1.8f)),
                               inner = line(r - 0.42f - 0.09f * std::sin(turn * static_cast<f32>(count))),
-                              hoops = std::max(line(r - 0.90f), 0.6f * line(r - 0.94f));
+                              circles = std::max(line(r - 0.90f), 0.6f * line(r - 0.94f));
                     return Color{0.74f, 0.60f, 0.40f,
-                                 std::max(STRENGTH * std::max({petal, 0.7f * inner, hoops}),
-                                          GROUND * SmoothStep(0.98f, 0.3f, r)) *
+                                 std::max(STRENGTH * std::max({petal, 0.7f * inner, circles}),
+                                          BACKGROUND * SmoothStep(0.98f, 0.3f, r)) *
                                      SmoothStep(1.0f, 0.97f, r)};
                 },
                 false);
-            const u32 texture = model.AddTexture(art, IMAGE_COMPRESSED),
+            const u32 texture = model.AddTexture(image, IMAGE_COMPRESSED),
                       flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG;
             const u32 material = model.AddMaterial(
                 {GR_TEXOP_BLEND_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
                 {{texture, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}});
-            const Coord3f middle = {far, kind % 2 ? 16.0f : -16.0f, -4};
+            const Coord3f middle = {distance, backdrop % 2 ? 16.0f : -16.0f, -4};
             model.file.bones.Add({0, middle});
-            Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
+            Mesh quad = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return middle + Coord3f{0, (u * 2 - 1) * size, (v * 2 - 1) * size};
             });
-            MeshTransform(&card, {}, 0, 1, static_cast<u8>(wheel + 1));
-            model.AddMesh(card, material);
+            MeshTransform(&quad, {}, 0, 1, static_cast<u8>(wheel + 1));
+            model.AddMesh(quad, material);
         }
         constexpr u32 STEPS = 24;
         for (u32 i = 0; i <= STEPS; ++i) {
@@ -209,17 +214,17 @@ void BackdropsWrite() {
             for (u32 wheel = 0; wheel < 3; ++wheel)
                 key[wheel + 1].rotation =
                     RotationAbout(VEC_RIGHT, 360.0f / STEPS * static_cast<f32>(i) * (wheel == 1 ? -1 : 1));
-            turning.keys.push_back(key);
+            sequence.keys.push_back(key);
         }
-        SequencesWrite({turning}, &model.file);
+        SequencesWrite({sequence}, &model.file);
         model.Write();
     }
 }
 
-// Parchment around a rod with two knobs; it stands at the edge of a page and turns as the scroll is wound.
+// Parchment around a rod with two knobs. It rotates at the edge of a page while the scroll is rolled up.
 void RollerWrite() {
     constexpr u32 FILE_ROLLER = 329762, SEQ_ROLL = 0x30502BC2;
-    constexpr f32 SIZE = 0.6f;  // it is carved lying
+    constexpr f32 SIZE = 0.6f;  // modelled horizontally
     SdfModel roller;
     roller.Add(SdfIntersect(SdfInfiniteCylinder({}, VEC_RIGHT, 2.0f), SdfBox({}, {14.4f, 4, 4}, 0.2f)));
     for (const f32 side : {1.0f, -1.0f}) {
@@ -227,21 +232,22 @@ void RollerWrite() {
         roller.Add(SdfEllipsoid({side * 15.1f, 0, 0}, {0.5f, 1.4f, 1.4f}), 0.2f);
     }
     ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
-    Mesh skin = MeshMakeRigid(roller, {{-1, -4, -4}, {17, 4, 4}},
+    Mesh mesh =
+        MeshMakeRigid(roller, {{-1, -4, -4}, {17, 4, 4}},
                       {0.4f, 180, 128, 64, true, [](const SurfacePoint & s) {
                            const f32 x = std::fabs(s.position.x);
                            if (x > 14.4f) return LayerColors{Metal(s, GOLD)};
                            const f32 turn = std::atan2(s.position.y, s.position.z);
                            return LayerColors{Color{0.80f, 0.70f, 0.50f} *
-                                       (Light(s) * (0.84f + 0.24f * Grain(s.position * 0.9f)) *
-                                        (0.8f + 0.2f * SmoothStep(0.05f, 0.3f, std::fabs(turn - 1))))};
+                                              (Light(s) * (0.84f + 0.24f * Grain(s.position * 0.9f)) *
+                                               (0.8f + 0.2f * SmoothStep(0.05f, 0.3f, std::fabs(turn - 1))))};
                        }});
-    MeshTransform(&skin, {}, 0, SIZE, 1);
-    for (MeshVertex & v : skin.vertices) {  // and then stood up
+    MeshTransform(&mesh, {}, 0, SIZE, 1);
+    for (MeshVertex & v : mesh.vertices) {  // rotated upright
         v.position = {v.position.z, v.position.y, -v.position.x};
         v.normal = {v.normal.z, v.normal.y, -v.normal.x};
     }
-    model.AddTexturedMesh(skin, FINISH_PLAIN);
+    model.AddTexturedMesh(mesh, FINISH_PLAIN);
     Sequence roll = {SEQ_ROLL, 1}, still = {AV_SEQ_FIRST, 1, {}, {std::vector<BonePose>(2)}};
     for (u32 i = 0; i <= 12; ++i)
         roll.keys.push_back({{}, {RotationAbout(VEC_UP, static_cast<f32>(i) * 30)}});

@@ -1,6 +1,6 @@
-// prizes.h - models that screens show by themselves.
+// prizes.h - models that are displayed in front of the interface.
 #pragma once
 
-void PrizesWrite();     // what is won, in the middle of the picture
-void BackdropsWrite();  // behind the pages of the shop
-void RollerWrite();     // a scroll is wound around it
+void PrizesWrite();     // medals
+void BackdropsWrite();  // behind the shop's pages
+void RollerWrite();     // the roller of a scroll

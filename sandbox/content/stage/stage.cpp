@@ -1,33 +1,33 @@
-// The place where everything begins: a terrace of old stones above a lake, on the evening before a journey. Whoever
-// logs in sees it, and each character that is made or chosen stands in its middle.
+// The scene of the login screen, the character selection and the character creation: a terrace of old stones above a lake, in
+// the evening. The current character is in its centre.
 //
-// The camera looks from the front, +y, and turns all the way around while nobody is chosen. The lights of the scene
-// are cool and dim; all warm light comes from the lamps below, and is painted.
+// The camera looks from the front (+y), and circles the terrace while no character is shown. The scene's own lights are dim
+// and cool. The warm light of the braziers is painted into the textures.
 #include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/stage/prizes.h"
 #include <algorithm>
 
 namespace {
 
 enum StageFile : u32 {
-    FILE_BACKDROP = 301007,   // the terrace; its middle is where the figure stands
-    FILE_SELECTION = 301072,  // around the head of the chosen one
+    FILE_BACKDROP = 301007,   // the terrace, with the character's position at its centre
+    FILE_SELECTION = 301072,  // around the selected character's head
     FILE_LAKE = 300852,
-    FILE_RICH_LAKE = 300851,  // for devices that can do more
-    FILE_POOL = 229360,       // shows the picture of the scene itself
+    FILE_DETAILED_LAKE = 300851,  // for better GPUs
+    FILE_POOL = 229360,           // reflects the rendered scene
     FILE_PEDESTAL = 164377,
     FILE_SKY = 301069,
     FILE_LANDSCAPE = 301016,
-    FILE_FIRES = 301026,  // and what else moves
+    FILE_FIRES = 301026,  // fires, and a banner
 };
 
-constexpr f32 FLOOR = -3;  // the pedestal's top lies at 0
+constexpr f32 FLOOR = -3;  // relative to the top of the pedestal
 
 struct Lamp {
     Coord3f at;
-    f32 reach;
+    f32 range;
     Color color;
 };
 constexpr Color FLAME = {1.0f, 0.52f, 0.20f};
@@ -36,22 +36,24 @@ constexpr Lamp LAMPS[] = {{At(-88, -78, 44), 150, FLAME},
                           {At(150, 96, 44), 130, FLAME},
                           {At(-150, 96, 44), 130, FLAME}};
 
-// What the lamps add to a place of this colour.
+// Returns the light that the braziers add to a surface of this colour.
 Color LampLight(const SurfacePoint & spot, const Color & color) {
     Color sum = {0, 0, 0, 1};
     for (const Lamp & lamp : LAMPS) {
-        const Coord3f way = lamp.at - spot.position;
-        const f32 far = Length(way) / lamp.reach,
-                  facing = std::max(0.0f, MathDot3(spot.normal, way) / Length(way));
-        const f32 light = 1.15f * (0.25f + 0.75f * facing) * spot.ambientOcclusion / (0.12f + 3.2f * far * far) *
-                          SmoothStep(1.6f, 0.4f, far) * 0.34f;
+        const Coord3f toLamp = lamp.at - spot.position;
+        const f32 distance = Length(toLamp) / lamp.range,
+                  facing = std::max(0.0f, MathDot3(spot.normal, toLamp) / Length(toLamp));
+        const f32 light = 1.15f * (0.25f + 0.75f * facing) * spot.ambientOcclusion /
+                          (0.12f + 3.2f * distance * distance) * SmoothStep(1.6f, 0.4f, distance) * 0.34f;
         sum = {sum.r + color.r * lamp.color.r * light, sum.g + color.g * lamp.color.g * light,
                sum.b + color.b * lamp.color.b * light, 1};
     }
     return sum;
 }
 
-LayerColors Lit(const SurfacePoint & spot, const Color & color) { return {color * Light(spot), LampLight(spot, color)}; }
+LayerColors LitByBraziers(const SurfacePoint & spot, const Color & color) {
+    return {color * Light(spot), LampLight(spot, color)};
+}
 
 Color Stone(const Coord3f & p, f32 seed = 0) {
     const f32 grain = Grain(p * 0.22f + Coord3f{seed, 0, 0}),
@@ -59,20 +61,20 @@ Color Stone(const Coord3f & p, f32 seed = 0) {
     return Mix(Color{0.50f, 0.48f, 0.46f}, Color{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
 }
 
-Mesh Carved(const SdfModel & solid, const MeshBounds & box, f32 cell, u32 triangles, u32 width, u32 height,
-            const Painter & paint, bool isEven = false) {
-    TriangleMesh surface = TriangleMeshMake(solid, box, cell,
-                                            isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
-                                                   : std::vector<MeshClipPlane>{});
-    TriangleMeshSimplify(&surface, triangles, [](const Coord3f &) { return 1.0f; });
-    MeshParams plan = {};
-    plan.model = &solid, plan.width = width, plan.height = height, plan.painter = paint,
-    plan.isMirrored = isEven;
-    plan.normalStep = cell * 0.35f, plan.occlusionRange = cell * 5;
-    return MeshMake(surface, plan);
+Mesh MakeCarvedMesh(const SdfModel & solid, const MeshBounds & bounds, f32 cellSize, u32 maxTriangles,
+                    u32 width, u32 height, const Painter & paint, bool isMirrored = false) {
+    TriangleMesh triangles = TriangleMeshMake(solid, bounds, cellSize,
+                                              isMirrored ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
+                                                         : std::vector<MeshClipPlane>{});
+    TriangleMeshSimplify(&triangles, maxTriangles, [](const Coord3f &) { return 1.0f; });
+    MeshParams params = {};
+    params.model = &solid, params.width = width, params.height = height, params.painter = paint,
+    params.isMirrored = isMirrored;
+    params.normalStep = cellSize * 0.35f, params.occlusionRange = cellSize * 5;
+    return MeshMake(triangles, params);
 }
 
-Image GrainPicture() {  // pits and cracks, around a middle grey
+Image StoneDetailImage() {  // pits and cracks, around half grey
     return ImagePaint(128, 128, [](f32 u, f32 v) {
         const f32 crack = SmoothStep(0.03f, 0.0f, std::fabs(FractalNoise(u, v, 4, 3, 5) - 0.5f)) * 0.16f;
         const f32 light = 0.5f + 0.36f * (FractalNoise(u, v, 8, 4, 9) - 0.5f) - crack;
@@ -80,39 +82,43 @@ Image GrainPicture() {  // pits and cracks, around a middle grey
     });
 }
 
-// --- the terrace
+// --- terrace
 
-f32 Rings(f32 r) { return r < 30 ? 0 : std::floor((r - 30) / 34) + 1; }
+f32 RingIndex(f32 r) { return r < 30 ? 0 : std::floor((r - 30) / 34) + 1; }
 
-Mesh Floor() {
+Mesh MakeFloor() {
     SdfModel solid;
     solid.Add(SdfLoft(At(0, 0, FLOOR - 26), At(0, 0, FLOOR), VEC_FRONT,
                       {{0, 262, 262, 262}, {20, 252, 252, 252}, {26, 246, 246, 246}}, 0.001f));
     solid.Intersect(SdfPlane(At(0, 0, FLOOR), {0, 0, -1}));
     solid.Subtract(SdfBox(At(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
-              3);  // a corner has broken off
-    return Carved(
-        solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024, [](const SurfacePoint & s) {
-            const f32 r = std::hypot(s.position.x, s.position.y), ring = Rings(r),
+                   3);  // a corner has broken off
+    return MakeCarvedMesh(
+        solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024,
+        [](const SurfacePoint & s) {
+            const f32 r = std::hypot(s.position.x, s.position.y), ring = RingIndex(r),
                       turn = std::atan2(s.position.y, s.position.x) / 6.2831853f + 0.5f;
             const f32 count = 6 + ring * 6, part = turn * count + 0.5f * std::fmod(ring, 2.0f),
                       in = part - std::floor(part);
             const f32 edge = std::min({in, 1 - in}) * 6.2831853f * r / count, from = (r - 30) / 34,
                       out = from - std::floor(from);
             const f32 gap = std::min(edge, std::min(out, 1 - out) * 34);
-            const f32 joint = SmoothStep(0.4f, 1.6f, gap), own = Noise({std::floor(part) * 3.7f, ring * 5.1f, 1});
+            const f32 joint = SmoothStep(0.4f, 1.6f, gap),
+                      own = Noise({std::floor(part) * 3.7f, ring * 5.1f, 1});
             Color stone = Stone(s.position, 3) * (0.72f + 0.45f * own) * (0.45f + 0.55f * joint);
-            // A star of inlaid bronze around the middle
+            // A star of bronze inlays around the centre.
             const f32 rays = std::fabs(std::fmod(turn * 8 + 0.5f, 1.0f) - 0.5f) * 2 * r;
-            const f32 star = r > 34 && r < 92 ? SmoothStep(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
-                                              : SmoothStep(1.1f, 0.6f, std::fabs(r - 96));
-            stone = Mix(stone, Color{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(s.position * 0.3f)), star * 0.85f);
-            return Lit(s, s.normal.z > -0.5f ? Stone(s.position) * 0.8f : stone);
+            const f32 star = r > 34 && r < 92
+                                 ? SmoothStep(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
+                                 : SmoothStep(1.1f, 0.6f, std::fabs(r - 96));
+            stone = Mix(stone, Color{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(s.position * 0.3f)),
+                        star * 0.85f);
+            return LitByBraziers(s, s.normal.z > -0.5f ? Stone(s.position) * 0.8f : stone);
         });
 }
 
-// A pair of pillars under an arch; `broken` cuts it off.
-Mesh Arch(f32 broken, f32 seed) {
+// Two pillars with an arch. broken: position from which the arch has collapsed, 0: intact
+Mesh MakeArch(f32 broken, f32 seed) {
     SdfModel solid;
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 x = 31 * side;
@@ -136,19 +142,22 @@ Mesh Arch(f32 broken, f32 seed) {
         return 0.7f * (Grain(p * 0.13f + Coord3f{seed, 0, 0}) - 0.5f) -
                0.5f * SmoothStep(0.9f, 0.2f, course) * (height < 90 ? 1 : 0);
     });
-    return Carved(solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const SurfacePoint & s) {
-        const f32 height = -s.position.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
-        const f32 around = std::atan2(s.position.x, height - 95) * 5.5f,
-                  joint =
-                      height > 97 ? std::fabs(around - std::floor(around) - 0.5f) * 2 : 1 - course / 5.75f;
-        // The dusk lies on its edges, so that a dark head before it has an outline.
-        const Color stone = Stone(s.position, seed) * (Light(s) * (0.55f + 0.45f * SmoothStep(0.97f, 0.85f, joint)));
-        return LayerColors{stone * 1.6f,
-                    stone * 0.26f + Color{0.34f, 0.19f, 0.15f} * SmoothStep(0.1f, 0.9f, std::fabs(s.normal.x))};
-    });
+    return MakeCarvedMesh(
+        solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const SurfacePoint & s) {
+            const f32 height = -s.position.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
+            const f32 around = std::atan2(s.position.x, height - 95) * 5.5f,
+                      joint = height > 97 ? std::fabs(around - std::floor(around) - 0.5f) * 2
+                                          : 1 - course / 5.75f;
+            // The edges catch the dusk's light, so that a dark-haired character stands out against the arch.
+            const Color stone =
+                Stone(s.position, seed) * (Light(s) * (0.55f + 0.45f * SmoothStep(0.97f, 0.85f, joint)));
+            return LayerColors{stone * 1.6f,
+                               stone * 0.26f + Color{0.34f, 0.19f, 0.15f} *
+                                                   SmoothStep(0.1f, 0.9f, std::fabs(s.normal.x))};
+        });
 }
 
-Mesh Brazier() {
+Mesh MakeBrazier() {
     SdfModel solid;
     solid.Add(SdfLoft(
         At(0, 0, 0), At(0, 0, 30), VEC_FRONT,
@@ -158,7 +167,7 @@ Mesh Brazier() {
                       {{0, 4, 4, 4}, {4, 8.5f, 8.5f, 8.5f}, {10, 10.5f, 10.5f, 10.5f}}, 0.05f),
               0.5f);
     solid.Subtract(SdfEllipsoid(At(0, 0, 42), {9.3f, 9.3f, 8}));
-    return Carved(
+    return MakeCarvedMesh(
         solid, {{-1, -13, -42}, {13, 13, 2}}, 0.9f, 130, 64, 64,
         [](const SurfacePoint & s) {
             const f32 inside = std::hypot(s.position.x, s.position.y) < 9.6f && -s.position.z > 33 ? 1 : 0,
@@ -171,36 +180,39 @@ Mesh Brazier() {
 
 void WriteTerrace() {
     ModelFile model(FILE_BACKDROP, {{MDL_NONE, {}}});
-    model.SetDetailTexture(GrainPicture(), 60);
-    Mesh floor, whole, halved, brazier, rubble, steps;
-    ModelMakeParallel({[&] { floor = Floor(); }, [&] { whole = Arch(0, 1); }, [&] { halved = Arch(42, 5); },
-                       [&] { brazier = Brazier(); },
+    model.SetDetailTexture(StoneDetailImage(), 60);
+    Mesh floor, intactArch, brokenArch, brazier, rubble, steps;
+    ModelMakeParallel({[&] { floor = MakeFloor(); }, [&] { intactArch = MakeArch(0, 1); },
+                       [&] { brokenArch = MakeArch(42, 5); }, [&] { brazier = MakeBrazier(); },
                        [&] {
                            SdfModel solid;
                            solid.Add(SdfBox(At(0, 0, 4), {13, 8, 6.5f}, 1.4f, {0.12f, 0.25f, 0.4f}));
                            solid.Add(SdfBox(At(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
                            solid.Add(SdfBox(At(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
                            solid.Displace([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
-                           rubble = Carved(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
-                                           [](const SurfacePoint & s) { return LayerColors{Stone(s.position, 9) * Light(s)}; });
+                           rubble = MakeCarvedMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
+                                                   [](const SurfacePoint & s) {
+                                                       return LayerColors{Stone(s.position, 9) * Light(s)};
+                                                   });
                        }});
     model.AddTexturedMesh(floor, FINISH_GLOWING);
-    // The lamps do not reach these, or not enough to see.
-    Mesh ring = whole;
+    // These are beyond the braziers' light.
+    Mesh ring = intactArch;
     MeshTransform(&ring, At(0, -214, FLOOR));
-    const auto stand = [&](Mesh piece, f32 degrees, f32 far) {
+    const auto placeAround = [&](Mesh piece, f32 degrees, f32 distance) {
         const f32 a = degrees * 0.017453293f;
-        MeshTransform(&piece, At(std::sin(a) * far, -std::cos(a) * far, FLOOR), -degrees);
+        MeshTransform(&piece, At(std::sin(a) * distance, -std::cos(a) * distance, FLOOR), -degrees);
         return piece;
     };
-    MeshAppend(&ring, stand(whole, 46, 214)), MeshAppend(&ring, stand(whole, -46, 214)),
-        MeshAppend(&ring, stand(whole, 180, 218));
+    MeshAppend(&ring, placeAround(intactArch, 46, 214)), MeshAppend(&ring, placeAround(intactArch, -46, 214)),
+        MeshAppend(&ring, placeAround(intactArch, 180, 218));
     model.AddTexturedMesh(ring, FINISH_GLOWING);
-    Mesh ruin = stand(halved, 92, 214);
-    MeshAppend(&ruin, stand(halved, -92, 216)), MeshAppend(&ruin, stand(halved, 138, 214));
+    Mesh ruin = placeAround(brokenArch, 92, 214);
+    MeshAppend(&ruin, placeAround(brokenArch, -92, 216)),
+        MeshAppend(&ruin, placeAround(brokenArch, 138, 214));
     model.AddTexturedMesh(ruin, FINISH_GLOWING);
-    Mesh stones = stand(rubble, 122, 190);
-    MeshAppend(&stones, stand(rubble, -122, 200)), MeshAppend(&stones, stand(rubble, -68, 196));
+    Mesh stones = placeAround(rubble, 122, 190);
+    MeshAppend(&stones, placeAround(rubble, -122, 200)), MeshAppend(&stones, placeAround(rubble, -68, 196));
     model.AddTexturedMesh(stones, FINISH_PLAIN);
     Mesh braziers = brazier;
     MeshTransform(&braziers, {LAMPS[0].at.x, LAMPS[0].at.y, -FLOOR});
@@ -221,40 +233,47 @@ void WritePedestal() {
                 {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
                 0.001f));
     solid.Intersect(SdfPlane({}, {0, 0, -1}));
-    const Mesh skin = Carved(solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const SurfacePoint & s) {
-        const f32 r = std::hypot(s.position.x, s.position.y), turn = std::atan2(s.position.y, s.position.x);
-        const f32 rune = Band(r, 15, 20, 0.2f) * (Noise({turn * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
-        const f32 rim = std::max(Band(r, 13.6f, 14.2f, 0.2f), Band(r, 20.8f, 21.4f, 0.2f));
-        Color color = Mix(Stone(s.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
-        LayerColors coat = Lit(s, color);
-        const f32 glow = rune * 0.35f;
-        coat.overlay = {coat.overlay.r + 0.20f * glow, coat.overlay.g + 0.55f * glow, coat.overlay.b + 0.85f * glow, 1};
-        return coat;
-    });
+    const Mesh mesh =
+        MakeCarvedMesh(solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const SurfacePoint & s) {
+            const f32 r = std::hypot(s.position.x, s.position.y),
+                      turn = std::atan2(s.position.y, s.position.x);
+            const f32 rune =
+                SmoothBand(r, 15, 20, 0.2f) * (Noise({turn * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
+            const f32 rim = std::max(SmoothBand(r, 13.6f, 14.2f, 0.2f), SmoothBand(r, 20.8f, 21.4f, 0.2f));
+            Color color =
+                Mix(Stone(s.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
+            LayerColors colors = LitByBraziers(s, color);
+            const f32 glow = rune * 0.35f;
+            colors.overlay = {colors.overlay.r + 0.20f * glow, colors.overlay.g + 0.55f * glow,
+                              colors.overlay.b + 0.85f * glow, 1};
+            return colors;
+        });
     ModelFile model(FILE_PEDESTAL, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(skin, FINISH_GLOWING);
+    model.AddTexturedMesh(mesh, FINISH_GLOWING);
     model.Write();
 }
 
-// --- the land around
+// --- landscape
 
-constexpr f32 LAKE = -262;
-constexpr Coord2f CASTLE = {-380, -1480};  // on an island in it
+constexpr f32 LAKE_HEIGHT = -262;
+constexpr Coord2f CASTLE = {-380, -1480};  // on an island in the lake
 
 f32 LandHeight(f32 x, f32 y) {
-    const f32 r = std::hypot(x, y), turn = std::atan2(x, -y);  // 0 behind the figure
+    const f32 r = std::hypot(x, y), turn = std::atan2(x, -y);  // 0 behind the character
     const Coord3f p = {x * 0.0011f, y * 0.0011f, 0};
-    const f32 hill = Mix(-14.0f, LAKE - 30, SmoothStep(270, 760 + 260 * std::fabs(std::sin(turn / 2)), r));
+    const f32 hill =
+        Mix(-14.0f, LAKE_HEIGHT - 30, SmoothStep(270, 760 + 260 * std::fabs(std::sin(turn / 2)), r));
     const f32 rough = (Grain(p * 3.1f) - 0.5f) * 60 * SmoothStep(280, 700, r);
     const f32 ridge = 1 - std::fabs(Noise(p * 1.7f + Coord3f{5, 3, 0}) * 2 - 1),
               peaks = 1 - std::fabs(Noise(p * 3.9f + Coord3f{1, 8, 0}) * 2 - 1);
-    const f32 gate = 1 - 0.62f * SmoothStep(0.9f, 0.1f, std::fabs(turn + 0.05f));  // low where the sun went down
+    // lower where the sun has set
+    const f32 gate = 1 - 0.62f * SmoothStep(0.9f, 0.1f, std::fabs(turn + 0.05f));
     const f32 mountains = SmoothStep(2300, 5600, r) * (500 + 1500 * ridge + 560 * peaks) * gate;
     const f32 shore = SmoothStep(700, 1500, r) * SmoothStep(0.7f, 1.5f, std::fabs(turn)) * 190;
     return hill + rough + mountains + shore;
 }
 
-// The last light comes from behind the figure, the moon from the other side.
+// The last sunlight comes from behind the character, the moonlight from the opposite side.
 Color LandLight(const Color & ground, const Coord3f & normal) {
     const f32 dusk = std::max(0.0f, MathDot3(normal, Normalize({-0.2f, -0.9f, -0.28f}))),
               moon = std::max(0.0f, MathDot3(normal, Normalize({0.5f, 0.7f, -0.6f})));
@@ -272,30 +291,31 @@ Color LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
     const f32 wood = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
     Color ground =
         Mix(Color{0.085f, 0.125f, 0.10f}, Color{0.045f, 0.075f, 0.070f}, SmoothStep(0.4f, 0.55f, wood));
-    ground = Mix(ground, {0.15f, 0.16f, 0.19f}, std::max(SmoothStep(0.16f, 0.36f, steep), SmoothStep(500, 900, h)));
+    ground = Mix(ground, {0.15f, 0.16f, 0.19f},
+                 std::max(SmoothStep(0.16f, 0.36f, steep), SmoothStep(500, 900, h)));
     ground = Mix(ground, {0.42f, 0.48f, 0.60f},
                  SmoothStep(760, 1150, h + 500 * (Grain({x * 0.004f, y * 0.004f, 1}) - 0.5f)) *
                      SmoothStep(0.5f, 0.25f, steep));
     return LandLight(ground, normal) * Mix(1.0f, 0.8f, SmoothStep(300, 900, r));
 }
 
-constexpr f32 LAND_END = 3600;     // farther away are the mountains' panorama
-Coord2f LandPlace(f32 u, f32 v) {  // u around, v outward
+constexpr f32 LAND_END = 3600;        // the mountain panorama begins here
+Coord2f LandPosition(f32 u, f32 v) {  // u: around the terrace, v: outwards
     const f32 r = 236 * std::pow(LAND_END / 236, v), a = u * 6.2831853f;
     return {std::sin(a) * r, -std::cos(a) * r};
 }
 
-// What lies beyond the land, as it is seen from the terrace: a ring whose upper edge is the mountains' outline. Slopes are given
-// as height per distance from the eye.
+// The distant mountains as seen from the terrace: a ring with the outline of the mountains as its upper edge. A slope is the
+// height relative to the camera, divided by the distance.
 class Panorama {
 public:
     Panorama();
-    Mesh skin;
+    Mesh mesh;
 
 private:
     static constexpr u32 COLUMNS = 720, TEXELS = 2048;
-    static constexpr f32 EYE = 60, LOWEST = -0.2f, FARTHEST = 7600;
-    struct Sight {
+    static constexpr f32 CAMERA_HEIGHT = 60, MIN_SLOPE = -0.2f, MAX_DISTANCE = 7600;
+    struct Ridge {
         f32 slope;
         f32 distance;
     };
@@ -305,14 +325,15 @@ private:
         return {std::sin(turn) * distance, -std::cos(turn) * distance};
     }
     static f32 HeightAt(f32 x, f32 y);
-    static std::vector<Sight> Look(f32 u);
-    f32 TopAt(f32 u) const;
+    static std::vector<Ridge> FindRidges(f32 u);
+    f32 TopSlope(f32 u) const;
     Color ColorAt(f32 u, f32 v) const;
 
-    std::vector<std::vector<Sight>> m_sights;  // by texel; each higher and farther away than the one before
+    // visible ridges per texel column, each higher and farther away than the previous one
+    std::vector<std::vector<Ridge>> m_ridges;
 };
 
-f32 Panorama::HeightAt(f32 x, f32 y) {  // with crags that the land's triangles are too large for
+f32 Panorama::HeightAt(f32 x, f32 y) {  // adds crags that are too small for the landscape's triangles
     f32 crags = 0, size = 620, strength = 110;
     for (u32 i = 0; i < 5; ++i, size *= 0.47f, strength *= 0.5f)
         crags +=
@@ -323,88 +344,93 @@ f32 Panorama::HeightAt(f32 x, f32 y) {  // with crags that the land's triangles 
     return LandHeight(x, y) + crags * SmoothStep(LAND_END - 200, LAND_END + 900, std::hypot(x, y));
 }
 
-std::vector<Panorama::Sight> Panorama::Look(f32 u) {
-    std::vector<Sight> sights = {{LOWEST, LAND_END}};
-    for (f32 r = LAND_END; r < FARTHEST; r *= 1.003f) {
+std::vector<Panorama::Ridge> Panorama::FindRidges(f32 u) {
+    std::vector<Ridge> ridges = {{MIN_SLOPE, LAND_END}};
+    for (f32 r = LAND_END; r < MAX_DISTANCE; r *= 1.003f) {
         const Coord2f point = PointAt(u, r);
-        const f32 slope = (HeightAt(point.x, point.y) - EYE) / r;
-        if (slope > sights.back().slope) sights.push_back({slope, r});
+        const f32 slope = (HeightAt(point.x, point.y) - CAMERA_HEIGHT) / r;
+        if (slope > ridges.back().slope) ridges.push_back({slope, r});
     }
-    return sights;
+    return ridges;
 }
 
-f32 Panorama::TopAt(f32 u) const {  // between the ring's corners it is straight
+f32 Panorama::TopSlope(f32 u) const {  // interpolates linearly, as the ring's upper edge does
     const f32 column = u * COLUMNS, left = std::min(std::floor(column), COLUMNS - 1.0f);
     const auto top = [this](f32 corner) {
-        return m_sights[static_cast<usize>(corner / COLUMNS * TEXELS) % TEXELS].back().slope;
+        return m_ridges[static_cast<usize>(corner / COLUMNS * TEXELS) % TEXELS].back().slope;
     };
     return Mix(top(left), top(left + 1), column - left);
 }
 
 Color Panorama::ColorAt(f32 u, f32 v) const {
-    const std::vector<Sight> & sights = m_sights[static_cast<usize>(u * TEXELS)];
-    const f32 slope = Mix(TopAt(u), LOWEST, v);
-    const auto above = std::ranges::lower_bound(sights, slope, {}, &Sight::slope);
-    const f32 r = above == sights.end() ? sights.back().distance
-                  : above == sights.begin()
+    const std::vector<Ridge> & ridges = m_ridges[static_cast<usize>(u * TEXELS)];
+    const f32 slope = Mix(TopSlope(u), MIN_SLOPE, v);
+    const auto above = std::ranges::lower_bound(ridges, slope, {}, &Ridge::slope);
+    const f32 r = above == ridges.end() ? ridges.back().distance
+                  : above == ridges.begin()
                       ? LAND_END
                       : Mix(above[-1].distance, above->distance,
                             (slope - above[-1].slope) / (above->slope - above[-1].slope));
     const Coord2f point = PointAt(u, r);
     constexpr Color HAZE = {0.15f, 0.13f, 0.20f};
-    return Mix(LandColor(point.x, point.y, HeightAt, 14), HAZE, 0.45f * SmoothStep(LAND_END, FARTHEST, r));
+    return Mix(LandColor(point.x, point.y, HeightAt, 14), HAZE,
+               0.45f * SmoothStep(LAND_END, MAX_DISTANCE, r));
 }
 
 Panorama::Panorama() {
     constexpr f32 RADIUS = 5200;
-    for (u32 i = 0; i < TEXELS; ++i) m_sights.push_back(Look((static_cast<f32>(i) + 0.5f) / TEXELS));
-    skin = MeshGrid(COLUMNS, 1, [this](f32 u, f32 v) {
+    for (u32 i = 0; i < TEXELS; ++i) m_ridges.push_back(FindRidges((static_cast<f32>(i) + 0.5f) / TEXELS));
+    mesh = MeshGrid(COLUMNS, 1, [this](f32 u, f32 v) {
         const Coord2f point = PointAt(u, RADIUS);
-        return At(point.x, point.y, EYE + RADIUS * Mix(TopAt(u), LOWEST, v));
+        return At(point.x, point.y, CAMERA_HEIGHT + RADIUS * Mix(TopSlope(u), MIN_SLOPE, v));
     });
-    skin.baseImage = ImagePaint(TEXELS, 256, [this](f32 u, f32 v) { return ColorAt(u, v); });
+    mesh.baseImage = ImagePaint(TEXELS, 256, [this](f32 u, f32 v) { return ColorAt(u, v); });
 }
 
-Mesh Pine() {
+Mesh MakePine() {
     SdfModel solid;
     solid.Add(SdfRoundCone(At(0, 0, -6), At(0, 0, 26), 3, 2));
     for (u32 i = 0; i < 4; ++i) {
-        const f32 k = static_cast<f32>(i), wide = 24 - 5 * k;
-        solid.Add(SdfLoft(
-            At(0, 0, 16 + 22 * k), At(0, 0, 52 + 22 * k), VEC_FRONT,
-            {{0, wide, wide, wide}, {14, wide * 0.55f, wide * 0.55f, wide * 0.55f}, {34, 1, 1, 1}}, 0.05f));
+        const f32 k = static_cast<f32>(i), radius = 24 - 5 * k;
+        solid.Add(SdfLoft(At(0, 0, 16 + 22 * k), At(0, 0, 52 + 22 * k), VEC_FRONT,
+                          {{0, radius, radius, radius},
+                           {14, radius * 0.55f, radius * 0.55f, radius * 0.55f},
+                           {34, 1, 1, 1}},
+                          0.05f));
     }
     solid.Displace([](const Coord3f & p) {
         return 2.6f * std::sin(std::atan2(p.x, p.y) * 7 + p.z * 0.2f) * SmoothStep(14, 20, -p.z);
     });
-    return Carved(solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const SurfacePoint & s) {
-        const f32 up = std::max(0.0f, -s.normal.z), back = std::max(0.0f, -s.normal.y);
-        return LayerColors{Color{0.050f + 0.05f * back, 0.085f + 0.05f * up + 0.02f * back, 0.085f + 0.06f * up} *
-                    (0.5f + 0.8f * s.ambientOcclusion) * (0.7f + 0.6f * Noise(s.position * 0.5f))};
-    });
+    return MakeCarvedMesh(
+        solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const SurfacePoint & s) {
+            const f32 up = std::max(0.0f, -s.normal.z), back = std::max(0.0f, -s.normal.y);
+            return LayerColors{
+                Color{0.050f + 0.05f * back, 0.085f + 0.05f * up + 0.02f * back, 0.085f + 0.06f * up} *
+                (0.5f + 0.8f * s.ambientOcclusion) * (0.7f + 0.6f * Noise(s.position * 0.5f))};
+        });
 }
 
 struct Tower {
     f32 x;
     f32 y;
-    f32 wide;
-    f32 high;  // of its eaves
+    f32 radius;
+    f32 eavesHeight;  // of its eaves
 };
 constexpr Tower TOWERS[] = {
     {0, 0, 22, 190}, {70, 20, 17, 110}, {-74, 16, 18, 126}, {34, -34, 13, 150}, {-30, 44, 12, 84}};
 
-// How far along its wall, or around its tower, a place lies: courses and windows run on over corners.
+// Returns a horizontal coordinate along the walls and around the towers, so that courses and windows continue at corners.
 f32 AlongWall(const SurfacePoint & s) {
     for (const Tower & tower : TOWERS) {
         const f32 x = s.position.x - tower.x, y = s.position.y - tower.y, r = std::hypot(x, y);
-        if (std::fabs(r - tower.wide * 1.06f) < tower.wide * 0.12f && -s.position.z < tower.high + 2 &&
-            (s.normal.x * x + s.normal.y * y) > 0.9f * r)
-            return std::atan2(x, y) * tower.wide + 400;
+        if (std::fabs(r - tower.radius * 1.06f) < tower.radius * 0.12f &&
+            -s.position.z < tower.eavesHeight + 2 && (s.normal.x * x + s.normal.y * y) > 0.9f * r)
+            return std::atan2(x, y) * tower.radius + 400;
     }
     return (std::fabs(s.normal.x) > std::fabs(s.normal.y) ? s.position.y : s.position.x) + 407;
 }
 
-// The side towards the terrace lies in the dusk: the moon on the one hand, the last red on the other.
+// Towards the terrace the castle is in shadow, with moonlight on one side and the last red sunlight on the other.
 Color CastleLight(const SurfacePoint & s, const Color & color) {
     const f32 moon = std::max(0.0f, MathDot3(s.normal, Normalize({0.75f, 0.55f, -0.35f}))),
               dusk = std::max(0.0f, MathDot3(s.normal, Normalize({-0.9f, 0.05f, -0.25f}))),
@@ -416,17 +442,19 @@ Color CastleLight(const SurfacePoint & s, const Color & color) {
 }
 
 LayerColors CastleWall(const SurfacePoint & s) {
-    constexpr f32 COURSE = 5, STONE_WIDE = 9, STOREY = 34, APART = 17;
+    constexpr f32 COURSE = 5, STONE_WIDE = 9, STOREY = 34, SPACING = 17;
     const f32 h = -s.position.z + 200, along = AlongWall(s);
     const f32 row = std::floor(h / COURSE), in = h / COURSE - row,
-              wide = along / STONE_WIDE + 0.5f * std::fmod(row, 2.0f), stone = std::floor(wide);
+              radius = along / STONE_WIDE + 0.5f * std::fmod(row, 2.0f), stone = std::floor(radius);
     const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(stone), 4);
     const f32 gap =
-        std::min(std::min(in, 1 - in) * COURSE, std::min(wide - stone, stone + 1 - wide) * STONE_WIDE);
+        std::min(std::min(in, 1 - in) * COURSE, std::min(radius - stone, stone + 1 - radius) * STONE_WIDE);
     const f32 streak = Noise({along * 0.16f, h * 0.025f, 3});
-    Color wall = Mix(Color{0.40f, 0.36f, 0.34f}, Color{0.25f, 0.25f, 0.25f}, SmoothStep(0.35f, 0.75f, streak));
+    Color wall =
+        Mix(Color{0.40f, 0.36f, 0.34f}, Color{0.25f, 0.25f, 0.25f}, SmoothStep(0.35f, 0.75f, streak));
     wall = CastleLight(s, wall * ((0.68f + 0.40f * own) * Mix(0.62f, 1.0f, SmoothStep(0.2f, 1.1f, gap))));
-    if (s.normal.y > 0.8f && s.position.y > 26 && s.position.y < 32) {  // the gate, with a torch on each side
+    // the gate, with a torch on each side
+    if (s.normal.y > 0.8f && s.position.y > 26 && s.position.y < 32) {
         constexpr f32 GATE = 14;
         const f32 x = std::fabs(s.position.x - GATE), y = -s.position.z, top = 30 - 0.12f * x * x;
         if (x < 8 && y < top) {
@@ -438,46 +466,48 @@ LayerColors CastleWall(const SurfacePoint & s) {
         if (torch < 1.3f) return LayerColors{{1.0f, 0.84f, 0.50f}};
         if (x < 21 && y < 44)
             return LayerColors{wall * (x < 10.5f && y < top + 3 ? 1.35f : 1) +
-                        Color{0.60f, 0.30f, 0.10f} * std::exp(-torch * 0.18f)};
+                               Color{0.60f, 0.30f, 0.10f} * std::exp(-torch * 0.18f)};
     }
-    // Windows, lit and dark, and what falls from them on the stones around
-    const f32 column = std::floor(along / APART), storey = std::floor(h / STOREY),
-              x = std::fabs(along - (column + 0.5f) * APART), y = h - (storey + 0.5f) * STOREY;
+    // Windows, some of them lit, and their light on the surrounding stones.
+    const f32 column = std::floor(along / SPACING), storey = std::floor(h / STOREY),
+              x = std::fabs(along - (column + 0.5f) * SPACING), y = h - (storey + 0.5f) * STOREY;
     const f32 chance = HashFraction(static_cast<u32>(column), static_cast<u32>(storey), 11);
     if (chance < 0.45f || std::fabs(s.normal.z) > 0.3f) return LayerColors{wall};
-    const f32 high = 5.2f - 0.55f * x * x;  // an arch
-    if (x < 2.1f && y > -5 && y < high)
-        return LayerColors{chance > 0.62f
-                        ? Mix(Color{1.0f, 0.80f, 0.42f}, Color{0.95f, 0.50f, 0.16f}, SmoothStep(-4, 5, y))
-                        : Color{0.05f, 0.05f, 0.08f}};
+    const f32 eavesHeight = 5.2f - 0.55f * x * x;  // arched
+    if (x < 2.1f && y > -5 && y < eavesHeight)
+        return LayerColors{
+            chance > 0.62f ? Mix(Color{1.0f, 0.80f, 0.42f}, Color{0.95f, 0.50f, 0.16f}, SmoothStep(-4, 5, y))
+                           : Color{0.05f, 0.05f, 0.08f}};
     if (chance < 0.62f) return LayerColors{wall};
     const f32 light = std::exp(-std::max(0.0f, std::hypot(x, y * 0.6f) - 2) * 0.34f);
     return LayerColors{wall + Color{0.42f, 0.22f, 0.08f} * light};
 }
 
-LayerColors CastleRoof(const SurfacePoint & s) {  // rows of tiles, each over the next lower one
+LayerColors CastleRoof(const SurfacePoint & s) {  // rows of overlapping tiles
     constexpr f32 ROW = 5, TILE = 5;
     const f32 h = -s.position.z + 200, row = std::floor(h / ROW), in = h / ROW - row;
     const Tower * under = TOWERS;
     for (const Tower & tower : TOWERS)
-        if (std::hypot(s.position.x - tower.x, s.position.y - tower.y) < std::hypot(s.position.x - under->x, s.position.y - under->y))
+        if (std::hypot(s.position.x - tower.x, s.position.y - tower.y) <
+            std::hypot(s.position.x - under->x, s.position.y - under->y))
             under = &tower;
     const f32 x = s.position.x - under->x, y = s.position.y - under->y,
               tile = std::atan2(x, y) * std::hypot(x, y) / TILE + 40 + 0.5f * std::fmod(row, 2.0f);
     const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(tile), 6),
-              edge = SmoothStep(0.02f, 0.30f, in) * (0.8f + 0.2f * SmoothStep(0.05f, 0.2f, tile - std::floor(tile)));
+              edge = SmoothStep(0.02f, 0.30f, in) *
+                     (0.8f + 0.2f * SmoothStep(0.05f, 0.2f, tile - std::floor(tile)));
     return LayerColors{CastleLight(s, Mix(Color{0.28f, 0.15f, 0.14f}, Color{0.20f, 0.16f, 0.19f}, own) *
-                                   (0.45f + 0.75f * edge))};
+                                          (0.45f + 0.75f * edge))};
 }
 
-// A row of flat merlons along the front of a wall, in the colour of its corner: there are no windows.
+// Adds a row of flat merlons along the top of a wall. They take the colour of the wall's corner, which has no windows.
 void AddBattlements(Mesh * castle, f32 from, f32 to, f32 front, f32 top) {
-    constexpr f32 APART = 12, HALF = 3.6f, HIGH = 8, ELSEWHERE = 1000;
+    constexpr f32 SPACING = 12, HALF = 3.6f, HIGH = 8, ELSEWHERE = 1000;
     const auto fromCorner = [=](const MeshVertex & v) {
         return Length(v.position - At(to, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
     };
     const Coord2f art = std::ranges::min_element(castle->vertices, {}, fromCorner)->uv;
-    for (f32 x = from + HALF; x < to; x += APART) {
+    for (f32 x = from + HALF; x < to; x += SPACING) {
         Mesh merlon = MeshGrid(
             1, 1, [=](f32 u, f32 v) { return At(x + HALF - 2 * HALF * u, front, top - 1 + HIGH * (1 - v)); });
         for (MeshVertex & vertex : merlon.vertices) vertex.uv = art;
@@ -485,78 +515,81 @@ void AddBattlements(Mesh * castle, f32 from, f32 to, f32 front, f32 top) {
     }
 }
 
-Mesh Castle() {
+Mesh MakeCastle() {
     SdfModel solid;
     for (const Tower & t : TOWERS) {
+        solid.Add(SdfLoft(At(t.x, t.y, -60), At(t.x, t.y, t.eavesHeight), VEC_FRONT,
+                          {{0, t.radius * 1.12f, t.radius * 1.12f, t.radius * 1.12f},
+                           {t.eavesHeight + 60, t.radius, t.radius, t.radius}},
+                          0.001f));
         solid.Add(SdfLoft(
-            At(t.x, t.y, -60), At(t.x, t.y, t.high), VEC_FRONT,
-            {{0, t.wide * 1.12f, t.wide * 1.12f, t.wide * 1.12f}, {t.high + 60, t.wide, t.wide, t.wide}},
+            At(t.x, t.y, t.eavesHeight - 3), At(t.x, t.y, t.eavesHeight + t.radius * 2.6f), VEC_FRONT,
+            {{0, t.radius * 1.3f, t.radius * 1.3f, t.radius * 1.3f}, {t.radius * 2.6f, 0.6f, 0.6f, 0.6f}},
             0.001f));
-        solid.Add(SdfLoft(
-            At(t.x, t.y, t.high - 3), At(t.x, t.y, t.high + t.wide * 2.6f), VEC_FRONT,
-            {{0, t.wide * 1.3f, t.wide * 1.3f, t.wide * 1.3f}, {t.wide * 2.6f, 0.6f, 0.6f, 0.6f}}, 0.001f));
     }
     solid.Add(SdfBox(At(0, 12, 25), {84, 16, 58}, 1));
     solid.Add(SdfBox(At(8, 6, 62), {40, 24, 56}, 1));
-    TriangleMesh surface = TriangleMeshMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
-    TriangleMeshSimplify(&surface, 420, [](const Coord3f &) { return 1.0f; });
-    MeshParams plan = {};
-    plan.model = &solid, plan.width = 512, plan.height = 512, plan.isMirrored = false;
-    plan.normalStep = 1.75f, plan.occlusionRange = 25;
-    // Nobody sees its back, nor what lies in the rock.
-    plan.texelDensity = [](const Coord3f & p) { return p.z > 12 || p.y < -20 ? 0.35f : 1.0f; };
-    plan.painter = [](const SurfacePoint & s) {
+    TriangleMesh triangles = TriangleMeshMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
+    TriangleMeshSimplify(&triangles, 420, [](const Coord3f &) { return 1.0f; });
+    MeshParams params = {};
+    params.model = &solid, params.width = 512, params.height = 512, params.isMirrored = false;
+    params.normalStep = 1.75f, params.occlusionRange = 25;
+    // The back and the part inside the rock are invisible.
+    params.texelDensity = [](const Coord3f & p) { return p.z > 12 || p.y < -20 ? 0.35f : 1.0f; };
+    params.painter = [](const SurfacePoint & s) {
         const bool isRoof = s.normal.z < -0.25f && s.normal.z > -0.97f;
-        LayerColors coat = isRoof ? CastleRoof(s) : CastleWall(s);
-        coat.base = Mix(coat.base, Color{0.17f, 0.14f, 0.15f}, 0.16f);  // far away
-        return coat;
+        LayerColors colors = isRoof ? CastleRoof(s) : CastleWall(s);
+        colors.base = Mix(colors.base, Color{0.17f, 0.14f, 0.15f}, 0.16f);  // atmospheric haze
+        return colors;
     };
-    Mesh castle = MeshMake(surface, plan);
+    Mesh castle = MeshMake(triangles, params);
     AddBattlements(&castle, -84, 84, 28, 83);
     AddBattlements(&castle, -32, 48, 30, 118);
     return castle;
 }
 
-constexpr f32 GRAIN_SIZE = 120;
+constexpr f32 DETAIL_SIZE = 120;
 
-// Clefts, around a middle grey: what the picture of so wide a land is too coarse for.
-Image Clefts() {
+// Clefts and cracks for the detail texture, around half grey.
+Image PaintClefts() {
     return ImagePaint(256, 256, [](f32 u, f32 v) {
-        const f32 cleft = std::fabs(FractalNoise(u, v, 6, 5, 15) - 0.5f), fine = FractalNoise(u, v, 24, 3, 19);
+        const f32 cleft = std::fabs(FractalNoise(u, v, 6, 5, 15) - 0.5f),
+                  fine = FractalNoise(u, v, 24, 3, 19);
         const f32 light = 0.30f + 0.20f * SmoothStep(0, 0.12f, cleft) + 0.30f * (fine - 0.5f);
         return Color{light, light, light};
     });
 }
 
-// As they are seen from the terrace, alike near and far, on a plain and on a slope.
-void LayClefts(Mesh * land) {
-    constexpr f32 AROUND = 14 * GRAIN_SIZE;
+// Scales the detail texture by the distance, so that it looks equally fine everywhere as seen from the terrace.
+void SetDetailCoordinates(Mesh * land) {
+    constexpr f32 AROUND = 14 * DETAIL_SIZE;
     for (MeshVertex & vertex : land->vertices) {
         const f32 r = std::hypot(vertex.position.x, vertex.position.y);
         vertex.tilingUv = {vertex.uv.x * AROUND, (std::log(r) - vertex.position.z / r) * AROUND / 6.2831853f};
     }
 }
 
-// The rock that the castle stands on.
-Mesh Island() {
+// The castle's island.
+Mesh MakeIsland() {
     const auto place = [](f32 u, f32 v) {
         const f32 a = u * 6.2831853f;
-        const Coord3f way = {std::sin(a), std::cos(a), 0};
-        const f32 coast = 0.75f + 0.6f * Noise(way * 1.9f + Coord3f{4, 9, 0}), r = 60 + 230 * v * coast;
-        const f32 rough = Grain({way.x * 3 + 7, way.y * 3 + 7, v * 3}) - 0.5f;
-        return At(CASTLE.x + way.x * r, CASTLE.y - way.y * r,
-                  LAKE + 74 - 104 * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
+        const Coord3f direction = {std::sin(a), std::cos(a), 0};
+        const f32 coast = 0.75f + 0.6f * Noise(direction * 1.9f + Coord3f{4, 9, 0}), r = 60 + 230 * v * coast;
+        const f32 rough = Grain({direction.x * 3 + 7, direction.y * 3 + 7, v * 3}) - 0.5f;
+        return At(CASTLE.x + direction.x * r, CASTLE.y - direction.y * r,
+                  LAKE_HEIGHT + 74 - 104 * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
                       70 * rough * SmoothStep(0.1f, 0.5f, v));
     };
     Mesh island = MeshGrid(48, 12, place);
     island.baseImage = ImagePaint(256, 64, [&](f32 u, f32 v) {
         const Coord3f at = place(u, v),
                       normal = Normalize(Cross(place(u, v + 0.04f) - at, place(u + 0.02f, v) - at));
-        const f32 steep = 1 - std::fabs(normal.z), wet = SmoothStep(LAKE + 9, LAKE + 2, -at.z);
-        const Color ground = Mix(Color{0.10f, 0.13f, 0.10f}, Color{0.20f, 0.19f, 0.21f},
-                                 SmoothStep(0.08f, 0.3f, steep + 0.3f * (FractalNoise(u, v, 16, 3, 4) - 0.5f)));
+        const f32 steep = 1 - std::fabs(normal.z), wet = SmoothStep(LAKE_HEIGHT + 9, LAKE_HEIGHT + 2, -at.z);
+        const Color ground =
+            Mix(Color{0.10f, 0.13f, 0.10f}, Color{0.20f, 0.19f, 0.21f},
+                SmoothStep(0.08f, 0.3f, steep + 0.3f * (FractalNoise(u, v, 16, 3, 4) - 0.5f)));
         return Mix(LandLight(ground, normal.z > 0 ? normal * -1.0f : normal), {0.16f, 0.11f, 0.12f}, 0.3f) *
-               (1 - 0.5f * wet);  // far away
+               (1 - 0.5f * wet);  // atmospheric haze
     });
     return island;
 }
@@ -567,23 +600,23 @@ void WriteLandscape() {
     ModelMakeParallel(
         {[&] {
              land = MeshGrid(120, 38, [](f32 u, f32 v) {
-                 const Coord2f p = LandPlace(u, v);
+                 const Coord2f p = LandPosition(u, v);
                  return At(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
              });
              land.baseImage = ImagePaint(1024, 512, [](f32 u, f32 v) {
-                 const Coord2f p = LandPlace(u, v);
+                 const Coord2f p = LandPosition(u, v);
                  return LandColor(p.x, p.y, LandHeight, std::max(30.0f, std::hypot(p.x, p.y) * 0.04f));
              });
-             LayClefts(&land);
+             SetDetailCoordinates(&land);
          },
-         [&] { mountains = Panorama().skin; }, [&] { pine = Pine(); }, [&] { castle = Castle(); }});
+         [&] { mountains = Panorama().mesh; }, [&] { pine = MakePine(); }, [&] { castle = MakeCastle(); }});
     Mesh wood = pine;
     wood.vertices.clear(), wood.indices.clear();
-    for (u32 i = 0; i < 90; ++i) {  // denser to the sides than towards the lake
+    for (u32 i = 0; i < 90; ++i) {  // denser at the sides than towards the lake
         const f32 turn = HashFraction(i, 1, 7) * 6.2831853f,
-                  far = 300 + 620 * HashFraction(i, 2, 7) * HashFraction(i, 3, 7);
-        const f32 x = std::sin(turn) * far, y = -std::cos(turn) * far, h = LandHeight(x, y);
-        if ((y < 0 && std::fabs(x) < 130 + far * 0.25f) || h < LAKE + 6) continue;
+                  distance = 300 + 620 * HashFraction(i, 2, 7) * HashFraction(i, 3, 7);
+        const f32 x = std::sin(turn) * distance, y = -std::cos(turn) * distance, h = LandHeight(x, y);
+        if ((y < 0 && std::fabs(x) < 130 + distance * 0.25f) || h < LAKE_HEIGHT + 6) continue;
         Mesh next = pine;
         MeshTransform(&next, At(x, y, h - 3), HashFraction(i, 4, 7) * 360,
                       0.8f + 0.7f * HashFraction(i, 5, 7));
@@ -591,20 +624,20 @@ void WriteLandscape() {
     }
     model.AddTexturedMesh(wood, FINISH_BAKED_LIGHT);
     model.AddTexturedMesh(mountains, FINISH_BAKED_LIGHT);
-    MeshTransform(&castle, At(CASTLE.x, CASTLE.y, LAKE + 62), 14, 1.25f);
+    MeshTransform(&castle, At(CASTLE.x, CASTLE.y, LAKE_HEIGHT + 62), 14, 1.25f);
     model.AddTexturedMesh(castle, FINISH_BAKED_LIGHT);
-    model.SetDetailTexture(Clefts(), GRAIN_SIZE);
+    model.SetDetailTexture(PaintClefts(), DETAIL_SIZE);
     model.AddTexturedMesh(land, FINISH_BAKED_LIGHT);
-    model.AddTexturedMesh(Island(), FINISH_BAKED_LIGHT);
+    model.AddTexturedMesh(MakeIsland(), FINISH_BAKED_LIGHT);
     model.Write();
 }
 
-// The lake mirrors the evening sky.
-void WriteLake(u32 fileId, bool isRich) {
+// The lake reflects the evening sky.
+void WriteLake(u32 fileId, bool isDetailed) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Mesh lake = MeshGrid(24, 4, [](f32 u, f32 v) {
         const f32 a = (u - 0.5f) * 4.4f, r = 560 + 4200 * v * v;
-        return At(std::sin(a) * r, -std::cos(a) * r, LAKE);
+        return At(std::sin(a) * r, -std::cos(a) * r, LAKE_HEIGHT);
     });
     const u32 mirror = model.AddTexture(ImagePaint(256, 128, [](f32 u, f32 v) {
         const f32 path = SmoothStep(0.17f, 0.0f, std::fabs(u - 0.5f)) * (0.35f + 0.65f * v),
@@ -615,7 +648,7 @@ void WriteLake(u32 fileId, bool isRich) {
     }));
     std::vector<MdlLayer> layers = {
         {mirror, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}};
-    if (isRich) {
+    if (isDetailed) {
         const u32 ripples = model.AddTexture(ImagePaint(128, 128, [](f32 u, f32 v) {
             const f32 light = SmoothStep(0.55f, 0.85f, FractalNoise(u, v, 8, 4, 21)) * 0.30f;
             return Color{light * 1.1f, light * 0.9f, light};
@@ -627,28 +660,29 @@ void WriteLake(u32 fileId, bool isRich) {
     model.Write();
 }
 
-// --- the sky
+// --- sky
 
 Color SkyColor(const Coord3f & d) {  // d.z points down
     const f32 up = -d.z, west = Clamp(-d.y * 0.5f + 0.5f), turn = std::atan2(d.x, d.y);
     Color sky = Mix(Color{0.105f, 0.150f, 0.24f}, Color{0.020f, 0.032f, 0.085f}, SmoothStep(0, 0.75f, up));
     const f32 glow = std::pow(west, 5.0f) * SmoothStep(0.42f, -0.02f, up);
     sky = Mix(sky, {0.92f, 0.46f, 0.22f}, glow * 0.85f);
-    sky = Mix(sky, {0.46f, 0.22f, 0.34f}, std::pow(west, 2.5f) * Band(up, 0.06f, 0.34f, 0.14f) * 0.55f);
+    sky = Mix(sky, {0.46f, 0.22f, 0.34f}, std::pow(west, 2.5f) * SmoothBand(up, 0.06f, 0.34f, 0.14f) * 0.55f);
     const f32 star = Noise({turn * 90, up * 110, 1}) * Noise({turn * 170 + 5, up * 190, 8});
     const f32 stars = SmoothStep(0.74f, 0.86f, star) * SmoothStep(0.1f, 0.45f, up) * (1 - glow);
     sky = {sky.r + stars * 0.8f, sky.g + stars * 0.85f, sky.b + stars, 1};
-    // The moon over the mountains to the left of the camera's first look
+    // The moon above the mountains, on the left of the initial view.
     const Coord3f moon = Normalize({0.62f, -0.66f, -0.40f});
-    const f32 away = std::acos(Clamp(MathDot3(d, moon), -1, 1));
-    sky = Mix(sky, Color{0.30f, 0.36f, 0.50f}, 0.5f * SmoothStep(0.34f, 0.03f, away));
+    const f32 moonDistance = std::acos(Clamp(MathDot3(d, moon), -1, 1));
+    sky = Mix(sky, Color{0.30f, 0.36f, 0.50f}, 0.5f * SmoothStep(0.34f, 0.03f, moonDistance));
     const f32 seas = Noise(d * 46) * 0.5f + Noise(d * 90) * 0.3f;
     sky = Mix(sky, Color{0.97f, 0.95f, 0.86f} * (1.06f - 0.34f * SmoothStep(0.35f, 0.6f, seas)),
-              SmoothStep(0.040f, 0.036f, away));
-    // Long clouds, lit from below in the west
+              SmoothStep(0.040f, 0.036f, moonDistance));
+    // Long clouds, lit from below in the west.
     const f32 cloud =
-        SmoothStep(0.50f, 0.72f, Grain({d.x * 4 / (up + 0.32f), d.y * 1.6f / (up + 0.32f), 3}) + 0.1f * west) *
-        Band(up, 0.05f, 0.62f, 0.12f);
+        SmoothStep(0.50f, 0.72f,
+                   Grain({d.x * 4 / (up + 0.32f), d.y * 1.6f / (up + 0.32f), 3}) + 0.1f * west) *
+        SmoothBand(up, 0.05f, 0.62f, 0.12f);
     return Mix(sky,
                Mix(Color{0.085f, 0.105f, 0.17f}, Color{0.80f, 0.36f, 0.25f},
                    std::pow(west, 3.0f) * SmoothStep(0.55f, 0.05f, up)),
@@ -656,9 +690,9 @@ Color SkyColor(const Coord3f & d) {  // d.z points down
 }
 
 void WriteSky() {
-    constexpr f32 LOWEST = -0.18f;
+    constexpr f32 MIN_SLOPE = -0.18f;
     const auto direction = [](f32 u, f32 v) {
-        const f32 a = u * 6.2831853f, up = Mix(1.0f, LOWEST, std::pow(v, 0.8f)),
+        const f32 a = u * 6.2831853f, up = Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)),
                   flat = std::sqrt(1 - up * up);
         return Coord3f{std::sin(a) * flat, std::cos(a) * flat, -up};
     };
@@ -673,20 +707,20 @@ void WriteSky() {
     model.Write();
 }
 
-// --- what moves
+// --- fires and banner
 
-Image Puff() {
+Image PaintPuff() {
     return ImagePaint(64, 64, [](f32 u, f32 v) {
-        const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2, cloud = FractalNoise(u, v, 4, 3, 4);
-        return Color{1, 1, 1, std::pow(Clamp(1 - far), 1.4f) * (0.6f + 0.7f * cloud)};
+        const f32 distance = std::hypot(u - 0.5f, v - 0.5f) * 2, cloud = FractalNoise(u, v, 4, 3, 4);
+        return Color{1, 1, 1, std::pow(Clamp(1 - distance), 1.4f) * (0.6f + 0.7f * cloud)};
     });
 }
 
 void WriteFires() {
     ModelFile model(FILE_FIRES, {{MDL_NONE, {}}});
-    const u32 glow = model.AddGlowMaterial(Puff());
+    const u32 glow = model.AddGlowMaterial(PaintPuff());
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
-    // Flames, and sparks that the wind carries off
+    // Flames, and sparks in the wind.
     std::vector<MdlEmitter> fires, embers;
     for (const Lamp & lamp : LAMPS) {
         const Coord3f bowl = {lamp.at.x, lamp.at.y, -37 - FLOOR};
@@ -707,7 +741,7 @@ void WriteFires() {
     model.AddCloud({glow, MDL_NONE, 1.3f, {}, {0, 0, -30}, 0.1f, {1.2f, 2.6f}, GR_CLOUD_QUAD_GEOMETRY},
                    embers, {{0, 0xFFFFD080}, {1.2f, 0xE0FF8030}, {2.6f, 0x00A02010}});
     MdlFile & file = model.file;
-    // Halos around them
+    // Halos around the fires.
     Mesh halo = MeshGrid(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 92, 0, (v - 0.5f) * 92}; });
     const u32 soft = model.AddTexture(
         ImagePaint(64, 64,
@@ -724,31 +758,33 @@ void WriteFires() {
         MeshTransform(&next, lamp.at, 0, 1, static_cast<u8>(bone++));
         model.AddMesh(next, shine, MDL_MESH_BILLBOARD);
     }
-    // A banner on its pole
+    // A banner on a pole.
     const Coord3f foot = At(-132, -118, FLOOR);
     SdfModel pole;
     pole.Add(SdfRoundCone({}, At(0, 0, 150), 1.8f, 1.3f));
     pole.Add(SdfEllipsoid(At(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
     pole.Add(SdfRoundCone(At(0, 0, 143), At(46, 0, 143), 1.1f, 0.9f), 0.3f);
     pole.Add(SdfBox(At(0, 0, 2), {6, 6, 3}, 1));
-    Mesh wood = Carved(pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const SurfacePoint & s) {
-        return LayerColors{-s.position.z > 148.5f ? Metal(s, GOLD)
-                    : -s.position.z < 5    ? Stone(s.position) * Light(s)
-                                     : Wood(s, WOOD * 0.8f, VEC_UP)};
-    });
+    Mesh wood =
+        MakeCarvedMesh(pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const SurfacePoint & s) {
+            return LayerColors{-s.position.z > 148.5f ? Metal(s, GOLD)
+                               : -s.position.z < 5    ? Stone(s.position) * Light(s)
+                                                      : Wood(s, WOOD * 0.8f, VEC_UP)};
+        });
     MeshTransform(&wood, foot);
     model.AddTexturedMesh(wood, FINISH_PLAIN);
     const u32 cloth = model.AddTexture(
         ImagePaint(128, 256,
                    [](f32 u, f32 v) {
                        const f32 side = std::fabs(u - 0.5f) * 2,
-                                 far = std::hypot((u - 0.5f), (v - 0.36f) * 2),
+                                 distance = std::hypot((u - 0.5f), (v - 0.36f) * 2),
                                  turn = std::atan2(u - 0.5f, (0.36f - v) * 2);
                        const f32 sun =
-                           std::max(SmoothStep(0.155f, 0.145f, far),
-                                    Band(far, 0.18f, 0.24f + 0.10f * std::fabs(std::sin(turn * 6)), 0.006f));
-                       const f32 trim =
-                           std::max(Band(side, 0.84f, 0.90f, 0.015f), Band(v, 0.93f, 0.95f, 0.004f));
+                           std::max(SmoothStep(0.155f, 0.145f, distance),
+                                    SmoothBand(distance, 0.18f, 0.24f + 0.10f * std::fabs(std::sin(turn * 6)),
+                                               0.006f));
+                       const f32 trim = std::max(SmoothBand(side, 0.84f, 0.90f, 0.015f),
+                                                 SmoothBand(v, 0.93f, 0.95f, 0.004f));
                        const Color field = Mix(Color{0.36f, 0.055f, 0.075f}, Color{0.12f, 0.10f, 0.22f},
                                                SmoothStep(0.70f, 0.705f, v + 0.12f * side));
                        Color color = Mix(field, Color{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
@@ -768,21 +804,22 @@ void WriteFires() {
     model.Write();
 }
 
-// A basin in which the evening is seen once more.
+// A basin that reflects the scene.
 void WritePool() {
     ModelFile model(FILE_POOL, {{MDL_NONE, {}}});
     const Coord3f place = At(118, -28, FLOOR);
     SdfModel rim;
     rim.Add(SdfLoft({}, At(0, 0, 17), VEC_FRONT,
                     {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
-    rim.Subtract(SdfLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT, {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}},
-                    0.001f));
-    Mesh stone = Carved(
+    rim.Subtract(SdfLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT,
+                         {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}}, 0.001f));
+    Mesh stone = MakeCarvedMesh(
         rim, {{-1, -28, -19}, {28, 28, 2}}, 1.3f, 150, 128, 128,
         [&](const SurfacePoint & s) {
             const f32 h = -s.position.z;
-            return LayerColors{Mix(Stone(s.position, 4), Color{0.58f, 0.44f, 0.22f}, Band(h, 14.6f, 15.6f, 0.15f)) *
-                        Light(s)};
+            return LayerColors{
+                Mix(Stone(s.position, 4), Color{0.58f, 0.44f, 0.22f}, SmoothBand(h, 14.6f, 15.6f, 0.15f)) *
+                Light(s)};
         },
         true);
     MeshTransform(&stone, place);
@@ -791,7 +828,8 @@ void WritePool() {
         return place + At(std::sin(u * 6.2831853f) * 20.3f * v, -std::cos(u * 6.2831853f) * 20.3f * v, 14.6f);
     });
     for (MeshVertex & v : water.vertices)
-        v.uv = {0.5f + (v.position.x - place.x) / 48, 0.5f - (v.position.y - place.y) / 48}, v.normal = VEC_UP;
+        v.uv = {0.5f + (v.position.x - place.x) / 48, 0.5f - (v.position.y - place.y) / 48},
+        v.normal = VEC_UP;
     const u32 deep = model.AddTexture(ImagePaint(64, 64, [](f32 u, f32 v) {
         return Color{0.05f, 0.11f, 0.17f} * (0.7f + 0.6f * FractalNoise(u, v, 4, 3, 2));
     }));
@@ -808,15 +846,21 @@ void WritePool() {
     model.Write();
 }
 
-void WriteSelection() {  // motes of light around a head
+void WriteSelection() {  // motes of light around the head
     ModelFile model(FILE_SELECTION, {{MDL_NONE, {}}});
-    model.AddCloud(
-        {model.AddGlowMaterial(Puff()), 0, 0.8f, {}, {0, 0, -1.5f}, 0.5f, {1.5f, 3}, GR_CLOUD_QUAD_GEOMETRY},
-        {{0,
-          At(0, 0, 6),
-          MDL_NONE,
-          {GR_CLOUD_SHAPE_DISC, 0.16f, {8, 15}, {0, 0, 4}, {0, 0}, {0, 0}, {0, 1.6f}, {1, 1}}}},
-        {{0, 0x00FFE0A0}, {0.5f, 0xB0FFD890}, {1.6f, 0x80F0B060}, {3, 0x00C08040}});
+    model.AddCloud({model.AddGlowMaterial(PaintPuff()),
+                    0,
+                    0.8f,
+                    {},
+                    {0, 0, -1.5f},
+                    0.5f,
+                    {1.5f, 3},
+                    GR_CLOUD_QUAD_GEOMETRY},
+                   {{0,
+                     At(0, 0, 6),
+                     MDL_NONE,
+                     {GR_CLOUD_SHAPE_DISC, 0.16f, {8, 15}, {0, 0, 4}, {0, 0}, {0, 0}, {0, 1.6f}, {1, 1}}}},
+                   {{0, 0x00FFE0A0}, {0.5f, 0xB0FFD890}, {1.6f, 0x80F0B060}, {3, 0x00C08040}});
     for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {15, 20, -10};
     model.Write();
 }
@@ -826,6 +870,6 @@ void WriteSelection() {  // motes of light around a head
 void ContentMake() {
     WriteTerrace(), WritePedestal(), WriteLandscape(), WriteSky(), WriteFires(), WritePool(),
         WriteSelection();
-    WriteLake(FILE_LAKE, false), WriteLake(FILE_RICH_LAKE, true);
+    WriteLake(FILE_LAKE, false), WriteLake(FILE_DETAILED_LAKE, true);
     PrizesWrite(), BackdropsWrite(), RollerWrite();
 }

@@ -1,6 +1,6 @@
 // Houses, walls, and a bridge.
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
 #include <algorithm>
@@ -15,8 +15,9 @@ Color Tiles(const SurfacePoint & s, const Color & color, f32 along) {  // in row
     const f32 gap = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
     const f32 own =
         HashFraction(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
-    return color * (Light(s) * (0.66f + 0.5f * own) * (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, out)) *
-                    (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.position * 0.2f)));
+    return color *
+           (Light(s) * (0.66f + 0.5f * own) * (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, out)) *
+            (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.position * 0.2f)));
 }
 
 Color Straw(const SurfacePoint & s, const Color & color) {  // in layers, each with a ragged edge
@@ -141,7 +142,8 @@ LayerColors House::ColorAt(const SurfacePoint & s) const {
         return {Masonry(s, m_look.stone * 0.9f, 9)};
     if (s.normal.z < -0.3f && h > m_high - 12)
         return {m_look.hasStraw ? Straw(s, m_look.tiles) : Tiles(s, m_look.tiles, s.position.x)};
-    const bool isRoofEdge = h > LOW && (std::fabs(s.position.x) > W + 5.6f || std::fabs(s.position.y) > D + 5.6f);
+    const bool isRoofEdge =
+        h > LOW && (std::fabs(s.position.x) > W + 5.6f || std::fabs(s.position.y) > D + 5.6f);
     if (s.normal.z > 0.35f || isRoofEdge) return {Wood(s, BEAM, VEC_RIGHT)};
     const f32 across = isFront ? s.position.x : s.position.y;
     return h < LOW - 1 ? StoneFloor(s, across, isFront) : UpperFloor(s, across, isFront);
@@ -149,9 +151,10 @@ LayerColors House::ColorAt(const SurfacePoint & s) const {
 
 void House::Write() const {
     ModelFile model(m_look.file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
-                                {3.4f, 900, 1024, 1024, false, [this](const SurfacePoint & s) { return ColorAt(s); }}),
-                          FINISH_GLOWING);
+    model.AddTexturedMesh(
+        MeshMakeRigid(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
+                      {3.4f, 900, 1024, 1024, false, [this](const SurfacePoint & s) { return ColorAt(s); }}),
+        FINISH_GLOWING);
     // Half a person from the wall: his head is in front of the upper floor, and the camera's solids stay behind him.
     constexpr f32 PERSON = 14, AROUND = 112;
     model.AddObstacle({{-W - PERSON, -D - PERSON},
@@ -164,8 +167,8 @@ void House::Write() const {
     model.AddCollisionRoof({W + 12, D + 12}, m_high - 6, m_ridge + 2);
     // What is nearer to the camera than this is not drawn: beside a wall it would see the inside, and beams in the air.
     constexpr f32 NEAREST = 48;
-    model.AddCollisionBox(At(0, 0, (m_ridge + NEAREST) / 2), {W + NEAREST, D + NEAREST, (m_ridge + NEAREST) / 2},
-                   MDL_SOLID_SIGHT_ONLY);
+    model.AddCollisionBox(At(0, 0, (m_ridge + NEAREST) / 2),
+                          {W + NEAREST, D + NEAREST, (m_ridge + NEAREST) / 2}, MDL_SOLID_SIGHT_ONLY);
     model.Write();
 }
 
@@ -186,15 +189,17 @@ void WriteTower(u32 file, const Color & stone) {
         const f32 h = -s.position.z, turn = std::atan2(s.position.x, s.position.y),
                   slit = std::fabs(std::remainder(turn + 0.5f, 1.5708f)) * 40;
         if (s.position.y > 42 && std::fabs(s.position.x) < 13.5f && h < 57 && s.normal.y > 0.4f)
-            return LayerColors{Wood(s, BEAM * 1.3f, VEC_UP) *
-                        (0.6f + 0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(s.position.x + 50, 5.0f) - 2.5f)))};
+            return LayerColors{
+                Wood(s, BEAM * 1.3f, VEC_UP) *
+                (0.6f + 0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(s.position.x + 50, 5.0f) - 2.5f)))};
         if (slit < 1.8f && std::fabs(std::remainder(h - 100, 56)) < 9 && h > 80 && h < 175)
             return LayerColors{{0.05f, 0.05f, 0.06f}};
         return LayerColors{Masonry(s, stone, 17, true)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
+        FINISH_PLAIN);
     model.AddRoundObstacle(50, 12);
     model.AddSilhouette(48, 216);
     model.AddCollisionPillar({}, 42, 210);
@@ -210,13 +215,13 @@ void WriteWall(u32 file, const Color & stone) {
         wall.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
     // Pieces are 190 apart (Settlement::WALL_LENGTH): where they overlap, their faces would flicker.
     for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
-    Mesh skin =
-        MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
-              {2.8f, 130, 256, 256, true, [=](const SurfacePoint & s) { return LayerColors{Masonry(s, stone, 16)}; }});
+    Mesh mesh = MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
+                              {2.8f, 130, 256, 256, true,
+                               [=](const SurfacePoint & s) { return LayerColors{Masonry(s, stone, 16)}; }});
     // The next piece goes on where this one ends: both ends are alike, and no light comes round their corners.
-    for (MeshVertex & v : skin.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
+    for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(skin, FINISH_PLAIN);
+    model.AddTexturedMesh(mesh, FINISH_PLAIN);
     model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
     model.file.radii.Add({0, 98});
     model.AddSilhouette(96, 100);
@@ -234,7 +239,8 @@ void WriteBlock() {
     ModelFile model(PROP_BLOCK, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
         MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEEP + 2}},
-              {1.6f, 160, 256, 128, false, [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 21)}; }}),
+                      {1.6f, 160, 256, 128, false,
+                       [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 21)}; }}),
         FINISH_PLAIN);
     model.AddObstacle({{-HALF, -HALF}, {HALF, -HALF}, {HALF, HALF}, {-HALF, HALF}});
     model.file.radii.Add({0, HALF * 1.4f});
@@ -275,19 +281,21 @@ void WriteStatue() {
     keeper.Add(SdfBox(At(LAMP_X, LAMP_Y, LAMP), {5, 5, 7}, 0.6f));
     keeper.Add(SdfRoundCone(At(LAMP_X, LAMP_Y, LAMP + 7), At(LAMP_X, LAMP_Y, LAMP + 13), 4.5f, 1.5f));
     const Painter paint = [=](const SurfacePoint & s) {
-        const f32 h = -s.position.z, x = std::fabs(s.position.x - LAMP_X), y = std::fabs(s.position.y - LAMP_Y);
+        const f32 h = -s.position.z, x = std::fabs(s.position.x - LAMP_X),
+                  y = std::fabs(s.position.y - LAMP_Y);
         if (std::fabs(h - LAMP) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
             std::max(x, y) < 5.6f)
             return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
         const f32 moss = SmoothStep(0.55f, 0.75f, Grain(s.position * 0.11f)) * SmoothStep(70, 0, h),
                   isInside = SmoothStep(0.6f, -0.4f, face.distance(s.position)) * SmoothStep(112, 116, h);
         return LayerColors{Mix(Rock(s, STONE * 1.15f), Color{0.27f, 0.32f, 0.18f} * Light(s), 0.4f * moss) *
-                        (1 - 0.8f * isInside),
-                    {0, 0, 0}};
+                               (1 - 0.8f * isInside),
+                           {0, 0, 0}};
     };
     ModelFile model(PROP_STATUE, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(keeper, {{-36, -26, -166}, {38, 30, 5}}, {1.7f, 900, 512, 512, false, paint}),
-                          FINISH_GLOWING);
+    model.AddTexturedMesh(
+        MeshMakeRigid(keeper, {{-36, -26, -166}, {38, 30, 5}}, {1.7f, 900, 512, 512, false, paint}),
+        FINISH_GLOWING);
     model.AddRoundObstacle(28, 8);
     model.AddSilhouette(30, 160);
     model.AddCollisionPillar({}, 22, 130);
@@ -303,7 +311,8 @@ void WriteQuay(u32 file, const Color & stone) {
     for (const f32 x : {-48.0f, 48.0f})
         quay.Add(SdfBox(At(x, THICK + 1, -DEEP / 2 - 4), {4.5f, 4.5f, DEEP / 2}, 1.2f));
     const auto paint = [&](const SurfacePoint & s) {
-        if (s.position.y > THICK + 0.3f || (s.position.y > THICK - 1.7f && -s.position.z < 0 && std::fabs(s.normal.x) > 0.7f))
+        if (s.position.y > THICK + 0.3f ||
+            (s.position.y > THICK - 1.7f && -s.position.z < 0 && std::fabs(s.normal.x) > 0.7f))
             return LayerColors{Wood(s, BEAM * 1.2f, VEC_UP)};
         const f32 weed = SmoothStep(-50, -64, -s.position.z);  // below high water
         return LayerColors{Mix(Masonry(s, stone, 20), Color{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
@@ -334,7 +343,8 @@ void WriteSignpost() {
         if (s.position.y < 2.1f) return LayerColors{Wood(s, WOOD * 0.8f, VEC_UP)};
         const Color plank = Wood(s, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
         if (s.normal.y < 0.7f) return LayerColors{plank * 0.7f};
-        const f32 gate = s.position.x < 0 ? h - 54 : 99, tree = s.position.x > 0 ? h - 72 : 99, across = x - 17;
+        const f32 gate = s.position.x < 0 ? h - 54 : 99, tree = s.position.x > 0 ? h - 72 : 99,
+                  across = x - 17;
         const bool isGate =
             std::fabs(gate) < 4.6f && std::fabs(across) < 5 &&
             (gate > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gate < 3.2f : std::fabs(across) > 1.9f);
@@ -343,8 +353,9 @@ void WriteSignpost() {
         return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * Light(s) : plank};
     };
     ModelFile model(PROP_SIGNPOST, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(post, {{-46, -5, -94}, {46, 7, 12}}, {1.1f, 240, 256, 256, false, paint}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(post, {{-46, -5, -94}, {46, 7, 12}}, {1.1f, 240, 256, 256, false, paint}),
+        FINISH_PLAIN);
     model.AddRoundObstacle(5, 6);
     model.AddSilhouette(42, 90);
     model.Write();
@@ -361,12 +372,12 @@ void WriteBridge() {
     const auto arched = [](f32 from, f32 to, f32 halfWidth,
                            f32 middle) {  // between two heights over the deck
         return Sdf{[=](const Coord3f & p) {
-                        const f32 over = -p.z - DeckHeight(p.y);
-                        return std::max({(from - over) * 0.93f, (over - to) * 0.93f,
-                                         std::fabs(std::fabs(p.x) - middle) - halfWidth,
-                                         std::fabs(p.y) - L - 4});
-                    },
-                    At(0, 0, 13), 170};
+                       const f32 over = -p.z - DeckHeight(p.y);
+                       return std::max({(from - over) * 0.93f, (over - to) * 0.93f,
+                                        std::fabs(std::fabs(p.x) - middle) - halfWidth,
+                                        std::fabs(p.y) - L - 4});
+                   },
+                   At(0, 0, 13), 170};
     };
     bridge.Add(arched(-17, 0, W + 5, 0));
     bridge.Add(arched(0, 14, 3, W + 2));
@@ -383,10 +394,10 @@ void WriteBridge() {
                 std::min(std::min(row - line, line + 1 - row) * 9,
                          std::min(column - std::floor(column), std::floor(column) + 1 - column) * 11);
             return LayerColors{Rock(s, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
-                                                                     static_cast<u32>(static_cast<i32>(
-                                                                         std::floor(column))),
-                                                                     2))) *
-                        (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, gap))};
+                                                                            static_cast<u32>(static_cast<i32>(
+                                                                                std::floor(column))),
+                                                                            2))) *
+                               (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, gap))};
         }
         return LayerColors{Masonry(s, STONE * 0.95f, 14)};
     };

@@ -1,8 +1,8 @@
 // The edge of Heron Weir's deck, whole around it: a beam on boards and piles. Planks lie where the ground's own would bend down,
 // on the tiles that the edge cuts in two, or fray into the earth, before the land.
 #include "sandbox/content/things/deck.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
 #include <algorithm>
@@ -32,7 +32,7 @@ Color PaintDeck(f32 u, f32 v) {
 class Deck {
 public:
     Deck();
-    Mesh skin;
+    Mesh mesh;
 
 private:
     Coord2f Outwards(usize side) const;
@@ -68,7 +68,7 @@ void Deck::AddEdge(usize side, f32 tiles) {
         const f32 next = around + std::hypot(b.x - a.x, b.y - a.y);
         for (MeshVertex & vertex : strip.vertices)
             vertex.uv = {vertex.uv.x * tiles, ArtOfEdge(Mix(around, next, vertex.uv.y))};
-        MeshAppend(&skin, strip);
+        MeshAppend(&mesh, strip);
         around = next;
     }
 }
@@ -82,7 +82,7 @@ void Deck::AddPile(const Coord2f & at, const Coord2f & out) {  // three sides of
     });
     for (MeshVertex & vertex : pile.vertices)  // like a beam that stands
         vertex.uv = {vertex.uv.y / 2, ArtOfEdge(Mix(6, 20, vertex.uv.x))};
-    MeshAppend(&skin, pile);
+    MeshAppend(&mesh, pile);
 }
 
 // Clockwise. They reach a little over their neighbours, so that no gap shows the river, and lie below people's shadows. In the
@@ -95,9 +95,9 @@ void Deck::AddPlanks(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
         const Coord2f at = {p.x + MORE * (3 * p.x - a.x - b.x - c.x),
                             p.y + MORE * (3 * p.y - a.y - b.y - c.y)};
         const Coord2f art = {at.x / MAP_TILE_SIZE, ArtOfPlanks((top - at.y) / MAP_TILE_SIZE)};
-        skin.indices.push_back(static_cast<u16>(skin.vertices.size()));
+        mesh.indices.push_back(static_cast<u16>(mesh.vertices.size()));
         const bool isEastern = !IsOnDeck(p.x + MAP_TILE_SIZE / 2, p.y);
-        skin.vertices.push_back({At(at.x, at.y, LIFT), isEastern ? eastern : VEC_UP, art, at, {}});
+        mesh.vertices.push_back({At(at.x, at.y, LIFT), isEastern ? eastern : VEC_UP, art, at, {}});
     }
 }
 
@@ -122,7 +122,7 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
             const Coord2f right = {x + MAP_TILE_SIZE, y}, below = {x, y - MAP_TILE_SIZE};
             AddPlanks({x, y}, right, below), AddPlanks(right, {right.x, below.y}, below);
         }
-    skin.baseImage = ImagePaint(128, 256, PaintDeck);
+    mesh.baseImage = ImagePaint(128, 256, PaintDeck);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // deck.h - Heron Weir's deck. The map's ground is its floor, PROP_DECK its edge: both have this shape, and these planks.
 #pragma once
+#include "sandbox/builder/color.h"
 #include "sandbox/builder/map/mapfile.h"
-#include "sandbox/builder/paint.h"
 #include <algorithm>
 
 constexpr f32 DECK_HEIGHT = 36;  // over the water

@@ -1,7 +1,7 @@
 // What stands in streets and on squares.
 #include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
 #include <algorithm>
@@ -42,11 +42,12 @@ void WriteFence() {
         fence.Add(SdfBox(At(0, 3, h), {48, 1.5f, 3}, 0.5f, {0, h * 0.001f - 0.02f, 0}));
     ModelFile model(PROP_FENCE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(fence, {{-50, -5, -38}, {50, 6, 7}},
-                                {1.5f, 190, 128, 64, false,
-                                 [](const SurfacePoint & s) {
-                                     const bool isRail = s.position.y > 1.3f;
-                                     return LayerColors{Wood(s, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
-                                 }}),
+                                        {1.5f, 190, 128, 64, false,
+                                         [](const SurfacePoint & s) {
+                                             const bool isRail = s.position.y > 1.3f;
+                                             return LayerColors{
+                                                 Wood(s, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
+                                         }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-48, -5}, {48, -5}, {48, 6}, {-48, 6}});
     model.file.radii.Add({0, 48});
@@ -69,22 +70,24 @@ void WriteWell() {
     well.Add(SdfLoft(At(0, 0, 30), At(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
     ModelFile model(PROP_WELL, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(well, {{-35, -31, -98}, {35, 31, 7}},
-              {1.8f, 560, 256, 256, false,
-               [](const SurfacePoint & s) {
-                   const f32 h = -s.position.z, r = std::hypot(s.position.x, s.position.y);
-                   if (h < 26 && r > 19) return LayerColors{Masonry(s, STONE, 11, true)};
-                   if (h < 13 && r < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
-                   if (h > 71)
-                       return LayerColors{Wood(s, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
-                                   (0.6f + 0.4f * SmoothStep(0.2f, 0.7f,
-                                                         std::fabs(std::fmod(s.position.x + 100, 5.6f) - 2.8f)))};
-                   if (r < 2.4f && h > 41 && h < 59) return LayerColors{Cloth(s, {0.62f, 0.54f, 0.38f})};
-                   if (r < 7.5f && h < 42)
-                       return LayerColors{
-                           Mix(Wood(s, WOOD, VEC_UP), Metal(s, IRON), Band(h, 32, 34) + Band(h, 38, 40))};
-                   return LayerColors{Wood(s, WOOD * 0.9f, std::fabs(s.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
-               }}),
+        MeshMakeRigid(
+            well, {{-35, -31, -98}, {35, 31, 7}},
+            {1.8f, 560, 256, 256, false,
+             [](const SurfacePoint & s) {
+                 const f32 h = -s.position.z, r = std::hypot(s.position.x, s.position.y);
+                 if (h < 26 && r > 19) return LayerColors{Masonry(s, STONE, 11, true)};
+                 if (h < 13 && r < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
+                 if (h > 71)
+                     return LayerColors{
+                         Wood(s, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
+                         (0.6f + 0.4f * SmoothStep(0.2f, 0.7f,
+                                                   std::fabs(std::fmod(s.position.x + 100, 5.6f) - 2.8f)))};
+                 if (r < 2.4f && h > 41 && h < 59) return LayerColors{Cloth(s, {0.62f, 0.54f, 0.38f})};
+                 if (r < 7.5f && h < 42)
+                     return LayerColors{Mix(Wood(s, WOOD, VEC_UP), Metal(s, IRON),
+                                            SmoothBand(h, 32, 34) + SmoothBand(h, 38, 40))};
+                 return LayerColors{Wood(s, WOOD * 0.9f, std::fabs(s.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
+             }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(31, 8);
     model.AddSilhouette(32, 92);
@@ -119,7 +122,7 @@ Color PaintFruit(const SurfacePoint & s) {
     const u32 basket = s.position.x < -14 ? 0 : s.position.x < 13 ? 1 : 2;
     const f32 weave = std::fabs(std::sin(s.position.z * 2.2f)) * 0.4f + 0.6f;
     return -s.position.z > 39.2f ? FRUIT[basket] * (Light(s) * (0.85f + 0.3f * Noise(s.position)))
-                           : Wood(s, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
+                                 : Wood(s, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
 }
 
 constexpr f32 BOLT = 13;  // of cloth, from one to the next
@@ -153,7 +156,7 @@ void LayIron(SdfModel * stall) {  // bars, a kettle, boards
 Color PaintIron(const SurfacePoint & s) {
     return s.position.x < -12  ? Metal(s, {0.58f, 0.36f, 0.22f})
            : s.position.x < 14 ? Metal(s, IRON)
-                         : Wood(s, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
+                               : Wood(s, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
 }
 
 // A scribe's: a book lies open on a desk, a quill stands in its ink, and scrolls with red ribbons stand in a box.
@@ -179,8 +182,9 @@ Color PaintWriting(const SurfacePoint & s) {
     const f32 h = -s.position.z - TABLE;
     if (s.position.x > 11)
         return h < 10.7f ? Wood(s, WOOD * 0.8f, VEC_RIGHT)
-                         : Cloth(s, Band(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
-    if (s.position.x > -1.5f) return h < 7.5f ? Metal(s, {0.16f, 0.19f, 0.30f}) : Cloth(s, {0.90f, 0.90f, 0.88f});
+                         : Cloth(s, SmoothBand(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
+    if (s.position.x > -1.5f)
+        return h < 7.5f ? Metal(s, {0.16f, 0.19f, 0.30f}) : Cloth(s, {0.90f, 0.90f, 0.88f});
     const Coord3f from = s.position - BOOK;
     const f32 above = from.y * std::sin(DESK_SLOPE) - from.z * std::cos(DESK_SLOPE),
               down = from.y * std::cos(DESK_SLOPE) + from.z * std::sin(DESK_SLOPE),
@@ -207,15 +211,18 @@ void WriteStall(const Stall & look) {
     look.lay(&stall);
     const auto paint = [&](const SurfacePoint & s) {
         const f32 h = -s.position.z;
-        if (h > TABLE + 0.5f && std::fabs(s.position.x) < 43 && s.position.y > -8) return LayerColors{look.paint(s)};
+        if (h > TABLE + 0.5f && std::fabs(s.position.x) < 43 && s.position.y > -8)
+            return LayerColors{look.paint(s)};
         const bool isPost = std::fabs(s.position.x) > 43 && std::fabs(h - 30) > 2.5f;
         const f32 plank = std::fabs(std::fmod(s.position.x + 100, 7.6f) - 3.8f);
-        return LayerColors{Wood(s, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
-                    (s.position.y > 27 && h < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
+        return LayerColors{
+            Wood(s, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
+            (s.position.y > 27 && h < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
     };
     ModelFile model(look.file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
+        FINISH_PLAIN);
     // The awning: striped cloth that may have a colour of its own
     Mesh awning = MeshGrid(8, 5, [](f32 u, f32 v) {
         const f32 x = (0.5f - u) * 108, y = -33 + 74 * std::min(v / 0.88f, 1.0f),
@@ -252,26 +259,28 @@ void WriteBookcase() {
     bookcase.Add(SdfBox(At(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
     ModelFile model(PROP_BOOKCASE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(bookcase, {{-HALF - 3, -DEEP - 3, -TOP - 11}, {HALF + 3, DEEP + 3, 5}},
-              {1.2f, 130, 128, 128, false,
-               [](const SurfacePoint & s) {
-                   constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
-                                                 {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
-                                                 {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
-                   const f32 h = -s.position.z;
-                   if (h > TOP + 0.3f) return LayerColors{Leather(s, BINDINGS[h > TOP + 4])};
-                   if (s.normal.y < 0.6f || s.position.y > DEEP - BACK / 2) return LayerColors{Wood(s, WOOD, VEC_RIGHT)};
-                   // The backs of books, each of its own height
-                   constexpr f32 WIDE = 3.7f;
-                   const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.position.x + HALF) / WIDE);
-                   const f32 up = h - 3 - SHELF * static_cast<f32>(row),
-                             tall = 12.5f + 5 * HashFraction(book, row, 1),
-                             edge = std::fabs(std::remainder((s.position.x + HALF) / WIDE, 1.0f));
-                   if (up > tall) return LayerColors{WOOD * 0.25f};
-                   const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
-                   return LayerColors{Mix(binding, GOLD, Band(up, tall - 4, tall - 2.6f, 0.3f)) *
-                               (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
-               }}),
+        MeshMakeRigid(
+            bookcase, {{-HALF - 3, -DEEP - 3, -TOP - 11}, {HALF + 3, DEEP + 3, 5}},
+            {1.2f, 130, 128, 128, false,
+             [](const SurfacePoint & s) {
+                 constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
+                                               {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
+                                               {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
+                 const f32 h = -s.position.z;
+                 if (h > TOP + 0.3f) return LayerColors{Leather(s, BINDINGS[h > TOP + 4])};
+                 if (s.normal.y < 0.6f || s.position.y > DEEP - BACK / 2)
+                     return LayerColors{Wood(s, WOOD, VEC_RIGHT)};
+                 // The backs of books, each of its own height
+                 constexpr f32 WIDE = 3.7f;
+                 const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.position.x + HALF) / WIDE);
+                 const f32 up = h - 3 - SHELF * static_cast<f32>(row),
+                           tall = 12.5f + 5 * HashFraction(book, row, 1),
+                           edge = std::fabs(std::remainder((s.position.x + HALF) / WIDE, 1.0f));
+                 if (up > tall) return LayerColors{WOOD * 0.25f};
+                 const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
+                 return LayerColors{Mix(binding, GOLD, SmoothBand(up, tall - 4, tall - 2.6f, 0.3f)) *
+                                    (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
+             }}),
         FINISH_PLAIN);
     model.AddObstacle(
         {{-HALF - 2, -DEEP - 2}, {HALF + 2, -DEEP - 2}, {HALF + 2, DEEP + 2}, {-HALF - 2, DEEP + 2}});
@@ -283,21 +292,21 @@ void WriteBookcase() {
 // How much of a banner's sign is there, counted from the sign's middle; it reaches to 0.33.
 using Sign = f32 (*)(f32 x, f32 y);
 
-f32 Ring(f32 x, f32 y) { return Band(std::hypot(x, y), 0.13f, 0.19f, 0.012f); }
+f32 Ring(f32 x, f32 y) { return SmoothBand(std::hypot(x, y), 0.13f, 0.19f, 0.012f); }
 f32 Sun(f32 x, f32 y) {
     constexpr f32 RAYS = 8;
     const f32 far = std::hypot(x, y), ray = std::cos(std::atan2(y, x) * RAYS);
     return std::max(SmoothStep(0.15f, 0.13f, far),
-                    Band(far, 0.19f, 0.33f, 0.012f) * SmoothStep(0.2f, 0.5f, ray - far));
+                    SmoothBand(far, 0.19f, 0.33f, 0.012f) * SmoothStep(0.2f, 0.5f, ray - far));
 }
 f32 Peaks(f32 x, f32 y) {  // a mountain before another one
     const f32 high = std::max(0.26f - 1.3f * std::fabs(x + 0.07f), 0.10f - 1.3f * std::fabs(x - 0.15f));
-    return Band(y, -0.2f, high, 0.012f);
+    return SmoothBand(y, -0.2f, high, 0.012f);
 }
 f32 Reeds(f32 x, f32 y) {
     const f32 stalk = std::round(std::clamp(x / 0.14f, -1.0f, 1.0f)), high = 0.28f - 0.12f * std::fabs(stalk),
               aside = std::fabs(x - 0.14f * stalk);
-    return Band(y, -0.3f, high, 0.012f) *
+    return SmoothBand(y, -0.3f, high, 0.012f) *
            SmoothStep(0.012f, 0, aside - (std::fabs(y - high + 0.14f) < 0.08f ? 0.042f : 0.018f));
 }
 f32 Waves(f32 x, f32 y) {
@@ -315,22 +324,23 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, Sign sign) {
     pole.Add(SdfBox(At(POLE, 0, 2), {7, 7, 4}, 1));
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(pole, {{POLE - 9, -9, -134}, {21, 9, 5}},
-                                {1.3f, 200, 64, 128, false,
-                                 [](const SurfacePoint & s) {
-                                     const f32 h = -s.position.z;
-                                     return LayerColors{h > 122.5f ? Metal(s, GOLD)
+                                        {1.3f, 200, 64, 128, false,
+                                         [](const SurfacePoint & s) {
+                                             const f32 h = -s.position.z;
+                                             return LayerColors{
+                                                 h > 122.5f ? Metal(s, GOLD)
                                                  : h < 6.5f
                                                      ? Rock(s, STONE)
                                                      : Wood(s, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
-                                 }}),
+                                         }}),
                           FINISH_PLAIN);
     // A guild's tabard may take the place of its picture, which is as large, and lies on its side.
     const u32 cloth = model.AddTexture(
         ImagePaint(256, 128,
                    [&](f32 u, f32 v) {
                        const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
-                                 trim =
-                                     std::max(Band(x, 0.82f, 0.9f, 0.02f), Band(down, 0.94f, 0.97f, 0.006f));
+                                 trim = std::max(SmoothBand(x, 0.82f, 0.9f, 0.02f),
+                                                 SmoothBand(down, 0.94f, 0.97f, 0.006f));
                        return Mix(dye, thread, std::max(trim, sign(v - 0.5f, (0.36f - down) * 1.9f))) *
                               (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
                    }),
@@ -365,13 +375,15 @@ void WriteCampfire() {
     ModelFile model(PROP_CAMPFIRE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
         MeshMakeRigid(fire, {{-23, -23, -18}, {23, 23, 4}},
-              {1.5f, 260, 128, 128, false,
-               [](const SurfacePoint & s) {
-                   const f32 r = std::hypot(s.position.x, s.position.y),
-                             ember = SmoothStep(11, 2, r) * SmoothStep(0.4f, 0.7f, Grain(s.position * 0.5f));
-                   return LayerColors{r > 13.5f ? Rock(s, STONE * 0.8f) : Wood(s, {0.13f, 0.09f, 0.07f}, VEC_UP),
-                               FLAME * (0.9f * ember)};
-               }}),
+                      {1.5f, 260, 128, 128, false,
+                       [](const SurfacePoint & s) {
+                           const f32 r = std::hypot(s.position.x, s.position.y),
+                                     ember = SmoothStep(11, 2, r) *
+                                             SmoothStep(0.4f, 0.7f, Grain(s.position * 0.5f));
+                           return LayerColors{r > 13.5f ? Rock(s, STONE * 0.8f)
+                                                        : Wood(s, {0.13f, 0.09f, 0.07f}, VEC_UP),
+                                              FLAME * (0.9f * ember)};
+                       }}),
         FINISH_GLOWING);
     AddFire(&model, At(0, 0, 6), 1);
     model.AddRoundObstacle(21, 6);
@@ -385,21 +397,25 @@ void WriteBarrel() {
                        {{0, 9.5f, 9.5f, 9.5f}, {16, 12.4f, 12.4f, 12.4f}, {32, 9.5f, 9.5f, 9.5f}}, 0.001f));
     barrel.Subtract(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 8.2f), SdfSlab(30, 40)));
     const auto hoops = [](f32 h) {
-        return std::max({Band(h, 3, 5.4f), Band(h, 10, 12.4f), Band(h, 20, 22.4f), Band(h, 27, 29.4f)});
+        return std::max({SmoothBand(h, 3, 5.4f), SmoothBand(h, 10, 12.4f), SmoothBand(h, 20, 22.4f),
+                         SmoothBand(h, 27, 29.4f)});
     };
-    barrel.Displace(
-        [=](const Coord3f & p) { return 0.35f * hoops(-p.z) * SmoothStep(8.8f, 9.2f, std::hypot(p.x, p.y)); });
+    barrel.Displace([=](const Coord3f & p) {
+        return 0.35f * hoops(-p.z) * SmoothStep(8.8f, 9.2f, std::hypot(p.x, p.y));
+    });
     ModelFile model(PROP_BARREL, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(barrel, {{-14, -14, -34}, {14, 14, 2}},
-              {1.1f, 190, 128, 64, false,
-               [=](const SurfacePoint & s) {
-                   const f32 stave = std::fabs(std::remainder(std::atan2(s.position.x, s.position.y) * 2.86f, 1.0f)),
-                             isSide = std::fabs(s.normal.z) < 0.7f ? 1.0f : 0.0f;
-                   return LayerColors{
-                       Mix(Wood(s, WOOD, VEC_UP) * (0.55f + 0.45f * SmoothStep(0.5f, 0.44f, stave * isSide)),
-                           Metal(s, IRON), hoops(-s.position.z) * isSide)};
-               }}),
+        MeshMakeRigid(
+            barrel, {{-14, -14, -34}, {14, 14, 2}},
+            {1.1f, 190, 128, 64, false,
+             [=](const SurfacePoint & s) {
+                 const f32 stave = std::fabs(
+                               std::remainder(std::atan2(s.position.x, s.position.y) * 2.86f, 1.0f)),
+                           isSide = std::fabs(s.normal.z) < 0.7f ? 1.0f : 0.0f;
+                 return LayerColors{
+                     Mix(Wood(s, WOOD, VEC_UP) * (0.55f + 0.45f * SmoothStep(0.5f, 0.44f, stave * isSide)),
+                         Metal(s, IRON), hoops(-s.position.z) * isSide)};
+             }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(14, 6);
     model.AddSilhouette(12, 32);
@@ -417,14 +433,17 @@ void WriteCrate() {
         }
     ModelFile model(PROP_CRATE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(crate, {{-16, -16, -30}, {16, 16, 2}},
-              {1.2f, 200, 128, 64, false,
-               [](const SurfacePoint & s) {
-                   const f32 out = std::max({std::fabs(s.position.x), std::fabs(s.position.y), std::fabs(s.position.z + 14)}),
-                             plank = std::fabs(std::fmod(s.position.x + s.position.y * 0.3f + 100, 5.2f) - 2.6f);
-                   return LayerColors{Wood(s, out > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
-                               (out > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
-               }}),
+        MeshMakeRigid(
+            crate, {{-16, -16, -30}, {16, 16, 2}},
+            {1.2f, 200, 128, 64, false,
+             [](const SurfacePoint & s) {
+                 const f32 out = std::max({std::fabs(s.position.x), std::fabs(s.position.y),
+                                           std::fabs(s.position.z + 14)}),
+                           plank =
+                               std::fabs(std::fmod(s.position.x + s.position.y * 0.3f + 100, 5.2f) - 2.6f);
+                 return LayerColors{Wood(s, out > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
+                                    (out > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
+             }}),
         FINISH_PLAIN);
     model.AddObstacle({{-15, -15}, {15, -15}, {15, 15}, {-15, 15}});
     model.file.radii.Add({0, 20});
@@ -454,19 +473,20 @@ void WriteLantern() {
     post.Add(
         SdfLoft(At(0, 14, 79), At(0, 14, 85), VEC_FRONT, {{0, 6, 6, 6, 0, 6}, {6, 1, 1, 1, 0, 6}}, 0.05f));
     ModelFile model(PROP_LANTERN, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(post, {{-1, -6, -92}, {7, 21, 4}},
-                                {1.1f, 150, 64, 128, true,
-                                 [](const SurfacePoint & s) {
-                                     const f32 h = -s.position.z;
-                                     if (h > 67.5f && h < 78.5f && s.position.y > 9 &&
-                                         std::fabs(s.position.x) < 3.3f + (std::fabs(s.normal.x) > 0.5f ? 9 : 0) &&
-                                         (std::fabs(s.normal.y) > 0.5f || std::fabs(s.position.y - 14) < 3.3f))
-                                         return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-                                     return LayerColors{s.position.y > 8 ? Metal(s, IRON)
-                                                 : h < 6.5f ? Rock(s, STONE)
-                                                            : Wood(s, WOOD * 0.75f, VEC_UP)};
-                                 }}),
-                          FINISH_GLOWING);
+    model.AddTexturedMesh(
+        MeshMakeRigid(post, {{-1, -6, -92}, {7, 21, 4}},
+                      {1.1f, 150, 64, 128, true,
+                       [](const SurfacePoint & s) {
+                           const f32 h = -s.position.z;
+                           if (h > 67.5f && h < 78.5f && s.position.y > 9 &&
+                               std::fabs(s.position.x) < 3.3f + (std::fabs(s.normal.x) > 0.5f ? 9 : 0) &&
+                               (std::fabs(s.normal.y) > 0.5f || std::fabs(s.position.y - 14) < 3.3f))
+                               return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
+                           return LayerColors{s.position.y > 8 ? Metal(s, IRON)
+                                              : h < 6.5f       ? Rock(s, STONE)
+                                                               : Wood(s, WOOD * 0.75f, VEC_UP)};
+                       }}),
+        FINISH_GLOWING);
     AddHalo(&model, At(0, 14, 73), 56, {1.0f, 0.62f, 0.28f, 0.5f});
     model.AddRoundObstacle(7, 6);
     model.AddSilhouette(10, 90);
@@ -486,13 +506,14 @@ void WriteReedLamp() {  // hangs from one of three reeds
     ModelFile model(PROP_REED_LAMP, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
         MeshMakeRigid(reeds, {{-11, -8, -64}, {10, 13, 4}},
-              {0.7f, 260, 64, 64, false,
-               [=](const SurfacePoint & s) {
-                   if (Length(s.position - lamp) < 4) return LayerColors{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
-                   const bool isHead = s.position.x > 4 && s.position.z < -50;
-                   return LayerColors{
-                       Wood(s, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f}, VEC_UP)};
-               }}),
+                      {0.7f, 260, 64, 64, false,
+                       [=](const SurfacePoint & s) {
+                           if (Length(s.position - lamp) < 4)
+                               return LayerColors{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
+                           const bool isHead = s.position.x > 4 && s.position.z < -50;
+                           return LayerColors{Wood(
+                               s, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f}, VEC_UP)};
+                       }}),
         FINISH_GLOWING);
     AddHalo(&model, lamp, 44, {0.45f, 0.72f, 1, 0.8f});
     model.AddRoundObstacle(7, 6);
@@ -519,28 +540,30 @@ void WriteBoat() {  // with one mast, its sail furled
     boat.Add(SdfRoundCone(At(0, 16, 2), At(0, 16, 122), 2.6f, 1.5f));
     boat.Add(SdfRoundCone(At(3, -34, YARD - 22), At(3, 62, YARD + 12), 1.5f, 1.2f));
     boat.Add(SdfRoundCone(At(3, -30, YARD - 27), At(3, 56, YARD + 4), 3.4f, 4.6f));
-    boat.Displace([](const Coord3f & p) { return -p.z > YARD - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
+    boat.Displace(
+        [](const Coord3f & p) { return -p.z > YARD - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
     for (const f32 side : {1.0f, -1.0f})  // what holds the mast
         boat.Add(SdfRoundCone(At(0, 16, 118), At(side * 22, 2, RIM), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(At(0, 16, 118), At(0, 88, 36), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
     ModelFile model(PROP_BOAT, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(boat, {{-46, -86, -126}, {46, 94, 12}},
-                                {1.7f, 900, 256, 256, false,
-                                 [](const SurfacePoint & s) {
-                                     const f32 h = -s.position.z, plank = std::fabs(std::remainder(h, 5.2f));
-                                     if (const f32 below = YARD - 10 + 0.354f * s.position.y - h;
-                                         below > 1 && below < 14 && s.position.x > -2.5f)
-                                         return LayerColors{
-                                             Cloth(s, {0.80f, 0.73f, 0.60f}) *
-                                             (std::fabs(std::remainder(s.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
-                                     if (h > 24) return LayerColors{Wood(s, WOOD * 1.05f, VEC_UP)};
-                                     if (h > 11.5f && std::fabs(s.normal.z) < 0.6f)
-                                         return LayerColors{Wood(s, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
-                                     return LayerColors{Wood(s, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
-                                                 (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
-                                 }}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(boat, {{-46, -86, -126}, {46, 94, 12}},
+                      {1.7f, 900, 256, 256, false,
+                       [](const SurfacePoint & s) {
+                           const f32 h = -s.position.z, plank = std::fabs(std::remainder(h, 5.2f));
+                           if (const f32 below = YARD - 10 + 0.354f * s.position.y - h;
+                               below > 1 && below < 14 && s.position.x > -2.5f)
+                               return LayerColors{
+                                   Cloth(s, {0.80f, 0.73f, 0.60f}) *
+                                   (std::fabs(std::remainder(s.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
+                           if (h > 24) return LayerColors{Wood(s, WOOD * 1.05f, VEC_UP)};
+                           if (h > 11.5f && std::fabs(s.normal.z) < 0.6f)
+                               return LayerColors{Wood(s, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
+                           return LayerColors{Wood(s, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
+                                              (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
+                       }}),
+        FINISH_PLAIN);
     model.AddSilhouette(70, 120);
     model.Write();
 }

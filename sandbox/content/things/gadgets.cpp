@@ -1,7 +1,7 @@
 // Things that do something when they are used: their sequences end open or closed.
 #include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
@@ -27,9 +27,10 @@ Sequence Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute
         while (next < steps.size() && steps[next].at < time) ++next;
         const Step &a = steps[next ? next - 1 : 0], &b = steps[std::min(next, steps.size() - 1)];
         const f32 share = b.at > a.at ? SmoothStep(a.at, b.at, time) : 0;
-        motion.keys.push_back({{},
-                               {a.bone.rotation * RotationFraction(Inverse(a.bone.rotation) * b.bone.rotation, share),
-                                Mix(a.bone.translation, b.bone.translation, share)}});
+        motion.keys.push_back(
+            {{},
+             {a.bone.rotation * RotationFraction(Inverse(a.bone.rotation) * b.bone.rotation, share),
+              Mix(a.bone.translation, b.bone.translation, share)}});
     }
     if (execute >= 0) motion.events = {{AV_EVENT_EXECUTE, execute}};
     return motion;
@@ -52,18 +53,20 @@ void WriteChest() {
     const Sdf round = SdfInfiniteCylinder(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
     lid.Add(SdfIntersect(round, SdfBox(At(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
     lid.Subtract(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 13), VEC_RIGHT, 10.4f),
-                         SdfBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
+                              SdfBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
     lid.Add(SdfBox(At(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
     const auto paint = [](const SurfacePoint & s) {
         const f32 x = std::fabs(s.position.x),
-                  band = std::max({Band(x, 17.6f, 21), Band(x, 7.6f, 10),
-                                   Band(-s.position.z, -1, 1.8f) * (std::fabs(s.normal.z) < 0.5f ? 1 : 0)});
+                  band = std::max(
+                      {SmoothBand(x, 17.6f, 21), SmoothBand(x, 7.6f, 10),
+                       SmoothBand(-s.position.z, -1, 1.8f) * (std::fabs(s.normal.z) < 0.5f ? 1 : 0)});
         if (s.position.y > 12.7f && x < 3.3f && -s.position.z > 12) return LayerColors{Metal(s, GOLD)};
         return LayerColors{Mix(Wood(s, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(s, IRON), band)};
     };
     ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
-    model.AddTexturedMesh(MeshMakeRigid(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),
+        FINISH_PLAIN);
     Mesh top = MeshMakeRigid(lid, {{-23, -16, -33}, {23, 17, -10}}, {1.2f, 200, 128, 128, false, paint});
     MeshTransform(&top, {}, 0, 1, 1);
     model.AddTexturedMesh(top, FINISH_PLAIN);
@@ -88,7 +91,8 @@ void BuildGate(ModelFile * model, bool isOpenFirst) {
         frame.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
     model->AddTexturedMesh(
         MeshMakeRigid(frame, {{-98, -17, -152}, {98, 17, 13}},
-              {3, 330, 512, 256, false, [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 16)}; }}),
+                      {3, 330, 512, 256, false,
+                       [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 16)}; }}),
         FINISH_PLAIN);
     // The grating is a picture of itself, cut out.
     Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
@@ -162,8 +166,8 @@ void WriteLever() {
     handle.Add(SdfSphere(At(0, 0, 46), 2.7f), 0.2f);
     const auto paint = [](const SurfacePoint & s) {
         return LayerColors{-s.position.z > 42.5f   ? Metal(s, {0.62f, 0.22f, 0.16f})
-                    : -s.position.z > 17.5f ? Metal(s, IRON)
-                                      : Masonry(s, STONE, 9)};
+                           : -s.position.z > 17.5f ? Metal(s, IRON)
+                                                   : Masonry(s, STONE, 9)};
     };
     ModelFile model(GADGET_LEVER, {{MDL_NONE, {}}, {0, hinge}});
     model.AddTexturedMesh(MeshMakeRigid(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}),
@@ -202,17 +206,20 @@ void WriteCatapult() {
     arm.Add(SdfEllipsoid(At(0, -64, 37), {9.5f, 10, 6}));
     arm.Subtract(SdfEllipsoid(At(0, -64, 43), {8, 8.5f, 7.5f}));
     const auto paint = [](const SurfacePoint & s) {
-        const f32 x = std::fabs(s.position.x), r = std::hypot(std::fabs(s.position.y) - 44, -s.position.z - 12);
+        const f32 x = std::fabs(s.position.x),
+                  r = std::hypot(std::fabs(s.position.y) - 44, -s.position.z - 12);
         if (x > 27.6f && r < 14)
             return LayerColors{Mix(Wood(s, WOOD * 0.8f, VEC_UP), Metal(s, IRON),
-                            std::max(SmoothStep(11.4f, 11.8f, r), SmoothStep(3.4f, 3, r)))};
+                                   std::max(SmoothStep(11.4f, 11.8f, r), SmoothStep(3.4f, 3, r)))};
         if (x < 20 && std::hypot(s.position.y - 8, -s.position.z - 34) < 6.5f)
-            return LayerColors{LINEN * (Light(s) * (0.55f + 0.5f * std::fabs(std::sin(s.position.x * 2.4f))))};
+            return LayerColors{LINEN *
+                               (Light(s) * (0.55f + 0.5f * std::fabs(std::sin(s.position.x * 2.4f))))};
         return LayerColors{Wood(s, WOOD, std::fabs(s.position.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
     };
     ModelFile model(GADGET_CATAPULT, {{MDL_NONE, {}}, {0, axle}});
-    model.AddTexturedMesh(MeshMakeRigid(frame, {{-36, -64, -70}, {36, 64, 3}}, {2.2f, 640, 256, 256, false, paint}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(frame, {{-36, -64, -70}, {36, 64, 3}}, {2.2f, 640, 256, 256, false, paint}),
+        FINISH_PLAIN);
     Mesh beam = MeshMakeRigid(arm, {{-11, -76, -45}, {11, 14, -28}}, {1.5f, 150, 64, 128, false, paint});
     MeshTransform(&beam, {}, 0, 1, 1);
     model.AddTexturedMesh(beam, FINISH_PLAIN);

@@ -1,8 +1,8 @@
 // What lies on the ground to be picked up, and what flies.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/icon.h"
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
@@ -10,13 +10,13 @@
 
 namespace {
 
-void WriteItem(u32 fileId, const Mesh & skin, Finish finish = FINISH_PLAIN) {
+void WriteItem(u32 fileId, const Mesh & mesh, Finish finish = FINISH_PLAIN) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(skin, finish);
+    model.AddTexturedMesh(mesh, finish);
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 4));
     SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_ITEM, 1, {}, {{{}}}}}, &model.file);
     model.Write();
-    IconWrite(fileId, skin, finish, RotationAbout(VEC_RIGHT, 25));  // a little from above
+    IconWrite(fileId, mesh, finish, RotationAbout(VEC_RIGHT, 25));  // a little from above
 }
 
 void WritePouch() {
@@ -24,13 +24,14 @@ void WritePouch() {
     pouch.Add(SdfEllipsoid(At(0, 0, 4.6f), {6, 5.4f, 5}));
     pouch.Add(SdfRoundCone(At(0, 0, 8), At(0, 0, 12), 1.7f, 3.1f), 0.8f);
     pouch.Intersect(SdfPlane(At(0, 0, 12.6f), VEC_UP));
-    pouch.Displace(
-        [](const Coord3f & p) { return 0.35f * std::sin(std::atan2(p.x, p.y) * 8) * SmoothStep(5, 10, -p.z); });
-    WriteItem(ITEM_POUCH,
-              MeshMakeRigid(pouch, {{-8, -8, -14}, {8, 8, 2}},
-                    {0.7f, 130, 64, 64, false, [](const SurfacePoint & s) {
-                         return LayerColors{Mix(Leather(s, HIDE * 1.2f), Metal(s, GOLD), Band(-s.position.z, 8.2f, 9.1f))};
-                     }}));
+    pouch.Displace([](const Coord3f & p) {
+        return 0.35f * std::sin(std::atan2(p.x, p.y) * 8) * SmoothStep(5, 10, -p.z);
+    });
+    WriteItem(ITEM_POUCH, MeshMakeRigid(pouch, {{-8, -8, -14}, {8, 8, 2}},
+                                        {0.7f, 130, 64, 64, false, [](const SurfacePoint & s) {
+                                             return LayerColors{Mix(Leather(s, HIDE * 1.2f), Metal(s, GOLD),
+                                                                    SmoothBand(-s.position.z, 8.2f, 9.1f))};
+                                         }}));
 }
 
 void WriteCoins() {
@@ -47,13 +48,13 @@ void WriteCoins() {
             SdfInfiniteCylinder(middle, up, 2.5f),
             SdfIntersect(SdfPlane(middle + up * 0.5f, up), SdfPlane(middle - up * 0.5f, up * -1.0f))));
     }
-    WriteItem(ITEM_COINS,
-              MeshMakeRigid(coins, {{-9, -9, -4}, {9, 9, 1}}, {0.35f, 560, 128, 128, false, [](const SurfacePoint & s) {
-                                                           const f32 flat = SmoothStep(-0.5f, -0.8f, s.normal.z);
-                                                           return LayerColors{Mix(Color{0.62f, 0.40f, 0.12f},
-                                                                           Color{1.12f, 0.86f, 0.36f}, flat) *
-                                                                       (0.55f + 0.45f * s.ambientOcclusion)};
-                                                       }}));
+    WriteItem(ITEM_COINS, MeshMakeRigid(coins, {{-9, -9, -4}, {9, 9, 1}},
+                                        {0.35f, 560, 128, 128, false, [](const SurfacePoint & s) {
+                                             const f32 flat = SmoothStep(-0.5f, -0.8f, s.normal.z);
+                                             return LayerColors{Mix(Color{0.62f, 0.40f, 0.12f},
+                                                                    Color{1.12f, 0.86f, 0.36f}, flat) *
+                                                                (0.55f + 0.45f * s.ambientOcclusion)};
+                                         }}));
 }
 
 void WriteBottle() {
@@ -69,25 +70,26 @@ void WriteBottle() {
     // Glass in the colour of what it holds, which may be dyed
     WriteItem(ITEM_BOTTLE,
               MeshMakeRigid(bottle, {{-5, -5, -16}, {5, 5, 1}},
-                    {0.6f, 130, 64, 64, false,
-                     [](const SurfacePoint & s) {
-                         const f32 h = -s.position.z,
-                                   shine =
-                                       SmoothStep(0.75f, 0.95f, MathDot3(s.normal, Normalize({-0.4f, 0.6f, -0.6f}))),
-                                   full = SmoothStep(8.2f, 7.8f, h);
-                         Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, h) + 1.2f * shine);
-                         over.a = full;
-                         return LayerColors{h > 13 ? Wood(s, WOOD, VEC_UP)
-                                            : Color{0.42f, 0.50f, 0.50f} * (Light(s) + shine),
-                                     over};
-                     }}),
+                            {0.6f, 130, 64, 64, false,
+                             [](const SurfacePoint & s) {
+                                 const f32 h = -s.position.z,
+                                           shine = SmoothStep(
+                                               0.75f, 0.95f,
+                                               MathDot3(s.normal, Normalize({-0.4f, 0.6f, -0.6f}))),
+                                           full = SmoothStep(8.2f, 7.8f, h);
+                                 Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, h) + 1.2f * shine);
+                                 over.a = full;
+                                 return LayerColors{h > 13 ? Wood(s, WOOD, VEC_UP)
+                                                           : Color{0.42f, 0.50f, 0.50f} * (Light(s) + shine),
+                                                    over};
+                             }}),
               FINISH_DYED);
 }
 
 // Their noses point along y. sound: where they land; 0 for what is heard from whom it burns.
-void WriteProjectile(u32 fileId, const Mesh & skin, Finish finish, f32 length, bool burns, u32 sound) {
+void WriteProjectile(u32 fileId, const Mesh & mesh, Finish finish, f32 length, bool burns, u32 sound) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(skin, finish);
+    model.AddTexturedMesh(mesh, finish);
     for (const f32 side : {1.0f, -1.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, 0, {side * 0.8f, -length, 0});
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, {});
     if (sound) model.AddSound(AV_SOUND_IMPACT, sound);
@@ -125,44 +127,49 @@ void WriteProjectiles() {
                          {0.2f, 2.4f, 1.2f}, 0.05f, {0, static_cast<f32>(i) * 2.094f, 0}));
     WriteProjectile(PROJECTILE_ARROW,
                     MeshMakeRigid(arrow, {{-3, -18, -3}, {3, 18, 3}},
-                          {0.26f, 90, 32, 64, false,
-                           [](const SurfacePoint & s) {
-                               return LayerColors{s.position.y > 11.6f ? Metal(s, STEEL)
-                                           : s.position.y < -10.8f && std::hypot(s.position.x, s.position.z) > 0.4f
-                                               ? Cloth(s, {0.74f, 0.70f, 0.62f})
-                                               : Wood(s, WOOD * 1.2f, VEC_FRONT)};
-                           }}),
+                                  {0.26f, 90, 32, 64, false,
+                                   [](const SurfacePoint & s) {
+                                       return LayerColors{s.position.y > 11.6f ? Metal(s, STEEL)
+                                                          : s.position.y < -10.8f &&
+                                                                  std::hypot(s.position.x, s.position.z) >
+                                                                      0.4f
+                                                              ? Cloth(s, {0.74f, 0.70f, 0.62f})
+                                                              : Wood(s, WOOD * 1.2f, VEC_FRONT)};
+                                   }}),
                     FINISH_PLAIN, 14, false, 0);
     SdfModel bolt;
     bolt.Add(SdfRoundCone({0, -5, 0}, {0, 2, 0}, 0.6f, 2.6f));
     WriteProjectile(PROJECTILE_FIRE,
                     MeshMakeRigid(bolt, {{-4, -7, -4}, {4, 6, 4}},
-                          {0.7f, 60, 32, 32, false,
-                           [](const SurfacePoint & s) {
-                               return LayerColors{
-                                   {0.9f, 0.5f, 0.2f},
-                                   Mix(Color{1, 0.45f, 0.12f}, Color{1, 0.9f, 0.6f}, SmoothStep(-2, 4, s.position.y))};
-                           }}),
+                                  {0.7f, 60, 32, 32, false,
+                                   [](const SurfacePoint & s) {
+                                       return LayerColors{{0.9f, 0.5f, 0.2f},
+                                                          Mix(Color{1, 0.45f, 0.12f}, Color{1, 0.9f, 0.6f},
+                                                              SmoothStep(-2, 4, s.position.y))};
+                                   }}),
                     FINISH_GLOWING, 4, true, 0);
     SdfModel gleam;  // of a spear's point: the spear itself stays in the hand
     gleam.Add(SdfRoundCone({0, -10, 0}, {0, 3, 0}, 0.15f, 0.8f));
     WriteProjectile(PROJECTILE_GLEAM,
                     MeshMakeRigid(gleam, {{-2, -12, -2}, {2, 5, 2}},
-                          {0.3f, 60, 32, 32, false,
-                           [](const SurfacePoint & s) {
-                               return LayerColors{{0.5f, 0.48f, 0.42f},
-                                           Color{0.85f, 0.80f, 0.62f} * SmoothStep(-10, 2, s.position.y)};
-                           }}),
+                                  {0.3f, 60, 32, 32, false,
+                                   [](const SurfacePoint & s) {
+                                       return LayerColors{{0.5f, 0.48f, 0.42f},
+                                                          Color{0.85f, 0.80f, 0.62f} *
+                                                              SmoothStep(-10, 2, s.position.y)};
+                                   }}),
                     FINISH_GLOWING, 4, false, 0);
     SdfModel stone;
     stone.Add(SdfEllipsoid({}, {7, 7.6f, 6.4f}));
     stone.Displace([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
-    WriteProjectile(
-        PROJECTILE_STONE,
-        MeshMakeRigid(stone, {{-10, -10, -10}, {10, 10, 10}},
-              {1.2f, 90, 64, 64, false,
-               [](const SurfacePoint & s) { return LayerColors{STONE * (Light(s) * (0.7f + 0.5f * Grain(s.position * 0.5f)))}; }}),
-        FINISH_PLAIN, 5, false, SOUND_EARTH);
+    WriteProjectile(PROJECTILE_STONE,
+                    MeshMakeRigid(stone, {{-10, -10, -10}, {10, 10, 10}},
+                                  {1.2f, 90, 64, 64, false,
+                                   [](const SurfacePoint & s) {
+                                       return LayerColors{
+                                           STONE * (Light(s) * (0.7f + 0.5f * Grain(s.position * 0.5f)))};
+                                   }}),
+                    FINISH_PLAIN, 5, false, SOUND_EARTH);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // What single places are built of: stairs and stands, huts on stilts, tents.
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/things/deck.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
@@ -38,15 +38,17 @@ void WriteStair(u32 file, const Color & stone) {
     const Painter paint = [=](const SurfacePoint & s) {
         if (std::fabs(s.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(s.normal.x) > 0.7f)
             return LayerColors{Masonry(s, stone, 19)};
-        const f32 slab = std::fabs(std::remainder(s.position.x + 13 * std::floor(s.position.y / DEEP), 32.0f));
-        return LayerColors{stone * ((0.85f + 0.35f * Grain(s.position * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
-                             (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
+        const f32 slab =
+            std::fabs(std::remainder(s.position.x + 13 * std::floor(s.position.y / DEEP), 32.0f));
+        return LayerColors{stone *
+                           ((0.85f + 0.35f * Grain(s.position * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
+                            (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
     };
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(stair,
-                                {{-2, -HALF - 2, -60}, {STAIR_HALF_WIDTH + 2 * SIDE + 2, HALF + 2, 75}},
-                                {1.7f, 80, 256, 256, true, paint}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(stair, {{-2, -HALF - 2, -60}, {STAIR_HALF_WIDTH + 2 * SIDE + 2, HALF + 2, 75}},
+                      {1.7f, 80, 256, 256, true, paint}),
+        FINISH_PLAIN);
     model.AddSilhouette(STAIR_HALF_WIDTH, STAIR_RISE);
     model.Write();
 }
@@ -70,11 +72,12 @@ void WriteStands() {  // benches under an awning
         if (std::fabs(s.normal.z) > 0.6f) return LayerColors{Wood(s, WOOD * 1.3f, VEC_RIGHT)};
         if (h > HIGH * ROWS + 3 && s.position.y > BACK + 5) return LayerColors{Wood(s, WOOD, VEC_UP)};
         const bool isRed = static_cast<i32>(std::floor(h / HIGH)) % 2 == 0;
-        return LayerColors{Wood(s, isRed ? RED : LIME, VEC_UP) * (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
+        return LayerColors{Wood(s, isRed ? RED : LIME, VEC_UP) *
+                           (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
     };
     ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(stands, {{-2, BACK - 3, -AWNING - 4}, {HALF + 4, FRONT + 5, 24}},
-                                {2, 130, 256, 256, true, paint}),
+                                        {2, 130, 256, 256, true, paint}),
                           FINISH_PLAIN);
     Mesh awning = MeshGrid(8, 4, [](f32 u, f32 v) {
         return At((0.5f - u) * 2 * (HALF + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
@@ -114,17 +117,20 @@ void WriteHut() {
     hut.Add(Ridge(W, D - 6, EAVES - 2, RIDGE - 12));
     const Painter paint = [](const SurfacePoint & s) {
         const f32 h = -s.position.z, across = std::fabs(s.position.x);
-        if (h > EAVES - 18 && s.position.y < 74 && across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
+        if (h > EAVES - 18 && s.position.y < 74 &&
+            across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
             std::fabs(s.normal.y) < 0.8f) {  // reeds, in layers
             const f32 layer = std::fmod(h * 1.1f + 2 * Noise(s.position * 0.2f), 11.0f);
             return LayerColors{Wood(s, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
-                        (0.62f + 0.4f * SmoothStep(0, 5, layer))};
+                               (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
         if (s.position.y > D - 15 && s.position.y < D - 9 && across < 13.5f && h > FLOOR && h < FLOOR + 47)
             return LayerColors{{0.07f, 0.055f, 0.045f}};
-        const f32 plank = std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.position.y : s.position.x, 9.0f));
-        return LayerColors{Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
-                    (h > FLOOR - 1 && h < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
+        const f32 plank =
+            std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.position.y : s.position.x, 9.0f));
+        return LayerColors{
+            Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
+            (h > FLOOR - 1 && h < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
     };
     // A rail on both sides of the way in, and a ladder to the boats
     SdfModel rails;
@@ -143,13 +149,14 @@ void WriteHut() {
     model.AddTexturedMesh(
         MeshMakeRigid(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH + 4, 134}}, {2.2f, 230, 512, 256, true, paint}),
         FINISH_PLAIN);
-    model.AddTexturedMesh(MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH + 2, 46}},
-                                {1.3f, 330, 128, 128, false,
-                                 [](const SurfacePoint & s) {
-                                     return LayerColors{
-                                         Wood(s, WOOD * 1.1f, -s.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
-                                 }}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH + 2, 46}},
+                      {1.3f, 330, 128, 128, false,
+                       [](const SurfacePoint & s) {
+                           return LayerColors{
+                               Wood(s, WOOD * 1.1f, -s.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
+                       }}),
+        FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
     model.file.radii.Add({0, 130});
     model.AddSilhouette(80, RIDGE);
@@ -169,15 +176,17 @@ void WriteTent() {
     const Painter paint = [](const SurfacePoint & s) {
         const f32 h = -s.position.z;
         if (std::fabs(s.position.y) > D + 0.6f) return LayerColors{Wood(s, WOOD, VEC_UP)};
-        if (h < 12 && s.position.x > 8 && std::fabs(s.position.y) < D - 8) return LayerColors{Cloth(s, {0.36f, 0.22f, 0.16f})};
-        const f32 seam = std::fabs(std::remainder(s.position.y, 31.0f)), worn = 0.84f + 0.26f * Grain(s.position * 0.07f);
-        const Color canvas = Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, Band(h, 16, 27, 1));
+        if (h < 12 && s.position.x > 8 && std::fabs(s.position.y) < D - 8)
+            return LayerColors{Cloth(s, {0.36f, 0.22f, 0.16f})};
+        const f32 seam = std::fabs(std::remainder(s.position.y, 31.0f)),
+                  worn = 0.84f + 0.26f * Grain(s.position * 0.07f);
+        const Color canvas = Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, SmoothBand(h, 16, 27, 1));
         return LayerColors{Cloth(s, canvas) *
-                    (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, h)))};
+                           (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, h)))};
     };
     ModelFile model(PROP_TENT, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(tent, {{-HALF - 8, -D - 8, -HIGH - 12}, {HALF + 8, D + 8, 12}},
-                                {2, 240, 256, 256, false, paint}),
+                                        {2, 240, 256, 256, false, paint}),
                           FINISH_PLAIN);
     model.AddObstacle({{-HALF - 8, -D - 8}, {HALF + 8, -D - 8}, {HALF + 8, D + 8}, {-HALF - 8, D + 8}});
     model.file.radii.Add({0, 90});

@@ -1,6 +1,6 @@
 // Trees, bushes, rocks, and what covers the ground.
+#include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
 #include <algorithm>
@@ -19,10 +19,11 @@ Color Bark(const SurfacePoint & s) {
 
 Painter Foliage(const Color & color) {
     return [color](const SurfacePoint & s) {
-        const f32 leaf = Noise(s.position * 0.42f), clump = Noise(s.position * 0.09f), up = SmoothStep(0.6f, -1, s.normal.z);
+        const f32 leaf = Noise(s.position * 0.42f), clump = Noise(s.position * 0.09f),
+                  up = SmoothStep(0.6f, -1, s.normal.z);
         const Color warm = Mix(color, Color{color.r * 1.55f, color.g * 1.22f, color.b * 0.95f}, up * clump);
-        return LayerColors{warm *
-                    ((0.30f + 0.70f * s.ambientOcclusion) * s.detailLight * (0.48f + 0.52f * up) * (0.62f + 0.85f * leaf))};
+        return LayerColors{warm * ((0.30f + 0.70f * s.ambientOcclusion) * s.detailLight *
+                                   (0.48f + 0.52f * up) * (0.62f + 0.85f * leaf))};
     };
 }
 
@@ -88,7 +89,8 @@ Mesh Twigs(const SdfModel & crown, std::span<const Bulge> bulges, u32 each, f32 
         constexpr f32 HIDDEN = 0.1f;  // inside another one
         if (crown.Distance(at) < -HIDDEN * bulge.radii.x) continue;
         // Steep on top of the crown, too: from the side, flat ones would be strips above it.
-        const Coord3f normal = Normalize(out + VEC_UP * 0.25f), facing = Normalize({out.x, out.y, out.z * 0.4f}),
+        const Coord3f normal = Normalize(out + VEC_UP * 0.25f),
+                      facing = Normalize({out.x, out.y, out.z * 0.4f}),
                       side = Normalize(Cross(
                           facing, At(HashFraction(i, 1, seed) - 0.5f, HashFraction(i, 2, seed) - 0.5f, 1))),
                       down = Cross(side, facing);
@@ -139,8 +141,7 @@ void AddBough(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radius
         return Mix(to, from, v) +
                (side * std::sin(turn) + front * std::cos(turn)) * (radius * Mix(0.35f, 1, v));
     });
-    for (MeshVertex & vertex : bough.vertices)
-        vertex.uv = {Mix(0.1f, 0.6f, vertex.uv.x), vertex.uv.y * 0.3f};
+    for (MeshVertex & vertex : bough.vertices) vertex.uv = {Mix(0.1f, 0.6f, vertex.uv.x), vertex.uv.y * 0.3f};
     MeshAppend(trunk, bough);
 }
 
@@ -151,9 +152,9 @@ void Tree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const MeshBoun
           f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Mesh leaves = MeshMakeRigid(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)});
-    const auto thin = [](const Mesh & skin, f32 loss) {
-        Mesh small = MeshSimplify(skin, loss);
-        small.baseImage = skin.baseImage;
+    const auto thin = [](const Mesh & mesh, f32 loss) {
+        Mesh small = MeshSimplify(mesh, loss);
+        small.baseImage = mesh.baseImage;
         return small;
     };
     Mesh small = thin(leaves, 4);  // less than the twigs hide
@@ -240,9 +241,9 @@ void WriteBush() {
     crown.Displace([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
     ModelFile model(PROP_BUSH, {{MDL_NONE, {}}});
     const Color color = {0.30f, 0.39f, 0.17f};
-    model.AddTexturedMesh(
-        MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
-        FINISH_PLAIN);
+    model.AddTexturedMesh(MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}},
+                                        {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
+                          FINISH_PLAIN);
     Mesh twigs = Twigs(crown, BULGES, 18, 24, 3);
     twigs.baseImage = Twig(color);
     model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, Twigs(crown, BULGES, 8, 33, 3));
@@ -275,12 +276,13 @@ void WriteRock() {
     });
     ModelFile model(PROP_ROCK, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
-                                {1.9f, 340, 256, 256, false,
-                                 [](const SurfacePoint & s) {
-                                     const f32 layer =
-                                         std::sin(-s.position.z * 0.55f + s.position.x * 0.14f + 3 * Noise(s.position * 0.05f));
-                                     return LayerColors{Rock(s, STONE * (0.92f + 0.16f * layer))};
-                                 }}),
+                                        {1.9f, 340, 256, 256, false,
+                                         [](const SurfacePoint & s) {
+                                             const f32 layer =
+                                                 std::sin(-s.position.z * 0.55f + s.position.x * 0.14f +
+                                                          3 * Noise(s.position * 0.05f));
+                                             return LayerColors{Rock(s, STONE * (0.92f + 0.16f * layer))};
+                                         }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
     model.file.radii.Add({0, 46});
@@ -294,10 +296,10 @@ void WriteStone() {
     stone.Add(Boulder(At(0, 0, 40), {20, 13, 66}, 7));
     stone.Displace([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
     ModelFile model(PROP_STONE, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(
-        MeshMakeRigid(stone, {{-26, -19, -114}, {26, 19, 12}},
-              {2.2f, 240, 128, 256, false, [](const SurfacePoint & s) { return LayerColors{Rock(s, STONE)}; }}),
-        FINISH_PLAIN);
+    model.AddTexturedMesh(MeshMakeRigid(stone, {{-26, -19, -114}, {26, 19, 12}},
+                                        {2.2f, 240, 128, 256, false,
+                                         [](const SurfacePoint & s) { return LayerColors{Rock(s, STONE)}; }}),
+                          FINISH_PLAIN);
     model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
     model.file.radii.Add({0, 21});
     model.AddSilhouette(24, 106);
@@ -312,7 +314,7 @@ struct Cover {
     f32 width, height;
     f32 reach;  // how far from the middle the last one stands
 };
-void WriteCover(u32 fileId, const Cover & plan, const Image & picture) {
+void WriteCover(u32 fileId, const Cover & plan, const Image & image) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Mesh cover;
     for (u32 i = 0; i < plan.cards; ++i) {
@@ -329,7 +331,7 @@ void WriteCover(u32 fileId, const Cover & plan, const Image & picture) {
         for (MeshVertex & v : card.vertices) v.normal = VEC_UP;
         MeshAppend(&cover, card);
     }
-    cover.baseImage = picture;
+    cover.baseImage = image;
     model.AddTexturedMesh(cover, FINISH_ALPHA_TEST);
     model.Write();
 }

@@ -1,4 +1,4 @@
-// signs.h - paints the signs of places (locationart.h).
+// signs.h - paints the icons of map locations (locationart.h).
 #pragma once
 
-void SignsWrite();
+void LocationIconsWrite();

@@ -6,7 +6,7 @@
 #include "engine/map/path/pathint.h"
 #include "engine/map/terrain/terrain.h"
 #include "qv/const/constmission.h"
-#include "sandbox/content/maps/townthings.h"
+#include "sandbox/content/maps/townprops.h"
 #include "sandbox/peer/game/peergame.h"
 #include <algorithm>
 #include <cmath>

@@ -9,7 +9,7 @@
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/creatures/files.h"
-#include "sandbox/content/maps/townthings.h"
+#include "sandbox/content/maps/townprops.h"
 #include "sandbox/content/people/files.h"
 #include "sandbox/peer/game/gamefolk.h"
 #include "sandbox/peer/game/gameskills.h"

@@ -7,7 +7,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
-#include "sandbox/content/maps/townthings.h"
+#include "sandbox/content/maps/townprops.h"
 #include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameitems.h"

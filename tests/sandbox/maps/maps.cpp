@@ -3,7 +3,7 @@
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "qv/agentview/avkeys.h"
-#include "sandbox/content/maps/townthings.h"
+#include "sandbox/content/maps/townprops.h"
 #include "testlib/contenttest.h"
 #include <algorithm>
 #include <set>

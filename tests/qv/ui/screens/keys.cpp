@@ -6,7 +6,7 @@
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
-#include "sandbox/shop/door.h"
+#include "sandbox/shop/shopentrance.h"
 #include "testlib/player/town.h"
 
 TEST(Keys, HaveIntendedEffectInEachWindow) {

@@ -6,7 +6,7 @@
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
-#include "sandbox/shop/door.h"
+#include "sandbox/shop/shopentrance.h"
 #include "testlib/player/player.h"
 
 static constexpr u32 ENTER = 0x14, TAB = 0x16, OFFERS = 0x400;

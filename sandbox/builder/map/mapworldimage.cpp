@@ -1,0 +1,43 @@
+#include "sandbox/builder/image.h"
+#include "sandbox/builder/map/mapfile.h"
+#include <algorithm>
+
+static u32 ToArgb(const Color & color) {
+    const auto byte = [](f32 fraction) { return static_cast<u32>(Clamp(fraction) * 255 + 0.5f); };
+    return 0xFF000000 | byte(color.r) << 16 | byte(color.g) << 8 | byte(color.b);
+}
+
+// Paints shaded ground, water that darkens with its depth, and dots for buildings and trees.
+void MapFile::PaintWorldMap(Image * world, Coord2u corner, const std::vector<Color> & colors) const {
+    const u32 columns = m_ground.dims.x, rows = m_ground.dims.y;
+    const auto put = [&](i32 x, i32 y, const Color & color) {
+        if (x < 0 || y < 0 || x >= static_cast<i32>(columns) || y >= static_cast<i32>(rows)) return;
+        const u32 column = corner.x + static_cast<u32>(x), row = corner.y + static_cast<u32>(y);
+        if (column < world->width && row < world->height)
+            world->argb[usize{row} * world->width + column] = ToArgb(color);
+    };
+    const auto height = [&](u32 x, u32 y) {
+        return -m_ground.heights.At(std::min(x, columns - 1), std::min(y, rows - 1));
+    };
+    constexpr f32 MIN_BRIGHTNESS = 0.4f;  // minimum brightness of steep slopes
+    for (u32 y = 0; y < rows; ++y)
+        for (u32 x = 0; x < columns; ++x) {
+            const f32 groundHeight = height(x, y), slope = (height(x + 1, y + 1) - groundHeight) / 96;
+            Color color = colors[m_ground.tileIds.At(x, y) % colors.size()];
+            color = color * std::max(MIN_BRIGHTNESS, Clamp(0.92f - 0.9f * slope + 0.00012f * groundHeight));
+            if (groundHeight < 0)
+                color = Mix({0.42f, 0.58f, 0.60f}, {0.16f, 0.30f, 0.38f}, Clamp(-groundHeight / 300));
+            put(static_cast<i32>(x), static_cast<i32>(y), color);
+        }
+    constexpr f32 MIN_HEIGHT = 86;  // lower objects, such as market stalls, are left out
+    for (const Shadow & shadow : m_shadows) {
+        if (shadow.top - GroundHeight(shadow.centre) < MIN_HEIGHT) continue;
+        const Coord2f tile = ToTile(shadow.centre);
+        const bool isTree = !(shadow.half.y > 0);
+        const i32 x = static_cast<i32>(tile.x), y = static_cast<i32>(tile.y);
+        put(x, y, isTree ? Color{0.18f, 0.27f, 0.12f} : Color{0.52f, 0.24f, 0.16f});
+        if (isTree) continue;
+        put(x + 1, y, {0.42f, 0.19f, 0.13f});
+        put(x, y + 1, {0.34f, 0.15f, 0.11f});
+    }
+}

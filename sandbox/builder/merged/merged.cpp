@@ -1,0 +1,41 @@
+#include "sandbox/builder/merged/merged.h"
+#include "qv/const/consttext.h"
+#include <algorithm>
+#include <iostream>
+#include <sstream>
+
+std::vector<std::filesystem::path> MergedSources(const char * name) {
+    std::vector<std::filesystem::path> paths;
+    for (const auto & topic : std::filesystem::directory_iterator(ContentSourceFolder()))
+        if (std::filesystem::exists(topic.path() / name)) paths.push_back(topic.path() / name);
+    std::sort(paths.begin(), paths.end());
+    return paths;
+}
+
+// Offers players the languages that lack at most 5 % of the texts, and prints the missing ones.
+static void WriteCompleteLanguages(const MergedTexts (&languages)[std::size(MERGED_LANGUAGES)]) {
+    constexpr usize MAX_MISSING_PERCENT = 5;
+    std::vector<u8> completeLanguages;
+    for (u8 language = 0; language < std::size(languages); ++language) {
+        std::ostringstream missing;
+        usize count = 0;
+        for (const auto & [id, text] : languages[0]) {
+            if (languages[language].contains(id)) continue;
+            missing << text.file << ':' << text.line << ": text " << id << " is missing in "
+                    << MERGED_LANGUAGES[language] << '\n';
+            ++count;
+        }
+        if (count * 100 > languages[0].size() * MAX_MISSING_PERCENT) continue;
+        completeLanguages.push_back(language);
+        std::cerr << missing.str();
+    }
+    ContentWrite(CONST_COMPLETE_LANGUAGES_FILE, completeLanguages);
+}
+
+void ContentMake() {
+    MergedTexts languages[std::size(MERGED_LANGUAGES)];
+    for (usize i = 0; i < std::size(languages); ++i) languages[i] = MergedTextsRead(MERGED_LANGUAGES[i]);
+    WriteCompleteLanguages(languages);
+    MergedStringsWrite(languages);
+    MergedFormsWrite();
+}

@@ -1,0 +1,88 @@
+#include "qv/const/consttext.h"
+#include "sandbox/builder/merged/merged.h"
+#include <cstdio>
+#include <fstream>
+#include <set>
+#include <sstream>
+
+static bool IsUtf8(const std::string & text) {
+    for (usize i = 0; i < text.size();) {
+        const u8 first = static_cast<u8>(text[i++]);
+        const u32 continuationBytes = first < 0x80   ? 0
+                                      : first < 0xC2 ? 4
+                                      : first < 0xE0 ? 1
+                                      : first < 0xF0 ? 2
+                                      : first < 0xF5 ? 3
+                                                     : 4;
+        if (continuationBytes == 4) return false;
+        for (u32 k = 0; k < continuationBytes; ++k, ++i)
+            if (i == text.size() || (static_cast<u8>(text[i]) & 0xC0) != 0x80) return false;
+    }
+    return true;
+}
+
+static std::string WithLineFeeds(std::string text) {
+    for (usize at = 0; (at = text.find("\\n", at)) != std::string::npos; ++at) text.replace(at, 2, "\n");
+    return text;
+}
+
+// Parses "7", or "7-9,12" for several ids with the same text.
+static std::vector<u32> ParseIds(const std::string & row, const std::string & file, u32 line) {
+    const usize tab = row.find('\t');
+    std::istringstream in(tab == std::string::npos ? "" : row.substr(0, tab));
+    std::vector<u32> ids;
+    for (std::string part; std::getline(in, part, ',') || ids.empty();) {
+        u32 first = 0, last = 0;
+        i32 used = 0;
+        if (sscanf(part.c_str(), "%6u%n-%6u%n", &first, &used, &last, &used) == 1) last = first;
+        if (!used || static_cast<usize>(used) != part.size() || last < first || last > CONST_TEXTS)
+            ContentFail(file.c_str(), line, "a text is an id up to %u, a tab and the text", CONST_TEXTS);
+        for (u32 id = first; id <= last; ++id) ids.push_back(id);
+    }
+    return ids;
+}
+
+static bool HasText(const std::string & row) { return !row.empty() && row[0] != ';'; }
+
+static u32 FindFreeId(u32 id) {
+    std::set<u32> taken;
+    for (const std::filesystem::path & path : MergedSources("english.txt")) {
+        std::ifstream in(path);
+        u32 line = 0;
+        for (std::string row; std::getline(in, row);)
+            if (++line; HasText(row))
+                for (const u32 each : ParseIds(row, path, line)) taken.insert(each);
+    }
+    while (taken.contains(id)) ++id;
+    return id;
+}
+
+static void AddLine(MergedTexts * texts, const std::string & row, const std::string & file, u32 line) {
+    const std::vector<u32> ids = ParseIds(row, file, line);
+    const std::string text = row.substr(row.find('\t') + 1);
+    // The game would show an empty text instead.
+    if (text.find_first_of("\t\r") != std::string::npos)
+        ContentFail(file.c_str(), line, "a tab or carriage return in a text");
+    if (!IsUtf8(text)) ContentFail(file.c_str(), line, "the text is no UTF-8");
+    const MergedText parsed = {WithLineFeeds(text), file, line};
+    for (const u32 id : ids) {
+        const MergedText & first = texts->try_emplace(id, parsed).first->second;
+        if (first.text != parsed.text)  // several topics may repeat the same text
+            ContentFail(file.c_str(), line, "text %u reads otherwise in %s:%u; %u is free", id,
+                        first.file.c_str(), first.line, FindFreeId(id));
+    }
+}
+
+MergedTexts MergedTextsRead(const char * language) {
+    MergedTexts texts;
+    for (const std::filesystem::path & path : MergedSources((std::string(language) + ".txt").c_str())) {
+        std::ifstream in(path);
+        u32 line = 0;
+        for (std::string row; std::getline(in, row);) {
+            ++line;
+            if (HasText(row)) AddLine(&texts, row, path, line);
+        }
+        if (in.bad() || !line) ContentFail(path.c_str(), 0, "cannot be read");
+    }
+    return texts;
+}

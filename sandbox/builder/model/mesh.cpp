@@ -1,0 +1,383 @@
+#include "sandbox/builder/model/mesh.h"
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+namespace {
+
+struct Chart {  // a piece of the surface that is projected into the texture without distortion
+    std::vector<u32> triangles;
+    Coord3f u;  // axes of the texture in model space
+    Coord3f v;
+    Coord2f min;
+    Coord2f size;
+    f32 detail;      // relative resolution
+    Coord2f offset;  // position in the texture, texels
+};
+
+constexpr f32 MARGIN = 2;  // texels around each chart, against bleeding
+
+}  // namespace
+
+static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const MeshParams & params) {
+    constexpr Coord3f AXES[6] = {{0, 1, 0}, {0, -1, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
+    const auto & triangles = triangleMesh.triangles;
+    const auto key = [](u32 a, u32 b) { return std::pair(std::min(a, b), std::max(a, b)); };
+
+    std::map<std::pair<u32, u32>, std::vector<u32>> edges;
+    std::vector<Coord3f> normals;
+    std::vector<u32> axis;
+    std::vector<bool> isSliver;  // its normal is unreliable
+    for (u32 i = 0; i < triangles.size(); ++i) {
+        const auto & t = triangles[i];
+        const auto & p = triangleMesh.points;
+        const Coord3f cross = Cross(p[t[2]] - p[t[0]], p[t[1]] - p[t[0]]);
+        const f32 longest =
+            std::max({Length(p[t[1]] - p[t[0]]), Length(p[t[2]] - p[t[1]]), Length(p[t[0]] - p[t[2]])});
+        isSliver.push_back(Length(cross) < 0.1f * longest * longest);
+        normals.push_back(Normalize(cross));
+        u32 best = 0;
+        f32 most = -9;
+        for (u32 k = 0; k < 6; ++k)
+            if (const f32 alignment = MathDot3(normals[i], AXES[k]) * (k < 2 ? 1.35f : 1); alignment > most)
+                most = alignment, best = k;
+        axis.push_back(best);
+        for (u32 k = 0; k < 3; ++k) edges[key(t[k], t[(k + 1) % 3])].push_back(i);
+    }
+    const auto neighbours = [&](u32 i) {
+        std::vector<u32> found;
+        for (u32 k = 0; k < 3; ++k)
+            for (const u32 other : edges[key(triangles[i][k], triangles[i][(k + 1) % 3])])
+                if (other != i) found.push_back(other);
+        return found;
+    };
+    for (u32 pass = 0; pass < 4; ++pass)  // isolated triangles join the chart of their neighbours
+        for (u32 i = 0; i < triangles.size(); ++i) {
+            u32 votes[6] = {};
+            for (const u32 other : neighbours(i)) ++votes[axis[other]];
+            const u32 most = static_cast<u32>(std::max_element(votes, votes + 6) - votes);
+            if (votes[most] >= 2 && (isSliver[i] || MathDot3(normals[i], AXES[most]) > 0.3f)) axis[i] = most;
+        }
+
+    std::vector<Chart> charts;
+    std::vector<bool> isAssigned(triangles.size());
+    for (u32 first = 0; first < triangles.size(); ++first) {
+        if (isAssigned[first]) continue;
+        Chart chart = {};
+        std::vector<u32> pending = {first};
+        isAssigned[first] = true;
+        while (!pending.empty()) {
+            const u32 i = pending.back();
+            pending.pop_back();
+            chart.triangles.push_back(i);
+            for (const u32 other : neighbours(i))
+                if (!isAssigned[other] && axis[other] == axis[first])
+                    isAssigned[other] = true, pending.push_back(other);
+        }
+        // Projects the chart along its axis, and rotates it to use the smallest rectangle.
+        const Coord3f out = AXES[axis[first]];
+        const Coord3f down = std::fabs(out.z) > 0.5f ? Coord3f{0, -1, 0} : Coord3f{0, 0, 1};
+        const Coord3f right = Cross(out, down);
+        f32 smallestArea = 1e30f, totalArea = 0;
+        for (u32 step = 0; step < 12; ++step) {
+            const f32 angle = static_cast<f32>(step) * 0.1308997f;
+            const Coord3f u = right * std::cos(angle) + down * std::sin(angle);
+            const Coord3f v = down * std::cos(angle) - right * std::sin(angle);
+            Coord2f min = {1e9f, 1e9f}, max = {-1e9f, -1e9f};
+            for (const u32 i : chart.triangles)
+                for (const u32 corner : triangles[i]) {
+                    const f32 x = MathDot3(triangleMesh.points[corner], u),
+                              y = MathDot3(triangleMesh.points[corner], v);
+                    min = {std::min(min.x, x), std::min(min.y, y)};
+                    max = {std::max(max.x, x), std::max(max.y, y)};
+                }
+            // prefers an upright chart
+            const f32 area = (max.x - min.x) * (max.y - min.y) * (step ? 1.1f : 1);
+            if (area >= smallestArea) continue;
+            smallestArea = area;
+            chart.u = u, chart.v = v, chart.min = min, chart.size = {max.x - min.x, max.y - min.y};
+        }
+        for (const u32 i : chart.triangles) {
+            const auto & t = triangles[i];
+            const auto & p = triangleMesh.points;
+            const f32 size = Length(Cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]])) + 1e-6f;
+            totalArea += size;
+            chart.detail +=
+                size *
+                (params.texelDensity ? params.texelDensity((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3)) : 1);
+        }
+        chart.detail /= totalArea;
+        charts.push_back(std::move(chart));
+    }
+    return charts;
+}
+
+// Places the highest charts first, each as far up as possible. Returns false if they do not fit at this scale.
+static bool Pack(std::vector<Chart> * charts, const MeshParams & params, f32 scale) {
+    std::vector<u32> order(charts->size());
+    std::iota(order.begin(), order.end(), 0u);
+    const auto height = [&](u32 i) { return (*charts)[i].size.y * (*charts)[i].detail; };
+    std::sort(order.begin(), order.end(),
+              [&](u32 a, u32 b) { return height(a) != height(b) ? height(a) > height(b) : a < b; });
+    std::vector<u32> usedRows(params.width);  // used rows of each column
+    for (const u32 i : order) {
+        Chart & chart = (*charts)[i];
+        const auto texels = [&](f32 size) {
+            return static_cast<u32>(std::ceil(size * chart.detail * scale + 2 * MARGIN));
+        };
+        const u32 w = texels(chart.size.x), h = texels(chart.size.y);
+        u32 bestX = 0, bestY = params.height;
+        for (u32 x = 0; x + w <= params.width; ++x) {
+            const u32 y = *std::max_element(usedRows.begin() + x, usedRows.begin() + x + w);
+            if (y < bestY) bestX = x, bestY = y;
+        }
+        if (bestY + h > params.height) return false;
+        std::fill(usedRows.begin() + bestX, usedRows.begin() + bestX + w, bestY + h);
+        chart.offset = {static_cast<f32>(bestX) + MARGIN, static_cast<f32>(bestY) + MARGIN};
+    }
+    return true;
+}
+
+static u32 ToArgb(const Color & color) {
+    const auto byte = [](f32 value) { return static_cast<u32>(Clamp(value) * 255 + 0.5f); };
+    return byte(color.a) << 24 | byte(color.r) << 16 | byte(color.g) << 8 | byte(color.b);
+}
+
+// Calls the painter for each texel covered by a triangle, and for a margin around it.
+class TexturePainter {
+public:
+    TexturePainter(const MeshParams & params, Mesh * mesh)
+        : m_params(params), m_under(mesh->baseImage), m_over(mesh->overlayImage),
+          m_distances(params.width * params.height, 9) {
+        for (Image * image : {&m_under, &m_over}) {
+            image->width = params.width, image->height = params.height;
+            image->argb.assign(usize{params.width} * params.height, 0);
+        }
+    }
+
+    void PaintTriangle(const MeshVertex (&corners)[3]) {
+        Coord2f p[3];
+        Coord2f min = {1e9f, 1e9f}, max = {};
+        for (u32 i = 0; i < 3; ++i) {
+            p[i] = {corners[i].uv.x * static_cast<f32>(m_params.width),
+                    corners[i].uv.y * static_cast<f32>(m_params.height)};
+            min = {std::min(min.x, p[i].x), std::min(min.y, p[i].y)};
+            max = {std::max(max.x, p[i].x), std::max(max.y, p[i].y)};
+        }
+        const f32 area = (p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (p[1].y - p[0].y);
+        if (std::fabs(area) < 1e-6f) return;
+        const auto low = [](f32 v) { return static_cast<i32>(std::max(v - MARGIN, 0.0f)); };
+        const auto high = [](f32 v, u32 end) {
+            return std::min(static_cast<i32>(v + MARGIN), static_cast<i32>(end) - 1);
+        };
+        for (i32 y = low(min.y); y <= high(max.y, m_params.height); ++y)
+            for (i32 x = low(min.x); x <= high(max.x, m_params.width); ++x) {
+                const Coord2f at = {static_cast<f32>(x) + 0.5f, static_cast<f32>(y) + 0.5f};
+                f32 weights[3], distance = 0;
+                for (u32 i = 0; i < 3; ++i) {
+                    const Coord2f &a = p[(i + 1) % 3], &b = p[(i + 2) % 3];
+                    const f32 cross = (a.x - at.x) * (b.y - at.y) - (b.x - at.x) * (a.y - at.y);
+                    weights[i] = cross / area;
+                    const f32 edge = std::sqrt((b.x - a.x) * (b.x - a.x) + (b.y - a.y) * (b.y - a.y));
+                    distance = std::max(distance, -weights[i] * std::fabs(area) / std::max(edge, 1e-6f));
+                }
+                const u32 texel = static_cast<u32>(y) * m_params.width + static_cast<u32>(x);
+                if (distance > MARGIN || distance >= m_distances[texel]) continue;
+                m_distances[texel] = distance;
+                f32 total = 0;
+                for (f32 & part : weights) total += part = std::max(part, 0.0f);
+                for (f32 & part : weights) part /= total;
+                Coord3f offset = {}, normal = {};
+                for (u32 i = 0; i < 3; ++i)
+                    offset = offset + corners[i].position * weights[i],
+                    normal = normal + corners[i].normal * weights[i];
+                const LayerColors colors = PaintPoint(offset, Normalize(normal));
+                m_under.argb[texel] = ToArgb(colors.base);
+                m_over.argb[texel] = ToArgb(colors.overlay);
+            }
+    }
+
+    void FillUnusedTexels() {  // Fills unused texels with the mean colour, for the mipmaps.
+        for (Image * image : {&m_under, &m_over}) {
+            u64 sum[4] = {}, count = 0;
+            for (const u32 pixel : image->argb) {
+                if (!(pixel >> 24)) continue;
+                ++count;
+                for (u32 i = 0; i < 3; ++i) sum[i] += pixel >> 8 * i & 0xFF;
+            }
+            if (!count) {
+                *image = {};
+                continue;
+            }
+            u32 mean = image == &m_under ? 0xFF000000 : 0;
+            for (u32 i = 0; i < 3; ++i) mean |= static_cast<u32>(sum[i] / count) << 8 * i;
+            for (usize i = 0; i < image->argb.size(); ++i)
+                if (m_distances[i] > MARGIN)
+                    image->argb[i] = mean;
+                else if (!(image->argb[i] >> 24))  // transparent
+                    image->argb[i] = mean & 0xFFFFFF;
+        }
+    }
+
+private:
+    LayerColors PaintPoint(Coord3f offset, const Coord3f & meshNormal) const {
+        static const Coord3f LIGHT = Normalize({0.25f, 0.55f, -0.8f});
+        const SdfModel & model = *m_params.model;
+        offset = offset - model.Normal(offset) * Clamp(model.Distance(offset), -0.6f, 0.6f);
+        const Coord3f normal = model.Normal(offset);
+        const f32 relief = 1 + 0.6f * (MathDot3(normal, LIGHT) - MathDot3(meshNormal, LIGHT));
+        return m_params.painter({offset, normal,
+                                 model.AmbientOcclusion(offset, normal, m_params.occlusionRange),
+                                 Clamp(relief, 0.5f, 1.5f)});
+    }
+
+    const MeshParams & m_params;
+    Image & m_under;
+    Image & m_over;
+    std::vector<f32> m_distances;  // distance of each texel from its triangle, texels
+};
+
+// Stores the four strongest bones, with repetitions for higher weights.
+static void SetBones(const MeshParams & params, MeshVertex * vertex) {
+    std::fill(vertex->bones, vertex->bones + 4, u8{0});
+    if (!params.boneModel) return;
+    f32 weights[32];
+    params.boneModel->ComputeBoneWeights(vertex->position, params.jointSoftness, weights);
+    // both halves need the same weights
+    const bool isMiddle = params.isMirrored && vertex->position.x == 0;
+    for (u8 * bone = vertex->bones; bone < vertex->bones + 4; ++bone) {
+        const bool needsOppositeBone = isMiddle && (bone - vertex->bones) % 2;
+        *bone = needsOppositeBone ? params.mirrorBones[bone[-1]]
+                                  : static_cast<u8>(std::max_element(weights, weights + 32) - weights);
+        weights[*bone] -= 0.25f;
+    }
+    std::sort(vertex->bones, vertex->bones + 4);
+}
+
+Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
+    std::vector<Chart> charts = BuildCharts(triangleMesh, params);
+    f32 low = 0, high = 200;
+    for (u32 i = 0; i < 24; ++i) (Pack(&charts, params, (low + high) / 2) ? low : high) = (low + high) / 2;
+    Pack(&charts, params, low);
+
+    Mesh mesh;
+    TexturePainter texturePainter(params, &mesh);
+    for (const Chart & chart : charts) {
+        std::map<u32, std::vector<u32>> verticesOfPoint;  // vertices of each point, one per normal
+        for (const u32 triangle : chart.triangles) {
+            const auto & t = triangleMesh.triangles[triangle];
+            const Coord3f middle =
+                (triangleMesh.points[t[0]] + triangleMesh.points[t[1]] + triangleMesh.points[t[2]]) *
+                (1.0f / 3);
+            MeshVertex corners[3];
+            for (u32 i = 0; i < 3; ++i) {
+                const Coord3f & at = triangleMesh.points[t[i]];
+                Coord3f normal = params.model->Normal(at, params.normalStep);
+                const Coord3f innerNormal =
+                    params.model->Normal(Mix(at, middle, 0.3f), params.normalStep * 0.3f);
+                if (MathDot3(normal, innerNormal) < params.creaseCosine)
+                    normal = innerNormal;  // a sharp edge
+                if (params.isMirrored && at.x == 0) normal = Normalize({0, normal.y, normal.z});
+                const f32 scale = low * chart.detail;
+                MeshVertex & vertex = corners[i];
+                vertex = {at,
+                          normal,
+                          {(chart.offset.x + (MathDot3(at, chart.u) - chart.min.x) * scale) /
+                               static_cast<f32>(params.width),
+                           (chart.offset.y + (MathDot3(at, chart.v) - chart.min.y) * scale) /
+                               static_cast<f32>(params.height)},
+                          {MathDot3(at, chart.u), MathDot3(at, chart.v)},
+                          {}};
+                auto & candidates = verticesOfPoint[t[i]];
+                const auto found = std::find_if(candidates.begin(), candidates.end(), [&](u32 v) {
+                    return MathDot3(mesh.vertices[v].normal, normal) > 0.97f;
+                });
+                if (found != candidates.end()) {
+                    mesh.indices.push_back(static_cast<u16>(*found));
+                    continue;
+                }
+                SetBones(params, &vertex);
+                candidates.push_back(static_cast<u32>(mesh.vertices.size()));
+                mesh.indices.push_back(static_cast<u16>(mesh.vertices.size()));
+                mesh.vertices.push_back(vertex);
+            }
+            texturePainter.PaintTriangle(corners);
+        }
+    }
+    texturePainter.FillUnusedTexels();
+
+    if (params.isMirrored) {
+        const u32 vertices = static_cast<u32>(mesh.vertices.size()),
+                  indices = static_cast<u32>(mesh.indices.size());
+        for (u32 i = 0; i < vertices; ++i) {
+            MeshVertex vertex = mesh.vertices[i];
+            vertex.position.x = -vertex.position.x;
+            vertex.normal.x = -vertex.normal.x;
+            for (u8 & bone : vertex.bones) bone = params.mirrorBones ? params.mirrorBones[bone] : bone;
+            std::sort(vertex.bones, vertex.bones + 4);
+            mesh.vertices.push_back(vertex);
+        }
+        for (u32 i = 0; i < indices; i += 3)
+            for (const u32 k : {0u, 2u, 1u})
+                mesh.indices.push_back(static_cast<u16>(mesh.indices[i + k] + vertices));
+    }
+    return mesh;
+}
+
+Mesh MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & offset) {
+    constexpr f32 STEP = 1.0f / 512;
+    Mesh mesh;
+    for (u32 i = 0; i < (columns + 1) * (rows + 1); ++i) {
+        const f32 u = static_cast<f32>(i % (columns + 1)) / static_cast<f32>(columns);
+        const f32 v = static_cast<f32>(i / (columns + 1)) / static_cast<f32>(rows);
+        const Coord3f at = offset(u, v),
+                      right = offset(std::min(u + STEP, 1.0f), v) - offset(std::max(u - STEP, 0.0f), v);
+        const Coord3f down = offset(u, std::min(v + STEP, 1.0f)) - offset(u, std::max(v - STEP, 0.0f));
+        mesh.vertices.push_back({at, Normalize(Cross(right, down)), {u, v}, {at.x, at.y}, {}});
+    }
+    for (u32 row = 0; row < rows; ++row)
+        for (u32 column = 0; column < columns; ++column) {
+            const u32 a = row * (columns + 1) + column, c = a + columns + 1;
+            for (const u32 corner : {a, a + 1, c, a + 1, c + 1, c})
+                mesh.indices.push_back(static_cast<u16>(corner));
+        }
+    return mesh;
+}
+
+void MeshAppend(Mesh * mesh, const Mesh & other) {
+    const u32 firstVertex = static_cast<u32>(mesh->vertices.size());
+    mesh->vertices.insert(mesh->vertices.end(), other.vertices.begin(), other.vertices.end());
+    for (const u16 index : other.indices) mesh->indices.push_back(static_cast<u16>(index + firstVertex));
+}
+
+void MeshAppendWithTextures(Mesh * mesh, const Mesh & other) {
+    const Image left = mesh->baseImage, &right = other.baseImage;
+    const u32 width = left.width + right.width;
+    mesh->baseImage = {width, left.height, {}};
+    for (u32 y = 0; y < left.height; ++y) {
+        const auto add = [&](const Image & from) {
+            const auto row = from.argb.begin() + y * from.width;
+            mesh->baseImage.argb.insert(mesh->baseImage.argb.end(), row, row + from.width);
+        };
+        add(left), add(right);
+    }
+    const f32 leftFraction = static_cast<f32>(left.width) / static_cast<f32>(width);
+    const usize firstVertex = mesh->vertices.size();
+    MeshAppend(mesh, other);
+    for (usize i = 0; i < mesh->vertices.size(); ++i) {
+        f32 & u = mesh->vertices[i].uv.x;
+        u = i < firstVertex ? u * leftFraction : leftFraction + u * (1 - leftFraction);
+    }
+}
+
+void MeshTransform(Mesh * mesh, const Coord3f & offset, f32 degrees, f32 scale, u8 bone) {
+    const f32 c = std::cos(degrees * 0.017453293f), s = std::sin(degrees * 0.017453293f);
+    for (MeshVertex & v : mesh->vertices) {
+        v.position =
+            Coord3f{c * v.position.x + s * v.position.y, c * v.position.y - s * v.position.x, v.position.z} *
+                scale +
+            offset;
+        v.normal = {c * v.normal.x + s * v.normal.y, c * v.normal.y - s * v.normal.x, v.normal.z};
+        std::fill(v.bones, v.bones + 4, bone);
+    }
+}

@@ -1,0 +1,188 @@
+// Simplifies a textured mesh. Vertices move onto their neighbours and take their texture coordinates, so the texture stays
+// valid. A vertex on a seam of the texture exists once per side, and moves along the seam only.
+#include "sandbox/builder/model/mesh.h"
+#include "sandbox/builder/model/quadric.h"
+#include <algorithm>
+#include <map>
+#include <queue>
+#include <set>
+#include <tuple>
+
+namespace {
+
+using Triangle = std::array<u32, 3>;  // indices of its vertices
+
+class Simplifier {
+public:
+    Simplifier(const Mesh & mesh, f32 maxError) : m_vertices(mesh.vertices), m_maxError(maxError) {
+        std::map<std::tuple<f32, f32, f32>, u32> points;
+        for (const MeshVertex & v : m_vertices)
+            m_pointOf.push_back(
+                points
+                    .try_emplace({v.position.x, v.position.y, v.position.z}, static_cast<u32>(points.size()))
+                    .first->second);
+        m_positions.resize(points.size()), m_quadrics.resize(points.size()),
+            m_trianglesOfPoint.resize(points.size());
+        m_revisions.resize(points.size());
+        for (usize i = 0; i < m_vertices.size(); ++i) m_positions[m_pointOf[i]] = m_vertices[i].position;
+        for (usize i = 0; i < mesh.indices.size(); i += 3) {
+            const Triangle t = {mesh.indices[i], mesh.indices[i + 1], mesh.indices[i + 2]};
+            if (PointAt(t, 0) == PointAt(t, 1) || PointAt(t, 1) == PointAt(t, 2) ||
+                PointAt(t, 2) == PointAt(t, 0))
+                continue;
+            for (u32 k = 0; k < 3; ++k)
+                m_trianglesOfPoint[PointAt(t, k)].push_back(static_cast<u32>(m_triangles.size()));
+            m_triangles.push_back(t);
+        }
+        BuildQuadrics();
+        for (u32 from = 0; from < m_positions.size(); ++from)
+            for (const u32 to : GetNeighbours(from)) QueueMove(from, to);
+    }
+
+    void Run() {
+        while (!m_moves.empty()) {
+            const Move move = m_moves.top();
+            m_moves.pop();
+            if (move.revisions != m_revisions[move.from] + m_revisions[move.to]) continue;
+            std::map<u32, u32> replacements;
+            if (CanMove(move, &replacements)) ApplyMove(move, replacements);
+        }
+        std::erase_if(m_triangles, [](const Triangle & t) { return t[0] == t[1]; });
+    }
+
+    const std::vector<Triangle> & Triangles() const { return m_triangles; }
+
+private:
+    struct Move {
+        f64 cost;
+        u32 from, to, revisions;
+        bool operator<(const Move & other) const {
+            return std::tie(cost, from, to) > std::tie(other.cost, other.from, other.to);
+        }
+    };
+
+    u32 PointAt(const Triangle & t, u32 corner) const { return m_pointOf[t[corner % 3]]; }
+    // returns 3 if the triangle does not contain the point
+    u32 FindCorner(const Triangle & t, u32 point) const {
+        u32 corner = 0;
+        while (corner < 3 && PointAt(t, corner) != point) ++corner;
+        return corner;
+    }
+    std::set<u32> GetNeighbours(u32 point) const {
+        std::set<u32> neighbours;
+        for (const u32 triangle : m_trianglesOfPoint[point])
+            for (u32 k = 0; k < 3; ++k) neighbours.insert(PointAt(m_triangles[triangle], k));
+        neighbours.erase(point);
+        return neighbours;
+    }
+    u32 CountSharedTriangles(u32 a, u32 b) const {  // 2 inside the surface, 1 at an open border
+        return static_cast<u32>(
+            std::count_if(m_trianglesOfPoint[a].begin(), m_trianglesOfPoint[a].end(),
+                          [&](u32 triangle) { return FindCorner(m_triangles[triangle], b) < 3; }));
+    }
+
+    void BuildQuadrics() {  // planes of the surrounding triangles, and of open borders
+        constexpr f64 BORDER_WEIGHT = 10;
+        for (const Triangle & t : m_triangles) {
+            const Coord3f corner = m_positions[PointAt(t, 0)];
+            const Coord3f cross =
+                Cross(m_positions[PointAt(t, 1)] - corner, m_positions[PointAt(t, 2)] - corner);
+            const Coord3f normal = Normalize(cross);
+            for (u32 k = 0; k < 3; ++k) {
+                const u32 a = PointAt(t, k), b = PointAt(t, k + 1);
+                m_quadrics[a].Add(normal, MathDot3(normal, corner), Length(cross));
+                if (CountSharedTriangles(a, b) != 1) continue;
+                const Coord3f edge = m_positions[b] - m_positions[a], out = Normalize(Cross(edge, normal));
+                for (const u32 end : {a, b})
+                    m_quadrics[end].Add(out, MathDot3(out, m_positions[a]),
+                                        BORDER_WEIGHT * MathDot3(edge, edge));
+            }
+        }
+    }
+
+    void QueueMove(u32 from, u32 to) {
+        constexpr f64 LENGTH_COST = 1e-4;  // prefers short edges on flat faces
+        Quadric sum = m_quadrics[from];
+        sum.Add(m_quadrics[to]);
+        const f64 error = sum.Error(m_positions[to]), weight = sum.xx + sum.yy + sum.zz;
+        if (error > m_maxError * m_maxError * weight) return;
+        const Coord3f offset = m_positions[to] - m_positions[from];
+        m_moves.push(
+            {error + LENGTH_COST * MathDot3(offset, offset), from, to, m_revisions[from] + m_revisions[to]});
+    }
+
+    // replacements: the vertex that replaces each vertex of the removed point
+    bool CanMove(const Move & move, std::map<u32, u32> * replacements) const {
+        constexpr f32 MIN_NORMAL_COSINE = 0.3f;  // between the triangle's old and new normal
+        for (const u32 triangle : m_trianglesOfPoint[move.from]) {
+            const Triangle & t = m_triangles[triangle];
+            const u32 to = FindCorner(t, move.to);
+            if (to < 3) replacements->try_emplace(t[FindCorner(t, move.from)], t[to]);
+        }
+        bool isBorder = false;
+        for (const u32 triangle : m_trianglesOfPoint[move.from]) {
+            const Triangle & t = m_triangles[triangle];
+            const u32 from = FindCorner(t, move.from);
+            if (!replacements->contains(t[from])) return false;
+            isBorder |= CountSharedTriangles(move.from, PointAt(t, from + 1)) == 1 ||
+                        CountSharedTriangles(move.from, PointAt(t, from + 2)) == 1;
+            if (FindCorner(t, move.to) < 3) continue;  // is removed
+            const Coord3f p = m_positions[PointAt(t, from + 1)], q = m_positions[PointAt(t, from + 2)];
+            const Coord3f before = Cross(p - m_positions[move.from], q - m_positions[move.from]),
+                          after = Cross(p - m_positions[move.to], q - m_positions[move.to]);
+            if (MathDot3(before, after) <= MIN_NORMAL_COSINE * Length(before) * Length(after)) return false;
+        }
+        const u32 sharedTriangles = CountSharedTriangles(move.from, move.to);
+        if (isBorder && sharedTriangles != 1) return false;
+        const std::set<u32> a = GetNeighbours(move.from), b = GetNeighbours(move.to);
+        const auto isShared = [&](u32 point) { return b.contains(point); };
+        // otherwise the mesh would be pinched
+        return std::count_if(a.begin(), a.end(), isShared) == sharedTriangles;
+    }
+
+    void ApplyMove(const Move & move, const std::map<u32, u32> & replacements) {
+        for (const u32 triangle : m_trianglesOfPoint[move.from]) {
+            Triangle & t = m_triangles[triangle];
+            if (FindCorner(t, move.to) < 3) {
+                for (u32 k = 0; k < 3; ++k)
+                    if (PointAt(t, k) != move.from) std::erase(m_trianglesOfPoint[PointAt(t, k)], triangle);
+                t = {0, 0, 0};
+            } else {
+                t[FindCorner(t, move.from)] = replacements.at(t[FindCorner(t, move.from)]);
+                m_trianglesOfPoint[move.to].push_back(triangle);
+            }
+        }
+        m_trianglesOfPoint[move.from].clear();
+        m_quadrics[move.to].Add(m_quadrics[move.from]);
+        ++m_revisions[move.from], ++m_revisions[move.to];
+        for (const u32 neighbour : GetNeighbours(move.to))
+            QueueMove(neighbour, move.to), QueueMove(move.to, neighbour);
+    }
+
+    const std::vector<MeshVertex> & m_vertices;
+    const f32 m_maxError;
+    std::vector<u32> m_pointOf;  // several vertices may share a point
+    std::vector<Coord3f> m_positions;
+    std::vector<Quadric> m_quadrics;
+    std::vector<std::vector<u32>> m_trianglesOfPoint;
+    std::vector<u32> m_revisions;
+    std::vector<Triangle> m_triangles;
+    std::priority_queue<Move> m_moves;
+};
+
+}  // namespace
+
+Mesh MeshSimplify(const Mesh & mesh, f32 maxError) {
+    Simplifier simplifier(mesh, maxError);
+    simplifier.Run();
+    Mesh simplified;
+    std::map<u32, u16> newIndices;
+    for (const Triangle & t : simplifier.Triangles())
+        for (const u32 vertex : t) {
+            const auto [newIndex, isNew] =
+                newIndices.try_emplace(vertex, static_cast<u16>(simplified.vertices.size()));
+            if (isNew) simplified.vertices.push_back(mesh.vertices[vertex]);
+            simplified.indices.push_back(newIndex->second);
+        }
+    return simplified;
+}

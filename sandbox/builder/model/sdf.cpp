@@ -1,0 +1,255 @@
+#include "sandbox/builder/model/sdf.h"
+#include <algorithm>
+
+// --- shapes
+
+static Coord3f Rotated(const Coord3f & v, const Coord3f & rotation) {
+    Coord3f p = v;
+    const auto spin = [](f32 & a, f32 & b, f32 angle) {
+        const f32 c = std::cos(angle), s = std::sin(angle), a0 = a;
+        a = c * a - s * b;
+        b = s * a0 + c * b;
+    };
+    if (rotation.x != 0) spin(p.y, p.z, rotation.x);
+    if (rotation.y != 0) spin(p.z, p.x, rotation.y);
+    if (rotation.z != 0) spin(p.x, p.y, rotation.z);
+    return p;
+}
+static Coord3f InverseRotated(const Coord3f & v, const Coord3f & rotation) {
+    Coord3f p = Rotated(v, {0, 0, -rotation.z});
+    p = Rotated(p, {0, -rotation.y, 0});
+    return Rotated(p, {-rotation.x, 0, 0});
+}
+
+Sdf SdfSphere(const Coord3f & center, f32 radius) {
+    return {[=](const Coord3f & p) { return Length(p - center) - radius; }, center, radius};
+}
+
+Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii, const Coord3f & rotation) {
+    const bool isRotated = rotation.x != 0 || rotation.y != 0 || rotation.z != 0;
+    return {[=](const Coord3f & p) {
+                Coord3f q = p - center;
+                if (isRotated) q = InverseRotated(q, rotation);
+                const Coord3f a = {q.x / radii.x, q.y / radii.y, q.z / radii.z};
+                const Coord3f b = {a.x / radii.x, a.y / radii.y, a.z / radii.z};
+                const f32 k0 = Length(a), k1 = Length(b);
+                return k1 > 1e-6f ? k0 * (k0 - 1) / k1 : -std::min({radii.x, radii.y, radii.z});
+            },
+            center, std::max({radii.x, radii.y, radii.z})};
+}
+Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii) { return SdfEllipsoid(center, radii, {}); }
+
+Sdf SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
+    const Coord3f along = b - a;
+    const f32 l2 = MathDot3(along, along), difference = radiusA - radiusB;
+    const f32 a2 = l2 - difference * difference, il2 = 1 / l2;
+    return {[=](const Coord3f & p) {
+                const Coord3f pa = p - a;
+                const f32 y = MathDot3(pa, along), z = y - l2;
+                const Coord3f across = pa * l2 - along * y;
+                const f32 x2 = MathDot3(across, across), y2 = y * y * l2, z2 = z * z * l2;
+                const f32 k = (difference > 0 ? 1.0f : -1.0f) * difference * difference * x2;
+                if ((z > 0 ? 1.0f : -1.0f) * a2 * z2 > k) return std::sqrt(x2 + z2) * il2 - radiusB;
+                if ((y > 0 ? 1.0f : -1.0f) * a2 * y2 < k) return std::sqrt(x2 + y2) * il2 - radiusA;
+                return (std::sqrt(x2 * a2 * il2) + y * difference) * il2 - radiusA;
+            },
+            Mix(a, b, 0.5f), std::sqrt(l2) / 2 + std::max(radiusA, radiusB)};
+}
+
+Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & rotation) {
+    const bool isRotated = rotation.x != 0 || rotation.y != 0 || rotation.z != 0;
+    return {[=](const Coord3f & p) {
+                Coord3f q = p - center;
+                if (isRotated) q = InverseRotated(q, rotation);
+                q = {std::fabs(q.x) - halfSides.x + edge, std::fabs(q.y) - halfSides.y + edge,
+                     std::fabs(q.z) - halfSides.z + edge};
+                const Coord3f normal = {std::max(q.x, 0.0f), std::max(q.y, 0.0f), std::max(q.z, 0.0f)};
+                return Length(normal) + std::min(std::max({q.x, q.y, q.z}), 0.0f) - edge;
+            },
+            center, Length(halfSides)};
+}
+
+Sdf SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness) {
+    const Coord3f up = Normalize(axis);
+    return {[=](const Coord3f & p) {
+                const Coord3f q = p - center;
+                const f32 h = MathDot3(q, up), r = Length(q - up * h) - radius;
+                return std::sqrt(h * h + r * r) - thickness;
+            },
+            center, radius + thickness};
+}
+
+Sdf SdfSlab(f32 low, f32 high) {
+    return {
+        [=](const Coord3f & p) { return std::max(low + p.z, -p.z - high); }, {0, 0, -(low + high) / 2}, 1e6f};
+}
+
+Sdf SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 radius) {
+    return {[=](const Coord3f & p) {
+                const Coord3f from = p - point;
+                return Length(from - unitAxis * MathDot3(from, unitAxis)) - radius;
+            },
+            point, 1e6f};
+}
+
+Sdf SdfPlane(const Coord3f & point, const Coord3f & outwards) {
+    const Coord3f normal = Normalize(outwards);
+    return {[=](const Coord3f & p) { return MathDot3(p - point, normal); }, point, 1e6f};
+}
+
+// Monotone cubic interpolation: the tangent at a key is the harmonic mean of the neighbouring slopes, so it never overshoots.
+static f32 MonotoneValue(const std::vector<LoftSection> & keys, f32 LoftSection::* field, f32 at) {
+    const usize count = keys.size();
+    if (at <= keys[0].position) return keys[0].*field;
+    if (at >= keys[count - 1].position) return keys[count - 1].*field;
+    usize i = 0;
+    while (at > keys[i + 1].position) ++i;
+    const auto slope = [&](usize k) {
+        return (keys[k + 1].*field - keys[k].*field) / (keys[k + 1].position - keys[k].position);
+    };
+    const auto tangent = [&](usize k) {
+        if (k == 0 || k == count - 1) return k ? slope(k - 1) : slope(0);
+        const f32 a = slope(k - 1), b = slope(k);
+        return a * b > 0 ? 2 * a * b / (a + b) : 0;
+    };
+    const f32 width = keys[i + 1].position - keys[i].position, t = (at - keys[i].position) / width;
+    const f32 t2 = t * t, t3 = t2 * t;
+    return (2 * t3 - 3 * t2 + 1) * keys[i].*field + (t3 - 2 * t2 + t) * width * tangent(i) +
+           (3 * t2 - 2 * t3) * keys[i + 1].*field + (t3 - t2) * width * tangent(i + 1);
+}
+
+Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
+            const std::vector<LoftSection> & sections, f32 ends) {
+    constexpr u32 SAMPLES = 64;
+    const Coord3f along = Normalize(to - from);
+    const Coord3f ahead = Normalize(front - along * MathDot3(front, along)), side = Cross(ahead, along);
+    const f32 start = sections.front().position, length = sections.back().position - start;
+    std::vector<LoftSection> table;
+    f32 widest = 0;
+    for (u32 i = 0; i <= SAMPLES; ++i) {
+        LoftSection s = {};
+        const f32 at = start + length * static_cast<f32>(i) / SAMPLES;
+        for (f32 LoftSection::* field :
+             {&LoftSection::halfWidth, &LoftSection::frontDepth, &LoftSection::backDepth,
+              &LoftSection::frontOffset, &LoftSection::exponent, &LoftSection::sideOffset})
+            s.*field = MonotoneValue(sections, field, at);
+        table.push_back(s);
+        widest = std::max({widest, s.halfWidth + std::fabs(s.sideOffset),
+                           s.frontDepth + std::fabs(s.frontOffset), s.backDepth + std::fabs(s.frontOffset)});
+    }
+    return {[=](const Coord3f & p) {
+                const Coord3f q = p - from;
+                const f32 h = MathDot3(q, along) - start, inside = Clamp(h, 0, length);
+                const f32 place = inside / length * SAMPLES;
+                const u32 row = std::min(static_cast<u32>(place), SAMPLES - 1);
+                const f32 t = place - static_cast<f32>(row);
+                const LoftSection &a = table[row], &b = table[row + 1];
+                const f32 x = std::fabs(MathDot3(q, side) - Mix(a.sideOffset, b.sideOffset, t));
+                const f32 y = MathDot3(q, ahead) - Mix(a.frontOffset, b.frontOffset, t);
+                const f32 rx = Mix(a.halfWidth, b.halfWidth, t);
+                const f32 ry = y > 0 ? Mix(a.frontDepth, b.frontDepth, t) : Mix(a.backDepth, b.backDepth, t);
+                const f32 n = Mix(a.exponent, b.exponent, t), u = x / rx, v = std::fabs(y) / ry;
+                f32 m = n == 2 ? std::sqrt(u * u + v * v) : std::pow(std::pow(u, n) + std::pow(v, n), 1 / n);
+                const f32 beyond = std::fabs(h - inside), round = std::min(rx, ry) * ends;
+                const f32 range = std::sqrt(x * x + y * y + beyond * beyond);
+                if (beyond > 0) m = std::sqrt(m * m + beyond * beyond / (round * round));
+                if (m < 1e-3f) return -std::min(rx, ry);
+                // The distance along the ray from the axis, scaled by the slope of the cross-section.
+                const f32 gx = u / rx, gy = v / ry, gz = beyond / (round * round);
+                const f32 steep = std::sqrt(gx * gx + gy * gy + gz * gz) * range;
+                return range * (1 - 1 / m) * Clamp((u * u + v * v + beyond * gz) / steep, 0.3f, 1);
+            },
+            from + along * (start + length / 2),
+            std::sqrt(length * length / 4 + 2 * widest * widest) + widest * ends};
+}
+
+Sdf SdfShell(const Sdf & shape, f32 thickness) {
+    return {[=](const Coord3f & p) { return std::fabs(shape.distance(p)) - thickness / 2; }, shape.center,
+            shape.radius + thickness};
+}
+Sdf SdfIntersect(const Sdf & a, const Sdf & b) {
+    const Sdf & smaller = a.radius < b.radius ? a : b;
+    return {[=](const Coord3f & p) { return std::max(a.distance(p), b.distance(p)); }, smaller.center,
+            smaller.radius};
+}
+
+// --- models
+
+static f32 SmoothMin(f32 a, f32 b, f32 blend) {  // smooth minimum: rounded where both are similar
+    if (blend <= 0) return std::min(a, b);
+    const f32 h = std::max(blend - std::fabs(a - b), 0.0f) / blend;
+    return std::min(a, b) - h * h * blend / 4;
+}
+
+void SdfModel::Add(const Sdf & shape, f32 blend, u8 bone) {
+    m_operations.push_back({shape, blend, ADD, bone});
+}
+void SdfModel::AddBoneInfluence(const Sdf & shape, u8 bone) {
+    m_operations.push_back({shape, 0, BONE_INFLUENCE, bone});
+}
+void SdfModel::Subtract(const Sdf & shape, f32 blend) {
+    m_operations.push_back({shape, blend, SUBTRACT, BONE_NONE});
+}
+void SdfModel::Intersect(const Sdf & shape, f32 blend) {
+    m_operations.push_back({shape, blend, INTERSECT, BONE_NONE});
+}
+
+f32 SdfModel::Distance(const Coord3f & p) const {
+    f32 d = 1e9f;
+    for (const Operation & operation : m_operations) {
+        if (operation.kind == BONE_INFLUENCE) continue;
+        if (operation.kind == DISPLACE) {
+            d -= operation.shape.distance(p);
+            continue;
+        }
+        if (operation.kind == INTERSECT) {
+            d = -SmoothMin(-d, -operation.shape.distance(p), operation.blend);
+            continue;
+        }
+        // lower bound of the distance
+        const f32 nearest = Length(p - operation.shape.center) - operation.shape.radius;
+        if (operation.kind == ADD) {
+            if (nearest < d + operation.blend) d = SmoothMin(d, operation.shape.distance(p), operation.blend);
+        } else if (nearest < operation.blend - d) {
+            d = -SmoothMin(-d, operation.shape.distance(p), operation.blend);
+        }
+    }
+    return d;
+}
+
+Coord3f SdfModel::Normal(const Coord3f & p, f32 step) const {
+    constexpr Coord3f CORNERS[4] = {{1, -1, -1}, {-1, -1, 1}, {-1, 1, -1}, {1, 1, 1}};
+    Coord3f sum = {};
+    for (const Coord3f & corner : CORNERS) sum = sum + corner * Distance(p + corner * step);
+    return Normalize(sum);
+}
+
+Coord3f SdfModel::SnapToSurface(Coord3f p) const {
+    for (u32 i = 0; i < 3; ++i) p = p - Normal(p) * Clamp(Distance(p), -1, 1);
+    return p;
+}
+
+f32 SdfModel::AmbientOcclusion(const Coord3f & p, const Coord3f & normal, f32 range) const {
+    constexpr u32 STEPS = 5;
+    f32 closed = 0, weight = 1, total = 0;
+    for (u32 i = 1; i <= STEPS; ++i, weight *= 0.8f) {
+        const f32 h = range * static_cast<f32>(i) / STEPS;
+        closed += weight * Clamp(1 - std::max(Distance(p + normal * h), 0.0f) / h);
+        total += weight;
+    }
+    return 1 - closed / total;
+}
+
+void SdfModel::ComputeBoneWeights(const Coord3f & p, f32 softness, f32 (&weights)[32]) const {
+    f32 nearest = 1e9f, distances[32];
+    std::fill(distances, distances + 32, 1e9f);
+    for (const Operation & operation : m_operations) {
+        if (operation.bone == BONE_NONE) continue;
+        f32 & d = distances[operation.bone];
+        d = std::min(d, operation.shape.distance(p));
+        nearest = std::min(nearest, d);
+    }
+    f32 total = 0;
+    for (u32 i = 0; i < 32; ++i) total += weights[i] = std::exp((nearest - distances[i]) / softness);
+    for (f32 & weight : weights) weight /= total;
+}

@@ -1,0 +1,318 @@
+#include "sandbox/builder/model/trianglemesh.h"
+#include "sandbox/builder/model/quadric.h"
+#include <algorithm>
+#include <queue>
+#include <unordered_map>
+
+// --- dual contouring: one vertex per cell, fitted to the tangent planes where the surface crosses the cell's edges
+
+static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & bounds, f32 cellSize) {
+    // keeps the surface away from the outermost cells
+    const Coord3f margin = Coord3f{1, 1, 1} * (2 * cellSize);
+    const MeshBounds grid = {bounds.min - margin, bounds.max + margin};
+    const auto cells = [&](f32 offset, f32 to) {
+        return static_cast<i32>(std::ceil((to - offset) / cellSize)) + 1;
+    };
+    const i32 nx = cells(grid.min.x, grid.max.x), ny = cells(grid.min.y, grid.max.y),
+              nz = cells(grid.min.z, grid.max.z);
+    const auto corner = [&](i32 x, i32 y, i32 z) {
+        return grid.min + Coord3f{static_cast<f32>(x), static_cast<f32>(y), static_cast<f32>(z)} * cellSize;
+    };
+    const auto index = [&](i32 x, i32 y, i32 z) { return (static_cast<usize>(z) * ny + y) * nx + x; };
+
+    std::vector<f32> values(static_cast<usize>(nx) * ny * nz);
+    for (i32 z = 0; z < nz; ++z)
+        for (i32 y = 0; y < ny; ++y)
+            for (i32 x = 0; x < nx; ++x) values[index(x, y, z)] = model.Distance(corner(x, y, z));
+
+    // Each crossing of an edge adds its tangent plane to the four cells around the edge.
+    constexpr u32 NONE = ~0u;
+    std::vector<u32> pointOfCell(values.size(), NONE);
+    std::vector<Quadric> quadrics;
+    std::vector<Coord3f> sums;
+    std::vector<u32> counts;
+    std::vector<std::array<u32, 4>> quads;
+    const auto addCrossing = [&](i32 x, i32 y, i32 z, const Coord3f & at, const Coord3f & normal) {
+        u32 & point = pointOfCell[index(x, y, z)];
+        if (point == NONE) {
+            point = static_cast<u32>(quadrics.size());
+            quadrics.emplace_back(), sums.emplace_back(), counts.push_back(0);
+        }
+        quadrics[point].Add(normal, MathDot3(normal, at), 1);
+        sums[point] = sums[point] + at;
+        ++counts[point];
+        return point;
+    };
+    constexpr i32 AXES[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    for (i32 z = 1; z + 1 < nz; ++z)
+        for (i32 y = 1; y + 1 < ny; ++y)
+            for (i32 x = 1; x + 1 < nx; ++x)
+                for (u32 axis = 0; axis < 3; ++axis) {
+                    const i32 * a = AXES[axis];
+                    const i32 * b = AXES[(axis + 1) % 3];
+                    const i32 * c = AXES[(axis + 2) % 3];
+                    const f32 v0 = values[index(x, y, z)], v1 = values[index(x + a[0], y + a[1], z + a[2])];
+                    if ((v0 < 0) == (v1 < 0)) continue;
+                    const Coord3f p0 = corner(x, y, z), p1 = corner(x + a[0], y + a[1], z + a[2]);
+                    f32 t0 = 0, t1 = 1, w0 = v0, w1 = v1, t = 0.5f;
+                    for (u32 step = 0; step < 4; ++step) {
+                        t = Clamp(t0 + (t1 - t0) * w0 / (w0 - w1), t0 + (t1 - t0) * 0.05f,
+                                  t1 - (t1 - t0) * 0.05f);
+                        const f32 w = model.Distance(Mix(p0, p1, t));
+                        ((w < 0) == (v0 < 0) ? t0 : t1) = t;
+                        ((w < 0) == (v0 < 0) ? w0 : w1) = w;
+                    }
+                    const Coord3f at = Mix(p0, p1, t), normal = model.Normal(at, cellSize * 0.02f);
+                    std::array<u32, 4> quad = {
+                        addCrossing(x - b[0] - c[0], y - b[1] - c[1], z - b[2] - c[2], at, normal),
+                        addCrossing(x - c[0], y - c[1], z - c[2], at, normal),
+                        addCrossing(x, y, z, at, normal),
+                        addCrossing(x - b[0], y - b[1], z - b[2], at, normal)};
+                    if (v0 >= 0) std::reverse(quad.begin(), quad.end());
+                    quads.push_back(quad);
+                }
+
+    TriangleMesh mesh;
+    mesh.points.resize(quadrics.size());
+    for (i32 z = 0; z < nz; ++z)
+        for (i32 y = 0; y < ny; ++y)
+            for (i32 x = 0; x < nx; ++x) {
+                const u32 point = pointOfCell[index(x, y, z)];
+                if (point == NONE) continue;
+                const Coord3f mean = sums[point] * (1 / static_cast<f32>(counts[point]));
+                Quadric quadric = quadrics[point];
+                quadric.AddPoint(mean, 0.03);
+                Coord3f at = mean;
+                quadric.Solve(&at);
+                const Coord3f low = corner(x, y, z), high = corner(x + 1, y + 1, z + 1);
+                mesh.points[point] = {Clamp(at.x, low.x, high.x), Clamp(at.y, low.y, high.y),
+                                      Clamp(at.z, low.z, high.z)};
+            }
+    for (const auto & q : quads) {
+        const auto side = [&](u32 a, u32 b) { return Length(mesh.points[q[a]] - mesh.points[q[b]]); };
+        if (side(0, 2) <= side(1, 3)) {
+            mesh.triangles.push_back({q[0], q[1], q[2]});
+            mesh.triangles.push_back({q[0], q[2], q[3]});
+        } else {
+            mesh.triangles.push_back({q[0], q[1], q[3]});
+            mesh.triangles.push_back({q[1], q[2], q[3]});
+        }
+    }
+    return mesh;
+}
+
+static void RemoveUnusedPoints(TriangleMesh * mesh);
+
+TriangleMesh TriangleMeshMake(const SdfModel & model, const MeshBounds & bounds, f32 cellSize,
+                              const std::vector<MeshClipPlane> & clipPlanes) {
+    if (clipPlanes.empty()) return ContourModel(model, bounds, cellSize);
+    SdfModel clipped = model;
+    for (const MeshClipPlane & plane : clipPlanes)
+        clipped.Subtract(SdfIntersect(SdfPlane(plane.point, plane.normal * -1.0f),
+                                      SdfInfiniteCylinder(plane.point, plane.normal, plane.radius)));
+    TriangleMesh mesh = ContourModel(clipped, bounds, cellSize);
+    const f32 tolerance = cellSize * 0.25f;
+    u32 bit = 1;
+    std::vector<u32> planesOfPoint(mesh.points.size());  // bit mask of the clip planes that each point is on
+    for (const MeshClipPlane & plane : clipPlanes) {
+        for (usize i = 0; i < planesOfPoint.size(); ++i) {
+            const Coord3f offset = mesh.points[i] - plane.point;
+            const f32 distance = MathDot3(offset, plane.normal);
+            if (std::fabs(distance) > tolerance || Length(offset - plane.normal * distance) > plane.radius)
+                continue;
+            planesOfPoint[i] |= bit;
+            mesh.points[i] = mesh.points[i] - plane.normal * distance;
+            if (std::fabs(mesh.points[i].x) < 1e-4f) mesh.points[i].x = 0;
+        }
+        bit <<= 1;
+    }
+    std::erase_if(mesh.triangles, [&](const auto & t) {
+        return (planesOfPoint[t[0]] & planesOfPoint[t[1]] & planesOfPoint[t[2]]) != 0;
+    });
+    RemoveUnusedPoints(&mesh);
+    return mesh;
+}
+
+static void RemoveUnusedPoints(TriangleMesh * mesh) {
+    constexpr u32 NONE = ~0u;
+    std::vector<u32> newIndex(mesh->points.size(), NONE);
+    std::vector<Coord3f> points;
+    for (auto & triangle : mesh->triangles)
+        for (u32 & corner : triangle) {
+            if (newIndex[corner] == NONE) {
+                newIndex[corner] = static_cast<u32>(points.size());
+                points.push_back(mesh->points[corner]);
+            }
+            corner = newIndex[corner];
+        }
+    mesh->points = std::move(points);
+}
+
+void TriangleMeshRemoveHidden(TriangleMesh * mesh, const std::function<bool(const Coord3f &)> & isHidden) {
+    std::erase_if(mesh->triangles, [&](const auto & t) {
+        const auto & p = mesh->points;
+        return isHidden((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3));
+    });
+    RemoveUnusedPoints(mesh);
+}
+
+// --- simplification: collapses the edge with the smallest error first
+
+namespace {
+
+class Simplifier {
+public:
+    Simplifier(TriangleMesh * mesh, const std::function<f32(const Coord3f &)> & weight)
+        : m_points(mesh->points), m_triangles(mesh->triangles), m_trianglesOfPoint(mesh->points.size()),
+          m_quadrics(mesh->points.size()), m_isBorder(mesh->points.size()), m_revisions(mesh->points.size()) {
+        std::unordered_map<u64, u32> edgeUses;
+        for (u32 i = 0; i < m_triangles.size(); ++i)
+            for (u32 k = 0; k < 3; ++k) {
+                m_trianglesOfPoint[m_triangles[i][k]].push_back(i);
+                ++edgeUses[EdgeKey(m_triangles[i][k], m_triangles[i][(k + 1) % 3])];
+            }
+        for (const auto & t : m_triangles) {
+            const Coord3f cross = Cross(m_points[t[1]] - m_points[t[0]], m_points[t[2]] - m_points[t[0]]);
+            const f32 area = Length(cross);
+            const Coord3f normal = Normalize(cross);
+            const f64 weightedArea = area * weight(m_points[t[0]]);
+            for (const u32 corner : t)
+                m_quadrics[corner].Add(normal, MathDot3(normal, m_points[t[0]]), weightedArea);
+            for (u32 k = 0; k < 3; ++k) {
+                const u32 a = t[k], b = t[(k + 1) % 3];
+                if (edgeUses[EdgeKey(a, b)] != 1) continue;
+                m_isBorder[a] = m_isBorder[b] = true;
+                const Coord3f edge = m_points[b] - m_points[a], out = Normalize(Cross(edge, normal));
+                const f64 borderWeight = 10 * MathDot3(edge, edge) * weight(m_points[a]);
+                for (const u32 corner : {a, b})
+                    m_quadrics[corner].Add(out, MathDot3(out, m_points[a]), borderWeight);
+            }
+        }
+        for (usize i = 0; i < m_points.size(); ++i)
+            m_quadrics[i].AddPoint(m_points[i], 1e-4 * weight(m_points[i]));
+        for (const auto & [key, count] : edgeUses)
+            QueueEdge(static_cast<u32>(key >> 32), static_cast<u32>(key), count == 1);
+    }
+
+    void Run(u32 target) {
+        usize triangleCount = m_triangles.size();
+        while (triangleCount > target && !m_edges.empty()) {
+            const Edge edge = m_edges.top();
+            m_edges.pop();
+            if (edge.revisions != m_revisions[edge.a] + m_revisions[edge.b] ||
+                m_trianglesOfPoint[edge.a].empty() || m_trianglesOfPoint[edge.b].empty())
+                continue;
+            if (CanCollapse(edge)) triangleCount -= Collapse(edge);
+        }
+        std::erase_if(m_triangles, [](const auto & t) { return t[0] == t[1]; });
+    }
+
+private:
+    struct Edge {
+        f64 cost;
+        u32 a, b;
+        u32 revisions;
+        bool isBorder;
+        Coord3f at;
+        bool operator<(const Edge & other) const {
+            if (cost != other.cost) return cost > other.cost;
+            return a != other.a ? a > other.a : b > other.b;
+        }
+    };
+
+    static u64 EdgeKey(u32 a, u32 b) { return static_cast<u64>(std::min(a, b)) << 32 | std::max(a, b); }
+
+    void QueueEdge(u32 a, u32 b, bool isBorder) {
+        if (m_isBorder[a] && m_isBorder[b] && !isBorder) return;  // would pinch the mesh
+        Quadric sum = m_quadrics[a];
+        sum.Add(m_quadrics[b]);
+        Coord3f at = Mix(m_points[a], m_points[b], 0.5f);
+        if (m_isBorder[a] != m_isBorder[b]) {
+            at = m_points[m_isBorder[a] ? a : b];
+        } else if (Coord3f best;
+                   sum.Solve(&best) && Length(best - at) < 2 * Length(m_points[a] - m_points[b])) {
+            at = best;
+        }
+        if (m_isBorder[a] && m_isBorder[b] && m_points[a].x == 0 && m_points[b].x == 0) at.x = 0;
+        m_edges.push({sum.Error(at), a, b, m_revisions[a] + m_revisions[b], isBorder, at});
+    }
+
+    bool CanCollapse(const Edge & edge) const {
+        std::vector<u32> neighbours[2];
+        const u32 ends[2] = {edge.a, edge.b};
+        for (u32 i = 0; i < 2; ++i) {
+            for (const u32 triangle : m_trianglesOfPoint[ends[i]]) {
+                const auto & t = m_triangles[triangle];
+                u32 k = 0;
+                while (t[k] != ends[i]) ++k;
+                const u32 next = t[(k + 1) % 3], last = t[(k + 2) % 3];
+                neighbours[i].push_back(next), neighbours[i].push_back(last);
+                if (next == ends[1 - i] || last == ends[1 - i]) continue;  // is removed
+                const Coord3f &p = m_points[next], &q = m_points[last];
+                const Coord3f before = Cross(p - m_points[ends[i]], q - m_points[ends[i]]);
+                const Coord3f after = Cross(p - edge.at, q - edge.at);
+                const f32 doubleArea = Length(after),
+                          longest = std::max({Length(p - edge.at), Length(q - edge.at), Length(p - q)});
+                const f32 normalCosine = MathDot3(before, after) / (Length(before) * doubleArea + 1e-12f);
+                // Slivers are harmless on flat faces.
+                const f32 minThinness = normalCosine > 0.9995f ? 0.004f : 0.06f;
+                if (normalCosine < 0.3f || doubleArea < minThinness * longest * longest) return false;
+            }
+            std::sort(neighbours[i].begin(), neighbours[i].end());
+            neighbours[i].erase(std::unique(neighbours[i].begin(), neighbours[i].end()), neighbours[i].end());
+        }
+        std::vector<u32> shared;
+        std::set_intersection(neighbours[0].begin(), neighbours[0].end(), neighbours[1].begin(),
+                              neighbours[1].end(), std::back_inserter(shared));
+        return shared.size() == (edge.isBorder ? 1u : 2u);
+    }
+
+    u32 Collapse(const Edge & edge) {  // merges b into a; returns the number of removed triangles
+        u32 removed = 0;
+        m_points[edge.a] = edge.at;
+        m_quadrics[edge.a].Add(m_quadrics[edge.b]);
+        m_isBorder[edge.a] = m_isBorder[edge.a] || m_isBorder[edge.b];
+        for (const u32 triangle : m_trianglesOfPoint[edge.b]) {
+            auto & t = m_triangles[triangle];
+            if (std::find(t.begin(), t.end(), edge.a) != t.end()) {
+                for (const u32 corner : t)
+                    if (corner != edge.b) std::erase(m_trianglesOfPoint[corner], triangle);
+                t = {0, 0, 0};
+                ++removed;
+            } else {
+                std::replace(t.begin(), t.end(), edge.b, edge.a);
+                m_trianglesOfPoint[edge.a].push_back(triangle);
+            }
+        }
+        m_trianglesOfPoint[edge.b].clear();
+        ++m_revisions[edge.a];
+        std::vector<u32> neighbours;
+        for (const u32 triangle : m_trianglesOfPoint[edge.a])
+            for (const u32 corner : m_triangles[triangle])
+                if (corner != edge.a) neighbours.push_back(corner);
+        std::sort(neighbours.begin(), neighbours.end());
+        for (usize i = 0; i < neighbours.size();) {
+            usize same = i;
+            while (same < neighbours.size() && neighbours[same] == neighbours[i]) ++same;
+            QueueEdge(edge.a, neighbours[i], same - i == 1);
+            i = same;
+        }
+        return removed;
+    }
+
+    std::vector<Coord3f> & m_points;
+    std::vector<std::array<u32, 3>> & m_triangles;
+    std::vector<std::vector<u32>> m_trianglesOfPoint;
+    std::vector<Quadric> m_quadrics;
+    std::vector<bool> m_isBorder;
+    std::vector<u32> m_revisions;
+    std::priority_queue<Edge> m_edges;
+};
+
+}  // namespace
+
+void TriangleMeshSimplify(TriangleMesh * mesh, u32 triangles,
+                          const std::function<f32(const Coord3f &)> & weight) {
+    Simplifier(mesh, weight).Run(triangles);
+    RemoveUnusedPoints(mesh);
+}

@@ -1,0 +1,274 @@
+// townprops.h - props of each map, and the positions of NPCs in front of them. Used by the builder (town.cpp) and the
+// sandbox's game server. Positions that a map does not list are those of DEFAULT_TOWN_PLACES.
+//
+// Each map has its own arrival point. From there a player should see the town's main sight, the chest, and the party members
+// for hire.
+#pragma once
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/things/files.h"
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+struct TownProp {
+    u32 file;  // PropFile
+    Coord2f position;
+    f32 degrees;
+    // the NPC's TownPlaceId; TOWN_PLACE_COUNT: none. The NPC faces away from the prop.
+    u32 place = TOWN_PLACE_COUNT;
+    bool sits = false;
+};
+
+// Amber Stair. The houses face the sea, with their backs to the next terrace.
+constexpr TownProp AMBER_PROPS[] = {
+    {0, {0, -1500}, 0, PLACE_ARRIVAL},
+    {0, {150, -1150}, 200, PLACE_CHEST},
+    {0, {-62, -1000}, 120, PLACE_HENCHMEN},  // two on the steps
+    {0, {62, -925}, 205, PLACE_HENCHMEN + 1},
+    {0, {-118, -1150}, 135, PLACE_HENCHMEN + 2, true},
+    {0, {125, -1085}, 220, PLACE_HENCHMEN + 3},
+    // The quay.
+    {PROP_STALL, {-270, -1110}, 180, PLACE_STALL_FRUIT},
+    {PROP_STALL_CLOTH, {270, -1110}, 180, PLACE_STALL_CLOTH},
+    {PROP_STALL_IRON, {-450, -1110}, 180, PLACE_STALL_IRON},
+    {PROP_STALL_SCROLLS, {450, -1110}, 180, PLACE_STALL_HERBS},
+    {PROP_HOUSE_GOLD, {-560, -1380}, 90, PLACE_STORAGE},
+    {PROP_HOUSE_GOLD, {560, -1380}, 270, PLACE_INN},
+    {PROP_CRATE, {-300, -1690}, 20, PLACE_QUAY_MASTER},
+    {PROP_BARREL, {300, -1690}, 340, PLACE_FERRY},
+    {PROP_CRATE, {-330, -1670}, 50},
+    {PROP_CRATE, {-318, -1703}, 5},
+    {PROP_BARREL, {-270, -1705}, 0},
+    {PROP_CRATE, {336, -1668}, 70},
+    {PROP_CRATE, {520, -1640}, 25},
+    {PROP_BARREL, {552, -1662}, 0},
+    {PROP_CRATE, {-540, -1645}, 60},
+    {PROP_CRATE, {185, -1090}, 15},
+    {PROP_BARREL, {-190, -1094}, 0},
+    {PROP_BANNER_SUN, {-205, -985}, 180},
+    {PROP_BANNER_SUN, {205, -985}, 180},
+    {PROP_OAK, {-330, -1345}, 40},
+    {PROP_OAK, {350, -1300}, 200},
+    // The terraces, from the lowest.
+    {PROP_HOUSE_GOLD, {-270, -564}, 180, PLACE_SMITHY},
+    {PROP_HOUSE_GOLD, {270, -564}, 180, PLACE_TAILOR},
+    {PROP_HOUSE_WHITE, {-480, -564}, 180},
+    {PROP_HOUSE_GOLD, {480, -564}, 180, PLACE_DYE_TRADER},
+    {PROP_HOUSE_GOLD, {-690, -564}, 180},
+    {PROP_OAK, {690, -594}, 180},
+    {PROP_HOUSE_WHITE, {890, -564}, 180},
+    {PROP_HOUSE_WHITE, {-270, -84}, 180, PLACE_TRAINER},
+    {PROP_HOUSE_GOLD, {270, -84}, 180, PLACE_RUNE_TRADER},
+    {PROP_OAK, {-480, -114}, 80},
+    {PROP_HOUSE_WHITE, {480, -84}, 180, PLACE_STYLIST},
+    {PROP_HOUSE_GOLD, {-690, -84}, 180},
+    {PROP_HOUSE_GOLD, {690, -84}, 180},
+    {PROP_HOUSE_GOLD, {-890, -84}, 180},
+    {PROP_HOUSE_GOLD, {-270, 396}, 180, PLACE_COLLECTOR},
+    {PROP_HOUSE_GOLD, {270, 396}, 180, PLACE_GUILD_HOUSE},
+    {PROP_HOUSE_GOLD, {-480, 396}, 180, PLACE_HERO_STEPS},
+    {PROP_OAK, {480, 366}, 180, PLACE_ARENA},
+    {PROP_HOUSE_WHITE, {690, 396}, 180},
+    {PROP_HOUSE_WHITE, {-700, 396}, 180},
+    // The square at the top.
+    {PROP_WELL, {0, 860}, 180, PLACE_WELL},
+    {PROP_HOUSE_WHITE, {-400, 820}, 90},
+    {PROP_HOUSE_GOLD, {400, 820}, 270},
+    {PROP_BANNER_SUN, {-200, 800}, 180, PLACE_STORYTELLER},
+    {PROP_BANNER_SUN, {200, 800}, 180, PLACE_LANTERN_KEEPER},
+    {PROP_WALL_GOLD, {-310, 1150}, 0},
+    {PROP_WALL_GOLD, {310, 1150}, 0},
+    {PROP_WALL_GOLD, {-500, 1150}, 0},
+    {PROP_WALL_GOLD, {500, 1150}, 0},
+    {PROP_TOWER_GOLD, {-170, 1150}, 180, PLACE_GATE_WEST},
+    {PROP_TOWER_GOLD, {170, 1150}, 180, PLACE_GATE_EAST},
+};
+
+// High Tarn: a fort on a rock above the lake.
+constexpr TownProp TARN_PROPS[] = {
+    {0, {250, -760}, 328, PLACE_ARRIVAL},
+    {0, {235, -140}, 180, PLACE_CHEST},
+    {0, {-195, -480}, 90, PLACE_HENCHMEN},
+    {0, {-130, -545}, 0, PLACE_HENCHMEN + 1},
+    {0, {-65, -480}, 270, PLACE_HENCHMEN + 2},
+    {0, {-130, -415}, 180, PLACE_HENCHMEN + 3},
+    {PROP_TOWER, {-170, 40}, 180},
+    {PROP_TOWER, {170, 40}, 180},
+    {PROP_TOWER, {-940, 40}, 180},
+    {PROP_TOWER, {940, 40}, 180},
+    {PROP_HOUSE_GREY, {0, 620}, 180, PLACE_LANTERN_KEEPER},
+    {PROP_HOUSE_GREY, {-330, 420}, 110},
+    {PROP_HOUSE_GREY, {330, 420}, 250},
+    {PROP_HOUSE_GREY, {-600, 330}, 180},
+    {PROP_HOUSE_GREY, {600, 330}, 180},
+    {PROP_BANNER_PEAK, {-130, 300}, 180},
+    {PROP_BANNER_PEAK, {130, 300}, 180},
+    {PROP_WELL, {-220, 260}, 180, PLACE_WELL},
+    {PROP_HOUSE_GREY, {-500, -330}, 90, PLACE_STORAGE},
+    {PROP_STALL, {480, -450}, 270, PLACE_STALL_FRUIT},
+    {PROP_CRATE, {-150, -470}, 20},
+    {PROP_BARREL, {-118, -492}, 0},
+    {PROP_PINE, {-420, -620}, 0},
+    {PROP_PINE, {560, -290}, 0},
+    {PROP_PINE, {640, -560}, 0},
+    {PROP_PINE, {-680, -420}, 0},
+    {PROP_BANNER_PEAK, {150, -330}, 180},
+    {PROP_BANNER_PEAK, {-150, -330}, 180, PLACE_GATE_WEST},
+};
+
+// Heron Weir: huts in the river, around a deck.
+constexpr TownProp HERON_PROPS[] = {
+    {0, {0, 60}, 185, PLACE_ARRIVAL},
+    {0, {90, -330}, 200, PLACE_CHEST},
+    {0, {-190, -225}, 110, PLACE_HENCHMEN, true},
+    {0, {-125, -165}, 180, PLACE_HENCHMEN + 1, true},
+    {0, {-50, -230}, 270, PLACE_HENCHMEN + 2, true},
+    {0, {-300, -480}, 270, PLACE_HENCHMEN + 3},
+    {PROP_HUT, {-398, -754}, 50, PLACE_STORAGE},
+    {PROP_HUT, {398, -754}, 310, PLACE_FERRY},
+    {PROP_HUT, {-520, -420}, 90},
+    {PROP_HUT, {520, -420}, 270, PLACE_STALL_IRON},
+    {PROP_HUT, {-398, -86}, 130, PLACE_STORYTELLER},
+    {PROP_HUT, {398, -86}, 230, PLACE_WELL},
+    {PROP_HUT, {-330, 330}, 100},
+    {PROP_HUT, {340, 420}, 265},
+    {PROP_HUT, {-930, -190}, 140},
+    {PROP_HUT, {900, -640}, 300},
+    {PROP_CAMPFIRE, {-120, -240}, 0},
+    {PROP_BOAT, {-150, -930}, 80},
+    {PROP_BOAT, {210, -1020}, 250},
+    {PROP_BOAT, {700, -900}, 20},
+    {PROP_CRATE, {-60, -180}, 20},
+    {PROP_BARREL, {190, -700}, 0},
+    {PROP_CRATE, {215, -665}, 35},
+    {PROP_FENCE, {165, -712}, 205},
+    {PROP_FENCE, {-165, -712}, 155},
+    {PROP_REED_LAMP, {330, -540}, 0},
+    {PROP_REED_LAMP, {-325, -560}, 90},
+    {PROP_REED_LAMP, {118, -10}, 200},
+    {PROP_REED_LAMP, {-118, 230}, 30},
+    {PROP_REED_LAMP, {118, 520}, 140},
+};
+
+// Tideturn Yard: players wait for their match in front of the stands.
+constexpr TownProp TIDETURN_PROPS[] = {
+    {0, {0, 430}, 180, PLACE_ARRIVAL},
+    {0, {-210, -30}, 60, PLACE_CHEST},
+    {0, {300, -115}, 200, PLACE_HENCHMEN, true},
+    {0, {395, -200}, 290, PLACE_HENCHMEN + 1, true},
+    {0, {-300, -310}, 330, PLACE_HENCHMEN + 2},
+    {0, {-235, -350}, 300, PLACE_HENCHMEN + 3},
+    {0, {-260, 90}, 60, PLACE_STORAGE},
+    {0, {250, 130}, 310, PLACE_ARENA},
+    {0, {-150, 250}, 40, PLACE_STORYTELLER},
+    {0, {110, -390}, 330, PLACE_QUAY_MASTER},
+    {PROP_CRATE, {-345, 200}, 20},
+    {PROP_CRATE, {-350, 232}, 50},
+    {PROP_BARREL, {340, 190}, 0},
+    {PROP_BARREL, {352, 220}, 0},
+    {PROP_CAMPFIRE, {-330, -170}, 0},
+    {PROP_CAMPFIRE, {330, -170}, 0},
+    {PROP_SIGNPOST, {170, 760}, 20},
+    {PROP_BOAT, {-420, -1010}, 70},
+    {PROP_BOAT, {380, -1040}, 110},
+    {PROP_TENT, {-700, -420}, 60},
+    {PROP_TENT, {730, -380}, 290},
+    {PROP_TENT, {-820, -120}, 80},
+};
+
+// Reedgate Camp: tents around campfires.
+constexpr TownProp REEDGATE_PROPS[] = {
+    {0, {110, -800}, 350, PLACE_ARRIVAL},
+    {0, {150, -470}, 250, PLACE_CHEST},
+    {0, {-110, -270}, 80, PLACE_HENCHMEN, true},
+    {0, {-55, -180}, 170, PLACE_HENCHMEN + 1, true},
+    {0, {30, -215}, 240, PLACE_HENCHMEN + 2, true},
+    {0, {30, -300}, 300, PLACE_HENCHMEN + 3, true},
+    {PROP_CAMPFIRE, {-40, -250}, 0},
+    {PROP_TENT, {-250, -90}, 140, PLACE_STORAGE},
+    {PROP_TENT, {280, -90}, 215, PLACE_WELL},
+    {PROP_TENT, {-430, -430}, 85},
+    {PROP_TENT, {410, -400}, 275, PLACE_STORYTELLER},
+    {PROP_TENT, {-270, -690}, 40, PLACE_FERRY},
+    {PROP_TENT, {340, -690}, 320},
+    {PROP_TENT, {-560, -110}, 120},
+    {PROP_TENT, {590, 60}, 235},
+    {PROP_CAMPFIRE, {-560, -620}, 0},
+    {PROP_CAMPFIRE, {460, 200}, 0},
+    {PROP_CRATE, {-190, -230}, 25},
+    {PROP_BARREL, {-160, -250}, 0},
+    {PROP_CRATE, {230, -230}, 60},
+    {PROP_BANNER_REED, {-130, 120}, 180, PLACE_GATE_WEST},
+    {PROP_BANNER_REED, {130, 120}, 180},
+    {PROP_FENCE, {-230, 140}, 5},
+    {PROP_FENCE, {-330, 130}, 12},
+    {PROP_FENCE, {230, 140}, 355},
+    {PROP_FENCE, {330, 150}, 350},
+    {PROP_BOAT, {150, -1190}, 80},
+    {PROP_REED_LAMP, {-150, -930}, 0},
+    {PROP_REED_LAMP, {-130, 420}, 0},
+    {PROP_REED_LAMP, {140, 760}, 0},
+};
+
+// The following rows are positions only. The source files of these maps add the props.
+
+// Breakwater: NPCs are around the well in the yard.
+constexpr TownProp MOLE_PROPS[] = {
+    {0, {0, -260}, 330, PLACE_ARRIVAL},     {0, {-330, -60}, 120, PLACE_CHEST},
+    {0, {-75, 35}, 110, PLACE_HENCHMEN},    {0, {15, 85}, 190, PLACE_HENCHMEN + 1},
+    {0, {88, 20}, 260, PLACE_HENCHMEN + 2}, {0, {-175, 215}, 300, PLACE_HENCHMEN + 3, true},
+};
+
+// Guild halls.
+constexpr TownProp ISLE_PROPS[] = {
+    {0, {230, 330}, 0, PLACE_CHEST},         {0, {-85, 235}, 90, PLACE_HENCHMEN},
+    {0, {85, 235}, 270, PLACE_HENCHMEN + 1}, {0, {-85, 405}, 90, PLACE_HENCHMEN + 2},
+    {0, {85, 405}, 270, PLACE_HENCHMEN + 3},
+};
+
+// Gannet Moor: the catapult is close to the arrival point, for players from the town.
+constexpr TownProp WILDS_PROPS[] = {
+    {0, {0, -8500}, 0, PLACE_ARRIVAL},       {0, {-330, -8170}, 0, PLACE_CHEST},
+    {0, {-220, -7900}, 0, PLACE_CATAPULT},   {0, {-300, -7960}, 0, PLACE_CATAPULT_LEVER},
+    {0, {-200, -1350}, 90, PLACE_LONE_GATE},  // beyond the bridge, beside the road
+    {0, {5560, -5120}, 270, PLACE_TEACHER},   // beyond the lamps at the lake's shore
+};
+
+// Sedge Fells: players arrive among old stones. The catapult is a relic of the frontier.
+constexpr TownProp FELLS_PROPS[] = {
+    {0, {0, -8500}, 0, PLACE_ARRIVAL},      {0, {190, -8230}, 0, PLACE_CHEST},
+    {0, {200, -5200}, 0, PLACE_CATAPULT},   {0, {120, -5260}, 0, PLACE_CATAPULT_LEVER},
+    {0, {-430, -4900}, 0, PLACE_LONE_GATE},  // at the frontier, beside the road
+    {0, {4200, -3600}, 270, PLACE_TEACHER},
+};
+
+inline std::span<const TownProp> GetTownProps(u32 ground) {
+    switch (ground) {
+    case MAP_MOLE: return MOLE_PROPS;
+    case MAP_ISLE: return ISLE_PROPS;
+    case MAP_WILDS: return WILDS_PROPS;
+    case MAP_FELLS: return FELLS_PROPS;
+    case MAP_AMBER: return AMBER_PROPS;
+    case MAP_TARN: return TARN_PROPS;
+    case MAP_HERON: return HERON_PROPS;
+    case MAP_TIDETURN: return TIDETURN_PROPS;
+    case MAP_REEDGATE: return REEDGATE_PROPS;
+    default: return {};
+    }
+}
+// Returns the position of an NPC on this map, a step in front of its building or stall.
+inline TownPlace TownGetPlace(u32 ground, u32 place) {
+    const std::span<const TownProp> props = GetTownProps(ground);
+    const auto prop = std::ranges::find(props, place, &TownProp::place);
+    if (prop == props.end()) return place < TOWN_PLACE_COUNT ? DEFAULT_TOWN_PLACES[place] : TownPlace{};
+    const bool isStall = std::ranges::find(PROP_STALLS, prop->file) != std::end(PROP_STALLS);
+    const f32 distance = !prop->file                     ? 0
+                         : isStall                       ? 55
+                         : prop->file == PROP_TOWER_GOLD ? 80
+                         : prop->file == PROP_HUT        ? 190
+                                                         : 105,
+              angle = prop->degrees * 3.1415927f / 180;
+    return {{prop->position.x + distance * std::sin(angle), prop->position.y + distance * std::cos(angle)},
+            prop->degrees,
+            prop->sits};
+}

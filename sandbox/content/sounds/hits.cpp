@@ -1,0 +1,170 @@
+// Hit sounds: one for the weapon, one for the material. Each has three variants; a script chooses one, and plays it lower for
+// heavy hits.
+#include "qv/agentview/avkeys.h"
+#include "sandbox/builder/sound/wave.h"
+#include "sandbox/content/sounds/sounds.h"
+#include <algorithm>
+
+static Wave NoiseBurst(f32 hertz, f32 width, f32 seconds, u32 seed) {
+    Wave burst = WaveNoise(seconds, seed);
+    WaveBandPass(&burst, hertz, width);
+    WaveDecay(&burst, seconds);
+    WaveFade(&burst, 0.002f, seconds / 3);
+    WaveNormalize(&burst, 1);
+    return burst;
+}
+static Wave Thud(f32 hertz, f32 seconds) { return WaveGlide(hertz * 2, hertz, seconds); }
+
+// Noise that sweeps in pitch, for something that passes by.
+static Wave NoiseSweep(f32 from, f32 to, f32 seconds, u32 seed) {
+    constexpr u32 PIECES = 12;
+    Wave rush(WaveSamples(seconds));
+    for (u32 i = 0; i < PIECES; ++i) {
+        const f32 progress = (static_cast<f32>(i) + 0.5f) / PIECES, length = seconds * 2.5f / PIECES;
+        Wave piece = WaveNoise(length, seed + i);
+        WaveBandPass(&piece, from + (to - from) * progress, 0.5f);
+        WaveNormalize(&piece, 4 * progress * (1 - progress));
+        WaveFade(&piece, length / 2, length / 2);
+        WaveAdd(&rush, piece, std::min(seconds * progress, seconds - length));
+    }
+    return rush;
+}
+
+static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
+    const f32 pitch = 0.94f + 0.06f * variant;
+    Wave sound;
+    const auto add = [&](const Wave & wave, f32 volume, f32 seconds = 0) {
+        WaveAdd(&sound, wave, seconds, volume);
+    };
+    switch (kind) {
+    case HIT_FLESH:
+        add(Thud(62 * pitch, 0.14f), 1), add(NoiseBurst(480 * pitch, 1.5f, 0.10f, seed), 0.55f);
+        break;
+    case HIT_LEATHER:
+        add(Thud(78 * pitch, 0.12f), 0.9f), add(NoiseBurst(950 * pitch, 1.2f, 0.07f, seed), 0.6f);
+        break;
+    case HIT_METAL:
+        add(WaveStruck({710 * pitch, 1660 * pitch, 2480 * pitch, 3910 * pitch}, 0.45f), 0.45f);
+        add(Thud(90 * pitch, 0.10f), 0.6f), add(NoiseBurst(3200, 0.9f, 0.04f, seed), 0.4f);
+        break;
+    case HIT_WOOD:
+        add(WaveStruck({240 * pitch, 610 * pitch}, 0.12f), 0.9f), add(NoiseBurst(1200, 1, 0.04f, seed), 0.5f);
+        break;
+    case HIT_STONE:
+        add(WaveStruck({1150 * pitch, 2730 * pitch}, 0.06f), 0.4f),
+            add(NoiseBurst(1700 * pitch, 1.2f, 0.10f, seed), 0.8f), add(Thud(85, 0.1f), 0.6f);
+        break;
+    case HIT_BLADE:
+        add(WaveStruck({2350 * pitch, 3810 * pitch, 5230 * pitch}, 0.30f), 0.25f),
+            add(NoiseBurst(4200, 0.8f, 0.08f, seed), 0.5f);
+        break;
+    case HIT_SWING: add(NoiseSweep(500 * pitch, 1500 * pitch, 0.26f, seed), 1); break;
+    case HIT_ARROW:
+        add(NoiseSweep(2400, 1300, 0.12f, seed), 0.35f), add(Thud(120 * pitch, 0.08f), 0.9f, 0.09f),
+            add(WaveStruck({330 * pitch, 470 * pitch}, 0.18f), 0.3f, 0.09f);
+        break;
+    case HIT_FIRE:
+        add(NoiseSweep(300, 900 * pitch, 0.5f, seed), 0.9f),
+            add(NoiseBurst(220, 1.6f, 0.6f, seed + 9), 0.8f, 0.06f);
+        break;
+    case HIT_COLD:
+        for (u32 i = 0; i < 7; ++i)
+            add(WaveStruck({(2100 + 370 * static_cast<f32>((i * 3) % 7)) * pitch}, 0.22f), 0.22f,
+                0.035f * static_cast<f32>(i));
+        add(NoiseBurst(3600, 1, 0.25f, seed), 0.3f);
+        break;
+    case HIT_LIGHTNING:
+        for (u32 i = 0; i < 6; ++i)
+            add(NoiseBurst(1500 + 500 * static_cast<f32>(i % 3), 1.4f, 0.06f, seed + i),
+                0.8f - 0.1f * static_cast<f32>(i), 0.045f * static_cast<f32>(i));
+        add(NoiseBurst(120, 1.5f, 0.5f, seed + 20), 0.9f, 0.02f);
+        break;
+    case HIT_EARTH:
+        add(Thud(44 * pitch, 0.4f), 1), add(NoiseBurst(300 * pitch, 1.6f, 0.4f, seed), 0.7f);
+        break;
+    case HIT_LIGHT:
+        add(WaveBell(660 * pitch, 0.9f), 0.4f), add(WaveBell(990 * pitch, 0.8f), 0.3f, 0.05f),
+            add(NoiseSweep(1200, 3000, 0.4f, seed), 0.2f);
+        break;
+    case HIT_DARK:
+        add(WaveGlide(210 * pitch, 70, 0.6f), 0.8f), add(NoiseSweep(900, 250, 0.5f, seed), 0.5f);
+        break;
+    case HIT_CROWD:
+        for (u32 i = 0; i < 9; ++i) {
+            const f32 low = 100 + 17 * static_cast<f32>((i * 5) % 9);
+            add(WaveVoice(low, low * 1.3f, 0.7f, {620, 1150 + 40 * static_cast<f32>(i), 2500}, 0.12f,
+                          seed + i),
+                0.25f, 0.03f * static_cast<f32>(i));
+        }
+        WaveLowPass(&sound, 1800);
+        break;
+    case HIT_SOUND_COUNT: break;
+    }
+    // long sounds seem louder, so they are played more quietly
+    static constexpr HitSound LONG_SOUNDS[] = {HIT_FIRE, HIT_COLD, HIT_LIGHT, HIT_DARK};
+    const bool isLong =
+        std::find(std::begin(LONG_SOUNDS), std::end(LONG_SOUNDS), kind) != std::end(LONG_SOUNDS);
+    WaveNormalize(&sound, isLong ? 0.2f : kind == HIT_SWING || kind == HIT_CROWD ? 0.22f : 0.48f);
+    WaveFade(&sound, 0.001f, 0.04f);
+    return sound;
+}
+
+static std::string ScriptFileList(const char * name, HitSound kind) {
+    std::string files;
+    for (u32 variant = 0; variant < HIT_VARIANTS; ++variant)
+        files += "file " + (name + std::to_string(variant)) + " " +
+                 std::to_string(SOUND_HITS + kind * 10 + variant) + "\n";
+    return files;
+}
+
+static void WriteHitScripts() {
+    static constexpr HitSound MATERIAL_SOUNDS[AV_HIT_MATERIALS] = {
+        HIT_STONE, HIT_LEATHER, HIT_WOOD,  HIT_FLESH, HIT_EARTH,
+        HIT_METAL, HIT_METAL,   HIT_FLESH, HIT_WOOD,  HIT_LEATHER};
+    static constexpr HitSound WEAPON_SOUNDS[AV_HIT_WEAPONS] = {HIT_ARROW, HIT_BLADE, HIT_WOOD, HIT_BLADE,
+                                                               HIT_BLADE, HIT_BLADE, HIT_METAL};
+    std::vector<u32> written;
+    for (u32 weapon = 0; weapon < AV_HIT_WEAPONS; ++weapon)
+        for (u32 material = 0; material < AV_HIT_MATERIALS; ++material) {
+            const u32 file = AV_HIT_SOUNDS[weapon][material];
+            if (std::find(written.begin(), written.end(), file) != written.end()) continue;
+            written.push_back(file);
+            SoundWriteScript(file, ScriptFileList("struck", MATERIAL_SOUNDS[material]) +
+                                       ScriptFileList("strikes", WEAPON_SOUNDS[weapon]) +
+                                       ContentReadSource("hit.script"));
+        }
+}
+
+void WriteHits() {
+    for (u32 kind = 0; kind < HIT_SOUND_COUNT; ++kind)
+        for (u32 variant = 0; variant < HIT_VARIANTS; ++variant) {
+            const u32 id = SOUND_HITS + kind * 10 + variant;
+            SoundWrite(id, MakeHitSound(static_cast<HitSound>(kind), static_cast<f32>(variant), id * 40));
+        }
+    WriteHitScripts();
+    static constexpr struct {
+        u32 file;
+        HitSound kind;
+    } SINGLE_SOUNDS[] = {{111858, HIT_LIGHT},
+                         {SOUND_COLD, HIT_COLD},
+                         {SOUND_EARTH, HIT_EARTH},
+                         {SOUND_FIRE, HIT_FIRE},
+                         {SOUND_LIGHT, HIT_LIGHT},
+                         {SOUND_DARK, HIT_DARK},
+                         {SOUND_LIGHTNING, HIT_LIGHTNING},
+                         {AV_FILE_FIST_SOUND, HIT_FLESH},
+                         {AV_FILE_IMPACT_SOUND, HIT_ARROW},
+                         {78952, HIT_CROWD},
+                         {78953, HIT_CROWD},
+                         {175227, HIT_CROWD},
+                         {205545, HIT_CROWD},
+                         {35027, HIT_CROWD}};
+    for (const auto & [file, kind] : SINGLE_SOUNDS)
+        SoundWriteScript(file, ScriptFileList("one", kind) + ContentReadSource("one.script"));
+    SoundWriteScript(301114, ScriptFileList("swing", HIT_SWING) + ContentReadSource("incoming.script"));
+    SoundWriteScript(276806, ScriptFileList("blade", HIT_BLADE) + ScriptFileList("swing", HIT_SWING) +
+                                 ContentReadSource("impact.script"));
+    SoundWriteScript(SOUND_FIREWORKS,
+                     ScriptFileList("swing", HIT_SWING) + ScriptFileList("thunder", HIT_EARTH) +
+                         ScriptFileList("crackle", HIT_LIGHTNING) + ContentReadSource("fireworks.script"));
+}

@@ -1,0 +1,20 @@
+// shopentrance.h - opens the shop. The client has the shop's windows, but no screen that opens them.
+#pragma once
+#include "engine/frame/frame.h"
+#include "qv/ui/char/uipregame.h"
+#include "qv/ui/store/store.h"
+
+inline FrameId
+// returns the frame of the character selection scene, or none
+ShopFindPregame(FrameId parent = FRAME_ROOT) {
+    for (FrameId child = FrameGetRelative(parent, FRAME_FIRST); child;
+         child = FrameGetRelative(parent, FRAME_NEXT, child)) {
+        if (FrameHasClass(child, UiPregameProc)) return child;
+        if (const FrameId found = ShopFindPregame(child)) return found;
+    }
+    return FRAME_NONE;
+}
+
+inline void ShopOpen(const StoreRequest & request) {
+    if (const FrameId pregame = ShopFindPregame()) FrameNotify(pregame, request);
+}
