@@ -130,7 +130,7 @@ Color CoatColor(f32 downwards) {  // -1 on the back, 1 on the belly
 LayerColors PaintPelt(const SurfacePoint & s) {
     const Coord3f & p = s.position;
     // 1 on the legs, where fur points down
-    const f32 h = -p.z, x = std::fabs(p.x), leg = SmoothStep(27, 20, h);
+    const f32 h = -p.z, leg = SmoothStep(27, 20, h);
     const auto strands = [&](f32 frequency) {
         const f32 drop = p.z + p.y * 0.3f;
         return Mix(Noise({p.x * frequency, p.y * 0.22f, drop * frequency}),

@@ -83,8 +83,8 @@ static Image Colorize(Image image, u32 color) {
     return image;
 }
 
-void Effect::AddRing(u32 color, f32 firstSeconds, f32 lastSeconds, f32 begin, f32 end,
-                     const Coord3f & position, const Coord3f & normal) {
+void Effect::AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 begin, f32 end, const Coord3f & position,
+                     const Coord3f & normal) {
     const u32 material = model.AddGlowMaterial(
         Colorize(PaintMask([](f32 x, f32 y) {
                      const f32 r = std::hypot(x, y);
@@ -101,9 +101,9 @@ void Effect::AddRing(u32 color, f32 firstSeconds, f32 lastSeconds, f32 begin, f3
     model.AddMesh(quad, material);
     motion.tracks.push_back({MDL_TRACK_SCALE,
                              bone,
-                             {{begin, std::max(firstSeconds, 0.1f)},
-                              {Mix(begin, end, 0.45f), Mix(firstSeconds, lastSeconds, 0.72f)},
-                              {end, lastSeconds}}});
+                             {{begin, std::max(fromRadius, 0.1f)},
+                              {Mix(begin, end, 0.45f), Mix(fromRadius, toRadius, 0.72f)},
+                              {end, toRadius}}});
 }
 
 void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Coord3f & position) {

@@ -1,7 +1,7 @@
 // effect.h - effects made of a few components: bursts of sparks, rising sparks, rings, lights, pillars.
 //
-// An effect plays in its sequence 0. Its origin is the position where the game shows it: at the feet, at a hit, or in a hand.
-// It follows the agent unless its file flags say otherwise.
+// An effect plays in its sequence 0. Its origin is the position where the game shows it: at the feet, at a
+// hit, or in a hand. It follows the agent unless its file flags say otherwise.
 #pragma once
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/modelfile.h"
@@ -18,13 +18,13 @@ public:
 
     struct Sparks {
         u32 count;
-        f32 size;                   // lifetime, seconds
-        f32 lifeSeconds;            // in random directions
-        f32 speed = 0;              // of the emitter
-        f32 radius = 0;             // common direction, units per second
-        Coord3f velocity = {};      // acceleration
-        Coord3f acceleration = {};  // how that changes
-        f32 firstSeconds = 0;       // first and last emission, seconds
+        f32 size;  // of each particle, in units
+        f32 lifeSeconds;
+        f32 speed = 0;          // in random directions
+        f32 radius = 0;         // of the emitter
+        Coord3f velocity = {};  // common direction, units per second
+        Coord3f acceleration = {};
+        f32 firstSeconds = 0;  // first and last emission
         f32 lastSeconds = 0.06f;
         Coord3f position = {};
         bool isFlat = false;  // emits from a disc, otherwise from a sphere
@@ -33,7 +33,7 @@ public:
     };
     void AddSparks(const Glow & glow, const Sparks & sparks);
     // A ring that grows from one radius to the other while it fades. `normal`: perpendicular to the ring
-    void AddRing(u32 color, f32 firstSeconds, f32 lastSeconds, f32 beginSeconds, f32 endSeconds,
+    void AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,
                  const Coord3f & position = At(0, 0, 1), const Coord3f & normal = VEC_UP);
     void AddLight(u32 color, f32 size, f32 beginSeconds, f32 fullSeconds, f32 endSeconds,
                   const Coord3f & position = {});

@@ -1,6 +1,6 @@
 #include "sandbox/content/people/body.h"
 
-// Heights and half widths of a sex; the limbs are thinner or thicker than a man's by a factor.
+// The proportions of a sex. `shoulder`, `arm`, `thigh` and `calf` are thickness factors relative to a man.
 struct Build {
     std::vector<LoftSection> trunk;  // heights above TRUNK_FOOT
     f32 neckBase, neckTop;
@@ -42,7 +42,7 @@ void AddBoth(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
     const Sdf other = {[distance = shape.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
                        {-shape.center.x, shape.center.y, shape.center.z},
                        shape.radius};
-    model->Add(other, blend, BONE_TWINS[bone]);
+    model->Add(other, blend, MIRROR_BONES[bone]);
 }
 
 static std::vector<LoftSection> Scaled(std::vector<LoftSection> sections, f32 by) {
@@ -50,7 +50,7 @@ static std::vector<LoftSection> Scaled(std::vector<LoftSection> sections, f32 by
     return sections;
 }
 
-SdfModel BodySolid(Sex sex) {
+SdfModel BodyModel(Sex sex) {
     const Build & build = BUILDS[sex];
     const Coord3f * at = RIGS[sex].at;
     const bool isMale = sex == MALE;
@@ -72,7 +72,7 @@ SdfModel BodySolid(Sex sex) {
             SdfEllipsoid(At(3.0f, -2.7f, -at[BONE_THIGH_R].z + 0.8f),
                          isMale ? Coord3f{3.1f, 2.5f, 3.2f} : Coord3f{3.3f, 2.7f, 3.2f}),
             1.8f, BONE_PELVIS);
-    // Neck, and the slope from it to the shoulders
+    // The neck, and its slope to the shoulders
     const Coord3f neck = at[BONE_NECK], shoulder = at[BONE_ARM_R];
     body.Add(SdfRoundCone(neck + At(0, -0.4f, -2.2f), at[BONE_HEAD] + At(0, -0.1f, 1.3f), build.neckBase,
                           build.neckTop),
@@ -81,7 +81,7 @@ SdfModel BodySolid(Sex sex) {
             SdfRoundCone(neck + At(1, -0.8f, isMale ? 1.2f : 0.2f), shoulder + At(-1.0f, -0.5f, 0.5f),
                          1.8f * build.shoulder, 1.6f * build.shoulder),
             2.0f, BONE_COLLAR_R);
-    // Arm: the shoulder's muscle, upper arm, forearm
+    // Arm: shoulder muscle, upper arm, forearm
     const f32 thick = build.arm;
     AddBoth(&body,
             SdfEllipsoid(Mix(shoulder, at[BONE_FOREARM_R], 0.12f), Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder,
@@ -127,7 +127,7 @@ void BodyAddHand(SdfModel * model, Sex sex) {
     const Coord3f * at = RIGS[sex].at;
     const f32 s = sex == MALE ? 1 : 0.86f;
     const Coord3f along = Normalize(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
-    // The palm looks at the thigh; the thumb points forward. The fingers are half closed, for a grip.
+    // The palm faces the thigh; the thumb points forward. The fingers are half closed, for a grip.
     const Coord3f in = Normalize(Cross(along, VEC_FRONT)), front = Normalize(Cross(along, in));
     const auto place = [&](f32 down, f32 forward, f32 inward) {
         return at[BONE_HAND_R] + (along * down + front * forward + in * inward) * s;

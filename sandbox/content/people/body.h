@@ -1,14 +1,15 @@
-// body.h - bare people: their solid, and the skin of its regions.
+// body.h - bodies without clothes: their shape, and the skin of single regions.
 #pragma once
 #include "sandbox/builder/model/mesh.h"
 #include "sandbox/content/people/rig.h"
 
-SdfModel BodySolid(Sex sex);  // from the neck to the ankles
+SdfModel BodyModel(Sex sex);  // from the neck to the ankles
 void BodyAddHand(SdfModel * model, Sex sex);
 void BodyAddFoot(SdfModel * model, Sex sex);
 
 constexpr Color BodySkin(f32 light) {
     return {light, light * 0.93f, light * 0.86f};
-}  // before its own colour
+}  // multiplied by the skin color
 
-void AddBoth(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);  // both sides, each on its own bone
+// on both sides, each with its own bone
+void AddBoth(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);

@@ -3,12 +3,12 @@
 
 namespace {
 
-f32 AtNeck(const Coord3f & p, f32 from, f32 wide) {  // 1 on a collar that begins at this height
+f32 AtNeck(const Coord3f & p, f32 from, f32 wide) {  // 1 on a collar that begins at the height `from`
     return SmoothStep(from - 0.1f, from + 0.1f, Wearer::Height(p)) *
            SmoothStep(wide + 0.1f, wide - 0.1f, std::hypot(p.x, p.y + 1));
 }
 
-f32 IntoGlove(f32 arm, f32 swelling) {  // a sleeve lies close to the wrist
+f32 IntoGlove(f32 arm, f32 swelling) {  // narrows a sleeve at the wrist
     return Mix(0.04f, swelling, SmoothStep(1.93f, 1.84f, arm));
 }
 
@@ -18,9 +18,9 @@ Sdf BodyForm(const SdfModel & body, f32 grown) {
 
 void BareTorso(const Wearer & w, Garment * g) {
     const f32 neck = w.Neck(), hip = w.Hip();
-    g->solid = w.body;
-    g->Border(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
-    g->Border(At(0, 0, hip + 2.2f), {0, 0, 1});
+    g->model = w.body;
+    g->AddOpening(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
+    g->AddOpening(At(0, 0, hip + 2.2f), {0, 0, 1});
     g->paint = [=](const SurfacePoint & s) {
         const f32 light = 0.86f * Light(s);
         f32 cloth = w.sex == FEMALE && w.Arm(s.position) < -1
@@ -34,14 +34,14 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
     const f32 waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
     const bool isWoman = w.IsWoman();
     // Shoulder pads, collar, pouches
-    AddBoth(&g->solid,
+    AddBoth(&g->model,
             SdfEllipsoid(w.at[BONE_ARM_R] + At(isWoman ? -0.2f : 0.5f, 0, isWoman ? 0.4f : 0.5f),
                          isWoman ? Coord3f{2.4f, 2.5f, 1.7f} : Coord3f{3.5f, 3.4f, 1.9f}, {0, 0.75f, 0}),
             0.15f, BONE_ARM_R);
-    if (!isWoman) g->solid.Add(SdfTorus(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
+    if (!isWoman) g->model.Add(SdfTorus(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
     const Coord3f pouch = At(isWoman ? 5.0f : 5.6f, 2.6f, waist - 2.6f);
-    AddBoth(&g->solid, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
-    g->solid.Displace([=](const Coord3f & p) {
+    AddBoth(&g->model, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
+    g->model.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.35f)
             return IntoGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.2f : 0.05f) +
@@ -60,7 +60,7 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
                 std::max(SmoothBand(arm, 0.62f, 0.68f, 0.01f), SmoothBand(arm, 0.80f, 0.86f, 0.01f));
             return LayerColors{Mix(Cloth(s, LINEN * 0.9f), Leather(s, HIDE), strap)};
         }
-        if (arm > (isWoman ? -0.25f : -0.6f)) {  // the pad: its rim, a seam, studs
+        if (arm > (isWoman ? -0.25f : -0.6f)) {  // the shoulder pad: rim, seam, studs
             const f32 rim = SmoothBand(arm, 0.28f, 0.39f, 0.02f),
                       seam = SmoothBand(arm, 0.20f, 0.215f, 0.008f);
             const f32 stud =
@@ -76,7 +76,8 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
                   collar = isWoman ? SmoothStep(0.45f, 0.35f, neckline.distance(p))
                                    : SmoothStep(neck - 0.8f, neck - 0.6f, h);
         const f32 bag = Length(Coord3f{x, p.y, p.z} - pouch) < 2.3f && h < waist - 1.3f ? 1 : 0;
-        // A woman's bodice is leather up to the breast, and laced all the way; a man's coat has a placket.
+        // A woman's bodice is leather up to the breast and laced over its full height; a man's coat has a
+        // placket.
         const f32 bodice = isWoman ? SmoothBand(h, waist, waist + 5.0f + 0.25f * x, 0.08f) : 0;
         const f32 laced = isWoman ? bodice : p.y > 0 && h > waist + 1 ? 1.0f : 0.0f;
         const f32 lace = p.y > 0 ? laced * SmoothStep(0.75f, 0.6f, x) : 0;
@@ -103,27 +104,27 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
     const f32 s = isWoman ? 0.72f : 0.9f;
     const Coord3f shoulder = w.at[BONE_ARM_R], down = Normalize(w.at[BONE_FOREARM_R] - shoulder);
     if (!isWoman)
-        g->solid.Add(SdfEllipsoid(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
-                     1.0f);        // the breastplate's swell
-    for (u32 i = 0; i < 3; ++i) {  // each plate comes out below the one above it
+        g->model.Add(SdfEllipsoid(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
+                     1.0f);        // the curve of the breastplate
+    for (u32 i = 0; i < 3; ++i) {  // each plate protrudes below the one above it
         const f32 k = static_cast<f32>(i);
         AddBoth(
-            &g->solid,
+            &g->model,
             SdfIntersect(SdfEllipsoid(shoulder + At(-0.3f, 0, -0.1f) + down * (k * 1.7f * s),
                                       Coord3f{4.6f - 0.5f * k, 4.1f - 0.35f * k, 2.4f} * s, {0, 0.80f, 0}),
                          SdfPlane(shoulder + down * ((0.9f + k * 1.7f) * s), down)),
             0, BONE_ARM_R);
     }
-    AddBoth(&g->solid,
+    AddBoth(&g->model,
             SdfEllipsoid(w.at[BONE_FOREARM_R] + At(0.3f, -0.4f, 0),
                          Coord3f{2.3f, 2.5f, 2.0f} * (isWoman ? 0.8f : 1)),
             0.1f, BONE_FOREARM_R);
-    g->solid.Add(
+    g->model.Add(
         SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, isWoman ? 2.5f : 3.3f, isWoman ? 0.5f : 0.65f),
         0.3f);
-    const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // plates over the hips, down to here
+    const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // lower end of the plates over the hips
     const auto edge = [=](const Coord3f & p) { return fauld - 0.22f * std::fabs(p.x); };
-    g->solid.Displace([=](const Coord3f & p) {
+    g->model.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.2f)
             return IntoGlove(arm, 0.35f + 0.2f * SmoothBand(arm, 1.1f, 1.2f, 0.03f) +
@@ -157,7 +158,8 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
                                            h - edge(p), 0.35f, 0.25f)};
             }
             const f32 hem =
-                SmoothBand(h, hip - skirt + 2.4f, hip - skirt + 3.2f, 0.06f);  // dyed cloth with a golden hem
+                // dyed cloth with a golden hem
+                SmoothBand(h, hip - skirt + 2.4f, hip - skirt + 3.2f, 0.06f);
             Color over = Cloth(point, DYE);
             over.a = 1 - hem;
             return LayerColors{Metal(point, GOLD * 0.9f), over};
@@ -166,7 +168,7 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
         Color over = Cloth(point, DYE * 1.05f);
         over.a = 0;
         if (p.y > 0) {
-            // A man has a dyed field down to the belt; a woman's plate is engraved along its curve.
+            // A man's breastplate has a dyed field down to the belt; a woman's is engraved along its curve.
             const f32 field =
                 isWoman ? h - (neck - 4.6f + 0.16f * x * x) : 2.3f - x + 0.12f * std::max(0.0f, h - neck + 6);
             under = Trimmed(point, under, field, 0, 0.3f);
@@ -189,23 +191,23 @@ void Robe(const Wearer & w, Garment * g) {
     const bool isWoman = w.IsWoman();
     const Coord3f wrist = w.at[BONE_HAND_R], along = Normalize(wrist - w.at[BONE_FOREARM_R]);
     const Coord3f elbow = w.at[BONE_FOREARM_R];
-    AddBoth(&g->solid,
+    AddBoth(&g->model,
             SdfRoundCone(elbow - along * (isWoman ? 1.0f : 4.0f), wrist + At(-0.2f, -0.6f, -0.8f),
                          isWoman ? 1.3f : 2.1f, isWoman ? 3.2f : 3.1f),
             1.2f,
             BONE_FOREARM_R);  // wide sleeves
-    if (!isWoman) g->solid.Add(SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
-    // A man wears a mantle over his shoulders, which ends in a point before and behind.
-    const auto mantle = [=](const Coord3f & p) {  // above 0 on it
+    if (!isWoman) g->model.Add(SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
+    // Men wear a mantle over the shoulders with a pointed end in front and behind.
+    const auto mantle = [=](const Coord3f & p) {  // positive on the mantle
         const f32 x = std::fabs(p.x), arm = w.Arm(p);
         return isWoman ? -9.0f : std::min(Wearer::Height(p) - (neck - 9.5f + 0.42f * x), (0.42f - arm) * 8);
     };
     const f32 girdle = isWoman ? 0.9f : 1.5f;
-    const auto sashAt = [=](const Coord3f & p) {  // a woman's hangs lower before
+    const auto sashAt = [=](const Coord3f & p) {  // a woman's sash hangs lower in front
         return Wearer::Height(p) - waist + 0.4f +
                (isWoman && p.y > 0 ? 0.3f * std::max(0.0f, 3 - std::fabs(p.x)) : 0);
     };
-    g->solid.Displace([=](const Coord3f & p) {
+    g->model.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         const f32 over = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
         if (arm > 0.3f) return 0.3f + over + Wrinkles(p, isWoman ? 0.15f : 0.25f);
@@ -213,7 +215,7 @@ void Robe(const Wearer & w, Garment * g) {
         return (h < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
                (isWoman && h > waist ? 0 : Folds(p, 10, 0.1f));
     });
-    g->solid.Subtract(
+    g->model.Subtract(
         SdfIntersect(SdfInfiniteCylinder(wrist, along, 6), SdfPlane(wrist + along * 0.4f, along * -1.0f)));
     const Sdf neckline = w.Neckline();
     const Color lining = g->lining;
@@ -221,7 +223,7 @@ void Robe(const Wearer & w, Garment * g) {
         const Coord3f & p = s.position;
         const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x), top = mantle(p);
         if (arm > 1.9f && std::fabs(s.normal.x) * along.x + s.normal.z * along.z > 0.8f)
-            return LayerColors{Cloth(s, lining * 0.75f), {0, 0, 0, 0}};  // into the sleeve
+            return LayerColors{Cloth(s, lining * 0.75f), {0, 0, 0, 0}};  // the inside of the sleeve
         const f32 cuff = SmoothStep(1.74f, 1.76f, arm);
         const Color lined = Cloth(s, lining), gold = Cloth(s, GOLD * 1.1f);
         Color over = Cloth(s, DYE), under = lined;
@@ -233,14 +235,14 @@ void Robe(const Wearer & w, Garment * g) {
         }
         if (top > 0) {
             const f32 edge = std::max(SmoothBand(top, 0, 0.3f, 0.06f), SmoothBand(top, 1.3f, 1.5f, 0.05f));
-            const f32 sewn = Sewn(x, (top - 0.8f) * 1.1f), collar = AtNeck(p, neck + 0.1f, 4.3f);
+            const f32 sewn = HemPattern(x, (top - 0.8f) * 1.1f), collar = AtNeck(p, neck + 0.1f, 4.3f);
             under = Mix(lined, gold, std::max({edge, sewn, collar}));
             return LayerColors{under, {0, 0, 0, 0}};
         }
         const bool isTrunk = arm < -1;
         const f32 sash = isTrunk ? SmoothBand(sashAt(p), -girdle, girdle, 0.06f) : 0,
                   rim = isTrunk ? SmoothBand(std::fabs(sashAt(p)), girdle - 0.3f, girdle, 0.05f) : 0;
-        if (isWoman) {  // a panel from the breast to the girdle, laced; a band around the upper arm
+        if (isWoman) {  // a laced panel from the breast to the belt, and a band around the upper arm
             const f32 wide = 0.7f + 0.16f * std::max(0.0f, h - waist),
                       open = isTrunk && p.y > 0 && h > waist ? 1 : 0;
             const f32 panel = open * SmoothStep(wide + 0.05f, wide - 0.05f, x),
@@ -249,7 +251,7 @@ void Robe(const Wearer & w, Garment * g) {
             const f32 border = SmoothStep(0.42f, 0.34f, neckline.distance(p)),
                       band = SmoothBand(arm, 0.58f, 0.66f, 0.01f);
             under = Mix(Cloth(s, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
-            under = Mix(under, lined, sash * (1 - rim) * (1 - Sewn(x, sashAt(p) * 1.2f)));
+            under = Mix(under, lined, sash * (1 - rim) * (1 - HemPattern(x, sashAt(p) * 1.2f)));
             over.a = 1 - std::max({panel, edge, border, band, sash});
             return LayerColors{under, over};
         }
@@ -259,11 +261,11 @@ void Robe(const Wearer & w, Garment * g) {
     };
 }
 
-// A shirt, a waistcoat, and an apron over both
+// A shirt, a waistcoat and an apron
 void Smock(const Wearer & w, Garment * g) {
     const f32 neck = w.Neck(), waist = w.Waist();
     const bool isWoman = w.IsWoman();
-    g->solid.Displace([=](const Coord3f & p) {
+    g->model.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.1f)  // sleeves, rolled up below the elbow
             return (arm > 1.45f ? -0.2f
@@ -290,17 +292,17 @@ void Smock(const Wearer & w, Garment * g) {
     };
 }
 
-// What is left open for the neck
+// The opening for the neck
 void OpenNeck(const Wearer & w, bool hasNeckline, Garment * g) {
     const f32 neck = w.Neck();
     const Coord3f throat = At(0, -1.2f, neck + 0.2f),
                   up = Normalize(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)),
                   top = throat + up * 1.2f;
-    g->solid.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, 4.3f), SdfPlane(top, up * -1.0f)));
-    g->solid.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, w.sex == MALE ? 2.8f : 1.95f),
+    g->model.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, 4.3f), SdfPlane(top, up * -1.0f)));
+    g->model.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, w.sex == MALE ? 2.8f : 1.95f),
                                    SdfPlane(throat, up * -1.0f)));
-    g->solid.Subtract(SdfPlane(At(0, 0, neck + 3), {0, 0, 1}));
-    if (hasNeckline) g->solid.Subtract(w.Neckline());
+    g->model.Subtract(SdfPlane(At(0, 0, neck + 3), {0, 0, 1}));
+    if (hasNeckline) g->model.Subtract(w.Neckline());
 }
 
 }  // namespace
@@ -308,15 +310,15 @@ void OpenNeck(const Wearer & w, bool hasNeckline, Garment * g) {
 void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool isSmock) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Normalize(wrist - w.at[BONE_FOREARM_R]);
     const f32 neck = w.Neck(), hip = w.Hip();
-    if (outfit != ROBE) g->Border(wrist + along * 0.4f, along, 5);
+    if (outfit != ROBE) g->AddOpening(wrist + along * 0.4f, along, 5);
     g->box = {{-1, -9, -(neck + 6)}, {25, 9, std::max(-28.0f, skirt - hip - 1)}};
     g->triangles = 620;
     g->width = 512;
     g->smooth = 0.5f;
     if (outfit == BARE) return BareTorso(w, g);
 
-    // The coat: the body, a little wider, with a skirt over the hips
-    g->solid.Add(BodyForm(w.body, 0));
+    // The coat: the body, slightly wider, with a skirt over the hips
+    g->model.Add(BodyForm(w.body, 0));
     const f32 wide = outfit == ROBE ? 6.1f : 6.9f,
               deep = outfit == ROBE ? -0.9f : 0;  // under a robe's own skirt
     const f32 flare = (outfit == ROBE      ? 0.2f
@@ -324,12 +326,13 @@ void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool i
                        : outfit == LEATHER ? 0.6f
                                            : 0.9f) +
                       0.09f * std::max(0.0f, skirt - 10);
-    const Sdf hang = SdfLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,  // cut off at its hem
+    // cut off at its hem
+    const Sdf hang = SdfLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,
                              {{0, wide + flare, 4.9f + deep + flare, 6.1f + deep + flare},
                               {skirt, wide + (w.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
                               {skirt + (w.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
                              0.1f);
-    g->solid.Add(hang, 0.8f);
+    g->model.Add(hang, 0.8f);
     if (isSmock)
         Smock(w, g);
     else if (outfit == LEATHER)
@@ -338,7 +341,7 @@ void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool i
         PlateCoat(w, skirt, g);
     else
         Robe(w, g);
-    g->solid.Intersect(SdfPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
+    g->model.Intersect(SdfPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
     OpenNeck(w, w.IsWoman() && outfit != PLATE && !g->isClosed, g);
 }
 
@@ -346,19 +349,17 @@ static void Torso(const Wearer & w, Outfit outfit, Garment * g) {
     ClothesCoat(w, outfit, outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3, g);
 }
 
-static f32 Tucked(f32 height, f32 hip) {
-    return 0.15f - 0.8f * SmoothStep(hip - 5.5f, hip - 3.5f, height);
-}  // under a coat
+static f32 Tucked(f32 height, f32 hip) { return 0.15f - 0.8f * SmoothStep(hip - 5.5f, hip - 3.5f, height); }
 
 void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
     const f32 hip = w.Hip(), knee = w.Knee(), ankle = w.Ankle();
     g->box = {{-1, -11, -(hip + 8)}, {13, 10, 0.5f}};
-    g->Border(At(0, 0, hip + (outfit == ROBE ? 6 : 4.5f)), {0, 0, -1});
+    g->AddOpening(At(0, 0, hip + (outfit == ROBE ? 6 : 4.5f)), {0, 0, -1});
     g->triangles = 360;
     if (outfit == ROBE) {
         constexpr f32 HEM = 2.2f;
         const bool isWoman = w.IsWoman();
-        g->solid.Add(isWoman ? SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+        g->model.Add(isWoman ? SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
                                        {{0, 11.0f, 8.6f, 9.6f},
                                         {hip * 0.5f, 9.0f, 6.5f, 7.4f},
                                         {hip - HEM, 6.8f, 4.2f, 5.6f},
@@ -372,11 +373,11 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
                                         {hip + 3.5f - HEM, 5.9f, 3.8f, 3.9f},
                                         {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
                                        0.1f));
-        g->solid.Displace([=](const Coord3f & p) {
+        g->model.Displace([=](const Coord3f & p) {
             return Folds(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p)));
         });
-        g->solid.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
-        // CurrentPage and back follow bones of their own, and the sides both of them.
+        g->model.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
+        // The front and back panels have their own bones, and the sides are bound to both.
         g->softness = 0.6f;
         g->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
         const auto panel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
@@ -393,23 +394,23 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
                       around = 6 * std::atan2(x, s.position.y);
             const f32 trim = std::max(SmoothBand(h, 5.6f, 6.0f, 0.06f), SmoothBand(h, 2.6f, 3.0f, 0.06f)),
                       hem = SmoothStep(6.05f, 5.9f, h);
-            // A woman's opens downwards over a light one.
+            // A woman's skirt opens downward over a light one.
             const f32 wide = 0.5f + 0.13f * (hip + 5 - h), before = isWoman && s.position.y > 0 ? 1 : 0;
             const f32 panel = before * SmoothStep(wide + 0.05f, wide - 0.05f, x),
                       edge = before * SmoothBand(x, wide, wide + 0.4f, 0.05f);
             Color under = Mix(Cloth(s, NIGHT), Cloth(s, LINEN * 1.05f), panel);
             under = Mix(under, Cloth(s, GOLD * 1.1f),
-                        std::max({edge, trim, hem * Sewn(around, (h - 4.3f) * 0.5f)}));
+                        std::max({edge, trim, hem * HemPattern(around, (h - 4.3f) * 0.5f)}));
             Color over = Cloth(s, DYE) * (0.78f + 0.22f * SmoothStep(2, 24, h));
             over.a = 1 - std::max({hem, panel, edge});
             return LayerColors{under, over};
         };
         return;
     }
-    g->Border(At(0, 0, ankle - 0.8f), {0, 0, 1});
-    g->solid = w.body;
+    g->AddOpening(At(0, 0, ankle - 0.8f), {0, 0, 1});
+    g->model = w.body;
     if (outfit == BARE) {
-        g->solid.Displace(
+        g->model.Displace(
             [=](const Coord3f & p) { return 0.12f * SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(p)); });
         g->paint = [=](const SurfacePoint & s) {
             const f32 cloth = SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(s.position)),
@@ -417,7 +418,7 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
             return LayerColors{Mix(BodySkin(light), Color{0.50f, 0.47f, 0.45f} * Light(s), cloth)};
         };
     } else if (outfit == LEATHER) {
-        g->solid.Displace([=](const Coord3f & p) {
+        g->model.Displace([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p);
             return Tucked(h, hip) +
                    SmoothStep(hip - 3, hip - 7, h) *
@@ -435,11 +436,11 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
         };
     } else {
         g->triangles = 400;
-        AddBoth(&g->solid,
+        AddBoth(&g->model,
                 SdfEllipsoid(w.at[BONE_SHIN_R] + At(0, 0.9f, 0.3f),
                              Coord3f{2.7f, 2.7f, 2.5f} * (w.sex == MALE ? 1 : 0.94f)),
                 0.1f, BONE_SHIN_R);
-        g->solid.Displace([=](const Coord3f & p) {
+        g->model.Displace([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p), cuisse = SmoothBand(h, knee + 2.6f, hip - 6.5f, 0.4f),
                       greave = SmoothStep(knee - 2, knee - 2.2f, h);
             return Tucked(h, hip) + 0.4f * std::max(cuisse, greave) +
@@ -455,7 +456,7 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
             Color plate =
                 Trimmed(s, Trimmed(s, Forged(s, STEEL), h, knee + 3.0f, 0.3f), h, knee - 2.5f, 0.3f);
             if (cup < 2.5f) plate = Trimmed(s, Forged(s, STEEL), cup, 1.9f, 0.25f);
-            Color over = Cloth(s, DYE * 0.8f);  // what shows between the plates is quilted
+            Color over = Cloth(s, DYE * 0.8f);  // quilted cloth between the plates
             over = over * (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(h, 1.2f) - 0.6f)));
             over.a = 1 - std::max({cuisse, greave, cup < 2.5f ? 1.0f : 0.0f});
             return LayerColors{plate, over};
@@ -469,14 +470,14 @@ static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
                     : outfit == ROBE  ? ankle + 5
                     : outfit == PLATE ? ankle + 3.5f
                                       : knee - 5.5f;
-    g->solid = w.body;
-    BodyAddFoot(&g->solid, w.sex);
+    g->model = w.body;
+    BodyAddFoot(&g->model, w.sex);
     g->box = {{-1, -8, -top - 1.5f}, {11, 12, 1.5f}};
     g->cell = 0.4f;
     g->triangles = 170;
     g->width = g->height = 128;
     if (outfit == BARE) {
-        g->Border(At(0, 0, top), {0, 0, -1});
+        g->AddOpening(At(0, 0, top), {0, 0, -1});
         g->paint = [](const SurfacePoint & s) {
             const f32 light = 0.86f * Light(s);
             return LayerColors{BodySkin(light)};
@@ -484,7 +485,7 @@ static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         return;
     }
     const f32 toe = w.at[BONE_TOES_R].y;
-    g->solid.Displace([=](const Coord3f & p) {
+    g->model.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), cuff = SmoothStep(top - 2.3f, top - 2.1f, h),
                   sole = SmoothStep(0.55f, 0.4f, h);
         const f32 leg = SmoothStep(ankle, ankle + 2, h);
@@ -493,13 +494,14 @@ static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         return 0.35f + 0.45f * leg + 0.3f * cuff + 0.15f * sole + lames +
                (outfit == PLATE ? 0 : Wrinkles(p, 0.15f) * leg);
     });
-    g->solid.Intersect(SdfPlane(At(0, 0, 0), {0, 0, 1}));
-    g->solid.Intersect(SdfPlane(At(0, 0, top), {0, 0, -1}));
+    g->model.Intersect(SdfPlane(At(0, 0, 0), {0, 0, 1}));
+    g->model.Intersect(SdfPlane(At(0, 0, top), {0, 0, -1}));
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), cuff = SmoothStep(top - 2.3f, top - 2.15f, h),
                   sole = SmoothStep(0.6f, 0.45f, h);
         const f32 strap = SmoothBand(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
-        const f32 between = std::fabs(std::fmod(s.position.y + 20, 1.5f) - 0.75f);  // the lames
+        // distance from the edge of a plate
+        const f32 between = std::fabs(std::fmod(s.position.y + 20, 1.5f) - 0.75f);
         const Color steel = Forged(s, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
         const Color boot = outfit == PLATE ? Trimmed(s, steel, h, top - 0.6f, 0.3f)
                                            : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
@@ -516,8 +518,8 @@ static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
 static void Hands(const Wearer & w, Outfit outfit, Garment * g) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Normalize(wrist - w.at[BONE_FOREARM_R]);
     const f32 cuffs = outfit == BARE ? 0.2f : outfit == ROBE ? 0.5f : 4.6f;
-    g->solid = w.body;
-    BodyAddHand(&g->solid, w.sex);
+    g->model = w.body;
+    BodyAddHand(&g->model, w.sex);
     g->box = {{10, -5, wrist.z - 7}, {31, 7, wrist.z + 10}};
     g->cell = 0.24f;
     g->triangles = 210;
@@ -527,19 +529,19 @@ static void Hands(const Wearer & w, Outfit outfit, Garment * g) {
         return MathDot3(p - wrist, along);
     };
     if (outfit == BARE || outfit == ROBE) {
-        g->Border(wrist - along * cuffs, along * -1.0f);
+        g->AddOpening(wrist - along * cuffs, along * -1.0f);
         g->paint = [=](const SurfacePoint & s) {
             const f32 light = 0.86f * Light(s);
             return LayerColors{BodySkin(light)};
         };
         return;
     }
-    g->solid.Displace([=](const Coord3f & p) {
+    g->model.Displace([=](const Coord3f & p) {
         const f32 t = from(p), cuff = SmoothStep(-0.6f, -0.8f, t);
         return 0.12f + cuff * (0.55f + 0.12f * SmoothStep(-1, -cuffs, t) * 3) +
                (outfit == PLATE ? 0.25f * SmoothBand(t, 0.2f, 3.4f, 0.1f) : 0);
     });
-    g->solid.Intersect(SdfPlane(wrist - along * cuffs, along * -1.0f));
+    g->model.Intersect(SdfPlane(wrist - along * cuffs, along * -1.0f));
     g->paint = [=](const SurfacePoint & s) {
         const f32 t = from(s.position), cuff = SmoothStep(-0.6f, -0.75f, t),
                   rim = SmoothStep(-cuffs + 0.6f, -cuffs + 0.45f, t);

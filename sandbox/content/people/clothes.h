@@ -1,5 +1,5 @@
-// clothes.h - what people wear: outfits of five pieces, each made on the body that wears it, and what professions have
-// in place of some of them.
+// clothes.h - clothes: outfits of five pieces, each modeled on the body of its wearer, and the pieces that
+// professions have instead of some of them.
 #pragma once
 #include "sandbox/content/people/files.h"
 #include "sandbox/content/people/garment.h"
@@ -9,7 +9,7 @@ constexpr bool ClothesAreSkin(Outfit outfit, Piece piece) {
 }
 Mesh ClothesMake(Sex sex, Outfit outfit, Piece piece);
 
-constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is that of an outfit
+constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // otherwise the piece of the outfit is used
     switch (piece) {
     case TORSO: return trade != OFFICE || sex == MALE;  // all officials are men
     case LEGS:
@@ -20,7 +20,7 @@ constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is tha
 }
 Mesh TradeMake(Sex sex, Trade trade, Piece piece);
 
-// Of which the others are made. skirt: how far it hangs below the hips.
+// The base of the other garments. skirt: its length below the hips.
 void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool isSmock = false);
 void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g);
 void HeadgearOf(const Wearer & w, Outfit outfit, Garment * g);

@@ -30,9 +30,9 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & f) {
                      SdfSlab(50, -head.chin.z + 1.85f * s)),
         BONE_JAW);
     AddBoth(model, head.Egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
-            BONE_HEAD);  // the cheeks' flesh
+            BONE_HEAD);  // cheeks
     AddBoth(model, head.Egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
-    // Brow, sockets, eyes
+    // Brow, eye sockets, eyes
     const f32 brow = f.brow * (1 - 0.45f * soft);
     AddBoth(model,
             head.Cone(head.At(0.7f, 3.3f, 5.7f), head.At(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow),
@@ -55,7 +55,7 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & f) {
 
 static void AddEars(SdfModel * model, Sex sex) {
     const Head head(sex);
-    // A shell that stands off behind, with a hollow in it and a lobe below
+    // A shell that protrudes at the back, with a hollow and a lobe
     const Coord3f turn = {0.22f, 0, -0.32f};
     AddBoth(model, head.Egg(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, turn), 0.15f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
@@ -66,17 +66,18 @@ static void AddEars(SdfModel * model, Sex sex) {
 
 static f32 MouthAt(f32 x) { return 1.93f + 0.08f * x * x; }
 
-// Distance from the edge of a full beard, positive inside: over the chin, along the jaw, and up to the hair before the ears.
+// Returns the distance from the edge of a full beard, positive inside: over the chin, along the jaw, up to
+// the hair at the ears.
 static f32 BeardEdge(const Coord3f & p) {
     const f32 x = std::fabs(p.x), turn = std::atan2(x, p.y + 0.9f);  // 0 at the nose, 1.1 at the ears
     const f32 top = 2.68f - 0.36f * SmoothStep(0.25f, 0.5f, turn) + 3.3f * SmoothStep(0.5f, 0.98f, turn);
     return std::min(
         {top - p.z, 3 * (1.09f - turn), p.z < 1.5f ? p.y - 1.2f - 1.3f * SmoothStep(1, 0, p.z) : 1.0f});
 }
-static f32 FromLips(const Coord3f & p) {  // positive outside
+static f32 FromLips(const Coord3f & p) {  // distance from the lips, positive outside
     return 0.42f * (std::hypot((p.z - MouthAt(std::fabs(p.x)) + 0.06f) / 0.42f, p.x / 1.0f) - 1);
 }
-static f32 StubbleAt(const Coord3f & p) {  // and what the knife has left around it, up to the ears
+static f32 StubbleAt(const Coord3f & p) {  // the area of stubble around the beard, up to the ears
     const f32 x = std::fabs(p.x), edge = 2.5f + 1.6f * SmoothStep(1.6f, 2.8f, x);
     return SmoothStep(edge + 0.5f, edge - 0.6f, p.z) * SmoothStep(-1.3f, -0.3f, p.z) *
            SmoothStep(1.0f, 2.4f, p.y);
@@ -84,7 +85,7 @@ static f32 StubbleAt(const Coord3f & p) {  // and what the knife has left around
 
 LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
     const Coord3f p = Head(sex).Local(point.position);
-    // Soft, with some light from above: dark folds would look like bruises from near.
+    // Soft shading with some light from above: dark folds would look like bruises at close range.
     const f32 x = std::fabs(p.x), light = (0.78f + 0.22f * point.ambientOcclusion) *
                                           Mix(1, point.detailLight, 0.25f) * (1 - 0.13f * point.normal.z);
     f32 skin = 0.86f * light, blush = 0;
@@ -105,18 +106,18 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
         skin *= 1 - 0.16f * SmoothStep(0.7f, 0.1f, std::hypot(x, (p.z + 4.2f) * 0.8f)) -
                 0.12f * SmoothStep(0.5f, 0.05f, x) * SmoothStep(-5.6f, -7.2f, p.z);
     }
-    // Fine hair before the hairline, and where heads are shaven
+    // Fine hair at the hairline and on shaven heads
     const f32 out = std::hypot(x / 2.85f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
     skin *= 1 - (sex == MALE ? 0.26f : 0.12f) *
                     SmoothStep(0.93f, 1.16f, out + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
                     SmoothStep(4.4f, 6.0f, p.z + 3 * SmoothStep(0.5f, -2, p.y));
     if (p.y > 1) {
-        // Blood under the skin: cheeks, nose
+        // Reddish skin: cheeks, nose
         blush = std::max(SmoothStep(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
                          0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
         const f32 soft = sex == MALE ? 0 : 1, middle = MouthAt(x);
-        const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they run out to the corners
+        const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they taper toward the corners
         const f32 upper = (0.34f * out - 0.05f * SmoothStep(0.25f, 0, x)) * f.lips,
                   lower = 0.42f * out * f.lips;
         const f32 wide = SmoothStep(1.05f, 0.8f, x);
@@ -127,7 +128,7 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
         lay({0.16f, 0.06f, 0.05f}, 0.85f * SmoothStep(1.12f, 0.85f, x) *
                                        SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
         lay({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * f.beard : 0) * StubbleAt(p));
-        // Eyes: the opening is an almond between the lids
+        // Eyes: the opening between the lids has the shape of an almond
         const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
         const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
         const f32 top = tilt + 0.32f * f.eyes * std::pow(open, 0.6f),
@@ -175,7 +176,7 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
                            std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
                 (p.y > 3.5f ? 1 : 0));
     }
-    const f32 shade = Clamp(1 - light);  // warm: grey shadows look like bruises, too
+    const f32 shade = Clamp(1 - light);  // warm, because gray shadows also look like bruises
     Color under = BodySkin(skin);
     under.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade),
         under.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
@@ -194,9 +195,10 @@ static const Face LOOKS[SEXES][FACES] = {
      {1.00f, 0.00f, 0.15f, 1.05f, 0.05f, 0.9f, 1.02f, 1.40f, 1.15f, {0.20f, 0.14f, 0.09f}},
      {0.92f, 0.10f, 0.12f, 0.90f, 0.18f, 0.5f, 1.05f, 0.80f, 0.55f, {0.42f, 0.38f, 0.55f}}}};
 
-// Close over the skin, in grey: it takes the colour of the hair. It thins out strand by strand, as hair does.
+// Closely above the skin, in gray, because it gets the color of the hair. Strands of different length thin
+// out its edge.
 static Mesh BeardMake(Sex sex, const Face & look, const SdfModel & face) {
-    constexpr f32 BORDER = 0.3f;  // beyond the edge; transparent but for single strands
+    constexpr f32 BORDER = 0.3f;  // width of the zone beyond the edge that has only single strands
     const Head head(sex);
     const auto strand = [](const Coord3f & p, f32 fine) {
         return Noise({p.x * fine, p.y * fine, p.z * 0.8f});
@@ -222,51 +224,51 @@ static Mesh BeardMake(Sex sex, const Face & look, const SdfModel & face) {
         const Coord3f p = head.Local(at);
         return std::hypot(p.x, p.z - MouthAt(0)) < 1.5f ? 3.0f : 1.0f;
     });
-    MeshParams plan = {};
-    plan.model = &beard, plan.boneModel = &face, plan.mirrorBones = BONE_TWINS;
-    plan.width = plan.height = 128;
-    plan.painter = [=](const SurfacePoint & point) {
+    MeshParams params = {};
+    params.model = &beard, params.boneModel = &face, params.mirrorBones = MIRROR_BONES;
+    params.width = params.height = 128;
+    params.painter = [=](const SurfacePoint & point) {
         const Coord3f p = head.Local(point.position);
         const f32 streak = 0.5f * strand(p, 5) + 0.5f * strand(p, 13);
         const f32 light = (0.6f + 0.4f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
                           (0.55f + 0.5f * streak);
         Color paint = HairPaint(light);
         const f32 teeth = 2 * strand(p, 7) - 1;
-        if (edge(point.position) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_CLEAR;
+        if (edge(point.position) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_MIN_ALPHA;
         return LayerColors{paint};
     };
-    return MeshMake(surface, plan);
+    return MeshMake(surface, params);
 }
 
 Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     const Face & look = LOOKS[sex][face];
-    SdfModel model = BodySolid(sex);
+    SdfModel model = BodyModel(sex);
     FaceAdd(&model, sex, look);
     AddEars(&model, sex);
     if (look.beard > 0) *beard = BeardMake(sex, look, model);
-    const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
+    const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the lower end
     const Coord3f ear = Head(sex).At(3.1f, -0.4f, 4.5f);
     const auto weight = [=](const Coord3f & p) {
         return -p.z < neck                                                         ? 0.6f
                : p.y > 2 || Length(Coord3f{std::fabs(p.x), p.y, p.z} - ear) < 1.8f ? 2.5f
                                                                                    : 1.0f;
     };
-    std::vector<MeshClipPlane> borders = {MESH_MIRROR_PLANE, {At(0, 0, neck), {0, 0, 1}}};
-    if (sex == FEMALE) {  // gowns show some of the breast; where nothing is worn it lies below the skin
+    std::vector<MeshClipPlane> openings = {MESH_MIRROR_PLANE, {At(0, 0, neck), {0, 0, 1}}};
+    if (sex == FEMALE) {  // gowns show the upper breast; elsewhere this stays below the skin
         model.Displace([=](const Coord3f & p) { return -0.15f * SmoothStep(neck + 1, neck - 2.5f, -p.z); });
-        borders = {MESH_MIRROR_PLANE,
-                   {At(0, -3.5f, neck), Normalize({0, -0.9f, 1})},
-                   {At(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
-                   {At(0, 0, neck - 5.2f), {0, 0, 1}}};
+        openings = {MESH_MIRROR_PLANE,
+                    {At(0, -3.5f, neck), Normalize({0, -0.9f, 1})},
+                    {At(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
+                    {At(0, 0, neck - 5.2f), {0, 0, 1}}};
     }
     TriangleMesh surface =
-        TriangleMeshMake(model, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, borders);
+        TriangleMeshMake(model, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, openings);
     TriangleMeshSimplify(&surface, sex == FEMALE ? 360 : 330, weight);
-    MeshParams plan = {};
-    plan.model = plan.boneModel = &model;
-    plan.normalStep = 0.9f, plan.creaseCosine = -1;  // no sharp edges
-    plan.mirrorBones = BONE_TWINS;
-    plan.texelDensity = weight;
-    plan.painter = [&](const SurfacePoint & point) { return FacePaint(sex, look, point); };
-    return MeshMake(surface, plan);
+    MeshParams params = {};
+    params.model = params.boneModel = &model;
+    params.normalStep = 0.9f, params.creaseCosine = -1;  // no sharp edges
+    params.mirrorBones = MIRROR_BONES;
+    params.texelDensity = weight;
+    params.painter = [&](const SurfacePoint & point) { return FacePaint(sex, look, point); };
+    return MeshMake(surface, params);
 }

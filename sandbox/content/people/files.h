@@ -1,8 +1,8 @@
-// files.h - the files that people are made of.
+// files.h - the ids of the model files of people.
 //
-// A body has the bones, all movements and the attach points, and nothing to be seen. Its face, hair and five pieces
-// of clothes or bare skin are put on by ModelSetSkin, each into a slot of its own; all take the colours
-// {skin, hair}. Weapons and shields are models of their own that belong into the hands.
+// A body file has the bones, all sequences and the attachment points, but no visible mesh. ModelSetSkin adds
+// the face, the hair and five pieces of clothes or bare skin, each into its own slot; all of them use the
+// colors {skin, hair}. Weapons and shields are separate models, attached to the hands.
 #pragma once
 #include "sandbox/content/people/rig.h"
 
@@ -21,10 +21,10 @@ enum Piece : u8 {
     HEADGEAR,
     PIECES
 };
-// What tells professions apart that share an outfit: each has some pieces of its own. From WORK on it is what townsfolk
-// wear, guards, and officials.
-// A new one needs its pieces in TradeHas (clothes.h), their makers in TradeMake (trades.cpp) and HeadgearOfTrade
-// (headgear.cpp), and rows in src/qv/const/composite.
+// Distinguishes professions with the same outfit: each has some pieces of its own. The values from WORK on
+// are the clothes of townsfolk, guards and officials. A new value needs its pieces in TradeHas (clothes.h),
+// their functions in TradeMake (trades.cpp) and HeadgearOfTrade (headgear.cpp), and rows in
+// src/qv/const/composite.
 enum Trade : u8 {
     LANTERNS,
     ASHES,
@@ -43,11 +43,11 @@ enum Trade : u8 {
     LETTERS,
     TRADES
 };
-constexpr u32 FACES = 5;  // of each sex
+constexpr u32 FACES = 5;  // per sex
 constexpr u32 HAIR_STYLES = 5;
 
 constexpr u32 FILE_PEOPLE = 3000000;
-constexpr u32 MAX_MODEL_TEXTURES = 9;  // at most, of any model, behind its own id
+constexpr u32 MAX_MODEL_TEXTURES = 9;  // of any model; their ids follow that of the model
 
 constexpr u32 FaceFileId(Sex sex, u32 face) { return FILE_PEOPLE + 1000 + sex * 500 + face * 10; }
 constexpr u32 HairFileId(Sex sex, u32 style) { return FILE_PEOPLE + 2000 + sex * 500 + style * 10; }
@@ -61,7 +61,7 @@ constexpr u32 CapeFileId(Sex sex) { return FILE_PEOPLE + 4000 + sex * 10; }
 constexpr u32 WeaponFileId(u32 itemType) { return FILE_PEOPLE + 5000 + itemType * 10; }
 constexpr u32 BodyFileId(Sex sex) { return FILE_PEOPLE + sex * 10; }
 
-// Whole models that move like men
+// Complete models with the sequences of people
 enum MonsterFile : u32 {
     MONSTER_BRUTE = FILE_PEOPLE + 6000,
     MONSTER_SKELETON = FILE_PEOPLE + 6010

@@ -1,4 +1,4 @@
-// furnish.h - what makes a model move and be treated like a person: bones, attach points, sounds, movements.
+// furnish.h - adds to a model what all people have: bones, attachment points, sounds and sequences.
 #pragma once
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/content/people/rig.h"

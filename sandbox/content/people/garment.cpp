@@ -12,7 +12,7 @@ f32 Wrinkles(const Coord3f & p, f32 depth) {
 }
 
 void Garment::Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & own) {
-    solid.Add(shape, blend);
+    model.Add(shape, blend);
     attached.emplace_back(shape, bone);
     paint = [before = paint, shape, own](const SurfacePoint & s) {
         return shape.distance({std::fabs(s.position.x), s.position.y, s.position.z}) < 0.3f ? own(s)
@@ -32,7 +32,7 @@ Color Trimmed(const SurfacePoint & s, const Color & ground, f32 value, f32 middl
     return Mix(dark, Metal(s, GOLD * 0.9f),
                SmoothBand(value, middle - wide * 0.6f, middle + wide * 0.6f, 0.05f));
 }
-f32 Sewn(f32 along, f32 height) {
+f32 HemPattern(f32 along, f32 height) {
     return std::fabs(std::fmod(along + 60, 1.6f) - 0.8f) * 0.8f + std::fabs(height) < 0.42f ? 1.0f : 0.0f;
 }
 
@@ -48,22 +48,22 @@ Mesh Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
         wearer.head.AddBoneInfluence(&guide);
     }
     for (const auto & [shape, bone] : garment.attached) guide.AddBoneInfluence(shape, bone);
-    TriangleMesh surface = TriangleMeshMake(garment.solid, garment.box, garment.cell, garment.borders);
+    TriangleMesh surface = TriangleMeshMake(garment.model, garment.box, garment.cell, garment.openings);
     const Coord3f throat = At(0, -1, wearer.Neck() + 0.5f);
     TriangleMeshSimplify(&surface, garment.triangles, [&](const Coord3f & p) {
-        return Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen from near
+        return Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen at close range
     });
-    MeshParams plan = {};
-    plan.model = &garment.solid, plan.boneModel = &guide;
-    plan.jointSoftness = garment.softness, plan.normalStep = garment.smooth;
-    plan.width = garment.width, plan.height = garment.height;
-    plan.mirrorBones = BONE_TWINS;
-    plan.painter = [&](const SurfacePoint &
-                           point) {  // where one layer hides the other, that has one colour: it packs better
-        LayerColors colors = garment.paint(point);
-        if (colors.overlay.a <= 0) colors.overlay = {DYE.r, DYE.g, DYE.b, 0};
-        if (colors.overlay.a >= 1) colors.base = HIDE;
-        return colors;
-    };
-    return MeshMake(surface, plan);
+    MeshParams params = {};
+    params.model = &garment.model, params.boneModel = &guide;
+    params.jointSoftness = garment.softness, params.normalStep = garment.smooth;
+    params.width = garment.width, params.height = garment.height;
+    params.mirrorBones = MIRROR_BONES;
+    params.painter =
+        [&](const SurfacePoint & point) {  // a hidden layer gets a constant color, which compresses better
+            LayerColors colors = garment.paint(point);
+            if (colors.overlay.a <= 0) colors.overlay = {DYE.r, DYE.g, DYE.b, 0};
+            if (colors.overlay.a >= 1) colors.base = HIDE;
+            return colors;
+        };
+    return MeshMake(surface, params);
 }

@@ -1,7 +1,7 @@
-// garment.h - how clothes are cut: on whose body, of which stuff, and where they are open.
+// garment.h - the parameters of a garment: its wearer, its shape, its material and its openings.
 //
-// What can be dyed is painted in the second layer, in red: a turn of its hue by so many degrees gives the colour at
-// that place of the colour wheel.
+// Dyeable parts are painted in the second layer, in red: rotating their hue by an angle gives the color at
+// that angle of the color wheel.
 #pragma once
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/body.h"
@@ -17,10 +17,11 @@ struct Wearer {
     SdfModel body;
     Head head;
 
-    explicit Wearer(Sex s) : sex(s), at(RIGS[s].at), body(BodySolid(s)), head(s) {}
+    explicit Wearer(Sex s) : sex(s), at(RIGS[s].at), body(BodyModel(s)), head(s) {}
 
     static f32 Height(const Coord3f & p) { return -p.z; }
-    // Along the arm: 0 the shoulder, 1 the elbow, 2 the wrist; below -1 on the trunk.
+    // Returns the position along the arm: 0 at the shoulder, 1 at the elbow, 2 at the wrist; below -1 on the
+    // trunk.
     f32 Arm(Coord3f p) const {
         p.x = std::fabs(p.x);
         const Coord3f upper = at[BONE_FOREARM_R] - at[BONE_ARM_R],
@@ -40,19 +41,19 @@ struct Wearer {
     f32 Ankle() const { return -at[BONE_FOOT_R].z; }
     f32 Neck() const { return -at[BONE_NECK].z; }
     bool IsWoman() const { return sex == FEMALE; }
-    Sdf Neckline() const {  // of a woman's coat or gown
+    Sdf Neckline() const {  // of women's coats and gowns
         return SdfEllipsoid(At(0, 3.3f, Neck() - 1.1f), {3.0f, 3.6f, 3.3f});
     }
 };
 
 struct Garment {
-    Color lining = NIGHT;  // a robe's second colour
+    Color lining = NIGHT;  // the second color of a robe
     SdfModel model;
-    SdfModel guide;  // where its bones differ from the body's
+    SdfModel guide;  // overrides bone influences of the body
     std::vector<std::pair<Sdf, u8>> attached;
     MeshBounds box;
-    std::vector<MeshClipPlane> borders = {MESH_MIRROR_PLANE};
-    bool isClosed = false;  // up to the throat, on women too
+    std::vector<MeshClipPlane> openings = {MESH_MIRROR_PLANE};
+    bool isClosed = false;  // up to the throat, also for women
     f32 cell = 0.5f;
     u32 triangles = 400;  // of the right half
     u32 width = 256;
@@ -61,21 +62,21 @@ struct Garment {
     f32 smooth = 0.4f;
     Painter paint;
 
-    void Border(const Coord3f & point, const Coord3f & out, f32 reach = 1e6f) {  // open there
-        borders.push_back({point, Normalize(out), reach});
+    void AddOpening(const Coord3f & point, const Coord3f & out, f32 reach = 1e6f) {  // the mesh ends here
+        openings.push_back({point, Normalize(out), reach});
     }
-    // Stands off the body, follows one bone, and has a paint of its own. Alike on both sides.
+    // Adds a part that follows a single bone and has its own painter, on both sides.
     void Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & own);
 };
 
-// Folds that run down from where the cloth hangs, and wrinkles across a sleeve or a leg, where it bends
+// Vertical folds of hanging cloth, and wrinkles across sleeves and legs at the joints
 f32 Folds(const Coord3f & p, f32 count, f32 depth);
 f32 Wrinkles(const Coord3f & p, f32 depth);
 
-// Forged plates: darker than what they mirror, with hammered dents and a bright worn edge
+// Forged plates: darker than their reflection, with hammered dents and bright worn edges
 Color Forged(const SurfacePoint & s, const Color & color);
-// A golden line with a dark one on each side, as engraved or sewn on
+// A golden line between two dark ones, engraved or sewn on
 Color Trimmed(const SurfacePoint & s, const Color & ground, f32 value, f32 middle, f32 wide);
-f32 Sewn(f32 along, f32 height);  // 1 on a row of diamonds along a hem, of height 1 around 0
+f32 HemPattern(f32 along, f32 height);  // 1 on a row of diamonds along a hem; `height` is 0 in their middle
 
 Mesh Sew(Sex sex, const std::function<void(const Wearer & wearer, Garment * garment)> & cut);

@@ -11,17 +11,17 @@ Color HairPaint(f32 light) {
 
 namespace {
 
-// Hair is the head itself, grown by what lies on it, with what hangs from it. Where it ends it thins out strand by strand:
-// there its picture is clear. All places are the head's own.
+// Hair is the surface of the head, grown by its thickness, plus hanging parts. At its edge it thins out
+// strand by strand, by transparent texels. All positions are relative to the head.
 struct Style {
-    f32 top, side, back;   // how thick it lies
-    f32 line;              // how high the forehead is
-    bool hangs;            // to both sides of the face, from a parting
-    f32 nape;              // how far down it grows behind, or where what hangs is cut
+    f32 top, side, back;   // thickness
+    f32 line;              // height of the forehead
+    bool hangs;            // on both sides of the face, from a parting
+    f32 nape;              // lower end at the back
     f32 tieBack, tieHigh;  // where it is combed to; 0: away from a parting, or from the crown
     bool showsEars = false;
-    f32 quiff = 0;     // thicker above the forehead
-    f32 ringlets = 0;  // how wide one is
+    f32 quiff = 0;     // additional thickness above the forehead
+    f32 ringlets = 0;  // width of one ringlet
     f32 groove = 0.08f;
     u32 triangles = 260;  // of the right half
 };
@@ -57,7 +57,7 @@ public:
         : m_sex(sex), m_cut(static_cast<Cut>(style + (sex == MALE ? CROP : BOB))), m_style(STYLES[m_cut]),
           m_head(sex), m_ears(sex == MALE ? m_head.Egg(3.0f, 0.6f, 3.7f, 1.5f, 1.7f, 2.1f)
                                           : m_head.Egg(3.0f, 0.1f, 4.0f, 1.5f, 1.6f, 1.9f)) {
-        m_face = BodySolid(sex);
+        m_face = BodyModel(sex);
         FaceAdd(&m_face, sex, {});
         m_hair.Add({[this](const Coord3f & p) {
                         return std::max(m_face.Distance(p) - Thick(p), -GrowsOnSkin(p) - 0.7f);
@@ -74,8 +74,8 @@ public:
     Mesh Make();
 
 private:
-    // How far inside of its edge a place lies: above the forehead and behind the cheeks, and what lies on the skin, not
-    // below the ears either.
+    // Returns the distance of a position from the edge of the hair, positive inside: above the forehead and
+    // behind the cheeks, and, for hair close to the skin, above the lower end of the ears.
     f32 Grows(const Coord3f & p) const;
     f32 GrowsOnSkin(const Coord3f & p) const;
     f32 EdgeAt(const Coord3f & p) const;
@@ -83,12 +83,12 @@ private:
     static f32 AboveFace(const Coord3f & q);
     bool Hangs() const { return m_style.hangs; }
     void Hang();
-    f32 Strand(const Coord3f & at, f32 fine) const;  // 0 to 1, alike along each strand
+    f32 Strand(const Coord3f & at, f32 fine) const;  // 0 to 1, constant along each strand
     f32 Across(const Coord3f & at) const;
     f32 Along(const Coord3f & at) const;
-    f32 Ringlet(const Coord3f & at) const;     // 0 between them, 1 where one turns to the light
-    f32 FromParting(const Coord3f & q) const;  // to the right
-    f32 Parting(const Coord3f & at) const;     // 1 on it
+    f32 Ringlet(const Coord3f & at) const;     // 0 between ringlets, 1 where one faces the light
+    f32 FromParting(const Coord3f & q) const;  // distance to the right
+    f32 Parting(const Coord3f & at) const;     // 1 on the parting
 
     const Sex m_sex;
     const Cut m_cut;
@@ -148,12 +148,13 @@ void Hair::Hang() {
         m_hair.Add(m_head.Cone(at(0, -6.3f, 3.6f), at(0, -5.4f, -2.2f), 1.15f, 0.3f), 0.4f);
         break;
     case CREST:
-        // Locks that stand, the longest over the crown; every other one is a pair.
+        // Spikes, the longest at the crown; every other one is a pair.
         for (u32 i = 0; i < 17; ++i) {
             const f32 turn = 0.92f - 0.19f * static_cast<f32>(i), side = i % 2 ? 0.5f : 0.0f;
             const f32 length = (i % 2 ? 2.6f : 3.4f) - 1.0f * SmoothStep(0.1f, 0.9f, turn) -
                                1.6f * SmoothStep(-0.5f, -2, turn);
-            const auto out = [&](f32 x, f32 angle, f32 far) {  // angle: 0 above, more to the front
+            // angle: 0 is up, positive is toward the front
+            const auto out = [&](f32 x, f32 angle, f32 far) {
                 return at(x, -0.6f + (far + 0.1f) * std::sin(angle), 5.6f + far * std::cos(angle));
             };
             m_hair.Add(m_head.Cone(out(side, turn, 3.6f), out(2 * side, turn - 0.14f, 4.0f + length),
@@ -174,7 +175,7 @@ void Hair::Hang() {
                                 {14.5f, 3.6f, 1.8f, 3.2f, -0.2f}}),
                    0.9f);
         break;
-    case BUN:  // low: hats have no room for it
+    case BUN:  // low, because hats have no room for it
         m_hair.Add(m_head.Egg(0, -5.3f, 4.2f, 1.9f, 1.4f, 1.7f), 0.25f);
         m_hair.Add(SdfTorus(at(0, -4.7f, 4.3f), {0, -1, -0.1f}, 1.4f * m_head.scale, 0.4f * m_head.scale),
                    0.2f);
@@ -196,7 +197,8 @@ void Hair::Hang() {
         break;
     default: break;
     }
-    if (Hangs()) m_hair.Subtract(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);  // passes the face
+    // keeps the face free
+    if (Hangs()) m_hair.Subtract(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);
 }
 
 f32 Hair::FromParting(const Coord3f & q) const { return m_cut == BOB ? q.x + 1.1f : q.x; }
@@ -207,15 +209,15 @@ f32 Hair::Parting(const Coord3f & at) const {
            SmoothStep(6.5f, 7.5f, q.z);
 }
 
-// In units across it
+// Returns a coordinate across the strands, in units
 f32 Hair::Across(const Coord3f & at) const {
     const Coord3f q = m_head.Local(at);
-    if (m_cut == CREST) return 2 * std::atan2(q.y + 0.6f, q.z - 5.6f) + 2.5f * q.x;  // it stands
+    if (m_cut == CREST) return 2 * std::atan2(q.y + 0.6f, q.z - 5.6f) + 2.5f * q.x;  // upright strands
     if (m_style.tieBack < 0) return q.y < m_style.tieBack ? q.x : 9 * std::atan2(q.x, q.z - m_style.tieHigh);
     const f32 x = FromParting(q), y = q.y + 1.8f;
     if (y < 0) return 60 + 3.2f * std::atan2(y, x);
     if (!Hangs()) return 20 + 3.2f * std::atan2(x, y);
-    // From the parting along the forehead, and down beside the face
+    // From the parting along the forehead, then down beside the face
     return std::copysign(40 + 0.85f * (y - Grows(at)) - 1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, q.z),
                          x);
 }
@@ -240,7 +242,7 @@ Mesh Hair::Make() {
     TriangleMesh surface = TriangleMeshMake(m_hair, box, m_cut == CREST ? 0.22f : 0.32f,
                                             isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
                                                    : std::vector<MeshClipPlane>{});
-    // What is transparent anyway: texels beside it would show as specks.
+    // Skips transparent texels; their neighbors would be visible as specks.
     TriangleMeshRemoveHidden(&surface, [&](const Coord3f & p) {
         return m_face.Distance(p) < 0 || EdgeAt(p) < (m_cut == CROP ? -0.55f : -0.3f) ||
                (Hangs() && m_head.Height(p) - m_style.nape < -1.1f);
@@ -248,13 +250,14 @@ Mesh Hair::Make() {
     TriangleMeshSimplify(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
                          [&](const Coord3f & p) { return EdgeAt(p) < 0.8f ? 2.5f : 1.0f; });
 
-    SdfModel guide = BodySolid(m_sex);
+    SdfModel guide = BodyModel(m_sex);
     guide.Add(m_head.Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
-    MeshParams plan = {};
-    plan.model = &m_hair, plan.boneModel = &guide, plan.mirrorBones = BONE_TWINS, plan.isMirrored = isEven;
-    plan.width = 512, plan.height = isEven ? 256 : 512;
-    plan.jointSoftness = 0.7f;
-    plan.painter = [this](const SurfacePoint & point) {
+    MeshParams params = {};
+    params.model = &m_hair, params.boneModel = &guide, params.mirrorBones = MIRROR_BONES,
+    params.isMirrored = isEven;
+    params.width = 512, params.height = isEven ? 256 : 512;
+    params.jointSoftness = 0.7f;
+    params.painter = [this](const SurfacePoint & point) {
         const f32 streak = 0.2f * Strand(point.position, 2.3f) + 0.35f * Strand(point.position, 6.7f) +
                            0.45f * Strand(point.position, m_cut == LONG ? 9.1f : 14.3f);
         const f32 ring = SmoothBand(-point.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.3f);
@@ -267,10 +270,10 @@ Mesh Hair::Make() {
         bool isThere = EdgeAt(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
         if (Hangs())
             isThere = isThere && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
-        color.a = isThere ? 1 : HAIR_CLEAR;
+        color.a = isThere ? 1 : HAIR_MIN_ALPHA;
         return LayerColors{color};
     };
-    return MeshMake(surface, plan);
+    return MeshMake(surface, params);
 }
 
 }  // namespace

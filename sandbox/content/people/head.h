@@ -1,6 +1,6 @@
-// head.h - where things lie on a head: what it is made of, what grows on it, and what is worn on it.
+// head.h - positions on a head, for its own model, hair and headgear.
 //
-// Places count from the chin, {to the side, forward, up}, in units that are a man's: his head is 9.6 high.
+// Coordinates are {sideward, forward, up} from the chin, scaled so that a head is 9.6 units high.
 #pragma once
 #include "sandbox/builder/model/sdf.h"
 #include "sandbox/content/people/rig.h"
@@ -13,7 +13,7 @@ struct Head {
         : chin(::At(0, 0, sex == MALE ? 62.4f : 60.1f)), scale(sex == MALE ? 1.07f : 1.02f) {}
 
     Coord3f At(f32 x, f32 y, f32 h) const { return chin + ::At(x, y, h) * scale; }
-    Coord3f Local(const Coord3f & p) const {  // {x, y, h} of a place in the model
+    Coord3f Local(const Coord3f & p) const {  // converts a model position to {x, y, h}
         const Coord3f q = (p - chin) * (1 / scale);
         return {q.x, q.y, -q.z};
     }
@@ -22,7 +22,7 @@ struct Head {
     Sdf Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
         return SdfEllipsoid(At(x, y, h), Coord3f{rx, ry, rz} * scale, turn);
     }
-    Sdf Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {  // a, b: of At
+    Sdf Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {  // a, b: results of At
         return SdfRoundCone(a, b, ra * scale, rb * scale);
     }
     Sdf Loft(const Coord3f & from, const Coord3f & to, std::vector<LoftSection> sections,
@@ -35,7 +35,7 @@ struct Head {
         return SdfLoft(from, to, VEC_FRONT, sections, ends);
     }
     Sdf Skull(f32 grown = 0) const { return Egg(0, -0.55f, 5.6f, 3.1f + grown, 4.1f + grown, 4.0f + grown); }
-    // What lies on it follows its bone.
+    // Binds nearby geometry to the head's bone.
     void AddBoneInfluence(SdfModel * model) const {
         model->AddBoneInfluence(Egg(0, 0, 5, 3.8f, 3.8f, 3.8f), BONE_HEAD);
     }

@@ -1,29 +1,29 @@
-// What is worn on the head. It leaves room for hair: the thickest lies 1 above the skull.
+// Headgear. It leaves room for hair, which is at most 1 unit thick.
 #include "sandbox/content/people/clothes.h"
 #include <algorithm>
 
 namespace {
 
 void AddBand(const Head & head, f32 low, f32 high, Garment * g) {  // around the hair
-    g->solid.Add(SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
+    g->model.Add(SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
                               SdfSlab(-head.chin.z + low * head.scale, -head.chin.z + high * head.scale)));
 }
 
 void Helm(const Wearer & w, Garment * g) {
     const Head head = w.head;
     const f32 s = head.scale;
-    g->solid.Add(head.Egg(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
-    g->solid.Add(SdfLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
+    g->model.Add(head.Egg(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
+    g->model.Add(SdfLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
                          {{0, 3.9f * s, 4.7f * s, 4.6f * s}, {5 * s, 3.85f * s, 4.8f * s, 4.9f * s}}, 0.1f),
                  0.4f);
-    g->solid.Add(SdfIntersect(head.Egg(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
+    g->model.Add(SdfIntersect(head.Egg(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
                               SdfBox(head.At(0, -1, 9), Coord3f{0.4f, 6, 4} * s, 0.3f)),
                  0.4f);  // the comb
-    // An opening for the face, with a bar over the nose
-    g->solid.Subtract(SdfBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
-    g->solid.Subtract(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
-    g->solid.Subtract(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
-    g->solid.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
+    // An opening for the face, with a nose guard
+    g->model.Subtract(SdfBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
+    g->model.Subtract(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
+    g->model.Subtract(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
+    g->model.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
     g->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   rim = std::max(SmoothStep(0.1f, 0, h), SmoothBand(h, 5.8f, 6.4f, 0.05f));
@@ -36,21 +36,21 @@ void Helm(const Wearer & w, Garment * g) {
     };
 }
 
-void Hood(const Wearer & w, Garment * g) {  // lies open around the face
+void Hood(const Wearer & w, Garment * g) {  // open around the face
     const Head head = w.head;
     const f32 s = head.scale;
-    g->solid.Add(head.Egg(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
-    g->solid.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
-    g->solid.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
+    g->model.Add(head.Egg(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
+    g->model.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
+    g->model.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
                          {{0, 5.6f * s, 3.8f * s, 4.4f * s},
                           {2.4f * s, 3.7f * s, 3.4f * s, 3.9f * s},
                           {6 * s, 3.7f * s, 4.0f * s, 4.4f * s}},
                          0.1f),
                  1);
     const Sdf opening = head.Egg(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
-    g->solid.Subtract(opening, 0.3f);
-    g->solid.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
-    g->solid.Displace([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
+    g->model.Subtract(opening, 0.3f);
+    g->model.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
+    g->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
     g->paint = [=](const SurfacePoint & point) {
         Color over = Cloth(point, DYE);
         over.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(point.position)));
@@ -61,9 +61,9 @@ void Hood(const Wearer & w, Garment * g) {  // lies open around the face
 void Circlet(const Wearer & w, Garment * g) {
     const Head head = w.head;
     const Coord3f stone = head.At(0, 4.1f, 7.0f);
-    g->solid.Add(SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
+    g->model.Add(SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
                               SdfSlab(-head.chin.z + 6.6f * head.scale, -head.chin.z + 7.3f * head.scale)));
-    g->solid.Add(head.Egg(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
+    g->model.Add(head.Egg(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
     g->cell = 0.2f;
     g->triangles = 140;
     g->width = g->height = 64;
@@ -74,16 +74,16 @@ void Circlet(const Wearer & w, Garment * g) {
     };
 }
 
-void Sun(const Wearer & w, Garment * g) {  // behind the head
+void Sun(const Wearer & w, Garment * g) {  // a halo behind the head
     const Head head = w.head;
     const f32 s = head.scale;
     const Coord3f middle = head.At(0, -4.9f, 8.4f);
     AddBand(head, 6.6f, 7.6f, g);
-    g->solid.Add(SdfTorus(middle, {0, 1, 0}, 5.6f * s, 0.5f * s), 0.1f);
+    g->model.Add(SdfTorus(middle, {0, 1, 0}, 5.6f * s, 0.5f * s), 0.1f);
     for (u32 i = 0; i < 6; ++i) {
         const f32 turn = -0.35f + static_cast<f32>(i) * 0.32f, reach = i % 2 ? 8.0f : 9.6f;
         const Coord3f way = At(std::cos(turn), 0, std::sin(turn));
-        g->solid.Add(head.Cone(middle + way * (5.6f * s), middle + way * (reach * s), 0.62f, 0.18f), 0.1f);
+        g->model.Add(head.Cone(middle + way * (5.6f * s), middle + way * (reach * s), 0.62f, 0.18f), 0.1f);
     }
     g->paint = [=](const SurfacePoint & point) {
         Color over = DYE * 1.3f;
@@ -98,7 +98,7 @@ void Horns(const Wearer & w, Garment * g) {
                            head.At(8.0f, -1.2f, 11.6f), head.At(7.2f, 0.4f, 15.2f)};
     constexpr f32 THICK[] = {1.35f, 1.15f, 0.8f, 0.2f};
     AddBand(head, 6.4f, 7.8f, g);
-    for (u32 i = 0; i < 3; ++i) g->solid.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.3f);
+    for (u32 i = 0; i < 3; ++i) g->model.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.3f);
     g->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   ring = 0.75f + 0.25f * std::sin(h * 7 + point.position.x * 3);
@@ -116,7 +116,7 @@ void FanOfGlass(const Wearer & w, Garment * g) {
         return std::atan2(std::fabs(q.x), (head.Height(q) - FOOT) * head.scale);
     };
     const auto reach = [=](const Coord3f & q) { return std::hypot(q.x / head.scale, head.Height(q) - FOOT); };
-    g->solid.Add({[=](const Coord3f & q) {
+    g->model.Add({[=](const Coord3f & q) {
                       const f32 rim = 7.9f - 0.8f * turn(q) + 0.55f * std::fabs(std::cos(turn(q) * 4.2f));
                       const f32 deep =
                           std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FOOT)) - 0.32f;
@@ -128,7 +128,7 @@ void FanOfGlass(const Wearer & w, Garment * g) {
     g->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position), out = reach(point.position),
                   at = turn(point.position) * 4.2f / 3.1415927f;
-        const f32 blade = std::fabs(at - std::floor(at + 0.5f));  // 0 in the middle of one
+        const f32 blade = std::fabs(at - std::floor(at + 0.5f));  // 0 in the middle of a ray
         const f32 glass =
             h > 7.6f && out > 4.6f
                 ? SmoothStep(0.36f, 0.30f, blade) * SmoothStep(7.7f, 7.4f, out + 0.8f * turn(point.position))
@@ -142,15 +142,15 @@ void FanOfGlass(const Wearer & w, Garment * g) {
     };
 }
 
-void WeatherHat(const Wearer & w, Garment * g) {  // the wind has bent its point
+void WeatherHat(const Wearer & w, Garment * g) {  // with a point bent by the wind
     const Head head = w.head;
     const Coord3f way[] = {head.At(0, -0.5f, 8.2f), head.At(0, -1.2f, 13.5f), head.At(0, -3.8f, 17.5f),
                            head.At(0, -7.6f, 18.6f)};
     constexpr f32 THICK[] = {4.7f, 2.9f, 1.6f, 0.4f};
-    g->solid.Add(head.Egg(0, -0.5f, 7.6f, 8.6f, 9.2f, 0.75f, {0.06f, 0, 0}));
-    for (u32 i = 0; i < 3; ++i) g->solid.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.5f);
-    g->solid.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
-    g->solid.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
+    g->model.Add(head.Egg(0, -0.5f, 7.6f, 8.6f, 9.2f, 0.75f, {0.06f, 0, 0}));
+    for (u32 i = 0; i < 3; ++i) g->model.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.5f);
+    g->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
+    g->model.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
     g->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   out = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
@@ -163,10 +163,10 @@ void WeatherHat(const Wearer & w, Garment * g) {  // the wind has bent its point
 
 void StrawHat(const Wearer & w, Garment * g) {
     const Head head = w.head;
-    g->solid.Add(head.Cone(head.At(0, -0.4f, 7.9f), head.At(0, -0.4f, 10.2f), 4.4f, 3.2f));
-    g->solid.Add(head.Egg(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
-    g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
-    g->solid.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
+    g->model.Add(head.Cone(head.At(0, -0.4f, 7.9f), head.At(0, -0.4f, 10.2f), 4.4f, 3.2f));
+    g->model.Add(head.Egg(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
+    g->model.Subtract(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
+    g->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
     g->paint = [=](const SurfacePoint & point) {
         const f32 out = std::hypot(point.position.x, point.position.y + 0.4f) / head.scale;
         const f32 weave =
@@ -177,21 +177,21 @@ void StrawHat(const Wearer & w, Garment * g) {
     };
 }
 
-void Mask(const Wearer & w, Garment * g) {  // a cloth over nose and mouth, tied behind
+void Mask(const Wearer & w, Garment * g) {  // a cloth over nose and mouth, tied at the back
     const Head head = w.head;
     const f32 s = head.scale;
     const auto top = [=](const Coord3f & q) {
         return 4.3f + 0.12f * (q.y / s - 2);
     };  // above the nose, below the ears
-    g->solid.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
-    g->solid.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
-    g->solid.Displace([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
-    g->solid.Intersect(
+    g->model.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
+    g->model.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
+    g->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
+    g->model.Intersect(
         {[=](const Coord3f & q) { return (head.Height(q) - top(q)) * s; }, head.At(0, 0, 4), 20});
-    g->solid.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(At(0, 0.5f, 1))));
-    g->solid.Subtract(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
-    g->solid.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
-    g->solid.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
+    g->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(At(0, 0.5f, 1))));
+    g->model.Subtract(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
+    g->model.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
+    g->model.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
     g->paint = [=](const SurfacePoint & point) {
         const f32 hem = std::fabs(head.Height(point.position) - top(point.position) + 0.5f);
         Color over = Cloth(point, DYE * 0.85f) * (1 - 0.35f * SmoothStep(0.14f, 0.06f, hem));
@@ -202,18 +202,18 @@ void Mask(const Wearer & w, Garment * g) {  // a cloth over nose and mouth, tied
 void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the shoulders
     const Head head = w.head;
     const f32 s = head.scale;
-    g->solid.Add(head.Egg(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
-    g->solid.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
+    g->model.Add(head.Egg(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
+    g->model.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
                          {{0, 7.4f * s, 1.6f * s, 4.0f * s},
                           {5.5f * s, 5.4f * s, 2.6f * s, 4.2f * s},
                           {11.5f * s, 4.1f * s, 4.0f * s, 4.2f * s}},
                          0.1f),
                  0.6f);
-    g->solid.Displace([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
-    g->solid.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
+    g->model.Displace([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
+    g->model.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
                                    SdfPlane(head.At(0, 0, 7.2f), Normalize(At(0, 0.2f, 1)))));
-    g->solid.Subtract(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
-    g->solid.Subtract(SdfLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
+    g->model.Subtract(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
+    g->model.Subtract(SdfLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
                               {{0, 7.0f * s, 4 * s, 3.4f * s}, {11 * s, 3.9f * s, 4 * s, 3.9f * s}}, 0.1f));
     g->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
@@ -228,16 +228,17 @@ void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the 
     };
 }
 
-void Crest(const Wearer & w, Garment * g) {  // a helm that leaves the face free, with a brush from ear to ear
+// a helmet that leaves the face free, with a brush from ear to ear
+void Crest(const Wearer & w, Garment * g) {
     const Head head = w.head;
     const f32 s = head.scale;
     const Sdf brush = SdfIntersect(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
                                    SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * s, 0.3f));
     const Sdf cap = head.Egg(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
-    g->solid.Add(cap);
-    g->solid.Add(brush, 0.1f);
-    g->solid.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(At(0, 0.35f, -1))));  // higher before
-    g->solid.Subtract(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
+    g->model.Add(cap);
+    g->model.Add(brush, 0.1f);
+    g->model.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(At(0, 0.35f, -1))));  // higher in front
+    g->model.Subtract(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
     g->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position), turn = std::atan2(std::fabs(point.position.x), h - 6.4f);
         if (cap.distance(point.position) < 0.3f)
@@ -251,10 +252,10 @@ void Crest(const Wearer & w, Garment * g) {  // a helm that leaves the face free
 
 void KettleHat(const Wearer & w, Garment * g) {  // of steel, with a brim against arrows and rain
     const Head head = w.head;
-    g->solid.Add(head.Egg(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
-    g->solid.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
-    g->solid.Subtract(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
-    g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
+    g->model.Add(head.Egg(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
+    g->model.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
+    g->model.Subtract(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
+    g->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
     g->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   out = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
@@ -266,10 +267,10 @@ void KettleHat(const Wearer & w, Garment * g) {  // of steel, with a brim agains
 
 void Beret(const Wearer & w, Garment * g) {  // wide and soft, on a golden band
     const Head head = w.head;
-    g->solid.Add(head.Egg(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
-    g->solid.Intersect(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
-    g->solid.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
-    g->solid.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
+    g->model.Add(head.Egg(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
+    g->model.Intersect(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
+    g->model.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
+    g->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
     g->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   fold = std::sin(std::atan2(point.position.x, point.position.y + 1) * 14);
@@ -281,12 +282,12 @@ void Beret(const Wearer & w, Garment * g) {  // wide and soft, on a golden band
 
 void LinenCap(const Wearer & w, Garment * g) {
     const Head head = w.head;
-    g->solid.Add(head.Egg(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
-    g->solid.Displace([=](const Coord3f & q) {
+    g->model.Add(head.Egg(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
+    g->model.Displace([=](const Coord3f & q) {
         return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * SmoothStep(6, 9, head.Height(q));
     });
-    g->solid.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(At(0, -0.9f, 1))));
-    g->solid.Subtract(head.Skull(1.1f));
+    g->model.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(At(0, -0.9f, 1))));
+    g->model.Subtract(head.Skull(1.1f));
     g->paint = [](const SurfacePoint & point) { return LayerColors{Cloth(point, LINEN)}; };
 }
 

@@ -15,22 +15,22 @@ void Write(u32 fileId, const SdfModel & body, const SdfModel & guide, u32 triang
     TriangleMesh surface = TriangleMeshMake(body, {{-1, -12, -76}, {32, 13, 2}}, cell, {MESH_MIRROR_PLANE});
     const auto face = [](const Coord3f & p) { return p.z < -58 && p.y > 0 ? 3.0f : 1.0f; };
     TriangleMeshSimplify(&surface, triangles, face);
-    MeshParams plan = {};
-    plan.model = &body, plan.boneModel = &guide, plan.mirrorBones = BONE_TWINS, plan.texelDensity = face,
-    plan.painter = paint;
-    plan.width = 512, plan.normalStep = 0.35f, plan.occlusionRange = 3;
+    MeshParams params = {};
+    params.model = &body, params.boneModel = &guide, params.mirrorBones = MIRROR_BONES,
+    params.texelDensity = face, params.painter = paint;
+    params.width = 512, params.normalStep = 0.35f, params.occlusionRange = 3;
     ModelFile model(fileId, PeopleBones(MALE));
-    model.AddTexturedMesh(MeshMake(surface, plan), FINISH_GLOWING);
+    model.AddTexturedMesh(MeshMake(surface, params), FINISH_GLOWING);
     PeopleFurnish(&model, MALE, AV_FILE_MONSTER_SOUNDS + voice * 10, true);
     model.AddAttachPoint(AV_ATTACH_PORTRAIT, BONE_HEAD, At(0, 0, 66));
     model.file.header.framingRadius = 20;
     model.Write();
 }
 
-// Heavy, bent, and in no good mood
+// A heavy, bent creature
 void WriteBrute() {
     const Coord3f * at = RIGS[MALE].at;
-    SdfModel body = BodySolid(MALE);
+    SdfModel body = BodyModel(MALE);
     BodyAddHand(&body, MALE), BodyAddFoot(&body, MALE);
     body.Add(SdfEllipsoid(At(0, 1.6f, 44.5f), {7.8f, 6.6f, 8}), 3, BONE_SPINE);
     body.Add(SdfEllipsoid(At(0, -2.2f, 55), {9.5f, 6.8f, 7}), 3, BONE_CHEST);
@@ -47,7 +47,7 @@ void WriteBrute() {
     AddBoth(&body,
             SdfEllipsoid(Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.35f) + At(0, -0.8f, 0), {3.3f, 3.6f, 6}), 2,
             BONE_SHIN_R);
-    // A small head, thrust forward between the shoulders
+    // A small head, pushed forward between the shoulders
     const auto head = [&](const Sdf & shape, f32 blend, u8 bone = BONE_HEAD) {
         body.Add(shape, blend, bone);
     };
@@ -66,7 +66,7 @@ void WriteBrute() {
     const f32 waist = 41.5f;
     body.Add(SdfLoft(At(0, 0, 25), At(0, 0, 42), VEC_FRONT,
                      {{0, 9, 7, 7.6f}, {12, 8.4f, 6.6f, 6.8f}, {17, 7.8f, 6.8f, 6}}, 0.05f),
-             0.3f);  // a skin around the hips
+             0.3f);  // a piece of hide around the hips
     const Coord3f shoulder = at[BONE_ARM_R];
     AddBoth(&body, SdfEllipsoid(shoulder + At(0.4f, 0, 1.8f), {4.6f, 4.8f, 3.2f}, {0, 0.6f, 0}), 0.1f,
             BONE_ARM_R);
@@ -128,7 +128,7 @@ void WriteSkeleton() {
     SdfModel bones;
     const auto both = [&](const Sdf & shape, f32 blend, u8 bone) { AddBoth(&bones, shape, blend, bone); };
     const auto shaft = [&](u8 from, u8 to, f32 thick, f32 apart,
-                           u8 bone) {  // with thick ends; apart: two of them
+                           u8 bone) {  // with thick ends; apart: adds a pair of them
         const Coord3f a = at[from], b = at[to];
         both(SdfSphere(a, thick * 1.75f), 0.4f, bone),
             both(SdfSphere(Mix(a, b, 0.96f), thick * 1.5f), 0.4f, bone);
@@ -150,7 +150,7 @@ void WriteSkeleton() {
         bones.AddBoneInfluence(SdfEllipsoid(at[bone + 1] + At(0, 1.5f, 0), {2, 2, 1}),
                                static_cast<u8>(bone + 1));
     }
-    // Spine, ribs, hips, collar bones
+    // Spine, ribs, hips, collarbones
     for (u32 i = 0; i < 13; ++i) {
         const f32 h = 39 + 1.75f * static_cast<f32>(i),
                   y = -2.4f - 1.3f * std::sin(static_cast<f32>(i) * 0.27f);
@@ -171,7 +171,7 @@ void WriteSkeleton() {
         const f32 k = static_cast<f32>(i), h = 57.4f - 2.35f * k,
                   wide = 4.4f + 2.3f * std::sin(0.45f + k * 0.42f),
                   deep = 3.3f + 1.1f * std::sin(0.5f + k * 0.4f);
-        const Sdf rib = {[=](const Coord3f & p) {  // an oval hoop that falls to the front
+        const Sdf rib = {[=](const Coord3f & p) {  // an oval ring, lower at the front
                              const f32 over = -p.z - h + (p.y + 0.3f) * 0.34f,
                                        m = std::hypot(p.x / wide, (p.y + 0.3f) / deep),
                                        r = (m - 1) * std::min(wide, deep);
@@ -197,7 +197,7 @@ void WriteSkeleton() {
     both(SdfRoundCone(At(2.2f, 0.2f, 64.6f), At(1, 3.2f, 62.9f), 0.5f, 0.6f), 0.3f, BONE_JAW);
     bones.Add(SdfRoundCone(At(-1, 3.2f, 62.9f), At(1, 3.2f, 62.9f), 0.65f, 0.65f), 0.3f, BONE_JAW);
     bones.Add(SdfBox(At(0, 3.2f, 63.7f), {1.3f, 0.5f, 0.4f}, 0.2f), 0.1f, BONE_JAW);
-    // A rag at the hips is all that it kept.
+    // A rag at the hips
     const SdfModel guide = bones;
     bones.Add(SdfIntersect(SdfShell(SdfLoft(At(0, -0.3f, 26), At(0, -0.3f, 41), VEC_FRONT,
                                             {{0, 6.9f, 4.6f, 5}, {15, 6.3f, 4.2f, 4.6f}}, 0.01f),
@@ -241,6 +241,7 @@ void WriteSkeleton() {
 
 void MonstersWrite() {
     WriteBrute(), WriteSkeleton();
-    for (const u32 partner : {193187u, 193192u}) ContentLink(partner, MONSTER_BRUTE);  // beside dancers
+    // creatures that accompany dancers
+    for (const u32 partner : {193187u, 193192u}) ContentLink(partner, MONSTER_BRUTE);
     for (const u32 partner : {193193u, 193194u}) ContentLink(partner, MONSTER_SKELETON);
 }

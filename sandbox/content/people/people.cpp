@@ -1,17 +1,17 @@
-// Writes everything that people are made of.
+// Writes all models of people.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/icon.h"
 #include "sandbox/builder/model/materials.h"
-#include "sandbox/content/people/clips.h"
 #include "sandbox/content/people/clothes.h"
 #include "sandbox/content/people/face.h"
 #include "sandbox/content/people/files.h"
 #include "sandbox/content/people/furnish.h"
 #include "sandbox/content/people/hair.h"
 #include "sandbox/content/people/monsters.h"
+#include "sandbox/content/people/sequences.h"
 #include "sandbox/content/people/weapons.h"
 
-// A cape shows a guild's tabard. Its picture lies on its side, the upper edge to the right.
+// A cape shows the emblem of a guild. Its texture is rotated: the upper edge is at the right.
 static void WriteCape(Sex sex) {
     ModelFile cape(CapeFileId(sex), PeopleBones(sex));
     const Image art = ImagePaint(256, 128, [](f32 x, f32 y) {
@@ -32,11 +32,11 @@ static void WriteCape(Sex sex) {
         return At(x * (wide / 2 + 2.8f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
                   -at[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 38 * v);
     };
-    // It lies on the back's curve, and falls where that ends: also over one who bends down.
+    // The cape follows the curve of the back and hangs down below it, also when the wearer bends down.
     const auto round = [&](Bone bone, f32 y, f32 height, f32 radius) {  // y: of its hindmost point
         return GrClothCollider{GR_CLOTH_SPHERE, bone, At(0, y + radius, height), {}, radius};
     };
-    // Skirts reach out farther below the hips, and go along with the legs.
+    // It is wider below the hips and follows the legs, because of skirts.
     constexpr f32 SKIRT = 9.6f, ROUND = 12;
     const auto joint = [&](Bone bone, f32 radius) {
         return GrClothCollider{GR_CLOTH_SPHERE, bone, at[bone], {}, radius};
@@ -66,7 +66,7 @@ static void WriteBody(Sex sex) {
     body.Write();
 }
 
-// One of a pair, as bags show it.
+// One of a pair, for the icon in inventories.
 static Mesh RightOne(Mesh mesh) {
     std::vector<u16> indices;
     for (usize i = 0; i < mesh.indices.size(); i += 3)
@@ -79,11 +79,11 @@ static Mesh RightOne(Mesh mesh) {
 void ContentMake() {
     struct Job {
         u32 fileId;
-        Piece piece;  // PIECES: nothing that lies in bags
+        Piece piece;  // PIECES: not an inventory item
         Sex sex;
         Finish finish;
         std::function<Mesh(Mesh *)> make;
-        bool isForPlayers = true;  // the rest never lies in bags either
+        bool isForPlayers = true;  // items of other characters have no icon
         Mesh mesh = {};
         Mesh beard = {};
     };
@@ -109,21 +109,21 @@ void ContentMake() {
                                      [=](Mesh *) { return TradeMake(sex, trade, piece); }, trade < WORK});
     }
     std::vector<std::function<void()>> jobs;
-    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.beard); });
+    for (Job & job : skins) jobs.push_back([&job] { job.mesh = job.make(&job.beard); });
     ModelMakeParallel(jobs);
     for (const Job & job : skins) {
-        // Whose own has not come yet wears the first one: nobody is without a head.
+        // Faces without their own model use the first one.
         ContentUseSet(job.fileId == FaceFileId(job.sex, 0) ? CONTENT_START : CONTENT_BASE);
         ModelFile model(job.fileId, PeopleBones(job.sex));
-        // What lies close on another skin stays there from afar, too.
+        // Meshes close to another one keep their distance in low levels of detail, too.
         constexpr f32 CLOSE = 0.4f;
-        model.AddTexturedMesh(job.skin, job.finish, 0,
-                              job.piece == PIECES ? MeshSimplify(job.skin, CLOSE) : Mesh());
+        model.AddTexturedMesh(job.mesh, job.finish, 0,
+                              job.piece == PIECES ? MeshSimplify(job.mesh, CLOSE) : Mesh());
         if (!job.beard.vertices.empty())
             model.AddTexturedMesh(job.beard, FINISH_HAIR_ALPHA_TEST, 0, MeshSimplify(job.beard, CLOSE));
         model.Write();
         if (job.piece != PIECES && job.isForPlayers)
-            IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,
+            IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.mesh) : job.mesh, job.finish,
                       RotationAbout(VEC_UP, 20));
     }
     ContentUseSet(CONTENT_BASE);

@@ -1,6 +1,7 @@
-// rig.h - the bones that all people share, and how tall they stand.
+// rig.h - the bones that all people share, and their positions.
 //
-// Bones lie as the body was modelled: upright, the arms half lowered. A pose turns each of them from there.
+// Positions are those of the modeled body: upright, the arms half lowered. Poses rotate the bones relative to
+// it.
 #pragma once
 #include "sandbox/builder/model/vec.h"
 
@@ -13,7 +14,7 @@ enum Bone : u8 {
     BONE_HEAD,
     BONE_JAW,
     BONE_CAPE,
-    BONE_COLLAR_R,  // the limbs of the right side, then those of the left one in the same order
+    BONE_COLLAR_R,  // the limbs of the right side, then those of the left side in the same order
     BONE_ARM_R,
     BONE_FOREARM_R,
     BONE_HAND_R,
@@ -29,7 +30,7 @@ enum Bone : u8 {
     BONE_SHIN_L,
     BONE_FOOT_L,
     BONE_TOES_L,
-    BONE_SKIRT_FRONT,  // of long skirts: down to the knees, and below them
+    BONE_SKIRT_FRONT,  // of long skirts: the part down to the knees, and the part below
     BONE_SKIRT_FRONT_LOW,
     BONE_SKIRT_BACK,
     BONE_SKIRT_BACK_LOW,
@@ -38,7 +39,7 @@ enum Bone : u8 {
 constexpr u8 BONES_OF_SIDE = BONE_COLLAR_L - BONE_COLLAR_R;
 
 extern const u8 BONE_PARENTS[BONES];
-extern const u8 BONE_TWINS[32];  // the same bone of the other side
+extern const u8 MIRROR_BONES[32];  // the corresponding bone of the other side
 
 enum Sex : u8 {
     MALE,
@@ -51,4 +52,5 @@ struct Rig {
 };
 extern const Rig RIGS[SEXES];
 
-constexpr f32 RESTING_HAND_HEIGHT = 40;  // of a hand on a staff, scythe or spear that stands on the ground
+// of a hand that holds a staff, scythe or spear standing on the ground
+constexpr f32 RESTING_HAND_HEIGHT = 40;

@@ -6,7 +6,7 @@ namespace {
 constexpr Color GLOW = {1.0f, 0.84f, 0.46f}, EMBER = {0.95f, 0.42f, 0.12f};
 constexpr Color CREAM = {0.80f, 0.74f, 0.62f}, SLATE = {0.30f, 0.36f, 0.45f}, MAIL = {0.40f, 0.42f, 0.46f};
 
-// A robe, and from each shoulder a hook with a lantern on it
+// A robe with a lantern on a hook on each shoulder
 void Lanterns(const Wearer & w, Garment * g) {
     g->lining = CREAM;
     ClothesCoat(w, ROBE, 3, g);
@@ -31,7 +31,7 @@ void Lanterns(const Wearer & w, Garment * g) {
         0, BONE_CHEST, gold);
 }
 
-// Ashen, whatever the dye: that has a strip down the front, and the sleeves from the elbows on.
+// Gray except for a dyed strip down the front and the sleeves below the elbows
 LayerColors Ashen(const SurfacePoint & s, const LayerColors & dyed, f32 arm) {
     const f32 left = arm > -0.2f        ? SmoothStep(0.95f, 1.05f, arm)
                      : s.position.y > 0 ? SmoothStep(2.7f, 2.6f, std::fabs(s.position.x))
@@ -42,7 +42,7 @@ LayerColors Ashen(const SurfacePoint & s, const LayerColors & dyed, f32 arm) {
     return colors;
 }
 
-// A heavy cowl, its hood on the back, and a shawl in tatters down to the breast
+// A heavy cowl with its hood on the back, and a ragged shawl down to the breast
 void Ashes(const Wearer & w, Garment * g) {
     ClothesCoat(w, ROBE, 3, g);
     const f32 neck = w.Neck(), small = w.IsWoman() ? 0.86f : 1;
@@ -61,7 +61,7 @@ void Ashes(const Wearer & w, Garment * g) {
         1.2f, BONE_CHEST, ash);
 }
 
-// A long coat, open before the legs, silver lines on dark cloth, and a collar like a fan
+// A long coat, open in front of the legs, with silver lines on dark cloth and a fan-shaped collar
 void Mirrors(const Wearer & w, Garment * g) {
     ClothesCoat(w, LEATHER, 19, g);
     const f32 neck = w.Neck(), hip = w.Hip(), waist = w.Waist(), small = w.IsWoman() ? 0.86f : 1;
@@ -106,12 +106,12 @@ void Mirrors(const Wearer & w, Garment * g) {
     });
 }
 
-void Storms(const Wearer & w, Garment * g) {  // shoulders like wings
+void Storms(const Wearer & w, Garment * g) {  // with wing-shaped shoulders
     g->lining = SLATE;
     ClothesCoat(w, ROBE, 3, g);
     const Coord3f shoulder = w.at[BONE_ARM_R];
     const f32 neck = w.Neck(), small = w.IsWoman() ? 0.86f : 1;
-    if (w.IsWoman())  // a man has a mantle there
+    if (w.IsWoman())  // men have a mantle there
         g->paint = [=, before = g->paint](const SurfacePoint & s) {
             const f32 yoke =
                 std::min(Wearer::Height(s.position) - neck + 3.5f + 0.35f * std::fabs(s.position.x),
@@ -136,8 +136,8 @@ void Storms(const Wearer & w, Garment * g) {  // shoulders like wings
     }
 }
 
-// What lies over shoulders and upper arms, and ends in tufts
-f32 Cape(const Wearer & w, const Coord3f & p, f32 low, f32 tuft) {  // above 0 on it
+// The area of a cape over shoulders and upper arms that ends in tufts
+f32 Cape(const Wearer & w, const Coord3f & p, f32 low, f32 tuft) {  // positive on the cape
     const f32 x = std::fabs(p.x), end = tuft * std::fabs(std::sin(x * 2.6f + p.y * 2.2f));
     return std::min(Wearer::Height(p) - (w.Neck() - low + 0.3f * x + end), (0.72f - w.Arm(p)) * 8 - end);
 }
@@ -146,7 +146,7 @@ void Reeds(const Wearer & w, Garment * g) {  // a cape of straw
     g->isClosed = true;
     ClothesCoat(w, LEATHER, 8.5f, g);
     const auto cape = [=](const Coord3f & p) { return Cape(w, p, 11.5f, 0.9f); };
-    g->solid.Displace([=](const Coord3f & p) {
+    g->model.Displace([=](const Coord3f & p) {
         const f32 on = cape(p);
         return SmoothStep(-0.1f, 0.1f, on) * (1.5f - 0.09f * std::min(on, 10.0f));
     });
@@ -161,7 +161,7 @@ void Reeds(const Wearer & w, Garment * g) {  // a cape of straw
     };
 }
 
-// Plates over a surcoat to the knees, in two colours, and a banner over each shoulder
+// Plates over a knee-length surcoat in two colors, and a banner over each shoulder
 void Banners(const Wearer & w, Garment * g) {
     constexpr f32 SKIRT = 19;
     ClothesCoat(w, PLATE, SKIRT, g);
@@ -182,7 +182,7 @@ void Banners(const Wearer & w, Garment * g) {
         return colors;
     };
     const Coord3f foot = At(4.3f * small, -4.2f, neck - 3),
-                  top = At(7.8f * small, -8.4f, neck + 17);  // over a cape
+                  top = At(7.8f * small, -8.4f, neck + 17);  // above a cape
     g->Attach(SdfRoundCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST, [](const SurfacePoint & s) {
         return LayerColors{Mix(Cloth(s, WOOD * 0.7f), Metal(s, GOLD), 0.3f)};
     });
@@ -196,14 +196,14 @@ void Banners(const Wearer & w, Garment * g) {
               });
 }
 
-// A dark jacket with crossed straps, and a scarf that is wound twice and hangs down the back
+// A dark jacket with crossed straps, and a scarf wound twice with its end on the back
 void Scarves(const Wearer & w, Garment * g) {
     g->isClosed = true;
     ClothesCoat(w, LEATHER, 5, g);
     const f32 neck = w.Neck(), waist = w.Waist(), small = w.IsWoman() ? 0.84f : 1;
     g->paint = [=, before = g->paint](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position);
-        if (arm > 0.39f) {  // bound sleeves
+        if (arm > 0.39f) {  // wrapped sleeves
             const f32 turn = std::fabs(std::fmod(arm * 11 + 0.3f * s.position.y, 1.0f) - 0.5f);
             return LayerColors{Cloth(s, NIGHT * (0.9f + 0.5f * turn))};
         }
@@ -226,13 +226,13 @@ void Scarves(const Wearer & w, Garment * g) {
               0.2f, BONE_CHEST, wool);
 }
 
-// A shawl with a fringe, and chains of coins over it
+// A shawl with a fringe and chains of coins
 void Fringes(const Wearer & w, Garment * g) {
     g->isClosed = true;
     ClothesCoat(w, ROBE, 3, g);
     const f32 neck = w.Neck();
     const auto shawl = [=](const Coord3f & p) { return Cape(w, p, 14.5f - 0.35f * std::fabs(p.x), 0.5f); };
-    g->solid.Displace([=](const Coord3f & p) {
+    g->model.Displace([=](const Coord3f & p) {
         const f32 on = shawl(p);
         return SmoothStep(-0.1f, 0.1f, on) * (1.1f - 0.05f * std::min(on, 10.0f));
     });
@@ -247,14 +247,14 @@ void Fringes(const Wearer & w, Garment * g) {
                                                (h - neck + 4.6f - 0.09f * x * x) * 1.0f)) *
                          (s.position.y > 0 ? 1 : 0);
         Color over = Cloth(s, DYE * (0.9f + 0.1f * thread));
-        over.a = 1 - std::max({fringe, row, coin, Sewn(x + s.position.y, (on - 4.2f) * 0.8f)});
+        over.a = 1 - std::max({fringe, row, coin, HemPattern(x + s.position.y, (on - 4.2f) * 0.8f)});
         return LayerColors{Mix(Mix(Cloth(s, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(s, GOLD), row),
                                Metal(s, GOLD * 1.15f), coin),
                            over};
     };
 }
 
-// Mail, and over it a tabard with the ring that is on the town's banners
+// Mail under a tabard with the ring of the town's banners
 void Watch(const Wearer & w, Garment * g) {
     constexpr f32 SKIRT = 18;
     g->isClosed = true;
@@ -262,14 +262,15 @@ void Watch(const Wearer & w, Garment * g) {
     const f32 neck = w.Neck(), waist = w.Waist(), hip = w.Hip(), small = w.IsWoman() ? 0.86f : 1;
     g->softness = 1.6f;
     g->width = 256;
-    const auto tabard = [=](const Coord3f & p) {  // above 0 on it: wider over the shoulders, and below
+    // positive on the tabard: wider over the shoulders and below
+    const auto tabard = [=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), x = std::fabs(p.x);
         const f32 wide =
             (5.2f + 0.05f * std::max(0.0f, waist - h) + 3.4f * SmoothStep(neck - 6, neck - 3, h)) * small;
         return std::min(wide - x, (0.28f - w.Arm(p)) * 8);
     };
-    g->solid.Displace([=](const Coord3f & p) { return 0.5f * SmoothStep(-0.1f, 0.1f, tabard(p)); });
-    g->solid.Add(SdfTorus(At(0, -0.9f, neck + 0.2f), Normalize(At(0, 0.3f, 1)), 3.7f * small, 1.1f * small),
+    g->model.Displace([=](const Coord3f & p) { return 0.5f * SmoothStep(-0.1f, 0.1f, tabard(p)); });
+    g->model.Add(SdfTorus(At(0, -0.9f, neck + 0.2f), Normalize(At(0, 0.3f, 1)), 3.7f * small, 1.1f * small),
                  0.6f);
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), on = tabard(s.position);
@@ -289,7 +290,7 @@ void Watch(const Wearer & w, Garment * g) {
     };
 }
 
-// A long coat with ermine over the shoulders, and a golden chain
+// A long coat with ermine over the shoulders and a golden chain
 void Office(const Wearer & w, Garment * g) {
     constexpr f32 SKIRT = 21;
     g->isClosed = true;
@@ -300,7 +301,7 @@ void Office(const Wearer & w, Garment * g) {
     const auto fur = [=](const Coord3f & p) {
         return std::max(Cape(w, p, 7.5f, 0.2f), hip - SKIRT + 5 - Wearer::Height(p));
     };
-    g->solid.Displace([=](const Coord3f & p) { return 1.1f * SmoothStep(-0.2f, 0.2f, fur(p)); });
+    g->model.Displace([=](const Coord3f & p) { return 1.1f * SmoothStep(-0.2f, 0.2f, fur(p)); });
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), on = fur(s.position);
         const f32 chain =
@@ -316,21 +317,21 @@ void Office(const Wearer & w, Garment * g) {
     };
 }
 
-void Work(const Wearer & w, Garment * g) {  // a shirt, a waistcoat, and an apron over both
+void Work(const Wearer & w, Garment * g) {  // a shirt, a waistcoat and an apron
     ClothesCoat(w, LEATHER, w.IsWoman() ? 3 : 15, g, true);
 }
 
-// Who works with fire, lye or knives: over a shirt an apron of hide, up to the breast
+// For work with fire, lye or knives: a leather apron up to the breast over a shirt
 void Craft(const Wearer & w, Garment * g) {
     g->isClosed = true;
     ClothesCoat(w, LEATHER, 19, g, true);
     const f32 neck = w.Neck(), waist = w.Waist(), small = w.IsWoman() ? 0.86f : 1;
-    const auto bib = [=](const Coord3f & p) {  // above 0 on it
+    const auto bib = [=](const Coord3f & p) {  // positive on the apron
         const f32 h = Wearer::Height(p), x = std::fabs(p.x);
         const f32 wide = h > waist ? 4.4f - 0.10f * (h - waist) : 4.4f + 0.30f * (waist - h);
         return p.y > -0.5f ? std::min(wide * small - x, neck - 5.5f - h) : -9;
     };
-    g->solid.Displace([=](const Coord3f & p) { return 0.45f * SmoothStep(-0.1f, 0.1f, bib(p)); });
+    g->model.Displace([=](const Coord3f & p) { return 0.45f * SmoothStep(-0.1f, 0.1f, bib(p)); });
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position),
                   on = bib(s.position);
@@ -345,7 +346,7 @@ void Craft(const Wearer & w, Garment * g) {
                 Mix(Leather(s, HIDE * (0.85f + 0.4f * worn)) * (1 - 0.5f * std::min(seam, 1.0f)),
                     Leather(s, DARK_HIDE), strings)};
         }
-        // Behind, what holds it is crossed.
+        // The straps are crossed at the back.
         const f32 middle = s.position.y > 0 ? 2.6f * small : 0.42f * (h - waist);
         const f32 strap = h > waist ? SmoothBand(x, middle - 0.55f, middle + 0.55f, 0.07f) : 0;
         Color over = Cloth(s, DYE * 0.8f);
@@ -354,21 +355,22 @@ void Craft(const Wearer & w, Garment * g) {
     };
 }
 
-// To the knees, with a broad border at the neck and at its hem. A woman has a kerchief, crossed over the breast, and no
-// hem: a gown goes on there.
+// A knee-length coat with a broad border at the neck and the hem. Women have a crossed kerchief and no hem,
+// because a gown continues there.
 void Leisure(const Wearer & w, Garment * g) {
     const bool isWoman = w.IsWoman();
     const f32 skirt = isWoman ? 3 : 16;
     g->isClosed = true;
     ClothesCoat(w, LEATHER, skirt, g, true);
     const f32 neck = w.Neck(), waist = w.Waist(), hip = w.Hip();
-    const auto kerchief = [=](const Coord3f & p) {  // above 0 on it: a band from each shoulder to the belt
+    // positive on the kerchief: a band from each shoulder to the belt
+    const auto kerchief = [=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), x = std::fabs(p.x), arm = w.Arm(p);
         if (!isWoman || arm > 0.12f) return -9.0f;
         if (p.y < 0) return h - neck + 9.5f - 0.9f * x;
         return 2.3f - std::fabs(x - 0.42f * (h - waist) - 0.2f);
     };
-    g->solid.Displace([=](const Coord3f & p) { return 0.55f * SmoothStep(-0.1f, 0.1f, kerchief(p)); });
+    g->model.Displace([=](const Coord3f & p) { return 0.55f * SmoothStep(-0.1f, 0.1f, kerchief(p)); });
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position),
                   on = kerchief(s.position);
@@ -381,7 +383,7 @@ void Leisure(const Wearer & w, Garment * g) {
                                        SmoothBand(std::fmod(h - x + 60, 2.2f), 0, 0.35f, 0.06f));
             return LayerColors{Cloth(s, Mix(CREAM, HIDE, 0.6f * check))};
         }
-        // The ring around the neck has a point before it.
+        // The border around the neck has a point at the front.
         const f32 ring = h - neck + 3.6f + (s.position.y > 0 ? std::max(0.0f, 3.0f - 1.5f * x) : 0);
         const f32 trunk = isWoman ? -1 : std::max(ring, hip - skirt + 5 - h);
         const f32 at = arm > 1 ? (arm - 1.72f) * 8 : arm > -0.2f ? -1 : trunk;
@@ -389,27 +391,27 @@ void Leisure(const Wearer & w, Garment * g) {
         const f32 along = arm > 1 ? s.position.y : x + s.position.y;
         Color over = Cloth(s, DYE * 0.9f);
         over.a = 1 - border;
-        return LayerColors{
-            Mix(Cloth(s, CREAM), Cloth(s, NIGHT * 1.6f), std::max(line, Sewn(along, (at - 1.5f) * 0.8f))),
-            over};
+        return LayerColors{Mix(Cloth(s, CREAM), Cloth(s, NIGHT * 1.6f),
+                               std::max(line, HemPattern(along, (at - 1.5f) * 0.8f))),
+                           over};
     };
 }
 
-// A warm jacket, stitched crosswise, with a high collar and a row of buttons
+// A warm jacket with diagonal seams, a high collar and a row of buttons
 void Winter(const Wearer & w, Garment * g) {
     const bool isWoman = w.IsWoman();
     const f32 skirt = isWoman ? 7 : 11;
     g->isClosed = true;
     ClothesCoat(w, LEATHER, skirt, g, true);
     const f32 neck = w.Neck(), waist = w.Waist(), hip = w.Hip(), small = isWoman ? 0.86f : 1;
-    const auto seam = [=](const Coord3f & p) {  // 0 in a furrow, 1 on the wool between them
+    const auto seam = [=](const Coord3f & p) {  // 0 in a seam, 1 between seams
         const f32 h = Wearer::Height(p), around = 5.2f * std::atan2(std::fabs(p.x), p.y);
         return std::min(std::fabs(std::fmod(h + around + 60, 3.2f) - 1.6f),
                         std::fabs(std::fmod(h - around + 60, 3.2f) - 1.6f)) /
                0.8f;
     };
-    g->solid.Displace([=](const Coord3f & p) { return w.Arm(p) < 1.45f ? 0.5f : 0.3f; });
-    g->solid.Add(SdfTorus(At(0, -0.9f, neck + 0.6f), Normalize(At(0, 0.3f, 1)), 3.4f * small, 1.0f * small),
+    g->model.Displace([=](const Coord3f & p) { return w.Arm(p) < 1.45f ? 0.5f : 0.3f; });
+    g->model.Add(SdfTorus(At(0, -0.9f, neck + 0.6f), Normalize(At(0, 0.3f, 1)), 3.4f * small, 1.0f * small),
                  0.6f);
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position);
@@ -428,7 +430,7 @@ void Winter(const Wearer & w, Garment * g) {
     };
 }
 
-// Who writes for others: dark cloth, buttons down to the sash, and a white ruff
+// For scribes: dark cloth, buttons down to the sash, and a white ruff
 void Letters(const Wearer & w, Garment * g) {
     g->isClosed = true;
     g->lining = CREAM;
@@ -463,7 +465,7 @@ void Tatters(const Wearer & w, Garment * g) {
     const auto edge = [](const Coord3f & p) {
         return 3.2f + 3.4f * std::fabs(std::sin(std::atan2(std::fabs(p.x), p.y) * 5.5f));
     };
-    g->solid.Intersect({[=](const Coord3f & p) { return 0.6f * (edge(p) + p.z); }, At(0, 0, 36), 60});
+    g->model.Intersect({[=](const Coord3f & p) { return 0.6f * (edge(p) + p.z); }, At(0, 0, 36), 60});
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x);
         const f32 burnt = SmoothStep(15, 5, h + 3 * Noise({x * 0.6f, s.position.y * 0.6f, h * 0.2f}));
@@ -474,14 +476,14 @@ void Tatters(const Wearer & w, Garment * g) {
     };
 }
 
-void Tiers(const Wearer & w, Garment * g) {  // three, each over the next
+void Tiers(const Wearer & w, Garment * g) {  // three, each overlapping the next
     constexpr f32 TIER = 11.5f;
     ClothesLegs(w, ROBE, g);
     const f32 hip = w.Hip();
-    const auto below = [=](const Coord3f & p) {  // how far above the hem of its tier
+    const auto below = [=](const Coord3f & p) {  // height above the hem of the tier
         return std::fmod(Wearer::Height(p) + 0.4f * std::sin(std::atan2(p.x, p.y) * 14) + TIER - 2, TIER);
     };
-    g->solid.Displace([=](const Coord3f & p) {
+    g->model.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p);
         return (0.9f - 0.16f * below(p)) * SmoothStep(hip, hip - 6, h);
     });
@@ -490,15 +492,15 @@ void Tiers(const Wearer & w, Garment * g) {  // three, each over the next
         const f32 thread = 0.5f + 0.5f * std::sin(around * 70);
         const f32 fringe = SmoothStep(1.9f, 1.7f, on), row = SmoothBand(on, 1.9f, 2.4f, 0.06f);
         Color over = Cloth(s, DYE) * (0.72f + 0.28f * SmoothStep(TIER, TIER - 3, on));
-        over.a = 1 - std::max({fringe, row, Sewn(around * 12, (on - 4) * 0.8f)});
+        over.a = 1 - std::max({fringe, row, HemPattern(around * 12, (on - 4) * 0.8f)});
         return LayerColors{Mix(Cloth(s, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(s, GOLD), row), over};
     };
 }
 
-// Legs that show below what is left of a robe: from `top` down, so far off the skin
+// Legs that are visible below a torn robe. top: upper end
 Sdf LegsBelow(const Wearer & w, f32 top, f32 grown, Garment * g) {
     const f32 ankle = w.Ankle();
-    g->Border(At(0, 0, ankle - 0.8f), {0, 0, 1});
+    g->AddOpening(At(0, 0, ankle - 0.8f), {0, 0, 1});
     g->triangles = 460;
     for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
         g->guide.AddBoneInfluence(SdfRoundCone(w.at[thigh], w.at[thigh + 1], 4, 3.4f), thigh);
@@ -509,19 +511,19 @@ Sdf LegsBelow(const Wearer & w, f32 top, f32 grown, Garment * g) {
     return SdfIntersect({legs, At(0, 0, 36), 60}, SdfSlab(ankle - 3, top));
 }
 
-void Gusts(const Wearer & w, Garment * g) {  // the wind has torn it to points, which hang lower behind
+void Gusts(const Wearer & w, Garment * g) {  // torn to points by the wind, longer at the back
     ClothesLegs(w, ROBE, g);
     const f32 hip = w.Hip(), knee = w.Knee();
-    const auto above = [=](const Coord3f & p) {  // its hem
+    const auto above = [=](const Coord3f & p) {  // height above the hem
         const f32 around = std::atan2(std::fabs(p.x), p.y);
         return Wearer::Height(p) - knee - 3 + 2.6f * around + 7 * std::fabs(std::cos(around * 2.5f));
     };
     const Sdf inside = SdfLoft(At(0, -0.2f, 0), At(0, -0.1f, hip - 5), VEC_FRONT,
                                {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
-    g->solid.Intersect({[=](const Coord3f & p) { return -0.5f * above(p); }, At(0, 0, 36), 60});
-    g->solid.Subtract(inside);
+    g->model.Intersect({[=](const Coord3f & p) { return -0.5f * above(p); }, At(0, 0, 36), 60});
+    g->model.Subtract(inside);
     const Sdf legs = LegsBelow(w, hip - 2, 0.35f, g);
-    g->solid.Add(legs);
+    g->model.Add(legs);
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), on = above(s.position);
         const bool isLeg =
@@ -541,12 +543,12 @@ void Trousers(const Wearer & w, Garment * g) {  // wide and striped, gathered at
     const Coord3f * at = w.at;
     g->guide = {};
     g->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
-    g->solid.Intersect(SdfSlab(hip - 3, hip + 9));
-    g->solid.Add(LegsBelow(w, hip, 0.5f, g), 0.5f);
+    g->model.Intersect(SdfSlab(hip - 3, hip + 9));
+    g->model.Add(LegsBelow(w, hip, 0.5f, g), 0.5f);
     const Coord3f thigh = at[BONE_THIGH_R] + At(0.6f, 0, -2), knee = at[BONE_SHIN_R] + At(1.2f, 0.2f, 0),
                   low = Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.55f) + At(1.0f, 0, 0);
-    AddBoth(&g->solid, SdfRoundCone(thigh, knee, 4.6f, 4.9f), 1.5f, BONE_THIGH_R);
-    AddBoth(&g->solid, SdfRoundCone(knee, low, 4.9f, 4.3f), 1.0f, BONE_SHIN_R);
+    AddBoth(&g->model, SdfRoundCone(thigh, knee, 4.6f, 4.9f), 1.5f, BONE_THIGH_R);
+    AddBoth(&g->model, SdfRoundCone(knee, low, 4.9f, 4.3f), 1.0f, BONE_SHIN_R);
     g->paint = [=](const SurfacePoint & s) {
         const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x);
         const f32 stripe =
@@ -572,7 +574,7 @@ void Apron(const Wearer & w, Garment * g) {  // over a plain skirt
     };
 }
 
-void Gown(const Wearer & w, Garment * g) {  // all of one dark cloth, as what is worn over it
+void Gown(const Wearer & w, Garment * g) {  // of the same dark cloth as the torso
     ClothesLegs(w, ROBE, g);
     g->paint = [](const SurfacePoint & s) {
         return LayerColors{

@@ -6,31 +6,31 @@
 
 namespace {
 
-// A weapon lies along y, its grip at 0; its edge looks along z, where the knuckles are, and it is alike on both
-// sides of x. What is held is turned into the hand at the end.
+// Weapons lie along y with the grip at 0; the edge points along z, in the direction of the knuckles, and both
+// sides of x are equal. WriteWeapon rotates them into the hand at the end.
 struct Weapon {
-    SdfModel solid;
-    f32 length[2];  // from where to where it reaches along y
+    SdfModel model;
+    f32 length[2];  // begin and end along y
     f32 width = 4;
     f32 cell = 0.22f;
     u32 triangles = 130;
     Painter paint;
     u32 attachKey = AV_ATTACH_HAND_RIGHT;
-    f32 edge[2] = {};  // what leaves a streak behind
+    f32 edge[2] = {};  // the part that leaves a trail
     Finish finish = FINISH_PLAIN;
 };
 
 constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
 
-// The lower end of a staff, scythe or spear touches the ground when the hand rests on it.
+// Staffs, scythes and spears touch the ground when the hand is at rest.
 constexpr f32 SHAFT_FOOT = 1.4f - RESTING_HAND_HEIGHT;
 
-Color Blade(SurfacePoint s, const Color & color) {  // its sides mirror the sky, its edges the woods
+Color Blade(SurfacePoint s, const Color & color) {  // its sides reflect the sky, its edges the forest
     s.normal = {s.normal.y, s.normal.z, -std::fabs(s.normal.x)};
     return Metal(s, color);
 }
 
-Color Grip(const SurfacePoint & s) {  // wound with a strap
+Color Grip(const SurfacePoint & s) {  // wrapped with a strap
     const f32 turn = s.position.y * 1.6f + std::atan2(s.position.x, s.position.z) / 6.283f;
     return Leather(s, DARK_HIDE) *
            (0.75f + 0.5f * SmoothStep(0.1f, 0.5f, std::fabs(turn - std::floor(turn) - 0.5f) * 2));
@@ -38,16 +38,16 @@ Color Grip(const SurfacePoint & s) {  // wound with a strap
 
 Weapon Sword() {
     Weapon w = {{}, {-4, 28}};
-    w.solid.Add(SdfLoft(Y(2.2f), Y(27.5f), {0, 0, 1},
+    w.model.Add(SdfLoft(Y(2.2f), Y(27.5f), {0, 0, 1},
                         {{0, 0.26f, 1.15f, 1.15f, 0, 1.35f},
                          {18, 0.22f, 0.95f, 0.95f, 0, 1.35f},
                          {23.5f, 0.16f, 0.7f, 0.7f, 0, 1.35f},
                          {25.2f, 0.05f, 0.08f, 0.08f, 0, 1.35f}},
                         0.1f));
-    w.solid.Add(SdfBox(Y(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
-    for (const f32 z : {2.9f, -2.9f}) w.solid.Add(SdfSphere(Y(2.2f, z), 0.55f), 0.2f);
-    w.solid.Add(SdfRoundCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
-    w.solid.Add(SdfSphere(Y(-3.2f), 0.8f), 0.1f);
+    w.model.Add(SdfBox(Y(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
+    for (const f32 z : {2.9f, -2.9f}) w.model.Add(SdfSphere(Y(2.2f, z), 0.55f), 0.2f);
+    w.model.Add(SdfRoundCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
+    w.model.Add(SdfSphere(Y(-3.2f), 0.8f), 0.1f);
     w.paint = [](const SurfacePoint & s) {
         const f32 y = s.position.y;
         if (y > 2.6f)
@@ -62,12 +62,12 @@ Weapon Sword() {
 Weapon Axe() {
     Weapon w = {{}, {-7, 21}};
     w.width = 7;
-    w.solid.Add(SdfRoundCone(Y(-6), Y(19.5f), 0.5f, 0.6f));
-    w.solid.Add(SdfIntersect(
+    w.model.Add(SdfRoundCone(Y(-6), Y(19.5f), 0.5f, 0.6f));
+    w.model.Add(SdfIntersect(
         SdfEllipsoid(Y(16.5f, 2.2f), {0.85f, 4.6f, 5.2f}),
         SdfIntersect(SdfPlane(Y(0, 0.1f), {0, 0, -1}), SdfEllipsoid(Y(16.2f, -3.8f), {9, 7.6f, 9.8f}))));
-    w.solid.Subtract(SdfEllipsoid(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
-    w.solid.Add(SdfBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
+    w.model.Subtract(SdfEllipsoid(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
+    w.model.Add(SdfBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
     w.paint = [](const SurfacePoint & s) {
         if (std::fabs(s.position.z) > 0.75f || s.position.y > 12.4f)
             return LayerColors{Blade(s, Mix(STEEL * 0.8f, STEEL * 1.25f, SmoothStep(4.2f, 5, s.position.z)))};
@@ -80,12 +80,12 @@ Weapon Axe() {
 Weapon Hammer() {
     Weapon w = {{}, {-10, 29}};
     w.width = 6, w.cell = 0.28f;
-    w.solid.Add(SdfRoundCone(Y(-9), Y(26), 0.6f, 0.62f));
-    w.solid.Add(SdfBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
-    w.solid.Subtract(SdfTorus(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    w.solid.Subtract(SdfTorus(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    w.solid.Add(SdfRoundCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
-    w.solid.Add(SdfSphere(Y(-9.2f), 0.95f), 0.1f);
+    w.model.Add(SdfRoundCone(Y(-9), Y(26), 0.6f, 0.62f));
+    w.model.Add(SdfBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
+    w.model.Subtract(SdfTorus(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    w.model.Subtract(SdfTorus(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    w.model.Add(SdfRoundCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
+    w.model.Add(SdfSphere(Y(-9.2f), 0.95f), 0.1f);
     w.paint = [](const SurfacePoint & s) {
         const f32 y = s.position.y;
         if (y > 20.8f)
@@ -99,7 +99,7 @@ Weapon Hammer() {
     return w;
 }
 
-Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between them
+Weapon Bow() {  // the ends are bent toward the archer, -z, with the string between them
     Weapon w = {{}, {-25, 25}};
     w.width = 9, w.cell = 0.3f, w.triangles = 190, w.attachKey = AV_ATTACH_HAND_LEFT;
     const Coord3f limb[6] = {Y(0, 0),      Y(4, 0.4f),      Y(11, -0.3f),
@@ -108,9 +108,9 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
         for (u32 i = 0; i < 5; ++i) {
             const Coord3f a = {0, limb[i].y * side, limb[i].z}, b = {0, limb[i + 1].y * side, limb[i + 1].z};
             const f32 k = static_cast<f32>(i);
-            w.solid.Add(SdfRoundCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
+            w.model.Add(SdfRoundCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
         }
-    w.solid.Add(SdfRoundCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
+    w.model.Add(SdfRoundCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
     w.paint = [](const SurfacePoint & s) {
         const f32 y = std::fabs(s.position.y);
         if (s.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
@@ -124,13 +124,13 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
 Weapon Staff() {
     Weapon w = {{}, {-RESTING_HAND_HEIGHT, 33}};
     w.width = 5, w.cell = 0.34f, w.triangles = 200, w.finish = FINISH_GLOWING;
-    w.solid.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(25), 0.55f, 0.8f));
-    w.solid.Add(SdfSphere(Y(29.2f), 1.7f));
+    w.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(25), 0.55f, 0.8f));
+    w.model.Add(SdfSphere(Y(29.2f), 1.7f));
     for (const f32 z : {1.0f, -1.0f}) {
-        w.solid.Add(SdfRoundCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
-        w.solid.Add(SdfRoundCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
+        w.model.Add(SdfRoundCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
+        w.model.Add(SdfRoundCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
     }
-    w.solid.Displace([](const Coord3f & p) {
+    w.model.Displace([](const Coord3f & p) {
         return 0.12f * std::sin(p.y * 0.9f + std::atan2(p.x, p.z)) * SmoothStep(24, 20, p.y);
     });
     w.paint = [](const SurfacePoint & s) {
@@ -150,9 +150,9 @@ Weapon Staff() {
 Weapon Wand() {
     Weapon w = {{}, {-3, 15}};
     w.width = 3, w.cell = 0.16f, w.triangles = 90, w.finish = FINISH_GLOWING;
-    w.solid.Add(SdfRoundCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
-    w.solid.Add(SdfEllipsoid(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
-    w.solid.Add(SdfTorus(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
+    w.model.Add(SdfRoundCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
+    w.model.Add(SdfEllipsoid(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
+    w.model.Add(SdfTorus(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
     w.paint = [](const SurfacePoint & s) {
         if (s.position.y > 11.7f) return LayerColors{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
         return LayerColors{s.position.y < 2      ? Grip(s)
@@ -166,13 +166,13 @@ Weapon Wand() {
 Weapon Dagger() {
     Weapon w = {{}, {-3, 13}};
     w.width = 3, w.cell = 0.16f, w.triangles = 100;
-    w.solid.Add(SdfLoft(Y(1.6f), Y(12), {0, 0, 1},
+    w.model.Add(SdfLoft(Y(1.6f), Y(12), {0, 0, 1},
                         {{0, 0.2f, 0.85f, 0.7f, 0, 1.3f},
                          {6, 0.17f, 0.85f, 0.6f, 0.1f, 1.3f},
                          {10.2f, 0.04f, 0.06f, 0.06f, 0.4f, 1.3f}},
                         0.1f));
-    w.solid.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
-    w.solid.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
+    w.model.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
+    w.model.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
     w.paint = [](const SurfacePoint & s) {
         return LayerColors{s.position.y > 2      ? Blade(s, STEEL * 1.1f)
                            : s.position.y > 1.2f ? Metal(s, GOLD)
@@ -191,10 +191,10 @@ Weapon LeftDagger() {
 Weapon Scythe() {
     Weapon w = {{}, {-RESTING_HAND_HEIGHT, 30}};
     w.width = 22, w.cell = 0.36f, w.triangles = 220;
-    w.solid.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
+    w.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
     for (u32 i = 0; i < 6; ++i) {
         const f32 k = static_cast<f32>(i), t0 = k / 6, t1 = (k + 1) / 6;
-        w.solid.Add(
+        w.model.Add(
             SdfIntersect(SdfRoundCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
                                       1.7f - 1.3f * t0, 1.7f - 1.3f * t1),
                          SdfBox(Y(22, 10), {0.24f, 12, 14}, 0.1f)),
@@ -211,8 +211,8 @@ Weapon Scythe() {
 Weapon Spear() {
     Weapon w = {{}, {-RESTING_HAND_HEIGHT, 36}};
     w.width = 3, w.cell = 0.28f, w.triangles = 150;
-    w.solid.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(27), 0.5f, 0.52f));
-    w.solid.Add(SdfLoft(Y(26), Y(35), {0, 0, 1},
+    w.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(27), 0.5f, 0.52f));
+    w.model.Add(SdfLoft(Y(26), Y(35), {0, 0, 1},
                         {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
                          {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
                          {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
@@ -230,13 +230,13 @@ Weapon Spear() {
     return w;
 }
 
-Weapon Shield() {  // its face looks along y
+Weapon Shield() {  // its face points along y
     Weapon w = {{}, {-2, 4}};
     w.width = 13, w.cell = 0.42f, w.triangles = 190, w.attachKey = AV_ATTACH_SHIELD, w.finish = FINISH_DYED;
     const Sdf round = SdfEllipsoid(Y(-11), {17, 13.6f, 17});
-    w.solid.Add(SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(Y(0, -1.5f), {9.6f, 30, 10.5f}),
+    w.model.Add(SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(Y(0, -1.5f), {9.6f, 30, 10.5f}),
                                                                  SdfPlane(Y(-1.5f), {0, -1, 0}))));
-    w.solid.Add(SdfEllipsoid(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
+    w.model.Add(SdfEllipsoid(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
     w.paint = [](const SurfacePoint & s) {
         const f32 x = std::fabs(s.position.x), z = s.position.z + 1.5f, far = std::hypot(x / 9.6f, z / 10.5f),
                   boss = SmoothStep(2.6f, 2.4f, std::hypot(x, s.position.z + 1));
@@ -254,9 +254,9 @@ Weapon Shield() {  // its face looks along y
 Weapon Bundle() {
     Weapon w = {{}, {-5, 6}};
     w.width = 6, w.cell = 0.4f, w.triangles = 130;
-    w.solid.Add(SdfEllipsoid(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
-    w.solid.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
-    w.solid.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
+    w.model.Add(SdfEllipsoid(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
+    w.model.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
+    w.model.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
     w.paint = [](const SurfacePoint & s) {
         return LayerColors{
             Mix(Cloth(s, LINEN * 0.8f), Leather(s, DARK_HIDE), SmoothBand(s.position.y, 3.6f, 4.3f))};
@@ -264,17 +264,17 @@ Weapon Bundle() {
     return w;
 }
 
-Weapon Tambourine() {  // held by its rim
+Weapon Tambourine() {  // held at its rim
     Weapon w = {{}, {-6, 6}};
     w.width = 11, w.cell = 0.24f, w.triangles = 170, w.attachKey = AV_ATTACH_HAND_LEFT;
     const Coord3f middle = Y(0, 5);
-    w.solid.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), 0.35f),
+    w.model.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), 0.35f),
                              SdfBox(middle, {1.1f, 6, 6}, 0.2f)));
-    w.solid.Add(SdfIntersect(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), SdfBox(middle, {0.22f, 6, 6}, 0.1f)),
+    w.model.Add(SdfIntersect(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), SdfBox(middle, {0.22f, 6, 6}, 0.1f)),
                 0.1f);
     for (u32 i = 0; i < 5; ++i) {  // jingles, none at the hand
         const f32 turn = 3.1416f + (static_cast<f32>(i) + 1) * 1.0472f;
-        w.solid.Add(
+        w.model.Add(
             SdfEllipsoid(middle + Y(5.1f * std::sin(turn), 5.1f * std::cos(turn)), {0.5f, 0.95f, 0.95f}));
     }
     w.paint = [](const SurfacePoint & s) {
@@ -290,7 +290,7 @@ Weapon Tambourine() {  // held by its rim
 Weapon Fan() {  // half open
     Weapon w = {{}, {-2, 12}};
     w.width = 10, w.cell = 0.2f, w.triangles = 130, w.finish = FINISH_DYED;
-    w.solid.Add(SdfIntersect(
+    w.model.Add(SdfIntersect(
         SdfIntersect(SdfInfiniteCylinder(Y(-1), VEC_RIGHT, 11.5f), SdfBox(Y(6), {0.28f, 8, 10}, 0.1f)),
         SdfIntersect(SdfPlane(Y(-1.6f), Normalize({0, -0.75f, 0.66f})),
                      SdfPlane(Y(-1.6f), Normalize({0, -0.75f, -0.66f})))));
@@ -306,7 +306,7 @@ Weapon Fan() {  // half open
     return w;
 }
 
-constexpr u32 TAMBOURINE = 60, FAN = 61, LEFT_DAGGER = 62;  // above the types of items
+constexpr u32 TAMBOURINE = 60, FAN = 61, LEFT_DAGGER = 62;  // above the values of item types
 constexpr struct {
     u32 itemType;
     Weapon (*make)();
@@ -318,7 +318,7 @@ constexpr struct {
                {36, Spear},  {TAMBOURINE, Tambourine},
                {FAN, Fan},   {LEFT_DAGGER, LeftDagger}};
 
-// What the views put into hands by ids of their own: weapons that are carried or put away, and what dancers hold.
+// Objects that the views attach by their own ids: weapons carried or put away, and props of dancers.
 constexpr struct {
     u32 fileId;
     u32 itemType;
@@ -336,15 +336,15 @@ Mesh Made(const Weapon & w) {
                              : w.cell > 0.26f                ? 6.0f
                                                              : 3.0f,
                              w.length[1] + 1, w.width + 1}};
-    TriangleMesh surface = TriangleMeshMake(w.solid, box, w.cell, {MESH_MIRROR_PLANE});
+    TriangleMesh surface = TriangleMeshMake(w.model, box, w.cell, {MESH_MIRROR_PLANE});
     TriangleMeshSimplify(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
-    MeshParams plan = {};
-    plan.model = &w.solid, plan.width = 128, plan.height = 128, plan.painter = w.paint,
-    plan.normalStep = 0.12f, plan.occlusionRange = 1;
-    return MeshMake(surface, plan);
+    MeshParams params = {};
+    params.model = &w.model, params.width = 128, params.height = 128, params.painter = w.paint,
+    params.normalStep = 0.12f, params.occlusionRange = 1;
+    return MeshMake(surface, params);
 }
 
-// From where a weapon was made into the hand: its edge looks along the arm.
+// Rotates the weapon into the hand, its edge along the arm.
 Rotation IntoHand(u32 attachKey) {
     const Coord3f * at = RIGS[MALE].at;
     Coord3f along = at[BONE_HAND_R] - at[BONE_FOREARM_R];

@@ -1,8 +1,8 @@
-// The scene of the login screen, the character selection and the character creation: a terrace of old stones above a lake, in
-// the evening. The current character is in its centre.
+// The scene of the login screen, the character selection and the character creation: a terrace of old stones
+// above a lake, in the evening. The current character is in its centre.
 //
-// The camera looks from the front (+y), and circles the terrace while no character is shown. The scene's own lights are dim
-// and cool. The warm light of the braziers is painted into the textures.
+// The camera looks from the front (+y), and circles the terrace while no character is shown. The scene's own
+// lights are dim and cool. The warm light of the braziers is painted into the textures.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
@@ -305,8 +305,8 @@ Coord2f LandPosition(f32 u, f32 v) {  // u: around the terrace, v: outwards
     return {std::sin(a) * r, -std::cos(a) * r};
 }
 
-// The distant mountains as seen from the terrace: a ring with the outline of the mountains as its upper edge. A slope is the
-// height relative to the camera, divided by the distance.
+// The distant mountains as seen from the terrace: a ring with the outline of the mountains as its upper edge.
+// A slope is the height relative to the camera, divided by the distance.
 class Panorama {
 public:
     Panorama();
@@ -414,12 +414,13 @@ struct Tower {
     f32 x;
     f32 y;
     f32 radius;
-    f32 eavesHeight;  // of its eaves
+    f32 eavesHeight;
 };
 constexpr Tower TOWERS[] = {
     {0, 0, 22, 190}, {70, 20, 17, 110}, {-74, 16, 18, 126}, {34, -34, 13, 150}, {-30, 44, 12, 84}};
 
-// Returns a horizontal coordinate along the walls and around the towers, so that courses and windows continue at corners.
+// Returns a horizontal coordinate along the walls and around the towers, so that courses and windows continue
+// at corners.
 f32 AlongWall(const SurfacePoint & s) {
     for (const Tower & tower : TOWERS) {
         const f32 x = s.position.x - tower.x, y = s.position.y - tower.y, r = std::hypot(x, y);
@@ -430,7 +431,8 @@ f32 AlongWall(const SurfacePoint & s) {
     return (std::fabs(s.normal.x) > std::fabs(s.normal.y) ? s.position.y : s.position.x) + 407;
 }
 
-// Towards the terrace the castle is in shadow, with moonlight on one side and the last red sunlight on the other.
+// Towards the terrace the castle is in shadow, with moonlight on one side and the last red sunlight on the
+// other.
 Color CastleLight(const SurfacePoint & s, const Color & color) {
     const f32 moon = std::max(0.0f, MathDot3(s.normal, Normalize({0.75f, 0.55f, -0.35f}))),
               dusk = std::max(0.0f, MathDot3(s.normal, Normalize({-0.9f, 0.05f, -0.25f}))),
@@ -500,7 +502,8 @@ LayerColors CastleRoof(const SurfacePoint & s) {  // rows of overlapping tiles
                                           (0.45f + 0.75f * edge))};
 }
 
-// Adds a row of flat merlons along the top of a wall. They take the colour of the wall's corner, which has no windows.
+// Adds a row of flat merlons along the top of a wall. They take the colour of the wall's corner, which has no
+// windows.
 void AddBattlements(Mesh * castle, f32 from, f32 to, f32 front, f32 top) {
     constexpr f32 SPACING = 12, HALF = 3.6f, HIGH = 8, ELSEWHERE = 1000;
     const auto fromCorner = [=](const MeshVertex & v) {
@@ -560,7 +563,8 @@ Image PaintClefts() {
     });
 }
 
-// Scales the detail texture by the distance, so that it looks equally fine everywhere as seen from the terrace.
+// Scales the detail texture by the distance, so that it looks equally fine everywhere as seen from the
+// terrace.
 void SetDetailCoordinates(Mesh * land) {
     constexpr f32 AROUND = 14 * DETAIL_SIZE;
     for (MeshVertex & vertex : land->vertices) {

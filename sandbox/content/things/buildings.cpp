@@ -1,4 +1,4 @@
-// Houses, walls, and a bridge.
+// Houses, towers, walls, a bridge, a statue and a signpost.
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/content/things/files.h"
@@ -9,126 +9,131 @@ namespace {
 
 constexpr Color BEAM = {0.27f, 0.18f, 0.11f};
 
-Color Tiles(const SurfacePoint & s, const Color & color, f32 along) {  // in rows that overlap
-    const f32 row = (-s.position.z + 400) / 4.6f, line = std::floor(row), out = row - line,
+Color TileColor(const SurfacePoint & s, const Color & color, f32 along) {  // overlapping rows
+    const f32 row = (-s.position.z + 400) / 4.6f, line = std::floor(row), rowFraction = row - line,
               column = along / 6.5f + 0.5f * std::fmod(line, 2.0f);
     const f32 gap = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
-    const f32 own =
+    const f32 shade =
         HashFraction(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
     return color *
-           (Light(s) * (0.66f + 0.5f * own) * (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, out)) *
+           (Light(s) * (0.66f + 0.5f * shade) * (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, rowFraction)) *
             (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.position * 0.2f)));
 }
 
-Color Straw(const SurfacePoint & s, const Color & color) {  // in layers, each with a ragged edge
+Color ThatchColor(const SurfacePoint & s, const Color & color) {  // layers with ragged edges
     const f32 stalk = Noise({s.position.x * 1.2f, s.position.y * 0.1f, s.position.z * 0.1f}),
-              layer = (-s.position.z + 400 + 4 * stalk) / 17, out = layer - std::floor(layer);
-    return color * (Light(s) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * SmoothStep(0, 0.25f, out)));
+              layer = (-s.position.z + 400 + 4 * stalk) / 17, rowFraction = layer - std::floor(layer);
+    return color * (Light(s) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * SmoothStep(0, 0.25f, rowFraction)));
 }
 
-f32 Edge(f32 value, f32 half) { return SmoothStep(half + 0.35f, half - 0.35f, std::fabs(value)); }
+f32 EdgeMask(f32 value, f32 half) { return SmoothStep(half + 0.35f, half - 0.35f, std::fabs(value)); }
 
-// A stone floor, upper floors of beams and plaster that stand out, a steep roof along x.
+// A ground floor of stone, upper floors of timber and plaster that project, and a steep roof along x.
 class House {
 public:
-    struct Look {
+    struct Style {
         PropFile file;
         Color plaster, tiles;
-        u32 floors;  // above the stone one
-        f32 side;    // of the door; the chimney stands on the other one
+        u32 floors;  // above the ground floor
+        f32 side;    // of the door: 1 or -1. The chimney is on the opposite side
         Color stone = STONE;
         enum : u8 {
             BEAMS,
             PLASTER,
             BOARDS
         } wall = BEAMS;
-        bool hasStraw = false;  // in place of tiles
+        bool hasStraw = false;  // instead of tiles
     };
-    explicit House(const Look & look)
-        : m_look(look), m_high(LOW + FLOOR * static_cast<f32>(look.floors)), m_ridge(m_high + 76),
-          m_doorX(look.side * 26), m_windowX(look.side * -34), m_chimneyX(look.side * -44) {}
+    explicit House(const Style & style)
+        : m_style(style), m_eavesHeight(GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT * static_cast<f32>(style.floors)),
+          m_ridgeHeight(m_eavesHeight + 76), m_doorX(style.side * 26), m_windowX(style.side * -34),
+          m_chimneyX(style.side * -44) {}
     void Write() const;
 
 private:
-    static constexpr f32 W = 78, D = 54, LOW = 58, FLOOR = 54;
+    static constexpr f32 W = 78, D = 54, GROUND_FLOOR_HEIGHT = 58, FLOOR_HEIGHT = 54;
 
     SdfModel Build() const;
     LayerColors ColorAt(const SurfacePoint & s) const;
-    LayerColors StoneFloor(const SurfacePoint & s, f32 across, bool isFront) const;
-    LayerColors UpperFloor(const SurfacePoint & s, f32 across, bool isFront) const;
+    LayerColors GroundFloorColor(const SurfacePoint & s, f32 across, bool isFront) const;
+    LayerColors UpperFloorColor(const SurfacePoint & s, f32 across, bool isFront) const;
 
-    const Look m_look;
-    const f32 m_high, m_ridge, m_doorX, m_windowX, m_chimneyX;
+    const Style m_style;
+    const f32 m_eavesHeight, m_ridgeHeight, m_doorX, m_windowX, m_chimneyX;
 };
 
 SdfModel House::Build() const {
-    const f32 pitch = std::atan2(m_ridge - m_high + 6, D + 12.0f), middle = m_high + 38;
+    const f32 pitch = std::atan2(m_ridgeHeight - m_eavesHeight + 6, D + 12.0f), middle = m_eavesHeight + 38;
     SdfModel house;
-    house.Add(SdfBox(At(0, 0, LOW / 2 - 6), {W, D, LOW / 2 + 6}, 0.5f));
-    house.Add(SdfBox(At(0, 0, (LOW + m_high) / 2), {W + 5, D + 5, (m_high - LOW) / 2}, 0.5f));
-    SdfModel gable;  // what lies under both halves of the roof
+    house.Add(SdfBox(At(0, 0, GROUND_FLOOR_HEIGHT / 2 - 6), {W, D, GROUND_FLOOR_HEIGHT / 2 + 6}, 0.5f));
+    house.Add(SdfBox(At(0, 0, (GROUND_FLOOR_HEIGHT + m_eavesHeight) / 2),
+                     {W + 5, D + 5, (m_eavesHeight - GROUND_FLOOR_HEIGHT) / 2}, 0.5f));
+    SdfModel gable;  // the space below the roof
     gable.Add(SdfBox(At(0, 0, middle), {W + 3, D + 4, 44}, 0.5f));
     for (const f32 side : {1.0f, -1.0f})
-        gable.Intersect(SdfPlane(At(0, 0, m_ridge - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
+        gable.Intersect(SdfPlane(At(0, 0, m_ridgeHeight - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
     house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, At(0, 0, middle), 110});
-    for (const f32 side : {1.0f, -1.0f}) {  // the roof
-        const f32 length = std::hypot(D + 16.0f, m_ridge - m_high + 8.0f) / 2;
-        house.Add(SdfBox(At(0, side * (D + 13) / 2, (m_ridge + m_high - 5) / 2), {W + 13, length, 2.6f}, 0.4f,
-                         {side * pitch, 0, 0}));
+    for (const f32 side : {1.0f, -1.0f}) {  // roof
+        const f32 length = std::hypot(D + 16.0f, m_ridgeHeight - m_eavesHeight + 8.0f) / 2;
+        house.Add(SdfBox(At(0, side * (D + 13) / 2, (m_ridgeHeight + m_eavesHeight - 5) / 2),
+                         {W + 13, length, 2.6f}, 0.4f, {side * pitch, 0, 0}));
     }
-    house.Add(SdfBox(At(m_chimneyX, -20, m_high + 64), {9, 9, 34}, 0.5f));
-    house.Subtract(SdfBox(At(m_chimneyX, -20, m_high + 102), {5.5f, 5.5f, 8}, 0.3f));
-    house.Add(SdfBox(At(m_doorX, D + 1, 26), {17, 2, 31}, 0.5f));  // the door's frame
+    house.Add(SdfBox(At(m_chimneyX, -20, m_eavesHeight + 64), {9, 9, 34}, 0.5f));
+    house.Subtract(SdfBox(At(m_chimneyX, -20, m_eavesHeight + 102), {5.5f, 5.5f, 8}, 0.3f));
+    house.Add(SdfBox(At(m_doorX, D + 1, 26), {17, 2, 31}, 0.5f));  // door frame
     house.Subtract(SdfBox(At(m_doorX, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
     house.Add(SdfBox(At(m_doorX, D + 9, -2.5f), {19, 9, 6}, 0.5f));
     return house;
 }
 
-// Light falls out between its bars. x, h: from its middle.
-LayerColors Window(f32 x, f32 h, const Color & light) {
-    return {{0.16f, 0.17f, 0.20f}, Edge(x, 0.9f) + Edge(h, 0.9f) > 0.3f ? Color{0, 0, 0} : light};
+// A lit window with a cross. x, h: relative to its centre
+LayerColors WindowColors(f32 x, f32 h, const Color & light) {
+    return {{0.16f, 0.17f, 0.20f}, EdgeMask(x, 0.9f) + EdgeMask(h, 0.9f) > 0.3f ? Color{0, 0, 0} : light};
 }
 bool IsWithin(f32 x, f32 h, f32 half) { return std::fabs(x) < half && std::fabs(h) < half * 1.15f; }
 
-LayerColors House::StoneFloor(const SurfacePoint & s, f32 across, bool isFront) const {
+LayerColors House::GroundFloorColor(const SurfacePoint & s, f32 across, bool isFront) const {
     constexpr Color DARK = {0, 0, 0};
     const f32 h = -s.position.z, fromDoor = std::fabs(s.position.x - m_doorX);
     if (s.position.y > D - 4 && fromDoor < 13.6f && h < 53) {
         const f32 plank = std::fabs(std::fmod(s.position.x + 100, 5.4f) - 2.7f),
-                  iron = std::max(Edge(h - 14, 1.3f), Edge(h - 42, 1.3f));
+                  iron = std::max(EdgeMask(h - 14, 1.3f), EdgeMask(h - 42, 1.3f));
         return {Mix(Wood(s, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
                     Metal(s, {0.25f, 0.25f, 0.27f}), iron),
                 DARK};
     }
     if (s.position.y > D && h < 60 && fromDoor < 18) return {Wood(s, BEAM * 1.2f, VEC_UP), DARK};
     const f32 x = isFront && s.position.y > 0 ? across - m_windowX : across, fromMiddle = h - 33;
-    if (IsWithin(x, fromMiddle, 9)) return Window(x, fromMiddle, {0.55f, 0.36f, 0.13f});
-    return {IsWithin(x, fromMiddle, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, m_look.stone, 15), DARK};
+    if (IsWithin(x, fromMiddle, 9)) return WindowColors(x, fromMiddle, {0.55f, 0.36f, 0.13f});
+    return {IsWithin(x, fromMiddle, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, m_style.stone, 15), DARK};
 }
 
-// Sills, posts, and braces between them, alike on each floor; above them the gable
-LayerColors House::UpperFloor(const SurfacePoint & s, f32 across, bool isFront) const {
-    constexpr f32 FIELD = 30, SILL = 2, MIDDLE = FLOOR / 2;
-    const bool isGable = -s.position.z >= m_high;
-    const f32 h = isGable ? -s.position.z - m_high : std::fmod(-s.position.z - LOW + FLOOR, FLOOR);
-    const f32 place = (across + (isFront ? FIELD / 2 : 0)) / FIELD,
-              post = (place - std::floor(place + 0.5f)) * FIELD;
+// Sills, posts and braces, equal on all floors, and the gable above.
+LayerColors House::UpperFloorColor(const SurfacePoint & s, f32 across, bool isFront) const {
+    constexpr f32 FIELD = 30, SILL = 2, MIDDLE = FLOOR_HEIGHT / 2;
+    const bool isGable = -s.position.z >= m_eavesHeight;
+    const f32 h = isGable ? -s.position.z - m_eavesHeight
+                          : std::fmod(-s.position.z - GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT, FLOOR_HEIGHT);
+    const f32 field = (across + (isFront ? FIELD / 2 : 0)) / FIELD,
+              post = (field - std::floor(field + 0.5f)) * FIELD;
     const f32 brace = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - MIDDLE) * 0.5f);
-    f32 beam =
-        std::max({Edge(post, 2.4f), Edge(h - SILL, 3),
-                  isGable ? Edge(h - 34, 2.4f) : std::max(Edge(h - FLOOR + SILL, 3), Edge(brace, 2.1f))});
-    if (m_look.wall != Look::BEAMS) beam = 0.6f * Edge(h - SILL, 3);
+    f32 beam = std::max({EdgeMask(post, 2.4f), EdgeMask(h - SILL, 3),
+                         isGable ? EdgeMask(h - 34, 2.4f)
+                                 : std::max(EdgeMask(h - FLOOR_HEIGHT + SILL, 3), EdgeMask(brace, 2.1f))});
+    if (m_style.wall != Style::BEAMS) beam = 0.6f * EdgeMask(h - SILL, 3);
     const f32 x = isFront ? std::fabs(across) - 30 : across, fromMiddle = h - (isGable ? 16 : MIDDLE + 1);
     if (!isGable || !isFront) {
-        if (IsWithin(x, fromMiddle, 8)) return Window(x, fromMiddle, {0.60f, 0.40f, 0.15f});
+        if (IsWithin(x, fromMiddle, 8)) return WindowColors(x, fromMiddle, {0.60f, 0.40f, 0.15f});
         if (IsWithin(x, fromMiddle, 10.5f)) beam = 1;
     }
-    Color wall = m_look.plaster * (Light(s) * (0.80f + 0.28f * Grain(s.position * 0.09f)) *
-                                   (0.82f + 0.18f * SmoothStep(LOW, LOW + 14, -s.position.z)));
-    if (m_look.wall == Look::BOARDS) {
-        constexpr f32 WIDE = 7.5f;
-        const f32 board = across / WIDE + 40, gap = std::fabs(std::remainder(board, 1.0f)) * WIDE;
-        wall = Wood(s, m_look.plaster * (0.8f + 0.35f * HashFraction(static_cast<u32>(board + 0.5f), 1, 3)),
+    Color wall = m_style.plaster *
+                 (Light(s) * (0.80f + 0.28f * Grain(s.position * 0.09f)) *
+                  (0.82f + 0.18f * SmoothStep(GROUND_FLOOR_HEIGHT, GROUND_FLOOR_HEIGHT + 14, -s.position.z)));
+    if (m_style.wall == Style::BOARDS) {
+        constexpr f32 BOARD_WIDTH = 7.5f;
+        const f32 board = across / BOARD_WIDTH + 40,
+                  gap = std::fabs(std::remainder(board, 1.0f)) * BOARD_WIDTH;
+        wall = Wood(s, m_style.plaster * (0.8f + 0.35f * HashFraction(static_cast<u32>(board + 0.5f), 1, 3)),
                     VEC_UP) *
                (0.5f + 0.5f * SmoothStep(3.7f, 3.1f, gap));
     }
@@ -138,37 +143,42 @@ LayerColors House::UpperFloor(const SurfacePoint & s, f32 across, bool isFront) 
 LayerColors House::ColorAt(const SurfacePoint & s) const {
     const f32 h = -s.position.z;
     const bool isFront = std::fabs(s.normal.y) > std::fabs(s.normal.x);
-    if (std::fabs(s.position.x - m_chimneyX) < 11 && std::fabs(s.position.y + 20) < 11 && h > m_high + 38)
-        return {Masonry(s, m_look.stone * 0.9f, 9)};
-    if (s.normal.z < -0.3f && h > m_high - 12)
-        return {m_look.hasStraw ? Straw(s, m_look.tiles) : Tiles(s, m_look.tiles, s.position.x)};
+    if (std::fabs(s.position.x - m_chimneyX) < 11 && std::fabs(s.position.y + 20) < 11 &&
+        h > m_eavesHeight + 38)
+        return {Masonry(s, m_style.stone * 0.9f, 9)};
+    if (s.normal.z < -0.3f && h > m_eavesHeight - 12)
+        return {m_style.hasStraw ? ThatchColor(s, m_style.tiles) : TileColor(s, m_style.tiles, s.position.x)};
     const bool isRoofEdge =
-        h > LOW && (std::fabs(s.position.x) > W + 5.6f || std::fabs(s.position.y) > D + 5.6f);
+        h > GROUND_FLOOR_HEIGHT && (std::fabs(s.position.x) > W + 5.6f || std::fabs(s.position.y) > D + 5.6f);
     if (s.normal.z > 0.35f || isRoofEdge) return {Wood(s, BEAM, VEC_RIGHT)};
     const f32 across = isFront ? s.position.x : s.position.y;
-    return h < LOW - 1 ? StoneFloor(s, across, isFront) : UpperFloor(s, across, isFront);
+    return h < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(s, across, isFront)
+                                       : UpperFloorColor(s, across, isFront);
 }
 
 void House::Write() const {
-    ModelFile model(m_look.file, {{MDL_NONE, {}}});
+    ModelFile model(m_style.file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
+        MeshMakeRigid(Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},
                       {3.4f, 900, 1024, 1024, false, [this](const SurfacePoint & s) { return ColorAt(s); }}),
         FINISH_GLOWING);
-    // Half a person from the wall: his head is in front of the upper floor, and the camera's solids stay behind him.
-    constexpr f32 PERSON = 14, AROUND = 112;
-    model.AddObstacle({{-W - PERSON, -D - PERSON},
-                       {W + PERSON, -D - PERSON},
-                       {W + PERSON, D + PERSON},
-                       {-W - PERSON, D + PERSON}});
-    model.file.radii.Add({0, AROUND});
-    model.AddSilhouette(W + 8, m_ridge);
-    model.AddCollisionBox(At(0, 0, m_high / 2), {W + 5, D + 5, m_high / 2});
-    model.AddCollisionRoof({W + 12, D + 12}, m_high - 6, m_ridge + 2);
-    // What is nearer to the camera than this is not drawn: beside a wall it would see the inside, and beams in the air.
-    constexpr f32 NEAREST = 48;
-    model.AddCollisionBox(At(0, 0, (m_ridge + NEAREST) / 2),
-                          {W + NEAREST, D + NEAREST, (m_ridge + NEAREST) / 2}, MDL_SOLID_SIGHT_ONLY);
+    // Characters keep a distance of half their width, so that heads stay in front of the projecting floor and
+    // the camera's collision boxes stay behind them.
+    constexpr f32 CLEARANCE = 14, RADIUS = 112;
+    model.AddObstacle({{-W - CLEARANCE, -D - CLEARANCE},
+                       {W + CLEARANCE, -D - CLEARANCE},
+                       {W + CLEARANCE, D + CLEARANCE},
+                       {-W - CLEARANCE, D + CLEARANCE}});
+    model.file.radii.Add({0, RADIUS});
+    model.AddSilhouette(W + 8, m_ridgeHeight);
+    model.AddCollisionBox(At(0, 0, m_eavesHeight / 2), {W + 5, D + 5, m_eavesHeight / 2});
+    model.AddCollisionRoof({W + 12, D + 12}, m_eavesHeight - 6, m_ridgeHeight + 2);
+    // The camera's near plane cuts off what is closer than this. Next to a wall it would show the inside of
+    // the house.
+    constexpr f32 NEAR_PLANE = 48;
+    model.AddCollisionBox(At(0, 0, (m_ridgeHeight + NEAR_PLANE) / 2),
+                          {W + NEAR_PLANE, D + NEAR_PLANE, (m_ridgeHeight + NEAR_PLANE) / 2},
+                          MDL_SOLID_SIGHT_ONLY);
     model.Write();
 }
 
@@ -213,12 +223,12 @@ void WriteWall(u32 file, const Color & stone) {
     wall.Add(SdfBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
-    // Pieces are 190 apart (Settlement::WALL_LENGTH): where they overlap, their faces would flicker.
+    // Segments are placed 190 units apart (Settlement::WALL_LENGTH). Overlapping faces would flicker.
     for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
     Mesh mesh = MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
                               {2.8f, 130, 256, 256, true,
                                [=](const SurfacePoint & s) { return LayerColors{Masonry(s, stone, 16)}; }});
-    // The next piece goes on where this one ends: both ends are alike, and no light comes round their corners.
+    // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
@@ -229,16 +239,16 @@ void WriteWall(u32 file, const Color & stone) {
     model.Write();
 }
 
-// What a statue stands on. All of it lies below the ground's height there, which is the statue's.
+// The base of a statue. It is completely below the ground level, on which the statue is placed.
 void WriteBlock() {
-    constexpr f32 HALF = 31, DEEP = 60, LEDGE = 4;
+    constexpr f32 HALF = 31, DEPTH = 60, LEDGE = 4;
     SdfModel block;
-    block.Add(SdfBox(At(0, 0, -DEEP / 2), {HALF - 3, HALF - 3, DEEP / 2}, 0.4f));
+    block.Add(SdfBox(At(0, 0, -DEPTH / 2), {HALF - 3, HALF - 3, DEPTH / 2}, 0.4f));
     block.Add(SdfBox(At(0, 0, 1 - LEDGE), {HALF, HALF, LEDGE}, 0.8f));
     block.Add(SdfBox(At(0, 0, -34), {HALF + 2, HALF + 2, LEDGE}, 0.8f));
     ModelFile model(PROP_BLOCK, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEEP + 2}},
+        MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEPTH + 2}},
                       {1.6f, 160, 256, 128, false,
                        [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 21)}; }}),
         FINISH_PLAIN);
@@ -248,7 +258,7 @@ void WriteBlock() {
     model.Write();
 }
 
-// An old keeper of the gate in his hood: an oar in one hand, a lamp in the other that is still lit.
+// An old gatekeeper in a hood, with an oar in one hand and a lit lamp in the other.
 void WriteStatue() {
     constexpr f32 LAMP_X = -22, LAMP_Y = 19, LAMP = 50, OAR_X = 25, OAR_Y = 13;
     SdfModel keeper;
@@ -269,13 +279,13 @@ void WriteStatue() {
                       hand = side > 0 ? At(OAR_X, OAR_Y, 84) : At(LAMP_X, LAMP_Y, LAMP + 16);
         keeper.Add(SdfRoundCone(At(side * 15, 0, 99), elbow, 7.5f, 7), 3);
         keeper.Add(SdfRoundCone(elbow, hand, 7, 5.5f), 2);
-        keeper.Add(SdfRoundCone(elbow + At(0, 3, -5), hand + At(0, -4, -13), 4, 3), 5);  // a wide sleeve
+        keeper.Add(SdfRoundCone(elbow + At(0, 3, -5), hand + At(0, -4, -13), 4, 3), 5);  // wide sleeve
         keeper.Add(SdfSphere(hand + At(0, 2, 0), 4.2f), 0.5f);
     }
     keeper.Add(SdfEllipsoid(At(0, 0, 126), {11.5f, 12.5f, 15}, {-0.15f, 0, 0}), 3);
-    const Sdf face = SdfEllipsoid(At(0, 12, 123), {7.4f, 12, 11});  // lies in the dark
+    const Sdf face = SdfEllipsoid(At(0, 12, 123), {7.4f, 12, 11});  // in the shadow of the hood
     keeper.Subtract(face);
-    keeper.Add(SdfEllipsoid(At(0, 9, 109), {6, 4.5f, 11}), 1);  // his beard
+    keeper.Add(SdfEllipsoid(At(0, 9, 109), {6, 4.5f, 11}), 1);  // beard
     keeper.Add(SdfRoundCone(At(OAR_X, OAR_Y, 0), At(OAR_X, OAR_Y, 122), 2.2f, 2.2f));
     keeper.Add(SdfBox(At(OAR_X, OAR_Y, 140), {6.5f, 1.8f, 21}, 1.5f), 2);
     keeper.Add(SdfBox(At(LAMP_X, LAMP_Y, LAMP), {5, 5, 7}, 0.6f));
@@ -302,32 +312,34 @@ void WriteStatue() {
     model.Write();
 }
 
-// Its kerb stands out of the ground; boats rub against the posts.
+// The kerb projects above the ground. Wooden posts protect boats from the wall.
 void WriteQuay(u32 file, const Color & stone) {
-    constexpr f32 KERB = 12, DEEP = 120, THICK = 16;
+    constexpr f32 KERB = 12, DEPTH = 120, HALF_THICKNESS = 16;
     SdfModel quay;
-    quay.Add(SdfBox(At(0, 0, (KERB - DEEP) / 2), {96, THICK - 2, (KERB + DEEP) / 2}, 0.4f));
-    quay.Add(SdfBox(At(0, 0, KERB - 4), {96, THICK, 4}, 1));
+    quay.Add(SdfBox(At(0, 0, (KERB - DEPTH) / 2), {96, HALF_THICKNESS - 2, (KERB + DEPTH) / 2}, 0.4f));
+    quay.Add(SdfBox(At(0, 0, KERB - 4), {96, HALF_THICKNESS, 4}, 1));
     for (const f32 x : {-48.0f, 48.0f})
-        quay.Add(SdfBox(At(x, THICK + 1, -DEEP / 2 - 4), {4.5f, 4.5f, DEEP / 2}, 1.2f));
+        quay.Add(SdfBox(At(x, HALF_THICKNESS + 1, -DEPTH / 2 - 4), {4.5f, 4.5f, DEPTH / 2}, 1.2f));
     const auto paint = [&](const SurfacePoint & s) {
-        if (s.position.y > THICK + 0.3f ||
-            (s.position.y > THICK - 1.7f && -s.position.z < 0 && std::fabs(s.normal.x) > 0.7f))
+        if (s.position.y > HALF_THICKNESS + 0.3f ||
+            (s.position.y > HALF_THICKNESS - 1.7f && -s.position.z < 0 && std::fabs(s.normal.x) > 0.7f))
             return LayerColors{Wood(s, BEAM * 1.2f, VEC_UP)};
-        const f32 weed = SmoothStep(-50, -64, -s.position.z);  // below high water
+        const f32 weed = SmoothStep(-50, -64, -s.position.z);  // seaweed below the high-water line
         return LayerColors{Mix(Masonry(s, stone, 20), Color{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(quay, {{-98, -20, -KERB - 4}, {98, 25, DEEP + 4}}, {3, 140, 256, 256, false, paint}),
+        MeshMakeRigid(quay, {{-98, -20, -KERB - 4}, {98, 25, DEPTH + 4}}, {3, 140, 256, 256, false, paint}),
         FINISH_PLAIN);
-    model.AddObstacle({{-96, -THICK}, {96, -THICK}, {96, THICK}, {-96, THICK}});
+    model.AddObstacle(
+        {{-96, -HALF_THICKNESS}, {96, -HALF_THICKNESS}, {96, HALF_THICKNESS}, {-96, HALF_THICKNESS}});
     model.file.radii.Add({0, 98});
     model.AddSilhouette(96, KERB);
     model.Write();
 }
 
-// Two boards on a post: the upper one points along x and has a tree on it, the lower one points back, to a gate.
+// Two boards on a post. The upper one points along x and shows a tree, the lower one points back and shows a
+// gate.
 void WriteSignpost() {
     SdfModel post;
     post.Add(SdfBox(At(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
@@ -370,10 +382,10 @@ void WriteBridge() {
     constexpr f32 L = BRIDGE_HALF_LENGTH, W = BRIDGE_HALF_WIDTH;
     SdfModel bridge;
     const auto arched = [](f32 from, f32 to, f32 halfWidth,
-                           f32 middle) {  // between two heights over the deck
+                           f32 middle) {  // between two heights above the deck
         return Sdf{[=](const Coord3f & p) {
-                       const f32 over = -p.z - DeckHeight(p.y);
-                       return std::max({(from - over) * 0.93f, (over - to) * 0.93f,
+                       const f32 aboveDeck = -p.z - DeckHeight(p.y);
+                       return std::max({(from - aboveDeck) * 0.93f, (aboveDeck - to) * 0.93f,
                                         std::fabs(std::fabs(p.x) - middle) - halfWidth,
                                         std::fabs(p.y) - L - 4});
                    },
@@ -386,8 +398,8 @@ void WriteBridge() {
         for (const f32 side : {1.0f, -1.0f})
             bridge.Add(SdfBox(At(side * (W + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
     const Painter paint = [](const SurfacePoint & s) {
-        const f32 over = -s.position.z - DeckHeight(s.position.y);
-        if (s.normal.z < -0.8f && std::fabs(s.position.x) < W - 1 && over < 3) {  // cobbles
+        const f32 aboveDeck = -s.position.z - DeckHeight(s.position.y);
+        if (s.normal.z < -0.8f && std::fabs(s.position.x) < W - 1 && aboveDeck < 3) {  // cobbles
             const f32 row = (s.position.y + 400) / 9, line = std::floor(row),
                       column = s.position.x / 11 + 0.5f * std::fmod(line, 2.0f);
             const f32 gap =
@@ -405,7 +417,7 @@ void WriteBridge() {
     model.AddTexturedMesh(
         MeshMakeRigid(bridge, {{-42, -L - 5, -60}, {42, L + 5, 24}}, {3.6f, 700, 512, 256, false, paint}),
         FINISH_PLAIN);
-    // The deck is polygon 1. Each of its ends is a portal to the ground; below the deck nobody walks.
+    // The deck is polygon 1, with a portal to the ground at each end. The space below the deck is blocked.
     MdlFile & file = model.file;
     file.header.flags |= MDL_FLAG_STONE | MDL_FLAG_NEVER_FADES;
     const auto point = [&](u8 polygon, u8 flags, u8 portal, u8 far, f32 x, f32 y, f32 height) {
@@ -449,7 +461,7 @@ void BuildingsWrite() {
            1,
            1,
            SANDSTONE,
-           House::Look::PLASTER})
+           House::Style::PLASTER})
         .Write();
     House({PROP_HOUSE_WHITE,
            {0.88f, 0.84f, 0.74f},
@@ -457,7 +469,7 @@ void BuildingsWrite() {
            2,
            -1,
            SANDSTONE,
-           House::Look::PLASTER})
+           House::Style::PLASTER})
         .Write();
     House({PROP_HOUSE_LOW,
            {0.50f, 0.42f, 0.31f},
@@ -465,11 +477,11 @@ void BuildingsWrite() {
            0,
            1,
            STONE,
-           House::Look::PLASTER,
+           House::Style::PLASTER,
            true})
         .Write();
     House(
-        {PROP_HOUSE_BOARDS, {0.36f, 0.27f, 0.19f}, {0.36f, 0.33f, 0.30f}, 2, -1, STONE, House::Look::BOARDS})
+        {PROP_HOUSE_BOARDS, {0.36f, 0.27f, 0.19f}, {0.36f, 0.33f, 0.30f}, 2, -1, STONE, House::Style::BOARDS})
         .Write();
     WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE);
     WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE);

@@ -1,62 +1,62 @@
-// files.h - the things that stand, lie and fly in the sandbox's maps.
+// files.h - props, gadgets, items and projectiles of the sandbox's maps.
 #pragma once
 #include "qv/agentview/avkeys.h"
 
-enum PropFile : u32 {  // their fronts look along +y
+enum PropFile : u32 {  // fronts face +y
     PROP_OAK = 3100000,
     PROP_PINE = 3100010,
     PROP_BUSH = 3100020,
     PROP_ROCK = 3100030,
-    PROP_HOUSE = 3100040,  // 168 wide, 120 deep; the door is in front. Others are as large
+    PROP_HOUSE = 3100040,  // 168 wide, 120 deep, with the door in front; other houses have the same size
     PROP_TOWER = 3100050,
     PROP_WALL = 3100060,   // 192 long, along x
     PROP_FENCE = 3100070,  // 96 long
     PROP_WELL = 3100080,
-    PROP_STALL = 3100090,   // with fruit; others sell other things
-    PROP_BANNER = 3100100,  // of Hollow Quay and what belongs to it; others have their own colours
+    PROP_STALL = 3100090,   // sells fruit; other stalls have other goods
+    PROP_BANNER = 3100100,  // in Hollow Quay's colours; other towns have their own
     PROP_CAMPFIRE = 3100110,
-    PROP_BRIDGE = 3100120,  // 288 long, along y, its ends on the ground; a deck to walk on
+    PROP_BRIDGE = 3100120,  // 288 long, along y, with a walkable deck; its ends are on the ground
     PROP_BARREL = 3100130,
     PROP_CRATE = 3100140,
     PROP_LANTERN = 3100150,
     PROP_GRASS = 3100160,  // ground cover: one mesh, one texture
     PROP_FLOWERS = 3100170,
-    PROP_GATE = 3100180,  // part of a wall, 192 long, along x; it opens and shuts
+    PROP_GATE = 3100180,  // a wall segment with a gate that opens, 192 long, along x
     PROP_HOUSE_OCHRE = 3100190,
-    PROP_HOUSE_GREY = 3100200,  // with one floor more
-    PROP_BLOCK = 3100210,       // for a statue: its top lies on the ground's height
+    PROP_HOUSE_GREY = 3100200,  // with an additional floor
+    PROP_BLOCK = 3100210,       // for a statue; its top is level with the ground
     PROP_SIGNPOST = 3100220,
-    PROP_STONE = 3100230,  // stands upright
+    PROP_STONE = 3100230,  // a standing stone
     PROP_REED_LAMP = 3100240,
-    // Of sandstone and plaster, as in the south
+    // Of sandstone and plaster, for southern towns.
     PROP_HOUSE_GOLD = 3100250,
-    PROP_HOUSE_WHITE = 3100260,  // with one floor more
+    PROP_HOUSE_WHITE = 3100260,  // with an additional floor
     PROP_TOWER_GOLD = 3100270,
     PROP_WALL_GOLD = 3100280,
-    PROP_BOAT = 3100290,   // 160 long, along y; its origin lies on the water
-    PROP_REEDS = 3100300,  // these two are ground cover
+    PROP_BOAT = 3100290,   // 160 long, along y; the origin is on the water
+    PROP_REEDS = 3100300,  // ground cover, as is PROP_HEATHER
     PROP_HEATHER = 3100310,
     PROP_STALL_CLOTH = 3100320,
     PROP_STALL_IRON = 3100330,
-    PROP_STALL_SCROLLS = 3100340,  // a scribe's
-    PROP_HOUSE_LOW = 3100350,      // of stone, under straw
-    PROP_HOUSE_BOARDS = 3100360,   // with one floor more
-    PROP_QUAY = 3100370,           // a wall below ground, 192 long, along x: its front holds the land
+    PROP_STALL_SCROLLS = 3100340,  // sells scrolls
+    PROP_HOUSE_LOW = 3100350,      // of stone, with a thatched roof
+    PROP_HOUSE_BOARDS = 3100360,   // with an additional floor
+    PROP_QUAY = 3100370,           // a wall below ground level, 192 long, along x; its front retains the land
     PROP_STATUE = 3100380,         // 160 high
     PROP_BOOKCASE = 3100390,       // 38 wide
-    // Of single places
-    PROP_STAIR = 3100400,  // a piece that joins the next one; the ground rises below its steps
+    // For single locations.
+    PROP_STAIR = 3100400,  // a segment; the ground rises below its steps
     PROP_STAIR_GOLD = 3100410,
     PROP_STANDS = 3100420,  // 208 wide
-    PROP_HUT = 3100430,     // on stilts; its origin lies on the water
+    PROP_HUT = 3100430,     // on stilts; the origin is on the water
     PROP_TENT = 3100440,
-    PROP_DECK = 3100450,  // the whole edge of Heron Weir's deck
+    PROP_DECK = 3100450,  // the complete edge of Heron Weir's deck
     PROP_QUAY_GOLD = 3100470,
     PROP_BANNER_SUN = 3100480,   // madder red
     PROP_BANNER_PEAK = 3100490,  // white
     PROP_BANNER_REED = 3100500,  // moss green
     PROP_BANNER_WAVE = 3100510,  // amber
-    PROP_COTTON = 3100520,       // cotton grass: ground cover
+    PROP_COTTON = 3100520,       // cotton grass, ground cover
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
@@ -71,7 +71,7 @@ enum GadgetFile : u32 {
     GADGET_CATAPULT = 3101030,
 };
 
-enum ItemFile : u32 {  // on the ground; weapons are people's
+enum ItemFile : u32 {  // dropped items; weapons are in the people topic
     ITEM_POUCH = AV_FILE_POUCH,
     ITEM_COINS = 3102010,
     ITEM_BOTTLE = 3102020,

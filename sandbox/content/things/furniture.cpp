@@ -1,4 +1,4 @@
-// What stands in streets and on squares.
+// Props of streets and squares.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
@@ -10,14 +10,14 @@ namespace {
 
 constexpr Color IRON = {0.26f, 0.26f, 0.29f}, FLAME = {1.0f, 0.52f, 0.20f};
 
-Image Puff() {
+Image PaintPuff() {
     return ImagePaint(32, 32, [](f32 u, f32 v) {
         return Color{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
     });
 }
 
 void AddFire(ModelFile * model, const Coord3f & at, f32 size) {
-    const u32 glow = model->AddGlowMaterial(Puff());
+    const u32 glow = model->AddGlowMaterial(PaintPuff());
     model->AddCloud({glow, MDL_NONE, 1, {}, {0, 0, -34 * size}, 0.3f, {0.4f, 0.8f}, GR_CLOUD_QUAD_GEOMETRY},
                     {{0,
                       at,
@@ -66,7 +66,7 @@ void WriteWell() {
         well.Add(SdfBox(At(0, side * 13, 84), {33, 17, 1.7f}, 0.4f, {side * 0.62f, 0, 0}));
     }
     well.Add(SdfRoundCone(At(-24, 0, 62), At(24, 0, 62), 3, 3));
-    well.Add(SdfRoundCone(At(0, 0, 60), At(0, 0, 40), 1.4f, 1.4f));  // a rope
+    well.Add(SdfRoundCone(At(0, 0, 60), At(0, 0, 40), 1.4f, 1.4f));  // rope
     well.Add(SdfLoft(At(0, 0, 30), At(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
     ModelFile model(PROP_WELL, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -95,25 +95,26 @@ void WriteWell() {
     model.Write();
 }
 
-// --- stalls: one frame for all, with wares and an awning of its own each
+// --- stalls: a common frame, with different goods and awnings
 
-constexpr f32 TABLE = 32;
+constexpr f32 TABLE_HEIGHT = 32;
 
 struct Stall {
     PropFile file;
-    Color stripes;  // between pale ones
-    void (*lay)(SdfModel * stall);
-    Color (*paint)(const SurfacePoint & s);  // what lies there
+    Color stripes;  // of the awning; the others are pale
+    void (*addGoods)(SdfModel * stall);
+    Color (*paint)(const SurfacePoint & s);  // colours of the goods
 };
 
 constexpr f32 BASKETS[] = {-28, -1, 26};
-void LayFruit(SdfModel * stall) {
+void AddFruit(SdfModel * stall) {
     for (const f32 x : BASKETS) {
-        stall->Add(
-            SdfLoft(At(x, 16, TABLE), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
+        stall->Add(SdfLoft(At(x, 16, TABLE_HEIGHT), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}},
+                           0.05f));
         for (u32 i = 0; i < 7; ++i) {
-            const f32 turn = static_cast<f32>(i) * 1.05f, far = i ? 6.2f : 0;
-            stall->Add(SdfSphere(At(x + far * std::sin(turn), 16 + far * std::cos(turn), 40), 3.3f));
+            const f32 turn = static_cast<f32>(i) * 1.05f, distance = i ? 6.2f : 0;
+            stall->Add(
+                SdfSphere(At(x + distance * std::sin(turn), 16 + distance * std::cos(turn), 40), 3.3f));
         }
     }
 }
@@ -125,32 +126,33 @@ Color PaintFruit(const SurfacePoint & s) {
                                  : Wood(s, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
 }
 
-constexpr f32 BOLT = 13;  // of cloth, from one to the next
-void LayCloth(SdfModel * stall) {
-    const auto bolt = [&](f32 x, f32 height) {
-        stall->Add(SdfRoundCone(At(x * BOLT, 7, height), At(x * BOLT, 26, height), 5.6f, 5.6f));
+constexpr f32 ROLL_SPACING = 13;  // distance between two rolls of cloth
+void AddClothRolls(SdfModel * stall) {
+    const auto roll = [&](f32 x, f32 height) {
+        stall->Add(
+            SdfRoundCone(At(x * ROLL_SPACING, 7, height), At(x * ROLL_SPACING, 26, height), 5.6f, 5.6f));
     };
-    for (i32 i = -2; i <= 3; ++i) bolt(static_cast<f32>(i) - 0.5f, TABLE + 5);
-    for (const f32 x : {-2.0f, -1.0f, 1.0f}) bolt(x, TABLE + 14.5f);
+    for (i32 i = -2; i <= 3; ++i) roll(static_cast<f32>(i) - 0.5f, TABLE_HEIGHT + 5);
+    for (const f32 x : {-2.0f, -1.0f, 1.0f}) roll(x, TABLE_HEIGHT + 14.5f);
 }
 Color PaintCloth(const SurfacePoint & s) {
     constexpr Color DYES[] = {{0.16f, 0.26f, 0.46f}, {0.62f, 0.18f, 0.14f}, {0.74f, 0.60f, 0.26f},
                               {0.22f, 0.40f, 0.26f}, {0.70f, 0.66f, 0.56f}, {0.40f, 0.20f, 0.36f}};
-    const bool isUpper = -s.position.z > TABLE + 10;
-    const f32 bolt = s.position.x / BOLT + (isUpper ? 2 : 2.5f);
-    return Cloth(s, DYES[(static_cast<u32>(bolt + 1.5f) + isUpper * 3) % std::size(DYES)]);
+    const bool isUpper = -s.position.z > TABLE_HEIGHT + 10;
+    const f32 roll = s.position.x / ROLL_SPACING + (isUpper ? 2 : 2.5f);
+    return Cloth(s, DYES[(static_cast<u32>(roll + 1.5f) + isUpper * 3) % std::size(DYES)]);
 }
 
-void LayIron(SdfModel * stall) {  // bars, a kettle, boards
+void AddIronGoods(SdfModel * stall) {  // ingots, a kettle and boards
     for (u32 row = 0; row < 3; ++row)
         for (u32 i = 0; i + row < 3; ++i)
             stall->Add(SdfBox(At(-36 + 9.0f * static_cast<f32>(i) + 4.5f * static_cast<f32>(row), 16,
-                                 TABLE + 2.6f + 5 * static_cast<f32>(row)),
+                                 TABLE_HEIGHT + 2.6f + 5 * static_cast<f32>(row)),
                               {3.9f, 11, 2.3f}, 0.6f));
-    stall->Add(SdfEllipsoid(At(2, 16, TABLE + 8), {10, 10, 9}));
-    stall->Subtract(SdfEllipsoid(At(2, 16, TABLE + 16), {7.5f, 7.5f, 9}));
+    stall->Add(SdfEllipsoid(At(2, 16, TABLE_HEIGHT + 8), {10, 10, 9}));
+    stall->Subtract(SdfEllipsoid(At(2, 16, TABLE_HEIGHT + 16), {7.5f, 7.5f, 9}));
     for (u32 i = 0; i < 3; ++i)
-        stall->Add(SdfBox(At(29, 16 + static_cast<f32>(i), TABLE + 1.6f + 3.2f * static_cast<f32>(i)),
+        stall->Add(SdfBox(At(29, 16 + static_cast<f32>(i), TABLE_HEIGHT + 1.6f + 3.2f * static_cast<f32>(i)),
                           {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
 }
 Color PaintIron(const SurfacePoint & s) {
@@ -159,27 +161,28 @@ Color PaintIron(const SurfacePoint & s) {
                                : Wood(s, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
 }
 
-// A scribe's: a book lies open on a desk, a quill stands in its ink, and scrolls with red ribbons stand in a box.
+// A scribe's stall: an open book on a desk, a quill in an inkwell, and a box of scrolls with red ribbons.
 constexpr f32 DESK_X = -21, DESK_SLOPE = 0.6f, SCROLL = 2.8f;
-constexpr Coord2f SCROLLS[] = {{-7.4f, -4}, {0, -4}, {7.4f, -4}, {-3.7f, 3.5f}, {3.7f, 3.5f}};  // in the box
-constexpr Coord3f BOX = At(25, 15, TABLE + 5), BOOK = At(DESK_X, 17, TABLE + 12);
-void LayWriting(SdfModel * stall) {
-    stall->Add(SdfBox(At(DESK_X, 14, TABLE + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
+// positions in the box
+constexpr Coord2f SCROLLS[] = {{-7.4f, -4}, {0, -4}, {7.4f, -4}, {-3.7f, 3.5f}, {3.7f, 3.5f}};
+constexpr Coord3f BOX = At(25, 15, TABLE_HEIGHT + 5), BOOK = At(DESK_X, 17, TABLE_HEIGHT + 12);
+void AddScrolls(SdfModel * stall) {
+    stall->Add(SdfBox(At(DESK_X, 14, TABLE_HEIGHT + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
     for (const f32 side : {1.0f, -1.0f})
         stall->Add(SdfBox(BOOK + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
                           {DESK_SLOPE, side * -0.12f, 0}));
-    stall->Add(SdfLoft(At(6, 19, TABLE), At(6, 19, TABLE + 7), VEC_FRONT,
+    stall->Add(SdfLoft(At(6, 19, TABLE_HEIGHT), At(6, 19, TABLE_HEIGHT + 7), VEC_FRONT,
                        {{0, 4.2f, 4.2f, 4.2f}, {4, 4, 4, 4}, {7, 2.2f, 2.2f, 2.2f}}, 0.05f));
-    stall->Add(SdfEllipsoid(At(3.4f, 19, TABLE + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
+    stall->Add(SdfEllipsoid(At(3.4f, 19, TABLE_HEIGHT + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
     stall->Add(SdfBox(BOX, {13, 9, 5.5f}, 0.4f));
     for (const Coord2f & at : SCROLLS)
         stall->Add(SdfLoft(BOX + At(at.x, at.y, 0), BOX + At(at.x * 1.25f, at.y, 22 - at.y), VEC_FRONT,
                            {{0, SCROLL, SCROLL, SCROLL}, {30, SCROLL, SCROLL, SCROLL}}, 0.001f));
 }
 Color PaintWriting(const SurfacePoint & s) {
-    constexpr Color PARCHMENT = {0.84f, 0.76f, 0.58f}, ICON_GOLD = {0.26f, 0.20f, 0.24f},
+    constexpr Color PARCHMENT = {0.84f, 0.76f, 0.58f}, INK = {0.26f, 0.20f, 0.24f},
                     RED = {0.62f, 0.09f, 0.08f};
-    const f32 h = -s.position.z - TABLE;
+    const f32 h = -s.position.z - TABLE_HEIGHT;
     if (s.position.x > 11)
         return h < 10.7f ? Wood(s, WOOD * 0.8f, VEC_RIGHT)
                          : Cloth(s, SmoothBand(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
@@ -187,43 +190,43 @@ Color PaintWriting(const SurfacePoint & s) {
         return h < 7.5f ? Metal(s, {0.16f, 0.19f, 0.30f}) : Cloth(s, {0.90f, 0.90f, 0.88f});
     const Coord3f from = s.position - BOOK;
     const f32 above = from.y * std::sin(DESK_SLOPE) - from.z * std::cos(DESK_SLOPE),
-              down = from.y * std::cos(DESK_SLOPE) + from.z * std::sin(DESK_SLOPE),
+              downwards = from.y * std::cos(DESK_SLOPE) + from.z * std::sin(DESK_SLOPE),
               across = std::fabs(from.x);
     if (above < -0.6f) return above < -2.2f ? Wood(s, WOOD * 0.8f, VEC_RIGHT) : Leather(s, RED);
-    if (from.x > 11 && from.x < 16 && down < -4 && down > -9) return Cloth(s, RED);  // its first letter
-    const bool isLine = across > 2.6f && across < 16 && std::fabs(down) < 9.4f &&
-                        std::fabs(std::remainder(down, 3.1f)) < 0.75f;
-    return Cloth(s, isLine ? ICON_GOLD : PARCHMENT) * (0.7f + 0.3f * SmoothStep(0, 2, across));
+    if (from.x > 11 && from.x < 16 && downwards < -4 && downwards > -9) return Cloth(s, RED);  // an initial
+    const bool isLine = across > 2.6f && across < 16 && std::fabs(downwards) < 9.4f &&
+                        std::fabs(std::remainder(downwards, 3.1f)) < 0.75f;
+    return Cloth(s, isLine ? INK : PARCHMENT) * (0.7f + 0.3f * SmoothStep(0, 2, across));
 }
 
-constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, LayFruit, PaintFruit},
-                            {PROP_STALL_CLOTH, {0.16f, 0.26f, 0.42f}, LayCloth, PaintCloth},
-                            {PROP_STALL_IRON, {0.42f, 0.30f, 0.17f}, LayIron, PaintIron},
-                            {PROP_STALL_SCROLLS, {0.30f, 0.19f, 0.38f}, LayWriting, PaintWriting}};
+constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, AddFruit, PaintFruit},
+                            {PROP_STALL_CLOTH, {0.16f, 0.26f, 0.42f}, AddClothRolls, PaintCloth},
+                            {PROP_STALL_IRON, {0.42f, 0.30f, 0.17f}, AddIronGoods, PaintIron},
+                            {PROP_STALL_SCROLLS, {0.30f, 0.19f, 0.38f}, AddScrolls, PaintWriting}};
 
-void WriteStall(const Stall & look) {
+void WriteStall(const Stall & params) {
     SdfModel stall;
     for (const f32 x : {46.0f, -46.0f})
         for (const f32 y : {24.0f, -24.0f})
             stall.Add(SdfBox(At(x, y, y > 0 ? 36 : 41), {2.2f, 2.2f, y > 0 ? 40.0f : 45.0f}, 0.4f));
-    stall.Add(SdfBox(At(0, 16, TABLE - 2), {48, 16, 2}, 0.5f));
+    stall.Add(SdfBox(At(0, 16, TABLE_HEIGHT - 2), {48, 16, 2}, 0.5f));
     stall.Add(SdfBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
-    look.lay(&stall);
+    params.addGoods(&stall);
     const auto paint = [&](const SurfacePoint & s) {
         const f32 h = -s.position.z;
-        if (h > TABLE + 0.5f && std::fabs(s.position.x) < 43 && s.position.y > -8)
-            return LayerColors{look.paint(s)};
+        if (h > TABLE_HEIGHT + 0.5f && std::fabs(s.position.x) < 43 && s.position.y > -8)
+            return LayerColors{params.paint(s)};
         const bool isPost = std::fabs(s.position.x) > 43 && std::fabs(h - 30) > 2.5f;
         const f32 plank = std::fabs(std::fmod(s.position.x + 100, 7.6f) - 3.8f);
         return LayerColors{
             Wood(s, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
             (s.position.y > 27 && h < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
     };
-    ModelFile model(look.file, {{MDL_NONE, {}}});
+    ModelFile model(params.file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
         MeshMakeRigid(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
         FINISH_PLAIN);
-    // The awning: striped cloth that may have a colour of its own
+    // The awning: striped cloth, which can be dyed.
     Mesh awning = MeshGrid(8, 5, [](f32 u, f32 v) {
         const f32 x = (0.5f - u) * 108, y = -33 + 74 * std::min(v / 0.88f, 1.0f),
                   sag = 3.5f * std::sin(v / 0.88f * 3.14f) * (v < 0.88f ? 1 : 0);
@@ -233,7 +236,7 @@ void WriteStall(const Stall & look) {
         128, 64,
         [&](f32 u, f32 v) {
             const f32 scallop = v > 0.88f ? std::fabs(std::sin(u * 28.27f)) : 1;
-            Color color = (std::fmod(u * 9, 2.0f) < 1 ? look.stripes : Color{0.78f, 0.72f, 0.60f}) *
+            Color color = (std::fmod(u * 9, 2.0f) < 1 ? params.stripes : Color{0.78f, 0.72f, 0.60f}) *
                           (0.86f + 0.2f * Noise({u * 80, v * 40, 0})) *
                           (v > 0.87f && v < 0.89f ? 0.6f : 1.0f);
             color.a = v > 0.93f + 0.06f * scallop ? 0 : 1;
@@ -250,17 +253,17 @@ void WriteStall(const Stall & look) {
 }
 
 void WriteBookcase() {
-    constexpr f32 HALF = 19, DEEP = 7, SHELF = 22, TOP = 2 * SHELF + 4, BACK = 2;
+    constexpr f32 HALF = 19, DEPTH = 7, SHELF = 22, TOP = 2 * SHELF + 4, BACK = 2;
     SdfModel bookcase;
-    bookcase.Add(SdfBox(At(0, 0, TOP / 2 - 2), {HALF, DEEP, TOP / 2 + 2}, 0.3f));
+    bookcase.Add(SdfBox(At(0, 0, TOP / 2 - 2), {HALF, DEPTH, TOP / 2 + 2}, 0.3f));
     for (const f32 floor : {3.0f, 3 + SHELF})
-        bookcase.Subtract(SdfBox(At(0, DEEP, floor + 9.5f), {HALF - 2.5f, BACK, 9.5f}, 0.1f));
+        bookcase.Subtract(SdfBox(At(0, DEPTH, floor + 9.5f), {HALF - 2.5f, BACK, 9.5f}, 0.1f));
     bookcase.Add(SdfBox(At(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
     bookcase.Add(SdfBox(At(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
     ModelFile model(PROP_BOOKCASE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
         MeshMakeRigid(
-            bookcase, {{-HALF - 3, -DEEP - 3, -TOP - 11}, {HALF + 3, DEEP + 3, 5}},
+            bookcase, {{-HALF - 3, -DEPTH - 3, -TOP - 11}, {HALF + 3, DEPTH + 3, 5}},
             {1.2f, 130, 128, 128, false,
              [](const SurfacePoint & s) {
                  constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
@@ -268,54 +271,55 @@ void WriteBookcase() {
                                                {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
                  const f32 h = -s.position.z;
                  if (h > TOP + 0.3f) return LayerColors{Leather(s, BINDINGS[h > TOP + 4])};
-                 if (s.normal.y < 0.6f || s.position.y > DEEP - BACK / 2)
+                 if (s.normal.y < 0.6f || s.position.y > DEPTH - BACK / 2)
                      return LayerColors{Wood(s, WOOD, VEC_RIGHT)};
-                 // The backs of books, each of its own height
-                 constexpr f32 WIDE = 3.7f;
-                 const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.position.x + HALF) / WIDE);
-                 const f32 up = h - 3 - SHELF * static_cast<f32>(row),
-                           tall = 12.5f + 5 * HashFraction(book, row, 1),
-                           edge = std::fabs(std::remainder((s.position.x + HALF) / WIDE, 1.0f));
-                 if (up > tall) return LayerColors{WOOD * 0.25f};
+                 // Spines of books with different heights.
+                 constexpr f32 BOOK_WIDTH = 3.7f;
+                 const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.position.x + HALF) / BOOK_WIDTH);
+                 const f32 height = h - 3 - SHELF * static_cast<f32>(row),
+                           bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
+                           edge = std::fabs(std::remainder((s.position.x + HALF) / BOOK_WIDTH, 1.0f));
+                 if (height > bookHeight) return LayerColors{WOOD * 0.25f};
                  const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
-                 return LayerColors{Mix(binding, GOLD, SmoothBand(up, tall - 4, tall - 2.6f, 0.3f)) *
-                                    (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
+                 return LayerColors{
+                     Mix(binding, GOLD, SmoothBand(height, bookHeight - 4, bookHeight - 2.6f, 0.3f)) *
+                     (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
              }}),
         FINISH_PLAIN);
     model.AddObstacle(
-        {{-HALF - 2, -DEEP - 2}, {HALF + 2, -DEEP - 2}, {HALF + 2, DEEP + 2}, {-HALF - 2, DEEP + 2}});
+        {{-HALF - 2, -DEPTH - 2}, {HALF + 2, -DEPTH - 2}, {HALF + 2, DEPTH + 2}, {-HALF - 2, DEPTH + 2}});
     model.file.radii.Add({0, 21});
     model.AddSilhouette(HALF, TOP);
     model.Write();
 }
 
-// How much of a banner's sign is there, counted from the sign's middle; it reaches to 0.33.
-using Sign = f32 (*)(f32 x, f32 y);
+// Returns the opacity of a banner's emblem, relative to its centre. Emblems have a radius of 0.33.
+using EmblemMask = f32 (*)(f32 x, f32 y);
 
-f32 Ring(f32 x, f32 y) { return SmoothBand(std::hypot(x, y), 0.13f, 0.19f, 0.012f); }
-f32 Sun(f32 x, f32 y) {
+f32 RingEmblem(f32 x, f32 y) { return SmoothBand(std::hypot(x, y), 0.13f, 0.19f, 0.012f); }
+f32 SunEmblem(f32 x, f32 y) {
     constexpr f32 RAYS = 8;
-    const f32 far = std::hypot(x, y), ray = std::cos(std::atan2(y, x) * RAYS);
-    return std::max(SmoothStep(0.15f, 0.13f, far),
-                    SmoothBand(far, 0.19f, 0.33f, 0.012f) * SmoothStep(0.2f, 0.5f, ray - far));
+    const f32 distance = std::hypot(x, y), ray = std::cos(std::atan2(y, x) * RAYS);
+    return std::max(SmoothStep(0.15f, 0.13f, distance),
+                    SmoothBand(distance, 0.19f, 0.33f, 0.012f) * SmoothStep(0.2f, 0.5f, ray - distance));
 }
-f32 Peaks(f32 x, f32 y) {  // a mountain before another one
-    const f32 high = std::max(0.26f - 1.3f * std::fabs(x + 0.07f), 0.10f - 1.3f * std::fabs(x - 0.15f));
-    return SmoothBand(y, -0.2f, high, 0.012f);
+f32 MountainEmblem(f32 x, f32 y) {  // a mountain in front of another one
+    const f32 height = std::max(0.26f - 1.3f * std::fabs(x + 0.07f), 0.10f - 1.3f * std::fabs(x - 0.15f));
+    return SmoothBand(y, -0.2f, height, 0.012f);
 }
-f32 Reeds(f32 x, f32 y) {
-    const f32 stalk = std::round(std::clamp(x / 0.14f, -1.0f, 1.0f)), high = 0.28f - 0.12f * std::fabs(stalk),
-              aside = std::fabs(x - 0.14f * stalk);
-    return SmoothBand(y, -0.3f, high, 0.012f) *
-           SmoothStep(0.012f, 0, aside - (std::fabs(y - high + 0.14f) < 0.08f ? 0.042f : 0.018f));
+f32 ReedEmblem(f32 x, f32 y) {
+    const f32 stalk = std::round(std::clamp(x / 0.14f, -1.0f, 1.0f)),
+              height = 0.28f - 0.12f * std::fabs(stalk), aside = std::fabs(x - 0.14f * stalk);
+    return SmoothBand(y, -0.3f, height, 0.012f) *
+           SmoothStep(0.012f, 0, aside - (std::fabs(y - height + 0.14f) < 0.08f ? 0.042f : 0.018f));
 }
-f32 Waves(f32 x, f32 y) {
+f32 WaveEmblem(f32 x, f32 y) {
     const f32 from = y - 0.035f * std::cos(x * 22), wave = std::round(std::clamp(from / 0.15f, -1.0f, 1.0f));
     return SmoothStep(0.045f, 0.033f, std::fabs(from - 0.15f * wave)) * SmoothStep(0.32f, 0.3f, std::fabs(x));
 }
 
-void WriteBanner(u32 file, const Color & dye, const Color & thread, Sign sign) {
-    constexpr f32 POLE = -20;  // beside the cloth: one sees all of it from both sides
+void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask emblem) {
+    constexpr f32 POLE = -20;  // beside the cloth, so that the emblem is visible from both sides
     SdfModel pole;
     pole.Add(SdfRoundCone(At(POLE, 0, -4), At(POLE, 0, 124), 1.9f, 1.4f));
     pole.Add(SdfRoundCone(At(POLE, 0, 118), At(18, 0, 118), 1.2f, 1.2f), 0.3f);
@@ -334,14 +338,14 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, Sign sign) {
                                                      : Wood(s, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
                                          }}),
                           FINISH_PLAIN);
-    // A guild's tabard may take the place of its picture, which is as large, and lies on its side.
+    // A guild's tabard can replace this texture. It has the same size and is rotated by 90 degrees, too.
     const u32 cloth = model.AddTexture(
         ImagePaint(256, 128,
                    [&](f32 u, f32 v) {
-                       const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
+                       const f32 x = std::fabs(v - 0.5f) * 2, downwards = 1 - u,
                                  trim = std::max(SmoothBand(x, 0.82f, 0.9f, 0.02f),
-                                                 SmoothBand(down, 0.94f, 0.97f, 0.006f));
-                       return Mix(dye, thread, std::max(trim, sign(v - 0.5f, (0.36f - down) * 1.9f))) *
+                                                 SmoothBand(downwards, 0.94f, 0.97f, 0.006f));
+                       return Mix(dye, thread, std::max(trim, emblem(v - 0.5f, (0.36f - downwards) * 1.9f))) *
                               (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
                    }),
         IMAGE_MIPMAPPED);
@@ -451,7 +455,7 @@ void WriteCrate() {
     model.Write();
 }
 
-// Light around a lamp, wherever one looks from.
+// A glow around a lamp, which always faces the camera.
 void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Color & color) {
     Mesh halo =
         MeshGrid(1, 1, [=](f32 u, f32 v) { return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size}; });
@@ -521,7 +525,7 @@ void WriteReedLamp() {  // hangs from one of three reeds
     model.Write();
 }
 
-void WriteBoat() {  // with one mast, its sail furled
+void WriteBoat() {  // with one mast and a furled sail
     constexpr f32 RIM = 16, DECK = 4, YARD = 100;
     const auto hull = [](f32 wall, f32 top, f32 deep) {
         return SdfLoft(At(0, -78, RIM), At(0, 80, RIM), VEC_UP,
@@ -534,15 +538,15 @@ void WriteBoat() {  // with one mast, its sail furled
     };
     SdfModel boat;
     boat.Add(hull(0, 1, 1)), boat.Subtract(hull(2.8f, 20, (RIM - DECK) / 25));
-    boat.Add(SdfRoundCone(At(0, 79, 2), At(0, 89, 38), 2.6f, 2.0f), 1);    // the stem
-    boat.Add(SdfRoundCone(At(0, -77, 4), At(0, -81, 27), 2.6f, 2.0f), 1);  // and the stern
+    boat.Add(SdfRoundCone(At(0, 79, 2), At(0, 89, 38), 2.6f, 2.0f), 1);    // stem
+    boat.Add(SdfRoundCone(At(0, -77, 4), At(0, -81, 27), 2.6f, 2.0f), 1);  // stern
     for (const f32 y : {-46.0f, -6.0f, 44.0f}) boat.Add(SdfBox(At(0, y, 12), {21, 4.5f, 1.2f}, 0.3f));
     boat.Add(SdfRoundCone(At(0, 16, 2), At(0, 16, 122), 2.6f, 1.5f));
     boat.Add(SdfRoundCone(At(3, -34, YARD - 22), At(3, 62, YARD + 12), 1.5f, 1.2f));
     boat.Add(SdfRoundCone(At(3, -30, YARD - 27), At(3, 56, YARD + 4), 3.4f, 4.6f));
     boat.Displace(
         [](const Coord3f & p) { return -p.z > YARD - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
-    for (const f32 side : {1.0f, -1.0f})  // what holds the mast
+    for (const f32 side : {1.0f, -1.0f})  // shrouds
         boat.Add(SdfRoundCone(At(0, 16, 118), At(side * 22, 2, RIM), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(At(0, 16, 118), At(0, 88, 36), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
@@ -571,11 +575,11 @@ void WriteBoat() {  // with one mast, its sail furled
 }  // namespace
 
 void FurnitureWrite() {
-    WriteBanner(PROP_BANNER, {0.13f, 0.24f, 0.42f}, {0.84f, 0.78f, 0.62f}, Ring);
-    WriteBanner(PROP_BANNER_SUN, {0.46f, 0.12f, 0.10f}, {0.90f, 0.70f, 0.32f}, Sun);
-    WriteBanner(PROP_BANNER_PEAK, {0.80f, 0.80f, 0.78f}, {0.20f, 0.23f, 0.28f}, Peaks);
-    WriteBanner(PROP_BANNER_REED, {0.33f, 0.41f, 0.17f}, {0.88f, 0.82f, 0.60f}, Reeds);
-    WriteBanner(PROP_BANNER_WAVE, {0.74f, 0.45f, 0.12f}, {0.94f, 0.88f, 0.72f}, Waves);
+    WriteBanner(PROP_BANNER, {0.13f, 0.24f, 0.42f}, {0.84f, 0.78f, 0.62f}, RingEmblem);
+    WriteBanner(PROP_BANNER_SUN, {0.46f, 0.12f, 0.10f}, {0.90f, 0.70f, 0.32f}, SunEmblem);
+    WriteBanner(PROP_BANNER_PEAK, {0.80f, 0.80f, 0.78f}, {0.20f, 0.23f, 0.28f}, MountainEmblem);
+    WriteBanner(PROP_BANNER_REED, {0.33f, 0.41f, 0.17f}, {0.88f, 0.82f, 0.60f}, ReedEmblem);
+    WriteBanner(PROP_BANNER_WAVE, {0.74f, 0.45f, 0.12f}, {0.94f, 0.88f, 0.72f}, WaveEmblem);
     WriteFence(), WriteWell(), WriteCampfire(), WriteBarrel(), WriteCrate(), WriteBookcase(), WriteLantern(),
         WriteReedLamp(), WriteBoat();
     for (const Stall & stall : STALLS) WriteStall(stall);

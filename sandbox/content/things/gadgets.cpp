@@ -1,4 +1,4 @@
-// Things that do something when they are used: their sequences end open or closed.
+// Objects that players can use. Sequences move them between their open and closed states.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
@@ -11,37 +11,39 @@ namespace {
 
 constexpr Color IRON = {0.27f, 0.27f, 0.30f};
 
-struct Step {  // of the moving part, bone 1
-    f32 at;
-    BonePose bone;
+struct KeyFrame {  // key frame of the moving part, bone 1
+    f32 seconds;
+    BonePose pose;
 };
 
-// Keys at even steps, eased between the given ones.
-Sequence Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute = -1) {
-    Sequence motion = {id, seconds};
+// Samples a smooth animation between the given key frames.
+Sequence MakeSequence(u32 id, f32 seconds, const std::vector<KeyFrame> & keyFrames, f32 execute = -1) {
+    Sequence sequence = {id, seconds};
     constexpr f32 RATE = 15;
     const u32 count = static_cast<u32>(std::ceil(seconds * RATE));
     for (u32 i = 0; i <= count; ++i) {
         const f32 time = seconds * static_cast<f32>(i) / static_cast<f32>(count);
         usize next = 0;
-        while (next < steps.size() && steps[next].at < time) ++next;
-        const Step &a = steps[next ? next - 1 : 0], &b = steps[std::min(next, steps.size() - 1)];
-        const f32 share = b.at > a.at ? SmoothStep(a.at, b.at, time) : 0;
-        motion.keys.push_back(
+        while (next < keyFrames.size() && keyFrames[next].seconds < time) ++next;
+        const KeyFrame &a = keyFrames[next ? next - 1 : 0],
+                       &b = keyFrames[std::min(next, keyFrames.size() - 1)];
+        const f32 fraction = b.seconds > a.seconds ? SmoothStep(a.seconds, b.seconds, time) : 0;
+        sequence.keys.push_back(
             {{},
-             {a.bone.rotation * RotationFraction(Inverse(a.bone.rotation) * b.bone.rotation, share),
-              Mix(a.bone.translation, b.bone.translation, share)}});
+             {a.pose.rotation * RotationFraction(Inverse(a.pose.rotation) * b.pose.rotation, fraction),
+              Mix(a.pose.translation, b.pose.translation, fraction)}});
     }
-    if (execute >= 0) motion.events = {{AV_EVENT_EXECUTE, execute}};
-    return motion;
+    if (execute >= 0) sequence.events = {{AV_EVENT_EXECUTE, execute}};
+    return sequence;
 }
 
-void Opens(ModelFile * model, const BonePose & open, f32 seconds, f32 execute, bool isOpenFirst = false) {
-    const BonePose shut = {};
-    SequencesWrite({Moves(AV_SEQ_FIRST, 1, {{0, isOpenFirst ? open : shut}}),
-                    Moves(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, shut}}),
-                    Moves(AV_SEQ_GADGET_ACTIVATE, seconds,
-                          {{0, shut}, {seconds * 0.15f, shut}, {seconds * 0.9f, open}}, execute)},
+void WriteOpeningSequences(ModelFile * model, const BonePose & open, f32 seconds, f32 execute,
+                           bool isOpenFirst = false) {
+    const BonePose closed = {};
+    SequencesWrite({MakeSequence(AV_SEQ_FIRST, 1, {{0, isOpenFirst ? open : closed}}),
+                    MakeSequence(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, closed}}),
+                    MakeSequence(AV_SEQ_GADGET_ACTIVATE, seconds,
+                                 {{0, closed}, {seconds * 0.15f, closed}, {seconds * 0.9f, open}}, execute)},
                    &model->file);
 }
 
@@ -72,7 +74,7 @@ void WriteChest() {
     model.AddTexturedMesh(top, FINISH_PLAIN);
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 18));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
-    Opens(&model, {RotationAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
+    WriteOpeningSequences(&model, {RotationAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
     model.AddObstacle({{-22, -14}, {22, -14}, {22, 14}, {-22, 14}});
     model.file.radii.Add({0, 24});
     model.AddSilhouette(22, 30);
@@ -81,7 +83,7 @@ void WriteChest() {
 
 constexpr f32 GATE_HALF = 96, GATEWAY_HALF = 45, GATE_DEPTH = 16;
 
-// Two pillars, an arch, and a grating that sinks into the ground.
+// Two pillars, an arch, and a portcullis that sinks into the ground.
 void BuildGate(ModelFile * model, bool isOpenFirst) {
     SdfModel frame;
     frame.Add(SdfBox(At(0, 0, 62), {96, 15, 74}, 0.4f));
@@ -94,7 +96,7 @@ void BuildGate(ModelFile * model, bool isOpenFirst) {
                       {3, 330, 512, 256, false,
                        [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 16)}; }}),
         FINISH_PLAIN);
-    // The grating is a picture of itself, cut out.
+    // The portcullis is a flat, alpha-tested texture.
     Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
     bars.baseImage = ImagePaint(
         128, 128,
@@ -111,14 +113,14 @@ void BuildGate(ModelFile * model, bool isOpenFirst) {
         false);
     MeshTransform(&bars, {}, 0, 1, 1);
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
-    Opens(model, {{}, At(0, 0, -106)}, 2.6f, 1.3f, isOpenFirst);
+    WriteOpeningSequences(model, {{}, At(0, 0, -106)}, 2.6f, 1.3f, isOpenFirst);
     model->file.radii.Add({0, GATE_HALF + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(At(side * 70, 0, 68), {25, 15, 68});
     model->AddCollisionBox(At(0, 0, 53), {GATEWAY_HALF, 2, 53}, MDL_SOLID_WHEN_CLOSED);
     model->AddSilhouette(GATE_HALF, 148);
 }
 
-void WriteGate() {  // stands anywhere, and one walks through it in any case
+void WriteGate() {  // free-standing; its gateway is always passable
     ModelFile model(GADGET_GATE, {{MDL_NONE, {}}, {0, {}}});
     BuildGate(&model, false);
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 60));
@@ -131,7 +133,8 @@ void WriteGate() {  // stands anywhere, and one walks through it in any case
     model.Write();
 }
 
-// Part of a wall. Its gateway is polygon 1, a floor with a portal on each side: whoever shuts that keeps people out.
+// Part of a town wall. The gateway is polygon 1 with a portal on each side. The game server closes the
+// portals with the gate.
 void WriteTownGate() {
     ModelFile model(PROP_GATE, {{MDL_NONE, {}}, {0, {}}});
     MdlFile & file = model.file;
@@ -139,7 +142,7 @@ void WriteTownGate() {
     constexpr f32 W = GATE_HALF, P = GATEWAY_HALF, D = GATE_DEPTH, FLOOR = 1;
     struct Corner {
         f32 x, y;
-        u8 flags, portal;  // to the next one
+        u8 flags, portal;  // to the next corner
     };
     constexpr Corner WALLS[] = {{-W, D, 0, 0},  {-P, D, 0, 1},  {P, D, 0, 0},
                                 {W, D, 0, 0},   {W, -D, 0, 0},  {P, -D, 0, 2},
@@ -147,9 +150,11 @@ void WriteTownGate() {
     constexpr Corner GATEWAY[] = {
         {0, 0, MDL_OUTLINE_START, 0},    {-P, D, 0, 1}, {P, D, 0, 0}, {P, -D, 0, 2}, {-P, -D, 0, 0},
         {-P, D, MDL_OUTLINE_LOOP_END, 0}};
-    for (const Corner & at : WALLS)
-        file.outline.Add({0, at.flags, at.portal, static_cast<u8>(at.portal ? 1 : 0), At(at.x, at.y, 0)});
-    for (const Corner & at : GATEWAY) file.outline.Add({1, at.flags, at.portal, 0, At(at.x, at.y, FLOOR)});
+    for (const Corner & corner : WALLS)
+        file.outline.Add({0, corner.flags, corner.portal, static_cast<u8>(corner.portal ? 1 : 0),
+                          At(corner.x, corner.y, 0)});
+    for (const Corner & corner : GATEWAY)
+        file.outline.Add({1, corner.flags, corner.portal, 0, At(corner.x, corner.y, FLOOR)});
     file.triangles.Add({{At(-P, -D, FLOOR), At(-P, D, FLOOR), At(P, -D, FLOOR)}});
     file.triangles.Add({{At(P, -D, FLOOR), At(-P, D, FLOOR), At(P, D, FLOOR)}});
     file.floors.Add({2});
@@ -177,11 +182,11 @@ void WriteLever() {
     model.AddTexturedMesh(rod, FINISH_PLAIN);
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 30));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
-    // It leans back when it is closed.
-    const BonePose shut = {RotationAbout(VEC_RIGHT, -38)}, open = {RotationAbout(VEC_RIGHT, 38)};
-    SequencesWrite({Moves(AV_SEQ_FIRST, 1, {{0, shut}}),
-                    Moves(AV_SEQ_GADGET_IDLE, 0.7f, {{0, open}, {0.6f, shut}}),
-                    Moves(AV_SEQ_GADGET_ACTIVATE, 0.7f, {{0, shut}, {0.5f, open}}, 0.45f)},
+    // leans back when closed
+    const BonePose closed = {RotationAbout(VEC_RIGHT, -38)}, open = {RotationAbout(VEC_RIGHT, 38)};
+    SequencesWrite({MakeSequence(AV_SEQ_FIRST, 1, {{0, closed}}),
+                    MakeSequence(AV_SEQ_GADGET_IDLE, 0.7f, {{0, open}, {0.6f, closed}}),
+                    MakeSequence(AV_SEQ_GADGET_ACTIVATE, 0.7f, {{0, closed}, {0.5f, open}}, 0.45f)},
                    &model.file);
     model.AddRoundObstacle(12, 6);
     model.AddSilhouette(10, 46);
@@ -227,17 +232,18 @@ void WriteCatapult() {
     model.AddSound(AV_SOUND_IMPACT, SOUND_EARTH);
     model.AddAttachPoint(AV_ATTACH_GADGET_LAUNCH, 1, At(0, -64, 42));
     const BonePose down = {RotationAbout(VEC_RIGHT, -11)}, up = {RotationAbout(VEC_RIGHT, 84)};
-    SequencesWrite({Moves(AV_SEQ_FIRST, 1, {{0, down}}), Moves(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),
-                    Moves(AV_SEQ_GADGET_ACTIVATE, 1.6f, {{0, up}, {1.5f, down}}, 1.5f),
-                    Moves(AV_SEQ_GADGET_LAUNCH, 2.6f,
-                          {{0, down},
-                           {0.15f, down},
-                           {0.36f, up},
-                           {0.5f, {RotationAbout(VEC_RIGHT, 72)}},
-                           {0.62f, up},
-                           {0.9f, up},
-                           {2.5f, down}},
-                          0.34f)},
+    SequencesWrite({MakeSequence(AV_SEQ_FIRST, 1, {{0, down}}),
+                    MakeSequence(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),
+                    MakeSequence(AV_SEQ_GADGET_ACTIVATE, 1.6f, {{0, up}, {1.5f, down}}, 1.5f),
+                    MakeSequence(AV_SEQ_GADGET_LAUNCH, 2.6f,
+                                 {{0, down},
+                                  {0.15f, down},
+                                  {0.36f, up},
+                                  {0.5f, {RotationAbout(VEC_RIGHT, 72)}},
+                                  {0.62f, up},
+                                  {0.9f, up},
+                                  {2.5f, down}},
+                                 0.34f)},
                    &model.file);
     model.AddObstacle({{-36, -66}, {36, -66}, {36, 66}, {-36, 66}});
     model.file.radii.Add({0, 74});

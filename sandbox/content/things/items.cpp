@@ -1,4 +1,4 @@
-// What lies on the ground to be picked up, and what flies.
+// Items on the ground, and projectiles.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/icon.h"
 #include "sandbox/builder/model/materials.h"
@@ -16,7 +16,7 @@ void WriteItem(u32 fileId, const Mesh & mesh, Finish finish = FINISH_PLAIN) {
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 4));
     SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_ITEM, 1, {}, {{{}}}}}, &model.file);
     model.Write();
-    IconWrite(fileId, mesh, finish, RotationAbout(VEC_RIGHT, 25));  // a little from above
+    IconWrite(fileId, mesh, finish, RotationAbout(VEC_RIGHT, 25));  // seen slightly from above
 }
 
 void WritePouch() {
@@ -36,7 +36,7 @@ void WritePouch() {
 
 void WriteCoins() {
     SdfModel coins;
-    for (u32 i = 0; i < 9; ++i) {  // those in the middle lie on top, and lean
+    for (u32 i = 0; i < 9; ++i) {  // coins in the centre are on top and lean
         const f32 turn = static_cast<f32>(i) * 2.4f, far = 0.4f + 0.62f * static_cast<f32>(i);
         const Coord3f middle = At(std::sin(turn) * far, std::cos(turn) * far,
                                   i < 2   ? 2.9f
@@ -67,7 +67,7 @@ void WriteBottle() {
                         {12.5f, 1.3f, 1.3f, 1.3f}},
                        0.1f));
     bottle.Add(SdfRoundCone(At(0, 0, 13), At(0, 0, 14.4f), 1, 0.9f));
-    // Glass in the colour of what it holds, which may be dyed
+    // The glass has the colour of its content, which may be dyed.
     WriteItem(ITEM_BOTTLE,
               MeshMakeRigid(bottle, {{-5, -5, -16}, {5, 5, 1}},
                             {0.6f, 130, 64, 64, false,
@@ -86,7 +86,7 @@ void WriteBottle() {
               FINISH_DYED);
 }
 
-// Their noses point along y. sound: where they land; 0 for what is heard from whom it burns.
+// Projectiles point along y. sound: played at the target; 0 for sounds that the burning target makes itself
 void WriteProjectile(u32 fileId, const Mesh & mesh, Finish finish, f32 length, bool burns, u32 sound) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     model.AddTexturedMesh(mesh, finish);
@@ -148,7 +148,7 @@ void WriteProjectiles() {
                                                               SmoothStep(-2, 4, s.position.y))};
                                    }}),
                     FINISH_GLOWING, 4, true, 0);
-    SdfModel gleam;  // of a spear's point: the spear itself stays in the hand
+    SdfModel gleam;  // the tip of a thrown spear; the spear itself stays in the hand
     gleam.Add(SdfRoundCone({0, -10, 0}, {0, 3, 0}, 0.15f, 0.8f));
     WriteProjectile(PROJECTILE_GLEAM,
                     MeshMakeRigid(gleam, {{-2, -12, -2}, {2, 5, 2}},

@@ -1,4 +1,4 @@
-// What single places are built of: stairs and stands, huts on stilts, tents.
+// Props of single locations: stairs, stands, huts on stilts, tents.
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/content/things/deck.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// A roof or a tent: its ridge lies along y.
+// A roof or a tent with its ridge along y.
 Sdf Ridge(f32 half, f32 halfLength, f32 low, f32 high) {
     const f32 rise = high - low, slant = std::hypot(half, rise);
     return {[=](const Coord3f & p) {
@@ -22,7 +22,7 @@ Sdf Ridge(f32 half, f32 halfLength, f32 low, f32 high) {
 void WriteStair(u32 file, const Color & stone) {
     constexpr u32 STEPS = 8;
     constexpr f32 HALF = STAIR_LENGTH / 2, DEEP = STAIR_LENGTH / STEPS, HIGH = STAIR_RISE / STEPS;
-    constexpr f32 SIDE = 17;  // half as wide as what holds the steps on both sides
+    constexpr f32 SIDE = 17;  // half the width of the sides that hold the steps
     SdfModel stair;
     for (u32 i = 0; i < STEPS; ++i) {
         const f32 edge = HALF - DEEP * static_cast<f32>(i),
@@ -103,7 +103,7 @@ void WriteStands() {  // benches under an awning
     model.Write();
 }
 
-// On eight posts, of planks and reeds. Its floor lies so high over the water as a deck does.
+// A hut of planks and reeds on eight posts. Its floor is as high above the water as the deck.
 void WriteHut() {
     constexpr f32 FLOOR = DECK_HEIGHT, EAVES = FLOOR + 50, RIDGE = FLOOR + 114, W = 52, D = 60, PORCH = 106;
     SdfModel hut;
@@ -119,7 +119,7 @@ void WriteHut() {
         const f32 h = -s.position.z, across = std::fabs(s.position.x);
         if (h > EAVES - 18 && s.position.y < 74 &&
             across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
-            std::fabs(s.normal.y) < 0.8f) {  // reeds, in layers
+            std::fabs(s.normal.y) < 0.8f) {  // layers of reeds
             const f32 layer = std::fmod(h * 1.1f + 2 * Noise(s.position * 0.2f), 11.0f);
             return LayerColors{Wood(s, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
@@ -132,7 +132,7 @@ void WriteHut() {
             Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
             (h > FLOOR - 1 && h < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
     };
-    // A rail on both sides of the way in, and a ladder to the boats
+    // Railings on both sides of the entrance, and a ladder to the boats.
     SdfModel rails;
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 x : {24.0f, 64.0f})
@@ -140,7 +140,7 @@ void WriteHut() {
         for (const f32 h : {12.0f, 23.0f})
             rails.Add(SdfBox(At(side * 44, PORCH - 5, FLOOR + h), {23, 1.5f, 1.8f}, 0.2f));
     }
-    constexpr f32 LEAN = 0.16f, LADDER = 74;  // its foot stands farther out
+    constexpr f32 LEAN = 0.16f, LADDER = 74;  // the ladder's foot is further out
     for (const f32 y : {72.0f, 92.0f})
         rails.Add(SdfBox(At(LADDER + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
     for (f32 h = -56; h < 12; h += 13)
@@ -169,10 +169,12 @@ void WriteTent() {
     SdfModel tent;
     tent.Add(Ridge(HALF, D, -8, HIGH));
     tent.Subtract(Ridge(HALF - CLOTH, D - CLOTH, -20, HIGH - CLOTH));
-    tent.Subtract(SdfIntersect(Ridge(24, D + 9, -20, HIGH - 18), SdfPlane({}, {0, -1, 0})));  // its door
+    // the entrance
+    tent.Subtract(SdfIntersect(Ridge(24, D + 9, -20, HIGH - 18), SdfPlane({}, {0, -1, 0})));
     tent.Add(SdfRoundCone(At(0, D + 3, -8), At(0, D + 3, HIGH + 9), 2, 1.6f));
     tent.Add(SdfRoundCone(At(0, -D - 3, -8), At(0, -D - 3, HIGH + 9), 2, 1.6f));
-    tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));  // a bed
+    // a bed
+    tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
     const Painter paint = [](const SurfacePoint & s) {
         const f32 h = -s.position.z;
         if (std::fabs(s.position.y) > D + 0.6f) return LayerColors{Wood(s, WOOD, VEC_UP)};

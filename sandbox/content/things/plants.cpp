@@ -1,4 +1,4 @@
-// Trees, bushes, rocks, and what covers the ground.
+// Trees, bushes, rocks and ground cover.
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/content/things/files.h"
@@ -27,8 +27,8 @@ Painter Foliage(const Color & color) {
     };
 }
 
-// A twig with leaves on a clear ground.
-Image Twig(const Color & color) {
+// A twig with leaves on a transparent background.
+Image PaintTwig(const Color & color) {
     return ImagePaint(
         128, 128,
         [=](f32 u, f32 v) {
@@ -49,8 +49,8 @@ Image Twig(const Color & color) {
         false);
 }
 
-// A bough of a fir from above, its root at the top.
-Image Bough(const Color & color) {
+// A fir branch from above, with its root at the top.
+Image PaintBranch(const Color & color) {
     return ImagePaint(
         64, 128,
         [=](f32 u, f32 v) {
@@ -58,13 +58,13 @@ Image Bough(const Color & color) {
                       wide = 0.95f * std::sqrt(Clamp(1.02f - v)) * SmoothStep(-0.15f, 0.3f, v);
             const f32 needle = (v - x * 0.22f) * 26 + (u > 0.5f ? 0.5f : 0.0f),
                       at = std::fabs(needle - std::round(needle));
-            const f32 reach =
+            const f32 radius =
                 wide * (0.72f + 0.28f * HashFraction(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
             Color paint = color * (0.62f + 0.55f * x +
                                    0.35f * HashFraction(static_cast<u32>(std::round(needle) + 40), 7, 3));
             if (x < 0.05f * (1.1f - v)) paint = BARK * 0.7f;
             paint.a = x < 0.05f * (1.1f - v) ||
-                              (x < reach && at < 0.42f * (1.05f - 0.5f * x / std::max(reach, 0.01f)))
+                              (x < radius && at < 0.42f * (1.05f - 0.5f * x / std::max(radius, 0.01f)))
                           ? 1
                           : 0;
             return paint;
@@ -72,23 +72,23 @@ Image Bough(const Color & color) {
         false);
 }
 
-struct Bulge {  // of a crown
+struct CrownSphere {  // a sphere of the crown
     Coord3f middle, radii;
 };
-// Cards with twigs on all bulges of a crown, lit as if these were round.
-Mesh Twigs(const SdfModel & crown, std::span<const Bulge> bulges, u32 each, f32 size, u32 seed) {
+// Covers the crown's spheres with alpha-tested quads, which are lit as if the spheres were solid.
+Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32 each, f32 size, u32 seed) {
     Mesh twigs;
-    for (u32 i = 0; i < each * bulges.size(); ++i) {
-        const Bulge & bulge = bulges[i / each];
+    for (u32 i = 0; i < each * spheres.size(); ++i) {
+        const CrownSphere & bulge = spheres[i / each];
         const f32 up = 1 - 1.75f * (static_cast<f32>(i % each) + 0.5f) / static_cast<f32>(each),
                   turn = static_cast<f32>(i) * 2.399963f;
         const f32 flat = std::sqrt(std::max(0.0f, 1 - up * up));
         const Coord3f out = {std::sin(turn) * flat, std::cos(turn) * flat, -up},
                       at = bulge.middle +
                            Coord3f{out.x * bulge.radii.x, out.y * bulge.radii.y, out.z * bulge.radii.z};
-        constexpr f32 HIDDEN = 0.1f;  // inside another one
+        constexpr f32 HIDDEN = 0.1f;  // inside another sphere
         if (crown.Distance(at) < -HIDDEN * bulge.radii.x) continue;
-        // Steep on top of the crown, too: from the side, flat ones would be strips above it.
+        // At the top of the crown the quads are steep, too. Flat ones would look like lines from the side.
         const Coord3f normal = Normalize(out + VEC_UP * 0.25f),
                       facing = Normalize({out.x, out.y, out.z * 0.4f}),
                       side = Normalize(Cross(
@@ -109,12 +109,12 @@ Mesh Twigs(const SdfModel & crown, std::span<const Bulge> bulges, u32 each, f32 
 struct TrunkRing {
     f32 height;
     f32 radius;
-    f32 roots = 0;  // how much farther they reach than the radius, as a fraction of it
+    f32 roots = 0;  // how far roots project, relative to the radius
 };
 
-// From the top down. Five roots spread where it meets the ground.
-Mesh Trunk(const std::vector<TrunkRing> & rings) {
-    constexpr f32 ROOTS = 5, MARGIN = 0.05f;  // of the texture, whose neighbour is green
+// Rings from top to bottom. Five roots spread at the ground.
+Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
+    constexpr f32 ROOTS = 5, MARGIN = 0.05f;  // of the texture, whose neighbouring part is green
     const auto pointAt = [&](f32 u, f32 v) {
         const f32 row = v * static_cast<f32>(rings.size() - 1), turn = u * -6.2831853f,
                   root = std::cos(turn * ROOTS);
@@ -134,7 +134,7 @@ Mesh Trunk(const std::vector<TrunkRing> & rings) {
     return trunk;
 }
 
-void AddBough(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
+void AddBranch(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
     const Coord3f side = Normalize(Cross(to - from, VEC_FRONT)), front = Normalize(Cross(side, to - from));
     Mesh bough = MeshGrid(3, 1, [&](f32 u, f32 v) {
         const f32 turn = u * 6.2831853f;
@@ -145,11 +145,11 @@ void AddBough(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radius
     MeshAppend(trunk, bough);
 }
 
-// A wood has hundreds of them: few triangles each, and one picture for the trunk and the crown. Whoever walks below one has
-// the camera 160 over the ground behind him: crowns begin above that.
-void Tree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const MeshBounds & crownBox,
-          const Mesh & twigs, const Mesh & smallTwigs, const Color & color, f32 radius, f32 trunkRadius,
-          f32 height) {
+// A wood has hundreds of trees, so they have few triangles, and a single texture for trunk and crown. Crowns
+// begin above the camera, which is 160 units above the ground behind a character.
+void WriteTree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const MeshBounds & crownBox,
+               const Mesh & twigs, const Mesh & smallTwigs, const Color & color, f32 radius, f32 trunkRadius,
+               f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Mesh leaves = MeshMakeRigid(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)});
     const auto thin = [](const Mesh & mesh, f32 loss) {
@@ -157,7 +157,7 @@ void Tree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const MeshBoun
         small.baseImage = mesh.baseImage;
         return small;
     };
-    Mesh small = thin(leaves, 4);  // less than the twigs hide
+    Mesh small = thin(leaves, 4);  // fewer than would be visible with the twigs
     MeshAppendWithTextures(&small, thin(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
     model.AddTexturedMesh(leaves, FINISH_PLAIN, 0, small);
     model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, smallTwigs);
@@ -169,41 +169,42 @@ void Tree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const MeshBoun
 }
 
 void WriteOak() {
-    Mesh trunk = Trunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
+    Mesh trunk = MakeTrunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
     constexpr Coord3f BOUGHS[] = {
         {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
-    for (const Coord3f & b : BOUGHS) AddBough(&trunk, At(0, 0, 164), At(b.x, b.y, b.z), 7);
+    for (const Coord3f & b : BOUGHS) AddBranch(&trunk, At(0, 0, 164), At(b.x, b.y, b.z), 7);
     SdfModel crown;
     constexpr f32 BLOBS[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
                                 {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
                                 {0, 0, 254, 58},    {22, 68, 238, 36}};
-    std::vector<Bulge> bulges;
-    for (const auto & b : BLOBS) bulges.push_back({At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}});
-    for (const Bulge & b : bulges) crown.Add(SdfEllipsoid(b.middle, b.radii), 6);
+    std::vector<CrownSphere> spheres;
+    for (const auto & b : BLOBS) spheres.push_back({At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}});
+    for (const CrownSphere & b : spheres) crown.Add(SdfEllipsoid(b.middle, b.radii), 6);
     crown.Displace(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
-    Mesh many = Twigs(crown, bulges, 8, 66, 1);
-    many.baseImage = Twig(LEAF * 0.95f);
-    const Mesh few = Twigs(crown, bulges, 4, 88, 1);
-    // No more of it is seen than what is between the twigs.
+    Mesh many = MakeTwigs(crown, spheres, 8, 66, 1);
+    many.baseImage = PaintTwig(LEAF * 0.95f);
+    const Mesh few = MakeTwigs(crown, spheres, 4, 88, 1);
+    // only visible between the twigs
     crown.Displace([](const Coord3f &) { return -4.0f; });
-    Tree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, many, few, LEAF, 104, 13, 348);
+    WriteTree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, many, few, LEAF, 104, 13, 348);
 }
 
-constexpr f32 FIR_LOW = 200, FIR_HIGH = 405;  // of the boughs' roots
-// The lower ones hang, the highest ones reach up.
-Mesh Boughs(u32 tiers, f32 wide) {
+// heights at which the lowest and the highest branches begin
+constexpr f32 FIR_LOWEST_BRANCH = 200, FIR_HIGHEST_BRANCH = 405;
+// The lower branches hang, the highest ones point upwards.
+Mesh MakeBranches(u32 tiers, f32 wide) {
     Mesh boughs;
     for (u32 tier = 0; tier < tiers; ++tier) {
         const f32 left = 1 - static_cast<f32>(tier) / static_cast<f32>(tiers - 1),
-                  k = 1 - std::pow(left, 1.35f), height = Mix(FIR_LOW, FIR_HIGH, k),
-                  reach = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 12;
+                  k = 1 - std::pow(left, 1.35f), height = Mix(FIR_LOWEST_BRANCH, FIR_HIGHEST_BRANCH, k),
+                  radius = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 12;
         const u32 count = 9 - tier * 13 / (tiers - 1) / 3;
         for (u32 i = 0; i < count; ++i) {
             const f32 turn = (static_cast<f32>(i) + 0.5f * HashFraction(tier, i, 1)) * 6.2831853f /
                                  static_cast<f32>(count) +
                              static_cast<f32>(tier) * 2.4f,
-                      length = reach * (0.85f + 0.3f * HashFraction(tier, i, 2)),
+                      length = radius * (0.85f + 0.3f * HashFraction(tier, i, 2)),
                       drop = length * (0.34f + 0.2f * HashFraction(tier, i, 3) - 1.6f * k * k * k);
             const Coord3f out = {std::sin(turn), std::cos(turn), 0},
                           side = {std::cos(turn), -std::sin(turn), 0};
@@ -223,35 +224,35 @@ void WritePine() {
     SdfModel crown;
     crown.Add(SdfLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
                       {{0, 9, 9, 9}, {50, 19, 19, 19}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
-    crown.Displace([](const Coord3f & p) {  // not its tip: that would be a knob
+    crown.Displace([](const Coord3f & p) {  // not at the tip, where it would form a knob
         return 8 * (Noise(p * 0.12f) - 0.6f) * SmoothStep(-410, -290, p.z);
     });
-    Mesh boughs = Boughs(13, 0.38f);
-    boughs.baseImage = Bough(NEEDLE * 1.45f);
-    Tree(PROP_PINE, Trunk({{230, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
-         {{-34, -34, -424}, {34, 34, -180}}, boughs, Boughs(7, 0.55f), NEEDLE * 1.3f, 52, 10, 420);
+    Mesh boughs = MakeBranches(13, 0.38f);
+    boughs.baseImage = PaintBranch(NEEDLE * 1.45f);
+    WriteTree(PROP_PINE, MakeTrunk({{230, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
+              {{-34, -34, -424}, {34, 34, -180}}, boughs, MakeBranches(7, 0.55f), NEEDLE * 1.3f, 52, 10, 420);
 }
 
 void WriteBush() {
     SdfModel crown;
     constexpr Coord3f SIZE = {18, 18, 16};
-    constexpr Bulge BULGES[] = {
+    constexpr CrownSphere BULGES[] = {
         {{0, 0, -17}, SIZE}, {{15, 6, -13}, SIZE}, {{-14, 8, -14}, SIZE}, {{3, -14, -12}, SIZE}};
-    for (const Bulge & b : BULGES) crown.Add(SdfEllipsoid(b.middle, b.radii), 4);
+    for (const CrownSphere & b : BULGES) crown.Add(SdfEllipsoid(b.middle, b.radii), 4);
     crown.Displace([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
     ModelFile model(PROP_BUSH, {{MDL_NONE, {}}});
     const Color color = {0.30f, 0.39f, 0.17f};
     model.AddTexturedMesh(MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}},
                                         {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
                           FINISH_PLAIN);
-    Mesh twigs = Twigs(crown, BULGES, 18, 24, 3);
-    twigs.baseImage = Twig(color);
-    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, Twigs(crown, BULGES, 8, 33, 3));
+    Mesh twigs = MakeTwigs(crown, BULGES, 18, 24, 3);
+    twigs.baseImage = PaintTwig(color);
+    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, MakeTwigs(crown, BULGES, 8, 33, 3));
     model.AddSilhouette(30, 34);
     model.Write();
 }
 
-Sdf Boulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // broken on all sides
+Sdf MakeBoulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // an irregular rock
     Sdf boulder = SdfEllipsoid(middle, half * 1.15f);
     for (u32 i = 0; i < 15; ++i) {
         const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, flat = std::sqrt(1 - up * up),
@@ -267,9 +268,9 @@ Sdf Boulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // broken
 
 void WriteRock() {
     SdfModel rock;
-    rock.Add(Boulder(At(-6, -2, 12), {36, 29, 32}, 11));
-    rock.Add(Boulder(At(24, 12, 6), {23, 20, 22}, 4), 0.5f);
-    rock.Add(Boulder(At(-18, 22, 3), {18, 14, 13}, 9), 0.5f);
+    rock.Add(MakeBoulder(At(-6, -2, 12), {36, 29, 32}, 11));
+    rock.Add(MakeBoulder(At(24, 12, 6), {23, 20, 22}, 4), 0.5f);
+    rock.Add(MakeBoulder(At(-18, 22, 3), {18, 14, 13}, 9), 0.5f);
     rock.Displace([](const Coord3f & p) {
         return 2.2f * (Grain(p * 0.09f) - 0.5f) +
                0.6f * std::sin(-p.z * 0.55f + p.x * 0.14f + 3 * Noise(p * 0.05f));
@@ -293,7 +294,7 @@ void WriteRock() {
 
 void WriteStone() {
     SdfModel stone;
-    stone.Add(Boulder(At(0, 0, 40), {20, 13, 66}, 7));
+    stone.Add(MakeBoulder(At(0, 0, 40), {20, 13, 66}, 7));
     stone.Displace([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
     ModelFile model(PROP_STONE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(stone, {{-26, -19, -114}, {26, 19, 12}},
@@ -307,23 +308,24 @@ void WriteStone() {
     model.Write();
 }
 
-// Cards that stand on the ground, here and there: crossed in one place they would be a star. Their light is that of the
-// ground.
-struct Cover {
+// Vertical quads at different positions: in a single position they would look like a star. They are lit like
+// the ground.
+struct GroundCover {
     u32 cards;
     f32 width, height;
-    f32 reach;  // how far from the middle the last one stands
+    f32 radius;  // distance of the outermost quad from the centre
 };
-void WriteCover(u32 fileId, const Cover & plan, const Image & image) {
+void WriteGroundCover(u32 fileId, const GroundCover & params, const Image & image) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Mesh cover;
-    for (u32 i = 0; i < plan.cards; ++i) {
-        constexpr f32 APART = 2.399963f;  // of directions that never meet
+    for (u32 i = 0; i < params.cards; ++i) {
+        constexpr f32 GOLDEN_ANGLE = 2.399963f;  // golden angle: directions never repeat
         const f32 along = static_cast<f32>(i), size = 0.8f + 0.4f * HashFraction(i, 1, 2);
-        const f32 far = plan.reach * std::sqrt(along / static_cast<f32>(plan.cards)), way = along * APART;
+        const f32 far = params.radius * std::sqrt(along / static_cast<f32>(params.cards)),
+                  way = along * GOLDEN_ANGLE;
         const f32 turn = HashFraction(i, 2, 2) * 3.1415927f;
-        Mesh card = MeshGrid(1, 1, [=, &plan](f32 u, f32 v) {
-            const f32 x = (u - 0.5f) * plan.width * size, high = (1 - v) * plan.height * size,
+        Mesh card = MeshGrid(1, 1, [=, &params](f32 u, f32 v) {
+            const f32 x = (u - 0.5f) * params.width * size, high = (1 - v) * params.height * size,
                       y = high * 0.16f;
             return At(far * std::cos(way) + x * std::cos(turn) - y * std::sin(turn),
                       far * std::sin(way) + x * std::sin(turn) + y * std::cos(turn), high);
@@ -336,43 +338,44 @@ void WriteCover(u32 fileId, const Cover & plan, const Image & image) {
     model.Write();
 }
 
-// Stalks side by side: those in the middle are the highest, those at the ends lean out.
-struct Tuft {
+// Parallel stalks. Those in the middle are the highest, those at both ends lean outwards.
+struct TuftParams {
     Color leaf;
-    f32 low;   // the lowest stalk's height
-    f32 fall;  // how much lower those at the ends are
+    f32 low;   // height of the lowest stalk
+    f32 fall;  // how much lower the outer stalks are
     f32 lean;
 };
 struct Stalk {
     u32 index;
-    f32 up;     // of its height
-    f32 aside;  // from its middle
+    f32 up;     // 0 to 1 of the stalk's height
+    f32 aside;  // from the stalk's centre
     f32 fromTip;
 };
-using Heads = std::function<Color(const Stalk &)>;  // clear where there is none
-Image Stalks(const Tuft & tuft, const Heads & head) {
+using HeadPainter = std::function<Color(const Stalk &)>;  // transparent where a stalk has no head
+Image PaintStalks(const TuftParams & params, const HeadPainter & paintHead) {
     return ImagePaint(
         128, 64,
         [=](f32 u, f32 v) {
             constexpr u32 COUNT = 25;
-            Color paint = {tuft.leaf.r * 0.7f, tuft.leaf.g * 0.7f, tuft.leaf.b * 0.7f, 0};
+            Color paint = {params.leaf.r * 0.7f, params.leaf.g * 0.7f, params.leaf.b * 0.7f, 0};
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 side = (static_cast<f32>(i) + 0.5f) / COUNT * 2 - 1, root = 0.5f + 0.33f * side,
-                          high = Mix(tuft.low, 0.96f, HashFraction(i, 1, 6)) * (1 - tuft.fall * side * side),
+                          high =
+                              Mix(params.low, 0.96f, HashFraction(i, 1, 6)) * (1 - params.fall * side * side),
                           up = (1 - v) / high,
-                          lean = tuft.lean * side + (HashFraction(i, 2, 6) - 0.5f) * 0.16f;
+                          lean = params.lean * side + (HashFraction(i, 2, 6) - 0.5f) * 0.16f;
                 const Stalk stalk = {i, up, std::fabs(u - root - lean * up * up),
                                      std::hypot((u - root - lean) * 2, v - (1 - high))};
                 if (up < 1 && stalk.aside < 0.017f * (1.1f - up))
-                    paint = tuft.leaf * (0.48f + 0.68f * up + 0.3f * HashFraction(i, 3, 6)), paint.a = 1;
-                if (const Color color = head(stalk); color.a > 0) paint = color;
+                    paint = params.leaf * (0.48f + 0.68f * up + 0.3f * HashFraction(i, 3, 6)), paint.a = 1;
+                if (const Color color = paintHead(stalk); color.a > 0) paint = color;
             }
             return paint;
         },
         false);
 }
 
-Heads Flowers(const std::vector<Color> & petals) {
+HeadPainter MakeFlowers(const std::vector<Color> & petals) {
     return [=](const Stalk & stalk) {
         if (stalk.index % 4 != 1 || stalk.fromTip >= 0.085f) return Color{0, 0, 0, 0};
         Color color = petals[stalk.index / 4 % petals.size()] * (0.8f + stalk.fromTip * 3);
@@ -382,8 +385,8 @@ Heads Flowers(const std::vector<Color> & petals) {
     };
 }
 
-// Of cotton grass: a tuft of wool at the end of every so many stalks.
-Heads Wool(const Color & color, u32 every) {
+// Cotton grass: wool at the end of every n-th stalk.
+HeadPainter MakeWool(const Color & color, u32 every) {
     return [=](const Stalk & stalk) {
         const f32 size = 0.06f + 0.04f * HashFraction(stalk.index, 1, 10);
         if (stalk.index % every || stalk.fromTip > size) return Color{0, 0, 0, 0};
@@ -393,8 +396,8 @@ Heads Wool(const Color & color, u32 every) {
     };
 }
 
-// The upper part of every so many stalks: of reeds, and of heather in bloom.
-Heads Spikes(const Color & color, u32 every, f32 from, f32 half) {
+// The upper part of every n-th stalk: of reeds, or of flowering heather.
+HeadPainter MakeSpikes(const Color & color, u32 every, f32 from, f32 half) {
     return [=](const Stalk & stalk) {
         const u32 ring = static_cast<u32>(stalk.up * 24);
         if (stalk.index % every || stalk.up < from || stalk.up > 1 ||
@@ -410,17 +413,20 @@ Heads Spikes(const Color & color, u32 every, f32 from, f32 half) {
 
 void PlantsWrite() {
     WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
-    const Heads none = [](const Stalk &) { return Color{0, 0, 0, 0}; };
-    WriteCover(PROP_GRASS, {4, 27, 16, 24}, Stalks({{0.35f, 0.44f, 0.17f}, 0.5f, 0.6f, 0.18f}, none));
-    WriteCover(PROP_FLOWERS, {3, 30, 19, 12},
-               Stalks({{0.30f, 0.42f, 0.16f}, 0.5f, 0.6f, 0.18f},
-                      Flowers({{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}})));
-    WriteCover(PROP_REEDS, {3, 42, 46, 9},
-               Stalks({{0.44f, 0.46f, 0.22f}, 0.55f, 0.25f, 0.08f},
-                      Spikes({0.34f, 0.21f, 0.11f}, 4, 0.76f, 0.012f)));
-    WriteCover(PROP_COTTON, {3, 34, 18, 18},
-               Stalks({{0.42f, 0.42f, 0.20f}, 0.5f, 0.45f, 0.2f}, Wool({0.80f, 0.79f, 0.72f}, 4)));
-    WriteCover(
-        PROP_HEATHER, {3, 34, 15, 18},
-        Stalks({{0.29f, 0.28f, 0.16f}, 0.4f, 0.25f, 0.2f}, Spikes({0.40f, 0.27f, 0.35f}, 1, 0.52f, 0.020f)));
+    const HeadPainter none = [](const Stalk &) { return Color{0, 0, 0, 0}; };
+    WriteGroundCover(PROP_GRASS, {4, 27, 16, 24},
+                     PaintStalks({{0.35f, 0.44f, 0.17f}, 0.5f, 0.6f, 0.18f}, none));
+    WriteGroundCover(
+        PROP_FLOWERS, {3, 30, 19, 12},
+        PaintStalks({{0.30f, 0.42f, 0.16f}, 0.5f, 0.6f, 0.18f},
+                    MakeFlowers({{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}})));
+    WriteGroundCover(PROP_REEDS, {3, 42, 46, 9},
+                     PaintStalks({{0.44f, 0.46f, 0.22f}, 0.55f, 0.25f, 0.08f},
+                                 MakeSpikes({0.34f, 0.21f, 0.11f}, 4, 0.76f, 0.012f)));
+    WriteGroundCover(
+        PROP_COTTON, {3, 34, 18, 18},
+        PaintStalks({{0.42f, 0.42f, 0.20f}, 0.5f, 0.45f, 0.2f}, MakeWool({0.80f, 0.79f, 0.72f}, 4)));
+    WriteGroundCover(PROP_HEATHER, {3, 34, 15, 18},
+                     PaintStalks({{0.29f, 0.28f, 0.16f}, 0.4f, 0.25f, 0.2f},
+                                 MakeSpikes({0.40f, 0.27f, 0.35f}, 1, 0.52f, 0.020f)));
 }

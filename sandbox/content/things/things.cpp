@@ -1,4 +1,4 @@
-// Writes the things of the sandbox's maps.
+// Writes the props, gadgets, items and projectiles of the sandbox's maps.
 #include "sandbox/content/things/things.h"
 #include "sandbox/builder/content.h"
 

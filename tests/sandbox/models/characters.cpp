@@ -6,8 +6,8 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
-#include "sandbox/content/people/clips.h"
 #include "sandbox/content/people/files.h"
+#include "sandbox/content/people/sequences.h"
 #include "sheet.h"
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "sandbox/content/people/clips.h"
+#include "sandbox/content/people/sequences.h"
 #include "qv/agentview/avkeys.h"
 #include <algorithm>
 #include <array>
@@ -9,91 +9,94 @@ namespace {
 
 constexpr f32 PI = 3.1415927f;
 
-// --- key poses with eased curves between them
+// --- sequences from key poses with smooth interpolation
 
 struct Key {
-    f32 at;
-    Stance stance;
+    f32 seconds;
+    PersonPose pose;
 };
 
-// rate: keys a second
-Sequence Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<Stance(f32)> & at, f32 rate = 20) {
-    Sequence motion = {id, seconds};
+// rate: keys per second
+Sequence Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<PersonPose(f32)> & at,
+                 f32 rate = 20) {
+    Sequence sequence = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * rate));
     for (u32 i = 0; i <= steps; ++i) {
-        motion.keys.emplace_back();
-        StanceSolve(rig, at(seconds * static_cast<f32>(i) / static_cast<f32>(steps)), &motion.keys.back());
+        sequence.keys.emplace_back();
+        SolvePersonPose(rig, at(seconds * static_cast<f32>(i) / static_cast<f32>(steps)),
+                        &sequence.keys.back());
     }
-    return motion;
+    return sequence;
 }
 
-// Through the keys on a curve without corners; a loop runs from its last key back to the first.
-Stance Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) {
+// Interpolates between the keys with a smooth curve; a loop continues from its last key to the first.
+PersonPose Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) {
     const i32 count = static_cast<i32>(keys.size());
     const auto key = [&](i32 i) {
         if (!isLoop) return keys[static_cast<usize>(std::clamp(i, 0, count - 1))];
         Key found = keys[static_cast<usize>((i % count + count) % count)];
         const i32 laps = (i - (i % count + count) % count) / count;
-        found.at += static_cast<f32>(laps) * seconds;
+        found.seconds += static_cast<f32>(laps) * seconds;
         return found;
     };
     i32 i = isLoop ? -1 : 0;
-    while (i + 1 < count + (isLoop ? 1 : 0) && key(i + 1).at <= time) ++i;
+    while (i + 1 < count + (isLoop ? 1 : 0) && key(i + 1).seconds <= time) ++i;
     const Key a = key(i), b = key(i + 1);
-    if (b.at <= a.at) return a.stance;
+    if (b.seconds <= a.seconds) return a.pose;
     const Key before = key(i - 1), after = key(i + 2);
-    const f32 t = (time - a.at) / (b.at - a.at), t2 = t * t, t3 = t2 * t;
+    const f32 t = (time - a.seconds) / (b.seconds - a.seconds), t2 = t * t, t3 = t2 * t;
     const auto slope = [&](const Key & from,
-                           const Key & to) {  // what a stance gains in the time of this piece
-        return to.at > from.at ? (b.at - a.at) / (to.at - from.at) : 0.0f;
+                           // scales the difference of two keys to the duration of this segment
+                           const Key & to) {
+        return to.seconds > from.seconds ? (b.seconds - a.seconds) / (to.seconds - from.seconds) : 0.0f;
     };
-    // Hermite, as three mixes: the tangents are half as long as they could be, so that nothing shoots over much.
+    // Hermite interpolation. The tangents are reduced to limit overshooting.
     const f32 in = slope(before, b) * 0.8f, out = slope(a, after) * 0.8f;
     const f32 h1 = t3 - 2 * t2 + t, h2 = 3 * t2 - 2 * t3, h3 = t3 - t2;
-    using Values = std::array<f32, sizeof(Stance) / sizeof(f32)>;
-    const Values p = std::bit_cast<Values>(before.stance), q = std::bit_cast<Values>(a.stance);
-    const Values r = std::bit_cast<Values>(b.stance), s = std::bit_cast<Values>(after.stance);
+    using Values = std::array<f32, sizeof(PersonPose) / sizeof(f32)>;
+    const Values p = std::bit_cast<Values>(before.pose), q = std::bit_cast<Values>(a.pose);
+    const Values r = std::bit_cast<Values>(b.pose), s = std::bit_cast<Values>(after.pose);
     Values sum;
     for (usize k = 0; k < sum.size(); ++k)
         sum[k] = q[k] + h2 * (r[k] - q[k]) + h1 * in * (r[k] - p[k]) + h3 * out * (s[k] - q[k]);
-    return std::bit_cast<Stance>(sum);
+    return std::bit_cast<PersonPose>(sum);
 }
 
 // --- standing
 
-// On the right leg, the other one beside it and before it. What carries is higher: the hips lean to the free leg, the
-// shoulders back over the one that stands.
-Stance Relaxed(Sex sex) {
+// The weight is on the right leg; the left foot is beside and ahead of the right one. The hips are lower on
+// the free side, and the shoulders compensate for that.
+PersonPose Relaxed(Sex sex) {
     const bool isMan = sex == MALE;
-    Stance s;
+    PersonPose s;
     s.pelvis = {1.4f, 0.2f, -0.7f};
     s.hips = {-1, isMan ? -2.5f : -4.5f, 6};
     s.chest = {2, isMan ? 4.0f : 7.0f, -9};
     s.head = {2, -2.5f, 4};
-    const f32 beside = isMan ? 0.09f : 0.13f;  // of the hips
+    const f32 beside = isMan ? 0.09f : 0.13f;  // distance of the hands from the hips
     s.arms[0].hand = {beside, 0.10f, -0.955f}, s.arms[1].hand = {beside, 0.15f, -0.93f};
-    for (ArmStance & arm : s.arms) arm.elbow = {0.45f, -1, 0}, arm.thumb = {-0.35f, 1, -0.1f};
+    for (ArmPose & arm : s.arms) arm.elbow = {0.45f, -1, 0}, arm.thumb = {-0.35f, 1, -0.1f};
     s.legs[0].foot = {isMan ? -1.4f : -2.4f, -0.8f, 0}, s.legs[1].foot = {isMan ? 0.4f : -0.8f, 2.2f, 0};
     s.legs[0].out = 12, s.legs[1].out = 24, s.legs[1].knee = isMan ? 14 : 6;
     return s;
 }
-// The same with the weight on the left leg; the feet stay where they are.
-Stance Shifted(Sex sex) {
-    Stance s = Relaxed(sex);
+// The same with the weight on the left leg; the feet stay in place.
+PersonPose Shifted(Sex sex) {
+    PersonPose s = Relaxed(sex);
     s.pelvis = {-1.2f, 0.5f, -0.8f};
     for (Coord3f * part : {&s.hips, &s.chest, &s.head}) part->y = -part->y;
     s.hips.z = -4, s.chest.z = 3, s.head.z = -9;
     return s;
 }
 
-// Ready to fight; what the hands hold decides where they are.
-Stance Ready(Sex sex, char letter) {
-    Stance s;
+// Combat stance; the position of the hands depends on the weapon.
+PersonPose Ready(Sex sex, char letter) {
+    PersonPose s;
     s.pelvis = {0, 0.3f, -2.6f};
     s.hips = {4, 0, 24}, s.chest = {6, 0, -10}, s.head = {-7, 0, -12};
     s.legs[0].foot = {0.2f, -5, 0}, s.legs[0].out = 34, s.legs[0].knee = 14;
     s.legs[1].foot = {-0.3f, 4.2f, 0}, s.legs[1].out = 2;
-    ArmStance &right = s.arms[0], &left = s.arms[1];
+    ArmPose &right = s.arms[0], &left = s.arms[1];
     right = {{0.02f, 0.40f, -0.42f}, {0.7f, -0.7f, -0.8f}, {-0.2f, 0.5f, 0.9f}};
     left = {{-0.02f, 0.52f, -0.32f}, {0.7f, -0.6f, -0.8f}, {-0.2f, 0.4f, 0.9f}};
     switch (letter) {
@@ -124,22 +127,22 @@ Stance Ready(Sex sex, char letter) {
     return s;
 }
 
-// --- gaits: one function of the phase
+// --- gaits: functions of the phase
 
 struct Gait {
-    f32 speed;    // units a second over the ground
-    f32 seconds;  // of two steps
-    f32 duty;     // share of a step that the foot stands
-    f32 ahead;    // how far before the hips it comes down, as a share of its way on the ground
-    f32 heading;  // degrees to the right of where the face looks
-    f32 twist;    // ... and so much of it the hips turn
-    f32 lift;     // of the foot on its way
-    f32 sink;     // of the hips
+    f32 speed;    // ground speed, units per second
+    f32 seconds;  // duration of two steps
+    f32 duty;     // fraction of the cycle in which a foot is on the ground
+    f32 ahead;    // how far ahead of the hips the foot lands, relative to its path on the ground
+    f32 heading;  // degrees to the right of the direction the face points
+    f32 twist;    // the part of `heading` by which the hips rotate, degrees
+    f32 lift;     // height of a foot in the air
+    f32 sink;     // how far the hips are lowered
     f32 bob;
     f32 lean;
-    f32 swing;  // of the arms
-    f32 bent;   // 0 arms hang, 1 elbows bent
-    f32 roll;   // degrees from heel to toe
+    f32 swing;  // amplitude of the arms
+    f32 bent;   // 0: hanging arms, 1: bent elbows
+    f32 roll;   // factor of the foot's pitch from heel to toe
 };
 
 constexpr Gait WALK = {SPEED_WALK, 0.84f, 0.57f, 0.47f, 0, 0, 2.6f, 2.2f, 0.6f, 3, 0.26f, 0.12f, 1};
@@ -147,14 +150,14 @@ constexpr Gait RUN = {SPEED_RUN, 0.54f, 0.25f, 0.40f, 0, 0, 9, 4.2f, 1.5f, 13, 0
 constexpr Gait BACK = {-SPEED_BACK, 0.50f, 0.34f, 0.62f, 0, 0, 4, 4.4f, 0.9f, 5, 0.16f, 0.8f, 0.4f};
 constexpr Gait SIDE = {SPEED_SIDE, 0.50f, 0.30f, 0.42f, 90, 62, 6, 4.6f, 1.2f, 8, 0.22f, 0.9f, 0.7f};
 
-Stance Step(const Gait & g, Sex sex, f32 phase) {
-    Stance s;
+PersonPose Step(const Gait & g, Sex sex, f32 phase) {
+    PersonPose s;
     const f32 way = std::fabs(g.speed) * g.seconds * g.duty, sign = g.speed < 0 ? -1.0f : 1.0f;
     const f32 angle = g.heading * PI / 180, turned = g.twist * PI / 180;
     const f32 beat = std::sin((phase * 2 + (g.duty > 0.5f ? 0.10f : -0.02f)) * 2 * PI);
     s.pelvis = {std::cos((phase - g.duty / 2) * 2 * PI) * (g.duty > 0.5f ? 0.8f : 0.3f), 0.3f,
                 -g.sink + (g.duty > 0.5f ? -beat : beat) * g.bob};
-    const f32 stride = std::cos((phase - 0.02f) * 2 * PI);  // 1: the right foot comes down ahead
+    const f32 stride = std::cos((phase - 0.02f) * 2 * PI);  // 1: the right foot lands ahead
     const f32 sway = std::cos((phase - g.duty / 2) * 2 * PI) * (sex == MALE ? 2.5f : 5.0f);
     s.hips = {g.lean * 0.35f, -sway * (g.duty > 0.5f ? 1 : 0.6f), g.twist - 7 * stride * sign};
     s.chest = {g.lean * 0.65f, sway, -g.twist * 0.92f + 13 * stride * sign};
@@ -163,15 +166,15 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
     for (u32 side = 0; side < 2; ++side) {
         const f32 p = phase + 0.5f * static_cast<f32>(side), t = p - std::floor(p),
                   hand = side ? -1.0f : 1.0f;
-        LegStance & leg = s.legs[side];
+        LegPose & leg = s.legs[side];
         f32 along, up = 0, pitch;
-        if (t < g.duty) {  // on the ground, at an even speed
+        if (t < g.duty) {  // on the ground, at a constant speed
             const f32 u = t / g.duty;
             along = way * (g.ahead - u);
             pitch = -14 * g.roll * SmoothStep(0.18f, 0, u) +
                     52 * g.roll * SmoothStep(0.5f, 1.05f, u) * SmoothStep(0.5f, 1.05f, u);
             leg.bend = pitch > 0 ? pitch * 0.8f : 0;
-        } else {  // swings on, leaving and meeting the ground at its speed
+        } else {  // in the air; leaves and meets the ground at its speed
             const f32 u = (t - g.duty) / (1 - g.duty), u2 = u * u, u3 = u2 * u;
             const f32 slope = -way * (1 - g.duty) / g.duty;
             along = way * (g.ahead - 1) + way * (3 * u2 - 2 * u3) + slope * (u3 - 2 * u2 + u) * 0.55f +
@@ -181,17 +184,18 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
                               (g.bent > 0.5f ? 42 : 14) * std::sin(PI * std::min(u * 1.5f, 1.0f)));
         }
         along *= sign;
-        // Where the body heads, seen from where it looks
+        // The direction of movement, relative to the direction the face points
         const f32 x = std::sin(angle) * along, y = std::cos(angle) * along;
-        // Of the foot beside the middle, turned with the hips. Any nearer, boots come through the other side of a gown.
+        // Distance of the foot from the middle, rotated with the hips. If it were less, boots would intersect
+        // the other side of a gown.
         const f32 rest = 3.4f;
         leg.foot = {hand * x - 5.5f + rest * std::cos(turned), y - hand * rest * std::sin(turned) + 1.2f, up};
         leg.pitch = pitch;
         leg.out = 3 + hand * g.twist;
         leg.knee = 3;
-        // Arms go against the legs
+        // Arms swing opposite to the legs
         const f32 forth = -hand * stride * sign;
-        ArmStance & arm = s.arms[side];
+        ArmPose & arm = s.arms[side];
         const Coord3f hang = {0.17f, 0.06f + g.swing * 1.25f * forth, -0.93f + 0.10f * std::fabs(forth)};
         const Coord3f tucked = {0.12f - 0.16f * std::max(forth, 0.0f), 0.16f + g.swing * 1.05f * forth,
                                 -0.56f + 0.18f * forth};
@@ -202,24 +206,24 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
     return s;
 }
 
-Sequence GaitMotion(u32 base, const Gait & gait, Sex sex) {
-    Sequence motion = Sampled(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
-                              [&](f32 t) { return Step(gait, sex, t / gait.seconds); });
-    motion.events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, gait.seconds / 2 + 0.02f}};
-    return motion;
+Sequence GaitSequence(u32 base, const Gait & gait, Sex sex) {
+    Sequence sequence = Sampled(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
+                                [&](f32 t) { return Step(gait, sex, t / gait.seconds); });
+    sequence.events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, gait.seconds / 2 + 0.02f}};
+    return sequence;
 }
 
-// --- everything else
+// --- other sequences
 
-class Maker {
+class SequenceMaker {
 public:
-    Maker(Sex sex, std::vector<Sequence> * motions) : m_sex(sex), m_motions(*motions) {}
+    SequenceMaker(Sex sex, std::vector<Sequence> * sequences) : m_sex(sex), m_sequences(*sequences) {}
 
     Sequence & Add(u32 id, f32 seconds, bool isLoop, const std::vector<Key> & keys) {
-        m_motions.push_back(Sampled(id, seconds, RIGS[m_sex], [&](f32 t) {
+        m_sequences.push_back(Sampled(id, seconds, RIGS[m_sex], [&](f32 t) {
             return Curve(keys, seconds, isLoop, isLoop ? std::fmod(t, seconds) : t);
         }));
-        return m_motions.back();
+        return m_sequences.back();
     }
     Sequence & Loop(u32 id, f32 seconds, const std::vector<Key> & keys) {
         return Add(id, seconds, true, keys);
@@ -229,10 +233,10 @@ public:
     }
 
     void Standing() {
-        const Stance s = Relaxed(m_sex);
+        const PersonPose s = Relaxed(m_sex);
         Rest('u', 6, s);
-        // Looks around, and stretches a shoulder
-        Stance turn = s, roll = s, back = s;
+        // Looks around, and rolls a shoulder
+        PersonPose turn = s, roll = s, back = s;
         turn.head = {2, 2, 34}, turn.chest.z += 8, turn.pelvis.x -= 0.5f;
         roll.head = {-4, -4, -26}, roll.chest = {-3, 2, -12}, roll.arms[0].hand = {0.06f, 0.30f, -0.70f},
         roll.arms[0].thumb = {-0.5f, 0.7f, 0.5f};
@@ -242,30 +246,30 @@ public:
         Loop(AV_SEQ_FIRST, 4, {{0, s}, {2, Breath(s)}});
     }
 
-    // Idles of one kind follow each other by chance, in any order: each begins and ends on the right leg. What the right
-    // hand holds needs room.
+    // Idle sequences of one kind play in random order, so each begins and ends with the same pose. The right
+    // hand needs room for the object it holds.
     void Resting() {
-        const Stance s = Relaxed(m_sex), left = Shifted(m_sex);
-        Stance look = left;
+        const PersonPose s = Relaxed(m_sex), left = Shifted(m_sex);
+        PersonPose look = left;
         look.head.z = 16, look.head.x = 4;
         Rest('u', 11, look);
-        Stance hip = s;  // a hand on it
+        PersonPose hip = s;  // a hand on the hip
         hip.arms[1] = {{m_sex == MALE ? 0.06f : 0.10f, 0.04f, -0.60f}, {1, -0.45f, 0}, {-0.3f, -0.7f, 0.6f}};
         hip.head.z = -8;
         Rest('u', 13, hip);
-        Stance fold = left;  // the hands before him, one over the other
+        PersonPose fold = left;  // the hands crossed in front of the body
         fold.arms[0] = {{-0.28f, 0.30f, -0.88f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
         fold.arms[1] = {{-0.26f, 0.39f, -0.85f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
         fold.chest.x = 4, fold.head = {5, 2, 6};
         Rest('u', 12, fold);
 
-        // A weapon hangs beside the leg; what is as long as a man stands on the ground.
-        Stance low = s, away = left, upright = s, other = left;
-        for (Stance * each : {&low, &away}) each->arms[0].thumb = {0.1f, 0.85f, -0.55f};
+        // Short weapons hang beside the leg; long ones stand on the ground.
+        PersonPose low = s, away = left, upright = s, other = left;
+        for (PersonPose * each : {&low, &away}) each->arms[0].thumb = {0.1f, 0.85f, -0.55f};
         const Coord3f * at = RIGS[m_sex].at;
         const f32 reach =
             Length(at[BONE_FOREARM_R] - at[BONE_ARM_R]) + Length(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
-        for (Stance * each : {&upright, &other})
+        for (PersonPose * each : {&upright, &other})
             each->arms[0] = {{0.26f, 0.40f, (-at[BONE_ARM_R].z - RESTING_HAND_HEIGHT) / -reach},
                              {0.7f, -1, -0.2f},
                              {0, 0.06f, 1}};
@@ -273,55 +277,55 @@ public:
         for (const char letter : {'s', 'c', 'a'}) {
             const bool isLong = letter != 's';
             Rest(letter, 14, isLong ? other : away, isLong ? upright : low);
-            Stance around = isLong ? upright : low;
+            PersonPose around = isLong ? upright : low;
             around.head = {0, 0, 30}, around.chest.z += 6;
             Once(AvSeqKey(AV_SEQ_IDLE_FIDGET, letter), 3,
                  {{0, isLong ? upright : low}, {0.9f, around}, {1.8f, around}, {3, isLong ? upright : low}});
         }
     }
-    void Rest(char letter, f32 seconds, const Stance & stance) {
-        Rest(letter, seconds, stance, Relaxed(m_sex));
+    void Rest(char letter, f32 seconds, const PersonPose & pose) {
+        Rest(letter, seconds, pose, Relaxed(m_sex));
     }
-    void Rest(char letter, f32 seconds, const Stance & stance, const Stance & first) {
+    void Rest(char letter, f32 seconds, const PersonPose & pose, const PersonPose & first) {
         constexpr f32 SHIFT = 1.1f, BREATH = 2.1f;
         std::vector<Key> keys = {{0, first}, {0.3f, first}};
         bool isIn = false;
         for (f32 time = SHIFT + 0.3f; time < seconds - SHIFT; time += BREATH, isIn = !isIn)
-            keys.push_back({time, isIn ? Breath(stance) : stance});
-        m_motions.push_back(Sampled(
+            keys.push_back({time, isIn ? Breath(pose) : pose});
+        m_sequences.push_back(Sampled(
             AvSeqKey(AV_SEQ_IDLE, letter), seconds, RIGS[m_sex],
             [&](f32 t) { return Curve(keys, seconds, true, std::fmod(t, seconds)); }, 6));
     }
-    static Stance Breath(Stance s) {
+    static PersonPose Breath(PersonPose s) {
         s.chest.x -= 1.6f, s.head.x += 1.2f, s.pelvis.z += 0.06f;
-        for (ArmStance & arm : s.arms) arm.hand.x += 0.012f;
+        for (ArmPose & arm : s.arms) arm.hand.x += 0.012f;
         return s;
     }
 
     void Fighting(char letter) {
-        const Stance s = Ready(m_sex, letter);
-        Stance dip = s;
+        const PersonPose s = Ready(m_sex, letter);
+        PersonPose dip = s;
         dip.pelvis.z -= 0.45f, dip.pelvis.y += 0.3f, dip.chest.x += 1.5f;
         dip.arms[0].hand.z -= 0.02f, dip.arms[1].hand.z -= 0.025f;
         Loop(AvSeqKey(AV_SEQ_COMBAT_IDLE, letter), 1.5f, {{0, s}, {0.75f, dip}});
 
-        Stance wind = s, hit = s, through = s;
+        PersonPose wind = s, hit = s, through = s;
         wind.pelvis = {0.2f, -1.4f, -2.9f}, wind.hips.z = 40, wind.chest = {0, 4, 22},
         wind.head = {-3, 0, -50};
         hit.pelvis = {-0.4f, 2.6f, -3.6f}, hit.hips = {9, 0, -4}, hit.chest = {13, -3, -24},
         hit.head = {-15, 0, 22};
         hit.legs[0].pitch = 30, hit.legs[0].bend = 24;
         through = hit;
-        ArmStance &back = wind.arms[0], &blow = hit.arms[0], &after = through.arms[0];
+        ArmPose &back = wind.arms[0], &blow = hit.arms[0], &after = through.arms[0];
         switch (letter) {
         case 's':
-        case 'w':  // from over the shoulder, down and across
+        case 'w':  // a diagonal cut from above the shoulder
             back = {{0.34f, -0.10f, 0.52f}, {1, -0.6f, 0.2f}, {0.1f, -0.75f, 0.75f}};
             blow = {{-0.06f, 0.84f, -0.12f}, {0.9f, -0.4f, -0.5f}, {-0.25f, 0.95f, -0.05f}};
             after = {{-0.34f, 0.52f, -0.58f}, {0.9f, -0.2f, -0.4f}, {-0.85f, 0.35f, -0.45f}};
             wind.arms[1].hand = {0.12f, 0.62f, -0.3f}, hit.arms[1].hand = {0.42f, -0.10f, -0.6f};
             break;
-        case 'h':  // both hands, from above
+        case 'h':  // with both hands, from above
             back = {{0.02f, 0.10f, 0.62f}, {1, 0, 0.5f}, {0.25f, -0.85f, 0.35f}};
             wind.arms[1] = {{-0.34f, 0.28f, 0.50f}, {1, 0.2f, 0.2f}, {0.2f, -0.85f, 0.35f}};
             blow = {{-0.22f, 0.74f, -0.44f}, {0.9f, -0.2f, -0.4f}, {-0.2f, 0.92f, -0.28f}};
@@ -337,20 +341,20 @@ public:
             after = {{0.02f, 0.70f, -0.34f}, {0.7f, -0.7f, -0.4f}, {-0.06f, 1, 0.05f}};
             break;
         case 'c':
-        case 'r':  // the staff or the wand is thrust forward, and something leaves it
+        case 'r':  // thrusts the staff or wand forward to release a projectile
             back = {{0.26f, 0.14f, -0.36f}, {0.9f, -0.8f, -0.4f}, {0.1f, -0.35f, 0.95f}};
             blow = {{0.04f, 0.84f, 0.02f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.72f, 0.65f}};
             after = {{0.08f, 0.76f, -0.06f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.55f, 0.8f}};
             wind.arms[1].hand = {0.05f, 0.5f, -0.2f}, hit.arms[1].hand = {0.5f, -0.1f, -0.5f};
             break;
-        case 'b': {  // the left side to the mark; the right hand draws the string
-            Stance aim = s;
+        case 'b': {  // the left side faces the target; the right hand draws the string
+            PersonPose aim = s;
             aim.hips.z = 66, aim.chest = {0, 0, 12}, aim.head = {0, 0, -74}, aim.pelvis = {0, 0, -1.6f};
             aim.arms[1] = {{0.94f, -0.18f, 0.02f}, {0.2f, 0.2f, -1}, {0.1f, 0, 1}};
             aim.arms[0] = {{-0.34f, 0.30f, 0.06f}, {1, 0.1f, 0.25f}, {0.3f, 0.2f, 0.9f}};
-            Stance reach = aim, loose = aim;
+            PersonPose reach = aim, loose = aim;
             reach.arms[0] = {{0.04f, -0.10f, 0.30f}, {1, -0.2f, 0.6f}, {0.2f, -0.4f, 0.8f}};
-            Stance notch = aim;
+            PersonPose notch = aim;
             notch.arms[0] = {{-0.74f, 0.42f, -0.02f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
             loose.arms[0].hand = {0.02f, 0.20f, 0.04f}, loose.arms[0].elbow = {1, -0.3f, 0.2f};
             Once(AvSeqKey(AV_SEQ_ATTACK, letter), 1.3f,
@@ -378,15 +382,15 @@ public:
     void Gaits() {
         const auto gait = [&](u32 base, Gait g, f32 heading = 0, f32 twist = 0) {
             if (heading != 0) g.heading = heading, g.twist = twist;
-            m_motions.push_back(GaitMotion(base, g, m_sex));
+            m_sequences.push_back(GaitSequence(base, g, m_sex));
         };
         gait(AV_SEQ_WALK, WALK), gait(AV_SEQ_RUN, RUN), gait(AV_SEQ_BACK, BACK);
         gait(AV_SEQ_SIDE_RIGHT, SIDE, 90, 62), gait(AV_SEQ_SIDE_LEFT, SIDE, -90, -62);
         gait(AV_SEQ_RUN_RIGHT, RUN, 45, 40), gait(AV_SEQ_RUN_LEFT, RUN, -45, -40);
         gait(AV_SEQ_BACK_RIGHT, BACK, -45, -38), gait(AV_SEQ_BACK_LEFT, BACK, 45, 38);
-        for (const f32 side : {1.0f, -1.0f}) {  // steps on the spot
-            const Stance s = Relaxed(m_sex);
-            Stance first = s, second = s;
+        for (const f32 side : {1.0f, -1.0f}) {  // steps in place
+            const PersonPose s = Relaxed(m_sex);
+            PersonPose first = s, second = s;
             first.legs[side > 0 ? 0 : 1].foot.z = 2, first.legs[side > 0 ? 0 : 1].out += 14,
                                       first.pelvis.x = -0.9f * side, first.head.z = 14 * side,
                                       first.chest.z = 4 * side;
@@ -401,16 +405,16 @@ public:
     }
 
     void Casting() {
-        Stance low = Ready(m_sex, 'u'), high = low;
+        PersonPose low = Ready(m_sex, 'u'), high = low;
         low.hips = {2, 0, 6}, low.chest = {-2, 0, -3}, low.head = {4, 0, -3}, low.pelvis.z = -1.6f;
         low.legs[0].foot = {0, -2.4f, 0}, low.legs[1].foot = {0, 1.8f, 0}, low.legs[0].out = 16;
-        // At oneself: the hands circle before the breast
+        // On oneself: the hands circle in front of the chest
         low.arms[0] = {{0.02f, 0.56f, -0.24f}, {1, -0.2f, -0.6f}, {0.2f, -0.3f, 0.9f}};
         low.arms[1] = {{-0.10f, 0.50f, -0.02f}, {1, -0.1f, -0.5f}, {0.1f, -0.3f, 0.9f}};
         high = low;
         std::swap(high.arms[0].hand, high.arms[1].hand), high.pelvis.z += 0.4f, high.chest.x -= 4;
         Loop(AvSeqKey(AV_SEQ_CAST_SELF_LOOP, 'u'), 1.2f, {{0, low}, {0.6f, high}});
-        Stance gather = low, rise = low;
+        PersonPose gather = low, rise = low;
         gather.arms[0].hand = {-0.24f, 0.42f, -0.34f}, gather.arms[1].hand = {-0.24f, 0.42f, -0.34f},
         gather.chest.x = 12, gather.head.x = 14;
         rise.arms[0] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}},
@@ -419,8 +423,8 @@ public:
         Once(AvSeqKey(AV_SEQ_CAST_SELF, 'u'), 1.1f,
              {{0, low}, {0.25f, gather}, {0.5f, rise}, {0.7f, rise}, {1.1f, Ready(m_sex, 'u')}})
             .events = {{AV_EVENT_EXECUTE, 0.5f}};
-        // At another: one hand draws power back, then both throw it
-        Stance draw = low, more = low, push = low;
+        // On others: one hand draws back, then both push forward
+        PersonPose draw = low, more = low, push = low;
         draw.hips.z = 24, draw.chest.z = 12, draw.head.z = -34;
         draw.arms[0] = {{0.34f, -0.02f, -0.12f}, {1, -0.7f, -0.2f}, {0.1f, -0.2f, 1}},
         draw.arms[1] = {{0.02f, 0.80f, -0.06f}, {1, 0, -0.6f}, {0.2f, -0.2f, 0.9f}};
@@ -438,22 +442,22 @@ public:
     }
 
     void Falling() {
-        const Stance s = Ready(m_sex, 'u');
-        Stance struck = s;
+        const PersonPose s = Ready(m_sex, 'u');
+        PersonPose struck = s;
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.pelvis.y -= 1,
         struck.pelvis.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
         Once(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, s}, {0.12f, struck}, {0.55f, s}}).boneMask =
             1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
-            1u << BONE_HEAD;  // he strikes and runs on
+            1u << BONE_HEAD;  // the legs continue their own sequence
 
         // On the back, flat on the ground
-        Stance reel = s, sit = s, flat = s;
+        PersonPose reel = s, sit = s, flat = s;
         reel.pelvis = {0, -3, -3}, reel.hips = {-22, 4, 8}, reel.chest = {-12, 4, 0}, reel.head = {10, 0, 0};
         reel.arms[0].hand = {0.66f, 0.36f, 0.2f}, reel.arms[1].hand = {0.7f, 0.3f, 0.12f};
         sit.pelvis = {0, -13, -27}, sit.hips = {-42, 0, 4}, sit.chest = {8, 0, 0}, sit.head = {18, 0, 0};
         sit.arms[0].hand = {0.60f, -0.5f, -0.3f}, sit.arms[1].hand = {0.62f, -0.4f, -0.3f};
-        for (LegStance & leg : sit.legs) leg.foot = {0.5f, 4, 0}, leg.out = 14, leg.pitch = -18;
+        for (LegPose & leg : sit.legs) leg.foot = {0.5f, 4, 0}, leg.out = 14, leg.pitch = -18;
         flat.pelvis = {0, -17, -34.3f}, flat.hips = {-88, 0, 0}, flat.chest = {-1, 2, 0},
         flat.head = {6, 0, 16};
         flat.arms[0] = {{0.74f, -0.10f, -0.56f}, {0.3f, -1, 0.3f}, {0.3f, 0.9f, 0.2f}},
@@ -462,10 +466,10 @@ public:
         flat.legs[1] = {{1.4f, 12.5f, 4.0f}, -74, 26, 0, 34};
         Once(AvSeqKey(AV_SEQ_KNOCKED_DOWN, 'u'), 0.9f,
              {{0, s}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
-        Stance breath = flat;
+        PersonPose breath = flat;
         breath.chest.x -= 2, breath.head.z -= 6;
         Loop(AvSeqKey(AV_SEQ_LIE, 'u'), 2.4f, {{0, flat}, {1.2f, breath}});
-        Stance roll = sit, knee = s;
+        PersonPose roll = sit, knee = s;
         roll.pelvis = {2, -8, -24}, roll.hips = {10, 16, 20}, roll.chest = {24, 0, 10},
         roll.arms[0].hand = {0.3f, 0.3f, -0.8f};
         knee.pelvis = {0, -2, -16}, knee.hips = {24, 0, 10}, knee.chest = {18, 0, 0}, knee.head = {-12, 0, 0},
@@ -474,8 +478,9 @@ public:
         Once(AvSeqKey(AV_SEQ_GET_UP, 'u'), 1.7f,
              {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, s}});
 
-        // Dying: he bends over the wound, the knees give way, and he sinks onto his back, from which he gets up again
-        Stance hurt = s;
+        // Death: bends over the wound, the knees give way, and the body falls on its back; the sequence to
+        // get up begins there
+        PersonPose hurt = s;
         hurt.pelvis = {0, -1, -5}, hurt.hips = {14, 4, 10}, hurt.chest = {26, 0, 0}, hurt.head = {20, 0, 0};
         hurt.arms[0] = {{-0.30f, 0.34f, -0.50f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}},
         hurt.arms[1] = {{-0.22f, 0.34f, -0.56f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}};
@@ -483,9 +488,9 @@ public:
              {{0, s}, {0.35f, hurt}, {0.55f, hurt}, {1.1f, sit}, {1.5f, flat}, {1.9f, flat}});
     }
 
-    void Sitting() {  // on the heels: a gown lies around whoever does
-        const Stance s = Relaxed(m_sex);
-        Stance low = s, sit = s;
+    void Sitting() {  // on the heels, so that a gown covers the legs
+        const PersonPose s = Relaxed(m_sex);
+        PersonPose low = s, sit = s;
         sit.pelvis = {0, -7, -28.5f}, sit.hips = {2, 0, 0}, sit.chest = {2, 0, 0}, sit.head = {2, 0, 0};
         sit.legs[0] = sit.legs[1] = {{-1.5f, -15.5f, 1.0f}, 150, 4, 0, 6};
         sit.arms[0] = {{0.02f, 0.42f, -0.74f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}},
@@ -493,7 +498,7 @@ public:
         low.pelvis = {0, -5, -18}, low.hips = {24, 0, 0}, low.chest = {18, 0, 0}, low.head = {-14, 0, 0};
         low.legs[0].foot = {-1.5f, 1, 0}, low.legs[1].foot = {-1.5f, 3, 0},
         low.arms[0].hand = {0.30f, 0.30f, -0.82f}, low.arms[1].hand = {0.30f, 0.35f, -0.82f};
-        Stance kneel = low, breath = sit;  // on the toes
+        PersonPose kneel = low, breath = sit;  // on the toes
         kneel.pelvis = {0, -5, -19}, kneel.hips.x = 10;
         kneel.legs[0] = kneel.legs[1] = {{-1.5f, -15, 0.5f}, 80, 4, 70, 6};
         breath.chest.x -= 2, breath.head.z = 5;
@@ -501,7 +506,7 @@ public:
         Once(AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), 1.3f,
              {{0, s}, {0.4f, low}, {0.8f, kneel}, {1.2f, sit}, {1.3f, sit}});
         Once(AvSeqKey(AV_SEQ_STAND_UP, 'u'), 1.2f, {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, s}});
-        Stance stoop = low;
+        PersonPose stoop = low;
         stoop.pelvis = {0, -3, -15}, stoop.hips = {38, 0, 6}, stoop.chest = {28, 0, 6},
         stoop.head = {-10, 0, 0};
         stoop.arms[0] = {{0.02f, 0.66f, -0.70f}, {0.8f, -0.7f, 0}, {-0.5f, 0.8f, 0.2f}},
@@ -511,8 +516,8 @@ public:
     }
 
     void Emotes() {
-        const Stance s = Relaxed(m_sex);
-        Stance up = s, left = s, right = s;
+        const PersonPose s = Relaxed(m_sex);
+        PersonPose up = s, left = s, right = s;
         // Waving
         up.arms[0] = {{0.40f, 0.24f, 0.66f}, {1, -0.1f, -0.8f}, {-0.5f, -0.2f, 0.8f}}, up.chest.y -= 3,
         up.head.y += 5;
@@ -529,23 +534,23 @@ public:
               {1.5f, up},
               {2.2f, s}});
         // A bow
-        Stance bow = s;
+        PersonPose bow = s;
         bow.pelvis = {0, -2, -1.6f}, bow.hips = {26, 0, 0}, bow.chest = {28, 0, 0}, bow.head = {14, 0, 0},
         bow.legs[0].foot.y -= 4, bow.legs[1].foot.y += 1;
         bow.arms[0] = {{-0.36f, 0.42f, -0.42f}, {0.8f, -0.4f, -0.6f}, {-0.4f, 0, 0.9f}},
         bow.arms[1].hand = {0.55f, -0.35f, -0.62f};
         Once(AV_SEQ_EMOTE_BOW, 2.4f, {{0, s}, {0.8f, bow}, {1.5f, bow}, {2.4f, s}});
-        // Cheering, twice from the knees up
-        Stance crouch = s, leap = s;
+        // Cheering: two jumps
+        PersonPose crouch = s, leap = s;
         crouch.pelvis.z = -5, crouch.chest.x = 12, crouch.arms[0].hand = {0.2f, 0.3f, -0.5f},
         crouch.arms[1].hand = {0.2f, 0.3f, -0.5f};
         leap.pelvis.z = 2.4f, leap.chest.x = -10, leap.head.x = -12;
-        for (ArmStance & arm : leap.arms) arm = {{0.28f, 0.14f, 0.92f}, {1, 0, 0}, {0, -0.5f, 0.8f}};
-        for (LegStance & leg : leap.legs) leg.pitch = 34, leg.bend = 30, leg.foot.z = 0.4f;
+        for (ArmPose & arm : leap.arms) arm = {{0.28f, 0.14f, 0.92f}, {1, 0, 0}, {0, -0.5f, 0.8f}};
+        for (LegPose & leg : leap.legs) leg.pitch = 34, leg.bend = 30, leg.foot.z = 0.4f;
         Once(AV_SEQ_EMOTE_CHEER, 2.2f,
              {{0, s}, {0.3f, crouch}, {0.6f, leap}, {0.95f, crouch}, {1.25f, leap}, {1.5f, leap}, {2.2f, s}});
-        // A flourish, which each profession may show
-        Stance proud = s;
+        // A flourish, the default emote of professions
+        PersonPose proud = s;
         proud.arms[0] = {{0.44f, 0.36f, 0.60f}, {1, -0.2f, -0.4f}, {0, 0.2f, 1}},
         proud.arms[1] = {{0.26f, -0.02f, -0.60f}, {1, -0.7f, 0}, {-0.3f, 0.9f, 0}}, proud.chest.x = -8,
         proud.head.x = -4;
@@ -555,7 +560,7 @@ public:
         std::vector<Key> steps;
         for (u32 beat = 0; beat < 8; ++beat) {
             const f32 side = beat < 4 ? 1.0f : -1.0f, off = beat % 2 ? 1.0f : 0.0f;
-            Stance d = s;
+            PersonPose d = s;
             d.pelvis = {side * (2.0f - 1.2f * off), 0, off != 0 ? -3.2f : -1},
             d.hips = {0, side * 7 * (1 - 2 * off), side * 16},
             d.chest = {4, -side * 9 * (1 - 2 * off), -side * 22}, d.head = {0, side * 5, side * 8};
@@ -568,25 +573,26 @@ public:
             steps.push_back({static_cast<f32>(beat) * 0.45f, d});
         }
         for (const u32 dance : {AV_SEQ_EMOTE_DANCE, AV_SEQ_EMOTE_PARTNERS}) Loop(dance, 3.6f, steps);
-        // Lips: the jaw alone
-        Stance open = s;
+        // Lip movement: only the jaw
+        PersonPose open = s;
         open.jaw = 13;
-        Loop(AV_SEQ_LIP_SYNC, 0.6f, {{0, s}, {0.15f, open}, {0.3f, s}, {0.45f, open}}).boneMask = 1u << BONE_JAW;
+        Loop(AV_SEQ_LIP_SYNC, 0.6f, {{0, s}, {0.15f, open}, {0.3f, s}, {0.45f, open}}).boneMask = 1u
+                                                                                                  << BONE_JAW;
     }
 
 private:
     Sex m_sex;
-    std::vector<Sequence> & m_motions;
+    std::vector<Sequence> & m_sequences;
 };
 
 }  // namespace
 
-std::vector<Sequence> PeopleMotions(Sex sex, bool isBeast) {
-    std::vector<Sequence> motions;
-    Maker maker(sex, &motions);
+std::vector<Sequence> PeopleSequences(Sex sex, bool isBeast) {
+    std::vector<Sequence> sequences;
+    SequenceMaker maker(sex, &sequences);
     maker.Standing();
     if (!isBeast) maker.Resting();
     for (const char letter : {'u', 's', 'w', 'h', 'b', 'c', 'r', 'a'}) maker.Fighting(letter);
     maker.Gaits(), maker.Casting(), maker.Falling(), maker.Sitting(), maker.Emotes();
-    return motions;
+    return sequences;
 }

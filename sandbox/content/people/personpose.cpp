@@ -1,4 +1,4 @@
-#include "sandbox/content/people/stance.h"
+#include "sandbox/content/people/personpose.h"
 #include <algorithm>
 
 namespace {
@@ -7,7 +7,7 @@ class Solver : public PoseBuilder {
 public:
     explicit Solver(const Rig & rig) : PoseBuilder(rig.at, BONE_PARENTS, BONES), m_rig(rig) {}
 
-    void Solve(const Stance & s) {
+    void Solve(const PersonPose & s) {
         SetTransform(BONE_PELVIS, RotationFromEuler(s.hips),
                      m_rig.at[BONE_PELVIS] + ::At(s.pelvis.x, s.pelvis.y, s.pelvis.z));
         const Rotation pelvis = BoneRotation(BONE_PELVIS), chest = pelvis * RotationFromEuler(s.chest);
@@ -28,7 +28,7 @@ public:
     }
 
 private:
-    void SolveArm(f32 side, const ArmStance & arm, u8 collar) {
+    void SolveArm(f32 side, const ArmPose & arm, u8 collar) {
         const u8 upper = static_cast<u8>(collar + 1), lower = static_cast<u8>(collar + 2),
                  hand = static_cast<u8>(collar + 3);
         const Rotation chest = BoneRotation(BONE_CHEST);
@@ -40,7 +40,8 @@ private:
         Coord3f end = BonePosition(upper) +
                       turned(arm.hand) * (Length(RestOffset(upper, lower)) + Length(RestOffset(lower, hand)));
         SolveLimb(upper, &end, turned(arm.elbow), {0, -1, 0});
-        // The hand goes on along the forearm as far as the thumb lets it; half its twist is the forearm's.
+        // The hand continues the direction of the forearm as far as the thumb allows; the forearm takes half
+        // of its twist.
         const Coord3f along = Normalize(end - BonePosition(lower)),
                       restAlong = Normalize(RestOffset(lower, hand));
         const Coord3f thumbAtRest = VEC_FRONT - restAlong * restAlong.y;
@@ -53,7 +54,7 @@ private:
         SetRotation(hand, rotation);
     }
 
-    void SolveLeg(f32 side, const LegStance & leg, u8 thigh) {
+    void SolveLeg(f32 side, const LegPose & leg, u8 thigh) {
         const u8 foot = static_cast<u8>(thigh + 2), toes = static_cast<u8>(thigh + 3);
         const Rotation rotation =
             RotationAbout({0, 0, 1}, -leg.out * side) * RotationAbout(VEC_RIGHT, leg.pitch);
@@ -69,7 +70,8 @@ private:
         SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.bend));
     }
 
-    // Turns a panel of a skirt until it hangs clear of this joint of both legs. sign: 1 in front, -1 at the back
+    // Rotates a panel of a skirt until it is clear of this joint of both legs. sign: 1 in front, -1 at the
+    // back
     void SwingPanel(u8 panel, u8 rightJoint, f32 sign) {
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         SetRotation(panel, pelvis);
@@ -88,8 +90,8 @@ private:
 
 }  // namespace
 
-void StanceSolve(const Rig & rig, const Stance & stance, std::vector<BonePose> * bones) {
+void SolvePersonPose(const Rig & rig, const PersonPose & pose, std::vector<BonePose> * bones) {
     Solver solver(rig);
-    solver.Solve(stance);
+    solver.Solve(pose);
     *bones = solver.BuildKeys();
 }

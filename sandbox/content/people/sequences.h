@@ -1,0 +1,8 @@
+// sequences.h - all animation sequences of people.
+#pragma once
+#include "sandbox/content/people/personpose.h"
+
+std::vector<Sequence> PeopleSequences(Sex sex, bool isBeast);
+
+// Ground speeds at which the feet of each gait do not slide, in units per second.
+constexpr f32 SPEED_WALK = 80, SPEED_RUN = 235, SPEED_BACK = 165, SPEED_SIDE = 180;
