@@ -9,7 +9,7 @@ void BodyAddFoot(SdfModel * model, Sex sex);
 
 constexpr Color BodySkin(f32 light) {
     return {light, light * 0.93f, light * 0.86f};
-}  // multiplied by the skin color
+}  // multiplied by the skin colour
 
 // on both sides, each with its own bone
 void AddBoth(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);

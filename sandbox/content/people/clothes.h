@@ -1,4 +1,4 @@
-// clothes.h - clothes: outfits of five pieces, each modeled on the body of its wearer, and the pieces that
+// clothes.h - clothes: outfits of five pieces, each modelled on the body of its wearer, and the pieces that
 // professions have instead of some of them.
 #pragma once
 #include "sandbox/content/people/files.h"

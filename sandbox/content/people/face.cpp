@@ -176,7 +176,7 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
                            std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
                 (p.y > 3.5f ? 1 : 0));
     }
-    const f32 shade = Clamp(1 - light);  // warm, because gray shadows also look like bruises
+    const f32 shade = Clamp(1 - light);  // warm, because grey shadows also look like bruises
     Color under = BodySkin(skin);
     under.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade),
         under.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
@@ -195,7 +195,7 @@ static const Face LOOKS[SEXES][FACES] = {
      {1.00f, 0.00f, 0.15f, 1.05f, 0.05f, 0.9f, 1.02f, 1.40f, 1.15f, {0.20f, 0.14f, 0.09f}},
      {0.92f, 0.10f, 0.12f, 0.90f, 0.18f, 0.5f, 1.05f, 0.80f, 0.55f, {0.42f, 0.38f, 0.55f}}}};
 
-// Closely above the skin, in gray, because it gets the color of the hair. Strands of different length thin
+// Closely above the skin, in grey, because it gets the colour of the hair. Strands of different length thin
 // out its edge.
 static Mesh BeardMake(Sex sex, const Face & look, const SdfModel & face) {
     constexpr f32 BORDER = 0.3f;  // width of the zone beyond the edge that has only single strands

@@ -22,4 +22,4 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard);  // `beard` stays empty if there
 // without ears, which hair would collide with
 void FaceAdd(SdfModel * model, Sex sex, const Face & face);
 LayerColors FacePaint(Sex sex, const Face & face,
-                      const SurfacePoint & point);  // the skin is gray, everything else in color
+                      const SurfacePoint & point);  // the skin is grey, everything else in colour

@@ -2,7 +2,7 @@
 //
 // A body file has the bones, all sequences and the attachment points, but no visible mesh. ModelSetSkin adds
 // the face, the hair and five pieces of clothes or bare skin, each into its own slot; all of them use the
-// colors {skin, hair}. Weapons and shields are separate models, attached to the hands.
+// colours {skin, hair}. Weapons and shields are separate models, attached to the hands.
 #pragma once
 #include "sandbox/content/people/rig.h"
 

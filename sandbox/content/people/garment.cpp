@@ -59,7 +59,7 @@ Mesh Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
     params.width = garment.width, params.height = garment.height;
     params.mirrorBones = MIRROR_BONES;
     params.painter =
-        [&](const SurfacePoint & point) {  // a hidden layer gets a constant color, which compresses better
+        [&](const SurfacePoint & point) {  // a hidden layer gets a constant colour, which compresses better
             LayerColors colors = garment.paint(point);
             if (colors.overlay.a <= 0) colors.overlay = {DYE.r, DYE.g, DYE.b, 0};
             if (colors.overlay.a >= 1) colors.base = HIDE;

@@ -1,7 +1,7 @@
 // garment.h - the parameters of a garment: its wearer, its shape, its material and its openings.
 //
-// Dyeable parts are painted in the second layer, in red: rotating their hue by an angle gives the color at
-// that angle of the color wheel.
+// Dyeable parts are painted in the second layer, in red: rotating their hue by an angle gives the colour at
+// that angle of the colour wheel.
 #pragma once
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/content/people/body.h"
@@ -47,7 +47,7 @@ struct Wearer {
 };
 
 struct Garment {
-    Color lining = NIGHT;  // the second color of a robe
+    Color lining = NIGHT;  // the second colour of a robe
     SdfModel model;
     SdfModel guide;  // overrides bone influences of the body
     std::vector<std::pair<Sdf, u8>> attached;

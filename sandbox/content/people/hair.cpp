@@ -242,7 +242,7 @@ Mesh Hair::Make() {
     TriangleMesh surface = TriangleMeshMake(m_hair, box, m_cut == CREST ? 0.22f : 0.32f,
                                             isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
                                                    : std::vector<MeshClipPlane>{});
-    // Skips transparent texels; their neighbors would be visible as specks.
+    // Skips transparent texels; their neighbours would be visible as specks.
     TriangleMeshRemoveHidden(&surface, [&](const Coord3f & p) {
         return m_face.Distance(p) < 0 || EdgeAt(p) < (m_cut == CROP ? -0.55f : -0.3f) ||
                (Hangs() && m_head.Height(p) - m_style.nape < -1.1f);

@@ -1,4 +1,4 @@
-// hair.h - hair. It is painted gray and gets its color from the wearer.
+// hair.h - hair. It is painted grey and gets its colour from the wearer.
 #pragma once
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/files.h"
@@ -6,6 +6,6 @@
 Mesh HairMake(Sex sex, u32 style);
 
 Color HairPaint(f32 light);  // warmer in dark places
-// Alpha of texels without hair. With 0 a texel would lose its color, and white hair would get a black
+// Alpha of texels without hair. With 0 a texel would lose its colour, and white hair would get a black
 // outline.
 constexpr f32 HAIR_MIN_ALPHA = 0.25f;

@@ -1,6 +1,6 @@
 // rig.h - the bones that all people share, and their positions.
 //
-// Positions are those of the modeled body: upright, the arms half lowered. Poses rotate the bones relative to
+// Positions are those of the modelled body: upright, the arms half lowered. Poses rotate the bones relative to
 // it.
 #pragma once
 #include "sandbox/builder/model/vec.h"

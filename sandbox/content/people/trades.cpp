@@ -31,7 +31,7 @@ void Lanterns(const Wearer & w, Garment * g) {
         0, BONE_CHEST, gold);
 }
 
-// Gray except for a dyed strip down the front and the sleeves below the elbows
+// Grey except for a dyed strip down the front and the sleeves below the elbows
 LayerColors Ashen(const SurfacePoint & s, const LayerColors & dyed, f32 arm) {
     const f32 left = arm > -0.2f        ? SmoothStep(0.95f, 1.05f, arm)
                      : s.position.y > 0 ? SmoothStep(2.7f, 2.6f, std::fabs(s.position.x))
@@ -161,7 +161,7 @@ void Reeds(const Wearer & w, Garment * g) {  // a cape of straw
     };
 }
 
-// Plates over a knee-length surcoat in two colors, and a banner over each shoulder
+// Plates over a knee-length surcoat in two colours, and a banner over each shoulder
 void Banners(const Wearer & w, Garment * g) {
     constexpr f32 SKIRT = 19;
     ClothesCoat(w, PLATE, SKIRT, g);
