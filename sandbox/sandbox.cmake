@@ -3,12 +3,12 @@
 #   sandbox/peer           the servers, on the loopback address: connections here, login and files in `server`, what
 #                          happens in the game in `game`, and in `program` what ./run starts; `release` signs what
 #                          they hand out
-#   sandbox/content/TOPIC  readable sources of content, and the code that makes pictures and the like
-#   sandbox/sound          plays a file or an address through the audio library
-#   sandbox/shop           the client with a door to the shop, which no screen opens: ./run shop
-#   sandbox/builder        makes sandbox.dat of them, start.dat of what a client has from the start, and sandbox.list of
-#                          what there is; Qv.dat beside the program leads there while nothing else has
-#                          that name
+#   sandbox/content/TOPIC  readable sources of content, and the code that creates images, models and sounds
+#   sandbox/sound          plays a file or an address with the audio library
+#   sandbox/shop           the client with an entrance to the shop, which it otherwise lacks: ./run shop
+#   sandbox/builder        builds sandbox.dat from the content, start.dat with the files that are part of a new client, and
+#                          sandbox.list, a list of all files. The link Qv.dat beside the client points to sandbox.dat,
+#                          unless there is another file of that name
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/peer/*.cpp)
 add_library(sandbox.peer STATIC EXCLUDE_FROM_ALL ${sources})

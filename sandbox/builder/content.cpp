@@ -28,7 +28,8 @@ void ContentFail(const char * file, u32 line, const char * format, ...) {
 
 void ContentUseSet(ContentSet set) { s_set = set; }
 
-// Returns the path relative to the checkout. The compiler may record a relative path that leads out of the build folder.
+// Returns the path relative to the checkout. The compiler may record a relative path that leads out of the build
+// folder.
 static const char * SourcePath(const SourceLocation & location) {
     const char * name = location.file;
     while (std::strncmp(name, "../", 3) == 0) name += 3;

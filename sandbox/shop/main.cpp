@@ -1,5 +1,5 @@
-// The client with an entrance to the shop: opens its promotion page after the login. The shop sells all products, even those
-// that the client never offers.
+// The client with an entrance to the shop: opens its promotion page after the login. The shop sells all products, even
+// those that the client never offers.
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
 #include "host/system/terminationsignal.h"

@@ -176,12 +176,12 @@ private:
     std::vector<std::array<Coord3f, 4>> m_occluders;
 };
 
-// Writes the texture of a type of ground, which repeats every 96 units. u, v: 0 to 1. variant: 0 to 3, with equal edges.
-// Details larger than a tenth of the texture make the repetition visible at a distance.
+// Writes the texture of a type of ground, which repeats every 96 units. u, v: 0 to 1. variant: 0 to 3, with equal
+// edges. Details larger than a tenth of the texture make the repetition visible at a distance.
 void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 variant)> & paint,
                   const SourceLocation & location = SourceLocation::current());
 
-// Helpers for the painter. EdgeFade is 0 at the texture's edge and 1 from a fifth of its width on. Noise is equal for all
-// variants near the edge, also if a tile is rotated by 180 degrees.
+// Helpers for the painter. EdgeFade is 0 at the texture's edge and 1 from a fifth of its width on. Noise is equal for
+// all variants near the edge, also if a tile is rotated by 180 degrees.
 f32 MapTileEdgeFade(f32 u, f32 v);
 f32 MapTileNoise(f32 u, f32 v, u32 variant, u32 cells, u32 octaves, u32 seed);

@@ -12,10 +12,10 @@ f32 MapTileNoise(f32 u, f32 v, u32 variant, u32 cells, u32 octaves, u32 seed) {
                MapTileEdgeFade(u, v));
 }
 
-// Returns the opacity of the ground type in a variant where the type covers two corners of the tile, or one. The border is soft,
-// since a sharp one would show the grid of tiles at a distance. Close up it ends in tufts, which match those of adjacent
-// tiles, also rotated ones. The type covers slightly more than half of the way, so that two variants together cover three
-// corners without a gap.
+// Returns the opacity of the ground type in a variant where the type covers two corners of the tile, or one. The border
+// is soft, since a sharp one would show the grid of tiles at a distance. Close up it ends in tufts, which match those
+// of adjacent tiles, also rotated ones. The type covers slightly more than half of the way, so that two variants
+// together cover three corners without a gap.
 static f32 TileOpacity(u32 variant, f32 x, f32 y) {
     constexpr f32 TRANSITION = 0.16f;
     const auto spread = [](f32 position) { return 1 - (1 - position) * (1 - position); };

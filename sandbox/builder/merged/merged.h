@@ -1,7 +1,8 @@
 // merged.h - files of the archive that all topics contribute to: texts and forms. The build treats them as a topic of
 // its own, which reads the sources of all others.
 //
-// Texts are in english.txt, german.txt and so on, in each topic's folder. A line is an id, a tab and the text, in UTF-8:
+// Texts are in english.txt, german.txt and so on, in each topic's folder. A line is an id, a tab and the text, in
+// UTF-8:
 //
 //     ; the market's vendors
 //     25400	Fresh bread!

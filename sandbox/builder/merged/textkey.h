@@ -1,4 +1,5 @@
-// textkey.h - the keys of encrypted texts. The client does not contain them: the server sends each key with its text id.
+// textkey.h - the keys of encrypted texts. The client does not contain them: the server sends each key with its text
+// id.
 #pragma once
 #include "host/types.h"
 

@@ -1,9 +1,9 @@
 #include "sandbox/builder/model/fur.h"
 #include <algorithm>
 
-// Paints strands on a transparent background, roots at the top, one cell per colour.
-// of transparent texels: compression drops the colour of texels with alpha 0, and filtering would show black edges
+// Not 0: compression drops the colour of texels with alpha 0, and filtering would show black edges.
 constexpr f32 BACKGROUND_ALPHA = 0.25f;
+// Paints strands on a transparent background, roots at the top, one cell per colour.
 static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & strands) {
     constexpr u32 STRAND_COUNT = 13;
     return ImagePaint(

@@ -1,7 +1,7 @@
 // mesh.h - meshes ready to be drawn: textured, smooth, and with bone weights.
 //
-// A painter function computes the colour of each texel from its position on the model, so no texture is laid out by hand.
-// Symmetric models are painted once, and both halves share the texture.
+// A painter function computes the colour of each texel from its position on the model, so no texture is laid out by
+// hand. Symmetric models are painted once, and both halves share the texture.
 #pragma once
 #include "sandbox/builder/image.h"
 #include "sandbox/builder/model/trianglemesh.h"

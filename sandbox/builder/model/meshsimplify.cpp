@@ -1,5 +1,5 @@
-// Simplifies a textured mesh. Vertices move onto their neighbours and take their texture coordinates, so the texture stays
-// valid. A vertex on a seam of the texture exists once per side, and moves along the seam only.
+// Simplifies a textured mesh. Vertices move onto their neighbours and take their texture coordinates, so the texture
+// stays valid. A vertex on a seam of the texture exists once per side, and moves along the seam only.
 #include "sandbox/builder/model/mesh.h"
 #include "sandbox/builder/model/quadric.h"
 #include <algorithm>

@@ -90,8 +90,8 @@ void ModelFile::AddLods(const Mesh & mesh, u32 material) {
 using Bones = std::array<u8, 4>;
 using Groups = std::map<Bones, std::vector<u32>>;  // vertices by the bones that they follow
 
-// A device has no room for the matrices of more bone groups: the CPU would have to transform the mesh in each frame. So the
-// smallest groups are merged into those with the most bones in common.
+// A device has no room for the matrices of more bone groups: the CPU would have to transform the mesh in each frame. So
+// the smallest groups are merged into those with the most bones in common.
 static void MergeBoneGroups(Groups * groups) {
     constexpr usize MAX_GROUPS = 67;
     while (groups->size() > MAX_GROUPS) {

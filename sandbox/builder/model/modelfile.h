@@ -5,8 +5,8 @@
 //     file.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 52));
 //     file.Write();
 //
-// Textures get the nine ids after the model's own: leave them free. Ids below three million are built into the client and
-// adjacent, so the textures of those models are stored under much higher ids.
+// Textures get the nine ids after the model's own: leave them free. Ids below three million are built into the client
+// and adjacent, so the textures of those models are stored under much higher ids.
 #pragma once
 #include "sandbox/builder/content.h"
 #include "sandbox/builder/model/mesh.h"
@@ -33,8 +33,8 @@ public:
     // small: replaces the mesh at a distance. Without it, opaque meshes get simplified versions automatically.
     void AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags = 0, const Mesh & small = {});
     void AddMesh(const Mesh & mesh, u32 material, u32 meshFlags = 0);  // does not add the mesh's textures
-    // Multiplies the base layer of all meshes added later by a texture that repeats every `size` units. Half grey leaves a
-    // colour unchanged.
+    // Multiplies the base layer of all meshes added later by a texture that repeats every `size` units. Half grey
+    // leaves a colour unchanged.
     void SetDetailTexture(const Image & image, f32 size);
     // For materials with other textures. Returns the material's index.
     u32 AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers);

@@ -1,7 +1,7 @@
 // pose.h - rotations, inverse kinematics, and animation sequences.
 //
-// At rest all bones have the model's axes (see mdlfile.h). A sequence stores each bone's rotation and translation relative
-// to its parent, at regular intervals.
+// At rest all bones have the model's axes (see mdlfile.h). A sequence stores each bone's rotation and translation
+// relative to its parent, at regular intervals.
 #pragma once
 #include "engine/model/mdlfile.h"
 #include "sandbox/builder/model/vec.h"

@@ -97,7 +97,8 @@ Sdf SdfPlane(const Coord3f & point, const Coord3f & outwards) {
     return {[=](const Coord3f & p) { return MathDot3(p - point, normal); }, point, 1e6f};
 }
 
-// Monotone cubic interpolation: the tangent at a key is the harmonic mean of the neighbouring slopes, so it never overshoots.
+// Monotone cubic interpolation: the tangent at a key is the harmonic mean of the neighbouring slopes, so it never
+// overshoots.
 static f32 MonotoneValue(const std::vector<LoftSection> & keys, f32 LoftSection::* field, f32 at) {
     const usize count = keys.size();
     if (at <= keys[0].position) return keys[0].*field;

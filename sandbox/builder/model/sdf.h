@@ -1,5 +1,5 @@
-// sdf.h - models bodies, clothes and stones by signed distance functions (SDF): the distance from a point to the surface,
-// negative inside.
+// sdf.h - models bodies, clothes and stones by signed distance functions (SDF): the distance from a point to the
+// surface, negative inside.
 //
 // An SdfModel combines shapes in the order in which they are added. `blend` is the width of the rounded seam between
 // them, in units. Each shape can belong to a bone, so that the mesh gets its bone weights from the nearest shapes.
@@ -51,8 +51,8 @@ public:
     void AddBoneInfluence(const Sdf & shape, u8 bone);  // invisible; the surface near it follows the bone
     void Subtract(const Sdf & shape, f32 blend = 0);
     void Intersect(const Sdf & shape, f32 blend = 0);  // keeps only the part inside the shape
-    // Moves the surface of all shapes added so far outwards by a function of the position: folds, scales, strands. Shapes
-    // subtracted later cut it with a clean edge.
+    // Moves the surface of all shapes added so far outwards by a function of the position: folds, scales, strands.
+    // Shapes subtracted later cut it with a clean edge.
     void Displace(std::function<f32(const Coord3f &)> offset) {
         m_operations.push_back({{std::move(offset), {}, 0}, 0, DISPLACE, BONE_NONE});
     }

@@ -1,5 +1,6 @@
-// sandbox.pack LIST... OUT - links the files of all topics into the folder OUT, for `content make`, and writes their list to
-// OUT.list. OUT.start gets only the files that a client has from the start. Fails if two topics write the same file.
+// sandbox.pack LIST... OUT - links the files of all topics into the folder OUT, for `content make`, and writes their
+// list to OUT.list. OUT.start gets only the files that a client has from the start. Fails if two topics write the same
+// file.
 #include "net/const/filemsg.h"
 #include "sandbox/builder/list.h"
 #include <cstdio>

@@ -1,12 +1,12 @@
-// renderer.h - renders the game's own models to images while the content is built: for character cards, and for the view of
-// a map that is shown while it loads.
+// renderer.h - renders the game's own models to images while the content is built: for character cards, and for the
+// view of a map that is shown while it loads.
 //
 //     SoftwareRenderer renderer({{0, -900, -200}, {0, 0, -80}, 50}, 512, 512);
 //     renderer.Add(RenderGetModel(PROP_HOUSE), MakeTransform({0, 0, 0}));
 //     Image image = renderer.Render(environment);
 //
-// Runs on the CPU, so that images are the same on all machines. A topic that renders models is built after the topics that
-// write them (topics.cmake). Coordinates are the world's: z points down.
+// Runs on the CPU, so that images are the same on all machines. A topic that renders models is built after the topics
+// that write them (topics.cmake). Coordinates are the world's: z points down.
 #pragma once
 #include "sandbox/builder/render/rendermodel.h"
 #include <functional>

@@ -52,8 +52,8 @@ static Color WeaponTrailColor(f32 u, f32 v, bool isFire) {
     return {1, 0.35f + 0.6f * heat * heat, 0.1f + 0.5f * heat * heat * heat, heat};
 }
 
-// Height of a footprint's ground: a sole and a heel, with the toes at the top. The slopes are gentle, otherwise only the
-// outline would be visible.
+// Height of a footprint's ground: a sole and a heel, with the toes at the top. The slopes are gentle, otherwise only
+// the outline would be visible.
 static f32 FootprintHeight(f32 u, f32 v, f32 column, f32 row) {
     const f32 x = (u * 4 - column) * 2 - 1, y = (v * 2 - row) * 2 - 1;
     const f32 width = column >= 2 ? 0.56f : 0.68f;  // a woman's or a man's

@@ -112,8 +112,8 @@ constexpr Gradient FLAG_COLORS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
                                     {Hex(0x8FDB7F), Hex(0x357A2E)},
                                     {Hex(0x86B8F2), Hex(0x2B5AA0)}};
 
-// Paints a flag with its foot at this point. The number of bars tells its owner without colours: 0 is the party's, 1 that of
-// the first hero.
+// Paints a flag with its foot at this point. The number of bars tells its owner without colours: 0 is the party's, 1
+// that of the first hero.
 static void PaintFlag(const Brush & b, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
                       f32 opacity = 1) {
     const auto at = [&](f64 x, f64 y) { return Point{foot.x + x * size, foot.y - y * size}; };

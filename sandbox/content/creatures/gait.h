@@ -8,7 +8,8 @@ struct FootStep {  // offset from the foot's position at rest
     f32 swing;  // 0 on the ground, 1 in the middle of the air phase
 };
 
-// phase: 0 to 1, the foot touches down at 0. duty: fraction of the cycle on the ground. stride: distance moved on the ground
+// phase: 0 to 1, the foot touches down at 0. duty: fraction of the cycle on the ground. stride: distance moved on the
+// ground
 inline FootStep StepAt(f32 phase, f32 duty, f32 stride, f32 lift) {
     const f32 t = phase - std::floor(phase);
     if (t < duty) return {stride * (0.5f - t / duty), 0, 0};

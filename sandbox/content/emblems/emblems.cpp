@@ -1,5 +1,5 @@
-// Guild emblems: each charge in several arrangements. Red, so that they can be tinted to any colour. Rotated like tabards,
-// with the upper edge on the right.
+// Guild emblems: each charge in several arrangements. Red, so that they can be tinted to any colour. Rotated like
+// tabards, with the upper edge on the right.
 #include "qv/const/constguild.h"
 #include "sandbox/builder/image.h"
 #include <sstream>

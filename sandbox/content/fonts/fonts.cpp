@@ -34,7 +34,8 @@ static void WriteFont(u32 fileId, const Typeface & typeface, u32 height, u32 slo
     ContentWrite(fileId, glyphs.data.Data(), glyphs.data.Count());
 }
 
-// All clients have the Latin letters. Characters that only large screens or some names need are downloaded on first use.
+// All clients have the Latin letters. Characters that only large screens or some names need are downloaded on first
+// use.
 void ContentMake() {
     std::set<u32> heights;
     for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)

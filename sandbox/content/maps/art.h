@@ -53,8 +53,8 @@ std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky
 // Weather of the same map at night. Dark, but bright enough to see fights.
 MapWeather NightWeather(const MapWeather & day);
 
-// Traces the shore around a point, either on land or in a lake, between two directions in degrees. The water must be on the
-// left: go clockwise around land, and counterclockwise around a lake.
+// Traces the shore around a point, either on land or in a lake, between two directions in degrees. The water must be on
+// the left: go clockwise around land, and counterclockwise around a lake.
 MapShore TraceShore(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
 
 // Keeps plants away from the chest that the game server puts there.

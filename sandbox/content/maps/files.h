@@ -1,7 +1,8 @@
 // files.h - the sandbox's maps and their files, and the locations of NPCs in towns.
 //
-// A new location is a row of MAP_TO_FILE; its name, type and position on the world map are a row in src/qv/const/mission. A
-// new map file needs an id here, a source file in this folder that writes it, and a row of MAP_FILES.
+// A new location is a row of MAP_TO_FILE; its name, type and position on the world map are a row in
+// src/qv/const/mission. A new map file needs an id here, a source file in this folder that writes it, and a row of
+// MAP_FILES.
 #pragma once
 #include "host/types.h"
 

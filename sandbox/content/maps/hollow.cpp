@@ -1,5 +1,5 @@
-// Hollow Quay: a harbour town in the evening, between the sea and the hills. A road leads from the quay across the square to
-// the gate in the north, and on through a valley.
+// Hollow Quay: a harbour town in the evening, between the sea and the hills. A road leads from the quay across the
+// square to the gate in the north, and on through a valley.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
 #include "sandbox/content/things/files.h"

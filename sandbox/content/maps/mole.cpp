@@ -1,5 +1,5 @@
-// Breakwater: a yard behind a sea wall, far out in the water. A dam leads from its gate to the mainland in the north. The
-// weather is stormy, even more so at night.
+// Breakwater: a yard behind a sea wall, far out in the water. A dam leads from its gate to the mainland in the north.
+// The weather is stormy, even more so at night.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
 #include "sandbox/content/sounds/files.h"

@@ -14,7 +14,8 @@ TownPlan ReedgatePlan() {
         const f32 dry = std::min(std::hypot(x, y + 300) - 640, DistanceToPath({x, y}, plan.road) - 190),
                   share = SmoothStep(0, 260, dry) * SmoothStep(200, 600, y - plan.shoreY) *
                           SmoothStep(2100, 1500, y);
-        // The pools' beds continue to fall below the water's edge: otherwise interpolation between tiles would distort it.
+        // The pools' beds continue to fall below the water's edge: otherwise interpolation between tiles would distort
+        // it.
         const f32 pool = land - 300 * share * std::max(0.0f, Patches(x, y, 520, 1, 73) + 0.02f);
         return std::max(pool, std::min(land, DEEPEST));
     };

@@ -81,7 +81,8 @@ void Settlement::AddTower(const Coord2f & position, f32 degrees) {
     AddProp(PROP_TOWER, position, degrees, 1, -4);
 }
 
-// At most seven lights can illuminate a piece of ground. Beyond that, some streets would stay dark, and others would change.
+// At most seven lights can illuminate a piece of ground. Beyond that, some streets would stay dark, and others would
+// change.
 static void LightStreet(MapFile * map, const Coord2f & position) {
     map->AddLight(position, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
 }

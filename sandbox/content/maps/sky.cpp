@@ -1,5 +1,5 @@
-// Skies. A texture covers the dome: u runs around it, with the west and the sun at its centre, and v from the zenith down to
-// the horizon.
+// Skies. A texture covers the dome: u runs around it, with the west and the sun at its centre, and v from the zenith
+// down to the horizon.
 #include "sandbox/builder/image.h"
 #include "sandbox/content/maps/art.h"
 #include "sandbox/content/maps/files.h"

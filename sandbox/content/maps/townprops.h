@@ -1,8 +1,8 @@
 // townprops.h - props of each map, and the positions of NPCs in front of them. Used by the builder (town.cpp) and the
 // sandbox's game server. Positions that a map does not list are those of DEFAULT_TOWN_PLACES.
 //
-// Each map has its own arrival point. From there a player should see the town's main sight, the chest, and the party members
-// for hire.
+// Each map has its own arrival point. From there a player should see the town's main sight, the chest, and the party
+// members for hire.
 #pragma once
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"

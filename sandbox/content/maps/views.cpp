@@ -9,8 +9,8 @@
 // Map shown while travelling to each region, beginning with region 1. Further regions repeat them.
 static constexpr u32 LOADING_SCREEN_MAPS[] = {5, 40, 44, 6, 60, 25, 29, 22, 31, 49, 21};
 
-// Camera positions for images of locations, relative to the ground or the water. Other locations use their map's camera. Some
-// locations without travel show another map that suits them better.
+// Camera positions for images of locations, relative to the ground or the water. Other locations use their map's
+// camera. Some locations without travel show another map that suits them better.
 static constexpr struct ViewParams {
     u32 map;
     Coord3f eye, target;

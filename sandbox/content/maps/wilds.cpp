@@ -1,5 +1,5 @@
-// Gannet Moor, the wilds north of the gate: a road through woods and across a river, a lake, a marsh, burnt land, and snowy
-// hills all around.
+// Gannet Moor, the wilds north of the gate: a road through woods and across a river, a lake, a marsh, burnt land, and
+// snowy hills all around.
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"

@@ -219,7 +219,8 @@ static Image DrawPaper(const WorldHeights & heights, u32 width, u32 height, f32 
         false);
 }
 
-// Details that a map adds to the paper: tints for hills and roads, and brooks in ink. Larger waters are part of the paper.
+// Details that a map adds to the paper: tints for hills and roads, and brooks in ink. Larger waters are part of the
+// paper.
 struct MapTints {
     PlacedMap map;
     std::vector<Color> tints;  // alpha: opacity of ink

@@ -83,8 +83,8 @@ static void PaintBag(const Brush & b, u32 cell) {
 // --- professions: an emblem on a round background, normal and pressed
 
 static void PaintEmblem(const Brush & b, u32 cell) {
-    // In the order of the professions: Shieldsworn, Thornwalker, Mirrorwright, Stormcaller, Ashreader, Lampbearer, Duskhand,
-    // Kithsinger, Reedkeeper, Bannerling; the last one is "none".
+    // In the order of the professions: Shieldsworn, Thornwalker, Mirrorwright, Stormcaller, Ashreader, Lampbearer,
+    // Duskhand, Kithsinger, Reedkeeper, Bannerling; the last one is "none".
     static constexpr u32 BACKGROUNDS[] = {0x8C6A2F, 0x5A7D3A, 0x9A4D8F, 0x3E5FA8, 0x9C3B2E, 0xC08A34,
                                           0x7A2F52, 0x2F7F8C, 0x3C7F58, 0x4A6B9C, 0x4A4F57};
     const u32 profession = cell / 2;

@@ -15,8 +15,8 @@ static void PaintCardBorder(const Brush & b, u32) {
     b.FillPolygon({{25, 12.5}, {32, 8.2}, {39, 12.5}, {32, 16.8}}, GOLD_RIM);
 }
 
-// The tabard is rotated: its upper edge is on the right. Half grey leaves the emblem's colours unchanged. The lower edge
-// has two tails.
+// The tabard is rotated: its upper edge is on the right. Half grey leaves the emblem's colours unchanged. The lower
+// edge has two tails.
 static void PaintCloth(const Brush & b, u32) {
     constexpr f64 LENGTH = 256, WIDTH = 128, TAIL = 46;
     for (f64 y = 0; y < WIDTH; ++y) {

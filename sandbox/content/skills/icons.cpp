@@ -1,5 +1,5 @@
-// The icons of skills: a symbol in relief on a coloured background. Symbols show the action, colours its kind: steel, light,
-// fire, ice. The skills that a profession begins with (GameMakeStartingSkillBar) have different symbols.
+// The icons of skills: a symbol in relief on a coloured background. Symbols show the action, colours its kind: steel,
+// light, fire, ice. The skills that a profession begins with (GameMakeStartingSkillBar) have different symbols.
 #include "qv/const/constskill.h"
 #include "qv/ui/game/skill/skillart.h"
 #include "sandbox/content/skills/relief.h"

@@ -1,5 +1,5 @@
-// Overlays of skill icons, and small icons of costs. Overlays that multiply the icon leave it unchanged where they are half
-// grey.
+// Overlays of skill icons, and small icons of costs. Overlays that multiply the icon leave it unchanged where they are
+// half grey.
 #include "qv/ui/game/skill/skillart.h"
 #include "sandbox/content/skills/skills.h"
 #include <algorithm>

@@ -1,6 +1,7 @@
 // Bars: actions, health and energy, missions.
 //
-// A fill stretches its first column to the left and its last one to the right. Only the columns between keep their size.
+// A fill stretches its first column to the left and its last one to the right. Only the columns between keep their
+// size.
 #include "sandbox/content/skin/skin.h"
 
 // the filled part: a shiny tube

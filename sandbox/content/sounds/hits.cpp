@@ -1,5 +1,5 @@
-// Hit sounds: one for the weapon, one for the material. Each has three variants; a script chooses one, and plays it lower for
-// heavy hits.
+// Hit sounds: one for the weapon, one for the material. Each has three variants; a script chooses one, and plays it
+// lower for heavy hits.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/sound/wave.h"
 #include "sandbox/content/sounds/sounds.h"

@@ -1,5 +1,5 @@
-// The shop's images: icons, panels, banners, and one for each product. Product images are downloaded when a player looks at
-// them.
+// The shop's images: icons, panels, banners, and one for each product. Product images are downloaded when a player
+// looks at them.
 #include "qv/const/conststore.h"
 #include "qv/ui/store/storeart.h"
 #include "sandbox/builder/landscape.h"

@@ -1,5 +1,5 @@
-// A round plate for each type of location, with a symbol. Missions have laurels for completed objectives, and a glow while
-// objectives are left.
+// A round plate for each type of location, with a symbol. Missions have laurels for completed objectives, and a glow
+// while objectives are left.
 #include "sandbox/content/worldmap/signs.h"
 #include "qv/ui/game/worldmap/locationart.h"
 #include "sandbox/builder/brush.h"
@@ -177,8 +177,8 @@ static const PlateStyle PLATE_STYLES[] = {
     {LOCATION_HARD_DONE, CROWN, WINE, 0.6},
 };
 
-// Contested locations show their owner in the centre, and ports the type of location. There the symbol is on a small plate
-// above.
+// Contested locations show their owner in the centre, and ports the type of location. There the symbol is on a small
+// plate above.
 static bool HasSymbolAbove(LocationIconList list) {
     return list == LOCATION_PORT || (list >= LOCATION_FACTION_FORT && list <= LOCATION_FACTION_TOWN);
 }
