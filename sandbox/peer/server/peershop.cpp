@@ -85,10 +85,11 @@ static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const
 
 // --- the shop and its account
 
-// Refused: the character selection would advertise a web page that does not exist.
+// Refused, because the character selection would advertise a web page that does not exist. The client then shows no
+// advertisement, and no error.
 static void OnOffer(LoginSession & session, const ShopOfferRequest & ask) {
     session.Send(ShopOfferMsg{.transactionId = ask.transactionId,
-                              .result = session.Try([] { return NET_TRAVEL_NOT_ALLOWED; })});
+                              .result = session.Try([] { return SHOP_UNAVAILABLE; })});
 }
 
 template <class Ask, class Act>
