@@ -19,7 +19,7 @@ BENCH(GameTick) {
     player.character = &character;
     player.output = [&](const std::vector<u8> & data) { receivedBytes += data.size(); };
     game.Enter(&player, {.map = 5});
-    game.Show(&player);
+    game.SendWorld(&player);
     GameAddCrowd(*player.instance, WALKERS);
     const auto start = std::chrono::steady_clock::now();
     for (u32 tick = 0; tick < TICKS; ++tick) {
@@ -56,11 +56,11 @@ BENCH(CharEntry) {
         GameInventory & has = GameGetInventory(player);  // fills the character's bags
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot) has.AddBag(slot, 25, 0);
         for (u32 item = 0; item < ITEMS; ++item)
-            has.things.push_back({.id = GameNewItemId(),
-                                  .def = GAME_ITEM_SWORD + item % 20,
-                                  .bag = item / 25,
-                                  .place = item % 25});
-        game.Show(&player);
+            has.items.push_back({.id = GameNewItemId(),
+                                 .def = GAME_ITEM_SWORD + item % 20,
+                                 .bag = item / 25,
+                                 .slot = item % 25});
+        game.SendWorld(&player);
         game.Leave(&player);
     }
     PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));

@@ -1,23 +1,24 @@
-// peerhandler.h - a function for each message that clients send, with the record already in its hands.
+// peerhandler.h - tables of functions that handle messages from clients, one per message.
 //
-//     static void OnSay(GamePlayer & player, const ChatSay & message) { ... }
+//     static void OnSay(GamePlayer & player, const ChatSay & request) { ... }
 //     static const PeerHandler<GamePlayer> HANDLERS[] = {PeerHandles<OnSay>()};
 #pragma once
 #include "sandbox/peer/peerwire.h"
 
-template <class Who>  // has sent it
+template <class Sender>
 struct PeerHandler {
-    u32 number;
-    const u32 * words;
-    u32 count;
-    void (*call)(Who & who, const void * record);
+    u32 messageId;
+    const u32 * definition;
+    u32 definitionSize;
+    void (*call)(Sender & sender, const void * record);
 };
 
-template <auto HANDLER, class Who, class Record>
-PeerHandler<Who> PeerHandlesBy(void (*)(Who &, const Record &)) {
+template <auto HANDLER, class Sender, class Record>
+PeerHandler<Sender> PeerHandlesBy(void (*)(Sender &, const Record &)) {
     const MsgDef def = MsgSent<Record>();
-    return {Record::ID, def.words, def.count,
-            [](Who & who, const void * record) { HANDLER(who, *static_cast<const Record *>(record)); }};
+    return {Record::ID, def.words, def.count, [](Sender & sender, const void * record) {
+                HANDLER(sender, *static_cast<const Record *>(record));
+            }};
 }
 template <auto HANDLER>
 auto PeerHandles() {

@@ -14,44 +14,47 @@ static constexpr u32 KEY_BITS = 2048, BLOCK_BYTES = KEY_BITS / 8;
 
 PeerKey::PeerKey() : m_key(EVP_RSA_gen(KEY_BITS)) {}
 
-static evp_pkey_st * ReadKey(const std::string & path) {
+static evp_pkey_st * LoadKey(const std::string & path) {
     FILE * file = fopen(path.c_str(), "r");
     evp_pkey_st * key = file ? PEM_read_PrivateKey(file, nullptr, nullptr, nullptr) : nullptr;
     if (file) fclose(file);
     return key;
 }
 
-// What was not kept would be another one each time.
-static bool MakeKey(const std::string & path) {
-    std::string own = path + ".XXXXXX";
-    const int handle = mkstemp(own.data());  // readable by its owner alone
-    FILE * const file = handle < 0 ? nullptr : fdopen(handle, "w");
+// Returns whether the file exists afterwards. A key that is not saved would change with every start.
+static bool CreateKeyFile(const std::string & path) {
+    std::string temporaryPath = path + ".XXXXXX";
+    const int descriptor = mkstemp(temporaryPath.data());  // only its owner can read it
+    FILE * const file = descriptor < 0 ? nullptr : fdopen(descriptor, "w");
     if (!file) return false;
     evp_pkey_st * const key = EVP_RSA_gen(KEY_BITS);
     const bool isWritten = PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
     EVP_PKEY_free(key);
-    const bool isKept = isWritten && !fflush(file) && !fsync(handle);  // before its name is there
-    const bool isMade = !fclose(file) && isKept &&
-                        (!link(own.c_str(), path.c_str()) || errno == EEXIST ||  // another one's is ours, too
-                         !rename(own.c_str(), path.c_str()));                    // not every disk has links
-    unlink(own.c_str());
-    return isMade;
+    // Before the file gets its final name.
+    const bool isFlushed = isWritten && !fflush(file) && !fsync(descriptor);
+    // Another process has created the key.
+    // File systems without hard links.
+    const bool isCreated = !fclose(file) && isFlushed &&
+                           (!link(temporaryPath.c_str(), path.c_str()) || errno == EEXIST ||
+                            !rename(temporaryPath.c_str(), path.c_str()));
+    unlink(temporaryPath.c_str());
+    return isCreated;
 }
 
-// A machine that went off in the wrong moment leaves a file without content: nobody ever had that key.
-static void DropEmpty(const std::string & path) {
-    struct stat file;
-    if (!stat(path.c_str(), &file) && S_ISREG(file.st_mode) && !file.st_size) unlink(path.c_str());
+// A power failure can leave an empty file. No client has seen its key.
+static void DeleteEmptyFile(const std::string & path) {
+    struct stat status;
+    if (!stat(path.c_str(), &status) && S_ISREG(status.st_mode) && !status.st_size) unlink(path.c_str());
 }
 
 PeerKey::PeerKey(const std::string & path) : m_key(path.empty() ? EVP_RSA_gen(KEY_BITS) : nullptr) {
-    DropEmpty(path);
-    if (!m_key && (!access(path.c_str(), F_OK) || MakeKey(path))) m_key = ReadKey(path);
+    DeleteEmptyFile(path);
+    if (!m_key && (!access(path.c_str(), F_OK) || CreateKeyFile(path))) m_key = LoadKey(path);
 }
 
 PeerKey::~PeerKey() { EVP_PKEY_free(m_key); }
 
-std::u16string PeerKey::PublicKeyText() const {
+std::u16string PeerKey::GetPublicKeyText() const {
     BIGNUM * modulus = nullptr;
     if (!EVP_PKEY_get_bn_param(m_key, OSSL_PKEY_PARAM_RSA_N, &modulus)) return {};
     char * digits = BN_bn2hex(modulus);
@@ -62,24 +65,25 @@ std::u16string PeerKey::PublicKeyText() const {
     return wide;
 }
 
-bool PeerKey::Open(const std::vector<u8> & label, const u8 * blocks, usize bytes,
-                   std::vector<u8> * data) const {
+bool PeerKey::Decrypt(const std::vector<u8> & label, const u8 * blocks, usize bytes,
+                      std::vector<u8> * data) const {
     data->clear();
     if (!bytes || bytes % BLOCK_BYTES) return false;
-    for (usize at = 0; at < bytes; at += BLOCK_BYTES) {
+    for (usize offset = 0; offset < bytes; offset += BLOCK_BYTES) {
         EVP_PKEY_CTX * context = EVP_PKEY_CTX_new(m_key, nullptr);
         EVP_PKEY_decrypt_init(context);
         EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_OAEP_PADDING);
         EVP_PKEY_CTX_set_rsa_oaep_md(context, EVP_sha256());
         EVP_PKEY_CTX_set_rsa_mgf1_md(context, EVP_sha256());
-        if (!label.empty())  // the context takes the copy
+        if (!label.empty())  // the context takes ownership
             EVP_PKEY_CTX_set0_rsa_oaep_label(context, OPENSSL_memdup(label.data(), label.size()),
                                              static_cast<int>(label.size()));
         u8 part[BLOCK_BYTES];
         usize partBytes = sizeof(part);
-        const bool isOpen = EVP_PKEY_decrypt(context, part, &partBytes, blocks + at, BLOCK_BYTES) == 1;
+        const bool isDecrypted =
+            EVP_PKEY_decrypt(context, part, &partBytes, blocks + offset, BLOCK_BYTES) == 1;
         EVP_PKEY_CTX_free(context);
-        if (!isOpen) return false;
+        if (!isDecrypted) return false;
         data->insert(data->end(), part, part + partBytes);
     }
     return true;
@@ -95,13 +99,13 @@ std::vector<u8> PeerKey::Sign(const std::vector<u8> & data) const {
     return signature;
 }
 
-std::vector<u8> PeerHash(const std::vector<u8> & data) {
+std::vector<u8> PeerSha256(const std::vector<u8> & data) {
     std::vector<u8> digest(32);
     EVP_Digest(data.data(), data.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
     return digest;
 }
 
-std::vector<u8> PeerRandom(usize bytes) {
+std::vector<u8> PeerRandomBytes(usize bytes) {
     std::vector<u8> data(bytes);
     RAND_bytes(data.data(), static_cast<int>(bytes));
     return data;

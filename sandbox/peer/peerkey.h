@@ -1,6 +1,6 @@
-// peerkey.h - the servers' secrets: what opens the blocks that clients seal, and signs what they download.
+// peerkey.h - the servers' RSA keys: decrypt what clients encrypt, and sign downloads.
 //
-// The ciphers here are the system's own (libcrypto), so that client and peer cannot share a fault.
+// Uses the system's libcrypto instead of the client's own ciphers, so that a fault in one of them is noticed.
 #pragma once
 #include "host/types.h"
 #include <memory>
@@ -11,21 +11,22 @@ struct evp_pkey_st;
 
 class PeerKey {
 public:
-    PeerKey();                                   // a new one
-    explicit PeerKey(const std::string & path);  // of a file, which is made when it is missing; "": a new one
+    PeerKey();  // creates a new key
+    // Loads the key, and creates the file if it is missing. An empty path creates a key without a file.
+    explicit PeerKey(const std::string & path);
     ~PeerKey();
     PeerKey(const PeerKey &) = delete;
     PeerKey & operator=(const PeerKey &) = delete;
 
-    std::u16string
-    PublicKeyText() const;  // as Qv.ini wants it; empty: the file holds none, or cannot be made
-    // What lies in one or more sealed blocks; false: they were not made for this key and label.
-    bool Open(const std::vector<u8> & label, const u8 * blocks, usize bytes, std::vector<u8> * data) const;
+    // In the format of Qv.ini. Empty if the key could not be loaded or created.
+    std::u16string GetPublicKeyText() const;
+    // Returns false if the blocks were not encrypted for this key and label.
+    bool Decrypt(const std::vector<u8> & label, const u8 * blocks, usize bytes, std::vector<u8> * data) const;
     std::vector<u8> Sign(const std::vector<u8> & data) const;
 
 private:
     evp_pkey_st * m_key;
 };
 
-std::vector<u8> PeerHash(const std::vector<u8> & data);  // SHA-256
-std::vector<u8> PeerRandom(usize bytes);
+std::vector<u8> PeerSha256(const std::vector<u8> & data);
+std::vector<u8> PeerRandomBytes(usize bytes);

@@ -12,7 +12,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-static u64 MachineMs() {
+static u64 GetMachineMs() {
     const auto now = std::chrono::steady_clock::now().time_since_epoch();
     return static_cast<u64>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
@@ -20,45 +20,45 @@ static u64 MachineMs() {
 PeerListener::PeerListener(PeerService * service, const PeerKey & key, const PeerMessageTable & table,
                            u16 port)
     : m_service(service), m_key(key), m_table(table),
-      m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wake(eventfd(0, EFD_CLOEXEC)) {
-    const int yes = 1;
+      m_listenSocket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wakeEvent(eventfd(0, EFD_CLOEXEC)) {
+    const int isOn = 1;
     sockaddr_in addr = {};
     socklen_t bytes = sizeof(addr);
     addr.sin_family = AF_INET;
     addr.sin_port = htons(port);
     addr.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes));
+    setsockopt(m_listenSocket, SOL_SOCKET, SO_REUSEADDR, &isOn, sizeof(isOn));
     const bool isOpen =
-        !bind(m_listener, reinterpret_cast<sockaddr *>(&addr), bytes) && !listen(m_listener, 64);
-    getsockname(m_listener, reinterpret_cast<sockaddr *>(&addr), &bytes);
+        !bind(m_listenSocket, reinterpret_cast<sockaddr *>(&addr), bytes) && !listen(m_listenSocket, 64);
+    getsockname(m_listenSocket, reinterpret_cast<sockaddr *>(&addr), &bytes);
     m_port = isOpen ? ntohs(addr.sin_port) : 0;
 }
 
-void PeerListener::Serve() {
-    m_machineMs = MachineMs();
-    m_thread = std::thread([this] { Main(); });
+void PeerListener::Start() {
+    m_lastMachineMs = GetMachineMs();
+    m_thread = std::thread([this] { RunLoop(); });
 }
 
 PeerListener::~PeerListener() {
-    Run([this] { m_isEnding = true; });
+    Run([this] { m_isStopping = true; });
     m_thread.join();
-    for (auto client = m_clients.begin(); client != m_clients.end();) End(client++);
-    close(m_listener);
-    close(m_wake);
+    for (auto client = m_clients.begin(); client != m_clients.end();) Disconnect(client++);
+    close(m_listenSocket);
+    close(m_wakeEvent);
 }
 
 void PeerListener::Wake() {
-    const u64 one = 1;
-    (void)!write(m_wake, &one, sizeof(one));
+    const u64 increment = 1;
+    (void)!write(m_wakeEvent, &increment, sizeof(increment));
 }
 
-void PeerListener::Run(const std::function<void()> & order) {
-    if (std::this_thread::get_id() == m_thread.get_id()) return order();
+void PeerListener::Run(const std::function<void()> & call) {
+    if (std::this_thread::get_id() == m_thread.get_id()) return call();
     std::promise<void> done;
     {
-        const std::lock_guard guard(m_lock);
-        m_orders.push_back([&] {
-            order();
+        const std::lock_guard guard(m_callsLock);
+        m_pendingCalls.push_back([&] {
+            call();
             done.set_value();
         });
     }
@@ -68,72 +68,76 @@ void PeerListener::Run(const std::function<void()> & order) {
 
 void PeerListener::Advance(u32 ms) {
     Run([=, this] {
-        m_isByHand = true;
+        m_isClockManual = true;
         m_nowMs += ms;
-        m_service->OnTime(ms);
+        m_service->OnTimeElapsed(ms);
         SendAll();
     });
 }
 
-void PeerListener::PassTime() {
-    constexpr u64 MOST_MS = 1000;  // who was stopped, as by a debugger, goes on where he was, as clients do
-    const u64 now = MachineMs(), passed = std::min(now - std::exchange(m_machineMs, now), MOST_MS);
-    if (m_isByHand || !passed) return;
-    m_nowMs += passed;
-    m_service->OnTime(static_cast<u32>(passed));
+void PeerListener::AdvanceClock() {
+    // After the process was stopped, for example by a debugger, time continues as if it had not passed. Clients do
+    // the same.
+    constexpr u64 MAX_STEP_MS = 1000;
+    const u64 nowMs = GetMachineMs(),
+              elapsedMs = std::min(nowMs - std::exchange(m_lastMachineMs, nowMs), MAX_STEP_MS);
+    if (m_isClockManual || !elapsedMs) return;
+    m_nowMs += elapsedMs;
+    m_service->OnTimeElapsed(static_cast<u32>(elapsedMs));
 }
 
-void PeerListener::Main() {
-    constexpr int STEP_MS = 10;
-    while (!m_isEnding) {
-        std::vector<pollfd> polls = {{m_wake, POLLIN, 0}, {m_listener, POLLIN, 0}};
+void PeerListener::RunLoop() {
+    constexpr int POLL_TIMEOUT_MS = 10;
+    while (!m_isStopping) {
+        std::vector<pollfd> polls = {{m_wakeEvent, POLLIN, 0}, {m_listenSocket, POLLIN, 0}};
         for (const PeerClient & client : m_clients) {
-            const bool isWaiting = client.GetUnsentBytes() && !client.bytesPerSecond;
+            const bool hasOutput = client.GetUnsentBytes() && !client.bytesPerSecond;
             polls.push_back({client.m_socket,
-                             static_cast<short>((m_nowMs < client.silentUntilMs ? 0 : POLLIN) |
-                                                (isWaiting ? POLLOUT : 0)),
+                             static_cast<short>((m_nowMs < client.blockedUntilMs ? 0 : POLLIN) |
+                                                (hasOutput ? POLLOUT : 0)),
                              0});
         }
-        poll(polls.data(), polls.size(), STEP_MS);
+        poll(polls.data(), polls.size(), POLL_TIMEOUT_MS);
 
-        auto one = polls.begin() + 2;
-        for (auto client = m_clients.begin(); one != polls.end(); ++one) {
+        auto pollEntry = polls.begin() + 2;
+        for (auto client = m_clients.begin(); pollEntry != polls.end(); ++pollEntry) {
             const auto current = client++;
-            if (one->revents & ~POLLOUT && !Receive(*current)) End(current);
+            if (pollEntry->revents & ~POLLOUT && !Receive(*current)) Disconnect(current);
         }
         if (polls[1].revents) Accept();
         if (polls[0].revents) {
             u64 count;
-            std::vector<std::function<void()>> orders;
-            (void)!read(m_wake, &count, sizeof(count));
+            std::vector<std::function<void()>> calls;
+            (void)!read(m_wakeEvent, &count, sizeof(count));
             {
-                const std::lock_guard guard(m_lock);
-                orders.swap(m_orders);
+                const std::lock_guard guard(m_callsLock);
+                calls.swap(m_pendingCalls);
             }
-            for (const auto & order : orders) order();
+            for (const auto & call : calls) call();
         }
-        SendAll();  // nobody's answer waits for what the time brings
-        PassTime();
+        SendAll();  // before the clock advances: timers must not delay replies
+        AdvanceClock();
         SendAll();
     }
 }
 
-static std::string ToTableText(const sockaddr_in & addr) {  // "0100007F:17E0"
+static std::string FormatAddress(const sockaddr_in & addr) {  // such as "0100007F:17E0"
     char text[16];
     std::snprintf(text, sizeof(text), "%08X:%04X", addr.sin_addr.s_addr, ntohs(addr.sin_port));
     return text;
 }
 
-// Whether another user of this machine has connected: the key and the first accounts' password are no secret to him. A
-// line of the system's tables has a number, both addresses, state, queues, timer, repetitions and the user.
-static bool IsStranger(const sockaddr_in & theirs, const sockaddr_in & ours) {
-    const std::string from = ToTableText(theirs), to = ToTableText(ours);
+// Other users of this machine are refused, because they could read the key and know the passwords of the first
+// accounts. Columns of the tables: number, both addresses, state, queues, timer, retransmissions, user.
+static bool IsFromOtherUser(const sockaddr_in & clientAddress, const sockaddr_in & ownAddress) {
+    const std::string from = FormatAddress(clientAddress), to = FormatAddress(ownAddress);
     for (const char * table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
         std::ifstream in(table);
         for (std::string line; std::getline(in, line);) {
-            std::string local, remote, other;
+            std::string local, remote, ignored;
             uid_t user = 0;
-            std::istringstream(line) >> other >> local >> remote >> other >> other >> other >> other >> user;
+            std::istringstream(line) >> ignored >> local >> remote >> ignored >> ignored >> ignored >>
+                ignored >> user;
             if (local.ends_with(from) && remote.ends_with(to)) return user && user != getuid();
         }
     }
@@ -141,21 +145,21 @@ static bool IsStranger(const sockaddr_in & theirs, const sockaddr_in & ours) {
 }
 
 void PeerListener::Accept() {
-    sockaddr_in theirs = {}, ours = {};
-    socklen_t theirBytes = sizeof(theirs), ourBytes = sizeof(ours);
-    const int yes = 1, client = accept4(m_listener, reinterpret_cast<sockaddr *>(&theirs), &theirBytes,
-                                        SOCK_NONBLOCK | SOCK_CLOEXEC);
+    sockaddr_in clientAddress = {}, ownAddress = {};
+    socklen_t clientAddressBytes = sizeof(clientAddress), ownAddressBytes = sizeof(ownAddress);
+    const int isOn = 1, client = accept4(m_listenSocket, reinterpret_cast<sockaddr *>(&clientAddress),
+                                         &clientAddressBytes, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (client < 0) return;
-    getsockname(client, reinterpret_cast<sockaddr *>(&ours), &ourBytes);
-    if (IsStranger(theirs, ours)) {
-        static bool s_isTold = false;
-        if (!std::exchange(s_isTold, true))
+    getsockname(client, reinterpret_cast<sockaddr *>(&ownAddress), &ownAddressBytes);
+    if (IsFromOtherUser(clientAddress, ownAddress)) {
+        static bool s_hasWarned = false;
+        if (!std::exchange(s_hasWarned, true))
             std::fputs("Another user of this machine wanted to play here: these servers are yours alone.\n",
                        stderr);
         close(client);
         return;
     }
-    setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof(yes));
+    setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &isOn, sizeof(isOn));
     m_clients.emplace_back(client, m_key, m_table);
 }
 
@@ -164,74 +168,79 @@ bool PeerListener::Receive(PeerClient & client) {
     const ssize_t bytes = recv(client.m_socket, buffer, sizeof(buffer), 0);
     if (bytes <= 0) return bytes < 0 && errno == EAGAIN;
     if (client.m_kind == PeerClient::UNKNOWN)
-        client.m_kind = buffer[0] ? PeerClient::MESSAGES : PeerClient::BYTES;
-    return client.m_kind == PeerClient::BYTES ? m_service->OnBytes(client, buffer, static_cast<usize>(bytes))
-                                              : ReceiveMessages(client, buffer, static_cast<usize>(bytes));
+        client.m_kind = buffer[0] ? PeerClient::MESSAGES : PeerClient::RAW_BYTES;
+    return client.m_kind == PeerClient::RAW_BYTES
+               ? m_service->OnRawBytes(client, buffer, static_cast<usize>(bytes))
+               : ReceiveMessages(client, buffer, static_cast<usize>(bytes));
 }
 
 bool PeerListener::ReceiveMessages(PeerClient & client, const u8 * data, usize bytes) {
-    const bool wasReady = client.wire.IsEnciphered();
-    const bool isSound = client.wire.Receive(data, bytes);
+    const bool wasEncrypted = client.wire.IsEncrypted();
+    const bool isValid = client.wire.Receive(data, bytes);
     if (client.wire.HasRefused()) client.Close();
-    if (!wasReady && client.wire.IsEnciphered()) m_service->OnReady(client);
+    if (!wasEncrypted && client.wire.IsEncrypted()) m_service->OnHandshakeDone(client);
     PeerMessage message;
-    while (!client.m_isClosing && client.wire.Next(&message)) m_service->OnMessage(client, message);
-    return isSound;
+    while (!client.m_isClosing && client.wire.NextMessage(&message)) m_service->OnMessage(client, message);
+    return isValid;
 }
 
 void PeerClient::SendBytes(const void * data, usize bytes) {
     const auto * first = static_cast<const u8 *>(data);
-    m_unsent.insert(m_unsent.end(), first, first + bytes);
+    m_sendBuffer.insert(m_sendBuffer.end(), first, first + bytes);
 }
 
-void PeerListener::Collect(PeerClient & client) {  // what can leave now
+void PeerListener::MoveDueOutput(PeerClient & client) {
     const std::vector<u8> output = client.wire.TakeOutput();
-    const u32 jitter = client.jitterMs ? static_cast<u32>(rand()) % client.jitterMs : 0;
-    const u64 before = client.m_late.empty() ? 0 : client.m_late.back().dueMs;
-    const u64 due = std::max({before, client.heldUntilMs, m_nowMs + client.delayMs + jitter});
-    if (!output.empty()) client.m_late.push_back({due, output});
-    if (m_nowMs < client.silentUntilMs) return;
-    for (; !client.m_late.empty() && client.m_late.front().dueMs <= m_nowMs; client.m_late.pop_front())
-        client.SendBytes(client.m_late.front().data.data(), client.m_late.front().data.size());
+    const u32 jitterMs = client.jitterMs ? static_cast<u32>(rand()) % client.jitterMs : 0;
+    const u64 previousDueMs = client.m_delayedOutput.empty() ? 0 : client.m_delayedOutput.back().dueMs;
+    const u64 dueMs = std::max({previousDueMs, client.sendNotBeforeMs, m_nowMs + client.delayMs + jitterMs});
+    if (!output.empty()) client.m_delayedOutput.push_back({dueMs, output});
+    if (m_nowMs < client.blockedUntilMs) return;
+    for (; !client.m_delayedOutput.empty() && client.m_delayedOutput.front().dueMs <= m_nowMs;
+         client.m_delayedOutput.pop_front())
+        client.SendBytes(client.m_delayedOutput.front().data.data(),
+                         client.m_delayedOutput.front().data.size());
 }
 
-usize PeerListener::GetRoom(PeerClient & client) const {
-    constexpr u64 MOST_MS = 100;  // what was not used up then is lost
-    const usize most = client.pieceBytes ? client.pieceBytes : ~usize{0};
-    if (!client.bytesPerSecond) return most;
-    const u64 ms = std::min(MOST_MS, m_nowMs - std::exchange(client.m_sentMs, m_nowMs));
-    return std::min<usize>(most, ms * client.bytesPerSecond / 1000);
+usize PeerListener::GetSendLimit(PeerClient & client) const {
+    constexpr u64 MAX_BURST_MS = 100;  // of unused bandwidth
+    const usize maxBytes = client.maxSendBytes ? client.maxSendBytes : ~usize{0};
+    if (!client.bytesPerSecond) return maxBytes;
+    const u64 elapsedMs = std::min(MAX_BURST_MS, m_nowMs - std::exchange(client.m_lastSendMs, m_nowMs));
+    return std::min<usize>(maxBytes, elapsedMs * client.bytesPerSecond / 1000);
 }
 
 bool PeerListener::Send(PeerClient & client) {
-    constexpr usize MOST_UNSENT = 16 << 20;  // for who does not listen any more
-    Collect(client);
+    constexpr usize MAX_UNSENT_BYTES = 16 << 20;  // for a client that has stopped reading
+    MoveDueOutput(client);
     if (client.m_isReset) {
-        const linger now = {1, 0};
-        setsockopt(client.m_socket, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
+        const linger immediately = {1, 0};
+        setsockopt(client.m_socket, SOL_SOCKET, SO_LINGER, &immediately, sizeof(immediately));
         return false;
     }
-    const usize unsent = client.GetUnsentBytes(), most = std::min(unsent, GetRoom(client));
-    const ssize_t sent =
-        most ? send(client.m_socket, client.m_unsent.data() + client.m_sent, most, MSG_NOSIGNAL) : 0;
-    if (sent < 0) return errno == EAGAIN && unsent < MOST_UNSENT;
-    client.m_sent += static_cast<usize>(sent);
+    const usize unsentBytes = client.GetUnsentBytes(), maxBytes = std::min(unsentBytes, GetSendLimit(client));
+    const ssize_t sentBytes =
+        maxBytes
+            ? send(client.m_socket, client.m_sendBuffer.data() + client.m_sendOffset, maxBytes, MSG_NOSIGNAL)
+            : 0;
+    if (sentBytes < 0) return errno == EAGAIN && unsentBytes < MAX_UNSENT_BYTES;
+    client.m_sendOffset += static_cast<usize>(sentBytes);
     if (client.GetUnsentBytes()) return true;
-    client.m_unsent.clear();
-    client.m_sent = 0;
-    if (client.m_kind == PeerClient::BYTES) m_service->OnWritable(client);
-    return !client.m_isClosing || client.GetUnsentBytes() || !client.m_late.empty();
+    client.m_sendBuffer.clear();
+    client.m_sendOffset = 0;
+    if (client.m_kind == PeerClient::RAW_BYTES) m_service->OnAllSent(client);
+    return !client.m_isClosing || client.GetUnsentBytes() || !client.m_delayedOutput.empty();
 }
 
 void PeerListener::SendAll() {
     for (auto client = m_clients.begin(); client != m_clients.end();) {
         const auto current = client++;
-        if (!Send(*current)) End(current);
+        if (!Send(*current)) Disconnect(current);
     }
 }
 
-void PeerListener::End(std::list<PeerClient>::iterator client) {
-    m_service->OnEnd(*client);
+void PeerListener::Disconnect(std::list<PeerClient>::iterator client) {
+    m_service->OnDisconnected(*client);
     close(client->m_socket);
     m_clients.erase(client);
 }

@@ -1,12 +1,12 @@
-// peerlistener.h - the port that clients connect to: one thread, any number of connections.
+// peerlistener.h - accepts connections on one port, and serves them on one thread.
 //
-// The owner's service is called on that thread alone, so it needs no lock; who wants something of it from
-// elsewhere passes it to Run. Only who has started it can connect, and root.
+// The service is only called on that thread, so it needs no lock. Other threads use Run. Only the user who has
+// started the servers can connect, and root.
 //
-// A client that begins with a 0 wants no messages but bytes: the packets of the file server.
+// A client whose first byte is 0 exchanges raw bytes instead of messages: it uses the file server.
 //
-// The listener has a clock of its own, which moves with the machine's, or only by Advance: then a test decides when
-// time goes by.
+// The listener has its own clock. After the first call of Advance, only further calls move it: tests control the
+// time.
 #pragma once
 #include "sandbox/peer/peerwire.h"
 #include <functional>
@@ -24,39 +24,39 @@ public:
         wire.Send(record);
     }
     void SendBytes(const void * data, usize bytes);
-    usize GetUnsentBytes() const { return m_unsent.size() - m_sent; }  // bytes
-    void Close() { m_isClosing = true; }                               // when all has been sent
+    usize GetUnsentBytes() const { return m_sendBuffer.size() - m_sendOffset; }
+    void Close() { m_isClosing = true; }  // after everything has been sent
     void Reset() { m_isClosing = m_isReset = true; }
     bool IsClosing() const { return m_isClosing; }
 
     PeerWire wire;
-    std::shared_ptr<void> session;  // the service's
-    usize pieceBytes = 0;           // what goes out at once; 0: all
-    u32 bytesPerSecond = 0;         // 0: as many as the line takes
-    u32 delayMs = 0;                // until something leaves: this, and up to the next one more
-    u32 jitterMs = 0;
-    u64 heldUntilMs = 0;    // nothing leaves before
-    u64 silentUntilMs = 0;  // the line is: nothing arrives either way
-    u32 idleMs = 0;         // the service's: so long it has been waiting for a word of his
+    std::shared_ptr<void> session;  // owned by the service
+    usize maxSendBytes = 0;         // per send call; 0: no limit
+    u32 bytesPerSecond = 0;         // 0: no limit
+    u32 delayMs = 0;                // latency of everything that is sent,
+    u32 jitterMs = 0;               // plus a random part below this
+    u64 sendNotBeforeMs = 0;        // simulated pause in sending
+    u64 blockedUntilMs = 0;         // simulated interruption in both directions
+    u32 idleMs = 0;                 // used by the service: time since the last message
 
 private:
     friend class PeerListener;
-    struct Late {
+    struct DelayedOutput {
         u64 dueMs;
         std::vector<u8> data;
     };
     enum Kind {
         UNKNOWN,
         MESSAGES,
-        BYTES,
+        RAW_BYTES,
     };
 
     int m_socket;
     Kind m_kind = UNKNOWN;
-    std::deque<Late> m_late;
-    std::vector<u8> m_unsent;
-    usize m_sent = 0;  // of these
-    u64 m_sentMs = 0;  // when
+    std::deque<DelayedOutput> m_delayedOutput;
+    std::vector<u8> m_sendBuffer;
+    usize m_sendOffset = 0;  // first unsent byte of m_sendBuffer
+    u64 m_lastSendMs = 0;
     bool m_isClosing = false;
     bool m_isReset = false;
 };
@@ -64,55 +64,58 @@ private:
 class PeerService {
 public:
     virtual ~PeerService() = default;
-    virtual void OnReady(PeerClient &) {}  // the handshake is over
+    virtual void OnHandshakeDone(PeerClient &) {}
     virtual void OnMessage(PeerClient & client, const PeerMessage & message) = 0;
-    virtual bool OnBytes(PeerClient &, const u8 *, usize) { return false; }  // false ends the connection
-    virtual void OnWritable(PeerClient &) {}                                 // all bytes have left
-    virtual void OnEnd(PeerClient &) {}
-    virtual void OnTime(u32) {}  // so many milliseconds have gone by
+    virtual bool OnRawBytes(PeerClient &, const u8 *, usize) {
+        return false;
+    }  // returns false to end the connection
+    virtual void OnAllSent(PeerClient &) {}  // everything has been sent
+    virtual void OnDisconnected(PeerClient &) {}
+    virtual void OnTimeElapsed(u32) {}  // elapsed milliseconds
 };
 
 class PeerListener {
 public:
-    // port 0: the system chooses one. table: what clients of any protocol send.
+    // port: 0 selects a free one. table: the messages that clients may send before their protocol is known.
     PeerListener(PeerService * service, const PeerKey & key, const PeerMessageTable & table, u16 port = 0);
     ~PeerListener();
     PeerListener(const PeerListener &) = delete;
     PeerListener & operator=(const PeerListener &) = delete;
 
     u16 GetPort() const { return m_port; }
-    void Serve();  // from now on; whoever has connected before waits until then
-    void Run(const std::function<void()> & order);  // on the listener's thread; returns when it is done
-    void Advance(u32 ms);  // from the first call on, time goes by only so; what it brings has left then
+    void Start();                                  // connections that were opened earlier are served now, too
+    void Run(const std::function<void()> & call);  // on the listener's thread; returns when it is done
+    // Moves the clock, and sends what that causes. From the first call on, the clock only moves this way.
+    void Advance(u32 ms);
     u64 GetTimeMs() const { return m_nowMs; }
-    std::list<PeerClient> & Clients() { return m_clients; }  // for the service and for orders
+    std::list<PeerClient> & Clients() { return m_clients; }  // only on the listener's thread
 
 private:
-    void Main();
-    void PassTime();
+    void RunLoop();
+    void AdvanceClock();
     void Accept();
     bool Receive(PeerClient & client);
     bool ReceiveMessages(PeerClient & client, const u8 * data, usize bytes);
-    usize GetRoom(PeerClient & client) const;  // bytes that may leave now
+    usize GetSendLimit(PeerClient & client) const;  // bytes that may be sent now
     bool Send(PeerClient & client);
     void SendAll();
-    void Collect(PeerClient & client);
-    void End(std::list<PeerClient>::iterator client);
+    void MoveDueOutput(PeerClient & client);
+    void Disconnect(std::list<PeerClient>::iterator client);
     void Wake();
 
     PeerService * m_service;
     const PeerKey & m_key;
     const PeerMessageTable & m_table;
-    int m_listener;
-    int m_wake;
+    int m_listenSocket;
+    int m_wakeEvent;
     u16 m_port;
     u64 m_nowMs = 0;
-    u64 m_machineMs = 0;
-    bool m_isByHand = false;  // the clock
+    u64 m_lastMachineMs = 0;
+    bool m_isClockManual = false;
 
     std::list<PeerClient> m_clients;
-    std::mutex m_lock;
-    std::vector<std::function<void()>> m_orders;
-    bool m_isEnding = false;
+    std::mutex m_callsLock;
+    std::vector<std::function<void()>> m_pendingCalls;
+    bool m_isStopping = false;
     std::thread m_thread;
 };

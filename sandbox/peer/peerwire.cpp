@@ -12,7 +12,7 @@
 
 using Bytes = std::vector<u8>;
 
-// --- numbers of the key exchange, lowest byte first ---
+// --- numbers of the key exchange, little-endian
 
 static const char PRIME[] = "FDB04E4EBDE4CA49784F6B8BB0BBB2A033C30E9DB1DB520D2F05D16AF6811B7F2201EC4304AA55D4"
                             "7757A13FFB83A55285D1CB27189845F4935E7A287708563F";
@@ -44,10 +44,10 @@ private:
     BIGNUM * m_value = nullptr;
 };
 
-// --- ciphers ---
+// --- ciphers
 
-void PeerWire::Cipher::Start(const Bytes & key, const Bytes & forSeals) {
-    macKey = forSeals;
+void PeerWire::Cipher::Start(const Bytes & key, const Bytes & newMacKey) {
+    macKey = newMacKey;
     for (u32 k = 0; k < 256; ++k) permutation[k] = static_cast<u8>(k);
     u8 at = 0;
     for (u32 k = 0; k < 256; ++k) {
@@ -56,7 +56,7 @@ void PeerWire::Cipher::Start(const Bytes & key, const Bytes & forSeals) {
     }
 }
 
-void PeerWire::Cipher::Run(u8 * data, usize bytes) {
+void PeerWire::Cipher::Apply(u8 * data, usize bytes) {
     for (usize k = 0; k < bytes; ++k) {
         j = static_cast<u8>(j + permutation[++i]);
         std::swap(permutation[i], permutation[j]);
@@ -66,25 +66,25 @@ void PeerWire::Cipher::Run(u8 * data, usize bytes) {
 
 static constexpr usize SEAL_BYTES = 8;
 
-Bytes PeerWire::Cipher::Seal(const u8 * text, usize bytes) {
-    Bytes data(sizeof(sealed)), seal(EVP_MAX_MD_SIZE);
-    std::memcpy(data.data(), &sealed, sizeof(sealed));
-    data.insert(data.end(), text, text + bytes);
-    ++sealed;
-    HMAC(EVP_sha256(), macKey.data(), static_cast<int>(macKey.size()), data.data(), data.size(), seal.data(),
-         nullptr);
+Bytes PeerWire::Cipher::ComputeSeal(const u8 * cipherText, usize bytes) {
+    Bytes authenticated(sizeof(sealCount)), seal(EVP_MAX_MD_SIZE);
+    std::memcpy(authenticated.data(), &sealCount, sizeof(sealCount));
+    authenticated.insert(authenticated.end(), cipherText, cipherText + bytes);
+    ++sealCount;
+    HMAC(EVP_sha256(), macKey.data(), static_cast<int>(macKey.size()), authenticated.data(),
+         authenticated.size(), seal.data(), nullptr);
     seal.resize(SEAL_BYTES);
     return seal;
 }
 
-// 32 bytes into 20: those behind the twentieth go over the first, then five rounds of SHA-1 stir them.
-static Bytes FoldKey(const Bytes & material) {
+// Derives a 20-byte key from 32 bytes: folds them with XOR, then applies five rounds of SHA-1.
+static Bytes DeriveCipherKey(const Bytes & material) {
     u32 words[5] = {}, state[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
     for (usize k = 0; k < material.size(); ++k) words[k % 20 / 4] ^= u32{material[k]} << k % 4 * 8;
     const auto rotate = [](u32 value, u32 bits) { return value << bits | value >> (32 - bits); };
     for (const u32 word : words) {
-        const u32 chosen = (state[1] & state[2]) | (~state[1] & state[3]);
-        const u32 next = rotate(state[0], 5) + chosen + state[4] + 0x5A827999 + word;
+        const u32 mixed = (state[1] & state[2]) | (~state[1] & state[3]);
+        const u32 next = rotate(state[0], 5) + mixed + state[4] + 0x5A827999 + word;
         state[4] = state[3];
         state[3] = state[2];
         state[2] = rotate(state[1], 30);
@@ -97,15 +97,15 @@ static Bytes FoldKey(const Bytes & material) {
     return key;
 }
 
-static Bytes Derived(Bytes session, u8 purpose) {
-    session.push_back(purpose);
-    return PeerHash(session);
+static Bytes DeriveKey(Bytes sessionId, u8 purpose) {
+    sessionId.push_back(purpose);
+    return PeerSha256(sessionId);
 }
 
-// --- the handshake ---
+// --- handshake
 
 template <class Record>
-static bool TakeRecord(Bytes * input, Bytes * records, Record * record) {
+static bool ReadRecord(Bytes * input, Bytes * records, Record * record) {
     std::memcpy(record, input->data(), sizeof(*record));
     records->insert(records->end(), input->begin(), input->begin() + sizeof(*record));
     input->erase(input->begin(), input->begin() + sizeof(*record));
@@ -114,42 +114,46 @@ static bool TakeRecord(Bytes * input, Bytes * records, Record * record) {
 
 bool PeerWire::OnHello() {
     HandshakeHello hello;
-    if (!TakeRecord(&m_input, &m_records, &hello) || hello.header.record != HANDSHAKE_HELLO) return false;
+    if (!ReadRecord(&m_input, &m_handshakeRecords, &hello) || hello.header.record != HANDSHAKE_HELLO)
+        return false;
     m_protocol = hello.protocol;
     m_build = hello.build;
     if (m_build < ProductGetBuild()) return Refuse(NET_CLIENT_OUTDATED), true;
 
     const Number prime(PRIME);
-    m_exponent = PeerRandom(HANDSHAKE_PRIME_BYTES);
-    const Bytes ours = Number(GENERATOR).Power(Number(m_exponent), prime), salt = PeerRandom(20);
+    m_privateExponent = PeerRandomBytes(HANDSHAKE_PRIME_BYTES);
+    const Bytes publicValue = Number(GENERATOR).Power(Number(m_privateExponent), prime),
+                salt = PeerRandomBytes(20);
     HandshakeOffer offer = {
         {HANDSHAKE_OFFER, sizeof(offer) - sizeof(HandshakeHeader)}, GENERATOR, {}, {}, {}};
     std::copy_n(prime.ToBytes().data(), sizeof(offer.prime), offer.prime);
-    std::copy_n(ours.data(), sizeof(offer.publicValue), offer.publicValue);
+    std::copy_n(publicValue.data(), sizeof(offer.publicValue), offer.publicValue);
     std::copy_n(salt.data(), sizeof(offer.salt), offer.salt);
     const auto * data = reinterpret_cast<const u8 *>(&offer);
-    m_records.insert(m_records.end(), data, data + sizeof(offer));
+    m_handshakeRecords.insert(m_handshakeRecords.end(), data, data + sizeof(offer));
     m_output.insert(m_output.end(), data, data + sizeof(offer));
-    m_state = ANSWER;
+    m_state = AWAITING_ANSWER;
     return true;
 }
 
 bool PeerWire::OnAnswer() {
     HandshakeAnswer answer;
-    Bytes secret;
-    if (!TakeRecord(&m_input, &m_records, &answer) || answer.header.record != HANDSHAKE_ANSWER ||
-        !m_key.Open({}, answer.seal, sizeof(answer.seal), &secret) || secret.size() != HANDSHAKE_SECRET_BYTES)
+    Bytes clientSecret;
+    if (!ReadRecord(&m_input, &m_handshakeRecords, &answer) || answer.header.record != HANDSHAKE_ANSWER ||
+        !m_key.Decrypt({}, answer.seal, sizeof(answer.seal), &clientSecret) ||
+        clientSecret.size() != HANDSHAKE_SECRET_BYTES)
         return false;
-    const Bytes theirs(answer.publicValue, answer.publicValue + sizeof(answer.publicValue));
-    const Bytes shared = Number(theirs).Power(Number(m_exponent), Number(PRIME));
-    m_records.insert(m_records.end(), shared.begin(), shared.begin() + HANDSHAKE_SHARED_BYTES);
-    m_records.insert(m_records.end(), secret.begin(), secret.end());
-    m_session = PeerHash(m_records);
-    m_receive.Start(FoldKey(Derived(m_session, 0)), Derived(m_session, 3));
-    m_send.Start(FoldKey(Derived(m_session, 1)), Derived(m_session, 4));
-    m_state = MESSAGES;
-    Bytes proof = Derived(m_session, 2);
-    m_send.Run(proof.data(), proof.size());
+    const Bytes clientPublicValue(answer.publicValue, answer.publicValue + sizeof(answer.publicValue));
+    const Bytes sharedSecret = Number(clientPublicValue).Power(Number(m_privateExponent), Number(PRIME));
+    m_handshakeRecords.insert(m_handshakeRecords.end(), sharedSecret.begin(),
+                              sharedSecret.begin() + HANDSHAKE_SHARED_BYTES);
+    m_handshakeRecords.insert(m_handshakeRecords.end(), clientSecret.begin(), clientSecret.end());
+    m_sessionId = PeerSha256(m_handshakeRecords);
+    m_receiveCipher.Start(DeriveCipherKey(DeriveKey(m_sessionId, 0)), DeriveKey(m_sessionId, 3));
+    m_sendCipher.Start(DeriveCipherKey(DeriveKey(m_sessionId, 1)), DeriveKey(m_sessionId, 4));
+    m_state = CONNECTED;
+    Bytes proof = DeriveKey(m_sessionId, 2);
+    m_sendCipher.Apply(proof.data(), proof.size());
     m_output.insert(m_output.end(), proof.begin(), proof.end());
     return true;
 }
@@ -163,46 +167,46 @@ void PeerWire::Refuse(u32 error) {
 
 bool PeerWire::Receive(const u8 * data, usize bytes) {
     m_input.insert(m_input.end(), data, data + bytes);
-    if (m_state == HELLO && m_input.size() >= sizeof(HandshakeHello) && !OnHello()) return false;
-    if (m_state == ANSWER && m_input.size() >= sizeof(HandshakeAnswer) && !OnAnswer()) return false;
-    return m_state != MESSAGES || (OpenSeals() && Decode());
+    if (m_state == AWAITING_HELLO && m_input.size() >= sizeof(HandshakeHello) && !OnHello()) return false;
+    if (m_state == AWAITING_ANSWER && m_input.size() >= sizeof(HandshakeAnswer) && !OnAnswer()) return false;
+    return m_state != CONNECTED || (DecryptRecords() && DecodeMessages());
 }
 
 // --- records ---
 
-static u32 ReadNumber(const u8 * data, u32 bytes) {
+static u32 ReadLittleEndian(const u8 * data, u32 bytes) {
     u32 value = 0;
     for (u32 k = bytes; k--;) value = value << 8 | data[k];
     return value;
 }
 
-bool PeerWire::OpenSeals() {
-    usize at = 0;
-    while (m_input.size() - at >= 2) {
-        const usize bytes = ReadNumber(&m_input[at], 2);
-        if (m_input.size() - at < 2 + bytes + SEAL_BYTES) break;
-        u8 * const text = &m_input[at] + 2;
-        const Bytes seal = m_receive.Seal(text, bytes);
-        if (!std::equal(seal.begin(), seal.end(), text + bytes)) return false;
-        m_receive.Run(text, bytes);
-        m_plain.insert(m_plain.end(), text, text + bytes);
-        at += 2 + bytes + SEAL_BYTES;
+bool PeerWire::DecryptRecords() {
+    usize offset = 0;
+    while (m_input.size() - offset >= 2) {
+        const usize bytes = ReadLittleEndian(&m_input[offset], 2);
+        if (m_input.size() - offset < 2 + bytes + SEAL_BYTES) break;
+        u8 * const record = &m_input[offset] + 2;
+        const Bytes seal = m_receiveCipher.ComputeSeal(record, bytes);
+        if (!std::equal(seal.begin(), seal.end(), record + bytes)) return false;
+        m_receiveCipher.Apply(record, bytes);
+        m_decryptedInput.insert(m_decryptedInput.end(), record, record + bytes);
+        offset += 2 + bytes + SEAL_BYTES;
     }
-    m_input.erase(m_input.begin(), m_input.begin() + static_cast<i64>(at));
+    m_input.erase(m_input.begin(), m_input.begin() + static_cast<i64>(offset));
     return true;
 }
 
 Bytes PeerWire::TakeOutput() {
-    constexpr usize MOST_BYTES = 0xFFFF;
-    for (usize at = 0; at < m_said.size(); at += MOST_BYTES) {
-        const usize bytes = std::min(MOST_BYTES, m_said.size() - at);
-        const u8 * const text = &m_said[at];
-        const Bytes seal = m_send.Seal(text, bytes);
+    constexpr usize MAX_RECORD_BYTES = 0xFFFF;
+    for (usize offset = 0; offset < m_unsealedOutput.size(); offset += MAX_RECORD_BYTES) {
+        const usize bytes = std::min(MAX_RECORD_BYTES, m_unsealedOutput.size() - offset);
+        const u8 * const record = &m_unsealedOutput[offset];
+        const Bytes seal = m_sendCipher.ComputeSeal(record, bytes);
         m_output.insert(m_output.end(), {static_cast<u8>(bytes), static_cast<u8>(bytes >> 8)});
-        m_output.insert(m_output.end(), text, text + bytes);
+        m_output.insert(m_output.end(), record, record + bytes);
         m_output.insert(m_output.end(), seal.begin(), seal.end());
     }
-    m_said.clear();
+    m_unsealedOutput.clear();
     return std::exchange(m_output, {});
 }
 
@@ -210,14 +214,14 @@ Bytes PeerWire::TakeOutput() {
 
 i64 PeerDecode(const PeerMessageTable & table, std::span<const u8> input, PeerMessage * message) {
     if (input.size() < 2) return 0;
-    message->number = ReadNumber(input.data(), 2);
-    const std::vector<u32> * words = table.Find(message->number);
-    if (!words) return -1;
-    message->record = {message->number};
-    usize at = 2;
-    for (usize field = 1; field < words->size(); ++field) {
-        const u32 word = (*words)[field], count = word >> 8, element = 1u << (word >> 4 & 15);
-        u32 wireBytes = 0, lengthBytes = 0, recordWords = 0, length = 0;
+    message->id = ReadLittleEndian(input.data(), 2);
+    const std::vector<u32> * definition = table.Find(message->id);
+    if (!definition) return -1;
+    message->record = {message->id};
+    usize offset = 2;
+    for (usize field = 1; field < definition->size(); ++field) {
+        const u32 word = (*definition)[field], count = word >> 8, element = 1u << (word >> 4 & 15);
+        u32 wireBytes = 0, lengthBytes = 0, recordWords = 0, elementCount = 0;
         switch (word & 15) {
         case MSG_FIELD_NUMBER:
         case MSG_FIELD_WORD: wireBytes = 4; break;
@@ -228,61 +232,64 @@ i64 PeerDecode(const PeerMessageTable & table, std::span<const u8> input, PeerMe
         default: lengthBytes = 2;
         }
         if (lengthBytes) {
-            if (input.size() < at + 2) return 0;
-            length = ReadNumber(&input[at], 2);
+            if (input.size() < offset + 2) return 0;
+            elementCount = ReadLittleEndian(&input[offset], 2);
             const bool isText = (word & 15) == MSG_FIELD_TEXT, isBytes = (word & 15) == MSG_FIELD_BYTES;
             const u32 size = isBytes ? 1 : element;
-            if (length + isText > count) return -1;
-            wireBytes = length * size;
+            if (elementCount + isText > count) return -1;
+            wireBytes = elementCount * size;
             recordWords = (count * size + 3) / 4;
-            if (!isText) message->record.push_back(length);
+            if (!isText) message->record.push_back(elementCount);
         } else {
             recordWords = (wireBytes + 3) / 4;
         }
-        if (input.size() < at + lengthBytes + wireBytes) return 0;
-        const usize first = message->record.size();
-        message->record.resize(first + recordWords);
-        std::copy_n(input.data() + at + lengthBytes, wireBytes,
-                    reinterpret_cast<u8 *>(message->record.data() + first));
-        at += lengthBytes + wireBytes;
+        if (input.size() < offset + lengthBytes + wireBytes) return 0;
+        const usize firstWord = message->record.size();
+        message->record.resize(firstWord + recordWords);
+        std::copy_n(input.data() + offset + lengthBytes, wireBytes,
+                    reinterpret_cast<u8 *>(message->record.data() + firstWord));
+        offset += lengthBytes + wireBytes;
     }
-    return static_cast<i64>(at);
+    return static_cast<i64>(offset);
 }
 
-bool PeerWire::Decode() {
-    std::span<const u8> rest = m_plain;
+bool PeerWire::DecodeMessages() {
+    std::span<const u8> input = m_decryptedInput;
     for (;;) {
         PeerMessage message;
-        const i64 bytes = PeerDecode(*m_table, rest, &message);
+        const i64 bytes = PeerDecode(*m_table, input, &message);
         if (bytes <= 0) {
-            if (bytes) fprintf(stderr, "The sandbox's servers do not know message %u\n", message.number);
-            m_plain.erase(m_plain.begin(), m_plain.end() - static_cast<i64>(rest.size()));
+            if (bytes) fprintf(stderr, "The sandbox's servers do not know message %u\n", message.id);
+            m_decryptedInput.erase(m_decryptedInput.begin(),
+                                   m_decryptedInput.end() - static_cast<i64>(input.size()));
             return !bytes;
         }
-        rest = rest.subspan(static_cast<usize>(bytes));
+        input = input.subspan(static_cast<usize>(bytes));
         m_messages.push_back(std::move(message));
     }
 }
 
-bool PeerWire::Next(PeerMessage * message) {
+bool PeerWire::NextMessage(PeerMessage * message) {
     if (m_messages.empty()) return false;
     *message = std::move(m_messages.front());
     m_messages.pop_front();
     return true;
 }
 
-Bytes PeerEncode(const std::vector<u32> & words, const void * record) {
+Bytes PeerEncode(const std::vector<u32> & definition, const void * record) {
     const auto * source = static_cast<const u8 *>(record) + 4;
-    Bytes wire = {static_cast<u8>(words[0]), static_cast<u8>(words[0] >> 8)};
-    for (usize field = 1; field < words.size(); ++field) {
-        const u32 word = words[field], type = word & 15, count = word >> 8;
+    Bytes wire = {static_cast<u8>(definition[0]), static_cast<u8>(definition[0] >> 8)};
+    for (usize field = 1; field < definition.size(); ++field) {
+        const u32 word = definition[field], type = word & 15, count = word >> 8;
         const u32 size = type == MSG_FIELD_BYTES ? 1 : 1u << (word >> 4 & 15);
-        u32 length = 0;
+        u32 elementCount = 0;
         if (type == MSG_FIELD_TEXT) {
-            const auto isEnd = [&](u32 at) { return !ReadNumber(source + usize{at} * size, size); };
-            while (!isEnd(length)) ++length;
+            const auto isTerminator = [&](u32 at) {
+                return !ReadLittleEndian(source + usize{at} * size, size);
+            };
+            while (!isTerminator(elementCount)) ++elementCount;
         } else if (type == MSG_FIELD_BYTES || type == MSG_FIELD_ARRAY) {
-            length = ReadNumber(source, 4);
+            elementCount = ReadLittleEndian(source, 4);
             source += 4;
         } else {
             const u32 bytes = type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK ? count
@@ -292,14 +299,14 @@ Bytes PeerEncode(const std::vector<u32> & words, const void * record) {
             source += (bytes + 3) / 4 * 4;
             continue;
         }
-        wire.insert(wire.end(), {static_cast<u8>(length), static_cast<u8>(length >> 8)});
-        wire.insert(wire.end(), source, source + usize{length} * size);
+        wire.insert(wire.end(), {static_cast<u8>(elementCount), static_cast<u8>(elementCount >> 8)});
+        wire.insert(wire.end(), source, source + usize{elementCount} * size);
         source += (usize{count} * size + 3) / 4 * 4;
     }
     return wire;
 }
 
-void PeerWire::SendPlain(Bytes data) {
-    m_send.Run(data.data(), data.size());
-    m_said.insert(m_said.end(), data.begin(), data.end());
+void PeerWire::SendEncoded(Bytes data) {
+    m_sendCipher.Apply(data.data(), data.size());
+    m_unsealedOutput.insert(m_unsealedOutput.end(), data.begin(), data.end());
 }

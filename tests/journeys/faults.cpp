@@ -31,23 +31,23 @@ class FaultTest : public testing::Test {
 protected:
     explicit FaultTest(const PlayerOptions & options = {}) : player(options), session(player) {}
 
-    void DisconnectAt(std::initializer_list<u32> messages, PeerFault::Kind kind = PeerFault::CUT) {
+    void DisconnectAt(std::initializer_list<u32> messages, PeerFault::Kind kind = PeerFault::DISCONNECT) {
         player.Servers().Run([&] {
             player.Servers().ClearFaults();
-            for (const u32 message : messages) player.Servers().Fail({.message = message, .kind = kind});
+            for (const u32 message : messages) player.Servers().Fail({.messageId = message, .kind = kind});
         });
     }
     void RefuseTravel() {
         constexpr u32 MAP_IS_FULL = 19;
         player.Servers().Run([&] {
             player.Servers().Fail(
-                {.message = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = MAP_IS_FULL});
+                {.messageId = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = MAP_IS_FULL});
         });
     }
     void DisconnectNow(u32 protocol) {
         player.Servers().Run([&] {
             for (PeerClient & client : player.Servers().Listener().Clients())
-                if (client.wire.IsEnciphered() && client.wire.Protocol() == protocol) client.Reset();
+                if (client.wire.IsEncrypted() && client.wire.Protocol() == protocol) client.Reset();
         });
     }
     void LogIn() {
@@ -70,7 +70,7 @@ protected:
     void ExpectSameGoldOnServer() {
         u32 gold = 0;
         player.Servers().Run(
-            [&] { gold = GameGetInventory(*player.Servers().Game().Find(u"Sorrel Vane")).gold; });
+            [&] { gold = GameGetInventory(*player.Servers().Game().FindPlayer(u"Sorrel Vane")).gold; });
         EXPECT_EQ(ItemCliGetGold(), gold);
     }
 
@@ -108,7 +108,7 @@ TEST_F(TownFaultTest, ReconnectRestoresProgress) {
     EXPECT_EQ(SavedProgress::Capture(), progress);
 
     // The server completes the purchase, but the connection is lost before its reply.
-    DisconnectAt({ServiceTransact::ID, ServiceTransactStacks::ID}, PeerFault::CUT_AFTER);
+    DisconnectAt({ServiceTransact::ID, ServiceTransactStacks::ID}, PeerFault::DISCONNECT_AFTER);
     const u32 gold = ItemCliGetGold();
     session.RequestPurchase();
     Reconnect();
@@ -118,7 +118,7 @@ TEST_F(TownFaultTest, ReconnectRestoresProgress) {
 
     OfferInTrade(FindItem(ITEM_TYPE_USABLE));
     progress = SavedProgress::Capture();
-    DisconnectAt({TradeSubmit::ID}, PeerFault::CUT_AFTER);
+    DisconnectAt({TradeSubmit::ID}, PeerFault::DISCONNECT_AFTER);
     player.Click("Submit");
     Reconnect();
     EXPECT_EQ(SavedProgress::Capture(), progress);
@@ -137,7 +137,7 @@ TEST_F(TownFaultTest, ReconnectRestoresProgress) {
 
     player.Servers().Run([&] {  // as if ten minutes had passed
         Peer & servers = player.Servers();
-        servers.EndTickets(*servers.Game().Find(u"Sorrel Vane")->character);
+        servers.RemoveTickets(*servers.Game().FindPlayer(u"Sorrel Vane")->character);
     });
     DisconnectNow(MSG_PROTOCOL_GAME);
     player.Click("Yes");
@@ -149,12 +149,12 @@ TEST_F(TownFaultTest, ReconnectRestoresProgress) {
 TEST_F(TownFaultTest, PortalToFullMapCanBeRetried) {
     constexpr u32 MAP_IS_FULL = 19, TICK_MS = 50;
     player.Servers().Run([&] {
-        GamePlayer & gamePlayer = *player.Servers().Game().Find(u"Sorrel Vane");
+        GamePlayer & gamePlayer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
         const Coord2f portal = GameGetMap(TOWN).portals[0].point;
-        gamePlayer.refusal = MAP_IS_FULL;
+        gamePlayer.forcedResult = MAP_IS_FULL;
         GameTeleport(*gamePlayer.instance, *GameFindPlayerAgent(gamePlayer), {portal.x, portal.y});
         player.Servers().Game().Tick(TICK_MS);
-        gamePlayer.refusal = 0;
+        gamePlayer.forcedResult = 0;
     });
     CloseNotice("This location is full.");
     player.Wait(2000);
@@ -300,7 +300,7 @@ TEST_F(DownloadFaultTest, DownloadContinuesAfterLostConnections) {
         player.Wait(300);
         player.Servers().Run([&] {
             for (PeerClient & client : player.Servers().Listener().Clients())
-                if (!client.wire.IsEnciphered()) client.Reset();
+                if (!client.wire.IsEncrypted()) client.Reset();
         });
     }
     WaitForArrival(player);

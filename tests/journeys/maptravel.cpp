@@ -38,12 +38,13 @@ public:
     }
     MapPos Position() { return AgentGetPoint(CharCliAgentGetControlled()); }
     void CloseGate(bool isClosed) {
-        Servers().Run([&] { GameMoveGate(*Servers().Game().Find(u"Sorrel Vane")->instance, isClosed); });
+        Servers().Run(
+            [&] { GameMoveGate(*Servers().Game().FindPlayer(u"Sorrel Vane")->instance, isClosed); });
     }
     MapPos ServerPosition() {
         MapPos point;
         Servers().Run([&] {
-            GamePlayer * player = Servers().Game().Find(u"Sorrel Vane");
+            GamePlayer * player = Servers().Game().FindPlayer(u"Sorrel Vane");
             point = GameGetMapPos(*player->instance, *GameFindPlayerAgent(*player));
         });
         return point;
@@ -55,7 +56,7 @@ TEST(Maps, AllPortalsAreReachable) {
     for (const MapToFile & entry : MAP_TO_FILE) {
         const GameMap & map = GameGetMap(entry.map);
         GameInstance instance;
-        instance.place.map = entry.map;
+        instance.key.map = entry.map;
         const PropContextScope scope(GameGetWorld(instance).context);
         for (const GamePortal & portal : map.portals) {
             if (portal.radius <= 0) continue;
@@ -72,9 +73,9 @@ TEST(Maps, AllPortalsAreReachable) {
 TEST(Maps, HiredGuildNpcsStandOnWalkableGround) {
     GameSetMapFolder("build/release/topics/prepared");
     GameInstance hall;
-    hall.place.map = GAME_HALL_MAP;
+    hall.key.map = GAME_HALL_MAP;
     const PropContextScope scope(GameGetWorld(hall).context);
-    for (u32 service = 0; service < GUILD_SERVICES; ++service) GameVendorHire(hall, service);
+    for (u32 service = 0; service < GUILD_SERVICES; ++service) GameAddHiredMerchant(hall, service);
     EXPECT_EQ(GameGetWorld(hall).agents.size(), 5u);
     for (const auto & [id, agent] : GameGetWorld(hall).agents)
         EXPECT_TRUE(GameIsWalkable({agent.spawnPoint.x, agent.spawnPoint.y}))

@@ -81,11 +81,11 @@ void Monkey::Drag(Coord2i from, Coord2i to) {
 // --- the servers
 
 void Monkey::CauseServerFault() {
-    constexpr PeerFault::Kind KINDS[] = {PeerFault::REFUSE, PeerFault::LATE, PeerFault::SILENT};
+    constexpr PeerFault::Kind KINDS[] = {PeerFault::REFUSE, PeerFault::DELAY, PeerFault::IGNORE};
     constexpr u32 LATE_MS = 8000, RESULTS = 200;
     const PeerFault::Kind kind = KINDS[m_random.Below(3)];
     const PeerFault fault = {.kind = kind,
-                             .value = 1 + m_random.Below(kind == PeerFault::LATE ? LATE_MS : RESULTS)};
+                             .value = 1 + m_random.Below(kind == PeerFault::DELAY ? LATE_MS : RESULTS)};
     m_player.Servers().Run([&] {
         m_player.Servers().ClearFaults();
         m_player.Servers().Fail(fault);

@@ -32,7 +32,7 @@ protected:
     template <class F>
     void RunOnServer(const F & action) {
         m_player.Servers().Run([&] {
-            GamePlayer * player = m_player.Servers().Game().Find(u"Sorrel Vane");
+            GamePlayer * player = m_player.Servers().Game().FindPlayer(u"Sorrel Vane");
             action(*player->instance, *GameFindPlayerAgent(*player));
         });
     }

@@ -38,9 +38,9 @@ static bool IsPartyPlayer(u32 index, const char16_t * name) {
 // Returns the client of a character in this map, or null. Runs on the servers' thread.
 static PeerClient * FindClient(Peer & servers, const char16_t * name, u32 map) {
     for (PeerClient & client : servers.Listener().Clients()) {
-        const bool isPlaying = client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_GAME;
+        const bool isPlaying = client.wire.IsEncrypted() && client.wire.Protocol() == MSG_PROTOCOL_GAME;
         const auto * const gamePlayer = isPlaying ? static_cast<GamePlayer *>(client.session.get()) : nullptr;
-        if (gamePlayer && gamePlayer->instance && gamePlayer->instance->place.map == map &&
+        if (gamePlayer && gamePlayer->instance && gamePlayer->instance->key.map == map &&
             gamePlayer->character->name == name)
             return &client;
     }
@@ -82,10 +82,10 @@ TEST(Party, EntersMissionWithSlowMember) {
     Peer & servers = player.Servers();
     servers.Run([&] {
         constexpr u64 DELAY_MS = 8000;
-        FindClient(servers, u"Ilsa Wend", TOWN)->heldUntilMs = servers.Listener().GetTimeMs() + DELAY_MS;
+        FindClient(servers, u"Ilsa Wend", TOWN)->sendNotBeforeMs = servers.Listener().GetTimeMs() + DELAY_MS;
     });
     TravelTo(player, OUTPOST);
-    servers.Run([&] { servers.Fail({.message = MissionReady::ID, .kind = PeerFault::SILENT}); });
+    servers.Run([&] { servers.Fail({.messageId = MissionReady::ID, .kind = PeerFault::IGNORE}); });
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     player.Wait(500);
     player.TakeScreenshot("party_outpost");
@@ -118,7 +118,7 @@ TEST(Party, MemberFollowsAfterLostConnection) {
     Player player({.secondPlayer = &second});
     InvitePlayer(player);
     Peer & servers = player.Servers();
-    servers.Run([&] { FindClient(servers, u"Ilsa Wend", TOWN)->silentUntilMs = ~u64{0}; });
+    servers.Run([&] { FindClient(servers, u"Ilsa Wend", TOWN)->blockedUntilMs = ~u64{0}; });
     TravelTo(player, OUTPOST);
     servers.Run([&] { FindClient(servers, u"Ilsa Wend", TOWN)->Reset(); });  // messages on their way are lost
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
@@ -140,7 +140,7 @@ TEST(Party, MatchHasAsManyOpponentsAsPlayers) {
     u32 opponents = 0;
     player.Servers().Run([&] {
         for (const GameInstance & instance : player.Servers().Game().Instances())
-            if (instance.place.map == MATCH)
+            if (instance.key.map == MATCH)
                 opponents = static_cast<u32>(
                     std::ranges::count(instance.players, GAME_TEAM_MONSTERS, &GamePlayer::team));
     });
@@ -211,7 +211,7 @@ static void FoundGuild(Player & player) {
     player.Servers().Run([&] {
         PeerGame & game = player.Servers().Game();
         game.Run([&] {
-            GamePlayer & founder = *game.Find(u"Ilsa Wend");
+            GamePlayer & founder = *game.FindPlayer(u"Ilsa Wend");
             EXPECT_EQ(GameGuildCreate(founder, u"Quay Cats", u"CATS"), 0u);
             EXPECT_EQ(GameGuildSetTabard(founder, {.emblem = 7}), 0u);
         });
@@ -253,7 +253,7 @@ TEST(Guild, LogoutInLostHallLeadsToTown) {
     player.WaitUntil([&] { return GuildCliGetHallKey(&ownHall.key); });
     player.Servers().Run([&] {
         const GameGuild * const guild = player.Servers().Game().states.Get<GameGuilds>().Find(GAME_BOT_GUILD);
-        std::ranges::copy(guild->hall.bytes, otherHall.key);
+        std::ranges::copy(guild->hallKey.bytes, otherHall.key);
     });
     VisitHall(player, otherHall);
     player.TakeScreenshot("party_other_hall");

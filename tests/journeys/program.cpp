@@ -15,7 +15,7 @@ static constexpr char16_t CHARACTER[] = u"Sorrel Vane";
 static bool GetWorldPosition(Peer & peer, Coord2f * position) {
     bool isInWorld = false;
     peer.Run([&] {
-        GamePlayer * const player = peer.Game().Find(CHARACTER);
+        GamePlayer * const player = peer.Game().FindPlayer(CHARACTER);
         const GameAgent * const agent =
             player && player->hasLoadedMap ? GameFindPlayerAgent(*player) : nullptr;
         isInWorld = agent != nullptr;
@@ -47,10 +47,10 @@ TEST(Program, LogsInWalksAndExits) {
     const fs::path buildFolder = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
     fs::copy_file(buildFolder / "Qv.exe", home.File("Qv.exe"));
 
-    Peer peer({.keys = "build/check",
-               .content = "build/release/topics/sandbox",
-               .list = (buildFolder / "sandbox.list").string(),
-               .maps = "build/release/topics/prepared"});
+    Peer peer({.keyFolder = "build/check",
+               .contentFolder = "build/release/topics/sandbox",
+               .contentList = (buildFolder / "sandbox.list").string(),
+               .mapFolder = "build/release/topics/prepared"});
     peer.WriteConfig(home.File("Qv.ini"));
     MakeContent(home.File("Qv.dat"), peer);
     std::vector<std::string> variables = {"SDL_AUDIODRIVER=dummy", "XDG_RUNTIME_DIR"};
@@ -79,7 +79,7 @@ TEST(Program, LogsInWalksAndExits) {
         << "the password is right";
     typePasswordUntil([&] {
         bool isEntering = false;
-        peer.Run([&] { isEntering = peer.Game().Find(CHARACTER) != nullptr; });
+        peer.Run([&] { isEntering = peer.Game().FindPlayer(CHARACTER) != nullptr; });
         return isEntering;
     });
     EXPECT_TRUE(TestUntil([&] { return GetWorldPosition(peer, &start) || client.HasEnded(); }))

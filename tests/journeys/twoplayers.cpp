@@ -156,14 +156,14 @@ static std::string DescribeProgress(Player & player) {
         PeerGame & game = player.Servers().Game();
         game.Run([&] {
             for (const char16_t * name : {u"Sorrel Vane", u"Ilsa Wend"}) {
-                GamePlayer & gamePlayer = *game.Find(name);
+                GamePlayer & gamePlayer = *game.FindPlayer(name);
                 const GameInventory & inventory = GameGetInventory(gamePlayer);
-                text += ToUtf8(name) + " in " + std::to_string(gamePlayer.instance->place.map) + ", gold " +
+                text += ToUtf8(name) + " in " + std::to_string(gamePlayer.instance->key.map) + ", gold " +
                         std::to_string(inventory.gold) + ", experience " +
                         gamePlayer.character->saveData["experience"] + ":";
                 std::set<std::string> items;
-                for (const GameItem & item : inventory.things)
-                    items.insert(' ' + std::to_string(item.bag) + '/' + std::to_string(item.place) + ' ' +
+                for (const GameItem & item : inventory.items)
+                    items.insert(' ' + std::to_string(item.bag) + '/' + std::to_string(item.slot) + ' ' +
                                  std::to_string(item.def) + 'x' + std::to_string(item.quantity));
                 for (const std::string & item : items) text += item;
                 text += '\n';
@@ -199,7 +199,7 @@ static void VisitAllMaps(Player & player) {
     enterMission("Enter", MATCH);
     player.Servers().Run([&] {
         for (GameInstance & instance : player.Servers().Game().Instances())
-            if (GameMatch & match = instance.states.Get<GameMatch>(); match.isOn) match.endMs = 1;
+            if (GameMatch & match = instance.states.Get<GameMatch>(); match.isRunning) match.endMs = 1;
     });
     FollowToMap(player, ARENA);
     TravelToGuildHall hall = {};

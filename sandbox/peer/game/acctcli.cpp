@@ -1,24 +1,24 @@
-// What an account has used up of its features is kept with it.
+// Account features that were used up, such as makeovers.
 #include "qv/state/msg/acctcli.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 
-static std::string BlockOf(u32 feature) { return "used " + std::to_string(feature); }
+static std::string GetSaveKey(u32 feature) { return "used " + std::to_string(feature); }
 
-static void Tell(GamePlayer & player) {
-    AccountUsageMsg tell = {};
+static void SendUsage(GamePlayer & player) {
+    AccountUsageMsg msg = {};
     if (player.account)
         for (const auto & [feature, count] : player.account->features)
-            if (const u32 used = GameGetSavedNumber(player.account->saveData, BlockOf(feature)))
-                tell.used.items[tell.used.count++] = {feature, used};
-    player.Send(tell);
+            if (const u32 used = GameGetSavedNumber(player.account->saveData, GetSaveKey(feature)))
+                msg.used.items[msg.used.count++] = {feature, used};
+    player.Send(msg);
 }
 
 void GameDeductUsedFeatures(PeerAccount & account) {
     for (auto & [feature, count] : account.features) {
-        count -= std::min(count, GameGetSavedNumber(account.saveData, BlockOf(feature)));
-        account.saveData.erase(BlockOf(feature));
+        count -= std::min(count, GameGetSavedNumber(account.saveData, GetSaveKey(feature)));
+        account.saveData.erase(GetSaveKey(feature));
     }
 }
 
@@ -27,12 +27,12 @@ u32 GameCountFeature(const PeerAccount & account, u32 feature) {
     return owned == account.features.end() ? 0 : owned->second;
 }
 bool GameUseFeature(GamePlayer & player, u32 feature) {
-    if (!player.account || player.account->role == PEER_ROLE_MASTER) return true;
-    const u32 used = GameGetSavedNumber(player.account->saveData, BlockOf(feature));
+    if (!player.account || player.account->role == PEER_ROLE_GAME_MASTER) return true;
+    const u32 used = GameGetSavedNumber(player.account->saveData, GetSaveKey(feature));
     if (used >= GameCountFeature(*player.account, feature)) return false;
-    player.account->saveData[BlockOf(feature)] = std::to_string(used + 1);
-    Tell(player);
+    player.account->saveData[GetSaveKey(feature)] = std::to_string(used + 1);
+    SendUsage(player);
     return true;
 }
 
-const PeerTopic PEER_ACCTCLI = {.onView = Tell};
+const PeerTopic PEER_ACCTCLI = {.onView = SendUsage};

@@ -1,5 +1,5 @@
-// What the account has unlocked for all its characters: plain skills and most of the equipment for matches from the
-// beginning, the rest for reward points, in the shop, or by command.
+// Unlocks of the account, for all its characters. Normal skills and most PvP equipment are unlocked from the start.
+// The rest costs reward points, is sold in the shop, or comes from commands.
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
@@ -12,86 +12,90 @@
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
 
-static constexpr char BLOCK[] = "unlocked";  // "s17 h3 "
+static constexpr char SAVE_KEY[] = "unlocked";  // entries such as "s17 h3 "
 
-static GameSaveData & KeptOf(GamePlayer & player) {  // without an account, as in tests, his own
+static GameSaveData & GetSaveData(GamePlayer & player) {  // tests have characters without an account
     return player.account ? player.account->saveData : player.character->saveData;
 }
-static std::string Word(u32 kind, u32 number) {
+static std::string FormatUnlock(u32 kind, u32 unlockId) {
     constexpr char KINDS[] = {'p', 'h', 's', 'm'};  // by UnlockKind
-    return KINDS[kind] + std::to_string(number) + ' ';
+    return KINDS[kind] + std::to_string(unlockId) + ' ';
 }
 
-// Those of a chapter, of all chapters, or of one together with what all share.
+// The shop sells packs for one chapter, for all chapters, and for one chapter with the skills that all chapters
+// share.
 static bool HasBoughtSkills(const GamePlayer & player, u32 chapter) {
-    constexpr u32 SHARED = 28, ALL = 88, FORMER[] = {15, 17, 18};  // features
-    const auto has = [&](u32 feature) {
+    constexpr u32 FIRST_PACK = 28, ALL_PACKS = 88, EARLIER_PACKS[] = {15, 17, 18};  // features
+    const auto ownsFeature = [&](u32 feature) {
         return player.account && player.account->features.contains(feature);
     };
-    if (has(SHARED + chapter) || has(ALL)) return true;
-    return chapter ? chapter <= ArrayLength(FORMER) && has(FORMER[chapter - 1])
-                   : std::ranges::any_of(FORMER, has);
+    if (ownsFeature(FIRST_PACK + chapter) || ownsFeature(ALL_PACKS)) return true;
+    return chapter ? chapter <= ArrayLength(EARLIER_PACKS) && ownsFeature(EARLIER_PACKS[chapter - 1])
+                   : std::ranges::any_of(EARLIER_PACKS, ownsFeature);
 }
 
-bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number) {
-    constexpr u32 FITTINGS = 33;  // a feature: all items
-    if (KeptOf(player)[BLOCK].find(Word(kind, number)) != std::string::npos) return true;
+bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId) {
+    constexpr u32 FEATURE_ALL_PVP_ITEMS = 33;  // unlocks all items
+    if (GetSaveData(player)[SAVE_KEY].find(FormatUnlock(kind, unlockId)) != std::string::npos) return true;
     if (kind == UNLOCK_SKILL) {
-        const ConstSkill & row = ConstSkillGet(number);
-        const auto isOnFirstBar = [&] {  // heroes begin with it
-            return GameMakeStartingSkillBar(row.profession)->Find(number, 0) < SKILL_SLOTS;
+        const ConstSkill & row = ConstSkillGet(unlockId);
+        const auto isOnStartingBar = [&] {  // heroes start with these skills
+            return GameMakeStartingSkillBar(row.profession)->Find(unlockId, 0) < SKILL_SLOTS;
         };
         return row.isUnlockable &&
-               (!(row.flags & SKILL_ELITE) || HasBoughtSkills(player, row.chapter) || isOnFirstBar());
+               (!(row.flags & SKILL_ELITE) || HasBoughtSkills(player, row.chapter) || isOnStartingBar());
     }
-    return kind == UNLOCK_ITEM && ConstItemPvpGetUnlock(number).file &&
-           (number % 4 != 1 || (player.account && player.account->features.contains(FITTINGS)));
+    return kind == UNLOCK_ITEM && ConstItemPvpGetUnlock(unlockId).file &&
+           (unlockId % 4 != 1 ||
+            (player.account && player.account->features.contains(FEATURE_ALL_PVP_ITEMS)));
 }
 
-void GameUnlock(GamePlayer & player, u32 kind, u32 number) {
-    KeptOf(player)[BLOCK] += Word(kind, number);
-    const UnlockMsg tell = {
-        .kind = kind, .number = number, .charClass = kind == UNLOCK_HERO ? GameHeroClass(number) : 0};
+void GameUnlock(GamePlayer & player, u32 kind, u32 unlockId) {
+    GetSaveData(player)[SAVE_KEY] += FormatUnlock(kind, unlockId);
+    const UnlockMsg msg = {.kind = kind,
+                           .number = unlockId,
+                           .charClass = kind == UNLOCK_HERO ? GameGetHeroClassId(unlockId) : 0};
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * other : instance.players) {
             if (other != &player && (!player.account || other->account != player.account)) continue;
-            if (kind == UNLOCK_HERO && other->hasLoadedMap && !GameHasHero(*other, number))
-                GameGainHero(*other, number);
-            other->Send(tell);
+            if (kind == UNLOCK_HERO && other->hasLoadedMap && !GameHasHero(*other, unlockId))
+                GameGainHero(*other, unlockId);
+            other->Send(msg);
             if (kind == UNLOCK_SKILL && other->hasLoadedMap && other->character->saveData.contains("matches"))
                 GameSendSkills(*other);
         }
 }
 
 template <u32 COUNT>
-static void TellAll(GamePlayer & player, UnlockKind kind) {
+static void SendAllUnlocks(GamePlayer & player, UnlockKind kind) {
     constexpr u32 BITS = 32;
-    AllUnlocksMsg tell = {.kind = kind};
-    tell.words.count = (COUNT + BITS - 1) / BITS;
+    AllUnlocksMsg msg = {.kind = kind};
+    msg.words.count = (COUNT + BITS - 1) / BITS;
     for (u32 i = 1; i < COUNT; ++i)
-        tell.words.items[i / BITS] |= u32{GameHasUnlocked(player, kind, i)} << i % BITS;
-    player.Send(tell);
+        msg.words.items[i / BITS] |= u32{GameHasUnlocked(player, kind, i)} << i % BITS;
+    player.Send(msg);
 }
 
 static void OnView(GamePlayer & player) {
-    TellAll<SKILLS>(player, UNLOCK_SKILL);
-    TellAll<ITEM_PVP_UNLOCKS>(player, UNLOCK_ITEM);
+    SendAllUnlocks<SKILLS>(player, UNLOCK_SKILL);
+    SendAllUnlocks<ITEM_PVP_UNLOCKS>(player, UNLOCK_ITEM);
 }
 
-static void DoUnlock(GamePlayer & player, const std::string & what) {
-    constexpr u32 WILDS = 6;
-    const auto next = [&](UnlockKind kind, u32 count, auto isThere) {
+static void DoUnlock(GamePlayer & player, const std::string & kindName) {
+    constexpr u32 WILDS_MAP = 6;
+    const auto unlockNext = [&](UnlockKind kind, u32 count, auto canUnlock) {
         for (u32 i = 1; i < count; ++i)
-            if (isThere(i) && !GameHasUnlocked(player, kind, i)) return GameUnlock(player, kind, i);
+            if (canUnlock(i) && !GameHasUnlocked(player, kind, i)) return GameUnlock(player, kind, i);
         GameSendSystemText(player, "You have already unlocked everything of this kind.");
     };
-    if (what == "map") return player.Send(UnlockMsg{.kind = UNLOCK_MAP, .number = WILDS});
-    if (what == "hero")
-        return next(UNLOCK_HERO, HEROES,
-                    [&](u32 i) { return ConstHeroGet(i).cost && !GameHasHero(player, i); });
-    if (what == "item")
-        return next(UNLOCK_ITEM, ITEM_PVP_UNLOCKS, [](u32 i) { return ConstItemPvpGetUnlock(i).file != 0; });
-    next(UNLOCK_SKILL, SKILLS, [](u32 i) { return ConstSkillGet(i).isUnlockable; });
+    if (kindName == "map") return player.Send(UnlockMsg{.kind = UNLOCK_MAP, .number = WILDS_MAP});
+    if (kindName == "hero")
+        return unlockNext(UNLOCK_HERO, HEROES,
+                          [&](u32 i) { return ConstHeroGet(i).cost && !GameHasHero(player, i); });
+    if (kindName == "item")
+        return unlockNext(UNLOCK_ITEM, ITEM_PVP_UNLOCKS,
+                          [](u32 i) { return ConstItemPvpGetUnlock(i).file != 0; });
+    unlockNext(UNLOCK_SKILL, SKILLS, [](u32 i) { return ConstSkillGet(i).isUnlockable; });
 }
 
 static const GameCommand COMMANDS[] = {

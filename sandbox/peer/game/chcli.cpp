@@ -1,4 +1,4 @@
-// Who is there: players come and go, and are given their orders.
+// Player characters: arrival and departure, orders, emotes, and the tick of the instance.
 #include "qv/char/chcli.h"
 #include "engine/agent/agent.h"
 #include "qv/agentview/avchar.h"
@@ -17,170 +17,177 @@
 #include "sandbox/peer/game/gameskills.h"
 #include <cstdio>
 
-// --- entering and leaving
+// --- arrival and departure
 
-CharPlayerMsg GameDescribe(const GamePlayer & player) {
+CharPlayerMsg GameDescribePlayer(const GamePlayer & player) {
     const u32 appearance = player.character->appearance;
-    CharPlayerMsg tell = {.player = player.number,
-                          .appearance = appearance,
-                          .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
-                          .secondary = GameGetProfessions(player).secondary,
-                          .level = GameGetLevel(player),
-                          .isPvp = player.character->saveData.contains("matches")};
-    GameCopyText(tell.name, player.character->name.c_str());
-    return tell;
+    CharPlayerMsg msg = {.player = player.id,
+                         .appearance = appearance,
+                         .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
+                         .secondary = GameGetProfessions(player).secondary,
+                         .level = GameGetLevel(player),
+                         .isPvp = player.character->saveData.contains("matches")};
+    GameCopyText(msg.name, player.character->name.c_str());
+    return msg;
 }
 
 static void OnView(GamePlayer & player) {
     player.Send(AgentClockSetMsg{.time = GameGetWorld(*player.instance).nowMs});
     const std::string & prefs = player.character->saveData["prefs"];
-    CharPrefsMsg tell = {};
-    tell.record.count = static_cast<u32>(prefs.size());
-    std::copy(prefs.begin(), prefs.end(), tell.record.items);
-    player.Send(tell);
+    CharPrefsMsg msg = {};
+    msg.record.count = static_cast<u32>(prefs.size());
+    std::copy(prefs.begin(), prefs.end(), msg.record.items);
+    player.Send(msg);
     GameSendClasses(player);
 }
 
-struct LastPlace {  // of who was cut off
+struct SavedPosition {  // saved when a player leaves, to return to after a lost connection
     u32 map = 0;
     Coord2f point = {};
-    u32 morale = MORALE_NEUTRAL;  // older servers kept neither this
-    u32 plane = 0;                // nor this
-    Coord2f facing = {};          // nor this
+    u32 morale = MORALE_NEUTRAL;  // older versions have neither this
+    u32 plane = 0;
+    Coord2f facing = {};
 };
 
-// A newer map may have none where he was, and no way leads on from there. Plains have none anywhere.
-static bool IsFloorGone(GameInstance & instance, const LastPlace & last, const Coord2f & start) {
+// After an update of the map, the saved position may be outside of all paths. Plains have no paths at all.
+static bool IsOffFloor(GameInstance & instance, const SavedPosition & savedPosition,
+                       const Coord2f & spawnPoint) {
     const PropContextScope scope(GameGetWorld(instance).context);
-    return MapIsInPathArea({start.x, start.y}) &&
-           !MapIsInPathArea(GameSnapToFloor({last.point.x, last.point.y, last.plane}));
+    return MapIsInPathArea({spawnPoint.x, spawnPoint.y}) &&
+           !MapIsInPathArea(
+               GameSnapToFloor({savedPosition.point.x, savedPosition.point.y, savedPosition.plane}));
 }
-static LastPlace FindStart(GamePlayer & player) {
-    GameInstance & here = *player.instance;
-    const u32 map = here.place.map;
-    const auto last = player.character->saveData.find("point");
-    LastPlace place = {};
-    if (last != player.character->saveData.end())
-        std::memcpy(&place, last->second.data(), std::min(last->second.size(), sizeof(place)));
-    const bool isBack =  // also from a match that he has only watched: else his last place is there
-        map == place.map && (map == player.previousMap || GameIsPartyInstance(player.previousMap));
-    const Coord2f start = GameGetSpawn(map, player.gate).point;
-    if (isBack && !IsFloorGone(here, place, start)) {
+static SavedPosition FindStartPosition(GamePlayer & player) {
+    GameInstance & instance = *player.instance;
+    const u32 map = instance.key.map;
+    const auto savedData = player.character->saveData.find("point");
+    SavedPosition savedPosition = {};
+    if (savedData != player.character->saveData.end())
+        std::memcpy(&savedPosition, savedData->second.data(),
+                    std::min(savedData->second.size(), sizeof(savedPosition)));
+    const bool isReturning =  // also from a match that the character only observed
+        map == savedPosition.map && (map == player.previousMap || GameIsPartyInstance(player.previousMap));
+    const Coord2f spawnPoint = GameGetSpawn(map, player.arrivalPortalMap).point;
+    if (isReturning && !IsOffFloor(instance, savedPosition, spawnPoint)) {
         GameAgent self;
         self.player = &player;
-        const MapPos room = GameFindFreePosition(here, {place.point.x, place.point.y, place.plane}, self);
-        place.point = {room.x, room.y};
-        return place;
+        const MapPos freePosition = GameFindFreePosition(
+            instance, {savedPosition.point.x, savedPosition.point.y, savedPosition.plane}, self);
+        savedPosition.point = {freePosition.x, freePosition.y};
+        return savedPosition;
     }
-    const MapPos room = GameFindFreePosition(here, {start.x, start.y});
-    return {map, {room.x, room.y}, isBack ? place.morale : MORALE_NEUTRAL};
+    const MapPos freePosition = GameFindFreePosition(instance, {spawnPoint.x, spawnPoint.y});
+    return {map, {freePosition.x, freePosition.y}, isReturning ? savedPosition.morale : MORALE_NEUTRAL};
 }
 
-// The others know him before his map stands: he may be of their party. Of who only watches nobody hears.
+// Party members receive this before the new player has loaded the map. Observers stay invisible.
 static void OnEnter(GamePlayer & player) {
-    if (!player.isObserver) player.instance->Broadcast(GameDescribe(player));
+    if (!player.isObserver) player.instance->Broadcast(GameDescribePlayer(player));
 }
 static void OnAgents(GamePlayer & player) {
     GameInstance & instance = *player.instance;
     for (const GamePlayer * other : instance.players)
-        if (!other->isObserver || other == &player) player.Send(GameDescribe(*other));
+        if (!other->isObserver || other == &player) player.Send(GameDescribePlayer(*other));
     if (!player.isObserver) {
-        const LastPlace start = FindStart(player);
-        GameAgent own;
-        own.ownerData = CHAR_OWNER_PLAYER + player.number;
-        own.team = player.team;
-        own.player = &player;
-        own.level = GameGetLevel(player);
-        own.initialPosition = own.spawnPoint = start.point;
-        own.arrivedMs = own.lastOrderMs = GameGetWorld(instance).nowMs;
-        GameAgent & added = GameAddAgent(instance, own);
-        player.agent = added.id;
-        if (start.plane)  // on a bridge, not below it
-            GameTeleport(instance, added, {start.point.x, start.point.y, start.plane});
-        const f32 turn = GameGetSpawn(instance.place.map, player.gate).facing;
-        const Coord2f way =
-            start.facing == Coord2f{} ? Coord2f{std::cos(turn), std::sin(turn)} : start.facing;
-        GameTurnToward(instance, added,
-                       {own.initialPosition.x + 100 * way.x, own.initialPosition.y + 100 * way.y});
-        GameArm(instance, added, GameGetOutfit(player));
-        if (start.morale != MORALE_NEUTRAL) GameSetMorale(instance, added.id, start.morale);
+        const SavedPosition start = FindStartPosition(player);
+        GameAgent playerAgent;
+        playerAgent.ownerData = CHAR_OWNER_PLAYER + player.id;
+        playerAgent.team = player.team;
+        playerAgent.player = &player;
+        playerAgent.level = GameGetLevel(player);
+        playerAgent.initialPosition = playerAgent.spawnPoint = start.point;
+        playerAgent.arrivedMs = playerAgent.lastOrderMs = GameGetWorld(instance).nowMs;
+        GameAgent & addedAgent = GameAddAgent(instance, playerAgent);
+        player.agentId = addedAgent.id;
+        if (start.plane)  // on a bridge
+            GameTeleport(instance, addedAgent, {start.point.x, start.point.y, start.plane});
+        const f32 angle = GameGetSpawn(instance.key.map, player.arrivalPortalMap).facing;
+        const Coord2f direction =
+            start.facing == Coord2f{} ? Coord2f{std::cos(angle), std::sin(angle)} : start.facing;
+        GameTurnToward(instance, addedAgent,
+                       {playerAgent.initialPosition.x + 100 * direction.x,
+                        playerAgent.initialPosition.y + 100 * direction.y});
+        GameApplyEquipment(instance, addedAgent, GameGetOutfit(player));
+        if (start.morale != MORALE_NEUTRAL) GameSetMorale(instance, addedAgent.id, start.morale);
     }
     player.hasLoadedMap = true;
-    // Where there is no room elsewhere he arrives in a gate, and does not want to go again.
-    player.isRefused = true;
-    if (player.agent) GameSendAgent(player, *GameFindPlayerAgent(player));
+    // The free position may be inside a portal: the player must leave it first, before it can be used.
+    player.wasTravelRefused = true;
+    if (player.agentId) GameSendAgent(player, *GameFindPlayerAgent(player));
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (id != player.agent) GameSendAgent(player, agent);
+        if (id != player.agentId) GameSendAgent(player, agent);
 }
 
-void GameSendFocus(GamePlayer & player, u32 agent) {
+void GameSendFocus(GamePlayer & player, u32 agentId) {
     constexpr u32 IS_CONTROLLED = 1;
-    player.Send(AgentServerEventMsg{.agent = agent, .param = IS_CONTROLLED});
+    player.Send(AgentServerEventMsg{.agent = agentId, .param = IS_CONTROLLED});
 }
 
 static void OnWindows(GamePlayer & player) {
-    player.agent ? GameSendFocus(player, player.agent) : GameFollow(player);
+    player.agentId ? GameSendFocus(player, player.agentId) : GameUpdateObserver(player);
 }
 
 static void OnSave(GamePlayer & player) {
     if (player.hasLoadedMap) player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";
     const GameAgent * agent = GameFindPlayerAgent(player);
     if (!agent) return;
-    const MapPos at = GameGetMapPos(*player.instance, *agent);
-    AgentAddMsg now;
+    const MapPos position = GameGetMapPos(*player.instance, *agent);
+    AgentAddMsg agentState;
     const PropContextScope scope(GameGetWorld(*player.instance).context);
-    AgentGetState(agent->id, &now);
-    const u32 map = player.instance->place.map;
+    AgentGetState(agent->id, &agentState);
+    const u32 map = player.instance->key.map;
     const u32 morale = GameGetMorale(*player.instance, agent->id);
-    LastPlace place = {map, {at.x, at.y}, morale, at.plane, now.direction};
-    // Whoever gets up outside does so where the map begins: around his body stand those who have felled him.
+    SavedPosition savedPosition = {
+        map, {position.x, position.y}, morale, position.plane, agentState.direction};
+    // Players who leave while they are dead return at the start of the map, not among the monsters that killed them.
     if (agent->IsDead() && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE)
-        place = {map, GameGetSpawn(map, 0).point, morale};
-    player.character->saveData["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
+        savedPosition = {map, GameGetSpawn(map, 0).point, morale};
+    player.character->saveData["point"].assign(reinterpret_cast<const char *>(&savedPosition),
+                                               sizeof(savedPosition));
 }
 static void OnLeave(GamePlayer & player) {
     player.hasLoadedMap = false;
-    GameRemoveAgent(*player.instance, player.agent);
-    if (!player.isObserver) player.instance->Broadcast(CharPlayerRemovedMsg{.player = player.number});
+    GameRemoveAgent(*player.instance, player.agentId);
+    if (!player.isObserver) player.instance->Broadcast(CharPlayerRemovedMsg{.player = player.id});
 }
 
-// --- time
+// --- tick
 
-// All of a party go together, whoever of them is the first.
+// One player in a portal moves the whole party.
 static void TryPortals(GameInstance & instance) {
     for (GamePlayer * player : instance.players) {
         const GameAgent * agent = GameFindPlayerAgent(*player);
         if (!agent || !player->peer || player->isTravelling) continue;
-        const Coord2f at = GameGetPosition(instance, *agent);
-        bool isInGate = false;
-        for (const GamePortal & portal : GameGetMap(instance.place.map).portals) {
-            const f32 dx = at.x - portal.point.x, dy = at.y - portal.point.y;
+        const Coord2f position = GameGetPosition(instance, *agent);
+        bool isInPortal = false;
+        for (const GamePortal & portal : GameGetMap(instance.key.map).portals) {
+            const f32 dx = position.x - portal.point.x, dy = position.y - portal.point.y;
             if (dx * dx + dy * dy > portal.radius * portal.radius) continue;
-            isInGate = true;
-            if (player->isRefused) continue;  // he may try again when he has stepped out
+            isInPortal = true;
+            if (player->wasTravelRefused) continue;  // until the player has left the portal
             const TravelRequest target = GameMakeTravelRequest(portal.map);
             player->isTravelling = true;
             GameParty * const party = GameGetParty(*player);
-            const u32 gate = instance.place.map;
-            party ? GamePartyTravel(*party, target, gate) : GameTravel(*player, target, gate);
+            const u32 previousMap = instance.key.map;
+            party ? GamePartyTravel(*party, target, previousMap) : GameTravel(*player, target, previousMap);
         }
-        player->isRefused &= isInGate;
+        player->wasTravelRefused &= isInPortal;
     }
 }
 
-// Now and then clients compare where somebody is with where he should be.
-static void CheckOne(GameInstance & instance) {
-    constexpr u32 TICKS = 20;
+// Sends the position of a random agent, so that clients can detect differences.
+static void SendPositionCheck(GameInstance & instance) {
+    constexpr u32 AVERAGE_INTERVAL_TICKS = 20;
     const GameWorld & world = GameGetWorld(instance);
-    if (world.agents.empty() || GameRandomBelow(instance, TICKS)) return;
+    if (world.agents.empty() || GameRandomBelow(instance, AVERAGE_INTERVAL_TICKS)) return;
     const auto agent =
         std::next(world.agents.begin(), GameRandomBelow(instance, static_cast<u32>(world.agents.size())));
-    u32 sum;
+    u32 checksum;
     {
         const PropContextScope scope(world.context);
-        sum = AgentGetServerChecksum(agent->first);
+        checksum = AgentGetServerChecksum(agent->first);
     }
-    instance.Broadcast(AgentPositionCheckMsg{.agent = agent->first, .checksum = sum});
+    instance.Broadcast(AgentPositionCheckMsg{.agent = agent->first, .checksum = checksum});
 }
 
 static void OnTick(GameInstance & instance, u32 ms) {
@@ -191,7 +198,7 @@ static void OnTick(GameInstance & instance, u32 ms) {
     }
     world.nowMs += ms;
     GameApplyAndBroadcast(instance, AgentClockAdvanceMsg{.time = ms});
-    CheckOne(instance);
+    SendPositionCheck(instance);
     while (!world.timers.empty() && world.timers.begin()->first <= world.nowMs) {
         const auto proc = world.timers.extract(world.timers.begin()).mapped();
         proc();
@@ -205,42 +212,44 @@ static void OnTick(GameInstance & instance, u32 ms) {
 
 // --- orders
 
-static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
-    GameAgent * agent = GameFindPlayerAgent(player);
-    GameAgent * other = player.instance ? GameFindAgent(*player.instance, target) : nullptr;
-    if (!agent || !other || agent == other || agent->IsDead()) return;
-    if (kind == GameOrder::ATTACK && other->isReturningToSpawn)
+static void GiveOrder(GamePlayer & player, GameOrder::Kind kind, u32 targetId) {
+    GameAgent * playerAgent = GameFindPlayerAgent(player);
+    GameAgent * target = player.instance ? GameFindAgent(*player.instance, targetId) : nullptr;
+    if (!playerAgent || !target || playerAgent == target || playerAgent->IsDead()) return;
+    if (kind == GameOrder::ATTACK && target->isReturningToSpawn)
         return GameSendRefusal(player, REFUSED_TARGET_RETURNING);
-    if (kind == GameOrder::ATTACK && !GameIsFoe(*agent, *other)) return;
-    agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
-    // He strikes, or follows, as soon as he has used the skill that he is on his way with.
-    const bool staysWithHim = kind == GameOrder::ATTACK || kind == GameOrder::FOLLOW;
-    if (staysWithHim && agent->order.kind == GameOrder::SKILL && agent->order.targetId == target)
-        agent->order.next = {kind, target};
+    if (kind == GameOrder::ATTACK && !GameIsFoe(*playerAgent, *target)) return;
+    playerAgent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
+    // An attack or follow order waits until the current skill order for the same target has been carried out.
+    const bool canWaitForSkill = kind == GameOrder::ATTACK || kind == GameOrder::FOLLOW;
+    if (canWaitForSkill && playerAgent->order.kind == GameOrder::SKILL &&
+        playerAgent->order.targetId == targetId)
+        playerAgent->order.next = {kind, targetId};
     else
-        agent->order = {kind, target};
+        playerAgent->order = {kind, targetId};
 }
 
-static void OnAttack(GamePlayer & player, const CharAttack & ask) {
-    Order(player, GameOrder::ATTACK, ask.agent);
-    const GameAgent *const own = GameFindPlayerAgent(player), *const foe =
-                                                                  GameFindAgent(*player.instance, ask.agent);
-    if (ask.isCalled && own && foe && GameIsFoe(*own, *foe)) GamePartyCall(player, ask.agent);
+static void OnAttack(GamePlayer & player, const CharAttack & request) {
+    GiveOrder(player, GameOrder::ATTACK, request.agent);
+    const GameAgent *const playerAgent = GameFindPlayerAgent(player), *const foe = GameFindAgent(
+                                                                          *player.instance, request.agent);
+    if (request.isCalled && playerAgent && foe && GameIsFoe(*playerAgent, *foe))
+        GamePartyCallTarget(player, request.agent);
 }
-static void OnFollow(GamePlayer & player, const CharFollow & ask) {
-    Order(player, GameOrder::FOLLOW, ask.agent);
-    // With empty hands he goes to his foe, and stands there.
-    const GameAgent *const own = GameFindPlayerAgent(player), *const other =
-                                                                  GameFindAgent(*player.instance, ask.agent);
-    if (own && other && !own->IsDead() && !other->IsDead() && GameIsFoe(*own, *other) &&
-        !GameGetInventory(player).Worn(EQUIP_MAIN_HAND))
+static void OnFollow(GamePlayer & player, const CharFollow & request) {
+    GiveOrder(player, GameOrder::FOLLOW, request.agent);
+    // Unarmed players approach a foe without attacking it.
+    const GameAgent *const playerAgent = GameFindPlayerAgent(player), *const other = GameFindAgent(
+                                                                          *player.instance, request.agent);
+    if (playerAgent && other && !playerAgent->IsDead() && !other->IsDead() &&
+        GameIsFoe(*playerAgent, *other) && !GameGetInventory(player).FindEquipped(EQUIP_MAIN_HAND))
         GameSendRefusal(player, REFUSED_NO_WEAPON);
 }
-template <class Ask, GameOrder::Kind KIND>
-static void OnGo(GamePlayer & player,
-                 const Ask & ask) {  // to somebody or something, perhaps with his friends
-    Order(player, KIND, ask.agent);
-    if (ask.isCalled) GamePartyShowOnCompass(player, ask.agent);
+// An order to talk, pick up or use. Can be announced on the party's compasses.
+template <class Request, GameOrder::Kind KIND>
+static void OnGo(GamePlayer & player, const Request & request) {
+    GiveOrder(player, KIND, request.agent);
+    if (request.isCalled) GamePartyShowOnCompass(player, request.agent);
 }
 
 static void OnCancel(GamePlayer & player, const CharCancelAction &) {
@@ -253,138 +262,140 @@ static void OnCancel(GamePlayer & player, const CharCancelAction &) {
 }
 
 static void OnDropBundle(GamePlayer & player, const CharDropBundle &) {
-    if (player.agent) player.instance->Broadcast(CharBundleMsg{.agent = player.agent});
+    if (player.agentId) player.instance->Broadcast(CharBundleMsg{.agent = player.agentId});
 }
 
 static void OnPrefs(GamePlayer & player, const CharSavePrefs & message) {
     player.character->saveData["prefs"].assign(message.record.begin(), message.record.end());
 }
 
-// --- commands: what no rule causes
+// --- commands
 
-// Of the nearest beast, or of himself when there is none.
-static GameAgent & Nearest(GamePlayer & player) {
-    GameAgent *own = GameFindPlayerAgent(player), *best = own;
-    f32 least = INFINITY;
-    const auto at = GameGetPosition(*player.instance, *own);
+// Returns the player's own agent if there are no enemies.
+static GameAgent & FindNearestEnemy(GamePlayer & player) {
+    GameAgent *playerAgent = GameFindPlayerAgent(player), *nearest = playerAgent;
+    f32 minDistance = INFINITY;
+    const auto position = GameGetPosition(*player.instance, *playerAgent);
     for (auto & [id, agent] : GameGetWorld(*player.instance).agents) {
-        const Coord2f there = GameGetPosition(*player.instance, agent);
-        const f32 way = std::hypot(there.x - at.x, there.y - at.y);
-        if (agent.type == GAME_AGENT_CHARACTER && agent.team != own->team && !agent.IsDead() && way < least)
-            best = &agent, least = way;
+        const Coord2f otherPosition = GameGetPosition(*player.instance, agent);
+        const f32 distance = std::hypot(otherPosition.x - position.x, otherPosition.y - position.y);
+        if (agent.type == GAME_AGENT_CHARACTER && agent.team != playerAgent->team && !agent.IsDead() &&
+            distance < minDistance)
+            nearest = &agent, minDistance = distance;
     }
-    return *best;
+    return *nearest;
 }
 
 template <u32 KIND>
 static void DoUpdate(GamePlayer & player, const std::string & arguments) {
-    if (!player.agent) return;
-    GameSendUpdate(*player.instance, KIND, player.agent, Nearest(player).id,
+    if (!player.agentId) return;
+    GameSendUpdate(*player.instance, KIND, player.agentId, FindNearestEnemy(player).id,
                    static_cast<u32>(std::atoi(arguments.c_str())));
 }
 
-// Whoever stands beside him sees it. Who lies, fights or walks has other things to do.
-static GameAgent * BeginGesture(GamePlayer & player) {
-    GameAgent * const own = GameFindPlayerAgent(player);
-    const bool isFree = own && !own->IsDead() && (!own->order.kind || own->order.kind == GameOrder::FOLLOW) &&
-                        !GameIsWalking(*player.instance, *own);
+// Emotes are only possible while the character stands still and does not fight.
+static GameAgent * BeginEmote(GamePlayer & player) {
+    GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    const bool isFree = playerAgent && !playerAgent->IsDead() &&
+                        (!playerAgent->order.kind || playerAgent->order.kind == GameOrder::FOLLOW) &&
+                        !GameIsWalking(*player.instance, *playerAgent);
     if (!isFree) return GameSendSystemText(player, "You must stand still to do this."), nullptr;
-    own->lastOrderMs = GameGetWorld(*player.instance).nowMs;
-    return own;
+    playerAgent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
+    return playerAgent;
 }
 template <u32 SEQUENCE>
-static void DoGreet(GamePlayer & player, const std::string &) {
-    if (const GameAgent * const own = BeginGesture(player))
-        GameSendUpdate(*player.instance, CHAR_UPDATE_EMOTE, own->id, 0, SEQUENCE);
+static void DoEmote(GamePlayer & player, const std::string &) {
+    if (const GameAgent * const playerAgent = BeginEmote(player))
+        GameSendUpdate(*player.instance, CHAR_UPDATE_EMOTE, playerAgent->id, 0, SEQUENCE);
 }
 
-static void TellDance(GamePlayer & seer, const GameAgent & agent) {
+static void SendDance(GamePlayer & viewer, const GameAgent & agent) {
     if (agent.IsDancing())
-        seer.Send(
+        viewer.Send(
             CharUpdateMsg{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
 }
 static void DoDance(GamePlayer & player, const std::string &) {
-    GameAgent * const own = BeginGesture(player);
-    if (!own) return;
-    own->danceStartMs = own->lastOrderMs;
-    own->order = {};  // he stays here
-    GameSendProperty(player, TellDance);
+    GameAgent * const playerAgent = BeginEmote(player);
+    if (!playerAgent) return;
+    playerAgent->danceStartMs = playerAgent->lastOrderMs;
+    playerAgent->order = {};  // ends following
+    GameSendProperty(player, SendDance);
 }
 
 static void DoTransform(GamePlayer & player, const std::string & arguments) {
-    const u32 kind = static_cast<u32>(std::atoi(arguments.c_str()));
-    if (!player.agent || kind >= CLASSES) return;
-    GameSendUpdate(*player.instance, kind ? CHAR_UPDATE_TRANSFORM : CHAR_UPDATE_TRANSFORM_END, player.agent,
-                   0, kind ? CHAR_OWNER_CLASS + kind : 0);
+    const u32 npcClass = static_cast<u32>(std::atoi(arguments.c_str()));
+    if (!player.agentId || npcClass >= CLASSES) return;
+    GameSendUpdate(*player.instance, npcClass ? CHAR_UPDATE_TRANSFORM : CHAR_UPDATE_TRANSFORM_END,
+                   player.agentId, 0, npcClass ? CHAR_OWNER_CLASS + npcClass : 0);
 }
 
-// He is dressed as one of that profession, in its first clothes.
+// Dresses the player as a character of this profession, in its starting armour.
 static void DoDisguise(GamePlayer & player, const std::string & profession) {
-    constexpr u32 PEWTER = 9, ARMOUR[CharDisguiseMsg::PIECES] = {6, 7, 8, 9, 10};
-    const u32 kind = static_cast<u32>(std::atoi(profession.c_str()));
-    if (!player.agent || kind >= CHAR_PROFESSIONS) return;
-    CharDisguiseMsg tell = {.agent = player.agent,
-                            .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, kind)};
-    for (const u32 piece : ARMOUR) {
-        tell.items.items[tell.items.count++] = piece;
-        tell.dyes.items[tell.dyes.count++] = PEWTER;
+    constexpr u32 DYE_PEWTER = 9, ARMOUR_COMPOSITES[CharDisguiseMsg::PIECES] = {6, 7, 8, 9, 10};
+    const u32 professionId = static_cast<u32>(std::atoi(profession.c_str()));
+    if (!player.agentId || professionId >= CHAR_PROFESSIONS) return;
+    CharDisguiseMsg msg = {.agent = player.agentId,
+                           .look = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, professionId)};
+    for (const u32 piece : ARMOUR_COMPOSITES) {
+        msg.items.items[msg.items.count++] = piece;
+        msg.dyes.items[msg.dyes.count++] = DYE_PEWTER;
     }
-    player.instance->Broadcast(tell);
+    player.instance->Broadcast(msg);
 }
 
-// He cannot have more of his health than that; it comes back slowly.
+// Limits the health to a part of the maximum, which recovers slowly.
 static void DoWound(GamePlayer & player, const std::string & percent) {
-    constexpr f32 RATE = 0.02f;  // a second
-    const f32 part = 0.01f * static_cast<f32>(std::clamp(std::atoi(percent.c_str()), 1, 100));
-    if (player.agent)
-        player.instance->Broadcast(
-            CharStatMsg{.agent = player.agent, .stat = AV_STAT_HEALTH, .value = part, .rate = RATE});
+    constexpr f32 RECOVERY_PER_SECOND = 0.02f;
+    const f32 fraction = 0.01f * static_cast<f32>(std::clamp(std::atoi(percent.c_str()), 1, 100));
+    if (player.agentId)
+        player.instance->Broadcast(CharStatMsg{
+            .agent = player.agentId, .stat = AV_STAT_HEALTH, .value = fraction, .rate = RECOVERY_PER_SECOND});
 }
 static void DoStatus(GamePlayer & player, const std::string & status) {
-    if (GameAgent * own = GameFindPlayerAgent(player))
-        GameSetStatus(*player.instance, *own,
+    if (GameAgent * playerAgent = GameFindPlayerAgent(player))
+        GameSetStatus(*player.instance, *playerAgent,
                       static_cast<u32>(std::atoi(status.c_str())) & ~u32{CHAR_STATUS_DEAD});
 }
 static void DoMapEffect(GamePlayer & player, const std::string & effect) {
-    constexpr f32 BESIDE = 120;
-    if (!player.agent) return;
-    const Coord2f at = GameGetPosition(*player.instance, *GameFindPlayerAgent(player));
+    constexpr f32 OFFSET = 120;
+    if (!player.agentId) return;
+    const Coord2f position = GameGetPosition(*player.instance, *GameFindPlayerAgent(player));
     player.instance->Broadcast(CharMapEffectMsg{.effect = static_cast<u32>(std::atoi(effect.c_str())),
-                                                .position = {at.x, at.y + BESIDE}});
+                                                .position = {position.x, position.y + OFFSET}});
 }
 static void DoAnyUpdate(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0, value = 0;
-    if (player.agent && std::sscanf(arguments.c_str(), "%u %u", &kind, &value))
-        GameSendUpdate(*player.instance, kind, player.agent, Nearest(player).id, value);
+    if (player.agentId && std::sscanf(arguments.c_str(), "%u %u", &kind, &value))
+        GameSendUpdate(*player.instance, kind, player.agentId, FindNearestEnemy(player).id, value);
 }
 static void DoAnyUpdateFloat(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0;
     f32 value = 0;
-    if (player.agent && std::sscanf(arguments.c_str(), "%u %f", &kind, &value))
-        GameSendUpdateFloat(*player.instance, kind, player.agent, Nearest(player).id, value);
+    if (player.agentId && std::sscanf(arguments.c_str(), "%u %f", &kind, &value))
+        GameSendUpdateFloat(*player.instance, kind, player.agentId, FindNearestEnemy(player).id, value);
 }
 
 static void DoDamage(GamePlayer & player, const std::string & percent) {
-    const f32 part = percent.empty() ? 0.1f : 0.01f * static_cast<f32>(std::atoi(percent.c_str()));
-    if (GameAgent * own = GameFindPlayerAgent(player))
-        GameDamageOrHeal(*player.instance, *own, part, Nearest(player).id);
+    const f32 fraction = percent.empty() ? 0.1f : 0.01f * static_cast<f32>(std::atoi(percent.c_str()));
+    if (GameAgent * playerAgent = GameFindPlayerAgent(player))
+        GameDamageOrHeal(*player.instance, *playerAgent, fraction, FindNearestEnemy(player).id);
 }
-static void DoDeath(GamePlayer & player, const std::string & whose) {
-    if (GameAgent * own = GameFindPlayerAgent(player))
-        GameKill(*player.instance, whose == "other" ? Nearest(player) : *own);
+static void DoDeath(GamePlayer & player, const std::string & target) {
+    if (GameAgent * playerAgent = GameFindPlayerAgent(player))
+        GameKill(*player.instance, target == "other" ? FindNearestEnemy(player) : *playerAgent);
 }
 static void DoKnockDown(GamePlayer & player, const std::string &) {
-    if (GameAgent * own = GameFindPlayerAgent(player)) GameKnockDown(*player.instance, *own);
+    if (GameAgent * playerAgent = GameFindPlayerAgent(player)) GameKnockDown(*player.instance, *playerAgent);
 }
 static void DoCrowd(GamePlayer & player, const std::string & count) {
-    constexpr int MOST = 500;
+    constexpr int MAX_COUNT = 500;
     if (!GameIsCrowded(player))
-        GameAddCrowd(*player.instance, static_cast<u32>(std::clamp(std::atoi(count.c_str()), 1, MOST)));
+        GameAddCrowd(*player.instance, static_cast<u32>(std::clamp(std::atoi(count.c_str()), 1, MAX_COUNT)));
 }
 static void DoStall(GamePlayer & player, const std::string & ms) {
-    constexpr int USUAL = 4000, MOST = 20000;
+    constexpr int DEFAULT_MS = 4000, MAX_MS = 20000;
     GameGetWorld(*player.instance).stalledMs =
-        static_cast<u32>(std::clamp(ms.empty() ? USUAL : std::atoi(ms.c_str()), 1, MOST));
+        static_cast<u32>(std::clamp(ms.empty() ? DEFAULT_MS : std::atoi(ms.c_str()), 1, MAX_MS));
 }
 
 static const GameHandler HANDLERS[] = {
@@ -398,9 +409,9 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnDropBundle>(),
 };
 static const GameCommand COMMANDS[] = {
-    {"wave", "waves your hand", DoGreet<AV_SEQ_EMOTE_WAVE>},
-    {"bow", "bows", DoGreet<AV_SEQ_EMOTE_BOW>},
-    {"cheer", "cheers", DoGreet<AV_SEQ_EMOTE_CHEER>},
+    {"wave", "waves your hand", DoEmote<AV_SEQ_EMOTE_WAVE>},
+    {"bow", "bows", DoEmote<AV_SEQ_EMOTE_BOW>},
+    {"cheer", "cheers", DoEmote<AV_SEQ_EMOTE_CHEER>},
     {"dance", "dances until you move", DoDance},
     {"damage", "PERCENT: damages you", DoDamage},
     {"death", "kills you; /death other: kills the nearest monster", DoDeath},
@@ -426,12 +437,12 @@ static const GameCommand COMMANDS[] = {
 };
 const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
-                              .onInstance = GamePopulate,
+                              .onInstanceCreated = GamePopulate,
                               .onEnter = OnEnter,
                               .onView = OnView,
                               .onAgents = OnAgents,
                               .onWindows = OnWindows,
-                              .onAgent = TellDance,
+                              .onAgent = SendDance,
                               .onSave = OnSave,
                               .onLeave = OnLeave,
                               .onTick = OnTick};

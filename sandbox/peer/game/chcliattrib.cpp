@@ -1,5 +1,5 @@
-// Attributes: each level brings points; the professions say what they can be spent on. A hero has as many as his player,
-// and spends them himself until he is told otherwise.
+// Attributes. Each level gives points, the professions decide which attributes can be raised. Heroes have as many
+// points as their player. The AI distributes them until the player does.
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/const/constchar.h"
@@ -11,11 +11,11 @@
 #include <cstdlib>
 #include <set>
 
-static const char BLOCK[] = "attributes";
+static const char SAVE_KEY[] = "attributes";
 
-static u32 TotalOf(const GamePlayer & player) {
-    constexpr u32 FIRST = 20, A_LEVEL = 9;
-    return FIRST + A_LEVEL * (GameGetLevel(player) - 1);
+static u32 GetTotalPoints(const GamePlayer & player) {
+    constexpr u32 POINTS_AT_LEVEL_1 = 20, POINTS_PER_LEVEL = 9;
+    return POINTS_AT_LEVEL_1 + POINTS_PER_LEVEL * (GameGetLevel(player) - 1);
 }
 
 GameProfessions GameGetProfessions(const GamePlayer & player) {
@@ -25,162 +25,173 @@ GameProfessions GameGetProfessions(const GamePlayer & player) {
                 ? u32{PROFESSION_NONE}
                 : static_cast<u32>(std::atoi(secondary->second.c_str()))};
 }
-static bool IsOpen(const GameProfessions & professions, u32 attribute) {
+static bool CanLearn(const GameProfessions & professions, u32 attribute) {
     const ConstAttrib & row = ConstAttribGet(attribute);
     return row.profession != PROFESSION_NONE && (row.profession == professions.primary ||
                                                  (row.profession == professions.secondary && !row.isPrimary));
 }
 
-// --- what they were spent on
+// --- distributing points
 
-static u32 PointsOf(const GameAttributes & attribs) {
+static u32 CountSpentPoints(const GameAttributes & attribs) {
     u32 points = 0;
-    for (const u32 base : attribs.bases)
-        for (u32 step = 0; step < base; ++step) points += CharAttribGetCost(step);
+    for (const u32 rank : attribs.baseRanks)
+        for (u32 step = 0; step < rank; ++step) points += CharAttribGetCost(step);
     return points;
 }
-static bool Raise(GameAttributes & attribs, u32 attribute, u32 total) {  // false: he cannot
-    u32 & base = attribs.bases[attribute];
-    if (base >= ATTRIB_MAX_BASE || PointsOf(attribs) + CharAttribGetCost(base) > total) return false;
-    return ++base;
+// Returns false if there are not enough points.
+static bool TryRaise(GameAttributes & attribs, u32 attribute, u32 totalPoints) {
+    u32 & rank = attribs.baseRanks[attribute];
+    if (rank >= ATTRIB_MAX_BASE || CountSpentPoints(attribs) + CharAttribGetCost(rank) > totalPoints)
+        return false;
+    return ++rank;
 }
 
-// Each in turn by a step, as far as the points reach: whoever is younger than a template has a part of everything.
-static void RaiseWanted(GameAttributes & attribs, const GameProfessions & his, u32 total) {
+// Raises one attribute after the other by one rank, so that a template also makes sense with few points.
+static void RaiseToTargets(GameAttributes & attribs, const GameProfessions & professions, u32 totalPoints) {
     for (bool isRaised = true; isRaised;) {
         isRaised = false;
         for (u32 i = 0; i < ATTRIBUTES; ++i)
-            isRaised |= IsOpen(his, i) && attribs.bases[i] < attribs.wanted[i] && Raise(attribs, i, total);
+            isRaised |= CanLearn(professions, i) && attribs.baseRanks[i] < attribs.targetRanks[i] &&
+                        TryRaise(attribs, i, totalPoints);
     }
 }
 
 u32 GameAttributes::GetRank(u32 attribute) const {
-    return attribute < ATTRIBUTES ? static_cast<u32>(std::max(static_cast<i32>(bases[attribute]) + bonus, 0))
-                                  : 0;
+    return attribute < ATTRIBUTES
+               ? static_cast<u32>(std::max(static_cast<i32>(baseRanks[attribute]) + bonus, 0))
+               : 0;
 }
 std::string GameAttributes::Store() const {
-    std::string stored;
-    for (const auto & values : {bases, wanted})
-        for (u32 i = 0; i < ATTRIBUTES; ++i) stored += static_cast<char>('a' + values[i]);
-    return stored;
+    std::string savedRanks;
+    for (const auto & values : {baseRanks, targetRanks})
+        for (u32 i = 0; i < ATTRIBUTES; ++i) savedRanks += static_cast<char>('a' + values[i]);
+    return savedRanks;
 }
-void GameAttributes::Load(const std::string & stored) {
-    isChosen = !stored.empty();
-    for (u32 i = 0; i < std::min<usize>(stored.size(), 2 * ATTRIBUTES);
-         ++i) {  // older servers kept half of it
-        u32 & value = i < ATTRIBUTES ? bases[i] : wanted[i - ATTRIBUTES];
-        value = std::min<u32>(static_cast<u32>(stored[i] - 'a'), ATTRIB_MAX_BASE);
+void GameAttributes::Load(const std::string & savedRanks) {
+    isSetByPlayer = !savedRanks.empty();
+    for (u32 i = 0; i < std::min<usize>(savedRanks.size(), 2 * ATTRIBUTES); ++i) {
+        // Older versions only saved the first half.
+        u32 & rank = i < ATTRIBUTES ? baseRanks[i] : targetRanks[i - ATTRIBUTES];
+        rank = std::min<u32>(static_cast<u32>(savedRanks[i] - 'a'), ATTRIB_MAX_BASE);
     }
 }
 
-static GameAttributes * Of(GamePlayer & player, const GameCharRef & who) {  // null: he has none
-    return who.kind == GameCharRef::SELF   ? &player.states.Get<GameAttributes>()
-           : who.kind == GameCharRef::HERO ? &GameGetHeroAttributes(player, who.hero)
-                                           : nullptr;
+// Null for pets and strangers.
+static GameAttributes * FindAttributes(GamePlayer & player, const GameCharRef & charRef) {
+    return charRef.kind == GameCharRef::SELF   ? &player.states.Get<GameAttributes>()
+           : charRef.kind == GameCharRef::HERO ? &GameGetHeroAttributes(player, charRef.heroId)
+                                               : nullptr;
 }
 
 const GameAttributes * GameFindAttributes(const GameAgent & agent) {
     if (agent.player) return GameIsRealPlayer(agent) ? &agent.player->states.Get<GameAttributes>() : nullptr;
-    return agent.controller ? Of(*agent.controller, GameToCharRef(*agent.controller, agent.id)) : nullptr;
+    return agent.controller ? FindAttributes(*agent.controller, GameGetCharRef(*agent.controller, agent.id))
+                            : nullptr;
 }
 
-static void Close(GameAttributes & attribs, const GameProfessions & his) {  // what he may take up again
+// Their points can be used again.
+static void ResetForbidden(GameAttributes & attribs, const GameProfessions & professions) {
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-        if (!IsOpen(his, attribute)) attribs.bases[attribute] = 0;
+        if (!CanLearn(professions, attribute)) attribs.baseRanks[attribute] = 0;
 }
-static void Tell(GamePlayer & player, const GameCharRef & who, u32 sequence) {
-    const GameProfessions professions = GameGetProfessions(player, who);
-    GameAttributes & attribs = *Of(player, who);
-    AllAttribsMsg tell = {.agent = who.hero ? GameGetHeroAgentId(player, who.hero) : player.agent,
-                          .sequence = sequence,
-                          .total = TotalOf(player)};
-    Close(attribs, professions);
-    for (const bool isOwn : {true, false})  // as windows list them: a second profession moves none of his own
+static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
+    const GameProfessions professions = GameGetProfessions(player, charRef);
+    GameAttributes & attribs = *FindAttributes(player, charRef);
+    AllAttribsMsg msg = {.agent =
+                             charRef.heroId ? GameGetHeroAgentId(player, charRef.heroId) : player.agentId,
+                         .sequence = sequence,
+                         .total = GetTotalPoints(player)};
+    ResetForbidden(attribs, professions);
+    for (const bool isPrimary : {true, false})  // the order in the client's windows
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-            if (IsOpen(professions, attribute) &&
-                (ConstAttribGet(attribute).profession == professions.primary) == isOwn)
-                tell.entries.items[tell.entries.count++] = {
-                    static_cast<u8>(attribute), static_cast<u8>(attribs.bases[attribute]), attribs.bonus, 1};
-    tell.available = tell.total - std::min(PointsOf(attribs), tell.total);
-    if (tell.agent) player.Send(tell);
-    // He is as strong as he has learned to be.
-    if (GameAgent * const agent = GameFindAgent(*player.instance, tell.agent))
-        GameArm(*player.instance, *agent, GameGetOutfit(player, who.hero));
-    GamePetsGrow(player);
+            if (CanLearn(professions, attribute) &&
+                (ConstAttribGet(attribute).profession == professions.primary) == isPrimary)
+                msg.entries.items[msg.entries.count++] = {static_cast<u8>(attribute),
+                                                          static_cast<u8>(attribs.baseRanks[attribute]),
+                                                          attribs.bonus, 1};
+    msg.available = msg.total - std::min(CountSpentPoints(attribs), msg.total);
+    if (msg.agent) player.Send(msg);
+    // The equipment's effects depend on the attributes.
+    if (GameAgent * const agent = GameFindAgent(*player.instance, msg.agent))
+        GameApplyEquipment(*player.instance, *agent, GameGetOutfit(player, charRef.heroId));
+    GameUpdatePetStats(player);
 }
-// As he has spent them last: what a second profession had is there again when he comes back to it.
+// Restores the saved ranks, because a previous secondary profession may be back.
 void GameSendAttributes(GamePlayer & player) {
-    player.states.Get<GameAttributes>().Load(player.character->saveData[BLOCK]);
-    Tell(player, {GameCharRef::SELF}, 0);
+    player.states.Get<GameAttributes>().Load(player.character->saveData[SAVE_KEY]);
+    SendAttributes(player, {GameCharRef::SELF}, 0);
 }
 
-// For what his skills need, to each alike.
-static void SpendAlone(GamePlayer & player, u32 hero) {
-    const GameProfessions his = GameGetProfessions(player, {GameCharRef::HERO, hero});
+// Raises the attributes of all skills on the hero's bar equally.
+static void SpendAutomatically(GamePlayer & player, u32 heroId) {
+    const GameProfessions professions = GameGetProfessions(player, {GameCharRef::HERO, heroId});
     std::set<u32> needed;
-    for (const GameSkillBar::Slot & slot : GameGetHeroSkillBar(player, hero).slots)
+    for (const GameSkillBar::Slot & slot : GameGetHeroSkillBar(player, heroId).slots)
         if (const u32 attribute = ConstSkillGet(slot.skill).attribute;
-            attribute < ATTRIBUTES && IsOpen(his, attribute))
+            attribute < ATTRIBUTES && CanLearn(professions, attribute))
             needed.insert(attribute);
-    GameAttributes & attribs = GameGetHeroAttributes(player, hero) = {};
+    GameAttributes & attribs = GameGetHeroAttributes(player, heroId) = {};
     for (u32 step = 0; step < ATTRIB_MAX_BASE; ++step)
-        for (const u32 attribute : needed) Raise(attribs, attribute, TotalOf(player));
+        for (const u32 attribute : needed) TryRaise(attribs, attribute, GetTotalPoints(player));
 }
-void GameSendHeroAttributes(GamePlayer & player, u32 hero) {
-    GameAttributes & attribs = GameGetHeroAttributes(player, hero);
-    if (!attribs.isChosen) SpendAlone(player, hero);
-    const GameProfessions his = GameGetProfessions(player, {GameCharRef::HERO, hero});
-    Close(attribs, his);  // its points are free
-    RaiseWanted(attribs, his, TotalOf(player));
-    Tell(player, {GameCharRef::HERO, hero}, 0);
+void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
+    GameAttributes & attribs = GameGetHeroAttributes(player, heroId);
+    if (!attribs.isSetByPlayer) SpendAutomatically(player, heroId);
+    const GameProfessions professions = GameGetProfessions(player, {GameCharRef::HERO, heroId});
+    ResetForbidden(attribs, professions);
+    RaiseToTargets(attribs, professions, GetTotalPoints(player));
+    SendAttributes(player, {GameCharRef::HERO, heroId}, 0);
 }
 
-// --- requests: the answer is what he has then
+// --- requests; the reply has all current ranks
 
-static void Chosen(GamePlayer & player, const GameCharRef & who, u32 sequence) {
-    GameAttributes & attribs = *Of(player, who);
-    attribs.isChosen = true;
-    if (who.kind == GameCharRef::SELF) player.character->saveData[BLOCK] = attribs.Store();
-    Tell(player, who, sequence);
+static void FinishChange(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
+    GameAttributes & attribs = *FindAttributes(player, charRef);
+    attribs.isSetByPlayer = true;
+    if (charRef.kind == GameCharRef::SELF) player.character->saveData[SAVE_KEY] = attribs.Store();
+    SendAttributes(player, charRef, sequence);
 }
-static void Change(GamePlayer & player, u32 agent, u32 attribute, bool isUp, u32 sequence) {
-    const GameCharRef who = GameToCharRef(player, agent);
-    GameAttributes * const attribs = Of(player, who);
+static void ChangeRank(GamePlayer & player, u32 agentId, u32 attribute, bool isIncrease, u32 sequence) {
+    const GameCharRef charRef = GameGetCharRef(player, agentId);
+    GameAttributes * const attribs = FindAttributes(player, charRef);
     if (!attribs) return;
-    if (attribute < ATTRIBUTES && IsOpen(GameGetProfessions(player, who), attribute)) {
-        u32 & base = attribs->bases[attribute];
-        if (isUp)
-            Raise(*attribs, attribute, TotalOf(player));
-        else if (base)
-            --base;
-        attribs->wanted[attribute] = isUp ? std::max(attribs->wanted[attribute], base) : base;
+    if (attribute < ATTRIBUTES && CanLearn(GameGetProfessions(player, charRef), attribute)) {
+        u32 & rank = attribs->baseRanks[attribute];
+        if (isIncrease)
+            TryRaise(*attribs, attribute, GetTotalPoints(player));
+        else if (rank)
+            --rank;
+        attribs->targetRanks[attribute] = isIncrease ? std::max(attribs->targetRanks[attribute], rank) : rank;
     }
-    Chosen(player, who, sequence);
+    FinishChange(player, charRef, sequence);
 }
-static void OnDecrease(GamePlayer & player, const AttribDecrease & ask) {
-    Change(player, ask.agent, ask.attribute, false, ask.sequence);
+static void OnDecrease(GamePlayer & player, const AttribDecrease & request) {
+    ChangeRank(player, request.agent, request.attribute, false, request.sequence);
 }
-static void OnIncrease(GamePlayer & player, const AttribIncrease & ask) {
-    Change(player, ask.agent, ask.attribute, true, ask.sequence);
+static void OnIncrease(GamePlayer & player, const AttribIncrease & request) {
+    ChangeRank(player, request.agent, request.attribute, true, request.sequence);
 }
-static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
-    const GameCharRef who = GameToCharRef(player, ask.agent);
-    GameAttributes * const attribs = Of(player, who);
+static void OnSetAll(GamePlayer & player, const AttribSetAll & request) {
+    const GameCharRef charRef = GameGetCharRef(player, request.agent);
+    GameAttributes * const attribs = FindAttributes(player, charRef);
     if (!attribs) return;
-    std::ranges::fill(attribs->bases, 0u);
-    std::ranges::fill(attribs->wanted, 0u);
-    const GameProfessions his = GameGetProfessions(player, who);
-    for (u32 i = 0; i < std::min(ask.attributes.count, ask.bases.count); ++i)
-        if (const u32 attribute = ask.attributes.items[i]; attribute < ATTRIBUTES && IsOpen(his, attribute))
-            attribs->wanted[attribute] = std::min<u32>(ask.bases.items[i], ATTRIB_MAX_BASE);
-    RaiseWanted(*attribs, his, TotalOf(player));
-    Chosen(player, who, 0);
+    std::ranges::fill(attribs->baseRanks, 0u);
+    std::ranges::fill(attribs->targetRanks, 0u);
+    const GameProfessions professions = GameGetProfessions(player, charRef);
+    for (u32 i = 0; i < std::min(request.attributes.count, request.bases.count); ++i)
+        if (const u32 attribute = request.attributes.items[i];
+            attribute < ATTRIBUTES && CanLearn(professions, attribute))
+            attribs->targetRanks[attribute] = std::min<u32>(request.bases.items[i], ATTRIB_MAX_BASE);
+    RaiseToTargets(*attribs, professions, GetTotalPoints(player));
+    FinishChange(player, charRef, 0);
 }
 
 static void OnAgents(GamePlayer & player) { GameSendAttributes(player); }
 
-static void DoBless(GamePlayer & player, const std::string & by) {
-    player.states.Get<GameAttributes>().bonus = static_cast<i8>(std::clamp(std::atoi(by.c_str()), -20, 20));
+static void DoBless(GamePlayer & player, const std::string & steps) {
+    player.states.Get<GameAttributes>().bonus =
+        static_cast<i8>(std::clamp(std::atoi(steps.c_str()), -20, 20));
     GameSendAttributes(player);
 }
 

@@ -1,5 +1,5 @@
-// Effects of skills: they last as long as the skill's numbers say, or as long as somebody keeps them up. Who falls
-// loses heart, but in matches, and finds it again with each beast that falls.
+// Buffs and morale. Buffs end after a time, or when their source cannot maintain them any longer. A death lowers the
+// morale, except in matches, and each defeated monster raises it.
 #include "qv/char/chclibuff.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constmission.h"
@@ -16,32 +16,32 @@ struct Buff {
     u32 id;
     u32 skill;
     u32 rank;
-    u32 target;
-    u32 source;
+    u32 targetId;
+    u32 sourceId;
     bool isUpkeep;
-    u32 endTime;
+    u32 endMs;
 };
-struct Effects {  // of an instance
+struct BuffState {
     static constexpr Topic TOPIC = TOPIC_CHCLIBUFF;
 
     std::list<Buff> buffs;
-    std::map<u32, u32> morale;    // these two by agent
-    std::map<u32, u32> counters;  // what he has gathered
+    std::map<u32, u32> morale;  // by agent, like the next member
+    std::map<u32, u32> counters;
     u32 lastId = 0;
 };
 
-Effects & Get(GameInstance & instance) { return instance.states.Get<Effects>(); }
+BuffState & GetBuffState(GameInstance & instance) { return instance.states.Get<BuffState>(); }
 
-bool IsAilment(GameBuffKind what) {
-    return what == BUFF_DAMAGE_OVER_TIME || what == BUFF_VULNERABLE || what == BUFF_BLIND ||
-           what == BUFF_SLOW || what == BUFF_SLOW_ACTIONS;
+bool IsAilment(GameBuffKind kind) {
+    return kind == BUFF_DAMAGE_OVER_TIME || kind == BUFF_VULNERABLE || kind == BUFF_BLIND ||
+           kind == BUFF_SLOW || kind == BUFF_SLOW_ACTIONS;
 }
 
-void ShowStatus(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 SHOWN = CHAR_STATUS_VOW | CHAR_STATUS_BANE | CHAR_STATUS_EDGE | CHAR_STATUS_AILMENT;
-    u32 status = agent.status & ~SHOWN;
-    for (const Buff & buff : Get(instance).buffs) {
-        if (buff.target != agent.id) continue;
+void UpdateStatus(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 BUFF_BITS = CHAR_STATUS_VOW | CHAR_STATUS_BANE | CHAR_STATUS_EDGE | CHAR_STATUS_AILMENT;
+    u32 status = agent.status & ~BUFF_BITS;
+    for (const Buff & buff : GetBuffState(instance).buffs) {
+        if (buff.targetId != agent.id) continue;
         switch (ConstSkillGet(buff.skill).type) {
         case SKILL_TYPE_VOW:
         case SKILL_TYPE_OATH: status |= CHAR_STATUS_VOW; break;
@@ -55,214 +55,221 @@ void ShowStatus(GameInstance & instance, GameAgent & agent) {
     if (status != agent.status) GameSetStatus(instance, agent, status);
 }
 
-f32 SpeedOf(const GameAgent & agent) {
-    constexpr f32 SLOWER = 0.66f, FASTER = 1.25f;
-    return agent.maxSpeed * (agent.buffs[BUFF_SLOW] ? SLOWER : 1) * (agent.buffs[BUFF_FAST] ? FASTER : 1);
+f32 GetSpeed(const GameAgent & agent) {
+    constexpr f32 SLOW_FACTOR = 0.66f, FAST_FACTOR = 1.25f;
+    return agent.maxSpeed * (agent.buffs[BUFF_SLOW] ? SLOW_FACTOR : 1) *
+           (agent.buffs[BUFF_FAST] ? FAST_FACTOR : 1);
 }
 
-// What all of them together do to him.
-void Sum(GameInstance & instance, GameAgent & agent) {
-    const f32 before = SpeedOf(agent);
+// Recomputes the sum of all buffs of each kind, and updates the speed.
+void UpdateBuffTotals(GameInstance & instance, GameAgent & agent) {
+    const f32 oldSpeed = GetSpeed(agent);
     std::ranges::fill(agent.buffs, 0u);
-    for (const Buff & buff : Get(instance).buffs) {
-        const GameSkillBuff lasts = GameGetSkillBuff(buff.skill, buff.rank);
-        if (buff.target != agent.id || lasts.kind >= GAME_BUFF_KINDS) continue;
-        u32 & sum = agent.buffs[lasts.kind];
-        // Each keeps off its part of the blows that the others let through.
-        sum += lasts.kind == BUFF_BLOCK ? lasts.amount * (100 - sum) / 100 : lasts.amount;
+    for (const Buff & buff : GetBuffState(instance).buffs) {
+        const GameSkillBuff effect = GameGetSkillBuff(buff.skill, buff.rank);
+        if (buff.targetId != agent.id || effect.kind >= GAME_BUFF_KINDS) continue;
+        u32 & total = agent.buffs[effect.kind];
+        // Each block only applies to attacks that the others have not blocked.
+        total += effect.kind == BUFF_BLOCK ? effect.amount * (100 - total) / 100 : effect.amount;
     }
-    if (const f32 now = SpeedOf(agent); now != before)
-        GameApplyAndBroadcast(instance, AgentMaxSpeedMsg{.agent = agent.id, .maxSpeed = now});
-    ShowStatus(instance, agent);
+    if (const f32 newSpeed = GetSpeed(agent); newSpeed != oldSpeed)
+        GameApplyAndBroadcast(instance, AgentMaxSpeedMsg{.agent = agent.id, .maxSpeed = newSpeed});
+    UpdateStatus(instance, agent);
 }
 
-f32 SecondsLeft(GameInstance & instance, const Buff & buff) {
+f32 GetRemainingSeconds(GameInstance & instance, const Buff & buff) {
     return buff.isUpkeep
                ? 0
-               : 0.001f * static_cast<f32>(static_cast<i32>(buff.endTime - GameGetWorld(instance).nowMs));
+               : 0.001f * static_cast<f32>(static_cast<i32>(buff.endMs - GameGetWorld(instance).nowMs));
 }
 
-BuffMsg Describe(GameInstance & instance, const Buff & buff) {
-    return {.agent = buff.target,
+BuffMsg MakeBuffMsg(GameInstance & instance, const Buff & buff) {
+    return {.agent = buff.targetId,
             .skill = buff.skill,
             .level = buff.rank,
             .buff = buff.id,
-            .source = buff.source,
-            .seconds = std::max(SecondsLeft(instance, buff), 0.0f)};
+            .source = buff.sourceId,
+            .seconds = std::max(GetRemainingSeconds(instance, buff), 0.0f)};
 }
 
 template <class Condition>
-void End(GameInstance & instance, Condition isOver) {
-    std::list<Buff> & buffs = Get(instance).buffs;
+void EndBuffs(GameInstance & instance, Condition shouldEnd) {
+    std::list<Buff> & buffs = GetBuffState(instance).buffs;
     for (auto buff = buffs.begin(); buff != buffs.end();) {
-        if (!isOver(*buff)) {
+        if (!shouldEnd(*buff)) {
             ++buff;
             continue;
         }
         const Buff ended = *buff;
         buff = buffs.erase(buff);
         instance.Broadcast(BuffRemovedMsg{.buff = ended.id});
-        const GameAgent * source = GameFindAgent(instance, ended.source);
+        const GameAgent * source = GameFindAgent(instance, ended.sourceId);
         if (ended.isUpkeep && source && source->controller)
-            source->controller->Send(BuffUpkeepEndedMsg{.agent = ended.source, .buff = ended.id});
+            source->controller->Send(BuffUpkeepEndedMsg{.agent = ended.sourceId, .buff = ended.id});
         if (ended.isUpkeep && source) GameSendEnergyRate(instance, *source);
-        if (GameAgent * target = GameFindAgent(instance, ended.target)) Sum(instance, *target);
+        if (GameAgent * target = GameFindAgent(instance, ended.targetId)) UpdateBuffTotals(instance, *target);
     }
 }
 
-u32 Lookup(const std::map<u32, u32> & numbers, u32 agent, u32 usual) {
-    const auto found = numbers.find(agent);
-    return found == numbers.end() ? usual : found->second;
+u32 FindOrDefault(const std::map<u32, u32> & valueByAgent, u32 agentId, u32 defaultValue) {
+    const auto found = valueByAgent.find(agentId);
+    return found == valueByAgent.end() ? defaultValue : found->second;
 }
 
 }  // namespace
 
-u32 GameGetMorale(GameInstance & instance, u32 agent) {
-    return Lookup(Get(instance).morale, agent, MORALE_NEUTRAL);
+u32 GameGetMorale(GameInstance & instance, u32 agentId) {
+    return FindOrDefault(GetBuffState(instance).morale, agentId, MORALE_NEUTRAL);
 }
-void GameSetMorale(GameInstance & instance, u32 agent, u32 percent) {
-    Get(instance).morale[agent] = percent;
-    instance.Broadcast(BuffMoraleMsg{.agent = agent, .percent = percent});
-    GameAgent * const one = GameFindAgent(instance, agent);
-    if (one && one->player) GameArm(instance, *one, GameGetOutfit(*one->player));
+void GameSetMorale(GameInstance & instance, u32 agentId, u32 percent) {
+    GetBuffState(instance).morale[agentId] = percent;
+    instance.Broadcast(BuffMoraleMsg{.agent = agentId, .percent = percent});
+    GameAgent * const found = GameFindAgent(instance, agentId);
+    if (found && found->player) GameApplyEquipment(instance, *found, GameGetOutfit(*found->player));
 }
-u32 GameGetCounter(GameInstance & instance, u32 agent) { return Lookup(Get(instance).counters, agent, 0); }
+u32 GameGetCounter(GameInstance & instance, u32 agentId) {
+    return FindOrDefault(GetBuffState(instance).counters, agentId, 0);
+}
 u32 GameCountUpkeepBuffs(GameInstance & instance, const GameAgent & agent) {
-    return static_cast<u32>(std::ranges::count_if(
-        Get(instance).buffs, [&](const Buff & buff) { return buff.isUpkeep && buff.source == agent.id; }));
+    return static_cast<u32>(std::ranges::count_if(GetBuffState(instance).buffs, [&](const Buff & buff) {
+        return buff.isUpkeep && buff.sourceId == agent.id;
+    }));
 }
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const u32 endTime =
+    const u32 endMs =
         GameGetWorld(instance).nowMs + 1000 * std::max(GameGetSkillBuff(skill, rank).seconds, 3u);
-    Effects & effects = Get(instance);
-    for (Buff & buff : effects.buffs) {
-        if (buff.skill != skill || buff.target != target.id || buff.source != source.id) continue;
-        buff.endTime = endTime;
+    BuffState & state = GetBuffState(instance);
+    for (Buff & buff : state.buffs) {
+        if (buff.skill != skill || buff.targetId != target.id || buff.sourceId != source.id) continue;
+        buff.endMs = endMs;
         buff.rank = rank;
         instance.Broadcast(
-            BuffRenewedMsg{.buff = buff.id, .level = rank, .seconds = SecondsLeft(instance, buff)});
-        return Sum(instance, target);
+            BuffRenewedMsg{.buff = buff.id, .level = rank, .seconds = GetRemainingSeconds(instance, buff)});
+        return UpdateBuffTotals(instance, target);
     }
-    const bool isUpkeep = row.valueRanges[2].low == SKILL_IS_UPKEEP && source.controller;
-    const Buff buff = {++effects.lastId, skill, rank, target.id, source.id, isUpkeep, endTime};
-    effects.buffs.push_back(buff);
-    instance.Broadcast(Describe(instance, buff));
+    const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.controller;
+    const Buff buff = {++state.lastId, skill, rank, target.id, source.id, isUpkeep, endMs};
+    state.buffs.push_back(buff);
+    instance.Broadcast(MakeBuffMsg(instance, buff));
     if (isUpkeep) {
         source.controller->Send(BuffUpkeepMsg{
             .agent = source.id, .skill = skill, .value = rank, .buff = buff.id, .target = target.id});
         GameSendEnergyRate(instance, source);
     }
-    Sum(instance, target);
+    UpdateBuffTotals(instance, target);
 }
 
 bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill) {
-    return std::ranges::any_of(Get(instance).buffs, [&](const Buff & buff) {
-        return buff.target == agent.id && buff.skill == skill;
+    return std::ranges::any_of(GetBuffState(instance).buffs, [&](const Buff & buff) {
+        return buff.targetId == agent.id && buff.skill == skill;
     });
 }
-void GameEndBuffsOfKind(GameInstance & instance, const GameAgent & agent, GameBuffKind what) {
-    End(instance, [&](const Buff & buff) {
-        return buff.target == agent.id && GameGetSkillBuff(buff.skill, buff.rank).kind == what;
+void GameEndBuffsOfKind(GameInstance & instance, const GameAgent & agent, GameBuffKind kind) {
+    EndBuffs(instance, [&](const Buff & buff) {
+        return buff.targetId == agent.id && GameGetSkillBuff(buff.skill, buff.rank).kind == kind;
     });
 }
 
 void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent) {
-    End(instance, [&](const Buff & buff) {
-        const GameAgent * const source = GameFindAgent(instance, buff.source);
-        return buff.target == agent.id && (!source || source->team != agent.team);
+    EndBuffs(instance, [&](const Buff & buff) {
+        const GameAgent * const source = GameFindAgent(instance, buff.sourceId);
+        return buff.targetId == agent.id && (!source || source->team != agent.team);
     });
 }
 
-u32 GameFindBuff(GameInstance & instance, u32 buff) {
-    for (const Buff & one : Get(instance).buffs)
-        if (one.id == buff) return one.skill;
+u32 GameFindBuff(GameInstance & instance, u32 buffId) {
+    for (const Buff & candidate : GetBuffState(instance).buffs)
+        if (candidate.id == buffId) return candidate.skill;
     return 0;
 }
 
-// --- what happens -------------------------------------------------------------------------------------------
+// --- events
 
 static void OnAgents(GamePlayer & player) {
-    Effects & effects = Get(*player.instance);
-    for (const Buff & buff : effects.buffs) player.Send(Describe(*player.instance, buff));
-    for (const auto & [agent, percent] : effects.morale)
+    BuffState & state = GetBuffState(*player.instance);
+    for (const Buff & buff : state.buffs) player.Send(MakeBuffMsg(*player.instance, buff));
+    for (const auto & [agent, percent] : state.morale)
         player.Send(BuffMoraleMsg{.agent = agent, .percent = percent});
 }
 
-constexpr u32 LEAST_MORALE = 40;
+constexpr u32 MIN_MORALE = 40;
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 LOSS = 15, GAIN = 3;
-    End(instance, [&](const Buff & buff) {
-        return buff.target == agent.id || (buff.isUpkeep && buff.source == agent.id);
+    constexpr u32 MORALE_LOSS = 15, MORALE_GAIN = 3;
+    EndBuffs(instance, [&](const Buff & buff) {
+        return buff.targetId == agent.id || (buff.isUpkeep && buff.sourceId == agent.id);
     });
-    const bool isMatch = ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH;
-    if (isMatch || GameIsOutpost(instance.place.map)) return;  // each round begins alike for both teams
-    std::map<u32, u32> & morale = Get(instance).morale;
+    const bool isMatch = ConstMissionGet(instance.key.map).type == MISSION_TYPE_MATCH;
+    if (isMatch || GameIsOutpost(instance.key.map))
+        return;  // all rounds of a match start with the same conditions
+    std::map<u32, u32> & morale = GetBuffState(instance).morale;
     if (agent.player) {
         return GameSetMorale(instance, agent.id,
-                             std::max(GameGetMorale(instance, agent.id) - LOSS, LEAST_MORALE));
+                             std::max(GameGetMorale(instance, agent.id) - MORALE_LOSS, MIN_MORALE));
     }
     if (agent.team != GAME_TEAM_MONSTERS) return;
     for (const auto & [id, percent] : std::map<u32, u32>(morale))
-        if (percent < MORALE_NEUTRAL) GameSetMorale(instance, id, std::min(percent + GAIN, MORALE_NEUTRAL));
+        if (percent < MORALE_NEUTRAL)
+            GameSetMorale(instance, id, std::min(percent + MORALE_GAIN, MORALE_NEUTRAL));
 }
 
 static void OnLeave(GamePlayer & player) {
-    const u32 agent = player.agent;
-    End(*player.instance, [=](const Buff & buff) { return buff.target == agent || buff.source == agent; });
-    Get(*player.instance).morale.erase(agent);
+    const u32 agentId = player.agentId;
+    EndBuffs(*player.instance,
+             [=](const Buff & buff) { return buff.targetId == agentId || buff.sourceId == agentId; });
+    GetBuffState(*player.instance).morale.erase(agentId);
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    const u32 now = GameGetWorld(instance).nowMs;
-    End(instance, [&](const Buff & buff) {
-        const GameAgent * const source = buff.isUpkeep ? GameFindAgent(instance, buff.source) : nullptr;
-        return !GameFindAgent(instance, buff.target) ||
-               (buff.isUpkeep ? !source || source->energy <= 0 : static_cast<i32>(buff.endTime - now) <= 0);
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    EndBuffs(instance, [&](const Buff & buff) {
+        const GameAgent * const source = buff.isUpkeep ? GameFindAgent(instance, buff.sourceId) : nullptr;
+        return !GameFindAgent(instance, buff.targetId) ||
+               (buff.isUpkeep ? !source || source->energy <= 0 : static_cast<i32>(buff.endMs - nowMs) <= 0);
     });
 }
 
-static void OnDrop(GamePlayer & player, const BuffDrop & ask) {
-    End(*player.instance, [&](const Buff & buff) {
-        const GameCharRef who = GameToCharRef(player, buff.source);
-        return buff.id == ask.buff && buff.isUpkeep &&
-               (who.kind == GameCharRef::SELF || who.kind == GameCharRef::HERO);
+static void OnDrop(GamePlayer & player, const BuffDrop & request) {
+    EndBuffs(*player.instance, [&](const Buff & buff) {
+        const GameCharRef charRef = GameGetCharRef(player, buff.sourceId);
+        return buff.id == request.buff && buff.isUpkeep &&
+               (charRef.kind == GameCharRef::SELF || charRef.kind == GameCharRef::HERO);
     });
 }
 
-// --- commands -----------------------------------------------------------------------------------------------
+// --- commands
 
-static u32 Number(const std::string & text, u32 usual) {
-    return text.empty() ? usual : static_cast<u32>(std::max(std::atoi(text.c_str()), 0));
+static u32 ParseNumber(const std::string & text, u32 defaultValue) {
+    return text.empty() ? defaultValue : static_cast<u32>(std::max(std::atoi(text.c_str()), 0));
 }
 
 static void DoBuff(GamePlayer & player, const std::string & skill) {
-    constexpr u32 USUAL = 6, RANK = 8;
-    const u32 id = Number(skill, USUAL);
-    GameAgent * own = GameFindPlayerAgent(player);
-    if (own && id && id < SKILLS) GameAddBuff(*player.instance, *own, id, RANK, *own);
+    constexpr u32 DEFAULT_SKILL = 6, RANK = 8;
+    const u32 id = ParseNumber(skill, DEFAULT_SKILL);
+    GameAgent * playerAgent = GameFindPlayerAgent(player);
+    if (playerAgent && id && id < SKILLS) GameAddBuff(*player.instance, *playerAgent, id, RANK, *playerAgent);
 }
 static void DoMorale(GamePlayer & player, const std::string & percent) {
-    constexpr u32 MOST = 200;
-    if (player.agent)
-        GameSetMorale(*player.instance, player.agent,
-                      std::clamp(Number(percent, MORALE_NEUTRAL), LEAST_MORALE, MOST));
+    constexpr u32 MAX_MORALE = 200;
+    if (player.agentId)
+        GameSetMorale(*player.instance, player.agentId,
+                      std::clamp(ParseNumber(percent, MORALE_NEUTRAL), MIN_MORALE, MAX_MORALE));
 }
 static void DoCounter(GamePlayer & player, const std::string & value) {
-    Get(*player.instance).counters[player.agent] = Number(value, 0);
-    if (player.agent)
-        player.Send(
-            BuffCounterMsg{.agent = player.agent, .hasCounter = !value.empty(), .value = Number(value, 0)});
+    GetBuffState(*player.instance).counters[player.agentId] = ParseNumber(value, 0);
+    if (player.agentId)
+        player.Send(BuffCounterMsg{
+            .agent = player.agentId, .hasCounter = !value.empty(), .value = ParseNumber(value, 0)});
 }
 static void DoTask(GamePlayer & player, const std::string & done) {
-    constexpr u32 SKILL_MISSION = 1912, ALL = 10, RANK = 0;
-    const u32 count = std::min(Number(done, 0), ALL);
-    GameAgent * own = GameFindPlayerAgent(player);
-    if (!own) return;
-    player.Send(BuffObjectiveMsg{.done = count, .left = ALL - count});
-    GameAddBuff(*player.instance, *own, SKILL_MISSION, RANK, *own);
+    constexpr u32 SKILL_OBJECTIVES = 1912, OBJECTIVE_COUNT = 10, RANK = 0;
+    const u32 count = std::min(ParseNumber(done, 0), OBJECTIVE_COUNT);
+    GameAgent * playerAgent = GameFindPlayerAgent(player);
+    if (!playerAgent) return;
+    player.Send(BuffObjectiveMsg{.done = count, .left = OBJECTIVE_COUNT - count});
+    GameAddBuff(*player.instance, *playerAgent, SKILL_OBJECTIVES, RANK, *playerAgent);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>()};

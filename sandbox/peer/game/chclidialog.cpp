@@ -1,4 +1,4 @@
-// Talks with townsfolk; commands for what the server says by itself.
+// Dialogues with NPCs, notices and votes.
 #include "qv/state/msg/chclidialog.h"
 #include "base/rtl/str.h"
 #include "sandbox/peer/game/gametalk.h"
@@ -6,15 +6,15 @@
 
 namespace {
 
-struct Talk {
+struct Conversation {
     static constexpr Topic TOPIC = TOPIC_CHCLIDIALOG;
 
-    u32 speaker = 0;
-    std::vector<GameAnswer> answers;  // to what was said last
+    u32 speakerId = 0;
+    std::vector<GameDialogOption> options;  // of the last text
 };
 
 template <u32 N>
-void PutText(char16_t (&dest)[N], const std::string & text) {
+void CopyPlainText(char16_t (&dest)[N], const std::string & text) {
     char16_t wide[N / 2];
     StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
     GameCopyText(dest, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
@@ -22,54 +22,54 @@ void PutText(char16_t (&dest)[N], const std::string & text) {
 
 }  // namespace
 
-void GameSay(GamePlayer & player, const GameAgent & speaker, const std::string & text,
-             std::vector<GameAnswer> answers) {
-    DialogMsg tell = {.agent = speaker.id, .isGadget = speaker.type == GAME_AGENT_GADGET};
-    PutText(tell.text, text);
-    player.Send(tell);
-    for (u32 i = 0; i < answers.size(); ++i) {
-        if (answers[i].text.empty()) continue;
-        DialogButtonMsg button = {.kind = answers[i].kind, .answer = i + 1, .extra = answers[i].extra};
-        PutText(button.text, answers[i].text);
+void GameShowDialog(GamePlayer & player, const GameAgent & speaker, const std::string & text,
+                    std::vector<GameDialogOption> options) {
+    DialogMsg msg = {.agent = speaker.id, .isGadget = speaker.type == GAME_AGENT_GADGET};
+    CopyPlainText(msg.text, text);
+    player.Send(msg);
+    for (u32 i = 0; i < options.size(); ++i) {
+        if (options[i].text.empty()) continue;
+        DialogButtonMsg button = {.kind = options[i].kind, .answer = i + 1, .extra = options[i].extra};
+        CopyPlainText(button.text, options[i].text);
         player.Send(button);
     }
-    player.states.Get<Talk>() = {speaker.id, std::move(answers)};
+    player.states.Get<Conversation>() = {speaker.id, std::move(options)};
 }
 
-void GameEndTalk(GamePlayer & player) {
-    player.states.Get<Talk>() = {};
+void GameCloseDialog(GamePlayer & player) {
+    player.states.Get<Conversation>() = {};
     player.Send(DialogMsg{});
 }
 
-void GameSpeak(GamePlayer & player, const GameAgent & speaker, const std::string & text) {
-    DialogSpeechMsg tell = {.agent = speaker.id};
-    PutText(tell.text, text);
-    player.Send(tell);
+void GameSendSpeech(GamePlayer & player, const GameAgent & speaker, const std::string & text) {
+    DialogSpeechMsg msg = {.agent = speaker.id};
+    CopyPlainText(msg.text, text);
+    player.Send(msg);
 }
 
-void GameNotice(GamePlayer & player, const std::string & text, bool isTitle, bool replacesOthers) {
-    DialogNoticeMsg tell = {.isTitle = isTitle, .replacesOthers = replacesOthers};
-    PutText(tell.text, text);
-    player.Send(tell);
+void GameShowNotice(GamePlayer & player, const std::string & text, bool isTitle, bool replacesOthers) {
+    DialogNoticeMsg msg = {.isTitle = isTitle, .replacesOthers = replacesOthers};
+    CopyPlainText(msg.text, text);
+    player.Send(msg);
 }
 
-// --- answers
+// --- selected options
 
-static void Answer(GamePlayer & player, u32 answer) {
-    const Talk talk = std::exchange(player.states.Get<Talk>(), {});
-    GameAgent * speaker = player.instance ? GameFindAgent(*player.instance, talk.speaker) : nullptr;
-    const bool isKnown = speaker && answer && answer <= talk.answers.size();
-    if (isKnown && talk.answers[answer - 1].proc)
-        talk.answers[answer - 1].proc(player, *speaker);
+static void ExecuteOption(GamePlayer & player, u32 option) {
+    const Conversation conversation = std::exchange(player.states.Get<Conversation>(), {});
+    GameAgent * speaker = player.instance ? GameFindAgent(*player.instance, conversation.speakerId) : nullptr;
+    const bool isValid = speaker && option && option <= conversation.options.size();
+    if (isValid && conversation.options[option - 1].proc)
+        conversation.options[option - 1].proc(player, *speaker);
     else
-        GameEndTalk(player);
+        GameCloseDialog(player);
 }
 static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
-    const bool isOfService = message.answer >> 24;  // of a trainer's window, for one (chcliservice.cpp)
-    if (!isOfService) Answer(player, message.answer);
+    const bool isServiceAnswer = message.answer >> 24;  // handled by chcliservice.cpp
+    if (!isServiceAnswer) ExecuteOption(player, message.answer);
 }
 static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & message) {
-    Answer(player, message.answer);
+    ExecuteOption(player, message.answer);
 }
 
 static void OnVote(GamePlayer & player, const DialogVote &) {
@@ -82,12 +82,12 @@ static void OnVote(GamePlayer & player, const DialogVote &) {
 
 static void DoNotice(GamePlayer & player, const std::string & text) {
     if (text.empty()) return player.Send(DialogNoticesRemovedMsg{});
-    GameNotice(player, text);
+    GameShowNotice(player, text);
 }
 static void DoNews(GamePlayer & player, const std::string &) {
-    GameNotice(player, "Harbour news", true, true);
-    GameNotice(player, "The ferry to the marsh leaves at dusk.");
-    GameNotice(player, "Lanterns are half price until the fair is over.");
+    GameShowNotice(player, "Harbour news", true, true);
+    GameShowNotice(player, "The ferry to the marsh leaves at dusk.");
+    GameShowNotice(player, "Lanterns are half price until the fair is over.");
 }
 static void DoVote(GamePlayer & player, const std::string & name) {
     DialogVoteOpenedMsg vote = {.canReport = 1};
@@ -95,9 +95,10 @@ static void DoVote(GamePlayer & player, const std::string & name) {
     player.Send(vote);
 }
 static void DoCredits(GamePlayer & player, const std::string & chapter) {
-    constexpr u32 FIRST = 2;
-    const int wanted = std::atoi(chapter.c_str());
-    player.Send(DialogCreditsMsg{.chapter = wanted > 0 ? static_cast<u32>(wanted) : FIRST});
+    constexpr u32 DEFAULT_CHAPTER = 2;
+    const int requestedChapter = std::atoi(chapter.c_str());
+    player.Send(DialogCreditsMsg{.chapter = requestedChapter > 0 ? static_cast<u32>(requestedChapter)
+                                                                 : DEFAULT_CHAPTER});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(), GameHandles<OnGadgetAnswer>(),

@@ -4,44 +4,45 @@
 #include "qv/state/msg/chclidisplay.h"
 #include "sandbox/peer/game/gameitems.h"
 
-static u32 FlagsOf(const GamePlayer & player) {
+static u32 GetFlags(const GamePlayer & player) {
     // A new character shows all but the guild's cape, which would cover the clothes that the player has just chosen.
     constexpr u32 DEFAULT = 0xFF & ~DisplayBits(DISPLAY_CAPE, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE);
-    const auto block = player.character->saveData.find("display");
-    return block == player.character->saveData.end() || block->second.empty()
+    const auto savedData = player.character->saveData.find("display");
+    return savedData == player.character->saveData.end() || savedData->second.empty()
                ? DEFAULT
-               : static_cast<u8>(block->second[0]);
+               : static_cast<u8>(savedData->second[0]);
 }
-static bool Shows(const GamePlayer & player, DisplayPiece piece, bool isTown) {
-    return FlagsOf(player) & DisplayBits(piece, isTown ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE);
+static bool IsVisible(const GamePlayer & player, DisplayPiece piece, bool isTown) {
+    return GetFlags(player) & DisplayBits(piece, isTown ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE);
 }
-bool GameIsShown(const GamePlayer & player, u32 slot, bool isTown) {
+bool GameIsPieceShown(const GamePlayer & player, u32 slot, bool isTown) {
     switch (slot) {
-    case EQUIP_HEAD: return Shows(player, DISPLAY_HEAD, isTown);
-    case EQUIP_COSTUME: return Shows(player, DISPLAY_COSTUME, isTown);
-    case EQUIP_COSTUME_HEAD: return Shows(player, DISPLAY_COSTUME_HEAD, isTown);
+    case EQUIP_HEAD: return IsVisible(player, DISPLAY_HEAD, isTown);
+    case EQUIP_COSTUME: return IsVisible(player, DISPLAY_COSTUME, isTown);
+    case EQUIP_COSTUME_HEAD: return IsVisible(player, DISPLAY_COSTUME_HEAD, isTown);
     default: return true;
     }
 }
 
-static void Tell(GamePlayer & player) { player.Send(DisplayFlagsMsg{.flags = FlagsOf(player)}); }
+static void SendFlags(GamePlayer & player) { player.Send(DisplayFlagsMsg{.flags = GetFlags(player)}); }
 
-// His guild's cape, to one who sees him.
-static void TellCape(GamePlayer & seer, const GameAgent & agent) {
+// Tells the viewer whether this character shows the guild's cape.
+static void SendCapeVisibility(GamePlayer & viewer, const GameAgent & agent) {
     if (agent.player)
-        seer.Send(CharUpdateMsg{
+        viewer.Send(CharUpdateMsg{
             .kind = CHAR_UPDATE_COLORS,
             .agent = agent.id,
-            .value = Shows(*agent.player, DISPLAY_CAPE, GameIsOutpost(seer.instance->place.map))});
+            .value = IsVisible(*agent.player, DISPLAY_CAPE, GameIsOutpost(viewer.instance->key.map))});
 }
 
-static void OnSet(GamePlayer & player, const DisplaySetFlags & ask) {
-    const u32 flags = (FlagsOf(player) & ~ask.mask) | (ask.flags & ask.mask);
+static void OnSet(GamePlayer & player, const DisplaySetFlags & request) {
+    const u32 flags = (GetFlags(player) & ~request.mask) | (request.flags & request.mask);
     player.character->saveData["display"].assign(1, static_cast<char>(flags));
-    Tell(player);
-    GameSendProperty(player, TellCape);
-    GameLooksDifferent(player);
+    SendFlags(player);
+    GameSendProperty(player, SendCapeVisibility);
+    GameRefreshOutfit(player);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSet>()};
-const PeerTopic PEER_CHCLIDISPLAY = {.handlers = HANDLERS, .onView = Tell, .onAgent = TellCape};
+const PeerTopic PEER_CHCLIDISPLAY = {
+    .handlers = HANDLERS, .onView = SendFlags, .onAgent = SendCapeVisibility};

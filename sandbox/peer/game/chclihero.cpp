@@ -1,5 +1,5 @@
-// Heroes: whoever the character has met waits in his pool, and comes along with clothes and skills of his own. A pet
-// for everybody who knows the woods. The stylist, and the register of mercenaries.
+// Heroes, pets and mercenaries. Heroes whom the character has met wait in a pool, and have equipment and skills of
+// their own. Characters of one profession also have a pet. The stylist and the register of mercenaries are here, too.
 #include "qv/char/chclihero.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliskill.h"
@@ -31,17 +31,18 @@ namespace {
 
 constexpr u32 HERO_CLASS = CHAR_OWNER_CLASS + 100, MINION_CLASS = CHAR_OWNER_CLASS + 300,
               MERCENARY_CLASS = CHAR_OWNER_CLASS + 1000;
-constexpr u32 MET = 3, LIMIT = 3;  // everybody has met the first ones
+constexpr u32 INITIAL_HEROES = 3,
+              MAX_ACTIVE_HEROES = 3;  // heroes that every character knows, and how many can be in the party
 
-struct Hero {       // as his player has him; what he wears is among the player's things
-    u32 agent = 0;  // 0: he waits
-    u32 look = 0;
-    std::u16string name;   // empty: his usual one
-    u32 registration = 0;  // of a mercenary
-    std::shared_ptr<GameSkillBar> bar;
-    GameAttributes attribs;
+struct Hero {         // their equipment is in the player's inventory
+    u32 agentId = 0;  // 0: not in the party
+    u32 appearance = 0;
+    std::u16string name;     // empty: the default name
+    u32 registrationId = 0;  // of a mercenary
+    std::shared_ptr<GameSkillBar> skillBar;
+    GameAttributes attributes;
 };
-struct Orders {  // that outlive a journey, with the skills that he shall not use (GameSkillBar::disabled)
+struct Orders {  // saved with the character, like GameSkillBar::disabledSlots
     u32 mode = GAME_FOLLOW_GUARD;
     u32 petMode = GAME_FOLLOW_GUARD;
     u32 secondary = PROFESSION_NONE;
@@ -49,594 +50,625 @@ struct Orders {  // that outlive a journey, with the skills that he shall not us
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
-    std::map<u32, Hero> all;
-    std::map<u32, Orders> orders;  // 0: the player's own, of which only his pet's count
-    std::vector<u32> active;       // in the order in which they came
-    std::vector<u32> pets;
+    std::map<u32, Hero> heroes;
+    std::map<u32, Orders> orders;   // by hero; 0: for the player's own pet
+    std::vector<u32> activeHeroes;  // in order of arrival
+    std::vector<u32> petIds;
 };
 
 }  // namespace
 
-static Heroes & Of(GamePlayer & player) { return player.states.Get<Heroes>(); }
-static std::pair<const u32, Hero> * FindHero(GamePlayer & player, u32 agent) {
-    for (auto & each : Of(player).all)
-        if (agent && each.second.agent == agent) return &each;
+static Heroes & GetHeroes(GamePlayer & player) { return player.states.Get<Heroes>(); }
+static std::pair<const u32, Hero> * FindHero(GamePlayer & player, u32 agentId) {
+    for (auto & entry : GetHeroes(player).heroes)
+        if (agentId && entry.second.agentId == agentId) return &entry;
     return nullptr;
 }
 
-GameCharRef GameToCharRef(GamePlayer & player, u32 agent) {
-    if (agent == player.agent) return {GameCharRef::SELF};
-    if (const auto * hero = FindHero(player, agent)) return {GameCharRef::HERO, hero->first};
-    const bool isPet = player.instance && std::ranges::count(Of(player).pets, agent);
-    const GameFollower * const pet = isPet ? GameFindFollower(*player.instance, agent) : nullptr;
-    return pet ? GameCharRef{GameCharRef::PET, GameToCharRef(player, pet->leader).hero} : GameCharRef{};
+GameCharRef GameGetCharRef(GamePlayer & player, u32 agentId) {
+    if (agentId == player.agentId) return {GameCharRef::SELF};
+    if (const auto * hero = FindHero(player, agentId)) return {GameCharRef::HERO, hero->first};
+    const bool isPet = player.instance && std::ranges::count(GetHeroes(player).petIds, agentId);
+    const GameFollower * const pet = isPet ? GameFindFollower(*player.instance, agentId) : nullptr;
+    return pet ? GameCharRef{GameCharRef::PET, GameGetCharRef(player, pet->leaderId).heroId} : GameCharRef{};
 }
-u32 GameGetHeroAgentId(GamePlayer & player, u32 hero) {
-    const auto found = Of(player).all.find(hero);
-    return found == Of(player).all.end() ? 0 : found->second.agent;
+u32 GameGetHeroAgentId(GamePlayer & player, u32 heroId) {
+    const auto found = GetHeroes(player).heroes.find(heroId);
+    return found == GetHeroes(player).heroes.end() ? 0 : found->second.agentId;
 }
-GameSkillBar & GameGetHeroSkillBar(GamePlayer & player, u32 hero) { return *Of(player).all.at(hero).bar; }
-
-GameAttributes & GameGetHeroAttributes(GamePlayer & player, u32 hero) {
-    return Of(player).all.at(hero).attribs;
+GameSkillBar & GameGetHeroSkillBar(GamePlayer & player, u32 heroId) {
+    return *GetHeroes(player).heroes.at(heroId).skillBar;
 }
 
-GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & who) {
-    if (who.kind != GameCharRef::HERO) return GameGetProfessions(player);
-    return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, Of(player).all.at(who.hero).look),
-            Of(player).orders[who.hero].secondary};
+GameAttributes & GameGetHeroAttributes(GamePlayer & player, u32 heroId) {
+    return GetHeroes(player).heroes.at(heroId).attributes;
 }
 
-static u32 GetAppearance(u32 hero) {
-    constexpr u32 WOMEN = 1 << 1 | 1 << 5 | 1 << 7;  // by what is told of them
-    return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, ConstHeroGet(hero).profession) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, WOMEN >> hero & 1) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, hero % 4) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (hero + 1) % 5) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, hero % 6);
+GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & charRef) {
+    if (charRef.kind != GameCharRef::HERO) return GameGetProfessions(player);
+    return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION,
+                                     GetHeroes(player).heroes.at(charRef.heroId).appearance),
+            GetHeroes(player).orders[charRef.heroId].secondary};
+}
+
+static u32 GetAppearance(u32 heroId) {
+    constexpr u32 FEMALE_HEROES = 1 << 1 | 1 << 5 | 1 << 7;  // one bit per hero
+    return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, ConstHeroGet(heroId).profession) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, FEMALE_HEROES >> heroId & 1) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, heroId % 4) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (heroId + 1) % 5) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, heroId % 6);
 }
 
 // --- the pool
 
-static bool IsMercenary(u32 hero) { return hero >= ConstCharMercenaryHero(0); }
-u32 GameHeroClass(u32 hero) { return HERO_CLASS + hero; }
-// Each player has others: theirs are told to everybody who sees them.
-static u32 ClassOf(const GamePlayer & player, u32 hero) {
-    return IsMercenary(hero) ? MERCENARY_CLASS + HEROES * player.number + hero : GameHeroClass(hero);
+static bool IsMercenary(u32 heroId) { return heroId >= ConstCharMercenaryHero(0); }
+u32 GameGetHeroClassId(u32 heroId) { return HERO_CLASS + heroId; }
+// Mercenaries need a class per player, since all other players see them, too.
+static u32 GetClassId(const GamePlayer & player, u32 heroId) {
+    return IsMercenary(heroId) ? MERCENARY_CLASS + HEROES * player.id + heroId : GameGetHeroClassId(heroId);
 }
-static const CodedChar * NameOf(u32 number, const Hero & hero) {
-    return hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
+static const CodedChar * EncodeHeroName(u32 heroId, const Hero & hero) {
+    return hero.name.empty() ? TextEncode(ConstHeroGet(heroId).nameText)
                              : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}});
 }
-const CodedChar * GameHeroName(GamePlayer & player, u32 hero) {
-    return NameOf(hero, Of(player).all.at(hero));
+const CodedChar * GameGetHeroName(GamePlayer & player, u32 heroId) {
+    return EncodeHeroName(heroId, GetHeroes(player).heroes.at(heroId));
 }
-static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Hero & hero) {
-    CharClassMsg tell = {.classId = ClassOf(owner, number),
-                         .appearance = hero.look,
-                         .flags = CHAR_CLASS_HERO | CHAR_CLASS_TARGET_WHEN_DEAD,
-                         .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
-                         .secondary = GameHasHero(owner, number) ? Of(owner).orders[number].secondary
-                                                                 : u32{PROFESSION_NONE},
-                         .level = GameGetLevel(owner),
-                         .scale = 1};
-    GameCopyText(tell.name, NameOf(number, hero));
-    to.Send(tell);
+static void SendClass(GamePlayer & receiver, GamePlayer & owner, u32 heroId, const Hero & hero) {
+    CharClassMsg msg = {.classId = GetClassId(owner, heroId),
+                        .appearance = hero.appearance,
+                        .flags = CHAR_CLASS_HERO | CHAR_CLASS_TARGET_WHEN_DEAD,
+                        .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance),
+                        .secondary = GameHasHero(owner, heroId) ? GetHeroes(owner).orders[heroId].secondary
+                                                                : u32{PROFESSION_NONE},
+                        .level = GameGetLevel(owner),
+                        .scale = 1};
+    GameCopyText(msg.name, EncodeHeroName(heroId, hero));
+    receiver.Send(msg);
 }
-static bool IsCovered(const GameOutfit & outfit, const GameItem & thing) {
-    const u32 costume = thing.worn == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME;
-    return thing.worn < EQUIP_COSTUME && std::ranges::count(outfit, costume, &GameItem::worn);
+static bool IsHiddenByCostume(const GameOutfit & outfit, const GameItem & item) {
+    const u32 coveringSlot = item.equipSlot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME;
+    return item.equipSlot < EQUIP_COSTUME && std::ranges::count(outfit, coveringSlot, &GameItem::equipSlot);
 }
-static void TellPool(GamePlayer & player, u32 number) {
-    const Hero & hero = Of(player).all.at(number);
-    HeroPoolMsg tell = {.hero = number,
-                        .level = GameGetLevel(player),
-                        .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
-                        .secondary = Of(player).orders[number].secondary,
-                        .appearance = hero.look,
-                        .flags = number % 2};
-    GameCopyText(tell.name, hero.name.c_str());
-    const GameOutfit outfit = GameGetOutfit(player, number);
-    for (const GameItem & thing : outfit) {
-        const bool isSeen = thing.worn >= EQUIP_CHEST && !IsCovered(outfit, thing);
-        const u32 piece = isSeen ? GameItemComposite(thing.def) : 0;
-        if (!IsMercenary(number) || !piece || tell.items.count == HeroPoolMsg::PIECES) continue;
-        tell.items.items[tell.items.count++] = piece;
-        tell.dyes.items[tell.dyes.count++] = thing.color;
+static void SendPoolEntry(GamePlayer & player, u32 heroId) {
+    const Hero & hero = GetHeroes(player).heroes.at(heroId);
+    HeroPoolMsg msg = {.hero = heroId,
+                       .level = GameGetLevel(player),
+                       .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance),
+                       .secondary = GetHeroes(player).orders[heroId].secondary,
+                       .appearance = hero.appearance,
+                       .flags = heroId % 2};
+    GameCopyText(msg.name, hero.name.c_str());
+    const GameOutfit outfit = GameGetOutfit(player, heroId);
+    for (const GameItem & item : outfit) {
+        const bool isVisible = item.equipSlot >= EQUIP_CHEST && !IsHiddenByCostume(outfit, item);
+        const u32 composite = isVisible ? GameItemComposite(item.def) : 0;
+        if (!IsMercenary(heroId) || !composite || msg.items.count == HeroPoolMsg::PIECES) continue;
+        msg.items.items[msg.items.count++] = composite;
+        msg.dyes.items[msg.dyes.count++] = item.color;
     }
-    player.Send(tell);
+    player.Send(msg);
 }
 
-// --- what is kept of them with the character
+// --- save data
 
-static std::string & BlockOf(GamePlayer & player, const char * name, u32 number) {
-    return player.character->saveData[name + std::to_string(number)];
+static std::string & GetSavedData(GamePlayer & player, const char * name, u32 heroId) {
+    return player.character->saveData[name + std::to_string(heroId)];
 }
-constexpr char THINGS[] = "hero things ", SKILLS_OF[] = "hero skills ", ATTRIBS[] = "hero attributes ",
-               ORDERS[] = "hero orders ", REGISTRATION[] = "mercenary ";
+constexpr char KEY_ITEMS[] = "hero things ", KEY_SKILLS[] = "hero skills ",
+               KEY_ATTRIBUTES[] = "hero attributes ", KEY_ORDERS[] = "hero orders ",
+               KEY_REGISTRATION[] = "mercenary ";
 
-static std::string Pack(const GameOutfit & things) {
-    std::string block;
-    for (const GameItem & thing : things) {
-        GameSavedItem stored = GameToSavedItem(thing);
-        stored.place = static_cast<u16>(thing.worn);
-        block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));
+static std::string PackItems(const GameOutfit & things) {
+    std::string savedData;
+    for (const GameItem & item : things) {
+        GameSavedItem savedItem = GameToSavedItem(item);
+        savedItem.slot = static_cast<u16>(item.equipSlot);
+        savedData.append(reinterpret_cast<const char *>(&savedItem), sizeof(savedItem));
     }
-    return block;
+    return savedData;
 }
-static GameOutfit Unpack(const std::string & block) {
+static GameOutfit UnpackItems(const std::string & savedData) {
     GameOutfit things;
-    for (usize at = 0; at + sizeof(GameSavedItem) <= block.size(); at += sizeof(GameSavedItem)) {
-        GameItem & thing = things.emplace_back(GameFromSavedItem(MemLoad<GameSavedItem>(block.data() + at)));
-        thing.worn = std::exchange(thing.place, 0);
+    for (usize offset = 0; offset + sizeof(GameSavedItem) <= savedData.size();
+         offset += sizeof(GameSavedItem)) {
+        GameItem & item =
+            things.emplace_back(GameFromSavedItem(MemLoad<GameSavedItem>(savedData.data() + offset)));
+        item.equipSlot = std::exchange(item.slot, 0);
     }
     return things;
 }
 
-// Who he is, and what he came with.
-static std::string RegistrationOf(const Hero & hero) {
-    return std::to_string(hero.registration) + " " +
-           std::to_string(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look));
+// Identifies a mercenary, and the profession whose equipment it came with.
+static std::string FormatRegistration(const Hero & hero) {
+    return std::to_string(hero.registrationId) + " " +
+           std::to_string(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance));
 }
 
-static void SaveHero(GamePlayer & player, u32 number, const Hero & hero) {
-    GameOutfit worn;
-    for (const GameItem & thing : GameGetInventory(player).things)
-        if (thing.hero == number) worn.push_back(thing);
-    BlockOf(player, THINGS, number) = Pack(worn);
-    BlockOf(player, SKILLS_OF, number) = hero.bar->Store();
-    BlockOf(player, ATTRIBS, number) = hero.attribs.isChosen ? hero.attribs.Store() : "";
-    if (IsMercenary(number)) BlockOf(player, REGISTRATION, number) = RegistrationOf(hero);
+static void SaveHero(GamePlayer & player, u32 heroId, const Hero & hero) {
+    GameOutfit equipment;
+    for (const GameItem & item : GameGetInventory(player).items)
+        if (item.heroId == heroId) equipment.push_back(item);
+    GetSavedData(player, KEY_ITEMS, heroId) = PackItems(equipment);
+    GetSavedData(player, KEY_SKILLS, heroId) = hero.skillBar->Store();
+    GetSavedData(player, KEY_ATTRIBUTES, heroId) =
+        hero.attributes.isSetByPlayer ? hero.attributes.Store() : "";
+    if (IsMercenary(heroId)) GetSavedData(player, KEY_REGISTRATION, heroId) = FormatRegistration(hero);
 }
-static void SaveOrders(GamePlayer & player, u32 number, const Orders & orders) {
-    const auto & all = Of(player).all;
-    const u32 disabled = all.contains(number) ? all.at(number).bar->disabledSlots : 0;
-    BlockOf(player, ORDERS, number) = std::to_string(orders.mode) + " " + std::to_string(orders.petMode) +
-                                      " " + std::to_string(disabled) + " " + std::to_string(orders.secondary);
+static void SaveOrders(GamePlayer & player, u32 heroId, const Orders & orders) {
+    const auto & heroes = GetHeroes(player).heroes;
+    const u32 disabled = heroes.contains(heroId) ? heroes.at(heroId).skillBar->disabledSlots : 0;
+    GetSavedData(player, KEY_ORDERS, heroId) =
+        std::to_string(orders.mode) + " " + std::to_string(orders.petMode) + " " + std::to_string(disabled) +
+        " " + std::to_string(orders.secondary);
 }
-static void LoadOrders(GamePlayer & player, u32 number) {
-    Orders & orders = Of(player).orders[number] = {};
+static void LoadOrders(GamePlayer & player, u32 heroId) {
+    Orders & orders = GetHeroes(player).orders[heroId] = {};
     u32 disabled = 0;
-    std::sscanf(BlockOf(player, ORDERS, number).c_str(), "%u %u %u %u", &orders.mode, &orders.petMode,
-                &disabled, &orders.secondary);
-    if (orders.petMode == GAME_FOLLOW_FIGHT) orders.petMode = GAME_FOLLOW_GUARD;  // as older servers kept it
-    if (number) Of(player).all.at(number).bar->disabledSlots = disabled;
+    std::sscanf(GetSavedData(player, KEY_ORDERS, heroId).c_str(), "%u %u %u %u", &orders.mode,
+                &orders.petMode, &disabled, &orders.secondary);
+    if (orders.petMode == GAME_FOLLOW_FIGHT) orders.petMode = GAME_FOLLOW_GUARD;  // saved by older versions
+    if (heroId) GetHeroes(player).heroes.at(heroId).skillBar->disabledSlots = disabled;
 }
 
-static GameOutfit LoadWorn(GamePlayer & player, u32 number) {
-    struct Former {  // as older servers wrote it, under another name
+static GameOutfit LoadEquipment(GamePlayer & player, u32 heroId) {
+    struct Former {  // format of older versions, which had another key
         u32 def, color, slot;
     };
-    const std::string previous =
-        std::exchange(BlockOf(player, "hero", number), "");  // else he brings it again
-    GameOutfit worn = Unpack(BlockOf(player, THINGS, number));
-    const bool isOlder = worn.empty();
-    for (usize at = 0; isOlder && at + sizeof(Former) <= previous.size(); at += sizeof(Former)) {
-        const Former piece = MemLoad<Former>(previous.data() + at);
-        worn.push_back({.def = piece.def, .color = piece.color, .worn = piece.slot});
+    const std::string oldData = std::exchange(GetSavedData(player, "hero", heroId), "");  // convert only once
+    GameOutfit equipment = UnpackItems(GetSavedData(player, KEY_ITEMS, heroId));
+    const bool isOldFormat = equipment.empty();
+    for (usize offset = 0; isOldFormat && offset + sizeof(Former) <= oldData.size();
+         offset += sizeof(Former)) {
+        const Former oldItem = MemLoad<Former>(oldData.data() + offset);
+        equipment.push_back({.def = oldItem.def, .color = oldItem.color, .equipSlot = oldItem.slot});
     }
-    return worn;
+    return equipment;
 }
 
-// What he was given comes back to the player, also out of his clothes; what he came with goes with him.
-static void LeaveThings(GamePlayer & player, const GameOutfit & worn, u32 profession) {
-    const GameOutfit first = GameGetStartingGear(profession);
-    for (const GameItem & thing : worn) {
-        const bool isOwn = std::ranges::count(first, thing.def, &GameItem::def) && !thing.upgrade;
-        if (thing.worn <= EQUIP_OFF_HAND && !isOwn)
-            GameKeepFor(*player.character, thing);
-        else if (thing.upgrade)
-            GameKeepFor(*player.character, {.def = thing.upgrade});
+// Returns items and upgrades that the player had given to the hero. The hero's starting equipment is deleted.
+static void ReturnItems(GamePlayer & player, const GameOutfit & equipment, u32 profession) {
+    const GameOutfit startingGear = GameGetStartingGear(profession);
+    for (const GameItem & item : equipment) {
+        const bool isStartingItem =
+            std::ranges::count(startingGear, item.def, &GameItem::def) && !item.upgradeDef;
+        if (item.equipSlot <= EQUIP_OFF_HAND && !isStartingItem)
+            GameAddPendingItem(*player.character, item);
+        else if (item.upgradeDef)
+            GameAddPendingItem(*player.character, {.def = item.upgradeDef});
     }
 }
-// Somebody else stands in his place, or nobody.
-static void LeaveMercenary(GamePlayer & player, u32 number) {
-    u32 registration = 0, profession = 0;
-    std::sscanf(BlockOf(player, REGISTRATION, number).c_str(), "%u %u", &registration, &profession);
-    LeaveThings(player, Unpack(BlockOf(player, THINGS, number)), profession);
-    for (const char * block : {THINGS, SKILLS_OF, ATTRIBS, ORDERS, REGISTRATION})
-        BlockOf(player, block, number) = "";
+// Call it when another character, or none, is registered in the mercenary's slot.
+static void DeleteMercenary(GamePlayer & player, u32 heroId) {
+    u32 registrationId = 0, profession = 0;
+    std::sscanf(GetSavedData(player, KEY_REGISTRATION, heroId).c_str(), "%u %u", &registrationId,
+                &profession);
+    ReturnItems(player, UnpackItems(GetSavedData(player, KEY_ITEMS, heroId)), profession);
+    for (const char * block : {KEY_ITEMS, KEY_SKILLS, KEY_ATTRIBUTES, KEY_ORDERS, KEY_REGISTRATION})
+        GetSavedData(player, block, heroId) = "";
 }
 
-static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit first) {
-    Hero & hero = Of(player).all[number] = who;
-    if (IsMercenary(number) && !BlockOf(player, REGISTRATION, number).empty() &&  // older servers kept none
-        BlockOf(player, REGISTRATION, number) != RegistrationOf(hero))
-        LeaveMercenary(player, number);
-    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
-    hero.bar = GameMakeStartingSkillBar(profession);
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)  // what no hero may have, he could not take up again
-        if (!ConstSkillIsForHeroes(hero.bar->slots[slot].skill)) hero.bar->SetSlot(slot, 0, 0);
-    hero.bar->Load(BlockOf(player, SKILLS_OF, number));
-    hero.attribs.Load(BlockOf(player, ATTRIBS, number));
-    LoadOrders(player, number);
-    GameOutfit worn = LoadWorn(player, number);
-    if (!IsMercenary(number))  // he was given clothes by mistake
-        std::erase_if(worn, [&](const GameItem & thing) {
-            const bool isOwn = std::ranges::count(first, thing.worn, &GameItem::worn);
-            if (thing.worn > EQUIP_OFF_HAND && !isOwn) GameKeepFor(*player.character, thing);
-            return thing.worn > EQUIP_OFF_HAND && !isOwn;
+static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameOutfit startingGear) {
+    Hero & hero = GetHeroes(player).heroes[heroId] = newHero;
+    // Missing in older versions.
+    if (IsMercenary(heroId) && !GetSavedData(player, KEY_REGISTRATION, heroId).empty() &&
+        GetSavedData(player, KEY_REGISTRATION, heroId) != FormatRegistration(hero))
+        DeleteMercenary(player, heroId);
+    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance);
+    hero.skillBar = GameMakeStartingSkillBar(profession);
+    for (u32 slot = 0; slot < SKILL_SLOTS;
+         ++slot)  // skills that heroes cannot use would be lost when replaced
+        if (!ConstSkillIsForHeroes(hero.skillBar->slots[slot].skill)) hero.skillBar->SetSlot(slot, 0, 0);
+    hero.skillBar->Load(GetSavedData(player, KEY_SKILLS, heroId));
+    hero.attributes.Load(GetSavedData(player, KEY_ATTRIBUTES, heroId));
+    LoadOrders(player, heroId);
+    GameOutfit equipment = LoadEquipment(player, heroId);
+    if (!IsMercenary(heroId))  // return clothes that older versions allowed by mistake
+        std::erase_if(equipment, [&](const GameItem & item) {
+            const bool hasSlot = std::ranges::count(startingGear, item.equipSlot, &GameItem::equipSlot);
+            if (item.equipSlot > EQUIP_OFF_HAND && !hasSlot) GameAddPendingItem(*player.character, item);
+            return item.equipSlot > EQUIP_OFF_HAND && !hasSlot;
         });
-    for (GameItem thing : worn.empty() ? first : worn) {
-        thing.id = GameNewItemId();
-        thing.bag = ITEM_BAGS;
-        thing.hero = number;
-        GameLoadInventory(player).things.push_back(thing);
+    for (GameItem item : equipment.empty() ? startingGear : equipment) {
+        item.id = GameNewItemId();
+        item.bag = ITEM_BAGS;
+        item.heroId = heroId;
+        GameLoadInventory(player).items.push_back(item);
     }
 }
-static void MeetMercenary(GamePlayer & player, u32 slot, const GameMercenary & one) {
-    GameOutfit first = GameGetStartingGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, one.look));
-    std::erase_if(first, [](const GameItem & thing) { return thing.worn > EQUIP_OFF_HAND; });
-    for (u32 worn = EQUIP_CHEST; worn < ITEM_EQUIP_SLOTS; ++worn)
-        if (one.clothes[worn].def)
-            first.push_back({.def = one.clothes[worn].def, .color = one.clothes[worn].color, .worn = worn});
-    const u32 hero = ConstCharMercenaryHero(slot);
-    Meet(player, hero, {.look = one.look, .name = one.name, .registration = one.number}, first);
-    TellClass(player, player, hero, Of(player).all.at(hero));
-    TellPool(player, hero);
+static void AddMercenary(GamePlayer & player, u32 slot, const GameMercenary & mercenary) {
+    GameOutfit startingGear =
+        GameGetStartingGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, mercenary.appearance));
+    std::erase_if(startingGear, [](const GameItem & item) { return item.equipSlot > EQUIP_OFF_HAND; });
+    for (u32 equipSlot = EQUIP_CHEST; equipSlot < ITEM_EQUIP_SLOTS; ++equipSlot)
+        if (mercenary.clothes[equipSlot].def)
+            startingGear.push_back({.def = mercenary.clothes[equipSlot].def,
+                                    .color = mercenary.clothes[equipSlot].color,
+                                    .equipSlot = equipSlot});
+    const u32 heroId = ConstCharMercenaryHero(slot);
+    AddHero(player, heroId,
+            {.appearance = mercenary.appearance,
+             .name = mercenary.name,
+             .registrationId = mercenary.registrationId},
+            startingGear);
+    SendClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
+    SendPoolEntry(player, heroId);
 }
 
-bool GameHasHero(GamePlayer & player, u32 hero) { return Of(player).all.contains(hero); }
-void GameGainHero(GamePlayer & player, u32 hero) {
-    Meet(player, hero, {.look = GetAppearance(hero)}, GameGetStartingGear(ConstHeroGet(hero).profession));
-    TellClass(player, player, hero, Of(player).all.at(hero));
-    TellPool(player, hero);
+bool GameHasHero(GamePlayer & player, u32 heroId) { return GetHeroes(player).heroes.contains(heroId); }
+void GameGainHero(GamePlayer & player, u32 heroId) {
+    AddHero(player, heroId, {.appearance = GetAppearance(heroId)},
+            GameGetStartingGear(ConstHeroGet(heroId).profession));
+    SendClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
+    SendPoolEntry(player, heroId);
 }
 
 static void OnView(GamePlayer & player) {
     GameLoadInventory(player);
-    Of(player) = {};
-    for (u32 hero = 1; hero < ConstCharMercenaryHero(0); ++hero) {
-        const auto & blocks = player.character->saveData;  // on older servers everybody had met all
-        const bool isKnown =
-            blocks.contains(THINGS + std::to_string(hero)) || blocks.contains("hero" + std::to_string(hero));
-        if (!ConstHeroGet(hero).cost) continue;
-        if (hero <= MET || isKnown || GameHasUnlocked(player, UNLOCK_HERO, hero))
-            GameGainHero(player, hero);
-        else  // he sees him with others, and at the archive
-            TellClass(player, player, hero, {.look = GetAppearance(hero)});
+    GetHeroes(player) = {};
+    for (u32 heroId = 1; heroId < ConstCharMercenaryHero(0); ++heroId) {
+        // With older versions, every character knew all heroes.
+        const auto & saveData = player.character->saveData;
+        const bool hasSavedHero = saveData.contains(KEY_ITEMS + std::to_string(heroId)) ||
+                                  saveData.contains("hero" + std::to_string(heroId));
+        if (!ConstHeroGet(heroId).cost) continue;
+        if (heroId <= INITIAL_HEROES || hasSavedHero || GameHasUnlocked(player, UNLOCK_HERO, heroId))
+            GameGainHero(player, heroId);
+        else  // seen in other parties, and when unlocking heroes
+            SendClass(player, player, heroId, {.appearance = GetAppearance(heroId)});
     }
     const GameMercenaries mercenaries = GameGetMercenaries(player);
     for (u32 slot = 0; slot < MERCENARIES; ++slot)
-        if (const auto one = mercenaries.find(slot); one != mercenaries.end())
-            MeetMercenary(player, slot, one->second);
+        if (const auto mercenary = mercenaries.find(slot); mercenary != mercenaries.end())
+            AddMercenary(player, slot, mercenary->second);
         else
-            LeaveMercenary(player, ConstCharMercenaryHero(slot));
+            DeleteMercenary(player, ConstCharMercenaryHero(slot));
     LoadOrders(player, 0);
     CharClassMsg minion = {.classId = MINION_CLASS,
                            .flags = CHAR_CLASS_MINION,
                            .level = 3,
-                           .modelFile = GameModelOf(CLASS_SKELETON),
+                           .modelFile = GameGetModelFile(CLASS_SKELETON),
                            .scale = 0.8f};
     GameCopyText(minion.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bone Lantern"}}));
     player.Send(minion);
-    player.Send(HeroLimitMsg{.limit = LIMIT});
+    player.Send(HeroLimitMsg{.limit = MAX_ACTIVE_HEROES});
 }
 
-// --- along with him
+// --- companions
 
-static void TellInventory(GamePlayer & player, u32 number) {
-    const u32 inventory = GAME_HERO_INVENTORY_BASE_ID + number;
+static void SendInventory(GamePlayer & player, u32 heroId) {
+    const u32 inventory = GAME_HERO_INVENTORY_BASE_ID + heroId;
     player.Send(InventoryMsg{.inventory = inventory});
-    for (const GameItem & thing : GameGetInventory(player).things) {
-        if (thing.hero != number) continue;
-        GameSendItem(player, thing);
+    for (const GameItem & item : GameGetInventory(player).items) {
+        if (item.heroId != heroId) continue;
+        GameSendItem(player, item);
         player.Send(ItemEquippedMsg{.inventory = inventory,
-                                    .item = thing.id,
-                                    .slot = thing.worn,
-                                    .isActive = GameIsItemActive(player, thing)});
+                                    .item = item.id,
+                                    .slot = item.equipSlot,
+                                    .isActive = GameIsItemActive(player, item)});
     }
 }
 
-void GamePetsGrow(GamePlayer & player) {
-    constexpr u32 COMPANIONSHIP = 8;  // an attribute
-    constexpr f32 A_RANK = 0.04f;
+void GameUpdatePetStats(GamePlayer & player) {
+    constexpr u32 ATTRIBUTE_COMPANIONSHIP = 8;
+    constexpr f32 BONUS_PER_RANK = 0.04f;
     const u32 level = GameGetLevel(player);
-    for (const u32 id : Of(player).pets) {
-        GameAgent * const pet = GameFindAgent(*player.instance, id);
-        const GameFollower * const follower = GameFindFollower(*player.instance, id);
+    for (const u32 petId : GetHeroes(player).petIds) {
+        GameAgent * const pet = GameFindAgent(*player.instance, petId);
+        const GameFollower * const follower = GameFindFollower(*player.instance, petId);
         const GameAgent * const owner =
-            follower ? GameFindAgent(*player.instance, follower->leader) : nullptr;
+            follower ? GameFindAgent(*player.instance, follower->leaderId) : nullptr;
         if (!pet || !owner) continue;
         if (std::exchange(pet->level, level) != level)
-            GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, id, 0, level);
-        pet->damageFactor = 1 + A_RANK * static_cast<f32>(GameGetAttributeRank(*owner, COMPANIONSHIP));
+            GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, petId, 0, level);
+        pet->damageFactor =
+            1 + BONUS_PER_RANK * static_cast<f32>(GameGetAttributeRank(*owner, ATTRIBUTE_COMPANIONSHIP));
         const f32 health = static_cast<f32>(GameMakeMonster(CLASS_HOUND, {}, level - 1).maxHealth);
         GameSetMaxHealthAndEnergy(*player.instance, *pet, static_cast<u32>(pet->damageFactor * health),
                                   pet->maxEnergy);
     }
 }
 
-// The same each time, but seldom a friend's, and never that of another one beside him.
-static const char16_t * NameOfPet(GamePlayer & player, u32 hero) {
+// The same name on each map. Pets of one player have different names.
+static const char16_t * ChoosePetName(GamePlayer & player, u32 heroId) {
     static constexpr const char16_t * NAMES[] = {u"Burr",   u"Bramble", u"Tallow", u"Fennel", u"Thistle",
                                                  u"Russet", u"Cobble",  u"Teasel", u"Dapple", u"Whisk"};
-    u32 index = player.character->name[0] + hero;
-    const auto hasIt = [&](u32 pet) {
-        const GameAgent * const other = GameFindAgent(*player.instance, pet);
+    u32 index = player.character->name[0] + heroId;
+    const auto isNameTaken = [&](u32 petId) {
+        const GameAgent * const other = GameFindAgent(*player.instance, petId);
         return other && other->name == NAMES[index % ArrayLength(NAMES)];
     };
-    while (std::ranges::any_of(Of(player).pets, hasIt)) ++index;
+    while (std::ranges::any_of(GetHeroes(player).petIds, isNameTaken)) ++index;
     return NAMES[index % ArrayLength(NAMES)];
 }
 
-static void AddPet(GamePlayer & player, u32 hero) {
-    const u32 owner = hero ? GameGetHeroAgentId(player, hero) : player.agent;
+static void AddPet(GamePlayer & player, u32 heroId) {
+    const u32 ownerId = heroId ? GameGetHeroAgentId(player, heroId) : player.agentId;
     GameAgent pet = GameMakeMonster(CLASS_HOUND, {}, GameGetLevel(player) - 1);
-    pet.name = NameOfPet(player, hero);
+    pet.name = ChoosePetName(player, heroId);
     pet.controller = &player;
-    const u32 agent = GameAddFollower(player, pet, owner).id, mode = Of(player).orders[hero].petMode;
-    GameFindFollower(*player.instance, agent)->mode = mode;
-    Of(player).pets.push_back(agent);
-    PetMsg tell = {.agent = agent, .owner = owner, .mode = mode, .modelFile = GameModelOf(CLASS_HOUND)};
-    GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, pet.name.c_str()}}));
-    player.Send(tell);
-    GamePartyAddTeamAgent(player, agent);
-    GamePetsGrow(player);
+    const u32 petId = GameAddFollower(player, pet, ownerId).id,
+              mode = GetHeroes(player).orders[heroId].petMode;
+    GameFindFollower(*player.instance, petId)->mode = mode;
+    GetHeroes(player).petIds.push_back(petId);
+    PetMsg msg = {.agent = petId, .owner = ownerId, .mode = mode, .modelFile = GameGetModelFile(CLASS_HOUND)};
+    GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, pet.name.c_str()}}));
+    player.Send(msg);
+    GamePartyAddTeamAgent(player, petId);
+    GameUpdatePetStats(player);
 }
-static void RemovePetsOf(GamePlayer & player, u32 owner) {
-    std::erase_if(Of(player).pets, [&](u32 pet) {
-        const GameFollower * const follower = GameFindFollower(*player.instance, pet);
-        if (follower && follower->leader != owner) return false;
-        GamePartyRemoveTeamAgent(player, pet);
-        player.Send(PetRemovedMsg{.agent = pet});
-        GameRemoveFollower(*player.instance, pet);
+static void RemovePets(GamePlayer & player, u32 ownerId) {
+    std::erase_if(GetHeroes(player).petIds, [&](u32 petId) {
+        const GameFollower * const follower = GameFindFollower(*player.instance, petId);
+        if (follower && follower->leaderId != ownerId) return false;
+        GamePartyRemoveTeamAgent(player, petId);
+        player.Send(PetRemovedMsg{.agent = petId});
+        GameRemoveFollower(*player.instance, petId);
         return true;
     });
 }
 
-// Whoever knows the woods has one, also by his second profession.
-void GameMindPet(GamePlayer & player, const GameCharRef & whose) {
-    const u32 owner = whose.hero ? GameGetHeroAgentId(player, whose.hero) : player.agent;
-    const GameProfessions his = GameGetProfessions(player, whose);
-    const bool hasOne = std::ranges::any_of(Of(player).pets, [&](u32 pet) {
-        const GameFollower * const follower = GameFindFollower(*player.instance, pet);
-        return follower && follower->leader == owner;
+// Characters of this profession have a pet, also if it is their secondary one.
+void GameUpdatePet(GamePlayer & player, const GameCharRef & charRef) {
+    const u32 ownerId = charRef.heroId ? GameGetHeroAgentId(player, charRef.heroId) : player.agentId;
+    const GameProfessions professions = GameGetProfessions(player, charRef);
+    const bool hasPet = std::ranges::any_of(GetHeroes(player).petIds, [&](u32 petId) {
+        const GameFollower * const follower = GameFindFollower(*player.instance, petId);
+        return follower && follower->leaderId == ownerId;
     });
-    if (his.primary != PROFESSION_THORNWALKER && his.secondary != PROFESSION_THORNWALKER)
-        RemovePetsOf(player, owner);
-    else if (!hasOne)
-        AddPet(player, whose.hero);
+    if (professions.primary != PROFESSION_THORNWALKER && professions.secondary != PROFESSION_THORNWALKER)
+        RemovePets(player, ownerId);
+    else if (!hasPet)
+        AddPet(player, charRef.heroId);
 }
 
-static void Remember(GamePlayer & player) {
-    std::string & block = player.character->saveData["heroes"] = "";
-    for (const u32 number : Of(player).active) block += static_cast<char>('A' + number);
+static void SaveActiveHeroes(GamePlayer & player) {
+    std::string & savedData = player.character->saveData["heroes"] = "";
+    for (const u32 heroId : GetHeroes(player).activeHeroes) savedData += static_cast<char>('A' + heroId);
 }
-static void Activate(GamePlayer & player, u32 number) {
-    Hero & hero = Of(player).all[number];
-    const u32 mode = Of(player).orders[number].mode;
+static void ActivateHero(GamePlayer & player, u32 heroId) {
+    Hero & hero = GetHeroes(player).heroes[heroId];
+    const u32 mode = GetHeroes(player).orders[heroId].mode;
     GameAgent agent = GameMakeNpc(CLASS_GUARD, u"", {});
-    agent.ownerData = ClassOf(player, number);
+    agent.ownerData = GetClassId(player, heroId);
     agent.level = GameGetLevel(player);
-    agent.skillBar = hero.bar;
+    agent.skillBar = hero.skillBar;
     agent.controller = &player;
-    if (IsMercenary(number))
-        agent.onSeen = [&player, number](GamePlayer & seer, GameAgent &) {
-            TellClass(seer, player, number, Of(player).all.at(number));
+    if (IsMercenary(heroId))
+        agent.onSeen = [&player, heroId](GamePlayer & viewer, GameAgent &) {
+            SendClass(viewer, player, heroId, GetHeroes(player).heroes.at(heroId));
         };
-    hero.agent = GameAddFollower(player, agent).id;
-    GameFindFollower(*player.instance, hero.agent)->mode = mode;
-    Of(player).active.push_back(number);
-    TellInventory(player, number);
-    GameLooksDifferent(player, number);
-    GameSendSkillBar(player, hero.agent, *hero.bar, false);
-    GameSendProperty(*player.instance, *GameFindAgent(*player.instance, hero.agent), GameSendProfessions);
-    GameSendHeroAttributes(player, number);  // the client says at once when he has points to spend
-    player.Send(HeroActiveMsg{.hero = number,
-                              .agent = hero.agent,
-                              .inventory = GAME_HERO_INVENTORY_BASE_ID + number,
+    hero.agentId = GameAddFollower(player, agent).id;
+    GameFindFollower(*player.instance, hero.agentId)->mode = mode;
+    GetHeroes(player).activeHeroes.push_back(heroId);
+    SendInventory(player, heroId);
+    GameRefreshOutfit(player, heroId);
+    GameSendSkillBar(player, hero.agentId, *hero.skillBar, false);
+    GameSendProperty(*player.instance, *GameFindAgent(*player.instance, hero.agentId), GameSendProfessions);
+    GameSendHeroAttributes(player, heroId);  // the client immediately shows unspent points
+    player.Send(HeroActiveMsg{.hero = heroId,
+                              .agent = hero.agentId,
+                              .inventory = GAME_HERO_INVENTORY_BASE_ID + heroId,
                               .mode = mode});
-    GamePartyAddHero(player, number, hero.agent, agent.level);
-    GameMindPet(player, {GameCharRef::HERO, number});
+    GamePartyAddHero(player, heroId, hero.agentId, agent.level);
+    GameUpdatePet(player, {GameCharRef::HERO, heroId});
 }
-static void Deactivate(GamePlayer & player, u32 number) {
-    if (!GameGetHeroAgentId(player, number)) return;
-    const u32 agent = std::exchange(Of(player).all.at(number).agent, 0);
-    std::erase(Of(player).active, number);
-    RemovePetsOf(player, agent);
-    GamePartyRemoveHero(player, agent);
-    player.Send(HeroInactiveMsg{.hero = number});
-    GameRemoveFollower(*player.instance, agent);
+static void DeactivateHero(GamePlayer & player, u32 heroId) {
+    if (!GameGetHeroAgentId(player, heroId)) return;
+    const u32 agentId = std::exchange(GetHeroes(player).heroes.at(heroId).agentId, 0);
+    std::erase(GetHeroes(player).activeHeroes, heroId);
+    RemovePets(player, agentId);
+    GamePartyRemoveHero(player, agentId);
+    player.Send(HeroInactiveMsg{.hero = heroId});
+    GameRemoveFollower(*player.instance, agentId);
 }
 
 static void OnWindows(GamePlayer & player) {
     if (player.isBot || player.isObserver) return;
-    GameGiveKept(player);
-    GameMindPet(player, {GameCharRef::SELF});
-    const std::string block = player.character->saveData["heroes"];
-    for (const char letter : block) {
-        const u32 number = static_cast<u32>(letter - 'A');
-        if (Of(player).all.contains(number)) Activate(player, number);
+    GameGivePendingItems(player);
+    GameUpdatePet(player, {GameCharRef::SELF});
+    const std::string savedData = player.character->saveData["heroes"];
+    for (const char heroLetter : savedData) {
+        const u32 heroId = static_cast<u32>(heroLetter - 'A');
+        if (GetHeroes(player).heroes.contains(heroId)) ActivateHero(player, heroId);
     }
 }
 
-// Whoever comes later sees him dressed.
-static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
+// Sends the hero's equipment to players who arrive later.
+static void OnAgent(GamePlayer & viewer, const GameAgent & agent) {
     if (!agent.controller) return;
     if (const auto * hero = FindHero(*agent.controller, agent.id))
-        GameSendOutfit(seer, agent.id, GameGetOutfit(*agent.controller, hero->first));
+        GameSendOutfit(viewer, agent.id, GameGetOutfit(*agent.controller, hero->first));
 }
 
-// They are as good as he is.
-void GameHeroesGrow(GamePlayer & player) {
+// Heroes always have the level of their player.
+void GameLevelUpHeroes(GamePlayer & player) {
     const u32 level = GameGetLevel(player);
-    for (const u32 number : Of(player).active) {
-        GameAgent & agent = *GameFindAgent(*player.instance, GameGetHeroAgentId(player, number));
+    for (const u32 heroId : GetHeroes(player).activeHeroes) {
+        GameAgent & agent = *GameFindAgent(*player.instance, GameGetHeroAgentId(player, heroId));
         agent.level = level;
         GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent.id, 0, level);
-        GameArm(*player.instance, agent, GameGetOutfit(player, number));
-        GameSendHeroAttributes(player, number);
+        GameApplyEquipment(*player.instance, agent, GameGetOutfit(player, heroId));
+        GameSendHeroAttributes(player, heroId);
     }
-    for (const auto & [number, hero] : Of(player).all) TellPool(player, number);
+    for (const auto & [number, hero] : GetHeroes(player).heroes) SendPoolEntry(player, number);
 }
 
-// --- what the player asks for
+// --- requests
 
-static void OnAdd(GamePlayer & player, const HeroAdd & ask) {
+static void OnAdd(GamePlayer & player, const HeroAdd & request) {
     const GameParty * const party = GameGetParty(player);
-    auto & all = Of(player).all;
-    const auto isActive = [](const auto & each) { return each.second.agent != 0; };
-    if (!party || player.refusal || !all.contains(ask.hero) || all[ask.hero].agent) return;
-    if (!GameIsOutpost(player.instance->place.map) || std::ranges::count_if(all, isActive) >= LIMIT ||
+    auto & all = GetHeroes(player).heroes;
+    const auto isActive = [](const auto & entry) { return entry.second.agentId != 0; };
+    if (!party || player.forcedResult || !all.contains(request.hero) || all[request.hero].agentId) return;
+    if (!GameIsOutpost(player.instance->key.map) ||
+        std::ranges::count_if(all, isActive) >= MAX_ACTIVE_HEROES ||
         GamePartyIsFull(*party, *player.instance))
-        return GameRefuse(player, u"Your party has no room for another hero.");
-    Activate(player, ask.hero);
-    Remember(player);
+        return GameShowPartyError(player, u"Your party has no room for another hero.");
+    ActivateHero(player, request.hero);
+    SaveActiveHeroes(player);
 }
-static void OnKick(GamePlayer & player, const HeroKick & ask) {
-    if (!GameIsOutpost(player.instance->place.map)) return;
-    for (const auto & [number, hero] : Of(player).all)
-        if (ask.hero == HEROES || ask.hero == number) Deactivate(player, number);
-    Remember(player);
+static void OnKick(GamePlayer & player, const HeroKick & request) {
+    if (!GameIsOutpost(player.instance->key.map)) return;
+    for (const auto & [number, hero] : GetHeroes(player).heroes)
+        if (request.hero == HEROES || request.hero == number) DeactivateHero(player, number);
+    SaveActiveHeroes(player);
 }
 
-static void NoteCommand(GamePlayer & player) {  // who commands them is there himself, and may dance meanwhile
-    GameAgent * const own = GameFindPlayerAgent(player);
-    if (!own) return;
+// A player who gives orders is active, but may continue to dance.
+static void RecordCommand(GamePlayer & player) {
+    GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    if (!playerAgent) return;
     const u32 now = GameGetWorld(*player.instance).nowMs;
-    if (own->IsDancing()) own->danceStartMs = now;
-    own->lastOrderMs = now;
+    if (playerAgent->IsDancing()) playerAgent->danceStartMs = now;
+    playerAgent->lastOrderMs = now;
 }
-static GameFollower * His(GamePlayer & player, u32 agent) {  // a hero, or a pet
-    return GameToCharRef(player, agent).kind >= GameCharRef::HERO ? GameFindFollower(*player.instance, agent)
-                                                                  : nullptr;
+static GameFollower * FindCompanion(GamePlayer & player, u32 agentId) {  // a hero or a pet
+    return GameGetCharRef(player, agentId).kind >= GameCharRef::HERO
+               ? GameFindFollower(*player.instance, agentId)
+               : nullptr;
 }
-static void OnMode(GamePlayer & player, const HeroSetMode & ask) {
-    GameFollower * const follower = His(player, ask.agent);
-    if (!follower || ask.mode >= CHAR_AI_MODES) return;
-    NoteCommand(player);
-    const GameCharRef who = GameToCharRef(player, ask.agent);
-    // A pet is sent at one foe, and at nobody else: its lock says so, and it guards again when that one has fallen.
-    if (who.kind == GameCharRef::PET && ask.mode == GAME_FOLLOW_FIGHT) return;
-    Orders & orders = Of(player).orders[who.hero];
-    (who.kind == GameCharRef::PET ? orders.petMode : orders.mode) = follower->mode = ask.mode;
-    player.Send(HeroModeMsg{.agent = ask.agent, .mode = ask.mode});
+static void OnMode(GamePlayer & player, const HeroSetMode & request) {
+    GameFollower * const follower = FindCompanion(player, request.agent);
+    if (!follower || request.mode >= CHAR_AI_MODES) return;
+    RecordCommand(player);
+    const GameCharRef charRef = GameGetCharRef(player, request.agent);
+    // Pets attack only the target that they are locked on. Then they return to guarding.
+    if (charRef.kind == GameCharRef::PET && request.mode == GAME_FOLLOW_FIGHT) return;
+    Orders & orders = GetHeroes(player).orders[charRef.heroId];
+    (charRef.kind == GameCharRef::PET ? orders.petMode : orders.mode) = follower->mode = request.mode;
+    player.Send(HeroModeMsg{.agent = request.agent, .mode = request.mode});
 }
-static void OnLock(GamePlayer & player, const HeroLockTarget & ask) {
-    GameFollower * const follower = His(player, ask.agent);
+static void OnLock(GamePlayer & player, const HeroLockTarget & request) {
+    GameFollower * const follower = FindCompanion(player, request.agent);
     if (!follower) return;
-    NoteCommand(player);
-    follower->target = ask.target;
-    player.Send(HeroTargetMsg{.agent = ask.agent, .target = ask.target});
+    RecordCommand(player);
+    follower->lockedTargetId = request.target;
+    player.Send(HeroTargetMsg{.agent = request.agent, .target = request.target});
 }
-static void OnDropBundle(GamePlayer & player, const HeroDropBundle & ask) {
-    if (His(player, ask.agent)) player.instance->Broadcast(CharBundleMsg{.agent = ask.agent});
+static void OnDropBundle(GamePlayer & player, const HeroDropBundle & request) {
+    if (FindCompanion(player, request.agent))
+        player.instance->Broadcast(CharBundleMsg{.agent = request.agent});
 }
 
-static std::optional<Coord2f> PostAt(const Coord2f & point) {  // an infinite one takes it away
+// Returns nothing for an infinite point, which removes the flag.
+static std::optional<Coord2f> ToFlagPosition(const Coord2f & point) {
     return std::isfinite(point.x) && std::isfinite(point.y) ? std::optional(point) : std::nullopt;
 }
-static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & ask) {
-    GameFollower * const follower = His(player, ask.agent);
+static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & request) {
+    GameFollower * const follower = FindCompanion(player, request.agent);
     if (!follower) return;
-    NoteCommand(player);
-    follower->flagPosition = PostAt(ask.point);
-    player.Send(MapFlagMsg{.agent = ask.agent, .point = ask.point, .plane = ask.plane});
+    RecordCommand(player);
+    follower->flagPosition = ToFlagPosition(request.point);
+    player.Send(MapFlagMsg{.agent = request.agent, .point = request.point, .plane = request.plane});
 }
 void GameSetPartyFlag(GamePlayer & player, const Coord2f & point, u32 plane) {
     GameParty * const party = GameGetParty(player);
     if (!party) return;
-    const bool leads = party->players[0] == &player;
-    if (leads) party->flag = {point, plane};
-    const auto send = [&](u32 agent) {
-        if (GameFollower * const follower = GameFindFollower(*player.instance, agent))
-            follower->partyFlagPosition = PostAt(point);
+    const bool isLeader = party->players[0] == &player;
+    if (isLeader) party->flag = {point, plane};
+    const auto setFlag = [&](u32 agentId) {
+        if (GameFollower * const follower = GameFindFollower(*player.instance, agentId))
+            follower->partyFlagPosition = ToFlagPosition(point);
     };
     for (const PartyHero & hero : party->heroes)
-        if (leads || hero.owner == player.number) send(hero.agent);
+        if (isLeader || hero.owner == player.id) setFlag(hero.agent);
     for (const GameParty::Henchman & henchman : party->henchmen)
-        if (leads) send(henchman.agent);
-    const MapFlagMsg tell = {.point = point, .plane = plane};
-    leads ? GameSendParty(*party, tell) : player.Send(tell);
+        if (isLeader) setFlag(henchman.agentId);
+    const MapFlagMsg msg = {.point = point, .plane = plane};
+    isLeader ? GameSendToParty(*party, msg) : player.Send(msg);
 }
-static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & ask) {
-    NoteCommand(player);
-    GameSetPartyFlag(player, ask.point, ask.plane);
+static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & request) {
+    RecordCommand(player);
+    GameSetPartyFlag(player, request.point, request.plane);
 }
 
-// --- his skills
+// --- skills
 
-void GameHeroSetSecondary(GamePlayer & player, u32 hero, u32 profession) {
-    Of(player).orders[hero].secondary = profession;
-    TellPool(player, hero);
+void GameSetHeroSecondary(GamePlayer & player, u32 heroId, u32 profession) {
+    GetHeroes(player).orders[heroId].secondary = profession;
+    SendPoolEntry(player, heroId);
 }
-static void OnToggle(GamePlayer & player, const HeroToggleSkill & ask) {
-    auto * const hero = FindHero(player, ask.agent);
-    if (!hero || ask.slot >= SKILL_SLOTS) return;
-    GameSkillBar & bar = *hero->second.bar;
-    bar.disabledSlots ^= 1u << ask.slot;
+static void OnToggle(GamePlayer & player, const HeroToggleSkill & request) {
+    auto * const hero = FindHero(player, request.agent);
+    if (!hero || request.slot >= SKILL_SLOTS) return;
+    GameSkillBar & bar = *hero->second.skillBar;
+    bar.disabledSlots ^= 1u << request.slot;
     player.Send(SkillDisabledMsg{
-        .agent = ask.agent, .slot = ask.slot, .isDisabled = bar.disabledSlots >> ask.slot & 1});
+        .agent = request.agent, .slot = request.slot, .isDisabled = bar.disabledSlots >> request.slot & 1});
 }
-static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
-    auto * const hero = FindHero(player, ask.agent);
-    GameAgent * const agent = hero ? GameFindAgent(*player.instance, ask.agent) : nullptr;
-    if (!agent || player.refusal) return;
-    NoteCommand(player);
-    const GameRefusal why = GameUseSkillOnCommand(*player.instance, *agent,
-                                                  agent->skillBar->Find(ask.skill, ask.copy), ask.target);
-    GameSendRefusal(player, why, NameOf(hero->first, hero->second));
+static void OnUse(GamePlayer & player, const HeroUseSkill & request) {
+    auto * const hero = FindHero(player, request.agent);
+    GameAgent * const agent = hero ? GameFindAgent(*player.instance, request.agent) : nullptr;
+    if (!agent || player.forcedResult) return;
+    RecordCommand(player);
+    const GameRefusal reason = GameUseSkillOnCommand(
+        *player.instance, *agent, agent->skillBar->Find(request.skill, request.copy), request.target);
+    GameSendRefusal(player, reason, EncodeHeroName(hero->first, hero->second));
 }
-static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
+static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & request) {
     GameAgent * const agent =
-        FindHero(player, ask.agent) ? GameFindAgent(*player.instance, ask.agent) : nullptr;
+        FindHero(player, request.agent) ? GameFindAgent(*player.instance, request.agent) : nullptr;
     if (!agent) return;
     if (agent->order.kind == GameOrder::SKILL) agent->order = {};
     GameStopCast(*player.instance, *agent);
 }
 
-// --- looks
+// --- appearance and mercenaries
 
-static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
-    constexpr u32 LOOK = 101, ALL = 102;  // what the account has bought: a new look; or a new sex, too
-    const u32 previous = player.character->appearance;
+static void OnAppearance(GamePlayer & player, const CharSetAppearance & request) {
+    constexpr u32 FEATURE_MAKEOVER = 101, FEATURE_FULL_MAKEOVER = 102;  // account features
+    const u32 oldAppearance = player.character->appearance;
     const auto isSame = [&](CharAppearance slot) {
-        return CharCliAppearanceGetSlot(slot, previous) == CharCliAppearanceGetSlot(slot, ask.appearance);
+        return CharCliAppearanceGetSlot(slot, oldAppearance) ==
+               CharCliAppearanceGetSlot(slot, request.appearance);
     };
-    if (player.refusal || !isSame(CHAR_APPEARANCE_PROFESSION)) return;
-    const bool isPaid =
-        (isSame(CHAR_APPEARANCE_SEX) && GameUseFeature(player, LOOK)) || GameUseFeature(player, ALL);
+    if (player.forcedResult || !isSame(CHAR_APPEARANCE_PROFESSION)) return;
+    const bool isPaid = (isSame(CHAR_APPEARANCE_SEX) && GameUseFeature(player, FEATURE_MAKEOVER)) ||
+                        GameUseFeature(player, FEATURE_FULL_MAKEOVER);
     if (!isPaid) return;
-    player.character->appearance = ask.appearance;
-    player.instance->Broadcast(GameDescribe(player));
+    player.character->appearance = request.appearance;
+    player.instance->Broadcast(GameDescribePlayer(player));
 }
-static bool HasPlace(const GamePlayer & player, u32 slot) {
-    constexpr u32 PLACES[] = {119, 120, 121};  // features of the account
+static bool HasMercenarySlot(const GamePlayer & player, u32 slot) {
+    constexpr u32 MERCENARY_FEATURES[] = {119, 120, 121};
     if (!player.account) return true;
-    u32 places = 0;
-    for (const u32 feature : PLACES) places += GameCountFeature(*player.account, feature);
-    return slot < places;
+    u32 slotCount = 0;
+    for (const u32 feature : MERCENARY_FEATURES) slotCount += GameCountFeature(*player.account, feature);
+    return slot < slotCount;
 }
-// He leaves whom he goes along with, and what he was given.
-static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
-    const u32 slot = ask.hero - ConstCharMercenaryHero(0);
-    if (slot >= MERCENARIES || player.refusal || (ask.voice && !HasPlace(player, slot))) return;
-    Heroes & heroes = Of(player);
-    Deactivate(player, ask.hero);
-    if (heroes.all.contains(ask.hero)) {
-        SaveHero(player, ask.hero, heroes.all.at(ask.hero));
-        std::erase_if(GameGetInventory(player).things,
-                      [&](const GameItem & thing) { return thing.hero == ask.hero; });
-        heroes.all.erase(ask.hero);
-        heroes.orders.erase(ask.hero);
-        LeaveMercenary(player, ask.hero);
+// Registers the character as a mercenary, or removes one. A replaced mercenary leaves the party, and returns its
+// items.
+static void OnMercenary(GamePlayer & player, const HeroSetMercenary & request) {
+    const u32 slot = request.hero - ConstCharMercenaryHero(0);
+    if (slot >= MERCENARIES || player.forcedResult || (request.voice && !HasMercenarySlot(player, slot)))
+        return;
+    Heroes & heroes = GetHeroes(player);
+    DeactivateHero(player, request.hero);
+    if (heroes.heroes.contains(request.hero)) {
+        SaveHero(player, request.hero, heroes.heroes.at(request.hero));
+        std::erase_if(GameGetInventory(player).items,
+                      [&](const GameItem & item) { return item.heroId == request.hero; });
+        heroes.heroes.erase(request.hero);
+        heroes.orders.erase(request.hero);
+        DeleteMercenary(player, request.hero);
     }
-    GameSetMercenary(player, slot, ask.voice != 0);
-    if (ask.voice)
-        MeetMercenary(player, slot, GameGetMercenaries(player).at(slot));
+    GameSetMercenary(player, slot, request.voice != 0);
+    if (request.voice)
+        AddMercenary(player, slot, GameGetMercenaries(player).at(slot));
     else
-        player.Send(HeroPoolRemovedMsg{.hero = ask.hero});
-    Remember(player);
-    GameGiveKept(player);
+        player.Send(HeroPoolRemovedMsg{.hero = request.hero});
+    SaveActiveHeroes(player);
+    GameGivePendingItems(player);
 }
 static void OnSave(GamePlayer & player) {
-    for (const auto & [number, hero] : Of(player).all) SaveHero(player, number, hero);
-    for (const auto & [number, orders] : Of(player).orders) SaveOrders(player, number, orders);
+    for (const auto & [number, hero] : GetHeroes(player).heroes) SaveHero(player, number, hero);
+    for (const auto & [number, orders] : GetHeroes(player).orders) SaveOrders(player, number, orders);
 }
 
 static void OnInstance(GameInstance & instance) {
-    if (!GameIsTown(instance.place.map)) return;
+    if (!GameIsTown(instance.key.map)) return;
     GameAddNpc(instance, PLACE_STYLIST, CLASS_TOWNSMAN, u"Perrin Comb", u"Stylist").onTalk =
         [](GamePlayer & player, GameAgent &) { player.Send(HeroStylistOpenedMsg{}); };
     GameAddNpc(instance, PLACE_HERO_STEPS, CLASS_GUARD, u"Registrar Lorn", u"Mercenaries").onTalk =
@@ -644,9 +676,9 @@ static void OnInstance(GameInstance & instance) {
 }
 
 static void DoMinions(GamePlayer & player, const std::string & count) {
-    constexpr int MOST = 10, USUAL = 3;
-    if (!player.agent || GameIsCrowded(player)) return;
-    for (int i = count.empty() ? USUAL : std::clamp(std::atoi(count.c_str()), 1, MOST); i--;) {
+    constexpr int MAX_COUNT = 10, DEFAULT_COUNT = 3;
+    if (!player.agentId || GameIsCrowded(player)) return;
+    for (int i = count.empty() ? DEFAULT_COUNT : std::clamp(std::atoi(count.c_str()), 1, MAX_COUNT); i--;) {
         GameAgent minion = GameMakeMonster(CLASS_SKELETON, {});
         minion.ownerData = MINION_CLASS;
         GamePartyAddTeamAgent(player, GameAddFollower(player, minion).id);
@@ -662,7 +694,7 @@ static const GameHandler HANDLERS[] = {
 static const GameCommand COMMANDS[] = {{"minions", "COUNT: summons minions that fight for you", DoMinions}};
 const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
-                                  .onInstance = OnInstance,
+                                  .onInstanceCreated = OnInstance,
                                   .onView = OnView,
                                   .onWindows = OnWindows,
                                   .onAgent = OnAgent,

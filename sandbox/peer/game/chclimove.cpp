@@ -1,15 +1,15 @@
-// Players walk.
+// Movement requests of players.
 #include "qv/state/msg/chclimove.h"
 #include "engine/agent/agrecord.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <cmath>
 
-static constexpr f32 BACKWARD = 0.66f, SIDEWAYS = 0.75f;
-static constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
+static constexpr f32 BACKWARD_SPEED = 0.66f, SIDEWAYS_SPEED = 0.75f;
+static constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians per second
 
-// Whoever walks by himself gives up what he was told to do. Null: he lies on the ground.
-static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
+// Cancels the current order. Returns null if the character is dead or knocked down.
+static GameAgent * PrepareWalk(GamePlayer & player, const Coord2f & point) {
     GameAgent * agent = GameFindPlayerAgent(player);
     if (!agent || agent->IsDead() || !std::isfinite(point.x) || !std::isfinite(point.y)) return nullptr;
     agent->order = {};
@@ -17,57 +17,64 @@ static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
     return agent->IsDown(agent->lastOrderMs) ? nullptr : agent;
 }
 
-// Where he says that he is: his client is ahead of us, but not by more than he walks while the line is silent.
-static MapPos Believe(GamePlayer & player, const GameAgent & agent, const MapPos & claimed) {
-    constexpr f32 FARTHEST = 1000;
-    const MapPos at = GameGetMapPos(*player.instance, agent);
-    return std::hypot(claimed.x - at.x, claimed.y - at.y) < FARTHEST ? claimed : at;
+// Accepts the client's position, which is ahead of the server's, up to the distance of a short connection problem.
+static MapPos LimitPosition(GamePlayer & player, const GameAgent & agent, const MapPos & clientPosition) {
+    constexpr f32 MAX_LEAD = 1000;
+    const MapPos position = GameGetMapPos(*player.instance, agent);
+    return std::hypot(clientPosition.x - position.x, clientPosition.y - position.y) < MAX_LEAD
+               ? clientPosition
+               : position;
 }
 
-static void OnDirection(GamePlayer & player, const CharMoveDirection & ask) {
-    const f32 speed = ask.moveCode >= 7 ? SIDEWAYS : ask.moveCode >= 4 ? BACKWARD : 1;
-    MapPos from = {ask.position.x, ask.position.y, ask.plane};
-    GameAgent * const agent = BeginWalk(player, {from.x + ask.direction.x, from.y + ask.direction.y});
-    if (agent) from = Believe(player, *agent, from);
+static void OnDirection(GamePlayer & player, const CharMoveDirection & request) {
+    const f32 speed = request.code >= 7 ? SIDEWAYS_SPEED : request.code >= 4 ? BACKWARD_SPEED : 1;
+    MapPos from = {request.position.x, request.position.y, request.plane};
+    GameAgent * const agent =
+        PrepareWalk(player, {from.x + request.direction.x, from.y + request.direction.y});
+    if (agent) from = LimitPosition(player, *agent, from);
     if (agent)
-        GameWalkBy(*player.instance, *agent, from, ask.direction, speed,
-                   ask.moveCode - 1 < 8 ? ask.moveCode : 1);
+        GameWalkBy(*player.instance, *agent, from, request.direction, speed,
+                   request.code - 1 < 8 ? request.code : 1);
 }
 
-static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
-    if (GameAgent * agent = BeginWalk(player, ask.position))
-        GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
+static void OnMoveTo(GamePlayer & player, const CharMoveTo & request) {
+    if (GameAgent * agent = PrepareWalk(player, request.position))
+        GameWalkTo(*player.instance, *agent, {request.position.x, request.position.y, request.plane});
 }
 
-static void OnReport(GamePlayer & player, const CharReportPosition & ask) {
-    constexpr u32 AS_BEFORE = 0;  // the last steps may lead him back: he does not turn round for them
-    // Who lets a key go has not given up what he asked for since he pressed it.
-    const GameAgent * const own = GameFindPlayerAgent(player);
-    const bool isCasting = own && own->cast.skill && !GameIsWalking(*player.instance, *own);
-    if (isCasting || (own && own->order.kind)) return;
-    if (GameAgent * agent = BeginWalk(player, ask.position))
-        GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane}, 1, AS_BEFORE);
+static void OnReport(GamePlayer & player, const CharReportPosition & request) {
+    constexpr u32 KEEP_FACING = 0;  // the server's correction may lead backwards: don't turn around
+    // Releasing a key must not cancel an order that was given in the meantime.
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    const bool isCasting =
+        playerAgent && playerAgent->cast.skill && !GameIsWalking(*player.instance, *playerAgent);
+    if (isCasting || (playerAgent && playerAgent->order.kind)) return;
+    if (GameAgent * agent = PrepareWalk(player, request.position))
+        GameWalkTo(*player.instance, *agent, {request.position.x, request.position.y, request.plane}, 1,
+                   KEEP_FACING);
 }
 
-static void OnTurn(GamePlayer & player, const CharTurn & ask) {
+static void OnTurn(GamePlayer & player, const CharTurn & request) {
     GameAgent * const agent = GameFindPlayerAgent(player);
-    if (!agent || std::isnan(ask.angle) || !std::isfinite(ask.rate)) return;
+    if (!agent || std::isnan(request.angle) || !std::isfinite(request.rate)) return;
     agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
-    if (ask.rate > 0)
-        GameApplyAndBroadcast(*player.instance, AgentRotateMsg{.agent = player.agent,
-                                                               .targetAngle = ask.angle,
-                                                               .rotationRate = ask.rate * FULL_TURN_RATE});
+    if (request.rate > 0)
+        GameApplyAndBroadcast(*player.instance,
+                              AgentRotateMsg{.agent = player.agentId,
+                                             .targetAngle = request.angle,
+                                             .rotationRate = request.rate * FULL_TURN_RATE});
     else
-        GameApplyAndBroadcast(*player.instance, AgentRotationStopMsg{.agent = player.agent});
+        GameApplyAndBroadcast(*player.instance, AgentRotationStopMsg{.agent = player.agentId});
 }
 
-static void OnJump(GamePlayer & player, const CharTeleport & ask) {
-    const bool mayJump = player.account && player.account->role == PEER_ROLE_MASTER;
-    GameAgent * agent = mayJump ? BeginWalk(player, ask.position) : nullptr;
-    if (agent) GameTeleport(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
+static void OnJump(GamePlayer & player, const CharTeleport & request) {
+    const bool canTeleport = player.account && player.account->role == PEER_ROLE_GAME_MASTER;
+    GameAgent * agent = canTeleport ? PrepareWalk(player, request.position) : nullptr;
+    if (agent)
+        GameTeleport(*player.instance, *agent, {request.position.x, request.position.y, request.plane});
 }
 
-// Whoever has waited for the clock gets its next beat all the same.
+// Nothing to do: the next clock message comes anyway.
 static void OnStalled(GamePlayer &, const AgentClockStalled &) {}
 static void OnResumed(GamePlayer &, const AgentClockResumed &) {}
 

@@ -1,6 +1,7 @@
-// Quests: townsfolk ask for something, and pay for it. Whoever begins has one already.
+// Quests. New characters start with the first one.
 //
-// A quest is one row. It asks to talk to somebody, or to drive off beasts; then whoever gave it pays.
+// A quest is a row of QUEST_ROWS. The player must talk to an NPC or defeat monsters, then return to the giver for the
+// reward.
 #include "qv/state/msg/chcliquest.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
@@ -20,21 +21,21 @@
 
 namespace {
 
-constexpr u32 TOWN = 5, WILDS = 6;  // where one goes when no way leads there
+constexpr u32 TOWN = 5, WILDS = 6;  // destinations when no portal leads there
 
 struct QuestRow {
     const char16_t * name;
     const char16_t * category;
     u32 flags;
-    const char16_t * giver;
-    const char16_t * asks;    // when he gives it,
-    const char16_t * thanks;  // and when it is done
+    const char16_t * giverName;
+    const char16_t * offerText;  // null: cannot be accepted from the giver
+    const char16_t * rewardText;
     const char16_t * task;
     const char16_t * description;
-    const char16_t * talksTo;  // whom; null: it is about beasts
-    const char16_t * hears;    // from him
-    GameClass beast;
-    const char * beasts;  // as they are counted
+    const char16_t * contactName;  // null: the quest is about monsters
+    const char16_t * contactText;
+    GameClass monsterClass;
+    const char * monsterName;  // in messages about the progress
     u32 count;
     u32 gold;
     u32 experience;
@@ -77,319 +78,335 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"back.",
      u"Warden Ines Marrow", u"At last! It is hard to guard what you cannot see.", CLASSES, "", 1, 40, 150},
 };
-constexpr u32 QUEST_FIRST = 101;  // their numbers
+constexpr u32 FIRST_QUEST_ID = 101;
 constexpr u32 QUEST_COUNT = ArrayLength(QUEST_ROWS);
-constexpr u32 BEGINNERS = 0, HOLTS_WOLVES = 1;
+constexpr u32 FIRST_QUEST = 0, WOLF_QUEST = 1;
 
-struct Running {
+struct QuestState {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
 
-    std::map<u32, u32> progress;  // by row
-    std::set<u32> paid;           // since he came: nobody asks for the same twice in a row
-    u32 active = QUEST_COUNT;
-    u32 objectives = 0;  // that his mission has; the last one changes
+    std::map<u32, u32> progressByRow;
+    std::set<u32> completedRows;  // since the player's arrival: they are not offered again immediately
+    u32 activeRow = QUEST_COUNT;
+    u32 lastObjective = 0;  // added by commands
 };
-constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
+constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
 
 }  // namespace
 
-static Running & Of(GamePlayer & player) { return player.states.Get<Running>(); }
-static bool IsDone(const Running & running, u32 row) {
-    const auto at = running.progress.find(row);
-    return at != running.progress.end() && at->second >= QUEST_ROWS[row].count;
+static QuestState & GetQuests(GamePlayer & player) { return player.states.Get<QuestState>(); }
+static bool IsDone(const QuestState & quests, u32 row) {
+    const auto progress = quests.progressByRow.find(row);
+    return progress != quests.progressByRow.end() && progress->second >= QUEST_ROWS[row].count;
 }
 
-static bool IsOffered(const Running & running, u32 row) {
-    return QUEST_ROWS[row].asks && !running.progress.contains(row) && !running.paid.contains(row);
+static bool IsOffered(const QuestState & quests, u32 row) {
+    return QUEST_ROWS[row].offerText && !quests.progressByRow.contains(row) &&
+           !quests.completedRows.contains(row);
 }
 
-static void Save(GamePlayer & player) {
-    std::string & block = player.character->saveData["quests"];
-    block = "," + std::to_string(Of(player).active);
-    for (const auto & [row, progress] : Of(player).progress)
-        block += "," + std::to_string(row) + "," + std::to_string(progress);
+static void SaveQuests(GamePlayer & player) {
+    std::string & savedData = player.character->saveData["quests"];
+    savedData = "," + std::to_string(GetQuests(player).activeRow);
+    for (const auto & [row, progress] : GetQuests(player).progressByRow)
+        savedData += "," + std::to_string(row) + "," + std::to_string(progress);
 }
-static bool Load(GamePlayer & player) {  // false: he has just come into the world
+static bool LoadQuests(GamePlayer & player) {  // returns false for new characters
     const auto saved = player.character->saveData.find("quests");
-    Running & running = Of(player);
+    QuestState & quests = GetQuests(player);
     if (saved == player.character->saveData.end()) {
-        if (!GameIsForMatches(player)) running.progress = {{BEGINNERS, 0}}, running.active = BEGINNERS;
+        if (!GameIsPvpCharacter(player))
+            quests.progressByRow = {{FIRST_QUEST, 0}}, quests.activeRow = FIRST_QUEST;
         return false;
     }
     std::vector<u32> words;
     for (usize at = 0; at != saved->second.npos; at = saved->second.find(',', at + 1))
         words.push_back(static_cast<u32>(std::atoi(saved->second.c_str() + at + 1)));
-    running.active = words[0];
+    quests.activeRow = words[0];
     for (usize i = 1; i + 1 < words.size(); i += 2)
-        if (words[i] < QUEST_COUNT) running.progress[words[i]] = words[i + 1];
-    if (running.active >= QUEST_COUNT && !running.progress.empty())  // older servers let it be none
-        running.active = running.progress.begin()->first;
+        if (words[i] < QUEST_COUNT) quests.progressByRow[words[i]] = words[i + 1];
+    if (quests.activeRow >= QUEST_COUNT && !quests.progressByRow.empty())  // allowed by older versions
+        quests.activeRow = quests.progressByRow.begin()->first;
     return true;
 }
 
-// --- telling
+// --- messages
 
-static const CodedChar * Words(const std::u16string & text) {
+static const CodedChar * EncodePlain(const std::u16string & text) {
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}});
 }
 
-static std::string Utf8(const char16_t * text) {  // of what stands above: plain letters
+static std::string ToUtf8(const char16_t * text) {  // only for ASCII texts
     return {text, text + std::char_traits<char16_t>::length(text)};
 }
-static void Say(GamePlayer & player, const GameAgent & who, const std::u16string & text) {
-    GameSay(player, who, Utf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
+static void ShowFinalDialog(GamePlayer & player, const GameAgent & speaker, const std::u16string & text) {
+    GameShowDialog(player, speaker, ToUtf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
 }
 
-// Where somebody is, if he is here; else the way to him, if there is one. The same people stand in each town that looks like
-// theirs, and the same beasts (null) come to all of the wilds.
-static QuestPosition Find(GamePlayer & player, const char16_t * whom) {
-    const u32 here = player.instance->place.map;
+// Finds an NPC, or monsters if npcName is null: their position on this map, or the portal that leads to them. Each
+// town with the map of Hollow Quay has the same people, and all explorable areas have the same monsters.
+static QuestPosition FindTarget(GamePlayer & player, const char16_t * npcName) {
+    const u32 currentMap = player.instance->key.map;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-        if (whom && agent.name == whom) return {GameGetPosition(*player.instance, agent), 0, here};
-    if (!whom && GameIsExplorable(here)) return {NOWHERE, 0, here};
-    const auto camp = std::ranges::find(GAME_MISSIONS, here, &GameMissionOf::outpost);
-    if (!whom && camp != std::end(GAME_MISSIONS) && GameIsExplorable(camp->map))
-        return {NOWHERE, 0, camp->map};
-    const GameRoute route =
-        GameFindRoute(here, whom ? [](u32 map) { return GameIsTown(map) && GameGetMap(map).file == MAP_TOWN; }
-                                 : GameIsExplorable);
-    return {route.portal ? route.portal->point : NOWHERE, 0, route.portal ? route.map : whom ? TOWN : WILDS};
+        if (npcName && agent.name == npcName)
+            return {GameGetPosition(*player.instance, agent), 0, currentMap};
+    if (!npcName && GameIsExplorable(currentMap)) return {NO_POSITION, 0, currentMap};
+    const auto mission = std::ranges::find(GAME_MISSIONS, currentMap, &GameMissionMaps::outpost);
+    if (!npcName && mission != std::end(GAME_MISSIONS) && GameIsExplorable(mission->missionMap))
+        return {NO_POSITION, 0, mission->missionMap};
+    const GameRoute route = GameFindRoute(
+        currentMap, npcName ? [](u32 map) { return GameIsTown(map) && GameGetMap(map).file == MAP_TOWN; }
+                            : GameIsExplorable);
+    return {route.portal ? route.portal->point : NO_POSITION, 0,
+            route.portal ? route.map
+            : npcName    ? TOWN
+                         : WILDS};
 }
 
-static QuestPosition PlaceOf(GamePlayer & player, u32 row) {  // where he has to go next
-    return Find(player, IsDone(Of(player), row) ? QUEST_ROWS[row].giver : QUEST_ROWS[row].talksTo);
+static QuestPosition GetNextTarget(GamePlayer & player, u32 row) {  // the contact, the monsters, or the giver
+    return FindTarget(player, IsDone(GetQuests(player), row) ? QUEST_ROWS[row].giverName
+                                                             : QUEST_ROWS[row].contactName);
 }
 
-static void TellQuest(GamePlayer & player, u32 row) {
+static void SendQuest(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
-    QuestMsg tell = {.quest = QUEST_FIRST + row,
-                     .flags = quest.flags | (IsDone(Of(player), row) ? QUEST_IS_DONE : 0),
-                     .position = PlaceOf(player, row)};
-    GameCopyText(tell.category, Words(quest.category));
-    GameCopyText(tell.name, Words(quest.name));
-    player.Send(tell);
+    QuestMsg msg = {.quest = FIRST_QUEST_ID + row,
+                    .flags = quest.flags | (IsDone(GetQuests(player), row) ? QUEST_IS_DONE : 0),
+                    .place = GetNextTarget(player, row)};
+    GameCopyText(msg.category, EncodePlain(quest.category));
+    GameCopyText(msg.name, EncodePlain(quest.name));
+    player.Send(msg);
 }
 
-static std::u16string TaskOf(GamePlayer & player, u32 row) {  // with how far he is
+static std::u16string DescribeTask(GamePlayer & player, u32 row) {  // with the progress
     const QuestRow & quest = QUEST_ROWS[row];
     std::u16string task = quest.task;
     if (quest.count > 1)
-        for (const char c :
-             " (" + std::to_string(Of(player).progress[row]) + " of " + std::to_string(quest.count) + ")")
+        for (const char c : " (" + std::to_string(GetQuests(player).progressByRow[row]) + " of " +
+                                std::to_string(quest.count) + ")")
             task += static_cast<char16_t>(c);
     return task;
 }
 
-static void TellDetail(GamePlayer & player, u32 row) {
+static void SendDetails(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
-    std::u16string tasks = IsDone(Of(player), row) ? u"{sc}" : u"{s}";
-    tasks += TaskOf(player, row) + u"{s}Return to " + quest.giver + u".";
-    QuestDetailMsg tell = {.quest = QUEST_FIRST + row, .map = Find(player, quest.giver).map};
-    GameCopyText(tell.location, Words(quest.giver));
-    GameCopyText(tell.objectives, Words(tasks));
-    GameCopyText(tell.description, Words(quest.description));
-    player.Send(tell);
+    std::u16string tasks = IsDone(GetQuests(player), row) ? u"{sc}" : u"{s}";
+    tasks += DescribeTask(player, row) + u"{s}Return to " + quest.giverName + u".";
+    QuestDetailMsg msg = {.quest = FIRST_QUEST_ID + row, .map = FindTarget(player, quest.giverName).map};
+    GameCopyText(msg.location, EncodePlain(quest.giverName));
+    GameCopyText(msg.objectives, EncodePlain(tasks));
+    GameCopyText(msg.description, EncodePlain(quest.description));
+    player.Send(msg);
 }
 
-// Over the heads of those who have something to say to him.
-static void TellMarker(GamePlayer & player, const GameAgent & agent) {
-    constexpr u32 ASKS = 0, PAYS = 1, NOTHING = 8;
-    u32 marker = NOTHING;
+// Shows a marker above NPCs who have something for the player.
+static void SendMarker(GamePlayer & player, const GameAgent & agent) {
+    constexpr u32 MARKER_OFFER = 0, MARKER_TALK = 1, MARKER_NONE = 8;
+    u32 marker = MARKER_NONE;
     for (u32 row = 0; row < QUEST_COUNT; ++row) {
-        const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
-        if (agent.name == QUEST_ROWS[row].giver && isRunning && isDone) marker = PAYS;
-        if (agent.name == QUEST_ROWS[row].giver && IsOffered(Of(player), row) && marker == NOTHING)
-            marker = ASKS;
-        if (QUEST_ROWS[row].talksTo && agent.name == QUEST_ROWS[row].talksTo && isRunning && !isDone)
-            marker = PAYS;
+        const bool isRunning = GetQuests(player).progressByRow.contains(row),
+                   isDone = IsDone(GetQuests(player), row);
+        if (agent.name == QUEST_ROWS[row].giverName && isRunning && isDone) marker = MARKER_TALK;
+        if (agent.name == QUEST_ROWS[row].giverName && IsOffered(GetQuests(player), row) &&
+            marker == MARKER_NONE)
+            marker = MARKER_OFFER;
+        if (QUEST_ROWS[row].contactName && agent.name == QUEST_ROWS[row].contactName && isRunning && !isDone)
+            marker = MARKER_TALK;
     }
-    const bool isKnown = std::ranges::any_of(QUEST_ROWS, [&](const QuestRow & row) {
-        return agent.name == row.giver || (row.talksTo && agent.name == row.talksTo);
+    const bool isQuestNpc = std::ranges::any_of(QUEST_ROWS, [&](const QuestRow & row) {
+        return agent.name == row.giverName || (row.contactName && agent.name == row.contactName);
     });
-    if (isKnown)
-        player.Send(CharUpdateMsg{.kind = marker == NOTHING ? CHAR_UPDATE_MARKER_END : CHAR_UPDATE_MARKER,
+    if (isQuestNpc)
+        player.Send(CharUpdateMsg{.kind = marker == MARKER_NONE ? CHAR_UPDATE_MARKER_END : CHAR_UPDATE_MARKER,
                                   .agent = agent.id,
                                   .value = marker});
 }
-static void TellMarkers(GamePlayer & player) {
-    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents) TellMarker(player, agent);
+static void SendMarkers(GamePlayer & player) {
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents) SendMarker(player, agent);
 }
 
-// --- how they go
+// --- progress
 
-static void Begin(GamePlayer & player, u32 row) {
-    Of(player).progress[row] = 0;
-    Of(player).active = row;
-    TellQuest(player, row);
-    const QuestPosition place = PlaceOf(player, row);
-    player.Send(QuestActiveMsg{.quest = QUEST_FIRST + row, .position = place});
-    if (std::isfinite(place.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
-    Save(player);
-    TellMarkers(player);
+static void BeginQuest(GamePlayer & player, u32 row) {
+    GetQuests(player).progressByRow[row] = 0;
+    GetQuests(player).activeRow = row;
+    SendQuest(player, row);
+    const QuestPosition target = GetNextTarget(player, row);
+    player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + row, .place = target});
+    if (std::isfinite(target.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
+    SaveQuests(player);
+    SendMarkers(player);
 }
 
-static void Advance(GamePlayer & player, u32 row) {
-    if (!Of(player).progress.contains(row) || IsDone(Of(player), row)) return;
+static void AdvanceQuest(GamePlayer & player, u32 row) {
+    if (!GetQuests(player).progressByRow.contains(row) || IsDone(GetQuests(player), row)) return;
     const QuestRow & quest = QUEST_ROWS[row];
-    const u32 progress = ++Of(player).progress[row];
+    const u32 progress = ++GetQuests(player).progressByRow[row];
     if (quest.count > 1)
-        GameSendSystemText(player, quest.beasts + (": " + std::to_string(progress)) + " of " +
+        GameSendSystemText(player, quest.monsterName + (": " + std::to_string(progress)) + " of " +
                                        std::to_string(quest.count));
-    if (IsDone(Of(player), row)) {
-        player.Send(QuestDoneMsg{.quest = QUEST_FIRST + row, .position = PlaceOf(player, row)});
-        GameSendSystemText(player, Utf8(quest.name) + " is complete. Return to " + Utf8(quest.giver) + ".");
+    if (IsDone(GetQuests(player), row)) {
+        player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + row, .place = GetNextTarget(player, row)});
+        GameSendSystemText(player,
+                           ToUtf8(quest.name) + " is complete. Return to " + ToUtf8(quest.giverName) + ".");
     }
-    TellDetail(player, row);
-    Save(player);
-    TellMarkers(player);
+    SendDetails(player, row);
+    SaveQuests(player);
+    SendMarkers(player);
 }
 
-// The next one that runs shows the way then.
-static void End(GamePlayer & player, u32 row) {
-    Running & running = Of(player);
-    running.progress.erase(row);
-    player.Send(QuestRemovedMsg{.quest = QUEST_FIRST + row});
-    if (running.active == row)
-        running.active = running.progress.empty() ? QUEST_COUNT : running.progress.begin()->first;
-    if (running.active < QUEST_COUNT)
-        player.Send(QuestActiveMsg{.quest = QUEST_FIRST + running.active,
-                                   .position = PlaceOf(player, running.active)});
-    Save(player);
-    TellMarkers(player);
+// Selects another active quest.
+static void EndQuest(GamePlayer & player, u32 row) {
+    QuestState & quests = GetQuests(player);
+    quests.progressByRow.erase(row);
+    player.Send(QuestRemovedMsg{.quest = FIRST_QUEST_ID + row});
+    if (quests.activeRow == row)
+        quests.activeRow = quests.progressByRow.empty() ? QUEST_COUNT : quests.progressByRow.begin()->first;
+    if (quests.activeRow < QUEST_COUNT)
+        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeRow,
+                                   .place = GetNextTarget(player, quests.activeRow)});
+    SaveQuests(player);
+    SendMarkers(player);
 }
 
-// True: it was about a quest. Who does not want one hears what he usually says.
-static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Proc & usual) {
+// Returns whether the conversation was about a quest. Players who decline one hear the NPC's normal text.
+static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const GameAgent::Proc & defaultTalk) {
     for (u32 row = 0; row < QUEST_COUNT; ++row) {
         const QuestRow & quest = QUEST_ROWS[row];
-        const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
-        if (quest.talksTo && who.name == quest.talksTo && isRunning && !isDone) {
-            Say(player, who, quest.hears);
-            Advance(player, row);
+        const bool isRunning = GetQuests(player).progressByRow.contains(row),
+                   isDone = IsDone(GetQuests(player), row);
+        if (quest.contactName && npc.name == quest.contactName && isRunning && !isDone) {
+            ShowFinalDialog(player, npc, quest.contactText);
+            AdvanceQuest(player, row);
             return true;
         }
-        if (who.name == quest.giver && isRunning && isDone) {
-            const bool isNext = row == BEGINNERS && IsOffered(Of(player), HOLTS_WOLVES);
-            constexpr char16_t NEXT[] = u" Warden Holt at the gate has work, if wolves do not frighten you.";
-            Say(player, who, std::u16string(quest.thanks) + (isNext ? NEXT : u""));
-            Of(player).paid.insert(row);
-            End(player, row);
-            GameReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
+        if (npc.name == quest.giverName && isRunning && isDone) {
+            const bool offersNextQuest = row == FIRST_QUEST && IsOffered(GetQuests(player), WOLF_QUEST);
+            constexpr char16_t NEXT_QUEST_HINT[] =
+                u" Warden Holt at the gate has work, if wolves do not frighten you.";
+            ShowFinalDialog(player, npc,
+                            std::u16string(quest.rewardText) + (offersNextQuest ? NEXT_QUEST_HINT : u""));
+            GetQuests(player).completedRows.insert(row);
+            EndQuest(player, row);
+            GameGiveReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
             GameGainTitlePoints(player, TITLE_OATHS, 1);
             return true;
         }
-        if (who.name == quest.giver && IsOffered(Of(player), row)) {
-            GameSay(player, who, Utf8(quest.asks),
-                    {{DIALOG_QUEST, "Leave it to me.",
-                      [row](GamePlayer & taker, GameAgent &) {
-                          GameEndTalk(taker);
-                          if (!Of(taker).progress.contains(row)) Begin(taker, row);
-                      }},
-                     {DIALOG_BYE, "Not now.", usual}});
+        if (npc.name == quest.giverName && IsOffered(GetQuests(player), row)) {
+            GameShowDialog(player, npc, ToUtf8(quest.offerText),
+                           {{DIALOG_QUEST, "Leave it to me.",
+                             [row](GamePlayer & taker, GameAgent &) {
+                                 GameCloseDialog(taker);
+                                 if (!GetQuests(taker).progressByRow.contains(row)) BeginQuest(taker, row);
+                             }},
+                            {DIALOG_BYE, "Not now.", defaultTalk}});
             return true;
         }
     }
-    for (const auto & [row, progress] : Of(player).progress)  // who has nothing else for him reminds him
-        if (who.name == QUEST_ROWS[row].giver) {
-            GameSay(player, who, Utf8(QUEST_ROWS[row].task),
-                    {{DIALOG_ASK, "Something else.", usual}, {DIALOG_BYE, "Farewell."}});
+    for (const auto & [row, progress] :
+         GetQuests(player).progressByRow)  // the giver of an unfinished quest repeats the task
+        if (npc.name == QUEST_ROWS[row].giverName) {
+            GameShowDialog(player, npc, ToUtf8(QUEST_ROWS[row].task),
+                           {{DIALOG_ASK, "Something else.", defaultTalk}, {DIALOG_BYE, "Farewell."}});
             return true;
         }
     return false;
 }
 
-// --- the game
+// --- events and requests
 
 static void OnInstance(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.onTalk)
             agent.onTalk = [usual = agent.onTalk](GamePlayer & player, GameAgent & self) {
-                if (!Talk(player, self, usual)) usual(player, self);
+                if (!TalkAboutQuests(player, self, usual)) usual(player, self);
             };
 }
 
-// Where he is, what to do, and how: no more than the chat shows at once.
-static void Welcome(GamePlayer & player) {
+// Tells new players where they are, what to do, and how. Limited to what the chat shows at once.
+static void SendWelcome(GamePlayer & player) {
     constexpr TextId TEXT_SAYS{1864};  // %str1%: %str2%
-    const TextId here = ConstMissionGet(player.instance->place.map).nameText;
-    ChatNoticeMsg first = {.channel = CHAT_NOTICE};
+    const TextId mapName = ConstMissionGet(player.instance->key.map).nameText;
+    ChatNoticeMsg msg = {.channel = CHAT_NOTICE};
     const std::u16string task =
-        GameIsForMatches(player)
+        GameIsPvpCharacter(player)
             ? u"Your opponents are waiting in Tideturn Yard. Travel there from the world map."
-            : std::u16string(QUEST_ROWS[BEGINNERS].task) + u" See your quest log for details.";
-    GameCopyText(first.text,
-                 TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(here)}, {TEXT_CODED2, Words(task)}}));
-    player.Send(first);
+            : std::u16string(QUEST_ROWS[FIRST_QUEST].task) + u" See your quest log for details.";
+    GameCopyText(msg.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(mapName)},
+                                                  {TEXT_CODED2, EncodePlain(task)}}));
+    player.Send(msg);
     GameSendSystemText(player,
                        "Click on people to talk to them. A golden marker shows who has something for you.");
-    const bool hasSpent = !player.character->saveData["attributes"].empty();
-    if (!hasSpent)
+    const bool hasSpentPoints = !player.character->saveData["attributes"].empty();
+    if (!hasSpentPoints)
         GameSendSystemText(player, "You have attribute points to spend: open Skills and attributes.");
 }
 
-// Before his windows are there: they would take each quest for a new one, and tell of guilds before a newcomer knows where he
-// is.
+// Sent before the windows exist, which would announce each quest as new. New players should also read the welcome
+// text before messages about guilds.
 static void OnView(GamePlayer & player) {
-    if (!Load(player) && !player.isBot) Welcome(player);
-    const u32 active = Of(player).active;
-    for (const auto & [row, progress] : Of(player).progress) TellQuest(player, row);
+    if (!LoadQuests(player) && !player.isBot) SendWelcome(player);
+    const u32 active = GetQuests(player).activeRow;
+    for (const auto & [row, progress] : GetQuests(player).progressByRow) SendQuest(player, row);
     if (active < QUEST_COUNT)
-        player.Send(QuestActiveMsg{.quest = QUEST_FIRST + active, .position = PlaceOf(player, active)});
-    Save(player);
+        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + active, .place = GetNextTarget(player, active)});
+    SaveQuests(player);
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;  // players are on that side in matches
+    if (agent.team != GAME_TEAM_MONSTERS || agent.player)
+        return;  // opponents in matches belong to this team, too
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         for (u32 row = 0; row < QUEST_COUNT; ++row)
-            if (QUEST_ROWS[row].beast < CLASSES &&
-                agent.ownerData == CHAR_OWNER_CLASS + QUEST_ROWS[row].beast)
-                Advance(*player, row);
+            if (QUEST_ROWS[row].monsterClass < CLASSES &&
+                agent.ownerData == CHAR_OWNER_CLASS + QUEST_ROWS[row].monsterClass)
+                AdvanceQuest(*player, row);
         GameGainTitlePoints(*player, TITLE_BEASTS, 1);
     }
 }
 
-static void OnAskDetail(GamePlayer & player, const QuestDetailRequest & ask) {
-    if (Of(player).progress.contains(ask.quest - QUEST_FIRST)) TellDetail(player, ask.quest - QUEST_FIRST);
+static void OnAskDetail(GamePlayer & player, const QuestDetailRequest & request) {
+    if (GetQuests(player).progressByRow.contains(request.quest - FIRST_QUEST_ID))
+        SendDetails(player, request.quest - FIRST_QUEST_ID);
 }
-static void OnAbandon(GamePlayer & player, const QuestAbandon & ask) {
-    const u32 row = ask.quest - QUEST_FIRST;
-    if (Of(player).progress.contains(row) && !(QUEST_ROWS[row].flags & QUEST_NOT_ABANDONABLE) &&
-        GameIsOutpost(player.instance->place.map))
-        End(player, row);
+static void OnAbandon(GamePlayer & player, const QuestAbandon & request) {
+    const u32 row = request.quest - FIRST_QUEST_ID;
+    if (GetQuests(player).progressByRow.contains(row) && !(QUEST_ROWS[row].flags & QUEST_NOT_ABANDONABLE) &&
+        GameIsOutpost(player.instance->key.map))
+        EndQuest(player, row);
 }
-static void OnSetActive(GamePlayer & player, const QuestSetActive & ask) {
-    const u32 row = ask.quest - QUEST_FIRST;
-    if (Of(player).progress.contains(row)) Of(player).active = row;
-    Save(player);
+static void OnSetActive(GamePlayer & player, const QuestSetActive & request) {
+    const u32 row = request.quest - FIRST_QUEST_ID;
+    if (GetQuests(player).progressByRow.contains(row)) GetQuests(player).activeRow = row;
+    SaveQuests(player);
 }
-// He looks at his mission's tasks. On the next map the same quest shows the way again.
+// The player has selected the mission's objectives. The quest becomes active again on the next map.
 static void OnClearActive(GamePlayer &, const QuestClearActive &) {}
 
 // --- commands
 
 static void DoQuest(GamePlayer & player, const std::string & number) {
     const u32 row = static_cast<u32>(std::atoi(number.c_str()));
-    if (row < QUEST_COUNT && !Of(player).progress.contains(row)) Begin(player, row);
+    if (row < QUEST_COUNT && !GetQuests(player).progressByRow.contains(row)) BeginQuest(player, row);
 }
 static void DoAdvance(GamePlayer & player, const std::string & number) {
-    Advance(player, static_cast<u32>(std::atoi(number.c_str())));
+    AdvanceQuest(player, static_cast<u32>(std::atoi(number.c_str())));
 }
-static const CodedChar * Task(const std::string & text, const char16_t * usual) {
-    return Words(text.empty() ? usual : std::u16string(text.begin(), text.end()));
+static const CodedChar * ToTaskText(const std::string & text, const char16_t * defaultText) {
+    return EncodePlain(text.empty() ? defaultText : std::u16string(text.begin(), text.end()));
 }
 static void DoObjective(GamePlayer & player, const std::string & text) {
-    ObjectiveMsg tell = {.objective = ++Of(player).objectives, .flags = OBJECTIVE_HAS_BULLET};
-    GameCopyText(tell.text, Task(text, u"Hold the bridge until the tide returns."));
-    player.Send(tell);
+    ObjectiveMsg msg = {.objective = ++GetQuests(player).lastObjective, .flags = OBJECTIVE_HAS_BULLET};
+    GameCopyText(msg.text, ToTaskText(text, u"Hold the bridge until the tide returns."));
+    player.Send(msg);
 }
 static void DoObjectiveText(GamePlayer & player, const std::string & text) {
-    ObjectiveTextMsg tell = {.objective = Of(player).objectives};
-    GameCopyText(tell.text, Task(text, u"Hold the bridge. The tide is late."));
-    if (tell.objective) player.Send(tell);
+    ObjectiveTextMsg msg = {.objective = GetQuests(player).lastObjective};
+    GameCopyText(msg.text, ToTaskText(text, u"Hold the bridge. The tide is late."));
+    if (msg.objective) player.Send(msg);
 }
 static void DoObjectiveDone(GamePlayer & player, const std::string &) {
-    if (const u32 last = Of(player).objectives) player.Send(ObjectiveDoneMsg{.objective = last});
+    if (const u32 last = GetQuests(player).lastObjective) player.Send(ObjectiveDoneMsg{.objective = last});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAskDetail>(), GameHandles<OnAbandon>(),
@@ -402,7 +419,7 @@ static const GameCommand COMMANDS[] = {
     {"objectivedone", "completes the last mission objective", DoObjectiveDone}};
 const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
-                                   .onInstance = OnInstance,
+                                   .onInstanceCreated = OnInstance,
                                    .onView = OnView,
-                                   .onAgent = TellMarker,
+                                   .onAgent = SendMarker,
                                    .onDeath = OnDeath};

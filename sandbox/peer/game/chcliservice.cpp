@@ -1,5 +1,4 @@
-// Townsfolk who sell no things: a trainer, one who unlocks for the whole account, the guild's clerk, and the
-// registrar.
+// Services that sell no items: training, unlocks, guild services, factions, and display names.
 #include "qv/state/msg/chcliservice.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclistat.h"
@@ -27,136 +26,136 @@ namespace {
 struct Services {
     static constexpr Topic TOPIC = TOPIC_CHCLISERVICE;
 
-    std::map<u32, GameItem> upgrades;  // that he may unlock now
+    std::map<u32, GameItem> offeredUpgrades;  // PvP upgrades
 };
-constexpr u32 REGISTERING = 100, CAPE = 2000, UPGRADE = 250;
-constexpr char HALL[] = "hall", NAME[] = "name";
+constexpr u32 GUILD_PRICE = 100, TABARD_PRICE = 2000, UPGRADE_UNLOCK_COST = 250;
+constexpr char SAVE_KEY_HIRED[] = "hall", SAVE_KEY_NAME[] = "name";
 
-std::string & Saved(GamePlayer & player, const char * block) {
-    return player.account ? player.account->saveData[block] : player.character->saveData[block];
+std::string & GetSavedData(GamePlayer & player, const char * saveKey) {
+    return player.account ? player.account->saveData[saveKey] : player.character->saveData[saveKey];
 }
 
 }  // namespace
 
-// --- what they offer
+// --- offers
 
-static const GameAgent * Find(GamePlayer & player, const char16_t * calling) {
+static const GameAgent * FindByJobTitle(GamePlayer & player, const char16_t * jobTitle) {
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.calling == calling) return &agent;
+        if (agent.jobTitle == jobTitle) return &agent;
     return nullptr;
 }
 
-constexpr char16_t TRAINER[] = u"Trainer";
-static void TalkToTrainer(GamePlayer & player) {
-    ServiceOfferMsg offer = {.service = SERVICE_LEARN_SKILL, .lotSize = 1};
+constexpr char16_t TRAINER_TITLE[] = u"Trainer";
+static void OfferTraining(GamePlayer & player) {
+    ServiceOfferMsg offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
     const std::vector<u32> skills = GameGetLearnableSkills(player);
-    const GameAgent * const trainer = Find(player, TRAINER);
+    const GameAgent * const trainer = FindByJobTitle(player, TRAINER_TITLE);
     if (skills.empty() && trainer)
-        return GameSay(player, *trainer, "You already know everything that I can teach you.",
-                       {{DIALOG_BYE, "Farewell."}});
+        return GameShowDialog(player, *trainer, "You already know everything that I can teach you.",
+                              {{DIALOG_BYE, "Farewell."}});
     for (const u32 skill : skills) {
         if (offer.items.count == SERVICE_ITEMS) break;
         offer.items.items[offer.items.count++] = skill;
         offer.flags.items[offer.flags.count++] = GameHasUnlocked(player, UNLOCK_SKILL, skill);
     }
-    GameVendorOffer(player, offer);
+    GameOfferService(player, offer);
 }
 
-static void TellHeroes(GamePlayer & player) {
-    ServiceHeroesMsg tell = {};
-    for (u32 hero = 1; hero < HEROES; ++hero)
-        if (const ConstHero & row = ConstHeroGet(hero); row.cost)
-            tell.heroes.items[tell.heroes.count++] = {.hero = hero,
-                                                      .profession = static_cast<u8>(row.profession),
-                                                      .isUnlocked = GameHasHero(player, hero),
-                                                      .model = {0, GameHeroClass(hero)}};
-    player.Send(tell);
+static void SendHeroes(GamePlayer & player) {
+    ServiceHeroesMsg msg = {};
+    for (u32 heroId = 1; heroId < HEROES; ++heroId)
+        if (const ConstHero & row = ConstHeroGet(heroId); row.cost)
+            msg.heroes.items[msg.heroes.count++] = {.hero = heroId,
+                                                    .profession = static_cast<u8>(row.profession),
+                                                    .isUnlocked = GameHasHero(player, heroId),
+                                                    .model = {0, GameGetHeroClassId(heroId)}};
+    player.Send(msg);
 }
-// What is still missing of what characters for matches can have on things of that type.
-static std::vector<u32> LockedForMatches(GamePlayer & player, u32 type) {
+// Returns the PvP upgrades for this type of item that the account has not unlocked.
+static std::vector<u32> GetLockedPvpRows(GamePlayer & player, u32 itemType) {
     std::vector<u32> rows;
     for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
         if (const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
-            unlock.file && ConstUpgradeFitsPvp(unlock.itemType, type) &&
+            unlock.file && ConstUpgradeFitsPvp(unlock.itemType, itemType) &&
             !GameHasUnlocked(player, UNLOCK_ITEM, row))
             rows.push_back(row);
     return rows;
 }
-// Each upgrade unlocks all that there is for its type. When nothing is left, it costs nothing: it counts as unlocked.
-static void TellItems(GamePlayer & player, u32 type) {
-    ServiceItemsMsg tell = {};
-    auto & upgrades = player.states.Get<Services>().upgrades;
-    const u32 cost = LockedForMatches(player, type).empty() ? 0 : UPGRADE;
+// Each upgrade unlocks everything for its type. When nothing is left, its cost is 0, which clients show as unlocked.
+static void SendItems(GamePlayer & player, u32 itemType) {
+    ServiceItemsMsg msg = {};
+    auto & upgrades = player.states.Get<Services>().offeredUpgrades;
+    const u32 cost = GetLockedPvpRows(player, itemType).empty() ? 0 : UPGRADE_UNLOCK_COST;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
-        if (GameItemType(def) != ITEM_TYPE_UPGRADE || GameItemUpgradeTarget(def) != type) continue;
-        const GameItem thing = {.def = def, .unlockCost = cost};
-        const u32 item = GameVendorGood(player, thing);
-        upgrades[item] = thing;
-        tell.items.items[tell.items.count++] = item;
+        if (GameItemType(def) != ITEM_TYPE_UPGRADE || GameItemUpgradeTarget(def) != itemType) continue;
+        const GameItem item = {.def = def, .unlockCost = cost};
+        const u32 itemId = GameAddGoods(player, item);
+        upgrades[itemId] = item;
+        msg.items.items[msg.items.count++] = itemId;
     }
-    player.Send(tell);
+    player.Send(msg);
 }
-static void TellSkills(GamePlayer & player, u32 profession) {
-    ServiceSkillsMsg tell = {};
+static void SendSkills(GamePlayer & player, u32 profession) {
+    ServiceSkillsMsg msg = {};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
-        auto & list = GameHasUnlocked(player, UNLOCK_SKILL, skill) ? tell.unlocked : tell.locked;
+        auto & list = GameHasUnlocked(player, UNLOCK_SKILL, skill) ? msg.unlocked : msg.locked;
         if (list.count < SERVICE_SKILLS) list.items[list.count++] = skill;
     }
-    player.Send(tell);
+    player.Send(msg);
 }
-static void TalkToUnlocker(GamePlayer & player) {
+static void OfferUnlocks(GamePlayer & player) {
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
-        GameVendorOffer(player, {.service = service, .lotSize = 1});
-    TellSkills(player, GameGetProfessions(player).primary);
-    TellHeroes(player);
-    TellItems(player, 0);
+        GameOfferService(player, {.service = service, .lot = 1});
+    SendSkills(player, GameGetProfessions(player).primary);
+    SendHeroes(player);
+    SendItems(player, 0);
 }
 
-// Older servers kept with each account whom it had hired: they come over into his guild's hall.
-static u32 HiredBy(GamePlayer & player) {
-    u32 * const hired = GameGuildHired(player);
+// Older versions saved hired services with the account: they are moved to the guild.
+static u32 GetHiredServices(GamePlayer & player) {
+    u32 * const hired = GameGetHiredServices(player);
     if (!hired) return 0;
-    return *hired |= static_cast<u32>(std::atoi(std::exchange(Saved(player, HALL), "").c_str()));
+    return *hired |=
+           static_cast<u32>(std::atoi(std::exchange(GetSavedData(player, SAVE_KEY_HIRED), "").c_str()));
 }
-static void TalkToClerk(GamePlayer & player) {
-    if (!GameGuildIsMember(player))
-        return GameVendorOffer(player,
-                               {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lotSize = 1});
-    GameVendorOffer(player, {.service = SERVICE_GUILD_TABARD, .price = CAPE, .lotSize = 1});
-    if (!GameGuildHired(player)) return;  // there is no hall yet that they could work in
-    GameVendorOffer(player, {.service = SERVICE_GUILD_SERVICES,
-                             .lotSize = 1,
-                             .offeredGuildServices = GAME_HIRED,
-                             .ownedGuildServices = HiredBy(player)});
+static void OfferGuildServices(GamePlayer & player) {
+    if (!GameIsGuildMember(player))
+        return GameOfferService(player, {.service = SERVICE_GUILD_REGISTER, .price = GUILD_PRICE, .lot = 1});
+    GameOfferService(player, {.service = SERVICE_GUILD_TABARD, .price = TABARD_PRICE, .lot = 1});
+    if (!GameGetHiredServices(player)) return;  // services need a guild hall
+    GameOfferService(player, {.service = SERVICE_GUILD_SERVICES,
+                              .lot = 1,
+                              .offeredGuildServices = GAME_HIRABLE_SERVICES,
+                              .ownedGuildServices = GetHiredServices(player)});
 }
-// His window is one of its own. Who leads a guild that stands by nobody yet is asked first.
-constexpr u32 SALT_COURT = 0;
-constexpr char16_t ENVOY[] = u"Salt Court";
-static void TalkToEnvoy(GamePlayer & player) {
-    const GameAgent * const envoy = Find(player, ENVOY);
+// Leaders of guilds that support no faction are asked first.
+constexpr u32 FACTION_SALT_COURT = 0;
+constexpr char16_t ENVOY_TITLE[] = u"Salt Court";
+static void OfferFactionServices(GamePlayer & player) {
+    const GameAgent * const envoy = FindByJobTitle(player, ENVOY_TITLE);
     if (!envoy || !GameGuildCanChooseFaction(player))
-        return GameVendorOffer(player,
-                               {.service = SERVICE_GUILD_FACTION, .lotSize = 1, .faction = SALT_COURT});
-    GameSay(player, *envoy,
-            "Your guild does not support a faction yet. The Salt Court keeps its friends for life.",
-            {{DIALOG_ASK, "We want to support the Salt Court.",
-              [](GamePlayer & leader, GameAgent &) {
-                  GameEndTalk(leader);
-                  GameGuildChooseFaction(leader, SALT_COURT);
-              }},
-             {DIALOG_BYE, "Not yet."}});
+        return GameOfferService(player,
+                                {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = FACTION_SALT_COURT});
+    GameShowDialog(player, *envoy,
+                   "Your guild does not support a faction yet. The Salt Court keeps its friends for life.",
+                   {{DIALOG_ASK, "We want to support the Salt Court.",
+                     [](GamePlayer & leader, GameAgent &) {
+                         GameCloseDialog(leader);
+                         GameGuildChooseFaction(leader, FACTION_SALT_COURT);
+                     }},
+                    {DIALOG_BYE, "Not yet."}});
 }
-static void TalkToRegistrar(GamePlayer & player) {
-    GameVendorOffer(player, {.service = SERVICE_ACCOUNT_NAME, .lotSize = 1});
-    GameVendorTrade(player, TRADER_SCROLLS, 1,
-                    {{.def = GAME_ITEM_SCROLL_BREATH}, {.def = GAME_ITEM_SCROLL_HARBOUR}});
+static void OfferNames(GamePlayer & player) {
+    GameOfferService(player, {.service = SERVICE_ACCOUNT_NAME, .lot = 1});
+    GameOfferTrading(player, TRADER_SCROLLS, 1,
+                     {{.def = GAME_ITEM_SCROLL_BREATH}, {.def = GAME_ITEM_SCROLL_HARBOUR}});
 }
 
-// --- skills and unlocks: their windows ask by answers to the talk
+// --- skills and unlocks; the windows send their requests as dialogue answers
 
 static u32 LearnSkill(GamePlayer & player, u32 skill) {
-    const u32 price = CharCliSkillPrice(GamePointsSpent(player, CHAR_STAT_SKILL_POINTS)),
+    const u32 price = CharCliSkillPrice(GameGetSpentPoints(player, CHAR_STAT_SKILL_POINTS)),
               gold = GameGetInventory(player).gold;
     if (!std::ranges::count(GameGetLearnableSkills(player), skill)) return VENDOR_ALREADY_OWNED;
     if (price > gold) return VENDOR_NO_GOLD;
@@ -168,167 +167,170 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
     return 0;
 }
 
-static void TellAccount(GamePlayer & player) {
-    AccountNameMsg tell = {.values = {ACCOUNT_VALUES, {}}};
-    const std::string name = Saved(player, NAME);
-    tell.values.items[ACCOUNT_REWARD_POINTS] = GamePointsLeft(player, CHAR_STAT_FACTION_C);
+static void SendAccount(GamePlayer & player) {
+    AccountNameMsg msg = {.values = {ACCOUNT_VALUES, {}}};
+    const std::string name = GetSavedData(player, SAVE_KEY_NAME);
+    msg.values.items[ACCOUNT_REWARD_POINTS] = GameGetAvailablePoints(player, CHAR_STAT_FACTION_C);
     for (usize i = 0; i < name.size() && i + 1 < PUBLIC_NAME_CHARS; ++i)
-        tell.name[i] = static_cast<u8>(name[i]);
-    player.Send(tell);
+        msg.name[i] = static_cast<u8>(name[i]);
+    player.Send(msg);
 }
 
-static u32 UnlockFor(GamePlayer & player, u32 kind, u32 number, u32 cost) {
-    const bool isKnown =
-        kind == UNLOCK_HERO ? GameHasHero(player, number) : GameHasUnlocked(player, kind, number);
-    if (!cost || isKnown) return VENDOR_ALREADY_OWNED;
+static u32 BuyUnlock(GamePlayer & player, u32 kind, u32 unlockId, u32 cost) {
+    const bool isOwned =
+        kind == UNLOCK_HERO ? GameHasHero(player, unlockId) : GameHasUnlocked(player, kind, unlockId);
+    if (!cost || isOwned) return VENDOR_ALREADY_OWNED;
     if (!GameSpendPoints(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NO_POINTS;
-    GameUnlock(player, kind, number);
-    TellAccount(player);
+    GameUnlock(player, kind, unlockId);
+    SendAccount(player);
     return 0;
 }
-static u32 CostOfSkill(u32 skill) {
-    constexpr u32 COST = 1000, COST_OF_ELITE = 3000;
+static u32 GetSkillCost(u32 skill) {
+    constexpr u32 NORMAL_COST = 1000, ELITE_COST = 3000;
     if (skill >= SKILLS || !ConstSkillGet(skill).isUnlockable) return 0;
-    return ConstSkillGet(skill).flags & SKILL_ELITE ? COST_OF_ELITE : COST;
+    return ConstSkillGet(skill).flags & SKILL_ELITE ? ELITE_COST : NORMAL_COST;
 }
 
-static void Answer(GamePlayer & player, u32 service, u32 error) {
-    error ? GameVendorRefuse(player, service, error) : GameVendorDone(player, service);
+static void SendResult(GamePlayer & player, u32 service, u32 error) {
+    error ? GameSendServiceRefusal(player, service, error) : GameSendServiceDone(player, service);
 }
 static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
-    constexpr u32 KINDS = 0xFF000000;
-    const u32 number = message.answer & ~KINDS;
-    const auto Has = [&](CharService service) {
-        const bool isNear = GameVendorOffers(player, service);
-        if (!isNear) GameVendorRefuse(player, service, VENDOR_TOO_FAR);
+    constexpr u32 KIND_MASK = 0xFF000000;
+    const u32 selectedId = message.answer & ~KIND_MASK;
+    const auto checkService = [&](CharService service) {
+        const bool isNear = GameIsServiceAvailable(player, service);
+        if (!isNear) GameSendServiceRefusal(player, service, VENDOR_TOO_FAR);
         return isNear;
     };
-    switch (message.answer & KINDS) {
+    switch (message.answer & KIND_MASK) {
     case SERVICE_ANSWER_LEARN:
-        if (!Has(SERVICE_LEARN_SKILL)) return;
-        if (const u32 error = LearnSkill(player, number))
-            GameVendorRefuse(player, SERVICE_LEARN_SKILL, error);
+        if (!checkService(SERVICE_LEARN_SKILL)) return;
+        if (const u32 error = LearnSkill(player, selectedId))
+            GameSendServiceRefusal(player, SERVICE_LEARN_SKILL, error);
         return;
     case SERVICE_ANSWER_UNLOCK_HERO:
-        if (Has(SERVICE_UNLOCK_HERO))
-            Answer(player, SERVICE_UNLOCK_HERO,
-                   UnlockFor(player, UNLOCK_HERO, number, number < HEROES ? ConstHeroGet(number).cost : 0));
+        if (checkService(SERVICE_UNLOCK_HERO))
+            SendResult(player, SERVICE_UNLOCK_HERO,
+                       BuyUnlock(player, UNLOCK_HERO, selectedId,
+                                 selectedId < HEROES ? ConstHeroGet(selectedId).cost : 0));
         return;
     case SERVICE_ANSWER_LIST_ITEMS:
-        if (Has(SERVICE_UNLOCK_ITEM)) TellItems(player, number);
+        if (checkService(SERVICE_UNLOCK_ITEM)) SendItems(player, selectedId);
         return;
     case SERVICE_ANSWER_UNLOCK_SKILL: {
-        constexpr u32 LIST = 0x1000;
-        if (!Has(SERVICE_UNLOCK_SKILL)) return;
-        if (number >> 16) return TellSkills(player, (message.answer >> 16) & ~LIST);
-        const u32 error = UnlockFor(player, UNLOCK_SKILL, number, CostOfSkill(number));
-        Answer(player, SERVICE_UNLOCK_SKILL, error);
-        if (!error) TellSkills(player, ConstSkillGet(number).profession);
+        constexpr u32 LIST_FLAG = 0x1000;
+        if (!checkService(SERVICE_UNLOCK_SKILL)) return;
+        if (selectedId >> 16) return SendSkills(player, (message.answer >> 16) & ~LIST_FLAG);
+        const u32 error = BuyUnlock(player, UNLOCK_SKILL, selectedId, GetSkillCost(selectedId));
+        SendResult(player, SERVICE_UNLOCK_SKILL, error);
+        if (!error) SendSkills(player, ConstSkillGet(selectedId).profession);
         return;
     }
     }
 }
 
-static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
-    auto & upgrades = player.states.Get<Services>().upgrades;
-    const auto found = ask.wanted.count ? upgrades.find(ask.wanted.items[0]) : upgrades.end();
-    if (ask.service != SERVICE_UNLOCK_ITEM || !GameVendorOffers(player, ask.service)) return;
-    const bool isThere = found != upgrades.end();
-    const u32 type = isThere ? GameItemUpgradeTarget(found->second.def) : 0;
-    const std::vector<u32> locked = isThere ? LockedForMatches(player, type) : std::vector<u32>();
-    const u32 error = !isThere         ? u32{VENDOR_SOLD_OUT}
+static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
+    auto & upgrades = player.states.Get<Services>().offeredUpgrades;
+    const auto found = request.wanted.count ? upgrades.find(request.wanted.items[0]) : upgrades.end();
+    if (request.service != SERVICE_UNLOCK_ITEM || !GameIsServiceAvailable(player, request.service)) return;
+    const bool isOffered = found != upgrades.end();
+    const u32 type = isOffered ? GameItemUpgradeTarget(found->second.def) : 0;
+    const std::vector<u32> locked = isOffered ? GetLockedPvpRows(player, type) : std::vector<u32>();
+    const u32 error = !isOffered       ? u32{VENDOR_SOLD_OUT}
                       : locked.empty() ? u32{VENDOR_ALREADY_OWNED}
-                                       : UnlockFor(player, UNLOCK_ITEM, locked[0], found->second.unlockCost);
+                                       : BuyUnlock(player, UNLOCK_ITEM, locked[0], found->second.unlockCost);
     if (!error) {
-        for (const u32 row : LockedForMatches(player, type)) GameUnlock(player, UNLOCK_ITEM, row);
-        std::erase_if(upgrades, [&](const auto & each) {  // the others of its type cost nothing now
-            const GameItem unlocked = {.def = each.second.def};
+        for (const u32 row : GetLockedPvpRows(player, type)) GameUnlock(player, UNLOCK_ITEM, row);
+        std::erase_if(upgrades, [&](const auto & entry) {  // update the cost of the other upgrades
+            const GameItem unlocked = {.def = entry.second.def};
             if (GameItemUpgradeTarget(unlocked.def) != type) return false;
             player.Send(
-                ServiceItemReplacedMsg{.item = each.first, .newItem = GameVendorGood(player, unlocked)});
+                ServiceItemReplacedMsg{.item = entry.first, .newItem = GameAddGoods(player, unlocked)});
             return true;
         });
     }
-    Answer(player, ask.service, error);
+    SendResult(player, request.service, error);
 }
 
-// --- guilds
+// --- guild services
 
 template <class Do>
-static void Sell(GamePlayer & player, u32 service, u32 asked, u32 price, const Do & what) {
+static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32 price, const Do & deliver) {
     const u32 gold = GameGetInventory(player).gold;
-    u32 error = !GameVendorOffers(player, service) ? VENDOR_TOO_FAR
-                : asked != price                   ? VENDOR_PRICE_CHANGED
-                : gold < price                     ? VENDOR_NO_GOLD
-                                                   : 0;
-    if (!error) error = what();
+    u32 error = !GameIsServiceAvailable(player, service) ? VENDOR_TOO_FAR
+                : expectedPrice != price                 ? VENDOR_PRICE_CHANGED
+                : gold < price                           ? VENDOR_NO_GOLD
+                                                         : 0;
+    if (!error) error = deliver();
     if (!error) GameSetGold(player, gold - price);
-    Answer(player, service, error);
+    SendResult(player, service, error);
 }
-static void OnRegister(GamePlayer & player, const GuildRegister & ask) {
-    Sell(player, SERVICE_GUILD_REGISTER, ask.gold, REGISTERING,
-         [&] { return GameGuildCreate(player, ask.name, ask.tag); });
+static void OnRegister(GamePlayer & player, const GuildRegister & request) {
+    SellService(player, SERVICE_GUILD_REGISTER, request.gold, GUILD_PRICE,
+                [&] { return GameGuildCreate(player, request.name, request.tag); });
 }
-static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
-    Sell(player, SERVICE_GUILD_TABARD, ask.gold, CAPE,
-         [&] { return GameGuildSetTabard(player, ask.tabard); });
+static void OnTabard(GamePlayer & player, const GuildSetTabard & request) {
+    SellService(player, SERVICE_GUILD_TABARD, request.gold, TABARD_PRICE,
+                [&] { return GameGuildSetTabard(player, request.tabard); });
 }
-static void OnService(GamePlayer & player, const GuildBuyService & ask) {
-    const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
-    Sell(player, SERVICE_GUILD_SERVICES, ask.gold, price, [&]() -> u32 {
-        if (!GameGuildHired(player)) return VENDOR_NOT_FOR_SALE;
-        if (!(GAME_HIRED >> ask.service & 1) || HiredBy(player) >> ask.service & 1)
+static void OnService(GamePlayer & player, const GuildBuyService & request) {
+    const u32 price = request.service < GUILD_SERVICES ? ConstGuildGetServiceCost(request.service) : 0;
+    SellService(player, SERVICE_GUILD_SERVICES, request.gold, price, [&]() -> u32 {
+        if (!GameGetHiredServices(player)) return VENDOR_NOT_FOR_SALE;
+        if (!(GAME_HIRABLE_SERVICES >> request.service & 1) ||
+            GetHiredServices(player) >> request.service & 1)
             return VENDOR_ALREADY_OWNED;
-        u32 & hired = *GameGuildHired(player);
-        hired |= 1u << ask.service;
+        u32 & hired = *GameGetHiredServices(player);
+        hired |= 1u << request.service;
         for (GameInstance & hall : GetPeerGame()->Instances())
-            if (hall.place.map == GAME_HALL_MAP &&
-                &GetPeerGame()->states.Get<GameGuilds>().hired[hall.place.district] == &hired)
-                GameVendorHire(hall, ask.service);
+            if (hall.key.map == GAME_HALL_MAP &&
+                &GetPeerGame()->states.Get<GameGuilds>().hiredServices[hall.key.district] == &hired)
+                GameAddHiredMerchant(hall, request.service);
         return 0;
     });
 }
-static void OnDonate(GamePlayer & player, const GuildDonateFaction & ask) {
-    const CharStat stat = ask.faction ? CHAR_STAT_FACTION_B : CHAR_STAT_FACTION_A;
-    if (!GameVendorOffers(player, SERVICE_GUILD_FACTION))
-        return GameVendorRefuse(player, SERVICE_GUILD_FACTION, VENDOR_TOO_FAR);
-    const bool isDone = GameSpendPoints(player, stat, ask.amount);
-    if (isDone) GameGuildAddFactionPoints(player, ask.amount);
-    Answer(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NO_POINTS});
+static void OnDonate(GamePlayer & player, const GuildDonateFaction & request) {
+    const CharStat stat = request.faction ? CHAR_STAT_FACTION_B : CHAR_STAT_FACTION_A;
+    if (!GameIsServiceAvailable(player, SERVICE_GUILD_FACTION))
+        return GameSendServiceRefusal(player, SERVICE_GUILD_FACTION, VENDOR_TOO_FAR);
+    const bool isDone = GameSpendPoints(player, stat, request.amount);
+    if (isDone) GameGuildAddFactionPoints(player, request.amount);
+    SendResult(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NO_POINTS});
 }
 
-// --- the account's name
+// --- display names
 
-static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
-    if (!GameVendorOffers(player, SERVICE_ACCOUNT_NAME))
-        return GameVendorRefuse(player, SERVICE_ACCOUNT_NAME, VENDOR_TOO_FAR);
-    if (player.account && !player.account->Find(ask.name))  // nobody takes that of another one
-        return GameVendorRefuse(player, SERVICE_ACCOUNT_NAME, VENDOR_BAD_NAME);
+static void OnSetName(GamePlayer & player, const AccountSetName & request) {
+    if (!GameIsServiceAvailable(player, SERVICE_ACCOUNT_NAME))
+        return GameSendServiceRefusal(player, SERVICE_ACCOUNT_NAME, VENDOR_TOO_FAR);
+    // The name must be one of the account's characters.
+    if (player.account && !player.account->FindCharacter(request.name))
+        return GameSendServiceRefusal(player, SERVICE_ACCOUNT_NAME, VENDOR_BAD_NAME);
     std::string name;
-    for (const char16_t * c = ask.name; *c; ++c)
-        name += static_cast<char>(*c);  // characters have plain letters
-    Saved(player, NAME) = name;
-    TellAccount(player);
+    for (const char16_t * c = request.name; *c; ++c)
+        name += static_cast<char>(*c);  // character names are ASCII
+    GetSavedData(player, SAVE_KEY_NAME) = name;
+    SendAccount(player);
     GameGuildRenameMember(player);
-    GameVendorDone(player, SERVICE_ACCOUNT_NAME);
+    GameSendServiceDone(player, SERVICE_ACCOUNT_NAME);
 }
 
-// --- who stands where
+// --- merchants and commands
 
 static constexpr GameMerchant MERCHANTS[] = {
-    {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", TRAINER, TalkToTrainer},
-    {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
-    {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
-    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", TalkToRegistrar},
-    {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", ENVOY, TalkToEnvoy}};
+    {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", TRAINER_TITLE, OfferTraining},
+    {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", OfferUnlocks},
+    {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", OfferGuildServices},
+    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", OfferNames},
+    {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", ENVOY_TITLE, OfferFactionServices}};
 
 static void OnInstance(GameInstance & instance) {
-    if (GameIsTown(instance.place.map))
-        for (const GameMerchant & merchant : MERCHANTS) GameVendorAdd(instance, merchant);
+    if (GameIsTown(instance.key.map))
+        for (const GameMerchant & merchant : MERCHANTS) GameAddMerchant(instance, merchant);
 }
 static void DoService(GamePlayer & player, const std::string & number) {
-    const u32 merchant = static_cast<u32>(std::atoi(number.c_str()));
-    if (merchant < ArrayLength(MERCHANTS)) GameVendorCall(player, MERCHANTS[merchant]);
+    const u32 index = static_cast<u32>(std::atoi(number.c_str()));
+    if (index < ArrayLength(MERCHANTS)) GameOpenMerchant(player, MERCHANTS[index]);
 }
 
 static const GameHandler HANDLERS[] = {
@@ -336,4 +338,4 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnService>(), GameHandles<OnDonate>(),   GameHandles<OnSetName>()};
 static const GameCommand COMMANDS[] = {{"service", "NUMBER: opens a service window, 0 to 4", DoService}};
 const PeerTopic PEER_CHCLISERVICE = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = TellAccount};
+    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstance, .onView = SendAccount};

@@ -1,4 +1,4 @@
-// Skill bars: what a character of his profession starts with, and what players change in towns.
+// Skill bars: the initial one of each profession, and changes by players.
 #include "qv/char/chcliskill.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
@@ -16,23 +16,23 @@
 
 namespace {
 
-struct Book {  // a player's; his agent has the same bar
+struct PlayerSkills {  // the player's agent has the same bar
     static constexpr Topic TOPIC = TOPIC_CHCLISKILL;
 
-    std::shared_ptr<GameSkillBar> bar = std::make_shared<GameSkillBar>();
-    bool isRead = false;
+    std::shared_ptr<GameSkillBar> skillBar = std::make_shared<GameSkillBar>();
+    bool isLoaded = false;
 };
-constexpr char BLOCK[] = "skills";
+constexpr char SAVE_KEY[] = "skills";
 
-GameSkillBar & BarOf(GamePlayer & player) { return *player.states.Get<Book>().bar; }
-GameSkillBar * BarOf(GamePlayer & player, u32 agent) {  // his own, or a hero's
-    const GameCharRef who = GameToCharRef(player, agent);
-    return who.kind == GameCharRef::SELF   ? &BarOf(player)
-           : who.kind == GameCharRef::HERO ? &GameGetHeroSkillBar(player, who.hero)
-                                           : nullptr;
+GameSkillBar & GetSkillBar(GamePlayer & player) { return *player.states.Get<PlayerSkills>().skillBar; }
+GameSkillBar * GetSkillBar(GamePlayer & player, u32 agentId) {  // of the player or a hero
+    const GameCharRef charRef = GameGetCharRef(player, agentId);
+    return charRef.kind == GameCharRef::SELF   ? &GetSkillBar(player)
+           : charRef.kind == GameCharRef::HERO ? &GameGetHeroSkillBar(player, charRef.heroId)
+                                               : nullptr;
 }
 
-u32 WeaponOf(u32 profession) {  // that he starts with: SkillWeapon
+u32 GetStartingWeapon(u32 profession) {  // SkillWeapon
     u32 color;
     return profession ? ConstSkillWeaponFromItemType(GameItemType(
                             GameFindItemDef(ConstItemGetStarter(1, profession, STARTER_MAIN_HAND, &color))))
@@ -41,178 +41,186 @@ u32 WeaponOf(u32 profession) {  // that he starts with: SkillWeapon
 
 }  // namespace
 
-void GameSendSkillBar(GamePlayer & player, u32 agent, const GameSkillBar & bar, bool isAnswer) {
-    SkillBarMsg tell = {.agent = agent,
-                        .isAnswer = isAnswer,
-                        .disabled = bar.disabledSlots,
-                        .skills = {SKILL_SLOTS, {}},
-                        .copies = {SKILL_SLOTS, {}}};
+void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar, bool isAnswer) {
+    SkillBarMsg msg = {.agent = agentId,
+                       .isAnswer = isAnswer,
+                       .disabled = skillBar.disabledSlots,
+                       .skills = {SKILL_SLOTS, {}},
+                       .copies = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        tell.skills.items[i] = bar.slots[i].skill;
-        tell.copies.items[i] = bar.slots[i].copyIndex;
+        msg.skills.items[i] = skillBar.slots[i].skill;
+        msg.copies.items[i] = skillBar.slots[i].copyIndex;
     }
-    player.Send(tell);
+    player.Send(msg);
 }
 
-// Four against foes and four others that his weapon serves for: of his own profession as far as it has them, an elite one
-// only where there are no others, and then of those that everybody has.
+// Four skills against foes and four others that suit the profession's weapon. Skills of the profession come first,
+// then one elite skill, then skills for all professions.
 std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
-    constexpr u32 HALF = SKILL_SLOTS / 2;
-    auto bar = std::make_shared<GameSkillBar>();
+    constexpr u32 SLOTS_PER_HALF = SKILL_SLOTS / 2;
+    auto skillBar = std::make_shared<GameSkillBar>();
     u32 counts[2] = {};
     bool hasElite = false;
-    const u32 weapon = WeaponOf(profession);
+    const u32 weapon = GetStartingWeapon(profession);
     for (const auto & [wanted, isElite] :
          {std::pair{profession, false}, {profession, true}, {u32{PROFESSION_NONE}, false}})
         for (u32 skill = 1; skill < SKILLS; ++skill) {
             const ConstSkill & row = ConstSkillGet(skill);
-            const bool isHelp = row.target != SKILL_TARGET_FOE;
+            const bool isSupport = row.target != SKILL_TARGET_FOE;
             if (!row.isUnlockable || row.profession != wanted ||
                 ((row.flags & SKILL_ELITE) != 0) != isElite || (isElite && hasElite) ||
-                (row.weapons && !(row.weapons & weapon)) || counts[isHelp] == HALF)
+                (row.weapons && !(row.weapons & weapon)) || counts[isSupport] == SLOTS_PER_HALF)
                 continue;
             hasElite |= isElite;
-            bar->SetSlot(HALF * isHelp + counts[isHelp]++, skill, 0);
+            skillBar->SetSlot(SLOTS_PER_HALF * isSupport + counts[isSupport]++, skill, 0);
         }
-    // What only works after another one stands behind it: a newcomer begins with the first.
-    std::stable_partition(bar->slots, bar->slots + HALF, [](const GameSkillBar::Slot & slot) {
-        return !ConstSkillGet(slot.skill).requiredConditions;
-    });
-    return bar;
+    // Skills that must follow another one come last, since new players often use the first skill first.
+    std::stable_partition(skillBar->slots, skillBar->slots + SLOTS_PER_HALF,
+                          [](const GameSkillBar::Slot & slot) { return !ConstSkillGet(slot.skill).combo; });
+    return skillBar;
 }
 
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
-    Book & book = player.states.Get<Book>() = {.isRead = true};
-    if (!book.bar->Load(player.character->saveData[BLOCK]))
-        book.bar = GameMakeStartingSkillBar(
+    PlayerSkills & playerSkills = player.states.Get<PlayerSkills>() = {.isLoaded = true};
+    if (!playerSkills.skillBar->Load(player.character->saveData[SAVE_KEY]))
+        playerSkills.skillBar = GameMakeStartingSkillBar(
             CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
     if (GameAgent * agent = GameFindPlayerAgent(player))
-        agent->skillBar = book.bar, agent->controller = &player;
-    GameSendSkillBar(player, player.agent, BarOf(player), false);
+        agent->skillBar = playerSkills.skillBar, agent->controller = &player;
+    GameSendSkillBar(player, player.agentId, GetSkillBar(player), false);
 }
 static void OnSave(GamePlayer & player) {
-    if (player.states.Get<Book>().isRead) player.character->saveData[BLOCK] = BarOf(player).Store();
+    if (player.states.Get<PlayerSkills>().isLoaded)
+        player.character->saveData[SAVE_KEY] = GetSkillBar(player).Store();
 }
 
-// --- the bar is changed, also a hero's
+// --- changing the bar of the player or a hero
 
-static bool MayChange(const GamePlayer & player) {
-    return !player.refusal && GameIsOutpost(player.instance->place.map);
+static bool CanChangeBar(const GamePlayer & player) {
+    return !player.forcedResult && GameIsOutpost(player.instance->key.map);
 }
 
-// A template, or a friend's code, may name any. What lies on his bar already may stay there.
-static bool MayHave(GamePlayer & player, u32 agent, const GameSkillBar & present, u32 skill) {
-    const u32 map = player.instance->place.map;
+// Templates can contain any skill. Skills that are already on the bar may stay.
+static bool CanPutOnBar(GamePlayer & player, u32 agentId, const GameSkillBar & currentBar, u32 skill) {
+    const u32 map = player.instance->key.map;
     const auto isIt = [=](const GameSkillBar::Slot & slot) { return slot.skill == skill; };
-    if (!skill || std::ranges::any_of(present.slots, isIt)) return true;
-    const GameCharRef who = GameToCharRef(player, agent);
-    if (skill >= SKILLS || (who.kind == GameCharRef::HERO && !ConstSkillIsForHeroes(skill))) return false;
+    if (!skill || std::ranges::any_of(currentBar.slots, isIt)) return true;
+    const GameCharRef charRef = GameGetCharRef(player, agentId);
+    if (skill >= SKILLS || (charRef.kind == GameCharRef::HERO && !ConstSkillIsForHeroes(skill))) return false;
     if (ConstIsFreeSkillMap(map) || ConstSealedDeckIsMap(map)) return true;
-    if (who.kind == GameCharRef::SELF) return std::ranges::count(GameGetLearnedSkills(player), skill) != 0;
-    const GameProfessions his = GameGetProfessions(player, who);
+    if (charRef.kind == GameCharRef::SELF)
+        return std::ranges::count(GameGetLearnedSkills(player), skill) != 0;
+    const GameProfessions professions = GameGetProfessions(player, charRef);
     const u32 profession = ConstSkillGet(skill).profession;
-    return (!profession || profession == his.primary || profession == his.secondary) &&
+    return (!profession || profession == professions.primary || profession == professions.secondary) &&
            GameHasUnlocked(player, UNLOCK_SKILL, skill);
 }
 
-// A hero who spends his points himself spends them for what lies there now.
-static void Answer(GamePlayer & player, u32 agent, const GameSkillBar & bar) {
-    GameSendSkillBar(player, agent, bar, true);
-    const GameCharRef who = GameToCharRef(player, agent);
-    if (who.kind == GameCharRef::HERO && MayChange(player)) GameSendHeroAttributes(player, who.hero);
+// The AI distributes a hero's attribute points again, according to the new skills.
+static void SendChangedBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar) {
+    GameSendSkillBar(player, agentId, skillBar, true);
+    const GameCharRef charRef = GameGetCharRef(player, agentId);
+    if (charRef.kind == GameCharRef::HERO && CanChangeBar(player))
+        GameSendHeroAttributes(player, charRef.heroId);
 }
 
-static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
-    GameSkillBar * const bar = BarOf(player, ask.agent);
-    if (!bar) return;
-    if (MayChange(player) && ask.slot < SKILL_SLOTS && MayHave(player, ask.agent, *bar, ask.skill))
-        bar->SetSlot(ask.slot, ask.skill, ask.copy);
-    Answer(player, ask.agent, *bar);
+static void OnSet(GamePlayer & player, const SkillSetSlot & request) {
+    GameSkillBar * const skillBar = GetSkillBar(player, request.agent);
+    if (!skillBar) return;
+    if (CanChangeBar(player) && request.slot < SKILL_SLOTS &&
+        CanPutOnBar(player, request.agent, *skillBar, request.skill))
+        skillBar->SetSlot(request.slot, request.skill, request.copy);
+    SendChangedBar(player, request.agent, *skillBar);
 }
 
-// What he is doing, or is going to do, goes on from the other slot.
-static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
-    GameSkillBar * const bar = BarOf(player, ask.agent);
-    const u32 one = ask.slot, other = ask.otherSlot;
-    GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
-    if (!bar) return;
-    if (!player.refusal && one < SKILL_SLOTS && other < SKILL_SLOTS) {
-        std::swap(bar->slots[one], bar->slots[other]);
-        const auto isIn = [&](u32 slot) { return bar->disabledSlots >> slot & 1; };
-        if (isIn(one) != isIn(other)) bar->disabledSlots ^= 1u << one | 1u << other;
-        for (u32 * moved :
-             {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr, &bar->pendingSlot})
-            if (moved && (*moved == one || *moved == other)) *moved = one + other - *moved;
+// The current cast and order continue with the skill's new slot.
+static void OnSwap(GamePlayer & player, const SkillSwapSlots & request) {
+    GameSkillBar * const skillBar = GetSkillBar(player, request.agent);
+    const u32 firstSlot = request.slot, secondSlot = request.otherSlot;
+    GameAgent * const agent = GameFindAgent(*player.instance, request.agent);
+    if (!skillBar) return;
+    if (!player.forcedResult && firstSlot < SKILL_SLOTS && secondSlot < SKILL_SLOTS) {
+        std::swap(skillBar->slots[firstSlot], skillBar->slots[secondSlot]);
+        const auto isDisabled = [&](u32 slot) { return skillBar->disabledSlots >> slot & 1; };
+        if (isDisabled(firstSlot) != isDisabled(secondSlot))
+            skillBar->disabledSlots ^= 1u << firstSlot | 1u << secondSlot;
+        for (u32 * slotToSwap : {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr,
+                                 &skillBar->pendingSlot})
+            if (slotToSwap && (*slotToSwap == firstSlot || *slotToSwap == secondSlot))
+                *slotToSwap = firstSlot + secondSlot - *slotToSwap;
     }
-    GameSendSkillBar(player, ask.agent, *bar, true);
+    GameSendSkillBar(player, request.agent, *skillBar, true);
 }
 
-static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
-    GameSkillBar * const bar = BarOf(player, ask.agent);
-    if (!bar) return;
-    const GameSkillBar present = *bar;
-    u32 skills[SKILL_SLOTS] = {}, missing = 0;
-    for (u32 i = 0; i < SKILL_SLOTS && MayChange(player); ++i) {
-        const u32 skill = i < ask.skills.count ? ask.skills.items[i] : 0;
-        const bool isGood = skill && MayHave(player, ask.agent, present, skill) &&
-                            !ConstSkillGetHotKeyConflicts(skill, i, skills);
+static void OnLoad(GamePlayer & player, const SkillLoadBar & request) {
+    GameSkillBar * const skillBar = GetSkillBar(player, request.agent);
+    if (!skillBar) return;
+    const GameSkillBar currentBar = *skillBar;
+    u32 skills[SKILL_SLOTS] = {}, missingCount = 0;
+    for (u32 i = 0; i < SKILL_SLOTS && CanChangeBar(player); ++i) {
+        const u32 skill = i < request.skills.count ? request.skills.items[i] : 0;
+        const bool isAllowed = skill && CanPutOnBar(player, request.agent, currentBar, skill) &&
+                               !ConstSkillGetHotKeyConflicts(skill, i, skills);
         const auto copies = std::count(skills, skills + i, skill);
-        if (isGood) skills[i] = skill;
-        missing += skill && !isGood;
-        bar->SetSlot(i, skills[i], isGood ? static_cast<u32>(copies) : 0);
+        if (isAllowed) skills[i] = skill;
+        missingCount += skill && !isAllowed;
+        skillBar->SetSlot(i, skills[i], isAllowed ? static_cast<u32>(copies) : 0);
     }
-    Answer(player, ask.agent, *bar);
-    if (missing)
-        GameSendSystemText(player, "Skills missing from this template: " + std::to_string(missing) +
+    SendChangedBar(player, request.agent, *skillBar);
+    if (missingCount)
+        GameSendSystemText(player, "Skills missing from this template: " + std::to_string(missingCount) +
                                        " (not learned yet, or not compatible with the others).");
 }
 
-// An elite one takes the place of another, and so on: as the player could put it there himself.
+// Removes skills that conflict with the new one, such as another elite skill.
 void GameSetSkill(GamePlayer & player, u32 slot, u32 skill) {
     if (slot >= SKILL_SLOTS || !skill || skill >= SKILLS) return;
-    GameSkillBar & bar = BarOf(player);
+    GameSkillBar & skillBar = GetSkillBar(player);
     u32 skills[SKILL_SLOTS];
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) skills[i] = bar.slots[i].skill;
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) skills[i] = skillBar.slots[i].skill;
     const u32 conflicts = ConstSkillGetHotKeyConflicts(skill, slot, skills);
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
-        if (conflicts >> i & 1) bar.SetSlot(i, 0, 0);
-    GameAgent * const own = GameFindPlayerAgent(player);  // he may be on his way with the one that was there
-    if (own && own->order.kind == GameOrder::SKILL && own->order.slot == slot) own->order = {};
-    bar.SetSlot(slot, skill, 0);
-    GameSendSkillBar(player, player.agent, bar, false);
+        if (conflicts >> i & 1) skillBar.SetSlot(i, 0, 0);
+    // The agent may be on its way to use the replaced skill.
+    GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    if (playerAgent && playerAgent->order.kind == GameOrder::SKILL && playerAgent->order.slot == slot)
+        playerAgent->order = {};
+    skillBar.SetSlot(slot, skill, 0);
+    GameSendSkillBar(player, player.agentId, skillBar, false);
 }
-void GameDropForeignSkills(GamePlayer & player, u32 agent) {
-    GameSkillBar * const bar = BarOf(player, agent);
-    if (!bar) return;
-    const GameProfessions his = GameGetProfessions(player, GameToCharRef(player, agent));
+void GameDropForeignSkills(GamePlayer & player, u32 agentId) {
+    GameSkillBar * const skillBar = GetSkillBar(player, agentId);
+    if (!skillBar) return;
+    const GameProfessions professions = GameGetProfessions(player, GameGetCharRef(player, agentId));
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        const u32 profession = ConstSkillGet(bar->slots[i].skill).profession;
-        if (profession && profession != his.primary && profession != his.secondary) bar->SetSlot(i, 0, 0);
+        const u32 profession = ConstSkillGet(skillBar->slots[i].skill).profession;
+        if (profession && profession != professions.primary && profession != professions.secondary)
+            skillBar->SetSlot(i, 0, 0);
     }
-    GameSendSkillBar(player, agent, *bar, false);
+    GameSendSkillBar(player, agentId, *skillBar, false);
 }
 
-// --- and used
+// --- using skills
 
-static void OnUse(GamePlayer & player, const SkillUse & ask) {
+static void OnUse(GamePlayer & player, const SkillUse & request) {
     GameAgent * const agent = GameFindPlayerAgent(player);
-    const u32 slot = BarOf(player).Find(ask.skill, ask.copy);
-    if (ask.agent != player.agent || !agent || slot == SKILL_SLOTS || !ask.skill) return;
+    const u32 slot = GetSkillBar(player).Find(request.skill, request.copy);
+    if (request.agent != player.agentId || !agent || slot == SKILL_SLOTS || !request.skill) return;
     agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     const GameRefusal refusal =
-        player.refusal ? REFUSED_SILENTLY : GameUseSkill(*player.instance, *agent, slot, ask.target);
-    const GameAgent * const target = GameFindAgent(*player.instance, ask.target);
+        player.forcedResult ? REFUSED_SILENTLY : GameUseSkill(*player.instance, *agent, slot, request.target);
+    const GameAgent * const target = GameFindAgent(*player.instance, request.target);
     if (refusal) {
-        GameSendSkillRefusal(player, refusal, ask.target);
-        return player.Send(
-            SkillPendingMsg{.agent = player.agent, .skill = ask.skill, .copy = ask.copy, .isPending = false});
+        GameSendSkillRefusal(player, refusal, request.target);
+        return player.Send(SkillPendingMsg{
+            .agent = player.agentId, .skill = request.skill, .copy = request.copy, .isPending = false});
     }
-    if (!ask.isCalled) return;
+    if (!request.isCalled) return;
     if (target && GameIsFoe(*agent, *target))
-        GamePartyCall(player, ask.target);
+        GamePartyCallTarget(player, request.target);
     else
-        GamePartyCallSkill(player, ask.skill, target);
+        GamePartyCallSkill(player, request.skill, target);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnUse>(), GameHandles<OnSet>(), GameHandles<OnSwap>(),

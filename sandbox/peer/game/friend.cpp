@@ -1,4 +1,4 @@
-// Lists of friends. Those whom a new account knows already are made up: nobody plays them, and a command moves them about.
+// Friend lists. New accounts have some bots as friends. A command changes their status.
 #include "qv/friend/friend.h"
 #include "base/rtl/str.h"
 #include "qv/state/msg/friend.h"
@@ -10,21 +10,21 @@
 
 namespace {
 
-struct Known {
+struct FriendEntry {
     u32 category;
     NetKey account;
     char16_t name[FRIEND_NAME_CHARS];
-    char16_t character[FRIEND_NAME_CHARS];  // from here on of people who are made up
+    char16_t character[FRIEND_NAME_CHARS];  // only for bots, like the next members
     u32 status;
     u32 map;
 };
-constexpr u8 MADE_UP = 0xFD;  // begins their keys
+constexpr u8 BOT_KEY_PREFIX = 0xFD;  // first byte of a bot's account key
 
-constexpr u32 FRIENDS = 100, IGNORED = 20;  // at most
+constexpr u32 MAX_FRIENDS = 100, MAX_IGNORED = 20;
 
-using List = std::vector<Known>;
+using FriendList = std::vector<FriendEntry>;
 
-List FirstFriends() {
+FriendList MakeDefaultFriends() {
     constexpr u32 TOWN = 5, MARSH = 6;
     struct Person {
         u32 category;
@@ -40,63 +40,64 @@ List FirstFriends() {
         {FRIEND_FRIEND, u"Emmet Sool", u"", FRIEND_OFFLINE, 0},
         {FRIEND_IGNORED, u"Loud Larkin", u"", FRIEND_OFFLINE, 0},
     };
-    List list;
+    FriendList list;
     for (const Person & person : PEOPLE) {
-        Known & known = list.emplace_back(Known{.category = person.category,
-                                                .account = {{MADE_UP, static_cast<u8>(list.size() + 1)}},
-                                                .name = {},
-                                                .character = {},
-                                                .status = person.status,
-                                                .map = person.map});
-        GameCopyText(known.name, person.name);
-        GameCopyText(known.character, person.character);
+        FriendEntry & friendEntry =
+            list.emplace_back(FriendEntry{.category = person.category,
+                                          .account = {{BOT_KEY_PREFIX, static_cast<u8>(list.size() + 1)}},
+                                          .name = {},
+                                          .character = {},
+                                          .status = person.status,
+                                          .map = person.map});
+        GameCopyText(friendEntry.name, person.name);
+        GameCopyText(friendEntry.character, person.character);
     }
     return list;
 }
 
 }  // namespace
 
-u32 GameStatusOf(const GamePlayer & player) {
-    const std::string wish = player.account ? player.account->saveData["friendstatus"] : "";
-    return wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
+u32 GameGetFriendStatus(const GamePlayer & player) {
+    const std::string savedStatus = player.account ? player.account->saveData["friendstatus"] : "";
+    return savedStatus.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(savedStatus[0]);
 }
 
-std::u16string GameFindBotName(const std::u16string & name, bool alsoAway) {
-    const GamePlayer * const met = GetPeerGame()->Find(name);
-    if (met && met->isBot) return met->character->name;
-    for (const Known & known : FirstFriends())
-        if ((alsoAway || known.status != FRIEND_OFFLINE) &&
-            (GameIsSameName(name, known.name) || GameIsSameName(name, known.character)))
-            return known.character[0] ? known.character : known.name;
+std::u16string GameFindBotName(const std::u16string & name, bool includesOffline) {
+    const GamePlayer * const player = GetPeerGame()->FindPlayer(name);
+    if (player && player->isBot) return player->character->name;
+    for (const FriendEntry & friendEntry : MakeDefaultFriends())
+        if ((includesOffline || friendEntry.status != FRIEND_OFFLINE) &&
+            (GameIsSameName(name, friendEntry.name) || GameIsSameName(name, friendEntry.character)))
+            return friendEntry.character[0] ? friendEntry.character : friendEntry.name;
     for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().all)
         for (const GameGuildMember & member : guild.members)
-            if ((alsoAway || member.status != FRIEND_OFFLINE) && member.account.empty() &&
+            if ((includesOffline || member.status != FRIEND_OFFLINE) && member.account.empty() &&
                 (GameIsSameName(name, member.name) || GameIsSameName(name, member.character)))
                 return member.character;
-    const std::u16string stranger = GameFindStranger(name);
-    return stranger.empty() ? GameFindLeader(name) : stranger;
+    const std::u16string stranger = GameFindStrangerName(name);
+    return stranger.empty() ? GameFindListingLeaderName(name) : stranger;
 }
 
 namespace {
 
-List Load(const PeerAccount & account) {
-    const auto block = account.saveData.find("friends");
-    if (block == account.saveData.end()) return FirstFriends();
-    List list(block->second.size() / sizeof(Known));
-    std::memcpy(list.data(), block->second.data(), list.size() * sizeof(Known));
+FriendList LoadFriends(const PeerAccount & account) {
+    const auto savedData = account.saveData.find("friends");
+    if (savedData == account.saveData.end()) return MakeDefaultFriends();
+    FriendList list(savedData->second.size() / sizeof(FriendEntry));
+    std::memcpy(list.data(), savedData->second.data(), list.size() * sizeof(FriendEntry));
     return list;
 }
 
 }  // namespace
 
-// By the names, too, as his client does.
+// Compares account and names, like the client.
 bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const PeerAccount * account) {
-    const auto isHe = [&](const Known & known) {
-        return known.category == FRIEND_IGNORED &&
-               ((account && known.account == account->key) || GameIsSameName(name, known.name) ||
-                GameIsSameName(name, known.character));
+    const auto isIgnoredEntry = [&](const FriendEntry & friendEntry) {
+        return friendEntry.category == FRIEND_IGNORED &&
+               ((account && friendEntry.account == account->key) || GameIsSameName(name, friendEntry.name) ||
+                GameIsSameName(name, friendEntry.character));
     };
-    return player.account && std::ranges::any_of(Load(*player.account), isHe);
+    return player.account && std::ranges::any_of(LoadFriends(*player.account), isIgnoredEntry);
 }
 bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other) {
     return GameIsIgnored(player, other.character->name, other.account);
@@ -104,12 +105,14 @@ bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other) {
 
 namespace {
 
-void Save(Peer & peer, PeerAccount & account, const List & list) {
+void SaveFriends(Peer & peer, PeerAccount & account, const FriendList & list) {
     account.saveData["friends"].assign(reinterpret_cast<const char *>(list.data()),
-                                       list.size() * sizeof(Known));
-    peer.Accounts().Changed();
+                                       list.size() * sizeof(FriendEntry));
+    peer.Accounts().MarkChanged();
 }
-void Save(LoginSession & session, const List & list) { Save(session.peer, *session.account, list); }
+void SaveFriends(LoginSession & session, const FriendList & list) {
+    SaveFriends(session.peer, *session.account, list);
+}
 
 PeerAccount * FindAccount(Peer & peer, const NetKey & key) {
     for (PeerAccount & account : peer.Accounts().All())
@@ -117,174 +120,182 @@ PeerAccount * FindAccount(Peer & peer, const NetKey & key) {
     return nullptr;
 }
 
-// --- how they fare
+// --- status
 
 const GamePlayer * FindActivePlayer(Peer & peer, const PeerAccount & account) {
     for (const GameInstance & instance : peer.Game().Instances()) {
-        if (instance.place.map == GAME_CREATION_MAP) continue;  // he is nobody yet whom one could meet
+        if (instance.key.map == GAME_CREATION_MAP) continue;  // not visible yet
         for (const GamePlayer * player : instance.players)
             if (player->account == &account) return player;
     }
     return nullptr;
 }
 
-bool IsMadeUp(Peer & peer, const Known & known) {  // chance gives real ones any key
-    return known.account.bytes[0] == MADE_UP && !FindAccount(peer, known.account);
+// Real keys are random, and may have the same first byte.
+bool IsBotEntry(Peer & peer, const FriendEntry & friendEntry) {
+    return friendEntry.account.bytes[0] == BOT_KEY_PREFIX && !FindAccount(peer, friendEntry.account);
 }
-// Whom nobody plays is in many towns at once: also where he stands beside whoever asks.
-u32 MapOf(Peer & peer, const PeerAccount & asker, const Known & known) {
+// Bots exist in many towns at once. If the player sees one in the same instance, the list shows that map.
+u32 GetBotMap(Peer & peer, const PeerAccount & asker, const FriendEntry & friendEntry) {
     const GamePlayer * const player = FindActivePlayer(peer, asker);
-    const auto isHe = [&](const GamePlayer * one) {
-        return one->isBot && GameIsSameName(one->character->name, known.character);
+    const auto isBot = [&](const GamePlayer * other) {
+        return other->isBot && GameIsSameName(other->character->name, friendEntry.character);
     };
-    return player && std::ranges::any_of(player->instance->players, isHe) ? player->instance->place.map
-                                                                          : known.map;
+    return player && std::ranges::any_of(player->instance->players, isBot) ? player->instance->key.map
+                                                                           : friendEntry.map;
 }
 
-FriendMsg Describe(Peer & peer, const PeerAccount & asker, const Known & known) {
-    FriendMsg tell = {.category = known.category, .account = known.account};
-    GameCopyText(tell.name, known.name);
-    if (IsMadeUp(peer, known)) {
-        tell.status = known.status;
-        tell.map = MapOf(peer, asker, known);
-        GameCopyText(tell.characterName, known.character);
-        return tell;
+FriendMsg MakeFriendMsg(Peer & peer, const PeerAccount & asker, const FriendEntry & friendEntry) {
+    FriendMsg msg = {.category = friendEntry.category, .account = friendEntry.account};
+    GameCopyText(msg.name, friendEntry.name);
+    if (IsBotEntry(peer, friendEntry)) {
+        msg.status = friendEntry.status;
+        msg.map = GetBotMap(peer, asker, friendEntry);
+        GameCopyText(msg.characterName, friendEntry.character);
+        return msg;
     }
-    const PeerAccount * const account = FindAccount(peer, known.account);
+    const PeerAccount * const account = FindAccount(peer, friendEntry.account);
     const GamePlayer * player = account ? FindActivePlayer(peer, *account) : nullptr;
-    if (!player) return tell;
-    tell.status = GameStatusOf(*player);
-    GameCopyText(tell.characterName, player->character->name.c_str());
-    if (tell.status != FRIEND_OFFLINE) tell.map = player->instance->place.map;
-    return tell;
+    if (!player) return msg;
+    msg.status = GameGetFriendStatus(*player);
+    GameCopyText(msg.characterName, player->character->name.c_str());
+    if (msg.status != FRIEND_OFFLINE) msg.map = player->instance->key.map;
+    return msg;
 }
 
-// All who have him in their lists.
-void TellOthers(Peer & peer, const PeerAccount & account) {
+// Notifies all players who have this account in their lists.
+void NotifyOthers(Peer & peer, const PeerAccount & account) {
     for (PeerClient & client : peer.Listener().Clients()) {
         if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
         LoginSession & session = *static_cast<LoginSession *>(client.session.get());
         if (!session.account || session.account == &account) continue;
-        for (const Known & known : Load(*session.account))
-            if (known.account == account.key) session.Send(Describe(peer, *session.account, known));
+        for (const FriendEntry & friendEntry : LoadFriends(*session.account))
+            if (friendEntry.account == account.key)
+                session.Send(MakeFriendMsg(peer, *session.account, friendEntry));
     }
 }
 
-void TellMadeUp(Peer & peer, const PeerAccount & account) {
-    for (const Known & known : Load(account))
-        if (IsMadeUp(peer, known))
-            peer.ForEachLogin(account,
-                              [&](LoginSession & login) { login.Send(Describe(peer, account, known)); });
+void SendBotFriends(Peer & peer, const PeerAccount & account) {
+    for (const FriendEntry & friendEntry : LoadFriends(account))
+        if (IsBotEntry(peer, friendEntry))
+            peer.ForEachLogin(account, [&](LoginSession & session) {
+                session.Send(MakeFriendMsg(peer, account, friendEntry));
+            });
 }
 void OnPresence(GamePlayer & player) {
-    if (player.peer && player.account) TellOthers(*player.peer, *player.account);
-    for (const GamePlayer * one : player.instance->players)  // he meets whom nobody plays, or is one
-        if ((one == &player || player.isBot) && one->peer && one->account)
-            TellMadeUp(*one->peer, *one->account);
+    if (player.peer && player.account) NotifyOthers(*player.peer, *player.account);
+    for (const GamePlayer * other : player.instance->players)  // a player meets a bot, or a new bot arrives
+        if ((other == &player || player.isBot) && other->peer && other->account)
+            SendBotFriends(*other->peer, *other->account);
 }
-void OnLeave(GamePlayer & player) {  // he is still in his instance
+void OnLeave(GamePlayer & player) {  // the player is still in the instance
     const PeerAccount * account = std::exchange(player.account, nullptr);
-    if (player.peer && account) TellOthers(*player.peer, *account);
+    if (player.peer && account) NotifyOthers(*player.peer, *account);
 }
 
 // --- requests
 
-void OnList(LoginSession & session, const FriendListRequest & ask) {
-    session.Done(ask, [&] {
-        for (const Known & known : Load(*session.account))
-            session.Send(Describe(session.peer, *session.account, known));
+void OnList(LoginSession & session, const FriendListRequest & request) {
+    session.Reply(request, [&] {
+        for (const FriendEntry & friendEntry : LoadFriends(*session.account))
+            session.Send(MakeFriendMsg(session.peer, *session.account, friendEntry));
         return NET_SUCCESS;
     });
 }
 
-void OnStatus(LoginSession & session, const FriendSetStatusRequest & ask) {
-    session.Done(ask, [&] {
-        session.account->saveData["friendstatus"].assign(1, static_cast<char>(ask.status));
-        TellOthers(session.peer, *session.account);
+void OnStatus(LoginSession & session, const FriendSetStatusRequest & request) {
+    session.Reply(request, [&] {
+        session.account->saveData["friendstatus"].assign(1, static_cast<char>(request.status));
+        NotifyOthers(session.peer, *session.account);
         session.peer.Game().Run([&] { GameGuildSendPresence(session.account->name); });
         return NET_SUCCESS;
     });
 }
 
-constexpr u32 NO_SUCH_PLAYER = 2, SELF = 23, LIST_FULL = 36, IS_KNOWN = 37;
+// Values of NetResult without a name:
+constexpr u32 NO_SUCH_PLAYER = 2, CANNOT_ADD_SELF = 23, LIST_FULL = 36, ALREADY_LISTED = 37;
 
-u32 CheckRoom(const List & list, u32 category) {
+u32 CheckListSize(const FriendList & list, u32 category) {
     if (category != FRIEND_FRIEND && category != FRIEND_IGNORED) return LIST_FULL;
-    const auto count = std::count_if(list.begin(), list.end(),
-                                     [=](const Known & known) { return known.category == category; });
-    const u32 most = category == FRIEND_FRIEND ? FRIENDS : IGNORED;
-    return static_cast<u32>(count) < most ? u32{NET_SUCCESS} : LIST_FULL;
+    const auto count = std::count_if(list.begin(), list.end(), [=](const FriendEntry & friendEntry) {
+        return friendEntry.category == category;
+    });
+    const u32 maxCount = category == FRIEND_FRIEND ? MAX_FRIENDS : MAX_IGNORED;
+    return static_cast<u32>(count) < maxCount ? u32{NET_SUCCESS} : LIST_FULL;
 }
 
-// Nobody plays him, but one can meet him; without a key: there is nobody of that name.
-Known FindMadeUp(Peer & peer, const char16_t * name) {
-    for (const Known & first : FirstFriends())
-        if (GameIsSameName(name, first.name) || GameIsSameName(name, first.character)) return first;
-    Known known = {.status = FRIEND_ONLINE};
-    std::u16string found;
-    peer.Game().Run([&] { found = GameFindBotName(name); });
-    if (found.empty()) return known;
-    known.account.bytes[0] = MADE_UP;
-    for (usize i = 0; i < found.size() && i + 1 < sizeof(NetKey); ++i)
-        known.account.bytes[i + 1] = static_cast<u8>(found[i]);
-    GameCopyText(known.character, found.c_str());
-    return known;
+// Returns an entry without an account key if there is no bot of this name.
+FriendEntry FindBot(Peer & peer, const char16_t * name) {
+    for (const FriendEntry & defaultFriend : MakeDefaultFriends())
+        if (GameIsSameName(name, defaultFriend.name) || GameIsSameName(name, defaultFriend.character))
+            return defaultFriend;
+    FriendEntry friendEntry = {.status = FRIEND_ONLINE};
+    std::u16string botName;
+    peer.Game().Run([&] { botName = GameFindBotName(name); });
+    if (botName.empty()) return friendEntry;
+    friendEntry.account.bytes[0] = BOT_KEY_PREFIX;
+    for (usize i = 0; i < botName.size() && i + 1 < sizeof(NetKey); ++i)
+        friendEntry.account.bytes[i + 1] = static_cast<u8>(botName[i]);
+    GameCopyText(friendEntry.character, botName.c_str());
+    return friendEntry;
 }
 
-void OnAdd(LoginSession & session, const FriendAddRequest & ask) {
-    session.Done(ask, [&]() -> u32 {
-        List list = Load(*session.account);
-        const PeerAccount * const account = session.peer.Accounts().FindOwner(ask.characterName);
-        Known added = account ? Known{.account = account->key} : FindMadeUp(session.peer, ask.characterName);
+void OnAdd(LoginSession & session, const FriendAddRequest & request) {
+    session.Reply(request, [&]() -> u32 {
+        FriendList list = LoadFriends(*session.account);
+        const PeerAccount * const account = session.peer.Accounts().FindOwner(request.characterName);
+        FriendEntry added =
+            account ? FriendEntry{.account = account->key} : FindBot(session.peer, request.characterName);
         if (added.account == NetKey()) return NO_SUCH_PLAYER;
-        if (account == session.account) return SELF;
-        for (const Known & known : list)
-            if (known.account == added.account) return IS_KNOWN;
-        if (const u32 refused = CheckRoom(list, ask.category)) return refused;
-        added.category = ask.category;
-        GameCopyText(added.name, ask.friendName);
+        if (account == session.account) return CANNOT_ADD_SELF;
+        for (const FriendEntry & friendEntry : list)
+            if (friendEntry.account == added.account) return ALREADY_LISTED;
+        if (const u32 error = CheckListSize(list, request.category)) return error;
+        added.category = request.category;
+        GameCopyText(added.name, request.friendName);
         list.push_back(added);
-        Save(session, list);
-        session.Send(Describe(session.peer, *session.account, added));
+        SaveFriends(session, list);
+        session.Send(MakeFriendMsg(session.peer, *session.account, added));
         return NET_SUCCESS;
     });
 }
 
-template <class Ask, class Change>
-void ChangeOne(LoginSession & session, const Ask & ask, Change change) {
-    session.Done(ask, [&]() -> u32 {
-        List list = Load(*session.account);
-        const auto known = std::find_if(list.begin(), list.end(),
-                                        [&](const Known & one) { return one.account == ask.account; });
-        if (known == list.end()) return NO_SUCH_PLAYER;
-        const u32 result = change(list, known);
-        if (!result) Save(session, list);
+template <class Request, class Change>
+void ChangeFriend(LoginSession & session, const Request & request, Change change) {
+    session.Reply(request, [&]() -> u32 {
+        FriendList list = LoadFriends(*session.account);
+        const auto friendEntry = std::find_if(list.begin(), list.end(), [&](const FriendEntry & candidate) {
+            return candidate.account == request.account;
+        });
+        if (friendEntry == list.end()) return NO_SUCH_PLAYER;
+        const u32 result = change(list, friendEntry);
+        if (!result) SaveFriends(session, list);
         return result;
     });
 }
 
-void OnMove(LoginSession & session, const FriendMoveRequest & ask) {
-    ChangeOne(session, ask, [&](const List & list, List::iterator known) {
-        const u32 refused = CheckRoom(list, ask.category);
-        if (refused) return refused;
-        known->category = ask.category;
-        session.Send(Describe(session.peer, *session.account, *known));
+void OnMove(LoginSession & session, const FriendMoveRequest & request) {
+    ChangeFriend(session, request, [&](const FriendList & list, FriendList::iterator friendEntry) {
+        const u32 error = CheckListSize(list, request.category);
+        if (error) return error;
+        friendEntry->category = request.category;
+        session.Send(MakeFriendMsg(session.peer, *session.account, *friendEntry));
         return u32{NET_SUCCESS};
     });
 }
-void OnRemove(LoginSession & session, const FriendRemoveRequest & ask) {
-    ChangeOne(session, ask, [&](List & list, List::iterator known) {
-        list.erase(known);
-        session.Send(FriendRemovedMsg{.account = ask.account});
+void OnRemove(LoginSession & session, const FriendRemoveRequest & request) {
+    ChangeFriend(session, request, [&](FriendList & list, FriendList::iterator friendEntry) {
+        list.erase(friendEntry);
+        session.Send(FriendRemovedMsg{.account = request.account});
         return u32{NET_SUCCESS};
     });
 }
-void OnRename(LoginSession & session, const FriendRenameRequest & ask) {
-    ChangeOne(session, ask, [&](List & list, List::iterator known) -> u32 {
-        for (const Known & other : list)
-            if (!StrCmpI(other.name, ask.name) && &other != &*known) return IS_KNOWN;
-        GameCopyText(known->name, ask.name);
-        session.Send(Describe(session.peer, *session.account, *known));
+void OnRename(LoginSession & session, const FriendRenameRequest & request) {
+    ChangeFriend(session, request, [&](FriendList & list, FriendList::iterator friendEntry) -> u32 {
+        for (const FriendEntry & other : list)
+            if (!StrCmpI(other.name, request.name) && &other != &*friendEntry) return ALREADY_LISTED;
+        GameCopyText(friendEntry->name, request.name);
+        session.Send(MakeFriendMsg(session.peer, *session.account, *friendEntry));
         return NET_SUCCESS;
     });
 }
@@ -295,19 +306,20 @@ const LoginHandler LOGIN[] = {PeerHandles<OnList>(), PeerHandles<OnStatus>(), Pe
 // --- commands
 
 void DoFriend(GamePlayer & player, const std::string & status) {
-    constexpr int MOST = FRIEND_STATUSES - 1;
+    constexpr int MAX_STATUS = FRIEND_STATUSES - 1;
     const bool isNumber = !status.empty() && status[0] >= '0' && status[0] <= '9';
     if (!isNumber || !player.peer || !player.account) return;
     for (PeerClient & client : player.peer->Listener().Clients()) {
         if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
         LoginSession & session = *static_cast<LoginSession *>(client.session.get());
         if (session.account != player.account) continue;
-        List list = Load(*session.account);
-        for (Known & known : list) {
-            if (known.account.bytes[0] != MADE_UP || known.category != FRIEND_FRIEND) continue;
-            known.status = static_cast<u32>(std::clamp(std::atoi(status.c_str()), 0, MOST));
-            Save(session, list);
-            return session.Send(Describe(*player.peer, *player.account, known));
+        FriendList list = LoadFriends(*session.account);
+        for (FriendEntry & friendEntry : list) {
+            if (friendEntry.account.bytes[0] != BOT_KEY_PREFIX || friendEntry.category != FRIEND_FRIEND)
+                continue;
+            friendEntry.status = static_cast<u32>(std::clamp(std::atoi(status.c_str()), 0, MAX_STATUS));
+            SaveFriends(session, list);
+            return session.Send(MakeFriendMsg(*player.peer, *player.account, friendEntry));
         }
     }
 }
@@ -317,29 +329,32 @@ const GameCommand COMMANDS[] = {
 
 }  // namespace
 
-void PeerReplaceReusedName(Peer & peer, const PeerAccount & taker, const char16_t * name) {
-    const auto findNew = [&](const PeerAccount * previous, const std::u16string & known) {
-        const bool isHe =
-            previous && previous != &taker && !previous->characters.empty() && GameIsSameName(known, name);
-        return isHe ? previous->characters.front().name : std::u16string();
+void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char16_t * name) {
+    const auto findReplacement = [&](const PeerAccount * previousOwner, const std::u16string & friendEntry) {
+        const bool needsNewName = previousOwner && previousOwner != &newOwner &&
+                                  !previousOwner->characters.empty() && GameIsSameName(friendEntry, name);
+        return needsNewName ? previousOwner->characters.front().name : std::u16string();
     };
     for (PeerAccount & account : peer.Accounts().All()) {
-        List list = Load(account);
-        for (Known & known : list) {
-            const std::u16string now = findNew(FindAccount(peer, known.account), known.name);
-            if (now.empty()) continue;
-            GameCopyText(known.name, now.c_str());
-            Save(peer, account, list);
-            peer.ForEachLogin(account,
-                              [&](LoginSession & login) { login.Send(Describe(peer, account, known)); });
+        FriendList list = LoadFriends(account);
+        for (FriendEntry & friendEntry : list) {
+            const std::u16string newName =
+                findReplacement(FindAccount(peer, friendEntry.account), friendEntry.name);
+            if (newName.empty()) continue;
+            GameCopyText(friendEntry.name, newName.c_str());
+            SaveFriends(peer, account, list);
+            peer.ForEachLogin(account, [&](LoginSession & session) {
+                session.Send(MakeFriendMsg(peer, account, friendEntry));
+            });
         }
     }
     peer.Game().Run([&] {
         for (GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().all)
             for (GameGuildMember & member : guild.members) {
-                const std::u16string now = findNew(peer.Accounts().Find(member.account), member.name);
-                if (now.empty()) continue;
-                member.name = now;
+                const std::u16string newName =
+                    findReplacement(peer.Accounts().Find(member.account), member.name);
+                if (newName.empty()) continue;
+                member.name = newName;
                 GameGuildSendPresence(member.account);
             }
     });

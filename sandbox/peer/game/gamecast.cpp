@@ -409,12 +409,11 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
             if (target && !(isOutOfRange && mustHoldPosition))
                 candidates.push_back({isOutOfRange, slot, target->id});
         }
-        std::ranges::stable_sort(
-            candidates, {}, [&](const Candidate & candidate) {  // combo skills before others
-                return std::pair{
-                    candidate.isOutOfRange,
-                    !ConstSkillGet(agent.skillBar->slots[candidate.slot].skill).requiredConditions};
-            });
+        // Combo skills before others.
+        std::ranges::stable_sort(candidates, {}, [&](const Candidate & candidate) {
+            return std::pair{candidate.isOutOfRange,
+                             !ConstSkillGet(agent.skillBar->slots[candidate.slot].skill).combo};
+        });
         bool lacksEnergy = false;
         for (const Candidate & candidate : candidates) {
             const GameRefusal refusal = GameUseSkill(instance, agent, candidate.slot, candidate.targetId);

@@ -146,7 +146,7 @@ bool GameIsInCombat(GamePlayer & player) {
 bool GameHasSpawnProtection(GameInstance & instance, const GameAgent & agent) {
     constexpr u32 MAX_PROTECTION_MS = 10000;
     const GamePlayer * const owner = GameFindOwner(instance, agent);
-    const GameAgent * const playerAgent = owner ? GameFindAgent(instance, owner->agent) : nullptr;
+    const GameAgent * const playerAgent = owner ? GameFindAgent(instance, owner->agentId) : nullptr;
     // There is no time limit before the first order.
     const bool hasGivenOrder = playerAgent && playerAgent->lastOrderMs != playerAgent->arrivedMs;
     if (!playerAgent ||
@@ -225,10 +225,10 @@ void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, c
 }
 
 static bool RollForMiss(GameInstance & instance, const GameAgent & attacker, const GameAgent & target) {
-    constexpr u32 HUNDRED_PERCENT = 100;
+    constexpr u32 PERCENT = 100;
     const u32 blockPercent = target.buffs[BUFF_BLOCK];
     if (target.isReturningToSpawn || attacker.buffs[BUFF_BLIND] ||
-        (blockPercent && GameRandomBelow(instance, HUNDRED_PERCENT) < blockPercent))
+        (blockPercent && GameRandomBelow(instance, PERCENT) < blockPercent))
         return true;
     if (!target.buffs[BUFF_DODGE_NEXT]) return false;
     GameEndBuffsOfKind(instance, target, BUFF_DODGE_NEXT);
@@ -344,7 +344,7 @@ static bool IsResurrectionExpected(GameInstance & instance, const GameAgent & de
 }
 
 static bool IsExplorableArea(const GameInstance & instance) {
-    return ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
+    return ConstMissionGet(instance.key.map).type == MISSION_TYPE_EXPLORABLE;
 }
 
 // Ends FOLLOW orders of players, who would otherwise run across the whole map after the respawned agent.
@@ -365,7 +365,7 @@ static bool IsMatchTeamWiped(GameInstance & instance, const GameAgent & deadAgen
     const auto isAliveTeammate = [&](const auto & entry) {
         return entry.first != deadAgent.id && entry.second.team == deadAgent.team && !entry.second.IsDead();
     };
-    return ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH &&
+    return ConstMissionGet(instance.key.map).type == MISSION_TYPE_MATCH &&
            std::ranges::none_of(GameGetWorld(instance).agents, isAliveTeammate);
 }
 
@@ -409,7 +409,7 @@ static void TryRespawnPartyMember(GameInstance & instance, u32 agentId, u32 expe
     const bool respawnsAtStart =
         IsExplorableArea(instance) && (agent->player || (leader && hasWaitedForLeader));
     // Not at the portal that the party came through: one wrong step would take everybody back.
-    const Coord2f startPoint = GameGetSpawn(instance.place.map, 0).point;
+    const Coord2f startPoint = GameGetSpawn(instance.key.map, 0).point;
     if (respawnsAtStart)  // before the resurrection: a player who observed an ally then sees the new position only
         GameTeleport(instance, *agent,
                      leader ? GameGetMapPos(instance, *leader) : MapPos{startPoint.x, startPoint.y});

@@ -7,7 +7,7 @@
 
 namespace {
 
-enum : u32 {  // src/qv/const/composite
+enum : u32 {  // numbers in src/qv/const/composite
     HOOD = 5,
     STRAW_HAT = 41,
     SHIRT = 50,
@@ -16,8 +16,8 @@ enum : u32 {  // src/qv/const/composite
 
 }  // namespace
 
-static constexpr GameNpcStyle FOLK[] = {
-    {MAP_TOWN,  // and wherever nobody else lives
+static constexpr GameNpcStyle NPC_STYLES[] = {
+    {MAP_TOWN,  // also used for maps without a style
      0,
      5,
      SHIRT,
@@ -54,7 +54,7 @@ static constexpr GameNpcStyle FOLK[] = {
       u"Gil Drover", u"Oona Threave"},
      {"One more stone on the wall, and one more wave behind it.", "Louder! The sea is talking.",
       "Whoever built this could not swim.", "It was here yesterday. The wall, I mean."}},
-    {MAP_TIDETURN,  // half of them for each team
+    {MAP_TIDETURN,  // half of the dyes for each team
      0,
      6,
      SHIRT,
@@ -104,12 +104,12 @@ static constexpr GameNpcStyle FOLK[] = {
      {"Sit down. The fire is free.", "Two went out this morning. We keep their soup warm.",
       "Do not count the lights in the reeds.", "Sharp blade, dry socks. In the other order."}}};
 
-struct Elsewhere {
-    u32 ground;
-    TownPlaceId place;
+struct LocalName {
+    u32 mapFile;
+    TownPlaceId townPlace;
     const char16_t * name;
 };
-static constexpr Elsewhere NAMES_THERE[] = {
+static constexpr LocalName LOCAL_NAMES[] = {
     {MAP_AMBER, PLACE_STALL_FRUIT, u"Zafira Quince"},
     {MAP_AMBER, PLACE_STALL_CLOTH, u"Clerk Basil Orrane"},
     {MAP_AMBER, PLACE_STALL_IRON, u"Cato Verrin"},
@@ -135,30 +135,33 @@ static constexpr Elsewhere NAMES_THERE[] = {
 };
 
 u32 GameGetNpcStyleIndex(const GameInstance & instance) {
-    const auto found = std::ranges::find(FOLK, GameGetMap(instance.place.map).file, &GameNpcStyle::ground);
-    return found == std::end(FOLK) ? 0 : static_cast<u32>(found - FOLK);
+    const auto found =
+        std::ranges::find(NPC_STYLES, GameGetMap(instance.key.map).file, &GameNpcStyle::mapFile);
+    return found == std::end(NPC_STYLES) ? 0 : static_cast<u32>(found - NPC_STYLES);
 }
 const GameNpcStyle & GameGetNpcStyle(const GameInstance & instance) {
-    return FOLK[GameGetNpcStyleIndex(instance)];
+    return NPC_STYLES[GameGetNpcStyleIndex(instance)];
 }
-const char16_t * GameStrollerName(const GameInstance & instance, u32 index) {
-    constexpr u32 EACH = ArrayLength(FOLK[0].strollers);
-    return FOLK[(GameGetNpcStyleIndex(instance) + index / EACH) % ArrayLength(FOLK)].strollers[index % EACH];
+const char16_t * GameGetStrollerName(const GameInstance & instance, u32 index) {
+    constexpr u32 NAMES_PER_STYLE = ArrayLength(NPC_STYLES[0].strollerNames);
+    return NPC_STYLES[(GameGetNpcStyleIndex(instance) + index / NAMES_PER_STYLE) % ArrayLength(NPC_STYLES)]
+        .strollerNames[index % NAMES_PER_STYLE];
 }
-const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name) {
-    for (const Elsewhere & one : NAMES_THERE)
-        if (one.ground == GameGetMap(instance.place.map).file && one.place == townPlace) return one.name;
-    return name;
+const char16_t * GameGetLocalName(const GameInstance & instance, u32 townPlace,
+                                  const char16_t * defaultName) {
+    for (const LocalName & row : LOCAL_NAMES)
+        if (row.mapFile == GameGetMap(instance.key.map).file && row.townPlace == townPlace) return row.name;
+    return defaultName;
 }
 
-// --- who stands there
+// --- townspeople with a conversation
 
 struct Talker {
-    u32 ground;
-    TownPlaceId place;
-    GameClass kind;
+    u32 mapFile;
+    TownPlaceId townPlace;
+    GameClass npcClass;
     const char16_t * name;
-    const char * says;
+    const char * greeting;
     struct {
         DialogKind kind;
         const char * question;
@@ -359,31 +362,34 @@ static constexpr Talker TALKERS[] = {
      {}},
 };
 
-// It comes in pieces, while the player goes on.
+// Shows the lines one by one, while the player can move on.
 static void TellStory(GamePlayer & player, GameAgent & self) {
-    GameEndTalk(player);
+    GameCloseDialog(player);
     for (const char * line :
          {"Once a lamplighter lost her way in the marsh, and hung her lamps on the reeds.",
           "In the morning she was home. The lamps were not.",
           "They are still waiting for her. Do not follow them: they take everybody for her."})
-        GameSpeak(player, self, line);
+        GameSendSpeech(player, self, line);
 }
 
-static void Talk(GamePlayer & player, GameAgent & self, const Talker & folk, const char * says) {
-    std::vector<GameAnswer> answers;
-    for (const auto & topic : folk.topics)
-        if (topic.question && topic.reply != says)
-            answers.push_back({topic.kind, topic.question,
-                               [&folk, reply = topic.reply](GamePlayer & who, GameAgent & speaker) {
-                                   *reply ? Talk(who, speaker, folk, reply) : TellStory(who, speaker);
+static void ShowTalk(GamePlayer & player, GameAgent & self, const Talker & talker, const char * text) {
+    std::vector<GameDialogOption> options;
+    for (const auto & topic : talker.topics)
+        if (topic.question && topic.reply != text)
+            options.push_back({topic.kind, topic.question,
+                               [&talker, reply = topic.reply](GamePlayer & listener, GameAgent & speaker) {
+                                   *reply ? ShowTalk(listener, speaker, talker, reply)
+                                          : TellStory(listener, speaker);
                                }});
-    answers.push_back({DIALOG_BYE, "Farewell."});
-    GameSay(player, self, says, std::move(answers));
+    options.push_back({DIALOG_BYE, "Farewell."});
+    GameShowDialog(player, self, text, std::move(options));
 }
 
 void GameAddTownNpcs(GameInstance & instance) {
-    for (const Talker & one : TALKERS)
-        if (one.ground == GameGetMap(instance.place.map).file)
-            GameAddNpc(instance, one.place, one.kind, one.name).onTalk =
-                [&one](GamePlayer & player, GameAgent & self) { Talk(player, self, one, one.says); };
+    for (const Talker & talker : TALKERS)
+        if (talker.mapFile == GameGetMap(instance.key.map).file)
+            GameAddNpc(instance, talker.townPlace, talker.npcClass, talker.name).onTalk =
+                [&talker](GamePlayer & player, GameAgent & self) {
+                    ShowTalk(player, self, talker, talker.greeting);
+                };
 }

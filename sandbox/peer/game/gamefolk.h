@@ -1,25 +1,24 @@
-// gamefolk.h - who lives in which place: names, what one wears there, and what people say.
+// gamefolk.h - townspeople: their appearance, names and conversations.
 //
-// A place that one can travel to has a row of FOLK (gamefolk.cpp), and people with a talk of their own in TALKERS. Whoever keeps
-// a shop or a service comes with its own topic, and takes one of the town's places: elsewhere than in Hollow Quay under
-// another name.
+// Each town map has a row in NPC_STYLES (gamefolk.cpp), and townspeople with their own conversation in TALKERS.
+// Merchants are added by their topics, at the same places in each town, but with other names outside of Hollow Quay.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 
 struct GameNpcStyle {
-    u32 ground;
-    u32 skin, skins;                // the first one, and how many there are
-    u32 torso, hat;                 // composites
-    u32 guards;                     // the dye of their tabards, as banners have it there
-    u32 dyes[8], bright[4];         // two each; the others are for who sells something
-    const char16_t * strollers[8];  // a man, a woman, ...
-    const char * greetings[4];      // of those
+    u32 mapFile;
+    u32 firstSkinColor, skinColorCount;
+    u32 torsoComposite, hatComposite;
+    u32 guardDye;                       // dye of their tabards, as on the town's banners
+    u32 dyes[8], brightDyes[4];         // two colours each; bright ones are for merchants
+    const char16_t * strollerNames[8];  // alternately male and female
+    const char * greetings[4];          // of the people who walk around
 };
 const GameNpcStyle & GameGetNpcStyle(const GameInstance & instance);
-u32 GameGetNpcStyleIndex(const GameInstance & instance);  // which row that is
-// Many go for a walk: after this place's people come those of others.
-const char16_t * GameStrollerName(const GameInstance & instance, u32 index);
-// Of who does in this town what somebody of this name does in Hollow Quay.
-const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name);
+u32 GameGetNpcStyleIndex(const GameInstance & instance);  // row in NPC_STYLES
+// After this town's names come those of other towns, because crowds may need more.
+const char16_t * GameGetStrollerName(const GameInstance & instance, u32 index);
+// Returns the name of the person who has the same job in this town as `defaultName` in Hollow Quay.
+const char16_t * GameGetLocalName(const GameInstance & instance, u32 townPlace, const char16_t * defaultName);
 
-void GameAddTownNpcs(GameInstance & instance);  // who stands there, and has something to say
+void GameAddTownNpcs(GameInstance & instance);  // those with a conversation

@@ -1,35 +1,37 @@
-// gamefollow.h - who goes along with a player: heroes, henchmen, pets.
+// gamefollow.h - companions of players: heroes, henchmen and pets.
 //
-// They walk behind him, attack what he attacks, and whoever attacks their friends. At a flag they fight for that place alone,
-// and who is left far behind breaks off. Who can raise the fallen goes to them. That is all that they know of tactics.
+// They follow their leader, attack the leader's target, and defend the party. At a flag, they only defend its
+// surroundings. If they are far behind, they stop fighting and catch up. Those who can resurrect dead players go to
+// them.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 #include <optional>
 
-enum GameFollowMode : u32 {  // as the player's client names them
-    GAME_FOLLOW_FIGHT,       // also who only stands near
+enum GameFollowMode : u32 {  // numbers of the client's AI modes
+    GAME_FOLLOW_FIGHT,       // also attacks foes who are only near
     GAME_FOLLOW_GUARD,
     GAME_FOLLOW_AVOID,
 };
-u32 GameHeroClass(u32 hero);  // by which the client knows how he looks (CharClassMsg)
+u32 GameGetHeroClassId(u32 heroId);  // CharClassMsg::classId
 
-struct GameFollower {  // what he was told
-    u32 leader = 0;    // an agent
+struct GameFollower {  // orders and state of a companion
+    u32 leaderId = 0;
     u32 mode = GAME_FOLLOW_GUARD;
-    u32 target = 0;                            // locked on it, as long as it stands
-    std::optional<Coord2f> flagPosition;       // where he has to stand;
-    std::optional<Coord2f> partyFlagPosition;  // if nowhere: where his party has to
-    std::optional<Coord2f> sentTo;             // the post that he was last sent to,
-    std::optional<Coord2f> rests;              // and where he has come to rest: others stand there, too
+    u32 lockedTargetId = 0;                    // attacked until it is dead
+    std::optional<Coord2f> flagPosition;       // of this companion
+    std::optional<Coord2f> partyFlagPosition;  // of its party; applies if it has no flag of its own
+    std::optional<Coord2f> lastDestination;    // the flag that it was last sent to
+    std::optional<Coord2f> restPosition;       // where it has stopped, beside others at the flag
 };
 
-GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);  // beside him; 0: himself
-GameFollower * GameFindFollower(GameInstance & instance, u32 agent);                // null: it is none
-void GameRemoveFollower(GameInstance & instance, u32 agent);
-// Whose he is: his own, or of whom he goes along with. Null: nobody's.
+// Beside the player; leaderId 0: follows the player.
+GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);
+GameFollower * GameFindFollower(GameInstance & instance, u32 agentId);  // null if the agent is no companion
+void GameRemoveFollower(GameInstance & instance, u32 agentId);
+// The player's own agent, or a companion of the player. Returns null for all others.
 GamePlayer * GameFindOwner(GameInstance & instance, const GameAgent & agent);
-// Of one team, and of one party, if both have a player: strangers fight their own fights.
+// Same team, and same party if both belong to players. Other parties fight for themselves.
 bool GameIsInSameGroup(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
-std::optional<Coord2f> GameFindFlagPosition(GameInstance & instance,
-                                            u32 agent);  // where he has to stand now, if anywhere
+// Of the flag that applies now.
+std::optional<Coord2f> GameFindFlagPosition(GameInstance & instance, u32 agentId);
 void GameFollowTick(GameInstance & instance);

@@ -1,4 +1,4 @@
-// What things make of who wears them.
+// The effects of equipment on health, energy, armour and damage.
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
@@ -10,9 +10,9 @@
 static constexpr struct {
     ItemType type;
     u32 intervalMs;
-    f32 range;      // 0: as far as an arm reaches
-    u32 missile;    // GameEffect
-    u32 attribute;  // that strengthens its blows; ATTRIBUTES: none does
+    f32 range;       // 0: melee
+    u32 projectile;  // GameEffect
+    u32 attribute;   // increases the damage; ATTRIBUTES: none
 } WEAPONS[] = {
     {ITEM_TYPE_BOW, 2000, 900, GAME_EFFECT_ARROW, 6},
     {ITEM_TYPE_WAND, 1750, 800, GAME_EFFECT_FIREBALL, ATTRIBUTES},
@@ -25,18 +25,18 @@ static constexpr struct {
     {ITEM_TYPE_DAGGERS, 1330, 0, 0, 27},
 };
 
-// What each rank of an attribute adds to a player or a hero who has learned it.
+// Bonuses per attribute rank, for players and heroes.
 static constexpr struct {
     u32 attribute;
-    ItemModifier aRank;
-} GROWTH[] = {
+    ItemModifier perRank;
+} ATTRIBUTE_BONUSES[] = {
     {0, {GAME_MODIFIER_ARMOUR, 2}},  {5, {GAME_MODIFIER_HEALTH, 4}},  {9, {GAME_MODIFIER_ENERGY, 1}},
     {13, {GAME_MODIFIER_HEALTH, 4}}, {21, {GAME_MODIFIER_ENERGY, 1}}, {26, {GAME_MODIFIER_ARMOUR, 2}},
     {30, {GAME_MODIFIER_ENERGY, 1}}, {34, {GAME_MODIFIER_HEALTH, 4}}, {38, {GAME_MODIFIER_ENERGY, 1}},
 };
 
-// What upgrades of things for matches do, by their rows (ConstItemPvpGetUnlock).
-static constexpr ItemModifier OF_MATCHES[] = {
+// Effects of PvP upgrades, by row of ConstItemPvpGetUnlock.
+static constexpr ItemModifier PVP_UPGRADES[] = {
     {},
     {GAME_MODIFIER_MORE_DAMAGE, 8},
     {GAME_MODIFIER_MORE_DAMAGE, 5},
@@ -51,23 +51,23 @@ static constexpr ItemModifier OF_MATCHES[] = {
     {GAME_MODIFIER_ENERGY, 2},
 };
 
-static GameWeapon ArmsOf(u32 type, u32 * attribute) {
-    GameWeapon arms = {.type = ConstSkillWeaponFromItemType(type)};
+static GameWeapon MakeWeapon(u32 itemType, u32 * attribute) {
+    GameWeapon weapon = {.type = ConstSkillWeaponFromItemType(itemType)};
     *attribute = ATTRIBUTES;
-    for (const auto & weapon : WEAPONS)
-        if (weapon.type == type) {
-            *attribute = weapon.attribute;
-            arms.intervalMs = weapon.intervalMs;
-            arms.projectile = weapon.missile;
-            if (weapon.range > 0) arms.range = weapon.range;
+    for (const auto & row : WEAPONS)
+        if (row.type == itemType) {
+            *attribute = row.attribute;
+            weapon.intervalMs = row.intervalMs;
+            weapon.projectile = row.projectile;
+            if (row.range > 0) weapon.range = row.range;
         }
-    return arms;
+    return weapon;
 }
 
-u32 GameAttacksPerMinute(u32 weapon) {
+u32 GameAttacksPerMinute(u32 itemType) {
     constexpr u32 MINUTE_MS = 60000;
     u32 attribute;
-    return MINUTE_MS / ArmsOf(weapon, &attribute).intervalMs;
+    return MINUTE_MS / MakeWeapon(itemType, &attribute).intervalMs;
 }
 
 GameOutfit GameGetStartingGear(u32 profession) {
@@ -77,50 +77,54 @@ GameOutfit GameGetStartingGear(u32 profession) {
         const u32 def =
             GameFindItemDef(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
         const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(def));
-        if (def && slot < ITEM_EQUIP_SLOTS) gear.push_back({.def = def, .color = color, .worn = slot});
+        if (def && slot < ITEM_EQUIP_SLOTS) gear.push_back({.def = def, .color = color, .equipSlot = slot});
     }
     return gear;
 }
 
-void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit) {
-    constexpr u32 ENERGY = 25, PERCENT = 100, A_RANK = 3, MADE_FOR_HIM = 20;
-    const auto held = std::ranges::find(outfit, u32{EQUIP_MAIN_HAND}, &GameItem::worn);
-    const u32 main = held == outfit.end() ? u32{GAME_ITEM_NONE} : held->def;
+void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit) {
+    constexpr u32 BASE_ENERGY = 25, PERCENT = 100, DAMAGE_PERCENT_PER_RANK = 3,
+                  CUSTOMIZED_DAMAGE_PERCENT = 20;
+    const auto mainHandItem = std::ranges::find(outfit, u32{EQUIP_MAIN_HAND}, &GameItem::equipSlot);
+    const u32 mainHandDef = mainHandItem == outfit.end() ? u32{GAME_ITEM_NONE} : mainHandItem->def;
     u32 attribute;
-    GameWeapon arms = ArmsOf(GameItemType(main), &attribute);
-    u32 health = GameMaxHealthAtLevel(agent.level), energy = ENERGY, armour = 0, more = 0;
-    const auto add = [&](const ItemModifier & modifier, u32 times = 1) {
+    GameWeapon weapon = MakeWeapon(GameItemType(mainHandDef), &attribute);
+    u32 maxHealth = GameMaxHealthAtLevel(agent.level), maxEnergy = BASE_ENERGY, armour = 0,
+        bonusDamagePercent = 0;
+    const auto addModifier = [&](const ItemModifier & modifier, u32 times = 1) {
         const u32 value = modifier.value * times;
         switch (modifier.kind) {
         case GAME_MODIFIER_ARMOUR: armour += value; break;
-        case GAME_MODIFIER_DAMAGE: arms.minDamage = value & 0xFF, arms.maxDamage = value >> 8; break;
-        case GAME_MODIFIER_HEALTH: health += value; break;
-        case GAME_MODIFIER_ENERGY: energy += value; break;
-        case GAME_MODIFIER_MORE_DAMAGE: more += value; break;
+        case GAME_MODIFIER_DAMAGE: weapon.minDamage = value & 0xFF, weapon.maxDamage = value >> 8; break;
+        case GAME_MODIFIER_HEALTH: maxHealth += value; break;
+        case GAME_MODIFIER_ENERGY: maxEnergy += value; break;
+        case GAME_MODIFIER_MORE_DAMAGE: bonusDamagePercent += value; break;
         default: break;
         }
     };
-    for (const GameItem & thing : outfit) {
-        for (const u32 part : {thing.def, thing.upgrade})
-            for (const ItemModifier & modifier : GameItemModifiers(part)) add(modifier);
-        for (const u16 unlock : thing.unlocks)
-            if (unlock < ArrayLength(OF_MATCHES)) add(OF_MATCHES[unlock]);
-        if (thing.worn == EQUIP_MAIN_HAND && agent.player && GameIsCustomizedFor(*agent.player, thing))
-            more += MADE_FOR_HIM;
+    for (const GameItem & item : outfit) {
+        for (const u32 def : {item.def, item.upgradeDef})
+            for (const ItemModifier & modifier : GameItemModifiers(def)) addModifier(modifier);
+        for (const u16 unlock : item.unlocks)
+            if (unlock < ArrayLength(PVP_UPGRADES)) addModifier(PVP_UPGRADES[unlock]);
+        if (item.equipSlot == EQUIP_MAIN_HAND && agent.player && GameIsCustomizedFor(*agent.player, item))
+            bonusDamagePercent += CUSTOMIZED_DAMAGE_PERCENT;
     }
     if (GameFindAttributes(agent)) {
-        for (const auto & [which, aRank] : GROWTH) add(aRank, GameGetAttributeRank(agent, which));
-        more += A_RANK * GameGetAttributeRank(agent, attribute);
+        for (const auto & [which, aRank] : ATTRIBUTE_BONUSES)
+            addModifier(aRank, GameGetAttributeRank(agent, which));
+        bonusDamagePercent += DAMAGE_PERCENT_PER_RANK * GameGetAttributeRank(agent, attribute);
     }
-    arms.damageFactor += static_cast<f32>(more) / PERCENT;
-    if (arms.intervalMs != agent.weapon.intervalMs)
-        instance.Broadcast(
-            CharAttackIntervalMsg{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(arms.intervalMs)});
-    if (arms.type != agent.weapon.type && ConstSkillGet(agent.cast.skill).type == SKILL_TYPE_ATTACK)
-        GameStopCast(instance, agent);  // it was begun with the other one
-    agent.weapon = arms;
+    weapon.damageFactor += static_cast<f32>(bonusDamagePercent) / PERCENT;
+    if (weapon.intervalMs != agent.weapon.intervalMs)
+        instance.Broadcast(CharAttackIntervalMsg{.agent = agent.id,
+                                                 .seconds = 0.001f * static_cast<f32>(weapon.intervalMs)});
+    if (weapon.type != agent.weapon.type && ConstSkillGet(agent.cast.skill).type == SKILL_TYPE_ATTACK)
+        GameStopCast(instance, agent);  // the skill needs the previous weapon
+    agent.weapon = weapon;
     agent.armour = armour;
     const u32 morale = GameGetMorale(instance, agent.id);
-    health = std::max(health * morale / PERCENT, 1u), energy = energy * morale / PERCENT;
-    GameSetMaxHealthAndEnergy(instance, agent, health, energy - std::min(agent.maxEnergyPenalty, energy - 1));
+    maxHealth = std::max(maxHealth * morale / PERCENT, 1u), maxEnergy = maxEnergy * morale / PERCENT;
+    GameSetMaxHealthAndEnergy(instance, agent, maxHealth,
+                              maxEnergy - std::min(agent.maxEnergyPenalty, maxEnergy - 1));
 }

@@ -2,8 +2,8 @@
 #include "base/rtl/time.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constcolor.h"
+#include "sandbox/peer/serializer.h"
 #include "sandbox/peer/server/peeraccount.h"
-#include "sandbox/peer/stored.h"
 #include <algorithm>
 
 bool GameIsSameName(const std::u16string & a, const std::u16string & b) {
@@ -12,53 +12,55 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b) {
 }
 
 template <class Many, class Proc>
-static auto * FindIn(Many & many, Proc isIt) {  // null: there is none
-    const auto found = std::ranges::find_if(many, isIt);
-    return found == many.end() ? nullptr : &*found;
+static auto * FindIn(Many & list, Proc isMatch) {  // returns null if there is none
+    const auto found = std::ranges::find_if(list, isMatch);
+    return found == list.end() ? nullptr : &*found;
 }
 
-GameGuildMember * GameGuild::Find(const std::string & account) {
-    return FindIn(members, [&](const auto & one) { return !account.empty() && one.account == account; });
+GameGuildMember * GameGuild::FindMember(const std::string & account) {
+    return FindIn(members,
+                  [&](const auto & candidate) { return !account.empty() && candidate.account == account; });
 }
-GameGuildMember * GameGuild::Leader() {
-    return FindIn(members, [](const auto & one) { return one.rank == GUILD_LEADER; });
+GameGuildMember * GameGuild::FindLeader() {
+    return FindIn(members, [](const auto & candidate) { return candidate.rank == GUILD_LEADER; });
 }
 
-const GameGuildOffer * GameGuild::FindOffer(u32 guild) const {
-    return FindIn(offers, [=](const GameGuildOffer & one) { return one.guild == guild; });
+const GameGuildOffer * GameGuild::FindOffer(u32 guildId) const {
+    return FindIn(offers, [=](const GameGuildOffer & candidate) { return candidate.guildId == guildId; });
 }
 
 GameGuild * GameGuilds::Find(u32 id) {
-    return FindIn(all, [=](const GameGuild & one) { return one.id == id; });
+    return FindIn(all, [=](const GameGuild & candidate) { return candidate.id == id; });
 }
 GameGuild * GameGuilds::Find(const std::u16string & name) {
-    return FindIn(all, [&](const GameGuild & one) { return GameIsSameName(one.name, name); });
+    return FindIn(all, [&](const GameGuild & candidate) { return GameIsSameName(candidate.name, name); });
 }
-GameGuild * GameGuilds::FindOf(const std::string & account) {
-    return FindIn(all, [&](GameGuild & one) {
-        const GameGuildMember * const member = one.Find(account);
+GameGuild * GameGuilds::FindByMember(const std::string & account) {
+    return FindIn(all, [&](GameGuild & guild) {
+        const GameGuildMember * const member = guild.FindMember(account);
         return member && member->rank >= GUILD_MEMBER;
     });
 }
 
-static NetKey NewHall() {
+static NetKey CreateHallKey() {
     NetKey key;
-    std::copy_n(PeerRandom(sizeof(key.bytes)).data(), sizeof(key.bytes), key.bytes);
+    std::copy_n(PeerRandomBytes(sizeof(key.bytes)).data(), sizeof(key.bytes), key.bytes);
     return key;
 }
-GameGuild & GameGuilds::Found(const std::u16string & name, const std::u16string & tag) {
-    const u32 id = ++lastGuild;
-    return all.emplace_back(GameGuild{.id = id, .hall = NewHall(), .name = name, .tag = tag, .leader = id});
+GameGuild & GameGuilds::Create(const std::u16string & name, const std::u16string & tag) {
+    const u32 id = ++lastGuildId;
+    return all.emplace_back(
+        GameGuild{.id = id, .hallKey = CreateHallKey(), .name = name, .tag = tag, .allianceLeaderId = id});
 }
 
-// --- those that are there from the beginning
+// --- default guilds
 
 static constexpr u32 Color(u32 color, u32 brightness) { return ConstColorGuildPack({color, brightness}); }
 
-static void Populate(GameGuild & guild, u32 * lastId) {
+static void AddBotMembers(GameGuild & guild, u32 * lastId) {
     static constexpr struct {
         const char16_t *name, *character;
-        u32 rank, status, minutes, days;  // away; since he came
+        u32 rank, status, minutes, days;  // since the last visit; since joining
         const char16_t * note;
     } PEOPLE[] = {
         {u"Halle Wick", u"Halle Wick", GUILD_OFFICER, FRIEND_ONLINE, 0, 420, u""},
@@ -72,18 +74,18 @@ static void Populate(GameGuild & guild, u32 * lastId) {
         {u"Petra Moss", u"Petra Moss", GUILD_GUEST, FRIEND_ONLINE, 0, 0, u""},
     };
     const u64 now = TimeGetRealTime();
-    for (const auto & person : PEOPLE)
+    for (const auto & row : PEOPLE)
         guild.members.push_back({.id = ++*lastId,
-                                 .name = person.name,
-                                 .character = person.character,
+                                 .name = row.name,
+                                 .character = row.character,
                                  .inviter = u"Halle Wick",
-                                 .note = person.note,
-                                 .rank = person.rank,
-                                 .status = person.status,
-                                 .since = now - person.days * GAME_DAY,
-                                 .seen = now - person.minutes * GAME_MINUTE});
-    guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.", guild.author = u"Halle Wick";
-    guild.wins = 57, guild.rating = 1043, guild.place = 212;
+                                 .note = row.note,
+                                 .rank = row.rank,
+                                 .status = row.status,
+                                 .joinTime = now - row.days * GAME_DAY,
+                                 .lastSeenTime = now - row.minutes * GAME_MINUTE});
+    guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.", guild.motdAuthor = u"Halle Wick";
+    guild.wins = 57, guild.rating = 1043, guild.ladderRank = 212;
     guild.news = {{now - 233 * GAME_DAY, u"The Long Tide joined the alliance."},
                   {now - 92 * GAME_DAY, u"Linna Sedge joined the guild."},
                   {now - 12 * GAME_DAY, u"The guild won a battle against Ash and Cinder."}};
@@ -92,7 +94,7 @@ static void Populate(GameGuild & guild, u32 * lastId) {
 GameGuilds::GameGuilds() {
     static constexpr struct {
         const char16_t *name, *tag;
-        u32 status, points, leader, days;  // of its alliance
+        u32 status, points, leader, days;  // since the guild joined the alliance
         GuildTabard tabard;
     } GUILDS[] = {
         {u"Lamplighters",
@@ -121,98 +123,103 @@ GameGuilds::GameGuilds() {
     constexpr u32 FIRST_FOUNDED = 11;
     const u64 now = TimeGetRealTime();
     for (const auto & row : GUILDS) {
-        GameGuild & guild = Found(row.name, row.tag);
-        guild.status = row.status, guild.points = row.points, guild.tabard = row.tabard;
-        guild.faction = 0, guild.leader = row.leader;
-        guild.allied = row.days ? now - row.days * GAME_DAY : 0;
+        GameGuild & guild = Create(row.name, row.tag);
+        guild.status = row.status, guild.factionPoints = row.points, guild.tabard = row.tabard;
+        guild.faction = 0, guild.allianceLeaderId = row.leader;
+        guild.allianceTime = row.days ? now - row.days * GAME_DAY : 0;
     }
-    lastGuild = FIRST_FOUNDED - 1, lastId = 1;
-    Populate(all.front(), &lastId);
+    lastGuildId = FIRST_FOUNDED - 1, lastId = 1;
+    AddBotMembers(all.front(), &lastId);
     Find(u"Weir Wardens")->offers.push_back({++lastId, all.front().id, u"Halle Wick", now - 3 * GAME_DAY});
     all.front().offers.push_back({++lastId, all.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
 }
 
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key) {
-    const GameGuild * const guild = FindIn(game.states.Get<GameGuilds>().all, [&](const GameGuild & one) {
-        return one.status >= GUILD_STATUS_HALL && one.hall == key;
-    });
+    const GameGuild * const guild =
+        FindIn(game.states.Get<GameGuilds>().all, [&](const GameGuild & candidate) {
+            return candidate.status >= GUILD_STATUS_HALL && candidate.hallKey == key;
+        });
     return guild ? guild->id : 0;
 }
 
-// --- where they are kept
+// --- save data
 
-static constexpr char BLOCK[] = "guilds", HIRED[] = "guild halls";
+static constexpr char SAVE_KEY_GUILDS[] = "guilds", SAVE_KEY_HALLS[] = "guild halls";
 
-// Before there were records, each account said which guild it is in, and who had bought the cape kept it; still
-// earlier its characters did.
-static void Adopt(GameGuilds & guilds, PeerAccount & account) {
-    constexpr char RANK[] = "guild", FOUNDED[] = "guild founded", CAPE[] = "guild cape",
-                   PLAYED[] = "guild as";
-    const GameSaveData * kept = &account.saveData;
+// Older versions saved the guild with the account, or even with its characters. Creates the member from that data.
+static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
+    constexpr char RANK[] = "guild", FOUNDED[] = "guild founded", TABARD[] = "guild cape",
+                   CHARACTER_NAME[] = "guild as";
+    const GameSaveData * saveData = &account.saveData;
     for (const PeerCharacter & character : account.characters)
-        if (!kept->contains(RANK) && character.saveData.contains(RANK)) kept = &character.saveData;
-    const auto text = [&](const char * block) {
-        const auto found = kept->find(block);
-        return found == kept->end() ? std::u16string()
-                                    : std::u16string(found->second.begin(), found->second.end());
+        if (!saveData->contains(RANK) && character.saveData.contains(RANK)) saveData = &character.saveData;
+    const auto text = [&](const char * key) {
+        const auto found = saveData->find(key);
+        return found == saveData->end() ? std::u16string()
+                                        : std::u16string(found->second.begin(), found->second.end());
     };
-    const bool leadsAtFirst = account.name == "player@sandbox.invalid";
-    u32 rank = kept->contains(RANK) ? GameGetSavedNumber(*kept, RANK) : leadsAtFirst ? u32{GUILD_LEADER} : 0;
+    const bool isDefaultLeader = account.name == "player@sandbox.invalid";
+    u32 rank = saveData->contains(RANK) ? GameGetSavedNumber(*saveData, RANK)
+               : isDefaultLeader        ? u32{GUILD_LEADER}
+                                        : 0;
     if (rank < GUILD_MEMBER || rank >= GUILD_RANKS) return;
-    const std::u16string founded = text(FOUNDED);  // its name, a line break, its tag
-    const std::u16string name = founded.substr(0, founded.find(u'\n'));
+    const std::u16string foundedText = text(FOUNDED);  // name, line break, tag
+    const std::u16string name = foundedText.substr(0, foundedText.find(u'\n'));
     GameGuild * guild = name.empty() ? &guilds.all.front() : guilds.Find(name);
-    if (!guild) guild = &guilds.Found(name, founded.substr(name.size() + 1));
-    if (rank == GUILD_LEADER && guild->Leader()) rank = GUILD_OFFICER;
-    if (const auto cape = kept->find(CAPE); cape != kept->end() && cape->second.size() == sizeof(GuildTabard))
-        std::memcpy(&guild->tabard, cape->second.data(), sizeof(GuildTabard)),
+    if (!guild) guild = &guilds.Create(name, foundedText.substr(name.size() + 1));
+    if (rank == GUILD_LEADER && guild->FindLeader()) rank = GUILD_OFFICER;
+    if (const auto savedTabard = saveData->find(TABARD);
+        savedTabard != saveData->end() && savedTabard->second.size() == sizeof(GuildTabard))
+        std::memcpy(&guild->tabard, savedTabard->second.data(), sizeof(GuildTabard)),
             guild->status = GUILD_STATUS_HALL;
     const u64 now = TimeGetRealTime();
-    const std::u16string as = text(PLAYED);
+    const std::u16string characterName = text(CHARACTER_NAME);
     guild->members.push_back({.id = ++guilds.lastId,
                               .account = account.name,
-                              .name = as,
-                              .character = as,
+                              .name = characterName,
+                              .character = characterName,
                               .rank = rank,
-                              .since = now,
-                              .seen = now});
+                              .joinTime = now,
+                              .lastSeenTime = now});
     for (const PeerCharacter & character : account.characters)
-        guild->points +=
+        guild->factionPoints +=
             GameGetSavedNumber(character.saveData, "spent" + std::to_string(CHAR_STAT_FACTION_A));
 }
 
-// Whoever named a leader whom nobody plays leads it again.
-static void FindLeader(GameGuild & guild) {
-    GameGuildMember * first = nullptr;
+// Makes a player the leader if the guild has none, because older versions could name a bot.
+static void EnsureLeader(GameGuild & guild) {
+    GameGuildMember * highestMember = nullptr;
     for (GameGuildMember & member : guild.members)
-        if (!member.account.empty() && (!first || member.rank > first->rank)) first = &member;
-    if (first && !guild.Leader()) first->rank = GUILD_LEADER;
+        if (!member.account.empty() && (!highestMember || member.rank > highestMember->rank))
+            highestMember = &member;
+    if (highestMember && !guild.FindLeader()) highestMember->rank = GUILD_LEADER;
 }
 
 void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
     GameGuilds & guilds = game.states.Get<GameGuilds>();
-    Stored stored(accounts.saveData[BLOCK]);
-    GameGuilds kept;
-    stored(kept);
-    Stored halls(accounts.saveData[HIRED]);
-    halls(kept.hired);
-    if (halls.HasFailed()) kept.hired.clear();  // kept before anybody could be hired
-    if (!stored.HasFailed()) {
+    Serializer guildSerializer(accounts.saveData[SAVE_KEY_GUILDS]);
+    GameGuilds loadedGuilds;
+    guildSerializer(loadedGuilds);
+    Serializer hallSerializer(accounts.saveData[SAVE_KEY_HALLS]);
+    hallSerializer(loadedGuilds.hiredServices);
+    if (hallSerializer.HasFailed()) loadedGuilds.hiredServices.clear();  // not saved by older versions
+    if (!guildSerializer.HasFailed()) {
         const u64 now = TimeGetRealTime();
-        for (GameGuild & guild : kept.all)
+        for (GameGuild & guild : loadedGuilds.all)
             for (GameGuildMember & member : guild.members)
-                if (member.account.empty())  // they live on while the servers rest
-                    member.seen = std::max(member.seen, now - member.id % 24 * 60 * GAME_MINUTE);
-        return void(guilds = std::move(kept));
+                if (member.account.empty())  // bots have been online in the meantime
+                    member.lastSeenTime =
+                        std::max(member.lastSeenTime, now - member.id % 24 * 60 * GAME_MINUTE);
+        return void(guilds = std::move(loadedGuilds));
     }
-    for (PeerAccount & account : accounts.All()) Adopt(guilds, account);
-    for (GameGuild & guild : guilds.all) FindLeader(guild);
+    for (PeerAccount & account : accounts.All()) ImportOldMembership(guilds, account);
+    for (GameGuild & guild : guilds.all) EnsureLeader(guild);
 }
 void GameSaveGuilds(PeerGame & game, PeerAccounts & accounts) {
-    Stored stored;
-    stored(game.states.Get<GameGuilds>());
-    accounts.saveData[BLOCK] = stored.Data();
-    Stored halls;
-    halls(game.states.Get<GameGuilds>().hired);
-    accounts.saveData[HIRED] = halls.Data();
+    Serializer guildSerializer;
+    guildSerializer(game.states.Get<GameGuilds>());
+    accounts.saveData[SAVE_KEY_GUILDS] = guildSerializer.Data();
+    Serializer hallSerializer;
+    hallSerializer(game.states.Get<GameGuilds>().hiredServices);
+    accounts.saveData[SAVE_KEY_HALLS] = hallSerializer.Data();
 }

@@ -1,8 +1,7 @@
-// gameguild.h - the sandbox's guilds: records of their own, kept beside the accounts.
+// gameguild.h - guilds and alliances. They are saved in the accounts' file.
 //
-// The first one of all, the Lamplighters, has members whom nobody plays, and allies; whoever has no guild is invited into
-// it. Each guild leads an alliance of its own until it joins another one. Who asks for something gets a GuildResult, 0 when
-// it was done.
+// The first guild, the Lamplighters, has bots as members and allies, and invites all players without a guild. Each
+// guild leads its own alliance until it joins another one. Requests return a GuildResult, 0 on success.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/friend/friend.h"
@@ -15,117 +14,121 @@ struct GameParty;
 
 constexpr u64 GAME_SECOND = 10000000, GAME_MINUTE = 60 * GAME_SECOND, GAME_DAY = 1440 * GAME_MINUTE;
 
-struct GameGuildMember {             // times are TimeGetRealTime's
-    u32 id = 0;                      // nobody else in any guild has it
-    std::string account;             // whose he is; empty: nobody plays him
-    std::u16string name, character;  // of the account, and of the one whom it played last
+struct GameGuildMember {             // times are in units of TimeGetRealTime
+    u32 id = 0;                      // unique among all guilds
+    std::string account;             // empty for bots
+    std::u16string name, character;  // display name of the account, and the character that was played last
     std::u16string inviter, note;
-    u32 rank = 0;                 // a GuildRank; below GUILD_MEMBER he is only invited
-    u32 status = FRIEND_OFFLINE;  // of whom nobody plays
-    u64 since = 0;                // he joined, or was invited
-    u64 seen = 0;                 // in the game, last
-    bool isGreeting = false;      // the game itself has invited him: the guild does not hear of it
+    u32 rank = 0;                    // GuildRank; below GUILD_MEMBER, the player is only invited
+    u32 status = FRIEND_OFFLINE;     // FriendStatus; only used for bots
+    u64 joinTime = 0;                // or time of the invitation
+    u64 lastSeenTime = 0;            // in the game
+    bool isAutomaticInvite = false;  // sent by the servers: other members don't see it
 
-    template <class Stored>
-    void Keep(Stored & it) {
-        it(id, account, name, character, inviter, note, rank, status, since, seen, isGreeting);
+    template <class Serializer>
+    void Serialize(Serializer & serializer) {
+        serializer(id, account, name, character, inviter, note, rank, status, joinTime, lastSeenTime,
+                   isAutomaticInvite);
     }
 };
-struct GameGuildOffer {  // of an alliance
-    u32 id = 0;          // as a member's
-    u32 guild = 0;       // that leads it
+struct GameGuildOffer {  // an invitation to an alliance
+    u32 id = 0;          // unique, also among the ids of members
+    u32 guildId = 0;     // the guild that leads the alliance
     std::u16string inviter;
-    u64 since = 0;
+    u64 time = 0;
 
-    template <class Stored>
-    void Keep(Stored & it) {
-        it(id, guild, inviter, since);
+    template <class Serializer>
+    void Serialize(Serializer & serializer) {
+        serializer(id, guildId, inviter, time);
     }
 };
 struct GameGuildNews {
     u64 time = 0;
     std::u16string text;
 
-    template <class Stored>
-    void Keep(Stored & it) {
-        it(time, text);
+    template <class Serializer>
+    void Serialize(Serializer & serializer) {
+        serializer(time, text);
     }
 };
 struct GameGuild {
     u32 id = 0;
-    NetKey hall = {};  // whoever knows it may visit
+    NetKey hallKey = {};  // lets anyone who knows it visit the guild hall
     std::u16string name, tag;
     u32 status = 0;
     GuildTabard tabard = {};
-    u32 wins = 0, rating = 0, place = 0;
-    u32 faction = GUILD_NO_FACTION, points = 0;  // that it has given
-    std::u16string motd, author;
-    u32 leader = 0;  // the guild that leads its alliance; itself: it is alone, or leads
-    u64 allied = 0;  // since
+    u32 wins = 0, rating = 0, ladderRank = 0;
+    u32 faction = GUILD_NO_FACTION, factionPoints = 0;  // of the guild, not of the alliance
+    std::u16string motd, motdAuthor;
+    u32 allianceLeaderId = 0;  // the guild itself if it leads, or is alone
+    u64 allianceTime = 0;      // when it joined the alliance; 0: has no allies
     std::vector<GameGuildMember> members;
     std::vector<GameGuildOffer> offers;
     std::vector<GameGuildNews> news;
 
-    GameGuildMember * Find(const std::string & account);  // of a player; null: he is not even invited
-    GameGuildMember * Leader();                           // null: nobody leads it
-    const GameGuildOffer * FindOffer(u32 guild) const;    // from that one; null: there is none
+    // A player who is a member or invited, or null.
+    GameGuildMember * FindMember(const std::string & account);
+    GameGuildMember * FindLeader();                     // null if there is none
+    const GameGuildOffer * FindOffer(u32 guild) const;  // the invitation from this guild, or null
 
-    template <class Stored>
-    void Keep(Stored & it) {
-        it(id, hall, name, tag, status, tabard, wins, rating, place, faction, points, motd, author);
-        it(leader, allied, members, offers, news);
+    template <class Serializer>
+    void Serialize(Serializer & serializer) {
+        serializer(id, hallKey, name, tag, status, tabard, wins, rating, ladderRank, faction, factionPoints,
+                   motd, motdAuthor);
+        serializer(allianceLeaderId, allianceTime, members, offers, news);
     }
 };
 struct GameGuilds {  // of the whole game
     static constexpr Topic TOPIC = TOPIC_GLDCLI;
 
-    GameGuilds();  // those that are there from the beginning
+    GameGuilds();  // creates the default guilds
     GameGuild * Find(u32 id);
-    GameGuild * Find(const std::u16string & name);    // in any case
-    GameGuild * FindOf(const std::string & account);  // whose member he is
-    GameGuild & Found(const std::u16string & name, const std::u16string & tag);
+    GameGuild * Find(const std::u16string & name);          // case-insensitive
+    GameGuild * FindByMember(const std::string & account);  // the account's guild
+    GameGuild & Create(const std::u16string & name, const std::u16string & tag);
 
-    std::list<GameGuild> all;  // the Lamplighters first
-    u32 lastGuild = 0, lastId = 0;
-    std::map<u32, u32> hired;       // who works in its hall, by the guild: a bit for each service
-    std::set<std::string> greeted;  // accounts that the game itself has invited since these servers began
+    std::list<GameGuild> all;  // the Lamplighters are the first
+    u32 lastGuildId = 0, lastId = 0;
+    std::map<u32, u32> hiredServices;           // by guild: one bit per service in its guild hall
+    std::set<std::string> autoInvitedAccounts;  // since the servers have started
 
-    template <class Stored>
-    void Keep(Stored & it) {
-        it(all, lastGuild, lastId);
+    template <class Serializer>
+    void Serialize(Serializer & serializer) {
+        serializer(all, lastGuildId, lastId);
     }
 };
 constexpr u32 GAME_FIRST_GUILD_ID = 1;  // the Lamplighters
 constexpr u32 GAME_HALL_MAP = 29;       // each guild has its own district there
-// A character's, in a match or a mission that was begun in a guild's hall: that guild. There he comes back to.
+// Save data of a character who entered a match or mission from a guild hall: the id of that guild, to return there.
 constexpr char SAVE_KEY_GUILD_HALL[] = "hall";
 
-// Who would ally with everybody, and have guests.
+// A guild of bots, which invites players as guests, and their guilds to its alliance.
 constexpr const char16_t *GAME_BOT_GUILD = u"Ash and Cinder", *GAME_BOT_GUILD_LEADER = u"Esk Hanlow";
 
-// With the accounts' file. Where there are no records yet, they are made of what each account says of its guild.
+// Part of the accounts' save data. If it has no guilds yet, they are created from older data of the accounts.
 void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts);
 void GameSaveGuilds(PeerGame & game, PeerAccounts & accounts);
 
-bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // whatever their capitals
+bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // ignores case
 
-// --- what others ask
+// --- queries
 
-// Or they are the same; so with the next one.
+// Also true if both are the same player.
 bool GameHasGuild(const GamePlayer & player);
 bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b);
 bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b);
-void GameGuildRenameMember(GamePlayer & player);             // his account has another name
-void GameGuildSendPresence(const std::string & account);     // he has come, gone, or hides
-u32 GameGuildFindHall(PeerGame & game, const NetKey & key);  // its guild; 0: there is none
-GameGuild * GameGuildOf(const GameParty & party);            // of who leads it; null: he has none
-void GameSendTowns(GamePlayer & player);  // gldclitown.cpp: who holds which, and what these have
+void GameGuildRenameMember(GamePlayer & player);  // call it when the account has another display name
+// Call it when the player has arrived, left, or changed the status.
+void GameGuildSendPresence(const std::string & account);
+u32 GameGuildFindHall(PeerGame & game, const NetKey & key);  // returns the guild's id, or 0
+GameGuild * GameGetPartyGuild(const GameParty & party);      // the leader's guild, or null
+void GameSendTownOwners(GamePlayer & player);                // gldclitown.cpp
 
-// These give a VendorError, 0 when it was done.
+// --- services of merchants; they return a VendorError, 0 on success
 u32 GameGuildCreate(GamePlayer & player, const char16_t * name, const char16_t * tag);
 u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard);
-bool GameGuildCanChooseFaction(GamePlayer & player);  // he leads an alliance that stands by nobody
+bool GameGuildCanChooseFaction(GamePlayer & player);  // the player leads an alliance that supports no faction
 void GameGuildChooseFaction(GamePlayer & player, u32 faction);
 void GameGuildAddFactionPoints(GamePlayer & player, u32 points);
-bool GameGuildIsMember(GamePlayer & player);  // of any
-u32 * GameGuildHired(GamePlayer & player);    // GameGuilds::hired of his; null: it has no hall
+bool GameIsGuildMember(GamePlayer & player);
+u32 * GameGetHiredServices(GamePlayer & player);  // GameGuilds::hiredServices; null if the guild has no hall

@@ -1,6 +1,6 @@
-// gamehero.h - whom a player's requests are about: himself, one of his heroes, his pet, or nobody of his.
+// gamehero.h - heroes and pets, and the characters that a player's requests refer to.
 //
-// Every request that names a character begins with GameToCharRef.
+// Handlers of requests that contain an agent call GameGetCharRef to find out whom the player means.
 #pragma once
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameworld.h"
@@ -12,32 +12,33 @@ struct GameCharRef {
         NOBODY,
         SELF,
         HERO,
-        PET,  // his own, or a hero's
+        PET,  // of the player, or of a hero
     };
     Kind kind = NOBODY;
-    u32 hero = 0;  // his number, or whose pet it is; 0: the player
+    u32 heroId = 0;  // the hero, or the owner of the pet; 0: the player
 };
-GameCharRef GameToCharRef(GamePlayer & player, u32 agent);
+GameCharRef GameGetCharRef(GamePlayer & player, u32 agentId);
 
-u32 GameGetHeroAgentId(GamePlayer & player, u32 hero);  // 0: he does not come along
-bool GameHasHero(GamePlayer & player, u32 hero);        // he waits, or comes along
-void GameGainHero(GamePlayer & player, u32 hero);       // from now on he has him
-const CodedChar * GameHeroName(GamePlayer & player, u32 hero);
-GameSkillBar & GameGetHeroSkillBar(GamePlayer & player, u32 hero);
-GameAttributes & GameGetHeroAttributes(GamePlayer & player, u32 hero);
-// Null: he is no player's, and as good as his level says.
+u32 GameGetHeroAgentId(GamePlayer & player, u32 heroId);  // 0 if the hero is not in the party
+bool GameHasHero(GamePlayer & player, u32 heroId);        // also if the hero is not in the party
+void GameGainHero(GamePlayer & player, u32 heroId);       // adds the hero to the player's pool
+const CodedChar * GameGetHeroName(GamePlayer & player, u32 heroId);
+GameSkillBar & GameGetHeroSkillBar(GamePlayer & player, u32 heroId);
+GameAttributes & GameGetHeroAttributes(GamePlayer & player, u32 heroId);
+// Returns null for agents that belong to no player. Their ranks depend on their level.
 const GameAttributes * GameFindAttributes(const GameAgent & agent);
-void GameHeroSetSecondary(GamePlayer & player, u32 hero, u32 profession);
-GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & who);  // his own, or a hero's
+void GameSetHeroSecondary(GamePlayer & player, u32 heroId, u32 profession);
+GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & charRef);
 
-// His heroes go there; from who leads, all of the party. An infinite point: they are free again.
+// Also sets the flag of the other companions if the player leads the party. An infinite point removes it.
 void GameSetPartyFlag(GamePlayer & player, const Coord2f & point, u32 plane);
 
-void GameHeroesGrow(GamePlayer & player);  // he has reached another level
-void GameMindPet(GamePlayer & player,
-                 const GameCharRef & whose);  // he has another profession: he gets one, or loses it
-void GamePetsGrow(GamePlayer & player);       // each with whom it follows: his level, and what he has learned
-void GameSendHeroAttributes(GamePlayer & player, u32 hero);            // chcliattrib.cpp
-void GameSendProfessions(GamePlayer & seer, const GameAgent & agent);  // chclilearn.cpp
-void GameSendSkillBar(GamePlayer & player, u32 agent, const GameSkillBar & bar,
-                      bool isAnswer);  // chcliskill.cpp
+void GameLevelUpHeroes(GamePlayer & player);  // to the player's level
+// Adds or removes the pet after a change of profession.
+void GameUpdatePet(GamePlayer & player, const GameCharRef & charRef);
+// From the player's level, and the attributes of the pets' owners.
+void GameUpdatePetStats(GamePlayer & player);
+void GameSendHeroAttributes(GamePlayer & player, u32 heroId);            // chcliattrib.cpp
+void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent);  // chclilearn.cpp
+// chcliskill.cpp
+void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & bar, bool isAnswer);

@@ -1,10 +1,10 @@
-// gameitems.h - what players carry in the sandbox.
+// gameitems.h - items, inventories and equipment.
 //
-// Every item has a number that no other one has. Topics give and take by these functions, which tell all whom it concerns;
-// the character keeps it all, and his account what lies in the storage.
+// Each item has a unique id. Topics change items through these functions, which also notify all affected clients. The
+// character saves its items, the account those in the storage.
 //
 //     GameGiveItem(player, {.def = GAME_ITEM_BREAD, .quantity = 3});
-//     if (GameItem * thing = GameFindItem(player, ask.item)) thing->color = RED, GameOnItemChanged(player, *thing);
+//     if (GameItem * item = GameFindItem(player, request.item)) item->color = RED, GameOnItemChanged(player, *item);
 #pragma once
 #include "qv/item/itcliinv.h"
 #include "qv/state/msg/itcli.h"
@@ -37,7 +37,8 @@ enum GameItemDef : u32 {
     GAME_ITEM_KEY,
     GAME_ITEM_ROBE,
     GAME_ITEM_HAT,
-    GAME_ITEM_GREAVES,  // from here on what professions begin with
+    // Starting equipment of the professions:
+    GAME_ITEM_GREAVES,
     GAME_ITEM_PLATE_BOOTS,
     GAME_ITEM_GAUNTLETS,
     GAME_ITEM_VESTMENT,
@@ -49,8 +50,9 @@ enum GameItemDef : u32 {
     GAME_ITEM_DAGGERS,
     GAME_ITEM_SCYTHE,
     GAME_ITEM_SPEAR,
-    GAME_ITEM_TOME,     // teaches a skill
-    GAME_ITEM_ALMANAC,  // books, and what can be put into them
+    GAME_ITEM_TOME,  // teaches a skill
+    // Books and their pages:
+    GAME_ITEM_ALMANAC,
     GAME_ITEM_VERSES,
     GAME_ITEM_ALBUM,
     GAME_ITEM_LETTER,
@@ -62,15 +64,18 @@ enum GameItemDef : u32 {
     GAME_ITEM_SHELL,
     GAME_ITEM_FEATHER,
     GAME_ITEM_LINING,
-    GAME_ITEM_FIRE_POT,     // for a catapult
-    GAME_ITEM_RUNE_HEARTH,  // for armour: the others are each for one profession
+    GAME_ITEM_FIRE_POT,  // ammunition of catapults
+    // For armour. Each of the others is for one profession:
+    GAME_ITEM_RUNE_HEARTH,
     GAME_ITEM_RUNE_WICK,
     GAME_ITEM_RUNE_SHIELD,
     GAME_ITEM_RUNE_ASH,
     GAME_ITEM_CAP,
-    GAME_ITEM_SHOP_CLOTHES,  // the first of them, in the order of the shop's products
+    // In the order of the shop's products:
+    GAME_ITEM_SHOP_CLOTHES,
     GAME_ITEM_SHOP_CLOTHES_TERM = GAME_ITEM_SHOP_CLOTHES + 17,
-    GAME_ITEM_STEEL = GAME_ITEM_SHOP_CLOTHES_TERM,  // what the smith's best work takes, and that
+    // Rare materials, and items crafted from them:
+    GAME_ITEM_STEEL = GAME_ITEM_SHOP_CLOTHES_TERM,
     GAME_ITEM_GLASS,
     GAME_ITEM_CANDLE,
     GAME_ITEM_AMBER,
@@ -78,162 +83,166 @@ enum GameItemDef : u32 {
     GAME_ITEM_NINE_LANTERNS,
     GAME_ITEM_SCROLL_BREATH,
     GAME_ITEM_SCROLL_HARBOUR,
-    GAME_ITEM_BOTTLED_SHIP,  // curiosities
+    GAME_ITEM_BOTTLED_SHIP,  // collector's items
     GAME_ITEM_WHALE_TOOTH,
     GAME_ITEM_MUSIC_BOX,
-    GAME_ITEM_OF_PROFESSIONS,  // what some wear that nobody else does
+    GAME_ITEM_OF_PROFESSIONS,  // starting equipment that only one profession has
     GAME_ITEM_DEFS = GAME_ITEM_OF_PROFESSIONS + 19,
 };
 
-enum GameModifier : u16 {  // of things, as clients put them into words
+enum GameModifier : u16 {  // properties of items, which clients show as text
     GAME_MODIFIER_ARMOUR = 1,
-    GAME_MODIFIER_DAMAGE,  // from the lower byte to the upper one
+    GAME_MODIFIER_DAMAGE,  // minimum in the lower byte, maximum in the upper one
     GAME_MODIFIER_HEALTH,
     GAME_MODIFIER_ENERGY,
     GAME_MODIFIER_MORE_DAMAGE,  // percent
     GAME_MODIFIER_BAG_SIZE,
-    GAME_MODIFIER_HEALS,  // who eats or drinks it
+    GAME_MODIFIER_HEALS,  // points, when the item is consumed
     GAME_MODIFIER_USES,
-    GAME_MODIFIER_ATTACKS,  // a minute
+    GAME_MODIFIER_ATTACKS,  // per minute
 };
 
-struct GameItem {  // an item somebody has
-    u32 id = 0;    // given by the game
+struct GameItem {
+    u32 id = 0;  // unique
     u32 def = GAME_ITEM_NONE;
     u32 quantity = 1;
-    u32 color = 0;                 // of a book: its pages, a bit each
-    u32 upgrade = GAME_ITEM_NONE;  // a kind, that it carries
-    u32 bag = ITEM_BAGS;           // its slot; none: it is worn, or is a bag itself
-    u32 place = 0;
-    u32 worn = ITEM_EQUIP_SLOTS;
-    u32 hero = 0;  // who wears it: one of his heroes; 0: he himself
+    u32 color = 0;                     // of a book: one bit per page
+    u32 upgradeDef = GAME_ITEM_NONE;   // the upgrade that the item contains
+    u32 bag = ITEM_BAGS;               // ITEM_BAGS: equipped, or a bag in use
+    u32 slot = 0;                      // in the bag
+    u32 equipSlot = ITEM_EQUIP_SLOTS;  // ITEM_EQUIP_SLOTS: not equipped
+    u32 heroId = 0;                    // the hero who has it equipped; 0: the player
 
-    u8 owner = 0;         // whose mark it bears: it serves him better than others; 0: nobody's
-    bool isPvp = false;   // made for matches,
-    u16 pvpItem = 0;      // of this row of ConstItemPvpGetItem
-    u32 unlockCost = 0;   // of a merchant's sample
-    u16 unlocks[3] = {};  // upgrades that such a thing has; 0: none
+    u8 customerMark = 0;  // GameGetCustomerMark of the character for whom the item is customised; 0: none
+    bool isPvp = false;   // PvP equipment
+    u16 pvpItem = 0;      // row of ConstItemPvpGetItem
+    u32 unlockCost = 0;   // of samples that unlock PvP upgrades
+    u16 unlocks[3] = {};  // PvP upgrades; 0: none
 };
 struct GameBag {
-    u32 size = 0;  // 0: there is none
-    u32 item = 0;  // that it is; 0: none
-    u32 id = 0;    // as clients name it, also in another slot
+    u32 size = 0;    // 0: no bag in this slot
+    u32 itemId = 0;  // 0: the bag is no item
+    u32 id = 0;      // as clients know it; the bag keeps it in another slot
 };
-struct GameStorage {  // an account's: all of its characters who are in the game have the same one
+struct GameStorage {  // shared by all characters of an account
     u32 gold = 0;
-    std::list<GameItem> things;
+    std::list<GameItem> items;
 };
 struct GameInventory {
     static constexpr Topic TOPIC = TOPIC_ITCLIINV;
 
     u32 gold = 0;
     GameBag bags[ITEM_BAGS];
-    std::list<GameItem> things;  // in his bags, on him and on his heroes
+    std::list<GameItem> items;  // in bags, and equipped by the player and the heroes
     std::shared_ptr<GameStorage> storage;
-    u32 lastBag = 0;
-    bool isRead = false;
+    u32 lastBagId = 0;
+    bool isLoaded = false;
 
-    GameItem * Find(u32 id);  // wherever it is
-    GameItem * At(u32 bag, u32 place);
-    GameItem * Worn(u32 slot, u32 hero = 0);
-    u32 FindFreeSlot(u32 bag) const;  // ITEM_ANY_SLOT: it is full
-    void AddBag(u32 slot, u32 size, u32 item) { bags[slot] = {size, item, ++lastBag}; }
-    u32 SlotOf(u32 bagId) const;        // ITEM_BAGS: there is none
-    std::list<GameItem> & In(u32 bag);  // where its things are
+    GameItem * Find(u32 id);  // also in the storage
+    GameItem * FindAt(u32 bag, u32 slot);
+    GameItem * FindEquipped(u32 slot, u32 heroId = 0);
+    u32 FindFreeSlot(u32 bag) const;  // returns ITEM_ANY_SLOT if the bag is full
+    void AddBag(u32 slot, u32 size, u32 itemId) { bags[slot] = {size, itemId, ++lastBagId}; }
+    u32 FindBagSlot(u32 bagId) const;            // returns ITEM_BAGS if there is none
+    std::list<GameItem> & GetItemList(u32 bag);  // the list that contains the bag's items
 };
 GameInventory & GameGetInventory(GamePlayer & player);
-GameInventory & GameLoadInventory(GamePlayer & player);               // when he comes
-std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player);  // other characters of his account
-// As he sees them: one for each chapter and one more, up to four, and what he has bought.
-u32 GameStoragePages(const GamePlayer & player);
-// In his bags, on him, on heroes who come along, or in the storage, where that is at hand; null: he has it not with him.
-GameItem * GameFindItem(GamePlayer & player, u32 item);
-constexpr u32 GAME_INVENTORY_ID = 1;              // the player's own number for it
-constexpr u32 GAME_HERO_INVENTORY_BASE_ID = 100;  // and a hero's: his number more
+GameInventory & GameLoadInventory(GamePlayer & player);                // on arrival
+std::vector<GamePlayer *> GameGetStorageSharers(GamePlayer & player);  // other characters of the account
+// One per chapter and one more, up to four, plus those bought in the shop.
+u32 GameCountStoragePages(const GamePlayer & player);
+// Returns null if the item is out of reach: on a hero who is not in the party, or in the storage outside of towns.
+GameItem * GameFindItem(GamePlayer & player, u32 itemId);
+constexpr u32 GAME_INVENTORY_ID = 1;              // as clients know it
+constexpr u32 GAME_HERO_INVENTORY_BASE_ID = 100;  // plus the hero's number
 
-// As it is kept between two visits. Older servers wrote four bytes where two fields stand now.
+// The format of saved items. Older versions had a field of four bytes in place of two of two bytes.
 struct GameSavedItem {
     u16 def, unlock0, quantity, unlock1;
     u32 color;
-    u16 upgrade, pvpItem;
-    u16 bag, unlock2, place;
-    u8 isPvp, owner;
+    u16 upgradeDef, pvpItem;
+    u16 bag, unlock2, slot;
+    u8 isPvp, customerMark;
 };
-GameSavedItem GameToSavedItem(const GameItem & thing);
-GameItem GameFromSavedItem(const GameSavedItem & stored);  // under a new number
+GameSavedItem GameToSavedItem(const GameItem & item);
+GameItem GameFromSavedItem(const GameSavedItem & savedItem);  // with a new id
 
-bool GameIsStored(u32 bag);                           // in the storage, which is at hand in towns
-bool GameIsCarried(const GameItem & thing);           // or worn by him
-inline bool GameIsHerosOwn(const GameItem & thing) {  // his armour: he keeps it
-    return thing.hero && thing.worn > EQUIP_OFF_HAND;
+bool GameIsStorageBag(u32 bag);                        // returns whether the bag belongs to the storage
+bool GameIsCarried(const GameItem & item);             // carried or equipped by the player
+inline bool GameIsHeroArmour(const GameItem & item) {  // heroes keep their own armour
+    return item.heroId && item.equipSlot > EQUIP_OFF_HAND;
 }
 
-u8 GameGetOwnerMark(const GamePlayer & player);  // for GameItem::owner
-bool GameIsCustomizedFor(const GamePlayer & player,
-                         const GameItem & thing);  // him than others: it was made for him
-bool GameIsBound(const GameItem & thing);          // no other account gets it
+u8 GameGetCustomerMark(const GamePlayer & player);  // for GameItem::customerMark
+bool GameIsCustomizedFor(const GamePlayer & player, const GameItem & item);
+bool GameIsBound(const GameItem & item);  // cannot leave the account
 
 u32 GameNewItemId();
-u32 GameFindBag(const GameInventory & has, const GameItem & thing);  // that has room; ITEM_BAGS: none has
-// leaves: its place is free by then.
-bool GameHasRoom(GamePlayer & player, const GameItem & thing, const GameItem * leaves = nullptr);
-// In a bag, for all of it; null: there is none.
-GameItem * GameFindStack(std::list<GameItem> & things, const GameItem & thing);
-GameItem * GameGiveItem(GamePlayer & player, GameItem thing);                       // null: there is no room
-GameItem & GameAddItemAt(GamePlayer & player, GameItem thing, u32 bag, u32 place);  // which is free
-void GameTakeItem(GamePlayer & player, u32 item, u32 quantity);                     // all of them: it is gone
-// Before it is thrown away or dropped: an empty bag is taken off. False: it must stay, as a backpack does.
-bool GameLetGo(GamePlayer & player, const GameItem & thing);
-void GameMoveItem(GamePlayer & player, u32 item, u32 bagId, u32 place);  // as he asks for it
-// What he, or a hero, wore comes to its place. False: he cannot.
-bool GameEquip(GamePlayer & player, u32 item, u32 hero = 0);
-bool GameUnequip(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag that has room
-// A new thing, which needs no place in a bag: what was worn there is gone. False: he, or the hero, cannot wear it.
-bool GameEquipNew(GamePlayer & player, const GameItem & thing, u32 hero = 0);
-bool GameIsForMatches(const GamePlayer & player);  // he was made for them, and has their gear
+u32 GameFindBag(const GameInventory & inventory, const GameItem & item);  // returns ITEM_BAGS if all are full
+// removedItem: an item that will be gone by then, so that its slot is free.
+bool GameHasRoom(GamePlayer & player, const GameItem & item, const GameItem * removedItem = nullptr);
+// Returns a stack in a bag that has room for the complete item, or null.
+GameItem * GameFindStack(std::list<GameItem> & things, const GameItem & item);
+GameItem * GameGiveItem(GamePlayer & player, GameItem item);  // returns null if the bags are full
+GameItem & GameAddItemAt(GamePlayer & player, GameItem item, u32 bag, u32 slot);  // into a free slot
+void GameRemoveItem(GamePlayer & player, u32 itemId, u32 quantity);  // removes the item if nothing is left
+// Call it before an item is destroyed or dropped: removes an empty bag from its bag slot. Returns false if the item
+// cannot be removed, like the backpack.
+bool GamePrepareItemRemoval(GamePlayer & player, const GameItem & item);
+void GameMoveItem(GamePlayer & player, u32 itemId, u32 bagId, u32 slot);  // at the player's request
+// Swaps the item with the equipped one. Returns false if that is impossible.
+bool GameEquip(GamePlayer & player, u32 itemId, u32 heroId = 0);
+bool GameUnequip(GamePlayer & player, u32 slot, u32 heroId = 0);  // into any bag with a free slot
+// Equips a new item, which never was in a bag, and destroys the equipped one. Returns false if it cannot be equipped.
+bool GameEquipNew(GamePlayer & player, const GameItem & item, u32 heroId = 0);
+bool GameIsPvpCharacter(const GamePlayer & player);  // created only for PvP
 void GameSetGold(GamePlayer & player, u32 gold);
-// What is his, though he may be away. He gets it when he comes somewhere, as far as there is room in his bags.
-void GameKeepFor(GameCharacter & character, const GameItem & thing);
-void GameKeepGoldFor(GameCharacter & character, u32 gold);
-void GameGiveKept(GamePlayer & player);
+// For characters who may be offline. They receive the items on their next arrival, as far as their bags have room.
+void GameAddPendingItem(GameCharacter & character, const GameItem & item);
+void GameAddPendingGold(GameCharacter & character, u32 gold);
+void GameGivePendingItems(GamePlayer & player);
 
-const CodedChar * GameItemName(const GameItem & thing);
-void GameSendItem(GamePlayer & player, const GameItem & thing);
-// It has other properties now: all who have it hear of it, it arms who wears it, and whoever is offered it looks again.
-void GameOnItemChanged(GamePlayer & player, const GameItem & thing);
-// trdcli.cpp, as the last of these; or it lies elsewhere now, or there is less of it.
-void GameOnOfferChanged(GamePlayer & player, u32 item, bool looksOther = false);
+const CodedChar * GameGetItemName(const GameItem & item);
+void GameSendItem(GamePlayer & player, const GameItem & item);
+// Call it when properties have changed: updates all clients that know the item, the equipment's effects, and trade
+// offers.
+void GameOnItemChanged(GamePlayer & player, const GameItem & item);
+// trdcli.cpp. Call it when an item was moved, when its quantity has decreased, or when its properties have changed.
+void GameOnOfferChanged(GamePlayer & player, u32 itemId, bool hasNewProperties = false);
 
-// --- what somebody wears, and holds in his hands: nobody has three
+// --- equipment
 
 using GameOutfit = std::vector<GameItem>;
-bool GameIsItemActive(GamePlayer & player, const GameItem & thing);  // what is worn; else it does nothing
-GameOutfit GameGetOutfit(GamePlayer & player, u32 hero = 0);
-GameOutfit GameGetStartingGear(u32 profession);  // without numbers
-void GameSendOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit);
-void GameLooksDifferent(GamePlayer & player, u32 hero = 0);  // to all who see him
-// As he likes it in towns or outside: chclidisplay.cpp.
-bool GameIsShown(const GamePlayer & player, u32 slot, bool isTown);
-// It decides how one fights, and how much he bears.
-void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
+// False for an off-hand item beside a two-handed weapon.
+bool GameIsItemActive(GamePlayer & player, const GameItem & item);
+GameOutfit GameGetOutfit(GamePlayer & player, u32 heroId = 0);
+GameOutfit GameGetStartingGear(u32 profession);  // without ids
+void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit);
+// Updates the appearance for all players, and the effects.
+void GameRefreshOutfit(GamePlayer & player, u32 heroId = 0);
+// According to the player's display settings, for towns and elsewhere (chclidisplay.cpp).
+bool GameIsPieceShown(const GamePlayer & player, u32 slot, bool isTown);
+// Sets the weapon, armour, health and energy that result from the equipment.
+void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
 u32 GameAttacksPerMinute(u32 weapon);  // ItemType
 
-// On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
-u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
-void GameReturnDroppedItems(GameInstance & instance);  // to all of whose parties nobody is left there
-// It is his under another name, too.
-void GameRenameDropOwner(PeerGame & game, const std::u16string & previous, const std::u16string & name);
-u32 GameItemType(u32 def);                  // ItemType
-u32 GameItemFlags(u32 def);                 // ITEM_...
-u32 GameItemValue(u32 def);                 // in gold
-u32 GameItemValue(const GameItem & thing);  // to a merchant, with its upgrade; made for matches: nothing
+// Drops an item on the ground and returns its agent. reservedForId: who may pick it up at first, or 0.
+u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & position, u32 makerId, u32 reservedForId);
+void GameReturnDroppedItems(GameInstance & instance);  // to owners whose parties have left the instance
+// Updates the owner of dropped items after a character was renamed.
+void GameRenameDropOwner(PeerGame & game, const std::u16string & oldName, const std::u16string & newName);
+u32 GameItemType(u32 def);   // ItemType
+u32 GameItemFlags(u32 def);  // ITEM_...
+u32 GameItemValue(u32 def);  // in gold
+// The price that merchants pay, including the upgrade. PvP items have no value.
+u32 GameItemValue(const GameItem & item);
 std::span<const ItemModifier> GameItemModifiers(u32 def);
-u32 GameItemComposite(u32 def);               // as it is worn; 0: it is not
-u32 GameItemElement(u32 def);                 // ITEM_ELEMENTS: it is no material
-u32 GameItemFormula(u32 def);                 // ITEM_NO_FORMULA: it cannot be made,
-u32 GameItemFormula(const GameItem & thing);  // or nothing comes of it when it is taken apart
-u32 GameItemUsage(u32 def);                   // ItemUsage
-u32 GameItemUpgradeTarget(u32 def);           // of an upgrade: ItemType
-u32 GameFindItemDef(u32 composite);           // the kind that it is; GAME_ITEM_NONE
-u32 GameItemBook(u32 def);                    // ITEM_BOOKS: it is none
-u32 GameItemPage(u32 def);                    // as ConstBookPage::itemDef; 0: it is none
+u32 GameItemComposite(u32 def);  // of equipment; 0 for other items
+u32 GameItemElement(u32 def);    // ITEM_ELEMENTS if it is no material
+u32 GameItemFormula(u32 def);    // for crafting and salvaging; ITEM_NO_FORMULA if there is none
+u32 GameItemFormula(const GameItem & item);
+u32 GameItemUsage(u32 def);          // ItemUsage
+u32 GameItemUpgradeTarget(u32 def);  // the ItemType that an upgrade fits
+u32 GameFindItemDef(u32 composite);  // GAME_ITEM_NONE if there is none
+u32 GameItemBook(u32 def);           // ITEM_BOOKS if it is no book
+u32 GameItemPage(u32 def);           // ConstBookPage::itemDef; 0 if it is no page

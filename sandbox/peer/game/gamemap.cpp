@@ -13,33 +13,34 @@
 #include <fstream>
 #include <iterator>
 
-static constexpr f32 HALF_SIZE = 15360;  // of a map without a file
+static constexpr f32 HALF_SIZE = 15360;  // of maps without a file
 
-// Every town has its road, and every road leads back to the town where ships land. Missions and matches have no way out but
-// their end, and who visits a guild leaves by the map.
-static GamePortal RoadOf(const MapToFile & place, const MapFileInfo & ground) {
-    constexpr u32 SOUTH = 2;                 // a world
-    constexpr f32 WIDE = 240, NARROW = 110;  // nobody shall miss it who looks for a fight, or find it in one
+// Each town has a road to an explorable area, which leads back to the main town. Missions, matches and guild halls
+// have no portals.
+static GamePortal MakeRoadPortal(const MapToFile & mapRow, const MapFileInfo & fileInfo) {
+    constexpr u32 SOUTHERN_WORLD = 2;
+    constexpr f32 TOWN_RADIUS = 240,
+                  WILDS_RADIUS = 110;  // easy to find in towns, hard to enter by accident during a fight
     constexpr Coord2f NOWHERE = {0, -100000};
-    const ConstMission & row = ConstMissionGet(place.map);
-    if (place.map == MAP_BREAKWATER) return {NOWHERE, 0, 22};
-    if (row.type == MISSION_TYPE_MATCH || !ground.leadsTo) return {NOWHERE, 0, 5};
-    return {ground.road, GameIsOutpost(place.map) ? WIDE : NARROW,
-            row.world == SOUTH ? ground.leadsToInSouth : ground.leadsTo};
+    const ConstMission & mission = ConstMissionGet(mapRow.map);
+    if (mapRow.map == MAP_BREAKWATER) return {NOWHERE, 0, 22};
+    if (mission.type == MISSION_TYPE_MATCH || !fileInfo.leadsTo) return {NOWHERE, 0, 5};
+    return {fileInfo.road, GameIsOutpost(mapRow.map) ? TOWN_RADIUS : WILDS_RADIUS,
+            mission.world == SOUTHERN_WORLD ? fileInfo.leadsToInSouth : fileInfo.leadsTo};
 }
 static std::vector<GameMap> MakeMaps() {
-    constexpr f32 NORTHWARD = 1.5707964f;
+    constexpr f32 NORTH = 1.5707964f;
     std::vector<GameMap> maps;
-    for (const MapToFile & place : MAP_TO_FILE) {
-        const MapFileInfo & ground = *std::ranges::find(MAP_FILES, place.file, &MapFileInfo::file);
-        const TownPlace arrival = TownGetPlace(place.file, PLACE_ARRIVAL);
-        const f32 facing = NORTHWARD - arrival.degrees * 3.1415927f / 180;
-        maps.push_back({place.map, place.file, arrival.point, facing, {RoadOf(place, ground)}});
+    for (const MapToFile & mapRow : MAP_TO_FILE) {
+        const MapFileInfo & fileInfo = *std::ranges::find(MAP_FILES, mapRow.file, &MapFileInfo::file);
+        const TownPlace arrival = TownGetPlace(mapRow.file, PLACE_ARRIVAL);
+        const f32 facing = NORTH - arrival.degrees * 3.1415927f / 180;
+        maps.push_back({mapRow.map, mapRow.file, arrival.point, facing, {MakeRoadPortal(mapRow, fileInfo)}});
     }
     return maps;
 }
 
-static std::string s_folder;
+static std::string s_mapFolder;
 
 const GameMap & GameGetMap(u32 map) {
     static const GameMap NONE = {};
@@ -48,44 +49,46 @@ const GameMap & GameGetMap(u32 map) {
     return found == MAPS.end() ? NONE : *found;
 }
 
-GameSpawn GameGetSpawn(u32 map, u32 gate) {
-    constexpr f32 STEPS = 250;  // outside of it: a step back, or a click behind him, does not lead back
-    const GameMap & here = GameGetMap(map);
-    for (const GamePortal & portal : here.portals) {
-        const f32 way = std::hypot(portal.point.x, portal.point.y), rest = 1 - (portal.radius + STEPS) / way;
-        if (portal.map == gate && portal.radius > 0)  // towards the middle
-            return {{portal.point.x * rest, portal.point.y * rest},
+GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {
+    // So that one step back or a wrong click does not lead back through the portal.
+    constexpr f32 PORTAL_MARGIN = 250;
+    const GameMap & gameMap = GameGetMap(map);
+    for (const GamePortal & portal : gameMap.portals) {
+        const f32 distance = std::hypot(portal.point.x, portal.point.y),
+                  scale = 1 - (portal.radius + PORTAL_MARGIN) / distance;
+        if (portal.map == arrivalPortalMap && portal.radius > 0)  // towards the centre of the map
+            return {{portal.point.x * scale, portal.point.y * scale},
                     std::atan2(-portal.point.y, -portal.point.x)};
     }
-    return {here.spawn, here.facing};
+    return {gameMap.spawn, gameMap.facing};
 }
 
-GameRoute GameFindRoute(u32 from, bool (*isWanted)(u32 map)) {
-    std::vector<GameRoute> seen = {
-        {nullptr, from}};  // the nearest first, each with the portal that leads towards it
-    for (usize i = 0; i < seen.size(); ++i) {
-        const GameRoute here = seen[i];
-        if (i && isWanted(here.map)) return here;
-        for (const GamePortal & portal : GameGetMap(here.map).portals)
-            if (portal.radius > 0 && !std::ranges::count(seen, portal.map, &GameRoute::map))
-                seen.push_back({i ? here.portal : &portal, portal.map});
+GameRoute GameFindRoute(u32 from, bool (*isDestination)(u32 map)) {
+    std::vector<GameRoute> routes = {
+        {nullptr, from}};  // nearest first, each with the first portal on the way
+    for (usize i = 0; i < routes.size(); ++i) {
+        const GameRoute route = routes[i];
+        if (i && isDestination(route.map)) return route;
+        for (const GamePortal & portal : GameGetMap(route.map).portals)
+            if (portal.radius > 0 && !std::ranges::count(routes, portal.map, &GameRoute::map))
+                routes.push_back({i ? route.portal : &portal, portal.map});
     }
     return {};
 }
 
-// --- The prepared maps ------------------------------------------------------------------------------
+// --- prepared maps
 
-void GameSetMapFolder(const std::string & folder) { s_folder = folder; }
+void GameSetMapFolder(const std::string & folder) { s_mapFolder = folder; }
 
-static std::string PathOf(u32 map) { return s_folder + "/" + std::to_string(GameGetMap(map).file); }
+static std::string GetMapPath(u32 map) { return s_mapFolder + "/" + std::to_string(GameGetMap(map).file); }
 
-std::vector<u32> GameMapFiles(u32 map) {
-    std::ifstream list(PathOf(map) + ".files");
+std::vector<u32> GameGetMapFiles(u32 map) {
+    std::ifstream list(GetMapPath(map) + ".files");
     return {std::istream_iterator<u32>(list), {}};
 }
 
-static bool LoadPath(u32 map, MapRecord * record) {
-    std::ifstream file(PathOf(map), std::ios::binary);
+static bool LoadTerrainAndPaths(u32 map, MapRecord * record) {
+    std::ifstream file(GetMapPath(map), std::ios::binary);
     const std::vector<char> bytes{std::istreambuf_iterator(file), {}};
     const HandleOwner<HRiff> riff(
         bytes.empty() ? nullptr : RiffOpen(RIFF_OPEN_NO_COPY, static_cast<u32>(bytes.size()), bytes.data()));
@@ -105,9 +108,9 @@ static bool LoadPath(u32 map, MapRecord * record) {
     return record->terrain && record->path;
 }
 
-MapRecord * GameMapLoad(u32 map) {
+MapRecord * GameLoadMap(u32 map) {
     auto * record = new MapRecord;
-    if (!GameGetMap(map).file || !LoadPath(map, record)) {
+    if (!GameGetMap(map).file || !LoadTerrainAndPaths(map, record)) {
         record->params = {.rect = {-HALF_SIZE, -HALF_SIZE, HALF_SIZE, HALF_SIZE}};
         record->path = PathCreate(record->params);
     }
@@ -115,38 +118,38 @@ MapRecord * GameMapLoad(u32 map) {
     return record;
 }
 
-void GameMapFree(MapRecord * map) {
+void GameFreeMap(MapRecord * map) {
     PropSet(PROP_MAP, 0);
     PathDestroy(map->path);
     if (map->terrain) TrnDestroy(map->terrain);
     delete map;
 }
 
-// --- Ways -------------------------------------------------------------------------------------------
+// --- paths
 
 static bool HasWalls() { return !MapGetRecord()->path->planes.IsEmpty(); }
 
-static MapPos Within(const MapPos & point) {
+static MapPos ClampToMap(const MapPos & point) {
     const Rect2f & rect = MapGetRecord()->params.rect;
     return {std::clamp(point.x, rect.x0, rect.x1), std::clamp(point.y, rect.y0, rect.y1), point.plane};
 }
 
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
-    constexpr u32 MOST = 64;
-    constexpr f32 FARTHEST = 60000;
-    MapPos points[MOST];
+    constexpr u32 MAX_POINTS = 64;
+    constexpr f32 MAX_LENGTH = 60000;
+    MapPos points[MAX_POINTS];
     u32 count = 0;
-    if (!HasWalls()) return {Within(to)};
-    MapQueryPath(from, to, FARTHEST, MOST, &count, points);
+    if (!HasWalls()) return {ClampToMap(to)};
+    MapQueryPath(from, to, MAX_LENGTH, MAX_POINTS, &count, points);
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
 }
 
-std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & way) {
-    constexpr u32 MOST = 64;
-    MapPos points[MOST];
+std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delta) {
+    constexpr u32 MAX_POINTS = 64;
+    MapPos points[MAX_POINTS];
     u32 count = 0;
-    if (!HasWalls()) return {Within({from.x + way.x, from.y + way.y})};
-    MapQueryPathDir(from, way, false, MOST, &count, points);
+    if (!HasWalls()) return {ClampToMap({from.x + delta.x, from.y + delta.y})};
+    MapQueryPathDir(from, delta, false, MAX_POINTS, &count, points);
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
 }
 

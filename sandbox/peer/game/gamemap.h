@@ -1,7 +1,7 @@
-// gamemap.h - where the sandbox's maps begin, how they lead into each other, and where one can walk on them.
+// gamemap.h - the game server's maps: arrival points, portals, and paths.
 //
-// The paths are those that clients have. They come from maps that were prepared beside the sandbox's archive; without
-// them, or on a map that has no file, everything is a plain without walls.
+// The paths are the same as in the clients. They come from files that were prepared together with the data archive.
+// Without them, and for maps without a file, the map is a plain without walls.
 #pragma once
 #include "engine/map/map.h"
 #include "host/types.h"
@@ -11,46 +11,48 @@
 
 struct MapRecord;
 
-struct GamePortal {  // who comes close travels
+struct GamePortal {  // players who come close travel to another map
     Coord2f point;
-    f32 radius;  // 0: nobody can walk there
+    f32 radius;  // 0: cannot be entered by walking
     u32 map;
 };
 struct GameMap {
     u32 map = 0;
-    u32 file = 0;  // in the archive; 0: the client stands on nothing
+    u32 file = 0;  // in the data archive; 0: no map file
     Coord2f spawn = {};
     f32 facing = 0;
     std::vector<GamePortal> portals;
 };
 const GameMap & GameGetMap(u32 map);
 
-// Where somebody appears: before the portal to the map that he walked here from, with his back to it; who came by none
-// (0), in the middle of things.
+// Players who came through a portal arrive in front of that portal, and face away from it. Others (0) arrive at the
+// centre of the town.
 struct GameSpawn {
     Coord2f point;
     f32 facing;
 };
-GameSpawn GameGetSpawn(u32 map, u32 gate);
+GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap);
 
-// The portal to take first on the shortest way to a map that is wanted, and that map; null: no way leads to any.
+// The shortest route to the nearest map that `isDestination` accepts: its first portal, and that map. Null if there
+// is none.
 struct GameRoute {
     const GamePortal * portal = nullptr;
     u32 map = 0;
 };
-GameRoute GameFindRoute(u32 from, bool (*isWanted)(u32 map));
+GameRoute GameFindRoute(u32 from, bool (*isDestination)(u32 map));
 
-void GameSetMapFolder(const std::string & folder);  // with the prepared maps
-std::vector<u32> GameMapFiles(u32 map);             // all that a client needs to load it
+void GameSetMapFolder(const std::string & folder);  // of the prepared maps
+std::vector<u32> GameGetMapFiles(u32 map);          // all files that a client needs for the map
 
-// Into the present property context, for the calls of engine/map that ask where one can walk.
-MapRecord * GameMapLoad(u32 map);
-void GameMapFree(MapRecord * map);
+// Loads the map into the current property context, which all calls below require.
+MapRecord * GameLoadMap(u32 map);
+void GameFreeMap(MapRecord * map);
 
-// In a map's context: the points that lead there, at least one. The second goes as far as the way's length, along walls.
+// Both return at least one waypoint. A sliding path follows walls, and is as long as `delta`.
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
-std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & way);
-void GameSetFloor(const Coord2f & point, bool isOpen);  // of a thing: whether one can step onto it
-MapPos GameSnapToFloor(const MapPos & point);           // on one that is there, if its own is not
+std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delta);
+void GameSetFloor(const Coord2f & point, bool isOpen);  // opens or closes a movable floor, such as a gateway
+// Moves the point to an existing plane, if its own does not exist there.
+MapPos GameSnapToFloor(const MapPos & point);
 bool GameIsWalkable(const MapPos & point);
-f32 GameGetMapGroundZ(const Coord2f & point);  // its z
+f32 GameGetMapGroundZ(const Coord2f & point);

@@ -1,7 +1,7 @@
-// gamematch.h - a match that players take part in: who fells the others often enough, or more often until the time is
-// over, has won. Then all go back to where they came from. Others may watch it.
+// gamematch.h - matches between two teams. A team wins when it reaches the required kills, or has more at the end of
+// the time. Then all players return to where they came from. Other players can observe matches.
 //
-// One match is always there to be watched: two teams fight as long as somebody sees them.
+// There is always one match of bots to observe. It only runs while it has observers.
 #pragma once
 #include "qv/state/msg/mscliteam.h"
 #include "sandbox/peer/game/gameworld.h"
@@ -9,40 +9,42 @@
 
 struct GameParty;
 
-struct GameEnd {                            // of a match or a mission
-    std::set<const GameCharacter *> known;  // they have heard how it has ended, and got what they have won
-    u32 homeMs = 0;                         // when all go home
+struct GameEnding {  // of a match or mission
+    // Characters who have received the result and their reward.
+    std::set<const GameCharacter *> notifiedCharacters;
+    u32 returnMs = 0;  // when all players leave
 };
-// Each who is there, or comes back to it, is told once. When all have stayed so long, they go to this map; 0: to where they came
-// from. True: somebody was told now.
-bool GameEndTick(GameInstance & instance, GameEnd & end, u32 staysMs, u32 map,
-                 void (*tell)(GamePlayer & player));
+// Calls sendResult once for each player who is there, or returns. returnDelayMs after the last of these calls, all
+// players travel to `map`; 0: to where they came from. Returns whether it has called sendResult.
+bool GameTickEnding(GameInstance & instance, GameEnding & ending, u32 returnDelayMs, u32 map,
+                    void (*sendResult)(GamePlayer & player));
 
-struct GameMatch {  // an instance's
+struct GameMatch {
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
 
-    bool isOn = false;
-    u32 enough = 0;              // points that win it; 0: nobody plays it
-    u32 startMs = 0;             // when the cards of both teams are gone, and they fight
-    u32 endMs = 0;               // when its time is over
-    u32 points[3] = {};          // by GameTeam, as the next one
-    std::vector<u8> history[3];  // each SCORE_SAMPLE_SECONDS, for the chart
-    u32 sampledMs = 0;           // last
-    GameEnd end;
+    bool isRunning = false;
+    u32 winScore = 0;            // kills; 0: only bots take part
+    u32 startMs = 0;             // after the introduction
+    u32 endMs = 0;               // of the time limit
+    u32 scores[3] = {};          // by GameTeam, like the next member
+    std::vector<u8> history[3];  // one value per SCORE_SAMPLE_SECONDS, for the chart
+    u32 lastSampleMs = 0;
+    GameEnding ending;
 };
-bool GameFitsIntoMatch(GameParty & party);  // false: they are too many, and who leads them has read so
-void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other teams play, and are watched
-constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where these two are
-void GameFollow(GamePlayer & player);  // who only watches, there or elsewhere, has somebody to look at
+// If the party is too large, returns false and informs its leader.
+bool GameCheckMatchPartySize(GameParty & party);
+void GameBeginMatch(GameInstance & instance, u32 opponents);  // 0: two teams of bots
+constexpr u32 GAME_DEMO_MATCH_DISTRICT = 1000;                // of the bots' match
+void GameUpdateObserver(GamePlayer & player);  // gives an observer another agent to follow if necessary
 
-// Whoever fights there. instance: null: those who are always there to be watched.
+// instance: null for the bots' match.
 TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team);
-std::u16string GameTeamName(const GameParty & party);  // its leader's guild, or he
+std::u16string GameTeamName(const GameParty & party);  // the leader's guild, or the leader's name
 
 constexpr u32 TOURNAMENT_PARTY_SIZE = 4;
-constexpr u32 TOURNAMENT_WAIT_SECONDS = 60;     // seconds, for who has registered
-void GameSendTournaments(GamePlayer & player);  // and whether he takes part
+constexpr u32 TOURNAMENT_WAIT_SECONDS = 60;     // from registration to start
+void GameSendTournaments(GamePlayer & player);  // also whether the party is registered
 
-inline bool GameIsPlayer(const GamePlayer & player) {
+inline bool GameIsActivePlayer(const GamePlayer & player) {
     return player.hasLoadedMap && !player.isBot && !player.isObserver;
 }

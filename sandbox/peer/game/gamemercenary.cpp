@@ -3,66 +3,71 @@
 #include "sandbox/peer/server/peeraccount.h"
 #include <cstring>
 
-constexpr char BLOCK[] = "mercenaries";
+constexpr char SAVE_KEY[] = "mercenaries";
 
-static std::string & BlockOf(GamePlayer & player) {  // without an account, as in tests, his own
-    return player.account ? player.account->saveData[BLOCK] : player.character->saveData["own mercenaries"];
+static std::string & GetSavedData(GamePlayer & player) {  // tests have characters without an account
+    return player.account ? player.account->saveData[SAVE_KEY]
+                          : player.character->saveData["own mercenaries"];
 }
 
-static void Save(GamePlayer & player, const GameMercenaries & all) {
-    std::string & block = BlockOf(player) = "";
-    for (const auto & [slot, one] : all) {
-        block.append(reinterpret_cast<const char *>(&slot), sizeof(slot));
-        block.append(reinterpret_cast<const char *>(&one), sizeof(one));
+static void SaveMercenaries(GamePlayer & player, const GameMercenaries & mercenaries) {
+    std::string & savedData = GetSavedData(player) = "";
+    for (const auto & [slot, mercenary] : mercenaries) {
+        savedData.append(reinterpret_cast<const char *>(&slot), sizeof(slot));
+        savedData.append(reinterpret_cast<const char *>(&mercenary), sizeof(mercenary));
     }
 }
 
-static GameMercenary CopyOf(GamePlayer & player, u32 number) {
-    GameMercenary one = {.number = number, .look = player.character->appearance};
-    GameCopyText(one.name, player.character->name.c_str());
-    GameOutfit worn = GameGetOutfit(player);
-    if (worn.empty())
-        worn = GameGetStartingGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, one.look));
-    for (const GameItem & thing : worn) {  // no upgrade comes out of it twice
-        const bool isTaken =  // a costume, which he could never take off, only if one sees it on the way
-            thing.worn < EQUIP_COSTUME ? thing.worn >= EQUIP_CHEST : GameIsShown(player, thing.worn, false);
-        if (isTaken) one.clothes[thing.worn] = {thing.def, thing.color};
+static GameMercenary CopyPlayer(GamePlayer & player, u32 registrationId) {
+    GameMercenary mercenary = {.registrationId = registrationId, .appearance = player.character->appearance};
+    GameCopyText(mercenary.name, player.character->name.c_str());
+    GameOutfit equipment = GameGetOutfit(player);
+    if (equipment.empty())
+        equipment =
+            GameGetStartingGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, mercenary.appearance));
+    for (const GameItem & item : equipment) {  // without upgrades, so that they cannot be duplicated
+        const bool isCopied =  // costumes cannot be unequipped by mercenaries: copy only visible ones
+            item.equipSlot < EQUIP_COSTUME ? item.equipSlot >= EQUIP_CHEST
+                                           : GameIsPieceShown(player, item.equipSlot, false);
+        if (isCopied) mercenary.clothes[item.equipSlot] = {item.def, item.color};
     }
-    return one;
+    return mercenary;
 }
 
-static u32 NextNumber(const GameMercenaries & all) {
-    u32 last = 0;
-    for (const auto & [slot, one] : all) last = std::max(last, one.number);
-    return last + 1;
+static u32 GetNextRegistrationId(const GameMercenaries & mercenaries) {
+    u32 lastId = 0;
+    for (const auto & [slot, mercenary] : mercenaries) lastId = std::max(lastId, mercenary.registrationId);
+    return lastId + 1;
 }
 
-// Older servers kept them with each character, a letter a place.
-static void TakeOver(GamePlayer & player, GameMercenaries * all) {
-    const std::string letters = std::exchange(player.character->saveData[BLOCK], "");
+// Older versions saved the slots with each character, one letter per mercenary.
+static void ImportOldMercenaries(GamePlayer & player, GameMercenaries * mercenaries) {
+    const std::string letters = std::exchange(player.character->saveData[SAVE_KEY], "");
     for (const char letter : letters) {
         u32 slot = static_cast<u32>(letter - 'a');
-        if (all->contains(slot))
-            for (slot = 0; all->contains(slot);) ++slot;
-        if (slot < MERCENARIES) all->emplace(slot, CopyOf(player, NextNumber(*all)));
+        if (mercenaries->contains(slot))
+            for (slot = 0; mercenaries->contains(slot);) ++slot;
+        if (slot < MERCENARIES)
+            mercenaries->emplace(slot, CopyPlayer(player, GetNextRegistrationId(*mercenaries)));
     }
-    if (!letters.empty()) Save(player, *all);
+    if (!letters.empty()) SaveMercenaries(player, *mercenaries);
 }
 
 GameMercenaries GameGetMercenaries(GamePlayer & player) {
-    constexpr usize ROW = sizeof(u32) + sizeof(GameMercenary);
-    const std::string & block = BlockOf(player);
-    GameMercenaries all;
-    for (usize at = 0; at + ROW <= block.size(); at += ROW)
-        all[MemLoad<u32>(block.data() + at)] = MemLoad<GameMercenary>(block.data() + at + sizeof(u32));
-    TakeOver(player, &all);
-    return all;
+    constexpr usize ROW_BYTES = sizeof(u32) + sizeof(GameMercenary);
+    const std::string & savedData = GetSavedData(player);
+    GameMercenaries mercenaries;
+    for (usize offset = 0; offset + ROW_BYTES <= savedData.size(); offset += ROW_BYTES)
+        mercenaries[MemLoad<u32>(savedData.data() + offset)] =
+            MemLoad<GameMercenary>(savedData.data() + offset + sizeof(u32));
+    ImportOldMercenaries(player, &mercenaries);
+    return mercenaries;
 }
 
-void GameSetMercenary(GamePlayer & player, u32 slot, bool isThere) {
-    GameMercenaries all = GameGetMercenaries(player);
-    const u32 number = NextNumber(all);
-    all.erase(slot);
-    if (isThere) all.emplace(slot, CopyOf(player, number));
-    Save(player, all);
+void GameSetMercenary(GamePlayer & player, u32 slot, bool isRegistered) {
+    GameMercenaries mercenaries = GameGetMercenaries(player);
+    const u32 registrationId = GetNextRegistrationId(mercenaries);
+    mercenaries.erase(slot);
+    if (isRegistered) mercenaries.emplace(slot, CopyPlayer(player, registrationId));
+    SaveMercenaries(player, mercenaries);
 }

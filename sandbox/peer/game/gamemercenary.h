@@ -1,18 +1,19 @@
-// gamemercenary.h - copies of an account's characters, whom all of its characters can take along.
+// gamemercenary.h - mercenaries: copies of an account's characters, which all of its characters can take along as
+// heroes.
 //
-// The account keeps who stands in which place, how he looks and what he is dressed in. What he holds, each of the characters
-// gives him for himself.
+// The account saves their appearance and armour. Each character gives them weapons of its own.
 #pragma once
 #include "sandbox/peer/game/gameitems.h"
 
 struct GameMercenary {
-    u32 number;  // of the registration: another one in his place has another
-    u32 look;
+    u32 registrationId;  // changes when another character is registered in the slot
+    u32 appearance;
     char16_t name[20];
     struct {
-        u32 def, color;  // 0: nothing
+        u32 def, color;  // 0: none
     } clothes[ITEM_EQUIP_SLOTS];
 };
-using GameMercenaries = std::map<u32, GameMercenary>;  // by their places
+using GameMercenaries = std::map<u32, GameMercenary>;  // by slot
 GameMercenaries GameGetMercenaries(GamePlayer & player);
-void GameSetMercenary(GamePlayer & player, u32 slot, bool isThere);  // a copy of this character, or nobody
+// Registers a copy of this character, or empties the slot.
+void GameSetMercenary(GamePlayer & player, u32 slot, bool isRegistered);

@@ -12,149 +12,157 @@
 
 namespace {
 
-enum Aim : u32 {
-    SHUT_GATE = 1,
-    DRIVE_OUT,
+enum Objective : u32 {
+    CLOSE_GATE = 1,
+    DEFEAT_MONSTERS,
 };
 
 struct Mission {
     static constexpr Topic TOPIC = TOPIC_MSCLISTATUS;
 
     bool hasBegun = false;
-    bool isShut = false;
-    bool isOver = false;
-    u32 nextMs = 0;  // more of them come
-    u32 left = 0;    // beasts, as it was told
-    GameEnd end;
+    bool isGateClosed = false;
+    bool isComplete = false;
+    u32 nextWaveMs = 0;
+    u32 monstersLeft = 0;  // as last sent to the clients
+    GameEnding ending;
 };
 
-constexpr GameCinematic SCENE = {
+constexpr GameCinematic OPENING_SCENE = {
     u"Breakwater",
     u"The old sea wall is giving way",
     {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
 
-constexpr const char *SHUT = "Close the sea gate with the lever beside it.",
-                     *DRIVE = "Defeat the monsters that have come in.";
+constexpr const char *CLOSE_GATE_TEXT = "Close the sea gate with the lever beside it.",
+                     *DEFEAT_TEXT = "Defeat the monsters that have come in.";
 
-const CodedChar * Words(Aim aim, const Mission & mission) {
-    std::string words = aim == SHUT_GATE ? SHUT : DRIVE;
-    if (aim == DRIVE_OUT && mission.hasBegun) words += " (" + std::to_string(mission.left) + " left)";
-    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(words.begin(), words.end()).c_str()}});
+const CodedChar * EncodeObjective(Objective objective, const Mission & mission) {
+    std::string text = objective == CLOSE_GATE ? CLOSE_GATE_TEXT : DEFEAT_TEXT;
+    if (objective == DEFEAT_MONSTERS && mission.hasBegun)
+        text += " (" + std::to_string(mission.monstersLeft) + " left)";
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(text.begin(), text.end()).c_str()}});
 }
-void Tell(GamePlayer & player, const Mission & mission) {
-    for (const Aim aim : {SHUT_GATE, DRIVE_OUT}) {
-        ObjectiveMsg tell = {.objective = aim, .flags = OBJECTIVE_HAS_BULLET};
-        GameCopyText(tell.text, Words(aim, mission));
-        player.Send(tell);
+void SendObjectives(GamePlayer & player, const Mission & mission) {
+    for (const Objective objective : {CLOSE_GATE, DEFEAT_MONSTERS}) {
+        ObjectiveMsg msg = {.objective = objective, .flags = OBJECTIVE_HAS_BULLET};
+        GameCopyText(msg.text, EncodeObjective(objective, mission));
+        player.Send(msg);
     }
-    if (mission.isShut) player.Send(ObjectiveDoneMsg{.objective = SHUT_GATE});
-    if (mission.isOver) player.Send(ObjectiveDoneMsg{.objective = DRIVE_OUT});
+    if (mission.isGateClosed) player.Send(ObjectiveDoneMsg{.objective = CLOSE_GATE});
+    if (mission.isComplete) player.Send(ObjectiveDoneMsg{.objective = DEFEAT_MONSTERS});
 }
 
-// What is to be done now. The aims stand in the quest log alone, which nobody opens while beasts are near.
-void Say(GamePlayer & player, const Mission & mission) {
-    if (mission.hasBegun && !mission.isOver)
-        GameSendSystemText(player, mission.isShut ? std::string("The gate is closed. ") + DRIVE : SHUT);
+// Repeats the current objective in the chat, because nobody opens the quest log during a fight.
+void SendHint(GamePlayer & player, const Mission & mission) {
+    if (mission.hasBegun && !mission.isComplete)
+        GameSendSystemText(player, mission.isGateClosed ? std::string("The gate is closed. ") + DEFEAT_TEXT
+                                                        : CLOSE_GATE_TEXT);
 }
-void Say(GameInstance & instance, const Mission & mission) {
+void SendHint(GameInstance & instance, const Mission & mission) {
     for (GamePlayer * player : instance.players)
-        if (GameIsPlayer(*player)) Say(*player, mission);
+        if (GameIsActivePlayer(*player)) SendHint(*player, mission);
 }
 
-void TellLeft(GameInstance & instance, const Mission & mission) {
-    ObjectiveTextMsg tell = {.objective = DRIVE_OUT};
-    GameCopyText(tell.text, Words(DRIVE_OUT, mission));
-    instance.Broadcast(tell);
+void SendMonstersLeft(GameInstance & instance, const Mission & mission) {
+    ObjectiveTextMsg msg = {.objective = DEFEAT_MONSTERS};
+    GameCopyText(msg.text, EncodeObjective(DEFEAT_MONSTERS, mission));
+    instance.Broadcast(msg);
 }
 
-u32 CountBeasts(GameInstance & instance) {  // whom a shut gate keeps out is driven out
-    const bool isShut = GameIsGateShut(instance);
+u32 CountMonsters(GameInstance & instance) {  // monsters outside of the closed gate don't count
+    const bool isGateClosed = GameIsGateClosed(instance);
     u32 count = 0;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         count += agent.team == GAME_TEAM_MONSTERS && !agent.IsDead() &&
-                 !(isShut && GameGetPosition(instance, agent).y > TOWN_WALL_Y);
+                 !(isGateClosed && GameGetPosition(instance, agent).y > TOWN_WALL_Y);
     return count;
 }
 
-bool IsHard(const GamePlayer & player) {
+bool IsHardMode(const GamePlayer & player) {
     const GameParty * const party = GameGetParty(player);
     return party && party->state & PARTY_IS_HARD_MODE;
 }
 
-// Along the dam and through the gate, which is open. On the harder way they are as strong as who leads.
-void ComeIn(GameInstance & instance, const GameParty & party, u32 count) {
-    const u32 more = party.state & PARTY_IS_HARD_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
-    constexpr f32 APART = 70, OUTSIDE = TOWN_WALL_Y + 260;
-    constexpr Coord2f ROAD = {0, 700};  // between gate and yard: nobody strays to where the fallen rise
+// Adds monsters on the dam, which walk in through the gate. In hard mode they have the leader's level.
+void SpawnWave(GameInstance & instance, const GameParty & party, u32 count) {
+    const u32 extraLevels = party.state & PARTY_HAS_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
+    constexpr f32 SPACING = 70, SPAWN_Y = TOWN_WALL_Y + 260;
+    constexpr Coord2f ROAD = {0, 700};  // between gate and yard, away from where players respawn
     for (u32 i = 0; i < count; ++i) {
-        const f32 beside = APART * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1));
-        GameAgent beast = GameMakeMonster(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {beside, OUTSIDE}, more + i % 2);
-        beast.spawnPoint = ROAD;
-        beast.canRespawn = false;
-        GameWalkTo(instance, GameAddAgent(instance, beast), {beside, ROAD.y});
+        const f32 offsetX = SPACING * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1));
+        GameAgent monster =
+            GameMakeMonster(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {offsetX, SPAWN_Y}, extraLevels + i % 2);
+        monster.spawnPoint = ROAD;
+        monster.canRespawn = false;
+        GameWalkTo(instance, GameAddAgent(instance, monster), {offsetX, ROAD.y});
     }
 }
 
-// They gather what lies there, and look at it. One of them may have laid down all that he has.
-u32 StaysFor(GameInstance & instance) {
-    constexpr u32 LEAST_MS = 15000, EACH_MS = 6000, MOST = 20;
-    const auto finds = std::ranges::count_if(
-        GameGetWorld(instance).agents, [](const auto & each) { return each.second.type == GAME_AGENT_ITEM; });
-    return LEAST_MS + EACH_MS * std::min(static_cast<u32>(finds), MOST);
+// Longer if there are items on the ground: players want to pick them up and look at them.
+u32 GetReturnDelayMs(GameInstance & instance) {
+    constexpr u32 MIN_MS = 15000, MS_PER_ITEM = 6000, MAX_ITEMS = 20;
+    const auto itemCount = std::ranges::count_if(GameGetWorld(instance).agents, [](const auto & entry) {
+        return entry.second.type == GAME_AGENT_ITEM;
+    });
+    return MIN_MS + MS_PER_ITEM * std::min(static_cast<u32>(itemCount), MAX_ITEMS);
 }
 
-void Reward(GamePlayer & player) {
-    constexpr u32 EXPERIENCE = 900, BEST = 3;
+void GiveReward(GamePlayer & player) {
+    constexpr u32 EXPERIENCE = 900, BEST_MEDAL = 3;
     if (player.isObserver) return;
-    GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST);
-    // His map has the harder way only if he may choose it.
-    if (IsHard(player)) GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST, true);
-    GameRewardMission(player, u"The wall will stand for another winter. You will return soon.", EXPERIENCE);
+    GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL);
+    // The world map only has hard mode for players who can select it.
+    if (IsHardMode(player)) GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL, true);
+    GameGiveMissionReward(player, u"The wall will stand for another winter. You will return soon.",
+                          EXPERIENCE);
 }
 
 }  // namespace
 
-void GameMissionView(GamePlayer & player) {
-    if (player.instance->place.map != MAP_BREAKWATER) return;
+void GameSendMission(GamePlayer & player) {
+    if (player.instance->key.map != MAP_BREAKWATER) return;
     const Mission & mission = player.instance->states.Get<Mission>();
-    Tell(player, mission), Say(player, mission);
+    SendObjectives(player, mission), SendHint(player, mission);
     if (GameIsInCinematic(*player.instance))
         GameSendSystemText(player, "The others are still watching the opening scene. Please wait a moment.");
 }
 
 void GameMissionTick(GameInstance & instance, u32) {
-    constexpr u32 FIRST = 4, MORE = 2, MOST = 8, EACH_MS = 25000;
-    const auto player =
-        std::ranges::find_if(instance.players, [](const GamePlayer * one) { return GameIsPlayer(*one); });
+    constexpr u32 FIRST_WAVE = 4, WAVE_SIZE = 2, MAX_MONSTERS = 8, WAVE_INTERVAL_MS = 25000;
+    const auto player = std::ranges::find_if(
+        instance.players, [](const GamePlayer * candidate) { return GameIsActivePlayer(*candidate); });
     Mission & mission = instance.states.Get<Mission>();
-    const u32 now = GameGetWorld(instance).nowMs;
-    if (instance.place.map != MAP_BREAKWATER || player == instance.players.end()) return;
-    if (mission.isOver) {
-        const u32 staysMs = StaysFor(instance);
-        if (GameEndTick(instance, mission.end, staysMs, GAME_BREAKWATER_OUTPOST, Reward))
-            instance.Broadcast(GameClock(u"Return to town", staysMs));
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    if (instance.key.map != MAP_BREAKWATER || player == instance.players.end()) return;
+    if (mission.isComplete) {
+        const u32 returnDelayMs = GetReturnDelayMs(instance);
+        if (GameTickEnding(instance, mission.ending, returnDelayMs, GAME_BREAKWATER_OUTPOST, GiveReward))
+            instance.Broadcast(GameMakeStatusClock(u"Return to town", returnDelayMs));
         return;
     }
-    if (!mission.hasBegun && !GameHaveAllCome(instance)) return;
+    if (!mission.hasBegun && !GameHaveAllArrived(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
-        if (GameIsGateShut(instance)) GameMoveGate(instance, false);  // somebody could not wait
-        ComeIn(instance, *GameGetParty(**player), FIRST);
-        mission.nextMs = now + EACH_MS;
-        if (const GameAgent * hero = GameFindPlayerAgent(**player)) GamePlayCinematic(instance, *hero, SCENE);
-        Say(instance, mission);
+        if (GameIsGateClosed(instance))
+            GameMoveGate(instance, false);  // a player who was waiting has closed it
+        SpawnWave(instance, *GameGetParty(**player), FIRST_WAVE);
+        mission.nextWaveMs = nowMs + WAVE_INTERVAL_MS;
+        if (const GameAgent * playerAgent = GameFindPlayerAgent(**player))
+            GamePlayCinematic(instance, *playerAgent, OPENING_SCENE);
+        SendHint(instance, mission);
     }
-    if (!mission.isShut && GameIsGateShut(instance)) {
-        mission.isShut = true;
-        instance.Broadcast(ObjectiveDoneMsg{.objective = SHUT_GATE});
-        Say(instance, mission);
+    if (!mission.isGateClosed && GameIsGateClosed(instance)) {
+        mission.isGateClosed = true;
+        instance.Broadcast(ObjectiveDoneMsg{.objective = CLOSE_GATE});
+        SendHint(instance, mission);
     }
-    const u32 left = CountBeasts(instance);
-    if (!mission.isShut && static_cast<i32>(now - mission.nextMs) >= 0) {
-        mission.nextMs = now + EACH_MS;
-        if (left < MOST) ComeIn(instance, *GameGetParty(**player), MORE);
+    const u32 monstersLeft = CountMonsters(instance);
+    if (!mission.isGateClosed && static_cast<i32>(nowMs - mission.nextWaveMs) >= 0) {
+        mission.nextWaveMs = nowMs + WAVE_INTERVAL_MS;
+        if (monstersLeft < MAX_MONSTERS) SpawnWave(instance, *GameGetParty(**player), WAVE_SIZE);
     }
-    if (std::exchange(mission.left, left) != left) TellLeft(instance, mission);
-    if (!mission.isShut || left) return;
-    mission.isOver = true;
-    instance.Broadcast(ObjectiveDoneMsg{.objective = DRIVE_OUT});
+    if (std::exchange(mission.monstersLeft, monstersLeft) != monstersLeft)
+        SendMonstersLeft(instance, mission);
+    if (!mission.isGateClosed || monstersLeft) return;
+    mission.isComplete = true;
+    instance.Broadcast(ObjectiveDoneMsg{.objective = DEFEAT_MONSTERS});
 }

@@ -1,34 +1,33 @@
-// gamemission.h - the mission of Breakwater: beasts come in by the sea gate until somebody shuts it, and have to be driven out.
-//
-// It begins with its first player, and ends when both is done; then all go back to where they gathered.
+// gamemission.h - the mission of Breakwater: players close a gate through which monsters come in, and defeat those
+// inside. Then they return to the outpost.
 #pragma once
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameworld.h"
 
-// Where parties gather for something, and where it happens. From other outposts of this kind nothing begins.
-struct GameMissionOf {
-    u32 outpost, map;
+// The outposts with a mission, and its map. Nothing starts in other outposts of this type.
+struct GameMissionMaps {
+    u32 outpost, missionMap;
 };
 constexpr u32 GAME_BREAKWATER_OUTPOST = 22;
-constexpr GameMissionOf GAME_MISSIONS[] = {{GAME_BREAKWATER_OUTPOST, MAP_BREAKWATER}, {60, 6}};
+constexpr GameMissionMaps GAME_MISSIONS[] = {{GAME_BREAKWATER_OUTPOST, MAP_BREAKWATER}, {60, 6}};
 
 struct GameCinematic {
     const char16_t *title, *subtitle;
     const char16_t * lines[2];
 };
-void GamePlayCinematic(GameInstance & instance, const GameAgent & hero,
-                       const GameCinematic & scene);  // cicli.cpp
+// cicli.cpp
+void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const GameCinematic & scene);
 bool GameIsInCinematic(GameInstance & instance);
 
-// msclistatus.cpp: at the upper edge of the screen, down to 0.
-struct StatusClockMsg GameClock(const char16_t * text, u32 ms);
+// msclistatus.cpp: a countdown at the top of the screen.
+struct StatusClockMsg GameMakeStatusClock(const char16_t * text, u32 ms);
 
-void GameMissionView(GamePlayer & player);
+void GameSendMission(GamePlayer & player);
 void GameMissionTick(GameInstance & instance, u32 ms);
 
-bool GameIsGateShut(GameInstance & instance);             // gdcli.cpp: of a town
-void GameMoveGate(GameInstance & instance, bool isShut);  // and its lever with it
-bool GameMayGoHard(const GamePlayer & player);  // the harder way: whoever has reached the last level
+bool GameIsGateClosed(GameInstance & instance);             // gdcli.cpp
+void GameMoveGate(GameInstance & instance, bool isClosed);  // also moves its lever
+bool GameCanChooseHardMode(const GamePlayer & player);      // from the highest level on
 void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard = false);
-void GameReachLandmark(GamePlayer & player, u32 map);  // it shines on his map of the world
-void GameRewardMission(GamePlayer & player, const std::u16string & why, u32 experience);
+void GameReachLandmark(GamePlayer & player, u32 map);  // marks it on the world map
+void GameGiveMissionReward(GamePlayer & player, const std::u16string & why, u32 experience);

@@ -22,15 +22,15 @@ struct ClassRow {
     const char16_t * name;
     Profession profession;
     u32 sex;
-    u32 model;  // 0: a person
-    u32 level;  // of beasts: beside the way; farther out they are stronger
+    u32 modelFile;  // 0: a person
+    u32 level;      // of monsters: the lowest in their areas
     f32 scale;
     f32 speed;
-    u32 low = 3, high = 6;  // points of a blow
-    f32 health = 1;         // in parts of what people have
+    u32 minDamage = 3, maxDamage = 6;
+    f32 healthFactor = 1;  // relative to a player of the same level
     u32 skill = 0;
 };
-static constexpr ClassRow ROWS[CLASSES] = {
+static constexpr ClassRow CLASS_ROWS[CLASSES] = {
     {},
     {u"Townsman", PROFESSION_REEDKEEPER, 0, 0, 5, 1, 235},
     {u"Townswoman", PROFESSION_KITHSINGER, 1, 0, 5, 1, 235},
@@ -44,99 +44,102 @@ static constexpr ClassRow ROWS[CLASSES] = {
     {u"Hound", PROFESSION_NONE, 0, CREATURE_HOUND, 1, 0.75f, 250, 4, 7, 0.5f},
 };
 
-// Looks of townsfolk, as many of men as of women; each place tells other ones.
-struct Looks {
+// Appearances of townspeople, one male and one female each. They differ between towns.
+struct LookRange {
     u32 first, count;
 
-    bool Has(u32 look) const { return look - first < count; }
+    bool Contains(u32 look) const { return look - first < count; }
 };
-constexpr Looks OLD_LOOKS = {0, 1}, USUAL_LOOKS = {1, 14}, GUARD_LOOKS = {15, 6};
-constexpr u32 LOOKS = GUARD_LOOKS.first + GUARD_LOOKS.count, FIRST_LOOK = CHAR_OWNER_CLASS + 400;
+constexpr LookRange ELDERLY_LOOKS = {0, 1}, TOWNSPERSON_LOOKS = {1, 14}, GUARD_LOOKS = {15, 6};
+constexpr u32 LOOK_COUNT = GUARD_LOOKS.first + GUARD_LOOKS.count, FIRST_LOOK_CLASS = CHAR_OWNER_CLASS + 400;
 
-static u32 GetAppearance(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK) / 2; }
-static bool IsGuard(const GameAgent & agent) { return GUARD_LOOKS.Has(GetAppearance(agent)); }
-static bool IsFolk(const GameAgent & agent) { return GetAppearance(agent) < GUARD_LOOKS.first; }
-static u32 SexOf(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK) % 2; }
+static u32 GetLook(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK_CLASS) / 2; }
+static bool IsGuard(const GameAgent & agent) { return GUARD_LOOKS.Contains(GetLook(agent)); }
+static bool IsTownsperson(const GameAgent & agent) { return GetLook(agent) < GUARD_LOOKS.first; }
+static u32 GetSex(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK_CLASS) % 2; }
 
-static u32 GroundOf(const GameInstance & instance) { return GameGetMap(instance.place.map).file; }
+static u32 GetMapFile(const GameInstance & instance) { return GameGetMap(instance.key.map).file; }
 
-static void TellLook(GamePlayer & player, u32 look, u32 sex) {
-    // Whoever is of one sex has a face and hair that nobody else has in any place: STEP goes through all that there are.
+static void SendLook(GamePlayer & player, u32 look, u32 sex) {
+    // A combination of face and hair is unique among all towns. STEP visits all combinations.
     constexpr u32 FACES = 5, STYLES = 5, COLORS = 6, GREY = COLORS, STEP = 13, HEIGHTS = 9;
-    const GameNpcStyle & folk = GameGetNpcStyle(*player.instance);
+    const GameNpcStyle & style = GameGetNpcStyle(*player.instance);
     const u32 mix =
-        (GameGetNpcStyleIndex(*player.instance) * LOOKS + look) * STEP % (FACES * STYLES * COLORS);
-    const bool isGuard = GUARD_LOOKS.Has(look);
-    // In portraits, and where what he wears has not come yet
-    const Profession clothes = isGuard ? PROFESSION_SHIELDSWORN : PROFESSION_REEDKEEPER;
+        (GameGetNpcStyleIndex(*player.instance) * LOOK_COUNT + look) * STEP % (FACES * STYLES * COLORS);
+    const bool isGuard = GUARD_LOOKS.Contains(look);
+    // Shown in portraits, and until the clothes have loaded.
+    const Profession profession = isGuard ? PROFESSION_SHIELDSWORN : PROFESSION_REEDKEEPER;
     player.Send(CharClassMsg{
-        .classId = FIRST_LOOK + 2 * look + sex,
-        .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, clothes) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, mix % FACES) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, mix / FACES % STYLES) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR,
-                                                OLD_LOOKS.Has(look) ? GREY : mix / (FACES * STYLES)) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, look * 7 % HEIGHTS - HEIGHTS / 2) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, folk.skin + look % folk.skins),
+        .classId = FIRST_LOOK_CLASS + 2 * look + sex,
+        .appearance =
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, mix % FACES) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, mix / FACES % STYLES) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR,
+                                      ELDERLY_LOOKS.Contains(look) ? GREY : mix / (FACES * STYLES)) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, look * 7 % HEIGHTS - HEIGHTS / 2) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR,
+                                      style.firstSkinColor + look % style.skinColorCount),
         .flags = CHAR_CLASS_NEUTRAL,
-        .profession = clothes,
-        .level = ROWS[isGuard ? CLASS_GUARD : CLASS_TOWNSMAN].level,
+        .profession = profession,
+        .level = CLASS_ROWS[isGuard ? CLASS_GUARD : CLASS_TOWNSMAN].level,
         .scale = 1});
 }
 
 void GameSendClasses(GamePlayer & player) {
-    for (u32 kind = 1; kind < CLASSES; ++kind) {
-        const ClassRow & row = ROWS[kind];
-        CharClassMsg tell = {.classId = CHAR_OWNER_CLASS + kind,
-                             .appearance =
-                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
-                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
-                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, kind % 4) |
-                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, kind % 4),
-                             .flags = row.model ? 0 : CHAR_CLASS_NEUTRAL,
-                             .profession = row.profession,
-                             .level = row.level,
-                             .modelFile = row.model,
-                             .scale = row.scale};
-        GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
-        player.Send(tell);
+    for (u32 npcClass = 1; npcClass < CLASSES; ++npcClass) {
+        const ClassRow & row = CLASS_ROWS[npcClass];
+        CharClassMsg msg = {.classId = CHAR_OWNER_CLASS + npcClass,
+                            .appearance =
+                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
+                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
+                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, npcClass % 4) |
+                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, npcClass % 4),
+                            .flags = row.modelFile ? 0 : CHAR_CLASS_NEUTRAL,
+                            .profession = row.profession,
+                            .level = row.level,
+                            .modelFile = row.modelFile,
+                            .scale = row.scale};
+        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
+        player.Send(msg);
     }
-    for (u32 look = 0; look < LOOKS; ++look)
-        for (const u32 sex : {0, 1}) TellLook(player, look, sex);
+    for (u32 look = 0; look < LOOK_COUNT; ++look)
+        for (const u32 sex : {0, 1}) SendLook(player, look, sex);
 }
 
-u32 GameModelOf(GameClass kind) { return ROWS[kind].model; }
+u32 GameGetModelFile(GameClass npcClass) { return CLASS_ROWS[npcClass].modelFile; }
 
-static u32 NumberOf(std::u16string_view name) {
+static u32 HashName(std::u16string_view name) {
     u32 number = 0;
     for (const char16_t letter : name) number = number * 31 + letter;
     return number;
 }
 
-constexpr u32 BARE_HEAD = 0;  // no composite, in place of the hat of his class
+constexpr u32 BARE_HEAD = 0;  // instead of the default hat
 
-// All who wear the same see one thing, whose number nobody else's reaches.
-static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes, ItemType type = ITEM_TYPE_CHEST) {
-    constexpr u32 FIRST_ITEM = 100000, DYES = 256;
+// People with the same clothes share an item, whose id is unique.
+static void SendPiece(GamePlayer & viewer, u32 agentId, u32 composite, u32 dyes,
+                      ItemType type = ITEM_TYPE_CHEST) {
+    constexpr u32 FIRST_ITEM_ID = 100000, DYES = 256;
     const u32 slot = composite == BARE_HEAD ? u32{EQUIP_HEAD} : ConstCompositeGet(composite).slot,
-              item = FIRST_ITEM + composite * DYES + dyes;
-    seer.Send(ItemMsg{.item = item,
-                      .file = composite,
-                      .type = type,
-                      .material = CPS_MATERIAL_DEFAULT,
-                      .color = dyes,
-                      .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
-                      .quantity = 1,
-                      .profession = CHAR_PROFESSIONS,
-                      .formula = ITEM_NO_FORMULA,
-                      .element = ITEM_ELEMENTS,
-                      .usage = ITEM_USAGES,
-                      .target = ITEM_TYPES});
-    seer.Send(CharEquippedMsg{.agent = agent, .slot = slot, .item = item});
+              itemId = FIRST_ITEM_ID + composite * DYES + dyes;
+    viewer.Send(ItemMsg{.item = itemId,
+                        .file = composite,
+                        .type = type,
+                        .material = CPS_MATERIAL_DEFAULT,
+                        .color = dyes,
+                        .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
+                        .quantity = 1,
+                        .profession = CHAR_PROFESSIONS,
+                        .formula = ITEM_NO_FORMULA,
+                        .element = ITEM_ELEMENTS,
+                        .usage = ITEM_USAGES,
+                        .target = ITEM_TYPES});
+    viewer.Send(CharEquippedMsg{.agent = agentId, .slot = slot, .item = itemId});
 }
 
-enum : u32 {  // src/qv/const/composite
+enum : u32 {  // numbers in src/qv/const/composite
     TROUSERS = 2,
     BOOTS,
     GLOVES,
@@ -174,100 +177,104 @@ std::vector<u32> GameGetNpcComposites(const GameInstance & instance) {
             KETTLE_HAT,
             COAT_OF_OFFICE,
             BERET,
-            GameGetNpcStyle(instance).hat};
+            GameGetNpcStyle(instance).hatComposite};
 }
 
-// So many of his kind, as `isLike` has it, were there before him.
+// Counts agents of the same kind that were added earlier, so that their clothes alternate.
 template <class IsLike>
-static u32 TurnOf(const GamePlayer & seer, const GameAgent & agent, IsLike isLike) {
+static u32 CountEarlierAgents(const GamePlayer & viewer, const GameAgent & agent, IsLike isSameKind) {
     return static_cast<u32>(
-        std::ranges::count_if(GameGetWorld(*seer.instance).agents, [&](const auto & each) {
-            return each.first < agent.id && isLike(each.second);
+        std::ranges::count_if(GameGetWorld(*viewer.instance).agents, [&](const auto & entry) {
+            return entry.first < agent.id && isSameKind(entry.second);
         }));
 }
 
-// Who only writes lists wears ermine.
-static void DressOfficial(GamePlayer & seer, const GameAgent & agent) {
-    constexpr u32 OFFICE = 2, HERALD = 7;
-    const u32 dye = agent.name.starts_with(u"Herald ") ? HERALD : OFFICE;
-    for (const u32 piece : {COAT_OF_OFFICE, BERET, TROUSERS}) TellWorn(seer, agent.id, piece, dye);
-    TellWorn(seer, agent.id, BOOTS, 0x88);
-    TellWorn(seer, agent.id, WRAPS, 0);
+// Clerks and officials wear a coat of office.
+static void SendOfficialOutfit(GamePlayer & viewer, const GameAgent & agent) {
+    constexpr u32 DYE_OFFICE = 2, DYE_HERALD = 7;
+    const u32 dye = agent.name.starts_with(u"Herald ") ? DYE_HERALD : DYE_OFFICE;
+    for (const u32 composite : {COAT_OF_OFFICE, BERET, TROUSERS}) SendPiece(viewer, agent.id, composite, dye);
+    SendPiece(viewer, agent.id, BOOTS, 0x88);
+    SendPiece(viewer, agent.id, WRAPS, 0);
 }
 
-// Guards have the colour of their town's banners. Captains wear no brim; of the others each second one wears no hat.
-static void DressGuard(GamePlayer & seer, const GameAgent & agent) {
-    const u32 dye = GameGetNpcStyle(*seer.instance).guards;
-    const bool leads = agent.name.starts_with(u"Captain ") || agent.name.starts_with(u"Marshal ");
-    const u32 turn =
-        TurnOf(seer, agent, [](const GameAgent & other) { return IsGuard(other) && other.calling.empty(); });
-    for (const u32 piece : {TABARD, TROUSERS}) TellWorn(seer, agent.id, piece, dye);
-    TellWorn(seer, agent.id, BOOTS, 0x88);
-    TellWorn(seer, agent.id, GLOVES, 0);
-    const u32 hats[] = {KETTLE_HAT, BARE_HEAD}, hat = leads ? u32{BERET} : hats[turn % 2];
-    TellWorn(seer, agent.id, hat, dye, ITEM_TYPE_HELM);
-    TellWorn(seer, agent.id, leads ? SWORD : SPEAR, 2, leads ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
+// Guards wear the colour of the town's banners, captains a beret. Every second one of the others has no hat.
+static void SendGuardOutfit(GamePlayer & viewer, const GameAgent & agent) {
+    const u32 dye = GameGetNpcStyle(*viewer.instance).guardDye;
+    const bool isLeader = agent.name.starts_with(u"Captain ") || agent.name.starts_with(u"Marshal ");
+    const u32 earlierCount = CountEarlierAgents(
+        viewer, agent, [](const GameAgent & other) { return IsGuard(other) && other.jobTitle.empty(); });
+    for (const u32 composite : {TABARD, TROUSERS}) SendPiece(viewer, agent.id, composite, dye);
+    SendPiece(viewer, agent.id, BOOTS, 0x88);
+    SendPiece(viewer, agent.id, GLOVES, 0);
+    const u32 hats[] = {KETTLE_HAT, BARE_HEAD}, hat = isLeader ? u32{BERET} : hats[earlierCount % 2];
+    SendPiece(viewer, agent.id, hat, dye, ITEM_TYPE_HELM);
+    SendPiece(viewer, agent.id, isLeader ? SWORD : SPEAR, 2, isLeader ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
 }
 
-// What somebody does shows in his clothes.
-enum Dress : u8 {
-    DRESS_ANY,
-    DRESS_CRAFT,
-    DRESS_DESK
+// Clothes show what somebody does.
+enum OutfitStyle : u8 {
+    STYLE_ANY,
+    STYLE_CRAFT,
+    STYLE_OFFICE
 };
-static Dress DressOf(const GameAgent & agent) {
+static OutfitStyle GetOutfitStyle(const GameAgent & agent) {
     static constexpr struct {
         std::u16string_view calling;
-        Dress dress;
-    } ROWS[] = {{u"Smith", DRESS_CRAFT},  {u"Materials", DRESS_CRAFT}, {u"Dyer", DRESS_CRAFT},
-                {u"Archive", DRESS_DESK}, {u"Collector", DRESS_DESK},  {u"Names and scrolls", DRESS_DESK},
-                {u"Guilds", DRESS_DESK},  {u"Runes", DRESS_DESK},      {u"Books", DRESS_DESK}};
+        OutfitStyle dress;
+    } ROWS[] = {
+        {u"Smith", STYLE_CRAFT},    {u"Materials", STYLE_CRAFT},  {u"Dyer", STYLE_CRAFT},
+        {u"Archive", STYLE_OFFICE}, {u"Collector", STYLE_OFFICE}, {u"Names and scrolls", STYLE_OFFICE},
+        {u"Guilds", STYLE_OFFICE},  {u"Runes", STYLE_OFFICE},     {u"Books", STYLE_OFFICE}};
     for (const auto & row : ROWS)
-        if (agent.calling == row.calling) return row.dress;
-    return DRESS_ANY;
+        if (agent.jobTitle == row.calling) return row.dress;
+    return STYLE_ANY;
 }
 
-void GameSendNpcOutfit(GamePlayer & seer, const GameAgent & agent) {
+void GameSendNpcOutfit(GamePlayer & viewer, const GameAgent & agent) {
     constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99}, ANY_CUTS = 3;
     if (IsGuard(agent) && !agent.controller)
-        return agent.calling.empty() ? DressGuard(seer, agent) : DressOfficial(seer, agent);
-    if (!IsFolk(agent)) return;
-    // Who has no clothes by his trade has, among men and among women, one after the other another cut. Who has the same
-    // one, in a later round, has other colours above and below.
-    const u32 sex = SexOf(agent);
-    const Dress dress = DressOf(agent);
-    const u32 turn = TurnOf(seer, agent, [&](const GameAgent & other) {
-        return IsFolk(other) && SexOf(other) == sex && DressOf(other) == dress;
+        return agent.jobTitle.empty() ? SendGuardOutfit(viewer, agent) : SendOfficialOutfit(viewer, agent);
+    if (!IsTownsperson(agent)) return;
+    // People without a special job wear different cuts in turn, men and women separately. When a cut is used again,
+    // its colours change.
+    const u32 sex = GetSex(agent);
+    const OutfitStyle outfitStyle = GetOutfitStyle(agent);
+    const u32 earlierCount = CountEarlierAgents(viewer, agent, [&](const GameAgent & legsDye) {
+        return IsTownsperson(legsDye) && GetSex(legsDye) == sex && GetOutfitStyle(legsDye) == outfitStyle;
     });
-    const GameNpcStyle & folk = GameGetNpcStyle(*seer.instance);
-    const u32 torsos[] = {folk.torso, TUNIC, folk.torso == QUILT ? SHIRT : QUILT, APRON, DARK_ROBE};
-    const u32 cuts = dress ? 1 : ANY_CUTS, cut = dress ? ANY_CUTS - 1 + dress : turn % cuts,
-              round = turn / cuts, color = round + 2 * cut, torso = torsos[cut];
-    const u32 dye = agent.calling.empty() ? folk.dyes[(color + 4 * sex) % ArrayLength(folk.dyes)]
-                                          : folk.bright[(round + cut) % ArrayLength(folk.bright)];
-    const u32 other =
-        sex ? folk.dyes[(color + 3) % ArrayLength(folk.dyes)] : BROWNS[(round + cut) % ArrayLength(BROWNS)];
+    const GameNpcStyle & style = GameGetNpcStyle(*viewer.instance);
+    const u32 torsos[] = {style.torsoComposite, TUNIC, style.torsoComposite == QUILT ? SHIRT : QUILT, APRON,
+                          DARK_ROBE};
+    const u32 cuts = outfitStyle ? 1 : ANY_CUTS,
+              cut = outfitStyle ? ANY_CUTS - 1 + outfitStyle : earlierCount % cuts,
+              round = earlierCount / cuts, color = round + 2 * cut, torso = torsos[cut];
+    const u32 dye = agent.jobTitle.empty() ? style.dyes[(color + 4 * sex) % ArrayLength(style.dyes)]
+                                           : style.brightDyes[(round + cut) % ArrayLength(style.brightDyes)];
+    const u32 legsDye =
+        sex ? style.dyes[(color + 3) % ArrayLength(style.dyes)] : BROWNS[(round + cut) % ArrayLength(BROWNS)];
     const bool isDark = torso == DARK_ROBE, isGown = sex && torso == TUNIC;
     const u32 legs = isDark || isGown ? DARK_GOWN : torso == APRON ? TROUSERS : SKIRT;
-    TellWorn(seer, agent.id, torso, dye);
-    TellWorn(seer, agent.id, legs, isDark || (isGown && round < 2) ? dye : other);
-    TellWorn(seer, agent.id, BOOTS, 0x88);
-    TellWorn(seer, agent.id, WRAPS, 0);
-    const u32 womensHats[] = {CAP, BARE_HEAD, folk.hat}, mensHats[] = {folk.hat, BARE_HEAD};
+    SendPiece(viewer, agent.id, torso, dye);
+    SendPiece(viewer, agent.id, legs, isDark || (isGown && round < 2) ? dye : legsDye);
+    SendPiece(viewer, agent.id, BOOTS, 0x88);
+    SendPiece(viewer, agent.id, WRAPS, 0);
+    const u32 womensHats[] = {CAP, BARE_HEAD, style.hatComposite},
+              mensHats[] = {style.hatComposite, BARE_HEAD};
     const u32 hat = isDark ? BERET : sex ? womensHats[(cut + round) % 3] : mensHats[(cut + round) % 2];
-    TellWorn(seer, agent.id, hat, dye, ITEM_TYPE_HELM);
+    SendPiece(viewer, agent.id, hat, dye, ITEM_TYPE_HELM);
 }
 
-static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
-    const ClassRow & row = ROWS[kind];
+static GameAgent MakeAgent(GameClass npcClass, const Coord2f & point, u32 level) {
+    const ClassRow & row = CLASS_ROWS[npcClass];
     GameAgent agent;
-    agent.ownerData = CHAR_OWNER_CLASS + kind;
+    agent.ownerData = CHAR_OWNER_CLASS + npcClass;
     agent.initialPosition = agent.spawnPoint = point;
     agent.maxSpeed = row.speed;
     agent.level = level;
-    agent.maxHealth = static_cast<u32>(row.health * static_cast<f32>(GameMaxHealthAtLevel(level)));
-    agent.weapon.minDamage = row.low;
-    agent.weapon.maxDamage = row.high;
+    agent.maxHealth = static_cast<u32>(row.healthFactor * static_cast<f32>(GameMaxHealthAtLevel(level)));
+    agent.weapon.minDamage = row.minDamage;
+    agent.weapon.maxDamage = row.maxDamage;
     if (!row.skill) return agent;
     agent.skillBar = std::make_shared<GameSkillBar>();
     agent.skillBar->SetSlot(0, row.skill, 0);
@@ -277,71 +284,72 @@ static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
 std::u16string GameGetAgentName(const GameAgent & agent) {
     if (agent.player) return agent.player->character->name;
     if (!agent.name.empty()) return agent.name;
-    const u32 kind = agent.ownerData - CHAR_OWNER_CLASS;
-    return kind && kind < CLASSES ? ROWS[kind].name : u"";
+    const u32 npcClass = agent.ownerData - CHAR_OWNER_CLASS;
+    return npcClass && npcClass < CLASSES ? CLASS_ROWS[npcClass].name : u"";
 }
 
-GameAgent GameMakeNpc(GameClass kind, const char16_t * name, const Coord2f & point,
-                      const char16_t * calling) {
-    GameAgent agent = Make(kind, point, ROWS[kind].level);
+GameAgent GameMakeNpc(GameClass npcClass, const char16_t * name, const Coord2f & point,
+                      const char16_t * jobTitle) {
+    GameAgent agent = MakeAgent(npcClass, point, CLASS_ROWS[npcClass].level);
     agent.name = name;
-    agent.calling = calling;
+    agent.jobTitle = jobTitle;
     const bool isOld = agent.name.starts_with(u"Old ") || agent.name.starts_with(u"Grandmother "),
-               isGuard = kind == CLASS_GUARD || kind == CLASS_GUARDSWOMAN;
-    const Looks & looks = isGuard ? GUARD_LOOKS : isOld ? OLD_LOOKS : USUAL_LOOKS;
-    if (isGuard || kind == CLASS_TOWNSMAN || kind == CLASS_TOWNSWOMAN)
-        agent.ownerData =
-            FIRST_LOOK + 2 * (looks.first + NumberOf(agent.name) % looks.count) + ROWS[kind].sex;
+               isGuard = npcClass == CLASS_GUARD || npcClass == CLASS_GUARDSWOMAN;
+    const LookRange & looks = isGuard ? GUARD_LOOKS : isOld ? ELDERLY_LOOKS : TOWNSPERSON_LOOKS;
+    if (isGuard || npcClass == CLASS_TOWNSMAN || npcClass == CLASS_TOWNSWOMAN)
+        agent.ownerData = FIRST_LOOK_CLASS + 2 * (looks.first + HashName(agent.name) % looks.count) +
+                          CLASS_ROWS[npcClass].sex;
     return agent;
 }
 
-// While there are enough of them, nobody shares his look with somebody who was there before him.
-static void ChooseLook(GameInstance & instance, GameAgent * agent) {
+// Changes the appearance until it is unique in the instance, if there are enough.
+static void ChooseUniqueLook(GameInstance & instance, GameAgent * agent) {
     const auto isTaken = [&] {
-        return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
-            return each.second.type == GAME_AGENT_CHARACTER && each.second.ownerData == agent->ownerData;
+        return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
+            return entry.second.type == GAME_AGENT_CHARACTER && entry.second.ownerData == agent->ownerData;
         });
     };
-    for (const Looks & looks : {USUAL_LOOKS, GUARD_LOOKS})
-        for (u32 i = 0; i < looks.count && looks.Has(GetAppearance(*agent)) && isTaken(); ++i) {
-            const u32 next = (GetAppearance(*agent) - looks.first + 1) % looks.count;
-            agent->ownerData = FIRST_LOOK + 2 * (looks.first + next) + SexOf(*agent);
+    for (const LookRange & looks : {TOWNSPERSON_LOOKS, GUARD_LOOKS})
+        for (u32 i = 0; i < looks.count && looks.Contains(GetLook(*agent)) && isTaken(); ++i) {
+            const u32 nextLook = (GetLook(*agent) - looks.first + 1) % looks.count;
+            agent->ownerData = FIRST_LOOK_CLASS + 2 * (looks.first + nextLook) + GetSex(*agent);
         }
 }
 
-GameAgent & GameAddAt(GameInstance & instance, u32 townPlace, GameAgent agent) {
-    const auto & [point, degrees, sits] = TownGetPlace(GroundOf(instance), townPlace);
+GameAgent & GameAddAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent) {
+    const auto & [point, degrees, sits] = TownGetPlace(GetMapFile(instance), townPlace);
     agent.initialPosition = agent.spawnPoint = point;
     if (sits) agent.status |= CHAR_STATUS_SITTING;
-    ChooseLook(instance, &agent);
+    ChooseUniqueLook(instance, &agent);
     GameAgent & added = GameAddAgent(instance, std::move(agent));
-    const f32 turn = degrees * 3.1415927f / 180;
-    GameTurnToward(instance, added, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
+    const f32 angle = degrees * 3.1415927f / 180;
+    GameTurnToward(instance, added, {point.x + 100 * std::sin(angle), point.y + 100 * std::cos(angle)});
     return added;
 }
-GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
-                       const char16_t * calling) {
-    return GameAddAt(instance, townPlace,
-                     GameMakeNpc(kind, GameNameThere(instance, townPlace, name), {}, calling));
+GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClass, const char16_t * name,
+                       const char16_t * jobTitle) {
+    return GameAddAtTownPlace(
+        instance, townPlace,
+        GameMakeNpc(npcClass, GameGetLocalName(instance, townPlace, name), {}, jobTitle));
 }
 
-GameAgent GameMakeMonster(GameClass kind, const Coord2f & point, u32 moreLevels) {
-    GameAgent agent = Make(kind, point, ROWS[kind].level + moreLevels);
+GameAgent GameMakeMonster(GameClass npcClass, const Coord2f & point, u32 extraLevels) {
+    GameAgent agent = MakeAgent(npcClass, point, CLASS_ROWS[npcClass].level + extraLevels);
     agent.team = GAME_TEAM_MONSTERS;
     agent.canWander = true;
     return agent;
 }
 
 bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
-    constexpr f32 APART = 45, BEFORE_PLAYER = 180;
-    const auto isNear = [&](const Coord2f & other, f32 apart) {
-        return std::hypot(other.x - point.x, other.y - point.y) < apart;
+    constexpr f32 MIN_DISTANCE = 45, MIN_PLAYER_DISTANCE = 180;
+    const auto isNear = [&](const Coord2f & other, f32 maxDistance) {
+        return std::hypot(other.x - point.x, other.y - point.y) < maxDistance;
     };
-    const auto isPlace = [&](u32 place) {
-        return isNear(TownGetPlace(GroundOf(instance), place).point, APART);
+    const auto isPlace = [&](u32 slot) {
+        return isNear(TownGetPlace(GetMapFile(instance), slot).point, MIN_DISTANCE);
     };
-    const auto isPlayer = [&](const auto & each) {
-        return each.second.player && isNear(GameGetPosition(instance, each.second), BEFORE_PLAYER);
+    const auto isPlayer = [&](const auto & entry) {
+        return entry.second.player && isNear(GameGetPosition(instance, entry.second), MIN_PLAYER_DISTANCE);
     };
     const bool isDry = GameGetGroundZ(instance, point) <= 0;
     return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isPlace) &&
@@ -349,52 +357,53 @@ bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
            GameIsPositionFree(instance, {point.x, point.y});
 }
 
-// Around the place where players arrive. Who is ahead of them, but not right before them, hides nothing in their first view.
-static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
-    constexpr u32 TRIES = 400;  // much may be water
-    constexpr f32 RIGHT_BEFORE = 200;
-    const GameMap & map = GameGetMap(instance.place.map);
-    const Coord2f middle = map.spawn, view = {std::cos(map.facing), std::sin(map.facing)};
-    Coord2f point = middle;
-    for (u32 i = 0; i < TRIES; ++i) {
+// Returns a position near the arrival point. People ahead of arriving players must not be directly in front of them.
+static Coord2f FindStrollerPosition(GameInstance & instance, u32 maxOffset, bool isAhead) {
+    constexpr u32 MAX_TRIES = 400;  // much of the area may be water
+    constexpr f32 MIN_AHEAD = 200;
+    const GameMap & map = GameGetMap(instance.key.map);
+    const Coord2f center = map.spawn, view = {std::cos(map.facing), std::sin(map.facing)};
+    Coord2f point = center;
+    for (u32 i = 0; i < MAX_TRIES; ++i) {
         for (f32 Coord2f::* axis : {&Coord2f::x, &Coord2f::y})
-            point.*axis = middle.*axis + static_cast<f32>(GameRandomBelow(instance, 2 * reach)) -
-                          static_cast<f32>(reach);
-        const f32 ahead = (point.x - middle.x) * view.x + (point.y - middle.y) * view.y;
-        if (isAhead && ahead < RIGHT_BEFORE) continue;
+            point.*axis = center.*axis + static_cast<f32>(GameRandomBelow(instance, 2 * maxOffset)) -
+                          static_cast<f32>(maxOffset);
+        const f32 ahead = (point.x - center.x) * view.x + (point.y - center.y) * view.y;
+        if (isAhead && ahead < MIN_AHEAD) continue;
         if (GameCanStrollerStandAt(instance, point)) return point;
     }
-    return middle;
+    return center;
 }
 
 static void Greet(GamePlayer & player, GameAgent & self) {
     const auto & lines = GameGetNpcStyle(*player.instance).greetings;
-    GameSpeak(player, self, lines[GameRandomBelow(*player.instance, ArrayLength(lines))]);
+    GameSendSpeech(player, self, lines[GameRandomBelow(*player.instance, ArrayLength(lines))]);
 }
 
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
-    constexpr u32 REACH = 1000;
+    constexpr u32 MAX_OFFSET = 1000;
     for (u32 i = 0; i < count; ++i) {
-        const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
-        GameAgent agent =
-            GameMakeNpc(kind, GameStrollerName(instance, i), SomePoint(instance, REACH, isAhead));
-        ChooseLook(instance, &agent);
+        const GameClass npcClass = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
+        GameAgent agent = GameMakeNpc(npcClass, GameGetStrollerName(instance, i),
+                                      FindStrollerPosition(instance, MAX_OFFSET, isAhead));
+        ChooseUniqueLook(instance, &agent);
         agent.canWander = true;
         agent.onTalk = Greet;
         GameAgent & added = GameAddAgent(instance, std::move(agent));
-        const Coord2f at = GameGetPosition(instance, added);
-        const f32 turn = static_cast<f32>(i);  // each looks elsewhere
-        GameTurnToward(instance, added, {at.x + 100 * std::cos(turn), at.y + 100 * std::sin(turn)});
+        const Coord2f position = GameGetPosition(instance, added);
+        const f32 angle = static_cast<f32>(i);  // in different directions
+        GameTurnToward(instance, added,
+                       {position.x + 100 * std::cos(angle), position.y + 100 * std::sin(angle)});
     }
 }
 
 void GamePopulate(GameInstance & instance) {
     constexpr u32 STROLLERS = 8;
-    if (GameIsOutpost(instance.place.map)) {
+    if (GameIsOutpost(instance.key.map)) {
         GameAddTownNpcs(instance);
         return GameAddCrowd(instance, STROLLERS, true);
     }
-    if (GameIsExplorable(instance.place.map)) GameAddMonsters(instance);
+    if (GameIsExplorable(instance.key.map)) GameAddMonsters(instance);
 }
 
 // --- the companion
@@ -402,47 +411,50 @@ void GamePopulate(GameInstance & instance) {
 struct Companion : GameBot {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
-    u32 nextMs = 0, nextLineMs = 0, lines = 0;
+    u32 nextWalkMs = 0, nextLineMs = 0, lineCount = 0;
 };
 template <class Record>
-static PeerMessage AsMessage(const Record & record) {
+static PeerMessage ToMessage(const Record & record) {
     PeerMessage message;
-    message.number = Record::ID;
+    message.id = Record::ID;
     message.record.resize(sizeof(record) / sizeof(u32));
     std::memcpy(message.record.data(), &record, sizeof(record));
     return message;
 }
 
-void GameAddBot(GameInstance & instance, GameBot & who, const char16_t * name, u32 appearance) {
-    who.character.name = name;
-    who.character.appearance = appearance;
-    who.player.character = &who.character;
-    who.player.isBot = true;
-    who.player.gate = GameGetMap(instance.place.map).portals[0].map;  // not where the others arrive
-    who.player.output = [](std::vector<u8>) {};
-    GetPeerGame()->Enter(&who.player, instance.place);
-    GetPeerGame()->Show(&who.player);
+void GameAddBot(GameInstance & instance, GameBot & bot, const char16_t * name, u32 appearance) {
+    bot.character.name = name;
+    bot.character.appearance = appearance;
+    bot.player.character = &bot.character;
+    bot.player.isBot = true;
+    // A position apart from arriving players.
+    bot.player.arrivalPortalMap = GameGetMap(instance.key.map).portals[0].map;
+    bot.player.output = [](std::vector<u8>) {};
+    GetPeerGame()->Enter(&bot.player, instance.key);
+    GetPeerGame()->SendWorld(&bot.player);
 }
 
 void GameCompanionTick(GameInstance & instance) {
     static constexpr const char16_t * LINES[] = {
         u"!Has anybody seen my other boot?", u"!Outside there are wolves again. Mind your heels.",
         u"!Does anybody know a good place for supper?", u"$Selling a lantern, hardly used."};
-    constexpr u32 PAUSE_MS = 45000, LINE_MS = 300000, REACH = 600;
-    if (!GameIsPublicOutpost(instance.place.map)) return;
+    constexpr u32 WALK_INTERVAL_MS = 45000, LINE_INTERVAL_MS = 300000, MAX_OFFSET = 600;
+    if (!GameIsPublicOutpost(instance.key.map)) return;
     Companion & companion = instance.states.Get<Companion>();
-    const u32 now = GameGetWorld(instance).nowMs;
-    if (static_cast<i32>(now - companion.nextMs) < 0) return;
-    companion.nextMs = now + PAUSE_MS;
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    if (static_cast<i32>(nowMs - companion.nextWalkMs) < 0) return;
+    companion.nextWalkMs = nowMs + WALK_INTERVAL_MS;
     if (!companion.player.instance)
         return GameAddBot(instance, companion, u"Wren Hallow",
                           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER) |
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
-    GetPeerGame()->Receive(&companion.player,
-                           AsMessage(CharMoveTo{.position = SomePoint(instance, REACH, true)}));
-    if (companion.lines == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
-    companion.nextLineMs = now + LINE_MS;
-    ChatSay say = {};
-    GameCopyText(say.text, LINES[companion.lines++]);
-    GetPeerGame()->Receive(&companion.player, AsMessage(say));
+    GetPeerGame()->Receive(
+        &companion.player,
+        ToMessage(CharMoveTo{.position = FindStrollerPosition(instance, MAX_OFFSET, true)}));
+    if (companion.lineCount == ArrayLength(LINES) || static_cast<i32>(nowMs - companion.nextLineMs) < 0)
+        return;
+    companion.nextLineMs = nowMs + LINE_INTERVAL_MS;
+    ChatSay request = {};
+    GameCopyText(request.text, LINES[companion.lineCount++]);
+    GetPeerGame()->Receive(&companion.player, ToMessage(request));
 }

@@ -1,4 +1,4 @@
-// gamepeople.h - the kinds of people and beasts in the sandbox.
+// gamepeople.h - NPCs, monsters and bots.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 
@@ -16,42 +16,44 @@ enum GameClass : u32 {
     CLASSES,
 };
 void GameSendClasses(GamePlayer & player);
-void GameSendNpcOutfit(GamePlayer & seer, const GameAgent & agent);    // for work, if he lives in a town
-std::vector<u32> GameGetNpcComposites(const GameInstance & instance);  // composites
-u32 GameModelOf(GameClass kind);                                       // 0: a person
+// Townspeople wear clothes that suit their job.
+void GameSendNpcOutfit(GamePlayer & viewer, const GameAgent & agent);
+std::vector<u32> GameGetNpcComposites(const GameInstance & instance);  // all that NPCs of the town may wear
+u32 GameGetModelFile(GameClass npcClass);                              // 0: a person
 
-struct CharPlayerMsg GameDescribe(const GamePlayer & player);
+struct CharPlayerMsg GameDescribePlayer(const GamePlayer & player);
 
-// For GameAddAgent. Townsfolk look as their names will have it; their calling stands behind the name.
-GameAgent GameMakeNpc(GameClass kind, const char16_t * name, const Coord2f & point,
-                      const char16_t * calling = u"");
-// At this place of the town, and looking where one who stands there does.
-GameAgent & GameAddAt(GameInstance & instance, u32 townPlace, GameAgent agent);
-GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
-                       const char16_t * calling = u"");
-GameAgent GameMakeMonster(GameClass kind, const Coord2f & point, u32 moreLevels = 0);
+// Returns an agent for GameAddAgent. The appearance of townspeople depends on their name.
+GameAgent GameMakeNpc(GameClass npcClass, const char16_t * name, const Coord2f & point,
+                      const char16_t * jobTitle = u"");
+// At a place of the town, facing in the direction that belongs to it.
+GameAgent & GameAddAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent);
+GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClass, const char16_t * name,
+                       const char16_t * jobTitle = u"");
+GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 extraLevels = 0);
 
-// Friends, members of guilds, strangers and leaders of parties who are said to be in the game, though nobody plays them: as
-// one is called, or empty.
-std::u16string GameFindBotName(const std::u16string & name, bool alsoAway = false);
-u32 GameStatusOf(const GamePlayer & player);  // FriendStatus: as he wants to be seen
-bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other);  // by the first one
+// Finds bots by the names of friends, guild members, strangers and party leaders. Returns the correct spelling, or an
+// empty string.
+std::u16string GameFindBotName(const std::u16string & name, bool includesOffline = false);
+u32 GameGetFriendStatus(const GamePlayer & player);  // FriendStatus, as the player has selected it
+// Returns whether `player` ignores `other`.
+bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other);
 bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const PeerAccount * account);
 
 std::u16string GameGetAgentName(const GameAgent & agent);
 
-// For who only strolls there: the ground is dry, nobody has his place there, some come later, and players have room around
-// them.
+// For people who walk around. False in water, at the places of other townspeople, and close to players.
 bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point);
-void GamePopulate(GameInstance & instance);     // strollers in a town, beasts outside
-void GameAddMonsters(GameInstance & instance);  // where its land has them (gamebeasts.cpp)
-void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);  // or on all sides
+void GamePopulate(GameInstance & instance);     // people who walk around in towns, monsters elsewhere
+void GameAddMonsters(GameInstance & instance);  // gamebeasts.cpp
+// isAhead: only in front of arriving players.
+void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);
 
-struct GameBot {  // a player whom nobody plays
+struct GameBot {  // a player character that the servers control
     GameCharacter character;
     GamePlayer player;
 };
-void GameAddBot(GameInstance & instance, GameBot & who, const char16_t * name, u32 appearance);
+void GameAddBot(GameInstance & instance, GameBot & bot, const char16_t * name, u32 appearance);
 
-// One of them, for company: he walks, and says something now and then.
+// Moves a town's bot around, and lets it say something occasionally.
 void GameCompanionTick(GameInstance & instance);

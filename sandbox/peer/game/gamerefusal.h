@@ -1,17 +1,16 @@
-// gamerefusal.h - why something that a player wants is not done.
-//
-// Whoever decides gives one of these in place of a bool; whoever answers the player tells him.
+// gamerefusal.h - reasons why a request fails. Functions return them instead of a bool, and the caller sends the
+// reason to the player.
 #pragma once
 #include "engine/text/text.h"
 
 struct GamePlayer;
 
 enum GameRefusal : u32 {
-    NOT_REFUSED,            // it is done
-    REFUSED_SILENTLY,       // he sees it himself, or cannot have meant it
-    REFUSED_NO_ROOM,        // in his bags
-    REFUSED_NO_ROOM_THERE,  // in the other one's
-    REFUSED_NO_BAG,         // for another bag
+    NOT_REFUSED,
+    REFUSED_SILENTLY,  // the player sees the reason, or the request was pointless
+    REFUSED_BAGS_FULL,
+    REFUSED_PARTNER_BAGS_FULL,
+    REFUSED_NO_BAG_SLOT,
     REFUSED_NO_ENERGY,
     REFUSED_NO_ADRENALINE,
     REFUSED_RECHARGING,
@@ -21,22 +20,22 @@ enum GameRefusal : u32 {
     REFUSED_INVALID_ALLY,
     REFUSED_WRONG_WEAPON,
     REFUSED_NO_WEAPON,
-    REFUSED_PURSE,        // it is full
-    REFUSED_PURSE_THERE,  // the other one's
-    REFUSED_STACK,        // no more of it fits where he wants it
-    REFUSED_RESERVED,     // a find that is somebody else's at first
-    REFUSED_FIGHTING,
-    REFUSED_FOR_MATCHES,  // it was made for them, and for him alone
-    REFUSED_NOT_HURT,
-    REFUSED_LEVER,  // there is one for that
+    REFUSED_GOLD_LIMIT,  // the player would have too much gold
+    REFUSED_PARTNER_GOLD_LIMIT,
+    REFUSED_DOES_NOT_FIT,  // the slot is occupied, or the stack is full
+    REFUSED_RESERVED,      // another player may take the item first
+    REFUSED_IN_COMBAT,
+    REFUSED_PVP_ITEM,  // cannot leave the character
+    REFUSED_FULL_HEALTH,
+    REFUSED_USE_LEVER,  // the gadget is operated by a lever
     REFUSED_TOO_FAR,
-    REFUSED_BEING_WOUND,
-    REFUSED_TRADES,            // with somebody else
-    REFUSED_CROWDED,           // nothing more is added here
-    REFUSED_NEEDS_COMBO,       // what the skill needs comes from another one
-    REFUSED_TARGET_RETURNING,  // who goes home is not hurt
-    REFUSED_FALLEN,
+    REFUSED_RELOADING,
+    REFUSED_TRADING,           // with another player
+    REFUSED_AREA_FULL,         // too many agents
+    REFUSED_NEEDS_COMBO,       // the skill must follow another one
+    REFUSED_TARGET_RETURNING,  // monsters cannot be damaged on the way back to their spawn point
+    REFUSED_DEAD,
     GAME_REFUSALS,
 };
-// comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.
-void GameSendRefusal(GamePlayer & player, GameRefusal why, const CodedChar * hero = nullptr);
+// Shows the reason in the middle of the screen. heroName: if the request concerned a hero.
+void GameSendRefusal(GamePlayer & player, GameRefusal reason, const CodedChar * hero = nullptr);

@@ -40,8 +40,8 @@ struct GameSkillBar {
     std::string Store() const;
     bool Load(const std::string & stored);
 };
-std::shared_ptr<GameSkillBar>
-GameMakeStartingSkillBar(u32 profession);  // the one that new characters start with
+// The one that new characters start with.
+std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession);
 
 // --- using skills
 
@@ -90,11 +90,11 @@ GameSkillBuff GameGetSkillBuff(u32 skill, u32 rank);
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source);
 u32 GameFindBuff(GameInstance & instance, u32 buff);  // returns its skill, or 0 if it has ended
-u32 GameCountUpkeepBuffs(GameInstance & instance,
-                         const GameAgent & agent);      // how many buffs cost the agent energy
-u32 GameGetMorale(GameInstance & instance, u32 agent);  // percent
-void GameSetMorale(GameInstance & instance, u32 agent, u32 percent);
-u32 GameGetCounter(GameInstance & instance, u32 agent);
+// How many buffs cost the agent energy.
+u32 GameCountUpkeepBuffs(GameInstance & instance, const GameAgent & agent);
+u32 GameGetMorale(GameInstance & instance, u32 agentId);  // percent
+void GameSetMorale(GameInstance & instance, u32 agentId, u32 percent);
+u32 GameGetCounter(GameInstance & instance, u32 agentId);
 bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill);
 void GameEndBuffsOfKind(GameInstance & instance, const GameAgent & agent, GameBuffKind kind);
 void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent);  // those from other teams
@@ -103,10 +103,10 @@ void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent);  // th
 
 void GameSetSkill(GamePlayer & player, u32 slot, u32 skill);  // on the player's own bar
 // Removes skills of professions that the player, or the hero, no longer has.
-void GameDropForeignSkills(GamePlayer & player, u32 agent);
+void GameDropForeignSkills(GamePlayer & player, u32 agentId);
 void GameLearnSkill(GamePlayer & player, u32 skill);
 std::vector<u32> GameGetLearnedSkills(GamePlayer & player);  // all that the character has learned
 void GameSendSkills(GamePlayer & player);
 std::vector<u32> GameGetLearnableSkills(GamePlayer & player);  // from a trainer
-void GameOpenTome(GamePlayer & player, u32 item);              // offers the skills that the tome can teach
+void GameOpenTome(GamePlayer & player, u32 itemId);            // offers the skills that the tome can teach
 bool GameIsChoosingSkill(GamePlayer & player);                 // an offered skill, or a slot for it

@@ -1,26 +1,27 @@
-// gametalk.h - talks with townsfolk: a text, and what the player may answer to it.
+// gametalk.h - dialogues with NPCs: a text, and the player's options.
 //
 //     agent.onTalk = [](GamePlayer & player, GameAgent & self) {
-//         GameSay(player, self, "Bread, cheese, rope?", {{DIALOG_SHOP, "Show me", OpenShop}, {DIALOG_BYE, "Not now"}});
+//         GameShowDialog(player, self, "Bread, cheese, rope?",
+//                        {{DIALOG_SHOP, "Show me", OpenShop}, {DIALOG_BYE, "Not now"}});
 //     };
 //
-// An answer without a function ends the talk. Texts are UTF-8 and may have marks (engine/controls/view/ctlmarkup.h): a link
-// "<a=2>" is the second answer too.
+// An option without a function closes the dialogue. Texts are UTF-8 and can contain markup
+// (engine/controls/view/ctlmarkup.h). The link "<a=2>" selects the second option.
 #pragma once
 #include "qv/char/chclidialog.h"
 #include "sandbox/peer/game/gameworld.h"
 
-struct GameAnswer {
+struct GameDialogOption {
     u32 kind;          // DialogKind
-    std::string text;  // empty: only a link in the text gives it
+    std::string text;  // empty: can only be selected by a link in the text
     std::function<void(GamePlayer & player, GameAgent & self)> proc = nullptr;
-    u32 extra = 0;  // as DialogButtonAdded has it
+    u32 extra = 0;  // DialogButtonMsg::extra
 };
-void GameSay(GamePlayer & player, const GameAgent & speaker, const std::string & text,
-             std::vector<GameAnswer> answers = {});
-void GameEndTalk(GamePlayer & player);
+void GameShowDialog(GamePlayer & player, const GameAgent & speaker, const std::string & text,
+                    std::vector<GameDialogOption> answers = {});
+void GameCloseDialog(GamePlayer & player);
 
-// He says it by himself, to one player.
-void GameSpeak(GamePlayer & player, const GameAgent & speaker, const std::string & text);
-void GameNotice(GamePlayer & player, const std::string & text, bool isTitle = false,
-                bool replacesOthers = false);
+// Shows speech without a dialogue, to one player.
+void GameSendSpeech(GamePlayer & player, const GameAgent & speaker, const std::string & text);
+void GameShowNotice(GamePlayer & player, const std::string & text, bool isTitle = false,
+                    bool replacesOthers = false);

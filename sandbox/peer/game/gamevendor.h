@@ -1,32 +1,32 @@
-// gamevendor.h - townsfolk who trade in the sandbox, and what their deals have in common.
+// gamevendor.h - merchants, and the steps that all their services share.
 //
-// A merchant is a place, a name, and what he offers to whoever talks to him. A deal counts only with the one that the
-// player talks to.
+// A player can only use the services of the merchant with whom the player has talked last, and who is near.
 #pragma once
 #include "qv/state/msg/chclivendor.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 
 struct GameMerchant {
-    u32 place;  // TownPlaceId
-    GameClass kind;
+    u32 townPlace;  // TownPlaceId
+    GameClass npcClass;
     const char16_t * name;
-    const char16_t * calling;
-    void (*offer)(GamePlayer & player);  // calls GameVendorOffer for each service
+    const char16_t * jobTitle;
+    void (*offerServices)(GamePlayer & player);  // calls GameOfferService for each service
 };
-void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant);  // into his place in the town
-void GameVendorCall(GamePlayer & player, const GameMerchant & merchant);     // he comes to the player
+void GameAddMerchant(GameInstance & instance, const GameMerchant & merchant);  // to the place in the town
+// Opens the merchant's window from anywhere.
+void GameOpenMerchant(GamePlayer & player, const GameMerchant & merchant);
 
-// Who can be hired for a guild's hall: a bit for each service that there is somebody for.
-constexpr u32 GAME_HIRED = 0x172;
-void GameVendorHire(GameInstance & hall, u32 service);  // he takes his place there
+// One bit for each service of a guild hall that a merchant can provide.
+constexpr u32 GAME_HIRABLE_SERVICES = 0x172;
+void GameAddHiredMerchant(GameInstance & hall, u32 service);
 
-void GameVendorOffer(GamePlayer & player, ServiceOfferMsg offer);  // its merchant and isNew are filled in
-bool GameVendorOffers(GamePlayer & player, u32 service);           // the one that he talks to, and he is near
-// Described to him; gives its number. Only that service sells it; CHAR_SERVICES: none does.
-u32 GameVendorGood(GamePlayer & player, GameItem thing, u32 service = CHAR_SERVICES);
-// He buys and sells, by so many at once, what is of that kind: at prices that change with each deal.
-void GameVendorTrade(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameItem> things);
+void GameOfferService(GamePlayer & player, ServiceOfferMsg offer);  // sets the offer's agent and isNew
+bool GameIsServiceAvailable(GamePlayer & player, u32 service);
+// Sends an item for sale, and returns its id. Only this service sells it; CHAR_SERVICES: none does.
+u32 GameAddGoods(GamePlayer & player, GameItem item, u32 service = CHAR_SERVICES);
+// Offers to buy and sell items of this kind in lots. Each trade changes the price.
+void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameItem> things);
 
-void GameVendorDone(GamePlayer & player, u32 service);
-void GameVendorRefuse(GamePlayer & player, u32 service, u32 error);  // VendorError
+void GameSendServiceDone(GamePlayer & player, u32 service);
+void GameSendServiceRefusal(GamePlayer & player, u32 service, u32 error);  // VendorError

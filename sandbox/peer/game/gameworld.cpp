@@ -6,10 +6,10 @@
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameskills.h"
 
-void GameWorld::Begin(u32 mapId) {
+void GameWorld::Load(u32 mapId) {
     context = PropContextCreate(PROP_CONTEXT_EMPTY);
     const PropContextScope scope(context);
-    map = GameMapLoad(mapId);
+    map = GameLoadMap(mapId);
     AgentSetWorldBounds(map->params.rect);
     for (const u32 def : {GAME_AGENT_CHARACTER, GAME_AGENT_GADGET, GAME_AGENT_ITEM})
         AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
@@ -19,14 +19,14 @@ GameWorld::~GameWorld() {
     if (!context) return;
     {
         const PropContextScope scope(context);
-        GameMapFree(map);
+        GameFreeMap(map);
     }
     PropContextDestroy(context);
 }
 
 GameWorld & GameGetWorld(GameInstance & instance) {
     GameWorld & world = instance.states.Get<GameWorld>();
-    if (!world.context) world.Begin(instance.place.map);
+    if (!world.context) world.Load(instance.key.map);
     return world;
 }
 
@@ -48,28 +48,28 @@ GameAgent * GameFindAgent(GameInstance & instance, u32 id) {
 }
 
 GameAgent * GameFindPlayerAgent(GamePlayer & player) {
-    return player.instance && player.agent ? GameFindAgent(*player.instance, player.agent) : nullptr;
+    return player.instance && player.agentId ? GameFindAgent(*player.instance, player.agentId) : nullptr;
 }
 
 bool GameIsCrowded(GamePlayer & player) {
-    constexpr usize MOST = 1000;  // each costs all who are there
-    const bool isCrowded = GameGetWorld(*player.instance).agents.size() >= MOST;
-    if (isCrowded) GameSendRefusal(player, REFUSED_CROWDED);
+    constexpr usize MAX_AGENTS = 1000;  // each agent costs time on the server and all clients
+    const bool isCrowded = GameGetWorld(*player.instance).agents.size() >= MAX_AGENTS;
+    if (isCrowded) GameSendRefusal(player, REFUSED_AREA_FULL);
     return isCrowded;
 }
 
-// Players do not bump into others: where one stands in another's way, their clients would see it otherwise than we do. Nor
-// do the dead: their friends have to get at who stands behind them; nor who leaves a fight.
+// Players never collide with other agents, because clients would predict other positions than the server. Neither do
+// dead agents, which would protect those behind them, and agents that leave a fight.
 u32 GameGetAgentFlags(const GameAgent & agent) {
-    constexpr u32 BUMPS_INTO_OTHERS = 1;
-    const bool passes = agent.player || agent.IsDead() || agent.canPassThrough;
-    return agent.type == GAME_AGENT_CHARACTER && !passes ? BUMPS_INTO_OTHERS : 0;
+    constexpr u32 COLLIDES = 1;
+    const bool canPass = agent.player || agent.IsDead() || agent.canPassThrough;
+    return agent.type == GAME_AGENT_CHARACTER && !canPass ? COLLIDES : 0;
 }
 
 GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent) {
-    constexpr u32 LAST_ID = 65534;
+    constexpr u32 MAX_ID = 65534;
     GameWorld & world = GameGetWorld(instance);
-    do world.lastId = world.lastId % LAST_ID + 1;
+    do world.lastId = world.lastId % MAX_ID + 1;
     while (world.agents.contains(world.lastId));
     agent.id = world.lastId;
     GameAgent & added = world.agents[agent.id] = std::move(agent);
@@ -98,36 +98,36 @@ void GameRemoveAgent(GameInstance & instance, u32 id) {
     GameApplyAndBroadcast(instance, AgentRemoveMsg{.agent = id});
 }
 
-void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc tell) {
-    for (GamePlayer * seer : instance.players)
-        if (seer->hasLoadedMap) tell(*seer, agent);
+void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc sendProperty) {
+    for (GamePlayer * viewer : instance.players)
+        if (viewer->hasLoadedMap) sendProperty(*viewer, agent);
 }
-void GameSendProperty(GamePlayer & player, GamePropertyProc tell) {
+void GameSendProperty(GamePlayer & player, GamePropertyProc sendProperty) {
     if (const GameAgent * const agent = GameFindPlayerAgent(player))
-        GameSendProperty(*player.instance, *agent, tell);
+        GameSendProperty(*player.instance, *agent, sendProperty);
 }
 
 void GameSendAgent(GamePlayer & player, const GameAgent & agent) {
-    AgentAddMsg add;
+    AgentAddMsg msg;
     {
         const PropContextScope scope(GameGetWorld(*player.instance).context);
-        if (!AgentGetState(agent.id, &add)) return;
+        if (!AgentGetState(agent.id, &msg)) return;
     }
     if (agent.onSeen) agent.onSeen(player, const_cast<GameAgent &>(agent));
-    player.Send(add);
+    player.Send(msg);
     if (agent.type == GAME_AGENT_GADGET && !agent.name.empty()) {
-        GadgetNameMsg name = {.agent = agent.id};
-        GameCopyText(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, agent.name.c_str()}}));
-        player.Send(name);
+        GadgetNameMsg nameMsg = {.agent = agent.id};
+        GameCopyText(nameMsg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, agent.name.c_str()}}));
+        player.Send(nameMsg);
     }
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onAgent) topic->onAgent(player, agent);
     if (agent.type != GAME_AGENT_CHARACTER) return;
     if (!agent.name.empty()) {
-        CharNameMsg name = {.agent = agent.id};
-        const std::u16string calling = agent.calling.empty() ? u"" : u" [" + agent.calling + u"]";
-        GameCopyText(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (agent.name + calling).c_str()}}));
-        player.Send(name);
+        CharNameMsg nameMsg = {.agent = agent.id};
+        const std::u16string jobTitle = agent.jobTitle.empty() ? u"" : u" [" + agent.jobTitle + u"]";
+        GameCopyText(nameMsg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (agent.name + jobTitle).c_str()}}));
+        player.Send(nameMsg);
     }
     player.Send(CharStatusMsg{.agent = agent.id, .status = agent.status});
     const u32 level = agent.level == GAME_LEVEL_OF_VIEWER ? GameGetLevel(player) : agent.level;

@@ -93,8 +93,8 @@ struct GameAgent {
     u32 ownerData = 0;  // CHAR_OF_... plus a number; the kind of a gadget; the id of an item
     u32 team = GAME_TEAM_NEUTRAL;
     GamePlayer * player = nullptr;
-    std::u16string name;     // empty: the name of its class
-    std::u16string calling;  // shown in brackets after the name, such as [Merchant]
+    std::u16string name;      // empty: the name of its class
+    std::u16string jobTitle;  // shown in brackets after the name, such as [Merchant]
     Proc onTalk, onPickUp, onUse;
     Proc onSeen;  // called before the agent is sent to a player: sends what that client needs first
 
@@ -160,7 +160,7 @@ struct GameWorld {
 
     GameWorld() = default;
     ~GameWorld();
-    void Begin(u32 mapId);
+    void Load(u32 mapId);
     GameWorld(const GameWorld &) = delete;
 
     PropContext * context = nullptr;  // the map's paths, and the same agents as in the clients (engine/agent)
@@ -188,13 +188,13 @@ void GameRemoveAgent(GameInstance & instance, u32 id);
 GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null if it was removed
 GameAgent * GameFindPlayerAgent(GamePlayer & player);              // null while the player is loading the map
 void GameSendAgent(GamePlayer & player, const GameAgent & agent);  // sends its complete state
-void GameSendFocus(GamePlayer & player, u32 agent);                // sets the agent that the camera follows
+void GameSendFocus(GamePlayer & player, u32 agentId);              // sets the agent that the camera follows
 
-// Sends one property of an agent to one player. GameSendProperty calls it for all players when the property changes; its
-// topic's onAgent calls it for those who arrive later.
+// Sends one property of an agent to one player. GameSendProperty calls it for all players when the property changes;
+// its topic's onAgent calls it for those who arrive later.
 using GamePropertyProc = void (*)(GamePlayer & viewer, const GameAgent & agent);
-void GameSendProperty(GamePlayer & player, GamePropertyProc tell);  // about the player's own agent
-void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc tell);
+void GameSendProperty(GamePlayer & player, GamePropertyProc sendProperty);  // about the player's own agent
+void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc sendProperty);
 
 // Applies an agent message to the server's world, then sends it to all players.
 template <class Record>

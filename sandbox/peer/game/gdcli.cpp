@@ -1,5 +1,4 @@
-// Chests that open, gates, and levers that move a town's gate or fire a catapult; commands for what changes in the map
-// itself.
+// Gadgets: chests, gates, levers and catapults. Weather and other effects of the map are here, too.
 #include "qv/gadget/gdcli.h"
 #include "engine/model/model.h"
 #include "qv/agentview/avthing.h"
@@ -26,73 +25,74 @@ enum GadgetKind : u32 {
     GADGET_KIND_CATAPULT,
     GADGET_KINDS,
 };
-constexpr u32 GADGET_SELECTABLE = 0x2, GADGET_TAKES_THINGS = 0x4;
+constexpr u32 GADGET_SELECTABLE = 0x2, GADGET_TAKES_ITEMS = 0x4;
 
 static constexpr struct {
     const char16_t * name;
     u32 model, flags;
-} KINDS[GADGET_KINDS] = {
+} GADGET_ROWS[GADGET_KINDS] = {
     {},
     {u"Driftwood Chest", GADGET_CHEST, GADGET_SELECTABLE},
     {u"Old Gate", GADGET_GATE, GADGET_SELECTABLE},
     {u"Lever", GADGET_LEVER, GADGET_SELECTABLE},
-    {u"Old Catapult", GADGET_CATAPULT, GADGET_SELECTABLE | GADGET_TAKES_THINGS},
+    {u"Old Catapult", GADGET_CATAPULT, GADGET_SELECTABLE | GADGET_TAKES_ITEMS},
 };
 
-// --- the gate in a town's wall
+// --- the gate of a town
 
 struct TownGate {
-    bool isShut = false;
-    u32 movedMs = 0;  // by its lever, last; 0: never
-    u32 lever = 0;
-    u32 puller = 0;  // his agent
+    bool isClosed = false;
+    u32 lastMoveMs = 0;  // 0: never moved
+    u32 leverId = 0;
+    u32 lastUserId = 0;  // the agent who has moved it last
 };
-struct Gadgets {  // of an instance
+struct Gadgets {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
     TownGate gate;
     bool isDark = false;
-    std::set<u32> open;  // they close by themselves
+    std::set<u32> openGadgets;  // these close automatically
 };
-static TownGate & GateOf(GameInstance & instance) { return instance.states.Get<Gadgets>().gate; }
-struct Puller {  // who goes to the lever
+static TownGate & GetGate(GameInstance & instance) { return instance.states.Get<Gadgets>().gate; }
+struct LeverUse {  // a player on the way to the lever
     static constexpr Topic TOPIC = TOPIC_GDCLI;
-    bool wantsItShut = false;
+    bool wantsClosed = false;
 };
 
-// How it looks, and whether one walks and shoots through it. playFlags: MODEL_PLAY_...
-static std::array<MapPropMsg, 3> GateActs(bool isShut, u32 playFlags) {
+// The messages that animate the gate, and open or close it for movement and projectiles. playFlags: MODEL_PLAY_...
+static std::array<MapPropMsg, 3> MakeGateMsgs(bool isClosed, u32 playFlags) {
     enum : u32 {
         SIGHT_CLOSED = 1,
         SIGHT_OPEN,
     };
-    constexpr u32 GATEWAY = 0;  // the layer
-    const u32 sequence = isShut ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
-    const auto act = [](MapPropAction what, u32 value, u32 more) {
-        return MapPropMsg{.prop = TOWN_GATE, .action = what, .value = value, .extra = more};
+    constexpr u32 GATEWAY = 0;  // layer
+    const u32 sequence = isClosed ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
+    const auto makeMsg = [](MapAct act, u32 value, u32 more) {
+        return MapPropMsg{.prop = TOWN_GATE, .act = act, .value = value, .more = more};
     };
-    return {act(MAP_PROP_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
-            act(MAP_PROP_PLANE, GATEWAY, !isShut),
-            act(MAP_PROP_LINE_OF_SIGHT, isShut ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
+    return {makeMsg(MAP_ACT_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
+            makeMsg(MAP_ACT_PLANE, GATEWAY, !isClosed),
+            makeMsg(MAP_ACT_LINE_OF_SIGHT, isClosed ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
 }
 
-static void SetGate(GameInstance & instance, bool isShut) {
-    GateOf(instance).isShut = isShut;
-    for (const MapPropMsg & act : GateActs(isShut, 0)) instance.Broadcast(act);
+static void SetGate(GameInstance & instance, bool isClosed) {
+    GetGate(instance).isClosed = isClosed;
+    for (const MapPropMsg & act : MakeGateMsgs(isClosed, 0)) instance.Broadcast(act);
     const PropContextScope scope(GameGetWorld(instance).context);
-    GameSetFloor({0, TOWN_WALL_Y}, !isShut);
+    GameSetFloor({0, TOWN_WALL_Y}, !isClosed);
 }
-bool GameIsGateShut(GameInstance & instance) { return GateOf(instance).isShut; }
+bool GameIsGateClosed(GameInstance & instance) { return GetGate(instance).isClosed; }
 static bool HasGate(const GameInstance & instance) {
-    const u32 ground = GameGetMap(instance.place.map).file;
-    return ground == MAP_TOWN || ground == MAP_MOLE;
+    const u32 mapFile = GameGetMap(instance.key.map).file;
+    return mapFile == MAP_TOWN || mapFile == MAP_MOLE;
 }
 
-// ---
+// --- map effects and gadgets
 
-// Many places share a ground: where it is neither a town nor the wild, the light tells at once that one has travelled.
+// Many locations share a map. Those that are neither a town nor an explorable area are dark, so that players notice
+// the change.
 static bool IsDark(u32 map) {
-    const u32 ground = GameGetMap(map).file;
-    const bool isShared = ground == MAP_TOWN || ground == MAP_WILDS;
+    const u32 mapFile = GameGetMap(map).file;
+    const bool isShared = mapFile == MAP_TOWN || mapFile == MAP_WILDS;
     return !GameIsExplorable(map) && (isShared ? !GameIsTown(map) : !GameIsOutpost(map));
 }
 
@@ -100,200 +100,218 @@ static void OnView(GamePlayer & player) {
     if (player.instance->states.Get<Gadgets>().isDark)
         for (const u32 day : MAP_DAYTIME_WEATHERS)
             player.Send(MapWeatherMsg{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
-    if (GateOf(*player.instance).isShut)
-        for (const MapPropMsg & act : GateActs(true, MODEL_PLAY_AT_END)) player.Send(act);
+    if (GetGate(*player.instance).isClosed)
+        for (const MapPropMsg & act : MakeGateMsgs(true, MODEL_PLAY_AT_END)) player.Send(act);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
-        GadgetKindMsg tell = {
-            .gadget = kind, .model = KINDS[kind].model, .flags = KINDS[kind].flags, .percent = 100};
-        GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, KINDS[kind].name}}));
-        player.Send(tell);
+        GadgetKindMsg msg = {.gadget = kind,
+                             .model = GADGET_ROWS[kind].model,
+                             .flags = GADGET_ROWS[kind].flags,
+                             .percent = 100};
+        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, GADGET_ROWS[kind].name}}));
+        player.Send(msg);
     }
 }
 
-static void Act(GameInstance & instance, u32 agent, GadgetAction act, u32 value = 0) {
-    instance.Broadcast(GadgetActionMsg{.agent = agent, .action = act, .value = value});
+static void SendAct(GameInstance & instance, u32 agentId, GadgetAct act, u32 value = 0) {
+    instance.Broadcast(GadgetActMsg{.agent = agentId, .act = act, .value = value});
 }
 
-// Nobody walks on through the wood, or stands in it: no way would lead out.
-static void KeepApart(GameInstance & instance) {
+// Agents inside the closed gate could not leave it: moves them out.
+static void ClearGateway(GameInstance & instance) {
     constexpr f32 HALF_WIDTH = 50, DEPTH = 40;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        const Coord2f at = GameGetPosition(instance, agent);
-        const f32 beyond = at.y - TOWN_WALL_Y;
-        if (agent.team == GAME_TEAM_MONSTERS && beyond > 0) GameHalt(instance, agent);
-        if (agent.type == GAME_AGENT_CHARACTER && std::fabs(at.x) < HALF_WIDTH && std::fabs(beyond) < DEPTH)
-            GameTeleport(instance, agent, {at.x, TOWN_WALL_Y + std::copysign(DEPTH, beyond)});
+        const Coord2f position = GameGetPosition(instance, agent);
+        const f32 offsetY = position.y - TOWN_WALL_Y;
+        if (agent.team == GAME_TEAM_MONSTERS && offsetY > 0) GameHalt(instance, agent);
+        if (agent.type == GAME_AGENT_CHARACTER && std::fabs(position.x) < HALF_WIDTH &&
+            std::fabs(offsetY) < DEPTH)
+            GameTeleport(instance, agent, {position.x, TOWN_WALL_Y + std::copysign(DEPTH, offsetY)});
     }
 }
 
-void GameMoveGate(GameInstance & instance, bool isShut) {
-    TownGate & gate = GateOf(instance);
-    gate.movedMs = GameGetWorld(instance).nowMs;
-    Act(instance, gate.lever, isShut ? GADGET_ACTIVATE : GADGET_IDLE,
-        isShut ? AV_GADGET_ANIMATE_ACTIVATION : AV_GADGET_ANIMATE_RETURN);
-    SetGate(instance, isShut);
-    if (isShut) KeepApart(instance);
+void GameMoveGate(GameInstance & instance, bool isClosed) {
+    TownGate & gate = GetGate(instance);
+    gate.lastMoveMs = GameGetWorld(instance).nowMs;
+    SendAct(instance, gate.leverId, isClosed ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
+            isClosed ? AV_GADGET_ANIMATE_ACTIVATION : AV_GADGET_ANIMATE_RETURN);
+    SetGate(instance, isClosed);
+    if (isClosed) ClearGateway(instance);
 }
 
-// He wants the gate to be other than he sees it, when he sets out for its lever; but nobody shuts it behind himself. Of what
-// somebody else has only just done he has not seen anything.
+// Decides at the click what the lever will do, because two players may use it at the same time. The player wants to
+// change the state that was visible then: a very recent change by another player was not. Players outside never close
+// the gate.
 static void OnUse(GamePlayer & player, const CharUseGadget &) {
-    constexpr u32 NEWS_MS = 1000;
-    const GameAgent * const own = GameFindPlayerAgent(player);
-    const bool isInside = own && GameGetPosition(*player.instance, *own).y < TOWN_WALL_Y;
-    const TownGate & gate = GateOf(*player.instance);
-    const bool isNews = gate.movedMs && gate.puller != player.agent &&
-                        GameGetWorld(*player.instance).nowMs - gate.movedMs < NEWS_MS;
-    player.states.Get<Puller>().wantsItShut = isInside && gate.isShut == isNews;
+    constexpr u32 REACTION_MS = 1000;
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    const bool isInside = playerAgent && GameGetPosition(*player.instance, *playerAgent).y < TOWN_WALL_Y;
+    const TownGate & gate = GetGate(*player.instance);
+    const bool isTooRecent = gate.lastMoveMs && gate.lastUserId != player.agentId &&
+                             GameGetWorld(*player.instance).nowMs - gate.lastMoveMs < REACTION_MS;
+    player.states.Get<LeverUse>().wantsClosed = isInside && gate.isClosed == isTooRecent;
 }
 
-// It opens, and closes by itself.
-static void Open(GameInstance & instance, u32 agent, u32 ms = 8000) {
-    if (!instance.states.Get<Gadgets>().open.insert(agent).second) return;
-    Act(instance, agent, GADGET_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
+// Opens a gadget for a while.
+static void OpenGadget(GameInstance & instance, u32 agentId, u32 ms = 8000) {
+    if (!instance.states.Get<Gadgets>().openGadgets.insert(agentId).second) return;
+    SendAct(instance, agentId, GADGET_ACT_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
     GameRunAfter(instance, ms, [=, where = &instance] {
-        where->states.Get<Gadgets>().open.erase(agent);
-        Act(*where, agent, GADGET_IDLE, AV_GADGET_ANIMATE_RETURN);
+        where->states.Get<Gadgets>().openGadgets.erase(agentId);
+        SendAct(*where, agentId, GADGET_ACT_IDLE, AV_GADGET_ANIMATE_RETURN);
     });
 }
 
-static bool MayFire(GamePlayer & player,
-                    const GameAgent & catapult) {  // the next stone lies in it; or he is told
-    const bool isWound = static_cast<i32>(GameGetWorld(*player.instance).nowMs - catapult.nextAttackMs) >= 0;
-    if (!isWound) GameSendRefusal(player, REFUSED_BEING_WOUND);
-    return isWound;
+// Informs the player if the catapult is not ready.
+static bool CheckReloaded(GamePlayer & player, const GameAgent & catapult) {
+    const bool isReloaded =
+        static_cast<i32>(GameGetWorld(*player.instance).nowMs - catapult.nextAttackMs) >= 0;
+    if (!isReloaded) GameSendRefusal(player, REFUSED_RELOADING);
+    return isReloaded;
 }
 
-// What lies in it flies to the nearest beast in reach, or before the catapult. Fire hurts more than a stone; that costs
-// nothing, so it only helps against those that attack somebody. False: it hits nobody.
-static bool Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffect missile) {
-    constexpr f32 REACH = 1500, USUAL = 600, SECONDS = 2, STONE_POINTS = 60, FIRE_POINTS = 120;
-    catapult.nextAttackMs = GameGetWorld(instance).nowMs + static_cast<u32>(1000 * SECONDS);
-    static u32 s_lastShot = 0;
+// Fires at the nearest monster in range, or in front of the catapult. Stones are free, so they only hit monsters that
+// are attacking. Returns whether there was a target.
+static bool FireCatapult(GameInstance & instance, GameAgent & catapult, u32 sourceId, GameEffect projectile) {
+    constexpr f32 RANGE = 1500, DEFAULT_DISTANCE = 600, FLIGHT_SECONDS = 2, STONE_DAMAGE = 60,
+                  FIRE_DAMAGE = 120;
+    catapult.nextAttackMs = GameGetWorld(instance).nowMs + static_cast<u32>(1000 * FLIGHT_SECONDS);
+    static u32 s_lastProjectileId = 0;
     GameAgent * target = nullptr;
-    f32 least = REACH;
+    f32 minDistance = RANGE;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        const Coord2f at = GameGetPosition(instance, agent);
-        const f32 way = std::hypot(at.x - catapult.spawnPoint.x, at.y - catapult.spawnPoint.y);
-        if (agent.team != GAME_TEAM_MONSTERS || agent.IsDead() || agent.isReturningToSpawn || way >= least)
+        const Coord2f position = GameGetPosition(instance, agent);
+        const f32 distance =
+            std::hypot(position.x - catapult.spawnPoint.x, position.y - catapult.spawnPoint.y);
+        if (agent.team != GAME_TEAM_MONSTERS || agent.IsDead() || agent.isReturningToSpawn ||
+            distance >= minDistance)
             continue;
-        if (missile != GAME_EFFECT_FIREBALL && !agent.order.kind) continue;
+        if (projectile != GAME_EFFECT_FIREBALL && !agent.order.kind) continue;
         target = &agent;
-        least = way;
+        minDistance = distance;
     }
-    const Coord2f to = target ? GamePredictPosition(instance, *target, SECONDS)
-                              : Coord2f{catapult.spawnPoint.x, catapult.spawnPoint.y + USUAL};
-    const u32 shot = ++s_lastShot;
-    Act(instance, catapult.id, GADGET_LAUNCH);
-    instance.Broadcast(GadgetProjectileMsg{
-        .agent = catapult.id, .projectileId = shot, .seconds = SECONDS, .effect = missile, .target = to});
-    const u32 from = catapult.id, struck = target ? target->id : 0;
-    GameRunAfter(instance, static_cast<u32>(1000 * SECONDS), [=, here = &instance] {
-        here->Broadcast(GadgetProjectileHitMsg{.agent = from, .projectileId = shot});
-        GameAgent * const one = GameFindAgent(*here, struck);
-        if (!one || one->IsDead()) return;
-        const bool burns = missile == GAME_EFFECT_FIREBALL;
-        if (burns) GameSendUpdate(*here, CHAR_UPDATE_EFFECT, one->id, one->id, GAME_EFFECT_FLAME);
-        GameDamageOrHeal(*here, *one, (burns ? FIRE_POINTS : STONE_POINTS) / static_cast<f32>(one->maxHealth),
-                         by);
+    const Coord2f targetPosition =
+        target ? GamePredictPosition(instance, *target, FLIGHT_SECONDS)
+               : Coord2f{catapult.spawnPoint.x, catapult.spawnPoint.y + DEFAULT_DISTANCE};
+    const u32 projectileId = ++s_lastProjectileId;
+    SendAct(instance, catapult.id, GADGET_ACT_LAUNCH);
+    instance.Broadcast(GadgetProjectileMsg{.agent = catapult.id,
+                                           .shot = projectileId,
+                                           .seconds = FLIGHT_SECONDS,
+                                           .effect = projectile,
+                                           .target = targetPosition});
+    const u32 catapultId = catapult.id, targetId = target ? target->id : 0;
+    GameRunAfter(instance, static_cast<u32>(1000 * FLIGHT_SECONDS), [=, instancePointer = &instance] {
+        instancePointer->Broadcast(GadgetProjectileHitMsg{.agent = catapultId, .shot = projectileId});
+        GameAgent * const hitAgent = GameFindAgent(*instancePointer, targetId);
+        if (!hitAgent || hitAgent->IsDead()) return;
+        const bool isFire = projectile == GAME_EFFECT_FIREBALL;
+        if (isFire)
+            GameSendUpdate(*instancePointer, CHAR_UPDATE_EFFECT, hitAgent->id, hitAgent->id,
+                           GAME_EFFECT_FLAME);
+        GameDamageOrHeal(*instancePointer, *hitAgent,
+                         (isFire ? FIRE_DAMAGE : STONE_DAMAGE) / static_cast<f32>(hitAgent->maxHealth),
+                         sourceId);
     });
     return target;
 }
 
-static GameAgent Make(GadgetKind kind, const Coord2f & at = {}, const char16_t * name = u"") {
+static GameAgent MakeGadget(GadgetKind kind, const Coord2f & position = {}, const char16_t * name = u"") {
     GameAgent gadget;
     gadget.name = name;
     gadget.type = GAME_AGENT_GADGET;
     gadget.ownerData = kind;
-    gadget.initialPosition = gadget.spawnPoint = at;
+    gadget.initialPosition = gadget.spawnPoint = position;
     return gadget;
 }
-static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
-                       const char16_t * name = u"") {
-    return GameAddAgent(instance, Make(kind, at, name));
+static GameAgent & AddGadget(GameInstance & instance, GadgetKind kind, const Coord2f & position,
+                             const char16_t * name = u"") {
+    return GameAddAgent(instance, MakeGadget(kind, position, name));
 }
 
-// Who comes later finds the lever as it stands.
-static void TellLever(GamePlayer & seer, const GameAgent & agent) {
+// Sends the position of the lever to players who arrive later.
+static void SendLeverState(GamePlayer & viewer, const GameAgent & agent) {
     if (agent.type == GAME_AGENT_GADGET && agent.ownerData == GADGET_KIND_LEVER &&
-        GameIsGateShut(*seer.instance))
-        seer.Send(GadgetActionMsg{.agent = agent.id, .action = GADGET_ACTIVATE});
+        GameIsGateClosed(*viewer.instance))
+        viewer.Send(GadgetActMsg{.agent = agent.id, .act = GADGET_ACT_ACTIVATE});
 }
 
 static void OnInstance(GameInstance & instance) {
-    const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
-    const auto find = [](GamePlayer & player, GameAgent & self) {
-        constexpr u32 FINDS[] = {GAME_ITEM_DRAUGHT,  GAME_ITEM_KEY,        GAME_ITEM_DYE,
-                                 GAME_ITEM_FIRE_POT, GAME_ITEM_LEAF_MARSH, GAME_ITEM_LEAF_ROAD};
-        constexpr char NEXT_FIND[] = "finds";
-        constexpr u32 EMPTY_MS = 600000;  // as long as a find lies there, if nobody takes it
-        constexpr f32 BESIDE = 70;
-        GameInstance & here = *player.instance;
-        Open(here, self.id);
-        const u32 now = GameGetWorld(here).nowMs;
-        if (now < self.nextAttackMs) return GameSendSystemText(player, "The chest is empty.");
-        self.nextAttackMs = now + EMPTY_MS;
-        // In turn: pages of his book lie nowhere else, and he shall not look for the last one for ever.
-        GameSaveData & blocks = player.character->saveData;
-        const u32 next = GameGetSavedNumber(blocks, NEXT_FIND) % ArrayLength(FINDS);
-        blocks[NEXT_FIND] = std::to_string(next + 1);
-        // On his side: so it is nearer to him than the chest.
-        const Coord2f at = GameGetPosition(here, *GameFindPlayerAgent(player)),
-                      way = {at.x - self.spawnPoint.x, at.y - self.spawnPoint.y};
-        const f32 share = BESIDE / std::max(std::hypot(way.x, way.y), 1.0f);
-        GameDropItem(here, FINDS[next],
-                     {self.spawnPoint.x + way.x * share, self.spawnPoint.y + way.y * share}, self.id,
-                     player.agent);
+    const auto openGadget = [](GamePlayer & player, GameAgent & self) {
+        OpenGadget(*player.instance, self.id);
     };
-    instance.states.Get<Gadgets>().isDark = IsDark(instance.place.map);
-    const GameMap & map = GameGetMap(instance.place.map);
-    const auto at = [&](u32 place) { return TownGetPlace(map.file, place).point; };
-    // In a match both teams fight with what they bring.
-    if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH)
-        Add(instance, GADGET_KIND_CHEST, at(PLACE_CHEST)).onUse = find;
+    const auto openChest = [](GamePlayer & player, GameAgent & self) {
+        constexpr u32 CHEST_ITEMS[] = {GAME_ITEM_DRAUGHT,  GAME_ITEM_KEY,        GAME_ITEM_DYE,
+                                       GAME_ITEM_FIRE_POT, GAME_ITEM_LEAF_MARSH, GAME_ITEM_LEAF_ROAD};
+        constexpr char KEY_NEXT_ITEM[] = "finds";
+        constexpr u32 REFILL_MS = 600000;  // as long as an item stays on the ground
+        constexpr f32 OFFSET = 70;
+        GameInstance & playerInstance = *player.instance;
+        OpenGadget(playerInstance, self.id);
+        const u32 nowMs = GameGetWorld(playerInstance).nowMs;
+        if (nowMs < self.nextAttackMs) return GameSendSystemText(player, "The chest is empty.");
+        self.nextAttackMs = nowMs + REFILL_MS;
+        // Items come in a fixed order: some pages are only found here, and players should not wait for the last one.
+        GameSaveData & saveData = player.character->saveData;
+        const u32 next = GameGetSavedNumber(saveData, KEY_NEXT_ITEM) % ArrayLength(CHEST_ITEMS);
+        saveData[KEY_NEXT_ITEM] = std::to_string(next + 1);
+        // On the player's side of the chest, so that it can be clicked.
+        const Coord2f getPosition = GameGetPosition(playerInstance, *GameFindPlayerAgent(player)),
+                      direction = {getPosition.x - self.spawnPoint.x, getPosition.y - self.spawnPoint.y};
+        const f32 scale = OFFSET / std::max(std::hypot(direction.x, direction.y), 1.0f);
+        GameDropItem(playerInstance, CHEST_ITEMS[next],
+                     {self.spawnPoint.x + direction.x * scale, self.spawnPoint.y + direction.y * scale},
+                     self.id, player.agentId);
+    };
+    instance.states.Get<Gadgets>().isDark = IsDark(instance.key.map);
+    const GameMap & map = GameGetMap(instance.key.map);
+    const auto getPosition = [&](u32 slot) { return TownGetPlace(map.file, slot).point; };
+    // Matches have no chests: both teams fight with their own equipment.
+    if (ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH)
+        AddGadget(instance, GADGET_KIND_CHEST, getPosition(PLACE_CHEST)).onUse = openChest;
     if (HasGate(instance)) {
-        GameAgent & lever = Add(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
-        GateOf(instance).lever = lever.id;
-        lever.onUse = [](GamePlayer & player, GameAgent &) {  // two may have wanted the same
-            const bool isShut = player.states.Get<Puller>().wantsItShut;
-            if (isShut == GameIsGateShut(*player.instance)) return;
-            GateOf(*player.instance).puller = player.agent;
-            GameMoveGate(*player.instance, isShut);
+        GameAgent & lever = AddGadget(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
+        GetGate(instance).leverId = lever.id;
+        lever.onUse = [](GamePlayer & player, GameAgent &) {  // another player may already have used it
+            const bool isClosed = player.states.Get<LeverUse>().wantsClosed;
+            if (isClosed == GameIsGateClosed(*player.instance)) return;
+            GetGate(*player.instance).lastUserId = player.agentId;
+            GameMoveGate(*player.instance, isClosed);
         };
     }
-    if (!GameIsExplorable(instance.place.map)) return;
-    GameAddAt(instance, PLACE_LONE_GATE, Make(GADGET_KIND_GATE)).onUse = open;
-    const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(PLACE_CATAPULT)).id;
-    GameFindAgent(instance, catapult)->onUse = [](GamePlayer & player, GameAgent &) {
-        GameSendRefusal(player, REFUSED_LEVER);
+    if (!GameIsExplorable(instance.key.map)) return;
+    GameAddAtTownPlace(instance, PLACE_LONE_GATE, MakeGadget(GADGET_KIND_GATE)).onUse = openGadget;
+    const u32 catapultId = AddGadget(instance, GADGET_KIND_CATAPULT, getPosition(PLACE_CATAPULT)).id;
+    GameFindAgent(instance, catapultId)->onUse = [](GamePlayer & player, GameAgent &) {
+        GameSendRefusal(player, REFUSED_USE_LEVER);
     };
-    Add(instance, GADGET_KIND_LEVER, at(PLACE_CATAPULT_LEVER), u"Catapult Lever").onUse =
-        [catapult](GamePlayer & player, GameAgent & self) {
-            constexpr u32 DOWN_MS = 2000;
-            GameAgent * const arm = GameFindAgent(*player.instance, catapult);
-            if (!arm || !MayFire(player, *arm)) return;
-            Open(*player.instance, self.id, DOWN_MS);
-            if (!Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE))
+    AddGadget(instance, GADGET_KIND_LEVER, getPosition(PLACE_CATAPULT_LEVER), u"Catapult Lever").onUse =
+        [catapultId](GamePlayer & player, GameAgent & self) {
+            constexpr u32 LEVER_MS = 2000;
+            GameAgent * const catapult = GameFindAgent(*player.instance, catapultId);
+            if (!catapult || !CheckReloaded(player, *catapult)) return;
+            OpenGadget(*player.instance, self.id, LEVER_MS);
+            if (!FireCatapult(*player.instance, *catapult, player.agentId, GAME_EFFECT_STONE))
                 GameSendSystemText(player,
                                    "The catapult only fires at attacking monsters. There are none now.");
         };
 }
 
-// Who has a pot of fire need not pull the lever.
-static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
-    constexpr f32 REACH = 400;
-    const GameItem * const thing = GameFindItem(player, ask.value);
-    GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self =
-                                                                                GameFindPlayerAgent(player);
-    if (!self || !catapult || catapult->type != GAME_AGENT_GADGET ||
-        catapult->ownerData != GADGET_KIND_CATAPULT || !thing || thing->def != GAME_ITEM_FIRE_POT)
+// A fire pot also fires the catapult, without its lever.
+static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & request) {
+    constexpr f32 MAX_DISTANCE = 400;
+    const GameItem * const item = GameFindItem(player, request.value);
+    GameAgent *const catapult = GameFindAgent(*player.instance, request.agent), *const playerAgent =
+                                                                                    GameFindPlayerAgent(
+                                                                                        player);
+    if (!playerAgent || !catapult || catapult->type != GAME_AGENT_GADGET ||
+        catapult->ownerData != GADGET_KIND_CATAPULT || !item || item->def != GAME_ITEM_FIRE_POT)
         return;
-    const Coord2f at = GameGetPosition(*player.instance, *self);
-    if (std::hypot(at.x - catapult->spawnPoint.x, at.y - catapult->spawnPoint.y) > REACH)
+    const Coord2f position = GameGetPosition(*player.instance, *playerAgent);
+    if (std::hypot(position.x - catapult->spawnPoint.x, position.y - catapult->spawnPoint.y) > MAX_DISTANCE)
         return GameSendRefusal(player, REFUSED_TOO_FAR);
-    if (!MayFire(player, *catapult)) return;
-    GameTakeItem(player, thing->id, 1);
-    Fire(*player.instance, *catapult, player.agent, GAME_EFFECT_FIREBALL);
+    if (!CheckReloaded(player, *catapult)) return;
+    GameRemoveItem(player, item->id, 1);
+    FireCatapult(*player.instance, *catapult, player.agentId, GAME_EFFECT_FIREBALL);
 }
 
 // --- commands
@@ -301,13 +319,13 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
 static void DoGate(GamePlayer & player, const std::string &) {
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (agent.type == GAME_AGENT_GADGET && agent.ownerData != GADGET_KIND_CATAPULT)
-            Open(*player.instance, id);
+            OpenGadget(*player.instance, id);
     if (HasGate(*player.instance)) SetGate(*player.instance, false);
 }
 static void DoWeather(GamePlayer & player, const std::string & arguments) {
-    MapWeatherMsg weather = {.seconds = 5};
-    std::sscanf(arguments.c_str(), "%u %u %f", &weather.fromTag, &weather.toTag, &weather.seconds);
-    player.instance->Broadcast(weather);
+    MapWeatherMsg msg = {.seconds = 5};
+    std::sscanf(arguments.c_str(), "%u %u %f", &msg.fromTag, &msg.toTag, &msg.seconds);
+    player.instance->Broadcast(msg);
 }
 
 static void DoDusk(GamePlayer & player, const std::string &) {
@@ -316,16 +334,16 @@ static void DoDusk(GamePlayer & player, const std::string &) {
         player.instance->Broadcast(MapWeatherMsg{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
 }
 static void DoFireworks(GamePlayer & player, const std::string &) {
-    constexpr u32 MS = 30000;
-    GameInstance * here = player.instance;
-    MapFireworksMsg show = {.isOn = true, .sound = SOUND_FIREWORKS, .sky = SKY_NIGHT};
+    constexpr u32 DURATION_MS = 30000;
+    GameInstance * instance = player.instance;
+    MapFireworksMsg msg = {.isOn = true, .sound = SOUND_FIREWORKS, .sky = SKY_NIGHT};
     for (const u32 spark : {SPARK_FLASH, SPARK_BALL, SPARK_SMOKE, SPARK_STAR})
-        show.sparks.items[show.sparks.count++] = spark;
-    here->Broadcast(show);
-    GameRunAfter(*here, MS, [here] { here->Broadcast(MapFireworksMsg{}); });
+        msg.sparks.items[msg.sparks.count++] = spark;
+    instance->Broadcast(msg);
+    GameRunAfter(*instance, DURATION_MS, [instance] { instance->Broadcast(MapFireworksMsg{}); });
 }
 
-// The gate's wood, by an angle on the wheel of colours.
+// hue: angle on the colour wheel.
 static void DoPaint(GamePlayer & player, const std::string & hue) {
     player.instance->Broadcast(MapPropColorMsg{.prop = TOWN_GATE,
                                                .contrast = 1,
@@ -344,6 +362,6 @@ static const GameCommand COMMANDS[] = {
 };
 const PeerTopic PEER_GDCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
-                              .onInstance = OnInstance,
+                              .onInstanceCreated = OnInstance,
                               .onView = OnView,
-                              .onAgent = TellLever};
+                              .onAgent = SendLeverState};

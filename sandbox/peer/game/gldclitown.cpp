@@ -1,28 +1,28 @@
-// Two factions pull at a rope; towns change hands where it stands.
+// The balance between two factions, which decides who owns the towns.
 #include "qv/guild/gldclitown.h"
 #include "qv/state/msg/gldclitown.h"
 #include "sandbox/peer/game/gameguild.h"
 #include <cstdlib>
 
-static constexpr i32 BALANCE = 300;  // three towns on each side
+static constexpr i32 INITIAL_BALANCE = 300;  // three towns for each faction
 
-static void TellOwner(GamePlayer & player, u32 map, const char16_t * name) {
+static void SendTownOwner(GamePlayer & player, u32 map, const char16_t * name) {
     GameGuilds & guilds = GetPeerGame()->states.Get<GameGuilds>();
     const GameGuild * const guild = guilds.Find(name);
     if (!guild) return;
-    TownOwnerMsg tell = {.map = map, .tabard = guild->tabard};
+    TownOwnerMsg msg = {.map = map, .tabard = guild->tabard};
     for (const GameGuild & ally : guilds.all)
-        if (ally.leader == guild->leader) tell.faction += ally.points;
-    GameCopyText(tell.name, guild->name.c_str()), GameCopyText(tell.tag, guild->tag.c_str());
-    player.Send(tell);
+        if (ally.allianceLeaderId == guild->allianceLeaderId) msg.faction += ally.factionPoints;
+    GameCopyText(msg.name, guild->name.c_str()), GameCopyText(msg.tag, guild->tag.c_str());
+    player.Send(msg);
 }
-void GameSendTowns(GamePlayer & player) {
-    constexpr u32 HIGH_TARN = 44;
-    TellOwner(player, HIGH_TARN, u"Lamplighters");
+void GameSendTownOwners(GamePlayer & player) {
+    constexpr u32 MAP_HIGH_TARN = 44;
+    SendTownOwner(player, MAP_HIGH_TARN, u"Lamplighters");
 }
 static void OnView(GamePlayer & player) {
-    player.Send(TownBalanceMsg{.balance = BALANCE});
-    GameSendTowns(player);
+    player.Send(TownBalanceMsg{.balance = INITIAL_BALANCE});
+    GameSendTownOwners(player);
 }
 static void DoBalance(GamePlayer & player, const std::string & arguments) {
     player.Send(TownBalanceMsg{.balance = static_cast<u32>(std::strtol(arguments.c_str(), nullptr, 10))});

@@ -1,8 +1,8 @@
-// What players carry and wear, and what they do with it. Every request is checked; one that is not possible is not answered,
-// unless his bags are full.
+// Inventory and equipment. Impossible requests are ignored, except for those that players cannot understand without a
+// message.
 //
-// One rule says where a thing may lie (MayLie), and one function puts it there (Put): both are asked for each of two things
-// that change places.
+// CanPlace decides whether an item may be in a slot, and SetItemSlot moves it there. When two items are swapped, both
+// apply to each of them.
 #include "qv/state/msg/itcliinv.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
@@ -18,34 +18,36 @@
 #include <atomic>
 #include <cstring>
 
-// --- what he has
+// --- queries
 
-std::list<GameItem> & GameInventory::In(u32 bag) {
-    return GameIsStored(bag) && storage ? storage->things : things;
+std::list<GameItem> & GameInventory::GetItemList(u32 bag) {
+    return GameIsStorageBag(bag) && storage ? storage->items : items;
 }
 template <class Wanted>
-static GameItem * FindIn(std::list<GameItem> & things, Wanted isWanted) {
-    const auto at = std::ranges::find_if(things, isWanted);
-    return at == things.end() ? nullptr : &*at;
+static GameItem * FindItemIf(std::list<GameItem> & items, Wanted isMatch) {
+    const auto found = std::ranges::find_if(items, isMatch);
+    return found == items.end() ? nullptr : &*found;
 }
 GameItem * GameInventory::Find(u32 id) {
-    const auto isIt = [=](const GameItem & thing) { return thing.id == id; };
-    GameItem * const carried = FindIn(things, isIt);
-    return carried || !storage ? carried : FindIn(storage->things, isIt);
+    const auto isIt = [=](const GameItem & item) { return item.id == id; };
+    GameItem * const carried = FindItemIf(items, isIt);
+    return carried || !storage ? carried : FindItemIf(storage->items, isIt);
 }
-GameItem * GameInventory::At(u32 bag, u32 place) {
-    return FindIn(In(bag), [=](const GameItem & thing) { return thing.bag == bag && thing.place == place; });
+GameItem * GameInventory::FindAt(u32 bag, u32 slot) {
+    return FindItemIf(GetItemList(bag),
+                      [=](const GameItem & item) { return item.bag == bag && item.slot == slot; });
 }
-GameItem * GameInventory::Worn(u32 slot, u32 hero) {
-    return FindIn(things, [=](const GameItem & thing) { return thing.worn == slot && thing.hero == hero; });
+GameItem * GameInventory::FindEquipped(u32 slot, u32 heroId) {
+    return FindItemIf(items,
+                      [=](const GameItem & item) { return item.equipSlot == slot && item.heroId == heroId; });
 }
 u32 GameInventory::FindFreeSlot(u32 bag) const {
-    for (u32 place = 0; bag < ITEM_BAGS && place < bags[bag].size; ++place)
-        if (!const_cast<GameInventory *>(this)->At(bag, place)) return place;
+    for (u32 slot = 0; bag < ITEM_BAGS && slot < bags[bag].size; ++slot)
+        if (!const_cast<GameInventory *>(this)->FindAt(bag, slot)) return slot;
     return ITEM_ANY_SLOT;
 }
 
-u32 GameInventory::SlotOf(u32 bagId) const {
+u32 GameInventory::FindBagSlot(u32 bagId) const {
     u32 slot = 0;
     while (slot < ITEM_BAGS && (!bags[slot].size || bags[slot].id != bagId)) ++slot;
     return slot;
@@ -53,440 +55,470 @@ u32 GameInventory::SlotOf(u32 bagId) const {
 
 GameInventory & GameGetInventory(GamePlayer & player) { return player.states.Get<GameInventory>(); }
 
-static bool IsAtHand(const GamePlayer & player, u32 bag) {
-    return !GameIsStored(bag) || GameIsOutpost(player.instance->place.map);
+static bool IsBagAccessible(const GamePlayer & player, u32 bag) {
+    return !GameIsStorageBag(bag) || GameIsOutpost(player.instance->key.map);
 }
-// What lies on a page that he no longer has can be taken out.
-static bool MayPutInto(const GamePlayer & player, u32 bag) {
-    return IsAtHand(player, bag) &&
-           (bag < BAG_STORAGE || bag >= ITEM_BAGS || bag - BAG_STORAGE < GameStoragePages(player));
+// Items can also be taken from pages that the account no longer owns.
+static bool CanPutIntoBag(const GamePlayer & player, u32 bag) {
+    return IsBagAccessible(player, bag) &&
+           (bag < BAG_STORAGE || bag >= ITEM_BAGS || bag - BAG_STORAGE < GameCountStoragePages(player));
 }
-GameItem * GameFindItem(GamePlayer & player, u32 item) {
-    GameItem * const thing = GameGetInventory(player).Find(item);
-    const bool isThere = thing && (!thing->hero || GameGetHeroAgentId(player, thing->hero));
-    return isThere && IsAtHand(player, thing->bag) ? thing : nullptr;
+GameItem * GameFindItem(GamePlayer & player, u32 itemId) {
+    GameItem * const item = GameGetInventory(player).Find(itemId);
+    const bool isOwnedNow = item && (!item->heroId || GameGetHeroAgentId(player, item->heroId));
+    return isOwnedNow && IsBagAccessible(player, item->bag) ? item : nullptr;
 }
 
 u32 GameNewItemId() {
-    constexpr u32 FIRST = 1000000;  // henchmen (pycli.cpp) and townsfolk (gamepeople.cpp) have those below
-    static std::atomic<u32> s_last = FIRST;
-    return ++s_last;
+    // Below are the ids of henchmen's (pycli.cpp) and townspeople's items (gamepeople.cpp).
+    constexpr u32 FIRST_ID = 1000000;
+    static std::atomic<u32> s_lastId = FIRST_ID;
+    return ++s_lastId;
 }
 
-// --- keeping it
+// --- save data
 
-GameSavedItem GameToSavedItem(const GameItem & thing) {
-    return {.def = static_cast<u16>(thing.def),
-            .unlock0 = thing.unlocks[0],
-            .quantity = static_cast<u16>(thing.quantity),
-            .unlock1 = thing.unlocks[1],
-            .color = thing.color,
-            .upgrade = static_cast<u16>(thing.upgrade),
-            .pvpItem = thing.pvpItem,
-            .bag = static_cast<u16>(thing.bag),
-            .unlock2 = thing.unlocks[2],
-            .place = static_cast<u16>(thing.place),
-            .isPvp = thing.isPvp,
-            .owner = thing.owner};
+GameSavedItem GameToSavedItem(const GameItem & item) {
+    return {.def = static_cast<u16>(item.def),
+            .unlock0 = item.unlocks[0],
+            .quantity = static_cast<u16>(item.quantity),
+            .unlock1 = item.unlocks[1],
+            .color = item.color,
+            .upgradeDef = static_cast<u16>(item.upgradeDef),
+            .pvpItem = item.pvpItem,
+            .bag = static_cast<u16>(item.bag),
+            .unlock2 = item.unlocks[2],
+            .slot = static_cast<u16>(item.slot),
+            .isPvp = item.isPvp,
+            .customerMark = item.customerMark};
 }
-// Older servers gave dyes without a colour, and albums without the button that nobody can find.
-static u32 ColorOf(const GameSavedItem & stored) {
-    constexpr u32 SOME_COLOR = 4, BUTTON = 1 << 5;
-    if (stored.def == GAME_ITEM_ALBUM) return stored.color | BUTTON;
-    return stored.def == GAME_ITEM_DYE && !stored.color ? SOME_COLOR : stored.color;
+// Older versions saved dyes without a colour, and albums without one page that cannot be found.
+static u32 GetLoadedColor(const GameSavedItem & savedItem) {
+    constexpr u32 DEFAULT_COLOR = 4, BUTTON_PAGE = 1 << 5;
+    if (savedItem.def == GAME_ITEM_ALBUM) return savedItem.color | BUTTON_PAGE;
+    return savedItem.def == GAME_ITEM_DYE && !savedItem.color ? DEFAULT_COLOR : savedItem.color;
 }
-GameItem GameFromSavedItem(const GameSavedItem & stored) {
+GameItem GameFromSavedItem(const GameSavedItem & savedItem) {
     return {.id = GameNewItemId(),
-            .def = stored.def,
-            .quantity = stored.quantity,
-            .color = ColorOf(stored),
-            .upgrade = stored.upgrade,
-            .bag = stored.bag,
-            .place = stored.place,
-            .owner = stored.owner,
-            .isPvp = stored.isPvp != 0,
-            .pvpItem = stored.pvpItem,
-            .unlocks = {stored.unlock0, stored.unlock1, stored.unlock2}};
+            .def = savedItem.def,
+            .quantity = savedItem.quantity,
+            .color = GetLoadedColor(savedItem),
+            .upgradeDef = savedItem.upgradeDef,
+            .bag = savedItem.bag,
+            .slot = savedItem.slot,
+            .customerMark = savedItem.customerMark,
+            .isPvp = savedItem.isPvp != 0,
+            .pvpItem = savedItem.pvpItem,
+            .unlocks = {savedItem.unlock0, savedItem.unlock1, savedItem.unlock2}};
 }
 
-constexpr u8 OF_WHOEVER_HAS_IT = 1;               // older servers knew no more
-u8 GameGetOwnerMark(const GamePlayer & player) {  // one of 254: hardly ever that of another character, too
+constexpr u8 MARK_OF_ANYONE = 1;  // saved by older versions
+// One of 254 values, so marks of different characters rarely coincide.
+u8 GameGetCustomerMark(const GamePlayer & player) {
     return static_cast<u8>(2 + player.character->key.bytes[0] % 254);
 }
-bool GameIsCustomizedFor(const GamePlayer & player, const GameItem & thing) {
-    return thing.owner && (thing.owner == OF_WHOEVER_HAS_IT || thing.owner == GameGetOwnerMark(player));
+bool GameIsCustomizedFor(const GamePlayer & player, const GameItem & item) {
+    return item.customerMark &&
+           (item.customerMark == MARK_OF_ANYONE || item.customerMark == GameGetCustomerMark(player));
 }
 
-struct StoredCarried {
-    GameSavedItem thing;
-    u32 worn;
-    u32 isOwned;  // where the oldest servers wrote it
-    u32 isBagIn;  // the slot that it is the bag of, plus 1
+struct SavedCarriedItem {
+    GameSavedItem item;
+    u32 equipSlot;
+    u32 isCustomized;    // only in the oldest format; now the item has a mark
+    u32 bagSlotPlusOne;  // if the item is a bag in use
 };
 
-// Whoever is made for matches begins with what he could make himself: templates put other pieces in its place.
-bool GameIsForMatches(const GamePlayer & player) { return player.character->saveData.contains("matches"); }
-constexpr char GEAR_IS_MARKED[] = "2";  // that block; previous servers wrote 1, and gave him ordinary things
-static bool IsFirstGear(const GamePlayer & player, const GameItem & worn) {
+// PvP characters start with PvP equipment, which templates replace.
+bool GameIsPvpCharacter(const GamePlayer & player) { return player.character->saveData.contains("matches"); }
+constexpr char GEAR_MARKED[] = "2";  // value of "matches"; older versions wrote 1, and gave normal items
+static bool IsStartingGear(const GamePlayer & player, const GameItem & item) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     const GameOutfit gear = GameGetStartingGear(profession);
-    return worn.worn < ITEM_EQUIP_SLOTS && std::ranges::count(gear, worn.def, &GameItem::def);
+    return item.equipSlot < ITEM_EQUIP_SLOTS && std::ranges::count(gear, item.def, &GameItem::def);
 }
 
-static void Begin(GamePlayer & player) {  // a new character
-    GameInventory & has = GameGetInventory(player);
-    has.gold = 1250;
-    const auto Add = [&](u32 def, u32 quantity = 1, u32 color = 0) -> GameItem & {
-        return has.things.emplace_back(
+static void CreateInventory(GamePlayer & player) {  // for a new character
+    GameInventory & inventory = GameGetInventory(player);
+    inventory.gold = 1250;
+    const auto addItem = [&](u32 def, u32 quantity = 1, u32 color = 0) -> GameItem & {
+        return inventory.items.emplace_back(
             GameItem{.id = GameNewItemId(), .def = def, .quantity = quantity, .color = color});
     };
-    const auto AddBag = [&](u32 slot, u32 def, u32 size) { has.AddBag(slot, size, Add(def).id); };
-    AddBag(BAG_BACKPACK, GAME_ITEM_BACKPACK, 20);
-    AddBag(BAG_BELT_POUCH, GAME_ITEM_BELT_POUCH, 5);
-    const auto Wear = [&](u32 def, u32 color) {
+    const auto addBag = [&](u32 slot, u32 def, u32 size) { inventory.AddBag(slot, size, addItem(def).id); };
+    addBag(BAG_BACKPACK, GAME_ITEM_BACKPACK, 20);
+    addBag(BAG_BELT_POUCH, GAME_ITEM_BELT_POUCH, 5);
+    const auto equip = [&](u32 def, u32 color) {
         const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(def));
         if (slot >= ITEM_EQUIP_SLOTS) return;
-        GameItem & thing = Add(def, 1, color);
-        thing.worn = slot, thing.isPvp = GameIsForMatches(player);
+        GameItem & item = addItem(def, 1, color);
+        item.equipSlot = slot, item.isPvp = GameIsPvpCharacter(player);
     };
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
-    const std::string & dyes = player.character->saveData["dyes"];  // as he was made; a letter for each slot
-    for (const GameItem & thing : GameGetStartingGear(profession))
-        Wear(thing.def, thing.worn < dyes.size() ? static_cast<u32>(dyes[thing.worn] - 'a') : thing.color);
+    // Selected during character creation, one letter per equipment slot.
+    const std::string & dyes = player.character->saveData["dyes"];
+    for (const GameItem & item : GameGetStartingGear(profession))
+        equip(item.def,
+              item.equipSlot < dyes.size() ? static_cast<u32>(dyes[item.equipSlot] - 'a') : item.color);
     for (const u32 def : {GAME_ITEM_SWORD, GAME_ITEM_SHIELD, GAME_ITEM_JERKIN, GAME_ITEM_TROUSERS,
                           GAME_ITEM_BOOTS, GAME_ITEM_GLOVES})
-        if (!profession) Wear(def, 0);
+        if (!profession) equip(def, 0);
     constexpr struct {
         u32 def, quantity, color;
-    } CARRIED[] = {
+    } BAG_ITEMS[] = {
         {GAME_ITEM_DRAUGHT, 5},     {GAME_ITEM_BREAD, 12}, {GAME_ITEM_BOW, 1},        {GAME_ITEM_HAMMER, 1},
         {GAME_ITEM_PLATE, 1},       {GAME_ITEM_HOOD, 1},   {GAME_ITEM_PLATE_HELM, 1}, {GAME_ITEM_DYE, 3, 5},
         {GAME_ITEM_DYE, 1, 2},      {GAME_ITEM_IRON, 40},  {GAME_ITEM_CLOTH, 18},     {GAME_ITEM_PLANK, 7},
         {GAME_ITEM_SALVAGE_KIT, 1}, {GAME_ITEM_POMMEL, 1}, {GAME_ITEM_KEY, 2},        {GAME_ITEM_BAG, 1}};
-    u32 place = 0;
-    for (const auto & each : CARRIED) {
-        const auto isWorn = [&](const GameItem & thing) {
-            return thing.def == each.def && thing.worn < ITEM_EQUIP_SLOTS;
+    u32 nextSlot = 0;
+    for (const auto & row : BAG_ITEMS) {
+        const auto isAlreadyEquipped = [&](const GameItem & item) {
+            return item.def == row.def && item.equipSlot < ITEM_EQUIP_SLOTS;
         };
-        if (std::ranges::any_of(has.things, isWorn)) continue;
-        GameItem & thing = Add(each.def, each.quantity, each.color);
-        thing.bag = BAG_BACKPACK;
-        thing.place = place++;
+        if (std::ranges::any_of(inventory.items, isAlreadyEquipped)) continue;
+        GameItem & item = addItem(row.def, row.quantity, row.color);
+        item.bag = BAG_BACKPACK;
+        item.slot = nextSlot++;
     }
 }
 
 GameInventory & GameLoadInventory(GamePlayer & player) {
-    GameInventory & has = GameGetInventory(player);
-    const std::string & block = player.character->saveData["items"];
-    if (std::exchange(has.isRead, true) || !has.things.empty()) return has;
-    const bool isNew = block.size() < sizeof(u32);
-    bool isFormer = false;  // his things are marked once: what he gets from then on is his own
-    if (GameIsForMatches(player))
-        isFormer = std::exchange(player.character->saveData["matches"], GEAR_IS_MARKED) != GEAR_IS_MARKED;
-    if (isNew) return Begin(player), has;
-    std::memcpy(&has.gold, block.data(), sizeof(u32));
-    for (usize at = sizeof(u32); at + sizeof(StoredCarried) <= block.size(); at += sizeof(StoredCarried)) {
-        const StoredCarried stored = MemLoad<StoredCarried>(block.data() + at);
-        GameItem & thing = has.things.emplace_back(GameFromSavedItem(stored.thing));
-        thing.worn = stored.worn;
-        if (stored.isOwned && !thing.owner) thing.owner = OF_WHOEVER_HAS_IT;
-        thing.isPvp |= isFormer && IsFirstGear(player, thing);
-        constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
-        if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && thing.def <= GAME_ITEM_BAG && thing.def)
-            has.AddBag(stored.isBagIn - 1, SIZES[thing.def - GAME_ITEM_BACKPACK], thing.id);
+    GameInventory & inventory = GameGetInventory(player);
+    const std::string & savedData = player.character->saveData["items"];
+    if (std::exchange(inventory.isLoaded, true) || !inventory.items.empty()) return inventory;
+    const bool isNew = savedData.size() < sizeof(u32);
+    // The starting gear of older PvP characters becomes PvP equipment, once.
+    bool isOldPvpGear = false;
+    if (GameIsPvpCharacter(player))
+        isOldPvpGear = std::exchange(player.character->saveData["matches"], GEAR_MARKED) != GEAR_MARKED;
+    if (isNew) return CreateInventory(player), inventory;
+    std::memcpy(&inventory.gold, savedData.data(), sizeof(u32));
+    for (usize offset = sizeof(u32); offset + sizeof(SavedCarriedItem) <= savedData.size();
+         offset += sizeof(SavedCarriedItem)) {
+        const SavedCarriedItem savedItem = MemLoad<SavedCarriedItem>(savedData.data() + offset);
+        GameItem & item = inventory.items.emplace_back(GameFromSavedItem(savedItem.item));
+        item.equipSlot = savedItem.equipSlot;
+        if (savedItem.isCustomized && !item.customerMark) item.customerMark = MARK_OF_ANYONE;
+        item.isPvp |= isOldPvpGear && IsStartingGear(player, item);
+        constexpr u32 BAG_SIZES[] = {20, 5, 10};  // by item type
+        if (savedItem.bagSlotPlusOne && savedItem.bagSlotPlusOne <= ITEM_BAGS && item.def <= GAME_ITEM_BAG &&
+            item.def)
+            inventory.AddBag(savedItem.bagSlotPlusOne - 1, BAG_SIZES[item.def - GAME_ITEM_BACKPACK], item.id);
     }
-    return has;
+    return inventory;
 }
 
-bool GameIsStored(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < ITEM_BAGS); }
-bool GameIsCarried(const GameItem & thing) { return !thing.hero && !GameIsStored(thing.bag); }
-static void Save(GamePlayer & player) {
-    GameInventory & has = GameGetInventory(player);
-    std::string & block = player.character->saveData["items"];
-    block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
-    for (const GameItem & thing : has.things) {
-        if (!GameIsCarried(thing)) continue;  // others keep that
-        StoredCarried stored = {
-            .thing = GameToSavedItem(thing), .worn = thing.worn, .isOwned = 0, .isBagIn = 0};
+bool GameIsStorageBag(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < ITEM_BAGS); }
+bool GameIsCarried(const GameItem & item) { return !item.heroId && !GameIsStorageBag(item.bag); }
+static void SaveInventory(GamePlayer & player) {
+    GameInventory & inventory = GameGetInventory(player);
+    std::string & savedData = player.character->saveData["items"];
+    savedData.assign(reinterpret_cast<const char *>(&inventory.gold), sizeof(u32));
+    for (const GameItem & item : inventory.items) {
+        if (!GameIsCarried(item)) continue;  // saved by the account or the heroes
+        SavedCarriedItem savedItem = {.item = GameToSavedItem(item),
+                                      .equipSlot = item.equipSlot,
+                                      .isCustomized = 0,
+                                      .bagSlotPlusOne = 0};
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
-            if (has.bags[slot].item == thing.id) stored.isBagIn = slot + 1;
-        block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));
+            if (inventory.bags[slot].itemId == item.id) savedItem.bagSlotPlusOne = slot + 1;
+        savedData.append(reinterpret_cast<const char *>(&savedItem), sizeof(savedItem));
     }
 }
 
-// --- telling
+// --- messages
 
-static void TellBag(GamePlayer & player, u32 slot) {
+static void SendBag(GamePlayer & player, u32 slot) {
     const GameBag & bag = GameGetInventory(player).bags[slot];
     player.Send(BagMsg{
-        .inventory = GAME_INVENTORY_ID, .slot = slot, .bag = bag.id, .item = bag.item, .size = bag.size});
+        .inventory = GAME_INVENTORY_ID, .slot = slot, .bag = bag.id, .item = bag.itemId, .size = bag.size});
 }
 
-bool GameIsItemActive(GamePlayer & player, const GameItem & thing) {
-    const GameItem * const main = GameGetInventory(player).Worn(EQUIP_MAIN_HAND, thing.hero);
-    return thing.worn != EQUIP_OFF_HAND || !main || !(GameItemFlags(main->def) & ITEM_TWO_HANDED);
+bool GameIsItemActive(GamePlayer & player, const GameItem & item) {
+    const GameItem * const mainHandItem = GameGetInventory(player).FindEquipped(EQUIP_MAIN_HAND, item.heroId);
+    return item.equipSlot != EQUIP_OFF_HAND || !mainHandItem ||
+           !(GameItemFlags(mainHandItem->def) & ITEM_TWO_HANDED);
 }
-GameOutfit GameGetOutfit(GamePlayer & player, u32 hero) {
+GameOutfit GameGetOutfit(GamePlayer & player, u32 heroId) {
     GameOutfit outfit;
-    for (const GameItem & thing : GameGetInventory(player).things)
-        if (thing.worn < ITEM_EQUIP_SLOTS && thing.hero == hero && GameIsItemActive(player, thing))
-            outfit.push_back(thing);
+    for (const GameItem & item : GameGetInventory(player).items)
+        if (item.equipSlot < ITEM_EQUIP_SLOTS && item.heroId == heroId && GameIsItemActive(player, item))
+            outfit.push_back(item);
     return outfit;
 }
 
-static void TellPlace(GamePlayer & player, const GameItem & thing) {
-    if (thing.worn < ITEM_EQUIP_SLOTS) {
-        if (thing.hero && !GameGetHeroAgentId(player, thing.hero))
-            return;  // he hears of it when the hero comes
-        player.Send(ItemEquippedMsg{.inventory = thing.hero ? GAME_HERO_INVENTORY_BASE_ID + thing.hero
-                                                            : GAME_INVENTORY_ID,
-                                    .item = thing.id,
-                                    .slot = thing.worn,
-                                    .isActive = GameIsItemActive(player, thing)});
-    } else if (thing.bag < ITEM_BAGS) {
+static void SendItemSlot(GamePlayer & player, const GameItem & item) {
+    if (item.equipSlot < ITEM_EQUIP_SLOTS) {
+        // Heroes outside of the party send their equipment when they join.
+        if (item.heroId && !GameGetHeroAgentId(player, item.heroId)) return;
+        player.Send(ItemEquippedMsg{.inventory = item.heroId ? GAME_HERO_INVENTORY_BASE_ID + item.heroId
+                                                             : GAME_INVENTORY_ID,
+                                    .item = item.id,
+                                    .slot = item.equipSlot,
+                                    .isActive = GameIsItemActive(player, item)});
+    } else if (item.bag < ITEM_BAGS) {
         player.Send(ItemPlacedMsg{
-            .inventory = GAME_INVENTORY_ID, .item = thing.id, .bagSlot = thing.bag, .slot = thing.place});
+            .inventory = GAME_INVENTORY_ID, .item = item.id, .bag = item.bag, .place = item.slot});
     } else {
-        player.Send(ItemRemovedFromSlotMsg{.item = thing.id});
+        player.Send(ItemRemovedFromSlotMsg{.item = item.id});
     }
 }
 
-// In each slot: what is not seen is not there.
-void GameSendOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit) {
+// Includes all slots, to remove pieces that are no longer visible.
+void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit) {
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        const auto thing = std::ranges::find(outfit, slot, &GameItem::worn);
-        const bool isSeen = thing != outfit.end();
-        if (isSeen && (thing->hero || !GameGetInventory(seer).Find(thing->id))) GameSendItem(seer, *thing);
-        seer.Send(CharEquippedMsg{.agent = agent, .slot = slot, .item = isSeen ? thing->id : 0});
+        const auto item = std::ranges::find(outfit, slot, &GameItem::equipSlot);
+        const bool isVisible = item != outfit.end();
+        if (isVisible && (item->heroId || !GameGetInventory(viewer).Find(item->id)))
+            GameSendItem(viewer, *item);
+        viewer.Send(CharEquippedMsg{.agent = agentId, .slot = slot, .item = isVisible ? item->id : 0});
     }
 }
-static void TellLook(GamePlayer & seer, GamePlayer & player, u32 agent) {
+static void SendOwnOutfit(GamePlayer & viewer, GamePlayer & player, u32 agentId) {
     GameOutfit outfit = GameGetOutfit(player);
-    const bool isTown = GameIsOutpost(player.instance->place.map);
-    std::erase_if(outfit, [&](const GameItem & thing) { return !GameIsShown(player, thing.worn, isTown); });
-    GameSendOutfit(seer, agent, outfit);
+    const bool isTown = GameIsOutpost(player.instance->key.map);
+    std::erase_if(outfit,
+                  [&](const GameItem & item) { return !GameIsPieceShown(player, item.equipSlot, isTown); });
+    GameSendOutfit(viewer, agentId, outfit);
 }
-void GameLooksDifferent(GamePlayer & player, u32 hero) {
-    const u32 id = hero ? GameGetHeroAgentId(player, hero) : player.agent;
+void GameRefreshOutfit(GamePlayer & player, u32 heroId) {
+    const u32 id = heroId ? GameGetHeroAgentId(player, heroId) : player.agentId;
     GameAgent * const agent = player.instance && id ? GameFindAgent(*player.instance, id) : nullptr;
     if (!agent) return;
-    for (GamePlayer * seer : player.instance->players)
-        if (seer->hasLoadedMap)
-            hero ? GameSendOutfit(*seer, id, GameGetOutfit(player, hero)) : TellLook(*seer, player, id);
-    GameArm(*player.instance, *agent, GameGetOutfit(player, hero));
+    for (GamePlayer * viewer : player.instance->players)
+        if (viewer->hasLoadedMap)
+            heroId ? GameSendOutfit(*viewer, id, GameGetOutfit(player, heroId))
+                   : SendOwnOutfit(*viewer, player, id);
+    GameApplyEquipment(*player.instance, *agent, GameGetOutfit(player, heroId));
 }
 
 static void OnView(GamePlayer & player) {
-    GameInventory & has = GameLoadInventory(player);
-    player.Send(InventoryMsg{.inventory = GAME_INVENTORY_ID, .isPlayer = 1, .gold = has.gold});
-    for (const GameItem & thing : has.things)
-        if (!thing.hero) GameSendItem(player, thing);
+    GameInventory & inventory = GameLoadInventory(player);
+    player.Send(InventoryMsg{.inventory = GAME_INVENTORY_ID, .isPlayer = 1, .gold = inventory.gold});
+    for (const GameItem & item : inventory.items)
+        if (!item.heroId) GameSendItem(player, item);
     for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
-        if (has.bags[slot].size) TellBag(player, slot);
-    for (const GameItem & thing : has.things)
-        if (thing.worn < ITEM_EQUIP_SLOTS ? !thing.hero : thing.bag < ITEM_BAGS) TellPlace(player, thing);
+        if (inventory.bags[slot].size) SendBag(player, slot);
+    for (const GameItem & item : inventory.items)
+        if (item.equipSlot < ITEM_EQUIP_SLOTS ? !item.heroId : item.bag < ITEM_BAGS)
+            SendItemSlot(player, item);
 }
 
-static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.player && agent.player->character) return TellLook(seer, *agent.player, agent.id);
-    GameSendNpcOutfit(seer, agent);
+static void OnAgent(GamePlayer & viewer, const GameAgent & agent) {
+    if (agent.player && agent.player->character) return SendOwnOutfit(viewer, *agent.player, agent.id);
+    GameSendNpcOutfit(viewer, agent);
 }
 
 static void OnSave(GamePlayer & player) {
-    if (!GameGetInventory(player).things.empty()) Save(player);
+    if (!GameGetInventory(player).items.empty()) SaveInventory(player);
 }
 
-// --- what changes: he hears of it, and of the storage all who share it
+// --- notification of the player, and for the storage, of the account's other characters
 
 template <class Tell>
-static void ForAllWhoHave(GamePlayer & player, u32 bag, Tell tell) {
-    tell(player);
-    if (GameIsStored(bag))
-        for (GamePlayer * other : GameWhoSharesStorage(player)) tell(*other);
+static void ForEachOwner(GamePlayer & player, u32 bag, Tell notify) {
+    notify(player);
+    if (GameIsStorageBag(bag))
+        for (GamePlayer * other : GameGetStorageSharers(player)) notify(*other);
 }
 
-void GameOnItemChanged(GamePlayer & player, const GameItem & thing) {
-    ForAllWhoHave(player, thing.bag, [&](GamePlayer & owner) { GameSendItem(owner, thing); });
-    if (thing.worn < ITEM_EQUIP_SLOTS) GameLooksDifferent(player, thing.hero);
-    GameOnOfferChanged(player, thing.id, true);
+void GameOnItemChanged(GamePlayer & player, const GameItem & item) {
+    ForEachOwner(player, item.bag, [&](GamePlayer & owner) { GameSendItem(owner, item); });
+    if (item.equipSlot < ITEM_EQUIP_SLOTS) GameRefreshOutfit(player, item.heroId);
+    GameOnOfferChanged(player, item.id, true);
 }
 
-static void SetQuantity(GamePlayer & player, GameItem & thing, u32 quantity) {
-    thing.quantity = quantity;
-    ForAllWhoHave(player, thing.bag, [&](GamePlayer & owner) {
-        owner.Send(ItemQuantityMsg{.item = thing.id, .quantity = quantity});
+static void SetQuantity(GamePlayer & player, GameItem & item, u32 quantity) {
+    item.quantity = quantity;
+    ForEachOwner(player, item.bag, [&](GamePlayer & owner) {
+        owner.Send(ItemQuantityMsg{.item = item.id, .quantity = quantity});
     });
-    GameOnOfferChanged(player, thing.id);
+    GameOnOfferChanged(player, item.id);
 }
 
-// --- where things lie
+// --- slots
 
 namespace {
-struct Spot {  // in a bag, or worn; neither: it is a bag itself, that is in use
+// In a bag, or equipped. With the default values: a bag in use.
+struct ItemSlot {
     u32 bag = ITEM_BAGS;
-    u32 place = 0;
-    u32 worn = ITEM_EQUIP_SLOTS;
-    u32 hero = 0;
+    u32 slot = 0;
+    u32 equipSlot = ITEM_EQUIP_SLOTS;
+    u32 heroId = 0;
 };
 }  // namespace
 
-static Spot SpotOf(const GameItem & thing) { return {thing.bag, thing.place, thing.worn, thing.hero}; }
-
-static bool IsBagInUse(const GameInventory & has, u32 item) {
-    return std::ranges::any_of(has.bags, [&](const GameBag & bag) { return bag.item == item; });
+static ItemSlot GetItemSlot(const GameItem & item) {
+    return {item.bag, item.slot, item.equipSlot, item.heroId};
 }
 
-// Others of his account would wear it outside.
-static bool LeavesItsOwner(const GameItem & thing, u32 bag) { return thing.isPvp && GameIsStored(bag); }
-// Each material has its own place among them, and one bag is for what can be worn.
-static bool SuitsBag(const GameItem & thing, u32 bag, u32 place) {
+static bool IsBagInUse(const GameInventory & inventory, u32 itemId) {
+    return std::ranges::any_of(inventory.bags, [&](const GameBag & bag) { return bag.itemId == itemId; });
+}
+
+// PvP items cannot be shared with other characters.
+static bool WouldLeaveOwner(const GameItem & item, u32 bag) { return item.isPvp && GameIsStorageBag(bag); }
+// Each material has its own slot in the storage. One bag only takes equipment.
+static bool IsAllowedInBag(const GameItem & item, u32 bag, u32 slot) {
     return bag == BAG_MATERIALS
-               ? place == GameItemElement(thing.def)
-               : bag != BAG_EQUIPMENT || ItemCliTypeGetEquipSlot(GameItemType(thing.def)) < ITEM_EQUIP_SLOTS;
+               ? slot == GameItemElement(item.def)
+               : bag != BAG_EQUIPMENT || ItemCliTypeGetEquipSlot(GameItemType(item.def)) < ITEM_EQUIP_SLOTS;
 }
-static bool Fits(GamePlayer & player, const GameItem & thing, const Spot & spot) {
-    const GameInventory & has = GameGetInventory(player);
-    if (GameIsHerosOwn(thing) || !MayPutInto(player, spot.bag)) return false;
-    if (LeavesItsOwner(thing, spot.bag)) return false;
-    if (spot.worn < ITEM_EQUIP_SLOTS)
-        return spot.worn == ItemCliTypeGetEquipSlot(GameItemType(thing.def)) &&
-               (!spot.hero || spot.worn <= EQUIP_OFF_HAND);
-    return spot.bag < ITEM_BAGS && spot.place < has.bags[spot.bag].size &&
-           SuitsBag(thing, spot.bag, spot.place);
+static bool FitsSlot(GamePlayer & player, const GameItem & item, const ItemSlot & newSlot) {
+    const GameInventory & inventory = GameGetInventory(player);
+    if (GameIsHeroArmour(item) || !CanPutIntoBag(player, newSlot.bag)) return false;
+    if (WouldLeaveOwner(item, newSlot.bag)) return false;
+    if (newSlot.equipSlot < ITEM_EQUIP_SLOTS)
+        return newSlot.equipSlot == ItemCliTypeGetEquipSlot(GameItemType(item.def)) &&
+               (!newSlot.heroId || newSlot.equipSlot <= EQUIP_OFF_HAND);
+    return newSlot.bag < ITEM_BAGS && newSlot.slot < inventory.bags[newSlot.bag].size &&
+           IsAllowedInBag(item, newSlot.bag, newSlot.slot);
 }
-static bool MayLie(GamePlayer & player, const GameItem & thing, const Spot & spot) {
-    return !IsBagInUse(GameGetInventory(player), thing.id) && Fits(player, thing, spot);
-}
-
-static void Set(GamePlayer & player, GameItem & thing, const Spot & spot) {
-    GameInventory & has = GameGetInventory(player);
-    std::list<GameItem> &from = has.In(thing.bag), &to = has.In(spot.bag);
-    if (&from != &to) to.splice(to.end(), from, std::ranges::find(from, thing.id, &GameItem::id));
-    thing.bag = spot.bag;
-    thing.place = spot.place;
-    thing.worn = spot.worn;
-    thing.hero = spot.hero;
+static bool CanPlace(GamePlayer & player, const GameItem & item, const ItemSlot & newSlot) {
+    return !IsBagInUse(GameGetInventory(player), item.id) && FitsSlot(player, item, newSlot);
 }
 
-static void TellMoved(GamePlayer & player, const GameItem & thing, const Spot & from) {
-    const u32 shared = GameIsStored(from.bag) ? from.bag : thing.bag;
-    ForAllWhoHave(player, shared, [&](GamePlayer & owner) {
-        if (&owner != &player && !GameIsStored(thing.bag))
-            return owner.Send(ItemRemovedMsg{.item = thing.id});
-        if (&owner != &player && !GameIsStored(from.bag)) GameSendItem(owner, thing);
-        TellPlace(owner, thing);
+static void SetItemSlot(GamePlayer & player, GameItem & item, const ItemSlot & newSlot) {
+    GameInventory & inventory = GameGetInventory(player);
+    std::list<GameItem> &oldList = inventory.GetItemList(item.bag),
+                        &newList = inventory.GetItemList(newSlot.bag);
+    if (&oldList != &newList)
+        newList.splice(newList.end(), oldList, std::ranges::find(oldList, item.id, &GameItem::id));
+    item.bag = newSlot.bag;
+    item.slot = newSlot.slot;
+    item.equipSlot = newSlot.equipSlot;
+    item.heroId = newSlot.heroId;
+}
+
+static void SendMove(GamePlayer & player, const GameItem & item, const ItemSlot & oldSlot) {
+    const u32 storageBag = GameIsStorageBag(oldSlot.bag) ? oldSlot.bag : item.bag;
+    ForEachOwner(player, storageBag, [&](GamePlayer & owner) {
+        if (&owner != &player && !GameIsStorageBag(item.bag))
+            return owner.Send(ItemRemovedMsg{.item = item.id});
+        if (&owner != &player && !GameIsStorageBag(oldSlot.bag)) GameSendItem(owner, item);
+        SendItemSlot(owner, item);
     });
 }
 
-static void TellWornChanged(GamePlayer & player, const Spot & spot) {
-    if (spot.worn == ITEM_EQUIP_SLOTS) return;
-    const GameItem * const off = GameGetInventory(player).Worn(EQUIP_OFF_HAND, spot.hero);
-    if (off && spot.worn == EQUIP_MAIN_HAND) TellPlace(player, *off);  // there may be a hand for it
-    GameLooksDifferent(player, spot.hero);
+static void OnEquipmentChanged(GamePlayer & player, const ItemSlot & newSlot) {
+    if (newSlot.equipSlot == ITEM_EQUIP_SLOTS) return;
+    const GameItem * const offHandItem =
+        GameGetInventory(player).FindEquipped(EQUIP_OFF_HAND, newSlot.heroId);
+    if (offHandItem && newSlot.equipSlot == EQUIP_MAIN_HAND)
+        SendItemSlot(player, *offHandItem);  // a second hand may be free now
+    GameRefreshOutfit(player, newSlot.heroId);
 }
 
-// The health that it adds is there at once: who changes it in a fight would mend himself.
-static bool IsArmour(const Spot & spot) {
-    return spot.worn > EQUIP_OFF_HAND && spot.worn < EQUIP_COSTUME && !spot.hero;
+// Armour can add health, so players could heal themselves by changing it in combat.
+static bool IsArmourSlot(const ItemSlot & newSlot) {
+    return newSlot.equipSlot > EQUIP_OFF_HAND && newSlot.equipSlot < EQUIP_COSTUME && !newSlot.heroId;
 }
 
-// What lies there comes to where it was. False: one of them may not lie there, and nothing has changed.
-static bool Put(GamePlayer & player, GameItem & thing, const Spot & spot) {
-    GameInventory & has = GameGetInventory(player);
-    GameItem * const other =
-        spot.worn < ITEM_EQUIP_SLOTS ? has.Worn(spot.worn, spot.hero) : has.At(spot.bag, spot.place);
-    const Spot from = SpotOf(thing);
-    if (LeavesItsOwner(thing, spot.bag) || (other && LeavesItsOwner(*other, from.bag)))
-        return GameSendRefusal(player, REFUSED_FOR_MATCHES), false;
-    if (other == &thing || !MayLie(player, thing, spot)) return false;
-    if (other && !MayLie(player, *other, from)) return GameSendRefusal(player, REFUSED_STACK), false;
-    if ((IsArmour(spot) || IsArmour(from)) && GameIsInCombat(player))
-        return GameSendRefusal(player, REFUSED_FIGHTING), false;
-    Set(player, thing, spot);
+// Moves the item, and an item that is already there to the old slot. Returns false, without any change, if that is
+// impossible.
+static bool MoveOrSwap(GamePlayer & player, GameItem & item, const ItemSlot & newSlot) {
+    GameInventory & inventory = GameGetInventory(player);
+    GameItem * const other = newSlot.equipSlot < ITEM_EQUIP_SLOTS
+                                 ? inventory.FindEquipped(newSlot.equipSlot, newSlot.heroId)
+                                 : inventory.FindAt(newSlot.bag, newSlot.slot);
+    const ItemSlot oldSlot = GetItemSlot(item);
+    if (WouldLeaveOwner(item, newSlot.bag) || (other && WouldLeaveOwner(*other, oldSlot.bag)))
+        return GameSendRefusal(player, REFUSED_PVP_ITEM), false;
+    if (other == &item || !CanPlace(player, item, newSlot)) return false;
+    if (other && !CanPlace(player, *other, oldSlot))
+        return GameSendRefusal(player, REFUSED_DOES_NOT_FIT), false;
+    if ((IsArmourSlot(newSlot) || IsArmourSlot(oldSlot)) && GameIsInCombat(player))
+        return GameSendRefusal(player, REFUSED_IN_COMBAT), false;
+    SetItemSlot(player, item, newSlot);
     if (other) {
-        Set(player, *other, from);
-        ForAllWhoHave(player, spot.bag,
-                      [&](GamePlayer & owner) { owner.Send(ItemRemovedFromSlotMsg{.item = other->id}); });
+        SetItemSlot(player, *other, oldSlot);
+        ForEachOwner(player, newSlot.bag,
+                     [&](GamePlayer & owner) { owner.Send(ItemRemovedFromSlotMsg{.item = other->id}); });
     }
-    TellMoved(player, thing, from);
-    if (other) TellMoved(player, *other, spot);
-    for (const Spot & changed : {from, spot}) TellWornChanged(player, changed);
-    for (const GameItem * moved : {&thing, other})
-        if (moved) GameOnOfferChanged(player, moved->id);
+    SendMove(player, item, oldSlot);
+    if (other) SendMove(player, *other, newSlot);
+    for (const ItemSlot & changedSlot : {oldSlot, newSlot}) OnEquipmentChanged(player, changedSlot);
+    for (const GameItem * movedItem : {&item, other})
+        if (movedItem) GameOnOfferChanged(player, movedItem->id);
     return true;
 }
 
-// --- giving and taking
+// --- adding and removing items
 
 static bool CanMerge(const GameItem & a, const GameItem & b) {
     return &a != &b && a.def == b.def && a.color == b.color && GameItemFlags(a.def) & ITEM_STACKABLE;
 }
 
-// As much as fits onto the other stack. True: all of it.
-static bool Merge(GamePlayer & player, u32 from, GameItem & onto, u32 quantity) {
-    const u32 moved = std::min(quantity, MAX_ITEM_STACK - std::min(MAX_ITEM_STACK, onto.quantity));
-    if (!moved) return false;
-    SetQuantity(player, onto, onto.quantity + moved);
-    GameTakeItem(player, from, moved);
-    return moved == quantity;
+// Returns true if the complete quantity fits onto the target stack.
+static bool MergeStacks(GamePlayer & player, u32 fromId, GameItem & target, u32 quantity) {
+    const u32 movedQuantity = std::min(quantity, MAX_ITEM_STACK - std::min(MAX_ITEM_STACK, target.quantity));
+    if (!movedQuantity) return false;
+    SetQuantity(player, target, target.quantity + movedQuantity);
+    GameRemoveItem(player, fromId, movedQuantity);
+    return movedQuantity == quantity;
 }
 
-static void MergeOnto(GamePlayer & player, u32 from, GameItem & onto, u32 quantity) {  // as he asks for it
-    if (onto.quantity >= MAX_ITEM_STACK) return GameSendRefusal(player, REFUSED_STACK);
-    Merge(player, from, onto, quantity);
+// At the player's request.
+static void MergeOrRefuse(GamePlayer & player, u32 fromId, GameItem & target, u32 quantity) {
+    if (target.quantity >= MAX_ITEM_STACK) return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
+    MergeStacks(player, fromId, target, quantity);
 }
 
-GameItem * GameFindStack(std::list<GameItem> & things, const GameItem & thing) {
-    return FindIn(things, [&](const GameItem & other) {
-        return ItemCliBagSlotIsCarried(other.bag) && CanMerge(thing, other) &&
-               other.quantity + thing.quantity <= MAX_ITEM_STACK;
+GameItem * GameFindStack(std::list<GameItem> & items, const GameItem & item) {
+    return FindItemIf(items, [&](const GameItem & other) {
+        return ItemCliBagSlotIsCarried(other.bag) && CanMerge(item, other) &&
+               other.quantity + item.quantity <= MAX_ITEM_STACK;
     });
 }
-u32 GameFindBag(const GameInventory & has, const GameItem & thing) {
+u32 GameFindBag(const GameInventory & inventory, const GameItem & item) {
     for (u32 bag = BAG_BACKPACK; ItemCliBagSlotIsCarried(bag); ++bag)
-        if (const u32 place = has.FindFreeSlot(bag); place != ITEM_ANY_SLOT && SuitsBag(thing, bag, place))
+        if (const u32 slot = inventory.FindFreeSlot(bag);
+            slot != ITEM_ANY_SLOT && IsAllowedInBag(item, bag, slot))
             return bag;
     return ITEM_BAGS;
 }
-bool GameHasRoom(GamePlayer & player, const GameItem & thing, const GameItem * leaves) {
-    const bool leavesRoom =
-        leaves && ItemCliBagSlotIsCarried(leaves->bag) && SuitsBag(thing, leaves->bag, leaves->place);
-    return leavesRoom || GameFindStack(GameGetInventory(player).things, thing) ||
-           GameFindBag(GameGetInventory(player), thing) < ITEM_BAGS;
+bool GameHasRoom(GamePlayer & player, const GameItem & item, const GameItem * removedItem) {
+    const bool freesSlot = removedItem && ItemCliBagSlotIsCarried(removedItem->bag) &&
+                           IsAllowedInBag(item, removedItem->bag, removedItem->slot);
+    return freesSlot || GameFindStack(GameGetInventory(player).items, item) ||
+           GameFindBag(GameGetInventory(player), item) < ITEM_BAGS;
 }
 
-static GameItem & Add(GamePlayer & player, GameItem thing, const Spot & spot) {
-    thing.id = GameNewItemId();
-    thing.bag = ITEM_BAGS;
-    GameItem & added = GameGetInventory(player).things.emplace_back(thing);
-    Set(player, added, spot);
-    ForAllWhoHave(player, spot.bag, [&](GamePlayer & owner) {
+static GameItem & AddItem(GamePlayer & player, GameItem item, const ItemSlot & newSlot) {
+    item.id = GameNewItemId();
+    item.bag = ITEM_BAGS;
+    GameItem & added = GameGetInventory(player).items.emplace_back(item);
+    SetItemSlot(player, added, newSlot);
+    ForEachOwner(player, newSlot.bag, [&](GamePlayer & owner) {
         GameSendItem(owner, added);
-        TellPlace(owner, added);
+        SendItemSlot(owner, added);
     });
     return added;
 }
-GameItem & GameAddItemAt(GamePlayer & player, GameItem thing, u32 bag, u32 place) {
-    return Add(player, thing, {.bag = bag, .place = place});
+GameItem & GameAddItemAt(GamePlayer & player, GameItem item, u32 bag, u32 slot) {
+    return AddItem(player, item, {.bag = bag, .slot = slot});
 }
 
-GameItem * GameGiveItem(GamePlayer & player, GameItem thing) {
-    GameInventory & has = GameGetInventory(player);
-    if (GameItem * stack = GameFindStack(has.things, thing))
-        return SetQuantity(player, *stack, stack->quantity + thing.quantity), stack;
-    const u32 bag = GameFindBag(has, thing);
-    return bag < ITEM_BAGS ? &GameAddItemAt(player, thing, bag, has.FindFreeSlot(bag)) : nullptr;
+GameItem * GameGiveItem(GamePlayer & player, GameItem item) {
+    GameInventory & inventory = GameGetInventory(player);
+    if (GameItem * stack = GameFindStack(inventory.items, item))
+        return SetQuantity(player, *stack, stack->quantity + item.quantity), stack;
+    const u32 bag = GameFindBag(inventory, item);
+    return bag < ITEM_BAGS ? &GameAddItemAt(player, item, bag, inventory.FindFreeSlot(bag)) : nullptr;
 }
 
-void GameTakeItem(GamePlayer & player, u32 item, u32 quantity) {
-    GameItem * const thing = GameGetInventory(player).Find(item);
-    if (!thing) return;
-    if (quantity < thing->quantity) return SetQuantity(player, *thing, thing->quantity - quantity);
-    const Spot was = SpotOf(*thing);
-    GameGetInventory(player).In(was.bag).remove_if([&](const GameItem & each) { return each.id == item; });
-    ForAllWhoHave(player, was.bag, [&](GamePlayer & owner) { owner.Send(ItemRemovedMsg{.item = item}); });
-    TellWornChanged(player, was);
-    GameOnOfferChanged(player, item);
+void GameRemoveItem(GamePlayer & player, u32 itemId, u32 quantity) {
+    GameItem * const item = GameGetInventory(player).Find(itemId);
+    if (!item) return;
+    if (quantity < item->quantity) return SetQuantity(player, *item, item->quantity - quantity);
+    const ItemSlot oldSlot = GetItemSlot(*item);
+    GameGetInventory(player).GetItemList(oldSlot.bag).remove_if([&](const GameItem & candidate) {
+        return candidate.id == itemId;
+    });
+    ForEachOwner(player, oldSlot.bag,
+                 [&](GamePlayer & owner) { owner.Send(ItemRemovedMsg{.item = itemId}); });
+    OnEquipmentChanged(player, oldSlot);
+    GameOnOfferChanged(player, itemId);
 }
 
 void GameSetGold(GamePlayer & player, u32 gold) {
@@ -494,233 +526,248 @@ void GameSetGold(GamePlayer & player, u32 gold) {
     player.Send(InventoryGoldMsg{.inventory = GAME_INVENTORY_ID, .gold = gold});
 }
 
-static constexpr char KEPT_THINGS[] = "left things", KEPT_GOLD[] = "left gold";  // for him
+// Save data of a character.
+static constexpr char SAVE_KEY_PENDING_ITEMS[] = "left things", SAVE_KEY_PENDING_GOLD[] = "left gold";
 
-void GameKeepFor(GameCharacter & character, const GameItem & thing) {
-    const GameSavedItem stored = GameToSavedItem(thing);
-    character.saveData[KEPT_THINGS].append(reinterpret_cast<const char *>(&stored), sizeof(stored));
+void GameAddPendingItem(GameCharacter & character, const GameItem & item) {
+    const GameSavedItem savedItem = GameToSavedItem(item);
+    character.saveData[SAVE_KEY_PENDING_ITEMS].append(reinterpret_cast<const char *>(&savedItem),
+                                                      sizeof(savedItem));
 }
-void GameKeepGoldFor(GameCharacter & character, u32 gold) {
-    character.saveData[KEPT_GOLD] = std::to_string(GameGetSavedNumber(character.saveData, KEPT_GOLD) + gold);
+void GameAddPendingGold(GameCharacter & character, u32 gold) {
+    character.saveData[SAVE_KEY_PENDING_GOLD] =
+        std::to_string(GameGetSavedNumber(character.saveData, SAVE_KEY_PENDING_GOLD) + gold);
 }
-void GameGiveKept(GamePlayer & player) {
+void GameGivePendingItems(GamePlayer & player) {
     GameCharacter & character = *player.character;
-    if (const u32 gold = GameGetSavedNumber(character.saveData, KEPT_GOLD))
+    if (const u32 gold = GameGetSavedNumber(character.saveData, SAVE_KEY_PENDING_GOLD))
         GameSetGold(player, GameGetInventory(player).gold + gold);
-    character.saveData.erase(KEPT_GOLD);
-    const std::string things = std::exchange(character.saveData[KEPT_THINGS], "");
-    for (usize at = 0; at + sizeof(GameSavedItem) <= things.size(); at += sizeof(GameSavedItem)) {
-        const GameItem thing = GameFromSavedItem(MemLoad<GameSavedItem>(things.data() + at));
-        if (!GameGiveItem(player, thing)) GameKeepFor(character, thing);
+    character.saveData.erase(SAVE_KEY_PENDING_GOLD);
+    const std::string pendingItems = std::exchange(character.saveData[SAVE_KEY_PENDING_ITEMS], "");
+    for (usize offset = 0; offset + sizeof(GameSavedItem) <= pendingItems.size();
+         offset += sizeof(GameSavedItem)) {
+        const GameItem item = GameFromSavedItem(MemLoad<GameSavedItem>(pendingItems.data() + offset));
+        if (!GameGiveItem(player, item)) GameAddPendingItem(character, item);
     }
-    if (!character.saveData[KEPT_THINGS].empty())
+    if (!character.saveData[SAVE_KEY_PENDING_ITEMS].empty())
         GameSendSystemText(
             player, "Your bags are full. You will receive your remaining items the next time you travel.");
 }
 
-bool GameEquip(GamePlayer & player, u32 item, u32 hero) {
-    GameItem * const thing = GameFindItem(player, item);
-    const u32 slot = thing ? ItemCliTypeGetEquipSlot(GameItemType(thing->def)) : ITEM_EQUIP_SLOTS;
-    return slot < ITEM_EQUIP_SLOTS && Put(player, *thing, {.worn = slot, .hero = hero});
+bool GameEquip(GamePlayer & player, u32 itemId, u32 heroId) {
+    GameItem * const item = GameFindItem(player, itemId);
+    const u32 slot = item ? ItemCliTypeGetEquipSlot(GameItemType(item->def)) : ITEM_EQUIP_SLOTS;
+    return slot < ITEM_EQUIP_SLOTS && MoveOrSwap(player, *item, {.equipSlot = slot, .heroId = heroId});
 }
 
-bool GameEquipNew(GamePlayer & player, const GameItem & thing, u32 hero) {
-    const Spot spot = {.worn = ItemCliTypeGetEquipSlot(GameItemType(thing.def)), .hero = hero};
-    if (!Fits(player, thing, spot)) return false;
-    if (IsArmour(spot) && GameIsInCombat(player)) return GameSendRefusal(player, REFUSED_FIGHTING), false;
-    if (GameItem * const previous = GameGetInventory(player).Worn(spot.worn, hero)) {
-        Set(player, *previous, {});  // nobody sees him without it
-        GameTakeItem(player, previous->id, previous->quantity);
+bool GameEquipNew(GamePlayer & player, const GameItem & item, u32 heroId) {
+    const ItemSlot newSlot = {.equipSlot = ItemCliTypeGetEquipSlot(GameItemType(item.def)), .heroId = heroId};
+    if (!FitsSlot(player, item, newSlot)) return false;
+    if (IsArmourSlot(newSlot) && GameIsInCombat(player))
+        return GameSendRefusal(player, REFUSED_IN_COMBAT), false;
+    if (GameItem * const previous = GameGetInventory(player).FindEquipped(newSlot.equipSlot, heroId)) {
+        SetItemSlot(player, *previous, {});  // without an update of the appearance in between
+        GameRemoveItem(player, previous->id, previous->quantity);
     }
-    Add(player, thing, spot);
-    TellWornChanged(player, spot);
+    AddItem(player, item, newSlot);
+    OnEquipmentChanged(player, newSlot);
     return true;
 }
 
-static bool TakeOff(GamePlayer & player, u32 hero, u32 slot, u32 bag, u32 place) {
-    GameInventory & has = GameGetInventory(player);
-    GameItem * const thing = slot < ITEM_EQUIP_SLOTS ? has.Worn(slot, hero) : nullptr;
-    if (!thing || bag >= ITEM_BAGS) return false;
-    if (place == ITEM_ANY_SLOT || has.At(bag, place)) place = has.FindFreeSlot(bag);
-    if (place == ITEM_ANY_SLOT) return GameSendRefusal(player, REFUSED_NO_ROOM), false;
-    return Put(player, *thing, {.bag = bag, .place = place});
+static bool UnequipInto(GamePlayer & player, u32 heroId, u32 equipSlot, u32 bag, u32 slot) {
+    GameInventory & inventory = GameGetInventory(player);
+    GameItem * const item =
+        equipSlot < ITEM_EQUIP_SLOTS ? inventory.FindEquipped(equipSlot, heroId) : nullptr;
+    if (!item || bag >= ITEM_BAGS) return false;
+    if (slot == ITEM_ANY_SLOT || inventory.FindAt(bag, slot)) slot = inventory.FindFreeSlot(bag);
+    if (slot == ITEM_ANY_SLOT) return GameSendRefusal(player, REFUSED_BAGS_FULL), false;
+    return MoveOrSwap(player, *item, {.bag = bag, .slot = slot});
 }
-bool GameUnequip(GamePlayer & player, u32 slot, u32 hero) {
-    GameInventory & has = GameGetInventory(player);
-    const GameItem * const thing = has.Worn(slot, hero);
-    const u32 bag = thing ? GameFindBag(has, *thing) : ITEM_BAGS;
-    return TakeOff(player, hero, slot, bag < ITEM_BAGS ? bag : u32{BAG_BACKPACK}, ITEM_ANY_SLOT);
-}
-
-// --- what he asks for
-
-static u32 PlaceFor(GameInventory & has, const GameItem & thing, u32 bag, u32 place) {
-    return bag == BAG_MATERIALS     ? GameItemElement(thing.def)
-           : place == ITEM_ANY_SLOT ? has.FindFreeSlot(bag)
-                                    : place;
+bool GameUnequip(GamePlayer & player, u32 slot, u32 heroId) {
+    GameInventory & inventory = GameGetInventory(player);
+    const GameItem * const item = inventory.FindEquipped(slot, heroId);
+    const u32 bag = item ? GameFindBag(inventory, *item) : ITEM_BAGS;
+    return UnequipInto(player, heroId, slot, bag < ITEM_BAGS ? bag : u32{BAG_BACKPACK}, ITEM_ANY_SLOT);
 }
 
-static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
-    GameInventory & has = GameGetInventory(player);
-    GameItem * const thing = GameFindItem(player, ask.item);
-    const u32 bag = has.SlotOf(ask.bag);
-    if (!thing || bag >= ITEM_BAGS || !MayPutInto(player, bag) || IsBagInUse(has, ask.item)) return;
-    if (ask.slot == ITEM_ANY_SLOT)
-        for (GameItem & other : has.In(bag))
-            if (other.bag == bag && CanMerge(*thing, other) &&
-                Merge(player, thing->id, other, thing->quantity))
-                return;
-    const u32 place = PlaceFor(has, *thing, bag, ask.slot);
-    if (place == ITEM_ANY_SLOT || !SuitsBag(*thing, bag, place))
-        return GameSendRefusal(player, REFUSED_STACK);
-    GameItem * const other = has.At(bag, place);
-    if (other && CanMerge(*thing, *other))
-        MergeOnto(player, thing->id, *other, thing->quantity);
-    else if (!other || thing->worn == ITEM_EQUIP_SLOTS)  // worn things need a free place
-        Put(player, *thing, {.bag = bag, .place = place});
+// --- requests
+
+static u32 ChooseSlot(GameInventory & inventory, const GameItem & item, u32 bag, u32 slot) {
+    return bag == BAG_MATERIALS    ? GameItemElement(item.def)
+           : slot == ITEM_ANY_SLOT ? inventory.FindFreeSlot(bag)
+                                   : slot;
 }
 
-void GameMoveItem(GamePlayer & player, u32 item, u32 bagId, u32 place) {
-    OnMove(player, {.item = item, .bag = bagId, .slot = place});
-}
-
-static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
-    GameInventory & has = GameGetInventory(player);
-    GameItem * const thing = GameFindItem(player, ask.item);
-    const u32 bag = has.SlotOf(ask.bag);
-    if (!thing || thing->bag == ITEM_BAGS || bag >= ITEM_BAGS || !ask.quantity ||
-        ask.quantity > thing->quantity)
+static void OnMove(GamePlayer & player, const ItemMoveTo & request) {
+    GameInventory & inventory = GameGetInventory(player);
+    GameItem * const item = GameFindItem(player, request.item);
+    const u32 bag = inventory.FindBagSlot(request.bag);
+    if (!item || bag >= ITEM_BAGS || !CanPutIntoBag(player, bag) || IsBagInUse(inventory, request.item))
         return;
-    const u32 place = PlaceFor(has, *thing, bag, ask.slot);
-    GameItem * const other = has.At(bag, place);
-    if (place == ITEM_ANY_SLOT || !MayLie(player, *thing, {.bag = bag, .place = place}) ||
-        (other && !CanMerge(*thing, *other)))
-        return GameSendRefusal(player, REFUSED_STACK);
-    if (other) return MergeOnto(player, thing->id, *other, ask.quantity);
-    GameItem part = *thing;
-    part.quantity = ask.quantity;
-    GameTakeItem(player, thing->id, ask.quantity);
-    GameAddItemAt(player, part, bag, place);
+    if (request.place == ITEM_ANY_SLOT)
+        for (GameItem & other : inventory.GetItemList(bag))
+            if (other.bag == bag && CanMerge(*item, other) &&
+                MergeStacks(player, item->id, other, item->quantity))
+                return;
+    const u32 slot = ChooseSlot(inventory, *item, bag, request.place);
+    if (slot == ITEM_ANY_SLOT || !IsAllowedInBag(*item, bag, slot))
+        return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
+    GameItem * const other = inventory.FindAt(bag, slot);
+    if (other && CanMerge(*item, *other))
+        MergeOrRefuse(player, item->id, *other, item->quantity);
+    else if (!other || item->equipSlot == ITEM_EQUIP_SLOTS)  // equipped items are only moved into free slots
+        MoveOrSwap(player, *item, {.bag = bag, .slot = slot});
 }
 
-static void OnEquip(GamePlayer & player, const CharEquip & ask) { GameEquip(player, ask.item); }
-static void OnUnequip(GamePlayer & player, const CharUnequip & ask) {
-    TakeOff(player, 0, ask.equipSlot, GameGetInventory(player).SlotOf(ask.bag), ask.slot);
-}
-static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & ask) {
-    if (const GameCharRef who = GameToCharRef(player, ask.agent); who.kind == GameCharRef::HERO)
-        GameEquip(player, ask.item, who.hero);
-}
-static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & ask) {
-    if (const GameCharRef who = GameToCharRef(player, ask.agent); who.kind == GameCharRef::HERO)
-        TakeOff(player, who.hero, ask.equipSlot, GameGetInventory(player).SlotOf(ask.bag), ask.slot);
+void GameMoveItem(GamePlayer & player, u32 itemId, u32 bagId, u32 slot) {
+    OnMove(player, {.item = itemId, .bag = bagId, .place = slot});
 }
 
-static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {
-    const GameItem * const thing = GameFindItem(player, ask.item);
-    if (thing && GameLetGo(player, *thing)) GameTakeItem(player, ask.item, thing->quantity);
+static void OnSplit(GamePlayer & player, const ItemSplit & request) {
+    GameInventory & inventory = GameGetInventory(player);
+    GameItem * const item = GameFindItem(player, request.item);
+    const u32 bag = inventory.FindBagSlot(request.bag);
+    if (!item || item->bag == ITEM_BAGS || bag >= ITEM_BAGS || !request.quantity ||
+        request.quantity > item->quantity)
+        return;
+    const u32 slot = ChooseSlot(inventory, *item, bag, request.place);
+    GameItem * const other = inventory.FindAt(bag, slot);
+    if (slot == ITEM_ANY_SLOT || !CanPlace(player, *item, {.bag = bag, .slot = slot}) ||
+        (other && !CanMerge(*item, *other)))
+        return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
+    if (other) return MergeOrRefuse(player, item->id, *other, request.quantity);
+    GameItem splitItem = *item;
+    splitItem.quantity = request.quantity;
+    GameRemoveItem(player, item->id, request.quantity);
+    GameAddItemAt(player, splitItem, bag, slot);
 }
 
-static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink, scrolls and books
-    const GameItem * const thing = GameFindItem(player, ask.item);
+static void OnEquip(GamePlayer & player, const CharEquip & request) { GameEquip(player, request.item); }
+static void OnUnequip(GamePlayer & player, const CharUnequip & request) {
+    UnequipInto(player, 0, request.slot, GameGetInventory(player).FindBagSlot(request.bag), request.place);
+}
+static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & request) {
+    if (const GameCharRef charRef = GameGetCharRef(player, request.agent); charRef.kind == GameCharRef::HERO)
+        GameEquip(player, request.item, charRef.heroId);
+}
+static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & request) {
+    if (const GameCharRef charRef = GameGetCharRef(player, request.agent); charRef.kind == GameCharRef::HERO)
+        UnequipInto(player, charRef.heroId, request.slot, GameGetInventory(player).FindBagSlot(request.bag),
+                    request.place);
+}
+
+static void OnDestroy(GamePlayer & player, const ItemDestroy & request) {
+    const GameItem * const item = GameFindItem(player, request.item);
+    if (item && GamePrepareItemRemoval(player, *item)) GameRemoveItem(player, request.item, item->quantity);
+}
+
+static void OnUse(GamePlayer & player, const ItemUse & request) {  // food, drink, scrolls and books
+    const GameItem * const item = GameFindItem(player, request.item);
     GameAgent * const agent = GameFindPlayerAgent(player);
-    if (!thing) return;
-    if (thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
-    if (GameItemBook(thing->def) != ITEM_BOOKS) return player.Send(BookOpenedMsg{.item = ask.item});
-    if (GameItemType(thing->def) != ITEM_TYPE_USABLE && GameItemType(thing->def) != ITEM_TYPE_SCROLL) return;
-    if (agent && agent->IsDead()) return GameSendRefusal(player, REFUSED_FALLEN);
-    const auto modifiers = GameItemModifiers(thing->def);
+    if (!item) return;
+    if (item->def == GAME_ITEM_TOME) return GameOpenTome(player, item->id);
+    if (GameItemBook(item->def) != ITEM_BOOKS) return player.Send(BookOpenedMsg{.item = request.item});
+    if (GameItemType(item->def) != ITEM_TYPE_USABLE && GameItemType(item->def) != ITEM_TYPE_SCROLL) return;
+    if (agent && agent->IsDead()) return GameSendRefusal(player, REFUSED_DEAD);
+    const auto modifiers = GameItemModifiers(item->def);
     if (agent && agent->health >= 1 &&
         std::ranges::count(modifiers, GAME_MODIFIER_HEALS, &ItemModifier::kind))
-        return GameSendRefusal(player, REFUSED_NOT_HURT);
+        return GameSendRefusal(player, REFUSED_FULL_HEALTH);
     for (const ItemModifier & modifier : modifiers)
         if (agent && modifier.kind == GAME_MODIFIER_HEALS)
             GameDamageOrHeal(*player.instance, *agent,
                              -static_cast<f32>(modifier.value) / static_cast<f32>(agent->maxHealth),
                              agent->id);
-    GameTakeItem(player, ask.item, 1);
+    GameRemoveItem(player, request.item, 1);
 }
 
 // --- bags
 
-static u32 RoomOf(u32 def) { return def == GAME_ITEM_BACKPACK ? 20 : def == GAME_ITEM_BELT_POUCH ? 5 : 10; }
+static u32 GetBagSize(u32 def) {
+    return def == GAME_ITEM_BACKPACK ? 20 : def == GAME_ITEM_BELT_POUCH ? 5 : 10;
+}
 
-static void OnEquipBag(GamePlayer & player, const ItemEquipBag & ask) {
-    GameInventory & has = GameGetInventory(player);
-    GameItem * const thing = GameFindItem(player, ask.item);
-    u32 slot = ask.slot;
+static void OnEquipBag(GamePlayer & player, const ItemEquipBag & request) {
+    GameInventory & inventory = GameGetInventory(player);
+    GameItem * const item = GameFindItem(player, request.item);
+    u32 slot = request.slot;
     if (slot == ITEM_ANY_SLOT)
-        for (slot = BAG_BELT_POUCH; slot <= BAG_EQUIPMENT && has.bags[slot].size;) ++slot;
-    if (!thing || GameItemType(thing->def) != ITEM_TYPE_BAG || IsBagInUse(has, ask.item)) return;
-    if (slot > BAG_EQUIPMENT) return GameSendRefusal(player, REFUSED_NO_BAG);
-    if (has.bags[slot].size) return;
-    const Spot from = SpotOf(*thing);
-    Set(player, *thing, {});
-    TellMoved(player, *thing, from);
-    has.AddBag(slot, RoomOf(thing->def), thing->id);
-    TellBag(player, slot);
-    GameOnOfferChanged(player, thing->id);
+        for (slot = BAG_BELT_POUCH; slot <= BAG_EQUIPMENT && inventory.bags[slot].size;) ++slot;
+    if (!item || GameItemType(item->def) != ITEM_TYPE_BAG || IsBagInUse(inventory, request.item)) return;
+    if (slot > BAG_EQUIPMENT) return GameSendRefusal(player, REFUSED_NO_BAG_SLOT);
+    if (inventory.bags[slot].size) return;
+    const ItemSlot oldSlot = GetItemSlot(*item);
+    SetItemSlot(player, *item, {});
+    SendMove(player, *item, oldSlot);
+    inventory.AddBag(slot, GetBagSize(item->def), item->id);
+    SendBag(player, slot);
+    GameOnOfferChanged(player, item->id);
 }
 
-static void OnMoveBag(GamePlayer & player, const ItemMoveBag & ask) {
-    GameInventory & has = GameGetInventory(player);
-    if (ask.from == ask.to || ask.from > BAG_EQUIPMENT || ask.to > BAG_EQUIPMENT || !has.bags[ask.from].size)
+static void OnMoveBag(GamePlayer & player, const ItemMoveBag & request) {
+    GameInventory & inventory = GameGetInventory(player);
+    if (request.from == request.to || request.from > BAG_EQUIPMENT || request.to > BAG_EQUIPMENT ||
+        !inventory.bags[request.from].size)
         return;
-    const auto isMoved = [&](const GameItem & thing) { return thing.bag == ask.from || thing.bag == ask.to; };
-    const auto otherOf = [&](const GameItem & thing) { return ask.from + ask.to - thing.bag; };
-    for (const GameItem & thing : has.things)
-        if (isMoved(thing) && !SuitsBag(thing, otherOf(thing), thing.place))
-            return GameSendRefusal(player, REFUSED_STACK);
-    std::swap(has.bags[ask.from], has.bags[ask.to]);
-    for (GameItem & thing : has.things)
-        if (isMoved(thing)) thing.bag = otherOf(thing);
-    player.Send(BagSwappedMsg{.inventory = GAME_INVENTORY_ID, .slot = ask.from, .otherSlot = ask.to});
+    const auto isMoved = [&](const GameItem & item) {
+        return item.bag == request.from || item.bag == request.to;
+    };
+    const auto getOtherBag = [&](const GameItem & item) { return request.from + request.to - item.bag; };
+    for (const GameItem & item : inventory.items)
+        if (isMoved(item) && !IsAllowedInBag(item, getOtherBag(item), item.slot))
+            return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
+    std::swap(inventory.bags[request.from], inventory.bags[request.to]);
+    for (GameItem & item : inventory.items)
+        if (isMoved(item)) item.bag = getOtherBag(item);
+    player.Send(BagSwappedMsg{.inventory = GAME_INVENTORY_ID, .slot = request.from, .other = request.to});
 }
 
-// An empty one is an item again. False: something lies in it, or it is his backpack.
-static bool TakeOffBag(GamePlayer & player, u32 item) {
-    GameInventory & has = GameGetInventory(player);
+// Removes an empty bag from its bag slot. Returns false if it has items, or is the backpack.
+static bool RemoveEmptyBag(GamePlayer & player, u32 itemId) {
+    GameInventory & inventory = GameGetInventory(player);
     u32 slot = 0;
-    while (has.bags[slot].item != item) ++slot;
-    if (!slot || has.Find(item)->def == GAME_ITEM_BACKPACK ||
-        std::ranges::count(has.things, slot, &GameItem::bag))
+    while (inventory.bags[slot].itemId != itemId) ++slot;
+    if (!slot || inventory.Find(itemId)->def == GAME_ITEM_BACKPACK ||
+        std::ranges::count(inventory.items, slot, &GameItem::bag))
         return false;
-    has.bags[slot] = {};
+    inventory.bags[slot] = {};
     player.Send(BagRemovedMsg{.inventory = GAME_INVENTORY_ID, .slot = slot});
     return true;
 }
-bool GameLetGo(GamePlayer & player, const GameItem & thing) {
-    return !GameIsHerosOwn(thing) &&
-           (!IsBagInUse(GameGetInventory(player), thing.id) || TakeOffBag(player, thing.id));
+bool GamePrepareItemRemoval(GamePlayer & player, const GameItem & item) {
+    return !GameIsHeroArmour(item) &&
+           (!IsBagInUse(GameGetInventory(player), item.id) || RemoveEmptyBag(player, item.id));
 }
 
-static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
-    GameInventory & has = GameGetInventory(player);
-    GameItem * const thing = has.Find(ask.item);
-    const u32 bag = has.SlotOf(ask.bag);
-    u32 place = ask.slot;
-    if (!thing || !IsBagInUse(has, ask.item) || bag >= ITEM_BAGS || has.bags[bag].item == ask.item) return;
-    if (place == ITEM_ANY_SLOT) place = has.FindFreeSlot(bag);
-    const Spot spot = {.bag = bag, .place = place};
-    if (place == ITEM_ANY_SLOT || has.At(bag, place) || !Fits(player, *thing, spot))
-        return GameSendRefusal(player, REFUSED_STACK);
-    if (TakeOffBag(player, ask.item)) Put(player, *thing, spot);
+static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & request) {
+    GameInventory & inventory = GameGetInventory(player);
+    GameItem * const item = inventory.Find(request.item);
+    const u32 bag = inventory.FindBagSlot(request.bag);
+    u32 slot = request.place;
+    if (!item || !IsBagInUse(inventory, request.item) || bag >= ITEM_BAGS ||
+        inventory.bags[bag].itemId == request.item)
+        return;
+    if (slot == ITEM_ANY_SLOT) slot = inventory.FindFreeSlot(bag);
+    const ItemSlot newSlot = {.bag = bag, .slot = slot};
+    if (slot == ITEM_ANY_SLOT || inventory.FindAt(bag, slot) || !FitsSlot(player, *item, newSlot))
+        return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
+    if (RemoveEmptyBag(player, request.item)) MoveOrSwap(player, *item, newSlot);
 }
 
-// What waits for him, as far as there is room.
-static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & ask) {
-    GameInventory & has = GameGetInventory(player);
-    std::vector<u32> waiting;
-    if (has.SlotOf(ask.bag) != BAG_AUXILIARY) return;
-    for (const GameItem & thing : has.things)
-        if (thing.bag == BAG_AUXILIARY) waiting.push_back(thing.id);
-    for (const u32 item : waiting)
+// Moves items from the auxiliary bag into the others, as far as there is room.
+static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & request) {
+    GameInventory & inventory = GameGetInventory(player);
+    std::vector<u32> waitingIds;
+    if (inventory.FindBagSlot(request.bag) != BAG_AUXILIARY) return;
+    for (const GameItem & item : inventory.items)
+        if (item.bag == BAG_AUXILIARY) waitingIds.push_back(item.id);
+    for (const u32 itemId : waitingIds)
         for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag)
-            if (const GameItem * const thing = has.Find(item); thing && thing->bag == BAG_AUXILIARY)
-                OnMove(player, {.item = item, .bag = has.bags[bag].id, .slot = ITEM_ANY_SLOT});
+            if (const GameItem * const item = inventory.Find(itemId); item && item->bag == BAG_AUXILIARY)
+                OnMove(player, {.item = itemId, .bag = inventory.bags[bag].id, .place = ITEM_ANY_SLOT});
 }
 
-// Refused: no kit here is for that.
+// Not supported: no kit in the sandbox sends this request.
 static void OnApply(GamePlayer &, const ItemApply &) {}
 
 static const GameHandler HANDLERS[] = {

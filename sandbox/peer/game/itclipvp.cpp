@@ -1,4 +1,4 @@
-// Equipment for matches, for the player and his heroes. What is worn of it is told anew after each request.
+// PvP equipment of players and heroes. Each request is answered with all equipped PvP items.
 #include "qv/item/itclipvp.h"
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/itclipvp.h"
@@ -8,71 +8,76 @@
 #include "sandbox/peer/game/gamerefusal.h"
 #include <algorithm>
 
-static u32 HeroOf(u32 inventory) {  // 0: it is the player's own
+static u32 GetHeroId(u32 inventory) {  // 0: the player
     return inventory > GAME_HERO_INVENTORY_BASE_ID ? inventory - GAME_HERO_INVENTORY_BASE_ID : 0;
 }
 
-static u16 RowOf(const GameItem & thing) {  // older servers did not keep it
-    u32 row = thing.pvpItem;
-    const u32 look = GameItemComposite(thing.def);
-    for (u32 i = 1; !row && look && i < ITEM_PVP_ITEMS; ++i)
-        if (ConstItemPvpGetItem(i).file == look) row = i;
+static u16 GetPvpRow(const GameItem & item) {  // older versions did not save the row
+    u32 row = item.pvpItem;
+    const u32 composite = GameItemComposite(item.def);
+    for (u32 i = 1; !row && composite && i < ITEM_PVP_ITEMS; ++i)
+        if (ConstItemPvpGetItem(i).file == composite) row = i;
     return static_cast<u16>(row);
 }
 
-static void Tell(GamePlayer & player, u32 inventory) {
-    PvpEquipmentMsg tell = {.inventory = inventory};
-    for (const GameItem & thing : GameGetInventory(player).things) {
-        if (!thing.isPvp || thing.hero != HeroOf(inventory) || thing.worn >= PvpEquipmentMsg::MAX_PIECES)
+static void SendPvpEquipment(GamePlayer & player, u32 inventory) {
+    PvpEquipmentMsg msg = {.inventory = inventory};
+    for (const GameItem & item : GameGetInventory(player).items) {
+        if (!item.isPvp || item.heroId != GetHeroId(inventory) || item.equipSlot >= PvpEquipmentMsg::MOST)
             continue;
-        PvpPiece & piece = tell.pieces.items[tell.pieces.count++];
-        constexpr u32 A_DYE = 0xF;  // templates have room for one of a mix
-        piece = {.slot = static_cast<u8>(thing.worn),
-                 .dye = static_cast<u8>(thing.color & A_DYE),
-                 .item = RowOf(thing)};
-        std::ranges::copy(thing.unlocks, piece.unlocks);
+        PvpPiece & piece = msg.pieces.items[msg.pieces.count++];
+        constexpr u32 DYE_MASK = 0xF;  // templates have only one colour per item
+        piece = {.slot = static_cast<u8>(item.equipSlot),
+                 .dye = static_cast<u8>(item.color & DYE_MASK),
+                 .item = GetPvpRow(item)};
+        std::ranges::copy(item.unlocks, piece.unlocks);
     }
-    player.Send(tell);
+    player.Send(msg);
 }
 
-static void OnAsk(GamePlayer & player, const PvpEquipmentRequest & ask) { Tell(player, ask.inventory); }
+static void OnAsk(GamePlayer & player, const PvpEquipmentRequest & request) {
+    SendPvpEquipment(player, request.inventory);
+}
 
-// What was worn there is gone for good: he was asked. What he had put into it is his.
-static bool Wear(GamePlayer & player, const GameItem & made, u32 hero) {
-    const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(made.def));
-    const GameItem * const previous = GameGetInventory(player).Worn(slot, hero);
-    const GameItem upgrade = {.def = previous ? previous->upgrade : u32{GAME_ITEM_NONE}};
-    if ((upgrade.def && !GameHasRoom(player, upgrade)) || !GameEquipNew(player, made, hero)) return false;
+// Destroys the equipped item, which the player has confirmed, but returns its upgrade.
+static bool ReplaceEquipped(GamePlayer & player, const GameItem & newItem, u32 heroId) {
+    const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(newItem.def));
+    const GameItem * const oldItem = GameGetInventory(player).FindEquipped(slot, heroId);
+    const GameItem upgrade = {.def = oldItem ? oldItem->upgradeDef : u32{GAME_ITEM_NONE}};
+    if ((upgrade.def && !GameHasRoom(player, upgrade)) || !GameEquipNew(player, newItem, heroId))
+        return false;
     if (upgrade.def) GameGiveItem(player, upgrade);
     return true;
 }
 
-static void Make(GamePlayer & player, const PvpCreateItem & ask) {
-    const u32 hero = HeroOf(ask.inventory);
-    GameItem thing = {.color = ask.dye, .isPvp = true, .pvpItem = static_cast<u16>(ask.item)};
-    for (u32 i = 0; i < ask.unlocks.count; ++i)
-        if (ask.unlocks.items[i] < ITEM_PVP_UNLOCKS &&
-            GameHasUnlocked(player, UNLOCK_ITEM, ask.unlocks.items[i]))
-            thing.unlocks[i] = static_cast<u16>(ask.unlocks.items[i]);
-    if (!ask.item) {  // the piece stays, with other upgrades
-        GameItem * const worn = GameGetInventory(player).Worn(ask.slot, hero);
-        if (!worn || ask.slot >= ITEM_EQUIP_SLOTS || !(worn->isPvp || hero))  // heroes' armour is no thing
+static void CreateItem(GamePlayer & player, const PvpCreateItem & request) {
+    const u32 heroId = GetHeroId(request.inventory);
+    GameItem item = {.color = request.dye, .isPvp = true, .pvpItem = static_cast<u16>(request.item)};
+    for (u32 i = 0; i < request.unlocks.count; ++i)
+        if (request.unlocks.items[i] < ITEM_PVP_UNLOCKS &&
+            GameHasUnlocked(player, UNLOCK_ITEM, request.unlocks.items[i]))
+            item.unlocks[i] = static_cast<u16>(request.unlocks.items[i]);
+    if (!request.item) {  // changes the upgrades of the equipped item
+        GameItem * const equippedItem = GameGetInventory(player).FindEquipped(request.slot, heroId);
+        // Heroes' armour is no PvP item, but can be changed here.
+        if (!equippedItem || request.slot >= ITEM_EQUIP_SLOTS || !(equippedItem->isPvp || heroId))
             return GameSendSystemText(player, "The equipped item cannot be upgraded.");
-        std::ranges::copy(thing.unlocks, worn->unlocks);
-        return GameOnItemChanged(player, *worn);
+        std::ranges::copy(item.unlocks, equippedItem->unlocks);
+        return GameOnItemChanged(player, *equippedItem);
     }
-    thing.def = GameFindItemDef(ConstItemPvpGetItem(ask.item).file);
-    if (!thing.def) return;
-    const bool isToBeWorn = ask.slot < ITEM_EQUIP_SLOTS || ask.mode == PVP_ITEM_EQUIP;
-    if (isToBeWorn && Wear(player, thing, hero)) return;
-    if (!GameGiveItem(player, thing)) GameSendRefusal(player, REFUSED_NO_ROOM);
+    item.def = GameFindItemDef(ConstItemPvpGetItem(request.item).file);
+    if (!item.def) return;
+    const bool equipsItem = request.slot < ITEM_EQUIP_SLOTS || request.mode == PVP_ITEM_EQUIP;
+    if (equipsItem && ReplaceEquipped(player, item, heroId)) return;
+    if (!GameGiveItem(player, item)) GameSendRefusal(player, REFUSED_BAGS_FULL);
 }
 
-static void OnCreate(GamePlayer & player, const PvpCreateItem & ask) {
-    const u32 hero = HeroOf(ask.inventory);
-    if (ask.item < ITEM_PVP_ITEMS && !player.refusal && (!hero || GameGetHeroAgentId(player, hero)))
-        Make(player, ask);
-    Tell(player, ask.inventory);
+static void OnCreate(GamePlayer & player, const PvpCreateItem & request) {
+    const u32 heroId = GetHeroId(request.inventory);
+    if (request.item < ITEM_PVP_ITEMS && !player.forcedResult &&
+        (!heroId || GameGetHeroAgentId(player, heroId)))
+        CreateItem(player, request);
+    SendPvpEquipment(player, request.inventory);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAsk>(), GameHandles<OnCreate>()};

@@ -1,5 +1,5 @@
-// Weapon sets. What he holds belongs to the set that he has taken; the others' things wait in his bags. They are kept from
-// map to map.
+// Weapon sets. The active set always has the equipped items, those of other sets are in the bags. Sets are saved with
+// the character.
 #include "qv/item/itcliset.h"
 #include "qv/state/msg/itcliset.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -7,114 +7,116 @@
 
 namespace {
 
-struct Sets {
+struct WeaponSets {
     static constexpr Topic TOPIC = TOPIC_ITCLISET;
 
     WeaponSet sets[ITEM_WEAPON_SETS];
-    u32 active = 0;
-    bool isTold = false;
+    u32 activeSet = 0;
+    bool wasSent = false;
 };
 
-u32 Held(GamePlayer & player, u32 slot) {
-    const GameItem * const thing = GameGetInventory(player).Worn(slot);
-    return thing ? thing->id : 0;
+u32 GetEquippedId(GamePlayer & player, u32 slot) {
+    const GameItem * const item = GameGetInventory(player).FindEquipped(slot);
+    return item ? item->id : 0;
 }
 
-void Tell(GamePlayer & player, u32 set) {
-    const WeaponSet & held = player.states.Get<Sets>().sets[set];
-    player.Send(WeaponSetMsg{.set = set, .mainHand = held.mainHand, .offHand = held.offHand});
+void SendSet(GamePlayer & player, u32 setIndex) {
+    const WeaponSet & weaponSet = player.states.Get<WeaponSets>().sets[setIndex];
+    player.Send(WeaponSetMsg{.set = setIndex, .mainHand = weaponSet.mainHand, .offHand = weaponSet.offHand});
 }
 
-// Things have other numbers on the next map, but the same order.
-u32 PlaceOf(GamePlayer & player, u32 item) {  // from 1; 0: he has it not with him
-    u32 place = 0;
-    for (const GameItem & thing : GameGetInventory(player).things) {
-        if (!GameIsCarried(thing)) continue;
-        ++place;
-        if (item && thing.id == item) return place;
+// Items get new ids on each map, but keep their order.
+u32 GetCarriedIndex(GamePlayer & player, u32 itemId) {  // from 1; 0 if the item is not carried
+    u32 index = 0;
+    for (const GameItem & item : GameGetInventory(player).items) {
+        if (!GameIsCarried(item)) continue;
+        ++index;
+        if (itemId && item.id == itemId) return index;
     }
     return 0;
 }
-u32 ItemAt(GamePlayer & player, u32 place) {
-    for (const GameItem & thing : GameGetInventory(player).things)
-        if (GameIsCarried(thing) && place && !--place) return thing.id;
+u32 GetCarriedItem(GamePlayer & player, u32 index) {
+    for (const GameItem & item : GameGetInventory(player).items)
+        if (GameIsCarried(item) && index && !--index) return item.id;
     return 0;
 }
 
-constexpr char BLOCK[] = "weapon sets";
+constexpr char SAVE_KEY[] = "weapon sets";
 void OnSave(GamePlayer & player) {
-    const Sets & state = player.states.Get<Sets>();
-    if (!state.isTold) return;
-    std::string & block = player.character->saveData[BLOCK] = std::to_string(state.active);
+    const WeaponSets & state = player.states.Get<WeaponSets>();
+    if (!state.wasSent) return;
+    std::string & savedData = player.character->saveData[SAVE_KEY] = std::to_string(state.activeSet);
     for (const WeaponSet & set : state.sets)
-        for (const u32 item : {set.mainHand, set.offHand})
-            block += ' ' + std::to_string(PlaceOf(player, item));
+        for (const u32 itemId : {set.mainHand, set.offHand})
+            savedData += ' ' + std::to_string(GetCarriedIndex(player, itemId));
 }
-bool Load(GamePlayer & player, Sets * state) {
-    std::istringstream block(player.character->saveData[BLOCK]);
-    block >> state->active;
+bool LoadSets(GamePlayer & player, WeaponSets * state) {
+    std::istringstream block(player.character->saveData[SAVE_KEY]);
+    block >> state->activeSet;
     for (WeaponSet & set : state->sets) {
-        u32 places[2] = {};
-        block >> places[0] >> places[1];
-        set = {ItemAt(player, places[0]), ItemAt(player, places[1])};
+        u32 indexes[2] = {};
+        block >> indexes[0] >> indexes[1];
+        set = {GetCarriedItem(player, indexes[0]), GetCarriedItem(player, indexes[1])};
     }
-    return !block.fail() && state->active < ITEM_WEAPON_SETS;
+    return !block.fail() && state->activeSet < ITEM_WEAPON_SETS;
 }
 
-// A new character finds the weapons of his bags in them.
-void Deal(GamePlayer & player, Sets * state) {
-    u32 next = 1;
+// New characters have the weapons from their bags in the other sets.
+void CreateSets(GamePlayer & player, WeaponSets * state) {
+    u32 nextSet = 1;
     *state = {};
-    for (const GameItem & thing : GameGetInventory(player).things)
-        if (thing.bag < BAG_MATERIALS &&
-            ItemCliTypeGetEquipSlot(GameItemType(thing.def)) == EQUIP_MAIN_HAND && next < ITEM_WEAPON_SETS)
-            state->sets[next++] = {thing.id, 0};
+    for (const GameItem & item : GameGetInventory(player).items)
+        if (item.bag < BAG_MATERIALS && ItemCliTypeGetEquipSlot(GameItemType(item.def)) == EQUIP_MAIN_HAND &&
+            nextSet < ITEM_WEAPON_SETS)
+            state->sets[nextSet++] = {item.id, 0};
 }
 
 void OnWindows(GamePlayer & player) {
-    Sets & state = player.states.Get<Sets>();
-    if (!Load(player, &state)) Deal(player, &state);
-    state.sets[state.active] = {Held(player, EQUIP_MAIN_HAND), Held(player, EQUIP_OFF_HAND)};
-    for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Tell(player, set);
-    player.Send(WeaponSetTakenMsg{.set = state.active});
-    state.isTold = true;
+    WeaponSets & state = player.states.Get<WeaponSets>();
+    if (!LoadSets(player, &state)) CreateSets(player, &state);
+    state.sets[state.activeSet] = {GetEquippedId(player, EQUIP_MAIN_HAND),
+                                   GetEquippedId(player, EQUIP_OFF_HAND)};
+    for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) SendSet(player, set);
+    player.Send(WeaponSetTakenMsg{.set = state.activeSet});
+    state.wasSent = true;
 }
 
-void OnTake(GamePlayer & player, const WeaponSetTake & ask) {
-    Sets & state = player.states.Get<Sets>();
-    if (ask.set >= ITEM_WEAPON_SETS || player.refusal)
-        return player.Send(WeaponSetRefusedMsg{.set = ask.set});
-    const WeaponSet wanted = state.sets[ask.set];
-    state.active = ask.set;
+void OnTake(GamePlayer & player, const WeaponSetTake & request) {
+    WeaponSets & state = player.states.Get<WeaponSets>();
+    if (request.set >= ITEM_WEAPON_SETS || player.forcedResult)
+        return player.Send(WeaponSetRefusedMsg{.set = request.set});
+    const WeaponSet newSet = state.sets[request.set];
+    state.activeSet = request.set;
     for (const auto & [slot, item] :
-         {std::pair{EQUIP_MAIN_HAND, wanted.mainHand}, std::pair{EQUIP_OFF_HAND, wanted.offHand}}) {
-        const GameItem * const worn = GameGetInventory(player).Worn(slot);
-        if (item && GameFindItem(player, item))
-            GameEquip(player, item);
-        else if (worn && GameIsItemActive(player, *worn))  // beside a bow a shield needs no place in his bags
+         {std::pair{EQUIP_MAIN_HAND, newSet.mainHand}, std::pair{EQUIP_OFF_HAND, newSet.offHand}}) {
+        const GameItem * const equippedItem = GameGetInventory(player).FindEquipped(slot);
+        if (item && GameFindItem(player, item)) GameEquip(player, item);
+        // A shield beside a two-handed weapon can stay equipped.
+        else if (equippedItem && GameIsItemActive(player, *equippedItem))
             GameUnequip(player, slot);
     }
-    player.Send(WeaponSetTakenMsg{.set = ask.set});
+    player.Send(WeaponSetTakenMsg{.set = request.set});
 }
 
-// Whatever he takes into his hands, also otherwise, belongs to the active one from then on. What he has not
-// with him any more leaves all.
+// Keeps the active set equal to the equipment, however that was changed. Items that the player no longer carries are
+// removed from all sets.
 void OnTick(GameInstance & instance, u32) {
     for (GamePlayer * player : instance.players) {
-        Sets & state = player->states.Get<Sets>();
-        if (!state.isTold) continue;
-        const auto ifThere = [&](u32 item) {
-            const GameItem * const thing = GameFindItem(*player, item);
-            return thing && GameIsCarried(*thing) ? item : 0;
+        WeaponSets & state = player->states.Get<WeaponSets>();
+        if (!state.wasSent) continue;
+        const auto keepIfCarried = [&](u32 itemId) {
+            const GameItem * const item = GameFindItem(*player, itemId);
+            return item && GameIsCarried(*item) ? itemId : 0;
         };
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i) {
             WeaponSet & set = state.sets[i];
-            const WeaponSet held =
-                i == state.active ? WeaponSet{Held(*player, EQUIP_MAIN_HAND), Held(*player, EQUIP_OFF_HAND)}
-                                  : WeaponSet{ifThere(set.mainHand), ifThere(set.offHand)};
-            if (held.mainHand == set.mainHand && held.offHand == set.offHand) continue;
-            set = held;
-            Tell(*player, i);
+            const WeaponSet currentItems =
+                i == state.activeSet ? WeaponSet{GetEquippedId(*player, EQUIP_MAIN_HAND),
+                                                 GetEquippedId(*player, EQUIP_OFF_HAND)}
+                                     : WeaponSet{keepIfCarried(set.mainHand), keepIfCarried(set.offHand)};
+            if (currentItems.mainHand == set.mainHand && currentItems.offHand == set.offHand) continue;
+            set = currentItems;
+            SendSet(*player, i);
         }
     }
 }

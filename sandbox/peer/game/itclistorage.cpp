@@ -1,4 +1,4 @@
-// The storage: chests that all characters of an account share. A keeper in the town opens them.
+// The storage, shared by all characters of an account. Townspeople open it.
 #include "qv/state/msg/itclistorage.h"
 #include "qv/const/constmission.h"
 #include "qv/const/conststore.h"
@@ -14,16 +14,17 @@
 
 namespace {
 
-constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE, PAGE_SIZE = 25, MOST_GOLD = 1000000, MOST_PURSE = 100000;
+constexpr u32 PAGE_COUNT = ITEM_BAGS - BAG_STORAGE, PAGE_SIZE = 25, MAX_STORAGE_GOLD = 1000000,
+              MAX_CARRIED_GOLD = 100000;
 
-std::string & Block(GamePlayer & player) {  // without an account, as in tests, his own
+std::string & GetSavedData(GamePlayer & player) {  // tests have characters without an account
     return (player.account ? player.account->saveData : player.character->saveData)["storage"];
 }
 
-// What was bought in the shop is found here: goods once, clothes by each character who has none of them, so that
-// nobody takes them from the others. False: some of it waits for room.
-bool Deliver(GamePlayer & player) {
-    constexpr u32 SATCHEL = 87, DRAUGHTS = 25;  // a feature of the account
+// Puts purchases from the shop into the storage: items once per account, clothes for each character that has none.
+// Returns false if something had no room.
+bool DeliverPurchases(GamePlayer & player) {
+    constexpr u32 FEATURE_SATCHEL = 87, DRAUGHT_COUNT = 25;
     enum : u32 {
         MADDER = 2,
         AMBER,
@@ -33,7 +34,7 @@ bool Deliver(GamePlayer & player) {
         PLUM
     };
     constexpr struct {
-        u32 feature, color;  // as the shop shows it
+        u32 feature, color;  // the colour shown in the shop
     } CLOTHES[] = {{198, AMBER}, {199, AMBER},  {202, PLUM},   {203, PLUM},   {205, WOAD}, {206, WOAD},
                    {208, MOSS},  {209, MOSS},   {212, AMBER},  {214, MADDER}, {215, WOAD}, {221, MOSS},
                    {222, MOSS},  {224, MADDER}, {225, MADDER}, {229, PLUM},   {230, PLUM}};
@@ -45,74 +46,78 @@ bool Deliver(GamePlayer & player) {
     constexpr GameItem GOODS[] = {{.def = GAME_ITEM_BAG},
                                   {.def = GAME_ITEM_BREAD, .quantity = 50},
                                   {.def = GAME_ITEM_DRAUGHT, .quantity = 10}};
-    GameInventory & has = GameGetInventory(player);
-    if (!player.account || !has.storage) return true;
+    GameInventory & inventory = GameGetInventory(player);
+    if (!player.account || !inventory.storage) return true;
     const auto & owned = player.account->features;
-    std::string & given = player.account->saveData["clothes"];
-    bool isAllHere = true;
-    const auto put = [&](const GameItem & thing) {
+    std::string & deliveredWords = player.account->saveData["clothes"];
+    bool isComplete = true;
+    const auto putIntoStorage = [&](const GameItem & item) {
         u32 bag = BAG_STORAGE;
-        const u32 end = bag + GameStoragePages(player);
-        while (bag < end && has.FindFreeSlot(bag) == ITEM_ANY_SLOT) ++bag;
-        if (bag == end) return isAllHere = false;
-        GameAddItemAt(player, thing, bag, has.FindFreeSlot(bag));
+        const u32 endBag = bag + GameCountStoragePages(player);
+        while (bag < endBag && inventory.FindFreeSlot(bag) == ITEM_ANY_SLOT) ++bag;
+        if (bag == endBag) return isComplete = false;
+        GameAddItemAt(player, item, bag, inventory.FindFreeSlot(bag));
         return true;
     };
-    const auto putOnce = [&](const std::string & word, const GameItem & thing) {
-        if (given.find(word) == std::string::npos && put(thing)) given += word;
+    const auto putOnce = [&](const std::string & word, const GameItem & item) {
+        if (deliveredWords.find(word) == std::string::npos && putIntoStorage(item)) deliveredWords += word;
     };
-    if (owned.contains(SATCHEL))
-        putOnce(std::to_string(SATCHEL) + ' ', {.def = GAME_ITEM_DRAUGHT, .quantity = DRAUGHTS});
-    for (u32 i = 0; i < ArrayLength(GOODS) && player.account->access2 & STORE_TRAVELLER_GOODS; ++i)
+    if (owned.contains(FEATURE_SATCHEL))
+        putOnce(std::to_string(FEATURE_SATCHEL) + ' ', {.def = GAME_ITEM_DRAUGHT, .quantity = DRAUGHT_COUNT});
+    for (u32 i = 0; i < ArrayLength(GOODS) && player.account->ownedExtras & STORE_TRAVELLER_GOODS; ++i)
         putOnce("goods" + std::to_string(i) + ' ', GOODS[i]);
     for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
-        const GameItem piece = {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = CLOTHES[i].color};
+        const GameItem clothes = {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = CLOTHES[i].color};
         const bool isOwned =
             owned.contains(CLOTHES[i].feature) || std::ranges::any_of(PACKS, [&](const auto & pack) {
                 return owned.contains(pack.feature) && std::ranges::count(pack.parts, CLOTHES[i].feature);
             });
-        const auto isIn = [&](const std::list<GameItem> & things) {
-            return std::ranges::count(things, piece.def, &GameItem::def) != 0;
+        const auto hasClothes = [&](const std::list<GameItem> & items) {
+            return std::ranges::count(items, clothes.def, &GameItem::def) != 0;
         };
-        if (isOwned && !isIn(has.things) && !isIn(has.storage->things)) put(piece);
+        if (isOwned && !hasClothes(inventory.items) && !hasClothes(inventory.storage->items))
+            putIntoStorage(clothes);
     }
-    return isAllHere;
+    return isComplete;
 }
 
-std::shared_ptr<GameStorage> Load(GamePlayer & player) {
-    const std::string & block = Block(player);
-    std::vector<GameSavedItem> stored = {
+std::shared_ptr<GameStorage> LoadStorage(GamePlayer & player) {
+    const std::string & savedData = GetSavedData(player);
+    std::vector<GameSavedItem> savedItems = {
         {.def = GAME_ITEM_IRON,
          .quantity = 120,
          .bag = BAG_MATERIALS,
-         .place = static_cast<u16>(GameItemElement(GAME_ITEM_IRON))},
-        {.def = GAME_ITEM_ROBE, .quantity = 1, .bag = BAG_STORAGE, .place = 0},
-        {.def = GAME_ITEM_HAT, .quantity = 1, .bag = BAG_STORAGE, .place = 1}};
+         .slot = static_cast<u16>(GameItemElement(GAME_ITEM_IRON))},
+        {.def = GAME_ITEM_ROBE, .quantity = 1, .bag = BAG_STORAGE, .slot = 0},
+        {.def = GAME_ITEM_HAT, .quantity = 1, .bag = BAG_STORAGE, .slot = 1}};
     auto storage = std::make_shared<GameStorage>(GameStorage{.gold = 4200});
-    if (block.size() >= sizeof(u32)) {
-        std::memcpy(&storage->gold, block.data(), sizeof(u32));
-        stored.resize((block.size() - sizeof(u32)) / sizeof(GameSavedItem));
-        std::memcpy(stored.data(), block.data() + sizeof(u32), stored.size() * sizeof(GameSavedItem));
+    if (savedData.size() >= sizeof(u32)) {
+        std::memcpy(&storage->gold, savedData.data(), sizeof(u32));
+        savedItems.resize((savedData.size() - sizeof(u32)) / sizeof(GameSavedItem));
+        std::memcpy(savedItems.data(), savedData.data() + sizeof(u32),
+                    savedItems.size() * sizeof(GameSavedItem));
     }
-    for (const GameSavedItem & one : stored) storage->things.push_back(GameFromSavedItem(one));
+    for (const GameSavedItem & savedItem : savedItems) storage->items.push_back(GameFromSavedItem(savedItem));
     return storage;
 }
 
 }  // namespace
 
-u32 GameStoragePages(const GamePlayer & player) {
-    constexpr u32 MOST_FREE = 4, PANES = 100, MOST_PANES = 9, FIRST_GOODS = 7;  // a bit: the first chapter's
-    if (!player.account) return PAGES;
-    const auto has = [&](u32 chapter) {  // or may fight others with what belongs to it
-        return player.account->HasChapter(chapter) ||
-               player.account->access2 & STORE_TRAVELLER_GOODS & u64{1} << (FIRST_GOODS + chapter - 1);
+u32 GameCountStoragePages(const GamePlayer & player) {
+    constexpr u32 MAX_FREE_PAGES = 4, FEATURE_STORAGE_PANE = 100, MAX_BOUGHT_PAGES = 9,
+                  FIRST_CHAPTER_BIT = 7;  // an access bit of the account
+    if (!player.account) return PAGE_COUNT;
+    const auto ownsChapter = [&](u32 chapter) {  // completely, or only its PvP content
+        return player.account->HasChapter(chapter) || player.account->ownedExtras & STORE_TRAVELLER_GOODS &
+                                                          u64{1} << (FIRST_CHAPTER_BIT + chapter - 1);
     };
-    u32 chapters = 0;
-    for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapters += has(chapter);
-    return std::min(chapters + 1, MOST_FREE) + std::min(GameCountFeature(*player.account, PANES), MOST_PANES);
+    u32 chapterCount = 0;
+    for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapterCount += ownsChapter(chapter);
+    return std::min(chapterCount + 1, MAX_FREE_PAGES) +
+           std::min(GameCountFeature(*player.account, FEATURE_STORAGE_PANE), MAX_BOUGHT_PAGES);
 }
 
-std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player) {
+std::vector<GamePlayer *> GameGetStorageSharers(GamePlayer & player) {
     std::vector<GamePlayer *> sharers;
     if (player.account && GetPeerGame())
         for (GameInstance & instance : GetPeerGame()->Instances())
@@ -125,27 +130,28 @@ std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player) {
 namespace {
 
 void OnView(GamePlayer & player) {
-    GameInventory & has = GameGetInventory(player);
+    GameInventory & inventory = GameGetInventory(player);
     const auto addBag = [&](u32 slot, u32 size) {
-        has.AddBag(slot, size, 0);
-        player.Send(
-            BagMsg{.inventory = GAME_INVENTORY_ID, .slot = slot, .bag = has.bags[slot].id, .size = size});
+        inventory.AddBag(slot, size, 0);
+        player.Send(BagMsg{
+            .inventory = GAME_INVENTORY_ID, .slot = slot, .bag = inventory.bags[slot].id, .size = size});
     };
     addBag(BAG_MATERIALS, ITEM_ELEMENTS);
-    for (u32 page = 0; page < PAGES; ++page) addBag(BAG_STORAGE + page, PAGE_SIZE);
+    for (u32 page = 0; page < PAGE_COUNT; ++page) addBag(BAG_STORAGE + page, PAGE_SIZE);
 
-    for (GamePlayer * other : GameWhoSharesStorage(player)) has.storage = GameGetInventory(*other).storage;
-    if (!has.storage) has.storage = Load(player);
-    for (const GameItem & thing : has.storage->things) {
-        GameSendItem(player, thing);
+    for (GamePlayer * other : GameGetStorageSharers(player))
+        inventory.storage = GameGetInventory(*other).storage;
+    if (!inventory.storage) inventory.storage = LoadStorage(player);
+    for (const GameItem & item : inventory.storage->items) {
+        GameSendItem(player, item);
         player.Send(ItemPlacedMsg{
-            .inventory = GAME_INVENTORY_ID, .item = thing.id, .bagSlot = thing.bag, .slot = thing.place});
+            .inventory = GAME_INVENTORY_ID, .item = item.id, .bag = item.bag, .place = item.slot});
     }
-    player.Send(StorageGoldMsg{.gold = has.storage->gold});
+    player.Send(StorageGoldMsg{.gold = inventory.storage->gold});
 }
 
 void OnWindows(GamePlayer & player) {
-    if (!Deliver(player))
+    if (!DeliverPurchases(player))
         GameSendSystemText(
             player, "Your storage is full. You will receive your purchases when there is room for them.");
 }
@@ -153,40 +159,41 @@ void OnWindows(GamePlayer & player) {
 void OnSave(GamePlayer & player) {
     const auto & storage = GameGetInventory(player).storage;
     if (!storage) return;
-    std::string & block = Block(player);
-    block.assign(reinterpret_cast<const char *>(&storage->gold), sizeof(u32));
-    for (const GameItem & thing : storage->things) {
-        const GameSavedItem one = GameToSavedItem(thing);
-        block.append(reinterpret_cast<const char *>(&one), sizeof(one));
+    std::string & savedData = GetSavedData(player);
+    savedData.assign(reinterpret_cast<const char *>(&storage->gold), sizeof(u32));
+    for (const GameItem & item : storage->items) {
+        const GameSavedItem savedItem = GameToSavedItem(item);
+        savedData.append(reinterpret_cast<const char *>(&savedItem), sizeof(savedItem));
     }
 }
 
-void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
-    const GameInventory & has = GameGetInventory(player);
-    if (!has.storage || player.refusal) return;
-    const bool isWhole = u64{ask.gold} + ask.storageGold == u64{has.gold} + has.storage->gold;
-    if (isWhole && ask.gold <= std::max(MOST_PURSE, has.gold) && ask.storageGold <= MOST_GOLD &&
-        GameIsOutpost(player.instance->place.map)) {
-        has.storage->gold = ask.storageGold;
-        GameSetGold(player, ask.gold);
-        for (GamePlayer * other : GameWhoSharesStorage(player))
-            other->Send(StorageGoldMsg{.gold = has.storage->gold});
+void OnGold(GamePlayer & player, const StorageChangeGold & request) {
+    const GameInventory & inventory = GameGetInventory(player);
+    if (!inventory.storage || player.forcedResult) return;
+    const bool isSumUnchanged =
+        u64{request.gold} + request.storageGold == u64{inventory.gold} + inventory.storage->gold;
+    if (isSumUnchanged && request.gold <= std::max(MAX_CARRIED_GOLD, inventory.gold) &&
+        request.storageGold <= MAX_STORAGE_GOLD && GameIsOutpost(player.instance->key.map)) {
+        inventory.storage->gold = request.storageGold;
+        GameSetGold(player, request.gold);
+        for (GamePlayer * other : GameGetStorageSharers(player))
+            other->Send(StorageGoldMsg{.gold = inventory.storage->gold});
     }
-    player.Send(StorageGoldMsg{.gold = has.storage->gold});
+    player.Send(StorageGoldMsg{.gold = inventory.storage->gold});
 }
 
 void OnInstance(GameInstance & instance) {
-    if (!GameIsOutpost(instance.place.map)) return;
+    if (!GameIsOutpost(instance.key.map)) return;
     GameAgent & keeper =
         GameAddNpc(instance, PLACE_STORAGE, CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", u"Storage");
-    GameTurnToward(instance, keeper, GameGetMap(instance.place.map).spawn);
+    GameTurnToward(instance, keeper, GameGetMap(instance.key.map).spawn);
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
-        const auto open = [](GamePlayer & who, GameAgent & speaker) {
-            GameEndTalk(who);
-            Deliver(who);
-            who.Send(StorageOpenedMsg{.agent = speaker.id, .hasMaterials = 1});
+        const auto open = [](GamePlayer & visitor, GameAgent & speaker) {
+            GameCloseDialog(visitor);
+            DeliverPurchases(visitor);
+            visitor.Send(StorageOpenedMsg{.agent = speaker.id, .hasMaterials = 1});
         };
-        GameSay(
+        GameShowDialog(
             player, self,
             "Whatever you leave here is safe, and all of your characters can use it. I count it every night.",
             {{DIALOG_STORAGE, "Show me my chests.", open}, {DIALOG_BYE, "Farewell."}});
@@ -194,7 +201,7 @@ void OnInstance(GameInstance & instance) {
 }
 
 void DoStorage(GamePlayer & player, const std::string &) {
-    player.Send(StorageOpenedMsg{.agent = player.agent, .hasMaterials = 1});
+    player.Send(StorageOpenedMsg{.agent = player.agentId, .hasMaterials = 1});
 }
 
 const GameHandler HANDLERS[] = {GameHandles<OnGold>()};
@@ -204,7 +211,7 @@ const GameCommand COMMANDS[] = {{"storage", "opens your storage", DoStorage}};
 
 const PeerTopic PEER_ITCLISTORAGE = {.handlers = HANDLERS,
                                      .commands = COMMANDS,
-                                     .onInstance = OnInstance,
+                                     .onInstanceCreated = OnInstance,
                                      .onView = OnView,
                                      .onWindows = OnWindows,
                                      .onSave = OnSave};

@@ -1,4 +1,4 @@
-// What tools do to items: dye, salvage, upgrades. Whoever takes an upgrade out of a thing may lose the thing.
+// Dyes, salvaging and upgrades. Removing an upgrade can destroy the item.
 #include "qv/state/msg/itclitool.h"
 #include "qv/const/constupgrade.h"
 #include "qv/state/msg/itcli.h"
@@ -8,145 +8,151 @@
 
 namespace {
 
-struct Work {  // one at a time
+struct ToolUse {  // a player can only use one tool at a time
     static constexpr Topic TOPIC = TOPIC_ITCLITOOL;
 
-    u32 item = 0;   // 0: none
-    u32 tool = 0;   // or the component
-    u32 shown = 0;  // a number for the upgrade that the item carries: it is no item of its own
+    u32 itemId = 0;          // 0: no tool in use
+    u32 toolId = 0;          // or the new upgrade
+    u32 shownUpgradeId = 0;  // temporary item that shows the current upgrade to the player
 };
-Work & Of(GamePlayer & player) { return player.states.Get<Work>(); }
+ToolUse & GetToolUse(GamePlayer & player) { return player.states.Get<ToolUse>(); }
 
-// What an item carries is told as an item, so that the player can look at it.
-u32 ShowUpgrade(GamePlayer & player, const GameItem & thing) {
-    if (!thing.upgrade) return 0;
-    const GameItem shown = {.id = GameNewItemId(), .def = thing.upgrade};
-    GameSendItem(player, shown);
-    return Of(player).shown = shown.id;
+// Sends the item's upgrade as a temporary item, so that the player can look at it.
+u32 SendUpgradeAsItem(GamePlayer & player, const GameItem & item) {
+    if (!item.upgradeDef) return 0;
+    const GameItem upgradeItem = {.id = GameNewItemId(), .def = item.upgradeDef};
+    GameSendItem(player, upgradeItem);
+    return GetToolUse(player).shownUpgradeId = upgradeItem.id;
 }
-void End(GamePlayer & player) {
-    if (const u32 shown = std::exchange(Of(player), {}).shown) player.Send(ItemRemovedMsg{.item = shown});
+void EndToolUse(GamePlayer & player) {
+    if (const u32 shownId = std::exchange(GetToolUse(player), {}).shownUpgradeId)
+        player.Send(ItemRemovedMsg{.item = shownId});
 }
 
 // --- dyes
 
-void OnDye(GamePlayer & player, const ItemDye & ask) {
-    constexpr u32 COLOR_BITS = 4, MIX = 0xFFFF;
-    GameItem * const thing = GameFindItem(player, ask.item);
-    u32 mix = 0;
-    const bool isDyed = thing && thing->def != GAME_ITEM_DYE && !(GameItemFlags(thing->def) & ITEM_NO_DYE);
-    if (!isDyed || player.refusal) return;
-    for (const u32 item : ask.dyes) {
-        const GameItem * const dye = GameFindItem(player, item);
-        const auto wanted = std::count(ask.dyes.begin(), ask.dyes.end(), item);
-        if (!dye || dye->def != GAME_ITEM_DYE || dye->quantity < static_cast<u32>(wanted)) return;
-        mix = (mix << COLOR_BITS | dye->color) & MIX;
+void OnDye(GamePlayer & player, const ItemDye & request) {
+    constexpr u32 COLOR_BITS = 4, MIX_MASK = 0xFFFF;
+    GameItem * const item = GameFindItem(player, request.item);
+    u32 mixedColors = 0;
+    const bool canDye = item && item->def != GAME_ITEM_DYE && !(GameItemFlags(item->def) & ITEM_NO_DYE);
+    if (!canDye || player.forcedResult) return;
+    for (const u32 itemId : request.dyes) {
+        const GameItem * const dye = GameFindItem(player, itemId);
+        const auto neededCount = std::count(request.dyes.begin(), request.dyes.end(), itemId);
+        if (!dye || dye->def != GAME_ITEM_DYE || dye->quantity < static_cast<u32>(neededCount)) return;
+        mixedColors = (mixedColors << COLOR_BITS | dye->color) & MIX_MASK;
     }
-    for (const u32 item : ask.dyes) GameTakeItem(player, item, 1);
-    thing->color = mix;
-    GameOnItemChanged(player, *thing);
+    for (const u32 itemId : request.dyes) GameRemoveItem(player, itemId, 1);
+    item->color = mixedColors;
+    GameOnItemChanged(player, *item);
 }
 
 // --- salvage
 
-bool HasMaterials(const GameItem & thing) { return GameItemFormula(thing) != ITEM_NO_FORMULA; }
+bool HasMaterials(const GameItem & item) { return GameItemFormula(item) != ITEM_NO_FORMULA; }
 
-void OnSalvage(GamePlayer & player, const SalvageStart & ask) {
-    const GameItem *const thing = GameFindItem(player, ask.item), *const tool =
-                                                                      GameFindItem(player, ask.tool);
+void OnSalvage(GamePlayer & player, const SalvageStart & request) {
+    const GameItem *const item = GameFindItem(player, request.item), *const tool =
+                                                                         GameFindItem(player, request.tool);
     const bool isPossible =
-        thing && tool && GameItemUsage(tool->def) != ITEM_USAGES && (HasMaterials(*thing) || thing->upgrade);
-    if (!isPossible || player.refusal) return player.Send(SalvageEndedMsg{});
-    End(player);
-    Of(player) = {ask.item, ask.tool, 0};
-    player.Send(SalvageOfferMsg{.item = ask.item, .component0 = ShowUpgrade(player, *thing)});
+        item && tool && GameItemUsage(tool->def) != ITEM_USAGES && (HasMaterials(*item) || item->upgradeDef);
+    if (!isPossible || player.forcedResult) return player.Send(SalvageEndedMsg{});
+    EndToolUse(player);
+    GetToolUse(player) = {request.item, request.tool, 0};
+    player.Send(SalvageOfferMsg{.item = request.item, .component0 = SendUpgradeAsItem(player, *item)});
 }
 
 void OnSalvageCancel(GamePlayer & player, const SalvageCancel &) {
-    End(player);
+    EndToolUse(player);
     player.Send(SalvageEndedMsg{});
 }
 
-// What comes of it has its place before anything is lost.
+// Checks the free space first, so that nothing is lost.
 void OnSalvageMaterials(GamePlayer & player, const SalvageMaterials &) {
-    constexpr u32 PIECES = 4;
-    if (const GameItem * thing = GameFindItem(player, Of(player).item); thing && HasMaterials(*thing)) {
-        constexpr GameItemDef OF_METAL[] = {
+    constexpr u32 MATERIAL_COUNT = 4;
+    if (const GameItem * item = GameFindItem(player, GetToolUse(player).itemId);
+        item && HasMaterials(*item)) {
+        constexpr GameItemDef METAL_ITEMS[] = {
             GAME_ITEM_SWORD,   GAME_ITEM_SHIELD,      GAME_ITEM_HAMMER,    GAME_ITEM_DAGGERS,
             GAME_ITEM_SCYTHE,  GAME_ITEM_SPEAR,       GAME_ITEM_PLATE,     GAME_ITEM_PLATE_HELM,
             GAME_ITEM_GREAVES, GAME_ITEM_PLATE_BOOTS, GAME_ITEM_GAUNTLETS, GAME_ITEM_STEEL_SWORD};
-        const bool isWeapon = ItemCliTypeGetEquipSlot(GameItemType(thing->def)) == EQUIP_MAIN_HAND;
-        const u32 material = std::ranges::count(OF_METAL, thing->def) ? GAME_ITEM_IRON
-                             : isWeapon                               ? GAME_ITEM_PLANK
-                                                                      : GAME_ITEM_CLOTH;
-        const GameItem pieces = {.def = material, .quantity = PIECES};
-        if (GameHasRoom(player, pieces, thing->quantity == 1 ? thing : nullptr)) {
-            GameTakeItem(player, thing->id, 1);
-            GameGiveItem(player, pieces);
+        const bool isWeapon = ItemCliTypeGetEquipSlot(GameItemType(item->def)) == EQUIP_MAIN_HAND;
+        const u32 materialDef = std::ranges::count(METAL_ITEMS, item->def) ? GAME_ITEM_IRON
+                                : isWeapon                                 ? GAME_ITEM_PLANK
+                                                                           : GAME_ITEM_CLOTH;
+        const GameItem materials = {.def = materialDef, .quantity = MATERIAL_COUNT};
+        if (GameHasRoom(player, materials, item->quantity == 1 ? item : nullptr)) {
+            GameRemoveItem(player, item->id, 1);
+            GameGiveItem(player, materials);
         } else {
-            GameSendRefusal(player, REFUSED_NO_ROOM);
+            GameSendRefusal(player, REFUSED_BAGS_FULL);
         }
     }
-    End(player);
+    EndToolUse(player);
     player.Send(SalvageEndedMsg{});
 }
 
-void OnSalvageComponent(GamePlayer & player, const SalvageComponent & ask) {
-    constexpr u32 RISK = 50, PERCENT = 100;
-    GameItem * const thing = GameFindItem(player, Of(player).item);
-    if (thing && !ask.index && thing->upgrade) {
-        if (!GameGiveItem(player, {.def = thing->upgrade})) {
-            GameSendRefusal(player, REFUSED_NO_ROOM);
-        } else if (!GameIsHerosOwn(*thing) && GameRandomBelow(*player.instance, PERCENT) < RISK) {
-            GameTakeItem(player, thing->id, thing->quantity);
+void OnSalvageComponent(GamePlayer & player, const SalvageComponent & request) {
+    constexpr u32 BREAK_PERCENT = 50, PERCENT = 100;
+    GameItem * const item = GameFindItem(player, GetToolUse(player).itemId);
+    if (item && !request.index && item->upgradeDef) {
+        if (!GameGiveItem(player, {.def = item->upgradeDef})) {
+            GameSendRefusal(player, REFUSED_BAGS_FULL);
+        } else if (!GameIsHeroArmour(*item) && GameRandomBelow(*player.instance, PERCENT) < BREAK_PERCENT) {
+            GameRemoveItem(player, item->id, item->quantity);
         } else {
-            thing->upgrade = GAME_ITEM_NONE;
-            GameOnItemChanged(player, *thing);
+            item->upgradeDef = GAME_ITEM_NONE;
+            GameOnItemChanged(player, *item);
         }
     }
-    End(player);
+    EndToolUse(player);
     player.Send(SalvageEndedMsg{});
 }
 void OnSalvageAccept(GamePlayer & player, const SalvageAccept &) { OnSalvageMaterials(player, {}); }
 
 // --- upgrades
 
-void Attach(GamePlayer & player) {
-    GameItem * const thing = GameFindItem(player, Of(player).item);
-    const GameItem * const component = GameFindItem(player, Of(player).tool);
-    if (thing && component) {
-        thing->upgrade = component->def;
-        GameTakeItem(player, component->id, 1);
-        GameOnItemChanged(player, *thing);
+void AttachUpgrade(GamePlayer & player) {
+    GameItem * const item = GameFindItem(player, GetToolUse(player).itemId);
+    const GameItem * const component = GameFindItem(player, GetToolUse(player).toolId);
+    if (item && component) {
+        item->upgradeDef = component->def;
+        GameRemoveItem(player, component->id, 1);
+        GameOnItemChanged(player, *item);
     }
-    End(player);
+    EndToolUse(player);
     player.Send(UpgradeEndedMsg{});
 }
 
-void OnUpgrade(GamePlayer & player, const UpgradeStart & ask) {
-    const GameItem * const thing = GameFindItem(player, ask.item);
-    if (!thing || player.refusal) return player.Send(UpgradeEndedMsg{});
-    End(player);
-    Of(player).item = ask.item;
-    player.Send(UpgradeStartedMsg{.present = ShowUpgrade(player, *thing)});
+void OnUpgrade(GamePlayer & player, const UpgradeStart & request) {
+    const GameItem * const item = GameFindItem(player, request.item);
+    if (!item || player.forcedResult) return player.Send(UpgradeEndedMsg{});
+    EndToolUse(player);
+    GetToolUse(player).itemId = request.item;
+    player.Send(UpgradeStartedMsg{.present = SendUpgradeAsItem(player, *item)});
 }
-void OnUpgradeApply(GamePlayer & player, const UpgradeApply & ask) {
-    const GameItem *const thing = GameFindItem(player, Of(player).item), *const component = GameFindItem(
-                                                                             player, ask.component);
-    if (!thing || !component ||
-        !ConstUpgradeFits(GameItemUpgradeTarget(component->def), GameItemType(thing->def))) {
-        End(player);
+void OnUpgradeApply(GamePlayer & player, const UpgradeApply & request) {
+    const GameItem *const item = GameFindItem(player, GetToolUse(player).itemId), *const component =
+                                                                                      GameFindItem(
+                                                                                          player,
+                                                                                          request.component);
+    if (!item || !component ||
+        !ConstUpgradeFits(GameItemUpgradeTarget(component->def), GameItemType(item->def))) {
+        EndToolUse(player);
         return player.Send(UpgradeEndedMsg{});
     }
-    Of(player).tool = ask.component;
-    if (thing->upgrade) return player.Send(UpgradeReadyMsg{});  // the player says whether it shall go
-    Attach(player);
+    GetToolUse(player).toolId = request.component;
+    if (item->upgradeDef)
+        // The player must confirm that the current upgrade is destroyed.
+        return player.Send(UpgradeReadyMsg{});
+    AttachUpgrade(player);
 }
 void OnUpgradeCancel(GamePlayer & player, const UpgradeCancel &) {
-    End(player);
+    EndToolUse(player);
     player.Send(UpgradeEndedMsg{});
 }
-void OnUpgradeConfirm(GamePlayer & player, const UpgradeConfirm &) { Attach(player); }
+void OnUpgradeConfirm(GamePlayer & player, const UpgradeConfirm &) { AttachUpgrade(player); }
 
 const GameHandler HANDLERS[] = {
     GameHandles<OnDye>(),           GameHandles<OnSalvage>(),          GameHandles<OnSalvageCancel>(),

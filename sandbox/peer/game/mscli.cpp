@@ -1,4 +1,4 @@
-// Describes the instance to who enters, and sends players to others.
+// Describes the instance to arriving players, and sends them to other instances.
 #include "qv/mission/mscli.h"
 #include "base/rtl/time.h"
 #include "qv/char/chsummary.h"
@@ -18,18 +18,17 @@
 static u32 GetFlags(const GamePlayer & player) {
     const u32 role = player.account ? player.account->role : u32{PEER_ROLE_PLAYER};
     return (player.isObserver ? u32{MISSION_IS_OBSERVER} : 0) |
-           (role == PEER_ROLE_MASTER ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0) |
-           (ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_MATCH
-                ? u32{MISSION_HAS_PVP_RULES}
-                : 0);
+           (role == PEER_ROLE_GAME_MASTER ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0) |
+           (ConstMissionGet(player.instance->key.map).type == MISSION_TYPE_MATCH ? u32{MISSION_HAS_PVP_RULES}
+                                                                                 : 0);
 }
 
 static void AddPieces(u32 composite, bool isWoman, std::vector<u32> * models) {
-    const ConstComposite & worn = ConstCompositeGet(composite);
-    const auto & pieces = (isWoman ? worn.women : worn.men).pieces;
+    const ConstComposite & compositeRow = ConstCompositeGet(composite);
+    const auto & pieces = (isWoman ? compositeRow.women : compositeRow.men).pieces;
     models->insert(models->end(), std::begin(pieces), std::end(pieces));
 }
-static std::vector<u32> GetAppearance(const PeerCharacter & character) {
+static std::vector<u32> GetBodyModels(const PeerCharacter & character) {
     const auto choose = [&](CharAppearance slot, const auto & choices) {
         return choices[CharCliAppearanceGetSlot(slot, character.appearance) % ArrayLength(choices)];
     };
@@ -43,19 +42,19 @@ static std::vector<u32> GetAppearance(const PeerCharacter & character) {
     return models;
 }
 
-// The map's, and what else he sees at once: himself, what people wear in a town, and who bites elsewhere. What is first asked
-// for when it is drawn comes behind all others' things.
-static std::vector<u32> FilesFor(GamePlayer & player) {
-    const u32 map = player.instance->place.map;
-    std::vector<u32> files = GameMapFiles(map);
+// The files that the client must download before it shows the map: the map, the player's own model, and those of
+// townspeople or monsters. All others are downloaded later.
+static std::vector<u32> GetInitialFiles(GamePlayer & player) {
+    const u32 map = player.instance->key.map;
+    std::vector<u32> files = GameGetMapFiles(map);
     if (files.empty() || !player.peer) return files;
-    std::vector<u32> models = GetAppearance(*player.account->Find(player.character->name));
+    std::vector<u32> models = GetBodyModels(*player.account->FindCharacter(player.character->name));
     if (GameIsOutpost(map)) {
         for (const u32 composite : GameGetNpcComposites(*player.instance))
             for (const bool isWoman : {false, true}) AddPieces(composite, isWoman, &models);
     } else {
-        for (u32 kind = 1; kind < CLASSES; ++kind)
-            models.push_back(GameModelOf(static_cast<GameClass>(kind)));
+        for (u32 npcClass = 1; npcClass < CLASSES; ++npcClass)
+            models.push_back(GameGetModelFile(static_cast<GameClass>(npcClass)));
     }
     for (const u32 model : models)
         for (u32 file = model; model && file <= model + MAX_MODEL_TEXTURES; ++file)
@@ -64,74 +63,76 @@ static std::vector<u32> FilesFor(GamePlayer & player) {
 }
 
 static void OnEnter(GamePlayer & player) {
-    const GameInstanceKey & place = player.instance->place;
-    const GameMap & map = GameGetMap(place.map);
-    const GameSpawn spawn = GameGetSpawn(place.map, player.gate);
-    const std::vector<u32> files = FilesFor(player);
-    const GameSaveData & blocks = player.character->saveData;
-    const u32 home =
-        blocks.contains(SAVE_KEY_GUILD_HALL) ? GAME_HALL_MAP : GameGetSavedNumber(blocks, SAVE_KEY_HOME_MAP);
+    const GameInstanceKey & instanceKey = player.instance->key;
+    const GameMap & map = GameGetMap(instanceKey.map);
+    const GameSpawn spawn = GameGetSpawn(instanceKey.map, player.arrivalPortalMap);
+    const std::vector<u32> files = GetInitialFiles(player);
+    const GameSaveData & saveData = player.character->saveData;
+    const u32 ownMap = saveData.contains(SAVE_KEY_GUILD_HALL)
+                           ? GAME_HALL_MAP
+                           : GameGetSavedNumber(saveData, SAVE_KEY_HOME_MAP);
     player.Send(MissionInstanceMsg{
-        .map = place.map,
-        .ownMap = player.isObserver && home ? home : place.map,
-        .kind = GameIsOutpost(place.map) ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME,
-        .territory = static_cast<u32>(place.territory),
-        .district = place.district,
-        .language = place.language,
-        .player = player.number,
+        .map = instanceKey.map,
+        .ownMap = player.isObserver && ownMap ? ownMap : instanceKey.map,
+        .kind = GameIsOutpost(instanceKey.map) ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME,
+        .territory = static_cast<u32>(instanceKey.territory),
+        .district = instanceKey.district,
+        .language = instanceKey.language,
+        .player = player.id,
         .flags = GetFlags(player),
         .mapFile = files.empty() ? 0 : map.file,
         .spawn = spawn.point,
         .facing = spawn.facing,
         .time = TimeGetRealTime(),
     });
-    MissionValueMsg flush = {.value = 16};
-    GameCopyText(flush.name, u"MsgQueueFlushMs");
-    player.Send(flush);
-    MissionFilesMsg tell = {.isLast = true};
-    tell.files.count = static_cast<u32>(std::min<usize>(files.size(), ArrayLength(tell.files.items)));
-    std::copy_n(files.begin(), tell.files.count, tell.files.items);
-    player.Send(tell);
+    MissionValueMsg valueMsg = {.value = 16};
+    GameCopyText(valueMsg.name, u"MsgQueueFlushMs");
+    player.Send(valueMsg);
+    MissionFilesMsg msg = {.isLast = true};
+    msg.files.count = static_cast<u32>(std::min<usize>(files.size(), ArrayLength(msg.files.items)));
+    std::copy_n(files.begin(), msg.files.count, msg.files.items);
+    player.Send(msg);
 }
 
 static void OnReady(GamePlayer & player, const MissionReady &) {
-    if (!player.hasLoadedMap) GetPeerGame()->Show(&player);
+    if (!player.hasLoadedMap) GetPeerGame()->SendWorld(&player);
 }
 
-static void OnLanguages(GamePlayer &, const MissionSetLanguages &) {}  // all that it says is coded
+static void OnLanguages(GamePlayer &, const MissionSetLanguages &) {}  // all texts are sent as codes
 
 static void OnWindows(GamePlayer & player) {
     player.Send(MissionSummaryMsg{.map = MISSION_NO_MAP, .value = 0});
 }
 
-// In the wilds, where no parties come together, he keeps his place in his own, as whose line breaks.
+// Players who log out in an explorable area keep their place in the party, as after a lost connection.
 static void OnLeave(GamePlayer & player, const MissionLeave &) {
-    if (!GameIsExplorable(player.instance->place.map)) {
+    if (!GameIsExplorable(player.instance->key.map)) {
         GamePartyLeave(player);
-        player.isTravelling = true;  // he does not come back
+        player.isTravelling = true;  // the party does not wait for the player
     }
-    if (player.peer) player.peer->EndTickets(*player.character);
+    if (player.peer) player.peer->RemoveTickets(*player.character);
 }
 
-void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & place, u32 gate) {
-    const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place, gate);
-    player.Send(MissionTravelMsg{.map = place.map,
+void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & instanceKey, u32 arrivalPortalMap) {
+    const PeerTicket & ticket =
+        player.peer->AddTicket(*player.account, *player.character, instanceKey, arrivalPortalMap);
+    player.Send(MissionTravelMsg{.map = instanceKey.map,
                                  .server = player.peer->GetAddress(),
                                  .tokenA = ticket.tokenA,
                                  .tokenB = ticket.tokenB});
 }
-void GameTravel(GamePlayer & player, const TravelRequest & target, u32 gate) {
-    GameInstanceKey place;
-    const u32 refusal = player.refusal
-                            ? player.refusal
-                            : player.peer->FindPlace(*player.account, *player.character, target, &place);
-    if (!refusal) return GameTravelToInstance(player, place, gate);
+void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPortalMap) {
+    GameInstanceKey instanceKey;
+    const u32 refusal = player.forcedResult ? player.forcedResult
+                                            : player.peer->FindDestination(*player.account, *player.character,
+                                                                           target, &instanceKey);
+    if (!refusal) return GameTravelToInstance(player, instanceKey, arrivalPortalMap);
     player.isTravelling = false;
-    player.isRefused = true;
+    player.wasTravelRefused = true;
     player.Send(MissionTravelMsg{.result = refusal, .map = target.map});
 }
 
-static void OnTravelCommand(GamePlayer & player, const std::string & arguments) {
+static void DoTravel(GamePlayer & player, const std::string & arguments) {
     u32 map = 0, district = 0;
     sscanf(arguments.c_str(), "%u %u", &map, &district);
     GameTravel(player, GameMakeTravelRequest(map, district));
@@ -142,23 +143,23 @@ static void DoDistrict(GamePlayer & player, const std::string & number) {
         MissionDistrictMsg{.district = static_cast<u32>(std::clamp(std::atoi(number.c_str()), 0, 999))});
 }
 static void DoRole(GamePlayer & player, const std::string & role) {
-    const u32 more = role == "master" ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0;
-    player.Send(MissionFlagsMsg{.flags = GetFlags(player) | more});
+    const u32 extraFlags = role == "master" ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0;
+    player.Send(MissionFlagsMsg{.flags = GetFlags(player) | extraFlags});
 }
 static void DoMessage(GamePlayer & player, const std::string & text) {
     const std::u16string words(text.begin(), text.end());
-    MissionTextMsg tell = {};
-    GameCopyText(tell.text,
+    MissionTextMsg msg = {};
+    GameCopyText(msg.text,
                  TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.empty() ? u"The tide gates close in ten minutes."
                                                                   : words.c_str()}}));
-    player.Send(tell);
+    player.Send(msg);
 }
 static void DoNotice(GamePlayer & player, const std::string &) { player.Send(MissionNoticeMsg{}); }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLeave>(),
                                        GameHandles<OnLanguages>()};
 static const GameCommand COMMANDS[] = {
-    {"travel", "MAP DISTRICT: travels to this location", OnTravelCommand},
+    {"travel", "MAP DISTRICT: travels to this location", DoTravel},
     {"district", "NUMBER: changes the number of your district", DoDistrict},
     {"role", "gives you normal rights; /role master: those of a game master", DoRole},
     {"message", "TEXT: shows a message from the server", DoMessage},

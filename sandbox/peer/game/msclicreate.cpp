@@ -1,4 +1,4 @@
-// Makes characters: dresses the figure as the player asks, and gives the account a new character in the end.
+// Character creation: shows the player's choices on a model, and adds the character to the account.
 #include "qv/state/msg/msclicreate.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
@@ -16,99 +16,101 @@
 
 namespace {
 
-struct Figure {
+struct CharacterDraft {
     static constexpr Topic TOPIC = TOPIC_MSCLICREATE;
 
     u32 chapter = 1;
-    u32 lastItem = 0;
+    u32 lastItemId = 0;
     u32 colors[ITEM_EQUIP_SLOTS] = {};
-    ItemMsg worn[ITEM_EQUIP_SLOTS] = {};  // item 0: nothing
+    ItemMsg equipped[ITEM_EQUIP_SLOTS] = {};  // by equipment slot; item 0: none
 };
-constexpr u32 AGENT = 1, INVENTORY = 1, FIRST_MAP = 5, NO_PLACE_LEFT = 17;  // a NetResult
+constexpr u32 AGENT_ID = 1, INVENTORY_ID = 1, FIRST_MAP = 5,
+              NO_CHARACTER_SLOT = 17;  // NO_CHARACTER_SLOT: NetResult
 
 }  // namespace
 
-static void Wear(GamePlayer & player, u32 composite) {
-    Figure & figure = player.states.Get<Figure>();
+static void EquipComposite(GamePlayer & player, u32 composite) {
+    CharacterDraft & draft = player.states.Get<CharacterDraft>();
     const u32 slot = ConstCompositeGet(composite).slot;
     if (slot >= ITEM_EQUIP_SLOTS) return;
     const u32 def = GameFindItemDef(composite);
-    ItemMsg & item = figure.worn[slot];
-    item = {.item = ++figure.lastItem,
-            .file = composite,
-            .type = GameItemType(def),
-            .material = CPS_MATERIAL_DEFAULT,
-            .color = figure.colors[slot],
-            .flags = ITEM_COMPOSITE | ITEM_DYEABLE | (GameItemFlags(def) & ITEM_NO_DYE),
-            .quantity = 1,
-            .profession = CHAR_PROFESSIONS,
-            .formula = ITEM_NO_FORMULA,
-            .element = ITEM_ELEMENTS,
-            .usage = ITEM_USAGES,
-            .target = ITEM_TYPES};
-    player.Send(item);
-    player.Send(ItemEquippedMsg{.inventory = INVENTORY, .item = item.item, .slot = slot, .isActive = 1});
+    ItemMsg & msg = draft.equipped[slot];
+    msg = {.item = ++draft.lastItemId,
+           .file = composite,
+           .type = GameItemType(def),
+           .material = CPS_MATERIAL_DEFAULT,
+           .color = draft.colors[slot],
+           .flags = ITEM_COMPOSITE | ITEM_DYEABLE | (GameItemFlags(def) & ITEM_NO_DYE),
+           .quantity = 1,
+           .profession = CHAR_PROFESSIONS,
+           .formula = ITEM_NO_FORMULA,
+           .element = ITEM_ELEMENTS,
+           .usage = ITEM_USAGES,
+           .target = ITEM_TYPES};
+    player.Send(msg);
+    player.Send(ItemEquippedMsg{.inventory = INVENTORY_ID, .item = msg.item, .slot = slot, .isActive = 1});
 }
 
-static void OnProfession(GamePlayer & player, const CreateSetProfession & ask) {
-    if (!ask.profession || ask.profession >= CHAR_PROFESSIONS || ask.campaign >= CHAPTERS) return;
-    Figure & figure = player.states.Get<Figure>();
-    figure.chapter = ask.campaign ? ask.campaign : 1;
-    for (ItemMsg & item : figure.worn) {
+static void OnProfession(GamePlayer & player, const CreateSetProfession & request) {
+    if (!request.profession || request.profession >= CHAR_PROFESSIONS || request.campaign >= CHAPTERS) return;
+    CharacterDraft & draft = player.states.Get<CharacterDraft>();
+    draft.chapter = request.campaign ? request.campaign : 1;
+    for (ItemMsg & item : draft.equipped) {
         if (item.item) player.Send(ItemRemovedMsg{.item = item.item});
         item = {};
     }
     for (u32 i = 0; i < STARTERS; ++i) {
         u32 color;
         const u32 composite =
-            ConstItemGetStarter(figure.chapter, ask.profession, static_cast<ConstStarterType>(i), &color);
-        if (composite) Wear(player, composite);
+            ConstItemGetStarter(draft.chapter, request.profession, static_cast<ConstStarterType>(i), &color);
+        if (composite) EquipComposite(player, composite);
     }
-    player.Send(CreateProfessionMsg{.profession = ask.profession});
+    player.Send(CreateProfessionMsg{.profession = request.profession});
 }
 
-static void OnColor(GamePlayer & player, const CreateSetColor & ask) {
-    Figure & figure = player.states.Get<Figure>();
-    if (ask.slot >= ITEM_EQUIP_SLOTS || ask.color >= ITEM_COLORS) return;
-    figure.colors[ask.slot] = ask.color;
-    ItemMsg & item = figure.worn[ask.slot];
-    item.color = ask.color;
+static void OnColor(GamePlayer & player, const CreateSetColor & request) {
+    CharacterDraft & draft = player.states.Get<CharacterDraft>();
+    if (request.slot >= ITEM_EQUIP_SLOTS || request.color >= ITEM_COLORS) return;
+    draft.colors[request.slot] = request.color;
+    ItemMsg & item = draft.equipped[request.slot];
+    item.color = request.color;
     if (item.item) player.Send(item);
 }
 
-// As his client counts them.
-static bool HasPlace(const PeerAccount & account) {
-    constexpr u32 FIRST = 2, MORE = 1;  // a feature of the account
-    return std::ranges::count(account.characters, 0u, &PeerCharacter::deletion) <
-           i64{GameCountFeature(account, MORE)} + FIRST;
+// Counts like the client.
+static bool HasCharacterSlot(const PeerAccount & account) {
+    constexpr u32 FREE_SLOTS = 2,
+                  FEATURE_CHARACTER_SLOTS = 1;  // FEATURE_CHARACTER_SLOTS: a feature of the account
+    return std::ranges::count(account.characters, 0u, &PeerCharacter::deletionSeconds) <
+           i64{GameCountFeature(account, FEATURE_CHARACTER_SLOTS)} + FREE_SLOTS;
 }
 
-static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
-    const Figure & figure = player.states.Get<Figure>();
+static void OnCreate(GamePlayer & player, const CreateCharacter & request) {
+    const CharacterDraft & draft = player.states.Get<CharacterDraft>();
     char16_t name[CHARACTER_NAME_CHARS];
-    GameCopyText(name, ask.name);
-    PeerRemoveDeletedCharacters(*player.peer,
-                                *player.account);  // else he could delete one and make the next for ever
-    const u32 fault = player.refusal              ? player.refusal
-                      : HasPlace(*player.account) ? PeerCheckName(*player.peer, name)
-                                                  : NO_PLACE_LEFT;
-    if (fault) return player.Send(CreateRefusedMsg{.error = fault});
+    GameCopyText(name, request.name);
+    // Otherwise players could create unlimited characters by deleting them first.
+    PeerRemoveDeletedCharacters(*player.peer, *player.account);
+    const u32 error = player.forcedResult                 ? player.forcedResult
+                      : HasCharacterSlot(*player.account) ? PeerCheckName(*player.peer, name)
+                                                          : NO_CHARACTER_SLOT;
+    if (error) return player.Send(CreateRefusedMsg{.error = error});
     PeerReplaceReusedName(*player.peer, *player.account, name);
-    PeerCharacter & made = player.account->AddCharacter(name, ask.appearance, figure.colors, figure.chapter,
-                                                        player.account->newcomer.isPvp);
-    for (const u32 color : figure.colors) made.saveData["dyes"] += static_cast<char>('a' + color);
-    player.peer->Accounts().Changed();
-    player.peer->SendNewCharacter(*player.account, made);
-    CreateDoneMsg tell = {.key = made.key, .map = FIRST_MAP};
-    GameCopyText(tell.name, name);
-    tell.summary.count = static_cast<u32>(made.summary.size());
-    std::copy(made.summary.begin(), made.summary.end(), tell.summary.items);
-    player.Send(tell);
+    PeerCharacter & newCharacter = player.account->AddCharacter(
+        name, request.appearance, draft.colors, draft.chapter, player.account->characterInCreation.isPvp);
+    for (const u32 color : draft.colors) newCharacter.saveData["dyes"] += static_cast<char>('a' + color);
+    player.peer->Accounts().MarkChanged();
+    player.peer->SendNewCharacter(*player.account, newCharacter);
+    CreateDoneMsg msg = {.key = newCharacter.key, .map = FIRST_MAP};
+    GameCopyText(msg.name, name);
+    msg.summary.count = static_cast<u32>(newCharacter.summary.size());
+    std::copy(newCharacter.summary.begin(), newCharacter.summary.end(), msg.summary.items);
+    player.Send(msg);
 }
 
 static void OnEnter(GamePlayer & player) {
-    player.Send(InventoryMsg{.inventory = INVENTORY, .isPlayer = 1});
-    player.Send(CreateReadyMsg{.agent = AGENT});
+    player.Send(InventoryMsg{.inventory = INVENTORY_ID, .isPlayer = 1});
+    player.Send(CreateReadyMsg{.agent = AGENT_ID});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnProfession>(), GameHandles<OnColor>(),

@@ -1,5 +1,5 @@
-// Matches that can be watched: all that are under way, and one that is always there, in which two teams of four fight as
-// long as somebody watches. Who comes to play meets as many opponents as his party has members.
+// Observer mode, and the bots that fight in matches. Players meet as many opponents as their party has members. In
+// one match, two teams of bots fight as long as it has observers.
 #include "qv/state/msg/mscliobserve.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclistat.h"
@@ -17,153 +17,156 @@
 
 namespace {
 
-constexpr u32 ARENA = 7, TEAM_SIZE = 4;
+constexpr u32 MAP_ARENA = 7, TEAM_SIZE = 4;
 
 constexpr struct {
     const char16_t * name;
     Profession profession;
-} FIGHTERS[] = {
+} FIGHTER_ROWS[] = {
     {u"Hester Ince", PROFESSION_SHIELDSWORN}, {u"Piers Wold", PROFESSION_THORNWALKER},
     {u"Amice Reve", PROFESSION_LAMPBEARER},   {u"Bram Tolley", PROFESSION_STORMCALLER},
     {u"Sabin Crake", PROFESSION_DUSKHAND},    {u"Lettice Orme", PROFESSION_MIRRORWRIGHT},
     {u"Noll Farrier", PROFESSION_LAMPBEARER}, {u"Ede Thrush", PROFESSION_SHIELDSWORN},
 };
-struct Match {
+struct BotMatch {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
-    GameBot fighters[ArrayLength(FIGHTERS)];
+    GameBot fighters[ArrayLength(FIGHTER_ROWS)];
     bool hasBegun = false;
 };
 
-struct Watcher {
+struct Observer {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
-    u32 agent = 0;        // whom he watches
-    u32 chosen = 0;       // whom he came to see: he lies dead for a moment only
-    bool follows = true;  // the fight, from one to the next
+    u32 watchedId = 0;
+    u32 chosenId = 0;          // selected by the player; shown again after its resurrection
+    bool followsFight = true;  // switches to another agent when the current one dies
 };
 
 }  // namespace
 
-// By its district, which is its key: no two matches have the same. Null: there is none, or it is over.
+// Matches are identified by their district. Returns null if there is none, or if it has ended.
 static GameInstance * FindMatch(u32 district) {
     for (GameInstance & instance : GetPeerGame()->Instances())
-        if (instance.place.map == ARENA && instance.place.district == district &&
-            instance.states.Get<GameMatch>().isOn)
+        if (instance.key.map == MAP_ARENA && instance.key.district == district &&
+            instance.states.Get<GameMatch>().isRunning)
             return &instance;
     return nullptr;
 }
-static void TellMatch(GamePlayer & player, u32 district) {
-    constexpr u32 MINUTE_MS = 60000, OF_PARTIES = 2;
+static void SendMatch(GamePlayer & player, u32 district) {
+    constexpr u32 MINUTE_MS = 60000, TYPE_PARTIES = 2;
     GameInstance * const match = FindMatch(district);
-    const TeamPartyMsg first = GameDescribeTeam(match, GAME_TEAM_PLAYERS),
-                       second = GameDescribeTeam(match, GAME_TEAM_MONSTERS);
-    const i32 ms =
+    const TeamPartyMsg firstTeam = GameDescribeTeam(match, GAME_TEAM_PLAYERS),
+                       secondTeam = GameDescribeTeam(match, GAME_TEAM_MONSTERS);
+    const i32 elapsedMs =
         match ? static_cast<i32>(GameGetWorld(*match).nowMs - match->states.Get<GameMatch>().startMs) : 0;
-    ObserveGameMsg tell = {.key = district,
-                           .map = ARENA,
-                           .minutes = static_cast<u32>(std::max(ms, 0)) / MINUTE_MS,
-                           .type = OF_PARTIES,
-                           .teamCount = 2,
-                           .colors = {2, {first.color, second.color}},
-                           .hasTabard = {2, {first.hasTabard, second.hasTabard}},
-                           .tabard1 = first.tabard,
-                           .tabard2 = second.tabard};
-    GameCopyText(tell.name1, TextEncode(TEXT_PLAIN, {{TEXT_STR1, first.name}}));
-    GameCopyText(tell.name2, TextEncode(TEXT_PLAIN, {{TEXT_STR1, second.name}}));
-    player.Send(tell);
+    ObserveGameMsg msg = {.key = district,
+                          .map = MAP_ARENA,
+                          .minutes = static_cast<u32>(std::max(elapsedMs, 0)) / MINUTE_MS,
+                          .type = TYPE_PARTIES,
+                          .teamCount = 2,
+                          .colors = {2, {firstTeam.color, secondTeam.color}},
+                          .hasTabard = {2, {firstTeam.hasTabard, secondTeam.hasTabard}},
+                          .tabard1 = firstTeam.tabard,
+                          .tabard2 = secondTeam.tabard};
+    GameCopyText(msg.name1, TextEncode(TEXT_PLAIN, {{TEXT_STR1, firstTeam.name}}));
+    GameCopyText(msg.name2, TextEncode(TEXT_PLAIN, {{TEXT_STR1, secondTeam.name}}));
+    player.Send(msg);
 }
-static void OnList(GamePlayer & player, const ObserveListRequest &) {
-    std::set<u32> districts = {GAME_WATCHED_DISTRICT};
+static void OnListRequest(GamePlayer & player, const ObserveListRequest &) {
+    std::set<u32> districts = {GAME_DEMO_MATCH_DISTRICT};
     for (const GameInstance & instance : GetPeerGame()->Instances())
-        if (FindMatch(instance.place.district) == &instance) districts.insert(instance.place.district);
+        if (FindMatch(instance.key.district) == &instance) districts.insert(instance.key.district);
     player.Send(ObserveListMsg{.count = static_cast<u32>(districts.size())});
-    for (const u32 district : districts) TellMatch(player, district);
+    for (const u32 district : districts) SendMatch(player, district);
 }
 
-static void OnWatch(GamePlayer & player, const ObserveGameRequest & ask) {
-    const GameInstance * const match = FindMatch(ask.key);
-    const u32 error = player.refusal ? player.refusal : !match && ask.key != GAME_WATCHED_DISTRICT;
+static void OnWatchMatch(GamePlayer & player, const ObserveGameRequest & request) {
+    const GameInstance * const match = FindMatch(request.key);
+    const u32 error =
+        player.forcedResult ? player.forcedResult : !match && request.key != GAME_DEMO_MATCH_DISTRICT;
     player.Send(ObserveResultMsg{.error = error});
     if (error) return;
-    player.character->saveData["watches"] = "1";  // he comes there as one who watches
-    TravelRequest there = GameMakeTravelRequest(ARENA, ask.key);
+    player.character->saveData["watches"] = "1";  // observe after the arrival
+    TravelRequest travelRequest = GameMakeTravelRequest(MAP_ARENA, request.key);
     if (match)
-        there.territory = static_cast<u32>(match->place.territory), there.language = match->place.language;
-    GameTravel(player, there);
+        travelRequest.territory = static_cast<u32>(match->key.territory),
+        travelRequest.language = match->key.language;
+    GameTravel(player, travelRequest);
 }
 
-// opponents: as the second team, for players who are the first, each as good as who leads them; 0: both teams come.
-static void Begin(GameInstance & instance, u32 opponents, u32 level) {
-    Match & match = instance.states.Get<Match>();
-    match.hasBegun = true;
-    const auto comes = [=](u32 i) { return !opponents || i - TEAM_SIZE < opponents; };
-    for (u32 come = 0; come < ArrayLength(FIGHTERS);
-         ++come) {  // in turn: parties 1 and 2 are those of the teams
-        const u32 i = come % 2 * TEAM_SIZE + come / 2;
-        if (!comes(i)) continue;
-        GameBot & fighter = match.fighters[i];
+// opponents: size of the second team, with the level of the players' leader. 0: adds both teams.
+static void AddFighters(GameInstance & instance, u32 opponents, u32 level) {
+    BotMatch & botMatch = instance.states.Get<BotMatch>();
+    botMatch.hasBegun = true;
+    const auto takesPart = [=](u32 i) { return !opponents || i - TEAM_SIZE < opponents; };
+    // Alternately from both teams, so that their parties get the numbers 1 and 2.
+    for (u32 order = 0; order < ArrayLength(FIGHTER_ROWS); ++order) {
+        const u32 i = order % 2 * TEAM_SIZE + order / 2;
+        if (!takesPart(i)) continue;
+        GameBot & fighter = botMatch.fighters[i];
         fighter.character.saveData["experience"] = std::to_string(CharLevelGetExperience(level));
         fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_MONSTERS;
-        GameAddBot(instance, fighter, FIGHTERS[i].name,
-                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
+        GameAddBot(instance, fighter, FIGHTER_ROWS[i].name,
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTER_ROWS[i].profession) |
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
-    for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // face to face, in two rows
-        constexpr f32 APART = 120, BETWEEN = 500;
-        if (!comes(i)) continue;
-        GameAgent & agent = *GameFindPlayerAgent(match.fighters[i].player);
-        const Coord2f & start = GameGetMap(instance.place.map).spawn;
+    for (u32 i = 0; i < ArrayLength(FIGHTER_ROWS); ++i) {  // in two rows, facing each other
+        constexpr f32 SPACING = 120, TEAM_DISTANCE = 500;
+        if (!takesPart(i)) continue;
+        GameAgent & agent = *GameFindPlayerAgent(botMatch.fighters[i].player);
+        const Coord2f & start = GameGetMap(instance.key.map).spawn;
         GameTeleport(instance, agent,
-                     {start.x + APART * static_cast<f32>(i % TEAM_SIZE),
-                      start.y + (i < TEAM_SIZE ? BETWEEN : 2 * BETWEEN), 0});
+                     {start.x + SPACING * static_cast<f32>(i % TEAM_SIZE),
+                      start.y + (i < TEAM_SIZE ? TEAM_DISTANCE : 2 * TEAM_DISTANCE), 0});
     }
-    for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
-        if (i % TEAM_SIZE && comes(i))
-            GamePartyMerge(*GameGetParty(match.fighters[i].player),
-                           *GameGetParty(match.fighters[i - i % TEAM_SIZE].player));
+    for (u32 i = 0; i < ArrayLength(FIGHTER_ROWS); ++i)
+        if (i % TEAM_SIZE && takesPart(i))
+            GamePartyMerge(*GameGetParty(botMatch.fighters[i].player),
+                           *GameGetParty(botMatch.fighters[i - i % TEAM_SIZE].player));
 }
 
-// Who lies dead sees with the eyes of his party, or with his own.
-static bool MayWatch(GamePlayer & player, u32 agent) {
-    const GameAgent * const own = GameFindPlayerAgent(player);
+// Dead players can only observe members of their own party.
+static bool CanWatch(GamePlayer & player, u32 agentId) {
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     const GameParty * const party = GameGetParty(player);
-    if (player.isObserver || !own || !own->IsDead() || !party) return player.isObserver;
-    const auto isHim = [=](const auto & member) { return member.agent == agent; };
-    return std::ranges::any_of(party->players, [=](const auto * one) { return one->agent == agent; }) ||
-           std::ranges::any_of(party->henchmen, isHim) || std::ranges::any_of(party->heroes, isHim);
+    if (player.isObserver || !playerAgent || !playerAgent->IsDead() || !party) return player.isObserver;
+    return std::ranges::count(party->players, agentId, &GamePlayer::agentId) ||
+           std::ranges::count(party->henchmen, agentId, &GameParty::Henchman::agentId) ||
+           std::ranges::count(party->heroes, agentId, &PartyHero::agent);
 }
 
-static void Watch(GamePlayer & player, const GameAgent * agent) {
-    if (!agent || agent->type != GAME_AGENT_CHARACTER || !MayWatch(player, agent->id)) return;
-    Watcher & watcher = player.states.Get<Watcher>();
-    watcher.agent = agent->id;
-    if (!GameFindAgent(*player.instance, watcher.chosen)) watcher.chosen = agent->id;
+static void WatchAgent(GamePlayer & player, const GameAgent * agent) {
+    if (!agent || agent->type != GAME_AGENT_CHARACTER || !CanWatch(player, agent->id)) return;
+    Observer & observer = player.states.Get<Observer>();
+    observer.watchedId = agent->id;
+    if (!GameFindAgent(*player.instance, observer.chosenId)) observer.chosenId = agent->id;
     GameSendFocus(player, agent->id);
 }
-static void Choose(GamePlayer & player, const GameAgent * agent) {
-    player.states.Get<Watcher>().chosen = 0;
-    Watch(player, agent);
+static void ChooseAgent(GamePlayer & player, const GameAgent * agent) {
+    player.states.Get<Observer>().chosenId = 0;
+    WatchAgent(player, agent);
 }
 
-// Whoever has lost sight of the fight sees the next one who stands, until the one whom he has chosen does so again. Where
-// no players are he sees somebody else: without anybody to look at he would have no view at all.
-void GameFollow(GamePlayer & player) {
+// Switches to the selected agent when it is alive, or to the next one that is. In instances without players, any
+// agent will do, since the client needs one for its view.
+void GameUpdateObserver(GamePlayer & player) {
     GameInstance & instance = *player.instance;
-    const Watcher & watcher = player.states.Get<Watcher>();
-    const GameAgent *const seen = GameFindAgent(instance, watcher.agent), *const chosen = GameFindAgent(
-                                                                              instance, watcher.chosen);
-    if (watcher.follows && chosen && chosen != seen && !chosen->IsDead()) return Watch(player, chosen);
-    if (seen && !(watcher.follows && seen->IsDead())) return;
+    const Observer & observer = player.states.Get<Observer>();
+    const GameAgent *const watchedAgent = GameFindAgent(instance, observer.watchedId),
+                           *const chosenAgent = GameFindAgent(instance, observer.chosenId);
+    if (observer.followsFight && chosenAgent && chosenAgent != watchedAgent && !chosenAgent->IsDead())
+        return WatchAgent(player, chosenAgent);
+    if (watchedAgent && !(observer.followsFight && watchedAgent->IsDead())) return;
     for (GamePlayer * fighter : instance.players)
         if (const GameAgent * const agent = GameFindPlayerAgent(*fighter); agent && !agent->IsDead())
-            return Watch(player, agent);
+            return WatchAgent(player, agent);
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (!seen && agent.type == GAME_AGENT_CHARACTER) return Watch(player, &agent);
+        if (!watchedAgent && agent.type == GAME_AGENT_CHARACTER) return WatchAgent(player, &agent);
 }
 
-// One of the other team who stands; 0: nobody does.
-static u32 FindFoe(GameInstance & instance, u32 team) {
+// Returns a random living opponent, or 0.
+static u32 FindRandomFoe(GameInstance & instance, u32 team) {
     std::vector<u32> foes;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.type == GAME_AGENT_CHARACTER && agent.team != team && agent.team <= GAME_TEAM_MONSTERS &&
@@ -172,69 +175,76 @@ static u32 FindFoe(GameInstance & instance, u32 team) {
     return foes.empty() ? 0 : foes[GameRandomBelow(instance, static_cast<u32>(foes.size()))];
 }
 
-// Who has risen sees with his own eyes again, and whoever saw with those of somebody who has gone.
-static void Wake(GamePlayer & player) {
-    const GameAgent * const own = GameFindPlayerAgent(player);
-    u32 & seen = player.states.Get<Watcher>().agent;
-    if (player.isObserver || !own || !seen || (own->IsDead() && GameFindAgent(*player.instance, seen)))
+// Ends the observation when the player was resurrected, or when the observed agent has left.
+static void RestoreOwnView(GamePlayer & player) {
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    u32 & watchedId = player.states.Get<Observer>().watchedId;
+    if (player.isObserver || !playerAgent || !watchedId ||
+        (playerAgent->IsDead() && GameFindAgent(*player.instance, watchedId)))
         return;
-    seen = 0;
-    GameSendFocus(player, own->id);
+    watchedId = 0;
+    GameSendFocus(player, playerAgent->id);
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    const auto watches = [](const GamePlayer * one) { return one->isObserver && one->hasLoadedMap; };
-    const auto follow = [&] {
-        for (GamePlayer * player : instance.players)
-            if (watches(player)) GameFollow(*player);
+    const auto isWatching = [](const GamePlayer * candidate) {
+        return candidate->isObserver && candidate->hasLoadedMap;
     };
-    for (GamePlayer * player : instance.players) Wake(*player);
-    follow();
-    Match & match = instance.states.Get<Match>();
-    const auto plays =
-        std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
-    const bool isPlayed = plays != instance.players.end();
-    if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH ||
-        (!isPlayed && !std::ranges::any_of(instance.players, watches)))
+    const auto updateObservers = [&] {
+        for (GamePlayer * player : instance.players)
+            if (isWatching(player)) GameUpdateObserver(*player);
+    };
+    for (GamePlayer * player : instance.players) RestoreOwnView(*player);
+    updateObservers();
+    BotMatch & botMatch = instance.states.Get<BotMatch>();
+    const auto activePlayer = std::ranges::find_if(
+        instance.players, [](GamePlayer * candidate) { return GameIsActivePlayer(*candidate); });
+    const bool hasPlayers = activePlayer != instance.players.end();
+    if (ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH ||
+        (!hasPlayers && !std::ranges::any_of(instance.players, isWatching)))
         return;
-    if (!match.hasBegun) {
-        if (isPlayed && !GameHaveAllCome(instance)) return;
-        const GameParty * const party = isPlayed ? GameGetParty(**plays) : nullptr;
+    if (!botMatch.hasBegun) {
+        if (hasPlayers && !GameHaveAllArrived(instance)) return;
+        const GameParty * const party = hasPlayers ? GameGetParty(**activePlayer) : nullptr;
         const u32 opponents = party ? std::min(party->Size(), TEAM_SIZE) : 0;
-        Begin(instance, opponents, party ? GameGetLevel(*party->players[0]) : CHAR_MAX_LEVEL);
-        follow();  // who has nobody to look at has no windows yet that could show scores
-        GameMatchBegin(instance, opponents);
+        AddFighters(instance, opponents, party ? GameGetLevel(*party->players[0]) : CHAR_MAX_LEVEL);
+        updateObservers();  // clients need an agent to observe before they can show scores
+        GameBeginMatch(instance, opponents);
     }
-    constexpr u32 PAUSE_MS = 15000;  // whoever still watches then, sees the next one
-    const GameMatch & played = instance.states.Get<GameMatch>();
-    if (!played.enough && !played.isOn && GameGetWorld(instance).nowMs - played.endMs >= PAUSE_MS)
-        GameMatchBegin(instance, 0);
-    const bool isOver = played.endMs && !played.isOn;
+    constexpr u32 DEMO_PAUSE_MS = 15000;  // then the next match of bots begins
+    const GameMatch & match = instance.states.Get<GameMatch>();
+    if (!match.winScore && !match.isRunning && GameGetWorld(instance).nowMs - match.endMs >= DEMO_PAUSE_MS)
+        GameBeginMatch(instance, 0);
+    const bool isOver = match.endMs && !match.isRunning;
     const auto hasFought = [](GameBot & fighter) {
         const GameAgent * const agent = GameFindPlayerAgent(fighter.player);
         return agent && agent->lastCombatMs;
     };
-    const bool isWaiting = played.isOn && GameGetWorld(instance).nowMs < played.startMs &&
-                           std::ranges::none_of(match.fighters, hasFought);  // else one of them needs help
-    for (GameBot & fighter : match.fighters) {  // each has his opponent, and then the next one
-        GameAgent * const own = GameFindPlayerAgent(fighter.player);
-        if (own && isOver) own->order = {};
-        if (!own || own->IsDead() || own->order.kind || isOver || isWaiting) continue;
-        if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
+    // Help allies who were attacked.
+    const bool isWaiting = match.isRunning && GameGetWorld(instance).nowMs < match.startMs &&
+                           std::ranges::none_of(botMatch.fighters, hasFought);
+    for (GameBot & fighter : botMatch.fighters) {
+        GameAgent * const fighterAgent = GameFindPlayerAgent(fighter.player);
+        if (fighterAgent && isOver) fighterAgent->order = {};
+        if (!fighterAgent || fighterAgent->IsDead() || fighterAgent->order.kind || isOver || isWaiting)
+            continue;
+        if (const u32 foeId = FindRandomFoe(instance, fighterAgent->team))
+            fighterAgent->order = {GameOrder::ATTACK, foeId};
     }
 }
 
-static void OnFollow(GamePlayer & player, const ObserveFollowRequest & ask) {
-    player.states.Get<Watcher>().follows = ask.follows;
+static void OnFollow(GamePlayer & player, const ObserveFollowRequest & request) {
+    player.states.Get<Observer>().followsFight = request.follows;
 }
-static void OnWatchAgent(GamePlayer & player, const CharWatchAgent & ask) {
-    Choose(player, GameFindAgent(*player.instance, ask.agent));
+static void OnWatchAgent(GamePlayer & player, const CharWatchAgent & request) {
+    ChooseAgent(player, GameFindAgent(*player.instance, request.agent));
 }
-static void OnWatchPlayer(GamePlayer & player, const CharWatchPlayer & ask) {
+static void OnWatchPlayer(GamePlayer & player, const CharWatchPlayer & request) {
     for (GamePlayer * other : player.instance->players)
-        if (other->number == ask.player) return Choose(player, GameFindPlayerAgent(*other));
+        if (other->id == request.player) return ChooseAgent(player, GameFindPlayerAgent(*other));
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnList>(), GameHandles<OnWatch>(), GameHandles<OnFollow>(),
-                                       GameHandles<OnWatchAgent>(), GameHandles<OnWatchPlayer>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnListRequest>(), GameHandles<OnWatchMatch>(),
+                                       GameHandles<OnFollow>(), GameHandles<OnWatchAgent>(),
+                                       GameHandles<OnWatchPlayer>()};
 const PeerTopic PEER_MSCLIOBSERVE = {.handlers = HANDLERS, .onTick = OnTick};

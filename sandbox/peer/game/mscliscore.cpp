@@ -1,4 +1,4 @@
-// Scores of a match: how often each team has felled somebody. It ends by them, or when its time is over.
+// Scores of a match: each team's kills. The match ends at the required score, or after its time.
 #include "qv/state/msg/mscliscore.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constmission.h"
@@ -9,196 +9,207 @@
 #include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
 
-constexpr u32 BOXES = 3;
+constexpr u32 DISPLAY_COUNT = 3;
 constexpr GameTeam TEAMS[] = {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS};
-constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000;
+constexpr u32 MATCH_DURATION_MS = 180000, DEMO_DURATION_MS = 600000;
 
-static u32 OtherThan(u32 team) { return TEAMS[team == TEAMS[0]]; }
-static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+static u32 GetOtherTeam(u32 team) { return TEAMS[team == TEAMS[0]]; }
+static const CodedChar * EncodePlain(const char16_t * text) {
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}});
+}
 
-// Whom one team has felled, the other one has lost.
-static void TellHistory(GamePlayer & player, u32 team, std::span<const u8> samples) {
-    constexpr u32 FALLEN = 1;
+// Also sends a team's kills as the deaths of the other team.
+static void SendHistory(GamePlayer & player, u32 team, std::span<const u8> samples) {
+    constexpr u32 SCORE_DEATHS = 1;
     if (samples.empty()) return;
     for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
-        ScoreSamplesMsg tell = {.team = type == FALLEN ? OtherThan(team) : team, .type = type};
-        tell.samples.count = static_cast<u32>(std::min<usize>(samples.size(), SCORE_SAMPLES));
-        std::copy_n(samples.begin(), tell.samples.count, tell.samples.items);
-        player.Send(tell);
+        ScoreSamplesMsg msg = {.team = type == SCORE_DEATHS ? GetOtherTeam(team) : team, .type = type};
+        msg.samples.count = static_cast<u32>(std::min<usize>(samples.size(), SCORE_SAMPLES));
+        std::copy_n(samples.begin(), msg.samples.count, msg.samples.items);
+        player.Send(msg);
     }
 }
-static void TellClock(GamePlayer & player, u32 ms) {
+static void SendClock(GamePlayer & player, u32 ms) {
     player.Send(ScoreTimerMsg{.display = 1, .isBackwards = 1, .ms = ms});
 }
-static void TellPoints(GamePlayer & player, const char16_t * caption, const u32 * points) {  // by team
-    for (u32 display = 0; display < BOXES; ++display) {
+static void SendScores(GamePlayer & player, const char16_t * caption, const u32 * scores) {  // by team
+    for (u32 display = 0; display < DISPLAY_COUNT; ++display) {
         const bool isTime = display == 1;
-        ScoreDisplayMsg tell = {.display = display,
-                                .flags = isTime ? SCORE_DISPLAY_TIMER | SCORE_DISPLAY_FRAMED
-                                                : SCORE_DISPLAY_LARGE | SCORE_DISPLAY_FRAMED,
-                                .icon = isTime ? SCORE_NO_ICON : 0,
-                                .team = isTime ? 0 : TEAMS[display / 2],
-                                .captionColor = 0xFFFFEAB8,
-                                .valueColor = 0xFFFFFFFF};
-        GameCopyText(tell.caption, Words(isTime ? u"Time" : caption));
-        if (!isTime) GameCopyText(tell.value, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[tell.team]}}));
-        player.Send(tell);
+        ScoreDisplayMsg msg = {.display = display,
+                               .flags = isTime ? SCORE_DISPLAY_TIMER | SCORE_DISPLAY_FRAMED
+                                               : SCORE_DISPLAY_LARGE | SCORE_DISPLAY_FRAMED,
+                               .icon = isTime ? SCORE_NO_ICON : 0,
+                               .team = isTime ? 0 : TEAMS[display / 2],
+                               .captionColor = 0xFFFFEAB8,
+                               .valueColor = 0xFFFFFFFF};
+        GameCopyText(msg.caption, EncodePlain(isTime ? u"Time" : caption));
+        if (!isTime) GameCopyText(msg.value, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, scores[msg.team]}}));
+        player.Send(msg);
     }
 }
 
-// --- a match
+// --- matches
 
-static void TellPoints(GamePlayer & player, const GameMatch & match) {
-    TellPoints(player, u"Kills", match.points);
+static void SendScores(GamePlayer & player, const GameMatch & match) {
+    SendScores(player, u"Kills", match.scores);
 }
-static void Sample(GameInstance & instance, GameMatch & match) {
-    constexpr u32 HIGH = 40, TOP = 255, USUAL = 50;  // a point in the chart, and its end, which nobody passes
-    const u32 point = std::min(HIGH, TOP / (match.enough ? match.enough : USUAL));
+static void AddSample(GameInstance & instance, GameMatch & match) {
+    constexpr u32 MAX_STEP = 40, MAX_VALUE = 255, DEFAULT_WIN_SCORE = 50;  // values of the chart
+    const u32 valuePerPoint =
+        std::min(MAX_STEP, MAX_VALUE / (match.winScore ? match.winScore : DEFAULT_WIN_SCORE));
     for (const u32 team : TEAMS) {
-        match.history[team].push_back(static_cast<u8>(std::min(match.points[team] * point, TOP)));
+        match.history[team].push_back(
+            static_cast<u8>(std::min(match.scores[team] * valuePerPoint, MAX_VALUE)));
         for (GamePlayer * player : instance.players)
-            if (player->hasLoadedMap) TellHistory(*player, team, std::span(match.history[team]).last(1));
+            if (player->hasLoadedMap) SendHistory(*player, team, std::span(match.history[team]).last(1));
     }
 }
 
-void GameMatchBegin(GameInstance & instance, u32 opponents) {
-    constexpr u32 EACH = 3, CARDS_MS = 12000;  // has to fall so often
-    const u32 now = GameGetWorld(instance).nowMs, whole = opponents ? MATCH_MS : WATCHED_MS;
+void GameBeginMatch(GameInstance & instance, u32 opponents) {
+    constexpr u32 KILLS_PER_OPPONENT = 3, INTRODUCTION_MS = 12000;
+    const u32 nowMs = GameGetWorld(instance).nowMs,
+              durationMs = opponents ? MATCH_DURATION_MS : DEMO_DURATION_MS;
     GameMatch & match = instance.states.Get<GameMatch>();
-    match = {.isOn = true,
-             .enough = EACH * opponents,
-             .startMs = now + (opponents ? CARDS_MS : 0),
-             .endMs = now + whole,
-             .sampledMs = now};
-    for (GamePlayer * one : instance.players)
-        if (one->hasLoadedMap) TellClock(*one, whole), TellPoints(*one, match);
-    Sample(instance, match);
+    match = {.isRunning = true,
+             .winScore = KILLS_PER_OPPONENT * opponents,
+             .startMs = nowMs + (opponents ? INTRODUCTION_MS : 0),
+             .endMs = nowMs + durationMs,
+             .lastSampleMs = nowMs};
+    for (GamePlayer * player : instance.players)
+        if (player->hasLoadedMap) SendClock(*player, durationMs), SendScores(*player, match);
+    AddSample(instance, match);
 }
 
-bool GameEndTick(GameInstance & instance, GameEnd & end, u32 staysMs, u32 map,
-                 void (*tell)(GamePlayer & player)) {
-    const u32 now = GameGetWorld(instance).nowMs;
-    bool isNews = false;
+bool GameTickEnding(GameInstance & instance, GameEnding & ending, u32 returnDelayMs, u32 map,
+                    void (*sendResult)(GamePlayer & player)) {
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    bool hasNotified = false;
     for (GamePlayer * player : instance.players)
-        if (player->hasLoadedMap && !player->isBot && end.known.insert(player->character).second)
-            tell(*player), isNews = true;
-    if (isNews) end.homeMs = now + staysMs;
-    if (static_cast<i32>(now - end.homeMs) < 0) return isNews;
-    end.homeMs = now + staysMs;  // they are asked again then
+        if (player->hasLoadedMap && !player->isBot &&
+            ending.notifiedCharacters.insert(player->character).second)
+            sendResult(*player), hasNotified = true;
+    if (hasNotified) ending.returnMs = nowMs + returnDelayMs;
+    if (static_cast<i32>(nowMs - ending.returnMs) < 0) return hasNotified;
+    ending.returnMs = nowMs + returnDelayMs;  // try again later if the party cannot travel
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
-        GameParty * const party = GameIsPlayer(*player) ? GameGetParty(*player) : nullptr;
+        GameParty * const party = GameIsActivePlayer(*player) ? GameGetParty(*player) : nullptr;
         if (party && party->players[0] == player)
             GamePartyTravel(*party, GameMakeTravelRequest(map), 0, true);
         if (player->hasLoadedMap && player->character->saveData.contains("watches"))
             GameTravel(*player, GameMakeTravelRequest(0));
     }
-    return isNews;
+    return hasNotified;
 }
 
-static std::string ScoreOf(const GameMatch & match, u32 team) {
-    return std::to_string(match.points[team]) + " to " + std::to_string(match.points[OtherThan(team)]);
+static std::string FormatScore(const GameMatch & match, u32 team) {
+    return std::to_string(match.scores[team]) + " to " + std::to_string(match.scores[GetOtherTeam(team)]);
 }
-static void ShowEnd(GamePlayer & player, const std::u16string & title, const std::string & subtitle) {
-    StatusTitleMsg tell = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
-    GameCopyText(tell.title, Words(title.c_str()));
-    GameCopyText(tell.subtitle, Words(std::u16string(subtitle.begin(), subtitle.end()).c_str()));
-    player.Send(tell);
+static void SendEndTitle(GamePlayer & player, const std::u16string & title, const std::string & subtitle) {
+    StatusTitleMsg msg = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
+    GameCopyText(msg.title, EncodePlain(title.c_str()));
+    GameCopyText(msg.subtitle, EncodePlain(std::u16string(subtitle.begin(), subtitle.end()).c_str()));
+    player.Send(msg);
 }
-static void TellWinner(GamePlayer & player, const GameMatch & match) {  // to who watches
-    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_MONSTERS];
-    const u32 winner = own < others ? GAME_TEAM_MONSTERS : GAME_TEAM_PLAYERS;
+static void SendWinner(GamePlayer & player, const GameMatch & match) {  // for observers
+    const u32 playerScore = match.scores[GAME_TEAM_PLAYERS], opponentScore = match.scores[GAME_TEAM_MONSTERS];
+    const u32 winner = playerScore < opponentScore ? GAME_TEAM_MONSTERS : GAME_TEAM_PLAYERS;
     const std::u16string title =
-        own == others ? u"Draw" : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
-    ShowEnd(player, title, ScoreOf(match, winner) + ". You will return in a moment.");
+        playerScore == opponentScore
+            ? u"Draw"
+            : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
+    SendEndTitle(player, title, FormatScore(match, winner) + ". You will return in a moment.");
 }
-static void Reward(GamePlayer & player, const GameMatch & match) {
-    constexpr u32 EXPERIENCE = 400, GOLD = 100, POINTS = 500;
-    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_MONSTERS];
-    const std::string score = ScoreOf(match, GAME_TEAM_PLAYERS);
-    if (own <= others) {
-        ShowEnd(player, own < others ? u"Your team has lost" : u"Draw", score);
-        return GameSendSystemText(player, (own < others ? "Your team has lost, " : "The match is a draw, ") +
-                                              score + ". You will return in a moment.");
+static void GiveReward(GamePlayer & player, const GameMatch & match) {
+    constexpr u32 EXPERIENCE = 400, GOLD = 100, REWARD_POINTS = 500;
+    const u32 ownScore = match.scores[GAME_TEAM_PLAYERS], otherScore = match.scores[GAME_TEAM_MONSTERS];
+    const std::string score = FormatScore(match, GAME_TEAM_PLAYERS);
+    if (ownScore <= otherScore) {
+        SendEndTitle(player, ownScore < otherScore ? u"Your team has lost" : u"Draw", score);
+        return GameSendSystemText(player,
+                                  (ownScore < otherScore ? "Your team has lost, " : "The match is a draw, ") +
+                                      score + ". You will return in a moment.");
     }
-    const std::string why = "Your team has won, " + score + ". You will return in a moment.";
-    GameReward(player, std::u16string(why.begin(), why.end()), EXPERIENCE, GOLD);
-    const u32 had = GamePointsLeft(player, CHAR_STAT_FACTION_C);
-    GameEarnPoints(player, CHAR_STAT_FACTION_C, POINTS);
-    const u32 gained = GamePointsLeft(player, CHAR_STAT_FACTION_C) - had;
+    const std::string reason = "Your team has won, " + score + ". You will return in a moment.";
+    GameGiveReward(player, std::u16string(reason.begin(), reason.end()), EXPERIENCE, GOLD);
+    const u32 oldPoints = GameGetAvailablePoints(player, CHAR_STAT_FACTION_C);
+    GameEarnPoints(player, CHAR_STAT_FACTION_C, REWARD_POINTS);
+    const u32 gained = GameGetAvailablePoints(player, CHAR_STAT_FACTION_C) - oldPoints;
     GameSendSystemText(player, gained ? "You have earned " + std::to_string(gained) + " reward points."
                                       : "You already have the maximum number of reward points.");
 }
-static void TellEnd(GamePlayer & player) {
+static void SendResult(GamePlayer & player) {
     const GameMatch & match = player.instance->states.Get<GameMatch>();
-    player.isObserver ? TellWinner(player, match) : Reward(player, match);
+    player.isObserver ? SendWinner(player, match) : GiveReward(player, match);
 }
 
 static void EndMatch(GameInstance & instance, GameMatch & match) {
-    match.isOn = false;
-    for (GamePlayer * one : instance.players)
-        if (one->hasLoadedMap) TellClock(*one, 0);
+    match.isRunning = false;
+    for (GamePlayer * player : instance.players)
+        if (player->hasLoadedMap) SendClock(*player, 0);
 }
 
-static void Score(GameInstance & instance, GameMatch & match, u32 team, u32 points) {
-    match.points[team] = points;
+static void SetScore(GameInstance & instance, GameMatch & match, u32 team, u32 newScore) {
+    match.scores[team] = newScore;
     for (GamePlayer * player : instance.players)
-        if (player->hasLoadedMap) TellPoints(*player, match);
-    if (points == match.enough) EndMatch(instance, match);
+        if (player->hasLoadedMap) SendScores(*player, match);
+    if (newScore == match.winScore) EndMatch(instance, match);
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     GameMatch & match = instance.states.Get<GameMatch>();
-    const auto isPet = [&](GamePlayer * player) {  // or a minion: these do not count
+    const auto isPet = [&](GamePlayer * player) {  // pets and minions don't count
         const GameParty * const party = GameGetParty(*player);
         return party && std::ranges::count(party->teamAgents, agent.id);
     };
-    if (!match.isOn || agent.team > GAME_TEAM_MONSTERS || std::ranges::any_of(instance.players, isPet))
+    if (!match.isRunning || agent.team > GAME_TEAM_MONSTERS || std::ranges::any_of(instance.players, isPet))
         return;
-    const u32 team = OtherThan(agent.team);
-    Score(instance, match, team, match.points[team] + 1);
+    const u32 team = GetOtherTeam(agent.team);
+    SetScore(instance, match, team, match.scores[team] + 1);
 }
 
 static void OnWindows(GamePlayer & player) {
-    const GameInstance & here = *player.instance;
+    const GameInstance & instance = *player.instance;
     GameMatch & match = player.instance->states.Get<GameMatch>();
-    if (player.isBot || ConstMissionGet(here.place.map).type != MISSION_TYPE_MATCH) return;
-    TellClock(player, match.isOn ? match.endMs - GameGetWorld(*player.instance).nowMs : 0);
-    for (const u32 team : TEAMS) TellHistory(player, team, match.history[team]);
-    TellPoints(player, match);
+    if (player.isBot || ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH) return;
+    SendClock(player, match.isRunning ? match.endMs - GameGetWorld(*player.instance).nowMs : 0);
+    for (const u32 team : TEAMS) SendHistory(player, team, match.history[team]);
+    SendScores(player, match);
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000, STAYS_MS = 10000;
+    constexpr u32 SAMPLE_INTERVAL_MS = SCORE_SAMPLE_SECONDS * 1000, RETURN_DELAY_MS = 10000;
     GameMatch & match = instance.states.Get<GameMatch>();
-    const u32 now = GameGetWorld(instance).nowMs;
-    if (!match.isOn && match.endMs) GameEndTick(instance, match.end, STAYS_MS, 0, TellEnd);
-    if (!match.isOn) return;
-    if (now - match.sampledMs >= STEP_MS) match.sampledMs += STEP_MS, Sample(instance, match);
-    if (static_cast<i32>(now - match.endMs) >= 0) EndMatch(instance, match);
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    if (!match.isRunning && match.endMs)
+        GameTickEnding(instance, match.ending, RETURN_DELAY_MS, 0, SendResult);
+    if (!match.isRunning) return;
+    if (nowMs - match.lastSampleMs >= SAMPLE_INTERVAL_MS)
+        match.lastSampleMs += SAMPLE_INTERVAL_MS, AddSample(instance, match);
+    if (static_cast<i32>(nowMs - match.endMs) >= 0) EndMatch(instance, match);
 }
 
-// Two teams have run for lanterns that nobody sees, each in its own way.
+// Shows example scores with different curves for the teams.
 static void DoScores(GamePlayer & player, const std::string & shown) {
-    constexpr u32 PLAYED = 300, PACE = 3, LEAP = 20, EACH = 40;
+    constexpr u32 SAMPLE_COUNT = 300, PACE = 3, LEAP = 20, EACH = 40;
     if (shown == "0") {
-        for (u32 display = 0; display < BOXES; ++display)
+        for (u32 display = 0; display < DISPLAY_COUNT; ++display)
             player.Send(ScoreDisplayRemovedMsg{.display = display});
         return;
     }
-    u32 points[3] = {};
+    u32 scores[3] = {};
     for (const u32 team : TEAMS) {
         std::vector<u8> samples;
-        for (u32 i = 0; i < PLAYED; ++i)
+        for (u32 i = 0; i < SAMPLE_COUNT; ++i)
             samples.push_back(static_cast<u8>(i / (PACE + team) + LEAP * ((i + LEAP * team) / EACH / PACE)));
-        points[team] = samples.back();
-        TellHistory(player, team, samples);
+        scores[team] = samples.back();
+        SendHistory(player, team, samples);
     }
-    TellClock(player, WATCHED_MS);
-    TellPoints(player, u"Lanterns", points);
-    ScoreSummaryMsg tell = {.teamA = TEAMS[0], .teamB = TEAMS[1]};
-    GameCopyText(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[0]]}}));
-    GameCopyText(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[1]]}}));
-    player.Send(tell);
+    SendClock(player, DEMO_DURATION_MS);
+    SendScores(player, u"Lanterns", scores);
+    ScoreSummaryMsg msg = {.teamA = TEAMS[0], .teamB = TEAMS[1]};
+    GameCopyText(msg.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, scores[TEAMS[0]]}}));
+    GameCopyText(msg.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, scores[TEAMS[1]]}}));
+    player.Send(msg);
 }
 
 static const GameCommand COMMANDS[] = {{"scores", "shows the scores of a match; 0: hides them", DoScores}};

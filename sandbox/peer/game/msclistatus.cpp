@@ -1,41 +1,44 @@
-// What a mission shows on the screen: commands cause each thing. One mission can be played (gamemission.h).
+// Commands for everything that missions can show on the screen. The only playable mission is in gamemission.h.
 #include "qv/state/msg/msclistatus.h"
 #include "sandbox/peer/game/gamemission.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
-static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+static const CodedChar * EncodePlain(const char16_t * text) {
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}});
+}
 
-StatusClockMsg GameClock(const char16_t * text, u32 ms) {
-    StatusClockMsg clock = {.flags = STATUS_CLOCK_FRAMED | STATUS_CLOCK_COUNTDOWN, .ms = ms};
-    GameCopyText(clock.text, Words(text));
-    return clock;
+StatusClockMsg GameMakeStatusClock(const char16_t * text, u32 ms) {
+    StatusClockMsg msg = {.flags = STATUS_CLOCK_FRAMED | STATUS_CLOCK_COUNTDOWN, .ms = ms};
+    GameCopyText(msg.text, EncodePlain(text));
+    return msg;
 }
 static void DoClock(GamePlayer & player, const std::string & seconds) {
-    constexpr u32 LONGEST = 360000, MS = 1000;
-    const u32 left = static_cast<u32>(std::clamp<long>(std::atol(seconds.c_str()), 0, LONGEST));
-    left ? player.Send(GameClock(u"The tide returns", left * MS)) : player.Send(StatusClockRemovedMsg{});
+    constexpr u32 MAX_SECONDS = 360000, MS_PER_SECOND = 1000;
+    const u32 secondsLeft = static_cast<u32>(std::clamp<long>(std::atol(seconds.c_str()), 0, MAX_SECONDS));
+    secondsLeft ? player.Send(GameMakeStatusClock(u"The tide returns", secondsLeft * MS_PER_SECOND))
+                : player.Send(StatusClockRemovedMsg{});
 }
 
 static void DoProgress(GamePlayer & player, const std::string &) {
-    StatusProgressMsg bridge = {.entry = 1,
-                                .kind = 2,
-                                .fraction = 0.25f,
-                                .rate = 0.02f,
-                                .borderColor = 0xFFD9BE7C,
-                                .fillColor = 0xFF4F9A45};
-    GameCopyText(bridge.caption, Words(u"Mending the reed bridge"));
-    GameCopyText(bridge.tip, Words(u"The ferrymen work faster while no monsters are nearby."));
-    player.Send(bridge);
-    StatusProgressMsg water = {.entry = 2,
-                               .kind = 0xFF,
-                               .fraction = 0.8f,
-                               .rate = -0.01f,
-                               .borderColor = 0xFFB5C4DD,
-                               .fillColor = 0xFF3E72B8};
-    GameCopyText(water.caption, Words(u"High water"));
-    player.Send(water);
+    StatusProgressMsg bridgeMsg = {.entry = 1,
+                                   .kind = 2,
+                                   .fraction = 0.25f,
+                                   .rate = 0.02f,
+                                   .borderColor = 0xFFD9BE7C,
+                                   .fillColor = 0xFF4F9A45};
+    GameCopyText(bridgeMsg.caption, EncodePlain(u"Mending the reed bridge"));
+    GameCopyText(bridgeMsg.tip, EncodePlain(u"The ferrymen work faster while no monsters are nearby."));
+    player.Send(bridgeMsg);
+    StatusProgressMsg waterMsg = {.entry = 2,
+                                  .kind = 0xFF,
+                                  .fraction = 0.8f,
+                                  .rate = -0.01f,
+                                  .borderColor = 0xFFB5C4DD,
+                                  .fillColor = 0xFF3E72B8};
+    GameCopyText(waterMsg.caption, EncodePlain(u"High water"));
+    player.Send(waterMsg);
 }
 static void DoProgressEnd(GamePlayer & player, const std::string &) {
     player.Send(StatusProgressRemovedMsg{.entry = 1});
@@ -45,11 +48,11 @@ static void DoProgressEnd(GamePlayer & player, const std::string &) {
 static void DoHint(GamePlayer & player, const std::string & slot) {
     constexpr u32 FIRST_SKILL = 6;
     const u32 number = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
-    StatusHintMsg tell = {.hint = 1 + number, .seconds = 6, .kind = number ? FIRST_SKILL + number - 1 : 0};
-    GameCopyText(tell.text, number
-                                ? Words(u"This skill is ready. Press its key, or click its icon.")
-                                : Words(u"Hold the right mouse button and move the mouse to look around."));
-    player.Send(tell);
+    StatusHintMsg msg = {.hint = 1 + number, .seconds = 6, .kind = number ? FIRST_SKILL + number - 1 : 0};
+    GameCopyText(msg.text,
+                 number ? EncodePlain(u"This skill is ready. Press its key, or click its icon.")
+                        : EncodePlain(u"Hold the right mouse button and move the mouse to look around."));
+    player.Send(msg);
 }
 
 static void DoHintEnd(GamePlayer & player, const std::string & slot) {
@@ -57,24 +60,24 @@ static void DoHintEnd(GamePlayer & player, const std::string & slot) {
         StatusHintRemovedMsg{.hint = 1 + static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8))});
 }
 static void DoPopup(GamePlayer & player, const std::string & place) {
-    constexpr int LAST = STATUS_POPUPS - 1;
-    StatusPopupMsg tell = {.position = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST)),
-                           .ms = 6000};
-    GameCopyText(tell.text, Words(u"The ferry leaves when the lamp on the pier is lit."));
-    player.Send(tell);
+    constexpr int LAST_PLACE = STATUS_POPUPS - 1;
+    StatusPopupMsg msg = {.place = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST_PLACE)),
+                          .ms = 6000};
+    GameCopyText(msg.text, EncodePlain(u"The ferry leaves when the lamp on the pier is lit."));
+    player.Send(msg);
 }
 
 static void DoScreen(GamePlayer & player, const std::string & arguments) {
-    StatusPostEffectMsg tell = {};
-    std::sscanf(arguments.c_str(), "%u %f", &tell.effect, &tell.amount);
-    player.Send(tell);
+    StatusPostEffectMsg msg = {};
+    std::sscanf(arguments.c_str(), "%u %f", &msg.effect, &msg.amount);
+    player.Send(msg);
 }
 
 static void DoTitle(GamePlayer & player, const std::string &) {
-    StatusTitleMsg tell = {.isSubtitleLarge = 1, .seconds = 4, .color = 0xFFFFEAB8};
-    GameCopyText(tell.title, Words(u"The Lantern Fair"));
-    GameCopyText(tell.subtitle, Words(u"until the candles burn down"));
-    player.Send(tell);
+    StatusTitleMsg msg = {.isSubtitleLarge = 1, .seconds = 4, .color = 0xFFFFEAB8};
+    GameCopyText(msg.title, EncodePlain(u"The Lantern Fair"));
+    GameCopyText(msg.subtitle, EncodePlain(u"until the candles burn down"));
+    player.Send(msg);
 }
 
 static void DoShake(GamePlayer & player, const std::string &) {
@@ -82,12 +85,12 @@ static void DoShake(GamePlayer & player, const std::string &) {
 }
 
 static void DoWait(GamePlayer & player, const std::string & seconds) {
-    constexpr int LONGEST = 36000;
-    StatusWaitMsg tell = {.flags = 7,
-                          .tournament = 1,
-                          .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
-    if (tell.seconds) GameCopyText(tell.text, Words(u"Your party's next match begins soon."));
-    player.Send(tell);
+    constexpr int MAX_SECONDS = 36000;
+    StatusWaitMsg msg = {.flags = 7,
+                         .tournament = 1,
+                         .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, MAX_SECONDS))};
+    if (msg.seconds) GameCopyText(msg.text, EncodePlain(u"Your party's next match begins soon."));
+    player.Send(msg);
 }
 
 static const GameCommand COMMANDS[] = {
@@ -102,4 +105,4 @@ static const GameCommand COMMANDS[] = {
     {"shake", "shakes the camera", DoShake},
     {"wait", "SECONDS: shows a countdown to a match; 0: removes it", DoWait}};
 const PeerTopic PEER_MSCLISTATUS = {
-    .commands = COMMANDS, .onWindows = GameMissionView, .onTick = GameMissionTick};
+    .commands = COMMANDS, .onWindows = GameSendMission, .onTick = GameMissionTick};

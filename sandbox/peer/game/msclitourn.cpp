@@ -1,4 +1,4 @@
-// Tournaments: one that is played all day, one that parties sign up for, and one in the evening.
+// Tournaments: one that is running, one that accepts parties, and one that begins in the evening.
 #include "qv/state/msg/msclitourn.h"
 #include "base/rtl/time.h"
 #include "qv/state/msg/msclistatus.h"
@@ -8,91 +8,95 @@
 #include <algorithm>
 #include <array>
 
-static constexpr const char16_t * PARTIES[][2] = {
+static constexpr const char16_t * PARTY_NAMES[][2] = {
     {u"The Quay Lanterns", u"QL"}, {u"Wardens of the Reed", u"Reed"}, {u"Maren Tal", u""},
     {u"Soot and Honey", u"SaH"},   {u"North Gate Watch", u"NGW"},     {u"Oswin Tarr", u""},
     {u"Tidewalkers", u"TW"},       {u"The Late Ferry", u"Late"}};
-constexpr u32 PARTY_COUNT = ArrayLength(PARTIES), LASTS = 7200, ROUNDS = 5;
+constexpr u32 PARTY_COUNT = ArrayLength(PARTY_NAMES), DURATION_SECONDS = 7200, ROUNDS = 5;
 enum : u32 {
-    UNDER_WAY = 1,
-    SIGNS_UP,
-    FEAST,
+    TOURNAMENT_DAILY = 1,
+    TOURNAMENT_SINGLE_MATCH,
+    TOURNAMENT_EVENING,
 };
 
-// They never change, whenever one looks: one is played, one takes parties in, and one comes in the evening.
-static Tournament Make(u32 id, TournamentPeriod period, i32 startsIn, u32 round = 0) {
-    constexpr u32 BEFORE_NAMES = 27460, OF_OTHERS = 27460, OF_ONE_MATCH = 27464;
-    const bool isOneMatch = id == SIGNS_UP;
-    const u32 start = static_cast<u32>(TimeGetSeconds()) + static_cast<u32>(startsIn);
+// Start times are relative to now, so the tournaments always have the same state.
+static Tournament MakeTournament(u32 id, TournamentPeriod period, i32 secondsUntilStart, u32 round = 0) {
+    constexpr u32 NAME_TEXT_BASE = 27460, DEFAULT_DESCRIPTION = 27460, SINGLE_MATCH_DESCRIPTION = 27464;
+    const bool isOneMatch = id == TOURNAMENT_SINGLE_MATCH;
+    const u32 startSeconds = static_cast<u32>(TimeGetSeconds()) + static_cast<u32>(secondsUntilStart);
     return {.id = id,
-            .isForGuilds = id == FEAST,
-            .name = TextId{BEFORE_NAMES + id},
-            .description = TextId{isOneMatch ? OF_ONE_MATCH : OF_OTHERS},
-            .startTime = start,
-            .endTime = start + LASTS,
-            .registrationEnd = start - 300,
+            .isForGuilds = id == TOURNAMENT_EVENING,
+            .name = TextId{NAME_TEXT_BASE + id},
+            .description = TextId{isOneMatch ? SINGLE_MATCH_DESCRIPTION : DEFAULT_DESCRIPTION},
+            .startTime = startSeconds,
+            .endTime = startSeconds + DURATION_SECONDS,
+            .registrationEnd = startSeconds - 300,
             .roundCount = isOneMatch ? 1 : ROUNDS,
             .roundKind = round,
             .round = round,
-            .instanceCount = id == FEAST ? 0u : 2u,
+            .instanceCount = id == TOURNAMENT_EVENING ? 0u : 2u,
             .minPartySize = TOURNAMENT_PARTY_SIZE,
             .maxPartySize = TOURNAMENT_PARTY_SIZE,
             .prize = isOneMatch ? 0u : 250u,
             .period = period};
 }
-static std::array<Tournament, 3> All() {
+static std::array<Tournament, 3> MakeTournaments() {
     constexpr i32 HOUR = 3600;
-    return {Make(UNDER_WAY, TOURNAMENT_RUNNING, -HOUR, 2), Make(SIGNS_UP, TOURNAMENT_REGISTRATION, 24 * HOUR),
-            Make(FEAST, TOURNAMENT_UPCOMING, 5 * HOUR)};
+    return {MakeTournament(TOURNAMENT_DAILY, TOURNAMENT_RUNNING, -HOUR, 2),
+            MakeTournament(TOURNAMENT_SINGLE_MATCH, TOURNAMENT_REGISTRATION, 24 * HOUR),
+            MakeTournament(TOURNAMENT_EVENING, TOURNAMENT_UPCOMING, 5 * HOUR)};
 }
 
 void GameSendTournaments(GamePlayer & player) {
     const GameParty * const party = GameGetParty(player);
-    const bool takesPart = party && party->contestMs;
-    for (const Tournament & it : All())
-        player.Send(TournamentMsg{.tournament = it, .ownInstance = takesPart && it.id == SIGNS_UP});
-    StatusWaitMsg wait = {.tournament = SIGNS_UP};  // without a text for nothing
+    const bool takesPart = party && party->tournamentStartMs;
+    for (const Tournament & tournament : MakeTournaments())
+        player.Send(TournamentMsg{.tournament = tournament,
+                                  .ownInstance = takesPart && tournament.id == TOURNAMENT_SINGLE_MATCH});
+    // Without a text, the client hides the countdown.
+    StatusWaitMsg waitMsg = {.tournament = TOURNAMENT_SINGLE_MATCH};
     if (takesPart) {
-        wait.seconds = (party->contestMs - GameGetWorld(*player.instance).nowMs) / 1000;
-        GameCopyText(wait.text,
+        waitMsg.seconds = (party->tournamentStartMs - GameGetWorld(*player.instance).nowMs) / 1000;
+        GameCopyText(waitMsg.text,
                      TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Your party's tournament begins soon."}}));
     }
-    player.Send(wait);
+    player.Send(waitMsg);
 }
 
-// In pairs; the last two have nobody to fight. Who takes part himself is the first one.
-static void OnAsk(GamePlayer & player, const TournamentPartiesRequest & ask) {
-    constexpr u32 NONE = 0xFFFF, STATUS_READY = 1, STATUS_OUT = 4;
-    const std::array all = All();
-    const auto asked = std::ranges::find(all, ask.tournament, &Tournament::id);
-    if (asked == all.end() || ask.instance > asked->instanceCount) return;
-    const u32 count = ask.instance == 1 ? PARTY_COUNT : 0;
-    const GameParty * const own = GameGetParty(player);
-    const bool takesPart = own && own->contestMs && ask.tournament == SIGNS_UP;
-    const GameGuild * const guild = takesPart ? GameGuildOf(*own) : nullptr;
+// Opponents are paired; the last two have none. The player's own party comes first.
+static void OnPartiesRequest(GamePlayer & player, const TournamentPartiesRequest & request) {
+    constexpr u32 NO_OPPONENT = 0xFFFF, STATUS_READY = 1, STATUS_OUT = 4;
+    const std::array tournaments = MakeTournaments();
+    const auto tournament = std::ranges::find(tournaments, request.tournament, &Tournament::id);
+    if (tournament == tournaments.end() || request.instance > tournament->instanceCount) return;
+    const u32 count = request.instance == 1 ? PARTY_COUNT : 0;
+    const GameParty * const ownParty = GameGetParty(player);
+    const bool takesPart =
+        ownParty && ownParty->tournamentStartMs && request.tournament == TOURNAMENT_SINGLE_MATCH;
+    const GameGuild * const guild = takesPart ? GameGetPartyGuild(*ownParty) : nullptr;
     for (u32 i = 0; i < count; ++i) {
-        const u32 won = 3 - i / 3;
-        TournamentPartyMsg tell = {.tournament = ask.tournament,
-                                   .instance = ask.instance,
-                                   .index = i,
-                                   .opponent = i + 2 < count ? i ^ 1 : NONE,
-                                   .final = {won, 3 - won, 0, 0, 40 * won + 7 * i, 1000 + 20 * won},
-                                   .rounds = {won, 3 - won, 0, 0, 40 * won + 7 * i, 1000 + 20 * won},
-                                   .isActive = i + 1 < count,
-                                   .rank = ask.tournament == SIGNS_UP ? 0 : i + 1,
-                                   .status = i + 1 < count ? STATUS_READY : STATUS_OUT};
+        const u32 wins = 3 - i / 3;
+        TournamentPartyMsg msg = {.tournament = request.tournament,
+                                  .instance = request.instance,
+                                  .index = i,
+                                  .opponent = i + 2 < count ? i ^ 1 : NO_OPPONENT,
+                                  .final = {wins, 3 - wins, 0, 0, 40 * wins + 7 * i, 1000 + 20 * wins},
+                                  .rounds = {wins, 3 - wins, 0, 0, 40 * wins + 7 * i, 1000 + 20 * wins},
+                                  .isActive = i + 1 < count,
+                                  .rank = request.tournament == TOURNAMENT_SINGLE_MATCH ? 0 : i + 1,
+                                  .status = i + 1 < count ? STATUS_READY : STATUS_OUT};
         const bool isOwn = takesPart && !i;
-        GameCopyText(tell.name, isOwn ? GameTeamName(*own).c_str() : PARTIES[i][0]);
-        GameCopyText(tell.tag, !isOwn ? PARTIES[i][1] : guild ? guild->tag.c_str() : u"");
-        player.Send(tell);
+        GameCopyText(msg.name, isOwn ? GameTeamName(*ownParty).c_str() : PARTY_NAMES[i][0]);
+        GameCopyText(msg.tag, !isOwn ? PARTY_NAMES[i][1] : guild ? guild->tag.c_str() : u"");
+        player.Send(msg);
     }
-    player.Send(
-        TournamentPartiesEndMsg{.tournament = ask.tournament, .instance = ask.instance, .count = count});
+    player.Send(TournamentPartiesEndMsg{
+        .tournament = request.tournament, .instance = request.instance, .count = count});
 }
 
 static void DoTournaments(GamePlayer & player, const std::string &) { player.Send(TournamentOpenedMsg{}); }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnAsk>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnPartiesRequest>()};
 static const GameCommand COMMANDS[] = {{"tournaments", "shows the tournaments", DoTournaments}};
 const PeerTopic PEER_MSCLITOURN = {
     .handlers = HANDLERS, .commands = COMMANDS, .onWindows = GameSendTournaments};

@@ -14,7 +14,7 @@ const PeerTopic * const PEER_TOPICS[TOPICS] = {
 static thread_local PeerGame * t_game;
 PeerGame * GetPeerGame() { return t_game; }
 
-class GameScope {  // the topics run in the game's own context
+class GameScope {  // makes the game and its property context current
 public:
     GameScope(PeerGame * game, PropContext * context)
         : m_scope(context), m_previous(std::exchange(t_game, game)) {}
@@ -34,41 +34,44 @@ PeerGame::~PeerGame() { PropContextDestroy(m_context); }
 void PeerGame::AddMessages(PeerMessageTable * table) {
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameHandler & handler : topic->handlers)
-            table->AddWords({handler.words, handler.words + handler.count});
+            table->AddDefinition({handler.definition, handler.definition + handler.definitionSize});
 }
 
-static bool IsCreation(const GameInstance & instance) { return instance.place.map == GAME_CREATION_MAP; }
-static bool IsCreation(const GamePlayer & player) { return IsCreation(*player.instance); }
-
-template <class Where>
-static bool IsTold(const PeerTopic * topic, const Where & where) {
-    return IsCreation(where) == (topic == &PEER_MSCLICREATE);
+static bool IsCreationInstance(const GameInstance & instance) {
+    return instance.key.map == GAME_CREATION_MAP;
 }
-template <class Proc, class Where, class... Args>
-static void CallTopics(Proc PeerTopic::* hook, Where & where, Args &&... args) {
+static bool IsCreationInstance(const GamePlayer & player) { return IsCreationInstance(*player.instance); }
+
+template <class Target>
+static bool HandlesInstance(const PeerTopic * topic, const Target & target) {
+    return IsCreationInstance(target) == (topic == &PEER_MSCLICREATE);
+}
+template <class Proc, class Target, class... Args>
+static void CallTopics(Proc PeerTopic::* hook, Target & target, Args &&... args) {
     for (const PeerTopic * topic : PEER_TOPICS)
-        if (topic->*hook && IsTold(topic, where)) (topic->*hook)(where, args...);
+        if (topic->*hook && HandlesInstance(topic, target)) (topic->*hook)(target, args...);
 }
 
-void PeerGame::Enter(GamePlayer * player, const GameInstanceKey & place) {
+void PeerGame::Enter(GamePlayer * player, const GameInstanceKey & instanceKey) {
     const GameScope scope(this, m_context);
-    auto instance = std::find_if(m_instances.begin(), m_instances.end(),
-                                 [&](const GameInstance & each) { return each.place == place; });
+    auto instance = std::find_if(m_instances.begin(), m_instances.end(), [&](const GameInstance & candidate) {
+        return candidate.key == instanceKey;
+    });
     if (instance == m_instances.end()) {
         instance = m_instances.emplace(instance);
-        instance->place = place;
-        CallTopics(&PeerTopic::onInstance, *instance);
+        instance->key = instanceKey;
+        CallTopics(&PeerTopic::onInstanceCreated, *instance);
     }
     player->instance = &*instance;
-    u32 number = 1;  // the first that is free
-    const auto isTaken = [&](const GamePlayer * other) { return other->number == number; };
-    while (std::any_of(instance->players.begin(), instance->players.end(), isTaken)) ++number;
-    player->number = PlayerId{number};
+    u32 playerId = 1;  // the first free one
+    const auto isTaken = [&](const GamePlayer * other) { return other->id == playerId; };
+    while (std::any_of(instance->players.begin(), instance->players.end(), isTaken)) ++playerId;
+    player->id = PlayerId{playerId};
     instance->players.push_back(player);
     CallTopics(&PeerTopic::onEnter, *player);
 }
 
-void PeerGame::Show(GamePlayer * player) {
+void PeerGame::SendWorld(GamePlayer * player) {
     const GameScope scope(this, m_context);
     CallTopics(&PeerTopic::onView, *player);
     CallTopics(&PeerTopic::onAgents, *player);
@@ -83,20 +86,20 @@ void PeerGame::Leave(GamePlayer * player) {
     GameInstance * instance = std::exchange(player->instance, nullptr);
     instance->players.remove(player);
     player->states = {};
-    player->agent = 0;
-    EndDeserted();
+    player->agentId = 0;
+    RemoveDeserted();
 }
 
 static bool IsDeserted(const GameInstance & instance) {
-    return std::ranges::all_of(instance.players, [](const GamePlayer * one) { return one->isBot; });
+    return std::ranges::all_of(instance.players, [](const GamePlayer * player) { return player->isBot; });
 }
-void PeerGame::EndDeserted() {
-    m_instances.remove_if([this](const GameInstance & each) {
-        return IsDeserted(each) && !(isAwaited && isAwaited(each.place));
+void PeerGame::RemoveDeserted() {
+    m_instances.remove_if([this](const GameInstance & instance) {
+        return IsDeserted(instance) && !(isPlayerExpected && isPlayerExpected(instance.key));
     });
 }
 
-void PeerGame::Keep() {
+void PeerGame::SavePlayers() {
     const GameScope scope(this, m_context);
     for (GameInstance & instance : m_instances)
         for (GamePlayer * player : instance.players) CallTopics(&PeerTopic::onSave, *player);
@@ -104,32 +107,33 @@ void PeerGame::Keep() {
 
 void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
     const GameScope scope(this, m_context);
-    const auto hears = [=](const PeerTopic * topic) {  // one comes and leaves everywhere
-        return player->instance && (topic == &PEER_MSCLI || IsTold(topic, *player));
+    // PEER_MSCLI handles arrival and departure in all instances.
+    const auto canHandle = [=](const PeerTopic * topic) {
+        return player->instance && (topic == &PEER_MSCLI || HandlesInstance(topic, *player));
     };
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameHandler & handler : topic->handlers)
-            if (handler.number == message.number && hears(topic))
+            if (handler.messageId == message.id && canHandle(topic))
                 handler.call(*player, message.record.data());
 }
 
 void PeerGame::Tick(u32 ms) {
     const GameScope scope(this, m_context);
-    EndDeserted();
+    RemoveDeserted();
     for (GameInstance & instance : m_instances)
         if (!IsDeserted(instance)) CallTopics(&PeerTopic::onTick, instance, ms);
 }
 
-void PeerGame::Run(const std::function<void()> & order) {
+void PeerGame::Run(const std::function<void()> & call) {
     const GameScope scope(this, m_context);
-    order();
+    call();
 }
 
 bool GameIsOutpost(u32 map) {
-    constexpr u32 GAMES = 1u << MISSION_TYPE_EXPLORABLE | 1u << MISSION_TYPE_MATCH |
-                          1u << MISSION_TYPE_MATCH_OF_PARTIES | 1u << MISSION_TYPE_HIDDEN |
-                          1u << MISSION_TYPE_TOURNAMENT;
-    return !(GAMES >> ConstMissionGet(map).type & 1);
+    constexpr u32 NON_OUTPOST_TYPES = 1u << MISSION_TYPE_EXPLORABLE | 1u << MISSION_TYPE_MATCH |
+                                      1u << MISSION_TYPE_MATCH_OF_PARTIES | 1u << MISSION_TYPE_HIDDEN |
+                                      1u << MISSION_TYPE_TOURNAMENT;
+    return !(NON_OUTPOST_TYPES >> ConstMissionGet(map).type & 1);
 }
 
 bool GameIsPublicOutpost(u32 map) {
@@ -157,11 +161,11 @@ TravelRequest GameMakeTravelRequest(u32 map, u32 district) {
             .language = ANY_LANGUAGE};
 }
 
-GamePlayer * PeerGame::Find(const std::u16string & name) {
+GamePlayer * PeerGame::FindPlayer(const std::u16string & name) {
     for (GameInstance & instance : m_instances)
         for (GamePlayer * player : instance.players) {
-            const std::u16string & other = player->character->name;
-            if (GameIsSameName(name, other)) return player;
+            const std::u16string & playerName = player->character->name;
+            if (GameIsSameName(name, playerName)) return player;
         }
     return nullptr;
 }

@@ -1,17 +1,18 @@
-// peergame.h - the game that the peer plays: map instances with players in them. What happens there is made of topics.
+// peergame.h - the game server: map instances and their players. Topics implement everything that happens there.
 //
-// There is one instance for each map and district that somebody is in. A topic answers what its players send, in a file
-// of its own beside this one: chat.cpp is a small example.
+// There is one instance for each map and district with players. A topic handles the messages of its players, in a
+// file of its own in this folder. comm.cpp is an example:
 //
-//     static void OnSay(GamePlayer & player, const ChatSay & message) { ... player.Send(ChatPlayerMsg{...}); }
+//     static void OnSay(GamePlayer & player, const ChatSay & request) { ... player.Send(ChatPlayerMsg{...}); }
 //     static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
 //     static const GameCommand COMMANDS[] = {{"roll", "throws a die", OnRoll}};
-//     const PeerTopic          PEER_CHAT = {.handlers = HANDLERS, .commands = COMMANDS};
+//     const PeerTopic PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};
 //
-// Who enters is told things in a fixed order: the instance; then, once his client has loaded the map, what each topic has
-// for his view (onView); then the agents; and what windows learn only from events (onWindows).
+// A player who enters receives messages in a fixed order: about the instance (onEnter); when the client has loaded
+// the map, what the game view needs (onView); the agents (onAgents); and what windows only learn from events
+// (onWindows).
 //
-// All of it runs on the listener's thread, in a property context of its own.
+// All of this runs on the listener's thread, in a property context of its own.
 #pragma once
 #include "base/rtl/prop.h"
 #include "engine/text/text.h"
@@ -26,7 +27,7 @@
 #include <span>
 #include <string>
 
-class Peer;  // sandbox/peer/server: accounts, tickets, what can fail
+class Peer;  // sandbox/peer/server: accounts, tickets, simulated faults
 struct PeerAccount;
 struct GameAgent;
 struct GamePlayer;
@@ -40,7 +41,7 @@ GameHandler GameHandles() {
     return PeerHandles<HANDLER>();
 }
 
-struct GameCommand {  // typed into the chat: "/name arguments"
+struct GameCommand {  // entered in the chat: "/name arguments"
     const char * name;
     const char * help;
     void (*call)(GamePlayer & player, const std::string & arguments);
@@ -49,17 +50,18 @@ struct GameCommand {  // typed into the chat: "/name arguments"
 struct PeerTopic {
     std::span<const GameHandler> handlers;
     std::span<const GameCommand> commands;
-    // Of a topic that goes over the login connection (server/peerlogin.h).
+    // For topics that use the login connection (server/peerlogin.h).
     std::span<const LoginHandler> login;
-    void (*onInstance)(GameInstance & instance) = nullptr;  // it begins: townsfolk take their places
-    void (*onEnter)(GamePlayer & player) = nullptr;         // these four in this order
+    void (*onInstanceCreated)(GameInstance & instance) = nullptr;  // a new instance: adds its NPCs
+    void (*onEnter)(GamePlayer & player) = nullptr;  // called in this order, like the next three
     void (*onView)(GamePlayer & player) = nullptr;
     void (*onAgents)(GamePlayer & player) = nullptr;
     void (*onWindows)(GamePlayer & player) = nullptr;
-    void (*onAgent)(GamePlayer & player,
-                    const GameAgent & agent) = nullptr;  // he sees a character: what it wears
+    // An agent is sent to the player.
+    void (*onAgent)(GamePlayer & player, const GameAgent & agent) = nullptr;
     void (*onDeath)(GameInstance & instance, GameAgent & agent) = nullptr;
-    void (*onSave)(GamePlayer & player) = nullptr;  // what he has goes into his character: it is saved
+    // Writes the player's state into the character's save data.
+    void (*onSave)(GamePlayer & player) = nullptr;
     void (*onLeave)(GamePlayer & player) = nullptr;
     void (*onTick)(GameInstance & instance, u32 ms) = nullptr;
 };
@@ -68,7 +70,7 @@ extern const PeerTopic * const PEER_TOPICS[TOPICS];
 GAME_TOPICS(TOPIC)
 #undef TOPIC
 
-class GameStates {  // one record a topic, of its own type, made when it is first wanted
+class GameStates {  // one record of each topic's own type, created when it is first used
 public:
     template <class T>
     T & Get() {
@@ -81,7 +83,7 @@ private:
     std::shared_ptr<void> m_states[TOPICS];
 };
 
-constexpr u32 GAME_CREATION_MAP = 877;  // none: there a character is made, and only that topic is told of it
+constexpr u32 GAME_CREATION_MAP = 877;  // no real map: only the topic of character creation runs there
 
 struct GameInstanceKey {
     u32 map = 0;
@@ -91,45 +93,45 @@ struct GameInstanceKey {
     auto operator<=>(const GameInstanceKey &) const = default;
 };
 
-using GameSaveData = std::map<std::string, std::string>;  // one a topic, as it likes
-inline u32 GameGetSavedNumber(const GameSaveData & blocks, const std::string & name) {  // 0: it is not there
-    const auto found = blocks.find(name);
-    return found == blocks.end() ? 0 : static_cast<u32>(std::strtoul(found->second.c_str(), nullptr, 10));
+using GameSaveData = std::map<std::string, std::string>;  // one entry per topic, in a format of its own
+inline u32 GameGetSavedNumber(const GameSaveData & saveData, const std::string & key) {  // 0 if it is missing
+    const auto found = saveData.find(key);
+    return found == saveData.end() ? 0 : static_cast<u32>(std::strtoul(found->second.c_str(), nullptr, 10));
 }
 
-constexpr char SAVE_KEY_HAS_PLAYED[] = "seen";  // he has been in the game
-constexpr char SAVE_KEY_HOME_MAP[] =
-    "home";  // a character's last map that was no guild's hall, match or mission
+constexpr char SAVE_KEY_HAS_PLAYED[] = "seen";  // the character has been in the game
+// A character's last map, without guild halls, matches and missions.
+constexpr char SAVE_KEY_HOME_MAP[] = "home";
 
 struct GameCharacter {
     std::u16string name;
     NetKey key = {};
     u32 appearance = 0;
-    GameInstanceKey place;  // where he was last
+    GameInstanceKey lastInstanceKey;  // the last one
     GameSaveData saveData;
 
-    template <class Stored>
-    void Keep(Stored & it) {
-        it(name, key, appearance, place, saveData);
+    template <class Serializer>
+    void Serialize(Serializer & serializer) {
+        serializer(name, key, appearance, lastInstanceKey, saveData);
     }
 };
 
 struct GamePlayer {
-    u32 agent = 0;              // his character's; 0: not there yet
-    u32 previousMap = 0;        // a map
-    bool hasLoadedMap = false;  // his map stands, and he hears what happens there
-    bool isTravelling = false;  // on his way to another server
-    bool isRefused = false;     // there, while he still stands in the gate
-    bool isBot = false;         // nobody's: the instance ends without him
-    u32 gate = 0;               // the map behind the gate that he came in by; 0: by none
+    u32 agentId = 0;                // 0 while the client is loading
+    u32 previousMap = 0;            // a map
+    bool hasLoadedMap = false;      // the client has received the instance, and gets updates
+    bool isTravelling = false;      // to another instance
+    bool wasTravelRefused = false;  // until the player leaves the portal
+    bool isBot = false;             // controlled by the servers: does not keep the instance alive
+    u32 arrivalPortalMap = 0;       // the map behind the portal through which the player arrived; 0: none
     GameInstance * instance = nullptr;
-    PlayerId number = {};  // in his instance, from 1
+    PlayerId id = {};  // unique in the instance, from 1
     GameCharacter * character = nullptr;
     PeerAccount * account = nullptr;
-    Peer * peer = nullptr;    // null in tests of the game alone
-    bool isObserver = false;  // then 65 and 97 mean something else
+    Peer * peer = nullptr;    // null in tests that only use the game
+    bool isObserver = false;  // gives the messages 65 and 97 another meaning
     u32 team = 1;             // GameTeam
-    u32 refusal = 0;          // a NetResult that a test wants as the answer to this message
+    u32 forcedResult = 0;     // a NetResult that a test requests for this message
     std::function<void(std::vector<u8>)> output;
     GameStates states;
 
@@ -141,12 +143,12 @@ struct GamePlayer {
 };
 
 struct GameInstance {
-    GameInstanceKey place;
+    GameInstanceKey key;
     std::list<GamePlayer *> players;
     GameStates states;
 
     template <class Record>
-    void Broadcast(const Record & record) {  // to all who hear what happens
+    void Broadcast(const Record & record) {  // to all clients that have loaded the map
         for (GamePlayer * player : players)
             if (player->hasLoadedMap) player->Send(record);
     }
@@ -163,50 +165,49 @@ public:
     ~PeerGame();
     PeerGame(const PeerGame &) = delete;
 
-    static void AddMessages(PeerMessageTable * table);  // all that clients send in the game
+    static void AddMessages(PeerMessageTable * table);  // all that clients may send in the game
 
-    void Enter(GamePlayer * player,
-               const GameInstanceKey & place);  // makes the instance when he is the first
-    void Show(GamePlayer * player);             // his map stands: all that he finds there
-    void Leave(GamePlayer * player);  // the last one ends the instance, unless somebody may come back
-    void Keep();                      // what everybody has now is in his character then
+    // Creates the instance if necessary.
+    void Enter(GamePlayer * player, const GameInstanceKey & instanceKey);
+    void SendWorld(GamePlayer * player);  // when the client has loaded the map
+    void Leave(GamePlayer * player);      // removes an instance without players, unless one is expected back
+    void SavePlayers();                   // writes the state of all players into their characters
     void Receive(GamePlayer * player, const PeerMessage & message);
     void Tick(u32 ms);
-    void Run(const std::function<void()> & order);  // as its topics run
+    void Run(const std::function<void()> & call);  // in the context of the topics
 
-    GamePlayer * Find(const std::u16string & name);  // anywhere; null: not in the game
+    GamePlayer * FindPlayer(const std::u16string & name);  // in any instance; null if not in the game
     std::list<GameInstance> & Instances() { return m_instances; }
 
-    // Somebody who was there last may come back; null: nobody.
-    std::function<bool(const GameInstanceKey &)> isAwaited;
-    // Whom nobody plays now; null: there is none of that name.
+    // Returns whether a player may return to the instance.
+    std::function<bool(const GameInstanceKey &)> isPlayerExpected;
+    // Returns null if there is no character of this name.
     std::function<GameCharacter *(const std::u16string & name)> findOfflineCharacter;
-    GameStates states;                // of what all instances share
-    bool areMonstersPassive = false;  // they strike back, and do not begin: a test wants to be left alone
+    GameStates states;                // shared by all instances
+    bool areMonstersPassive = false;  // a setting for tests: monsters only defend themselves
 
 private:
-    void EndDeserted();
+    void RemoveDeserted();
 
     std::list<GameInstance> m_instances;
     PropContext * m_context;
 };
-PeerGame * GetPeerGame();  // the one whose topics run now
+PeerGame * GetPeerGame();  // the game whose topics are running
 
 bool GameIsOutpost(u32 map);
-bool GameIsPublicOutpost(u32 map);  // an outpost where strangers come: no guild's hall
-bool GameIsTown(u32 map);           // an outpost with all that a town has
-bool GameIsExplorable(u32 map);     // beasts live there
-bool GameIsPartyInstance(u32 map);  // a match or a mission: each party has its own
-TravelRequest GameMakeTravelRequest(u32 map, u32 district = 0);  // among people of the same language
-// As portals do; map 0: where he is. Gate: as GamePlayer::gate will be.
-void GameTravel(GamePlayer & player, const TravelRequest & target, u32 gate = 0);
-void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & place,
-                          u32 gate = 0);  // which was found for him
+bool GameIsPublicOutpost(u32 map);  // excludes guild halls
+bool GameIsTown(u32 map);           // an outpost with all services
+bool GameIsExplorable(u32 map);     // has monsters
+bool GameIsPartyInstance(u32 map);  // matches and missions: each party has its own instance
+TravelRequest GameMakeTravelRequest(u32 map, u32 district = 0);  // to a district of the same language
+// map 0: the current one, or the way back from a guild hall, match or mission.
+void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPortalMap = 0);
+void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & instanceKey, u32 arrivalPortalMap = 0);
 
-// A line that only he reads.
+// Shows a line in the player's chat.
 void GameSendSystemText(GamePlayer & player, const std::string & text);
 void GameSendSystemText(GamePlayer & player, const std::u16string & text);
-// As a message carries it.
+// Truncates the text if necessary.
 template <u32 N>
 void GameCopyText(char16_t (&dest)[N], const char16_t * text) {
     u32 length = 0;

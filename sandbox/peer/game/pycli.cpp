@@ -1,6 +1,6 @@
-// Parties: everybody begins in one of his own. They travel together, and wait ten minutes for who was cut off. Two strangers
-// in each town invite whoever is alone, and leave him again after a while; the player's companion accepts any invitation, and
-// they decline.
+// Parties. Each player starts in a party of one. Parties travel together, and keep the places of players who lose
+// their connection for ten minutes. In each town, two bots invite lone players, and leave them again after a minute.
+// Another bot accepts every invitation.
 #include "qv/party/pycli.h"
 #include "base/rtl/time.h"
 #include "net/gamelib/gmterritory.h"
@@ -33,15 +33,15 @@
 
 namespace {
 
-constexpr u32 TOWN = 5, WILDS = 6, MATCH = 7, CAMP = 60,
-              OFFERS_MISSIONS = 63;  // src/qv/const/mission
+constexpr u32 MAP_HOLLOW_QUAY = 5, MAP_GANNET_MOOR = 6, MAP_ARENA = 7, MAP_REEDGATE_CAMP = 60,
+              MAP_WITH_MISSION_CHOICE = 63;  // numbers in src/qv/const/mission
 
 struct Person {
     const char16_t * name;
     Profession profession;
     u32 sex, face, hair, hairColor;
 
-    u32 Appearance() const {
+    u32 MakeAppearance() const {
         return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, face) |
@@ -49,12 +49,12 @@ struct Person {
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, hairColor);
     }
 };
-constexpr u32 STRANGERS = 2, OFFERED = 4;
-constexpr struct Company {  // in each place: that of its ground, or the first one
-    u32 ground;
-    Person strangers[STRANGERS];
-    Person people[OFFERED];  // henchmen
-} COMPANIES[] = {
+constexpr u32 STRANGER_COUNT = 2, HENCHMEN_PER_TOWN = 4;
+constexpr struct LocalPeople {  // by map file; other maps use the first row
+    u32 mapFile;
+    Person strangers[STRANGER_COUNT];
+    Person henchmen[HENCHMEN_PER_TOWN];
+} LOCAL_PEOPLE[] = {
     {MAP_TOWN,
      {{u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 0, 3, 0},
       {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1, 1, 1}},
@@ -105,1111 +105,1168 @@ constexpr struct Company {  // in each place: that of its ground, or the first o
       {u"Pike", PROFESSION_THORNWALKER, 0, 2, 3, 4},
       {u"Ulla Renn", PROFESSION_ASHREADER, 1, 0, 2, 5}}},
 };
-constexpr u32 HENCHMEN = OFFERED * ArrayLength(COMPANIES);
-constexpr const Person & HenchmanOf(u32 kind) { return COMPANIES[kind / OFFERED].people[kind % OFFERED]; }
+constexpr u32 HENCHMAN_COUNT = HENCHMEN_PER_TOWN * ArrayLength(LOCAL_PEOPLE);
+constexpr const Person & GetHenchman(u32 henchmanId) {
+    return LOCAL_PEOPLE[henchmanId / HENCHMEN_PER_TOWN].henchmen[henchmanId % HENCHMEN_PER_TOWN];
+}
 constexpr u32 HENCHMAN_CLASS = CHAR_OWNER_CLASS + 200;
 
 struct Parties {
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
     std::map<u32, GameParty> parties;
-    std::set<std::pair<u32, u32>> invites;  // from, to
+    std::set<std::pair<u32, u32>> invites;  // ids of the inviting and the invited party
     u32 lastId = 0;
-    GameBot strangers[STRANGERS];
+    GameBot strangers[STRANGER_COUNT];
 };
 
-struct AllFellows {  // of the whole game: they outlive the lands where they were
+struct PartyGroups {  // of the whole game, because players of a group may be in different instances
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
-    std::list<std::shared_ptr<GamePartyGroup>> all;  // the newest first
+    std::list<std::shared_ptr<GamePartyGroup>> groups;  // newest first
     u32 lastTravelId = 0;
 };
 
 }  // namespace
 
-static u32 CompanyOf(const GameInstance & instance) {
-    const auto found = std::ranges::find(COMPANIES, GameGetMap(instance.place.map).file, &Company::ground);
-    return found == std::end(COMPANIES) ? 0 : static_cast<u32>(found - COMPANIES);
+static u32 GetLocalPeopleIndex(const GameInstance & instance) {
+    const auto row =
+        std::ranges::find(LOCAL_PEOPLE, GameGetMap(instance.key.map).file, &LocalPeople::mapFile);
+    return row == std::end(LOCAL_PEOPLE) ? 0 : static_cast<u32>(row - LOCAL_PEOPLE);
 }
-static Parties & In(GameInstance & instance) { return instance.states.Get<Parties>(); }
-static GameMember & As(GamePlayer & player) { return player.states.Get<GameMember>(); }
+static Parties & GetParties(GameInstance & instance) { return instance.states.Get<Parties>(); }
+static GameMember & GetMember(GamePlayer & player) { return player.states.Get<GameMember>(); }
 
 GameParty * GameFindParty(GameInstance & instance, u32 id) {
-    const auto found = In(instance).parties.find(id);
-    return found == In(instance).parties.end() ? nullptr : &found->second;
+    const auto found = GetParties(instance).parties.find(id);
+    return found == GetParties(instance).parties.end() ? nullptr : &found->second;
 }
-GameParty * GameGetParty(const GamePlayer & player) { return As(const_cast<GamePlayer &>(player)).party; }
-static u32 HeroesToCome(const GamePlayer & player) {
+GameParty * GameGetParty(const GamePlayer & player) {
+    return GetMember(const_cast<GamePlayer &>(player)).party;
+}
+static u32 CountWaitingHeroes(const GamePlayer & player) {
     return static_cast<u32>(player.character->saveData["heroes"].size());
 }
-u32 GameParty::Movers() const {
+u32 GameParty::CountPlayersAndHeroes() const {
     usize count = players.size() + heroes.size();
     for (const GamePlayer * player : players)
-        if (!player->hasLoadedMap) count += HeroesToCome(*player);
+        if (!player->hasLoadedMap) count += CountWaitingHeroes(*player);
     return static_cast<u32>(count);
 }
-// Into the wilds go all who have come together at one of their gates.
-static u32 MostIn(const GameInstance & instance) {
-    constexpr u32 MOST = 8;
-    const u32 map = instance.place.map;
-    return GameIsExplorable(map) ? MOST : ConstMissionGet(map).partySize;
+// Parties can enter explorable areas with as many members as outposts beside them allow.
+static u32 GetMaxPartySize(const GameInstance & instance) {
+    constexpr u32 MAX_WILDS_PARTY = 8;
+    const u32 map = instance.key.map;
+    return GameIsExplorable(map) ? MAX_WILDS_PARTY : ConstMissionGet(map).partySize;
 }
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more) {
-    return party.Size() + more > MostIn(instance);
+    return party.Size() + more > GetMaxPartySize(instance);
 }
 
-bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
+bool GameIsSameTeam(const GamePlayer & speaker, const GamePlayer & other) {
     if (speaker.isObserver || other.isObserver) return other.isObserver;
-    if (ConstMissionGet(speaker.instance->place.map).type == MISSION_TYPE_MATCH)
+    if (ConstMissionGet(speaker.instance->key.map).type == MISSION_TYPE_MATCH)
         return speaker.team == other.team;
     return &speaker == &other || (GameGetParty(speaker) && GameGetParty(speaker) == GameGetParty(other));
 }
 
-void GameRefuse(GamePlayer & player, const char16_t * text) {
-    PartyRefusedMsg tell = {.code = PARTY_REFUSED};
-    GameCopyText(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
-    player.Send(tell);
+void GameShowPartyError(GamePlayer & player, const char16_t * text) {
+    PartyRefusedMsg msg = {.code = PARTY_REFUSED};
+    GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
+    player.Send(msg);
 }
 
-// --- telling
+// --- messages
 
-// To all who know who is in it: themselves, parties that have invited each other, and who watches.
+// Sends to all clients that know the members: the party, parties with an invitation between them, and observers.
 template <class Record>
-static void TellAbout(const GameParty & party, const Record & record) {
-    GameInstance & here = *party.instance;
-    GameSendParty(party, record);
-    for (const auto & [from, to] : In(here).invites)
-        if (from == party.id || to == party.id)
-            if (const GameParty * const other = GameFindParty(here, from == party.id ? to : from))
-                GameSendParty(*other, record);
-    for (GamePlayer * player : here.players)
-        if (player->isObserver && As(*player).isTold) player->Send(record);
+static void SendToInvolved(const GameParty & party, const Record & record) {
+    GameInstance & instance = *party.instance;
+    GameSendToParty(party, record);
+    for (const auto & [fromId, toId] : GetParties(instance).invites)
+        if (fromId == party.id || toId == party.id)
+            if (const GameParty * const other = GameFindParty(instance, fromId == party.id ? toId : fromId))
+                GameSendToParty(*other, record);
+    for (GamePlayer * player : instance.players)
+        if (player->isObserver && GetMember(*player).isSubscribed) player->Send(record);
 }
 
-static PartyPlayerMsg Describe(const GameParty & party, GamePlayer & player) {
-    return {.party = party.id, .player = player.number, .flags = As(player).flags};
+static PartyPlayerMsg MakeMemberMsg(const GameParty & party, GamePlayer & player) {
+    return {.party = party.id, .player = player.id, .flags = GetMember(player).flags};
 }
-static PartyHenchmanMsg Describe(const GameParty & party, const GameParty::Henchman & henchman) {
-    const Person & row = HenchmanOf(henchman.kind);
-    PartyHenchmanMsg tell = {.party = party.id,
-                             .agent = henchman.agent,
-                             .profession = row.profession,
-                             .level = GameGetLevel(*party.players[0])};
-    GameCopyText(tell.name, row.name);
-    return tell;
+static PartyHenchmanMsg MakeMemberMsg(const GameParty & party, const GameParty::Henchman & henchman) {
+    const Person & row = GetHenchman(henchman.henchmanId);
+    PartyHenchmanMsg msg = {.party = party.id,
+                            .agent = henchman.agentId,
+                            .profession = row.profession,
+                            .level = GameGetLevel(*party.players[0])};
+    GameCopyText(msg.name, row.name);
+    return msg;
 }
-static PartyHeroMsg Describe(const GameParty & party, const PartyHero & hero) {
+static PartyHeroMsg MakeMemberMsg(const GameParty & party, const PartyHero & hero) {
     return {
         .party = party.id, .agent = hero.agent, .owner = hero.owner, .hero = hero.hero, .level = hero.level};
 }
-static void TellAll(GamePlayer & to, const GameParty & party) {
-    to.Send(PartyAddedMsg{.party = party.id});
-    for (GamePlayer * player : party.players) to.Send(Describe(party, *player));
-    for (const GameParty::Henchman & henchman : party.henchmen) to.Send(Describe(party, henchman));
-    for (const PartyHero & hero : party.heroes) to.Send(Describe(party, hero));
-    for (const u32 agent : party.teamAgents) to.Send(PartyTeamAgentMsg{.party = party.id, .agent = agent});
+static void SendPartyMembers(GamePlayer & receiver, const GameParty & party) {
+    receiver.Send(PartyAddedMsg{.party = party.id});
+    for (GamePlayer * player : party.players) receiver.Send(MakeMemberMsg(party, *player));
+    for (const GameParty::Henchman & henchman : party.henchmen) receiver.Send(MakeMemberMsg(party, henchman));
+    for (const PartyHero & hero : party.heroes) receiver.Send(MakeMemberMsg(party, hero));
+    for (const u32 agentId : party.teamAgents)
+        receiver.Send(PartyTeamAgentMsg{.party = party.id, .agent = agentId});
 }
-static void TellOwn(GamePlayer & player) {  // who comes, or has another one
+static void SendOwnParty(GamePlayer & player) {  // after the player has arrived or changed the party
     const GameParty & party = *GameGetParty(player);
-    TellAll(player, party);
+    SendPartyMembers(player, party);
     player.Send(OwnPartyMsg{.party = party.id});
     player.Send(PartyStateMsg{.state = party.state});
-    As(player).isTold = true;
+    GetMember(player).isSubscribed = true;
     for (GamePlayer * other : party.players)
-        if (const u32 called = As(*other).called)
-            player.Send(PartyCalledTargetMsg{.player = other->number, .agent = called});
-    for (const auto & [from, to] : In(*player.instance).invites) {
-        const GameParty * const other = GameFindParty(*player.instance, from == party.id ? to : from);
-        if ((from != party.id && to != party.id) || !other) continue;
-        TellAll(player, *other);
+        if (const u32 calledTargetId = GetMember(*other).calledTargetId)
+            player.Send(PartyCalledTargetMsg{.player = other->id, .agent = calledTargetId});
+    for (const auto & [fromId, toId] : GetParties(*player.instance).invites) {
+        const GameParty * const other = GameFindParty(*player.instance, fromId == party.id ? toId : fromId);
+        if ((fromId != party.id && toId != party.id) || !other) continue;
+        SendPartyMembers(player, *other);
         player.Send(PartyInviteMsg{.party = other->id,
-                                   .invite = from == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
+                                   .invite = fromId == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
     }
     GameSetPartyFlag(player, party.flag.point, party.flag.plane);
 }
 
 void GamePartySetState(GameParty & party, u32 state) {
     party.state = state;
-    GameSendParty(party, PartyStateMsg{.state = state});
+    GameSendToParty(party, PartyStateMsg{.state = state});
 }
-static void Unlock(GameParty & party) {
+static void UnlockParty(GameParty & party) {
     if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
 }
-// Another one leads. He has not heard between which battles they choose; and before they set out, they go the harder way only
-// if he could choose it, and so sees that they do.
-static void FollowLeader(GameParty & party) {
-    const bool isDecided = !GameIsOutpost(party.instance->place.map);
-    const u32 mode = isDecided || GameMayGoHard(*party.players[0]) ? party.partyGroup->mode : 0;
-    const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_IS_HARD_MODE}) | mode;
+// Call it when the leader has changed. Until the party leaves the outpost, hard mode stays on only if the new leader
+// can select it, and therefore sees it.
+static void UpdateMode(GameParty & party) {
+    const bool hasDeparted = !GameIsOutpost(party.instance->key.map);
+    const u32 mode = hasDeparted || GameCanChooseHardMode(*party.players[0]) ? party.partyGroup->mode : 0;
+    const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_HAS_MODE}) | mode;
     if (state != party.state) GamePartySetState(party, state);
 }
 
-static constexpr char STAYS_ALONE[] = "declines strangers";
+static constexpr char SAVE_KEY_DECLINES_STRANGERS[] = "declines strangers";
 
-// Over the heads of leaders stands how many they are.
-static void TellLeader(GamePlayer & seer, const GameAgent & agent) {
+// Shows the size of the party above its leader.
+static void SendPartySize(GamePlayer & viewer, const GameAgent & agent) {
     const GameParty * const party = agent.player ? GameGetParty(*agent.player) : nullptr;
     if (!party) return;
-    const bool leads = agent.player == party->players[0] && party->players.size() > 1;
-    seer.Send(CharPartySizeMsg{.player = agent.player->number, .size = leads ? party->Size() : 0});
+    const bool isLeader = agent.player == party->players[0] && party->players.size() > 1;
+    viewer.Send(CharPartySizeMsg{.player = agent.player->id, .size = isLeader ? party->Size() : 0});
 }
-static void Refresh(GameInstance & instance, const GameParty & party) {
-    for (const GameParty::Henchman & henchman : party.henchmen)  // they go with whoever leads now
-        if (GameFollower * const follower = GameFindFollower(instance, henchman.agent))
-            follower->leader = party.players[0]->agent;
+static void UpdateParty(GameInstance & instance, const GameParty & party) {
+    for (const GameParty::Henchman & henchman : party.henchmen)  // they follow the leader
+        if (GameFollower * const follower = GameFindFollower(instance, henchman.agentId))
+            follower->leaderId = party.players[0]->agentId;
     for (GamePlayer * player : party.players) {
-        GameSendProperty(*player, TellLeader);
-        if (player->isTravelling || !player->hasLoadedMap) continue;  // he brings those of before
+        GameSendProperty(*player, SendPartySize);
+        if (player->isTravelling || !player->hasLoadedMap)
+            continue;  // a travelling player keeps the saved ones
         std::string & henchmen = player->character->saveData["henchmen"] = "";
         for (const GameParty::Henchman & henchman : party.henchmen)
-            if (player == party.players[0]) henchmen += static_cast<char>('0' + henchman.kind);
+            if (player == party.players[0]) henchmen += static_cast<char>('0' + henchman.henchmanId);
     }
-    GameListingRefresh(instance, party.id);
+    GameUpdateListing(instance, party.id);
 }
 
-// --- who belongs together
+// --- groups
 //
-//                        HERE      DISCONNECTED                      CALLED      ELSEWHERE
-// He leaves their land:  DISCONNECTED   -                            -           -
-// He comes to it:        -         HERE, if his place is free   HERE        HERE, if his place is free
-// He comes elsewhere:    -         ELSEWHERE; but if nobody of  ELSEWHERE   -
-//                                  them is left there, all the
-//                                  others are CALLED after him
-// They go on:            CALLED    CALLED                       CALLED      forgotten
+// Presence of a member after an event:
 //
-// He leaves their land also when his line breaks, when he logs out in the wilds, and to watch a match. Who takes leave is
-// forgotten, as who logs out elsewhere does, and who has been away for ten minutes counts as that.
+// event                          | HERE         | DISCONNECTED                       | FOLLOWING | ELSEWHERE
+// the member leaves the instance | DISCONNECTED | -                                  | -         | -
+// the member returns to it       | -            | HERE, if there is room             | HERE      | HERE, if there is room
+// the member enters another one  | -            | ELSEWHERE; if nobody is left here, | ELSEWHERE | -
+//                                |              | all others become FOLLOWING        |           |
+// the others travel on           | FOLLOWING    | FOLLOWING                          | FOLLOWING | removed
+//
+// A lost connection, a logout in an explorable area and observing a match also count as leaving the instance. Members
+// are removed when they leave the party, log out elsewhere, or stay away for ten minutes.
 
-static AllFellows & All(PeerGame & game) { return game.states.Get<AllFellows>(); }
+static PartyGroups & GetPartyGroups(PeerGame & game) { return game.states.Get<PartyGroups>(); }
 
-static bool IsAwaited(const GamePartyGroup::Member & member) {
-    return member.where != GamePartyGroup::HERE && TimeGetRealTime() - member.left < 10 * GAME_MINUTE;
+static bool IsExpected(const GamePartyGroup::Member & member) {
+    return member.presence != GamePartyGroup::HERE && TimeGetRealTime() - member.leftTime < 10 * GAME_MINUTE;
 }
-static auto FindMember(GamePartyGroup & partyGroup, const GameCharacter & character) {
-    return std::ranges::find(partyGroup.members, character.name, &GamePartyGroup::Member::name);
+static auto FindMember(GamePartyGroup & group, const GameCharacter & character) {
+    return std::ranges::find(group.members, character.name, &GamePartyGroup::Member::name);
 }
-static const GamePartyGroup::Member * FindAwaited(GamePartyGroup & partyGroup,
-                                                  const GameCharacter & character) {
-    const auto member = FindMember(partyGroup, character);
-    return member != partyGroup.members.end() && IsAwaited(*member) ? &*member : nullptr;
+static const GamePartyGroup::Member * FindExpected(GamePartyGroup & group, const GameCharacter & character) {
+    const auto member = FindMember(group, character);
+    return member != group.members.end() && IsExpected(*member) ? &*member : nullptr;
 }
-static void Forget(GamePartyGroup & partyGroup, const GameCharacter & character) {
-    std::erase_if(partyGroup.members, [&](const auto & one) { return one.name == character.name; });
+static void RemoveFromGroup(GamePartyGroup & group, const GameCharacter & character) {
+    std::erase_if(group.members, [&](const auto & member) { return member.name == character.name; });
 }
 
-static std::shared_ptr<GamePartyGroup> NewFellows(const GamePartyGroup & partyGroup) {
-    auto & all = All(*GetPeerGame()).all;
-    std::erase_if(all, [](const auto & one) {
-        return one.use_count() == 1 && std::ranges::none_of(one->members, IsAwaited);
+static std::shared_ptr<GamePartyGroup> CreateGroup(const GamePartyGroup & group) {
+    auto & groups = GetPartyGroups(*GetPeerGame()).groups;
+    std::erase_if(groups, [](const auto & candidate) {
+        return candidate.use_count() == 1 && std::ranges::none_of(candidate->members, IsExpected);
     });
-    return all.emplace_front(std::make_shared<GamePartyGroup>(partyGroup));
+    return groups.emplace_front(std::make_shared<GamePartyGroup>(group));
 }
-// They are the same there, whoever of them comes first. Whom nobody plays stays behind.
-static std::shared_ptr<GamePartyGroup> SetOut(GamePartyGroup & previous, const GameInstanceKey & place,
-                                              u32 gate) {
-    const auto goes = [](const GamePartyGroup::Member & member) {
-        return !member.isBot && member.where != GamePartyGroup::ELSEWHERE;
+// Moves the members into a new group, which they join in any order. Bots stay behind.
+static std::shared_ptr<GamePartyGroup>
+CreateDepartedGroup(GamePartyGroup & oldGroup, const GameInstanceKey & instanceKey, u32 arrivalPortalMap) {
+    const auto isLeaving = [](const GamePartyGroup::Member & member) {
+        return !member.isBot && member.presence != GamePartyGroup::ELSEWHERE;
     };
-    GamePartyGroup next = {
-        .place = place, .gate = gate, .call = ++All(*GetPeerGame()).lastTravelId, .mode = previous.mode};
-    std::ranges::copy_if(previous.members, std::back_inserter(next.members), goes);
-    std::erase_if(previous.members, goes);
-    for (GamePartyGroup::Member & member : next.members)
-        if (std::exchange(member.where, GamePartyGroup::CALLED) == GamePartyGroup::HERE)
-            member.left = TimeGetRealTime();
-    return NewFellows(next);
+    GamePartyGroup newGroup = {.instanceKey = instanceKey,
+                               .arrivalPortalMap = arrivalPortalMap,
+                               .travelId = ++GetPartyGroups(*GetPeerGame()).lastTravelId,
+                               .mode = oldGroup.mode};
+    std::ranges::copy_if(oldGroup.members, std::back_inserter(newGroup.members), isLeaving);
+    std::erase_if(oldGroup.members, isLeaving);
+    for (GamePartyGroup::Member & member : newGroup.members)
+        if (std::exchange(member.presence, GamePartyGroup::FOLLOWING) == GamePartyGroup::HERE)
+            member.leftTime = TimeGetRealTime();
+    return CreateGroup(newGroup);
 }
 
 const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacter & character) {
-    for (const auto & partyGroup : All(game).all)
-        if (const auto * member = FindAwaited(*partyGroup, character);
-            member && member->where == GamePartyGroup::CALLED)
-            return partyGroup.get();
+    for (const auto & group : GetPartyGroups(game).groups)
+        if (const auto * member = FindExpected(*group, character);
+            member && member->presence == GamePartyGroup::FOLLOWING)
+            return group.get();
     return nullptr;
 }
-u32 GameGetLastTravelId(PeerGame & game) { return All(game).lastTravelId; }
+u32 GameGetLastTravelId(PeerGame & game) { return GetPartyGroups(game).lastTravelId; }
 
 // --- members
 
-static GameParty & NewParty(GameInstance & instance, std::shared_ptr<GamePartyGroup> partyGroup = nullptr) {
-    Parties & all = In(instance);
-    GameParty & party = all.parties[++all.lastId];
-    party.id = all.lastId;
+static GameParty & CreateParty(GameInstance & instance, std::shared_ptr<GamePartyGroup> group = nullptr) {
+    Parties & parties = GetParties(instance);
+    GameParty & party = parties.parties[++parties.lastId];
+    party.id = parties.lastId;
     party.instance = &instance;
-    party.partyGroup = partyGroup ? partyGroup : NewFellows({.place = instance.place});
+    party.partyGroup = group ? group : CreateGroup({.instanceKey = instance.key});
     party.state = party.partyGroup->mode;
     return party;
 }
-static GameParty * FindParty(GameInstance & instance, const GamePartyGroup & partyGroup) {
-    for (auto & [id, party] : In(instance).parties)
-        if (party.partyGroup.get() == &partyGroup) return &party;
+static GameParty * FindParty(GameInstance & instance, const GamePartyGroup & group) {
+    for (auto & [id, party] : GetParties(instance).parties)
+        if (party.partyGroup.get() == &group) return &party;
     return nullptr;
 }
 bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
-    return std::ranges::any_of(In(instance).parties, [&](const auto & each) {
-        return std::ranges::count(each.second.partyGroup->members, name, &GamePartyGroup::Member::name) != 0;
+    return std::ranges::any_of(GetParties(instance).parties, [&](const auto & entry) {
+        return std::ranges::count(entry.second.partyGroup->members, name, &GamePartyGroup::Member::name) != 0;
     });
 }
-static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
-    GameSendParty(party, PartyInviteMsg{.party = other, .invite = invite, .isRemoved = isGone});
+static void SendInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
+    GameSendToParty(party, PartyInviteMsg{.party = other, .invite = invite, .isGone = isGone});
 }
-static void EndInvite(GameInstance & instance, u32 from, u32 to) {
-    if (!In(instance).invites.erase({from, to})) return;
-    const bool isInvitedToo = In(instance).invites.contains({to, from});
-    const auto tell = [&](u32 own, u32 other, PartyInvite invite) {
-        const GameParty * const party = GameFindParty(instance, own);
+static void RemoveInvite(GameInstance & instance, u32 fromId, u32 toId) {
+    if (!GetParties(instance).invites.erase({fromId, toId})) return;
+    const bool isInvitedToo = GetParties(instance).invites.contains({toId, fromId});
+    const auto notify = [&](u32 partyId, u32 otherId, PartyInvite invite) {
+        const GameParty * const party = GameFindParty(instance, partyId);
         if (!party) return;
-        TellInvite(*party, other, invite, true);
-        if (!isInvitedToo) GameSendParty(*party, PartyRemovedMsg{.party = other});
+        SendInvite(*party, otherId, invite, true);
+        if (!isInvitedToo) GameSendToParty(*party, PartyRemovedMsg{.party = otherId});
     };
-    tell(from, to, PARTY_INVITE_OUT);
-    tell(to, from, PARTY_INVITE_IN);
+    notify(fromId, toId, PARTY_INVITE_OUT);
+    notify(toId, fromId, PARTY_INVITE_IN);
 }
-// They ask whoever is alone, and come between nobody and his company.
-static void EndStrangersInvite(const GameParty & party) {
-    if (const GameParty * const theirs = GameGetParty(In(*party.instance).strangers[0].player))
-        EndInvite(*party.instance, theirs->id, party.id);
+// The strangers only invite lone players: withdraws their invitation when the party has another member.
+static void RemoveStrangersInvite(const GameParty & party) {
+    if (const GameParty * const strangersParty =
+            GameGetParty(GetParties(*party.instance).strangers[0].player))
+        RemoveInvite(*party.instance, strangersParty->id, party.id);
 }
-// Who lives here stays; the others are gone.
-static void SendHome(GameParty & party) {
+// Henchmen who live in this town stay here; all others are removed from the map.
+static void RemoveHenchmen(GameParty & party) {
     for (const GameParty::Henchman & henchman : std::exchange(party.henchmen, {}))
-        GameRemoveFollower(*party.instance, henchman.agent);
+        GameRemoveFollower(*party.instance, henchman.agentId);
 }
-// Nobody of them is here any more. Some may come back.
-static void EndParty(GameParty & party) {
-    GameInstance & here = *party.instance;
-    SendHome(party);
-    const auto invites = In(here).invites;
-    for (const auto & [from, to] : invites)
-        if (from == party.id || to == party.id) EndInvite(here, from, to);
-    TellAbout(party, PartyRemovedMsg{.party = party.id});
+// Call it when the last player has left the instance. Members may still return.
+static void RemoveParty(GameParty & party) {
+    GameInstance & instance = *party.instance;
+    RemoveHenchmen(party);
+    const auto invites = GetParties(instance).invites;
+    for (const auto & [fromId, toId] : invites)
+        if (fromId == party.id || toId == party.id) RemoveInvite(instance, fromId, toId);
+    SendToInvolved(party, PartyRemovedMsg{.party = party.id});
     const u32 id = party.id;
-    In(here).parties.erase(id);
-    GameListingRefresh(here, id);
+    GetParties(instance).parties.erase(id);
+    GameUpdateListing(instance, id);
 }
 
-// Who led them leads them again when he is back. Clients have them in the order in which they hear of them: those behind him
-// are told anew.
-static void Take(GameParty & party, GamePlayer & player) {
-    if (party.players.empty()) TellAbout(party, PartyAddedMsg{.party = party.id});
-    GamePartyGroup & partyGroup = *party.partyGroup;
-    if (FindMember(partyGroup, *player.character) == partyGroup.members.end())
-        partyGroup.members.push_back({player.character->name, player.isBot});
-    FindMember(partyGroup, *player.character)->where = GamePartyGroup::HERE;
-    const auto rank = [&](const GamePlayer * one) { return FindMember(partyGroup, *one->character); };
-    auto place =
-        party.players.insert(std::ranges::upper_bound(party.players, rank(&player), {}, rank), &player);
-    As(player).party = &party;
-    TellAbout(party, Describe(party, player));
-    if (place == party.players.begin()) FollowLeader(party);
-    while (++place != party.players.end()) {
-        GamePlayer & behind = **place;
-        TellAbout(party, PartyMemberRemovedMsg{
-                             .party = party.id, .member = PARTY_MEMBER_PLAYER, .memberId = behind.number});
-        TellAbout(party, Describe(party, behind));
-        if (const u32 called = As(behind).called)
-            GameSendParty(party, PartyCalledTargetMsg{.player = behind.number, .agent = called});
+// A returning leader leads again. Clients keep members in order of arrival, so the players after the new one are sent
+// again.
+static void AddPlayer(GameParty & party, GamePlayer & player) {
+    if (party.players.empty()) SendToInvolved(party, PartyAddedMsg{.party = party.id});
+    GamePartyGroup & group = *party.partyGroup;
+    if (FindMember(group, *player.character) == group.members.end())
+        group.members.push_back({player.character->name, player.isBot});
+    FindMember(group, *player.character)->presence = GamePartyGroup::HERE;
+    const auto getRank = [&](const GamePlayer * candidate) {
+        return FindMember(group, *candidate->character);
+    };
+    auto position =
+        party.players.insert(std::ranges::upper_bound(party.players, getRank(&player), {}, getRank), &player);
+    GetMember(player).party = &party;
+    SendToInvolved(party, MakeMemberMsg(party, player));
+    if (position == party.players.begin()) UpdateMode(party);
+    while (++position != party.players.end()) {
+        GamePlayer & laterPlayer = **position;
+        SendToInvolved(party, PartyMemberRemovedMsg{
+                                  .party = party.id, .member = PARTY_MEMBER_PLAYER, .which = laterPlayer.id});
+        SendToInvolved(party, MakeMemberMsg(party, laterPlayer));
+        if (const u32 calledTargetId = GetMember(laterPlayer).calledTargetId)
+            GameSendToParty(party, PartyCalledTargetMsg{.player = laterPlayer.id, .agent = calledTargetId});
     }
 }
-// With his heroes and creatures, who are given back.
-static GameParty Drop(GameParty & party, GamePlayer & player) {
-    GameParty his;
-    const auto gone = [&](PartyMember member, u32 which) {
-        TellAbout(party, PartyMemberRemovedMsg{.party = party.id, .member = member, .memberId = which});
+// Returns the player's heroes, pets and minions, who leave the party, too.
+static GameParty RemovePlayer(GameParty & party, GamePlayer & player) {
+    GameParty companions;
+    const auto sendRemoved = [&](PartyMember member, u32 which) {
+        SendToInvolved(party, PartyMemberRemovedMsg{.party = party.id, .member = member, .which = which});
     };
-    const bool led = party.players[0] == &player;
-    if (led) {  // his word goes with him
+    const bool wasLeader = party.players[0] == &player;
+    if (wasLeader) {  // the flag and the invitations were the leader's
         GameSetPartyFlag(player, {INFINITY, INFINITY}, 0);
-        const auto invites = In(*player.instance).invites;
-        for (const auto & [from, to] : invites)
-            if (from == party.id) EndInvite(*player.instance, from, to);
+        const auto invites = GetParties(*player.instance).invites;
+        for (const auto & [fromId, toId] : invites)
+            if (fromId == party.id) RemoveInvite(*player.instance, fromId, toId);
     }
     std::erase(party.players, &player);
     std::erase_if(party.heroes, [&](const PartyHero & hero) {
-        if (hero.owner != player.number) return false;
-        his.heroes.push_back(hero);
-        gone(PARTY_MEMBER_HERO, hero.agent);
+        if (hero.owner != player.id) return false;
+        companions.heroes.push_back(hero);
+        sendRemoved(PARTY_MEMBER_HERO, hero.agent);
         return true;
     });
-    std::erase_if(party.teamAgents, [&](u32 agent) {
-        const GameFollower * const follower = GameFindFollower(*player.instance, agent);
-        const bool isHis = follower && (follower->leader == player.agent ||
-                                        std::ranges::count(his.heroes, follower->leader, &PartyHero::agent));
-        if (!isHis) return false;
-        his.teamAgents.push_back(agent);
-        gone(PARTY_MEMBER_TEAM_AGENT, agent);
+    std::erase_if(party.teamAgents, [&](u32 agentId) {
+        const GameFollower * const follower = GameFindFollower(*player.instance, agentId);
+        const bool isCompanion =
+            follower && (follower->leaderId == player.agentId ||
+                         std::ranges::count(companions.heroes, follower->leaderId, &PartyHero::agent));
+        if (!isCompanion) return false;
+        companions.teamAgents.push_back(agentId);
+        sendRemoved(PARTY_MEMBER_TEAM_AGENT, agentId);
         return true;
     });
-    gone(PARTY_MEMBER_PLAYER, player.number);
-    if (led && !party.players.empty()) FollowLeader(party);
+    sendRemoved(PARTY_MEMBER_PLAYER, player.id);
+    if (wasLeader && !party.players.empty()) UpdateMode(party);
     const auto member = FindMember(*party.partyGroup, *player.character);
-    if (member !=
-        party.partyGroup->members.end()) {  // else they have gone on, or he has got another name since
-        member->count = party.Size() + 1 + HeroesToCome(player);
-        // As many as with whoever else is away, and comes back, too
+    if (member != party.partyGroup->members.end()) {  // missing after a departure, or a change of the name
+        member->partySize = party.Size() + 1 + CountWaitingHeroes(player);
+        // At least as large as any other member remembers, so that there is room for all who return.
         for (const GamePartyGroup::Member & other : party.partyGroup->members)
-            if (other.where == GamePartyGroup::DISCONNECTED && IsAwaited(other))
-                member->count = std::max(member->count, other.count);
-        member->where = GamePartyGroup::DISCONNECTED;
-        member->left = TimeGetRealTime();
+            if (other.presence == GamePartyGroup::DISCONNECTED && IsExpected(other))
+                member->partySize = std::max(member->partySize, other.partySize);
+        member->presence = GamePartyGroup::DISCONNECTED;
+        member->leftTime = TimeGetRealTime();
     }
-    const bool commandsNobody = party.heroes.empty() && party.henchmen.empty();
-    if (!led && commandsNobody && std::isfinite(party.flag.point.x))
+    const bool hasNoCompanions = party.heroes.empty() && party.henchmen.empty();
+    if (!wasLeader && hasNoCompanions && std::isfinite(party.flag.point.x))
         GameSetPartyFlag(*party.players[0], {INFINITY, INFINITY}, 0);
-    return his;
+    return companions;
 }
-static void Bring(GameParty & party, const GameParty & his) {
-    for (const PartyHero & hero : his.heroes) {
-        TellAbout(party, Describe(party, hero));
+static void AddCompanions(GameParty & party, const GameParty & companions) {
+    for (const PartyHero & hero : companions.heroes) {
+        SendToInvolved(party, MakeMemberMsg(party, hero));
         party.heroes.push_back(hero);
     }
-    for (const u32 agent : his.teamAgents) {
-        TellAbout(party, PartyTeamAgentMsg{.party = party.id, .agent = agent});
-        party.teamAgents.push_back(agent);
+    for (const u32 agentId : companions.teamAgents) {
+        SendToInvolved(party, PartyTeamAgentMsg{.party = party.id, .agent = agentId});
+        party.teamAgents.push_back(agentId);
     }
 }
 
-static void Move(GamePlayer & player, GameParty & to) {
-    GameInstance & here = *player.instance;
-    GameParty & from = *GameGetParty(player);
-    const bool isTold = std::exchange(As(player).isTold, false);  // else he hears it all when his map stands
-    const bool led = from.players[0] == &player;
-    for (const auto & [one, other] : In(here).invites)  // they are no longer his
-        if (isTold && (one == from.id || other == from.id)) {
-            const u32 others = one == from.id ? other : one;
-            player.Send(PartyInviteMsg{.party = others,
-                                       .invite = one == from.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
-                                       .isRemoved = true});
-            player.Send(PartyRemovedMsg{.party = others});
+static void MoveToParty(GamePlayer & player, GameParty & newParty) {
+    GameInstance & instance = *player.instance;
+    GameParty & oldParty = *GameGetParty(player);
+    // Otherwise the client receives everything when it has loaded the map.
+    const bool wasSubscribed = std::exchange(GetMember(player).isSubscribed, false);
+    const bool wasLeader = oldParty.players[0] == &player;
+    for (const auto & [fromId, toId] :
+         GetParties(instance).invites)  // the client no longer needs parties that invited the old one
+        if (wasSubscribed && (fromId == oldParty.id || toId == oldParty.id)) {
+            const u32 otherId = fromId == oldParty.id ? toId : fromId;
+            player.Send(PartyInviteMsg{.party = otherId,
+                                       .invite = fromId == oldParty.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
+                                       .isGone = true});
+            player.Send(PartyRemovedMsg{.party = otherId});
         }
-    const GameParty his = Drop(from, player);
-    Forget(*from.partyGroup, *player.character);
-    Forget(*to.partyGroup, *player.character);  // if he led them once, he is a guest now
-    As(player).flags &= PARTY_PLAYER_PRESENT;
-    Take(to, player);
-    Bring(to, his);
-    if (isTold) TellOwn(player), GameSendOwnListing(player), GameSendTournaments(player);
-    const u32 previous = from.id;
-    if (from.players.empty()) {
-        EndParty(from);
+    const GameParty companions = RemovePlayer(oldParty, player);
+    RemoveFromGroup(*oldParty.partyGroup, *player.character);
+    RemoveFromGroup(*newParty.partyGroup, *player.character);  // a previous leader does not lead again
+    GetMember(player).flags &= PARTY_PLAYER_PRESENT;
+    AddPlayer(newParty, player);
+    AddCompanions(newParty, companions);
+    if (wasSubscribed) SendOwnParty(player), GameSendOwnListing(player), GameSendTournaments(player);
+    const u32 oldPartyId = oldParty.id;
+    if (oldParty.players.empty()) {
+        RemoveParty(oldParty);
     } else {
-        if (led) {  // these two were his word
-            GameListingEnd(here, from.id);
-            from.partyGroup->mode = 0;
-            FollowLeader(from);
+        if (wasLeader) {  // the listing and the mode were the leader's
+            GameRemoveListing(instance, oldParty.id);
+            oldParty.partyGroup->mode = 0;
+            UpdateMode(oldParty);
         }
-        Refresh(here, from);
+        UpdateParty(instance, oldParty);
     }
-    if (isTold) player.Send(PartyRemovedMsg{.party = previous});
-    Refresh(here, to);
+    if (wasSubscribed) player.Send(PartyRemovedMsg{.party = oldPartyId});
+    UpdateParty(instance, newParty);
 }
-// Whom nobody plays has come for the leader's sake, and does not become one.
-static void SendOffScripted(const GameParty & party, const GamePlayer & leader) {
+// Bots joined because of the leader, and must not become the leader.
+static void RemoveBots(const GameParty & party, const GamePlayer & leader) {
     if (party.players[0] != &leader || leader.isBot) return;
     for (GamePlayer * other : std::vector(party.players))
-        if (other->isBot) Move(*other, NewParty(*party.instance));
+        if (other->isBot) MoveToParty(*other, CreateParty(*party.instance));
 }
 void GamePartyLeave(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
     if (!party) return;
-    SendOffScripted(*party, player);
-    if (party->players.size() > 1) return Move(player, NewParty(*player.instance));
-    // Whose line is broken comes back without him, and neither waits for the other.
-    Forget(*party->partyGroup, *player.character);
-    party->partyGroup = NewFellows({.place = party->partyGroup->place,
-                                    .mode = party->partyGroup->mode,
-                                    .members = {{player.character->name, player.isBot}}});
+    RemoveBots(*party, player);
+    if (party->players.size() > 1) return MoveToParty(player, CreateParty(*player.instance));
+    // Members who lost their connection keep the old group, and return to it without this player.
+    RemoveFromGroup(*party->partyGroup, *player.character);
+    party->partyGroup = CreateGroup({.instanceKey = party->partyGroup->instanceKey,
+                                     .mode = party->partyGroup->mode,
+                                     .members = {{player.character->name, player.isBot}}});
 }
-void GamePartyMerge(const GameParty & from, GameParty & to) {
-    EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
-    EndInvite(*to.instance, from.id, to.id);
-    for (GamePlayer * player : std::vector(from.players)) Move(*player, to);
+void GamePartyMerge(const GameParty & oldParty, GameParty & newParty) {
+    RemoveInvite(*newParty.instance, newParty.id, oldParty.id);  // the parties may have met in another way
+    RemoveInvite(*newParty.instance, oldParty.id, newParty.id);
+    for (GamePlayer * player : std::vector(oldParty.players)) MoveToParty(*player, newParty);
 }
 
-void GamePartyAddHero(GamePlayer & player, u32 hero, u32 agent, u32 level) {
-    GameParty his;
-    his.heroes.push_back({agent, player.number, hero, level});
-    if (GameParty * party = GameGetParty(player)) Bring(*party, his), Refresh(*player.instance, *party);
+void GamePartyAddHero(GamePlayer & player, u32 heroId, u32 agentId, u32 level) {
+    GameParty companions;
+    companions.heroes.push_back({agentId, player.id, heroId, level});
+    if (GameParty * party = GameGetParty(player))
+        AddCompanions(*party, companions), UpdateParty(*player.instance, *party);
 }
-void GamePartyAddTeamAgent(GamePlayer & player, u32 agent) {
-    GameParty his;
-    his.teamAgents.push_back(agent);
-    if (GameParty * party = GameGetParty(player)) Bring(*party, his);
+void GamePartyAddTeamAgent(GamePlayer & player, u32 agentId) {
+    GameParty companions;
+    companions.teamAgents.push_back(agentId);
+    if (GameParty * party = GameGetParty(player)) AddCompanions(*party, companions);
 }
-void GamePartyRemoveHero(GamePlayer & player, u32 agent) {
+void GamePartyRemoveHero(GamePlayer & player, u32 agentId) {
     GameParty * const party = GameGetParty(player);
-    if (!party || !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agent; }))
+    if (!party ||
+        !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agentId; }))
         return;
-    TellAbout(*party,
-              PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .memberId = agent});
-    Refresh(*player.instance, *party);
+    SendToInvolved(*party,
+                   PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agentId});
+    UpdateParty(*player.instance, *party);
 }
-void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent) {
+void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agentId) {
     GameParty * const party = GameGetParty(player);
-    if (party && std::erase(party->teamAgents, agent))
-        TellAbout(*party, PartyMemberRemovedMsg{
-                              .party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .memberId = agent});
+    if (party && std::erase(party->teamAgents, agentId))
+        SendToInvolved(*party, PartyMemberRemovedMsg{
+                                   .party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agentId});
 }
 
-void GamePartyCall(GamePlayer & player, u32 agent) {  // 0: nobody any more
-    As(player).called = agent;
+void GamePartyCallTarget(GamePlayer & player, u32 agentId) {  // 0: no target
+    GetMember(player).calledTargetId = agentId;
     if (const GameParty * party = GameGetParty(player))
-        GameSendParty(*party, PartyCalledTargetMsg{.player = player.number, .agent = agent});
+        GameSendToParty(*party, PartyCalledTargetMsg{.player = player.id, .agent = agentId});
 }
 
-static void Go(GameParty & party, u32 map);
-static GameParty * LedBy(GamePlayer & player);  // null: somebody else leads it
+static void TravelTo(GameParty & party, u32 map);
+static GameParty * GetLedParty(GamePlayer & player);  // null if somebody else leads
 
-// --- henchmen: they stand in towns, and go along outside
+// --- henchmen
 
-static GameAgent MakeHenchman(u32 kind, const Coord2f & point) {
-    GameAgent agent = GameMakeNpc(CLASS_GUARD, HenchmanOf(kind).name, point);
-    agent.ownerData = HENCHMAN_CLASS + kind;
+static GameAgent MakeHenchman(u32 henchmanId, const Coord2f & point) {
+    GameAgent agent = GameMakeNpc(CLASS_GUARD, GetHenchman(henchmanId).name, point);
+    agent.ownerData = HENCHMAN_CLASS + henchmanId;
     agent.level = GAME_LEVEL_OF_VIEWER;
     return agent;
 }
-static u32 TakeAlong(GamePlayer & leader, u32 kind) {
-    GameAgent agent = MakeHenchman(kind, {});
-    agent.skillBar = GameMakeStartingSkillBar(HenchmanOf(kind).profession);
+static u32 AddTravellingHenchman(GamePlayer & leader, u32 henchmanId) {
+    GameAgent agent = MakeHenchman(henchmanId, {});
+    agent.skillBar = GameMakeStartingSkillBar(GetHenchman(henchmanId).profession);
     agent.level = GameGetLevel(leader);
-    GameAgent & added = GameAddFollower(leader, agent);
-    GameArm(*leader.instance, added, GameGetStartingGear(HenchmanOf(kind).profession));
-    return added.id;
+    GameAgent & henchman = GameAddFollower(leader, agent);
+    GameApplyEquipment(*leader.instance, henchman, GameGetStartingGear(GetHenchman(henchmanId).profession));
+    return henchman.id;
 }
-// Their clothes are those of their profession; what they hold has numbers that nobody else's things reach. Who sits has
-// put it away.
-static void TellHands(GamePlayer & seer, const GameAgent & agent) {
-    constexpr u32 FIRST_ITEM = 90000;
-    const u32 kind = agent.ownerData - HENCHMAN_CLASS;
-    if (kind >= HENCHMEN || agent.status & CHAR_STATUS_SITTING) return;
-    for (GameItem thing : GameGetStartingGear(HenchmanOf(kind).profession)) {
-        if (thing.worn > EQUIP_OFF_HAND) continue;
-        thing.id = FIRST_ITEM + 2 * kind + thing.worn;
-        GameSendItem(seer, thing);
-        seer.Send(CharEquippedMsg{.agent = agent.id, .slot = thing.worn, .item = thing.id});
+// Shows the weapons of henchmen, except while they sit. The ids of these items are below those of all others.
+static void SendHenchmanWeapons(GamePlayer & viewer, const GameAgent & agent) {
+    constexpr u32 FIRST_ITEM_ID = 90000;
+    const u32 henchmanId = agent.ownerData - HENCHMAN_CLASS;
+    if (henchmanId >= HENCHMAN_COUNT || agent.status & CHAR_STATUS_SITTING) return;
+    for (GameItem item : GameGetStartingGear(GetHenchman(henchmanId).profession)) {
+        if (item.equipSlot > EQUIP_OFF_HAND) continue;
+        item.id = FIRST_ITEM_ID + 2 * henchmanId + item.equipSlot;
+        GameSendItem(viewer, item);
+        viewer.Send(CharEquippedMsg{.agent = agent.id, .slot = item.equipSlot, .item = item.id});
     }
 }
-static void TellHenchmanClasses(GamePlayer & player) {
-    for (u32 kind = 0; kind < HENCHMEN; ++kind) {
-        const Person & row = HenchmanOf(kind);
-        CharClassMsg tell = {.classId = HENCHMAN_CLASS + kind,
-                             .appearance = row.Appearance(),
-                             .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
-                             .profession = row.profession,
-                             .level = GameGetLevel(player),
-                             .scale = 1};
-        GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
-        player.Send(tell);
+static void SendHenchmanClasses(GamePlayer & player) {
+    for (u32 henchmanId = 0; henchmanId < HENCHMAN_COUNT; ++henchmanId) {
+        const Person & row = GetHenchman(henchmanId);
+        CharClassMsg msg = {.classId = HENCHMAN_CLASS + henchmanId,
+                            .appearance = row.MakeAppearance(),
+                            .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
+                            .profession = row.profession,
+                            .level = GameGetLevel(player),
+                            .scale = 1};
+        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
+        player.Send(msg);
     }
 }
 std::vector<u32> GameGetAvailableHenchmen(GameInstance & instance) {
     std::vector<u32> agents;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.ownerData >= HENCHMAN_CLASS && agent.ownerData < HENCHMAN_CLASS + HENCHMEN &&
+        if (agent.ownerData >= HENCHMAN_CLASS && agent.ownerData < HENCHMAN_CLASS + HENCHMAN_COUNT &&
             !GameFindFollower(instance, id))
             agents.push_back(id);
     return agents;
 }
-static u32 FindOnOffer(GameInstance & instance, u32 kind) {
+static u32 FindAvailableHenchman(GameInstance & instance, u32 henchmanId) {
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.ownerData == HENCHMAN_CLASS + kind && !GameFindFollower(instance, id)) return id;
+        if (agent.ownerData == HENCHMAN_CLASS + henchmanId && !GameFindFollower(instance, id)) return id;
     return 0;
 }
-// They are as good as their leader; who waits, as whoever looks at him.
-void GameHenchmenGrow(GamePlayer & player) {
+// Sets the level of the party's henchmen to that of the leader. Clients see available henchmen at their own player's
+// level.
+void GameLevelUpHenchmen(GamePlayer & player) {
     const GameParty * const party = GameGetParty(player);
     if (!party) return;
     for (const u32 id : GameGetAvailableHenchmen(*player.instance))
         if (GameFindAgent(*player.instance, id)->level == GAME_LEVEL_OF_VIEWER)
             player.Send(CharUpdateMsg{.kind = CHAR_UPDATE_LEVEL, .agent = id, .value = GameGetLevel(player)});
     for (const PartyHero & hero : party->heroes)
-        if (hero.owner == player.number) {
-            PartyHero now = hero;
-            now.level = GameGetLevel(player);
-            TellAbout(*party, Describe(*party, now));
+        if (hero.owner == player.id) {
+            PartyHero newHero = hero;
+            newHero.level = GameGetLevel(player);
+            SendToInvolved(*party, MakeMemberMsg(*party, newHero));
         }
     if (party->players[0] != &player) return;
-    GameListingRefresh(*player.instance, party->id);
+    GameUpdateListing(*player.instance, party->id);
     for (const GameParty::Henchman & henchman : party->henchmen) {
-        GameAgent * const agent = GameFindAgent(*player.instance, henchman.agent);
+        GameAgent * const agent = GameFindAgent(*player.instance, henchman.agentId);
         if (!agent) continue;
-        TellAbout(*party, Describe(*party, henchman));
-        if (!GameFindFollower(*player.instance, henchman.agent)) continue;
+        SendToInvolved(*party, MakeMemberMsg(*party, henchman));
+        if (!GameFindFollower(*player.instance, henchman.agentId)) continue;
         agent->level = GameGetLevel(player);
         GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
-        GameArm(*player.instance, *agent, GameGetStartingGear(HenchmanOf(henchman.kind).profession));
+        GameApplyEquipment(*player.instance, *agent,
+                           GameGetStartingGear(GetHenchman(henchman.henchmanId).profession));
     }
 }
 
-static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent);
-static void OfferHimself(GamePlayer & player, GameAgent & self, u32 kind) {
+static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId);
+static void TalkToHenchman(GamePlayer & player, GameAgent & self, u32 henchmanId) {
     const GameParty * const party = GameGetParty(player);
-    if (party && std::ranges::count(party->henchmen, kind, &GameParty::Henchman::kind))
-        return GameSay(player, self, "I am ready. Lead on, I will follow.");
-    if (!LedBy(player))
-        return GameSay(player, self, "I would join you, but your party leader has to ask me.");
+    if (party && std::ranges::count(party->henchmen, henchmanId, &GameParty::Henchman::henchmanId))
+        return GameShowDialog(player, self, "I am ready. Lead on, I will follow.");
+    if (!GetLedParty(player))
+        return GameShowDialog(player, self, "I would join you, but your party leader has to ask me.");
     if (GamePartyIsFull(*party, *player.instance))
-        return GameSay(player, self, "Your party is full. If somebody leaves it, I will join you.");
-    GameSay(player, self, "Do you want me to join your party?",
-            {{DIALOG_YES, "Yes, join us.",
-              [kind](GamePlayer & leader, GameAgent & speaker) {
-                  GameEndTalk(leader);
-                  if (LedBy(leader)) AddHenchman(leader, kind, speaker.id);
-              }},
-             {DIALOG_BYE, "Not now."}});
+        return GameShowDialog(player, self, "Your party is full. If somebody leaves it, I will join you.");
+    GameShowDialog(player, self, "Do you want me to join your party?",
+                   {{DIALOG_YES, "Yes, join us.",
+                     [henchmanId](GamePlayer & leader, GameAgent & speaker) {
+                         GameCloseDialog(leader);
+                         if (GetLedParty(leader)) AddHenchman(leader, henchmanId, speaker.id);
+                     }},
+                    {DIALOG_BYE, "Not now."}});
 }
 
 static void OnInstance(GameInstance & instance) {
-    if (!GameIsOutpost(instance.place.map)) return;
-    const u32 first = CompanyOf(instance) * OFFERED;
-    for (u32 i = 0; i < OFFERED; ++i) {
-        const u32 kind = first + i;
-        GameAgent & henchman = GameAddAt(instance, PLACE_HENCHMEN + i, MakeHenchman(kind, {}));
-        henchman.onTalk = [kind](GamePlayer & player, GameAgent & self) { OfferHimself(player, self, kind); };
+    if (!GameIsOutpost(instance.key.map)) return;
+    const u32 firstHenchman = GetLocalPeopleIndex(instance) * HENCHMEN_PER_TOWN;
+    for (u32 i = 0; i < HENCHMEN_PER_TOWN; ++i) {
+        const u32 henchmanId = firstHenchman + i;
+        GameAgent & henchman = GameAddAtTownPlace(instance, PLACE_HENCHMEN + i, MakeHenchman(henchmanId, {}));
+        henchman.onTalk = [henchmanId](GamePlayer & player, GameAgent & self) {
+            TalkToHenchman(player, self, henchmanId);
+        };
     }
-    if (instance.place.map != TOWN) return;
+    if (instance.key.map != MAP_HOLLOW_QUAY) return;
     GameAddNpc(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
         [](GamePlayer & player, GameAgent & self) {
-            if (!LedBy(player))
-                return GameSay(player, self, "Your party leader has to tell me when to leave.");
-            GameSay(player, self, "The ferry takes your whole party to Reedgate Camp. Shall we leave?",
-                    {{DIALOG_TRAVEL, "Cast off.",
-                      [](GamePlayer & leader, GameAgent &) {
-                          GameEndTalk(leader);
-                          if (GameParty * const party = LedBy(leader)) Go(*party, CAMP);
-                      }},
-                     {DIALOG_BYE, "Not now."}});
+            if (!GetLedParty(player))
+                return GameShowDialog(player, self, "Your party leader has to tell me when to leave.");
+            GameShowDialog(player, self, "The ferry takes your whole party to Reedgate Camp. Shall we leave?",
+                           {{DIALOG_TRAVEL, "Cast off.",
+                             [](GamePlayer & leader, GameAgent &) {
+                                 GameCloseDialog(leader);
+                                 if (GameParty * const party = GetLedParty(leader))
+                                     TravelTo(*party, MAP_REEDGATE_CAMP);
+                             }},
+                            {DIALOG_BYE, "Not now."}});
         };
 }
 
-static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
+static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId) {
     GameParty & party = *GameGetParty(leader);
-    const bool isElsewhere = GameFindFollower(*leader.instance, agent) != nullptr;  // with somebody else
-    if (isElsewhere || std::ranges::count(party.henchmen, kind, &GameParty::Henchman::kind)) return;
-    if (GamePartyIsFull(party, *leader.instance)) return GameRefuse(leader, u"Your party is full.");
-    party.henchmen.push_back({kind, agent});
-    TellAbout(party, Describe(party, party.henchmen.back()));
-    EndStrangersInvite(party);
-    Refresh(*leader.instance, party);
+    const bool isElsewhere = GameFindFollower(*leader.instance, agentId) != nullptr;  // in another party
+    if (isElsewhere || std::ranges::count(party.henchmen, henchmanId, &GameParty::Henchman::henchmanId))
+        return;
+    if (GamePartyIsFull(party, *leader.instance)) return GameShowPartyError(leader, u"Your party is full.");
+    party.henchmen.push_back({henchmanId, agentId});
+    SendToInvolved(party, MakeMemberMsg(party, party.henchmen.back()));
+    RemoveStrangersInvite(party);
+    UpdateParty(*leader.instance, party);
 }
 
-// --- coming and going
+// --- arrival and departure
 
-// Who comes after them has his place; another one, as long as they are no more than they were with him.
-static bool HasPlace(GamePlayer & player, GamePartyGroup & partyGroup) {
-    const GamePartyGroup::Member * const self = FindAwaited(partyGroup, *player.character);
-    if (!self || self->where == GamePartyGroup::CALLED) return self != nullptr;
-    GameInstance & here = *player.instance;
-    const GameParty * const party = FindParty(here, partyGroup);
-    const u32 others = party ? party->Size() : 0;
-    return others + 1 + HeroesToCome(player) <= std::max(MostIn(here), self->count);
+// There is always room for members who follow the group. Others need the party to be no larger than when they left
+// it.
+static bool HasRoomFor(GamePlayer & player, GamePartyGroup & group) {
+    const GamePartyGroup::Member * const member = FindExpected(group, *player.character);
+    if (!member || member->presence == GamePartyGroup::FOLLOWING) return member != nullptr;
+    GameInstance & instance = *player.instance;
+    const GameParty * const party = FindParty(instance, group);
+    const u32 partySize = party ? party->Size() : 0;
+    return partySize + 1 + CountWaitingHeroes(player) <=
+           std::max(GetMaxPartySize(instance), member->partySize);
 }
-// He is where they are, or they follow him; else he begins anew.
-static std::shared_ptr<GamePartyGroup> FellowsFor(GamePlayer & player) {
-    const GameInstanceKey & place = player.instance->place;
-    const auto isLeft = [](const GamePartyGroup::Member & member) {
-        return !member.isBot && member.where == GamePartyGroup::HERE;
+// The player's group is in this instance, or follows the player here. Otherwise a new one is created.
+static std::shared_ptr<GamePartyGroup> FindOrCreateGroup(GamePlayer & player) {
+    const GameInstanceKey & instanceKey = player.instance->key;
+    const auto isStillThere = [](const GamePartyGroup::Member & member) {
+        return !member.isBot && member.presence == GamePartyGroup::HERE;
     };
-    const auto & all = All(*GetPeerGame()).all;
-    for (const auto & partyGroup : all)
-        if (partyGroup->place == place && HasPlace(player, *partyGroup)) return partyGroup;
-    for (const auto & partyGroup : all)
-        if (const auto * self = FindAwaited(*partyGroup, *player.character);
-            self && self->where == GamePartyGroup::DISCONNECTED && partyGroup->place != place &&
-            std::ranges::none_of(partyGroup->members, isLeft))
-            return SetOut(*partyGroup, place, player.gate);
-    return NewFellows({.place = place});
+    const auto & groups = GetPartyGroups(*GetPeerGame()).groups;
+    for (const auto & group : groups)
+        if (group->instanceKey == instanceKey && HasRoomFor(player, *group)) return group;
+    for (const auto & group : groups)
+        if (const auto * member = FindExpected(*group, *player.character);
+            member && member->presence == GamePartyGroup::DISCONNECTED && group->instanceKey != instanceKey &&
+            std::ranges::none_of(group->members, isStillThere))
+            return CreateDepartedGroup(*group, instanceKey, player.arrivalPortalMap);
+    return CreateGroup({.instanceKey = instanceKey});
 }
-static GameParty & PartyFor(GamePlayer & player) {
-    GameInstance & here = *player.instance;
-    if (player.isBot) return NewParty(here);  // he is in many places at once
-    const std::shared_ptr<GamePartyGroup> own = FellowsFor(player);
-    for (const auto & others : All(*GetPeerGame()).all)
-        if (const auto self = FindMember(*others, *player.character);
-            others != own && self != others->members.end())
-            self->where = GamePartyGroup::ELSEWHERE;
-    GameParty * const party = FindParty(here, *own);
-    return party ? *party : NewParty(here, own);
+static GameParty & FindOrCreateParty(GamePlayer & player) {
+    GameInstance & instance = *player.instance;
+    if (player.isBot) return CreateParty(instance);  // bots exist in many instances at once
+    const std::shared_ptr<GamePartyGroup> ownGroup = FindOrCreateGroup(player);
+    for (const auto & otherGroup : GetPartyGroups(*GetPeerGame()).groups)
+        if (const auto member = FindMember(*otherGroup, *player.character);
+            otherGroup != ownGroup && member != otherGroup->members.end())
+            member->presence = GamePartyGroup::ELSEWHERE;
+    GameParty * const party = FindParty(instance, *ownGroup);
+    return party ? *party : CreateParty(instance, ownGroup);
 }
 
-// From here on he is one of them, though his map does not stand yet.
+// The player joins the party before the client has loaded the map.
 static void OnEnter(GamePlayer & player) {
     if (player.isObserver) return;
-    As(player) = {};
-    Take(PartyFor(player), player);
+    GetMember(player) = {};
+    AddPlayer(FindOrCreateParty(player), player);
 }
 
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
-    GameInstance & here = *player.instance;
+    GameInstance & instance = *player.instance;
     GameParty & party = *GameGetParty(player);
-    std::string left;
-    As(player).flags = PARTY_PLAYER_PRESENT;
-    As(player).enteredMs = GameGetWorld(here).nowMs;
-    TellAbout(party, Describe(party, player));
+    std::string leftBehind;
+    GetMember(player).flags = PARTY_PLAYER_PRESENT;
+    GetMember(player).enteredMs = GameGetWorld(instance).nowMs;
+    SendToInvolved(party, MakeMemberMsg(party, player));
     const std::string henchmen = player.character->saveData["henchmen"];
-    for (const char kind : henchmen) {
-        const u32 which = static_cast<u32>(kind - '0');
-        const bool isThere = std::ranges::count(party.henchmen, which, &GameParty::Henchman::kind) != 0;
-        if (which >= HENCHMEN || isThere) continue;
-        if (GamePartyIsFull(party, here, 1 + HeroesToCome(player))) {
-            const std::u16string_view name = HenchmanOf(which).name;
-            left += (left.empty() ? "" : ", ") + std::string(name.begin(), name.end());
+    for (const char henchmanLetter : henchmen) {
+        const u32 henchmanId = static_cast<u32>(henchmanLetter - '0');
+        const bool isInParty =
+            std::ranges::count(party.henchmen, henchmanId, &GameParty::Henchman::henchmanId) != 0;
+        if (henchmanId >= HENCHMAN_COUNT || isInParty) continue;
+        if (GamePartyIsFull(party, instance, 1 + CountWaitingHeroes(player))) {
+            const std::u16string_view name = GetHenchman(henchmanId).name;
+            leftBehind += (leftBehind.empty() ? "" : ", ") + std::string(name.begin(), name.end());
             continue;
         }
-        const u32 own = GameIsOutpost(here.place.map) ? FindOnOffer(here, which) : 0;  // he lives there
-        party.henchmen.push_back({which, own ? own : TakeAlong(player, which)});
-        TellAbout(party, Describe(party, party.henchmen.back()));
+        // 0 unless the henchman lives here.
+        const u32 localAgentId =
+            GameIsOutpost(instance.key.map) ? FindAvailableHenchman(instance, henchmanId) : 0;
+        party.henchmen.push_back(
+            {henchmanId, localAgentId ? localAgentId : AddTravellingHenchman(player, henchmanId)});
+        SendToInvolved(party, MakeMemberMsg(party, party.henchmen.back()));
     }
-    if (!left.empty())
-        GameSendSystemText(player, "There is no room for your whole party here. Left behind: " + left + ".");
-    Refresh(here, party);
+    if (!leftBehind.empty())
+        GameSendSystemText(player,
+                           "There is no room for your whole party here. Left behind: " + leftBehind + ".");
+    UpdateParty(instance, party);
 }
-// Who watches is in none, and knows all of them, once there are any: some come to fight because he is there.
+// Observers belong to no party, and see all of them. Waits for the first party, since bots only come when there are
+// observers.
 static void TellObservers(GameInstance & instance) {
-    const auto & parties = In(instance).parties;
+    const auto & parties = GetParties(instance).parties;
     for (GamePlayer * player : instance.players) {
         if (!player->isObserver || !player->hasLoadedMap || parties.empty()) continue;
-        if (std::exchange(As(*player).isTold, true)) continue;
-        for (const auto & [id, party] : parties) TellAll(*player, party);
+        if (std::exchange(GetMember(*player).isSubscribed, true)) continue;
+        for (const auto & [id, party] : parties) SendPartyMembers(*player, party);
         player->Send(PartyStateMsg{.state = PARTY_IS_OBSERVED});
     }
 }
 static void OnAgent(GamePlayer & player, const GameAgent & agent) {
-    TellHands(player, agent);
-    TellLeader(player, agent);
+    SendHenchmanWeapons(player, agent);
+    SendPartySize(player, agent);
 }
-static void OnLeaveMap(GamePlayer & player) {
+static void OnLeaveInstance(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
     if (!party) return;
-    SendOffScripted(*party, player);
-    const GameParty his = Drop(*party, player);
-    for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
-    for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
-    As(player).party = nullptr;
+    RemoveBots(*party, player);
+    const GameParty companions = RemovePlayer(*party, player);
+    for (const u32 agentId : companions.teamAgents) GameRemoveFollower(*player.instance, agentId);
+    for (const PartyHero & hero : companions.heroes) GameRemoveFollower(*player.instance, hero.agent);
+    GetMember(player).party = nullptr;
     if (party->players.empty()) {
-        EndParty(*party);
+        RemoveParty(*party);
         GameReturnDroppedItems(*player.instance);
     } else {
-        Refresh(*player.instance, *party);
+        UpdateParty(*player.instance, *party);
     }
 }
 
-// So long whoever is there first waits for the others.
-static constexpr u32 LONGEST_WAIT_MS = 20000;
-static constexpr char16_t BEGINS[] = u" It starts when everyone is here, or in 20 seconds at the latest.";
+// How long the first player waits for the others.
+static constexpr u32 MAX_WAIT_MS = 20000;
+static constexpr char16_t START_TEXT[] = u" It starts when everyone is here, or in 20 seconds at the latest.";
 
-// Who of them is loading, between two servers, or cut off. Empty: nobody.
-static std::u16string WhoIsOnTheWay(const GameParty & party) {
+// Names the members who are loading, travelling or disconnected. Empty if there are none.
+static std::u16string DescribeAbsentMembers(const GameParty & party) {
     std::u16string names;
     const auto add = [&](const std::u16string & name) { names += (names.empty() ? u"" : u", ") + name; };
     for (const GamePlayer * player : party.players)
         if (!player->hasLoadedMap) add(player->character->name);
     for (const GamePartyGroup::Member & member : party.partyGroup->members)
-        if (member.where != GamePartyGroup::ELSEWHERE && IsAwaited(member)) add(member.name);
+        if (member.presence != GamePartyGroup::ELSEWHERE && IsExpected(member)) add(member.name);
     return names.empty() ? names : u"Still on the way: " + names + u".";
 }
-bool GameHaveAllCome(GameInstance & instance) {
-    const auto hasWaited = [&](GamePlayer * one) {
-        return one->hasLoadedMap && GameGetWorld(instance).nowMs - As(*one).enteredMs >= LONGEST_WAIT_MS;
+bool GameHaveAllArrived(GameInstance & instance) {
+    const auto hasWaited = [&](GamePlayer * player) {
+        return player->hasLoadedMap &&
+               GameGetWorld(instance).nowMs - GetMember(*player).enteredMs >= MAX_WAIT_MS;
     };
-    const auto isWhole = [](const GamePlayer * one) {
-        const GameParty * const party = GameGetParty(*one);
-        return !party || WhoIsOnTheWay(*party).empty();
+    const auto isPartyComplete = [](const GamePlayer * player) {
+        const GameParty * const party = GameGetParty(*player);
+        return !party || DescribeAbsentMembers(*party).empty();
     };
-    return std::ranges::all_of(instance.players, isWhole) || std::ranges::any_of(instance.players, hasWaited);
+    return std::ranges::all_of(instance.players, isPartyComplete) ||
+           std::ranges::any_of(instance.players, hasWaited);
 }
 static void OnWindows(GamePlayer & player) {
     if (player.isObserver) return;
-    TellOwn(player);
-    const std::u16string missing = WhoIsOnTheWay(*GameGetParty(player));
-    const bool begins = GameIsPartyInstance(player.instance->place.map) && !GameHaveAllCome(*player.instance);
-    if (begins && !missing.empty()) GameSendSystemText(player, missing + BEGINS);
+    SendOwnParty(player);
+    const std::u16string missing = DescribeAbsentMembers(*GameGetParty(player));
+    const bool isWaiting =
+        GameIsPartyInstance(player.instance->key.map) && !GameHaveAllArrived(*player.instance);
+    if (isWaiting && !missing.empty()) GameSendSystemText(player, missing + START_TEXT);
 }
 
 static void SayToTeam(GamePlayer & player, const char16_t * text) {
-    ChatPlayerMsg line = {.channel = CHAT_TEAM, .player = player.number};
+    ChatPlayerMsg line = {.channel = CHAT_TEAM, .player = player.id};
     GameCopyText(line.text, text);
-    GameSendTeam(player, line);
+    GameSendToTeam(player, line);
 }
 
-// Where the first of them finds a place, all go; also who is still on the way to this map. Who comes too late, goes after the
-// others.
-void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 gate, bool isOver) {
+// The destination is chosen for the first player, and applies to all, including those who are still loading this map.
+// Members who arrive here later follow the group.
+void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arrivalPortalMap,
+                     bool isMissionOver) {
     const std::vector<GamePlayer *> players = party.players;
-    const GamePlayer & first =
-        **std::ranges::find_if(players, [](const GamePlayer * one) { return !one->isBot; });
-    const GamePartyGroup * const call = GameFindDepartedGroup(*GetPeerGame(), *first.character);
-    GameInstanceKey place = call ? call->place : GameInstanceKey{.map = target.map};
+    const GamePlayer & firstPlayer =
+        **std::ranges::find_if(players, [](const GamePlayer * candidate) { return !candidate->isBot; });
+    const GamePartyGroup * const departedGroup =
+        GameFindDepartedGroup(*GetPeerGame(), *firstPlayer.character);
+    GameInstanceKey instanceKey =
+        departedGroup ? departedGroup->instanceKey : GameInstanceKey{.map = target.map};
     const bool isRefused =
-        !call && first.peer &&
-        (first.refusal || first.peer->FindPlace(*first.account, *first.character, target, &place));
-    if (!call && !isRefused) {
-        party.partyGroup->mode = party.state & PARTY_IS_HARD_MODE;
-        SetOut(*party.partyGroup, place, gate);
+        !departedGroup && firstPlayer.peer &&
+        (firstPlayer.forcedResult || firstPlayer.peer->FindDestination(
+                                         *firstPlayer.account, *firstPlayer.character, target, &instanceKey));
+    if (!departedGroup && !isRefused) {
+        party.partyGroup->mode = party.state & PARTY_HAS_MODE;
+        CreateDepartedGroup(*party.partyGroup, instanceKey, arrivalPortalMap);
     }
     for (GamePlayer * player : players) {
         if (player->isBot) {
             SayToTeam(*player, u"Go without me: I have something to do here.");
             continue;
         }
-        if (!player->peer || (!player->hasLoadedMap && isOver)) continue;
+        if (!player->peer || (!player->hasLoadedMap && isMissionOver)) continue;
         player->isTravelling = true;
+        // Sends the reason to the player.
         isRefused ? GameTravel(*player, target)
-                  : GameTravelToInstance(*player, place, gate);  // he reads why not
+                  : GameTravelToInstance(*player, instanceKey, arrivalPortalMap);
     }
 }
 
-// --- what players ask for
+// --- requests
 
-static GameParty * LedBy(GamePlayer & player) {
+static GameParty * GetLedParty(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
-    return party && party->players[0] == &player && !player.refusal ? party : nullptr;
+    return party && party->players[0] == &player && !player.forcedResult ? party : nullptr;
 }
 
-static void Invite(GamePlayer & leader, GamePlayer & guest);
+static void InvitePlayer(GamePlayer & leader, GamePlayer & guest);
 
-static void TellDeclined(const GameParty & party, const GamePlayer & guest) {
+static void SendDeclined(const GameParty & party, const GamePlayer & guest) {
     GameSendSystemText(*party.players[0], guest.character->name + u" has declined.");
 }
-static void TellNoRoom(const GameParty & party, const GamePlayer & guest) {
+static void SendNoRoom(const GameParty & party, const GamePlayer & guest) {
     GameSendSystemText(*party.players[0],
                        guest.character->name + u" wanted to join you, but your party is full.");
 }
-static void React(GamePlayer & guest, u32 from, bool accepts) {
-    constexpr u32 THINKS_MS = 1000;
-    GameRunAfter(*guest.instance, THINKS_MS, [&guest, from, accepts] {
-        GameParty *const party = GameGetParty(guest), *const other = GameFindParty(*guest.instance, from);
-        if (!party || !other || !In(*guest.instance).invites.contains({from, party->id})) return;
-        EndInvite(*guest.instance, from, party->id);
-        if (!accepts) return TellDeclined(*other, guest);
-        if (GamePartyIsFull(*other, *guest.instance, party->Movers())) return TellNoRoom(*other, guest);
-        GamePartyMerge(*party, *other);
+static void ReplyAsBot(GamePlayer & guest, u32 fromId, bool isAccepted) {
+    constexpr u32 REPLY_DELAY_MS = 1000;
+    GameRunAfter(*guest.instance, REPLY_DELAY_MS, [&guest, fromId, isAccepted] {
+        GameParty *const party = GameGetParty(guest), *const invitingParty =
+                                                          GameFindParty(*guest.instance, fromId);
+        if (!party || !invitingParty || !GetParties(*guest.instance).invites.contains({fromId, party->id}))
+            return;
+        RemoveInvite(*guest.instance, fromId, party->id);
+        if (!isAccepted) return SendDeclined(*invitingParty, guest);
+        if (GamePartyIsFull(*invitingParty, *guest.instance, party->CountPlayersAndHeroes()))
+            return SendNoRoom(*invitingParty, guest);
+        GamePartyMerge(*party, *invitingParty);
     });
 }
-static void Invite(GamePlayer & leader, GamePlayer & guest) {
-    GameInstance & here = *leader.instance;
-    GameParty *const party = GameGetParty(leader), *const other = GameGetParty(guest);
-    if (!party || !other || party == other) return;
-    if (!GameIsOutpost(here.place.map))  // elsewhere nobody has a window to accept it
-        return GameRefuse(leader, u"You can only form a party in towns.");
-    if (GamePartyIsFull(*party, here, other->Movers()))
-        return GameRefuse(leader, u"Your party has no room for all of them.");
-    if (!In(here).invites.insert({party->id, other->id}).second)  // who ignored him then knows of none
-        return TellInvite(*other, party->id, PARTY_INVITE_IN, false);
+static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
+    GameInstance & instance = *leader.instance;
+    GameParty *const party = GameGetParty(leader), *const guestParty = GameGetParty(guest);
+    if (!party || !guestParty || party == guestParty) return;
+    if (!GameIsOutpost(instance.key.map))  // only clients in towns can accept invitations
+        return GameShowPartyError(leader, u"You can only form a party in towns.");
+    if (GamePartyIsFull(*party, instance, guestParty->CountPlayersAndHeroes()))
+        return GameShowPartyError(leader, u"Your party has no room for all of them.");
+    // Again, because the client may have ignored the first invitation.
+    if (!GetParties(instance).invites.insert({party->id, guestParty->id}).second)
+        return SendInvite(*guestParty, party->id, PARTY_INVITE_IN, false);
     for (GamePlayer * player : party->players)
-        if (As(*player).isTold) TellAll(*player, *other);
-    for (GamePlayer * player : other->players)
-        if (As(*player).isTold) TellAll(*player, *party);
-    TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
-    TellInvite(*other, party->id, PARTY_INVITE_IN, false);
-    GamePlayer & answers = *other->players[0];
-    if (GameIsIgnored(answers, leader)) return;  // his client drops the invitation
-    GameSendSystemText(answers, leader.character->name + u" invites you to a party.");
-    if (!leader.isBot) EndStrangersInvite(*other);
-    const bool isStranger =
-        std::ranges::any_of(In(here).strangers, [&](const GameBot & one) { return &one.player == &answers; });
-    if (answers.isBot) React(answers, party->id, !isStranger);
+        if (GetMember(*player).isSubscribed) SendPartyMembers(*player, *guestParty);
+    for (GamePlayer * player : guestParty->players)
+        if (GetMember(*player).isSubscribed) SendPartyMembers(*player, *party);
+    SendInvite(*party, guestParty->id, PARTY_INVITE_OUT, false);
+    SendInvite(*guestParty, party->id, PARTY_INVITE_IN, false);
+    GamePlayer & guestLeader = *guestParty->players[0];
+    if (GameIsIgnored(guestLeader, leader)) return;  // the client ignores the invitation
+    GameSendSystemText(guestLeader, leader.character->name + u" invites you to a party.");
+    if (!leader.isBot) RemoveStrangersInvite(*guestParty);
+    const bool isStranger = std::ranges::any_of(
+        GetParties(instance).strangers, [&](const GameBot & bot) { return &bot.player == &guestLeader; });
+    if (guestLeader.isBot) ReplyAsBot(guestLeader, party->id, !isStranger);
 }
 
-static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & ask) {
-    if (!LedBy(player)) return;
+static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & request) {
+    if (!GetLedParty(player)) return;
     for (GamePlayer * other : player.instance->players)
-        if (other->number == ask.player) return Invite(player, *other);
+        if (other->id == request.player) return InvitePlayer(player, *other);
 }
-// As the list above the party calls it, where it can be chosen at once.
-static std::u16string NameOfDistrict(const GameInstanceKey & here, const GameInstanceKey & there) {
-    const std::string number = std::to_string(there.district);
-    if (there.territory == here.territory && there.language == here.language)
+// Describes the district as the client's list of districts does.
+static std::u16string DescribeDistrict(const GameInstanceKey & ownKey, const GameInstanceKey & otherKey) {
+    const std::string number = std::to_string(otherKey.district);
+    if (otherKey.territory == ownKey.territory && otherKey.language == ownKey.language)
         return u"District " + std::u16string(number.begin(), number.end());
-    return there.territory == TERRITORY_INTERNATIONAL ? u"the international district"
-                                                      : u"a district of another language";
+    return otherKey.territory == TERRITORY_INTERNATIONAL ? u"the international district"
+                                                         : u"a district of another language";
 }
-static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
-    if (!LedBy(player)) return;
-    // This instance first: a character that no player controls may be in several instances at once.
+static void OnInviteByName(GamePlayer & player, const PartyInviteByName & request) {
+    if (!GetLedParty(player)) return;
+    // Search this instance first, because bots exist in several instances.
     for (GamePlayer * other : player.instance->players)
-        if (GameIsSameName(ask.name, other->character->name)) return Invite(player, *other);
-    for (u32 kind = 0; kind < HENCHMEN; ++kind)
-        if (const u32 agent = FindOnOffer(*player.instance, kind);
-            agent && GameIsSameName(ask.name, HenchmanOf(kind).name))
-            return AddHenchman(player, kind, agent);
-    const GamePlayer * const away = GetPeerGame()->Find(ask.name);
-    const GameInstanceKey & here = player.instance->place;
-    if (away && !away->isBot && GameIsPublicOutpost(here.map) && away->instance->place.map == here.map &&
-        GameStatusOf(*away) != FRIEND_OFFLINE)
-        return GameSendSystemText(player, away->character->name + u" is in " +
-                                              NameOfDistrict(here, away->instance->place) +
+        if (GameIsSameName(request.name, other->character->name)) return InvitePlayer(player, *other);
+    for (u32 henchmanId = 0; henchmanId < HENCHMAN_COUNT; ++henchmanId)
+        if (const u32 agentId = FindAvailableHenchman(*player.instance, henchmanId);
+            agentId && GameIsSameName(request.name, GetHenchman(henchmanId).name))
+            return AddHenchman(player, henchmanId, agentId);
+    const GamePlayer * const otherPlayer = GetPeerGame()->FindPlayer(request.name);
+    const GameInstanceKey & ownKey = player.instance->key;
+    if (otherPlayer && !otherPlayer->isBot && GameIsPublicOutpost(ownKey.map) &&
+        otherPlayer->instance->key.map == ownKey.map && GameGetFriendStatus(*otherPlayer) != FRIEND_OFFLINE)
+        return GameSendSystemText(player, otherPlayer->character->name + u" is in " +
+                                              DescribeDistrict(ownKey, otherPlayer->instance->key) +
                                               u": see the list above your party.");
-    GameRefuse(player, (u"Nobody here is called " + std::u16string(ask.name) + u".").c_str());
+    GameShowPartyError(player, (u"Nobody here is called " + std::u16string(request.name) + u".").c_str());
 }
-static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
-    const GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
-    const u32 kind = agent ? agent->ownerData - HENCHMAN_CLASS : ~0u;
-    if (LedBy(player) && kind < HENCHMEN) AddHenchman(player, kind, ask.agent);
+static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & request) {
+    const GameAgent * const agent = GameFindAgent(*player.instance, request.agent);
+    const u32 henchmanId = agent ? agent->ownerData - HENCHMAN_CLASS : ~0u;
+    if (GetLedParty(player) && henchmanId < HENCHMAN_COUNT) AddHenchman(player, henchmanId, request.agent);
 }
-// The strangers have somewhere to go, and stay together.
-static void EndCompany(GameInstance & here) {
-    GamePlayer &one = In(here).strangers[0].player, &other = In(here).strangers[1].player;
-    const GameParty * const party = GameGetParty(one);
-    if (!party || party->players.size() <= STRANGERS) return;
-    SayToTeam(one, u"We are expected elsewhere. Farewell, and mind the wolves!");
-    Move(one, NewParty(here));
-    if (GameGetParty(other) == party) Move(other, *GameGetParty(one));
+// The two strangers leave the player's party together.
+static void PartFromStrangers(GameInstance & instance) {
+    GamePlayer &firstStranger = GetParties(instance).strangers[0].player,
+               &secondStranger = GetParties(instance).strangers[1].player;
+    const GameParty * const party = GameGetParty(firstStranger);
+    if (!party || party->players.size() <= STRANGER_COUNT) return;
+    SayToTeam(firstStranger, u"We are expected elsewhere. Farewell, and mind the wolves!");
+    MoveToParty(firstStranger, CreateParty(instance));
+    if (GameGetParty(secondStranger) == party) MoveToParty(secondStranger, *GameGetParty(firstStranger));
 }
-static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
-    GameParty *const own = LedBy(player), *const other = GameFindParty(*player.instance, ask.party);
-    if (!own || !other || !In(*player.instance).invites.contains({ask.party, own->id})) return;
-    EndInvite(*player.instance, ask.party, own->id);
-    if (GamePartyIsFull(*other, *player.instance, own->Movers())) {
-        TellNoRoom(*other, player);
-        return GameRefuse(player, u"The party has no room for all of you.");
+static void OnAccept(GamePlayer & player, const PartyAcceptInvite & request) {
+    GameParty *const ownParty = GetLedParty(player), *const otherParty =
+                                                         GameFindParty(*player.instance, request.party);
+    if (!ownParty || !otherParty ||
+        !GetParties(*player.instance).invites.contains({request.party, ownParty->id}))
+        return;
+    RemoveInvite(*player.instance, request.party, ownParty->id);
+    if (GamePartyIsFull(*otherParty, *player.instance, ownParty->CountPlayersAndHeroes())) {
+        SendNoRoom(*otherParty, player);
+        return GameShowPartyError(player, u"The party has no room for all of you.");
     }
-    constexpr u32 STAYS_MS = 60000;
-    GameInstance & here = *player.instance;
-    GamePartyMerge(*own, *other);
-    if (GameGetParty(In(here).strangers[0].player) == other)
-        GameRunAfter(here, STAYS_MS, [&here] { EndCompany(here); });
+    constexpr u32 COMPANY_MS = 60000;
+    GameInstance & instance = *player.instance;
+    GamePartyMerge(*ownParty, *otherParty);
+    if (GameGetParty(GetParties(instance).strangers[0].player) == otherParty)
+        GameRunAfter(instance, COMPANY_MS, [&instance] { PartFromStrangers(instance); });
 }
-static void Decline(GamePlayer & guest, u32 from) {
-    const GameParty *const own = GameGetParty(guest), *const other = GameFindParty(*guest.instance, from);
-    if (!In(*guest.instance).invites.contains({from, own->id})) return;
-    EndInvite(*guest.instance, from, own->id);
-    if (other) TellDeclined(*other, guest);
+static void DeclineInvite(GamePlayer & guest, u32 fromId) {
+    const GameParty *const ownParty = GameGetParty(guest), *const otherParty =
+                                                               GameFindParty(*guest.instance, fromId);
+    if (!GetParties(*guest.instance).invites.contains({fromId, ownParty->id})) return;
+    RemoveInvite(*guest.instance, fromId, ownParty->id);
+    if (otherParty) SendDeclined(*otherParty, guest);
 }
-static void OnDecline(GamePlayer & player, const PartyDeclineInvite & ask) {
-    if (!LedBy(player)) return;
-    const GamePlayer & stranger = In(*player.instance).strangers[0].player;
-    if (stranger.instance && GameGetParty(stranger)->id == ask.party)
-        player.character->saveData[STAYS_ALONE] = "1";
-    Decline(player, ask.party);
+static void OnDecline(GamePlayer & player, const PartyDeclineInvite & request) {
+    if (!GetLedParty(player)) return;
+    const GamePlayer & stranger = GetParties(*player.instance).strangers[0].player;
+    if (stranger.instance && GameGetParty(stranger)->id == request.party)
+        player.character->saveData[SAVE_KEY_DECLINES_STRANGERS] = "1";
+    DeclineInvite(player, request.party);
 }
-static void OnCancel(GamePlayer & player, const PartyCancelInvite & ask) {
-    if (const GameParty * own = LedBy(player)) EndInvite(*player.instance, own->id, ask.party);
+static void OnCancel(GamePlayer & player, const PartyCancelInvite & request) {
+    if (const GameParty * ownParty = GetLedParty(player))
+        RemoveInvite(*player.instance, ownParty->id, request.party);
 }
 static void OnLeave(GamePlayer & player, const PartyLeave &) {
     GameParty * const party = GameGetParty(player);
     if (!party) return;
     GamePartyLeave(player);
     if (GameGetParty(player) != party) return;
-    if (GameIsOutpost(player.instance->place.map)) SendHome(*party);
-    TellAbout(*party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
-    Refresh(*player.instance, *party);
+    if (GameIsOutpost(player.instance->key.map)) RemoveHenchmen(*party);
+    SendToInvolved(*party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
+    UpdateParty(*player.instance, *party);
 }
-static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
-    GameParty * const party = LedBy(player);
+static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & request) {
+    GameParty * const party = GetLedParty(player);
     for (GamePlayer * other : party ? party->players : std::vector<GamePlayer *>()) {
-        if (other->number != ask.player || other == &player) continue;
+        if (other->id != request.player || other == &player) continue;
         GameSendSystemText(*other, player.character->name + u" has removed you from the party.");
         return GamePartyLeave(*other);
     }
 }
-static void DropHenchman(GameParty & party, u32 agent) {
-    if (!std::erase_if(party.henchmen, [=](const auto & one) { return one.agent == agent; })) return;
-    GameRemoveFollower(*party.instance, agent);
-    TellAbout(party,
-              PartyMemberRemovedMsg{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .memberId = agent});
-    Refresh(*party.instance, party);
+static void RemoveHenchman(GameParty & party, u32 agentId) {
+    if (!std::erase_if(party.henchmen, [=](const auto & henchman) { return henchman.agentId == agentId; }))
+        return;
+    GameRemoveFollower(*party.instance, agentId);
+    SendToInvolved(
+        party, PartyMemberRemovedMsg{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .which = agentId});
+    UpdateParty(*party.instance, party);
 }
-static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
-    GameParty * const party = LedBy(player);
-    if (party && GameIsOutpost(player.instance->place.map)) DropHenchman(*party, ask.agent);
+static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & request) {
+    GameParty * const party = GetLedParty(player);
+    if (party && GameIsOutpost(player.instance->key.map)) RemoveHenchman(*party, request.agent);
 }
 bool GamePartyMakeRoom(GameParty & party, u32 more) {
-    if (party.Movers() + more > MostIn(*party.instance)) return false;
-    while (GamePartyIsFull(party, *party.instance, more)) DropHenchman(party, party.henchmen.back().agent);
+    if (party.CountPlayersAndHeroes() + more > GetMaxPartySize(*party.instance)) return false;
+    while (GamePartyIsFull(party, *party.instance, more))
+        RemoveHenchman(party, party.henchmen.back().agentId);
     return true;
 }
-static void OnMode(GamePlayer & player, const PartySetMode & ask) {
-    GameParty * const party = LedBy(player);
-    if (!party || !GameMayGoHard(player)) return;
-    party->partyGroup->mode = ask.isOn ? PARTY_IS_HARD_MODE : 0;
-    GamePartySetState(*party, (party->state & ~PARTY_IS_HARD_MODE) | party->partyGroup->mode);
-    GameListingRefresh(*player.instance, party->id);
+static void OnMode(GamePlayer & player, const PartySetMode & request) {
+    GameParty * const party = GetLedParty(player);
+    if (!party || !GameCanChooseHardMode(player)) return;
+    party->partyGroup->mode = request.isOn ? PARTY_HAS_MODE : 0;
+    GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | party->partyGroup->mode);
+    GameUpdateListing(*player.instance, party->id);
 }
-static void OnReady(GamePlayer & player, const PartySetReady & ask) {
-    As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
-    if (const GameParty * party = GameGetParty(player)) TellAbout(*party, Describe(*party, player));
+static void OnReady(GamePlayer & player, const PartySetReady & request) {
+    GetMember(player).flags = PARTY_PLAYER_PRESENT | (request.isReady ? PARTY_PLAYER_READY : 0);
+    if (const GameParty * party = GameGetParty(player)) SendToInvolved(*party, MakeMemberMsg(*party, player));
 }
-std::u16string GameAskWhoIsNotReady(const GameParty & party) {
-    std::u16string why;
+std::u16string GameRemindUnreadyPlayers(const GameParty & party) {
+    std::u16string reason;
     const GamePlayer & leader = *party.players[0];
-    for (GamePlayer * one : party.players) {
-        if (one == &leader || one->isBot || As(*one).flags & PARTY_PLAYER_READY) continue;
-        GameSendSystemText(*one, leader.character->name +
-                                     u" is waiting for you: click \"Ready\" beside your name.");
-        why = u"Not everyone is ready.";
+    for (GamePlayer * player : party.players) {
+        if (player == &leader || player->isBot || GetMember(*player).flags & PARTY_PLAYER_READY) continue;
+        GameSendSystemText(*player, leader.character->name +
+                                        u" is waiting for you: click \"Ready\" beside your name.");
+        reason = u"Not everyone is ready.";
     }
-    return why;
+    return reason;
 }
-// He may go all the same.
-static std::u16string AskWhoIsMissing(const GameParty & party) {
-    const std::u16string names = WhoIsOnTheWay(party);
-    return names.empty() ? GameAskWhoIsNotReady(party) : names;
+// The leader can enter anyway.
+static std::u16string DescribeMissingMembers(const GameParty & party) {
+    const std::u16string absentText = DescribeAbsentMembers(party);
+    return absentText.empty() ? GameRemindUnreadyPlayers(party) : absentText;
 }
 static void OnLock(GamePlayer & player, const PartyLock &) {
-    GameParty * const party = LedBy(player);
+    GameParty * const party = GetLedParty(player);
     if (!party) return;
-    if (const std::u16string why = AskWhoIsMissing(*party); !why.empty()) GameSendSystemText(player, why);
+    if (const std::u16string reason = DescribeMissingMembers(*party); !reason.empty())
+        GameSendSystemText(player, reason);
     GameSendBattles(player);
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
 static void OnUnlock(GamePlayer & player, const PartyUnlock &) {
-    if (GameParty * party = LedBy(player)) GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
+    if (GameParty * party = GetLedParty(player))
+        GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
 }
 
-// --- on the way
+// --- travel and missions
 
-static void Go(GameParty & party, u32 map) { GamePartyTravel(party, GameMakeTravelRequest(map)); }
-// Their opponents are never more. Henchmen stay behind where there is no room.
-bool GameFitsIntoMatch(GameParty & party) {
-    if (party.Movers() <= ConstMissionGet(MATCH).partySize) return true;
-    Unlock(party);  // so that he can send somebody away
-    GameRefuse(*party.players[0], u"Only four can take part.");
+static void TravelTo(GameParty & party, u32 map) { GamePartyTravel(party, GameMakeTravelRequest(map)); }
+// Matches have up to four opponents. Henchmen stay behind if there is no room.
+bool GameCheckMatchPartySize(GameParty & party) {
+    if (party.CountPlayersAndHeroes() <= ConstMissionGet(MAP_ARENA).partySize) return true;
+    UnlockParty(party);  // so that the leader can remove members
+    GameShowPartyError(*party.players[0], u"Only four can take part.");
     return false;
 }
-// Arenas, and where parties measure their strength, lead to a match. MISSIONS: nowhere.
-static u32 DestinationFrom(u32 map) {
+// Returns the arena for all outposts of matches, and MISSIONS if the outpost leads nowhere.
+static u32 GetMissionMap(u32 map) {
     switch (ConstMissionGet(map).type) {
     case MISSION_TYPE_ARENA:
     case MISSION_TYPE_BATTLE_OUTPOST:
     case MISSION_TYPE_SKIRMISH:
-    case MISSION_TYPE_COMPETITION: return MATCH;
+    case MISSION_TYPE_COMPETITION: return MAP_ARENA;
     }
-    const auto found = std::ranges::find(GAME_MISSIONS, map, &GameMissionOf::outpost);
-    return found == std::end(GAME_MISSIONS) ? MISSIONS : found->map;
+    const auto found = std::ranges::find(GAME_MISSIONS, map, &GameMissionMaps::outpost);
+    return found == std::end(GAME_MISSIONS) ? MISSIONS : found->missionMap;
 }
-static void OfferMissions(GamePlayer & player) {
+static void SendMissionChoice(GamePlayer & player) {
     constexpr TextId SLOW{26930}, FIERCE{26931}, SLOW_MORE{26932}, FIERCE_MORE{26933};
-    PartyMissionsMsg tell = {.missions = {2, {WILDS, CAMP}},
-                             .foes = {2, {1, 2}},
-                             .foeNames = {2, {SLOW, FIERCE}},
-                             .foeDescriptions = {2, {SLOW_MORE, FIERCE_MORE}}};
-    player.Send(tell);
+    PartyMissionsMsg msg = {.missions = {2, {MAP_GANNET_MOOR, MAP_REEDGATE_CAMP}},
+                            .foes = {2, {1, 2}},
+                            .foeNames = {2, {SLOW, FIERCE}},
+                            .foeDescriptions = {2, {SLOW_MORE, FIERCE_MORE}}};
+    player.Send(msg);
 }
-static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
-    GameParty * const party = LedBy(player);
-    if (!party) return GameRefuse(player, u"Only the party leader can do this.");
-    if (const std::u16string why = ask.needsConfirmation ? AskWhoIsMissing(*party) : u""; !why.empty()) {
-        PartyFormationRefusedMsg tell = {.code = 2};
-        GameCopyText(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
-        return player.Send(tell);
+static void OnEnterMap(GamePlayer & player, const PartyEnterMap & request) {
+    GameParty * const party = GetLedParty(player);
+    if (!party) return GameShowPartyError(player, u"Only the party leader can do this.");
+    if (const std::u16string reason = request.asksFirst ? DescribeMissingMembers(*party) : u"";
+        !reason.empty()) {
+        PartyFormationRefusedMsg msg = {.code = 2};
+        GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (reason + u" Go anyway?").c_str()}}));
+        return player.Send(msg);
     }
-    if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
-    const u32 map = DestinationFrom(player.instance->place.map);
-    if (map == MATCH && !GameFitsIntoMatch(*party)) return;
-    map < MISSIONS ? Go(*party, map) : GameRefuse(player, u"There is no mission to enter here.");
+    if (player.instance->key.map == MAP_WITH_MISSION_CHOICE) return SendMissionChoice(player);
+    const u32 map = GetMissionMap(player.instance->key.map);
+    if (map == MAP_ARENA && !GameCheckMatchPartySize(*party)) return;
+    map < MISSIONS ? TravelTo(*party, map)
+                   : GameShowPartyError(player, u"There is no mission to enter here.");
 }
 static void OnRequestParty(GamePlayer & player, const PartyRequestParty &) {
-    if (LedBy(player)) OfferMissions(player);
+    if (GetLedParty(player)) SendMissionChoice(player);
 }
-static void OnEnterMission(GamePlayer & player, const PartyEnterMission & ask) {
-    if (GameParty * party = LedBy(player)) Go(*party, ask.mission);
+static void OnEnterMission(GamePlayer & player, const PartyEnterMission & request) {
+    if (GameParty * party = GetLedParty(player)) TravelTo(*party, request.mission);
 }
 static void OnBeginState(GamePlayer & player, const PartyBeginState &) {
-    if (GameParty * party = LedBy(player)) Go(*party, WILDS);
+    if (GameParty * party = GetLedParty(player)) TravelTo(*party, MAP_GANNET_MOOR);
 }
 static void OnFollowRedirect(GamePlayer & player, const PartyFollowRedirect &) {
-    if (GameParty * party = LedBy(player); party && party->state & PARTY_HAS_REDIRECT) Go(*party, WILDS);
+    if (GameParty * party = GetLedParty(player); party && party->state & PARTY_HAS_REDIRECT)
+        TravelTo(*party, MAP_GANNET_MOOR);
 }
-static void OnTravel(GamePlayer & player, const PartyTravelRequest & ask) {
-    GameParty * const party = LedBy(player);
-    if (!party) return GameRefuse(player, u"Only the party leader can travel.");
-    GamePartyTravel(
-        *party, {.map = ask.map, .territory = ask.territory, .district = ask.data, .language = ask.value});
+static void OnTravel(GamePlayer & player, const PartyTravelRequest & request) {
+    GameParty * const party = GetLedParty(player);
+    if (!party) return GameShowPartyError(player, u"Only the party leader can travel.");
+    GamePartyTravel(*party, {.map = request.map,
+                             .territory = request.territory,
+                             .district = request.data,
+                             .language = request.value});
 }
-static void OnTravelByKey(GamePlayer & player, const PartyTravelByKeyRequest & ask) {
-    GameParty * const party = LedBy(player);
-    if (!party) return GameRefuse(player, u"Only the party leader can travel.");
-    if (!GameGuildFindHall(*GetPeerGame(), ask.key))
-        return GameRefuse(player, u"This guild hall does not exist.");
+static void OnTravelByKey(GamePlayer & player, const PartyTravelByKeyRequest & request) {
+    GameParty * const party = GetLedParty(player);
+    if (!party) return GameShowPartyError(player, u"Only the party leader can travel.");
+    if (!GameGuildFindHall(*GetPeerGame(), request.key))
+        return GameShowPartyError(player, u"This guild hall does not exist.");
     TravelRequest target = GameMakeTravelRequest(0);
-    target.key = ask.key;
+    target.key = request.key;
     GamePartyTravel(*party, target);
 }
 static void OnTravelBack(GamePlayer & player, const PartyTravelBackRequest &) {
-    GameParty * const party = LedBy(player);
-    party ? Go(*party, 0) : GameRefuse(player, u"Only the party leader can travel.");
+    GameParty * const party = GetLedParty(player);
+    party ? TravelTo(*party, 0) : GameShowPartyError(player, u"Only the party leader can travel.");
 }
 
 // --- strangers
 
-std::u16string GameFindStranger(const std::u16string & name) {
-    for (const Company & company : COMPANIES)
-        for (const Person & one : company.strangers)
-            if (GameIsSameName(name, one.name)) return one.name;
+std::u16string GameFindStrangerName(const std::u16string & name) {
+    for (const LocalPeople & localPeople : LOCAL_PEOPLE)
+        for (const Person & stranger : localPeople.strangers)
+            if (GameIsSameName(name, stranger.name)) return stranger.name;
     return u"";
 }
 
-static void Approach(GameInstance & instance) {
-    constexpr u32 PAUSE_MS = 20000, PAUSE_ELSEWHERE_MS = 240000;  // who travels is left alone for a while
-    const u32 pause = instance.place.map == TOWN ? PAUSE_MS : PAUSE_ELSEWHERE_MS;
-    Parties & all = In(instance);
-    if (!GameIsPublicOutpost(instance.place.map)) return;
-    if (!all.strangers[0].player.instance) {
-        for (u32 i = 0; i < STRANGERS; ++i) {
-            const Person & one = COMPANIES[CompanyOf(instance)].strangers[i];
-            GameAddBot(instance, all.strangers[i], one.name, one.Appearance());
+static void InviteLonePlayers(GameInstance & instance) {
+    constexpr u32 TOWN_DELAY_MS = 20000, DEFAULT_DELAY_MS = 240000;  // travellers are left alone for a while
+    const u32 delayMs = instance.key.map == MAP_HOLLOW_QUAY ? TOWN_DELAY_MS : DEFAULT_DELAY_MS;
+    Parties & parties = GetParties(instance);
+    if (!GameIsPublicOutpost(instance.key.map)) return;
+    if (!parties.strangers[0].player.instance) {
+        for (u32 i = 0; i < STRANGER_COUNT; ++i) {
+            const Person & stranger = LOCAL_PEOPLE[GetLocalPeopleIndex(instance)].strangers[i];
+            GameAddBot(instance, parties.strangers[i], stranger.name, stranger.MakeAppearance());
         }
-        Move(all.strangers[1].player, *GameGetParty(all.strangers[0].player));
+        MoveToParty(parties.strangers[1].player, *GameGetParty(parties.strangers[0].player));
         return;
     }
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         const GameParty * const party = GameGetParty(*player);
-        const bool isInvited = party && std::ranges::any_of(all.invites, [&](const auto & invite) {
+        const bool isInvited = party && std::ranges::any_of(parties.invites, [&](const auto & invite) {
                                    return invite.second == party->id;
                                });
         const bool isAlone =
-            party && party->Size() == 1 && !player->isBot && As(*player).isTold && !isInvited;
-        if (!isAlone || As(*player).wasInvited || player->character->saveData.contains(STAYS_ALONE) ||
-            GameGetWorld(instance).nowMs - As(*player).enteredMs < pause)
+            party && party->Size() == 1 && !player->isBot && GetMember(*player).isSubscribed && !isInvited;
+        if (!isAlone || GetMember(*player).wasInvitedByStrangers ||
+            player->character->saveData.contains(SAVE_KEY_DECLINES_STRANGERS) ||
+            GameGetWorld(instance).nowMs - GetMember(*player).enteredMs < delayMs)
             continue;
-        As(*player).wasInvited = true;
-        Invite(all.strangers[0].player, *player);
+        GetMember(*player).wasInvitedByStrangers = true;
+        InvitePlayer(parties.strangers[0].player, *player);
     }
 }
-// Whom somebody has called is nobody to attack any more.
+// Removes dead agents from the players' called targets.
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     for (GamePlayer * player : instance.players)
-        if (As(*player).called == agent.id) GamePartyCall(*player, 0);
+        if (GetMember(*player).calledTargetId == agent.id) GamePartyCallTarget(*player, 0);
 }
 static void OnTick(GameInstance & instance, u32) {
-    const auto isReal = [](const GamePlayer * one) { return !one->isBot && one->hasLoadedMap; };
-    if (std::ranges::any_of(instance.players, isReal)) Approach(instance);
+    const auto isReal = [](const GamePlayer * player) { return !player->isBot && player->hasLoadedMap; };
+    if (std::ranges::any_of(instance.players, isReal)) InviteLonePlayers(instance);
     GameFollowTick(instance);
     TellObservers(instance);
 }
 
 static void DoInvite(GamePlayer & player, const std::string & name) {
-    PartyInviteByName ask = {};
-    GameCopyText(ask.name, std::u16string(name.begin(), name.end()).c_str());
-    if (!name.empty()) return OnInviteByName(player, ask);
-    GameBot & stranger = In(*player.instance).strangers[0];
-    if (stranger.player.instance) Invite(stranger.player, player);
+    PartyInviteByName request = {};
+    GameCopyText(request.name, std::u16string(name.begin(), name.end()).c_str());
+    if (!name.empty()) return OnInviteByName(player, request);
+    GameBot & stranger = GetParties(*player.instance).strangers[0];
+    if (stranger.player.instance) InvitePlayer(stranger.player, player);
 }
 static void DoRedirect(GamePlayer & player, const std::string &) {
     if (GameParty * party = GameGetParty(player))
         GamePartySetState(*party, party->state ^ PARTY_HAS_REDIRECT);
 }
 static void DoPartyNotice(GamePlayer & player, const std::string & seconds) {
-    constexpr int LONGEST = 3600;
-    PartyRedirectNoticeMsg tell = {
-        .hasStart = 1, .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
-    if (tell.seconds)
+    constexpr int MAX_SECONDS = 3600;
+    PartyRedirectNoticeMsg msg = {
+        .hasStart = 1, .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, MAX_SECONDS))};
+    if (msg.seconds)
         GameCopyText(
-            tell.text,
+            msg.text,
             TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Another party is waiting for yours at the bridge."}}));
-    player.Send(tell);
+    player.Send(msg);
 }
-static void DoPartyWaits(GamePlayer & player, const std::string & waits) {
-    player.Send(PartyWaitingMsg{.isWaiting = waits != "0"});
+static void DoPartyWaits(GamePlayer & player, const std::string & argument) {
+    player.Send(PartyWaitingMsg{.isWaiting = argument != "0"});
 }
 static void DoPartyMessage(GamePlayer & player, const std::string &) {
-    PartyTextMsg tell = {};
-    GameCopyText(tell.text,
+    PartyTextMsg msg = {};
+    GameCopyText(msg.text,
                  TextEncode(TEXT_PLAIN,
                             {{TEXT_STR1, u"Two members of your party are still in town. Go without them?"}}));
-    player.Send(tell);
+    player.Send(msg);
 }
 static void DoOthers(GamePlayer & player, const std::string & count) {
     if (const GameParty * party = GameGetParty(player))
@@ -1236,12 +1293,12 @@ static const GameCommand COMMANDS[] = {
 };
 const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
-                              .onInstance = OnInstance,
+                              .onInstanceCreated = OnInstance,
                               .onEnter = OnEnter,
-                              .onView = TellHenchmanClasses,
+                              .onView = SendHenchmanClasses,
                               .onAgents = OnAgents,
                               .onWindows = OnWindows,
                               .onAgent = OnAgent,
                               .onDeath = OnDeath,
-                              .onLeave = OnLeaveMap,
+                              .onLeave = OnLeaveInstance,
                               .onTick = OnTick};

@@ -1,5 +1,5 @@
-// Parties that look for others: eight that nobody plays, and those of players. Who leads one of the eight comes when he
-// is asked, or asks himself, and joins. Besides: who offers himself in a town, and what a locked party can play.
+// Party search, with listings of players and eight bots. Bots join when they are asked, or ask themselves. Battles
+// and registrations of parties are here, too.
 #include "qv/state/msg/pyclisearch.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
@@ -17,13 +17,13 @@
 
 namespace {
 
-constexpr u32 ENGLISH = TEXT_ENGLISH, GERMAN = TEXT_GERMAN, ARENA = 7,
-              FIRST_WRITTEN = 1000000;  // no party of players ever has this number
+constexpr u32 LANGUAGE_ENGLISH = TEXT_ENGLISH, LANGUAGE_GERMAN = TEXT_GERMAN, MAP_ARENA = 7,
+              FIRST_BOT_LISTING = 1000000;  // listings of players have lower ids
 
-enum Manner : u8 {
-    DECLINES,
-    COMES,
-    ASKS,  // as soon as somebody else looks for others
+enum BotReply : u8 {
+    REPLY_DECLINE,
+    REPLY_JOIN,
+    REPLY_ASK,  // soon after a player has posted a listing
 };
 constexpr struct {
     const char16_t * leader;
@@ -31,102 +31,106 @@ constexpr struct {
     u32 category, language, district, size, henchmen, level;
     Profession primary, secondary;
     u32 flags;
-    Manner manner;
-} WRITTEN[] = {
-    {u"Tilda Marrow", u"company until the lamps are lit", 1, ENGLISH, 1, 3, 0, 12, PROFESSION_SHIELDSWORN,
-     PROFESSION_LAMPBEARER, 0, COMES},
-    {u"Osric Plume", u"", 1, ENGLISH, 2, 1, 2, 9, PROFESSION_THORNWALKER, PROFESSION_NONE, 0, DECLINES},
-    {u"Jutta Kerbel", u"Abendrunde am Kai", 1, GERMAN, 1, 2, 0, 15, PROFESSION_ASHREADER,
-     PROFESSION_MIRRORWRIGHT, 0, COMES},
-    {u"Hob Larkin", u"hard way to the mill!", 2, ENGLISH, 1, 4, 1, 20, PROFESSION_STORMCALLER,
-     PROFESSION_DUSKHAND, PARTY_LISTING_HARD, DECLINES},
-    {u"Ysolde Penn", u"a walk round the market", 2, ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER,
-     PROFESSION_NONE, 0, ASKS},
-    {u"Dieter Hagen", u"Handel am Kai", 3, GERMAN, 1, 1, 0, 20, PROFESSION_BANNERLING, PROFESSION_NONE, 0,
-     DECLINES},
-    {u"Mabry Stole", u"selling dyes, all colours", 3, ENGLISH, 1, 1, 0, 18, PROFESSION_KITHSINGER,
-     PROFESSION_NONE, 0, DECLINES},
-    {u"Quince Adder", u"The Reedmen want you", 4, ENGLISH, 1, 1, 0, 20, PROFESSION_DUSKHAND, PROFESSION_NONE,
-     0, DECLINES},
+    BotReply reply;
+} BOT_LISTINGS[] = {
+    {u"Tilda Marrow", u"company until the lamps are lit", 1, LANGUAGE_ENGLISH, 1, 3, 0, 12,
+     PROFESSION_SHIELDSWORN, PROFESSION_LAMPBEARER, 0, REPLY_JOIN},
+    {u"Osric Plume", u"", 1, LANGUAGE_ENGLISH, 2, 1, 2, 9, PROFESSION_THORNWALKER, PROFESSION_NONE, 0,
+     REPLY_DECLINE},
+    {u"Jutta Kerbel", u"Abendrunde am Kai", 1, LANGUAGE_GERMAN, 1, 2, 0, 15, PROFESSION_ASHREADER,
+     PROFESSION_MIRRORWRIGHT, 0, REPLY_JOIN},
+    {u"Hob Larkin", u"hard way to the mill!", 2, LANGUAGE_ENGLISH, 1, 4, 1, 20, PROFESSION_STORMCALLER,
+     PROFESSION_DUSKHAND, PARTY_LISTING_HARD, REPLY_DECLINE},
+    {u"Ysolde Penn", u"a walk round the market", 2, LANGUAGE_ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER,
+     PROFESSION_NONE, 0, REPLY_ASK},
+    {u"Dieter Hagen", u"Handel am Kai", 3, LANGUAGE_GERMAN, 1, 1, 0, 20, PROFESSION_BANNERLING,
+     PROFESSION_NONE, 0, REPLY_DECLINE},
+    {u"Mabry Stole", u"selling dyes, all colours", 3, LANGUAGE_ENGLISH, 1, 1, 0, 18, PROFESSION_KITHSINGER,
+     PROFESSION_NONE, 0, REPLY_DECLINE},
+    {u"Quince Adder", u"The Reedmen want you", 4, LANGUAGE_ENGLISH, 1, 1, 0, 20, PROFESSION_DUSKHAND,
+     PROFESSION_NONE, 0, REPLY_DECLINE},
 };
-static_assert(std::ranges::all_of(WRITTEN, [](const auto & row) {
+static_assert(std::ranges::all_of(BOT_LISTINGS, [](const auto & row) {
     return std::char_traits<char16_t>::length(row.description) < ArrayLength(PartyListing{}.description);
 }));
 
-struct Search {
+struct SearchState {
     static constexpr Topic TOPIC = TOPIC_PYCLISEARCH;
 
-    std::map<u32, PartyListing> listings;  // those of players by their parties
-    std::set<std::pair<u32, u32>> asks;    // which one, to join which one
-    std::list<GameBot> arrived;
+    std::map<u32, PartyListing> listings;    // by id, which is the party's for players
+    std::set<std::pair<u32, u32>> requests;  // who asks to join whom
+    std::list<GameBot> arrivedBots;
     u32 lastOrder = 0;
 };
 
 }  // namespace
 
-static Search & In(GameInstance & instance) { return instance.states.Get<Search>(); }
+static SearchState & GetSearch(GameInstance & instance) { return instance.states.Get<SearchState>(); }
 
-// --- telling
+// --- messages
 
-static PartyListingRequestsMsg DescribeAsks(GameInstance & instance, u32 own, u32 other) {
-    const auto & asks = In(instance).asks;
-    return {.listing = other,
-            .theyRequested = asks.contains({other, own}),
-            .weRequested = asks.contains({own, other})};
+static PartyListingRequestsMsg MakeRequestsMsg(GameInstance & instance, u32 ownId, u32 otherId) {
+    const auto & requests = GetSearch(instance).requests;
+    return {.listing = otherId,
+            .theyAsk = requests.contains({otherId, ownId}),
+            .weAsk = requests.contains({ownId, otherId})};
 }
-static void TellAsks(GameInstance & instance, u32 a, u32 b) {
-    for (const auto & [own, other] : {std::pair(a, b), std::pair(b, a)})
-        if (const GameParty * party = GameFindParty(instance, own))
-            GameSendParty(*party, DescribeAsks(instance, own, other));
+static void SendRequests(GameInstance & instance, u32 firstId, u32 secondId) {
+    for (const auto & [ownId, otherId] : {std::pair(firstId, secondId), std::pair(secondId, firstId)})
+        if (const GameParty * party = GameFindParty(instance, ownId))
+            GameSendToParty(*party, MakeRequestsMsg(instance, ownId, otherId));
 }
-// His client forgets who asks whom whenever it hears of its own listing.
+// Clients forget all requests when they receive their own listing.
 void GameSendOwnListing(GamePlayer & player) {
-    GameInstance & here = *player.instance;
+    GameInstance & instance = *player.instance;
     const GameParty * const party = GameGetParty(player);
-    const u32 own = party && In(here).listings.contains(party->id) ? party->id : 0;
-    player.Send(PartyOwnListingMsg{.listing = own});
-    for (const auto & [from, to] : In(here).asks)
-        if (own && (from == own || to == own)) player.Send(DescribeAsks(here, own, from == own ? to : from));
+    const u32 ownId = party && GetSearch(instance).listings.contains(party->id) ? party->id : 0;
+    player.Send(PartyOwnListingMsg{.listing = ownId});
+    for (const auto & [fromId, toId] : GetSearch(instance).requests)
+        if (ownId && (fromId == ownId || toId == ownId))
+            player.Send(MakeRequestsMsg(instance, ownId, fromId == ownId ? toId : fromId));
 }
-static void TellOwnListing(const GameParty & party) {
+static void SendOwnListingToParty(const GameParty & party) {
     for (GamePlayer * player : party.players)
         if (player->hasLoadedMap) GameSendOwnListing(*player);
 }
-void GameListingEnd(GameInstance & instance, u32 listing) {
-    Search & all = In(instance);
-    if (!all.listings.erase(listing)) return;
-    std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
-    instance.Broadcast(PartyListingRemovedMsg{.listing = listing});
-    if (const GameParty * party = GameFindParty(instance, listing)) TellOwnListing(*party);
+void GameRemoveListing(GameInstance & instance, u32 listingId) {
+    SearchState & search = GetSearch(instance);
+    if (!search.listings.erase(listingId)) return;
+    std::erase_if(search.requests, [=](const auto & request) {
+        return request.first == listingId || request.second == listingId;
+    });
+    instance.Broadcast(PartyListingRemovedMsg{.listing = listingId});
+    if (const GameParty * party = GameFindParty(instance, listingId)) SendOwnListingToParty(*party);
 }
-static void Post(GameInstance & instance, PartyListing listing) {
-    PartyListing & known = In(instance).listings[listing.id];
-    listing.order = known.order ? known.order : ++In(instance).lastOrder;
-    known = listing;
+static void PostListing(GameInstance & instance, PartyListing listing) {
+    PartyListing & savedListing = GetSearch(instance).listings[listing.id];
+    listing.order = savedListing.order ? savedListing.order : ++GetSearch(instance).lastOrder;
+    savedListing = listing;
     instance.Broadcast(PartyListingMsg{.listing = listing});
 }
-void GameListingRefresh(GameInstance & instance, u32 party) {
-    const auto found = In(instance).listings.find(party);
-    if (found == In(instance).listings.end()) return;
-    const GameParty * const its = GameFindParty(instance, party);
-    if (!its) return GameListingEnd(instance, party);
+void GameUpdateListing(GameInstance & instance, u32 partyId) {
+    const auto found = GetSearch(instance).listings.find(partyId);
+    if (found == GetSearch(instance).listings.end()) return;
+    const GameParty * const party = GameFindParty(instance, partyId);
+    if (!party) return GameRemoveListing(instance, partyId);
     PartyListing listing = found->second;
-    listing.size = static_cast<u32>(its->players.size() + its->heroes.size());
-    listing.henchmen = static_cast<u32>(its->henchmen.size());
-    const GamePlayer & leader = *its->players[0];
+    listing.size = static_cast<u32>(party->players.size() + party->heroes.size());
+    listing.henchmen = static_cast<u32>(party->henchmen.size());
+    const GamePlayer & leader = *party->players[0];
     GameCopyText(listing.leader, leader.character->name.c_str());
     const GameProfessions professions = GameGetProfessions(leader);
     listing.primary = professions.primary, listing.secondary = professions.secondary;
     listing.level = GameGetLevel(leader);
-    const bool isHard = its->state & PARTY_IS_HARD_MODE && instance.place.map == GAME_BREAKWATER_OUTPOST;
-    listing.flags = isHard ? PARTY_LISTING_HARD : 0;  // elsewhere it changes nothing
-    Post(instance, listing);
+    const bool isHard = party->state & PARTY_HAS_MODE && instance.key.map == GAME_BREAKWATER_OUTPOST;
+    listing.flags = isHard ? PARTY_LISTING_HARD : 0;  // other missions have no hard mode
+    PostListing(instance, listing);
 }
 
 static void OnInstance(GameInstance & instance) {
-    if (!GameIsPublicOutpost(instance.place.map)) return;
-    for (const auto & row : WRITTEN) {
-        PartyListing listing = {.id = FIRST_WRITTEN + static_cast<u32>(&row - WRITTEN),
+    if (!GameIsPublicOutpost(instance.key.map)) return;
+    for (const auto & row : BOT_LISTINGS) {
+        PartyListing listing = {.id = FIRST_BOT_LISTING + static_cast<u32>(&row - BOT_LISTINGS),
                                 .category = row.category,
                                 .flags = row.flags,
                                 .district = row.district,
@@ -138,127 +142,132 @@ static void OnInstance(GameInstance & instance) {
                                 .level = row.level};
         GameCopyText(listing.description, row.description);
         GameCopyText(listing.leader, row.leader);
-        Post(instance, listing);
+        PostListing(instance, listing);
     }
 }
 static void OnWindows(GamePlayer & player) {
-    for (const auto & [id, listing] : In(*player.instance).listings)
+    for (const auto & [id, listing] : GetSearch(*player.instance).listings)
         player.Send(PartyListingMsg{.listing = listing});
-    for (const u32 agent : GameGetAvailableHenchmen(*player.instance))
-        player.Send(PartyHenchmanOfferMsg{.agent = agent});
+    for (const u32 agentId : GameGetAvailableHenchmen(*player.instance))
+        player.Send(PartyHenchmanOfferMsg{.agent = agentId});
     GameSendOwnListing(player);
 }
 
-std::u16string GameFindLeader(const std::u16string & name) {
-    const auto found =
-        std::ranges::find_if(WRITTEN, [&](const auto & row) { return GameIsSameName(name, row.leader); });
-    return found == std::end(WRITTEN) ? u"" : found->leader;
+std::u16string GameFindListingLeaderName(const std::u16string & name) {
+    const auto found = std::ranges::find_if(
+        BOT_LISTINGS, [&](const auto & row) { return GameIsSameName(name, row.leader); });
+    return found == std::end(BOT_LISTINGS) ? u"" : found->leader;
 }
 
-// --- finding each other
+// --- requests to join
 
-// He was on his way, and is somebody now.
-static GameParty & Arrive(GameInstance & instance, u32 listing) {
-    const auto & row = WRITTEN[listing - FIRST_WRITTEN];
-    GameBot & who = In(instance).arrived.emplace_back();
-    GameAddBot(instance, who, row.leader,
+// The bot of a listing becomes a real party.
+static GameParty & AddBotParty(GameInstance & instance, u32 listingId) {
+    const auto & row = BOT_LISTINGS[listingId - FIRST_BOT_LISTING];
+    GameBot & bot = GetSearch(instance).arrivedBots.emplace_back();
+    GameAddBot(instance, bot, row.leader,
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
-                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listing % 4));
-    GameListingEnd(instance, listing);
-    return *GameGetParty(who.player);
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listingId % 4));
+    GameRemoveListing(instance, listingId);
+    return *GameGetParty(bot.player);
 }
-static void Join(GameInstance & instance, u32 from, u32 to) {
-    if (to >= FIRST_WRITTEN) std::swap(from, to);  // whom nobody plays leads nobody
-    const bool isWritten = from >= FIRST_WRITTEN;
-    GameParty *const one = GameFindParty(instance, from), *const other = GameFindParty(instance, to);
-    if (!other || one == other || (!one && !isWritten)) return;
-    if (!one && GamePartyIsFull(*other, instance))  // henchmen would go farther
-        return GameRefuse(*other->players[0],
-                          (std::u16string(u"There is no room for ") + WRITTEN[from - FIRST_WRITTEN].leader +
-                           u", who would have to stay behind.")
-                              .c_str());
-    if (!one || GamePartyMakeRoom(*other, one->Movers()))
-        return GamePartyMerge(one ? *one : Arrive(instance, from), *other);
-    for (const GameParty * party : {one, other})
-        if (party) GameRefuse(*party->players[0], u"Your party has no room for everyone.");
+static void JoinParties(GameInstance & instance, u32 fromId, u32 toId) {
+    if (toId >= FIRST_BOT_LISTING) std::swap(fromId, toId);  // bots always join the players
+    const bool isBotListing = fromId >= FIRST_BOT_LISTING;
+    GameParty *const joiningParty = GameFindParty(instance, fromId), *const targetParty =
+                                                                         GameFindParty(instance, toId);
+    if (!targetParty || joiningParty == targetParty || (!joiningParty && !isBotListing)) return;
+    // Don't replace a henchman by a bot, who stays in town.
+    if (!joiningParty && GamePartyIsFull(*targetParty, instance))
+        return GameShowPartyError(*targetParty->players[0], (std::u16string(u"There is no room for ") +
+                                                             BOT_LISTINGS[fromId - FIRST_BOT_LISTING].leader +
+                                                             u", who would have to stay behind.")
+                                                                .c_str());
+    if (!joiningParty || GamePartyMakeRoom(*targetParty, joiningParty->CountPlayersAndHeroes()))
+        return GamePartyMerge(joiningParty ? *joiningParty : AddBotParty(instance, fromId), *targetParty);
+    for (const GameParty * party : {joiningParty, targetParty})
+        if (party) GameShowPartyError(*party->players[0], u"Your party has no room for everyone.");
 }
-static void Ask(GameInstance & instance, u32 from, u32 to) {
-    Search & all = In(instance);
-    all.asks.insert({from, to});
-    if (!all.asks.contains({to, from})) return TellAsks(instance, from, to);
-    all.asks.erase({from, to});
-    all.asks.erase({to, from});
-    TellAsks(instance, from, to);
-    Join(instance, to, from);  // who asked first comes over
+static void AddRequest(GameInstance & instance, u32 fromId, u32 toId) {
+    SearchState & search = GetSearch(instance);
+    search.requests.insert({fromId, toId});
+    if (!search.requests.contains({toId, fromId})) return SendRequests(instance, fromId, toId);
+    search.requests.erase({fromId, toId});
+    search.requests.erase({toId, fromId});
+    SendRequests(instance, fromId, toId);
+    JoinParties(instance, toId, fromId);  // the party that asked first joins the other
 }
 
-static GameParty * LedBy(GamePlayer & player) {
+static GameParty * GetLedParty(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
-    return party && party->players[0] == &player && !player.refusal ? party : nullptr;
+    return party && party->players[0] == &player && !player.forcedResult ? party : nullptr;
 }
-static void Decline(GameInstance & instance, u32 asker, u32 own, const std::u16string & name) {
-    const GameParty * const party = GameFindParty(instance, asker);  // null: nobody plays them
-    if (In(instance).asks.erase({asker, own}) && party)
+static void DeclineRequest(GameInstance & instance, u32 askerId, u32 ownId, const std::u16string & name) {
+    const GameParty * const party = GameFindParty(instance, askerId);  // null for bots
+    if (GetSearch(instance).requests.erase({askerId, ownId}) && party)
         GameSendSystemText(*party->players[0], name + u" has declined.");
-    TellAsks(instance, asker, own);
+    SendRequests(instance, askerId, ownId);
 }
-static void OnAsk(GamePlayer & player, const PartySearchRequest & ask) {
-    constexpr u32 THINKS_MS = 3000;
-    GameInstance & here = *player.instance;
-    GameParty * const party = LedBy(player);
-    if (!party || party->id == ask.listing || !In(here).listings.contains(ask.listing)) return;
-    Ask(here, party->id, ask.listing);
-    if (ask.listing < FIRST_WRITTEN || !In(here).listings.contains(ask.listing)) return;
-    GameRunAfter(here, THINKS_MS, [&here, own = party->id, listing = ask.listing] {
-        const auto & row = WRITTEN[listing - FIRST_WRITTEN];
-        if (row.manner == DECLINES) return Decline(here, own, listing, row.leader);
-        if (In(here).asks.contains({own, listing})) Ask(here, listing, own);
+static void OnSearchRequest(GamePlayer & player, const PartySearchRequest & request) {
+    constexpr u32 REPLY_DELAY_MS = 3000;
+    GameInstance & instance = *player.instance;
+    GameParty * const party = GetLedParty(player);
+    if (!party || party->id == request.listing || !GetSearch(instance).listings.contains(request.listing))
+        return;
+    AddRequest(instance, party->id, request.listing);
+    if (request.listing < FIRST_BOT_LISTING || !GetSearch(instance).listings.contains(request.listing))
+        return;
+    GameRunAfter(instance, REPLY_DELAY_MS, [&instance, own = party->id, listing = request.listing] {
+        const auto & row = BOT_LISTINGS[listing - FIRST_BOT_LISTING];
+        if (row.reply == REPLY_DECLINE) return DeclineRequest(instance, own, listing, row.leader);
+        if (GetSearch(instance).requests.contains({own, listing})) AddRequest(instance, listing, own);
     });
 }
-static void OnWithdraw(GamePlayer & player, const PartySearchWithdraw & ask) {
-    const GameParty * const party = LedBy(player);
+static void OnWithdraw(GamePlayer & player, const PartySearchWithdraw & request) {
+    const GameParty * const party = GetLedParty(player);
     if (!party) return;
-    In(*player.instance).asks.erase({party->id, ask.listing});
-    Decline(*player.instance, ask.listing, party->id, player.character->name);
+    GetSearch(*player.instance).requests.erase({party->id, request.listing});
+    DeclineRequest(*player.instance, request.listing, party->id, player.character->name);
 }
 
-static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
-    constexpr u32 COMES_MS = 5000;
-    GameInstance & here = *player.instance;
-    const GameParty * const party = LedBy(player);
-    if (!party || !GameIsOutpost(here.place.map)) return;
+static void OnPostListing(GamePlayer & player, const PartyPostListing & request) {
+    constexpr u32 BOT_DELAY_MS = 5000;
+    GameInstance & instance = *player.instance;
+    const GameParty * const party = GetLedParty(player);
+    if (!party || !GameIsOutpost(instance.key.map)) return;
     PartyListing listing = {.id = party->id,
-                            .category = ask.category,
-                            .district = here.place.district,
-                            .language = here.place.language};
-    GameCopyText(listing.description, ask.description);
-    PartyListing & known = In(here).listings[party->id];
-    const bool isNew = !known.id;
-    listing.order = known.order;
-    known = listing;
-    GameListingRefresh(here, party->id);
-    if (isNew) TellOwnListing(*party);
-    if (ask.joinListing) OnAsk(player, {.listing = ask.joinListing});
-    if (!isNew) return;  // other words, or another category
-    for (u32 row = 0; row < ArrayLength(WRITTEN); ++row)
-        if (WRITTEN[row].manner == ASKS)
-            GameRunAfter(here, COMES_MS, [&here, own = listing.id, from = FIRST_WRITTEN + row] {
-                const Search & all = In(here);
-                if (all.listings.contains(own) && all.listings.contains(from) &&
-                    !all.asks.contains({from, own}))
-                    Ask(here, from, own);
-            });
+                            .category = request.category,
+                            .district = instance.key.district,
+                            .language = instance.key.language};
+    GameCopyText(listing.description, request.description);
+    PartyListing & savedListing = GetSearch(instance).listings[party->id];
+    const bool isNew = !savedListing.id;
+    listing.order = savedListing.order;
+    savedListing = listing;
+    GameUpdateListing(instance, party->id);
+    if (isNew) SendOwnListingToParty(*party);
+    if (request.asks) OnSearchRequest(player, {.listing = request.asks});
+    if (!isNew) return;  // only the text or category has changed
+    for (u32 row = 0; row < ArrayLength(BOT_LISTINGS); ++row)
+        if (BOT_LISTINGS[row].reply == REPLY_ASK)
+            GameRunAfter(instance, BOT_DELAY_MS,
+                         [&instance, own = listing.id, from = FIRST_BOT_LISTING + row] {
+                             const SearchState & search = GetSearch(instance);
+                             if (search.listings.contains(own) && search.listings.contains(from) &&
+                                 !search.requests.contains({from, own}))
+                                 AddRequest(instance, from, own);
+                         });
 }
 static void OnRemove(GamePlayer & player, const PartyRemoveListing &) {
-    if (const GameParty * party = LedBy(player)) GameListingEnd(*player.instance, party->id);
+    if (const GameParty * party = GetLedParty(player)) GameRemoveListing(*player.instance, party->id);
 }
-static void OnCategory(GamePlayer & player, const PartySetSearchMode & ask) {
-    const GameParty * const party = LedBy(player);
-    const auto found =
-        party ? In(*player.instance).listings.find(party->id) : In(*player.instance).listings.end();
-    if (found == In(*player.instance).listings.end()) return;
-    found->second.category = ask.category;
-    GameListingRefresh(*player.instance, party->id);
+static void OnCategory(GamePlayer & player, const PartySetSearchMode & request) {
+    const GameParty * const party = GetLedParty(player);
+    const auto found = party ? GetSearch(*player.instance).listings.find(party->id)
+                             : GetSearch(*player.instance).listings.end();
+    if (found == GetSearch(*player.instance).listings.end()) return;
+    found->second.category = request.category;
+    GameUpdateListing(*player.instance, party->id);
 }
 
 // --- battles
@@ -267,50 +276,53 @@ static constexpr struct {
     PartyBattleType type;
     const char16_t * name;
     u32 value, tournament;
-} BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
-               {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
-               {PARTY_BATTLE_CHAMPION, u"Wardens of the Reed", 4, 0},  // so often they have won
-               {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
+} BATTLE_ROWS[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
+                   {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
+                   {PARTY_BATTLE_CHAMPION, u"Wardens of the Reed", 4, 0},  // number of victories
+                   {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
 
 void GameSendBattles(GamePlayer & player) {
-    player.Send(PartyBattleListMsg{.count = ArrayLength(BATTLES)});
-    for (u32 id = 0; const auto & row : BATTLES) {
-        PartyBattleMsg tell = {
+    player.Send(PartyBattleListMsg{.count = ArrayLength(BATTLE_ROWS)});
+    for (u32 id = 0; const auto & row : BATTLE_ROWS) {
+        PartyBattleMsg msg = {
             .battle = {.id = ++id, .type = row.type, .value = row.value, .tournament = row.tournament}};
-        GameCopyText(tell.battle.name, row.name);
-        player.Send(tell);
+        GameCopyText(msg.battle.name, row.name);
+        player.Send(msg);
     }
 }
-static void SetContest(GameParty & party, u32 ms) {
-    party.contestMs = ms;
+static void SetTournamentStart(GameParty & party, u32 ms) {
+    party.tournamentStartMs = ms;
     for (GamePlayer * player : party.players)
         if (player->hasLoadedMap) GameSendTournaments(*player);
 }
-static void Register(GameInstance & here, GameParty & party) {
-    constexpr u32 WAITS_MS = 1000 * TOURNAMENT_WAIT_SECONDS;
-    if (party.contestMs) return;
-    SetContest(party, GameGetWorld(here).nowMs + WAITS_MS);
-    GameRunAfter(here, WAITS_MS, [&here, id = party.id] {
-        GameParty * const ready = GameFindParty(here, id);
-        if (!ready || ready->players[0]->isTravelling) return;
-        SetContest(*ready, 0);
-        if (GameFitsIntoMatch(*ready)) GamePartyTravel(*ready, GameMakeTravelRequest(ARENA));
+static void RegisterForTournament(GameInstance & instance, GameParty & party) {
+    constexpr u32 DELAY_MS = 1000 * TOURNAMENT_WAIT_SECONDS;
+    if (party.tournamentStartMs) return;
+    SetTournamentStart(party, GameGetWorld(instance).nowMs + DELAY_MS);
+    GameRunAfter(instance, DELAY_MS, [&instance, id = party.id] {
+        GameParty * const registeredParty = GameFindParty(instance, id);
+        if (!registeredParty || registeredParty->players[0]->isTravelling) return;
+        SetTournamentStart(*registeredParty, 0);
+        if (GameCheckMatchPartySize(*registeredParty))
+            GamePartyTravel(*registeredParty, GameMakeTravelRequest(MAP_ARENA));
     });
 }
-static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
-    GameParty * const party = LedBy(player);
-    const u32 row = ask.battle - 1;
-    if (!party || !(party->state & PARTY_IS_LOCKED) || row >= ArrayLength(BATTLES) ||
-        !GameFitsIntoMatch(*party))
+static void OnBattle(GamePlayer & player, const PartyStartBattle & request) {
+    GameParty * const party = GetLedParty(player);
+    const u32 row = request.battle - 1;
+    if (!party || !(party->state & PARTY_IS_LOCKED) || row >= ArrayLength(BATTLE_ROWS) ||
+        !GameCheckMatchPartySize(*party))
         return;
-    const std::u16string why = GameAskWhoIsNotReady(*party);
-    if (why.empty() && BATTLES[row].type != PARTY_BATTLE_TOURNAMENT_JOIN)
-        return GamePartyTravel(*party, GameMakeTravelRequest(ARENA));
+    const std::u16string reason = GameRemindUnreadyPlayers(*party);
+    if (reason.empty() && BATTLE_ROWS[row].type != PARTY_BATTLE_TOURNAMENT_JOIN)
+        return GamePartyTravel(*party, GameMakeTravelRequest(MAP_ARENA));
     GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
-    why.empty() ? Register(*player.instance, *party) : GameRefuse(player, why.c_str());
+    reason.empty() ? RegisterForTournament(*player.instance, *party)
+                   : GameShowPartyError(player, reason.c_str());
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnBattle>(),   GameHandles<OnPost>(),
-                                       GameHandles<OnRemove>(),   GameHandles<OnAsk>(),
+static const GameHandler HANDLERS[] = {GameHandles<OnBattle>(),   GameHandles<OnPostListing>(),
+                                       GameHandles<OnRemove>(),   GameHandles<OnSearchRequest>(),
                                        GameHandles<OnWithdraw>(), GameHandles<OnCategory>()};
-const PeerTopic PEER_PYCLISEARCH = {.handlers = HANDLERS, .onInstance = OnInstance, .onWindows = OnWindows};
+const PeerTopic PEER_PYCLISEARCH = {
+    .handlers = HANDLERS, .onInstanceCreated = OnInstance, .onWindows = OnWindows};

@@ -1,4 +1,4 @@
-// Trades between players. The scripted one trades too: he offers something, changes his mind once, and takes what he gets.
+// Trades between players. Bots trade, too: they make an offer, change it once, and accept any offer.
 #include "qv/state/msg/trdcli.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -7,285 +7,293 @@
 
 namespace {
 
-struct Deal {  // a side of a trade
+struct TradeSide {
     static constexpr Topic TOPIC = TOPIC_TRDCLI;
 
     GamePlayer * partner = nullptr;
-    std::vector<TradeItem> items;
-    u32 gold = 0;
+    std::vector<TradeItem> offeredItems;
+    u32 offeredGold = 0;
     bool isSubmitted = false;
     u32 submittedMs = 0;
     bool isAccepted = false;
-    bool hasChanged = false;  // after it was submitted
+    bool hasChanged = false;  // since it was submitted first
 };
-Deal & Of(GamePlayer & player) { return player.states.Get<Deal>(); }
+TradeSide & GetTradeSide(GamePlayer & player) { return player.states.Get<TradeSide>(); }
 
-void End(GamePlayer & player) {  // the other one hears of it
-    if (GamePlayer * partner = std::exchange(Of(player), {}).partner) {
-        Of(*partner) = {};
+void EndTrade(GamePlayer & player) {  // and notifies the partner
+    if (GamePlayer * partner = std::exchange(GetTradeSide(player), {}).partner) {
+        GetTradeSide(*partner) = {};
         partner->Send(TradeEndedMsg{});
     }
 }
 
-// --- the exchange
+// --- completion
 
-bool HasAll(GamePlayer & player) {
-    return Of(player).gold <= GameGetInventory(player).gold &&
-           std::ranges::all_of(Of(player).items, [&](const TradeItem & one) {
-               const GameItem * const thing = GameFindItem(player, one.item);
-               return thing && thing->quantity >= one.quantity && thing->bag < BAG_MATERIALS;
+bool HasOfferedItems(GamePlayer & player) {
+    return GetTradeSide(player).offeredGold <= GameGetInventory(player).gold &&
+           std::ranges::all_of(GetTradeSide(player).offeredItems, [&](const TradeItem & offered) {
+               const GameItem * const item = GameFindItem(player, offered.item);
+               return item && item->quantity >= offered.quantity && item->bag < BAG_MATERIALS;
            });
 }
-bool HasRoom(GamePlayer & player) {  // for what he gets, when his own is gone
-    GameInventory has = GameGetInventory(player);
-    GamePlayer & partner = *Of(player).partner;
-    for (const TradeItem & gives : Of(player).items) {
-        const auto thing = std::ranges::find(has.things, gives.item, &GameItem::id);
-        if (thing->quantity == gives.quantity)
-            has.things.erase(thing);
+bool HasRoomForTrade(GamePlayer & player) {  // after the player's own items have left the bags
+    GameInventory inventory = GameGetInventory(player);
+    GamePlayer & partner = *GetTradeSide(player).partner;
+    for (const TradeItem & given : GetTradeSide(player).offeredItems) {
+        const auto item = std::ranges::find(inventory.items, given.item, &GameItem::id);
+        if (item->quantity == given.quantity)
+            inventory.items.erase(item);
         else
-            thing->quantity -= gives.quantity;
+            item->quantity -= given.quantity;
     }
-    for (const TradeItem & gets : Of(partner).items) {
-        GameItem thing = *GameFindItem(partner, gets.item);
-        thing.quantity = gets.quantity;
-        if (GameItem * stack = GameFindStack(has.things, thing)) {
-            stack->quantity += thing.quantity;
+    for (const TradeItem & received : GetTradeSide(partner).offeredItems) {
+        GameItem item = *GameFindItem(partner, received.item);
+        item.quantity = received.quantity;
+        if (GameItem * stack = GameFindStack(inventory.items, item)) {
+            stack->quantity += item.quantity;
             continue;
         }
-        thing.bag = GameFindBag(has, thing);
-        if (thing.bag == ITEM_BAGS) return false;
-        thing.place = has.FindFreeSlot(thing.bag);
-        has.things.push_back(thing);
+        item.bag = GameFindBag(inventory, item);
+        if (item.bag == ITEM_BAGS) return false;
+        item.slot = inventory.FindFreeSlot(item.bag);
+        inventory.items.push_back(item);
     }
     return true;
 }
 
-void CallOff(GamePlayer & player) {
+void CancelTrade(GamePlayer & player) {
     player.Send(TradeEndedMsg{});
-    End(player);
+    EndTrade(player);
 }
 
-bool CanTake(GamePlayer & player) {  // what he gets; else both hear why not
-    constexpr u32 PURSE = 100000;
-    GamePlayer & other = *Of(player).partner;
-    if (!HasAll(player) || !HasAll(other)) return true;  // what is offered has gone: that ends the trade
-    const u32 had = GameGetInventory(player).gold, gold = had - Of(player).gold + Of(other).gold;
-    const bool hasRoom = HasRoom(player);
-    if (hasRoom && gold <= std::max(PURSE, had)) return true;
-    GameSendRefusal(player, hasRoom ? REFUSED_PURSE : REFUSED_NO_ROOM);
-    GameSendRefusal(other, hasRoom ? REFUSED_PURSE_THERE : REFUSED_NO_ROOM_THERE);
+bool CanReceive(GamePlayer & player) {  // informs both players if not
+    constexpr u32 MAX_GOLD = 100000;
+    GamePlayer & other = *GetTradeSide(player).partner;
+    if (!HasOfferedItems(player) || !HasOfferedItems(other))
+        return true;  // an offered item is missing: CompleteTrade cancels the trade
+    const u32 oldGold = GameGetInventory(player).gold,
+              newGold = oldGold - GetTradeSide(player).offeredGold + GetTradeSide(other).offeredGold;
+    const bool hasRoom = HasRoomForTrade(player);
+    if (hasRoom && newGold <= std::max(MAX_GOLD, oldGold)) return true;
+    GameSendRefusal(player, hasRoom ? REFUSED_GOLD_LIMIT : REFUSED_BAGS_FULL);
+    GameSendRefusal(other, hasRoom ? REFUSED_PARTNER_GOLD_LIMIT : REFUSED_PARTNER_BAGS_FULL);
     return false;
 }
 
-void Exchange(GamePlayer & a, GamePlayer & b) {
-    GamePlayer * sides[] = {&a, &b};
-    if (!HasAll(a) || !HasAll(b) || !CanTake(a) || !CanTake(b)) return CallOff(a);
-    for (GamePlayer * side : sides) side->Send(TradeDoneMsg{});
-    const Deal deals[] = {std::exchange(Of(a), {}), std::exchange(Of(b), {})};
-    std::vector<GameItem> given[2];
+void CompleteTrade(GamePlayer & a, GamePlayer & b) {
+    GamePlayer * players[] = {&a, &b};
+    if (!HasOfferedItems(a) || !HasOfferedItems(b) || !CanReceive(a) || !CanReceive(b)) return CancelTrade(a);
+    for (GamePlayer * player : players) player->Send(TradeDoneMsg{});
+    const TradeSide tradeSides[] = {std::exchange(GetTradeSide(a), {}), std::exchange(GetTradeSide(b), {})};
+    std::vector<GameItem> exchangedItems[2];
     for (u32 i = 0; i < 2; ++i)
-        for (const TradeItem & one : deals[i].items) {
-            GameItem thing = *GameFindItem(*sides[i], one.item);
-            thing.quantity = one.quantity;
-            thing.bag = ITEM_BAGS;
-            given[i].push_back(thing);
-            GameTakeItem(*sides[i], one.item, one.quantity);
+        for (const TradeItem & offered : tradeSides[i].offeredItems) {
+            GameItem item = *GameFindItem(*players[i], offered.item);
+            item.quantity = offered.quantity;
+            item.bag = ITEM_BAGS;
+            exchangedItems[i].push_back(item);
+            GameRemoveItem(*players[i], offered.item, offered.quantity);
         }
     for (u32 i = 0; i < 2; ++i) {
-        for (const GameItem & thing : given[i]) GameGiveItem(*sides[1 - i], thing);
-        GameSetGold(*sides[i], GameGetInventory(*sides[i]).gold - deals[i].gold + deals[1 - i].gold);
+        for (const GameItem & item : exchangedItems[i]) GameGiveItem(*players[1 - i], item);
+        GameSetGold(*players[i], GameGetInventory(*players[i]).gold - tradeSides[i].offeredGold +
+                                     tradeSides[1 - i].offeredGold);
     }
 }
 
-// --- the scripted one
+// --- bots
 
-void Submit(GamePlayer & player);
+void SubmitOffer(GamePlayer & player);
 
-// Calls it a little later, if both are still there then, and trade.
-void Later(GamePlayer & scripted, u32 ms, void (*what)(GamePlayer & scripted)) {
-    GamePlayer *const self = &scripted, *const partner = Of(scripted).partner;
-    GameRunAfter(*scripted.instance, ms, [=, here = scripted.instance] {
-        const bool isThere = std::ranges::count(here->players, self) != 0;
-        if (isThere && partner && Of(*self).partner == partner) what(*self);
+// Calls `proc` after a delay, if the bot is still in the same trade then.
+void RunLater(GamePlayer & bot, u32 delayMs, void (*proc)(GamePlayer & bot)) {
+    GamePlayer *const botPointer = &bot, *const partner = GetTradeSide(bot).partner;
+    GameRunAfter(*bot.instance, delayMs, [=, instance = bot.instance] {
+        const bool isThere = std::ranges::count(instance->players, botPointer) != 0;
+        if (isThere && partner && GetTradeSide(*botPointer).partner == partner) proc(*botPointer);
     });
 }
 
-void Offer(GamePlayer & self) {
-    constexpr u32 BREAD = 3, GOLD = 25;
-    Deal & deal = Of(self);
-    for (const GameItem & thing : GameGetInventory(self).things)
-        if (deal.items.empty() && thing.def == GAME_ITEM_BREAD && thing.quantity >= BREAD)
-            deal.items = {{thing.id, BREAD}};
-    deal.gold = std::min(GOLD, GameGetInventory(self).gold);
-    Submit(self);
+void OfferAsBot(GamePlayer & bot) {
+    constexpr u32 BREAD_COUNT = 3, GOLD = 25;
+    TradeSide & side = GetTradeSide(bot);
+    for (const GameItem & item : GameGetInventory(bot).items)
+        if (side.offeredItems.empty() && item.def == GAME_ITEM_BREAD && item.quantity >= BREAD_COUNT)
+            side.offeredItems = {{item.id, BREAD_COUNT}};
+    side.offeredGold = std::min(GOLD, GameGetInventory(bot).gold);
+    SubmitOffer(bot);
 }
-void OfferMore(GamePlayer & self) {
-    Deal & deal = Of(self);
-    if (deal.isAccepted && Of(*deal.partner).isAccepted) return;
-    deal.hasChanged = true;
-    deal.isSubmitted = deal.isAccepted = Of(*deal.partner).isAccepted = false;
-    deal.partner->Send(TradeOfferWithdrawnMsg{});
-    for (const GameItem & thing : GameGetInventory(self).things)
-        if (deal.items.size() < 2 && thing.def == GAME_ITEM_DYE && thing.bag < BAG_MATERIALS)
-            deal.items.push_back({thing.id, 1});
-    deal.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(deal.items.size())});
-    Later(self, 1500, Submit);
+void ChangeOfferAsBot(GamePlayer & bot) {
+    TradeSide & side = GetTradeSide(bot);
+    if (side.isAccepted && GetTradeSide(*side.partner).isAccepted) return;
+    side.hasChanged = true;
+    side.isSubmitted = side.isAccepted = GetTradeSide(*side.partner).isAccepted = false;
+    side.partner->Send(TradeOfferWithdrawnMsg{});
+    for (const GameItem & item : GameGetInventory(bot).items)
+        if (side.offeredItems.size() < 2 && item.def == GAME_ITEM_DYE && item.bag < BAG_MATERIALS)
+            side.offeredItems.push_back({item.id, 1});
+    side.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(side.offeredItems.size())});
+    RunLater(bot, 1500, SubmitOffer);
 }
 
-// --- what both do
+// --- steps for players and bots
 
-void Submit(GamePlayer & player) {
-    Deal & deal = Of(player);
-    TradeOfferMsg tell = {.gold = deal.gold};
-    for (const TradeItem & one : deal.items) {
-        GameItem thing = *GameFindItem(player, one.item);
-        thing.quantity = one.quantity;  // no more of it is the other's business
-        // The mark says to him that it is another's: he is asked whether he wants it all the same.
-        thing.owner =
-            thing.owner && !GameIsCustomizedFor(*deal.partner, thing) ? GameGetOwnerMark(*deal.partner) : 0;
-        GameSendItem(*deal.partner, thing);
-        tell.items.items[tell.items.count++] = one;
+void SubmitOffer(GamePlayer & player) {
+    TradeSide & side = GetTradeSide(player);
+    TradeOfferMsg msg = {.gold = side.offeredGold};
+    for (const TradeItem & offered : side.offeredItems) {
+        GameItem item = *GameFindItem(player, offered.item);
+        item.quantity = offered.quantity;  // reveal only the offered quantity
+        // An item that is customised for another character gets the partner's mark, so that the partner's client
+        // warns about it.
+        item.customerMark = item.customerMark && !GameIsCustomizedFor(*side.partner, item)
+                                ? GameGetCustomerMark(*side.partner)
+                                : 0;
+        GameSendItem(*side.partner, item);
+        msg.items.items[msg.items.count++] = offered;
     }
-    deal.isSubmitted = true;
-    deal.submittedMs = GameGetWorld(*player.instance).nowMs;
-    deal.partner->Send(tell);
+    side.isSubmitted = true;
+    side.submittedMs = GameGetWorld(*player.instance).nowMs;
+    side.partner->Send(msg);
 }
 
-void Accept(GamePlayer & player) {
-    if (std::exchange(Of(player).isAccepted, true)) return;
-    GamePlayer & partner = *Of(player).partner;
-    if (!Of(partner).isAccepted)
+void AcceptOffer(GamePlayer & player) {
+    if (std::exchange(GetTradeSide(player).isAccepted, true)) return;
+    GamePlayer & partner = *GetTradeSide(player).partner;
+    if (!GetTradeSide(partner).isAccepted)
         return GameSendSystemText(partner, player.character->name +
                                                u" accepted the trade. Click \"Accept\" to complete it.");
-    for (GamePlayer * side : {&player, &partner}) side->Send(TradeLockedMsg{});
-    Later(player, 500, [](GamePlayer & self) { Exchange(self, *Of(self).partner); });
+    for (GamePlayer * receiver : {&player, &partner}) receiver->Send(TradeLockedMsg{});
+    RunLater(player, 500, [](GamePlayer & self) { CompleteTrade(self, *GetTradeSide(self).partner); });
 }
 
 // --- requests
 
-template <class Act>  // gives whether it was possible
-void Try(GamePlayer & player, Act act) {
-    const Deal & deal = Of(player);
-    const bool isLocked = deal.partner && deal.isAccepted && Of(*deal.partner).isAccepted;
-    const bool isDone = !player.refusal && deal.partner && !isLocked && act(Of(player));
+template <class Act>  // act: returns whether it was possible
+void TryAct(GamePlayer & player, Act act) {
+    const TradeSide & side = GetTradeSide(player);
+    const bool isLocked = side.partner && side.isAccepted && GetTradeSide(*side.partner).isAccepted;
+    const bool isDone = !player.forcedResult && side.partner && !isLocked && act(GetTradeSide(player));
     player.Send(TradeRequestResultMsg{.isDone = isDone});
 }
 
-void OnAsk(GamePlayer & player, const TradeRequest & ask) {
-    const GameAgent * agent = player.instance ? GameFindAgent(*player.instance, ask.agent) : nullptr;
+void OnTradeRequest(GamePlayer & player, const TradeRequest & request) {
+    const GameAgent * agent = player.instance ? GameFindAgent(*player.instance, request.agent) : nullptr;
     GamePlayer * other = agent ? agent->player : nullptr;
-    if (!other || other == &player || Of(player).partner) return;
-    // Whom he ignores, his client does not let him hear: his own wish would wait behind theirs.
-    if (Of(*other).partner || GameIsIgnored(*other, player)) return GameSendRefusal(player, REFUSED_TRADES);
-    Of(player).partner = other;
-    Of(*other).partner = &player;
-    other->Send(TradeStartedMsg{.isInvited = 1, .player = player.number});
-    player.Send(TradeStartedMsg{.player = other->number});
-    if (other->isBot) Later(*other, 1500, Offer);
+    if (!other || other == &player || GetTradeSide(player).partner) return;
+    // Clients suppress trades with ignored players, who would wait forever.
+    if (GetTradeSide(*other).partner || GameIsIgnored(*other, player))
+        return GameSendRefusal(player, REFUSED_TRADING);
+    GetTradeSide(player).partner = other;
+    GetTradeSide(*other).partner = &player;
+    other->Send(TradeStartedMsg{.isInvited = 1, .player = player.id});
+    player.Send(TradeStartedMsg{.player = other->id});
+    if (other->isBot) RunLater(*other, 1500, OfferAsBot);
 }
 
 void OnCancel(GamePlayer & player, const TradeCancel &) {
-    Try(player, [&](Deal &) {
-        End(player);
+    TryAct(player, [&](TradeSide &) {
+        EndTrade(player);
         return true;
     });
 }
 
-void OnAdd(GamePlayer & player, const TradeAddItem & ask) {
-    Try(player, [&](Deal & deal) {
-        const GameItem * const thing = GameFindItem(player, ask.item);
-        const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
-        if (!thing || GameIsBound(*thing) || thing->bag >= BAG_MATERIALS || !ask.quantity ||
-            ask.quantity > thing->quantity || deal.isSubmitted || deal.items.size() == TRADE_ITEMS ||
-            std::ranges::any_of(deal.items, isSame))
+void OnAdd(GamePlayer & player, const TradeAddItem & request) {
+    TryAct(player, [&](TradeSide & side) {
+        const GameItem * const item = GameFindItem(player, request.item);
+        const auto isSame = [&](const TradeItem & one) { return one.item == request.item; };
+        if (!item || GameIsBound(*item) || item->bag >= BAG_MATERIALS || !request.quantity ||
+            request.quantity > item->quantity || side.isSubmitted ||
+            side.offeredItems.size() == TRADE_ITEMS || std::ranges::any_of(side.offeredItems, isSame))
             return false;
-        deal.items.push_back({ask.item, ask.quantity});
-        deal.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(deal.items.size())});
+        side.offeredItems.push_back({request.item, request.quantity});
+        side.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(side.offeredItems.size())});
         return true;
     });
 }
-void OnRemove(GamePlayer & player, const TradeRemoveItem & ask) {
-    Try(player, [&](Deal & deal) {
-        const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
-        if (deal.isSubmitted || !std::erase_if(deal.items, isSame)) return false;
-        deal.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(deal.items.size())});
-        return true;
-    });
-}
-
-void OnSubmit(GamePlayer & player, const TradeSubmit & ask) {
-    Try(player, [&](Deal & deal) {
-        if (deal.isSubmitted || ask.gold > GameGetInventory(player).gold) return false;
-        deal.gold = ask.gold;
-        if (!HasAll(player)) return false;
-        Submit(player);
-        GamePlayer & partner = *deal.partner;
-        if (partner.isBot && !Of(partner).hasChanged) Later(partner, 2000, OfferMore);
+void OnRemove(GamePlayer & player, const TradeRemoveItem & request) {
+    TryAct(player, [&](TradeSide & side) {
+        const auto isSame = [&](const TradeItem & one) { return one.item == request.item; };
+        if (side.isSubmitted || !std::erase_if(side.offeredItems, isSame)) return false;
+        side.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(side.offeredItems.size())});
         return true;
     });
 }
 
-// It may have been taken back for him already: then he gets what he asks for, too.
-bool TakeBack(Deal & deal) {
-    deal.isAccepted = Of(*deal.partner).isAccepted = false;
-    if (!std::exchange(deal.isSubmitted, false)) return true;
-    deal.hasChanged = true;
-    deal.partner->Send(TradeOfferWithdrawnMsg{});
+void OnSubmit(GamePlayer & player, const TradeSubmit & request) {
+    TryAct(player, [&](TradeSide & side) {
+        if (side.isSubmitted || request.gold > GameGetInventory(player).gold) return false;
+        side.offeredGold = request.gold;
+        if (!HasOfferedItems(player)) return false;
+        SubmitOffer(player);
+        GamePlayer & partner = *side.partner;
+        if (partner.isBot && !GetTradeSide(partner).hasChanged) RunLater(partner, 2000, ChangeOfferAsBot);
+        return true;
+    });
+}
+
+// Also succeeds if the server has already withdrawn the offer.
+bool WithdrawOffer(TradeSide & side) {
+    side.isAccepted = GetTradeSide(*side.partner).isAccepted = false;
+    if (!std::exchange(side.isSubmitted, false)) return true;
+    side.hasChanged = true;
+    side.partner->Send(TradeOfferWithdrawnMsg{});
     return true;
 }
-void OnChange(GamePlayer & player, const TradeChangeOffer &) { Try(player, TakeBack); }
-void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) { Try(player, TakeBack); }
+void OnChange(GamePlayer & player, const TradeChangeOffer &) { TryAct(player, WithdrawOffer); }
+void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) { TryAct(player, WithdrawOffer); }
 
 void OnAccept(GamePlayer & player, const TradeAccept &) {
     bool isDone = false;
-    Try(player, [&](Deal & deal) {
-        const Deal & other = Of(*deal.partner);
-        const u32 stands = GameGetWorld(*player.instance).nowMs - other.submittedMs;
-        return isDone = deal.isSubmitted && other.isSubmitted &&
-                        (!other.hasChanged || stands >= TRADE_ACCEPT_DELAY_MS) &&
-                        CanTake(player);  // else he makes room, and accepts then
+    TryAct(player, [&](TradeSide & side) {
+        const TradeSide & partnerSide = GetTradeSide(*side.partner);
+        const u32 offerAgeMs = GameGetWorld(*player.instance).nowMs - partnerSide.submittedMs;
+        // Otherwise the player can make room and accept again.
+        return isDone = side.isSubmitted && partnerSide.isSubmitted &&
+                        (!partnerSide.hasChanged || offerAgeMs >= TRADE_ACCEPT_DELAY_MS) &&
+                        CanReceive(player);
     });
     if (!isDone) return;
-    GamePlayer & partner = *Of(player).partner;
-    Accept(player);
-    if (partner.isBot && Of(partner).partner) Later(partner, 1000, Accept);
+    GamePlayer & partner = *GetTradeSide(player).partner;
+    AcceptOffer(player);
+    if (partner.isBot && GetTradeSide(partner).partner) RunLater(partner, 1000, AcceptOffer);
 }
 
 }  // namespace
 
-// What the other one accepts is what he sees: he is shown it anew.
-void GameOnOfferChanged(GamePlayer & player, u32 item, bool looksOther) {
-    Deal & deal = Of(player);
-    if (!deal.isSubmitted || !std::ranges::count(deal.items, item, &TradeItem::item)) return;
-    const bool isComplete = HasAll(player);
-    if (isComplete && !looksOther) return;
-    if (deal.isAccepted && Of(*deal.partner).isAccepted) return CallOff(player);
-    const bool hasAccepted = deal.isAccepted;
-    TakeBack(deal);
+// Sends the new state of an offered item to the partner, who must accept it again.
+void GameOnOfferChanged(GamePlayer & player, u32 itemId, bool hasNewProperties) {
+    TradeSide & side = GetTradeSide(player);
+    if (!side.isSubmitted || !std::ranges::count(side.offeredItems, itemId, &TradeItem::item)) return;
+    const bool isComplete = HasOfferedItems(player);
+    if (isComplete && !hasNewProperties) return;
+    if (side.isAccepted && GetTradeSide(*side.partner).isAccepted) return CancelTrade(player);
+    const bool hasAccepted = side.isAccepted;
+    WithdrawOffer(side);
     if (!isComplete) return;
-    Submit(player);
-    deal.isAccepted = hasAccepted;
+    SubmitOffer(player);
+    side.isAccepted = hasAccepted;
 }
 
 namespace {
 
-// Whoever has nothing more to do here has nothing to give either.
-void OnLeave(GamePlayer & player) { End(player); }
+// Leaving the instance ends the trade.
+void OnLeave(GamePlayer & player) { EndTrade(player); }
 
-const GameHandler HANDLERS[] = {
-    GameHandles<OnAsk>(),    GameHandles<OnCancel>(), GameHandles<OnAdd>(),    GameHandles<OnRemove>(),
-    GameHandles<OnSubmit>(), GameHandles<OnChange>(), GameHandles<OnAccept>(), GameHandles<OnCancelAccept>()};
+const GameHandler HANDLERS[] = {GameHandles<OnTradeRequest>(), GameHandles<OnCancel>(),
+                                GameHandles<OnAdd>(),          GameHandles<OnRemove>(),
+                                GameHandles<OnSubmit>(),       GameHandles<OnChange>(),
+                                GameHandles<OnAccept>(),       GameHandles<OnCancelAccept>()};
 
 // --- commands
 
-void DoTrade(GamePlayer & player, const std::string &) {  // the scripted one asks
+void DoTrade(GamePlayer & player, const std::string &) {
     for (GamePlayer * other : player.instance->players) {
-        if (!other->isBot || Of(*other).partner || Of(player).partner) continue;
-        Of(player).partner = other;
-        Of(*other).partner = &player;
-        player.Send(TradeStartedMsg{.isInvited = 1, .player = other->number});
-        Later(*other, 1500, Offer);
+        if (!other->isBot || GetTradeSide(*other).partner || GetTradeSide(player).partner) continue;
+        GetTradeSide(player).partner = other;
+        GetTradeSide(*other).partner = &player;
+        player.Send(TradeStartedMsg{.isInvited = 1, .player = other->id});
+        RunLater(*other, 1500, OfferAsBot);
     }
 }
 const GameCommand COMMANDS[] = {{"trade", "starts a trade with another player", DoTrade}};

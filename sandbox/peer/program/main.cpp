@@ -1,15 +1,16 @@
-// qvpeer - the sandbox's servers as a program, for ./run.
+// qvpeer - runs the sandbox's servers for ./run.
 //
 //     qvpeer FOLDER CONFIG CONTENT LIST INDEX KEY CLIENT [PROGRAM]
 //
-// It keeps accounts and the servers' key in FOLDER, writes the public keys into CONFIG, prints its port, and ends with the
-// process CLIENT, however that ends. INDEX is what the maker has signed (release/main.cpp), KEY the public one by which
-// clients know him, PROGRAM the client that he has published, if he has. When another one serves from the same folder
-// already, it prints that one's port, and the other one stays until this CLIENT has ended, too. So it does for everybody who
-// shares a lock (flock) of FOLDER: a client that has outlived its servers finds the next ones there, since they take the same
-// port when they can. A client that was closed in the middle of a game looks for that game there, too.
+// FOLDER has the accounts and the servers' key. CONFIG is the file that gets the public keys. CONTENT, LIST and INDEX
+// are the published content, its list and its signed index (release/main.cpp), KEY the public key of the publisher,
+// PROGRAM the newest client, if it is published. The program prints its port, and ends with the process CLIENT.
 //
-// FILE_RATE=30000 ./run lets files come as slowly as they do to a newcomer on a poor line: so many bytes a second.
+// If other servers already use FOLDER, the program prints their port and waits for CLIENT. Those servers end only
+// when all programs that hold a shared lock (flock) of FOLDER have ended, and the next ones use the same port if
+// possible: so a client that outlives its servers can reconnect, and a closed client finds its game again.
+//
+// FILE_RATE=30000 ./run limits downloads to so many bytes per second.
 #include "sandbox/peer/server/peer.h"
 #include <csignal>
 #include <cstdio>
@@ -27,66 +28,69 @@ static int Fail(const std::string & what) {
     return 1;
 }
 
-// In the lock's file a sign stands before the port: "-" when whoever serves there is about to end.
-static int ToPort(const char * text) { return abs(atoi(text)); }
+// The lock file has a sign before the port: "-" if its servers are about to end.
+static int ParsePort(const char * text) { return abs(atoi(text)); }
 
 static int PrintPort(int port) {
     printf("%d\n", port);
     return fflush(stdout) ? 1 : 0;
 }
 
-// True: nobody else serves here, and none can until this process ends. The other one may hold the lock before it knows its
-// port, or end without one, or still be saving.
-static bool TakeLock(int file, char (&othersPort)[16]) {
+// Returns true when this process has the lock, and false if other servers are running. Waits while their port is
+// unknown, and while they save and end.
+static bool LockFolder(int file, char (&otherPort)[16]) {
     constexpr u32 STEP_US = 10000;
     for (; flock(file, LOCK_EX | LOCK_NB); usleep(STEP_US))
-        if (pread(file, othersPort, sizeof(othersPort) - 1, 0) > 0 && *othersPort != '-') return false;
+        if (pread(file, otherPort, sizeof(otherPort) - 1, 0) > 0 && *otherPort != '-') return false;
     return true;
 }
 
-static volatile std::sig_atomic_t s_isAskedToEnd;
+static volatile std::sig_atomic_t s_wasEndRequested;
 
-// Interrupts what waits below, and does it again: the first time that may not have begun to wait.
-static void AskToEnd(int) {
-    s_isAskedToEnd = true;
+// Interrupts WaitForProcess. Repeats the signal every second, because the first one may arrive before the wait
+// begins.
+static void RequestEnd(int) {
+    s_wasEndRequested = true;
     alarm(1);
 }
 
-static void WaitForEnd(pid_t process) {
+static void WaitForProcess(pid_t process) {
     const int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
     pollfd end = {handle, POLLIN, 0};
     if (handle >= 0)
-        while (!s_isAskedToEnd && poll(&end, 1, -1) < 0) {
+        while (!s_wasEndRequested && poll(&end, 1, -1) < 0) {
         }
+    // Kernels without pidfd_open.
     else
-        while (!s_isAskedToEnd && !kill(process, 0)) usleep(200000);  // an older system
+        while (!s_wasEndRequested && !kill(process, 0)) usleep(200000);
 }
 
-// The accounts live as long as the result. Null: it has said why.
-static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
+// The accounts are saved as long as the result exists. Prints the error and returns null if the servers cannot start.
+static std::unique_ptr<Peer> StartServers(char ** arguments, int lock) {
     const std::string folder = arguments[1], accounts = folder + "/accounts";
-    char previous[16] = {};
+    char previousPort[16] = {};
     if (access(accounts.c_str(), R_OK) && errno != ENOENT)
-        return Fail(accounts), nullptr;  // they would be replaced
-    if (pread(lock, previous, sizeof(previous) - 1, 0) < 0 || ftruncate(lock, 0))
+        return Fail(accounts), nullptr;  // they would be overwritten
+    if (pread(lock, previousPort, sizeof(previousPort) - 1, 0) < 0 || ftruncate(lock, 0))
         return Fail(folder), nullptr;
-    PeerOptions options = {.folder = folder,
-                           .content = arguments[3],
-                           .list = arguments[4],
-                           .index = arguments[5],
+    PeerOptions options = {.dataFolder = folder,
+                           .contentFolder = arguments[3],
+                           .contentList = arguments[4],
+                           .signedIndex = arguments[5],
                            .releaseKey = arguments[6],
-                           .program = arguments[8] ? arguments[8] : "",
-                           .maps = std::string(arguments[3]) + "/../prepared",
-                           .port = static_cast<u16>(ToPort(previous))};
+                           .programPath = arguments[8] ? arguments[8] : "",
+                           .mapFolder = std::string(arguments[3]) + "/../prepared",
+                           .port = static_cast<u16>(ParsePort(previousPort))};
     auto peer = std::make_unique<Peer>(options);
-    if (!peer->GetPort()) {  // somebody else has it by now
+    if (!peer->GetPort()) {  // another program uses it
         options.port = 0;
         peer.reset();
         peer = std::make_unique<Peer>(options);
     }
     if (!peer->GetPort()) return Fail("no port"), nullptr;
-    if (peer->ServerKey().PublicKeyText().empty()) return Fail(folder + "/server.pem"), nullptr;
-    if (const char * rate = getenv("FILE_RATE")) peer->Files().bytesPerSecond = static_cast<u32>(atoi(rate));
+    if (peer->ServerKey().GetPublicKeyText().empty()) return Fail(folder + "/server.pem"), nullptr;
+    if (const char * fileRate = getenv("FILE_RATE"))
+        peer->Files().bytesPerSecond = static_cast<u32>(atoi(fileRate));
     peer->WriteConfig(arguments[2]);
     const std::string port = "+" + std::to_string(peer->GetPort());
     if (write(lock, port.data(), port.size()) < 0 || PrintPort(peer->GetPort()))
@@ -99,23 +103,26 @@ int main(int count, char ** arguments) {
         fputs("usage: qvpeer FOLDER CONFIG CONTENT LIST INDEX KEY CLIENT [PROGRAM]\n", stderr);
         return 2;
     }
-    for (const int ignored : {SIGINT, SIGHUP, SIGPIPE}) signal(ignored, SIG_IGN);  // the client's end is ours
-    struct sigaction asked = {};
-    asked.sa_handler = AskToEnd;
-    for (const int signal : {SIGTERM, SIGALRM}) sigaction(signal, &asked, nullptr);
+    for (const int ignored : {SIGINT, SIGHUP, SIGPIPE})
+        signal(ignored, SIG_IGN);  // the servers end with the client
+    struct sigaction endAction = {};
+    endAction.sa_handler = RequestEnd;
+    for (const int signal : {SIGTERM, SIGALRM}) sigaction(signal, &endAction, nullptr);
 
     const std::string folder = arguments[1];
     if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return Fail(folder);
     const int lock = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (lock < 0) return Fail(folder);
-    // All who are here share the folder. Who serves wants it for himself before he ends: so he is the last one.
-    const int users = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
-    flock(users, LOCK_SH);
-    char others[16] = {};
+    // All users of the folder hold a shared lock. The servers wait for an exclusive one, so they end last.
+    const int folderUsers = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
+    flock(folderUsers, LOCK_SH);
+    char otherPort[16] = {};
     std::unique_ptr<Peer> peer;
-    if (TakeLock(lock, others) ? !(peer = Serve(arguments, lock)) : PrintPort(ToPort(others)) != 0) return 1;
-    WaitForEnd(atoi(arguments[7]));
+    if (LockFolder(lock, otherPort) ? !(peer = StartServers(arguments, lock))
+                                    : PrintPort(ParsePort(otherPort)) != 0)
+        return 1;
+    WaitForProcess(atoi(arguments[7]));
     if (!peer) return 0;
-    if (!s_isAskedToEnd) flock(users, LOCK_EX);
+    if (!s_wasEndRequested) flock(folderUsers, LOCK_EX);
     return pwrite(lock, "-", 1, 0) == 1 ? 0 : Fail(folder);
 }

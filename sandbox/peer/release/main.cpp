@@ -1,13 +1,13 @@
-// qvrelease - what the maker does with each release, where no server is: he signs the index of all that he publishes.
+// qvrelease - signs the index of a release. The publisher runs it on a machine without servers.
 //
 //     qvrelease [-force] KEY LIST INDEX [PROGRAM]
 //
-// KEY is a file with his private key, made with the first release; LIST names the content, PROGRAM is the newest client, of
-// the same build as this program. INDEX is what file servers hand out, and must still be that of the release before. It
-// prints the public key, by which clients know that a release is his.
+// KEY is the file of the private key, which the first release creates. LIST names the content, PROGRAM is the newest
+// client, with the same build as this program. INDEX is the signed index for the file servers; before, it must be
+// that of the previous release. Prints the public key, by which clients recognise the publisher.
 //
-// All players do at once what an index says, and what it does not name they delete. So it signs none that they would
-// refuse, and only with -force one by which they would lose something.
+// Clients apply an index automatically, and delete all files that it does not name. So this program signs no index
+// that clients would refuse, and only with -force one that would make players lose something.
 #include "base/rtl/product.h"
 #include "net/filecli/fileindex.h"
 #include "sandbox/peer/server/peerfiles.h"
@@ -21,28 +21,28 @@
 
 using Bytes = std::vector<u8>;
 
-static Bytes Read(const std::string & path) {
+static Bytes ReadFile(const std::string & path) {
     std::ifstream in(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
-static int Fail(const std::string & path, const char * why) {
-    fprintf(stderr, "qvrelease: %s %s\n", path.c_str(), why);
+static int Fail(const std::string & path, const char * reason) {
+    fprintf(stderr, "qvrelease: %s %s\n", path.c_str(), reason);
     return 1;
 }
 
-static int Warn(const std::string & path, const char * why) {
-    Fail(path, why);
+static int Warn(const std::string & path, const char * reason) {
+    Fail(path, reason);
     fputs("With -force it is signed all the same.\n", stderr);
     return 1;
 }
 
-static bool Load(FileIndex * index, const Bytes & data, const RsaKey & makers) {
-    return index->Load(static_cast<u32>(data.size()), data.data(), makers);
+static bool LoadIndex(FileIndex * index, const Bytes & data, const RsaKey & releaseKey) {
+    return index->Load(static_cast<u32>(data.size()), data.data(), releaseKey);
 }
 
-// What nobody could play with. Null: nothing.
-static const char * FindFault(const FileIndex & index) {
+// Returns an error that would keep everybody from playing, or null.
+static const char * FindError(const FileIndex & index) {
     bool hasStart = false;
     for (u32 row = 0; row < index.Count(); ++row) {
         hasStart |= index[row].set == FILE_SET_START;
@@ -53,30 +53,31 @@ static const char * FindFault(const FileIndex & index) {
 }
 
 struct Changes {
-    u32 added, changed, gone;
+    u32 added, changed, removed;
 };
 
-static Changes Compare(const FileIndex & previous, const FileIndex & next) {
+static Changes CountChanges(const FileIndex & previous, const FileIndex & next) {
     Changes changes = {};
     for (u32 row = 0; row < next.Count(); ++row) {
-        const u32 id = next[row].id, before = previous.Find(id);
+        const u32 id = next[row].id, previousRow = previous.Find(id);
         if (id == FILE_ID_OF_INDEX) continue;
-        changes.added += before == FileIndex::NONE;
+        changes.added += previousRow == FileIndex::NONE;
         changes.changed +=
-            before != FileIndex::NONE && !std::ranges::equal(next[row].hash, previous[before].hash);
+            previousRow != FileIndex::NONE && !std::ranges::equal(next[row].hash, previous[previousRow].hash);
     }
     for (u32 row = 0; row < previous.Count(); ++row)
-        changes.gone += next.Find(previous[row].id) == FileIndex::NONE;
+        changes.removed += next.Find(previous[row].id) == FileIndex::NONE;
     return changes;
 }
 
-// What players would lose by it; null: nothing, or next to nothing.
-static const char * FindLoss(const FileIndex & previous, const FileIndex & next, u32 gone) {
-    constexpr u32 FEW = 10;  // of a hundred
-    const FileIndexHeader &was = previous.Header(), &is = next.Header();
-    if (u64{gone} * 100 > u64{previous.Count()} * FEW)
+// Returns a reason to warn the publisher, or null.
+static const char * FindRisk(const FileIndex & previous, const FileIndex & next, u32 removed) {
+    constexpr u32 MAX_REMOVED_PERCENT = 10;  // of a hundred
+    const FileIndexHeader &previousHeader = previous.Header(), &nextHeader = next.Header();
+    if (u64{removed} * 100 > u64{previous.Count()} * MAX_REMOVED_PERCENT)
         return "names much less than the release before: players would delete the rest";
-    if (!std::ranges::equal(was.programHash, is.programHash) && is.build <= was.build)
+    if (!std::ranges::equal(previousHeader.programHash, nextHeader.programHash) &&
+        nextHeader.build <= previousHeader.build)
         return "has no program, or another one of the same build (ProductGetBuild): no player would get it";
     return nullptr;
 }
@@ -88,47 +89,48 @@ int main(int count, char ** arguments) {
         fputs("usage: qvrelease [-force] KEY LIST INDEX [PROGRAM]\n", stderr);
         return 2;
     }
-    const std::string &keyPath = paths[0], &listPath = paths[1], &path = paths[2], fresh = path + ".new";
-    const Bytes previous = Read(path), list = Read(listPath);
+    const std::string &keyPath = paths[0], &listPath = paths[1], &path = paths[2], newPath = path + ".new";
+    const Bytes previous = ReadFile(path), list = ReadFile(listPath);
     if (list.empty() || list.back() != '\n') return Fail(listPath, "is missing, or was cut");
     if (!previous.empty() && !isForced && !std::filesystem::exists(keyPath))
         return Warn(keyPath, "is missing: another key has signed the release before");
     const PeerKey key(keyPath);
-    const std::u16string text = key.PublicKeyText();
-    RsaKey makers;
-    if (!RsaKeyFromText(&makers, text.c_str()))
+    const std::u16string publicKey = key.GetPublicKeyText();
+    RsaKey releaseKey;
+    if (!RsaKeyFromText(&releaseKey, publicKey.c_str()))
         return Fail(keyPath, "cannot be read or made, or is no RSA key of 2048 bits");
-    FileIndex before, next;
-    if (!previous.empty() && !Load(&before, previous, makers) && !isForced)
+    FileIndex previousIndex, nextIndex;
+    if (!previous.empty() && !LoadIndex(&previousIndex, previous, releaseKey) && !isForced)
         return Warn(path, "was signed with another key: players who know that one would take nothing more");
 
-    PeerFiles files(&key, "", listPath);
+    PeerFiles fileServer(&key, "", listPath);
     if (paths.size() == 4) {
-        Bytes program = Read(paths[3]);
+        Bytes program = ReadFile(paths[3]);
         if (program.empty()) return Fail(paths[3], "cannot be read");
-        files.SetProgram(ProductGetBuild(), std::move(program));
+        fileServer.SetProgram(ProductGetBuild(), std::move(program));
     }
-    files.number = before.Number();
-    if (previous.empty() || files.GetIndex() != previous) {  // else nobody need look at it again
-        // Clients take none with a lower number, whatever the maker's clock says.
+    fileServer.indexNumber = previousIndex.Number();
+    if (previous.empty() || fileServer.GetIndex() != previous) {  // otherwise clients need not check it again
+        // Clients refuse an index with a lower number, so it must rise even if the clock is wrong.
         const auto now = std::chrono::system_clock::now().time_since_epoch();
-        files.number = std::max(before.Number() + 1, static_cast<u64>(std::chrono::nanoseconds(now).count()));
-        const Bytes index = files.GetIndex();
-        if (!Load(&next, index, makers) || next.Number() != files.number)
+        fileServer.indexNumber =
+            std::max(previousIndex.Number() + 1, static_cast<u64>(std::chrono::nanoseconds(now).count()));
+        const Bytes index = fileServer.GetIndex();
+        if (!LoadIndex(&nextIndex, index, releaseKey) || nextIndex.Number() != fileServer.indexNumber)
             return Fail(listPath,
                         "has a file above 256 MB, or one with the number 12, which is the index's own");
-        if (const char * fault = FindFault(next)) return Fail(listPath, fault);
-        const auto [added, changed, gone] = Compare(before, next);
+        if (const char * error = FindError(nextIndex)) return Fail(listPath, error);
+        const auto [added, changed, gone] = CountChanges(previousIndex, nextIndex);
         if (!isForced)
             fprintf(stderr, "qvrelease: %s%u files are new, %u changed, %u gone\n",
-                    before.Count() ? "" : "the first release: ", added, changed, gone);
-        const char * loss = FindLoss(before, next, gone);
-        if (loss && !isForced) return Warn(path, loss);
-        std::ofstream out(fresh, std::ios::binary);
+                    previousIndex.Count() ? "" : "the first release: ", added, changed, gone);
+        const char * risk = FindRisk(previousIndex, nextIndex, gone);
+        if (risk && !isForced) return Warn(path, risk);
+        std::ofstream out(newPath, std::ios::binary);
         out.write(reinterpret_cast<const char *>(index.data()), static_cast<std::streamsize>(index.size()));
         out.close();
-        if (!out || rename(fresh.c_str(), path.c_str())) return perror(path.c_str()), 1;
+        if (!out || rename(newPath.c_str(), path.c_str())) return perror(path.c_str()), 1;
     }
-    puts(std::string(text.begin(), text.end()).c_str());
+    puts(std::string(publicKey.begin(), publicKey.end()).c_str());
     return 0;
 }

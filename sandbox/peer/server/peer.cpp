@@ -11,13 +11,13 @@
 #include <fstream>
 #include <sstream>
 
-static std::string PathIn(const std::string & folder, const char * name) {
+static std::string JoinPath(const std::string & folder, const char * name) {
     return folder.empty() ? std::string() : folder + "/" + name;
 }
 
-// A key without a file is made anew each time.
-static std::string KeyPath(const PeerOptions & options, const char * name) {
-    return PathIn(options.keys.empty() ? options.folder : options.keys, name);
+// Without a folder, the key is only in memory.
+static std::string GetKeyPath(const PeerOptions & options, const char * name) {
+    return JoinPath(options.keyFolder.empty() ? options.dataFolder : options.keyFolder, name);
 }
 
 static constexpr const std::span<const LoginHandler> * LOGIN_SERVICES[] = {&LOGIN_ACCOUNT, &LOGIN_CHARACTERS,
@@ -34,7 +34,7 @@ static void ForEachLoginHandler(Proc proc) {
 static PeerMessageTable MakeLoginTable() {
     PeerMessageTable table;
     ForEachLoginHandler([&](const LoginHandler & handler) {
-        table.AddWords({handler.words, handler.words + handler.count});
+        table.AddDefinition({handler.definition, handler.definition + handler.definitionSize});
     });
     return table;
 }
@@ -48,28 +48,29 @@ static PeerMessageTable MakeGameTable() {
 }
 
 Peer::Peer(const PeerOptions & options)
-    : m_serverKey(KeyPath(options, "server.pem")), m_releaseText(FindReleaseKey(options)),
-      m_accounts(PathIn(options.folder, "accounts")),
-      m_files(m_releaseKey ? &*m_releaseKey : nullptr, options.content, options.list, options.index,
-              options.program),
+    : m_serverKey(GetKeyPath(options, "server.pem")), m_releaseKeyText(FindReleaseKey(options)),
+      m_accounts(JoinPath(options.dataFolder, "accounts")),
+      m_files(m_releaseKey ? &*m_releaseKey : nullptr, options.contentFolder, options.contentList,
+              options.signedIndex, options.programPath),
       m_loginTable(MakeLoginTable()), m_gameTable(MakeGameTable()),
       m_listener(this, m_serverKey, m_loginTable, options.port) {
-    GameSetMapFolder(options.maps);
+    GameSetMapFolder(options.mapFolder);
     GameLoadGuilds(m_game, m_accounts);
-    KeepTickets();
-    m_game.isAwaited = [this](const GameInstanceKey & place) {
-        return std::ranges::count(m_tickets, place, &PeerTicket::place) != 0;
+    LoadTickets();
+    m_game.isPlayerExpected = [this](const GameInstanceKey & instanceKey) {
+        return std::ranges::count(m_tickets, instanceKey, &PeerTicket::instanceKey) != 0;
     };
     m_game.findOfflineCharacter = [this](const std::u16string & name) {
         PeerAccount * const owner = m_accounts.FindOwner(name);
-        return owner ? owner->Find(name) : nullptr;
+        return owner ? owner->FindCharacter(name) : nullptr;
     };
-    m_listener.Serve();  // not before all that was kept is read: it would be written over
+    // The last step: a service that started earlier could save incomplete accounts.
+    m_listener.Start();
 }
 
 std::string Peer::FindReleaseKey(const PeerOptions & options) {
-    if (!options.index.empty()) return options.releaseKey;
-    const std::u16string text = m_releaseKey.emplace(KeyPath(options, "release.pem")).PublicKeyText();
+    if (!options.signedIndex.empty()) return options.releaseKey;
+    const std::u16string text = m_releaseKey.emplace(GetKeyPath(options, "release.pem")).GetPublicKeyText();
     return {text.begin(), text.end()};
 }
 
@@ -79,19 +80,19 @@ NetAddr Peer::GetAddress() const {
     return addr;
 }
 
-static constexpr char OURS[] = "; The sandbox's servers.\n";
+static constexpr char CONFIG_HEADER[] = "; The sandbox's servers.\n";
 
 std::string Peer::GetConfig() const {
-    const std::u16string server = m_serverKey.PublicKeyText();
-    return OURS + std::string("[Auth]\nServerKey = ") + std::string(server.begin(), server.end()) +
-           "\n[File]\nReleaseKey = " + m_releaseText + "\n";
+    const std::u16string server = m_serverKey.GetPublicKeyText();
+    return CONFIG_HEADER + std::string("[Auth]\nServerKey = ") + std::string(server.begin(), server.end()) +
+           "\n[File]\nReleaseKey = " + m_releaseKeyText + "\n";
 }
 
 void Peer::WriteConfig(const std::string & path) const {
-    std::stringstream present;
-    present << std::ifstream(path).rdbuf();
-    if (present.str() == GetConfig()) return;
-    if (!present.str().empty() && !present.str().starts_with(OURS))
+    std::stringstream currentConfig;
+    currentConfig << std::ifstream(path).rdbuf();
+    if (currentConfig.str() == GetConfig()) return;
+    if (!currentConfig.str().empty() && !currentConfig.str().starts_with(CONFIG_HEADER))
         rename(path.c_str(), (path + ".others").c_str());
     std::ofstream(path) << GetConfig();
 }
@@ -100,126 +101,132 @@ void Peer::WriteConfig(const std::string & path) const {
 
 static NetKey NewToken() {
     NetKey token;
-    std::copy_n(PeerRandom(sizeof(token.bytes)).data(), sizeof(token.bytes), token.bytes);
+    std::copy_n(PeerRandomBytes(sizeof(token.bytes)).data(), sizeof(token.bytes), token.bytes);
     return token;
 }
 
-// A block of the account: the hashes of its newest ones. Whoever reads the file cannot use them.
-static constexpr char SESSIONS[] = "sessions";
+// Save data of an account: hashes of its newest session tokens. The tokens themselves would let readers of the file
+// log in.
+static constexpr char SAVE_KEY_SESSIONS[] = "sessions";
 
-static std::string HashOf(const NetKey & token) {
-    const std::vector<u8> hash = PeerHash({std::begin(token.bytes), std::end(token.bytes)});
+static std::string HashToken(const NetKey & token) {
+    const std::vector<u8> hash = PeerSha256({std::begin(token.bytes), std::end(token.bytes)});
     return {hash.begin(), hash.end()};
 }
 
 NetKey Peer::AddSession(PeerAccount & account) {
-    constexpr usize MOST = 8;
+    constexpr usize MAX_SESSIONS = 8;
     const NetKey token = NewToken();
-    const std::string hash = HashOf(token);
-    std::string & sessions = account.saveData[SESSIONS];
-    sessions = (hash + sessions).substr(0, MOST * hash.size());
-    m_accounts.Changed();
+    const std::string hash = HashToken(token);
+    std::string & sessions = account.saveData[SAVE_KEY_SESSIONS];
+    sessions = (hash + sessions).substr(0, MAX_SESSIONS * hash.size());
+    m_accounts.MarkChanged();
     return token;
 }
 
 PeerAccount * Peer::FindSession(const NetKey & token) {
-    const std::string hash = HashOf(token);
+    const std::string hash = HashToken(token);
     for (PeerAccount & account : m_accounts.All())
-        if (account.saveData[SESSIONS].find(hash) != std::string::npos) return &account;
+        if (account.saveData[SAVE_KEY_SESSIONS].find(hash) != std::string::npos) return &account;
     return nullptr;
 }
 
 void Peer::EndSession(const NetKey & token) {
     PeerAccount * const account = FindSession(token);
     if (!account) return;
-    const std::string hash = HashOf(token);
-    std::string & sessions = account->saveData[SESSIONS];
+    const std::string hash = HashToken(token);
+    std::string & sessions = account->saveData[SAVE_KEY_SESSIONS];
     sessions.erase(sessions.find(hash), hash.size());
-    m_accounts.Changed();
+    m_accounts.MarkChanged();
 }
 
-// Who is made just now comes from no map, and goes to the one of his making, which has no row.
+// Also false for maps without a row: no map, and the one for character creation.
 static bool IsOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
 
-u32 Peer::FreeDistrict(u32 map) {
+u32 Peer::FindFreeDistrict(u32 map) {
     const auto isTaken = [&](u32 district) {
-        const auto isIt = [=](const auto & one) {
-            return one.place.map == map && one.place.district == district;
+        const auto isSame = [=](const GameInstanceKey & key) {
+            return key.map == map && key.district == district;
         };
-        return std::ranges::any_of(m_game.Instances(), isIt) || std::ranges::any_of(m_tickets, isIt);
+        return std::ranges::any_of(m_game.Instances(), isSame, &GameInstance::key) ||
+               std::ranges::any_of(m_tickets, isSame, &PeerTicket::instanceKey);
     };
     u32 district = 1;
     while (isTaken(district)) ++district;
     return district;
 }
 
-static bool HasGround(u32 map) { return GameGetMap(map).file != 0; }  // ships and landmarks have none
+static bool HasMapFile(u32 map) { return GameGetMap(map).file != 0; }  // ships and landmarks have none
 
-// In capitals and in guilds' halls all meet, whatever district they play in otherwise; so do those who watch a match. Behind
-// them each finds his own again.
-static bool IsForAll(u32 map) {
+// Capitals and guild halls have only international districts, where all players meet. Players who leave them, or stop
+// observing a match, return to their own district.
+static bool IsSharedByTerritories(u32 map) {
     return IsOfType(map, MISSION_TYPE_CAPITAL) || IsOfType(map, MISSION_TYPE_GUILD_HALL);
 }
-static constexpr char DISTRICT[] = "district";  // a character's own: territory, language
+static constexpr char SAVE_KEY_DISTRICT[] = "district";  // save data of a character: territory, language
 
-static void FindDistrict(const PeerAccount & account, const GameCharacter & character,
-                         GameInstanceKey * place) {
-    const auto own = character.saveData.find(DISTRICT);
-    if (IsForAll(place->map)) {
-        place->territory = TERRITORY_INTERNATIONAL, place->language = 0;
-    } else if (IsForAll(character.place.map) || character.saveData.contains("watches")) {
-        place->territory = static_cast<i32>(account.territory);
-        if (own != character.saveData.end())
-            sscanf(own->second.c_str(), "%d %u", &place->territory, &place->language);
+static void FindOwnDistrict(const PeerAccount & account, const GameCharacter & character,
+                            GameInstanceKey * instanceKey) {
+    const auto ownDistrict = character.saveData.find(SAVE_KEY_DISTRICT);
+    if (IsSharedByTerritories(instanceKey->map)) {
+        instanceKey->territory = TERRITORY_INTERNATIONAL, instanceKey->language = 0;
+    } else if (IsSharedByTerritories(character.lastInstanceKey.map) ||
+               character.saveData.contains("watches")) {
+        instanceKey->territory = static_cast<i32>(account.territory);
+        if (ownDistrict != character.saveData.end())
+            sscanf(ownDistrict->second.c_str(), "%d %u", &instanceKey->territory, &instanceKey->language);
     }
 }
 
-u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character,
-                    const TravelRequest & target, GameInstanceKey * place) {
+u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & character,
+                          const TravelRequest & target, GameInstanceKey * instanceKey) {
     constexpr u32 START_MAP = 5, ANY_LANGUAGE = ~0u;
-    const bool isNew = !character.place.map;
-    const i32 wanted = static_cast<i32>(target.territory);
-    const GamePartyGroup * const call = GameFindDepartedGroup(m_game, character);
-    if (call && !target.map && target.key == NetKey{}) return *place = call->place, NET_SUCCESS;
-    *place = isNew ? GameInstanceKey{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
-    // Into a hall leads its guild's key, and the way back from what was begun there.
+    const bool isNew = !character.lastInstanceKey.map;
+    const i32 targetTerritory = static_cast<i32>(target.territory);
+    const GamePartyGroup * const departedGroup = GameFindDepartedGroup(m_game, character);
+    if (departedGroup && !target.map && target.key == NetKey{})
+        return *instanceKey = departedGroup->instanceKey, NET_SUCCESS;
+    *instanceKey = isNew ? GameInstanceKey{START_MAP, static_cast<i32>(account.territory), 1, 0}
+                         : character.lastInstanceKey;
+    // Guild halls are reached by the guild's key, or when a match or mission ends that began there.
     const bool hasKey = !(target.key == NetKey{}),
-               isBack = !hasKey && (!target.map || target.map == GAME_HALL_MAP);
-    const u32 last = isBack ? GameGetSavedNumber(character.saveData, SAVE_KEY_GUILD_HALL) : 0,
-              hall = hasKey                                       ? GameGuildFindHall(m_game, target.key)
-                     : m_game.states.Get<GameGuilds>().Find(last) ? last
-                                                                  : 0,
-              map = hall ? GAME_HALL_MAP : target.map;
-    if (!hall && (hasKey || map == GAME_HALL_MAP)) return NET_NO_GUILD_HALL;
+               isReturn = !hasKey && (!target.map || target.map == GAME_HALL_MAP);
+    const u32 lastHallId = isReturn ? GameGetSavedNumber(character.saveData, SAVE_KEY_GUILD_HALL) : 0,
+              hallGuildId = hasKey ? GameGuildFindHall(m_game, target.key)
+                            : m_game.states.Get<GameGuilds>().Find(lastHallId) ? lastHallId
+                                                                               : 0,
+              map = hallGuildId ? GAME_HALL_MAP : target.map;
+    if (!hallGuildId && (hasKey || map == GAME_HALL_MAP)) return NET_NO_GUILD_HALL;
     if (map >= MISSIONS) return NET_DESTINATION_UNAVAILABLE;
-    if (map)
-        place->map = map;
-    else if (!HasGround(place->map) || IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
-             GameIsPartyInstance(place->map)) {  // back to where he came from
-        const u32 home = GameGetSavedNumber(character.saveData, SAVE_KEY_HOME_MAP);
-        place->map =
-            home && !GameIsPartyInstance(home) ? home : START_MAP;  // previous servers kept missions, too
+    if (map) instanceKey->map = map;
+    // Return to where the character came from.
+    else if (!HasMapFile(instanceKey->map) || IsOfType(instanceKey->map, MISSION_TYPE_GUILD_HALL) ||
+             GameIsPartyInstance(instanceKey->map)) {
+        const u32 homeMap = GameGetSavedNumber(character.saveData, SAVE_KEY_HOME_MAP);
+        // Older versions also saved missions.
+        instanceKey->map = homeMap && !GameIsPartyInstance(homeMap) ? homeMap : START_MAP;
     }
-    if (!HasGround(place->map)) return NET_DESTINATION_UNAVAILABLE;
-    if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
+    if (!HasMapFile(instanceKey->map)) return NET_DESTINATION_UNAVAILABLE;
+    if (targetTerritory != TERRITORY_UNCHANGED &&
+        !GmTerritoryMatch(static_cast<i32>(account.territory), targetTerritory))
         return NET_WRONG_TERRITORY;
-    if (wanted == TERRITORY_UNCHANGED || hall)
-        FindDistrict(account, character, place);
+    if (targetTerritory == TERRITORY_UNCHANGED || hallGuildId)
+        FindOwnDistrict(account, character, instanceKey);
     else
-        place->territory = wanted;
-    if (target.language != ANY_LANGUAGE) place->language = target.language;
-    if (place->territory != TERRITORY_INTERNATIONAL)
-        place->language =
-            GmDistrictLanguage(place->territory, std::min(place->language, DISTRICT_LANGUAGES - 1));
-    place->district = hall                              ? hall
-                      : target.district                 ? target.district
-                      : GameIsPartyInstance(place->map) ? FreeDistrict(place->map)
-                                                        : 1;
+        instanceKey->territory = targetTerritory;
+    if (target.language != ANY_LANGUAGE) instanceKey->language = target.language;
+    if (instanceKey->territory != TERRITORY_INTERNATIONAL)
+        instanceKey->language = GmDistrictLanguage(instanceKey->territory,
+                                                   std::min(instanceKey->language, DISTRICT_LANGUAGES - 1));
+    instanceKey->district = hallGuildId                             ? hallGuildId
+                            : target.district                       ? target.district
+                            : GameIsPartyInstance(instanceKey->map) ? FindFreeDistrict(instanceKey->map)
+                                                                    : 1;
     return NET_SUCCESS;
 }
 
-static GamePlayer * GetPlayer(const PeerClient & client) {  // null: it plays nothing
-    return client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_GAME
+static GamePlayer * GetPlayer(const PeerClient & client) {  // null if the client is not in the game
+    return client.wire.IsEncrypted() && client.wire.Protocol() == MSG_PROTOCOL_GAME
                ? static_cast<GamePlayer *>(client.session.get())
                : nullptr;
 }
@@ -244,40 +251,40 @@ void Peer::SendNewCharacter(const PeerAccount & account, const PeerCharacter & c
 static constexpr u64 TICKET_MS = 600000;
 
 const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & character,
-                                   const GameInstanceKey & place, u32 gate) {
-    constexpr i64 MOST = 8;  // of an account: whoever looks for a free place goes through all of them
-    const auto isHis = [&](const PeerTicket & one) { return one.account == &account; };
-    if (std::ranges::count_if(m_tickets, isHis) >= MOST)
-        m_tickets.erase(std::ranges::find_if(m_tickets, isHis));
-    if (const GamePartyGroup * const call = GameFindDepartedGroup(m_game, character);
-        call && call->place == place)
-        gate = call->gate;
-    const std::vector<u8> tokens = PeerRandom(8);
-    m_tickets.push_back({0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS, gate,
-                         GameGetLastTravelId(m_game)});
+                                   const GameInstanceKey & instanceKey, u32 arrivalPortalMap) {
+    constexpr i64 MAX_TICKETS = 8;  // per account: FindFreeDistrict searches all tickets
+    const auto isOfAccount = [&](const PeerTicket & ticket) { return ticket.account == &account; };
+    if (std::ranges::count_if(m_tickets, isOfAccount) >= MAX_TICKETS)
+        m_tickets.erase(std::ranges::find_if(m_tickets, isOfAccount));
+    if (const GamePartyGroup * const departedGroup = GameFindDepartedGroup(m_game, character);
+        departedGroup && departedGroup->instanceKey == instanceKey)
+        arrivalPortalMap = departedGroup->arrivalPortalMap;
+    const std::vector<u8> tokens = PeerRandomBytes(8);
+    m_tickets.push_back({0, 0, &account, &character, instanceKey, m_listener.GetTimeMs() + TICKET_MS,
+                         arrivalPortalMap, GameGetLastTravelId(m_game)});
     std::memcpy(&m_tickets.back().tokenA, tokens.data(), sizeof(u32));
     std::memcpy(&m_tickets.back().tokenB, tokens.data() + 4, sizeof(u32));
     return m_tickets.back();
 }
 
-// Who was playing when these servers ended may come back too.
-static constexpr char KEPT[] = "ticket";
+// Save data of a character: its ticket, so that players can return after a restart of the servers.
+static constexpr char SAVE_KEY_TICKET[] = "ticket";
 
-void Peer::KeepTickets() {
+void Peer::LoadTickets() {
     for (PeerAccount & account : m_accounts.All())
         for (PeerCharacter & character : account.characters) {
-            const auto kept = character.saveData.find(KEPT);
+            const auto savedTicket = character.saveData.find(SAVE_KEY_TICKET);
             PeerTicket ticket = {
-                0, 0, &account, &character, character.place, m_listener.GetTimeMs() + TICKET_MS};
-            if (kept != character.saveData.end() &&
-                sscanf(kept->second.c_str(), "%u %u", &ticket.tokenA, &ticket.tokenB) == 2)
+                0, 0, &account, &character, character.lastInstanceKey, m_listener.GetTimeMs() + TICKET_MS};
+            if (savedTicket != character.saveData.end() &&
+                sscanf(savedTicket->second.c_str(), "%u %u", &ticket.tokenA, &ticket.tokenB) == 2)
                 m_tickets.push_back(ticket);
         }
 }
 
-void Peer::EndTickets(GameCharacter & character) {
-    character.saveData.erase(KEPT);
-    m_accounts.Changed();
+void Peer::RemoveTickets(GameCharacter & character) {
+    character.saveData.erase(SAVE_KEY_TICKET);
+    m_accounts.MarkChanged();
     m_tickets.remove_if([&](const PeerTicket & ticket) { return ticket.character == &character; });
 }
 
@@ -290,7 +297,7 @@ const GamePlayer * Peer::FindActivePlayer(const GameCharacter & character) {
 
 // --- connections
 
-void Peer::OnReady(PeerClient & client) {
+void Peer::OnHandshakeDone(PeerClient & client) {
     if (client.wire.Protocol() == MSG_PROTOCOL_GAME) {
         client.wire.SetTable(m_gameTable);
         client.session = std::make_shared<GamePlayer>();
@@ -303,16 +310,16 @@ void Peer::OnReady(PeerClient & client) {
     }
 }
 
-bool Peer::OnBytes(PeerClient & client, const u8 * data, usize bytes) {
-    return m_files.OnBytes(client, data, bytes);
+bool Peer::OnRawBytes(PeerClient & client, const u8 * data, usize bytes) {
+    return m_files.OnRawBytes(client, data, bytes);
 }
 
-void Peer::OnEnd(PeerClient & client) {
+void Peer::OnDisconnected(PeerClient & client) {
     GamePlayer * player = GetPlayer(client);
     if (!player) return;
     m_game.Leave(player);
     GameSaveGuilds(m_game, m_accounts);
-    m_accounts.Changed();
+    m_accounts.MarkChanged();
 }
 
 void Peer::SetGameDelay(u32 ms, u32 jitterMs) {
@@ -330,28 +337,29 @@ void Peer::SetLoginDelay(u32 ms) {
 
 void Peer::BlockGameTraffic(u32 ms) {
     for (PeerClient & client : m_listener.Clients())
-        if (GetPlayer(client)) client.silentUntilMs = m_listener.GetTimeMs() + ms;
+        if (GetPlayer(client)) client.blockedUntilMs = m_listener.GetTimeMs() + ms;
 }
 
-// Whoever is connected hears of it when the login screen has something else to announce.
-void Peer::WatchNews(u32 ms) {
-    constexpr u32 NEWS_FILE = 10, EACH_MS = 1000;
-    if ((m_newsMs += ms) < EACH_MS) return;
-    m_newsMs = 0;
-    const std::vector<u8> now = m_files.GetHash(NEWS_FILE), before = std::exchange(m_news, now);
-    if (before.empty() || before == now) return;
+// Notifies clients on the login screen when the news file has changed.
+void Peer::CheckForNews(u32 ms) {
+    constexpr u32 NEWS_FILE = 10, CHECK_INTERVAL_MS = 1000;
+    if ((m_sinceNewsCheckMs += ms) < CHECK_INTERVAL_MS) return;
+    m_sinceNewsCheckMs = 0;
+    const std::vector<u8> newsHash = m_files.GetHash(NEWS_FILE),
+                          previousHash = std::exchange(m_newsHash, newsHash);
+    if (previousHash.empty() || previousHash == newsHash) return;
     for (PeerClient & client : m_listener.Clients())
         if (client.session && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Send(NewsMsg{});
 }
 
-// Whoever ends these servers, nobody loses more than his last half minute. All are written at once: what one has given
-// another is with one of them.
+// If the servers are killed, at most half a minute is lost. All accounts are saved together, so that an item that was
+// traded belongs to exactly one of them.
 void Peer::Save(u32 ms) {
-    constexpr u32 EACH_MS = 30000;
-    if ((m_savedMs += ms) >= EACH_MS) m_accounts.Changed();
+    constexpr u32 SAVE_INTERVAL_MS = 30000;
+    if ((m_sinceSaveMs += ms) >= SAVE_INTERVAL_MS) m_accounts.MarkChanged();
     if (!m_accounts.NeedsSave()) return;
-    m_savedMs = 0;
-    m_game.Keep();
+    m_sinceSaveMs = 0;
+    m_game.SavePlayers();
     GameSaveGuilds(m_game, m_accounts);
     if (m_accounts.Save()) return;
     m_game.Run([this] {
@@ -362,41 +370,41 @@ void Peer::Save(u32 ms) {
     });
 }
 
-// Those with whom he plays would see him stand there until the system gives his line up, a quarter of an hour later. Clients
-// ping every few seconds and give up long before; but none does so while it loads a map.
-void Peer::EndSilentLines(u32 ms) {
-    constexpr u32 PATIENCE_MS = 60000;
+// Otherwise other players would see the character until the system gives up the connection, after 15 minutes. Clients
+// ping every few seconds, except while they load a map.
+void Peer::DisconnectSilentPlayers(u32 ms) {
+    constexpr u32 TIMEOUT_MS = 60000;
     for (PeerClient & client : m_listener.Clients()) {
         const GamePlayer * const player = GetPlayer(client);
         client.idleMs = player && player->hasLoadedMap ? client.idleMs + ms : 0;
-        if (client.idleMs >= PATIENCE_MS) client.Reset();
+        if (client.idleMs >= TIMEOUT_MS) client.Reset();
     }
 }
 
-void Peer::OnTime(u32 ms) {
-    WatchNews(ms);
-    EndSilentLines(ms);
+void Peer::OnTimeElapsed(u32 ms) {
+    CheckForNews(ms);
+    DisconnectSilentPlayers(ms);
     constexpr u32 TICK_MS = 50;
-    for (m_tickMs += ms; m_tickMs >= TICK_MS; m_tickMs -= TICK_MS) m_game.Tick(TICK_MS);
-    const u64 now = m_listener.GetTimeMs();
+    for (m_sinceTickMs += ms; m_sinceTickMs >= TICK_MS; m_sinceTickMs -= TICK_MS) m_game.Tick(TICK_MS);
+    const u64 nowMs = m_listener.GetTimeMs();
     m_tickets.remove_if([&](PeerTicket & ticket) {
         const GamePlayer * const player = FindActivePlayer(*ticket.character);
-        if (player) ticket.untilMs = now + TICKET_MS;
+        if (player) ticket.expiryMs = nowMs + TICKET_MS;
         const bool hasLeft =
-            ticket.wasUsed && player && player->hasLoadedMap && player->instance->place != ticket.place;
-        return hasLeft || ticket.untilMs < now;
+            ticket.wasUsed && player && player->hasLoadedMap && player->instance->key != ticket.instanceKey;
+        return hasLeft || ticket.expiryMs < nowMs;
     });
     Save(ms);
 }
 
 // --- messages
 
-bool Peer::TakeFault(const PeerMessage & message, PeerFault * fault) {
-    const auto found = std::find_if(m_faults.begin(), m_faults.end(), [&](const PeerFault & one) {
-        return !one.message || one.message == message.number;
+bool Peer::TakeFault(const PeerMessage & message, PeerFault * result) {
+    const auto found = std::find_if(m_faults.begin(), m_faults.end(), [&](const PeerFault & fault) {
+        return !fault.messageId || fault.messageId == message.id;
     });
     if (found == m_faults.end()) return false;
-    *fault = *found;
+    *result = *found;
     m_faults.erase(found);
     return true;
 }
@@ -404,40 +412,40 @@ bool Peer::TakeFault(const PeerMessage & message, PeerFault * fault) {
 void Peer::OnMessage(PeerClient & client, const PeerMessage & message) {
     PeerFault fault;
     if (!TakeFault(message, &fault)) return Handle(client, message, 0);
-    if (fault.kind == PeerFault::LATE) client.heldUntilMs = m_listener.GetTimeMs() + fault.value;
-    if (fault.kind != PeerFault::SILENT && fault.kind != PeerFault::CUT)
+    if (fault.kind == PeerFault::DELAY) client.sendNotBeforeMs = m_listener.GetTimeMs() + fault.value;
+    if (fault.kind != PeerFault::IGNORE && fault.kind != PeerFault::DISCONNECT)
         Handle(client, message, fault.kind == PeerFault::REFUSE ? fault.value : 0);
-    if (fault.kind == PeerFault::CUT_AFTER) client.wire.TakeOutput();
-    if (fault.kind == PeerFault::CUT || fault.kind == PeerFault::CUT_AFTER) client.Reset();
+    if (fault.kind == PeerFault::DISCONNECT_AFTER) client.wire.TakeOutput();
+    if (fault.kind == PeerFault::DISCONNECT || fault.kind == PeerFault::DISCONNECT_AFTER) client.Reset();
 }
 
-void Peer::Handle(PeerClient & client, const PeerMessage & message, u32 refusal) {
-    if (GetPlayer(client)) return OnGameMessage(client, message, refusal);
+void Peer::Handle(PeerClient & client, const PeerMessage & message, u32 forcedResult) {
+    if (GetPlayer(client)) return OnGameMessage(client, message, forcedResult);
     LoginSession & session = *static_cast<LoginSession *>(client.session.get());
-    session.refusal = refusal;
+    session.forcedResult = forcedResult;
     OnLoginMessage(session, message);
-    session.refusal = 0;
+    session.forcedResult = 0;
 }
 
 void Peer::OnLoginMessage(LoginSession & session, const PeerMessage & message) {
     ForEachLoginHandler([&](const LoginHandler & handler) {
-        if (handler.number == message.number) handler.call(session, message.record.data());
+        if (handler.messageId == message.id) handler.call(session, message.record.data());
     });
 }
 
-void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal) {
-    constexpr f32 LOAD = 0.05f;
+void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult) {
+    constexpr f32 SERVER_LOAD = 0.05f;
     GamePlayer & player = *GetPlayer(client);
     client.idleMs = 0;
     if (const auto * ping = message.As<GamePing>())
-        return client.Send(GamePong{.time = ping->time, .load = LOAD});
-    if (const auto * enter = message.As<GameEnterRequest>()) return OnEnter(client, *enter);
-    player.refusal = refusal;
+        return client.Send(GamePong{.time = ping->time, .load = SERVER_LOAD});
+    if (const auto * enter = message.As<GameEnterRequest>()) return OnEnterRequest(client, *enter);
+    player.forcedResult = forcedResult;
     m_game.Receive(&player, message);
-    player.refusal = 0;
+    player.forcedResult = 0;
 }
 
-void Peer::Leave(const GameCharacter & character) {
+void Peer::RemoveFromGame(const GameCharacter & character) {
     for (PeerClient & client : m_listener.Clients()) {
         GamePlayer * player = GetPlayer(client);
         if (!player || player->character != &character) continue;
@@ -448,53 +456,60 @@ void Peer::Leave(const GameCharacter & character) {
     }
 }
 
-// A match, as mscliobserve.cpp says; elsewhere he plays again.
-static bool IsWatching(const PeerTicket & ticket) {
-    auto & blocks = ticket.character->saveData;
-    if (!IsOfType(ticket.place.map, MISSION_TYPE_MATCH)) blocks.erase("watches");
-    return blocks.contains("watches");
+// Observers watch matches only (mscliobserve.cpp): anywhere else they play again.
+static bool IsObservingMatch(const PeerTicket & ticket) {
+    auto & saveData = ticket.character->saveData;
+    if (!IsOfType(ticket.instanceKey.map, MISSION_TYPE_MATCH)) saveData.erase("watches");
+    return saveData.contains("watches");
 }
 
-// The ticket stays: who loses the connection comes back with it.
-void Peer::OnEnter(PeerClient & client, const GameEnterRequest & enter) {
+// The ticket stays valid, so that the player can return after losing the connection.
+void Peer::OnEnterRequest(PeerClient & client, const GameEnterRequest & request) {
     GamePlayer & player = *GetPlayer(client);
-    const auto ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & one) {
-        return one.tokenA == enter.tokenA && one.tokenB == enter.tokenB;
+    const auto ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & candidate) {
+        return candidate.tokenA == request.tokenA && candidate.tokenB == request.tokenB;
     });
     if (ticket == m_tickets.end() || player.character) {
         client.Send(MissionTravelMsg{.result = NET_RECONNECT_EXPIRED});
         return client.Close();
     }
-    const GamePartyGroup * const call = GameFindDepartedGroup(m_game, *ticket->character);
-    if (call && call->call > ticket->lastTravelId && call->place != ticket->place) {  // he has not heard it
-        const PeerTicket & next = AddTicket(*ticket->account, *ticket->character, call->place);
-        return client.Send(MissionTravelMsg{
-            .map = call->place.map, .server = GetAddress(), .tokenA = next.tokenA, .tokenB = next.tokenB});
+    const GamePartyGroup * const departedGroup = GameFindDepartedGroup(m_game, *ticket->character);
+    // The client has missed this journey.
+    if (departedGroup && departedGroup->travelId > ticket->lastTravelId &&
+        departedGroup->instanceKey != ticket->instanceKey) {
+        const PeerTicket & newTicket =
+            AddTicket(*ticket->account, *ticket->character, departedGroup->instanceKey);
+        return client.Send(MissionTravelMsg{.map = departedGroup->instanceKey.map,
+                                            .server = GetAddress(),
+                                            .tokenA = newTicket.tokenA,
+                                            .tokenB = newTicket.tokenB});
     }
-    Leave(*ticket->character);
+    RemoveFromGame(*ticket->character);
     player.peer = this;
     player.account = ticket->account;
     player.character = ticket->character;
-    player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsWatching(*ticket);
-    player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
-    player.previousMap = ticket->character->place.map;
-    player.gate = ticket->gate;
+    player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsObservingMatch(*ticket);
+    player.output = [&client](std::vector<u8> data) { client.wire.SendEncoded(std::move(data)); };
+    player.previousMap = ticket->character->lastInstanceKey.map;
+    player.arrivalPortalMap = ticket->arrivalPortalMap;
     ticket->wasUsed = true;
     if (player.previousMap && player.previousMap < MISSIONS &&
         !IsOfType(player.previousMap, MISSION_TYPE_GUILD_HALL) && !GameIsPartyInstance(player.previousMap))
         player.character->saveData[SAVE_KEY_HOME_MAP] = std::to_string(player.previousMap);
-    if (!GameIsPartyInstance(ticket->place.map))
+    if (!GameIsPartyInstance(ticket->instanceKey.map))
         player.character->saveData.erase(SAVE_KEY_GUILD_HALL);
     else if (IsOfType(player.previousMap, MISSION_TYPE_GUILD_HALL))
-        player.character->saveData[SAVE_KEY_GUILD_HALL] = std::to_string(player.character->place.district);
-    ticket->character->place = ticket->place;
-    if (!IsForAll(ticket->place.map) && !player.isObserver)
-        player.character->saveData[DISTRICT] =
-            std::to_string(ticket->place.territory) + " " + std::to_string(ticket->place.language);
-    if (ticket->place.map != GAME_CREATION_MAP)
+        player.character->saveData[SAVE_KEY_GUILD_HALL] =
+            std::to_string(player.character->lastInstanceKey.district);
+    ticket->character->lastInstanceKey = ticket->instanceKey;
+    if (!IsSharedByTerritories(ticket->instanceKey.map) && !player.isObserver)
+        player.character->saveData[SAVE_KEY_DISTRICT] = std::to_string(ticket->instanceKey.territory) + " " +
+                                                        std::to_string(ticket->instanceKey.language);
+    if (ticket->instanceKey.map != GAME_CREATION_MAP)
         ticket->account->saveData[SAVE_KEY_LAST_PLAYED].assign(std::begin(player.character->key.bytes),
                                                                std::end(player.character->key.bytes));
-    ticket->character->saveData[KEPT] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
-    m_accounts.Changed();
-    m_game.Enter(&player, ticket->place);
+    ticket->character->saveData[SAVE_KEY_TICKET] =
+        std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
+    m_accounts.MarkChanged();
+    m_game.Enter(&player, ticket->instanceKey);
 }

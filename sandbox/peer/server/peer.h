@@ -1,15 +1,15 @@
-// peer.h - the servers of the sandbox: login, game and files, behind one port of this machine.
+// peer.h - the sandbox's servers: login, game and files, behind one port of this machine.
 //
-//     Peer peer({.folder = "build/peer", .content = ..., .list = ...});
-//     peer.WriteConfig("Qv.ini");                     // whom the client may trust
-//     ... start it with "-authsrv 127.0.0.1:PORT"
+//     Peer peer({.dataFolder = "build/peer", .contentFolder = ..., .contentList = ...});
+//     peer.WriteConfig("Qv.ini");                     // the public keys that the client trusts
+//     ... start the client with "-authsrv 127.0.0.1:PORT"
 //
-// It is a partner to play and to test with, and no game server: it has the rules that show what the client can do, and no
-// others. All that it knows lives on the listener's thread; a test that wants something of it asks by Run:
+// A small server to play and to test with: it has only the rules that show what the client can do. Its state belongs
+// to the listener's thread. Tests access it through Run:
 //
 //     peer.Run([&] { gold = peer.Accounts().Find("player@sandbox.invalid")->... });
-//     peer.Fail({.message = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = NET_NAME_REFUSED});
-//     peer.Advance(50);                               // from now on its time goes by only so
+//     peer.Fail({.messageId = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = NET_NAME_REFUSED});
+//     peer.Advance(50);                               // from now on, only this call moves the servers' clock
 #pragma once
 #include "net/const/gamemsg.h"
 #include "net/const/netresult.h"
@@ -19,39 +19,42 @@
 #include <optional>
 
 struct PeerOptions {
-    std::string folder;   // where keys and accounts are kept; empty: keys of its own, and nothing is kept
-    std::string keys;     // a folder for the keys alone, which many tests share
-    std::string content;  // a file for each id
-    std::string list;     // of the content
-    std::string index,
-        releaseKey;       // as the maker has signed it, and his public key; empty: it is the maker itself
-    std::string program;  // the newest client, which the index names
-    std::string maps;     // a folder with the prepared ones
+    std::string dataFolder;  // keys and accounts; empty: nothing is saved
+    // Only for the keys, so that many tests can share them.
+    std::string keyFolder;
+    std::string contentFolder;  // one file per id
+    std::string contentList;
+    // The index that the publisher has signed, and the publisher's public key. Empty: these servers sign their own.
+    std::string signedIndex, releaseKey;
+    std::string programPath;  // the newest client, which the index names
+    std::string mapFolder;    // prepared for the game server, by the number of their file
     u16 port = 0;
 };
 
-struct PeerFault {  // of the next message with this number
+struct PeerFault {  // simulated failure of a request
     enum Kind : u32 {
-        REFUSE,     // value: the NetResult; who answers in the game asks GamePlayer::refusal
-        LATE,       // value: milliseconds
-        SILENT,     // it is not even handled
-        CUT,        // the connection ends in the place of an answer
-        CUT_AFTER,  // it is handled, and the connection ends before the answer leaves
+        // value: NetResult. Handlers of the game find it in GamePlayer::forcedResult.
+        REFUSE,
+        DELAY,             // value: milliseconds until the reply
+        IGNORE,            // the message is lost
+        DISCONNECT,        // ends the connection instead of a reply
+        DISCONNECT_AFTER,  // handles the message, then ends the connection before the reply
     };
-    u32 message = 0;  // 0: whatever comes next
-    Kind kind = SILENT;
+    u32 messageId = 0;  // 0: the next message of any kind
+    Kind kind = IGNORE;
     u32 value = 0;
 };
 
-struct PeerTicket {  // a place in the game that waits for its player
+struct PeerTicket {  // allows a client to enter an instance, also after it has lost the connection
     u32 tokenA, tokenB;
     PeerAccount * account;
     GameCharacter * character;
-    GameInstanceKey place;
-    u64 untilMs;
-    u32 gate = 0;          // GamePlayer::gate
-    u32 lastTravelId = 0;  // GameGetLastTravelId, when it was made: he does not know of later ones
-    bool wasUsed = false;  // he has been there
+    GameInstanceKey instanceKey;
+    u64 expiryMs;
+    u32 arrivalPortalMap = 0;  // GamePlayer::arrivalPortalMap
+    // GameGetLastTravelId when the ticket was created: its player has not heard of later journeys.
+    u32 lastTravelId = 0;
+    bool wasUsed = false;  // the player has entered with it
 };
 
 class Peer : public PeerService {
@@ -61,37 +64,38 @@ public:
     u16 GetPort() const { return m_listener.GetPort(); }
     NetAddr GetAddress() const;
     std::string GetConfig() const;  // Qv.ini: the public keys
-    // In the place of what lies there. Other servers' keys become PATH.others.
+    // Replaces the file. A file with the keys of other servers is renamed to PATH.others.
     void WriteConfig(const std::string & path) const;
-    void Run(const std::function<void()> & order) { m_listener.Run(order); }
+    void Run(const std::function<void()> & call) { m_listener.Run(call); }
     void Advance(u32 ms) { m_listener.Advance(ms); }
 
-    // All that follows belongs to the listener's thread.
+    // --- only on the listener's thread
     const PeerKey & ServerKey() const { return m_serverKey; }
     PeerAccounts & Accounts() { return m_accounts; }
     PeerGame & Game() { return m_game; }
     PeerFiles & Files() { return m_files; }
     PeerListener & Listener() { return m_listener; }
     void Fail(const PeerFault & fault) { m_faults.push_back(fault); }
-    void ClearFaults() { m_faults.clear(); }  // that have not happened
-    void SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on; so the next one
+    void ClearFaults() { m_faults.clear(); }  // that have not occurred yet
+    void SetGameDelay(u32 ms, u32 jitterMs);  // for all current and later connections
     void SetLoginDelay(u32 ms);
-    void BlockGameTraffic(u32 ms);  // the players' lines: nothing comes or goes
+    void BlockGameTraffic(u32 ms);  // simulates an interruption of all players' connections
 
-    // Sessions of the login server: their tokens outlive a lost connection, and a restart.
+    // Sessions of the login server. They survive lost connections and restarts.
     NetKey AddSession(PeerAccount & account);
     PeerAccount * FindSession(const NetKey & token);
     void EndSession(const NetKey & token);
     void ForEachLogin(const PeerAccount & account, const std::function<void(LoginSession &)> & visit);
 
-    // Where a travel leads: a NetResult. Then a place is kept there, for ten minutes after he has last been seen.
-    u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const TravelRequest & target,
-                  GameInstanceKey * place);
-    u32 FreeDistrict(u32 map);  // where nobody is, and nobody will come back to
+    // Finds the instance for a travel request. Returns a NetResult.
+    u32 FindDestination(const PeerAccount & account, const GameCharacter & character,
+                        const TravelRequest & target, GameInstanceKey * instanceKey);
+    u32 FindFreeDistrict(u32 map);  // without players, and without tickets
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character,
-                                 const GameInstanceKey & place, u32 gate = 0);
-    void EndTickets(GameCharacter & character);
-    const GamePlayer * FindActivePlayer(const GameCharacter & character);  // null: nobody does
+                                 const GameInstanceKey & instanceKey, u32 gate = 0);
+    void RemoveTickets(GameCharacter & character);
+    // Null if the character is not in the game.
+    const GamePlayer * FindActivePlayer(const GameCharacter & character);
     bool IsPlaying(const GameCharacter & character) { return FindActivePlayer(character) != nullptr; }
     void SendNewCharacter(const PeerAccount & account, const PeerCharacter & character);
 
@@ -99,27 +103,27 @@ protected:
     void OnMessage(PeerClient & client, const PeerMessage & message) override;
 
 private:
-    std::string FindReleaseKey(const PeerOptions & options);  // the public one
-    void KeepTickets();
-    void WatchNews(u32 ms);
+    std::string FindReleaseKey(const PeerOptions & options);  // returns the public key
+    void LoadTickets();
+    void CheckForNews(u32 ms);
     void Save(u32 ms);
-    void EndSilentLines(u32 ms);
-    void OnReady(PeerClient & client) override;
-    bool OnBytes(PeerClient & client, const u8 * data, usize bytes) override;
-    void OnWritable(PeerClient & client) override { m_files.OnWritable(client); }
-    void OnEnd(PeerClient & client) override;
-    void OnTime(u32 ms) override;
+    void DisconnectSilentPlayers(u32 ms);
+    void OnHandshakeDone(PeerClient & client) override;
+    bool OnRawBytes(PeerClient & client, const u8 * data, usize bytes) override;
+    void OnAllSent(PeerClient & client) override { m_files.OnAllSent(client); }
+    void OnDisconnected(PeerClient & client) override;
+    void OnTimeElapsed(u32 ms) override;
 
     bool TakeFault(const PeerMessage & message, PeerFault * fault);
     void Handle(PeerClient & client, const PeerMessage & message, u32 refusal);
     void OnLoginMessage(LoginSession & session, const PeerMessage & message);
     void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal);
-    void OnEnter(PeerClient & client, const GameEnterRequest & enter);
-    void Leave(const GameCharacter & character);  // whoever plays it now
+    void OnEnterRequest(PeerClient & client, const GameEnterRequest & enter);
+    void RemoveFromGame(const GameCharacter & character);  // disconnects the client that plays it now
 
     PeerKey m_serverKey;
-    std::optional<PeerKey> m_releaseKey;  // of a peer that is the maker, too
-    const std::string m_releaseText;
+    std::optional<PeerKey> m_releaseKey;  // only if these servers sign the index themselves
+    const std::string m_releaseKeyText;
     PeerAccounts m_accounts;
     PeerFiles m_files;
     PeerGame m_game;
@@ -127,9 +131,9 @@ private:
     std::vector<PeerFault> m_faults;
     std::list<PeerTicket> m_tickets;
     u32 m_delayMs = 0, m_jitterMs = 0, m_loginDelayMs = 0;
-    u32 m_tickMs = 0;  // since the game's last one
-    u32 m_newsMs = 0;
-    u32 m_savedMs = 0;        // ago
-    std::vector<u8> m_news;   // their hash
-    PeerListener m_listener;  // the last one: its thread ends first
+    u32 m_sinceTickMs = 0;
+    u32 m_sinceNewsCheckMs = 0;
+    u32 m_sinceSaveMs = 0;
+    std::vector<u8> m_newsHash;
+    PeerListener m_listener;  // the last member, so that its thread ends first
 };

@@ -4,7 +4,7 @@
 #include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
 #include "qv/const/conststore.h"
-#include "sandbox/peer/stored.h"
+#include "sandbox/peer/serializer.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -27,62 +27,63 @@ static std::vector<u8> HashPassword(const std::string & password, const std::vec
 }
 
 void PeerAccount::SetPassword(const std::string & password) {
-    salt = PeerRandom(16);
-    hash = HashPassword(password, salt);
+    passwordSalt = PeerRandomBytes(16);
+    passwordHash = HashPassword(password, passwordSalt);
 }
 
 bool PeerAccount::HasPassword(const std::string & password) const {
-    return !hash.empty() && !CRYPTO_memcmp(HashPassword(password, salt).data(), hash.data(), hash.size());
+    return !passwordHash.empty() && !CRYPTO_memcmp(HashPassword(password, passwordSalt).data(),
+                                                   passwordHash.data(), passwordHash.size());
 }
 
 // --- names
 
 template <class Text>
-static bool IsSame(const Text & a, const Text & b) {
+static bool IsSameText(const Text & a, const Text & b) {
     const auto lower = [](auto c) { return c >= 'A' && c <= 'Z' ? c | 32 : +c; };
     return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                       [=](auto x, auto y) { return lower(x) == lower(y); });
 }
 
-static NetKey NewKey() {
+static NetKey CreateKey() {
     NetKey key;
-    std::copy_n(PeerRandom(sizeof(key.bytes)).data(), sizeof(key.bytes), key.bytes);
+    std::copy_n(PeerRandomBytes(sizeof(key.bytes)).data(), sizeof(key.bytes), key.bytes);
     return key;
 }
 
-// Whoever has a chapter may fight others with its skills: the shop sells them to nobody else.
-u64 PeerAccount::AccessMask() const {
-    constexpr u32 FIGHTS = 3;
-    return access | access << FIGHTS;
+// Each owned chapter includes its skills for PvP, which the shop therefore does not sell.
+u64 PeerAccount::GetAccessMask() const {
+    constexpr u32 PVP_SHIFT = 3;
+    return ownedChapters | ownedChapters << PVP_SHIFT;
 }
 
-// Everybody has the skills of these packs from the beginning: the shop shall not sell them to him.
-std::map<u32, u32> PeerAccount::Features() const {
-    std::map<u32, u32> all = features;
-    for (const u32 skills : {17, 18, 28, 30, 31, 32}) all.try_emplace(skills, 1);
-    return all;
+// All accounts own these skill packs, so that the shop does not offer them.
+std::map<u32, u32> PeerAccount::GetFeatures() const {
+    std::map<u32, u32> result = features;
+    for (const u32 skillPack : {17, 18, 28, 30, 31, 32}) result.try_emplace(skillPack, 1);
+    return result;
 }
 
 bool PeerAccount::HasChapter(u32 chapter) const {
     switch (chapter) {
     case 0: return true;
-    case 4: return access2 & STORE_EXPANSION;
-    case 5: return access2 & STORE_TALES;
-    default: return access >> (chapter - 1) & 1;
+    case 4: return ownedExtras & STORE_EXPANSION;
+    case 5: return ownedExtras & STORE_TALES;
+    default: return ownedChapters >> (chapter - 1) & 1;
     }
 }
 
-PeerCharacter * PeerAccount::Find(const std::u16string & character) {
-    for (PeerCharacter & one : characters)
-        if (IsSame(one.name, character)) return &one;
+PeerCharacter * PeerAccount::FindCharacter(const std::u16string & character) {
+    for (PeerCharacter & candidate : characters)
+        if (IsSameText(candidate.name, character)) return &candidate;
     return nullptr;
 }
 
-// How he looks in the clothes that he was given. Once he has played, the client sends a summary of its own.
-static std::vector<u8> FirstSummary(u32 appearance, const u32 * colors, u32 chapter, bool isPvp) {
-    constexpr u32 LEVEL = 1, HIGHEST = 20;
+// Describes the starting equipment. After the first session, the client sends its own summary.
+static std::vector<u8> MakeFirstSummary(u32 appearance, const u32 * colors, u32 chapter, bool isPvp) {
+    constexpr u32 LEVEL = 1, MAX_LEVEL = 20;
     CharSummary summary = {
-        .appearance = appearance, .chapter = chapter, .level = isPvp ? HIGHEST : LEVEL, .isPvp = isPvp};
+        .appearance = appearance, .chapter = chapter, .level = isPvp ? MAX_LEVEL : LEVEL, .isPvp = isPvp};
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
     for (const ConstStarterType type : STARTER_CLOTHES) {
         u32 color;
@@ -98,25 +99,25 @@ PeerCharacter & PeerAccount::AddCharacter(const std::u16string & character, u32 
                                           const u32 * colors, u32 chapter, bool isPvp) {
     PeerCharacter & added = characters.emplace_back();
     added.name = character;
-    added.key = NewKey();
+    added.key = CreateKey();
     added.appearance = appearance;
-    added.summary = FirstSummary(appearance, colors, chapter, isPvp);
+    added.summary = MakeFirstSummary(appearance, colors, chapter, isPvp);
     if (isPvp) added.saveData["matches"] = "1";
     return added;
 }
 
 PeerAccount * PeerAccounts::Find(const std::string & name) {
     for (PeerAccount & account : m_accounts)
-        if (IsSame(account.name, name)) return &account;
+        if (IsSameText(account.name, name)) return &account;
     return nullptr;
 }
 
 PeerAccount & PeerAccounts::Add(const std::string & name, const std::string & password) {
     PeerAccount & added = m_accounts.emplace_back();
     added.name = name;
-    added.key = NewKey();
-    added.access = 0x7;  // all campaigns
-    added.access2 = STORE_EXPANSION | STORE_TALES;
+    added.key = CreateKey();
+    added.ownedChapters = 0x7;  // all campaigns
+    added.ownedExtras = STORE_EXPANSION | STORE_TALES;
     if (!password.empty()) added.SetPassword(password);
     m_isChanged = true;
     return added;
@@ -124,41 +125,43 @@ PeerAccount & PeerAccounts::Add(const std::string & name, const std::string & pa
 
 PeerAccount * PeerAccounts::FindOwner(const std::u16string & character) {
     for (PeerAccount & account : m_accounts)
-        if (account.Find(character)) return &account;
+        if (account.FindCharacter(character)) return &account;
     return nullptr;
 }
 
 // --- the file
 
-static constexpr char ANY_FORMAT[] = "accounts of the sandbox, version ";
+static constexpr char FORMAT_PREFIX[] = "accounts of the sandbox, version ";
 static constexpr char FORMAT[] = "accounts of the sandbox, version 4\n";
-static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // has another mask of campaigns
+static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // with other access bits
 
-// Bit n was the n-th campaign, but those that the shop sold were written in the present way, too.
-static void MoveCampaigns(PeerAccount & account) {
+// Version 3 used bit n for the n-th campaign, but purchases from the shop already used the current bits.
+static void ConvertChapters(PeerAccount & account) {
     constexpr u64 FOURTH = 0x10, FIFTH = 0x20;
-    const u64 previous = account.access;
-    account.access = (previous | previous >> 1) & 0x7;
-    account.access2 |= (previous & FOURTH ? STORE_EXPANSION : 0) | (previous & FIFTH ? STORE_TALES : 0);
+    const u64 previous = account.ownedChapters;
+    account.ownedChapters = (previous | previous >> 1) & 0x7;
+    account.ownedExtras |= (previous & FOURTH ? STORE_EXPANSION : 0) | (previous & FIFTH ? STORE_TALES : 0);
 }
 
-static std::string ReadWhole(const std::string & path) {  // empty: there is none
+static std::string ReadFile(const std::string & path) {  // empty if the file does not exist
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator(file), {}};
 }
 
-// What was bought stood there under the shop's numbers. What an account had by them without having paid for it, it keeps.
-static void MoveFeatures(std::list<PeerAccount> & accounts) {
-    PeerAccounts first("");  // as they were in the beginning
+// Older versions saved products from the shop instead of the features that they contain. Presets had some without a
+// purchase: those add nothing.
+static void ConvertFeatures(std::list<PeerAccount> & accounts) {
+    PeerAccounts presets("");  // as they were at the start
     for (PeerAccount & account : accounts) {
-        const PeerAccount * const same = first.Find(account.name);
+        const PeerAccount * const preset = presets.Find(account.name);
         for (const auto & [feature, count] : std::map(account.features)) {
-            const auto given = same ? same->features.find(feature) : account.features.end();
-            const u32 bought =
-                count - (same && given != same->features.end() ? std::min(given->second, count) : 0);
-            for (const StoreAccountFeature & gain : StoreGetAccountFeatures(feature))
-                if (gain.count && bought && gain.feature != feature)
-                    account.features[gain.feature] += gain.count * bought;
+            const auto presetFeature = preset ? preset->features.find(feature) : account.features.end();
+            const u32 bought = count - (preset && presetFeature != preset->features.end()
+                                            ? std::min(presetFeature->second, count)
+                                            : 0);
+            for (const StoreAccountFeature & contained : StoreGetAccountFeatures(feature))
+                if (contained.count && bought && contained.feature != feature)
+                    account.features[contained.feature] += contained.count * bought;
         }
     }
 }
@@ -167,133 +170,136 @@ PeerAccounts::PeerAccounts(const std::string & path) : m_path(path) {
     if (path.empty() || !Load()) PeerAddPresets(this);
 }
 
-static std::string SumOf(const std::string & data) {
-    const std::vector<u8> sum = PeerHash({data.begin(), data.end()});
-    return {sum.begin(), sum.end()};
+static std::string ComputeChecksum(const std::string & data) {
+    const std::vector<u8> checksum = PeerSha256({data.begin(), data.end()});
+    return {checksum.begin(), checksum.end()};
 }
 
-// Takes it off the end. Files of previous servers have none.
-static bool TakeSum(std::string * data) {
-    const std::string none = SumOf("");
-    if (data->size() < none.size()) return false;
-    const std::string rest = data->substr(0, data->size() - none.size());
-    if (SumOf(rest) != data->substr(rest.size())) return false;
-    *data = rest;
+// Removes the checksum from the end of the data. Returns false if there is none, as in older files.
+static bool RemoveChecksum(std::string * data) {
+    const std::string emptyChecksum = ComputeChecksum("");
+    if (data->size() < emptyChecksum.size()) return false;
+    const std::string content = data->substr(0, data->size() - emptyChecksum.size());
+    if (ComputeChecksum(content) != data->substr(content.size())) return false;
+    *data = content;
     return true;
 }
 
 bool PeerAccounts::Read(const std::string & file) {
-    const bool isFormer = file.starts_with(FORMAT_3);
-    if (!isFormer && !file.starts_with(FORMAT)) return false;
+    const bool isVersion3 = file.starts_with(FORMAT_3);
+    if (!isVersion3 && !file.starts_with(FORMAT)) return false;
     std::string data = file.substr(sizeof(FORMAT) - 1);
-    const bool hasSum = TakeSum(&data);
-    Stored stored(std::move(data));
-    stored(m_accounts);
-    if (isFormer) std::ranges::for_each(m_accounts, MoveCampaigns);
-    if (stored.IsAtEnd())
-        MoveFeatures(m_accounts);
+    const bool hasChecksum = RemoveChecksum(&data);
+    Serializer serializer(std::move(data));
+    serializer(m_accounts);
+    if (isVersion3) std::ranges::for_each(m_accounts, ConvertChapters);
+    if (serializer.IsAtEnd())
+        ConvertFeatures(m_accounts);
     else
-        stored(saveData);
-    const bool isWhole = !stored.HasFailed() && (hasSum || stored.IsAtEnd());
-    if (!isWhole) m_accounts.clear(), saveData.clear();
-    return isWhole;
+        serializer(saveData);
+    const bool isComplete = !serializer.HasFailed() && (hasChecksum || serializer.IsAtEnd());
+    if (!isComplete) m_accounts.clear(), saveData.clear();
+    return isComplete;
 }
 
-// Under its version, if it says one; nothing that lies there is lost.
-static std::string SetAside(const std::string & path, const std::string & data) {
+// Renames the file after its version, if it has one. Never overwrites other files.
+static std::string MoveToBackup(const std::string & path, const std::string & data) {
     u32 version = 0;
     sscanf(data.c_str(), "accounts of the sandbox, version %u", &version);
-    const std::string first = path + "." + (version ? std::to_string(version) : "old");
-    std::string aside = first;
-    for (u32 more = 2; !access(aside.c_str(), F_OK); ++more) aside = first + "." + std::to_string(more);
-    if (link(path.c_str(), aside.c_str()))  // it stays until another one takes its place
-        rename(path.c_str(), aside.c_str());
-    return aside;
+    const std::string firstPath = path + "." + (version ? std::to_string(version) : "old");
+    std::string backupPath = firstPath;
+    for (u32 number = 2; !access(backupPath.c_str(), F_OK); ++number)
+        backupPath = firstPath + "." + std::to_string(number);
+    // The current file stays until another one replaces it.
+    if (link(path.c_str(), backupPath.c_str())) rename(path.c_str(), backupPath.c_str());
+    return backupPath;
 }
 
-static bool IsWhole(const std::string & path) {  // each byte is as these servers have written it
-    const std::string file = ReadWhole(path);
-    std::string data = file.starts_with(FORMAT) ? file.substr(sizeof(FORMAT) - 1) : "";
-    return TakeSum(&data);
+static bool IsFileIntact(const std::string & path) {  // compares the checksum
+    const std::string content = ReadFile(path);
+    std::string data = content.starts_with(FORMAT) ? content.substr(sizeof(FORMAT) - 1) : "";
+    return RemoveChecksum(&data);
 }
 
-// What servers had written when somebody killed them, but not put in its place yet.
-static void PutInPlace(const std::string & path) {
+// The servers may have been killed after they wrote the new file, but before they renamed it.
+static void CompleteInterruptedSave(const std::string & path) {
     const std::string next = path + ".new";
-    if (IsWhole(next)) rename(next.c_str(), path.c_str());
+    if (IsFileIntact(next)) rename(next.c_str(), path.c_str());
 }
 
-// Where servers of another version have run in the meantime, the accounts are those that they have set aside. Where the disk
-// has damaged them, they are those of the spare copy.
+// If servers of another version have run in the meantime, this version's accounts are in a renamed file. If the file
+// is damaged, the spare copy is used.
 bool PeerAccounts::Load() {
-    PutInPlace(m_path);
+    CompleteInterruptedSave(m_path);
     if (access(m_path.c_str(), F_OK)) return false;
-    const std::string present = ReadWhole(m_path), before = ReadWhole(m_path + ".before");
-    // What does not even say its version is damaged, too.
-    const bool isOther = !present.starts_with(FORMAT) && (present.starts_with(ANY_FORMAT) || before.empty());
-    for (const char * aside : {".4", ".old"}) {
-        const std::string previous = ReadWhole(m_path + aside);
-        if (!isOther || !previous.starts_with(FORMAT) || !Read(previous)) continue;
-        SetAside(m_path, present);
-        rename((m_path + aside).c_str(), m_path.c_str());
+    const std::string current = ReadFile(m_path), spareCopy = ReadFile(m_path + ".before");
+    // A file without a version is damaged, too.
+    const bool isOtherVersion =
+        !current.starts_with(FORMAT) && (current.starts_with(FORMAT_PREFIX) || spareCopy.empty());
+    for (const char * backupSuffix : {".4", ".old"}) {
+        const std::string previous = ReadFile(m_path + backupSuffix);
+        if (!isOtherVersion || !previous.starts_with(FORMAT) || !Read(previous)) continue;
+        MoveToBackup(m_path, current);
+        rename((m_path + backupSuffix).c_str(), m_path.c_str());
         return true;
     }
-    if (Read(present)) return true;
-    const std::string aside = SetAside(m_path, present);
-    m_isChanged = !isOther && Read(before);
+    if (Read(current)) return true;
+    const std::string backupSuffix = MoveToBackup(m_path, current);
+    m_isChanged = !isOtherVersion && Read(spareCopy);
     fprintf(stderr, "%s is %s, and kept as %s\n", m_path.c_str(),
             m_isChanged ? "damaged: up to an hour of play is lost"
                         : "damaged or of another version: begun anew",
-            aside.c_str());
+            backupSuffix.c_str());
     return m_isChanged;
 }
 
-static i64 WrittenAt(const std::string & path) {  // in seconds; 0: there is none
+static i64 GetFileTime(const std::string & path) {  // in seconds; 0 if the file does not exist
     struct stat file;
     return stat(path.c_str(), &file) ? 0 : file.st_mtime;
 }
 
-// The present file becomes the spare copy when another one is about to take its place: so the two never share what the disk
-// damages. Until then the previous copy stays, whoever is killed here.
-static void KeepSpare(const std::string & path, bool isFirst) {
-    constexpr i64 HOUR = 3600;
-    const std::string spare = path + ".before", next = spare + ".new";
-    const bool isOld = std::abs(WrittenAt(path) - WrittenAt(spare)) >= HOUR;
-    if ((!isFirst && !isOld) || !IsWhole(path)) return;
-    unlink(next.c_str());  // of servers that were killed here
-    if (!link(path.c_str(), next.c_str())) rename(next.c_str(), spare.c_str());
+// The current file becomes the spare copy just before it is replaced, so one damaged file never affects both. The old
+// copy stays until then, even if the servers are killed here.
+static void UpdateSpareCopy(const std::string & path, bool isFirstSave) {
+    constexpr i64 MIN_AGE_SECONDS = 3600;
+    const std::string sparePath = path + ".before", newSparePath = sparePath + ".new";
+    const bool isOld = std::abs(GetFileTime(path) - GetFileTime(sparePath)) >= MIN_AGE_SECONDS;
+    if ((!isFirstSave && !isOld) || !IsFileIntact(path)) return;
+    unlink(newSparePath.c_str());  // left by servers that were killed here
+    if (!link(path.c_str(), newSparePath.c_str())) rename(newSparePath.c_str(), sparePath.c_str());
 }
 
-// Only when the disk has them do they take the place of the previous ones.
-static bool Keep(FILE * file, const std::string & path, bool isFirst) {
+// Replaces the current file only after the new one has reached the disk.
+static bool FinishSave(FILE * file, const std::string & path, bool isFirstSave) {
     const bool isWritten = !fsync(fileno(file));
-    if (isWritten) KeepSpare(path, isFirst);
-    const bool isKept = isWritten && !rename((path + ".new").c_str(), path.c_str());
-    if (!isKept) perror(path.c_str());
+    if (isWritten) UpdateSpareCopy(path, isFirstSave);
+    const bool isSaved = isWritten && !rename((path + ".new").c_str(), path.c_str());
+    if (!isSaved) perror(path.c_str());
     fclose(file);
-    return isKept;
+    return isSaved;
 }
 
-// Whoever kills these servers then loses nothing, and nobody's game waits for the disk: another thread does.
+// Another thread waits for the disk, so the game does not stop. If the servers are killed, a complete file remains.
 bool PeerAccounts::Save() {
     if (!std::exchange(m_isChanged, false) || m_path.empty()) return true;
-    const bool wasKept = !m_keeping.valid() || m_keeping.get();
-    if (!wasKept) m_written.clear();
-    Stored stored;
-    stored(m_accounts, saveData);
-    if (stored.Data() == m_written) return true;
-    const std::string sum = SumOf(stored.Data());
+    const bool wasLastSaveDone = !m_saveResult.valid() || m_saveResult.get();
+    if (!wasLastSaveDone) m_lastSavedData.clear();
+    Serializer serializer;
+    serializer(m_accounts, saveData);
+    if (serializer.Data() == m_lastSavedData) return true;
+    const std::string checksum = ComputeChecksum(serializer.Data());
     FILE * file = fopen((m_path + ".new").c_str(), "wb");
     const bool isWritten =
         file && fputs(FORMAT, file) >= 0 &&
-        fwrite(stored.Data().data(), 1, stored.Data().size(), file) == stored.Data().size() &&
-        fwrite(sum.data(), 1, sum.size(), file) == sum.size() && !fflush(file);
+        fwrite(serializer.Data().data(), 1, serializer.Data().size(), file) == serializer.Data().size() &&
+        fwrite(checksum.data(), 1, checksum.size(), file) == checksum.size() && !fflush(file);
     if (!isWritten) {
         perror(m_path.c_str());
         if (file) fclose(file);
         return false;
     }
-    m_written = stored.Data();
-    m_keeping = std::async(std::launch::async, Keep, file, m_path, std::exchange(m_isFirst, false));
-    return wasKept;
+    m_lastSavedData = serializer.Data();
+    m_saveResult =
+        std::async(std::launch::async, FinishSave, file, m_path, std::exchange(m_isFirstSave, false));
+    return wasLastSaveDone;
 }

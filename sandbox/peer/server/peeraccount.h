@@ -1,96 +1,100 @@
-// peeraccount.h - who may log in, and his characters; all of it in one file, which is replaced as a whole. Should the disk
-// damage it, there is a spare copy, ".before", which is an hour older at most.
+// peeraccount.h - accounts and their characters. They are saved in one file, which is always replaced as a whole. A
+// spare copy, ".before", is at most one hour older.
 //
-// Passwords are kept salted and hashed: people try the account wizard with real ones. The accounts that are there from
-// the beginning (peerpreset.cpp) have the password "sandbox"; each shows one thing that can happen at a login.
+// Passwords are salted and hashed, because people may enter real ones in the account wizard. The preset accounts
+// (peerpreset.cpp) have the password "sandbox". Each of them shows one case that can occur at a login.
 #pragma once
 #include "sandbox/peer/game/peergame.h"
 #include <chrono>
 #include <future>
 
 struct PeerCharacter : GameCharacter {
-    u32 deletion = 0;     // seconds until it is gone; 0: it stays
-    u32 restriction = 0;  // NetResult of a try to play it
-    bool isPvp = false;   // while it is being made
+    u32 deletionSeconds = 0;  // seconds until it is deleted; 0: not deleted
+    u32 restriction = 0;      // NetResult of attempts to play it
+    bool isPvp = false;       // only used during character creation
     std::vector<u8> summary;
 
-    template <class Stored>
-    void Keep(Stored & it) {
-        GameCharacter::Keep(it);
-        it(deletion, restriction, summary);
+    template <class Serializer>
+    void Serialize(Serializer & serializer) {
+        GameCharacter::Serialize(serializer);
+        serializer(deletionSeconds, restriction, summary);
     }
 };
 
 enum PeerRole : u32 {
     PEER_ROLE_PLAYER,
-    PEER_ROLE_MASTER,    // of the game
-    PEER_ROLE_OBSERVER,  // watches others
+    PEER_ROLE_GAME_MASTER,
+    PEER_ROLE_OBSERVER,  // can only observe others
 };
 
 struct PeerAccount {
     std::string name;  // the e-mail address, in lower case
-    std::vector<u8> salt;
-    std::vector<u8> hash;  // empty: nobody logs in with it directly
+    std::vector<u8> passwordSalt;
+    std::vector<u8> passwordHash;  // empty: no direct login
     NetKey key = {};
     u32 type = 4;
     u32 territory = 2;
-    u64 access = 0;  // as the client reads it: GcGetCampaigns
-    u64 access2 = 0;
-    u32 eulaVersion = 0;  // accepted
+    u64 ownedChapters = 0;  // one bit per campaign, see GcGetCampaigns
+    u64 ownedExtras = 0;
+    u32 eulaVersion = 0;  // the accepted version
     u32 role = PEER_ROLE_PLAYER;
     std::map<u32, u32> features;
     std::vector<u8> prefs;
     std::list<PeerCharacter> characters;
-    GameSaveData saveData;   // of what all its characters share
-    PeerCharacter newcomer;  // who is being made; not kept
-    u32 purchases = 0;       // not kept, either
+    GameSaveData saveData;              // shared by all characters
+    PeerCharacter characterInCreation;  // not saved
+    u32 purchases = 0;                  // not saved
 
-    SystemInfoRecord machine = {};  // that its player sits at, by his last login; not kept
+    SystemInfoRecord systemInfo = {};  // from the last login; not saved
 
-    // What its login meets.
+    // Simulated states of the account that affect its login.
     u32 mailStatus = 0;  // NetMailStatus
     u32 suspendedMinutes = 0;
     bool hasMatrixCard = false;
     std::u16string securityCode;
-    std::vector<std::string> games;  // other accounts, one of which it goes on with
+    std::vector<std::string> gameAccounts;  // the player must select one of these accounts
 
     void SetPassword(const std::string & password);
     bool HasPassword(const std::string & password) const;
-    u64 AccessMask() const;  // these two as its client is told
-    std::map<u32, u32> Features() const;
-    bool HasChapter(u32 chapter) const;                      // 0: what all lands share
-    PeerCharacter * Find(const std::u16string & character);  // null: there is none
-    // colors: of the clothes, by their slots; null: those of the profession.
+    u64 GetAccessMask() const;  // as clients receive it
+    std::map<u32, u32> GetFeatures() const;
+    bool HasChapter(u32 chapter) const;  // 0: always owned
+    // Case-insensitive; null if there is none.
+    PeerCharacter * FindCharacter(const std::u16string & character);
+    // colors: of the clothes, by equipment slot; null: the defaults of the profession.
     PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,
                                  u32 chapter = 1, bool isPvp = false);
 
-    template <class Stored>
-    void Keep(Stored & it) {
-        it(name, salt, hash, key, type, territory, access, access2, eulaVersion, role, features, prefs);
-        it(characters, mailStatus, suspendedMinutes, hasMatrixCard, securityCode, games, saveData);
+    template <class Serializer>
+    void Serialize(Serializer & serializer) {
+        serializer(name, passwordSalt, passwordHash, key, type, territory, ownedChapters, ownedExtras,
+                   eulaVersion, role, features, prefs);
+        serializer(characters, mailStatus, suspendedMinutes, hasMatrixCard, securityCode, gameAccounts,
+                   saveData);
     }
 };
 
 class PeerAccounts {
 public:
-    explicit PeerAccounts(const std::string & path);  // empty: nothing is kept
+    explicit PeerAccounts(const std::string & path);  // empty path: accounts are not saved
     ~PeerAccounts() { Save(); }
     PeerAccounts(const PeerAccounts &) = delete;
 
-    PeerAccount * Find(const std::string & name);  // in any case; null: there is none
+    PeerAccount * Find(const std::string & name);  // case-insensitive; null if there is none
     PeerAccount & Add(const std::string & name, const std::string & password);
-    PeerAccount * FindOwner(const std::u16string & character);  // in any case
+    PeerAccount * FindOwner(const std::u16string & character);  // case-insensitive
     std::list<PeerAccount> & All() { return m_accounts; }
 
-    void Changed() { m_isChanged = true; }
-    bool NeedsSave() const {  // and the disk has what they were before
-        return m_isChanged && (!m_keeping.valid() ||
-                               m_keeping.wait_for(std::chrono::seconds(0)) == std::future_status::ready);
+    void MarkChanged() { m_isChanged = true; }
+    // False while the previous version is still being written.
+    bool NeedsSave() const {
+        return m_isChanged && (!m_saveResult.valid() ||
+                               m_saveResult.wait_for(std::chrono::seconds(0)) == std::future_status::ready);
     }
-    bool
-    Save();  // when something has changed; false: it could not be written, or the previous time not be kept
+    // Saves if something has changed. Returns false if this or the previous save has failed.
+    bool Save();
 
-    GameSaveData saveData;  // of what belongs to no account: the guilds
+    GameSaveData saveData;  // that belongs to no account: the guilds
 
 private:
     bool Load();
@@ -98,10 +102,10 @@ private:
 
     std::string m_path;
     std::list<PeerAccount> m_accounts;
-    std::string m_written;  // last
-    std::future<bool> m_keeping;
+    std::string m_lastSavedData;
+    std::future<bool> m_saveResult;
     bool m_isChanged = false;
-    bool m_isFirst = true;  // that is written since the start
+    bool m_isFirstSave = true;  // since the start
 };
 
 void PeerAddPresets(PeerAccounts * accounts);

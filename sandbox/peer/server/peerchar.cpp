@@ -1,4 +1,4 @@
-// Characters on the login server, and the way into the game.
+// The login server's requests about characters, and travel into the game.
 #include "base/rtl/str.h"
 #include "net/gamelib/gmname.h"
 #include "net/gamelib/gmterritory.h"
@@ -9,29 +9,29 @@
 #include "sandbox/peer/server/peerlogin.h"
 
 void PeerSendCharacter(LoginSession & session, const PeerCharacter & character) {
-    CharacterMsg tell = {
-        .key = character.key, .deletion = character.deletion, .restriction = character.restriction};
-    GameCopyText(tell.name, character.name.c_str());
-    tell.summary.count = static_cast<u32>(character.summary.size());
-    std::copy(character.summary.begin(), character.summary.end(), tell.summary.items);
-    session.Send(tell);
+    CharacterMsg msg = {
+        .key = character.key, .deletion = character.deletionSeconds, .restriction = character.restriction};
+    GameCopyText(msg.name, character.name.c_str());
+    msg.summary.count = static_cast<u32>(character.summary.size());
+    std::copy(character.summary.begin(), character.summary.end(), msg.summary.items);
+    session.Send(msg);
 }
 
-static void OnDelete(LoginSession & session, const DeleteCharacterRequest & ask) {
-    constexpr u32 SECONDS = 3600;
-    session.Done(ask, [&] {
-        PeerCharacter * character = session.account->Find(ask.name);
+static void OnDelete(LoginSession & session, const DeleteCharacterRequest & request) {
+    constexpr u32 DELETION_DELAY_SECONDS = 3600;
+    session.Reply(request, [&] {
+        PeerCharacter * character = session.account->FindCharacter(request.name);
         if (!character) return NET_NAME_REFUSED;
-        character->deletion = SECONDS;
-        session.peer.Accounts().Changed();
+        character->deletionSeconds = DELETION_DELAY_SECONDS;
+        session.peer.Accounts().MarkChanged();
         return NET_SUCCESS;
     });
 }
 
-static void OnPlay(LoginSession & session, const PlayCharacterRequest & ask) {
-    session.Done(ask, [&]() -> u32 {
-        PeerCharacter * character = session.account->Find(ask.name);
-        if (!character || character->deletion) return NET_NAME_REFUSED;
+static void OnPlay(LoginSession & session, const PlayCharacterRequest & request) {
+    session.Reply(request, [&]() -> u32 {
+        PeerCharacter * character = session.account->FindCharacter(request.name);
+        if (!character || character->deletionSeconds) return NET_NAME_REFUSED;
         if (!character->restriction) session.character = character;
         return character->restriction;
     });
@@ -39,11 +39,11 @@ static void OnPlay(LoginSession & session, const PlayCharacterRequest & ask) {
 
 u32 PeerCheckName(Peer & peer, char16_t * name) {
     static constexpr const char16_t * RESERVED[] = {u"Game Master", u"Server Message"};
-    char16_t vetted[CHARACTER_NAME_CHARS];
-    u32 left, modes;
-    if (const u32 fault = GmNameNormalize(name)) return fault;
-    const u8 * mode = GmNameGetModes(NAME_KIND_CHARACTER, TERRITORY_EUROPE, &modes);
-    if (GmNameCheck(NAME_KIND_CHARACTER, *mode, name, vetted, ArrayLength(vetted), &left))
+    char16_t cleanName[CHARACTER_NAME_CHARS];
+    u32 badPosition, modeCount;
+    if (const u32 error = GmNameNormalize(name)) return error;
+    const u8 * mode = GmNameGetModes(NAME_KIND_CHARACTER, TERRITORY_EUROPE, &modeCount);
+    if (GmNameCheck(NAME_KIND_CHARACTER, *mode, name, cleanName, ArrayLength(cleanName), &badPosition))
         return NET_NAME_REFUSED;
     for (const char16_t * reserved : RESERVED)
         if (!StrCmpI(name, reserved)) return NET_NAME_RESERVED;
@@ -54,79 +54,83 @@ u32 PeerCheckName(Peer & peer, char16_t * name) {
     return isTaken ? NET_NAME_TAKEN : NET_SUCCESS;
 }
 
-static void OnRename(LoginSession & session, const RenameCharacterRequest & ask) {
-    constexpr u32 PAID_RENAMES = 89;  // a feature of the account
-    session.Done(ask, [&]() -> u32 {
+static void OnRename(LoginSession & session, const RenameCharacterRequest & request) {
+    constexpr u32 FEATURE_PAID_RENAMES = 89;  // a feature of the account
+    session.Reply(request, [&]() -> u32 {
         char16_t name[CHARACTER_NAME_CHARS];
-        PeerCharacter * character = session.account->Find(ask.oldName);
-        u32 & paid = session.account->features[PAID_RENAMES];
-        StrCopy(name, ask.newName, ArrayLength(name));
-        if (!character || character->deletion || (ask.isPaid ? !paid : !character->restriction))
+        PeerCharacter * character = session.account->FindCharacter(request.oldName);
+        u32 & paidRenames = session.account->features[FEATURE_PAID_RENAMES];
+        StrCopy(name, request.newName, ArrayLength(name));
+        if (!character || character->deletionSeconds ||
+            (request.isPaid ? !paidRenames : !character->restriction))
             return NET_NAME_REFUSED;
-        if (const u32 fault = PeerCheckName(session.peer, name)) return fault;
+        if (const u32 error = PeerCheckName(session.peer, name)) return error;
         PeerReplaceReusedName(session.peer, *session.account, name);
-        paid -= ask.isPaid;
+        paidRenames -= request.isPaid;
         session.peer.Game().Run([&] { GameRenameDropOwner(session.peer.Game(), character->name, name); });
         character->name = name;
         character->restriction = 0;
-        session.peer.Accounts().Changed();
+        session.peer.Accounts().MarkChanged();
         return NET_SUCCESS;
     });
 }
 
-static void OnSummary(LoginSession & session, const SaveSummaryRequest & ask) {
-    session.Done(ask, [&] {
-        PeerCharacter * character = session.account->Find(ask.name);
+static void OnSummary(LoginSession & session, const SaveSummaryRequest & request) {
+    session.Reply(request, [&] {
+        PeerCharacter * character = session.account->FindCharacter(request.name);
         if (!character) return NET_NAME_REFUSED;
-        character->summary.assign(ask.summary.begin(), ask.summary.end());
-        session.peer.Accounts().Changed();
+        character->summary.assign(request.summary.begin(), request.summary.end());
+        session.peer.Accounts().MarkChanged();
         return NET_SUCCESS;
     });
 }
 
-static void OnDistrictCounts(LoginSession & session, const GetDistrictCountsRequest & ask) {
-    DistrictCountsMsg tell = {.transactionId = ask.transactionId, .map = ask.map, .key = ask.key};
-    tell.players.count = DISTRICT_LANGUAGES;
-    tell.result = session.Try([&] {
+static void OnDistrictCounts(LoginSession & session, const GetDistrictCountsRequest & request) {
+    DistrictCountsMsg msg = {.transactionId = request.transactionId, .map = request.map, .key = request.key};
+    msg.players.count = DISTRICT_LANGUAGES;
+    msg.result = session.Try([&] {
         for (const GameInstance & instance : session.peer.Game().Instances()) {
-            const GameInstanceKey & place = instance.place;  // clients offer as many districts
-            if (place.map != ask.map || place.language >= DISTRICT_LANGUAGES) continue;
-            u32 & count = tell.players.items[place.language];
-            count = std::max(count, place.district);
+            // Clients list as many districts per language.
+            const GameInstanceKey & instanceKey = instance.key;
+            if (instanceKey.map != request.map || instanceKey.language >= DISTRICT_LANGUAGES) continue;
+            u32 & count = msg.players.items[instanceKey.language];
+            count = std::max(count, instanceKey.district);
         }
         return NET_SUCCESS;
     });
-    session.Send(tell);
+    session.Send(msg);
 }
 
-static void OnTravel(LoginSession & session, const TravelRequest & ask) {
-    TravelMsg tell = {.transactionId = ask.transactionId, .map = ask.map};
-    tell.result = session.Try([&]() -> u32 {
-        GameInstanceKey place;
-        if (ask.gameType == MISSION_GAME_CREATION) {
+static void OnTravel(LoginSession & session, const TravelRequest & request) {
+    TravelMsg msg = {.transactionId = request.transactionId, .map = request.map};
+    msg.result = session.Try([&]() -> u32 {
+        GameInstanceKey instanceKey;
+        if (request.gameType == MISSION_GAME_CREATION) {
             PeerAccount & account = *session.account;
-            account.newcomer = {};
-            account.newcomer.isPvp = ask.data != 0;
-            place = {.map = GAME_CREATION_MAP,
-                     .district = account.key.bytes[0] + 256u * account.key.bytes[1]};
-            const PeerTicket & ticket = session.peer.AddTicket(account, account.newcomer, place);
-            tell.server = session.peer.GetAddress();
-            tell.tokenA = ticket.tokenA;
-            tell.tokenB = ticket.tokenB;
-            tell.map = place.map;
+            account.characterInCreation = {};
+            account.characterInCreation.isPvp = request.data != 0;
+            instanceKey = {.map = GAME_CREATION_MAP,
+                           .district = account.key.bytes[0] + 256u * account.key.bytes[1]};
+            const PeerTicket & ticket =
+                session.peer.AddTicket(account, account.characterInCreation, instanceKey);
+            msg.server = session.peer.GetAddress();
+            msg.tokenA = ticket.tokenA;
+            msg.tokenB = ticket.tokenB;
+            msg.map = instanceKey.map;
             return NET_SUCCESS;
         }
-        if (!session.character || session.character->deletion) return NET_NAME_REFUSED;
-        if (const u32 fault = session.peer.FindPlace(*session.account, *session.character, ask, &place))
-            return fault;
-        const PeerTicket & ticket = session.peer.AddTicket(*session.account, *session.character, place);
-        tell.server = session.peer.GetAddress();
-        tell.tokenA = ticket.tokenA;
-        tell.tokenB = ticket.tokenB;
-        tell.map = place.map;
+        if (!session.character || session.character->deletionSeconds) return NET_NAME_REFUSED;
+        if (const u32 error =
+                session.peer.FindDestination(*session.account, *session.character, request, &instanceKey))
+            return error;
+        const PeerTicket & ticket = session.peer.AddTicket(*session.account, *session.character, instanceKey);
+        msg.server = session.peer.GetAddress();
+        msg.tokenA = ticket.tokenA;
+        msg.tokenB = ticket.tokenB;
+        msg.map = instanceKey.map;
         return NET_SUCCESS;
     });
-    session.Send(tell);
+    session.Send(msg);
 }
 
 static const LoginHandler HANDLERS[] = {

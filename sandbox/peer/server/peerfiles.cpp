@@ -6,22 +6,22 @@
 #include <sstream>
 #include <sys/stat.h>
 
-struct PeerFiles::Link {
+struct PeerFiles::Download {
     Bytes input;
-    u8 received = 0;  // packets, in either direction
-    u8 sent = 0;
+    u8 receivedPackets = 0;
+    u8 sentPackets = 0;
     std::deque<FileMsgRequest> requests;
-    Bytes data;  // of the file on its way, as it is stored
-    usize at = 0;
+    Bytes data;  // the current file, as it is sent
+    usize offset = 0;
     usize end = 0;
-    u32 knownIndex = 0;      // its version
-    u64 ahead = 0;           // bytes that the client has not dealt with
-    bool isGreeted = false;  // once: the index is long
-    bool endsAfter = false;
-    bool isSilent = false;
+    u32 knownIndexVersion = 0;
+    u64 unacknowledgedBytes = 0;
+    bool hasSaidHello = false;  // the index is long: it is sent only once
+    bool disconnectsAfterFile = false;
+    bool isStalled = false;
 };
 
-// --- what there is
+// --- the content
 
 template <class T>
 static void Append(std::vector<u8> * data, const T & value) {
@@ -44,12 +44,12 @@ static std::vector<u8> ReadFile(const std::string & path) {
     return data;
 }
 
-static i64 TimeOf(const std::string & path) {
+static i64 GetFileTime(const std::string & path) {
     struct stat status;
     return stat(path.c_str(), &status) ? 0 : status.st_mtim.tv_sec * 1000000000 + status.st_mtim.tv_nsec;
 }
 
-// The number that a text of sandbox/builder/list.h, "7" or "7.2", has in the index.
+// Converts an id of sandbox/builder/list.h, "7" or "7.2", to the number in the index.
 static u32 ToIndexId(const std::string & text) {
     const usize dot = text.find('.');
     const u32 fileId = static_cast<u32>(std::stoul(text));
@@ -57,26 +57,26 @@ static u32 ToIndexId(const std::string & text) {
                             : FileSideStreamId(fileId, static_cast<u32>(std::stoul(text.substr(dot + 1))));
 }
 
-// Lines of sandbox/builder/list.h: "id set bytes hash ..." or "id set = id ...".
+// Reads lines of sandbox/builder/list.h: "id set bytes hash ..." or "id set = id ...".
 void PeerFiles::ReadList() {
-    const i64 time = TimeOf(m_key ? m_list : m_index);
-    if (m_list.empty() || time == m_listTime) return;
+    const i64 time = GetFileTime(m_releaseKey ? m_listPath : m_indexPath);
+    if (m_listPath.empty() || time == m_listTime) return;
     m_listTime = time;
     std::erase_if(m_files, [](const auto & pair) { return !pair.second.path.empty(); });
-    std::ifstream in(m_list);
+    std::ifstream in(m_listPath);
     std::vector<std::pair<u32, u32>> links;
     for (std::string line; std::getline(in, line);) {
         std::istringstream words(line);
         std::string id, set, bytes, hash;
         if (!(words >> id >> set >> bytes >> hash)) continue;
-        const u32 number = ToIndexId(id);
-        File & file = m_files[number];
-        file.set = set == "start" || number >= FILE_SIDE_ID_STRIDE ? FILE_SET_START
-                   : set == "base"                                 ? FILE_SET_BASE
-                                                                   : FILE_SET_ON_DEMAND;
+        const u32 indexId = ToIndexId(id);
+        File & file = m_files[indexId];
+        file.set = set == "start" || indexId >= FILE_SIDE_ID_STRIDE ? FILE_SET_START
+                   : set == "base"                                  ? FILE_SET_BASE
+                                                                    : FILE_SET_ON_DEMAND;
         file.path = m_folder + "/" + id;
         if (bytes == "=") {
-            links.emplace_back(number, static_cast<u32>(std::stoul(hash)));
+            links.emplace_back(indexId, static_cast<u32>(std::stoul(hash)));
         } else {
             file.bytes = static_cast<u32>(std::stoul(bytes));
             file.hash = FromHex(hash);
@@ -87,18 +87,19 @@ void PeerFiles::ReadList() {
         m_files[id] = m_files[target];
         m_files[id].set = set;
         for (u32 stream = 1; stream < FILE_SIDE_STREAMS; ++stream)
-            if (const auto side = m_files.find(FileSideStreamId(target, stream)); side != m_files.end())
-                m_files[FileSideStreamId(id, stream)] = side->second;
+            if (const auto sideStream = m_files.find(FileSideStreamId(target, stream));
+                sideStream != m_files.end())
+                m_files[FileSideStreamId(id, stream)] = sideStream->second;
     }
 }
 
 void PeerFiles::Put(u32 id, Bytes data, FileSet set) {
     File & file = m_files[id];
-    file.older = std::move(file.data);
+    file.previousData = std::move(file.data);
     file.data = std::move(data);
     file.path.clear();
     file.bytes = static_cast<u32>(file.data.size());
-    file.hash = PeerHash(file.data);
+    file.hash = PeerSha256(file.data);
     file.set = set;
 }
 
@@ -108,7 +109,7 @@ void PeerFiles::SetProgram(u32 build, Bytes image) {
     m_build = build;
     m_program.path.clear();
     m_program.bytes = static_cast<u32>(image.size());
-    m_program.hash = PeerHash(image);
+    m_program.hash = PeerSha256(image);
     m_program.data = std::move(image);
 }
 
@@ -126,11 +127,11 @@ std::vector<u8> PeerFiles::GetHash(u32 id) {
 
 std::vector<u8> PeerFiles::GetIndex() {
     ReadList();
-    if (!m_key) return ReadFile(m_index);
+    if (!m_releaseKey) return ReadFile(m_indexPath);
     Bytes index;
     std::map<u32, FileIndexEntry> rows = {{FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_ON_DEMAND}}};
-    const u64 ownNumber = number ? number : static_cast<u64>(m_listTime);
-    std::memcpy(rows[FILE_ID_OF_INDEX].hash, &ownNumber, sizeof(ownNumber));
+    const u64 numberToWrite = indexNumber ? indexNumber : static_cast<u64>(m_listTime);
+    std::memcpy(rows[FILE_ID_OF_INDEX].hash, &numberToWrite, sizeof(numberToWrite));
     for (const auto & [id, file] : m_files) {
         FileIndexEntry & row = rows[id] = {id, file.bytes, {}, file.set};
         std::copy(file.hash.begin(), file.hash.end(), row.hash);
@@ -139,37 +140,38 @@ std::vector<u8> PeerFiles::GetIndex() {
     std::copy(m_program.hash.begin(), m_program.hash.end(), header.programHash);
     Append(&index, header);
     for (const auto & [id, row] : rows) Append(&index, row);
-    const Bytes signature = m_key->Sign(index);
+    const Bytes signature = m_releaseKey->Sign(index);
     index.insert(index.end(), signature.begin(), signature.end());
-    if (m_isIndexSpoiled) index[index.size() / 2] ^= 1;
+    if (m_isIndexCorrupt) index[index.size() / 2] ^= 1;
     return index;
 }
 
 // --- packets
 
 template <class Head>
-static void SendPacket(PeerClient & client, u8 * sequence, FilePacketType type, const Head & head,
+static void SendPacket(PeerClient & client, u8 * sequence, FilePacketType type, const Head & header,
                        const u8 * data = nullptr, usize bytes = 0) {
-    const FileMsg packet = {(*sequence)++, type, static_cast<u16>(sizeof(FileMsg) + sizeof(head) + bytes)};
+    const FileMsg packet = {(*sequence)++, type, static_cast<u16>(sizeof(FileMsg) + sizeof(header) + bytes)};
     client.SendBytes(&packet, sizeof(packet));
-    client.SendBytes(&head, sizeof(head));
+    client.SendBytes(&header, sizeof(header));
     client.SendBytes(data, bytes);
 }
 
-// Whoever has it already gets none of it.
-void PeerFiles::SendIndex(PeerClient & client, Link & link) {
-    constexpr usize PIECE = FILE_PACKET_MAX_BYTES - sizeof(FileMsg) - sizeof(FileMsgIndexPiece);
-    constexpr usize SIGNATURE = 256;
+// Sends an empty index if the client already has this version.
+void PeerFiles::SendIndex(PeerClient & client, Download & download) {
+    constexpr usize MAX_PIECE_BYTES = FILE_PACKET_MAX_BYTES - sizeof(FileMsg) - sizeof(FileMsgIndexPiece);
+    constexpr usize SIGNATURE_BYTES = 256;
     const Bytes index = GetIndex();
-    const Bytes content(index.begin(), index.end() - static_cast<i64>(std::min(index.size(), SIGNATURE)));
+    const Bytes content(index.begin(),
+                        index.end() - static_cast<i64>(std::min(index.size(), SIGNATURE_BYTES)));
     u32 version;
-    std::memcpy(&version, PeerHash(content).data(), sizeof(version));
-    if (link.knownIndex == version)
-        return SendPacket(client, &link.sent, FILE_PACKET_INDEX, FileMsgIndexPiece{0});
-    const FileMsgIndexPiece head = {static_cast<u32>(index.size())};
-    for (usize at = 0; at < index.size(); at += PIECE)
-        SendPacket(client, &link.sent, FILE_PACKET_INDEX, head, index.data() + at,
-                   std::min(PIECE, index.size() - at));
+    std::memcpy(&version, PeerSha256(content).data(), sizeof(version));
+    if (download.knownIndexVersion == version)
+        return SendPacket(client, &download.sentPackets, FILE_PACKET_INDEX, FileMsgIndexPiece{0});
+    const FileMsgIndexPiece header = {static_cast<u32>(index.size())};
+    for (usize offset = 0; offset < index.size(); offset += MAX_PIECE_BYTES)
+        SendPacket(client, &download.sentPackets, FILE_PACKET_INDEX, header, index.data() + offset,
+                   std::min(MAX_PIECE_BYTES, index.size() - offset));
 }
 
 template <class Body>
@@ -179,118 +181,124 @@ static bool ReadBody(const FileMsg & packet, const u8 * data, Body * body) {
     return true;
 }
 
-bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packet, const u8 * body) {
-    constexpr usize MOST_REQUESTS = 100000;
+bool PeerFiles::OnPacket(PeerClient & client, Download & download, const FileMsg & packet, const u8 * body) {
+    constexpr usize MAX_REQUESTS = 100000;
     FileMsgHello hello;
     FileMsgRequest request;
-    FileMsgAck next;
+    FileMsgAck ack;
     switch (packet.type) {
     case FILE_PACKET_HELLO:
-        if (std::exchange(link.isGreeted, true) || !ReadBody(packet, body, &hello)) return false;
-        SendIndex(client, link);
+        if (std::exchange(download.hasSaidHello, true) || !ReadBody(packet, body, &hello)) return false;
+        SendIndex(client, download);
         return true;
     case FILE_PACKET_REQUEST:
         if (!ReadBody(packet, body, &request)) return false;
-        if (request.id == FILE_ID_OF_INDEX) link.knownIndex = request.version;
-        link.requests.push_back(request);
-        return link.requests.size() < MOST_REQUESTS;
+        if (request.id == FILE_ID_OF_INDEX) download.knownIndexVersion = request.version;
+        download.requests.push_back(request);
+        return download.requests.size() < MAX_REQUESTS;
     case FILE_PACKET_ACK:
-        if (!ReadBody(packet, body, &next) || next.bytes > link.ahead) return false;
-        link.ahead -= next.bytes;
-        isHeard = !link.ahead && link.at == link.end;
+        if (!ReadBody(packet, body, &ack) || ack.bytes > download.unacknowledgedBytes) return false;
+        download.unacknowledgedBytes -= ack.bytes;
+        isLastFileReceived = !download.unacknowledgedBytes && download.offset == download.end;
         return true;
     default: return false;
     }
 }
 
-bool PeerFiles::OnBytes(PeerClient & client, const u8 * data, usize bytes) {
+bool PeerFiles::OnRawBytes(PeerClient & client, const u8 * data, usize bytes) {
     if (!client.session) {
-        client.session = std::make_shared<Link>();
+        client.session = std::make_shared<Download>();
         client.bytesPerSecond = bytesPerSecond;
     }
-    Link & link = *static_cast<Link *>(client.session.get());
-    link.input.insert(link.input.end(), data, data + bytes);
-    usize at = 0;
-    while (link.input.size() - at >= sizeof(FileMsg)) {
+    Download & download = *static_cast<Download *>(client.session.get());
+    download.input.insert(download.input.end(), data, data + bytes);
+    usize offset = 0;
+    while (download.input.size() - offset >= sizeof(FileMsg)) {
         FileMsg packet;
-        std::memcpy(&packet, link.input.data() + at, sizeof(packet));
-        if (packet.sequence != link.received || packet.length < sizeof(packet) ||
+        std::memcpy(&packet, download.input.data() + offset, sizeof(packet));
+        if (packet.sequence != download.receivedPackets || packet.length < sizeof(packet) ||
             packet.length > FILE_PACKET_MAX_BYTES)
             return false;
-        if (link.input.size() - at < packet.length) break;
-        if (!OnPacket(client, link, packet, link.input.data() + at + sizeof(packet))) return false;
-        at += packet.length;
-        ++link.received;
+        if (download.input.size() - offset < packet.length) break;
+        if (!OnPacket(client, download, packet, download.input.data() + offset + sizeof(packet)))
+            return false;
+        offset += packet.length;
+        ++download.receivedPackets;
     }
-    link.input.erase(link.input.begin(), link.input.begin() + static_cast<i64>(at));
+    download.input.erase(download.input.begin(), download.input.begin() + static_cast<i64>(offset));
     return true;
 }
 
 // --- files
 
-static void Pack(std::vector<u8> * data, const std::vector<u8> & older) {
+static void Compress(std::vector<u8> * data, const std::vector<u8> & previousData) {
     std::vector<u8> packed(data->size());
     u32 bytes = static_cast<u32>(packed.size());
-    CmpCompress(packed.data(), &bytes, data->data(), bytes, older.data(), static_cast<u32>(older.size()));
+    CmpCompress(packed.data(), &bytes, data->data(), bytes, previousData.data(),
+                static_cast<u32>(previousData.size()));
     packed.resize(bytes);
     *data = std::move(packed);
 }
 
-bool PeerFiles::Begin(PeerClient & client, Link & link) {
-    if (link.requests.empty()) return false;
-    const FileMsgRequest request = link.requests.front();
-    link.requests.pop_front();
+bool PeerFiles::BeginNextFile(PeerClient & client, Download & download) {
+    if (download.requests.empty()) return false;
+    const FileMsgRequest request = download.requests.front();
+    download.requests.pop_front();
     const File * file = Find(request.id);
-    Fault & spoilt = m_faults[request.id];
-    const PeerFileFault fault = spoilt.times ? spoilt.fault : PEER_FILE_INTACT;
-    if (spoilt.times) --spoilt.times;
+    Fault & plannedFault = m_faults[request.id];
+    const PeerFileFault fault = plannedFault.remaining ? plannedFault.fault : PEER_FILE_INTACT;
+    if (plannedFault.remaining) --plannedFault.remaining;
     if (!file || fault == PEER_FILE_MISSING) {
-        SendPacket(client, &link.sent, FILE_PACKET_ERROR, FileMsgError{request.id, FILE_SERVER_NO_FILE});
+        SendPacket(client, &download.sentPackets, FILE_PACKET_ERROR,
+                   FileMsgError{request.id, FILE_SERVER_NO_FILE});
         return true;
     }
-    if (fault == PEER_FILE_EXTRA_INDEX) SendIndex(client, link);
+    if (fault == PEER_FILE_EXTRA_INDEX) SendIndex(client, download);
     u32 version = 0;
-    if (!file->older.empty()) std::memcpy(&version, PeerHash(file->older).data(), sizeof(version));
-    link.data = file->path.empty() ? file->data : ReadFile(file->path);
-    FileMsgHeader header = {request.id, FILE_PACKING_RAW, 0, static_cast<u32>(link.data.size())};
-    if (fault == PEER_FILE_WRONG_BYTES && !link.data.empty()) link.data[link.data.size() / 2] ^= 1;
-    if (fault == PEER_FILE_WRONG_SIZE) link.data.push_back(0), ++header.unpackedBytes;
+    if (!file->previousData.empty())
+        std::memcpy(&version, PeerSha256(file->previousData).data(), sizeof(version));
+    download.data = file->path.empty() ? file->data : ReadFile(file->path);
+    FileMsgHeader header = {request.id, FILE_PACKING_RAW, 0, static_cast<u32>(download.data.size())};
+    if (fault == PEER_FILE_WRONG_BYTES && !download.data.empty())
+        download.data[download.data.size() / 2] ^= 1;
+    if (fault == PEER_FILE_WRONG_SIZE) download.data.push_back(0), ++header.unpackedBytes;
     if (fault == PEER_FILE_OTHER) ++header.id;
     if (version && version == request.version)
-        header.packing = FILE_PACKING_DELTA, Pack(&link.data, file->older);
+        header.packing = FILE_PACKING_DELTA, Compress(&download.data, file->previousData);
     else if (packing == FILE_PACKING_DICTIONARY)
-        header.packing = FILE_PACKING_DICTIONARY, Pack(&link.data, {});
-    if (link.data.size() == header.unpackedBytes)
-        header.packing = FILE_PACKING_RAW;  // packing gave a plain copy
-    header.storedBytes = static_cast<u32>(link.data.size());
-    link.at = 0;
-    link.isSilent = fault == PEER_FILE_STALLED;
-    link.endsAfter = fault == PEER_FILE_TRUNCATED;
-    link.end = link.data.size() / (link.isSilent || link.endsAfter ? 2 : 1);
-    ++sentFiles;
-    isHeard = false;
-    SendPacket(client, &link.sent, FILE_PACKET_HEADER, header);
+        header.packing = FILE_PACKING_DICTIONARY, Compress(&download.data, {});
+    if (download.data.size() == header.unpackedBytes)
+        header.packing = FILE_PACKING_RAW;  // compression has not reduced the size
+    header.storedBytes = static_cast<u32>(download.data.size());
+    download.offset = 0;
+    download.isStalled = fault == PEER_FILE_STALLED;
+    download.disconnectsAfterFile = fault == PEER_FILE_TRUNCATED;
+    download.end = download.data.size() / (download.isStalled || download.disconnectsAfterFile ? 2 : 1);
+    ++sentFileCount;
+    isLastFileReceived = false;
+    SendPacket(client, &download.sentPackets, FILE_PACKET_HEADER, header);
     return true;
 }
 
-// A good mouthful at a time: whatever else the listener does has its turn in between.
-void PeerFiles::OnWritable(PeerClient & client) {
-    constexpr usize MOUTHFUL = 256 << 10, PIECE = FILE_PACKET_MAX_BYTES - sizeof(FileMsg);
+// Limits the buffer, so that the listener can serve other clients in between.
+void PeerFiles::OnAllSent(PeerClient & client) {
+    constexpr usize MAX_BUFFERED_BYTES = 256 << 10, MAX_PIECE_BYTES = FILE_PACKET_MAX_BYTES - sizeof(FileMsg);
     if (!client.session) return;
-    Link & link = *static_cast<Link *>(client.session.get());
-    while (client.GetUnsentBytes() < MOUTHFUL && !client.IsClosing()) {
-        const usize bytes =
-            std::min({PIECE, link.end - link.at, static_cast<usize>(FILE_WINDOW_BYTES - link.ahead)});
-        if (link.at == link.end) {
-            if (link.endsAfter) return client.Close();
-            if (link.isSilent) return;
-            if (!Begin(client, link)) return;
+    Download & download = *static_cast<Download *>(client.session.get());
+    while (client.GetUnsentBytes() < MAX_BUFFERED_BYTES && !client.IsClosing()) {
+        const usize bytes = std::min({MAX_PIECE_BYTES, download.end - download.offset,
+                                      static_cast<usize>(FILE_WINDOW_BYTES - download.unacknowledgedBytes)});
+        if (download.offset == download.end) {
+            if (download.disconnectsAfterFile) return client.Close();
+            if (download.isStalled) return;
+            if (!BeginNextFile(client, download)) return;
         } else if (bytes) {
-            const FileMsg packet = {link.sent++, FILE_PACKET_DATA, static_cast<u16>(sizeof(FileMsg) + bytes)};
+            const FileMsg packet = {download.sentPackets++, FILE_PACKET_DATA,
+                                    static_cast<u16>(sizeof(FileMsg) + bytes)};
             client.SendBytes(&packet, sizeof(packet));
-            client.SendBytes(link.data.data() + link.at, bytes);
-            link.at += bytes;
-            link.ahead += bytes;
+            client.SendBytes(download.data.data() + download.offset, bytes);
+            download.offset += bytes;
+            download.unacknowledgedBytes += bytes;
         } else {
             return;
         }

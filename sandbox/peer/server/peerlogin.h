@@ -1,11 +1,11 @@
-// peerlogin.h - the login server: who is connected to it, and what he is answered.
+// peerlogin.h - the login server: its sessions, and the helpers of its message handlers.
 //
-// A file of handlers serves each subject. The store and the friends have files of their own, with handlers of the same
-// shape; a topic of the game gives them as its PeerTopic's `login`.
+// Each subject has a file of handlers. Topics of the game, such as friends, register theirs in PeerTopic::login.
 //
-//     static void OnPlay(LoginSession & session, const PlayCharacterRequest & ask) {
-//         session.Done(ask, [&] { return session.account->Find(ask.name) ? NET_SUCCESS : NET_NAME_REFUSED; });
-//     }
+//     static void OnPlay(LoginSession & session, const PlayCharacterRequest & request) {
+//         session.Reply(request, [&] {
+//             return session.account->FindCharacter(request.name) ? NET_SUCCESS : NET_NAME_REFUSED;
+//         });
 //     static const LoginHandler HANDLERS[] = {PeerHandles<OnPlay>()};
 #pragma once
 #include "net/const/netresult.h"
@@ -14,20 +14,20 @@
 
 class Peer;
 
-// A block of the account: the key of the character that was played last.
+// Save data of an account: the key of the character that was played last.
 constexpr char SAVE_KEY_LAST_PLAYED[] = "played";
 
 struct LoginSession {
     Peer & peer;
     PeerClient & client;
     PeerAccount * account = nullptr;      // null: not logged in
-    PeerCharacter * character = nullptr;  // the one that he has chosen to play
+    PeerCharacter * character = nullptr;  // selected for play
     NetKey token = {};
     u32 language = 0;
     bool hasShopPrices = false;
-    u32 refusal = 0;  // a NetResult that a test wants to see; taken by the next answer
+    u32 forcedResult = 0;  // result that a test requests for the next reply
 
-    // A login that waits for a choice or a code.
+    // The account and request of a login that waits for a selection or a code.
     PeerAccount * pending = nullptr;
     LoginRequest pendingRequest = {};
 
@@ -35,25 +35,25 @@ struct LoginSession {
     void Send(const Record & record) {
         client.Send(record);
     }
-    // What comes out of it: the test's refusal, that nobody is logged in, or what `act` gives.
+    // Returns the result that a test has requested, an error if the client is not logged in, or the result of `act`.
     template <class Act>
     u32 Try(Act act) {
-        if (const u32 refused = std::exchange(refusal, 0)) return refused;
+        if (const u32 result = std::exchange(forcedResult, 0)) return result;
         return account ? static_cast<u32>(act()) : u32{NET_SESSION_EXPIRED};
     }
-    template <class Ask, class Act>
-    void Done(const Ask & ask, Act act) {  // answers with that alone
-        Send(ResultMsg<Ask::ID>{.transactionId = ask.transactionId, .result = Try(act)});
+    template <class Request, class Act>
+    void Reply(const Request & request, Act act) {  // sends a reply that has only a result
+        Send(ResultMsg<Request::ID>{.transactionId = request.transactionId, .result = Try(act)});
     }
 };
 
 void PeerSendCharacter(LoginSession & session, const PeerCharacter & character);
-// Deleted characters are gone with the next login, and when their player makes another one or somebody wants their name; not
-// while they are played.
+// Removes characters that are marked as deleted, unless they are in the game. Called at the next login, when the
+// player creates a character, and when somebody requests the name.
 void PeerRemoveDeletedCharacters(Peer & peer, PeerAccount & account);
-// Whether a character may be called so: a NetResult. The name gets its capitals.
+// Returns a NetResult. Corrects the capitals of the name.
 u32 PeerCheckName(Peer & peer, char16_t * name);
-// For whoever takes a name: in lists and guilds others still have it who gave it up, and get that of one of their characters.
+// Friend lists and guilds may still have this name for its previous owner: replaces it by that of another character.
 void PeerReplaceReusedName(Peer & peer, const PeerAccount & taker, const char16_t * name);
 
 extern const std::span<const LoginHandler> LOGIN_ACCOUNT;     // peerlogin.cpp

@@ -1,7 +1,7 @@
-// The shop. It sells to made-up cards alone, keeps none of them, and calls nobody.
+// The shop. It only accepts a test card, saves no payment data, and contacts no other service.
 //
-// "player" has an account to pay with; everybody else makes one, or links one by the password "sandbox". One card is good:
-// 1234567890123456, with any code. What is bought belongs to the game account at once.
+// The account "player" has a shop account. All others must create one, or link one with the password "sandbox". The
+// card 1234567890123456 is accepted with any code. Purchases belong to the game account immediately.
 #include "net/const/shopmsg.h"
 #include "qv/const/conststore.h"
 #include "sandbox/peer/server/peer.h"
@@ -11,229 +11,237 @@
 #include <openssl/crypto.h>
 
 static constexpr char GOOD_CARD[] = "1234567890123456";
-static constexpr u32 NO_TERRITORY_OF_ITS_OWN = 0;  // currencies: all prices side by side
+static constexpr u32 CURRENCY_ALL = 0;  // shows the prices of all currencies
 
-enum Refusal : u32 {  // why a card is refused; the client has a sentence for each
+enum CardError : u32 {  // the client has a text for each
     REFUSED_NUMBER = 1002,
     REFUSED_PHONE = 1003,
 };
 
-static std::string Unseal(const LoginSession & session, const MsgArray<u8, SEALED_BYTES> & sealed) {
+static std::string Decrypt(const LoginSession & session, const MsgArray<u8, SEALED_BYTES> & sealed) {
     std::vector<u8> data;
-    session.peer.ServerKey().Open(session.client.wire.Session(), sealed.items, sealed.count, &data);
+    session.peer.ServerKey().Decrypt(session.client.wire.SessionId(), sealed.items, sealed.count, &data);
     const std::string text(data.begin(), data.end());
     OPENSSL_cleanse(data.data(), data.size());
     return text;
 }
 
-static constexpr char PAYS[] = "pays";  // a block of an account that has another one in the shop
+static constexpr char SAVE_KEY_SHOP_ACCOUNT[] = "pays";  // save data of accounts with a shop account
 static bool HasShopAccount(const PeerAccount & account) {
-    return account.saveData.contains(PAYS) || account.name == "player@sandbox.invalid";
+    return account.saveData.contains(SAVE_KEY_SHOP_ACCOUNT) || account.name == "player@sandbox.invalid";
 }
 
-// --- what things cost, in cents
+// --- prices
 
-static u32 CurrencyOf(const PeerAccount & account) {
-    constexpr u32 CURRENCIES[] = {1, NO_TERRITORY_OF_ITS_OWN, 2};
-    return account.territory < std::size(CURRENCIES) ? CURRENCIES[account.territory]
-                                                     : NO_TERRITORY_OF_ITS_OWN;
+static u32 GetCurrency(const PeerAccount & account) {
+    constexpr u32 CURRENCIES[] = {1, CURRENCY_ALL, 2};
+    return account.territory < std::size(CURRENCIES) ? CURRENCIES[account.territory] : CURRENCY_ALL;
 }
 
-static const ConstStore * FindRule(u32 code) {
-    for (u32 product = 0; product < STORE_ENTRIES; ++product)
-        if (const ConstStore & rule = ConstStoreGet(product); rule.code == code && rule.isForSale)
-            return &rule;
+static const ConstStore * FindProduct(u32 code) {
+    for (u32 index = 0; index < STORE_ENTRIES; ++index)
+        if (const ConstStore & product = ConstStoreGet(index); product.code == code && product.isForSale)
+            return &product;
     return nullptr;
 }
 
-static u32 CentsOf(const ConstStore & rule) {
-    constexpr u32 CODE_ROOM = 3, CODE_PANE = 65;
-    if (rule.code == CODE_ROOM) return 749;  // these two are cheaper today
-    if (rule.code == CODE_PANE) return 499;
-    if (rule.chapters) return std::popcount(rule.chapters) > 1 ? 5999 : 3999;
-    return rule.extras ? 2999 : 999;
+static u32 GetPriceCents(const ConstStore & product) {
+    constexpr u32 CODE_CHARACTER_SLOT = 3, CODE_STORAGE_PANE = 65;
+    if (product.code == CODE_CHARACTER_SLOT) return 749;  // on sale, like the next one
+    if (product.code == CODE_STORAGE_PANE) return 499;
+    if (product.chapters) return std::popcount(product.chapters) > 1 ? 5999 : 3999;
+    return product.extras ? 2999 : 999;
 }
 
-static ShopPrices PricesOf(const ConstStore & rule) {
-    constexpr u32 FACTORS[SHOP_CURRENCIES] = {100, 110, 100, 85};  // hundredths
+static ShopPrices GetPrices(const ConstStore & product) {
+    constexpr u32 PRICE_PERCENT[SHOP_CURRENCIES] = {100, 110, 100, 85};  // hundredths
     ShopPrices prices;
     for (u32 i = 0; i < SHOP_CURRENCIES; ++i)
-        prices.amounts[i] = static_cast<f32>(i == 2 ? CentsOf(rule) : CentsOf(rule) * FACTORS[i] / 100) / 100;
+        prices.amounts[i] = static_cast<f32>(i == 2 ? GetPriceCents(product)
+                                                    : GetPriceCents(product) * PRICE_PERCENT[i] / 100) /
+                            100;
     return prices;
 }
 
-static f32 Money(u32 cents) { return static_cast<f32>(cents) / 100; }
+static f32 ToAmount(u32 cents) { return static_cast<f32>(cents) / 100; }
 
 template <class Codes>
-static u32 Sum(const PeerAccount & account, const Codes & codes, const Codes & counts) {
-    const u32 currency = CurrencyOf(account), column = currency ? currency : 2;
+static u32 SumCents(const PeerAccount & account, const Codes & codes, const Codes & counts) {
+    const u32 currency = GetCurrency(account), column = currency ? currency : 2;
     u32 cents = 0;
     for (u32 i = 0; i < codes.count; ++i)
-        if (const ConstStore * rule = FindRule(codes.items[i]))
-            cents += static_cast<u32>(PricesOf(*rule).amounts[column] * 100 + 0.5f) *
+        if (const ConstStore * product = FindProduct(codes.items[i]))
+            cents += static_cast<u32>(GetPrices(*product).amounts[column] * 100 + 0.5f) *
                      std::min(counts.items[i], 99u);
     return cents;
 }
 template <class Codes>
-static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const Codes & counts) {
-    constexpr u32 TAX = 19, MANY = 10000, DISCOUNT = 5;  // hundredths; more than that is cheaper
-    const u32 cents = Sum(account, codes, counts);
-    const u32 discount = cents > MANY ? cents * DISCOUNT / 100 : 0, net = cents - discount;
-    const u32 tax = net * TAX / 100;
-    return {Money(cents), Money(discount), 0, Money(tax), Money(net + tax)};
+static ShopAmounts ComputeTotals(const PeerAccount & account, const Codes & codes, const Codes & counts) {
+    constexpr u32 TAX_PERCENT = 19, DISCOUNT_MIN_CENTS = 10000,
+                  DISCOUNT_PERCENT = 5;  // hundredths; more than that is cheaper
+    const u32 cents = SumCents(account, codes, counts);
+    const u32 discountCents = cents > DISCOUNT_MIN_CENTS ? cents * DISCOUNT_PERCENT / 100 : 0,
+              netCents = cents - discountCents;
+    const u32 taxCents = netCents * TAX_PERCENT / 100;
+    return {ToAmount(cents), ToAmount(discountCents), 0, ToAmount(taxCents), ToAmount(netCents + taxCents)};
 }
 
 // --- the shop and its account
 
 // Refused, because the character selection would advertise a web page that does not exist. The client then shows no
 // advertisement, and no error.
-static void OnOffer(LoginSession & session, const ShopOfferRequest & ask) {
-    session.Send(ShopOfferMsg{.transactionId = ask.transactionId,
+static void OnOffer(LoginSession & session, const ShopOfferRequest & request) {
+    session.Send(ShopOfferMsg{.transactionId = request.transactionId,
                               .result = session.Try([] { return SHOP_UNAVAILABLE; })});
 }
 
-template <class Ask, class Act>
-static void Answer(LoginSession & session, const Ask & ask, Act act) {
-    session.Send(ShopAccountMsg<Ask::ID>{.transactionId = ask.transactionId, .result = session.Try(act)});
+template <class Request, class Act>
+static void ReplyToAccountRequest(LoginSession & session, const Request & request, Act act) {
+    session.Send(
+        ShopAccountMsg<Request::ID>{.transactionId = request.transactionId, .result = session.Try(act)});
 }
 
-static void OnOpen(LoginSession & session, const ShopOpenRequest & ask) {
-    Answer(session, ask, [&] { return HasShopAccount(*session.account) ? 0u : u32{SHOP_NO_ACCOUNT}; });
+static void OnOpen(LoginSession & session, const ShopOpenRequest & request) {
+    ReplyToAccountRequest(session, request,
+                          [&] { return HasShopAccount(*session.account) ? 0u : u32{SHOP_NO_ACCOUNT}; });
 }
 
-static void OnClose(LoginSession & session, const ShopCloseRequest & ask) {
-    session.Done(ask, [] { return NET_SUCCESS; });
+static void OnClose(LoginSession & session, const ShopCloseRequest & request) {
+    session.Reply(request, [] { return NET_SUCCESS; });
 }
 
-static void OnCreateAccount(LoginSession & session, const ShopCreateAccountRequest & ask) {
-    Answer(session, ask, [&]() -> u32 {
-        constexpr usize LEAST = 8;
-        std::string password = Unseal(session, ask.password);
-        const bool isGood = password.size() >= LEAST && ask.login[0] && ask.city[0] && ask.email[0];
+static void OnCreateAccount(LoginSession & session, const ShopCreateAccountRequest & request) {
+    ReplyToAccountRequest(session, request, [&]() -> u32 {
+        constexpr usize MIN_PASSWORD_CHARS = 8;
+        std::string password = Decrypt(session, request.password);
+        const bool isValid =
+            password.size() >= MIN_PASSWORD_CHARS && request.login[0] && request.city[0] && request.email[0];
         OPENSSL_cleanse(password.data(), password.size());
-        if (isGood) session.account->saveData[PAYS] = "1";
-        return isGood ? u32{NET_SUCCESS} : u32{NET_NAME_INCOMPLETE};
+        if (isValid) session.account->saveData[SAVE_KEY_SHOP_ACCOUNT] = "1";
+        return isValid ? u32{NET_SUCCESS} : u32{NET_NAME_INCOMPLETE};
     });
 }
 
-static void OnLinkAccount(LoginSession & session, const ShopLinkAccountRequest & ask) {
-    Answer(session, ask, [&]() -> u32 {
-        const bool isRight = ask.login[0] && Unseal(session, ask.password) == "sandbox";
-        if (isRight) session.account->saveData[PAYS] = "1";
-        return isRight ? NET_SUCCESS : NET_WRONG_PASSWORD;
+static void OnLinkAccount(LoginSession & session, const ShopLinkAccountRequest & request) {
+    ReplyToAccountRequest(session, request, [&]() -> u32 {
+        const bool isValid = request.login[0] && Decrypt(session, request.password) == "sandbox";
+        if (isValid) session.account->saveData[SAVE_KEY_SHOP_ACCOUNT] = "1";
+        return isValid ? NET_SUCCESS : NET_WRONG_PASSWORD;
     });
 }
 
-template <class Ask>
-static void OnCatalog(LoginSession & session, const Ask & ask) {
-    ShopCatalogMsg<Ask::ID> tell = {.transactionId = ask.transactionId};
-    tell.result = session.Try([] { return NET_SUCCESS; });
-    for (u32 code = 0; code < SHOP_ITEMS && !tell.result; ++code) {
-        const ConstStore * rule = FindRule(code);
-        if (!rule) continue;
-        tell.codes.items[tell.codes.count++] = code;
-        for (auto * prices : {&tell.prices, &tell.phoneSecond, &tell.phoneThird})
-            prices->items[prices->count++] = PricesOf(*rule);
+template <class Request>
+static void OnCatalog(LoginSession & session, const Request & request) {
+    ShopCatalogMsg<Request::ID> msg = {.transactionId = request.transactionId};
+    msg.result = session.Try([] { return NET_SUCCESS; });
+    for (u32 code = 0; code < SHOP_ITEMS && !msg.result; ++code) {
+        const ConstStore * product = FindProduct(code);
+        if (!product) continue;
+        msg.codes.items[msg.codes.count++] = code;
+        for (auto * prices : {&msg.prices, &msg.phoneSecond, &msg.phoneThird})
+            prices->items[prices->count++] = GetPrices(*product);
     }
-    if (session.account) tell.currency = CurrencyOf(*session.account);
-    session.Send(tell);
+    if (session.account) msg.currency = GetCurrency(*session.account);
+    session.Send(msg);
 }
 
-static void OnSubtotal(LoginSession & session, const ShopSubtotalRequest & ask) {
+static void OnSubtotal(LoginSession & session, const ShopSubtotalRequest & request) {
     constexpr ShopCard CARDS[] = {{1, -1}, {3, -1}, {2, -1}, {8, -1}, {12, -1}, {13, 250}};
-    constexpr u32 WITHOUT_CREDIT = 5;
-    ShopSubtotalMsg tell = {.transactionId = ask.transactionId};
-    tell.result = session.Try([&] {  // the first one takes a moment
+    constexpr u32 CARD_COUNT = 5;
+    ShopSubtotalMsg msg = {.transactionId = request.transactionId};
+    msg.result = session.Try([&] {  // the first request fails: the client must repeat it
         return std::exchange(session.hasShopPrices, true) ? u32{NET_SUCCESS} : u32{SHOP_PRICES_NOT_READY};
     });
-    if (!tell.result) {
-        tell.currency = CurrencyOf(*session.account);
-        tell.amounts = Total(*session.account, ask.codes, ask.counts);
-        tell.cards.count = WITHOUT_CREDIT;
-        std::copy_n(CARDS, WITHOUT_CREDIT, tell.cards.items);
+    if (!msg.result) {
+        msg.currency = GetCurrency(*session.account);
+        msg.amounts = ComputeTotals(*session.account, request.codes, request.counts);
+        msg.cards.count = CARD_COUNT;
+        std::copy_n(CARDS, CARD_COUNT, msg.cards.items);
     }
-    session.Send(tell);
+    session.Send(msg);
 }
 
-// --- buying
+// --- purchases
 
-static void Grant(LoginSession & session, const ConstStore & rule, u32 count) {
+static void GrantProduct(LoginSession & session, const ConstStore & product, u32 count) {
     PeerAccount & account = *session.account;
-    for (const StoreAccountFeature & gain :
-         rule.feature ? StoreGetAccountFeatures(rule.feature) : StoreAccountFeatures{})
-        if (gain.count) {
-            const u32 now = account.features[gain.feature] += gain.count * count;
-            session.Send(AccountFeatureMsg{.feature = gain.feature, .count = now});
+    for (const StoreAccountFeature & granted :
+         product.feature ? StoreGetAccountFeatures(product.feature) : StoreAccountFeatures{})
+        if (granted.count) {
+            const u32 newCount = account.features[granted.feature] += granted.count * count;
+            session.Send(AccountFeatureMsg{.feature = granted.feature, .count = newCount});
         }
-    if (rule.chapters || rule.extras) {
-        account.access |= rule.chapters;
-        account.access2 |= rule.extras;
-        AccountAccessMsg tell = {.accessMask = account.AccessMask(), .accessMask2 = account.access2};
-        for (const auto & [feature, owned] : account.Features())
-            if (tell.features.count < std::size(tell.features.items))
-                tell.features.items[tell.features.count++] = {feature, owned};
-        session.Send(tell);
+    if (product.chapters || product.extras) {
+        account.ownedChapters |= product.chapters;
+        account.ownedExtras |= product.extras;
+        AccountAccessMsg msg = {.accessMask = account.GetAccessMask(), .accessMask2 = account.ownedExtras};
+        for (const auto & [feature, owned] : account.GetFeatures())
+            if (msg.features.count < std::size(msg.features.items))
+                msg.features.items[msg.features.count++] = {feature, owned};
+        session.Send(msg);
     }
-    session.peer.Accounts().Changed();
+    session.peer.Accounts().MarkChanged();
 }
 
-// No two orders have one number, also after these servers have ended: each account remembers its last one.
-static u32 NewOrder(LoginSession & session) {
-    constexpr char BLOCK[] = "last order";
-    u32 last = 3'000'000'000;  // numbers of that size are real
+// Each account saves its last order, so numbers stay unique after a restart.
+static u32 CreateOrderNumber(LoginSession & session) {
+    constexpr char SAVE_KEY[] = "last order";
+    u32 lastOrder = 3'000'000'000;  // real orders have numbers of this size
     for (const PeerAccount & account : session.peer.Accounts().All())
-        if (const auto order = account.saveData.find(BLOCK); order != account.saveData.end())
-            last = std::max(last, static_cast<u32>(std::stoul(order->second)));
-    session.account->saveData[BLOCK] = std::to_string(++last);
-    return last;
+        if (const auto order = account.saveData.find(SAVE_KEY); order != account.saveData.end())
+            lastOrder = std::max(lastOrder, static_cast<u32>(std::stoul(order->second)));
+    session.account->saveData[SAVE_KEY] = std::to_string(++lastOrder);
+    return lastOrder;
 }
 
-template <class Ask, class Codes, class Check>
-static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, const Codes & counts,
-                 const ShopAmounts & amounts, Check check) {
-    ShopPurchaseMsg<Ask::ID> tell = {.transactionId = ask.transactionId};
-    tell.result = session.Try([&]() -> u32 {
+template <class Request, class Codes, class Check>
+static void CompletePurchase(LoginSession & session, const Request & request, const Codes & codes,
+                             const Codes & counts, const ShopAmounts & amounts, Check check) {
+    ShopPurchaseMsg<Request::ID> msg = {.transactionId = request.transactionId};
+    msg.result = session.Try([&]() -> u32 {
         if (!HasShopAccount(*session.account)) return SHOP_NO_ACCOUNT;
-        tell.detail = check();
-        return tell.detail ? u32{SHOP_CARD_REFUSED} : u32{NET_SUCCESS};
+        msg.detail = check();
+        return msg.detail ? u32{SHOP_CARD_REFUSED} : u32{NET_SUCCESS};
     });
-    if (!tell.result) {
-        tell.currency = CurrencyOf(*session.account);
-        tell.order = NewOrder(session);
-        tell.amounts = amounts;
+    if (!msg.result) {
+        msg.currency = GetCurrency(*session.account);
+        msg.order = CreateOrderNumber(session);
+        msg.amounts = amounts;
         for (u32 i = 0; i < codes.count; ++i)
-            if (const ConstStore * rule = FindRule(codes.items[i])) Grant(session, *rule, counts.items[i]);
+            if (const ConstStore * product = FindProduct(codes.items[i]))
+                GrantProduct(session, *product, counts.items[i]);
         ++session.account->purchases;
     }
-    session.Send(tell);
+    session.Send(msg);
 }
 
-static void OnPurchase(LoginSession & session, const ShopPurchaseRequest & ask) {
+static void OnPurchase(LoginSession & session, const ShopPurchaseRequest & request) {
     const ShopAmounts amounts =
-        session.account ? Total(*session.account, ask.codes, ask.counts) : ShopAmounts{};
-    Sell(session, ask, ask.codes, ask.counts, amounts, [&] {
-        std::string card = Unseal(session, ask.card);
-        const bool isGood = card.starts_with(GOOD_CARD) && card[sizeof(GOOD_CARD) - 1] == ':';
+        session.account ? ComputeTotals(*session.account, request.codes, request.counts) : ShopAmounts{};
+    CompletePurchase(session, request, request.codes, request.counts, amounts, [&] {
+        std::string card = Decrypt(session, request.card);
+        const bool isValid = card.starts_with(GOOD_CARD) && card[sizeof(GOOD_CARD) - 1] == ':';
         OPENSSL_cleanse(card.data(), card.size());
-        return isGood ? 0u : u32{REFUSED_NUMBER};
+        return isValid ? 0u : u32{REFUSED_NUMBER};
     });
 }
 
-static void OnPhoneQuote(LoginSession & session, const ShopPhoneQuoteRequest & ask) {
-    ShopPhoneQuoteMsg tell = {.transactionId = ask.transactionId};
-    tell.result = session.Try([] { return NET_SUCCESS; });
-    if (session.account) tell.currency = CurrencyOf(*session.account);
-    GameCopyText(tell.country, ask.isFirstCountry ? u"GB" : u"DE");
-    GameCopyText(tell.number, ask.isFirstCountry ? u"00000" : u"11111");
-    GameCopyText(tell.keyword, u"LANTERN");
-    session.Send(tell);
+static void OnPhoneQuote(LoginSession & session, const ShopPhoneQuoteRequest & request) {
+    ShopPhoneQuoteMsg msg = {.transactionId = request.transactionId};
+    msg.result = session.Try([] { return NET_SUCCESS; });
+    if (session.account) msg.currency = GetCurrency(*session.account);
+    GameCopyText(msg.country, request.isFirstCountry ? u"GB" : u"DE");
+    GameCopyText(msg.number, request.isFirstCountry ? u"00000" : u"11111");
+    GameCopyText(msg.keyword, u"LANTERN");
+    session.Send(msg);
 }
 
-static void OnPhonePurchase(LoginSession & session, const ShopPhonePurchaseRequest & ask) {
-    const MsgArray<u32, 1> code = {1, {ask.code}}, count = {1, {ask.count}};
-    const f32 shown = session.account ? Money(Sum(*session.account, code, count)) : 0;  // all is in it
-    Sell(session, ask, code, count, {shown, 0, 0, 0, shown},
-         [&] { return ask.phone[0] ? 0u : u32{REFUSED_PHONE}; });
+static void OnPhonePurchase(LoginSession & session, const ShopPhonePurchaseRequest & request) {
+    const MsgArray<u32, 1> code = {1, {request.code}}, count = {1, {request.count}};
+    // Includes the tax.
+    const f32 total = session.account ? ToAmount(SumCents(*session.account, code, count)) : 0;
+    CompletePurchase(session, request, code, count, {total, 0, 0, 0, total},
+                     [&] { return request.phone[0] ? 0u : u32{REFUSED_PHONE}; });
 }
 
 static const LoginHandler HANDLERS[] = {

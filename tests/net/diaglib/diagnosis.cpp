@@ -39,7 +39,7 @@ protected:
     }
 
     TestFolder m_folder;
-    Peer m_peer{{.keys = "build/check"}};
+    Peer m_peer{{.keyFolder = "build/check"}};
 };
 
 TEST_F(DiagnosisTest, EachStepDetectsItsFault) {
@@ -111,7 +111,7 @@ TEST_F(DiagnosisTest, WindowShowsResultsAndReportIsWritten) {
         screen.WaitForActiveWindow("Network Diagnostics");
         EXPECT_TRUE(TestUntil([&] {  // the last step downloads files
             u32 sent = 0;
-            m_peer.Run([&] { sent = m_peer.Files().sentFiles; });
+            m_peer.Run([&] { sent = m_peer.Files().sentFileCount; });
             return sent != 0;
         }));
         HostSleep(500);  // only for the screenshot

@@ -25,7 +25,7 @@ static constexpr ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs();
 
 class FileClientTest : public testing::Test {
 protected:
-    FileClientTest() : m_peer({.keys = "build/check"}) {
+    FileClientTest() : m_peer({.keyFolder = "build/check"}) {
         TestWriteFile(m_folder.File("Qv.ini"), m_peer.GetConfig().data(), m_peer.GetConfig().size());
         NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
         m_archive =
@@ -67,7 +67,7 @@ protected:
     }
     u32 TakeSentFileCount() {
         u32 sent = 0;
-        m_peer.Run([&] { sent = std::exchange(m_peer.Files().sentFiles, 0); });
+        m_peer.Run([&] { sent = std::exchange(m_peer.Files().sentFileCount, 0); });
         return sent;
     }
 
@@ -524,7 +524,7 @@ TEST_F(FileClientTest, RejectsForgedIndex) {
 // An attacker replays an old index that contains few files.
 TEST_F(FileClientTest, RejectsOlderIndex) {
     const auto tell = [&](u64 number) {
-        m_peer.Run([&] { m_peer.Files().number = number; });
+        m_peer.Run([&] { m_peer.Files().indexNumber = number; });
         FileClient client(m_param);
         EXPECT_TRUE(TestUntil([&] {
             return client.HasIndex() ? client.HasSet(FILE_SET_START)

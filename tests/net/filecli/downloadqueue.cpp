@@ -10,7 +10,7 @@ using Bytes = std::vector<u8>;
 class Downloads {
 public:
     explicit Downloads(u64 seed) : m_random(seed) {
-        EXPECT_TRUE(RsaKeyFromText(&m_releaseKey, Key().PublicKeyText().c_str()));
+        EXPECT_TRUE(RsaKeyFromText(&m_releaseKey, Key().GetPublicKeyText().c_str()));
         for (u32 id = FIRST; id < END; ++id) Publish(id);
         PublishIndex();
     }
@@ -59,7 +59,7 @@ public:
                      m_queue.HasUrgentRequests());
     }
 
-    void CheckPresentFiles() const {
+    void CheckPresentFileCount() const {
         for (u32 entry = 0; entry < m_queue.Index().Count(); ++entry)
             if (m_queue.GetState(entry) == FileState::PRESENT) ASSERT_TRUE(IsValid(entry)) << IdOf(entry);
     }
@@ -152,7 +152,7 @@ TEST(DownloadQueue, AllFilesArriveAfterRandomFailures) {
         Downloads downloads(seed);
         for (u32 step = 0; step < 300 && !testing::Test::HasFatalFailure(); ++step) {
             downloads.CauseRandomEvent();
-            downloads.CheckPresentFiles();
+            downloads.CheckPresentFileCount();
         }
         if (!testing::Test::HasFatalFailure()) downloads.FinishDownloads();
         if (testing::Test::HasFatalFailure()) return;

@@ -80,7 +80,7 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
     TestRandom random;
     Definitions definitions(&random);
     PeerMessageTable table;
-    for (u32 number = 0; number < definitions.Count(); ++number) table.AddWords(definitions.At(number));
+    for (u32 number = 0; number < definitions.Count(); ++number) table.AddDefinition(definitions.At(number));
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
 
     std::vector<Words> said;

@@ -81,14 +81,14 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSaid>()};
 class Echo : public PeerService {  // says back what arrives, and ends after a 0
 public:
     void OnMessage(PeerClient & client, const PeerMessage & message) override {
-        client.pieceBytes = pieceBytes;
+        client.maxSendBytes = pieceBytes;
         if (const auto * said = message.As<Said>()) {
             client.Send(*said);
             if (!said->value) client.Close();
             isBusy = said->value == BUSY;
         }
     }
-    void OnTime(u32) override {
+    void OnTimeElapsed(u32) override {
         while (isBusy) HostSleep(1);
     }
 
@@ -106,7 +106,7 @@ protected:
         Trust(m_key);
         s_received.clear();
         s_recording.clear();
-        m_listener.Serve();
+        m_listener.Start();
     }
     ~MsgConnTest() override {
         MsgChannelUnregister(MSG_PROTOCOL_GAME, 0);
@@ -114,7 +114,7 @@ protected:
         NetConfigSetPath(u"");
     }
     void Trust(const PeerKey & key) {
-        const std::u16string text = u"[Auth]\nServerKey = " + key.PublicKeyText() + u"\n";
+        const std::u16string text = u"[Auth]\nServerKey = " + key.GetPublicKeyText() + u"\n";
         const std::string narrow(text.begin(), text.end());
         TestWriteFile(m_folder.File("Qv.ini"), narrow.data(), narrow.size());
         NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
@@ -206,7 +206,7 @@ TEST_F(MsgConnTest, FailuresReportTheirCause) {
 
     MsgConn * conn = Open();
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
-    m_listener.Run([&] { m_listener.Clients().back().wire.SendPlain({0xFF, 0xFF}); });
+    m_listener.Run([&] { m_listener.Clients().back().wire.SendEncoded({0xFF, 0xFF}); });
     EXPECT_EQ(result(conn), NET_CONNECTION_LOST);
 
     conn = Open();
@@ -281,8 +281,8 @@ TEST_F(MsgConnTest, SealedDataIsBoundToConnection) {
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
     ASSERT_TRUE(MsgConnSeal(conn, "secret", 6, &blocks));
     std::vector<u8> label, opened;
-    m_listener.Run([&] { label = m_listener.Clients().back().wire.Session(); });
-    EXPECT_TRUE(m_key.Open(label, blocks.Data(), blocks.Count(), &opened));
+    m_listener.Run([&] { label = m_listener.Clients().back().wire.SessionId(); });
+    EXPECT_TRUE(m_key.Decrypt(label, blocks.Data(), blocks.Count(), &opened));
     EXPECT_EQ(std::string(opened.begin(), opened.end()), "secret");
     MsgConnClose(conn);
 }

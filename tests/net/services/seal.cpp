@@ -16,7 +16,7 @@ static const PeerKey & ServerKey() {
 }
 static RsaKey PublicKey(const PeerKey & key = ServerKey()) {
     RsaKey result;
-    EXPECT_TRUE(RsaKeyFromText(&result, key.PublicKeyText().c_str()));
+    EXPECT_TRUE(RsaKeyFromText(&result, key.GetPublicKeyText().c_str()));
     return result;
 }
 
@@ -32,10 +32,10 @@ TEST(Seal, OpensOnlyWithPrivateKeyAndLabel) {
         SealBytes(key, static_cast<u32>(label.size()), label.data(), static_cast<u32>(data.size()),
                   data.data(), &blocks);
         ASSERT_EQ(blocks.Count(), data.size() > SEAL_MAX_BYTES ? 2 * RSA_BYTES : RSA_BYTES);
-        ASSERT_TRUE(ServerKey().Open(label, blocks.Data(), blocks.Count(), &opened)) << i;
+        ASSERT_TRUE(ServerKey().Decrypt(label, blocks.Data(), blocks.Count(), &opened)) << i;
         ASSERT_EQ(opened, data);
         label.push_back('x');
-        ASSERT_FALSE(ServerKey().Open(label, blocks.Data(), blocks.Count(), &opened));
+        ASSERT_FALSE(ServerKey().Decrypt(label, blocks.Data(), blocks.Count(), &opened));
     }
 }
 
@@ -46,7 +46,7 @@ TEST(Seal, SignatureIsInvalidForOtherData) {
         Bytes data(random.Below(1000));
         random.Fill(data.data(), data.size());
         u8 digest[32], signature[RSA_BYTES];
-        const Bytes hash = PeerHash(data), signedBlock = ServerKey().Sign(data);
+        const Bytes hash = PeerSha256(data), signedBlock = ServerKey().Sign(data);
         std::copy(hash.begin(), hash.end(), digest);
         std::copy(signedBlock.begin(), signedBlock.end(), signature);
         ASSERT_TRUE(SignatureIsValid(key, digest, signature));
@@ -58,7 +58,7 @@ TEST(Seal, SignatureIsInvalidForOtherData) {
 
 TEST(Seal, InvalidKeyTextsAreRejected) {
     RsaKey key;
-    std::u16string text = ServerKey().PublicKeyText();
+    std::u16string text = ServerKey().GetPublicKeyText();
     EXPECT_TRUE(RsaKeyFromText(&key, text.c_str()));
     for (const auto & [at, digit] :
          {std::pair<usize, char16_t>{0, u'7'}, {511, u'2'}, {100, u'g'}, {511, 0}}) {
@@ -117,12 +117,12 @@ TEST(Handshake, ClientAndServerDeriveSameKeys) {
         ASSERT_TRUE(line.Run(trusted, ~usize{0}, i % 3 ? ~usize{0} : 1 + i % 50)) << i;
         EXPECT_EQ(line.server.Protocol(), 3u);
         EXPECT_EQ(Bytes(line.client->GetSessionSecret(), line.client->GetSessionSecret() + 32),
-                  line.server.Session());
+                  line.server.SessionId());
 
         const auto receiver = line.client->TakeReceiver();
         const Bytes said = {'h', 'e', 'l', 'l', 'o'};
         TArray<u8> heard;
-        line.server.SendPlain(said);
+        line.server.SendEncoded(said);
         const Bytes wire = line.server.TakeOutput();
         EXPECT_TRUE(receiver->Decrypt(static_cast<u32>(wire.size()), wire.data(), &heard));
         EXPECT_EQ(Bytes(heard.begin(), heard.end()), said);
@@ -158,7 +158,7 @@ TEST(Handshake, ManipulatedRecordsAreRejected) {
             const Bytes plain = {40, 0, static_cast<u8>(value), 0, 0, 0};
             TArray<u8> sealed;
             if (isUp) sender->Encrypt(static_cast<u32>(plain.size()), plain.data(), &sealed);
-            if (!isUp) line.server.SendPlain(plain);
+            if (!isUp) line.server.SendEncoded(plain);
             records.push_back(isUp ? Bytes(sealed.begin(), sealed.end()) : line.server.TakeOutput());
         }
         const u32 at = random.Below(3);
@@ -173,7 +173,7 @@ TEST(Handshake, ManipulatedRecordsAreRejected) {
                 isSound && (isUp ? line.server.Receive(record.data(), record.size())
                                  : receiver->Decrypt(static_cast<u32>(record.size()), record.data(), &heard));
         u32 count = heard.Count() / 6;
-        for (PeerMessage message; line.server.Next(&message); ++count)
+        for (PeerMessage message; line.server.NextMessage(&message); ++count)
             EXPECT_EQ(message.As<Said>()->value, count);
         for (u32 value = 0; !isUp && value < count; ++value) EXPECT_EQ(heard[6 * value + 2], value);
         EXPECT_EQ(isSound && count == 4, deed == NOTHING) << deed;

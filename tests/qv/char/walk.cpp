@@ -57,7 +57,7 @@ protected:
 
     void Enter(u32 map) {
         m_game.Enter(&m_player, {.map = map});
-        m_game.Show(&m_player);
+        m_game.SendWorld(&m_player);
         Run(1000);
         ASSERT_TRUE(CharCliAgentGetControlled());
     }
@@ -69,7 +69,7 @@ protected:
             PeerMessage message;
             message.record.resize(data.size() / sizeof(u32));
             std::memcpy(message.record.data(), data.data(), data.size());
-            message.number = message.record[0];
+            message.id = message.record[0];
             m_game.Receive(&m_player, message);
         });
         if (ticks) m_game.Tick(TICK_MS);

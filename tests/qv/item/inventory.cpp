@@ -14,7 +14,7 @@ static void ExpectSame(GamePlayer & player) {
     EXPECT_EQ(ItemCliGetGold(), has.gold);
     for (u32 bag = 0; bag < ITEM_BAGS; ++bag) {
         ASSERT_EQ(ItemCliGetBagSize(bag), has.bags[bag].size) << bag;
-        EXPECT_EQ(ItemCliGetBagContainer(bag), has.bags[bag].item);
+        EXPECT_EQ(ItemCliGetBagContainer(bag), has.bags[bag].itemId);
         const auto items = ItemCliGetBagItems(bag);
         for (u32 slot = 0; slot < items.size(); ++slot) {
             const GameItem * const item = has.At(bag, slot);
@@ -182,7 +182,7 @@ TEST(Inventory, ItemsAreSavedWithTheCharacter) {
     PEER_ITCLIINV.onSave(harness.ServerPlayer());
     harness.ServerPlayer().states = {};
     PEER_ITCLIINV.onView(harness.ServerPlayer());
-    EXPECT_EQ(GameGetInventory(harness.ServerPlayer()).At(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
+    EXPECT_EQ(GameGetInventory(harness.ServerPlayer()).FindAt(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
 }
 
 static std::string Read(const CodedChar * text) {

@@ -73,7 +73,7 @@ TEST(Npcs, DoNotGetStuckInDetours) {
     GameInstance & instance = *player.player.instance;
     std::map<u32, Stop> stops;
     for (u32 i = 0; i < MINUTES * 60; ++i) {
-        Pass(game, 1000);
+        PassTime(game, 1000);
         for (const auto & [id, agent] : GameGetWorld(instance).agents) {
             const Coord2f position = GameGetPosition(instance, agent);
             Stop & stop = stops[id];

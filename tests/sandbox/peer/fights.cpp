@@ -1,4 +1,5 @@
-// Who fights whom, with what, and until when; who falls, and who raises him.
+// Combat on the game server: damage, skills, death and resurrection, companions, monsters, and the mission of
+// Breakwater.
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcliattrib.h"
@@ -19,25 +20,25 @@
 #include "sandbox/peer/game/gameskills.h"
 #include "tests/sandbox/peer/testplayer.h"
 
-constexpr u32 STAYS = 100000;  // so much health: nobody falls in the time of a test
-static GameAgent & AddToughWolf(TestPlayer & visitor, f32 beside) {
-    GameAgent & wolf = AddWolf(visitor, beside);
+constexpr u32 STAYS = 100000;  // health that nobody loses during a test
+static GameAgent & AddToughWolf(TestPlayer & client, f32 beside) {
+    GameAgent & wolf = AddWolf(client, beside);
     wolf.maxHealth = STAYS;
     return wolf;
 }
 
-// He is alone on the moor, and no beast attacks before somebody attacks it.
-class PeerMoor : public testing::Test {
+// A lone player in an explorable area, where monsters only defend themselves.
+class ServerCombatTest : public testing::Test {
 protected:
-    PeerMoor() { game.areMonstersPassive = true; }
+    ServerCombatTest() { game.areMonstersPassive = true; }
 
     PeerGame game;
-    TestPlayer visitor{game, u"Maren Tal", 6};
-    GameInstance & here = *visitor.player.instance;
-    GameAgent & own = visitor.Own();
+    TestPlayer client{game, u"Maren Tal", 6};
+    GameInstance & here = *client.player.instance;
+    GameAgent & own = client.GetAgent();
 };
 
-TEST_F(PeerMoor, BeastsFightDieAndReturn) {
+TEST_F(ServerCombatTest, MonsterFightsDiesAndRespawns) {
     auto & agents = GameGetWorld(here).agents;
     for (auto & [id, agent] : agents) agent.canWander = false;
     u32 wolf = 0;
@@ -45,533 +46,542 @@ TEST_F(PeerMoor, BeastsFightDieAndReturn) {
         if (agent.team == GAME_TEAM_MONSTERS && !wolf) wolf = id;
     const usize count = agents.size();
     const Coord2f home = agents.at(wolf).spawnPoint;
-    visitor.Send(CharAttack{.agent = own.id});  // nobody attacks himself
+    client.Send(CharAttack{.agent = own.id});  // ignored: the player's own agent
     EXPECT_EQ(own.order.kind, GameOrder::NONE);
-    visitor.Send(CharAttack{.agent = wolf});
+    client.Send(CharAttack{.agent = wolf});
     for (u32 i = 0; i < 1000 && !agents.at(wolf).IsDead(); ++i) game.Tick(50);
     EXPECT_TRUE(agents.at(wolf).IsDead());
-    EXPECT_EQ(visitor.statuses.at(wolf), u32{CHAR_STATUS_DEAD});
-    EXPECT_GT(visitor.damage, 0);  // it struck back
+    EXPECT_EQ(client.statuses.at(wolf), u32{CHAR_STATUS_DEAD});
+    EXPECT_GT(client.damage, 0);  // the monster has attacked, too
     u32 loot = 0;
     for (auto & [id, agent] : agents)
         if (agent.type == GAME_AGENT_ITEM) loot = id;
     const auto carried = [&] {
         u32 sum = 0;
-        for (const GameItem & thing : GameGetInventory(visitor.player).things) sum += thing.quantity;
+        for (const GameItem & item : GameGetInventory(client.player).items) sum += item.quantity;
         return sum;
     };
     const u32 before = carried();
-    visitor.Send(CharPickUp{.agent = loot});
-    Pass(game, 10000);
-    EXPECT_EQ(agents.size(), count - 1);  // both are gone
+    client.Send(CharPickUp{.agent = loot});
+    PassTime(game, 10000);
+    EXPECT_EQ(agents.size(), count - 1);  // the dead monster and its loot
     EXPECT_EQ(carried(), before + 1);
     GameTeleport(here, own, {home.x, home.y - 2000});
-    Pass(game, 21000);
+    PassTime(game, 21000);
     EXPECT_EQ(agents.size(), count);
 
-    visitor.Say(u"/damage 200");
+    client.Say(u"/damage 200");
     EXPECT_TRUE(own.IsDead());
-    visitor.Send(CharMoveTo{.position = {500, 500}});
+    client.Send(CharMoveTo{.position = {500, 500}});
     EXPECT_FALSE(GameIsWalking(here, own));
-    Pass(game, 10000);
+    PassTime(game, 10000);
     EXPECT_FALSE(own.IsDead());
 
     GameKill(here, own);
-    GameResurrect(here, own);  // a friend did it: he fights on at once
-    const auto isBeast = [](const auto & one) { return one.second.team == GAME_TEAM_MONSTERS; };
-    visitor.Send(CharAttack{.agent = std::ranges::find_if(agents, isBeast)->first});
-    Pass(game, 100);
+    GameResurrect(here, own);  // as if by an ally: the fight continues
+    const auto isBeast = [](const auto & entry) { return entry.second.team == GAME_TEAM_MONSTERS; };
+    client.Send(CharAttack{.agent = std::ranges::find_if(agents, isBeast)->first});
+    PassTime(game, 100);
     EXPECT_TRUE(GameIsWalking(here, own));
 }
 
-TEST(PeerFights, BeastsBeginAndGiveUpWhoFleesFar) {
+TEST(ServerCombat, MonstersAttackAndGiveUpDistantTargets) {
     constexpr f32 SEEN = 300, FAR = 6000;
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    Pass(game, 3000);
-    EXPECT_EQ(visitor.damage, 0) << "nobody lurks where players come in";
-    const u32 wolf = AddWolf(visitor, SEEN).id;
-    Step(visitor);
-    Pass(game, 5000);
-    EXPECT_GT(visitor.damage, 0);
-    EXPECT_LT(visitor.Own().health, 1);
-    const Coord2f home = GameFindAgent(here, wolf)->spawnPoint;
-    GameTeleport(here, visitor.Own(), {home.x, home.y - FAR});
-    Pass(game, 30000);
-    const GameAgent & back = *GameFindAgent(here, wolf);
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameInstance & instance = *client.player.instance;
+    PassTime(game, 3000);
+    EXPECT_EQ(client.damage, 0) << "no monsters near the arrival point";
+    const u32 wolf = AddWolf(client, SEEN).id;
+    TakeStep(client);
+    PassTime(game, 5000);
+    EXPECT_GT(client.damage, 0);
+    EXPECT_LT(client.GetAgent().health, 1);
+    const Coord2f home = GameFindAgent(instance, wolf)->spawnPoint;
+    GameTeleport(instance, client.GetAgent(), {home.x, home.y - FAR});
+    PassTime(game, 30000);
+    const GameAgent & back = *GameFindAgent(instance, wolf);
     EXPECT_EQ(back.order.kind, GameOrder::NONE);
-    EXPECT_LT(std::hypot(GameGetPosition(here, back).x - home.x, GameGetPosition(here, back).y - home.y),
-              100);
-    EXPECT_EQ(visitor.Own().health, 1) << "wounds close when nobody fights";
+    EXPECT_LT(
+        std::hypot(GameGetPosition(instance, back).x - home.x, GameGetPosition(instance, back).y - home.y),
+        100);
+    EXPECT_EQ(client.GetAgent().health, 1) << "health regenerates out of combat";
 }
 
-TEST_F(PeerMoor, WhatOneWearsAndHasLearnedCounts) {
+TEST_F(ServerCombatTest, EquipmentAndAttributesChangeDamage) {
     constexpr u32 FIRE_BOLT = 7, RANK = 6;
-    const auto wear = [&](GameItem thing) {
-        GameEquip(visitor.player, GameGiveItem(visitor.player, thing)->id);
-    };
+    const auto wear = [&](GameItem item) { GameEquip(client.player, GameGiveItem(client.player, item)->id); };
     const u32 health = own.maxHealth;
-    wear({.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
+    wear({.def = GAME_ITEM_HOOD, .upgradeDef = GAME_ITEM_RUNE_HEARTH});
     EXPECT_EQ(own.maxHealth, health + 20);
     EXPECT_EQ(own.health, 1);
 
-    GameAgent & wolf = AddToughWolf(visitor, 700);
+    GameAgent & wolf = AddToughWolf(client, 700);
     const Coord2f before = GameGetPosition(here, own);
     wear({.def = GAME_ITEM_BOW});
-    visitor.Send(CharAttack{.agent = wolf.id});
-    Pass(game, 1800);
-    EXPECT_LT(wolf.health, 1) << "a bow reaches him from here";
+    client.Send(CharAttack{.agent = wolf.id});
+    PassTime(game, 1800);
+    EXPECT_LT(wolf.health, 1) << "in bow range";
     EXPECT_EQ(GameGetPosition(here, own).x, before.x);
 
-    visitor.character.appearance =
+    client.character.appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
-    GameSetSkill(visitor.player, 0, FIRE_BOLT);
-    for (u32 i = 0; i < RANK; ++i) visitor.Send(AttribIncrease{.agent = own.id, .attribute = attribute});
-    visitor.Send(CharCancelAction{});
+    GameSetSkill(client.player, 0, FIRE_BOLT);
+    for (u32 i = 0; i < RANK; ++i) client.Send(AttribIncrease{.agent = own.id, .attribute = attribute});
+    client.Send(CharCancelAction{});
     wolf.health = 1;
-    visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
-    Pass(game, 1000);
-    EXPECT_EQ(wolf.health, 1) << "it still flies";
-    Pass(game, 700);
-    const SkillValueRange & harm = ConstSkillGet(FIRE_BOLT).valueRanges[0];
+    client.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
+    PassTime(game, 1000);
+    EXPECT_EQ(wolf.health, 1) << "projectile is still in the air";
+    PassTime(game, 700);
+    const SkillValueRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
     const u32 rank = GameFindAttributes(own)->GetRank(attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
 }
 
-// Who is shot runs on until then, and it matters what has become of both meanwhile.
-TEST(PeerFights, AShotHurtsWhenItLands) {
+// The target keeps moving until the impact, and either agent may be gone by then.
+TEST(ServerCombat, ProjectileDamagesOnImpact) {
     constexpr struct {
         const char * name;
-        void (*happens)(GameInstance & here, TestPlayer & shooter, GameAgent & wolf);
-        bool falls;
+        void (*event)(GameInstance & instance, TestPlayer & shooter, GameAgent & wolf);
+        bool dies;
     } CASES[] = {
         {"nothing", [](GameInstance &, TestPlayer &, GameAgent &) {}, true},
-        {"he falls", [](GameInstance & here, TestPlayer & one, GameAgent &) { GameKill(here, one.Own()); },
+        {"he falls",
+         [](GameInstance & instance, TestPlayer & client, GameAgent &) {
+             GameKill(instance, client.GetAgent());
+         },
          true},
         {"he goes",
-         [](GameInstance & here, TestPlayer & one, GameAgent &) { GameRemoveAgent(here, one.player.agent); },
+         [](GameInstance & instance, TestPlayer & client, GameAgent &) {
+             GameRemoveAgent(instance, client.player.agentId);
+         },
          false},
         {"it gives up",
          [](GameInstance &, TestPlayer &, GameAgent & wolf) { wolf.isReturningToSpawn = true; }, false},
         {"it has gone",
-         [](GameInstance & here, TestPlayer &, GameAgent & wolf) { GameRemoveAgent(here, wolf.id); }, false},
+         [](GameInstance & instance, TestPlayer &, GameAgent & wolf) { GameRemoveAgent(instance, wolf.id); },
+         false},
         {"it is healed", [](GameInstance &, TestPlayer &, GameAgent & wolf) { wolf.health = 1; }, false},
     };
     for (const auto & row : CASES) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer shooter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-        GameInstance & here = *shooter.player.instance;
+        GameInstance & instance = *shooter.player.instance;
         GameEquip(shooter.player, GameGiveItem(shooter.player, {.def = GAME_ITEM_STAFF})->id);
         const u32 id = AddWolf(shooter, 700).id;
-        GameFindAgent(here, id)->health = 0.01f;
-        GameFindAgent(here, id)->order = {GameOrder::ATTACK, other.player.agent};
-        Pass(game, 200);
-        const auto shots = Hear<CharProjectileMsg>(game, shooter, [&] {
+        GameFindAgent(instance, id)->health = 0.01f;
+        GameFindAgent(instance, id)->order = {GameOrder::ATTACK, other.player.agentId};
+        PassTime(game, 200);
+        const auto shots = CollectMessages<CharProjectileMsg>(game, shooter, [&] {
             shooter.Send(CharAttack{.agent = id});
-            Pass(game, 500);
+            PassTime(game, 500);
         });
-        EXPECT_TRUE(GameIsWalking(here, *GameFindAgent(here, id))) << row.name;
-        game.Run([&] { row.happens(here, shooter, *GameFindAgent(here, id)); });
-        Pass(game, 1100);
-        const GameAgent * const wolf = GameFindAgent(here, id);
-        EXPECT_EQ(wolf && wolf->IsDead(), row.falls) << row.name;
-        EXPECT_EQ(other.statuses[id] & CHAR_STATUS_DEAD, row.falls ? u32{CHAR_STATUS_DEAD} : 0) << row.name;
-        if (!row.falls) continue;
+        EXPECT_TRUE(GameIsWalking(instance, *GameFindAgent(instance, id))) << row.name;
+        game.Run([&] { row.event(instance, shooter, *GameFindAgent(instance, id)); });
+        PassTime(game, 1100);
+        const GameAgent * const wolf = GameFindAgent(instance, id);
+        EXPECT_EQ(wolf && wolf->IsDead(), row.dies) << row.name;
+        EXPECT_EQ(other.statuses[id] & CHAR_STATUS_DEAD, row.dies ? u32{CHAR_STATUS_DEAD} : 0) << row.name;
+        if (!row.dies) continue;
         ASSERT_EQ(shots.size(), 1u);
-        const Coord2f at = GameGetPosition(here, *wolf), aim = shots[0].target;
-        EXPECT_LT(std::hypot(at.x - aim.x, at.y - aim.y), 60) << "it bursts where the wolf falls";
+        const Coord2f position = GameGetPosition(instance, *wolf), aim = shots[0].target;
+        EXPECT_LT(std::hypot(position.x - aim.x, position.y - aim.y), 60) << "impact at the dead wolf";
     }
 }
 
-// And does what it was shot with.
-TEST_F(PeerMoor, WhoDrawsHisBowLetsThatArrowGoFirst) {
+// The arrow keeps the properties of the weapon that has shot it.
+TEST_F(ServerCombatTest, SkillWaitsForReleasedArrow) {
     constexpr u32 ICEBREAKER = 73, STRONG = 50000;
-    GameAgent & wolf = AddToughWolf(visitor, 600);
-    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    GameAgent & wolf = AddToughWolf(client, 600);
+    GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
     own.skillBar->SetSlot(0, ICEBREAKER, 0);
-    visitor.Send(CharAttack{.agent = wolf.id});
-    Pass(game, 200);
-    visitor.Send(SkillUse{.agent = own.id, .skill = ICEBREAKER, .target = wolf.id});
+    client.Send(CharAttack{.agent = wolf.id});
+    PassTime(game, 200);
+    client.Send(SkillUse{.agent = own.id, .skill = ICEBREAKER, .target = wolf.id});
     const auto shots = [&] {
-        return std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN});
+        return std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN});
     };
-    Pass(game, 600);
+    PassTime(game, 600);
     EXPECT_EQ(shots(), 0);
-    own.weapon.minDamage = own.weapon.maxDamage = STRONG;  // he takes up something else
-    Pass(game, 400);
+    own.weapon.minDamage = own.weapon.maxDamage = STRONG;  // another weapon
+    PassTime(game, 400);
     EXPECT_EQ(shots(), 1);
-    Pass(game, 500);
+    PassTime(game, 500);
     EXPECT_LT(wolf.health, 1);
     EXPECT_GT(wolf.health, 0.9f);
 }
 
-// Each blow does its own harm alone, and takes its time.
-TEST(PeerFights, AttackSkillsDoWhatTheySay) {
+// Each skill only adds its own damage, and takes its time.
+TEST(ServerCombat, AttackSkillsAddDamageAndEffects) {
     constexpr u32 TWO_GEESE = 79, STAYS = 100000;
     u32 tookMs[2] = {};
     for (const bool isDull : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameAgent & own = visitor.Own();
-        GameAgent & wolf = AddWolf(visitor, 600);
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameAgent & playerAgent = client.GetAgent();
+        GameAgent & wolf = AddWolf(client, 600);
         wolf.maxHealth = STAYS;
-        GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
-        own.weapon.minDamage = own.weapon.maxDamage = 1;
-        own.skillBar->SetSlot(0, TWO_GEESE, 0);
-        own.buffs[BUFF_SLOW_ACTIONS] = isDull;
-        visitor.Send(SkillUse{.agent = own.id, .skill = TWO_GEESE, .target = wolf.id});
-        while (!std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ATTACK_SKILL_IMPACT}) &&
+        GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
+        playerAgent.weapon.minDamage = playerAgent.weapon.maxDamage = 1;
+        playerAgent.skillBar->SetSlot(0, TWO_GEESE, 0);
+        playerAgent.buffs[BUFF_SLOW_ACTIONS] = isDull;
+        client.Send(SkillUse{.agent = playerAgent.id, .skill = TWO_GEESE, .target = wolf.id});
+        while (!std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_IMPACT}) &&
                tookMs[isDull] < 10000)
-            Pass(game, 50), tookMs[isDull] += 50;
+            PassTime(game, 50), tookMs[isDull] += 50;
         std::vector<f32> harm;
-        for (const CharUpdateFloatMsg & told :
-             Hear<CharUpdateFloatMsg>(game, visitor, [&] { Pass(game, 700); }))
-            if (told.agent == wolf.id) harm.push_back(-told.value * STAYS);
+        for (const CharUpdateFloatMsg & received :
+             CollectMessages<CharUpdateFloatMsg>(game, client, [&] { PassTime(game, 700); }))
+            if (received.agent == wolf.id) harm.push_back(-received.value * STAYS);
         ASSERT_EQ(harm.size(), 2u);
-        EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).valueRanges[0].low);
-        EXPECT_LT(harm[1], 2) << "the second arrow has nothing of what the first one does more";
+        EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).numbers[0].low);
+        EXPECT_LT(harm[1], 2) << "bonus applies to one attack only";
     }
-    EXPECT_NEAR(tookMs[true], 2 * tookMs[false], 100) << "his thoughts are slow";
+    EXPECT_NEAR(tookMs[true], 2 * tookMs[false], 100) << "attacks are slowed";
 }
 
-// Whoever only passes by has no part in it.
-TEST(PeerFights, WhatOneFellsIsHisPartys) {
+// Players who only pass by get no reward.
+TEST(ServerCombat, OnlyAttackingPartiesAreRewarded) {
     constexpr u32 WOLVES = 4;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-    GameInstance & here = *hunter.player.instance;
+    GameInstance & instance = *hunter.player.instance;
     const auto fell = [&] {
-        std::set<u32> owners;  // of what is found there
+        std::set<u32> owners;  // of the dropped items
         for (u32 i = 0; i < WOLVES; ++i) {
             GameAgent & wolf = AddWolf(hunter, 100);
-            for (const ItemOnGroundMsg & find : Hear<ItemOnGroundMsg>(
-                     game, hunter, [&] { GameDamageOrHeal(here, wolf, 1, hunter.player.agent); })) {
+            for (const ItemOnGroundMsg & find : CollectMessages<ItemOnGroundMsg>(
+                     game, hunter, [&] { GameDamageOrHeal(instance, wolf, 1, hunter.player.agentId); })) {
                 owners.insert(find.owner);
-                EXPECT_GT(GameGetDistance(here, wolf, *GameFindAgent(here, find.agent)), 30)
-                    << "he lies on it";
+                EXPECT_GT(GameGetDistance(instance, wolf, *GameFindAgent(instance, find.agent)), 30)
+                    << "the corpse would hide the item";
             }
         }
         return owners;
     };
     const auto experience = [&] { return GameGetSavedNumber(other.character.saveData, "experience"); };
     const u32 before = experience();
-    EXPECT_EQ(fell(), std::set<u32>{hunter.player.agent});
+    EXPECT_EQ(fell(), std::set<u32>{hunter.player.agentId});
     EXPECT_EQ(experience(), before);
     GamePartyMerge(*GameGetParty(other.player), *GameGetParty(hunter.player));
-    EXPECT_EQ(fell(), (std::set<u32>{hunter.player.agent, other.player.agent}));
+    EXPECT_EQ(fell(), (std::set<u32>{hunter.player.agentId, other.player.agentId}));
     EXPECT_GT(experience(), before);
 
-    const Coord2f at = GameGetPosition(here, hunter.Own());
-    GameTeleport(here, other.Own(), {at.x, at.y + 2000});
+    const Coord2f position = GameGetPosition(instance, hunter.GetAgent());
+    GameTeleport(instance, other.GetAgent(), {position.x, position.y + 2000});
     const u32 then = experience();
-    EXPECT_EQ(fell(), std::set<u32>{hunter.player.agent}) << "the other one would not see it";
+    EXPECT_EQ(fell(), std::set<u32>{hunter.player.agentId}) << "too far away to see the item";
     EXPECT_GT(experience(), then);
 }
 
-// He would stand up amid those who have felled him.
-TEST(PeerFights, WhoLeavesWhileHeLiesThereBeginsWhereTheMapDoes) {
+// Otherwise the player would return among the monsters.
+TEST(ServerCombat, DeadPlayerReturnsAtMapStart) {
     constexpr f32 FAR = 2000;
     const Coord2f start = GameGetSpawn(6, 0).point;
-    for (const bool falls : {false, true}) {
+    for (const bool dies : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
         GameCharacter kept;
         {
-            TestPlayer visitor(game, u"Maren Tal", 6);
-            GameTeleport(*visitor.player.instance, visitor.Own(), {start.x, start.y + FAR});
-            if (falls) game.Run([&] { GameKill(*visitor.player.instance, visitor.Own()); });
-            game.Leave(&visitor.player);
-            kept = visitor.character;
+            TestPlayer client(game, u"Maren Tal", 6);
+            GameTeleport(*client.player.instance, client.GetAgent(), {start.x, start.y + FAR});
+            if (dies) game.Run([&] { GameKill(*client.player.instance, client.GetAgent()); });
+            game.Leave(&client.player);
+            kept = client.character;
         }
-        TestPlayer visitor(game, u"Maren Tal", 6, kept, 6);
-        const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
-        EXPECT_NEAR(std::hypot(at.x - start.x, at.y - start.y), falls ? 0 : FAR, 100) << falls;
-        TestPlayer mate(game, u"Oda Fen", 6, kept, 6);
-        if (falls) EXPECT_GT(GameGetDistance(*visitor.player.instance, visitor.Own(), mate.Own()), 25);
+        TestPlayer client(game, u"Maren Tal", 6, kept, 6);
+        const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
+        EXPECT_NEAR(std::hypot(position.x - start.x, position.y - start.y), dies ? 0 : FAR, 100) << dies;
+        TestPlayer teammate(game, u"Oda Fen", 6, kept, 6);
+        if (dies)
+            EXPECT_GT(GameGetDistance(*client.player.instance, client.GetAgent(), teammate.GetAgent()), 25);
     }
 }
 
-// They would look like one.
-TEST(PeerFights, NobodyGetsUpInsideAnother) {
+// Overlapping agents would look like one.
+TEST(ServerCombat, ResurrectionUsesFreePosition) {
     PeerGame game;
     game.areMonstersPassive = true;
-    TestPlayer one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-    GameInstance & here = *one.player.instance;
-    for (TestPlayer * visitor : {&one, &other}) {
-        game.Run([&] { GameKill(here, visitor->Own()); });
-        Pass(game, 40000);
-        ASSERT_FALSE(visitor->Own().IsDead());
+    TestPlayer first(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & instance = *first.player.instance;
+    for (TestPlayer * client : {&first, &other}) {
+        game.Run([&] { GameKill(instance, client->GetAgent()); });
+        PassTime(game, 40000);
+        ASSERT_FALSE(client->GetAgent().IsDead());
     }
-    EXPECT_GT(GameGetDistance(here, one.Own(), other.Own()), 25);
+    EXPECT_GT(GameGetDistance(instance, first.GetAgent(), other.GetAgent()), 25);
 }
 
-TEST_F(PeerMoor, NobodyMendsHimselfByDressing) {
+TEST_F(ServerCombatTest, ChangingArmourDoesNotHeal) {
     const u32 hood =
-        GameGiveItem(visitor.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH})->id;
-    ASSERT_TRUE(GameEquip(visitor.player, hood));
-    game.Run([&] { GameDamageOrHeal(here, own, 0.9f, AddWolf(visitor, 300).id); });
+        GameGiveItem(client.player, {.def = GAME_ITEM_HOOD, .upgradeDef = GAME_ITEM_RUNE_HEARTH})->id;
+    ASSERT_TRUE(GameEquip(client.player, hood));
+    game.Run([&] { GameDamageOrHeal(here, own, 0.9f, AddWolf(client, 300).id); });
     const f32 health = own.health;
-    EXPECT_FALSE(GameUnequip(visitor.player, EQUIP_HEAD));
+    EXPECT_FALSE(GameUnequip(client.player, EQUIP_HEAD));
     EXPECT_EQ(own.health, health);
-    Pass(game, 20000);
-    EXPECT_TRUE(GameUnequip(visitor.player, EQUIP_HEAD));
+    PassTime(game, 20000);
+    EXPECT_TRUE(GameUnequip(client.player, EQUIP_HEAD));
 }
 
-// What a weapon adds, another set takes away again: also from who has less than that.
-TEST(PeerFights, NobodyMendsHimselfByChangingWeapons) {
+// A lower maximum also removes health that the player does not have.
+TEST(ServerCombat, ChangingWeaponsDoesNotHeal) {
     constexpr u32 USUAL = 100, MORE = 130, FEW = 5;
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    GameAgent & own = visitor.Own();
-    GameSetMaxHealthAndEnergy(here, own, MORE, MORE);
-    EXPECT_EQ(own.health, 1);
-    own.health = own.energy = FEW / static_cast<f32>(MORE);
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameInstance & instance = *client.player.instance;
+    GameAgent & playerAgent = client.GetAgent();
+    GameSetMaxHealthAndEnergy(instance, playerAgent, MORE, MORE);
+    EXPECT_EQ(playerAgent.health, 1);
+    playerAgent.health = playerAgent.energy = FEW / static_cast<f32>(MORE);
     for (u32 i = 0; i < 6; ++i) {
         const u32 most = i % 2 ? MORE : USUAL;
-        GameSetMaxHealthAndEnergy(here, own, most, most);
-        for (const f32 part : {own.health, own.energy}) {
-            EXPECT_GT(part, 0);
-            EXPECT_LE(part * static_cast<f32>(most), FEW + 0.01f) << i;
+        GameSetMaxHealthAndEnergy(instance, playerAgent, most, most);
+        for (const f32 fraction : {playerAgent.health, playerAgent.energy}) {
+            EXPECT_GT(fraction, 0);
+            EXPECT_LE(fraction * static_cast<f32>(most), FEW + 0.01f) << i;
         }
-        EXPECT_EQ(visitor.health, own.health);
-        EXPECT_EQ(visitor.energy, own.energy);
+        EXPECT_EQ(client.health, playerAgent.health);
+        EXPECT_EQ(client.energy, playerAgent.energy);
     }
 }
 
-TEST_F(PeerMoor, EmptyHandsStrikeNobody) {
+TEST_F(ServerCombatTest, UnarmedPlayerCannotAttack) {
     constexpr u32 ARROW = 73;
-    const u32 wolf = AddWolf(visitor, 300).id;
+    const u32 wolf = AddWolf(client, 300).id;
     own.skillBar->SetSlot(0, ARROW, 0);
     const auto use = [&] {
         GameRefusal refusal = NOT_REFUSED;
         game.Run([&] { refusal = GameUseSkill(here, own, 0, wolf); });
         return refusal;
     };
-    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_SWORD})->id);
+    GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id);
     EXPECT_EQ(use(), REFUSED_WRONG_WEAPON);
-    GameUnequip(visitor.player, EQUIP_MAIN_HAND);
+    GameUnequip(client.player, EQUIP_MAIN_HAND);
     EXPECT_EQ(use(), REFUSED_NO_WEAPON);
-    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
     EXPECT_EQ(use(), NOT_REFUSED);
 }
 
-TEST(PeerFights, WhoFallsAgainLiesLonger) {
+TEST(ServerCombat, SecondKnockDownExtendsTheFirst) {
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
+    TestPlayer client(game, u"Maren Tal", 6);
     for (u32 fall = 0; fall < 2; ++fall) {
-        GameKnockDown(*visitor.player.instance, visitor.Own());
-        Pass(game, 1500);
-        EXPECT_TRUE(visitor.isLocked) << fall;
+        GameKnockDown(*client.player.instance, client.GetAgent());
+        PassTime(game, 1500);
+        EXPECT_TRUE(client.isLocked) << fall;
     }
-    Pass(game, 1000);
-    EXPECT_FALSE(visitor.isLocked);
+    PassTime(game, 1000);
+    EXPECT_FALSE(client.isLocked);
 }
 
-// Whoever goes along strikes at who attacks his leader, from a place of his own, and uses his skills.
-TEST(PeerFights, FriendsHelp) {
+// Companions attack whoever attacks their leader, from positions of their own, and use their skills.
+TEST(ServerCombat, CompanionsAttackTheLeadersTarget) {
     constexpr u32 HELPERS = 3;
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameInstance & instance = *client.player.instance;
     std::vector<u32> helpers;
     for (u32 i = 0; i < HELPERS; ++i) {
         GameAgent helper = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
         helper.skillBar = GameMakeStartingSkillBar(PROFESSION_SHIELDSWORN);
-        helpers.push_back(GameAddFollower(visitor.player, helper).id);
+        helpers.push_back(GameAddFollower(client.player, helper).id);
     }
-    GameAgent & wolf = AddToughWolf(visitor, 300);
-    visitor.updates.clear();
-    Step(visitor);
-    Pass(game, 12000);
-    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 0);
-    helpers.push_back(visitor.player.agent);
-    for (const u32 one : helpers)
+    GameAgent & wolf = AddToughWolf(client, 300);
+    client.updateKinds.clear();
+    TakeStep(client);
+    PassTime(game, 12000);
+    EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 0);
+    helpers.push_back(client.player.agentId);
+    for (const u32 helperId : helpers)
         for (const u32 other : helpers) {
-            const GameAgent &a = *GameFindAgent(here, one), &b = *GameFindAgent(here, other);
-            if (one < other) EXPECT_GT(GameGetDistance(here, a, b), 25) << one << ' ' << other;
+            const GameAgent &a = *GameFindAgent(instance, helperId), &b = *GameFindAgent(instance, other);
+            if (helperId < other) EXPECT_GT(GameGetDistance(instance, a, b), 25) << helperId << ' ' << other;
         }
-    for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(here, helpers[i])->order.targetId, wolf.id);
+    for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(instance, helpers[i])->order.targetId, wolf.id);
 }
 
-TEST(PeerFights, AreaSkillShowsOnTheGroundWithoutFoes) {
+TEST(ServerCombat, AreaSkillShowsGroundEffectsWithoutFoes) {
     constexpr u32 FROZEN_GROUND = 47;
     constexpr f32 AREA = 350;
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
-    GameSetSkill(visitor.player, 0, FROZEN_GROUND);
-    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FROZEN_GROUND});
-    const auto effects = Hear<CharMapEffectMsg>(game, visitor, [&] { Pass(game, 3000); });
-    const Coord2f caster = visitor.Where(visitor.player.agent);
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameSetSkill(client.player, 0, FROZEN_GROUND);
+    client.Send(SkillUse{.agent = client.player.agentId, .skill = FROZEN_GROUND});
+    const auto effects = CollectMessages<CharMapEffectMsg>(game, client, [&] { PassTime(game, 3000); });
+    const Coord2f caster = client.GetClientPosition(client.player.agentId);
     EXPECT_GE(effects.size(), 3u);
     for (const CharMapEffectMsg & effect : effects)
         EXPECT_LT(std::hypot(effect.position.x - caster.x, effect.position.y - caster.y), AREA);
 }
 
-TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
+TEST(ServerCombat, ClientsSeeEnergyCostAndRegeneration) {
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
+    TestPlayer client(game, u"Maren Tal", 6);
     u32 skill = 1;
     while (skill < SKILLS &&
            (ConstSkillGet(skill).target != SKILL_TARGET_NONE || ConstSkillGet(skill).adrenaline ||
             !ConstSkillGetEnergyCost(ConstSkillGet(skill).energy)))
         ++skill;
     ASSERT_LT(skill, u32{SKILLS});
-    GameSetSkill(visitor.player, 0, skill);
-    EXPECT_FLOAT_EQ(visitor.energy, 1);
-    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = skill});
-    EXPECT_LT(visitor.energy, 1);
-    EXPECT_FLOAT_EQ(visitor.energy, visitor.Own().energy);
-    Pass(game, 1000);
-    EXPECT_GT(visitor.energyRate, 0);
-    EXPECT_NEAR(visitor.energy + visitor.energyRate, visitor.Own().energy, 0.001f);
+    GameSetSkill(client.player, 0, skill);
+    EXPECT_FLOAT_EQ(client.energy, 1);
+    client.Send(SkillUse{.agent = client.player.agentId, .skill = skill});
+    EXPECT_LT(client.energy, 1);
+    EXPECT_FLOAT_EQ(client.energy, client.GetAgent().energy);
+    PassTime(game, 1000);
+    EXPECT_GT(client.energyRate, 0);
+    EXPECT_NEAR(client.energy + client.energyRate, client.GetAgent().energy, 0.001f);
 
-    visitor.energyRate = 0;  // as death leaves it
-    visitor.Say(u"/damage 200");
-    ASSERT_TRUE(visitor.Own().IsDead());
-    Pass(game, 10000);
-    EXPECT_GT(visitor.energyRate, 0);
+    client.energyRate = 0;  // as after death
+    client.Say(u"/damage 200");
+    ASSERT_TRUE(client.GetAgent().IsDead());
+    PassTime(game, 10000);
+    EXPECT_GT(client.energyRate, 0);
 
-    constexpr u32 FURNACE_BREATH = 43;  // takes energy, and some of what he can have
-    GameInstance & here = *visitor.player.instance;
-    visitor.Own().energy = 0.8f;
-    GameSendEnergyRate(here, visitor.Own());
-    visitor.Own().skillBar->SetSlot(0, FURNACE_BREATH, 0);
-    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, AddWolf(visitor, 300).id), NOT_REFUSED);
-    EXPECT_FLOAT_EQ(visitor.energy, visitor.Own().energy);
+    constexpr u32 FURNACE_BREATH = 43;  // costs energy, and lowers its maximum
+    GameInstance & instance = *client.player.instance;
+    client.GetAgent().energy = 0.8f;
+    GameSendEnergyRate(instance, client.GetAgent());
+    client.GetAgent().skillBar->SetSlot(0, FURNACE_BREATH, 0);
+    EXPECT_EQ(GameUseSkill(instance, client.GetAgent(), 0, AddWolf(client, 300).id), NOT_REFUSED);
+    EXPECT_FLOAT_EQ(client.energy, client.GetAgent().energy);
 }
 
-static GameAgent & LeverIn(GameInstance & here) {
+static GameAgent & FindLever(GameInstance & instance) {
     constexpr u32 LEVER = 3;
-    auto & agents = GameGetWorld(here).agents;
+    auto & agents = GameGetWorld(instance).agents;
     return std::ranges::find_if(agents,
-                                [](const auto & each) {
-                                    return each.second.type == GAME_AGENT_GADGET &&
-                                           each.second.ownerData == LEVER;
+                                [](const auto & entry) {
+                                    return entry.second.type == GAME_AGENT_GADGET &&
+                                           entry.second.ownerData == LEVER;
                                 })
         ->second;
 }
-static void PullLever(TestPlayer & visitor, f32 from = 0) {
-    const GameAgent & lever = LeverIn(*visitor.player.instance);
-    GameTeleport(*visitor.player.instance, visitor.Own(), {lever.spawnPoint.x, lever.spawnPoint.y - from});
-    visitor.Send(CharUseGadget{.agent = lever.id});
+static void PullLever(TestPlayer & client, f32 from = 0) {
+    const GameAgent & lever = FindLever(*client.player.instance);
+    GameTeleport(*client.player.instance, client.GetAgent(), {lever.spawnPoint.x, lever.spawnPoint.y - from});
+    client.Send(CharUseGadget{.agent = lever.id});
 }
-static std::vector<u32> BeastsBehindTheWall(GameInstance & here) {
+static std::vector<u32> FindMonstersOutside(GameInstance & instance) {
     std::vector<u32> beasts;
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (agent.team == GAME_TEAM_MONSTERS && GameGetPosition(here, agent).y > TOWN_WALL_Y)
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.team == GAME_TEAM_MONSTERS && GameGetPosition(instance, agent).y > TOWN_WALL_Y)
             beasts.push_back(id);
     return beasts;
 }
 constexpr u32 BREAKWATER = 64;
 
-// Beasts come in as long as the gate is open.
-TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
+// Monsters keep coming while the gate is open.
+TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
     constexpr u32 MORE_MS = 26000;
     using Aims = std::set<u32>;
     PeerGame game;
     game.areMonstersPassive = true;
-    TestPlayer visitor(game, u"Maren Tal", BREAKWATER);
-    GameInstance & here = *visitor.player.instance;
+    TestPlayer client(game, u"Maren Tal", BREAKWATER);
+    GameInstance & instance = *client.player.instance;
     const auto driveOut = [&] {
         std::vector<u32> beasts;
-        for (const auto & [id, agent] : GameGetWorld(here).agents)
+        for (const auto & [id, agent] : GameGetWorld(instance).agents)
             if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) beasts.push_back(id);
         for (const u32 beast : beasts)
-            GameDamageOrHeal(here, *GameFindAgent(here, beast), 1, visitor.player.agent);
-        Pass(game, 1000);
+            GameDamageOrHeal(instance, *GameFindAgent(instance, beast), 1, client.player.agentId);
+        PassTime(game, 1000);
         return beasts.size();
     };
-    Pass(game, 100);
-    EXPECT_EQ(BeastsBehindTheWall(here).size(), 4u);
-    Pass(game, 6000);
-    EXPECT_TRUE(BeastsBehindTheWall(here).empty()) << "they have come in";
+    PassTime(game, 100);
+    EXPECT_EQ(FindMonstersOutside(instance).size(), 4u);
+    PassTime(game, 6000);
+    EXPECT_TRUE(FindMonstersOutside(instance).empty()) << "monsters are inside";
     const Coord2f start = GameGetSpawn(BREAKWATER, 22).point;
-    for (const auto & [id, agent] : GameGetWorld(here).agents)  // they stroll, and see far
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)  // they walk around, and see far
         if (agent.team == GAME_TEAM_MONSTERS)
             EXPECT_GT(std::hypot(agent.spawnPoint.x - start.x, agent.spawnPoint.y - start.y), 820)
-                << "nobody lurks there";
+                << "no monsters at the respawn point";
     EXPECT_EQ(driveOut(), 4u);
-    EXPECT_EQ(visitor.aims, Aims{});
-    Pass(game, MORE_MS);
-    PullLever(visitor);
-    Pass(game, 2000);
-    EXPECT_EQ(visitor.aims, Aims{1});
-    GameGetParty(visitor.player)->state |= PARTY_IS_HARD_MODE;
+    EXPECT_EQ(client.reachedObjectives, Aims{});
+    PassTime(game, MORE_MS);
+    PullLever(client);
+    PassTime(game, 2000);
+    EXPECT_EQ(client.reachedObjectives, Aims{1});
+    GameGetParty(client.player)->state |= PARTY_HAS_MODE;
     EXPECT_EQ(driveOut(), 2u);
-    for (const bool isOfFormerServers : {false, true}) {  // they kept only the way that he went
+    for (const bool isOfFormerServers : {false, true}) {  // older versions only saved the selected difficulty
         constexpr u32 BYTES = PROGRESS_WORDS * sizeof(u32);
         if (isOfFormerServers)
             for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS})
-                visitor.character.saveData["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
-        const auto told =
-            Hear<ProgressSetMsg>(game, visitor, [&] { PEER_CHCLIPROGRESS.onView(visitor.player); });
-        const auto counts = [](const ProgressSetMsg & tell, u32 way) {
-            return tell.set == way && tell.words.items[0] >> GAME_BREAKWATER_OUTPOST & 1;
+                client.character.saveData["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
+        const auto received =
+            CollectMessages<ProgressSetMsg>(game, client, [&] { PEER_CHCLIPROGRESS.onView(client.player); });
+        const auto counts = [](const ProgressSetMsg & msg, u32 way) {
+            return msg.set == way && msg.words.items[0] >> GAME_BREAKWATER_OUTPOST & 1;
         };
-        for (const u32 way : {PROGRESS_PRIMARY, PROGRESS_HARD_PRIMARY})  // his map shows the one he may go
-            EXPECT_TRUE(std::ranges::any_of(told, [&](const auto & tell) { return counts(tell, way); }))
+        for (const u32 way :
+             {PROGRESS_PRIMARY,
+              PROGRESS_HARD_PRIMARY})  // the map shows the difficulty that the player can select
+            EXPECT_TRUE(
+                std::ranges::any_of(received, [&](const auto & message) { return counts(message, way); }))
                 << way << isOfFormerServers;
     }
-    EXPECT_EQ(visitor.aims, (Aims{1, 2}));
-    Pass(game, MORE_MS);
+    EXPECT_EQ(client.reachedObjectives, (Aims{1, 2}));
+    PassTime(game, MORE_MS);
     EXPECT_EQ(driveOut(), 0u);
 }
 
-TEST(PeerFights, NobodyIsShutIntoTheGateway) {
+TEST(ServerCombat, ClosingGateMovesAgentsOutOfIt) {
     constexpr f32 WOOD = 25;
     PeerGame game;
     TestPlayer inside(game, u"Maren Tal", BREAKWATER), outside(game, u"Oda Fen", BREAKWATER);
-    GameInstance & here = *inside.player.instance;
-    GameTeleport(here, inside.Own(), {10, TOWN_WALL_Y - 5});
-    GameTeleport(here, outside.Own(), {-10, TOWN_WALL_Y + 5});
-    game.Run([&] { GameMoveGate(here, true); });
-    EXPECT_LT(GameGetPosition(here, inside.Own()).y, TOWN_WALL_Y - WOOD);
-    EXPECT_GT(GameGetPosition(here, outside.Own()).y, TOWN_WALL_Y + WOOD);
+    GameInstance & instance = *inside.player.instance;
+    GameTeleport(instance, inside.GetAgent(), {10, TOWN_WALL_Y - 5});
+    GameTeleport(instance, outside.GetAgent(), {-10, TOWN_WALL_Y + 5});
+    game.Run([&] { GameMoveGate(instance, true); });
+    EXPECT_LT(GameGetPosition(instance, inside.GetAgent()).y, TOWN_WALL_Y - WOOD);
+    EXPECT_GT(GameGetPosition(instance, outside.GetAgent()).y, TOWN_WALL_Y + WOOD);
 }
 
-TEST(PeerFights, NobodyShutsTheGateBehindHimself) {
-    constexpr f32 HOMEWARD = -500;  // from beyond the wall
+TEST(ServerCombat, GateStaysOpenForPlayersOutside) {
+    constexpr f32 HOMEWARD = -500;  // relative to the outer side of the wall
     PeerGame game;
     game.areMonstersPassive = true;
-    TestPlayer visitor(game, u"Maren Tal", 5);
-    PullLever(visitor, HOMEWARD);
-    Pass(game, 5000);
-    EXPECT_FALSE(GameIsGateShut(*visitor.player.instance));
-    PullLever(visitor);
-    Pass(game, 1000);
-    EXPECT_TRUE(GameIsGateShut(*visitor.player.instance));
+    TestPlayer client(game, u"Maren Tal", 5);
+    PullLever(client, HOMEWARD);
+    PassTime(game, 5000);
+    EXPECT_FALSE(GameIsGateClosed(*client.player.instance));
+    PullLever(client);
+    PassTime(game, 1000);
+    EXPECT_TRUE(GameIsGateClosed(*client.player.instance));
 }
 
-TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
+TEST(ServerCombat, HardModeNeedsHighestLevel) {
     constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
     for (const bool isGrown : {false, true}) {
         PeerGame game;
         GameCharacter kept;
         {
-            TestPlayer visitor(game, u"Maren Tal", 22);
-            if (isGrown) game.Run([&] { GameGainExperience(visitor.player, MOST); });
-            visitor.Send(PartySetMode{.isOn = 1});
-            Travel(game, *GameGetParty(visitor.player), BREAKWATER);
-            game.Leave(&visitor.player);
-            kept = visitor.character;
+            TestPlayer client(game, u"Maren Tal", 22);
+            if (isGrown) game.Run([&] { GameGainExperience(client.player, MOST); });
+            client.Send(PartySetMode{.isOn = 1});
+            TravelWithParty(game, *GameGetParty(client.player), BREAKWATER);
+            game.Leave(&client.player);
+            kept = client.character;
         }
-        TestPlayer visitor(game, u"Maren Tal", BREAKWATER, kept);
-        Pass(game, 100);
-        const std::vector<u32> beasts = BeastsBehindTheWall(*visitor.player.instance);
+        TestPlayer client(game, u"Maren Tal", BREAKWATER, kept);
+        PassTime(game, 100);
+        const std::vector<u32> beasts = FindMonstersOutside(*client.player.instance);
         ASSERT_FALSE(beasts.empty());
         for (const u32 beast : beasts)
-            EXPECT_EQ(GameFindAgent(*visitor.player.instance, beast)->level >= LAST_LEVEL, isGrown);
+            EXPECT_EQ(GameFindAgent(*client.player.instance, beast)->level >= LAST_LEVEL, isGrown);
     }
 }
 
-TEST(PeerFights, TheHarderWayStaysChosenWhoeverArrivesFirst) {
+TEST(ServerCombat, HardModeSurvivesTravelInAnyOrder) {
     constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
     PeerGame game;
     GameCharacter kept[2];
@@ -580,91 +590,92 @@ TEST(PeerFights, TheHarderWayStaysChosenWhoeverArrivesFirst) {
         game.Run([&] { GameGainExperience(leader.player, MOST); });
         GamePartyMerge(*GameGetParty(newcomer.player), *GameGetParty(leader.player));
         leader.Send(PartySetMode{.isOn = 1});
-        Travel(game, *GameGetParty(leader.player), BREAKWATER);
-        for (TestPlayer * one : {&leader, &newcomer}) game.Leave(&one->player);
+        TravelWithParty(game, *GameGetParty(leader.player), BREAKWATER);
+        for (TestPlayer * client : {&leader, &newcomer}) game.Leave(&client->player);
         kept[0] = leader.character, kept[1] = newcomer.character;
     }
     TestPlayer newcomer(game, u"Oda Fen", BREAKWATER, kept[1], 22),
         leader(game, u"Maren Tal", BREAKWATER, kept[0], 22);
-    Pass(game, 100);
-    const std::vector<u32> beasts = BeastsBehindTheWall(*leader.player.instance);
+    PassTime(game, 100);
+    const std::vector<u32> beasts = FindMonstersOutside(*leader.player.instance);
     ASSERT_FALSE(beasts.empty());
     for (const u32 beast : beasts)
         EXPECT_GE(GameFindAgent(*leader.player.instance, beast)->level, LAST_LEVEL);
 }
 
-TEST(PeerFights, TwoWhoShutTheGateShutItOnce) {
+TEST(ServerCombat, TwoPlayersAtTheLeverCloseTheGateOnce) {
     constexpr u32 FILM_MS = 13000;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer near(game, u"Maren Tal", BREAKWATER), far(game, u"Oda Fen", BREAKWATER);
-    GameInstance & here = *near.player.instance;
-    Pass(game, 100);
-    const std::vector<u32> outside = BeastsBehindTheWall(here);
-    Pass(game, FILM_MS);
+    GameInstance & instance = *near.player.instance;
+    PassTime(game, 100);
+    const std::vector<u32> outside = FindMonstersOutside(instance);
+    PassTime(game, FILM_MS);
     PullLever(near), PullLever(far, 500);
-    Pass(game, 200);
-    EXPECT_TRUE(GameIsGateShut(here));
-    for (const u32 beast : outside) GameTeleport(here, *GameFindAgent(here, beast), {0, TOWN_WALL_Y + 400});
-    Pass(game, 100);
-    EXPECT_EQ(near.aims, (std::set<u32>{1, 2})) << "whom it keeps out is driven out";
-    Pass(game, 4000);
-    EXPECT_TRUE(GameIsGateShut(here)) << "both wanted the same";
+    PassTime(game, 200);
+    EXPECT_TRUE(GameIsGateClosed(instance));
+    for (const u32 beast : outside)
+        GameTeleport(instance, *GameFindAgent(instance, beast), {0, TOWN_WALL_Y + 400});
+    PassTime(game, 100);
+    EXPECT_EQ(near.reachedObjectives, (std::set<u32>{1, 2})) << "monsters outside don't count";
+    PassTime(game, 4000);
+    EXPECT_TRUE(GameIsGateClosed(instance)) << "both players wanted to close the gate";
     PullLever(far);
-    Pass(game, 200);
-    EXPECT_FALSE(GameIsGateShut(here)) << "now he has seen it shut";
+    PassTime(game, 200);
+    EXPECT_FALSE(GameIsGateClosed(instance)) << "the player has seen the closed gate";
 }
 
 // --- skills
 
-static GameAgent & AddFriend(TestPlayer & visitor, u32 profession) {
-    GameAgent one = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
-    one.skillBar = GameMakeStartingSkillBar(profession);
-    return GameAddFollower(visitor.player, one);
+static GameAgent & AddFollower(TestPlayer & client, u32 profession) {
+    GameAgent agent = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
+    agent.skillBar = GameMakeStartingSkillBar(profession);
+    return GameAddFollower(client.player, agent);
 }
 
-TEST(PeerFights, FriendsHelpTheirOwn) {
+TEST(ServerCombat, CompanionsHelpOnlyTheirParty) {
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer leader(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-    GameInstance & here = *leader.player.instance;
-    const u32 helper = AddFriend(leader, PROFESSION_SHIELDSWORN).id;
+    GameInstance & instance = *leader.player.instance;
+    const u32 helper = AddFollower(leader, PROFESSION_SHIELDSWORN).id;
     GameAgent & wolf = AddToughWolf(other, 100);
-    wolf.order = {GameOrder::ATTACK, other.player.agent};
-    Pass(game, 1000);
-    ASSERT_EQ(wolf.order.targetId, other.player.agent);
-    EXPECT_NE(GameFindAgent(here, helper)->order.kind, GameOrder::ATTACK);
+    wolf.order = {GameOrder::ATTACK, other.player.agentId};
+    PassTime(game, 1000);
+    ASSERT_EQ(wolf.order.targetId, other.player.agentId);
+    EXPECT_NE(GameFindAgent(instance, helper)->order.kind, GameOrder::ATTACK);
     GamePartyMerge(*GameGetParty(other.player), *GameGetParty(leader.player));
-    Pass(game, 1000);
-    EXPECT_EQ(GameFindAgent(here, helper)->order.targetId, wolf.id);
+    PassTime(game, 1000);
+    EXPECT_EQ(GameFindAgent(instance, helper)->order.targetId, wolf.id);
 }
 
-static std::vector<u32> Lasting(GameInstance & here) {
+static std::vector<u32> GetAllBuffs(GameInstance & instance) {
     std::vector<u32> all;
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
         all.insert(all.end(), std::begin(agent.buffs), std::end(agent.buffs));
     return all;
 }
 
-// Whatever somebody can learn, something comes of it that he can see.
-TEST(PeerFights, EverySkillDoesSomething) {
+// Each skill that players can learn has a visible effect.
+TEST(ServerCombat, EverySkillHasAnEffect) {
     constexpr u32 LONG_MS = 100000,
                   KINDS[] = {CHAR_UPDATE_DAMAGE,      CHAR_UPDATE_CRITICAL_DAMAGE, CHAR_UPDATE_HEALING,
                              CHAR_UPDATE_ENERGY_GAIN, CHAR_UPDATE_KNOCK_DOWN,      CHAR_UPDATE_SKILL_STOP};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
-        const bool isErrand = row.type == SKILL_TYPE_ERRAND;  // which does nothing
+        const bool isErrand = row.type == SKILL_TYPE_ERRAND;  // without an effect in the game
         if (!row.isUnlockable && !isErrand) continue;
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameInstance & here = *visitor.player.instance;
-        const u32 now = GameGetWorld(here).nowMs, own = visitor.player.agent;
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
+        const u32 now = GameGetWorld(instance).nowMs, own = client.player.agentId;
         u32 wolves[2], friends[2];
-        for (u32 i = 0; i < 2; ++i) {  // they lie there, and have somebody to attack
-            friends[i] = AddFriend(visitor, PROFESSION_SHIELDSWORN).id;
-            GameFindAgent(here, friends[i])->health = 0.5f;
-            GameAgent & wolf = AddWolf(visitor, 80.0f + 60 * static_cast<f32>(i));
+        for (u32 i = 0; i < 2; ++i) {  // dead allies, and a foe
+            friends[i] = AddFollower(client, PROFESSION_SHIELDSWORN).id;
+            GameFindAgent(instance, friends[i])->health = 0.5f;
+            GameAgent & wolf = AddWolf(client, 80.0f + 60 * static_cast<f32>(i));
             wolves[i] = wolf.id;
             wolf.maxHealth = STAYS;
             wolf.downUntilMs = now + LONG_MS;
@@ -674,30 +685,30 @@ TEST(PeerFights, EverySkillDoesSomething) {
             wolf.status |= CHAR_STATUS_BANE;
             wolf.comboStep = row.requiredConditions & SKILL_NEEDS_COMBO_1 ? 1 : 2;
         }
-        GameKill(here, *GameFindAgent(here, friends[1]));
-        visitor.Own().health = visitor.Own().energy = 0.7f;
-        visitor.Own().weapon.type = SKILL_WEAPONS_ANY;
-        visitor.Own().skillBar->SetSlot(0, skill, 0);
-        visitor.Own().skillBar->slots[0].adrenaline = row.adrenaline;
-        visitor.Own().skillBar->SetSlot(1, 13, 0);  // wants adrenaline
-        const auto lasting = Lasting(here);
-        visitor.updates.clear();
+        GameKill(instance, *GameFindAgent(instance, friends[1]));
+        client.GetAgent().health = client.GetAgent().energy = 0.7f;
+        client.GetAgent().weapon.type = SKILL_WEAPONS_ANY;
+        client.GetAgent().skillBar->SetSlot(0, skill, 0);
+        client.GetAgent().skillBar->slots[0].adrenaline = row.adrenaline;
+        client.GetAgent().skillBar->SetSlot(1, 13, 0);  // needs adrenaline
+        const auto lasting = GetAllBuffs(instance);
+        client.updateKinds.clear();
         const u32 target = row.target == SKILL_TARGET_FOE          ? wolves[0]
                            : row.target == SKILL_TARGET_DEAD_ALLY  ? friends[1]
                            : row.target == SKILL_TARGET_OTHER_ALLY ? friends[0]
                                                                    : own;
-        ASSERT_EQ(GameUseSkill(here, visitor.Own(), 0, target), NOT_REFUSED) << skill;
-        Pass(game, static_cast<u32>(1000 * row.activation) + 800);
-        bool isSeen = Lasting(here) != lasting || !GameFindAgent(here, friends[1])->IsDead() ||
-                      visitor.Own().skillBar->slots[1].adrenaline;
-        for (const u32 kind : KINDS) isSeen |= std::ranges::count(visitor.updates, kind) != 0;
-        for (const u32 wolf : wolves) isSeen |= GameFindAgent(here, wolf)->order.targetId == own;
+        ASSERT_EQ(GameUseSkill(instance, client.GetAgent(), 0, target), NOT_REFUSED) << skill;
+        PassTime(game, static_cast<u32>(1000 * row.activation) + 800);
+        bool isSeen = GetAllBuffs(instance) != lasting || !GameFindAgent(instance, friends[1])->IsDead() ||
+                      client.GetAgent().skillBar->slots[1].adrenaline;
+        for (const u32 kind : KINDS) isSeen |= std::ranges::count(client.updateKinds, kind) != 0;
+        for (const u32 wolf : wolves) isSeen |= GameFindAgent(instance, wolf)->order.targetId == own;
         EXPECT_EQ(isSeen, !isErrand) << skill;
     }
 }
 
-// A newcomer has something to fight with, and what it asks for he has on the same bar.
-TEST(PeerFights, EveryProfessionBeginsWithAFight) {
+// New characters have an attack skill, and the skills that it requires.
+TEST(ServerCombat, StartingBarsHaveAttackSkills) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         const auto bar = GameMakeStartingSkillBar(profession);
         u32 against = 0, asks = 0, gives = 0;
@@ -712,76 +723,77 @@ TEST(PeerFights, EveryProfessionBeginsWithAFight) {
     }
 }
 
-// He presses whatever is ready, on his foe or on himself.
-TEST(PeerFights, ANewcomerWinsHisFirstFight) {
+// The player uses any skill that is ready, on the foe or on themselves.
+TEST(ServerCombat, NewPlayerWinsFirstFight) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         PeerGame game;
         game.areMonstersPassive = true;
         GameCharacter kept;
         kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        TestPlayer visitor(game, u"Maren Tal", 6, kept);
-        GameInstance & here = *visitor.player.instance;
-        for (const GameItem & thing : GameGetStartingGear(profession))
-            GameEquip(visitor.player, GameGiveItem(visitor.player, thing)->id);
-        const u32 wolf = AddWolf(visitor, 300).id;
+        TestPlayer client(game, u"Maren Tal", 6, kept);
+        GameInstance & instance = *client.player.instance;
+        for (const GameItem & item : GameGetStartingGear(profession))
+            GameEquip(client.player, GameGiveItem(client.player, item)->id);
+        const u32 wolf = AddWolf(client, 300).id;
         std::set<u32> used;
         u32 ms = 0;
-        visitor.Send(CharAttack{.agent = wolf});
-        for (; ms < 60000 && !GameFindAgent(here, wolf)->IsDead() && !visitor.Own().IsDead(); ms += 500) {
-            for (const GameSkillBar::Slot & slot : visitor.Own().skillBar->slots) {
+        client.Send(CharAttack{.agent = wolf});
+        for (; ms < 60000 && !GameFindAgent(instance, wolf)->IsDead() && !client.GetAgent().IsDead();
+             ms += 500) {
+            for (const GameSkillBar::Slot & slot : client.GetAgent().skillBar->slots) {
                 const bool isForFoes = ConstSkillGet(slot.skill).target == SKILL_TARGET_FOE;
                 if (!isForFoes && GameGetSkillPurpose(slot.skill) < SKILL_PURPOSE_FIGHT &&
-                    visitor.Own().health > 0.6f)
+                    client.GetAgent().health > 0.6f)
                     continue;
-                visitor.Send(SkillUse{.agent = visitor.player.agent,
-                                      .skill = slot.skill,
-                                      .copy = slot.copyIndex,
-                                      .target = isForFoes ? wolf : visitor.player.agent});
-                if (visitor.Own().cast.skill) used.insert(visitor.Own().cast.skill);
+                client.Send(SkillUse{.agent = client.player.agentId,
+                                     .skill = slot.skill,
+                                     .copy = slot.copyIndex,
+                                     .target = isForFoes ? wolf : client.player.agentId});
+                if (client.GetAgent().cast.skill) used.insert(client.GetAgent().cast.skill);
             }
-            Pass(game, 500);
+            PassTime(game, 500);
         }
-        EXPECT_TRUE(GameFindAgent(here, wolf)->IsDead()) << profession;
-        EXPECT_FALSE(visitor.Own().IsDead()) << profession;
+        EXPECT_TRUE(GameFindAgent(instance, wolf)->IsDead()) << profession;
+        EXPECT_FALSE(client.GetAgent().IsDead()) << profession;
         EXPECT_FALSE(used.empty()) << profession;
     }
 }
 
-TEST_F(PeerMoor, SkillsLeaveAloneWhomTheyMiss) {
+TEST_F(ServerCombatTest, MissedSkillsHaveNoEffect) {
     constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17, MOTHS = 30, DROWNED_STEPS = 66, RANK = 8;
     const auto use = [&](u32 skill, u32 target) {
         own.energy = 1;
         own.skillBar->SetSlot(0, skill, 0);
         const GameRefusal refusal = GameUseSkill(here, own, 0, target);
-        Pass(game, 1500);
+        PassTime(game, 1500);
         return refusal;
     };
-    GameAgent & wolf = AddToughWolf(visitor, 400);
+    GameAgent & wolf = AddToughWolf(client, 400);
     EXPECT_EQ(use(SCORCHED_NAME, wolf.id), NOT_REFUSED);
-    EXPECT_EQ(wolf.order.targetId, own.id) << "what burns it comes from somebody";
-    Pass(game, 3000);
-    visitor.damage = 0;
+    EXPECT_EQ(wolf.order.targetId, own.id) << "damage over time provokes";
+    PassTime(game, 3000);
+    client.damage = 0;
     EXPECT_EQ(use(DAZZLE, wolf.id), NOT_REFUSED);
-    EXPECT_EQ(visitor.damage, 0) << "it strikes, and sees nobody";
+    EXPECT_EQ(client.damage, 0) << "blind attacker misses";
 
-    visitor.Send(CharMoveTo{.position = {wolf.spawnPoint.x, wolf.spawnPoint.y - 3000}});
+    client.Send(CharMoveTo{.position = {wolf.spawnPoint.x, wolf.spawnPoint.y - 3000}});
     const u32 bread = GameDropItem(here, GAME_ITEM_BREAD, GameGetPosition(here, wolf), 0, 0);
-    visitor.Send(CharPickUp{.agent = bread});
+    client.Send(CharPickUp{.agent = bread});
     EXPECT_EQ(use(CRY, own.id), NOT_REFUSED);
-    Pass(game, 5000);
-    EXPECT_FALSE(GameFindAgent(here, bread)) << "a cry on the way keeps nobody from what he was about to do";
+    PassTime(game, 5000);
+    EXPECT_FALSE(GameFindAgent(here, bread)) << "instant skill keeps the order";
 
     for (const u32 skill : {MOTHS, DROWNED_STEPS}) GameAddBuff(here, own, skill, RANK, own);
     EXPECT_GT(own.buffs[BUFF_BLOCK], 75u);
-    EXPECT_LT(own.buffs[BUFF_BLOCK], 100u) << "nobody can hit him";
+    EXPECT_LT(own.buffs[BUFF_BLOCK], 100u) << "all attacks are blocked";
 }
 
-TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
+TEST_F(ServerCombatTest, HarmlessAttackReportsReason) {
     constexpr u32 LULL = 40, FIRE_BOLT = 7;
-    GameAgent & wolf = AddToughWolf(visitor, 100);
+    GameAgent & wolf = AddToughWolf(client, 100);
     const auto words = [&](const auto & act) {
         std::vector<u32> defences;
-        for (const CharUpdateMsg & update : Hear<CharUpdateMsg>(game, visitor, act))
+        for (const CharUpdateMsg & update : CollectMessages<CharUpdateMsg>(game, client, act))
             if (update.kind == CHAR_UPDATE_DEFENCE_RESULT) defences.push_back(update.value);
         return defences;
     };
@@ -789,7 +801,7 @@ TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
     const auto lull = [&] { GameApplySkill(here, own, LULL, wolf.id); };
     using Words = std::vector<u32>;
     EXPECT_EQ(words(strike), Words{});
-    EXPECT_EQ(words(lull), Words{CHAR_DEFENCE_NO_EFFECT}) << "there was nothing to end";
+    EXPECT_EQ(words(lull), Words{CHAR_DEFENCE_NO_EFFECT}) << "target was not casting";
     wolf.cast.skill = FIRE_BOLT;
     EXPECT_EQ(words(lull), Words{});
     EXPECT_FALSE(wolf.cast.skill);
@@ -801,13 +813,13 @@ TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
     EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_NO_EFFECT});
 }
 
-TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
-    const u32 wolf = AddWolf(visitor, 300).id,
+TEST_F(ServerCombatTest, DeathMessageNamesKillerAndHelp) {
+    const u32 wolf = AddWolf(client, 300).id,
               sentry = GameAddAgent(here, GameMakeMonster(CLASS_SKELETON, {300, 0})).id;
     const auto reads = [&](const auto & act) {
         std::u16string all;
-        for (const ChatNoticeMsg & line : Hear<ChatNoticeMsg>(game, visitor, act)) all += line.text;
-        Pass(game, 50);
+        for (const ChatNoticeMsg & line : CollectMessages<ChatNoticeMsg>(game, client, act)) all += line.text;
+        PassTime(game, 50);
         GameResurrect(here, own);
         return all;
     };
@@ -821,7 +833,7 @@ TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
     }
     const std::u16string text = reads([&] {
         GameDamageOrHeal(here, own, 0.5f, wolf);
-        GameProvoke(here, own, *GameFindAgent(here, sentry));  // what burns him is its doing
+        GameProvoke(here, own, *GameFindAgent(here, sentry));  // its buff causes the damage
         GameKill(here, own);
     });
     EXPECT_TRUE(has(text, u"Bone Sentry"));
@@ -834,185 +846,188 @@ TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
     EXPECT_TRUE(has(reads([&] { GameDamageOrHeal(here, own, 1, own.id); }), u"You died."));
 }
 
-TEST_F(PeerMoor, WhatLastsStandsAtHisName) {
+TEST_F(ServerCombatTest, BuffsSetStatusBits) {
     constexpr u32 DAZZLE = 35, RANK = 0;
-    GameAgent & wolf = AddWolf(visitor, 400);
+    GameAgent & wolf = AddWolf(client, 400);
     GameAddBuff(here, wolf, DAZZLE, RANK, own);
-    Pass(game, 1000);
-    EXPECT_TRUE(visitor.statuses[wolf.id] & CHAR_STATUS_AILMENT);
-    Pass(game, 1000 * GameGetSkillBuff(DAZZLE, RANK).seconds);
-    EXPECT_FALSE(visitor.statuses[wolf.id] & CHAR_STATUS_AILMENT);
+    PassTime(game, 1000);
+    EXPECT_TRUE(client.statuses[wolf.id] & CHAR_STATUS_AILMENT);
+    PassTime(game, 1000 * GameGetSkillBuff(DAZZLE, RANK).seconds);
+    EXPECT_FALSE(client.statuses[wolf.id] & CHAR_STATUS_AILMENT);
 }
 
-// Nothing shines on somebody for whom nothing has been done.
-TEST_F(PeerMoor, SkillsShineWhereTheyHelp) {
+// Without an effect on the target, there is no visual effect.
+TEST_F(ServerCombatTest, SupportSkillsShowEffectOnTarget) {
     constexpr u32 DAWN_OVER_ALL = 28, WAKE_THE_CAMP = 63;
-    const u32 fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN).id;
+    const u32 fallen = AddFollower(client, PROFESSION_SHIELDSWORN).id;
     GameKill(here, *GameFindAgent(here, fallen));
     const auto shinesOn = [&](u32 skill) {
         std::set<u32> who;
         for (const CharUpdateMsg & update :
-             Hear<CharUpdateMsg>(game, visitor, [&] { GameApplySkill(here, own, skill, own.id); }))
+             CollectMessages<CharUpdateMsg>(game, client, [&] { GameApplySkill(here, own, skill, own.id); }))
             if (update.kind == CHAR_UPDATE_EFFECT) who.insert(update.agent);
         return who;
     };
     EXPECT_EQ(shinesOn(DAWN_OVER_ALL), std::set<u32>{own.id});
     EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{fallen});
-    EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{}) << "all stand";
+    EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{}) << "all are alive";
 }
 
-TEST_F(PeerMoor, WhatTakesNoTimeKeepsNobodyFromTheNext) {
+TEST_F(ServerCombatTest, InstantSkillDoesNotBlockNextSkill) {
     constexpr u32 BRACED_FEET = 17, HOLD_THE_LINE = 19;
     own.skillBar->SetSlot(0, BRACED_FEET, 0);
     own.skillBar->SetSlot(1, HOLD_THE_LINE, 0);
     for (const u32 slot : {0u, 1u}) EXPECT_EQ(GameUseSkill(here, own, slot, own.id), NOT_REFUSED);
-    Pass(game, 100);
+    PassTime(game, 100);
     for (const u32 skill : {BRACED_FEET, HOLD_THE_LINE}) EXPECT_TRUE(GameHasBuff(here, own, skill)) << skill;
 }
 
-// Energy is a part of the whole, and points are counted: what is lost by rounding is not missing.
-TEST(PeerFights, TheLastPointsAreEnoughForASkill) {
+// Energy is saved as a fraction, so rounding must not make a point unavailable.
+TEST(ServerCombat, ExactEnergyIsEnoughForSkill) {
     constexpr u32 EVERBURNING_WICK = 31, LAMPLIGHT = 4;
     for (u32 most = 23; most < 56; ++most) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameInstance & here = *visitor.player.instance;
-        GameAgent & own = visitor.Own();
-        GameSetMaxHealthAndEnergy(here, own, own.maxHealth, most);
-        own.skillBar->SetSlot(0, EVERBURNING_WICK, 0);
-        own.skillBar->SetSlot(1, LAMPLIGHT, 0);
-        own.energy = 1;
-        ASSERT_EQ(GameUseSkill(here, own, 0, own.id), NOT_REFUSED);
-        Pass(game, 2100);
-        const f32 left = std::round(own.energy * static_cast<f32>(own.maxEnergy));
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
+        GameAgent & playerAgent = client.GetAgent();
+        GameSetMaxHealthAndEnergy(instance, playerAgent, playerAgent.maxHealth, most);
+        playerAgent.skillBar->SetSlot(0, EVERBURNING_WICK, 0);
+        playerAgent.skillBar->SetSlot(1, LAMPLIGHT, 0);
+        playerAgent.energy = 1;
+        ASSERT_EQ(GameUseSkill(instance, playerAgent, 0, playerAgent.id), NOT_REFUSED);
+        PassTime(game, 2100);
+        const f32 left = std::round(playerAgent.energy * static_cast<f32>(playerAgent.maxEnergy));
         for (f32 points = left; points >= 5; points -= 5) {
-            own.skillBar->slots[1].readyMs = 0;
-            EXPECT_EQ(GameUseSkill(here, own, 1, own.id), NOT_REFUSED) << points << " of " << most;
-            Pass(game, 1100);
+            playerAgent.skillBar->slots[1].readyMs = 0;
+            EXPECT_EQ(GameUseSkill(instance, playerAgent, 1, playerAgent.id), NOT_REFUSED)
+                << points << " of " << most;
+            PassTime(game, 1100);
         }
-        EXPECT_GE(own.energy, 0);
+        EXPECT_GE(playerAgent.energy, 0);
     }
 }
 
-// Also while his shot is in the air: what is told behind that belongs to it.
-TEST_F(PeerMoor, WhatASkillCostsIsToldWithTheSkill) {
+// Also while a projectile is in the air: clients attribute all later updates to it.
+TEST_F(ServerCombatTest, EnergyCostFollowsSkillMessage) {
     constexpr u32 FIRE_BOLT = 7;
     own.skillBar->SetSlot(0, FIRE_BOLT, 0);
-    visitor.updates.clear();
-    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), NOT_REFUSED);
-    const auto begins = std::ranges::find(visitor.updates, u32{CHAR_UPDATE_SKILL_BEGIN});
-    EXPECT_TRUE(std::count(begins, visitor.updates.end(), u32{CHAR_UPDATE_ENERGY_SPENT}));
+    client.updateKinds.clear();
+    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(client, 400).id), NOT_REFUSED);
+    const auto begins = std::ranges::find(client.updateKinds, u32{CHAR_UPDATE_SKILL_BEGIN});
+    EXPECT_TRUE(std::count(begins, client.updateKinds.end(), u32{CHAR_UPDATE_ENERGY_SPENT}));
 }
 
-TEST(PeerFights, WhoFollowsAFriendGoesOnWhenHeHasHealedHim) {
+TEST(ServerCombat, FollowOrderContinuesAfterHealing) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-    GameInstance & here = *healer.player.instance;
-    healer.Own().skillBar->SetSlot(0, LAMPLIGHT, 0);
-    healer.Send(CharFollow{.agent = other.player.agent});
-    Pass(game, 500);
-    healer.Send(SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent});
-    Pass(game, 1500);
-    const Coord2f at = GameGetPosition(here, other.Own());
-    other.Send(CharMoveTo{.position = {at.x, at.y + 600}});
-    Pass(game, 5000);
-    EXPECT_LT(GameGetDistance(here, healer.Own(), other.Own()), 200);
+    GameInstance & instance = *healer.player.instance;
+    healer.GetAgent().skillBar->SetSlot(0, LAMPLIGHT, 0);
+    healer.Send(CharFollow{.agent = other.player.agentId});
+    PassTime(game, 500);
+    healer.Send(SkillUse{.agent = healer.player.agentId, .skill = LAMPLIGHT, .target = other.player.agentId});
+    PassTime(game, 1500);
+    const Coord2f position = GameGetPosition(instance, other.GetAgent());
+    other.Send(CharMoveTo{.position = {position.x, position.y + 600}});
+    PassTime(game, 5000);
+    EXPECT_LT(GameGetDistance(instance, healer.GetAgent(), other.GetAgent()), 200);
 }
 
-TEST(PeerFights, NobodyRunsAfterWhoHasRisenElsewhere) {
+TEST(ServerCombat, FollowOrderEndsWhenTargetRespawns) {
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer follower(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-    GameInstance & here = *follower.player.instance;
+    GameInstance & instance = *follower.player.instance;
     const Coord2f start = GameGetSpawn(6, 0).point, far = {start.x, start.y + 3000};
-    for (TestPlayer * const one : {&follower, &other}) GameTeleport(here, one->Own(), {far.x, far.y});
-    follower.Send(CharFollow{.agent = other.player.agent});
-    Pass(game, 1000);
-    game.Run([&] { GameKill(here, other.Own()); });
-    Pass(game, 45000);
-    ASSERT_FALSE(other.Own().IsDead());
-    const Coord2f at = GameGetPosition(here, follower.Own());
-    EXPECT_LT(std::hypot(at.x - far.x, at.y - far.y), 300);
+    for (TestPlayer * const visitor : {&follower, &other})
+        GameTeleport(instance, visitor->GetAgent(), {far.x, far.y});
+    follower.Send(CharFollow{.agent = other.player.agentId});
+    PassTime(game, 1000);
+    game.Run([&] { GameKill(instance, other.GetAgent()); });
+    PassTime(game, 45000);
+    ASSERT_FALSE(other.GetAgent().IsDead());
+    const Coord2f position = GameGetPosition(instance, follower.GetAgent());
+    EXPECT_LT(std::hypot(position.x - far.x, position.y - far.y), 300);
 }
 
-TEST(PeerFights, WhoGoesToAFriendHealsHimFirst) {
+TEST(ServerCombat, HealingPrecedesFollowOrder) {
     constexpr u32 WARM_HANDS = 27;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-    GameInstance & here = *healer.player.instance;
-    const Coord2f at = GameGetPosition(here, healer.Own());
-    GameTeleport(here, other.Own(), {at.x + 600, at.y});
-    healer.Own().skillBar->SetSlot(0, WARM_HANDS, 0);
-    healer.Send(SkillUse{.agent = healer.player.agent, .skill = WARM_HANDS, .target = other.player.agent});
-    Pass(game, 200);
-    healer.Send(CharFollow{.agent = other.player.agent});
-    Pass(game, 5000);
-    EXPECT_EQ(std::ranges::count(healer.updates, u32{CHAR_UPDATE_SKILL_IMPACT}), 1);
-    EXPECT_EQ(healer.Own().order.kind, GameOrder::FOLLOW);
+    GameInstance & instance = *healer.player.instance;
+    const Coord2f position = GameGetPosition(instance, healer.GetAgent());
+    GameTeleport(instance, other.GetAgent(), {position.x + 600, position.y});
+    healer.GetAgent().skillBar->SetSlot(0, WARM_HANDS, 0);
+    healer.Send(
+        SkillUse{.agent = healer.player.agentId, .skill = WARM_HANDS, .target = other.player.agentId});
+    PassTime(game, 200);
+    healer.Send(CharFollow{.agent = other.player.agentId});
+    PassTime(game, 5000);
+    EXPECT_EQ(std::ranges::count(healer.updateKinds, u32{CHAR_UPDATE_SKILL_IMPACT}), 1);
+    EXPECT_EQ(healer.GetAgent().order.kind, GameOrder::FOLLOW);
 }
 
-TEST_F(PeerMoor, WhoComesAlongRestsBesideHisPlayerAndNotBehindHim) {
-    constexpr f32 BEHIND = 0.4f;  // of a turn to either side, in radians
-    const GameAgent & pet = AddFriend(visitor, PROFESSION_THORNWALKER);
-    for (const f32 way : {400.0f, 430.0f, 460.0f, 490.0f, 520.0f}) {
+TEST_F(ServerCombatTest, CompanionStopsBesideThePlayerNotBehind) {
+    constexpr f32 BEHIND = 0.4f;  // half the angle that counts as behind, in radians
+    const GameAgent & pet = AddFollower(client, PROFESSION_THORNWALKER);
+    for (const f32 distance : {400.0f, 430.0f, 460.0f, 490.0f, 520.0f}) {
         const Coord2f from = GameGetPosition(here, own);
-        visitor.Send(CharMoveTo{.position = {from.x, from.y + way}});
-        Pass(game, 6000);
-        const Coord2f at = GameGetPosition(here, own), rests = GameGetPosition(here, pet);
-        EXPECT_LT(std::hypot(at.x - rests.x, at.y - rests.y), 250);
-        EXPECT_GT(std::abs(std::atan2(rests.x - at.x, at.y - rests.y)), BEHIND) << way;
+        client.Send(CharMoveTo{.position = {from.x, from.y + distance}});
+        PassTime(game, 6000);
+        const Coord2f position = GameGetPosition(here, own), rests = GameGetPosition(here, pet);
+        EXPECT_LT(std::hypot(position.x - rests.x, position.y - rests.y), 250);
+        EXPECT_GT(std::abs(std::atan2(rests.x - position.x, position.y - rests.y)), BEHIND) << distance;
     }
 }
 
-TEST(PeerFights, PlayersGoToWhomTheyHaveChosenHoweverFar) {
+TEST(ServerCombat, PlayersApproachDistantTargets) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-    GameInstance & here = *healer.player.instance;
+    GameInstance & instance = *healer.player.instance;
     GameAgent & wolf = AddWolf(healer, 0);
-    for (GameAgent * one : {&other.Own(), &wolf}) GameTeleport(here, *one, {4000, -7000});
-    healer.Own().skillBar->SetSlot(0, LAMPLIGHT, 0);
-    const auto goes = [&](const auto & ask) {
-        GameTeleport(here, healer.Own(), {0, -7000});
-        healer.Send(ask);
-        Pass(game, 200);
-        return GameIsWalking(here, healer.Own());
+    for (GameAgent * agent : {&other.GetAgent(), &wolf}) GameTeleport(instance, *agent, {4000, -7000});
+    healer.GetAgent().skillBar->SetSlot(0, LAMPLIGHT, 0);
+    const auto goes = [&](const auto & request) {
+        GameTeleport(instance, healer.GetAgent(), {0, -7000});
+        healer.Send(request);
+        PassTime(game, 200);
+        return GameIsWalking(instance, healer.GetAgent());
     };
     EXPECT_TRUE(
-        goes(SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent}));
+        goes(SkillUse{.agent = healer.player.agentId, .skill = LAMPLIGHT, .target = other.player.agentId}));
     EXPECT_TRUE(goes(CharAttack{.agent = wolf.id}));
 }
 
-TEST_F(PeerMoor, WhoHealsHimselfOnHisWayGoesOn) {
+TEST_F(ServerCombatTest, SelfHealDoesNotInterruptMovement) {
     constexpr u32 LAMPLIGHT = 4;
-    const Coord2f at = GameGetPosition(here, own);
-    const u32 bread = GameDropItem(here, GAME_ITEM_BREAD, {at.x + 600, at.y}, 0, 0);
+    const Coord2f position = GameGetPosition(here, own);
+    const u32 bread = GameDropItem(here, GAME_ITEM_BREAD, {position.x + 600, position.y}, 0, 0);
     own.skillBar->SetSlot(0, LAMPLIGHT, 0);
-    visitor.Send(CharPickUp{.agent = bread});
-    Pass(game, 500);
-    visitor.Send(SkillUse{.agent = own.id, .skill = LAMPLIGHT, .target = own.id});
-    Pass(game, 6000);
-    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_IMPACT}), 1);
+    client.Send(CharPickUp{.agent = bread});
+    PassTime(game, 500);
+    client.Send(SkillUse{.agent = own.id, .skill = LAMPLIGHT, .target = own.id});
+    PassTime(game, 6000);
+    EXPECT_EQ(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_SKILL_IMPACT}), 1);
     EXPECT_FALSE(GameFindAgent(here, bread));
 }
 
-TEST(PeerFights, WhatIsRenewedAtAHigherRankWorksSo) {
+TEST(ServerCombat, RenewedBuffUsesNewRank) {
     constexpr u32 EVERBURNING_WICK = 31;
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
-    GameAgent & own = visitor.Own();
-    GameAddBuff(*visitor.player.instance, own, EVERBURNING_WICK, 1, own);
-    const u32 before = own.buffs[BUFF_HEAL_OVER_TIME];
-    GameAddBuff(*visitor.player.instance, own, EVERBURNING_WICK, 12, own);
-    EXPECT_GT(own.buffs[BUFF_HEAL_OVER_TIME], before);
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameAgent & playerAgent = client.GetAgent();
+    GameAddBuff(*client.player.instance, playerAgent, EVERBURNING_WICK, 1, playerAgent);
+    const u32 before = playerAgent.buffs[BUFF_HEAL_OVER_TIME];
+    GameAddBuff(*client.player.instance, playerAgent, EVERBURNING_WICK, 12, playerAgent);
+    EXPECT_GT(playerAgent.buffs[BUFF_HEAL_OVER_TIME], before);
 }
 
-TEST_F(PeerMoor, ATitlesSkillGrowsWithTheTitle) {
+TEST_F(ServerCombatTest, TitleRankStrengthensItsSkill) {
     constexpr u32 THANKS = 59;
     own.maxHealth = STAYS;
     const auto heals = [&] {
@@ -1022,297 +1037,301 @@ TEST_F(PeerMoor, ATitlesSkillGrowsWithTheTitle) {
     };
     const SkillValueRange & health = ConstSkillGet(THANKS).valueRanges[0];
     EXPECT_NEAR(heals(), health.low, 1);
-    game.Run([&] { GameGainTitlePoints(visitor.player, TITLE_PATHFINDER, 600); });
+    game.Run([&] { GameGainTitlePoints(client.player, TITLE_PATHFINDER, 600); });
     EXPECT_NEAR(heals(), health.high, 1);
 }
 
-TEST(PeerFights, NoCommandTakesMoraleOutOfItsBounds) {
+TEST(ServerCombat, MoraleCommandIsClamped) {
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
-    const u32 health = visitor.Own().maxHealth;
+    TestPlayer client(game, u"Maren Tal", 6);
+    const u32 health = client.GetAgent().maxHealth;
     for (const char16_t * command : {u"/morale 0", u"/morale 10"}) {
-        visitor.Say(command);
-        game.Run([&] { GameKill(*visitor.player.instance, visitor.Own()); });
-        EXPECT_LE(visitor.Own().maxHealth, health);
-        EXPECT_GT(visitor.Own().maxEnergy, 0u);
-        GameResurrect(*visitor.player.instance, visitor.Own());
+        client.Say(command);
+        game.Run([&] { GameKill(*client.player.instance, client.GetAgent()); });
+        EXPECT_LE(client.GetAgent().maxHealth, health);
+        EXPECT_GT(client.GetAgent().maxEnergy, 0u);
+        GameResurrect(*client.player.instance, client.GetAgent());
     }
 }
 
-// Whoever wants something badly presses twice.
-TEST_F(PeerMoor, ASecondPressTakesNothingBack) {
+// Players often press a key twice.
+TEST_F(ServerCombatTest, RepeatedSkillRequestKeepsTheFirst) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1, LAMPLIGHT = 4;
-    GameAgent & wolf = AddToughWolf(visitor, 600);
+    GameAgent & wolf = AddToughWolf(client, 600);
     own.skillBar->SetSlot(0, FIRE_BOLT, 0);
     own.skillBar->SetSlot(1, LAMPLIGHT, 0);
     own.skillBar->SetSlot(2, SURE_CUT, 0);
     const auto use = [&](u32 skill) {
-        const auto told = Hear<ChatNoticeMsg>(game, visitor, [&] {
-            visitor.Send(SkillUse{.agent = own.id, .skill = skill, .target = wolf.id});
-        });
-        return told.size();
+        const auto received = CollectMessages<ChatNoticeMsg>(
+            game, client, [&] { client.Send(SkillUse{.agent = own.id, .skill = skill, .target = wolf.id}); });
+        return received.size();
     };
     EXPECT_EQ(use(SURE_CUT), 0u);
-    Pass(game, 200);
-    visitor.Send(CharAttack{.agent = wolf.id});  // with it, and then without
-    Pass(game, 5000);
-    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 1);
+    PassTime(game, 200);
+    client.Send(CharAttack{.agent = wolf.id});  // once with the skill, then without
+    PassTime(game, 5000);
+    EXPECT_EQ(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 1);
     EXPECT_EQ(own.order.targetId, wolf.id);
 
     EXPECT_EQ(use(FIRE_BOLT), 0u);
-    Pass(game, 200);
-    EXPECT_EQ(use(FIRE_BOLT), 0u) << "he is at it";
+    PassTime(game, 200);
+    EXPECT_EQ(use(FIRE_BOLT), 0u) << "already casting";
     EXPECT_EQ(own.cast.skill, FIRE_BOLT);
     EXPECT_EQ(use(LAMPLIGHT), 1u);
 }
 
-TEST(PeerFights, ABlowAtAnotherFoeTurnsToHim) {
+TEST(ServerCombat, AttackingAnotherFoeChangesTarget) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
     for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameAgent &own = visitor.Own(), &first = AddWolf(visitor, 80), &second = AddWolf(visitor, 200);
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameAgent &playerAgent = client.GetAgent(), &first = AddWolf(client, 80),
+                  &second = AddWolf(client, 200);
         first.maxHealth = second.maxHealth = 100000;
-        own.skillBar->SetSlot(0, skill, 0);
-        visitor.Send(CharAttack{.agent = first.id});
-        Pass(game, 2000);
-        visitor.Send(SkillUse{.agent = own.id, .skill = skill, .target = second.id});
-        Pass(game, 5000);
-        EXPECT_EQ(own.order.targetId, skill == SURE_CUT ? second.id : first.id) << "a spell is soon over";
+        playerAgent.skillBar->SetSlot(0, skill, 0);
+        client.Send(CharAttack{.agent = first.id});
+        PassTime(game, 2000);
+        client.Send(SkillUse{.agent = playerAgent.id, .skill = skill, .target = second.id});
+        PassTime(game, 5000);
+        EXPECT_EQ(playerAgent.order.targetId, skill == SURE_CUT ? second.id : first.id) << "cast has ended";
     }
 }
 
-TEST(PeerFights, WhoWalksOffEndsHisSkill) {
+TEST(ServerCombat, MovementCancelsCast) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
     for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameInstance & here = *visitor.player.instance;
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
         const bool isBlow = skill == SURE_CUT;
-        const GameAgent & wolf = AddWolf(visitor, isBlow ? 80 : 500);
-        visitor.Own().skillBar->SetSlot(0, skill, 0);
-        EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, wolf.id), NOT_REFUSED);
-        visitor.Send(CharMoveTo{.position = {wolf.spawnPoint.x - 900, wolf.spawnPoint.y}});
-        Pass(game, 100);
-        const auto isTold = [&](u32 kind) { return std::ranges::count(visitor.updates, kind) != 0; };
+        const GameAgent & wolf = AddWolf(client, isBlow ? 80 : 500);
+        client.GetAgent().skillBar->SetSlot(0, skill, 0);
+        EXPECT_EQ(GameUseSkill(instance, client.GetAgent(), 0, wolf.id), NOT_REFUSED);
+        client.Send(CharMoveTo{.position = {wolf.spawnPoint.x - 900, wolf.spawnPoint.y}});
+        PassTime(game, 100);
+        const auto isTold = [&](u32 kind) { return std::ranges::count(client.updateKinds, kind) != 0; };
         EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_STOP), !isBlow);
         EXPECT_EQ(isTold(CHAR_UPDATE_ATTACK_SKILL_STOP), isBlow);
-        EXPECT_EQ(isTold(CHAR_UPDATE_ACTION_STOP), isBlow) << "he runs with his arm raised";
+        EXPECT_EQ(isTold(CHAR_UPDATE_ACTION_STOP), isBlow) << "attack animation must stop";
     }
 }
 
-TEST_F(PeerMoor, WhoTakesUpASwordShootsNoMore) {
+TEST_F(ServerCombatTest, WeaponChangeEndsBowAttack) {
     constexpr u32 AIMED_SHOT = 11;
     const auto wear = [&](u32 def) {
-        GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = def})->id);
+        GameEquip(client.player, GameGiveItem(client.player, {.def = def})->id);
     };
-    const GameAgent & wolf = AddWolf(visitor, 800);
+    const GameAgent & wolf = AddWolf(client, 800);
     own.skillBar->SetSlot(0, AIMED_SHOT, 0);
     wear(GAME_ITEM_BOW);
     EXPECT_EQ(GameUseSkill(here, own, 0, wolf.id), NOT_REFUSED);
-    Pass(game, 200);
+    PassTime(game, 200);
     wear(GAME_ITEM_SWORD);
-    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ACTION_STOP}), 1) << "he lets the arrow go";
-    Pass(game, 2000);
+    EXPECT_EQ(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ACTION_STOP}), 1)
+        << "released arrow still flies";
+    PassTime(game, 2000);
     EXPECT_EQ(wolf.health, 1);
 }
 
-// The film holds whoever sees it.
-TEST(PeerFights, NobodyIsBittenInAScene) {
+// Cinematics stop all players.
+TEST(ServerCombat, CinematicStopsMonsters) {
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
-    AddWolf(visitor, 200);
-    Step(visitor);
-    Pass(game, 3000);
-    const f32 before = visitor.damage;
+    TestPlayer client(game, u"Maren Tal", 6);
+    AddWolf(client, 200);
+    TakeStep(client);
+    PassTime(game, 3000);
+    const f32 before = client.damage;
     EXPECT_GT(before, 0);
-    const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
-    visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
-    GamePlayCinematic(*visitor.player.instance, visitor.Own(), {u"", u"", {u"", u""}});
-    Pass(game, 11000);
-    EXPECT_EQ(visitor.damage, before);
-    const Coord2f stands = GameGetPosition(*visitor.player.instance, visitor.Own());
-    EXPECT_LT(std::hypot(stands.x - at.x, stands.y - at.y), 50) << "it is about him";
-    Pass(game, 4000);
-    EXPECT_GT(visitor.damage, before);
+    const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
+    client.Send(CharMoveTo{.position = {position.x, position.y - 1200}});
+    GamePlayCinematic(*client.player.instance, client.GetAgent(), {u"", u"", {u"", u""}});
+    PassTime(game, 11000);
+    EXPECT_EQ(client.damage, before);
+    const Coord2f stands = GameGetPosition(*client.player.instance, client.GetAgent());
+    EXPECT_LT(std::hypot(stands.x - position.x, stands.y - position.y), 50) << "the hero of the cinematic";
+    PassTime(game, 4000);
+    EXPECT_GT(client.damage, before);
 }
 
-// Neither by his order to attack nor by a skill's.
-TEST(PeerFights, NobodyRunsAfterWhoHasFallenOrGivenUp) {
+// Neither for an attack nor for a skill.
+TEST(ServerCombat, SkillOrderEndsWhenFoeIsGone) {
     constexpr u32 SURE_CUT = 1;
     for (const bool isPlayer : {false, true})
-        for (const bool falls : {false, true}) {
+        for (const bool dies : {false, true}) {
             PeerGame game;
             game.areMonstersPassive = true;
-            TestPlayer visitor(game, u"Maren Tal", 6);
-            GameInstance & here = *visitor.player.instance;
-            GameAgent & wolf = AddWolf(visitor, 700);
-            GameAgent & one = isPlayer ? visitor.Own() : AddFriend(visitor, PROFESSION_SHIELDSWORN);
-            one.order = {GameOrder::ATTACK, wolf.id};
+            TestPlayer client(game, u"Maren Tal", 6);
+            GameInstance & instance = *client.player.instance;
+            GameAgent & wolf = AddWolf(client, 700);
+            GameAgent & agent = isPlayer ? client.GetAgent() : AddFollower(client, PROFESSION_SHIELDSWORN);
+            agent.order = {GameOrder::ATTACK, wolf.id};
             for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-                one.skillBar->SetSlot(slot, slot ? 0 : SURE_CUT, 0);
-            if (isPlayer) EXPECT_EQ(GameUseSkill(here, one, 0, wolf.id), NOT_REFUSED);
-            Pass(game, 500);
-            EXPECT_TRUE(GameIsWalking(here, one));
-            if (falls) {
-                GameKill(here, wolf);
+                agent.skillBar->SetSlot(slot, slot ? 0 : SURE_CUT, 0);
+            if (isPlayer) EXPECT_EQ(GameUseSkill(instance, agent, 0, wolf.id), NOT_REFUSED);
+            PassTime(game, 500);
+            EXPECT_TRUE(GameIsWalking(instance, agent));
+            if (dies) {
+                GameKill(instance, wolf);
             } else {
                 wolf.isReturningToSpawn = true;
-                GameWalkTo(here, wolf, {wolf.spawnPoint.x + 900, wolf.spawnPoint.y});
+                GameWalkTo(instance, wolf, {wolf.spawnPoint.x + 900, wolf.spawnPoint.y});
             }
-            const auto told = Hear<ChatNoticeMsg>(game, visitor, [&] { Pass(game, 200); });
-            EXPECT_NE(one.order.targetId, wolf.id) << isPlayer << falls;
-            EXPECT_EQ(told.size(), isPlayer && !falls ? 1u : 0u) << "that one has fallen he sees himself";
+            const auto received = CollectMessages<ChatNoticeMsg>(game, client, [&] { PassTime(game, 200); });
+            EXPECT_NE(agent.order.targetId, wolf.id) << isPlayer << dies;
+            EXPECT_EQ(received.size(), isPlayer && !dies ? 1u : 0u) << "no message about a dead target";
         }
 }
 
-TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
+TEST(ServerCombat, SkillOrderEndsWhenAllyCannotBeHelped) {
     constexpr u32 WARM_HANDS = 27, REKINDLE = 29;
     for (const u32 skill : {WARM_HANDS, REKINDLE}) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
-        GameInstance & here = *healer.player.instance;
-        GameTeleport(here, healer.Own(), {0, -7000});
-        GameTeleport(here, other.Own(), {1350, -7000});
-        other.Own().health = 0.5f;
-        if (skill == REKINDLE) GameKill(here, other.Own());
-        healer.Own().skillBar->SetSlot(0, skill, 0);
-        EXPECT_EQ(GameUseSkill(here, healer.Own(), 0, other.player.agent), NOT_REFUSED);
-        Pass(game, 500);
-        EXPECT_TRUE(GameIsWalking(here, healer.Own()));
-        skill == REKINDLE ? GameResurrect(here, other.Own()) : GameKill(here, other.Own());
-        Pass(game, 200);
-        EXPECT_FALSE(GameIsWalking(here, healer.Own())) << skill;
+        GameInstance & instance = *healer.player.instance;
+        GameTeleport(instance, healer.GetAgent(), {0, -7000});
+        GameTeleport(instance, other.GetAgent(), {1350, -7000});
+        other.GetAgent().health = 0.5f;
+        if (skill == REKINDLE) GameKill(instance, other.GetAgent());
+        healer.GetAgent().skillBar->SetSlot(0, skill, 0);
+        EXPECT_EQ(GameUseSkill(instance, healer.GetAgent(), 0, other.player.agentId), NOT_REFUSED);
+        PassTime(game, 500);
+        EXPECT_TRUE(GameIsWalking(instance, healer.GetAgent()));
+        skill == REKINDLE ? GameResurrect(instance, other.GetAgent()) : GameKill(instance, other.GetAgent());
+        PassTime(game, 200);
+        EXPECT_FALSE(GameIsWalking(instance, healer.GetAgent())) << skill;
     }
 }
 
-TEST_F(PeerMoor, ASkillThatTakesAnothersPlaceIsReady) {
+TEST_F(ServerCombatTest, ReplacingSkillIsNotRecharging) {
     constexpr u32 FIRE_BOLT = 7, LAMPLIGHT = 4;
     const GameSkillBar::Slot & slot = own.skillBar->slots[0];
     own.skillBar->SetSlot(0, FIRE_BOLT, 0);
-    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), NOT_REFUSED);
-    Pass(game, 100);
-    GameSetSkill(visitor.player, 0, LAMPLIGHT);
-    Pass(game, 3000);
+    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(client, 400).id), NOT_REFUSED);
+    PassTime(game, 100);
+    GameSetSkill(client.player, 0, LAMPLIGHT);
+    PassTime(game, 3000);
     EXPECT_EQ(slot.skill, LAMPLIGHT);
-    EXPECT_EQ(slot.readyMs, 0u) << "the previous one was used";
+    EXPECT_EQ(slot.readyMs, 0u) << "only the old skill is recharging";
 }
 
-TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
+TEST(ServerCombat, AttributesAndCustomisedWeaponAddDamage) {
     constexpr u32 DEEP_WELLS = 21, SWORDCRAFT = 1;
     PeerGame game;
     for (const u32 profession : {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN}) {
         GameCharacter kept;
         kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        TestPlayer visitor(game, u"Maren Tal", 5, kept);
-        const u32 energy = visitor.Own().maxEnergy,
+        TestPlayer client(game, u"Maren Tal", 5, kept);
+        const u32 energy = client.GetAgent().maxEnergy,
                   attribute = profession == PROFESSION_STORMCALLER ? DEEP_WELLS : SWORDCRAFT;
-        GameItem & sword = *GameGiveItem(visitor.player, {.def = GAME_ITEM_SWORD});
-        GameEquip(visitor.player, sword.id);
-        const f32 before = visitor.Own().weapon.damageFactor;
-        visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
-        GameOnItemChanged(visitor.player, sword);
-        EXPECT_EQ(visitor.Own().maxEnergy, energy + (attribute == DEEP_WELLS));
-        const f32 trained = visitor.Own().weapon.damageFactor;
+        GameItem & sword = *GameGiveItem(client.player, {.def = GAME_ITEM_SWORD});
+        GameEquip(client.player, sword.id);
+        const f32 before = client.GetAgent().weapon.damageFactor;
+        client.Send(AttribIncrease{.agent = client.player.agentId, .attribute = attribute});
+        GameOnItemChanged(client.player, sword);
+        EXPECT_EQ(client.GetAgent().maxEnergy, energy + (attribute == DEEP_WELLS));
+        const f32 trained = client.GetAgent().weapon.damageFactor;
         EXPECT_EQ(trained > before, attribute == SWORDCRAFT);
-        sword.owner = GameGetOwnerMark(visitor.player);
-        GameOnItemChanged(visitor.player, sword);
-        EXPECT_GT(visitor.Own().weapon.damageFactor, trained);
-        visitor.Send(ItemDrop{.item = sword.id, .quantity = 1});
+        sword.customerMark = GameGetCustomerMark(client.player);
+        GameOnItemChanged(client.player, sword);
+        EXPECT_GT(client.GetAgent().weapon.damageFactor, trained);
+        client.Send(ItemDrop{.item = sword.id, .quantity = 1});
     }
 }
 
-// --- friends
+// --- companions
 
-// Whoever knows how raises a player, also in the middle of a fight; where nobody does, he need not wait for them.
-TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
+// Companions resurrect a player even during a fight. Without such a companion, the player respawns after a shorter
+// time.
+TEST(ServerCombat, CompanionsResurrectDeadPlayer) {
     constexpr struct {
-        u32 profession, fromMs, toMs;  // when he stands again
-        bool isRaised;                 // or alone, where he came in
+        u32 profession, fromMs, toMs;  // expected time of the resurrection
+        bool isRaised;                 // false: respawns at the start of the map
     } CASES[] = {{PROFESSION_SHIELDSWORN, 9000, 11000, false},
                  {PROFESSION_THORNWALKER, 2000, 5000, true},
                  {PROFESSION_LAMPBEARER, 3000, 26000, true}};
     for (const auto & row : CASES) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        visitor.player.gate = 5;
-        GameInstance & here = *visitor.player.instance;
-        GameTeleport(here, visitor.Own(), {0, -7000});
-        Pass(game, 100);
-        AddFriend(visitor, row.profession);
-        GameAgent & wolf = AddToughWolf(visitor, 200);
-        visitor.Send(CharAttack{.agent = wolf.id});
-        Pass(game, 8000);  // until then his friend has used what he has
-        const Coord2f at = GameGetPosition(here, visitor.Own());
-        GameKill(here, visitor.Own());
+        TestPlayer client(game, u"Maren Tal", 6);
+        client.player.arrivalPortalMap = 5;
+        GameInstance & instance = *client.player.instance;
+        GameTeleport(instance, client.GetAgent(), {0, -7000});
+        PassTime(game, 100);
+        AddFollower(client, row.profession);
+        GameAgent & wolf = AddToughWolf(client, 200);
+        client.Send(CharAttack{.agent = wolf.id});
+        PassTime(game, 8000);  // meanwhile the companion has used its skill
+        const Coord2f position = GameGetPosition(instance, client.GetAgent());
+        GameKill(instance, client.GetAgent());
         u32 ms = 0;
-        for (; visitor.Own().IsDead() && ms < 60000; ms += 50) game.Tick(50);
+        for (; client.GetAgent().IsDead() && ms < 60000; ms += 50) game.Tick(50);
         EXPECT_GE(ms, row.fromMs) << row.profession;
         EXPECT_LE(ms, row.toMs) << row.profession;
-        const Coord2f risen = GameGetPosition(here, visitor.Own());
-        EXPECT_EQ(std::hypot(risen.y - at.y, 0) < 100, row.isRaised) << row.profession;
+        const Coord2f risen = GameGetPosition(instance, client.GetAgent());
+        EXPECT_EQ(std::hypot(risen.y - position.y, 0) < 100, row.isRaised) << row.profession;
         for (const GamePortal & road : GameGetMap(6).portals)
             EXPECT_GT(std::hypot(risen.x - road.point.x, risen.y - road.point.y) - road.radius, 235)
-                << "his next step leads out, and all his friends";
+                << "must not respawn beside a portal";
     }
 }
 
-// From afar, and from his post.
-TEST(PeerFights, FriendsComeToRaiseWhoeverHasFallen) {
+// Also from a distance, and from a flag.
+TEST(ServerCombat, CompanionsApproachDeadPlayer) {
     for (const bool isPosted : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameInstance & here = *visitor.player.instance;
-        const Coord2f at = GameGetPosition(here, visitor.Own());
-        GameAgent & archer = AddFriend(visitor, PROFESSION_THORNWALKER);
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
+        const Coord2f position = GameGetPosition(instance, client.GetAgent());
+        GameAgent & archer = AddFollower(client, PROFESSION_THORNWALKER);
         archer.weapon.range = 900;
-        GameTeleport(here, archer, {at.x - 600, at.y});
-        if (isPosted) GameFindFollower(here, archer.id)->partyFlagPosition = Coord2f{at.x - 600, at.y};
-        GameAgent & wolf = AddToughWolf(visitor, 100);
+        GameTeleport(instance, archer, {position.x - 600, position.y});
+        if (isPosted)
+            GameFindFollower(instance, archer.id)->partyFlagPosition = Coord2f{position.x - 600, position.y};
+        GameAgent & wolf = AddToughWolf(client, 100);
         archer.order = {GameOrder::ATTACK, wolf.id};
-        GameKill(here, visitor.Own());
-        Pass(game, 8000);
-        EXPECT_FALSE(visitor.Own().IsDead()) << isPosted;
+        GameKill(instance, client.GetAgent());
+        PassTime(game, 8000);
+        EXPECT_FALSE(client.GetAgent().IsDead()) << isPosted;
     }
 }
 
-// Where the pack has felled all of them, nobody is raised by a friend who has got up again by himself.
-TEST(PeerFights, WhoHadNobodyToRaiseHimGetsUpWhereHeCameIn) {
+// After the whole party has died, its companions respawn with the player, not before.
+TEST(ServerCombat, LonePlayerRespawnsAtMapStart) {
     constexpr u32 REKINDLE = 29;
     for (const bool isFriendPlayed : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6), mate(game, u"Oda Fen", 6);
-        GameInstance & here = *visitor.player.instance;
-        const Coord2f start = GameGetPosition(here, visitor.Own()), far = {start.x, start.y + 1000};
-        if (isFriendPlayed) GamePartyMerge(*GameGetParty(mate.player), *GameGetParty(visitor.player));
-        GameAgent & other = isFriendPlayed ? mate.Own() : AddFriend(visitor, PROFESSION_THORNWALKER);
+        TestPlayer client(game, u"Maren Tal", 6), teammate(game, u"Oda Fen", 6);
+        GameInstance & instance = *client.player.instance;
+        const Coord2f start = GameGetPosition(instance, client.GetAgent()), far = {start.x, start.y + 1000};
+        if (isFriendPlayed) GamePartyMerge(*GameGetParty(teammate.player), *GameGetParty(client.player));
+        GameAgent & other =
+            isFriendPlayed ? teammate.GetAgent() : AddFollower(client, PROFESSION_THORNWALKER);
         if (isFriendPlayed) other.skillBar->SetSlot(0, REKINDLE, 0);
-        GameTeleport(here, visitor.Own(), {far.x, far.y});
-        GameTeleport(here, other, {far.x + 50, far.y});
-        game.Run([&] { GameKill(here, other); });
-        Pass(game, 2000);
-        game.Run([&] { GameKill(here, visitor.Own()); });
-        Pass(game, 9000);
-        EXPECT_TRUE(visitor.Own().IsDead()) << isFriendPlayed;
-        Pass(game, 2500);
-        EXPECT_FALSE(visitor.Own().IsDead()) << isFriendPlayed;
-        EXPECT_LT(GameGetPosition(here, visitor.Own()).y, start.y + 500) << isFriendPlayed;
+        GameTeleport(instance, client.GetAgent(), {far.x, far.y});
+        GameTeleport(instance, other, {far.x + 50, far.y});
+        game.Run([&] { GameKill(instance, other); });
+        PassTime(game, 2000);
+        game.Run([&] { GameKill(instance, client.GetAgent()); });
+        PassTime(game, 9000);
+        EXPECT_TRUE(client.GetAgent().IsDead()) << isFriendPlayed;
+        PassTime(game, 2500);
+        EXPECT_FALSE(client.GetAgent().IsDead()) << isFriendPlayed;
+        EXPECT_LT(GameGetPosition(instance, client.GetAgent()).y, start.y + 500) << isFriendPlayed;
         EXPECT_FALSE(other.IsDead()) << isFriendPlayed;
-        EXPECT_LT(GameGetDistance(here, other, visitor.Own()), 500) << isFriendPlayed;
+        EXPECT_LT(GameGetDistance(instance, other, client.GetAgent()), 500) << isFriendPlayed;
     }
 }
 
-// After some falls he has less energy than the skill costs.
-TEST_F(PeerMoor, WhatIsDearerThanAllTakesAll) {
+// Deaths lower the maximum energy, which can then be below a skill's cost.
+TEST_F(ServerCombatTest, SkillAboveMaxEnergyUsesAllEnergy) {
     constexpr u32 REKINDLE = 29;
-    GameAgent & fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    visitor.Say(u"/morale 40");
+    GameAgent & fallen = AddFollower(client, PROFESSION_SHIELDSWORN);
+    client.Say(u"/morale 40");
     GameKill(here, fallen);
     own.skillBar->SetSlot(0, REKINDLE, 0);
     own.energy = 0.9f;
@@ -1322,59 +1341,59 @@ TEST_F(PeerMoor, WhatIsDearerThanAllTakesAll) {
     EXPECT_EQ(own.energy, 0);
 }
 
-TEST_F(PeerMoor, NobodyGetsUpUnderAHealersHands) {
+TEST_F(ServerCombatTest, RespawnWaitsForResurrectionCast) {
     constexpr u32 REKINDLE = 29;
-    GameAgent & fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    visitor.Say(u"/morale 85");
+    GameAgent & fallen = AddFollower(client, PROFESSION_SHIELDSWORN);
+    client.Say(u"/morale 85");
     GameKill(here, fallen);
-    EXPECT_EQ(GameGetMorale(here, own.id), 85u) << "nobody takes heart when a friend falls";
-    Pass(game, 6000);
+    EXPECT_EQ(GameGetMorale(here, own.id), 85u) << "death of an ally raises no morale";
+    PassTime(game, 6000);
     own.skillBar->SetSlot(0, REKINDLE, 0);
     EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), NOT_REFUSED);
-    Pass(game, 5500);
+    PassTime(game, 5500);
     EXPECT_TRUE(fallen.IsDead());
-    Pass(game, 1000);
+    PassTime(game, 1000);
     EXPECT_FALSE(fallen.IsDead());
 }
 
-TEST_F(PeerMoor, NobodyRaisesWhoStands) {
+TEST_F(ServerCombatTest, ResurrectionStopsWhenTargetIsAlive) {
     constexpr u32 REKINDLE = 29;
-    GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
     GameKill(here, own);
-    Pass(game, 4000);
+    PassTime(game, 4000);
     EXPECT_EQ(healer.cast.skill, REKINDLE);
     GameResurrect(here, own);
-    Pass(game, 100);
+    PassTime(game, 100);
     EXPECT_EQ(healer.cast.skill, 0u);
 
     own.skillBar->SetSlot(0, REKINDLE, 0);
     GameKill(here, healer);
     EXPECT_EQ(GameUseSkill(here, own, 0, healer.id), NOT_REFUSED);
-    Pass(game, 1000);
+    PassTime(game, 1000);
     EXPECT_EQ(own.cast.skill, REKINDLE);
     GameResurrect(here, healer);
-    Pass(game, 100);
-    EXPECT_EQ(own.cast.skill, 0u) << "no key would do anything until the end of his prayer";
+    PassTime(game, 100);
+    EXPECT_EQ(own.cast.skill, 0u) << "pointless cast must stop";
 }
 
-// His client hears of the death a moment later, and chooses the next one.
-TEST_F(PeerMoor, WhoseFoeHasJustFallenIsNotToldToChooseOne) {
+// The client selects the next target a moment after the death.
+TEST_F(ServerCombatTest, NoTargetErrorAfterFoeDied) {
     constexpr u32 FIRE_BOLT = 7;
-    GameAgent & wolf = AddWolf(visitor, 200);
+    GameAgent & wolf = AddWolf(client, 200);
     own.skillBar->SetSlot(0, FIRE_BOLT, 0);
     GameKill(here, wolf);
     for (const u32 target : {wolf.id, 0u}) {
-        const auto told = Hear<ChatNoticeMsg>(game, visitor, [&] {
-            visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = target});
+        const auto received = CollectMessages<ChatNoticeMsg>(game, client, [&] {
+            client.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = target});
         });
-        EXPECT_EQ(told.empty(), target != 0);
+        EXPECT_EQ(received.empty(), target != 0);
     }
 }
 
-TEST_F(PeerMoor, HeroesUseWhatTheyAreTold) {
+TEST_F(ServerCombatTest, HeroesUseSkillsOnCommand) {
     constexpr u32 LAMPLIGHT = 4, BEAM = 34;
-    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
-    GameAgent & wolf = AddToughWolf(visitor, 300);
+    GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
+    GameAgent & wolf = AddToughWolf(client, 300);
     hero.order = {GameOrder::ATTACK, wolf.id};
     for (const auto & [skill, target] : {std::pair{LAMPLIGHT, wolf.id}, {BEAM, 0u}}) {
         const u32 slot = hero.skillBar->Find(skill, 0);
@@ -1385,264 +1404,266 @@ TEST_F(PeerMoor, HeroesUseWhatTheyAreTold) {
         EXPECT_EQ(hero.cast.targetId, skill == LAMPLIGHT ? hero.id : wolf.id);
         hero.order = {GameOrder::ATTACK, wolf.id};
     }
-    hero.controller = &visitor.player;
+    hero.controller = &client.player;
     hero.cast = {};
     hero.energy = 1;
     own.health = 0.7f;
     const u32 slot = hero.skillBar->Find(LAMPLIGHT, 0);
     hero.skillBar->slots[slot].readyMs = 0;
     EXPECT_EQ(GameUseSkillOnCommand(here, hero, slot, wolf.id), NOT_REFUSED);
-    EXPECT_EQ(hero.cast.targetId, own.id) << "he wants it for himself";
+    EXPECT_EQ(hero.cast.targetId, own.id) << "targets the player";
 }
 
-// What he keeps up takes all the energy that returns: he does so only when he is told to.
-TEST_F(PeerMoor, AHealerHealsForAsLongAsTheFightLasts) {
+// Maintained skills use up all regeneration, so the AI only uses them on command.
+TEST_F(ServerCombatTest, HealerKeepsEnergyForLongFight) {
     constexpr u32 LAMPLIGHT = 4, EVERBURNING_WICK = 31;
-    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
-    hero.controller = &visitor.player;
+    GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
+    hero.controller = &client.player;
     hero.skillBar = std::make_shared<GameSkillBar>();
     hero.skillBar->SetSlot(0, LAMPLIGHT, 0);
     hero.skillBar->SetSlot(1, EVERBURNING_WICK, 0);
-    GameAgent & wolf = AddWolf(visitor, 80);
+    GameAgent & wolf = AddWolf(client, 80);
     wolf.maxHealth = own.maxHealth = 1000000;
     own.health = 0.5f;
     wolf.order = {GameOrder::ATTACK, own.id};
-    Pass(game, 50000);
-    visitor.updates.clear();
-    Pass(game, 10000);
-    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALING}), 0);
+    PassTime(game, 50000);
+    client.updateKinds.clear();
+    PassTime(game, 10000);
+    EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 0);
 }
 
-// However long she has fought before.
-TEST_F(PeerMoor, AHealerHasSomethingLeftForEachWound) {
-    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
-    GameAgent & wolf = AddWolf(visitor, 200);
+// However long the fight has lasted.
+TEST_F(ServerCombatTest, HealerReservesEnergyForHealing) {
+    GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
+    GameAgent & wolf = AddWolf(client, 200);
     wolf.maxHealth = own.maxHealth = 1000000;
-    visitor.Send(CharAttack{.agent = wolf.id});
+    client.Send(CharAttack{.agent = wolf.id});
     for (const u32 ms : {20000u, 11000u, 12000u, 13000u}) {
         own.health = 1;
-        Pass(game, ms);
+        PassTime(game, ms);
         EXPECT_LT(hero.energy, 1);
         own.health = 0.5f;
-        visitor.updates.clear();
-        Pass(game, 4000);
-        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALING}), 0) << ms;
+        client.updateKinds.clear();
+        PassTime(game, 4000);
+        EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 0) << ms;
     }
 }
 
-// Whoever runs is not to be touched, and she does not run after him for ever.
-TEST(PeerFights, AHealerHealsWhoRunsAway) {
+// The healer does not follow a running ally forever.
+TEST(ServerCombat, HealerFollowsFleeingAlly) {
     constexpr u32 LAMPLIGHT = 4, WARM_HANDS = 27, HALF = 500;
     for (const bool isTouchFirst : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameTeleport(*visitor.player.instance, visitor.Own(), {0, -7000});
-        GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameTeleport(*client.player.instance, client.GetAgent(), {0, -7000});
+        GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
         hero.skillBar = std::make_shared<GameSkillBar>();
         hero.skillBar->SetSlot(isTouchFirst, LAMPLIGHT, 0);
         hero.skillBar->SetSlot(!isTouchFirst, WARM_HANDS, 0);
-        visitor.updates.clear();
-        visitor.Send(CharMoveTo{.position = {4000, -7000}});
+        client.updateKinds.clear();
+        client.Send(CharMoveTo{.position = {4000, -7000}});
         for (u32 ms = 0; ms < 15000; ms += HALF) {
-            visitor.Own().health = 0.5f;
-            Pass(game, HALF);
+            client.GetAgent().health = 0.5f;
+            PassTime(game, HALF);
         }
-        EXPECT_GE(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALING}), 3) << isTouchFirst;
+        EXPECT_GE(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 3) << isTouchFirst;
     }
 }
 
-// And whom they protect: not strangers, and not whoever happens to stand nearest.
-TEST(PeerFights, HealersServeTheirOwn) {
+// Companions neither heal nor protect players of other parties.
+TEST(ServerCombat, HealersHelpOnlyTheirParty) {
     constexpr u32 LAMPLIGHT = 4, VEIL_OF_MOTHS = 30;
     PeerGame game;
     game.areMonstersPassive = true;
-    TestPlayer visitor(game, u"Maren Tal", 6), stranger(game, u"Oda Fen", 6);
-    GameInstance & here = *visitor.player.instance;
-    GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
-    GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    TestPlayer client(game, u"Maren Tal", 6), stranger(game, u"Oda Fen", 6);
+    GameInstance & instance = *client.player.instance;
+    GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
+    GameAgent & other = AddFollower(client, PROFESSION_SHIELDSWORN);
     other.skillBar = std::make_shared<GameSkillBar>();
-    const Coord2f at = GameGetPosition(here, healer);
-    GameTeleport(here, other, {at.x + 30, at.y});
-    GameTeleport(here, stranger.Own(), {at.x - 30, at.y});
-    GameTeleport(here, visitor.Own(), {at.x, at.y + 200});
-    GameAgent & wolf = AddWolf(visitor, 90);
-    wolf.maxHealth = visitor.Own().maxHealth = 1000000;
-    wolf.order = {GameOrder::ATTACK, visitor.player.agent};
+    const Coord2f position = GameGetPosition(instance, healer);
+    GameTeleport(instance, other, {position.x + 30, position.y});
+    GameTeleport(instance, stranger.GetAgent(), {position.x - 30, position.y});
+    GameTeleport(instance, client.GetAgent(), {position.x, position.y + 200});
+    GameAgent & wolf = AddWolf(client, 90);
+    wolf.maxHealth = client.GetAgent().maxHealth = 1000000;
+    wolf.order = {GameOrder::ATTACK, client.player.agentId};
     for (const u32 skill : {LAMPLIGHT, VEIL_OF_MOTHS}) {
-        stranger.Own().health = 0.1f;
-        visitor.Own().health = 0.2f;
+        stranger.GetAgent().health = 0.1f;
+        client.GetAgent().health = 0.2f;
         other.health = 0.5f;
         healer.skillBar = std::make_shared<GameSkillBar>();
         healer.skillBar->SetSlot(0, skill, 0);
         healer.cast = {};
         healer.nextAiSkillMs = 0;
-        Pass(game, 200);
+        PassTime(game, 200);
         EXPECT_EQ(healer.cast.skill, skill);
-        EXPECT_EQ(healer.cast.targetId, visitor.player.agent) << skill;
+        EXPECT_EQ(healer.cast.targetId, client.player.agentId) << skill;
     }
 }
 
-// He stands beside whom she heals, right in her way.
-TEST(PeerFights, NobodyKeepsAHealerFromWhomSheHeals) {
+// Another agent stands in the healer's way.
+TEST(ServerCombat, HealerPassesThroughOthers) {
     constexpr u32 WARM_HANDS = 27;
     for (const bool isFoe : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameInstance & here = *visitor.player.instance;
-        const Coord2f at = GameGetPosition(here, visitor.Own());
-        GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
+        const Coord2f position = GameGetPosition(instance, client.GetAgent());
+        GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
         healer.skillBar = std::make_shared<GameSkillBar>();
         healer.skillBar->SetSlot(0, WARM_HANDS, 0);
-        GameTeleport(here, healer, {at.x + 400, at.y});
-        isFoe ? (void)AddWolf(visitor, 80)
-              : (void)GameAddAgent(here, GameMakeNpc(CLASS_TOWNSMAN, u"Bram Oddly", {at.x + 80, at.y}));
-        visitor.Own().maxHealth = 1000000;
-        visitor.Own().health = 0.3f;
-        visitor.updates.clear();
-        Pass(game, 5000);
-        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALING}), 0) << isFoe;
+        GameTeleport(instance, healer, {position.x + 400, position.y});
+        isFoe ? (void)AddWolf(client, 80)
+              : (void)GameAddAgent(instance,
+                                   GameMakeNpc(CLASS_TOWNSMAN, u"Bram Oddly", {position.x + 80, position.y}));
+        client.GetAgent().maxHealth = 1000000;
+        client.GetAgent().health = 0.3f;
+        client.updateKinds.clear();
+        PassTime(game, 5000);
+        EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 0) << isFoe;
     }
 }
 
-TEST_F(PeerMoor, NobodyStopsASpellThatIsNone) {
+TEST_F(ServerCombatTest, InterruptNeedsACast) {
     constexpr u32 LULL = 40;
-    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
     hero.skillBar = std::make_shared<GameSkillBar>();
     hero.skillBar->SetSlot(0, LULL, 0);
-    GameAgent & wolf = AddToughWolf(visitor, 200);
-    visitor.Send(CharAttack{.agent = wolf.id});
-    Pass(game, 5000);
+    GameAgent & wolf = AddToughWolf(client, 200);
+    client.Send(CharAttack{.agent = wolf.id});
+    PassTime(game, 5000);
     ASSERT_EQ(hero.order.targetId, wolf.id);
     EXPECT_EQ(hero.energy, 1);
     wolf.cast = {.skill = 7, .endMs = GameGetWorld(here).nowMs + 100000};
-    Pass(game, 200);
+    PassTime(game, 200);
     EXPECT_LT(hero.energy, 1);
 }
 
-TEST_F(PeerMoor, TheDeadAreInNobodysWay) {
-    GameAgent &near = AddWolf(visitor, 400), &far = AddWolf(visitor, 470);
-    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+TEST_F(ServerCombatTest, DeadAgentsDoNotCollide) {
+    GameAgent &near = AddWolf(client, 400), &far = AddWolf(client, 470);
+    GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
     hero.skillBar = std::make_shared<GameSkillBar>();
     GameTeleport(here, hero, {near.spawnPoint.x - 92, near.spawnPoint.y});
-    GameFindFollower(here, hero.id)->target = far.id;
+    GameFindFollower(here, hero.id)->lockedTargetId = far.id;
     far.maxHealth = 100000;
     GameKill(here, near);
-    Pass(game, 3000);
+    PassTime(game, 3000);
     EXPECT_LT(far.health, 1);
 }
 
-TEST_F(PeerMoor, WhoShallAvoidDoesNotFight) {
-    GameAgent & hero = AddFriend(visitor, PROFESSION_STORMCALLER);
+TEST_F(ServerCombatTest, AvoidModePreventsAttacks) {
+    GameAgent & hero = AddFollower(client, PROFESSION_STORMCALLER);
     hero.maxHealth = 100000;
     GameFindFollower(here, hero.id)->mode = GAME_FOLLOW_AVOID;
-    GameAgent & wolf = AddWolf(visitor, 200);
+    GameAgent & wolf = AddWolf(client, 200);
     wolf.order = {GameOrder::ATTACK, hero.id};
-    Pass(game, 10000);
+    PassTime(game, 10000);
     EXPECT_LT(hero.health, 1);
     EXPECT_EQ(wolf.health, 1);
 }
 
-// --- beasts
+// --- monsters
 
-TEST_F(PeerMoor, ABeastFightsUntilNobodyFightsIt) {
+TEST_F(ServerCombatTest, MonsterAttacksAllAttackersInTurn) {
     constexpr f32 FAR = 700;
-    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
-    GameAgent & wolf = AddToughWolf(visitor, FAR);
-    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
+    GameAgent & wolf = AddToughWolf(client, FAR);
+    GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
     GameTeleport(here, hero, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, hero.id};
-    visitor.Send(CharAttack{.agent = wolf.id});
-    Pass(game, 3000);
+    client.Send(CharAttack{.agent = wolf.id});
+    PassTime(game, 3000);
     GameKill(here, hero);
-    Pass(game, 200);
-    EXPECT_LT(wolf.health, 1) << "it is not over while somebody shoots";
+    PassTime(game, 200);
+    EXPECT_LT(wolf.health, 1) << "still attacked from a distance";
     EXPECT_EQ(wolf.order.targetId, own.id);
 
     constexpr u32 FIRE_BOLT = 7;
-    GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameAgent & other = AddFollower(client, PROFESSION_SHIELDSWORN);
     GameTeleport(here, other, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, other.id};
-    visitor.Send(CharCancelAction{});
+    client.Send(CharCancelAction{});
     own.skillBar->SetSlot(0, FIRE_BOLT, 0);
-    visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
-    Pass(game, 4000);
-    ASSERT_FALSE(own.order.kind) << "he rests between two spells";
+    client.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
+    PassTime(game, 4000);
+    ASSERT_FALSE(own.order.kind) << "still attacked by a caster";
     GameKill(here, other);
-    Pass(game, 200);
+    PassTime(game, 200);
     EXPECT_EQ(wolf.order.targetId, own.id);
-    GameAgent & third = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameAgent & third = AddFollower(client, PROFESSION_SHIELDSWORN);
     third.maxHealth = STAYS;
     GameTeleport(here, third, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, third.id};
-    Pass(game, 15000);
-    for (GameAgent * const mate : {&hero, &other, &third})  // some have risen
-        if (!mate->IsDead()) GameKill(here, *mate);
-    Pass(game, 200);
-    EXPECT_TRUE(wolf.isReturningToSpawn) << "it has forgotten him";
+    PassTime(game, 15000);
+    for (GameAgent * const teammate : {&hero, &other, &third})  // some have been resurrected
+        if (!teammate->IsDead()) GameKill(here, *teammate);
+    PassTime(game, 200);
+    EXPECT_TRUE(wolf.isReturningToSpawn) << "no longer attacks this player";
     wolf.isReturningToSpawn = false;
     wolf.order = {GameOrder::ATTACK, own.id};
 
     GameTeleport(here, own, {wolf.spawnPoint.x, wolf.spawnPoint.y + 3000});
     GameTeleport(here, wolf, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1600});
-    GameAddBuff(here, wolf, 33, 12, own);  // it burns
-    visitor.Send(CharAttack{.agent = wolf.id});
-    Pass(game, 100);
+    GameAddBuff(here, wolf, 33, 12, own);  // damage over time
+    client.Send(CharAttack{.agent = wolf.id});
+    PassTime(game, 100);
     EXPECT_TRUE(wolf.isReturningToSpawn);
     EXPECT_EQ(wolf.buffs[BUFF_DAMAGE_OVER_TIME], 0u);
-    EXPECT_EQ(own.order.kind, GameOrder::NONE) << "nobody runs after who has given up";
+    EXPECT_EQ(own.order.kind, GameOrder::NONE) << "monster has given up";
 }
 
-TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
+TEST(ServerCombat, MonstersDoNotRespawnBesidePlayers) {
     PeerGame game;
-    TestPlayer visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameInstance & instance = *client.player.instance;
     const auto count = [&] {
-        return std::ranges::count_if(GameGetWorld(here).agents,
-                                     [](const auto & one) { return one.second.team == GAME_TEAM_MONSTERS; });
+        return std::ranges::count_if(GameGetWorld(instance).agents, [](const auto & entry) {
+            return entry.second.team == GAME_TEAM_MONSTERS;
+        });
     };
-    Step(visitor);
-    GameAgent & wolf = AddWolf(visitor, 300);
+    TakeStep(client);
+    GameAgent & wolf = AddWolf(client, 300);
     const Coord2f home = wolf.spawnPoint;
     const auto all = count();
-    GameKill(here, wolf);
-    Pass(game, 60000);
-    EXPECT_EQ(visitor.damage, 0);
+    GameKill(instance, wolf);
+    PassTime(game, 60000);
+    EXPECT_EQ(client.damage, 0);
     EXPECT_LT(count(), all);
-    for (const f32 away : {1400.0f, 1600.0f}) {  // from where one shoots at it, and farther
-        GameTeleport(here, visitor.Own(), {home.x, home.y + away});
-        Pass(game, 21000);
+    for (const f32 away : {1400.0f, 1600.0f}) {  // at bow range, and beyond
+        GameTeleport(instance, client.GetAgent(), {home.x, home.y + away});
+        PassTime(game, 21000);
         EXPECT_EQ(count() == all, away > 1500) << away;
     }
 }
 
-// He may have left beside somebody's home, and fetches his tea while the picture of his way is there.
-TEST(PeerFights, NobodyAttacksWhoHasJustArrived) {
+// The player may still see the loading screen.
+TEST(ServerCombat, ArrivingPlayersAreProtected) {
     constexpr f32 SEEN = 300;
     constexpr u32 AWAY_MS = 60000;
     for (const bool isCommanding : {false, true}) {
         PeerGame game;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-        AddToughWolf(visitor, SEEN);
-        Pass(game, AWAY_MS);
-        EXPECT_EQ(visitor.damage, 0);
-        EXPECT_EQ(hero.health, 1) << "nor who goes along with him";
-        isCommanding ? visitor.Send(MapPartyFlag{.point = hero.initialPosition}) : Step(visitor);
-        Pass(game, 5000);
-        EXPECT_LT(visitor.Own().health + hero.health, 2) << isCommanding;
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
+        AddToughWolf(client, SEEN);
+        PassTime(game, AWAY_MS);
+        EXPECT_EQ(client.damage, 0);
+        EXPECT_EQ(hero.health, 1) << "companions are protected, too";
+        isCommanding ? client.Send(MapPartyFlag{.point = hero.initialPosition}) : TakeStep(client);
+        PassTime(game, 5000);
+        EXPECT_LT(client.GetAgent().health + hero.health, 2) << isCommanding;
     }
 }
 
-TEST_F(PeerMoor, FriendsAtAFlagComeToRest) {
-    const Coord2f at = GameGetPosition(here, own), flag = {at.x + 400, at.y};
+TEST_F(ServerCombatTest, CompanionsStopAtFlag) {
+    const Coord2f position = GameGetPosition(here, own), flag = {position.x + 400, position.y};
     for (u32 i = 0; i < 3; ++i)
-        GameFindFollower(here, AddFriend(visitor, PROFESSION_SHIELDSWORN).id)->partyFlagPosition = flag;
-    Pass(game, 500);
+        GameFindFollower(here, AddFollower(client, PROFESSION_SHIELDSWORN).id)->partyFlagPosition = flag;
+    PassTime(game, 500);
     for (auto & [id, agent] : GameGetWorld(here).agents)
-        if (GameFindFollower(here, id)) GameHalt(here, agent);  // something stops them on the way
-    Pass(game, 10000);
+        if (GameFindFollower(here, id)) GameHalt(here, agent);  // as if something had blocked them
+    PassTime(game, 10000);
     for (const auto & [id, agent] : GameGetWorld(here).agents)
         if (GameFindFollower(here, id)) {
             EXPECT_TRUE(agent.waypoints.empty()) << id;
@@ -1650,8 +1671,8 @@ TEST_F(PeerMoor, FriendsAtAFlagComeToRest) {
                 std::hypot(GameGetPosition(here, agent).x - flag.x, GameGetPosition(here, agent).y - flag.y),
                 100);
         }
-    GameTeleport(here, own, {flag.x, flag.y});  // he comes there, too
-    Pass(game, 5000);
+    GameTeleport(here, own, {flag.x, flag.y});  // the player joins them
+    PassTime(game, 5000);
     for (const auto & [id, agent] : GameGetWorld(here).agents)
         if (GameFindFollower(here, id)) {
             EXPECT_TRUE(agent.waypoints.empty()) << id;
@@ -1660,46 +1681,48 @@ TEST_F(PeerMoor, FriendsAtAFlagComeToRest) {
         }
 }
 
-TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
+TEST(ServerCombat, CompanionsAtFlagOnlyDefendIt) {
     constexpr u32 WARM_HANDS = 27;
     for (const bool isNear : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        TestPlayer visitor(game, u"Maren Tal", 6);
-        GameInstance & here = *visitor.player.instance;
-        const Coord2f at = GameGetPosition(here, visitor.Own()), flag = {at.x - 400, at.y};
-        const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-        GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
+        const Coord2f position = GameGetPosition(instance, client.GetAgent()),
+                      flag = {position.x - 400, position.y};
+        const GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
+        GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
         healer.skillBar = std::make_shared<GameSkillBar>();
         healer.skillBar->SetSlot(0, WARM_HANDS, 0);
-        visitor.Own().health = 0.1f;
-        for (const u32 one : {hero.id, healer.id}) GameFindFollower(here, one)->partyFlagPosition = flag;
-        GameAgent & wolf = AddToughWolf(visitor, isNear ? -500 : 600);
-        visitor.Send(CharAttack{.agent = wolf.id});
-        Pass(game, 5000);
+        client.GetAgent().health = 0.1f;
+        for (const u32 agentId : {hero.id, healer.id})
+            GameFindFollower(instance, agentId)->partyFlagPosition = flag;
+        GameAgent & wolf = AddToughWolf(client, isNear ? -500 : 600);
+        client.Send(CharAttack{.agent = wolf.id});
+        PassTime(game, 5000);
         EXPECT_EQ(hero.order.targetId == wolf.id, isNear);
-        for (const u32 one : {hero.id, healer.id}) {
-            const Coord2f where = GameGetPosition(here, *GameFindAgent(here, one));
-            if (!isNear) EXPECT_LT(std::hypot(where.x - flag.x, where.y - flag.y), 100) << one;
+        for (const u32 agentId : {hero.id, healer.id}) {
+            const Coord2f where = GameGetPosition(instance, *GameFindAgent(instance, agentId));
+            if (!isNear) EXPECT_LT(std::hypot(where.x - flag.x, where.y - flag.y), 100) << agentId;
         }
     }
 }
 
-TEST_F(PeerMoor, WhoStepsBackIsHelpedAndFollowed) {
-    const Coord2f at = GameGetPosition(here, own);
-    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    GameAgent & brute =
-        GameAddAgent(here, GameMakeMonster(CLASS_BRUTE, {at.x, at.y + 90}));  // slower than they are
-    GameAgent & wolf = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {at.x + 90, at.y}));
+TEST_F(ServerCombatTest, RetreatingPlayerIsDefendedAndFollowed) {
+    const Coord2f position = GameGetPosition(here, own);
+    GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
+    // Slower than the companions.
+    GameAgent & brute = GameAddAgent(here, GameMakeMonster(CLASS_BRUTE, {position.x, position.y + 90}));
+    GameAgent & wolf = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {position.x + 90, position.y}));
     GameTeleport(here, hero, {brute.spawnPoint.x, brute.spawnPoint.y + 90});
     for (GameAgent * const beast : {&brute, &wolf}) {
         beast->maxHealth = 1000000;
         beast->order = {GameOrder::ATTACK, own.id};
     }
-    visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
+    client.Send(CharMoveTo{.position = {position.x, position.y - 1200}});
     u32 blows = 0, bites = 0, lastAttackMs = hero.nextAttackMs, lastBite = wolf.nextAttackMs;
     for (u32 ms = 0; ms < 5000; ms += 50) {
-        Pass(game, 50);
+        PassTime(game, 50);
         blows += std::exchange(lastAttackMs, hero.nextAttackMs) != hero.nextAttackMs;
         bites += std::exchange(lastBite, wolf.nextAttackMs) != wolf.nextAttackMs;
     }
@@ -1707,54 +1730,54 @@ TEST_F(PeerMoor, WhoStepsBackIsHelpedAndFollowed) {
     EXPECT_GE(bites, 2u);
 }
 
-TEST_F(PeerMoor, NobodyStandsInWhoHasRunFromHim) {
-    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
-    const Coord2f at = GameGetPosition(here, own);
+TEST_F(ServerCombatTest, ChasingMonsterStopsBesideTarget) {
+    GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
+    const Coord2f position = GameGetPosition(here, own);
     std::vector<u32> wolves;
     for (const f32 behind : {150.0f, 190.0f, 230.0f}) {
-        GameAgent & wolf = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {at.x, at.y + behind}));
+        GameAgent & wolf = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {position.x, position.y + behind}));
         wolf.maxHealth = 1000000;
         wolf.order = {GameOrder::ATTACK, own.id};
         wolves.push_back(wolf.id);
     }
-    visitor.Send(CharMoveTo{.position = {at.x, at.y - 600}});
-    Pass(game, 1000);
-    const auto shots = Hear<CharProjectileMsg>(game, visitor, [&] {
-        visitor.Send(CharAttack{.agent = wolves[0]});
-        Pass(game, 4500);
+    client.Send(CharMoveTo{.position = {position.x, position.y - 600}});
+    PassTime(game, 1000);
+    const auto shots = CollectMessages<CharProjectileMsg>(game, client, [&] {
+        client.Send(CharAttack{.agent = wolves[0]});
+        PassTime(game, 4500);
     });
     for (const u32 wolf : wolves) EXPECT_GT(GameGetDistance(here, *GameFindAgent(here, wolf), own), 60);
     ASSERT_FALSE(shots.empty());
     const Coord2f feet = GameGetPosition(here, own), aim = shots[0].target;
-    EXPECT_GT(std::hypot(aim.x - feet.x, aim.y - feet.y), 60) << "he does not shoot at his own feet";
+    EXPECT_GT(std::hypot(aim.x - feet.x, aim.y - feet.y), 60) << "projectile needs a distance";
 }
 
-TEST_F(PeerMoor, FriendsLeaveAFightThatTheirLeaderHasLeft) {
-    const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    GameAgent & wolf = AddToughWolf(visitor, 200);
-    visitor.Send(CharAttack{.agent = wolf.id});
-    Pass(game, 2000);
+TEST_F(ServerCombatTest, CompanionsLeaveFightWithLeader) {
+    const GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
+    GameAgent & wolf = AddToughWolf(client, 200);
+    client.Send(CharAttack{.agent = wolf.id});
+    PassTime(game, 2000);
     ASSERT_EQ(hero.order.targetId, wolf.id);
-    visitor.Send(CharCancelAction{});
+    client.Send(CharCancelAction{});
     GameTeleport(here, own, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1800});
-    Pass(game, 500);
+    PassTime(game, 500);
     EXPECT_EQ(hero.order.targetId, own.id);
 
-    GameTeleport(here, own, {wolf.spawnPoint.x - 500, wolf.spawnPoint.y});  // he calls them back by a flag
-    Pass(game, 2000);
+    GameTeleport(here, own, {wolf.spawnPoint.x - 500, wolf.spawnPoint.y});  // calls the companions back
+    PassTime(game, 2000);
     wolf.order = {GameOrder::ATTACK, hero.id};
-    Pass(game, 1000);
+    PassTime(game, 1000);
     ASSERT_EQ(hero.order.targetId, wolf.id);
-    const Coord2f at = GameGetPosition(here, hero), flag = {wolf.spawnPoint.x - 700, wolf.spawnPoint.y};
+    const Coord2f position = GameGetPosition(here, hero), flag = {wolf.spawnPoint.x - 700, wolf.spawnPoint.y};
     for (const f32 x : {-90.0f, 90.0f})
-        for (const f32 y : {-90.0f, 0.0f, 90.0f}) {  // they stand all around him
-            GameAgent other = GameMakeMonster(CLASS_WOLF, {at.x + x, at.y + y});
+        for (const f32 y : {-90.0f, 0.0f, 90.0f}) {  // foes on all sides
+            GameAgent other = GameMakeMonster(CLASS_WOLF, {position.x + x, position.y + y});
             other.order = {GameOrder::ATTACK, hero.id};
             GameAddAgent(here, other).maxHealth = 1000000;
         }
-    Pass(game, 1000);
+    PassTime(game, 1000);
     GameFindFollower(here, hero.id)->partyFlagPosition = flag;
-    Pass(game, 4000);
+    PassTime(game, 4000);
     EXPECT_LT(std::hypot(GameGetPosition(here, hero).x - flag.x, GameGetPosition(here, hero).y - flag.y),
               200);
 }

@@ -7,7 +7,7 @@
 struct Client {  // reads what it is sent as the real one would
     GameCharacter character;
     GamePlayer player;
-    std::vector<PeerMessage> heard;
+    std::vector<PeerMessage> received;
 
     explicit Client(const char16_t * name) : character{name, {}} {
         player.character = &character;
@@ -20,22 +20,23 @@ struct Client {  // reads what it is sent as the real one would
                 return table;
             }();
             PeerMessage message;
-            if (PeerDecode(TABLE, wire, &message) == static_cast<i64>(wire.size())) heard.push_back(message);
+            if (PeerDecode(TABLE, wire, &message) == static_cast<i64>(wire.size()))
+                received.push_back(message);
         };
     }
     void Say(PeerGame & game, const char16_t * text) {
         ChatSay say = {};
         GameCopyText(say.text, text);
         PeerMessage message;
-        message.number = ChatSay::ID;
+        message.id = ChatSay::ID;
         message.record.resize(sizeof(say) / 4);
         std::copy_n(reinterpret_cast<const u32 *>(&say), message.record.size(), message.record.begin());
         game.Receive(&player, message);
     }
-    u32 Count() { return static_cast<u32>(std::exchange(heard, {}).size()); }
+    u32 Count() { return static_cast<u32>(std::exchange(received, {}).size()); }
 };
 
-TEST(PeerGame, ChatReachesWhomItIsFor) {
+TEST(GameServer, ChatReachesChannelMembersOnly) {
     PeerGame game;
     Client maren(u"Maren Tal"), oda(u"Oda Fen"), far(u"Far Away");
     game.Enter(&maren.player, {.map = 1});
@@ -43,11 +44,11 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     game.Enter(&far.player, {.map = 2});
     for (Client * client : {&maren, &oda, &far}) client->player.hasLoadedMap = true;
     EXPECT_EQ(game.Instances().size(), 2u);
-    EXPECT_EQ(oda.player.number, 2u);
+    EXPECT_EQ(oda.player.id, 2u);
 
     maren.Say(game, u"!hello");
-    ASSERT_EQ(oda.heard.size(), 1u);
-    const auto * line = oda.heard[0].As<ChatPlayerMsg>();
+    ASSERT_EQ(oda.received.size(), 1u);
+    const auto * line = oda.received[0].As<ChatPlayerMsg>();
     ASSERT_TRUE(line);
     EXPECT_EQ(line->player, 1u);
     EXPECT_EQ(std::u16string(line->text), u"hello");
@@ -55,26 +56,26 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
 
     for (const char16_t * own : {u"@guild", u"%allies"}) {
         maren.Say(game, own);
-        EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 1u) << "that she has none";
+        EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 1u) << "she is in no guild";
     }
     maren.Say(game, u"#party");
-    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 2u) << "and that nobody else does";
+    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 2u) << "nobody else is in the party";
     for (Client * client : {&maren, &far}) client->Say(game, u"/rank 3");
     maren.Say(game, u"@guild");
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);
     maren.Say(game, u"\"far away,psst");
-    ASSERT_EQ(far.heard.size(), 1u);
-    EXPECT_EQ(std::u16string(far.heard[0].As<ChatNamedMsg>()->name), u"Maren Tal");
+    ASSERT_EQ(far.received.size(), 1u);
+    EXPECT_EQ(std::u16string(far.received[0].As<ChatNamedMsg>()->name), u"Maren Tal");
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);  // she sees what she wrote
     maren.Say(game, u"\"Nobody,psst");
-    ASSERT_EQ(maren.heard.size(), 1u);
-    EXPECT_EQ(maren.heard[0].As<ChatNoticeMsg>()->channel, CHAT_WARNING);
+    ASSERT_EQ(maren.received.size(), 1u);
+    EXPECT_EQ(maren.received[0].As<ChatNoticeMsg>()->channel, CHAT_WARNING);
     maren.Count();
     maren.Say(game, u"/commands");
-    EXPECT_TRUE(std::ranges::any_of(maren.heard, [](const PeerMessage & line) {
+    EXPECT_TRUE(std::ranges::any_of(maren.received, [](const PeerMessage & line) {
         return std::u16string_view(line.As<ChatNoticeMsg>()->text).find(u"/gold AMOUNT: ") !=
                std::u16string_view::npos;
-    })) << "as he has to type it";
+    })) << "with its argument";
     maren.Count();
 
     game.Leave(&maren.player);

@@ -1,4 +1,4 @@
-// Guilds, as each of their members sees them, and as they are found again when the servers start anew.
+// Guilds as their members see them, also after a restart of the servers.
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/gldclitown.h"
@@ -9,51 +9,53 @@
 #include "testclient.h"
 #include "testlib/test.h"
 
-class Member {  // knows what his client would know
+class GuildClient {  // records what a client would know
 public:
-    // character: empty: the first one of the account
-    Member(PeerGame & game, PeerAccounts & accounts, const char * account, const std::u16string & character)
+    // character: empty for the first one of the account
+    GuildClient(PeerGame & game, PeerAccounts & accounts, const char * account,
+                const std::u16string & character)
         : m_game(game) {
         player.account = accounts.Find(account + std::string("@sandbox.invalid"));
-        player.character =
-            character.empty() ? &player.account->characters.front() : player.account->Find(character);
-        player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";  // he has been here before
-        player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
+        player.character = character.empty() ? &player.account->characters.front()
+                                             : player.account->FindCharacter(character);
+        player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";  // not a new player
+        player.output = [this](const std::vector<u8> & wire) { OnWireData(wire); };
         game.Enter(&player, {.map = 5});
-        game.Show(&player);
+        game.SendWorld(&player);
         GameSetGold(player, 10000);
     }
-    ~Member() { m_game.Leave(&player); }
+    ~GuildClient() { m_game.Leave(&player); }
 
-    const std::u16string & Name() const { return player.character->name; }
+    const std::u16string & GetName() const { return player.character->name; }
     template <class Record>
-    u32 Ask(Record record, const std::u16string & name = u"") {  // gives the result
+    u32 Request(Record record, const std::u16string & name = u"") {  // returns the result
         if constexpr (requires { record.name; }) GameCopyText(record.name, name.c_str());
         PeerMessage message;
-        message.number = Record::ID;
+        message.id = Record::ID;
         message.record.resize((sizeof(record) + 3) / 4);
         std::memcpy(message.record.data(), &record, sizeof(record));
         result = ~0u;
         m_game.Receive(&player, message);
         return result;
     }
-    u32 Answer(u32 kind, bool accepts = true) {  // the invitation of this kind that came last
+    u32 AnswerInvitation(u32 kind, bool accepts = true) {  // answers the latest invitation of this kind
         u32 index = 0;
         for (const auto & [id, invitation] : invitations)
             if (invitation.kind == kind) index = id;
-        return accepts ? Ask(GuildAcceptRequest{.index = index}) : Ask(GuildDeclineRequest{.index = index});
+        return accepts ? Request(GuildAcceptRequest{.index = index})
+                       : Request(GuildDeclineRequest{.index = index});
     }
-    std::map<std::u16string, u32> Ranks() const {
+    std::map<std::u16string, u32> GetRanks() const {
         std::map<std::u16string, u32> ranks;
         for (const auto & [id, member] : members) ranks[member.accountName] = member.rank;
         return ranks;
     }
-    std::u16string WhoPlays(const std::u16string & account) const {
+    std::u16string GetCharacterName(const std::u16string & account) const {
         for (const auto & [id, member] : members)
             if (member.accountName == account) return member.characterName;
         return u"";
     }
-    u32 RoleOf(const std::u16string & name) const {
+    u32 GetRole(const std::u16string & name) const {
         for (const auto & [id, guild] : guilds)
             if (guild.name == name) return guild.role;
         return ~0u;
@@ -64,12 +66,12 @@ public:
     std::map<u32, GuildMsg> guilds;
     std::map<u32, GuildMemberMsg> members;
     std::map<u32, GuildInvitationMsg> invitations;
-    std::map<std::u16string, TownOwnerMsg> towns;  // by the guild that holds it
-    std::u16string motd, notice;                   // the last
+    std::map<std::u16string, TownOwnerMsg> towns;  // by the guild that owns it
+    std::u16string motd, notice;
     u32 result = 0;
 
 private:
-    void Hear(const std::vector<u8> & wire) {
+    void OnWireData(const std::vector<u8> & wire) {
         static const PeerMessageTable TABLE = [] {
             PeerMessageTable table;
             table.Add<OwnGuildMsg>(), table.Add<GuildMsg>(), table.Add<GuildMemberMsg>();
@@ -80,47 +82,47 @@ private:
         }();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        if (const auto * tell = message.As<OwnGuildMsg>()) {
-            if (tell->guild != own.guild) members.clear(), motd.clear();
-            own = *tell;
+        if (const auto * msg = message.As<OwnGuildMsg>()) {
+            if (msg->guild != own.guild) members.clear(), motd.clear();
+            own = *msg;
         }
-        if (const auto * tell = message.As<GuildMsg>()) guilds[tell->guild] = *tell;
-        if (const auto * tell = message.As<GuildMemberMsg>()) members[tell->member] = *tell;
-        if (const auto * tell = message.As<GuildMemberRemovedMsg>()) members.erase(tell->member);
-        if (const auto * tell = message.As<GuildInvitationMsg>()) invitations[tell->index] = *tell;
-        if (const auto * tell = message.As<GuildInvitationRemovedMsg>()) invitations.erase(tell->index);
-        if (const auto * tell = message.As<GuildMotdMsg>()) motd = tell->text;
-        if (const auto * tell = message.As<ChatNoticeMsg>()) notice = tell->text;
-        if (const auto * tell = message.As<GuildResultMsg>()) result = tell->result;
-        if (const auto * tell = message.As<TownOwnerMsg>()) towns[tell->name] = *tell;
+        if (const auto * msg = message.As<GuildMsg>()) guilds[msg->guild] = *msg;
+        if (const auto * msg = message.As<GuildMemberMsg>()) members[msg->member] = *msg;
+        if (const auto * msg = message.As<GuildMemberRemovedMsg>()) members.erase(msg->member);
+        if (const auto * msg = message.As<GuildInvitationMsg>()) invitations[msg->index] = *msg;
+        if (const auto * msg = message.As<GuildInvitationRemovedMsg>()) invitations.erase(msg->index);
+        if (const auto * msg = message.As<GuildMotdMsg>()) motd = msg->text;
+        if (const auto * msg = message.As<ChatNoticeMsg>()) notice = msg->text;
+        if (const auto * msg = message.As<GuildResultMsg>()) result = msg->result;
+        if (const auto * msg = message.As<TownOwnerMsg>()) towns[msg->name] = *msg;
     }
 
     PeerGame & m_game;
 };
 
-class PeerGuilds : public testing::Test {
+class GuildServerTest : public testing::Test {
 protected:
-    PeerGuilds() { Restart(); }
-    void Restart() {  // as the servers do
-        if (m_game) GameSaveGuilds(*m_game, *m_accounts), m_accounts->Changed();
+    GuildServerTest() { Restart(); }
+    void Restart() {  // saves and loads like the servers
+        if (m_game) GameSaveGuilds(*m_game, *m_accounts), m_accounts->MarkChanged();
         m_accounts.reset();
         m_game = std::make_unique<PeerGame>();
         m_accounts = std::make_unique<PeerAccounts>(m_folder.File("accounts"));
         GameLoadGuilds(*m_game, *m_accounts);
     }
-    std::unique_ptr<Member> Come(const char * account, const std::u16string & character = u"") {
-        return std::make_unique<Member>(*m_game, *m_accounts, account, character);
+    std::unique_ptr<GuildClient> EnterMap(const char * account, const std::u16string & character = u"") {
+        return std::make_unique<GuildClient>(*m_game, *m_accounts, account, character);
     }
     std::u16string LastNews(u32 guild) {
         return m_game->states.Get<GameGuilds>().Find(guild)->news.back().text;
     }
-    u32 Found(Member & member, const char16_t * name) {
+    u32 Found(GuildClient & member, const char16_t * name) {
         u32 error = 0;
         const std::u16string tag(name, 3);
         m_game->Run([&] { error = GameGuildCreate(member.player, name, tag.c_str()); });
         return error;
     }
-    void BuyCape(Member & member) {
+    void BuyCape(GuildClient & member) {
         m_game->Run([&] { EXPECT_EQ(GameGuildSetTabard(member.player, {.emblem = 7}), 0u); });
     }
 
@@ -129,150 +131,153 @@ protected:
     std::unique_ptr<PeerGame> m_game;
 };
 
-TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
-    using Ranks = std::map<std::u16string, u32>;
-    auto founder = Come("friend"), other = Come("concise"), rival = Come("arena");
-    const std::u16string first = founder->Name(), second = other->Name();
+TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
+    using GetRanks = std::map<std::u16string, u32>;
+    auto founder = EnterMap("friend"), other = EnterMap("concise"), rival = EnterMap("arena");
+    const std::u16string first = founder->GetName(), second = other->GetName();
     EXPECT_EQ(Found(*founder, u"lamplighters"), u32{VENDOR_NAME_TAKEN});
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(Found(*rival, u"Reed Walkers"), 0u);
-    const u32 gold = GameGetInventory(founder->player).gold;  // nobody pays for what he cannot have
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 2}, second), u32{GUILD_RESULT_TOO_SMALL});
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 0}, GAME_BOT_GUILD), u32{GUILD_RESULT_NO_LEADER});
+    const u32 gold = GameGetInventory(founder->player).gold;  // failed requests are free
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 2}, second), u32{GUILD_RESULT_TOO_SMALL});
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, GAME_BOT_GUILD), u32{GUILD_RESULT_NO_LEADER});
     EXPECT_EQ(GameGetInventory(founder->player).gold, gold);
-    for (Member * leader : {founder.get(), rival.get()}) BuyCape(*leader);
+    for (GuildClient * leader : {founder.get(), rival.get()}) BuyCape(*leader);
     const GuildMsg own = founder->guilds.at(founder->own.guild);
     EXPECT_GE(own.status, GUILD_STATUS_HALL);
     EXPECT_EQ(GameGuildFindHall(*m_game, own.key), own.guild);
-    EXPECT_TRUE(rival->guilds.at(own.guild).key == NetKey{}) << "strangers do not know the way";
+    EXPECT_TRUE(rival->guilds.at(own.guild).key == NetKey{}) << "the key is secret";
 
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 1}, second), 0u);
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 1}, second), u32{GUILD_RESULT_ALREADY_INVITED});
-    EXPECT_EQ(other->Answer(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(other->Ask(GuildSetMotdRequest{}, u""), u32{GUILD_RESULT_RANK_TOO_LOW});
-    EXPECT_EQ(other->Ask(GuildKickRequest{}, first), u32{GUILD_RESULT_RANK_TOO_LOW});
-    EXPECT_EQ(founder->Ask(GuildLeaveRequest{}), u32{GUILD_RESULT_IS_LEADER});
-    EXPECT_EQ(founder->Ask(GuildPromoteRequest{}, second), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, second), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, second), u32{GUILD_RESULT_ALREADY_INVITED});
+    EXPECT_EQ(other->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(other->Request(GuildSetMotdRequest{}, u""), u32{GUILD_RESULT_RANK_TOO_LOW});
+    EXPECT_EQ(other->Request(GuildKickRequest{}, first), u32{GUILD_RESULT_RANK_TOO_LOW});
+    EXPECT_EQ(founder->Request(GuildLeaveRequest{}), u32{GUILD_RESULT_IS_LEADER});
+    EXPECT_EQ(founder->Request(GuildPromoteRequest{}, second), 0u);
     GuildSetMotdRequest motd = {};
     GameCopyText(motd.text, u"Mice at dawn.");
-    other->Ask(motd);
+    other->Request(motd);
 
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 0}, u"reed walkers"), 0u);
-    EXPECT_EQ(founder->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
-    EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
-    EXPECT_EQ(founder->Ask(GuildSetLeaderRequest{}, second), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"reed walkers"), 0u);
+    EXPECT_EQ(founder->GetRole(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
+    EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
+    EXPECT_EQ(founder->Request(GuildSetLeaderRequest{}, second), 0u);
     EXPECT_NE(other->notice.find(u"You are now the guild leader."), std::u16string::npos);
 
     const auto look = [&] {
-        for (Member * member : {founder.get(), other.get()}) {
-            EXPECT_EQ(member->Ranks(), (Ranks{{first, GUILD_OFFICER}, {second, GUILD_LEADER}}));
-            EXPECT_EQ(member->RoleOf(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
-            EXPECT_EQ(member->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY});
+        for (GuildClient * member : {founder.get(), other.get()}) {
+            EXPECT_EQ(member->GetRanks(), (GetRanks{{first, GUILD_OFFICER}, {second, GUILD_LEADER}}));
+            EXPECT_EQ(member->GetRole(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
+            EXPECT_EQ(member->GetRole(u"Reed Walkers"), u32{GUILD_ALLY});
             EXPECT_EQ(member->guilds.at(own.guild).tabard.emblem, own.tabard.emblem);
             EXPECT_EQ(member->motd, u"Mice at dawn.");
         }
-        EXPECT_EQ(rival->RoleOf(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
+        EXPECT_EQ(rival->GetRole(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
         EXPECT_EQ(other->own.rank, u32{GUILD_LEADER});
     };
     look();
     founder.reset(), other.reset(), rival.reset();
     Restart();
-    founder = Come("friend"), other = Come("concise"), rival = Come("arena");
+    founder = EnterMap("friend"), other = EnterMap("concise"), rival = EnterMap("arena");
     look();
 
-    EXPECT_EQ(founder->Ask(GuildLeaveRequest{}), 0u);
+    EXPECT_EQ(founder->Request(GuildLeaveRequest{}), 0u);
     EXPECT_EQ(founder->own.guild, 0u);
-    EXPECT_EQ(other->Ask(GuildLeaveRequest{}), u32{GUILD_RESULT_HAS_ALLIES});
-    EXPECT_EQ(rival->Ask(GuildLeaveAllianceRequest{}), 0u);
-    EXPECT_EQ(other->Ask(GuildLeaveRequest{}), 0u) << "the last one takes it with him";
-    EXPECT_EQ(rival->RoleOf(u"Quay Cats"), u32{GUILD_NOT_ALLIED});
-    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u) << "the name is free again";
+    EXPECT_EQ(other->Request(GuildLeaveRequest{}), u32{GUILD_RESULT_HAS_ALLIES});
+    EXPECT_EQ(rival->Request(GuildLeaveAllianceRequest{}), 0u);
+    EXPECT_EQ(other->Request(GuildLeaveRequest{}), 0u) << "the last member disbands the guild";
+    EXPECT_EQ(rival->GetRole(u"Quay Cats"), u32{GUILD_NOT_ALLIED});
+    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u) << "name is available again";
 }
 
-// An invitation has cost gold.
-TEST_F(PeerGuilds, HearWhetherTheOthersCome) {
-    auto founder = Come("friend"), rival = Come("arena"), guest = Come("concise");
+// The inviter has paid for the invitation.
+TEST_F(GuildServerTest, MembersSeePresence) {
+    auto founder = EnterMap("friend"), rival = EnterMap("arena"), guest = EnterMap("concise");
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(Found(*rival, u"Reed Walkers"), 0u);
-    for (Member * leader : {founder.get(), rival.get()}) BuyCape(*leader);
-    const auto hears = [&](const std::unique_ptr<Member> & inviter, const std::u16string & text) {
+    for (GuildClient * leader : {founder.get(), rival.get()}) BuyCape(*leader);
+    const auto hears = [&](const std::unique_ptr<GuildClient> & inviter, const std::u16string & text) {
         EXPECT_EQ(LastNews(inviter->own.guild), text);
         EXPECT_NE(inviter->notice.find(text), std::u16string::npos);
     };
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE, false), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE, false), 0u);
     hears(founder, u"Reed Walkers declined the alliance.");
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 1}, guest->Name()), 0u);
-    EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER, false), 0u);
-    hears(founder, guest->Name() + u" declined the guild's invitation.");
-    for (Member * leader : {founder.get(), rival.get()})
-        EXPECT_EQ(leader->Ask(GuildInviteRequest{.kind = 1}, guest->Name()), 0u);
-    EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, guest->GetName()), 0u);
+    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, false), 0u);
+    hears(founder, guest->GetName() + u" declined the guild's invitation.");
+    for (GuildClient * leader : {founder.get(), rival.get()})
+        EXPECT_EQ(leader->Request(GuildInviteRequest{.kind = 1}, guest->GetName()), 0u);
+    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(guest->own.guild, rival->own.guild);
-    hears(founder, guest->Name() + u" joined another guild.");
-    hears(rival, guest->Name() + u" joined the guild.");
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
+    hears(founder, guest->GetName() + u" joined another guild.");
+    hears(rival, guest->GetName() + u" joined the guild.");
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
     hears(founder, u"Reed Walkers joined the alliance.");
-    EXPECT_EQ(founder->Ask(GuildRemoveGuildRequest{.guild = rival->own.guild}), 0u);
+    EXPECT_EQ(founder->Request(GuildRemoveGuildRequest{.guild = rival->own.guild}), 0u);
     EXPECT_NE(rival->notice.find(u"Quay Cats removed your guild from the alliance."), std::u16string::npos);
     EXPECT_EQ(LastNews(founder->own.guild), u"Reed Walkers was removed from the alliance.");
 }
 
-TEST_F(PeerGuilds, TellWhomeverTheInviterPlaysNow) {
-    auto inviter = Come("player", u"Sorrel Vane");
-    const auto guest = Come("friend");
-    EXPECT_EQ(inviter->Ask(GuildInviteRequest{.kind = 1}, guest->Name()), 0u);
+TEST_F(GuildServerTest, InviterIsInformedOnAnyCharacter) {
+    auto inviter = EnterMap("player", u"Sorrel Vane");
+    const auto guest = EnterMap("friend");
+    EXPECT_EQ(inviter->Request(GuildInviteRequest{.kind = 1}, guest->GetName()), 0u);
     inviter.reset();
-    inviter = Come("player", u"Josk Tarrow");
-    EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER, false), 0u);
+    inviter = EnterMap("player", u"Josk Tarrow");
+    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, false), 0u);
     EXPECT_NE(inviter->notice.find(u"declined the guild's invitation."), std::u16string::npos);
 }
 
-TEST_F(PeerGuilds, AllyWithWhoHasInvitedThemAlone) {
-    auto inviter = Come("friend"), invited = Come("arena"), third = Come("concise");
+TEST_F(GuildServerTest, AllianceNeedsInvitation) {
+    auto inviter = EnterMap("friend"), invited = EnterMap("arena"), third = EnterMap("concise");
     EXPECT_EQ(Found(*inviter, u"Quay Cats"), 0u);
     EXPECT_EQ(Found(*invited, u"Reed Walkers"), 0u);
     EXPECT_EQ(Found(*third, u"Salt Moths"), 0u);
-    for (Member * leader : {inviter.get(), invited.get(), third.get()}) BuyCape(*leader);
-    EXPECT_EQ(inviter->Ask(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(third->Ask(GuildInviteRequest{.kind = 0}, u"Quay Cats"), 0u);
-    EXPECT_EQ(inviter->Answer(GUILD_INVITE_ALLIANCE), 0u);
-    EXPECT_NE(invited->Answer(GUILD_INVITE_ALLIANCE), 0u) << "whoever leads them now has not asked";
-    EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
+    for (GuildClient * leader : {inviter.get(), invited.get(), third.get()}) BuyCape(*leader);
+    EXPECT_EQ(inviter->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(third->Request(GuildInviteRequest{.kind = 0}, u"Quay Cats"), 0u);
+    EXPECT_EQ(inviter->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
+    EXPECT_NE(invited->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u)
+        << "the inviting guild no longer leads an alliance";
+    EXPECT_EQ(third->GetRole(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
 
-    EXPECT_EQ(third->Ask(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
-    for (Member * last : {inviter.get(), invited.get()}) EXPECT_EQ(last->Ask(GuildLeaveRequest{}), 0u);
+    EXPECT_EQ(third->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(third->GetRole(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
+    for (GuildClient * last : {inviter.get(), invited.get()})
+        EXPECT_EQ(last->Request(GuildLeaveRequest{}), 0u);
     for (const char16_t * const gone : {u"Quay Cats", u"Reed Walkers"})
-        EXPECT_EQ(third->RoleOf(gone), u32{GUILD_NOT_ALLIED}) << "it is no more";
+        EXPECT_EQ(third->GetRole(gone), u32{GUILD_NOT_ALLIED}) << "guild no longer exists";
     EXPECT_EQ(LastNews(third->own.guild), u"Quay Cats left the alliance.");
 }
 
-TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
-    auto leader = Come("player"), founder = Come("friend");
+TEST_F(GuildServerTest, BotsCannotLeadGuild) {
+    auto leader = EnterMap("player"), founder = EnterMap("friend");
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(leader->Ask(GuildSetLeaderRequest{}, u"Halle Wick"), u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH});
+    EXPECT_EQ(leader->Request(GuildSetLeaderRequest{}, u"Halle Wick"),
+              u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH});
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_OFFICER});
+    EXPECT_EQ(leader->GetRanks().at(u"Halle Wick"), u32{GUILD_OFFICER});
     const auto say = [&](const char16_t * text) {
         ChatSay say = {};
         GameCopyText(say.text, text);
-        m_game->Run([&] { leader->Ask(say); });
+        m_game->Run([&] { leader->Request(say); });
     };
-    say(u"/rank 0");  // the way out of the guild in which he begins
-    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 1}, leader->Name()), 0u);
-    EXPECT_EQ(leader->Answer(GUILD_INVITE_MEMBER), 0u);
+    say(u"/rank 0");  // leaves the default guild
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, leader->GetName()), 0u);
+    EXPECT_EQ(leader->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(leader->own.guild, founder->own.guild);
     say(u"/rank 5");
     EXPECT_EQ(leader->own.guild, GAME_FIRST_GUILD_ID);
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "and the way back";
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "the command to return";
 }
 
-TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
+TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
     constexpr u32 GIFT = 5000;
-    auto leader = Come("player");
+    auto leader = EnterMap("player");
     m_game->Run([&] { GameGuildAddFactionPoints(leader->player, GIFT); });
     BuyCape(*leader);
     const TownOwnerMsg & town = leader->towns.at(u"Lamplighters");
@@ -280,28 +285,28 @@ TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
     EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->own.guild).tabard.emblem);
 }
 
-// The game itself invites into the first one, and asks others to visit another: both may have come to their end.
-TEST_F(PeerGuilds, MayAllHaveBeenDisbanded) {
-    auto leader = Come("player"), other = Come("friend");
+// The two guilds that send automatic invitations may have been disbanded.
+TEST_F(GuildServerTest, ServersRunWithoutGuilds) {
+    auto leader = EnterMap("player"), other = EnterMap("friend");
     m_game->Run([&] {
         ChatSay say = {};
         GameCopyText(say.text, u"/rank 5");
-        other->Ask(say);
+        other->Request(say);
     });
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "nobody takes it from him";
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "leadership is kept";
     EXPECT_EQ(other->own.guild, 0u);
     const std::vector<GameGuildMember> members = m_game->states.Get<GameGuilds>().all.front().members;
-    for (const GameGuildMember & member : members) leader->Ask(GuildKickRequest{}, member.name);
-    leader->Ask(
+    for (const GameGuildMember & member : members) leader->Request(GuildKickRequest{}, member.name);
+    leader->Request(
         GuildRemoveGuildRequest{.guild = m_game->states.Get<GameGuilds>().Find(u"The Long Tide")->id});
-    EXPECT_EQ(leader->Ask(GuildLeaveRequest{}), 0u);
+    EXPECT_EQ(leader->Request(GuildLeaveRequest{}), 0u);
     EXPECT_FALSE(m_game->states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID));
     for (const bool areAllGone : {false, true}) {
         if (areAllGone) m_game->states.Get<GameGuilds>().all.clear();
         leader.reset(), other.reset();
         Restart();
-        leader = Come("player"), other = Come("friend");
-        EXPECT_NE(other->Answer(GUILD_INVITE_MEMBER), 0u) << "no other guild takes its place";
+        leader = EnterMap("player"), other = EnterMap("friend");
+        EXPECT_NE(other->AnswerInvitation(GUILD_INVITE_MEMBER), 0u) << "no replacement";
     }
     EXPECT_EQ(Found(*leader, u"<b>Cats"), u32{VENDOR_BAD_NAME});
     EXPECT_EQ(Found(*leader, u"Quay Cats"), 0u);
@@ -309,20 +314,20 @@ TEST_F(PeerGuilds, MayAllHaveBeenDisbanded) {
     BuyCape(*leader);
 }
 
-TEST_F(PeerGuilds, InviteAgainWhoHasGivenUpHisOwn) {
-    auto founder = Come("friend");
+TEST_F(GuildServerTest, AutomaticInviteReturnsAfterLeavingGuild) {
+    auto founder = EnterMap("friend");
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
-    EXPECT_NE(founder->Answer(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(founder->Ask(GuildLeaveRequest{}), 0u);
+    EXPECT_NE(founder->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(founder->Request(GuildLeaveRequest{}), 0u);
     founder.reset();
-    founder = Come("friend");
-    EXPECT_EQ(founder->Answer(GUILD_INVITE_MEMBER), 0u);
+    founder = EnterMap("friend");
+    EXPECT_EQ(founder->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(founder->own.guild, GAME_FIRST_GUILD_ID);
 }
 
-TEST_F(PeerGuilds, LeaveNewcomersAlone) {
-    const auto leader = Come("player"), other = Come("friend");
-    for (Member * member : {leader.get(), other.get()})
+TEST_F(GuildServerTest, NewCharactersGetNoInvitesAtFirst) {
+    const auto leader = EnterMap("player"), other = EnterMap("friend");
+    for (GuildClient * member : {leader.get(), other.get()})
         for (const bool isNew : {true, false}) {
             if (isNew) member->player.character->saveData.erase(SAVE_KEY_HAS_PLAYED);
             member->invitations.clear();
@@ -332,13 +337,13 @@ TEST_F(PeerGuilds, LeaveNewcomersAlone) {
         }
 }
 
-TEST_F(PeerGuilds, EndByNoCommand) {
-    auto founder = Come("friend");
+TEST_F(GuildServerTest, RankCommandKeepsOwnGuild) {
+    auto founder = EnterMap("friend");
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     for (const char16_t * const line : {u"/rank", u"/rank 0", u"/Rank 3"}) {
         ChatSay say = {};
         GameCopyText(say.text, line);
-        founder->Ask(say);
+        founder->Request(say);
         EXPECT_EQ(founder->own.rank, u32{GUILD_LEADER});
         EXPECT_EQ(std::u16string_view(founder->guilds.at(founder->own.guild).name), u"Quay Cats");
     }
@@ -349,87 +354,89 @@ TEST_F(PeerGuilds, EndByNoCommand) {
         return may;
     };
     EXPECT_TRUE(mayChoose());
-    EXPECT_EQ(founder->Answer(GUILD_INVITE_ALLIANCE), 0u);
-    EXPECT_FALSE(mayChoose()) << "who leads the alliance has chosen";
+    EXPECT_EQ(founder->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
+    EXPECT_FALSE(mayChoose()) << "chosen by the alliance's leader";
 }
 
-TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
-    auto member = Come("friend");
+TEST_F(GuildServerTest, AllianceOffersReachOnlyMembers) {
+    auto member = EnterMap("friend");
     const auto offers = [&] {
-        return std::ranges::count_if(
-            member->invitations, [](const auto & each) { return each.second.kind == GUILD_INVITE_ALLIANCE; });
+        return std::ranges::count_if(member->invitations, [](const auto & entry) {
+            return entry.second.kind == GUILD_INVITE_ALLIANCE;
+        });
     };
     EXPECT_EQ(offers(), 0);
-    EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(offers(), 1) << "it may be his to answer soon";
-    EXPECT_EQ(member->Ask(GuildLeaveRequest{}), 0u);
+    EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(offers(), 1) << "a future leader can answer";
+    EXPECT_EQ(member->Request(GuildLeaveRequest{}), 0u);
     EXPECT_EQ(offers(), 0);
 
-    auto leader = Come("player");
-    leader->Ask(GuildInviteRequest{.kind = 1}, member->Name());
-    EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(leader->Ask(GuildKickRequest{}, member->Name()), 0u);
+    auto leader = EnterMap("player");
+    leader->Request(GuildInviteRequest{.kind = 1}, member->GetName());
+    EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(leader->Request(GuildKickRequest{}, member->GetName()), 0u);
     EXPECT_EQ(offers(), 0);
     EXPECT_EQ(member->own.guild, 0u);
-    EXPECT_NE(member->notice.find(leader->Name() + u" has removed you"), std::u16string::npos);
-    EXPECT_EQ(LastNews(GAME_FIRST_GUILD_ID), member->Name() + u" was removed from the guild.");
+    EXPECT_NE(member->notice.find(leader->GetName() + u" has removed you"), std::u16string::npos);
+    EXPECT_EQ(LastNews(GAME_FIRST_GUILD_ID), member->GetName() + u" was removed from the guild.");
 }
 
-TEST_F(PeerGuilds, AskNobodyAgainWhoHasDeclined) {
-    auto guest = Come("friend");
-    EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER, false), 0u);
+TEST_F(GuildServerTest, DeclinedAutomaticInviteIsNotRepeated) {
+    auto guest = EnterMap("friend");
+    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, false), 0u);
     guest.reset();
     Restart();
-    EXPECT_NE(Come("friend")->Answer(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_NE(EnterMap("friend")->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
 }
 
-TEST_F(PeerGuilds, TellWhoWasAwayWhatHasBecomeOfHim) {
-    auto leader = Come("player"), member = Come("friend");
-    const std::u16string name = member->Name();
-    EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
-    const auto hears = [&](const char16_t * text,
-                           auto change) {  // as the last of what he is told when he comes
+TEST_F(GuildServerTest, OfflineRankChangeIsReported) {
+    auto leader = EnterMap("player"), member = EnterMap("friend");
+    const std::u16string name = member->GetName();
+    EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
+    // Changes the last message on arrival.
+    const auto hears = [&](const char16_t * text, auto change) {
         member.reset();
         change();
         leader.reset();
         Restart();
-        leader = Come("player"), member = Come("friend");
+        leader = EnterMap("player"), member = EnterMap("friend");
         return member->notice.find(text) != std::u16string::npos;
     };
     constexpr char16_t OFFICER[] = u"You are now an officer of the guild.",
                        NONE[] = u"You are no longer in a guild.";
-    EXPECT_TRUE(hears(OFFICER, [&] { leader->Ask(GuildPromoteRequest{}, name); }));
+    EXPECT_TRUE(hears(OFFICER, [&] { leader->Request(GuildPromoteRequest{}, name); }));
     EXPECT_FALSE(hears(OFFICER, [] {}));
-    EXPECT_TRUE(hears(NONE, [&] { leader->Ask(GuildKickRequest{}, name); }));
+    EXPECT_TRUE(hears(NONE, [&] { leader->Request(GuildKickRequest{}, name); }));
 }
 
-TEST(PeerGuildsOnline, SeeWhoHides) {
+TEST(GuildServer, HiddenMemberAppearsOffline) {
     const TestFolder folder;
-    Peer peer({.folder = folder.Path(), .keys = TestPeerKeys()});
+    Peer peer({.dataFolder = folder.Path(), .keyFolder = TestPeerKeyFolder()});
     TestClient login(peer, MSG_PROTOCOL_LOGIN);
     ASSERT_EQ(login.Login("friend").result, 0u);
-    std::unique_ptr<Member> mate, hider;
+    std::unique_ptr<GuildClient> teammate, hider;
     const auto status = [&] {
         u32 found = ~0u;
         peer.Run([&] {
-            for (const auto & [id, member] : mate->members)
-                if (member.characterName == hider->Name()) found = member.status;
+            for (const auto & [id, member] : teammate->members)
+                if (member.characterName == hider->GetName()) found = member.status;
         });
         return found;
     };
     peer.Run([&] {
-        mate = std::make_unique<Member>(peer.Game(), peer.Accounts(), "player", u"");
-        hider = std::make_unique<Member>(peer.Game(), peer.Accounts(), "friend", u"");
-        EXPECT_EQ(hider->Answer(GUILD_INVITE_MEMBER), 0u);
+        teammate = std::make_unique<GuildClient>(peer.Game(), peer.Accounts(), "player", u"");
+        hider = std::make_unique<GuildClient>(peer.Game(), peer.Accounts(), "friend", u"");
+        EXPECT_EQ(hider->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     });
     EXPECT_EQ(status(), u32{FRIEND_ONLINE});
     EXPECT_EQ(login.RequestResult(FriendSetStatusRequest{.status = FRIEND_OFFLINE}), 0u);
     EXPECT_EQ(status(), u32{FRIEND_OFFLINE});
     peer.Run([&] {
         GameGuild & guild = peer.Game().states.Get<GameGuilds>().all.front();
-        const u64 seen = guild.Find("friend@sandbox.invalid")->seen;
-        peer.Game().Keep();
-        EXPECT_EQ(guild.Find("friend@sandbox.invalid")->seen, seen) << "else the time gives him away";
+        const u64 seen = guild.FindMember("friend@sandbox.invalid")->lastSeenTime;
+        peer.Game().SavePlayers();
+        EXPECT_EQ(guild.FindMember("friend@sandbox.invalid")->lastSeenTime, seen)
+            << "last-seen time must not reveal presence";
     });
     EXPECT_EQ(login.RequestResult(FriendSetStatusRequest{.status = FRIEND_ONLINE}), 0u);
     const auto leave = [&] {
@@ -441,33 +448,33 @@ TEST(PeerGuildsOnline, SeeWhoHides) {
         hider->player.account = peer.Accounts().Find("friend@sandbox.invalid");
         peer.Game().Enter(&hider->player, {.map = 6});
     });
-    EXPECT_EQ(status(), u32{FRIEND_ONLINE}) << "he loads, and is not away";
-    peer.Run([&] { mate.reset(), hider.reset(); });
+    EXPECT_EQ(status(), u32{FRIEND_ONLINE}) << "loading counts as online";
+    peer.Run([&] { teammate.reset(), hider.reset(); });
 }
 
-TEST_F(PeerGuilds, KnowAnAccountByOneName) {
-    auto mate = Come("friend");
-    EXPECT_EQ(mate->Answer(GUILD_INVITE_MEMBER), 0u);
+TEST_F(GuildServerTest, AccountHasOneDisplayName) {
+    auto teammate = EnterMap("friend");
+    EXPECT_EQ(teammate->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     for (const char16_t * const character : {u"Sorrel Vane", u"Josk Tarrow"}) {
-        const auto player = Come("player", character);
-        EXPECT_EQ(mate->WhoPlays(u"Sorrel Vane"), character);
-        player->player.account->saveData["name"] = "Hedda Quill";  // as the registrar does
+        const auto player = EnterMap("player", character);
+        EXPECT_EQ(teammate->GetCharacterName(u"Sorrel Vane"), character);
+        player->player.account->saveData["name"] = "Hedda Quill";  // selects a display name
         m_game->Run([&] { GameGuildRenameMember(player->player); });
-        EXPECT_EQ(mate->WhoPlays(u"Hedda Quill"), character);
+        EXPECT_EQ(teammate->GetCharacterName(u"Hedda Quill"), character);
         player->player.account->saveData["name"] = "Sorrel Vane";
     }
 }
 
-// Before there were records, each account said for itself what it was.
-TEST_F(PeerGuilds, AreMadeOfWhatFormerServersKept) {
+// Older versions saved the membership with each account.
+TEST_F(GuildServerTest, GuildsAreImportedFromOldData) {
     const GuildTabard cape = {.emblem = 9};
     const auto say = [&](const char * account, u32 rank, const char * founded) -> GameSaveData & {
-        GameSaveData & blocks = m_accounts->Find(account + std::string("@sandbox.invalid"))->saveData;
-        blocks["guild"] = std::to_string(rank);
-        if (founded) blocks["guild founded"] = founded;
-        return blocks;
+        GameSaveData & saveData = m_accounts->Find(account + std::string("@sandbox.invalid"))->saveData;
+        saveData["guild"] = std::to_string(rank);
+        if (founded) saveData["guild founded"] = founded;
+        return saveData;
     };
-    say("player", GUILD_OFFICER, nullptr);  // who had named a leader whom nobody plays
+    say("player", GUILD_OFFICER, nullptr);  // this leader had named a bot as the successor
     say("friend", GUILD_LEADER, "Quay Cats\nCATS")["guild cape"].assign(reinterpret_cast<const char *>(&cape),
                                                                         sizeof(cape));
     say("concise", GUILD_LEADER, "Quay Cats\nCATS");
@@ -475,7 +482,8 @@ TEST_F(PeerGuilds, AreMadeOfWhatFormerServersKept) {
     m_game = std::make_unique<PeerGame>();
     m_accounts->saveData.clear();
     GameLoadGuilds(*m_game, *m_accounts);
-    auto first = Come("player"), second = Come("friend"), third = Come("concise"), none = Come("arena");
+    auto first = EnterMap("player"), second = EnterMap("friend"), third = EnterMap("concise"),
+         none = EnterMap("arena");
     EXPECT_EQ(first->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(second->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(third->own.rank, u32{GUILD_OFFICER});

@@ -4,14 +4,14 @@
 #include "testclient.h"
 
 // A message as it travels: its fields are whole, and what stands in them means something now and then.
-static std::vector<u8> Make(const GameHandler & handler, TestRandom & random,
-                            const std::vector<u32> & likely) {
-    std::vector<u8> wire = {static_cast<u8>(handler.number), static_cast<u8>(handler.number >> 8)};
+static std::vector<u8> MakeRandomMessage(const GameHandler & handler, TestRandom & random,
+                                         const std::vector<u32> & likely) {
+    std::vector<u8> wire = {static_cast<u8>(handler.messageId), static_cast<u8>(handler.messageId >> 8)};
     const auto put = [&](u32 value, u32 bytes) {
         for (; bytes--; value >>= 8) wire.push_back(static_cast<u8>(value));
     };
-    for (u32 field = 1; field < handler.count; ++field) {
-        const u32 word = handler.words[field], type = word & 15, most = word >> 8;
+    for (u32 field = 1; field < handler.definitionSize; ++field) {
+        const u32 word = handler.definition[field], type = word & 15, most = word >> 8;
         const bool hasCount = type == MSG_FIELD_TEXT || type == MSG_FIELD_BYTES || type == MSG_FIELD_ARRAY;
         u32 bytes = type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK ? most : 4 * std::max(type, 1u);
         if (hasCount) {
@@ -28,10 +28,10 @@ static std::vector<u8> Make(const GameHandler & handler, TestRandom & random,
     return wire;
 }
 
-TEST(PeerGame, GoesOnWhateverClientsSend) {
+TEST(GameServer, SurvivesRandomMessages) {
     constexpr u32 STEPS = 6000, MAPS[] = {5, 6, 7, 62, 64};
     constexpr const char16_t * NAMES[] = {u"Sorrel Vane", u"Ilsa Wend", u"Cass Undry"};  // she watches
-    Peer peer({.keys = TestPeerKeys()});
+    Peer peer({.keyFolder = TestPeerKeyFolder()});
     TestRandom random;
     PeerMessageTable table;
     std::vector<GameHandler> handlers;
@@ -41,32 +41,32 @@ TEST(PeerGame, GoesOnWhateverClientsSend) {
         handlers.insert(handlers.end(), topic->handlers.begin(), topic->handlers.end());
         for (const GameCommand & command : topic->commands) commands.push_back(command.name);
     }
-    const auto one = [&](const auto & list) -> auto & {
+    const auto pickRandom = [&](const auto & list) -> auto & {
         return list[random.Below(static_cast<u32>(std::size(list)))];
     };
     std::unique_ptr<GamePlayer> players[std::size(NAMES)];
-    const auto comes = [&](u32 who) {
+    const auto enter = [&](u32 who) {
         auto player = std::make_unique<GamePlayer>();
         player->peer = &peer;
         player->account = peer.Accounts().FindOwner(NAMES[who]);
-        player->character = player->account->Find(NAMES[who]);
+        player->character = player->account->FindCharacter(NAMES[who]);
         player->isObserver = player->account->role == PEER_ROLE_OBSERVER;
         player->output = [](const std::vector<u8> &) {};
-        peer.Game().Enter(player.get(), {.map = one(MAPS)});
-        if (!random.OneIn(4)) peer.Game().Show(player.get());
+        peer.Game().Enter(player.get(), {.map = pickRandom(MAPS)});
+        if (!random.OneIn(4)) peer.Game().SendWorld(player.get());
         return player;
     };
-    const auto asks = [&](GamePlayer & player) {
+    const auto sendRandomMessage = [&](GamePlayer & player) {
         PeerMessage message;
-        std::vector<u32> likely = {player.agent, std::bit_cast<u32>(300.0f), std::bit_cast<u32>(NAN)};
-        for (const GameItem & thing : GameGetInventory(player).things) likely.push_back(thing.id);
-        const std::vector<u8> wire = Make(one(handlers), random, likely);
-        ASSERT_EQ(PeerDecode(table, wire, &message), static_cast<i64>(wire.size())) << message.number;
+        std::vector<u32> likely = {player.agentId, std::bit_cast<u32>(300.0f), std::bit_cast<u32>(NAN)};
+        for (const GameItem & item : GameGetInventory(player).items) likely.push_back(item.id);
+        const std::vector<u8> wire = MakeRandomMessage(pickRandom(handlers), random, likely);
+        ASSERT_EQ(PeerDecode(table, wire, &message), static_cast<i64>(wire.size())) << message.id;
         if (random.OneIn(2)) {
-            const std::string text = "/" + one(commands) + " " + std::to_string(random.Below(70));
+            const std::string text = "/" + pickRandom(commands) + " " + std::to_string(random.Below(70));
             ChatSay say = {};
             GameCopyText(say.text, std::u16string(text.begin(), text.end()).c_str());
-            message.number = ChatSay::ID;
+            message.id = ChatSay::ID;
             message.record.resize(sizeof(say) / sizeof(u32));
             std::memcpy(message.record.data(), &say, sizeof(say));
         }
@@ -77,14 +77,14 @@ TEST(PeerGame, GoesOnWhateverClientsSend) {
         for (u32 step = 0; step < STEPS; ++step) {
             const u32 who = random.Below(std::size(NAMES));
             if (!players[who]) {
-                players[who] = comes(who);
+                players[who] = enter(who);
             } else if (random.OneIn(150)) {
                 peer.Game().Leave(players[who].get());
                 players[who].reset();
             } else if (random.OneIn(4)) {
                 for (u32 ticks = random.Below(30); ticks--;) peer.Game().Tick(50);
             } else {
-                asks(*players[who]);
+                sendRandomMessage(*players[who]);
             }
         }
         for (const auto & player : players)

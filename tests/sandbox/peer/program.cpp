@@ -1,5 +1,4 @@
-// The client that was built here, and a file server: it replaces itself by what the maker has published and by nothing
-// else, and may end at any moment of a download.
+// The built client and a file server: updates of the program, and downloads that are interrupted at any time.
 #include "base/archive/file.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
@@ -51,8 +50,8 @@ static std::string Command(const TestFolder & folder, const Peer & peer) {
 enum class Offer {
     SOUND,
     DAMAGED,
-    FOREIGN,  // wants a library that this machine lacks
-    LATE,     // when the game runs already
+    FOREIGN,  // needs a missing library
+    LATE,     // published while the game is running
 };
 static void TryProgram(Offer offer) {
     const TestFolder folder;
@@ -61,7 +60,7 @@ static void TryProgram(Offer offer) {
     std::filesystem::copy_file(built + "start.dat", folder.File("Qv.dat"));
     const std::vector<u8> previous = Bytes(program);
     std::vector<u8> newer = previous;
-    newer.insert(newer.end(), 4096, 7);  // behind its end: another file that runs alike
+    newer.insert(newer.end(), 4096, 7);  // appended data: another file that runs in the same way
     if (offer == Offer::FOREIGN) {
         constexpr std::string_view LIBRARY = "libSDL2-2.0.so.0";
         const auto name = std::search(newer.begin(), newer.end(), LIBRARY.begin(), LIBRARY.end());
@@ -69,7 +68,7 @@ static void TryProgram(Offer offer) {
         name[6] = '9';
     }
 
-    Peer peer({.keys = "build/check"});
+    Peer peer({.keyFolder = "build/check"});
     peer.WriteConfig(folder.File("Qv.ini"));
     const auto publish = [&] { peer.Files().SetProgram(ProductGetBuild() + 1, newer); };
     peer.Run([&] {
@@ -77,11 +76,11 @@ static void TryProgram(Offer offer) {
         if (offer == Offer::DAMAGED) peer.Files().Corrupt(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
     });
     TestProcess client(Command(folder, peer), Home(folder));
-    const auto isLoggingIn = [&] {  // whoever it is by now has come to the login server
+    const auto isLoggingIn = [&] {  // the old or the new program
         bool isThere = false;
         peer.Run([&] {
-            for (const PeerClient & each : peer.Listener().Clients())
-                isThere |= each.session && each.wire.Protocol() == MSG_PROTOCOL_LOGIN;
+            for (const PeerClient & peerClient : peer.Listener().Clients())
+                isThere |= peerClient.session && peerClient.wire.Protocol() == MSG_PROTOCOL_LOGIN;
         });
         return isThere;
     };
@@ -89,18 +88,19 @@ static void TryProgram(Offer offer) {
     EXPECT_EQ(Bytes(program) == newer, offer == Offer::SOUND);
     EXPECT_EQ(Bytes(program) == previous, offer != Offer::SOUND);
     if (offer == Offer::LATE) {
-        constexpr u32 FIRST = 5000000, FILES = 400;  // the program comes behind them
+        constexpr u32 FIRST = 5000000, FILES = 400;  // downloaded before the program
         peer.Run([&] {
             publish();
-            for (u32 i = 0; i < FILES; ++i)  // none like another
+            for (u32 i = 0; i < FILES; ++i)  // all different
                 peer.Files().Put(FIRST + i, {static_cast<u8>(i), static_cast<u8>(i >> 8)}, FILE_SET_START);
-            peer.Files().sentFiles = 0;
-            for (PeerClient & each : peer.Listener().Clients())
-                if (each.wire.Protocol() == MSG_PROTOCOL_LOGIN) each.Send(NewsMsg{});
+            peer.Files().sentFileCount = 0;
+            for (PeerClient & peerClient : peer.Listener().Clients())
+                if (peerClient.wire.Protocol() == MSG_PROTOCOL_LOGIN) peerClient.Send(NewsMsg{});
         });
         EXPECT_TRUE(TestUntil([&] {
             bool isThere = false;
-            peer.Run([&] { isThere = peer.Files().sentFiles > FILES && peer.Files().isHeard; });
+            peer.Run(
+                [&] { isThere = peer.Files().sentFileCount > FILES && peer.Files().isLastFileReceived; });
             return isThere;
         })) << client.Output();
     }
@@ -109,12 +109,12 @@ static void TryProgram(Offer offer) {
     EXPECT_EQ(Bytes(program), offer == Offer::SOUND || offer == Offer::LATE ? newer : previous);
 }
 
-TEST(NewProgram, StartsInThePlaceOfTheFormerOne) { TryProgram(Offer::SOUND); }
-TEST(NewProgram, IsLeftAloneWhenItIsDamaged) { TryProgram(Offer::DAMAGED); }
-TEST(NewProgram, IsLeftAloneWhereItCannotRun) { TryProgram(Offer::FOREIGN); }
-TEST(NewProgram, RunsAtTheNextStartWhenItComesLate) { TryProgram(Offer::LATE); }
+TEST(ProgramUpdate, ReplacesOldProgram) { TryProgram(Offer::SOUND); }
+TEST(ProgramUpdate, IsIgnoredWhenDamaged) { TryProgram(Offer::DAMAGED); }
+TEST(ProgramUpdate, IsIgnoredWhenItCannotRun) { TryProgram(Offer::FOREIGN); }
+TEST(ProgramUpdate, RunsAtNextStartWhenLate) { TryProgram(Offer::LATE); }
 
-class SlowDownload : public testing::Test {  // over a line that tells nothing at first
+class SlowDownloadTest : public testing::Test {  // the connection sends nothing at first
 protected:
     static constexpr u32 CHANGED = 5000000, MISSING = 5000001;
     static constexpr u32 WANTED[] = {CHANGED, MISSING};
@@ -126,7 +126,7 @@ protected:
         NetConfigSetPath(u"");
     }
     void Start() {
-        constexpr u32 FORMS = 96337;  // who has this one has the start set
+        constexpr u32 FORMS = 96337;  // a file of the start set
         m_peer.WriteConfig(m_folder.File("Qv.ini"));
         NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
         FileSetDefaultArchive(m_archive);
@@ -146,15 +146,15 @@ protected:
     }
 
     const TestFolder m_folder;
-    Peer m_peer{PeerOptions{.keys = "build/check"}};
+    Peer m_peer{PeerOptions{.keyFolder = "build/check"}};
     SlowLine m_line{m_peer.GetPort()};
     const HArchive m_archive =
         FileOpenArchive(ToProgramPath(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     std::optional<bool> m_isComplete;
 };
 
-// Whoever waits for files gets the newest, also when nobody could tell yet which those are.
-TEST_F(SlowDownload, BringsTheNewestToWhoHasAskedEarly) {
+// Requests get the newest version, even if they were sent before the index was known.
+TEST_F(SlowDownloadTest, DeliversNewestVersionOfEarlyRequest) {
     const std::vector<u8> newer(3000, 7);
     m_peer.Run([&] {
         for (const u32 id : WANTED) m_peer.Files().Put(id, newer, FILE_SET_ON_DEMAND);
@@ -170,8 +170,8 @@ TEST_F(SlowDownload, BringsTheNewestToWhoHasAskedEarly) {
     EXPECT_EQ(bytes, newer.size());
 }
 
-// Places are published while he plays, and the servers lead him there.
-TEST_F(SlowDownload, BringsWhatWasPublishedAfterItsIndex) {
+// New maps are published while the player is in the game, and the servers send the player there.
+TEST_F(SlowDownloadTest, DeliversFilesNewerThanIndex) {
     const auto publish = [&](u32 id) {
         m_peer.Run([&] { m_peer.Files().Put(id, {7}, FILE_SET_ON_DEMAND); });
     };
@@ -187,8 +187,8 @@ TEST_F(SlowDownload, BringsWhatWasPublishedAfterItsIndex) {
     }
 }
 
-// Who travels is not told of what comes in the background, which may take an hour.
-TEST_F(SlowDownload, TellsOfWhatATravellerWaitsFor) {
+// The progress excludes background downloads, which may take an hour.
+TEST_F(SlowDownloadTest, ReportsProgressWhileTravelling) {
     constexpr u32 LATER = 5000002, MUCH = 4 << 20;
     std::vector<u8> noise(MUCH);
     TestRandom random;
@@ -212,17 +212,17 @@ TEST_F(SlowDownload, TellsOfWhatATravellerWaitsFor) {
     Await();
     m_line.Allow(MUCH);
     EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
-    EXPECT_EQ(look().state, DN_STATE_DONE) << "with a place that is there already, too";
+    EXPECT_EQ(look().state, DN_STATE_DONE) << "also for a downloaded map";
     EXPECT_EQ(look().filesLeft, 0);
 }
 
-TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
+TEST(Download, CompletesAfterRepeatedKills) {
     constexpr u32 FILES = 400, FIRST = 5000000, KILLS = 5;
     const TestFolder folder;
     TestRandom random;
     std::filesystem::copy_file("build/check/Qv.exe", folder.File("Qv.exe"));
     std::filesystem::copy_file("build/check/start.dat", folder.File("Qv.dat"));
-    Peer peer({.keys = "build/check"});
+    Peer peer({.keyFolder = "build/check"});
     peer.WriteConfig(folder.File("Qv.ini"));
     std::vector<std::vector<u8>> files(FILES);
     for (u32 i = 0; i < KILLS; ++i) {
@@ -232,13 +232,13 @@ TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
                 peer.Files().Remove(FIRST + file);
                 peer.Files().Put(FIRST + file, files[file], FILE_SET_START);
             }
-            peer.Files().sentFiles = 0;
+            peer.Files().sentFileCount = 0;
         });
         TestProcess client(Command(folder, peer), Home(folder));
         const u32 enough = random.Below(FILES);
         EXPECT_TRUE(TestUntil([&] {
             u32 sent = 0;
-            peer.Run([&] { sent = peer.Files().sentFiles; });
+            peer.Run([&] { sent = peer.Files().sentFileCount; });
             return sent > enough;
         })) << client.Output();
         client.Kill();

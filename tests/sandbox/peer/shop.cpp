@@ -1,4 +1,4 @@
-// Whatever the shop sells, whoever buys it finds it in the game.
+// Products of the shop appear in the game.
 #include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
@@ -10,21 +10,21 @@
 
 namespace {
 
-struct Found {          // of what an account can have, by its player
-    u32 teachable = 0;  // skills of its lands
-    u32 unlocked = 0;   // skills and fittings for matches
+struct Found {          // what an account owns
+    u32 teachable = 0;  // skills of the account's chapters
+    u32 unlocked = 0;   // skills and PvP upgrades
     u32 things = 0;     // in the storage
-    u32 services = 0;   // places for characters, chests, names, looks, mercenaries
+    u32 services = 0;   // character slots, storage pages, renames, makeovers and mercenaries
 };
 
 Found Look(Peer & peer, PeerAccount & account) {
-    constexpr u32 SERVICES[] = {1, 89, 100, 101, 102, 119};  // features
+    constexpr u32 SERVICES[] = {1, 89, 100, 101, 102, 119};  // account features
     GamePlayer player;
     player.account = &account, player.character = &account.characters.front();
     player.output = [](const std::vector<u8> &) {};
     peer.Game().Enter(&player, {.map = 5});
-    peer.Game().Show(&player);
-    Found found = {.things = static_cast<u32>(GameGetInventory(player).storage->things.size())};
+    peer.Game().SendWorld(&player);
+    Found found = {.things = static_cast<u32>(GameGetInventory(player).storage->items.size())};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
         found.teachable += row.isUnlockable && account.HasChapter(row.chapter);
@@ -52,9 +52,9 @@ u32 Found::* PlaceOf(u32 product) {
 
 }  // namespace
 
-TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
+TEST(ShopServer, ProductsAreDelivered) {
     constexpr u32 REGION = 1;
-    Peer peer({.keys = TestPeerKeys()});
+    Peer peer({.keyFolder = TestPeerKeyFolder()});
     TestClient buyer(peer, MSG_PROTOCOL_LOGIN);
     ASSERT_EQ(buyer.Login("trial").result, NET_SUCCESS);
     const auto look = [&](bool isNew) {
@@ -62,7 +62,7 @@ TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
         peer.Run([&] {
             PeerAccount & account = *peer.Accounts().Find("trial@sandbox.invalid");
             if (isNew) {
-                account.access = account.access2 = 0;
+                account.ownedChapters = account.ownedExtras = 0;
                 account.features.clear();
                 account.characters.clear();
                 account.AddCharacter(u"Tilly Ferrow", 1);
@@ -72,16 +72,16 @@ TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
         });
         return found;
     };
-    const std::map<u32, u32> everybodys = PeerAccount().Features();
+    const std::map<u32, u32> everybodys = PeerAccount().GetFeatures();
     u32 bought = 0;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         const ConstStore & sold = ConstStoreGet(product);
         if (!sold.isForSale || (sold.region && sold.region != REGION) || everybodys.contains(sold.feature))
             continue;
         const Found before = look(true);
-        ShopPurchaseRequest ask = {.codes = {1, {sold.code}}, .counts = {1, {1}}};
-        buyer.Seal("1234567890123456:123", &ask.card);
-        ASSERT_EQ(buyer.Request<ShopPurchaseMsg<ShopPurchaseRequest::ID>>(ask).result, 0u) << product;
+        ShopPurchaseRequest request = {.codes = {1, {sold.code}}, .counts = {1, {1}}};
+        buyer.Encrypt("1234567890123456:123", &request.card);
+        ASSERT_EQ(buyer.Request<ShopPurchaseMsg<ShopPurchaseRequest::ID>>(request).result, 0u) << product;
         const Found after = look(false);
         EXPECT_GT(after.*PlaceOf(product), before.*PlaceOf(product)) << "product " << product;
         ++bought;
@@ -89,7 +89,7 @@ TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
     EXPECT_GT(bought, 50u);
 }
 
-TEST(PeerShop, HoodsAndHelmetsCoverTheHair) {
+TEST(ShopServer, HeadgearHidesHair) {
     constexpr u32 DIVERS_HELMET = GAME_ITEM_SHOP_CLOTHES + 5, FALCONERS_HOOD = GAME_ITEM_SHOP_CLOTHES + 12;
     for (const u32 def : {DIVERS_HELMET, FALCONERS_HOOD})
         EXPECT_TRUE(ConstCompositeGet(GameItemComposite(def)).hidesHair) << def;

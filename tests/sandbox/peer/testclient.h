@@ -16,7 +16,7 @@
 #include "testlib/path.h"
 #include <map>
 
-inline std::string TestPeerKeys() { return "build/check"; }  // all tests of a build share one pair
+inline std::string TestPeerKeyFolder() { return "build/check"; }  // all tests of a build share one pair
 
 class TestClient {
 public:
@@ -24,8 +24,9 @@ public:
         Register();
         TestWriteFile(m_folder.File("Qv.ini"), peer.GetConfig().data(), peer.GetConfig().size());
         NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
-        m_conn = MsgConnOpen(protocol, 0, nullptr, peer.GetAddress(), Post, 0);
-        EXPECT_TRUE(TestUntil([&] { return Pump(), MsgConnGetMode(m_conn) != MSGCONN_MODE_CONNECTING; }));
+        m_conn = MsgConnOpen(protocol, 0, nullptr, peer.GetAddress(), QueueEvent, 0);
+        EXPECT_TRUE(
+            TestUntil([&] { return HandleEvents(), MsgConnGetMode(m_conn) != MSGCONN_MODE_CONNECTING; }));
     }
     ~TestClient() {
         MsgConnClose(m_conn);
@@ -33,7 +34,7 @@ public:
     }
     TestClient(const TestClient &) = delete;
 
-    bool IsConnected() { return Pump(), MsgConnGetMode(m_conn) == MSGCONN_MODE_ENCRYPTED; }
+    bool IsConnected() { return HandleEvents(), MsgConnGetMode(m_conn) == MSGCONN_MODE_ENCRYPTED; }
 
     template <class Record>
     void Send(const Record & record) {
@@ -41,40 +42,41 @@ public:
         MsgConnFlush(m_conn);
     }
     // The next one of this kind; zeros when the connection ends first.
-    template <class Tell>
-    Tell WaitFor() {
-        auto & heard = s_received[Key<Tell>()];
-        EXPECT_TRUE(TestUntil([&] { return !IsConnected() || !heard.empty(); }));
-        Tell tell = {};
-        if (heard.empty()) return tell;
-        std::memcpy(&tell, heard.front().data(), sizeof(tell));
-        heard.erase(heard.begin());
-        return tell;
+    template <class Reply>
+    Reply WaitFor() {
+        auto & received = s_received[GetKey<Reply>()];
+        EXPECT_TRUE(TestUntil([&] { return !IsConnected() || !received.empty(); }));
+        Reply reply = {};
+        if (received.empty()) return reply;
+        std::memcpy(&reply, received.front().data(), sizeof(reply));
+        received.erase(received.begin());
+        return reply;
     }
-    template <class Tell>
+    template <class Reply>
     bool HasReceived() {
-        return !s_received[Key<Tell>()].empty();
+        return !s_received[GetKey<Reply>()].empty();
     }
-    template <class Tell, class Question>
-    Tell Request(const Question & question) {
-        Send(question);
-        return WaitFor<Tell>();
+    template <class Reply, class RequestMsg>
+    Reply Request(const RequestMsg & request) {
+        Send(request);
+        return WaitFor<Reply>();
     }
-    template <class Question>
-    u32 RequestResult(const Question & question) {
-        return Request<ResultMsg<Question::ID>>(question).result;
+    template <class RequestMsg>
+    u32 RequestResult(const RequestMsg & request) {
+        return Request<ResultMsg<RequestMsg::ID>>(request).result;
     }
 
-    void Seal(const std::string & text, MsgArray<u8, SEALED_BYTES> * field) {
+    void Encrypt(const std::string & text, MsgArray<u8, SEALED_BYTES> * field) {
         TArray<u8> blocks;
         MsgConnSeal(m_conn, text.data(), static_cast<u32>(text.size()), &blocks);
         field->count = blocks.Count();
         std::memcpy(field->items, blocks.Data(), blocks.Count());
     }
     void SendLogin(const std::string & name, const std::string & password) {
-        LoginRequest ask = {};
-        Seal(name + (name.find('@') == name.npos ? "@sandbox.invalid:" : ":") + password, &ask.credentials);
-        Send(ask);
+        LoginRequest request = {};
+        Encrypt(name + (name.find('@') == name.npos ? "@sandbox.invalid:" : ":") + password,
+                &request.credentials);
+        Send(request);
     }
     LoginMsg Login(const std::string & name, const std::string & password = "sandbox") {
         SendLogin(name, password);
@@ -87,13 +89,13 @@ private:
         std::vector<u8> data;
     };
     template <class Record>
-    static u64 Key() {
+    static u64 GetKey() {
         return u64{sizeof(Record)} << 32 | Record::ID;  // both protocols use small numbers
     }
     template <class Record>
-    static bool Keep(const Record & record) {
+    static bool Store(const Record & record) {
         const auto * first = reinterpret_cast<const u8 *>(&record);
-        s_received[Key<Record>()].emplace_back(first, first + sizeof(record));
+        s_received[GetKey<Record>()].emplace_back(first, first + sizeof(record));
         return true;
     }
     template <class... Records>
@@ -103,8 +105,8 @@ private:
                            static_cast<u32>(received.size()));
     }
     template <class... Records>
-    static std::vector<MsgDef> Kept() {
-        return {MsgReceived<Keep<Records>>()...};
+    static std::vector<MsgDef> MakeReceivedDefs() {
+        return {MsgReceived<Store<Records>>()...};
     }
     static void Register() {
         if (std::exchange(s_isRegistered, true)) return;
@@ -114,25 +116,26 @@ private:
                     GetDistrictCountsRequest, TravelRequest, FriendAddRequest, FriendRemoveRequest,
                     FriendSetStatusRequest, ShopPurchaseRequest>(
             MSG_PROTOCOL_LOGIN,
-            Kept<LoginMsg, CreateAccountMsg, DistrictCountsMsg, TravelMsg, TerritoryMsg, CharacterMsg,
-                 AccountPrefsMsg, EmailStatusMsg, GameAccountsMsg, SecurityCodeNeededMsg,
-                 ResultMsg<VerifyMatrixAnswerRequest::ID>, ResultMsg<ChangeEmailRequest::ID>,
-                 ResultMsg<SavePrefsRequest::ID>, ResultMsg<DeleteCharacterRequest::ID>,
-                 ResultMsg<PlayCharacterRequest::ID>, ResultMsg<RenameCharacterRequest::ID>,
-                 ResultMsg<SaveSummaryRequest::ID>, FriendMsg, AccountAccessMsg, AccountFeatureMsg,
-                 ResultMsg<FriendAddRequest::ID>, ResultMsg<FriendRemoveRequest::ID>,
-                 ResultMsg<FriendSetStatusRequest::ID>, ShopPurchaseMsg<ShopPurchaseRequest::ID>>());
+            MakeReceivedDefs<LoginMsg, CreateAccountMsg, DistrictCountsMsg, TravelMsg, TerritoryMsg,
+                             CharacterMsg, AccountPrefsMsg, EmailStatusMsg, GameAccountsMsg,
+                             SecurityCodeNeededMsg, ResultMsg<VerifyMatrixAnswerRequest::ID>,
+                             ResultMsg<ChangeEmailRequest::ID>, ResultMsg<SavePrefsRequest::ID>,
+                             ResultMsg<DeleteCharacterRequest::ID>, ResultMsg<PlayCharacterRequest::ID>,
+                             ResultMsg<RenameCharacterRequest::ID>, ResultMsg<SaveSummaryRequest::ID>,
+                             FriendMsg, AccountAccessMsg, AccountFeatureMsg, ResultMsg<FriendAddRequest::ID>,
+                             ResultMsg<FriendRemoveRequest::ID>, ResultMsg<FriendSetStatusRequest::ID>,
+                             ShopPurchaseMsg<ShopPurchaseRequest::ID>>());
         RegisterAll<GamePing, GameEnterRequest, MissionLeave, ChatSay>(
-            MSG_PROTOCOL_GAME,
-            Kept<GamePong, MissionInstanceMsg, MissionValueMsg, MissionFilesMsg, MissionTravelMsg>());
+            MSG_PROTOCOL_GAME, MakeReceivedDefs<GamePong, MissionInstanceMsg, MissionValueMsg,
+                                                MissionFilesMsg, MissionTravelMsg>());
     }
 
-    static void Post(u32 code, const void * data, u32 bytes) {
+    static void QueueEvent(u32 code, const void * data, u32 bytes) {
         const auto * first = static_cast<const u8 *>(data);
         const CritSectGuard guard(&s_lock);
         s_events.push_back({code, {first, first + bytes}});
     }
-    static void Pump() {
+    static void HandleEvents() {
         std::vector<Event> events;
         {
             const CritSectGuard guard(&s_lock);

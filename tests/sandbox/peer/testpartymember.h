@@ -1,4 +1,5 @@
-// testpartymember.h - a player of the sandbox's game who has company: he keeps what he hears of his party, of others, and of matches.
+// testpartymember.h - a player of the sandbox's game who has company: he keeps what he hears of his party, of others,
+// and of matches.
 #pragma once
 #include "engine/agent/agrecord.h"
 #include "qv/state/msg/chcliattrib.h"
@@ -21,8 +22,8 @@
 class TestPartyMember {
 public:
     // Whose character has the block "watches", only watches.
-    TestPartyMember(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0)
-        : character(kept), m_game(game) {
+    TestPartyMember(PeerGame & game, const GameCharacter & savedCharacter, u32 map, u32 from = 0)
+        : character(savedCharacter), m_game(game) {
         player.character = &character;
         player.isObserver = character.saveData.contains("watches");
         player.output = [this](const std::vector<u8> & wire) {
@@ -36,7 +37,7 @@ public:
                           CinematicStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
                           PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg>();
             PeerMessage message;
-            if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
+            if (PeerDecode(TABLE, wire, &message) > 0) m_received.push_back(message);
         };
         Enter(map, from);
     }
@@ -46,7 +47,7 @@ public:
         player.previousMap = from;
         m_game.Enter(&player, {.map = map});
     }
-    void Show() { m_game.Show(&player); }
+    void FinishLoading() { m_game.SendWorld(&player); }
     GameCharacter Leave() {  // what is kept of him
         m_game.Leave(&player);
         return character;
@@ -54,7 +55,7 @@ public:
     template <class Record>
     void Send(const Record & record) {
         PeerMessage message;
-        message.number = Record::ID;
+        message.id = Record::ID;
         message.record.resize((sizeof(record) + 3) / 4);
         std::memcpy(message.record.data(), &record, sizeof(record));
         m_game.Receive(&player, message);
@@ -65,33 +66,33 @@ public:
         Send(say);
     }
     template <class Record>
-    std::vector<Record> Heard() {
-        std::vector<Record> heard;
-        for (const PeerMessage & message : m_heard)
-            if (const auto * record = message.As<Record>()) heard.push_back(*record);
-        return heard;
+    std::vector<Record> GetReceived() {
+        std::vector<Record> received;
+        for (const PeerMessage & message : m_received)
+            if (const auto * record = message.As<Record>()) received.push_back(*record);
+        return received;
     }
-    bool Reads(const char16_t * part) {  // in the chat, or in the middle of his screen
-        return std::ranges::any_of(Heard<ChatNoticeMsg>(), [=](const ChatNoticeMsg & notice) {
+    bool HasSeenNotice(const char16_t * part) {  // in the chat, or in the middle of his screen
+        return std::ranges::any_of(GetReceived<ChatNoticeMsg>(), [=](const ChatNoticeMsg & notice) {
             return std::u16string_view(notice.text).find(part) != std::u16string_view::npos;
         });
     }
-    void Forget() { m_heard.clear(); }
-    GameParty & Party() { return *GameGetParty(player); }
-    void Join(TestPartyMember & other) { GamePartyMerge(Party(), other.Party()); }
-    std::vector<GamePlayer *> Mates() { return Party().players; }
+    void ClearReceived() { m_received.clear(); }
+    GameParty & GetParty() { return *GameGetParty(player); }
+    void Join(TestPartyMember & other) { GamePartyMerge(GetParty(), other.GetParty()); }
+    std::vector<GamePlayer *> GetPartyPlayers() { return GetParty().players; }
 
     GameCharacter character;
     GamePlayer player;
 
 private:
     PeerGame & m_game;
-    std::vector<PeerMessage> m_heard;
+    std::vector<PeerMessage> m_received;
 };
 
-inline std::unique_ptr<TestPartyMember> Come(PeerGame & game, const GameCharacter & kept, u32 map,
-                                             u32 from = 0) {
-    auto mate = std::make_unique<TestPartyMember>(game, kept, map, from);
-    mate->Show();
-    return mate;
+inline std::unique_ptr<TestPartyMember> EnterMap(PeerGame & game, const GameCharacter & savedCharacter,
+                                                 u32 map, u32 from = 0) {
+    auto teammate = std::make_unique<TestPartyMember>(game, savedCharacter, map, from);
+    teammate->FinishLoading();
+    return teammate;
 }

@@ -1,5 +1,5 @@
-// testplayer.h - a player of the sandbox's game without a client: he sends, counts what he is told, and has a world of agents as
-// clients have it. The maps that he visits are plains.
+// testplayer.h - a player of the sandbox's game without a client: he sends, counts what he is told, and has a world
+// of agents as clients have it. The maps that he visits are plains.
 #pragma once
 #include "engine/agent/agent.h"
 #include "engine/agent/agmsg.h"
@@ -39,9 +39,9 @@ public:
         character.name = name;
         player.character = &character;
         player.previousMap = previousMap;
-        player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
+        player.output = [this](const std::vector<u8> & wire) { OnWireData(wire); };
         game.Enter(&player, {.map = map});
-        game.Show(&player);
+        game.SendWorld(&player);
     }
     ~TestPlayer() {
         m_game.Leave(&player);
@@ -51,7 +51,7 @@ public:
     template <class Record>
     void Send(const Record & record) {
         PeerMessage message;
-        message.number = Record::ID;
+        message.id = Record::ID;
         message.record.resize(sizeof(record) / 4);
         std::memcpy(message.record.data(), &record, sizeof(record));
         m_game.Receive(&player, message);
@@ -61,8 +61,8 @@ public:
         GameCopyText(say.text, text);
         Send(say);
     }
-    GameAgent & Own() { return *GameFindPlayerAgent(player); }
-    Coord2f Where(u32 id) {
+    GameAgent & GetAgent() { return *GameFindPlayerAgent(player); }
+    Coord2f GetClientPosition(u32 id) {
         const PropContextScope scope(m_context);
         const MapPos point = AgentGetServerPosition(id);
         return {point.x, point.y};
@@ -70,14 +70,14 @@ public:
 
     GameCharacter character;
     GamePlayer player;
-    std::set<u32> seen;
+    std::set<u32> seenAgentIds;
     std::map<u32, u32> statuses;
-    std::vector<u32> updates;  // kinds
-    std::set<u32> aims;        // that he has reached
-    std::vector<u32> mates;    // of his party, in their order
-    u32 parties = 0;           // that he was told to be his own
-    u32 quest = 0;             // the active one
-    bool isLocked = false;     // he cannot walk
+    std::vector<u32> updateKinds;     // kinds
+    std::set<u32> reachedObjectives;  // that he has reached
+    std::vector<u32> partyPlayerIds;  // of his party, in their order
+    u32 ownPartyMessageCount = 0;     // that he was told to be his own
+    u32 activeQuestId = 0;            // the active one
+    bool isLocked = false;            // he cannot walk
     f32 damage = 0;
     f32 health = 0, energy = 0, energyRate = 0;  // as his client shows them
 
@@ -92,7 +92,7 @@ private:
         (Apply<Records>(message), ...);
     }
 
-    void Hear(const std::vector<u8> & wire) {
+    void OnWireData(const std::vector<u8> & wire) {
         static const PeerMessageTable TABLE =
             MakeTable<AgentClockSetMsg, AgentClockAdvanceMsg, AgentAddMsg, AgentRemoveMsg,
                       AgentMoveToPointMsg, AgentMoveSpeedMsg, AgentStopMsg, AgentTeleportMsg, AgentFacingMsg,
@@ -104,23 +104,24 @@ private:
         ApplyAll<AgentClockSetMsg, AgentClockAdvanceMsg, AgentAddMsg, AgentRemoveMsg, AgentMoveToPointMsg,
                  AgentMoveSpeedMsg, AgentStopMsg, AgentTeleportMsg, AgentFacingMsg, AgentFlagsMsg,
                  AgentPositionCheckMsg>(message);
-        if (const auto * add = message.As<AgentAddMsg>()) EXPECT_TRUE(seen.insert(add->agent).second);
-        if (const auto * remove = message.As<AgentRemoveMsg>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
+        if (const auto * add = message.As<AgentAddMsg>()) EXPECT_TRUE(seenAgentIds.insert(add->agent).second);
+        if (const auto * remove = message.As<AgentRemoveMsg>())
+            EXPECT_EQ(seenAgentIds.erase(remove->agent), 1u);
         if (const auto * status = message.As<CharStatusMsg>()) statuses[status->agent] = status->status;
-        if (const auto * update = message.As<CharUpdateMsg>()) updates.push_back(update->kind);
+        if (const auto * update = message.As<CharUpdateMsg>()) updateKinds.push_back(update->kind);
         if (const auto * control = message.As<CharControlMsg>()) isLocked = control->isLocked;
-        if (const auto * done = message.As<ObjectiveDoneMsg>()) aims.insert(done->objective);
-        if (const auto * active = message.As<QuestActiveMsg>()) quest = active->quest;
-        if (message.As<PartyAddedMsg>()) mates.clear();
-        if (const auto * mate = message.As<PartyPlayerMsg>();
-            mate && !std::ranges::count(mates, mate->player))
-            mates.push_back(mate->player);
+        if (const auto * done = message.As<ObjectiveDoneMsg>()) reachedObjectives.insert(done->objective);
+        if (const auto * active = message.As<QuestActiveMsg>()) activeQuestId = active->quest;
+        if (message.As<PartyAddedMsg>()) partyPlayerIds.clear();
+        if (const auto * teammate = message.As<PartyPlayerMsg>();
+            teammate && !std::ranges::count(partyPlayerIds, teammate->player))
+            partyPlayerIds.push_back(teammate->player);
         if (const auto * gone = message.As<PartyMemberRemovedMsg>())
-            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(mates, gone->memberId);
-        parties += message.As<OwnPartyMsg>() != nullptr;
+            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(partyPlayerIds, gone->which);
+        ownPartyMessageCount += message.As<OwnPartyMsg>() != nullptr;
         if (const auto * update = message.As<CharUpdateFloatMsg>()) {
-            updates.push_back(update->kind);
-            if (update->agent != player.agent) return;
+            updateKinds.push_back(update->kind);
+            if (update->agent != player.agentId) return;
             if (update->kind == CHAR_UPDATE_DAMAGE) damage -= update->value;
             if (update->kind == CHAR_UPDATE_CURRENT_HEALTH) health = update->value;
             if (update->kind == CHAR_UPDATE_CURRENT_ENERGY) energy = update->value;
@@ -134,37 +135,37 @@ private:
 };
 
 // What he is told of this kind while that happens.
-template <class Record, class Act>
-std::vector<Record> Hear(PeerGame & game, TestPlayer & visitor, const Act & act) {
+template <class Record, class Action>
+std::vector<Record> CollectMessages(PeerGame & game, TestPlayer & client, const Action & action) {
     static const PeerMessageTable TABLE = MakeTable<Record>();
-    std::vector<Record> heard;
-    const auto previous = std::exchange(visitor.player.output, [&](const std::vector<u8> & wire) {
+    std::vector<Record> received;
+    const auto previous = std::exchange(client.player.output, [&](const std::vector<u8> & wire) {
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        if (const auto * record = message.As<Record>()) heard.push_back(*record);
+        if (const auto * record = message.As<Record>()) received.push_back(*record);
     });
-    game.Run(act);
-    visitor.player.output = previous;
-    return heard;
+    game.Run(action);
+    client.player.output = previous;
+    return received;
 }
 
-inline void Pass(PeerGame & game, u32 ms) {
+inline void PassTime(PeerGame & game, u32 ms) {
     for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
 }
 
-inline void Step(TestPlayer & visitor) {  // until then he is only arriving
-    const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
-    visitor.Send(CharMoveTo{.position = {at.x, at.y + 5}});
+inline void TakeStep(TestPlayer & client) {  // until then he is only arriving
+    const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
+    client.Send(CharMoveTo{.position = {position.x, position.y + 5}});
 }
 
-inline GameAgent & AddWolf(TestPlayer & visitor, f32 beside) {  // so far from the player
-    const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
-    GameAgent wolf = GameMakeMonster(CLASS_WOLF, {at.x + beside, at.y});
+inline GameAgent & AddWolf(TestPlayer & client, f32 beside) {  // so far from the player
+    const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
+    GameAgent wolf = GameMakeMonster(CLASS_WOLF, {position.x + beside, position.y});
     wolf.canWander = false;
-    return GameAddAgent(*visitor.player.instance, wolf);
+    return GameAddAgent(*client.player.instance, wolf);
 }
 
-inline void Travel(PeerGame & game, GameParty & party,
-                   u32 map) {  // all of them: they come there as they like
+// All of them: they come there as they like.
+inline void TravelWithParty(PeerGame & game, GameParty & party, u32 map) {
     game.Run([&] { GamePartyTravel(party, GameMakeTravelRequest(map)); });
 }

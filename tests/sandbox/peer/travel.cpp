@@ -1,4 +1,4 @@
-// The real client of the servers against the sandbox's: from the login into the game, and on, whatever breaks.
+// The client's real network code with the sandbox's servers: login and travel, in spite of all faults.
 #include "base/archive/file.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
@@ -8,9 +8,9 @@
 #include "testclient.h"
 #include "testlib/topicharness.h"
 
-class Player {  // one a process
+class NetworkClient {  // needs a process of its own
 public:
-    explicit Player(const Peer & peer) {
+    explicit NetworkClient(const Peer & peer) {
         TestWriteFile(m_folder.File("Qv.ini"), peer.GetConfig().data(), peer.GetConfig().size());
         NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
         {
@@ -28,7 +28,7 @@ public:
                 s_results[event->code] = MemLoad<u32>(event + 1);
         });
     }
-    ~Player() {
+    ~NetworkClient() {
         MissionCliStop();
         GcShutdown();
         const PropContextScope scope(nullptr);
@@ -67,14 +67,14 @@ public:
     TopicHarness harness;
 };
 
-TEST(Journey, EachTravelEndsSomewhere) {
-    Peer peer({.keys = TestPeerKeys()});
-    Player player(peer);
+TEST(ServerTravel, EveryTravelRequestEnds) {
+    Peer peer({.keyFolder = TestPeerKeyFolder()});
+    NetworkClient player(peer);
     player.Login(u"player@sandbox.invalid", u"Sorrel Vane");
     EventSpy<TravelBegan> began;
     EventSpy<TravelFailed> failed;
     EventSpy<GameLeft> left;
-    EventSpy<SummaryRequested> arrived;  // the last thing that an entry brings
+    EventSpy<SummaryRequested> arrived;  // the last event of an arrival
     TestRandom random;
     u32 begins = 0, ends = 0, arrivals = 0;
     const auto cut = [&] {
@@ -88,10 +88,10 @@ TEST(Journey, EachTravelEndsSomewhere) {
     for (u32 i = 0; i < 200; ++i) {
         const u32 map = 5 + random.Below(2);
         if (random.OneIn(10))
-            peer.Run([&] { peer.Fail({.message = GameEnterRequest::ID, .kind = PeerFault::CUT}); });
+            peer.Run([&] { peer.Fail({.messageId = GameEnterRequest::ID, .kind = PeerFault::DISCONNECT}); });
         if (random.OneIn(10))
             peer.Run(
-                [&] { peer.Fail({.message = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = 19}); });
+                [&] { peer.Fail({.messageId = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = 19}); });
         MissionCliTravel(
             {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
         bool hasEnded = false;
@@ -112,7 +112,7 @@ TEST(Journey, EachTravelEndsSomewhere) {
             EXPECT_EQ(sceneEnded.TakeCount(), u32{isInScene}) << i;
         }
     }
-    // The game server's own wish, as at a portal.
+    // Started by the game server, as by a portal.
     peer.Run([&] { peer.ClearFaults(); });
     MissionCliTravel(
         {.gameType = MISSION_GAME_PVM, .map = 5, .territory = TERRITORY_UNCHANGED, .value = ~0u});
@@ -121,15 +121,16 @@ TEST(Journey, EachTravelEndsSomewhere) {
     ASSERT_TRUE(player.Until([&] { return arrived.TakeCount() != 0; }));
     EXPECT_EQ(MissionCliGetMapId(), 6u);
 
-    // His party goes on while his map does not stand yet.
+    // The party travels on while this player is still loading the map.
     EXPECT_TRUE(CommSendChat(u"/travel 5", 0));
     ASSERT_TRUE(player.Until([&] {
         bool isSent = false;
         peer.Run([&] {
             for (GameInstance & instance : peer.Game().Instances())
-                for (GamePlayer * one : instance.players)
-                    if (instance.place.map == 5 && !one->hasLoadedMap && !isSent)
-                        peer.Game().Run([&] { GameTravel(*one, GameMakeTravelRequest(22)); }), isSent = true;
+                for (GamePlayer * gamePlayer : instance.players)
+                    if (instance.key.map == 5 && !gamePlayer->hasLoadedMap && !isSent)
+                        peer.Game().Run([&] { GameTravel(*gamePlayer, GameMakeTravelRequest(22)); }),
+                            isSent = true;
         });
         return isSent;
     }));

@@ -47,7 +47,7 @@ bool GameHarness::Send(u32 bytes, const void * record) {
     PeerMessage & message = m_requests.emplace_back();
     message.record.resize(bytes / sizeof(u32));
     std::memcpy(message.record.data(), record, bytes);
-    message.number = message.record[0];
+    message.id = message.record[0];
     return true;
 }
 

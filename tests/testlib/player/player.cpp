@@ -161,11 +161,11 @@ u16 Player::PrepareHome(const PlayerOptions & options) {
         setenv(name, m_home.c_str(), 1);
     if (!m_folder) fs::create_directories(m_home + "/peer");
     if (s_hostSocket != NO_HOST) return ConnectToHost(m_home);
-    m_servers = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
-                                                   .keys = buildFolder.string(),
-                                                   .content = "build/release/topics/sandbox",
-                                                   .list = (buildFolder / "sandbox.list").string(),
-                                                   .maps = "build/release/topics/prepared"});
+    m_servers = std::make_unique<Peer>(PeerOptions{.dataFolder = m_folder ? "" : m_home + "/peer",
+                                                   .keyFolder = buildFolder.string(),
+                                                   .contentFolder = "build/release/topics/sandbox",
+                                                   .contentList = (buildFolder / "sandbox.list").string(),
+                                                   .mapFolder = "build/release/topics/prepared"});
     m_servers->Run([&] { m_servers->Game().areMonstersPassive = true; });
     m_servers->WriteConfig(m_home + "/Qv.ini");
     if (!fs::exists(m_home + "/Qv.dat")) {

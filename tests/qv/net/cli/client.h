@@ -30,7 +30,7 @@ struct Notice {  // an event of the client
 
 class TestPeer : public Peer {  // the program trusts it, or the owner of another key
 public:
-    explicit TestPeer(const char16_t * trusted = nullptr) : Peer({.keys = "build/check"}) {
+    explicit TestPeer(const char16_t * trusted = nullptr) : Peer({.keyFolder = "build/check"}) {
         const std::u16string wide = trusted ? trusted : u"";
         const std::string other(wide.begin(), wide.end());
         Trust(trusted ? "[Auth]\nServerKey = " + other + "\n" : GetConfig());

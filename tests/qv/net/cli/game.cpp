@@ -63,7 +63,7 @@ static void Live(const char16_t * recordFile) {
         GcGetServerCpu(&load);
         return load > 0 && last < 1000;
     }));
-    peer.Run([&] { EXPECT_TRUE(peer.IsPlaying(*peer.Player().Find(u"Sorrel Vane"))); });
+    peer.Run([&] { EXPECT_TRUE(peer.IsPlaying(*peer.Player().FindCharacter(u"Sorrel Vane"))); });
     client.Quit();
 }
 
@@ -121,7 +121,7 @@ TEST(GcGame, EachEndIsReportedOnce) {
     enter();
     EXPECT_EQ(inGame([](PeerClient & one) { one.Reset(); }), NET_CONNECTION_LOST);
     enter();
-    EXPECT_EQ(inGame([](PeerClient & one) { one.wire.SendPlain({0xFF, 0xFF}); }), NET_CONNECTION_LOST);
+    EXPECT_EQ(inGame([](PeerClient & one) { one.wire.SendEncoded({0xFF, 0xFF}); }), NET_CONNECTION_LOST);
     enter();
     Client::Do([&] { GcEnterGame(place.server, place.tokenA, place.tokenB); });  // leaves the previous one
     EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), 0u);
@@ -131,7 +131,7 @@ TEST(GcGame, EachEndIsReportedOnce) {
     Client::Do([] { EXPECT_EQ(GcGetGameConnection(), nullptr); });
 
     enter();
-    peer.Run([&] { peer.Listener().Clients().back().heldUntilMs = ~u64{0}; });
+    peer.Run([&] { peer.Listener().Clients().back().sendNotBeforeMs = ~u64{0}; });
     Client::Wait(40000);
     EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), NET_CONNECTION_LOST);
     NetAddr nobody;

@@ -48,7 +48,7 @@ TEST(Gc, LoginProvidesAccountData) {
         EXPECT_FALSE(GcIsLoginConnected());
     });
     peer.Run([&] {
-        const SystemInfoRecord & machine = peer.Player().machine;
+        const SystemInfoRecord & machine = peer.Player().systemInfo;
         EXPECT_EQ(machine.version, SystemInfoRecord::VERSION);
         EXPECT_GT(machine.processors, 0);
     });
@@ -106,7 +106,7 @@ TEST(Gc, PasswordIsWipedFromMemory) {
     for (char & byte : masked) byte = static_cast<char>(byte ^ MASK);
     TestPeer peer;
     peer.Run([&] {
-        peer.Fail({.message = LoginRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
+        peer.Fail({.messageId = LoginRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
     });
     Client client(peer.Address());
     Client::Do([&] {
@@ -154,7 +154,8 @@ TEST(Gc, SlowFramesCauseNoTimeout) {
     TestPeer peer;
     Client client(peer.Address());
     for (const u32 lateMs : {0, 50}) {
-        peer.Run([&] { peer.Fail({.message = LoginRequest::ID, .kind = PeerFault::LATE, .value = lateMs}); });
+        peer.Run(
+            [&] { peer.Fail({.messageId = LoginRequest::ID, .kind = PeerFault::DELAY, .value = lateMs}); });
         Client::Login();
         Client::Pump(40000);
         EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), u32{NET_SUCCESS});
@@ -163,12 +164,12 @@ TEST(Gc, SlowFramesCauseNoTimeout) {
 
 TEST(Gc, UntrustedServerReceivesNothing) {
     const PeerKey other;
-    TestPeer peer(other.PublicKeyText().c_str());
+    TestPeer peer(other.GetPublicKeyText().c_str());
     Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), NET_NO_CONNECTION);
     peer.Run([&] {
-        for (const PeerClient & one : peer.Listener().Clients()) EXPECT_FALSE(one.wire.IsEnciphered());
+        for (const PeerClient & one : peer.Listener().Clients()) EXPECT_FALSE(one.wire.IsEncrypted());
     });
 }
 
@@ -228,11 +229,11 @@ TEST(Gc, PreferencesAreSavedAfterReconnect) {
     Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
-    for (const PeerFault::Kind kind : {PeerFault::CUT, PeerFault::SILENT}) {
+    for (const PeerFault::Kind kind : {PeerFault::DISCONNECT, PeerFault::IGNORE}) {
         const std::vector<u8> record(3, static_cast<u8>(kind));
-        peer.Run([&] { peer.Fail({.message = SavePrefsRequest::ID, .kind = kind}); });
+        peer.Run([&] { peer.Fail({.messageId = SavePrefsRequest::ID, .kind = kind}); });
         Client::Do([&] { EXPECT_TRUE(GcSendAccountPrefs(3, record.data())); });
-        if (kind == PeerFault::SILENT) Client::Wait(31000);
+        if (kind == PeerFault::IGNORE) Client::Wait(31000);
         EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == record; }));
     }
 }
@@ -246,14 +247,14 @@ TEST(Gc, ReconnectsAfterStandby) {
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
     const auto fail = [&](u32 message, PeerFault::Kind kind) {
-        peer.Run([&] { peer.Fail({.message = message, .kind = kind}); });
+        peer.Run([&] { peer.Fail({.messageId = message, .kind = kind}); });
     };
-    fail(GetDistrictCountsRequest::ID, PeerFault::CUT);
+    fail(GetDistrictCountsRequest::ID, PeerFault::DISCONNECT);
     Client::Do([] { GcQueueDistrictCounts(1, 5, 0); });
     EXPECT_EQ(Client::Next(GC_EVENT_DISTRICT_COUNTS).Result(), 0u);
 
     // What is not to be done twice is not asked twice, but he hears what became of it.
-    fail(RenameCharacterRequest::ID, PeerFault::CUT_AFTER);
+    fail(RenameCharacterRequest::ID, PeerFault::DISCONNECT_AFTER);
     Client::Do([] { GcRenameCharacter(u"Anna Aa", u"Berta Bb"); });
     EXPECT_EQ(Client::Next(GC_EVENT_RENAME).Result(), NET_CONNECTION_LOST);
     Client::Wait(31000);
@@ -357,8 +358,8 @@ TEST(Gc, RepliesOfOtherTypesAreIgnored) {
     Client::Login();
     Client::Next(GC_EVENT_LOGIN);
     peer.Run([&] {
-        peer.Fail({.message = DeleteCharacterRequest::ID});
-        peer.Fail({.message = TravelRequest::ID});
+        peer.Fail({.messageId = DeleteCharacterRequest::ID});
+        peer.Fail({.messageId = TravelRequest::ID});
     });
     Client::Do([] {
         GcDeleteCharacter(u"Sorrel Vane");
@@ -436,9 +437,9 @@ TEST(Gc, EveryRequestEndsExactlyOnce) {
     Model model;
     TestRandom random;
     for (u32 step = 0; step < 200; ++step) {
-        static constexpr PeerFault FAULTS[] = {{0, PeerFault::CUT},
-                                               {0, PeerFault::CUT_AFTER},
-                                               {0, PeerFault::SILENT},
+        static constexpr PeerFault FAULTS[] = {{0, PeerFault::DISCONNECT},
+                                               {0, PeerFault::DISCONNECT_AFTER},
+                                               {0, PeerFault::IGNORE},
                                                {0, PeerFault::REFUSE, NET_NAME_TAKEN}};
         const u32 fault = random.Below(30);
         if (fault < ArrayLength(FAULTS)) peer.Run([&] { peer.Fail(FAULTS[fault]); });
@@ -462,7 +463,7 @@ TEST(Gc, EveryRequestEndsExactlyOnce) {
         for (u32 i = 0; GcGetCharacter(i, &one); ++i) ours[one.name] = one.deletion;
     });
     peer.Run([&] {
-        for (const PeerCharacter & one : peer.Player().characters) theirs[one.name] = one.deletion;
+        for (const PeerCharacter & one : peer.Player().characters) theirs[one.name] = one.deletionSeconds;
     });
     EXPECT_EQ(ours, theirs);
 }

@@ -15,7 +15,7 @@ private:
         seen.push_back(message);
         if (const auto * purchase = message.As<ShopPurchaseRequest>()) {
             std::vector<u8> data;
-            ServerKey().Open(client.wire.Session(), purchase->card.items, purchase->card.count, &data);
+            ServerKey().Decrypt(client.wire.SessionId(), purchase->card.items, purchase->card.count, &data);
             card.assign(data.begin(), data.end());
         }
         Peer::OnMessage(client, message);
@@ -61,10 +61,10 @@ TEST(GcShop, CardNumberIsSentSealed) {
         u32 purchases = 0;
         EXPECT_EQ(peer.card, "6543210987654321098:4711");
         for (const PeerMessage & message : peer.seen) {
-            EXPECT_FALSE(Holds(message, std::u16string(CARD).substr(0, 8))) << message.number;
-            EXPECT_FALSE(Holds(message, std::u16string(CARD).substr(10))) << message.number;
-            EXPECT_FALSE(Holds(message, CODE)) << message.number;
-            EXPECT_FALSE(Holds(message, PASSWORD)) << message.number;
+            EXPECT_FALSE(Holds(message, std::u16string(CARD).substr(0, 8))) << message.id;
+            EXPECT_FALSE(Holds(message, std::u16string(CARD).substr(10))) << message.id;
+            EXPECT_FALSE(Holds(message, CODE)) << message.id;
+            EXPECT_FALSE(Holds(message, PASSWORD)) << message.id;
             const auto * purchase = message.As<ShopPurchaseRequest>();
             if (!purchase) continue;
             ++purchases;
@@ -77,7 +77,7 @@ TEST(GcShop, CardNumberIsSentSealed) {
 
 TEST(GcShop, FirstCampaignUnlocksOnlyItself) {
     TestPeer peer;
-    peer.Run([&] { peer.Player().access = peer.Player().access2 = 0; });
+    peer.Run([&] { peer.Player().ownedChapters = peer.Player().ownedExtras = 0; });
     Client client(peer.Address());
     Client::Login();
     Client::Next(GC_EVENT_LOGIN);

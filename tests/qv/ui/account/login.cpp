@@ -103,7 +103,7 @@ TEST(Login, RemembersChosenGameAccount) {
     ScreenHarness harness(ActFrLoginProc);
     LogIn(player, "two");
     player.Servers().Run([&] {
-        player.Servers().Fail({.message = SelectGameAccountRequest::ID,
+        player.Servers().Fail({.messageId = SelectGameAccountRequest::ID,
                                .kind = PeerFault::REFUSE,
                                .value = NET_ACCOUNT_IN_USE});
     });
@@ -126,7 +126,7 @@ TEST(Login, CodeDialogStaysOpenUntilResult) {
     ScreenHarness harness(ActFrLoginProc);
     LogIn(player, "code");
     player.Type("EditCode", "123456");
-    player.Servers().Run([&] { player.Servers().Fail({.message = VerifySecurityCodeRequest::ID}); });
+    player.Servers().Run([&] { player.Servers().Fail({.messageId = VerifySecurityCodeRequest::ID}); });
     player.PressKey(ENTER);
     player.Wait(500);
     EXPECT_TRUE(player.CanSee("Enter the code that we have sent"));
@@ -179,10 +179,10 @@ TEST(Login, RecoversFromServerFaults) {
     ScreenHarness harness(ActFrLoginProc);
     for (const PeerFault::Kind kind : {PeerFault::REFUSE, PeerFault::SILENT, PeerFault::CUT}) {
         player.Servers().Run([&] {
-            player.Servers().Fail({.message = LoginRequest::ID, .kind = kind, .value = NET_SUSPENDED});
+            player.Servers().Fail({.messageId = LoginRequest::ID, .kind = kind, .value = NET_SUSPENDED});
         });
         LogIn(player, "player");
-        if (kind == PeerFault::SILENT) {
+        if (kind == PeerFault::IGNORE) {
             player.WaitUntil([&] { return player.CanSee("Waiting for the server"); });
             player.TakeScreenshot("login_waits");
             player.Click("Cancel");

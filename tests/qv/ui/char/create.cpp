@@ -89,8 +89,9 @@ TEST(CharCreate, CanBeCanceledWhileWaiting) {
         player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
     };
     const auto delay = [&](u32 message) {
-        player.Servers().Run(
-            [&] { player.Servers().Fail({.message = message, .kind = PeerFault::LATE, .value = LATE_MS}); });
+        player.Servers().Run([&] {
+            player.Servers().Fail({.messageId = message, .kind = PeerFault::DELAY, .value = LATE_MS});
+        });
     };
     const auto clickAndCancel = [&](const char * buttonName) {
         player.Click(buttonName);
@@ -136,7 +137,7 @@ TEST(CharCreate, LogOutDuringTravelOpensLogin) {
     player.Click("StepName");
     player.Type("EdtNewName", "Maren Holt");
     player.Servers().Run([&] {
-        player.Servers().Fail({.message = TravelRequest::ID, .kind = PeerFault::LATE, .value = LATE_MS});
+        player.Servers().Fail({.messageId = TravelRequest::ID, .kind = PeerFault::DELAY, .value = LATE_MS});
     });
     player.Click("StateCreate");
     player.WaitUntil([] { return UiCharSlotsCountCharacters() == 4 && !MissionCliIsConnecting(); });

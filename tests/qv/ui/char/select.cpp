@@ -119,7 +119,7 @@ TEST_F(CharSelectTest, ShowsDeletionAfterCanceledWait) {
     const std::string deletedName = NameAt(0), others[] = {NameAt(1), NameAt(2)};
     while (!m_player.CanSee(deletedName)) m_player.PressKey(OS_KEY_RIGHT);
     m_player.Servers().Run(
-        [&] { m_player.Servers().Fail({.message = DELETE, .kind = PeerFault::LATE, .value = 6000}); });
+        [&] { m_player.Servers().Fail({.messageId = DELETE, .kind = PeerFault::DELAY, .value = 6000}); });
     m_player.Click("Delete");
     m_player.Type("EdtName", deletedName);
     m_player.Click("BtnYes");
@@ -187,7 +187,8 @@ TEST_F(CharSelectTest, RequiredRenameComesBeforePlay) {
     m_player.TakeScreenshot("rename_forced");
     m_player.Type("Perrin Ashdown");
     m_player.Servers().Run([&] {
-        m_player.Servers().Fail({.message = RenameCharacterRequest::ID, .kind = PeerFault::CUT_AFTER});
+        m_player.Servers().Fail(
+            {.messageId = RenameCharacterRequest::ID, .kind = PeerFault::DISCONNECT_AFTER});
     });
     m_player.Click("BtnRename");
     m_player.Click("OK");  // the answer was lost, though the server has renamed the character
@@ -212,12 +213,12 @@ TEST_F(CharSelectTest, RecoversFromServerFaults) {
         std::function<void()> ask;
     } REQUESTS[] = {{"play", 15, play}, {"delete", 14, erase}};
     const std::pair<PeerFault::Kind, const char *> FAULTS[] = {
-        {PeerFault::REFUSE, "OK"}, {PeerFault::SILENT, "Cancel"}, {PeerFault::CUT, "OK"}};
+        {PeerFault::REFUSE, "OK"}, {PeerFault::IGNORE, "Cancel"}, {PeerFault::DISCONNECT, "OK"}};
     while (!m_player.CanSee(NameAt(0))) m_player.PressKey(OS_KEY_RIGHT);
     for (const auto & request : REQUESTS) {
         for (const auto & [fault, button] : FAULTS) {
             SCOPED_TRACE(std::string(request.what) + " " + std::to_string(fault));
-            const PeerFault next = {.message = request.message, .kind = fault, .value = 25};
+            const PeerFault next = {.messageId = request.message, .kind = fault, .value = 25};
             m_player.Servers().Run([&] {
                 m_player.Servers().ClearFaults();
                 for (u32 i = 0; i < 2; ++i)

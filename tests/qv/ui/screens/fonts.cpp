@@ -57,7 +57,7 @@ TEST(Fonts, ShowAllScriptsInNamesAndChat) {
             GameInstance & town = servers.Game().Instances().front();
             for (usize i = 0; i < std::size(NAMES); ++i) {
                 GameAddBot(town, s_people[i], NAMES[i], 0);
-                ChatPlayerMsg line = {.channel = CHAT_ALL, .player = s_people[i].player.number};
+                ChatPlayerMsg line = {.channel = CHAT_ALL, .player = s_people[i].player.id};
                 GameCopyText(line.text, NAMES[i]);
                 town.Broadcast(line);
             }

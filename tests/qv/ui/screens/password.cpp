@@ -23,9 +23,9 @@ TEST(Password, IsInNoFileAfterCrash) {
     TestUseOffscreenDriver();
     for (const char * file : {"Qv.exe", "sandbox.dat"}) fs::copy_file(built / file, home.File(file));
     fs::rename(home.File("sandbox.dat"), home.File("Qv.dat"));
-    Peer peer({.keys = "build/check",
-               .content = "build/release/topics/sandbox",
-               .list = (built / "sandbox.list").string()});
+    Peer peer({.keyFolder = "build/check",
+               .contentFolder = "build/release/topics/sandbox",
+               .contentList = (built / "sandbox.list").string()});
     peer.WriteConfig(home.File("Qv.ini"));
     peer.Run([&] { peer.Accounts().Find("player@sandbox.invalid")->SetPassword(password); });
     std::vector<std::string> variables = {"SDL_AUDIODRIVER=dummy"};

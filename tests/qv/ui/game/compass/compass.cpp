@@ -77,7 +77,7 @@ protected:
     CompassTest() {
         s_map = MISSION_MAP_GAME, s_lookDir = {0, 1, 0};
         GamePlayer & player = m_harness.ServerPlayer();
-        player.instance->place.map = WILDS;
+        player.instance->key.map = WILDS;
         player.hasLoadedMap = true;
         PEER_CHCLIMAP.onView(player);
         m_harness.AnswerRequests();
@@ -270,7 +270,7 @@ protected:
         GamePlayer & player = m_harness.ServerPlayer();
         m_harness.Game().Leave(&player);
         m_harness.Game().Enter(&player, {.map = TOWN});
-        m_harness.Game().Show(&player);
+        m_harness.Game().SendWorld(&player);
         for (const ActiveHero & hero : s_heroes) TopicSend(HeroAdd{.hero = hero.hero});
         m_harness.AnswerRequests();
         const std::vector<PartyHero> & heroes = GameGetParty(player)->heroes;

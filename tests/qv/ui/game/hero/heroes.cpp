@@ -45,7 +45,7 @@ static void LockPetTarget(Player & player, u32 pet) {
         PeerGame & game = player.Servers().Game();
         game.areMonstersPassive = true;
         for (GameInstance & instance : game.Instances())
-            if (instance.place.map == WILDS) here = &instance;
+            if (instance.key.map == WILDS) here = &instance;
         const Coord2f at = GameGetPosition(*here, *GameFindAgent(*here, pet));
         for (u32 & enemy : enemies) {
             GameAgent wolf = GameMakeMonster(CLASS_WOLF, {at.x + 100, at.y});

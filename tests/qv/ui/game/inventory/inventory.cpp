@@ -471,7 +471,7 @@ struct TradePartner {  // a second player on the server, controlled by the test
 
     template <class Record>
     void Do(const Record & record) {
-        PeerMessage message = {.number = Record::ID};
+        PeerMessage message = {.id = Record::ID};
         message.record.resize(sizeof record / sizeof(u32));
         std::memcpy(message.record.data(), &record, sizeof record);
         harness.Game().Receive(&player, message);
@@ -487,7 +487,7 @@ std::map<u32, u32> CountItems(std::initializer_list<GamePlayer *> players) {
     std::map<u32, u32> all;
     for (GamePlayer * player : players) {
         all[GAME_ITEM_NONE] += GameGetInventory(*player).gold;
-        for (const GameItem & thing : GameGetInventory(*player).things) all[thing.def] += thing.quantity;
+        for (const GameItem & thing : GameGetInventory(*player).items) all[thing.def] += thing.quantity;
     }
     return all;
 }
@@ -582,7 +582,7 @@ TEST(PlayerTrade, OffersStayConsistentUnderRandomActions) {
             if (random.OneIn(4)) partner.Do(TradeChangeOffer{});
             break;
         case 12:
-            if (const auto & things = GameGetInventory(partner.player).things; !things.empty())
+            if (const auto & things = GameGetInventory(partner.player).items; !things.empty())
                 partner.Do(TradeAddItem{.item = things.front().id, .quantity = 1});
             break;
         case 13:

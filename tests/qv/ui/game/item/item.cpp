@@ -20,7 +20,7 @@
 
 static void RefuseNextRequest(Player & player, u32 message) {
     player.Servers().Run(
-        [&] { player.Servers().Fail({.message = message, .kind = PeerFault::REFUSE, .value = 11}); });
+        [&] { player.Servers().Fail({.messageId = message, .kind = PeerFault::REFUSE, .value = 11}); });
 }
 
 TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
@@ -108,8 +108,8 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
         const GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
         for (GamePlayer * other : self.instance->players)
             if (other->isBot)
-                for (GameItem & thing : GameGetInventory(*other).things)
-                    thing.owner = GameGetOwnerMark(self) ^ 1;
+                for (GameItem & thing : GameGetInventory(*other).items)
+                    thing.customerMark = GameGetCustomerMark(self) ^ 1;
     });
     player.Click("Submit");
 
@@ -257,7 +257,7 @@ TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
     player.PressKey('I');
     player.WaitUntil([=] { return FindItemFrame(sword) != FRAME_NONE; });
     player.Servers().Run([&] {
-        player.Servers().Fail({.message = WeaponSetTake::ID, .kind = PeerFault::LATE, .value = 3000});
+        player.Servers().Fail({.messageId = WeaponSetTake::ID, .kind = PeerFault::DELAY, .value = 3000});
     });
     const FrameId bar = player.WaitForFrame("WeaponBar");
     player.Click(FrameGetChild(bar, FIRST));

@@ -79,7 +79,7 @@ protected:
     void Open(u32 map) {
         s_map = map;
         GamePlayer & player = m_harness.ServerPlayer();
-        player.instance->place.map = map;
+        player.instance->key.map = map;
         player.hasLoadedMap = true;
         for (const PeerTopic * topic : {&PEER_CHCLIMAP, &PEER_CHCLIPROGRESS}) topic->onView(player);
         m_harness.AnswerRequests();

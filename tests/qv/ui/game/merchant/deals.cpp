@@ -325,7 +325,7 @@ TEST_F(DealsTest, RemovalDialogIsOnlyClosedByItsButtons) {
         NO,
         BOX = 50
     };
-    const VnRemoval removal = {.item = GameGetInventory(harness.ServerPlayer()).things.front().id,
+    const VnRemoval removal = {.item = GameGetInventory(harness.ServerPlayer()).items.front().id,
                                .reason = VN_REMOVAL_SOLD};
     const FrameId box = FrameCreate(view, FRAME_STYLE_POPUP, BOX, VnRemovalProc, &removal);
     VnRemovalSetContext(box, {.agent = 7, .slot = 3});

@@ -46,7 +46,7 @@ TEST(ItemTips, ShowDescriptionAndFollowItem) {
     harness.WaitUntilStill();
     harness.TakeScreenshot("itemtips");
 
-    GameTakeItem(harness.ServerPlayer(), iron, 35);
+    GameRemoveItem(harness.ServerPlayer(), iron, 35);
     harness.AnswerRequests();
     harness.WaitUntilStill();
     EXPECT_EQ(GetLowestText(3), "Iron Bar: traded in lots of 10");

@@ -132,7 +132,7 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
 
     // The leader adds a hero while the player's list is open. The rows of the open list must not move.
     const auto send = [&](const auto & record) {
-        player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
+        player.Servers().Run([&] { player.Servers().Game().FindPlayer(u"Sorrel Vane")->Send(record); });
     };
     const u32 theirs = PartyCliGetPartyId();
     const PlayerId leader = PartyCliGetPlayer(0, 0)->player, other = PartyCliGetPlayer(0, 1)->player;
@@ -217,7 +217,7 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     const auto height = [&] { return FrameGetGeometry(player.Find("Party")).size.y; };
     const auto sendAndAwaitGrowth = [&](const auto & record) {
         const f32 before = height();
-        player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
+        player.Servers().Run([&] { player.Servers().Game().FindPlayer(u"Sorrel Vane")->Send(record); });
         player.WaitUntil([&] { return height() > before; });
         player.Wait(100);
     };
@@ -243,7 +243,7 @@ TEST(PartyWindow, InvitationOfTargetIsSelected) {
     EXPECT_FALSE(FrameIsEnabled(player.Find("Party/Remove")));
     const auto invite = [&](u32 party, PlayerId member, PartyInvite kind) {
         player.Servers().Run([&] {
-            GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
+            GamePlayer & own = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
             own.Send(PartyAddedMsg{.party = party});
             own.Send(PartyPlayerMsg{.party = party, .player = member});
             own.Send(PartyInviteMsg{.party = party, .invite = kind});
@@ -271,7 +271,7 @@ TEST(PartyWindow, StartButtonIsDisabledDuringMissionSelection) {
     player.Click("Find opponents");
     player.WaitUntil([] { return GmViewGetWindow(GameView(), GM_WINDOW_MISSIONS) != FRAME_NONE; });
     player.Servers().Run([&] {
-        GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
+        GamePlayer & own = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
         own.Send(PartyRefusedMsg{}), own.Send(PartyFormationRefusedMsg{.reason = FORMATION_ERROR});
     });
     player.Wait(300);
@@ -289,7 +289,7 @@ TEST(PartyWindow, ClickOnJustReplacedInvitationIsIgnored) {
     u32 invites = 0;
     const u32 strangers = *PartyCliGetInvitesIn(&invites);
     player.Servers().Run([&] {
-        GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
+        GamePlayer & own = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
         own.Send(PartyAddedMsg{.party = FRIENDS});
         own.Send(PartyPlayerMsg{.party = FRIENDS, .player = PlayerId{FRIENDS}});
         own.Send(PartyInviteMsg{.party = FRIENDS, .invite = PARTY_INVITE_IN});

@@ -42,7 +42,7 @@ protected:
     SkillsTest() {
         s_map = MISSION_MAP_OUTPOST;
         GamePlayer & player = m_harness.ServerPlayer();
-        player.instance->place.map = TOWN;
+        player.instance->key.map = TOWN;
         GameAgent own;
         own.team = GAME_TEAM_PLAYERS;
         own.player = &player;
@@ -116,7 +116,7 @@ TEST_F(SkillsTest, BarMatchesServerAfterRandomChanges) {
         const u32 skill = random.OneIn(4)   ? 0
                           : random.OneIn(4) ? 1 + random.Below(60)  // most are refused
                                             : known[random.Below(static_cast<u32>(known.size()))];
-        m_harness.ServerPlayer().refusal = random.OneIn(6);
+        m_harness.ServerPlayer().forcedResult = random.OneIn(6);
         switch (random.Below(4)) {
         case 0:
         case 1: CharCliSkillSetHotKey(s_ownAgent, slot, skill, random.Below(3)); break;
@@ -129,7 +129,7 @@ TEST_F(SkillsTest, BarMatchesServerAfterRandomChanges) {
         }
         if (random.OneIn(3)) continue;  // late answers
         m_harness.AnswerRequests();
-        m_harness.ServerPlayer().refusal = 0;
+        m_harness.ServerPlayer().forcedResult = 0;
         const std::string & kept = m_harness.ServerPlayer().character->saveData["skills"];
         for (u32 k = 0; k < SKILL_SLOTS && !kept.empty(); ++k) {
             u32 theirs[2], skill = 0, copy = 0;

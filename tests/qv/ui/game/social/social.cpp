@@ -139,7 +139,7 @@ TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
     EXPECT_EQ(GetStatus(u"Wren Hallow"), FRIEND_OFFLINE);
     player.Servers().Run([&] {
         for (PeerClient & client : player.Servers().Listener().Clients())
-            if (client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Reset();
+            if (client.wire.IsEncrypted() && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Reset();
     });
     player.Wait(1000);
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, !PrefGetFlag(PREF_FLAG_CHAT_TIMES));
@@ -177,7 +177,7 @@ TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
     // A refused name changes nothing.
     const u32 ilsa = FriendFindByName(u"Ilsa Wend")->friendId;
     player.Servers().Run([&] {
-        player.Servers().Fail({.message = FriendRenameRequest::ID, .kind = PeerFault::REFUSE, .value = 37});
+        player.Servers().Fail({.messageId = FriendRenameRequest::ID, .kind = PeerFault::REFUSE, .value = 37});
     });
     FriendRename(ilsa, u"Ilsa");
     player.Wait(300);

@@ -219,7 +219,7 @@ TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
     LogIn(player, PLAYER);
     player.Servers().Run([&] {
         player.Servers().Fail(
-            {.message = ShopOpenRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
+            {.messageId = ShopOpenRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
     });
     ShopOpen({.offers = OFFERS});
     player.Click("OK");  // closes the shop, because there is no catalogue
