@@ -166,7 +166,7 @@ static void RepeatEdges(Image * image, Coord2u at, Coord2u dims) {
 
 Image SpritePaint(const SkinArt & art, const SpritePainter & paint) {
     const Coord2u cell = art.CellDims();
-    const u32 hiddenTexels = art.cut == SkinCut::OWN ? 0 : 1;
+    const u32 hiddenTexels = art.cut == SkinCut::CUSTOM ? 0 : 1;
     Canvas canvas(art.dims.x, art.dims.y);
     for (u32 i = 0; i < art.cells; ++i) {
         const CanvasCell clip(&canvas, i, cell.x, cell.y);

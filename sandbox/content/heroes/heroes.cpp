@@ -80,6 +80,6 @@ void ContentMake() {
     SpriteWrite(HERO_ART_MODES, PaintMode);
     SpriteWrite(HERO_ART_PET_MODES, PaintPetMode);
     SpriteWrite(HERO_ART_FLAG, PaintFlagButton);
-    SpriteWrite(HERO_ART_CHOSEN, PaintSelection);
+    SpriteWrite(HERO_ART_SELECTED, PaintSelection);
     SpriteWrite(HERO_ART_HOVERED, PaintHoverFrame);
 }

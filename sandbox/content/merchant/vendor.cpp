@@ -142,7 +142,7 @@ void ContentMake() {
     SpriteWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
     SpriteWrite(VN_ART_BAGS, PaintBag);
     SpriteWrite(VN_ART_PROFESSIONS, PaintEmblem);
-    SpriteWrite(VN_ART_PROFESSION_CHOSEN, [](const Brush & b, u32) {
+    SpriteWrite(VN_ART_PROFESSION_SELECTED, [](const Brush & b, u32) {
         b.FillGlow({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
         b.StrokeCircle({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
     });

@@ -95,11 +95,11 @@ void PaintTeamFrame(const Brush & b, u32 cell) {
         b.StrokeLine({{8, 15.5}, {23, 15.5}}, Hex(0xE9DCC0), 3);
         return;
     }
-    const Gradient & rim = cell == PT_TEAM_CHOSEN    ? GOLD_RIM
+    const Gradient & rim = cell == PT_TEAM_SELECTED  ? GOLD_RIM
                            : cell == PT_TEAM_HOVERED ? BRONZE_RIM
                                                      : DISABLED_RIM;
     b.StrokeRect(b.Bounds(), {OUTLINE, OUTLINE}, 4, 1);
-    b.StrokeRect(b.Bounds().Inset(1), rim, 4, cell == PT_TEAM_CHOSEN ? 3 : 2);
+    b.StrokeRect(b.Bounds().Inset(1), rim, 4, cell == PT_TEAM_SELECTED ? 3 : 2);
 }
 
 }  // namespace

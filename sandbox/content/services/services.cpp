@@ -141,7 +141,7 @@ static void PaintEmblemTile(const Brush & b, u32 cell) {
     const Box tile = b.Bounds().Inset(1);
     switch (cell) {
     case VN_EMBLEM_RIM: b.StrokeRect(tile, DISABLED_RIM, CORNER, 2); break;
-    case VN_EMBLEM_CHOSEN:
+    case VN_EMBLEM_SELECTED:
         b.InnerGlow(tile.Inset(2), GOLD, 12, CORNER);
         b.StrokeRect(tile.Inset(2), GOLD_RIM, CORNER, 2);
         break;

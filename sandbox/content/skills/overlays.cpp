@@ -196,9 +196,9 @@ void SkillsWriteOverlays() {
         }
     });
     SpriteWrite(SKILL_ART_COMBO_RESULTS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, false); });
-    SpriteWrite(SKILL_ART_COMBO_NEEDS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, true); });
+    SpriteWrite(SKILL_ART_COMBO_REQUIREMENTS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, true); });
     SpriteWrite(SKILL_ART_WEAPONS, PaintWeapon);
-    SpriteWrite(SKILL_ART_UNMET_NEEDS,
+    SpriteWrite(SKILL_ART_FAILED_REQUIREMENTS,
                 [](const Brush & b, u32) { b.FillRect(b.Bounds(), Hex(0x7A1410, 0.4f), 4); });
     SpriteWrite(SKILL_ART_STATS, PaintStat);
 }

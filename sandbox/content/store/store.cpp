@@ -324,9 +324,9 @@ void WriteTabIcons() {
             if (cell != STORE_ICON_NORMAL)
                 b.FillGlow({32, 32}, 30, Hex(0xFFD27A, cell == STORE_ICON_HOVERED ? 0.35f : 0.22f));
             PaintTabIcon(b, icon,
-                         cell == STORE_ICON_HOVERED  ? HOVERED
-                         : cell == STORE_ICON_CHOSEN ? SELECTED
-                                                     : ICON_GOLD);
+                         cell == STORE_ICON_HOVERED    ? HOVERED
+                         : cell == STORE_ICON_SELECTED ? SELECTED
+                                                       : ICON_GOLD);
         });
 }
 

@@ -243,7 +243,7 @@ static void WriteGlow(u32 list) {
 }
 
 static void WriteFactionPlate() {  // red, since towns replace the colour by that of their faction
-    const LocationIcon & icon = LOCATION_ICONS[LOCATION_FACTION_GROUND];
+    const LocationIcon & icon = LOCATION_ICONS[LOCATION_FACTION_BACKGROUND];
     SpriteWrite(icon.Art(), [&](const Brush & b, u32 cell) {
         const Point centre = PlateCentre(icon.Shape());
         const f64 radius = PlateRadius(icon.Shape());
@@ -283,7 +283,7 @@ static void WriteLandmarks() {
     };
     constexpr Landmark LANDMARKS[] = {{LOCATION_LANDMARK, PILLAR},      {LOCATION_LANDMARK_2, STONES},
                                       {LOCATION_HARD_LANDMARK, PILLAR}, {LOCATION_HARD_LANDMARK_2, STONES},
-                                      {LOCATION_GATE, STONES},          {LOCATION_GATE_FAR, STONES}};
+                                      {LOCATION_GATE, STONES},          {LOCATION_GATE_ZOOMED_OUT, STONES}};
     // the second image is for locations that the player has visited
     for (const Landmark & landmark : LANDMARKS) {
         const LocationIcon & icon = LOCATION_ICONS[landmark.list];
@@ -294,7 +294,7 @@ static void WriteLandmarks() {
             SymbolPainter(b, centre, radius * 0.9).PaintSymbol(landmark.symbol);
         });
     }
-    const LocationIcon & areaIcon = LOCATION_ICONS[LOCATION_WILDS];
+    const LocationIcon & areaIcon = LOCATION_ICONS[LOCATION_EXPLORABLE];
     // a ribbon behind the name of an explorable area
     SpriteWrite(areaIcon.Art(), [](const Brush & b, u32 cell) {
         b.FillPolygon({{66, 40}, {190, 40}, {181, 50}, {190, 60}, {66, 60}, {75, 50}},

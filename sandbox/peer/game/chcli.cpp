@@ -335,7 +335,7 @@ static void DoDisguise(GamePlayer & player, const std::string & profession) {
     const u32 professionId = static_cast<u32>(std::atoi(profession.c_str()));
     if (!player.agentId || professionId >= CHAR_PROFESSIONS) return;
     CharDisguiseMsg msg = {.agent = player.agentId,
-                           .look = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, professionId)};
+                           .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, professionId)};
     for (const u32 piece : ARMOUR_COMPOSITES) {
         msg.items.items[msg.items.count++] = piece;
         msg.dyes.items[msg.dyes.count++] = DYE_PEWTER;

@@ -149,7 +149,7 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
             BuffRenewedMsg{.buff = buff.id, .level = rank, .seconds = GetRemainingSeconds(instance, buff)});
         return UpdateBuffTotals(instance, target);
     }
-    const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.controller;
+    const bool isUpkeep = row.valueRanges[2].low == SKILL_IS_UPKEEP && source.controller;
     const Buff buff = {++state.lastId, skill, rank, target.id, source.id, isUpkeep, endMs};
     state.buffs.push_back(buff);
     instance.Broadcast(MakeBuffMsg(instance, buff));

@@ -106,7 +106,7 @@ void GameSendSkills(GamePlayer & player) {
     const std::vector<u32> skills = GameGetLearnedSkills(player);
     for (usize sentCount = 0;;) {
         LearnedSkillsMsg msg = {.isFirst = !sentCount};
-        while (sentCount < skills.size() && msg.skills.count < LearnedSkillsMsg::MOST)
+        while (sentCount < skills.size() && msg.skills.count < LearnedSkillsMsg::MAX_SKILLS)
             msg.skills.items[msg.skills.count++] = skills[sentCount++];
         msg.isLast = sentCount == skills.size();
         player.Send(msg);

@@ -35,7 +35,7 @@ static Coord2u GetWorldBlocks(const GamePlayer & player) {
 static void SendExplored(GamePlayer & player, u32 first, u32 count) {
     const ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
     for (const u32 end = first + count; first < end; first += MAP_EXPLORED_WORDS) {
-        MapExploredMsg msg = {.first = first};
+        MapExploredMsg msg = {.firstWord = first};
         msg.words.count = std::min(end - first, MAP_EXPLORED_WORDS);
         std::copy_n(explored.bits.begin() + first, msg.words.count, msg.words.items);
         player.Send(msg);

@@ -27,14 +27,14 @@ static MapPos LimitPosition(GamePlayer & player, const GameAgent & agent, const 
 }
 
 static void OnDirection(GamePlayer & player, const CharMoveDirection & request) {
-    const f32 speed = request.code >= 7 ? SIDEWAYS_SPEED : request.code >= 4 ? BACKWARD_SPEED : 1;
+    const f32 speed = request.moveCode >= 7 ? SIDEWAYS_SPEED : request.moveCode >= 4 ? BACKWARD_SPEED : 1;
     MapPos from = {request.position.x, request.position.y, request.plane};
     GameAgent * const agent =
         PrepareWalk(player, {from.x + request.direction.x, from.y + request.direction.y});
     if (agent) from = LimitPosition(player, *agent, from);
     if (agent)
         GameWalkBy(*player.instance, *agent, from, request.direction, speed,
-                   request.code - 1 < 8 ? request.code : 1);
+                   request.moveCode - 1 < 8 ? request.moveCode : 1);
 }
 
 static void OnMoveTo(GamePlayer & player, const CharMoveTo & request) {

@@ -68,7 +68,7 @@ static void OnView(GamePlayer & player) {
     for (u32 set = 0; set < PROGRESS_SETS; ++set) SendSet(player, set);
     // Only this mission has a hard mode.
     const bool isAtMission = player.instance->key.map == GAME_BREAKWATER_OUTPOST;
-    player.Send(ProgressModesMsg{.hasHard = isAtMission && GameCanChooseHardMode(player)});
+    player.Send(ProgressModesMsg{.hasHardMode = isAtMission && GameCanChooseHardMode(player)});
 }
 
 static void DoPlace(GamePlayer & player, const std::string & arguments) {

@@ -172,7 +172,7 @@ static void SendQuest(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
     QuestMsg msg = {.quest = FIRST_QUEST_ID + row,
                     .flags = quest.flags | (IsDone(GetQuests(player), row) ? QUEST_IS_DONE : 0),
-                    .place = GetNextTarget(player, row)};
+                    .position = GetNextTarget(player, row)};
     GameCopyText(msg.category, EncodePlain(quest.category));
     GameCopyText(msg.name, EncodePlain(quest.name));
     player.Send(msg);
@@ -232,7 +232,7 @@ static void BeginQuest(GamePlayer & player, u32 row) {
     GetQuests(player).activeRow = row;
     SendQuest(player, row);
     const QuestPosition target = GetNextTarget(player, row);
-    player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + row, .place = target});
+    player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + row, .position = target});
     if (std::isfinite(target.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
     SaveQuests(player);
     SendMarkers(player);
@@ -246,7 +246,7 @@ static void AdvanceQuest(GamePlayer & player, u32 row) {
         GameSendSystemText(player, quest.monsterName + (": " + std::to_string(progress)) + " of " +
                                        std::to_string(quest.count));
     if (IsDone(GetQuests(player), row)) {
-        player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + row, .place = GetNextTarget(player, row)});
+        player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + row, .position = GetNextTarget(player, row)});
         GameSendSystemText(player,
                            ToUtf8(quest.name) + " is complete. Return to " + ToUtf8(quest.giverName) + ".");
     }
@@ -264,7 +264,7 @@ static void EndQuest(GamePlayer & player, u32 row) {
         quests.activeRow = quests.progressByRow.empty() ? QUEST_COUNT : quests.progressByRow.begin()->first;
     if (quests.activeRow < QUEST_COUNT)
         player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeRow,
-                                   .place = GetNextTarget(player, quests.activeRow)});
+                                   .position = GetNextTarget(player, quests.activeRow)});
     SaveQuests(player);
     SendMarkers(player);
 }
@@ -349,7 +349,8 @@ static void OnView(GamePlayer & player) {
     const u32 active = GetQuests(player).activeRow;
     for (const auto & [row, progress] : GetQuests(player).progressByRow) SendQuest(player, row);
     if (active < QUEST_COUNT)
-        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + active, .place = GetNextTarget(player, active)});
+        player.Send(
+            QuestActiveMsg{.quest = FIRST_QUEST_ID + active, .position = GetNextTarget(player, active)});
     SaveQuests(player);
 }
 

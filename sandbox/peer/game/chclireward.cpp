@@ -22,7 +22,7 @@ void GameGiveReward(GamePlayer & player, const std::u16string & reason, u32 expe
 void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience) {
     constexpr u32 ALL_OBJECTIVES = 3;
     RewardMsg msg = {.kind = REWARD_MISSION,
-                     .gained = ALL_OBJECTIVES,
+                     .newGoals = ALL_OBJECTIVES,
                      .notes = {},
                      .lines = {1, {{REWARD_NO_MEDAL, {experience, 0, 0}}}}};
     GameCopyText(msg.notes, EncodePlain(reason.c_str()));
@@ -42,7 +42,7 @@ static void DoReward(GamePlayer & player, const std::string & kind) {
         msg.lines = {2, {{1, {1000, 1, 0}}, {2, {1500, 1, 200}}}};
     } else if (kind == "mission") {
         msg.kind = REWARD_MISSION;
-        msg.gained = ALL_OBJECTIVES;
+        msg.newGoals = ALL_OBJECTIVES;
     } else if (kind == "progress") {
         msg.kind = REWARD_PROGRESS;
     }

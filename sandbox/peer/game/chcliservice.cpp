@@ -47,7 +47,7 @@ static const GameAgent * FindByJobTitle(GamePlayer & player, const char16_t * jo
 
 constexpr char16_t TRAINER_TITLE[] = u"Trainer";
 static void OfferTraining(GamePlayer & player) {
-    ServiceOfferMsg offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
+    ServiceOfferMsg offer = {.service = SERVICE_LEARN_SKILL, .lotSize = 1};
     const std::vector<u32> skills = GameGetLearnableSkills(player);
     const GameAgent * const trainer = FindByJobTitle(player, TRAINER_TITLE);
     if (skills.empty() && trainer)
@@ -106,7 +106,7 @@ static void SendSkills(GamePlayer & player, u32 profession) {
 }
 static void OfferUnlocks(GamePlayer & player) {
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
-        GameOfferService(player, {.service = service, .lot = 1});
+        GameOfferService(player, {.service = service, .lotSize = 1});
     SendSkills(player, GameGetProfessions(player).primary);
     SendHeroes(player);
     SendItems(player, 0);
@@ -121,11 +121,12 @@ static u32 GetHiredServices(GamePlayer & player) {
 }
 static void OfferGuildServices(GamePlayer & player) {
     if (!GameIsGuildMember(player))
-        return GameOfferService(player, {.service = SERVICE_GUILD_REGISTER, .price = GUILD_PRICE, .lot = 1});
-    GameOfferService(player, {.service = SERVICE_GUILD_TABARD, .price = TABARD_PRICE, .lot = 1});
+        return GameOfferService(player,
+                                {.service = SERVICE_GUILD_REGISTER, .price = GUILD_PRICE, .lotSize = 1});
+    GameOfferService(player, {.service = SERVICE_GUILD_TABARD, .price = TABARD_PRICE, .lotSize = 1});
     if (!GameGetHiredServices(player)) return;  // services need a guild hall
     GameOfferService(player, {.service = SERVICE_GUILD_SERVICES,
-                              .lot = 1,
+                              .lotSize = 1,
                               .offeredGuildServices = GAME_HIRABLE_SERVICES,
                               .ownedGuildServices = GetHiredServices(player)});
 }
@@ -135,8 +136,8 @@ constexpr char16_t ENVOY_TITLE[] = u"Salt Court";
 static void OfferFactionServices(GamePlayer & player) {
     const GameAgent * const envoy = FindByJobTitle(player, ENVOY_TITLE);
     if (!envoy || !GameGuildCanChooseFaction(player))
-        return GameOfferService(player,
-                                {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = FACTION_SALT_COURT});
+        return GameOfferService(
+            player, {.service = SERVICE_GUILD_FACTION, .lotSize = 1, .faction = FACTION_SALT_COURT});
     GameShowDialog(player, *envoy,
                    "Your guild does not support a faction yet. The Salt Court keeps its friends for life.",
                    {{DIALOG_ASK, "We want to support the Salt Court.",
@@ -147,7 +148,7 @@ static void OfferFactionServices(GamePlayer & player) {
                     {DIALOG_BYE, "Not yet."}});
 }
 static void OfferNames(GamePlayer & player) {
-    GameOfferService(player, {.service = SERVICE_ACCOUNT_NAME, .lot = 1});
+    GameOfferService(player, {.service = SERVICE_ACCOUNT_NAME, .lotSize = 1});
     GameOfferTrading(player, TRADER_SCROLLS, 1,
                      {{.def = GAME_ITEM_SCROLL_BREATH}, {.def = GAME_ITEM_SCROLL_HARBOUR}});
 }

@@ -75,8 +75,9 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
             skillBar->SetSlot(SLOTS_PER_HALF * isSupport + counts[isSupport]++, skill, 0);
         }
     // Skills that must follow another one come last, since new players often use the first skill first.
-    std::stable_partition(skillBar->slots, skillBar->slots + SLOTS_PER_HALF,
-                          [](const GameSkillBar::Slot & slot) { return !ConstSkillGet(slot.skill).combo; });
+    std::stable_partition(
+        skillBar->slots, skillBar->slots + SLOTS_PER_HALF,
+        [](const GameSkillBar::Slot & slot) { return !ConstSkillGet(slot.skill).requiredConditions; });
     return skillBar;
 }
 

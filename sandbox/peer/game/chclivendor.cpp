@@ -365,9 +365,9 @@ void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
         msg.items.items[msg.items.count++] = GameAddGoods(player, item, SERVICE_TRADE_BUY);
         msg.prices.items[msg.prices.count++] = ComputeQuote(player, item.def, true);
     }
-    GameOfferService(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lot = lotSize});
+    GameOfferService(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lotSize = lotSize});
     player.Send(msg);
-    GameOfferService(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lot = lotSize});
+    GameOfferService(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lotSize = lotSize});
 }
 
 static void Trade(GamePlayer & player, const Deal & deal) {
@@ -408,7 +408,7 @@ static void OnTransactWhole(GamePlayer & player, const ServiceTransactStacks & r
 
 static ServiceOfferMsg MakeOffer(GamePlayer & player, CharService service,
                                  std::initializer_list<GameItem> things) {
-    ServiceOfferMsg offer = {.service = service, .factor = GetVendor(player).priceFactor, .lot = 1};
+    ServiceOfferMsg offer = {.service = service, .priceFactor = GetVendor(player).priceFactor, .lotSize = 1};
     for (const GameItem & item : things)
         offer.items.items[offer.items.count++] = GameAddGoods(player, item, service);
     return offer;
@@ -424,7 +424,7 @@ static void OfferGoods(GamePlayer & player) {
                                         {.def = GAME_ITEM_BOW},
                                         {.def = GAME_ITEM_SHIELD},
                                         {.def = GAME_ITEM_HOOD}}));
-    GameOfferService(player, {.service = SERVICE_SELL, .lot = 1});
+    GameOfferService(player, {.service = SERVICE_SELL, .lotSize = 1});
 }
 
 static void OfferSmithing(GamePlayer & player) {
@@ -438,7 +438,7 @@ static void OfferSmithing(GamePlayer & player) {
                                         {.def = GAME_ITEM_PLATE_BOOTS},
                                         {.def = GAME_ITEM_STEEL_SWORD},
                                         {.def = GAME_ITEM_NINE_LANTERNS}}));
-    GameOfferService(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZE_PRICE, .lot = 1});
+    GameOfferService(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZE_PRICE, .lotSize = 1});
     GameOfferTrading(player, TRADER_RARE_MATERIALS, 1, {{.def = GAME_ITEM_AMBER}});
 }
 
@@ -450,7 +450,8 @@ static void OfferCollection(GamePlayer & player) {
                                        {.def = GAME_ITEM_SCYTHE},
                                        {.def = GAME_ITEM_SPEAR},
                                        {.def = GAME_ITEM_WAND}});
-    offer.trophy = GetVendor(player).trophyId = GameAddGoods(player, {.def = GAME_ITEM_KEY, .quantity = 6});
+    offer.trophyItem = GetVendor(player).trophyId =
+        GameAddGoods(player, {.def = GAME_ITEM_KEY, .quantity = 6});
     GameCopyText(offer.text,
                  TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that "
                                                      u"nobody needs any more, and choose from my shelf."}}));

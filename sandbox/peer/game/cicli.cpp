@@ -23,39 +23,39 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
         const Coord2f eye = {heroPosition.x + offset.x, heroPosition.y + offset.y};
         const f32 z =
             std::min(GameGetGroundZ(instance, eye), GameGetGroundZ(instance, heroPosition)) + offset.z;
-        instance.Broadcast(
-            SceneCameraMsg{.time = time, .eye = {eye.x, eye.y, z}, .target = heroFace, .isGlide = isGlide});
+        instance.Broadcast(CinematicCameraMsg{
+            .time = time, .eye = {eye.x, eye.y, z}, .target = heroFace, .isSmooth = isGlide});
     };
     moveCamera(0, {-30, -760, -330}, false);  // along the street
     moveCamera(5, {-110, -210, -90}, true);
     moveCamera(5.1f, {140, 160, -80}, false);
     moveCamera(11, {500, 600, -500}, true);
     const auto showLine = [&](f32 time, const char16_t * line) {
-        SceneTextMsg msg = {.time = time, .ms = 4500};
+        CinematicTextMsg msg = {.time = time, .ms = 4500};
         GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, line}}));
         instance.Broadcast(msg);
     };
     showLine(1, scene.lines[0]);
     showLine(6, scene.lines[1]);
-    SceneTitleMsg title = {.time = 2, .ms = 5000};
+    CinematicTitleMsg title = {.time = 2, .ms = 5000};
     GameCopyText(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
     GameCopyText(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
     instance.Broadcast(title);
-    const auto addAct = [&](f32 time, SceneAct act, u32 value, f32 seconds) {
-        instance.Broadcast(
-            SceneActMsg{.time = time, .act = act, .agent = hero.id, .value = value, .seconds = seconds});
+    const auto addAct = [&](f32 time, CinematicAction act, u32 value, f32 seconds) {
+        instance.Broadcast(CinematicActionMsg{
+            .time = time, .action = act, .agent = hero.id, .value = value, .seconds = seconds});
     };
-    addAct(0, SCENE_ACT_BARS, 1, 0);
-    addAct(0, SCENE_ACT_FADE_IN, 0, 1.5f);
-    addAct(0, SCENE_ACT_APPEAR, 0, 0);  // the hero appears slowly
-    addAct(0, SCENE_ACT_APPEAR, 100, 3);
-    addAct(1, SCENE_ACT_VOICE, SOUND_LINES, 0);
-    addAct(3, SCENE_ACT_LAYER, AV_SEQ_EMOTE_WAVE, 0);
-    addAct(6, SCENE_ACT_VOICE, SOUND_LINES + 1, 0);
-    addAct(6, SCENE_ACT_CLIP, AV_SEQ_EMOTE_CHEER, 0);
-    addAct(DURATION_SECONDS - 1, SCENE_ACT_FADE_OUT, BLACK, 0.8f);
-    addAct(DURATION_SECONDS, SCENE_ACT_END, 0, 0);
-    instance.Broadcast(SceneBeginMsg{});
+    addAct(0, CINEMATIC_BARS, 1, 0);
+    addAct(0, CINEMATIC_FADE_IN, 0, 1.5f);
+    addAct(0, CINEMATIC_SET_VISIBILITY, 0, 0);  // the hero appears slowly
+    addAct(0, CINEMATIC_SET_VISIBILITY, 100, 3);
+    addAct(1, CINEMATIC_VOICE, SOUND_LINES, 0);
+    addAct(3, CINEMATIC_LAYER, AV_SEQ_EMOTE_WAVE, 0);
+    addAct(6, CINEMATIC_VOICE, SOUND_LINES + 1, 0);
+    addAct(6, CINEMATIC_ANIMATION, AV_SEQ_EMOTE_CHEER, 0);
+    addAct(DURATION_SECONDS - 1, CINEMATIC_FADE_OUT, BLACK, 0.8f);
+    addAct(DURATION_SECONDS, CINEMATIC_END, 0, 0);
+    instance.Broadcast(CinematicBeginMsg{});
     CinematicState & state = instance.states.Get<CinematicState>();
     state = {{}, {}, true, state.runId + 1};
     for (GamePlayer * player : instance.players) {
@@ -82,13 +82,13 @@ static void DoScene(GamePlayer & player, const std::string &) {
 
 static void CheckSkipVotes(GameInstance & instance, CinematicState & state) {
     if (!state.isRunning || state.skipVotes.empty()) return;
-    instance.Broadcast(SceneSkipVotesMsg{.count = static_cast<u32>(state.skipVotes.size()),
-                                         .total = static_cast<u32>(state.audience.size())});
+    instance.Broadcast(CinematicSkipVotesMsg{.count = static_cast<u32>(state.skipVotes.size()),
+                                             .total = static_cast<u32>(state.audience.size())});
     if (state.skipVotes.size() < state.audience.size()) return;
     state.isRunning = false;
-    instance.Broadcast(SceneStopMsg{});
+    instance.Broadcast(CinematicStopMsg{});
 }
-static void OnSkip(GamePlayer & player, const SceneSkip &) {
+static void OnSkip(GamePlayer & player, const CinematicSkip &) {
     CinematicState & state = player.instance->states.Get<CinematicState>();
     if (!std::ranges::count(state.audience, &player) || std::ranges::count(state.skipVotes, &player)) return;
     state.skipVotes.push_back(&player);

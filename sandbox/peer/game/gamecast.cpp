@@ -412,7 +412,7 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
         // Combo skills before others.
         std::ranges::stable_sort(candidates, {}, [&](const Candidate & candidate) {
             return std::pair{candidate.isOutOfRange,
-                             !ConstSkillGet(agent.skillBar->slots[candidate.slot].skill).combo};
+                             !ConstSkillGet(agent.skillBar->slots[candidate.slot].skill).requiredConditions};
         });
         bool lacksEnergy = false;
         for (const Candidate & candidate : candidates) {

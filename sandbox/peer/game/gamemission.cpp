@@ -85,7 +85,7 @@ bool IsHardMode(const GamePlayer & player) {
 
 // Adds monsters on the dam, which walk in through the gate. In hard mode they have the leader's level.
 void SpawnWave(GameInstance & instance, const GameParty & party, u32 count) {
-    const u32 extraLevels = party.state & PARTY_HAS_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
+    const u32 extraLevels = party.state & PARTY_IS_HARD_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
     constexpr f32 SPACING = 70, SPAWN_Y = TOWN_WALL_Y + 260;
     constexpr Coord2f ROAD = {0, 700};  // between gate and yard, away from where players respawn
     for (u32 i = 0; i < count; ++i) {

@@ -66,12 +66,12 @@ static std::array<MapPropMsg, 3> MakeGateMsgs(bool isClosed, u32 playFlags) {
     };
     constexpr u32 GATEWAY = 0;  // layer
     const u32 sequence = isClosed ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
-    const auto makeMsg = [](MapAct act, u32 value, u32 more) {
-        return MapPropMsg{.prop = TOWN_GATE, .act = act, .value = value, .more = more};
+    const auto makeMsg = [](MapPropAction act, u32 value, u32 more) {
+        return MapPropMsg{.prop = TOWN_GATE, .action = act, .value = value, .extra = more};
     };
-    return {makeMsg(MAP_ACT_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
-            makeMsg(MAP_ACT_PLANE, GATEWAY, !isClosed),
-            makeMsg(MAP_ACT_LINE_OF_SIGHT, isClosed ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
+    return {makeMsg(MAP_PROP_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
+            makeMsg(MAP_PROP_PLANE, GATEWAY, !isClosed),
+            makeMsg(MAP_PROP_LINE_OF_SIGHT, isClosed ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
 }
 
 static void SetGate(GameInstance & instance, bool isClosed) {
@@ -112,8 +112,8 @@ static void OnView(GamePlayer & player) {
     }
 }
 
-static void SendAct(GameInstance & instance, u32 agentId, GadgetAct act, u32 value = 0) {
-    instance.Broadcast(GadgetActMsg{.agent = agentId, .act = act, .value = value});
+static void SendAct(GameInstance & instance, u32 agentId, GadgetAction act, u32 value = 0) {
+    instance.Broadcast(GadgetActionMsg{.agent = agentId, .action = act, .value = value});
 }
 
 // Agents inside the closed gate could not leave it: moves them out.
@@ -132,7 +132,7 @@ static void ClearGateway(GameInstance & instance) {
 void GameMoveGate(GameInstance & instance, bool isClosed) {
     TownGate & gate = GetGate(instance);
     gate.lastMoveMs = GameGetWorld(instance).nowMs;
-    SendAct(instance, gate.leverId, isClosed ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
+    SendAct(instance, gate.leverId, isClosed ? GADGET_ACTIVATE : GADGET_IDLE,
             isClosed ? AV_GADGET_ANIMATE_ACTIVATION : AV_GADGET_ANIMATE_RETURN);
     SetGate(instance, isClosed);
     if (isClosed) ClearGateway(instance);
@@ -154,10 +154,10 @@ static void OnUse(GamePlayer & player, const CharUseGadget &) {
 // Opens a gadget for a while.
 static void OpenGadget(GameInstance & instance, u32 agentId, u32 ms = 8000) {
     if (!instance.states.Get<Gadgets>().openGadgets.insert(agentId).second) return;
-    SendAct(instance, agentId, GADGET_ACT_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
+    SendAct(instance, agentId, GADGET_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
     GameRunAfter(instance, ms, [=, where = &instance] {
         where->states.Get<Gadgets>().openGadgets.erase(agentId);
-        SendAct(*where, agentId, GADGET_ACT_IDLE, AV_GADGET_ANIMATE_RETURN);
+        SendAct(*where, agentId, GADGET_IDLE, AV_GADGET_ANIMATE_RETURN);
     });
 }
 
@@ -193,15 +193,15 @@ static bool FireCatapult(GameInstance & instance, GameAgent & catapult, u32 sour
         target ? GamePredictPosition(instance, *target, FLIGHT_SECONDS)
                : Coord2f{catapult.spawnPoint.x, catapult.spawnPoint.y + DEFAULT_DISTANCE};
     const u32 projectileId = ++s_lastProjectileId;
-    SendAct(instance, catapult.id, GADGET_ACT_LAUNCH);
+    SendAct(instance, catapult.id, GADGET_LAUNCH);
     instance.Broadcast(GadgetProjectileMsg{.agent = catapult.id,
-                                           .shot = projectileId,
+                                           .projectileId = projectileId,
                                            .seconds = FLIGHT_SECONDS,
                                            .effect = projectile,
                                            .target = targetPosition});
     const u32 catapultId = catapult.id, targetId = target ? target->id : 0;
     GameRunAfter(instance, static_cast<u32>(1000 * FLIGHT_SECONDS), [=, instancePointer = &instance] {
-        instancePointer->Broadcast(GadgetProjectileHitMsg{.agent = catapultId, .shot = projectileId});
+        instancePointer->Broadcast(GadgetProjectileHitMsg{.agent = catapultId, .projectileId = projectileId});
         GameAgent * const hitAgent = GameFindAgent(*instancePointer, targetId);
         if (!hitAgent || hitAgent->IsDead()) return;
         const bool isFire = projectile == GAME_EFFECT_FIREBALL;
@@ -232,7 +232,7 @@ static GameAgent & AddGadget(GameInstance & instance, GadgetKind kind, const Coo
 static void SendLeverState(GamePlayer & viewer, const GameAgent & agent) {
     if (agent.type == GAME_AGENT_GADGET && agent.ownerData == GADGET_KIND_LEVER &&
         GameIsGateClosed(*viewer.instance))
-        viewer.Send(GadgetActMsg{.agent = agent.id, .act = GADGET_ACT_ACTIVATE});
+        viewer.Send(GadgetActionMsg{.agent = agent.id, .action = GADGET_ACTIVATE});
 }
 
 static void OnInstance(GameInstance & instance) {

@@ -95,7 +95,7 @@ static void SendOwnGuild(GamePlayer & player) {
     OwnGuildMsg msg = {.territory = 2, .faction = GUILD_NO_FACTION, .hallMap = GAME_HALL_MAP};
     if (const GameGuild * const guild = FindGuild(player)) {
         msg.guild = guild->id, msg.rank = GetRank(player);
-        msg.wins = guild->wins, msg.rating = guild->rating, msg.place = guild->ladderRank;
+        msg.wins = guild->wins, msg.rating = guild->rating, msg.ladderRank = guild->ladderRank;
         for (const GameGuild & ally : GetGuilds().all) {
             if (ally.allianceLeaderId != guild->allianceLeaderId) continue;
             msg.factionAmount += ally.factionPoints;
@@ -368,7 +368,7 @@ static void SendBanners(GamePlayer & player) {
     GameCopyText(msg.name, guild->name.c_str());
     player.Send(msg);
     for (u32 banner = 1; banner <= ISLE_BANNERS; ++banner)
-        player.Send(MapPropMsg{.prop = banner, .act = MAP_ACT_TEAM_COLOR, .value = msg.team});
+        player.Send(MapPropMsg{.prop = banner, .action = MAP_PROP_TEAM_COLOR, .value = msg.team});
 }
 
 static void OnView(GamePlayer & player) {

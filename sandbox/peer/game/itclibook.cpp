@@ -41,7 +41,7 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & request) {
     if (!page) return GameSendRefusal(player, REFUSED_BAGS_FULL);
     book->color &= ~(1u << request.page);
     GameOnItemChanged(player, *book);
-    GameMoveItem(player, page->id, request.bag, request.place);
+    GameMoveItem(player, page->id, request.bag, request.slot);
 }
 
 static void OnAct(GamePlayer & player, const BookAction & request) {

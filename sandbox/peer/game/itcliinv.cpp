@@ -258,7 +258,7 @@ static void SendItemSlot(GamePlayer & player, const GameItem & item) {
                                     .isActive = GameIsItemActive(player, item)});
     } else if (item.bag < ITEM_BAGS) {
         player.Send(ItemPlacedMsg{
-            .inventory = GAME_INVENTORY_ID, .item = item.id, .bag = item.bag, .place = item.slot});
+            .inventory = GAME_INVENTORY_ID, .item = item.id, .bagSlot = item.bag, .slot = item.slot});
     } else {
         player.Send(ItemRemovedFromSlotMsg{.item = item.id});
     }
@@ -604,12 +604,12 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & request) {
     const u32 bag = inventory.FindBagSlot(request.bag);
     if (!item || bag >= ITEM_BAGS || !CanPutIntoBag(player, bag) || IsBagInUse(inventory, request.item))
         return;
-    if (request.place == ITEM_ANY_SLOT)
+    if (request.slot == ITEM_ANY_SLOT)
         for (GameItem & other : inventory.GetItemList(bag))
             if (other.bag == bag && CanMerge(*item, other) &&
                 MergeStacks(player, item->id, other, item->quantity))
                 return;
-    const u32 slot = ChooseSlot(inventory, *item, bag, request.place);
+    const u32 slot = ChooseSlot(inventory, *item, bag, request.slot);
     if (slot == ITEM_ANY_SLOT || !IsAllowedInBag(*item, bag, slot))
         return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
     GameItem * const other = inventory.FindAt(bag, slot);
@@ -620,7 +620,7 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & request) {
 }
 
 void GameMoveItem(GamePlayer & player, u32 itemId, u32 bagId, u32 slot) {
-    OnMove(player, {.item = itemId, .bag = bagId, .place = slot});
+    OnMove(player, {.item = itemId, .bag = bagId, .slot = slot});
 }
 
 static void OnSplit(GamePlayer & player, const ItemSplit & request) {
@@ -630,7 +630,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & request) {
     if (!item || item->bag == ITEM_BAGS || bag >= ITEM_BAGS || !request.quantity ||
         request.quantity > item->quantity)
         return;
-    const u32 slot = ChooseSlot(inventory, *item, bag, request.place);
+    const u32 slot = ChooseSlot(inventory, *item, bag, request.slot);
     GameItem * const other = inventory.FindAt(bag, slot);
     if (slot == ITEM_ANY_SLOT || !CanPlace(player, *item, {.bag = bag, .slot = slot}) ||
         (other && !CanMerge(*item, *other)))
@@ -644,7 +644,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & request) {
 
 static void OnEquip(GamePlayer & player, const CharEquip & request) { GameEquip(player, request.item); }
 static void OnUnequip(GamePlayer & player, const CharUnequip & request) {
-    UnequipInto(player, 0, request.slot, GameGetInventory(player).FindBagSlot(request.bag), request.place);
+    UnequipInto(player, 0, request.slot, GameGetInventory(player).FindBagSlot(request.bag), request.slot);
 }
 static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & request) {
     if (const GameCharRef charRef = GameGetCharRef(player, request.agent); charRef.kind == GameCharRef::HERO)
@@ -653,7 +653,7 @@ static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & request) {
 static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & request) {
     if (const GameCharRef charRef = GameGetCharRef(player, request.agent); charRef.kind == GameCharRef::HERO)
         UnequipInto(player, charRef.heroId, request.slot, GameGetInventory(player).FindBagSlot(request.bag),
-                    request.place);
+                    request.slot);
 }
 
 static void OnDestroy(GamePlayer & player, const ItemDestroy & request) {
@@ -719,7 +719,7 @@ static void OnMoveBag(GamePlayer & player, const ItemMoveBag & request) {
     std::swap(inventory.bags[request.from], inventory.bags[request.to]);
     for (GameItem & item : inventory.items)
         if (isMoved(item)) item.bag = getOtherBag(item);
-    player.Send(BagSwappedMsg{.inventory = GAME_INVENTORY_ID, .slot = request.from, .other = request.to});
+    player.Send(BagSwappedMsg{.inventory = GAME_INVENTORY_ID, .slot = request.from, .otherSlot = request.to});
 }
 
 // Removes an empty bag from its bag slot. Returns false if it has items, or is the backpack.
@@ -743,7 +743,7 @@ static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & request) 
     GameInventory & inventory = GameGetInventory(player);
     GameItem * const item = inventory.Find(request.item);
     const u32 bag = inventory.FindBagSlot(request.bag);
-    u32 slot = request.place;
+    u32 slot = request.slot;
     if (!item || !IsBagInUse(inventory, request.item) || bag >= ITEM_BAGS ||
         inventory.bags[bag].itemId == request.item)
         return;
@@ -764,7 +764,7 @@ static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & request) {
     for (const u32 itemId : waitingIds)
         for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag)
             if (const GameItem * const item = inventory.Find(itemId); item && item->bag == BAG_AUXILIARY)
-                OnMove(player, {.item = itemId, .bag = inventory.bags[bag].id, .place = ITEM_ANY_SLOT});
+                OnMove(player, {.item = itemId, .bag = inventory.bags[bag].id, .slot = ITEM_ANY_SLOT});
 }
 
 // Not supported: no kit in the sandbox sends this request.

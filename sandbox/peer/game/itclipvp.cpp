@@ -23,7 +23,8 @@ static u16 GetPvpRow(const GameItem & item) {  // older versions did not save th
 static void SendPvpEquipment(GamePlayer & player, u32 inventory) {
     PvpEquipmentMsg msg = {.inventory = inventory};
     for (const GameItem & item : GameGetInventory(player).items) {
-        if (!item.isPvp || item.heroId != GetHeroId(inventory) || item.equipSlot >= PvpEquipmentMsg::MOST)
+        if (!item.isPvp || item.heroId != GetHeroId(inventory) ||
+            item.equipSlot >= PvpEquipmentMsg::MAX_PIECES)
             continue;
         PvpPiece & piece = msg.pieces.items[msg.pieces.count++];
         constexpr u32 DYE_MASK = 0xF;  // templates have only one colour per item

@@ -145,7 +145,7 @@ void OnView(GamePlayer & player) {
     for (const GameItem & item : inventory.storage->items) {
         GameSendItem(player, item);
         player.Send(ItemPlacedMsg{
-            .inventory = GAME_INVENTORY_ID, .item = item.id, .bag = item.bag, .place = item.slot});
+            .inventory = GAME_INVENTORY_ID, .item = item.id, .bagSlot = item.bag, .slot = item.slot});
     }
     player.Send(StorageGoldMsg{.gold = inventory.storage->gold});
 }

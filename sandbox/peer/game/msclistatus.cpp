@@ -61,7 +61,7 @@ static void DoHintEnd(GamePlayer & player, const std::string & slot) {
 }
 static void DoPopup(GamePlayer & player, const std::string & place) {
     constexpr int LAST_PLACE = STATUS_POPUPS - 1;
-    StatusPopupMsg msg = {.place = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST_PLACE)),
+    StatusPopupMsg msg = {.position = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST_PLACE)),
                           .ms = 6000};
     GameCopyText(msg.text, EncodePlain(u"The ferry leaves when the lamp on the pier is lit."));
     player.Send(msg);

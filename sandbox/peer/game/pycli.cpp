@@ -246,7 +246,7 @@ static void UnlockParty(GameParty & party) {
 static void UpdateMode(GameParty & party) {
     const bool hasDeparted = !GameIsOutpost(party.instance->key.map);
     const u32 mode = hasDeparted || GameCanChooseHardMode(*party.players[0]) ? party.partyGroup->mode : 0;
-    const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_HAS_MODE}) | mode;
+    const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_IS_HARD_MODE}) | mode;
     if (state != party.state) GamePartySetState(party, state);
 }
 
@@ -359,8 +359,8 @@ bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
         return std::ranges::count(entry.second.partyGroup->members, name, &GamePartyGroup::Member::name) != 0;
     });
 }
-static void SendInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
-    GameSendToParty(party, PartyInviteMsg{.party = other, .invite = invite, .isGone = isGone});
+static void SendInvite(const GameParty & party, u32 other, PartyInvite invite, bool isRemoved) {
+    GameSendToParty(party, PartyInviteMsg{.party = other, .invite = invite, .isRemoved = isRemoved});
 }
 static void RemoveInvite(GameInstance & instance, u32 fromId, u32 toId) {
     if (!GetParties(instance).invites.erase({fromId, toId})) return;
@@ -416,8 +416,9 @@ static void AddPlayer(GameParty & party, GamePlayer & player) {
     if (position == party.players.begin()) UpdateMode(party);
     while (++position != party.players.end()) {
         GamePlayer & laterPlayer = **position;
-        SendToInvolved(party, PartyMemberRemovedMsg{
-                                  .party = party.id, .member = PARTY_MEMBER_PLAYER, .which = laterPlayer.id});
+        SendToInvolved(party, PartyMemberRemovedMsg{.party = party.id,
+                                                    .member = PARTY_MEMBER_PLAYER,
+                                                    .memberId = laterPlayer.id});
         SendToInvolved(party, MakeMemberMsg(party, laterPlayer));
         if (const u32 calledTargetId = GetMember(laterPlayer).calledTargetId)
             GameSendToParty(party, PartyCalledTargetMsg{.player = laterPlayer.id, .agent = calledTargetId});
@@ -426,8 +427,9 @@ static void AddPlayer(GameParty & party, GamePlayer & player) {
 // Returns the player's heroes, pets and minions, who leave the party, too.
 static GameParty RemovePlayer(GameParty & party, GamePlayer & player) {
     GameParty companions;
-    const auto sendRemoved = [&](PartyMember member, u32 which) {
-        SendToInvolved(party, PartyMemberRemovedMsg{.party = party.id, .member = member, .which = which});
+    const auto sendRemoved = [&](PartyMember member, u32 memberId) {
+        SendToInvolved(party,
+                       PartyMemberRemovedMsg{.party = party.id, .member = member, .memberId = memberId});
     };
     const bool wasLeader = party.players[0] == &player;
     if (wasLeader) {  // the flag and the invitations were the leader's
@@ -493,7 +495,7 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
             const u32 otherId = fromId == oldParty.id ? toId : fromId;
             player.Send(PartyInviteMsg{.party = otherId,
                                        .invite = fromId == oldParty.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
-                                       .isGone = true});
+                                       .isRemoved = true});
             player.Send(PartyRemovedMsg{.party = otherId});
         }
     const GameParty companions = RemovePlayer(oldParty, player);
@@ -556,15 +558,16 @@ void GamePartyRemoveHero(GamePlayer & player, u32 agentId) {
     if (!party ||
         !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agentId; }))
         return;
-    SendToInvolved(*party,
-                   PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agentId});
+    SendToInvolved(
+        *party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .memberId = agentId});
     UpdateParty(*player.instance, *party);
 }
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agentId) {
     GameParty * const party = GameGetParty(player);
     if (party && std::erase(party->teamAgents, agentId))
-        SendToInvolved(*party, PartyMemberRemovedMsg{
-                                   .party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agentId});
+        SendToInvolved(*party, PartyMemberRemovedMsg{.party = party->id,
+                                                     .member = PARTY_MEMBER_TEAM_AGENT,
+                                                     .memberId = agentId});
 }
 
 void GamePartyCallTarget(GamePlayer & player, u32 agentId) {  // 0: no target
@@ -881,7 +884,7 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
         (firstPlayer.forcedResult || firstPlayer.peer->FindDestination(
                                          *firstPlayer.account, *firstPlayer.character, target, &instanceKey));
     if (!departedGroup && !isRefused) {
-        party.partyGroup->mode = party.state & PARTY_HAS_MODE;
+        party.partyGroup->mode = party.state & PARTY_IS_HARD_MODE;
         CreateDepartedGroup(*party.partyGroup, instanceKey, arrivalPortalMap);
     }
     for (GamePlayer * player : players) {
@@ -1055,8 +1058,8 @@ static void RemoveHenchman(GameParty & party, u32 agentId) {
     if (!std::erase_if(party.henchmen, [=](const auto & henchman) { return henchman.agentId == agentId; }))
         return;
     GameRemoveFollower(*party.instance, agentId);
-    SendToInvolved(
-        party, PartyMemberRemovedMsg{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .which = agentId});
+    SendToInvolved(party, PartyMemberRemovedMsg{
+                              .party = party.id, .member = PARTY_MEMBER_HENCHMAN, .memberId = agentId});
     UpdateParty(*party.instance, party);
 }
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & request) {
@@ -1072,8 +1075,8 @@ bool GamePartyMakeRoom(GameParty & party, u32 more) {
 static void OnMode(GamePlayer & player, const PartySetMode & request) {
     GameParty * const party = GetLedParty(player);
     if (!party || !GameCanChooseHardMode(player)) return;
-    party->partyGroup->mode = request.isOn ? PARTY_HAS_MODE : 0;
-    GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | party->partyGroup->mode);
+    party->partyGroup->mode = request.isOn ? PARTY_IS_HARD_MODE : 0;
+    GamePartySetState(*party, (party->state & ~PARTY_IS_HARD_MODE) | party->partyGroup->mode);
     GameUpdateListing(*player.instance, party->id);
 }
 static void OnReady(GamePlayer & player, const PartySetReady & request) {
@@ -1141,7 +1144,7 @@ static void SendMissionChoice(GamePlayer & player) {
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & request) {
     GameParty * const party = GetLedParty(player);
     if (!party) return GameShowPartyError(player, u"Only the party leader can do this.");
-    if (const std::u16string reason = request.asksFirst ? DescribeMissingMembers(*party) : u"";
+    if (const std::u16string reason = request.needsConfirmation ? DescribeMissingMembers(*party) : u"";
         !reason.empty()) {
         PartyFormationRefusedMsg msg = {.code = 2};
         GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (reason + u" Go anyway?").c_str()}}));

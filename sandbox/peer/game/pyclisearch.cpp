@@ -72,8 +72,8 @@ static SearchState & GetSearch(GameInstance & instance) { return instance.states
 static PartyListingRequestsMsg MakeRequestsMsg(GameInstance & instance, u32 ownId, u32 otherId) {
     const auto & requests = GetSearch(instance).requests;
     return {.listing = otherId,
-            .theyAsk = requests.contains({otherId, ownId}),
-            .weAsk = requests.contains({ownId, otherId})};
+            .theyRequested = requests.contains({otherId, ownId}),
+            .weRequested = requests.contains({ownId, otherId})};
 }
 static void SendRequests(GameInstance & instance, u32 firstId, u32 secondId) {
     for (const auto & [ownId, otherId] : {std::pair(firstId, secondId), std::pair(secondId, firstId)})
@@ -122,7 +122,7 @@ void GameUpdateListing(GameInstance & instance, u32 partyId) {
     const GameProfessions professions = GameGetProfessions(leader);
     listing.primary = professions.primary, listing.secondary = professions.secondary;
     listing.level = GameGetLevel(leader);
-    const bool isHard = party->state & PARTY_HAS_MODE && instance.key.map == GAME_BREAKWATER_OUTPOST;
+    const bool isHard = party->state & PARTY_IS_HARD_MODE && instance.key.map == GAME_BREAKWATER_OUTPOST;
     listing.flags = isHard ? PARTY_LISTING_HARD : 0;  // other missions have no hard mode
     PostListing(instance, listing);
 }
@@ -246,7 +246,7 @@ static void OnPostListing(GamePlayer & player, const PartyPostListing & request)
     savedListing = listing;
     GameUpdateListing(instance, party->id);
     if (isNew) SendOwnListingToParty(*party);
-    if (request.asks) OnSearchRequest(player, {.listing = request.asks});
+    if (request.joinListing) OnSearchRequest(player, {.listing = request.joinListing});
     if (!isNew) return;  // only the text or category has changed
     for (u32 row = 0; row < ArrayLength(BOT_LISTINGS); ++row)
         if (BOT_LISTINGS[row].reply == REPLY_ASK)

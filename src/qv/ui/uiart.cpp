@@ -35,7 +35,7 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
         return;
     }
     case SkinCut::CELLS:
-    case SkinCut::OWN: VERIFY(!"this art needs another function"); return;
+    case SkinCut::CUSTOM: VERIFY(!"this art needs another function"); return;
     }
 }
 

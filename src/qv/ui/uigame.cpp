@@ -765,7 +765,7 @@ void CGame::SendSummary(u32 map, u32 location) {
     now.location = isCurrentMap ? CharSummary::LOCATION_NONE : location;
     now.hall = {};
     // Only members have the key of a guild hall. A guest returns to their previous location instead.
-    const bool isInHall = isCurrentMap && MissionCliGetMapType() == MISSION_GUILD_HALL;
+    const bool isInHall = isCurrentMap && MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL;
     const bool isGuest =
         isInHall && (static_cast<u32>(MissionCliGetDistrict()) != GuildCliGetPlayerGuildId() ||
                      !GuildCliGetHallKey(&now.hall.bytes));

@@ -17,13 +17,13 @@ static void ExpectSame(GamePlayer & player) {
         EXPECT_EQ(ItemCliGetBagContainer(bag), has.bags[bag].itemId);
         const auto items = ItemCliGetBagItems(bag);
         for (u32 slot = 0; slot < items.size(); ++slot) {
-            const GameItem * const item = has.At(bag, slot);
+            const GameItem * const item = has.FindAt(bag, slot);
             ASSERT_EQ(items[slot], item ? item->id : 0) << bag << " " << slot;
             if (item) EXPECT_EQ(ItemCliGetQuantity(item->id), item->quantity);
         }
     }
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        const GameItem * const item = has.Worn(slot);
+        const GameItem * const item = has.FindEquipped(slot);
         EXPECT_EQ(ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, slot, nullptr), item ? item->id : 0) << slot;
     }
 }
@@ -86,7 +86,7 @@ private:
 
 static u32 CountAll(GamePlayer & player) {
     u32 totalQuantity = 0;
-    for (const GameItem & item : GameGetInventory(player).things) totalQuantity += item.quantity;
+    for (const GameItem & item : GameGetInventory(player).items) totalQuantity += item.quantity;
     return totalQuantity;
 }
 
@@ -99,7 +99,7 @@ TEST(Inventory, ClientMatchesServerAfterRandomRequests) {
     u32 givenCount = 0;
     for (u32 i = 0; i < 3000; ++i) {
         std::vector<u32> ids = {0, 77};
-        for (const GameItem & item : GameGetInventory(harness.ServerPlayer()).things) ids.push_back(item.id);
+        for (const GameItem & item : GameGetInventory(harness.ServerPlayer()).items) ids.push_back(item.id);
         const u32 item = ids[random.Below(static_cast<u32>(ids.size()))], bag = random.Below(5),
                   slot = random.OneIn(4) ? 255 : random.Below(22);
         switch (random.Below(10)) {
@@ -206,7 +206,7 @@ TEST(Inventory, DescriptionsListModifiersAndUse) {
     };
     EXPECT_EQ(describe(sword), "Harbour Sword\nDamage: 8-14\nAttacks per minute: 45\nValue: 40 gold");
     GameItem & item = *GameFindItem(harness.ServerPlayer(), sword);
-    item.def = GAME_ITEM_HAMMER, item.owner = GameGetOwnerMark(harness.ServerPlayer());
+    item.def = GAME_ITEM_HAMMER, item.customerMark = GameGetCustomerMark(harness.ServerPlayer());
     GameOnItemChanged(harness.ServerPlayer(), item);
     harness.AnswerRequests();
     EXPECT_EQ(describe(sword), "Stone Hammer\nDamage: 14-24\nAttacks per minute: 34\n"

@@ -135,7 +135,7 @@ TEST_F(ServerCombatTest, EquipmentAndAttributesChangeDamage) {
     PassTime(game, 1000);
     EXPECT_EQ(wolf.health, 1) << "projectile is still in the air";
     PassTime(game, 700);
-    const SkillValueRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
+    const SkillValueRange & harm = ConstSkillGet(FIRE_BOLT).valueRanges[0];
     const u32 rank = GameFindAttributes(own)->GetRank(attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
@@ -239,7 +239,7 @@ TEST(ServerCombat, AttackSkillsAddDamageAndEffects) {
              CollectMessages<CharUpdateFloatMsg>(game, client, [&] { PassTime(game, 700); }))
             if (received.agent == wolf.id) harm.push_back(-received.value * STAYS);
         ASSERT_EQ(harm.size(), 2u);
-        EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).numbers[0].low);
+        EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).valueRanges[0].low);
         EXPECT_LT(harm[1], 2) << "bonus applies to one attack only";
     }
     EXPECT_NEAR(tookMs[true], 2 * tookMs[false], 100) << "attacks are slowed";
@@ -510,7 +510,7 @@ TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
     PullLever(client);
     PassTime(game, 2000);
     EXPECT_EQ(client.reachedObjectives, Aims{1});
-    GameGetParty(client.player)->state |= PARTY_HAS_MODE;
+    GameGetParty(client.player)->state |= PARTY_IS_HARD_MODE;
     EXPECT_EQ(driveOut(), 2u);
     for (const bool isOfFormerServers : {false, true}) {  // older versions only saved the selected difficulty
         constexpr u32 BYTES = PROGRESS_WORDS * sizeof(u32);

@@ -38,7 +38,7 @@ namespace {
 constexpr u32 TOWN = 5, WILDS = 6;
 
 struct ShownItem {  // an item as the client knows it
-    u32 quantity = 1, bag = ITEM_BAGS, place = 0, worn = ITEM_EQUIP_SLOTS;
+    u32 quantity = 1, bag = ITEM_BAGS, slot = 0, equipSlot = ITEM_EQUIP_SLOTS;
     auto operator<=>(const ShownItem &) const = default;
 };
 
@@ -72,7 +72,7 @@ public:
                                       thing.equipSlot};
         std::map<u32, ShownItem> shown;
         for (const auto & [item, shownItem] : m_shown)
-            if (real.contains(item) || shownItem.bag < ITEM_BAGS || shownItem.worn < ITEM_EQUIP_SLOTS)
+            if (real.contains(item) || shownItem.bag < ITEM_BAGS || shownItem.equipSlot < ITEM_EQUIP_SLOTS)
                 shown[item] = shownItem;
         ASSERT_EQ(shown, real);
         ASSERT_EQ(m_gold, GetInventory().gold);
@@ -130,13 +130,13 @@ private:
             message, [&](auto & it) { FindShownItem(it.item) = {FindShownItem(it.item).quantity}; });
         Handle<ItemPlacedMsg>(message, [&](auto & it) {
             for (const auto & [item, other] : m_shown)
-                if (other.bag == it.bag && other.place == it.place)
+                if (other.bag == it.bagSlot && other.slot == it.slot)
                     EXPECT_EQ(item, it.item) << "slot is occupied";
-            FindShownItem(it.item) = {FindShownItem(it.item).quantity, it.bag, it.place};
+            FindShownItem(it.item) = {FindShownItem(it.item).quantity, it.bagSlot, it.slot};
         });
         Handle<ItemEquippedMsg>(message, [&](auto & it) {
             ShownItem & thing = FindShownItem(it.item) = {FindShownItem(it.item).quantity};
-            if (it.inventory == GAME_INVENTORY_ID) thing.worn = it.slot;
+            if (it.inventory == GAME_INVENTORY_ID) thing.equipSlot = it.slot;
         });
         Handle<BagSwappedMsg>(message, [&](auto & it) {
             for (auto & [item, thing] : m_shown)
@@ -276,21 +276,20 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
         SCOPED_TRACE(act);
         switch (act) {
         case 0:
-        case 1: client.Send(ItemMoveTo{.item = itemId, .bag = bag, .place = slot}); break;
-        case 2:
-            client.Send(ItemSplit{.item = itemId, .quantity = quantity, .bag = bag, .place = slot});
-            break;
+        case 1: client.Send(ItemMoveTo{.item = itemId, .bag = bag, .slot = slot}); break;
+        case 2: client.Send(ItemSplit{.item = itemId, .quantity = quantity, .bag = bag, .slot = slot}); break;
         case 3: client.Send(CharEquip{.item = itemId}); break;
         case 4:
-            client.Send(CharUnequip{.slot = random.Below(ITEM_EQUIP_SLOTS), .bag = bag, .place = slot});
+            client.Send(CharUnequip{.equipSlot = random.Below(ITEM_EQUIP_SLOTS), .bag = bag, .slot = slot});
             break;
         case 5: client.Send(CharHeroEquip{.agent = heroId, .item = itemId}); break;
         case 6:
-            client.Send(CharHeroUnequip{.agent = heroId, .slot = random.Below(3), .bag = bag, .place = slot});
+            client.Send(
+                CharHeroUnequip{.agent = heroId, .equipSlot = random.Below(3), .bag = bag, .slot = slot});
             break;
         case 7: client.Send(heroId ? HeroAdd{} : HeroAdd{.hero = HERO}); break;
         case 8: client.Send(ItemEquipBag{.item = itemId, .slot = ITEM_ANY_SLOT}); break;
-        case 9: client.Send(ItemMoveBagAsItem{.item = itemId, .bag = bag, .place = slot}); break;
+        case 9: client.Send(ItemMoveBagAsItem{.item = itemId, .bag = bag, .slot = slot}); break;
         case 10: client.Send(ItemMoveBag{.from = random.Below(5), .to = random.Below(5)}); break;
         case 11: {
             const u32 all = client.GetInventory().gold + client.GetInventory().storage->gold,
@@ -546,7 +545,7 @@ TEST(ServerItems, BooksAreGivenOnce) {
     EXPECT_EQ(leaf.def, u32{GAME_ITEM_LEAF_TIDE});
     client.Send(BookInsertPage{.item = almanac.id, .pageItem = leaf.id, .page = TIDE});
     client.Send(ItemMoveTo{
-        .item = almanac.id, .bag = client.GetInventory().bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
+        .item = almanac.id, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
     EXPECT_EQ(given().def, u32{GAME_ITEM_ALBUM});
 }
 
@@ -559,7 +558,7 @@ TEST(ServerItems, EquipmentBagTakesOnlyEquipment) {
                                  .slot = ITEM_ANY_SLOT});
     const auto moves = [&](u32 itemId, u32 bag) {
         client.Send(
-            ItemMoveTo{.item = itemId, .bag = client.GetInventory().bags[bag].id, .place = ITEM_ANY_SLOT});
+            ItemMoveTo{.item = itemId, .bag = client.GetInventory().bags[bag].id, .slot = ITEM_ANY_SLOT});
         return client.GetInventory().Find(itemId)->bag == bag;
     };
     const u32 bread = FindCarriedItem(client, GAME_ITEM_BREAD).id;
@@ -588,11 +587,11 @@ TEST(ServerItems, RefusedMoveIsReported) {
               iron = client.GetInventory().FindAt(BAG_MATERIALS, 0)->id;
     client.Send(ItemEquipBag{.item = bag, .slot = ITEM_ANY_SLOT});
     client.Send(ItemSplit{
-        .item = FindCarriedItem(client, GAME_ITEM_BREAD).id, .quantity = 2, .bag = backpack, .place = slot});
+        .item = FindCarriedItem(client, GAME_ITEM_BREAD).id, .quantity = 2, .bag = backpack, .slot = slot});
     EXPECT_EQ(client.refusalCount, 1u);
-    client.Send(ItemMoveTo{.item = iron, .bag = backpack, .place = slot});
+    client.Send(ItemMoveTo{.item = iron, .bag = backpack, .slot = slot});
     EXPECT_EQ(client.refusalCount, 2u) << "a hammer is no material";
-    client.Send(ItemMoveBagAsItem{.item = bag, .bag = backpack, .place = slot});
+    client.Send(ItemMoveBagAsItem{.item = bag, .bag = backpack, .slot = slot});
     EXPECT_EQ(client.refusalCount, 3u);
     EXPECT_EQ(client.GetInventory().FindAt(BAG_BACKPACK, slot), &hammer);
     client.ExpectShown();
@@ -683,10 +682,10 @@ TEST(ServerItems, PvpItemsCannotBeTraded) {
     ItemClient & client = *servers.clients[0];
     const u32 plate = GameGiveItem(client.player, {.def = GAME_ITEM_PLATE, .isPvp = true})->id;
     client.Send(
-        ItemMoveTo{.item = plate, .bag = client.GetInventory().bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
+        ItemMoveTo{.item = plate, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
     EXPECT_LT(client.GetInventory().Find(plate)->bag, u32{BAG_STORAGE});
     client.Send(ItemSplit{
-        .item = plate, .quantity = 1, .bag = client.GetInventory().bags[BAG_STORAGE].id, .place = 0});
+        .item = plate, .quantity = 1, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = 0});
     client.Send(ItemDrop{.item = plate, .quantity = 1});
     EXPECT_TRUE(client.GetInventory().Find(plate));
     client.Send(TradeRequest{.agent = servers.clients[1]->player.agentId});
@@ -879,11 +878,10 @@ TEST(ServerItems, DroppedItemsLeaveInventory) {
         };
         const u32 pouch = client.GetInventory().bags[BAG_BELT_POUCH].itemId,
                   key = FindCarriedItem(client, GAME_ITEM_KEY).id;
-        client.Send(
-            ItemMoveTo{.item = key, .bag = client.GetInventory().bags[BAG_BELT_POUCH].id, .place = 0});
+        client.Send(ItemMoveTo{.item = key, .bag = client.GetInventory().bags[BAG_BELT_POUCH].id, .slot = 0});
         EXPECT_FALSE(letsGo(pouch)) << "bag is not empty";
         client.Send(ItemMoveTo{
-            .item = key, .bag = client.GetInventory().bags[BAG_BACKPACK].id, .place = ITEM_ANY_SLOT});
+            .item = key, .bag = client.GetInventory().bags[BAG_BACKPACK].id, .slot = ITEM_ANY_SLOT});
         EXPECT_TRUE(letsGo(pouch));
         EXPECT_EQ(client.GetInventory().bags[BAG_BELT_POUCH].size, 0u);
         EXPECT_FALSE(letsGo(client.GetInventory().bags[BAG_BACKPACK].itemId));
@@ -894,7 +892,7 @@ TEST(ServerItems, DroppedItemsLeaveInventory) {
         const auto move = [&](u32 bag) {
             for (const u32 itemId : carried)
                 client.Send(ItemMoveTo{
-                    .item = itemId, .bag = client.GetInventory().bags[bag].id, .place = ITEM_ANY_SLOT});
+                    .item = itemId, .bag = client.GetInventory().bags[bag].id, .slot = ITEM_ANY_SLOT});
         };
         move(BAG_STORAGE + 1);
         EXPECT_FALSE(letsGo(client.GetInventory().bags[BAG_1].itemId));
@@ -1079,7 +1077,7 @@ TEST(ServerItems, StoragePagesDependOnPurchases) {
     const u32 hood = GameGiveItem(client.player, {.def = GAME_ITEM_HOOD})->id;
     const auto move = [&](u32 itemId, u32 bag) {
         client.Send(
-            ItemMoveTo{.item = itemId, .bag = client.GetInventory().bags[bag].id, .place = ITEM_ANY_SLOT});
+            ItemMoveTo{.item = itemId, .bag = client.GetInventory().bags[bag].id, .slot = ITEM_ANY_SLOT});
         return client.GetInventory().Find(itemId)->bag;
     };
     EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS), u32{BAG_BACKPACK});
@@ -1110,7 +1108,7 @@ TEST(ServerItems, StacksAreLimited) {
         GameAddItemAt(client.player, {.def = GAME_ITEM_BREAD, .quantity = MORE}, BAG_STORAGE, 5);
     const u32 loaf = FindCarriedItem(client, GAME_ITEM_BREAD).id;
     const auto before = servers.Count();
-    client.Send(ItemMoveTo{.item = loaf, .bag = client.GetInventory().bags[BAG_STORAGE].id, .place = 5});
+    client.Send(ItemMoveTo{.item = loaf, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = 5});
     EXPECT_EQ(large.quantity, MORE);
     EXPECT_EQ(servers.Count(), before);
 }
@@ -1133,7 +1131,7 @@ TEST(ServerItems, ShopClothesReachEachCharacter) {
     EXPECT_EQ(clothes.size(), PIECES);
     for (usize i = 0; i < clothes.size(); ++i) {
         const u32 itemId = clothes[i], bag = client.GetInventory().bags[i % 2].id;  // both bags have room
-        client.Send(ItemMoveTo{.item = itemId, .bag = bag, .place = ITEM_ANY_SLOT});
+        client.Send(ItemMoveTo{.item = itemId, .bag = bag, .slot = ITEM_ANY_SLOT});
         client.Send(ItemDrop{.item = itemId, .quantity = 1});
         EXPECT_TRUE(client.GetInventory().Find(itemId)) << "cannot be given away";
     }

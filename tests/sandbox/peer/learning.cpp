@@ -161,7 +161,7 @@ TEST(ServerSkills, StartingBarUsesOwnedChapters) {
             const u32 own = ConstCharGetProfessionChapter(profession);
             const auto bar = GameMakeStartingSkillBar(profession);
             if (own && own != chapter) continue;
-            EXPECT_FALSE(ConstSkillGet(bar->slots[0].skill).combo)
+            EXPECT_FALSE(ConstSkillGet(bar->slots[0].skill).requiredConditions)
                 << profession << " starts with an unusable skill";
             for (const GameSkillBar::Slot & slot : bar->slots)
                 if (const u32 of = ConstSkillGet(slot.skill).chapter; of != ADDITION)

@@ -270,10 +270,11 @@ TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
     PassTime(game, PATIENCE_MS + 1000);
     EXPECT_FALSE(GameIsGateClosed(*leader->player.instance)) << "the gate opens again";
     EXPECT_TRUE(leader->HasSeenNotice(u"Close the sea gate")) << "objective is also shown in the chat";
-    leader->Send(SceneSkip{});
-    EXPECT_TRUE(leader->GetReceived<SceneStopMsg>().empty());
-    member->Send(SceneSkip{});
-    EXPECT_EQ(leader->GetReceived<SceneStopMsg>().size(), 1u) << "arrived after the cinematic had started";
+    leader->Send(CinematicSkip{});
+    EXPECT_TRUE(leader->GetReceived<CinematicStopMsg>().empty());
+    member->Send(CinematicSkip{});
+    EXPECT_EQ(leader->GetReceived<CinematicStopMsg>().size(), 1u)
+        << "arrived after the cinematic had started";
     slow.FinishLoading();
     EXPECT_TRUE(slow.HasSeenNotice(u"Close the sea gate"));
     EXPECT_NE(std::u16string(slow.GetReceived<ObjectiveMsg>().back().text).find(u"(4 left)"),

@@ -56,7 +56,7 @@ TEST(ServerParties, IncludeLoadingMembers) {
     TestPartyMember slow(game, {.name = u"Oda Fen"}, OUTPOST);
     slow.Join(*leader);
     EXPECT_EQ(leader->GetReceived<PartyPlayerMsg>().back().flags, 0u);
-    leader->Send(PartyEnterMap{.asksFirst = 1});
+    leader->Send(PartyEnterMap{.needsConfirmation = 1});
     const auto asked = leader->GetReceived<PartyFormationRefusedMsg>();
     ASSERT_EQ(asked.size(), 1u);
     EXPECT_NE(std::u16string(asked[0].text).find(u"Oda Fen"), std::u16string::npos);
@@ -156,7 +156,7 @@ TEST(ServerParties, KeepPlaceOfDisconnectedMembers) {
     leader->Send(MissionLeave{});
     const GameCharacter leaders = leader->Leave();
     friendOfHis = EnterMap(game, kept, TOWN, TOWN);
-    friendOfHis->Send(PartyEnterMap{.asksFirst = 1});
+    friendOfHis->Send(PartyEnterMap{.needsConfirmation = 1});
     EXPECT_TRUE(friendOfHis->GetReceived<PartyFormationRefusedMsg>().empty())
         << "he had, in spite of her lost connection";
     leader = EnterMap(game, leaders, TOWN, TOWN);
@@ -192,7 +192,7 @@ TEST(ServerParties, DoNotMoveMembersWhoPlayElsewhere) {
     EXPECT_FALSE(GameFindDepartedGroup(game, member->character))
         << "would return there after a lost connection";
     leader = EnterMap(game, leader->Leave(), OUTPOST, WILDS);
-    leader->Send(PartyEnterMap{.asksFirst = 1});
+    leader->Send(PartyEnterMap{.needsConfirmation = 1});
     EXPECT_TRUE(leader->GetReceived<PartyFormationRefusedMsg>().empty()) << "not travelling";
 }
 
@@ -455,7 +455,7 @@ TEST(ServerParties, StrangersLeaveGroupsAlone) {
     leader->Send(PartyInvitePlayer{.player = guest->player.id});
     const PartyInviteMsg last = guest->GetReceived<PartyInviteMsg>().back();
     EXPECT_EQ(last.party, strangers);
-    EXPECT_TRUE(last.isGone) << "the friend joins, too";
+    EXPECT_TRUE(last.isRemoved) << "the friend joins, too";
     EXPECT_TRUE(guest->HasSeenNotice(u"Maren Tal invites you"));
 
     guest = EnterMap(game, guest->Leave(), TOWN);
@@ -475,7 +475,7 @@ TEST(ServerParties, StrangersInviteLonePlayersOnly) {
     PassTime(game, PATIENCE_MS);
     ASSERT_EQ(guest->GetReceived<PartyInviteMsg>().size(), 1u);
     guest->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*guest->player.instance)[0]});
-    EXPECT_TRUE(guest->GetReceived<PartyInviteMsg>().back().isGone) << "joining would separate them";
+    EXPECT_TRUE(guest->GetReceived<PartyInviteMsg>().back().isRemoved) << "joining would separate them";
 
     const auto traveller = EnterMap(game, {.name = u"Tilda Roe"}, OUTPOST);
     PassTime(game, 3 * 60000);
@@ -500,7 +500,7 @@ TEST(ServerParties, ReturnItemsAlthoughBotsStay) {
             leader->Leave();
             ASSERT_EQ(other->GetReceived<PartyListingRemovedMsg>().size(), 1u);
             EXPECT_EQ(other->GetReceived<PartyListingRemovedMsg>()[0].listing, party);
-            EXPECT_TRUE(other->GetReceived<PartyInviteMsg>().back().isGone);
+            EXPECT_TRUE(other->GetReceived<PartyInviteMsg>().back().isRemoved);
         } else {
             leader->Send(PartyLeave{});
             EXPECT_EQ(leader->GetPartyPlayers(), Players{&leader->player});
@@ -522,7 +522,7 @@ TEST(ServerParties, IgnoredPlayersAreNotHeard) {
     const auto ignored = EnterMap(game, {.name = u"Loud Larkin"}, TOWN);
     ignored->Send(PartyInvitePlayer{.player = guest->player.id});
     EXPECT_FALSE(guest->HasSeenNotice(u"Loud Larkin"));
-    EXPECT_FALSE(guest->GetReceived<PartyInviteMsg>().back().isGone) << "others can still invite";
+    EXPECT_FALSE(guest->GetReceived<PartyInviteMsg>().back().isRemoved) << "others can still invite";
     guest->Say(u"\"loud larkin,Are you coming?");
     EXPECT_TRUE(guest->HasSeenNotice(u"You ignore Loud Larkin"));
     ignored->Join(*guest);
@@ -581,13 +581,13 @@ TEST(ServerParties, KeepHardModeOnlyWithSuitableLeader) {
     leader->Send(PartyPostListing{.category = 1});
     leader->Send(PartySetMode{.isOn = 1});
     EXPECT_EQ(member->GetReceived<PartyListingMsg>().back().listing.flags, u32{PARTY_LISTING_HARD});
-    EXPECT_TRUE(member->GetParty().state & PARTY_HAS_MODE);
+    EXPECT_TRUE(member->GetParty().state & PARTY_IS_HARD_MODE);
     const GameCharacter kept = leader->Leave();
-    EXPECT_FALSE(member->GetParty().state & PARTY_HAS_MODE) << "could not deselect hard mode";
+    EXPECT_FALSE(member->GetParty().state & PARTY_IS_HARD_MODE) << "could not deselect hard mode";
     leader = EnterMap(game, kept, OUTPOST, OUTPOST);
-    EXPECT_TRUE(member->GetParty().state & PARTY_HAS_MODE) << "has returned";
+    EXPECT_TRUE(member->GetParty().state & PARTY_IS_HARD_MODE) << "has returned";
     leader->Send(PartyLeave{});
-    EXPECT_FALSE(member->GetParty().state & PARTY_HAS_MODE);
+    EXPECT_FALSE(member->GetParty().state & PARTY_IS_HARD_MODE);
 
     const auto seller = EnterMap(game, leader->character, TOWN);
     seller->Send(PartySetMode{.isOn = 1});
@@ -707,11 +707,11 @@ TEST(ServerParties, MergingRemovesInvitations) {
                guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
     guest->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*guest->player.instance)[0]});
     leader->Send(PartyPostListing{.category = 1});
-    guest->Send(PartyPostListing{.category = 1, .asks = leader->GetParty().id});
+    guest->Send(PartyPostListing{.category = 1, .joinListing = leader->GetParty().id});
     leader->Send(PartyInvitePlayer{.player = guest->player.id});
     leader->Send(PartySearchRequest{.listing = guest->GetParty().id});
     EXPECT_EQ(guest->GetPartyPlayers().size(), 2u);
-    EXPECT_TRUE(guest->GetReceived<PartyInviteMsg>().back().isGone);
+    EXPECT_TRUE(guest->GetReceived<PartyInviteMsg>().back().isRemoved);
 }
 
 TEST(ServerParties, LeaderAnswersInvitations) {
@@ -727,7 +727,7 @@ TEST(ServerParties, LeaderAnswersInvitations) {
     EXPECT_EQ(second->GetPartyPlayers().size(), 1u) << "only the leader can answer";
     leader->Send(PartyAcceptInvite{.party = second->GetParty().id});
     EXPECT_EQ(second->GetPartyPlayers(), (Players{&second->player, &leader->player, &member->player}));
-    EXPECT_TRUE(first->GetReceived<PartyInviteMsg>().back().isGone) << "no longer waiting";
+    EXPECT_TRUE(first->GetReceived<PartyInviteMsg>().back().isRemoved) << "no longer waiting";
 }
 
 TEST(ServerParties, RemindUnreadyMembers) {
@@ -735,7 +735,7 @@ TEST(ServerParties, RemindUnreadyMembers) {
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, OUTPOST),
                member = EnterMap(game, {.name = u"Oda Fen"}, OUTPOST);
     member->Join(*leader);
-    leader->Send(PartyEnterMap{.asksFirst = 1});
+    leader->Send(PartyEnterMap{.needsConfirmation = 1});
     EXPECT_TRUE(member->HasSeenNotice(u"Maren Tal is waiting for you"));
     member->ClearReceived();
     leader->Send(PartyEnterMap{});
@@ -750,7 +750,7 @@ TEST(ServerParties, DeadTargetsAreNoLongerCalled) {
                other = EnterMap(game, {.name = u"Hedda Quill"}, TOWN);
     member->Join(*leader);
     other->Send(PartyPostListing{.category = 1});
-    leader->Send(PartyPostListing{.category = 1, .asks = other->GetParty().id});
+    leader->Send(PartyPostListing{.category = 1, .joinListing = other->GetParty().id});
     const u32 asked = member->GetParty().id;
     leader->Send(PartyLeave{});
     other->Send(PartySearchRequest{.listing = asked});
@@ -796,7 +796,7 @@ TEST(ServerParties, HenchmenMakeRoomForPlayers) {
     EXPECT_NE(std::u16string_view(leader->GetReceived<PartyRefusedMsg>().back().text).find(u"Tilda Marrow"),
               std::u16string_view::npos);
     const auto request = [&](TestPartyMember & teammate) {
-        teammate.Send(PartyPostListing{.category = 1, .asks = own});
+        teammate.Send(PartyPostListing{.category = 1, .joinListing = own});
         leader->Send(PartySearchRequest{.listing = teammate.GetParty().id});
         return leader->GetParty().players.size() * 10 + leader->GetParty().henchmen.size();
     };
@@ -828,7 +828,7 @@ TEST(ServerParties, DeclinedSearchRequestIsReported) {
                asker = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
     leader->Send(PartyPostListing{.category = 1});
     const u32 own = leader->GetParty().id;
-    asker->Send(PartyPostListing{.category = 1, .asks = own});
+    asker->Send(PartyPostListing{.category = 1, .joinListing = own});
     asker->Send(PartySearchWithdraw{.listing = own});
     asker->Send(PartySearchRequest{.listing = own});
     leader->Send(PartySearchWithdraw{.listing = asker->GetParty().id});
@@ -858,7 +858,7 @@ TEST(ServerParties, SearchRequestsAreListed) {
     std::vector<std::unique_ptr<TestPartyMember>> askers;
     for (const char16_t * name : {u"Josk Tarrow", u"Hedda Quill"}) {
         askers.push_back(EnterMap(game, {.name = name}, TOWN));
-        askers.back()->Send(PartyPostListing{.category = 1, .asks = own});
+        askers.back()->Send(PartyPostListing{.category = 1, .joinListing = own});
     }
     leader->ClearReceived();
     leader->Send(HeroAdd{.hero = HERO});
@@ -868,7 +868,7 @@ TEST(ServerParties, SearchRequestsAreListed) {
         << "client forgets requests after its own listing";
     const auto knows = [&](TestPartyMember & teammate) {
         const auto asks = teammate.GetReceived<PartyListingRequestsMsg>();
-        return !asks.empty() && asks.back().listing == askers[1]->GetParty().id && asks.back().theyAsk;
+        return !asks.empty() && asks.back().listing == askers[1]->GetParty().id && asks.back().theyRequested;
     };
     EXPECT_TRUE(knows(*askers[0])) << "now a member of the requested party";
     member = EnterMap(game, member->Leave(), TOWN, TOWN);

@@ -117,7 +117,7 @@ private:
             teammate && !std::ranges::count(partyPlayerIds, teammate->player))
             partyPlayerIds.push_back(teammate->player);
         if (const auto * gone = message.As<PartyMemberRemovedMsg>())
-            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(partyPlayerIds, gone->which);
+            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(partyPlayerIds, gone->memberId);
         ownPartyMessageCount += message.As<OwnPartyMsg>() != nullptr;
         if (const auto * update = message.As<CharUpdateFloatMsg>()) {
             updateKinds.push_back(update->kind);

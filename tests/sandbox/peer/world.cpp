@@ -524,8 +524,7 @@ TEST(ServerWorld, ItemsKeepPropertiesWhenMoved) {
         };
         client.Send(HeroAdd{.hero = HERO});
         client.Send(CharHeroEquip{.agent = heroOf(client), .item = give()});
-        client.Send(
-            ItemMoveTo{.item = give(), .bag = inventory.bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
+        client.Send(ItemMoveTo{.item = give(), .bag = inventory.bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
         game.Leave(&client.player);
         kept = client.character;
     }
@@ -535,9 +534,9 @@ TEST(ServerWorld, ItemsKeepPropertiesWhenMoved) {
     EXPECT_EQ(std::ranges::count_if(inventory.items, GameIsCarried),
               std::ranges::count(inventory.items, 0u, &GameItem::heroId));
     client.Send(CharHeroUnequip{.agent = heroOf(client),
-                                .slot = EQUIP_MAIN_HAND,
+                                .equipSlot = EQUIP_MAIN_HAND,
                                 .bag = inventory.bags[0].id,
-                                .place = ITEM_ANY_SLOT});
+                                .slot = ITEM_ANY_SLOT});
     EXPECT_EQ(
         std::ranges::count_if(inventory.items,
                               [&](const GameItem & thing) { return GameIsCarried(thing) && isHis(thing); }),
@@ -1155,15 +1154,15 @@ TEST(ServerWorld, OpenChestIsNotOpenedAgain) {
         ASSERT_TRUE(gadget);
         std::vector<u32> acts;
         const auto use = [&] { gadget->onUse(client.player, *gadget); };
-        const auto received = CollectMessages<GadgetActMsg>(game, client, [&] {
+        const auto received = CollectMessages<GadgetActionMsg>(game, client, [&] {
             use();
             PassTime(game, 1000);
             use();
             PassTime(game, 20000);
         });
-        for (const GadgetActMsg & act : received)
-            if (act.agent == gadget->id) acts.push_back(act.act);
-        EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACT_ACTIVATE, GADGET_ACT_IDLE})) << kind;
+        for (const GadgetActionMsg & act : received)
+            if (act.agent == gadget->id) acts.push_back(act.action);
+        EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACTIVATE, GADGET_IDLE})) << kind;
     }
 }
 
@@ -1187,7 +1186,7 @@ TEST(ServerWorld, GuildHallShowsItsBanners) {
     std::set<u32> banners;
     for (const auto & msg :
          CollectMessages<MapPropMsg>(game, client, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD_ID); }))
-        if (msg.act == MAP_ACT_TEAM_COLOR && msg.value == team) banners.insert(msg.prop);
+        if (msg.action == MAP_PROP_TEAM_COLOR && msg.value == team) banners.insert(msg.prop);
     EXPECT_EQ(banners.size(), ISLE_BANNERS);
     EXPECT_TRUE(CollectMessages<TeamPartyMsg>(game, client, [&] { arrive(5, 1); }).empty());
 }

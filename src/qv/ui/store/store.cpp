@@ -230,27 +230,27 @@ void CStore::OnCreate(FrameParam param) {
 }
 
 void CStore::ListenToChildren() {
-    When(CHILD_LOGO, &CStore::LeavePage);
-    When(CHILD_PROMO, &CStore::LeavePage);
-    When(CHILD_CATALOG, &CStore::OnCartRectQuery);
-    When<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
-    When<StoreLeave>(CHILD_BAR, &CStore::ConfirmLeave);
-    When<DlgYes>(CHILD_LEAVE, &CStore::ClearCartAndLeave);
-    When<PlayerIdle>(CHILD_CHECKOUT, &CStore::OnPlayerIdle);
-    When<DlgOk>(CHILD_IDLE_NOTICE, &CStore::CloseShop);
-    When<StoreLeave>(CHILD_DONE, &CStore::CloseShop);
-    When<StoreContinueShopping>(CHILD_DONE, &CStore::RestartShopping);
-    When(CHILD_LINK, &CStore::OnLinkChoice);
-    When(CHILD_LINK, &CStore::OnLinkFormChanged);
-    When(CHILD_PHONE, &CStore::OnPhoneFailed);
-    When<DlgCancel>(CHILD_WAIT_SHOP, &CStore::CloseShop);
-    When<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::ResumeOrClose);
-    When<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccount);
-    When<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::CloseShop);
-    When<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::RequestCatalog);
-    When<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::ResumeOrClose);
-    When<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
-    When<ErrorDone>(CHILD_ERROR_LOGIN, &CStore::ResumeOrClose);
+    HandleChild(CHILD_LOGO, &CStore::LeavePage);
+    HandleChild(CHILD_PROMO, &CStore::LeavePage);
+    HandleChild(CHILD_CATALOG, &CStore::OnCartRectQuery);
+    HandleChild<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
+    HandleChild<StoreLeave>(CHILD_BAR, &CStore::ConfirmLeave);
+    HandleChild<DlgYes>(CHILD_LEAVE, &CStore::ClearCartAndLeave);
+    HandleChild<PlayerIdle>(CHILD_CHECKOUT, &CStore::OnPlayerIdle);
+    HandleChild<DlgOk>(CHILD_IDLE_NOTICE, &CStore::CloseShop);
+    HandleChild<StoreLeave>(CHILD_DONE, &CStore::CloseShop);
+    HandleChild<StoreContinueShopping>(CHILD_DONE, &CStore::RestartShopping);
+    HandleChild(CHILD_LINK, &CStore::OnLinkChoice);
+    HandleChild(CHILD_LINK, &CStore::OnLinkFormChanged);
+    HandleChild(CHILD_PHONE, &CStore::OnPhoneFailed);
+    HandleChild<DlgCancel>(CHILD_WAIT_SHOP, &CStore::CloseShop);
+    HandleChild<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::ResumeOrClose);
+    HandleChild<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccount);
+    HandleChild<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::CloseShop);
+    HandleChild<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::RequestCatalog);
+    HandleChild<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::ResumeOrClose);
+    HandleChild<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
+    HandleChild<ErrorDone>(CHILD_ERROR_LOGIN, &CStore::ResumeOrClose);
 }
 
 void CStore::EnsureLanguageIsAllowed() {
@@ -538,7 +538,7 @@ void CStore::LinkAccount() {
 // --- the server -------------------------------------------------------------------------------------------------
 
 void CStore::ConnectToShop() {
-    Drop(CHILD_WAIT_SHOP);
+    DestroyChild(CHILD_WAIT_SHOP);
     FrameCreate(Id(), 0, CHILD_WAIT_SHOP, DlgNetCancelProc);
     GcShopOpen(m_context);
 }

@@ -61,8 +61,8 @@ void CCartEntry::OnCreate(FrameParam product) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRICE, StorePriceTextProc);
     StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     BuildLayout();
-    When(CHILD_REMOVE, &CCartEntry::Remove);
-    When<EditChanged>(CHILD_COUNT, &CCartEntry::ApplyTypedCount);
+    HandleChild(CHILD_REMOVE, &CCartEntry::Remove);
+    HandleChild<EditChanged>(CHILD_COUNT, &CCartEntry::ApplyTypedCount);
     Listen<StoreCartAdded>(&CCartEntry::ShowPrice);
     Listen<StoreCartRemoved>(&CCartEntry::ShowPrice);
     Listen<StoreCartProductReplaced>(&CCartEntry::OnReplaced);

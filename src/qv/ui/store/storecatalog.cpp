@@ -59,7 +59,7 @@ void CCatalog::OnCreate(FrameParam) {
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PANE + i, UiCtlViewProc, &DETAILS);
         FrameSubclass(pane, StorePanelProc);
         FrameFadeOpacity(pane, 0, 0, 0, FRAME_FADE_FROM_SOURCE);
-        When(CHILD_PANE + i, &CCatalog::AnimateIntoCart);
+        HandleChild(CHILD_PANE + i, &CCatalog::AnimateIntoCart);
     }
     Listen<StoreCategoryOpened>(&CCatalog::OnCategoryOpened);
     Listen<StoreProductShown>(&CCatalog::ShowProduct);
@@ -148,7 +148,7 @@ void CCatalog::AnimateIntoCart(u32 pane, const StoreFlight & added) {
     flight.start = FrameMapPoint(CtlViewGetPage(Child(pane)), flight.start, Id());
     flight.end = {(cart.x0 + cart.x1) / 2, cart.y0};
     flight.endSize = {side, side};
-    Drop(CHILD_FLYING);
+    DestroyChild(CHILD_FLYING);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_FLYING, StoreFlyingPictureProc, &flight), DEPTH);
 }
 

@@ -31,8 +31,8 @@ void CCategories::OnCreate(FrameParam) {
                 TextEncode(TEXT_CATEGORY_1));
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CATEGORY_0, 1, StoreTabBtnProc,
                 TextEncode(TEXT_CATEGORY_0));
-    When(0, &CCategories::OpenCategory1);
-    When(1, &CCategories::OpenCategory0);
+    HandleChild(0, &CCategories::OpenCategory1);
+    HandleChild(1, &CCategories::OpenCategory0);
     Listen<StoreCategoryOpened>(&CCategories::SelectTab);
 }
 
@@ -123,12 +123,12 @@ void CNavBar::OnCreate(FrameParam) {
     FrameSetOpacity(list, 0);
     FrameSetDepth(list, 2);
     FrameIgnoreMouse(Id());
-    When(CHILD_CART, &CNavBar::ToggleList);
-    When(CHILD_CHECKOUT, &CNavBar::Checkout);
-    When(CHILD_CLOSE, &CNavBar::Leave);
-    When(CHILD_LIST, &CNavBar::OnCartFilled);
-    When<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
-    When<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
+    HandleChild(CHILD_CART, &CNavBar::ToggleList);
+    HandleChild(CHILD_CHECKOUT, &CNavBar::Checkout);
+    HandleChild(CHILD_CLOSE, &CNavBar::Leave);
+    HandleChild(CHILD_LIST, &CNavBar::OnCartFilled);
+    HandleChild<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
+    HandleChild<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
     Listen<StoreCatalogClosed>(&CNavBar::Reset);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }

@@ -107,11 +107,11 @@ void CDetails::OnCreate(FrameParam) {
     FrameSetDepth(skills, 1);
     BuildLayout(LAYOUT_PLAIN);
 
-    When(CHILD_ADD, &CDetails::AddToCart);
-    When(CHILD_PHONE, &CDetails::PayByPhone);
-    When(CHILD_TEXT, &CDetails::OpenLink);
-    When(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
-    When(CHILD_SKILLS, &CDetails::OnSkillsClosing);
+    HandleChild(CHILD_ADD, &CDetails::AddToCart);
+    HandleChild(CHILD_PHONE, &CDetails::PayByPhone);
+    HandleChild(CHILD_TEXT, &CDetails::OpenLink);
+    HandleChild(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
+    HandleChild(CHILD_SKILLS, &CDetails::OnSkillsClosing);
     Listen<StoreCartAdded>(&CDetails::Refresh);
     Listen<StoreCartRemoved>(&CDetails::Refresh);
     Listen<StoreCartChanged>(&CDetails::Refresh);

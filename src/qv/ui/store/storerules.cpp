@@ -57,7 +57,7 @@ static bool OwnsSkillsByOtherPack(const StoreAccount & account, u32 product) {
     }
 }
 
-static u32 SubtractClamped(u32 maximum, u32 taken) { return maximum > taken ? maximum - taken : 0; }
+static u32 SubtractClamped(u32 maxCount, u32 taken) { return maxCount > taken ? maxCount - taken : 0; }
 
 // --- rules for one product
 
@@ -86,7 +86,7 @@ private:
 
     // How many more units can be added, for different kinds of products.
     u32 GetUniqueUnits() const { return m_ownedCount || m_countInCart ? 0 : 1; }
-    u32 GetRemainingUnits() const { return SubtractClamped(m_productRow.maximum, m_countInCart); }
+    u32 GetRemainingUnits() const { return SubtractClamped(m_productRow.maxCount, m_countInCart); }
     u32 GetExpansionUnits() const;
     u32 GetTravellerGoodsUnits() const;
     u32 GetFeatureUnits() const;
@@ -198,8 +198,8 @@ u32 ProductRules::GetFeatureUnits() const {
     case PRODUCT_NAME_CHANGE_AND_MAKEOVER:
     case PRODUCT_MERCENARY:
     case PRODUCT_FULL_MAKEOVER:
-        return HasAnyChapter() && m_ownedCount + m_countInCart < m_productRow.maximum
-                   ? SubtractClamped(m_productRow.maximum, m_ownedCount)
+        return HasAnyChapter() && m_ownedCount + m_countInCart < m_productRow.maxCount
+                   ? SubtractClamped(m_productRow.maxCount, m_ownedCount)
                    : 0;
     case PRODUCT_STORAGE_PANE:
     case PRODUCT_THREE_STORAGE_PANES:
@@ -209,13 +209,13 @@ u32 ProductRules::GetFeatureUnits() const {
     }
 }
 
-// Each chapter after the first one includes two slots, which do not count towards the maximum.
+// Each chapter after the first one includes two slots, which do not count towards the maxCount.
 u32 ProductRules::GetCharacterSlotUnits() const {
     if (!HasAnyChapter()) return 0;
     const u32 chapters = static_cast<u32>(std::popcount(m_ownedChapters & CHAPTERS)) +
                          ((m_ownedExtras & STORE_EXPANSION) != 0);
     const u32 bought = SubtractClamped(m_ownedCount, 2 * SubtractClamped(chapters, 1));
-    return bought + m_countInCart < m_productRow.maximum ? m_productRow.maximum - bought : 0;
+    return bought + m_countInCart < m_productRow.maxCount ? m_productRow.maxCount - bought : 0;
 }
 
 // A chapter's skills need the chapter, or the pack with all skills in the cart.
@@ -236,7 +236,7 @@ u32 ProductRules::GetStoragePaneUnits() const {
     const bool hasAll = IsOwnedOrInCart(PRODUCT_ALL_STORAGE_PANES);
     if (m_product == PRODUCT_ALL_STORAGE_PANES) return panes || hasAll ? 0 : 1;
     if (hasAll) return 0;
-    if (m_product == PRODUCT_STORAGE_PANE) return SubtractClamped(m_productRow.maximum, panes);
+    if (m_product == PRODUCT_STORAGE_PANE) return SubtractClamped(m_productRow.maxCount, panes);
     return panes < PANES_PER_PACK ? 2 : panes < 2 * PANES_PER_PACK ? 1 : 0;
 }
 

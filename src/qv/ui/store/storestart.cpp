@@ -61,7 +61,7 @@ void CSectionHeader::OnCreate(FrameParam category) {
     const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
     FrameIgnoreMouse(name);
     AddText(Id(), CHILD_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
-    When<LinkClicked>(CHILD_ALL, &CSectionHeader::OpenCategory);
+    HandleChild<LinkClicked>(CHILD_ALL, &CSectionHeader::OpenCategory);
 }
 
 void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {
@@ -264,7 +264,7 @@ void CStartPage::OnCreate(FrameParam) {
         .SetExactSize({0, static_cast<f32>(STORE_BANNER_DIMS.y)});
     m_layout.AddFrame(CHILD_SECTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
-    When(CHILD_BANNER, &CStartPage::OnBannerClicked);
+    HandleChild(CHILD_BANNER, &CStartPage::OnBannerClicked);
 }
 
 void CStartPage::OnBannerClicked() {

@@ -177,7 +177,7 @@ TEST(Login, PasswordDialogRetriesAfterWrongPassword) {
 TEST(Login, RecoversFromServerFaults) {
     Player player;
     ScreenHarness harness(ActFrLoginProc);
-    for (const PeerFault::Kind kind : {PeerFault::REFUSE, PeerFault::SILENT, PeerFault::CUT}) {
+    for (const PeerFault::Kind kind : {PeerFault::REFUSE, PeerFault::IGNORE, PeerFault::DISCONNECT}) {
         player.Servers().Run([&] {
             player.Servers().Fail({.messageId = LoginRequest::ID, .kind = kind, .value = NET_SUSPENDED});
         });

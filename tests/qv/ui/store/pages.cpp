@@ -49,8 +49,8 @@ private:
         Listen<StoreCartQuery>(&CTestShop::OnCartQuery);
         Listen<StoreCategoryQuery>(&CTestShop::OnCategoryQuery);
         Listen<StoreOpenCategory>(&CTestShop::OpenCategory);
-        When(CATALOG, &CTestShop::OnCartRectQuery);
-        When<StoreCheckout>(BAR, &CTestShop::Checkout);
+        HandleChild(CATALOG, &CTestShop::OnCartRectQuery);
+        HandleChild<StoreCheckout>(BAR, &CTestShop::Checkout);
         FrameSetDepth(FrameCreate(Id(), 0, BAR, StoreNavBarProc), 4);
         FrameSetDepth(FrameCreate(Id(), 0, TABS, StoreCategoriesProc), 2);
         FrameCreate(Id(), 0, START, StoreStartPageProc);

@@ -125,8 +125,8 @@ private:
     void OnCreate(FrameParam) override {
         const UiDropMenuIcon icon = {UiCtlDropMenuBtnProc, 0};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_MENU, UiCtlDropMenuProc, &icon);
-        When<MenuOpened>(CHILD_MENU, &CAgentAction::FillMenu);
-        When(CHILD_MENU, &CAgentAction::OnEntryChosen);
+        HandleChild<MenuOpened>(CHILD_MENU, &CAgentAction::FillMenu);
+        HandleChild(CHILD_MENU, &CAgentAction::OnEntryChosen);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_MENU), msg.limit); }
 

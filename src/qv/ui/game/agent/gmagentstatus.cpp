@@ -150,7 +150,7 @@ void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32
 void CAgentStatus::OnCreate(FrameParam agent) {
     const auto addBar = [&](u32 child) {
         const u32 barStyles = (HasStyle(GM_AGENT_STATUS_SLIM) ? UI_STAT_WIDE : 0) |
-                              (HasStyle(GM_AGENT_STATUS_GHOST_BARS) ? UI_STAT_GHOST : 0);
+                              (HasStyle(GM_AGENT_STATUS_GHOST_BARS) ? UI_STAT_TRANSPARENT : 0);
         const FrameId bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | UI_STAT_TEXT_ALWAYS | barStyles,
                                         child, UiCtlProgressStatProc);
         CtlProgressSetMax(bar, MAX_BAR_VALUE);

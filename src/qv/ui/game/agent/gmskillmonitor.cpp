@@ -184,7 +184,7 @@ class CMonitor final : public UiCtlInstance {
             FrameSetDepth(frame, ++m_depth);
         }
     }
-    void OnViewDestroyed(const AgentViewDestroyed & event) { Drop(event.agent); }
+    void OnViewDestroyed(const AgentViewDestroyed & event) { DestroyChild(event.agent); }
 
     u32 m_target = 0;
     i32 m_depth = 0;

@@ -82,7 +82,7 @@ void CTarget::OnCreate(FrameParam) {
     FrameSetDepth(background, -1);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CLEAR, UiCtlInstanceProc<CClearBtn>),
                   1);
-    When(CHILD_CLEAR, &CTarget::ClearTarget);
+    HandleChild(CHILD_CLEAR, &CTarget::ClearTarget);
     Listen<TargetChanged>(&CTarget::OnTargetChanged);
     Refresh();
 }

@@ -35,10 +35,11 @@ class CAgentTexts final : public UiCtlInstance {
     }
     template <CodeRange RANGE, class M>
     void RemoveTexts(const M & event) {
-        while (LiveChild(RANGE + event.agent)) Drop(RANGE + event.agent);  // there may be several numbers
+        while (LiveChild(RANGE + event.agent))
+            DestroyChild(RANGE + event.agent);  // there may be several numbers
     }
     void OnBubbleShow(const BubbleShow & bubble) {
-        Drop(BUBBLES + bubble.agent);
+        DestroyChild(BUBBLES + bubble.agent);
         CreateText(AtBubbleProc, BUBBLES, bubble.agent, &bubble);
     }
     void OnNamePlateCreate(const NamePlateCreate & plate) {

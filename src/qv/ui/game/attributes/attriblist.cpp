@@ -198,8 +198,8 @@ void CAttribRow::OnCreate(FrameParam param) {
     SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, TIP_BESIDE, 79);
     SetTip(Child(CHILD_DECREASE), TIP_DECREASE, m_key, TIP_BESIDE, 13);
     SetTip(Child(CHILD_INCREASE), TIP_INCREASE, m_key, TIP_BESIDE, 46);
-    When(CHILD_DECREASE, &CAttribRow::Decrease);
-    When(CHILD_INCREASE, &CAttribRow::Increase);
+    HandleChild(CHILD_DECREASE, &CAttribRow::Decrease);
+    HandleChild(CHILD_INCREASE, &CAttribRow::Increase);
     Listen<AttribChanged>(&CAttribRow::OnAttribChanged);
     Listen<AttribPointsChanged>(&CAttribRow::OnPointsChanged);
     Refresh();

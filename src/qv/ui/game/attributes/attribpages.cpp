@@ -38,7 +38,7 @@ void AttribRow::SetEdges(bool isFirst, bool isLast) {
     if (isFirst == m_isFirst && isLast == m_isLast) return;
     if (m_isLast && !isLast)
         FrameSetOpacity(FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc), LINE_OPACITY);
-    if (!m_isLast && isLast) Drop(CHILD_LINE);
+    if (!m_isLast && isLast) DestroyChild(CHILD_LINE);
     m_isFirst = isFirst;
     m_isLast = isLast;
     FrameRelayout(Id());

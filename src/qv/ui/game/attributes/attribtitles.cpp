@@ -77,7 +77,7 @@ class CTitleRow final : public AttribRow {
         FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
                              {32, 0});
-        When(CHILD_ICON, &CTitleRow::OnCheckBox);
+        HandleChild(CHILD_ICON, &CTitleRow::OnCheckBox);
         Listen<TitleChanged>(&CTitleRow::OnTitleChanged);
         Listen<DisplayedTitleChanged>(&CTitleRow::OnDisplayedTitleChanged);
         Refresh();

@@ -54,7 +54,7 @@ void CAttributes::OnCreate(FrameParam) {
     FrameCreate(Id(), RELAYOUT, CHILD_STATS, AttribStatsProc);
     AddPages();
     RefreshProfessions();
-    When(CHILD_PAGES, &CAttributes::OnPageSelected);
+    HandleChild(CHILD_PAGES, &CAttributes::OnPageSelected);
     Listen<ProfessionsChanged>(&CAttributes::OnProfessionsChanged);
 }
 

@@ -65,7 +65,7 @@ private:
         FrameShow(Child(code), text != nullptr);
         CtlTextMlSetCodedText(Child(code), text);
     }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 SPACING = 2;
         for (u32 code = 0; code < CHILD_COUNT; ++code) {
             if (!FrameIsShown(Child(code))) continue;
@@ -189,7 +189,7 @@ void CTournamentRow::Refresh() {
     const Tournament * const tournament = MissionCliGetTournament(m_tournament);
     const bool isRegistered = MissionCliTournamentGetOwnInstance(m_tournament);
     if (tournament) CtlTextSetCodedText(Child(CHILD_NAME), FormatName(*tournament));
-    if (!isRegistered) return Drop(CHILD_REGISTERED);
+    if (!isRegistered) return DestroyChild(CHILD_REGISTERED);
     if (Child(CHILD_REGISTERED)) return;
     const FrameId label = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE,
                                       CHILD_REGISTERED, CtlTextProc, TextEncode(TEXT_REGISTERED));
@@ -240,11 +240,11 @@ void CTournamentList::OnCreate(FrameParam) {
         return first->startTime != second->startTime ? first->startTime > second->startTime
                                                      : first->id > second->id;
     });
-    When(CHILD_CLOSE, &CTournamentList::OnCloseClicked);
-    When(CHILD_VIEW, &CTournamentList::ViewTeams);
-    When(CHILD_TOURNAMENTS, &CTournamentList::OnSelected);
-    When<ListDeselected>(CHILD_TOURNAMENTS, &CTournamentList::OnDeselected);
-    When<ListActivated>(CHILD_TOURNAMENTS, &CTournamentList::ViewTeams);
+    HandleChild(CHILD_CLOSE, &CTournamentList::OnCloseClicked);
+    HandleChild(CHILD_VIEW, &CTournamentList::ViewTeams);
+    HandleChild(CHILD_TOURNAMENTS, &CTournamentList::OnSelected);
+    HandleChild<ListDeselected>(CHILD_TOURNAMENTS, &CTournamentList::OnDeselected);
+    HandleChild<ListActivated>(CHILD_TOURNAMENTS, &CTournamentList::ViewTeams);
     Handle<AtnRefresh>(&CTournamentList::Refresh);
     Refresh();
 }

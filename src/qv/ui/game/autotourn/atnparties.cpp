@@ -317,12 +317,12 @@ void CPartiesPage::OnCreate(FrameParam) {
     FrameSubclass(
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NO_PARTIES, UiCtlViewProc, &NO_PARTIES_PAGE),
         UiCtlPanelSkinProc);
-    When(CHILD_BACK, &CPartiesPage::OnBack);
-    When(CHILD_CLOSE, &CPartiesPage::OnCloseClicked);
-    When(CHILD_INSTANCES, &CPartiesPage::OnInstanceSelected);
-    When<MenuOpened>(CHILD_SORT, &CPartiesPage::FillSortMenu);
-    When(CHILD_SORT, &CPartiesPage::OnSortChosen);
-    When(CHILD_PARTIES, &CPartiesPage::OnGroupNotify);
+    HandleChild(CHILD_BACK, &CPartiesPage::OnBack);
+    HandleChild(CHILD_CLOSE, &CPartiesPage::OnCloseClicked);
+    HandleChild(CHILD_INSTANCES, &CPartiesPage::OnInstanceSelected);
+    HandleChild<MenuOpened>(CHILD_SORT, &CPartiesPage::FillSortMenu);
+    HandleChild(CHILD_SORT, &CPartiesPage::OnSortChosen);
+    HandleChild(CHILD_PARTIES, &CPartiesPage::OnGroupNotify);
     Handle<AtnSetTournament>(&CPartiesPage::OnSetTournament);
     Handle<AtnRefresh>(&CPartiesPage::Refresh);
     UpdateSortMenu();

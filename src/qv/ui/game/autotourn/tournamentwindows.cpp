@@ -53,8 +53,8 @@ void CTournaments::OnCreate(FrameParam param) {
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIST, AtnListProc);
     for (const u32 child : {CHILD_LIST, CHILD_PARTIES}) {
-        When<AtnCloseRequested>(child, &CTournaments::Close);
-        When(child, &CTournaments::OnViewRequested);
+        HandleChild<AtnCloseRequested>(child, &CTournaments::Close);
+        HandleChild(child, &CTournaments::OnViewRequested);
     }
     Listen<BattlesChanged>(&CTournaments::OnChanged);
     Listen<TournamentChanged>(&CTournaments::OnChanged);

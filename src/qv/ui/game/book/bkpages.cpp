@@ -60,8 +60,8 @@ void CContentsEntry::OnCreate(FrameParam) {
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_DOTS, BkLabelProc, dots);
     FrameCreate(Id(), RELAYOUT, CHILD_NUMBER, BkLabelProc);
     Handle<BkSetPage>(&CContentsEntry::OnSetPage);
-    When(CHILD_ICON, &CContentsEntry::OnIconClicked);
-    When(CHILD_TITLE, &CContentsEntry::OnTitleClicked);
+    HandleChild(CHILD_ICON, &CContentsEntry::OnIconClicked);
+    HandleChild(CHILD_TITLE, &CContentsEntry::OnTitleClicked);
 }
 
 void CContentsEntry::OnSetPage(const BkSetPage & msg) {
@@ -191,8 +191,8 @@ private:
         FrameCreate(Id(), RELAYOUT, CHILD_NAME, BkTitleProc);
         FrameIgnoreMouse(Id());
         Handle<BkSetPage>(&CLeftPage::OnSetPage);
-        When(CHILD_TAKE_OUT, &CLeftPage::OnTakeOutClicked);
-        When(CHILD_ACTION, &CLeftPage::OnActionClicked);
+        HandleChild(CHILD_TAKE_OUT, &CLeftPage::OnTakeOutClicked);
+        HandleChild(CHILD_ACTION, &CLeftPage::OnActionClicked);
     }
     void OnSetPage(const BkSetPage & msg);
     void OnTakeOutClicked() { BkSendRequest(BkRequest::TAKE_OUT, m_page); }
@@ -277,7 +277,7 @@ void CRightPage::OnCreate(FrameParam) {
     FrameCreate(Id(), RELAYOUT, CHILD_NUMBER, BkHeadingProc);
     for (const FrameId ignoringMouse : {Id(), Child(CHILD_TEXT)}) FrameIgnoreMouse(ignoringMouse);
     Handle<BkSetPage>(&CRightPage::OnSetPage);
-    When(CHILD_INSERT, &CRightPage::OnInsertClicked);
+    HandleChild(CHILD_INSERT, &CRightPage::OnInsertClicked);
 }
 
 void CRightPage::OnSetPage(const BkSetPage & msg) {

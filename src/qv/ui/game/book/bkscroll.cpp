@@ -52,7 +52,7 @@ private:
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);
         FrameCreate(Id(), RELAYOUT, CHILD_TITLE, BkTitleProc);
         Handle<BkSetPage>(&CScrollPage::OnSetPage);
-        When(CHILD_TAKE_OUT, &CScrollPage::OnTakeOutClicked);
+        HandleChild(CHILD_TAKE_OUT, &CScrollPage::OnTakeOutClicked);
     }
     void OnSetPage(const BkSetPage & msg) {
         const BkPage page = BkGetPage(msg.page);

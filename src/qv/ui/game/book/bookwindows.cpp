@@ -22,7 +22,7 @@ private:
 
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
-        When(CHILD_VIEW, &CBookWindow::HandleRequest);
+        HandleChild(CHILD_VIEW, &CBookWindow::HandleRequest);
         Listen<BookClosed>(&CBookWindow::OnBookClosed);
         Listen<ItemChanged>(&CBookWindow::OnItemChanged);
         Listen<ItemPlaced>(&CBookWindow::OnInventoryChanged);

@@ -155,13 +155,13 @@ void CCharCreate::OnCreate(FrameParam createParam) {
     Listen<CharCreated>(&CCharCreate::OnCreated);
     Listen<CreationRefused>(&CCharCreate::OnCreationRefused);
     FrameSubscribe<FrameMsgTime>(Id());
-    When(CHILD_NEXT, &CCharCreate::GoToNextStep);
-    When(CHILD_BACK, &CCharCreate::GoToPreviousStep);
-    When(CHILD_CANCEL, &CCharCreate::OnCancel);
-    When(CHILD_CREATE, &CCharCreate::CreateCharacter);
-    When<ErrorRetry>(CHILD_ERROR, &CCharCreate::SendCreateRequest);
+    HandleChild(CHILD_NEXT, &CCharCreate::GoToNextStep);
+    HandleChild(CHILD_BACK, &CCharCreate::GoToPreviousStep);
+    HandleChild(CHILD_CANCEL, &CCharCreate::OnCancel);
+    HandleChild(CHILD_CREATE, &CCharCreate::CreateCharacter);
+    HandleChild<ErrorRetry>(CHILD_ERROR, &CCharCreate::SendCreateRequest);
     for (const u32 page : {CHILD_CHAPTER, CHILD_PROFESSION, CHILD_SEX})
-        When<PageDone>(page, &CCharCreate::GoToNextStep);
+        HandleChild<PageDone>(page, &CCharCreate::GoToNextStep);
     m_context->SetStep(CR_STEP_CHAPTER);
 }
 
@@ -270,7 +270,7 @@ void CCharCreate::OnCreated(const CharCreated & created) {
 }
 
 void CCharCreate::EnterWorld() {
-    Ask(GC_EVENT_PLAY, GC_REQUEST_PLAY);
+    WaitForAnswer(GC_EVENT_PLAY, GC_REQUEST_PLAY);
     GcPlayCharacter(m_record.name);
 }
 

@@ -265,7 +265,7 @@ class CAppearancePage final : public UiCtlInstance {
                         NAMES[i]);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Handle<FrameMsgMouseFocusMoved>(&CAppearancePage::OnPointerMoved);
-        for (u32 i = 0; i < CHILDREN; ++i) When(i, &CAppearancePage::OnTabbed);
+        for (u32 i = 0; i < CHILDREN; ++i) HandleChild(i, &CAppearancePage::OnTabbed);
         ExpandOnly(CHILD_STYLE);
     }
     void OnTabbed(const PickerTabbed & tabbed) {

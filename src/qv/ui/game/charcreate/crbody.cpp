@@ -58,8 +58,8 @@ class CHeightPage final : public CPage {
         FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TextId{418}));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
-        When<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSliderChanged);
-        When<SliderReleased>(CHILD_SLIDER, &CHeightPage::OnSliderChanged);
+        HandleChild<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSliderChanged);
+        HandleChild<SliderReleased>(CHILD_SLIDER, &CHeightPage::OnSliderChanged);
         Listen<CrAppearanceChanged>(&CHeightPage::RefreshSlider);
         Listen<CrSexChanged>(&CHeightPage::RefreshSlider);
         FrameSubscribe<FrameMsgBeforeRender>(Id());
@@ -135,7 +135,7 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
             FrameSetTextStyle(Child(CHILD_LABELS + slot), CONST_STYLE_HEADER_2);
             FrameCreate(Id(), 0, CHILD_ITEMS + slot, GmItemImageProc, &imageParams);
             FrameCreate(Id(), 0, CHILD_COLORS + slot, GmColorPickProc, &pickParams);
-            When(CHILD_COLORS + slot, &CColorsPage::OnColorPicked);
+            HandleChild(CHILD_COLORS + slot, &CColorsPage::OnColorPicked);
             m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
             m_layout.AddFrame(CHILD_LABELS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
             if (slot == EQUIP_HEAD) AddHeadgearBox();
@@ -194,7 +194,7 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_SHOW_HEADGEAR, UiCtlBtnProc, TextEncode(TEXT_SHOW),
                     u"ShowHead");
         CtlBtnSetChecked(Child(CHILD_SHOW_HEADGEAR), m_context->ShowsHeadgear());
-        When(CHILD_SHOW_HEADGEAR, &CColorsPage::OnHeadgearBox);
+        HandleChild(CHILD_SHOW_HEADGEAR, &CColorsPage::OnHeadgearBox);
         m_layout.AddFrame(CHILD_SHOW_HEADGEAR, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
     }
     void OnHeadgearBox(const BtnChecked & box) {
@@ -252,7 +252,7 @@ private:
         m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 8, 0, 0});
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.End();
-        When<NameChecked>(CHILD_NAME, &CNamePage::OnNameChecked);
+        HandleChild<NameChecked>(CHILD_NAME, &CNamePage::OnNameChecked);
         FrameSetFocus(Child(CHILD_NAME));
     }
     void OnShow(const FrameMsgShow & msg) override {

@@ -28,7 +28,7 @@ protected:
         if (!VERIFY(createParam)) return;
         m_context = const_cast<CrContext *>(createParam.As<CrContext>());
         FrameIgnoreMouse(Id());
-        When(CHILD_CARDS, &CCardPage::OnCardChosen);
+        HandleChild(CHILD_CARDS, &CCardPage::OnCardChosen);
         CreateCards();
     }
     void OnShow(const FrameMsgShow & msg) override {
@@ -39,7 +39,7 @@ protected:
         if (chosen.isDouble && !IsDestroyed()) Notify(PageDone{});
     }
     void BeginCards(const UiCardSelectParams & params) {
-        Drop(CHILD_CARDS);
+        DestroyChild(CHILD_CARDS);
         m_cardCount = 0;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &params, u"Cards");
         FrameSetDepth(Child(CHILD_CARDS), -1);
@@ -76,7 +76,7 @@ class COffer final : public UiCtlInstance {
         };
         if (!VERIFY(art.Is<SkinArt>())) return;
         m_art = *art.As<SkinArt>();
-        When(CHILD_OK, &COffer::CloseOffer);
+        HandleChild(CHILD_OK, &COffer::CloseOffer);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
         CtlTextSetColor(Child(CHILD_TEXT), 0xFFFFFFFF);
         for (const u32 text : {CHILD_TEXT, CHILD_SITE}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_2);
@@ -101,7 +101,7 @@ class CChapterPage final : public CCardPage {
     void OnCreate(FrameParam createParam) override {
         CCardPage::OnCreate(createParam);
         Listen<AccountChanged>(&CChapterPage::CreateCards);
-        When(CHILD_CARDS, &CChapterPage::ShowOffer);
+        HandleChild(CHILD_CARDS, &CChapterPage::ShowOffer);
     }
     void CreateCards() override {
         static constexpr UiCardSelectParams CARD_PARAMS = {{0.5f, 0.5f}, 0, 0.5f, 5};
@@ -119,7 +119,7 @@ class CChapterPage final : public CCardPage {
     }
     void OnSelected(u32 card) override { m_context->SetChapter(card + 1); }
     void ShowOffer(const CardRefused & refused) {
-        Drop(CHILD_OFFER);
+        DestroyChild(CHILD_OFFER);
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
                     &PREGAME_CHAPTER_CARDS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");
@@ -225,7 +225,7 @@ private:
             AddCard(PREGAME_SEX_CARDS[sex], true, LABELS[sex]);
             m_backgrounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
-            m_hasPortraits = m_hasPortraits && m_portraits[sex].Make(PORTRAIT_SIZE);
+            m_hasPortraits = m_hasPortraits && m_portraits[sex].Create(PORTRAIT_SIZE);
         }
         UiCardSelectSelect(Child(CHILD_CARDS), m_context->Sex());
         EquipFigures();

@@ -62,7 +62,7 @@ class CDownload final : public UiCtlInstance {
     }
     void ShowIcon(u32 slot) {
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_TIP, .item = m_shownItems[slot]};
-        Drop(slot);
+        DestroyChild(slot);
         FrameCreate(Id(), 0, slot, GmItemImageProc, &image);
         FrameIgnoreMouse(Child(slot));
         FrameFadeOpacity(Child(slot), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);

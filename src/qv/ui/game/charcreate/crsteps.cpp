@@ -52,7 +52,7 @@ class CSteps final : public UiCtlInstance {
                             (step ? 0 : CTLBTN_STYLE_GROUP),
                         step, StepBtnProc, nullptr, STEPS[step].name);
             FrameSetTextStyle(Child(step), CONST_STYLE_HEADER_1);
-            When(step, &CSteps::OnStepClicked);
+            HandleChild(step, &CSteps::OnStepClicked);
         }
         Listen<CrStepChanged>(&CSteps::Refresh);
         Refresh();

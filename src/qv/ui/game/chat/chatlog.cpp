@@ -131,8 +131,8 @@ void CChatLog::OnCreate(FrameParam) {
                            CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);
     FrameIgnoreMouse(Id());
-    When(CHILD_VIEW, &CChatLog::OnItemNotified);
-    When(CHILD_VIEW, &CChatLog::OnViewChanged);
+    HandleChild(CHILD_VIEW, &CChatLog::OnItemNotified);
+    HandleChild(CHILD_VIEW, &CChatLog::OnViewChanged);
     const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, ViewProc, &PAGE);
     FrameIgnoreMouse(CtlViewGetPage(view));
     CtlViewShowBars(view, false);

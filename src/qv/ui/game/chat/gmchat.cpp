@@ -260,19 +260,19 @@ void CGmChat::OnCreate(FrameParam) {
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
     CreateTabs();
 
-    When(CHILD_STATE, &CGmChat::OnStateButtonClicked);
-    When<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
-    When(CHILD_MESSAGE, &CGmChat::OnMessageKey);
-    When(CHILD_MESSAGE, &CGmChat::OnColorQuery);
-    When<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageDestroying);
-    When<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
-    When<EditCandidateSelected>(CHILD_NAME, &CGmChat::Focus);
-    When(CHILD_NAME, &CGmChat::OnNameFocus);
-    When(CHILD_NAME, &CGmChat::OnNameKey);
-    When(CHILD_NAME, &CGmChat::OnNameChar);
-    When<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameDestroying);
-    When(CHILD_LOG, &CGmChat::OnSenderClicked);
-    When(CHILD_TABS, &CGmChat::OnTabSelected);
+    HandleChild(CHILD_STATE, &CGmChat::OnStateButtonClicked);
+    HandleChild<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
+    HandleChild(CHILD_MESSAGE, &CGmChat::OnMessageKey);
+    HandleChild(CHILD_MESSAGE, &CGmChat::OnColorQuery);
+    HandleChild<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageDestroying);
+    HandleChild<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
+    HandleChild<EditCandidateSelected>(CHILD_NAME, &CGmChat::Focus);
+    HandleChild(CHILD_NAME, &CGmChat::OnNameFocus);
+    HandleChild(CHILD_NAME, &CGmChat::OnNameKey);
+    HandleChild(CHILD_NAME, &CGmChat::OnNameChar);
+    HandleChild<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameDestroying);
+    HandleChild(CHILD_LOG, &CGmChat::OnSenderClicked);
+    HandleChild(CHILD_TABS, &CGmChat::OnTabSelected);
 
     Handle<FrameMsgHitTestClient>(&CGmChat::OnHitTest);
     Handle<FrameMsgKeyUp>(&CGmChat::OnKeyUp);
@@ -460,7 +460,7 @@ void CGmChat::CheckText() {
 }
 
 void CGmChat::ShowWarning(TextId text) {
-    Drop(CHILD_WARNING);
+    DestroyChild(CHILD_WARNING);
     if (text == TEXT_NONE) return;
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
     const FrameId tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));

@@ -229,7 +229,7 @@ void CCompass::ShowQuest(const QuestMarker & marker, bool isNew) {
     const bool hasEffect = Child(CHILD_BURST) && m_agents->Quest() == marker.quest;
     m_agents->SetQuest(marker.quest, {marker.point.x, marker.point.y});
     if (!isNew || hasEffect) return;
-    Drop(CHILD_BURST);
+    DestroyChild(CHILD_BURST);
     const FrameId burst = FrameCreate(Id(), 0, CHILD_BURST, CompassQuestEffectProc, &EFFECT_SIZE);
     FrameSetDepth(burst, 1);
     FrameSetSize(burst, {EFFECT_SIZE, EFFECT_SIZE});

@@ -31,8 +31,8 @@ private:
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), GM_GROUP_LIST_NO_PANEL)) FrameSubclass(view, UiCtlPanelSkinProc);
         if (const auto * proc = sort.As<CtlFrameListSortProc>()) CtlFrameListSetSortHandler(view, *proc);
-        When(CHILD_VIEW, &CGroupList::OnGroupNotified);
-        When(CHILD_VIEW, &CGroupList::OnRowNotified);
+        HandleChild(CHILD_VIEW, &CGroupList::OnGroupNotified);
+        HandleChild(CHILD_VIEW, &CGroupList::OnRowNotified);
     }
     static void ClearSelection(FrameId group) {
         if (group && FrameIsValid(group)) CtlFrameListClearSelection(GmGroupGetList(group));

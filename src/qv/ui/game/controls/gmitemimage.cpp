@@ -186,7 +186,7 @@ void CItemImage::OnCreate(FrameParam param) {
 void CItemImage::SetItem(u32 item, GmItemImageType type, u32 color) {
     m_item = {m_item.flags, color, item, type};
     if (item && type == GM_ITEM_IMAGE_PVP_ITEM && !GetItemIcon(m_item).file) m_item.item = 0;
-    Drop(CHILD_DOWNLOADING);
+    DestroyChild(CHILD_DOWNLOADING);
     FrameContentClear(Id());
     RefreshTip();
 }

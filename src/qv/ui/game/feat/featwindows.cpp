@@ -271,7 +271,7 @@ class CFeatBoard final : public UiCtlInstance {
             CtlPageAddPage(Child(CHILD_LISTS), TextEncode(LISTS[list].tab), CTLVIEW_STYLE_SCROLL_RIGHT,
                            static_cast<i32>(list), UiCtlViewProc, &page);
         }
-        When<PageSelected>(CHILD_LISTS, &CFeatBoard::RequestList);
+        HandleChild<PageSelected>(CHILD_LISTS, &CFeatBoard::RequestList);
         Listen<FeatBoardOpened>(&CFeatBoard::OnBoardOpened);
         Listen<FeatListReady>(&CFeatBoard::OnListReady);
     }

@@ -161,11 +161,11 @@ void CInviteList::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
-    When<ListSelected>(CHILD_LIST, &CInviteList::UpdateButtons);
-    When<ListDeselected>(CHILD_LIST, &CInviteList::UpdateButtons);
-    When<ListActivated>(CHILD_LIST, &CInviteList::OnActivated);
-    When(CHILD_ACCEPT, &CInviteList::Accept);
-    When(CHILD_DECLINE, &CInviteList::Decline);
+    HandleChild<ListSelected>(CHILD_LIST, &CInviteList::UpdateButtons);
+    HandleChild<ListDeselected>(CHILD_LIST, &CInviteList::UpdateButtons);
+    HandleChild<ListActivated>(CHILD_LIST, &CInviteList::OnActivated);
+    HandleChild(CHILD_ACCEPT, &CInviteList::Accept);
+    HandleChild(CHILD_DECLINE, &CInviteList::Decline);
     Listen<GuildRankChanged>(&CInviteList::UpdateButtons);
     Listen<GuildInvited>(&CInviteList::OnInvited);
     Listen<GuildInviteRemoved>(&CInviteList::OnInviteRemoved);
@@ -306,15 +306,15 @@ void CInviteEdit::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN, u"GuildInviteEdit")) return;
     CtlEditSetMaxChars(Child(CHILD_NAME), m_inviteKind->maxNameChars);
     GmGoldSetAmount(Child(CHILD_GOLD), m_inviteKind->price);
-    When<EditChanged>(CHILD_NAME, &CInviteEdit::OnNameChanged);
-    When<EditEnter>(CHILD_NAME, &CInviteEdit::OnEnter);
-    When(CHILD_INVITE, &CInviteEdit::ConfirmInvite);
-    When<DlgYes>(CHILD_CONFIRM, &CInviteEdit::SendInvite);
+    HandleChild<EditChanged>(CHILD_NAME, &CInviteEdit::OnNameChanged);
+    HandleChild<EditEnter>(CHILD_NAME, &CInviteEdit::OnEnter);
+    HandleChild(CHILD_INVITE, &CInviteEdit::ConfirmInvite);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CInviteEdit::SendInvite);
     OnNameChanged();
 }
 
 void CInviteEdit::ConfirmInvite() {
-    for (const u32 child : {CHILD_CONFIRM, CHILD_ERROR}) Drop(child);
+    for (const u32 child : {CHILD_CONFIRM, CHILD_ERROR}) DestroyChild(child);
     CtlEditGetText(Child(CHILD_NAME), m_name, m_inviteKind->maxNameChars);
     if (m_inviteKind->request != GUILD_INVITE_GUILD) GmNameNormalize(m_name);
     const u32 gold = ItemCliGetGold();

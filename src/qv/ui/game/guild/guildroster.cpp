@@ -62,7 +62,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 SPACING = 6, MIN_STATUS_WIDTH = 150;
         layout.Add(Child(CHILD_MENU), GM_DOCK_LEFT);
         layout.AddSpace(SPACING, FRAME_MARGIN_LEFT);
@@ -99,9 +99,9 @@ void CMemberRow::OnCreate(FrameParam param) {
     m_member = *param.As<u32>();
     if (!CreateChildren(CHILDREN)) return;
     Listen<GuildRankChanged>(&CMemberRow::Refresh);
-    When<MenuOpened>(CHILD_MENU, &CMemberRow::FillMenu);
-    When(CHILD_MENU, &CMemberRow::OnMenuChosen);
-    When<DlgYes>(CHILD_CONFIRM, &CMemberRow::OnConfirmed);
+    HandleChild<MenuOpened>(CHILD_MENU, &CMemberRow::FillMenu);
+    HandleChild(CHILD_MENU, &CMemberRow::OnMenuChosen);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CMemberRow::OnConfirmed);
     Refresh();
 }
 
@@ -315,7 +315,7 @@ void CRoster::OnCreate(FrameParam) {
                                  UI_TABARD_OWN | UI_TABARD_SMALL | UI_TABARD_CLOTH}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
     FrameSetDepth(Child(CHILD_TABARD), -1);
-    When(CHILD_MEMBERS, &CRoster::OnGroupOpened);
+    HandleChild(CHILD_MEMBERS, &CRoster::OnGroupOpened);
     Listen<GuildMemberAdded>(&CRoster::OnMemberAdded);
     Listen<GuildMemberRemoved>(&CRoster::OnMemberRemoved);
     Listen<GuildMemberChanged>(&CRoster::OnMemberChanged);

@@ -65,11 +65,11 @@ void CMotd::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN, u"GuildMotd")) return;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlEditSetMaxChars(Child(CHILD_MESSAGE), GUILD_MOTD_CHARS);
-    When(CHILD_EDIT, &CMotd::Edit);
-    When(CHILD_CANCEL, &CMotd::Cancel);
-    When(CHILD_SUBMIT, &CMotd::Submit);
-    When<EditEnter>(CHILD_MESSAGE, &CMotd::Submit);
-    When<EditEscape>(CHILD_MESSAGE, &CMotd::Cancel);
+    HandleChild(CHILD_EDIT, &CMotd::Edit);
+    HandleChild(CHILD_CANCEL, &CMotd::Cancel);
+    HandleChild(CHILD_SUBMIT, &CMotd::Submit);
+    HandleChild<EditEnter>(CHILD_MESSAGE, &CMotd::Submit);
+    HandleChild<EditEscape>(CHILD_MESSAGE, &CMotd::Cancel);
     Listen<GuildMotdChanged>(&CMotd::OnMotdChanged);
     Listen<GuildRankChanged>(&CMotd::OnGuildRankChanged);
     Listen<GuildRequestCompleted>(&CMotd::OnRequestCompleted);

@@ -110,8 +110,8 @@ void CGuildPages::OnCreate(FrameParam) {
     CtlPageSelectPage(pages, GuildContextGet().page);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetForm(Id(), u"GuildNav");
-    When(CHILD_PAGES, &CGuildPages::OnPageSelected);
-    When(CHILD_TRAVEL, &CGuildPages::Travel);
+    HandleChild(CHILD_PAGES, &CGuildPages::OnPageSelected);
+    HandleChild(CHILD_TRAVEL, &CGuildPages::Travel);
     Listen<AllyChanged>(&CGuildPages::UpdateSummary);
     Listen<AllyRemoved>(&CGuildPages::UpdateSummary);
     Listen<GuildDataChanged>(&CGuildPages::UpdateSummary);
@@ -148,7 +148,7 @@ void CGuildPages::UpdateSummary() {
                     {TEXT_NUM2, summary.factionAmount},
                     {TEXT_NUM3, summary.wins},
                     {TEXT_CODED1, TextEncode(region == TEXT_NONE ? TEXT_NONE_LOWERCASE : region)},
-                    {TEXT_CODED2, FormatNumber(summary.place)},
+                    {TEXT_CODED2, FormatNumber(summary.ladderRank)},
                     {TEXT_CODED3, faction}}));
 }
 
@@ -185,7 +185,7 @@ private:
     void OnDestroy() override { GuildRequestsEnd(); }
     void OnRequestCompleted(const GuildRequestCompleted & answer) { GuildRequestAnswered(answer); }
     void CreateContent() {
-        Drop(CHILD_CONTENT);
+        DestroyChild(CHILD_CONTENT);
         if (!GuildCliHasData()) return;
         const FrameProc proc = GuildCliGetPlayerGuildId() ? UiCtlInstanceProc<CGuildPages> : GuildInvitesProc;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CONTENT, proc);

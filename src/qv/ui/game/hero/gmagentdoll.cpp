@@ -179,7 +179,7 @@ void CAgentDoll::ShowAppearance() {
     constexpr u32 TALL_HERO = 16;
     GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
-        return ShowCharacter(disguise->look);
+        return ShowCharacter(disguise->appearance);
     if (IsSelf()) return ShowCharacter(GmOutfitGetOwnAppearance());
     const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
     const HeroData * const data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;

@@ -24,7 +24,7 @@ static GmCommander * FindCommander(u32 hero) {
 const GmCommander * GmHeroCommanderFind(u32 hero) { return FindCommander(hero); }
 const GmCommander * GmHeroCommanderGetBySlot(u32 slot) {
     const GmContext * const context = GmContextGet();
-    return context && slot < GM_HEROES && context->heroCommanderSlot[slot]
+    return context && slot < GM_MAX_COMMANDERS && context->heroCommanderSlot[slot]
                ? FindCommander(context->heroCommanderSlot[slot])
                : nullptr;
 }

@@ -55,9 +55,9 @@ private:
                     UiCtlBtnProc, TextEncode(TEXT_DELETE));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL,
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-        When<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
-        When(CHILD_OK, &CConfirm::Confirm);
-        When(CHILD_CANCEL, &CConfirm::Close);
+        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
+        HandleChild(CHILD_OK, &CConfirm::Confirm);
+        HandleChild(CHILD_CANCEL, &CConfirm::Close);
         Refresh();
         FrameSetFocus(edit);
     }
@@ -71,7 +71,7 @@ private:
         Notify(BtnClicked{});
         if (!IsDestroyed()) FrameDestroy(Id());
     }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(120);
         const f32 spacing = FrameGetFontHeight(Id());
         layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
@@ -175,7 +175,7 @@ class CMercenaries final : public UiCtlInstance {
     void ConfirmRelease() {
         const HeroData * const data = GetMercenary(m_selectedSlot);
         if (!data) return;
-        Drop(CHILD_CONFIRM);
+        DestroyChild(CHILD_CONFIRM);
         FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM, UiCtlInstanceProc<CConfirm>,
                     data->name);
     }
@@ -200,13 +200,13 @@ void CMercenaries::OnCreate(FrameParam) {
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
     GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_BODY);
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_BODY, true);
-    When(CHILD_PICKER, &CMercenaries::OnSelected);
-    When(CHILD_RELEASE, &CMercenaries::ConfirmRelease);
-    When(CHILD_CANCEL, &CMercenaries::Cancel);
-    When(CHILD_CREATE, &CMercenaries::Create);
-    When(CHILD_PREVIOUS_VOICE, &CMercenaries::SelectPreviousVoice);
-    When(CHILD_NEXT_VOICE, &CMercenaries::SelectNextVoice);
-    When(CHILD_CONFIRM, &CMercenaries::Release);
+    HandleChild(CHILD_PICKER, &CMercenaries::OnSelected);
+    HandleChild(CHILD_RELEASE, &CMercenaries::ConfirmRelease);
+    HandleChild(CHILD_CANCEL, &CMercenaries::Cancel);
+    HandleChild(CHILD_CREATE, &CMercenaries::Create);
+    HandleChild(CHILD_PREVIOUS_VOICE, &CMercenaries::SelectPreviousVoice);
+    HandleChild(CHILD_NEXT_VOICE, &CMercenaries::SelectNextVoice);
+    HandleChild(CHILD_CONFIRM, &CMercenaries::Release);
     Listen<HeroAddedToPool>(&CMercenaries::Refresh);
     Listen<HeroDisabled>(&CMercenaries::Refresh);
     Listen<HeroAppearanceChanged>(&CMercenaries::Refresh);

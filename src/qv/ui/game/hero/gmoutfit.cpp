@@ -164,7 +164,7 @@ private:
                                          CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
         CtlFrameListSetLayoutHandler(list, LayOutRow);
         CtlFrameListSetMeasureHandler(list, MeasureRow);
-        When(CHILD_LIST, &CPortraits::OnPortraitClicked);
+        HandleChild(CHILD_LIST, &CPortraits::OnPortraitClicked);
         if (const auto * portraits = param.As<GmPortraits>()) SetPortraits(*portraits);
     }
     FrameId GetPortrait(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }

@@ -168,13 +168,13 @@ void CStylist::OnCreate(FrameParam) {
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, true);
     CtlSliderSetValue(Child(CHILD_SIZE),
                       static_cast<i32>((GetValue(CHAR_APPEARANCE_HEIGHT) + MEDIUM_HEIGHT) & HEIGHT_MASK));
-    When(CHILD_APPLY, &CStylist::ConfirmChange);
-    When(CHILD_CANCEL, &CStylist::Cancel);
-    When(CHILD_RANDOM, &CStylist::Randomize);
-    When(CHILD_SEX, &CStylist::ToggleSex);
-    When(CHILD_SHOW_HELM, &CStylist::OnOutfitChanged);
-    When(CHILD_SIZE, &CStylist::OnHeightChanged);
-    When<DlgYes>(CHILD_CONFIRM, &CStylist::Apply);
+    HandleChild(CHILD_APPLY, &CStylist::ConfirmChange);
+    HandleChild(CHILD_CANCEL, &CStylist::Cancel);
+    HandleChild(CHILD_RANDOM, &CStylist::Randomize);
+    HandleChild(CHILD_SEX, &CStylist::ToggleSex);
+    HandleChild(CHILD_SHOW_HELM, &CStylist::OnOutfitChanged);
+    HandleChild(CHILD_SIZE, &CStylist::OnHeightChanged);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CStylist::Apply);
     Listen<ItemEquipped>(&CStylist::OnOutfitChanged);
     Listen<ItemUnequipped>(&CStylist::OnOutfitChanged);
     FillPickers();

@@ -57,7 +57,7 @@ class CCinematic final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
     void OnSize(const FrameMsgSize & layout) override;
-    void OnTimer(const FrameMsgTimer &) override { Drop(CHILD_TEXT); }
+    void OnTimer(const FrameMsgTimer &) override { DestroyChild(CHILD_TEXT); }
     void OnKeyDown(const FrameMsgKeyDown & key) override;
 
     void OnStarted();
@@ -90,7 +90,7 @@ constexpr u32 KEY_TOGGLE_BARS = 66;  // for developers, with Ctrl and Shift
 
 void CCinematic::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    When(CHILD_SKIP, &CCinematic::OnSkipClicked);
+    HandleChild(CHILD_SKIP, &CCinematic::OnSkipClicked);
     Listen<CinematicBegan>(&CCinematic::OnStarted);
     Listen<CinematicEnded>(&CCinematic::OnEnded);
     Listen<CinematicText>(&CCinematic::OnSubtitle);
@@ -139,8 +139,8 @@ void CCinematic::OnStarted() {
 void CCinematic::OnEnded() {
     constexpr f32 FADE_SECONDS = 0.5f;
     FrameKillTimer(Id(), 0);
-    for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT}) Drop(code);
-    while (LiveChild(CHILD_TITLE)) Drop(CHILD_TITLE);  // A previous title may still be fading out.
+    for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT}) DestroyChild(code);
+    while (LiveChild(CHILD_TITLE)) DestroyChild(CHILD_TITLE);  // A previous title may still be fading out.
     SetBarsVisible(false);
     FadeFromColor(FADE_SECONDS);
 }
@@ -150,7 +150,7 @@ void CCinematic::OnEnded() {
 void CCinematic::OnSubtitle(const CinematicText & text) {
     constexpr i32 DEPTH_ABOVE_BARS = 2;
     constexpr f32 MS_PER_SECOND = 1000;
-    Drop(CHILD_TEXT);
+    DestroyChild(CHILD_TEXT);
     FrameKillTimer(Id(), 0);
     if (!text.text) return;
     const FrameId subtitleFrame = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TEXT, CtlTextMlProc);
@@ -178,7 +178,7 @@ void CCinematic::OnVotes(const CinematicSkipVotes & votes) {
 
 void CCinematic::SetBarsVisible(bool isVisible) {
     for (const u32 code : {CHILD_BAR_BOTTOM, CHILD_BAR_TOP}) {
-        if (!isVisible) Drop(code);
+        if (!isVisible) DestroyChild(code);
         if (isVisible && !Child(code))
             FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, ColorProc, &BLACK), 1);
     }
@@ -187,7 +187,7 @@ void CCinematic::SetBarsVisible(bool isVisible) {
 void CCinematic::FadeToColor(u32 color, f32 seconds) {
     constexpr i32 DEPTH_BELOW_ALL = -1;
     const f32 previousOpacity = Child(CHILD_COLOR) ? FrameGetOpacity(Child(CHILD_COLOR)) : 0;
-    Drop(CHILD_COLOR);
+    DestroyChild(CHILD_COLOR);
     const FrameId layer = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_COLOR, ColorProc, &color);
     if (!layer) return;
     FrameSetDepth(layer, DEPTH_BELOW_ALL);

@@ -55,8 +55,8 @@ void CLevelProgress::OnCreate(FrameParam) {
     SetButtonVisible(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND) != 0);
     RefreshExperience();
     RefreshLevel();
-    When(CHILD_SPEND, &CLevelProgress::OnSpendClicked);
-    When(CHILD_BAR, &CLevelProgress::OnBarPressed);
+    HandleChild(CHILD_SPEND, &CLevelProgress::OnSpendClicked);
+    HandleChild(CHILD_BAR, &CLevelProgress::OnBarPressed);
     Listen<StatChanged>(&CLevelProgress::OnStatChanged);
     Listen<PrefMsgFlag>(&CLevelProgress::OnPrefFlag);
     Listen<AttribPointsChanged>(&CLevelProgress::OnPointsChanged);

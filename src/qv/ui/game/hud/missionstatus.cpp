@@ -110,9 +110,9 @@ void CPanel::OnCreate(FrameParam param) {
     }
     if (m_params.hasFormation) AddButton(CHILD_FORMATION, TEXT_JOIN);
     if (m_params.hasStart) AddButton(CHILD_START, TEXT_CANCEL);
-    When(CHILD_FORMATION, &CPanel::OnFormationClicked);
-    When(CHILD_START, &CPanel::OnStartClicked);
-    When(CHILD_TOURNAMENT, &CPanel::OnTournamentClicked);
+    HandleChild(CHILD_FORMATION, &CPanel::OnFormationClicked);
+    HandleChild(CHILD_START, &CPanel::OnStartClicked);
+    HandleChild(CHILD_TOURNAMENT, &CPanel::OnTournamentClicked);
     Listen<TournamentWindowChanged>(&CPanel::OnTournamentWindow);
     Listen<PartyRefused>(&CPanel::OnRefused);
     if (m_params.timer == Timer::NONE) return;
@@ -204,12 +204,12 @@ class CMissionStatus final : public UiCtlInstance {
     void RefreshLeaderPanel();
     void CreatePanel(u32 code, const PanelParams & params) {
         if (code == CHILD_REDIRECT) m_isWaitingForLeader = false;
-        Drop(code);
+        DestroyChild(code);
         FrameCreate(Id(), FRAME_STYLE_SIZED, code, UiCtlInstanceProc<CPanel>, &params);
         RefreshScoresVisibility();
     }
     void RemovePanel(u32 code) {
-        Drop(code);
+        DestroyChild(code);
         RefreshScoresVisibility();
     }
     void RefreshScoresVisibility() {
@@ -240,7 +240,7 @@ void CMissionStatus::OnCreate(FrameParam) {
 
 void CMissionStatus::OnClockSet(const ClockSet & clock) {
     const bool canCancel = MissionCliGetMap() == MISSION_MAP_OUTPOST &&
-                           MissionCliGetMapType() != MISSION_GUILD_HALL && PartyCliIsRedirectPending() &&
+                           MissionCliGetMapType() != MISSION_TYPE_GUILD_HALL && PartyCliIsRedirectPending() &&
                            PartyCliIsLeader();
     CreatePanel(CHILD_CLOCK, {.text = clock.text,
                               .timer = clock.isTextOnly ? Timer::NONE : Timer::MISSION,

@@ -35,7 +35,7 @@ class CNotice final : public GmQueuedText {
         FrameIgnoreMouse(Id());
         m_hasText = notice.text && *notice.text != CodedChar{};
         if (!m_hasText) return;
-        When<TextDecoded>(CHILD_TEXT, &CNotice::OnTextDecoded);
+        HandleChild<TextDecoded>(CHILD_TEXT, &CNotice::OnTextDecoded);
         const FrameId text = FrameCreate(Id(),
                                          CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE |
                                              FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT,
@@ -117,7 +117,7 @@ void CHint::OnCreate(FrameParam param) {
     }
     m_hasText = hint.text != nullptr;
     if (!m_hasText) return;
-    When<TextDecoded>(CHILD_TEXT, &CHint::OnTextDecoded);
+    HandleChild<TextDecoded>(CHILD_TEXT, &CHint::OnTextDecoded);
     const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameIgnoreMouse(text);
     CtlTextMlSetCodedText(text, hint.text);

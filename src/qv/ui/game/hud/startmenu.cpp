@@ -86,7 +86,7 @@ bool StartMenuItemIsEnabled(StartMenuItem item) {
     const MissionMap map = MissionCliGetMap();
     return !((requirements & NEEDS_OUTPOST && map != MISSION_MAP_OUTPOST) ||
              (requirements & NEEDS_CHARACTER && MissionCliIsObserver()) ||
-             (requirements & NEEDS_WORLD && MissionCliGetMapType() == MISSION_GUILD_HALL) ||
+             (requirements & NEEDS_WORLD && MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL) ||
              (requirements & NEEDS_SEVERAL_PARTIES && MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY) ||
              (requirements & NEEDS_SCORES && !HasScores()) ||
              (requirements & NEEDS_BAGS && map == MISSION_MAP_GAME && MissionCliIsChapter5Map()));

@@ -89,7 +89,7 @@ void CMenuEntry::OnCreate(FrameParam param) {
     const FrameId icon = FrameCreate(Id(), START_MENU_ICON_NO_TIP | START_MENU_ICON_MOVABLE, CHILD_ICON,
                                      StartMenuIconProc, param);
     FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);  // the entry handles clicks
-    When(CHILD_ICON, &CMenuEntry::OnIconHovered);
+    HandleChild(CHILD_ICON, &CMenuEntry::OnIconHovered);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, GmSelectionProc), -1);
     AddText(CHILD_NAME, StartMenuItemGetText(m_item));
     const u32 key = GmGetActionKey(StartMenuItemGetAction(m_item));
@@ -320,7 +320,7 @@ private:
 
     FrameId GetMenu() const { return LiveChild(CHILD_MENU); }
     void UpdateMenuPosition() const;
-    void CloseMenu() { Drop(CHILD_MENU); }
+    void CloseMenu() { DestroyChild(CHILD_MENU); }
 
     bool m_isRight = false;  // relative to the screen's centre
     Coord2f m_pressPoint = {};
@@ -331,9 +331,9 @@ void CStartMenuBar::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     Handle<CtlBtnMsgText>(&CStartMenuBar::DrawCaption);
     Handle<FrameMsgDragOver>(&CStartMenuBar::OnDragOver);
-    When<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuDestroying);
-    When(CHILD_MENU, &CStartMenuBar::OnItemDropped);
-    When(CHILD_MENU, &CStartMenuBar::OnItemChosen);
+    HandleChild<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuDestroying);
+    HandleChild(CHILD_MENU, &CStartMenuBar::OnItemDropped);
+    HandleChild(CHILD_MENU, &CStartMenuBar::OnItemChosen);
 }
 
 // The art has a border above and below the button.

@@ -27,7 +27,7 @@ class CTrash final : public UiCtlInstance {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CTrash::OnDragOver);
         Handle<FrameMsgDrop>(&CTrash::OnDrop);
-        When<DlgYes>(CHILD_CONFIRM, &CTrash::DestroyItem);
+        HandleChild<DlgYes>(CHILD_CONFIRM, &CTrash::DestroyItem);
         Listen<ItemRemoved>(&CTrash::OnItemGone<ItemRemoved>);
         Listen<ItemUnequipped>(&CTrash::OnItemGone<ItemUnequipped>);
     }

@@ -15,7 +15,7 @@ constexpr TextId TEXTS[DISPLAY_PIECES][4] = {{TextId{812}, TextId{813}, TextId{8
 constexpr TextId TIPS[DISPLAY_PIECES] = {TextId{810}, TextId{811}, TextId{89052}, TextId{89053}};
 
 class CVisibilityIcon final : public GmMenuIcon<INV_ART_VISIBILITY> {
-    u32 Cell(uptr option, bool isOpen) override { return 2 * static_cast<u32>(option) + isOpen; }
+    u32 GetCell(uptr option, bool isOpen) override { return 2 * static_cast<u32>(option) + isOpen; }
 };
 
 class CInvDisplay final : public UiCtlInstance {
@@ -29,8 +29,8 @@ class CInvDisplay final : public UiCtlInstance {
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CVisibilityIcon>, GetOption()};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_MENU, UiCtlDropMenuProc,
                     &icon);
-        When<MenuOpened>(CHILD_MENU, &CInvDisplay::FillMenu);
-        When(CHILD_MENU, &CInvDisplay::OnMenuChosen);
+        HandleChild<MenuOpened>(CHILD_MENU, &CInvDisplay::FillMenu);
+        HandleChild(CHILD_MENU, &CInvDisplay::OnMenuChosen);
         Listen<DisplayFlagsChanged>(&CInvDisplay::OnFlagsChanged);
         ShowTip();
     }

@@ -42,7 +42,7 @@ private:
 
     void OnCreate(FrameParam) override;
     bool IsBagBesideEquipment() const;
-    void Place(GmDockLayout & layout) override;
+    void OnLayout(GmDockLayout & layout) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = drag.type == GM_DRAG_STORAGE_GOLD ? GM_DROP_TAKE : GM_DROP_REFUSED;
@@ -92,9 +92,9 @@ private:
 void CInventory::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     if (!CreateChildren(CHILDREN)) return;
-    When(CHILD_BAGS, &CInventory::OnBagChosen);
-    When(CHILD_BAGS, &CInventory::OnBagHeldOver);
-    When(CHILD_POSSE, &CInventory::OnAgentChosen);
+    HandleChild(CHILD_BAGS, &CInventory::OnBagChosen);
+    HandleChild(CHILD_BAGS, &CInventory::OnBagHeldOver);
+    HandleChild(CHILD_POSSE, &CInventory::OnAgentChosen);
     Handle<FrameMsgDragOver>(&CInventory::OnDragOver);
     Handle<FrameMsgDrop>(&CInventory::OnDrop);
     Listen<BagsSwapped>(&CInventory::OnBagsSwapped);
@@ -117,7 +117,7 @@ bool CInventory::IsBagBesideEquipment() const {
     return height > FrameGetGeometry(FRAME_ROOT).size.y;
 }
 
-void CInventory::Place(GmDockLayout & layout) {
+void CInventory::OnLayout(GmDockLayout & layout) {
     constexpr f32 SEPARATOR_SPACING = 2, SPACING = 5, BAG_MARGIN = 8;
     const bool hasBag = m_openBag < ITEM_BAGS && Child(m_openBag),
                isBeside = hasBag && IsBagBesideEquipment();
@@ -147,12 +147,12 @@ void CInventory::SetOpenBag(u32 bag) {
 
 void CInventory::DestroyHiddenBags() {
     for (u32 bag = 0; bag < CARRIED_BAGS; ++bag)
-        if (bag != m_openBag) Drop(bag);
+        if (bag != m_openBag) DestroyChild(bag);
 }
 
 void CInventory::ShowBag(u32 bag) {
     if (bag == m_openBag) return;
-    if (m_openBag < ITEM_BAGS) Drop(m_openBag);
+    if (m_openBag < ITEM_BAGS) DestroyChild(m_openBag);
     if (bag >= CARRIED_BAGS || !ItemCliGetBagContainer(bag)) return SetOpenBag(ITEM_BAGS);
     if (Child(bag))
         FrameShow(Child(bag), true);

@@ -159,7 +159,7 @@ void CInvSlot::Refresh() {
         if (m_flags & row.slot) flags = flags | row.image;
     if (m_isHovered) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
     if (IsDimmed())
-        flags = flags | GM_ITEM_IMAGE_TAKEN;
+        flags = flags | GM_ITEM_IMAGE_DRAGGED;
     else if (m_flags & INV_SLOT_INACTIVE)
         flags = flags | GM_ITEM_IMAGE_INACTIVE;
     else if (HasOwnBackground() || (!m_item && m_kind != INV_SLOT_BARE))
@@ -210,7 +210,7 @@ void CInvSlot::BeginUse(GmDrag drag, HGrTexture texture) {
 }
 
 void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
-    if (IsItemDrag(drag)) return UiDragShowTarget(Id(), drag.result);
+    if (IsItemDrag(drag)) return UiDragSetDropCursor(Id(), drag.result);
     const SkinArt & art = drag.type != GM_DRAG_SALVAGE     ? INV_CURSOR_USE
                           : drag.result == GM_DROP_SALVAGE ? INV_CURSOR_SALVAGE_PARTS
                                                            : INV_CURSOR_SALVAGE;

@@ -246,9 +246,9 @@ void CDye::OnCreate(FrameParam param) {
     FrameSetMinSize(Id(), MIN_SIZE);
     FrameSetMaxSize(Id(), MAX_SIZE);
     CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
-    When(CHILD_APPLY, &CDye::Apply);
-    When(CHILD_CANCEL, &CDye::Destroy);
-    When(CHILD_PREVIEW, &CDye::OnPreviewItem);
+    HandleChild(CHILD_APPLY, &CDye::Apply);
+    HandleChild(CHILD_CANCEL, &CDye::Destroy);
+    HandleChild(CHILD_PREVIEW, &CDye::OnPreviewItem);
     Listen<ItemChanged>(&CDye::OnItemChanged);
     m_item = opened.item;
     SetDyeInSlot(0, opened.dye);

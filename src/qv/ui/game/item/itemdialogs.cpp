@@ -64,8 +64,8 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, name),
                           CONST_STYLE_HEADER_1);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc, description);
-        When(CHILD_KEEP, &CReplaceUpgrade::Close);
-        When(CHILD_REPLACE, &CReplaceUpgrade::Replace);
+        HandleChild(CHILD_KEEP, &CReplaceUpgrade::Close);
+        HandleChild(CHILD_REPLACE, &CReplaceUpgrade::Replace);
     }
     void Replace() {
         ItemCliUpgradeConfirm();
@@ -73,7 +73,7 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
     }
     void OnClose(FrameMsgClose &) override { ItemCliUpgradeCancel(); }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f ICON_SIZE = {52, 64};
         const f32 spacing = FrameGetFontHeight(Id()) / 2;
         const Coord2f btnSize = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};

@@ -88,7 +88,7 @@ private:
     }
 
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        UiDragShowHand(Id(), focus.hasFocus && GetStoredItem(m_element));
+        UiDragSetHoverCursor(Id(), focus.hasFocus && GetStoredItem(m_element));
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT) m_drag.Press(mouse);
@@ -96,7 +96,7 @@ private:
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         const u32 item = GetStoredItem(m_element);
-        if (!m_drag.Begins(mouse) || !item) return;
+        if (!m_drag.DetectDrag(mouse) || !item) return;
         const GmItemImage image = {
             .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_BACKGROUND, .item = item};
         GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{item})}, INV_SLOT_SIZE,
@@ -125,7 +125,7 @@ class CMaterials final : public UiCtlInstance {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element)
             if (CanBeStored(element)) {
                 FrameCreate(Id(), 0, element, UiCtlInstanceProc<CMaterialSlot>, &element);
-                m_slotCount = std::max(m_slotCount, ConstItemGetElement(element).line + 1);
+                m_slotCount = std::max(m_slotCount, ConstItemGetElement(element).storageRow + 1);
             }
         Handle<InvBagAddItem>(&CMaterials::OnAddItem);
         Handle<FrameMsgDragOver>(&CMaterials::OnDragOver);

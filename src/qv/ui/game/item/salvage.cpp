@@ -81,7 +81,7 @@ private:
                       ITEM_ART_SALVAGE, FRAME_LAYER_IMAGE);
     }
     f32 GetHalfLine() const { return FrameGetFontHeight(Id()) / 2; }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         layout.AddSpace(GetHalfLine(), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
         if (Child(CHILD_ICON))
             layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT_TOP, ICON_SIZE);
@@ -128,7 +128,7 @@ private:
     }
     u32 GetLossPercent() const;
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f MATERIALS_ICON_SIZE = {32, 32};
         const f32 halfLine = FrameGetFontHeight(Id()) / 2;
         const Coord2f btnSize = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
@@ -188,10 +188,10 @@ void CSalvage::OnCreate(FrameParam param) {
     if (ItemCliHasMaterials(m_salvage.item) &&
         ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
         addOption(OPTION_MATERIALS, 0);
-    When(CHILD_OPTIONS, &CSalvage::OnSelected);
-    When(CHILD_CANCEL, &CSalvage::Close);
-    When(CHILD_SALVAGE, &CSalvage::OnSalvage);
-    When<DlgYes>(CHILD_CONFIRM, &CSalvage::SalvageMaterials);
+    HandleChild(CHILD_OPTIONS, &CSalvage::OnSelected);
+    HandleChild(CHILD_CANCEL, &CSalvage::Close);
+    HandleChild(CHILD_SALVAGE, &CSalvage::OnSalvage);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CSalvage::SalvageMaterials);
     Listen<ItemRemoved>(&CSalvage::OnItemRemoved);
     CtlFrameListSetSelection(options, m_option);
     ShowOption(m_option);

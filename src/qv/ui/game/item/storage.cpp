@@ -160,7 +160,7 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         if (drop.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit()) Deposit();
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f BTN_SIZE = {BTN_WIDTH, 26};
         constexpr f32 GOLD_HEIGHT = 24;
         const f32 line = FrameGetFontHeight(Id());
@@ -189,12 +189,12 @@ void CStorage::OnCreate(FrameParam param) {
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));
-    When(CHILD_PAGES, &CStorage::OnPageSelected);
-    When(CHILD_GOLD, &CStorage::OnGoldDragEnded);
-    When(CHILD_DEPOSIT, &CStorage::Deposit);
-    When(CHILD_WITHDRAW, &CStorage::Withdraw);
-    When(CHILD_PROMPT_DEPOSIT, &CStorage::OnDeposit);
-    When(CHILD_PROMPT_WITHDRAW, &CStorage::OnWithdraw);
+    HandleChild(CHILD_PAGES, &CStorage::OnPageSelected);
+    HandleChild(CHILD_GOLD, &CStorage::OnGoldDragEnded);
+    HandleChild(CHILD_DEPOSIT, &CStorage::Deposit);
+    HandleChild(CHILD_WITHDRAW, &CStorage::Withdraw);
+    HandleChild(CHILD_PROMPT_DEPOSIT, &CStorage::OnDeposit);
+    HandleChild(CHILD_PROMPT_WITHDRAW, &CStorage::OnWithdraw);
     Listen<GoldChanged>(&CStorage::RefreshGold);
     Listen<StorageGoldChanged>(&CStorage::RefreshGold);
     Handle<FrameMsgDragOver>(&CStorage::OnDragOver);
@@ -240,7 +240,7 @@ void CStorage::PromptAmount(u32 maxAmount, bool isDeposit) {
         TEXT_WITHDRAW_NOW{801};
     const u32 code = isDeposit ? CHILD_PROMPT_DEPOSIT : CHILD_PROMPT_WITHDRAW;
     if (maxAmount < 2) return MoveGold(maxAmount, isDeposit);
-    Drop(code);
+    DestroyChild(code);
     const GmSplit split = {0, TextEncode(isDeposit ? TEXT_PROMPT_DEPOSIT : TEXT_PROMPT_WITHDRAW),
                            TextEncode(isDeposit ? TEXT_DEPOSIT_NOW : TEXT_WITHDRAW_NOW)};
     FrameSubclass(FrameCreate(Id(),

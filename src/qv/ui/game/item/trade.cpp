@@ -84,7 +84,7 @@ private:
     }
     void OnPartnerWithdrew() {
         m_partnerHasChanged = true;
-        Drop(CHILD_CONFIRM);
+        DestroyChild(CHILD_CONFIRM);
         OnPartnerActed();
     }
     void OnPartnerCount(const TradePartnerItemCount & count) {
@@ -151,7 +151,7 @@ private:
         SendNextRequest();
     }
 
-    void Place(GmDockLayout & layout) override;
+    void OnLayout(GmDockLayout & layout) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 380, PROMPT_WIDTH = 300;
         msg.limit.x = m_isInvited ? PROMPT_WIDTH : WIDTH;
@@ -190,15 +190,15 @@ void CTrade::OnCreate(FrameParam param) {
     Listen<ItemRemoved>(&CTrade::OnItemRemoved);
     Listen<ItemChanged>(&CTrade::OnItemChanged);
     Handle<FrameMsgActivate>(&CTrade::SkipBase);  // never takes the keyboard focus from the chat
-    When(CHILD_CANCEL, &CTrade::Close);
-    When(CHILD_DECLINE, &CTrade::Close);
-    When(CHILD_VIEW, &CTrade::ViewTrade);
-    When(CHILD_SUBMIT, &CTrade::SubmitOrChange);
-    When(CHILD_ACCEPT, &CTrade::OnAccept);
-    When<DlgYes>(CHILD_CONFIRM, &CTrade::Accept);
-    When(CHILD_OWN_CART, &CTrade::OnCartAdd);
-    When(CHILD_OWN_CART, &CTrade::OnCartRemove);
-    When(CHILD_OWN_GOLD, &CTrade::OnGoldTyped);
+    HandleChild(CHILD_CANCEL, &CTrade::Close);
+    HandleChild(CHILD_DECLINE, &CTrade::Close);
+    HandleChild(CHILD_VIEW, &CTrade::ViewTrade);
+    HandleChild(CHILD_SUBMIT, &CTrade::SubmitOrChange);
+    HandleChild(CHILD_ACCEPT, &CTrade::OnAccept);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CTrade::Accept);
+    HandleChild(CHILD_OWN_CART, &CTrade::OnCartAdd);
+    HandleChild(CHILD_OWN_CART, &CTrade::OnCartRemove);
+    HandleChild(CHILD_OWN_GOLD, &CTrade::OnGoldTyped);
     if (!m_isInvited) return CreateOffers();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextProc,
                 TextEncode(TEXT_PROMPT, {{TEXT_STR1, m_partnerName.c_str()}}));
@@ -311,7 +311,7 @@ void CTrade::OnDone() {
 
 void CTrade::ViewTrade() {
     if (!std::exchange(m_isInvited, false)) return;
-    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) Drop(child);
+    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) DestroyChild(child);
     PostStart();
     CreateOffers();
 }
@@ -361,7 +361,7 @@ void CTrade::SendNextRequest() {
 
 // --- layout
 
-void CTrade::Place(GmDockLayout & layout) {
+void CTrade::OnLayout(GmDockLayout & layout) {
     constexpr Coord2f BTN_SIZE = {110, 28};
     const f32 spacing = FrameGetFontHeight(Id()) / 2;
     const auto addButtons = [&](std::initializer_list<ChildCode> codes) {

@@ -59,7 +59,7 @@ private:
     void UpdateFlags() {
         GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
         if (m_isDropTarget && m_isEditable) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
-        if (m_isDragged) flags = flags | GM_ITEM_IMAGE_TAKEN;
+        if (m_isDragged) flags = flags | GM_ITEM_IMAGE_DRAGGED;
         if (!m_isEditable) flags = flags | GM_ITEM_IMAGE_INACTIVE;
         GmItemImageSetFlags(Id(), flags);
     }
@@ -74,7 +74,7 @@ private:
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         constexpr Coord2f SIZE = {39, 48};
         constexpr auto FLAGS = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND | GM_ITEM_IMAGE_COUNT;
-        if (!m_drag.Begins(mouse) || !GetItem()) return;
+        if (!m_drag.DetectDrag(mouse) || !GetItem()) return;
         m_isDragged = true;
         UpdateFlags();
         const GmItemImage image = {.flags = FLAGS, .item = GetItem()};
@@ -136,7 +136,7 @@ private:
     void OnCreate(FrameParam) override {
         for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CCartSlot>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
-        When(CHILD_PROMPT_QUANTITY, &CCart::OnQuantity);
+        HandleChild(CHILD_PROMPT_QUANTITY, &CCart::OnQuantity);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * dropped = notify.As<ItemDropped>()) AddItem(dropped->item);
@@ -179,7 +179,7 @@ void CCart::Show(const TradeOffer & offer) {
 void CCart::AddItem(u32 item) {
     constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
     if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{item, 1});
-    Drop(CHILD_PROMPT_QUANTITY);
+    DestroyChild(CHILD_PROMPT_QUANTITY);
     const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_OFFER)};
     FrameSubclass(FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_PROMPT_QUANTITY,
                               GmItemSplitProc, &split),

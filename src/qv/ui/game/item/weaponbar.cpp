@@ -265,7 +265,7 @@ class CBundle final : public UiCtlInstance {
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED, CHILD_DROP,
                     UiCtlBtnProc, TextEncode(TEXT_DROP));
         FrameSetOpacity(Child(CHILD_DROP), 0);
-        When(CHILD_DROP, &CBundle::DropBundle);
+        HandleChild(CHILD_DROP, &CBundle::DropBundle);
         Listen<BundlePickedUp>(&CBundle::OnBundlePickedUp);
         Listen<BundleDropped>(&CBundle::OnBundleDropped);
         Show(CharCliAgentGetBundle(CharCliAgentGetControlled()) != 0);

@@ -72,7 +72,7 @@ void CGmMapAgentLayer::Update(f32) {
                 m_followedSprite.Add({point.x, -point.y}, 1.5f * radius, YELLOW, {COLUMN, 0, 1, BOTTOM});
         }
     }
-    m_sprites.Show(), m_followedSprite.Show();
+    m_sprites.UpdateModel(), m_followedSprite.UpdateModel();
 }
 
 void CGmMapAgentLayer::Draw(const Rect2f & visible) {

@@ -43,7 +43,7 @@ void CGmMapFlagLayer::Draw(const Rect2f & visible) {
             {point.x - footOffset * COMPASS_FLAG_ANCHOR.x, -point.y - footOffset * COMPASS_FLAG_ANCHOR.y},
             ICON_RADIUS * texel, 0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }
-    m_flags.Show();
+    m_flags.UpdateModel();
     MapScene(visible).Draw(m_flags.Model());
 }
 

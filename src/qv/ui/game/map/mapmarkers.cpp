@@ -70,7 +70,7 @@ void CGmMapMarkerLayer::BuildSprites(f32 zoom) {
     m_spriteZoom = zoom;
     for (const Marker & marker : m_markers)
         marker.sprites->Add({marker.point.x, -marker.point.y}, ICON_RADIUS / zoom, WHITE);
-    for (const auto & [key, sprites] : m_icons) sprites->Show();
+    for (const auto & [key, sprites] : m_icons) sprites->UpdateModel();
 }
 
 void CGmMapMarkerLayer::Draw(const Rect2f & visible) {
@@ -83,7 +83,7 @@ void CGmMapMarkerLayer::Draw(const Rect2f & visible) {
     if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followed)) {
         const Coord2f point = Camera().WorldToMap({followed.point.x, followed.point.y});
         m_glow.Add({point.x, -point.y}, ICON_RADIUS / zoom, 0xFFFFFFFF);
-        m_glow.Show();
+        m_glow.UpdateModel();
         scene.Draw(m_glow.Model());
     }
     for (const auto & [key, sprites] : m_icons) scene.Draw(sprites->Model());

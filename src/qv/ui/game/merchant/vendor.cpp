@@ -39,8 +39,8 @@ private:
     void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLPAGE_STYLE_HIDE_SINGLE,
                     CHILD_PAGES, UiCtlPageProc);
-        When<PageSelected>(CHILD_PAGES, &CVendor::OnTabSwitched);
-        When(CHILD_PAGES, &CVendor::OnTabNotified);
+        HandleChild<PageSelected>(CHILD_PAGES, &CVendor::OnTabSwitched);
+        HandleChild(CHILD_PAGES, &CVendor::OnTabNotified);
     }
     void OnTabSwitched() {
         for (i32 page = 0; page < m_pages; ++page)

@@ -27,7 +27,7 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         const auto & offer = *param.As<ServiceOffer>();
-        m_priceFactor = offer.factor;
+        m_priceFactor = offer.priceFactor;
         VnGoodsTab::OnCreate(param);
         if (!IsDestroyed()) AddGoods(offer.count, offer.items);
     }

@@ -67,7 +67,7 @@ void CCollect::OnCreate(FrameParam param) {
         {CHILD_TRANSACT, 190, 426, 100, 26, BOTTOM}, {CHILD_EXIT, 296, 426, 80, 26, BOTTOM}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     const auto & offer = *param.As<ServiceOffer>();
-    m_trophy = offer.trophy;
+    m_trophy = offer.trophyItem;
     m_trophyCount = m_trophy ? ItemCliGetQuantity(m_trophy) : 0;
     VnGoodsTab::OnCreate(param);
     if (IsDestroyed()) return;

@@ -110,7 +110,7 @@ void CVnItem::OnCreate(FrameParam param) {
     if (Child(CHILD_CUSTOMIZED)) FrameSetTextStyle(Child(CHILD_CUSTOMIZED), CONST_STYLE_DEEMPHASIS);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_GREY);
     if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), UI_CREAM);
-    When(CHILD_QUANTITY, &CVnItem::OnQuantityChanged);
+    HandleChild(CHILD_QUANTITY, &CVnItem::OnQuantityChanged);
     Listen<ItemChanged>(&CVnItem::OnItemChanged);
     if (IsPane()) FrameShow(Id(), false);
 }

@@ -36,9 +36,9 @@ private:
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
         CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);
         CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
-        When<EditChanged>(CHILD_VALUE, &CQuantity::OnTyped);
-        When(CHILD_VALUE, &CQuantity::OnFocusChanged);
-        When(CHILD_ARROWS, &CQuantity::OnArrowClicked);
+        HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnTyped);
+        HandleChild(CHILD_VALUE, &CQuantity::OnFocusChanged);
+        HandleChild(CHILD_ARROWS, &CQuantity::OnArrowClicked);
         ShowValue();
     }
     bool SetValue(u32 newValue, bool updatesText) {

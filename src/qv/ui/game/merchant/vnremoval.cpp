@@ -57,7 +57,7 @@ private:
         if (!IsDestroyed()) FrameDestroy(Id());
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
         layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_NO), GM_DOCK_RIGHT_TOP);

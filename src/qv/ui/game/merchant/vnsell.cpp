@@ -29,7 +29,7 @@ private:
 
     void OnCreate(FrameParam param) override {
         VnGoodsTab::OnCreate(param);
-        When<DlgYes>(CHILD_CONFIRM, &CSell::Sell);
+        HandleChild<DlgYes>(CHILD_CONFIRM, &CSell::Sell);
     }
 
     static u32 GetPrice(u32 item, u32 quantity) {
@@ -64,7 +64,7 @@ private:
         m_lastSoldItem = item;
         CountRequest(CharCliTransact(SERVICE_SELL, give, {.gold = GetPrice(item, quantity)}));
     }
-    void OnSelectionChanged() override { Drop(CHILD_CONFIRM); }
+    void OnSelectionChanged() override { DestroyChild(CHILD_CONFIRM); }
 
     u32 m_lastSoldItem = 0;
 };

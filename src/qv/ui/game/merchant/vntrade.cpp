@@ -102,7 +102,7 @@ private:
 void CTrader::OnCreate(FrameParam param) {
     constexpr TextId TEXT_HELP_BUYING{1052}, TEXT_HELP_SELLING{1059};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
-    m_lotSize = param.As<ServiceOffer>()->lot;
+    m_lotSize = param.As<ServiceOffer>()->lotSize;
     const FrameId background =
         FrameCreate(Id(), 0, CHILD_BACKGROUND, CtlDefProc, nullptr, u"QuoteBackground");
     FrameSubclass(background, UiCtlPanelSkinProc, UI_PANEL_RAISED);
@@ -113,7 +113,7 @@ void CTrader::OnCreate(FrameParam param) {
     FrameCreate(Id(), 0, CHILD_QUOTE_HELP, CtlTextProc,
                 TextEncode(m_service == SERVICE_TRADE_BUY ? TEXT_HELP_BUYING : TEXT_HELP_SELLING),
                 u"TxtHelpQuote");
-    When(CHILD_REQUEST_QUOTE, &CTrader::RequestQuote);
+    HandleChild(CHILD_REQUEST_QUOTE, &CTrader::RequestQuote);
     Listen<ServiceQuote>(&CTrader::OnQuote);
     Listen<ServiceGoods>(&CTrader::OnServiceGoods);
     VnGoodsTab::OnCreate(param);

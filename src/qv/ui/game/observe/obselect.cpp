@@ -193,12 +193,12 @@ void CObSelect::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, GmGroupListProc, &SORT);
     FrameEnable(Child(CHILD_WATCH), false);
 
-    When(CHILD_LIST, &CObSelect::OnSelected);
-    When<ListActivated>(CHILD_LIST, &CObSelect::ClickWatch);
-    When(CHILD_LIST, &CObSelect::OnGroupOpened);
-    When(CHILD_CLOSE, &CObSelect::Close);
-    When(CHILD_WATCH, &CObSelect::Watch);
-    When(CHILD_AUTO, &CObSelect::OnAutoChecked);
+    HandleChild(CHILD_LIST, &CObSelect::OnSelected);
+    HandleChild<ListActivated>(CHILD_LIST, &CObSelect::ClickWatch);
+    HandleChild(CHILD_LIST, &CObSelect::OnGroupOpened);
+    HandleChild(CHILD_CLOSE, &CObSelect::Close);
+    HandleChild(CHILD_WATCH, &CObSelect::Watch);
+    HandleChild(CHILD_AUTO, &CObSelect::OnAutoChecked);
     Listen<ObserveAnswered>(&CObSelect::OnAnswered);
     Listen<ObserveListChanged>(&CObSelect::RefreshList);
 

@@ -285,7 +285,7 @@ void CDoll::ScaleToCommonHeight() {
 void CDoll::ApplyItem(u32 slot, bool isImmediate) {
     if (!m_composite || HasStyle(DOLL_STYLE_NO_ITEMS) || (!m_player && slot > CPS_SLOT_OFF_HAND)) return;
     UiCharModelSetSlot(m_composite, m_model, m_items, m_dyes, slot,
-                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) | (isImmediate ? UI_CHAR_MODEL_CUT : 0) |
+                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) | (isImmediate ? UI_CHAR_MODEL_NO_BLEND : 0) |
                            (m_flags & DOLL_FLAG_HIDE_COSTUME ? UI_CHAR_MODEL_NO_COSTUME : 0) |
                            (m_flags & DOLL_FLAG_HIDE_COSTUME_HEAD ? UI_CHAR_MODEL_NO_COSTUME_HEAD : 0));
 }

@@ -44,7 +44,7 @@ protected:
     }
 
 private:
-    void Place(GmDockLayout & layout) override { LayOutSection(layout, 0); }
+    void OnLayout(GmDockLayout & layout) override { LayOutSection(layout, 0); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 MAX_WIDTH = 400;
         msg.limit.x = msg.limit.x > 0 ? std::min(msg.limit.x, MAX_WIDTH) : MAX_WIDTH;
@@ -116,7 +116,7 @@ class CLotTip final : public CUpdatedTip<GmTipItemValue> {
                  : TextEncode(TEXT_LOT_SIZE, {{TEXT_CODED1, name}, {TEXT_NUM1, lotSize}});
         SetLine(CHILD_LOTS, line);
     }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         LayOutSection(layout, 0);
         layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_LOTS), GM_DOCK_TOP_LEFT);
@@ -128,7 +128,7 @@ class CPairTip final : public CUpdatedTip<GmTipItemPair> {
     void Refresh() override {
         for (u32 section = 0; section < 2; ++section) SetItem(section, m_tip.items[section]);
     }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         LayOutSection(layout, 0);
         layout.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
         LayOutSection(layout, 1);

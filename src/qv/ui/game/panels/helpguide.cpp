@@ -126,7 +126,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnGroupNotify(const ItemNotified & group);
     void OnLinkNotify(const RowNotified & link);
-    void Place(GmDockLayout & layout) override;
+    void OnLayout(GmDockLayout & layout) override;
 
     FrameId GetGroupList(HelpGroup group) const {
         return group == HELP_GENERAL ? Child(CHILD_GENERAL)
@@ -191,8 +191,8 @@ void CHelpLinks::OnCreate(FrameParam) {
             });
         FillGroup(row.group);
     }
-    When(CHILD_GROUPS, &CHelpLinks::OnGroupNotify);
-    When(CHILD_GROUPS, &CHelpLinks::OnLinkNotify);
+    HandleChild(CHILD_GROUPS, &CHelpLinks::OnGroupNotify);
+    HandleChild(CHILD_GROUPS, &CHelpLinks::OnLinkNotify);
     Listen<QuestAdded>(&CHelpLinks::RefillGroup<HELP_QUESTS>);
     Listen<QuestRemoved>(&CHelpLinks::RefillGroup<HELP_QUESTS>);
     Listen<ObjectiveAdded>(&CHelpLinks::RefillGroup<HELP_QUESTS>);
@@ -225,7 +225,7 @@ void CHelpLinks::OnLinkNotify(const RowNotified & link) {
         CtlFrameListResortItem(GetGroupList(static_cast<HelpGroup>(link.group)), link.row);
 }
 
-void CHelpLinks::Place(GmDockLayout & layout) {
+void CHelpLinks::OnLayout(GmDockLayout & layout) {
     constexpr f32 SPACING = 12;
     layout.Add(Child(CHILD_GENERAL_TITLE), GM_DOCK_TOP_ROW);
     layout.Add(Child(CHILD_GENERAL), GM_DOCK_TOP_ROW);
@@ -342,8 +342,8 @@ class CHelpGuide final : public UiCtlInstance {
         FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_SEARCH_FIELD, GmEditProc);
         FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINKS, UiCtlViewProc, &PAGE);
-        When(CHILD_SEARCH_BUTTON, &CHelpGuide::Search);
-        When<EditEnter>(CHILD_SEARCH_FIELD, &CHelpGuide::Search);
+        HandleChild(CHILD_SEARCH_BUTTON, &CHelpGuide::Search);
+        HandleChild<EditEnter>(CHILD_SEARCH_FIELD, &CHelpGuide::Search);
     }
     void Search() {
         constexpr u32 MAX_CHARS = 256;

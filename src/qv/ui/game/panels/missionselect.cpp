@@ -103,7 +103,7 @@ private:
         CtlDropListSetSelection(list, 0);
         const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ANY_OPPONENT_DESCRIPTION)};
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
-        When(CHILD_LIST, &COpponentPanel::OnOpponentSelected);
+        HandleChild(CHILD_LIST, &COpponentPanel::OnOpponentSelected);
     }
     void OnOpponentSelected(const ListSelected & selected) {
         const u32 index = selected.item;
@@ -165,9 +165,9 @@ void CMissionSelect::OnCreate(FrameParam param) {
                               CtlFrameListSelProc};
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
     FrameSubclass(list, UiCtlPanelSkinProc);
-    When(CHILD_MAPS,
-         &CMissionSelect::
-             OnMapSelected);  // must come before the first row, which is selected when it is added
+    HandleChild(CHILD_MAPS,
+                &CMissionSelect::
+                    OnMapSelected);  // must come before the first row, which is selected when it is added
     CtlFrameListAddItem(list, 0, RANDOM_MAP, UiCtlInstanceProc<CMissionRow>, &RANDOM_MAP);
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
     HandleChild(CHILD_OK, &CMissionSelect::Confirm);

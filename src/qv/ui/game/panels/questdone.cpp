@@ -41,12 +41,12 @@ Trophy GetMissionTrophy(const MissionDone & done) {
     constexpr u32 PRIMARY = 0xEED59343, BONUS = 0xEFFC3528, BOTH = 0x36375250;
     constexpr u32 PRIMARY_AFTER_BONUS = 0xCB8A2E7F, BONUS_AFTER_PRIMARY = 0xB23844D1;
     if (PartyCliGetModeFlag()) {
-        const u32 all = done.held | done.gained;
+        const u32 all = done.previousGoals | done.newGoals;
         return {HARD_MODE_FILE, !(all & GOAL_PRIMARY) ? BONUS : all & GOAL_BONUS ? BOTH : PRIMARY};
     }
-    if (done.gained & GOAL_PRIMARY)
-        return {NORMAL_FILE, done.held & GOAL_BONUS ? PRIMARY_AFTER_BONUS : PRIMARY};
-    return {NORMAL_FILE, done.held & GOAL_PRIMARY ? BONUS_AFTER_PRIMARY : BONUS};
+    if (done.newGoals & GOAL_PRIMARY)
+        return {NORMAL_FILE, done.previousGoals & GOAL_BONUS ? PRIMARY_AFTER_BONUS : PRIMARY};
+    return {NORMAL_FILE, done.previousGoals & GOAL_PRIMARY ? BONUS_AFTER_PRIMARY : BONUS};
 }
 
 // Describes a reward without a medal. Every amount but the experience may be 0.
@@ -80,7 +80,7 @@ class CQuestDone final : public UiCtlInstance {
     void OnProgress(const ProgressReward & event) { ShowReward(TROPHY_PROGRESS, event.reward, true); }
     void OnMedal(const MissionMedal & event) { ShowReward(GetMedalTrophy(event), event.reward, true); }
     void OnMission(const MissionDone & event) {
-        ShowReward(GetMissionTrophy(event), event.reward, true, event.gained);
+        ShowReward(GetMissionTrophy(event), event.reward, true, event.newGoals);
     }
 
     void ShowReward(const Trophy & trophy, const Reward & reward, bool postsToChat, u32 newGoals = 0);

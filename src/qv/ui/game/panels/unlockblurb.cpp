@@ -61,7 +61,7 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDouble) FrameDestroy(Id());
     }
-    void Place(GmDockLayout & layout) override;
+    void OnLayout(GmDockLayout & layout) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 MAX_WIDTH = 300;
         msg.limit = {MAX_WIDTH, 0};
@@ -99,7 +99,7 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     m_hasText = content.text != nullptr;
     if (!m_hasText) SetSeconds(m_minSeconds);
     if (Child(CHILD_ICON)) FrameIgnoreMouse(Child(CHILD_ICON));
-    When<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextDecoded);
+    HandleChild<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextDecoded);
     AddText(CHILD_TITLE, CONST_STYLE_BANNER_SUB, TextEncode(content.title));
     AddText(CHILD_NAME, CONST_STYLE_HEADER_2, content.name);
     CtlTextMlSetColor(Child(CHILD_NAME), UI_CREAM);
@@ -168,7 +168,7 @@ f32 CUnlockBlurb::OnShown(f32 seconds) {
     return seconds;
 }
 
-void CUnlockBlurb::Place(GmDockLayout & layout) {
+void CUnlockBlurb::OnLayout(GmDockLayout & layout) {
     constexpr f32 ICON_SPACING = 8, LINE_SPACING = 2;
     layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT_TOP, m_iconSize);
     layout.AddSpace(ICON_SPACING, FRAME_MARGIN_LEFT);

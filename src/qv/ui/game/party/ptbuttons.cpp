@@ -155,7 +155,7 @@ class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
         m_mode = *param.As<bool>();
         SetTip(Id(), MODE_TEXTS[m_mode]);
     }
-    u32 Cell() override {
+    u32 GetCell() override {
         constexpr u32 SELECTABLE = 0, SELECTED = 1, DISABLED = 2, CELLS_PER_MODE = 3;
         const bool canChange = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
         return m_mode * CELLS_PER_MODE + (PartyCliGetModeFlag() == m_mode ? SELECTED
@@ -189,7 +189,7 @@ class CModeRow final : public GmDockPanel {
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(MODE_TEXTS[PartyCliGetModeFlag()]));
         for (const u32 child : {CHILD_NORMAL, CHILD_HARD}) FrameContentClear(Child(child));
     }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 GAP = 4;
         for (const u32 child : {CHILD_NORMAL, CHILD_HARD}) layout.Add(Child(child), GM_DOCK_LEFT);
         layout.AddSpace(GAP, FRAME_MARGIN_LEFT);
@@ -213,11 +213,11 @@ class CJoinRequests final : public GmDockPanel {
         constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_IGNORE_EARLY_CLICKS;
         FrameCreate(Id(), STYLES, CHILD_ACCEPT, UiCtlBtnProc, TextEncode(TEXT_ACCEPT));
         FrameCreate(Id(), STYLES, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
-        When(CHILD_LIST, &CJoinRequests::OnRosterFilled);
-        When<PtMemberSelection>(CHILD_LIST, &CJoinRequests::Refresh);
-        When<ViewChanged>(CHILD_LIST, &CJoinRequests::OnListSizeChanged);
-        When(CHILD_ACCEPT, &CJoinRequests::Accept);
-        When(CHILD_DECLINE, &CJoinRequests::Decline);
+        HandleChild(CHILD_LIST, &CJoinRequests::OnRosterFilled);
+        HandleChild<PtMemberSelection>(CHILD_LIST, &CJoinRequests::Refresh);
+        HandleChild<ViewChanged>(CHILD_LIST, &CJoinRequests::OnListSizeChanged);
+        HandleChild(CHILD_ACCEPT, &CJoinRequests::Accept);
+        HandleChild(CHILD_DECLINE, &CJoinRequests::Decline);
         Listen<PartyLeaderChanged>(&CJoinRequests::Refresh);
         Listen<PartyRefused>(&CJoinRequests::Refresh);
         Listen(UiEvents<PartyInvited, PartyInviteRemoved>(), &CJoinRequests::OnInvitesChanged);
@@ -256,7 +256,7 @@ class CJoinRequests final : public GmDockPanel {
         PartyCliDeclineInvite(party);
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(100);
         layout.Add(Child(CHILD_DECLINE), GM_DOCK_BOTTOM, BTN_WIDTH);
         layout.Add(Child(CHILD_ACCEPT), GM_DOCK_BOTTOM, BTN_WIDTH);

@@ -49,12 +49,12 @@ class CMembers final : public UiCtlInstance {
                                          CHILD_NAME, GmEditProc, nullptr, u"EdtInvite");
         FrameSubclassFlags(name, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);
         CtlEditSetMaxChars(name, NAME_CHARS);
-        When(CHILD_LIST, &CMembers::OnSelected);
-        When<ViewChanged>(CHILD_LIST, &CMembers::OnListSizeChanged);
-        When(CHILD_INVITE, &CMembers::Invite);
-        When<EditChanged>(CHILD_NAME, &CMembers::Refresh);
-        When(CHILD_NAME, &CMembers::OnNameFocus);
-        When<EditEnter>(CHILD_NAME, &CMembers::Invite);
+        HandleChild(CHILD_LIST, &CMembers::OnSelected);
+        HandleChild<ViewChanged>(CHILD_LIST, &CMembers::OnListSizeChanged);
+        HandleChild(CHILD_INVITE, &CMembers::Invite);
+        HandleChild<EditChanged>(CHILD_NAME, &CMembers::Refresh);
+        HandleChild(CHILD_NAME, &CMembers::OnNameFocus);
+        HandleChild<EditEnter>(CHILD_NAME, &CMembers::Invite);
         Listen<TargetChanged>(&CMembers::OnTargetChanged);
         Listen(PT_SIZE_EVENTS, &CMembers::OnPartyChanged);
         Listen(UiEvents<PartyInviteSent, PartyInviteRemoved, PartyLeaderChanged, PartyMembersLocked>(),
@@ -220,7 +220,7 @@ private:
     void UpdateModeRow() {
         const bool isNeeded = PtMapAllowsParty() && CharCliHasPartyModes();
         if (isNeeded && !Child(CHILD_MODE)) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MODE, PtModeRowProc);
-        if (!isNeeded) Drop(CHILD_MODE);
+        if (!isNeeded) DestroyChild(CHILD_MODE);
     }
     void OnJoinRequestsFilled(const PtRosterFilled & join) { ShowJoinRequests(join.isFilled); }
     void ShowJoinRequests(bool isShown) {
@@ -244,7 +244,7 @@ private:
         GmDockPanel::OnMeasure(msg);
         msg.size.x = std::max(msg.size.x, msg.limit.x);
     }
-    void Place(GmDockLayout & layout) override;
+    void OnLayout(GmDockLayout & layout) override;
 
     u32 m_pendingBattle = 0;  // starts as soon as the party is locked
     bool m_isChoosingMission = false;
@@ -258,9 +258,9 @@ void CFormation::OnCreate(FrameParam) {
     if (PtMapHasEnterButton()) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
         FrameSubclassFlags(Child(CHILD_ENTER), UiCtlBtnProc, UI_BTN_LIGHT | UI_BTN_WIDE, 0);
-        When(CHILD_ENTER, &CFormation::OnEnterClicked);
-        When<DlgYes>(CHILD_CONFIRM_SIZE, &CFormation::ConfirmRequest);
-        When<DlgYes>(CHILD_CONFIRM_REFUSED, &CFormation::RetryRequest);
+        HandleChild(CHILD_ENTER, &CFormation::OnEnterClicked);
+        HandleChild<DlgYes>(CHILD_CONFIRM_SIZE, &CFormation::ConfirmRequest);
+        HandleChild<DlgYes>(CHILD_CONFIRM_REFUSED, &CFormation::RetryRequest);
         Listen<PartyLocked>(&CFormation::OnLocked);
         Listen<PartyRefused>(&CFormation::OnRefused);
         Listen<PartyMembersLocked>(&CFormation::OnMembersLocked);
@@ -282,10 +282,10 @@ void CFormation::CreatePartyControls() {
     FrameSubclass(members, UiCtlPanelSkinProc);
     CreateActionButton(CHILD_KICK, PT_ACTION_KICK);
     CreateActionButton(CHILD_LEAVE, PT_ACTION_LEAVE);
-    When(CHILD_MEMBERS, &CFormation::OnSelected);
+    HandleChild(CHILD_MEMBERS, &CFormation::OnSelected);
     for (const u32 child : {CHILD_MEMBERS, CHILD_KICK, CHILD_LEAVE, CHILD_JOIN})
-        When<PtSizeChanged>(child, &CFormation::NotifySizeChanged);
-    When(CHILD_JOIN, &CFormation::OnJoinRequestsFilled);
+        HandleChild<PtSizeChanged>(child, &CFormation::NotifySizeChanged);
+    HandleChild(CHILD_JOIN, &CFormation::OnJoinRequestsFilled);
     Listen<PartyModesChanged>(&CFormation::UpdateModeRow);
 
     u32 count = 0;
@@ -378,7 +378,7 @@ void CFormation::OnBattleChosen(const BattleChosen & chosen) {
 
 // --- layout ---------------------------------------------------------------------------------------------
 
-void CFormation::Place(GmDockLayout & layout) {
+void CFormation::OnLayout(GmDockLayout & layout) {
     const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(120);
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     if (Child(CHILD_MODE)) {

@@ -33,7 +33,7 @@ protected:
     void CreateRoster(u32 rosterStyles) {
         const CtlViewPage page = {rosterStyles, PtRosterProc, &OWN_PARTY};
         FrameCreate(Id(), FILL_STYLES | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
-        When<ViewChanged>(CHILD_ROSTER, &CPartyWindow::OnRosterSizeChanged);
+        HandleChild<ViewChanged>(CHILD_ROSTER, &CPartyWindow::OnRosterSizeChanged);
     }
     template <class... Events>
     void ListenToParty(UiEvents<Events...>) {
@@ -134,13 +134,13 @@ void CFrame::OnCreate(FrameParam) {
     constexpr f32 MIN_WIDTH = 150, MIN_HEIGHT = 50;
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     if (MissionCliIsObserver()) {
-        When(CHILD_OBSERVE, &CFrame::OnObserved);
-        When(CHILD_OBSERVE, &CFrame::OnWindowRequested);
-        When<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSize);
+        HandleChild(CHILD_OBSERVE, &CFrame::OnObserved);
+        HandleChild(CHILD_OBSERVE, &CFrame::OnWindowRequested);
+        HandleChild<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSize);
         FrameCreate(Id(), FILL_STYLES, CHILD_OBSERVE, PtObserveProc);
     } else if (isOutpost) {
-        When(CHILD_FORMATION, &CFrame::OnMissionChoice);
-        When<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSize);
+        HandleChild(CHILD_FORMATION, &CFrame::OnMissionChoice);
+        HandleChild<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSize);
         FrameCreate(Id(), FILL_STYLES, CHILD_FORMATION, PtFormationProc);
     } else {
         CreateRoster(0);

@@ -122,7 +122,7 @@ private:
         u32 count = 0;
         const u32 * const teams = MissionCliGetTeams(&count);
         const std::vector<u32> teamList(teams, teams + count);
-        When(CHILD_NEW_WINDOW, &CTeamSelect::RequestWindow);
+        HandleChild(CHILD_NEW_WINDOW, &CTeamSelect::RequestWindow);
         for (const u32 team : teamList)
             if (const u32 party = MissionCliGetTeamPartyId(team, 0))
                 FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_ON_PRESS,
@@ -195,15 +195,15 @@ private:
 
     void OnCreate(FrameParam) override {
         Handle<PtListHeightQuery>(&CObserve::OnListHeightQuery);
-        When(CHILD_TEAMS, &CObserve::OnPartyShown);
-        When(CHILD_TEAMS, &CObserve::OnWindowRequested);
-        When<ViewChanged>(CHILD_ROSTER, &CObserve::OnRosterSizeChanged);
+        HandleChild(CHILD_TEAMS, &CObserve::OnPartyShown);
+        HandleChild(CHILD_TEAMS, &CObserve::OnWindowRequested);
+        HandleChild<ViewChanged>(CHILD_ROSTER, &CObserve::OnRosterSizeChanged);
         Listen<TeamPartyChanged>(&CObserve::CreateTeamSelect);
         CreateTeamSelect();
     }
     void CreateTeamSelect() {  // after a reconnection, a team has a new party id
         const u32 team = m_team;
-        Drop(CHILD_TEAMS);
+        DestroyChild(CHILD_TEAMS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CTeamSelect>);
         ShowParty(MissionCliGetTeamPartyId(team, 0));
     }
@@ -231,7 +231,7 @@ private:
     void OnListHeightQuery(PtListHeightQuery & query) {
         query.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
     }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 GAP = 8;
         layout.Add(Child(CHILD_TEAMS), GM_DOCK_TOP_LEFT);
         layout.AddSpace(GAP, FRAME_MARGIN_TOP);

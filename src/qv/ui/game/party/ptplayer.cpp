@@ -57,7 +57,7 @@ private:
     }
     void CreateCommanderBtn() {
         const FrameId btn = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
-        When(CHILD_COMMANDER, &CHero::ToggleCommander);
+        HandleChild(CHILD_COMMANDER, &CHero::ToggleCommander);
         Listen<CommanderOpened>(&CHero::OnCommanderOpened);
         Listen<CommanderClosed>(&CHero::OnCommanderClosed);
         CtlBtnSetChecked(btn, FrameQueryAll(IsCommanderOpen{m_agent}).answer);
@@ -82,7 +82,7 @@ private:
             GmAgentStatusSetSelected(Child(CHILD_STATUS), select.selection.isSelected);
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 GAP = 2;
         if (Child(CHILD_COMMANDER))
             layout.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
@@ -160,8 +160,8 @@ class CAddHero final : public GmDockPanel {
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLDROPLIST_STYLE_SINGLE_LINE, CHILD_LIST,
                                          UiCtlDropListProc, nullptr, u"LstHeroes");
         CtlDropListSetListExtent(list, LIST_HEIGHT);
-        When(CHILD_LIST, &CAddHero::OnSelected);
-        When<DropListClosed>(CHILD_LIST, &CAddHero::FillList);
+        HandleChild(CHILD_LIST, &CAddHero::OnSelected);
+        HandleChild<DropListClosed>(CHILD_LIST, &CAddHero::FillList);
         Listen<HeroActivated>(&CAddHero::Refresh);
         Listen<HeroAddedToPool>(&CAddHero::Refresh);
         Listen<HeroDeactivated>(&CAddHero::Refresh);
@@ -198,7 +198,7 @@ class CAddHero final : public GmDockPanel {
     }
     void UpdateVisibility() {
         const bool canAddHero = PtGetMemberCount() < PtGetMaxPartySize() &&
-                                CharCliHeroGetCount() < std::min(CharCliHeroLimit(), GM_HEROES);
+                                CharCliHeroGetCount() < std::min(CharCliHeroLimit(), GM_MAX_COMMANDERS);
         if (FrameIsShown(Child(CHILD_LIST)) == canAddHero) return;
         CtlDropListClose(Child(CHILD_LIST));
         FrameShow(Child(CHILD_LIST), canAddHero);
@@ -210,7 +210,7 @@ class CAddHero final : public GmDockPanel {
         if (hero < HEROES) CharCliHeroAddToParty(static_cast<u32>(hero));
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         if (!FrameIsShown(Child(CHILD_LIST))) return;
         layout.AddSpace(INDENT, FRAME_MARGIN_LEFT);
         layout.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
@@ -298,7 +298,7 @@ class CPlayer final : public GmDockPanel {
                               CharCliHeroPoolEnum(&cursor);
         if (isNeeded && !Child(CHILD_ADD_HERO))
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ADD_HERO, UiCtlInstanceProc<CAddHero>);
-        if (!isNeeded) Drop(CHILD_ADD_HERO);
+        if (!isNeeded) DestroyChild(CHILD_ADD_HERO);
         if (Child(CHILD_ADD_HERO)) FrameShow(Child(CHILD_ADD_HERO), !PartyCliIsMembershipLocked());
         FrameRecalcSize(Id());
     }
@@ -337,7 +337,7 @@ class CPlayer final : public GmDockPanel {
         if (const FrameId row = Child(CHILD_HEROES + agent)) FrameSend(row, select);
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         layout.Add(Child(CHILD_READY), GM_DOCK_LEFT_TOP);
         layout.Add(Child(CHILD_STATUS), GM_DOCK_TOP_ROW);
         ForEachHero([&](FrameId row) { layout.Add(row, GM_DOCK_TOP_ROW); });
@@ -379,14 +379,14 @@ void CPlayer::OnCreate(FrameParam param) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_READY, UiCtlDropMenuProc, &icon, u"MnuReady");
         UpdateReadyMenu();
     }
-    FrameCreate(Id(), FRAME_STYLE_POPUP | (player.called ? 0 : FRAME_STYLE_HIDDEN), CHILD_CALLED_TARGET,
+    FrameCreate(Id(), FRAME_STYLE_POPUP | (player.calledTarget ? 0 : FRAME_STYLE_HIDDEN), CHILD_CALLED_TARGET,
                 UiCtlInstanceProc<CCalledTargetBtn>);
     UpdateLatestCall();
 
-    When<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
-    When<MenuOpened>(CHILD_READY, &CPlayer::FillReadyMenu);
-    When(CHILD_READY, &CPlayer::OnReadyChosen);
-    When(CHILD_CALLED_TARGET, &CPlayer::SelectCalledTarget);
+    HandleChild<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
+    HandleChild<MenuOpened>(CHILD_READY, &CPlayer::FillReadyMenu);
+    HandleChild(CHILD_READY, &CPlayer::OnReadyChosen);
+    HandleChild(CHILD_CALLED_TARGET, &CPlayer::SelectCalledTarget);
     Handle<PtSelect>(&CPlayer::OnSelect);
     Listen<PartyHeroAdded>(&CPlayer::OnHeroAdded);
     Listen<PartyHeroRemoved>(&CPlayer::OnHeroRemoved);

@@ -126,7 +126,7 @@ private:
 
     void OnNotify(const FrameNotifyMsg & notify) override;
 
-    void Place(GmDockLayout & layout) override;
+    void OnLayout(GmDockLayout & layout) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockPanel::OnMeasure(msg);
         msg.size.x = msg.limit.x;
@@ -318,7 +318,7 @@ void CRoster::OnNotify(const FrameNotifyMsg & notify) {
     AddRow(GROUP_PETS, agent);
 }
 
-void CRoster::Place(GmDockLayout & layout) {
+void CRoster::OnLayout(GmDockLayout & layout) {
     constexpr f32 NAME_SPACING = 2;
     if (Child(CHILD_NAME)) {
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);

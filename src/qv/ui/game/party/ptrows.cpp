@@ -134,7 +134,7 @@ class CTeamAgent final : public GmDockPanel {
         m_agent = param.As<PtRow>()->id;
         FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
-        When(CHILD_COMMANDER, &CTeamAgent::ToggleCommander);
+        HandleChild(CHILD_COMMANDER, &CTeamAgent::ToggleCommander);
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
         Listen<HeroActivated>(&CTeamAgent::OnNumbersChanged);  // pets are numbered after the heroes
         Listen<HeroDeactivated>(&CTeamAgent::OnNumbersChanged);
@@ -176,7 +176,7 @@ class CTeamAgent final : public GmDockPanel {
                       : FrameBroadcast(PetCommanderClose{m_agent});
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         layout.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
         layout.Add(Child(CHILD_STATUS), layout.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
     }

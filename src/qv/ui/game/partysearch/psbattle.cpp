@@ -27,7 +27,7 @@
 
 namespace {
 
-bool IsInGuildHall() { return MissionCliGetMapType() == MISSION_GUILD_HALL; }
+bool IsInGuildHall() { return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL; }
 
 struct BattleRow {
     struct Texts {
@@ -233,17 +233,17 @@ void CBattleGuide::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_NAME), IsInGuildHall() ? HALL_NAME_CHARS : NAME_CHARS);
     FrameSetTitle(Id(), TextEncode(IsInGuildHall() ? TITLE_HALL : TITLE));
 
-    When(CHILD_START, &CBattleGuide::Start);
-    When(CHILD_CANCEL, &CBattleGuide::Cancel);
-    When(CHILD_DETAILS, &CBattleGuide::ShowDetails);
-    When<DlgYes>(CHILD_CONFIRM, &CBattleGuide::OnConfirmed);
-    When<EditChanged>(CHILD_NAME, &CBattleGuide::Refresh);
-    When<EditEnter>(CHILD_NAME, &CBattleGuide::ClickStart);
-    When<ChildDestroying>(CHILD_NAME, &CBattleGuide::SaveName);
-    When<ChildDestroying>(CHILD_LIST, &CBattleGuide::SaveSelection);
-    When<ListActivated>(CHILD_LIST, &CBattleGuide::ClickStart);
-    When<ListSelected>(CHILD_LIST, &CBattleGuide::Refresh);
-    When<ListDeselected>(CHILD_LIST, &CBattleGuide::Refresh);
+    HandleChild(CHILD_START, &CBattleGuide::Start);
+    HandleChild(CHILD_CANCEL, &CBattleGuide::Cancel);
+    HandleChild(CHILD_DETAILS, &CBattleGuide::ShowDetails);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CBattleGuide::OnConfirmed);
+    HandleChild<EditChanged>(CHILD_NAME, &CBattleGuide::Refresh);
+    HandleChild<EditEnter>(CHILD_NAME, &CBattleGuide::ClickStart);
+    HandleChild<ChildDestroying>(CHILD_NAME, &CBattleGuide::SaveName);
+    HandleChild<ChildDestroying>(CHILD_LIST, &CBattleGuide::SaveSelection);
+    HandleChild<ListActivated>(CHILD_LIST, &CBattleGuide::ClickStart);
+    HandleChild<ListSelected>(CHILD_LIST, &CBattleGuide::Refresh);
+    HandleChild<ListDeselected>(CHILD_LIST, &CBattleGuide::Refresh);
     Listen<BattlesChanged>(&CBattleGuide::OnBattlesChanged);
 
     FillList();
@@ -279,7 +279,7 @@ void CBattleGuide::FillList() {
 void CBattleGuide::OnBattlesChanged() {
     FillList();
     Refresh();
-    if (!FindTournamentBattle(m_tournamentToConfirm)) Drop(CHILD_CONFIRM);
+    if (!FindTournamentBattle(m_tournamentToConfirm)) DestroyChild(CHILD_CONFIRM);
 }
 
 bool CBattleGuide::CanStart(const PartyBattle * battle) const {

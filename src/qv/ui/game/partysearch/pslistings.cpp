@@ -131,7 +131,7 @@ private:
         FrameShow(Child(child), text != nullptr);
         CtlTextMlSetCodedText(Child(child), text);
     }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         for (const u32 child : {CHILD_LEADER, CHILD_REQUESTS}) layout.Add(Child(child), GM_DOCK_TOP_LEFT);
         layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         for (const u32 child : {CHILD_MEMBERS, CHILD_DISTRICT, CHILD_DESCRIPTION})
@@ -280,9 +280,9 @@ class CParties final : public UiCtlInstance {
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEADER, UiCtlInstanceProc<CHeader>);
         constexpr CtlFrameListSortProc SORT = IsCategorySortedAfter;
         FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, &SORT);
-        When(CHILD_LIST, &CParties::OnSelected);
-        When(CHILD_LIST, &CParties::OnActivated);
-        When(CHILD_LIST, &CParties::OnGroupOpened);
+        HandleChild(CHILD_LIST, &CParties::OnSelected);
+        HandleChild(CHILD_LIST, &CParties::OnActivated);
+        HandleChild(CHILD_LIST, &CParties::OnGroupOpened);
         Handle<PsSelectionQuery>(&CParties::OnSelectionQuery);
         Listen<ListingAdded>(&CParties::OnListingAdded);
         Listen<ListingRemoved>(&CParties::OnListingRemoved);

@@ -115,9 +115,9 @@ class CPeople final : public UiCtlInstance {
                                          CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameSubclass(view, UiCtlPanelSkinProc);
         People::ForEach([this](u32 id) { Add(id); });
-        When(CHILD_LIST, &CPeople::OnActivated);
-        When(CHILD_LIST, &CPeople::OnSelected);
-        When<ListDeselected>(CHILD_LIST, &CPeople::OnDeselected);
+        HandleChild(CHILD_LIST, &CPeople::OnActivated);
+        HandleChild(CHILD_LIST, &CPeople::OnSelected);
+        HandleChild<ListDeselected>(CHILD_LIST, &CPeople::OnDeselected);
         Handle<PsSelectionQuery>(&CPeople::OnSelectionQuery);
         Listen<OwnPartyChanged>(&CPeople::RefreshAll);
         if constexpr (std::is_same_v<People, Heroes>) {

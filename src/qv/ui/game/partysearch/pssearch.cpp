@@ -176,8 +176,8 @@ void CSearch::OnCreate(FrameParam) {
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), 0, page,
                        page == PS_PAGE_PARTIES && !AllowsListings() ? EmptyPageProc : PAGES[page].proc);
 
-    When(CHILD_PAGES, &CSearch::OnPageSelected);
-    When(CHILD_PAGES, &CSearch::OnPageNotified);
+    HandleChild(CHILD_PAGES, &CSearch::OnPageSelected);
+    HandleChild(CHILD_PAGES, &CSearch::OnPageNotified);
     constexpr struct {
         u32 btn;
         void (CSearch::*handler)();
@@ -191,11 +191,11 @@ void CSearch::OnCreate(FrameParam) {
                            {CHILD_WHISPER, &CSearch::Whisper},
                            {CHILD_VOTE, &CSearch::Vote},
                            {CHILD_CLOSE, &CSearch::Close}};
-    for (const auto & row : BUTTON_HANDLERS) When(row.btn, row.handler);
-    When<EditEnter>(CHILD_DESCRIPTION, &CSearch::PostTypedListing);
-    When<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategorySelected);
-    When(CHILD_LIST_US, &CSearch::OnListUsChecked);
-    When(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguagesChecked);
+    for (const auto & row : BUTTON_HANDLERS) HandleChild(row.btn, row.handler);
+    HandleChild<EditEnter>(CHILD_DESCRIPTION, &CSearch::PostTypedListing);
+    HandleChild<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategorySelected);
+    HandleChild(CHILD_LIST_US, &CSearch::OnListUsChecked);
+    HandleChild(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguagesChecked);
 
     Listen(PT_SIZE_EVENTS, &CSearch::Refresh);
     Listen(UiEvents<OwnPartyChanged, PartyLeaderChanged, HeroActivated, HeroDeactivated, OwnListingChanged,

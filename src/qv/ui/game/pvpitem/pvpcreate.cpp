@@ -226,11 +226,11 @@ void CPvpCreate::OnCreate(FrameParam) {
     CtlBtnSetChecked(
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_EQUIP, UiCtlBtnProc, TextEncode(TEXT_EQUIP)), true);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_HINT, CtlTextProc, TextEncode(TEXT_HINT));
-    When<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgentChosen);
-    When<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
-    When(CHILD_PAGES, &CPvpCreate::OnPageNotified);
-    When(CHILD_CREATE, &CPvpCreate::Create);
-    When<DlgYes>(CHILD_CONFIRM, &CPvpCreate::SendRequest);
+    HandleChild<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgentChosen);
+    HandleChild<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
+    HandleChild(CHILD_PAGES, &CPvpCreate::OnPageNotified);
+    HandleChild(CHILD_CREATE, &CPvpCreate::Create);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CPvpCreate::SendRequest);
     Listen<PvpUnlocksReady>(&CPvpCreate::OnReady);
     Listen<PvpItemsReady>(&CPvpCreate::OnReady);
     OnAgentChosen();

@@ -206,7 +206,7 @@ private:
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES);
         FrameSubclass(entries, UiCtlPanelSkinProc);
         CtlFrameListSetSortHandler(entries, IsSortedAfter);
-        When<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
+        HandleChild<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
         Listen<AttribChanged>(&CList::OnAttributeChanged);
         Listen<ItemUnlocked>(&CList::OnUnlocked);
         if (!m_kind.listsItems) return;

@@ -92,7 +92,7 @@ class CQuestRow final : public GmRow {
         if (!CreateChildren(CHILDREN, u"GmQuestLog-Entry")) return;
         FrameIgnoreMouse(Child(CHILD_NAME));
         CtlTextMlSetColor(Child(CHILD_NAME), UI_OFF_WHITE);
-        When<TextDecoded>(CHILD_NAME, &CQuestRow::OnNameDecoded);
+        HandleChild<TextDecoded>(CHILD_NAME, &CQuestRow::OnNameDecoded);
         Listen<QuestDone>(&CQuestRow::OnChanged<QuestDone>);
         Listen<QuestAdded>(&CQuestRow::OnChanged<QuestAdded>);
         RefreshName();
@@ -186,10 +186,10 @@ void CQuestLog::OnCreate(FrameParam) {
     CtlFrameListSetSortHandler(list, IsGroupAfter);
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PAGE, UiCtlViewProc);
 
-    When(CHILD_ABANDON, &CQuestLog::ConfirmAbandon);
-    When<DlgYes>(CHILD_CONFIRM_ABANDON, &CQuestLog::Abandon);
-    When(CHILD_LIST, &CQuestLog::OnGroupNotified);
-    When(CHILD_LIST, &CQuestLog::OnEntryNotified);
+    HandleChild(CHILD_ABANDON, &CQuestLog::ConfirmAbandon);
+    HandleChild<DlgYes>(CHILD_CONFIRM_ABANDON, &CQuestLog::Abandon);
+    HandleChild(CHILD_LIST, &CQuestLog::OnGroupNotified);
+    HandleChild(CHILD_LIST, &CQuestLog::OnEntryNotified);
     u32 cursor = 0;
     for (i32 quest; (quest = CharCliQuestEnum(&cursor)) >= 0;) AddEntry(ToEntry(static_cast<u32>(quest)));
     SelectInitialEntry();

@@ -110,7 +110,7 @@ void CScoreBox::RefreshTimer() {
 void CScoreBox::RefreshValue(const ScoreDisplay & display, bool showsChange) {
     const std::u16string value = CopyText(display.value);
     const bool hasChanged = std::exchange(m_value, value) != value;
-    if (!HasText(display.value)) return Drop(CHILD_VALUE);
+    if (!HasText(display.value)) return DestroyChild(CHILD_VALUE);
     const FrameId text =
         SetChildText(CHILD_VALUE, display.value, display.valueColor,
                      display.flags & SCORE_DISPLAY_LARGE ? CONST_STYLE_BANNER : CONST_STYLE_BODY);
@@ -123,13 +123,13 @@ void CScoreBox::RefreshValue(const ScoreDisplay & display, bool showsChange) {
 
 void CScoreBox::RefreshIcon(u32 icon, u32 team) {
     constexpr u32 FIRST_GAP = 11, LAST_ICONS[] = {14, 16, 17};  // All other cells above FIRST_GAP are empty.
-    if (icon >= FIRST_GAP && !std::ranges::count(LAST_ICONS, icon)) return Drop(CHILD_ICON);
+    if (icon >= FIRST_GAP && !std::ranges::count(LAST_ICONS, icon)) return DestroyChild(CHILD_ICON);
     UiArtList iconList(SCORE_ART_ICONS);
     iconList.Open();
     FrameUvRect uvRect;
     const HandleOwner<HGrTexture> texture(FrameImageListCopyToTexture(iconList.Get(), icon, &uvRect));
     iconList.Close();
-    if (!texture) return Drop(CHILD_ICON);
+    if (!texture) return DestroyChild(CHILD_ICON);
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
@@ -192,7 +192,7 @@ class CScorePanel final : public UiCtlInstance {
         if (const FrameId box = Child(changed.display)) return FrameSend(box, changed);
         FrameCreate(Id(), FRAME_STYLE_SIZED, changed.display, UiCtlInstanceProc<CScoreBox>, &changed);
     }
-    void OnDisplayRemoved(const ScoreDisplayRemoved & removed) { Drop(removed.display); }
+    void OnDisplayRemoved(const ScoreDisplayRemoved & removed) { DestroyChild(removed.display); }
     bool HasBoxes() const {
         for (u32 display = 0; display < SCORE_DISPLAYS; ++display)
             if (Child(display)) return true;

@@ -204,9 +204,9 @@ void CScoreChart::OnCreate(FrameParam) {
     }
     FrameCreate(Id(), 0, CHILD_HISTORY, UiCtlInstanceProc<CChartLines>);
     FrameCreate(Id(), CTLSCROLL_STYLE_HORIZONTAL, CHILD_SCROLL, UiCtlScrollProc);
-    When(CHILD_TYPES, &CScoreChart::OnTypeSelected);
-    When(CHILD_SCROLL, &CScoreChart::OnStepped);
-    When(CHILD_SCROLL, &CScoreChart::OnThumbMoved);
+    HandleChild(CHILD_TYPES, &CScoreChart::OnTypeSelected);
+    HandleChild(CHILD_SCROLL, &CScoreChart::OnStepped);
+    HandleChild(CHILD_SCROLL, &CScoreChart::OnThumbMoved);
     Listen<ScoreSampled>(&CScoreChart::OnSampled);
     RefreshChart();
 }

@@ -63,7 +63,7 @@ void CScoreSummary::Refresh(const ScoreSummary & summary, bool showsChange) {
     constexpr u32 WHITE = 0xFFFFFFFF;
     const bool hasTeams = summary.teamA || summary.teamB;
     for (const u32 code : {CHILD_TEXT_A, CHILD_TEXT_B, CHILD_TEXT})
-        if ((code == CHILD_TEXT) == hasTeams) Drop(code);
+        if ((code == CHILD_TEXT) == hasTeams) DestroyChild(code);
     if (!hasTeams)
         return SetChildText(CHILD_TEXT, summary.textA, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_2, WHITE);
     const struct {
@@ -90,7 +90,7 @@ void CScoreSummary::PlayChangeEffect(u32 i) {
     const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT_A + i));
     const f32 size = 2 * std::max(MIN_SIZE, text.size.y);
     const u32 code = CHILD_BURST_A + i;
-    Drop(code);
+    DestroyChild(code);
     const FrameId burst = FrameCreate(Id(), 0, code, CompassQuestEffectProc, &size);
     FrameSetRect(burst,
                  {i ? text.position.x + text.size.x - EFFECT_INSET : text.position.x + EFFECT_INSET,

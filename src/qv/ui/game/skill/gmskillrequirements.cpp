@@ -56,7 +56,7 @@ static u32 GetRequiredCombo(const ConstSkill & skillData, u32 agent, bool * hasF
     const bool isFoe = allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY;
     u32 combo = NONE;
     for (const TargetCondition & condition : CONDITIONS) {
-        if (!(skillData.combo & condition.requirement)) continue;
+        if (!(skillData.requiredConditions & condition.requirement)) continue;
         if (combo == NONE) combo = condition.combo;
         *hasFailed |= !isFoe || !MeetsCondition(target, condition);
     }
@@ -110,6 +110,6 @@ GmSkillRequirements GmSkillGetRequirements(u32 skill, u32 agent, bool onlyFailed
 
 u32 GmSkillToMapVersion(u32 skill) {
     const bool isPvp =
-        MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || MissionCliGetMapType() == MISSION_GUILD_HALL;
+        MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL;
     return isPvp ? ConstSkillGetPvpVersion(skill) : skill;
 }

@@ -60,7 +60,7 @@ private:
     bool IsPlayerSlot() const { return m_agent && m_agent == CharCliAgentGetControlled(); }
     bool IsHeroSlot() const { return CharCliHeroGetByAgent(m_agent); }
     void StartDrag();
-    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag);
     void OnDragTarget(const FrameMsgDragTarget & target);
     void OnDragOver(FrameMsgDragOver & drag);
@@ -75,7 +75,7 @@ private:
         if (event.agent == m_agent) RefreshAdrenaline();
     }
     void OnAdrenalineGained(const AdrenalineGained & event) {
-        if (event.agent == m_agent) GmSkillImageSetChargeTimer(Image(), event.amount);
+        if (event.agent == m_agent) GmSkillImageSetChargeTimer(Image(), event.seconds);
     }
     void OnDisabled(const SkillSlotDisabled & event);
     void OnPending(const SkillPending & event) {
@@ -338,7 +338,8 @@ void CSkillSlot::PlaceSkill(u32 skill) {
     constexpr u32 CAPTURED_SKILL = 3068, CAPTURE_SKILL = 411, MAX_COPIES = 3;
     const u32 agent = m_agent, slot = m_slot;
     const ConstSkill & requested = ConstSkillGet(skill);
-    if (requested.flags & SKILL_IS_PVP_VERSION && requested.linked < SKILLS) skill = requested.linked;
+    if (requested.flags & SKILL_IS_PVP_VERSION && requested.otherVersion < SKILLS)
+        skill = requested.otherVersion;
     if (skill == CAPTURED_SKILL) skill = CAPTURE_SKILL;
     const u32 allowedCopies = std::min(CountAllowedCopies(skill), SKILL_SLOTS);
     if (!allowedCopies) return;

@@ -160,7 +160,7 @@ static const CodedChar * FormatSourceLine(u32 skill) {  // the line that names t
 const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
     constexpr TextId TEXT_TYPED{876}, TEXT_UNTYPED{877};
     const ConstSkill & skillData = ConstSkillGet(skill);
-    const auto number = [&](u32 i) { return FormatRange(skillData.numbers[i], lowRank, highRank); };
+    const auto number = [&](u32 i) { return FormatRange(skillData.valueRanges[i], lowRank, highRank); };
     const CodedChar * body =
         TextEncode(isConcise ? skillData.conciseText : skillData.fullText,
                    {{TEXT_CODED1, number(0)}, {TEXT_CODED2, number(1)}, {TEXT_CODED3, number(2)}});
@@ -218,8 +218,9 @@ u32 GmSkillGetRank(u32 skill, u32 agent) {
 static bool IsInSealedDeck(u32 skill, u32 seed) {
     const ConstSkill & skillData = ConstSkillGet(skill);
     const bool isElite = skillData.flags & SKILL_ELITE;
-    const u32 deckSkill =
-        skillData.flags & SKILL_IS_PVP_VERSION && skillData.linked < SKILLS ? skillData.linked : skill;
+    const u32 deckSkill = skillData.flags & SKILL_IS_PVP_VERSION && skillData.otherVersion < SKILLS
+                              ? skillData.otherVersion
+                              : skill;
     if (isElite && skillData.profession != CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled()))
         return false;
     return ConstSealedDeckHasSkill(deckSkill, seed, skillData.profession, isElite) ||

@@ -149,8 +149,8 @@ void CDeckBuilder::OnCreate(FrameParam param) {
     FrameSetTextStyle(label, CONST_STYLE_HEADER_2);
     FrameCreate(Id(), RELAYOUT | editStyles, CHILD_POSSE, GmPosseProc);
     FrameCreate(Id(), RELAYOUT, CHILD_AREA, GmDeckAreaProc);
-    When(CHILD_POSSE, &CDeckBuilder::OnAgentChosen);
-    When(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
+    HandleChild(CHILD_POSSE, &CDeckBuilder::OnAgentChosen);
+    HandleChild(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
     Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);
 
     const auto * toggle = param.As<DeckBuilderToggle>();

@@ -275,8 +275,8 @@ void CDeckArea::OnCreate(FrameParam) {
         FrameSetDepth(notice, 1);
         UiCtlTextShySetWatched(notice, CHILD_BAR);
     }
-    When(CHILD_TOGGLE, &CDeckArea::SwitchView);
-    When(CHILD_LIST, &CDeckArea::AllowDrag);
+    HandleChild(CHILD_TOGGLE, &CDeckArea::SwitchView);
+    HandleChild(CHILD_LIST, &CDeckArea::AllowDrag);
     Listen<ProfessionsChanged>(&CDeckArea::OnProfessions);
     Listen<SkillLearned>(&CDeckArea::OnLearned);
     Listen<SkillForgotten>(&CDeckArea::OnForgotten);

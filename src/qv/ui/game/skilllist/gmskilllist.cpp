@@ -237,8 +237,8 @@ void CSkillList::OnCreate(FrameParam) {
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         RefreshMenu(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_DECK, UiCtlDropMenuProc, &ICON),
                     DECKS, 0);
-        When<MenuOpened>(CHILD_DECK, &CSkillList::FillDeckMenu);
-        When(CHILD_DECK, &CSkillList::ChooseDeck);
+        HandleChild<MenuOpened>(CHILD_DECK, &CSkillList::FillDeckMenu);
+        HandleChild(CHILD_DECK, &CSkillList::ChooseDeck);
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SORT, UiCtlDropMenuProc, &ICON);
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_VIEW, UiCtlDropMenuProc, &ICON);
@@ -249,12 +249,12 @@ void CSkillList::OnCreate(FrameParam) {
     SetSort(PrefGetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD));
     SetView(PrefGetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE));
 
-    When(CHILD_GROUPS, &CSkillList::OnGroupNotified);
-    When<MenuOpened>(CHILD_SORT, &CSkillList::FillSortMenu);
-    When(CHILD_SORT, &CSkillList::ChooseSort);
-    When<MenuOpened>(CHILD_VIEW, &CSkillList::FillViewMenu);
-    When(CHILD_VIEW, &CSkillList::ChooseView);
-    When(CHILD_CARD, &CSkillList::ForwardDrag);
+    HandleChild(CHILD_GROUPS, &CSkillList::OnGroupNotified);
+    HandleChild<MenuOpened>(CHILD_SORT, &CSkillList::FillSortMenu);
+    HandleChild(CHILD_SORT, &CSkillList::ChooseSort);
+    HandleChild<MenuOpened>(CHILD_VIEW, &CSkillList::FillViewMenu);
+    HandleChild(CHILD_VIEW, &CSkillList::ChooseView);
+    HandleChild(CHILD_CARD, &CSkillList::ForwardDrag);
     Listen<ProfessionsChanged>(&CSkillList::OnProfessions);
     Listen<SkillGroupExpanded>(&CSkillList::OnGroupExpanded);
     Listen<PrefMsgValue>(&CSkillList::OnValue);

@@ -4,7 +4,7 @@
 //     GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
 //     GmSkillListSetAgent(list, agent);                      // for the ranks in descriptions
 //     GmSkillListAdd(list, {skill, GM_SKILL_DIMMED_KNOWN});  // once for each copy
-//     When<ListSelected>(CHILD_SKILLS, &CWindow::ShowButton);
+//     HandleChild<ListSelected>(CHILD_SKILLS, &CWindow::ShowButton);
 //
 // Sort order and view are preferences, shared by all lists. Open groups are remembered for each kind of list and each
 // character.

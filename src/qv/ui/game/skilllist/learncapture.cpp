@@ -91,9 +91,9 @@ void CCapture::OnCreate(FrameParam param) {
     CtlTextMlSetCodedText(Child(CHILD_STATUS), TextEncode(!offered.skillCount ? TEXT_NOTHING
                                                           : !unknownCount     ? TEXT_ALL_KNOWN
                                                                               : TEXT_CHOOSE));
-    When(CHILD_CAPTURE, &CCapture::Capture);
-    When(CHILD_DECLINE, &CCapture::Decline);
-    When<ListSelected>(CHILD_SKILLS, &CCapture::RefreshButton);
+    HandleChild(CHILD_CAPTURE, &CCapture::Capture);
+    HandleChild(CHILD_DECLINE, &CCapture::Decline);
+    HandleChild<ListSelected>(CHILD_SKILLS, &CCapture::RefreshButton);
     Listen<SkillLearned>(&CCapture::OnSkillLearned);
     Listen<SkillCaptureEnded>(&CCapture::OnEnded);
     RefreshButton();

@@ -100,8 +100,8 @@ void CSlotChooser::OnCreate(FrameParam param) {
     for (const u32 child : {CHILD_BORDER, CHILD_NEW}) FrameIgnoreMouse(Child(child));
     GmSkillImageSetSkill(Child(CHILD_NEW), offered.skill);
     FrameSetDepth(Child(CHILD_NEW), 2);
-    When(CHILD_EQUIP, &CSlotChooser::Equip);
-    When(CHILD_CANCEL, &CSlotChooser::Cancel);
+    HandleChild(CHILD_EQUIP, &CSlotChooser::Equip);
+    HandleChild(CHILD_CANCEL, &CSlotChooser::Cancel);
     Listen<SkillBarChanged>(&CSlotChooser::OnBarChanged);
     RefreshSlots();
 }

@@ -73,9 +73,9 @@ void CTome::OnCreate(FrameParam param) {
     GmSkillListSetTitle(
         list, TextEncode(m_tome.isElite ? TEXT_ELITE : TEXT_NORMAL,
                          {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(m_tome.profession))}}));
-    When(CHILD_LEARN, &CTome::Learn);
-    When(CHILD_CANCEL, &CTome::Cancel);
-    When<ListSelected>(CHILD_SKILLS, &CTome::RefreshButton);
+    HandleChild(CHILD_LEARN, &CTome::Learn);
+    HandleChild(CHILD_CANCEL, &CTome::Cancel);
+    HandleChild<ListSelected>(CHILD_SKILLS, &CTome::RefreshButton);
     Listen<ProfessionsChanged>(&CTome::OnProfessionsChanged);
     Listen<SkillLearned>(&CTome::RefillList);
     Listen<SkillForgotten>(&CTome::RefillList);

@@ -79,7 +79,7 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
         CtlTextSetText(name, text);
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         const auto add = [&](u32 code, f32 spaceAbove, f32 spaceBelow) {
             if (!Child(code)) return;
             layout.AddSpace(spaceAbove, FRAME_MARGIN_TOP);
@@ -92,7 +92,7 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
-        Place(layout);
+        OnLayout(layout);
         const f32 middle = msg.size.x / 2;
         f32 top = layout.Free().y1;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
@@ -155,7 +155,7 @@ private:
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CHAPTERS, UiCtlDropListProc);
         for (u32 chapter = 1; chapter <= CHAPTERS; ++chapter)
             CtlDropListAddItem(chapters, TextEncode(ConstChapterGetName(chapter)), chapter);
-        When(CHILD_CHAPTERS, &CCredits::OnChapterSelected);
+        HandleChild(CHILD_CHAPTERS, &CCredits::OnChapterSelected);
     }
     void OnChapterSelected(const ListSelected & selected) {
         ShowEntries(static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CHAPTERS), selected.item)));

@@ -43,7 +43,7 @@ private:
     }
     void Destroy() { FrameDestroy(Id()); }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 LABEL_SPACING = 2, FIELD_SPACING = 10;
         constexpr Coord2f BTN_SIZE = {120, 26};
         constexpr f32 WIDTH = 250;
@@ -86,9 +86,9 @@ void CFriendRename::OnCreate(FrameParam param) {
     CtlEditSetReadOnly(Child(CHILD_OLD_NAME), true);
     CtlEditSetMaxChars(Child(CHILD_NEW_NAME), NAME_CHARS);
     CtlTextSetColor(Child(CHILD_ERROR), UI_RED);
-    When<EditChanged>(CHILD_NEW_NAME, &CFriendRename::OnTyped);
-    When(CHILD_OK, &CFriendRename::OnOk);
-    When(CHILD_CANCEL, &CFriendRename::Destroy);
+    HandleChild<EditChanged>(CHILD_NEW_NAME, &CFriendRename::OnTyped);
+    HandleChild(CHILD_OK, &CFriendRename::OnOk);
+    HandleChild(CHILD_CANCEL, &CFriendRename::Destroy);
     Listen<FriendRenamed>(&CFriendRename::OnRenamed);
     FrameSetFocus(Child(CHILD_NEW_NAME));
 }

@@ -101,7 +101,7 @@ private:
             CtlTextSetColor(name, focus.hasFocus && CanWhisper() ? HOVERED : GROUP_ROWS[m_group].color);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 GAP = 4;
         layout.Add(Child(CHILD_ACTIONS), GM_DOCK_LEFT);
         layout.AddSpace(GAP, FRAME_MARGIN_LEFT);
@@ -170,7 +170,7 @@ void CFriend::OnCreate(FrameParam param) {
 void CFriend::Refresh(const FriendRecord & record) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
     CtlTextSetCodedText(Child(CHILD_NAME), FormatName(record));
-    Drop(CHILD_STATUS);
+    DestroyChild(CHILD_STATUS);
     FrameInvalidateLayout(Id());
     if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
     const FrameId status = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATUS, CtlTextProc,
@@ -211,7 +211,7 @@ class COwnStatus final : public UiCtlInstance {
             if (status == FriendGetStatus())
                 CtlDropListSetSelection(Child(CHILD_LIST), CtlDropListGetCount(Child(CHILD_LIST)) - 1);
         }
-        When(CHILD_LIST, &COwnStatus::OnStatusSelected);
+        HandleChild(CHILD_LIST, &COwnStatus::OnStatusSelected);
     }
     void OnStatusSelected(const ListSelected & selected) {
         if (selected.item < ArrayLength(STATUS_OPTIONS))
@@ -322,8 +322,8 @@ void CFriends::OnCreate(FrameParam) {
         CtlEditSetMaxChars(edit, NAME_CHARS);
         CtlEditSetHintText(edit, TextEncode(GROUP_ROWS[i].hint));
     }
-    When(CHILD_VIEW, &CFriends::OnGroupNotified);
-    When(CHILD_VIEW, &CFriends::OnRowNotified);
+    HandleChild(CHILD_VIEW, &CFriends::OnGroupNotified);
+    HandleChild(CHILD_VIEW, &CFriends::OnRowNotified);
     Listen<FriendAdded>(&CFriends::OnFriendAdded);
     Listen<FriendRemoved>(&CFriends::OnFriendRemoved);
     Listen<FriendChanged>(&CFriends::OnFriendChanged);

@@ -42,7 +42,7 @@ private:
             UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), false);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         layout.Add(Child(CHILD_BULLET), GM_DOCK_LEFT_TOP);
         layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }

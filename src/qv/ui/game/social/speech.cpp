@@ -10,7 +10,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmdocklayout.h"
 #include "qv/ui/game/hero/gmoutfit.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmcontext.h"
@@ -69,7 +69,7 @@ private:
         return query;
     }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f PORTRAIT_SIZE = {70, 70};
         constexpr f32 SPACING = 4;
         const bool isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
@@ -95,7 +95,7 @@ void CSpeech::OnCreate(FrameParam param) {
     m_agent = spoke.agent;
     m_seconds = static_cast<f32>(spoke.ms) / MS_PER_SECOND;
     FrameSetOpacity(Id(), 0);
-    When<TextDecoded>(CHILD_TEXT, &CSpeech::OnTextDecoded);
+    HandleChild<TextDecoded>(CHILD_TEXT, &CSpeech::OnTextDecoded);
     Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
     Handle<UiFrameQueueMsgDismiss>(&CSpeech::OnDismiss);
     Handle<UiFrameQueueMsgNextWaiting>(&CSpeech::OnNextWaiting);
@@ -124,7 +124,7 @@ void CSpeech::CreatePortrait() {
     GmDollSetCamera(portrait, false, false, DOLL_VIEW_BODY);
     FrameIgnoreMouse(portrait);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
-        GmDollSetAppearance(portrait, disguise->look);
+        GmDollSetAppearance(portrait, disguise->appearance);
         GmOutfitSetDisguise(portrait, *disguise);
     } else {
         GmDollSetComposite(portrait, composite);

@@ -120,7 +120,7 @@ private:
         const f32 offset = m_isPressed ? PRESSED_OFFSET : 0;
         msg.insets = {PADDING + offset, PADDING - offset, PADDING - offset, PADDING + offset};
     }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 SPACING = 4;
         constexpr Coord2f SKILL_ICON_SIZE = {32, 32};
         if (const FrameId icon = Child(CHILD_ICON)) {
@@ -220,14 +220,14 @@ private:
     void OnUrlClosed() {  // the web page was opened, or the player declined
         if (const auto pending = std::exchange(m_pendingAnswer, {})) SendAnswer(*pending);
     }
-    void Place(GmDockLayout & layout, f32 width);
+    void OnLayout(GmDockLayout & layout, f32 width);
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
-        Place(layout, msg.size.x);
+        OnLayout(layout, msg.size.x);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockLayout layout(&msg);
-        Place(layout, msg.limit.x);
+        OnLayout(layout, msg.limit.x);
         // Keeps the answers in the same position for each text.
         if (msg.limit.x > 0) msg.size.x = msg.limit.x;
     }
@@ -242,9 +242,9 @@ void CTalkBody::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<DialogOpened>())) return;
     const auto & opened = *param.As<DialogOpened>();
     m_isGadget = opened.isGadget;
-    When(CHILD_TEXT, &CTalkBody::OnLinks);
-    When(CHILD_CHOICE, &CTalkBody::OnChoice);
-    When(CHILD_LINK, &CTalkBody::OnChoice);
+    HandleChild(CHILD_TEXT, &CTalkBody::OnLinks);
+    HandleChild(CHILD_CHOICE, &CTalkBody::OnChoice);
+    HandleChild(CHILD_LINK, &CTalkBody::OnChoice);
     Listen<DialogButtonAdded>(&CTalkBody::OnButtonAdded);
     Listen<UrlOpened>(&CTalkBody::OnUrlClosed);
     Listen<UrlRefused>(&CTalkBody::OnUrlClosed);
@@ -279,7 +279,7 @@ void CTalkBody::OnChoice(const DialogButtonAdded & choice) {
     UiOpenUrlId(choice.extra);
 }
 
-void CTalkBody::Place(GmDockLayout & layout, f32 width) {
+void CTalkBody::OnLayout(GmDockLayout & layout, f32 width) {
     constexpr f32 MAX_WIDTH = 250, SPACING = 4;
     const f32 choiceWidth = width > 0 ? std::min(width, MAX_WIDTH) : MAX_WIDTH;
     layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
@@ -308,8 +308,8 @@ class CTalk final : public UiCtlInstance {
         if (TextCodedLen(name))
             FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, name),
                               CONST_STYLE_HEADER_2);
-        When<TalkEnded>(CHILD_BODY, &CTalk::Close);
-        When(CHILD_BODY, &CTalk::OnFooter);
+        HandleChild<TalkEnded>(CHILD_BODY, &CTalk::Close);
+        HandleChild(CHILD_BODY, &CTalk::OnFooter);
         const CtlViewPage page = {0, UiCtlInstanceProc<CTalkBody>, &opened};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
     }
@@ -326,7 +326,7 @@ class CTalk final : public UiCtlInstance {
     }
 
     // The height fits the text, up to a maximum. A longer text scrolls.
-    void Place(GmDockLayout & layout, f32 bodyHeight) {
+    void OnLayout(GmDockLayout & layout, f32 bodyHeight) {
         constexpr f32 MIN_WIDTH = 100, SPACING = 4;
         const Coord2f footer = GetFooterSize(MIN_WIDTH);
         const FrameMargins row = GM_DOCK_TOP_ROW;
@@ -357,14 +357,14 @@ class CTalk final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
-        Place(layout, 0);
+        OnLayout(layout, 0);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 MIN_WIDTH = 272, MAX_WIDTH = 360, MAX_BODY_HEIGHT = 350;
         const f32 width = std::max(std::clamp(msg.limit.x, MIN_WIDTH, MAX_WIDTH), GetFooterSize(100).x);
         msg.limit.x = width;
         GmDockLayout layout(&msg);
-        Place(layout, MAX_BODY_HEIGHT);
+        OnLayout(layout, MAX_BODY_HEIGHT);
         msg.size.x = width;
     }
 };

@@ -91,8 +91,8 @@ void CVote::OnCreate(FrameParam param) {
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
     for (const u32 button : {CHILD_CANCEL, CHILD_OK})
         FrameSubclassFlags(Child(button), UiCtlBtnProc, UI_BTN_WIDE, 0);
-    When(CHILD_CANCEL, &CVote::Cancel);
-    When(CHILD_OK, &CVote::Vote);
+    HandleChild(CHILD_CANCEL, &CVote::Cancel);
+    HandleChild(CHILD_OK, &CVote::Vote);
 
     const auto isSavedReason = [](const Reason & reason) {
         return reason.vote == PrefGetValue(PREF_VALUE_VOTE);

@@ -18,11 +18,11 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId actionText) {
     };
     if (!CreateChildren(children)) return;
     FrameCreate(Id(), 0, CHILD_LIST, TmplListProc, &type);
-    When(CHILD_CLOSE, &CTmplBrowser::DestroyWindow);
-    When(CHILD_ACTION, &CTmplBrowser::RunAction);
-    When(CHILD_ENTER, &CTmplBrowser::OpenFolder);
-    When(CHILD_REFRESH, &CTmplBrowser::Refresh);
-    When<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
+    HandleChild(CHILD_CLOSE, &CTmplBrowser::DestroyWindow);
+    HandleChild(CHILD_ACTION, &CTmplBrowser::RunAction);
+    HandleChild(CHILD_ENTER, &CTmplBrowser::OpenFolder);
+    HandleChild(CHILD_REFRESH, &CTmplBrowser::Refresh);
+    HandleChild<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
 }
 
 void CTmplBrowser::OnListChanged() {

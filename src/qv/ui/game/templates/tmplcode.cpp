@@ -90,12 +90,12 @@ void CCode::OnCreate(FrameParam param) {
     if (!CreateChildren(children)) return;
     for (const u32 edit : {CHILD_CODE, CHILD_NAME}) {
         CtlEditSetMaxChars(Child(edit), MAX_CHARS);
-        When<EditChanged>(edit, &CCode::OnTyped);
+        HandleChild<EditChanged>(edit, &CCode::OnTyped);
     }
-    When(CHILD_CLOSE, &CCode::DestroyWindow);
-    When(CHILD_LOAD, &CCode::LoadBuild);
-    When(CHILD_SAVE, &CCode::SaveBuild);
-    When(CHILD_LINK, &CCode::InsertLink);
+    HandleChild(CHILD_CLOSE, &CCode::DestroyWindow);
+    HandleChild(CHILD_LOAD, &CCode::LoadBuild);
+    HandleChild(CHILD_SAVE, &CCode::SaveBuild);
+    HandleChild(CHILD_LINK, &CCode::InsertLink);
     Listen<PvpItemsReady>(&CCode::OnEquipment);
     Listen<PartyMembersLocked>(&CCode::OnTyped);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);

@@ -182,10 +182,10 @@ private:
         const FrameId entries =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES_PAGE);
         FrameSubclass(entries, UiCtlPanelSkinProc);
-        When<ListSelected>(CHILD_ENTRIES, &CList::OnChanged);
-        When<ListDeselected>(CHILD_ENTRIES, &CList::OnChanged);
-        When(CHILD_ENTRIES, &CList::OnEntryNotified);
-        When(CHILD_ENTRIES, &CList::OnActivated);
+        HandleChild<ListSelected>(CHILD_ENTRIES, &CList::OnChanged);
+        HandleChild<ListDeselected>(CHILD_ENTRIES, &CList::OnChanged);
+        HandleChild(CHILD_ENTRIES, &CList::OnEntryNotified);
+        HandleChild(CHILD_ENTRIES, &CList::OnActivated);
         Listen<TemplateAdded>(&CList::RefillList);  // its folder may be new, too
         Listen<TemplateRemoved>(&CList::OnTemplateRemoved);
         Listen<TemplatesReady>(&CList::OnTemplatesReady);

@@ -47,7 +47,7 @@ void CLoad::OnCreate(FrameParam param) {
     if (const CodedChar * name = CharCliAgentGetName(m_agent))
         m_agentName = reinterpret_cast<const char16_t *>(name);
     CreateBrowser(m_type, TEXT_LOAD);
-    When<ListActivated>(CHILD_LIST, &CLoad::PressDefaultButton);
+    HandleChild<ListActivated>(CHILD_LIST, &CLoad::PressDefaultButton);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     TmplListSetAgent(List(), m_agent);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);

@@ -64,10 +64,10 @@ class CRename final : public UiCtlLayoutPanel {
         m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({100, 0});
         m_layout.End();
         m_layout.End();
-        When(CHILD_CANCEL, &CRename::DestroyWindow);
-        When(CHILD_RENAME, &CRename::Rename);
-        When<EditChanged>(CHILD_NAME, &CRename::OnTyped);
-        When<EditEnter>(CHILD_NAME, &CRename::Rename);
+        HandleChild(CHILD_CANCEL, &CRename::DestroyWindow);
+        HandleChild(CHILD_RENAME, &CRename::Rename);
+        HandleChild<EditChanged>(CHILD_NAME, &CRename::OnTyped);
+        HandleChild<EditEnter>(CHILD_NAME, &CRename::Rename);
     }
 
     void DestroyWindow() { FrameDestroy(Id()); }
@@ -107,15 +107,15 @@ class CPage final : public CTmplBrowser {
         CreateBrowser(m_type, TEXT_DELETE);
         CtlBtnSetCodedText(Child(CHILD_CLOSE), TextEncode(TEXT_CLOSE));
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME));
-        When(CHILD_RENAME, &CPage::OpenRename);
-        When(CHILD_CLOSE, &CPage::NotifyClose);
-        When<DlgYes>(CHILD_CONFIRM_DELETE, &CPage::Delete);
+        HandleChild(CHILD_RENAME, &CPage::OpenRename);
+        HandleChild(CHILD_CLOSE, &CPage::NotifyClose);
+        HandleChild<DlgYes>(CHILD_CONFIRM_DELETE, &CPage::Delete);
         OnSelectionChanged({});  // disables "Rename"
         RefreshButtons();
     }
     void OnSelectionChanged(const TmplSelection & selection) override {
         FrameEnable(Child(CHILD_RENAME), selection.kind == TmplSelection::TEMPLATE);
-        Drop(CHILD_CONFIRM_DELETE);  // The question was about the previous selection.
+        DestroyChild(CHILD_CONFIRM_DELETE);  // The question was about the previous selection.
     }
     bool CanRunAction() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
     void RunAction() override {  // Cannot be undone, so the player must confirm it.
@@ -167,7 +167,7 @@ class CManage final : public UiCtlInstance {
         const u32 initialType = manage ? manage->type : u32{TEMPLATE_SKILLS};
         CtlPageSelectPage(pages,
                           initialType < TEMPLATE_NONE ? static_cast<i32>(initialType) : TEMPLATE_SKILLS);
-        When<PageNotified>(0, &CManage::DestroyWindow);  // a page's "Close" button
+        HandleChild<PageNotified>(0, &CManage::DestroyWindow);  // a page's "Close" button
         FrameSetMinSize(Id(), {370, 200});
     }
     void DestroyWindow() { FrameDestroy(Id()); }

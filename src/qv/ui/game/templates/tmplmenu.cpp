@@ -42,8 +42,8 @@ private:
         const FrameId button = UiCtlDropMenuGetBtn(Child(0));
         FrameSetTipPlacement(button, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
         UiTipSet(button, TextEncode(TEXT_TEMPLATES));
-        When<MenuOpened>(0, &CMenu::FillMenu);
-        When(0, &CMenu::OnEntryChosen);
+        HandleChild<MenuOpened>(0, &CMenu::FillMenu);
+        HandleChild(0, &CMenu::OnEntryChosen);
         // The menu disables dialogs that are already open.
         Listen<TemplateClose>(&CMenu::RefillMenu);
         Listen<TemplateLoad>(&CMenu::RefillMenu);

@@ -78,9 +78,9 @@ void CSave::OnCreate(FrameParam param) {
                                    GmEditProc, nullptr, u"EdtName"),
                        NAME_CHARS);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
-    When<EditChanged>(CHILD_NAME, &CSave::OnNameTyped);
-    When<EditEnter>(CHILD_NAME, &CSave::PressDefaultButton);
-    When<ListActivated>(CHILD_LIST, &CSave::PressDefaultButton);
+    HandleChild<EditChanged>(CHILD_NAME, &CSave::OnNameTyped);
+    HandleChild<EditEnter>(CHILD_NAME, &CSave::PressDefaultButton);
+    HandleChild<ListActivated>(CHILD_LIST, &CSave::PressDefaultButton);
     Listen<HeroDeactivated>(&CSave::OnHeroLeft);
     Listen<PvpItemsReady>(&CSave::OnEquipment);
     RefreshSummary();

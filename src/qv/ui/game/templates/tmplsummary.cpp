@@ -230,7 +230,7 @@ void CSummary::RefreshPieces() {
         const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;
         for (u32 part = 0; part < CHILDREN_PER_PIECE; ++part) {
             const u32 code = CHILD_PIECE + i * CHILDREN_PER_PIECE + part;
-            Drop(code);
+            DestroyChild(code);
             if (!isShown || part > piece.unlockCount) continue;
             const FrameId image = FrameCreate(Id(), 0, code, GmItemImageProc);
             if (part)

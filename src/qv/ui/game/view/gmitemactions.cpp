@@ -53,7 +53,7 @@ private:
         return UiMessageCreate(Id(), child, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | styles, text);
     }
     FrameId PromptAmount(u32 child, FrameProc proc, const GmSplit & split) {
-        Drop(child);
+        DestroyChild(child);
         const FrameId frame = FrameCreate(Id(), GM_STYLE_MODAL, child, proc, &split);
         if (frame) FrameSubclass(frame, UiCtlDlgProc);
         return frame;
@@ -84,7 +84,7 @@ private:
     void CancelSalvage() { ItemCliSalvageCancel(); }
     // Closes the dialogs: an answer given later would count for the next salvage.
     void OnSalvageEnded() {
-        for (const u32 dialog : {CHILD_CONFIRM_MATERIALS, CHILD_CONFIRM_CUSTOMIZED}) Drop(dialog);
+        for (const u32 dialog : {CHILD_CONFIRM_MATERIALS, CHILD_CONFIRM_CUSTOMIZED}) DestroyChild(dialog);
         CloseWindow<GM_WINDOW_SALVAGE>();
     }
     void OnUpgradeReady();
@@ -112,15 +112,15 @@ void CGmItemActions::OnCreate(FrameParam) {
     Listen<UpgradeReady>(&CGmItemActions::OnUpgradeReady);
     Listen<UpgradeEnded>(&CGmItemActions::CloseWindow<GM_WINDOW_UPGRADE>);
     Listen<GmTradeEnded>(&CGmItemActions::OnTradeEnded);
-    When(CHILD_MOVE_AMOUNT, &CGmItemActions::OnMoveAmount);
-    When(CHILD_DROP_AMOUNT, &CGmItemActions::OnDropAmount);
-    When(CHILD_DROP_GOLD_AMOUNT, &CGmItemActions::OnDropGoldAmount);
-    When<DlgYes>(CHILD_CONFIRM_DROP, &CGmItemActions::OnDropConfirmed);
-    When<DlgYes>(CHILD_CONFIRM_MATERIALS, &CGmItemActions::SalvageMaterials);
-    When<DlgYes>(CHILD_CONFIRM_CUSTOMIZED, &CGmItemActions::AcceptSalvage);
+    HandleChild(CHILD_MOVE_AMOUNT, &CGmItemActions::OnMoveAmount);
+    HandleChild(CHILD_DROP_AMOUNT, &CGmItemActions::OnDropAmount);
+    HandleChild(CHILD_DROP_GOLD_AMOUNT, &CGmItemActions::OnDropGoldAmount);
+    HandleChild<DlgYes>(CHILD_CONFIRM_DROP, &CGmItemActions::OnDropConfirmed);
+    HandleChild<DlgYes>(CHILD_CONFIRM_MATERIALS, &CGmItemActions::SalvageMaterials);
+    HandleChild<DlgYes>(CHILD_CONFIRM_CUSTOMIZED, &CGmItemActions::AcceptSalvage);
     for (const u32 dialog : {CHILD_CONFIRM_MATERIALS, CHILD_CONFIRM_CUSTOMIZED}) {
-        When<DlgNo>(dialog, &CGmItemActions::CancelSalvage);
-        When<DlgCancel>(dialog, &CGmItemActions::CancelSalvage);
+        HandleChild<DlgNo>(dialog, &CGmItemActions::CancelSalvage);
+        HandleChild<DlgCancel>(dialog, &CGmItemActions::CancelSalvage);
     }
 }
 

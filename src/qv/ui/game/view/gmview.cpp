@@ -206,7 +206,7 @@ void CGmView::ReadMapInfo() {
     m_isObserver = MissionCliIsObserver();
     m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
     m_reflectsAgents = m_isGameMap && MissionCliGetMapFlags() & MAP_FLAG_REFLECTS_AGENTS;
-    m_isGuildNameAwaited = MissionCliGetMapType() == MISSION_GUILD_HALL && !GuildCliHasData();
+    m_isGuildNameAwaited = MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !GuildCliHasData();
 }
 
 void CGmView::OnCreate(FrameParam connectFlags) {

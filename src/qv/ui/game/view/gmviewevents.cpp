@@ -350,7 +350,7 @@ void CGmView::OnBattleGuide(const BattleGuideShow & show) {
 }
 
 void CGmView::OnRedirectChanged() {
-    Drop(GM_CHILD_REDIRECT);
+    DestroyChild(GM_CHILD_REDIRECT);
     if (!PartyCliIsRedirectPending()) return;
     const FrameId frame = CreateChild(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
     if (!frame) return;
@@ -608,7 +608,7 @@ void CGmView::ListenToPartyEvents() {
 }
 
 void CGmView::OnOwnPartyChanged() {
-    Drop(GM_CHILD_PARTY);
+    DestroyChild(GM_CHILD_PARTY);
     OpenPartyWindow();
     // The party window opens automatically, so keep it below the windows that the player has opened.
     const FrameId party = LiveChild(GM_CHILD_PARTY);
@@ -643,7 +643,7 @@ void CGmView::OnPartyWaitingChanged(const PartyWaitingChanged & waiting) {
 }
 
 void CGmView::OnObservedParties() {
-    Drop(GM_CHILD_PARTY);
+    DestroyChild(GM_CHILD_PARTY);
     ShowChild(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_NOT_NEEDED);
     OpenPartyWindow();
     OpenWindow(GM_WINDOW_MAP, nullptr);

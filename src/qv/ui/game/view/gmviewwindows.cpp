@@ -74,7 +74,7 @@ void CGmView::CloseWindow(GmWindow window) {
     if (!VERIFY(window < GM_WINDOW_COUNT)) return;
     const GmWindowRow & row = GmWindowGetRow(window);
     SaveOpenState(row, false);
-    Drop(GmWindowCode(window));
+    DestroyChild(GmWindowCode(window));
 }
 
 void CGmView::ToggleWindow(GmWindow window, FrameParam param) {
@@ -183,7 +183,7 @@ void CGmView::OpenPartyWindow() {
 void CGmView::TogglePartyWindow() {
     const bool isOpen = LiveChild(GM_CHILD_PARTY);
     if (!m_isObserver) {
-        if (m_isGameMap && isOpen) return Drop(GM_CHILD_PARTY);
+        if (m_isGameMap && isOpen) return DestroyChild(GM_CHILD_PARTY);
         if (m_isGameMap || isOpen) OpenPartyWindow();
         return;
     }

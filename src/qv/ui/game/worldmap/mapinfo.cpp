@@ -128,11 +128,11 @@ void CMapInfo::OnCreate(FrameParam param) {
     const MapInfoParam & info = *param.As<MapInfoParam>();
     m_anchor = info.anchor;
     if (!AddChildren(info.map)) return;
-    When(CHILD_CANCEL, &CMapInfo::OnCancel);
-    When(CHILD_TRAVEL, &CMapInfo::OnTravel);
-    When(CHILD_DISTRICT, &CMapInfo::OnDistrictChosen);
-    When(CHILD_PORTS, &CMapInfo::OnPortSelected);
-    When(CHILD_PORTS, &CMapInfo::OnPortActivated);
+    HandleChild(CHILD_CANCEL, &CMapInfo::OnCancel);
+    HandleChild(CHILD_TRAVEL, &CMapInfo::OnTravel);
+    HandleChild(CHILD_DISTRICT, &CMapInfo::OnDistrictChosen);
+    HandleChild(CHILD_PORTS, &CMapInfo::OnPortSelected);
+    HandleChild(CHILD_PORTS, &CMapInfo::OnPortActivated);
     Listen<TownControlChanged>(&CMapInfo::Refresh);
     Listen<PartyLeaderChanged>(&CMapInfo::Refresh);
     u32 port = MISSIONS;

@@ -247,8 +247,8 @@ void CWorldMap::OnCreate(FrameParam param) {
     m_tags->SetZoomedOut(m_mode == Mode::ZOOMED_OUT);
     CreateControls();
 
-    When<ChildClosing>(CHILD_LOCAL_MAP, &CWorldMap::OnLocalMapClosed);
-    When(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocalMap);
+    HandleChild<ChildClosing>(CHILD_LOCAL_MAP, &CWorldMap::OnLocalMapClosed);
+    HandleChild(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocalMap);
     FrameSubscribe<FrameMsgTime>(Id());
     Listen<ExploredChanged>(&CWorldMap::OnExplored);
     Listen<TownControlChanged>(&CWorldMap::OnTownControlChanged);
@@ -318,7 +318,7 @@ void CWorldMap::UpdatePlayerArrow() {
 void CWorldMap::OnSize(const FrameMsgSize & size) {
     constexpr f32 MARGIN = 4, MIN_BUTTON_WIDTH = 120;
     if (size.size.x <= 0 || size.size.y <= 0) return;
-    if (m_camera->SetSize(size.size)) Drop(CHILD_INFO);  // its location has moved on the screen
+    if (m_camera->SetSize(size.size)) DestroyChild(CHILD_INFO);  // its location has moved on the screen
     const bool isZoomedIn = m_mode == Mode::ZOOMED_IN || m_mode == Mode::PANNING;
     m_tags->UpdateTags(isZoomedIn ? WorldTags::VISIBLE_AREA : WorldTags::WHOLE_WORLD);
     UpdateView();
@@ -365,7 +365,7 @@ void CWorldMap::OnTime(const FrameMsgTime & time) {
 
 void CWorldMap::ZoomIn(const Coord2f & point) {
     constexpr f32 FADE_SECONDS = 0.16f;
-    Drop(CHILD_INFO);  // its location moves on the screen
+    DestroyChild(CHILD_INFO);  // its location moves on the screen
     m_zoomProgress = 0;
     SetMode(Mode::ZOOMING_IN);
     m_camera->SetCentre(point, true);
@@ -419,7 +419,7 @@ void CWorldMap::UpdateZoom(f32 seconds) {
 // --- Mouse and keys ---------------------------------------------------------------------------------
 
 void CWorldMap::StartPanning() {
-    Drop(CHILD_INFO);
+    DestroyChild(CHILD_INFO);
     SetMode(Mode::PANNING);
 }
 
@@ -547,7 +547,7 @@ void CWorldMap::OpenInfo(u32 map) {
     constexpr f32 OFFSET = 28;
     const Coord2f anchor = m_camera->MapToFrame(GmMapGetMissionPoint(map)), mapSize = m_camera->Size();
     const MapInfoParam param = {map, anchor};
-    Drop(CHILD_INFO);
+    DestroyChild(CHILD_INFO);
     const FrameId info = FrameCreate(Id(), 0, CHILD_INFO, MapInfoProc, &param);
     if (!info) return;
     FrameSetDepth(info, 3);

@@ -82,8 +82,8 @@ bool CopyCart(GcShopCart * copy) {
 
 void CCheckout::OnCreate(FrameParam) {
     constexpr TextId TEXT_NOTE{37711};
-    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) When(form, &CCheckout::OnFormChanged);
-    When<ErrorRetry>(CHILD_ERROR, &CCheckout::RequestSubtotal);
+    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) HandleChild(form, &CCheckout::OnFormChanged);
+    HandleChild<ErrorRetry>(CHILD_ERROR, &CCheckout::RequestSubtotal);
     Handle<PayRecordQuery<GcShopPayment>>(&CCheckout::FillPayment);
     Listen<StorePurchaseDone>(&CCheckout::OnPurchaseDone);
     FrameSubscribe<FrameMsgAppEvent>(Id());

@@ -43,8 +43,8 @@ void CDone::OnCreate(FrameParam) {
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CONTINUE, UiCtlBtnProc, TextEncode(TEXT_CONTINUE),
                 u"BtnGoOn");
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
-    When(CHILD_CONTINUE, &CDone::ContinueShopping);
-    When(CHILD_CLOSE, &CDone::Leave);
+    HandleChild(CHILD_CONTINUE, &CDone::ContinueShopping);
+    HandleChild(CHILD_CLOSE, &CDone::Leave);
 }
 
 void CDone::Show(const GcShopPurchased & purchased) {

@@ -52,7 +52,7 @@ void CLink::OnCreate(FrameParam) {
     PutBeforeLabel(CHILD_PASSWORD, CHILD_NEW);
     AddImage(CHILD_IMAGE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
-    for (const u32 choice : {CHILD_EXISTING, CHILD_NEW}) When(choice, &CLink::OnChoiceChecked);
+    for (const u32 choice : {CHILD_EXISTING, CHILD_NEW}) HandleChild(choice, &CLink::OnChoiceChecked);
     Handle<PayRecordQuery<GcShopLogin>>(&CLink::Write);
     Listen<StoreLinkShown>(&CLink::UpdateFields);
 }

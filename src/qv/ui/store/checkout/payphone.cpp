@@ -85,7 +85,7 @@ private:
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_DEFAULT, CHILD_CLOSE,
                     UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
-        When(CHILD_CLOSE, &CExplanation::FadeOut);
+        HandleChild(CHILD_CLOSE, &CExplanation::FadeOut);
     }
     void FadeOut() {
         constexpr f32 FADE_SECONDS = 0.25f;
@@ -177,9 +177,9 @@ void CCountryPage::OnCreate(FrameParam country) {
         FrameCreate(Id(), 0, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
     for (const u32 text : {CHILD_PRICE, CHILD_NAME, CHILD_INSTRUCTION})
         FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
-    When(CHILD_PAY, &CCountryPage::Pay);
-    When<EditChanged>(CHILD_PHONE, &CCountryPage::EnablePayButton);
-    When<LinkClicked>(CHILD_EXPLAIN, &CCountryPage::Explain);
+    HandleChild(CHILD_PAY, &CCountryPage::Pay);
+    HandleChild<EditChanged>(CHILD_PHONE, &CCountryPage::EnablePayButton);
+    HandleChild<LinkClicked>(CHILD_EXPLAIN, &CCountryPage::Explain);
     Listen<StorePurchaseDone>(&CCountryPage::Reset);
     Reset();
 }

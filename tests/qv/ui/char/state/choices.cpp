@@ -36,8 +36,8 @@ TEST(CrContext, SendsOneRequestAtATime) {
         context.SetProfession(profession);
         Advance(&context, 20);
     }
-    context.OnProfession(PROFESSION_SHIELDSWORN);
-    EXPECT_EQ(context.ChosenProfession(), 8u) << "the answer to a previous choice is ignored";
+    context.OnProfessionConfirmed(PROFESSION_SHIELDSWORN);
+    EXPECT_EQ(context.SelectedProfession(), 8u) << "the answer to a previous choice is ignored";
     Advance(&context, 20);
     EXPECT_EQ(s_requests.size(), PROFESSION) << "the player is still choosing";
     Advance(&context, 20);
@@ -49,12 +49,12 @@ TEST(CrContext, SendsOneRequestAtATime) {
         for (const u32 color : {5, 6}) context.SetColor(slot, color);
     Advance(&context, 1000);
     EXPECT_EQ(s_requests.size(), 2 * PROFESSION) << "the answer is still pending";
-    context.OnProfession(8);
+    context.OnProfessionConfirmed(8);
     for (const u32 slot : {EQUIP_LEGS, EQUIP_FEET}) {
         EXPECT_FALSE(context.IsReady());
         Advance(&context, 10);
         EXPECT_EQ(s_requests.back(), (std::pair<u32, u32>{slot, 6}));
-        context.OnItem(slot + 1);
+        context.OnItemConfirmed(slot + 1);
         const usize requestCount = s_requests.size();
         Advance(&context, 490);
         EXPECT_EQ(s_requests.size(), requestCount) << "colour requests have a minimum interval";

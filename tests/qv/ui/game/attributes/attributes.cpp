@@ -22,7 +22,7 @@ protected:
 
     AttributesTest() {
         s_isInMatch = false;
-        harness.ServerPlayer().agent = OWN_AGENT;
+        harness.ServerPlayer().agentId = OWN_AGENT;
         harness.ServerPlayer().character->appearance =
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
         GameSendAttributes(harness.ServerPlayer());

@@ -99,7 +99,7 @@ protected:
         CompassView view;
         view.disc = {0, SIDE * 0.1f, SIDE, SIDE * 1.1f};
         view.centre = s_position;
-        const Coord2f point = view.Point(view.Offset(position));
+        const Coord2f point = view.OffsetToFrame(view.WorldToOffset(position));
         return {300 + point.x, 200 + point.y};
     }
     u32 GetActiveFlag() { return CompassGetActiveFlag(m_compass); }

@@ -66,8 +66,8 @@ TEST(GameControls, DragBeginsAfterMinimumDistance) {
     EXPECT_TRUE(source.Release()) << "a click";
     EXPECT_FALSE(source.DetectDrag(Mouse(50, 50))) << "nothing is pressed";
     source.Press(Mouse(10, 10));
-    EXPECT_TRUE(source.Begins(Mouse(13, 10)));
-    EXPECT_FALSE(source.Begins(Mouse(30, 10))) << "the drag has already begun";
+    EXPECT_TRUE(source.DetectDrag(Mouse(13, 10)));
+    EXPECT_FALSE(source.DetectDrag(Mouse(30, 10))) << "the drag has already begun";
     EXPECT_FALSE(source.Release());
 }
 

@@ -111,19 +111,19 @@ struct InventoryHarness {  // a game harness with one window
     GameInventory & ServerInventory() { return GameGetInventory(harness.ServerPlayer()); }
     u32 FindSlot(u32 def, u32 bag = BAG_BACKPACK) {
         for (u32 place = 0; place < ServerInventory().bags[bag].size; ++place)
-            if (const GameItem * thing = ServerInventory().At(bag, place); thing && thing->def == def)
+            if (const GameItem * thing = ServerInventory().FindAt(bag, place); thing && thing->def == def)
                 return place;
         return ITEM_ANY_SLOT;
     }
     void ExpectMatchesServer() {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            const GameItem * const thing = ServerInventory().Worn(slot);
+            const GameItem * const thing = ServerInventory().FindEquipped(slot);
             EXPECT_EQ(InvSlotGetItem(EquipSlot(slot)), thing ? thing->id : 0) << "equipment slot " << slot;
         }
         for (u32 bag = 0; bag <= BAG_EQUIPMENT; ++bag) {
-            EXPECT_EQ(InvSlotGetItem(BagButton(bag)), ServerInventory().bags[bag].item) << bag;
+            EXPECT_EQ(InvSlotGetItem(BagButton(bag)), ServerInventory().bags[bag].itemId) << bag;
             for (u32 place = 0; Slot(bag, 0) && place < ServerInventory().bags[bag].size; ++place) {
-                const GameItem * const thing = ServerInventory().At(bag, place);
+                const GameItem * const thing = ServerInventory().FindAt(bag, place);
                 EXPECT_EQ(InvSlotGetItem(Slot(bag, place)), thing ? thing->id : 0) << bag << " " << place;
             }
         }
@@ -177,14 +177,14 @@ TEST(Inventory, ItemsAreEquippedAndMovedByMouse) {
     ui.harness.WaitUntilStill();
     ui.harness.TakeScreenshot("inventory");
     const u32 plate = ui.FindSlot(GAME_ITEM_PLATE), bread = ui.FindSlot(GAME_ITEM_BREAD);
-    const u32 worn = ui.ServerInventory().Worn(EQUIP_CHEST)->id;
+    const u32 worn = ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id;
     ui.Drag(ui.Slot(BAG_BACKPACK, plate), ui.EquipSlot(EQUIP_CHEST));
     ui.harness.AnswerRequests();
-    EXPECT_EQ(ui.ServerInventory().Worn(EQUIP_CHEST)->def, GAME_ITEM_PLATE);
+    EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->def, GAME_ITEM_PLATE);
     EXPECT_EQ(InvSlotGetItem(ui.Slot(BAG_BACKPACK, plate)), worn);
     ui.harness.DoubleClick(ui.GetMiddle(ui.Slot(BAG_BACKPACK, plate)));
     ui.harness.AnswerRequests();
-    EXPECT_EQ(ui.ServerInventory().Worn(EQUIP_CHEST)->id, worn);
+    EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id, worn);
 
     ui.Drag(ui.Slot(BAG_BACKPACK, bread), ui.EquipSlot(EQUIP_CHEST));
     EXPECT_EQ(ui.harness.CountRequests(), 0u) << "bread cannot be equipped";
@@ -199,8 +199,8 @@ TEST(Inventory, ItemsAreEquippedAndMovedByMouse) {
     ui.harness.ReleaseMouse();
     ui.harness.AnswerRequests();
     ui.harness.Step();
-    ASSERT_TRUE(ui.ServerInventory().At(BAG_BELT_POUCH, 2));
-    EXPECT_EQ(ui.ServerInventory().At(BAG_BELT_POUCH, 2)->def, GAME_ITEM_BREAD);
+    ASSERT_TRUE(ui.ServerInventory().FindAt(BAG_BELT_POUCH, 2));
+    EXPECT_EQ(ui.ServerInventory().FindAt(BAG_BELT_POUCH, 2)->def, GAME_ITEM_BREAD);
     EXPECT_FALSE(ui.Slot(BAG_BACKPACK, 0)) << "the backpack was only open for the drag";
     EXPECT_EQ(PrefGetValue(PREF_VALUE_INVENTORY_BAG), BAG_BELT_POUCH + 1u);
 }
@@ -216,7 +216,7 @@ TEST(Inventory, BagsCanBeEquippedReplacedAndStored) {
     };
     const u32 linen = InvSlotGetItem(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_BAG)));
     Do(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_BAG)), ui.BagButton(BAG_1));
-    EXPECT_EQ(ui.ServerInventory().bags[BAG_1].item, linen) << "the free bag slot takes the bag";
+    EXPECT_EQ(ui.ServerInventory().bags[BAG_1].itemId, linen) << "the free bag slot takes the bag";
     Do(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_KEY)), ui.BagButton(BAG_BELT_POUCH));
     EXPECT_NE(ui.FindSlot(GAME_ITEM_KEY, BAG_BELT_POUCH), ITEM_ANY_SLOT);
     Do(ui.BagButton(BAG_BELT_POUCH), ui.BagButton(BAG_2));
@@ -255,9 +255,9 @@ TEST(Inventory, SplitAsksForAmountAndTrashForConfirmation) {
     ui.harness.TakeScreenshot("inventory-split");
     ui.harness.Click(ui.GetMiddle(FrameGetChild(split, 3)));
     ui.harness.AnswerRequests();
-    ASSERT_TRUE(ui.ServerInventory().At(BAG_BACKPACK, 18));
-    EXPECT_EQ(ui.ServerInventory().At(BAG_BACKPACK, 18)->quantity, 15u);
-    EXPECT_EQ(ui.ServerInventory().At(BAG_BACKPACK, iron)->quantity, 25u);
+    ASSERT_TRUE(ui.ServerInventory().FindAt(BAG_BACKPACK, 18));
+    EXPECT_EQ(ui.ServerInventory().FindAt(BAG_BACKPACK, 18)->quantity, 15u);
+    EXPECT_EQ(ui.ServerInventory().FindAt(BAG_BACKPACK, iron)->quantity, 25u);
 
     const FrameId trash = ui.BagButton(5);
     ui.Drag(ui.BagButton(BAG_BACKPACK), trash);
@@ -268,7 +268,7 @@ TEST(Inventory, SplitAsksForAmountAndTrashForConfirmation) {
     ui.harness.TakeScreenshot("inventory-destroy");
     ui.harness.Click(ui.GetMiddle(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
     ui.harness.AnswerRequests();
-    EXPECT_FALSE(ui.ServerInventory().At(BAG_BACKPACK, key));
+    EXPECT_FALSE(ui.ServerInventory().FindAt(BAG_BACKPACK, key));
 
     const u32 stack = InvSlotGetItem(ui.Slot(BAG_BACKPACK, iron));
     ui.harness.WaitUntilStill();
@@ -290,7 +290,7 @@ TEST(Inventory, ToolsAreUsedOnOtherItems) {
         ui.harness.Click(ui.GetMiddle(target));
         ui.harness.Step();
     };
-    const u32 jerkin = ui.ServerInventory().Worn(EQUIP_CHEST)->id,
+    const u32 jerkin = ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id,
               plate = InvSlotGetItem(Slot(GAME_ITEM_PLATE));
     Use(GAME_ITEM_DYE, Slot(GAME_ITEM_DYE));
     EXPECT_EQ(CView::dyed.item, 0u) << "dye cannot be used on itself";
@@ -303,7 +303,7 @@ TEST(Inventory, ToolsAreUsedOnOtherItems) {
     EXPECT_EQ(ItemCliGetOperation().item, plate);
 
     // Tools used while the server is still answering are ignored: the answer is about the plate.
-    const u32 weapon = ui.ServerInventory().Worn(EQUIP_MAIN_HAND)->id;
+    const u32 weapon = ui.ServerInventory().FindEquipped(EQUIP_MAIN_HAND)->id;
     Use(GAME_ITEM_SALVAGE_KIT, ui.EquipSlot(EQUIP_CHEST));
     Use(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
     ui.harness.AnswerRequests();
@@ -311,14 +311,14 @@ TEST(Inventory, ToolsAreUsedOnOtherItems) {
     EXPECT_TRUE(ItemCliSalvageMaterials());
     ui.harness.AnswerRequests();
     EXPECT_EQ(ui.FindSlot(GAME_ITEM_PLATE), ITEM_ANY_SLOT);
-    ASSERT_TRUE(ui.ServerInventory().Worn(EQUIP_CHEST));
-    EXPECT_EQ(ui.ServerInventory().Worn(EQUIP_CHEST)->id, jerkin);
+    ASSERT_TRUE(ui.ServerInventory().FindEquipped(EQUIP_CHEST));
+    EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id, jerkin);
     EXPECT_FALSE(ItemCliSalvageCancel()) << "no operation is pending";
 
     Use(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
     EXPECT_EQ(ItemCliGetOperation().item, weapon);
     for (u32 i = 0; i < 2; ++i) ui.harness.AnswerRequests();  // the start, then the upgrade
-    EXPECT_EQ(ui.ServerInventory().Worn(EQUIP_MAIN_HAND)->upgrade, u32{GAME_ITEM_POMMEL});
+    EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_MAIN_HAND)->upgradeDef, u32{GAME_ITEM_POMMEL});
     EXPECT_FALSE(ItemCliIsOperationPending());
 }
 
@@ -326,11 +326,11 @@ TEST(Inventory, ExtraBagIsEmptiedIntoOtherBags) {
     InventoryHarness ui;
     ui.ServerInventory().AddBag(BAG_AUXILIARY, 8, 0);
     for (u32 place = 0; place < 6; ++place)
-        ui.ServerInventory().things.push_back({.id = GameNewItemId(),
-                                               .def = place % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
-                                               .quantity = place % 2 ? 4u : 1u,
-                                               .bag = BAG_AUXILIARY,
-                                               .place = place});
+        ui.ServerInventory().items.push_back({.id = GameNewItemId(),
+                                              .def = place % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
+                                              .quantity = place % 2 ? 4u : 1u,
+                                              .bag = BAG_AUXILIARY,
+                                              .slot = place});
     PEER_ITCLIINV.onView(ui.harness.ServerPlayer());
     ui.harness.AnswerRequests();
     FrameDestroy(ui.window);
@@ -362,10 +362,10 @@ TEST(Inventory, AllBagsCanBeJoined) {
     EXPECT_FLOAT_EQ(ui.GetMiddle(SlotOf(BAG_BELT_POUCH, 0)).y, ui.GetMiddle(SlotOf(BAG_BACKPACK, 19)).y);
     ui.Drag(SlotOf(BAG_BACKPACK, key), SlotOf(BAG_BELT_POUCH, 0));
     ui.harness.AnswerRequests();
-    ASSERT_TRUE(ui.ServerInventory().At(BAG_BELT_POUCH, 0));
+    ASSERT_TRUE(ui.ServerInventory().FindAt(BAG_BELT_POUCH, 0));
     ui.Drag(SlotOf(BAG_BELT_POUCH, 0), SlotOf(BAG_BACKPACK, 19));
     ui.harness.AnswerRequests();
-    EXPECT_TRUE(ui.ServerInventory().At(BAG_BACKPACK, 19));
+    EXPECT_TRUE(ui.ServerInventory().FindAt(BAG_BACKPACK, 19));
 
     // With one more slot in the backpack, the belt pouch begins in the next row.
     ui.harness.ServerPlayer().Send(BagMsg{.inventory = ItemCliInventoryGetPlayer(),
@@ -462,7 +462,7 @@ struct TradePartner {  // a second player on the server, controlled by the test
         player.character = &character;
         player.isBot = true;  // the trade request comes from this player
         player.output = [](const std::vector<u8> &) {};
-        harness->Game().Enter(&player, harness->ServerPlayer().instance->place);
+        harness->Game().Enter(&player, harness->ServerPlayer().instance->key);
         GameGetInventory(player).AddBag(BAG_BACKPACK, 20, 0);  // a trade needs free slots
         GameGiveItem(player, {.def = GAME_ITEM_BREAD, .quantity = 9});
         GameSetGold(player, 500);
@@ -500,11 +500,11 @@ TEST(PlayerTrade, DragImageShowsOfferedCount) {
                         {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
     const TradePartner partner(&ui.harness);
     ui.harness.SendCommand("trade");
-    const TradeRequested request = {0, partner.player.number};
+    const TradeRequested request = {0, partner.player.id};
     const FrameId window = FrameCreate(ui.view, FRAME_STYLE_POPUP, 9, TradeProc, &request);
     FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
     ASSERT_TRUE(
-        TradeCliAddItem(ui.ServerInventory().At(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_IRON))->id, OFFERED));
+        TradeCliAddItem(ui.ServerInventory().FindAt(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_IRON))->id, OFFERED));
     ui.harness.AnswerRequests();
     ui.harness.Advance(500);
     ui.BeginDrag(FrameGetChild(FrameGetChild(window, OWN_CART), 0));
@@ -549,7 +549,7 @@ TEST(PlayerTrade, OffersStayConsistentUnderRandomActions) {
         if (!FrameIsValid(window)) {
             ui.harness.AnswerRequests();
             ui.harness.SendCommand("trade");
-            const TradeRequested request = {0, partner.player.number};
+            const TradeRequested request = {0, partner.player.id};
             window = FrameCreate(ui.view, FRAME_STYLE_POPUP, 9, TradeProc, &request);
             FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
             ui.harness.Step();
@@ -588,7 +588,7 @@ TEST(PlayerTrade, OffersStayConsistentUnderRandomActions) {
         case 13:
             if (random.OneIn(8)) press(child(CANCEL));
             break;
-        case 14: ui.harness.ServerPlayer().refusal = random.OneIn(3) ? 11 : 0; break;
+        case 14: ui.harness.ServerPlayer().forcedResult = random.OneIn(3) ? 11 : 0; break;
         case 15: partner.Do(TradeAccept{}); break;
         }
         if (const FrameId amountDialog =

@@ -37,7 +37,7 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
 
     // The other player withdraws the trade request: before the answer, and while the answer is being sent.
     const auto sendToPlayer = [&](const auto & record) {
-        player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
+        player.Servers().Run([&] { player.Servers().Game().FindPlayer(u"Sorrel Vane")->Send(record); });
     };
     for (const bool isAnswered : {false, true}) {
         sendToPlayer(TradeStartedMsg{.isInvited = 1, .player = CharCliPlayerFindByName(u"Wren Hallow")});
@@ -50,7 +50,7 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
     player.Servers().Run([&] {  // the partner only changes the gold
-        GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
+        GamePlayer & self = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
         self.Send(TradeItemCountMsg{.count = 7}), self.Send(TradeOfferWithdrawnMsg{});
     });
     player.WaitUntil([&] { return player.CanSee("Items so far: 7"); });
@@ -105,7 +105,7 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     player.Wait(500);
     EXPECT_TRUE(player.CanSee("A fair price"));
     player.Servers().Run([&] {  // the partner's items are customised for another player
-        const GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
+        const GamePlayer & self = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
         for (GamePlayer * other : self.instance->players)
             if (other->isBot)
                 for (GameItem & thing : GameGetInventory(*other).items)

@@ -23,7 +23,7 @@ protected:
         const GameInventory & inventory = GameGetInventory(harness.ServerPlayer());
         EXPECT_EQ(ItemCliGetGold(), inventory.gold);
         u32 carried = 0;
-        for (const GameItem & thing : inventory.things) {
+        for (const GameItem & thing : inventory.items) {
             if (thing.bag >= ITEM_BAGS) continue;
             ++carried;
             EXPECT_EQ(ItemCliGetQuantity(thing.id), thing.quantity);
@@ -154,12 +154,12 @@ TEST_F(DealsTest, ItemWithReusedIdIsShownAsNewItem) {
     harness.AnswerRequests();
     harness.WaitUntilStill();
     ASSERT_TRUE(harness.Find("Marsh Scythe"));
-    GameTakeItem(harness.ServerPlayer(), number, 1);
+    GameRemoveItem(harness.ServerPlayer(), number, 1);
     GameInventory & inventory = GameGetInventory(harness.ServerPlayer());
-    inventory.things.push_back({.id = number,
-                                .def = GAME_ITEM_SPEAR,
-                                .bag = BAG_BACKPACK,
-                                .place = inventory.FindFreeSlot(BAG_BACKPACK)});
+    inventory.items.push_back({.id = number,
+                               .def = GAME_ITEM_SPEAR,
+                               .bag = BAG_BACKPACK,
+                               .slot = inventory.FindFreeSlot(BAG_BACKPACK)});
     PEER_ITCLIINV.onView(harness.ServerPlayer());
     harness.AnswerRequests();
     harness.WaitUntilStill();

@@ -111,7 +111,7 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     const u32 team = teams[0], other = teams[1], previous = MissionCliGetTeamPartyId(team, 0);
     EXPECT_TRUE(getPartyButton(previous));
     player.Servers().Run([&] {
-        GamePlayer & observer = *player.Servers().Game().Find(u"Sorrel Vane");
+        GamePlayer & observer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
         TeamPartyMsg msg = {.team = team, .party = ANOTHER, .color = team};
         GameCopyText(msg.name, u"The Quay Lanterns");
         observer.Send(TeamRemovedMsg{.team = team});

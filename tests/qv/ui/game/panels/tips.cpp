@@ -7,7 +7,7 @@
 #include "testlib/player/player.h"
 
 static u32 FindItem(GameHarness & harness, u32 def) {
-    for (const GameItem & thing : GameGetInventory(harness.ServerPlayer()).things)
+    for (const GameItem & thing : GameGetInventory(harness.ServerPlayer()).items)
         if (thing.def == def) return thing.id;
     return 0;
 }
@@ -50,7 +50,7 @@ TEST(ItemTips, ShowDescriptionAndFollowItem) {
     harness.AnswerRequests();
     harness.WaitUntilStill();
     EXPECT_EQ(GetLowestText(3), "Iron Bar: traded in lots of 10");
-    GameTakeItem(harness.ServerPlayer(), iron, 5);  // removes the item while its tip is open
+    GameRemoveItem(harness.ServerPlayer(), iron, 5);  // removes the item while its tip is open
     harness.AnswerRequests();
     harness.WaitUntilStill();
 }

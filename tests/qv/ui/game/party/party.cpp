@@ -137,7 +137,7 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     const u32 theirs = PartyCliGetPartyId();
     const PlayerId leader = PartyCliGetPlayer(0, 0)->player, other = PartyCliGetPlayer(0, 1)->player;
     // Frees a slot.
-    send(PartyMemberRemovedMsg{.party = theirs, .member = PARTY_MEMBER_PLAYER, .which = other});
+    send(PartyMemberRemovedMsg{.party = theirs, .member = PARTY_MEMBER_PLAYER, .memberId = other});
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     player.Click("Party/LstHeroes");
     const FrameId box = player.Find("Party/LstHeroes"), open = FrameGetRelative(box, FRAME_LAST);

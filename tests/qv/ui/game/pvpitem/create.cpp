@@ -77,7 +77,7 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     const u32 upgraded = getEquipped();
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_SPEAR)));
     player.WaitUntil([=] { return getEquipped() != upgraded; });
-    TmplNeedWorn(ownAgent);
+    TmplRequestEquippedItems(ownAgent);
     player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
     EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
     player.WaitUntil([=] { return ItemCliGetModifier(getEquipped(), UPGRADE, 0) == LONG_WATCH; });

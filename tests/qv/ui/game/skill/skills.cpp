@@ -46,7 +46,7 @@ protected:
         GameAgent own;
         own.team = GAME_TEAM_PLAYERS;
         own.player = &player;
-        s_ownAgent = player.agent = GameAddAgent(*player.instance, own).id;
+        s_ownAgent = player.agentId = GameAddAgent(*player.instance, own).id;
         player.hasLoadedMap = true;
         PEER_CHCLISKILL.onAgents(player);
         m_harness.AnswerRequests();
@@ -55,7 +55,7 @@ protected:
 
     void EnterGameMap() {  // with an enemy
         s_map = MISSION_MAP_GAME;
-        m_harness.ServerPlayer().instance->place.map = WILDS;
+        m_harness.ServerPlayer().instance->key.map = WILDS;
         GameAgent enemy;
         enemy.team = GAME_TEAM_MONSTERS;
         s_enemy = GameAddAgent(*m_harness.ServerPlayer().instance, enemy).id;

@@ -62,7 +62,7 @@ TEST(TemplateLists, AllOpenListsFollowFiles) {
     u32 ferry = 0;
     ASSERT_TRUE(AcctCliTemplateNextFolder(TEMPLATE_SKILLS, u"\\", &ferry));
     TmplListSelect(lists[0], {TmplSelection::FOLDER, ferry});
-    TmplListEnter(lists[0]);
+    TmplListOpenFolder(lists[0]);
     EXPECT_EQ(CountRows(lists[0]), 2u) << "the parent folder and one template";
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Dawn", build), TEMPLATE_DONE);
     EXPECT_EQ(CountRows(lists[0]), 2u);

@@ -233,8 +233,9 @@ TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("CardType")); });
     FillAddress(player, "Address");
     FillCard(player, VALID_CARD);
-    player.Servers().Run(
-        [&] { player.Servers().Fail({.message = ShopPurchaseRequest::ID, .kind = PeerFault::CUT_AFTER}); });
+    player.Servers().Run([&] {
+        player.Servers().Fail({.messageId = ShopPurchaseRequest::ID, .kind = PeerFault::DISCONNECT_AFTER});
+    });
     player.Click("CheckoutNext");
     player.WaitUntil([&] { return player.CanSee("before you buy again"); });
     player.Click("OK");

@@ -59,9 +59,9 @@ private:
                     TextEncode(TEXT_SET));
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
-        When<EditChanged>(CHILD_NAME, &CConfirm::OnTyped);
-        When(CHILD_SET, &CConfirm::OnSet);
-        When(CHILD_CANCEL, &CConfirm::OnCancel);
+        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::OnTyped);
+        HandleChild(CHILD_SET, &CConfirm::OnSet);
+        HandleChild(CHILD_CANCEL, &CConfirm::OnCancel);
         FrameSetFocus(Child(CHILD_NAME));
     }
     void OnTyped() {
@@ -72,7 +72,7 @@ private:
     void OnSet() { Notify(DlgYes{}); }
     void OnCancel() { Notify(DlgCancel{}); }
 
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 GAP = 8;
         layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
         layout.AddSpace(GAP, FRAME_MARGIN_TOP);
@@ -150,7 +150,7 @@ private:
     void OnSet();
     void OnConfirmed();
     void OnCanceled() {
-        Drop(CHILD_CONFIRM);
+        DestroyChild(CHILD_CONFIRM);
         UpdateButton();
     }
     void OnDone() override {
@@ -191,12 +191,12 @@ void CAccountName::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
-    When<ListSelected>(CHILD_NAMES, &CAccountName::UpdateButton);
-    When(CHILD_NAMES, &CAccountName::OnActivated);
-    When(CHILD_SET, &CAccountName::OnSet);
-    When(CHILD_EXIT, &CAccountName::CloseVendor);
-    When<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
-    When<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
+    HandleChild<ListSelected>(CHILD_NAMES, &CAccountName::UpdateButton);
+    HandleChild(CHILD_NAMES, &CAccountName::OnActivated);
+    HandleChild(CHILD_SET, &CAccountName::OnSet);
+    HandleChild(CHILD_EXIT, &CAccountName::CloseVendor);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
+    HandleChild<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
     FillList();
 }
 
@@ -234,7 +234,7 @@ void CAccountName::OnSet() {
 }
 
 void CAccountName::OnConfirmed() {
-    Drop(CHILD_CONFIRM);
+    DestroyChild(CHILD_CONFIRM);
     if (const std::u16string * selectedName = GetSelectedName()) {
         m_requestedName = *selectedName;
         CountRequest(CharCliSetAccountName(m_requestedName.c_str()));

@@ -44,7 +44,7 @@ public:
 private:
     void OnCreate(FrameParam title) override;
     void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         constexpr f32 SPACING = 10;
         layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
         layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
@@ -108,7 +108,7 @@ private:
         return *m_name && !StrCmp(text, m_name);
     }
 
-    void Place(GmDockLayout & layout) override;
+    void OnLayout(GmDockLayout & layout) override;
 
     u32 m_faction = 0;
     char16_t m_name[PUBLIC_NAME_CHARS] = {};  // of the player's character
@@ -134,10 +134,10 @@ void CGuildFaction::OnCreate(FrameParam param) {
                 TextEncode(TEXT_DONATE));
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc,
                 TextEncode(TEXT_EXIT));
-    When<EditChanged>(CHILD_CONFIRM, &CGuildFaction::Refresh);
-    When<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnDonate);
-    When(CHILD_DONATE, &CGuildFaction::OnDonate);
-    When(CHILD_EXIT, &CGuildFaction::CloseVendor);
+    HandleChild<EditChanged>(CHILD_CONFIRM, &CGuildFaction::Refresh);
+    HandleChild<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnDonate);
+    HandleChild(CHILD_DONATE, &CGuildFaction::OnDonate);
+    HandleChild(CHILD_EXIT, &CGuildFaction::CloseVendor);
     Listen<StatChanged>(&CGuildFaction::Refresh);
     Listen<GuildLoaded>(&CGuildFaction::Refresh);
     Listen<GuildCleared>(&CGuildFaction::Refresh);
@@ -174,7 +174,7 @@ void CGuildFaction::Refresh() {
     FrameInvalidateLayout(Id());
 }
 
-void CGuildFaction::Place(GmDockLayout & layout) {
+void CGuildFaction::OnLayout(GmDockLayout & layout) {
     constexpr f32 GAP = 10;
     for (const u32 child : {CHILD_STATUS, CHILD_TITLE, CHILD_CONFIRM}) {
         if (!FrameIsShown(Child(child))) continue;

@@ -48,10 +48,10 @@ private:
         FrameSetTextStyle(Child(label), CONST_STYLE_HEADER_1);
         CtlTextSetColor(Child(label), UI_CREAM);
         FrameCreate(Id(), FRAME_STYLE_SIZED, field, UiNameCreatorProc, &kind);
-        When<NameChecked>(field, &CNameFields::OnChecked);
+        HandleChild<NameChecked>(field, &CNameFields::OnChecked);
     }
     void OnChecked() { Notify(NameChecked{}); }
-    void Place(GmDockLayout & layout) override {
+    void OnLayout(GmDockLayout & layout) override {
         const f32 line = FrameGetFontHeight(Id());
         layout.Add(Child(CHILD_NAME_LABEL), GM_DOCK_TOP_ROW);
         layout.AddSpace(line / 2, FRAME_MARGIN_TOP);
@@ -81,9 +81,9 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
-        When(CHILD_REGISTER, &CGuildRegister::OnRegister);
-        When(CHILD_EXIT, &CGuildRegister::CloseVendor);
-        When<NameChecked>(CHILD_NAMES, &CGuildRegister::UpdateButton);
+        HandleChild(CHILD_REGISTER, &CGuildRegister::OnRegister);
+        HandleChild(CHILD_EXIT, &CGuildRegister::CloseVendor);
+        HandleChild<NameChecked>(CHILD_NAMES, &CGuildRegister::UpdateButton);
         Listen<GoldChanged>(&CGuildRegister::UpdateButton);
         Listen<GuildLoaded>(&CGuildRegister::CloseVendor);
         Listen<GuildCleared>(&CGuildRegister::OnNoGuild);

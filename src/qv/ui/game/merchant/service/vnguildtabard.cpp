@@ -36,12 +36,12 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
-        When(CHILD_ZOOM, &CGuildTabard::ToggleZoom);
-        When(CHILD_BUY, &CGuildTabard::OnBuy);
-        When(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
-        When(CHILD_EXIT, &CGuildTabard::CloseVendor);
+        HandleChild(CHILD_ZOOM, &CGuildTabard::ToggleZoom);
+        HandleChild(CHILD_BUY, &CGuildTabard::OnBuy);
+        HandleChild(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
+        HandleChild(CHILD_EXIT, &CGuildTabard::CloseVendor);
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
-            When<VnTabardChanged>(picker, &CGuildTabard::UpdatePreview);
+            HandleChild<VnTabardChanged>(picker, &CGuildTabard::UpdatePreview);
         Listen<GoldChanged>(&CGuildTabard::UpdateButton);
         Listen<GuildRankChanged>(&CGuildTabard::UpdateButton);
         Listen<GuildLoaded>(&CGuildTabard::OnGuildChanged);

@@ -71,9 +71,9 @@ void CLearnSkill::OnCreate(FrameParam param) {
     AddSkills(*param.As<ServiceOffer>());
     ShowTitle();
     ShowCost();
-    When(CHILD_LEARN, &CLearnSkill::OnLearn);
-    When(CHILD_EXIT, &CLearnSkill::CloseVendor);
-    When<ListSelected>(CHILD_SKILLS, &CLearnSkill::ShowCost);
+    HandleChild(CHILD_LEARN, &CLearnSkill::OnLearn);
+    HandleChild(CHILD_EXIT, &CLearnSkill::CloseVendor);
+    HandleChild<ListSelected>(CHILD_SKILLS, &CLearnSkill::ShowCost);
     Listen<SkillLearned>(&CLearnSkill::OnLearned);
     Listen<ProfessionsChanged>(&CLearnSkill::OnProfessionsChanged);
     Listen<StatChanged>(&CLearnSkill::ShowCost);

@@ -150,7 +150,7 @@ TEST(Combat, AttackAndSkillsTakeEffect) {
     ASSERT_TRUE(enemy);
     player.TakeScreenshot("fight_target");
     ASSERT_TRUE(GmAgentGetAction(enemy) == GM_ACTION_ATTACK);
-    GmAgentAct(GM_ACTION_ATTACK, enemy);
+    GmAgentPerformAction(GM_ACTION_ATTACK, enemy);
     player.WaitUntil([=] { return AvGetHealth(enemy).fraction < 1; });
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillUseHotKey(ownAgent, slot);
     player.WaitUntil([=] { return AvGetEnergy(ownAgent).fraction < 1; });
