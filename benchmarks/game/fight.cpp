@@ -46,7 +46,7 @@ BENCH(Fight) {
     DisableBackEnd();
     const f64 baselineSeconds = Percentile(MeasureFrames(player, FRAMES), 50);
     const auto getHeroAgent = [](u32 number) { return PartyCliGetHero(0, number % HEROES)->agent; };
-    for (u32 i = 0; i < GM_HEROES; ++i)
+    for (u32 i = 0; i < GM_MAX_COMMANDERS; ++i)
         FrameSend(GmViewOpenWindow(GameView(), static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + i)),
                   GmSetAgent{getHeroAgent(i)});
     for (u32 i = 0; i < BARS; ++i) {
