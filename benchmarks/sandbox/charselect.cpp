@@ -23,7 +23,7 @@ BENCH(CharSelect) {
             figures[i] = std::make_shared<UiCharPreviewModel>();
             figures[i]->SetAppearance(CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, i + 1));
             figures[i]->EquipStarterItems(1, i);
-            portraits[i].Make({256, 256});
+            portraits[i].Create({256, 256});
         }
         for (u32 image = 0; image < PICTURES; ++image) {
             const u64 start = HostCounter();
