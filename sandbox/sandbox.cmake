@@ -5,7 +5,7 @@
 #                          they hand out
 #   sandbox/content/TOPIC  readable sources of content, and the code that creates images, models and sounds
 #   sandbox/sound          plays a file or an address with the audio library
-#   sandbox/shop           the client with an entrance to the shop, which it otherwise lacks: ./run shop
+#   sandbox/store          the client with an entrance to the store, which it otherwise lacks: ./run store
 #   sandbox/builder        builds sandbox.dat from the content, start.dat with the files that are part of a new client, and
 #                          sandbox.list, a list of all files. The link Qv.dat beside the client points to sandbox.dat,
 #                          unless there is another file of that name
@@ -32,9 +32,9 @@ target_link_libraries(qvrelease PRIVATE sandbox.game)
 add_executable(qmixplay EXCLUDE_FROM_ALL sandbox/sound/main.cpp) # plays a file, for a person to hear
 target_link_libraries(qmixplay PRIVATE qmix)
 
-add_executable(QvShop.exe EXCLUDE_FROM_ALL sandbox/shop/main.cpp)
-target_include_directories(QvShop.exe PRIVATE ${CMAKE_SOURCE_DIR})
-target_link_libraries(QvShop.exe PRIVATE ${libraries})
+add_executable(QvStore.exe EXCLUDE_FROM_ALL sandbox/store/main.cpp)
+target_include_directories(QvStore.exe PRIVATE ${CMAKE_SOURCE_DIR})
+target_link_libraries(QvStore.exe PRIVATE ${libraries})
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp
      sandbox/builder/map/*.cpp sandbox/builder/render/*.cpp sandbox/builder/sound/*.cpp)

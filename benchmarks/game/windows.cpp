@@ -76,7 +76,7 @@ BENCH(Emblems) {
     BenchReport("emblems_opened_per_s", 1 / seconds, 1 / TARGET_OPENING_SECONDS, 1);
 }
 
-// --- the shop, with products whose files are all missing. The linker replaces the client's function (references.cmake).
+// --- the store, with products whose files are all missing. The linker replaces the client's function (references.cmake).
 
 static bool s_isShopFull;
 const ConstStore & OriginalStoreGet(u32 product) asm("__real__Z13ConstStoreGetj");

@@ -1,6 +1,6 @@
 // landscape.h - paints an evening landscape: ranges of hills, with firs on the nearer ones.
 //
-// Used as a background for character cards and the shop, and while the image of a map loads.
+// Used as a background for character cards and the store, and while the image of a map loads.
 #pragma once
 #include "sandbox/builder/brush.h"
 #include <array>

@@ -1,4 +1,4 @@
-// Medals shown when a player wins something, backdrops of the shop, and the roller of a scroll.
+// Medals shown when a player wins something, backdrops of the store, and the roller of a scroll.
 #include "sandbox/content/stage/prizes.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/materials.h"

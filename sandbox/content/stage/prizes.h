@@ -2,5 +2,5 @@
 #pragma once
 
 void PrizesWrite();     // medals
-void BackdropsWrite();  // behind the shop's pages
+void BackdropsWrite();  // behind the store's pages
 void RollerWrite();     // the roller of a scroll

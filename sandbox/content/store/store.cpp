@@ -1,4 +1,4 @@
-// The shop's images: icons, panels, banners, and one for each product. Product images are downloaded when a player
+// The store's images: icons, panels, banners, and one for each product. Product images are downloaded when a player
 // looks at them.
 #include "qv/const/conststore.h"
 #include "qv/ui/store/storeart.h"

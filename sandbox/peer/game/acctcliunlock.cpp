@@ -1,5 +1,5 @@
 // Unlocks of the account, for all its characters. Normal skills and most PvP equipment are unlocked from the start.
-// The rest costs reward points, is sold in the shop, or comes from commands.
+// The rest costs reward points, is sold in the store, or comes from commands.
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
@@ -22,7 +22,7 @@ static std::string FormatUnlock(u32 kind, u32 unlockId) {
     return KINDS[kind] + std::to_string(unlockId) + ' ';
 }
 
-// The shop sells packs for one chapter, for all chapters, and for one chapter with the skills that all chapters
+// The store sells packs for one chapter, for all chapters, and for one chapter with the skills that all chapters
 // share.
 static bool HasBoughtSkills(const GamePlayer & player, u32 chapter) {
     constexpr u32 FIRST_PACK = 28, ALL_PACKS = 88, EARLIER_PACKS[] = {15, 17, 18};  // features

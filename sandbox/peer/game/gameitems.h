@@ -71,7 +71,7 @@ enum GameItemDef : u32 {
     GAME_ITEM_RUNE_SHIELD,
     GAME_ITEM_RUNE_ASH,
     GAME_ITEM_CAP,
-    // In the order of the shop's products:
+    // In the order of the store's products:
     GAME_ITEM_SHOP_CLOTHES,
     GAME_ITEM_SHOP_CLOTHES_TERM = GAME_ITEM_SHOP_CLOTHES + 17,
     // Rare materials, and items crafted from them:
@@ -149,7 +149,7 @@ struct GameInventory {
 GameInventory & GameGetInventory(GamePlayer & player);
 GameInventory & GameLoadInventory(GamePlayer & player);                // on arrival
 std::vector<GamePlayer *> GameGetStorageSharers(GamePlayer & player);  // other characters of the account
-// One per chapter and one more, up to four, plus those bought in the shop.
+// One per chapter and one more, up to four, plus those bought in the store.
 u32 GameCountStoragePages(const GamePlayer & player);
 // Returns null if the item is out of reach: on a hero who is not in the party, or in the storage outside of towns.
 GameItem * GameFindItem(GamePlayer & player, u32 itemId);

@@ -85,7 +85,7 @@ enum Costume : u32 {  // composites; each is followed by that of the headgear
     LEATHER = 202,
     PLATE = 204,
 };
-// Sold in the shop.
+// Sold in the store.
 constexpr ItemDef MakeShopClothes(u32 name, bool isForHead = false, Costume kind = ROBE) {
     return {.name = TextId{name},
             .file = kind + u32{isForHead},

@@ -21,7 +21,7 @@ std::string & GetSavedData(GamePlayer & player) {  // tests have characters with
     return (player.account ? player.account->saveData : player.character->saveData)["storage"];
 }
 
-// Puts purchases from the shop into the storage: items once per account, clothes for each character that has none.
+// Puts purchases from the store into the storage: items once per account, clothes for each character that has none.
 // Returns false if something had no room.
 bool DeliverPurchases(GamePlayer & player) {
     constexpr u32 FEATURE_SATCHEL = 87, DRAUGHT_COUNT = 25;
@@ -34,7 +34,7 @@ bool DeliverPurchases(GamePlayer & player) {
         PLUM
     };
     constexpr struct {
-        u32 feature, color;  // the colour shown in the shop
+        u32 feature, color;  // the colour shown in the store
     } CLOTHES[] = {{198, AMBER}, {199, AMBER},  {202, PLUM},   {203, PLUM},   {205, WOAD}, {206, WOAD},
                    {208, MOSS},  {209, MOSS},   {212, AMBER},  {214, MADDER}, {215, WOAD}, {221, MOSS},
                    {222, MOSS},  {224, MADDER}, {225, MADDER}, {229, PLUM},   {230, PLUM}};

@@ -51,13 +51,13 @@ static NetKey CreateKey() {
     return key;
 }
 
-// Each owned chapter includes its skills for PvP, which the shop therefore does not sell.
+// Each owned chapter includes its skills for PvP, which the store therefore does not sell.
 u64 PeerAccount::GetAccessMask() const {
     constexpr u32 PVP_SHIFT = 3;
     return ownedChapters | ownedChapters << PVP_SHIFT;
 }
 
-// All accounts own these skill packs, so that the shop does not offer them.
+// All accounts own these skill packs, so that the store does not offer them.
 std::map<u32, u32> PeerAccount::GetFeatures() const {
     std::map<u32, u32> result = features;
     for (const u32 skillPack : {17, 18, 28, 30, 31, 32}) result.try_emplace(skillPack, 1);
@@ -135,7 +135,7 @@ static constexpr char FORMAT_PREFIX[] = "accounts of the sandbox, version ";
 static constexpr char FORMAT[] = "accounts of the sandbox, version 4\n";
 static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // with other access bits
 
-// Version 3 used bit n for the n-th campaign, but purchases from the shop already used the current bits.
+// Version 3 used bit n for the n-th campaign, but purchases from the store already used the current bits.
 static void ConvertChapters(PeerAccount & account) {
     constexpr u64 FOURTH = 0x10, FIFTH = 0x20;
     const u64 previous = account.ownedChapters;
@@ -148,7 +148,7 @@ static std::string ReadFile(const std::string & path) {  // empty if the file do
     return {std::istreambuf_iterator(file), {}};
 }
 
-// Older versions saved products from the shop instead of the features that they contain. Presets had some without a
+// Older versions saved products from the store instead of the features that they contain. Presets had some without a
 // purchase: those add nothing.
 static void ConvertFeatures(std::list<PeerAccount> & accounts) {
     PeerAccounts presets("");  // as they were at the start

@@ -1,6 +1,6 @@
-// The shop. It only accepts a test card, saves no payment data, and contacts no other service.
+// The store. It only accepts a test card, saves no payment data, and contacts no other service.
 //
-// The account "player" has a shop account. All others must create one, or link one with the password "sandbox". The
+// The account "player" has a store account. All others must create one, or link one with the password "sandbox". The
 // card 1234567890123456 is accepted with any code. Purchases belong to the game account immediately.
 #include "net/const/shopmsg.h"
 #include "qv/const/conststore.h"
@@ -26,7 +26,7 @@ static std::string Decrypt(const LoginSession & session, const MsgArray<u8, SEAL
     return text;
 }
 
-static constexpr char SAVE_KEY_SHOP_ACCOUNT[] = "pays";  // save data of accounts with a shop account
+static constexpr char SAVE_KEY_SHOP_ACCOUNT[] = "pays";  // save data of accounts with a store account
 static bool HasShopAccount(const PeerAccount & account) {
     return account.saveData.contains(SAVE_KEY_SHOP_ACCOUNT) || account.name == "player@sandbox.invalid";
 }
@@ -86,7 +86,7 @@ static ShopAmounts ComputeTotals(const PeerAccount & account, const Codes & code
     return {ToAmount(cents), ToAmount(discountCents), 0, ToAmount(taxCents), ToAmount(netCents + taxCents)};
 }
 
-// --- the shop and its account
+// --- the store and its account
 
 // Refused, because the character selection would advertise a web page that does not exist. The client then shows no
 // advertisement, and no error.

@@ -16,7 +16,7 @@ enum ShopResult : u32 {  // in addition to NetResult
     SHOP_CARD_REFUSED = 175,
     SHOP_NO_ACCOUNT = 176,       // the player must create or link a payment account first
     SHOP_PRICES_NOT_READY = 34,  // retry later
-    SHOP_UNAVAILABLE = 207,      // the server has no shop, or nothing to offer
+    SHOP_UNAVAILABLE = 207,      // the server has no store, or nothing to offer
     SHOP_INVALID_REPLY = 179,    // set by the client: the reply is invalid
 };
 

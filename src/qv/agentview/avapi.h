@@ -163,7 +163,7 @@ struct FloatTextClear {
 };
 struct FloatNumber {
     u32 agent;
-    u32 kind;
+    u32 kind;  // 0: damage or healing, 1: without colours, 2: a gain
     const CodedChar * caption;
     u32 style;  // of the caption
     u32 skill;

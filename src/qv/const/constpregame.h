@@ -19,7 +19,7 @@ constexpr u32 PREGAME_REGION_FILES[] = {164400, 164406, 164414, 164418, 164410, 
                                         293931, 256674, 283984, 164412, 164400, 164400};
 constexpr u32 PREGAME_REGION_UNKNOWN = 7;
 
-// Images of the shop's panel. The first one is larger.
+// Images of the store's panel. The first one is larger.
 constexpr u32 PREGAME_OFFER_LARGE = 347724;
 constexpr SkinArt PregameOfferArt(u32 file) {
     return file == PREGAME_OFFER_LARGE ? SkinWhole(file, {512, 512}) : SkinWhole(file, {256, 256});

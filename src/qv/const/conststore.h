@@ -1,4 +1,4 @@
-// conststore.h - the products of the shop. Their prices come from the server.
+// conststore.h - the products of the store. Their prices come from the server.
 #pragma once
 #include "qv/const/const.h"
 #include <array>
@@ -96,7 +96,7 @@ struct ConstStore {
     // --- what the account receives; also used by the sandbox's servers ---
     u8 chapters = 0;  // one bit each
     u64 extras = 0;   // bits of the account's second mask
-    // A feature in the shop's own numbering (StoreGetAccountFeatures); 0: none. Each belongs to one product only.
+    // A feature in the store's own numbering (StoreGetAccountFeatures); 0: none. Each belongs to one product only.
     u8 feature = 0;
 
     TextId nameText = TEXT_NONE;
@@ -108,7 +108,7 @@ struct ConstStore {
 const ConstStore & ConstStoreGet(u32 product);
 ConstSpan StoreGetCategory(u32 category);  // the category's products, by index
 
-// The shop numbers its features by product, and the account by what they allow. So one feature of the shop can grant
+// The store numbers its features by product, and the account by what they allow. So one feature of the store can grant
 // several of the account; most are the same in both.
 struct StoreAccountFeature {
     u32 feature;  // in the account's numbering
@@ -116,7 +116,7 @@ struct StoreAccountFeature {
 };
 using StoreAccountFeatures = std::array<StoreAccountFeature, 2>;  // count 0: none
 StoreAccountFeatures StoreGetAccountFeatures(u32 feature);
-// How many times the account has the shop's feature.
+// How many times the account has the store's feature.
 u32 StoreCountOwned(u32 feature, u32 (*countOf)(u32 accountFeature));
 
 // The first of the products that differ only by region. Returns `product` itself if there are no others.

@@ -4,7 +4,7 @@
 
 struct Unlock {
     u32 featureId;
-    u32 successorId;  // the feature that later replaced it in the shop; 0: none
+    u32 successorId;  // the feature that later replaced it in the store; 0: none
 };
 static constexpr Unlock UNLOCKS[UI_UNLOCK_TYPES] = {{5, 0}, {36, 0}, {4, 0}, {2, 44}, {3, 45}};
 

@@ -53,7 +53,7 @@ enum UiLanguageReason : u32 {  // why a language cannot be chosen
     UI_LANGUAGE_REASON_NONE,
     UI_LANGUAGE_REASON_TERRITORY,     // simplified Chinese outside of its territories
     UI_LANGUAGE_REASON_UNAVAILABLE,   // the content has no complete texts or no voices in it
-    UI_LANGUAGE_REASON_STORE,         // the shop is not translated into it
+    UI_LANGUAGE_REASON_STORE,         // the store is not translated into it
     UI_LANGUAGE_REASON_CHINESE_ONLY,  // the account's territory allows only simplified Chinese
 };
 constexpr i32 UI_LANGUAGE_NONE = -1;

@@ -144,7 +144,7 @@ const CodedChar * FindTextWithName(const CodeText (&rows)[N], u32 code, const ch
     return row ? TextEncode(row->text, {{TEXT_STR1, name}, {TEXT_NUM1, StrLen(name)}}) : nullptr;
 }
 
-// --- answers of the shop's library: the codes `first` to `last` have consecutive texts
+// --- answers of the store's library: the codes `first` to `last` have consecutive texts
 
 constexpr struct {
     u32 first;

@@ -390,7 +390,7 @@ TEST_F(LoginServerTest, BotFriendIsOnTheMapWhereMet) {
     m_peer->Run([&] { m_peer->Game().Leave(&player); });
 }
 
-// Otherwise the shop would count the used ones as available.
+// Otherwise the store would count the used ones as available.
 TEST_F(LoginServerTest, UsedFeaturesAreDeductedAtLogin) {
     constexpr u32 LOOKS = 101, BOUGHT = 5;
     m_peer->Run([&] {

@@ -1,4 +1,4 @@
-// Products of the shop appear in the game.
+// Products of the store appear in the game.
 #include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"

@@ -28,7 +28,7 @@ static void SetInvalid(Event * event) {
     event->result = SHOP_INVALID_REPLY;
 }
 
-// --- the shop
+// --- the store
 
 static void ApplyOffer(const void * reply, void * event) {
     static_cast<GcShopOffer *>(event)->flags = static_cast<const ShopOfferMsg *>(reply)->flags;

@@ -9,7 +9,7 @@
 #include "base/rtl/mem.h"
 #include "net/const/shopmsg.h"
 
-// --- the shop
+// --- the store
 
 struct GcShopOffer {  // GC_EVENT_OFFER
     u32 result;

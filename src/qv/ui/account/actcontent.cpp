@@ -16,7 +16,7 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 
-static bool IsBilledByRegion() {  // these accounts have a billing page instead of the shop
+static bool IsBilledByRegion() {  // these accounts have a billing page instead of the store
     const u32 type = GcGetAccountType();
     return type == 10 || type == 12;
 }

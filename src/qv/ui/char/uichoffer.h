@@ -4,7 +4,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-// No createParam. Notifies: BtnClicked, when the player wants to open the shop
+// No createParam. Notifies: BtnClicked, when the player wants to open the store
 void UiCharOfferProc(const FrameMsg & msg);
 
 // flags: the server's promotions as bit flags; 0: the panel's own choice. The panel is empty until the first call.

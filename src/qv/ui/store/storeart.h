@@ -1,4 +1,4 @@
-// storeart.h - textures of the shop's pages. Those of products are listed in conststore.h.
+// storeart.h - textures of the store's pages. Those of products are listed in conststore.h.
 //
 // Also used by the content builder (sandbox/content).
 #pragma once

@@ -1,6 +1,6 @@
-// storebackdrop.h - the animated background of the shop: one of five models in front of a plain colour.
+// storebackdrop.h - the animated background of the store: one of five models in front of a plain colour.
 //
-// Both fade slowly when another page or product is shown. The shop's window owns and draws it.
+// Both fade slowly when another page or product is shown. The store's window owns and draws it.
 #pragma once
 #include "base/rtl/owner.h"
 #include "base/rtl/rtlmath.h"

@@ -1,4 +1,4 @@
-// storebanner.h - the large advertising banner on the shop's start page.
+// storebanner.h - the large advertising banner on the store's start page.
 #pragma once
 #include "engine/frame/frame.h"
 

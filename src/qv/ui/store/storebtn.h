@@ -1,4 +1,4 @@
-// storebtn.h - navigation buttons of the shop's pages and of the account wizards, with their captions.
+// storebtn.h - navigation buttons of the store's pages and of the account wizards, with their captions.
 #pragma once
 #include "qv/ui/controls/uictlbtn.h"
 

@@ -1,6 +1,6 @@
 // storecart.h - the shopping cart: its products, the rules for adding more, and prices.
 //
-// The shop's window owns the only cart. Pages get it with StoreGetCart, and receive a broadcast for each change
+// The store's window owns the only cart. Pages get it with StoreGetCart, and receive a broadcast for each change
 // (storemsg.h). The rules depend on the account and the cart: an expansion needs a chapter, and nobody can buy a pack
 // whose parts they own. The server checks every purchase again and computes the total. Prices here are for display.
 //
@@ -115,7 +115,7 @@ private:
     bool m_hasCatalog = false;
 };
 
-StoreCart * StoreGetCart();  // null if the shop is closed
+StoreCart * StoreGetCart();  // null if the store is closed
 
 u32 StoreProductCode(u32 product);  // the server's code; regional variants share one
 u32 StoreGetRegion();               // the player's
@@ -125,7 +125,7 @@ bool StoreIsSoldHere(u32 product);  // in the player's region
 const CodedChar * StorePriceText(const StorePrice & price);
 const CodedChar * StorePriceFormat(u32 currency, f32 amount);
 
-// Decides which products the shop's lists show. Default (null): none, so that players reach products by banners only.
+// Decides which products the store's lists show. Default (null): none, so that players reach products by banners only.
 using StoreOfferRule = bool (*)(u32 product);
 void StoreSetOfferRule(StoreOfferRule rule);
 bool StoreIsOffered(u32 product);

@@ -1,4 +1,4 @@
-// storecontrols.h - controls that all pages of the shop share.
+// storecontrols.h - controls that all pages of the store share.
 #pragma once
 #include "qv/const/constskin.h"
 #include "qv/net/cli/gcshop.h"

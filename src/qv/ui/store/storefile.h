@@ -1,6 +1,6 @@
 // storefile.h - downloads textures of products when a page first needs them.
 //
-// A page polls StoreFileRequest until the file is available, or waits for the broadcast StoreFileReady. The shop's
+// A page polls StoreFileRequest until the file is available, or waits for the broadcast StoreFileReady. The store's
 // window prefetches the files of categories.
 #pragma once
 #include "host/types.h"

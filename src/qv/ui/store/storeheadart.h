@@ -1,4 +1,4 @@
-// storeheadart.h - textures of the shop's header and of the payment forms.
+// storeheadart.h - textures of the store's header and of the payment forms.
 //
 // Also used by the content builder (sandbox/content).
 #pragma once

@@ -1,7 +1,7 @@
-// storemsg.h - events between the shop's pages and its window.
+// storemsg.h - events between the store's pages and its window.
 //
 // Pages know neither each other nor the server. They broadcast what the player did or what has changed, and the
-// shop's window reacts. Products are rows of conststore.h.
+// store's window reacts. Products are rows of conststore.h.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/const/conststore.h"

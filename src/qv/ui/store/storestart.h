@@ -1,4 +1,4 @@
-// storestart.h - the shop's start page, and the navigation of all pages: category tabs, and the bar with the cart.
+// storestart.h - the store's start page, and the navigation of all pages: category tabs, and the bar with the cart.
 #pragma once
 #include "qv/ui/store/storemsg.h"
 

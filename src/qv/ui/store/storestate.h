@@ -1,4 +1,4 @@
-// storestate.h - the pages of the shop's window, also used by its backdrop.
+// storestate.h - the pages of the store's window, also used by its backdrop.
 #pragma once
 #include "host/types.h"
 

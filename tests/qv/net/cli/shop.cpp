@@ -1,4 +1,4 @@
-// What the shop is asked, and what travels of a player's card.
+// What the store is asked, and what travels of a player's card.
 #include "base/rtl/str.h"
 #include "client.h"
 #include "qv/net/cli/gcshop.h"

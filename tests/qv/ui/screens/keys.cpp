@@ -1,4 +1,4 @@
-// Tab, Enter, Space and Escape in windows where a wrong reaction would matter: storage, character creation, shop.
+// Tab, Enter, Space and Escape in windows where a wrong reaction would matter: storage, character creation, store.
 #include "base/os/input/osinput.h"
 #include "qv/comm/comm.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -6,7 +6,7 @@
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
-#include "sandbox/shop/shopentrance.h"
+#include "sandbox/store/storeentrance.h"
 #include "testlib/player/town.h"
 
 TEST(Keys, HaveIntendedEffectInEachWindow) {

@@ -91,7 +91,7 @@ TEST(StoreCart, LimitsProductsByAccountAndCart) {
     }
 }
 
-// Accounts and the shop use different feature numbers. No purchase may unlock another product.
+// Accounts and the store use different feature numbers. No purchase may unlock another product.
 TEST(StoreCart, PurchaseUnlocksOnlyItsOwnFeatures) {
     const auto sharesFeature = [](u32 feature, u32 other) {
         for (const StoreAccountFeature & granted : StoreGetAccountFeatures(feature))

@@ -1,4 +1,4 @@
-// The shop's pages in a simplified window. Check the images that the tests write.
+// The store's pages in a simplified window. Check the images that the tests write.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -98,7 +98,7 @@ protected:
     }
     void ClickChild(FrameId parent, u32 code) { Click(FrameGetChild(parent, code), FRAME_ROOT); }
 
-    void AddEscapeHandler() {  // below the shop's own: counts the presses that the shop did not handle
+    void AddEscapeHandler() {  // below the store's own: counts the presses that the store did not handle
         s_backKeyPresses = 0;
         const FrameId back = FrameCreate(shop, 0, CTestShop::BACK, [](const FrameMsg & msg) {
             s_backKeyPresses += msg.Is<FrameMsgKeyDown>();

@@ -1,3 +1,4 @@
+// The damage monitor: the skills that hit the player recently, each with its number of hits.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/gr/fnt/grfont.h"

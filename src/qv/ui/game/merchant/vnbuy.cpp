@@ -1,4 +1,4 @@
-// Sells goods to the player at fixed prices, in unlimited quantities.
+// The "Buy" tab: the player buys goods at fixed prices, in unlimited quantities.
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/merchant/vnart.h"

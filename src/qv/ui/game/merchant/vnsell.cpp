@@ -1,4 +1,4 @@
-// Buys the player's items. Valuable items need a confirmation.
+// The "Sell" tab: the player sells items to the merchant. Valuable items need a confirmation.
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itcliset.h"

@@ -1,6 +1,6 @@
-// checkout.h - the payment pages of the shop: card and address, payment account, payment by phone.
+// checkout.h - the payment pages of the store: card and address, payment account, payment by phone.
 //
-// Each page notifies the shop's window when it becomes complete or incomplete (FormChanged). Before the window sends
+// Each page notifies the store's window when it becomes complete or incomplete (FormChanged). Before the window sends
 // a request, it reads the typed data with PayRead. Pages clear sensitive data as soon as it is no longer needed.
 #pragma once
 #include "qv/net/cli/gcshop.h"

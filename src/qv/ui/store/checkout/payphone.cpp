@@ -344,7 +344,7 @@ void CPhone::OnCreate(FrameParam) {
     LoadProduct();
 }
 
-// Products that are not in the shop's lists are available in one country only.
+// Products that are not in the store's lists are available in one country only.
 void CPhone::LoadProduct() {
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;

@@ -1,4 +1,4 @@
-// paywait.h - a modal message while the client waits for the shop's server. The caller destroys it.
+// paywait.h - a modal message while the client waits for the store's server. The caller destroys it.
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -1,4 +1,4 @@
-// Purchases with the real client and the sandbox's server, with the shop opened on the character selection screen.
+// Purchases with the real client and the sandbox's server, with the store opened on the character selection screen.
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/frame/frameint.h"
@@ -6,7 +6,7 @@
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
-#include "sandbox/shop/shopentrance.h"
+#include "sandbox/store/storeentrance.h"
 #include "testlib/player/player.h"
 
 static constexpr u32 ENTER = 0x14, TAB = 0x16, OFFERS = 0x400;
@@ -222,7 +222,7 @@ TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
             {.messageId = ShopOpenRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
     });
     ShopOpen({.offers = OFFERS});
-    player.Click("OK");  // closes the shop, because there is no catalogue
+    player.Click("OK");  // closes the store, because there is no catalogue
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 
     OpenShop(player);

@@ -1,4 +1,4 @@
-// The client with an entrance to the shop: opens its promotion page after the login. The shop sells all products, even
+// The client with an entrance to the store: opens its promotion page after the login. The store sells all products, even
 // those that the client never offers.
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
@@ -6,7 +6,7 @@
 #include "qv/main/maincli.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
-#include "sandbox/shop/shopentrance.h"
+#include "sandbox/store/storeentrance.h"
 
 [[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostBlockTerminationSignals;
 

@@ -1,4 +1,4 @@
-// shopentrance.h - opens the shop. The client has the shop's windows, but no screen that opens them.
+// storeentrance.h - opens the store. The client has the store's windows, but no screen that opens them.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/char/uipregame.h"
