@@ -112,7 +112,7 @@ void MdlBody::CollectParts() {
 
 // --- Materials ---------------------------------------------------------------------------------------
 
-i32 MdlBody::GetScrollTransform(const Coord2f & rate) {
+i32 MdlBody::GetOrAddScrollTransform(const Coord2f & rate) {
     static constexpr u32 MAX_SCROLLS = 16;
     if (!rate.x && !rate.y) return -1;
     for (u32 i = 0; i < m_scrolls.Count(); ++i) {
@@ -133,7 +133,7 @@ MdlSurface MdlBody::BuildSurface(const Part & part) {
         HGrTexture & texture = surface.textures[i];
         texture = layer.blit == MDL_NONE ? nullptr : meshSet.textures[layer.blit];
         if (!texture && layer.texture != MDL_NONE) texture = data.Texture(layer.texture);
-        surface.transforms[i] = GetScrollTransform(layer.scroll);
+        surface.transforms[i] = GetOrAddScrollTransform(layer.scroll);
     }
     return surface;
 }
@@ -150,7 +150,7 @@ HGrMaterial MdlBody::CreateMaterial(MdlSurface surface, MdlMaterialMode mode) {
 }
 
 // Discards the distant render models if any part has other triangles at the new level.
-void MdlBody::SetLevel(u32 level) {
+void MdlBody::SetDetailLevel(u32 level) {
     const u32 previous = std::exchange(m_detailLevel, level);
     const auto isSame = [=](const Part & part) { return part.geosets[previous] == part.geosets[level]; };
     if (std::all_of(m_parts.begin(), m_parts.end(), isSame)) return;
@@ -272,18 +272,18 @@ void MdlBody::ApplyScrolling(HGrModel model) {
     GrTransformPop(GR_TRANSFORM_TEXTURE);
 }
 
-void MdlBody::SimulateCloths(const Frame & frame, HGrModel model, u32 first) {
+void MdlBody::SimulateCloths(const Frame & frame, HGrModel model, u32 firstSubmodel) {
     for (u32 i = 0; i < m_parts.Count(); ++i) {
         const Part & part = m_parts[i];
         if (part.cloth == MDL_NONE) continue;
         const MdlMeshSet & meshSet = *m_meshSets[part.meshSet];
         MdlClothSimulate(meshSet.data->File().cloths[part.cloth], meshSet.cloths[part.cloth], frame.seconds,
-                         model, first + i, frame.wind);
+                         model, firstSubmodel + i, frame.wind);
     }
 }
 
-HGrModel MdlBody::GetDrawnModel(u32 * submodels) {
-    *submodels = m_renderModels[m_renderMode].colors.Count();
+HGrModel MdlBody::GetDrawnModel(u32 * submodelCount) {
+    *submodelCount = m_renderModels[m_renderMode].colors.Count();
     return m_parts.IsEmpty() ? nullptr : m_renderModels[m_renderMode].model;
 }
 
@@ -305,20 +305,20 @@ bool MdlBody::IsStatic() const {
            std::none_of(m_parts.begin(), m_parts.end(), isCloth);
 }
 
-static f32 WrapUnit(f32 at) { return at - std::floor(at); }
+static f32 WrapToUnitRange(f32 value) { return value - std::floor(value); }
 
 void MdlBody::Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables) {
     if (HasNewFiles()) DiscardModels();
     if (m_parts.IsEmpty()) CollectParts();
     for (Scroll & scroll : m_scrolls)
-        scroll.offset = {WrapUnit(scroll.offset.x + scroll.rate.x * frame.seconds),
-                         WrapUnit(scroll.offset.y + scroll.rate.y * frame.seconds)};
+        scroll.offset = {WrapToUnitRange(scroll.offset.x + scroll.rate.x * frame.seconds),
+                         WrapToUnitRange(scroll.offset.y + scroll.rate.y * frame.seconds)};
 
     const bool hasNoTranslucentMesh = std::all_of(frame.pose->alphas.begin(), frame.pose->alphas.end(),
                                                   [](f32 alpha) { return alpha <= 0 || alpha >= 1; });
     // Glow requires full detail, because its triangles must match exactly.
     const bool isDistant = frame.detailLevel && !frame.glow;
-    if (isDistant && frame.detailLevel != m_detailLevel) SetLevel(frame.detailLevel);
+    if (isDistant && frame.detailLevel != m_detailLevel) SetDetailLevel(frame.detailLevel);
     const RenderMode solidMode = !isDistant ? SOLID : UpdateMergedMesh() ? MERGED : LOW_DETAIL;
     m_renderMode = frame.isSolidOnly || (frame.alpha >= 255 && hasNoTranslucentMesh) ? solidMode : FADED;
     const auto draw = [&](RenderMode drawMode) {

@@ -50,7 +50,7 @@ public:
     };
     void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
     // The render model that last drew its meshes; null if there is none.
-    HGrModel GetDrawnModel(u32 * submodels);
+    HGrModel GetDrawnModel(u32 * submodelCount);
     void WaitForTextures() const;
     // Only the bones can still change: all files are loaded, there is no cloth or scrolling texture.
     bool IsStatic() const;
@@ -90,15 +90,15 @@ private:
     void AddPart(u32 meshSet, u32 material, u32 mesh, u32 cloth);
     MdlSurface BuildSurface(const Part & part);
     HGrMaterial CreateMaterial(MdlSurface surface, MdlMaterialMode mode);
-    void SetLevel(u32 detailLevel);
+    void SetDetailLevel(u32 detailLevel);
     bool UpdateMergedMesh();
-    i32 GetScrollTransform(const Coord2f & rate);
+    i32 GetOrAddScrollTransform(const Coord2f & rate);
     RenderModel & GetOrCreateModel(RenderMode mode, const MdlEmission * emission);
     void CreateModel(RenderMode mode, const MdlEmission * emission, RenderModel * renderModel);
     void SetColor(RenderModel * renderModel, u32 submodel, u32 color);
     void SetColors(RenderMode mode, RenderModel * renderModel, const Frame & frame);
     void ApplyScrolling(HGrModel model);
-    void SimulateCloths(const Frame & frame, HGrModel model, u32 first);
+    void SimulateCloths(const Frame & frame, HGrModel model, u32 firstSubmodel);
 
     std::array<std::unique_ptr<MdlMeshSet>, 1 + MODEL_SKINS> m_meshSets;
     std::array<RenderModel, RENDER_MODES> m_renderModels;

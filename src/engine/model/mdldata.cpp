@@ -11,7 +11,7 @@
 // --- The cache ---------------------------------------------------------------------------------------
 
 static THash<ModelData, &ModelData::link, &ModelData::name> s_cache;
-static bool s_isRetained;
+static bool s_keepsUnusedLonger;
 static f32 s_secondsSinceTick;
 
 static ModelData * FindData(const char16_t * name) {
@@ -28,7 +28,7 @@ GrRef<ModelData> ModelDataFromFile(const char16_t * name) {
 }
 
 bool ModelDataPreload(const char16_t * name) { return FindData(name)->Preload(); }
-void ModelDataRetain(bool isRetained) { s_isRetained = isRetained; }
+void ModelDataRetain(bool isRetained) { s_keepsUnusedLonger = isRetained; }
 
 static void DeleteData(ModelData * data) {
     s_cache.Remove(data);
@@ -43,7 +43,7 @@ void ModelDataTick(f32 seconds) {
     for (ModelData * data : s_cache) {
         if (!data->IsUsed()) {
             data->unusedSeconds += elapsedSeconds;
-            if (data->unusedSeconds > (s_isRetained ? MAX_RETAINED_SECONDS : MAX_UNUSED_SECONDS))
+            if (data->unusedSeconds > (s_keepsUnusedLonger ? MAX_RETAINED_SECONDS : MAX_UNUSED_SECONDS))
                 DeleteData(data);
         } else if (!data->IsLoaded()) {
             data->Load();
@@ -96,7 +96,7 @@ void ModelData::ReadFile(u32 bytes, const void * data) {
         m_file = {};
         char16_t displayName[LOG_CHARS];
         FileRefGetName(name, displayName, LOG_CHARS);
-        if (!std::exchange(m_isReported, true))
+        if (!std::exchange(m_isErrorLogged, true))
             LogMsg(LOG_ERROR, "Model file '%S' cannot be used: %s", displayName, error);
         return;
     }
@@ -115,12 +115,12 @@ void ModelData::IndexSequences() {
         values += track.keyCount;
     }
     const MdlClip::Track * tracks = m_tracks.Data();
-    u32 event = 0;
+    u32 firstEvent = 0;
     for (const MdlSequence & sequence : m_file.sequences) {
         m_clips.Add({tracks, sequence.trackCount});
-        m_firstEvents.Add(event);
+        m_firstEvents.Add(firstEvent);
         tracks += sequence.trackCount;
-        event += sequence.eventCount;
+        firstEvent += sequence.eventCount;
     }
 }
 
@@ -130,11 +130,11 @@ u32 ModelData::FindSequences(u32 id, u32 * first) const {
     };
     const MdlSequence * begin = m_file.sequences.begin();
     const MdlSequence * end = m_file.sequences.end();
-    const MdlSequence * at = std::lower_bound(begin, end, id, isBefore);
-    const MdlSequence * last = at;
-    while (last != end && last->id == id) ++last;
-    *first = static_cast<u32>(at - begin);
-    return static_cast<u32>(last - at);
+    const MdlSequence * rangeBegin = std::lower_bound(begin, end, id, isBefore);
+    const MdlSequence * rangeEnd = rangeBegin;
+    while (rangeEnd != end && rangeEnd->id == id) ++rangeEnd;
+    *first = static_cast<u32>(rangeBegin - begin);
+    return static_cast<u32>(rangeEnd - rangeBegin);
 }
 
 // Reflecting layers need cube textures. Textures that instances can replace must be readable, because their copies

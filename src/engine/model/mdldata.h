@@ -61,7 +61,7 @@ private:
 
     u32 m_refCount = 0;
     bool m_isLoaded = false;
-    bool m_isReported = false;
+    bool m_isErrorLogged = false;
     struct HFileRec * m_openFile = nullptr;
     MdlFile m_file;
     TArray<MdlClip::Track> m_tracks;

@@ -126,11 +126,11 @@ void MdlEmission::SetSourceModel(HGrModel model, u32 submodelCount) {
 void MdlEmission::UpdateClouds(const Frame & frame) {
     const MdlEmitter * emitter = m_data->File().emitters.Data();
     const Part * part = m_parts.Data();
-    TArray<u32> enable;
+    TArray<u32> isEmitterEnabled;
     GrTransformPush(GR_TRANSFORM_MODEL);
     for (const MdlCloud & cloud : m_data->File().clouds) {
         const auto handle = static_cast<HGrCloud>(part++->geometry);
-        enable.Clear();
+        isEmitterEnabled.Clear();
         for (u32 i = 0; i < cloud.emitterCount; ++i, ++emitter) {
             if (cloud.bone == MDL_NONE && emitter->bone != MDL_NONE)
                 GrTransformLoad(GR_TRANSFORM_MODEL, frame.bones[emitter->bone]);
@@ -138,9 +138,10 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
                 GrTransformIdentity(GR_TRANSFORM_MODEL);
             GrTransformTranslate(GR_TRANSFORM_MODEL, emitter->position);
             GrCloudSetEmitterTransform(handle, i);
-            enable.Add(IsEmitting(emitter->switchIndex, frame));
+            isEmitterEnabled.Add(IsEmitting(emitter->switchIndex, frame));
         }
-        m_hasParticles |= GrCloudUpdate(handle, frame.seconds, enable.Count(), enable.Data());
+        m_hasParticles |=
+            GrCloudUpdate(handle, frame.seconds, isEmitterEnabled.Count(), isEmitterEnabled.Data());
     }
     GrTransformPop(GR_TRANSFORM_MODEL);
 }

@@ -139,7 +139,7 @@ static const char * CheckMeshes(const MdlFile & file) {
     static constexpr u32 MAX_VERTICES = 65536, MAX_GROUPS = 256;
     static constexpr GrFvf SUPPORTED_FVF =
         GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORD_MASK;
-    u64 bytes = 0, indices = 0;
+    u64 vertexBytes = 0, indexCount = 0;
     TArray<u32> requiredTexSets;  // number of texture sets that each material needs
     const MdlLayer * layer = file.layers.Data();
     for (const MdlMaterial & material : file.materials) {
@@ -163,15 +163,16 @@ static const char * CheckMeshes(const MdlFile & file) {
             (mesh.groupCount > 1 && !(mesh.fvf & GR_FVF_GROUP)))
             return "the vertex format of a mesh is invalid";
         const u64 meshBytes = u64{mesh.vertexCount} * GrFvfGetStride(mesh.fvf);
-        if (bytes + meshBytes > file.vertices.Count() || indices + mesh.indexCount > file.indices.Count())
+        if (vertexBytes + meshBytes > file.vertices.Count() ||
+            indexCount + mesh.indexCount > file.indices.Count())
             return "vertices or indices are missing";
         if (const char * error =
-                CheckVertices(mesh, file.vertices.Data() + bytes, file.indices.Data() + indices))
+                CheckVertices(mesh, file.vertices.Data() + vertexBytes, file.indices.Data() + indexCount))
             return error;
-        bytes += meshBytes;
-        indices += mesh.indexCount;
+        vertexBytes += meshBytes;
+        indexCount += mesh.indexCount;
     }
-    if (bytes != file.vertices.Count() || indices != file.indices.Count() ||
+    if (vertexBytes != file.vertices.Count() || indexCount != file.indices.Count() ||
         SumCounts(file.meshes, &MdlMesh::groupCount) != file.groups.Count())
         return "there are vertices, indices or groups without a mesh";
     for (const MdlGroup & group : file.groups) {
@@ -226,11 +227,11 @@ static const char * CheckSequences(const MdlFile & file) {
             return "the length of a sequence is invalid";
         if (previous && previous->id > sequence.id) return "sequences are not sorted by id";
         previous = &sequence;
-        f32 time = 0;
+        f32 previousTime = 0;
         for (u32 i = 0; i < sequence.eventCount; ++i, ++event) {
-            if (!(event->time >= time && event->time <= sequence.seconds))
+            if (!(event->time >= previousTime && event->time <= sequence.seconds))
                 return "the time of an event is invalid";
-            time = event->time;
+            previousTime = event->time;
         }
     }
     return CheckTracks(file);
@@ -289,7 +290,7 @@ static const char * CheckClouds(const MdlFile & file) {
     }
     const MdlEmitter * emitter = file.emitters.Data();
     for (const MdlCloud & cloud : file.clouds) {
-        for (const MdlEmitter * endpoint = emitter + cloud.emitterCount; emitter < endpoint; ++emitter) {
+        for (const MdlEmitter * end = emitter + cloud.emitterCount; emitter < end; ++emitter) {
             if (!IsValidEmitter(*emitter, file.bones.Count())) return "an emitter is invalid";
             if (emitter->def.shape == GR_CLOUD_SHAPE_MODEL && cloud.bone != MDL_NONE)
                 return "an emitter on meshes needs a cloud in world space";
@@ -357,7 +358,7 @@ static const char * CheckCloth(const MdlFile & file) {
             !cloth.iterations || cloth.iterations > MAX_ITERATIONS || !IsPositive(cloth.mass) ||
             cloth.flags & ~(GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS))
             return "a cloth is invalid";
-        for (const u16 * endpoint = index + cloth.indexCount; index < endpoint; ++index) {
+        for (const u16 * end = index + cloth.indexCount; index < end; ++index) {
             if (*index >= cloth.vertexCount) return "a triangle of a cloth refers to a missing vertex";
         }
     }
@@ -366,9 +367,8 @@ static const char * CheckCloth(const MdlFile & file) {
             vertex.bone >= file.bones.Count())
             return "a vertex of a cloth is invalid";
     }
-    for (const GrClothCollider & collider :
-         // Constraints are validated by the cloth itself.
-         file.colliders) {
+    // The constraints are validated when the cloth is created.
+    for (const GrClothCollider & collider : file.colliders) {
         if (collider.type >= GR_CLOTH_COLLIDERS || collider.transform >= file.bones.Count() ||
             !IsValidNumber(collider.position) || !IsValidNumber(collider.direction) ||
             !IsValidNumber(collider.radius))

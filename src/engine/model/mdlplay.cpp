@@ -5,7 +5,7 @@ static constexpr f32 BLEND_SECONDS = 0.15f;
 
 static f32 SmoothStep(f32 t) { return t * t * (3 - 2 * t); }
 
-f32 MdlPlayer::GetLength() const { return HasSequence(m_index) ? GetLength(m_index) : 0; }
+f32 MdlPlayer::GetLength() const { return HasSequence(m_sequenceIndex) ? GetLength(m_sequenceIndex) : 0; }
 
 void MdlPlayer::OnFileLoaded(const ModelData * data) {
     m_data = data;
@@ -17,14 +17,14 @@ void MdlPlayer::OnFileLoaded(const ModelData * data) {
 }
 
 void MdlPlayer::Play(u32 index, u32 flags) {
-    if (!HasSequence(index) || (flags & MODEL_PLAY_NO_RESTART && index == m_index)) return;
+    if (!HasSequence(index) || (flags & MODEL_PLAY_NO_RESTART && index == m_sequenceIndex)) return;
     if (flags & MODEL_PLAY_NO_BLEND) {
         m_fadeSeconds = 0;
     } else if (m_isSampled) {  // otherwise it continues to blend from the same pose
         m_fadeSeconds = BLEND_SECONDS;
     }
-    m_index = index;
-    m_isOnce = flags & MODEL_PLAY_ONCE;
+    m_sequenceIndex = index;
+    m_playsOnce = flags & MODEL_PLAY_ONCE;
     m_time = flags & MODEL_PLAY_AT_END ? GetLength() : 0;
     m_isSampled = false;
     m_isDirty = true;
@@ -32,7 +32,7 @@ void MdlPlayer::Play(u32 index, u32 flags) {
 
 bool MdlPlayer::IsStatic() const {
     return !m_isDirty && m_fadeSeconds <= 0 && m_layers.empty() &&
-           (!HasSequence(m_index) || HasEnded() || !m_data->Clip(m_index).trackCount);
+           (!HasSequence(m_sequenceIndex) || HasEnded() || !m_data->Clip(m_sequenceIndex).trackCount);
 }
 
 // --- Layers ------------------------------------------------------------------------------------------
@@ -75,9 +75,10 @@ static f32 WrapTime(f32 time, f32 length) { return time < length ? time : std::f
 
 void MdlPlayer::Advance(f32 seconds) {
     if (!m_data || !(seconds > 0)) return;
-    if (HasSequence(m_index) && !HasEnded()) {
-        m_time = m_isOnce ? std::min(m_time + seconds, GetLength()) : WrapTime(m_time + seconds, GetLength());
-        if (m_data->Clip(m_index).trackCount) m_isDirty = true;
+    if (HasSequence(m_sequenceIndex) && !HasEnded()) {
+        m_time =
+            m_playsOnce ? std::min(m_time + seconds, GetLength()) : WrapTime(m_time + seconds, GetLength());
+        if (m_data->Clip(m_sequenceIndex).trackCount) m_isDirty = true;
     }
     if (m_fadeSeconds > 0) {
         m_fadeSeconds -= seconds;
@@ -99,7 +100,7 @@ const MdlPose & MdlPlayer::Sample() {
         // Not earlier: distant models are sampled less often, and keep their old pose until then.
         std::swap(m_pose, m_previous);
     MdlPoseReset(m_data->BoneCount(), m_data->File().meshes.Count(), &m_pose);
-    if (HasSequence(m_index)) MdlPoseApply(m_data->Clip(m_index), m_time, 1, &m_pose);
+    if (HasSequence(m_sequenceIndex)) MdlPoseApply(m_data->Clip(m_sequenceIndex), m_time, 1, &m_pose);
     if (m_fadeSeconds > 0) MdlPoseBlend(m_previous, SmoothStep(1 - m_fadeSeconds / BLEND_SECONDS), &m_pose);
     for (const Layer & layer : m_layers)
         MdlPoseApply(m_data->Clip(layer.index), layer.time, layer.Weight(), &m_pose);

@@ -17,7 +17,7 @@ public:
     bool IsDirty() const { return m_isDirty; }  // the next sample will differ
     const MdlPose & Sample();
     const MdlPose & Pose() const { return m_pose; }
-    bool HasEnded() const { return m_isOnce && m_time >= GetLength(); }
+    bool HasEnded() const { return m_playsOnce && m_time >= GetLength(); }
     bool IsStatic() const;  // true if no future sample will differ
     f32 GetLength() const;  // returns seconds, or 0 if there is no sequence
 
@@ -39,9 +39,9 @@ private:
     bool HasSequence(u32 index) const { return m_data && index < m_data->File().sequences.Count(); }
 
     const ModelData * m_data = nullptr;
-    u32 m_index = MDL_NONE;
+    u32 m_sequenceIndex = MDL_NONE;
     f32 m_time = 0;
-    bool m_isOnce = false;
+    bool m_playsOnce = false;
     f32 m_fadeSeconds = 0;  // remaining seconds of the blend from m_previous
     std::vector<Layer> m_layers;
     MdlPose m_pose = {};

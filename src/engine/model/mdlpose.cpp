@@ -127,7 +127,7 @@ static __m128 Shuffle(__m128 v) {
 
 // Rotates and scales around the bone's rest position, then translates.
 static Rows CalcBoneRows(const MdlBonePose & pose, const MdlBone & bone) {
-    // Followed by the scale.
+    // The fourth lane of the translation is the scale.
     const __m128 q = _mm_load_ps(pose.rotation), translation = _mm_load_ps(pose.translation);
     const __m128 scale =
         _mm_blend_ps(_mm_shuffle_ps(translation, translation, _MM_SHUFFLE(3, 3, 3, 3)), _mm_setzero_ps(), 8);
@@ -139,24 +139,24 @@ static Rows CalcBoneRows(const MdlBonePose & pose, const MdlBone & bone) {
     };
     const __m128 minusX = _mm_setr_ps(-0.0f, 0, 0, 0), minusY = _mm_setr_ps(0, -0.0f, 0, 0),
                  minusZ = _mm_setr_ps(0, 0, -0.0f, 0);
-    Rows m = {row(_mm_add_ps(_mm_mul_ps(Shuffle<1, 0, 0>(q), Shuffle<1, 1, 2>(q)),
-                             _mm_xor_ps(_mm_mul_ps(Shuffle<2, 3, 3>(q), Shuffle<2, 2, 1>(q)), minusY)),
-                  minusX),
-              row(_mm_add_ps(_mm_mul_ps(Shuffle<0, 0, 1>(q), Shuffle<1, 0, 2>(q)),
-                             _mm_xor_ps(_mm_mul_ps(Shuffle<3, 2, 3>(q), Shuffle<2, 2, 0>(q)), minusZ)),
-                  minusY),
-              row(_mm_add_ps(_mm_mul_ps(Shuffle<0, 1, 0>(q), Shuffle<2, 2, 0>(q)),
-                             _mm_xor_ps(_mm_mul_ps(Shuffle<3, 3, 1>(q), Shuffle<1, 0, 1>(q)), minusX)),
-                  minusZ)};
+    Rows rows = {row(_mm_add_ps(_mm_mul_ps(Shuffle<1, 0, 0>(q), Shuffle<1, 1, 2>(q)),
+                                _mm_xor_ps(_mm_mul_ps(Shuffle<2, 3, 3>(q), Shuffle<2, 2, 1>(q)), minusY)),
+                     minusX),
+                 row(_mm_add_ps(_mm_mul_ps(Shuffle<0, 0, 1>(q), Shuffle<1, 0, 2>(q)),
+                                _mm_xor_ps(_mm_mul_ps(Shuffle<3, 2, 3>(q), Shuffle<2, 2, 0>(q)), minusZ)),
+                     minusY),
+                 row(_mm_add_ps(_mm_mul_ps(Shuffle<0, 1, 0>(q), Shuffle<2, 2, 0>(q)),
+                                _mm_xor_ps(_mm_mul_ps(Shuffle<3, 3, 1>(q), Shuffle<1, 0, 1>(q)), minusX)),
+                     minusZ)};
     // The rest position, which follows the parent's index in MdlBone.
     const __m128 restPosition =
         _mm_castsi128_ps(_mm_srli_si128(_mm_loadu_si128(reinterpret_cast<const __m128i *>(&bone)), 4));
-    __m128 x = _mm_mul_ps(m.x, restPosition), y = _mm_mul_ps(m.y, restPosition),
-           z = _mm_mul_ps(m.z, restPosition), zero = _mm_setzero_ps();
+    __m128 x = _mm_mul_ps(rows.x, restPosition), y = _mm_mul_ps(rows.y, restPosition),
+           z = _mm_mul_ps(rows.z, restPosition), zero = _mm_setzero_ps();
     _MM_TRANSPOSE4_PS(x, y, z, zero);
     const __m128 column = _mm_sub_ps(_mm_add_ps(restPosition, translation), _mm_add_ps(_mm_add_ps(x, y), z));
-    return {_mm_insert_ps(m.x, column, 0x30), _mm_insert_ps(m.y, column, 0x70),
-            _mm_insert_ps(m.z, column, 0xB0)};
+    return {_mm_insert_ps(rows.x, column, 0x30), _mm_insert_ps(rows.y, column, 0x70),
+            _mm_insert_ps(rows.z, column, 0xB0)};
 }
 
 // Applies b first.

@@ -185,8 +185,9 @@ static u32 FindBlitTexture(const MdlMeshSet & meshSet, u32 blit) {
     return MDL_NONE;
 }
 
-bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * own, HGrTexture * file, u32 skin) {
-    *own = *file = nullptr;
+bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * instanceTexture, HGrTexture * fileTexture,
+                         u32 skin) {
+    *instanceTexture = *fileTexture = nullptr;
     MdlMeshSet * meshSet = GetMeshSet(handle, skin);
     if (!meshSet || !VERIFY(blit < MODEL_BLITS)) return false;
     const u32 texture = FindBlitTexture(*meshSet, blit);
@@ -197,8 +198,8 @@ bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * own, HGrTexture *
         meshSet->SetTexture(blit, GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION));
         ModelFromHandle(handle)->Body().DiscardModels();
     }
-    *own = HandleDuplicate(meshSet->textures[blit]);
-    *file = HandleDuplicate(meshSet->data->Texture(texture));
+    *instanceTexture = HandleDuplicate(meshSet->textures[blit]);
+    *fileTexture = HandleDuplicate(meshSet->data->Texture(texture));
     return true;
 }
 
@@ -210,11 +211,11 @@ void ModelSetBlitTexture(HModel handle, u32 blit, HGrTexture texture, u32 skin) 
 }
 
 void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
-    HGrTexture own, file;
-    if (!ModelGetBlitTexture(handle, blit, &own, &file, skin)) return;
-    GrTextureBlt(own, {0, 0}, file, 0);
-    HandleClose(own);
-    HandleClose(file);
+    HGrTexture instanceTexture, fileTexture;
+    if (!ModelGetBlitTexture(handle, blit, &instanceTexture, &fileTexture, skin)) return;
+    GrTextureBlt(instanceTexture, {0, 0}, fileTexture, 0);
+    HandleClose(instanceTexture);
+    HandleClose(fileTexture);
 }
 
 // --- Linked models -----------------------------------------------------------------------------------
@@ -381,7 +382,7 @@ struct ModelView {
     Coord3f direction;
 };
 static TArray<ModelView> s_views;  // saved views
-static bool s_isRich;
+static bool s_usesRichMaterials;
 
 void ModelViewPush() {
     if (VERIFY(s_views.Count() < MODEL_VIEWS)) s_views.Add({g_modelWorld.eye, g_modelWorld.direction});
@@ -397,8 +398,8 @@ void ModelViewPop() {
 }
 
 Coord3f ModelSetWind(const Coord3f & wind) { return std::exchange(g_modelWorld.wind, wind); }
-void ModelSetMaterialMode(bool isRich) { s_isRich = isRich; }
-bool ModelGetMaterialMode() { return s_isRich; }
+void ModelSetMaterialMode(bool usesRichMaterials) { s_usesRichMaterials = usesRichMaterials; }
+bool ModelGetMaterialMode() { return s_usesRichMaterials; }
 
 void ModelSuppressAsyncLoad(bool isSuppressed) {
     ModelCountRequest(&g_modelWorld.asyncLoadSuppressed, isSuppressed);

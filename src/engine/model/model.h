@@ -128,7 +128,7 @@ constexpr u32 MODEL_NO_SKIN = ~0u;  // selects the model's own file instead of a
 
 // Returns the instance's own texture, which the caller may change, and the original texture of the file. The caller
 // closes both handles. If the file does not use the slot, returns false and null handles.
-bool ModelGetBlitTexture(HModel model, u32 blit, HGrTexture * own, HGrTexture * file,
+bool ModelGetBlitTexture(HModel model, u32 blit, HGrTexture * instanceTexture, HGrTexture * fileTexture,
                          u32 skin = MODEL_NO_SKIN);
 void ModelSetBlitTexture(HModel model, u32 blit, HGrTexture texture, u32 skin = MODEL_NO_SKIN);
 // Copies the original texture into the instance's own.
@@ -220,7 +220,7 @@ void ModelViewPop();
 
 // The unit is metres per second; 6 is a breeze. Returns the previous wind.
 Coord3f ModelSetWind(const Coord3f & wind);
-void ModelSetMaterialMode(bool isRich);  // isRich: the map uses rich materials
+void ModelSetMaterialMode(bool usesRichMaterials);  // set by maps with MAP_FLAG_RICH_MATERIALS
 bool ModelGetMaterialMode();
 void ModelSetCacheRetain(bool isRetained);  // keeps unused files longer
 void ModelToggleDebug();                    // freezes all models, for debugging

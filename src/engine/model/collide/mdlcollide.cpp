@@ -23,7 +23,7 @@ HFile ModelOpenCollision(const char16_t * file, u32 * status) {
     return nullptr;
 }
 
-static bool Read(HFile file, MdlFile * out) {
+static bool ReadCollisionFile(HFile file, MdlFile * out) {
     u32 bytes;
     const void * const data = FileLock(file, &bytes);
     const char * error = MdlFileReadCollision(bytes, data, out);
@@ -39,7 +39,7 @@ static void Append(const TArray<T> & from, TArray<T> * to) {
 
 bool ModelReadCollisionData(HFile handle, ModelCollision * collision) {
     MdlFile file;
-    if (!VERIFY(handle) || !Read(handle, &file)) return false;
+    if (!VERIFY(handle) || !ReadCollisionFile(handle, &file)) return false;
     collision->flags = file.header.flags;
     Append(file.outline, &collision->outline);
     Append(file.radii, &collision->radii);
@@ -54,7 +54,8 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
         MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS | MODEL_SOLID_WHEN_OPEN, MODEL_SOLID_BLOCKS_SIGHT,
         MODEL_SOLID_BLOCKS_SHOTS};
     MdlFile file;
-    if (!VERIFY(handle) || !VERIFY(flags) || !VERIFY(planeCounts) || !VERIFY(planes) || !Read(handle, &file))
+    if (!VERIFY(handle) || !VERIFY(flags) || !VERIFY(planeCounts) || !VERIFY(planes) ||
+        !ReadCollisionFile(handle, &file))
         return false;
     for (const MdlSolid & solid : file.solids) {
         flags->Add(FLAGS[solid.type]);
@@ -124,8 +125,8 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
     if (const HGrGeoset floor = scope.Floor(layer))
         GrGeosetCollectTriangles(floor, {point.x, point.y, point.z - MAX_STEP_UP}, DOWN, radius, &corners);
     GrTransformPoints(GR_TRANSFORM_MODEL, false, corners.Count(), corners.Data());
-    const u32 newKey = HashBytes(corners.Data(), corners.Count() * sizeof(Coord3f)) ^ corners.Count();
-    if (std::exchange(*key, newKey) == newKey) return false;
+    const u32 newHash = HashBytes(corners.Data(), corners.Count() * sizeof(Coord3f)) ^ corners.Count();
+    if (std::exchange(*key, newHash) == newHash) return false;
     HandleCloseSafe(*geoset);
     TArray<u16> indices;
     for (u32 i = 0; i < corners.Count(); ++i) indices.Add(static_cast<u16>(i));

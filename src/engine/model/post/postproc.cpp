@@ -102,8 +102,8 @@ void PostProcSetColorBase(f32 tint, u32 tintColor, f32 saturation) {
 void PostProcSetColor(f32 tint, u32 tintColor, f32 saturation) {
     s_state.nextEffects.colors.Set(tint, tintColor, saturation);
 }
-void PostProcSetTone(f32 amount, f32 previousFrameScale) {
-    s_state.nextEffects.persistence = amount;
+void PostProcSetTone(f32 persistence, f32 previousFrameScale) {
+    s_state.nextEffects.persistence = persistence;
     s_state.nextEffects.previousFrameScale = previousFrameScale;
 }
 void PostProcSetSway(f32 swayAmplitude, f32 swaySpeed, f32 swayRatio) {
@@ -112,7 +112,7 @@ void PostProcSetSway(f32 swayAmplitude, f32 swaySpeed, f32 swayRatio) {
     s_state.nextEffects.swayRatio = swayRatio;
 }
 
-// Resets the settings for the next event: it only sets those that it needs.
+// Starts the transition to the prepared effects, then resets them: the next event only sets those that it needs.
 void PostProcEffectsBegin(f32 seconds) {
     s_state.nextEffects.weight = 1;
     s_state.StartTransition(std::exchange(s_state.nextEffects, {}), seconds);

@@ -40,8 +40,9 @@ void PostProcSetColorBase(f32 tint, u32 tintColor, f32 saturation);
 
 // Settings for the next PostProcEffectsBegin, which also resets them to neutral.
 
-// amount: how much of the previous frame remains visible. growth: its scale per frame. Neutral: 0 and 1.
-void PostProcSetTone(f32 amount, f32 growth);
+// persistence: how much of the previous frame remains visible. previousFrameScale: its scale per frame. Neutral: 0
+// and 1.
+void PostProcSetTone(f32 persistence, f32 previousFrameScale);
 void PostProcSetColor(f32 tint, u32 tintColor, f32 saturation);
 // Swaying of the image. sway: horizontal amplitude, as a fraction of the image. speed: in cycles per second. ratio:
 // vertical to horizontal amplitude.
