@@ -43,13 +43,14 @@ u32 GrPerfGetCounter(GrCounter counter, GrPeriod period) {
     const u32 * oldest = frames[s_oldestIndex].counters;
     switch (period) {
     case GR_PERIOD_AVERAGE: {
-        const u32 count = newest[GR_COUNTER_FRAMES] - oldest[GR_COUNTER_FRAMES];
-        return count ? (newest[counter] - oldest[counter] + count / 2) / count : 0;
+        const u32 frameCount = newest[GR_COUNTER_FRAMES] - oldest[GR_COUNTER_FRAMES];
+        return frameCount ? (newest[counter] - oldest[counter] + frameCount / 2) / frameCount : 0;
     }
     case GR_PERIOD_CURRENT: return g_grCounters[counter] - newest[counter];
     case GR_PERIOD_LAST: {
-        const u32 last = frames.Count() - 1;
-        return newest[counter] - frames[last > s_oldestIndex ? last - 1 : last].counters[counter];
+        const u32 lastFrame = frames.Count() - 1;
+        return newest[counter] -
+               frames[lastFrame > s_oldestIndex ? lastFrame - 1 : lastFrame].counters[counter];
     }
     case GR_PERIOD_SECOND: return newest[counter] - oldest[counter];
     default: return newest[counter];

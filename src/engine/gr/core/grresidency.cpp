@@ -1,9 +1,9 @@
 // Records which device has a copy of which object.
 #include "engine/gr/core/grdevint.h"
 
-static bool s_wasEverResident[DDI_IDS];  // by type; avoids the search for the many types that never are
+static bool s_wasEverResident[DDI_IDS];  // by type; skips the search for types that no device stores
 
-// From the highest device id to the lowest.
+// Calls visit for each device with a copy, from the highest id to the lowest.
 template <class F>
 static void ForDevicesWithCopy(DdiIdType type, u32 id, const F & visit) {
     if (!s_wasEverResident[type]) return;

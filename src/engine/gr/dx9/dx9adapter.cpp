@@ -42,9 +42,9 @@ static u32 GetShaderCaps(DxDeviceDesc * desc) {
     if (desc->pixelShaderVersion >= D3DPS_VERSION(1, 1)) flags |= DX_CAP_PIXEL_SHADER_1_1;
     if (desc->pixelShaderVersion >= D3DPS_VERSION(1, 4)) flags |= DX_CAP_PIXEL_SHADER_1_4;
     if (desc->pixelShaderVersion >= D3DPS_VERSION(2, 0)) flags |= DX_CAP_PIXEL_SHADER_2_0;
-    const bool vertexShaders =
+    const bool hasVertexShaders =
         desc->vertexShaderVersion >= D3DVS_VERSION(1, 1) && flags & DX_CAP_PIXEL_SHADER_1_1;
-    if (vertexShaders && !(desc->compatFlags & DX_COMPAT_NO_VERTEX_SHADERS))
+    if (hasVertexShaders && !(desc->compatFlags & DX_COMPAT_NO_VERTEX_SHADERS))
         flags |= DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_VERTEX_SHADERS;
     if (desc->compatFlags & DX_COMPAT_NO_PIXEL_SHADERS) flags &= ~DX_CAP_PIXEL_SHADER_1_1;
     return flags;

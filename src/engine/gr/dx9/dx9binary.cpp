@@ -7,7 +7,7 @@ const u32 MAX_SAMPLERS = 256;
 const u32 MAX_PROGRAMS = 256;
 const u32 MAX_TECHNIQUES = 32;
 const u32 MAX_CONSTANTS = 256;
-const u32 MAX_NAME = 256;
+const u32 MAX_NAME_BYTES = 256;
 
 // Reads words and names at byte offsets from the start of the chunk. Returns null if they exceed it.
 class Dx9sReader {
@@ -29,7 +29,8 @@ public:
         const i64 offset = FollowLink(linkOffset);
         if (offset < 0 || static_cast<u64>(offset) >= m_bytes) return nullptr;
         const char * name = reinterpret_cast<const char *>(m_words) + offset;
-        return memchr(name, 0, std::min<u64>(MAX_NAME, m_bytes - static_cast<u64>(offset))) ? name : nullptr;
+        return memchr(name, 0, std::min<u64>(MAX_NAME_BYTES, m_bytes - static_cast<u64>(offset))) ? name
+                                                                                                  : nullptr;
     }
 
 private:
@@ -144,11 +145,11 @@ static bool ReadTable(const Dx9sReader & reader, i64 linkOffset, u32 maxCount, R
 }
 
 bool Dx9sParse(const void * data, u32 bytes, Dx9sFile * file) {
-    const u32 header = 32;
-    if (bytes < header) return false;
-    const u64 end = u64{8} + MemLoad<u32>(static_cast<const u8 *>(data) + 4);
-    if (end < header || end > bytes) return false;
-    file->data.resize(end / 4);
+    const u32 HEADER_BYTES = 32;
+    if (bytes < HEADER_BYTES) return false;
+    const u64 chunkBytes = u64{8} + MemLoad<u32>(static_cast<const u8 *>(data) + 4);
+    if (chunkBytes < HEADER_BYTES || chunkBytes > bytes) return false;
+    file->data.resize(chunkBytes / 4);
     MemCopy(file->data.data(), data, file->data.size() * 4);
     const Dx9sReader reader(file->data);
     return ReadTable(reader, 8, MAX_SAMPLERS, ReadSampler, file) &&

@@ -7,7 +7,7 @@
 
 struct DxProgram {
     u32 id;
-    u32 refs = 0;
+    u32 refCount = 0;
     u32 hash;
     bool isPixelShader;
     TArray<u32> tokens;
@@ -55,20 +55,20 @@ void DxVertexShaderTable::Add(DxVertexShader * shader) {
 
 void DxVertexShaderTable::Remove(const DxVertexShader * shader) { Rebuild(m_slots.Count(), shader); }
 
-void DxVertexShaderTable::Rebuild(u32 slotCount, const DxVertexShader * without) {
-    const TArray<DxVertexShader *> all = All();
+void DxVertexShaderTable::Rebuild(u32 slotCount, const DxVertexShader * removedShader) {
+    const TArray<DxVertexShader *> shaders = All();
     m_slots.Clear();
     m_slots.SetCountZero(slotCount);
     m_count = 0;
-    for (DxVertexShader * shader : all)
-        if (shader != without) Add(shader);
+    for (DxVertexShader * shader : shaders)
+        if (shader != removedShader) Add(shader);
 }
 
 TArray<DxVertexShader *> DxVertexShaderTable::All() const {
-    TArray<DxVertexShader *> all;
+    TArray<DxVertexShader *> shaders;
     for (const Slot & slot : m_slots)
-        if (slot.shader) all.Add(slot.shader);
-    return all;
+        if (slot.shader) shaders.Add(slot.shader);
+    return shaders;
 }
 
 //===== Destruction =====
@@ -119,20 +119,20 @@ u32 DxShaderCache::AddProgram(const DxProgramSource & source) {
         program->id = m_freeIds.IsEmpty() ? m_shaderData.Add(nullptr) : m_freeIds.Pop();
         m_shaderData[program->id] = program;
     }
-    program->refs++;
+    program->refCount++;
     return program->id;
 }
 
-DxProgram * DxShaderCache::Program(u32 id, bool pixel) const {
+DxProgram * DxShaderCache::Program(u32 id, bool isPixelShader) const {
     if (!VERIFY(id < m_shaderData.Count())) return nullptr;
     DxProgram * program = m_shaderData[id];
-    return VERIFY(program && program->isPixelShader == pixel) ? program : nullptr;
+    return VERIFY(program && program->isPixelShader == isPixelShader) ? program : nullptr;
 }
 
 void DxShaderCache::ReleaseProgram(u32 id) {
     if (!VERIFY(id < m_shaderData.Count() && m_shaderData[id])) return;
     DxProgram * program = m_shaderData[id];
-    if (--program->refs) return;
+    if (--program->refCount) return;
     m_shaderData[id] = nullptr;
     m_freeIds.Add(id);
     DestroyProgram(program);

@@ -67,7 +67,7 @@ public:
     TArray<DxVertexShader *> All() const;
 
 private:
-    void Rebuild(u32 slotCount, const DxVertexShader * without);
+    void Rebuild(u32 slotCount, const DxVertexShader * removedShader);
 
     struct Slot {
         DxVertexKey key;
@@ -108,7 +108,7 @@ public:
 private:
     const DxVertexShader * BuildVertexShader(const DxVertexKey & key, u32 boneLimit);
 
-    DxProgram * Program(u32 id, bool pixel) const;
+    DxProgram * Program(u32 id, bool isPixelShader) const;
     DxProgram * FindProgram(const DxProgramSource & source, u32 hash) const;
     void BuildGenerated(DxVertexShader * entry, u32 boneLimit);
     void BuildFromProgram(DxVertexShader * entry);

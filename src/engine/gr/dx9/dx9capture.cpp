@@ -113,11 +113,11 @@ DdiResult DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame
     if (result != DDI_OK || !source.width || !source.height) return result;
 
     D3DLOCKED_RECT locked = {};
-    const bool readable =
+    const bool isLocked =
         source.surface && SUCCEEDED(source.surface->LockRect(&locked, nullptr, D3DLOCK_READONLY));
-    command.proc(command.destBits, command.destFormat, command.destDims, readable ? locked.pBits : nullptr,
-                 source.format, {source.width, source.height}, readable ? static_cast<u32>(locked.Pitch) : 0);
-    if (readable) DxCheck(source.surface->UnlockRect());
+    command.proc(command.destBits, command.destFormat, command.destDims, isLocked ? locked.pBits : nullptr,
+                 source.format, {source.width, source.height}, isLocked ? static_cast<u32>(locked.Pitch) : 0);
+    if (isLocked) DxCheck(source.surface->UnlockRect());
     if (source.surface != context->capture) DxRelease(&source.surface);
     return DDI_OK;
 }

@@ -42,10 +42,10 @@ void SetVsConstant(DxDeviceContext * context, u32 first, const f32 value[4]) {
 }
 
 // Copies the values to the cache. False: they have not changed.
-static bool UpdateShadow(f32 (*shadow)[4], const f32 * values, u32 count) {
+static bool UpdateCachedConstants(f32 (*cache)[4], const f32 * values, u32 count) {
     __m128i differs = _mm_setzero_si128();
     for (u32 i = 0; i < count; i++) {
-        __m128i * cached = reinterpret_cast<__m128i *>(shadow[i]);
+        __m128i * cached = reinterpret_cast<__m128i *>(cache[i]);
         const __m128i value = _mm_loadu_si128(reinterpret_cast<const __m128i *>(values) + i);
         differs = _mm_or_si128(differs, _mm_xor_si128(_mm_loadu_si128(cached), value));
         _mm_storeu_si128(cached, value);
@@ -55,15 +55,17 @@ static bool UpdateShadow(f32 (*shadow)[4], const f32 * values, u32 count) {
 
 void SetVsConstants(DxDeviceContext * context, u32 first, const f32 * values, u32 count) {
     if (first < SHADER_MAX_VS_CONST) {
-        const u32 shadowed = std::min(count, SHADER_MAX_VS_CONST - first);
-        if (!UpdateShadow(&context->constants.vertex[first], values, shadowed) && shadowed == count) return;
+        const u32 cachedCount = std::min(count, SHADER_MAX_VS_CONST - first);
+        if (!UpdateCachedConstants(&context->constants.vertex[first], values, cachedCount) &&
+            cachedCount == count)
+            return;
     }
     DxCheck(context->device->SetVertexShaderConstantF(first, values, count));
 }
 
 void SetPsConstant(DxDeviceContext * context, u32 first, const f32 value[4]) {
     if (first < DX_PS_CONSTANTS) {
-        if (!UpdateShadow(&context->constants.pixel[first], value, 1)) return;
+        if (!UpdateCachedConstants(&context->constants.pixel[first], value, 1)) return;
     }
     DxCheck(context->device->SetPixelShaderConstantF(first, value, 1));
 }

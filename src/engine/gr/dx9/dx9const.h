@@ -10,7 +10,7 @@ struct DxDeviceContext;
 
 const u32 DX_PS_CONSTANTS = 8;  // pixel registers that are cached
 
-struct DxConstantShadow {
+struct DxConstantCache {
     f32 vertex[SHADER_MAX_VS_CONST][4];
     f32 pixel[DX_PS_CONSTANTS][4];
 };

@@ -56,7 +56,7 @@ struct DxDeviceContext {
 
     // Device state and resources
     DxStates states = {};
-    DxConstantShadow constants = {};
+    DxConstantCache constants = {};
     DxSelected selected = {};
     DxShaders shaders;
     DxTextures textures;

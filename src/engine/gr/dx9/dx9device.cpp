@@ -7,11 +7,11 @@
 
 // Changes that require a reset. The spare bit belongs to no metric, and is only set together with all others.
 const u32 DIRTY_SPARE = 0x200;
-const u32 DIRTY_RESETS = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRTY_DIALOG_BOX_MODE |
-                         DDI_DIRTY_MODE | DDI_DIRTY_MULTISAMPLE | DIRTY_SPARE | DDI_DIRTY_PRESENTATION |
-                         DDI_DIRTY_DIMS;
+const u32 DIRTY_NEEDS_RESET = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRTY_DIALOG_BOX_MODE |
+                              DDI_DIRTY_MODE | DDI_DIRTY_MULTISAMPLE | DIRTY_SPARE | DDI_DIRTY_PRESENTATION |
+                              DDI_DIRTY_DIMS;
 // Changes after which materials must be compiled again.
-const u32 DIRTY_SHADERS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
+const u32 DIRTY_NEEDS_SHADERS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
 
 static bool s_updating;  // prevents recursive updates by window messages
 
@@ -129,8 +129,8 @@ static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameter
 static void SetInitialStates(DxDeviceContext * context) {
     const D3DCOLORVALUE white = {1, 1, 1, 1}, none = {};
     const D3DMATERIAL9 material = {white, white, none, none, 0};
-    const bool transform = context->desc.caps & DX_CAP_HARDWARE_TRANSFORM;
-    DxCheck(context->device->SetRenderState(D3DRS_NORMALIZENORMALS, transform));
+    const bool hasHardwareTransform = context->desc.caps & DX_CAP_HARDWARE_TRANSFORM;
+    DxCheck(context->device->SetRenderState(D3DRS_NORMALIZENORMALS, hasHardwareTransform));
     DxCheck(context->device->SetRenderState(D3DRS_DITHERENABLE,
                                             TextureBitsPerPixel(context->deviceMode.Format) == 16));
     DxCheck(context->device->SetRenderState(D3DRS_LOCALVIEWER, 0));
@@ -155,9 +155,9 @@ static void ReportAdapterOnce(const DxDeviceContext * context) {
     ErrorReportSection("DirectX Device Info", text);
 }
 
-static void NotifyCore(DxDeviceContext * context, bool created) {
+static void NotifyCore(DxDeviceContext * context, bool isNewDevice) {
     DevicePublishCaps(context);
-    if (!created) {
+    if (!isNewDevice) {
         OsInputPost({context->devWindow, OS_MSG_DEVICE_WAS_RESET, 0, 0});
         g_ddi.deviceNoteReset(context->deviceId);
         return;
@@ -175,19 +175,19 @@ static void NotifyCore(DxDeviceContext * context, bool created) {
 
 static bool ResetOrCreate(DxDeviceContext * context) {
     ReleaseForReset(context);
-    const bool created = !context->device;
+    const bool isNewDevice = !context->device;
     D3DPRESENT_PARAMETERS parameters = ChoosePresentation(context);
     ImeSetSystemUi(parameters.Windowed);
     const bool isDepth16Only = parameters.Windowed && context->desc.compatFlags & DX_COMPAT_WINDOWED_DEPTH_16;
-    bool done = false;
+    bool succeeded = false;
     for (const D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16}) {
         if (depth == D3DFMT_D24S8 && isDepth16Only) continue;
         parameters.AutoDepthStencilFormat = depth;
-        done = created ? TryCreate(context, parameters) : TryReset(context, parameters);
-        if (done) break;
+        succeeded = isNewDevice ? TryCreate(context, parameters) : TryReset(context, parameters);
+        if (succeeded) break;
     }
-    context->devLost = !done;
-    if (!done) return false;
+    context->devLost = !succeeded;
+    if (!succeeded) return false;
 
     context->stencil = parameters.AutoDepthStencilFormat == D3DFMT_D24S8;
     context->depthFormat = parameters.AutoDepthStencilFormat;
@@ -205,7 +205,7 @@ static bool ResetOrCreate(DxDeviceContext * context) {
     ShaderStateReset(context);
     TextureRecreate(context);
     WindowSetGamma(context);
-    NotifyCore(context, created);
+    NotifyCore(context, isNewDevice);
     return true;
 }
 
@@ -272,16 +272,16 @@ static bool ApplyDirtySettings(DxDeviceContext * context, u32 dirty) {
         WindowReadDesktop(context);
     if (dirty & DDI_DIRTY_TITLE) WindowSetTitle(context);
     if (ReadSettings(context)) dirty |= DDI_DIRTY_SHADER_LEVEL;
-    if (dirty & DIRTY_SHADERS && context->device) ShaderDestroyAll(context);
+    if (dirty & DIRTY_NEEDS_SHADERS && context->device) ShaderDestroyAll(context);
 
-    const bool onlyMoves = dirty & DDI_DIRTY_WINDOW_POSITION && !(dirty & DIRTY_RESETS);
+    const bool onlyMoves = dirty & DDI_DIRTY_WINDOW_POSITION && !(dirty & DIRTY_NEEDS_RESET);
     if (onlyMoves && !ApplyPosition(context, dirty)) dirty |= DDI_DIRTY_DIMS;
     const bool isMinimized = HostWindowIsMinimized(context->devWindow);
     if (isMinimized)
-        context->deferredDirtyFlags |= dirty & DIRTY_RESETS;  // applied when the window is restored
-    if (dirty & DIRTY_RESETS && !isMinimized) {
+        context->deferredDirtyFlags |= dirty & DIRTY_NEEDS_RESET;  // applied when the window is restored
+    if (dirty & DIRTY_NEEDS_RESET && !isMinimized) {
         if (!ApplyReset(context, dirty)) return false;
-    } else if (dirty & DIRTY_SHADERS && context->device && !context->devLost) {
+    } else if (dirty & DIRTY_NEEDS_SHADERS && context->device && !context->devLost) {
         ShaderStateReset(context);
     }
     ApplyWithoutReset(context, dirty);
@@ -296,10 +296,10 @@ DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
     DeviceEndScene(context);
     const HostRect previous = HostWindowGetClient(context->devWindow);
     s_updating = true;
-    const bool done = ApplyDirtySettings(context, dirty | std::exchange(context->deferredDirtyFlags, 0));
+    const bool succeeded = ApplyDirtySettings(context, dirty | std::exchange(context->deferredDirtyFlags, 0));
     s_updating = false;
-    if (done) WindowSyncSize(context, previous);
-    return done ? DDI_OK : DDI_NOT_APPLIED;
+    if (succeeded) WindowSyncSize(context, previous);
+    return succeeded ? DDI_OK : DDI_NOT_APPLIED;
 }
 
 DdiResult DeviceReset(DxDeviceContext * context) {

@@ -20,7 +20,7 @@ DdiResult DeviceReset(DxDeviceContext * context);
 DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command);
 void DevicePublishCaps(DxDeviceContext * context);
 bool DeviceIsUpdating();  // true: the back end itself is moving or resizing the window
-// In the current mode.
+// Write and read metrics of the current mode.
 void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool raiseDirty);
 u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback = 0);
 
@@ -33,9 +33,9 @@ DdiResult DeviceSetViewport(DxDeviceContext * context, const DdiCmdViewport & co
 void DeviceApplyViewport(DxDeviceContext * context);
 DdiResult DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command);
 DdiResult DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes & command);
-// Sends the clip planes, transformed by `matrix` (for row vectors) unless it is null. state: id of the transform
-// state that the matrix belongs to.
-bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 state, const GrMatrix4x4 * matrix);
+// Sends the clip planes, transformed by `matrix` (for row vectors) unless it is null. transformId: id of the
+// transform state that the matrix belongs to.
+bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 transformId, const GrMatrix4x4 * matrix);
 bool DeviceAcquireBackBuffer(DxDeviceContext * context);  // and its depth surface; both stay referenced
 void DeviceReleaseBackBuffer(DxDeviceContext * context);  // required before a reset
 

@@ -125,10 +125,10 @@ private:
     void SelectColors(const DrawEntry & entry);
     void SelectFog(u32 drawFlags);
     void SelectDepth(const DrawEntry & entry);
-    void SelectTransform(u32 state);
+    void SelectTransform(u32 transformId);
     void SetObliqueNearPlane();
 
-    void LoadConstants(const DrawEntry & entry, const DrawEntry * loaded);
+    void LoadConstants(const DrawEntry & entry, const DrawEntry * previousDraw);
     const f32 * LightConstant(u32 index) const;
     const f32 * VectorConstant(u32 index) const;
     const f32 * MaterialConstant(const DrawEntry & entry, u32 index) const;
@@ -172,7 +172,7 @@ private:
     u32 m_groupCount = 0;
 
     u32 m_drawCallCount = 0;
-    u32 m_materials = 0;
+    u32 m_materialCount = 0;
     u32 m_materialPassCount = 0;
 };
 
@@ -197,22 +197,22 @@ u32 BatchRenderer::DrawRun(u32 index, const DxPass & pass) {
 }
 
 void BatchRenderer::Draw() {
-    for (u32 run = s_firstDraw; run != LIST_END && !IsStopped();) {
-        const DdiCmdShader * shader = s_entries[run].shader;
-        u32 nextRun = s_entries[run].next;  // if the shader has no passes
+    for (u32 runStart = s_firstDraw; runStart != LIST_END && !IsStopped();) {
+        const DdiCmdShader * shader = s_entries[runStart].shader;
+        u32 nextRunStart = s_entries[runStart].next;  // if the shader has no passes
         bool lastPass = false;
         for (m_passIndex = 0; !lastPass && !IsStopped(); m_passIndex++) {
             const DxPass * pass = ShaderBeginPass(m_context, shader->shader, m_passIndex, &lastPass);
             if (!pass) break;
-            nextRun = DrawRun(run, *pass);
+            nextRunStart = DrawRun(runStart, *pass);
         }
-        run = nextRun;
+        runStart = nextRunStart;
     }
 }
 
 void BatchRenderer::Finish() {
     g_ddi.perfAddCounter(GR_COUNTER_DRAW_CALLS, m_drawCallCount);
-    g_ddi.perfAddCounter(GR_COUNTER_MATERIALS, m_materials);
+    g_ddi.perfAddCounter(GR_COUNTER_MATERIALS, m_materialCount);
     g_ddi.perfAddCounter(GR_COUNTER_MATERIAL_PASSES, m_materialPassCount);
 }
 
@@ -313,7 +313,7 @@ void BatchRenderer::SelectTextures(const DrawEntry & entry) {
     m_boundCollage = entry.collage;
     m_queriedTexture = TextureFindWithQuery(m_context);
     m_materialPassCount++;
-    m_materials += !m_passIndex;
+    m_materialCount += !m_passIndex;
 }
 
 // Selects the lights in the draw's mask, from the highest slot down. All of them contribute ambient light, even those
@@ -353,11 +353,11 @@ void BatchRenderer::UpdateRenderState(u32 * cached, u32 state, u32 value) {
 void BatchRenderer::SelectColors(const DrawEntry & entry) {
     const u32 color = entry.draw->color;
     const u32 flags = entry.shader->flags;
-    const u32 all = 15, alpha = 8;
+    constexpr u32 ALL_CHANNELS = 15, ALPHA_CHANNEL = 8;
     UpdateRenderState(&m_selected.colorWriteMask, D3DRS_COLORWRITEENABLE,
                       m_pass->flags & DX_PASS_NO_COLOR     ? 0
-                      : m_pass->flags & DX_PASS_ALPHA_ONLY ? alpha
-                                                           : all);
+                      : m_pass->flags & DX_PASS_ALPHA_ONLY ? ALPHA_CHANNEL
+                                                           : ALL_CHANNELS);
     if (flags & GR_SHADER_DXTL)
         UpdateRenderState(&m_selected.textureFactor, D3DRS_TEXTUREFACTOR, 0);
     else if (flags & GR_SHADER_USES_CONSTANT)
@@ -419,11 +419,11 @@ void BatchRenderer::SetObliqueNearPlane() {
     m_selected.projection = DxMatrixMul(obliqueClip, m_selected.projection);
 }
 
-void BatchRenderer::SelectTransform(u32 state) {
+void BatchRenderer::SelectTransform(u32 transformId) {
     GrMatrix4x4 view = {}, projection = {};
     Coord3f eye = {};
-    g_ddi.getViewProjection(state, &view, &projection, &eye);
-    m_selected.transformId = state;
+    g_ddi.getViewProjection(transformId, &view, &projection, &eye);
+    m_selected.transformId = transformId;
     m_selected.view = DxMatrixFromRows(view);
     m_selected.projection = DxMatrixFromRows(projection);
     const f32 camera[4] = {eye.x, eye.y, eye.z, 1};
@@ -433,11 +433,11 @@ void BatchRenderer::SelectTransform(u32 state) {
     const bool usesObliqueNearPlane = hasClipPlanes && m_context->desc.compatFlags & DX_COMPAT_NO_CLIP_PLANES;
     if (usesObliqueNearPlane && VERIFY(m_context->clipPlanes.Count() == 1)) SetObliqueNearPlane();
     m_selected.viewProj = DxMatrixMul(m_selected.projection, m_selected.view);
-    if (!hasClipPlanes || usesObliqueNearPlane || m_context->clipTransformId == state) return;
+    if (!hasClipPlanes || usesObliqueNearPlane || m_context->clipTransformId == transformId) return;
     const DxMatrix inverse = DxMatrixInverse(m_selected.viewProj);
     GrMatrix4x4 rows;
     MemCopy(rows.m, inverse.m, sizeof(rows.m));
-    DeviceApplyClipPlanes(m_context, state, &rows);
+    DeviceApplyClipPlanes(m_context, transformId, &rows);
 }
 
 //===== Shader constants =====
@@ -484,7 +484,7 @@ static bool IsCameraConstant(u32 index) {
     return index <= DX_CONST_VIEW_PROJ || index == DX_CONST_CAMERA_POSITION;
 }
 
-// loaded: the previous draw with the same state key, whose scene constants are still valid; null: none.
+// previousDraw has the same state key, so its scene constants are still valid. Null: none.
 void BatchRenderer::LoadConstants(const DrawEntry & entry, const DrawEntry * previousDraw) {
     const bool keepsScene = previousDraw,
                keepsCamera = previousDraw && previousDraw->draw->state == entry.draw->state;

@@ -172,21 +172,21 @@ DdiResult DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes 
     return DeviceApplyClipPlanes(context, DDI_INVALID_ID, nullptr) ? DDI_OK : DDI_NOT_POSSIBLE;
 }
 
-bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 state, const GrMatrix4x4 * matrix) {
-    if (!VERIFY(state == DDI_INVALID_ID || matrix)) return false;
-    context->clipTransformId = state;
+bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 transformId, const GrMatrix4x4 * matrix) {
+    if (!VERIFY(transformId == DDI_INVALID_ID || matrix)) return false;
+    context->clipTransformId = transformId;
     if (context->desc.compatFlags & DX_COMPAT_NO_CLIP_PLANES) return true;
-    bool done = true;
+    bool succeeded = true;
     u32 index = 0;
     for (const GrFloat4 & plane : context->clipPlanes) {
-        GrFloat4 moved = plane;
+        GrFloat4 transformed = plane;
         for (u32 j = 0; matrix && j < 4; j++) {
-            moved.v[j] = 0;
-            for (u32 i = 0; i < 4; i++) moved.v[j] += plane.v[i] * matrix->m[i][j];
+            transformed.v[j] = 0;
+            for (u32 i = 0; i < 4; i++) transformed.v[j] += plane.v[i] * matrix->m[i][j];
         }
-        done &= SUCCEEDED(context->device->SetClipPlane(index++, moved.v));
+        succeeded &= SUCCEEDED(context->device->SetClipPlane(index++, transformed.v));
     }
-    return SUCCEEDED(context->device->SetRenderState(D3DRS_CLIPPLANEENABLE, (1u << index) - 1)) && done;
+    return SUCCEEDED(context->device->SetRenderState(D3DRS_CLIPPLANEENABLE, (1u << index) - 1)) && succeeded;
 }
 
 //===== End of frame =====

@@ -59,7 +59,7 @@ struct PerfGraph {
 
 struct DxPerfDisplay {
     bool visible = true;
-    u32 shown = 0;                                   // id of the visible graph; 0: none yet
+    u32 visibleGraphId = 0;                          // id of the visible graph; 0: none yet
     std::vector<std::unique_ptr<PerfGraph>> graphs;  // by id
 };
 
@@ -154,27 +154,28 @@ DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues &
     return DDI_OK;
 }
 
-void PerfShowNext(DxDeviceContext * context, bool previous) {
+void PerfCycleGraph(DxDeviceContext * context, bool backwards) {
     DxPerfDisplay * display = context->perfDisplay;
     const u32 count = display ? static_cast<u32>(display->graphs.size()) : 0;
     for (u32 i = 1; i <= count; i++) {
-        const u32 index = (display->shown + (previous ? count - i : i)) % count;
+        const u32 index = (display->visibleGraphId + (backwards ? count - i : i)) % count;
         if (!display->graphs[index]) continue;
-        display->shown = index;
+        display->visibleGraphId = index;
         return;
     }
 }
 
-static PerfGraph * GetShownGraph(DxDeviceContext * context) {
+static PerfGraph * GetVisibleGraph(DxDeviceContext * context) {
     DxPerfDisplay * display = context->perfDisplay;
     if (!display || !display->visible) return nullptr;
-    if (display->shown >= display->graphs.size() || !display->graphs[display->shown])
-        PerfShowNext(context, false);
-    return display->shown < display->graphs.size() ? display->graphs[display->shown].get() : nullptr;
+    if (display->visibleGraphId >= display->graphs.size() || !display->graphs[display->visibleGraphId])
+        PerfCycleGraph(context, false);
+    return display->visibleGraphId < display->graphs.size() ? display->graphs[display->visibleGraphId].get()
+                                                            : nullptr;
 }
 
 void PerfToggle(DxDeviceContext * context, u32 key) {
-    PerfGraph * graph = GetShownGraph(context);
+    PerfGraph * graph = GetVisibleGraph(context);
     const bool digit = key >= '0' && key <= '9', letter = key >= 'a' && key <= 'z';
     if (!graph || (!digit && !letter)) return;
     graph->toggles ^= 1u << (digit ? key - '0' : (key - 'a' + 10) % 32);
@@ -278,7 +279,7 @@ static void DrawGraph(IDirect3DDevice9 * device, const PerfGraph & graph) {
 }
 
 void PerfDraw(DxDeviceContext * context) {
-    PerfGraph * graph = GetShownGraph(context);
+    PerfGraph * graph = GetVisibleGraph(context);
     if (!graph || !DeviceAcquireBackBuffer(context)) return;
     const Coord2u dims = {context->backBufferDesc.Width, context->backBufferDesc.Height};
     if (graph->needsLayout || graph->dims != dims) LayOutGraph(graph, dims);

@@ -13,5 +13,5 @@ DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues &
 void PerfFreeGraph(DxDeviceContext * context, u32 graph);
 void PerfDraw(DxDeviceContext * context);  // over the finished frame
 void PerfDestroy(DxDeviceContext * context);
-void PerfShowNext(DxDeviceContext * context, bool previous);
+void PerfCycleGraph(DxDeviceContext * context, bool backwards);
 void PerfToggle(DxDeviceContext * context, u32 key);  // key: 0 to 9 or a to z

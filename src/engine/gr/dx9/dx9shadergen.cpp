@@ -103,9 +103,10 @@ void Dx9shadergen::AssignLiteralRegisters() {
     m_literals.SetCountZero(registers * 4);
 
     static const EVsSwizzle COMPONENT[] = {SWZ_X, SWZ_Y, SWZ_Z, SWZ_W};
-    for (const u32 at : m_literalTokens) {
-        const u32 literal = ((*m_tokens)[at] & 0x7FF) - LITERAL_FIRST;
-        (*m_tokens)[at] = Source(Reg(SHADER_CONST, m_constRegIndex + literal / 4), COMPONENT[literal % 4]);
+    for (const u32 tokenIndex : m_literalTokens) {
+        const u32 literal = ((*m_tokens)[tokenIndex] & 0x7FF) - LITERAL_FIRST;
+        (*m_tokens)[tokenIndex] =
+            Source(Reg(SHADER_CONST, m_constRegIndex + literal / 4), COMPONENT[literal % 4]);
     }
 
     const u32 words = 6;  // DEF, register, four numbers

@@ -232,7 +232,7 @@ u32 Dx9shadergen::GetWorldMatrixReg() {
     return ConstReg(DX_CONST_WORLD, 3);
 }
 
-// Source world to object space, by the transpose of the model's rotation.
+// Transforms a vector from world to object space, by the transpose of the model's rotation.
 void Dx9shadergen::ToObject(u32 dest, u32 worldVector) {
     const u32 rows = GetWorldMatrixReg();
     const u32 temp = AllocTemp();
@@ -242,7 +242,7 @@ void Dx9shadergen::ToObject(u32 dest, u32 worldVector) {
     FreeTemp(temp);
 }
 
-// Source object to tangent space, in place.
+// Transforms a vector from object to tangent space, in place.
 void Dx9shadergen::ToTangent(u32 vector) {
     const u32 temp = AllocTemp();
     Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Source(vector));

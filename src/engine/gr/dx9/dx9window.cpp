@@ -250,7 +250,7 @@ static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, i
     case WM_DISPLAYCHANGE: OnDisplayChange(context); return false;
     case WM_NCHITTEST: *result = 1; return context->devMode == GR_MODE_FULL_SCREEN;
     case WM_CHAR:
-        if (wparam == VK_TAB && context->perfDisplay) PerfShowNext(context, lparam & KEY_SHIFT_HELD);
+        if (wparam == VK_TAB && context->perfDisplay) PerfCycleGraph(context, lparam & KEY_SHIFT_HELD);
         return false;
     case WM_SYSCHAR:
         if (context->perfDisplay) PerfToggle(context, static_cast<u32>(wparam));
@@ -287,11 +287,11 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     if (message == WM_CREATE) context->devWindow = window;
     if (OsWindowRouteToModal({window, message, wparam, lparam})) return 0;
     iptr result = 0;
-    bool taken = HandleMessage(context, message, wparam, lparam, &result);
+    bool handled = HandleMessage(context, message, wparam, lparam, &result);
     if (context->devMode != GR_MODE_HIDDEN)
-        taken |=
+        handled |=
             OsInputWindowMessage(window, message, wparam, ToFramePixels(context, message, wparam, lparam));
-    return taken ? result : HostWindowDefaultProc(window, message, wparam, lparam);
+    return handled ? result : HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 bool WindowCreate(DxDeviceContext * context) {

@@ -39,8 +39,8 @@ i32 FontCursor::AddBlank(i32 width) {
     return x;
 }
 
-i32 FontCursor::PlaceGlyph(const FontProfile & glyph, i32 spacing, bool fitsInk) {
-    if (!glyph.isLetter && !fitsInk) return m_pen = std::max(m_pen, m_inkEdges[0]) + spacing;
+i32 FontCursor::PlaceGlyph(const FontProfile & glyph, i32 spacing, bool canKern) {
+    if (!glyph.isLetter && !canKern) return m_pen = std::max(m_pen, m_inkEdges[0]) + spacing;
     i32 inkEnd = 0;
     for (u32 i = 0; i < FONT_ZONES; ++i) {
         if (!glyph.extent[i]) continue;

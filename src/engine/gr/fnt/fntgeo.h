@@ -35,9 +35,9 @@ FontProfile FontMakeLetterProfile(const u8 * pixels, u32 top, u32 width, u32 hei
 class FontCursor {
 public:
     i32 AddBlank(i32 width);  // returns the blank's column
-    // Returns the column of the next glyph. fitsInk: the previous character is a letter or a blank, so the glyph is
+    // Returns the column of the next glyph. canKern: the previous character is a letter or a blank, so the glyph is
     // placed by its ink.
-    i32 PlaceGlyph(const FontProfile & glyph, i32 spacing, bool fitsInk);
+    i32 PlaceGlyph(const FontProfile & glyph, i32 spacing, bool canKern);
     // Call after PlaceGlyph. Returns the first column after all glyphs.
     i32 AdvancePast(const FontProfile & glyph, i32 spacing);
 

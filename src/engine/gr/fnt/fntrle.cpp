@@ -18,8 +18,8 @@ public:
         : m_data(data), m_end(u64{bytes} * 2), m_unit(u64{offset} * 2) {}
 
     u32 ReadUnit() {
-        const u64 at = m_unit++;
-        return at < m_end ? m_data[at / 2] >> (at % 2 * 4) & MAX_UNIT : 0;
+        const u64 unit = m_unit++;
+        return unit < m_end ? m_data[unit / 2] >> (unit % 2 * 4) & MAX_UNIT : 0;
     }
     u32 ReadSmallNumber() {
         const u32 low = ReadUnit();
@@ -74,13 +74,13 @@ bool UnitReader::SkipGreyPixels(u32 * pixels) {
         state = IsRun(ReadUnit()) ? GreySkipTable::IN_RUN : 0;
         --remaining;
     }
-    u64 at = m_unit / 2;
-    for (; remaining > GreySkipTable::MAX_PIXELS_PER_BYTE && at < m_end / 2; ++at) {
-        const u32 step = s_skipTable.bytes[m_data[at]] >> state;
+    u64 byteIndex = m_unit / 2;
+    for (; remaining > GreySkipTable::MAX_PIXELS_PER_BYTE && byteIndex < m_end / 2; ++byteIndex) {
+        const u32 step = s_skipTable.bytes[m_data[byteIndex]] >> state;
         state = step & GreySkipTable::IN_RUN;
         remaining -= step >> 8 & 0xFF;
     }
-    m_unit = at * 2;
+    m_unit = byteIndex * 2;
     *pixels = remaining;
     return state;
 }
@@ -206,22 +206,22 @@ class UnitWriter {
 public:
     explicit UnitWriter(TArray<u8> * data) : m_data(data) {}
 
-    void ReadUnit(u32 unit) {
+    void WriteUnit(u32 unit) {
         if (m_hasLowHalf)
             m_data->Top() |= static_cast<u8>(unit << 4);
         else
             m_data->Add(static_cast<u8>(unit));
         m_hasLowHalf = !m_hasLowHalf;
     }
-    void ReadSmallNumber(u32 value) {
+    void WriteSmallNumber(u32 value) {
         ASSERT(value < FONT_GLYPH_MAX_SIDE);
-        ReadUnit(value < 8 ? value : 8 | (value & 7));
-        if (value >= 8) ReadUnit(value / 8);
+        WriteUnit(value < 8 ? value : 8 | (value & 7));
+        if (value >= 8) WriteUnit(value / 8);
     }
-    void ReadRunLength(u32 length) {
+    void WriteRunLength(u32 length) {
         u32 rest = length - 1;
-        for (; rest >= MAX_UNIT; rest -= MAX_UNIT) ReadUnit(MAX_UNIT);
-        ReadUnit(rest);
+        for (; rest >= MAX_UNIT; rest -= MAX_UNIT) WriteUnit(MAX_UNIT);
+        WriteUnit(rest);
     }
 
 private:
@@ -248,16 +248,16 @@ void FontRleEncode(u32 top, u32 width, u32 height, const u8 * pixels, TArray<u8>
     const bool isGrey = !std::all_of(units.begin(), units.end(), IsRun);
 
     UnitWriter writer(data);
-    writer.ReadSmallNumber(top);
-    writer.ReadSmallNumber(width - 1);
-    writer.ReadSmallNumber(height - 1);
-    writer.ReadUnit(isGrey ? u32{FONT_RLE_GREY} : units[0]);
+    writer.WriteSmallNumber(top);
+    writer.WriteSmallNumber(width - 1);
+    writer.WriteSmallNumber(height - 1);
+    writer.WriteUnit(isGrey ? u32{FONT_RLE_GREY} : units[0]);
     for (const u8 * unit = units.begin(); unit < units.end();) {
         const u8 * next = IsRun(*unit) ? std::find_if(unit, static_cast<const u8 *>(units.end()),
                                                       [=](u8 other) { return other != *unit; })
                                        : unit + 1;
-        if (isGrey) writer.ReadUnit(*unit);
-        if (IsRun(*unit)) writer.ReadRunLength(static_cast<u32>(next - unit));
+        if (isGrey) writer.WriteUnit(*unit);
+        if (IsRun(*unit)) writer.WriteRunLength(static_cast<u32>(next - unit));
         unit = next;
     }
 }

@@ -8,7 +8,7 @@ static GrFontExtent LayOutLine(GrFont * font, const char16_t * text, u32 count, 
     const i32 boldness = flags & GR_FONT_BOLD ? 1 : 0;
     const i32 spacing = font->Spacing() + boldness;
     FontCursor cursor;
-    bool fitsInk = true;             // the previous character is a letter or a blank
+    bool canKern = true;             // the previous character is a letter or a blank
     bool isAfterUnderscore = false;  // the previous character is an accelerator mark
     bool hasAccelerator = false;     // only the first accelerator is underlined
     GrFontExtent extent = {0, 0};
@@ -22,13 +22,13 @@ static GrFontExtent LayOutLine(GrFont * font, const char16_t * text, u32 count, 
         i32 x, end;
         if (glyph) {
             const bool isLetter = glyph->profile.isLetter;
-            x = cursor.PlaceGlyph(glyph->profile, isLetter && !fitsInk ? spacing : 0, fitsInk);
+            x = cursor.PlaceGlyph(glyph->profile, isLetter && !canKern ? spacing : 0, canKern);
             end = cursor.AdvancePast(glyph->profile, isLetter ? spacing : boldness);
-            fitsInk = isLetter;
+            canKern = isLetter;
         } else {
             x = cursor.AddBlank(font->SpaceWidth());
             end = x + font->SpaceWidth();
-            fitsInk = true;
+            canKern = true;
         }
         if (end > maxWidth) break;
         const bool isAccelerator = glyph && isAfterUnderscore && text[i] != '_' && !hasAccelerator;
@@ -61,8 +61,8 @@ static void BlendMax(u8 * dest, const u8 * source, i32 count) {
     alignas(BLOCK_PIXELS) static constexpr u8 s_masks[2 * BLOCK_PIXELS] = {
         255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
     for (; count > 0; count -= BLOCK_PIXELS, dest += BLOCK_PIXELS, source += BLOCK_PIXELS) {
-        const auto load = [](const u8 * at) {
-            return _mm_loadu_si128(reinterpret_cast<const __m128i *>(at));
+        const auto load = [](const u8 * pixels) {
+            return _mm_loadu_si128(reinterpret_cast<const __m128i *>(pixels));
         };
         const __m128i mask = load(s_masks + BLOCK_PIXELS - std::min(BLOCK_PIXELS, count));
         _mm_storeu_si128(reinterpret_cast<__m128i *>(dest),
@@ -106,15 +106,17 @@ static const u8 * GetGlyphPixels(const u8 * data, const FontGlyph & glyph) {
 static const u8 * ScaleGlyph(const u8 * pixels, const FontGlyph & from, const FontGlyph & to) {
     static u8 s_pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
     constexpr i32 ONE = 256;
-    const auto key = [](i32 at, i32 count, i32 of) {  // source position in 1/ONE of a pixel
-        return std::clamp((2 * at + 1) * of * (ONE / 2) / count - ONE / 2, 0, (of - 1) * ONE);
+    // In 1/ONE of a pixel.
+    const auto toSourcePosition = [](i32 index, i32 destSize, i32 sourceSize) {
+        return std::clamp((2 * index + 1) * sourceSize * (ONE / 2) / destSize - ONE / 2, 0,
+                          (sourceSize - 1) * ONE);
     };
     for (i32 y = 0; y < to.height; ++y) {
-        const i32 row = key(y, to.height, from.height), rowFraction = row % ONE;
+        const i32 row = toSourcePosition(y, to.height, from.height), rowFraction = row % ONE;
         const u8 * upper = pixels + row / ONE * from.width;
         const u8 * lower = rowFraction ? upper + from.width : upper;
         for (i32 x = 0; x < to.width; ++x) {
-            const i32 column = key(x, to.width, from.width), left = column / ONE,
+            const i32 column = toSourcePosition(x, to.width, from.width), left = column / ONE,
                       right = left + !!(column % ONE);
             const auto interpolate = [](i32 a, i32 b, i32 weight) { return a * (ONE - weight) + b * weight; };
             s_pixels[y * to.width + x] = static_cast<u8>(

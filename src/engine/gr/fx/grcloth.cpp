@@ -11,7 +11,7 @@ static constexpr u32 MAX_TEX_SETS = 4;
 
 // --- Creation ----------------------------------------------------------------------------------------
 
-static bool AreBelow(const u16 * indices, u32 count, u32 limit) {
+static bool AreIndicesBelow(const u16 * indices, u32 count, u32 limit) {
     return std::all_of(indices, indices + count, [=](u16 index) { return index < limit; });
 }
 
@@ -91,10 +91,10 @@ void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * con
 void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents) {
     const u32 fineCount = m_restPositions.Count();
     if (!VERIFY(m_levelCount == 1) || vertexCount < m_numLocked || vertexCount > fineCount ||
-        !AreBelow(indices, indexCount, vertexCount))
+        !AreIndicesBelow(indices, indexCount, vertexCount))
         return;
     for (u32 i = 0; i < fineCount - vertexCount; ++i) {
-        if (!AreBelow(parents[i].parent, 3, vertexCount)) return;
+        if (!AreIndicesBelow(parents[i].parent, 3, vertexCount)) return;
     }
     GrClothLevel & coarse = m_levels[1];
     coarse.positions.AddArray(m_levels[0].positions.Data(), vertexCount);
@@ -107,7 +107,7 @@ void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const
 void GrCloth::SetLod(u32 index) {
     index = std::min(index, m_levelCount - 1);
     if (index == m_level) return;
-    const GrClothLevel & source = Current();
+    const GrClothLevel & source = Level();
     GrClothLevel & dest = m_levels[index];
     const u32 sharedCount = std::min(source.positions.Count(), dest.positions.Count());
     MemCopy(dest.positions.Data(), source.positions.Data(), sharedCount * sizeof(GrClothPoint));
@@ -125,7 +125,7 @@ void GrCloth::SetLod(u32 index) {
         m_normals[i] = m_previousNormals[i] = normal;
     }
     m_level = index;
-    m_secondsToStep = 0;
+    m_secondsToNextStep = 0;
 }
 
 void GrCloth::SetSoftLock(u32 count, const f32 * weights) {
@@ -153,7 +153,8 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     const GrClothLevel & level = Level();
     const u32 count = ParticleCount();
     const GrMatrix * groups = out->groupMatrices;
-    const f32 stepFraction = 1 - m_secondsToStep / STEP;  // fraction of the time between the last two steps
+    // Fraction of the time between the last two steps.
+    const f32 stepFraction = 1 - m_secondsToNextStep / STEP;
     // Moves the cloth from the model's pose at that time to the current one.
     const GrMatrix modelDelta = GrMatrixMultiply(
         groups[m_groups[0]], GrMatrixInvert(GrMatrixLerp(m_previousAnchor, m_anchor, stepFraction)));
@@ -197,7 +198,7 @@ HGrCloth GrClothCreate(const GrClothDef & def) {
     if (!VERIFY(def.texSets >= 1 && def.texSets <= MAX_TEX_SETS) || !def.vertexCount ||
         def.numLocked > def.vertexCount ||
         def.vertexCount > GR_MAX_VERTICES / (def.flags & GR_CLOTH_TWO_SIDED ? 2 : 1) ||
-        !AreBelow(def.indices, def.indexCount, def.vertexCount) ||
+        !AreIndicesBelow(def.indices, def.indexCount, def.vertexCount) ||
         !GrAreGroupTransformsValid(std::max(def.groupCount, 1u), def.groupTransformCounts,
                                    def.transformIndexCount, def.transformIndices))
         return nullptr;

@@ -46,7 +46,7 @@ public:
     TArray<GrClothCollider> colliders;
 
 private:
-    GrClothLevel & Current() { return m_levels[m_level]; }
+    GrClothLevel & MutableLevel() { return m_levels[m_level]; }
     u32 ParticleCount() const { return m_levels[m_level].positions.Count(); }
     bool IsTwoSided() const { return m_flags & GR_CLOTH_TWO_SIDED; }
     void SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices);
@@ -83,7 +83,7 @@ private:
     Coord3f m_modelPosition = {};
     Coord3f m_stepModelPosition = {};
     Coord3f m_stepModelDelta = {};  // the model's movement in the last step
-    f32 m_secondsToStep = 0;
+    f32 m_secondsToNextStep = 0;
     GrMatrix m_anchor = GR_MATRIX_IDENTITY;  // matrix of vertex 0's group at the last step
     GrMatrix m_previousAnchor = GR_MATRIX_IDENTITY;
     f32 m_scale = 1;

@@ -18,14 +18,14 @@ void GrCloth::PlaceAtAnchor(const GrMatrix & anchor) {
     m_isPlaced = true;
     m_anchor = m_previousAnchor = anchor;
     SetScale(GrMatrixMaxScale(anchor));
-    GrClothLevel & level = Current();
+    GrClothLevel & level = MutableLevel();
     for (u32 i = 0; i < ParticleCount(); ++i)
         level.positions[i] = level.previous[i] = GrMatrixTransformPoint(anchor, level.previous[i]);
 }
 
 // Moves the cloth without changing its velocity.
 void GrCloth::Translate(const Coord3f & delta) {
-    GrClothLevel & level = Current();
+    GrClothLevel & level = MutableLevel();
     for (u32 i = 0; i < ParticleCount(); ++i) {
         level.positions[i] = Coord3f(level.positions[i]) + delta;
         level.previous[i] = Coord3f(level.previous[i]) + delta;
@@ -47,8 +47,8 @@ void GrCloth::SetScale(f32 scale) {
 
 // Returns the dot product in every lane.
 static __m128 Dot(__m128 a, __m128 b) {
-    const __m128 all = _mm_mul_ps(a, b);
-    const __m128 pairs = _mm_add_ps(all, _mm_shuffle_ps(all, all, _MM_SHUFFLE(2, 3, 0, 1)));
+    const __m128 products = _mm_mul_ps(a, b);
+    const __m128 pairs = _mm_add_ps(products, _mm_shuffle_ps(products, products, _MM_SHUFFLE(2, 3, 0, 1)));
     return _mm_add_ps(pairs, _mm_shuffle_ps(pairs, pairs, _MM_SHUFFLE(1, 0, 3, 2)));
 }
 static __m128 SumOfSquares(__m128 v) { return Dot(v, v); }
@@ -58,8 +58,8 @@ static __m128 SumOfSquares(__m128 v) { return Dot(v, v); }
 // fraction r * r / S of d from the middle, without a square root. Ends that are very close are pushed apart gently.
 void GrCloth::RelaxConstraints() {
     const __m128 half = _mm_set1_ps(0.5f);
-    GrClothPoint * points = Current().positions.Data();
-    for (const GrClothConstraint & constraint : Current().constraints) {
+    GrClothPoint * points = MutableLevel().positions.Data();
+    for (const GrClothConstraint & constraint : Level().constraints) {
         const f32 restLength = constraint.length;
         const __m128 a = Load(points[constraint.a]);
         const __m128 b = Load(points[constraint.b]);
@@ -101,7 +101,7 @@ static void PushOut(GrClothPoint * points, GrClothPoint * end, __m128 center, __
 
 // delta: from the model's current position to its position in this step.
 void GrCloth::ResolveCollisions(const GrModel & model, const Coord3f & delta) {
-    GrClothPoint * points = Current().positions.Data();
+    GrClothPoint * points = MutableLevel().positions.Data();
     for (const GrClothCollider & collider : colliders) {
         if (collider.transform >= model.combiner.TransformCount()) continue;
         const GrMatrix & matrix = model.combiner.Transform(collider.transform);
@@ -120,20 +120,20 @@ void GrCloth::ResolveCollisions(const GrModel & model, const Coord3f & delta) {
 
 void GrCloth::PinLockedVertices(const GrMatrix * groups) {
     for (u32 i = 0; i < m_numLocked; ++i)
-        Current().positions.Data()[i] =
+        MutableLevel().positions.Data()[i] =
             GrMatrixTransformPoint(groups[m_groups.Data()[i]], m_restPositions.Data()[i]);
 }
 
 // --- Simulation --------------------------------------------------------------------------------------
 
-// Returns true if the cloth was placed anew and so starts at rest: initially, and after the model has teleported.
+// Returns true if the cloth was placed again and so starts at rest: initially, and after the model has teleported.
 bool GrCloth::FollowAnchor(const GrMatrix & anchor) {
     static constexpr f32 TELEPORT_DISTANCE = 40;  // no model moves this far in one step
     bool isAtRest = !m_isPlaced;
     if (!m_isPlaced) PlaceAtAnchor(anchor);
     const Coord3f delta = GrMatrixGetTranslation(anchor) - GrMatrixGetTranslation(m_anchor);
     if (MathLengthSq3(delta) > TELEPORT_DISTANCE * TELEPORT_DISTANCE) {
-        MemCopy(Current().positions.Data(), Current().previous.Data(),
+        MemCopy(MutableLevel().positions.Data(), MutableLevel().previous.Data(),
                 ParticleCount() * sizeof(GrClothPoint));
         Translate(delta);
         isAtRest = true;
@@ -147,7 +147,7 @@ bool GrCloth::FollowAnchor(const GrMatrix & anchor) {
 
 // Verlet integration: each particle keeps its velocity. The new positions overwrite the oldest ones.
 void GrCloth::Integrate(const Coord3f & acceleration) {
-    GrClothLevel & level = Current();
+    GrClothLevel & level = MutableLevel();
     const __m128 velocityChange = Load(GrClothPoint(acceleration * (STEP * STEP)));
     for (u32 i = 0; i < ParticleCount(); ++i) {
         const __m128 current = Load(level.positions.Data()[i]);
@@ -170,19 +170,19 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     const bool hasPrevious = m_previousGroupMatrices.Count() == m_groupMatrices.Count();
     const Coord3f modelPosition = GrMatrixGetTranslation(combiner.Transform(0));
     const Coord3f frameDelta = modelPosition - std::exchange(m_modelPosition, modelPosition);
-    m_secondsToStep -= seconds;
-    if (m_secondsToStep > 0) return;
+    m_secondsToNextStep -= seconds;
+    if (m_secondsToNextStep > 0) return;
 
     // At low frame rates, several steps are needed per frame: with only one the cloth would swing slowly, and too
     // far.
     constexpr f32 MAX_STEPS = 5, ROUNDING = 0.01f;
     // How long the next step is overdue; more time than MAX_STEPS is skipped.
-    f32 overdueSeconds = std::min(-m_secondsToStep, (MAX_STEPS - 1) * STEP);
+    f32 overdueSeconds = std::min(-m_secondsToNextStep, (MAX_STEPS - 1) * STEP);
     // The cloth moves with the model during the skipped time.
-    if (const f32 skippedSeconds = -m_secondsToStep - overdueSeconds; hasPrevious && skippedSeconds > 0)
+    if (const f32 skippedSeconds = -m_secondsToNextStep - overdueSeconds; hasPrevious && skippedSeconds > 0)
         Translate(frameDelta * (skippedSeconds / seconds));
     const u32 steps = static_cast<u32>(overdueSeconds / STEP + ROUNDING) + 1;
-    m_secondsToStep = static_cast<f32>(steps) * STEP - overdueSeconds;
+    m_secondsToNextStep = static_cast<f32>(steps) * STEP - overdueSeconds;
     const Coord3f currentAnchorPosition = GrMatrixGetTranslation(m_groupMatrices[m_groups[0]]);
     static TArray<GrMatrix> s_groups;
     s_groups.SetCount(m_groupMatrices.Count());
@@ -219,7 +219,8 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     }
     UpdateBound();
     if (!isAtRest) return;
-    MemCopy(Current().previous.Data(), Current().positions.Data(), ParticleCount() * sizeof(GrClothPoint));
+    MemCopy(MutableLevel().previous.Data(), MutableLevel().positions.Data(),
+            ParticleCount() * sizeof(GrClothPoint));
     MemCopy(m_previousNormals.Data(), m_normals.Data(), ParticleCount() * sizeof(Coord3f));
 }
 
@@ -227,7 +228,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
 void GrCloth::UpdateBound() {
     const GrMatrix worldToAnchor = GrMatrixInvert(m_anchor);
     GrEffectBox box;
-    for (const GrClothPoint & point : Current().positions)
+    for (const GrClothPoint & point : Level().positions)
         box.Add(GrMatrixTransformPoint(worldToAnchor, point));
     if (!box.IsEmpty()) SetBound(box.min, box.max);
 }
@@ -241,16 +242,16 @@ static Coord3f Normalize(const Coord3f & normal) {
 }
 
 void GrCloth::UpdateNormals() {
-    const GrClothLevel & level = Current();
+    const GrClothLevel & level = Level();
     m_normals.Swap(m_previousNormals);
     MemZero(m_normals.Data(), usize{m_normals.Count()} * sizeof(Coord3f));
     for (u32 i = 0; i + 3 <= level.frontIndexCount; i += 3) {
-        const u16 * corner = level.indices.Data() + i;
-        const Coord3f first = level.positions.Data()[corner[0]];
-        const Coord3f normal = MathVecCross(Coord3f(level.positions.Data()[corner[1]]) - first,
-                                            Coord3f(level.positions.Data()[corner[2]]) - first);
-        for (u32 each = 0; each < 3; ++each)
-            m_normals.Data()[corner[each]] = m_normals.Data()[corner[each]] + normal;
+        const u16 * triangle = level.indices.Data() + i;
+        const Coord3f first = level.positions.Data()[triangle[0]];
+        const Coord3f normal = MathVecCross(Coord3f(level.positions.Data()[triangle[1]]) - first,
+                                            Coord3f(level.positions.Data()[triangle[2]]) - first);
+        for (u32 corner = 0; corner < 3; ++corner)
+            m_normals.Data()[triangle[corner]] = m_normals.Data()[triangle[corner]] + normal;
     }
     if (!(m_flags & GR_CLOTH_UNIT_NORMALS)) return;
     for (Coord3f & normal : m_normals) normal = Normalize(normal);

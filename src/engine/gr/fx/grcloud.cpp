@@ -23,7 +23,8 @@ struct GrHermite {
 
 GrCloud::GrCloud(const GrCloudDef & def, GrCloud * rebirth)
     : GrDynamicGeometry(def.transform), m_force(def.force), m_acceleration(def.acceleration),
-      m_drag(def.drag), m_lifetime(def.lifetime), m_flags(def.flags), m_size(def.size), m_rebirth(rebirth) {
+      m_drag(def.drag), m_lifetime(def.lifetime), m_flags(def.flags), m_size(def.size),
+      m_rebirthCloud(rebirth) {
     if (m_flags & GR_CLOUD_FLAT_QUADS) m_flags |= GR_CLOUD_QUAD_GEOMETRY;
     m_colors.Add(0xFFFFFFFF);
 }
@@ -106,7 +107,7 @@ u32 GrCloud::AddEmitter(const GrCloudEmitterDef & def) {
 // Returns vertices of a random submodel in its current pose.
 struct GrCloudMeshSampler {
     struct Point {
-        Coord3f at;
+        Coord3f position;
         Coord3f normal;
     };
     const GrGeoset * geoset = nullptr;
@@ -141,7 +142,7 @@ static Coord3f PickOffset(const GrCloudEmitter & emitter, const GrCloudMeshSampl
     if (sampler.geoset) {
         const GrCloudMeshSampler::Point point =
             sampler.Get(EffectRandom() % sampler.geoset->Data().vertexTotal);
-        *start = point.at;
+        *start = point.position;
         return isPoint ? Coord3f{} : GrRangeRandomVectorHemisphere(emitter.extent, point.normal);
     }
     if (isPoint) return {};

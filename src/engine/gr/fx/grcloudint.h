@@ -89,7 +89,7 @@ private:
     GrRange m_lifetime;
     u32 m_flags;
     f32 m_size;
-    GrRef<GrCloud> m_rebirth;
+    GrRef<GrCloud> m_rebirthCloud;
     f32 m_rampRate = 0;    // ramp samples per second of a particle's age
     TArray<u32> m_colors;  // colour ramp with at least one sample
     TArray<f32> m_scales;  // scale ramp; if empty, all particles have m_size

@@ -20,9 +20,9 @@ inline u32 GrEffectColor(u32 color, u32 drawFlags) {
     return drawFlags & GR_MATERIAL_HALF_COLOR ? color >> 1 & 0x7F7F7F7F : color;
 }
 
-// Rounds to the nearest sample, and clamps it to the valid range. `at` may be any number, also NaN.
-inline u32 GrEffectSampleIndex(f32 at, u32 count) {
-    const f32 nearest = __builtin_rintf(at);
+// Rounds to the nearest sample, and clamps it to the valid range. `position` may be any number, also NaN.
+inline u32 GrEffectSampleIndex(f32 position, u32 count) {
+    const f32 nearest = __builtin_rintf(position);
     return nearest < static_cast<f32>(count) ? static_cast<u32>(nearest > 0 ? nearest : 0) : count - 1;
 }
 

@@ -78,7 +78,7 @@ static f32 RandomSigned() { return static_cast<f32>(EffectRandom()) * (2.0f / EF
 
 // --- Bolts -------------------------------------------------------------------------------------------
 
-static Coord3f PickEnd(const GrLightningAnchor & anchor, const Coord3f & towards) {
+static Coord3f PickEndpoint(const GrLightningAnchor & anchor, const Coord3f & towards) {
     switch (anchor.shape) {
     case GR_LIGHTNING_EP_RING: {
         const Coord2f offset = GrRangeRandomOnRing(anchor.range);
@@ -103,9 +103,9 @@ void GrLightning::SpawnBolt(u32 sourceIndex, u32 targetMask) {
     GrLightningBolt bolt = {};
     bolt.source = sourceIndex;
     bolt.target = index;
-    bolt.end = PickEnd(target, -delta);
+    bolt.end = PickEndpoint(target, -delta);
     bolt.lifetime = GrRangeRandom(GrRange(m_def.life));
-    bolt.start = PickEnd(source.anchor, delta);
+    bolt.start = PickEndpoint(source.anchor, delta);
     m_offsets.AddUninit(OffsetsPerBolt());
     ReshapeBolt(m_bolts.Add(bolt));
 }
@@ -151,13 +151,13 @@ void GrLightning::AgeBolts(f32 seconds) {
     if (!box.IsEmpty()) SetBound(box.min, box.max);
 }
 
-static u32 MaskFirst(u32 count) { return MathBitMaskCreate(std::min(count, 32u)); }
+static u32 MakeLowBitMask(u32 count) { return MathBitMaskCreate(std::min(count, 32u)); }
 
 bool GrLightning::Update(f32 seconds, u32 sourceMask, u32 targetMask) {
     static constexpr f32 MAX_FRAME_SECONDS = 1;
     seconds = std::min(seconds, MAX_FRAME_SECONDS);
-    sourceMask &= MaskFirst(sources.Count());
-    targetMask &= MaskFirst(targets.Count());
+    sourceMask &= MakeLowBitMask(sources.Count());
+    targetMask &= MakeLowBitMask(targets.Count());
     AgeBolts(seconds);
     m_secondsToStrike -= seconds;
     if (m_secondsToStrike <= 0 && m_def.strikeRate > 0) {
@@ -291,8 +291,8 @@ u32 GrLightningAddSource(HGrLightning handle, const GrLightningEndpoint & endpoi
     GrLightning * lightning = LightningFromHandle(handle);
     if (!lightning || !VERIFY(endpoint.shape < GR_LIGHTNING_EP_SHAPES)) return GR_LIGHTNING_NO_ENDPOINT;
     period = std::max(period, MIN_PERIOD);
+    // Random start, so that sources do not fire simultaneously.
     return lightning->sources.Add(
-        // Random start, so that sources do not fire simultaneously.
         {GrLightningAnchor(endpoint), EffectRandomUnit() * period, period, targetMask});
 }
 

@@ -14,8 +14,7 @@ using ImgCubeBits = ImgBits *;  // cube[face][level]: six faces in one heap bloc
 
 constexpr u32 IMG_PALETTE_ENTRIES = 256;  // palette entries are ARGB 8888 colours
 constexpr u32 IMG_CUBE_FACES = 6;
-// Of the longest mip chain.
-constexpr u32 MAX_LEVEL_COUNT = 16;
+constexpr u32 MAX_LEVEL_COUNT = 16;  // length of the longest mip chain
 
 // Length of the full mip chain: the larger side's logarithm, rounded to the nearest, plus one. So a side of 3 pixels
 // has the levels 3, 1 and 1; only powers of two halve evenly.

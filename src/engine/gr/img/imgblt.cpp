@@ -128,7 +128,7 @@ struct RectSpan {
         u32 touchedStart, touchedEnd;  // destination blocks that the rectangle touches
         u32 start, end;                // destination blocks that can be copied
         u32 sourceStart;               // first source block to copy
-        bool copies;
+        bool canCopy;
     };
 
     Level AtLevel(u32 level) const {
@@ -137,9 +137,8 @@ struct RectSpan {
         u64 fineUnit = std::min(destUnit, sourceUnit);
         u64 coarseUnit = std::max(destUnit, sourceUnit);
         u64 coarseStart = destUnit == coarseUnit ? destStart : sourceStart;
-        u64 alignmentGap = (coarseUnit - coarseStart % coarseUnit) %
-                           // From the start to the next block boundary of both images.
-                           coarseUnit;
+        // From the start to the next block boundary of both images.
+        u64 alignmentGap = (coarseUnit - coarseStart % coarseUnit) % coarseUnit;
         Level at = {static_cast<u32>(destStart / destUnit),
                     static_cast<u32>((destEnd + destUnit - 1) / destUnit),
                     static_cast<u32>((destStart + alignmentGap) / destUnit),
@@ -147,7 +146,7 @@ struct RectSpan {
                     static_cast<u32>((sourceStart + alignmentGap) / sourceUnit),
                     false};
         bool isAligned = destStart % fineUnit == sourceStart % fineUnit;
-        at.copies = isAligned && at.start < at.end;
+        at.canCopy = isAligned && at.start < at.end;
         return at;
     }
 };
@@ -164,7 +163,7 @@ struct DestImage {
     }
 
     // Filters blocks of a level from the next larger one.
-    void FilterFromAbove(u32 level, const GrRectu & blocks) const {
+    void FilterFromLargerLevel(u32 level, const GrRectu & blocks) const {
         if (level == 0 || blocks.x0 >= blocks.x1 || blocks.y0 >= blocks.y1) return;
         Coord2u above = ImgCalcLevelDims(dims, level - 1);
         Coord2u size = {std::min((blocks.x1 - blocks.x0) * block.x * 2, above.x),
@@ -190,10 +189,10 @@ struct DestImage {
     }
 
     void FilterBorder(u32 level, const RectSpan::Level & x, const RectSpan::Level & y) const {
-        FilterFromAbove(level, {x.touchedStart, y.touchedStart, x.touchedEnd, y.start});
-        FilterFromAbove(level, {x.touchedStart, y.end, x.touchedEnd, y.touchedEnd});
-        FilterFromAbove(level, {x.touchedStart, y.start, x.start, y.end});
-        FilterFromAbove(level, {x.end, y.start, x.touchedEnd, y.end});
+        FilterFromLargerLevel(level, {x.touchedStart, y.touchedStart, x.touchedEnd, y.start});
+        FilterFromLargerLevel(level, {x.touchedStart, y.end, x.touchedEnd, y.touchedEnd});
+        FilterFromLargerLevel(level, {x.touchedStart, y.start, x.start, y.end});
+        FilterFromLargerLevel(level, {x.end, y.start, x.touchedEnd, y.end});
     }
 };
 
@@ -273,15 +272,17 @@ u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const
     DestImage destImage = {dest, destDims, destPitches, destBlock, GetBlockBytes(dest.format)};
     RectSpan spanX = {destRect.x0, destRect.x1, sourceRect.x0, destBlock.x, sourceBlock.x};
     RectSpan spanY = {destRect.y0, destRect.y1, sourceRect.y0, destBlock.y, sourceBlock.y};
-    bool copies = true;
+    bool canCopy = true;
     for (u32 level = 0; level < levels; level++) {
         if (!VERIFY(dest.bits[level])) break;
         RectSpan::Level x = spanX.AtLevel(level);
         RectSpan::Level y = spanY.AtLevel(level);
-        copies = copies && x.copies && y.copies && source.bits[level];  // null: the source has no more levels
-        if (!copies) {
+        // Null bits: the source has no more levels.
+        canCopy = canCopy && x.canCopy && y.canCopy && source.bits[level];
+        if (!canCopy) {
             if (!VERIFY(level)) break;
-            destImage.FilterFromAbove(level, {x.touchedStart, y.touchedStart, x.touchedEnd, y.touchedEnd});
+            destImage.FilterFromLargerLevel(level,
+                                            {x.touchedStart, y.touchedStart, x.touchedEnd, y.touchedEnd});
             continue;
         }
         const u8 * sourceBits = source.bits[level] + usize{x.sourceStart} * GetBlockBytes(source.format) +

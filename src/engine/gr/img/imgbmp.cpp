@@ -18,7 +18,7 @@ constexpr u32 INFO_BYTES = 40;
 constexpr u32 INFO_BYTES_WITH_ALPHA_MASK = 56;
 constexpr u32 PALETTE_BYTES = IMG_PALETTE_ENTRIES * 4;
 
-// Follow a short header, and are part of a longer one, where the alpha mask may follow.
+// Colour masks follow a short header. They are part of a longer one, where an alpha mask may come next.
 struct Masks {
     u32 red, green, blue;
 };

@@ -98,9 +98,8 @@ void ImgPcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
     u64 offset = sizeof(Header);
     u32 planes = ImgFmtGetBitCount(info.format) / 8;
     for (u32 y = 0; y < info.dims.y; y++)
-        for (u32 plane = planes;
-             // Planes are stored red first, but red is the last byte of a pixel.
-             plane--;)
+        // Planes are stored red first, but red is the last byte of a pixel.
+        for (u32 plane = planes; plane--;)
             DecodePlaneRow(pixels, &offset, image[0] + usize{y} * info.dims.x * planes + plane, info.dims.x,
                            planes);
 }

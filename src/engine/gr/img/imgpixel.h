@@ -18,8 +18,8 @@ constexpr u32 ImgLuminance(u32 pixel) {
     return ((pixel >> 16 & 0xFF) * 14443 + (pixel >> 8 & 0xFF) * 46649 + (pixel & 0xFF) * 4701) >> 16;
 }
 
-template <u32 FROM, u32 TO>
 // Converts a bit field from FROM to TO bits.
+template <u32 FROM, u32 TO>
 constexpr u32 ImgConvertField(u32 field) {
     if constexpr (FROM < TO) return ImgPrecWiden(FROM, TO, field);
     if constexpr (FROM > TO) return ImgPrecNarrow(FROM, TO, field);
@@ -190,8 +190,8 @@ struct ImgPixel<GR_FORMAT_P8> : ImgPixelBytes<1> {
     }
 };
 
-template <>
 // Signed slopes; the zero level is 128 in ARGB 8888.
+template <>
 struct ImgPixel<GR_FORMAT_VU88> : ImgPixelBytes<2> {
     static u32 Read(const u8 * bits, const u32 *) {
         return ImgArgb(0xFF, bits[0] ^ 0x80, bits[1] ^ 0x80, 0xFF);

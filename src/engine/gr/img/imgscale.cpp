@@ -133,18 +133,18 @@ private:
 
 // --- Unpacking ---------------------------------------------------------------------------------------
 
-u32 StretchAlpha(u32 pixel, bool lower) {
+u32 StretchAlpha(u32 pixel, bool isLowerMask) {
     u32 alpha = pixel >> 24;
-    u32 stretched = lower ? std::min(2 * alpha, 255u) : alpha < 128 ? 0 : 2 * (alpha - 128);
+    u32 stretched = isLowerMask ? std::min(2 * alpha, 255u) : alpha < 128 ? 0 : 2 * (alpha - 128);
     return (pixel & 0xFFFFFF) | stretched << 24;
 }
 
-void UnpackArgb8888(u8 * bits, Coord2u dims, bool lower) {
+void UnpackArgb8888(u8 * bits, Coord2u dims, bool isLowerMask) {
     u8 * end = bits + usize{dims.x} * dims.y * sizeof(u32);
-    for (; bits < end; bits += sizeof(u32)) MemStore(bits, StretchAlpha(MemLoad<u32>(bits), lower));
+    for (; bits < end; bits += sizeof(u32)) MemStore(bits, StretchAlpha(MemLoad<u32>(bits), isLowerMask));
 }
 
-void UnpackDxt5(u8 * bits, Coord2u dims, bool lower) {
+void UnpackDxt5(u8 * bits, Coord2u dims, bool isLowerMask) {
     constexpr u32 BLOCK_BYTES = 16;
     usize blocks = usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4);
     for (usize i = 0; i < blocks; i++, bits += BLOCK_BYTES) {
@@ -152,7 +152,7 @@ void UnpackDxt5(u8 * bits, Coord2u dims, bool lower) {
         if (half == 0) continue;  // completely transparent: no change
         u32 pixels[16] = {};
         ImgDxtDecodeAlpha8(pixels, half);
-        for (u32 & pixel : pixels) pixel = StretchAlpha(pixel, lower);
+        for (u32 & pixel : pixels) pixel = StretchAlpha(pixel, isLowerMask);
         MemStore(bits, ImgDxtEncodeAlpha8(pixels));
     }
 }
@@ -184,9 +184,9 @@ u32 ImgSampleAlpha(const u8 * bits, GrFormat format, Coord2u dims, Coord2f uv) {
     return palette[index];
 }
 
-void ImgUnpack(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount, bool lower) {
+void ImgUnpack(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount, bool isLowerMask) {
     if (!VERIFY(format == GR_FORMAT_ARGB8888 || format == GR_FORMAT_DXT5)) return;
     auto unpack = format == GR_FORMAT_DXT5 ? UnpackDxt5 : UnpackArgb8888;
     for (u32 level = 0; level < levelCount; level++)
-        unpack(levels[level], ImgCalcLevelDims(dims, level), lower);
+        unpack(levels[level], ImgCalcLevelDims(dims, level), isLowerMask);
 }

@@ -13,4 +13,4 @@ u32 ImgSampleAlpha(const u8 * bits, GrFormat format, Coord2u dims, Coord2f uv);
 
 // Some alpha channels contain two masks, one in the values below 128, one in those above. Expands one of them to the
 // full range, in place. Supports ARGB 8888 and DXT5.
-void ImgUnpack(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount, bool lower);
+void ImgUnpack(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount, bool isLowerMask);

@@ -38,10 +38,10 @@ IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
     if (width < PIXELS + READ_AHEAD) return 0;
     const u32 convertible = width - READ_AHEAD, lastStart = convertible - PIXELS;
     const u32 unalignedBytes = static_cast<u32>(-reinterpret_cast<uptr>(dest) % VECTOR_BYTES);
-    const u32 pixels =
+    const u32 pixelsToAlignment =
         DEST_BYTES == 3 ? unalignedBytes * INVERSE_OF_3 % VECTOR_BYTES : unalignedBytes / DEST_BYTES;
     CONVERT(dest, source);
-    u32 x = pixels ? pixels : PIXELS;
+    u32 x = pixelsToAlignment ? pixelsToAlignment : PIXELS;
     for (; x <= lastStart; x += PIXELS) {
         if constexpr (SOURCE_BYTES > DEST_BYTES) Prefetch(source + usize{x} * SOURCE_BYTES, PAGE_BYTES);
         CONVERT(dest + usize{x} * DEST_BYTES, source + usize{x} * SOURCE_BYTES);
@@ -213,7 +213,7 @@ IMG_AVX2 u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
         __m256i destPixels = Load(dest + usize{x} * 4);
         __m256i alpha = _mm256_srli_epi32(sourcePixels, 24);
         __m256i weight = _mm256_sub_epi32(_mm256_slli_epi32(alpha, 4), alpha);
-        // As ImgBlendWeight.
+        // Calculated like ImgBlendWeight.
         weight = _mm256_mulhi_epu16(_mm256_add_epi32(weight, Broadcast32(129)), Broadcast32(257));
         __m256i minorWeight = _mm256_min_epi16(weight, _mm256_sub_epi32(Broadcast32(15), weight));
         __m256i isSourceMajor = _mm256_cmpgt_epi32(weight, Broadcast32(7));

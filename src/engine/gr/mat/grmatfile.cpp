@@ -257,7 +257,7 @@ static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, 
 GrFileShader::GrFileShader(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform, u32 flags)
     : GrMaterialShader(flags), m_data(data), m_creationFlags(flags) {
     m_texTransform.AddArray(texTransform, texTransformCount);
-    for (const i32 transform : m_texTransform) UseTexTransform(transform);
+    for (const i32 transform : m_texTransform) ExtendTexTransformRange(transform);
 }
 
 u32 GrFileShader::ContentHash() const {
@@ -283,7 +283,7 @@ const GrMaterialHeader * GrFileShader::Resolve() {
     if (!m_hasHeader && m_data->ReadHeader(&m_header)) {
         m_hasHeader = true;
         m_flags |= m_header.shaderFlags;
-        UseTexArray(static_cast<i32>(m_header.texArrayRange) - 1);
+        ExtendTexArrayRange(static_cast<i32>(m_header.texArrayRange) - 1);
     }
     return m_hasHeader ? &m_header : nullptr;
 }

@@ -4,11 +4,11 @@ static void ExtendRange(u32 * range, i32 index, u32 limit) {
     if (index >= 0) *range = std::clamp(static_cast<u32>(index) + 1, *range, limit);
 }
 
-void GrMaterialShader::UseTexArray(i32 texArray) {
+void GrMaterialShader::ExtendTexArrayRange(i32 texArray) {
     ExtendRange(&m_texArrayRange, texArray, GR_MAX_TEX_ARRAYS);
 }
 
-void GrMaterialShader::UseTexTransform(i32 texTransform) {
+void GrMaterialShader::ExtendTexTransformRange(i32 texTransform) {
     ExtendRange(&m_texTransformRange, texTransform, GR_MAX_TEX_TRANSFORMS);
 }
 
@@ -96,8 +96,8 @@ public:
     void Finalize() {
         AssignId(ID_TYPE);
         for (u32 i = 0; i < m_texOp.Count(); ++i) {
-            UseTexArray(m_texArray[i]);
-            UseTexTransform(m_texTransform[i]);
+            ExtendTexArrayRange(m_texArray[i]);
+            ExtendTexTransformRange(m_texTransform[i]);
             m_flags |= GetLayerShaderFlags(m_texFlags[i]);
             if (m_texArray[i] <= GR_COORDS_NORMAL) m_flags |= GR_SHADER_GENERATED_COORDS;
         }
@@ -222,8 +222,8 @@ protected:
 
     void StoreStage(const GrStageDef & stage) {
         m_stages.Add(stage);
-        UseTexArray(stage.texArray);
-        UseTexTransform(stage.texTransform);
+        ExtendTexArrayRange(stage.texArray);
+        ExtendTexTransformRange(stage.texTransform);
         if (stage.flags & GR_TEXFLAG_BUMP_ENV) m_flags |= GR_SHADER_BUMP_ENV;
     }
     void EndPass(GrTexOp bufferOp, u32 flags, u32 pixelProgram, u32 vertexProgram) {

@@ -33,8 +33,8 @@ protected:
     explicit GrMaterialShader(u32 flags) : m_flags(flags) {}
 
     // Extend the ranges to include an index. Clamped to the limits, because indices may come from a model file.
-    void UseTexArray(i32 texArray);
-    void UseTexTransform(i32 texTransform);
+    void ExtendTexArrayRange(i32 texArray);
+    void ExtendTexTransformRange(i32 texTransform);
 
     u32 m_flags;
 

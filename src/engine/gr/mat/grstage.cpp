@@ -109,21 +109,21 @@ public:
     bool PackTargetPass(bool * lastPass) {
         for (u32 first = 0; first < m_layers.count; first += m_group.count) {
             m_group = FindGroup(m_layers, first);
-            if (!m_stage) m_blendOp = m_layers.ops[first];
+            if (!m_stageIndex) m_blendOp = m_layers.ops[first];
             m_reversedOp = GR_TEXOP_LOAD;
             while (!m_group.IsDone()) {
-                const u32 previousStage = m_stage;
+                const u32 previousStage = m_stageIndex;
                 AddFirstArgumentStage();
                 AddTextureStage();
                 AddArgumentStage();
                 // If no stage was added, the remaining parts need a new pass.
-                const bool isStuck = m_stage == previousStage;
-                if (isStuck && !m_stage) return false;
+                const bool isStuck = m_stageIndex == previousStage;
+                if (isStuck && !m_stageIndex) return false;
                 if (!isStuck && !IsPassFull()) continue;
                 EndPass();
                 *lastPass = m_group.IsDone() && first + m_group.count == m_layers.count;
-                if (m_pass > m_targetPass) return true;
-                if (m_pass >= GR_MAX_PASSES) return false;
+                if (m_passIndex > m_targetPass) return true;
+                if (m_passIndex >= GR_MAX_PASSES) return false;
             }
         }
         return false;
@@ -133,25 +133,25 @@ private:
     GrTexOp LayerOp(u32 layer) const { return m_layers.ops[m_group.first + layer]; }
     u32 LayerFlags(u32 layer) const { return m_layers.flags[m_group.first + layer]; }
     // One stage is reserved for the terminator.
-    bool HasFreeStage() const { return m_stage + 1 < m_stageCount[m_pass]; }
+    bool HasFreeStage() const { return m_stageIndex + 1 < m_stageCount[m_passIndex]; }
 
     void WriteStage(GrTexOp colorOp, GrTexOp alphaOp, u32 flags, i32 slot) {
         flags |= m_passFlags;
         m_passFlags |= flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
-        if (m_pass == m_targetPass && m_stage < m_stageCount[m_pass])
-            m_out[m_stage] = {0, colorOp, alphaOp, flags, slot, 0, -1, DDI_INVALID_ID, DDI_INVALID_ID};
-        ++m_stage;
+        if (m_passIndex == m_targetPass && m_stageIndex < m_stageCount[m_passIndex])
+            m_out[m_stageIndex] = {0, colorOp, alphaOp, flags, slot, 0, -1, DDI_INVALID_ID, DDI_INVALID_ID};
+        ++m_stageIndex;
     }
 
     void AddFirstArgumentStage() {
         const u32 candidates = m_group.pendingTextures & m_group.pendingArguments;
-        if (m_stage || !candidates) return;
+        if (m_stageIndex || !candidates) return;
         const u32 layer = MathLowBitPos(m_group.nonCommutative ? m_group.nonCommutative : candidates);
         GrTexOp reversedOp = m_reversedOp;
         if (layer && m_group.startsWithLoad) {
             reversedOp = g_grTexOps[LayerOp(layer)].reversed;
             // The other operand follows in the next stage, so the pass needs at least two.
-            if (reversedOp >= GR_TEXOP_FIRST_EFFECT && m_stageCount[m_pass] < 2) return;
+            if (reversedOp >= GR_TEXOP_FIRST_EFFECT && m_stageCount[m_passIndex] < 2) return;
             m_reversedOp = reversedOp;
         }
         const GrTexOp op = GetArgumentOp(LayerFlags(layer));
@@ -167,10 +167,10 @@ private:
         if (!HasFreeStage() || !m_group.PendingCommutative()) return;
         const u32 layer = MathLowBitPos(m_group.PendingCommutative());
         const GrTexOp op = LayerOp(layer);
-        if (m_stage == 1 && m_reversedOp && !GrTexOpIsLoad(op)) return;
+        if (m_stageIndex == 1 && m_reversedOp && !GrTexOpIsLoad(op)) return;
         const bool isTexture = m_group.pendingTextures >> layer & 1;
         const i32 slot = isTexture ? static_cast<i32>(m_group.first + layer) : -1;
-        if (!m_stage)
+        if (!m_stageIndex)
             WriteStage(GR_TEXOP_LOAD, NeedsAlpha(m_blendOp) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP,
                        LayerFlags(layer), slot);
         else
@@ -181,10 +181,10 @@ private:
     void AddArgumentStage() {
         const u32 candidates = m_group.pendingArguments & ~m_group.nonCommutative;
         if (!HasFreeStage() || !candidates || m_group.pendingTextures & ~m_group.nonCommutative) return;
-        if (m_stage == 1 && m_reversedOp) return;
+        if (m_stageIndex == 1 && m_reversedOp) return;
         const u32 layer = MathLowBitPos(candidates);
         const GrTexOp op = GetArgumentOp(LayerFlags(layer));
-        if (!m_stage) {
+        if (!m_stageIndex) {
             m_blendOp = op;
             WriteStage(GR_TEXOP_LOAD, NeedsAlpha(op) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP, LayerFlags(layer), -1);
         } else {
@@ -206,9 +206,9 @@ private:
     void EndPass() {
         WriteStage(m_blendOp, GR_TEXOPS, 0, -1);
         m_group.pendingIdentities &= ~1u;
-        if (m_pass == m_targetPass) m_stageCount[m_pass] = m_stage;
-        ++m_pass;
-        m_stage = 0;
+        if (m_passIndex == m_targetPass) m_stageCount[m_passIndex] = m_stageIndex;
+        ++m_passIndex;
+        m_stageIndex = 0;
         m_reversedOp = GR_TEXOP_LOAD;
         m_passFlags &= ~GR_TEXFLAG_WIREFRAME;
         m_blendOp = m_layers.ops[m_group.first + m_group.count - 1];
@@ -219,8 +219,8 @@ private:
     u32 * m_stageCount;
     GrStageDef * m_out;
     GrLayerGroup m_group = {};
-    u32 m_pass = 0;
-    u32 m_stage = 0;
+    u32 m_passIndex = 0;
+    u32 m_stageIndex = 0;
     GrTexOp m_blendOp = GR_TEXOP_LOAD;     // blends the pass with the frame buffer
     GrTexOp m_reversedOp = GR_TEXOP_LOAD;  // combines the first stage with a layer below it; LOAD: none
     u32 m_passFlags = 0;                   // flags of a stage that also apply to all later ones

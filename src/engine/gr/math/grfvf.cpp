@@ -42,17 +42,17 @@ private:
 // Loads or stores three floats. Unless this is the last vertex, the fourth lane may touch the next four bytes:
 // attributes are written in order, so the next one overwrites it.
 template <bool IS_LAST>
-static __m128 LoadVector(const u8 * at) {
-    if constexpr (!IS_LAST) return MemLoad<__m128>(at);
-    const __m128i xy = _mm_loadl_epi64(reinterpret_cast<const __m128i *>(at));
-    return _mm_castsi128_ps(_mm_insert_epi32(xy, MemLoad<i32>(at + 8), 2));
+static __m128 LoadVector(const u8 * source) {
+    if constexpr (!IS_LAST) return MemLoad<__m128>(source);
+    const __m128i xy = _mm_loadl_epi64(reinterpret_cast<const __m128i *>(source));
+    return _mm_castsi128_ps(_mm_insert_epi32(xy, MemLoad<i32>(source + 8), 2));
 }
 template <bool IS_LAST>
-static void StoreVector(u8 * at, __m128 v) {
-    if constexpr (!IS_LAST) return MemStore(at, v);
+static void StoreVector(u8 * dest, __m128 v) {
+    if constexpr (!IS_LAST) return MemStore(dest, v);
     const __m128i bits = _mm_castps_si128(v);
-    _mm_storel_epi64(reinterpret_cast<__m128i *>(at), bits);
-    MemStore(at + 8, _mm_extract_epi32(bits, 2));
+    _mm_storel_epi64(reinterpret_cast<__m128i *>(dest), bits);
+    MemStore(dest + 8, _mm_extract_epi32(bits, 2));
 }
 
 // --- packed vectors ----------------------------------------------------------------------------------
@@ -242,9 +242,9 @@ void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, 
     const f32(&m)[3][4] = matrix.m;
     if (!matrix.flags && m[0][3] == 0 && m[1][3] == 0) return;
     const u32 stride = GrFvfGetStride(fvf);
-    u8 * at = static_cast<u8 *>(vertices) + usize{first} * stride + GrFvfTexCoordOffset(fvf, texSet);
-    for (; count; --count, at += stride) {
-        const Coord2f uv = MemLoad<Coord2f>(at);
+    u8 * texCoords = static_cast<u8 *>(vertices) + usize{first} * stride + GrFvfTexCoordOffset(fvf, texSet);
+    for (; count; --count, texCoords += stride) {
+        const Coord2f uv = MemLoad<Coord2f>(texCoords);
         Coord2f transformed;
         if (!matrix.flags)
             transformed = {uv.x + m[0][3], uv.y + m[1][3]};
@@ -253,17 +253,17 @@ void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, 
         else
             transformed = {m[0][0] * uv.x + m[0][1] * uv.y + m[0][3],
                            m[1][0] * uv.x + m[1][1] * uv.y + m[1][3]};
-        MemStore(at, transformed);
+        MemStore(texCoords, transformed);
     }
 }
 
 void DdiVertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u32 count,
                              const GrFloat4 * planes) {
     const u32 stride = GrFvfGetStride(fvf);
-    const u8 * at = static_cast<const u8 *>(vertices);
-    for (u32 i = 0; i < count; ++i, at += stride) {
-        const Coord3f p = MemLoad<Coord3f>(at);
-        const f32(&plane)[4] = planes[fvf & GR_FVF_GROUP ? MemLoad<u32>(at + GROUP_OFFSET) : 0].v;
+    const u8 * vertex = static_cast<const u8 *>(vertices);
+    for (u32 i = 0; i < count; ++i, vertex += stride) {
+        const Coord3f p = MemLoad<Coord3f>(vertex);
+        const f32(&plane)[4] = planes[fvf & GR_FVF_GROUP ? MemLoad<u32>(vertex + GROUP_OFFSET) : 0].v;
         out[i] = plane[0] * p.x + plane[1] * p.y + plane[2] * p.z + plane[3];
     }
 }

@@ -11,9 +11,8 @@
 
 constexpr GrMatrix GR_MATRIX_IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
 
-inline Coord3f GrMatrixTransformVector(const GrMatrix & m,
-                                       // Transforms a direction: ignores the translation.
-                                       const Coord3f & v) {
+// Transforms a direction: ignores the translation.
+inline Coord3f GrMatrixTransformVector(const GrMatrix & m, const Coord3f & v) {
     return {m.m[0][0] * v.x + m.m[0][1] * v.y + m.m[0][2] * v.z,
             m.m[1][0] * v.x + m.m[1][1] * v.y + m.m[1][2] * v.z,
             m.m[2][0] * v.x + m.m[2][1] * v.y + m.m[2][2] * v.z};

@@ -63,7 +63,7 @@ public:
     bool HasPartition() const { return partition.columns; }
     void SetPartition(const Rect2f & rect, u32 tiles);
     template <class F>
-    void ForLights(const F & visit) {
+    void ForEachLight(const F & visit) {
         for (GrLight * light : lights) visit(light);
         if (!HasPartition()) return;
         PartitionQueryCells(partition, {0, 0, partition.columns, partition.rows},
@@ -325,7 +325,7 @@ GrLightZone::~GrLightZone() {
 
 void GrLightZone::SetPartition(const Rect2f & rect, u32 tiles) {
     TArray<GrLight *> zoneLights;
-    ForLights([&](GrLight * light) { zoneLights.Add(light); });
+    ForEachLight([&](GrLight * light) { zoneLights.Add(light); });
     tilesPerCell = tiles;
     PartitionCreate(&partition, rect, tiles);
     for (GrLight * light : zoneLights) light->UpdateInZone();
@@ -366,7 +366,7 @@ GrLightZone * GrLightZoneClone(const GrLightZone & source) {
     auto * zone = new GrLightZone(source.flags);
     zone->AddRef();
     if (source.HasPartition()) zone->SetPartition(source.partition.rect, source.tilesPerCell);
-    const_cast<GrLightZone &>(source).ForLights([&](GrLight * light) {
+    const_cast<GrLightZone &>(source).ForEachLight([&](GrLight * light) {
         auto * copy = new GrLight(zone, light->values, true);
         copy->AddRef();
         zone->ownedLights.Add(copy);

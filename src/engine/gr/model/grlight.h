@@ -31,7 +31,7 @@ constexpr u32 GR_LIGHT_ZONE_EXCLUSIVE = 1;  // models in this zone are not lit b
 HGrLightZone GrLightZoneCreate(u32 flags);
 void GrLightZoneSetCurrent(HGrLightZone zone);
 void GrLightZoneResetCurrent();  // makes the default zone current
-// Creates or replaces the grid. Null: of the default zone.
+// Creates or replaces the zone's grid. zone null: the default zone.
 void GrLightZoneSetPartition(HGrLightZone zone, const Rect2f & rect, u32 tilesPerCell);
 
 // --- For the renderer's own modules ------------------------------------------------------------------

@@ -321,7 +321,7 @@ void GrModelSetTexTransform2(HGrModel handle, u32 index) {
 }
 
 template <class F>
-static void ForModels(u32 count, const HGrModel * models, const F & change) {
+static void ForEachModel(u32 count, const HGrModel * models, const F & change) {
     for (u32 i = 0; i < count; ++i) {
         if (GrModel * model = GrModelFromHandle(models[i])) change(*model);
     }
@@ -329,48 +329,49 @@ static void ForModels(u32 count, const HGrModel * models, const F & change) {
 
 void GrModelCaptureTransform(HGrModel model) { GrModelsCaptureTransform(1, &model); }
 void GrModelsCaptureTransform(u32 count, const HGrModel * models) {
-    ForModels(count, models, [](GrModel & model) { model.CaptureTransform(); });
+    ForEachModel(count, models, [](GrModel & model) { model.CaptureTransform(); });
 }
 
 template <class F>
-static void ForSubmodels(HGrModel handle, const F & change) {
+static void ForEachSubmodel(HGrModel handle, const F & change) {
     GrModel * model = GrModelFromHandle(handle);
     for (u32 i = 0; model && i < model->SubmodelCount(); ++i) change(*model->Submodel(i));
 }
 
 template <class F>
-static void ForSubmodel(HGrModel handle, u32 index, const F & change) {
+static void ChangeSubmodel(HGrModel handle, u32 index, const F & change) {
     GrModel * model = GrModelFromHandle(handle);
     GrSubmodel * submodel = model ? model->Submodel(index) : nullptr;
     if (submodel) change(*submodel);
 }
 
 void GrModelSetColor(HGrModel model, u32 color) {
-    ForSubmodels(model, [=](GrSubmodel & submodel) { submodel.color = color; });
+    ForEachSubmodel(model, [=](GrSubmodel & submodel) { submodel.color = color; });
 }
 void GrModelSetAlpha(HGrModel model, u8 alpha) {
-    ForSubmodels(model, [=](GrSubmodel & submodel) {
+    ForEachSubmodel(model, [=](GrSubmodel & submodel) {
         submodel.color = (submodel.color & 0xFFFFFF) | u32{alpha} << 24;
     });
 }
 void GrModelSetVisible(HGrModel model, bool visible) {
-    ForSubmodels(model, [=](GrSubmodel & submodel) { submodel.isVisible = visible; });
+    ForEachSubmodel(model, [=](GrSubmodel & submodel) { submodel.isVisible = visible; });
 }
 void GrModelSetSubmodelColor(HGrModel model, u32 index, u32 color) {
-    ForSubmodel(model, index, [=](GrSubmodel & submodel) { submodel.color = color; });
+    ChangeSubmodel(model, index, [=](GrSubmodel & submodel) { submodel.color = color; });
 }
 void GrModelSetSubmodelVisible(HGrModel model, u32 index, bool visible) {
-    ForSubmodel(model, index, [=](GrSubmodel & submodel) { submodel.isVisible = visible; });
+    ChangeSubmodel(model, index, [=](GrSubmodel & submodel) { submodel.isVisible = visible; });
 }
 
 void GrModelSetMaterial(HGrModel model, HGrMaterial handle) {
     if (GrMaterial * material = GrMaterialFromHandle(handle))
-        ForSubmodels(model, [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
+        ForEachSubmodel(model,
+                        [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
 }
 void GrModelSetSubmodelMaterial(HGrModel model, u32 index, HGrMaterial handle) {
     if (GrMaterial * material = GrMaterialFromHandle(handle))
-        ForSubmodel(model, index,
-                    [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
+        ChangeSubmodel(model, index,
+                       [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
 }
 
 void GrModelSetSubmodelGeoset(HGrModel handle, u32 index, HGrGeoset geoset) {
@@ -390,7 +391,7 @@ void GrModelSetGeosets(HGrModel handle, u32 count, const HGrGeoset * geosets) {
 }
 
 void GrModelSetSubmodelConstant(HGrModel model, u32 index, u32 constant, const GrFloat4 & value) {
-    ForSubmodel(model, index, [&](GrSubmodel & submodel) {
+    ChangeSubmodel(model, index, [&](GrSubmodel & submodel) {
         TArray<DdiConstant> & constants = submodel.constants;
         u32 position;
         if (!ArrayFindSorted(constants, &DdiConstant::index, constant, &position))
@@ -401,10 +402,10 @@ void GrModelSetSubmodelConstant(HGrModel model, u32 index, u32 constant, const G
 
 void GrModelSetLightZone(u32 count, const HGrModel * models, HGrLightZone handle) {
     GrLightZone * zone = handle ? GrLightZoneFromHandle(handle) : nullptr;
-    ForModels(count, models, [=](GrModel & model) { model.SetLightZone(zone); });
+    ForEachModel(count, models, [=](GrModel & model) { model.SetLightZone(zone); });
 }
 void GrModelsSetCurrentLightZone(u32 count, const HGrModel * models) {
-    ForModels(count, models, [](GrModel & model) { model.SetLightZone(GrLightZoneGetCurrent()); });
+    ForEachModel(count, models, [](GrModel & model) { model.SetLightZone(GrLightZoneGetCurrent()); });
 }
 
 void GrModelSetTag(HGrModel handle, u32 tag) {
@@ -415,10 +416,10 @@ void GrModelSetRenderGroup(HGrModel handle, u32 group) {
 }
 
 void GrModelsAddCached(u32 count, const HGrModel * models) {
-    ForModels(count, models, [](GrModel & model) { ++model.cachedCount; });
+    ForEachModel(count, models, [](GrModel & model) { ++model.cachedCount; });
 }
 void GrModelsReleaseCached(u32 count, const HGrModel * models) {
-    ForModels(count, models, [](GrModel & model) {
+    ForEachModel(count, models, [](GrModel & model) {
         if (VERIFY(model.cachedCount)) --model.cachedCount;
     });
 }
@@ -455,7 +456,7 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
 GrModelsExtent GrModelsGetExtent(u32 count, const HGrModel * models, const Coord2f & center) {
     constexpr f32 infinity = std::numeric_limits<f32>::infinity();
     GrModelsExtent extent = {0, infinity, -infinity};
-    ForModels(count, models, [&](GrModel & model) {
+    ForEachModel(count, models, [&](GrModel & model) {
         static TArray<GrSphere> s_spheres;
         model.UpdateCombiner().GetSpheres(&s_spheres);
         for (const GrSphere & sphere : s_spheres) {

@@ -16,8 +16,8 @@ static void Decode(const void * data, u32 bytes, GrFileImage * image) {
 }
 
 static GrTextureLoader & GetLoader() {
-    static GrTextureLoader s_files(u"Texture", Decode);
-    return s_files;
+    static GrTextureLoader s_loader(u"Texture", Decode);
+    return s_loader;
 }
 static GrTexture2dData::DirtyTextures & GetDirtyTextures() {
     static GrTexture2dData::DirtyTextures s_dirty;
@@ -130,9 +130,9 @@ void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) 
     if (!IsReady()) Update();
     m_areCopiesReleased = false;
     EnsureBits(false);
-    const bool isShown = m_bits || IsRenderTarget();
-    *dims = isShown ? m_dims : GR_PLACEHOLDER_DIMS;
-    *levels = isShown ? m_levels : 1;
+    const bool hasPixels = m_bits || IsRenderTarget();
+    *dims = hasPixels ? m_dims : GR_PLACEHOLDER_DIMS;
+    *levels = hasPixels ? m_levels : 1;
     *flags = m_flags;
 }
 

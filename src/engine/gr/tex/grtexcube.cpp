@@ -12,8 +12,8 @@ static void Decode(const void * data, u32 bytes, GrFileImage * image) {
 }
 
 static GrTextureLoader & GetLoader() {
-    static GrTextureLoader s_files(u"Cube texture", Decode);
-    return s_files;
+    static GrTextureLoader s_loader(u"Cube texture", Decode);
+    return s_loader;
 }
 
 void GrTextureCubeProcessFrame() { GetLoader().ProcessFrame(); }

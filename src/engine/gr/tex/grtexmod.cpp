@@ -89,8 +89,8 @@ void GrTexture2dData::ProcessMods(bool force) {
     m_modLink.Unlink();
 }
 
-// Data leaves the list when its queue is empty, even if another texture's turn caused that. The others keep their
-// order for the next frame.
+// Data leaves the list as soon as its queue is empty, also if another texture's modifications emptied it. The others
+// keep their order for the next frame.
 void GrTexture2dData::ProcessPendingMods() {
     TexturesWithMods & pending = GetTexturesWithMods();
     TexturesWithMods processed;

@@ -202,10 +202,10 @@ void GrTransformLookAt(GrTransform transform, const Coord3f & eye, const Coord3f
     });
 }
 
-void GrTransformStrip(GrTransform transform, u32 what) {
+void GrTransformStrip(GrTransform transform, u32 components) {
     ModifyStack(transform, [=](GrTransformStack & stack) {
         GrMatrix matrix = stack.Current();
-        GrMatrixStrip(&matrix, what);
+        GrMatrixStrip(&matrix, components);
         stack.SetCurrent(matrix);
     });
 }

@@ -52,7 +52,7 @@ void GrTransformScaleUniform(GrTransform transform, f32 scale);
 void GrTransformScaleTranslate(GrTransform transform, const Coord3f & scale, const Coord3f & offset);
 void GrTransformLookAt(GrTransform transform, const Coord3f & eye, const Coord3f & target,
                        const Coord3f & unitUp);
-void GrTransformStrip(GrTransform transform, u32 what);      // GR_STRIP_...
+void GrTransformStrip(GrTransform transform, u32 components);  // GR_STRIP_...
 void GrTransformPopInverse(GrTransform transform);           // sets the inverse of all changes since the push
 void GrTransformMultiplyInverseView(GrTransform transform);  // from eye to world space
 
@@ -74,7 +74,7 @@ enum EGrPerspectiveType : u32 {  // direction in which a field of view is measur
 void GrTransformMapRect(GrTransform transform, const Rect2f & rect, f32 depth);
 void GrTransformOrtho(GrTransform transform, const Rect2f & rect, f32 depth);
 void GrTransformPerspective(GrTransform transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type);
-// With the aspect ratio of the default device.
+// Uses the aspect ratio of the default device.
 void GrTransformPerspectiveDevice(GrTransform transform, f32 fov, f32 depth, EGrPerspectiveType type);
 // Moves and scales a part of the view into another rectangle. projective: the projection is a perspective one.
 void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const Rect2f & to,
