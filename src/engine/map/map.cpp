@@ -39,9 +39,9 @@ private:
     const void * m_data = nullptr;
     u32 m_bytes = 0;
 };
-struct RefName {  // for log messages
+struct DisplayName {  // for log messages
     char16_t text[HOST_PATH_CHARS];
-    explicit RefName(const char16_t * path) { FileRefGetName(path, text, HOST_PATH_CHARS); }
+    explicit DisplayName(const char16_t * path) { FileRefGetName(path, text, HOST_PATH_CHARS); }
 };
 }  // namespace
 
@@ -59,7 +59,7 @@ static bool Bloat(u32 fileId, HFile source, u32 bytes, const void * data, MapPro
         FileOpenArchiveId(nullptr, fileId, MAP_STREAM_BLOATED, FILE_OPEN_WRITE | FILE_OPEN_RAW);
     *isStored = file && FileWrite(file, output->Data() + first, output->Count() - first);
     if (!*isStored && !MapIsPlayback())
-        LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", RefName(path).text);
+        LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", DisplayName(path).text);
     return true;
 }
 
@@ -86,7 +86,8 @@ static MapRecord * LoadConverted(const char16_t * name, u32 fileId, MapProgress 
     const bool isCurrent = !fileId || MapDataIsCurrent(file.Bytes(), file.Data());
     MapRecord * map = isCurrent ? MapDataLoad(name, file.Bytes(), file.Data(), progress) : nullptr;
     if (!map && fileId)
-        LogMsgW(LOG_NOTICE, u"Map file '%s' failed to load.  Attempting to re-bloat.", RefName(name).text);
+        LogMsgW(LOG_NOTICE, u"Map file '%s' failed to load.  Attempting to re-bloat.",
+                DisplayName(name).text);
     return map;
 }
 
@@ -103,14 +104,14 @@ static MapRecord * ConvertAndLoad(const char16_t * name, u32 fileId, MapProgress
     return MapDataLoad(name, converted.Count(), converted.Data(), progress);
 }
 
-static MapRecord * Load(const char16_t * name, MapProgress * progress) {
+static MapRecord * LoadOrCreateMap(const char16_t * name, MapProgress * progress) {
     if (!StrCmp(name, u"(null)")) return MapDataCreate(EMPTY_MAP, progress);
     const u32 fileId = ExtractArchiveFileId(name);
     MapRecord * map = LoadConverted(name, fileId, progress);
     if (!map && fileId) map = ConvertAndLoad(name, fileId, progress);
     if (map) return map;
     if (!MapIsPlayback()) {
-        LogMsgW(LOG_ERROR, u"Map '%s' failed to load", RefName(name).text);
+        LogMsgW(LOG_ERROR, u"Map '%s' failed to load", DisplayName(name).text);
         LogMsg(LOG_ERROR, "Creating default map");
     }
     progress->Set(progress->Get());
@@ -118,7 +119,7 @@ static MapRecord * Load(const char16_t * name, MapProgress * progress) {
     return MapDataCreate(EMPTY_MAP, progress);
 }
 
-static void Free() {
+static void FreeCurrentMap() {
     MapRecord * map = MapGetRecord();
     if (!map) return;
     MapVisFreeDebug();
@@ -129,18 +130,18 @@ static void Free() {
 
 bool MapCreate(const char16_t * file, MapProgressProc progress, uptr user) {
     if (!VERIFY(file)) return false;
-    Free();  // before loading: the new map sets fog and materials
+    FreeCurrentMap();  // before loading: the new map sets fog and materials
     MapVisReset();
     MapProgress tracker(progress, user);
-    PropRegisterDestroy(PROP_MAP, [](uptr) { Free(); });
-    PropSet(PROP_MAP, reinterpret_cast<uptr>(Load(file, &tracker)));
+    PropRegisterDestroy(PROP_MAP, [](uptr) { FreeCurrentMap(); });
+    PropSet(PROP_MAP, reinterpret_cast<uptr>(LoadOrCreateMap(file, &tracker)));
     return true;
 }
 
 void MapDestroy() {
     constexpr u32 FADE_MS = 500;
     SndStopAll(FADE_MS);
-    Free();
+    FreeCurrentMap();
 }
 
 bool MapIsCreated() { return MapGetRecord(); }

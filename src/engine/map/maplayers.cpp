@@ -114,7 +114,7 @@ template <auto MEMBER, auto DESTROY>
 static void Free(MapRecord * map) {
     if (auto * layer = std::exchange(map->*MEMBER, nullptr)) DESTROY(layer);
 }
-// For layers that are created from their data alone.
+// Functions for layers that need only their own data.
 template <auto MEMBER, auto CREATE>
 static void Create(MapRecord * map, const Coord2f &) {
     map->*MEMBER = CREATE();

@@ -170,8 +170,9 @@ f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStr
     // Swap the ends if necessary, so that both directions have the same length.
     const bool isInOrder = a.plane != b.plane ? a.plane > b.plane : a.y != b.y ? a.y > b.y : a.x >= b.x;
     const MapPos &from = isInOrder ? a : b, &to = isInOrder ? b : a;
-    const f32 direct = Distance(from, to);
-    if (isStraight || (from.plane == to.plane && direct <= NEAR_DISTANCE)) return std::min(direct, limit + 1);
+    const f32 directDistance = Distance(from, to);
+    if (isStraight || (from.plane == to.plane && directDistance <= NEAR_DISTANCE))
+        return std::min(directDistance, limit + 1);
 
     MapPos points[MAX_POINTS];
     u32 count;

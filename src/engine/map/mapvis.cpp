@@ -26,7 +26,7 @@ constexpr u32 WORDS = MapVisWordsPerRow(0);
 
 struct ChunkCells {
     MapVisCell cells[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS];
-    f32 highest;
+    f32 highestZ;
     Coord2i chunk;
     bool isValid;
 };
@@ -46,7 +46,7 @@ struct Visibility {
     bool isOutside = false;  // the eye is outside the map
     f32 rayStartZ = INF;
     f32 waterZ = 0;
-    f32 highest = INF;  // smallest z in the window; INF: not computed
+    f32 highestZ = INF;  // smallest z in the window; INF: not computed
     f32 margin = MAP_VIS_MARGIN;
     bool hasVisData = true;
 };
@@ -69,7 +69,7 @@ static void CalcChunkCells(const MapRecord & map, Coord2i chunk, ChunkCells * re
         z = std::min(*height, 0.0f);  // water hides terrain below it
         ++height;
     }
-    result->highest = INF;
+    result->highestZ = INF;
     for (u32 i = 0; i < CELL_SIDE * CELL_SIDE; ++i) {
         const f32 * corner =
             heights + i / CELL_SIDE * MAP_VIS_CELL_TILES * SIDE + i % CELL_SIDE * MAP_VIS_CELL_TILES;
@@ -81,7 +81,7 @@ static void CalcChunkCells(const MapRecord & map, Coord2i chunk, ChunkCells * re
             }
         }
         result->cells[i] = {top - GetState().margin, bottom};
-        result->highest = std::min(result->highest, top - GetState().margin);
+        result->highestZ = std::min(result->highestZ, top - GetState().margin);
     }
     if (map.visData && GetState().hasVisData)
         MapVisDataApply(map.visData, {static_cast<u32>(chunk.x), static_cast<u32>(chunk.y)}, result->cells);
@@ -93,7 +93,7 @@ static void UpdateWindowCells(const MapRecord & map) {
     Visibility & vis = GetState();
     const Coord2u dims = TrnGetDims(map.terrain);
     std::fill(std::begin(vis.cells), std::end(vis.cells), MapVisCell{OUTSIDE_MAP_Z, OUTSIDE_MAP_Z});
-    vis.highest = INF;
+    vis.highestZ = INF;
     for (i32 y = 0; y < static_cast<i32>(MAP_VIS_CHUNKS); ++y) {
         for (i32 x = 0; x < static_cast<i32>(MAP_VIS_CHUNKS); ++x) {
             const Coord2i chunk = {vis.firstChunk.x + x, vis.firstChunk.y + y};
@@ -107,7 +107,7 @@ static void UpdateWindowCells(const MapRecord & map) {
             for (i32 row = 0; row < SIDE; ++row)
                 MemCopy(&vis.cells[(y * SIDE + row) * CELLS + x * SIDE], &cached.cells[row * SIDE],
                         SIDE * sizeof(MapVisCell));
-            vis.highest = std::min(vis.highest, cached.highest);
+            vis.highestZ = std::min(vis.highestZ, cached.highestZ);
         }
     }
     constexpr MapVisCell BORDER = {-INF, -INF};  // ends all rays
@@ -134,7 +134,7 @@ private:
     Visibility & m_vis = GetState();
     Coord2i m_corner;
     Coord2i m_target;
-    f32 m_stopZ = std::min(m_vis.rayStartZ, m_vis.highest - 1);
+    f32 m_stopZ = std::min(m_vis.rayStartZ, m_vis.highestZ - 1);
     f32 m_lineZ = INF;
     f32 m_slope = INF;
     u32 m_steps = 0;
@@ -210,7 +210,7 @@ static void CastRays() {
     Visibility & vis = GetState();
     MemZero(vis.unobstructed, sizeof(vis.unobstructed));
     bool wasHidden = false;
-    const auto cast = [&](i32 x, i32 y) {
+    const auto castToCell = [&](i32 x, i32 y) {
         const i32 right = x > vis.eyeCell.x || (x == vis.eyeCell.x && y < vis.eyeCell.y) ? 1 : 0;
         const i32 above = y < vis.eyeCell.y || (y == vis.eyeCell.y && x < vis.eyeCell.x) ? 1 : 0;
         const u32 hidden =
@@ -222,11 +222,11 @@ static void CastRays() {
         wasHidden = isHidden;
     };
     constexpr i32 LAST = CELLS - 1;
-    for (i32 y = vis.eyeCell.y; y < LAST; ++y) cast(LAST, y);
-    for (i32 x = LAST; x > 0; --x) cast(x, LAST);
-    for (i32 y = LAST; y > 0; --y) cast(0, y);
-    for (i32 x = 0; x < LAST; ++x) cast(x, 0);
-    for (i32 y = 0; y < vis.eyeCell.y; ++y) cast(LAST, y);
+    for (i32 y = vis.eyeCell.y; y < LAST; ++y) castToCell(LAST, y);
+    for (i32 x = LAST; x > 0; --x) castToCell(x, LAST);
+    for (i32 y = LAST; y > 0; --y) castToCell(0, y);
+    for (i32 x = 0; x < LAST; ++x) castToCell(x, 0);
+    for (i32 y = 0; y < vis.eyeCell.y; ++y) castToCell(LAST, y);
 }
 
 // --- View frustum -----------------------------------------------------------------------------------
@@ -308,7 +308,7 @@ static void BuildLevels(MapView view, WindowPart part) {
 
 // --- Interface --------------------------------------------------------------------------------------
 
-static i32 FloorDiv(i32 value, i32 by) { return value / by - (value % by < 0 ? 1 : 0); }
+static i32 FloorDiv(i32 value, i32 divisor) { return value / divisor - (value % divisor < 0 ? 1 : 0); }
 
 MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     constexpr f32 CLIMB_TOLERANCE = 50;  // the rays are cast again if the eye rises by more than this
@@ -328,7 +328,7 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
                                     EYE_CHUNK};
 
     MapVisChange change = {};
-    if (firstChunk != vis.firstChunk || vis.highest == INF) {
+    if (firstChunk != vis.firstChunk || vis.highestZ == INF) {
         vis.firstChunk = firstChunk;
         vis.rayStartZ = INF;
         UpdateWindowCells(*map);
@@ -376,7 +376,7 @@ void MapVisSetAllVisible() {
 void MapVisReset() {
     Visibility & vis = GetState();
     for (ChunkCells & chunk : vis.cache) chunk.isValid = false;
-    vis.rayStartZ = vis.highest = INF;
+    vis.rayStartZ = vis.highestZ = INF;
     vis.margin = MAP_VIS_MARGIN;
 }
 

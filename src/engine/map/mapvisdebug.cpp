@@ -96,9 +96,9 @@ static void DrawImage(const Coord2u & dims, u16 * pixels) {
     u32 colorCount = 0;
     const u16 * colors = TrnTexGetTileColors(terrain, &colorCount);
     const f32 waterZ = MapGetWaterHeight();
-    const GrRectu all = TrnGetVertexRect(terrain);
-    TTileGridIter<const u8> types = TrnTileIds(terrain, all);
-    auto heights = TrnHeights(terrain, all);
+    const GrRectu vertexRect = TrnGetVertexRect(terrain);
+    TTileGridIter<const u8> types = TrnTileIds(terrain, vertexRect);
+    auto heights = TrnHeights(terrain, vertexRect);
     for (i32 row = 0; row < static_cast<i32>(dims.y); ++row) {
         for (i32 column = 0; column < static_cast<i32>(dims.x); ++column, ++pixels) {
             constexpr i32 CHUNK_TILES = MAP_CHUNK_TILES, CELL_TILES = MAP_VIS_CELL_TILES;

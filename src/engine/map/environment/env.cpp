@@ -69,7 +69,7 @@ void EnvDestroy(Environment * environment) {
 // --- Blending ---------------------------------------------------------------------------------------
 
 // Returns 0 to 1, or a negative number outside the region.
-static f32 GetWeight(const EnvRegion & region, const Coord2f & point) {
+static f32 GetRegionWeight(const EnvRegion & region, const Coord2f & point) {
     const u32 corners = static_cast<u32>(region.corners.size());
     if (!corners) {
         const f32 x = point.x - region.centre.x, y = point.y - region.centre.y, distanceSq = x * x + y * y;
@@ -96,7 +96,7 @@ static EnvSettings BlendAt(Environment * env, const Coord2f & point) {
         PartitionGetCellRect(env->partition, {point.x, point.y, point.x + QUERY_SIZE, point.y + QUERY_SIZE});
     PartitionQueryCells(env->partition, cells, [&](PartitionEntry * entry) {
         const EnvRegion & region = *PartitionOwner(entry, &EnvRegion::entry);
-        const f32 weight = GetWeight(region, point);
+        const f32 weight = GetRegionWeight(region, point);
         if (!(weight >= 0)) return;
         mix.Add(region.settings, region.overrides, weight);
         plane.Add(region.overrides & ENV_GROUP_PLANE ? &region.settings : &env->effectiveGlobal, weight);
@@ -111,42 +111,44 @@ static EnvSettings BlendAt(Environment * env, const Coord2f & point) {
 
 // --- Frame ------------------------------------------------------------------------------------------
 
-static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & now) {
+static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & settings) {
     constexpr f32 UNITS_PER_METRE = 40;
     const EnvSettings & previous = env->current;
-    const bool isSame =
-        now.windAzimuth == previous.windAzimuth && now.windElevation == previous.windElevation &&
-        now.windStrength == previous.windStrength && now.windGust == previous.windGust && env->windClock > 0;
-    if (isSame && !(now.windGust > 0)) return;
+    const bool isSame = settings.windAzimuth == previous.windAzimuth &&
+                        settings.windElevation == previous.windElevation &&
+                        settings.windStrength == previous.windStrength &&
+                        settings.windGust == previous.windGust && env->windClock > 0;
+    if (isSame && !(settings.windGust > 0)) return;
     env->windClock += seconds + 1e-6f;
-    const Coord3f wander =
+    const Coord3f gustDirection =
         MathNormalizeCopy({static_cast<f32>(std::sin(2.223 * env->windClock)),
                            static_cast<f32>(std::sin(3.223 * env->windClock + 0.1243123)), 0});
-    const f32 horizontal = std::cos(now.windElevation);
-    const Coord3f direction = {horizontal * std::cos(now.windAzimuth), horizontal * std::sin(now.windAzimuth),
-                               std::sin(now.windElevation)};
+    const f32 horizontal = std::cos(settings.windElevation);
+    const Coord3f direction = {horizontal * std::cos(settings.windAzimuth),
+                               horizontal * std::sin(settings.windAzimuth), std::sin(settings.windElevation)};
     env->windDirection = direction;
-    const Coord3f wind = MathNormalizeCopy(MathLerp3(direction, wander, now.windGust));
-    const f32 strength = now.windStrength / UNITS_PER_METRE;
+    const Coord3f wind = MathNormalizeCopy(MathLerp3(direction, gustDirection, settings.windGust));
+    const f32 strength = settings.windStrength / UNITS_PER_METRE;
     ModelSetWind({wind.x * strength, wind.y * strength, wind.z * strength});
 }
 
 static void UpdateWater(Environment * env, MapWater * water, f32 seconds, const Coord3f & focus,
-                        const EnvSettings & now) {
-    if (now.patternTexture != env->current.patternTexture)
-        MapWaterSetPatternTexture(water, now.patternTexture);
-    if (now.perturbTexture != env->current.perturbTexture)
-        MapWaterSetPerturbTexture(water, now.perturbTexture);
+                        const EnvSettings & settings) {
+    if (settings.patternTexture != env->current.patternTexture)
+        MapWaterSetPatternTexture(water, settings.patternTexture);
+    if (settings.perturbTexture != env->current.perturbTexture)
+        MapWaterSetPerturbTexture(water, settings.perturbTexture);
     const Coord3f & wind = env->windDirection;
     const f32 length = std::hypot(wind.x, wind.y);
-    MapWaterParams params = now.water;
+    MapWaterParams params = settings.water;
     params.farDistance = ENV_FAR;
     params.wind = length > 0 ? Coord2f{wind.x / length, wind.y / length} : Coord2f{1, 0};
     u32 sun = 0;
     for (u32 i = 0; i < 24; i += 8)
-        sun |=
-            std::min(MathRoundToUnsigned(static_cast<f32>(now.sunColor >> i & 0xFF) * now.sunIntensity), 255u)
-            << i;
+        sun |= std::min(MathRoundToUnsigned(static_cast<f32>(settings.sunColor >> i & 0xFF) *
+                                            settings.sunIntensity),
+                        255u)
+               << i;
     env->waterState = MapWaterUpdate(water, seconds, focus, env->light.SunDirection(), sun, params);
 }
 
@@ -154,22 +156,22 @@ void EnvUpdate(Environment * env, MapWater * water, f32 seconds, const Coord3f &
                const Coord3f & direction) {
     if (!VERIFY(env)) return;
     if (env->fireworks) env->fireworks->Update(seconds, direction);
-    const EnvSettings now = BlendAt(env, {focus.x, focus.y}), &previous = env->current;
-    PostProcSetBloom(now.bloom, POST_BLOOM_ADD);
-    PostProcSetColorBase(now.tintAmount, now.tintColor, now.saturation);
+    const EnvSettings settings = BlendAt(env, {focus.x, focus.y}), &previous = env->current;
+    PostProcSetBloom(settings.bloom, POST_BLOOM_ADD);
+    PostProcSetColorBase(settings.tintAmount, settings.tintColor, settings.saturation);
     PostProcUpdate(seconds);
 
     const bool isScaled = std::exchange(env->distanceScale, s_distanceScale) != s_distanceScale;
-    if (isScaled || now.fogColor != previous.fogColor || now.fogStart != previous.fogStart ||
-        now.fogEnd != previous.fogEnd)
-        ApplyFog(*env, now);
-    if (now.hazeStart != previous.hazeStart || now.hazeEnd != previous.hazeEnd) ApplyHaze(now);
-    UpdateWind(env, seconds, now);
+    if (isScaled || settings.fogColor != previous.fogColor || settings.fogStart != previous.fogStart ||
+        settings.fogEnd != previous.fogEnd)
+        ApplyFog(*env, settings);
+    if (settings.hazeStart != previous.hazeStart || settings.hazeEnd != previous.hazeEnd) ApplyHaze(settings);
+    UpdateWind(env, seconds, settings);
     env->plane.Update(seconds, env->windDirection);
-    env->light.Update(direction, previous, now);
-    env->sky.Update(seconds, now, env->light.SunDirection());
-    if (water) UpdateWater(env, water, seconds, focus, now);
-    env->current = now;
+    env->light.Update(direction, previous, settings);
+    env->sky.Update(seconds, settings, env->light.SunDirection());
+    if (water) UpdateWater(env, water, seconds, focus, settings);
+    env->current = settings;
 }
 
 void EnvRender(Environment * env, const Coord3f & eye, TArray<HGrModel> * models) {
@@ -196,17 +198,17 @@ static void ResetEffectiveGlobal(Environment * env) {
 }
 
 void EnvFade(Environment * env, u32 fromTag, u32 toTag, f32) {
-    const auto find = [env](u32 id) {
+    const auto findTag = [env](u32 id) {
         for (const EnvTag & tag : env->tags)
             if (tag.id == id) return &tag;
         return static_cast<const EnvTag *>(nullptr);
     };
-    const auto settings = [env](u32 region) {
+    const auto getSettings = [env](u32 region) {
         return region < env->regions.size() ? &env->regions[region]->settings : &env->global;
     };
-    const EnvTag *from = find(fromTag), *to = find(toTag);
+    const EnvTag *from = findTag(fromTag), *to = findTag(toTag);
     if (!to) return LogMsg(LOG_ERROR, "EnvFade() could not find tagged environment %u", toTag);
-    if (from != to) *settings(from ? from->region : ENV_GLOBAL) = *settings(to->region);
+    if (from != to) *getSettings(from ? from->region : ENV_GLOBAL) = *getSettings(to->region);
     ResetEffectiveGlobal(env);
 }
 

@@ -23,7 +23,7 @@ static Coord3f RandomDirection() {
     return MathLengthSq3(direction) < MIN_LENGTH_SQ ? Coord3f{0, 0, -1} : MathNormalizeCopy(direction);
 }
 
-// On the half circle with negative y, well above the horizon.
+// Returns a point on the half circle with negative y, well above the horizon.
 static Coord3f RandomTarget() {
     constexpr f32 DISTANCE = 14036;
     const f32 azimuth = RandomBetween(-PI, 0), elevation = RandomBetween(PI / 16, 2 * PI / 5);
@@ -47,10 +47,10 @@ EnvFireworks::EnvFireworks(const MapFireworks & show)
         const TextureOwner texture = GrTextureCreateFromFile(name ? name : u"", 0);
         const HGrTexture textures[] = {texture};
         const GrTexOp op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
-        m_sets[kind] = GrDynasetCreate(ENV_VERTEX_FVF, 0);
+        m_dynasets[kind] = GrDynasetCreate(ENV_VERTEX_FVF, 0);
         owners[kind] = GrMaterialCreate(1, textures, &op, &COLORED, nullptr, nullptr, FLAGS,
                                         kind == KIND_SMOKE ? SMOKE_SORT : SPARK_SORT);
-        geosets[kind] = m_sets[kind].Get(), materials[kind] = owners[kind];
+        geosets[kind] = m_dynasets[kind].Get(), materials[kind] = owners[kind];
     }
     m_model = GrModelCreate(KINDS, geosets, materials);
     EnvSetModelTransform(m_model, {});
@@ -168,8 +168,8 @@ void EnvFireworks::UpdateLight(const Particle & particle, f32 strength) {
 void EnvFireworks::BuildVertices(Kind kind, const Coord3f & right, const Coord3f & up) {
     const TArray<Particle> & particles = m_particles[kind];
     const u32 count = std::min(particles.Count(), 0x10000u / 4);
-    auto * vertex = static_cast<EnvVertex *>(GrDynasetLockVertices(m_sets[kind], 4 * count));
-    u16 * index = GrDynasetLockIndices(m_sets[kind], 6 * count);
+    auto * vertex = static_cast<EnvVertex *>(GrDynasetLockVertices(m_dynasets[kind], 4 * count));
+    u16 * index = GrDynasetLockIndices(m_dynasets[kind], 6 * count);
     Coord3f min = {}, max = {};
     for (u32 i = 0; i < count; ++i) {
         const Particle & particle = particles[i];
@@ -192,8 +192,8 @@ void EnvFireworks::BuildVertices(Kind kind, const Coord3f & right, const Coord3f
         min = {std::min(min.x, position.x), std::min(min.y, position.y), std::min(min.z, position.z)};
         max = {std::max(max.x, position.x), std::max(max.y, position.y), std::max(max.z, position.z)};
     }
-    GrDynasetUnlockIndices(m_sets[kind]);
-    GrDynasetUnlockVertices(m_sets[kind], min, max);
+    GrDynasetUnlockIndices(m_dynasets[kind]);
+    GrDynasetUnlockVertices(m_dynasets[kind], min, max);
 }
 
 void EnvFireworks::Update(f32 seconds, const Coord3f & view) {

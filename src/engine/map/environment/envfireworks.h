@@ -56,7 +56,7 @@ private:
     void BuildVertices(Kind kind, const Coord3f & right, const Coord3f & up);
     void UpdateLight(const Particle & spark, f32 strength);
 
-    HandleOwner<HGrDynaset> m_sets[KINDS];
+    HandleOwner<HGrDynaset> m_dynasets[KINDS];
     TArray<Particle> m_particles[KINDS];
     TArray<Shell> m_shells;
     f32 m_launchDelays[BURSTS] = {};  // seconds until the next launch

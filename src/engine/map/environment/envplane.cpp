@@ -108,7 +108,7 @@ void EnvPlane::Update(f32 seconds, const Coord3f & wind) {
     m_drift = {m_drift.x + distance * wind.x, m_drift.y + distance * wind.y};
 }
 
-static void SetTexture(HGrModel model, u32 index, const Coord2f & scale, const Coord2f & offset) {
+static void SetTexTransform(HGrModel model, u32 index, const Coord2f & scale, const Coord2f & offset) {
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scale.x, scale.y, 0}, {offset.x, offset.y, 0});
     GrModelSetTexTransform(model, index);
@@ -125,10 +125,10 @@ void EnvPlane::Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrMod
         const u32 alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         if (!model || !alpha) continue;
         const f32 tiling = settings.planeTiling;
-        SetTexture(model, 0, {tiling, tiling},
-                   {tiling * (eye.x / SIZE + m_drift.x), tiling * (eye.y / SIZE + m_drift.y)});
-        SetTexture(model, 1, {SIZE / width, -SIZE / height},
-                   {(eye.x - mapRect.x0) / width, 1 - (eye.y - mapRect.y0) / height});
+        SetTexTransform(model, 0, {tiling, tiling},
+                        {tiling * (eye.x / SIZE + m_drift.x), tiling * (eye.y / SIZE + m_drift.y)});
+        SetTexTransform(model, 1, {SIZE / width, -SIZE / height},
+                        {(eye.x - mapRect.x0) / width, 1 - (eye.y - mapRect.y0) / height});
         GrModelSetColor(model, 0xFFFFFF | alpha << 24);
         EnvSetModelTransform(model, {0, 0, -settings.planeHeight});
         models->Add(model);

@@ -44,13 +44,13 @@ private:
         u32 bytes;  // per row
     };
 
-    f32 Fraction() { return static_cast<f32>(m_row.Get<u8>()) / 256; }
-    f32 Angle(MsReader * data) { return static_cast<f32>(data->Get<u8>()) * 2 * PI / 256; }
-    f32 Scroll() { return static_cast<f32>(m_row.Get<u16>()) / 32768 - 1; }
-    f32 Float() { return m_row.GetFloat(-MAX_COORD, MAX_COORD); }
-    EnvFile File();
-    u32 Color();
-    u32 ColorWithAlpha() { return m_row.Get<u32>(); }  // same byte order as the file
+    f32 ReadFraction() { return static_cast<f32>(m_row.Get<u8>()) / 256; }
+    f32 ReadAngle(MsReader * data) { return static_cast<f32>(data->Get<u8>()) * 2 * PI / 256; }
+    f32 ReadScroll() { return static_cast<f32>(m_row.Get<u16>()) / 32768 - 1; }
+    f32 ReadFloat() { return m_row.GetFloat(-MAX_COORD, MAX_COORD); }
+    EnvFile ReadFile();
+    u32 ReadColor();
+    u32 ReadColorWithAlpha() { return m_row.Get<u32>(); }  // same byte order as the file
     void ReadRow(Table table, EnvSettings * settings);
     u32 ReadSettings(EnvSettings * settings);  // returns the overridden groups
     void ReadRegion();
@@ -63,7 +63,7 @@ private:
     EnvData * m_out;
 };
 
-EnvFile Reader::File() {
+EnvFile Reader::ReadFile() {
     const u16 index = m_row.Get<u16>();
     if (index == NO_FILE) return nullptr;
     if (index < m_out->names.Count()) return m_out->names[index];
@@ -71,7 +71,7 @@ EnvFile Reader::File() {
     return nullptr;
 }
 
-u32 Reader::Color() {
+u32 Reader::ReadColor() {
     const u32 blue = m_row.Get<u8>(), green = m_row.Get<u8>(), red = m_row.Get<u8>();
     return 0xFF000000 | red << 16 | green << 8 | blue;
 }
@@ -79,65 +79,65 @@ u32 Reader::Color() {
 void Reader::ReadRow(Table table, EnvSettings * s) {
     switch (table) {
     case TABLE_PLANE:
-        s->planeOpacity = Fraction();
-        s->planeFadeBand = Fraction();
+        s->planeOpacity = ReadFraction();
+        s->planeFadeBand = ReadFraction();
         s->planeHeight = static_cast<f32>(m_row.Get<u32>());
-        s->planeTiling = 1 + 15 * Fraction();
-        s->planeSpeed = Fraction();
-        s->planeTexture = File();
+        s->planeTiling = 1 + 15 * ReadFraction();
+        s->planeSpeed = ReadFraction();
+        s->planeTexture = ReadFile();
         break;
     case TABLE_POST:
-        s->bloom = Fraction();
-        s->saturation = Fraction();
-        s->tintAmount = Fraction();
-        s->tintColor = Color();
+        s->bloom = ReadFraction();
+        s->saturation = ReadFraction();
+        s->tintAmount = ReadFraction();
+        s->tintColor = ReadColor();
         break;
     case TABLE_FOG:
-        s->fogColor = Color();
+        s->fogColor = ReadColor();
         s->fogStart = static_cast<f32>(m_row.Get<u32>());
         s->fogEnd = static_cast<f32>(m_row.Get<u32>());
         s->hazeStart = static_cast<f32>(m_row.Get<i32>());
         s->hazeEnd = static_cast<f32>(m_row.Get<i32>());
         break;
     case TABLE_LIGHT:
-        s->ambientColor = Color();
-        s->ambientIntensity = Fraction();
-        s->sunColor = Color();
-        s->sunIntensity = Fraction();
+        s->ambientColor = ReadColor();
+        s->ambientIntensity = ReadFraction();
+        s->sunColor = ReadColor();
+        s->sunIntensity = ReadFraction();
         break;
-    case TABLE_UNUSED: File(); break;
+    case TABLE_UNUSED: ReadFile(); break;
     case TABLE_SKY:
-        s->cloudDomeScale = Fraction();
-        s->rampTexture = File();
-        s->cloudTexture[0] = File();
-        s->cloudTexture[1] = File();
-        s->sunTexture = File();
-        s->hazeDistance = Fraction();
-        s->cloudScroll[0] = Scroll();
-        s->cloudScroll[1] = Scroll();
-        s->sunSize = Fraction();
-        s->hazeOffset = m_row.IsAtEnd() ? 0 : Fraction();  // missing in older files
+        s->cloudDomeScale = ReadFraction();
+        s->rampTexture = ReadFile();
+        s->cloudTexture[0] = ReadFile();
+        s->cloudTexture[1] = ReadFile();
+        s->sunTexture = ReadFile();
+        s->hazeDistance = ReadFraction();
+        s->cloudScroll[0] = ReadScroll();
+        s->cloudScroll[1] = ReadScroll();
+        s->sunSize = ReadFraction();
+        s->hazeOffset = m_row.IsAtEnd() ? 0 : ReadFraction();  // missing in older files
         break;
     case TABLE_WATER:
         s->technique = m_row.GetBelow<u8>(4);
         s->waterFlags = m_row.Get<u32>() & 7;
-        s->water.height = Float();
+        s->water.height = ReadFloat();
         for (f32 MapWaterParams::* value :
              {&MapWaterParams::waveHeight, &MapWaterParams::patternScale, &MapWaterParams::perturbStrength,
               &MapWaterParams::patternSpeed, &MapWaterParams::perturbScale, &MapWaterParams::perturbSpeed,
               &MapWaterParams::fresnel, &MapWaterParams::specular, &MapWaterParams::highlightSize})
-            s->water.*value = Float();
-        s->water.absorptionColor = ColorWithAlpha();
-        s->water.surfaceColor = ColorWithAlpha();
-        s->patternTexture = File();
-        s->perturbTexture = File();
+            s->water.*value = ReadFloat();
+        s->water.absorptionColor = ReadColorWithAlpha();
+        s->water.surfaceColor = ReadColorWithAlpha();
+        s->patternTexture = ReadFile();
+        s->perturbTexture = ReadFile();
         break;
     case TABLE_WIND:
-        s->windAzimuth = Angle(&m_row);
-        s->windElevation = Angle(&m_row);
+        s->windAzimuth = ReadAngle(&m_row);
+        s->windElevation = ReadAngle(&m_row);
         if (s->windElevation > PI / 2 + 0.001f) s->windElevation -= 2 * PI;
-        s->windGust = Fraction();
-        s->windStrength = 1000 * Fraction();
+        s->windGust = ReadFraction();
+        s->windStrength = 1000 * ReadFraction();
         break;
     default: VERIFY(false);
     }
@@ -207,7 +207,7 @@ bool Reader::Read() {
     }
     if (!MsTagRead(&m_data, TAG_GLOBAL)) return false;
     ReadSettings(&m_out->global);
-    m_out->global.sunAngle = Angle(&m_data);
+    m_out->global.sunAngle = ReadAngle(&m_data);
     if (!readList(TAG_REGIONS, [this] { ReadRegion(); }) || !readList(TAG_TAGS, [this] { ReadTag(); }))
         return false;
     if (MsTagRead(&m_data, TAG_CORNERS))

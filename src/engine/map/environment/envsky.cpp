@@ -99,15 +99,16 @@ void EnvSky::ChooseMaterials() {
         clouds[i] = FindTexture(settings.cloudTexture[1]);
         m_hasClouds |= settings.cloudTexture[1] != nullptr;
     }
-    const auto set = [](HGrModel dome, const GrBuiltinMaterial & data, u32 textures,
-                        const HGrTexture * texture) {
+    const auto setDomeMaterial = [](HGrModel dome, const GrBuiltinMaterial & data, u32 textures,
+                                    const HGrTexture * texture) {
         constexpr i32 SCROLL = 0;
         const MaterialOwner material =
             GrMaterialCreateFromData(data.bytes, data.data, textures, texture, 1, &SCROLL, SKY_FLAGS);
         if (material) GrModelSetMaterial(dome, material);
     };
-    set(m_domes[DOME_SKY], count == 1 ? g_material_skyone : g_material_skytwo, 2 * count, sky);
-    set(m_domes[DOME_CLOUDS], count == 1 ? g_material_skycloudsone : g_material_skycloudstwo, count, clouds);
+    setDomeMaterial(m_domes[DOME_SKY], count == 1 ? g_material_skyone : g_material_skytwo, 2 * count, sky);
+    setDomeMaterial(m_domes[DOME_CLOUDS], count == 1 ? g_material_skycloudsone : g_material_skycloudstwo,
+                    count, clouds);
 }
 
 // --- Sun --------------------------------------------------------------------------------------------

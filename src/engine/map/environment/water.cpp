@@ -35,7 +35,7 @@ struct MapWater {
     TextureOwner reflection;
     ModelOwner model;
     MaterialOwner materials[NOISE_LAYERS + 1];  // one per noise layer, and one without
-    u32 shownMaterial = NOISE_LAYERS;
+    u32 currentMaterial = NOISE_LAYERS;
     f32 noisePhase = 0;
 };
 
@@ -48,8 +48,8 @@ MapWater * MapWaterLoad(MsReader data, const MapFileNames & names) {
     auto * water = new MapWater;
     if (data.IsAtEnd()) water->quality = 1;
     const u32 version = data.Get<u32>();
-    const bool isFine = data.Get<u8>();
-    if (version == VERSION && data.IsGood()) water->quality = isFine;
+    const bool isHighQuality = data.Get<u8>();
+    if (version == VERSION && data.IsGood()) water->quality = isHighQuality;
     for (u32 i = 0; i < NOISE_LAYERS && names.Count() >= NOISE_LAYERS; ++i)
         water->noiseNames.Add(ExtractArchiveFileId(names[i]));
     return water;
@@ -115,7 +115,7 @@ static void CreateModel(MapWater * water) {
             ArrayLength(TRANSFORMS), TRANSFORMS, GR_MATERIAL_DISABLE_CULLING);
     }
     const GeosetOwner disc = WaterCreateDisc(water->params.farDistance);
-    water->model = GrModelCreate(disc, water->materials[water->shownMaterial]);
+    water->model = GrModelCreate(disc, water->materials[water->currentMaterial]);
     GrModelSetRenderGroup(water->model, RENDER_GROUP);
 }
 
@@ -134,14 +134,14 @@ static void UpdateNoiseLayer(MapWater * water, f32 seconds) {
     water->noisePhase = std::fmod(water->noisePhase + seconds * NOISE_LAYERS / SECONDS, f32{NOISE_LAYERS});
     const u32 material =
         isCalm && water->noiseNames.Count() ? static_cast<u32>(water->noisePhase) : NOISE_LAYERS;
-    if (std::exchange(water->shownMaterial, material) != material)
+    if (std::exchange(water->currentMaterial, material) != material)
         GrModelSetMaterial(water->model, water->materials[material]);
 }
 
 u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f & sunDirection, u32 sunColor,
                    const MapWaterParams & params) {
     static constexpr f32 SPEEDS[] = {2.327106f, 0.933609f, 0.286120f}, AMPLITUDES[] = {0.25f, 0.5f, 0.75f};
-    constexpr f32 PERTURB_SPEED = 0.01f, PATTERN_SPEED = 0.02f, NONE_Z = 1e6f;
+    constexpr f32 PERTURB_SPEED = 0.01f, PATTERN_SPEED = 0.02f, HIDDEN_Z = 1e6f;
     f32 swell = 0;
     for (u32 i = 0; i < 3; ++i) {
         water->swellPhases[i] = std::fmod(water->swellPhases[i] + seconds * SPEEDS[i], TWO_PI);
@@ -158,7 +158,7 @@ u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f
 
     const u32 absorptionAlpha = params.absorptionColor >> 24, surfaceAlpha = params.surfaceColor >> 24;
     water->isVisible = absorptionAlpha || surfaceAlpha;
-    if (!water->isVisible) water->surfaceZ = NONE_Z;
+    if (!water->isVisible) water->surfaceZ = HIDDEN_Z;
     return absorptionAlpha && surfaceAlpha != 255;
 }
 
@@ -195,7 +195,7 @@ static void SetReflectionTransform(HGrModel model, u32 index) {
 
 static void SetConstants(const MapWater & water, const Coord3f & eye) {
     const MapWaterParams & params = water.params;
-    const auto set = [&](const char * name, const Coord3f & xyz, f32 w) {
+    const auto setConstant = [&](const char * name, const Coord3f & xyz, f32 w) {
         GrModelSetSubmodelConstant(water.model, 0, GrMaterialConstantGetIndex(name),
                                    {{xyz.x, xyz.y, xyz.z, w}});
     };
@@ -206,22 +206,23 @@ static void SetConstants(const MapWater & water, const Coord3f & eye) {
     const f32 strength = std::clamp(params.perturbStrength, 0.0f, 4.0f);
     const f32 size = std::max(params.highlightSize, MIN_HIGHLIGHT_SIZE);
     const Coord2f scroll = water.perturbScroll;
-    set("waterAbsorption", EnvUnpackColor(params.absorptionColor),
-        static_cast<f32>(params.absorptionColor >> 24) / 255);
-    set("waterPattern", EnvUnpackColor(params.surfaceColor),
-        static_cast<f32>(params.surfaceColor >> 24) / 255);
-    set("waterWaves", {WAVE_SLOPE * strength, REFLECTION_DISTORTION, scroll.x * 3}, scroll.y * 3);
+    setConstant("waterAbsorption", EnvUnpackColor(params.absorptionColor),
+                static_cast<f32>(params.absorptionColor >> 24) / 255);
+    setConstant("waterPattern", EnvUnpackColor(params.surfaceColor),
+                static_cast<f32>(params.surfaceColor >> 24) / 255);
+    setConstant("waterWaves", {WAVE_SLOPE * strength, REFLECTION_DISTORTION, scroll.x * 3}, scroll.y * 3);
     const f32 depth = std::clamp(params.fresnel / DEEP_FRESNEL, 0.0f, 1.0f);
-    set("waterFresnel",
-        {params.fresnel, HIGHLIGHT_EXPONENT / size,
-         SHALLOW_REFLECTIVITY + (DEEP_REFLECTIVITY - SHALLOW_REFLECTIVITY) * depth},
-        0);
-    set("waterEye", {0, 0, eye.z}, WAVE_DETAIL_DISTANCE);
+    setConstant("waterFresnel",
+                {params.fresnel, HIGHLIGHT_EXPONENT / size,
+                 SHALLOW_REFLECTIVITY + (DEEP_REFLECTIVITY - SHALLOW_REFLECTIVITY) * depth},
+                0);
+    setConstant("waterEye", {0, 0, eye.z}, WAVE_DETAIL_DISTANCE);
     const Coord3f & sun = water.sunDirection;
-    set("waterSun", {-sun.x, -sun.y, -sun.z}, 0);
+    setConstant("waterSun", {-sun.x, -sun.y, -sun.z}, 0);
     const Coord3f color = EnvUnpackColor(water.sunColor);
-    set("waterSunColor", {color.x * params.specular, color.y * params.specular, color.z * params.specular},
-        params.specular);
+    setConstant("waterSunColor",
+                {color.x * params.specular, color.y * params.specular, color.z * params.specular},
+                params.specular);
 }
 
 void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * models) {

@@ -21,20 +21,20 @@ HGrTexture WaterCreateWaves() {
     for (u32 i = 0; i < SIDE; ++i) sine[i] = std::sin(TWO_PI * static_cast<f32>(i) / SIDE);
     std::array<Wave, WAVES> waves;
     u32 random = 12345;  // fixed seed
-    const auto next = [&random](u32 limit) {
+    const auto nextRandom = [&random](u32 limit) {
         random = random * 1664525 + 1013904223;
         return (random >> 16) % limit;
     };
-    constexpr i32 MIN_COUNT = 3, MAX_COUNT = 22;
+    constexpr i32 MIN_PERIODS = 3, MAX_PERIODS = 22;
     for (Wave & wave : waves) {
-        f32 count;
+        f32 periodCount;
         do {
-            wave.x = static_cast<i32>(next(2 * MAX_COUNT + 1)) - MAX_COUNT;
-            wave.y = static_cast<i32>(next(2 * MAX_COUNT + 1)) - MAX_COUNT;
-            count = std::hypot(static_cast<f32>(wave.x), static_cast<f32>(wave.y));
-        } while (count < MIN_COUNT || count > MAX_COUNT);
-        wave.start = next(SIDE);
-        wave.slope = 1 / (std::sqrt(count) * count);
+            wave.x = static_cast<i32>(nextRandom(2 * MAX_PERIODS + 1)) - MAX_PERIODS;
+            wave.y = static_cast<i32>(nextRandom(2 * MAX_PERIODS + 1)) - MAX_PERIODS;
+            periodCount = std::hypot(static_cast<f32>(wave.x), static_cast<f32>(wave.y));
+        } while (periodCount < MIN_PERIODS || periodCount > MAX_PERIODS);
+        wave.start = nextRandom(SIDE);
+        wave.slope = 1 / (std::sqrt(periodCount) * periodCount);
     }
 
     std::vector<Coord2f> slopes(SIDE * SIDE);

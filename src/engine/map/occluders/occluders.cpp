@@ -46,7 +46,7 @@ u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
     return occluders->occluders.Add(occluder);
 }
 
-// In the horizontal plane.
+// Whether the occluder is between the eye and the target, seen from above.
 static bool IsBetween(const Occluder & occluder, const Coord3f & eye, const Coord3f & target) {
     const Coord3f &a = occluder.points[0], &b = occluder.points[2];
     return MathSegmentsIntersect({eye.x, eye.y}, {target.x - eye.x, target.y - eye.y}, {a.x, a.y},

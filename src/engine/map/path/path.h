@@ -9,7 +9,7 @@
 #include "engine/map/mapint.h"
 #include "engine/map/path/pathpoint.h"
 
-// Has no planes: for maps without path data.
+// Creates a state without planes, for maps without path data.
 PathState * PathCreate(const MapParams & params);
 PathState * PathLoad(const MapParams & params, MsReader data, MapProgress * progress);  // null: damaged
 void PathDestroy(PathState * path);

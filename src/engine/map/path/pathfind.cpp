@@ -129,9 +129,9 @@ void PathSearch::CrossPortal(u32 from, PathWall wall) {
     if (index == PATH_NONE || m_path.portals[index].flags & PATH_PORTAL_CLOSED ||
         !PathIsPortalOpen(m_path, index))
         return;
-    const PathPortal & pair = m_path.portals[m_path.portals[index].pair];
-    for (u32 i = 0; i < pair.trapezoidCount; ++i) {
-        const u32 to = m_path.portalTrapezoids[pair.firstTrapezoid + i];
+    const PathPortal & oppositePortal = m_path.portals[m_path.portals[index].pair];
+    for (u32 i = 0; i < oppositePortal.trapezoidCount; ++i) {
+        const u32 to = m_path.portalTrapezoids[oppositePortal.firstTrapezoid + i];
         if (IsClosed(to)) continue;
         const Segment border = GetSharedWall(m_path.trapezoids[from], m_path.trapezoids[to], wall);
         if (border.b.y > border.a.y) continue;  // the trapezoids are at different parts of the portal

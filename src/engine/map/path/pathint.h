@@ -123,7 +123,7 @@ bool PathContains(const PathTrapezoid & trapezoid, const Coord2f & point);
 f32 PathDistanceSq(const PathTrapezoid & trapezoid, const Coord2f & point);
 // These return a trapezoid on the position's plane, or PATH_NONE.
 u32 PathFindTrapezoid(PathState * path, const MapPos & pos);
-// The nearest one, if none contains the position.
+// Returns the nearest trapezoid if none contains the position.
 u32 PathFindNearestTrapezoid(PathState * path, const MapPos & pos);
 // Like PathFindNearestTrapezoid. *inside is the position, moved into the trapezoid if necessary.
 u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * inside);

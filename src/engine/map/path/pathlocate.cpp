@@ -124,13 +124,13 @@ static Coord2f GetClosestOnWall(const Coord2f & point, const Coord2f & top, cons
 
 static Coord2f MoveInside(const PathTrapezoid & t, const Coord2f & point) {
     constexpr f32 MARGIN = 0.01f;
-    const f32 top = t.topRight - t.topLeft < 2 * MARGIN ? 0 : MARGIN;
-    const f32 bottom = t.bottomRight - t.bottomLeft < 2 * MARGIN ? 0 : MARGIN;
+    const f32 topMargin = t.topRight - t.topLeft < 2 * MARGIN ? 0 : MARGIN;
+    const f32 bottomMargin = t.bottomRight - t.bottomLeft < 2 * MARGIN ? 0 : MARGIN;
     const Coord2f candidates[] = {
         {std::clamp(point.x, t.topLeft, t.topRight), t.top},
         {std::clamp(point.x, t.bottomLeft, t.bottomRight), t.bottom},
-        GetClosestOnWall(point, {t.topRight - top, t.top}, {t.bottomRight - bottom, t.bottom}),
-        GetClosestOnWall(point, {t.topLeft + top, t.top}, {t.bottomLeft + bottom, t.bottom}),
+        GetClosestOnWall(point, {t.topRight - topMargin, t.top}, {t.bottomRight - bottomMargin, t.bottom}),
+        GetClosestOnWall(point, {t.topLeft + topMargin, t.top}, {t.bottomLeft + bottomMargin, t.bottom}),
     };
     Coord2f best = point;
     f32 bestDistance = std::numeric_limits<f32>::infinity();
@@ -147,7 +147,7 @@ u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * inside) {
     *inside = {pos.x, pos.y};
     const u32 exact = PathFindTrapezoid(path, pos);
     if (exact != PATH_NONE) return exact;
-    const u32 near = PathFindNearestTrapezoid(path, pos);
-    if (near != PATH_NONE) *inside = MoveInside(path->trapezoids[near], *inside);
-    return near;
+    const u32 nearest = PathFindNearestTrapezoid(path, pos);
+    if (nearest != PATH_NONE) *inside = MoveInside(path->trapezoids[nearest], *inside);
+    return nearest;
 }

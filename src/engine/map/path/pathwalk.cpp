@@ -44,7 +44,7 @@ constexpr f32 MAP_MARGIN = 1024;
 class PathWalker {
 public:
     PathWalker(PathState * path, const Coord2f & direction, f32 distance, u32 maxCount, MapPos * points)
-        : m_path(*path), m_direction(direction), m_remaining(distance), m_maxCount(maxCount),
+        : m_path(*path), m_direction(direction), m_remainingDistance(distance), m_maxCount(maxCount),
           m_points(points) {}
     u32 Run(const Coord2f & start, u32 trapezoid, bool stopsAtWall);
 
@@ -69,7 +69,7 @@ private:
 
     PathState & m_path;
     Coord2f m_direction;
-    f32 m_remaining;  // distance
+    f32 m_remainingDistance;
     u32 m_maxCount;
     MapPos * m_points;
     u32 m_count = 0;
@@ -188,12 +188,13 @@ void PathWalker::MoveToExit(u32 edge, f32 distance) {
         if (exit.y < t.bottom) exit = {isLeft ? t.bottomLeft : t.bottomRight, t.bottom};
     }
     const f32 length = isClamped ? Length(Sub(exit, m_position)) : MathMax(distance, 0);
-    if (m_remaining >= length) {
+    if (m_remainingDistance >= length) {
         m_position = exit;
-        m_remaining -= length;
+        m_remainingDistance -= length;
     } else {
-        m_position = {m_position.x + m_direction.x * m_remaining, m_position.y + m_direction.y * m_remaining};
-        m_remaining = 0;
+        m_position = {m_position.x + m_direction.x * m_remainingDistance,
+                      m_position.y + m_direction.y * m_remainingDistance};
+        m_remainingDistance = 0;
     }
 }
 
@@ -250,9 +251,9 @@ u32 PathWalker::FindNeighbour(u32 trapezoid, u32 edge, bool isRightward, bool is
 u32 PathWalker::FindPortalTarget(u32 edge) const {
     const u32 portal = CurrentTrapezoid().portals[edge == EDGE_LEFT ? PATH_LEFT : PATH_RIGHT];
     if (portal == PATH_NONE || !PathIsPortalOpen(m_path, portal)) return PATH_NONE;
-    const PathPortal & pair = m_path.portals[m_path.portals[portal].pair];
-    for (u32 i = 0; i < pair.trapezoidCount; ++i) {
-        const u32 trapezoid = m_path.portalTrapezoids[pair.firstTrapezoid + i];
+    const PathPortal & oppositePortal = m_path.portals[m_path.portals[portal].pair];
+    for (u32 i = 0; i < oppositePortal.trapezoidCount; ++i) {
+        const u32 trapezoid = m_path.portalTrapezoids[oppositePortal.firstTrapezoid + i];
         const Line wall = GetEdge(m_path.trapezoids[trapezoid], Opposite(edge));
         const f32 lengthSq = Dot(wall.vector, wall.vector);
         const f32 t = lengthSq ? Dot(Sub(m_position, wall.a), wall.vector) / lengthSq : 0;
@@ -267,7 +268,7 @@ Outcome PathWalker::WalkStraight() {
         f32 distance;
         if (!FindExit(&edge, &distance)) return OUTCOME_FAILED;
         MoveToExit(edge, distance);
-        if (m_remaining == 0) {
+        if (m_remainingDistance == 0) {
             const Rect2f & rect = m_path.params.rect;
             if (m_position.x > rect.x0 - MAP_MARGIN && m_position.x < rect.x1 + MAP_MARGIN &&
                 m_position.y > rect.y0 - MAP_MARGIN && m_position.y < rect.y1 + MAP_MARGIN)
@@ -302,15 +303,15 @@ bool PathWalker::MoveToWallEnd(const WallPiece & wall) {
     Coord2f delta = Sub(end, m_position);
     if (IsHorizontal(wall.edge)) delta.y = 0;
     const f32 length = Length(delta);
-    if (length > m_remaining) {
-        m_position = {m_position.x + delta.x / length * m_remaining,
-                      m_position.y + delta.y / length * m_remaining};
-        m_remaining = 0;
+    if (length > m_remainingDistance) {
+        m_position = {m_position.x + delta.x / length * m_remainingDistance,
+                      m_position.y + delta.y / length * m_remainingDistance};
+        m_remainingDistance = 0;
         return false;
     }
     m_position = {end.x, IsHorizontal(wall.edge) ? m_position.y : end.y};
-    m_remaining -= length;
-    return m_remaining > 0;
+    m_remainingDistance -= length;
+    return m_remainingDistance > 0;
 }
 
 // Returns the trapezoid behind a portal at the end of a wall, in which sliding continues.
@@ -318,10 +319,10 @@ u32 PathWalker::FindPortalTargetWhileSliding(u32 trapezoid, u32 edge) const {
     const u32 portal = m_path.trapezoids[trapezoid].portals[edge == EDGE_LEFT ? PATH_LEFT : PATH_RIGHT];
     if (portal == PATH_NONE || !PathIsPortalOpen(m_path, portal)) return PATH_NONE;
     const bool isDownward = (edge == EDGE_LEFT) == m_isBackward;
-    const PathPortal & pair = m_path.portals[m_path.portals[portal].pair];
+    const PathPortal & oppositePortal = m_path.portals[m_path.portals[portal].pair];
     u32 sameHeight = PATH_NONE;
-    for (u32 i = 0; i < pair.trapezoidCount; ++i) {
-        const u32 next = m_path.portalTrapezoids[pair.firstTrapezoid + i];
+    for (u32 i = 0; i < oppositePortal.trapezoidCount; ++i) {
+        const u32 next = m_path.portalTrapezoids[oppositePortal.firstTrapezoid + i];
         const f32 bottom = m_path.trapezoids[next].bottom;
         if (bottom < m_position.y || (isDownward && bottom == m_position.y)) return next;
         if (bottom == m_position.y && sameHeight == PATH_NONE) sameHeight = next;
@@ -371,7 +372,7 @@ Outcome PathWalker::SlideAlongWall() {
     Coord2f wallVector = Sub(wall.b, wall.a);
     for (u32 i = 0; i < MAX_ITERATIONS; ++i) {
         if (!MoveToWallEnd(wall)) {
-            m_remaining = 0;
+            m_remainingDistance = 0;
             AddPoint();
             return OUTCOME_ENDED;
         }
@@ -388,8 +389,8 @@ Outcome PathWalker::SlideAlongWall() {
             if (turn < 0 || isOpposed || isOnOtherPlane) {
                 Enter(nextWall.trapezoid, EDGES);
                 AddPoint();
-                if (turn >= 0 && isOpposed) m_remaining = 0;
-                return m_remaining ? OUTCOME_FREE : OUTCOME_ENDED;
+                if (turn >= 0 && isOpposed) m_remainingDistance = 0;
+                return m_remainingDistance ? OUTCOME_FREE : OUTCOME_ENDED;
             }
             if (Cross(nextVector, wallVector) != 0) {
                 m_trapezoid = nextWall.trapezoid;
@@ -406,7 +407,7 @@ u32 PathWalker::Run(const Coord2f & start, u32 trapezoid, bool stopsAtWall) {
     m_position = start;
     Enter(trapezoid, EDGES);
     Outcome outcome = WalkStraight();
-    for (u32 i = 0; !stopsAtWall && outcome == OUTCOME_WALL && m_remaining > 0; ++i) {
+    for (u32 i = 0; !stopsAtWall && outcome == OUTCOME_WALL && m_remainingDistance > 0; ++i) {
         const u32 previousTrapezoid = m_trapezoid;
         outcome = i < MAX_ITERATIONS ? SlideAlongWall() : OUTCOME_FAILED;
         if (outcome != OUTCOME_FREE) break;
@@ -418,9 +419,9 @@ u32 PathWalker::Run(const Coord2f & start, u32 trapezoid, bool stopsAtWall) {
 
 // Directions are never parallel to an axis, so that they always intersect horizontal edges.
 static Coord2f AvoidAxes(const Coord2f & d) {
-    constexpr f32 MIN = 0.001f, MAX = 0.999999f;
-    if (std::abs(d.y) < MIN) return {d.x > 0 ? MAX : -MAX, MIN};
-    if (std::abs(d.x) < MIN) return {MIN, d.y > 0 ? MAX : -MAX};
+    constexpr f32 MIN_COMPONENT = 0.001f, MAX_COMPONENT = 0.999999f;
+    if (std::abs(d.y) < MIN_COMPONENT) return {d.x > 0 ? MAX_COMPONENT : -MAX_COMPONENT, MIN_COMPONENT};
+    if (std::abs(d.x) < MIN_COMPONENT) return {MIN_COMPONENT, d.y > 0 ? MAX_COMPONENT : -MAX_COMPONENT};
     return d;
 }
 

@@ -10,7 +10,7 @@ public:
         return 0;
     }
 };
-constexpr i32 SEARCH_RANGE = 50000;  // vertical
+constexpr i32 VERTICAL_SEARCH_RANGE = 50000;
 }  // namespace
 
 struct PeObject {
@@ -55,13 +55,13 @@ bool PeIsActive(const PeObject * polyEdge) { return polyEdge && polyEdge->mesh; 
 
 // ----------------------------------------------------------------------------------------------------
 
-static PePosition Find(const PeObject & polyEdge, f32 x, f32 y) {
-    return polyEdge.mesh->FindPosition(MathRoundToInt(x), MathRoundToInt(y), SEARCH_RANGE);
+static PePosition FindPosition(const PeObject & polyEdge, f32 x, f32 y) {
+    return polyEdge.mesh->FindPosition(MathRoundToInt(x), MathRoundToInt(y), VERTICAL_SEARCH_RANGE);
 }
 static MapPos ToMapPos(i64 x, i64 y) { return {static_cast<f32>(x), static_cast<f32>(y)}; }
 
 bool PeQueryAltitude(PeObject * polyEdge, const Coord2f & point, f32 * altitude) {
-    const PePosition position = Find(*polyEdge, point.x, point.y);
+    const PePosition position = FindPosition(*polyEdge, point.x, point.y);
     *altitude = position.cell == -1 ? 0 : -polyEdge->mesh->Height(position);
     return position.cell != -1;
 }
@@ -69,7 +69,8 @@ bool PeQueryAltitude(PeObject * polyEdge, const Coord2f & point, f32 * altitude)
 void PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u32 maxCount, u32 * count,
                  MapPos * points) {
     *count = 0;
-    const PePosition start = Find(*polyEdge, from.x, from.y), goal = Find(*polyEdge, to.x, to.y);
+    const PePosition start = FindPosition(*polyEdge, from.x, from.y),
+                     goal = FindPosition(*polyEdge, to.x, to.y);
     if (start.cell == -1 || goal.cell == -1) return;
     PePath * path = polyEdge->mesh->ShortestPath(polyEdge->shape, start, goal);
     if (!path) return;
@@ -87,11 +88,11 @@ struct Vector2d {  // f64, so that products of two coordinates cannot overflow
 struct Edge {
     Vector2d start;
     Vector2d vector;
-    // On the side that is not walkable.
+    // Whether a point is on the side that is not walkable.
     bool IsOutside(const Vector2d & point) const {
         return (point.x - start.x) * vector.y > (point.y - start.y) * vector.x;
     }
-    // A step of one unit to the walkable side.
+    // Returns a step of one unit to the walkable side.
     Vector2d Inward() const {
         if (std::abs(vector.y) <= std::abs(vector.x)) return {0, vector.x >= 0 ? 1.0 : -1.0};
         return {vector.y <= 0 ? 1.0 : -1.0, 0};
@@ -122,7 +123,7 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
     constexpr u32 MAX_SEGMENTS = 2;  // to a wall, then along it
     *count = 0;
     Vector2d remaining = {direction.x, direction.y};
-    PePosition position = Find(*polyEdge, from.x, from.y);
+    PePosition position = FindPosition(*polyEdge, from.x, from.y);
     for (u32 segment = 0; segment < MAX_SEGMENTS && position.cell != -1 && *count < maxCount; ++segment) {
         const i32 x = RoundToInt(position.x + remaining.x), y = RoundToInt(position.y + remaining.y);
         i32 cell = -1;
@@ -134,11 +135,11 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
         const PeEdge hit = collision->Edge();
         collision->Release();
         const Edge edge = {{f64(hit.x0), f64(hit.y0)}, {f64(hit.x1) - hit.x0, f64(hit.y1) - hit.y0}};
-        const PePosition touched = GetContactPoint(position, {f64(x), f64(y)}, edge);
-        points[(*count)++] = ToMapPos(touched.x, touched.y);
+        const PePosition contact = GetContactPoint(position, {f64(x), f64(y)}, edge);
+        points[(*count)++] = ToMapPos(contact.x, contact.y);
         if (stopsAtWall) return;
 
-        position = polyEdge->mesh->FindPosition(touched.x, touched.y, SEARCH_RANGE);
+        position = polyEdge->mesh->FindPosition(contact.x, contact.y, VERTICAL_SEARCH_RANGE);
         const f64 lengthSq = edge.vector.x * edge.vector.x + edge.vector.y * edge.vector.y;
         const f64 t = lengthSq ? (edge.vector.x * remaining.x + edge.vector.y * remaining.y) / lengthSq : 0;
         remaining = {edge.vector.x * t, edge.vector.y * t};

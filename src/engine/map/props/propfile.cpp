@@ -46,7 +46,7 @@ static bool ReadHeader(MsReader * data) {
 
 // --- Loading ----------------------------------------------------------------------------------------
 
-static Coord3f GetVector(MsReader * data, f32 max) {
+static Coord3f ReadVector(MsReader * data, f32 max) {
     const f32 x = data->GetFloat(-max, max), y = data->GetFloat(-max, max);
     return {x, y, data->GetFloat(-max, max)};
 }
@@ -54,9 +54,9 @@ static Coord3f GetVector(MsReader * data, f32 max) {
 static void ReadProp(MsReader * data, PropsLayer * props, Prop * prop) {
     constexpr f32 MAX_COORD = 1e6f, MAX_AXIS_LENGTH = 1.01f, MAX_SCALE = 10000, DEFAULT_RADIUS = 200;
     const u32 file = data->GetBelow<u16>(props->files.Count());
-    prop->position = GetVector(data, MAX_COORD);
-    prop->up = GetVector(data, MAX_AXIS_LENGTH);
-    prop->forward = GetVector(data, MAX_AXIS_LENGTH);
+    prop->position = ReadVector(data, MAX_COORD);
+    prop->up = ReadVector(data, MAX_AXIS_LENGTH);
+    prop->forward = ReadVector(data, MAX_AXIS_LENGTH);
     prop->scale = data->GetFloat(1 / MAX_SCALE, MAX_SCALE);
     const f32 radius = data->GetFloat(0, MAX_COORD);
     prop->flags = data->Get<u8>();
@@ -106,7 +106,7 @@ static bool ReadTextures(MsReader * data, PropsLayer * props) {
     return true;
 }
 
-static bool Read(MsReader data, bool isForBloat, PropsLayer * props) {
+static bool ReadChunks(MsReader data, bool isForBloat, PropsLayer * props) {
     MsReader body;
     if (!ReadHeader(&data) || !MsChunkRead(&data, PROP_CHUNK_PROPS, &body)) return false;
     props->props = std::vector<Prop>(body.Get<u16>());
@@ -128,7 +128,7 @@ PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapFileNam
         StrCopy(file.name.path, names[i], FILE_ID_MAX_PATH);
         props->files.Add(file);
     }
-    if (Read(data, isForBloat, props)) return props;
+    if (ReadChunks(data, isForBloat, props)) return props;
     PropsDestroy(props);
     return nullptr;
 }
@@ -141,17 +141,18 @@ struct Axes {
 };
 static Axes ToAxes(const u8 (&angles)[3]) {
     constexpr f64 STEP = 6.2831854820251465 / 256;
-    f32 s[3], c[3];
+    f32 sines[3], cosines[3];
     for (u32 i = 0; i < 3; ++i) {
         const f64 angle = static_cast<f32>(angles[i] * STEP);
-        s[i] = static_cast<f32>(std::sin(angle));
-        c[i] = static_cast<f32>(std::cos(angle));
+        sines[i] = static_cast<f32>(std::sin(angle));
+        cosines[i] = static_cast<f32>(std::cos(angle));
     }
-    return {{s[2] * c[1] - c[2] * s[0] * s[1], c[2] * c[0], -s[2] * s[1] - c[2] * s[0] * c[1]},
-            {-s[1] * c[0], -s[0], -c[1] * c[0]}};
+    return {{sines[2] * cosines[1] - cosines[2] * sines[0] * sines[1], cosines[2] * cosines[0],
+             -sines[2] * sines[1] - cosines[2] * sines[0] * cosines[1]},
+            {-sines[1] * cosines[0], -sines[0], -cosines[1] * cosines[0]}};
 }
 
-static void Write(const StoredProp & record, const TArray<Coord2f> & corners, TArray<u8> * output) {
+static void WriteProp(const StoredProp & record, const TArray<Coord2f> & corners, TArray<u8> * output) {
     MsWrite(output, record.file);
     for (const Coord3f * vector : {&record.position, &record.up, &record.forward}) MsWrite(output, *vector);
     MsWrite(output, record.scale);
@@ -167,7 +168,7 @@ static bool BloatProp(MsReader * data, u32 index, u32 nameCount, PropOutlines * 
     StoredProp record;
     u8 angles[3];
     record.file = static_cast<u16>(data->GetBelow<u16>(nameCount));
-    record.position = GetVector(data, MAX_COORD);
+    record.position = ReadVector(data, MAX_COORD);
     for (u8 & angle : angles) angle = data->Get<u8>();
     const Axes axes = ToAxes(angles);
     record.forward = axes.forward;
@@ -183,7 +184,7 @@ static bool BloatProp(MsReader * data, u32 index, u32 nameCount, PropOutlines * 
     if (!data->IsGood()) return false;
     record.radius = record.scale * outlines->GetRadius(record.file);
     outlines->AddFootprint(corners.Count(), corners.Data());
-    Write(record, corners, output);
+    WriteProp(record, corners, output);
     return record.flags & PROP_FLAG_NO_COLLISION ||
            outlines->Add(index, {record.file, record.position, record.forward, record.scale});
 }

@@ -25,7 +25,7 @@ static void Simplify(const TArray<MdlOutlinePoint> & source, TArray<MdlOutlinePo
     }
 }
 
-const PropOutlines::Model & PropOutlines::Read(u32 file) {
+const PropOutlines::Model & PropOutlines::GetOrReadModel(u32 file) {
     constexpr u32 RADIUS_KEY = 0;
     Model & model = m_models[file];
     if (std::exchange(model.isRead, true)) return model;
@@ -45,7 +45,7 @@ const PropOutlines::Model & PropOutlines::Read(u32 file) {
     return model;
 }
 
-f32 PropOutlines::GetRadius(u32 file) { return Read(file).radius; }
+f32 PropOutlines::GetRadius(u32 file) { return GetOrReadModel(file).radius; }
 
 // --- Map --------------------------------------------------------------------------------------------
 
@@ -61,7 +61,7 @@ bool PropOutlines::Add(u32 prop, const PropTransform & transform) {
     const u32 firstPlane = m_planeOwners.IsEmpty() ? 0 : m_planeOwners.Count() - 1;
     u32 planeCount = 0, portalCount = 0;
     PathPoint * last = nullptr;
-    for (const MdlOutlinePoint & source : Read(transform.file).outline) {
+    for (const MdlOutlinePoint & source : GetOrReadModel(transform.file).outline) {
         PathPoint point = {};
         point.x =
             MathRound(transform.position.x + forwardY * source.position.x + forwardX * source.position.y);

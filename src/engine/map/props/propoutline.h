@@ -36,7 +36,7 @@ private:
         f32 radius = 0;
         TArray<MdlOutlinePoint> outline;  // without points on straight edges
     };
-    const Model & Read(u32 file);
+    const Model & GetOrReadModel(u32 file);
 
     const MapFileNames & m_names;
     std::vector<Model> m_models;

@@ -92,8 +92,8 @@ void PropsSetTeamColor(PropsLayer * props, u32 index, u32 team, MapTeamColorProc
 
 void PropApplyVisMode(const Prop & prop, u32 mode) {
     constexpr struct {
-        u32 display;
-        u32 hidden;  // props with these flags are displayed normally
+        u32 displayMode;
+        u32 excludedFlags;  // props with these flags are displayed normally
     } MODES[PROP_VIS_MODES] = {
         {2, PROP_FLAG_NO_COLLISION},
         {1, PROP_FLAG_SEE_THROUGH},
@@ -105,7 +105,7 @@ void PropApplyVisMode(const Prop & prop, u32 mode) {
     };
     constexpr u32 LIGHT_ONLY = 2;
     if (mode == PROP_VIS_LIGHT) ModelSetTextureMode(prop.model, LIGHT_ONLY);
-    ModelSetDisplayMode(prop.model, prop.flags & MODES[mode].hidden ? 0 : MODES[mode].display);
+    ModelSetDisplayMode(prop.model, prop.flags & MODES[mode].excludedFlags ? 0 : MODES[mode].displayMode);
 }
 
 void PropsCycleVisMode(PropsLayer * props) {
@@ -149,7 +149,7 @@ bool PropsIntersectModels(const PropsLayer * props, u32 index, const Coord3f & o
                           const Coord3f & direction, f32 * distance) {
     const Prop * prop = PropAt(props, index);
     bool isHit = false;
-    // Not drawn in the last pass: its parts are outdated.
+    // A prop that was not drawn in the last pass has outdated parts.
     if (!prop || prop->renderPass != props->renderPass) return false;
     for (u32 i = 0; i < prop->partCount; ++i)
         isHit |= GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, 0, distance, 0);

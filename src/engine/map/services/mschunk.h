@@ -54,7 +54,7 @@ public:
         if (!(value >= lowest && value <= highest)) Fail();
         return m_isGood ? value : 0;
     }
-    // For indices and limited counts.
+    // Fails if the value is not below the limit. For indices and counts.
     template <class T>
     u32 GetBelow(u32 limit) {
         const u32 value = Get<T>();

@@ -7,8 +7,8 @@
 
 // The camera targets the character's head. Aim at the chest instead: otherwise a wall could hide everything below.
 ViewLine ViewGetLine(const Coord3f & eye, const Coord3f & target) {
-    constexpr f32 CHEST = 25;  // below the head
-    const Coord3f toTarget = {target.x - eye.x, target.y - eye.y, target.z + CHEST - eye.z};
+    constexpr f32 CHEST_OFFSET = 25;  // below the head
+    const Coord3f toTarget = {target.x - eye.x, target.y - eye.y, target.z + CHEST_OFFSET - eye.z};
     return {eye, toTarget, std::sqrt(MathDot3(toTarget, toTarget))};
 }
 
@@ -37,16 +37,16 @@ bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const C
     const f32 horizontal = std::hypot(view.toTarget.x, view.toTarget.y);
     const Coord2f side =
         horizontal > 0 ? Coord2f{view.toTarget.y / horizontal, -view.toTarget.x / horizontal} : Coord2f{1, 0};
-    u32 hidden = 0;
+    u32 hiddenPoints = 0;
     for (const auto & point : BODY_POINTS) {
         const Coord3f toTarget =
             view.toTarget + Coord3f{side.x * point.offsetX, side.y * point.offsetX, point.offsetZ};
         const f32 length = std::sqrt(MathDot3(toTarget, toTarget));
-        hidden += std::any_of(models, models + count, [&](HGrModel model) {
+        hiddenPoints += std::any_of(models, models + count, [&](HGrModel model) {
             f32 distance = length;
             return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), 0, &distance, 0);
         });
-        if (hidden == 2) return true;
+        if (hiddenPoints == 2) return true;
     }
     return false;
 }

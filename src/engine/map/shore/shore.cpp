@@ -11,7 +11,7 @@
 
 constexpr u32 WAVES = 2;       // half a period apart
 constexpr i32 VIEW_CELLS = 5;  // cells around the camera with surf
-constexpr i32 SIDE = 11;
+constexpr i32 GRID_SIDE = 11;
 
 struct ShoreCell {
     i32 x = -1, y = -1;       // chunk of the map, with rows counted upward; -1: empty
@@ -30,7 +30,7 @@ struct ShoreChain {
 struct ShoreLayer {
     Rect2f mapRect;
     std::vector<ShoreChain> chains;
-    ShoreCell cells[SIDE][SIDE];
+    ShoreCell cells[GRID_SIDE][GRID_SIDE];
     i32 columns, rows;  // chunks of the map
     Coord2i centre = {-100, -100};
     f64 seconds = 0;  // f64, to stay precise for days
@@ -159,7 +159,7 @@ static void UpdateCells(ShoreLayer * shore, const Coord3f & eye) {
     for (i32 y = std::max(centre.y - VIEW_CELLS, 0); y < std::min(centre.y + VIEW_CELLS, shore->rows); ++y)
         for (i32 x = std::max(centre.x - VIEW_CELLS, 0); x < std::min(centre.x + VIEW_CELLS, shore->columns);
              ++x) {
-            ShoreCell & cell = shore->cells[y % SIDE][x % SIDE];
+            ShoreCell & cell = shore->cells[y % GRID_SIDE][x % GRID_SIDE];
             if (cell.x == x && cell.y == y) continue;
             cell.x = x, cell.y = y;
             BuildCell(shore, &cell);
@@ -174,7 +174,7 @@ static bool IsNear(const ShoreLayer & shore, const ShoreCell & cell) {
 // --- Waves ------------------------------------------------------------------------------------------
 
 // A wave runs up the beach and grows, then slides back and fades. phase: 0 to 1.
-static void SetWavePhase(const ShoreLayer & shore, HGrModel model, u32 line, u32 wave, f32 phase) {
+static void SetWavePhase(const ShoreLayer & shore, HGrModel model, u32 lineIndex, u32 wave, f32 phase) {
     constexpr f32 PI = 3.14159265f, SECOND_WAVE_OFFSET = -0.65f;
     const bool isRising = phase < 0.5f;
     const f32 offset = isRising ? std::sin(phase * PI) : std::cos((phase - 0.5f) * PI / 2);
@@ -183,10 +183,10 @@ static void SetWavePhase(const ShoreLayer & shore, HGrModel model, u32 line, u32
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {wave ? SECOND_WAVE_OFFSET : 0, offset * 1.0625f - 1, 0});
-    GrModelSetTexTransform(model, line);
+    GrModelSetTexTransform(model, lineIndex);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
     const u32 byte = static_cast<u32>(std::clamp(alpha * 255, 0.0f, 255.0f));
-    GrModelSetSubmodelColor(model, line, shore.color | byte << 24);
+    GrModelSetSubmodelColor(model, lineIndex, shore.color | byte << 24);
 }
 
 void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & eye) {
@@ -221,9 +221,9 @@ void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEn
 }
 
 void ShoreRender(ShoreLayer * shore, TArray<HGrModel> * models) {
-    constexpr u32 LEVEL = 4;  // its cells are chunks
+    constexpr u32 CHUNK_LEVEL = 4;  // its cells are chunks
     if (!VERIFY(shore)) return;
-    const MapVisCells visible(MAP_VIEW_NORMAL, LEVEL);
+    const MapVisCells visible(MAP_VIEW_NORMAL, CHUNK_LEVEL);
     for (const auto & row : shore->cells)
         for (const ShoreCell & cell : row) {
             // The visibility grid counts rows downward.

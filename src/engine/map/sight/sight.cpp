@@ -8,27 +8,27 @@ constexpr u32 NONE = ~0u;
 
 struct Solid {
     u32 flags;
-    u32 first;  // index of the first plane
-    u32 count;
+    u32 firstPlane;
+    u32 planeCount;
 };
 struct Model {
     u32 offset;  // byte offset in the file
-    u32 first;   // index of the first solid
-    u32 count;
+    u32 firstSolid;
+    u32 solidCount;
 };
 struct Placement {
     f32 toModel[3][4];
     f32 toModelScale;
-    u32 first;  // index of the first solid
-    u32 count;
+    u32 firstSolid;
+    u32 solidCount;
     u32 state;      // 0: not set by the game
     u32 lastQuery;  // last query that tested it
 };
 struct Node {
     u32 children[2];  // indices of nodes; NONE
     f32 split;
-    u32 first;  // in StSight::indices
-    u32 count;
+    u32 firstIndex;  // in StSight::indices
+    u32 indexCount;
 };
 struct Key {
     u32 key;
@@ -57,7 +57,7 @@ static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
     while (data.IsGood() && !data.IsAtEnd()) {
         Model model = {static_cast<u32>(data.Data() - begin), sight->solids.Count(), data.Get<u32>()};
         offsets.Clear();
-        if (!data.GetArray(&offsets, model.count)) return false;
+        if (!data.GetArray(&offsets, model.solidCount)) return false;
         for (const u32 offset : offsets) {
             if (offset != static_cast<u32>(data.Data() - begin)) return false;
             const auto header = data.Get<SightSolidHeader>();
@@ -86,8 +86,8 @@ static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sigh
         }
         const f32(&row)[4] = placement.toModel[0];
         placement.toModelScale = std::sqrt(row[0] * row[0] + row[1] * row[1] + row[2] * row[2]);
-        placement.first = model->first;
-        placement.count = model->count;
+        placement.firstSolid = model->firstSolid;
+        placement.solidCount = model->solidCount;
         const u32 index = sight->placements.Add(placement);
         if (stored.key != SIGHT_NO_KEY) sight->keys.Add({stored.key, index});
     }
@@ -174,8 +174,8 @@ void Query::VisitNode(u32 index, bool isY, f32 begin, f32 end) {
     constexpr f32 ROUNDING = 1;  // units; the solids are tested exactly
     if (index == NONE || begin > end || begin >= m_fraction) return;
     const Node & node = m_sight.nodes[index];
-    for (u32 i = 0; i < node.count; ++i) {
-        Placement & placement = m_sight.placements[m_sight.indices[node.first + i]];
+    for (u32 i = 0; i < node.indexCount; ++i) {
+        Placement & placement = m_sight.placements[m_sight.indices[node.firstIndex + i]];
         if (std::exchange(placement.lastQuery, m_sight.lastQuery) != m_sight.lastQuery)
             TestPlacement(placement);
     }
@@ -208,8 +208,8 @@ void Query::TestPlacement(const Placement & placement) {
                                              : 0;
     const f32 radius = m_radius * placement.toModelScale;
     constexpr u32 STATES = MODEL_SOLID_WHEN_CLOSED | MODEL_SOLID_WHEN_OPEN;
-    for (u32 i = 0; i < placement.count; ++i) {
-        const Solid & solid = m_sight.solids[placement.first + i];
+    for (u32 i = 0; i < placement.solidCount; ++i) {
+        const Solid & solid = m_sight.solids[placement.firstSolid + i];
         f32 fraction;
         if (solid.flags & m_mask && !(solid.flags & STATES & ~state) &&
             TestSolid(solid, from, to, radius, &fraction))
@@ -222,8 +222,8 @@ bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f &
                       f32 * fraction) const {
     f32 entry = -1, exit = 2;
     bool startsOutside = false;
-    for (u32 i = 0; i < solid.count; ++i) {
-        const GrPlane & plane = m_sight.planes[solid.first + i];
+    for (u32 i = 0; i < solid.planeCount; ++i) {
+        const GrPlane & plane = m_sight.planes[solid.firstPlane + i];
         const f32 start = MathDot3(plane.n, from) + plane.d - radius;
         const f32 end = MathDot3(plane.n, to) + plane.d - radius;
         if (start > 0) {
@@ -235,7 +235,7 @@ bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f &
         }
     }
     *fraction = std::max(entry, 0.0f);
-    return startsOutside ? entry < exit : radius > 0 && solid.count;
+    return startsOutside ? entry < exit : radius > 0 && solid.planeCount;
 }
 
 bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction,

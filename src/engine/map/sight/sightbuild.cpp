@@ -60,7 +60,7 @@ private:
 
 // --- Models -----------------------------------------------------------------------------------------
 
-static bool Intersect(const GrPlane & a, const GrPlane & b, const GrPlane & c, Coord3f * point) {
+static bool IntersectPlanes(const GrPlane & a, const GrPlane & b, const GrPlane & c, Coord3f * point) {
     constexpr f32 MIN_DETERMINANT = 0.01f;
     const Coord3f bc = MathVecCross(b.n, c.n), ca = MathVecCross(c.n, a.n), ab = MathVecCross(a.n, b.n);
     const f32 det = MathDot3(a.n, bc);
@@ -80,7 +80,8 @@ static bool AddVertices(u32 count, const GrPlane * planes, TArray<Coord3f> * ver
     for (u32 i = 0; i < count; ++i)
         for (u32 j = i + 1; j < count; ++j)
             for (u32 k = j + 1; k < count; ++k)
-                if (Coord3f point; Intersect(planes[i], planes[j], planes[k], &point) && isInside(point))
+                if (Coord3f point;
+                    IntersectPlanes(planes[i], planes[j], planes[k], &point) && isInside(point))
                     vertices->Add(point);
     return vertices->Count() > first;
 }
@@ -148,7 +149,7 @@ void Builder::Insert(u32 index, u32 placement) {
         m_nodes.push_back(above);
         m_nodes[index].children[0] = first;
         m_nodes[index].children[1] = first + 1;
-        for (const u32 child : std::exchange(m_nodes[index].placements, {})) InsertIntoChildren(index, child);
+        for (const u32 moved : std::exchange(m_nodes[index].placements, {})) InsertIntoChildren(index, moved);
     }
     InsertIntoChildren(index, placement);
 }
@@ -171,12 +172,12 @@ void Builder::Build() {
 
 static void WriteModel(Solids * solids, TArray<u8> * models) {
     solids->offset = models->Count();
-    const u32 count = solids->flags.Count(), slots = solids->offset + sizeof(u32);
+    const u32 count = solids->flags.Count(), offsetTable = solids->offset + sizeof(u32);
     MsWrite(models, count);
     models->SetCount(models->Count() + count * static_cast<u32>(sizeof(u32)));
     const GrPlane * planes = solids->planes.Data();
     for (u32 i = 0; i < count; ++i) {
-        MemStore(models->Data() + slots + i * sizeof(u32), models->Count());
+        MemStore(models->Data() + offsetTable + i * sizeof(u32), models->Count());
         MsWrite(models, SightSolidHeader{solids->flags[i], solids->planeCounts[i]});
         for (const GrPlane * end = planes + solids->planeCounts[i]; planes < end; ++planes)
             MsWrite(models, *planes);
@@ -215,10 +216,13 @@ void Builder::Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * mo
         nodes->AddUninit(static_cast<u32>(sizeof(SightNodeHeader) + node.placements.size() * sizeof(u32)));
     }
     for (const Node & node : m_nodes) {
-        const auto child = [&](u32 i) { return node.children[i] ? m_nodes[node.children[i]].offset : 0; };
+        const auto getChildOffset = [&](u32 i) {
+            return node.children[i] ? m_nodes[node.children[i]].offset : 0;
+        };
         u8 * target = nodes->Data() + node.offset;
-        MemStore(target, SightNodeHeader{
-                             {child(0), child(1)}, node.Split(), static_cast<u32>(node.placements.size())});
+        MemStore(target, SightNodeHeader{{getChildOffset(0), getChildOffset(1)},
+                                         node.Split(),
+                                         static_cast<u32>(node.placements.size())});
         target += sizeof(SightNodeHeader);
         for (const u32 index : node.placements) {
             MemStore(target, m_placements[index].index);

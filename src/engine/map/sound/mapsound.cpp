@@ -15,8 +15,8 @@ struct Emitter {
     f32 innerRadiusSq;
     f32 middleRadiusSq;
     f32 outerRadiusSq;
-    u32 blended;  // index in MapSoundLayer::names; NO_SOUND
-    u32 exclusive;
+    u32 blendedName;  // index in MapSoundLayer::names; NO_SOUND
+    u32 exclusiveName;
 };
 struct Request {
     u32 emitter;
@@ -35,8 +35,8 @@ struct Mixer {
 
 struct MapSoundLayer {
     TArray<MapFileName> names;
-    u32 blended = NO_SOUND;  // the map's default sounds
-    u32 exclusive = NO_SOUND;
+    u32 defaultBlendedName = NO_SOUND;
+    u32 defaultExclusiveName = NO_SOUND;
     TArray<Emitter> emitters;
     Mixer blendedMixer;
     Mixer exclusiveMixer;
@@ -69,13 +69,13 @@ static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * so
         if (name != NO_SOUND && name >= names.Count()) data.Fail();
         return name;
     };
-    sound->blended = readName();
-    sound->exclusive = readName();
+    sound->defaultBlendedName = readName();
+    sound->defaultExclusiveName = readName();
     if (!MsTagRead(&data, 1)) return false;
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         Emitter emitter;
-        emitter.blended = readName();
-        emitter.exclusive = readName();
+        emitter.blendedName = readName();
+        emitter.exclusiveName = readName();
         emitter.position.x = data.GetFloat(-MAX_COORD, MAX_COORD);
         emitter.position.y = data.GetFloat(-MAX_COORD, MAX_COORD);
         const u32 inner = data.Get<u32>(), outer = data.Get<u32>(), middle = data.Get<u32>();
@@ -139,48 +139,50 @@ static void UpdatePlayback(const MapSoundLayer & sound, Mixer * mixer, u32 flags
         if (request.sound) SndSoundSetVolume(request.sound, request.volume / std::max(total, 1.0f));
 }
 
-// 1 up to fullSq, then decreasing to 0 at noneSq; both are squared distances.
-static f32 GetFadeVolume(f32 distanceSq, f32 fullSq, f32 noneSq) {
-    if (distanceSq <= fullSq || noneSq <= fullSq) return 1;
-    return (noneSq - distanceSq) / (noneSq - fullSq);
+// 1 up to loudSq, then decreasing to 0 at silentSq; both are squared distances.
+static f32 GetFadeVolume(f32 distanceSq, f32 loudSq, f32 silentSq) {
+    if (distanceSq <= loudSq || silentSq <= loudSq) return 1;
+    return (silentSq - distanceSq) / (silentSq - loudSq);
 }
 
 void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
     Mixer &blended = sound->blendedMixer, &exclusive = sound->exclusiveMixer;
     ++blended.frame;
     ++exclusive.frame;
-    f32 sum = 0, bestDistanceSq = 0;
-    u32 best = DEFAULT_EMITTER, bestZone = 0;
+    f32 blendedVolume = 0, bestDistanceSq = 0;
+    u32 bestEmitter = DEFAULT_EMITTER, bestZone = 0;
     for (u32 i = 0; i < sound->emitters.Count(); ++i) {
         const Emitter & emitter = sound->emitters[i];
         const f32 x = listener.x - emitter.position.x, y = listener.y - emitter.position.y,
                   distanceSq = x * x + y * y;
         if (!(distanceSq <= emitter.outerRadiusSq)) continue;
-        if (emitter.blended != NO_SOUND) {
+        if (emitter.blendedName != NO_SOUND) {
             const f32 volume = GetFadeVolume(distanceSq, emitter.innerRadiusSq, emitter.outerRadiusSq);
-            RequestSound(&blended, i, emitter.blended, volume);
-            sum += volume;
+            RequestSound(&blended, i, emitter.blendedName, volume);
+            blendedVolume += volume;
         }
-        if (emitter.exclusive == NO_SOUND) continue;
+        if (emitter.exclusiveName == NO_SOUND) continue;
         const u32 zone = distanceSq <= emitter.innerRadiusSq    ? 0
                          : distanceSq <= emitter.middleRadiusSq ? 1
                                                                 : 2;
-        if (best != DEFAULT_EMITTER && (zone > bestZone || (zone == bestZone && distanceSq > bestDistanceSq)))
+        if (bestEmitter != DEFAULT_EMITTER &&
+            (zone > bestZone || (zone == bestZone && distanceSq > bestDistanceSq)))
             continue;
-        best = i;
+        bestEmitter = i;
         bestZone = zone;
         bestDistanceSq = distanceSq;
     }
-    if (sum < 1) RequestSound(&blended, DEFAULT_EMITTER, sound->blended, 1 - sum);
-    if (best == DEFAULT_EMITTER) {
-        RequestSound(&exclusive, DEFAULT_EMITTER, sound->exclusive, 1);
+    if (blendedVolume < 1)
+        RequestSound(&blended, DEFAULT_EMITTER, sound->defaultBlendedName, 1 - blendedVolume);
+    if (bestEmitter == DEFAULT_EMITTER) {
+        RequestSound(&exclusive, DEFAULT_EMITTER, sound->defaultExclusiveName, 1);
     } else {
-        const Emitter & emitter = sound->emitters[best];
+        const Emitter & emitter = sound->emitters[bestEmitter];
         if (bestDistanceSq > emitter.middleRadiusSq)
-            RequestSound(&exclusive, DEFAULT_EMITTER, sound->exclusive,
+            RequestSound(&exclusive, DEFAULT_EMITTER, sound->defaultExclusiveName,
                          1 - GetFadeVolume(bestDistanceSq, emitter.middleRadiusSq, emitter.outerRadiusSq));
         else
-            RequestSound(&exclusive, best, emitter.exclusive,
+            RequestSound(&exclusive, bestEmitter, emitter.exclusiveName,
                          GetFadeVolume(bestDistanceSq, emitter.innerRadiusSq, emitter.middleRadiusSq));
     }
     UpdatePlayback(*sound, &blended, SND_TYPE_BACKGROUND);

@@ -51,7 +51,7 @@ void TrnPrefSet(MapPref pref, u32 value);  // for all terrains; supports only MA
 u32 TrnPrefGet(MapPref pref);
 void TrnApplyPrefs(TerrainRecord * terrain);
 void TrnSetDetailFactor(u32 factor);  // multiplies the view distance; 0 means 1
-// 1 is normal; null: applies to terrains created later
+// distance: 1 is normal. A null terrain sets it for terrains created later.
 void TrnSetLodDistance(TerrainRecord * terrain, f32 distance);
 void TrnToggleDebugDisplay(TerrainRecord * terrain);
 
@@ -63,13 +63,13 @@ enum TrnDisplay : u32 {
     TRN_DISPLAY_OVERLAY,
 };
 void TrnTexSetDisplayMode(TerrainRecord * terrain, TrnDisplay mode);
-// average colours, 5:6:5, per tile type
+// Returns the average colour of each tile type, 5:6:5.
 const u16 * TrnTexGetTileColors(const TerrainRecord * terrain, u32 * count);
 
 // Returns a new handle to the light texture of a tile's chunk, or null. Its alpha is the darkness; its side is 256 >>
 // level texels.
 HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 * level);
-// whether the point is in full shadow
+// Whether the point is in full shadow.
 bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point);
 
 // --- Grid -------------------------------------------------------------------------------------------
@@ -80,7 +80,7 @@ Coord2u TrnGetDims(const TerrainRecord * terrain);        // tiles
 GrRectu TrnGetVertexRect(const TerrainRecord * terrain);  // all vertices
 bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 alignment, GrRectu * vertices,
                         Coord2u * centre, Coord2u * size);
-// nearest vertex; false: outside
+// Finds the nearest vertex. False: the point is outside.
 bool TrnWorldToVertex(const TerrainRecord * terrain, const Coord2f & point, Coord2u * vertex);
 TTileGridIter<const f32> TrnHeights(const TerrainRecord * terrain, const GrRectu & vertices);
 TTileGridIter<const u8> TrnTileIds(const TerrainRecord * terrain, const GrRectu & vertices);

@@ -9,10 +9,10 @@ GrRectu TrnGetVertexRect(const TerrainRecord * terrain) {
 
 bool TrnWorldToVertex(const TerrainRecord * terrain, const Coord2f & point, Coord2u * vertex) {
     if (!VERIFY(terrain)) return false;
-    constexpr f32 HALF = MAP_TILE_SIZE / 2;
+    constexpr f32 HALF_TILE = MAP_TILE_SIZE / 2;
     const f32 right = point.x - terrain->rect.x0, down = terrain->rect.y1 - point.y;
     const auto isNear = [](f32 distance, u32 tiles) {
-        return distance >= -HALF && distance < MAP_TILE_SIZE * static_cast<f32>(tiles) + HALF;
+        return distance >= -HALF_TILE && distance < MAP_TILE_SIZE * static_cast<f32>(tiles) + HALF_TILE;
     };
     if (!isNear(right, terrain->data.dims.x) || !isNear(down, terrain->data.dims.y)) return false;
     *vertex = {std::min(MathRoundToUnsigned(right / MAP_TILE_SIZE), terrain->data.dims.x),
@@ -32,19 +32,19 @@ bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 
     const f32 halfX = (rect.x1 - rect.x0) / 2, halfY = (rect.y1 - rect.y0) / 2;
     const f32 x = RoundToTile(rect.x0 + halfX), y = RoundToTile(rect.y0 + halfY);
     const f32 x0 = x - halfX, x1 = x + halfX, y0 = y - halfY, y1 = y + halfY;
-    const auto corner = [](f32 distance) { return MathRoundToUnsigned(distance / MAP_TILE_SIZE); };
+    const auto toVertex = [](f32 distance) { return MathRoundToUnsigned(distance / MAP_TILE_SIZE); };
     if (size) {
-        const auto span = [](f32 low, f32 high) {
+        const auto countVertices = [](f32 low, f32 high) {
             return static_cast<u32>(MathRoundToInt(high / MAP_TILE_SIZE) -
                                     MathRoundToInt(low / MAP_TILE_SIZE) + 1);
         };
-        *size = {span(x0, x1), span(y0, y1)};
+        *size = {countVertices(x0, x1), countVertices(y0, y1)};
     }
-    if (centre) *centre = {corner(x - bounds.x0), corner(bounds.y1 - y)};
+    if (centre) *centre = {toVertex(x - bounds.x0), toVertex(bounds.y1 - y)};
 
-    *vertices = {corner(std::max(x0, bounds.x0) - bounds.x0), corner(bounds.y1 - std::min(y1, bounds.y1)),
-                 corner(std::min(x1, bounds.x1) - bounds.x0) + 1,
-                 corner(bounds.y1 - std::max(y0, bounds.y0)) + 1};
+    *vertices = {toVertex(std::max(x0, bounds.x0) - bounds.x0), toVertex(bounds.y1 - std::min(y1, bounds.y1)),
+                 toVertex(std::min(x1, bounds.x1) - bounds.x0) + 1,
+                 toVertex(bounds.y1 - std::max(y0, bounds.y0)) + 1};
     if (alignment > 1) {
         const Coord2u & dims = terrain->data.dims;
         vertices->x0 &= ~(alignment - 1);
@@ -58,10 +58,10 @@ bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 
 
 // Clamps invalid rectangles, so that iterators never leave the grid.
 static GrRectu ClipVertices(const TerrainRecord & terrain, const GrRectu & vertices) {
-    const GrRectu all = TrnGetVertexRect(&terrain);
-    VERIFY(vertices.x0 <= vertices.x1 && vertices.y0 <= vertices.y1 && vertices.x1 <= all.x1 &&
-           vertices.y1 <= all.y1);
-    const u32 x1 = std::min(vertices.x1, all.x1), y1 = std::min(vertices.y1, all.y1);
+    const GrRectu terrainRect = TrnGetVertexRect(&terrain);
+    VERIFY(vertices.x0 <= vertices.x1 && vertices.y0 <= vertices.y1 && vertices.x1 <= terrainRect.x1 &&
+           vertices.y1 <= terrainRect.y1);
+    const u32 x1 = std::min(vertices.x1, terrainRect.x1), y1 = std::min(vertices.y1, terrainRect.y1);
     return {std::min(vertices.x0, x1), std::min(vertices.y0, y1), x1, y1};
 }
 TTileGridIter<const f32> TrnHeights(const TerrainRecord * terrain, const GrRectu & vertices) {

@@ -15,9 +15,9 @@ static void MarkCorners(TrnMesh * mesh, u32 box, u32 x, u32 y, u32 size) {
             MarkCorners(mesh, TrnBoxChild(box, i), x + i % 2 * half, y + i / 2 * half, half);
         return;
     }
-    const u64 columns = u64{1} << x | u64{1} << (x + size);
-    mesh->corners[y] |= columns;
-    mesh->corners[y + size] |= columns;
+    const u64 columnBits = u64{1} << x | u64{1} << (x + size);
+    mesh->corners[y] |= columnBits;
+    mesh->corners[y + size] |= columnBits;
 }
 void TrnMesh::ResetCorners() {
     std::fill_n(corners, TRN_CORNERS_PER_SIDE, u64{0});
@@ -79,7 +79,7 @@ u32 TrnMeshGetIndices(const TrnMesh & mesh, TArray<u16> * indices) {
 
 // --- Detail -----------------------------------------------------------------------------------------
 
-// four boxes are merged if the common box has at most this much more error than each of them
+// Four boxes are merged if the common box has at most this much more error than each of them.
 constexpr u32 MERGE_TOLERANCE = 6;
 constexpr u32 MAX_ERROR = 40;  // boxes of the right size for their distance are still split above this error
 

@@ -53,24 +53,24 @@ void TrnVisitTriangles(const TrnMesh & mesh, const Filter & includes, const F & 
                               half);
         return;
     }
-    // All corners on the outline of the box, clockwise.
-    TrnCornerCoord around[4 * MAP_CHUNK_TILES + 1];
+    // Corners along the edges of the box, clockwise.
+    TrnCornerCoord outline[4 * MAP_CHUNK_TILES + 1];
     u32 count = 0;
-    const auto add = [&](u32 cornerX, u32 cornerY) {
-        if (mesh.corners[cornerY] >> cornerX & 1) around[count++] = {cornerX, cornerY};
+    const auto addCorner = [&](u32 cornerX, u32 cornerY) {
+        if (mesh.corners[cornerY] >> cornerX & 1) outline[count++] = {cornerX, cornerY};
     };
-    for (u32 i = 0; i < size; ++i) add(x + i, y);
-    for (u32 i = 0; i < size; ++i) add(x + size, y + i);
-    for (u32 i = 0; i < size; ++i) add(x + size - i, y + size);
-    for (u32 i = 0; i < size; ++i) add(x, y + size - i);
+    for (u32 i = 0; i < size; ++i) addCorner(x + i, y);
+    for (u32 i = 0; i < size; ++i) addCorner(x + size, y + i);
+    for (u32 i = 0; i < size; ++i) addCorner(x + size - i, y + size);
+    for (u32 i = 0; i < size; ++i) addCorner(x, y + size - i);
     if (count == 4) {
-        visit(around[0], around[1], around[3]);
-        visit(around[1], around[2], around[3]);
+        visit(outline[0], outline[1], outline[3]);
+        visit(outline[1], outline[2], outline[3]);
         return;
     }
-    around[count] = around[0];
+    outline[count] = outline[0];
     const TrnCornerCoord middle = {x + size / 2, y + size / 2};
-    for (u32 i = 0; i < count; ++i) visit(around[i], around[i + 1], middle);
+    for (u32 i = 0; i < count; ++i) visit(outline[i], outline[i + 1], middle);
 }
 
 // Order of a chunk's vertices: those of coarse meshes first, so that the GPU processes few vertices for them.

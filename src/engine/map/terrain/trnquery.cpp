@@ -147,21 +147,21 @@ Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
     if (!VERIFY(terrain)) return UP;
     const Coord2f & centre = circle.centre;
     const f32 radius = circle.radius;
-    GrRectu corners;
+    GrRectu vertices;
     if (!(radius >= MAP_TILE_SIZE) ||
         !TrnFindTiles(*terrain, {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius},
-                      &corners))
+                      &vertices))
         return TrnQueryPointNormal(terrain, centre);
 
     // Vertices on the edge of the terrain lack neighbours.
     const Coord2u & dims = terrain->data.dims;
     const auto & heights = terrain->data.heights;
     Coord3f sum = {};
-    for (u32 y = std::max(corners.y0, 1u); y < std::min(corners.y1, dims.y - 1); ++y) {
-        for (u32 x = std::max(corners.x0, 1u); x < std::min(corners.x1, dims.x - 1); ++x) {
-            const Coord2f at = terrain->CornerPosition(x, y);
+    for (u32 y = std::max(vertices.y0, 1u); y < std::min(vertices.y1, dims.y - 1); ++y) {
+        for (u32 x = std::max(vertices.x0, 1u); x < std::min(vertices.x1, dims.x - 1); ++x) {
+            const Coord2f vertex = terrain->CornerPosition(x, y);
             const f32 distanceSq =
-                (at.x - centre.x) * (at.x - centre.x) + (at.y - centre.y) * (at.y - centre.y);
+                (vertex.x - centre.x) * (vertex.x - centre.x) + (vertex.y - centre.y) * (vertex.y - centre.y);
             const f32 weight = 1 - distanceSq / (radius * radius);
             if (!(weight > 0)) continue;
             const Coord3f normal =
@@ -286,16 +286,16 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
     Line line = {from, MathSub3(to, from), 0};
     line.length = std::hypot(f64{line.delta.x}, f64{line.delta.y});
     CrossingFinder finder;
-    f64 first = EntersTerrain(*terrain, line, &finder) ? finder.Crossing() : 2;
+    f64 firstHit = EntersTerrain(*terrain, line, &finder) ? finder.Crossing() : 2;
 
     if (terrain->flags & MAP_FLAG_FLOODED && from.z <= 0 && to.z > 0) {  // the line hits the water surface
         const f64 t = from.z / (f64{from.z} - to.z);
         const Rect2f & rect = terrain->rect;
         if (line.X(t) >= rect.x0 && line.X(t) < rect.x1 && line.Y(t) >= rect.y0 && line.Y(t) < rect.y1)
-            first = std::min(first, t);
+            firstHit = std::min(firstHit, t);
     }
-    if (first > 1) return false;
-    *fraction = static_cast<f32>(first);
+    if (firstHit > 1) return false;
+    *fraction = static_cast<f32>(firstHit);
     return true;
 }
 

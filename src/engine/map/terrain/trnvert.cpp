@@ -36,8 +36,8 @@ static Coord3f CornerNormal(const TrnGrid<f32> & heights, u32 x, u32 y) {
 
 template <class V>
 static void InitVertex(const TerrainRecord & terrain, u32 x, u32 y, V * vertex) {
-    const Coord2f at = terrain.CornerPosition(x, y);
-    vertex->position = {at.x, at.y, terrain.data.heights.At(x, y)};
+    const Coord2f position = terrain.CornerPosition(x, y);
+    vertex->position = {position.x, position.y, terrain.data.heights.At(x, y)};
     vertex->normal = CornerNormal(terrain.data.heights, x, y);
 }
 
@@ -71,16 +71,16 @@ void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas,
     };
     u32 counts[TRN_PARTS] = {};
     for (const TrnTileBlend & tile : blend) ++counts[getPart(tile)];
-    NearVertex *vertices[TRN_PARTS], *next[TRN_PARTS];
+    NearVertex *vertices[TRN_PARTS], *nextVertices[TRN_PARTS];
     for (u32 part = 0; part < TRN_PARTS; ++part)
-        next[part] = vertices[part] = static_cast<NearVertex *>(
+        nextVertices[part] = vertices[part] = static_cast<NearVertex *>(
             counts[part] ? MemAlloc(4 * counts[part] * sizeof(NearVertex)) : nullptr);
     for (u32 i = 0; i < TILES; ++i) {
         TrnAtlas::Coords coords;
         atlas.GetTexCoords(blend[i], &coords);
         for (u32 corner = 0; corner < TRN_CORNERS; ++corner) {
             const u32 x = i % MAP_CHUNK_TILES + corner % 2, y = i / MAP_CHUNK_TILES + corner / 2;
-            NearVertex & vertex = *next[getPart(blend[i])]++;
+            NearVertex & vertex = *nextVertices[getPart(blend[i])]++;
             InitVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertex);
             vertex.light = {TexCoord(x), TexCoord(y)};
             for (u32 layer = 0; layer < TRN_BLOCK_LAYERS; ++layer)
@@ -98,7 +98,7 @@ void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas,
 // --- Chunk borders ----------------------------------------------------------------------------------
 
 constexpr u32 BORDER_COLOR = 0x6000FF00;
-// through the middle of chunks that are one chunk away from the map's edge
+// For lines through the middle of chunks that are one chunk away from the map's edge.
 constexpr u32 MIDDLE_COLOR = 0x600F0FFF;
 
 // Adds a strip slightly above the terrain, one chunk long, from a vertex to the right or down.
@@ -106,9 +106,9 @@ static void AddStrip(const TerrainRecord & terrain, Coord2u from, bool isDown, T
     constexpr f32 HALF_WIDTH = 12, CLEARANCE = 50;
     const f32 x = isDown ? HALF_WIDTH : 0, y = isDown ? 0 : HALF_WIDTH;
     for (u32 i = 0; i <= MAP_CHUNK_TILES; ++i) {
-        const Coord2u at = {from.x + (isDown ? 0 : i), from.y + (isDown ? i : 0)};
-        const Coord2f centre = terrain.CornerPosition(at.x, at.y);
-        const f32 z = terrain.data.heights.At(at.x, at.y) - CLEARANCE;
+        const Coord2u vertex = {from.x + (isDown ? 0 : i), from.y + (isDown ? i : 0)};
+        const Coord2f centre = terrain.CornerPosition(vertex.x, vertex.y);
+        const f32 z = terrain.data.heights.At(vertex.x, vertex.y) - CLEARANCE;
         corners->Add({centre.x - x, centre.y + y, z});
         corners->Add({centre.x + x, centre.y - y, z});
     }
@@ -128,8 +128,8 @@ HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk) {
     constexpr u32 HALF = MAP_CHUNK_TILES / 2;
     const Coord2u chunks = terrain.data.Chunks(),
                   corner = {chunk.x * MAP_CHUNK_TILES, chunk.y * MAP_CHUNK_TILES};
-    const auto isInner = [](u32 at, u32 end) { return at > 0 && at + 1 < end; };
-    const auto isNextToMapEdge = [](u32 at, u32 end) { return at == 1 || at + 2 == end; };
+    const auto isInner = [](u32 index, u32 count) { return index > 0 && index + 1 < count; };
+    const auto isNextToMapEdge = [](u32 index, u32 count) { return index == 1 || index + 2 == count; };
     TArray<Coord3f> edges, middle;
     AddStrip(terrain, corner, false, &edges);
     AddStrip(terrain, corner, true, &edges);

@@ -31,15 +31,15 @@ TrnChunk::~TrnChunk() {
     HandleCloseSafe(borders);
     HandleCloseSafe(model);
     for (u32 part = 0; part < TRN_PARTS; ++part) {
-        for (const HGrGeoset each : {geosets[part], nextGeosets[part]}) HandleCloseSafe(each);
-        for (const HGrMaterial each : {materials[part], nextMaterials[part]}) HandleCloseSafe(each);
+        for (const HGrGeoset geoset : {geosets[part], nextGeosets[part]}) HandleCloseSafe(geoset);
+        for (const HGrMaterial material : {materials[part], nextMaterials[part]}) HandleCloseSafe(material);
     }
-    for (const HGrTexture each : {light, nextLight}) HandleCloseSafe(each);
+    for (const HGrTexture texture : {light, nextLight}) HandleCloseSafe(texture);
 }
 
 TrnView::TrnView(const TerrainRecord & terrain, const MapFileNames & names)
     : m_terrain(terrain), m_tex(terrain.data, terrain.flags, names), m_dims(terrain.data.Chunks()),
-      m_eye{-50000, 50000, 0}, m_halfCell{INT32_MIN, INT32_MIN} {
+      m_eye{-50000, 50000, 0}, m_halfChunk{INT32_MIN, INT32_MIN} {
     m_chunks.SetCountZero(m_dims.x * m_dims.y);
     if (terrain.data.hasShine) TrnSetShineConstants(terrain.data.shine);
 }
@@ -80,7 +80,7 @@ void TrnView::RemoveChunk(TrnChunk * chunk) {
 
 // Index of the half chunk that contains the eye. Clamped, because the exact value does not matter far outside the
 // map.
-static i32 ToHalfCell(f32 distance, u32 chunks) {
+static i32 ToHalfChunk(f32 distance, u32 chunks) {
     return std::clamp(MathFloorToInt(distance / HALF_CHUNK), -64, static_cast<i32>(2 * chunks) + 64);
 }
 
@@ -93,10 +93,10 @@ bool TrnView::Update(const Coord3f & eye, bool runsTasks) {
     m_wasSkipped = !runsTasks;
     m_eye = eye;
 
-    const Coord2i halfCell = {ToHalfCell(eye.x - m_terrain.rect.x0, m_dims.x),
-                              ToHalfCell(m_terrain.rect.y1 - eye.y, m_dims.y)};
-    if (halfCell != m_halfCell) {
-        m_halfCell = halfCell;
+    const Coord2i halfChunk = {ToHalfChunk(eye.x - m_terrain.rect.x0, m_dims.x),
+                               ToHalfChunk(m_terrain.rect.y1 - eye.y, m_dims.y)};
+    if (halfChunk != m_halfChunk) {
+        m_halfChunk = halfChunk;
         m_needsDetailUpdate = true;
         const u32 viewChunks =
             std::max(MIN_VIEW_CHUNKS, MathRoundToUnsigned(m_terrain.data.viewDistance / MAP_CHUNK_SIZE));
@@ -105,7 +105,7 @@ bool TrnView::Update(const Coord3f & eye, bool runsTasks) {
         const auto clip = [](i32 chunk, u32 end) {
             return static_cast<u32>(std::clamp(chunk, 0, static_cast<i32>(end)));
         };
-        const i32 x = halfCell.x >> 1, y = halfCell.y >> 1;
+        const i32 x = halfChunk.x >> 1, y = halfChunk.y >> 1;
         const GrRectu rect = {clip(x - radius, m_dims.x), clip(y - radius, m_dims.y),
                               clip(x + radius + 1, m_dims.x), clip(y + radius + 1, m_dims.y)};
         SetChunkRect(rect.x0 < rect.x1 && rect.y0 < rect.y1 ? rect : GrRectu{});
@@ -140,20 +140,20 @@ void TrnView::InvalidateMaterials() {
 // Chooses the level of detail by the distance from the eye to the chunk's square.
 void TrnView::ChooseDetail(TrnChunk * chunk) {
     constexpr f32 TOLERANCE = 0.30712890625f;  // keeps chunks at the exact limit in the nearer level
-    const bool isFine = g_trnSettings.texQuality >= NEAR_QUALITY;
+    const bool isHighQuality = g_trnSettings.texQuality >= NEAR_QUALITY;
     const Coord2f corner =
         m_terrain.CornerPosition(chunk->coord.x * MAP_CHUNK_TILES, chunk->coord.y * MAP_CHUNK_TILES);
-    const auto outside = [](f32 eye, f32 low) {
+    const auto getDistanceOutside = [](f32 eye, f32 low) {
         return std::max({low - eye, eye - low - MAP_CHUNK_SIZE, 0.0f});
     };
-    const f32 distance =
-        std::max(outside(m_batchEye.x, corner.x), outside(m_batchEye.y, corner.y - MAP_CHUNK_SIZE)) *
-        g_trnSettings.distanceScale;
-    const f32 near = (isFine ? MAP_CHUNK_SIZE : HALF_CHUNK) - TOLERANCE;
-    const u32 level =
-        std::min(TRN_LOD_LEVELS - 1, MathCeilToUnsigned(std::max(0.0f, distance - near) / MAP_CHUNK_SIZE));
-    const bool isNear = isFine && !level;
-    // other geosets and materials
+    const f32 distance = std::max(getDistanceOutside(m_batchEye.x, corner.x),
+                                  getDistanceOutside(m_batchEye.y, corner.y - MAP_CHUNK_SIZE)) *
+                         g_trnSettings.distanceScale;
+    const f32 nearDistance = (isHighQuality ? MAP_CHUNK_SIZE : HALF_CHUNK) - TOLERANCE;
+    const u32 level = std::min(TRN_LOD_LEVELS - 1,
+                               MathCeilToUnsigned(std::max(0.0f, distance - nearDistance) / MAP_CHUNK_SIZE));
+    const bool isNear = isHighQuality && !level;
+    // Near chunks have other geosets and materials.
     if (isNear != chunk->isNear) chunk->needsMesh = chunk->needsMaterial = true;
     if (level != chunk->level) chunk->needsMaterial = true;
     chunk->level = level;
@@ -296,11 +296,11 @@ bool TrnView::BuildMaterials(TrnChunk * chunk, i32 * budget) {
 }
 
 template <class H, usize COUNT>
-static bool ReplaceHandles(H (&shown)[COUNT], H (&next)[COUNT]) {
+static bool ReplaceHandles(H (&current)[COUNT], H (&next)[COUNT]) {
     if (std::none_of(next, next + COUNT, [](H each) { return each; })) return false;
     for (u32 i = 0; i < COUNT; ++i) {
-        HandleCloseSafe(shown[i]);
-        shown[i] = std::exchange(next[i], nullptr);
+        HandleCloseSafe(current[i]);
+        current[i] = std::exchange(next[i], nullptr);
     }
     return true;
 }

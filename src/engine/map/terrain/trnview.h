@@ -53,13 +53,13 @@ public:
     ~TrnView();
     TrnView(const TrnView &) = delete;
 
-    // returns true if the drawn mesh changed
+    // Returns true if the drawn mesh changed.
     bool Update(const Coord3f & eye, bool runsTasks);
     void Render(MapView view, TArray<HGrModel> * models);
     void Flush();  // completes all pending work
 
     // After a change of settings: chooses the level of detail again, or rebuilds all materials.
-    void InvalidateDetail() { m_halfCell = {INT32_MIN, INT32_MIN}; }
+    void InvalidateDetail() { m_halfChunk = {INT32_MIN, INT32_MIN}; }
     void InvalidateMaterials();
     void ApplyQuality();  // rebuilds materials if the texture quality changed
     void SetEnabled(bool isEnabled) { m_isEnabled = isEnabled; }
@@ -98,7 +98,7 @@ private:
     GrRectu m_rect = {};          // chunks around the camera
 
     Coord3f m_eye;
-    Coord2i m_halfCell;                           // position of the eye, in half chunks
+    Coord2i m_halfChunk;                          // position of the eye, in half chunks
     u32 m_texQuality = g_trnSettings.texQuality;  // quality of the current materials
     bool m_isEnabled = true;
     bool m_needsDetailUpdate = true;  // the eye or the settings changed
@@ -117,6 +117,6 @@ private:
 // High detail: four vertices per tile. A part without tiles gets null.
 void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk,
                           HGrGeoset (&geosets)[TRN_PARTS]);
-// marks the chunk's edges, for debugging
+// Marks the chunk's edges, for debugging.
 HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk);
 HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices);

@@ -111,7 +111,7 @@ bool Reader::ReadDef() {
     const u32 firstLayer = m_zones.layers.Count();
     if (!m_data.IsGood() || entryCount > m_names.Count() - m_modelsByName.Count()) return false;
     if (!entryCount) LogMsg(LOG_NOTICE, "Zones: Zone id #%u has zero models", id);
-    if (std::any_of(m_defs.begin(), m_defs.end(), [&](const ZoneDef & kind) { return kind.id == id; }))
+    if (std::any_of(m_defs.begin(), m_defs.end(), [&](const ZoneDef & def) { return def.id == id; }))
         return false;
     m_defs.Add({id, firstLayer, layerCount});
     return ReadLayers(layerCount, entryCount);
@@ -126,16 +126,16 @@ bool Reader::ReadDefs() {
 }
 
 bool Reader::ReadCovers() {
-    MsReader occluder;
-    TArray<u32> names;
-    if (!MsChunkRead(&m_data, ZONE_CHUNK_COVERS, &occluder) || !occluder.GetArray(&names, occluder.Get<u8>()))
+    MsReader covers;
+    TArray<u32> nameIndices;
+    if (!MsChunkRead(&m_data, ZONE_CHUNK_COVERS, &covers) || !covers.GetArray(&nameIndices, covers.Get<u8>()))
         return false;
-    for (u32 i = 0, codes = 0; i < names.Count(); ++i) {
-        codes = i % 2 ? codes >> 4 : occluder.Get<u8>();
-        if (names[i] >= m_modelsByName.Count()) return false;
-        m_zones.models[m_modelsByName[names[i]]].textureSizeCode = codes & 15;
+    for (u32 i = 0, codes = 0; i < nameIndices.Count(); ++i) {
+        codes = i % 2 ? codes >> 4 : covers.Get<u8>();
+        if (nameIndices[i] >= m_modelsByName.Count()) return false;
+        m_zones.models[m_modelsByName[nameIndices[i]]].textureSizeCode = codes & 15;
     }
-    return occluder.IsGood();
+    return covers.IsGood();
 }
 
 // --- Areas ------------------------------------------------------------------------------------------

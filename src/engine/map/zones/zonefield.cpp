@@ -29,7 +29,7 @@ const ZoneCell & ZoneField::At(u32 level, const Coord2i & coord) {
     if (cell.coord.x == coord.x && cell.coord.y == coord.y) return cell;
     ZonePlant plants[ZONE_PLANTS_PER_CELL];
     ZoneCell newCell;
-    Grow(level, coord, &newCell, plants);
+    GenerateCell(level, coord, &newCell, plants);
     if (newCell.count) {
         newCell.plants = std::make_unique<ZonePlant[]>(newCell.count);
         std::move(plants, plants + newCell.count, newCell.plants.get());
@@ -172,7 +172,7 @@ static f32 GetRandomScale(const ZoneLayer & layer, u32 flags, RandomStream * ran
 
 // --- Generation -------------------------------------------------------------------------------------
 
-void ZoneField::Grow(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlant * plants) {
+void ZoneField::GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlant * plants) {
     static constexpr Coord2f SLOTS[ZONE_PLANTS_PER_CELL] = {
         {0.6f, 0.8f}, {0.8f, 0.2f}, {0.4f, 0.4f}, {0, 0.6f}, {0.2f, 0}};
     constexpr f32 SLOT_SIZE = 0.4f, TWO_PI = 6.2831855f;
@@ -182,23 +182,23 @@ void ZoneField::Grow(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlan
     const Rect2f rect = {corner.x, corner.y, corner.x + size, corner.y + size};
     cell->coord = coord;
     cell->count = 0;
-    u32 used = 0;  // bit per slot
+    u32 usedSlots = 0;  // bit per slot
     if (!m_terrain) return;
     for (const ZoneArea & area : m_data.areas) {
-        const ZoneCoverage cover = ZoneAreaGetCoverage(m_data, area, rect);
-        if (cover == ZONE_OUTSIDE) continue;
+        const ZoneCoverage coverage = ZoneAreaGetCoverage(m_data, area, rect);
+        if (coverage == ZONE_OUTSIDE) continue;
         for (u32 i = 0; i < area.layerCount; ++i) {
             const ZoneLayer & layer = m_data.layers[area.firstLayer + i];
             if (layer.level != level || !layer.entryCount) continue;
             const u32 x = static_cast<u32>(coord.x), y = static_cast<u32>(coord.y);
             RandomStream random;
             RandomStreamInit(&random, (((((x << 4) ^ y) << 8) ^ level) << 12) ^ area.seed);
-            const Coord2i seeded = {coord.x ^ static_cast<i32>(area.seed),
-                                    coord.y ^ static_cast<i32>(area.seed)};
+            const Coord2i patternCoord = {coord.x ^ static_cast<i32>(area.seed),
+                                          coord.y ^ static_cast<i32>(area.seed)};
             const f32 freeSpace = SLOT_SIZE * size - 2 * layer.radius;
             for (u32 slot = 0; slot < ZONE_PLANTS_PER_CELL; ++slot) {
-                if (used >> slot & 1) continue;
-                const f32 patternValue = GetPatternValue(layer.pattern, seeded, &random);
+                if (usedSlots >> slot & 1) continue;
+                const f32 patternValue = GetPatternValue(layer.pattern, patternCoord, &random);
                 if (patternValue > 1 || layer.density * patternValue < RandomStreamFloat(&random)) continue;
                 const f32 offsetX =
                     layer.pattern == REGULAR_PATTERN ? freeSpace : RandomStreamFloat(&random) * freeSpace;
@@ -207,7 +207,8 @@ void ZoneField::Grow(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlan
                 const Coord2f point = {corner.x + size * SLOTS[slot].x + offsetX + layer.radius,
                                        corner.y + size * SLOTS[slot].y + offsetY + layer.radius};
                 Candidate candidate = {level, coord, point, layer.radius, area.waterZ, 0};
-                if (cover != ZONE_INSIDE && !ZoneAreaContains(m_data, area, {point, layer.radius})) continue;
+                if (coverage != ZONE_INSIDE && !ZoneAreaContains(m_data, area, {point, layer.radius}))
+                    continue;
                 if (IsTooCloseToLarger(candidate)) continue;
                 const f32 modelChance = RandomStreamFloat(&random);
                 const ZoneEntry * entry = m_data.entries.Data() + layer.firstEntry;
@@ -218,7 +219,7 @@ void ZoneField::Grow(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlan
                 if (!IsGroundSuitable(candidate)) continue;
 
                 ZonePlant & plant = plants[cell->count++];
-                used |= 1u << slot;
+                usedSlots |= 1u << slot;
                 f32 altitude = area.waterZ;
                 if (!(entry->flags & ZONE_AFLOAT))
                     TrnQueryAltitude(m_terrain, {point, 0}, &altitude, nullptr);

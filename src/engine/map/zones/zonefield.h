@@ -43,7 +43,7 @@ public:
     void SetTerrain(const TerrainRecord * terrain);         // clears all cells
     const ZoneCell & At(u32 level, const Coord2i & coord);  // valid until distant cells are requested
     // Generates a cell without caching it. plants must have ZONE_PLANTS_PER_CELL elements.
-    void Grow(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlant * plants);
+    void GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlant * plants);
 
 private:
     struct Candidate {  // position to be tested

@@ -51,7 +51,7 @@ u32 ZoneGrass::GetAlpha(const Coord2i & cluster, const Coord3f & eye) const {
 
 // Texture sizes are stored as codes. Each code doubles the area of the previous one; shapes alternate
 // between square and 2:1.
-static Coord2u GetTextureSize(u32 code) { return {8u << (code + 1) / 2, 8u << code / 2}; }
+static Coord2u GetTextureSize(u32 sizeCode) { return {8u << (sizeCode + 1) / 2, 8u << sizeCode / 2}; }
 
 // Textures are added from largest to smallest, so each starts at a multiple of its own area. `area` is a Z-order
 // index: its even bits are the column, its odd bits the row.
@@ -66,13 +66,13 @@ static Coord2u GetAtlasPosition(u32 area) {
 
 void ZoneGrass::LoadModels() {
     constexpr u32 MAX_ATLAS_CODE = 16;
-    TArray<u32> used;  // indices of models
+    TArray<u32> usedModels;  // indices of models
     TArray<const char16_t *> files;
     for (const ZoneLayer & layer : m_data.layers)
         for (u32 i = 0; i < layer.entryCount && !layer.level; ++i) {
             const u32 model = m_data.entries[layer.firstEntry + i].model;
-            if (std::find(used.begin(), used.end(), model) != used.end()) continue;
-            used.Add(model);
+            if (std::find(usedModels.begin(), usedModels.end(), model) != usedModels.end()) continue;
+            usedModels.Add(model);
             files.Add(m_data.models[model].name.path);
         }
     TArray<ModelGroundCover> covers;
@@ -87,7 +87,7 @@ void ZoneGrass::LoadModels() {
     TArray<AtlasPart> parts;
     for (u32 i = 0; i < textures.Count(); ++i) parts.Add({0, i, {}});
     for (u32 i = 0; i < covers.Count(); ++i)
-        parts[covers[i].texture].code = m_data.models[used[i]].textureSizeCode;
+        parts[covers[i].texture].code = m_data.models[usedModels[i]].textureSizeCode;
     TArray<AtlasPart> sorted;
     sorted.AddArray(parts.Data(), parts.Count());
     std::stable_sort(sorted.begin(), sorted.end(),
@@ -126,7 +126,7 @@ void ZoneGrass::LoadModels() {
         };
         const Coord2f u = getRange(part.position.x, size.x, dims.x),
                       v = getRange(part.position.y, size.y, dims.y);
-        m_models[used[i]] = {covers[i].geoset, {u.x, 0, u.y}, {0, v.x, v.y}};
+        m_models[usedModels[i]] = {covers[i].geoset, {u.x, 0, u.y}, {0, v.x, v.y}};
     }
 }
 
@@ -142,10 +142,10 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
     for (i32 i = 0; i < CLUSTER_CELLS * CLUSTER_CELLS; ++i) {
         ZonePlant plants[ZONE_PLANTS_PER_CELL];
         ZoneCell cell;
-        field->Grow(0,
-                    {cluster->coord.x * CLUSTER_CELLS + i % CLUSTER_CELLS,
-                     cluster->coord.y * CLUSTER_CELLS + i / CLUSTER_CELLS},
-                    &cell, plants);
+        field->GenerateCell(0,
+                            {cluster->coord.x * CLUSTER_CELLS + i % CLUSTER_CELLS,
+                             cluster->coord.y * CLUSTER_CELLS + i / CLUSTER_CELLS},
+                            &cell, plants);
         for (u32 k = 0; k < cell.count; ++k) {
             const CoverModel & cover = m_models[plants[k].entry->model];
             if (!cover.geoset) continue;
@@ -155,10 +155,10 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
         }
     }
     if (parts.IsEmpty()) return;
-    constexpr u32 SETS = GR_COMBINE_TEXCOORDS_POSITION << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
+    constexpr u32 TEXCOORD_SETS = GR_COMBINE_TEXCOORDS_POSITION << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
     const HandleOwner<HGrTexture> noShadow = GrTextureCreateSolid(0);
     const HandleOwner<HGrMaterial> material = CreateMaterial(m_atlas, noShadow);
-    cluster->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, SETS);
+    cluster->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, TEXCOORD_SETS);
     if (!cluster->model) return;
     GrModelResetTransform(cluster->model, 0);
     GrModelSetRenderGroup(cluster->model, MODEL_CATEGORY_ZONE);
@@ -202,10 +202,10 @@ void ZoneGrass::UpdateWind(f32 seconds, f32 wind) {
     constexpr f32 BEND_X = 0.22f, BEND_Y = 0.12f;
     if (!m_hasPlants) return;
     m_windPhase = std::fmod(m_windPhase + seconds * wind, 1.0f);
-    const auto set = [](const char * name, const GrFloat4 & value) {
+    const auto setConstant = [](const char * name, const GrFloat4 & value) {
         GrDeviceSetMaterialConstant(nullptr, GrMaterialConstantGetIndex(name), value);
     };
-    set("zoneWind", {{m_windPhase, BEND_X, BEND_Y, 0}});
-    set("zoneLight", {{1 / MAP_CHUNK_SIZE, -1 / MAP_CHUNK_SIZE, -m_mapRect.x0 / MAP_CHUNK_SIZE,
-                       m_mapRect.y1 / MAP_CHUNK_SIZE}});
+    setConstant("zoneWind", {{m_windPhase, BEND_X, BEND_Y, 0}});
+    setConstant("zoneLight", {{1 / MAP_CHUNK_SIZE, -1 / MAP_CHUNK_SIZE, -m_mapRect.x0 / MAP_CHUNK_SIZE,
+                               m_mapRect.y1 / MAP_CHUNK_SIZE}});
 }

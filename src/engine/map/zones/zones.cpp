@@ -121,7 +121,7 @@ static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 
 
 static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32 seconds, u32 frame,
                         TArray<HGrModel> * models) {
-    const u32 level = plant->layer->level, first = models->Count();
+    const u32 level = plant->layer->level, firstModel = models->Count();
     const f32 maxDistance = static_cast<f32>(zones->detail * VIEW_DISTANCES[level]);
     const f32 x = plant->position.x - zones->view.eye.x, y = plant->position.y - zones->view.eye.y;
     const f32 distance = std::sqrt(x * x + y * y);
@@ -131,8 +131,8 @@ static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32
     const f32 step = std::exchange(plant->lastAnimatedFrame, frame) == frame ? 0 : seconds;
     ModelAnimate(plant->model, step, models, view == MAP_VIEW_REFLECTION ? MODEL_ANIMATE_SECOND_VIEW : 0);
     if (view == MAP_VIEW_NORMAL)
-        UpdateFade(zones, plant, distance, maxDistance, seconds, models->Count() - first,
-                   models->Data() + first);
+        UpdateFade(zones, plant, distance, maxDistance, seconds, models->Count() - firstModel,
+                   models->Data() + firstModel);
 }
 
 namespace {
@@ -163,11 +163,12 @@ static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds
     const Coord2i middle = {MathFloorToInt(eye.x / size), MathFloorToInt(eye.y / size)};
     const VisibleCells visible(*zones, view, level);
     const Coord2i first = {middle.x - radius, middle.y - radius};
-    const Coord2i cell =
+    const Coord2i firstVisibilityCell =
         visible.Find({(static_cast<f32>(first.x) + 0.5f) * size, (static_cast<f32>(first.y) + 0.5f) * size});
     for (i32 y = first.y; y < middle.y + radius; ++y)
         for (i32 x = first.x; x < middle.x + radius; ++x) {
-            if (!visible.Has({cell.x + x - first.x, cell.y - (y - first.y)})) continue;
+            if (!visible.Has({firstVisibilityCell.x + x - first.x, firstVisibilityCell.y - (y - first.y)}))
+                continue;
             const ZoneCell & zoneCell = zones->field.At(level, {x, y});
             for (u32 i = 0; i < zoneCell.count; ++i)
                 RenderPlant(zones, &zoneCell.plants[i], view,
@@ -200,10 +201,10 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
 void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
                         TArray<ZonePlacement> * placements) {
     // Cells per side that are processed together, so that cached cells of higher levels are reused.
-    constexpr i32 BLOCK = 16;
+    constexpr i32 BLOCK_SIDE = 16;
     if (!VERIFY(zones && placements && lowestLevel && lowestLevel < ZONE_LEVEL_COUNT)) return;
     if (zones->data.areas.IsEmpty()) return;
-    const auto add = [&](const ZonePlant & plant) {
+    const auto addPlacement = [&](const ZonePlant & plant) {
         ZoneModel & model = zones->data.models[plant.entry->model];
         ZoneModelRead(&model);
         const f32 radius = plant.scale * model.radius;
@@ -216,12 +217,12 @@ void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
         const Rect2f rect = zones->mapRect;
         const Coord2i min = {MathFloorToInt(rect.x0 / size), MathFloorToInt(rect.y0 / size)};
         const Coord2i max = {MathCeilToInt(rect.x1 / size), MathCeilToInt(rect.y1 / size)};
-        for (i32 y0 = min.y; y0 < max.y; y0 += BLOCK)
-            for (i32 x0 = min.x; x0 < max.x; x0 += BLOCK)
-                for (i32 y = y0; y < std::min(y0 + BLOCK, max.y); ++y)
-                    for (i32 x = x0; x < std::min(x0 + BLOCK, max.x); ++x) {
+        for (i32 y0 = min.y; y0 < max.y; y0 += BLOCK_SIDE)
+            for (i32 x0 = min.x; x0 < max.x; x0 += BLOCK_SIDE)
+                for (i32 y = y0; y < std::min(y0 + BLOCK_SIDE, max.y); ++y)
+                    for (i32 x = x0; x < std::min(x0 + BLOCK_SIDE, max.x); ++x) {
                         const ZoneCell & cell = zones->field.At(level, {x, y});
-                        for (u32 i = 0; i < cell.count; ++i) add(cell.plants[i]);
+                        for (u32 i = 0; i < cell.count; ++i) addPlacement(cell.plants[i]);
                     }
     }
 }

@@ -5,14 +5,14 @@
 #pragma once
 #include "engine/map/mapint.h"
 
-// 0 is ground cover; higher levels have larger plants and a larger view distance.
+// Level 0 is ground cover; higher levels have larger plants and a larger view distance.
 constexpr u32 ZONE_LEVEL_COUNT = 5;
 
 ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32 mapFlags);
 ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
                                  const MapFileNames & names);
 void ZonesDestroy(ZonesLayer * zones);
-// Of plants that can block agents; appends.
+// Appends the model files of plants that can block agents.
 void ZonesGetModelFiles(const ZonesLayer * zones, TArray<u32> * files);
 
 void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain);  // the terrain on which the plants grow

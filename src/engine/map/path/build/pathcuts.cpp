@@ -86,7 +86,7 @@ bool PathCutter::Insert(const PathSegment & segment, PathSegment * trimmed, TArr
     }
     cuts->SetCount(kept);
     if (kept < 2 ||
-        std::all_of(cuts->begin(), cuts->end() - 1, [](const PathCut & each) { return each.isCovered; }))
+        std::all_of(cuts->begin(), cuts->end() - 1, [](const PathCut & cut) { return cut.isCovered; }))
         return false;
 
     *trimmed = segment;

@@ -268,7 +268,7 @@ void Flood::TraceOutline(u32 x, u32 y, Direction direction) {
         x += static_cast<u32>(OFFSETS[direction].x);
         y += static_cast<u32>(OFFSETS[direction].y);
         direction = *std::find_if(TURNS[direction], TURNS[direction] + (DIRECTIONS - 2),
-                                  [&](Direction each) { return !(GetLeftFlags(x, y, each) & CELL_FLOODED); });
+                                  [&](Direction next) { return !(GetLeftFlags(x, y, next) & CELL_FLOODED); });
     }
     m_loop.Add(Corner(m_loop[0]));
     Simplify();
@@ -374,8 +374,8 @@ void Flood::BluntSharpCorners() {
 
 void Flood::AddLoop() {
     u32 count = 0;
-    for (const Corner & each : m_simplified)
-        if (!count || !(m_simplified[count - 1].pos == each.pos)) m_simplified[count++] = each;
+    for (const Corner & corner : m_simplified)
+        if (!count || !(m_simplified[count - 1].pos == corner.pos)) m_simplified[count++] = corner;
     while (count > 1 && m_simplified[count - 1].pos == m_simplified[0].pos) --count;
     if (count < 3) return;
     for (u32 i = 0; i < count; ++i)
@@ -393,7 +393,7 @@ void Flood::Run() {
         CollectEdges();
         TraceOutlines();
     }
-    // In random order, so that the search tree stays balanced.
+    // Shuffle the segments, so that the search tree stays balanced.
     RandomStream random;
     RandomStreamInit(&random, 0);
     for (u32 i = m_segments->Count(); i--;)

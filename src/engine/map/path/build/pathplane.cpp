@@ -52,7 +52,7 @@ private:
     TArray<u32> m_edgePortals;  // two per trapezoid: left and right
     TArray<u32> m_portalTrapezoids;
 
-    TArray<u64> m_vertices;          // keys, sorted
+    TArray<u64> m_vertexKeys;        // keys, sorted
     TArray<u32> m_trapezoidIndices;  // file index per trapezoid
     TArray<u32> m_nodeReferences;    // file reference per node
     TArray<u32> m_nodesByKind[PATH_NODE_KINDS];
@@ -100,10 +100,11 @@ void PlaneBuilder::RemoveTrapezoid(u32 trapezoid) {
     Trapezoid & t = m_trapezoidMap.trapezoids[trapezoid];
     const auto relink = [&](u32 neighbour, u32(Trapezoid::* links)[2], u32 replacement) {
         if (neighbour == PATH_ABSENT) return;
-        u32(&own)[2] = m_trapezoidMap.trapezoids[neighbour].*links;
-        for (u32 & link : own)
+        u32(&neighbourLinks)[2] = m_trapezoidMap.trapezoids[neighbour].*links;
+        for (u32 & link : neighbourLinks)
             if (link == trapezoid) link = replacement;
-        if (own[0] == own[1] || own[0] == PATH_ABSENT) own[0] = std::exchange(own[1], PATH_ABSENT);
+        if (neighbourLinks[0] == neighbourLinks[1] || neighbourLinks[0] == PATH_ABSENT)
+            neighbourLinks[0] = std::exchange(neighbourLinks[1], PATH_ABSENT);
     };
     relink(t.above[0], &Trapezoid::below, t.below[0]);
     relink(t.below[0], &Trapezoid::above, t.above[0]);
@@ -290,12 +291,13 @@ static u64 VertexKey(const Coord2d & point) {
 
 u32 PlaneBuilder::GetVertexIndex(const Coord2d & point) const {
     const u64 key = VertexKey(point);
-    return static_cast<u32>(std::lower_bound(m_vertices.begin(), m_vertices.end(), key) - m_vertices.begin());
+    return static_cast<u32>(std::lower_bound(m_vertexKeys.begin(), m_vertexKeys.end(), key) -
+                            m_vertexKeys.begin());
 }
 
 // Assigns the references in depth-first order. The root becomes the first node of its kind.
 void PlaneBuilder::NumberNodes() {
-    constexpr u32 FIRST[PATH_NODE_KINDS] = {0, PATH_FILE_FIRST_POINT, PATH_FILE_FIRST_LEAF};
+    constexpr u32 FIRST_REFERENCES[PATH_NODE_KINDS] = {0, PATH_FILE_FIRST_POINT, PATH_FILE_FIRST_LEAF};
     m_nodeReferences.SetCount(m_trapezoidMap.nodes.Count());
     std::fill(m_nodeReferences.begin(), m_nodeReferences.end(), PATH_ABSENT);
     TArray<u32> stack;
@@ -304,16 +306,16 @@ void PlaneBuilder::NumberNodes() {
         const u32 index = stack.Pop();
         if (m_nodeReferences[index] != PATH_ABSENT) continue;
         const Node & node = m_trapezoidMap.nodes[index];
-        m_nodeReferences[index] = FIRST[node.kind] + m_nodesByKind[node.kind].Add(index);
+        m_nodeReferences[index] = FIRST_REFERENCES[node.kind] + m_nodesByKind[node.kind].Add(index);
         if (node.kind == PATH_NODE_LEAF) continue;
-        m_vertices.Add(VertexKey(node.start));
-        if (node.kind == PATH_NODE_LINE) m_vertices.Add(VertexKey(node.end));
+        m_vertexKeys.Add(VertexKey(node.start));
+        if (node.kind == PATH_NODE_LINE) m_vertexKeys.Add(VertexKey(node.end));
         for (const u32 child : node.children)
             if (child != PATH_ABSENT) stack.Add(child);
     }
-    std::sort(m_vertices.begin(), m_vertices.end());
-    m_vertices.SetCount(
-        static_cast<u32>(std::unique(m_vertices.begin(), m_vertices.end()) - m_vertices.begin()));
+    std::sort(m_vertexKeys.begin(), m_vertexKeys.end());
+    m_vertexKeys.SetCount(
+        static_cast<u32>(std::unique(m_vertexKeys.begin(), m_vertexKeys.end()) - m_vertexKeys.begin()));
 }
 
 bool PlaneBuilder::WriteTrapezoid(u32 trapezoid, TArray<u8> * output) const {
@@ -343,12 +345,12 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
         return false;
     }
     NumberNodes();
-    TArray<u32> indices;
+    TArray<u32> remainingTrapezoids;
     m_trapezoidIndices.SetCount(m_trapezoidMap.trapezoids.Count());
     for (u32 i = 0; i < m_trapezoidMap.trapezoids.Count(); ++i)
-        if (!m_trapezoidMap.trapezoids[i].isRemoved) m_trapezoidIndices[i] = indices.Add(i);
+        if (!m_trapezoidMap.trapezoids[i].isRemoved) m_trapezoidIndices[i] = remainingTrapezoids.Add(i);
 
-    const auto chunk = [&](PathPlaneChunk tag, auto && write) {
+    const auto writeChunk = [&](PathPlaneChunk tag, auto && write) {
         const u32 chunkBegin = MsChunkWriteBegin(output, tag);
         write();
         MsChunkWriteEnd(output, chunkBegin);
@@ -358,46 +360,47 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
         if (node.kind == PATH_NODE_LINE) MsWrite(output, GetVertexIndex(node.end));
         for (const u32 child : node.children) MsWrite(output, GetNodeReference(child));
     };
-    chunk(PATH_PLANE_COUNTS, [&] {
-        for (const u32 count : {m_input.starts.Count(), m_vertices.Count(), indices.Count(),
+    writeChunk(PATH_PLANE_COUNTS, [&] {
+        for (const u32 count : {m_input.starts.Count(), m_vertexKeys.Count(), remainingTrapezoids.Count(),
                                 m_nodesByKind[PATH_NODE_LINE].Count(), m_nodesByKind[PATH_NODE_POINT].Count(),
                                 m_nodesByKind[PATH_NODE_LEAF].Count(), static_cast<u32>(m_portals.size()),
                                 m_portalTrapezoids.Count()})
             MsWrite(output, count);
     });
-    chunk(PATH_PLANE_STARTS, [&] {
-        for (const Coord2d & each : m_input.starts)
-            MsWrite(output, Coord2f{static_cast<f32>(each.x), static_cast<f32>(each.y)});
+    writeChunk(PATH_PLANE_STARTS, [&] {
+        for (const Coord2d & start : m_input.starts)
+            MsWrite(output, Coord2f{static_cast<f32>(start.x), static_cast<f32>(start.y)});
     });
-    chunk(PATH_PLANE_VERTICES, [&] {
+    writeChunk(PATH_PLANE_VERTICES, [&] {
         const auto fromGrid = [](u64 gridValue) {
             return static_cast<f32>(static_cast<i32>(static_cast<u32>(gridValue)) * PATH_TOLERANCE);
         };
-        for (const u64 key : m_vertices) MsWrite(output, Coord2f{fromGrid(key >> 32), fromGrid(key)});
+        for (const u64 key : m_vertexKeys) MsWrite(output, Coord2f{fromGrid(key >> 32), fromGrid(key)});
     });
     bool isFinite = true;
-    chunk(PATH_PLANE_TRAPEZOIDS, [&] {
-        for (const u32 trapezoid : indices) isFinite = isFinite && WriteTrapezoid(trapezoid, output);
+    writeChunk(PATH_PLANE_TRAPEZOIDS, [&] {
+        for (const u32 trapezoid : remainingTrapezoids)
+            isFinite = isFinite && WriteTrapezoid(trapezoid, output);
     });
     if (!isFinite) {
         LogMsg(LOG_ERROR, "Failure: Infinite trapezoid bounds");
         return false;
     }
-    chunk(PATH_PLANE_ROOT, [&] { MsWrite(output, static_cast<u8>(m_trapezoidMap.nodes[0].kind)); });
-    chunk(PATH_PLANE_LINES, [&] {
+    writeChunk(PATH_PLANE_ROOT, [&] { MsWrite(output, static_cast<u8>(m_trapezoidMap.nodes[0].kind)); });
+    writeChunk(PATH_PLANE_LINES, [&] {
         for (const u32 index : m_nodesByKind[PATH_NODE_LINE]) writeNode(m_trapezoidMap.nodes[index]);
     });
-    chunk(PATH_PLANE_POINTS, [&] {
+    writeChunk(PATH_PLANE_POINTS, [&] {
         for (const u32 index : m_nodesByKind[PATH_NODE_POINT]) writeNode(m_trapezoidMap.nodes[index]);
     });
-    chunk(PATH_PLANE_LEAVES, [&] {
+    writeChunk(PATH_PLANE_LEAVES, [&] {
         for (const u32 index : m_nodesByKind[PATH_NODE_LEAF])
             MsWrite(output, m_trapezoidIndices[m_trapezoidMap.nodes[index].trapezoid]);
     });
-    chunk(PATH_PLANE_PORTAL_TRAPEZOIDS, [&] {
+    writeChunk(PATH_PLANE_PORTAL_TRAPEZOIDS, [&] {
         for (const u32 index : m_portalTrapezoids) MsWrite(output, m_trapezoidIndices[index]);
     });
-    chunk(PATH_PLANE_PORTALS, [&] {
+    writeChunk(PATH_PLANE_PORTALS, [&] {
         for (const Portal & portal : m_portals) {
             for (const u32 value : {portal.count, portal.first, portal.def.farPlane, portal.def.number})
                 MsWrite(output, static_cast<u16>(value));

@@ -5,14 +5,14 @@
 constexpr f64 INF = std::numeric_limits<f64>::infinity();
 
 PathTrapezoids::PathTrapezoids() {
-    PathBuildTrapezoid all = {};
-    all.high = {INF, INF};
-    all.low = {-INF, -INF};
-    for (u32 * links : {all.walls, all.above, all.below}) links[0] = links[1] = PATH_ABSENT;
-    AddTrapezoid(all);
+    PathBuildTrapezoid plane = {};
+    plane.high = {INF, INF};
+    plane.low = {-INF, -INF};
+    for (u32 * links : {plane.walls, plane.above, plane.below}) links[0] = links[1] = PATH_ABSENT;
+    AddTrapezoid(plane);
 }
 
-// Also creates its leaf.
+// Adds a trapezoid, and its leaf in the search tree.
 u32 PathTrapezoids::AddTrapezoid(const PathBuildTrapezoid & trapezoid) {
     const u32 index = trapezoids.Add(trapezoid);
     trapezoids[index].leaf = nodes.Add({PATH_NODE_LEAF, {}, {}, {PATH_ABSENT, PATH_ABSENT}, index});
@@ -198,7 +198,7 @@ void PathTrapezoids::SplitTrapezoids(u32 wall) {
 // Links the split parts at the end of the piece with the neighbours there. A part that narrows to a point has none.
 void PathTrapezoids::LinkEnd(const CutTrapezoid & cut, bool isTop) {
     const auto links = isTop ? &PathBuildTrapezoid::above : &PathBuildTrapezoid::below;
-    const auto back = isTop ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
+    const auto backLinks = isTop ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
     const u32 beyond[2] = {(trapezoids[cut.original].*links)[0], (trapezoids[cut.original].*links)[1]};
     bool isWide[SIDES];
     for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
@@ -216,11 +216,11 @@ void PathTrapezoids::LinkEnd(const CutTrapezoid & cut, bool isTop) {
     }
     for (u32 i = 0; i < 2; ++i) {
         if (beyond[i] == PATH_ABSENT) continue;
-        ReplaceLink(back, beyond[i], cut.original, touching[i][SIDE_LEFT], touching[i][SIDE_RIGHT]);
+        ReplaceLink(backLinks, beyond[i], cut.original, touching[i][SIDE_LEFT], touching[i][SIDE_RIGHT]);
         for (const u32 part : touching[i]) {
             if (part == PATH_ABSENT) continue;
-            u32(&own)[2] = trapezoids[part].*links;
-            own[own[0] == PATH_ABSENT ? 0 : 1] = beyond[i];
+            u32(&partLinks)[2] = trapezoids[part].*links;
+            partLinks[partLinks[0] == PATH_ABSENT ? 0 : 1] = beyond[i];
         }
     }
 }

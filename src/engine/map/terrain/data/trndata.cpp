@@ -126,7 +126,7 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
     MsReader body;
     if (!MsChunkRead(&data, TAG_PARAMETERS, &body) || !ReadParameters(body, mapRect, terrain)) return false;
     const Coord2u dims = terrain->dims;
-    // prevents a small file from allocating a huge map
+    // Prevents a small file from allocating a huge map.
     if (data.Left() / (sizeof(f32) + 1) < u64{dims.x} * dims.y) return false;
     terrain->Create(dims);
     progress->Set(0.1f);

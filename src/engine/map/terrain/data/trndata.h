@@ -43,7 +43,7 @@ struct TrnData {
     bool hasShine = false;
     TrnShine shine;
 
-    // multiples of MAP_CHUNK_TILES. Zeroes the grids; adds no tile types or shadows
+    // tiles: multiples of MAP_CHUNK_TILES. Zeroes the grids; adds no tile types or shadows.
     void Create(Coord2u tiles);
     Coord2u Chunks() const { return {dims.x / MAP_CHUNK_TILES, dims.y / MAP_CHUNK_TILES}; }
     u32 Variant(u32 x, u32 y) const { return variants[(y * dims.x + x) / 4] >> x % 4 * 2 & 3; }

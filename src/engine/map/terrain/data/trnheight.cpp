@@ -3,7 +3,7 @@
 
 constexpr u32 BLOCK_SIDE = 4;
 constexpr u32 BLOCKS_PER_SIDE = MAP_CHUNK_TILES / BLOCK_SIDE;
-// the difference is outside the symbol range, and follows uncompressed
+// The difference is outside the symbol range, and follows uncompressed.
 constexpr u32 ESCAPE_SYMBOL = TRN_SYMBOLS - 1;
 constexpr i32 SYMBOL_BIAS = 512;
 constexpr u32 BASE_BITS = 16;
@@ -50,8 +50,8 @@ u32 ToSymbol(i32 coeff) {
 }  // namespace
 
 bool TrnHeightDecodeChunk(TrnBitReader * reader, f32 (&heights)[TRN_CHUNK_VERTICES]) {
-    const Range means = ReadRange(reader);
-    const Range escapes = ReadRange(reader);
+    const Range meanRange = ReadRange(reader);
+    const Range escapeRange = ReadRange(reader);
     reader->Align();
     TrnHuffmanDecoder huffman;
     if (!huffman.ReadTable(reader)) return false;
@@ -59,12 +59,13 @@ bool TrnHeightDecodeChunk(TrnBitReader * reader, f32 (&heights)[TRN_CHUNK_VERTIC
     for (u32 block = 0; block < BLOCKS_PER_SIDE * BLOCKS_PER_SIDE; ++block) {
         u32 coeffs[BLOCK_SIDE * BLOCK_SIDE];
         if (!reader->BitsLeft()) return false;
-        coeffs[0] = static_cast<u32>(means.base) + reader->Read(means.bits);
+        coeffs[0] = static_cast<u32>(meanRange.base) + reader->Read(meanRange.bits);
         for (u32 i = 1; i < BLOCK_SIDE * BLOCK_SIDE; ++i) {
             if (!reader->BitsLeft()) return false;
             const u32 symbol = huffman.Decode(reader);
-            coeffs[i] = symbol == ESCAPE_SYMBOL ? static_cast<u32>(escapes.base) + reader->Read(escapes.bits)
-                                                : symbol - static_cast<u32>(SYMBOL_BIAS);
+            coeffs[i] = symbol == ESCAPE_SYMBOL
+                            ? static_cast<u32>(escapeRange.base) + reader->Read(escapeRange.bits)
+                            : symbol - static_cast<u32>(SYMBOL_BIAS);
         }
         Vec4 rows[BLOCK_SIDE];
         for (u32 x = 0; x < BLOCK_SIDE; ++x) {
@@ -114,17 +115,17 @@ void TrnHeightEncodeChunk(const f32 (&heights)[TRN_CHUNK_VERTICES], TArray<u8> *
 
     TrnBitWriter writer(output);
     TrnHuffmanEncoder huffman;
-    const Range means = WriteRange(minMean, maxMean, &writer);
-    const Range escapes = WriteRange(minEscape, maxEscape, &writer);
+    const Range meanRange = WriteRange(minMean, maxMean, &writer);
+    const Range escapeRange = WriteRange(minEscape, maxEscape, &writer);
     writer.Align();
     huffman.BuildAndWriteTable(counts, &writer);
     for (const auto & block : coeffs) {
-        writer.Write(means.bits, static_cast<u32>(block[0] - means.base));
+        writer.Write(meanRange.bits, static_cast<u32>(block[0] - meanRange.base));
         for (u32 i = 1; i < BLOCK_SIDE * BLOCK_SIDE; ++i) {
             const u32 symbol = ToSymbol(block[i]);
             huffman.Encode(symbol, &writer);
             if (symbol == ESCAPE_SYMBOL)
-                writer.Write(escapes.bits, static_cast<u32>(block[i] - escapes.base));
+                writer.Write(escapeRange.bits, static_cast<u32>(block[i] - escapeRange.base));
         }
     }
     writer.Align();

@@ -5,7 +5,7 @@
 #include "engine/map/map.h"
 #include "engine/map/terrain/data/trnbits.h"
 
-// Without the last row and column, which belong to the next chunks.
+// Vertices of a chunk, without the last row and column, which belong to the next chunks.
 constexpr u32 TRN_CHUNK_VERTICES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
 
 constexpr f32 TRN_MAX_CODED_HEIGHT = 16000;  // higher and lower heights are clamped

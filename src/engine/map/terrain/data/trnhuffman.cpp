@@ -51,11 +51,11 @@ u32 TrnHuffmanDecoder::DecodeLong(TrnBitReader * reader) const {
 namespace {
 struct Node {  // a leaf, or a subtree of the Huffman tree
     u64 weight;
-    i32 next[2];  // child nodes; -1: this is a leaf
+    i32 children[2];  // indices of nodes; -1: this is a leaf
     u32 symbol;
 };
 // Assigns code lengths by Huffman's algorithm: repeatedly merges the two nodes with the lowest weights.
-void AssignCodeLengths(const TArray<u32> & symbols, const u32 * counts, u32 countShift, u8 * bits,
+void AssignCodeLengths(const TArray<u32> & symbols, const u32 * counts, u32 countShift, u8 * codeLengths,
                        u32 * longest) {
     TArray<Node> nodes;
     TArray<u32> heap;
@@ -69,10 +69,10 @@ void AssignCodeLengths(const TArray<u32> & symbols, const u32 * counts, u32 coun
     std::make_heap(heap.begin(), heap.end(), isHeavier);
     while (heap.Count() > 1) {
         Node parent = {0, {}, 0};
-        for (i32 & next : parent.next) {
+        for (i32 & child : parent.children) {
             std::pop_heap(heap.begin(), heap.end(), isHeavier);
-            next = static_cast<i32>(heap.Pop());
-            parent.weight += nodes[static_cast<u32>(next)].weight;
+            child = static_cast<i32>(heap.Pop());
+            parent.weight += nodes[static_cast<u32>(child)].weight;
         }
         heap.Add(nodes.Add(parent));
         std::push_heap(heap.begin(), heap.end(), isHeavier);
@@ -82,12 +82,12 @@ void AssignCodeLengths(const TArray<u32> & symbols, const u32 * counts, u32 coun
     depths.SetCountZero(nodes.Count());
     *longest = 0;
     for (u32 i = nodes.Count(); i--;) {
-        if (nodes[i].next[0] < 0) {
-            bits[nodes[i].symbol] = std::max<u8>(1, depths[i]);
-            *longest = std::max<u32>(*longest, bits[nodes[i].symbol]);
+        if (nodes[i].children[0] < 0) {
+            codeLengths[nodes[i].symbol] = std::max<u8>(1, depths[i]);
+            *longest = std::max<u32>(*longest, codeLengths[nodes[i].symbol]);
         } else {
-            for (const i32 next : nodes[i].next)
-                depths[static_cast<u32>(next)] = static_cast<u8>(depths[i] + 1);
+            for (const i32 child : nodes[i].children)
+                depths[static_cast<u32>(child)] = static_cast<u8>(depths[i] + 1);
         }
     }
 }
@@ -97,25 +97,27 @@ void TrnHuffmanEncoder::BuildAndWriteTable(const u32 (&counts)[TRN_SYMBOLS], Trn
     TArray<u32> symbols;
     for (u32 i = 0; i < TRN_SYMBOLS; ++i)
         if (counts[i]) symbols.Add(i);
-    MemZero(m_bits, sizeof(m_bits));
+    MemZero(m_codeLengths, sizeof(m_codeLengths));
     MemZero(m_codes, sizeof(m_codes));
     // If rare symbols get codes above the maximum length, raise their relative weight until all fit.
     u32 longest = 0;
     if (!symbols.IsEmpty()) {
         u32 countShift = 0;
-        do AssignCodeLengths(symbols, counts, countShift++, m_bits, &longest);
+        do AssignCodeLengths(symbols, counts, countShift++, m_codeLengths, &longest);
         while (longest > TRN_CODE_BITS);
     }
 
-    std::stable_sort(symbols.begin(), symbols.end(), [this](u32 a, u32 b) { return m_bits[a] < m_bits[b]; });
-    u32 lengths[TRN_CODE_BITS + 1] = {};
-    for (const u32 symbol : symbols) ++lengths[m_bits[symbol]];
+    std::stable_sort(symbols.begin(), symbols.end(),
+                     [this](u32 a, u32 b) { return m_codeLengths[a] < m_codeLengths[b]; });
+    u32 codesPerLength[TRN_CODE_BITS + 1] = {};
+    for (const u32 symbol : symbols) ++codesPerLength[m_codeLengths[symbol]];
     writer->Write(COUNT_WIDTH_BITS, TRN_SYMBOL_BITS);  // counts are up to TRN_SYMBOLS
-    for (u32 bits = 1; bits <= TRN_CODE_BITS; ++bits) writer->Write(TRN_SYMBOL_BITS + 1, lengths[bits]);
+    for (u32 bits = 1; bits <= TRN_CODE_BITS; ++bits)
+        writer->Write(TRN_SYMBOL_BITS + 1, codesPerLength[bits]);
     u32 code = 0, previousBits = 0;
     for (const u32 symbol : symbols) {
-        code <<= m_bits[symbol] - previousBits;
-        previousBits = m_bits[symbol];
+        code <<= m_codeLengths[symbol] - previousBits;
+        previousBits = m_codeLengths[symbol];
         m_codes[symbol] = code++;
         writer->Write(TRN_SYMBOL_BITS, symbol);
     }

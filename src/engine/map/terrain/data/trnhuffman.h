@@ -39,9 +39,11 @@ class TrnHuffmanEncoder {
 public:
     // counts: frequency of each symbol. Builds the shortest code for the used symbols, and writes its table.
     void BuildAndWriteTable(const u32 (&counts)[TRN_SYMBOLS], TrnBitWriter * writer);
-    void Encode(u32 symbol, TrnBitWriter * writer) const { writer->Write(m_bits[symbol], m_codes[symbol]); }
+    void Encode(u32 symbol, TrnBitWriter * writer) const {
+        writer->Write(m_codeLengths[symbol], m_codes[symbol]);
+    }
 
 private:
-    u8 m_bits[TRN_SYMBOLS];
+    u8 m_codeLengths[TRN_SYMBOLS];
     u32 m_codes[TRN_SYMBOLS];
 };

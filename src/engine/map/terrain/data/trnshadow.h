@@ -23,7 +23,7 @@ struct TrnShadowMask {  // set: the whole tile is in shadow, even after blurring
 };
 
 void TrnShadowEncode(const TrnShadowBitmap & bitmap, TArray<u8> * output);
-// returns false if the data is invalid
+// Returns false if the data is invalid.
 bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap);
 TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap);
 

@@ -18,7 +18,7 @@ void TrnAtlas::Create(u32 count, TrnTileArt * const * arts) {
     constexpr TrnAlphaBlock EMPTY = {0, {{0x8410, 0x8410}, 0}};
     for (u32 level = 0; level < MIP_LEVELS; ++level) {
         const u64 bytes = ImgCalcFormatLevelSize(GR_FORMAT_DXT3, dims, level);
-        for (u64 at = 0; at < bytes; at += sizeof(EMPTY)) MemStore(image[level] + at, EMPTY);
+        for (u64 offset = 0; offset < bytes; offset += sizeof(EMPTY)) MemStore(image[level] + offset, EMPTY);
     }
     for (u32 i = 0; i < count; ++i) {
         const ImgBits tileImage = arts[i]->TakeImage();

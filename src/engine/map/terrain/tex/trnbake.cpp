@@ -36,14 +36,15 @@ void TrnColorBaker::BakeTile(const TrnTileBlend & blend, TrnTileArt * const * ar
     }
 }
 
-void TrnColorBaker::Reduce() {
+void TrnColorBaker::BakeSmallerLevels() {
     for (u32 level = TRN_PIECE_MIP_LEVELS - m_chunkLevel; m_image[level]; ++level) {
         const auto * source = reinterpret_cast<const TrnColorBlock *>(m_image[level - 1]);
         auto * target = reinterpret_cast<TrnColorBlock *>(m_image[level]);
-        const auto blocks = [&](u32 mipLevel) {
+        const auto getBlocksPerSide = [&](u32 mipLevel) {
             return std::max(1u, TrnColorSide(m_chunkLevel) / 4 >> mipLevel);
         };
-        const u32 side = blocks(level), sourceSide = blocks(level - 1), stride = sourceSide > 1;
+        const u32 side = getBlocksPerSide(level), sourceSide = getBlocksPerSide(level - 1),
+                  stride = sourceSide > 1;
         for (u32 y = 0; y < side; ++y) {
             for (u32 x = 0; x < side; ++x) {
                 const TrnColorBlock * upper = source + (2 * y * sourceSide + 2 * x) * stride;
@@ -56,7 +57,7 @@ void TrnColorBaker::Reduce() {
 
 bool TrnColorBaker::Step(const TrnChunkBlend & blend, TrnTileArt * const * arts) {
     if (m_pieceLevel == TRN_PIECE_MIP_LEVELS) {
-        Reduce();
+        BakeSmallerLevels();
         return true;
     }
     for (const u32 end = m_tileRow + ROWS_PER_STEP[m_pieceLevel]; m_tileRow < end; ++m_tileRow)
@@ -77,16 +78,16 @@ struct ShadowCounts {  // number of shadowed bits per sample; a sample is 1 << l
 };
 
 void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowCounts * field) {
-    const u32 size = 1 << level, side = TrnLightSide(level);
+    const u32 sampleSide = 1 << level, side = TrnLightSide(level);
     // Level 3 is not blurred, and needs no samples beyond the far edge.
-    const u32 samples = side + (level < 2 ? 3 : 2), mask = (1 << size) - 1;
-    for (u32 y = 0; y < samples; ++y) {
-        for (u32 x = 0; x < samples; ++x) {
-            const u32 bit = TRN_SHADOW_BORDER - size + x * size;
+    const u32 samplesPerSide = side + (level < 2 ? 3 : 2), mask = (1 << sampleSide) - 1;
+    for (u32 y = 0; y < samplesPerSide; ++y) {
+        for (u32 x = 0; x < samplesPerSide; ++x) {
+            const u32 bit = TRN_SHADOW_BORDER - sampleSide + x * sampleSide;
             u32 count = 0;
-            for (u32 i = 0; i < size; ++i) {
-                const u8 byte = bitmap.rows[TRN_SHADOW_BORDER - size + y * size + i][bit / 8];
-                count += static_cast<u32>(std::popcount(byte >> (8 - size - bit % 8) & mask));
+            for (u32 i = 0; i < sampleSide; ++i) {
+                const u8 byte = bitmap.rows[TRN_SHADOW_BORDER - sampleSide + y * sampleSide + i][bit / 8];
+                count += static_cast<u32>(std::popcount(byte >> (8 - sampleSide - bit % 8) & mask));
             }
             field->counts[y][x] = static_cast<u8>(count);
         }
@@ -109,16 +110,17 @@ constexpr u32 CORNERS = MAP_CHUNK_TILES + 1;
 
 // Interpolates the light of the vertices on the tile's triangle that contains the point.
 u32 InterpolateLight(const u8 * tile, i32 x, i32 y, i32 shift) {
-    const i32 n = 1 << shift, half = n / 2;
+    const i32 tileSide = 1 << shift, half = tileSide / 2;
     const i32 upperRight = tile[1], lowerLeft = tile[CORNERS];
-    if (x + y <= n) {
+    if (x + y <= tileSide) {
         const i32 corner = tile[0];
-        return static_cast<u32>((n * corner + half + x * (upperRight - corner) + y * (lowerLeft - corner)) >>
-                                shift);
+        return static_cast<u32>(
+            (tileSide * corner + half + x * (upperRight - corner) + y * (lowerLeft - corner)) >> shift);
     }
     const i32 corner = tile[CORNERS + 1];
-    return static_cast<u32>(
-        (n * corner + half + (n - x) * (lowerLeft - corner) + (n - y) * (upperRight - corner)) >> shift);
+    return static_cast<u32>((tileSide * corner + half + (tileSide - x) * (lowerLeft - corner) +
+                             (tileSide - y) * (upperRight - corner)) >>
+                            shift);
 }
 
 struct LightBlock {  // DXT5
@@ -161,8 +163,8 @@ ImgBits TrnBakeLight(const TrnData & terrain, Coord2u chunk, u32 level) {
         MemZero(&bitmap, sizeof(bitmap));
     }
     const TrnShadowMask & mask = terrain.shadows.Mask(index);
-    ShadowCounts field;
-    CountShadows(bitmap, level, &field);
+    ShadowCounts shadowCounts;
+    CountShadows(bitmap, level, &shadowCounts);
 
     u8 corners[CORNERS][CORNERS];
     const u32 x0 = chunk.x * MAP_CHUNK_TILES, y0 = chunk.y * MAP_CHUNK_TILES;
@@ -183,7 +185,7 @@ ImgBits TrnBakeLight(const TrnData & terrain, Coord2u chunk, u32 level) {
             const u32 slopeLight =
                 InterpolateLight(&corners[tileY][tileX], static_cast<i32>(x - (tileX << shift)),
                                  static_cast<i32>(y - (tileY << shift)), shift);
-            texel = static_cast<u8>(slopeLight * GetUnshadowedLight(field, level, x, y) / 64);
+            texel = static_cast<u8>(slopeLight * GetUnshadowedLight(shadowCounts, level, x, y) / 64);
         }
     }
 

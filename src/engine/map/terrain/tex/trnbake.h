@@ -24,7 +24,7 @@ public:
 
 private:
     void BakeTile(const TrnTileBlend & blend, TrnTileArt * const * arts, u32 x, u32 y);
-    void Reduce();
+    void BakeSmallerLevels();
 
     ImgBits m_image = nullptr;
     u32 m_chunkLevel = 0;

@@ -26,13 +26,13 @@ Texels Decode(const TrnColorBlock & block) {
     const auto channels = [](u32 c) {
         return static_cast<i64>((c & 31) | u64{c >> 5 & 63} << 16 | u64{c >> 11} << 32);
     };
-    const __m128i ends = _mm_set_epi64x(channels(block.colors[1]), channels(block.colors[0]));
+    const __m128i endpoints = _mm_set_epi64x(channels(block.colors[1]), channels(block.colors[0]));
     // (2 a + b + 1) / 3, for both ends
-    const __m128i third =
-        _mm_mulhi_epu16(_mm_add_epi16(_mm_add_epi16(_mm_add_epi16(ends, ends), _mm_shuffle_epi32(ends, 0x4E)),
-                                      _mm_set1_epi16(1)),
-                        _mm_set1_epi16(0x5556));
-    const __m128i palette = _mm_packus_epi16(ends, third);  // one byte per channel, four per colour
+    const __m128i thirds = _mm_mulhi_epu16(
+        _mm_add_epi16(_mm_add_epi16(_mm_add_epi16(endpoints, endpoints), _mm_shuffle_epi32(endpoints, 0x4E)),
+                      _mm_set1_epi16(1)),
+        _mm_set1_epi16(0x5556));
+    const __m128i palette = _mm_packus_epi16(endpoints, thirds);  // one byte per channel, four per colour
     const __m128i code = _mm_set_epi32(static_cast<i32>(UNPACKED_CODES[block.codes >> 24]),
                                        static_cast<i32>(UNPACKED_CODES[block.codes >> 16 & 0xFF]),
                                        static_cast<i32>(UNPACKED_CODES[block.codes >> 8 & 0xFF]),
@@ -90,9 +90,9 @@ TrnColorBlock Encode(const Texels & texels) {
         key(_mm_unpacklo_epi8(texels.blue, texels.green), _mm_unpacklo_epi8(texels.red, zero));
     const __m128i high =
         key(_mm_unpackhi_epi8(texels.blue, texels.green), _mm_unpackhi_epi8(texels.red, zero));
-    const __m128i flip = _mm_set1_epi16(-1);
+    const __m128i allBits = _mm_set1_epi16(-1);
     const Extreme dark = FindMin(low, high);
-    const Extreme bright = FindMin(_mm_xor_si128(low, flip), _mm_xor_si128(high, flip));
+    const Extreme bright = FindMin(_mm_xor_si128(low, allBits), _mm_xor_si128(high, allBits));
     const u32 range = 0xFFFF - bright.key - dark.key;
 
     alignas(16) u8 blue[16], green[16], red[16];
@@ -103,11 +103,11 @@ TrnColorBlock Encode(const Texels & texels) {
     const u16 darkColor = color(dark.texel), brightColor = color(bright.texel);
     if (!range) return {{darkColor, darkColor}, 0};
 
-    const __m128i from = _mm_set1_epi16(static_cast<i16>(dark.key));
+    const __m128i darkKey = _mm_set1_epi16(static_cast<i16>(dark.key));
     const __m128i scale = _mm_set1_epi16(static_cast<i16>(STEP_SCALES[range]));
     const __m128i half = _mm_set1_epi16(1 << (KEY_SHIFT - 1));
     const auto toSteps = [&](__m128i keys) {
-        return _mm_srli_epi16(_mm_add_epi16(_mm_mullo_epi16(_mm_sub_epi16(keys, from), scale), half),
+        return _mm_srli_epi16(_mm_add_epi16(_mm_mullo_epi16(_mm_sub_epi16(keys, darkKey), scale), half),
                               KEY_SHIFT);
     };
     // In DXT1, colours in descending order select the palette of four.

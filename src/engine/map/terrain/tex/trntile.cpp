@@ -53,7 +53,8 @@ void TrnTileArt::MakeSolid() {
     m_image = ImgAlloc(GR_FORMAT_DXT3, IMAGE_DIMS, TRN_TILE_MIP_LEVELS, nullptr);
     for (u32 level = 0; level < TRN_TILE_MIP_LEVELS; ++level) {
         const u64 bytes = ImgCalcFormatLevelSize(GR_FORMAT_DXT3, IMAGE_DIMS, level);
-        for (u64 at = 0; at < bytes; at += sizeof(WHITE)) MemStore(m_image[level] + at, WHITE);
+        for (u64 offset = 0; offset < bytes; offset += sizeof(WHITE))
+            MemStore(m_image[level] + offset, WHITE);
     }
     m_pieces.SetCount(GetLevelOffset(TRN_PIECE_MIP_LEVELS));
     std::fill(m_pieces.begin(), m_pieces.end(), WHITE);
