@@ -7,64 +7,64 @@ constexpr u32 DEVICE_FLAGS = 0xFF;
 
 static u32 GetEnvironment(const ReverbProperties & p) { return static_cast<u32>(std::max(p.environment, 0)); }
 
-Eax2Listener EaxToListener2(const ReverbProperties & p) {
-    return {p.room,
-            p.roomHf,
-            p.roomRolloffFactor,
-            p.decayTime,
-            p.decayHfRatio,
-            p.reflections,
-            p.reflectionsDelay,
-            p.reverb,
-            p.reverbDelay,
-            GetEnvironment(p),
-            p.environmentSize,
-            p.environmentDiffusion,
-            p.airAbsorptionHf,
-            p.flags & DEVICE_FLAGS};
+Eax2Listener EaxToListener2(const ReverbProperties & properties) {
+    return {properties.room,
+            properties.roomHf,
+            properties.roomRolloffFactor,
+            properties.decayTime,
+            properties.decayHfRatio,
+            properties.reflections,
+            properties.reflectionsDelay,
+            properties.reverb,
+            properties.reverbDelay,
+            GetEnvironment(properties),
+            properties.environmentSize,
+            properties.environmentDiffusion,
+            properties.airAbsorptionHf,
+            properties.flags & DEVICE_FLAGS};
 }
 
-EaxReverb EaxToReverb(const ReverbProperties & p) {
-    return {GetEnvironment(p),
-            p.environmentSize,
-            p.environmentDiffusion,
-            p.room,
-            p.roomHf,
-            p.roomLf,
-            p.decayTime,
-            p.decayHfRatio,
-            p.decayLfRatio,
-            p.reflections,
-            p.reflectionsDelay,
-            p.reflectionsPan,
-            p.reverb,
-            p.reverbDelay,
-            p.reverbPan,
-            p.echoTime,
-            p.echoDepth,
-            p.modulationTime,
-            p.modulationDepth,
-            p.airAbsorptionHf,
-            p.hfReference,
-            p.lfReference,
-            p.roomRolloffFactor,
-            p.flags & DEVICE_FLAGS};
+EaxReverb EaxToReverb(const ReverbProperties & properties) {
+    return {GetEnvironment(properties),
+            properties.environmentSize,
+            properties.environmentDiffusion,
+            properties.room,
+            properties.roomHf,
+            properties.roomLf,
+            properties.decayTime,
+            properties.decayHfRatio,
+            properties.decayLfRatio,
+            properties.reflections,
+            properties.reflectionsDelay,
+            properties.reflectionsPan,
+            properties.reverb,
+            properties.reverbDelay,
+            properties.reverbPan,
+            properties.echoTime,
+            properties.echoDepth,
+            properties.modulationTime,
+            properties.modulationDepth,
+            properties.airAbsorptionHf,
+            properties.hfReference,
+            properties.lfReference,
+            properties.roomRolloffFactor,
+            properties.flags & DEVICE_FLAGS};
 }
 
-Eax2Buffer EaxToBuffer2(const ReverbChannelProperties & p) {
-    return {p.direct,
-            p.directHf,
-            p.room,
-            p.roomHf,
-            p.roomRolloffFactor,
-            p.obstruction,
-            p.obstructionLfRatio,
-            p.occlusion,
-            p.occlusionLfRatio,
-            p.occlusionRoomRatio,
-            p.outsideVolumeHf,
-            p.airAbsorptionFactor,
-            p.flags};
+Eax2Buffer EaxToBuffer2(const ReverbChannelProperties & properties) {
+    return {properties.direct,
+            properties.directHf,
+            properties.room,
+            properties.roomHf,
+            properties.roomRolloffFactor,
+            properties.obstruction,
+            properties.obstructionLfRatio,
+            properties.occlusion,
+            properties.occlusionLfRatio,
+            properties.occlusionRoomRatio,
+            properties.outsideVolumeHf,
+            properties.airAbsorptionFactor,
+            properties.flags};
 }
 
 }  // namespace qmix

@@ -33,30 +33,30 @@ bool ArchiveHasValidReservedEntries(const ArchiveStore * store, u64 offset, u32 
 static bool HasValidChains(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
-    TArray<u8> reached;
-    u32 unvisited = 0;
-    u32 linked = 0;
-    reached.SetCountZero(count);
+    TArray<u8> hasPredecessor;
+    u32 unvisitedCount = 0;
+    u32 linkCount = 0;
+    hasPredecessor.SetCountZero(count);
     for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
         if (!(entries[i].flags & FLAG_ENTRY_USED)) {
             entries[i] = {};
             store->freeEntries.Add(i);
             continue;
         }
-        ++unvisited;
+        ++unvisitedCount;
         const u32 next = entries[i].nextStream;
         if (!next) continue;
-        if (next < INDEX_FIRST_FILE || next >= count || reached[next]) return false;
+        if (next < INDEX_FIRST_FILE || next >= count || hasPredecessor[next]) return false;
         if ((entries[next].flags & FLAGS_FIRST) != FLAG_ENTRY_USED) return false;
-        reached[next] = true;
-        ++linked;
+        hasPredecessor[next] = true;
+        ++linkCount;
     }
-    if (!linked) return true;
+    if (!linkCount) return true;
     for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
-        if (!(entries[i].flags & FLAG_ENTRY_USED) || reached[i]) continue;
-        for (u32 index = i; index; index = entries[index].nextStream) --unvisited;
+        if (!(entries[i].flags & FLAG_ENTRY_USED) || hasPredecessor[i]) continue;
+        for (u32 index = i; index; index = entries[index].nextStream) --unvisitedCount;
     }
-    return !unvisited;
+    return !unvisitedCount;
 }
 
 // Radix sort of entry indices by file offset. `indexes` needs space for 2 * count elements. Returns the half that

@@ -60,10 +60,10 @@ constexpr u32 TABLE_HEAD_BYTES = (INDEX_MFT + 1) * sizeof(MftEntry);
 static Candidate ReadCandidate(const u8 * head, u64 offset) {
     const auto descriptor = MemLoad<MftDescriptor>(head);
     const auto mft = MemLoad<MftEntry>(head + INDEX_MFT * sizeof(MftEntry));
-    const bool intact = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
+    const bool isTable = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
                         descriptor.entryCount >= INDEX_FIRST_FILE && mft.offset == offset &&
                         mft.size == u64{descriptor.entryCount} * sizeof(MftEntry);
-    return intact ? Candidate{offset, mft.size, descriptor.commitCounter} : Candidate{};
+    return isTable ? Candidate{offset, mft.size, descriptor.commitCounter} : Candidate{};
 }
 
 static void SearchTablesInChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 bytes,

@@ -58,14 +58,14 @@ static bool ClearDamagedPages(TArray<T> * records, u32 firstRecord, u64 offset, 
     const auto toPage = [&](u64 at) { return (offset + at) / ARCHIVE_PAGE_BYTES - tablePage; };
     const auto firstPageOf = [&](u32 i) { return toPage(u64{i} * sizeof(T)); };
     const auto lastPageOf = [&](u32 i) { return toPage(u64{i} * sizeof(T) + sizeof(T) - 1); };
-    bool found = false;
+    bool hasDamaged = false;
     TArray<u8> pages;
     pages.SetCountZero(static_cast<u32>(lastPageOf(records->Count() - 1) + 1));
     for (u32 i = firstRecord; i < records->Count(); ++i)
-        if (damaged[i]) pages[firstPageOf(i)] = pages[lastPageOf(i)] = found = true;
+        if (damaged[i]) pages[firstPageOf(i)] = pages[lastPageOf(i)] = hasDamaged = true;
     for (u32 i = firstRecord; i < records->Count(); ++i)
         if (pages[firstPageOf(i)] || pages[lastPageOf(i)]) (*records)[i] = {};
-    return found;
+    return hasDamaged;
 }
 
 // --- the entry table ---

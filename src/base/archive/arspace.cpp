@@ -45,7 +45,7 @@ static void LowerEnd(ArchiveSpace * space, u64 end) {
     RemoveFree(space, *last);
 }
 
-static void Release(ArchiveSpace * space, ArchiveExtent extent) {
+static void ReleaseExtent(ArchiveSpace * space, ArchiveExtent extent) {
     if (extent.offset + extent.size == space->end) return LowerEnd(space, extent.offset);
     if (const void * before = BTreeFind(&space->byOffset, &extent, CompareEnd)) {
         const ArchiveExtent left = *static_cast<const ArchiveExtent *>(before);
@@ -121,6 +121,6 @@ void ArchiveSpaceBeginCommit(ArchiveSpace * space) {
 }
 
 void ArchiveSpaceEndCommit(ArchiveSpace * space) {
-    for (const ArchiveExtent & extent : space->inFlight) Release(space, extent);
+    for (const ArchiveExtent & extent : space->inFlight) ReleaseExtent(space, extent);
     space->inFlight.Clear();
 }

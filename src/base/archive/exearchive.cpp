@@ -39,14 +39,14 @@ public:
 
 // --- callbacks for the store ---
 
-static ExeArchive * Archive(void * user) { return static_cast<ExeArchive *>(user); }
+static ExeArchive * ToArchive(void * user) { return static_cast<ExeArchive *>(user); }
 
 static void StoreFlush(void * user) {
-    Archive(user)->m_writeBatch.Post();
-    Archive(user)->Flush();
+    ToArchive(user)->m_writeBatch.Post();
+    ToArchive(user)->Flush();
 }
 
-static void StoreMarker(void * user) { Archive(user)->Marker(); }
+static void StoreMarker(void * user) { ToArchive(user)->Marker(); }
 
 // The header is rewritten in place, so it is never batched. While the archive opens, there is no store yet, and
 // little to write.
@@ -57,7 +57,7 @@ static bool IsBatched(const ExeArchive * archive, u64 offset, u32 bytes) {
 // Large streams are written directly from their buffers. The store's tables may change before they are written, so
 // they are copied.
 static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
-    ExeArchive * archive = Archive(user);
+    ExeArchive * archive = ToArchive(user);
     if (IsBatched(archive, offset, bytes))
         return archive->m_writeBatch.Write(offset, data, bytes, archive->m_store->header.blockSize);
     if (archive->m_activeBuffer && archive->m_activeBuffer->Data() == data)
@@ -112,16 +112,16 @@ static void StoreDelayCommits(void *) {
 }
 
 static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
-    return IoFileRead(Archive(user)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
+    return IoFileRead(ToArchive(user)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
 }
 
 static bool StoreWriteNow(void * user, u64 offset, const void * data, u32 bytes) {
-    return IoFileWrite(Archive(user)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
+    return IoFileWrite(ToArchive(user)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
 }
 
 static bool StoreFlushNow(void * user, u64 size) {
     static_assert(ARCHIVE_KEEP_SIZE == IO_FILE_DONT_TRUNCATE);
-    return IoFileFlush(Archive(user)->File(), IO_SYNCHRONOUS, size, nullptr);
+    return IoFileFlush(ToArchive(user)->File(), IO_SYNCHRONOUS, size, nullptr);
 }
 
 // --- archives ---

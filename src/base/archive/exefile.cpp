@@ -86,16 +86,16 @@ const void * ExeFileLock(ExeFile * file, u32 * bytes) {
 // Appends the new tail first, and overwrites the existing part only after that is on disk. So after a power cut the
 // file is never without its tail. The requests for one file are performed in order.
 static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
-    const u64 previous = file->m_logicalSize;
+    const u64 previousBytes = file->m_logicalSize;
     const u32 bytes = buffer->bytes;
-    if (bytes <= previous) {
+    if (bytes <= previousBytes) {
         file->WriteAt(buffer, 0, bytes);
-        if (bytes < previous) file->Truncate(bytes);
+        if (bytes < previousBytes) file->Truncate(bytes);
         return;
     }
-    const u32 overwrittenBytes = static_cast<u32>(previous);
+    const u32 overwrittenBytes = static_cast<u32>(previousBytes);
     ExeBuffer * tail = BufferCopy(buffer->Data() + overwrittenBytes, bytes - overwrittenBytes);
-    file->WriteAt(tail, previous, tail->bytes);
+    file->WriteAt(tail, previousBytes, tail->bytes);
     BufferRelease(tail);
     if (!overwrittenBytes) return;
     file->Truncate(bytes);  // a flush with a new size also waits for all writes

@@ -38,9 +38,9 @@ static u32 s_maxBytesInFlight;
 void ExeSetThrottle(u32 bytes) { s_maxBytesInFlight = bytes; }
 
 void ExeThrottle() {
-    for (u32 wait = 0; s_maxBytesInFlight && s_bytesInFlight >= s_maxBytesInFlight; wait = 1) {
+    for (u32 sleepMs = 0; s_maxBytesInFlight && s_bytesInFlight >= s_maxBytesInFlight; sleepMs = 1) {
         ExeUnlockGuard unlocked;
-        ExeSleep(wait);
+        ExeSleep(sleepMs);
     }
 }
 

@@ -68,9 +68,10 @@ static inline u32 ReadExtraBits(CmpBitReader * reader, u32 entry) {
     return static_cast<u32>(extra);
 }
 
+static constexpr u32 COPY_SLACK = 16;
+
 // Copies from `distance` bytes back in the output. If there is enough space after the match, it copies whole words,
 // and may write past its end: later output overwrites that.
-static constexpr u32 COPY_SLACK = 16;
 
 static inline void CopyWindow(u8 * to, u32 distance, u32 length, u8 * end) {
     const u8 * from = to - distance;

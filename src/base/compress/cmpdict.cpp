@@ -47,13 +47,13 @@ public:
         ++m_symbolFrequency[byte];
         Add(writer, {byte, 0});
     }
-    void AddWindow(CmpBitWriter * writer, u32 length, u32 distance) {
+    void AddWindowMatch(CmpBitWriter * writer, u32 length, u32 distance) {
         ++m_symbolFrequency[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE[length - MIN_WINDOW_LENGTH]];
         ++m_distanceFrequency[DistanceCode(distance)];
         ++m_matches;
         Add(writer, {CMP_FIRST_WINDOW_SYMBOL + length - MIN_WINDOW_LENGTH, static_cast<i32>(distance)});
     }
-    void AddDelta(CmpBitWriter * writer, u32 length, i32 offset) {
+    void AddDeltaMatch(CmpBitWriter * writer, u32 length, i32 offset) {
         ++m_symbolFrequency[CMP_FIRST_DELTA_SYMBOL + LENGTH_CODE[length - MIN_DELTA_LENGTH]];
         ++m_offsetFrequency[OffsetCode(offset)];
         ++m_matches;
@@ -348,7 +348,7 @@ void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
     for (u32 position = 0; position < bytes;) {
         const Match match = window->Find(position, pending.length);
         if (pending.length && pending.length >= match.length) {
-            block->AddWindow(writer, pending.length, pending.origin);
+            block->AddWindowMatch(writer, pending.length, pending.origin);
             window->Insert(pending.length - 1);
             position += pending.length - 1;
             pending = {0, 0};
@@ -376,7 +376,7 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
         Match match = {0, 0};
         bool isDelta = false;
         i32 offset = 0;
-        CmpDeltaTrack after;
+        CmpDeltaTrack trackAfter;
     } pending;
 
     for (u32 position = 0; position < bytes;) {
@@ -385,12 +385,12 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
         const u32 length = pending.match.length;
         if (length && length >= std::max(delta.length, match.length)) {
             if (pending.isDelta)
-                block->AddDelta(writer, length, pending.offset);
+                block->AddDeltaMatch(writer, length, pending.offset);
             else
-                block->AddWindow(writer, length, pending.match.origin);
+                block->AddWindowMatch(writer, length, pending.match.origin);
             window->Insert(length - 1);
             position += length - 1;
-            track = pending.after;
+            track = pending.trackAfter;
             pending.match = {0, 0};
             continue;
         }
@@ -402,12 +402,12 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
 
         pending.isDelta = delta.length > match.length;
         pending.match = pending.isDelta ? delta : match;
-        pending.after = track;
+        pending.trackAfter = track;
         if (pending.isDelta) {
             pending.offset = static_cast<i32>(delta.origin - track.expected);
-            pending.after.Match(delta.origin, delta.length, MAX_DELTA_LENGTH);
+            pending.trackAfter.Match(delta.origin, delta.length, MAX_DELTA_LENGTH);
         } else {
-            pending.after.Advance(match.length);
+            pending.trackAfter.Advance(match.length);
         }
         track.Advance(1);
         ++position;

@@ -122,19 +122,19 @@ static void Sha256BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
             words[i] = words[i - 16] + (std::rotr(early, 7) ^ std::rotr(early, 18) ^ early >> 3) +
                        words[i - 7] + (std::rotr(late, 17) ^ std::rotr(late, 19) ^ late >> 10);
         }
-        u32 s[8];
-        MemCopy(s, state, sizeof(s));
+        u32 mixed[8];
+        MemCopy(mixed, state, sizeof(mixed));
         for (u32 i = 0; i < 64; ++i) {
-            const u32 choice = (s[4] & s[5]) ^ (~s[4] & s[6]);
-            const u32 majority = (s[0] & s[1]) ^ (s[0] & s[2]) ^ (s[1] & s[2]);
-            const u32 first = s[7] + (std::rotr(s[4], 6) ^ std::rotr(s[4], 11) ^ std::rotr(s[4], 25)) +
+            const u32 choice = (mixed[4] & mixed[5]) ^ (~mixed[4] & mixed[6]);
+            const u32 majority = (mixed[0] & mixed[1]) ^ (mixed[0] & mixed[2]) ^ (mixed[1] & mixed[2]);
+            const u32 first = mixed[7] + (std::rotr(mixed[4], 6) ^ std::rotr(mixed[4], 11) ^ std::rotr(mixed[4], 25)) +
                               choice + SHA256_ROUND[i] + words[i];
-            const u32 second = (std::rotr(s[0], 2) ^ std::rotr(s[0], 13) ^ std::rotr(s[0], 22)) + majority;
-            MemMove(s + 1, s, 7 * sizeof(*s));
-            s[4] += first;
-            s[0] = first + second;
+            const u32 second = (std::rotr(mixed[0], 2) ^ std::rotr(mixed[0], 13) ^ std::rotr(mixed[0], 22)) + majority;
+            MemMove(mixed + 1, mixed, 7 * sizeof(*mixed));
+            mixed[4] += first;
+            mixed[0] = first + second;
         }
-        for (u32 i = 0; i < 8; ++i) state[i] += s[i];
+        for (u32 i = 0; i < 8; ++i) state[i] += mixed[i];
     }
 }
 

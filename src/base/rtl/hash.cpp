@@ -8,9 +8,9 @@ u32 HashBytes(const void * data, usize bytes) {
         hash = (hash ^ MemLoad<u64>(at)) * 0xBF58476D1CE4E5B9u;
         hash ^= hash >> 32;
     }
-    u64 rest = 0;
-    MemCopy(&rest, at, bytes);
-    return HashU64(hash ^ rest);
+    u64 remainder = 0;
+    MemCopy(&remainder, at, bytes);
+    return HashU64(hash ^ remainder);
 }
 
 u32 HashKey(const char16_t * key) { return StrHashI(key); }

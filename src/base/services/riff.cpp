@@ -78,13 +78,13 @@ void CRiff::Save(TArray<u8> * output) const {
     const auto append = [&](const void * data, u32 bytes) {
         output->AddArray(static_cast<const u8 *>(data), bytes);
     };
-    u64 total = sizeof(FileHdr);
+    u64 totalBytes = sizeof(FileHdr);
     for (const Chunk * chunk : m_chunks) {
         ASSERT(!chunk->writeLock);
-        if (chunk->bytes) total += sizeof(ChunkHdr) + chunk->bytes;
+        if (chunk->bytes) totalBytes += sizeof(ChunkHdr) + chunk->bytes;
     }
-    ASSERT(output->Count() + total < MAX_ALLOC);
-    output->Reserve(output->Count() + static_cast<u32>(total));
+    ASSERT(output->Count() + totalBytes < MAX_ALLOC);
+    output->Reserve(output->Count() + static_cast<u32>(totalBytes));
 
     const FileHdr file = {RIFF_SIGNATURE, static_cast<u8>(m_type)};
     append(&file, sizeof(file));

@@ -155,7 +155,7 @@ void HostAudioClose(HostAudioStream * stream) {
 void HostAudioSimulate(const HostAudioSimulation * simulation) { s_simulation = simulation; }
 
 template <class Work>
-static void ForSimulated(HostAudioDirection direction, u32 channels, const Work & work) {
+static void ForEachSimulated(HostAudioDirection direction, u32 channels, const Work & work) {
     const std::lock_guard guard(s_lock);
     const HostAudioSimulation * const simulation = s_simulation;
     const std::vector<HostAudioStream *> streams = s_simulated;  // callbacks may close streams
@@ -168,7 +168,7 @@ static void ForSimulated(HostAudioDirection direction, u32 channels, const Work 
 void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
     std::vector<f32> mixed(usize{count} * channels);
     std::fill_n(frames, mixed.size(), 0.0f);
-    ForSimulated(HOST_AUDIO_PLAYBACK, channels, [&](HostAudioStream * stream) {
+    ForEachSimulated(HOST_AUDIO_PLAYBACK, channels, [&](HostAudioStream * stream) {
         std::ranges::fill(mixed, 0.0f);
         stream->proc(stream->param, mixed.data(), count);
         std::transform(mixed.begin(), mixed.end(), frames, frames, std::plus());
@@ -177,6 +177,6 @@ void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
 
 void HostAudioSimulateCapture(const f32 * frames, u32 count, u32 channels) {
     std::vector<f32> copy(frames, frames + usize{count} * channels);
-    ForSimulated(HOST_AUDIO_CAPTURE, channels,
+    ForEachSimulated(HOST_AUDIO_CAPTURE, channels,
                  [&](HostAudioStream * stream) { stream->proc(stream->param, copy.data(), count); });
 }

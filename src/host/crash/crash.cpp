@@ -65,7 +65,7 @@ __attribute__((noinline)) void HostCpuStateGet(HostCpuState * state, HostCpuStor
 // --- faults ---
 
 static constexpr struct {
-    int system;
+    int signal;
     u32 code;
 } FAULTS[] = {
     {SIGSEGV, HOST_FAULT_ACCESS_VIOLATION}, {SIGBUS, HOST_FAULT_PAGE},   {SIGILL, HOST_FAULT_INSTRUCTION},
@@ -75,8 +75,8 @@ static HostFaultProc s_faultProc;
 
 // Whether the fault address is near the stack pointer, as after a push, a call or a large stack frame.
 static bool IsStackOverflow(const HostCpuState & state, u64 address) {
-    static constexpr u64 REACH = 64 * 1024;
-    return address - (state.registers[HOST_REG_SP] - REACH) < 2 * REACH;
+    static constexpr u64 MAX_DISTANCE = 64 * 1024;
+    return address - (state.registers[HOST_REG_SP] - MAX_DISTANCE) < 2 * MAX_DISTANCE;
 }
 
 static void OnFault(int signal, siginfo_t * info, void * system) {
@@ -86,7 +86,7 @@ static void OnFault(int signal, siginfo_t * info, void * system) {
     HostFault fault = {};
     FillCpuState(&state, context);
     for (const auto & entry : FAULTS)
-        if (entry.system == signal) fault.code = entry.code;
+        if (entry.signal == signal) fault.code = entry.code;
     fault.signal = static_cast<u32>(signal);
     fault.address = reinterpret_cast<uptr>(info->si_addr);
     fault.isWrite = context->uc_mcontext.gregs[REG_ERR] & PAGE_FAULT_WRITE;
@@ -143,7 +143,7 @@ static void * ThreadBegin(void * param) {
     sigemptyset(&unblocked);
     sigaddset(&unblocked, FreezeSignal());
     sigaddset(&unblocked, AlarmSignal());
-    for (const auto & entry : FAULTS) sigaddset(&unblocked, entry.system);
+    for (const auto & entry : FAULTS) sigaddset(&unblocked, entry.signal);
     pthread_sigmask(SIG_UNBLOCK, &unblocked, nullptr);
     const FaultStack stack;
     return start.proc(start.param);
@@ -192,13 +192,13 @@ u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capac
     if (!s_walkStart || !s_walkStep || !s_walkGet) return 0;
     if (s_walkStart(&cursor, static_cast<unw_context_t *>(state.system), UNW_INIT_SIGNAL_FRAME) < 0) return 0;
     while (count < capacity) {
-        unw_word_t returns = 0;
+        unw_word_t returnAddress = 0;
         unw_word_t stack = 0;
         if (s_walkStep(&cursor) <= 0) break;
-        s_walkGet(&cursor, UNW_REG_IP, &returns);
+        s_walkGet(&cursor, UNW_REG_IP, &returnAddress);
         s_walkGet(&cursor, UNW_REG_SP, &stack);
-        frames[count++] = {code, stack - 2 * sizeof(uptr), returns};
-        code = returns;
+        frames[count++] = {code, stack - 2 * sizeof(uptr), returnAddress};
+        code = returnAddress;
     }
     return count;
 }
@@ -207,7 +207,7 @@ void HostFaultSetHandler(HostFaultProc proc) {
     static FaultStack s_mainStack;
     s_faultProc = proc;
     LoadStackWalk();
-    for (const auto & entry : FAULTS) SetHandler(entry.system, OnFault);
+    for (const auto & entry : FAULTS) SetHandler(entry.signal, OnFault);
     // The failed call returns an error instead, which its caller handles.
     for (const int ignored : {SIGPIPE, SIGXFSZ}) signal(ignored, SIG_IGN);
 }
@@ -236,15 +236,15 @@ u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
     ifreq entries[64];
     ifconf list = {};
     u32 count = 0;
-    const int any = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     list.ifc_len = sizeof(entries);
     list.ifc_req = entries;
-    if (any < 0 || ioctl(any, SIOCGIFCONF, &list) != 0) list.ifc_len = 0;
+    if (probe < 0 || ioctl(probe, SIOCGIFCONF, &list) != 0) list.ifc_len = 0;
     for (usize i = 0; i < static_cast<usize>(list.ifc_len) / sizeof(ifreq) && count < capacity; ++i) {
         const u32 address = reinterpret_cast<const sockaddr_in *>(&entries[i].ifr_addr)->sin_addr.s_addr;
         if ((address & 0xFF) != 127) dest[count++] = address;
     }
-    if (any >= 0) close(any);
+    if (probe >= 0) close(probe);
     return count;
 }
 
@@ -279,15 +279,15 @@ static void OnFreeze(int, siginfo_t *, void * context) {
 
 // Some threads block all signals: those of some graphics drivers, and all threads while they start.
 static bool BlocksFreezeSignal(u32 id) {
-    static constexpr char HELD[] = "\nSigBlk:";
+    static constexpr char MASK_LABEL[] = "\nSigBlk:";
     char text[4096];
     std::snprintf(text, sizeof(text), "/proc/self/task/%u/status", id);
     const int file = open(text, O_RDONLY | O_CLOEXEC);
     const ssize_t bytes = file < 0 ? 0 : read(file, text, sizeof(text) - 1);
     if (file >= 0) close(file);
     text[std::max<ssize_t>(bytes, 0)] = 0;
-    const char * const held = std::strstr(text, HELD);
-    return held && std::strtoull(held + sizeof(HELD) - 1, nullptr, 16) >> (FreezeSignal() - 1) & 1;
+    const char * const mask = std::strstr(text, MASK_LABEL);
+    return mask && std::strtoull(mask + sizeof(MASK_LABEL) - 1, nullptr, 16) >> (FreezeSignal() - 1) & 1;
 }
 
 bool HostThreadSuspend(u32 id, HostCpuState * state) {
@@ -329,7 +329,7 @@ u32 HostThreadListAll(u32 * ids, u32 capacity) {
         u16 bytes;
         u8 type;
     };
-    static constexpr usize NAME = 19;
+    static constexpr usize NAME_OFFSET = 19;
     alignas(8) char buffer[4096];
     u32 count = 0;
     const int folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -338,7 +338,7 @@ u32 HostThreadListAll(u32 * ids, u32 capacity) {
         if (bytes <= 0) break;
         for (long at = 0; at < bytes; at += reinterpret_cast<const Entry *>(buffer + at)->bytes) {
             // 0: "." and "..".
-            const u32 id = static_cast<u32>(std::strtoul(buffer + at + NAME, nullptr, 10));
+            const u32 id = static_cast<u32>(std::strtoul(buffer + at + NAME_OFFSET, nullptr, 10));
             if (id && count < capacity) ids[count++] = id;
         }
     }
@@ -418,9 +418,9 @@ HOST_WITHOUT_ASAN bool HostCrashRelaunch(const char * const * arguments, const v
     if (child == 0) {
         // Double fork: the orphaned grandchild needs no waitpid.
         if (const pid_t grandchild = _Fork()) _exit(grandchild < 0);
-        sigset_t none;
-        sigemptyset(&none);
-        sigprocmask(SIG_SETMASK, &none, nullptr);
+        sigset_t noSignals;
+        sigemptyset(&noSignals);
+        sigprocmask(SIG_SETMASK, &noSignals, nullptr);
         dup2(file, STDIN_FILENO);
         execve("/proc/self/exe", const_cast<char * const *>(arguments), environ);
         _exit(1);

@@ -192,21 +192,21 @@ static void AddListStream(Dump * dump, u32 stream, u32 count, const void * eleme
 }
 
 static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
-    u32 done = 0;
+    u32 totalBytes = 0;
     const int file = open(path, O_RDONLY | O_CLOEXEC);
-    while (file >= 0 && done < bytes) {
-        const ssize_t programHeader = read(file, dest + done, bytes - done);
-        if (programHeader <= 0) break;
-        done += static_cast<u32>(programHeader);
+    while (file >= 0 && totalBytes < bytes) {
+        const ssize_t bytesRead = read(file, dest + totalBytes, bytes - totalBytes);
+        if (bytesRead <= 0) break;
+        totalBytes += static_cast<u32>(bytesRead);
     }
     if (file >= 0) close(file);
-    return done;
+    return totalBytes;
 }
 
 // --- memory ---
 
 // Parses one line: start-end permissions offset device inode name.
-static bool NextMapping(const char ** cursor, Mapping * mapping) {
+static bool ParseNextMapping(const char ** cursor, Mapping * mapping) {
     const char * line = *cursor;
     char * next;
     const char * const end = std::strchr(line, '\n');
@@ -233,7 +233,7 @@ struct Range {
 // The readable part of a stack from this address on. After a stack overflow, the address itself is below the stack.
 static Range FindStack(const Dump * dump, u64 address) {
     Mapping mapping;
-    for (const char * cursor = dump->maps; NextMapping(&cursor, &mapping);) {
+    for (const char * cursor = dump->maps; ParseNextMapping(&cursor, &mapping);) {
         if (!mapping.isReadable || mapping.end <= address) continue;
         const u64 start = std::max(address, mapping.start);
         return {start, std::clamp(address + STACK_BYTES, start, mapping.end)};
@@ -244,16 +244,16 @@ static Range FindStack(const Dump * dump, u64 address) {
 static void AddMemory(Dump * dump, u64 address, u64 bytes) {
     if (dump->memoryCount == MAX_MEMORY_RANGES) return;
     const u64 start = dump->end;
-    u64 done = 0;
-    while (done < bytes) {
-        const usize programHeader = std::min<u64>(bytes - done, sizeof(dump->buffer));
-        if (!HostMemoryRead(reinterpret_cast<const void *>(address + done), dump->buffer, programHeader))
+    u64 savedBytes = 0;
+    while (savedBytes < bytes) {
+        const usize chunkBytes = std::min<u64>(bytes - savedBytes, sizeof(dump->buffer));
+        if (!HostMemoryRead(reinterpret_cast<const void *>(address + savedBytes), dump->buffer, chunkBytes))
             break;
-        Append(dump, dump->buffer, static_cast<u32>(programHeader));
-        done += programHeader;
+        Append(dump, dump->buffer, static_cast<u32>(chunkBytes));
+        savedBytes += chunkBytes;
     }
-    if (done)
-        dump->memories[dump->memoryCount++] = {address, {static_cast<u32>(done), static_cast<u32>(start)}};
+    if (savedBytes)
+        dump->memories[dump->memoryCount++] = {address, {static_cast<u32>(savedBytes), static_cast<u32>(start)}};
 }
 
 static bool HasMemory(const Dump * dump, u64 address) {
@@ -263,11 +263,11 @@ static bool HasMemory(const Dump * dump, u64 address) {
     });
 }
 
-static void AddReferenced(Dump * dump, u64 pointer) {
-    static constexpr u64 FIRST = 0x10000;
-    static constexpr u64 LAST = 0x7FFFFFFFFFFF;
+static void AddReferencedMemory(Dump * dump, u64 pointer) {
+    static constexpr u64 MIN_ADDRESS = 0x10000;
+    static constexpr u64 MAX_ADDRESS = 0x7FFFFFFFFFFF;
     const u64 block = pointer & ~u64{REFERENCED_BYTES - 1};
-    if (pointer >= FIRST && pointer <= LAST && !HasMemory(dump, block))
+    if (pointer >= MIN_ADDRESS && pointer <= MAX_ADDRESS && !HasMemory(dump, block))
         AddMemory(dump, block, REFERENCED_BYTES);
 }
 
@@ -295,24 +295,24 @@ static DumpLocation AddRegisters(Dump * dump, const HostCpuState & state) {
 }
 
 static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
-    static constexpr u64 BELOW = 128;  // red zone: functions may use this much below the stack pointer
-    const Range stack = FindStack(dump, (state.registers[HOST_REG_SP] - BELOW) & ~u64{15});
+    static constexpr u64 RED_ZONE_BYTES = 128;  // functions may use this much below the stack pointer
+    const Range stack = FindStack(dump, (state.registers[HOST_REG_SP] - RED_ZONE_BYTES) & ~u64{15});
     DumpThread thread = {};
     thread.id = id;
     thread.registers = AddRegisters(dump, state);
-    const u32 memories = dump->memoryCount;
+    const u32 oldMemoryCount = dump->memoryCount;
     AddMemory(dump, stack.start, stack.end - stack.start);
-    if (dump->memoryCount > memories) thread.stack = dump->memories[memories];
+    if (dump->memoryCount > oldMemoryCount) thread.stack = dump->oldMemoryCount[oldMemoryCount];
     dump->threads[dump->threadCount++] = thread;
 }
 
 static void AddReferencedByThread(Dump * dump, const HostCpuState & state) {
-    for (const u64 value : state.registers) AddReferenced(dump, value);
+    for (const u64 value : state.registers) AddReferencedMemory(dump, value);
     for (u64 at = state.registers[HOST_REG_SP] & ~u64{7}, end = at + SEARCHED_BYTES; at < end;
          at += sizeof(u64)) {
         u64 value;
         if (!HostMemoryRead(reinterpret_cast<const void *>(at), &value, sizeof(value))) break;
-        AddReferenced(dump, value);
+        AddReferencedMemory(dump, value);
     }
 }
 
@@ -356,16 +356,16 @@ static DumpLocation AddBuildId(Dump * dump, u64 address) {
         const usize bytes = std::min<usize>(programHeader.p_memsz, sizeof(notes));
         if (!HostMemoryRead(reinterpret_cast<const void *>(address + programHeader.p_vaddr), notes, bytes))
             continue;
-        for (usize note = 0; note + sizeof(Elf64_Nhdr) <= bytes;) {
-            Elf64_Nhdr head;
-            std::memcpy(&head, notes + note, sizeof(head));
-            const usize data = note + sizeof(head) + ((usize{head.n_namesz} + 3) & ~usize{3});
-            if (head.n_type == NT_GNU_BUILD_ID && head.n_descsz <= sizeof(identity.id) &&
-                data + head.n_descsz <= bytes) {
-                std::memcpy(identity.id, notes + data, head.n_descsz);
-                return Append(dump, &identity, static_cast<u32>(sizeof(identity.signature)) + head.n_descsz);
+        for (usize noteOffset = 0; noteOffset + sizeof(Elf64_Nhdr) <= bytes;) {
+            Elf64_Nhdr noteHeader;
+            std::memcpy(&noteHeader, notes + noteOffset, sizeof(noteHeader));
+            const usize dataOffset = noteOffset + sizeof(noteHeader) + ((usize{noteHeader.n_namesz} + 3) & ~usize{3});
+            if (noteHeader.n_type == NT_GNU_BUILD_ID && noteHeader.n_descsz <= sizeof(identity.id) &&
+                dataOffset + noteHeader.n_descsz <= bytes) {
+                std::memcpy(identity.id, notes + dataOffset, noteHeader.n_descsz);
+                return Append(dump, &identity, static_cast<u32>(sizeof(identity.signature)) + noteHeader.n_descsz);
             }
-            note = data + ((usize{head.n_descsz} + 3) & ~usize{3});
+            noteOffset = dataOffset + ((usize{noteHeader.n_descsz} + 3) & ~usize{3});
         }
     }
     return {};
@@ -373,18 +373,18 @@ static DumpLocation AddBuildId(Dump * dump, u64 address) {
 
 static void AddModules(Dump * dump) {
     Mapping mapping;
-    Mapping first = {};
-    for (const char * cursor = dump->maps; NextMapping(&cursor, &mapping);) {
+    Mapping firstMapping = {};
+    for (const char * cursor = dump->maps; ParseNextMapping(&cursor, &mapping);) {
         const bool isSameModule =
-            dump->moduleCount && *mapping.name && !std::strcmp(mapping.name, first.name);
+            dump->moduleCount && *mapping.name && !std::strcmp(mapping.name, firstMapping.name);
         if (isSameModule)
-            dump->modules[dump->moduleCount - 1].bytes = static_cast<u32>(mapping.end - first.start);
+            dump->modules[dump->moduleCount - 1].bytes = static_cast<u32>(mapping.end - firstMapping.start);
         u32 magic = 0;
         if (isSameModule || !*mapping.name || mapping.fileOffset || dump->moduleCount == MAX_MODULES)
             continue;
         if (!HostMemoryRead(reinterpret_cast<const void *>(mapping.start), &magic, sizeof(magic))) continue;
         if (std::memcmp(&magic, ELFMAG, SELFMAG) != 0) continue;
-        first = mapping;
+        firstMapping = mapping;
         DumpModule module = {};
         module.address = mapping.start;
         module.bytes = static_cast<u32>(mapping.end - mapping.start);
@@ -396,7 +396,7 @@ static void AddModules(Dump * dump) {
 
 // --- other streams ---
 
-static void AddSystem(Dump * dump) {
+static void AddSystemStreams(Dump * dump) {
     utsname name = {};
     DumpSystem system = {};
     uname(&name);
@@ -438,7 +438,7 @@ bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCp
     AddThreads(dump, state);  // stops all other threads
     AddModules(dump);
     AddReferencedByThread(dump, state);
-    AddSystem(dump);
+    AddSystemStreams(dump);
     if (fault) AddException(dump, *fault, state);
     AddListStream(dump, STREAM_THREADS, dump->threadCount, dump->threads, sizeof(DumpThread));
     AddListStream(dump, STREAM_MODULES, dump->moduleCount, dump->modules, sizeof(DumpModule));

@@ -316,9 +316,9 @@ private:
     bool DecodeRegisterOperands(ShaderInstruction * instruction) {
         if (instruction->hasDest) {
             // texkill only reads its operand.
-            const bool reads = instruction->op == SHADER_TEXKILL;
-            if (!DecodeDest(instruction, reads ? m_limits->read : m_limits->write)) return false;
-            if (reads && instruction->dest.file != SHADER_TEMP && instruction->dest.file != SHADER_TEXCOORD) {
+            const bool isReadOnly = instruction->op == SHADER_TEXKILL;
+            if (!DecodeDest(instruction, isReadOnly ? m_limits->read : m_limits->write)) return false;
+            if (isReadOnly && instruction->dest.file != SHADER_TEMP && instruction->dest.file != SHADER_TEXCOORD) {
                 return false;
             }
         }
@@ -329,24 +329,24 @@ private:
     }
 
     // Checks the requirements of instructions for their operands, beyond the register files.
-    bool AreOperandsValid(const ShaderInstruction & i) const {
-        const bool samples = i.op == SHADER_TEXLD && m_versionBit == SHADER_IN_PS2;
-        for (u32 s = 0; s < i.sources; ++s) {
-            if ((i.source[s].file == SHADER_SAMPLER) != (samples && s == 1)) return false;
+    bool AreOperandsValid(const ShaderInstruction & instruction) const {
+        const bool isSampling = instruction.op == SHADER_TEXLD && m_versionBit == SHADER_IN_PS2;
+        for (u32 index = 0; index < instruction.sources; ++index) {
+            if ((instruction.source[index].file == SHADER_SAMPLER) != (isSampling && index == 1)) return false;
         }
-        if (samples) {
-            if (i.control > SHADER_TEXLD_BIAS || m_samplers[i.source[1].number] == 0) return false;
-        } else if (i.control) {
+        if (isSampling) {
+            if (instruction.control > SHADER_TEXLD_BIAS || m_samplers[instruction.source[1].number] == 0) return false;
+        } else if (instruction.control) {
             return false;
         }
         // In versions 1.1 to 1.3, texture instructions write to texture registers.
-        const bool reads = i.op >= SHADER_TEXCOORD_READ && i.op <= SHADER_TEXM3X3 && i.op != SHADER_CND;
-        if (m_versionBit == SHADER_IN_PS1 && reads && i.dest.file != SHADER_TEXCOORD) return false;
-        if (i.op == SHADER_TEXDEPTH && i.dest.number != SHADER_DEPTH_TEMP) return false;
-        const bool writesAddress = i.hasDest && !m_program->pixel && i.dest.file == SHADER_ADDRESS;
-        if (writesAddress ? i.op != SHADER_MOV && i.op != SHADER_MOVA : i.op == SHADER_MOVA) return false;
-        if (const u32 rows = ShaderMatrixRows(i.op)) {
-            const ShaderOperand & matrix = i.source[1];
+        const bool isTextureOp = instruction.op >= SHADER_TEXCOORD_READ && instruction.op <= SHADER_TEXM3X3 && instruction.op != SHADER_CND;
+        if (m_versionBit == SHADER_IN_PS1 && isTextureOp && instruction.dest.file != SHADER_TEXCOORD) return false;
+        if (instruction.op == SHADER_TEXDEPTH && instruction.dest.number != SHADER_DEPTH_TEMP) return false;
+        const bool writesAddress = instruction.hasDest && !m_program->pixel && instruction.dest.file == SHADER_ADDRESS;
+        if (writesAddress ? instruction.op != SHADER_MOV && instruction.op != SHADER_MOVA : instruction.op == SHADER_MOVA) return false;
+        if (const u32 rows = ShaderMatrixRows(instruction.op)) {
+            const ShaderOperand & matrix = instruction.source[1];
             return matrix.number + rows <= m_limits->read[matrix.file];
         }
         return true;

@@ -61,14 +61,14 @@ private:
         for (usize i = begin; i < end; ++i) {
             section->length += EstimateLength(m_code[i]);
             section->steps += m_iterations * CountSteps(m_code[i]);
-            const bool ends = m_code[i].op == SHADER_RET;
-            if (ends ? i + 1 != end : !CheckInstruction(m_code[i], section)) return false;
+            const bool isReturn = m_code[i].op == SHADER_RET;
+            if (isReturn ? i + 1 != end : !CheckInstruction(m_code[i], section)) return false;
         }
         return !m_depth;
     }
 
-    bool CheckInstruction(const ShaderInstruction & i, Section * section) {
-        switch (i.op) {
+    bool CheckInstruction(const ShaderInstruction & instruction, Section * section) {
+        switch (instruction.op) {
         case SHADER_IF: return OpenBlock(SHADER_ENDIF);
         case SHADER_ELSE: return CloseBlock(SHADER_ENDIF) && OpenBlock(SHADER_ELSE);
         case SHADER_ENDIF: return CloseBlock(SHADER_ELSE) || CloseBlock(SHADER_ENDIF);
@@ -76,21 +76,21 @@ private:
         case SHADER_LOOP:
             if (m_inLoop) return false;
             m_inLoop = section->hasLoop = true;
-            m_iterations = GetIterations(i.source[i.sources - 1].number);
-            return OpenBlock(i.op == SHADER_REP ? SHADER_ENDREP : SHADER_ENDLOOP);
+            m_iterations = GetIterations(instruction.source[instruction.sources - 1].number);
+            return OpenBlock(instruction.op == SHADER_REP ? SHADER_ENDREP : SHADER_ENDLOOP);
         case SHADER_ENDREP:
         case SHADER_ENDLOOP:
             m_inLoop = false;
             m_iterations = 1;
-            return CloseBlock(i.op);
+            return CloseBlock(instruction.op);
         case SHADER_CALL:
         case SHADER_CALLNZ: {
-            const Section & called = m_subroutines[i.source[0].number];
+            const Section & called = m_subroutines[instruction.source[0].number];
             section->length += called.length;
             section->steps += m_iterations * called.steps;
             return m_isMain && called.exists && !(m_inLoop && called.hasLoop);
         }
-        default: return m_inLoop || !m_isMain || !ReadsCounter(i);
+        default: return m_inLoop || !m_isMain || !ReadsCounter(instruction);
         }
     }
 

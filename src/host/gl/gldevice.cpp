@@ -137,8 +137,8 @@ void GlDevice::WatchWindow(HWindow window) {
 }
 
 HRESULT GlDevice::DoReset() {
-    D3DPRESENT_PARAMETERS & p = m_presentation;
-    WatchWindow(p.hDeviceWindow);
+    D3DPRESENT_PARAMETERS & params = m_presentation;
+    WatchWindow(params.hDeviceWindow);
     if (m_context.IsLost()) {
         if (!m_context.Recreate()) return D3DERR_DEVICELOST;
         DiscardNativeObjects();
@@ -146,9 +146,9 @@ HRESULT GlDevice::DoReset() {
     }
     if (!m_context.SetWindow(m_window)) return D3DERR_NOTAVAILABLE;
     const HostRect client = HostWindowGetClient(m_window);
-    if (!p.BackBufferWidth) p.BackBufferWidth = static_cast<u32>(std::max(client.Width(), 1));
-    if (!p.BackBufferHeight) p.BackBufferHeight = static_cast<u32>(std::max(client.Height(), 1));
-    SDL_GL_SetSwapInterval(p.PresentationInterval == D3DPRESENT_INTERVAL_IMMEDIATE ? 0 : 1);
+    if (!params.BackBufferWidth) params.BackBufferWidth = static_cast<u32>(std::max(client.Width(), 1));
+    if (!params.BackBufferHeight) params.BackBufferHeight = static_cast<u32>(std::max(client.Height(), 1));
+    SDL_GL_SetSwapInterval(params.PresentationInterval == D3DPRESENT_INTERVAL_IMMEDIATE ? 0 : 1);
     const HostMonitor monitor = HostMonitorFromWindow(m_window);
     m_displayMode.Width = static_cast<u32>(monitor.rect.Width());
     m_displayMode.Height = static_cast<u32>(monitor.rect.Height());
@@ -161,10 +161,10 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
     m_context.Use();
     ShowPendingFrame();
     ApplyTarget();
-    const D3DVIEWPORT9 & v = m_state.viewport;
+    const D3DVIEWPORT9 & viewport = m_state.viewport;
     glEnable(GL_SCISSOR_TEST);
-    glScissor(static_cast<GLint>(v.X), static_cast<GLint>(v.Y), static_cast<GLsizei>(v.Width),
-              static_cast<GLsizei>(v.Height));
+    glScissor(static_cast<GLint>(viewport.X), static_cast<GLint>(viewport.Y), static_cast<GLsizei>(viewport.Width),
+              static_cast<GLsizei>(viewport.Height));
     if (flags & D3DCLEAR_TARGET) {
         const f32 color[4] = {(argb >> 16 & 0xFF) / 255.0f, (argb >> 8 & 0xFF) / 255.0f,
                               (argb & 0xFF) / 255.0f, (argb >> 24) / 255.0f};
@@ -179,7 +179,7 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
         m_applied.stencilWriteMask = 0xFF;
         glClearDepth(depth);
         glClearStencil(static_cast<GLint>(stencil & 0xFF));
-        const bool isFullClear = v.Width == m_depth->width && v.Height == m_depth->height;
+        const bool isFullClear = viewport.Width == m_depth->width && viewport.Height == m_depth->height;
         if (flags & D3DCLEAR_STENCIL && (isFullClear || m_depth->stencil != (stencil & 0xFF)))
             m_depth->stencil = isFullClear ? stencil & 0xFF : DEVICE_MIXED_STENCIL;
         glClear((flags & D3DCLEAR_ZBUFFER ? GL_DEPTH_BUFFER_BIT : 0) |

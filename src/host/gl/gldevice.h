@@ -185,7 +185,7 @@ private:
 
     // Draws.
     HRESULT DoDraw(const DeviceDraw & draw) override;
-    void Apply(const DeviceDraw & draw);
+    void ApplyChanges(const DeviceDraw & draw);
     void ApplyTarget();
     void ApplyViewport();
     void ApplyRenderStates();
@@ -261,7 +261,7 @@ private:
     u32 m_pixelRevision = 1;
     u32 m_stagesRevision = 1;
     u32 m_viewportRevision = 1;
-    u32 m_lastEdits = 0;  // Edits() at the last draw
+    u32 m_lastTextureRevision = 0;  // Edits() at the last draw
 
     GLuint m_streamBuffer = 0;  // vertices of DrawPrimitiveUP
     u32 m_streamEnd = 0;

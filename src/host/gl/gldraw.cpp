@@ -43,7 +43,7 @@ void GlDevice::SetCapability(GLenum capability, bool enabled, bool * current) {
 }
 
 template <class Value>
-static bool Update(Value * current, const std::type_identity_t<Value> & value) {
+static bool SetIfChanged(Value * current, const std::type_identity_t<Value> & value) {
     if (*current == value) return false;
     *current = value;
     return true;
@@ -67,21 +67,21 @@ void GlDevice::ApplyRenderStates() {
     SetCapability(GL_BLEND, state[D3DRS_ALPHABLENDENABLE], &applied.blend);
     const GlBlend blend = {ToGlBlendFactor(state[D3DRS_SRCBLEND], GL_ONE),
                            ToGlBlendFactor(state[D3DRS_DESTBLEND], GL_ZERO)};
-    if (Update(&applied.blendFactors, blend)) glBlendFunc(blend.source, blend.destination);
+    if (SetIfChanged(&applied.blendFactors, blend)) glBlendFunc(blend.source, blend.destination);
 
     SetCapability(GL_DEPTH_TEST, state[D3DRS_ZENABLE] && m_depth, &applied.depthTest);
-    if (Update(&applied.depthFunc, ToGlCompareFunc(state[D3DRS_ZFUNC], GL_LEQUAL)))
+    if (SetIfChanged(&applied.depthFunc, ToGlCompareFunc(state[D3DRS_ZFUNC], GL_LEQUAL)))
         glDepthFunc(applied.depthFunc);
-    if (Update(&applied.depthWrite, state[D3DRS_ZWRITEENABLE] != 0)) glDepthMask(applied.depthWrite);
+    if (SetIfChanged(&applied.depthWrite, state[D3DRS_ZWRITEENABLE] != 0)) glDepthMask(applied.depthWrite);
 
     const u32 mask = state[D3DRS_COLORWRITEENABLE] & 15;
-    if (Update(&applied.colorMask, mask)) glColorMask(mask & 1, mask >> 1 & 1, mask >> 2 & 1, mask >> 3 & 1);
+    if (SetIfChanged(&applied.colorMask, mask)) glColorMask(mask & 1, mask >> 1 & 1, mask >> 2 & 1, mask >> 3 & 1);
 
     // Row 0 is the top one, so clockwise on the screen is counter-clockwise in OpenGL.
     const u32 cull = state[D3DRS_CULLMODE];
     SetCapability(GL_CULL_FACE, cull != D3DCULL_NONE, &applied.cull);
-    if (Update(&applied.cullMode, cull == D3DCULL_CW ? GL_FRONT : GL_BACK)) glCullFace(applied.cullMode);
-    if (Update(&applied.wireframe, state[D3DRS_FILLMODE] == D3DFILL_WIREFRAME)) {
+    if (SetIfChanged(&applied.cullMode, cull == D3DCULL_CW ? GL_FRONT : GL_BACK)) glCullFace(applied.cullMode);
+    if (SetIfChanged(&applied.wireframe, state[D3DRS_FILLMODE] == D3DFILL_WIREFRAME)) {
         glPolygonMode(GL_FRONT_AND_BACK, applied.wireframe ? GL_LINE : GL_FILL);
     }
 
@@ -89,17 +89,17 @@ void GlDevice::ApplyRenderStates() {
     if (applied.stencil) {
         const GlStencil stencil = {ToGlCompareFunc(state[D3DRS_STENCILFUNC], GL_ALWAYS),
                                    state[D3DRS_STENCILREF] & 0xFF, state[D3DRS_STENCILMASK] & 0xFF};
-        if (Update(&applied.stencilTest, stencil)) {
+        if (SetIfChanged(&applied.stencilTest, stencil)) {
             glStencilFunc(stencil.function, static_cast<GLint>(stencil.reference), stencil.mask);
         }
         const GLenum pass = ToGlStencilOp(state[D3DRS_STENCILPASS]);
-        if (Update(&applied.stencilPass, pass)) glStencilOp(GL_KEEP, GL_KEEP, pass);
+        if (SetIfChanged(&applied.stencilPass, pass)) glStencilOp(GL_KEEP, GL_KEEP, pass);
         const u32 writeMask = state[D3DRS_STENCILWRITEMASK] & 0xFF;
-        if (Update(&applied.stencilWriteMask, writeMask)) glStencilMask(writeMask);
+        if (SetIfChanged(&applied.stencilWriteMask, writeMask)) glStencilMask(writeMask);
     }
     SetCapability(GL_DITHER, state[D3DRS_DITHERENABLE], &applied.dither);
     SetCapability(GL_MULTISAMPLE, state[D3DRS_MULTISAMPLEANTIALIAS], &applied.multisample);
-    if (Update(&applied.depthBias, state[D3DRS_DEPTHBIAS])) ++m_viewportRevision;
+    if (SetIfChanged(&applied.depthBias, state[D3DRS_DEPTHBIAS])) ++m_viewportRevision;
 }
 
 void GlDevice::ApplyTarget() {
@@ -125,18 +125,18 @@ void GlDevice::ApplyViewport() {
 // Textures.
 
 void GlDevice::BindTexture(u32 sampler, bool cube, GLuint name) {
-    if (!Update(&m_applied.textures[cube][sampler], name)) return;
+    if (!SetIfChanged(&m_applied.textures[cube][sampler], name)) return;
     glActiveTexture(GL_TEXTURE0 + sampler);
     glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, name);
 }
 
 // Each unit gets a 2D texture and a cube map, so that a shader that samples the kind that is not bound reads white.
 void GlDevice::ApplyTextures() {
-    u32 cubes = 0;
+    u32 cubeMask = 0;
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         DeviceTexture * texture = m_textures[i].Get();
         const bool cube = texture && texture->faces == 6;
-        cubes |= u32{cube} << i;
+        cubeMask |= u32{cube} << i;
         if (texture && !texture->dirty.empty()) UploadTexture(*texture);
         BindTexture(i, false, texture && !cube ? texture->native[0] : m_whiteTextures[0]);
         BindTexture(i, true, cube ? texture->native[0] : m_whiteTextures[1]);
@@ -146,8 +146,8 @@ void GlDevice::ApplyTextures() {
         glTexParameteri(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL,
                         static_cast<GLint>(texture->finestLevel));
     }
-    if (cubes != m_cubeSamplers) m_changed |= DEVICE_CHANGED_SHADERS;
-    m_cubeSamplers = cubes;
+    if (cubeMask != m_cubeSamplers) m_changed |= DEVICE_CHANGED_SHADERS;
+    m_cubeSamplers = cubeMask;
     m_changed |= DEVICE_CHANGED_SAMPLERS;
 }
 
@@ -170,16 +170,16 @@ GLuint GlDevice::GetSampler(const u32 * state, bool hasLevels) {
     const u32 magFilter = std::min(state[D3DSAMP_MAGFILTER], 3u);
     const u32 anisotropy =
         minFilter == D3DTEXF_ANISOTROPIC ? std::clamp(state[D3DSAMP_MAXANISOTROPY], 1u, 16u) : 1;
-    const u32 u = std::min(state[D3DSAMP_ADDRESSU], 7u);
-    const u32 v = std::min(state[D3DSAMP_ADDRESSV], 7u);
-    const u64 key = u64{state[D3DSAMP_MIPMAPLODBIAS]} << 32 | u << 20 | v << 16 | anisotropy << 8 | mip << 4 |
+    const u32 addressU = std::min(state[D3DSAMP_ADDRESSU], 7u);
+    const u32 addressV = std::min(state[D3DSAMP_ADDRESSV], 7u);
+    const u64 key = u64{state[D3DSAMP_MIPMAPLODBIAS]} << 32 | addressU << 20 | addressV << 16 | anisotropy << 8 | mip << 4 |
                     minFilter << 2 | magFilter;
     const auto [found, isNew] = m_samplers.try_emplace(key, 0);
     if (!isNew) return found->second;
     GLuint & sampler = found->second;
     glGenSamplers(1, &sampler);
-    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, ToGlWrapMode(u));
-    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, ToGlWrapMode(v));
+    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, ToGlWrapMode(addressU));
+    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, ToGlWrapMode(addressV));
     glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, magFilter >= D3DTEXF_LINEAR ? GL_LINEAR : GL_NEAREST);
     glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, ToGlMinFilter(minFilter >= D3DTEXF_LINEAR, mip));
     const f32 bias = std::bit_cast<f32>(state[D3DSAMP_MIPMAPLODBIAS]);
@@ -196,7 +196,7 @@ void GlDevice::ApplySamplers() {
         const DeviceTexture * texture = m_textures[i].Get();
         if (!texture) continue;
         const GLuint sampler = GetSampler(m_state.sampler[i], texture->levels > 1);
-        if (Update(&m_applied.samplers[i], sampler)) glBindSampler(i, sampler);
+        if (SetIfChanged(&m_applied.samplers[i], sampler)) glBindSampler(i, sampler);
     }
 }
 
@@ -233,7 +233,7 @@ void GlDevice::ApplyVertexConstants() {
 
 void GlDevice::ApplyConstants() {
     GlProgram & program = *m_program;
-    if (Update(&program.viewportRevision, m_viewportRevision)) {
+    if (SetIfChanged(&program.viewportRevision, m_viewportRevision)) {
         const D3DVIEWPORT9 & v = m_state.viewport;
         const f32 width = static_cast<f32>(std::max(v.Width, 1u));
         const f32 height = static_cast<f32>(std::max(v.Height, 1u));
@@ -241,24 +241,24 @@ void GlDevice::ApplyConstants() {
         glUniform4f(program.positionOffset, m_pixelShift / width, m_pixelShift / height, bias, 0);
         glUniform4f(program.viewport, static_cast<f32>(v.X), static_cast<f32>(v.Y), width, height);
     }
-    if (m_vertexShader && Update(&program.vertexRevision, m_vertexRevision)) ApplyVertexConstants();
-    if (program.pixelConstants >= 0 && Update(&program.pixelRevision, m_pixelRevision)) {
+    if (m_vertexShader && SetIfChanged(&program.vertexRevision, m_vertexRevision)) ApplyVertexConstants();
+    if (program.pixelConstants >= 0 && SetIfChanged(&program.pixelRevision, m_pixelRevision)) {
         glUniform4fv(program.pixelConstants, DEVICE_PIXEL_CONSTANTS, m_state.pixelConstants[0]);
     }
     f32 color[4];
     const u32 * state = m_state.render;
-    if (program.factor >= 0 && Update(&program.factorValue, state[D3DRS_TEXTUREFACTOR])) {
+    if (program.factor >= 0 && SetIfChanged(&program.factorValue, state[D3DRS_TEXTUREFACTOR])) {
         UnpackColor(program.factorValue, color);
         glUniform4fv(program.factor, 1, color);
     }
-    if (program.fogColor >= 0 && Update(&program.fogColorValue, state[D3DRS_FOGCOLOR])) {
+    if (program.fogColor >= 0 && SetIfChanged(&program.fogColorValue, state[D3DRS_FOGCOLOR])) {
         UnpackColor(program.fogColorValue, color);
         glUniform4fv(program.fogColor, 1, color);
     }
-    if (program.alphaReference >= 0 && Update(&program.alphaReferenceValue, state[D3DRS_ALPHAREF] & 0xFF)) {
+    if (program.alphaReference >= 0 && SetIfChanged(&program.alphaReferenceValue, state[D3DRS_ALPHAREF] & 0xFF)) {
         glUniform1i(program.alphaReference, static_cast<GLint>(program.alphaReferenceValue));
     }
-    if (program.bump < 0 || !Update(&program.stagesRevision, m_stagesRevision)) return;
+    if (program.bump < 0 || !SetIfChanged(&program.stagesRevision, m_stagesRevision)) return;
     f32 bump[DEVICE_STAGES][4];
     f32 luminance[DEVICE_STAGES][2];
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
@@ -402,7 +402,7 @@ static GLenum ToGlPrimitive(u32 type) {
     return type == D3DPT_LINELIST ? GL_LINES : type == D3DPT_LINESTRIP ? GL_LINE_STRIP : GL_TRIANGLES;
 }
 
-void GlDevice::Apply(const DeviceDraw & draw) {
+void GlDevice::ApplyChanges(const DeviceDraw & draw) {
     // A step can set bits of m_changed for the steps after it.
     if (m_changed & DEVICE_CHANGED_TARGET) ApplyTarget();
     if (m_changed & DEVICE_CHANGED_RENDER) ApplyRenderStates();
@@ -435,13 +435,13 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     m_context.Use();
     ShowPendingFrame();
     if (draw.user) m_changed |= DEVICE_CHANGED_GEOMETRY;
-    if (Update(&m_lastEdits, TextureRevision())) m_changed |= DEVICE_CHANGED_TEXTURES;
+    if (SetIfChanged(&m_lastTextureRevision, TextureRevision())) m_changed |= DEVICE_CHANGED_TEXTURES;
     if (m_vertices && !m_vertices->dirty.empty()) {
         if (!m_vertices->native[0]) m_changed |= DEVICE_CHANGED_GEOMETRY;
         UploadBuffer(*m_vertices.Get(), GL_ARRAY_BUFFER);
     }
     if (draw.indexed && !m_indices->dirty.empty()) UploadBuffer(*m_indices.Get(), GL_ELEMENT_ARRAY_BUFFER);
-    if (m_changed) Apply(draw);
+    if (m_changed) ApplyChanges(draw);
     if (!m_program->name) return D3DERR_INVALIDCALL;
     const GLenum primitive = ToGlPrimitive(draw.type);
     const GLsizei count = static_cast<GLsizei>(draw.vertices);

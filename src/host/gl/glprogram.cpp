@@ -52,13 +52,13 @@ GLuint GlLink(GLuint vertex, GLuint pixel) {
     return 0;
 }
 
-GLuint GlDevice::GetVertexShader(u64 number, const DeviceVertexShader * shader) {
-    const auto [found, isNew] = m_vertexShaders.try_emplace(number, 0);
+GLuint GlDevice::GetVertexShader(u64 shaderId, const DeviceVertexShader * shader) {
+    const auto [found, isNew] = m_vertexShaders.try_emplace(shaderId, 0);
     if (!isNew) return found->second;
     const GlslPositionSpace space =
-        number & PASSTHROUGH_SCREEN ? GlslPositionSpace::Screen : GlslPositionSpace::Clip;
+        shaderId & PASSTHROUGH_SCREEN ? GlslPositionSpace::Screen : GlslPositionSpace::Clip;
     const std::string text = shader ? GlslVertexShader(shader->code)
-                                    : GlslPassthroughVertexShader(space, number & PASSTHROUGH_COLOR);
+                                    : GlslPassthroughVertexShader(space, shaderId & PASSTHROUGH_COLOR);
     return found->second = GlCompile(GL_VERTEX_SHADER, text);
 }
 
@@ -116,9 +116,9 @@ GlProgram * GlDevice::GetProgram(const GlProgramKey & key) {
     return program.get();
 }
 
-void GlDevice::DeleteShader(u64 number) {
+void GlDevice::DeleteShader(u64 shaderId) {
     for (auto at = m_programs.begin(); at != m_programs.end();) {
-        if (at->first.vertex != number && at->first.pixel.program != number) {
+        if (at->first.vertex != shaderId && at->first.pixel.program != shaderId) {
             ++at;
             continue;
         }
@@ -126,12 +126,12 @@ void GlDevice::DeleteShader(u64 number) {
         glDeleteProgram(at->second->name);
         at = m_programs.erase(at);
     }
-    if (const auto found = m_vertexShaders.find(number); found != m_vertexShaders.end()) {
+    if (const auto found = m_vertexShaders.find(shaderId); found != m_vertexShaders.end()) {
         glDeleteShader(found->second);
         m_vertexShaders.erase(found);
     }
-    std::erase_if(m_pixelShaders, [number](const auto & shader) {
-        if (shader.first.program != number) return false;
+    std::erase_if(m_pixelShaders, [shaderId](const auto & shader) {
+        if (shader.first.program != shaderId) return false;
         glDeleteShader(shader.second);
         return true;
     });

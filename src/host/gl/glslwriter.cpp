@@ -91,37 +91,37 @@ std::string GlslWriter::SourceText(const ShaderOperand & source, u32 row) const 
     return source.modifier == SHADER_NEGATE ? "(-" + text + ")" : ModifiedText(text, source.modifier);
 }
 
-void GlslWriter::Assign(const ShaderInstruction & i, const std::string & value) {
-    const std::string mask = MaskText(i.dest.mask);
+void GlslWriter::Assign(const ShaderInstruction & instruction, const std::string & value) {
+    const std::string mask = MaskText(instruction.dest.mask);
     std::string result = value;
-    if (i.scale)
-        result = "(" + result + GlslFormat(") %c %d.0", i.scale > 0 ? '*' : '/', 1 << std::abs(i.scale));
-    if (i.saturate) result = "clamp(" + result + ", 0.0, 1.0)";
+    if (instruction.scale)
+        result = "(" + result + GlslFormat(") %c %d.0", instruction.scale > 0 ? '*' : '/', 1 << std::abs(instruction.scale));
+    if (instruction.saturate) result = "clamp(" + result + ", 0.0, 1.0)";
     if (m_delaysWrites) {
         const std::string name = GlslFormat("delayed%u", m_delayedCount++);
         m_text += "    vec4 " + name + " = " + result + ";\n";
-        m_delayedWrites += "    " + RegisterText(i.dest) + "." + mask + " = " + name + "." + mask + ";\n";
+        m_delayedWrites += "    " + RegisterText(instruction.dest) + "." + mask + " = " + name + "." + mask + ";\n";
         return;
     }
-    m_text += "    " + RegisterText(i.dest) + "." + mask + " = (" + result + ")." + mask + ";\n";
+    m_text += "    " + RegisterText(instruction.dest) + "." + mask + " = (" + result + ")." + mask + ";\n";
 }
 
-void GlslWriter::WriteMatrix(const ShaderInstruction & i, const char * product) {
-    const u32 rows = ShaderMatrixRows(i.op);
-    const std::string vector = SourceText(i.source[0]);
+void GlslWriter::WriteMatrix(const ShaderInstruction & instruction, const char * product) {
+    const u32 rows = ShaderMatrixRows(instruction.op);
+    const std::string vector = SourceText(instruction.source[0]);
     std::string value = "vec4(";
     for (u32 row = 0; row < 4; ++row) {
-        value += row < rows ? std::string(product) + "(" + vector + ", " + SourceText(i.source[1], row) + ")"
+        value += row < rows ? std::string(product) + "(" + vector + ", " + SourceText(instruction.source[1], row) + ")"
                             : "0.0";
         value += row < 3 ? ", " : ")";
     }
-    Assign(i, value);
+    Assign(instruction, value);
 }
 
 // MOV rounds down, MOVA to the nearest.
-void GlslWriter::WriteAddress(const ShaderInstruction & i) {
-    const std::string mask = MaskText(i.dest.mask);
-    const std::string rounded = "floor(" + SourceText(i.source[0]) + (i.op == SHADER_MOVA ? " + 0.5)" : ")");
+void GlslWriter::WriteAddress(const ShaderInstruction & instruction) {
+    const std::string mask = MaskText(instruction.dest.mask);
+    const std::string rounded = "floor(" + SourceText(instruction.source[0]) + (instruction.op == SHADER_MOVA ? " + 0.5)" : ")");
     m_text += "    a0." + mask + " = ivec4(clamp(" + rounded + ", -1024.0, 1024.0))." + mask + ";\n";
 }
 
@@ -136,22 +136,22 @@ std::string GlslWriter::SampleText(u32 sampler, bool cube, const std::string & c
     return GlslFormat("texture(s%u, ", sampler) + "(" + coordinates + ")" + (cube ? ".xyz)" : ".xy)");
 }
 
-void GlslWriter::WriteSample(const ShaderInstruction & i) {
-    const u32 sampler = i.source[1].number;
+void GlslWriter::WriteSample(const ShaderInstruction & instruction) {
+    const u32 sampler = instruction.source[1].number;
     const u32 kind = SamplerKind(sampler);
-    const std::string coordinates = SourceText(i.source[0]);
+    const std::string coordinates = SourceText(instruction.source[0]);
     const bool cube = kind == SHADER_SAMPLER_CUBE;
     if (sampler >= DEVICE_SAMPLERS || kind == SHADER_SAMPLER_VOLUME) {  // never bound: reads white
-        Assign(i, "vec4(1.0)");
+        Assign(instruction, "vec4(1.0)");
         return;
     }
-    if (i.control == SHADER_TEXLD_PROJECT) {
-        Assign(i, SampleText(sampler, cube, coordinates + " / " + coordinates + ".w"));
-    } else if (i.control == SHADER_TEXLD_BIAS) {
+    if (instruction.control == SHADER_TEXLD_PROJECT) {
+        Assign(instruction, SampleText(sampler, cube, coordinates + " / " + coordinates + ".w"));
+    } else if (instruction.control == SHADER_TEXLD_BIAS) {
         const std::string sampled = SampleText(sampler, cube, coordinates);
-        Assign(i, sampled.substr(0, sampled.size() - 1) + ", " + coordinates + ".w)");
+        Assign(instruction, sampled.substr(0, sampled.size() - 1) + ", " + coordinates + ".w)");
     } else {
-        Assign(i, SampleText(sampler, cube, coordinates));
+        Assign(instruction, SampleText(sampler, cube, coordinates));
     }
 }
 
@@ -160,57 +160,57 @@ void GlslWriter::WriteKill(const std::string & coordinates) {
 }
 
 // Scalar operands use the last component, w, unless the swizzle selects another.
-void GlslWriter::Write(const ShaderInstruction & i) {
-    if (IsPs1() ? WritePs1Texture(i) : WriteFlow(i)) return;
-    const std::string a = i.sources > 0 ? SourceText(i.source[0]) : "";
-    const std::string b = i.sources > 1 ? SourceText(i.source[1]) : "";
-    const std::string c = i.sources > 2 ? SourceText(i.source[2]) : "";
+void GlslWriter::Write(const ShaderInstruction & instruction) {
+    if (IsPs1() ? WritePs1Texture(instruction) : WriteFlow(instruction)) return;
+    const std::string a = instruction.sources > 0 ? SourceText(instruction.source[0]) : "";
+    const std::string b = instruction.sources > 1 ? SourceText(instruction.source[1]) : "";
+    const std::string c = instruction.sources > 2 ? SourceText(instruction.source[2]) : "";
     const bool isVersion1 = m_program.major == 1;
-    switch (i.op) {
+    switch (instruction.op) {
     case SHADER_MOV:
     case SHADER_MOVA:
-        if (!m_program.pixel && i.dest.file == SHADER_ADDRESS) {
-            WriteAddress(i);
+        if (!m_program.pixel && instruction.dest.file == SHADER_ADDRESS) {
+            WriteAddress(instruction);
         } else {
-            Assign(i, a);
+            Assign(instruction, a);
         }
         break;
-    case SHADER_ADD: Assign(i, a + " + " + b); break;
-    case SHADER_SUB: Assign(i, a + " - " + b); break;
-    case SHADER_MAD: Assign(i, a + " * " + b + " + " + c); break;
-    case SHADER_MUL: Assign(i, a + " * " + b); break;
-    case SHADER_RCP: Assign(i, "vec4(rcp(" + a + ".w))"); break;
-    case SHADER_RSQ: Assign(i, "vec4(rsq(" + a + ".w))"); break;
-    case SHADER_DP3: Assign(i, "vec4(dp3(" + a + ", " + b + "))"); break;
-    case SHADER_DP4: Assign(i, "vec4(dp4(" + a + ", " + b + "))"); break;
-    case SHADER_MIN: Assign(i, "min(" + a + ", " + b + ")"); break;
-    case SHADER_MAX: Assign(i, "max(" + a + ", " + b + ")"); break;
-    case SHADER_SLT: Assign(i, "vec4(lessThan(" + a + ", " + b + "))"); break;
-    case SHADER_SGE: Assign(i, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
-    case SHADER_EXP: Assign(i, "vec4(exp2(" + a + ".w))"); break;
-    case SHADER_LOG: Assign(i, "vec4(lg2(" + a + ".w))"); break;
-    case SHADER_EXPP: Assign(i, isVersion1 ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))"); break;
-    case SHADER_LOGP: Assign(i, isVersion1 ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))"); break;
-    case SHADER_LIT: Assign(i, "lit(" + a + ")"); break;
-    case SHADER_DST: Assign(i, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); break;
-    case SHADER_LRP: Assign(i, a + " * (" + b + " - " + c + ") + " + c); break;
-    case SHADER_FRC: Assign(i, "fract(" + a + ")"); break;
+    case SHADER_ADD: Assign(instruction, a + " + " + b); break;
+    case SHADER_SUB: Assign(instruction, a + " - " + b); break;
+    case SHADER_MAD: Assign(instruction, a + " * " + b + " + " + c); break;
+    case SHADER_MUL: Assign(instruction, a + " * " + b); break;
+    case SHADER_RCP: Assign(instruction, "vec4(rcp(" + a + ".w))"); break;
+    case SHADER_RSQ: Assign(instruction, "vec4(rsq(" + a + ".w))"); break;
+    case SHADER_DP3: Assign(instruction, "vec4(dp3(" + a + ", " + b + "))"); break;
+    case SHADER_DP4: Assign(instruction, "vec4(dp4(" + a + ", " + b + "))"); break;
+    case SHADER_MIN: Assign(instruction, "min(" + a + ", " + b + ")"); break;
+    case SHADER_MAX: Assign(instruction, "max(" + a + ", " + b + ")"); break;
+    case SHADER_SLT: Assign(instruction, "vec4(lessThan(" + a + ", " + b + "))"); break;
+    case SHADER_SGE: Assign(instruction, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
+    case SHADER_EXP: Assign(instruction, "vec4(exp2(" + a + ".w))"); break;
+    case SHADER_LOG: Assign(instruction, "vec4(lg2(" + a + ".w))"); break;
+    case SHADER_EXPP: Assign(instruction, isVersion1 ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))"); break;
+    case SHADER_LOGP: Assign(instruction, isVersion1 ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))"); break;
+    case SHADER_LIT: Assign(instruction, "lit(" + a + ")"); break;
+    case SHADER_DST: Assign(instruction, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); break;
+    case SHADER_LRP: Assign(instruction, a + " * (" + b + " - " + c + ") + " + c); break;
+    case SHADER_FRC: Assign(instruction, "fract(" + a + ")"); break;
     case SHADER_M4X4:
-    case SHADER_M4X3: WriteMatrix(i, "dp4"); break;
+    case SHADER_M4X3: WriteMatrix(instruction, "dp4"); break;
     case SHADER_M3X4:
     case SHADER_M3X3:
-    case SHADER_M3X2: WriteMatrix(i, "dp3"); break;
-    case SHADER_POW: Assign(i, "vec4(finitePow(" + a + ".w, " + b + ".w))"); break;
-    case SHADER_CRS: Assign(i, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
-    case SHADER_SGN: Assign(i, "sign(" + a + ")"); break;
-    case SHADER_ABS: Assign(i, "abs(" + a + ")"); break;
-    case SHADER_NRM: Assign(i, a + " * rsq(dp3(" + a + ", " + a + "))"); break;
-    case SHADER_SINCOS: Assign(i, "vec4(cos(" + a + ".w), sin(" + a + ".w), 0.0, 0.0)"); break;
-    case SHADER_CMP: Assign(i, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))"); break;
-    case SHADER_CND: Assign(i, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))"); break;
-    case SHADER_DP2ADD: Assign(i, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)"); break;
-    case SHADER_TEXLD: WriteSample(i); break;
-    case SHADER_TEXKILL: WriteKill(RegisterText(i.dest)); break;
+    case SHADER_M3X2: WriteMatrix(instruction, "dp3"); break;
+    case SHADER_POW: Assign(instruction, "vec4(finitePow(" + a + ".w, " + b + ".w))"); break;
+    case SHADER_CRS: Assign(instruction, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
+    case SHADER_SGN: Assign(instruction, "sign(" + a + ")"); break;
+    case SHADER_ABS: Assign(instruction, "abs(" + a + ")"); break;
+    case SHADER_NRM: Assign(instruction, a + " * rsq(dp3(" + a + ", " + a + "))"); break;
+    case SHADER_SINCOS: Assign(instruction, "vec4(cos(" + a + ".w), sin(" + a + ".w), 0.0, 0.0)"); break;
+    case SHADER_CMP: Assign(instruction, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))"); break;
+    case SHADER_CND: Assign(instruction, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))"); break;
+    case SHADER_DP2ADD: Assign(instruction, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)"); break;
+    case SHADER_TEXLD: WriteSample(instruction); break;
+    case SHADER_TEXKILL: WriteKill(RegisterText(instruction.dest)); break;
     default: break;  // declarations and definitions are written before the body
     }
 }

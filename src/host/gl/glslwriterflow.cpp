@@ -12,28 +12,28 @@ std::string GlslWriter::ConditionText(const ShaderOperand & flag) const {
     return flag.modifier == SHADER_NOT ? "!" + text : text;
 }
 
-bool GlslWriter::WriteFlow(const ShaderInstruction & i) {
-    switch (i.op) {
-    case SHADER_IF: m_text += "    if (" + ConditionText(i.source[0]) + ") {\n"; return true;
+bool GlslWriter::WriteFlow(const ShaderInstruction & instruction) {
+    switch (instruction.op) {
+    case SHADER_IF: m_text += "    if (" + ConditionText(instruction.source[0]) + ") {\n"; return true;
     case SHADER_ELSE: m_text += "    } else {\n"; return true;
     case SHADER_ENDIF:
     case SHADER_ENDREP:
     case SHADER_ENDLOOP: m_text += "    }\n"; return true;
     case SHADER_REP:
     case SHADER_LOOP: {
-        const bool hasCounter = i.op == SHADER_LOOP;
-        const std::string loop = GlslFormat("counts[%u]", i.source[hasCounter].number);
+        const bool hasCounter = instruction.op == SHADER_LOOP;
+        const std::string loop = GlslFormat("counts[%u]", instruction.source[hasCounter].number);
         if (hasCounter) m_text += "    aL = " + loop + ".y;\n";
         m_text += "    for (int n = clamp(" + loop +
                   GlslFormat(".x, 0, %d); n > 0; --n", SHADER_MAX_LOOP_ITERATIONS);
         m_text += (hasCounter ? ", aL += " + loop + ".z" : "") + ") {\n";
         return true;
     }
-    case SHADER_CALL: m_text += GlslFormat("    l%u();\n", i.source[0].number); return true;
+    case SHADER_CALL: m_text += GlslFormat("    l%u();\n", instruction.source[0].number); return true;
     case SHADER_CALLNZ:
-        m_text += "    if (" + ConditionText(i.source[1]) + GlslFormat(") l%u();\n", i.source[0].number);
+        m_text += "    if (" + ConditionText(instruction.source[1]) + GlslFormat(") l%u();\n", instruction.source[0].number);
         return true;
-    case SHADER_LABEL: m_text += GlslFormat("}\nvoid l%u() {\n", i.source[0].number); return true;
+    case SHADER_LABEL: m_text += GlslFormat("}\nvoid l%u() {\n", instruction.source[0].number); return true;
     case SHADER_RET: return true;  // only at the end of a function
     default: return false;
     }

@@ -32,58 +32,58 @@ static std::string BumpOffsetText(u32 stage, const std::string & texel) {
 }
 
 // A texture matrix takes one instruction per row. The last one uses the complete product.
-void GlslWriter::WritePs1Matrix(const ShaderInstruction & i) {
-    const u32 stage = i.dest.number;
+void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
+    const u32 stage = instruction.dest.number;
     const u32 row = std::min(m_matrixRows++, 2u);
-    const bool isLastRow = i.op != SHADER_TEXM3X2PAD && i.op != SHADER_TEXM3X3PAD;
-    m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + SourceText(i.source[0]) + ");\n";
+    const bool isLastRow = instruction.op != SHADER_TEXM3X2PAD && instruction.op != SHADER_TEXM3X3PAD;
+    m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + SourceText(instruction.source[0]) + ");\n";
     if (!isLastRow) return;
     m_matrixRows = 0;
     const u32 first = stage < 2 ? 0 : stage - 2;
-    switch (i.op) {
+    switch (instruction.op) {
     case SHADER_TEXM3X2TEX:
-    case SHADER_TEXM3X3TEX: Assign(i, StageSampleText(stage, "row")); break;
+    case SHADER_TEXM3X3TEX: Assign(instruction, StageSampleText(stage, "row")); break;
     case SHADER_TEXM3X2DEPTH: m_text += "    depth.x = row.y == 0.0 ? 1.0 : row.x / row.y;\n"; break;
     case SHADER_TEXM3X3SPEC:
-        Assign(i, StageSampleText(stage, "reflected(row, " + SourceText(i.source[1]) + ".xyz)"));
+        Assign(instruction, StageSampleText(stage, "reflected(row, " + SourceText(instruction.source[1]) + ".xyz)"));
         break;
     case SHADER_TEXM3X3VSPEC: {
         const std::string eye =
             GlslFormat("vec3(T%u.w, T%u.w, T%u.w)", first, std::min(first + 1, stage), stage);
-        Assign(i, StageSampleText(stage, "reflected(row, " + eye + ")"));
+        Assign(instruction, StageSampleText(stage, "reflected(row, " + eye + ")"));
         break;
     }
-    default: Assign(i, "vec4(row, 1.0)"); break;
+    default: Assign(instruction, "vec4(row, 1.0)"); break;
     }
 }
 
-bool GlslWriter::WritePs1Texture(const ShaderInstruction & i) {
-    const u32 stage = i.dest.number;
-    const std::string a = i.sources ? SourceText(i.source[0]) : "";
+bool GlslWriter::WritePs1Texture(const ShaderInstruction & instruction) {
+    const u32 stage = instruction.dest.number;
+    const std::string a = instruction.sources ? SourceText(instruction.source[0]) : "";
     const bool isPs14 = m_program.minor == 4;
-    switch (i.op) {
-    case SHADER_TEXLD: Assign(i, StageSampleText(stage, isPs14 ? a : CoordinatesText(stage))); return true;
+    switch (instruction.op) {
+    case SHADER_TEXLD: Assign(instruction, StageSampleText(stage, isPs14 ? a : CoordinatesText(stage))); return true;
     case SHADER_TEXCOORD_READ:
-        Assign(i, isPs14 ? a : GlslFormat("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
+        Assign(instruction, isPs14 ? a : GlslFormat("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
         return true;
-    case SHADER_TEXKILL: WriteKill(isPs14 ? RegisterText(i.dest) : GlslFormat("T%u", stage)); return true;
+    case SHADER_TEXKILL: WriteKill(isPs14 ? RegisterText(instruction.dest) : GlslFormat("T%u", stage)); return true;
     case SHADER_TEXDEPTH: m_text += "    depth.x = r5.y == 0.0 ? 1.0 : r5.x / r5.y;\n"; return true;
     case SHADER_TEXBEM:
-        Assign(i, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)));
+        Assign(instruction, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)));
         return true;
     case SHADER_TEXBEML: {
         const std::string light = GlslFormat(".z * luminance[%u].x + luminance[%u].y)", stage, stage);
-        Assign(i, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)) + " * (" + a +
+        Assign(instruction, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)) + " * (" + a +
                       light);
         return true;
     }
-    case SHADER_BEM: Assign(i, a + BumpOffsetText(stage, SourceText(i.source[1]))); return true;
-    case SHADER_TEXREG2AR: Assign(i, StageSampleText(stage, a + ".wxyz")); return true;
-    case SHADER_TEXREG2GB: Assign(i, StageSampleText(stage, a + ".yzxw")); return true;
-    case SHADER_TEXREG2RGB: Assign(i, StageSampleText(stage, a)); return true;
-    case SHADER_TEXDP3: Assign(i, GlslFormat("vec4(dp3(T%u, ", stage) + a + "))"); return true;
+    case SHADER_BEM: Assign(instruction, a + BumpOffsetText(stage, SourceText(instruction.source[1]))); return true;
+    case SHADER_TEXREG2AR: Assign(instruction, StageSampleText(stage, a + ".wxyz")); return true;
+    case SHADER_TEXREG2GB: Assign(instruction, StageSampleText(stage, a + ".yzxw")); return true;
+    case SHADER_TEXREG2RGB: Assign(instruction, StageSampleText(stage, a)); return true;
+    case SHADER_TEXDP3: Assign(instruction, GlslFormat("vec4(dp3(T%u, ", stage) + a + "))"); return true;
     case SHADER_TEXDP3TEX:
-        Assign(i, StageSampleText(stage, GlslFormat("vec4(dp3(T%u, ", stage) + a + "), 0.0, 0.0, 0.0)"));
+        Assign(instruction, StageSampleText(stage, GlslFormat("vec4(dp3(T%u, ", stage) + a + "), 0.0, 0.0, 0.0)"));
         return true;
     case SHADER_TEXM3X2PAD:
     case SHADER_TEXM3X2TEX:
@@ -92,7 +92,7 @@ bool GlslWriter::WritePs1Texture(const ShaderInstruction & i) {
     case SHADER_TEXM3X3TEX:
     case SHADER_TEXM3X3SPEC:
     case SHADER_TEXM3X3VSPEC:
-    case SHADER_TEXM3X3: WritePs1Matrix(i); return true;
+    case SHADER_TEXM3X3: WritePs1Matrix(instruction); return true;
     default: return false;
     }
 }

@@ -113,9 +113,9 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
 // Uploads.
 
 // OpenGL has no format with two 4-bit channels: expands each to a byte.
-static std::vector<u8> ExpandA4L4(const DeviceTexture & from, u32 face, u32 level, u32 rows) {
-    const u8 * pixels = from.memory.Level(face, level);
-    std::vector<u8> expanded(usize{from.memory.Pitch(level)} * rows * 2);
+static std::vector<u8> ExpandA4L4(const DeviceTexture & texture, u32 face, u32 level, u32 rows) {
+    const u8 * pixels = texture.memory.Level(face, level);
+    std::vector<u8> expanded(usize{texture.memory.Pitch(level)} * rows * 2);
     for (usize i = 0; i < expanded.size() / 2; ++i) {
         expanded[i * 2] = static_cast<u8>((pixels[i] & 0xF) * 0x11);
         expanded[i * 2 + 1] = static_cast<u8>((pixels[i] >> 4) * 0x11);
@@ -123,10 +123,10 @@ static std::vector<u8> ExpandA4L4(const DeviceTexture & from, u32 face, u32 leve
     return expanded;
 }
 
-void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area) {
-    const GlFormat & format = GlGetFormat(from.format.format);
-    const u32 width = DeviceLevelSize(from.width, level);
-    const i32 height = static_cast<i32>(DeviceLevelSize(from.height, level));
+void GlDevice::UploadLevel(const DeviceTexture & texture, u32 face, u32 level, const HostRect & area) {
+    const GlFormat & format = GlGetFormat(texture.format.format);
+    const u32 width = DeviceLevelSize(texture.width, level);
+    const i32 height = static_cast<i32>(DeviceLevelSize(texture.height, level));
     const GLint mipLevel = static_cast<GLint>(level);
     const GLint left = std::min(area.left >> level, static_cast<i32>(width) - 1);
     const i32 roundUp = (1 << level) - 1;
@@ -134,16 +134,16 @@ void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, cons
     GLint top = std::min(area.top >> level, height - 1);
     GLint bottom = std::clamp((area.bottom + roundUp) >> level, top + 1, height);
     if (format.format == D3DFMT_A4L4) {
-        const std::vector<u8> expanded = ExpandA4L4(from, face, level, static_cast<u32>(height));
-        glPixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(from.memory.Pitch(level)));
-        glTexSubImage2D(GetFaceTarget(from, face), mipLevel, 0, 0, static_cast<GLsizei>(width), height,
+        const std::vector<u8> expanded = ExpandA4L4(texture, face, level, static_cast<u32>(height));
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(texture.memory.Pitch(level)));
+        glTexSubImage2D(GetFaceTarget(texture, face), mipLevel, 0, 0, static_cast<GLsizei>(width), height,
                         format.pixelFormat, format.pixelType, expanded.data());
         return;
     }
     if (format.pixelFormat) {
         glPixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(width));
-        glTexSubImage2D(GetFaceTarget(from, face), mipLevel, left, top, right - left, bottom - top,
-                        format.pixelFormat, format.pixelType, from.memory.Pixel(face, level, left, top));
+        glTexSubImage2D(GetFaceTarget(texture, face), mipLevel, left, top, right - left, bottom - top,
+                        format.pixelFormat, format.pixelType, texture.memory.Pixel(face, level, left, top));
         return;
     }
     // Complete rows of blocks, because these are contiguous.
@@ -151,37 +151,37 @@ void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, cons
     bottom = std::min((bottom + 3) & ~3, height);
     if (!m_hasGpu) {  // software rendering would decompress a texel at each read
         std::vector<u32> pixels(usize{width} * static_cast<u32>(bottom - top));
-        GlDecompress(format.format, from.memory.Pixel(face, level, 0, top), width,
+        GlDecompress(format.format, texture.memory.Pixel(face, level, 0, top), width,
                      static_cast<u32>(bottom - top), pixels.data());
         glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-        glTexSubImage2D(GetFaceTarget(from, face), mipLevel, 0, top, static_cast<GLsizei>(width),
+        glTexSubImage2D(GetFaceTarget(texture, face), mipLevel, 0, top, static_cast<GLsizei>(width),
                         bottom - top, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, pixels.data());
         return;
     }
-    const u64 bytes = u64{from.memory.Pitch(level)} * ((static_cast<u32>(bottom - top) + 3) / 4);
-    glCompressedTexSubImage2D(GetFaceTarget(from, face), mipLevel, 0, top, static_cast<GLsizei>(width),
+    const u64 bytes = u64{texture.memory.Pitch(level)} * ((static_cast<u32>(bottom - top) + 3) / 4);
+    glCompressedTexSubImage2D(GetFaceTarget(texture, face), mipLevel, 0, top, static_cast<GLsizei>(width),
                               bottom - top, format.internalFormat, static_cast<GLsizei>(bytes),
-                              from.memory.Pixel(face, level, 0, top));
+                              texture.memory.Pixel(face, level, 0, top));
 }
 
-void GlDevice::UploadTexture(DeviceTexture & from) {
+void GlDevice::UploadTexture(DeviceTexture & texture) {
     // A texture that was lost in a reset. Out of memory: the next change of bound textures tries again.
-    if (!from.native[0] && FAILED(DoCreate(from))) {
-        glDeleteTextures(1, &from.native[0]);
-        from.native[0] = 0;
+    if (!texture.native[0] && FAILED(DoCreate(texture))) {
+        glDeleteTextures(1, &texture.native[0]);
+        texture.native[0] = 0;
         return;
     }
     glActiveTexture(GL_EDIT_UNIT);
-    glBindTexture(GetBindTarget(from), from.native[0]);
-    for (u32 face = 0; face < from.faces; ++face) {
-        if (!(from.dirtyFaces >> face & 1)) continue;
-        for (const HostRect & area : from.dirty) {
-            for (u32 level = 0; level < from.levels; ++level) UploadLevel(from, face, level, area);
+    glBindTexture(GetBindTarget(texture), texture.native[0]);
+    for (u32 face = 0; face < texture.faces; ++face) {
+        if (!(texture.dirtyFaces >> face & 1)) continue;
+        for (const HostRect & area : texture.dirty) {
+            for (u32 level = 0; level < texture.levels; ++level) UploadLevel(texture, face, level, area);
         }
     }
     glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-    from.dirty.clear();
-    from.dirtyFaces = 0;
+    texture.dirty.clear();
+    texture.dirtyFaces = 0;
 }
 
 // Copies.

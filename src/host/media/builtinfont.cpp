@@ -40,8 +40,8 @@ struct Fonts {
     Advance advances[1024] = {};
 
     // Fonts of the machine, for characters that the built-in fonts lack.
-    std::vector<FT_Face> others;
-    std::vector<char32_t> missing;  // blocks of characters that are in no font
+    std::vector<FT_Face> machineFaces;
+    std::vector<char32_t> missingBlocks;  // blocks of characters that are in no font
 
     Fonts() {
         const FontFile files[HOST_FONT_FACES] = {{hostFontSans, hostFontSansEnd},
@@ -96,23 +96,23 @@ char32_t GetBlock(char32_t character) {
     return character < FIRST_EAST_ASIAN ? character >> 8 : FIRST_EAST_ASIAN + (character >> 13);
 }
 
-FT_Face FindOnMachine(Fonts & fonts, char32_t character, u32 size) {
+FT_Face FindMachineFont(Fonts & fonts, char32_t character, u32 size) {
     constexpr usize MAX_FAILED_SEARCHES = 16;  // each search opens all font files
     const char32_t block = GetBlock(character);
-    const auto & missing = fonts.missing;
-    if (missing.size() >= MAX_FAILED_SEARCHES ||
-        std::find(missing.begin(), missing.end(), block) != missing.end())
+    const auto & missingBlocks = fonts.missingBlocks;
+    if (missingBlocks.size() >= MAX_FAILED_SEARCHES ||
+        std::find(missingBlocks.begin(), missingBlocks.end(), block) != missingBlocks.end())
         return nullptr;
     for (const std::string & file : ListMachineFonts()) {
         FT_Face face;
         if (FT_New_Face(fonts.library, file.c_str(), 0, &face)) continue;
         if (FT_IS_SCALABLE(face) && FT_Get_Char_Index(face, character) && SetSize(face, size)) {
-            fonts.others.push_back(face);
+            fonts.machineFaces.push_back(face);
             return face;
         }
         FT_Done_Face(face);
     }
-    fonts.missing.push_back(block);
+    fonts.missingBlocks.push_back(block);
     return nullptr;
 }
 
@@ -122,15 +122,15 @@ bool IsUsable(const Fonts & fonts, const HostFont & font) {
 
 // Returns a face that has the character, set to the font's size. The lock must be held.
 FT_Face FindFace(Fonts & fonts, const HostFont & font, char32_t character) {
-    const auto has = [&](FT_Face face) {
+    const auto hasCharacter = [&](FT_Face face) {
         return face && FT_Get_Char_Index(face, character) && SetSize(face, font.size);
     };
     const FT_Face builtIn = fonts.faces[font.face];
-    if (has(builtIn)) return builtIn;
-    if (has(fonts.faces[HOST_FONT_SANS])) return fonts.faces[HOST_FONT_SANS];
-    for (const FT_Face face : fonts.others)
-        if (has(face)) return face;
-    if (const FT_Face found = FindOnMachine(fonts, character, font.size)) return found;
+    if (hasCharacter(builtIn)) return builtIn;
+    if (hasCharacter(fonts.faces[HOST_FONT_SANS])) return fonts.faces[HOST_FONT_SANS];
+    for (const FT_Face face : fonts.machineFaces)
+        if (hasCharacter(face)) return face;
+    if (const FT_Face found = FindMachineFont(fonts, character, font.size)) return found;
     SetSize(builtIn, font.size);
     return builtIn;  // draws a placeholder box
 }

@@ -8,7 +8,7 @@
 #include <sys/sysmacros.h>
 
 // File systems without a device number that are on internal disks or in memory.
-static constexpr u32 FIXED_SYSTEMS[] = {
+static constexpr u32 FIXED_FILE_SYSTEMS[] = {
     0x9123683E,  // btrfs
     0x2FC12FC1,  // zfs
     0xCA451A4E,  // bcachefs
@@ -38,6 +38,6 @@ bool HostDiskIsFixed(const char16_t * path) {
     if (!HostPathToSystem(native, sizeof(native), path) || stat(native, &info) || statfs(native, &system))
         return false;
     if (major(info.st_dev)) return !IsRemovable(info.st_dev);
-    return std::find(std::begin(FIXED_SYSTEMS), std::end(FIXED_SYSTEMS), static_cast<u32>(system.f_type)) !=
-           std::end(FIXED_SYSTEMS);
+    return std::find(std::begin(FIXED_FILE_SYSTEMS), std::end(FIXED_FILE_SYSTEMS), static_cast<u32>(system.f_type)) !=
+           std::end(FIXED_FILE_SYSTEMS);
 }

@@ -192,7 +192,7 @@ static bool IsLockedByOthers(int fd, u32 lockId) {
 }
 
 static bool TryTakeLocks(int fd, u32 flags) {
-    static constexpr u32 OPPOSITE[SHARE_LOCKS] = {LOCK_FORBIDS_READING, LOCK_FORBIDS_WRITING, LOCK_READS,
+    static constexpr u32 CONFLICTING_LOCKS[SHARE_LOCKS] = {LOCK_FORBIDS_READING, LOCK_FORBIDS_WRITING, LOCK_READS,
                                                   LOCK_WRITES};
     const bool neededLocks[SHARE_LOCKS] = {
         (flags & HOST_FILE_READ) != 0,
@@ -201,7 +201,7 @@ static bool TryTakeLocks(int fd, u32 flags) {
         !(flags & HOST_FILE_SHARE_WRITE),
     };
     for (u32 lockId = 0; lockId < SHARE_LOCKS; ++lockId)
-        if (neededLocks[lockId] && IsLockedByOthers(fd, OPPOSITE[lockId])) return false;
+        if (neededLocks[lockId] && IsLockedByOthers(fd, CONFLICTING_LOCKS[lockId])) return false;
     for (u32 lockId = 0; lockId < SHARE_LOCKS; ++lockId) {
         struct flock lock = MakeLock(lockId, F_RDLCK);
         if (neededLocks[lockId] && fcntl(fd, F_OFD_SETLK, &lock) != 0 && errno == EAGAIN) return false;
@@ -377,10 +377,10 @@ static bool WriteNewFile(const char16_t * path, const void * data, usize bytes, 
 }
 
 bool HostFileReplace(const char16_t * path, const void * data, usize bytes, u32 flags) {
-    const std::u16string next = std::u16string(path) + u".new";
-    if (WriteNewFile(next.c_str(), data, bytes, flags) && HostPathMove(next.c_str(), path, true)) return true;
+    const std::u16string newPath = std::u16string(path) + u".new";
+    if (WriteNewFile(newPath.c_str(), data, bytes, flags) && HostPathMove(newPath.c_str(), path, true)) return true;
     const u32 error = HostError();
-    HostPathDelete(next.c_str());
+    HostPathDelete(newPath.c_str());
     return FailWith(error);
 }
 
@@ -397,10 +397,10 @@ static bool GetInfoAt(int folder, const char * name, HostFileInfo * info) {
     if (!(target.st_mode & 0222)) info->kind |= HOST_KIND_READ_ONLY;
     info->bytes = S_ISDIR(target.st_mode) ? 0 : static_cast<u64>(target.st_size);
     info->time = TimeFromSystem(target.st_mtim);
-    const char * const lastName = std::strrchr(name, '/');
-    const char * const ownName = lastName ? lastName + 1 : name;
-    if (ownName[0] == '.' && ownName[1] && std::strcmp(ownName, "..") != 0) info->kind |= HOST_KIND_HIDDEN;
-    const u32 length = TextFromUtf8(info->name, HOST_PATH_CHARS, ownName);
+    const char * const lastSlash = std::strrchr(name, '/');
+    const char * const baseName = lastSlash ? lastSlash + 1 : name;
+    if (baseName[0] == '.' && baseName[1] && std::strcmp(baseName, "..") != 0) info->kind |= HOST_KIND_HIDDEN;
+    const u32 length = TextFromUtf8(info->name, HOST_PATH_CHARS, baseName);
     return length + 1 < HOST_PATH_CHARS || FailWith(HOST_ERROR_INVALID_NAME);
 }
 
@@ -502,7 +502,7 @@ u32 HostPathGetExecutable(char16_t * dest, u32 chars) {
     const ssize_t length = readlink("/proc/self/exe", systemPath, sizeof(systemPath) - 1);
     if (!CheckResult(static_cast<int>(length))) return 0;
     systemPath[length] = 0;
-    char * const lockId = systemPath + length - (sizeof(DELETED) - 1);
-    if (lockId > systemPath && !std::strcmp(lockId, DELETED)) *lockId = 0;
+    char * const suffix = systemPath + length - (sizeof(DELETED) - 1);
+    if (suffix > systemPath && !std::strcmp(suffix, DELETED)) *suffix = 0;
     return HostPathFromSystem(dest, chars, systemPath);
 }

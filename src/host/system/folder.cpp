@@ -31,9 +31,9 @@ static std::string DataFolder() {
     return GetFolderVariable("XDG_DATA_HOME", GetHomeFolder() + "/.local/share");
 }
 
-// The folder chosen by the user: a line
+// Returns the folder that the user has chosen in user-dirs.dirs, by a line such as XDG_DESKTOP_DIR="$HOME/Desktop".
 static std::string GetUserFolder(const char * name, const char * defaultFolder) {
-    static constexpr char HOME_MARK[] = "$HOME";
+    static constexpr char HOME_PREFIX[] = "$HOME";
     std::string folder = GetHomeFolder() + defaultFolder;
     FILE * file = std::fopen((SettingsFolder() + "/user-dirs.dirs").c_str(), "re");
     if (!file) return folder;
@@ -47,8 +47,8 @@ static std::string GetUserFolder(const char * name, const char * defaultFolder) 
         if (value[length] != '"') continue;
         const std::string text(value, length);
         if (text[0] == '/') folder = text;
-        if (!text.compare(0, sizeof(HOME_MARK) - 1, HOME_MARK))
-            folder = GetHomeFolder() + text.substr(sizeof(HOME_MARK) - 1);
+        if (!text.compare(0, sizeof(HOME_PREFIX) - 1, HOME_PREFIX))
+            folder = GetHomeFolder() + text.substr(sizeof(HOME_PREFIX) - 1);
     }
     std::fclose(file);
     return folder;

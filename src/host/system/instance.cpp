@@ -79,8 +79,8 @@ HostInstanceResult HostInstanceActivate(const char16_t * path) {
     if (peer < 0) return HOST_INSTANCE_NOT_SHOWN;
     char answer[MAX_ANSWER_BYTES] = {NO_WINDOW};
     // The send timeout also limits connect, which blocks if the queue of a hanging instance is full.
-    for (const int wait : {SO_SNDTIMEO, SO_RCVTIMEO})
-        setsockopt(peer, SOL_SOCKET, wait, &TIMEOUT, sizeof(TIMEOUT));
+    for (const int timeoutOption : {SO_SNDTIMEO, SO_RCVTIMEO})
+        setsockopt(peer, SOL_SOCKET, timeoutOption, &TIMEOUT, sizeof(TIMEOUT));
     if (!connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof(address)))
         recv(peer, answer, sizeof(answer) - 1, MSG_WAITALL);  // reads until the peer closes the connection
     close(peer);

@@ -7,8 +7,8 @@
 #include <unistd.h>
 
 static constexpr u64 USER_ADDRESS_SPACE = u64{1} << 47;
-static constexpr uptr PAGE = 4 << 10;
-static constexpr uptr LARGE_PAGE = 2 << 20;
+static constexpr uptr PAGE_BYTES = 4 << 10;
+static constexpr uptr LARGE_PAGE_BYTES = 2 << 20;
 
 HostMemory HostGetMemory() {
     HostMemory memory = {};
@@ -44,8 +44,8 @@ static void Advise(void * block, usize bytes, uptr pageBytes, int advice) {
     if (start < end) madvise(reinterpret_cast<void *>(start), end - start, advice);
 }
 
-void HostMemoryUseLargePages(void * block, usize bytes) { Advise(block, bytes, LARGE_PAGE, MADV_HUGEPAGE); }
-void HostMemoryPopulate(void * block, usize bytes) { Advise(block, bytes, PAGE, MADV_POPULATE_WRITE); }
+void HostMemoryUseLargePages(void * block, usize bytes) { Advise(block, bytes, LARGE_PAGE_BYTES, MADV_HUGEPAGE); }
+void HostMemoryPopulate(void * block, usize bytes) { Advise(block, bytes, PAGE_BYTES, MADV_POPULATE_WRITE); }
 
 usize HostBlockSize(const void * block) { return malloc_usable_size(const_cast<void *>(block)); }
 

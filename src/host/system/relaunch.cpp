@@ -98,7 +98,7 @@ bool HostIsExecutable(const void * data, usize bytes) {
            HasAllSegments(header, static_cast<const u8 *>(data), bytes);
 }
 
-static std::string ReadWhole(const char * path) {
+static std::string ReadFile(const char * path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator(file), {}};
 }
@@ -113,8 +113,8 @@ bool HostExecutableIsReplaced(const char16_t * path) {
         stat(installedPath, &installed) ||
         (running.st_dev == installed.st_dev && running.st_ino == installed.st_ino))
         return false;
-    const std::string image = ReadWhole(installedPath);
-    return HostIsExecutable(image.data(), image.size()) && image != ReadWhole(SELF);
+    const std::string image = ReadFile(installedPath);
+    return HostIsExecutable(image.data(), image.size()) && image != ReadFile(SELF);
 }
 
 bool HostMakeExecutable(const char16_t * path) {
@@ -141,9 +141,9 @@ static int WriteArgsFile(const char * program, const char * extraArg) {
 
 static int Spawn(pid_t * process, const char * program, const posix_spawn_file_actions_t * actions,
                  char * const * args, char * const * environment) {
-    constexpr u32 TRIES = 100;  // a child of another thread may still have the file open for writing
+    constexpr u32 MAX_ATTEMPTS = 100;  // a child of another thread may still have the file open for writing
     int error = ETXTBSY;
-    for (u32 i = 0; i < TRIES && error == ETXTBSY; ++i) {
+    for (u32 i = 0; i < MAX_ATTEMPTS && error == ETXTBSY; ++i) {
         if (i) usleep(10000);
         error = posix_spawn(process, program, actions, nullptr, args, environment);
     }

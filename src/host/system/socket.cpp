@@ -125,11 +125,11 @@ i32 HostSocketSend(HostSocket socket, const void * data, u32 bytes) {
 }
 
 i32 HostSocketReceive(HostSocket socket, void * buffer, u32 bytes) {
-    ssize_t done;
-    do done = recv(Fd(socket), buffer, bytes, 0);
-    while (done < 0 && errno == EINTR);
-    CheckResult(static_cast<int>(done));
-    return static_cast<i32>(done);
+    ssize_t received;
+    do received = recv(Fd(socket), buffer, bytes, 0);
+    while (received < 0 && errno == EINTR);
+    CheckResult(static_cast<int>(received));
+    return static_cast<i32>(received);
 }
 
 // --- waiting ---
@@ -160,7 +160,7 @@ void HostPollerDestroy(HostPoller * poller) {
     delete poller;
 }
 
-static bool Control(HostPoller * poller, int operation, HostSocket socket, u32 key, u32 flags) {
+static bool UpdateEpoll(HostPoller * poller, int operation, HostSocket socket, u32 key, u32 flags) {
     epoll_event event = {};
     event.data.u64 = key;
     if (flags & HOST_POLL_READ) event.events |= EPOLLIN;
@@ -169,13 +169,13 @@ static bool Control(HostPoller * poller, int operation, HostSocket socket, u32 k
 }
 
 bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
-    return Control(poller, EPOLL_CTL_ADD, socket, key, flags);
+    return UpdateEpoll(poller, EPOLL_CTL_ADD, socket, key, flags);
 }
 bool HostPollerChange(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
-    return Control(poller, EPOLL_CTL_MOD, socket, key, flags);
+    return UpdateEpoll(poller, EPOLL_CTL_MOD, socket, key, flags);
 }
 void HostPollerRemove(HostPoller * poller, HostSocket socket) {
-    Control(poller, EPOLL_CTL_DEL, socket, 0, 0);
+    UpdateEpoll(poller, EPOLL_CTL_DEL, socket, 0, 0);
 }
 
 u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
@@ -184,7 +184,7 @@ u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
     int count;
     do count = epoll_wait(poller->events, ready, static_cast<int>(std::min(capacity, SYSTEM_EVENTS)), -1);
     while (count < 0 && errno == EINTR);
-    u32 used = 0;
+    u32 eventCount = 0;
     for (int i = 0; i < count; ++i) {
         if (ready[i].data.u64 == WAKE_KEY) {
             eventfd_t wakes;
@@ -195,9 +195,9 @@ u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
         // Errors are reported as ready, so that the next send or receive returns them.
         if (ready[i].events & (EPOLLIN | EPOLLHUP | EPOLLERR)) flags |= HOST_POLL_READ;
         if (ready[i].events & (EPOLLOUT | EPOLLHUP | EPOLLERR)) flags |= HOST_POLL_WRITE;
-        events[used++] = {static_cast<u32>(ready[i].data.u64), flags};
+        events[eventCount++] = {static_cast<u32>(ready[i].data.u64), flags};
     }
-    return used;
+    return eventCount;
 }
 
 void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wake, 1); }

@@ -64,11 +64,11 @@ __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_
         return length;
     }
     const __m128i zero = _mm_setzero_si128();
-    const u32 before = static_cast<u32>(address & 15);
-    const __m128i * block = reinterpret_cast<const __m128i *>(address - before);
-    u32 found = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> before << before;
-    while (!found) found = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*++block, zero)));
-    const uptr end = reinterpret_cast<uptr>(block) + static_cast<u32>(std::countr_zero(found));
+    const u32 bytesBefore = static_cast<u32>(address & 15);
+    const __m128i * block = reinterpret_cast<const __m128i *>(address - bytesBefore);
+    u32 zeroMask = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> bytesBefore << bytesBefore;
+    while (!zeroMask) zeroMask = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*++block, zero)));
+    const uptr end = reinterpret_cast<uptr>(block) + static_cast<u32>(std::countr_zero(zeroMask));
     return (end - address) / sizeof(char16_t);
 }
 
@@ -92,20 +92,20 @@ static bool ConvertAscii(char * dest, const char16_t * source) {
 
 template <class To, class From>
 static u32 TextConvert(To * dest, u32 capacity, const From * source, const From * end) {
-    constexpr u32 BLOCK = 16;
+    constexpr u32 BLOCK_CHARS = 16;
     if (!capacity) return 0;
-    const u32 last = capacity - 1;
+    const u32 maxLength = capacity - 1;
     u32 length = 0;
-    while (source != end && length != last) {
-        if (end - source >= BLOCK && last - length >= BLOCK && ConvertAscii(dest + length, source)) {
-            source += BLOCK;
-            length += BLOCK;
+    while (source != end && length != maxLength) {
+        if (end - source >= BLOCK_CHARS && maxLength - length >= BLOCK_CHARS && ConvertAscii(dest + length, source)) {
+            source += BLOCK_CHARS;
+            length += BLOCK_CHARS;
         } else if (static_cast<char16_t>(*source) < 0x80) {
             dest[length++] = static_cast<To>(*source++);
         } else {
             To encoded[4];
             const u32 count = TextWriteCodePoint(encoded, TextReadCodePoint(&source, end));
-            if (count > last - length) break;
+            if (count > maxLength - length) break;
             for (u32 i = 0; i < count; ++i) dest[length++] = encoded[i];
         }
     }

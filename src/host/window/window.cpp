@@ -26,16 +26,16 @@ static u64 NowMs() {
 
 // Merges mouse movements that wait in the queue: a busy thread needs only the last position, or the total relative
 // movement.
-static bool MergeMouseMoves(HostMessage & lastHandle, const HostMessage & next) {
-    if (lastHandle.message != next.message || lastHandle.window != next.window) return false;
+static bool MergeMouseMoves(HostMessage & queued, const HostMessage & next) {
+    if (queued.message != next.message || queued.window != next.window) return false;
     if (next.message == WM_MOUSEMOVE) {
-        lastHandle = next;
+        queued = next;
         return true;
     }
-    const i32 x = MessageX(lastHandle.lparam) + MessageX(next.lparam);
-    const i32 y = MessageY(lastHandle.lparam) + MessageY(next.lparam);
+    const i32 x = MessageX(queued.lparam) + MessageX(next.lparam);
+    const i32 y = MessageY(queued.lparam) + MessageY(next.lparam);
     if (next.message != WM_MOTION || std::max(std::abs(x), std::abs(y)) > INT16_MAX) return false;
-    lastHandle.lparam = MessagePoint(x, y);
+    queued.lparam = MessagePoint(x, y);
     return true;
 }
 
@@ -257,16 +257,16 @@ static WindowBorders GetBorders(const Window & window) {
 // Requests only differences, because window managers respond slowly. While a window is being restored from its icon,
 // they also report a wrong position.
 static void ApplyFrame(Window & window, const HostRect & frame) {
-    const WindowBorders b = GetBorders(window);
-    const HostRect now = WindowReadPlacement(window).client;
-    const HostRect client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
-                             frame.bottom - b.bottom};
+    const WindowBorders borders = GetBorders(window);
+    const HostRect currentClient = WindowReadPlacement(window).client;
+    const HostRect client = {frame.left + borders.left, frame.top + borders.top, frame.right - borders.right,
+                             frame.bottom - borders.bottom};
     const int width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
-    if (window.style == HOST_WINDOW_FRAMED && !b.top && !window.pendingPosition)
+    if (window.style == HOST_WINDOW_FRAMED && !borders.top && !window.pendingPosition)
         window.pendingPosition = {client.left, client.top};
-    if (now.left != client.left || now.top != client.top)
+    if (currentClient.left != client.left || currentClient.top != client.top)
         SDL_SetWindowPosition(window.sdl, client.left, client.top);
-    if (now.Width() != width || now.Height() != height) SDL_SetWindowSize(window.sdl, width, height);
+    if (currentClient.Width() != width || currentClient.Height() != height) SDL_SetWindowSize(window.sdl, width, height);
 }
 
 // When a window gets its frame, the window manager places the corner of the frame where the client area was. Without
@@ -309,9 +309,9 @@ static SDL_Window * CreateSdlWindow(const HostWindowDesc & desc) {
     const std::string title = ToUtf8(desc.title ? desc.title : u"");
     const int width = std::max(frame.Width(), 1);
     const int height = std::max(frame.Height(), 1);
-    const u32 drawn = desc.style == HOST_WINDOW_DIALOG ? 0 : SDL_WINDOW_OPENGL;
+    const u32 openGlFlag = desc.style == HOST_WINDOW_DIALOG ? 0 : SDL_WINDOW_OPENGL;
     SDL_Window * window =
-        SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN | drawn);
+        SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN | openGlFlag);
     // Without OpenGL there is no graphics device, but a window can still show the error.
     if (!window)
         window = SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN);
@@ -491,7 +491,7 @@ void HostWindowRestore(HWindow handle) {
         SDL_RestoreWindow(window.sdl);
         // Also cancels a minimise request that the window manager has not handled yet.
         SDL_RaiseWindow(window.sdl);
-        // ... and this undoes one that it has handled before SDL noticed.
+        // Undoes a minimise request that the window manager has handled before SDL noticed it.
         WaitForWindowManager(MINIMIZE_TIMEOUT_MS, [&] {
             const bool isMinimized = SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED;
             if (isMinimized) SDL_RestoreWindow(window.sdl);

@@ -62,7 +62,7 @@ bool ProducesText(const SDL_Keysym & key) {
 constexpr struct {
     u32 key;
     u32 both;  // KMOD_...
-} STICKY[] = {{VK_SHIFT, KMOD_SHIFT}, {VK_CONTROL, KMOD_CTRL}, {VK_MENU, KMOD_ALT}};
+} STICKY_KEYS[] = {{VK_SHIFT, KMOD_SHIFT}, {VK_CONTROL, KMOD_CTRL}, {VK_MENU, KMOD_ALT}};
 std::vector<u32> s_heldStickyKeys;  // modifiers reported as held
 
 iptr ToKeyLParam(u32 key) {
@@ -71,11 +71,11 @@ iptr ToKeyLParam(u32 key) {
 }
 
 void PressSticky(const Window & window, u32 modifiers) {
-    for (const auto & row : STICKY) {
-        if (!(modifiers & row.both) || HostKeyIsDown(row.key)) continue;
-        KeySetDown(row.key, true);
-        s_heldStickyKeys.push_back(row.key);
-        window.Post(WM_KEYDOWN, row.key, ToKeyLParam(row.key));
+    for (const auto & entry : STICKY_KEYS) {
+        if (!(modifiers & entry.both) || HostKeyIsDown(entry.key)) continue;
+        KeySetDown(entry.key, true);
+        s_heldStickyKeys.push_back(entry.key);
+        window.Post(WM_KEYDOWN, entry.key, ToKeyLParam(entry.key));
     }
 }
 void ReleaseSticky(const Window & window) {
@@ -121,7 +121,7 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     }
     KeySetDown(key, down || IsOtherSideHeld(key, modifiers));
     if (down) PressSticky(window, modifiers);
-    const bool system =
+    const bool isSystemKey =
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
     iptr lparam = 1 | iptr{pcKey.scanCode} << KEY_SCAN_SHIFT;
     if (pcKey.extended) lparam |= KEY_EXTENDED;
@@ -129,7 +129,7 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     if (modifiers & KMOD_ALT) lparam |= KEY_ALT_HELD;
     if (event.repeat || !down) lparam |= KEY_WAS_DOWN;
     if (!down) lparam |= KEY_RELEASED;
-    const u32 message = down ? (system ? WM_SYSKEYDOWN : WM_KEYDOWN) : (system ? WM_SYSKEYUP : WM_KEYUP);
+    const u32 message = down ? (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) : (isSystemKey ? WM_SYSKEYUP : WM_KEYUP);
     window.Post(message, key, lparam);
     s_lastKeyLParam = down ? lparam : 1;
     if (!down) return ReleaseSticky(window);
@@ -188,11 +188,11 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
         return;
     }
     s_endedComposition.length = 0;
-    bool begins;
+    bool isNewComposition;
     {
         const std::lock_guard guard(WindowLock());
         HostComposition & composition = window.composition;
-        begins = !window.isComposing;
+        isNewComposition = !window.isComposing;
         window.isComposing = true;
         composition.length = TextFromUtf8(composition.text, ArrayLength(composition.text), text);
         const u32 end = composition.length;
@@ -201,7 +201,7 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
             length < 0 ? composition.targetStart : std::min(CountUtf16Units(text, start + length), end);
         composition.targetLength = composition.cursor - composition.targetStart;
     }
-    if (begins) window.Post(WM_IME_STARTCOMPOSITION);
+    if (isNewComposition) window.Post(WM_IME_STARTCOMPOSITION);
     window.Post(WM_IME_COMPOSITION, 0, GCS_COMPSTR | GCS_COMPATTR | GCS_COMPCLAUSE | GCS_CURSORPOS);
 }
 

@@ -127,28 +127,28 @@ static constexpr KeyEntry s_keys[] = {
 };
 
 static const KeyEntry * FindKey(SDL_Scancode code) {
-    for (const KeyEntry & row : s_keys) {
-        if (row.code == code) return &row;
+    for (const KeyEntry & entry : s_keys) {
+        if (entry.code == code) return &entry;
     }
     return nullptr;
 }
 
 KeyScanCode ToKeyScanCode(SDL_Scancode code) {
-    const KeyEntry * row = FindKey(code);
-    return row ? KeyScanCode{row->scanCode, row->extended} : KeyScanCode{0, false};
+    const KeyEntry * entry = FindKey(code);
+    return entry ? KeyScanCode{entry->scanCode, entry->extended} : KeyScanCode{0, false};
 }
 
 SDL_Scancode KeyFromScanCode(u32 scanCode) {
-    for (const KeyEntry & row : s_keys) {
-        if (row.scanCode == scanCode) return row.code;
+    for (const KeyEntry & entry : s_keys) {
+        if (entry.scanCode == scanCode) return entry.code;
     }
     return SDL_SCANCODE_UNKNOWN;
 }
 
 SDL_Scancode KeyFromVirtual(u32 key) {
-    for (const KeyEntry & row : s_keys) {
+    for (const KeyEntry & entry : s_keys) {
         // Prefers the navigation keys over the same keys on the number pad.
-        if (row.virtualKey == key && (row.extended || key < VK_PRIOR || key > VK_DELETE)) return row.code;
+        if (entry.virtualKey == key && (entry.extended || key < VK_PRIOR || key > VK_DELETE)) return entry.code;
     }
     return SDL_SCANCODE_UNKNOWN;
 }
@@ -197,9 +197,9 @@ u32 KeyVirtual(const SDL_Keysym & key) {
     if (numLock && key.scancode >= SDL_SCANCODE_KP_1 && key.scancode <= SDL_SCANCODE_KP_9) {
         return VK_NUMPAD0 + 1 + key.scancode - SDL_SCANCODE_KP_1;
     }
-    const KeyEntry * row = FindKey(key.scancode);
-    if (!row) return 0;
-    if (row->virtualKey) return row->virtualKey;
+    const KeyEntry * entry = FindKey(key.scancode);
+    if (!entry) return 0;
+    if (entry->virtualKey) return entry->virtualKey;
     const u32 printed = VirtualFromCharacter(key.sym);
     return printed ? printed : VirtualFromUsLayout(key.scancode);
 }
@@ -207,12 +207,12 @@ u32 KeyVirtual(const SDL_Keysym & key) {
 // The label as printed on keys. Accented letters stay lower case, because on many keyboards they share keys with
 // digits.
 static char16_t ToUpperLabel(char16_t letter) {
-    constexpr std::u16string_view KEYS_OF_THEIR_OWN = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
-    constexpr char16_t TO_UPPER = 32;  // also valid for Greek and Cyrillic
+    constexpr std::u16string_view LETTERS_WITH_OWN_KEY = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
+    constexpr char16_t CASE_DISTANCE = 32;  // also valid for Greek and Cyrillic
     const auto isIn = [&](char16_t first, char16_t last) { return letter >= first && letter <= last; };
-    const bool isSmall = isIn('a', 'z') || KEYS_OF_THEIR_OWN.find(letter) != KEYS_OF_THEIR_OWN.npos ||
+    const bool isSmall = isIn('a', 'z') || LETTERS_WITH_OWN_KEY.find(letter) != LETTERS_WITH_OWN_KEY.npos ||
                          isIn(0x3B1, 0x3C1) || isIn(0x3C3, 0x3C9) || isIn(0x430, 0x44F);
-    return static_cast<char16_t>(isSmall ? letter - TO_UPPER : letter);
+    return static_cast<char16_t>(isSmall ? letter - CASE_DISTANCE : letter);
 }
 
 char16_t HostKeyChar(u32 scanCode) {
@@ -264,13 +264,13 @@ static u32 ToServerKey(SDL_Scancode code) {
     return pcKey.extended ? 0 : pcKey.scanCode;
 }
 
-static xkb_compose_state * Composer() {  // null: the locale has no compose table
+static xkb_compose_state * GetComposer() {  // null: the locale has no compose table
     static xkb_compose_state * const s_composer = CreateComposer();
     return s_composer;
 }
 
 void KeyClearDeadKey() {
-    if (Composer()) xkb_compose_state_reset(Composer());
+    if (GetComposer()) xkb_compose_state_reset(GetComposer());
 }
 
 std::string KeyText(const SDL_Keysym & key) {
@@ -278,13 +278,13 @@ std::string KeyText(const SDL_Keysym & key) {
     if (!symbol) return {};
     char text[64] = {};
     xkb_compose_status status = XKB_COMPOSE_NOTHING;
-    if (Composer()) {
-        if (xkb_compose_state_feed(Composer(), symbol) == XKB_COMPOSE_FEED_IGNORED) return {};
-        status = xkb_compose_state_get_status(Composer());
+    if (GetComposer()) {
+        if (xkb_compose_state_feed(GetComposer(), symbol) == XKB_COMPOSE_FEED_IGNORED) return {};
+        status = xkb_compose_state_get_status(GetComposer());
     }
     switch (status) {
     case XKB_COMPOSE_NOTHING: xkb_keysym_to_utf8(symbol, text, sizeof text); break;
-    case XKB_COMPOSE_COMPOSED: xkb_compose_state_get_utf8(Composer(), text, sizeof text); break;
+    case XKB_COMPOSE_COMPOSED: xkb_compose_state_get_utf8(GetComposer(), text, sizeof text); break;
     default: break;
     }
     return static_cast<u8>(*text) < ' ' || *text == 0x7F ? "" : text;
@@ -302,20 +302,20 @@ char16_t KeyControlCharacter(u32 key, bool ctrl) {
 }
 
 // Held keys, readable by any thread.
-static std::atomic<u64> s_down[4];
+static std::atomic<u64> s_heldKeys[4];
 
 void KeySetDown(u32 key, bool down) {
     const u64 bit = u64{1} << (key & 63);
     if (down) {
-        s_down[key >> 6 & 3].fetch_or(bit, std::memory_order_relaxed);
+        s_heldKeys[key >> 6 & 3].fetch_or(bit, std::memory_order_relaxed);
     } else {
-        s_down[key >> 6 & 3].fetch_and(~bit, std::memory_order_relaxed);
+        s_heldKeys[key >> 6 & 3].fetch_and(~bit, std::memory_order_relaxed);
     }
 }
 
 bool HostKeyIsDown(u32 key) {
     if (!WindowFocus()) return WindowX11IsModifierDown(key);
-    return key < 256 && (s_down[key >> 6].load(std::memory_order_relaxed) >> (key & 63) & 1);
+    return key < 256 && (s_heldKeys[key >> 6].load(std::memory_order_relaxed) >> (key & 63) & 1);
 }
 
 static std::atomic<u32> s_toggles;

@@ -104,9 +104,9 @@ void HostMouseLock(bool lock) {
 void WindowPointerConfine() {
     WindowForEach([](Window & window) {
         if (!window.sdl) return;
-        const SDL_Rect all = {0, 0, window.placement.client.Width(), window.placement.client.Height()};
+        const SDL_Rect clientArea = {0, 0, window.placement.client.Width(), window.placement.client.Height()};
         const bool isConfined = window.confinesMouse && window.handle == WindowFocus();
-        SDL_SetWindowMouseRect(window.sdl, isConfined ? &all : nullptr);
+        SDL_SetWindowMouseRect(window.sdl, isConfined ? &clientArea : nullptr);
     });
 }
 

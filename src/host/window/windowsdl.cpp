@@ -45,22 +45,22 @@ Host & GetHost() {
 
 void SetFocus(HWindow focus) {
     Host & host = GetHost();
-    const WindowRef before = WindowFind(host.focus);
-    const WindowRef now = WindowFind(focus);
+    const WindowRef previous = WindowFind(host.focus);
+    const WindowRef current = WindowFind(focus);
     if (host.focus == focus) return;
     host.focus = focus;
-    if (before) {
-        WindowInputOnFocusLost(*before);
-        before->Post(WM_ACTIVATE);
-        WindowPointerRelease(*before);
+    if (previous) {
+        WindowInputOnFocusLost(*previous);
+        previous->Post(WM_ACTIVATE);
+        WindowPointerRelease(*previous);
     }
-    if (!before != !now)
-        WindowForEach([&](Window & window) { window.Post(WM_ACTIVATEAPP, now != nullptr, 0); });
-    if (before) before->Post(WM_KILLFOCUS);
-    if (now) {
+    if (!previous != !current)
+        WindowForEach([&](Window & window) { window.Post(WM_ACTIVATEAPP, current != nullptr, 0); });
+    if (previous) previous->Post(WM_KILLFOCUS);
+    if (current) {
         KeySetToggles(SDL_GetModState());
-        now->Post(WM_ACTIVATE, 1, 0);
-        now->Post(WM_SETFOCUS);
+        current->Post(WM_ACTIVATE, 1, 0);
+        current->Post(WM_SETFOCUS);
     }
     WindowPointerConfine();
 }
@@ -237,7 +237,7 @@ void HostLoop() {
     }
 }
 
-bool Start(std::unique_lock<std::mutex> & guard) {
+bool EnsureStarted(std::unique_lock<std::mutex> & guard) {
     Host & host = GetHost();
     if (!host.started) {
         host.started = true;
@@ -247,7 +247,7 @@ bool Start(std::unique_lock<std::mutex> & guard) {
     return host.works;
 }
 
-void Wake() {
+void WakeHostThread() {
     SDL_Event event = {};
     event.type = GetHost().wakeEvent;
     SDL_PushEvent(&event);
@@ -286,12 +286,12 @@ bool WindowHostRun(const std::function<void()> & work) {
         return true;
     }
     std::unique_lock guard(host.lock);
-    if (!Start(guard)) return false;
+    if (!EnsureStarted(guard)) return false;
     bool done = false;
     host.work.push_back({work, &done});
     host.changed.notify_all();
     guard.unlock();
-    Wake();
+    WakeHostThread();
     guard.lock();
     host.changed.wait(guard, [&] { return done; });
     return true;
@@ -300,11 +300,11 @@ bool WindowHostRun(const std::function<void()> & work) {
 void WindowHostPost(std::function<void()> work) {
     Host & host = GetHost();
     std::unique_lock guard(host.lock);
-    if (!Start(guard)) return;
+    if (!EnsureStarted(guard)) return;
     host.work.push_back({std::move(work), nullptr});
     host.changed.notify_all();
     guard.unlock();
-    Wake();
+    WakeHostThread();
 }
 
 WindowPlacement WindowReadPlacement(const Window & window) {

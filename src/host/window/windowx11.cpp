@@ -39,21 +39,21 @@ struct Output {
 static std::vector<Output> ReadOutputs(Display * display) {
     std::vector<Output> outputs;
     const RROutput primary = XRRGetOutputPrimary(display, DefaultRootWindow(display));
-    XRRScreenResources * all = XRRGetScreenResourcesCurrent(display, DefaultRootWindow(display));
-    for (int i = 0; all && i < all->noutput; ++i) {
-        const RROutput id = all->outputs[i];
-        XRROutputInfo * output = XRRGetOutputInfo(display, all, id);
-        XRRCrtcInfo * shown = output && output->crtc && output->connection != RR_Disconnected
-                                  ? XRRGetCrtcInfo(display, all, output->crtc)
+    XRRScreenResources * resources = XRRGetScreenResourcesCurrent(display, DefaultRootWindow(display));
+    for (int i = 0; resources && i < resources->noutput; ++i) {
+        const RROutput id = resources->outputs[i];
+        XRROutputInfo * output = XRRGetOutputInfo(display, resources, id);
+        XRRCrtcInfo * crtc = output && output->crtc && output->connection != RR_Disconnected
+                                  ? XRRGetCrtcInfo(display, resources, output->crtc)
                                   : nullptr;
-        if (shown) {
+        if (crtc) {
             outputs.insert(id == primary ? outputs.begin() : outputs.end(),
-                           {id, shown->mode, shown->x, shown->y, shown->width, shown->height});
-            XRRFreeCrtcInfo(shown);
+                           {id, crtc->mode, crtc->x, crtc->y, crtc->width, crtc->height});
+            XRRFreeCrtcInfo(crtc);
         }
         if (output) XRRFreeOutputInfo(output);
     }
-    if (all) XRRFreeScreenResources(all);
+    if (resources) XRRFreeScreenResources(resources);
     return outputs;
 }
 
@@ -74,27 +74,27 @@ static void SendOutputEvent(Display * display, int event, RROutput output, Conne
 // Returns the first event number of the extension. Selects screen changes instead of the events that SDL has
 // selected.
 static int SelectScreenChanges(Display * display) {
-    int first, errors;
-    if (!XRRQueryExtension(display, &first, &errors)) return -1;
+    int firstEvent, errors;
+    if (!XRRQueryExtension(display, &firstEvent, &errors)) return -1;
     XRRSelectInput(display, DefaultRootWindow(display),
                    0);  // the server ignores a new selection unless the old one is cleared first
     XRRSelectInput(display, DefaultRootWindow(display), RRScreenChangeNotifyMask);
-    return first;
+    return firstEvent;
 }
 
 static void WatchMonitors(const XEvent & event) {
     Display * display = event.xany.display;
-    static const int s_first = SelectScreenChanges(display);
-    if (s_first < 0) return;
-    static std::vector<Output> s_known = ReadOutputs(display);  // the monitors that SDL knows
-    if (event.type != s_first + RRScreenChangeNotify) return;
+    static const int s_firstEvent = SelectScreenChanges(display);
+    if (s_firstEvent < 0) return;
+    static std::vector<Output> s_knownOutputs = ReadOutputs(display);  // the monitors that SDL knows
+    if (event.type != s_firstEvent + RRScreenChangeNotify) return;
     std::vector<Output> outputs = ReadOutputs(display);
-    if (outputs.empty() || outputs == s_known) return;  // no monitor: SDL keeps the last ones
+    if (outputs.empty() || outputs == s_knownOutputs) return;  // no monitor: SDL keeps the last ones
     for (usize i = outputs.size(); i--;)
-        SendOutputEvent(display, s_first + RRNotify, outputs[i].id, RR_Connected);
-    for (const Output & output : s_known)
-        SendOutputEvent(display, s_first + RRNotify, output.id, RR_Disconnected);
-    s_known = std::move(outputs);
+        SendOutputEvent(display, s_firstEvent + RRNotify, outputs[i].id, RR_Connected);
+    for (const Output & output : s_knownOutputs)
+        SendOutputEvent(display, s_firstEvent + RRNotify, output.id, RR_Disconnected);
+    s_knownOutputs = std::move(outputs);
 }
 
 // If a key is released and pressed again immediately, as by password managers, SDL sees one held key, and would apply
@@ -183,7 +183,7 @@ void WindowX11Start() {
 // Keys.
 
 // Uses its own connection: start-up reads keys before SDL runs, and the watchdog while the host thread may hang.
-static Display * OpenForKeys() {
+static Display * OpenKeyConnection() {
     const char * driver = std::getenv("SDL_VIDEODRIVER");
     XSetIOErrorHandler(OnConnectionLost);
     return !driver || !*driver || std::strstr(driver, "x11") ? XOpenDisplay(nullptr) : nullptr;
@@ -193,7 +193,7 @@ using KeysProc = std::function<u32(Display * display, const XkbStateRec & state)
 
 static u32 ReadKeys(const KeysProc & read) {  // 0 without an X server
     static std::mutex s_lock;
-    static Display * const s_display = OpenForKeys();
+    static Display * const s_display = OpenKeyConnection();
     const std::lock_guard guard(s_lock);
     XkbStateRec state;
     return s_display && XkbGetState(s_display, XkbUseCoreKbd, &state) == Success ? read(s_display, state) : 0;
@@ -227,10 +227,10 @@ u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
         const XkbDescPtr map = XkbGetMap(display, XkbAllClientInfoMask, XkbUseCoreKbd);
         if (!map) return u32{0};
         KeySym symbol = NoSymbol;
-        u32 used;
-        const u32 all = held | (state.locked_mods & ShiftMask);  // locked Shift applies without a held key
+        u32 consumed;
+        const u32 allModifiers = held | (state.locked_mods & ShiftMask);  // locked Shift applies without a held key
         if (key >= map->min_key_code && key <= map->max_key_code)
-            XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(all, state.group), &used,
+            XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(allModifiers, state.group), &consumed,
                                 &symbol);
         XkbFreeKeyboard(map, XkbAllComponentsMask, True);
         return static_cast<u32>(symbol);

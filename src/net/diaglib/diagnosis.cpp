@@ -91,12 +91,12 @@ std::string Diagnosis::GetReport() {
 }
 
 template <class Condition>
-bool Diagnosis::WaitUntil(u32 ms, Condition condition) {
+bool Diagnosis::WaitUntil(u32 timeoutMs, Condition condition) {
     const u32 startMs = ExeTimeGetMs();
     while (!condition()) {
         const u32 waitedMs = ExeTimeGetMs() - startMs;
-        if (m_isStopping || waitedMs >= ms) return false;
-        m_wake.Wait(std::min(ms - waitedMs, 50u));
+        if (m_isStopping || waitedMs >= timeoutMs) return false;
+        m_wake.Wait(std::min(timeoutMs - waitedMs, 50u));
     }
     return true;
 }
@@ -104,9 +104,9 @@ bool Diagnosis::WaitUntil(u32 ms, Condition condition) {
 // --- the steps ---------------------------------------------------------------------------------------
 
 void Diagnosis::TestInternet() {
-    constexpr u32 THIS_MACHINE = 127;  // loopback addresses: 127.x.x.x
+    constexpr u32 LOOPBACK_NETWORK = 127;  // loopback addresses: 127.x.x.x
     bool isOnline, byModem;
-    if (m_loginAddr.family && (m_loginAddr.address & 0xFF) == THIS_MACHINE)
+    if (m_loginAddr.family && (m_loginAddr.address & 0xFF) == LOOPBACK_NETWORK)
         return SetResult(DIAG_CONNECTION, DiagState::PASSED, "Not needed: the server is on this machine.");
     if (!HostIsOnline(&isOnline) || !OsGetInternetConnected(&byModem))
         SetResult(DIAG_CONNECTION, DiagState::PASSED, "Unknown: this system does not report it.");
@@ -117,7 +117,7 @@ void Diagnosis::TestInternet() {
 }
 
 bool Diagnosis::LookUpServer(const char16_t * prefix, NetAddr * addr) {
-    constexpr u32 POLL_INTERVAL_MS = 25;  // so often, the wait checks whether it should end
+    constexpr u32 POLL_INTERVAL_MS = 25;  // between two checks for cancellation
     struct Answer {
         HostEvent isDone;  // the last access by the look-up thread: `answer` may be destroyed afterwards
         NetAddr addr = {};
@@ -205,18 +205,18 @@ void Diagnosis::TestLoginServer() {
     HostSocketAddr peer;
     HostSocketConnect(connection.socket, {m_loginAddr.address, m_loginAddr.port});
     const auto isConnected = [&] { return HostSocketGetPeer(connection.socket, &peer); };
-    const auto WaitAgain = [&] {
+    const auto SleepUnlessFailed = [&] {
         HostSleep(1);
         return !m_isStopping && ExeTimeGetMs() - startMs < TIMEOUT_MS &&
                !HostSocketTakeError(connection.socket);
     };
     while (!isConnected())
-        if (!WaitAgain()) return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server does not respond.");
+        if (!SleepUnlessFailed()) return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server does not respond.");
     for (HandshakeStep step = HandshakeStep::MORE; step != HandshakeStep::DONE;) {
         if (output.Count()) HostSocketSend(connection.socket, output.Data(), output.Count());
         output.Clear();
         const i32 bytes = HostSocketReceive(connection.socket, buffer, sizeof(buffer));
-        if (bytes < 0 && HostError() == HOST_SOCKET_WOULD_BLOCK && WaitAgain()) continue;
+        if (bytes < 0 && HostError() == HOST_SOCKET_WOULD_BLOCK && SleepUnlessFailed()) continue;
         u32 used;
         if (bytes > 0) step = handshake.Receive(static_cast<u32>(bytes), buffer, &used, &output);
         if (bytes <= 0 || step == HandshakeStep::FAILED)

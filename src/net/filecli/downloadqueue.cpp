@@ -40,8 +40,8 @@ bool DownloadQueue::Request(u32 fileId, FilePriority priority, u32 nowMs) {
         const u32 entry = m_index.Find(fileId);
         return entry != NONE && RequestEntry(entry, priority, nowMs);
     }
-    FilePriority & known = m_earlyRequests[fileId];
-    return std::exchange(known, std::max(known, priority)) < priority;
+    FilePriority & earlyPriority = m_earlyRequests[fileId];
+    return std::exchange(earlyPriority, std::max(earlyPriority, priority)) < priority;
 }
 
 bool DownloadQueue::RequestEntry(u32 entry, FilePriority priority, u32 nowMs) {
@@ -107,15 +107,15 @@ FileAmount DownloadQueue::GetRemaining(FilePriority minPriority) const {
     const auto isCounted = [&](u32 entry) {
         return IsPending(entry) && m_files[entry].priority >= minPriority;
     };
-    FileAmount left = {};
+    FileAmount remaining = {};
     for (u32 entry = 0; entry < m_files.size(); ++entry) {
         if (!isCounted(entry)) continue;
-        ++left.files;
+        ++remaining.files;
         u32 duplicate = m_index.NextDuplicate(entry);
         while (duplicate > entry && !isCounted(duplicate)) duplicate = m_index.NextDuplicate(duplicate);
-        if (duplicate <= entry) left.bytes += m_index[entry].bytes;
+        if (duplicate <= entry) remaining.bytes += m_index[entry].bytes;
     }
-    return left;
+    return remaining;
 }
 
 // --- verification ------------------------------------------------------------------------------------
@@ -155,9 +155,9 @@ void DownloadQueue::OnLost(u32 entry, u32 nowMs) {
 void DownloadQueue::CountReceived(u64 bytes, u32 nowMs) {
     constexpr u32 SECOND_MS = 1000;
     m_bytesThisSecond += bytes;
-    const u32 ms = nowMs - m_secondStartMs;
-    if (ms < SECOND_MS) return;
-    m_bytesPerSecond = std::exchange(m_bytesThisSecond, 0) * SECOND_MS / ms;
+    const u32 elapsedMs = nowMs - m_secondStartMs;
+    if (elapsedMs < SECOND_MS) return;
+    m_bytesPerSecond = std::exchange(m_bytesThisSecond, 0) * SECOND_MS / elapsedMs;
     m_secondStartMs = nowMs;
 }
 
@@ -244,10 +244,10 @@ bool DownloadQueue::OnConnectionBroken(u32 partialBytes, u32 nowMs) {
     const u32 entry = m_inFlight.front();
     // Any repeated failure defers the program to the next start.
     const u32 position = entry == PROGRAM ? 0 : partialBytes;
-    Break & last = m_breaks[entry == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[entry].id}];
-    const u32 distance = std::max(position, last.position) - std::min(position, last.position);
-    last = {position, distance <= FILE_WINDOW_BYTES ? last.count + 1 : 1};
-    if (last.count < MAX_BREAKS) return false;
+    Break & lastBreak = m_breaks[entry == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[entry].id}];
+    const u32 distance = std::max(position, lastBreak.position) - std::min(position, lastBreak.position);
+    lastBreak = {position, distance <= FILE_WINDOW_BYTES ? lastBreak.count + 1 : 1};
+    if (lastBreak.count < MAX_BREAKS) return false;
     PopInFlight();
     if (entry != PROGRAM) OnOutcome(entry, FileOutcome::MISSING, nowMs);
     return entry == PROGRAM;

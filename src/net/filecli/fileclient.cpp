@@ -200,7 +200,7 @@ u32 FileClient::Update() {
         OnDisconnected();
     m_commitBatch.Update(isBusy, m_queue.HasInFlight());
     if (!m_session) return IDLE_MS;
-    isBusy |= VerifySome();
+    isBusy |= VerifyNextFiles();
     UpdateProgramRequest();
     if (canWrite) RequestNextFiles();
     TrySaveIndex();
@@ -388,7 +388,7 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
         m_programState = offersNewProgram ? ProgramState::PENDING : ProgramState::NONE;
 }
 
-bool FileClient::VerifySome() {
+bool FileClient::VerifyNextFiles() {
     constexpr u32 SLICE_BYTES = 4 << 20;
     if (m_session->stage != Session::VERIFYING) return false;
     for (u64 bytes = 0; bytes <= SLICE_BYTES;) {
@@ -546,15 +546,15 @@ void FileClient::OnProgram(const FileServerEvent & event) {
 // --- any thread -------------------------------------------------------------------------------------
 
 void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) {
-    bool isNew = false;
+    bool hasNewRequest = false;
     {
         CritSectGuard guard(&m_lock);
         for (u32 i = 0; i < count; ++i) {
             const bool isPresent = !fileIds[i] || (!m_queue.HasIndex() && FileExists(nullptr, fileIds[i]));
-            isNew |= !isPresent && m_queue.Request(fileIds[i], priority, ExeTimeGetMs());
+            hasNewRequest |= !isPresent && m_queue.Request(fileIds[i], priority, ExeTimeGetMs());
         }
     }
-    if (!isNew) return;
+    if (!hasNewRequest) return;
     if (priority == FILE_PRIORITY_URGENT) m_hasUrgentRequests = true;
     m_wake.Set();
 }

@@ -132,7 +132,7 @@ private:
     void ReadPreviousIndex();
     bool UpdateDiskState();  // returns whether the archive can be written
     void UpdateReceivedBytes();
-    bool VerifySome();  // false: all files are verified
+    bool VerifyNextFiles();  // false: all files are verified
     void Verify(u32 entry);
     void RestoreSideStreams(u32 fileId);  // m_lock is held
     void RequestNextFiles();

@@ -70,8 +70,8 @@ private:
     };
     std::deque<FileRequest> m_requests;
 
-    FileMsg m_packetHead = {};  // header of the packet that is being received
-    u32 m_headBytes = 0;
+    FileMsg m_packetHeader = {};  // header of the packet that is being received
+    u32 m_headerBytes = 0;
     u32 m_bodyBytesLeft = 0;
     std::vector<u8> m_body;
     std::vector<u8> m_indexData;
@@ -105,42 +105,42 @@ void Connection::OnEnded() {
 bool Connection::ParseBytes(u32 bytes, const u8 * data) {
     receivedBytes += bytes;
     while (bytes) {
-        if (m_headBytes < sizeof(m_packetHead)) {
-            reinterpret_cast<u8 *>(&m_packetHead)[m_headBytes++] = *data++;
+        if (m_headerBytes < sizeof(m_packetHeader)) {
+            reinterpret_cast<u8 *>(&m_packetHeader)[m_headerBytes++] = *data++;
             --bytes;
-            if (m_headBytes < sizeof(m_packetHead)) continue;
-            if (m_packetHead.sequence != m_receiveSequence++ || m_packetHead.length < sizeof(m_packetHead) ||
-                m_packetHead.length > FILE_PACKET_MAX_BYTES)
+            if (m_headerBytes < sizeof(m_packetHeader)) continue;
+            if (m_packetHeader.sequence != m_receiveSequence++ || m_packetHeader.length < sizeof(m_packetHeader) ||
+                m_packetHeader.length > FILE_PACKET_MAX_BYTES)
                 return false;
-            m_bodyBytesLeft = m_packetHead.length - static_cast<u32>(sizeof(m_packetHead));
+            m_bodyBytesLeft = m_packetHeader.length - static_cast<u32>(sizeof(m_packetHeader));
             m_body.clear();
         }
-        const u32 part = std::min(bytes, m_bodyBytesLeft);
-        if (!AppendBody(part, data)) return false;
-        data += part;
-        bytes -= part;
-        m_bodyBytesLeft -= part;
+        const u32 partBytes = std::min(bytes, m_bodyBytesLeft);
+        if (!AppendBody(partBytes, data)) return false;
+        data += partBytes;
+        bytes -= partBytes;
+        m_bodyBytesLeft -= partBytes;
         if (m_bodyBytesLeft) return true;
-        m_headBytes = 0;
+        m_headerBytes = 0;
         if (!OnPacket()) return false;
     }
     return true;
 }
 
 bool Connection::AppendBody(u32 partBytes, const u8 * data) {
-    std::vector<u8> & body = m_packetHead.type == FILE_PACKET_DATA ? m_partialFile.data : m_body;
-    if (m_packetHead.type == FILE_PACKET_DATA &&
+    std::vector<u8> & body = m_packetHeader.type == FILE_PACKET_DATA ? m_partialFile.data : m_body;
+    if (m_packetHeader.type == FILE_PACKET_DATA &&
         (!m_isReceivingFile || partBytes > m_partialFile.header.storedBytes - m_partialFile.data.size()))
         return false;
     body.insert(body.end(), data, data + partBytes);
-    if (m_packetHead.type == FILE_PACKET_DATA) partialFileBytes = static_cast<u32>(body.size());
+    if (m_packetHeader.type == FILE_PACKET_DATA) partialFileBytes = static_cast<u32>(body.size());
     return true;
 }
 
 bool Connection::OnPacket() {
     FileMsgError error;
     FileMsgIndexPiece piece;
-    switch (m_packetHead.type) {
+    switch (m_packetHeader.type) {
     case FILE_PACKET_INDEX:  // Only one index per connection: the requests in flight belong to the first.
         if (m_isIndexComplete || m_body.size() < sizeof(piece)) return false;
         MemCopy(&piece, m_body.data(), sizeof(piece));
@@ -151,7 +151,7 @@ bool Connection::OnPacket() {
         return true;
     case FILE_PACKET_HEADER: return OnFileHeader();
     case FILE_PACKET_DATA:
-        m_unacknowledgedBytes += m_packetHead.length - static_cast<u32>(sizeof(m_packetHead));
+        m_unacknowledgedBytes += m_packetHeader.length - static_cast<u32>(sizeof(m_packetHeader));
         if (m_partialFile.data.size() == m_partialFile.header.storedBytes) {
             m_isReceivingFile = false;
             partialFileBytes = 0;

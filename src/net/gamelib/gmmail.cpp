@@ -17,21 +17,21 @@ u32 GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 fla
     };
     bool hasAt = false, hasDot = flags & GM_MAIL_DOT_OPTIONAL, hasInvalid = false;
     char16_t previous = 0;
-    u32 at = 0;
-    for (; source[at] && at + 1 < chars; ++at) {
-        const char16_t character = CharToLowerAscii(source[at]);
+    u32 i = 0;
+    for (; source[i] && i + 1 < chars; ++i) {
+        const char16_t character = CharToLowerAscii(source[i]);
         const bool isSeparator = character == '.' || isAt(character);
         const bool isInvalid = !GmIsEmailChar(character, flags) ||
                                (hasAt && (isAt(character) || character == '+')) ||
                                (isSeparator && (previous == '.' || isAt(previous)));
-        dest[at] = isInvalid ? u'#' : character;
+        dest[i] = isInvalid ? u'#' : character;
         hasInvalid |= isInvalid;
         hasDot |= hasAt && character == '.';
         hasAt |= isAt(character);
         previous = character;
     }
-    dest[at] = 0;
-    if (source[at]) return NET_NAME_TOO_LONG;
+    dest[i] = 0;
+    if (source[i]) return NET_NAME_TOO_LONG;
     if (hasInvalid) return NET_NAME_BAD_CHARACTER;
     return hasAt && hasDot && !isAt(dest[0]) && IsLetterOrDigit(previous) ? 0 : u32{NET_NAME_INCOMPLETE};
 }

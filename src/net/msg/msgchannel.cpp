@@ -20,11 +20,11 @@ const MsgChannel * MsgChannelFind(u32 protocol, u32 owner) {
 u32 MsgDefValidate(const u32 * words, u32 count, u32 fieldLimit) {
     u32 bytes = sizeof(u32);
     for (u32 i = 1; i < count; ++i) {
-        const u32 field = MsgFieldRecordBytes(words[i]);
+        const u32 fieldBytes = MsgFieldRecordBytes(words[i]);
         const u32 lengthBytes =
             MsgFieldType(words[i]) == MSG_FIELD_BYTES || MsgFieldType(words[i]) == MSG_FIELD_ARRAY ? 4 : 0;
-        if (!VERIFY(field) || !VERIFY(field - lengthBytes <= fieldLimit)) return 0;
-        bytes += field;
+        if (!VERIFY(fieldBytes) || !VERIFY(fieldBytes - lengthBytes <= fieldLimit)) return 0;
+        bytes += fieldBytes;
     }
     return bytes;
 }

@@ -1,6 +1,6 @@
 #include "net/msg/msgcodec.h"
 
-// Of the length before texts, bytes and arrays, and of the message number.
+// Size of the message number, and of the length before texts, bytes and arrays.
 static constexpr u32 LENGTH_BYTES = 2;
 static constexpr u32 MALFORMED = ~u32{0};
 

@@ -13,7 +13,7 @@
 
 static constexpr u32 SEND_BUFFER_BYTES =
     1460 - CIPHER_OVERHEAD_BYTES;  // with its overhead, it fits into one packet on most networks
-static constexpr u32 MAX_BYTES_WITHOUT_REPLY = 1 << 20;  // without any reply
+static constexpr u32 MAX_BYTES_WITHOUT_REPLY = 1 << 20;  // then the connection counts as lost
 static constexpr u32 MAX_UNHANDLED_BYTES = 64 << 20;     // received, but not handled yet
 
 struct MsgConnEventHeader {  // first member of each event
@@ -234,8 +234,8 @@ MsgConn * MsgConnHandleEvent(u32 code, const void * data, u32 bytes) {
     while (conn && conn->key != key) conn = s_conns.Next(conn);
     if (!conn) return nullptr;
     if (code == MSGCONN_RECEIVED) {
-        constexpr u32 HEADER = sizeof(MsgConnEventHeader);
-        HandleReceived(conn, static_cast<const u8 *>(data) + HEADER, bytes - HEADER);
+        constexpr u32 HEADER_BYTES = sizeof(MsgConnEventHeader);
+        HandleReceived(conn, static_cast<const u8 *>(data) + HEADER_BYTES, bytes - HEADER_BYTES);
         if (!conn->isClosed) return conn;
         MsgConnClose(conn);
         return nullptr;
@@ -256,8 +256,8 @@ const NetAddr & MsgConnGetAddr(const MsgConn * conn) { return conn->addr; }
 
 // --- sending ---
 
-void MsgConnFlush(MsgConn * conn, u32 ms) {
-    if (!conn->sendBufferBytes || TimeIsBefore(TimeGetMs(), conn->bufferStartMs + ms)) return;
+void MsgConnFlush(MsgConn * conn, u32 minAgeMs) {
+    if (!conn->sendBufferBytes || TimeIsBefore(TimeGetMs(), conn->bufferStartMs + minAgeMs)) return;
     if (conn->msgLink) conn->msgLink->Send(conn->sendBufferBytes, conn->sendBuffer);
     MsgPerfAdd(MSG_PERF_SENT, conn->sendBufferBytes);
     conn->bytesSinceReply += conn->sendBufferBytes;

@@ -47,7 +47,7 @@ void ConnectionCipher::Encrypt(u32 bytes, const void * plain, TArray<u8> * recor
 }
 
 bool ConnectionCipher::Decrypt(u32 bytes, const void * received, TArray<u8> * plain) {
-    TArray<u8> recordText;
+    TArray<u8> recordPlain;
     u32 at = 0;
     m_partialRecord.AddArray(static_cast<const u8 *>(received), bytes);
     while (m_partialRecord.Count() - at >= CIPHER_OVERHEAD_BYTES) {
@@ -57,8 +57,8 @@ bool ConnectionCipher::Decrypt(u32 bytes, const void * received, TArray<u8> * pl
         const u8 * const cipherText = record + sizeof(u16);
         if (ComputeMac(cipherTextBytes, cipherText) != MemLoad<u64>(cipherText + cipherTextBytes))
             return false;
-        Process(cipherTextBytes, cipherText, &recordText);
-        plain->AddArray(recordText.Data(), cipherTextBytes);
+        Process(cipherTextBytes, cipherText, &recordPlain);
+        plain->AddArray(recordPlain.Data(), cipherTextBytes);
         at += CIPHER_OVERHEAD_BYTES + cipherTextBytes;
     }
     m_partialRecord.Delete(0, at);

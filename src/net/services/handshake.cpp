@@ -87,8 +87,8 @@ static bool IsZeroOrOne(const BigNum & number) {
 
 // Rejects values that would make the shared number predictable, or that the arithmetic cannot handle.
 static bool IsValidOffer(const HandshakeOffer & offer, const BigNum & prime, const BigNum & serverValue) {
-    const bool isFull = offer.prime[HANDSHAKE_PRIME_BYTES - 1] & 0x80 && offer.prime[0] & 1;
-    if (!isFull || offer.generator < 2 || IsZeroOrOne(serverValue)) return false;
+    const bool isPrimePlausible = offer.prime[HANDSHAKE_PRIME_BYTES - 1] & 0x80 && offer.prime[0] & 1;
+    if (!isPrimePlausible || offer.generator < 2 || IsZeroOrOne(serverValue)) return false;
     BigNum primeMinusOne;  // prime - 1: the prime is odd, so this clears its lowest bit
     BigNumCopy(&primeMinusOne, prime);
     primeMinusOne.limbs[0] &= ~1u;
@@ -122,7 +122,7 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
     m_transcript.AddArray(reinterpret_cast<const u8 *>(&answer), sizeof(answer));
     output->AddArray(reinterpret_cast<const u8 *>(&answer), sizeof(answer));
 
-    MakeKeys(sharedBytes, secret);
+    DeriveSessionKeys(sharedBytes, secret);
     MemWipe(secret, sizeof(secret));
     MemWipe(sharedBytes, sizeof(sharedBytes));
     MemWipe(seedBytes, sizeof(seedBytes));
@@ -132,7 +132,7 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
     return HandshakeStep::MORE;
 }
 
-void Handshake::MakeKeys(const u8 * shared, const u8 * secret) {
+void Handshake::DeriveSessionKeys(const u8 * shared, const u8 * secret) {
     const u32 sizes[] = {m_transcript.Count(), HANDSHAKE_SHARED_BYTES, HANDSHAKE_SECRET_BYTES};
     const void * parts[] = {m_transcript.Data(), shared, secret};
     CryptHashBuffers(CRYPT_SHA256, m_sessionSecret, ArrayLength(parts), sizes, parts);

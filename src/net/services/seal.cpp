@@ -51,7 +51,7 @@ static void ApplyPublicKey(const RsaKey & key, const u8 (&source)[RSA_BYTES], u8
 }
 
 // XORs the data with a mask generated from the seed (MGF1).
-static void Mask(u8 * data, u32 bytes, const u8 * seed, u32 seedBytes) {
+static void ApplyMask(u8 * data, u32 bytes, const u8 * seed, u32 seedBytes) {
     for (u32 block = 0; block * DIGEST_BYTES < bytes; ++block) {
         const u8 counter[4] = {0, 0, 0, static_cast<u8>(block)};
         const u32 sizes[] = {seedBytes, sizeof(counter)};
@@ -77,8 +77,8 @@ void SealBlock(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
     CryptHash(CRYPT_SHA256, body, labelBytes, label);
     content[-1] = 1;
     MemCopy(content, data, bytes);
-    Mask(body, RSA_BYTES - 1 - DIGEST_BYTES, seed, DIGEST_BYTES);
-    Mask(seed, DIGEST_BYTES, body, RSA_BYTES - 1 - DIGEST_BYTES);
+    ApplyMask(body, RSA_BYTES - 1 - DIGEST_BYTES, seed, DIGEST_BYTES);
+    ApplyMask(seed, DIGEST_BYTES, body, RSA_BYTES - 1 - DIGEST_BYTES);
     ApplyPublicKey(key, plain, block);
     MemWipe(plain, sizeof(plain));
 }
@@ -103,13 +103,13 @@ bool SignatureIsValid(const RsaKey & key, const u8 (&digest)[32], const u8 (&sig
                                            0x65, 0x03, 0x04, 0x02, 0x01, 0x05, 0x00, 0x04, 0x20};
     constexpr u32 TAIL_BYTES = sizeof(SHA256_HEADER) + DIGEST_BYTES;
 
-    u8 expected[RSA_BYTES], found[RSA_BYTES];
+    u8 expected[RSA_BYTES], decrypted[RSA_BYTES];
     MemSet(expected, 0xFF, sizeof(expected));
     expected[0] = 0;
     expected[1] = 1;
     expected[RSA_BYTES - TAIL_BYTES - 1] = 0;
     MemCopy(expected + RSA_BYTES - TAIL_BYTES, SHA256_HEADER, sizeof(SHA256_HEADER));
     MemCopy(expected + RSA_BYTES - DIGEST_BYTES, digest, DIGEST_BYTES);
-    ApplyPublicKey(key, signature, found);
-    return !MemCmp(expected, found, sizeof(expected));
+    ApplyPublicKey(key, signature, decrypted);
+    return !MemCmp(expected, decrypted, sizeof(expected));
 }

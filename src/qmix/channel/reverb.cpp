@@ -29,32 +29,32 @@ void ReverbI::Release() {
     link.Unlink();
 }
 
-ReverbProperties ClampReverb(ReverbProperties p) {
+ReverbProperties ClampReverb(ReverbProperties properties) {
     const auto clamp = [](auto & value, auto min, auto max) {
         value = value == value ? std::clamp(value, min, max) : min;
     };
-    clamp(p.environment, -1, 25);
-    clamp(p.environmentSize, 1.0f, 100.0f);
-    clamp(p.environmentDiffusion, 0.0f, 1.0f);
-    for (i32 * const level : {&p.room, &p.roomHf, &p.roomLf}) clamp(*level, -10000, 0);
-    clamp(p.decayTime, 0.1f, 20.0f);
-    clamp(p.decayHfRatio, 0.1f, 2.0f);
-    clamp(p.decayLfRatio, 0.1f, 2.0f);
-    clamp(p.reflections, -10000, 1000);
-    clamp(p.reflectionsDelay, 0.0f, 0.3f);
-    clamp(p.reverb, -10000, 2000);
-    clamp(p.reverbDelay, 0.0f, 0.1f);
-    clamp(p.echoTime, 0.075f, 0.25f);
-    clamp(p.echoDepth, 0.0f, 1.0f);
-    clamp(p.modulationTime, 0.04f, 4.0f);
-    clamp(p.modulationDepth, 0.0f, 1.0f);
-    clamp(p.airAbsorptionHf, -100.0f, 0.0f);
-    clamp(p.hfReference, 1000.0f, 20000.0f);
-    clamp(p.lfReference, 20.0f, 1000.0f);
-    clamp(p.roomRolloffFactor, 0.0f, 10.0f);
-    clamp(p.diffusion, 0.0f, 100.0f);
-    clamp(p.density, 0.0f, 100.0f);
-    return p;
+    clamp(properties.environment, -1, 25);
+    clamp(properties.environmentSize, 1.0f, 100.0f);
+    clamp(properties.environmentDiffusion, 0.0f, 1.0f);
+    for (i32 * const level : {&properties.room, &properties.roomHf, &properties.roomLf}) clamp(*level, -10000, 0);
+    clamp(properties.decayTime, 0.1f, 20.0f);
+    clamp(properties.decayHfRatio, 0.1f, 2.0f);
+    clamp(properties.decayLfRatio, 0.1f, 2.0f);
+    clamp(properties.reflections, -10000, 1000);
+    clamp(properties.reflectionsDelay, 0.0f, 0.3f);
+    clamp(properties.reverb, -10000, 2000);
+    clamp(properties.reverbDelay, 0.0f, 0.1f);
+    clamp(properties.echoTime, 0.075f, 0.25f);
+    clamp(properties.echoDepth, 0.0f, 1.0f);
+    clamp(properties.modulationTime, 0.04f, 4.0f);
+    clamp(properties.modulationDepth, 0.0f, 1.0f);
+    clamp(properties.airAbsorptionHf, -100.0f, 0.0f);
+    clamp(properties.hfReference, 1000.0f, 20000.0f);
+    clamp(properties.lfReference, 20.0f, 1000.0f);
+    clamp(properties.roomRolloffFactor, 0.0f, 10.0f);
+    clamp(properties.diffusion, 0.0f, 100.0f);
+    clamp(properties.density, 0.0f, 100.0f);
+    return properties;
 }
 
 AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {

@@ -248,35 +248,35 @@ static bool Read(const void * data, u32 bytes, T * to) {
     return true;
 }
 
-static ReverbProperties FromListener2(const Eax2Listener & l) {
-    ReverbProperties p;
-    p.environmentDiffusion = l.environmentDiffusion;
-    p.room = l.room;
-    p.roomHf = l.roomHf;
-    p.decayTime = l.decayTime;
-    p.decayHfRatio = l.decayHfRatio;
-    p.reflections = l.reflections;
-    p.reflectionsDelay = l.reflectionsDelay;
-    p.reverb = l.reverb;
-    p.reverbDelay = l.reverbDelay;
-    return p;
+static ReverbProperties FromListener2(const Eax2Listener & listener) {
+    ReverbProperties properties;
+    properties.environmentDiffusion = listener.environmentDiffusion;
+    properties.room = listener.room;
+    properties.roomHf = listener.roomHf;
+    properties.decayTime = listener.decayTime;
+    properties.decayHfRatio = listener.decayHfRatio;
+    properties.reflections = listener.reflections;
+    properties.reflectionsDelay = listener.reflectionsDelay;
+    properties.reverb = listener.reverb;
+    properties.reverbDelay = listener.reverbDelay;
+    return properties;
 }
 
-static ReverbProperties FromReverb(const EaxReverb & l) {
-    ReverbProperties p;
-    p.environmentDiffusion = l.environmentDiffusion;
-    p.room = l.room;
-    p.roomHf = l.roomHf;
-    p.roomLf = l.roomLf;
-    p.decayTime = l.decayTime;
-    p.decayHfRatio = l.decayHfRatio;
-    p.reflections = l.reflections;
-    p.reflectionsDelay = l.reflectionsDelay;
-    p.reverb = l.reverb;
-    p.reverbDelay = l.reverbDelay;
-    p.hfReference = l.hfReference;
-    p.lfReference = l.lfReference;
-    return p;
+static ReverbProperties FromReverb(const EaxReverb & reverbRecord) {
+    ReverbProperties properties;
+    properties.environmentDiffusion = reverbRecord.environmentDiffusion;
+    properties.room = reverbRecord.room;
+    properties.roomHf = reverbRecord.roomHf;
+    properties.roomLf = reverbRecord.roomLf;
+    properties.decayTime = reverbRecord.decayTime;
+    properties.decayHfRatio = reverbRecord.decayHfRatio;
+    properties.reflections = reverbRecord.reflections;
+    properties.reflectionsDelay = reverbRecord.reflectionsDelay;
+    properties.reverb = reverbRecord.reverb;
+    properties.reverbDelay = reverbRecord.reverbDelay;
+    properties.hfReference = reverbRecord.hfReference;
+    properties.lfReference = reverbRecord.lfReference;
+    return properties;
 }
 
 // Applies the properties that matter: the reverb of the first slot, and its level.
@@ -297,32 +297,32 @@ static void ApplyListenerProperty(DsDeviceState & device, const AudioGuid & set,
 }
 
 // Occlusion attenuates high frequencies most.
-static DsReverbLevels ComputeReverbLevels(const ReverbChannelProperties & p, u32 rate) {
+static DsReverbLevels ComputeReverbLevels(const ReverbChannelProperties & properties, u32 rate) {
     constexpr f32 HIGH_HERTZ = 5000;
     const auto toGain = [](f32 millibels) {
         return GainFromMillibels(std::clamp(millibels, -10000.0f, 1000.0f));
     };
-    const f32 occlusion = static_cast<f32>(p.occlusion), obstruction = static_cast<f32>(p.obstruction);
-    const f32 low = occlusion * p.occlusionLfRatio + obstruction * p.obstructionLfRatio;
-    const f32 high = static_cast<f32>(p.directHf) + occlusion + obstruction - low;
-    return {toGain(static_cast<f32>(p.direct) + low),
-            toGain(static_cast<f32>(p.room) + occlusion * p.occlusionLfRatio * p.occlusionRoomRatio),
+    const f32 occlusion = static_cast<f32>(properties.occlusion), obstruction = static_cast<f32>(properties.obstruction);
+    const f32 low = occlusion * properties.occlusionLfRatio + obstruction * properties.obstructionLfRatio;
+    const f32 high = static_cast<f32>(properties.directHf) + occlusion + obstruction - low;
+    return {toGain(static_cast<f32>(properties.direct) + low),
+            toGain(static_cast<f32>(properties.room) + occlusion * properties.occlusionLfRatio * properties.occlusionRoomRatio),
             LowpassPole(toGain(std::min(high, 0.0f)), HIGH_HERTZ, static_cast<f32>(rate))};
 }
 
 static void ApplyBufferProperty(DsBufferState & buffer, const AudioGuid & set, u32 property,
                                 const void * data, u32 bytes) {
-    ReverbChannelProperties p;
+    ReverbChannelProperties properties;
     Eax2Buffer eax2;
     if (property != EAX_ALL) return;
     if (set == EAX2_BUFFER) {
         if (!Read(data, bytes, &eax2)) return;
-        p = {eax2.direct,    eax2.directHf,         eax2.room,
+        properties = {eax2.direct,    eax2.directHf,         eax2.room,
              eax2.roomHf,    eax2.obstruction,      eax2.obstructionLfRatio,
              eax2.occlusion, eax2.occlusionLfRatio, eax2.occlusionRoomRatio};
-    } else if (!Read(data, bytes, &p))
+    } else if (!Read(data, bytes, &properties))
         return;
-    buffer.reverbLevels = ComputeReverbLevels(p, buffer.device->rate);
+    buffer.reverbLevels = ComputeReverbLevels(properties, buffer.device->rate);
 }
 
 DsResult DsBuffer::SetProperty(const AudioGuid & set, u32 property, const void * data, u32 bytes) {

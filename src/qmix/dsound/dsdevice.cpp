@@ -35,9 +35,9 @@ struct DsSpeaker {
     u32 channel;
     f32 angle;  // degrees, clockwise from the front
 };
-static constexpr DsSpeaker QUAD[] = {{1, 45}, {3, 135}, {2, 225}, {0, 315}};
-static constexpr DsSpeaker FIVE[] = {{2, 0}, {1, 45}, {5, 135}, {4, 225}, {0, 315}};
-static constexpr DsSpeaker SEVEN[] = {{2, 0}, {1, 45}, {7, 90}, {5, 135}, {4, 225}, {6, 270}, {0, 315}};
+static constexpr DsSpeaker RING_QUAD[] = {{1, 45}, {3, 135}, {2, 225}, {0, 315}};
+static constexpr DsSpeaker RING_5POINT1[] = {{2, 0}, {1, 45}, {5, 135}, {4, 225}, {0, 315}};
+static constexpr DsSpeaker RING_7POINT1[] = {{2, 0}, {1, 45}, {7, 90}, {5, 135}, {4, 225}, {6, 270}, {0, 315}};
 
 struct DsLayout {
     AudioSpeakerMode speakers;
@@ -45,9 +45,9 @@ struct DsLayout {
     std::span<const DsSpeaker> ring;  // around the listener; empty: two speakers beside the listener
 };
 static constexpr DsLayout LAYOUTS[] = {{AUDIO_SPEAKERS_STEREO, 2, {}},
-                                       {AUDIO_SPEAKERS_QUAD, 4, QUAD},
-                                       {AUDIO_SPEAKERS_5POINT1, 6, FIVE},
-                                       {AUDIO_SPEAKERS_7POINT1, 8, SEVEN}};
+                                       {AUDIO_SPEAKERS_QUAD, 4, RING_QUAD},
+                                       {AUDIO_SPEAKERS_5POINT1, 6, RING_5POINT1},
+                                       {AUDIO_SPEAKERS_7POINT1, 8, RING_7POINT1}};
 
 static const DsLayout & GetLayout(AudioSpeakerMode speakers) {
     const auto layout = std::ranges::find(LAYOUTS, speakers, &DsLayout::speakers);
@@ -250,10 +250,10 @@ void DsDeviceState::MixReverb(u32 frames) {
     for (u32 i = 0; i < frames; ++i)
         m_reverbStereo[0][i * 2] = m_reverbStereo[0][i * 2 + 1] = m_reverbInput[i];
     m_reverb->Process(m_reverbStereo[0].data(), m_reverbStereo[1].data(), frames, 2);
-    const u32 count = GetLayout(speakers).channels, back = count == 4 ? 2 : 4;
+    const u32 count = GetLayout(speakers).channels, firstBackSpeaker = count == 4 ? 2 : 4;
     const f32 level = count > 2 ? std::numbers::sqrt2_v<f32> / 2 : 1;
     for (u32 side = 0; side < 2; ++side)
-        for (const u32 speaker : {side, side + back})
+        for (const u32 speaker : {side, side + firstBackSpeaker})
             if (speaker < count)
                 MixRamp(m_mixBuffer[speaker].data(), m_reverbStereo[1].data() + side, 2, frames, level,
                         level);

@@ -178,15 +178,15 @@ bool OutputDSound::LoadSlotReverb(u32 slot) {
 
 AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
     if (!m_probe || !m_eax) return RESULT_OK;
-    ReverbProperties p = properties;
-    if (p.environment == REVERB_NO_ENVIRONMENT) p.room = -10000;
+    ReverbProperties adjusted = properties;
+    if (adjusted.environment == REVERB_NO_ENVIRONMENT) adjusted.room = -10000;
     DsResult result;
     if (m_eax == EAX_2) {
-        const Eax2Listener record = EaxToListener2(p);
+        const Eax2Listener record = EaxToListener2(adjusted);
         result = m_probe->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
     } else {
-        const EaxReverb record = EaxToReverb(p);
-        const u32 slot = m_eax == EAX_3 ? 0 : p.instance == 1 ? 2 : p.instance == 2 ? 3 : 0;
+        const EaxReverb record = EaxToReverb(adjusted);
+        const u32 slot = m_eax == EAX_3 ? 0 : adjusted.instance == 1 ? 2 : adjusted.instance == 2 ? 3 : 0;
         if (slot && !LoadSlotReverb(slot)) return RESULT_BAD_REVERB_INSTANCE;
         result = m_probe->SetProperty(m_eax == EAX_3 ? EAX3_LISTENER : EAX4_SLOTS[slot], EAX_ALL, &record,
                                       sizeof(record));

@@ -127,7 +127,7 @@ void RoomReverb::Set(const f32 values[ROOM_VALUE_COUNT]) {
 }
 
 template <bool IS_RAMPING>
-void RoomReverb::Run(const f32 * in, f32 * out, u32 frames, u32 channels) {
+void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channels) {
     const Settings & next = m_settings;
     const Settings & previous = m_previous;
     const u32 linesPerChannel = LINES / channels;  // tail lines whose output each channel gets
@@ -199,9 +199,9 @@ void RoomReverb::Run(const f32 * in, f32 * out, u32 frames, u32 channels) {
 void RoomReverb::Process(const f32 * in, f32 * out, u32 frames, u32 channels) {
     if (!frames || !channels) return;
     if (m_changed)
-        Run<true>(in, out, frames, channels);
+        ProcessBlock<true>(in, out, frames, channels);
     else
-        Run<false>(in, out, frames, channels);
+        ProcessBlock<false>(in, out, frames, channels);
     m_previous = m_settings;
     m_changed = false;
 }

@@ -66,7 +66,7 @@ private:
         f32 dry = 1;
     };
     template <bool IS_RAMPING>
-    void Run(const f32 * in, f32 * out, u32 frames, u32 channels);
+    void ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channels);
     void SetShelf(f32 decibels, f32 hertz);
     void SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) const;
     f32 GetPole(f32 gain, f32 hertz) const { return LowpassPole(gain, hertz, m_rate); }

@@ -67,25 +67,25 @@ void ScrollBar::Paint(const OsBitmap & bitmap, const HostRect & field) const {
     OsDrawRound(bitmap, thumb, isDragged ? 0x8A8A8A : 0xBEBEBE, isDragged ? 0x8A8A8A : 0xBEBEBE);
 }
 
-bool ScrollBar::OnMouse(DialogMouse action, Coord2i at, const HostRect & field) {
+bool ScrollBar::OnMouse(DialogMouse action, Coord2i point, const HostRect & field) {
     if (isDragged) {
         const HostRect track = GetTrack(field), thumb = GetThumb(field);
         const i64 trackSpace = std::max(1, track.Height() - thumb.Height());
-        ScrollTo((i64{at.y} - m_grabOffset - track.top) * (total - page) / trackSpace);
+        ScrollTo((i64{point.y} - m_grabOffset - track.top) * (total - page) / trackSpace);
         isDragged = action == DialogMouse::DRAG;
         return true;
     }
-    if (!IsNeeded() || at.x < GetTrack(field).left || action == DialogMouse::DRAG ||
+    if (!IsNeeded() || point.x < GetTrack(field).left || action == DialogMouse::DRAG ||
         action == DialogMouse::UP)
         return false;
     const HostRect thumb = GetThumb(field);
-    if (at.y < thumb.top)
+    if (point.y < thumb.top)
         ScrollTo(i64{top} - page);
-    else if (at.y >= thumb.bottom)
+    else if (point.y >= thumb.bottom)
         ScrollTo(i64{top} + page);
     else
         isDragged = true;
-    m_grabOffset = at.y - thumb.top;
+    m_grabOffset = point.y - thumb.top;
     return true;
 }
 

@@ -48,7 +48,7 @@ private:
     HostRect GetTextRect() const;
     void Layout();
     u32 GetLineIndex(u32 at) const;
-    i32 GetX(const Line & line, u32 at) const;
+    i32 IndexToX(const Line & line, u32 at) const;
     u32 HitTest(Coord2i point) const;
     u32 FindIndexAtX(const Line & line, i32 x) const;
     u32 StepIndex(u32 at, i32 direction, bool byWord) const;
@@ -139,7 +139,7 @@ u32 CEdit::GetLineIndex(u32 at) const {
            1;
 }
 
-i32 CEdit::GetX(const Line & line, u32 at) const {
+i32 CEdit::IndexToX(const Line & line, u32 at) const {
     return static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + line.start, at - line.start));
 }
 
@@ -191,8 +191,8 @@ void CEdit::ShowCaret() {
     const u32 line = GetLineIndex(m_caret);
     m_scrollBar.Show(line);
     if (m_isMultiline) return;
-    const i32 x = GetX(m_lines[line], m_caret), width = GetTextRect().Width();
-    const i32 textWidth = GetX(m_lines[line], Length());
+    const i32 x = IndexToX(m_lines[line], m_caret), width = GetTextRect().Width();
+    const i32 textWidth = IndexToX(m_lines[line], Length());
     m_scrollX = std::clamp(m_scrollX, x - width + 1, x);
     m_scrollX = std::clamp(m_scrollX, 0, std::max(0, textWidth - width + 1));
 }
@@ -207,7 +207,7 @@ void CEdit::MoveCaret(u32 at, bool extendSelection) {
 
 void CEdit::MoveCaretByLines(i32 lines, bool extendSelection) {
     const i64 line = GetLineIndex(m_caret);
-    const i32 x = m_targetX >= 0 ? m_targetX : GetX(m_lines[static_cast<u32>(line)], m_caret);
+    const i32 x = m_targetX >= 0 ? m_targetX : IndexToX(m_lines[static_cast<u32>(line)], m_caret);
     const i64 last = m_lines.Count() - 1, targetLine = line + lines;
     if (targetLine < 0)
         MoveCaret(0, extendSelection);
@@ -264,8 +264,8 @@ bool CEdit::OnKey(u32 key, u32 modifiers) {
         return true;
     default: {
         // If the layout has no Latin letters, shortcuts use the keys of the US layout.
-        const char16_t mnemonicIndex = OsKeyToChar(key);
-        return ctrl && !(modifiers & DIALOG_ALT) && OnShortcut(mnemonicIndex < 0x80 ? mnemonicIndex : key);
+        const char16_t letter = OsKeyToChar(key);
+        return ctrl && !(modifiers & DIALOG_ALT) && OnShortcut(letter < 0x80 ? letter : key);
     }
     }
 }
@@ -346,7 +346,7 @@ bool CEdit::OnShortcut(u32 key) {
 HostRect CEdit::GetCaret() const {
     const HostRect inner = GetTextRect();
     const u32 line = GetLineIndex(m_caret);
-    const i32 x = inner.left + GetX(m_lines[line], m_caret) - m_scrollX;
+    const i32 x = inner.left + IndexToX(m_lines[line], m_caret) - m_scrollX;
     const i32 y = inner.top + (static_cast<i32>(line) - static_cast<i32>(m_scrollBar.top)) * style::LINE;
     return {x, y, x + 1, y + style::LINE};
 }
@@ -355,7 +355,7 @@ void CEdit::PaintLine(const OsBitmap & bitmap, const Line & line, i32 x, i32 y, 
     const u32 from = std::clamp(SelectionStart(), line.start, line.end);
     const u32 to = std::clamp(SelectionEnd(), line.start, line.end);
     if (from < to && isFocused)
-        OsDrawFill(bitmap, {x + GetX(line, from), y, x + GetX(line, to), y + style::LINE}, style::SELECTION);
+        OsDrawFill(bitmap, {x + IndexToX(line, from), y, x + IndexToX(line, to), y + style::LINE}, style::SELECTION);
     OsDrawText(bitmap, m_font, x, y, m_text.Data() + line.start, line.end - line.start,
                m_isEnabled ? style::TEXT : style::TEXT_DISABLED);
 }

@@ -233,23 +233,23 @@ void OsDialog::CommitComposition() {
 }
 
 void OsDialog::OnMouse(const OsInputEvent & event) {
-    const Coord2i at = {event.x, event.y};
-    m_hovered = HitTest(at);
+    const Coord2i point = {event.x, event.y};
+    m_hovered = HitTest(point);
     if (event.type == OS_INPUT_MOUSE_MOVE) {
-        if (m_pressed != NONE) m_controls[m_pressed]->OnMouse(DialogMouse::DRAG, at, m_modifiers);
+        if (m_pressed != NONE) m_controls[m_pressed]->OnMouse(DialogMouse::DRAG, point, m_modifiers);
         return;
     }
     if (event.code) return;  // only the left button
     if (event.type == OS_INPUT_BUTTON_UP) {
         if (m_pressed == NONE) return;
-        m_controls[std::exchange(m_pressed, NONE)]->OnMouse(DialogMouse::UP, at, m_modifiers);
+        m_controls[std::exchange(m_pressed, NONE)]->OnMouse(DialogMouse::UP, point, m_modifiers);
         return;
     }
     if (m_hovered == NONE || !m_controls[m_hovered]->CanTakeFocus()) return;
     CommitComposition();
     m_pressed = m_hovered;
     SetFocus(m_hovered);
-    m_controls[m_pressed]->OnMouse(event.flag ? DialogMouse::DOUBLE : DialogMouse::DOWN, at, m_modifiers);
+    m_controls[m_pressed]->OnMouse(event.flag ? DialogMouse::DOUBLE : DialogMouse::DOWN, point, m_modifiers);
 }
 
 // --- events and painting ---
@@ -304,9 +304,9 @@ void OsDialog::UpdateImeCaret() {
 }
 
 void OsDialog::OnPaint(u8 * bits, u32 width) {
-    const HostRect all = {0, 0, UnitsToPixelsX(static_cast<i32>(m_size.x)),
+    const HostRect clientRect = {0, 0, UnitsToPixelsX(static_cast<i32>(m_size.x)),
                           UnitsToPixelsY(static_cast<i32>(m_size.y))};
-    const OsBitmap bitmap = {bits, width, all};
+    const OsBitmap bitmap = {bits, width, clientRect};
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
     const bool isButtonFocused = m_focus != NONE && m_controls[m_focus]->IsPushButton();

@@ -65,7 +65,7 @@ void OsWindowRedraw(OsWindow * window) { Paint(GetData(window)); }
 
 // --- the window ---
 
-static bool IsTyping(u32 message) {
+static bool IsKeyMessage(u32 message) {
     switch (message) {
     case WM_KEYDOWN:
     case WM_KEYUP:
@@ -106,10 +106,10 @@ bool OsWindowRouteToModal(const HostMessage & message) {
     // Keeps the modal window in front of the window that it blocks.
     if (message.message == WM_SETFOCUS) HostWindowActivate(OsWindowGetHandle(s_modal));
     // The window manager may give the focus to another window. Keys are then still sent to the modal window.
-    const bool isTyping = IsTyping(message.message);
-    if (isTyping) SendInput(GetData(s_modal), message);
+    const bool isKeyMessage = IsKeyMessage(message.message);
+    if (isKeyMessage) SendInput(GetData(s_modal), message);
     // Releases pass: the button may have been pressed before the modal window opened.
-    return isTyping || IsMousePress(message.message);
+    return isKeyMessage || IsMousePress(message.message);
 }
 
 static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
@@ -296,8 +296,8 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
     const u32 chars = OsTextFit(windowFont.font, wide.Data(), length, isWrapped ? rect.Width() : INT32_MAX);
     const i32 width = static_cast<i32>(HostFontGetWidth(windowFont.font, wide.Data(), chars));
     const Coord2i at = AlignText(windowFont, rect, flags, width);
-    const HostRect all = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
-    const OsBitmap bitmap = {data->bits.Data(), data->width, isWrapped ? all : RectIntersect(all, rect)};
+    const HostRect clientRect = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
+    const OsBitmap bitmap = {data->bits.Data(), data->width, isWrapped ? clientRect : RectIntersect(clientRect, rect)};
     OsDrawText(bitmap, windowFont.font, at.x, at.y, wide.Data(), chars, color);
     if (windowFont.isUnderlined) {
         const i32 underlineY = at.y + HostFontGetLine(windowFont.font).ascent + 1;

@@ -95,7 +95,7 @@ static Lookup * TakeFinished() {  // removes the first finished lookup from the 
     return nullptr;
 }
 
-static void Complete(Lookup * lookup) {
+static void CompleteLookup(Lookup * lookup) {
     NetAddr addrs[MAX_ADDRESSES];
     const bool hasAnswer = !lookup->isCancelled && lookup->query && lookup->query->isAnswered;
     const u32 count = hasAnswer ? lookup->query->count : 0;
@@ -110,11 +110,11 @@ static void Complete(Lookup * lookup) {
 }
 
 static u32 LookupMain(void *) {
-    bool isLast = false;
-    while (!isLast) {
-        isLast = s_isShuttingDown;  // the last pass completes all remaining lookups
-        while (Lookup * const lookup = TakeFinished()) Complete(lookup);
-        if (!isLast) s_wake.Wait(HOST_INFINITE);
+    bool isLastPass = false;
+    while (!isLastPass) {
+        isLastPass = s_isShuttingDown;  // the last pass completes all remaining lookups
+        while (Lookup * const lookup = TakeFinished()) CompleteLookup(lookup);
+        if (!isLastPass) s_wake.Wait(HOST_INFINITE);
     }
     return 0;
 }

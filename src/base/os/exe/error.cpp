@@ -177,13 +177,13 @@ HOST_WITHOUT_ASAN static void SaveAndExit() {  // saves the report as far as it 
 // Returns only on the first thread that fails. Other threads stop here forever.
 HOST_WITHOUT_ASAN static void EnterFailure() {
     const u32 self = HostThreadCurrentId();
-    u32 none = 0;
+    u32 failedThreadId = 0;
     HostDefer(nullptr, nullptr);  // the report waits at times; deferred work must not run during those waits
-    if (s_failedThreadId.compare_exchange_strong(none, self)) {
+    if (s_failedThreadId.compare_exchange_strong(failedThreadId, self)) {
         HostDeadlineSet(EXIT_DEADLINE_MS, SaveAndExit);
         return;
     }
-    if (none == self) RunRemainingSteps();
+    if (failedThreadId == self) RunRemainingSteps();
     for (;;) HostSleep(HOST_INFINITE);
 }
 

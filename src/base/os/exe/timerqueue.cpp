@@ -6,7 +6,7 @@
 
 static constexpr i32 NEGATIVE_DELAY_MS = 120000;  // replaces invalid negative delays
 
-i32 CTimerQueue::CheckDelay(ExeTimer * timer, i32 delayMs) {
+i32 CTimerQueue::ReplaceNegativeDelay(ExeTimer * timer, i32 delayMs) {
     if (delayMs >= TIMER_NEVER) return delayMs;
     if (!timer->hasLoggedNegativeDelay)
         LogMsg(LOG_ERROR, "ExeTimer: negative sleep from %p", reinterpret_cast<void *>(timer->proc));
@@ -18,7 +18,7 @@ bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
     CritSectGuard guard(&m_lock);
     if (timer->isDestroyed) return false;  // destroyed by its procedure, which is still running
     const bool isQueued = timer->link.IsLinked();
-    delayMs = CheckDelay(timer, delayMs);
+    delayMs = ReplaceNegativeDelay(timer, delayMs);
     if (delayMs == TIMER_NEVER) {
         if (isQueued && !(flags & TIMER_ONLY_EARLIER)) m_queue.Remove(timer);
         return false;

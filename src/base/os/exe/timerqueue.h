@@ -29,7 +29,7 @@ public:
 private:
     ExeTimer * BeginRun(u32 * waitMs);
     void EndRun(ExeTimer * timer, i32 delayMs);
-    i32 CheckDelay(ExeTimer * timer, i32 delayMs);
+    i32 ReplaceNegativeDelay(ExeTimer * timer, i32 delayMs);
 
     CritSect m_lock;
     PriQ<ExeTimer, &ExeTimer::link, PriQTime> m_queue;

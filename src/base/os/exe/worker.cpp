@@ -209,7 +209,7 @@ struct FinishResult {
 };
 
 // Threads that wait for the item are woken after its notification, so that they see its effects.
-static FinishResult Finish(WorkItem * item) {
+static FinishResult FinishItem(WorkItem * item) {
     WorkQueue * const queue = item->queue;
     FinishResult result;
     bool isLast;
@@ -233,12 +233,12 @@ static WorkItem * MarkPerformed(WorkItem * item) {
 }
 
 // Performs an item that is in progress. True: its queue became ready, and the caller must wake a worker if necessary.
-static bool Perform(WorkItem * item) {
+static bool PerformItem(WorkItem * item) {
     item->queue->perform(item->queue, item);
     FinishResult result = {MarkPerformed(item), false};
     while (WorkItem * const performed = result.next) {
         performed->queue->notify(performed->queue, performed);
-        result = Finish(performed);
+        result = FinishItem(performed);
     }
     return result.isReady;
 }
@@ -255,7 +255,7 @@ enum TakeResult {
     TAKE_RETRY,  // the next item is reserved for its poster; try again
 };
 
-static TakeResult TakeNext(WorkItem ** item) {
+static TakeResult TakeNextItem(WorkItem ** item) {
     CritSectGuard guard(&s_lock);
     WorkQueue * const queue = QueueTakeReady();
     if (!queue) return TAKE_NOTHING;
@@ -269,14 +269,14 @@ static TakeResult TakeNext(WorkItem ** item) {
     return TAKE_ITEM;
 }
 
-static bool PerformNext() {
+static bool PerformNextItem() {
     static constexpr u32 PAUSE_COUNT = 10;  // between two attempts, so that the poster can get the lock
     WorkItem * item;
     TakeResult result;
-    while ((result = TakeNext(&item)) == TAKE_RETRY)
+    while ((result = TakeNextItem(&item)) == TAKE_RETRY)
         for (u32 i = 0; i < PAUSE_COUNT; ++i) __builtin_ia32_pause();
     if (result == TAKE_NOTHING) return false;
-    Perform(item);  // the result is not needed: this worker looks for the next item anyway
+    PerformItem(item);  // the result is not needed: this worker looks for the next item anyway
     return true;
 }
 
@@ -309,7 +309,7 @@ bool WorkWait(u32 id, u32 ms) {
         }
     }
     if (!performHere) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
-    if (Perform(item)) WorkerWake();
+    if (PerformItem(item)) WorkerWake();
     return true;
 }
 
@@ -384,7 +384,7 @@ static u32 WorkerMain(void * param) {
             s_isIdleTokenTaken = false;
             if (s_isIdlePassRequested.exchange(false)) continue;
         }
-        if (PerformNext() || (!ranIdleProcs && RequestIdlePass())) continue;
+        if (PerformNextItem() || (!ranIdleProcs && RequestIdlePass())) continue;
         WorkerSleep(worker, waitMs);
     }
     if (hasIdleToken) s_isIdleTokenTaken = false;

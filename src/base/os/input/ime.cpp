@@ -28,7 +28,7 @@ struct Ime {
     Mirror mirror;
 };
 
-Ime & State() {
+Ime & GetIme() {
     static Ime & s_ime = *new Ime;
     return s_ime;
 }
@@ -56,11 +56,11 @@ ImeLanguage DetectLanguage(const HostComposition & composition, ImeLanguage prev
     return previous;
 }
 
-void PostStatus() { ImePostStatus(State().isOpen, State().language); }
+void PostStatus() { ImePostStatus(GetIme().isOpen, GetIme().language); }
 
 // Whether the input method is on is derived from what the player types, since the host does not report it.
 void SetStatus(bool isOpen, ImeLanguage language) {
-    Ime & ime = State();
+    Ime & ime = GetIme();
     if (ime.isOpen == isOpen && ime.language == language) return;
     ime.isOpen = isOpen;
     ime.language = language;
@@ -68,7 +68,7 @@ void SetStatus(bool isOpen, ImeLanguage language) {
 }
 
 void PostComposition() {
-    const Ime & ime = State();
+    const Ime & ime = GetIme();
     const Mirror & mirror = ime.mirror;
     ImePostComposition({mirror.text.Data(), mirror.text.Count(), mirror.start, mirror.end, mirror.caret,
                         mirror.isComposing, mirror.isComposing && ime.language == IME_LANG_KOR,
@@ -77,14 +77,14 @@ void PostComposition() {
 
 // Replaces the composition, or the selection if there is none.
 void ReplaceActiveRange(const char16_t * text, u32 chars) {
-    Mirror & mirror = State().mirror;
+    Mirror & mirror = GetIme().mirror;
     ArraySplice(&mirror.text, mirror.start, mirror.end - mirror.start, text, chars);
     mirror.end = mirror.start + chars;
 }
 
 // Adds attribute runs for the clause being converted, and for the text before and after it.
 void AddClauseRuns(const HostComposition & composition) {
-    Mirror & mirror = State().mirror;
+    Mirror & mirror = GetIme().mirror;
     const u32 targetStart = std::min(composition.targetStart, composition.length);
     const u32 targetEnd = targetStart + std::min(composition.targetLength, composition.length - targetStart);
     const u32 otherAttribute = targetStart < targetEnd ? ATTR_CONVERTED : ATTR_INPUT;
@@ -98,14 +98,14 @@ void AddClauseRuns(const HostComposition & composition) {
 
 void ShowComposition() {
     HostComposition composition;
-    HostImeGetComposition(State().window, &composition);
+    HostImeGetComposition(GetIme().window, &composition);
     if (!composition.length) return;  // the composition has ended meanwhile; its message follows
-    const ImeLanguage language = DetectLanguage(composition, State().language);
+    const ImeLanguage language = DetectLanguage(composition, GetIme().language);
     // Edit fields accept compositions only with a language. Without one, for instance with dead keys, the result
     // arrives as typed characters.
     if (!language) return;
     SetStatus(true, language);
-    Mirror & mirror = State().mirror;
+    Mirror & mirror = GetIme().mirror;
     ReplaceActiveRange(composition.text, composition.length);
     mirror.caret = mirror.start + std::min(composition.cursor, composition.length);
     mirror.isComposing = true;
@@ -115,13 +115,13 @@ void ShowComposition() {
 }
 
 void EndComposition() {
-    Mirror & mirror = State().mirror;
+    Mirror & mirror = GetIme().mirror;
     // The composition of another field, which has already ended it.
-    if (!mirror.isComposing && !State().isReceivingResult) return;
+    if (!mirror.isComposing && !GetIme().isReceivingResult) return;
     // Without a result the composition is removed. Typed characters may follow, which the field inserts itself.
-    if (mirror.isComposing && !State().isReceivingResult) ReplaceActiveRange(u"", 0);
+    if (mirror.isComposing && !GetIme().isReceivingResult) ReplaceActiveRange(u"", 0);
     mirror.start = mirror.caret = mirror.end;
-    mirror.isComposing = State().isReceivingResult = false;
+    mirror.isComposing = GetIme().isReceivingResult = false;
     mirror.runs.Clear();
     PostComposition();
 }
@@ -130,7 +130,7 @@ bool IsLetter(uptr character) { return (character | 0x20) >= 'a' && (character |
 
 // Characters of a composition's result are inserted here, and not sent to the field a second time.
 void HandleCharacter(HostMessage * message) {
-    Ime & ime = State();
+    Ime & ime = GetIme();
     if (!ime.isReceivingResult) {
         if (IsLetter(message->wparam)) SetStatus(false, ime.language);
         return;
@@ -140,8 +140,8 @@ void HandleCharacter(HostMessage * message) {
     ime.mirror.start = ime.mirror.end;
 }
 
-bool Filter(HostMessage * message) {
-    Ime & ime = State();
+bool FilterMessage(HostMessage * message) {
+    Ime & ime = GetIme();
     if (message->window != ime.window || ime.usesTextServices) return false;
     if (message->message == WM_INPUTLANGCHANGE) PostStatus();
     if (!ime.isEnabled) return false;
@@ -162,12 +162,12 @@ bool Filter(HostMessage * message) {
 }
 
 bool ConsumeKey(const HostMessage & message) {
-    const Ime & ime = State();
+    const Ime & ime = GetIme();
     return ime.usesTextServices && message.window == ime.window && TextClientConsumeKey(message);
 }
 
 void OnFocus(HWindow window, bool hasFocus) {
-    const Ime & ime = State();
+    const Ime & ime = GetIme();
     if (window != ime.window || !hasFocus) return;
     if (ime.usesTextServices)
         TextClientRefocus();
@@ -175,7 +175,7 @@ void OnFocus(HWindow window, bool hasFocus) {
         PostStatus();
 }
 
-constexpr OsInputMethod METHOD = {ConsumeKey, Filter, OnFocus, ImeSetText, ImeSetTextExt, ImeSetSelection};
+constexpr OsInputMethod METHOD = {ConsumeKey, FilterMessage, OnFocus, ImeSetText, ImeSetTextExt, ImeSetSelection};
 
 }  // namespace
 
@@ -193,12 +193,12 @@ ImeLanguage ImeGetUserLanguage() {
 }
 
 void ImeInitialize() {
-    State() = {};
-    State().language = ImeGetUserLanguage();  // the host does not report the active input method
+    GetIme() = {};
+    GetIme().language = ImeGetUserLanguage();  // the host does not report the active input method
 }
 
 void ImeAttachWindow(HWindow window) {
-    Ime & ime = State();
+    Ime & ime = GetIme();
     ime.window = window;
     ime.usesTextServices = TextClientStart(window);
     // Enabled when an edit field gets the focus, so that other keys work as usual.
@@ -207,7 +207,7 @@ void ImeAttachWindow(HWindow window) {
 }
 
 void ImeShutdown(HWindow window) {
-    Ime & ime = State();
+    Ime & ime = GetIme();
     if (window != ime.window) return;
     OsInputSetMethod(nullptr);
     HostImeEnable(window, true);  // for the edit fields of native dialogs
@@ -216,14 +216,14 @@ void ImeShutdown(HWindow window) {
 }
 
 void ImeSetSystemUi(bool on) {
-    if (State().usesTextServices) TextClientSetSystemUi(on);
+    if (GetIme().usesTextServices) TextClientSetSystemUi(on);
 }
 
 // --- the focused field ---
 
 void ImeEnable(HWindow window) {
-    State().isEnabled = true;
-    if (State().usesTextServices) return TextClientFocus(true);
+    GetIme().isEnabled = true;
+    if (GetIme().usesTextServices) return TextClientFocus(true);
     HostImeEnable(window, true);
     PostStatus();  // each field expects the status when it gets the focus
 }
@@ -231,26 +231,26 @@ void ImeEnable(HWindow window) {
 void ImeDisable(HWindow window) {
     ImeCancelComposition();
     EndComposition();  // now, because the host's message would arrive after the field has lost the focus
-    State().isEnabled = false;
-    if (State().usesTextServices)
+    GetIme().isEnabled = false;
+    if (GetIme().usesTextServices)
         TextClientFocus(false);
     else
         HostImeEnable(window, false);
 }
 
 void ImeSetText(const char16_t * text, u32 chars) {
-    Mirror & mirror = State().mirror;
+    Mirror & mirror = GetIme().mirror;
     const auto * end = StrChr(text, 0, chars);
     const u32 length = end ? static_cast<u32>(end - text) : chars;
-    if (State().usesTextServices) return TextClientSetText(text, length);
+    if (GetIme().usesTextServices) return TextClientSetText(text, length);
     mirror.text.Clear();
     mirror.text.AddArray(text, length);
     ImeSetSelection(mirror.caret, mirror.start, mirror.end);
 }
 
 u32 ImeSetSelection(u32 caret, u32 start, u32 end) {
-    Mirror & mirror = State().mirror;
-    if (State().usesTextServices) {
+    Mirror & mirror = GetIme().mirror;
+    if (GetIme().usesTextServices) {
         TextClientSetSelection(caret, start, end);
         return end;
     }
@@ -262,20 +262,20 @@ u32 ImeSetSelection(u32 caret, u32 start, u32 end) {
 }
 
 void ImeSetTextExt(const HostRect & rect) {
-    if (State().usesTextServices)
+    if (GetIme().usesTextServices)
         TextClientSetRect(rect);
     else
-        HostImeSetCaret(State().window, rect);
+        HostImeSetCaret(GetIme().window, rect);
 }
 
 // --- candidates ---
 
 // Only text services report candidates to the game, and they have a single list.
 void ImeCloseCandidates(u32) {
-    if (State().usesTextServices) TextClientCloseCandidates();
+    if (GetIme().usesTextServices) TextClientCloseCandidates();
 }
 void ImeSelectCandidate(u32, u32 candidate) {
-    if (State().usesTextServices) TextClientSelectCandidate(candidate);
+    if (GetIme().usesTextServices) TextClientSelectCandidate(candidate);
 }
 void ImeSelectCandidatePage(u32 list, u32 candidate) { ImeSelectCandidate(list, candidate); }
 
@@ -283,10 +283,10 @@ void ImePageDown() { OsSendPageDown(); }
 void ImePageUp() { OsSendPageUp(); }
 
 static void FinishComposition(bool keep) {
-    if (State().usesTextServices)
+    if (GetIme().usesTextServices)
         TextClientEndComposition();
-    else if (State().window)
-        HostImeFinish(State().window, keep);
+    else if (GetIme().window)
+        HostImeFinish(GetIme().window, keep);
 }
 void ImeCancelComposition() { FinishComposition(false); }
 void ImeCompleteComposition() { FinishComposition(true); }

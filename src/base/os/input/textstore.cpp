@@ -20,11 +20,11 @@ void CTextStore::SetFieldText(const char16_t * text, u32 chars) {
 void CTextStore::SetFieldSelection(u32 caret, u32 start, u32 end) {
     if (m_lock) return;
     const i32 newStart = Clamp(std::min(start, end)), newEnd = Clamp(std::max(start, end));
-    const bool isNew = newStart != m_start || newEnd != m_end;
+    const bool isSelectionChanged = newStart != m_start || newEnd != m_end;
     m_caret = Clamp(caret);
     m_start = newStart;
     m_end = newEnd;
-    if (isNew && m_sink && m_sinkMask & TEXT_SINK_SELECTION) m_sink->OnSelectionChange();
+    if (isSelectionChanged && m_sink && m_sinkMask & TEXT_SINK_SELECTION) m_sink->OnSelectionChange();
 }
 
 // --- sinks and locks ---
@@ -270,14 +270,14 @@ bool CTextStore::OnStartComposition() {
     return true;
 }
 
-void CTextStore::OnUpdateComposition(const TextExtent & previous, const TextExtent & now) {
-    if (now.start < 0 || now.length < 0) return;
+void CTextStore::OnUpdateComposition(const TextExtent & previous, const TextExtent & current) {
+    if (current.start < 0 || current.length < 0) return;
     // Characters at the start were committed, so the caret moves after them.
-    if (previous.start < now.start && now.length < previous.length)
-        m_caret = Clamp(std::max(m_caret, now.start));
-    const i32 longest = std::min(now.length, static_cast<i32>(MAX_COMPOSITION_CHARS));
-    m_compositionStart = Clamp(now.start);
-    m_compositionEnd = Clamp(i64{m_compositionStart} + longest);
+    if (previous.start < current.start && current.length < previous.length)
+        m_caret = Clamp(std::max(m_caret, current.start));
+    const i32 length = std::min(current.length, static_cast<i32>(MAX_COMPOSITION_CHARS));
+    m_compositionStart = Clamp(current.start);
+    m_compositionEnd = Clamp(i64{m_compositionStart} + length);
 }
 
 void CTextStore::OnEndComposition(const TextExtent & last) {

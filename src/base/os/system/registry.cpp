@@ -33,7 +33,7 @@ static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t 
 }
 
 // False: the file exists, but cannot be read.
-static bool Load(HostKnownFolder folder, RegFile * content) {
+static bool LoadRoot(HostKnownFolder folder, RegFile * content) {
     char16_t path[MAX_PATH];
     *content = {};
     if (!GetFilePath(folder, u"registry.txt", path)) return false;
@@ -51,9 +51,9 @@ static bool Load(HostKnownFolder folder, RegFile * content) {
     return isRead;
 }
 
-static RegFile Load(HostKnownFolder folder) {
+static RegFile LoadRoot(HostKnownFolder folder) {
     RegFile content;
-    Load(folder, &content);
+    LoadRoot(folder, &content);
     return content;
 }
 
@@ -92,13 +92,13 @@ private:
     HostFile * m_file = nullptr;
 };
 
-static bool Save(HostKnownFolder folder, const RegFile & content) {
+static bool SaveRoot(HostKnownFolder folder, const RegFile & content) {
     char16_t path[MAX_PATH];
     GetFilePath(folder, u"registry.txt", path);
     if (content.keys.empty()) {
-        char16_t next[MAX_PATH];
-        GetFilePath(folder, u"registry.txt.new", next);
-        HostPathDelete(next);  // left behind by a process that was killed
+        char16_t leftoverPath[MAX_PATH];
+        GetFilePath(folder, u"registry.txt.new", leftoverPath);
+        HostPathDelete(leftoverPath);  // left behind by a process that was killed
         return HostPathDelete(path);
     }
     const std::string text = RegFileWrite(content);
@@ -111,9 +111,9 @@ static bool ChangeRoot(HostKnownFolder folder, Change change) {
     const CWriteLock lock(folder);
     if (!lock) return false;
     RegFile file;
-    const bool isRead = Load(folder, &file);  // if it cannot be read, saving would lose its content
+    const bool isRead = LoadRoot(folder, &file);  // if it cannot be read, saving would lose its content
     if (isRead && !change(&file)) return false;
-    if (isRead && Save(folder, file)) return true;
+    if (isRead && SaveRoot(folder, file)) return true;
     LogMsg(LOG_ERROR, "Registry: writing failed %#x", HostError());
     return false;
 }
@@ -159,7 +159,7 @@ HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
     ASSERT(key);
     ASSERT(name);
     const std::u16string path = JoinKeyPath(key, name);
-    RegFile file = Load(key->folder);
+    RegFile file = LoadRoot(key->folder);
     const auto exists = [&](const RegFileKey & k) {
         return EqualsIgnoreCase(k.path, path) || IsSubkey(k.path, path);
     };
@@ -188,7 +188,7 @@ void OsRegCloseKey(HRegKey key) {
 std::vector<std::u16string> OsRegEnumKeys(HRegKey key) {
     std::vector<std::u16string> names;
     if (!key) return names;
-    for (const RegFileKey & candidate : Load(key->folder).keys) {
+    for (const RegFileKey & candidate : LoadRoot(key->folder).keys) {
         if (!key->path.empty() && !IsSubkey(candidate.path, key->path)) continue;
         const usize start = key->path.empty() ? 0 : key->path.size() + 1;
         const std::u16string name = candidate.path.substr(start, candidate.path.find(u'\\', start) - start);
@@ -217,10 +217,10 @@ void OsRegDeleteValue(HRegKey key, const char16_t * value) {
     ASSERT(value);
     if (!key) return;
     ChangeRoot(key->folder, [&](RegFile * file) {
-        RegFileKey * at = FindKey(file, key->path);
-        const RegFileValue * found = FindValue(at, value);
+        RegFileKey * storedKey = FindKey(file, key->path);
+        const RegFileValue * found = FindValue(storedKey, value);
         if (!found) return false;
-        at->values.erase(at->values.begin() + (found - at->values.data()));
+        storedKey->values.erase(storedKey->values.begin() + (found - storedKey->values.data()));
         return true;
     });
 }
@@ -231,7 +231,7 @@ void OsRegGetString(HRegKey key, const char16_t * value, u32 chars, char16_t * d
     ASSERT(dest);
     *dest = 0;
     if (!key) return;
-    RegFile file = Load(key->folder);
+    RegFile file = LoadRoot(key->folder);
     const RegFileValue * found = FindValue(FindKey(&file, key->path), value);
     if (found && !found->isNumber && found->text.size() < chars) StrCopy(dest, found->text.c_str(), chars);
 }
@@ -241,7 +241,7 @@ bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result) {
     ASSERT(result);
     *result = 0;
     if (!key) return false;
-    RegFile file = Load(key->folder);
+    RegFile file = LoadRoot(key->folder);
     const RegFileValue * found = FindValue(FindKey(&file, key->path), value);
     if (!found || !found->isNumber) return false;
     *result = found->number;
@@ -251,13 +251,13 @@ bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result) {
 static bool SetValue(HRegKey key, const RegFileValue & value) {
     if (!key || !IsStorablePath(key->path)) return false;
     return ChangeRoot(key->folder, [&](RegFile * file) {
-        RegFileKey * at = FindKey(file, key->path);
+        RegFileKey * storedKey = FindKey(file, key->path);
         // The key exists only implicitly, through its subkeys.
-        if (!at) at = &file->keys.emplace_back(RegFileKey{key->path, {}});
-        if (RegFileValue * found = FindValue(at, value.name.c_str()))
+        if (!storedKey) storedKey = &file->keys.emplace_back(RegFileKey{key->path, {}});
+        if (RegFileValue * found = FindValue(storedKey, value.name.c_str()))
             *found = value;
         else
-            at->values.push_back(value);
+            storedKey->values.push_back(value);
         return true;
     });
 }

@@ -205,9 +205,9 @@ const char * OsSelectTranslation(const OsTranslations & translations) {
 
 i32 OsGetCountryGroup() {
     const HostLocale locale = HostGetLocale();
-    const auto is = [&](const char * territory) { return !StrCmpA(locale.territory, territory); };
-    if (is("US") || is("CA")) return 0;
-    return is("KR") ? 1 : -1;
+    const auto isTerritory = [&](const char * territory) { return !StrCmpA(locale.territory, territory); };
+    if (isTerritory("US") || isTerritory("CA")) return 0;
+    return isTerritory("KR") ? 1 : -1;
 }
 
 void OsGetComputerName(u32 chars, char16_t * dest) {
