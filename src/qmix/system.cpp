@@ -209,17 +209,18 @@ u32 SystemI::GetTimeMs() const {
 
 AudioResult SystemI::Update() {
     if (!initialised) return RESULT_NOT_INITIALISED;
-    const u32 now = GetTimeMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdateMs), 0));
-    m_lastUpdateMs = now;
+    const u32 nowMs = GetTimeMs(),
+              elapsedMs = static_cast<u32>(std::max(ExeTimeDiff(nowMs, m_lastUpdateMs), 0));
+    m_lastUpdateMs = nowMs;
     updateTimer.Start();
     UpdateZones();
     for (ChannelSlot & channel : channels) {
         if (!channel.voiceCount) continue;
-        channel.Update(elapsed);
-        if (channel.CountDownEndDelay(elapsed)) channel.Stop();
+        channel.Update(elapsedMs);
+        if (channel.CountDownEndDelay(elapsedMs)) channel.Stop();
     }
     UpdateVirtualChannels();
-    UpdateSoundGroups(elapsed);
+    UpdateSoundGroups(elapsedMs);
     if (!m_streamThread.IsRunning()) UpdateStreams();
     updateTimer.Pause();
     const AudioResult result = output->Update();
@@ -227,7 +228,7 @@ AudioResult SystemI::Update() {
     updateTimer.Resume();
     for (Listener & listener : listeners) listener.moved = listener.turned = false;
     updateTimer.Stop();
-    if (profiler) profiler->Update(this, elapsed);
+    if (profiler) profiler->Update(this, elapsedMs);
     return result;
 }
 
@@ -244,19 +245,21 @@ AudioResult SystemI::Set3DListener(u32 index, const Coord3f * position, const Co
                                    const Coord3f * forward, const Coord3f * up) {
     if (index >= MAX_LISTENERS) return RESULT_BAD_ARGUMENT;
     Listener & listener = listeners[index];
-    const auto set = [](Coord3f * to, const Coord3f * from, bool * changed) {
+    const auto setIfChanged = [](Coord3f * to, const Coord3f * from, bool * changed) {
         if (!from || *from == *to) return;
         *to = *from;
         *changed = true;
     };
-    set(&listener.position, position, &listener.moved);
-    set(&listener.velocity, velocity, &listener.moved);
-    set(&listener.forward, forward, &listener.turned);
-    set(&listener.up, up, &listener.turned);
+    setIfChanged(&listener.position, position, &listener.moved);
+    setIfChanged(&listener.velocity, velocity, &listener.moved);
+    setIfChanged(&listener.forward, forward, &listener.turned);
+    setIfChanged(&listener.up, up, &listener.turned);
     const f32 sign = flags & AUDIO_INIT_RIGHT_HANDED ? -1.0f : 1.0f;
-    const Coord3f u = {listener.up.x, listener.up.y, listener.up.z * sign},
-                  f = {listener.forward.x, listener.forward.y, listener.forward.z * sign};
-    listener.right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
+    const Coord3f upAxis = {listener.up.x, listener.up.y, listener.up.z * sign},
+                  forwardAxis = {listener.forward.x, listener.forward.y, listener.forward.z * sign};
+    listener.right = {upAxis.y * forwardAxis.z - upAxis.z * forwardAxis.y,
+                      upAxis.z * forwardAxis.x - upAxis.x * forwardAxis.z,
+                      upAxis.x * forwardAxis.y - upAxis.y * forwardAxis.x};
     return RESULT_OK;
 }
 

@@ -61,8 +61,8 @@ static Candidate ReadCandidate(const u8 * head, u64 offset) {
     const auto descriptor = MemLoad<MftDescriptor>(head);
     const auto mft = MemLoad<MftEntry>(head + INDEX_MFT * sizeof(MftEntry));
     const bool isTable = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
-                        descriptor.entryCount >= INDEX_FIRST_FILE && mft.offset == offset &&
-                        mft.size == u64{descriptor.entryCount} * sizeof(MftEntry);
+                         descriptor.entryCount >= INDEX_FIRST_FILE && mft.offset == offset &&
+                         mft.size == u64{descriptor.entryCount} * sizeof(MftEntry);
     return isTable ? Candidate{offset, mft.size, descriptor.commitCounter} : Candidate{};
 }
 

@@ -72,7 +72,6 @@ static constexpr u32 COPY_SLACK = 16;
 
 // Copies from `distance` bytes back in the output. If there is enough space after the match, it copies whole words,
 // and may write past its end: later output overwrites that.
-
 static inline void CopyWindow(u8 * to, u32 distance, u32 length, u8 * end) {
     const u8 * from = to - distance;
     u8 * const stop = to + length;

@@ -50,7 +50,6 @@ static constexpr u32 TREE_MAX_BITS = 48;
 // Builds the Huffman tree and counts the codes of each length. Weights must be in descending order. The nodes are
 // created in ascending order of weight: next is either the lightest remaining leaf, or the parent of the two lightest
 // nodes without one. If both have the same weight, the leaf comes first.
-
 static void HuffCountLengths(const u32 * weights, u32 leaves, u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
     struct Node {
         u32 weight;

@@ -127,9 +127,11 @@ static void Sha256BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
         for (u32 i = 0; i < 64; ++i) {
             const u32 choice = (mixed[4] & mixed[5]) ^ (~mixed[4] & mixed[6]);
             const u32 majority = (mixed[0] & mixed[1]) ^ (mixed[0] & mixed[2]) ^ (mixed[1] & mixed[2]);
-            const u32 first = mixed[7] + (std::rotr(mixed[4], 6) ^ std::rotr(mixed[4], 11) ^ std::rotr(mixed[4], 25)) +
+            const u32 first = mixed[7] +
+                              (std::rotr(mixed[4], 6) ^ std::rotr(mixed[4], 11) ^ std::rotr(mixed[4], 25)) +
                               choice + SHA256_ROUND[i] + words[i];
-            const u32 second = (std::rotr(mixed[0], 2) ^ std::rotr(mixed[0], 13) ^ std::rotr(mixed[0], 22)) + majority;
+            const u32 second =
+                (std::rotr(mixed[0], 2) ^ std::rotr(mixed[0], 13) ^ std::rotr(mixed[0], 22)) + majority;
             MemMove(mixed + 1, mixed, 7 * sizeof(*mixed));
             mixed[4] += first;
             mixed[0] = first + second;

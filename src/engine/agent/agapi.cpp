@@ -90,7 +90,7 @@ void AgentAdvance(AgentWorldId world, u32 ms) {
 
 // Speed of the predicted clock, in 1/32. It slowly catches up with the server, and stops if there are no clock
 // messages.
-static u32 GetRate(const AgentContext & context) {
+static u32 GetClockRate(const AgentContext & context) {
     constexpr u32 NORMAL_RATE = 32;
     constexpr i32 MAX_LAG_MS = 250, MIN_LAG_MS = -50;
     if (context.syncIdleMs >= AGENT_FREEZE_MS) return 0;
@@ -113,11 +113,11 @@ void AgentUpdate(u32 ms) {
     AgentContext & context = AgentGetContext();
     if (!VERIFY(static_cast<i32>(ms) >= 0)) return;
     context.syncIdleMs = std::min(context.syncIdleMs + ms, u32{AGENT_NEVER});
-    const u64 scaled = u64{ms} * GetRate(context) + context.rateRemainder;
-    context.rateRemainder = scaled & 31;
+    const u64 scaledMs = u64{ms} * GetClockRate(context) + context.rateRemainder;
+    context.rateRemainder = scaledMs & 31;
     ReportStall(&context);
     context.tracker.Update(ms);
-    AgentAdvance(WORLD_ASYNC, static_cast<u32>(scaled >> 5));
+    AgentAdvance(WORLD_ASYNC, static_cast<u32>(scaledMs >> 5));
 }
 
 u32 AgentGetTime() { return AgentGetContext().worlds[WORLD_SYNC].timers.GetTime(); }
@@ -178,7 +178,7 @@ static CAgent * FindPredicted(u32 agent) {
     CAgent * instance = AgentFind(WORLD_ASYNC, agent);
     return instance && !instance->IsDestroying() ? instance : nullptr;
 }
-static u32 PredictedTime() { return AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime(); }
+static u32 GetPredictedTime() { return AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime(); }
 
 bool AgentValidate(u32 agent) { return FindPredicted(agent) != nullptr; }
 
@@ -191,7 +191,7 @@ bool AgentGetDef(u32 agent, u32 * def, void ** object) {
 
 AgentPoint AgentGetPoint(u32 agent) {
     const CAgent * instance = FindPredicted(agent);
-    return instance ? instance->PointAt(PredictedTime()) : AgentPoint{};
+    return instance ? instance->PointAt(GetPredictedTime()) : AgentPoint{};
 }
 Coord2f AgentGetPosition(u32 agent) {
     const AgentPoint point = AgentGetPoint(agent);
@@ -203,7 +203,7 @@ Coord2f AgentGetVelocity(u32 agent) {
 }
 Coord2f AgentGetFacing(u32 agent) {
     const CAgent * instance = FindPredicted(agent);
-    return instance ? instance->FacingAt(PredictedTime()) : Coord2f{1, 0};
+    return instance ? instance->FacingAt(GetPredictedTime()) : Coord2f{1, 0};
 }
 u32 AgentGetTeamToken(u32 agent) {
     const CAgent * instance = FindPredicted(agent);

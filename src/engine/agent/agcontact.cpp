@@ -6,22 +6,23 @@
 static constexpr f32 MAX_CHECK_DELAY_MS = 60000;  // then the agent checks again
 static constexpr u32 MAX_DETOURS = 6;
 
-static f32 Dot(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
+static f32 DotProduct(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
 static u32 AddDelay(u32 time, f32 ms) {
     const u32 sum = time + std::max(1u, static_cast<u32>(std::ceil(std::min(ms, MAX_CHECK_DELAY_MS))));
     return sum ? sum : 1;
 }
 static bool IsAhead(const Coord2f & direction, const Coord2f & offset) {  // within 60 degrees
-    const f32 lengths = Dot(direction, direction) * Dot(offset, offset), dot = Dot(direction, offset);
+    const f32 lengths = DotProduct(direction, direction) * DotProduct(offset, offset),
+              dot = DotProduct(direction, offset);
     return dot > 0 && dot * dot > 0.25f * lengths;
 }
 
 // Time until contact in seconds; infinite: never.
-static f32 TimeToContact(f32 distSq, f32 speedSq, f32 approach, f32 contactDistSq) {
+static f32 GetSecondsToContact(f32 distSq, f32 speedSq, f32 approachDot, f32 contactDistSq) {
     constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
-    const f32 root = approach * approach - speedSq * (distSq - contactDistSq);
-    if (speedSq == 0 || root <= 0) return NEVER;
-    const f32 time = (-approach - std::sqrt(root)) / speedSq;
+    const f32 discriminant = approachDot * approachDot - speedSq * (distSq - contactDistSq);
+    if (speedSq == 0 || discriminant <= 0) return NEVER;
+    const f32 time = (-approachDot - std::sqrt(discriminant)) / speedSq;
     return time < 0 ? NEVER : time;
 }
 
@@ -84,7 +85,7 @@ bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
         const f32 contactDistance = m_boundingRadius + obstacleRadius;
         const Coord2f toTarget = {m_targetPoint.x - centre.x, m_targetPoint.y - centre.y};
         if (!(m_flags & AGENT_FLAG_PASS_NEAR_TARGET) &&
-            Dot(toTarget, toTarget) < contactDistance * contactDistance) {
+            DotProduct(toTarget, toTarget) < contactDistance * contactDistance) {
             if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveValue, 0));
             StopAt(point);
         } else if (m_detourCount++ >= MAX_DETOURS ||
@@ -119,9 +120,9 @@ bool CAgent::CanCollide(const CAgent & other, u32 time, const AgentPoint & point
     const AgentPoint at = other.PointAt(time);
     contact->offset = {at.x - point.x, at.y - point.y};
     contact->velocity = {other.m_velocity.x - m_velocity.x, other.m_velocity.y - m_velocity.y};
-    contact->distSq = Dot(contact->offset, contact->offset);
+    contact->distSq = DotProduct(contact->offset, contact->offset);
     contact->contactDistSq = ContactDistanceSq(other);
-    return contact->distSq > 0 && (anyDirection || Dot(contact->offset, contact->velocity) <= 0);
+    return contact->distSq > 0 && (anyDirection || DotProduct(contact->offset, contact->velocity) <= 0);
 }
 
 bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyDirection) {
@@ -142,8 +143,9 @@ bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool a
                 continue;
             *contactDistSq = contact.contactDistSq;
             if (contact.distSq <= contact.contactDistSq) return other;
-            const f32 seconds = TimeToContact(contact.distSq, Dot(contact.velocity, contact.velocity),
-                                              Dot(contact.offset, contact.velocity), contact.contactDistSq);
+            const f32 seconds =
+                GetSecondsToContact(contact.distSq, DotProduct(contact.velocity, contact.velocity),
+                                    DotProduct(contact.offset, contact.velocity), contact.contactDistSq);
             nextContactMs = std::min(nextContactMs, seconds * 1000);
         }
         return nullptr;
@@ -192,10 +194,11 @@ void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, b
         if (!other || !other->IsMoving() || !CanCollide(*other, time, point, anyDirection, &contact) ||
             !other->IsObstacle(agentWorld, *this))
             continue;
-        const f32 seconds = contact.distSq <= contact.contactDistSq
-                                ? 0
-                                : TimeToContact(contact.distSq, Dot(contact.velocity, contact.velocity),
-                                                Dot(contact.offset, contact.velocity), contact.contactDistSq);
+        const f32 seconds =
+            contact.distSq <= contact.contactDistSq
+                ? 0
+                : GetSecondsToContact(contact.distSq, DotProduct(contact.velocity, contact.velocity),
+                                      DotProduct(contact.offset, contact.velocity), contact.contactDistSq);
         if (!std::isfinite(seconds)) continue;
         const u32 event = AddDelay(time, seconds * 1000);
         if (other->m_timeRadiusEvent && static_cast<i32>(event - other->m_timeRadiusEvent) >= 0) continue;
@@ -220,10 +223,10 @@ AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker,
     constexpr u32 MAX_POINTS = 4;
     const Coord2f toTarget = {m_targetPoint.x - point.x, m_targetPoint.y - point.y};
     const Coord2f blockerToTarget = {m_targetPoint.x - blocker.x, m_targetPoint.y - blocker.y};
-    const f32 length = std::sqrt(Dot(toTarget, toTarget));
-    if (!(length > 0) || Dot(blockerToTarget, blockerToTarget) <= contactDistSq) return AgentNoPoint();
+    const f32 length = std::sqrt(DotProduct(toTarget, toTarget));
+    if (!(length > 0) || DotProduct(blockerToTarget, blockerToTarget) <= contactDistSq) return AgentNoPoint();
     const Coord2f left = {-toTarget.y / length, toTarget.x / length};
-    const f32 blockerOffset = Dot(left, {blocker.x - point.x, blocker.y - point.y});
+    const f32 blockerOffset = DotProduct(left, {blocker.x - point.x, blocker.y - point.y});
     const f32 distance = std::sqrt(contactDistSq) + MARGIN - std::fabs(blockerOffset);
     const f32 sideStep = blockerOffset > 0 ? -distance : distance;
     const auto detour = AgentClamp({point.x + left.x * sideStep, point.y + left.y * sideStep, point.plane});
@@ -251,9 +254,10 @@ bool CAgent::CanStartTowards(const AgentPoint & from, const Coord2f & to) const 
             continue;
         const AgentPoint at = other->PointAt(Now());
         const Coord2f offset = {at.x - from.x, at.y - from.y};
-        if (IsAhead(toTarget, offset) && Dot(offset, offset) <= ContactDistanceSq(*other)) return false;
+        if (IsAhead(toTarget, offset) && DotProduct(offset, offset) <= ContactDistanceSq(*other))
+            return false;
     }
-    const f32 length = std::sqrt(Dot(toTarget, toTarget)), speed = m_moveSpeed * m_maxSpeed;
+    const f32 length = std::sqrt(DotProduct(toTarget, toTarget)), speed = m_moveSpeed * m_maxSpeed;
     if (!(length > 0)) return true;
     Coord2f centre;
     f32 obstacleRadius;

@@ -28,12 +28,12 @@ void AgentGrid::SetDims(const AgentCells & dims) {
     for (std::vector<BitArray> & cells : m_cells) cells = std::vector<BitArray>(count);
 }
 
-bool AgentGrid::Move(u32 link, u32 agent, AgentCells * stored, AgentCells cells) {
+bool AgentGrid::Move(u32 link, u32 agent, AgentCells * storedCells, AgentCells cells) {
     cells = Clamp(cells);
-    if (cells == *stored) return false;
-    ForEach(Clamp(*stored), [&](u32 cell) { m_cells[link][cell].Set(agent, false); });
+    if (cells == *storedCells) return false;
+    ForEach(Clamp(*storedCells), [&](u32 cell) { m_cells[link][cell].Set(agent, false); });
     ForEach(cells, [&](u32 cell) { m_cells[link][cell].Set(agent); });
-    *stored = cells;
+    *storedCells = cells;
     return true;
 }
 

@@ -43,10 +43,10 @@ struct Twins {
 
 // Changes an agent, then notifies the modules.
 template <class F>
-static bool ChangeAgent(u32 agent, const char * error, const F & apply) {
+static bool ChangeAgent(u32 agent, const char * error, const F & change) {
     const Twins twins(agent);
     if (error || !twins.sync) return LogInvalidMessage(error ? error : "unknown agent", agent);
-    apply(twins);
+    change(twins);
     AgentGetContext().notifications.Flush();
     return true;
 }
@@ -81,7 +81,7 @@ bool AgentApply(const AgentClockSetMsg & message) {
 
 // --- adding and removing agents
 
-static const char * FindError(const AgentAddMsg & add) {
+static const char * FindAddError(const AgentAddMsg & add) {
     const AgentContext & context = AgentGetContext();
     if (MathRectIsEmpty(context.bounds)) return "no map is loaded";
     if (!add.agent || add.agent >= AGENT_IDS) return "invalid id";
@@ -101,7 +101,7 @@ static const char * FindError(const AgentAddMsg & add) {
 bool AgentApply(const AgentAddMsg & message) {
     AgentContext & context = AgentGetContext();
     context.notifications.Flush();
-    if (const char * error = FindError(message)) return LogInvalidMessage(error, message.agent);
+    if (const char * error = FindAddError(message)) return LogInvalidMessage(error, message.agent);
     // The removal notification deletes the agent, so there must be a handler.
     AgentClient client = {.notify = [](const AgentNotifyMsg &) {}};
     context.factories[message.def](message.agent, message.ownerData, &client);
@@ -178,17 +178,17 @@ bool AgentApply(const AgentMaxSpeedMsg & message) {
 
 // --- movement: the tracker then moves the predicted agents
 
-static bool Move(u32 agent, const AgentPoint & target, u32 targetAgent, u32 currentPlane) {
+static bool MoveServerAgent(u32 agent, const AgentPoint & target, u32 targetAgent, u32 currentPlane) {
     return ChangeAgent(agent, IsInBounds({target.x, target.y}) ? nullptr : "target outside of the map",
                        [&](const Twins & twins) { twins.sync->MoveTo(target, targetAgent, currentPlane); });
 }
 bool AgentApply(const AgentMoveToPointMsg & message) {
-    return Move(message.agent, {message.position.x, message.position.y, message.plane}, 0,
-                message.currentPlane);
+    return MoveServerAgent(message.agent, {message.position.x, message.position.y, message.plane}, 0,
+                           message.currentPlane);
 }
 bool AgentApply(const AgentMoveToAgentMsg & message) {
-    return Move(message.agent, {message.position.x, message.position.y, message.plane}, message.targetAgent,
-                message.currentPlane);
+    return MoveServerAgent(message.agent, {message.position.x, message.position.y, message.plane},
+                           message.targetAgent, message.currentPlane);
 }
 bool AgentApply(const AgentMoveSpeedMsg & message) {
     const bool isValid = IsValidMoveSpeed(message.moveSpeed) && message.facing <= AGENT_FACING_MASK;
@@ -216,10 +216,10 @@ bool AgentApply(const AgentTeleportMsg & message) {
 // --- direction: the controlled agent looks where the player wants
 
 template <class F>
-static bool ChangeDirection(u32 id, const char * error, const F & apply) {
+static bool ChangeDirection(u32 id, const char * error, const F & change) {
     return ChangeAgent(id, error, [&](const Twins & twins) {
-        apply(*twins.sync);
-        if (!AgentGetContext().tracker.IsControlledAgent(id)) apply(*twins.async);
+        change(*twins.sync);
+        if (!AgentGetContext().tracker.IsControlledAgent(id)) change(*twins.async);
     });
 }
 bool AgentApply(const AgentFacingMsg & message) {

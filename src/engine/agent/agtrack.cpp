@@ -4,21 +4,21 @@
 
 static constexpr i32 TOLERANCE_MS = 250;
 
-static f32 DistSq(const AgentPoint & a, const AgentPoint & b) {
+static f32 GetDistanceSq(const AgentPoint & a, const AgentPoint & b) {
     const f32 dx = a.x - b.x, dy = a.y - b.y;
     return dx * dx + dy * dy;
 }
 static bool HasSameCoords(const AgentPoint & a, const AgentPoint & b) { return a.x == b.x && a.y == b.y; }
 
 // By walking distance. The map only searches a path if the direct distance is short enough.
-static bool IsWithin(const AgentPoint & a, const AgentPoint & b, f32 limit) {
-    const f32 distSq = DistSq(a, b);
+static bool IsWithinWalkingDistance(const AgentPoint & a, const AgentPoint & b, f32 limit) {
+    const f32 distSq = GetDistanceSq(a, b);
     // The same coordinates on another plane may be another floor.
     const bool isSamePoint = distSq <= 1 && a.plane == b.plane;
     return distSq <= limit * limit && (isSamePoint || MapQueryPathLength(a, b, limit, false) <= limit);
 }
 
-static i32 ElapsedMs(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
+static i32 GetElapsedMs(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
 
 static const AgentPoint & GetGoal(const CAgent & agent) {
     return agent.IsMoving() ? agent.TargetPoint() : agent.Point();
@@ -42,7 +42,7 @@ void AgentTracker::RecordMovement(Track * track, const CAgent & agent) {
         GetGoal(agent)};
     if (!track->history.empty()) {
         const HistoryEntry & last = track->history.back();
-        const bool isSame = ElapsedMs(last.time, now) <= REFRESH_MS && AgentIsSamePoint(track->end, end) &&
+        const bool isSame = GetElapsedMs(last.time, now) <= REFRESH_MS && AgentIsSamePoint(track->end, end) &&
                             last.velocity.x == entry.velocity.x && last.velocity.y == entry.velocity.y &&
                             last.maxSpeed == entry.maxSpeed && last.moveSpeed == entry.moveSpeed &&
                             last.facing == entry.facing;
@@ -55,7 +55,7 @@ void AgentTracker::RecordMovement(Track * track, const CAgent & agent) {
     constexpr usize MAX_ENTRIES = 1000;  // limits the history while the server's clock is stopped
     usize outdated = track->history.size() >= MAX_ENTRIES;
     while (outdated + 1 < track->history.size() &&
-           ElapsedMs(track->history[outdated + 1].time, now) > MAX_AGE_MS)
+           GetElapsedMs(track->history[outdated + 1].time, now) > MAX_AGE_MS)
         ++outdated;
     track->RemoveBefore(outdated);
     track->history.push_back(entry);
@@ -64,7 +64,7 @@ void AgentTracker::RecordMovement(Track * track, const CAgent & agent) {
 AgentPoint AgentTracker::Track::GetPosition(usize index, u32 time) const {
     if (time == GetEndTime(index)) return GetEnd(index);
     const HistoryEntry & from = history[index];
-    const f32 dt = 0.001f * static_cast<f32>(ElapsedMs(from.time, time));
+    const f32 dt = 0.001f * static_cast<f32>(GetElapsedMs(from.time, time));
     return {from.point.x + from.velocity.x * dt, from.point.y + from.velocity.y * dt, from.point.plane};
 }
 
@@ -89,7 +89,7 @@ void AgentTracker::StartPlayerControl(u32 agent) {
     Track & track = GetTrack(agent);
     m_controlledAgent = agent;
     if (track.isPlayerControlled) return;
-    // CatchUp may have raised its speed.
+    // CatchUpWithServer may have raised its speed.
     AgentFind(WORLD_ASYNC, agent)->SetMaxSpeed(AgentFind(WORLD_SYNC, agent)->MaxSpeed());
     track.isPlayerControlled = true;
     track.history.clear();
@@ -99,7 +99,7 @@ void AgentTracker::StartPlayerControl(u32 agent) {
 bool AgentTracker::HasJustTakenControl(u32 agent) const {
     constexpr i32 REACTION_MS = 500;
     return agent < m_tracks.size() && m_tracks[agent].isPlayerControlled &&
-           ElapsedMs(m_tracks[agent].controlStartTime, AgentGetTime()) < REACTION_MS;
+           GetElapsedMs(m_tracks[agent].controlStartTime, AgentGetTime()) < REACTION_MS;
 }
 
 void AgentTracker::ReturnToServer(u32 agent) {
@@ -124,14 +124,14 @@ bool AgentTracker::IsOnPlayerPath(Track * track, const CAgent & agent) const {
         if (!AgentIsPoint(b)) return false;
         if (!HasSameCoords(a, b))
             MathDistSqPointSegment2T({goal.x, goal.y}, {a.x, a.y}, {b.x, b.y}, &fraction);
-        return IsWithin(goal,
-                        {a.x + (b.x - a.x) * fraction, a.y + (b.y - a.y) * fraction,
-                         fraction >= 0.99f ? b.plane : a.plane},
-                        MAX_DISTANCE);
+        return IsWithinWalkingDistance(goal,
+                                       {a.x + (b.x - a.x) * fraction, a.y + (b.y - a.y) * fraction,
+                                        fraction >= 0.99f ? b.plane : a.plane},
+                                       MAX_DISTANCE);
     };
     usize oldest = track->history.size();
     for (usize i = track->history.size(); i--;)
-        if (IsWithin(goal, track->history[i].goal, MAX_DISTANCE) ||
+        if (IsWithinWalkingDistance(goal, track->history[i].goal, MAX_DISTANCE) ||
             (!agent.IsMoving() && isOnSegment(track->history[i].point, track->GetEnd(i))))
             oldest = i;
     if (oldest == track->history.size()) return false;
@@ -141,11 +141,13 @@ bool AgentTracker::IsOnPlayerPath(Track * track, const CAgent & agent) const {
 
 // When the server controls the character, it may have started to move later here. It runs faster then; otherwise it
 // would fall further behind with each order, and finally be teleported.
-static void CatchUp(CAgent * agent, u32 now) {
+static void CatchUpWithServer(CAgent * agent, u32 now) {
     constexpr f32 SPEED_FACTOR = 1.3f, MAX_LAG_DISTANCE = 60;
     const CAgent & twin = *AgentFind(WORLD_SYNC, agent->id);
     const AgentPoint & goal = agent->TargetPoint();
-    const auto remainingDistance = [&](const CAgent & a) { return std::sqrt(DistSq(a.PointAt(now), goal)); };
+    const auto remainingDistance = [&](const CAgent & a) {
+        return std::sqrt(GetDistanceSq(a.PointAt(now), goal));
+    };
     const bool isBehind =
         agent->IsMoving() && remainingDistance(*agent) - remainingDistance(twin) > MAX_LAG_DISTANCE;
     const f32 speed = twin.MaxSpeed() * (isBehind ? SPEED_FACTOR : 1);
@@ -158,10 +160,10 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
                                                         const AgentPoint & point, u32 time) const {
     constexpr f32 MAX_DISTANCE_SQ = 625;
     const std::vector<HistoryEntry> & history = track->history;
-    if (ElapsedMs(track->endTime, time) > TOLERANCE_MS)
+    if (GetElapsedMs(track->endTime, time) > TOLERANCE_MS)
         return {AgentIsPoint(track->end) ? track->end : history.back().point};
     usize i = history.size() - 1;
-    while (ElapsedMs(time, history[i].time) > TOLERANCE_MS)
+    while (GetElapsedMs(time, history[i].time) > TOLERANCE_MS)
         if (!i--) return {history[0].point};
 
     ServerState result;
@@ -178,10 +180,10 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
     for (usize index = i + 1; index--;) {
         const HistoryEntry & entry = history[index];
         const u32 endTime = track->GetEndTime(index);
-        const u32 clampedTime = ElapsedMs(entry.time, time) < 0 ? entry.time
-                                : ElapsedMs(endTime, time) > 0  ? endTime
-                                                                : time;
-        if (!hasResult || (!isClose && ElapsedMs(time, clampedTime) >= 0))
+        const u32 clampedTime = GetElapsedMs(entry.time, time) < 0 ? entry.time
+                                : GetElapsedMs(endTime, time) > 0  ? endTime
+                                                                   : time;
+        if (!hasResult || (!isClose && GetElapsedMs(time, clampedTime) >= 0))
             setResult(index, track->GetPosition(index, clampedTime));
 
         AgentPoint position = entry.point;
@@ -189,24 +191,24 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
         if (entry.IsMoving()) {
             const AgentPoint & segmentEnd = track->GetEnd(index);
             f32 fraction = 0;
-            if (DistSq(entry.point, segmentEnd) >= 1)
+            if (GetDistanceSq(entry.point, segmentEnd) >= 1)
                 MathDistSqPointSegment2T({point.x, point.y}, {entry.point.x, entry.point.y},
                                          {segmentEnd.x, segmentEnd.y}, &fraction);
             const i64 offset =
-                i64{MathRoundToInt(fraction * static_cast<f32>(ElapsedMs(entry.time, endTime)))} -
-                ElapsedMs(entry.time, time);
+                i64{MathRoundToInt(fraction * static_cast<f32>(GetElapsedMs(entry.time, endTime)))} -
+                GetElapsedMs(entry.time, time);
             const u32 closestTime =
                 time + static_cast<u32>(std::clamp<i64>(offset, -TOLERANCE_MS, TOLERANCE_MS));
-            isInEntry = ElapsedMs(entry.time, closestTime) >= 0 && ElapsedMs(closestTime, endTime) >= 0;
+            isInEntry = GetElapsedMs(entry.time, closestTime) >= 0 && GetElapsedMs(closestTime, endTime) >= 0;
             position = track->GetPosition(index, closestTime);
         }
         // Of equally close entries, the later one counts: a short stop on the way has ended.
-        if (const f32 distSq = DistSq(position, point); isInEntry && distSq < closestSq) {
+        if (const f32 distSq = GetDistanceSq(position, point); isInEntry && distSq < closestSq) {
             setResult(index, position);
             closestSq = distSq;
             isClose = true;
         }
-        if ((isClose && !agent.IsMoving()) || ElapsedMs(entry.time, time) > TOLERANCE_MS) break;
+        if ((isClose && !agent.IsMoving()) || GetElapsedMs(entry.time, time) > TOLERANCE_MS) break;
     }
     track->RemoveBefore(resultIndex);
     return result;
@@ -215,15 +217,15 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
 void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
     // The player watches the controlled agent closely: it walks where others are teleported.
     constexpr f32 MAX_CORRECTION = 25, MAX_CONTROLLED_CORRECTION = 300;
-    if (IsControlledAgent(agent->id)) CatchUp(agent, time);
+    if (IsControlledAgent(agent->id)) CatchUpWithServer(agent, time);
     const AgentPoint point = agent->PointAt(time);
     const ServerState serverState = FindServerState(track, *agent, point, time);
-    const bool isClose = IsWithin(serverState.point, point,
-                                  IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
+    const bool isClose = IsWithinWalkingDistance(
+        serverState.point, point, IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
     if (!isClose) agent->Place(serverState.point);
     constexpr u32 KEEP_DIRECTION = 0;
     if (!AgentIsPoint(serverState.end) && isClose && !agent->IsMoving() &&
-        DistSq(serverState.point, point) > 1) {
+        GetDistanceSq(serverState.point, point) > 1) {
         // Another agent was in its way here: walks to its position on the server.
         constexpr f32 WALK_SPEED = 0.3f;
         agent->SetMoveSpeed(WALK_SPEED, KEEP_DIRECTION);
@@ -245,7 +247,8 @@ void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
         return;
     const Coord2f remaining = {serverState.end.x - point.x, serverState.end.y - point.y},
                   &velocity = agent->Velocity();
-    const bool hasPassedEnd = isClose && DistSq(serverState.end, point) <= MAX_CORRECTION * MAX_CORRECTION &&
+    const bool hasPassedEnd = isClose &&
+                              GetDistanceSq(serverState.end, point) <= MAX_CORRECTION * MAX_CORRECTION &&
                               remaining.x * velocity.x + remaining.y * velocity.y < 0;
     agent->SetMoveSpeed(serverState.moveSpeed, hasPassedEnd ? KEEP_DIRECTION : serverState.facing);
     agent->MoveTo(serverState.end);
@@ -274,7 +277,7 @@ void AgentTracker::Update(u32 ms) {
         m_tracks[id].isPlayerControlled ? ReleaseWhenIdle(*agent, ms) : Correct(&m_tracks[id], agent, now);
         Track & track = m_tracks[id];
         const CAgent * source = track.isPlayerControlled ? agent : AgentFind(WORLD_SYNC, id);
-        if (!track.history.empty() && source && ElapsedMs(track.history.back().time, now) > REFRESH_MS)
+        if (!track.history.empty() && source && GetElapsedMs(track.history.back().time, now) > REFRESH_MS)
             RecordMovement(&track, *source);
     }
 }

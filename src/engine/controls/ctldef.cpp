@@ -40,7 +40,7 @@ static FrameId FindDialog(FrameId frame) {
     return frame;
 }
 
-static void OnTab(FrameId frame, u32 modifiers) {
+static void MoveFocusByTab(FrameId frame, u32 modifiers) {
     if (modifiers && modifiers != FRAME_MODIFIER_SHIFT) return;
     if (const FrameId dialog = FindDialog(frame)) MoveFocus(dialog, frame, modifiers != 0);
 }
@@ -55,7 +55,7 @@ void CtlDefProc(const FrameMsg & msg) {
         break;
     case FrameMsgKeyDown::ID: {
         const FrameKey & key = msg.Data<FrameMsgKeyDown>().key;
-        if (key.key == OS_KEY_TAB) OnTab(msg.frame, key.modifiers);
+        if (key.key == OS_KEY_TAB) MoveFocusByTab(msg.frame, key.modifiers);
         break;
     }
     case FrameMsgMouseDown::ID:

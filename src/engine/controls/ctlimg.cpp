@@ -52,7 +52,7 @@ void CtlImg::Set(const CtlImage & image) {
 
 namespace {
 
-struct Fit {
+struct ImageFit {
     Rect2f drawnRect;
     Rect2f imageRect;  // including the parts that are cut off
     FrameUvRect uvRect;
@@ -61,10 +61,10 @@ struct Fit {
 }  // namespace
 
 // Keeps the aspect ratio: one side fits the frame, the other is shorter or longer.
-static Fit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles) {
+static ImageFit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles) {
     constexpr u32 FIT_STYLES = CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN | CTLIMG_STYLE_CONTAIN;
     const Rect2f frame = {0, 0, size.x, size.y};
-    Fit fit = {frame, frame, image.uvRect};
+    ImageFit fit = {frame, frame, image.uvRect};
     if (!(styles & FIT_STYLES) || !(image.size.x > 0 && image.size.y > 0 && size.x > 0 && size.y > 0))
         return fit;
     const bool isContained = !(styles & (CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN));
@@ -88,7 +88,7 @@ static Fit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles) {
 
 void CtlImg::Draw(const Coord2f & size) {
     if (!m_image.material) return;
-    const Fit fit = CalcFit(m_image, size, FrameTestStyles(Id(), ~0u));
+    const ImageFit fit = CalcFit(m_image, size, FrameTestStyles(Id(), ~0u));
     HGrModel model = nullptr;
     m_imageRect = fit.imageRect;
     FrameContentAddMaterial(Id(), fit.drawnRect, m_image.material, fit.uvRect, FRAME_LAYER_IMAGE, &model);

@@ -81,13 +81,13 @@ private:
     const Node * m_node;
 };
 
-static u32 FlagsInParent(u32 flags, u32 direction) {
+static u32 GetFlagsInParent(u32 flags, u32 direction) {
     constexpr u32 USE_FLAGS = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_USE_HEIGHT;
     if ((flags & ~USE_FLAGS) == FRAME_MARGIN_CENTRE) return FRAME_MARGIN_CENTRE;
     return flags & ~(USE_FLAGS & ~direction);
 }
 
-static u32 SpaceEdges(u32 flags) {  // the edges at which a space reduces the available rectangle
+static u32 GetSpaceEdges(u32 flags) {  // the edges at which a space reduces the available rectangle
     constexpr u32 HORIZONTAL = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT,
                   VERTICAL = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP;
     return flags & ((flags & FRAME_MARGIN_USE_WIDTH ? HORIZONTAL : 0) |
@@ -111,7 +111,7 @@ void CtlLayout::Walker::Skip() {
 
 // --- measuring ----------------------------------------------------------------------------------------
 
-static f32 SubtractToZero(f32 value, f32 amount) { return std::max(0.0f, value - amount); }
+static f32 SubtractClamped(f32 value, f32 amount) { return std::max(0.0f, value - amount); }
 
 Coord2f CtlLayout::Walker::MeasureFrame(const Node & node, const Coord2f & available) const {
     return IsIncluded(node) ? FrameCalcSize(FrameGetChild(m_frame, node.m_childCode), available)
@@ -123,14 +123,14 @@ Coord2f CtlLayout::Walker::MeasureChildren(const Node & node, Coord2f available)
     const u32 direction = isRow ? FRAME_MARGIN_USE_WIDTH : FRAME_MARGIN_USE_HEIGHT;
     Coord2f size = {0, 0};
     for (++m_node; m_node->m_type != Node::END;) {
-        const bool usesSpace = FlagsInParent(m_node->m_flags, direction) & direction;
+        const bool usesSpace = GetFlagsInParent(m_node->m_flags, direction) & direction;
         const Coord2f child = Measure(available, direction);
         if (isRow) {
             size = {usesSpace ? size.x + child.x : std::max(size.x, child.x), std::max(size.y, child.y)};
-            if (usesSpace) available.x = SubtractToZero(available.x, child.x);
+            if (usesSpace) available.x = SubtractClamped(available.x, child.x);
         } else {
             size = {std::max(size.x, child.x), usesSpace ? size.y + child.y : std::max(size.y, child.y)};
-            if (usesSpace) available.y = SubtractToZero(available.y, child.y);
+            if (usesSpace) available.y = SubtractClamped(available.y, child.y);
         }
     }
     ++m_node;
@@ -146,11 +146,11 @@ Coord2f CtlLayout::Walker::Measure(const Coord2f & available, u32 direction) {
         return node.m_limit == Node::EXACT ? limit : std::min(value, limit);
     };
     const Coord2f innerAvailable = {
-        SubtractToZero(limitAvailable(available.x, nodeSize.x), margins.left + margins.right),
-        SubtractToZero(limitAvailable(available.y, nodeSize.y), margins.bottom + margins.top)};
+        SubtractClamped(limitAvailable(available.x, nodeSize.x), margins.left + margins.right),
+        SubtractClamped(limitAvailable(available.y, nodeSize.y), margins.bottom + margins.top)};
     Coord2f size = {0, 0};
     if (node.m_type == Node::SPACE) {
-        const u32 edges = SpaceEdges(FlagsInParent(node.m_flags, direction));
+        const u32 edges = GetSpaceEdges(GetFlagsInParent(node.m_flags, direction));
         if (edges & (FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT))
             size.x = node.m_space;
         else if (edges)
@@ -222,8 +222,8 @@ void CtlLayout::Walker::ApplyChildren(const Node & node, u32 flags, Rect2f * ava
         measuringWalker.Measure({available->x1 - available->x0 + margins.left + margins.right,
                                  available->y1 - available->y0 + margins.bottom + margins.top},
                                 flags & (FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_USE_HEIGHT));
-    const Coord2f size = {SubtractToZero(outer.x, margins.left + margins.right),
-                          SubtractToZero(outer.y, margins.bottom + margins.top)};
+    const Coord2f size = {SubtractClamped(outer.x, margins.left + margins.right),
+                          SubtractClamped(outer.y, margins.bottom + margins.top)};
     Rect2f inner = AlignRect(*available, size, flags);
     const u32 direction = node.m_type == Node::ROW ? FRAME_MARGIN_USE_WIDTH : FRAME_MARGIN_USE_HEIGHT;
     for (++m_node; m_node->m_type != Node::END;) Apply(&inner, direction);
@@ -242,19 +242,19 @@ void CtlLayout::Walker::ApplyFrame(const Node & node, u32 flags, Rect2f * availa
     if (node.m_size.x) params.inputMask |= INPUTS_X[node.m_limit];
     if (node.m_size.y) params.inputMask |= INPUTS_Y[node.m_limit];
     if (node.m_limit == Node::MAX)
-        params.given = {SubtractToZero(node.m_size.x, margins.left + margins.right),
-                        SubtractToZero(node.m_size.y, margins.bottom + margins.top)};
+        params.given = {SubtractClamped(node.m_size.x, margins.left + margins.right),
+                        SubtractClamped(node.m_size.y, margins.bottom + margins.top)};
     FrameMarginsPlace(FrameGetChild(m_frame, node.m_childCode), static_cast<FrameMargins>(flags), available,
                       &params);
 }
 
 void CtlLayout::Walker::Apply(Rect2f * available, u32 direction) {
     const Node & node = *m_node;
-    const u32 flags = FlagsInParent(node.m_flags, direction);
+    const u32 flags = GetFlagsInParent(node.m_flags, direction);
     if (!IsIncluded(node)) return Skip();
     if (node.m_type == Node::SPACE) {
         ++m_node;
-        return ConsumeSpace(node.m_space, SpaceEdges(flags), available);
+        return ConsumeSpace(node.m_space, GetSpaceEdges(flags), available);
     }
     Rect2f inner = ShrinkByMargins(*available, node.m_margins, flags);
     if (node.m_type == Node::FRAME)

@@ -21,6 +21,6 @@ Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & box) {
     const bool isLaidOut = FrameGetGeometry(popup).size.y > 0;  // false after a change of the screen size
     if (!FrameGetUserData(popup) || !isLaidOut) FrameSetUserData(popup, std::bit_cast<uptr>(currentOrigin));
     const auto pinnedOrigin = std::bit_cast<Coord2f>(FrameGetUserData(popup));
-    const Coord2f delta = {pinnedOrigin.x - currentOrigin.x, pinnedOrigin.y - currentOrigin.y};
-    return MathRectAdd(box, {delta.x, delta.y, delta.x, delta.y});
+    const Coord2f originShift = {pinnedOrigin.x - currentOrigin.x, pinnedOrigin.y - currentOrigin.y};
+    return MathRectAdd(box, {originShift.x, originShift.y, originShift.x, originShift.y});
 }

@@ -30,7 +30,7 @@ public:
 private:
     void OnDraw(const FrameMsgDraw & draw);
     void DrawBar(const CtlProgressMsgDraw & bar) const;
-    void Advance(f32 seconds);
+    void AdvanceValue(f32 seconds);
     void StoreValue(u32 * stored, u32 value);
     void Clear(u32 parts) const { FrameSend(Id(), CtlProgressMsgClear{parts}); }
     bool HasAutoText() const { return FrameTestStyles(Id(), AUTO_TEXT_STYLES) != 0; }
@@ -114,7 +114,7 @@ void CtlProgress::SetRate(f32 perSecond) {
     if (m_ratePerSecond) FrameSubscribe<FrameMsgTime>(Id());
 }
 
-void CtlProgress::Advance(f32 seconds) {
+void CtlProgress::AdvanceValue(f32 seconds) {
     if (!m_ratePerSecond) return;
     m_carry += f64{seconds} * std::abs(m_ratePerSecond);
     const u32 value = std::min(m_value, m_max), remaining = m_ratePerSecond > 0 ? m_max - value : value;
@@ -154,7 +154,7 @@ void CtlProgress::OnMessage(const FrameMsg & msg) {
     case FrameMsgDecodedText::ID:
         if (m_caption.OnText(msg.Data<FrameMsgDecodedText>())) Clear(CTLPROGRESS_CLEAR_TEXT);
         return;
-    case FrameMsgTime::ID: Advance(msg.Data<FrameMsgTime>().seconds); return;
+    case FrameMsgTime::ID: AdvanceValue(msg.Data<FrameMsgTime>().seconds); return;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); return;
     case CtlProgressMsgText::ID: return FrameContentAddText(Id(), msg.Data<CtlProgressMsgText>().text);
     case CtlProgressMsgDraw::ID: return DrawBar(msg.Data<CtlProgressMsgDraw>());

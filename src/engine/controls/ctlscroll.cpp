@@ -52,8 +52,8 @@ private:
     Coord2f Measure(const Coord2f & limit) const;
 
     BarGeometry CalcGeometry() const;
-    CtlScrollElement ElementAt(f32 place) const;
-    i32 ToPos(f32 thumbStart) const;
+    CtlScrollElement ElementAt(f32 offset) const;
+    i32 GetPosAtThumb(f32 thumbStart) const;
     i32 Clamp(i64 pos) const;
     i64 LastPos() const { return std::max<i64>(m_range.min, i64{m_range.max} - m_page + 1); }
     i64 Positions() const { return i64{m_range.max} - m_range.min + 1; }
@@ -62,7 +62,7 @@ private:
     bool NotifyMove(i64 pos);
     void Refresh();  // redraws the thumb
 
-    f32 AlongBar(const Coord2f & point) const { return IsVertical() ? m_size.y - point.y : point.x; }
+    f32 GetOffsetAlongBar(const Coord2f & point) const { return IsVertical() ? m_size.y - point.y : point.x; }
     bool IsVertical() const { return !Has(CTLSCROLL_STYLE_HORIZONTAL); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
@@ -103,7 +103,7 @@ BarGeometry CtlScroll::CalcGeometry() const {
     return geometry;
 }
 
-i32 CtlScroll::ToPos(f32 thumbStart) const {
+i32 CtlScroll::GetPosAtThumb(f32 thumbStart) const {
     const BarGeometry geometry = CalcGeometry();
     const f64 steps = geometry.step > 0 ? std::nearbyint((thumbStart - geometry.arrow) / geometry.step) : 0;
     const i64 count = static_cast<i64>(std::clamp(steps, 0.0, static_cast<f64>(Positions())));
@@ -183,7 +183,7 @@ void CtlScroll::OnPress(const FrameMouse & mouse) {
     constexpr u32 LEFT_ALONE = 1u << FRAME_BUTTON_LEFT;
     if (mouse.buttons != LEFT_ALONE) return;
     m_animationDelta = 0;
-    m_mouseOffset = AlongBar(mouse.point);
+    m_mouseOffset = GetOffsetAlongBar(mouse.point);
     const CtlScrollElement element = ElementAt(m_mouseOffset);
     m_grabOffset = m_mouseOffset - CalcGeometry().thumbStart;
     m_element = element;
@@ -194,11 +194,11 @@ void CtlScroll::OnPress(const FrameMouse & mouse) {
 void CtlScroll::OnMove(const FrameMouse & mouse) {
     constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
     if (!(mouse.buttons & LEFT) || m_element == CTLSCROLL_ELEMENT_NONE) return;
-    const f32 oldOffset = std::exchange(m_mouseOffset, AlongBar(mouse.point));
+    const f32 oldOffset = std::exchange(m_mouseOffset, GetOffsetAlongBar(mouse.point));
     if (m_element != CTLSCROLL_ELEMENT_THUMB) return;
     Refresh();
-    const i32 pos = ToPos(m_mouseOffset - m_grabOffset);
-    if (pos != ToPos(oldOffset - m_grabOffset)) NotifyMove(pos);
+    const i32 pos = GetPosAtThumb(m_mouseOffset - m_grabOffset);
+    if (pos != GetPosAtThumb(oldOffset - m_grabOffset)) NotifyMove(pos);
 }
 
 void CtlScroll::OnRelease() {

@@ -42,7 +42,7 @@ private:
     f32 PositionAtCoord(f32 coord) const;  // for a thumb with its centre there
 
     bool IsVertical() const { return FrameTestStyles(Id(), CTLSLIDER_STYLE_VERTICAL) != 0; }
-    f32 AlongTrack(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
+    f32 GetCoordAlongTrack(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
     f64 Steps() const { return static_cast<f64>(m_range.max) - m_range.min; }
 
     CtlRange m_range;
@@ -70,8 +70,8 @@ f32 CtlSlider::ToPosition(i32 value) const {
 }
 
 f32 CtlSlider::PositionAtCoord(f32 coord) const {
-    const f32 travel = AlongTrack(m_travelSize);
-    return travel > 0 ? std::clamp((coord - AlongTrack(m_thumbSize) / 2) / travel, 0.0f, 1.0f) : 0;
+    const f32 travel = GetCoordAlongTrack(m_travelSize);
+    return travel > 0 ? std::clamp((coord - GetCoordAlongTrack(m_thumbSize) / 2) / travel, 0.0f, 1.0f) : 0;
 }
 
 bool CtlSlider::SetPosition(f32 position, bool notify) {
@@ -103,7 +103,7 @@ static CtlSliderMsgMetrics QueryMetrics(FrameId slider) { return FrameQuery<CtlS
 // The thumb is only drawn at integer values, even while it is dragged.
 void CtlSlider::UpdateThumb() {
     if (!m_thumbModel) return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
-    const f32 offset = ToPosition(Value()) * AlongTrack(m_travelSize);
+    const f32 offset = ToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, IsVertical() ? Coord3f{0, offset, 0} : Coord3f{offset, 0, 0});
     GrModelSetTransform(m_thumbModel, 0);
@@ -154,8 +154,8 @@ Coord2f CtlSlider::Measure() const {
 
 void CtlSlider::OnPress(const Coord2f & point) {
     if (!Notify(SliderPressed{})) return;
-    const f32 coord = AlongTrack(point), length = AlongTrack(m_thumbSize);
-    const f32 start = ToPosition(Value()) * AlongTrack(m_travelSize);
+    const f32 coord = GetCoordAlongTrack(point), length = GetCoordAlongTrack(m_thumbSize);
+    const f32 start = ToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
     if (coord >= start && coord < start + length) {
         m_isDragged = true;
         m_grabOffset = coord - (start + length / 2);
@@ -168,14 +168,14 @@ void CtlSlider::OnPress(const Coord2f & point) {
 void CtlSlider::OnMove(const FrameMouse & mouse) {
     constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
     if (m_isDragged)
-        SetPosition(PositionAtCoord(AlongTrack(mouse.point) - m_grabOffset), true);
+        SetPosition(PositionAtCoord(GetCoordAlongTrack(mouse.point) - m_grabOffset), true);
     else if (mouse.buttons & LEFT)
-        m_target = PositionAtCoord(AlongTrack(mouse.point));
+        m_target = PositionAtCoord(GetCoordAlongTrack(mouse.point));
 }
 
 void CtlSlider::OnRelease(const Coord2f & point) {
     if (std::exchange(m_isDragged, false)) {
-        SetPosition(PositionAtCoord(AlongTrack(point) - m_grabOffset), false);
+        SetPosition(PositionAtCoord(GetCoordAlongTrack(point) - m_grabOffset), false);
         SetPosition(ToPosition(Value()), false);
     } else {
         FrameKillTimer(Id(), STEP_TIMER);

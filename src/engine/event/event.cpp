@@ -99,7 +99,7 @@ static void (*s_endHook)();
 // Another thread may still post to a context that has just ended, so ended contexts are closed, but never deleted.
 static EventContext * s_endedContexts;
 
-static RunHeap & Heap() {
+static RunHeap & GetRunHeap() {
     static RunHeap s_heap;
     return s_heap;
 }
@@ -109,8 +109,8 @@ static u32 EventPump(u32 nowMs, u32 worker);
 // --- waking ---
 
 static void WakeLocked(EventContext * context, u32 nowMs) {
-    if (context->link.IsLinked() && !TimeIsBefore(Heap().GetKey(context).dueMs, nowMs))
-        Heap().Update(context, {nowMs, ++s_sequence});
+    if (context->link.IsLinked() && !TimeIsBefore(GetRunHeap().GetKey(context).dueMs, nowMs))
+        GetRunHeap().Update(context, {nowMs, ++s_sequence});
 }
 
 static void Wake(EventContext * context) {
@@ -122,7 +122,7 @@ static void WakeAllLocked() {
     const u32 nowMs = ExeTimeGetMs();
     // Waking reorders the heap: iterate over a copy.
     TArray<EventContext *> contexts;
-    for (u32 i = 0; i < Heap().Count(); ++i) contexts.Add(Heap().At(i));
+    for (u32 i = 0; i < GetRunHeap().Count(); ++i) contexts.Add(GetRunHeap().At(i));
     for (EventContext * context : contexts) WakeLocked(context, nowMs);
 }
 
@@ -172,8 +172,8 @@ void EventRemoveHandler(u32 id, EventHandlerProc handler) {
 }
 
 static void Dispatch(EventContext * context, const EventEntry & entry, bool isReplayed, void * param) {
-    bool stop = false;
-    const EventHdr hdr = {isReplayed, entry.isSource, entry.id, entry.bytes, &stop, param};
+    bool isStopped = false;
+    const EventHdr hdr = {isReplayed, entry.isSource, entry.id, entry.bytes, &isStopped, param};
     HandlerList & list = context->handlers[entry.id];
     HandlerNode marker;
     list.LinkHead(&marker);
@@ -181,13 +181,13 @@ static void Dispatch(EventContext * context, const EventEntry & entry, bool isRe
         list.Link(&marker, LIST_LINK_AFTER, node);
         if (!node->proc) continue;
         node->proc(&hdr, entry.data);
-        if (stop) break;
+        if (isStopped) break;
     }
 }
 
 // --- recording ---
 
-static void Record(EventContext * context, const EventEntry & entry) {
+static void RecordEvent(EventContext * context, const EventEntry & entry) {
     if (!context->recorder) return;
     const void * data = entry.data;
     TArray<u8> copy;
@@ -212,12 +212,12 @@ static void SaveRecord(const EventContext * context) {
 
 // Reports a playback whose tick had another result than the recorded one.
 static void CheckTickResult(EventContext * context, const void * data) {
-    EventOutOfSync words;
-    MemCopy(words.recorded, data, sizeof(words.recorded));
-    words.live[0] = context->tick.check0;
-    words.live[1] = context->tick.check1;
-    if (!MemCmp(words.recorded, words.live, sizeof(words.live))) return;
-    Dispatch(context, {EVENT_OUT_OF_SYNC, sizeof(words), false, &words}, false, nullptr);
+    EventOutOfSync results;
+    MemCopy(results.recorded, data, sizeof(results.recorded));
+    results.live[0] = context->tick.check0;
+    results.live[1] = context->tick.check1;
+    if (!MemCmp(results.recorded, results.live, sizeof(results.live))) return;
+    Dispatch(context, {EVENT_OUT_OF_SYNC, sizeof(results), false, &results}, false, nullptr);
 }
 
 static void HandleEvent(EventContext * context, const EventEntry & entry, bool isReplayed) {
@@ -245,7 +245,7 @@ static void HandleEvent(EventContext * context, const EventEntry & entry, bool i
     case EVENT_TICK_RESULT: CheckTickResult(context, entry.data); break;
     default: break;
     }
-    Record(context, entry);
+    RecordEvent(context, entry);
     if (entry.id >= EVENTS) return;
     context->eventFlags = (isReplayed ? EVENT_FLAG_REPLAYED : 0u) | (entry.isSource ? EVENT_FLAG_SOURCE : 0u);
     Dispatch(context, entry, isReplayed, param);
@@ -321,7 +321,7 @@ static void ReplayStream(EventContext * context) {
 
 // --- steps ---
 
-static void CheckClockChange(EventContext * context) {
+static void HandleClockChange(EventContext * context) {
     constexpr u64 MAX_DIFFERENCE = 2 * TIME_UNITS_PER_SECOND;
     const u64 now = ExeTimeGetUtc(), contextTime = TimeGetRealTime();
     if (std::max(now, contextTime) - std::min(now, contextTime) > MAX_DIFFERENCE)
@@ -331,12 +331,12 @@ static void CheckClockChange(EventContext * context) {
 static void RunLiveStep(EventContext * context, u32 elapsedMs) {
     if (!(context->flags & EVENT_FLAG_STARTED)) return HandleLiveEvents(context);
     HandleNewEvent(context, EVENT_TIME, elapsedMs);
-    CheckClockChange(context);
+    HandleClockChange(context);
     HandleLiveEvents(context);
     if (IsQuitting(context)) return;
     HandleNewEvent(context, EVENT_TICK, elapsedMs);
     const u32 result[2] = {context->tick.check0, context->tick.check1};
-    Record(context, {EVENT_TICK_RESULT, sizeof(result), true, result});
+    RecordEvent(context, {EVENT_TICK_RESULT, sizeof(result), true, result});
 }
 
 static void RunStep(EventContext * context) {
@@ -366,10 +366,10 @@ static bool StepContext(EventContext * context) {
 
 // --- scheduler ---
 
-static u64 NowMicros() { return OsPerfCounterToUs(OsPerfCounter()); }
+static u64 GetMicros() { return OsPerfCounterToUs(OsPerfCounter()); }
 
 static u32 GetRemainingFrameMicros(const EventContext * context) {  // of the interactive context's frame
-    const u64 passedMicros = NowMicros() - context->frameStart;
+    const u64 passedMicros = GetMicros() - context->frameStart;
     const u64 period = s_framePeriod;
     return passedMicros < period ? static_cast<u32>(period - passedMicros) : 0;
 }
@@ -378,7 +378,7 @@ static u32 GetRemainingFrameMicros(const EventContext * context) {  // of the in
 static void BeginFrame(EventContext * context) {
     while (GetRemainingFrameMicros(context)) {
     }
-    const u64 now = NowMicros();
+    const u64 now = GetMicros();
     const u64 period = s_framePeriod;
     const u64 planned = context->frameStart + period;
     context->frameStart = now - planned < period ? planned : now;
@@ -412,9 +412,9 @@ struct PumpState {
 
 // Removes the context that is due, and may run on this worker, from the heap. Null: `pump` has the time to wait.
 static EventContext * TakeDueContext(PumpState * pump) {
-    EventContext * context = Heap().Head();
+    EventContext * context = GetRunHeap().Head();
     if (!context) return nullptr;
-    const RunKey key = Heap().HeadKey();
+    const RunKey key = GetRunHeap().HeadKey();
     const u32 nowMs = ExeTimeGetMs();
     if (context->IsInteractive()) {
         if (context->worker && context->worker != pump->worker) {
@@ -436,7 +436,7 @@ static EventContext * TakeDueContext(PumpState * pump) {
             return nullptr;
         }
     }
-    Heap().Remove(context);
+    GetRunHeap().Remove(context);
     return context;
 }
 
@@ -459,7 +459,7 @@ static u32 EventPump(u32, u32 worker) {
         if (context->IsInteractive()) BeginFrame(context);
         if (!StepContext(context)) continue;
         const CritSectGuard guard(&s_lock);
-        Heap().Insert(context, {GetNextRunMs(context, ExeTimeGetMs()), ++s_sequence});
+        GetRunHeap().Insert(context, {GetNextRunMs(context, ExeTimeGetMs()), ++s_sequence});
     }
     if (!pump.isInteractive) return pump.waitMs;
     if (pump.sleepMicros) SleepMicros(pump.sleepMicros);
@@ -485,7 +485,7 @@ static u32 DescribeContext(char * dest, u32 bytes) {
                       seconds / 60 % 60, seconds % 60);
 }
 
-static void OnFirstContext() {
+static void InitOnFirstContext() {
     static const bool s_isRegistered = [] {
         ErrorAddSection("Game Context", DescribeContext);
         ErrorAddExitStep(SaveRecordAfterCrash);
@@ -502,7 +502,7 @@ static uptr ContextCreate() { return t_isCreating ? reinterpret_cast<uptr>(new E
 static bool RegisterContext() {
     const CritSectGuard guard(&s_lock);
     if (s_isQuitting) return false;
-    if (!s_contextCount++) OnFirstContext();
+    if (!s_contextCount++) InitOnFirstContext();
     return true;
 }
 
@@ -522,7 +522,7 @@ static void ContextDestroy(uptr value) {
         while (HandlerNode * node = list.Head()) delete node;
 
     const CritSectGuard guard(&s_lock);
-    if (context->link.IsLinked()) Heap().Remove(context);
+    if (context->link.IsLinked()) GetRunHeap().Remove(context);
     context->nextEnded = std::exchange(s_endedContexts, context);
     if (--s_contextCount) return;
     ExeIdleProcRemove(EventPump);
@@ -530,7 +530,7 @@ static void ContextDestroy(uptr value) {
     ExeQuit();
 }
 
-static void PostCreate(EventContext * context, const EventContextParams & params) {
+static void PostCreateEvent(EventContext * context, const EventContextParams & params) {
     const EventCreate create = {ExeTimeGetUtc(), context->nowMs, params.bytes};
     context->live.Append(EVENT_CREATE, true, &create, sizeof(create), params.data, params.bytes);
 }
@@ -558,9 +558,9 @@ EventContext * EventContextCreate(const EventContextParams & params) {
     if (params.createHandler) AddHandler(context, EVENT_CREATE, params.createHandler, 0);
     context->source = std::move(source);
     if (context->source) context->source->Attach(context);
-    if (!context->IsPlayback()) PostCreate(context, params);  // a playback's stream contains its own
+    if (!context->IsPlayback()) PostCreateEvent(context, params);  // a playback's stream contains its own
     const CritSectGuard guard(&s_lock);
-    Heap().Insert(context, {context->nowMs, ++s_sequence});
+    GetRunHeap().Insert(context, {context->nowMs, ++s_sequence});
     return context;
 }
 
@@ -646,15 +646,15 @@ u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
     const u8 * cursor = start;
     EventEntry entry;
     for (;;) {
-        const u8 * at = cursor;
-        const EventRecordResult result = EventRecordParse(&at, start + bytes, &entry);
+        const u8 * entryStart = cursor;
+        const EventRecordResult result = EventRecordParse(&entryStart, start + bytes, &entry);
         if (result == EventRecordResult::INVALID) LogMsg(LOG_ERROR, "Event log file invalid");
         if (result != EventRecordResult::ENTRY) break;
         // The recorded end of a run does not end its playback.
         if (entry.id != EVENT_QUIT &&
             !context->stream.Append(entry.id, entry.isSource, entry.data, entry.bytes))
             break;
-        cursor = at;
+        cursor = entryStart;
     }
     Wake(context);
     return static_cast<u32>(cursor - start);

@@ -43,29 +43,29 @@ void EventInputReset() {
 }
 
 template <class T>
-static void Post(EventQueue * queue, u32 id, const T & data) {
+static void PostEvent(EventQueue * queue, u32 id, const T & data) {
     queue->Append(id, State().isSource, &data, sizeof(data));
 }
-static void Post(EventQueue * queue, u32 id) { queue->Append(id, State().isSource, nullptr, 0); }
+static void PostEvent(EventQueue * queue, u32 id) { queue->Append(id, State().isSource, nullptr, 0); }
 
 // 0..1 within the client area, y upwards; 0 while the size is unknown.
-static Coord2f Normalise(const OsInputEvent & input) {
+static Coord2f ToRelativePosition(const OsInputEvent & input) {
     const Coord2u size = State().size;
     return {size.x ? static_cast<f32>(input.x) / static_cast<f32>(size.x) : 0,
             size.y ? 1 - static_cast<f32>(input.y + 1) / static_cast<f32>(size.y) : 0};
 }
 
 static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 doubleClick, f32 x, f32 y) {
-    Post(queue, id, EventMouse{button, doubleClick, x, y, State().buttons, State().modifiers});
+    PostEvent(queue, id, EventMouse{button, doubleClick, x, y, State().buttons, State().modifiers});
 }
 
 static void UpdatePosition(const OsInputEvent & input) {
-    const Coord2f at = Normalise(input);
-    State().x = at.x;
-    State().y = at.y;
+    const Coord2f position = ToRelativePosition(input);
+    State().x = position.x;
+    State().y = position.y;
 }
 
-static void ButtonDown(const OsInputEvent & input, EventQueue * queue) {
+static void HandleButtonDown(const OsInputEvent & input, EventQueue * queue) {
     InputState & state = State();
     if (input.code >= OS_BUTTONS || state.buttons & 1u << input.code) return;
     if (state.capturingButtons)
@@ -76,14 +76,14 @@ static void ButtonDown(const OsInputEvent & input, EventQueue * queue) {
     PostMouse(queue, EVENT_MOUSE_DOWN, input.code, input.flag, state.x, state.y);
 }
 
-static void ButtonUp(const OsInputEvent & input, EventQueue * queue) {
+static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
     InputState & state = State();
     const u32 bit = 1u << (input.code & 31);
     if (!(state.buttons & bit)) return;
     if (state.capturingButtons & bit) {
         state.capturingButtons &= ~bit;
         if (!state.capturingButtons) OsMouseUnlock();
-        Post(queue, EVENT_MOUSE_CAPTURE, u32{1});
+        PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{1});
     } else {
         UpdatePosition(input);
     }
@@ -91,7 +91,7 @@ static void ButtonUp(const OsInputEvent & input, EventQueue * queue) {
     PostMouse(queue, EVENT_MOUSE_UP, input.code, 0, state.x, state.y);
 }
 
-static void Move(const OsInputEvent & input, EventQueue * queue) {
+static void HandleMove(const OsInputEvent & input, EventQueue * queue) {
     InputState & state = State();
     if (state.capturingButtons) {
         const f32 dx = state.size.x ? static_cast<f32>(input.x) / static_cast<f32>(state.size.x) : 0;
@@ -99,25 +99,25 @@ static void Move(const OsInputEvent & input, EventQueue * queue) {
         PostMouse(queue, EVENT_MOUSE_DRAG, NO_BUTTON, 0, dx, dy);
         return;
     }
-    const Coord2f at = Normalise(input);
-    if (at.x == state.x && at.y == state.y) return;
-    state.x = at.x;
-    state.y = at.y;
-    PostMouse(queue, EVENT_MOUSE_MOVE, NO_BUTTON, 0, at.x, at.y);
+    const Coord2f position = ToRelativePosition(input);
+    if (position.x == state.x && position.y == state.y) return;
+    state.x = position.x;
+    state.y = position.y;
+    PostMouse(queue, EVENT_MOUSE_MOVE, NO_BUTTON, 0, position.x, position.y);
 }
 
-static void Wheel(const OsInputEvent & input, EventQueue * queue) {
+static void HandleWheel(const OsInputEvent & input, EventQueue * queue) {
     if (State().capturingButtons) return;
     UpdatePosition(input);
     PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, State().x, State().y);
 }
 
-static void CaptureLost(EventQueue * queue) {
+static void HandleCaptureLost(EventQueue * queue) {
     InputState & state = State();
     if (state.capturingButtons) OsMouseUnlock();
     // One event per capturing button, as receivers count them.
-    for (u32 held = std::exchange(state.capturingButtons, 0); held; held &= held - 1)
-        Post(queue, EVENT_MOUSE_CAPTURE, u32{1});
+    for (u32 remaining = std::exchange(state.capturingButtons, 0); remaining; remaining &= remaining - 1)
+        PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{1});
     const u32 buttons = state.buttons;
     state.buttons = 0;
     for (u32 button = 0; button < OS_BUTTONS; ++button)
@@ -135,33 +135,33 @@ static void SetKey(u32 key, bool isDown) {
     if (state.keys.Test(OS_KEY_RIGHT_CTRL)) state.modifiers |= 1u << OS_KEY_CTRL;
 }
 
-static void KeyDown(u32 key, u32 repeat, EventQueue * queue) {
+static void PressKey(u32 key, u32 repeat, EventQueue * queue) {
     InputState & state = State();
     SetKey(key, true);
-    Post(queue, EVENT_KEY_DOWN, EventKey{key, repeat, state.modifiers});
+    PostEvent(queue, EVENT_KEY_DOWN, EventKey{key, repeat, state.modifiers});
 }
 
-static void KeyUp(u32 key, u32 repeat, EventQueue * queue) {
+static void ReleaseKey(u32 key, u32 repeat, EventQueue * queue) {
     InputState & state = State();
     if (!state.keys.Test(key)) {
         if (key != OS_KEY_PRINT_SCREEN) return;
-        KeyDown(key, 0, queue);
+        PressKey(key, 0, queue);
     }
     SetKey(key, false);
-    Post(queue, EVENT_KEY_UP, EventKey{key, repeat, state.modifiers});
+    PostEvent(queue, EVENT_KEY_UP, EventKey{key, repeat, state.modifiers});
 }
 
-static void ReleaseKeys(EventQueue * queue) {
+static void ReleaseAllKeys(EventQueue * queue) {
     InputState & state = State();
     for (u32 key = 0; (key = state.keys.FindSet(key)) != BIT_NONE; ++key)
-        Post(queue, EVENT_KEY_UP, EventKey{key, 0, 0});
+        PostEvent(queue, EVENT_KEY_UP, EventKey{key, 0, 0});
     state.keys.Clear();
     state.modifiers = 0;
 }
 
 // Posts a record of the input method, with the data that follows it.
 template <class T>
-static void PostBlock(const OsInputEvent & input, u32 id, EventQueue * queue) {
+static void PostImeRecord(const OsInputEvent & input, u32 id, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const T *>(input.extra);
     queue->Append(id, State().isSource, record, sizeof(T), record + 1, record->bytes);
@@ -174,43 +174,45 @@ static void PostComposition(const OsInputEvent & input, EventQueue * queue) {
     queue->Append(EVENT_IME_COMPOSITION, State().isSource, &event, sizeof(event), record + 1, event.bytes);
 }
 
-static void Translate(const OsInputEvent & input, EventQueue * queue) {
+static void TranslateInput(const OsInputEvent & input, EventQueue * queue) {
     const u32 modifiers = State().modifiers;
     const u32 x = static_cast<u32>(input.x);
     switch (input.type) {
-    case OS_INPUT_CHAR: return Post(queue, EVENT_CHAR, EventChar{input.code, input.flag, modifiers});
-    case OS_INPUT_IME_CHAR: return Post(queue, EVENT_IME_CHAR, EventChar{input.code, input.flag, modifiers});
-    case OS_INPUT_DEVICE_RESET_REQUESTED: return Post(queue, EVENT_DEVICE_RESET_REQUESTED);
-    case OS_INPUT_DEVICE_WAS_RESET: return Post(queue, EVENT_DEVICE_WAS_RESET);
+    case OS_INPUT_CHAR: return PostEvent(queue, EVENT_CHAR, EventChar{input.code, input.flag, modifiers});
+    case OS_INPUT_IME_CHAR:
+        return PostEvent(queue, EVENT_IME_CHAR, EventChar{input.code, input.flag, modifiers});
+    case OS_INPUT_DEVICE_RESET_REQUESTED: return PostEvent(queue, EVENT_DEVICE_RESET_REQUESTED);
+    case OS_INPUT_DEVICE_WAS_RESET: return PostEvent(queue, EVENT_DEVICE_WAS_RESET);
     case OS_INPUT_IME_CANDIDATES_CHANGE:
-        return PostBlock<ImeCandidateList>(input, EVENT_IME_CANDIDATES_CHANGE, queue);
+        return PostImeRecord<ImeCandidateList>(input, EVENT_IME_CANDIDATES_CHANGE, queue);
     case OS_INPUT_IME_CANDIDATES_OPEN:
-        return PostBlock<ImeCandidateList>(input, EVENT_IME_CANDIDATES_OPEN, queue);
-    case OS_INPUT_IME_CANDIDATES_CLOSE: return Post(queue, EVENT_IME_CANDIDATES_CLOSE);
-    case OS_INPUT_IME_STATUS: return Post(queue, EVENT_IME_STATUS, EventWords{{x, input.code, input.flag}});
-    case OS_INPUT_IME_READING: return PostBlock<ImeReadingString>(input, EVENT_IME_READING, queue);
-    case OS_INPUT_IME_READING_CLOSE: return Post(queue, EVENT_IME_READING_CLOSE);
+        return PostImeRecord<ImeCandidateList>(input, EVENT_IME_CANDIDATES_OPEN, queue);
+    case OS_INPUT_IME_CANDIDATES_CLOSE: return PostEvent(queue, EVENT_IME_CANDIDATES_CLOSE);
+    case OS_INPUT_IME_STATUS:
+        return PostEvent(queue, EVENT_IME_STATUS, EventWords{{x, input.code, input.flag}});
+    case OS_INPUT_IME_READING: return PostImeRecord<ImeReadingString>(input, EVENT_IME_READING, queue);
+    case OS_INPUT_IME_READING_CLOSE: return PostEvent(queue, EVENT_IME_READING_CLOSE);
     case OS_INPUT_IME_SELECTION:
-        return Post(queue, EVENT_IME_RESERVED, EventWords{{x, input.code, input.flag}});
+        return PostEvent(queue, EVENT_IME_RESERVED, EventWords{{x, input.code, input.flag}});
     case OS_INPUT_IME_COMPOSITION: return PostComposition(input, queue);
-    case OS_INPUT_KEY_DOWN: return KeyDown(input.code, input.flag, queue);
-    case OS_INPUT_KEY_UP: return KeyUp(input.code, input.flag, queue);
-    case OS_INPUT_FOCUS_LOST: return Post(queue, EVENT_FOCUS_LOST);
-    case OS_INPUT_BUTTON_DOWN: return ButtonDown(input, queue);
-    case OS_INPUT_MOUSE_LEAVE: return Post(queue, EVENT_MOUSE_LEAVE);
-    case OS_INPUT_MOUSE_MOVE: return Move(input, queue);
-    case OS_INPUT_BUTTON_UP: return ButtonUp(input, queue);
-    case OS_INPUT_CAPTURE_LOST: return CaptureLost(queue);
-    case OS_INPUT_WHEEL: return Wheel(input, queue);
-    case OS_INPUT_WINDOW_MOVED: return Post(queue, EVENT_WINDOW_MOVED, Coord2i{input.x, input.y});
-    case OS_INPUT_ACTIVATE_APP: return Post(queue, EVENT_ACTIVATE_APP, u32{input.code != 0});
+    case OS_INPUT_KEY_DOWN: return PressKey(input.code, input.flag, queue);
+    case OS_INPUT_KEY_UP: return ReleaseKey(input.code, input.flag, queue);
+    case OS_INPUT_FOCUS_LOST: return PostEvent(queue, EVENT_FOCUS_LOST);
+    case OS_INPUT_BUTTON_DOWN: return HandleButtonDown(input, queue);
+    case OS_INPUT_MOUSE_LEAVE: return PostEvent(queue, EVENT_MOUSE_LEAVE);
+    case OS_INPUT_MOUSE_MOVE: return HandleMove(input, queue);
+    case OS_INPUT_BUTTON_UP: return HandleButtonUp(input, queue);
+    case OS_INPUT_CAPTURE_LOST: return HandleCaptureLost(queue);
+    case OS_INPUT_WHEEL: return HandleWheel(input, queue);
+    case OS_INPUT_WINDOW_MOVED: return PostEvent(queue, EVENT_WINDOW_MOVED, Coord2i{input.x, input.y});
+    case OS_INPUT_ACTIVATE_APP: return PostEvent(queue, EVENT_ACTIVATE_APP, u32{input.code != 0});
     case OS_INPUT_ACTIVATE:
-        if (!input.code) ReleaseKeys(queue);
+        if (!input.code) ReleaseAllKeys(queue);
         return;
-    case OS_INPUT_FOCUS_GAINED: return Post(queue, EVENT_FOCUS_GAINED);
+    case OS_INPUT_FOCUS_GAINED: return PostEvent(queue, EVENT_FOCUS_GAINED);
     case OS_INPUT_WINDOW_SIZE:
         State().size = {x, static_cast<u32>(input.y)};
-        return Post(queue, EVENT_WINDOW_SIZE, State().size);
+        return PostEvent(queue, EVENT_WINDOW_SIZE, State().size);
     default: return;
     }
 }
@@ -233,10 +235,10 @@ void EventInputPump(EventQueue * queue, bool isPlayback) {
     }
     OsInputEvent input;
     while (OsInputGetEvent(&input)) {
-        if (!isPlayback || IsWindowEvent(input.type)) Translate(input, queue);
+        if (!isPlayback || IsWindowEvent(input.type)) TranslateInput(input, queue);
         MemFree(input.extra);
     }
-    if (isQuit) Post(queue, EVENT_QUIT);
+    if (isQuit) PostEvent(queue, EVENT_QUIT);
 }
 
 void EventInputMirror(u32 id, const void * data) {
@@ -269,7 +271,7 @@ void EventInputCapture(u32 button, EventQueue * queue) {
     // After a long frame, two presses may be handled in a row: the first one keeps the capture.
     if (!(state.buttons & bit) || state.capturingButtons & bit || !OsMouseLock()) return;
     state.capturingButtons |= bit;
-    Post(queue, EVENT_MOUSE_CAPTURE, u32{0});
+    PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{0});
 }
 
 bool EventIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && Mirror().keys.Test(key); }

@@ -3,7 +3,7 @@
 #include <utility>
 
 static constexpr u32 BLOCK_BYTES = 8192;
-static constexpr u32 BLOCK_STEP = 1024;  // sizes of larger blocks are multiples of this
+static constexpr u32 BLOCK_SIZE_STEP = 1024;  // sizes of larger blocks are multiples of this
 static constexpr u32 ENTRY_ALIGN = 8;
 
 struct EventQueueBlock {
@@ -22,7 +22,7 @@ struct EventEntryHeader {
     u32 bytes;
 };
 
-static u32 EntrySize(u32 payload) {
+static u32 GetEntrySize(u32 payload) {
     return (sizeof(EventEntryHeader) + payload + ENTRY_ALIGN - 1) & ~(ENTRY_ALIGN - 1);
 }
 
@@ -57,14 +57,15 @@ u32 EventQueue::GetUnreadBytes() {
 }
 
 EventQueueBlock * EventQueue::AddBlock(u32 bytes) {
-    EventQueueBlock ** link = &m_freeBlocks;
-    while (*link && (*link)->size < bytes) link = &(*link)->next;
-    EventQueueBlock * block = *link;
+    EventQueueBlock ** freeLink = &m_freeBlocks;
+    while (*freeLink && (*freeLink)->size < bytes) freeLink = &(*freeLink)->next;
+    EventQueueBlock * block = *freeLink;
     if (block) {
-        *link = block->next;
+        *freeLink = block->next;
     } else {
-        const u32 size =
-            bytes <= BLOCK_BYTES ? BLOCK_BYTES : (bytes + BLOCK_STEP - 1) / BLOCK_STEP * BLOCK_STEP;
+        const u32 size = bytes <= BLOCK_BYTES
+                             ? BLOCK_BYTES
+                             : (bytes + BLOCK_SIZE_STEP - 1) / BLOCK_SIZE_STEP * BLOCK_SIZE_STEP;
         block = static_cast<EventQueueBlock *>(MemAlloc(sizeof(EventQueueBlock) + size));
         block->size = size;
     }
@@ -87,7 +88,7 @@ bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, con
                         u32 moreBytes) {
     // Recorded sizes have 16 bits: longer events could not be played back.
     if (!VERIFY((!bytes || data) && (!moreBytes || more) && u64{bytes} + moreBytes < 0x10000)) return false;
-    const u32 size = EntrySize(bytes + moreBytes);
+    const u32 size = GetEntrySize(bytes + moreBytes);
     const CritSectGuard guard(&m_lock);
     if (m_isClosed) return false;
     m_isClosed = id == EVENT_QUIT;
@@ -141,7 +142,7 @@ bool EventQueueReader::Next(EventEntry * entry) {
     const u8 * at = m_head->Data() + m_lastOffset;
     const auto header = MemLoad<EventEntryHeader>(at);
     *entry = {header.id, header.bytes, header.isSource != 0, at + sizeof(EventEntryHeader)};
-    m_head->read += EntrySize(header.bytes);
+    m_head->read += GetEntrySize(header.bytes);
     return true;
 }
 

@@ -8,11 +8,11 @@ static constexpr u32 RECORD_MAGIC = 0x65767472;
 static constexpr u8 SOURCE_FLAG = 0x80;
 static constexpr u32 VARIABLE_SIZE = ~0u;
 
-struct Payload {
+struct PayloadSize {
     u32 id;
     u32 bytes;
 };
-static constexpr Payload PAYLOADS[] = {
+static constexpr PayloadSize PAYLOADS[] = {
     // All other events have no data.
     {EVENT_ACTIVATE_APP, sizeof(u32)},
     {EVENT_TIME, sizeof(u32)},
@@ -49,16 +49,17 @@ static constexpr Payload PAYLOADS[] = {
     {EVENT_SIGNAL, sizeof(u32)},
     {EVENT_TICK_RESULT, 2 * sizeof(u32)},
 };
-static constexpr auto SIZES = [] {
+static constexpr auto PAYLOAD_SIZES = [] {
     std::array<u32, EVENT_IDS> sizes = {};
-    for (const Payload & payload : PAYLOADS) sizes[payload.id] = payload.bytes;
+    for (const PayloadSize & payload : PAYLOADS) sizes[payload.id] = payload.bytes;
     return sizes;
 }();
 
 bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) {
-    if (!VERIFY(id < EVENT_IDS && (SIZES[id] == VARIABLE_SIZE ? bytes < 0x10000 : SIZES[id] == bytes)))
+    if (!VERIFY(id < EVENT_IDS &&
+                (PAYLOAD_SIZES[id] == VARIABLE_SIZE ? bytes < 0x10000 : PAYLOAD_SIZES[id] == bytes)))
         return true;
-    const bool isVariable = SIZES[id] == VARIABLE_SIZE;
+    const bool isVariable = PAYLOAD_SIZES[id] == VARIABLE_SIZE;
     const u32 size = 1 + (isVariable ? 2 : 0) + bytes;
     if (u64{m_entries.Count()} + size > m_limit) {
         m_entries.SetCapacity(0);
@@ -145,7 +146,7 @@ EventRecordResult EventRecordParse(const u8 ** cursor, const u8 * end, EventEntr
     const u32 id = *at & ~SOURCE_FLAG;
     const bool isSource = *at++ & SOURCE_FLAG;
     if (id >= EVENT_IDS) return EventRecordResult::INVALID;
-    u32 bytes = SIZES[id];
+    u32 bytes = PAYLOAD_SIZES[id];
     if (bytes == VARIABLE_SIZE) {
         if (end - at < 2) return EventRecordResult::INCOMPLETE;
         bytes = MemLoad<u16>(at);

@@ -40,7 +40,7 @@ static i32 ClampToI16(i64 value, i32 minimum) {
 
 // --- loading
 
-static u32 ParseEdges(const char16_t * letters) {
+static u32 ParseEdgeLetters(const char16_t * letters) {
     u32 edges = 0;
     for (; *letters; ++letters) switch (CharToUpperAscii(*letters)) {
         case 'B': edges |= FRAME_FORM_BOTTOM; break;
@@ -53,8 +53,7 @@ static u32 ParseEdges(const char16_t * letters) {
     return edges;
 }
 
-static void ReportMissingSize(const FrameForm & form, u32 edges, const char16_t * key,
-                              const char16_t * name) {
+static void LogMissingSize(const FrameForm & form, u32 edges, const char16_t * key, const char16_t * name) {
     constexpr u32 HORIZONTAL = FRAME_FORM_LEFT | FRAME_FORM_RIGHT,
                   VERTICAL = FRAME_FORM_TOP | FRAME_FORM_BOTTOM;
     if (edges & FRAME_FORM_SCREEN) return;
@@ -80,8 +79,8 @@ static void LoadControl(HProfile profile, const char16_t * section, const char16
     const auto readCoord = [&](u32 index) {
         return ClampToI16(ProfileGetInt(profile, section, key, 0, index), -32768);
     };
-    const u32 edges = ParseEdges(ProfileGetString(profile, section, key, u"", 4));
-    ReportMissingSize(*form, edges, key, section);
+    const u32 edges = ParseEdgeLetters(ProfileGetString(profile, section, key, u"", 4));
+    LogMissingSize(*form, edges, key, section);
     form->entries.push_back({form,
                              keyHash,
                              false,
@@ -177,7 +176,7 @@ Coord2f FrameFormGetMinSize(const Frame * frame) {
     return frame->formEntry ? ToFloat(frame->formEntry->minSize) : Coord2f{};
 }
 
-static Coord2i AvailableSize(const FrameFormEntry & entry, const Coord2f & parentSize) {
+static Coord2i GetAvailableSize(const FrameFormEntry & entry, const Coord2f & parentSize) {
     return Round(entry.edges & FRAME_FORM_SCREEN ? FrameGetRootSize() : parentSize);
 }
 
@@ -188,22 +187,22 @@ static i32 StretchSize(i32 size, bool isStretched, i32 growth) {
 Coord2f FrameFormGetControlSize(const Frame * frame, const Coord2f & parentSize) {
     if (!frame->formEntry) return {};
     const FrameFormEntry & entry = *frame->formEntry;
-    const Coord2i available = AvailableSize(entry, parentSize), designSize = entry.form->size;
+    const Coord2i available = GetAvailableSize(entry, parentSize), designSize = entry.form->size;
     const bool stretchesX = (entry.edges & FRAME_FORM_LEFT) && (entry.edges & FRAME_FORM_RIGHT);
     const bool stretchesY = (entry.edges & FRAME_FORM_TOP) && (entry.edges & FRAME_FORM_BOTTOM);
     return ToFloat({StretchSize(entry.size.x, stretchesX, available.x - designSize.x),
                     StretchSize(entry.size.y, stretchesY, available.y - designSize.y)});
 }
 
-struct DesignAxis {
+struct AxisDesign {
     i32 position;
     i32 size;
     i32 formSize;
 };
 
 // Both halves are rounded down, so a growing window moves the child by one unit at every second step.
-static i32 CalcCoord(const DesignAxis & design, bool isAnchoredNear, bool isAnchoredFar, i32 parentSize,
-                     i32 size) {
+static i32 CalcAxisPosition(const AxisDesign & design, bool isAnchoredNear, bool isAnchoredFar,
+                            i32 parentSize, i32 size) {
     if (isAnchoredNear) return design.position;
     if (isAnchoredFar) return design.position + design.size + parentSize - design.formSize - size;
     return (design.size >> 1) + (parentSize >> 1) + design.position - (design.formSize >> 1) - (size >> 1);
@@ -212,13 +211,13 @@ static i32 CalcCoord(const DesignAxis & design, bool isAnchoredNear, bool isAnch
 Coord2f FrameFormGetControlPosition(const Frame * frame, const Coord2f & parentSize, const Coord2f & size) {
     if (!frame->formEntry) return {};
     const FrameFormEntry & entry = *frame->formEntry;
-    const Coord2i available = AvailableSize(entry, parentSize), roundedSize = Round(size);
+    const Coord2i available = GetAvailableSize(entry, parentSize), roundedSize = Round(size);
     const u32 edges = entry.edges;
-    Coord2f position =
-        ToFloat({CalcCoord({entry.position.x, entry.size.x, entry.form->size.x}, edges & FRAME_FORM_LEFT,
-                           edges & FRAME_FORM_RIGHT, available.x, roundedSize.x),
-                 CalcCoord({entry.position.y, entry.size.y, entry.form->size.y}, edges & FRAME_FORM_TOP,
-                           edges & FRAME_FORM_BOTTOM, available.y, roundedSize.y)});
+    Coord2f position = ToFloat(
+        {CalcAxisPosition({entry.position.x, entry.size.x, entry.form->size.x}, edges & FRAME_FORM_LEFT,
+                          edges & FRAME_FORM_RIGHT, available.x, roundedSize.x),
+         CalcAxisPosition({entry.position.y, entry.size.y, entry.form->size.y}, edges & FRAME_FORM_TOP,
+                          edges & FRAME_FORM_BOTTOM, available.y, roundedSize.y)});
     if ((edges & FRAME_FORM_SCREEN) && frame->parent) {
         position.x -= frame->parent->client.x0;
         position.y -= FrameGetRootSize().y - frame->parent->client.y1;

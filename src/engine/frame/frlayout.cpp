@@ -31,14 +31,14 @@ struct AnchorLayout {
 constexpr u32 BESIDE_X = FRAME_LAYOUT_RIGHT_OF | FRAME_LAYOUT_LEFT_OF;
 constexpr u32 BESIDE_Y = FRAME_LAYOUT_ABOVE | FRAME_LAYOUT_BELOW;
 
-static f32 Width(const Rect2f & rect) { return rect.x1 - rect.x0; }
-static f32 Height(const Rect2f & rect) { return rect.y1 - rect.y0; }
-static f32 Spacing() { return FrameTextStyleGetFontHeight(0); }
+static f32 GetWidth(const Rect2f & rect) { return rect.x1 - rect.x0; }
+static f32 GetHeight(const Rect2f & rect) { return rect.y1 - rect.y0; }
+static f32 GetSpacing() { return FrameTextStyleGetFontHeight(0); }
 
-static Band Column(u32 flags) {
+static Band GetColumn(u32 flags) {
     return flags & FRAME_LAYOUT_LEFT ? BAND_NEAR : flags & FRAME_LAYOUT_RIGHT ? BAND_FAR : BAND_MIDDLE;
 }
-static Band Row(u32 flags) {
+static Band GetRow(u32 flags) {
     return flags & FRAME_LAYOUT_BOTTOM ? BAND_NEAR : flags & FRAME_LAYOUT_TOP ? BAND_FAR : BAND_MIDDLE;
 }
 
@@ -61,7 +61,7 @@ static const PlacedChild * FindSibling(const AnchorLayout & layout, u32 childCod
 
 // Returns the extent of the column and of the row of a point.
 static Rect2f CalcBandRect(const AnchorLayout & layout, u32 flags) {
-    const u32 column = Column(flags), row = Row(flags);
+    const u32 column = GetColumn(flags), row = GetRow(flags);
     Rect2f band = layout.pointRects[column][row];
     for (u32 other = 0; other < BANDS; ++other) {
         band.x0 = std::min(band.x0, layout.pointRects[column][other].x0);
@@ -72,7 +72,7 @@ static Rect2f CalcBandRect(const AnchorLayout & layout, u32 flags) {
     return band;
 }
 
-static Rect2f SiblingRect(const AnchorLayout & layout, const PlacedChild * sibling, u32 flags) {
+static Rect2f GetSiblingRect(const AnchorLayout & layout, const PlacedChild * sibling, u32 flags) {
     if (!sibling) return {};
     Rect2f rect = sibling->rect;
     if (!(flags & FRAME_LAYOUT_BESIDE_BAND)) return rect;
@@ -144,18 +144,18 @@ static f32 CalcAvailable(const AxisRule & rule) {
     return std::min(available, rule.available);
 }
 
-static f32 PositionAtPoint(Band point, f32 available, f32 size) {
+static f32 AlignToPoint(Band point, f32 available, f32 size) {
     return (available - size) * static_cast<f32>(point) / 2;
 }
 
 static f32 CalcPosition(const AxisRule & rule, Band point, f32 size) {
-    if (rule.isAnchored) return PositionAtPoint(point, rule.available, size);
+    if (rule.isAnchored) return AlignToPoint(point, rule.available, size);
     if (rule.isAfter) return rule.siblingEnd + rule.spacing;
     if (rule.isBefore) return rule.siblingStart - size - rule.spacing;
     if (rule.alignNear) return rule.siblingStart;
     if (rule.alignCentre) return (rule.siblingStart + rule.siblingEnd - size) / 2;
     if (rule.alignFar) return rule.siblingEnd - size;
-    return PositionAtPoint(point, rule.available, size);
+    return AlignToPoint(point, rule.available, size);
 }
 
 // --- one child
@@ -171,14 +171,14 @@ static Coord2f CalcChildSize(const AnchorLayout & layout, u32 flags, Frame * chi
     if (!layout.isMeasure && (flags & FRAME_LAYOUT_FILL_WIDTH)) size.x = available.x;
     if (!layout.isMeasure && (flags & FRAME_LAYOUT_FILL_HEIGHT)) size.y = available.y;
     if (flags & FRAME_LAYOUT_MAX_SIBLING) {
-        if (isBesideX) available.y = std::min(available.y, Height(sibling));
-        if (isBesideY) available.x = std::min(available.x, Width(sibling));
+        if (isBesideX) available.y = std::min(available.y, GetHeight(sibling));
+        if (isBesideY) available.x = std::min(available.x, GetWidth(sibling));
     }
-    const Coord2f minSize = {flags & FRAME_LAYOUT_MIN_SIBLING && isBesideY ? Width(sibling) : 0,
-                             flags & FRAME_LAYOUT_MIN_SIBLING && isBesideX ? Height(sibling) : 0};
+    const Coord2f minSize = {flags & FRAME_LAYOUT_MIN_SIBLING && isBesideY ? GetWidth(sibling) : 0,
+                             flags & FRAME_LAYOUT_MIN_SIBLING && isBesideX ? GetHeight(sibling) : 0};
     available = {std::max(available.x, minSize.x), std::max(available.y, minSize.y)};
-    if ((flags & FRAME_LAYOUT_MATCH_SIBLING) && isBesideX) size.y = Height(sibling);
-    if ((flags & FRAME_LAYOUT_MATCH_SIBLING) && isBesideY) size.x = Width(sibling);
+    if ((flags & FRAME_LAYOUT_MATCH_SIBLING) && isBesideX) size.y = GetHeight(sibling);
+    if ((flags & FRAME_LAYOUT_MATCH_SIBLING) && isBesideY) size.x = GetWidth(sibling);
     if (!size.x || !size.y) {
         const Coord2f measured =
             FrameCalcSize(child, {size.x ? size.x : available.x, size.y ? size.y : available.y});
@@ -200,22 +200,23 @@ static void LayOutChild(AnchorLayout * layout, const FrameLayoutAnchor & anchor)
     Frame * child = FrameFindChild(layout->frame, anchor.childCode);
     if (layout->isMeasure && child && child->IsOnTop()) return;
     const PlacedChild * sibling = FindSibling(*layout, anchor.siblingCode);
-    const Rect2f siblingRect = SiblingRect(*layout, sibling, flags);
+    const Rect2f siblingRect = GetSiblingRect(*layout, sibling, flags);
     const FrameLayout point = flags & FRAME_LAYOUT_ANCHORED ? anchor.flags
                               : sibling                     ? sibling->point
                                                             : FrameLayout{};
-    const f32 spacing = flags & FRAME_LAYOUT_SPACED ? Spacing() : 0;
+    const f32 spacing = flags & FRAME_LAYOUT_SPACED ? GetSpacing() : 0;
     const Coord2f size = child ? CalcChildSize(*layout, flags, child, siblingRect, spacing) : Coord2f{};
     if (layout->frame->IsDestroyed()) return;
     if (child && child->IsDestroyed()) child = nullptr;
 
-    Coord2f position = {CalcPosition(MakeRuleX(*layout, flags, siblingRect, spacing), Column(point), size.x),
-                        CalcPosition(MakeRuleY(*layout, flags, siblingRect, spacing), Row(point), size.y)};
+    Coord2f position = {
+        CalcPosition(MakeRuleX(*layout, flags, siblingRect, spacing), GetColumn(point), size.x),
+        CalcPosition(MakeRuleY(*layout, flags, siblingRect, spacing), GetRow(point), size.y)};
     if (!child || !child->Has(FRAME_STYLE_POPUP))
         position = {ClampToParent(position.x, layout->available.x, size.x),
                     ClampToParent(position.y, layout->available.y, size.y)};
     const Rect2f rect = MathRectFromPosSize(position, size);
-    Rect2f & pointRect = layout->pointRects[Column(point)][Row(point)];
+    Rect2f & pointRect = layout->pointRects[GetColumn(point)][GetRow(point)];
     pointRect = {std::min(pointRect.x0, rect.x0), std::min(pointRect.y0, rect.y0),
                  std::max(pointRect.x1, rect.x1), std::max(pointRect.y1, rect.y1)};
     layout->placed.push_back({anchor.childCode, rect, point});
@@ -234,30 +235,31 @@ struct Extent {
 static Extent ExtentX(const AnchorLayout & layout, u32 column, u32 row) {
     const Rect2f & rect = layout.pointRects[column][row];
     const f32 middle = layout.available.x / 2;
-    const f32 size = column == BAND_MIDDLE ? 2 * std::max(middle - rect.x0, rect.x1 - middle) : Width(rect);
+    const f32 size =
+        column == BAND_MIDDLE ? 2 * std::max(middle - rect.x0, rect.x1 - middle) : GetWidth(rect);
     return {size, !MathRectIsEmpty(rect)};
 }
 static Extent ExtentY(const AnchorLayout & layout, u32 column, u32 row) {
     const Rect2f & rect = layout.pointRects[column][row];
     const f32 middle = layout.available.y / 2;
-    const f32 size = row == BAND_MIDDLE ? 2 * std::max(middle - rect.y0, rect.y1 - middle) : Height(rect);
+    const f32 size = row == BAND_MIDDLE ? 2 * std::max(middle - rect.y0, rect.y1 - middle) : GetHeight(rect);
     return {size, !MathRectIsEmpty(rect)};
 }
 
 static f32 CombineBands(const Extent & near, const Extent & middle, const Extent & far) {
     const f32 sides = static_cast<f32>(near.isUsed + far.isUsed);
-    if (middle.isUsed) return middle.size + 2 * std::max(near.size, far.size) + sides * Spacing();
-    return sides ? near.size + far.size + (sides - 1) * Spacing() : 0;
+    if (middle.isUsed) return middle.size + 2 * std::max(near.size, far.size) + sides * GetSpacing();
+    return sides ? near.size + far.size + (sides - 1) * GetSpacing() : 0;
 }
 
 // Size of two children side by side. If one of them is centred, the same space is needed on its other side.
-static f32 CombinePair(bool isMiddle, f32 size, bool isOtherMiddle, f32 otherSize, f32 spacing) {
+static f32 CombineSiblings(bool isMiddle, f32 size, bool isOtherMiddle, f32 otherSize, f32 spacing) {
     if (isMiddle) return 2 * (otherSize + spacing) + size;
     if (isOtherMiddle) return 2 * (size + spacing) + otherSize;
     return size + otherSize + spacing;
 }
 
-static Coord2f NeededSize(const AnchorLayout & layout) {
+static Coord2f CalcNeededSize(const AnchorLayout & layout) {
     Coord2f needed = {};
     for (u32 band = 0; band < BANDS; ++band) {
         needed.x = std::max(needed.x,
@@ -271,17 +273,17 @@ static Coord2f NeededSize(const AnchorLayout & layout) {
         if (!(anchor.flags & FRAME_LAYOUT_ANCHORED) || !(anchor.flags & (BESIDE_X | BESIDE_Y))) continue;
         const PlacedChild * sibling = FindSibling(layout, anchor.siblingCode);
         if (!sibling) continue;
-        const u32 column = Column(anchor.flags), row = Row(anchor.flags);
-        const u32 otherColumn = Column(sibling->point), otherRow = Row(sibling->point);
-        const f32 spacing = anchor.flags & FRAME_LAYOUT_SPACED ? Spacing() : 0;
+        const u32 column = GetColumn(anchor.flags), row = GetRow(anchor.flags);
+        const u32 otherColumn = GetColumn(sibling->point), otherRow = GetRow(sibling->point);
+        const f32 spacing = anchor.flags & FRAME_LAYOUT_SPACED ? GetSpacing() : 0;
         const Extent x = ExtentX(layout, column, row), otherX = ExtentX(layout, otherColumn, otherRow);
         const Extent y = ExtentY(layout, column, row), otherY = ExtentY(layout, otherColumn, otherRow);
         if (anchor.flags & BESIDE_X)
-            needed.x = std::max(needed.x, CombinePair(column == BAND_MIDDLE, x.size,
-                                                      otherColumn == BAND_MIDDLE, otherX.size, spacing));
+            needed.x = std::max(needed.x, CombineSiblings(column == BAND_MIDDLE, x.size,
+                                                          otherColumn == BAND_MIDDLE, otherX.size, spacing));
         if (anchor.flags & BESIDE_Y)
-            needed.y = std::max(needed.y, CombinePair(row == BAND_MIDDLE, y.size, otherRow == BAND_MIDDLE,
-                                                      otherY.size, spacing));
+            needed.y = std::max(needed.y, CombineSiblings(row == BAND_MIDDLE, y.size, otherRow == BAND_MIDDLE,
+                                                          otherY.size, spacing));
     }
     return needed;
 }
@@ -295,7 +297,7 @@ Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool measure) {
         LayOutChild(&layout, anchor);
         if (frame->IsDestroyed()) return {};
     }
-    return measure ? NeededSize(layout) : Coord2f{};
+    return measure ? CalcNeededSize(layout) : Coord2f{};
 }
 
 void FrameAnchorChild(FrameId id, u32 childCode, FrameLayout flags, u32 siblingCode) {

@@ -53,11 +53,11 @@ static Rect2f RoundOutward(const Rect2f & rect) {
     return {RoundDown(rect.x0), RoundDown(rect.y0), FrameRoundToPixel(rect.x1), FrameRoundToPixel(rect.y1)};
 }
 
-static Rect2f ScreenRect() { return {0, 0, s_rootSize.x, s_rootSize.y}; }
+static Rect2f GetScreenRect() { return {0, 0, s_rootSize.x, s_rootSize.y}; }
 
 // --- rectangles
 
-static Coord2f RectSize(const Rect2f & rect) { return {rect.x1 - rect.x0, rect.y1 - rect.y0}; }
+static Coord2f GetRectSize(const Rect2f & rect) { return {rect.x1 - rect.x0, rect.y1 - rect.y0}; }
 static Coord2f ClampToMin(const Coord2f & size, const Coord2f & minSize) {
     return {std::max(size.x, minSize.x), std::max(size.y, minSize.y)};
 }
@@ -92,11 +92,11 @@ struct PlacementAxis {
     f32 parentSize;  // the parent's client size
 };
 
-static PlacementAxis AxisX(const Frame * frame, u32 anchors) {
+static PlacementAxis GetAxisX(const Frame * frame, u32 anchors) {
     return {(anchors & FRAME_ANCHOR_LEFT) != 0, (anchors & FRAME_ANCHOR_RIGHT) != 0,
             frame->parent->client.x1 - frame->parent->client.x0};
 }
-static PlacementAxis AxisY(const Frame * frame, u32 anchors) {
+static PlacementAxis GetAxisY(const Frame * frame, u32 anchors) {
     return {(anchors & FRAME_ANCHOR_BOTTOM) != 0, (anchors & FRAME_ANCHOR_TOP) != 0,
             frame->parent->client.y1 - frame->parent->client.y0};
 }
@@ -121,7 +121,7 @@ static Span ToPlacement(const PlacementAxis & axis, f32 position, f32 size) {
     return {axis.parentSize / 2 - position, end - axis.parentSize / 2};
 }
 
-static void ResizeAxis(bool isAnchoredNear, bool isAnchoredFar, f32 size, f32 * start, f32 * end) {
+static void SetAxisSize(bool isAnchoredNear, bool isAnchoredFar, f32 size, f32 * start, f32 * end) {
     if (size < 0) size = 1;
     const f32 offset = (*end - *start) / 2;
     if (isAnchoredNear && isAnchoredFar) return;
@@ -136,10 +136,10 @@ static void ResizeAxis(bool isAnchoredNear, bool isAnchoredFar, f32 size, f32 * 
 }
 
 Rect2f FrameRequestedRect(const Frame * frame) {
-    if (!frame->parent) return ScreenRect();
+    if (!frame->parent) return GetScreenRect();
     const FramePlacement & placement = frame->placement;
-    const Span x = FromPlacement(AxisX(frame, placement.anchors), {placement.x0, placement.x1});
-    const Span y = FromPlacement(AxisY(frame, placement.anchors), {placement.y0, placement.y1});
+    const Span x = FromPlacement(GetAxisX(frame, placement.anchors), {placement.x0, placement.x1});
+    const Span y = FromPlacement(GetAxisY(frame, placement.anchors), {placement.y0, placement.y1});
     return {x.start, y.start, x.end, y.end};
 }
 
@@ -150,20 +150,21 @@ void FrameQueueLayout(Frame * frame) {
     s_layoutQueue.LinkTail(frame);
 }
 
-static void SetRect(Frame * frame, const Coord2f & position, const Coord2f & size, FrameAnchors anchors) {
+static void SetPlacement(Frame * frame, const Coord2f & position, const Coord2f & size,
+                         FrameAnchors anchors) {
     if (!frame || !frame->parent) return;
-    const Span x = ToPlacement(AxisX(frame, anchors), position.x, size.x);
-    const Span y = ToPlacement(AxisY(frame, anchors), position.y, size.y);
+    const Span x = ToPlacement(GetAxisX(frame, anchors), position.x, size.x);
+    const Span y = ToPlacement(GetAxisY(frame, anchors), position.y, size.y);
     frame->placement = {anchors, x.start, y.start, x.end, y.end};
     FrameQueueLayout(frame);
 }
 
 void FrameSetRectAnchored(FrameId id, const Coord2f & position, const Coord2f & size, FrameAnchors anchors) {
-    SetRect(FrameFromId(id), position, size, anchors);
+    SetPlacement(FrameFromId(id), position, size, anchors);
 }
 
 void FrameSetRect(FrameId id, const Coord2f & position, const Coord2f & size) {
-    SetRect(FrameFromId(id), position, size, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_BOTTOM);
+    SetPlacement(FrameFromId(id), position, size, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_BOTTOM);
 }
 
 void FrameMove(FrameId id, const Coord2f & position) {
@@ -175,18 +176,18 @@ void FrameMove(FrameId id, const Coord2f & position) {
     if (frame->Is(FRAME_STATE_LAID_OUT) && frame->placement.anchors == ANCHORS && rect.x0 == position.x &&
         rect.y0 == position.y)
         return;
-    SetRect(frame, position, RectSize(rect), ANCHORS);
+    SetPlacement(frame, position, GetRectSize(rect), ANCHORS);
 }
 
 void FrameSetPositionFromTop(Frame * frame, const Coord2f & position) {
-    const Coord2f size = RectSize(FrameRequestedRect(frame));
+    const Coord2f size = GetRectSize(FrameRequestedRect(frame));
     frame->placement = {FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP, position.x, position.y + size.y,
                         position.x + size.x, position.y};
     FrameQueueLayout(frame);
 }
 
 Coord2f FrameGetPositionFromTop(const Frame * frame) {
-    const Rect2f parent = frame->parent ? frame->parent->client : ScreenRect();
+    const Rect2f parent = frame->parent ? frame->parent->client : GetScreenRect();
     return {frame->outer.x0 - parent.x0, parent.y1 - frame->outer.y1};
 }
 
@@ -194,8 +195,8 @@ void FrameSetWidth(FrameId id, f32 width) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
     const u32 anchors = frame->placement.anchors;
-    ResizeAxis((anchors & FRAME_ANCHOR_LEFT) != 0, (anchors & FRAME_ANCHOR_RIGHT) != 0, width,
-               &frame->placement.x0, &frame->placement.x1);
+    SetAxisSize((anchors & FRAME_ANCHOR_LEFT) != 0, (anchors & FRAME_ANCHOR_RIGHT) != 0, width,
+                &frame->placement.x0, &frame->placement.x1);
     FrameQueueLayout(frame);
 }
 
@@ -203,8 +204,8 @@ void FrameSetHeight(FrameId id, f32 height) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
     const u32 anchors = frame->placement.anchors;
-    ResizeAxis((anchors & FRAME_ANCHOR_BOTTOM) != 0, (anchors & FRAME_ANCHOR_TOP) != 0, height,
-               &frame->placement.y0, &frame->placement.y1);
+    SetAxisSize((anchors & FRAME_ANCHOR_BOTTOM) != 0, (anchors & FRAME_ANCHOR_TOP) != 0, height,
+                &frame->placement.y0, &frame->placement.y1);
     FrameQueueLayout(frame);
 }
 
@@ -304,8 +305,8 @@ static void RecalcSize(Frame * frame) {
     if (frame->IsDestroyed()) return;
     FrameNotify<ChildResized>(frame);
     if (frame->IsDestroyed() || !frame->parent) return;
-    const Coord2f requested = RectSize(FrameRequestedRect(frame));
-    const Coord2f formSize = FrameFormGetControlSize(frame, RectSize(frame->parent->client));
+    const Coord2f requested = GetRectSize(FrameRequestedRect(frame));
+    const Coord2f formSize = FrameFormGetControlSize(frame, GetRectSize(frame->parent->client));
     if ((!requested.x && !formSize.x) || (!requested.y && !formSize.y)) FrameQueueLayout(frame);
 }
 
@@ -329,9 +330,9 @@ void FrameRelayout(FrameId id) {
 
 // --- layout of a frame
 
-static Coord2f ProposedSize(Frame * frame) {
-    const Coord2f parent = RectSize(frame->parent->client);
-    Coord2f size = RectSize(FrameRequestedRect(frame));
+static Coord2f CalcProposedSize(Frame * frame) {
+    const Coord2f parent = GetRectSize(frame->parent->client);
+    Coord2f size = GetRectSize(FrameRequestedRect(frame));
     if (!size.x || !size.y) {
         const Coord2f formSize = FrameFormGetControlSize(frame, parent);
         if (!size.x) size.x = formSize.x;
@@ -346,10 +347,10 @@ static Coord2f ProposedSize(Frame * frame) {
     return ClampToMin(size, FrameGetEffectiveMinSize(frame));
 }
 
-static Coord2f ProposedOffset(const Frame * frame, const Coord2f & size) {
+static Coord2f CalcProposedOffset(const Frame * frame, const Coord2f & size) {
     if (FrameIsTip(frame)) return FrameGetTipPosition(size);  // its text may have been decoded since
     const FramePlacement & placement = frame->placement;
-    const Coord2f parent = RectSize(frame->parent->client);
+    const Coord2f parent = GetRectSize(frame->parent->client);
     if (placement.anchors & FRAME_ANCHOR_FORM) {
         if (!frame->formEntry) return {};
         const Coord2f position = FrameFormGetControlPosition(frame, parent, size);
@@ -360,15 +361,15 @@ static Coord2f ProposedOffset(const Frame * frame, const Coord2f & size) {
     return {requested.x0, growsDown ? requested.y0 - size.y : requested.y0};
 }
 
-static Rect2f ProposedRect(Frame * frame) {
+static Rect2f CalcProposedRect(Frame * frame) {
     const Frame * parent = frame->parent;
-    if (!parent) return ScreenRect();
+    if (!parent) return GetScreenRect();
     if (frame->Has(FRAME_STYLE_FILL_PARENT)) return parent->client;
-    const Coord2f size = ProposedSize(frame);
+    const Coord2f size = CalcProposedSize(frame);
     if (frame->IsDestroyed()) return {};
     Coord2f position = {(s_rootSize.x - size.x) / 2, (s_rootSize.y - size.y) / 2};
     if (!frame->Has(FRAME_STYLE_MODAL) || !frame->Has(FRAME_STYLE_POPUP)) {
-        const Coord2f offset = ProposedOffset(frame, size);
+        const Coord2f offset = CalcProposedOffset(frame, size);
         position = {parent->client.x0 + parent->scroll.x + offset.x,
                     parent->client.y0 + parent->scroll.y + offset.y};
     }
@@ -378,15 +379,16 @@ static Rect2f ProposedRect(Frame * frame) {
 static Rect2f KeepOnScreen(Rect2f rect) {
     const f32 x = rect.x0 < 0 ? -rect.x0 : std::min(0.0f, s_rootSize.x - rect.x1);
     const f32 y = rect.y0 < 0 ? -rect.y0 : std::min(0.0f, s_rootSize.y - rect.y1);
-    return Intersect(MathRectAdd(rect, {x, y, x, y}), ScreenRect());
+    return Intersect(MathRectAdd(rect, {x, y, x, y}), GetScreenRect());
 }
 
-static Rect2f OuterClip(const Frame * frame) {
-    return frame->IsOnTop() || !frame->parent ? ScreenRect() : RoundOutward(frame->parent->visible);
+static Rect2f GetOuterClip(const Frame * frame) {
+    return frame->IsOnTop() || !frame->parent ? GetScreenRect() : RoundOutward(frame->parent->visible);
 }
 
-static Rect2f VisibleRect(const Frame * frame) {
-    const Rect2f parentVisible = frame->IsOnTop() || !frame->parent ? ScreenRect() : frame->parent->visible;
+static Rect2f GetVisibleRect(const Frame * frame) {
+    const Rect2f parentVisible =
+        frame->IsOnTop() || !frame->parent ? GetScreenRect() : frame->parent->visible;
     const bool isClipped = frame->Has(FRAME_STYLE_VIEWPORT) || frame->Is(FRAME_STATE_SCROLLED);
     return isClipped ? Intersect(frame->client, parentVisible) : parentVisible;
 }
@@ -401,14 +403,15 @@ static bool SetIfChanged(T * stored, const T & value) {  // returns whether the 
 static void SendMoved(Frame * frame) {
     const Rect2f & parent = frame->parent->client;
     FrameSend<FrameMsgMoved>(frame, {{frame->outer.x0 - parent.x0, frame->outer.y0 - parent.y0},
-                                     RectSize(frame->outer),
-                                     RectSize(parent)});
+                                     GetRectSize(frame->outer),
+                                     GetRectSize(parent)});
 }
 
 static void SendSize(Frame * frame) {
     const Rect2f & client = frame->client;
-    FrameSend<FrameMsgSize>(frame, {RectSize(client), MathRectAdd(frame->outer, {-client.x0, -client.y0,
-                                                                                 -client.x0, -client.y0})});
+    FrameSend<FrameMsgSize>(
+        frame,
+        {GetRectSize(client), MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0})});
 }
 
 static void ApplyRect(Frame * frame, Rect2f rect) {
@@ -416,7 +419,7 @@ static void ApplyRect(Frame * frame, Rect2f rect) {
     if (frame->Has(FRAME_STYLE_POPUP)) rect = KeepOnScreen(rect);
     const Rect2f oldOuter = frame->outer, oldClient = frame->client;
     const bool isOuterChanged = SetIfChanged(&frame->outer, rect);
-    const Rect2f clip = OuterClip(frame);
+    const Rect2f clip = GetOuterClip(frame);
     const bool isClipChanged = SetIfChanged(&frame->clip, clip);
     const Rect2f visiblePart = {std::max(rect.x0, clip.x0), std::max(rect.y0, clip.y0),
                                 std::min(rect.x1, clip.x1), std::min(rect.y1, clip.y1)};
@@ -426,13 +429,13 @@ static void ApplyRect(Frame * frame, Rect2f rect) {
     const FrameInsets insets = FrameSend<FrameMsgInsets>(frame).insets;
     if (frame->IsDestroyed()) return;
     const bool isClientChanged = SetIfChanged(&frame->client, ApplyInsets(frame->outer, insets));
-    const bool isVisibleChanged = SetIfChanged(&frame->visible, VisibleRect(frame));
+    const bool isVisibleChanged = SetIfChanged(&frame->visible, GetVisibleRect(frame));
 
     // The origin of the layers is the corner of the client area. If it moves within the frame, they are rebuilt.
     const Coord2f corner = {frame->client.x0 - frame->outer.x0, frame->client.y0 - frame->outer.y0};
     const Coord2f oldCorner = {oldClient.x0 - oldOuter.x0, oldClient.y0 - oldOuter.y0};
-    const bool isClientSizeChanged = !IsNearlyEqual(RectSize(oldClient), RectSize(frame->client));
-    if (isClientSizeChanged || !IsNearlyEqual(RectSize(oldOuter), RectSize(frame->outer)) ||
+    const bool isClientSizeChanged = !IsNearlyEqual(GetRectSize(oldClient), GetRectSize(frame->client));
+    if (isClientSizeChanged || !IsNearlyEqual(GetRectSize(oldOuter), GetRectSize(frame->outer)) ||
         !IsNearlyEqual(corner, oldCorner))
         FrameContentOnLayout(frame, FRAME_LAYOUT_RESIZED);
     else if (isOuterChanged || isClientChanged || isVisibleChanged || isClipChanged)
@@ -451,11 +454,11 @@ static void ApplyRect(Frame * frame, Rect2f rect) {
 static void LayOutFrame(Frame * frame) {
     // The parent's layout will queue the frame again.
     if (frame->parent && !frame->parent->Is(FRAME_STATE_LAID_OUT)) return;
-    const Rect2f rect = ProposedRect(frame);
+    const Rect2f rect = CalcProposedRect(frame);
     if (frame->IsDestroyed()) return;
     ApplyRect(frame, rect);
     if (frame->IsDestroyed()) return;
-    FrameApplyAnchors(frame, RectSize(frame->client), false);
+    FrameApplyAnchors(frame, GetRectSize(frame->client), false);
     if (frame->IsDestroyed()) return;
     frame->state |= FRAME_STATE_LAID_OUT;
 }
@@ -491,10 +494,10 @@ void FrameRelayoutAll() {
 FrameGeometry FrameGetGeometry(FrameId id) {
     const Frame * frame = FrameFromIdOrRoot(id);
     if (!frame) return {};
-    const Rect2f parent = frame->parent ? frame->parent->client : ScreenRect();
+    const Rect2f parent = frame->parent ? frame->parent->client : GetScreenRect();
     return {{frame->outer.x0 - parent.x0, frame->outer.y0 - parent.y0},
-            RectSize(frame->outer),
-            RectSize(parent),
+            GetRectSize(frame->outer),
+            GetRectSize(parent),
             static_cast<FrameAnchors>(frame->placement.anchors)};
 }
 
@@ -508,14 +511,14 @@ Coord2f FrameMapPoint(FrameId fromId, const Coord2f & point, FrameId toId) {
 Coord2f FrameMapScreenPoint(FrameId id, const Coord2f & point) {
     const Frame * frame = FrameFromId(id);
     if (!frame) return {};
-    const Coord2f size = RectSize(frame->client);
+    const Coord2f size = GetRectSize(frame->client);
     return {(point.x + 1) / 2 * size.x, (point.y + 1) / 2 * size.y};
 }
 
 // --- transforms for rendering
 
 Rect2f FrameGetClip(const Frame * frame, FrameClip clip) {
-    return clip == FRAME_CLIP_OUTER ? OuterClip(frame) : RoundOutward(frame->visible);
+    return clip == FRAME_CLIP_OUTER ? GetOuterClip(frame) : RoundOutward(frame->visible);
 }
 
 static f32 SnapToPixel(f32 value) { return std::nearbyint(value / s_pixelSize) * s_pixelSize; }
@@ -526,7 +529,7 @@ void FramePushTransforms(const Frame * frame, FrameClip which) {
     GrTransformPush(GR_TRANSFORM_VIEW);
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformOrtho(GR_TRANSFORM_CAMERA, MathRectIsEmpty(clip) ? ScreenRect() : clip, 1);
+    GrTransformOrtho(GR_TRANSFORM_CAMERA, MathRectIsEmpty(clip) ? GetScreenRect() : clip, 1);
     GrTransformTranslate(GR_TRANSFORM_VIEW,
                          {SnapToPixel(frame->client.x0), SnapToPixel(frame->client.y0), 0});
 }
@@ -543,7 +546,7 @@ void FrameSetPerspective(FrameId id, f32 fov, f32 zFar, u32 type) {
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     if (MathRectIsEmpty(frame->visible)) return;
     const auto perspective = static_cast<EGrPerspectiveType>(type);
-    const Coord2f size = RectSize(frame->visible);
+    const Coord2f size = GetRectSize(frame->visible);
     if (perspective != GR_PERSPECTIVE_DIAGONAL)
         fov = GrTransformConvertFov(fov, DESIGN_ASPECT, GR_PERSPECTIVE_DIAGONAL, perspective);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, fov, zFar, size.x / size.y, perspective);

@@ -9,17 +9,17 @@ static THash<Frame, &Frame::nameLink, &Frame::nameKey> s_byName;
 static TList<Frame, &Frame::popupLink> s_popups;  // last one on top
 static TList<Frame, &Frame::overlayLink> s_overlays;
 
-static u64 ChildKey(const Frame * parent, u32 codeOrHash) {
+static u64 MakeChildKey(const Frame * parent, u32 codeOrHash) {
     return u64{parent ? u32{parent->id} : 0} << 32 | codeOrHash;
 }
 
 // --- queries
 
 Frame * FrameFindChild(const Frame * parent, u32 childCode) {
-    return s_byCode.Find(ChildKey(parent, childCode));
+    return s_byCode.Find(MakeChildKey(parent, childCode));
 }
 Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash) {
-    return s_byName.Find(ChildKey(parent, nameHash));
+    return s_byName.Find(MakeChildKey(parent, nameHash));
 }
 
 FrameList FrameGetChildren(const Frame * frame) {
@@ -205,10 +205,10 @@ void FrameLinkIntoTree(Frame * frame, Frame * parent, u32 childCode, const char1
     if (!parent) return;
     parent->children.LinkTail(frame);
     LinkByDepth(frame);
-    frame->codeKey = ChildKey(parent, childCode);
+    frame->codeKey = MakeChildKey(parent, childCode);
     s_byCode.Add(frame);
     if (!name || !*name) return;
-    frame->nameKey = ChildKey(parent, StrHashI(name));
+    frame->nameKey = MakeChildKey(parent, StrHashI(name));
     s_byName.Add(frame);
 }
 

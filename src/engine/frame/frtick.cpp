@@ -13,8 +13,8 @@ static bool s_isInitialized;
 // Steps have uneven lengths, but animations should run evenly. So the smoothed time follows the average step, and the
 // difference to the real time is carried over and corrected gradually.
 struct FrameClock {
-    f32 average = 0;
-    f32 carry = 0;
+    f32 averageStep = 0;
+    f32 carriedSeconds = 0;
     f32 raw = 0;
     f32 smoothed = 0;
     f32 notRendered = 0;  // elapsed since the last rendered frame, while the window has no size
@@ -29,16 +29,16 @@ void FrameClock::Advance(f32 seconds) {
     constexpr f32 LONG_STEP = 0.25f, SMOOTHING = 0.125f, MIN_SPEED = 0.25f;
     raw = seconds;
     if (seconds < LONG_STEP) {
-        average += (seconds - average) * SMOOTHING;
-        smoothed = average + carry * SMOOTHING;
+        averageStep += (seconds - averageStep) * SMOOTHING;
+        smoothed = averageStep + carriedSeconds * SMOOTHING;
     } else {
-        smoothed = seconds + carry;
-        carry = 0;
+        smoothed = seconds + carriedSeconds;
+        carriedSeconds = 0;
         seconds = smoothed;
     }
     // After slow steps, the smoothed time is ahead of the real time. It then runs slower, but never stops.
     smoothed = std::max(smoothed, raw * MIN_SPEED);
-    carry += seconds - smoothed;
+    carriedSeconds += seconds - smoothed;
 }
 
 static void OnTime(const EventHdr * hdr, const void * data) {

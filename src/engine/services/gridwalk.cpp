@@ -38,12 +38,12 @@ static void SetPoint(GridWalk * walk, f64 distance) {
 static bool BeginWalk(GridWalk * walk, const Coord2f & from, const Coord2f & delta, f64 end) {
     const f64 length = std::hypot(f64{delta.x}, f64{delta.y});
     if (!std::isfinite(length) || !(walk->cellSize > 0)) return false;
-    const f64 unit[2] = {length ? delta.x / length : 0, length ? delta.y / length : 0};
-    walk->direction = {static_cast<f32>(unit[0]), static_cast<f32>(unit[1])};
+    const f64 unitDirection[2] = {length ? delta.x / length : 0, length ? delta.y / length : 0};
+    walk->direction = {static_cast<f32>(unitDirection[0]), static_cast<f32>(unitDirection[1])};
     walk->start[0] = (f64{from.x} - walk->rect.x0) / walk->cellSize;
     walk->start[1] = (f64{walk->rect.y1} - from.y) / walk->cellSize;
-    walk->step[0] = unit[0] / walk->cellSize;
-    walk->step[1] = -unit[1] / walk->cellSize;
+    walk->step[0] = unitDirection[0] / walk->cellSize;
+    walk->step[1] = -unitDirection[1] / walk->cellSize;
     walk->end = end;
 
     f64 entry = 0, exit = end;

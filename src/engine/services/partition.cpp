@@ -107,20 +107,21 @@ void PartitionUpdateCircle(Partition * partition, PartitionEntry * entry, const 
 }
 
 // One axis of a query: the cells near the camera that are within the window, and the first cell of the window.
-struct VisibleSpan {
+struct VisibleRange {
     i32 first, end;
     i32 window;
 };
 
-static VisibleSpan SpanAroundEye(f32 distance, f32 length, u32 cells, u32 cellsPerBlock, i32 firstBlock,
-                                 u32 radius) {
+static VisibleRange FindVisibleRange(f32 distance, f32 length, u32 cells, u32 cellsPerBlock, i32 firstBlock,
+                                     u32 radius) {
     // NaN becomes 0.
-    const f32 tile = std::min(std::max(0.0f, distance), length - 1) / PARTITION_TILE_SIZE;
-    const i64 eye = static_cast<u32>(tile) * cellsPerBlock / BLOCK_TILES;
-    const i64 window = i64{firstBlock} * cellsPerBlock;
-    return {static_cast<i32>(std::max({eye - radius, window, i64{0}})),
-            static_cast<i32>(std::min({eye + radius, window + WINDOW_BLOCKS * cellsPerBlock, i64{cells}})),
-            static_cast<i32>(window)};
+    const f32 eyeTile = std::min(std::max(0.0f, distance), length - 1) / PARTITION_TILE_SIZE;
+    const i64 eyeCell = static_cast<u32>(eyeTile) * cellsPerBlock / BLOCK_TILES;
+    const i64 windowStart = i64{firstBlock} * cellsPerBlock;
+    return {static_cast<i32>(std::max({eyeCell - radius, windowStart, i64{0}})),
+            static_cast<i32>(
+                std::min({eyeCell + radius, windowStart + WINDOW_BLOCKS * cellsPerBlock, i64{cells}})),
+            static_cast<i32>(windowStart)};
 }
 
 void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 radius,
@@ -129,10 +130,10 @@ void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 r
     if (!VERIFY(partition->columns)) return;
     const Rect2f & bounds = partition->rect;
     const u32 cellsPerBlock = BLOCK_TILES / (2u << partition->level);
-    const VisibleSpan xs = SpanAroundEye(eye.x - bounds.x0, bounds.x1 - bounds.x0, partition->columns,
-                                         cellsPerBlock, grids.firstBlock.x, radius);
-    const VisibleSpan ys = SpanAroundEye(bounds.y1 - eye.y, bounds.y1 - bounds.y0, partition->rows,
-                                         cellsPerBlock, grids.firstBlock.y, radius);
+    const VisibleRange xs = FindVisibleRange(eye.x - bounds.x0, bounds.x1 - bounds.x0, partition->columns,
+                                             cellsPerBlock, grids.firstBlock.x, radius);
+    const VisibleRange ys = FindVisibleRange(bounds.y1 - eye.y, bounds.y1 - bounds.y0, partition->rows,
+                                             cellsPerBlock, grids.firstBlock.y, radius);
     const u32 rowWords = (WINDOW_BLOCKS * cellsPerBlock + 31) / 32;
     for (i32 y = ys.first; y < ys.end; ++y) {
         const u32 row = static_cast<u32>(y - ys.window) * rowWords;

@@ -16,13 +16,14 @@ bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corner
 }
 
 PolygonCentre MathPolygonCentre(u32 count, const Coord2f * corners) {
-    PolygonCentre out = {};
-    if (!count) return out;
-    for (u32 i = 0; i < count; ++i) out.centre = {out.centre.x + corners[i].x, out.centre.y + corners[i].y};
-    out.centre = {out.centre.x / static_cast<f32>(count), out.centre.y / static_cast<f32>(count)};
+    PolygonCentre result = {};
+    if (!count) return result;
+    for (u32 i = 0; i < count; ++i)
+        result.centre = {result.centre.x + corners[i].x, result.centre.y + corners[i].y};
+    result.centre = {result.centre.x / static_cast<f32>(count), result.centre.y / static_cast<f32>(count)};
     for (u32 i = 0; i < count; ++i) {
-        const f32 x = corners[i].x - out.centre.x, y = corners[i].y - out.centre.y;
-        out.radiusSq = std::max(out.radiusSq, x * x + y * y);
+        const f32 x = corners[i].x - result.centre.x, y = corners[i].y - result.centre.y;
+        result.radiusSq = std::max(result.radiusSq, x * x + y * y);
     }
-    return out;
+    return result;
 }

@@ -13,16 +13,16 @@ u32 EffectRandom() {
     return static_cast<u32>(s_state >> 49);
 }
 
-static f32 RandomF32() { return static_cast<f32>(EffectRandom()); }
+static f32 GetRandomF32() { return static_cast<f32>(EffectRandom()); }
 
-f32 EffectRandomUnit() { return RandomF32() / EFFECT_RANDOM_MAX; }
+f32 EffectRandomUnit() { return GetRandomF32() / EFFECT_RANDOM_MAX; }
 
 GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]) {
     if (VERIFY(minMax[0] <= minMax[1])) span = minMax[1] - minMax[0];
 }
 
 f32 GrRangeRandom(const GrRange & range) {
-    return range.span ? range.min + RandomF32() * range.span / EFFECT_RANDOM_MAX : range.min;
+    return range.span ? range.min + GetRandomF32() * range.span / EFFECT_RANDOM_MAX : range.min;
 }
 
 Coord2f GrRangeRandomOnRing(const GrRange & range) {
@@ -34,9 +34,9 @@ Coord2f GrRangeRandomOnRing(const GrRange & range) {
 static Coord3f RandomInSphere(f32 radius) {
     const f32 scale = radius * 2 / EFFECT_RANDOM_MAX;
     for (;;) {
-        const f32 x = RandomF32() * scale - radius;
-        const f32 y = RandomF32() * scale - radius;
-        const Coord3f v = {x, y, RandomF32() * scale - radius};
+        const f32 x = GetRandomF32() * scale - radius;
+        const f32 y = GetRandomF32() * scale - radius;
+        const Coord3f v = {x, y, GetRandomF32() * scale - radius};
         if (!(MathDot3(v, v) > radius * radius)) return v;
     }
 }

@@ -67,11 +67,11 @@ struct SndCallbackEntry {
     SndCallback callback;
     void * user;
 };
-static std::unordered_map<u32, SndCallbackEntry> & Callbacks() {
+static std::unordered_map<u32, SndCallbackEntry> & GetCallbacks() {
     static std::unordered_map<u32, SndCallbackEntry> callbacks;
     return callbacks;
 }
-static SndVars & GlobalVars() {
+static SndVars & GetGlobalVars() {
     static SndVars vars;
     return vars;
 }
@@ -141,13 +141,13 @@ SndHardwareMode SndGetHardwareMode() {
 }
 
 static u32 GetVoiceBudget() {
-    const u32 budget = VOICE_BUDGETS[s_settings.quality];
+    const u32 softwareBudget = VOICE_BUDGETS[s_settings.quality];
     switch (SndGetHardwareMode()) {
-    case SND_HARDWARE_FULL: return std::clamp(s_device->Get3dChannelCount(), 1u, budget);
+    case SND_HARDWARE_FULL: return std::clamp(s_device->Get3dChannelCount(), 1u, softwareBudget);
     case SND_HARDWARE_PARTIAL: return VOICE_BUDGETS[0];
     case SND_HARDWARE_NONE: break;
     }
-    return budget;
+    return softwareBudget;
 }
 
 // --- Lifecycle ----------------------------------------------------------------------------------------
@@ -210,8 +210,8 @@ static void StopMusicAndDecoding() {
 }
 
 void SndDestroy() {
-    Callbacks().clear();
-    GlobalVars() = {};
+    GetCallbacks().clear();
+    GetGlobalVars() = {};
     SndSoundsDestroyAll();
     StopMusicAndDecoding();
     SndCacheDestroy();
@@ -523,11 +523,11 @@ i32 SndVars::Get(u32 key) const {
 }
 
 i32 SndSetGlobalVar(u32 key, i32 value) {
-    GlobalVars().Set(key, value);
+    GetGlobalVars().Set(key, value);
     SndMusicOnGlobalVar(key, value);
     return value;
 }
-i32 SndGetGlobalVar(u32 key) { return GlobalVars().Get(key); }
+i32 SndGetGlobalVar(u32 key) { return GetGlobalVars().Get(key); }
 
 void SndSetMusic(i32 mode, i32 track) {
     SndSetGlobalVar(SND_VAR_MUSIC_MODE, mode);
@@ -537,12 +537,12 @@ i32 SndGetMusicMode() { return SndGetGlobalVar(SND_VAR_MUSIC_MODE); }
 void SndSetMusicState(i32 state) { SndSetGlobalVar(SND_VAR_MUSIC_STATE, state); }
 
 void SndCallbackRegister(SndCallback callback, u32 id, void * user) {
-    if (VERIFY(callback)) Callbacks()[id] = {callback, user};
+    if (VERIFY(callback)) GetCallbacks()[id] = {callback, user};
 }
-void SndCallbackUnregister(u32 id) { Callbacks().erase(id); }
+void SndCallbackUnregister(u32 id) { GetCallbacks().erase(id); }
 void SndCallbackInvoke(u32 id) {
-    const auto found = Callbacks().find(id);
-    if (found == Callbacks().end()) return;
+    const auto found = GetCallbacks().find(id);
+    if (found == GetCallbacks().end()) return;
     const SndCallbackEntry entry = found->second;
     entry.callback(entry.user);
 }

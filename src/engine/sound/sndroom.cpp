@@ -46,7 +46,7 @@ static constexpr EnvironmentField ENVIRONMENT_FIELDS[SND_NUM_ROOM_FIELDS] = {
     {u"AirAbsorptionHF", 0, false, -5, -100, 0},
 };
 
-static SndRoomEnvironment MakeDryEnvironment() {
+static SndRoomEnvironment MakeSilentEnvironment() {
     SndRoomEnvironment environment;
     for (u32 i = 0; i < SND_NUM_ROOM_FIELDS; ++i) environment.fields[i] = ENVIRONMENT_FIELDS[i].defaultValue;
     environment.fields[SND_ROOM_LEVEL] = SND_SILENT;
@@ -55,7 +55,7 @@ static SndRoomEnvironment MakeDryEnvironment() {
 }
 
 static std::vector<SndRoomEnvironment> s_roomPresets;
-static SndRoomEnvironment s_listenerEnvironment = MakeDryEnvironment();
+static SndRoomEnvironment s_listenerEnvironment = MakeSilentEnvironment();
 static TList<CSound, &CSound::emitterLink> s_roomEmitters;
 static SndLevelFade s_occlusionLimit;
 static u32 s_lineOfSightQueries;  // reset every frame
@@ -86,7 +86,7 @@ void SndEnvFree() { s_roomPresets.clear(); }
 
 void SndEnvSendToDevice() { SndGetDevice()->SetEnvironment(s_listenerEnvironment); }
 void SndEnvDisable() {
-    s_listenerEnvironment = MakeDryEnvironment();
+    s_listenerEnvironment = MakeSilentEnvironment();
     SndEnvSendToDevice();
 }
 

@@ -163,7 +163,7 @@ struct SndInterpreter {
         return value >= low && value <= high ? value : low;
     }
     f32 PopGain() { return std::clamp(static_cast<f32>(Pop()) / 100, 0.0f, 1.0f); }
-    i32 & LocalVar() {
+    i32 & GetLocalVar() {
         return script.m_localVars[static_cast<u32>(operand) < std::size(script.m_localVars) ? operand : 0];
     }
     void JumpIf(bool condition) {
@@ -225,8 +225,8 @@ struct SndInterpreter {
 // Arithmetic, which wraps on overflow, and control flow.
 void SndInterpreter::Execute(u8 opcode) {
     switch (opcode) {
-    case SND_OP_PUSH_VAR: return Push(LocalVar());
-    case SND_OP_STORE_VAR: LocalVar() = Top(); return;
+    case SND_OP_PUSH_VAR: return Push(GetLocalVar());
+    case SND_OP_STORE_VAR: GetLocalVar() = Top(); return;
     case SND_OP_PUSH: return Push(operand);
     case SND_OP_DROP: Pop(); return;
     case SND_OP_ADD: {

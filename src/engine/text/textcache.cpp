@@ -1,7 +1,7 @@
 #include "engine/text/textcache.h"
 #include "base/rtl/log.h"
 
-static constexpr u32 UNLOAD_MS = 60000;
+static constexpr u32 UNLOAD_DELAY_MS = 60000;
 
 TextStored TextFile::Get(TextId id) const {
     const u32 index = id - firstId;
@@ -76,7 +76,7 @@ void CTextCache::Update(u32 ms, TextWaiters * ready) {
 
 void CTextCache::UnloadUnused() {
     while (TextFile * file = m_loaded.Head()) {
-        if (m_nowMs - file->lastUseMs <= UNLOAD_MS) return;
+        if (m_nowMs - file->lastUseMs <= UNLOAD_DELAY_MS) return;
         m_loaded.Unlink(file);
         file->isLoaded = false;
         file->data.SetCapacity(0);
@@ -93,10 +93,10 @@ static bool IsValidRecord(const TextRecord & record, u32 bytesLeft) {
 // After a damaged record, all further sentences are empty.
 void CTextCache::LoadRecords(TextFile * file) {
     u32 bytes = 0;
-    const void * content = FileLock(file->openFile, &bytes);
+    const void * fileData = FileLock(file->openFile, &bytes);
     file->data.SetCapacity(bytes);
-    file->data.AddArray(static_cast<const u8 *>(content), bytes);
-    FileUnlock(file->openFile, content);
+    file->data.AddArray(static_cast<const u8 *>(fileData), bytes);
+    FileUnlock(file->openFile, fileData);
     HandleClose(std::exchange(file->openFile, nullptr));
     file->isLoaded = true;
     file->lastUseMs = m_nowMs;

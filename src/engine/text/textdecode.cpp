@@ -79,9 +79,9 @@ void CTextReader::ReadString(char16_t end) {
     while (*m_cursor != end) {
         if (!end) Write(WORD_LITERAL);
         if (*m_cursor == WORD_LITERAL) {
-            const char16_t * from = ++m_cursor;
-            const char16_t * to = TextReadLiteral(&m_cursor);
-            Write(from, static_cast<u32>(to - from));
+            const char16_t * literalStart = ++m_cursor;
+            const char16_t * literalEnd = TextReadLiteral(&m_cursor);
+            Write(literalStart, static_cast<u32>(literalEnd - literalStart));
         } else {
             ReadSentence();
         }
@@ -108,10 +108,10 @@ void CTextReader::ReadParam(Params * params) {
     const u32 type = *m_cursor++ - u32{VALUE_BASE};
     switch (TextParamGetKind(type)) {
     case TEXT_PARAM_STRING: {
-        const char16_t * from = m_cursor;
-        const char16_t * to = TextReadLiteral(&m_cursor);
+        const char16_t * textStart = m_cursor;
+        const char16_t * textEnd = TextReadLiteral(&m_cursor);
         if (!std::exchange(params->hasText[type - TEXT_STR1], true))
-            params->texts[type - TEXT_STR1] = {from, 0, static_cast<u32>(to - from)};
+            params->texts[type - TEXT_STR1] = {textStart, 0, static_cast<u32>(textEnd - textStart)};
         return;
     }
     case TEXT_PARAM_CODED: {
@@ -132,7 +132,7 @@ void CTextReader::ReadParam(Params * params) {
 
 // --- sentences ---
 
-static void Decrypt(u64 key, const u8 * payload, u32 bytes, TArray<u8> * out) {
+static void DecryptSentence(u64 key, const u8 * payload, u32 bytes, TArray<u8> * out) {
     TArray<u8> folded;
     CryptKeyFold(CRYPT_RC4, 0, sizeof(key), &key, &folded);
     const HCryptKey cipher = CryptKeyCreate(CRYPT_RC4, folded.Count(), folded.Data());
@@ -157,7 +157,7 @@ void CTextReader::LoadSentence(TextId id, u64 key) {
     if (!stored.Bytes()) return;
     const u8 * payload = stored.payload;
     if (key) {
-        Decrypt(key, payload, stored.Bytes(), &m_context->decrypted);
+        DecryptSentence(key, payload, stored.Bytes(), &m_context->decrypted);
         payload = m_context->decrypted.Data();
     } else if (TextIsProtected(m_context, id)) {
         m_error = "uses a protected sentence without its key";
@@ -172,9 +172,9 @@ void CTextReader::InsertParams(const Params & params) {
     const char16_t * at = m_context->sentence.begin();
     const char16_t * const end = m_context->sentence.end();
     while (at != end) {
-        const char16_t * run = at;
+        const char16_t * plainStart = at;
         while (at != end && *at != '%' && *at >= WORD_FIRST_CHAR) ++at;
-        Write(run, static_cast<u32>(at - run));
+        Write(plainStart, static_cast<u32>(at - plainStart));
         if (at == end) return;
         if (*at != '%') {  // usually a sentence that was decrypted with a wrong key
             m_error = "contains control characters";
@@ -221,8 +221,8 @@ void CTextReader::WriteNumber(u32 number) {
 // --- requests ---
 
 // Decodes into context->finished. Returns null, or a file that must be loaded first.
-static TextFile * Decode(TextContext * context, const char16_t * words, TextLanguage language,
-                         bool isFeminine) {
+static TextFile * DecodeText(TextContext * context, const char16_t * words, TextLanguage language,
+                             bool isFeminine) {
     CTextReader reader(context, language);
     reader.Read(words);
     if (reader.MissingFile()) return reader.MissingFile();
@@ -244,7 +244,7 @@ static TextFile * Decode(TextContext * context, const char16_t * words, TextLang
 }
 
 // The receiver may decode other texts, so the buffer is swapped out during the call.
-static void Deliver(TextContext * context, const TextRequestKey & to) {
+static void DeliverText(TextContext * context, const TextRequestKey & to) {
     TArray<char16_t> text;
     text.Swap(context->finished);
     to.proc(to.param, text.Data());
@@ -261,8 +261,8 @@ void TextDecode(const CodedChar * text, TextProc proc, void * param) {
         return proc(param, u"");
     }
     TextContext * context = TextGetContext();
-    TextFile * missingFile = Decode(context, words, context->language, context->isFeminine);
-    if (!missingFile) return Deliver(context, {proc, param});
+    TextFile * missingFile = DecodeText(context, words, context->language, context->isFeminine);
+    if (!missingFile) return DeliverText(context, {proc, param});
     auto * request = new TextRequest;
     request->key = {proc, param};
     request->language = context->language;
@@ -289,13 +289,13 @@ void TextUpdate(u32 ms) {
     context->cache.Update(ms, &ready);
     while (auto * request = static_cast<TextRequest *>(ready.PopHead())) {
         const auto * words = reinterpret_cast<const char16_t *>(request->text.Data());
-        TextFile * missingFile = Decode(context, words, request->language, request->isFeminine);
+        TextFile * missingFile = DecodeText(context, words, request->language, request->isFeminine);
         if (missingFile) {
             missingFile->waiters.LinkTail(request);
             continue;
         }
         const TextRequestKey to = request->key;
         DeleteRequest(context, request);
-        Deliver(context, to);
+        DeliverText(context, to);
     }
 }

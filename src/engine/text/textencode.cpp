@@ -6,11 +6,11 @@
 
 static constexpr CodedChar s_empty[] = {CodedChar{VALUE_BASE}, CodedChar{WORD_END}};  // sentence 0
 
-static const char16_t * Words(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
+static const char16_t * ToWords(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
 
 static bool IsNullOrEmpty(const CodedChar * text) { return !text || *text == CodedChar{}; }
 
-u32 TextCodedLen(const CodedChar * text) { return text ? StrLen(Words(text)) : 0; }
+u32 TextCodedLen(const CodedChar * text) { return text ? StrLen(ToWords(text)) : 0; }
 
 bool TextIsSame(const CodedChar * a, const CodedChar * b) {
     const u32 length = TextCodedLen(a);
@@ -92,7 +92,7 @@ public:
     }
     bool Terminate() {
         AddWord(&m_words, WORD_END);
-        return VERIFY(TextValidateCoded(::Words(m_words.Data())));
+        return VERIFY(TextValidateCoded(ToWords(m_words.Data())));
     }
 
 private:
@@ -117,11 +117,11 @@ const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more) {
 
 const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args) {
     if (!VERIFY(!IsNullOrEmpty(text))) return s_empty;
-    const char16_t * cursor = Words(text);
+    const char16_t * cursor = ToWords(text);
     TextReadValue(&cursor);
     if (*cursor & VALUE_MORE) TextReadValue(&cursor);  // the key
     CTextBuilder builder(nullptr);
-    builder.Words()->AddArray(text, static_cast<u32>(cursor - Words(text)));
+    builder.Words()->AddArray(text, static_cast<u32>(cursor - ToWords(text)));
     AddArgs(builder.Words(), args);
     return builder.Finish();
 }
@@ -138,7 +138,7 @@ const CodedChar * TextBufferSet(TextBuffer * buffer, const CodedChar * text) {
     return buffer->Data();
 }
 
-static const CodedChar * Content(const TextBuffer & buffer) {
+static const CodedChar * GetContentOrNull(const TextBuffer & buffer) {
     return buffer.IsEmpty() ? nullptr : buffer.Data();
 }
 
@@ -149,14 +149,14 @@ const CodedChar * TextBufferEncode(TextBuffer * buffer, TextId id, TextArgs args
 }
 
 const CodedChar * TextBufferAppend(TextBuffer * buffer, TextId id, TextArgs args) {
-    CTextBuilder builder(Content(*buffer));
+    CTextBuilder builder(GetContentOrNull(*buffer));
     AddSentence(builder.AddSeparator(), id, args);
     return builder.FinishIn(buffer);
 }
 
 const CodedChar * TextBufferAppendCoded(TextBuffer * buffer, const CodedChar * text) {
-    if (IsNullOrEmpty(text)) return Content(*buffer);
-    CTextBuilder builder(Content(*buffer));
+    if (IsNullOrEmpty(text)) return GetContentOrNull(*buffer);
+    CTextBuilder builder(GetContentOrNull(*buffer));
     AddCoded(builder.AddSeparator(), text);
     return builder.FinishIn(buffer);
 }
@@ -184,24 +184,24 @@ static void SubstituteNumber(const TextSubstitution & substitution, u32 type, u3
 
 static void SubstituteString(const TextSubstitution & substitution, const char16_t ** cursor, char16_t end) {
     while (**cursor != end) {
-        const char16_t * from = *cursor;
+        const char16_t * copyStart = *cursor;
         if (**cursor == WORD_LITERAL) {
             TextReadLiteral(cursor);
-            CopyWords(substitution, from, *cursor);
+            CopyWords(substitution, copyStart, *cursor);
             continue;
         }
         if (**cursor == WORD_JOIN) ++*cursor;
         TextReadValue(cursor);
         if (**cursor & VALUE_MORE) TextReadValue(cursor);
-        CopyWords(substitution, from, *cursor);
+        CopyWords(substitution, copyStart, *cursor);
         while (**cursor > WORD_LITERAL) {
-            from = *cursor;
+            copyStart = *cursor;
             const u32 type = *(*cursor)++ - u32{VALUE_BASE};
             const bool isReplaced = type >= substitution.first && type <= substitution.last;
             switch (TextParamGetKind(type)) {
             case TEXT_PARAM_STRING: TextReadLiteral(cursor); break;
             case TEXT_PARAM_CODED:
-                CopyWords(substitution, from, *cursor);
+                CopyWords(substitution, copyStart, *cursor);
                 SubstituteString(substitution, cursor, WORD_CLOSE);
                 AddWord(substitution.out, WORD_CLOSE);
                 continue;
@@ -212,7 +212,7 @@ static void SubstituteString(const TextSubstitution & substitution, const char16
                 continue;
             }
             }
-            CopyWords(substitution, from, *cursor);
+            CopyWords(substitution, copyStart, *cursor);
         }
     }
     ++*cursor;
@@ -223,10 +223,10 @@ const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first,
     if (IsNullOrEmpty(text)) return nullptr;
     if (!VERIFY(first <= last && last - first < 3)) return text;
     CTextBuilder builder(nullptr);
-    const char16_t * cursor = Words(text);
+    const char16_t * cursor = ToWords(text);
     SubstituteString({first, last, proc, builder.Words()}, &cursor, WORD_END);
     AddWord(builder.Words(), WORD_END);
     // The inserted names may exceed the limits on length and depth.
-    const bool isValid = TextValidateCoded(Words(builder.Words()->Data()));
+    const bool isValid = TextValidateCoded(ToWords(builder.Words()->Data()));
     return isValid ? TextGetContext()->pool.Add(*builder.Words()) : s_empty;
 }

@@ -274,9 +274,9 @@ void CTextFixup::WriteEnding(u32 index) {
     static constexpr struct {
         TextFixupToken token;
         const char16_t * text;
-    } ENDINGS[] = {{FIX_S, u"s"},   {FIX_ES, u"es"}, {FIX_X, u"x"},        {FIX_E, u"e"},
-                   {FIX_EN, u"en"}, {FIX_ER, u"er"}, {FIX_N_ENDING, u"n"}, {FIX_A, u"a"},
-                   {FIX_I, u"i"},   {FIX_HI, u"hi"}, {FIX_CUT, u""},       {FIX_AL, u"ux"}};
+    } ENDING_TEXTS[] = {{FIX_S, u"s"},   {FIX_ES, u"es"}, {FIX_X, u"x"},        {FIX_E, u"e"},
+                        {FIX_EN, u"en"}, {FIX_ER, u"er"}, {FIX_N_ENDING, u"n"}, {FIX_A, u"a"},
+                        {FIX_I, u"i"},   {FIX_HI, u"hi"}, {FIX_CUT, u""},       {FIX_AL, u"ux"}};
     const TextFixupRule * rule = m_pieces[index].rule;
     if (rule->token == FIX_Q || rule->token == FIX_PL_Q) return WriteQuoted(m_pieces[index]);
     const char16_t last = m_out->IsEmpty() ? u'\0' : m_out->Top();
@@ -288,7 +288,7 @@ void CTextFixup::WriteEnding(u32 index) {
         if (!IsOneOf(last, VOWELS)) return;
         m_out->Pop();
     }
-    for (const auto & ending : ENDINGS)
+    for (const auto & ending : ENDING_TEXTS)
         if (ending.token == rule->token) return Write(ending.text);
 }
 

@@ -178,5 +178,5 @@ void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
 void HostAudioSimulateCapture(const f32 * frames, u32 count, u32 channels) {
     std::vector<f32> copy(frames, frames + usize{count} * channels);
     ForEachSimulated(HOST_AUDIO_CAPTURE, channels,
-                 [&](HostAudioStream * stream) { stream->proc(stream->param, copy.data(), count); });
+                     [&](HostAudioStream * stream) { stream->proc(stream->param, copy.data(), count); });
 }

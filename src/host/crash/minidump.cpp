@@ -253,7 +253,8 @@ static void AddMemory(Dump * dump, u64 address, u64 bytes) {
         savedBytes += chunkBytes;
     }
     if (savedBytes)
-        dump->memories[dump->memoryCount++] = {address, {static_cast<u32>(savedBytes), static_cast<u32>(start)}};
+        dump->memories[dump->memoryCount++] = {address,
+                                               {static_cast<u32>(savedBytes), static_cast<u32>(start)}};
 }
 
 static bool HasMemory(const Dump * dump, u64 address) {
@@ -359,11 +360,13 @@ static DumpLocation AddBuildId(Dump * dump, u64 address) {
         for (usize noteOffset = 0; noteOffset + sizeof(Elf64_Nhdr) <= bytes;) {
             Elf64_Nhdr noteHeader;
             std::memcpy(&noteHeader, notes + noteOffset, sizeof(noteHeader));
-            const usize dataOffset = noteOffset + sizeof(noteHeader) + ((usize{noteHeader.n_namesz} + 3) & ~usize{3});
+            const usize dataOffset =
+                noteOffset + sizeof(noteHeader) + ((usize{noteHeader.n_namesz} + 3) & ~usize{3});
             if (noteHeader.n_type == NT_GNU_BUILD_ID && noteHeader.n_descsz <= sizeof(identity.id) &&
                 dataOffset + noteHeader.n_descsz <= bytes) {
                 std::memcpy(identity.id, notes + dataOffset, noteHeader.n_descsz);
-                return Append(dump, &identity, static_cast<u32>(sizeof(identity.signature)) + noteHeader.n_descsz);
+                return Append(dump, &identity,
+                              static_cast<u32>(sizeof(identity.signature)) + noteHeader.n_descsz);
             }
             noteOffset = dataOffset + ((usize{noteHeader.n_descsz} + 3) & ~usize{3});
         }

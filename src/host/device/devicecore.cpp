@@ -87,14 +87,15 @@ HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
 HRESULT DeviceCore::CreateBackBuffer() {
     const D3DPRESENT_PARAMETERS & params = m_presentation;
     DeviceSurface * surface = nullptr;
-    HRESULT result = CreateSurface(params.BackBufferWidth, params.BackBufferHeight, params.BackBufferFormat,
-                                   params.MultiSampleType, params.MultiSampleQuality, D3DUSAGE_RENDERTARGET, &surface);
+    HRESULT result =
+        CreateSurface(params.BackBufferWidth, params.BackBufferHeight, params.BackBufferFormat,
+                      params.MultiSampleType, params.MultiSampleQuality, D3DUSAGE_RENDERTARGET, &surface);
     if (FAILED(result)) return result;
     m_backBuffer.Set(surface);
     surface->Release();
     if (!params.EnableAutoDepthStencil) return D3D_OK;
-    result = CreateSurface(params.BackBufferWidth, params.BackBufferHeight, params.AutoDepthStencilFormat, params.MultiSampleType,
-                           params.MultiSampleQuality, 0, &surface);
+    result = CreateSurface(params.BackBufferWidth, params.BackBufferHeight, params.AutoDepthStencilFormat,
+                           params.MultiSampleType, params.MultiSampleQuality, 0, &surface);
     if (FAILED(result)) return result;
     m_backDepth.Set(surface);
     surface->Release();

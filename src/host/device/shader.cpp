@@ -318,7 +318,8 @@ private:
             // texkill only reads its operand.
             const bool isReadOnly = instruction->op == SHADER_TEXKILL;
             if (!DecodeDest(instruction, isReadOnly ? m_limits->read : m_limits->write)) return false;
-            if (isReadOnly && instruction->dest.file != SHADER_TEMP && instruction->dest.file != SHADER_TEXCOORD) {
+            if (isReadOnly && instruction->dest.file != SHADER_TEMP &&
+                instruction->dest.file != SHADER_TEXCOORD) {
                 return false;
             }
         }
@@ -332,19 +333,26 @@ private:
     bool AreOperandsValid(const ShaderInstruction & instruction) const {
         const bool isSampling = instruction.op == SHADER_TEXLD && m_versionBit == SHADER_IN_PS2;
         for (u32 index = 0; index < instruction.sources; ++index) {
-            if ((instruction.source[index].file == SHADER_SAMPLER) != (isSampling && index == 1)) return false;
+            if ((instruction.source[index].file == SHADER_SAMPLER) != (isSampling && index == 1))
+                return false;
         }
         if (isSampling) {
-            if (instruction.control > SHADER_TEXLD_BIAS || m_samplers[instruction.source[1].number] == 0) return false;
+            if (instruction.control > SHADER_TEXLD_BIAS || m_samplers[instruction.source[1].number] == 0)
+                return false;
         } else if (instruction.control) {
             return false;
         }
         // In versions 1.1 to 1.3, texture instructions write to texture registers.
-        const bool isTextureOp = instruction.op >= SHADER_TEXCOORD_READ && instruction.op <= SHADER_TEXM3X3 && instruction.op != SHADER_CND;
-        if (m_versionBit == SHADER_IN_PS1 && isTextureOp && instruction.dest.file != SHADER_TEXCOORD) return false;
+        const bool isTextureOp = instruction.op >= SHADER_TEXCOORD_READ && instruction.op <= SHADER_TEXM3X3 &&
+                                 instruction.op != SHADER_CND;
+        if (m_versionBit == SHADER_IN_PS1 && isTextureOp && instruction.dest.file != SHADER_TEXCOORD)
+            return false;
         if (instruction.op == SHADER_TEXDEPTH && instruction.dest.number != SHADER_DEPTH_TEMP) return false;
-        const bool writesAddress = instruction.hasDest && !m_program->pixel && instruction.dest.file == SHADER_ADDRESS;
-        if (writesAddress ? instruction.op != SHADER_MOV && instruction.op != SHADER_MOVA : instruction.op == SHADER_MOVA) return false;
+        const bool writesAddress =
+            instruction.hasDest && !m_program->pixel && instruction.dest.file == SHADER_ADDRESS;
+        if (writesAddress ? instruction.op != SHADER_MOV && instruction.op != SHADER_MOVA
+                          : instruction.op == SHADER_MOVA)
+            return false;
         if (const u32 rows = ShaderMatrixRows(instruction.op)) {
             const ShaderOperand & matrix = instruction.source[1];
             return matrix.number + rows <= m_limits->read[matrix.file];

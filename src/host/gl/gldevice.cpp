@@ -163,8 +163,8 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
     ApplyTarget();
     const D3DVIEWPORT9 & viewport = m_state.viewport;
     glEnable(GL_SCISSOR_TEST);
-    glScissor(static_cast<GLint>(viewport.X), static_cast<GLint>(viewport.Y), static_cast<GLsizei>(viewport.Width),
-              static_cast<GLsizei>(viewport.Height));
+    glScissor(static_cast<GLint>(viewport.X), static_cast<GLint>(viewport.Y),
+              static_cast<GLsizei>(viewport.Width), static_cast<GLsizei>(viewport.Height));
     if (flags & D3DCLEAR_TARGET) {
         const f32 color[4] = {(argb >> 16 & 0xFF) / 255.0f, (argb >> 8 & 0xFF) / 255.0f,
                               (argb & 0xFF) / 255.0f, (argb >> 24) / 255.0f};

@@ -75,12 +75,14 @@ void GlDevice::ApplyRenderStates() {
     if (SetIfChanged(&applied.depthWrite, state[D3DRS_ZWRITEENABLE] != 0)) glDepthMask(applied.depthWrite);
 
     const u32 mask = state[D3DRS_COLORWRITEENABLE] & 15;
-    if (SetIfChanged(&applied.colorMask, mask)) glColorMask(mask & 1, mask >> 1 & 1, mask >> 2 & 1, mask >> 3 & 1);
+    if (SetIfChanged(&applied.colorMask, mask))
+        glColorMask(mask & 1, mask >> 1 & 1, mask >> 2 & 1, mask >> 3 & 1);
 
     // Row 0 is the top one, so clockwise on the screen is counter-clockwise in OpenGL.
     const u32 cull = state[D3DRS_CULLMODE];
     SetCapability(GL_CULL_FACE, cull != D3DCULL_NONE, &applied.cull);
-    if (SetIfChanged(&applied.cullMode, cull == D3DCULL_CW ? GL_FRONT : GL_BACK)) glCullFace(applied.cullMode);
+    if (SetIfChanged(&applied.cullMode, cull == D3DCULL_CW ? GL_FRONT : GL_BACK))
+        glCullFace(applied.cullMode);
     if (SetIfChanged(&applied.wireframe, state[D3DRS_FILLMODE] == D3DFILL_WIREFRAME)) {
         glPolygonMode(GL_FRONT_AND_BACK, applied.wireframe ? GL_LINE : GL_FILL);
     }
@@ -172,8 +174,8 @@ GLuint GlDevice::GetSampler(const u32 * state, bool hasLevels) {
         minFilter == D3DTEXF_ANISOTROPIC ? std::clamp(state[D3DSAMP_MAXANISOTROPY], 1u, 16u) : 1;
     const u32 addressU = std::min(state[D3DSAMP_ADDRESSU], 7u);
     const u32 addressV = std::min(state[D3DSAMP_ADDRESSV], 7u);
-    const u64 key = u64{state[D3DSAMP_MIPMAPLODBIAS]} << 32 | addressU << 20 | addressV << 16 | anisotropy << 8 | mip << 4 |
-                    minFilter << 2 | magFilter;
+    const u64 key = u64{state[D3DSAMP_MIPMAPLODBIAS]} << 32 | addressU << 20 | addressV << 16 |
+                    anisotropy << 8 | mip << 4 | minFilter << 2 | magFilter;
     const auto [found, isNew] = m_samplers.try_emplace(key, 0);
     if (!isNew) return found->second;
     GLuint & sampler = found->second;
@@ -255,7 +257,8 @@ void GlDevice::ApplyConstants() {
         UnpackColor(program.fogColorValue, color);
         glUniform4fv(program.fogColor, 1, color);
     }
-    if (program.alphaReference >= 0 && SetIfChanged(&program.alphaReferenceValue, state[D3DRS_ALPHAREF] & 0xFF)) {
+    if (program.alphaReference >= 0 &&
+        SetIfChanged(&program.alphaReferenceValue, state[D3DRS_ALPHAREF] & 0xFF)) {
         glUniform1i(program.alphaReference, static_cast<GLint>(program.alphaReferenceValue));
     }
     if (program.bump < 0 || !SetIfChanged(&program.stagesRevision, m_stagesRevision)) return;

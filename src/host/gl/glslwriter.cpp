@@ -95,12 +95,14 @@ void GlslWriter::Assign(const ShaderInstruction & instruction, const std::string
     const std::string mask = MaskText(instruction.dest.mask);
     std::string result = value;
     if (instruction.scale)
-        result = "(" + result + GlslFormat(") %c %d.0", instruction.scale > 0 ? '*' : '/', 1 << std::abs(instruction.scale));
+        result = "(" + result +
+                 GlslFormat(") %c %d.0", instruction.scale > 0 ? '*' : '/', 1 << std::abs(instruction.scale));
     if (instruction.saturate) result = "clamp(" + result + ", 0.0, 1.0)";
     if (m_delaysWrites) {
         const std::string name = GlslFormat("delayed%u", m_delayedCount++);
         m_text += "    vec4 " + name + " = " + result + ";\n";
-        m_delayedWrites += "    " + RegisterText(instruction.dest) + "." + mask + " = " + name + "." + mask + ";\n";
+        m_delayedWrites +=
+            "    " + RegisterText(instruction.dest) + "." + mask + " = " + name + "." + mask + ";\n";
         return;
     }
     m_text += "    " + RegisterText(instruction.dest) + "." + mask + " = (" + result + ")." + mask + ";\n";
@@ -111,7 +113,8 @@ void GlslWriter::WriteMatrix(const ShaderInstruction & instruction, const char *
     const std::string vector = SourceText(instruction.source[0]);
     std::string value = "vec4(";
     for (u32 row = 0; row < 4; ++row) {
-        value += row < rows ? std::string(product) + "(" + vector + ", " + SourceText(instruction.source[1], row) + ")"
+        value += row < rows ? std::string(product) + "(" + vector + ", " +
+                                  SourceText(instruction.source[1], row) + ")"
                             : "0.0";
         value += row < 3 ? ", " : ")";
     }
@@ -121,7 +124,8 @@ void GlslWriter::WriteMatrix(const ShaderInstruction & instruction, const char *
 // MOV rounds down, MOVA to the nearest.
 void GlslWriter::WriteAddress(const ShaderInstruction & instruction) {
     const std::string mask = MaskText(instruction.dest.mask);
-    const std::string rounded = "floor(" + SourceText(instruction.source[0]) + (instruction.op == SHADER_MOVA ? " + 0.5)" : ")");
+    const std::string rounded =
+        "floor(" + SourceText(instruction.source[0]) + (instruction.op == SHADER_MOVA ? " + 0.5)" : ")");
     m_text += "    a0." + mask + " = ivec4(clamp(" + rounded + ", -1024.0, 1024.0))." + mask + ";\n";
 }
 
@@ -189,10 +193,16 @@ void GlslWriter::Write(const ShaderInstruction & instruction) {
     case SHADER_SGE: Assign(instruction, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
     case SHADER_EXP: Assign(instruction, "vec4(exp2(" + a + ".w))"); break;
     case SHADER_LOG: Assign(instruction, "vec4(lg2(" + a + ".w))"); break;
-    case SHADER_EXPP: Assign(instruction, isVersion1 ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))"); break;
-    case SHADER_LOGP: Assign(instruction, isVersion1 ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))"); break;
+    case SHADER_EXPP:
+        Assign(instruction, isVersion1 ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))");
+        break;
+    case SHADER_LOGP:
+        Assign(instruction, isVersion1 ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))");
+        break;
     case SHADER_LIT: Assign(instruction, "lit(" + a + ")"); break;
-    case SHADER_DST: Assign(instruction, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); break;
+    case SHADER_DST:
+        Assign(instruction, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)");
+        break;
     case SHADER_LRP: Assign(instruction, a + " * (" + b + " - " + c + ") + " + c); break;
     case SHADER_FRC: Assign(instruction, "fract(" + a + ")"); break;
     case SHADER_M4X4:
@@ -206,8 +216,12 @@ void GlslWriter::Write(const ShaderInstruction & instruction) {
     case SHADER_ABS: Assign(instruction, "abs(" + a + ")"); break;
     case SHADER_NRM: Assign(instruction, a + " * rsq(dp3(" + a + ", " + a + "))"); break;
     case SHADER_SINCOS: Assign(instruction, "vec4(cos(" + a + ".w), sin(" + a + ".w), 0.0, 0.0)"); break;
-    case SHADER_CMP: Assign(instruction, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))"); break;
-    case SHADER_CND: Assign(instruction, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))"); break;
+    case SHADER_CMP:
+        Assign(instruction, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))");
+        break;
+    case SHADER_CND:
+        Assign(instruction, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))");
+        break;
     case SHADER_DP2ADD: Assign(instruction, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)"); break;
     case SHADER_TEXLD: WriteSample(instruction); break;
     case SHADER_TEXKILL: WriteKill(RegisterText(instruction.dest)); break;

@@ -31,7 +31,8 @@ bool GlslWriter::WriteFlow(const ShaderInstruction & instruction) {
     }
     case SHADER_CALL: m_text += GlslFormat("    l%u();\n", instruction.source[0].number); return true;
     case SHADER_CALLNZ:
-        m_text += "    if (" + ConditionText(instruction.source[1]) + GlslFormat(") l%u();\n", instruction.source[0].number);
+        m_text += "    if (" + ConditionText(instruction.source[1]) +
+                  GlslFormat(") l%u();\n", instruction.source[0].number);
         return true;
     case SHADER_LABEL: m_text += GlslFormat("}\nvoid l%u() {\n", instruction.source[0].number); return true;
     case SHADER_RET: return true;  // only at the end of a function

@@ -36,7 +36,8 @@ void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
     const u32 stage = instruction.dest.number;
     const u32 row = std::min(m_matrixRows++, 2u);
     const bool isLastRow = instruction.op != SHADER_TEXM3X2PAD && instruction.op != SHADER_TEXM3X3PAD;
-    m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + SourceText(instruction.source[0]) + ");\n";
+    m_text +=
+        GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + SourceText(instruction.source[0]) + ");\n";
     if (!isLastRow) return;
     m_matrixRows = 0;
     const u32 first = stage < 2 ? 0 : stage - 2;
@@ -45,7 +46,8 @@ void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
     case SHADER_TEXM3X3TEX: Assign(instruction, StageSampleText(stage, "row")); break;
     case SHADER_TEXM3X2DEPTH: m_text += "    depth.x = row.y == 0.0 ? 1.0 : row.x / row.y;\n"; break;
     case SHADER_TEXM3X3SPEC:
-        Assign(instruction, StageSampleText(stage, "reflected(row, " + SourceText(instruction.source[1]) + ".xyz)"));
+        Assign(instruction,
+               StageSampleText(stage, "reflected(row, " + SourceText(instruction.source[1]) + ".xyz)"));
         break;
     case SHADER_TEXM3X3VSPEC: {
         const std::string eye =
@@ -62,28 +64,35 @@ bool GlslWriter::WritePs1Texture(const ShaderInstruction & instruction) {
     const std::string a = instruction.sources ? SourceText(instruction.source[0]) : "";
     const bool isPs14 = m_program.minor == 4;
     switch (instruction.op) {
-    case SHADER_TEXLD: Assign(instruction, StageSampleText(stage, isPs14 ? a : CoordinatesText(stage))); return true;
+    case SHADER_TEXLD:
+        Assign(instruction, StageSampleText(stage, isPs14 ? a : CoordinatesText(stage)));
+        return true;
     case SHADER_TEXCOORD_READ:
         Assign(instruction, isPs14 ? a : GlslFormat("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
         return true;
-    case SHADER_TEXKILL: WriteKill(isPs14 ? RegisterText(instruction.dest) : GlslFormat("T%u", stage)); return true;
+    case SHADER_TEXKILL:
+        WriteKill(isPs14 ? RegisterText(instruction.dest) : GlslFormat("T%u", stage));
+        return true;
     case SHADER_TEXDEPTH: m_text += "    depth.x = r5.y == 0.0 ? 1.0 : r5.x / r5.y;\n"; return true;
     case SHADER_TEXBEM:
         Assign(instruction, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)));
         return true;
     case SHADER_TEXBEML: {
         const std::string light = GlslFormat(".z * luminance[%u].x + luminance[%u].y)", stage, stage);
-        Assign(instruction, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)) + " * (" + a +
-                      light);
+        Assign(instruction, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)) +
+                                " * (" + a + light);
         return true;
     }
-    case SHADER_BEM: Assign(instruction, a + BumpOffsetText(stage, SourceText(instruction.source[1]))); return true;
+    case SHADER_BEM:
+        Assign(instruction, a + BumpOffsetText(stage, SourceText(instruction.source[1])));
+        return true;
     case SHADER_TEXREG2AR: Assign(instruction, StageSampleText(stage, a + ".wxyz")); return true;
     case SHADER_TEXREG2GB: Assign(instruction, StageSampleText(stage, a + ".yzxw")); return true;
     case SHADER_TEXREG2RGB: Assign(instruction, StageSampleText(stage, a)); return true;
     case SHADER_TEXDP3: Assign(instruction, GlslFormat("vec4(dp3(T%u, ", stage) + a + "))"); return true;
     case SHADER_TEXDP3TEX:
-        Assign(instruction, StageSampleText(stage, GlslFormat("vec4(dp3(T%u, ", stage) + a + "), 0.0, 0.0, 0.0)"));
+        Assign(instruction,
+               StageSampleText(stage, GlslFormat("vec4(dp3(T%u, ", stage) + a + "), 0.0, 0.0, 0.0)"));
         return true;
     case SHADER_TEXM3X2PAD:
     case SHADER_TEXM3X2TEX:

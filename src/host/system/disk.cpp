@@ -38,6 +38,6 @@ bool HostDiskIsFixed(const char16_t * path) {
     if (!HostPathToSystem(native, sizeof(native), path) || stat(native, &info) || statfs(native, &system))
         return false;
     if (major(info.st_dev)) return !IsRemovable(info.st_dev);
-    return std::find(std::begin(FIXED_FILE_SYSTEMS), std::end(FIXED_FILE_SYSTEMS), static_cast<u32>(system.f_type)) !=
-           std::end(FIXED_FILE_SYSTEMS);
+    return std::find(std::begin(FIXED_FILE_SYSTEMS), std::end(FIXED_FILE_SYSTEMS),
+                     static_cast<u32>(system.f_type)) != std::end(FIXED_FILE_SYSTEMS);
 }

@@ -192,8 +192,8 @@ static bool IsLockedByOthers(int fd, u32 lockId) {
 }
 
 static bool TryTakeLocks(int fd, u32 flags) {
-    static constexpr u32 CONFLICTING_LOCKS[SHARE_LOCKS] = {LOCK_FORBIDS_READING, LOCK_FORBIDS_WRITING, LOCK_READS,
-                                                  LOCK_WRITES};
+    static constexpr u32 CONFLICTING_LOCKS[SHARE_LOCKS] = {LOCK_FORBIDS_READING, LOCK_FORBIDS_WRITING,
+                                                           LOCK_READS, LOCK_WRITES};
     const bool neededLocks[SHARE_LOCKS] = {
         (flags & HOST_FILE_READ) != 0,
         (flags & HOST_FILE_WRITE) != 0,
@@ -378,7 +378,8 @@ static bool WriteNewFile(const char16_t * path, const void * data, usize bytes, 
 
 bool HostFileReplace(const char16_t * path, const void * data, usize bytes, u32 flags) {
     const std::u16string newPath = std::u16string(path) + u".new";
-    if (WriteNewFile(newPath.c_str(), data, bytes, flags) && HostPathMove(newPath.c_str(), path, true)) return true;
+    if (WriteNewFile(newPath.c_str(), data, bytes, flags) && HostPathMove(newPath.c_str(), path, true))
+        return true;
     const u32 error = HostError();
     HostPathDelete(newPath.c_str());
     return FailWith(error);

@@ -44,7 +44,9 @@ static void Advise(void * block, usize bytes, uptr pageBytes, int advice) {
     if (start < end) madvise(reinterpret_cast<void *>(start), end - start, advice);
 }
 
-void HostMemoryUseLargePages(void * block, usize bytes) { Advise(block, bytes, LARGE_PAGE_BYTES, MADV_HUGEPAGE); }
+void HostMemoryUseLargePages(void * block, usize bytes) {
+    Advise(block, bytes, LARGE_PAGE_BYTES, MADV_HUGEPAGE);
+}
 void HostMemoryPopulate(void * block, usize bytes) { Advise(block, bytes, PAGE_BYTES, MADV_POPULATE_WRITE); }
 
 usize HostBlockSize(const void * block) { return malloc_usable_size(const_cast<void *>(block)); }

@@ -66,7 +66,8 @@ __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_
     const __m128i zero = _mm_setzero_si128();
     const u32 bytesBefore = static_cast<u32>(address & 15);
     const __m128i * block = reinterpret_cast<const __m128i *>(address - bytesBefore);
-    u32 zeroMask = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> bytesBefore << bytesBefore;
+    u32 zeroMask = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> bytesBefore
+                                                                                             << bytesBefore;
     while (!zeroMask) zeroMask = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*++block, zero)));
     const uptr end = reinterpret_cast<uptr>(block) + static_cast<u32>(std::countr_zero(zeroMask));
     return (end - address) / sizeof(char16_t);
@@ -97,7 +98,8 @@ static u32 TextConvert(To * dest, u32 capacity, const From * source, const From 
     const u32 maxLength = capacity - 1;
     u32 length = 0;
     while (source != end && length != maxLength) {
-        if (end - source >= BLOCK_CHARS && maxLength - length >= BLOCK_CHARS && ConvertAscii(dest + length, source)) {
+        if (end - source >= BLOCK_CHARS && maxLength - length >= BLOCK_CHARS &&
+            ConvertAscii(dest + length, source)) {
             source += BLOCK_CHARS;
             length += BLOCK_CHARS;
         } else if (static_cast<char16_t>(*source) < 0x80) {

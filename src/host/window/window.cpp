@@ -266,7 +266,8 @@ static void ApplyFrame(Window & window, const HostRect & frame) {
         window.pendingPosition = {client.left, client.top};
     if (currentClient.left != client.left || currentClient.top != client.top)
         SDL_SetWindowPosition(window.sdl, client.left, client.top);
-    if (currentClient.Width() != width || currentClient.Height() != height) SDL_SetWindowSize(window.sdl, width, height);
+    if (currentClient.Width() != width || currentClient.Height() != height)
+        SDL_SetWindowSize(window.sdl, width, height);
 }
 
 // When a window gets its frame, the window manager places the corner of the frame where the client area was. Without

@@ -129,7 +129,8 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     if (modifiers & KMOD_ALT) lparam |= KEY_ALT_HELD;
     if (event.repeat || !down) lparam |= KEY_WAS_DOWN;
     if (!down) lparam |= KEY_RELEASED;
-    const u32 message = down ? (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) : (isSystemKey ? WM_SYSKEYUP : WM_KEYUP);
+    const u32 message =
+        down ? (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) : (isSystemKey ? WM_SYSKEYUP : WM_KEYUP);
     window.Post(message, key, lparam);
     s_lastKeyLParam = down ? lparam : 1;
     if (!down) return ReleaseSticky(window);

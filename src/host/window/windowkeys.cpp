@@ -148,7 +148,8 @@ SDL_Scancode KeyFromScanCode(u32 scanCode) {
 SDL_Scancode KeyFromVirtual(u32 key) {
     for (const KeyEntry & entry : s_keys) {
         // Prefers the navigation keys over the same keys on the number pad.
-        if (entry.virtualKey == key && (entry.extended || key < VK_PRIOR || key > VK_DELETE)) return entry.code;
+        if (entry.virtualKey == key && (entry.extended || key < VK_PRIOR || key > VK_DELETE))
+            return entry.code;
     }
     return SDL_SCANCODE_UNKNOWN;
 }

@@ -44,8 +44,8 @@ static std::vector<Output> ReadOutputs(Display * display) {
         const RROutput id = resources->outputs[i];
         XRROutputInfo * output = XRRGetOutputInfo(display, resources, id);
         XRRCrtcInfo * crtc = output && output->crtc && output->connection != RR_Disconnected
-                                  ? XRRGetCrtcInfo(display, resources, output->crtc)
-                                  : nullptr;
+                                 ? XRRGetCrtcInfo(display, resources, output->crtc)
+                                 : nullptr;
         if (crtc) {
             outputs.insert(id == primary ? outputs.begin() : outputs.end(),
                            {id, crtc->mode, crtc->x, crtc->y, crtc->width, crtc->height});
@@ -228,10 +228,11 @@ u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
         if (!map) return u32{0};
         KeySym symbol = NoSymbol;
         u32 consumed;
-        const u32 allModifiers = held | (state.locked_mods & ShiftMask);  // locked Shift applies without a held key
+        const u32 allModifiers =
+            held | (state.locked_mods & ShiftMask);  // locked Shift applies without a held key
         if (key >= map->min_key_code && key <= map->max_key_code)
-            XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(allModifiers, state.group), &consumed,
-                                &symbol);
+            XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(allModifiers, state.group),
+                                &consumed, &symbol);
         XkbFreeKeyboard(map, XkbAllComponentsMask, True);
         return static_cast<u32>(symbol);
     });

@@ -18,9 +18,9 @@
 // never sends more than FILE_WINDOW_BYTES of DATA ahead of the acknowledgements.
 //
 // The index lists all published files with their hashes, and the newest program. It is signed with the release key
-// (net/services/seal.h) on a machine of the publisher that is no server, so a client accepts only published files,
-// whichever server sends them. The number of the index grows with each release, so that nobody can send clients an
-// old one.
+// (net/services/seal.h) on the publisher's own machine, not on a server. So clients only accept published files,
+// regardless of the server that sends them. The number of the index increases with each release, so that a server
+// cannot send clients an old index.
 #pragma once
 #include "host/types.h"
 

@@ -211,7 +211,8 @@ void Diagnosis::TestLoginServer() {
                !HostSocketTakeError(connection.socket);
     };
     while (!isConnected())
-        if (!SleepUnlessFailed()) return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server does not respond.");
+        if (!SleepUnlessFailed())
+            return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server does not respond.");
     for (HandshakeStep step = HandshakeStep::MORE; step != HandshakeStep::DONE;) {
         if (output.Count()) HostSocketSend(connection.socket, output.Data(), output.Count());
         output.Clear();

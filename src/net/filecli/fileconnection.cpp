@@ -109,7 +109,8 @@ bool Connection::ParseBytes(u32 bytes, const u8 * data) {
             reinterpret_cast<u8 *>(&m_packetHeader)[m_headerBytes++] = *data++;
             --bytes;
             if (m_headerBytes < sizeof(m_packetHeader)) continue;
-            if (m_packetHeader.sequence != m_receiveSequence++ || m_packetHeader.length < sizeof(m_packetHeader) ||
+            if (m_packetHeader.sequence != m_receiveSequence++ ||
+                m_packetHeader.length < sizeof(m_packetHeader) ||
                 m_packetHeader.length > FILE_PACKET_MAX_BYTES)
                 return false;
             m_bodyBytesLeft = m_packetHeader.length - static_cast<u32>(sizeof(m_packetHeader));

@@ -36,7 +36,8 @@ ReverbProperties ClampReverb(ReverbProperties properties) {
     clamp(properties.environment, -1, 25);
     clamp(properties.environmentSize, 1.0f, 100.0f);
     clamp(properties.environmentDiffusion, 0.0f, 1.0f);
-    for (i32 * const level : {&properties.room, &properties.roomHf, &properties.roomLf}) clamp(*level, -10000, 0);
+    for (i32 * const level : {&properties.room, &properties.roomHf, &properties.roomLf})
+        clamp(*level, -10000, 0);
     clamp(properties.decayTime, 0.1f, 20.0f);
     clamp(properties.decayHfRatio, 0.1f, 2.0f);
     clamp(properties.decayLfRatio, 0.1f, 2.0f);

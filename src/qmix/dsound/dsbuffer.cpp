@@ -302,11 +302,13 @@ static DsReverbLevels ComputeReverbLevels(const ReverbChannelProperties & proper
     const auto toGain = [](f32 millibels) {
         return GainFromMillibels(std::clamp(millibels, -10000.0f, 1000.0f));
     };
-    const f32 occlusion = static_cast<f32>(properties.occlusion), obstruction = static_cast<f32>(properties.obstruction);
+    const f32 occlusion = static_cast<f32>(properties.occlusion),
+              obstruction = static_cast<f32>(properties.obstruction);
     const f32 low = occlusion * properties.occlusionLfRatio + obstruction * properties.obstructionLfRatio;
     const f32 high = static_cast<f32>(properties.directHf) + occlusion + obstruction - low;
     return {toGain(static_cast<f32>(properties.direct) + low),
-            toGain(static_cast<f32>(properties.room) + occlusion * properties.occlusionLfRatio * properties.occlusionRoomRatio),
+            toGain(static_cast<f32>(properties.room) +
+                   occlusion * properties.occlusionLfRatio * properties.occlusionRoomRatio),
             LowpassPole(toGain(std::min(high, 0.0f)), HIGH_HERTZ, static_cast<f32>(rate))};
 }
 
@@ -318,8 +320,8 @@ static void ApplyBufferProperty(DsBufferState & buffer, const AudioGuid & set, u
     if (set == EAX2_BUFFER) {
         if (!Read(data, bytes, &eax2)) return;
         properties = {eax2.direct,    eax2.directHf,         eax2.room,
-             eax2.roomHf,    eax2.obstruction,      eax2.obstructionLfRatio,
-             eax2.occlusion, eax2.occlusionLfRatio, eax2.occlusionRoomRatio};
+                      eax2.roomHf,    eax2.obstruction,      eax2.obstructionLfRatio,
+                      eax2.occlusion, eax2.occlusionLfRatio, eax2.occlusionRoomRatio};
     } else if (!Read(data, bytes, &properties))
         return;
     buffer.reverbLevels = ComputeReverbLevels(properties, buffer.device->rate);

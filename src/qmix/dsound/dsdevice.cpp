@@ -37,7 +37,8 @@ struct DsSpeaker {
 };
 static constexpr DsSpeaker RING_QUAD[] = {{1, 45}, {3, 135}, {2, 225}, {0, 315}};
 static constexpr DsSpeaker RING_5POINT1[] = {{2, 0}, {1, 45}, {5, 135}, {4, 225}, {0, 315}};
-static constexpr DsSpeaker RING_7POINT1[] = {{2, 0}, {1, 45}, {7, 90}, {5, 135}, {4, 225}, {6, 270}, {0, 315}};
+static constexpr DsSpeaker RING_7POINT1[] = {{2, 0},   {1, 45},  {7, 90}, {5, 135},
+                                             {4, 225}, {6, 270}, {0, 315}};
 
 struct DsLayout {
     AudioSpeakerMode speakers;

@@ -86,10 +86,11 @@ static constexpr Layout LAYOUTS[] = {
     {2, {FL, FR}},
 };
 
-static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * levelOf, f32 (*matrix)[16]) {
+static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * speakerLevels, f32 (*matrix)[16]) {
     const auto combine = [&](SpeakerId front, SpeakerId back, f32 centre, f32 rear) {
-        return std::sqrt(levelOf[front] * levelOf[front] + centre * levelOf[FC] * levelOf[FC] +
-                         rear * levelOf[back] * levelOf[back]);
+        return std::sqrt(speakerLevels[front] * speakerLevels[front] +
+                         centre * speakerLevels[FC] * speakerLevels[FC] +
+                         rear * speakerLevels[back] * speakerLevels[back]);
     };
     if (speakers == AUDIO_SPEAKERS_MONO || speakers == AUDIO_SPEAKERS_STEREO) {
         matrix[0][0] = combine(FL, BL, 0.5f, 0.25f);
@@ -97,18 +98,19 @@ static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * levelOf, f32 
         return;
     }
     const Layout & layout = LAYOUTS[speakers];
-    for (u32 row = 0; row < layout.count; ++row) matrix[row][0] = levelOf[layout.speakers[row]];
+    for (u32 row = 0; row < layout.count; ++row) matrix[row][0] = speakerLevels[layout.speakers[row]];
     if (speakers == AUDIO_SPEAKERS_QUAD) {
-        matrix[0][0] += levelOf[FC];
-        matrix[1][0] += levelOf[FC];
+        matrix[0][0] += speakerLevels[FC];
+        matrix[1][0] += speakerLevels[FC];
     }
 }
 
 // Matrix-encodes surround into two channels: the rear ones are phase-shifted.
-static u32 BuildEncoded(const f32 * levelOf, u32 channels, f32 (*matrix)[16]) {
-    const f32 left = levelOf[FL] * levelOf[FL], right = levelOf[FR] * levelOf[FR],
-              centre = levelOf[FC] * levelOf[FC];
-    const f32 backLeft = levelOf[BL] * levelOf[BL], backRight = levelOf[BR] * levelOf[BR];
+static u32 BuildEncoded(const f32 * speakerLevels, u32 channels, f32 (*matrix)[16]) {
+    const f32 left = speakerLevels[FL] * speakerLevels[FL], right = speakerLevels[FR] * speakerLevels[FR],
+              centre = speakerLevels[FC] * speakerLevels[FC];
+    const f32 backLeft = speakerLevels[BL] * speakerLevels[BL],
+              backRight = speakerLevels[BR] * speakerLevels[BR];
     f32 *first = matrix[0], *second = matrix[1];
     switch (channels) {
     case 1:
@@ -131,7 +133,7 @@ static u32 BuildEncoded(const f32 * levelOf, u32 channels, f32 (*matrix)[16]) {
         first[0] = left;
         second[1] = right;
         first[2] = second[2] = 0.5f * centre;
-        first[3] = second[3] = 0.5f * levelOf[LF];
+        first[3] = second[3] = 0.5f * speakerLevels[LF];
         first[4] = backLeft;
         second[5] = backRight;
         return 6;
@@ -149,27 +151,27 @@ SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 order) {
 
 u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
                        u32 channelOrder, f32 matrix[8][16]) {
-    const f32 levelOf[] = {levels.frontLeft, levels.frontRight, levels.centre,   levels.lowFrequency,
-                           levels.backLeft,  levels.backRight,  levels.sideLeft, levels.sideRight};
+    const f32 speakerLevels[] = {levels.frontLeft, levels.frontRight, levels.centre,   levels.lowFrequency,
+                                 levels.backLeft,  levels.backRight,  levels.sideLeft, levels.sideRight};
     std::fill_n(matrix[0], 8 * 16, 0.0f);
     if (speakers == AUDIO_SPEAKERS_RAW || !sourceChannels || sourceChannels > 16) return 0;
     if (speakers != AUDIO_SPEAKERS_MONO && (channelOrder == 2 || sourceChannels > 8)) {
         for (u32 column = 0; column < sourceChannels; ++column)
-            matrix[column & 1][column] = levelOf[column & 1 ? FR : FL];
+            matrix[column & 1][column] = speakerLevels[column & 1 ? FR : FL];
         return sourceChannels;
     }
     if (speakers != AUDIO_SPEAKERS_MONO && channelOrder == 1) {
         const bool hasCentre = LAYOUTS[speakers].count > 4;
         for (u32 column = 0; column < sourceChannels; ++column)
             if (hasCentre)
-                matrix[2][column] = levelOf[FC];
+                matrix[2][column] = speakerLevels[FC];
             else
-                matrix[0][column] = matrix[1][column] = 0.707f * levelOf[FC];
+                matrix[0][column] = matrix[1][column] = 0.707f * speakerLevels[FC];
         return sourceChannels;
     }
-    if (speakers == AUDIO_SPEAKERS_ENCODED) return BuildEncoded(levelOf, sourceChannels, matrix);
+    if (speakers == AUDIO_SPEAKERS_ENCODED) return BuildEncoded(speakerLevels, sourceChannels, matrix);
     if (sourceChannels == 1 || (sourceChannels == 2 && speakers <= AUDIO_SPEAKERS_STEREO)) {
-        BuildMonoSource(speakers, levelOf, matrix);
+        BuildMonoSource(speakers, speakerLevels, matrix);
         if (sourceChannels == 2) std::swap(matrix[1][0], matrix[1][1]);
         return sourceChannels;
     }
@@ -178,7 +180,7 @@ u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, 
         for (u32 row = 0; row < LAYOUTS[speakers].count; ++row)
             for (u32 column = 0; column < sourceChannels; ++column)
                 if (const Weight & entry = downmix.rows[row][column]; entry.speaker != NONE)
-                    matrix[row][column] = levelOf[entry.speaker] * entry.weight;
+                    matrix[row][column] = speakerLevels[entry.speaker] * entry.weight;
         return sourceChannels;
     }
     return 0;

@@ -93,12 +93,12 @@ private:
 
     static void OnAudioCallback(void * param, f32 * frames, u32 count) {
         OutputWasapi & self = *static_cast<OutputWasapi *>(param);
-        const u32 ready = static_cast<u32>(std::min<u64>(self.m_written - self.m_consumed, count));
-        for (u32 i = 0; i < ready; ++i)
+        const u32 readyFrames = static_cast<u32>(std::min<u64>(self.m_written - self.m_consumed, count));
+        for (u32 i = 0; i < readyFrames; ++i)
             std::copy_n(self.m_queue.data() + (self.m_consumed + i) % self.m_capacity * self.m_channels,
                         self.m_channels, frames + i * self.m_channels);
-        std::fill_n(frames + ready * self.m_channels, (count - ready) * self.m_channels, 0.0f);
-        self.m_consumed += ready;
+        std::fill_n(frames + readyFrames * self.m_channels, (count - readyFrames) * self.m_channels, 0.0f);
+        self.m_consumed += readyFrames;
     }
 
     u32 m_device = 0;  // host index

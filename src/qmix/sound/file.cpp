@@ -114,8 +114,8 @@ AudioResult File::EnsureBuffered() {
         }
         if (m_cancelled) return RESULT_FILE_CANCELLED;
         if (m_result && m_result != RESULT_FILE_END) return m_result;
-        const u32 block = static_cast<u32>(m_buffers[0].bytes.size());
-        const u32 from = m_seekable ? m_position - m_position % block : m_sourcePosition.load();
+        const u32 blockBytes = static_cast<u32>(m_buffers[0].bytes.size());
+        const u32 from = m_seekable ? m_position - m_position % blockBytes : m_sourcePosition.load();
         if (!m_seekable && (m_result || m_position < from)) return m_result ? m_result : RESULT_FILE_NO_SEEK;
         Buffer * const next = &m_buffers[m_nextBuffer];
         m_nextBuffer = (m_nextBuffer + 1) % m_bufferCount;
@@ -162,9 +162,9 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
     for (u8 * to = static_cast<u8 *>(buffer); bytes;) {
         u32 count = 0;
         AudioResult readResult = RESULT_OK;
-        const u32 block = static_cast<u32>(m_buffers[0].bytes.size());
-        if (m_bufferCount == 1 && m_seekable && bytes > block && !FindBuffer(m_position)) {
-            readResult = ReadUnbuffered(to, bytes - bytes % block, &count);
+        const u32 blockBytes = static_cast<u32>(m_buffers[0].bytes.size());
+        if (m_bufferCount == 1 && m_seekable && bytes > blockBytes && !FindBuffer(m_position)) {
+            readResult = ReadUnbuffered(to, bytes - bytes % blockBytes, &count);
         } else {
             readResult = EnsureBuffered();
             const Buffer * const source = readResult ? nullptr : FindBuffer(m_position);
@@ -207,8 +207,8 @@ AudioResult File::Seek(i64 offset, FileOrigin origin) {
 AudioResult File::EnableDoubleBuffer(u32 bytes) {
     if (!m_open) return RESULT_NOT_CREATED;
     if (m_bufferCount == 2) return RESULT_OK;
-    const u32 block = std::max(bytes / FILE_BLOCK_BYTES, 1u) * FILE_BLOCK_BYTES;
-    for (Buffer & buffer : m_buffers) buffer.bytes.resize(block);  // keeps the data
+    const u32 blockBytes = std::max(bytes / FILE_BLOCK_BYTES, 1u) * FILE_BLOCK_BYTES;
+    for (Buffer & buffer : m_buffers) buffer.bytes.resize(blockBytes);  // keeps the data
     const auto fill = [](void * param) { static_cast<File *>(param)->ReadAhead(); };
     if (!m_thread.Start("QMIX file thread", fill, this, 0, true)) return RESULT_OUT_OF_MEMORY;
     m_bufferCount = 2;

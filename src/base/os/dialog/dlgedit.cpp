@@ -355,7 +355,8 @@ void CEdit::PaintLine(const OsBitmap & bitmap, const Line & line, i32 x, i32 y, 
     const u32 from = std::clamp(SelectionStart(), line.start, line.end);
     const u32 to = std::clamp(SelectionEnd(), line.start, line.end);
     if (from < to && isFocused)
-        OsDrawFill(bitmap, {x + IndexToX(line, from), y, x + IndexToX(line, to), y + style::LINE}, style::SELECTION);
+        OsDrawFill(bitmap, {x + IndexToX(line, from), y, x + IndexToX(line, to), y + style::LINE},
+                   style::SELECTION);
     OsDrawText(bitmap, m_font, x, y, m_text.Data() + line.start, line.end - line.start,
                m_isEnabled ? style::TEXT : style::TEXT_DISABLED);
 }

@@ -305,7 +305,7 @@ void OsDialog::UpdateImeCaret() {
 
 void OsDialog::OnPaint(u8 * bits, u32 width) {
     const HostRect clientRect = {0, 0, UnitsToPixelsX(static_cast<i32>(m_size.x)),
-                          UnitsToPixelsY(static_cast<i32>(m_size.y))};
+                                 UnitsToPixelsY(static_cast<i32>(m_size.y))};
     const OsBitmap bitmap = {bits, width, clientRect};
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);

@@ -297,7 +297,8 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
     const i32 width = static_cast<i32>(HostFontGetWidth(windowFont.font, wide.Data(), chars));
     const Coord2i at = AlignText(windowFont, rect, flags, width);
     const HostRect clientRect = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
-    const OsBitmap bitmap = {data->bits.Data(), data->width, isWrapped ? clientRect : RectIntersect(clientRect, rect)};
+    const OsBitmap bitmap = {data->bits.Data(), data->width,
+                             isWrapped ? clientRect : RectIntersect(clientRect, rect)};
     OsDrawText(bitmap, windowFont.font, at.x, at.y, wide.Data(), chars, color);
     if (windowFont.isUnderlined) {
         const i32 underlineY = at.y + HostFontGetLine(windowFont.font).ascent + 1;

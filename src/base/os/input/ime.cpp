@@ -175,7 +175,8 @@ void OnFocus(HWindow window, bool hasFocus) {
         PostStatus();
 }
 
-constexpr OsInputMethod METHOD = {ConsumeKey, FilterMessage, OnFocus, ImeSetText, ImeSetTextExt, ImeSetSelection};
+constexpr OsInputMethod METHOD = {ConsumeKey, FilterMessage, OnFocus,
+                                  ImeSetText, ImeSetTextExt, ImeSetSelection};
 
 }  // namespace
 

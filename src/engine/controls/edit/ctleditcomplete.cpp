@@ -15,7 +15,7 @@ class CtlEditComplete : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlEditProc; }
     void OnMessage(const FrameMsg & msg);
-    void Set(u32 count, const CodedChar * const * texts);
+    void SetCandidates(u32 count, const CodedChar * const * texts);
 
 private:
     static constexpr u32 CHILD_LIST = 10;  // the child codes of the edit control are lower
@@ -31,21 +31,21 @@ private:
     };
     using Candidates = std::map<std::u16string, Candidate, CaseInsensitiveLess>;  // the key is the coded text
 
-    FrameId List() const { return FrameGetChild(Id(), CHILD_LIST); }
+    FrameId GetList() const { return FrameGetChild(Id(), CHILD_LIST); }
     CtlEditAutoCompleteMsgList QueryListParams() const;
-    std::u16string Text() const;
+    std::u16string GetText() const;
     bool ShowsAll() const { return FrameTestStyles(Id(), CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL) != 0; }
 
     void AddItem(const Candidates::value_type & candidate) const;
-    void Open();
-    void Close() const;
+    void OpenList();
+    void CloseList() const;
     void LayOutList(const Rect2f & field) const;
 
     void OnChanged();
-    void Filter(const std::u16string & typed) const;
+    void FilterItems(const std::u16string & typed) const;
     void UpdateItemVisibility(const CtlFrameListItem & item, const std::u16string & typed) const;
     void UpdateListVisibility() const;
-    void Complete() const;
+    void CompleteText() const;
     void SelectNext(bool isForward);
     void OnListNotify(const FrameNotifyMsg & notify);
     void AcceptCandidate(const char16_t * text);
@@ -63,7 +63,7 @@ CtlEditAutoCompleteMsgList CtlEditComplete::QueryListParams() const {
     return FrameQuery(Id(), CtlEditAutoCompleteMsgList{CtlTextSelectableProc, CtlViewProc});
 }
 
-std::u16string CtlEditComplete::Text() const {
+std::u16string CtlEditComplete::GetText() const {
     std::u16string text(CtlEditGetTextLength(Id()) + 1, u'\0');
     CtlEditGetText(Id(), text.data(), static_cast<u32>(text.size()));
     text.pop_back();
@@ -72,7 +72,7 @@ std::u16string CtlEditComplete::Text() const {
 
 // --- the candidates -----------------------------------------------------------------------------------
 
-void CtlEditComplete::Set(u32 count, const CodedChar * const * texts) {
+void CtlEditComplete::SetCandidates(u32 count, const CodedChar * const * texts) {
     for (auto & [text, candidate] : m_candidates) candidate.isKept = false;
     for (u32 i = 0; i < count; ++i) {
         if (!VERIFY(texts[i]) || *texts[i] == CodedChar{0}) continue;
@@ -81,27 +81,27 @@ void CtlEditComplete::Set(u32 count, const CodedChar * const * texts) {
         entry->second.isKept = true;
         if (!isNew) continue;
         ++m_nextCode;
-        if (List()) AddItem(*entry);
+        if (GetList()) AddItem(*entry);
     }
     std::erase_if(m_candidates, [this](const Candidates::value_type & candidate) {
-        if (!candidate.second.isKept && List()) CtlFrameListRemoveItem(List(), candidate.second.code);
+        if (!candidate.second.isKept && GetList()) CtlFrameListRemoveItem(GetList(), candidate.second.code);
         return !candidate.second.isKept;
     });
-    if (List()) UpdateListVisibility();
+    if (GetList()) UpdateListVisibility();
 }
 
 void CtlEditComplete::AddItem(const Candidates::value_type & candidate) const {
     constexpr u32 STYLES = CTLTEXTSELECTABLE_STYLE_ON_RELEASE | CTLTEXTSELECTABLE_STYLE_SINGLE_LINE |
                            CTLTEXTSELECTABLE_STYLE_HOVER | FRAME_STYLE_HIDDEN;
-    CtlFrameListAddItem(List(), STYLES, candidate.second.code, QueryListParams().item,
+    CtlFrameListAddItem(GetList(), STYLES, candidate.second.code, QueryListParams().item,
                         reinterpret_cast<const CodedChar *>(candidate.first.c_str()));
 }
 
-void CtlEditComplete::Open() {
+void CtlEditComplete::OpenList() {
     constexpr u32 STYLES =
         FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | FRAME_STYLE_RELAYOUT_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT;
     static constexpr CtlViewPage PAGE = {0, CtlFrameListSelProc};
-    if (!VERIFY(!List())) return;
+    if (!VERIFY(!GetList())) return;
     const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, QueryListParams().list, &PAGE);
     if (!list) return;
     FrameSetDepth(list, -1);
@@ -109,19 +109,20 @@ void CtlEditComplete::Open() {
     for (const auto & candidate : m_candidates) AddItem(candidate);
 }
 
-void CtlEditComplete::Close() const {
-    if (const FrameId list = List()) FrameDestroy(list);
+void CtlEditComplete::CloseList() const {
+    if (const FrameId list = GetList()) FrameDestroy(list);
 }
 
 void CtlEditComplete::LayOutList(const Rect2f & field) const {
-    if (!List()) return;
+    if (!GetList()) return;
     const CtlEditAutoCompleteMsgList params = QueryListParams();
-    CtlPopupSetPlacement(List(), {.box = field,
-                                  .left = params.left,
-                                  .below = params.below,
-                                  .above = params.above,
-                                  .width = std::max(1.0f, field.x1 - field.x0 - params.left + params.width),
-                                  .height = params.maxHeight});
+    CtlPopupSetPlacement(GetList(),
+                         {.box = field,
+                          .left = params.left,
+                          .below = params.below,
+                          .above = params.above,
+                          .width = std::max(1.0f, field.x1 - field.x0 - params.left + params.width),
+                          .height = params.maxHeight});
 }
 
 // --- typing -------------------------------------------------------------------------------------------
@@ -130,22 +131,22 @@ void CtlEditComplete::UpdateItemVisibility(const CtlFrameListItem & item,
                                            const std::u16string & typed) const {
     const char16_t * text = CtlTextSelectableGetText(item.frame);
     const bool matches = *text && !StrCmpI(text, typed.c_str(), static_cast<u32>(typed.size()));
-    CtlFrameListShowItem(List(), item.code, matches);
+    CtlFrameListShowItem(GetList(), item.code, matches);
 }
 
 void CtlEditComplete::UpdateListVisibility() const {
-    FrameShow(List(), CtlFrameListGetShownItem(List(), CTLFRAMELIST_FIRST).frame != FRAME_NONE);
+    FrameShow(GetList(), CtlFrameListGetShownItem(GetList(), CTLFRAMELIST_FIRST).frame != FRAME_NONE);
 }
 
-void CtlEditComplete::Filter(const std::u16string & typed) const {
-    for (CtlFrameListItem item = CtlFrameListGetItem(List(), CTLFRAMELIST_FIRST); item.frame;
-         item = CtlFrameListGetItem(List(), CTLFRAMELIST_AFTER, item.code))
+void CtlEditComplete::FilterItems(const std::u16string & typed) const {
+    for (CtlFrameListItem item = CtlFrameListGetItem(GetList(), CTLFRAMELIST_FIRST); item.frame;
+         item = CtlFrameListGetItem(GetList(), CTLFRAMELIST_AFTER, item.code))
         UpdateItemVisibility(item, typed);
     UpdateListVisibility();
 }
 
-void CtlEditComplete::Complete() const {
-    const CtlFrameListItem first = CtlFrameListGetShownItem(List(), CTLFRAMELIST_FIRST);
+void CtlEditComplete::CompleteText() const {
+    const CtlFrameListItem first = CtlFrameListGetShownItem(GetList(), CTLFRAMELIST_FIRST);
     if (!first.frame || CtlEditIsComposing(Id())) return;
     CtlEditSetText(Id(), CtlTextSelectableGetText(first.frame));
     const u32 chars = CtlEditGetTextLength(Id());
@@ -153,23 +154,23 @@ void CtlEditComplete::Complete() const {
 }
 
 void CtlEditComplete::OnChanged() {
-    const std::u16string typed = Text();
+    const std::u16string typed = GetText();
     m_isCompleting = typed.size() > m_typed.size();
     m_typed = typed;
-    if (typed.empty() && !ShowsAll()) return Close();
+    if (typed.empty() && !ShowsAll()) return CloseList();
     if (!FrameHasFocus(Id())) return;
-    if (!List()) Open();
-    if (!List()) return;
-    Filter(typed);
+    if (!GetList()) OpenList();
+    if (!GetList()) return;
+    FilterItems(typed);
     if (m_isCompleting)
-        Complete();
+        CompleteText();
     else
-        CtlFrameListClearSelection(List());
+        CtlFrameListClearSelection(GetList());
 }
 
 // Before the first and after the last candidate, the selection returns to the typed text.
 void CtlEditComplete::SelectNext(bool isForward) {
-    const FrameId list = List();
+    const FrameId list = GetList();
     m_isCompleting = false;
     if (!list) return;
     u32 code;
@@ -197,8 +198,8 @@ void CtlEditComplete::SelectNext(bool isForward) {
 void CtlEditComplete::AcceptCandidate(const char16_t * text) {
     CtlEditSetText(Id(), text);
     CtlEditSetSelection(Id(), CtlEditGetTextLength(Id()), 0);
-    m_typed = Text();
-    Close();
+    m_typed = GetText();
+    CloseList();
     m_isAccepting = true;
     Notify(EditChanged{});
     if (IsDestroyed()) return;
@@ -209,16 +210,16 @@ void CtlEditComplete::AcceptCandidate(const char16_t * text) {
 void CtlEditComplete::OnListNotify(const FrameNotifyMsg & notify) {
     if (const auto * activated = notify.As<ListActivated>()) {
         const std::u16string text =
-            CtlTextSelectableGetText(CtlFrameListGetItemFrameId(List(), activated->item));
+            CtlTextSelectableGetText(CtlFrameListGetItemFrameId(GetList(), activated->item));
         return AcceptCandidate(text.c_str());
     }
     const auto * item = notify.As<ItemNotified>();
     const auto * decoded = item ? item->what.As<TextDecoded>() : nullptr;
     if (!decoded || decoded->isTemporary) return;
-    CtlFrameListResortItem(List(), item->item);
+    CtlFrameListResortItem(GetList(), item->item);
     UpdateItemVisibility({item->what.frame, item->item}, m_typed);
     UpdateListVisibility();
-    if (m_isCompleting) Complete();
+    if (m_isCompleting) CompleteText();
 }
 
 void CtlEditComplete::OnMessage(const FrameMsg & msg) {
@@ -230,11 +231,11 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
     }
     case FrameMsgFocus::ID:
         if (!msg.Data<FrameMsgFocus>().hasFocus) {
-            Close();
-        } else if (ShowsAll() && !List()) {
-            m_typed = Text(), m_isCompleting = false;  // the program may have set the text
-            Open();
-            if (List()) Filter(Text());
+            CloseList();
+        } else if (ShowsAll() && !GetList()) {
+            m_typed = GetText(), m_isCompleting = false;  // the program may have set the text
+            OpenList();
+            if (GetList()) FilterItems(GetText());
         }
         break;
     case FrameMsgChildNotify::ID: {
@@ -254,5 +255,5 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
 void CtlEditAutoCompleteProc(const FrameMsg & msg) { CtlInstanceProc<CtlEditComplete>(msg); }
 
 void CtlEditAutoCompleteSetCandidates(FrameId edit, u32 count, const CodedChar * const * texts) {
-    if (VERIFY(!count || texts)) CtlCall(edit, &CtlEditComplete::Set, count, texts);
+    if (VERIFY(!count || texts)) CtlCall(edit, &CtlEditComplete::SetCandidates, count, texts);
 }

@@ -17,15 +17,15 @@ void CtlEdit::MoveTo(const Position & position, bool isSelecting) {
 // --- keys ---------------------------------------------------------------------------------------------
 
 static bool IsExtendingSelection(u32 modifiers) { return modifiers & FRAME_MODIFIER_SHIFT; }
-static bool IsByWord(u32 modifiers) { return modifiers & FRAME_MODIFIER_CTRL; }
+static bool IsMovingByWord(u32 modifiers) { return modifiers & FRAME_MODIFIER_CTRL; }
 
 void CtlEdit::MoveLeft(u32 modifiers) {
     FinishComposing();
     const u32 caret = m_text.Caret();
     const bool isClearingSelection = m_text.HasSelection() && !IsExtendingSelection(modifiers);
-    const u32 index = IsByWord(modifiers)   ? m_text.PreviousWordStart(caret)
-                      : isClearingSelection ? m_text.SelectionStart()
-                                            : m_text.IndexBefore(caret);
+    const u32 index = IsMovingByWord(modifiers) ? m_text.PreviousWordStart(caret)
+                      : isClearingSelection     ? m_text.SelectionStart()
+                                                : m_text.IndexBefore(caret);
     MoveTo({index}, IsExtendingSelection(modifiers));
 }
 
@@ -33,9 +33,9 @@ void CtlEdit::MoveRight(u32 modifiers) {
     FinishComposing();
     const u32 caret = m_text.Caret();
     const bool isClearingSelection = m_text.HasSelection() && !IsExtendingSelection(modifiers);
-    const u32 index = IsByWord(modifiers)   ? m_text.NextWordStart(caret)
-                      : isClearingSelection ? m_text.SelectionEnd()
-                                            : m_text.IndexAfter(caret);
+    const u32 index = IsMovingByWord(modifiers) ? m_text.NextWordStart(caret)
+                      : isClearingSelection     ? m_text.SelectionEnd()
+                                                : m_text.IndexAfter(caret);
     MoveTo({index}, IsExtendingSelection(modifiers));
 }
 
@@ -208,7 +208,7 @@ void CtlEdit::Cut() {
 }
 
 // Converts \r\n and \r to \n.
-static void JoinLineEnds(TArray<char16_t> * text) {
+static void NormalizeLineEnds(TArray<char16_t> * text) {
     u32 count = 0;
     for (u32 i = 0; i < text->Count(); ++i) {
         const bool isCarriageReturn = (*text)[i] == '\r';
@@ -223,7 +223,7 @@ void CtlEdit::Paste() {
     FinishComposing();
     TArray<char16_t> text;
     OsClipboardGetText(m_text.RemainingChars() + 1, &text);
-    JoinLineEnds(&text);
+    NormalizeLineEnds(&text);
     u32 chars = text.Count() - 1;
     if (Has(CTL_EDIT_STYLE_MULTILINE) && Has(CTL_EDIT_STYLE_NO_NEWLINE))
         std::replace(text.begin(), text.end(), u'\n', u' ');

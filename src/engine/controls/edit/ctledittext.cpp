@@ -99,9 +99,9 @@ u32 CtlEditText::RemainingChars() const {
 
 // The text may be a password, so removed characters are also cleared in memory.
 
-static void Wipe(TArray<char16_t> * text) { MemWipe(text->Data(), text->Capacity() * sizeof(char16_t)); }
+static void WipeText(TArray<char16_t> * text) { MemWipe(text->Data(), text->Capacity() * sizeof(char16_t)); }
 
-CtlEditText::~CtlEditText() { Wipe(&m_text); }
+CtlEditText::~CtlEditText() { WipeText(&m_text); }
 
 void CtlEditText::ShrinkTo(u32 length) {
     MemWipe(m_text.Data() + length, (m_text.Count() - length) * sizeof(char16_t));
@@ -116,7 +116,7 @@ void CtlEditText::ReplaceRange(u32 first, u32 end, const char16_t * text, u32 ch
         larger.SetCount(m_text.Count());
         MemCopy(larger.Data(), m_text.Data(), m_text.Count() * sizeof(char16_t));
         m_text.Swap(larger);
-        Wipe(&larger);
+        WipeText(&larger);
     }
     ArraySplice(&m_text, first, end - first, text, chars);
     if (newLength < oldLength)

@@ -236,7 +236,7 @@ void CtlImeCandSet(FrameId window, const ImeCandidateList & list) { CtlCall(wind
 
 // --- child classes ------------------------------------------------------------------------------------
 
-static void OnBtn(const FrameMsg & msg, const char16_t * caption) {
+static void HandleBtnMessage(const FrameMsg & msg, const char16_t * caption) {
     if (msg.id == FrameMsgClassQuery::ID) {
         msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc;
         return;
@@ -244,8 +244,8 @@ static void OnBtn(const FrameMsg & msg, const char16_t * caption) {
     if (msg.id == FrameMsgCreated::ID) CtlBtnSetText(msg.frame, caption);
     FrameCallBaseProc(msg);
 }
-void CtlImeCandNextBtnProc(const FrameMsg & msg) { OnBtn(msg, u">"); }
-void CtlImeCandBackBtnProc(const FrameMsg & msg) { OnBtn(msg, u"<"); }
+void CtlImeCandNextBtnProc(const FrameMsg & msg) { HandleBtnMessage(msg, u">"); }
+void CtlImeCandBackBtnProc(const FrameMsg & msg) { HandleBtnMessage(msg, u"<"); }
 
 void CtlImeCandEntryProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID) {

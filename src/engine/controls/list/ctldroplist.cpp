@@ -80,7 +80,7 @@ private:
     void MoveSelection(u32 row);
 
     // --- input
-    void OnTyped(char16_t letter);
+    void SelectByTyping(char16_t letter);
     void OnMouse(const FrameMsg & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
 
@@ -263,7 +263,7 @@ void CtlDropList::SelectAndClose(u32 row) {
 
 // --- input --------------------------------------------------------------------------------------------
 
-void CtlDropList::OnTyped(char16_t letter) {
+void CtlDropList::SelectByTyping(char16_t letter) {
     constexpr usize MAX_TYPED_CHARS = 32;
     constexpr f32 RESET_SECONDS = 1;
     if (m_typed.size() < MAX_TYPED_CHARS) m_typed += letter;
@@ -276,7 +276,7 @@ void CtlDropList::OnTyped(char16_t letter) {
     }
 }
 
-static char16_t ToLetter(u32 key) {
+static char16_t KeyToLetter(u32 key) {
     if (key == OS_KEY_SPACE) return u' ';
     const bool isDigit = key >= '0' && key <= '9';  // some keyboard layouts have digits only with Shift
     return isDigit ? static_cast<char16_t>(key) : OsKeyToChar(key);
@@ -323,9 +323,9 @@ bool CtlDropList::OnKey(const FrameKey & key) {
         return true;
     }
     }
-    const char16_t letter = ToLetter(key.key);
+    const char16_t letter = KeyToLetter(key.key);
     if (!Has(CTL_STYLE_TAB_STOP) || letter < u' ') return false;
-    OnTyped(letter);
+    SelectByTyping(letter);
     return true;
 }
 

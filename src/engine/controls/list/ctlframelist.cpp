@@ -25,7 +25,7 @@ public:
         if (CtlSetIfChanged(&m_sortHandler, handler)) Sort();
     }
     void Sort() {
-        if (m_sortHandler) SortAll();
+        if (m_sortHandler) SortItems();
     }
     void ResortItem(u32 code) {
         if (const FrameId item = Find(code); VERIFY(item) && m_sortHandler) Resort(item);
@@ -46,7 +46,7 @@ private:
 
     void Move(FrameId item, CtlFrameListPosition position, FrameId sibling = FRAME_NONE);
     void Resort(FrameId item);
-    void SortAll();
+    void SortItems();
 
     CtlFrameListLayoutProc m_layoutHandler = nullptr;
     CtlFrameListMeasureProc m_measureHandler = nullptr;
@@ -125,7 +125,7 @@ void CtlFrameList::Resort(FrameId item) {
     if (newSibling != item) Move(item, CTLFRAMELIST_BEFORE, newSibling);
 }
 
-void CtlFrameList::SortAll() {
+void CtlFrameList::SortItems() {
     std::vector<FrameId> items = FrameGetChildren(Id());
     const std::vector<FrameId> oldItems = items;
     std::ranges::stable_sort(items, [&](FrameId a, FrameId b) { return m_sortHandler(b, a); });

@@ -53,7 +53,7 @@ enum Param : u8 {
     PARAM_TEXT,
     PARAMS,
 };
-enum Kind : u8 {
+enum ParamKind : u8 {
     KIND_SIDE,
     KIND_PAIR,
     KIND_NUMBER,
@@ -62,7 +62,7 @@ enum Kind : u8 {
 };
 constexpr struct {
     std::u16string_view name;
-    Kind kind;
+    ParamKind kind;
 } PARAM_INFOS[PARAMS] = {
     {u"halign=", KIND_SIDE},      {u"artSize=", KIND_PAIR},    {u"consumeV=", KIND_NUMBER},
     {u"fileId=", KIND_NUMBER},    {u"color=", KIND_COLOR},     {u"size=", KIND_PAIR},
@@ -122,7 +122,7 @@ private:
     // --- characters
     char16_t CurrentChar() const { return m_position < m_end ? *m_position : u'\0'; }
     bool IsAtEnd() const { return m_position == m_end; }
-    bool Accept(std::u16string_view word);  // skips the word if it is next; not case-sensitive
+    bool SkipIfNext(std::u16string_view word);  // skips the word if it is next; not case-sensitive
     void SkipBlanks() {
         while (IsBlank(CurrentChar())) ++m_position;
     }
@@ -183,7 +183,7 @@ void CtlMarkupReader::LogError(const char16_t * message) {
               static_cast<i32>(end - m_tagStart), m_tagStart);
 }
 
-bool CtlMarkupReader::Accept(std::u16string_view word) {
+bool CtlMarkupReader::SkipIfNext(std::u16string_view word) {
     if (static_cast<usize>(m_end - m_position) < word.size()) return false;
     for (usize i = 0; i < word.size(); ++i) {
         if (CharToLowerAscii(m_position[i]) != CharToLowerAscii(word[i])) return false;
@@ -222,7 +222,7 @@ bool CtlMarkupReader::ReadName(bool isColor, u32 * number) {
 
 bool CtlMarkupReader::ReadNumber(u32 * number) {
     constexpr u32 OPAQUE = 0xFF000000;
-    if (Accept(u"#")) {
+    if (SkipIfNext(u"#")) {
         if (!ReadHex(6, number)) {
             LogError<MARKUP_HEX_DIGITS>();
             return false;
@@ -230,9 +230,9 @@ bool CtlMarkupReader::ReadNumber(u32 * number) {
         *number |= OPAQUE;
         return true;
     }
-    if (Accept(u"@")) return ReadName(true, number);
-    if (Accept(u"$")) return ReadName(false, number);
-    if (Accept(u"0x")) {
+    if (SkipIfNext(u"@")) return ReadName(true, number);
+    if (SkipIfNext(u"$")) return ReadName(false, number);
+    if (SkipIfNext(u"0x")) {
         ReadHex(8, number);
         return true;
     }
@@ -245,7 +245,7 @@ bool CtlMarkupReader::ReadNumber(u32 * number) {
 }
 
 bool CtlMarkupReader::ReadPair(Coord2f * pair) {
-    if (!Accept(u"(")) {
+    if (!SkipIfNext(u"(")) {
         LogError<MARKUP_PAIR_BEGIN>();
         return false;
     }
@@ -258,21 +258,21 @@ bool CtlMarkupReader::ReadPair(Coord2f * pair) {
         }
         *value = static_cast<f32>(number);
         SkipBlanks();
-        if (value == &pair->x && !Accept(u",")) {
+        if (value == &pair->x && !SkipIfNext(u",")) {
             LogError<MARKUP_PAIR_COMMA>();
             return false;
         }
     }
-    if (Accept(u")")) return true;
+    if (SkipIfNext(u")")) return true;
     LogError<MARKUP_PAIR_END>();
     return false;
 }
 
 void CtlMarkupReader::ReadText(std::u16string_view * text) {
     constexpr usize MAX_CHARS = 127;
-    if (Accept(u"\"")) {
+    if (SkipIfNext(u"\"")) {
         *text = ReadUntil([](char16_t c) { return c == '"'; });
-        Accept(u"\"");
+        SkipIfNext(u"\"");
     } else {
         *text = ReadUntil([](char16_t c) { return c == '>'; });
     }
@@ -284,7 +284,7 @@ bool CtlMarkupReader::ReadValue(Param param, Params * params) {
     switch (PARAM_INFOS[param].kind) {
     case KIND_SIDE:
         for (const auto & name : SIDE_NAMES) {
-            if (!Accept(name)) continue;
+            if (!SkipIfNext(name)) continue;
             *numbers = static_cast<u32>(&name - SIDE_NAMES) + CtlMarkup::Node::CENTRE;
             return true;
         }
@@ -321,9 +321,9 @@ bool CtlMarkupReader::ReadParam(Param param, Params * params) {
 // Reads the parameters and the end of the tag.
 Params CtlMarkupReader::ReadParams() {
     Params params;
-    for (SkipBlanks(); !IsAtEnd() && !Accept(u">"); SkipBlanks()) {
+    for (SkipBlanks(); !IsAtEnd() && !SkipIfNext(u">"); SkipBlanks()) {
         u32 param = 0;
-        while (param < PARAMS && !Accept(PARAM_INFOS[param].name)) ++param;
+        while (param < PARAMS && !SkipIfNext(PARAM_INFOS[param].name)) ++param;
         if (param == PARAMS) LogError<MARKUP_PARAM_NAME>();
         if (param == PARAMS || !ReadParam(static_cast<Param>(param), &params))
             ReadUntil([](char16_t c) { return c == '>' || IsBlank(c); });
@@ -466,13 +466,13 @@ void CtlMarkupReader::AddImage(const Params & params) {
 
 void CtlMarkupReader::ReadTag() {
     m_tagStart = m_position++;
-    const bool isClosing = Accept(u"/");
+    const bool isClosing = SkipIfNext(u"/");
     u32 tag = isClosing ? TAG_LINK : 0;
-    while (tag < TAGS && !Accept(TAG_NAMES[tag])) ++tag;
+    while (tag < TAGS && !SkipIfNext(TAG_NAMES[tag])) ++tag;
     if (tag == TAGS) {
         LogError<MARKUP_TAG_NAME>();
         ReadUntil([](char16_t c) { return c == '>'; });
-        Accept(u">");
+        SkipIfNext(u">");
         return;
     }
     const Params params = ReadParams();

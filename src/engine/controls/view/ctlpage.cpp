@@ -9,8 +9,8 @@ namespace {
 constexpr i32 NO_PAGE = -1;
 
 // The child code of a page is its own code. The child code of its tab is the bitwise complement.
-constexpr u32 PageCode(i32 page) { return static_cast<u32>(page); }
-constexpr u32 TabCode(i32 page) { return static_cast<u32>(~page); }
+constexpr u32 ToPageCode(i32 page) { return static_cast<u32>(page); }
+constexpr u32 ToTabCode(i32 page) { return static_cast<u32>(~page); }
 constexpr bool IsTab(u32 childCode) { return static_cast<i32>(childCode) < 0; }
 
 struct CtlPageSkin {  // class that a skin has added to a page or a tab
@@ -34,8 +34,8 @@ private:
 
     void ShowAsCurrent(i32 page, bool isCurrent);
 
-    FrameId Page(i32 page) const { return FrameGetChild(Id(), PageCode(page)); }
-    FrameId Tab(i32 page) const { return FrameGetChild(Id(), TabCode(page)); }
+    FrameId Page(i32 page) const { return FrameGetChild(Id(), ToPageCode(page)); }
+    FrameId Tab(i32 page) const { return FrameGetChild(Id(), ToTabCode(page)); }
     std::vector<FrameId> Children(bool areTabs) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool IsRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(true).size() < 2; }
@@ -91,11 +91,11 @@ void CtlPage::ApplySkin() {
 
 void CtlPage::Add(const CodedChar * caption, u32 styles, i32 code, FrameProc proc, FrameParam param) {
     constexpr u32 TAB_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_ON_PRESS;
-    if (!VERIFY(!IsTab(PageCode(code))) || !VERIFY(!Page(code))) return;
-    const FrameId pageFrame =
-        FrameCreate(Id(), styles | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN, PageCode(code), proc, param);
+    if (!VERIFY(!IsTab(ToPageCode(code))) || !VERIFY(!Page(code))) return;
+    const FrameId pageFrame = FrameCreate(Id(), styles | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN,
+                                          ToPageCode(code), proc, param);
     if (!pageFrame) return;
-    const FrameId tab = FrameCreate(Id(), TAB_STYLES, TabCode(code), CtlBtnProc, caption);
+    const FrameId tab = FrameCreate(Id(), TAB_STYLES, ToTabCode(code), CtlBtnProc, caption);
     if (!tab) return;
     FrameSetDepth(tab, -1);
     m_entries.push_back({code, {}, {}});
@@ -114,7 +114,7 @@ void CtlPage::ShowAsCurrent(i32 page, bool isCurrent) {
 }
 
 void CtlPage::Select(i32 page, bool notifies) {
-    if (!VERIFY(!IsTab(PageCode(page))) || page == m_current || !VERIFY(Page(page))) return;
+    if (!VERIFY(!IsTab(ToPageCode(page))) || page == m_current || !VERIFY(Page(page))) return;
     if (m_current != NO_PAGE) ShowAsCurrent(m_current, false);
     m_current = page;
     ShowAsCurrent(page, true);
@@ -127,7 +127,7 @@ void CtlPage::Select(i32 page, bool notifies) {
 }
 
 void CtlPage::Enable(i32 page, bool isEnabled) {
-    if (VERIFY(!IsTab(PageCode(page))) && VERIFY(Tab(page))) FrameEnable(Tab(page), isEnabled);
+    if (VERIFY(!IsTab(ToPageCode(page))) && VERIFY(Tab(page))) FrameEnable(Tab(page), isEnabled);
 }
 
 // --- layout -------------------------------------------------------------------------------------------
@@ -195,7 +195,7 @@ Coord2f CtlPage::Measure(const Coord2f & limit) const {
         metrics.isRowHidden ? 0 : (1 + m_additionalRows) * metrics.height + metrics.gapBelow;
     Coord2f size = {0, 0};
     for (const FrameId page : Children(false)) {
-        const bool isCurrent = FrameGetChildId(page) == PageCode(m_current);
+        const bool isCurrent = FrameGetChildId(page) == ToPageCode(m_current);
         const Coord2f pageSize = FrameCalcSize(page, {limit.x, std::max(1.0f, limit.y - rowsHeight)});
         if (isCurrent || !Has(CTLPAGE_STYLE_OWN_WIDTH)) size.x = std::max(size.x, pageSize.x);
         if (isCurrent || !Has(CTLPAGE_STYLE_OWN_HEIGHT)) size.y = std::max(size.y, pageSize.y);
@@ -234,7 +234,7 @@ FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 p
     return FrameIsValid(control) ? CtlPageGetPageFrame(control, page) : FRAME_NONE;
 }
 FrameId CtlPageGetPageFrame(FrameId control, i32 page) {
-    return VERIFY(page >= 0) ? FrameGetChild(control, PageCode(page)) : FRAME_NONE;
+    return VERIFY(page >= 0) ? FrameGetChild(control, ToPageCode(page)) : FRAME_NONE;
 }
 void CtlPageSelectPage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Select, page, false); }
 i32 CtlPageGetCurrent(FrameId control) { return CtlCallOr(NO_PAGE, control, &CtlPage::Current); }

@@ -65,7 +65,7 @@ private:
 // --- children -----------------------------------------------------------------------------------------
 
 // Passes the page's notifications on to the view.
-static void ClipProc(const FrameMsg & msg) {
+static void ForwardingClipProc(const FrameMsg & msg) {
     if (const auto * child = msg.As<FrameMsgChildNotify>()) FrameForwardNotify(msg.frame, child->notify);
 }
 
@@ -76,7 +76,7 @@ static void CreateChild(FrameId parent, u32 code, const CtlViewPage & page) {
 void CtlView::OnCreate(const CtlViewPage * page) {
     VERIFY(!Has(CTLVIEW_STYLE_SCROLL_LEFT) || !Has(CTLVIEW_STYLE_SCROLL_RIGHT));
     VERIFY(!Has(CTLVIEW_STYLE_SCROLL_BOTTOM) || !Has(CTLVIEW_STYLE_SCROLL_TOP));
-    const FrameId clip = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CLIP, ClipProc);
+    const FrameId clip = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CLIP, ForwardingClipProc);
     FrameIgnoreMouse(clip);
     FrameSetScrollOffset(clip, {0, 0});
     if (page) CreateChild(clip, CHILD_PAGE, *page);

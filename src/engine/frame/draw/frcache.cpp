@@ -24,14 +24,14 @@ struct Command {
     Rect2f viewport;  // part of the screen, 0 to 1
 };
 
-struct Pass {  // layers with the same clip rectangle
+struct LayerPass {  // layers with the same clip rectangle
     FrameClip clip;
     u32 begin;
     u32 end;
 };
-constexpr Pass PASSES[] = {{FRAME_CLIP_OUTER, FRAME_LAYER_BACKGROUND, FRAME_LAYER_FACE},
-                           {FRAME_CLIP_CLIENT, FRAME_LAYER_FACE, FRAME_LAYER_TOP},
-                           {FRAME_CLIP_OUTER, FRAME_LAYER_TOP, FRAME_CONTENT_LAYERS}};
+constexpr LayerPass LAYER_PASSES[] = {{FRAME_CLIP_OUTER, FRAME_LAYER_BACKGROUND, FRAME_LAYER_FACE},
+                                      {FRAME_CLIP_CLIENT, FRAME_LAYER_FACE, FRAME_LAYER_TOP},
+                                      {FRAME_CLIP_OUTER, FRAME_LAYER_TOP, FRAME_CONTENT_LAYERS}};
 
 }  // namespace
 
@@ -118,29 +118,30 @@ u32 FrameCacheGetDrawOrder(Frame * frame) {
 
 namespace {
 
-class CommandBuilder {
+class CommandListBuilder {
 public:
     void Add(Frame * frame) {
-        if (frame->cache.order != m_order) Flush();
+        if (frame->cache.order != m_order) FlushRuns();
         m_order = frame->cache.order;
         const FrameContentPart & content = frame->content;
         const bool isScene = frame->Has(FRAME_STYLE_VIEWPORT);
         if (content.models.IsEmpty() && !content.shade && !isScene) return;
-        for (const Pass & pass : PASSES) {
+        for (const LayerPass & pass : LAYER_PASSES) {
             const bool addsScene = isScene && pass.clip == FRAME_CLIP_CLIENT;
             const bool addsShade = content.shade && !pass.begin;
             const bool isEmpty = content.Begin(pass.begin) == content.layerEnds[pass.end - 1];
             if ((isEmpty && !addsScene && !addsShade) || !SelectClip(content.clips[pass.clip])) continue;
             if (addsScene) AddScene(frame);
-            if (addsShade) s_runs[0].Add(content.shade->model);
+            if (addsShade) s_pendingModels[0].Add(content.shade->model);
             for (u32 layer = pass.begin; layer < pass.end; ++layer) {
                 const u32 begin = content.Begin(layer);
-                s_runs[layer + 1].AddArray(content.models.Data() + begin, content.layerEnds[layer] - begin);
+                s_pendingModels[layer + 1].AddArray(content.models.Data() + begin,
+                                                    content.layerEnds[layer] - begin);
             }
         }
     }
-    void Flush() {
-        for (TArray<HGrModel> & run : s_runs) {
+    void FlushRuns() {
+        for (TArray<HGrModel> & run : s_pendingModels) {
             if (run.IsEmpty()) continue;
             s_commands.Add({Command::MODELS, s_models.Count(), run.Count(), nullptr, {}});
             s_models.AddArray(run.Data(), run.Count());
@@ -151,7 +152,7 @@ public:
 private:
     bool SelectClip(const Rect2f & rect) {  // returns false if the clip rectangle is outside of the screen
         if (rect == m_rect) return m_isOnScreen;
-        Flush();
+        FlushRuns();
         const Rect2f viewport = {std::max(0.0f, rect.x0 / m_screen.x), std::max(0.0f, rect.y0 / m_screen.y),
                                  std::min(1.0f, rect.x1 / m_screen.x), std::min(1.0f, rect.y1 / m_screen.y)};
         m_rect = rect;
@@ -164,13 +165,13 @@ private:
         s_commands.Add({Command::VIEWPORT, 0, 0, nullptr, viewport});
     }
     void AddScene(Frame * frame) {
-        Flush();
+        FlushRuns();
         s_commands.Add({Command::RENDER, 0, 0, frame, m_viewport});
         SetViewport(m_viewport);  // a scene may change the viewport
     }
 
     // The first one is for the shades of modal frames, then one per layer.
-    static inline TArray<HGrModel> s_runs[1 + FRAME_CONTENT_LAYERS];
+    static inline TArray<HGrModel> s_pendingModels[1 + FRAME_CONTENT_LAYERS];
 
     const Coord2f m_screen = FrameGetRootSize();
     u32 m_order = 0;
@@ -183,9 +184,9 @@ private:
 
 static void BuildCommands() {
     FrameCacheInvalidateCommands();
-    CommandBuilder builder;
+    CommandListBuilder builder;
     for (Frame * frame : s_drawList) builder.Add(frame);
-    builder.Flush();
+    builder.FlushRuns();
     if (s_models.Count()) GrModelsAddCached(s_models.Count(), s_models.Data());
     s_areCommandsDirty = false;
 }

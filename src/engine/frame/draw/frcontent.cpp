@@ -58,7 +58,7 @@ void FrameContentOnLayout(Frame * frame, FrameLayoutChange change) {
 
 // --- models
 
-static void ReleaseLayers(FrameContentPart * content, u32 layers) {
+static void ReleaseModels(FrameContentPart * content, u32 layers) {
     // The owner may keep a model and use it again, so the alpha value of the fade must not remain in it.
     const bool isFaded = FrameOpacityToAlpha(content->effectiveOpacity) != 0xFF &&
                          !content->frame->Is(FRAME_STATE_OWN_OPACITY);
@@ -141,9 +141,9 @@ static void RequestContent(Frame * frame, u32 layers) {
 static void RebuildLayers(Frame * frame) {
     FrameContentPart & content = frame->content;
     if (!FrameIsVisible(frame) || MathRectIsEmpty(frame->outer))
-        return ReleaseLayers(&content, FRAME_LAYERS_ALL);  // rebuilt when the frame becomes visible again
+        return ReleaseModels(&content, FRAME_LAYERS_ALL);  // rebuilt when the frame becomes visible again
     const u32 layers = std::exchange(content.invalidLayers, 0);
-    ReleaseLayers(&content, layers);
+    ReleaseModels(&content, layers);
     s_rebuild = {frame, layers};
     RequestContent(frame, layers);
     s_rebuild = {};
@@ -187,7 +187,7 @@ void FrameContentOnState(Frame * frame, u32 changed) {
 
 void FrameContentOnDestroy(Frame * frame) {
     FrameContentPart & content = frame->content;
-    ReleaseLayers(&content, FRAME_LAYERS_ALL);
+    ReleaseModels(&content, FRAME_LAYERS_ALL);
     for (TLink * link : {&content.invalidLink, &content.movedLink, &content.fadeLink}) link->Unlink();
     FrameCaretRelease(frame);
     FrameShadeDestroy(frame);

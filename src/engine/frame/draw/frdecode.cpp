@@ -3,7 +3,7 @@
 #include "engine/text/text.h"
 #include <utility>
 
-static void RemoveRequest(FrameDecode * request) {
+static void DeleteRequest(FrameDecode * request) {
     request->link.Unlink();
     delete request;
 }
@@ -23,14 +23,14 @@ static void OnText(void * param, const char16_t * text) {
     Frame * frame = request->frame;
     const bool isDelayed = request != s_currentRequest;
     const uptr frameParam = request->param;
-    RemoveRequest(request);
+    DeleteRequest(request);
     FrameSend<FrameMsgDecodedText>(frame, {frameParam, text});
     if (isDelayed && !frame->IsDestroyed()) InvalidateWindowLayout(frame);
 }
 
 static void CancelRequest(FrameDecode * request) {
     TextDecodeCancel(OnText, request);
-    RemoveRequest(request);
+    DeleteRequest(request);
 }
 
 void FrameCancelDecode(FrameId id, uptr param) {

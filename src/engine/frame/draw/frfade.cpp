@@ -41,7 +41,7 @@ static void SetOpacity(Frame * frame, f32 opacity) {
 }
 
 // Returns the elapsed time at which the fade reaches this opacity.
-static f32 ElapsedAt(const FrameFadeState & fade, f32 opacity) {
+static f32 GetElapsedAt(const FrameFadeState & fade, f32 opacity) {
     if (!(fade.seconds > 0) || fade.target == fade.source) return fade.seconds;
     return fade.seconds * (opacity - fade.source) / (fade.target - fade.source);
 }
@@ -56,7 +56,7 @@ f32 FrameGetOpacity(FrameId id) {
 void FrameSetOpacity(FrameId id, f32 opacity) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(IsValidOpacity(opacity)) || frame->content.opacity == opacity) return;
-    if (frame->content.fade) frame->content.fade->elapsed = ElapsedAt(*frame->content.fade, opacity);
+    if (frame->content.fade) frame->content.fade->elapsed = GetElapsedAt(*frame->content.fade, opacity);
     SetOpacity(frame, opacity);
 }
 
@@ -69,7 +69,7 @@ void FrameFadeOpacity(FrameId id, f32 source, f32 target, f32 seconds, FrameFade
     if (frame->IsDestroyed()) return;
     FrameContentPart & content = frame->content;
     FrameFadeState fade = {source, target, seconds, 0, flags};
-    fade.elapsed = ElapsedAt(fade, content.opacity);
+    fade.elapsed = GetElapsedAt(fade, content.opacity);
     content.fade = std::make_unique<FrameFadeState>(fade);
     content.fadeLink.Unlink();
     s_fading.LinkTail(&content);
@@ -153,10 +153,10 @@ static TList<FrameContentPart, &FrameContentPart::shadeLink> s_fadingShades;
 
 static constexpr f32 SHADE_FADE_SECONDS = 0.25f;
 
-static u8 ShadeAlpha(f32 seconds) {
+static u8 GetShadeAlpha(f32 seconds) {
     constexpr f32 SHADE_OPACITY = 0.2f;
-    const f32 remaining = std::max(0.0f, 1 - seconds / SHADE_FADE_SECONDS);
-    return FrameOpacityToAlpha(SHADE_OPACITY - SHADE_OPACITY * remaining * remaining);
+    const f32 remainingFraction = std::max(0.0f, 1 - seconds / SHADE_FADE_SECONDS);
+    return FrameOpacityToAlpha(SHADE_OPACITY - SHADE_OPACITY * remainingFraction * remainingFraction);
 }
 
 static HGrModel CreateShadeModel() {
@@ -173,7 +173,7 @@ static HGrModel CreateShadeModel() {
 
 void FrameShadeCreate(Frame * frame) {
     frame->content.shade = std::make_unique<FrameShade>(FrameShade{CreateShadeModel(), 0});
-    GrModelSetAlpha(frame->content.shade->model, ShadeAlpha(0));
+    GrModelSetAlpha(frame->content.shade->model, GetShadeAlpha(0));
     s_fadingShades.LinkTail(&frame->content);
 }
 
@@ -196,7 +196,7 @@ void FrameShadesUpdate(f32 seconds) {
     for (FrameContentPart * content : s_fadingShades) {
         FrameShade & shade = *content->shade;
         shade.seconds += seconds;
-        GrModelSetAlpha(shade.model, ShadeAlpha(shade.seconds));
+        GrModelSetAlpha(shade.model, GetShadeAlpha(shade.seconds));
         if (shade.seconds >= SHADE_FADE_SECONDS) content->shadeLink.Unlink();
     }
 }

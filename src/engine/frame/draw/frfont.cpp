@@ -13,13 +13,13 @@ struct FontFile {
     FrameCharRange range;
     std::u16string filename;
 };
-struct FontRecord {
+struct RegisteredFont {
     u32 fontFlags = 0;
     Coord2u cell = {};  // glyph cell in pixels; y = 0: this font number is not registered
     std::vector<FontFile> files;
 };
-using FontRecords = std::vector<FontRecord>;
-using FontSizes = std::vector<FontRecords>;
+using FontsByNumber = std::vector<RegisteredFont>;
+using FontsBySize = std::vector<FontsByNumber>;
 
 struct LoadedFont {
     HGrFont handle = nullptr;
@@ -28,7 +28,7 @@ struct LoadedFont {
 };
 
 struct Fonts {
-    std::vector<FontSizes> languages;
+    std::vector<FontsBySize> languages;
     std::vector<LoadedFont> loaded;  // by font number, for the current language and size class
     u32 language = 0;
     i32 sizeClass = 0;
@@ -59,7 +59,7 @@ void FrameFontSetScale(i32 sizeClass) {
 i32 FrameFontGetSizeClass() { return s_fonts.sizeClass; }
 
 template <class T>
-static T & GetOrAdd(std::vector<T> & list, u32 index) {
+static T & GetOrAddEntry(std::vector<T> & list, u32 index) {
     if (index >= list.size()) list.resize(index + 1);
     return list[index];
 }
@@ -68,8 +68,8 @@ void FrameFontRegister(const FrameFontDesc & desc) {
     if (!VERIFY(desc.cell.y) || !VERIFY(!desc.fileCount || (desc.filenames && desc.ranges)) ||
         !VERIFY(std::max({desc.language, desc.sizeClass, desc.font}) < MAX_INDEX))
         return;
-    FontRecord & record =
-        GetOrAdd(GetOrAdd(GetOrAdd(s_fonts.languages, desc.language), desc.sizeClass), desc.font);
+    RegisteredFont & record = GetOrAddEntry(
+        GetOrAddEntry(GetOrAddEntry(s_fonts.languages, desc.language), desc.sizeClass), desc.font);
     if (!VERIFY(!record.cell.y)) return;
     record = {desc.flags, desc.cell, {}};
     for (u32 i = 0; i < desc.fileCount; ++i) {
@@ -81,24 +81,24 @@ void FrameFontRegister(const FrameFontDesc & desc) {
 
 // --- choosing -----------------------------------------------------------------------------------------
 
-static const FontRecords & FindRecords(u32 language, i32 sizeClass) {
-    static const FontRecords s_none;
+static const FontsByNumber & FindFontsOfSize(u32 language, i32 sizeClass) {
+    static const FontsByNumber s_none;
     if (s_fonts.languages.empty()) return s_none;
     const bool hasOwnFonts = language < s_fonts.languages.size() && !s_fonts.languages[language].empty();
-    const FontSizes & sizes = s_fonts.languages[hasOwnFonts ? language : 0];
+    const FontsBySize & sizes = s_fonts.languages[hasOwnFonts ? language : 0];
     if (sizes.empty()) return s_none;
     return sizes[static_cast<u32>(std::clamp(sizeClass, 0, static_cast<i32>(sizes.size()) - 1))];
 }
 
 // Returns the font with this number, or with the next lower one, or null.
-static const FontRecord * FindFontOrLower(const FontRecords & records, u32 font) {
+static const RegisteredFont * FindFontOrLower(const FontsByNumber & records, u32 font) {
     for (usize i = std::min(records.size(), usize{font} + 1); i--;) {
         if (records[i].cell.y) return &records[i];
     }
     return nullptr;
 }
 
-static LoadedFont LoadFont(const FontRecord & record) {
+static LoadedFont LoadFont(const RegisteredFont & record) {
     if (record.files.empty()) return {GrFontCreateDefault(), record.cell.y, record.fontFlags};
     const HGrFont font = GrFontCreate(false, record.cell);
     for (const FontFile & file : record.files)
@@ -110,15 +110,15 @@ static LoadedFont LoadFont(const FontRecord & record) {
 static const LoadedFont & GetLoadedFont(u32 font) {
     constexpr u32 DEFAULT_HEIGHT = 14;
     if (font < s_fonts.loaded.size() && s_fonts.loaded[font].handle) return s_fonts.loaded[font];
-    const FontRecords & records = FindRecords(s_fonts.language, s_fonts.sizeClass);
-    const FontRecord * record = FindFontOrLower(records, font);
-    const u32 nearest = record ? static_cast<u32>(record - records.data()) : 0;
-    LoadedFont & loaded = GetOrAdd(s_fonts.loaded, nearest);
+    const FontsByNumber & records = FindFontsOfSize(s_fonts.language, s_fonts.sizeClass);
+    const RegisteredFont * record = FindFontOrLower(records, font);
+    const u32 loadedNumber = record ? static_cast<u32>(record - records.data()) : 0;
+    LoadedFont & loaded = GetOrAddEntry(s_fonts.loaded, loadedNumber);
     if (!loaded.handle)
         loaded = record ? LoadFont(*record) : LoadedFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
-    if (nearest == font || font >= MAX_INDEX) return loaded;
-    const LoadedFont alias = {HandleDuplicate(loaded.handle), loaded.lineHeight, 0};
-    return GetOrAdd(s_fonts.loaded, font) = alias;
+    if (loadedNumber == font || font >= MAX_INDEX) return loaded;
+    const LoadedFont sharedFont = {HandleDuplicate(loaded.handle), loaded.lineHeight, 0};
+    return GetOrAddEntry(s_fonts.loaded, font) = sharedFont;
 }
 
 FrameFont FrameFontGet(u32 font) {
@@ -129,8 +129,9 @@ FrameFont FrameFontGet(u32 font) {
 f32 FrameFontGetScale() {
     constexpr f32 SCALE_STEP = 0.1f;
     if (s_fonts.sizeClass < 0) return 1 + SCALE_STEP * static_cast<f32>(s_fonts.sizeClass);
-    const FontRecord * currentFont = FindFontOrLower(FindRecords(s_fonts.language, s_fonts.sizeClass), 0);
-    const FontRecord * defaultFont = FindFontOrLower(FindRecords(0, 0), 0);
+    const RegisteredFont * currentFont =
+        FindFontOrLower(FindFontsOfSize(s_fonts.language, s_fonts.sizeClass), 0);
+    const RegisteredFont * defaultFont = FindFontOrLower(FindFontsOfSize(0, 0), 0);
     if (!currentFont || !defaultFont) return 1;
     return static_cast<f32>(currentFont->cell.y) / static_cast<f32>(defaultFont->cell.y);
 }

@@ -130,12 +130,12 @@ static ImageList * FindListWithImage(HFrameImageList handle, u32 image) {
     return list && VERIFY(list->Has(image)) ? list : nullptr;
 }
 
-static u32 TextureSide(u32 pixels) { return std::max(MIN_SIDE, std::bit_ceil(pixels)); }
+static u32 GetTextureSide(u32 pixels) { return std::max(MIN_SIDE, std::bit_ceil(pixels)); }
 
 HFrameImageList FrameImageListCreate(const FrameImageKind & kind, Coord2u imageDims) {
     const auto isValidSide = [](u32 side) { return side && side <= MAX_SIDE; };
     if (!VERIFY(isValidSide(imageDims.x) && isValidSide(imageDims.y))) return nullptr;
-    const Coord2u pageDims = {TextureSide(imageDims.x), TextureSide(imageDims.y)};
+    const Coord2u pageDims = {GetTextureSide(imageDims.x), GetTextureSide(imageDims.y)};
     return HandleCreate<HFrameImageList>(new ImageList(kind, imageDims, pageDims, 0), ImageList::ACCESS_KEY);
 }
 
@@ -170,7 +170,7 @@ void FrameImageListFreeImage(HFrameImageList handle, u32 image) {
 // --- showing ------------------------------------------------------------------------------------------
 
 // From the centre of the image's first pixel to the centre of its last, so that filtering never reads its neighbours.
-static FrameUvRect CalcUvRect(Coord2u position, Coord2u size, Coord2u textureDims) {
+static FrameUvRect GetUvRect(Coord2u position, Coord2u size, Coord2u textureDims) {
     const f32 width = static_cast<f32>(textureDims.x), height = static_cast<f32>(textureDims.y);
     return {{(static_cast<f32>(position.x) + 0.5f) / width, (static_cast<f32>(position.y) + 0.5f) / height},
             {static_cast<f32>(size.x - 1) / width, static_cast<f32>(size.y - 1) / height}};
@@ -180,7 +180,7 @@ HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameUvR
     ImageList * list = FindListWithImage(handle, image);
     if (!list || !VERIFY(uvRect)) return nullptr;
     const GrRectu rect = list->GetRect(image);
-    *uvRect = CalcUvRect({rect.x0, rect.y0}, list->ImageDims(), list->PageDims());
+    *uvRect = GetUvRect({rect.x0, rect.y0}, list->ImageDims(), list->PageDims());
     const HGrMaterial material = list->GetMaterial(image);
     return material ? HandleDuplicate(material) : nullptr;
 }
@@ -188,13 +188,13 @@ HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameUvR
 HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameUvRect * uvRect) {
     ImageList * list = FindListWithImage(handle, image);
     if (!list || !VERIFY(uvRect)) return nullptr;
-    const Coord2u size = list->ImageDims(), dims = {TextureSide(size.x), TextureSide(size.y)};
+    const Coord2u size = list->ImageDims(), dims = {GetTextureSide(size.x), GetTextureSide(size.y)};
     const HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, dims, 0, PAGE_FLAGS);
     for (u32 layer = 0; layer < LAYERS; ++layer) {
         if (const HGrTexture page = list->FindTexture(image, layer))
             GrTextureBltRect(copy, {0, 0}, page, list->GetRect(image), 0, layer ? GR_BLT_ALPHA_BLEND : 0);
     }
-    *uvRect = CalcUvRect({0, 0}, size, dims);
+    *uvRect = GetUvRect({0, 0}, size, dims);
     return copy;
 }
 

@@ -84,8 +84,8 @@ struct GridIndices {
     }
 };
 
-static HGrModel BuildModel(u32 vertexCount, const Vertex * vertices, u32 indexCount, const u16 * indices,
-                           HGrMaterial material) {
+static HGrModel CreateModel(u32 vertexCount, const Vertex * vertices, u32 indexCount, const u16 * indices,
+                            HGrMaterial material) {
     constexpr u32 TAG = HandleKey("frme"), RENDER_GROUP = 6;
     const HGrGeoset geoset = GrGeosetCreate({vertexCount, Vertex::FVF, vertices, indexCount, indices}, 0);
     if (!geoset) return nullptr;
@@ -106,7 +106,7 @@ HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMate
                                {rect.x1, rect.y0, 0, uvEnd.x, uvEnd.y},
                                {rect.x0, rect.y1, 0, uvStart.x, uvStart.y},
                                {rect.x1, rect.y1, 0, uvEnd.x, uvStart.y}};
-    return BuildModel(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
+    return CreateModel(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
 }
 
 // From the centre of the first pixel to the centre of the last, so that filtering never reads neighbouring art.
@@ -137,32 +137,35 @@ struct SliceAxis {  // the grid lines between the slices, on the screen and in t
 }  // namespace
 
 // If there is not enough space for both borders, they share it, and each is cut off instead of scaled.
-static SliceAxis Slice(f32 start, f32 end, f32 startBorder, f32 endBorder, f32 pixels) {
-    const f32 halfPixel = 0.5f / pixels, inner = 1 - 2 * halfPixel;
+static SliceAxis MakeSliceAxis(f32 start, f32 end, f32 startBorder, f32 endBorder, f32 pixels) {
+    const f32 halfPixel = 0.5f / pixels, innerFraction = 1 - 2 * halfPixel;
     const f32 direction = start > end ? -1.0f : 1.0f;
     const f32 first = start + direction * startBorder, second = end - direction * endBorder;
     if ((second - first) * direction >= 0)
         return {{start, first, second, end},
-                {halfPixel, halfPixel + inner * startBorder / pixels,
-                 halfPixel + inner * (1 - endBorder / pixels), 1 - halfPixel}};
-    const f32 split = start + (end - start) * startBorder / (startBorder + endBorder);
-    return {{start, split, split, end},
-            {halfPixel, std::abs(split - start) / pixels, 1 - std::abs(end - split) / pixels, 1 - halfPixel}};
+                {halfPixel, halfPixel + innerFraction * startBorder / pixels,
+                 halfPixel + innerFraction * (1 - endBorder / pixels), 1 - halfPixel}};
+    const f32 splitPosition = start + (end - start) * startBorder / (startBorder + endBorder);
+    return {{start, splitPosition, splitPosition, end},
+            {halfPixel, std::abs(splitPosition - start) / pixels, 1 - std::abs(end - splitPosition) / pixels,
+             1 - halfPixel}};
 }
 
 HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders) {
     static constexpr GridIndices<GRID_LINES> s_grid;
     const HGrMaterial material = FrameArtMaterial(art);
     if (!material) return nullptr;
-    const SliceAxis x = Slice(rect.x0, rect.x1, borders.left, borders.right, static_cast<f32>(art.dims.x));
-    const SliceAxis y = Slice(rect.y0, rect.y1, borders.bottom, borders.top, static_cast<f32>(art.dims.y));
+    const SliceAxis x =
+        MakeSliceAxis(rect.x0, rect.x1, borders.left, borders.right, static_cast<f32>(art.dims.x));
+    const SliceAxis y =
+        MakeSliceAxis(rect.y0, rect.y1, borders.bottom, borders.top, static_cast<f32>(art.dims.y));
     Vertex vertices[GRID_LINES * GRID_LINES];
     for (u32 i = 0; i < ArrayLength(vertices); ++i) {
         const u32 column = i % GRID_LINES, row = i / GRID_LINES;
         vertices[i] = {x.positions[column], y.positions[row], 0, x.texCoords[column], 1 - y.texCoords[row]};
     }
     const HGrModel model =
-        BuildModel(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
+        CreateModel(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
     HandleClose(material);
     return model;
 }
@@ -170,20 +173,20 @@ HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const Fr
 // --- plain colours ------------------------------------------------------------------------------------
 
 // White materials, one per alpha value. The model's colour tints them; its alpha is left for fading the frame.
-static HGrMaterial s_white[256];
+static HGrMaterial s_whiteMaterials[256];
 
-static HGrMaterial WhiteMaterial(u32 alpha) {
+static HGrMaterial GetWhiteMaterial(u32 alpha) {
     constexpr u32 WHITE = 0xFFFFFF;
-    if (s_white[alpha]) return s_white[alpha];
+    if (s_whiteMaterials[alpha]) return s_whiteMaterials[alpha];
     const HGrTexture texture = GrTextureCreateSolid(alpha << 24 | WHITE);
-    s_white[alpha] = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
+    s_whiteMaterials[alpha] = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
     HandleClose(texture);
-    return s_white[alpha];
+    return s_whiteMaterials[alpha];
 }
 
 HGrModel FrameModelColor(const Rect2f & rect, u32 color) {
     constexpr u32 OPAQUE = 0xFF000000;
-    const HGrModel model = FrameModelQuad(rect, {}, WhiteMaterial(color >> 24));
+    const HGrModel model = FrameModelQuad(rect, {}, GetWhiteMaterial(color >> 24));
     if (model) GrModelSetColor(model, color | OPAQUE);
     return model;
 }
@@ -200,21 +203,21 @@ void FrameArtFlush() {
         Textures().Remove(entry);
         delete entry;
     }
-    for (HGrMaterial & material : s_white) HandleCloseSafe(std::exchange(material, nullptr));
+    for (HGrMaterial & material : s_whiteMaterials) HandleCloseSafe(std::exchange(material, nullptr));
 }
 
 // --- outline ------------------------------------------------------------------------------------------
 
 static constexpr u32 DASH_BITS = 32;
 
-static HGrMaterial DashMaterial(u32 color, u32 dashes) {
+static HGrMaterial CreateDashMaterial(u32 color, u32 dashes) {
     constexpr u32 ROWS = 4;  // minimum height of a texture
     u32 pixels[ROWS][DASH_BITS];
     for (auto & row : pixels) {
         for (u32 i = 0; i < DASH_BITS; ++i) row[i] = dashes >> i & 1 ? color : 0;
     }
-    u8 * levels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
-    const HGrTexture texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {DASH_BITS, ROWS}, 1,
+    u8 * mipLevels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
+    const HGrTexture texture = GrTextureCreate(mipLevels, GR_FORMAT_ARGB8888, {DASH_BITS, ROWS}, 1,
                                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     const HGrMaterial material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CLAMP_V);
@@ -223,7 +226,7 @@ static HGrMaterial DashMaterial(u32 color, u32 dashes) {
 }
 
 HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes) {
-    const HGrMaterial material = DashMaterial(color, dashes);
+    const HGrMaterial material = CreateDashMaterial(color, dashes);
     if (!material) return nullptr;
     const f32 width = rect.x1 - rect.x0, height = rect.y1 - rect.y0;
     const Rect2f edges[] = {{rect.x0, rect.y0, rect.x1, rect.y0 + thickness},
@@ -245,7 +248,7 @@ HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 da
             indices[6 * i + k] = static_cast<u16>(first + GridIndices<2>().indices[k]);
     }
     const HGrModel model =
-        BuildModel(ArrayLength(vertices), vertices, ArrayLength(indices), indices, material);
+        CreateModel(ArrayLength(vertices), vertices, ArrayLength(indices), indices, material);
     HandleClose(material);
     return model;
 }

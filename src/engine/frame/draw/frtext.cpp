@@ -135,31 +135,31 @@ static u32 FindLineEnd(const char16_t * text, u32 chars, u32 fitting) {
 static Line FitLine(const TextFormat & format, const char16_t * text, u32 chars, f32 maxWidth, f32 indent,
                     bool isSingleLine) {
     Line line = {text, 0, 0, 0};
-    const u32 fitting = MeasureLine(format, text, chars, maxWidth - indent, &line.width);
-    line.drawn = line.consumed = fitting;
+    const u32 fittingChars = MeasureLine(format, text, chars, maxWidth - indent, &line.width);
+    line.drawn = line.consumed = fittingChars;
     if (isSingleLine) return line;
 
-    const u32 end = FindLineEnd(text, chars, fitting);
+    const u32 end = FindLineEnd(text, chars, fittingChars);
     if (end == chars || !text[end]) {
         line.consumed = end;
         return line;
     }
-    const char16_t * at = text + end;
-    while (at != text && !CanBreakBefore(text, at, indent > 0)) --at;
-    if (CanBreakBefore(text, at, indent > 0)) {
+    const char16_t * breakPoint = text + end;
+    while (breakPoint != text && !CanBreakBefore(text, breakPoint, indent > 0)) --breakPoint;
+    if (CanBreakBefore(text, breakPoint, indent > 0)) {
         // A space at the break belongs to this line.
-        line.consumed = static_cast<u32>(at - text) + IsWhitespace(*at);
-        while (at != text && IsWhitespace(at[-1])) --at;
-        line.drawn = static_cast<u32>(at - text);
+        line.consumed = static_cast<u32>(breakPoint - text) + IsWhitespace(*breakPoint);
+        while (breakPoint != text && IsWhitespace(breakPoint[-1])) --breakPoint;
+        line.drawn = static_cast<u32>(breakPoint - text);
     } else {
         // After an indent, a word that is too long moves to the next line.
         line.drawn = line.consumed = indent > 0 ? 0 : end;
     }
-    if (line.drawn != fitting) MeasureLine(format, text, line.drawn, maxWidth, &line.width);
+    if (line.drawn != fittingChars) MeasureLine(format, text, line.drawn, maxWidth, &line.width);
     return line;
 }
 
-static u32 CalcMaxLines(f32 boxHeight, f32 lineHeight, bool isSingleLine) {
+static u32 GetMaxLines(f32 boxHeight, f32 lineHeight, bool isSingleLine) {
     constexpr f32 UNLIMITED_HEIGHT = 4194303;
     constexpr u32 MAX_LINES = 1000;
     if (isSingleLine) return 1;
@@ -172,7 +172,7 @@ static const TArray<Line> & BreakLines(const TextFormat & format, const char16_t
                                        const Coord2f & size, f32 indent, bool isSingleLine) {
     static TArray<Line> s_lines;
     s_lines.Clear();
-    for (u32 remainingLines = CalcMaxLines(size.y, format.height, isSingleLine);
+    for (u32 remainingLines = GetMaxLines(size.y, format.height, isSingleLine);
          remainingLines && chars && *text; --remainingLines) {
         const Line line = FitLine(format, text, chars, size.x, indent, isSingleLine);
         s_lines.Add(line);
@@ -202,17 +202,17 @@ static TextFormat GetFormat(const Frame * frame, const FrameText & text) {
             text.color & ALPHA ? text.color : style.color, font.height, FrameGetPixelSize()};
 }
 
-static f32 FirstLineY(const Rect2f & box, u32 layout, f32 lineHeight, u32 lines) {
-    const f32 step = lineHeight + LINE_GAP, count = static_cast<f32>(lines);
+static f32 GetFirstLineY(const Rect2f & box, u32 layout, f32 lineHeight, u32 lines) {
+    const f32 lineDistance = lineHeight + LINE_GAP, count = static_cast<f32>(lines);
     f32 y = box.y1 - lineHeight;
     if (layout & FRAME_TEXT_BOTTOM)
-        y = box.y0 + (count - 1) * step;
+        y = box.y0 + (count - 1) * lineDistance;
     else if (layout & FRAME_TEXT_MIDDLE)
-        y = (box.y0 + box.y1) / 2 + (count * step - LINE_GAP) / 2 - lineHeight;
+        y = (box.y0 + box.y1) / 2 + (count * lineDistance - LINE_GAP) / 2 - lineHeight;
     return std::min(y, box.y1);
 }
 
-static f32 LineX(const Rect2f & box, u32 layout, f32 width) {
+static f32 GetLineX(const Rect2f & box, u32 layout, f32 width) {
     if (layout & FRAME_TEXT_RIGHT) return box.x1 - width;
     if (layout & FRAME_TEXT_CENTRE) return (box.x0 + box.x1) / 2 - width / 2;
     return box.x0;
@@ -223,7 +223,7 @@ static void ExtendRect(Rect2f * bounds, const Rect2f & rect) {
                std::max(bounds->y1, rect.y1)};
 }
 
-static HGrModel BuildModel(const TextFormat & format, const Line & line, const Rect2f & rect) {
+static HGrModel CreateLineModel(const TextFormat & format, const Line & line, const Rect2f & rect) {
     // Lines are never clipped, because captions may be wider than their boxes.
     constexpr f32 MAX_COORD = 1e6f;
     constexpr Rect2f NO_CLIPPING = {-MAX_COORD, -MAX_COORD, MAX_COORD, MAX_COORD};
@@ -231,13 +231,13 @@ static HGrModel BuildModel(const TextFormat & format, const Line & line, const R
                             NO_CLIPPING, format.color, format.fontFlags);
 }
 
-static void OutputLine(const TextFormat & format, const Line & line, const Rect2f & rect,
-                       const FrameTextLayoutParams & out, TArray<HGrModel> * models) {
+static void AddLine(const TextFormat & format, const Line & line, const Rect2f & rect,
+                    const FrameTextLayoutParams & out, TArray<HGrModel> * models) {
     if (out.bounds) ExtendRect(out.bounds, rect);
     if (out.chars) *out.chars += line.consumed;
     if (out.lines) out.lines->Add({line.text, line.drawn, line.consumed, rect});
     if (models && line.drawn) {
-        if (const HGrModel model = BuildModel(format, line, rect)) models->Add(model);
+        if (const HGrModel model = CreateLineModel(format, line, rect)) models->Add(model);
     }
 }
 
@@ -254,24 +254,24 @@ static void LayOutText(const Frame * frame, const FrameText & text, const FrameT
 
     if (out.bounds) *out.bounds = {box.x1, box.y1, box.x0, box.y0};
     if (out.chars) *out.chars = 0;
-    const f32 step = format.height + LINE_GAP * format.pixel;
+    const f32 lineDistance = format.height + LINE_GAP * format.pixel;
     const auto snap = [&](f32 value) { return format.pixel * std::nearbyint(value / format.pixel); };
-    f32 y = FirstLineY(box, text.layout, format.height, lines.Count());
+    f32 y = GetFirstLineY(box, text.layout, format.height, lines.Count());
     for (const Line & line : lines) {
-        const f32 start = LineX(box, text.layout, line.width);
+        const f32 start = GetLineX(box, text.layout, line.width);
         const f32 x = start + (text.layout & FRAME_TEXT_CENTRE ? indent / 2 : indent);
         if (out.pen) {
             if (&line == lines.begin()) {
                 if (out.bounds) out.bounds->x0 = start;
             } else {
-                out.pen->y -= step;
+                out.pen->y -= lineDistance;
             }
             out.pen->x = x + line.width - box.x0;
         }
         const f32 left = snap(x), bottom = snap(y);
-        OutputLine(format, line, {left, bottom, left + line.width, bottom + format.height}, out, models);
+        AddLine(format, line, {left, bottom, left + line.width, bottom + format.height}, out, models);
         indent = 0;
-        y -= step;
+        y -= lineDistance;
     }
 }
 

@@ -18,12 +18,12 @@ struct Registration {
     u32 key;
     u32 flags;
 };
-struct HeldKey {  // a press that a frame has received
+struct KeyPress {  // a press that a frame has received
     Frame * frame;
     u32 key;
     u32 sentKey;  // what the frame received: the key, or the action that is bound to it
 };
-struct Modal {
+struct ModalEntry {
     Frame * frame;
     Frame * previousFocus;  // keyboard focus before the modal frame opened
 };
@@ -36,8 +36,8 @@ struct KeyMap {
 };
 
 static std::vector<Registration> s_registrations;  // oldest first
-static std::vector<HeldKey> s_heldKeys;
-static std::vector<Modal> s_modals;  // topmost last
+static std::vector<KeyPress> s_heldKeys;
+static std::vector<ModalEntry> s_modals;  // topmost last
 static bool s_isDown[OS_KEYS];
 static Frame * s_focus;
 static KeyMap s_keyMap;
@@ -58,7 +58,7 @@ static bool IsBlockedByTopModal(const Frame * frame) {
 }
 
 bool FrameIsBlockedByModal(Frame * frame) {
-    return std::any_of(s_modals.begin(), s_modals.end(), [&](const Modal & modal) {
+    return std::any_of(s_modals.begin(), s_modals.end(), [&](const ModalEntry & modal) {
         return FrameIsVisible(modal.frame) && !FrameIsDescendant(modal.frame, frame) &&
                FrameCacheGetDrawOrder(modal.frame) >= FrameCacheGetDrawOrder(frame);
     });
@@ -144,7 +144,7 @@ static bool IsNeverText(u32 key) {
     return (key >= FIRST_F_KEY && key <= LAST_F_KEY) || (key >= FIRST_MOUSE_KEY && key <= LAST_MOUSE_KEY);
 }
 
-static bool IsBetter(const Target & current, const Target & candidate, u32 key) {
+static bool IsBetterTarget(const Target & current, const Target & candidate, u32 key) {
     if (!CanReceiveKeys(candidate.frame, candidate.flags)) return false;
     if (!CanReceiveKeys(current.frame, current.flags)) return true;
     // Escape closes the topmost window, even if a button below has priority.
@@ -189,7 +189,7 @@ static Target FindBestRegistration(u32 registeredKey, u32 pressedKey, u32 modifi
             continue;
         const u32 removedFlags = IsEnterForOtherWindow(entry) ? u32{FRAME_KEY_PRIORITY} : 0;
         const Target candidate = {entry.frame, entry.flags & ~removedFlags, registeredKey, modifiers};
-        if (IsBetter(best, candidate, pressedKey)) best = candidate;
+        if (IsBetterTarget(best, candidate, pressedKey)) best = candidate;
     }
     return best;
 }
@@ -202,7 +202,7 @@ static u32 ToModifier(u32 key) {
 static Target FindTarget(const EventKey & event, Frame * focus) {
     Target target = {focus, 0, event.key, event.modifiers};
     const Target registered = FindBestRegistration(event.key, event.key, event.modifiers);
-    if (IsBetter(target, registered, event.key)) target = registered;
+    if (IsBetterTarget(target, registered, event.key)) target = registered;
     const u32 action = event.key < OS_KEYS ? s_keyMap.keys[event.key] : event.key;
     if (action != event.key) {
         Target actionTarget =
@@ -210,7 +210,7 @@ static Target FindTarget(const EventKey & event, Frame * focus) {
         // Keys that are needed for typing go to text fields first, even if an action with priority is bound to them.
         const bool isEditingKey = event.key >= OS_KEY_BACKSPACE && event.key <= OS_KEY_UP;
         if (isEditingKey || OsKeyToChar(event.key) >= u' ') actionTarget.flags &= ~u32{FRAME_KEY_PRIORITY};
-        if (IsBetter(target, actionTarget, event.key)) target = actionTarget;
+        if (IsBetterTarget(target, actionTarget, event.key)) target = actionTarget;
     }
     return target;
 }
@@ -227,7 +227,7 @@ static void SendPress(const EventKey & event, const Target & target) {
 
 bool FrameOwnsKeyPress(FrameId id, u32 key) {
     return std::any_of(s_heldKeys.begin(), s_heldKeys.end(),
-                       [&](const HeldKey & held) { return held.frame->id == id && held.sentKey == key; });
+                       [&](const KeyPress & held) { return held.frame->id == id && held.sentKey == key; });
 }
 
 bool FrameIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && s_isDown[key]; }
@@ -235,7 +235,7 @@ bool FrameIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && s_isDown[key]; }
 bool FrameTakeOverKeyPress(FrameId id, u32 action) {
     Frame * frame = FrameFind(id);
     for (u32 key = 0; frame && key < OS_KEYS; ++key) {
-        const auto isHeld = [=](const HeldKey & held) { return held.key == key; };
+        const auto isHeld = [=](const KeyPress & held) { return held.key == key; };
         if (s_isDown[key] && s_keyMap.keys[key] == action && std::ranges::none_of(s_heldKeys, isHeld))
             s_heldKeys.push_back({frame, key, action});
     }
@@ -261,7 +261,7 @@ static void ReleaseKeys(Predicate isReleased, u32 modifiers) {
     for (;;) {  // handlers may press and release other keys
         const auto at = std::find_if(s_heldKeys.begin(), s_heldKeys.end(), isReleased);
         if (at == s_heldKeys.end()) return;
-        const HeldKey held = *at;
+        const KeyPress held = *at;
         s_heldKeys.erase(at);
         FrameSend<FrameMsgKeyUp>(held.frame, {{held.sentKey, false, modifiers}});
     }
@@ -269,7 +269,7 @@ static void ReleaseKeys(Predicate isReleased, u32 modifiers) {
 
 void FrameReleaseKey(const EventKey & event) {
     if (event.key >= OS_KEYS || !std::exchange(s_isDown[event.key], false)) return;
-    ReleaseKeys([&](const HeldKey & held) { return held.key == event.key; }, event.modifiers);
+    ReleaseKeys([&](const KeyPress & held) { return held.key == event.key; }, event.modifiers);
 }
 
 static void OnKeyDown(const EventHdr *, const void * data) {
@@ -410,14 +410,14 @@ void FrameKeyOnClassStack(Frame * frame) {
 void FrameKeyOnState(Frame * frame, u32 changed) {
     if ((changed & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsVisible(s_focus)) FrameSetFocus(nullptr);
     if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
-        ReleaseKeys([&](const HeldKey & held) { return held.frame == frame; }, 0);
+        ReleaseKeys([&](const KeyPress & held) { return held.frame == frame; }, 0);
 }
 
 // Restores the previous focus, unless a handler has set another one. If another modal frame is above this one, that
 // frame will restore it: its own previous focus was inside of this one.
 static void EndModal(const Frame * frame) {
     const auto at = std::find_if(s_modals.begin(), s_modals.end(),
-                                 [&](const Modal & modal) { return modal.frame == frame; });
+                                 [&](const ModalEntry & modal) { return modal.frame == frame; });
     if (!VERIFY(at != s_modals.end())) return;
     Frame * previousFocus = at->previousFocus;
     const auto above = s_modals.erase(at);
@@ -428,10 +428,10 @@ static void EndModal(const Frame * frame) {
 }
 
 void FrameKeyOnDestroy(Frame * frame) {
-    for (Modal & modal : s_modals)
+    for (ModalEntry & modal : s_modals)
         if (modal.previousFocus == frame) modal.previousFocus = nullptr;
     std::erase_if(s_registrations, [&](const Registration & entry) { return entry.frame == frame; });
-    std::erase_if(s_heldKeys, [&](const HeldKey & held) { return held.frame == frame; });
+    std::erase_if(s_heldKeys, [&](const KeyPress & held) { return held.frame == frame; });
     if (s_lastPress.frame == frame) s_lastPress.frame = nullptr;
     if (s_focus == frame) s_focus = nullptr;
     if (frame->Has(FRAME_STYLE_MODAL)) EndModal(frame);

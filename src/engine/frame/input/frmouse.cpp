@@ -13,12 +13,12 @@
 static constexpr u32 FIRST_EXTRA_BUTTON = FRAME_BUTTONS;
 static constexpr u32 MOUSE_BUTTON_KEY = 107;  // OsKey of a mouse button, minus the button's number
 
-struct Press {
+struct ButtonPress {
     Frame * frame;
     u32 button;
 };
 
-struct Drag {
+struct DragState {
     Frame * source = nullptr;  // null: no drag
     Frame * target = nullptr;
     u32 type = 0;
@@ -33,10 +33,10 @@ struct Drag {
 static Frame * s_mouseFocus;      // the frame whose client area is under the pointer
 static Frame * s_nonClientFocus;  // the frame under the pointer, including its edges and caption
 static Frame * s_openMenu;        // the innermost open menu, or null
-static std::vector<Press> s_presses;
+static std::vector<ButtonPress> s_presses;
 static Frame * s_lastPressed;  // null if it has been destroyed
 static u32 s_pressCount;
-static Drag s_drag;
+static DragState s_drag;
 static EventMouse s_lastMouse;  // the last mouse event
 static bool s_isHoverDirty;
 
@@ -145,7 +145,7 @@ static FrameMouse MakeMouse(const Frame * frame, const EventMouse & event, bool 
 template <class M, class MakeMouseProc>
 static void SendToPressedFrames(MakeMouseProc makeMouse) {
     FrameList pressed;
-    for (const Press & press : s_presses)
+    for (const ButtonPress & press : s_presses)
         if (std::find(pressed.begin(), pressed.end(), press.frame) == pressed.end())
             pressed.push_back(press.frame);
     for (Frame * frame : pressed)
@@ -343,7 +343,7 @@ static void SendPress(Frame * frame, const EventMouse & event) {
 
 bool FrameTakeOverMousePress(FrameId id, u32 button) {
     Frame * const frame = FrameFind(id);
-    const auto press = std::ranges::find(s_presses, button, &Press::button);
+    const auto press = std::ranges::find(s_presses, button, &ButtonPress::button);
     const bool isPressedElsewhere = press != s_presses.end() && press->frame != frame;
     if (!frame || isPressedElsewhere || !(s_lastMouse.buttons >> button & 1)) return false;
     EventMouse event = s_lastMouse;
@@ -404,7 +404,7 @@ static void OnRelease(const EventHdr *, const void * data) {
         FrameNonClientRelease(event, s_nonClientFocus == hit.frame ? hit.element : FRAME_ELEMENT_NONE);
     for (;;) {
         const auto at = std::find_if(s_presses.begin(), s_presses.end(),
-                                     [&](const Press & press) { return press.button == event.button; });
+                                     [&](const ButtonPress & press) { return press.button == event.button; });
         if (at == s_presses.end()) break;
         Frame * frame = at->frame;
         s_presses.erase(at);
@@ -443,8 +443,9 @@ bool FrameCancelDragOrMenu() {
 static void ReleaseFrame(Frame * frame) {
     while (frame->mouse.buttons) {
         const u32 button = MathLowBitPos(frame->mouse.buttons);
-        std::erase_if(s_presses,
-                      [&](const Press & press) { return press.frame == frame && press.button == button; });
+        std::erase_if(s_presses, [&](const ButtonPress & press) {
+            return press.frame == frame && press.button == button;
+        });
         frame->mouse.buttons &= frame->mouse.buttons - 1;
         EventMouse event = s_lastMouse;
         event.button = button;

@@ -103,13 +103,13 @@ static struct {
     FrameCursor cursor = FRAME_CURSOR_ARROW;
 } s_tracking;
 
-struct Edges {  // the edges that an element moves
-    i32 x;      // -1: left edge, 1: right edge
-    i32 y;      // -1: lower edge, 1: upper edge
+struct MovedEdges {  // the edges that an element moves
+    i32 x;           // -1: left edge, 1: right edge
+    i32 y;           // -1: lower edge, 1: upper edge
     FrameCursor cursor;
 };
 
-static Edges GetEdges(FrameElement element) {
+static MovedEdges GetMovedEdges(FrameElement element) {
     switch (element) {
     case FRAME_ELEMENT_TOP_LEFT: return {-1, 1, FRAME_CURSOR_SIZE_NWSE};
     case FRAME_ELEMENT_TOP_RIGHT: return {1, 1, FRAME_CURSOR_SIZE_NESW};
@@ -128,7 +128,7 @@ static bool IsResizeElement(FrameElement element) {
 }
 
 static void ShowElementCursor(FrameElement element) {
-    const FrameCursor cursor = GetEdges(element).cursor;
+    const FrameCursor cursor = GetMovedEdges(element).cursor;
     if (std::exchange(s_tracking.cursor, cursor) != cursor) FrameSelectSystemCursor(cursor);
 }
 
@@ -192,7 +192,7 @@ void FrameNonClientPress(const EventMouse & mouse, FrameElement element) {
     s_tracking.startPosition = FrameGetPositionFromTop(frame);
     s_tracking.startSize = {frame->outer.x1 - frame->outer.x0, frame->outer.y1 - frame->outer.y0};
     // If the frame's width or height is automatic (0), it stays so unless the player changes it.
-    const Edges edges = GetEdges(element);
+    const MovedEdges edges = GetMovedEdges(element);
     if (IsResizeElement(element) && !edges.x && frame->placement.x0 == frame->placement.x1)
         s_tracking.startSize.x = 0;
     if (IsResizeElement(element) && !edges.y && frame->placement.y0 == frame->placement.y1)
@@ -208,9 +208,9 @@ static f32 LimitSize(f32 size, f32 minSize, f32 maxSize) {
     return std::max(size, minSize);
 }
 
-static void Resize(const Coord2f & motion) {
+static void ResizeFrame(const Coord2f & motion) {
     Frame * frame = s_tracking.frame;
-    const Edges edges = GetEdges(s_tracking.elements.pressed);
+    const MovedEdges edges = GetMovedEdges(s_tracking.elements.pressed);
     Coord2f size = s_tracking.startSize, position = s_tracking.startPosition;
     const Coord2f minSize = FrameGetEffectiveMinSize(frame), maxSize = frame->maxSize;
     if (edges.x) size.x = LimitSize(size.x + static_cast<f32>(edges.x) * motion.x, minSize.x, maxSize.x);
@@ -240,7 +240,7 @@ void FrameNonClientMove(const EventMouse & mouse, FrameElement element) {
     if (isDragged) {
         if (!s_tracking.hasStarted && motion.x * motion.x + motion.y * motion.y <= DRAG_DISTANCE_SQ) return;
         if (IsResizeElement(pressed))
-            Resize(motion);
+            ResizeFrame(motion);
         else
             MoveFrame(motion);
         return;

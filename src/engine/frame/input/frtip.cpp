@@ -28,16 +28,16 @@ static void DestroyTip() {
     if (Frame * tip = FrameGetTip()) FrameDestroy(tip);
 }
 
-static f32 AnchorCoord(f32 a, f32 b, bool isAtStart, bool isAtEnd) {
+static f32 GetAnchorCoord(f32 a, f32 b, bool isAtStart, bool isAtEnd) {
     return isAtStart ? a : isAtEnd ? b : (a + b) / 2;
 }
 
 Coord2f FrameGetTipPosition(const Coord2f & size) {
     const u32 tipAnchor = s_placement.tipAnchor;
     return {s_placement.anchorPoint.x -
-                AnchorCoord(0, size.x, tipAnchor & FRAME_TIP_LEFT, tipAnchor & FRAME_TIP_RIGHT),
+                GetAnchorCoord(0, size.x, tipAnchor & FRAME_TIP_LEFT, tipAnchor & FRAME_TIP_RIGHT),
             s_placement.anchorPoint.y -
-                AnchorCoord(0, size.y, tipAnchor & FRAME_TIP_BOTTOM, tipAnchor & FRAME_TIP_TOP)};
+                GetAnchorCoord(0, size.y, tipAnchor & FRAME_TIP_BOTTOM, tipAnchor & FRAME_TIP_TOP)};
 }
 
 static void CreateTip() {
@@ -48,9 +48,9 @@ static void CreateTip() {
     const u32 anchorPoint = tip.ownerAnchor;
     const Rect2f & rect = s_owner->outer;
     s_placement = {
-        {AnchorCoord(rect.x0, rect.x1, anchorPoint & FRAME_TIP_LEFT, anchorPoint & FRAME_TIP_RIGHT) +
+        {GetAnchorCoord(rect.x0, rect.x1, anchorPoint & FRAME_TIP_LEFT, anchorPoint & FRAME_TIP_RIGHT) +
              tip.offset.x,
-         AnchorCoord(rect.y0, rect.y1, anchorPoint & FRAME_TIP_BOTTOM, anchorPoint & FRAME_TIP_TOP) +
+         GetAnchorCoord(rect.y0, rect.y1, anchorPoint & FRAME_TIP_BOTTOM, anchorPoint & FRAME_TIP_TOP) +
              tip.offset.y},
         tip.tipAnchor};
     FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);

@@ -1,4 +1,4 @@
-// The device that mixes by itself: it has rooms, and walls that dull a sound. Its buffers are the engine's sounds.
+// The device that uses DirectSound buffers. It supports reverb and occlusion.
 #include "base/rtl/log.h"
 #include "engine/sound/sndint.h"
 #include "qmix/dsound/dsmodel.h"
@@ -7,11 +7,11 @@
 
 using namespace qmix;
 
-constexpr f32 UNITS_PER_METRE = 0.0254f;  // the world is measured in inches
-constexpr u32 MOST_HARDWARE = 256;
+constexpr f32 UNITS_PER_METRE = 0.0254f;  // the unit of the world is an inch
+constexpr u32 MAX_HARDWARE_SOUNDS = 256;
 
 struct DirectSound : SndDeviceSound {
-    explicit DirectSound(DsBuffer * its) : buffer(its) {}
+    explicit DirectSound(DsBuffer * newBuffer) : buffer(newBuffer) {}
     ~DirectSound() override { buffer->Release(); }
     bool Has(u32 caps) const { return (buffer->GetDescription().caps & caps) == caps; }
 
@@ -27,19 +27,20 @@ public:
         m_device->GetCaps(&caps);
         m_channels2d = caps.freeBuffers2d;
         m_channels3d = caps.freeBuffers3d;
-        m_speakerMode = GetSpeakerCode(m_device->GetSpeakers());  // what there is, whatever is used
+        m_speakerMode =
+            ToSpeakerMode(m_device->GetSpeakers());  // the system's setting, even if stereo is forced
         if (m_forceStereo) m_device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
         DsDevice::GetName(false, 0, m_name, sizeof(m_name), nullptr);
         Set3dSettings(m_rolloff, m_minFactor, m_maxFactor, m_defaultScale);
-        FindRoom();
+        DetectEax();
         SndDeviceReport(*this, DsDevice::GetCount(false), m_name);
         return true;
     }
 
     void Shutdown() override {
-        if (m_room) m_room->Release();
+        if (m_reverbBuffer) m_reverbBuffer->Release();
         if (m_device) m_device->Close();
-        m_room = nullptr;
+        m_reverbBuffer = nullptr;
         m_device = nullptr;
     }
     bool IsDeviceLost() override { return m_isLost; }
@@ -55,8 +56,8 @@ public:
             caps |= DS_CAPS_3D | DS_CAPS_MUTE_BEYOND_MAX;
         else if (flags & SND_FLAG_PAN)
             caps |= DS_CAPS_PAN;
-        DirectSound * const sound =
-            Create({caps, bytes, {AUDIO_FORMAT_PCM16, format.channels, format.samplesPerSecond, 0}});
+        DirectSound * const sound = CreateFromDescription(
+            {caps, bytes, {AUDIO_FORMAT_PCM16, format.channels, format.samplesPerSecond, 0}});
         if (!sound || !data) return sound;
         SndRegions regions;
         if (!LockSound(sound, 0, bytes, &regions)) {
@@ -68,17 +69,18 @@ public:
         return sound;
     }
 
-    // The device's own mixer takes no part of another's samples: it gets a copy.
+    // Hardware buffers cannot share samples with software buffers, so the samples are copied.
     SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
         const DirectSound & original = Get(from);
         const SndHardwareMode mode = SndGetHardwareMode();
-        const bool wantsHardware =
+        const bool useHardware =
             mode == SND_HARDWARE_FULL || (mode == SND_HARDWARE_PARTIAL && original.Has(DS_CAPS_3D));
-        if (wantsHardware && m_hardwareCount < MOST_HARDWARE)
+        if (useHardware && m_hardwareCount < MAX_HARDWARE_SOUNDS)
             if (SndDeviceSound * const copy = CopyToHardware(from)) return copy;
         if (mode == SND_HARDWARE_FULL) return nullptr;
         DsBuffer * buffer = nullptr;
-        return IsOk(m_device->DuplicateBuffer(original.buffer, &buffer)) ? new DirectSound(buffer) : nullptr;
+        return CheckResult(m_device->DuplicateBuffer(original.buffer, &buffer)) ? new DirectSound(buffer)
+                                                                                : nullptr;
     }
 
     void ReleaseSound(SndDeviceSound * sound) override {
@@ -87,17 +89,18 @@ public:
         delete sound;
     }
 
-    bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * r) override {
+    bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) override {
         DsBuffer & buffer = *Get(sound).buffer;
-        const auto lock = [&] {
-            return buffer.Lock(offset, bytes, &r->data1, &r->bytes1, &r->data2, &r->bytes2);
+        const auto tryLock = [&] {
+            return buffer.Lock(offset, bytes, &regions->data1, &regions->bytes1, &regions->data2,
+                               &regions->bytes2);
         };
-        DsResult result = lock();
-        if (result == DS_BUFFER_LOST && buffer.Restore() == DS_OK) result = lock();
-        return IsOk(result);
+        DsResult result = tryLock();
+        if (result == DS_BUFFER_LOST && buffer.Restore() == DS_OK) result = tryLock();
+        return CheckResult(result);
     }
-    void UnlockSound(SndDeviceSound * sound, const SndRegions & r) override {
-        Get(sound).buffer->Unlock(r.data1, r.bytes1, r.data2, r.bytes2);
+    void UnlockSound(SndDeviceSound * sound, const SndRegions & regions) override {
+        Get(sound).buffer->Unlock(regions.data1, regions.bytes1, regions.data2, regions.bytes2);
     }
 
     void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
@@ -109,23 +112,23 @@ public:
                          static_cast<u32>(static_cast<f32>(format.samplesPerSecond) * params.pitchScale));
         if (params.flags & SND_FLAG_3D) {
             const f32 scale = params.flags & SND_FLAG_SCALE ? params.distanceScale : m_defaultScale;
-            DsBuffer3D place;
-            place.position = params.position;
-            place.minDistance = m_minFactor * scale;
-            place.maxDistance = m_maxFactor * scale;
-            Get(sound).buffer->Set3DParameters(place, false);
+            DsBuffer3D parameters;
+            parameters.position = params.position;
+            parameters.minDistance = m_minFactor * scale;
+            parameters.maxDistance = m_maxFactor * scale;
+            Get(sound).buffer->Set3DParameters(parameters, false);
         }
-        IsOk(Get(sound).buffer->SetPosition(0));
-        IsOk(Get(sound).buffer->Play(params.flags & SND_LOOPING_MASK ? DS_PLAY_LOOPING : 0));
+        CheckResult(Get(sound).buffer->SetPosition(0));
+        CheckResult(Get(sound).buffer->Play(params.flags & SND_LOOPING_MASK ? DS_PLAY_LOOPING : 0));
     }
     bool IsPlaying(SndDeviceSound * sound) override {
         u32 status = 0;
-        return IsOk(Get(sound).buffer->GetStatus(&status)) && status & DS_STATUS_PLAYING;
+        return CheckResult(Get(sound).buffer->GetStatus(&status)) && status & DS_STATUS_PLAYING;
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
-        return IsOk(Get(sound).buffer->GetPosition(bytes, nullptr));
+        return CheckResult(Get(sound).buffer->GetPosition(bytes, nullptr));
     }
-    void StopLooping(SndDeviceSound * sound) override { IsOk(Get(sound).buffer->Play(0)); }
+    void StopLooping(SndDeviceSound * sound) override { CheckResult(Get(sound).buffer->Play(0)); }
     void SetVolume(SndDeviceSound * sound, i32 volume) override {
         Get(sound).buffer->SetVolume(std::clamp(volume, SND_SILENT, 0));
     }
@@ -134,10 +137,10 @@ public:
     }
     void SetFrequency(SndDeviceSound * sound, u32 hertz) override { Get(sound).buffer->SetFrequency(hertz); }
     void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
-        DsBuffer3D place;
-        if (!Get(sound).Has(DS_CAPS_3D) || Get(sound).buffer->Get3DParameters(&place)) return;
-        place.position = position;
-        Get(sound).buffer->Set3DParameters(place, false);
+        DsBuffer3D parameters;
+        if (!Get(sound).Has(DS_CAPS_3D) || Get(sound).buffer->Get3DParameters(&parameters)) return;
+        parameters.position = position;
+        Get(sound).buffer->Set3DParameters(parameters, false);
     }
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
@@ -146,7 +149,7 @@ public:
         listener.position = position;
         listener.forward = forward;
         listener.up = {0, 0, -1};
-        IsOk(m_device->SetListener(listener, false));
+        CheckResult(m_device->SetListener(listener, false));
     }
     void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
         m_rolloff = rolloff;
@@ -166,13 +169,13 @@ public:
     u32 GetHardwareSoundCount() override { return m_hardwareCount; }
     u32 Get2dChannelCount() override { return m_channels2d; }
     u32 Get3dChannelCount() override { return m_channels3d; }
-    u32 GetEaxVersion() override { return m_eaxFound; }
+    u32 GetEaxVersion() override { return m_eaxVersion; }
     const char * GetDeviceName() override { return m_name; }
     void SetForceStereo(bool isOn) override { m_forceStereo = isOn; }
     u32 GetSpeakerMode() override { return m_speakerMode; }
 
 private:
-    static u32 GetSpeakerCode(AudioSpeakerMode speakers) {
+    static u32 ToSpeakerMode(AudioSpeakerMode speakers) {
         switch (speakers) {
         case AUDIO_SPEAKERS_QUAD: return 1;
         case AUDIO_SPEAKERS_SURROUND: return 2;
@@ -183,16 +186,16 @@ private:
     }
     static DirectSound & Get(SndDeviceSound * sound) { return *static_cast<DirectSound *>(sound); }
 
-    bool IsOk(DsResult result) {
+    bool CheckResult(DsResult result) {
         if (result == DS_NO_DRIVER) m_isLost = true;
         return result == DS_OK;
     }
 
-    DirectSound * Create(const DsBufferDescription & description) {
+    DirectSound * CreateFromDescription(const DsBufferDescription & description) {
         DsBuffer * buffer = nullptr;
         const DsResult result = m_device ? m_device->CreateBuffer(description, &buffer) : DS_FAILED;
-        if (!IsOk(result)) {
-            if (result != DS_OUT_OF_MEMORY)  // else it only mixes as many as it can
+        if (!CheckResult(result)) {
+            if (result != DS_OUT_OF_MEMORY)  // otherwise, all buffers of the device are in use
                 LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "DsDevice::CreateSound() failed %#x", u32{result});
             return nullptr;
         }
@@ -203,7 +206,7 @@ private:
     SndDeviceSound * CopyToHardware(SndDeviceSound * from) {
         DsBufferDescription description = Get(from).buffer->GetDescription();
         description.caps = (description.caps & ~DS_CAPS_SOFTWARE) | DS_CAPS_HARDWARE;
-        SndDeviceSound * const copy = Create(description);
+        SndDeviceSound * const copy = CreateFromDescription(description);
         if (!copy) return nullptr;
         SndRegions source, dest;
         const bool isSourceLocked = LockSound(from, 0, description.bytes, &source);
@@ -216,10 +219,10 @@ private:
         return nullptr;
     }
 
-    void FindRoom();
+    void DetectEax();
 
     DsDevice * m_device = nullptr;
-    DsBuffer * m_room = nullptr;  // silent: what belongs to the listener is said through it
+    DsBuffer * m_reverbBuffer = nullptr;  // silent; sets the reverb of the listener
     char m_name[128] = "Unknown Device";
     std::atomic<bool> m_isLost = false;
     std::atomic<u32> m_hardwareCount = 0;
@@ -227,86 +230,88 @@ private:
     u32 m_channels3d = 0;
     bool m_forceStereo = false;
     u32 m_speakerMode = 0;
-    u32 m_eaxFound = 0;
-    u32 m_eaxUsed = 0;  // 0, 2 or 3
+    u32 m_eaxVersion = 0;
+    u32 m_usedEaxVersion = 0;  // 0, 2 or 3
     f32 m_rolloff = 1;
     f32 m_minFactor = 0.15f;
     f32 m_maxFactor = 15;
     f32 m_defaultScale = 600;
 };
 
-// --- Rooms --------------------------------------------------------------------------------------------
+// --- Reverb and occlusion -----------------------------------------------------------------------------
 
-void DirectDevice::FindRoom() {
-    constexpr u32 MOST_USED = 3, PROBE_BYTES = 16, RATE = 44100;
-    const auto has = [&](const AudioGuid & set, u32 property = EAX_ALL) {
-        return m_room->HasProperty(set, property);
+void DirectDevice::DetectEax() {
+    constexpr u32 MAX_USED_VERSION = 3, PROBE_BYTES = 16, RATE = 44100;
+    const auto hasProperty = [&](const AudioGuid & set, u32 property = EAX_ALL) {
+        return m_reverbBuffer->HasProperty(set, property);
     };
     const auto hasSlots = [&](const AudioGuid(&slots)[4]) {
         return std::all_of(std::begin(slots), std::end(slots),
-                           [&](const AudioGuid & slot) { return has(slot, EAX_SLOT_LOAD); });
+                           [&](const AudioGuid & slot) { return hasProperty(slot, EAX_SLOT_LOAD); });
     };
-    m_eaxFound = m_eaxUsed = 0;
+    m_eaxVersion = m_usedEaxVersion = 0;
     const DsBufferDescription description = {
         DS_CAPS_3D | DS_CAPS_HARDWARE, PROBE_BYTES, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
-    if (m_device->CreateBuffer(description, &m_room)) return;
-    if (has(EAX5_CONTEXT) && hasSlots(EAX5_SLOTS) && has(EAX5_SOURCE))
-        m_eaxFound = 5;
-    else if (has(EAX4_CONTEXT) && hasSlots(EAX4_SLOTS) && has(EAX4_SOURCE))
-        m_eaxFound = 4;
-    else if (has(EAX3_LISTENER) && has(EAX3_BUFFER))
-        m_eaxFound = 3;
-    else if (has(EAX2_LISTENER) && has(EAX2_BUFFER))
-        m_eaxFound = 2;
-    m_eaxUsed = std::min(m_eaxFound, MOST_USED);
+    if (m_device->CreateBuffer(description, &m_reverbBuffer)) return;
+    if (hasProperty(EAX5_CONTEXT) && hasSlots(EAX5_SLOTS) && hasProperty(EAX5_SOURCE))
+        m_eaxVersion = 5;
+    else if (hasProperty(EAX4_CONTEXT) && hasSlots(EAX4_SLOTS) && hasProperty(EAX4_SOURCE))
+        m_eaxVersion = 4;
+    else if (hasProperty(EAX3_LISTENER) && hasProperty(EAX3_BUFFER))
+        m_eaxVersion = 3;
+    else if (hasProperty(EAX2_LISTENER) && hasProperty(EAX2_BUFFER))
+        m_eaxVersion = 2;
+    m_usedEaxVersion = std::min(m_eaxVersion, MAX_USED_VERSION);
 }
 
-static ReverbProperties ToReverb(const SndRoomEnvironment & environment) {
-    constexpr u32 FLAGS = 0x20;  // the highs that the air swallows are limited
-    const auto & f = environment.fields;
-    const auto level = [&](SndRoomField field) { return static_cast<i32>(f[field]); };
-    const auto vector = [&](SndRoomField field) { return Coord3f{f[field], f[field + 1], f[field + 2]}; };
-    ReverbProperties to;
-    to.environment = 0;
-    to.environmentDiffusion = f[SND_ROOM_DIFFUSION];
-    to.room = level(SND_ROOM_LEVEL);
-    to.roomHf = level(SND_ROOM_LEVEL_HIGH);
-    to.roomLf = level(SND_ROOM_LEVEL_LOW);
-    to.decayTime = f[SND_ROOM_DECAY_TIME];
-    to.decayHfRatio = f[SND_ROOM_DECAY_HIGH];
-    to.decayLfRatio = f[SND_ROOM_DECAY_LOW];
-    to.reflections = level(SND_ROOM_REFLECTIONS);
-    to.reflectionsDelay = f[SND_ROOM_REFLECTIONS_DELAY];
-    to.reflectionsPan = vector(SND_ROOM_REFLECTIONS_PAN);
-    to.reverb = level(SND_ROOM_REVERB);
-    to.reverbDelay = f[SND_ROOM_REVERB_DELAY];
-    to.reverbPan = vector(SND_ROOM_REVERB_PAN);
-    to.echoTime = f[SND_ROOM_ECHO_TIME];
-    to.echoDepth = f[SND_ROOM_ECHO_DEPTH];
-    to.modulationTime = f[SND_ROOM_MODULATION_TIME];
-    to.modulationDepth = f[SND_ROOM_MODULATION_DEPTH];
-    to.airAbsorptionHf = f[SND_ROOM_AIR_ABSORPTION];
-    to.roomRolloffFactor = f[SND_ROOM_ROLLOFF];
-    to.flags = FLAGS;
-    return to;
+static ReverbProperties ToReverbProperties(const SndRoomEnvironment & environment) {
+    constexpr u32 FLAGS = 0x20;  // limits the decay time of high frequencies
+    const auto & fields = environment.fields;
+    const auto getLevel = [&](SndRoomField field) { return static_cast<i32>(fields[field]); };
+    const auto getVector = [&](SndRoomField field) {
+        return Coord3f{fields[field], fields[field + 1], fields[field + 2]};
+    };
+    ReverbProperties properties;
+    properties.environment = 0;
+    properties.environmentDiffusion = fields[SND_ROOM_DIFFUSION];
+    properties.room = getLevel(SND_ROOM_LEVEL);
+    properties.roomHf = getLevel(SND_ROOM_LEVEL_HIGH);
+    properties.roomLf = getLevel(SND_ROOM_LEVEL_LOW);
+    properties.decayTime = fields[SND_ROOM_DECAY_TIME];
+    properties.decayHfRatio = fields[SND_ROOM_DECAY_HIGH];
+    properties.decayLfRatio = fields[SND_ROOM_DECAY_LOW];
+    properties.reflections = getLevel(SND_ROOM_REFLECTIONS);
+    properties.reflectionsDelay = fields[SND_ROOM_REFLECTIONS_DELAY];
+    properties.reflectionsPan = getVector(SND_ROOM_REFLECTIONS_PAN);
+    properties.reverb = getLevel(SND_ROOM_REVERB);
+    properties.reverbDelay = fields[SND_ROOM_REVERB_DELAY];
+    properties.reverbPan = getVector(SND_ROOM_REVERB_PAN);
+    properties.echoTime = fields[SND_ROOM_ECHO_TIME];
+    properties.echoDepth = fields[SND_ROOM_ECHO_DEPTH];
+    properties.modulationTime = fields[SND_ROOM_MODULATION_TIME];
+    properties.modulationDepth = fields[SND_ROOM_MODULATION_DEPTH];
+    properties.airAbsorptionHf = fields[SND_ROOM_AIR_ABSORPTION];
+    properties.roomRolloffFactor = fields[SND_ROOM_ROLLOFF];
+    properties.flags = FLAGS;
+    return properties;
 }
 
 void DirectDevice::SetEnvironment(const SndRoomEnvironment & environment) {
-    const ReverbProperties properties = ToReverb(environment);
+    const ReverbProperties properties = ToReverbProperties(environment);
     DsResult result = DS_OK;
-    if (m_eaxUsed == 2) {
+    if (m_usedEaxVersion == 2) {
         const Eax2Listener record = EaxToListener2(properties);
-        result = m_room->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
-    } else if (m_eaxUsed) {
+        result = m_reverbBuffer->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
+    } else if (m_usedEaxVersion) {
         const EaxReverb record = EaxToReverb(properties);
-        result = m_room->SetProperty(EAX3_LISTENER, EAX_ALL, &record, sizeof(record));
+        result = m_reverbBuffer->SetProperty(EAX3_LISTENER, EAX_ALL, &record, sizeof(record));
     }
-    if (!IsOk(result)) m_eaxUsed = 0;  // it has none after all
+    if (!CheckResult(result)) m_usedEaxVersion = 0;  // the device does not support it after all
 }
 
 void DirectDevice::SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnvironment & environment) {
     constexpr u32 FLAGS = 7;
-    if (!m_eaxUsed || !Get(sound).Has(DS_CAPS_3D | DS_CAPS_HARDWARE)) return;
+    if (!m_usedEaxVersion || !Get(sound).Has(DS_CAPS_3D | DS_CAPS_HARDWARE)) return;
     ReverbChannelProperties properties;
     properties.room = properties.roomHf = environment.reverbLevel;
     properties.obstructionLfRatio = 0.25f;
@@ -315,7 +320,7 @@ void DirectDevice::SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnv
     properties.airAbsorptionFactor = 0;
     properties.flags = FLAGS;
     DsBuffer & buffer = *Get(sound).buffer;
-    if (m_eaxUsed > 2) {
+    if (m_usedEaxVersion > 2) {
         buffer.SetProperty(EAX3_BUFFER, EAX_ALL, &properties, sizeof(properties));
         return;
     }

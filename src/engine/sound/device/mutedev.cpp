@@ -8,16 +8,16 @@
 struct MuteSound : SndDeviceSound {
     TLink link;
     SndWaveFormat format;
-    bool playing = false;
-    bool loops = false;
+    bool isPlaying = false;
+    bool isLooping = false;
     u32 position = 0;
-    std::vector<u8> samples;  // nobody hears them, but a stream writes them
+    std::vector<u8> samples;  // not audible, but streams write to them
 };
 
 class MuteDevice : public SndDevice {
 public:
     bool Init() override {
-        m_last = ExeTimeGetMs();
+        m_lastUpdateMs = ExeTimeGetMs();
         return true;
     }
 
@@ -25,7 +25,7 @@ public:
         if (!VERIFY(bytes)) return nullptr;
         MuteSound * const sound = new MuteSound;
         sound->format = format;
-        sound->loops = flags & SND_LOOPING_MASK;
+        sound->isLooping = flags & SND_LOOPING_MASK;
         sound->samples.resize(bytes);
         const CritSectGuard guard(&m_lock);
         m_sounds.LinkTail(sound);
@@ -35,7 +35,7 @@ public:
     SndDeviceSound * DuplicateSound(SndDeviceSound * sound) override {
         const MuteSound & from = *static_cast<MuteSound *>(sound);
         const CritSectGuard guard(&m_lock);
-        return CreateSound(from.loops ? SND_FLAG_LOOPING : 0, from.format,
+        return CreateSound(from.isLooping ? SND_FLAG_LOOPING : 0, from.format,
                            static_cast<u32>(from.samples.size()), nullptr);
     }
 
@@ -48,19 +48,20 @@ public:
         std::vector<u8> & samples = static_cast<MuteSound *>(sound)->samples;
         const u32 size = static_cast<u32>(samples.size());
         if (!VERIFY(offset < size && bytes <= size)) return false;
-        const u32 first = std::min(bytes, size - offset);
-        *regions = {samples.data() + offset, bytes > first ? samples.data() : nullptr, first, bytes - first};
+        const u32 firstBytes = std::min(bytes, size - offset);
+        *regions = {samples.data() + offset, bytes > firstBytes ? samples.data() : nullptr, firstBytes,
+                    bytes - firstBytes};
         return true;
     }
 
     void PlaySound(const SndPlayParams &, const SndWaveFormat &, SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
         static_cast<MuteSound *>(sound)->position = 0;
-        static_cast<MuteSound *>(sound)->playing = true;
+        static_cast<MuteSound *>(sound)->isPlaying = true;
     }
     bool IsPlaying(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
-        return static_cast<MuteSound *>(sound)->playing;
+        return static_cast<MuteSound *>(sound)->isPlaying;
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
         const CritSectGuard guard(&m_lock);
@@ -69,30 +70,31 @@ public:
     }
     void StopLooping(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
-        static_cast<MuteSound *>(sound)->loops = false;
+        static_cast<MuteSound *>(sound)->isLooping = false;
     }
 
     void Update() override {
         const CritSectGuard guard(&m_lock);
-        const u32 now = ExeTimeGetMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_last), 0));
-        m_last = now;
+        const u32 nowMs = ExeTimeGetMs(),
+                  elapsedMs = static_cast<u32>(std::max(ExeTimeDiff(nowMs, m_lastUpdateMs), 0));
+        m_lastUpdateMs = nowMs;
         for (MuteSound * const sound : m_sounds) {
-            if (!sound->playing) continue;
+            if (!sound->isPlaying) continue;
             const u32 size = static_cast<u32>(sound->samples.size());
-            const u64 align = std::max<u64>(sound->format.blockAlign, 1);
+            const u64 blockBytes = std::max<u64>(sound->format.blockAlign, 1);
             const u64 position =
-                sound->position + u64{sound->format.samplesPerSecond} * elapsed / 1000 * align;
-            sound->playing = sound->loops || position < size;
-            sound->position = static_cast<u32>(position < size ? position
-                                               : sound->loops  ? position % size
-                                                               : size - 1);
+                sound->position + u64{sound->format.samplesPerSecond} * elapsedMs / 1000 * blockBytes;
+            sound->isPlaying = sound->isLooping || position < size;
+            sound->position = static_cast<u32>(position < size    ? position
+                                               : sound->isLooping ? position % size
+                                                                  : size - 1);
         }
     }
 
 private:
     CritSect m_lock;
     TList<MuteSound, &MuteSound::link> m_sounds;
-    u32 m_last = 0;
+    u32 m_lastUpdateMs = 0;
 };
 
 SndDevice * SndMuteDevice() {

@@ -8,11 +8,11 @@
 #include <utility>
 #include <vector>
 
-constexpr u32 CHANNELS = 128, BLOCK_SAMPLES = 1024;
-constexpr f32 UNITS_PER_METRE = 0.0254f;  // as the mixer counts them: the world is measured in inches
+constexpr u32 MAX_CHANNELS = 128, BLOCK_SAMPLES = 1024;
+constexpr f32 UNITS_PER_METRE = 0.0254f;  // the unit of the world is an inch
 
 struct MixerSound : SndDeviceSound {
-    std::shared_ptr<AudioSound> samples;  // with its duplicates
+    std::shared_ptr<AudioSound> samples;  // shared with its duplicates
     AudioChannel channel = AUDIO_NO_CHANNEL;
 };
 
@@ -22,14 +22,14 @@ class MixerDevice : public SndDevice {
 public:
     bool Init() override {
         const CritSectGuard guard(&m_lock);
-        if (AudioSystemCreate(&m_system) == RESULT_OK && Start()) {
-            u32 drivers = 0;
-            AudioSystemGetDriverCount(m_system, &drivers);
-            SndDeviceReport(*this, drivers, nullptr);
-            m_isRefusing = false;
+        if (AudioSystemCreate(&m_system) == RESULT_OK && InitSystem()) {
+            u32 driverCount = 0;
+            AudioSystemGetDriverCount(m_system, &driverCount);
+            SndDeviceReport(*this, driverCount, nullptr);
+            m_isErrorLogged = false;
             return true;
         }
-        if (!std::exchange(m_isRefusing, true)) LogMsg(2, "Unable to initialize QMix.");
+        if (!std::exchange(m_isErrorLogged, true)) LogMsg(2, "Unable to initialize QMix.");
         Shutdown();
         return false;
     }
@@ -68,11 +68,11 @@ public:
         return sound;
     }
 
-    SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
+    SndDeviceSound * DuplicateSound(SndDeviceSound * original) override {
         const CritSectGuard guard(&m_lock);
-        MixerSound * const sound = new MixerSound;
-        sound->samples = Get(from).samples;
-        return sound;
+        MixerSound * const duplicate = new MixerSound;
+        duplicate->samples = Get(original).samples;
+        return duplicate;
     }
 
     void ReleaseSound(SndDeviceSound * sound) override {
@@ -82,14 +82,15 @@ public:
         delete &Get(sound);
     }
 
-    bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * r) override {
+    bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) override {
         const CritSectGuard guard(&m_lock);
-        return AudioSoundLock(Get(sound).samples.get(), offset, bytes, &r->data1, &r->data2, &r->bytes1,
-                              &r->bytes2) == RESULT_OK;
+        return AudioSoundLock(Get(sound).samples.get(), offset, bytes, &regions->data1, &regions->data2,
+                              &regions->bytes1, &regions->bytes2) == RESULT_OK;
     }
-    void UnlockSound(SndDeviceSound * sound, const SndRegions & r) override {
+    void UnlockSound(SndDeviceSound * sound, const SndRegions & regions) override {
         const CritSectGuard guard(&m_lock);
-        AudioSoundUnlock(Get(sound).samples.get(), r.data1, r.data2, r.bytes1, r.bytes2);
+        AudioSoundUnlock(Get(sound).samples.get(), regions.data1, regions.data2, regions.bytes1,
+                         regions.bytes2);
     }
 
     void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
@@ -143,14 +144,14 @@ public:
     }
     void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
         const CritSectGuard guard(&m_lock);
-        const Coord3f still = {};
-        AudioChannelSet3DAttributes(Get(sound).channel, &position, &still);
+        const Coord3f noVelocity = {};
+        AudioChannelSet3DAttributes(Get(sound).channel, &position, &noVelocity);
     }
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
         const CritSectGuard guard(&m_lock);
-        const Coord3f still = {}, up = {0, 0, -1};
-        if (m_system) AudioSystemSet3DListener(m_system, 0, &position, &still, &forward, &up);
+        const Coord3f noVelocity = {}, up = {0, 0, -1};
+        if (m_system) AudioSystemSet3DListener(m_system, 0, &position, &noVelocity, &forward, &up);
     }
     void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
         const CritSectGuard guard(&m_lock);
@@ -166,26 +167,26 @@ public:
     u32 GetSpeakerMode() override { return m_speakerMode; }
 
 private:
-    bool Start() {
+    bool InitSystem() {
         u32 caps = 0;
         AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
         if (SndGetGlobalVar(SND_VAR_WINMM))
-            AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_WINMM);  // or the usual one
+            AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_WINMM);  // the default is the system output
         else if (SndGetGlobalVar(SND_VAR_ASIO))
             AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_ASIO);
         if (AudioSystemGetDriverCaps(m_system, 0, &caps, nullptr, nullptr, &speakers)) return false;
         m_speakerMode =
             speakers >= AUDIO_SPEAKERS_SURROUND && speakers <= AUDIO_SPEAKERS_7POINT1 ? speakers - 2u : 0;
-        AudioSystemSetSoftwareChannels(m_system, CHANNELS);
+        AudioSystemSetSoftwareChannels(m_system, MAX_CHANNELS);
         AudioSystemSetSpeakerMode(m_system, m_forceStereo ? AUDIO_SPEAKERS_STEREO : speakers);
-        // Better quality answers sooner.
+        // A higher quality has a lower latency.
         static constexpr u32 BLOCKS[SND_NUM_QUALITIES] = {8, 8, 6, 4, 4};
         u32 blocks = BLOCKS[std::min(SndGetQuality(), SND_NUM_QUALITIES - 1)];
         if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = 4;
         if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = 10;
         AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);
-        // There are no streams here: a thread for them would wake the processor for nothing.
-        if (AudioSystemInit(m_system, CHANNELS, AUDIO_INIT_STREAMS_BY_UPDATE, nullptr)) return false;
+        // This device uses no streams of the mixer, so a thread for them would only wake the processor needlessly.
+        if (AudioSystemInit(m_system, MAX_CHANNELS, AUDIO_INIT_STREAMS_BY_UPDATE, nullptr)) return false;
         return AudioSystemGetHardwareChannels(m_system, &m_channels2d, &m_channels3d, nullptr) == RESULT_OK;
     }
 
@@ -195,7 +196,7 @@ private:
     f32 m_maxFactor = 15;
     f32 m_defaultScale = 600;
     bool m_isLost = false;
-    bool m_isRefusing = false;
+    bool m_isErrorLogged = false;
     bool m_forceStereo = false;
     u32 m_speakerMode = 0;
     u32 m_channels2d = 0;

@@ -1,11 +1,11 @@
-// snddevice.h - what plays the engine's sounds: the mixer, or something that only behaves as if it did.
+// snddevice.h - the devices that play the engine's sounds.
 //
-// A device makes sounds of its own from samples, and plays them with the volume, the pan and the place that it is
-// given. What this class does itself is right where there is no device at all: it makes no sounds, and whoever
-// asked for one goes on without. The mute device makes sounds that play in time and are never heard.
+// A device creates its own sounds from samples, and plays them with a volume, a pan and a position. The base class is
+// the null device: it creates no sounds, so callers must expect null. The sounds of the mute device advance in real
+// time, but are not audible.
 //
-// Device sounds are counted: each that a call gives is released once. The decode thread calls, too, and a device
-// lets one thread in at a time.
+// Device sounds have a reference count: release each sound that a function returns once. The decode thread also calls
+// the device, so these functions are thread-safe.
 #pragma once
 #include "engine/sound/sndformat.h"
 #include "engine/sound/sound.h"
@@ -13,12 +13,12 @@
 
 constexpr u32 SND_FLAG_PAN = 0x100;
 constexpr u32 SND_FLAG_PITCH = 0x200;
-constexpr u32 SND_FLAG_SCALE = 0x1000;          // has a distance scale of its own
-constexpr u32 SND_FLAG_TIMED = 0x4000;          // plays round and round for a time
-constexpr u32 SND_FLAG_STREAMING = 0x40000000;  // its samples are written while it plays
+constexpr u32 SND_FLAG_SCALE = 0x1000;          // has its own distance scale
+constexpr u32 SND_FLAG_TIMED = 0x4000;          // repeats for a limited time
+constexpr u32 SND_FLAG_STREAMING = 0x40000000;  // samples are written while it plays
 constexpr u32 SND_LOOPING_MASK = SND_FLAG_LOOPING | SND_FLAG_TIMED | SND_FLAG_STREAMING;
 
-constexpr i32 SND_SILENT = -10000;  // hundredths of a decibel, as all levels here; 0 is the loudest
+constexpr i32 SND_SILENT = -10000;  // hundredths of a decibel, like all levels here; 0 is the maximum
 
 struct SndPlayParams {
     u32 flags = 0;
@@ -51,13 +51,13 @@ enum SndRoomField : u32 {  // levels in hundredths of a decibel, times in second
     SND_ROOM_AIR_ABSORPTION,
     SND_NUM_ROOM_FIELDS,
 };
-struct SndRoomEnvironment {  // how the room sounds around the listener
+struct SndRoomEnvironment {  // reverb of the room around the listener
     f32 fields[SND_NUM_ROOM_FIELDS];
     bool operator==(const SndRoomEnvironment &) const = default;
 };
-struct SndSoundEnvironment {  // and what lies between him and a sound
-    i32 reverbLevel = 0;      // how much of it the room gives back
-    i32 occlusionLevel = 0;
+struct SndSoundEnvironment {  // effect of the surroundings on one sound
+    i32 reverbLevel = 0;
+    i32 occlusionLevel = 0;  // attenuation by obstacles
 };
 
 class SndDeviceSound {
@@ -66,7 +66,7 @@ public:
     std::atomic<i32> references{1};
 };
 
-struct SndRegions {  // of a locked sound; the second begins at its start
+struct SndRegions {  // locked samples; if they wrap around, the second region is at the start of the sound
     void * data1;
     void * data2;
     u32 bytes1;
@@ -78,18 +78,17 @@ public:
     virtual ~SndDevice() {}
     virtual bool Init() { return false; }
     virtual void Shutdown() {}
-    virtual void Update() {}  // once a frame
+    virtual void Update() {}  // call it once per frame
     virtual bool IsDeviceLost() { return false; }
     virtual void ClearDeviceLost() {}
 
-    // data: null for silence. Null when the device cannot have it now.
+    // data: null for silence. Returns null if the device cannot create the sound now.
     virtual SndDeviceSound * CreateSound(u32 flags, const SndWaveFormat & format, u32 bytes,
                                          const void * data) {
         return nullptr;
     }
-    virtual SndDeviceSound * DuplicateSound(SndDeviceSound * sound) {
-        return nullptr;
-    }  // plays the same samples by itself
+    // The duplicate has the same samples, but plays independently.
+    virtual SndDeviceSound * DuplicateSound(SndDeviceSound * sound) { return nullptr; }
     void AddRefSound(SndDeviceSound * sound) { ++sound->references; }
     virtual void ReleaseSound(SndDeviceSound * sound) {}
     virtual bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) {
@@ -101,18 +100,18 @@ public:
                            SndDeviceSound * sound) {}
     virtual bool IsPlaying(SndDeviceSound * sound) { return false; }
     virtual bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) { return false; }
-    virtual void StopLooping(SndDeviceSound * sound) {}  // it ends when this pass does
+    virtual void StopLooping(SndDeviceSound * sound) {}  // the current repetition is the last one
     virtual void SetVolume(SndDeviceSound * sound, i32 volume) {}
     virtual void SetPan(SndDeviceSound * sound, f32 pan) {}
     virtual void SetFrequency(SndDeviceSound * sound, u32 hertz) {}
     virtual void SetPosition(SndDeviceSound * sound, const Coord3f & position) {}
     virtual void SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnvironment & environment) {}
 
-    virtual void UpdateListener(const Coord3f & position, const Coord3f & forward) {}  // the world's up is -z
+    virtual void UpdateListener(const Coord3f & position, const Coord3f & forward) {}  // up is -z
     virtual void SetEnvironment(const SndRoomEnvironment & environment) {}
     virtual void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) {}
 
-    virtual void SetForceStereo(bool isOn) {}  // for the next Init
+    virtual void SetForceStereo(bool isOn) {}  // takes effect at the next Init
     virtual u32 GetHardwareSoundCount() { return 0; }
     virtual u32 Get2dChannelCount() { return 0; }
     virtual u32 Get3dChannelCount() { return 0; }
@@ -125,7 +124,7 @@ public:
 SndDevice * SndNullDevice();
 SndDevice * SndMuteDevice();
 SndDevice * SndMixerDevice();
-SndDevice * SndDirectSoundDevice();  // has rooms and walls
+SndDevice * SndDirectSoundDevice();  // supports reverb and occlusion
 
-// For a crash report. description: of the device, or null.
+// Adds information about the device to crash reports. description: may be null.
 void SndDeviceReport(SndDevice & device, u32 deviceCount, const char * description);

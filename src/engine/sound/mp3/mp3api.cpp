@@ -2,20 +2,20 @@
 #include "engine/sound/mp3/mp3int.h"
 #include <algorithm>
 
-constexpr u32 SEARCH_BYTES = 4096;  // how much that is no frame may lie in front of one
+constexpr u32 MAX_SKIPPED_BYTES = 4096;  // maximum length of other data before a frame
 constexpr u32 LAYER_3 = 1, MODE_MONO = 3;
-constexpr u32 STORE_BYTES = 8192, STORE_MOVE = 4096, STORE_SLACK = sizeof(Mp3Stream::store) - STORE_BYTES;
+constexpr u32 STORE_BYTES = 8192, STORE_SHIFT = 4096, STORE_SLACK = sizeof(Mp3Stream::store) - STORE_BYTES;
 
-static bool s_started;
+static bool s_isStarted;
 
 void Mp3Startup() {
-    if (s_started) return;
+    if (s_isStarted) return;
     Mp3SpectrumStartup();
     Mp3SynthStartup();
-    s_started = true;
+    s_isStarted = true;
 }
 
-// False when it is no header.
+// Returns false if the data is not a header.
 static bool ReadHeader(const u8 * data, Mp3Header * header) {
     const u32 word = static_cast<u32>(data[0]) << 24 | data[1] << 16 | data[2] << 8 | data[3];
     if (word >> 21 != 0x7FF) return false;
@@ -52,21 +52,21 @@ static void ReadGranuleInfo(bool mpeg1, Mp3Bits * bits, Mp3Granule * granule) {
     granule->quadrupleTable = bits->Read(1);
 }
 
-// What stands between a header and its main data.
+// Reads the data between the header and the main data.
 static bool ReadSideInfo(Mp3Stream * stream) {
     const Mp3Header & header = stream->header;
-    const bool mono = header.mode == MODE_MONO, mpeg1 = header.mpeg1;
-    const u32 bytes = mpeg1 ? mono ? 17 : 32 : mono ? 9 : 17;
-    if (stream->sourceBytes - stream->position < bytes) return false;
+    const bool isMono = header.mode == MODE_MONO, mpeg1 = header.mpeg1;
+    const u32 infoBytes = mpeg1 ? isMono ? 17 : 32 : isMono ? 9 : 17;
+    if (stream->sourceBytes - stream->position < infoBytes) return false;
     u8 info[32 + 8] = {};
-    std::memcpy(info, stream->source + stream->position, bytes);
-    stream->position += bytes;
+    std::memcpy(info, stream->source + stream->position, infoBytes);
+    stream->position += infoBytes;
 
-    stream->channels = mono ? 1 : 2;
+    stream->channels = isMono ? 1 : 2;
     stream->granules = mpeg1 ? 2 : 1;
     Mp3Bits bits{info, 0};
     stream->mainDataBegin = bits.Read(mpeg1 ? 9 : 8);
-    bits.Read(mpeg1 ? mono ? 5 : 3 : mono ? 1 : 2);  // the encoder's own
+    bits.Read(mpeg1 ? isMono ? 5 : 3 : isMono ? 1 : 2);  // private bits of the encoder
     for (u32 channel = 0; mpeg1 && channel < stream->channels; ++channel)
         for (bool & shared : stream->sharedScales[channel]) shared = bits.ReadFlag();
     for (u32 granule = 0; granule < stream->granules; ++granule)
@@ -74,20 +74,20 @@ static bool ReadSideInfo(Mp3Stream * stream) {
             ReadGranuleInfo(mpeg1, &bits, &stream->granule[granule][channel]);
 
     stream->sampleRate = MP3_RATES[Mp3Version(header)][header.rateIndex];
-    const u32 frame =
+    const u32 frameBytes =
         MP3_BITRATES[mpeg1][header.bitrateIndex] * 1000u * (mpeg1 ? 144 : 72) / stream->sampleRate;
-    const u32 used = 4 + (header.crc ? 2 : 0) + bytes;
-    stream->frameBytes = std::max(frame + header.padding, used) - used;
+    const u32 bytesBefore = 4 + (header.crc ? 2 : 0) + infoBytes;
+    stream->frameBytes = std::max(frameBytes + header.padding, bytesBefore) - bytesBefore;
     return true;
 }
 
-// Goes on from the position, over anything that is no frame of this stream, and stops at the main data.
+// Searches for the next frame of this stream, skipping other data, and moves to the frame's main data.
 static bool FindFrame(Mp3Stream * stream) {
-    const u32 left = stream->sourceBytes - stream->position;
-    const u32 end = stream->position + std::min(left, SEARCH_BYTES + 1);
-    for (u32 at = stream->position; at + 4 <= end; ++at) {
+    const u32 remaining = stream->sourceBytes - stream->position;
+    const u32 end = stream->position + std::min(remaining, MAX_SKIPPED_BYTES + 1);
+    for (u32 position = stream->position; position + 4 <= end; ++position) {
         Mp3Header header;
-        if (!ReadHeader(stream->source + at, &header)) continue;
+        if (!ReadHeader(stream->source + position, &header)) continue;
         const Mp3Header & first = stream->first;
         if (stream->opened && (header.mpeg1 != first.mpeg1 || header.mpeg25 != first.mpeg25 ||
                                header.rateIndex != first.rateIndex))
@@ -95,26 +95,27 @@ static bool FindFrame(Mp3Stream * stream) {
         if (!stream->opened) stream->first = header;
         stream->opened = true;
         stream->header = header;
-        stream->position = std::min(at + 4 + (header.crc ? 2 : 0), stream->sourceBytes);
+        stream->position = std::min(position + 4 + (header.crc ? 2 : 0), stream->sourceBytes);
         return ReadSideInfo(stream);
     }
     return false;
 }
 
-// Adds the frame's main data to what is stored. False when the frame begins in data that never came.
+// Adds the frame's main data to the stored data. Returns false if the frame begins in data that is missing.
 static bool StoreMainData(Mp3Stream * stream, Mp3Bits * bits) {
     if (stream->storedBytes + stream->frameBytes >= STORE_BYTES - 4) {
-        std::memmove(stream->store, stream->store + STORE_MOVE, STORE_BYTES - STORE_MOVE);
-        stream->storedBytes -= STORE_MOVE;
+        std::memmove(stream->store, stream->store + STORE_SHIFT, STORE_BYTES - STORE_SHIFT);
+        stream->storedBytes -= STORE_SHIFT;
     }
-    const u32 before = stream->storedBytes;
-    const u32 given = std::min(stream->frameBytes, stream->sourceBytes - stream->position);
-    std::memcpy(stream->store + before, stream->source + stream->position, given);
-    std::memset(stream->store + before + given, 0, stream->frameBytes - given + STORE_SLACK);
-    stream->position += given;
+    const u32 previousBytes = stream->storedBytes;
+    const u32 availableBytes = std::min(stream->frameBytes, stream->sourceBytes - stream->position);
+    std::memcpy(stream->store + previousBytes, stream->source + stream->position, availableBytes);
+    std::memset(stream->store + previousBytes + availableBytes, 0,
+                stream->frameBytes - availableBytes + STORE_SLACK);
+    stream->position += availableBytes;
     stream->storedBytes += stream->frameBytes;
-    if (before < stream->mainDataBegin) return false;
-    *bits = {stream->store, (before - stream->mainDataBegin) * 8};
+    if (previousBytes < stream->mainDataBegin) return false;
+    *bits = {stream->store, (previousBytes - stream->mainDataBegin) * 8};
     return true;
 }
 
@@ -129,24 +130,24 @@ static void DecodeGranule(Mp3Stream * stream, u32 granule, Mp3Bits * bits, i16 (
                       samples[channel] + granule * MP3_LINES);
 }
 
-// A frame may have other channels than the first one, whose number the listener was promised.
+// Converts to the number of channels of the first frame, because later frames may have another one.
 static void WriteSamples(const i16 (*samples)[2 * MP3_LINES], u32 count, u32 channels, u32 outputChannels,
                          u8 * output) {
-    i16 mixed[2 * 2 * MP3_LINES];
+    i16 interleaved[2 * 2 * MP3_LINES];
     if (outputChannels == 2) {
         const i16 * const right = samples[channels - 1];
         for (u32 i = 0; i < count; ++i) {
-            mixed[2 * i] = samples[0][i];
-            mixed[2 * i + 1] = right[i];
+            interleaved[2 * i] = samples[0][i];
+            interleaved[2 * i + 1] = right[i];
         }
     } else
         for (u32 i = 0; i < count; ++i)
-            mixed[i] = static_cast<i16>((samples[0][i] + samples[channels - 1][i]) / 2);
-    std::memcpy(output, mixed, count * outputChannels * sizeof(i16));
+            interleaved[i] = static_cast<i16>((samples[0][i] + samples[channels - 1][i]) / 2);
+    std::memcpy(output, interleaved, count * outputChannels * sizeof(i16));
 }
 
 bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * format) {
-    if (!VERIFY(s_started) || !VERIFY(stream)) return false;
+    if (!VERIFY(s_isStarted) || !VERIFY(stream)) return false;
     std::memset(stream, 0, sizeof(*stream));
     stream->source = static_cast<const u8 *>(data);
     stream->sourceBytes = bytes;
@@ -167,7 +168,7 @@ bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * f
 }
 
 Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes) {
-    if (!VERIFY(s_started) || !VERIFY(stream) || !VERIFY(output) || !VERIFY(outputBytes)) return MP3_END;
+    if (!VERIFY(s_isStarted) || !VERIFY(stream) || !VERIFY(output) || !VERIFY(outputBytes)) return MP3_END;
     Mp3Bits bits;
     if (!FindFrame(stream) || !StoreMainData(stream, &bits)) return MP3_END;
     i16 samples[2][2 * MP3_LINES];

@@ -1,32 +1,32 @@
-// mp3api.h - decodes MPEG audio layer III: the sounds and the music of the data archive.
+// mp3api.h - decodes MPEG audio layer III (MP3), the format of the sounds and the music in the data archive.
 //
-// A stream reads a whole file that lies in memory, and gives its samples a frame at a time, 16 bits, the
-// channels side by side. The record holds all that a stream needs: its owner keeps it, drops it whenever he
-// likes, and opens it again to play from the beginning. The data must stay where it is meanwhile.
+// A stream decodes a complete file in memory, one frame at a time, to interleaved 16-bit samples. Mp3Stream is the
+// complete state and needs no cleanup. To play from the beginning, open it again. The data must remain valid as long
+// as the stream is used.
 //
 //     Mp3Stream     stream;
 //     SndWaveFormat format;
 //     if (!Mp3Open(&stream, data, bytes, &format)) return false;
 //     while (Mp3Decode(&stream, &output, &room) == MP3_DECODED) ...
 //
-// Read are layer III of MPEG-1, MPEG-2 and MPEG-2.5, from 8 to 48 kHz, with any bit rate but a free one.
-// No data is too damaged: it ends the stream, or sounds wrong. Streams share nothing that changes, so each
-// may have a thread of its own.
+// It supports layer III of MPEG-1, MPEG-2 and MPEG-2.5, from 8 to 48 kHz, with all bit rates except the free format.
+// Damaged data may end the stream or sound wrong, but is not dangerous. Streams share no mutable state, so each can
+// run in its own thread.
 #pragma once
 #include "engine/sound/sndformat.h"
 
-constexpr u32 MP3_LINES = 576;             // of a spectrum, and samples of a granule
-constexpr u32 MP3_SUBBANDS = 32;           // with 18 lines each
-constexpr u32 MP3_MAX_FRAME_BYTES = 4608;  // of samples: two granules, two channels
+constexpr u32 MP3_LINES = 576;             // lines of a spectrum, and samples of a granule
+constexpr u32 MP3_SUBBANDS = 32;           // each has 18 lines
+constexpr u32 MP3_MAX_FRAME_BYTES = 4608;  // decoded samples: two granules, two channels
 
 enum Mp3Result : i32 {
-    MP3_BUFFER_FULL = -2,  // the frame is lost; the next call goes on behind it
-    MP3_END = 0,           // of the data, or a frame whose beginning is missing
+    MP3_BUFFER_FULL = -2,  // the frame is skipped; the next call continues after it
+    MP3_END = 0,           // end of the data, or a frame whose beginning is missing
     MP3_DECODED = 1,
 };
 
 struct Mp3Header {
-    bool mpeg1;  // else the shorter frames of MPEG-2, with one granule
+    bool mpeg1;  // false: MPEG-2, whose frames have only one granule
     bool mpeg25;
     bool crc;
     u32 bitrateIndex;
@@ -37,7 +37,7 @@ struct Mp3Header {
 };
 
 struct Mp3Granule {  // how the spectrum of one channel is stored
-    u32 bits;        // scale factors and spectrum
+    u32 bits;        // size of the scale factors and the spectrum
     u32 pairs;
     u32 globalGain;
     u32 scaleCompress;
@@ -56,7 +56,7 @@ struct Mp3Granule {  // how the spectrum of one channel is stored
 struct Mp3ScaleFactors {
     u8 longBand[22];
     u8 shortBand[13][3];  // for each of three windows
-    u8 longNone[22];      // the value by which a band says that it has no intensity position
+    u8 longNone[22];      // the scale factor that means: no intensity position
     u8 shortNone[13];
 };
 
@@ -69,28 +69,30 @@ struct Mp3Stream {
     Mp3Header first;  // later frames have the same version and rate
     Mp3Header header;
     u32 sampleRate;
-    u32 channels;        // of this frame
-    u32 outputChannels;  // of the first frame, and so of all samples
+    u32 channels;        // in this frame
+    u32 outputChannels;  // in the first frame, and so in all decoded samples
     u32 granules;
-    u32 frameBytes;  // of main data that follow the header
+    u32 frameBytes;  // main data after the header
 
     u32 mainDataBegin;
     bool sharedScales[2][4];
     Mp3Granule granule[2][2];
     Mp3ScaleFactors scales[2][2];
-    bool wideIntensity;  // in MPEG-2: its positions lie twice as far apart
+    bool wideIntensity;  // MPEG-2: the steps between its positions are twice as large
 
-    // Main data of several frames: a frame's own may begin before its header. Zeros follow, for what reads on.
+    // Main data of several frames, because the data of a frame may begin before its header. Zeros follow, so that
+    // reading past the end is harmless.
     u32 storedBytes;
     u8 store[8192 + 4096];
 
-    f32 overlap[2][MP3_SUBBANDS][20];  // what the last granule adds to the next
-    f32 history[2][15 + 20][64];  // what the synthesis window reaches back to, and the slots of a granule
+    f32 overlap[2][MP3_SUBBANDS][20];  // the part of the last granule that is added to the next one
+    f32 history[2][15 + 20][64];  // earlier slots that the synthesis window needs, and those of the granule
 };
 
-void Mp3Startup();  // once, before the first stream
+void Mp3Startup();  // call it before opening the first stream
 
 // format: may be null.
 bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * format);
-Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes);  // moves both behind what it wrote
+Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output,
+                    u32 * outputBytes);  // advances both past the written samples
 u32 Mp3GetFrameBytes(u32 sampleRate, u32 channels, u32 bytesPerSample);

@@ -2,79 +2,81 @@
 #include <algorithm>
 #include <cmath>
 
-// A code is looked up eight bits at first, then four at a time.
+// Prefix codes are looked up in tables: first eight bits, then four bits at a time.
 struct CodeEntry {
-    u16 next;  // where the longer codes go on, or 0
-    u8 bits;   // of the code that belong to this step
+    u16 next;  // table for the next bits of longer codes, or 0
+    u8 bits;   // number of bits that this step uses
     u8 value;
 };
 constexpr u32 ROOT_BITS = 8, STEP_BITS = 4;
-constexpr u32 CODE_ENTRIES = 8304;  // what the codes take, exactly
+constexpr u32 CODE_ENTRY_COUNT = 8304;  // exact size of all tables
 
 constexpr i32 MAX_VALUE = 15 + (1 << 13) - 1;
-constexpr i32 LOWEST_GAIN = -400;  // in quarters of a power of two, as all gains here
+constexpr i32 MIN_GAIN = -400;  // in quarters of a power of two, like all gains here
 
-static CodeEntry s_codes[CODE_ENTRIES];
-static u32 s_books[MP3_BOOKS];           // the root of each
-static f32 s_powers[2 * MAX_VALUE + 1];  // value^(4/3), from -MAX_VALUE up
+static CodeEntry s_codeEntries[CODE_ENTRY_COUNT];
+static u32 s_bookRoots[MP3_BOOKS];       // the first table of each code book
+static f32 s_powers[2 * MAX_VALUE + 1];  // value^(4/3), starting at -MAX_VALUE
 static f32 s_gains[512];
 
-static u32 AddCode(u32 root, const Mp3Code & code, u32 used) {
-    u32 at = root, width = ROOT_BITS, left = code.bits;
-    while (left > width) {
-        CodeEntry & entry = s_codes[at + (code.code >> (left - width) & ((1u << width) - 1))];
+static u32 AddCode(u32 root, const Mp3Code & code, u32 usedEntries) {
+    u32 table = root, width = ROOT_BITS, remainingBits = code.bits;
+    while (remainingBits > width) {
+        CodeEntry & entry =
+            s_codeEntries[table + (code.code >> (remainingBits - width) & ((1u << width) - 1))];
         if (!entry.next) {
-            entry = {static_cast<u16>(used), static_cast<u8>(width), 0};
-            used += 1u << STEP_BITS;
+            entry = {static_cast<u16>(usedEntries), static_cast<u8>(width), 0};
+            usedEntries += 1u << STEP_BITS;
         }
-        at = entry.next;
-        left -= width;
+        table = entry.next;
+        remainingBits -= width;
         width = STEP_BITS;
     }
-    const u32 ends = width - left;  // bits that belong to what follows
-    const u32 first = (code.code & ((1u << left) - 1)) << ends;
-    std::fill_n(&s_codes[at + first], 1u << ends, CodeEntry{0, static_cast<u8>(left), code.value});
-    return used;
+    const u32 unusedBits = width - remainingBits;  // bits that do not belong to the code
+    const u32 index = (code.code & ((1u << remainingBits) - 1)) << unusedBits;
+    std::fill_n(&s_codeEntries[table + index], 1u << unusedBits,
+                CodeEntry{0, static_cast<u8>(remainingBits), code.value});
+    return usedEntries;
 }
 
 void Mp3SpectrumStartup() {
-    u32 used = 0;
+    u32 usedEntries = 0;
     for (u32 book = 0; book < MP3_BOOKS; ++book) {
-        s_books[book] = used;
-        used += 1u << ROOT_BITS;
+        s_bookRoots[book] = usedEntries;
+        usedEntries += 1u << ROOT_BITS;
         for (u32 i = 0; i < MP3_CODE_BOOKS[book].count; ++i)
-            used = AddCode(s_books[book], MP3_CODE_BOOKS[book].codes[i], used);
+            usedEntries = AddCode(s_bookRoots[book], MP3_CODE_BOOKS[book].codes[i], usedEntries);
     }
     for (i32 i = -MAX_VALUE; i <= MAX_VALUE; ++i)
         s_powers[i + MAX_VALUE] = static_cast<f32>(i * std::cbrt(std::abs(static_cast<f64>(i))));
     for (u32 i = 0; i < ArrayLength(s_gains); ++i)
-        s_gains[i] = static_cast<f32>(std::exp2((static_cast<i32>(i) + LOWEST_GAIN) / 4.0));
+        s_gains[i] = static_cast<f32>(std::exp2((static_cast<i32>(i) + MIN_GAIN) / 4.0));
 }
 
-// Takes a code off the window, and gives its value. The longest has 19 bits.
-static u32 DecodeCode(u32 root, u64 * window, u32 * used) {
-    CodeEntry entry = s_codes[root + (*window >> (64 - ROOT_BITS))];
+// Removes a code from the window, and returns its value. The longest code has 19 bits.
+static u32 DecodeCode(u32 root, u64 * window, u32 * usedBits) {
+    CodeEntry entry = s_codeEntries[root + (*window >> (64 - ROOT_BITS))];
     while (entry.next) {
         *window <<= entry.bits;
-        *used += entry.bits;
-        entry = s_codes[entry.next + (*window >> (64 - STEP_BITS))];
+        *usedBits += entry.bits;
+        entry = s_codeEntries[entry.next + (*window >> (64 - STEP_BITS))];
     }
     *window <<= entry.bits;
-    *used += entry.bits;
+    *usedBits += entry.bits;
     return entry.value;
 }
 
-static i16 DecodeValue(u32 value, u32 extraBits, u64 * window, u32 * used) {
+static i16 DecodeValue(u32 value, u32 extraBits, u64 * window, u32 * usedBits) {
     if (value == 15 && extraBits) {
         value += static_cast<u32>(*window >> (64 - extraBits));
         *window <<= extraBits;
-        *used += extraBits;
+        *usedBits += extraBits;
     }
     if (!value) return 0;
-    const bool negative = *window >> 63;
+    const bool isNegative = *window >> 63;
     *window <<= 1;
-    ++*used;
-    return static_cast<i16>(negative ? -static_cast<i32>(value) : static_cast<i32>(value));
+    ++*usedBits;
+    return static_cast<i16>(isNegative ? -static_cast<i32>(value) : static_cast<i32>(value));
 }
 
 static void DecodePairs(const Mp3PairTable & table, Mp3Bits * bits, i16 * values, u32 count) {
@@ -82,30 +84,31 @@ static void DecodePairs(const Mp3PairTable & table, Mp3Bits * bits, i16 * values
         std::fill_n(values, count, i16{0});
         return;
     }
-    const u32 root = s_books[table.book];
+    const u32 root = s_bookRoots[table.book];
     for (u32 i = 0; i < count; i += 2) {
         u64 window = bits->Peek();
-        u32 used = 0;
-        const u32 pair = DecodeCode(root, &window, &used);
-        values[i] = DecodeValue(pair >> 4, table.extraBits, &window, &used);
-        values[i + 1] = DecodeValue(pair & 15, table.extraBits, &window, &used);
-        bits->position += used;
+        u32 usedBits = 0;
+        const u32 pair = DecodeCode(root, &window, &usedBits);
+        values[i] = DecodeValue(pair >> 4, table.extraBits, &window, &usedBits);
+        values[i + 1] = DecodeValue(pair & 15, table.extraBits, &window, &usedBits);
+        bits->position += usedBits;
     }
 }
 
-// Four values of at most 1 each, up to the end of the granule's bits. Gives the lines reached.
-static u32 DecodeQuadruples(bool plainCodes, Mp3Bits * bits, u32 end, i16 * values, u32 line) {
+// Decodes groups of four values from -1 to 1, up to the end of the granule's bits. Returns the end of the lines.
+static u32 DecodeQuadruples(bool usesFixedCodes, Mp3Bits * bits, u32 end, i16 * values, u32 line) {
     while (bits->position < end && line < MP3_LINES) {
         u64 window = bits->Peek();
-        u32 used = 0, ones;
-        if (plainCodes) {
-            ones = ~static_cast<u32>(window >> 60) & 15;
+        u32 usedBits = 0, nonZeroMask;
+        if (usesFixedCodes) {
+            nonZeroMask = ~static_cast<u32>(window >> 60) & 15;
             window <<= 4;
-            used = 4;
+            usedBits = 4;
         } else
-            ones = DecodeCode(s_books[MP3_BOOK_QUADRUPLES], &window, &used);
-        for (u32 bit = 8; bit; bit >>= 1) values[line++] = DecodeValue((ones & bit) != 0, 0, &window, &used);
-        bits->position += used;
+            nonZeroMask = DecodeCode(s_bookRoots[MP3_BOOK_QUADRUPLES], &window, &usedBits);
+        for (u32 bit = 8; bit; bit >>= 1)
+            values[line++] = DecodeValue((nonZeroMask & bit) != 0, 0, &window, &usedBits);
+        bits->position += usedBits;
     }
     return std::min(line, MP3_LINES);
 }
@@ -152,9 +155,9 @@ static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bi
                                          : static_cast<u8>(bits->Read(sizes[part >= 2]));
 }
 
-// The four parts of MPEG-2, and how many bits a scale factor has in each.
+// MPEG-2: size of the scale factors in each of the four parts.
 struct ScaleLayout {
-    u32 row;  // of MP3_SCALE_COUNTS
+    u32 row;  // index in MP3_SCALE_COUNTS
     u32 bits[4];
 };
 
@@ -177,14 +180,14 @@ static ScaleLayout GetIntensityLayout(u32 compress) {
 
 static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3ScaleFactors * scales) {
     Mp3Granule & info = stream->granule[0][channel];
-    const bool intensity = channel == 1 && stream->header.modeExtension & 1;
-    if (intensity)
+    const bool isIntensity = channel == 1 && stream->header.modeExtension & 1;
+    if (isIntensity)
         stream->wideIntensity = info.scaleCompress & 1;
     else
         info.preflag = info.scaleCompress >= 500;
 
     const ScaleLayout layout =
-        intensity ? GetIntensityLayout(info.scaleCompress / 2) : GetScaleLayout(info.scaleCompress);
+        isIntensity ? GetIntensityLayout(info.scaleCompress / 2) : GetScaleLayout(info.scaleCompress);
     const bool isShort = info.blockType == MP3_SHORT;
     const u8 * const counts = MP3_SCALE_COUNTS[layout.row][!isShort ? 0 : info.mixed ? 2 : 1];
     u32 longBands = !isShort ? 21 : info.mixed ? 6 : 0, longBand = 0;
@@ -207,12 +210,12 @@ static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3
 }
 
 static void Requantize(const i16 * values, u32 start, u32 end, i32 gain, f32 * spectrum) {
-    const f32 factor = s_gains[gain - LOWEST_GAIN];
+    const f32 factor = s_gains[gain - MIN_GAIN];
     for (u32 line = start; line < end; ++line) spectrum[line] = s_powers[values[line] + MAX_VALUE] * factor;
 }
 
-static void RequantizeAll(const Mp3Granule & granule, const Mp3ScaleFactors & scales, const Mp3Bands & bands,
-                          const i16 * values, u32 lines, f32 * spectrum) {
+static void RequantizeBands(const Mp3Granule & granule, const Mp3ScaleFactors & scales,
+                            const Mp3Bands & bands, const i16 * values, u32 lines, f32 * spectrum) {
     const i32 gain = static_cast<i32>(granule.globalGain) - 210, step = granule.scaleShift ? 4 : 2;
     const bool isShort = granule.blockType == MP3_SHORT;
     const u32 longLines = !isShort ? lines : granule.mixed ? std::min(lines, MP3_MIXED_LINES) : 0;
@@ -233,7 +236,7 @@ static void RequantizeAll(const Mp3Granule & granule, const Mp3ScaleFactors & sc
                        spectrum);
             line = end;
         }
-    std::fill(spectrum + line, spectrum + lines, 0.0f);  // the bands of mixed blocks end early at 8 kHz
+    std::fill(spectrum + line, spectrum + lines, 0.0f);  // at 8 kHz, the bands of mixed blocks end earlier
 }
 
 u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits, f32 spectrum[MP3_LINES]) {
@@ -248,10 +251,10 @@ u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits
     else
         ReadScalesMpeg2(stream, channel, bits, scales);
 
-    i16 values[MP3_LINES + 4];  // the last quadruple may end behind the spectrum
+    i16 values[MP3_LINES + 4];  // the last group of four may extend past the spectrum
     const u32 lines = DecodeValues(info, bands, bits, end, values);
     bits->position = end;
-    RequantizeAll(info, *scales, bands, values, lines, spectrum);
+    RequantizeBands(info, *scales, bands, values, lines, spectrum);
     std::fill(spectrum + lines, spectrum + MP3_LINES, 0.0f);
     return lines;
 }

@@ -1,23 +1,23 @@
-// Each step exists once, for one value or for four at a time: both forms add in the same order, and so give
-// the same samples.
+// Each step is a template for one value or for four at a time. Both versions add in the same order, so their results
+// are equal.
 #include "engine/sound/mp3/mp3int.h"
 #include <algorithm>
 #include <cmath>
 #include <immintrin.h>
 #include <numbers>
 
-constexpr u32 LINES = 18, SLOTS = 18;  // of a subband: lines go in, and as many time slots come out
-constexpr u32 PADDED = 20;             // slots, in whole vectors
-constexpr u32 HISTORY = 15;            // slots that the window reaches back
+constexpr u32 LINES = 18, SLOTS = 18;  // in a subband: the transform turns its lines into as many time slots
+constexpr u32 PADDED_SLOTS = 20;       // slots, rounded up to complete vectors
+constexpr u32 HISTORY_SLOTS = 15;      // earlier slots that the window needs
 constexpr f64 PI = std::numbers::pi;
 
 static bool s_useVectors = true;
 static f32 s_aliasKeep[8], s_aliasCross[8];
-// From the lines of a subband to its slots, and behind them to what it adds to the next granule. Windows are
-// in it, and the odd subbands' change of sign. By that, and by block type.
-static f32 s_subband[2][4][LINES][2 * PADDED];
-static f32 s_halves[32];   // of the cosine transform: for N values, from N / 2 on
-static f32 s_window[512];  // a full signal gives 32767
+// Factors from the lines of a subband to its slots, followed by those to the part that is added to the next granule.
+// They include the window, and the alternating signs of odd subbands. Index: odd subband; block type.
+static f32 s_subbandFactors[2][4][LINES][2 * PADDED_SLOTS];
+static f32 s_cosineFactors[32];  // factors of the cosine transform; those for N values start at N / 2
+static f32 s_window[512];        // scaled so that the maximum signal is 32767
 
 static f64 GetBlockWindow(u32 type, u32 i) {
     const f64 whole = std::sin((i + 0.5) * PI / 36), half = std::sin((i % 18 + 0.5) * PI / 12);
@@ -28,7 +28,7 @@ static f64 GetBlockWindow(u32 type, u32 i) {
 
 static f64 GetSubbandFactor(u32 type, u32 line, u32 i) {
     if (type != MP3_SHORT) return std::cos(PI / 72 * (2 * i + 19) * (2 * line + 1)) * GetBlockWindow(type, i);
-    const u32 start = 6 + line / 6 * 6;  // of the line's short window
+    const u32 start = 6 + line / 6 * 6;  // start of the line's short window
     if (i < start || i >= start + 12) return 0;
     i -= start;
     return std::cos(PI / 24 * (2 * i + 7) * (2 * (line % 6) + 1)) * std::sin((i + 0.5) * PI / 12);
@@ -45,19 +45,20 @@ void Mp3SynthStartup() {
         for (u32 line = 0; line < LINES; ++line)
             for (u32 i = 0; i < 2 * SLOTS; ++i) {
                 const f32 factor = static_cast<f32>(GetSubbandFactor(type, line, i));
-                const u32 at = i < SLOTS ? i : i - SLOTS + PADDED;
-                s_subband[0][type][line][at] = factor;
-                s_subband[1][type][line][at] = i & 1 ? -factor : factor;
+                const u32 at = i < SLOTS ? i : i - SLOTS + PADDED_SLOTS;
+                s_subbandFactors[0][type][line][at] = factor;
+                s_subbandFactors[1][type][line][at] = i & 1 ? -factor : factor;
             }
     for (u32 half = 1; half < 32; half *= 2)
         for (u32 i = 0; i < half; ++i)
-            s_halves[half + i] = static_cast<f32>(0.5 / std::cos((2 * i + 1) * PI / (4 * half)));
+            s_cosineFactors[half + i] = static_cast<f32>(0.5 / std::cos((2 * i + 1) * PI / (4 * half)));
     for (u32 i = 0; i < 512; ++i) s_window[i] = static_cast<f32>(MP3_WINDOW[i] * (32767.0 / 65536));
 }
 
 void Mp3SynthUseSimd(bool use) { s_useVectors = use; }
 
-// From band by band, one window behind the other, to subbands with six lines of each window.
+// Reorders the lines of short blocks: from bands that contain the windows one after the other, to subbands with six
+// lines of each window.
 static void OrderShortLines(const Mp3Bands & bands, bool mixed, f32 spectrum[MP3_LINES]) {
     f32 ordered[MP3_LINES];
     std::copy_n(spectrum, MP3_LINES, ordered);
@@ -98,9 +99,9 @@ static void Store(f32 * to, f32 value) { *to = value; }
 static void Store(f32 * to, __m128 value) { _mm_storeu_ps(to, value); }
 
 template <class V>
-static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED], f32 * overlap,
+static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED_SLOTS], f32 * overlap,
                              f32 * slots) {
-    constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = PADDED / WIDTH;
+    constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = PADDED_SLOTS / WIDTH;
     V sums[2 * COUNT] = {};
     for (u32 line = 0; line < LINES; ++line)
         for (u32 i = 0; i < 2 * COUNT; ++i)
@@ -111,7 +112,7 @@ static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED]
     }
 }
 
-// The cosine transform (type II), halved again and again.
+// A cosine transform (type II), which is recursively split into two halves.
 template <u32 N, class V>
 static inline void TransformCosine(V * values) {
     if constexpr (N > 1) {
@@ -119,7 +120,7 @@ static inline void TransformCosine(V * values) {
         V sums[HALF], differences[HALF];
         for (u32 i = 0; i < HALF; ++i) {
             sums[i] = values[i] + values[N - 1 - i];
-            differences[i] = (values[i] - values[N - 1 - i]) * Repeat<V>(s_halves[HALF + i]);
+            differences[i] = (values[i] - values[N - 1 - i]) * Repeat<V>(s_cosineFactors[HALF + i]);
         }
         TransformCosine<HALF>(sums);
         TransformCosine<HALF>(differences);
@@ -130,7 +131,7 @@ static inline void TransformCosine(V * values) {
     }
 }
 
-// The 64 values that the window weighs: the 32 of the transform, mirrored.
+// Writes the 64 values for the window: the 32 results of the transform, mirrored.
 template <u32 WIDTH>
 static void WriteHistory(const f32 (*cosines)[WIDTH], u32 slot, f32 history[64]) {
     history[16] = 0;
@@ -145,7 +146,7 @@ static void StoreSamples(i16 * samples, const f32 * sums) {
         samples[i] = static_cast<i16>(std::lrint(std::clamp(sums[i], -32768.0f, 32767.0f)));
 }
 static void StoreSamples(i16 * samples, const __m128 * sums) {
-    const __m128 highest = _mm_set1_ps(32767);  // above, the conversion to integers would wrap
+    const __m128 highest = _mm_set1_ps(32767);  // larger values would wrap in the conversion to integers
     for (u32 i = 0; i < 8; i += 2)
         _mm_storeu_si128(reinterpret_cast<__m128i *>(samples + i * 4),
                          _mm_packs_epi32(_mm_cvtps_epi32(_mm_min_ps(sums[i], highest)),
@@ -153,10 +154,10 @@ static void StoreSamples(i16 * samples, const __m128 * sums) {
 }
 
 template <class V>
-static void WindowSlot(const f32 (*newest)[64], i16 samples[32]) {
+static void ApplyWindow(const f32 (*newest)[64], i16 samples[32]) {
     constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = 32 / WIDTH;
     V sums[COUNT] = {};
-    for (i32 age = 0; age <= static_cast<i32>(HISTORY); ++age) {
+    for (i32 age = 0; age <= static_cast<i32>(HISTORY_SLOTS); ++age) {
         const f32 * const values = newest[-age] + (age & 1) * 32;
         const f32 * const weights = s_window + age * 32;
         for (u32 i = 0; i < COUNT; ++i) sums[i] += Load<V>(values + i * WIDTH) * Load<V>(weights + i * WIDTH);
@@ -165,22 +166,22 @@ static void WindowSlot(const f32 (*newest)[64], i16 samples[32]) {
 }
 
 template <class V>
-static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 subbands, f32 (*overlap)[PADDED],
-                       f32 (*history)[64], i16 * samples) {
+static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 subbands,
+                       f32 (*overlap)[PADDED_SLOTS], f32 (*history)[64], i16 * samples) {
     constexpr u32 WIDTH = sizeof(V) / sizeof(f32);
-    f32 slots[MP3_SUBBANDS][PADDED];
+    f32 slots[MP3_SUBBANDS][PADDED_SLOTS];
     for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband) {
         if (subband < subbands) {
             const u32 type = granule.mixed && subband < 2 ? 0 : granule.blockType;
-            TransformSubband<V>(spectrum + subband * LINES, s_subband[subband & 1][type], overlap[subband],
-                                slots[subband]);
+            TransformSubband<V>(spectrum + subband * LINES, s_subbandFactors[subband & 1][type],
+                                overlap[subband], slots[subband]);
         } else {
-            std::copy_n(overlap[subband], PADDED, slots[subband]);
-            std::fill_n(overlap[subband], PADDED, 0.0f);
+            std::copy_n(overlap[subband], PADDED_SLOTS, slots[subband]);
+            std::fill_n(overlap[subband], PADDED_SLOTS, 0.0f);
         }
     }
 
-    std::memcpy(history, history + SLOTS, HISTORY * sizeof(*history));
+    std::memcpy(history, history + SLOTS, HISTORY_SLOTS * sizeof(*history));
     for (u32 slot = 0; slot < SLOTS; slot += WIDTH) {
         V values[MP3_SUBBANDS];
         for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband)
@@ -188,9 +189,10 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
         TransformCosine<MP3_SUBBANDS>(values);
         f32 cosines[MP3_SUBBANDS][WIDTH];
         std::memcpy(cosines, values, sizeof(cosines));
-        for (u32 i = 0; i < WIDTH; ++i) WriteHistory<WIDTH>(cosines, i, history[HISTORY + slot + i]);
+        for (u32 i = 0; i < WIDTH; ++i) WriteHistory<WIDTH>(cosines, i, history[HISTORY_SLOTS + slot + i]);
     }
-    for (u32 slot = 0; slot < SLOTS; ++slot) WindowSlot<V>(history + HISTORY + slot, samples + slot * 32);
+    for (u32 slot = 0; slot < SLOTS; ++slot)
+        ApplyWindow<V>(history + HISTORY_SLOTS + slot, samples + slot * 32);
 }
 
 void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP3_LINES], u32 lines,
@@ -201,7 +203,7 @@ void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP
         OrderShortLines(Mp3GetBands(stream->header), info.mixed, spectrum);
         if (info.mixed) ReduceAliases(spectrum, 1);
     } else {
-        // Each boundary moves something up into the first silent subband.
+        // The alias reduction also writes to the first silent subband.
         subbands = std::min((lines + LINES - 1) / LINES + 1, MP3_SUBBANDS);
         ReduceAliases(spectrum, info.mixed ? 1 : subbands - 1);
     }

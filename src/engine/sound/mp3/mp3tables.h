@@ -1,4 +1,4 @@
-// mp3tables.h - the numbers that encoders and decoders agreed on.
+// mp3tables.h - tables that the MP3 format defines.
 #pragma once
 #include "host/types.h"
 
@@ -17,20 +17,20 @@ enum : u32 {
     MP3_BOOKS
 };
 
-extern const i32 MP3_WINDOW[512];  // of the synthesis, 65536 times
+extern const i32 MP3_WINDOW[512];  // synthesis window, multiplied by 65536
 extern const Mp3CodeBook MP3_CODE_BOOKS[MP3_BOOKS];
 
 constexpr u8 MP3_NO_BOOK = 0xFF;  // all values are 0
 
-struct Mp3PairTable {  // what a frame selects for a region
+struct Mp3PairTable {  // a frame selects one for each region
     u8 book;
-    u8 extraBits;  // behind a value of 15
+    u8 extraBits;  // that follow a value of 15
 };
 extern const Mp3PairTable MP3_PAIR_TABLES[32];
 
-struct Mp3Bands {  // where the bands of the scale factors begin
+struct Mp3Bands {  // start of each scale factor band
     u16 longBand[23];
-    u16 shortBand[14];  // in lines of one window
+    u16 shortBand[14];  // counted in lines of one window
 };
 extern const Mp3Bands MP3_BANDS[3][3];  // MPEG-1, MPEG-2, MPEG-2.5; by rate
 
@@ -38,5 +38,5 @@ extern const u16 MP3_RATES[3][3];
 extern const u16 MP3_BITRATES[2][15];  // kbit/s; MPEG-2, MPEG-1
 extern const u8 MP3_SCALE_BITS[16][2];
 extern const u8 MP3_PREEMPHASIS[22];
-// Scale factors in each of four parts of MPEG-2: by layout; long, short or mixed.
+// Number of scale factors in the four parts of an MPEG-2 granule. Index: layout; long, short or mixed block; part.
 extern const u8 MP3_SCALE_COUNTS[6][3][4];
