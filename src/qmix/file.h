@@ -76,14 +76,14 @@ private:
     bool m_open = false;
     u32 m_length = 0;  // from m_start on
     u32 m_rawLength = 0;
-    u32 m_position = 0;  // of the reader, in the underlying file
+    u32 m_position = 0;  // reading position in the underlying file
     u32 m_start = 0;
     std::vector<u8> m_key;
     Buffer m_buffers[2];
     u32 m_bufferCount = 1;
-    u32 m_nextBuffer = 0;                  // to be filled next
-    std::atomic<u32> m_sourcePosition{0};  // of the next OnRead
-    AudioResult m_result = RESULT_OK;      // of the last fill
+    u32 m_nextBuffer = 0;                  // next buffer to be filled
+    std::atomic<u32> m_sourcePosition{0};  // position of the next OnRead
+    AudioResult m_result = RESULT_OK;      // result of the last fill
     std::atomic<bool> m_cancelled{false};
     std::atomic<bool> m_starving{false};
     // The thread is filling the next buffer, and uses the underlying file.

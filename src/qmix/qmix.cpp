@@ -127,7 +127,7 @@ AudioResult AudioSystemSet3DListener(AudioSystem * system, u32 listener, const C
 AudioResult AudioSystemGetHardwareChannels(AudioSystem * system, u32 * count2d, u32 * count3d, u32 * total) {
     if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     const Output * const output = system->output;
-    OutputCaps caps;  // of the device, until the output has created its voices
+    OutputCaps caps;  // capabilities of the device, until the output has created its voices
     if (!system->initialised) system->GetDriverCaps(system->settings.driver, &caps);
     const u32 voices2d = output && output->pool2d ? output->pool2d->GetCount() : caps.voices2d;
     const u32 voices3d = output && output->pool3d ? output->pool3d->GetCount() : caps.voices3d;

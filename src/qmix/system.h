@@ -32,8 +32,8 @@ struct Listener {
 
 struct Speaker {
     u32 index = 0;
-    f32 x = 0;  // to the right
-    f32 y = 0;  // to the front
+    f32 x = 0;  // positive: to the right
+    f32 y = 0;  // positive: to the front
     bool active = false;
     u32 angle = 0;  // degrees, clockwise from the front
 };

@@ -70,7 +70,7 @@ struct ArchiveStore {
     bool isMarkerPending = false;
     bool commitDelayed = false;  // small changes wait for ArchiveOnCommitDelayOver
     u64 changedBytes = 0;        // size of the uncommitted streams
-    u32 commitCounter = 0;       // of the newest table in the file, even if that one is damaged
+    u32 commitCounter = 0;       // counter of the newest table in the file, even if that table is damaged
     u32 durableCommits = 0;      // number of commits that are on disk; wraps around
 
     ArchiveHeader header = {};

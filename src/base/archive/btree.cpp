@@ -5,7 +5,7 @@ constexpr u32 MIN_NODE_RECORDS = MAX_NODE_RECORDS / 2;  // except in the root
 
 struct BTreeNode {
     u32 count;
-    void * records[MAX_NODE_RECORDS + 1];  // one more than the maximum, until the node is split
+    void * records[MAX_NODE_RECORDS + 1];  // temporarily one more than the maximum, until the node is split
     // Child i contains the records before record i; null in leaves.
     BTreeNode * children[MAX_NODE_RECORDS + 2];
 

@@ -50,7 +50,7 @@ struct Output {
 struct DeltaSource {
     const u8 * data;
     u32 bytes;
-    u32 minLength;  // of a delta match
+    u32 minLength;  // minimum length of a delta match
     CmpDeltaTrack track;
 };
 

@@ -37,8 +37,8 @@ enum ProductSite : u8 {  // addresses of web sites, without a path
 const char * ProductGetSite(ProductSite site);
 
 enum ProductDomain : u8 {     // parent domains of the login servers
-    PRODUCT_DOMAIN_SERVICE,   // of the developer
-    PRODUCT_DOMAIN_PLATFORM,  // of the publisher
+    PRODUCT_DOMAIN_SERVICE,   // domain of the developer
+    PRODUCT_DOMAIN_PLATFORM,  // domain of the publisher
     PRODUCT_DOMAINS,
 };
 const char * ProductGetDomain(ProductDomain domain);

@@ -12,7 +12,7 @@ constexpr u32 URL_ID_WIKI_SEARCH = 20;
 constexpr u32 URL_ID_COUNT = 52;
 constexpr u32 URL_CHARS = 256;  // enough for all pages, unless the caller passes a page name
 
-constexpr i32 LANGUAGE_INVALID = -1;  // until UrlSetLanguage is called
+constexpr i32 LANGUAGE_INVALID = -1;  // value until UrlSetLanguage is called
 i32 UrlSetLanguage(i32 language);     // 0 to 10; other values select 0. Returns its argument
 
 // Returns the address of a page, cut off if it does not fit. Only wiki pages (ids 3, 5, 19, 20) use pageName, which

@@ -105,7 +105,7 @@ private:
     struct Contact {
         f32 distSq;
         Coord2f offset;
-        Coord2f velocity;  // of the other agent, relative to this one
+        Coord2f velocity;  // velocity of the other agent, relative to this one
         f32 contactDistSq;
     };
     bool UpdateGrid(u32 time, const AgentPoint & point);

@@ -72,7 +72,7 @@ AgentContext & AgentGetContext();
 inline CAgent * AgentFind(AgentWorldId world, u32 agent) {
     return AgentGetContext().worlds[world].Find(agent);
 }
-AgentPoint AgentClamp(AgentPoint point);  // to the bounds of the world
+AgentPoint AgentClamp(AgentPoint point);  // limits the point to the bounds of the world
 bool AgentIsInBounds(const Coord2f & point);
 void AgentAdvance(AgentWorldId world, u32 ms);
 void AgentClearWorlds(bool notifyNow);  // notifyNow: notifies modules immediately, else with the next flush

@@ -209,7 +209,7 @@ bool AgentApply(const AgentTeleportMsg & message) {
     return ChangeAgent(message.agent, IsInBounds(message.position) ? nullptr : "position outside of the map",
                        [&](const Twins & twins) {
                            twins.ForBoth([&](CAgent & agent) { agent.Place(point); });
-                           AgentTrackRelease(message.agent);  // and deletes the recorded path
+                           AgentTrackRelease(message.agent);  // this also deletes the recorded path
                        });
 }
 

@@ -28,7 +28,7 @@ private:
         f32 maxSpeed;
         f32 moveSpeed;
         u32 facing;
-        AgentPoint goal;  // where it was going, or stands
+        AgentPoint goal;  // target of the movement, or the position if the agent stands
 
         bool IsMoving() const { return velocity.x != 0 || velocity.y != 0; }
     };
@@ -50,7 +50,7 @@ private:
             history.erase(history.begin(), history.begin() + static_cast<i64>(index));
         }
     };
-    struct ServerState {  // where the agent was on the server, and where it was going
+    struct ServerState {  // position and target of the agent on the server
         AgentPoint point;
         AgentPoint end = AgentNoPoint();
         f32 moveSpeed = 0;  // 0: it was not moving

@@ -33,7 +33,7 @@ private:
     Coord2f Measure(const Coord2f & limit) const;
 
     CtlImage m_image;
-    Rect2f m_imageRect = {};  // of the complete image, as of the last drawing
+    Rect2f m_imageRect = {};  // rectangle of the complete image when it was last drawn
     TArray<CtlImgTransform> m_transforms;
 };
 

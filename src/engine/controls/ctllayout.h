@@ -52,7 +52,7 @@ public:
             FRAME,
             SPACE,
             ROW,
-            END,  // of the innermost open row or column
+            END,  // end of the innermost open row or column
         };
         enum Limit : u8 {
             NONE,

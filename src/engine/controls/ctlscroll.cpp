@@ -71,7 +71,7 @@ private:
     i32 m_pos = 0;
     Coord2f m_size = {};  // size when the bar was last drawn
     CtlScrollElement m_element = CTLSCROLL_ELEMENT_NONE;
-    f32 m_mouseOffset = 0;     // of the last mouse event while an element was pressed
+    f32 m_mouseOffset = 0;     // offset of the last mouse event while an element was pressed
     f32 m_grabOffset = 0;      // from the start of the thumb to the pointer that drags it
     i32 m_animationDelta = 0;  // total distance of the running animation; 0: none
     i32 m_animatedDelta = 0;   // part of it that is done

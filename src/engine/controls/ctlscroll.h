@@ -18,9 +18,10 @@ struct ScrollMoved {  // the player moved the thumb, or CtlScrollAnimate scrolls
 };
 void CtlScrollProc(const FrameMsg & msg);
 
-void CtlScrollSetRange(FrameId scroll, const CtlRange & range);  // of the positions; both ends included
-void CtlScrollSetPage(FrameId scroll, u32 page);                 // number of visible positions
-void CtlScrollSetPos(FrameId scroll, i32 pos);  // first visible position; sends no notification
+void CtlScrollSetRange(FrameId scroll,
+                       const CtlRange & range);   // range of the positions, including both ends
+void CtlScrollSetPage(FrameId scroll, u32 page);  // number of visible positions
+void CtlScrollSetPos(FrameId scroll, i32 pos);    // first visible position; sends no notification
 CtlRange CtlScrollGetRange(FrameId scroll);
 u32 CtlScrollGetPage(FrameId scroll);
 i32 CtlScrollGetPos(FrameId scroll);

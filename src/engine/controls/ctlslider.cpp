@@ -47,7 +47,7 @@ private:
 
     CtlRange m_range;
     f32 m_position = 0;  // 0 to 1 along the track
-    f32 m_target = 0;    // of a press on the track beside the thumb
+    f32 m_target = 0;    // position of a press on the track beside the thumb
     bool m_isDragged = false;
     f32 m_grabOffset = 0;  // from the centre of the thumb to the pointer that drags it
     Coord2f m_thumbSize = {};

@@ -368,7 +368,7 @@ static bool StepContext(EventContext * context) {
 
 static u64 GetMicros() { return OsPerfCounterToUs(OsPerfCounter()); }
 
-static u32 GetRemainingFrameMicros(const EventContext * context) {  // of the interactive context's frame
+static u32 GetRemainingFrameMicros(const EventContext * context) {  // of the interactive context
     const u64 passedMicros = GetMicros() - context->frameStart;
     const u64 period = s_framePeriod;
     return passedMicros < period ? static_cast<u32>(period - passedMicros) : 0;

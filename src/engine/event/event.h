@@ -150,7 +150,7 @@ struct EventContextParams {
 };
 EventContext * EventContextCreate(const EventContextParams & params);  // null: the program is ending
 
-EventContext * EventContextGetActive();  // of the calling thread
+EventContext * EventContextGetActive();  // context of the calling thread
 
 // --- for handlers, on the context's thread ---
 
@@ -159,7 +159,7 @@ void EventRemoveHandler(u32 id, EventHandlerProc handler);
 void EventSetTimer(f32 seconds, EventHandlerProc handler, void * param);  // fires once
 void EventKillTimer(EventHandlerProc handler, void * param);
 void EventPostQuit();                // ends this context
-void EventCaptureMouse(u32 button);  // until the button is released
+void EventCaptureMouse(u32 button);  // ends when the button is released
 bool EventIsPlayback();
 void EventSetMapId(u32 mapId);  // for the crash report
 
@@ -184,7 +184,7 @@ bool EventPost(EventContext * context, bool always, u32 code, const void * data,
 void EventSignal(EventContext * context, u32 signal);  // asynchronous work number `signal` has finished
 void EventQuit();                                      // ends all contexts, and then the program
 
-void EventSetFrameRateLimit(u32 framesPerSecond);  // of the interactive context; 0: none
+void EventSetFrameRateLimit(u32 framesPerSecond);  // applies to the interactive context; 0: no limit
 void EventSetEndHook(void (*proc)());              // called once, when the interactive context ends
 
 // Keeps the interface's device open until the interactive context has ended. Uses the end hook.

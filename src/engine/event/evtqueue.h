@@ -59,5 +59,5 @@ private:
     EventQueue * m_queue;
     EventQueueBlock * m_head;
     EventQueueBlock * m_tail;
-    u32 m_lastOffset = 0;  // of the event that was read last
+    u32 m_lastOffset = 0;  // offset of the event that was read last
 };

@@ -229,7 +229,7 @@ void FrameSetMaxSize(FrameId frame, const Coord2f & size);
 FramePlacement FrameGetPosition(FrameId frame);
 void FrameSetPosition(FrameId frame, const FramePlacement & placement);
 
-FrameGeometry FrameGetGeometry(FrameId frame);                // as of the last layout
+FrameGeometry FrameGetGeometry(FrameId frame);                // values of the last layout
 Coord2f FrameCalcSize(FrameId frame, const Coord2f & limit);  // preferred size; limit 0: unlimited
 void FrameRecalcSize(FrameId frame);                          // call when the size of the content has changed
 void FrameInvalidateLayout(FrameId frame);                    // sends FrameMsgSize again
@@ -319,7 +319,7 @@ enum FrameLayout : u32 {
 };
 FRAME_BITS(FrameLayout)
 
-constexpr u32 FRAME_PREVIOUS_ANCHOR = ~0u;  // as siblingCode: the child that was anchored last
+constexpr u32 FRAME_PREVIOUS_ANCHOR = ~0u;  // siblingCode of the child that was anchored last
 void FrameAnchorChild(FrameId frame, u32 childCode, FrameLayout flags,
                       u32 siblingCode = FRAME_PREVIOUS_ANCHOR);
 
@@ -670,7 +670,7 @@ struct FrameFont {
     u32 fontFlags;
 };
 FrameFont FrameFontGet(u32 font);  // if the font does not exist, returns the next lower number
-f32 FrameFontGetScale();           // of the current language and size class; 1: default
+f32 FrameFontGetScale();           // scale of the current language and size class; 1: default
 
 struct FrameTextStyle {
     u32 font = 0;

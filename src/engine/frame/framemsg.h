@@ -187,7 +187,7 @@ struct FrameDrag {
 
 struct FrameNotifyMsg {  // a notification to the parent; any struct can be one
     FrameId frame;       // the sender
-    u32 childCode;       // of the sender
+    u32 childCode;       // child code of the sender
     const void * type;
     void * data;
     bool isFromSystem = false;  // sent by the frame system (see below); cannot be forwarded
@@ -220,14 +220,14 @@ struct FrameMsgClassInit {  // before the first frame with this procedure: initi
 struct FrameMsgClassShutdown {  // after the last frame of the program was destroyed
     static constexpr u32 ID = 6;
 };
-struct FrameMsgCreate {  // to each class, starting with the most basic; not passed to base classes
+struct FrameMsgCreate {  // sent to each class, starting with the most basic; not passed to base classes
     static constexpr u32 ID = 9;
     FrameParam param;
 };
 struct FrameMsgCreated {  // all classes are complete, and the parent was notified
     static constexpr u32 ID = 10;
 };
-struct FrameMsgDestroy {  // to each class, starting with the top class; not passed to base classes
+struct FrameMsgDestroy {  // sent to each class, starting with the top class; not passed to base classes
     static constexpr u32 ID = 11;
 };
 struct FrameMsgClose {  // sent by FrameClose
@@ -254,12 +254,12 @@ struct FrameMsgTimer {
 
 // --- Notifications --------------------------------------------------------------------------------
 
-struct FrameMsgNotify {  // to the sender of a notification, before the parent receives it
+struct FrameMsgNotify {  // sent to the notifying frame, before its parent receives the notification
     static constexpr u32 ID = 47;
     FrameNotifyMsg notify;
     bool isHandled;  // true: not sent to the parent
 };
-struct FrameMsgChildNotify {  // to the parent of the sender
+struct FrameMsgChildNotify {  // sent to the parent of the sender
     static constexpr u32 ID = 46;
     FrameNotifyMsg notify;
 };
@@ -332,12 +332,12 @@ struct FrameMsgContentRequest {  // asks for one part of a control; skins answer
     FrameLayer layer;
     HGrModel * model;  // null, or receives a handle that the sender closes
 };
-struct FrameMsgRender {  // to frames with FRAME_STYLE_VIEWPORT: draw the scene now, the viewport is set
+struct FrameMsgRender {  // sent to frames with FRAME_STYLE_VIEWPORT: draw the scene now, the viewport is set
     static constexpr u32 ID = 49;
     f32 seconds;
     Rect2f viewport;  // 0 to 1 on the screen
 };
-struct FrameMsgOpacity {  // to frames that handle their opacity themselves (FrameSetHandlesOpacity)
+struct FrameMsgOpacity {  // sent to frames that handle their opacity themselves (FrameSetHandlesOpacity)
     static constexpr u32 ID = 33;
     f32 opacity;
 };
@@ -360,7 +360,7 @@ struct FrameMsgKeyDown {
     static constexpr u32 ID = 30;
     FrameKey key;
 };
-struct FrameMsgKeyUp {  // to the frame that received the press
+struct FrameMsgKeyUp {  // sent to the frame that received the press
     static constexpr u32 ID = 32;
     FrameKey key;
 };
@@ -426,7 +426,7 @@ struct FrameMsgMouseFocus {  // the pointer entered or left the client area
 struct FrameMsgMouseDown : FrameMouse {
     static constexpr u32 ID = 34;
 };
-struct FrameMsgMouseUp : FrameMouse {  // to the frame that received the press
+struct FrameMsgMouseUp : FrameMouse {  // sent to the frame that received the press
     static constexpr u32 ID = 44;
 };
 struct FrameMsgMouseMove : FrameMouse {
@@ -445,10 +445,10 @@ struct FrameMsgElementState {  // the pressed element or the element under the p
     FrameElement pressedElement;
     FrameElement hoveredElement;
 };
-struct FrameMsgDragMove : FrameDrag {  // to the source
+struct FrameMsgDragMove : FrameDrag {  // sent to the source
     static constexpr u32 ID = 37;
 };
-struct FrameMsgDragEnd : FrameDrag {  // to the source; result 0: not dropped
+struct FrameMsgDragEnd : FrameDrag {  // sent to the source; result 0: not dropped
     static constexpr u32 ID = 36;
 };
 struct FrameMsgDragTarget {  // a drag entered or left the frame

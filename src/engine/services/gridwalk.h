@@ -15,9 +15,9 @@
 struct GridWalk {
     u32 column;
     u32 row;
-    Coord2f point;      // where the line enters this cell, or starts in it
+    Coord2f point;      // point at which the line enters this cell, or starts in it
     Coord2f direction;  // unit vector; zero for a line of length 0
-    f32 length;         // of the rest of the line, from `point` on
+    f32 length;         // length of the rest of the line, starting at `point`
 
     // Internal state.
     Rect2f rect;

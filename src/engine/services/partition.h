@@ -111,7 +111,7 @@ void PartitionQueryCells(const Partition & partition, const PartitionRect & cell
 // Visibility by the map: one bit per cell, in a window of blocks of 32 tiles.
 struct PartitionGrids {
     const u32 * views[PARTITION_VIEWS];  // for the level of the partition
-    Coord2i firstBlock;                  // of the window, relative to the partition's corner (x0, y1)
+    Coord2i firstBlock;  // first block of the window, relative to the partition's corner (x0, y1)
 };
 
 // Finds the visible cells with entries, at most `radius` cells from the camera.

@@ -131,7 +131,7 @@ struct SndCategory {
     u32 id = 0;
     THashLink link;
     i32 volume = 0;
-    i32 reverbLevel = 0;  // of the room's reverb on its sounds
+    i32 reverbLevel = 0;  // level of the room's reverb for the category's sounds
     i32 playingSounds = 0;
     i32 minSounds = 0;
     i32 maxSounds = 0;

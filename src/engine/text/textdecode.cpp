@@ -32,7 +32,7 @@ private:
         u32 start = 0;
         u32 count = 0;
     };
-    struct Params {  // of repeated parameters, the first one counts
+    struct Params {  // if a parameter is repeated, the first one counts
         bool hasNumber[6] = {};
         bool hasText[3] = {};
         u32 numbers[6] = {};

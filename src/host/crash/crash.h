@@ -15,7 +15,7 @@ enum HostRegister : u32 {
     HOST_REG_DX,
     HOST_REG_SI,
     HOST_REG_DI,
-    HOST_REG_R8,  // to HOST_REG_R8 + 7
+    HOST_REG_R8,  // the others follow, up to HOST_REG_R8 + 7
     HOST_REG_BP = HOST_REG_R8 + 8,
     HOST_REG_SP,
     HOST_REG_IP,
@@ -75,7 +75,7 @@ u32 HostNetworkAddresses(u32 * dest, u32 capacity);  // IPv4 addresses in networ
 
 struct HostStackFrame {
     u64 codeAddress;
-    u64 frameAddress;  // where the caller's frame pointer is stored
+    u64 frameAddress;  // address at which the caller's frame pointer is stored
     u64 returnAddress;
 };
 u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capacity);

@@ -617,7 +617,7 @@ constexpr u32 D3D_SDK_VERSION = 32;
 
 IDirect3D9 * Direct3DCreate9(u32 sdkVersion);  // null: wrong version, or the driver lacks a required feature
 const char * HostMissingDriverFeature();       // the missing feature; null: none
-u32 HostVideoMemoryMegabytes();                // of the first adapter; 0: unknown
+u32 HostVideoMemoryMegabytes();                // memory of the first adapter; 0: unknown
 
 // For tests, which replace the device by the recording one. Null: restores the real device.
 using Direct3DCreateProc = IDirect3D9 * (*)(u32 sdkVersion);

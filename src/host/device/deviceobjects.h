@@ -38,7 +38,7 @@ protected:
 private:
     u64 m_lastUniqueId = 0;
     u32 m_textureRevision = 0;        // changes with any texture, so bound textures may have changed
-    u32 m_referencedDefaultPool = 0;  // of the default pool and held by callers: Reset fails
+    u32 m_referencedDefaultPool = 0;  // objects of the default pool that callers still hold: Reset fails
 };
 
 enum class DeviceObjectKind : u8 {

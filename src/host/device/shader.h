@@ -119,7 +119,7 @@ enum ShaderSamplerKind : u8 {
     SHADER_SAMPLER_VOLUME = 4,  // volume textures do not exist: reads as unbound
 };
 
-enum ShaderModifier : u8 {  // of source operands; version 2 has only the first two
+enum ShaderModifier : u8 {  // modifiers of source operands; version 2 has only the first two
     SHADER_MODIFIER_NONE = 0,
     SHADER_NEGATE = 1,
     SHADER_BIAS = 2,  // x - 0.5
@@ -150,10 +150,10 @@ constexpr u32 SHADER_PS_1_4 = 0xFFFF0104;
 constexpr u32 SHADER_PS_2_0 = 0xFFFF0200;
 constexpr u32 SHADER_OPERAND_BIT = 0x80000000;  // set in every operand token
 constexpr u32 SHADER_RELATIVE = 0x2000;         // c[a0.x + n]
-constexpr u32 SHADER_SATURATE = 0x100000;       // of a destination operand
-constexpr u32 SHADER_COISSUE = 0x40000000;      // of an instruction: executed together with the previous one
+constexpr u32 SHADER_SATURATE = 0x100000;       // flag of a destination operand
+constexpr u32 SHADER_COISSUE = 0x40000000;  // flag of an instruction; executed together with the previous one
 constexpr u32 SHADER_MASK_SHIFT = 16;
-constexpr u32 SHADER_SCALE_SHIFT = 24;  // of a destination in version 1: signed exponent of a factor 2^n
+constexpr u32 SHADER_SCALE_SHIFT = 24;  // destination in version 1: signed exponent of a factor 2^n
 constexpr u32 SHADER_SWIZZLE_SHIFT = 16;
 constexpr u32 SHADER_MODIFIER_SHIFT = 24;
 constexpr u32 SHADER_LENGTH_SHIFT = 24;  // length of an instruction, from version 2 on

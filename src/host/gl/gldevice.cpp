@@ -83,7 +83,7 @@ void GlDevice::InitContext() {
     m_hasGpu = GlHasGpu();
     m_pixelShift = ChoosePixelShift(m_drawFramebuffer);
     glFrontFace(GL_CCW);
-    glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);  // else wrapping samplers blend opposite edges of a face
+    glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);  // otherwise, wrapping samplers blend opposite edges of a face
     glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
     glPixelStorei(GL_PACK_ALIGNMENT, 4);
     m_applied.multisample = m_applied.dither = true;

@@ -52,7 +52,7 @@ struct GlInfo {
     u32 videoMemoryMb;  // 0: unknown
 };
 const GlInfo & GlGetInfo();
-bool GlHasGpu();  // of the current context; false: software rendering
+bool GlHasGpu();  // checks the current context; false: software rendering
 
 class GlContext {
 public:

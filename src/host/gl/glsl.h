@@ -19,8 +19,8 @@ enum : u32 {
     GLSL_NORMAL = 2,
     GLSL_TANGENT = 3,
     GLSL_BINORMAL = 4,
-    GLSL_COLOR = 5,     // and 6
-    GLSL_TEXCOORD = 7,  // to 14
+    GLSL_COLOR = 5,     // two locations: 5 and 6
+    GLSL_TEXCOORD = 7,  // eight locations: 7 to 14
     GLSL_ATTRIBUTE_COUNT = 15,
     GLSL_NO_ATTRIBUTE = ~0u,
 };

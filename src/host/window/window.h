@@ -155,13 +155,13 @@ enum : u32 {  // virtual keys; letters and digits are their ASCII values
     VK_LWIN = 0x5B,
     VK_RWIN = 0x5C,
     VK_APPS = 0x5D,
-    VK_NUMPAD0 = 0x60,  // to VK_NUMPAD0 + 9
+    VK_NUMPAD0 = 0x60,  // the others follow, up to VK_NUMPAD0 + 9
     VK_MULTIPLY = 0x6A,
     VK_ADD = 0x6B,
     VK_SUBTRACT = 0x6D,
     VK_DECIMAL = 0x6E,
     VK_DIVIDE = 0x6F,
-    VK_F1 = 0x70,  // to VK_F1 + 23
+    VK_F1 = 0x70,  // the others follow, up to VK_F1 + 23
     VK_NUMLOCK = 0x90,
     VK_SCROLL = 0x91,
     VK_OEM_1 = 0xBA,       // ;
@@ -199,7 +199,7 @@ void HostMessageWait(HostMessage * message);            // waits for the next me
 iptr HostMessageDispatch(const HostMessage & message);  // calls the window's procedure
 void HostMessagePost(HWindow window, u32 message, uptr wparam, iptr lparam);  // may be called on any thread
 iptr HostMessageSend(HWindow window, u32 message, uptr wparam, iptr lparam);  // direct call; owner's thread
-void HostMessagePostQuit(u32 exitCode);                                       // to the calling thread
+void HostMessagePostQuit(u32 exitCode);  // ends the calling thread's message loop
 
 // Windows.
 using HostWindowProc = iptr (*)(HWindow window, u32 message, uptr wparam, iptr lparam);
@@ -256,9 +256,10 @@ struct HostMonitor {
     u32 refreshRate;  // 0: unknown
 };
 
-HostMonitor HostMonitorPrimary();                        // 1024 x 768 without a screen
-HostMonitor HostMonitorFromWindow(HWindow window);       // the monitor that shows most of the window
-HostMonitor HostMonitorFromRect(const HostRect & rect);  // that contains the rectangle, or the nearest
+HostMonitor HostMonitorPrimary();                   // 1024 x 768 without a screen
+HostMonitor HostMonitorFromWindow(HWindow window);  // the monitor that shows most of the window
+HostMonitor
+HostMonitorFromRect(const HostRect & rect);  // monitor that contains the rectangle, or the nearest one
 
 // Keys. While no window of the program has the focus, only Shift, Ctrl and Alt are reported as down: keys typed into
 // other programs are private.

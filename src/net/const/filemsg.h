@@ -56,11 +56,11 @@ struct FileMsg {
     u16 length;
 };
 struct FileMsgHello {
-    u32 build;  // of the client
+    u32 build;  // build number of the client
 };
 struct FileMsgRequest {
     u32 id;
-    u32 version;  // of the client's file: the first four bytes of its hash; 0: send the complete file
+    u32 version;  // version of the client's file: the first four bytes of its hash; 0: send the complete file
 };
 struct FileMsgHeader {
     u32 id;
@@ -81,7 +81,7 @@ struct FileMsgIndexPiece {  // followed by a part of the index
 
 // The index: this header, the entries sorted by id, and the signature of both.
 struct FileIndexHeader {
-    u32 build;  // of the newest program; none is offered if programBytes is 0
+    u32 build;  // build number of the newest program; none is offered if programBytes is 0
     u32 programBytes;
     u8 programHash[FILE_HASH_BYTES];
     u32 rows;

@@ -42,7 +42,7 @@ struct LoginRequest {
     MSG_BYTES(credentials, SEALED_BYTES);
     MSG_STRUCT(NetKey, token);
     MSG_TEXT(securityCharacter, CHARACTER_NAME_CHARS);
-    MSG_TEXT(character, CHARACTER_NAME_CHARS);  // to become the current character; may be empty
+    MSG_TEXT(character, CHARACTER_NAME_CHARS);  // becomes the current character; may be empty
     // Length that the player typed; larger than the received password if that was cut.
     MSG_U16(passwordChars);
     MSG_U8(language);
@@ -245,7 +245,7 @@ struct AccountPrefsMsg {
     MSG_ID(23);
     MSG_BYTES(record, ACCOUNT_PREFS_BYTES);
 };
-enum NetMailStatus : u32 {  // of the mail that validates the account's e-mail address
+enum NetMailStatus : u32 {  // status of the mail that validates the account's e-mail address
     NET_MAIL_VALIDATION_REJECTED = 2,
     NET_MAIL_VALIDATION_RETURNED = 3,
 };

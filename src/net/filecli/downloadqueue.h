@@ -30,9 +30,9 @@ enum class FileState : u8 {
     REQUESTED,
     FAILED,
 };
-enum class FileOutcome : u8 {  // of a download or a copy
+enum class FileOutcome : u8 {  // result of a download or a copy
     GOOD,
-    DAMAGED,  // or another version
+    DAMAGED,  // damaged, or not the expected version
     MISSING,  // the server does not have the file
     DISK_FULL,
     COPY_FAILED,  // the duplicate cannot be read
@@ -40,7 +40,7 @@ enum class FileOutcome : u8 {  // of a download or a copy
 struct DownloadTask {
     u32 entry;
     u32 duplicate;  // a present file with the same content, to copy from; NONE: request the file from the server
-    u32 version;  // of the file in the archive: FileMsgRequest
+    u32 version;  // version of the file in the archive, for FileMsgRequest
 };
 struct FileAmount {
     u32 files;

@@ -103,7 +103,7 @@ static void WriteUntrustedFiles(const std::set<u32> & fileIds) {
 }
 
 struct SavedIndexNumber {
-    u64 key;  // of the release key: each publisher has numbers of its own
+    u64 key;  // identifies the release key, because each publisher numbers its indexes separately
     u64 number;
 };
 

@@ -27,9 +27,9 @@ enum class FileStatus : u8 {
     PENDING,
     UNAVAILABLE,
 };
-enum class FileReadiness : u8 {  // of the files that the first screen needs
+enum class FileReadiness : u8 {  // state of the files that the first screen needs
     PENDING,
-    READY,          // as published, with the newest program
+    READY,          // as published, including the newest program
     READY_OFFLINE,  // The servers do not answer, or too slowly, but the files of the last start are complete.
     FAILED,         // Files are missing and cannot be downloaded.
 };
@@ -97,7 +97,7 @@ public:
 private:
     struct Session {  // state of one connection
         FileConnection * connection;
-        u32 lastReceiveMs;  // or the last time when no reply was due
+        u32 lastReceiveMs;  // last time when data was received, or when no reply was due
         enum : u8 {
             AWAITING_INDEX,
             VERIFYING,

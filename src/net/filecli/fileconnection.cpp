@@ -60,7 +60,7 @@ private:
 
     u8 m_sendSequence = 0;  // protected by m_lock, like all members below
     u8 m_receiveSequence = 0;
-    u32 m_unacknowledgedBytes = 0;  // of file data
+    u32 m_unacknowledgedBytes = 0;  // received file data that was not yet acknowledged
     u64 m_queuedBytes = 0;
     std::deque<FileServerEvent> m_events;
 

@@ -74,7 +74,7 @@ struct MsgDef {
 
 // --- channels ---
 
-constexpr u32 MSG_MAX_BUFFER_SIZE = 8192;  // of a record
+constexpr u32 MSG_MAX_BUFFER_SIZE = 8192;  // maximum size of a record
 
 // All connections with the same protocol and owner share a channel. Each message number is registered once.
 void MsgChannelRegister(u32 protocol, u32 owner, const MsgDef * sent, u32 sentCount, const MsgDef * received,

@@ -34,15 +34,16 @@ public:
     // remaining bytes are ignored.
     bool Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr user);
     void Stop() { m_isStopped = true; }
-    u32 GetNumber() const { return MemLoad<u32>(m_record); }  // of the last message
+    u32 GetNumber() const { return MemLoad<u32>(m_record); }  // number of the last message
 
 private:
     static constexpr u32 MAX_FIELD_BYTES = 2 + 4096;
 
     bool DecodeNext(const MsgChannel & channel, const u8 * field, uptr user);
 
-    const MsgEntry * m_entry = nullptr;  // of the message being decoded; null: its number is next
-    u32 m_fieldIndex = 0;                // index of the next field in the definition
+    const MsgEntry * m_entry =
+        nullptr;           // entry of the message that is being decoded; null: its number comes next
+    u32 m_fieldIndex = 0;  // index of the next field in the definition
     u32 m_recordBytes = 0;
     u32 m_partialBytes = 0;
     bool m_isStopped = false;

@@ -19,7 +19,7 @@ static constexpr u32 MAX_UNHANDLED_BYTES = 64 << 20;     // received, but not ha
 struct MsgConnEventHeader {  // first member of each event
     u32 key;
 };
-struct MsgConnStatusEvent {  // of all events except MSGCONN_RECEIVED
+struct MsgConnStatusEvent {  // data of all events except MSGCONN_RECEIVED
     MsgConnEventHeader header;
     u32 result;
     NetAddr addr;

@@ -47,7 +47,7 @@ MsgConn * MsgConnHandleEvent(u32 code, const void * data, u32 bytes);
 
 MsgConnMode MsgConnGetMode(const MsgConn * conn);
 u32 MsgConnGetResult(const MsgConn * conn);            // NetResult: why it has ended
-const NetAddr & MsgConnGetAddr(const MsgConn * conn);  // of the server; zero while connecting
+const NetAddr & MsgConnGetAddr(const MsgConn * conn);  // address of the server; zero while connecting
 
 void MsgConnFlush(MsgConn * conn, u32 ms = 0);  // sends buffered messages that are at least this old
 

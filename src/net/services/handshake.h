@@ -43,7 +43,7 @@ private:
 
     RsaKey m_serverKey;
     TArray<u8> m_transcript;  // all records so far; the last may be incomplete
-    u32 m_recordStart = 0;    // where the record that is being received begins
+    u32 m_recordStart = 0;    // start of the record that is being received
     bool m_isEncrypted = false;
     u32 m_error = 0;
     u8 m_sessionSecret[HANDSHAKE_SESSION_BYTES] = {};

@@ -33,7 +33,7 @@ protected:
     bool Write(const void * data, u32 bytes) { return m_socket && IoSocketWrite(m_socket, data, bytes); }
 
     CritSect m_lock;      // protects data that the owner's calls share with the socket thread
-    NetAddr m_addr = {};  // of the server, or the last address tried; socket thread only
+    NetAddr m_addr = {};  // address of the server, or the last one tried; socket thread only
 
 private:
     static void OnLookup(void * user, const char16_t * name, u32 count, const NetAddr * addrs);
@@ -45,7 +45,7 @@ private:
         if (!--m_references) delete this;
     }
 
-    std::atomic<u32> m_references{1};  // one for the owner, and from Start on one for the connection
+    std::atomic<u32> m_references{1};  // one for the owner, and after Start one for the connection
     bool m_isClosed = false;
     u32 m_lookupId = 0;
     u32 m_socketId = 0;

@@ -60,7 +60,7 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
         return voice->AllocSound(voiceSound);
     });
     if (result) return result;
-    if (!sound) {  // else the channel continues on other voices
+    if (!sound) {  // otherwise, the channel continues on other voices
         sound = newSound;
         ++sound->playing;
     }

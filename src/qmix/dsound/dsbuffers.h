@@ -83,7 +83,7 @@ struct DsDeviceState {
     CritSect lock;
     HostAudioStream * stream = nullptr;
     u32 rate = 48000;
-    u32 channels = 2;                                   // of the stream
+    u32 channels = 2;                                   // channels of the stream
     AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;  // the ones in use
     DsSimulation simulation;
     u32 usedBuffers2d = 0;  // hardware buffers in use

@@ -23,7 +23,7 @@ protected:
     f32 m_values[16] = {};
 };
 
-f32 CosineOfTurns(f32 angle);  // of an angle in turns; uses a table
+f32 CosineOfTurns(f32 angle);  // the angle is in turns; uses a table
 // In place, and not normalised. count: a power of two. sign: -1 forward, 1 inverse.
 void FourierTransform(std::complex<f32> * values, u32 count, f32 sign);
 

@@ -24,7 +24,7 @@ private:
     // The data that m_codec reads, kept alive in case the sentence changes.
     std::shared_ptr<const SampleMemory> m_file;
     std::unique_ptr<Codec> m_codec;  // null: open the next subsound first
-    u32 m_nextSample = 0;            // to be decoded
+    u32 m_nextSample = 0;            // next sample to be decoded
     u32 m_subsoundSamplesLeft = 0;
     u32 m_loopsAhead = 0;  // loops that are decoded, but not played yet
     std::vector<i16> m_decoded;

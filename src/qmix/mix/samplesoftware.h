@@ -29,7 +29,7 @@ private:
     std::unique_ptr<u8, Free> m_data;
 };
 
-struct CompressedSubsound {              // of a sound that plays compressed
+struct CompressedSubsound {              // subsound of a sound that plays compressed
     std::shared_ptr<SampleMemory> file;  // the complete encoded file, for the codec
     const CodecDescription * codec;
     u32 length;  // samples per channel

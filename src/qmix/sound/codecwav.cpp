@@ -52,7 +52,7 @@ private:
     AudioResult ReadFormat();
     AudioResult DecodeBlock();
 
-    AudioResult m_failure = RESULT_OK;  // of the file, while its chunks were read
+    AudioResult m_failure = RESULT_OK;  // error of the file while its chunks were read
     std::vector<u8> m_header;           // the format chunk
     std::vector<Cue> m_cues;
     u32 m_dataStart = 0;

@@ -13,7 +13,7 @@ void ImePostClose(OsInputType type);  // OS_INPUT_IME_CANDIDATES_CLOSE or _READI
 struct ImeText {
     const char16_t * text;  // the complete text of the field
     u32 chars;
-    u32 start;  // of the composition, or of the selection if there is none
+    u32 start;  // start of the composition, or of the selection if there is none
     u32 end;
     u32 caret;
     bool isComposing;

@@ -13,7 +13,7 @@ void CtlEdit::UpdateIme(bool hasNewText) const {
 }
 
 void CtlEdit::OpenIme() {
-    constexpr u32 NO_LANGUAGE_ICON = 5;  // until the input method reports its language
+    constexpr u32 NO_LANGUAGE_ICON = 5;  // used until the input method reports its language
     if (!Has(CTL_EDIT_STYLE_ENABLE_IME) || std::exchange(m_isImeOpen, true)) return;
     GrDeviceImeCommand(nullptr, GR_IME_ENABLE, 0, 0);
     EventSetInputLanguage({m_input.status, NO_LANGUAGE_ICON});

@@ -143,7 +143,7 @@ private:
     bool m_areLinesValid = false;           // false: Lines() must break the text again
     bool m_isScrollToCaretPending = false;  // Lines() must scroll to the caret
     u32 m_firstVisibleLine = 0;
-    f32 m_scrollX = 0;                // of single-line fields; 0 or negative
+    f32 m_scrollX = 0;                // scroll offset of single-line fields; 0 or negative
     bool m_isCaretAtLineEnd = false;  // see Position::isAtLineEnd
     f32 m_targetX = -1;               // kept by Up and Down across short lines; negative: the caret's own
 

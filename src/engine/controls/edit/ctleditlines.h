@@ -28,7 +28,7 @@ public:
     f32 XAt(u32 line, u32 index) const;
     u32 IndexAt(u32 line, f32 x) const;  // the nearest position between two characters
     u32 LastIndex(u32 line) const;
-    f32 Width(u32 first, u32 end) const;            // of a part of one line
+    f32 Width(u32 first, u32 end) const;            // width of a part of one line
     u32 FindFittingEnd(u32 line, f32 width) const;  // returns the index after the last character that fits
 
 private:

@@ -9,7 +9,7 @@
 constexpr u32 CTLDROPLIST_STYLE_SINGLE_LINE = 0x2000;  // no line breaks in the items
 
 constexpr u32 CTLDROPLIST_NONE = ~0u;
-constexpr u32 CTLDROPLIST_LAST = ~0u;  // as an index: the last item
+constexpr u32 CTLDROPLIST_LAST = ~0u;  // index of the last item
 
 struct DropListOpened {};  // the player opened the list
 struct DropListClosed {};

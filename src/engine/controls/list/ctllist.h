@@ -20,7 +20,7 @@ constexpr u32 CTLLIST_STYLE_ORIGIN_BOTTOM = 0x10000;  // row 0 is at the bottom;
 constexpr u32 CTLLIST_STYLE_OWNER_CELLS = 0x20000;    // the parent draws and measures the cells
 constexpr u32 CTLLIST_STYLE_SCROLLBAR_ALWAYS = 0x40000;
 
-constexpr u32 CTLLIST_NONE = ~0u;  // as a row or column index
+constexpr u32 CTLLIST_NONE = ~0u;  // index that means: no row or column
 
 constexpr u32 CTLLIST_STATE_DISABLED = 0x1;  // in the first cell: disables the whole row
 constexpr u32 CTLLIST_STATE_SINGLE_LINE = 0x2;

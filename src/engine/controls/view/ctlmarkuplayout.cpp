@@ -29,7 +29,7 @@ private:
 
     f32 Left() const;
     f32 Right() const;
-    f32 Bottom() const;  // to which Left() and Right() are valid
+    f32 Bottom() const;  // lower end of the area in which Left() and Right() are valid
     f32 Indent() const { return INDENT * m_baseHeight * static_cast<f32>(m_format->indent); }
 
     void UseFormat(const CtlMarkupFormat & format);
@@ -64,7 +64,7 @@ private:
     f32 m_right;
     f32 m_baseHeight;
     f32 m_lineDistance = 0;  // from one line to the next
-    f32 m_fontHeight = 0;    // of the current font
+    f32 m_fontHeight = 0;    // height of the current font
     f32 m_x = 0;
     f32 m_y = 0;
     bool m_hasText = false;  // there was text before

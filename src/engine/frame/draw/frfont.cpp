@@ -35,7 +35,7 @@ struct Fonts {
 };
 Fonts s_fonts;
 
-constexpr u32 MAX_INDEX = 256;  // of languages, size classes and fonts; larger values are errors
+constexpr u32 MAX_INDEX = 256;  // limit for languages, size classes and fonts; larger values are errors
 
 }  // namespace
 

@@ -24,7 +24,7 @@ constexpr u8 MP3_NO_BOOK = 0xFF;  // all values are 0
 
 struct Mp3PairTable {  // a frame selects one for each region
     u8 book;
-    u8 extraBits;  // that follow a value of 15
+    u8 extraBits;  // number of bits after a value of 15
 };
 extern const Mp3PairTable MP3_PAIR_TABLES[32];
 
