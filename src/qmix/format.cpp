@@ -16,13 +16,13 @@ u32 FormatBits(AudioFormat format) {
     return format >= AUDIO_FORMAT_PCM8 && format <= AUDIO_FORMAT_FLOAT ? PACKINGS[format].bytes * 8 : 0;
 }
 
-static u32 Saturate(u64 value) { return static_cast<u32>(std::min<u64>(value, ~0u)); }
+static u32 ClampToU32(u64 value) { return static_cast<u32>(std::min<u64>(value, ~0u)); }
 
 AudioResult SamplesToBytes(u32 samples, u32 channels, AudioFormat format, u32 * bytes) {
     if (format >= AUDIO_FORMATS) return RESULT_BAD_FORMAT;
     const Packing packing = PACKINGS[format];
     const u64 blocks = (u64{samples} + packing.samples - 1) / packing.samples;
-    *bytes = Saturate(blocks * packing.bytes * channels);
+    *bytes = ClampToU32(blocks * packing.bytes * channels);
     return RESULT_OK;
 }
 
@@ -30,7 +30,7 @@ AudioResult BytesToSamples(u32 bytes, u32 channels, AudioFormat format, u32 * sa
     if (format >= AUDIO_FORMATS) return RESULT_BAD_FORMAT;
     if (!channels) return RESULT_BAD_ARGUMENT;
     const Packing packing = PACKINGS[format];
-    *samples = packing.bytes ? Saturate(u64{bytes} * packing.samples / packing.bytes / channels) : 0;
+    *samples = packing.bytes ? ClampToU32(u64{bytes} * packing.samples / packing.bytes / channels) : 0;
     return RESULT_OK;
 }
 
@@ -38,7 +38,7 @@ AudioResult UnitToSamples(u32 value, AudioUnit unit, f32 frequency, u32 channels
                           u32 * samples) {
     switch (unit) {
     case AUDIO_UNIT_MS:
-        *samples = Saturate(static_cast<u64>(std::max(value * f64{frequency} * 0.001, 0.0)));
+        *samples = ClampToU32(static_cast<u64>(std::max(value * f64{frequency} * 0.001, 0.0)));
         return RESULT_OK;
     case AUDIO_UNIT_PCM: *samples = value; return RESULT_OK;
     case AUDIO_UNIT_PCM_BYTES: return BytesToSamples(value, channels, format, samples);
@@ -50,7 +50,7 @@ AudioResult SamplesToUnit(u32 samples, AudioUnit unit, f32 frequency, u32 channe
                           u32 * value) {
     switch (unit) {
     case AUDIO_UNIT_MS:
-        *value = frequency > 0 ? Saturate(static_cast<u64>(samples * 1000.0 / f64{frequency})) : 0;
+        *value = frequency > 0 ? ClampToU32(static_cast<u64>(samples * 1000.0 / f64{frequency})) : 0;
         return RESULT_OK;
     case AUDIO_UNIT_PCM: *value = samples; return RESULT_OK;
     case AUDIO_UNIT_PCM_BYTES: return SamplesToBytes(samples, channels, format, value);

@@ -25,26 +25,26 @@ void ProfileTimer::Stop() {
 
 i32 ProfileReadSubscriptions(const u8 * data, u32 bytes, std::vector<ProfileSubscription> * subscriptions) {
     constexpr u32 MAX_PACKET_BYTES = 16384, MAX_SUBSCRIPTIONS = 32, SUBSCRIPTION_BYTES = 6;
-    u32 at = 0;
+    u32 offset = 0;
     ProfileHeader header;
-    while (bytes - at >= sizeof(header)) {
-        std::memcpy(&header, data + at, sizeof(header));
+    while (bytes - offset >= sizeof(header)) {
+        std::memcpy(&header, data + offset, sizeof(header));
         if (header.bytes < sizeof(header) || header.bytes > MAX_PACKET_BYTES) return -1;
-        if (header.bytes > bytes - at) break;  // the rest has not arrived yet
-        const u8 * const body = data + at + sizeof(header);
-        at += header.bytes;
+        if (header.bytes > bytes - offset) break;  // the rest has not arrived yet
+        const u8 * const body = data + offset + sizeof(header);
+        offset += header.bytes;
         if (header.kind != PROFILE_SUBSCRIBE || header.subkind ||
             header.bytes < sizeof(header) + SUBSCRIPTION_BYTES)
             continue;
         ProfileSubscription subscription = {body[0], body[1], 0, 0};
         std::memcpy(&subscription.intervalMs, body + 2, 4);
-        std::erase_if(*subscriptions, [&](const ProfileSubscription & w) {
-            return w.kind == subscription.kind && w.subkind == subscription.subkind;
+        std::erase_if(*subscriptions, [&](const ProfileSubscription & existing) {
+            return existing.kind == subscription.kind && existing.subkind == subscription.subkind;
         });
         if (subscription.intervalMs && subscriptions->size() < MAX_SUBSCRIPTIONS)
             subscriptions->push_back(subscription);
     }
-    return static_cast<i32>(at);
+    return static_cast<i32>(offset);
 }
 
 AudioResult Profiler::Get(u16 port, std::shared_ptr<Profiler> * profiler) {

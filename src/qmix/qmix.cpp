@@ -173,44 +173,44 @@ AudioResult AudioSoundUnlock(AudioSound * sound, void * data1, void * data2, u32
 }
 
 template <class Call>
-static AudioResult WithChannel(AudioChannel handle, const Call & call) {
+static AudioResult CallWithChannel(AudioChannel handle, const Call & call) {
     ChannelSlot * channel;
     const AudioResult result = ChannelFromHandle(handle, &channel);
     return result ? result : call(*channel);
 }
 
 AudioResult AudioChannelStop(AudioChannel channel) {
-    return WithChannel(channel, [](ChannelSlot & c) { return c.Stop(); });
+    return CallWithChannel(channel, [](ChannelSlot & c) { return c.Stop(); });
 }
 AudioResult AudioChannelSetPaused(AudioChannel channel, bool paused) {
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetPaused(paused); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetPaused(paused); });
 }
 AudioResult AudioChannelSetVolume(AudioChannel channel, f32 volume) {
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetVolume(volume); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetVolume(volume); });
 }
 AudioResult AudioChannelSetFrequency(AudioChannel channel, f32 hertz) {
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetFrequency(hertz); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetFrequency(hertz); });
 }
 AudioResult AudioChannelSetPan(AudioChannel channel, f32 pan) {
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetPan(pan); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetPan(pan); });
 }
 AudioResult AudioChannelGetPosition(AudioChannel channel, u32 * position, AudioUnit unit) {
     if (!position) return RESULT_BAD_ARGUMENT;
     *position = 0;
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.GetPosition(position, unit); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.GetPosition(position, unit); });
 }
 AudioResult AudioChannelSet3DAttributes(AudioChannel channel, const Coord3f * position,
                                         const Coord3f * velocity) {
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.Set3DAttributes(position, velocity); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.Set3DAttributes(position, velocity); });
 }
 AudioResult AudioChannelSet3DMinMaxDistance(AudioChannel channel, f32 min, f32 max) {
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.Set3DMinMaxDistance(min, max); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.Set3DMinMaxDistance(min, max); });
 }
 AudioResult AudioChannelIsPlaying(AudioChannel channel, bool * playing) {
     if (!playing) return RESULT_BAD_ARGUMENT;
     *playing = false;
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.IsPlaying(playing); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.IsPlaying(playing); });
 }
 AudioResult AudioChannelSetLoopCount(AudioChannel channel, i32 count) {
-    return WithChannel(channel, [&](ChannelSlot & c) { return c.SetLoopCount(count); });
+    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetLoopCount(count); });
 }

@@ -65,18 +65,18 @@ static const u32 * SortByOffset(const ArchiveStore * store, u32 * indexes, u32 c
     constexpr u32 DIGIT_BITS = 12;
     constexpr u32 DIGITS = 1 << DIGIT_BITS;
     const MftEntry * entries = store->entries.Data();
-    u32 * from = indexes;
-    u32 * to = indexes + count;
+    u32 * source = indexes;
+    u32 * sorted = indexes + count;
     for (u32 shift = std::countr_zero(store->header.blockSize); shift < 64 && store->fileSize >> shift;
          shift += DIGIT_BITS) {
-        const auto digit = [&](u32 i) { return (entries[from[i]].offset >> shift) % DIGITS; };
+        const auto digit = [&](u32 i) { return (entries[source[i]].offset >> shift) % DIGITS; };
         u32 starts[DIGITS + 1] = {};
         for (u32 i = 0; i < count; ++i) ++starts[digit(i) + 1];
         for (u32 i = 1; i < DIGITS; ++i) starts[i] += starts[i - 1];
-        for (u32 i = 0; i < count; ++i) to[starts[digit(i)]++] = from[i];
-        std::swap(from, to);
+        for (u32 i = 0; i < count; ++i) sorted[starts[digit(i)]++] = source[i];
+        std::swap(source, sorted);
     }
-    return from;
+    return source;
 }
 
 static bool RebuildFreeSpace(ArchiveStore * store) {

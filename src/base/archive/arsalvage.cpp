@@ -124,12 +124,12 @@ static bool CanReadAllStreams(const ArchiveStore * store) {
     return bytes <= 2 * store->fileSize;
 }
 
-static u32 CrcDifference(const ArchiveStore * store) {
+static u32 GetCrcDifference(const ArchiveStore * store) {
     return ArchiveMftCrc(store->entries) ^ store->entries[INDEX_MFT].crc;
 }
 
 static bool RepairStreamFields(ArchiveStore * store) {
-    return RepairByte(&store->entries, CrcDifference(store), [](usize i, usize byte) {
+    return RepairByte(&store->entries, GetCrcDifference(store), [](usize i, usize byte) {
         return i >= INDEX_FIRST_FILE && (byte == offsetof(MftEntry, stream) ||
                                          byte / sizeof(u16) == offsetof(MftEntry, extraBytes) / sizeof(u16));
     });
@@ -140,7 +140,7 @@ static bool RepairOrDropEntries(ArchiveStore * store, u64 offset, u32 presentByt
     TArray<u8> damaged = ArchiveFindDamagedStreams(store, true);
     for (u32 i = INDEX_FIRST_FILE; i < damaged.Count(); ++i)
         damaged[i] |= !IsPlausible(store, store->entries[i]) || (i + 1) * sizeof(MftEntry) > presentBytes;
-    if (RepairByte(&store->entries, CrcDifference(store), [&](usize i, usize) { return damaged[i]; }))
+    if (RepairByte(&store->entries, GetCrcDifference(store), [&](usize i, usize) { return damaged[i]; }))
         return true;
     const bool hasDropped = ClearDamagedPages(&store->entries, INDEX_FIRST_FILE, offset, damaged);
     return DropBrokenChains(store) || hasDropped;
@@ -207,7 +207,7 @@ static bool RepairOrDropIds(ArchiveStore * store) {
 bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes) {
     u32 presentBytes;
     if (!ReadEntries(store, offset, bytes, &presentBytes)) return false;
-    const bool areEntriesIntact = !CrcDifference(store);
+    const bool areEntriesIntact = !GetCrcDifference(store);
     bool isDirectoryIntact;
     bool hasRepaired = !areEntriesIntact && RepairOrDropEntries(store, offset, presentBytes);
     // The truncated table is in use until the next commit has replaced it.

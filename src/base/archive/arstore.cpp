@@ -41,7 +41,7 @@ u32 ArchiveMftCrc(const TArray<MftEntry> & entries) {  // leaves out entry 3, wh
 
 constexpr u32 SMALL_TABLE_BYTES = 128 << 10;  // small tables are written with each change, without a delay
 
-static u64 TableBytes(const ArchiveStore * store) {
+static u64 GetTableBytes(const ArchiveStore * store) {
     return u64{store->entries.Count()} * sizeof(MftEntry) +
            u64{store->directory.records.Count()} * sizeof(DirRecord);
 }
@@ -77,7 +77,7 @@ void ArchiveCommit(ArchiveStore * store) {
     store->state = STATE_FLUSHING_DATA;
     store->pendingFlushes = 1;
     store->io.flush(store->user);
-    if (store->commitDelayed || TableBytes(store) <= SMALL_TABLE_BYTES) return;
+    if (store->commitDelayed || GetTableBytes(store) <= SMALL_TABLE_BYTES) return;
     store->commitDelayed = true;
     store->io.delayCommits(store->user);
 }
@@ -87,7 +87,7 @@ void ArchiveCommitPending(ArchiveStore * store) {
 }
 
 static void AutoCommit(ArchiveStore * store) {
-    if (store->commitDelayed && store->changedBytes < TableBytes(store)) return;
+    if (store->commitDelayed && store->changedBytes < GetTableBytes(store)) return;
     if (store->autoCommit) ArchiveCommitPending(store);
 }
 

@@ -137,23 +137,23 @@ static void RebalanceChild(BTreeNode * parent, u32 at) {
 
 // Removes and returns one record that equals the key. Without a key: the smallest record.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
-    u32 at = key ? NodeCountBefore(node, key, tree->compare, 0, false) : 0;
-    bool found = at < node->count && (!key || tree->compare(key, node->records[at], 0) == 0);
+    u32 index = key ? NodeCountBefore(node, key, tree->compare, 0, false) : 0;
+    bool found = index < node->count && (!key || tree->compare(key, node->records[index], 0) == 0);
     if (node->IsLeaf()) {
         if (!found) return nullptr;
-        void * record = node->records[at];
-        node->Delete(at);
+        void * record = node->records[index];
+        node->Delete(index);
         return record;
     }
     void * record;
     if (key && found) {  // replaced by its successor
-        record = node->records[at];
-        node->records[at] = NodeRemove(tree, node->children[at + 1], nullptr);
-        ++at;
+        record = node->records[index];
+        node->records[index] = NodeRemove(tree, node->children[index + 1], nullptr);
+        ++index;
     } else {
-        record = NodeRemove(tree, node->children[at], key);
+        record = NodeRemove(tree, node->children[index], key);
     }
-    RebalanceChild(node, at);
+    RebalanceChild(node, index);
     return record;
 }
 

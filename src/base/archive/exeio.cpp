@@ -131,7 +131,7 @@ void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, v
 
 using OpenFiles = THash<ExeFileBase, &ExeFileBase::m_link, &ExeFileBase::m_path>;
 
-static OpenFiles & Files() {  // never destroyed: files may be closed during process exit
+static OpenFiles & GetOpenFiles() {  // never destroyed: files may be closed during process exit
     static OpenFiles * files = new OpenFiles;
     return *files;
 }
@@ -139,20 +139,20 @@ static OpenFiles & Files() {  // never destroyed: files may be closed during pro
 ExeFileBase::ExeFileBase(const OpenResult & opened, bool isArchive)
     : m_path(StrDup(opened.path)), m_file(opened.file), m_openError(opened.openError), m_time(opened.time),
       m_isArchive(isArchive) {
-    Files().Add(this);
+    GetOpenFiles().Add(this);
 }
 
 ExeFileBase::~ExeFileBase() {
-    Files().Remove(this);
+    GetOpenFiles().Remove(this);
     IoFileClose(m_file, m_closeSize);
     MemFree(m_path);
 }
 
-bool ExeFileBase::IsOpen(const char16_t * path) { return Files().Find(path); }
+bool ExeFileBase::IsOpen(const char16_t * path) { return GetOpenFiles().Find(path); }
 
 bool ExeFileBase::Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
                        OpenResult * opened, u32 * error) {
-    *found = Files().Find(path);
+    *found = GetOpenFiles().Find(path);
     if (*found) {
         *error = FILE_SUCCESS;
         if ((*found)->m_isArchive != isArchive)

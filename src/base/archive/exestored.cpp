@@ -18,18 +18,18 @@ static_assert(sizeof(CompressedRecord) == 8);
 // False: the trailer is damaged, or has an unknown required record. contentBytes is unchanged if the stream is not
 // compressed.
 static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * isCompressed, u32 * contentBytes) {
-    for (u32 at = 0; at < bytes;) {
-        if (bytes - at < sizeof(TrailerRecord)) return false;
-        const auto record = MemLoad<TrailerRecord>(trailer + at);
-        if (record.length < sizeof(TrailerRecord) || record.length > bytes - at) return false;
+    for (u32 offset = 0; offset < bytes;) {
+        if (bytes - offset < sizeof(TrailerRecord)) return false;
+        const auto record = MemLoad<TrailerRecord>(trailer + offset);
+        if (record.length < sizeof(TrailerRecord) || record.length > bytes - offset) return false;
         if (record.type == TRAILER_COMPRESSED) {
             if (record.length != sizeof(CompressedRecord)) return false;
-            *contentBytes = MemLoad<CompressedRecord>(trailer + at).contentBytes;
+            *contentBytes = MemLoad<CompressedRecord>(trailer + offset).contentBytes;
             *isCompressed = true;
         } else if (record.type & TRAILER_REQUIRED) {
             return false;
         }
-        at += record.length;
+        offset += record.length;
     }
     return true;
 }

@@ -72,29 +72,29 @@ static constexpr u32 COPY_SLACK = 16;
 
 // Copies from `distance` bytes back in the output. If there is enough space after the match, it copies whole words,
 // and may write past its end: later output overwrites that.
-static inline void CopyWindow(u8 * to, u32 distance, u32 length, u8 * end) {
-    const u8 * from = to - distance;
-    u8 * const stop = to + length;
-    if (static_cast<usize>(end - stop) < COPY_SLACK) {
-        while (to != stop) *to++ = *from++;
+static inline void CopyWindow(u8 * dest, u32 distance, u32 length, u8 * outputEnd) {
+    const u8 * source = dest - distance;
+    u8 * const copyEnd = dest + length;
+    if (static_cast<usize>(outputEnd - copyEnd) < COPY_SLACK) {
+        while (dest != copyEnd) *dest++ = *source++;
         return;
     }
     if (distance >= 16) {
         do {
-            std::memcpy(to, from, 16);
-            to += 16, from += 16;
-        } while (to < stop);
+            std::memcpy(dest, source, 16);
+            dest += 16, source += 16;
+        } while (dest < copyEnd);
     } else if (distance == 1) {
-        std::memset(to, *from, length);
+        std::memset(dest, *source, length);
     } else {
         // Each word contains at least `distance` correct bytes; the next word starts after them.
         const u32 step = std::min(distance, 8u);
         do {
             u64 word;
-            std::memcpy(&word, from, 8);
-            std::memcpy(to, &word, 8);
-            to += step, from += step;
-        } while (to < stop);
+            std::memcpy(&word, source, 8);
+            std::memcpy(dest, &word, 8);
+            dest += step, source += step;
+        } while (dest < copyEnd);
     }
 }
 
@@ -112,14 +112,14 @@ template <CmpMethod METHOD>
 static bool DecodeBlock(const DecodeTables & tables, CmpBitReader * input, Output * output,
                         DeltaSource * deltaSource, u32 minWindowLength, u32 maxSymbols) {
     CmpBitReader reader = *input;  // local copies, which the compiler can keep in registers
-    u8 * to = output->cursor;
+    u8 * dest = output->cursor;
     u8 * const end = output->end;
-    for (; maxSymbols && to != end; --maxSymbols) {
+    for (; maxSymbols && dest != end; --maxSymbols) {
         reader.Refill();
         u32 entry = HuffDecodeSymbol(tables.symbols, reader.Peek());
         if (static_cast<i32>(entry) < 0) {
             reader.Skip(entry & HUFF_SKIP_MASK);
-            *to++ = static_cast<u8>(HuffValue(entry));
+            *dest++ = static_cast<u8>(HuffValue(entry));
             if constexpr (METHOD == CMP_METHOD_DELTA) deltaSource->track.Advance(1);
             continue;
         }
@@ -128,24 +128,24 @@ static bool DecodeBlock(const DecodeTables & tables, CmpBitReader * input, Outpu
         const bool isDelta = METHOD == CMP_METHOD_DELTA && HuffValue(entry) & VALUE_DELTA;
         const u32 length = (HuffValue(entry) & VALUE_LENGTH) + ReadExtraBits(&reader, entry) +
                            (isDelta ? deltaSource->minLength : minWindowLength);
-        if (length > static_cast<usize>(end - to)) return false;
+        if (length > static_cast<usize>(end - dest)) return false;
 
         reader.Refill();
         entry = HuffDecodeSymbol(isDelta ? tables.offsets : tables.distances, reader.Peek());
         if (entry == HUFF_NO_CODE) return false;
         const u32 extra = ReadExtraBits(&reader, entry);
         if (isDelta) {
-            if (!CopyFromOldData(deltaSource, to, length, HuffValue(entry), extra)) return false;
+            if (!CopyFromOldData(deltaSource, dest, length, HuffValue(entry), extra)) return false;
         } else {
             const u32 distance = HuffValue(entry) + extra + 1;
-            if (distance > static_cast<usize>(to - output->start)) return false;
-            CopyWindow(to, distance, length, end);
+            if (distance > static_cast<usize>(dest - output->start)) return false;
+            CopyWindow(dest, distance, length, end);
             if constexpr (METHOD == CMP_METHOD_DELTA) deltaSource->track.Advance(length);
         }
-        to += length;
+        dest += length;
     }
     *input = reader;
-    output->cursor = to;
+    output->cursor = dest;
     return true;
 }
 

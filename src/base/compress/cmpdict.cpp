@@ -23,14 +23,14 @@ static constexpr auto LENGTH_CODE = [] {
     return codes;
 }();
 
-static inline u32 DistanceCode(u32 distance) {
+static inline u32 GetDistanceCode(u32 distance) {
     if (distance < 4) return distance;
     const u32 top = static_cast<u32>(std::bit_width(distance)) - 1;
     return 2 * top + (distance >> (top - 1) & 1);
 }
-static inline u32 OffsetCode(i32 offset) {
-    return offset > 0 ? 2 * DistanceCode(static_cast<u32>(offset))
-                      : 2 * DistanceCode(0u - static_cast<u32>(offset)) + 1;
+static inline u32 GetOffsetCode(i32 offset) {
+    return offset > 0 ? 2 * GetDistanceCode(static_cast<u32>(offset))
+                      : 2 * GetDistanceCode(0u - static_cast<u32>(offset)) + 1;
 }
 
 // Each base is a multiple of 2 to the power of its extra bits, so the extra bits are the low bits of the value.
@@ -49,13 +49,13 @@ public:
     }
     void AddWindowMatch(CmpBitWriter * writer, u32 length, u32 distance) {
         ++m_symbolFrequency[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE[length - MIN_WINDOW_LENGTH]];
-        ++m_distanceFrequency[DistanceCode(distance)];
+        ++m_distanceFrequency[GetDistanceCode(distance)];
         ++m_matches;
         Add(writer, {CMP_FIRST_WINDOW_SYMBOL + length - MIN_WINDOW_LENGTH, static_cast<i32>(distance)});
     }
     void AddDeltaMatch(CmpBitWriter * writer, u32 length, i32 offset) {
         ++m_symbolFrequency[CMP_FIRST_DELTA_SYMBOL + LENGTH_CODE[length - MIN_DELTA_LENGTH]];
-        ++m_offsetFrequency[OffsetCode(offset)];
+        ++m_offsetFrequency[GetOffsetCode(offset)];
         ++m_matches;
         Add(writer, {FIRST_DELTA_KIND + length - MIN_DELTA_LENGTH, offset});
     }
@@ -106,12 +106,12 @@ void Block::WriteTokens(CmpBitWriter * writer) const {
         if (token->kind < CMP_FIRST_WINDOW_SYMBOL) {
             HuffWriteSymbol(m_symbols, writer, token->kind);
         } else if (token->kind < FIRST_DELTA_KIND) {
-            const u32 distance = static_cast<u32>(token->origin), code = DistanceCode(distance);
+            const u32 distance = static_cast<u32>(token->origin), code = GetDistanceCode(distance);
             writeLength(token->kind - CMP_FIRST_WINDOW_SYMBOL, CMP_FIRST_WINDOW_SYMBOL);
             HuffWriteSymbol(m_distances, writer, code);
             WriteExtra(writer, distance, CmpDistanceExtraBits(code));
         } else {
-            const u32 code = OffsetCode(token->origin);
+            const u32 code = GetOffsetCode(token->origin);
             writeLength(token->kind - FIRST_DELTA_KIND, CMP_FIRST_DELTA_SYMBOL);
             HuffWriteSymbol(m_offsets, writer, code);
             WriteExtra(writer, static_cast<u32>(std::abs(token->origin)), CmpDistanceExtraBits(code / 2));
@@ -148,14 +148,14 @@ constexpr auto HASH_WEIGHTS = [] {
     return weights;
 }();
 
-static u32 KeySum(const u8 * data, u32 bytes) {
+static u32 GetKeySum(const u8 * data, u32 bytes) {
     u32 sum = 0;
     for (u32 i = 0; i < bytes; ++i) sum += HASH_WEIGHTS[data[i]];
     return sum;
 }
 
 // Returns the number of equal bytes at the start of both, up to `limit`.
-static inline u32 CommonLength(const u8 * a, const u8 * b, u32 limit) {
+static inline u32 GetCommonLength(const u8 * a, const u8 * b, u32 limit) {
     u32 length = 0;
     for (; length + 8 <= limit; length += 8) {
         u64 wordA, wordB;
@@ -216,7 +216,7 @@ private:
         u32 count;     // positions ever added to the chain
     };
 
-    u32 Key(u32 position) const { return KeySum(m_source + position, MIN_WINDOW_LENGTH) % KEY_COUNT; }
+    u32 Key(u32 position) const { return GetKeySum(m_source + position, MIN_WINDOW_LENGTH) % KEY_COUNT; }
     static u32 Word(const u8 * data) {
         u32 word;
         std::memcpy(&word, data, sizeof(word));
@@ -244,7 +244,7 @@ Match Window::Find(u32 position, u32 lengthToBeat) const {
     u32 threshold = std::min(lengthToBeat, GOOD_LENGTH);  // a match must be longer than this
     u32 stop = MAX_CANDIDATES;
     const auto consider = [&](u32 candidate, u32 chainNumber) {
-        const u32 length = CommonLength(m_source + candidate, current, limit);
+        const u32 length = GetCommonLength(m_source + candidate, current, limit);
         if (length <= threshold) return;
         if (length > GOOD_LENGTH && threshold <= GOOD_LENGTH)
             stop = (chainNumber / CANDIDATES_PER_STEP + 1) * CANDIDATES_PER_STEP;
@@ -287,7 +287,7 @@ public:
         std::fill(m_heads.begin(), m_heads.end(), NONE);
         m_links.SetCount(bytes);
         if (bytes <= MIN_DELTA_LENGTH) return;
-        u32 sum = KeySum(data, MIN_DELTA_LENGTH);
+        u32 sum = GetKeySum(data, MIN_DELTA_LENGTH);
         for (u32 position = 0; position < bytes - MIN_DELTA_LENGTH; ++position) {
             m_links[position] = m_heads[sum % KEY_COUNT];
             m_heads[sum % KEY_COUNT] = position;
@@ -315,14 +315,14 @@ Match OlderCopy::Find(const u8 * source, u32 bytes, u32 position) const {
     if (threshold >= remaining) return best;
 
     const u8 * current = source + position;
-    u32 candidate = m_heads[KeySum(current, MIN_DELTA_LENGTH) % KEY_COUNT];
+    u32 candidate = m_heads[GetKeySum(current, MIN_DELTA_LENGTH) % KEY_COUNT];
     for (u32 count = 1; candidate != NONE; ++count) {
         if (count % CANDIDATES_PER_STEP == 0 && (threshold > GOOD_LENGTH || count == MAX_CANDIDATES)) break;
         const u8 * candidateData = m_data + candidate;
         if (candidate + threshold < std::min(bytes, m_bytes) &&
             candidateData[threshold] == current[threshold]) {
-            const u32 length = CommonLength(candidateData, current,
-                                            std::min({m_bytes - candidate, remaining, MAX_DELTA_LENGTH}));
+            const u32 length = GetCommonLength(candidateData, current,
+                                               std::min({m_bytes - candidate, remaining, MAX_DELTA_LENGTH}));
             if (length > threshold) {
                 best = {length, candidate};
                 threshold = length;

@@ -156,26 +156,29 @@ static inline u64 DivideTwoWords(u64 high, u64 low, u64 divisor) {
 // Long division (Knuth's algorithm D). The divisor's top bit must be set. `number` becomes the remainder, and needs a
 // spare word. Each quotient digit is estimated from the top words; the estimate is at most two too high.
 static void Divide(Words * number, const Words & divisor, Words * quotient) {
-    const u32 size = divisor.Count(), count = number->Count();
-    if (quotient) quotient->SetCount(count < size ? 0 : count - size + 1);
-    if (count < size) return;
-    const u64 top = divisor[size - 1];
-    (*number)[count] = 0;
-    for (u32 at = count - size + 1; at--;) {
-        u64 * part = number->Data() + at;
-        u64 digit = part[size] >= top ? ~u64{0} : DivideTwoWords(part[size], part[size - 1], top);
+    const u32 divisorWords = divisor.Count(), numberWords = number->Count();
+    if (quotient) quotient->SetCount(numberWords < divisorWords ? 0 : numberWords - divisorWords + 1);
+    if (numberWords < divisorWords) return;
+    const u64 topDivisorWord = divisor[divisorWords - 1];
+    (*number)[numberWords] = 0;
+    for (u32 wordIndex = numberWords - divisorWords + 1; wordIndex--;) {
+        u64 * remainderWords = number->Data() + wordIndex;
+        u64 digit = remainderWords[divisorWords] >= topDivisorWord
+                        ? ~u64{0}
+                        : DivideTwoWords(remainderWords[divisorWords], remainderWords[divisorWords - 1],
+                                         topDivisorWord);
 
-        const u64 borrow = SubtractProduct(part, divisor.Data(), size, digit);
-        bool isBelow = part[size] < borrow;
-        part[size] -= borrow;
+        const u64 borrow = SubtractProduct(remainderWords, divisor.Data(), divisorWords, digit);
+        bool isBelow = remainderWords[divisorWords] < borrow;
+        remainderWords[divisorWords] -= borrow;
         for (; isBelow; --digit) {
-            part[size] += AddProduct(part, divisor.Data(), size, 1);
-            isBelow = part[size] != 0;
+            remainderWords[divisorWords] += AddProduct(remainderWords, divisor.Data(), divisorWords, 1);
+            isBelow = remainderWords[divisorWords] != 0;
         }
-        if (quotient) (*quotient)[at] = digit;
+        if (quotient) (*quotient)[wordIndex] = digit;
     }
-    number->Normalize(size);
-    if (quotient) quotient->Normalize(count - size + 1);
+    number->Normalize(divisorWords);
+    if (quotient) quotient->Normalize(numberWords - divisorWords + 1);
 }
 
 static u32 CountLeadingZeros(const Words & words) {
@@ -334,7 +337,7 @@ private:
 };
 }  // namespace
 
-static u32 BitCount(const BigNum & number) {
+static u32 CountBits(const BigNum & number) {
     return 32 * number.limbs.Count() - static_cast<u32>(std::countl_zero(number.limbs.Top()));
 }
 
@@ -342,7 +345,7 @@ static void ModExpEvenModulus(BigNum * result, const BigNum & base, const BigNum
                               const BigNum & modulus) {
     BigNum value;
     BigNumSetValue(&value, 1);
-    for (u32 bit = BitCount(exponent); bit--;) {
+    for (u32 bit = CountBits(exponent); bit--;) {
         BigNumSquare(&value, value);
         BigNumMod(&value, value, modulus);
         if (!(exponent.limbs[bit / 32] >> bit % 32 & 1)) continue;
@@ -367,7 +370,7 @@ void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent,
     const auto digitAt = [&](u32 bit) {
         return exponent.limbs[bit / 32] >> bit % 32 & ((1 << STEP_BITS) - 1);
     };
-    u32 bit = (BitCount(exponent) - 1) / STEP_BITS * STEP_BITS;
+    u32 bit = (CountBits(exponent) - 1) / STEP_BITS * STEP_BITS;
     Words value;
     value.Set(powers[digitAt(bit)]);
     while (bit) {
@@ -385,7 +388,7 @@ void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent,
 
 // --- Random numbers
 
-static u32 NextRandom(u32 value) {
+static u32 GetNextRandom(u32 value) {
     constexpr u32 MULTIPLIER = 48271, MAX_VALUE = 0x7FFFFFFF;
     return (value * MULTIPLIER + value / (MAX_VALUE / MULTIPLIER)) & MAX_VALUE;
 }
@@ -399,8 +402,8 @@ void BigNumRandom(BigNum * result, u32 bits, BigNum * seed) {
     result->limbs.SetCount((bits + 31) / 32);
     u32 next = 0;
     for (u32 i = 0; i < result->limbs.Count(); ++i) {
-        const u32 low = NextRandom(state[next] ^ (i == next ? FIRST_PASS_MASK : 0));
-        const u32 high = NextRandom(low);
+        const u32 low = GetNextRandom(state[next] ^ (i == next ? FIRST_PASS_MASK : 0));
+        const u32 high = GetNextRandom(low);
         result->limbs[i] = (low & 0xFFFF) | high << 16;
         state[next] = high;
         next = (next + 1) % state.Count();

@@ -16,7 +16,7 @@ static bool HasShaInstructions() {
     return __get_cpuid_count(LEAF_FEATURES, 0, &eax, &ebx, &ecx, &edx) && ebx & EBX_SHA;
 }
 
-static u32 BigEndian(u32 word) { return __builtin_bswap32(word); }
+static u32 ToBigEndian(u32 word) { return __builtin_bswap32(word); }
 
 // --- SHA-1
 
@@ -43,7 +43,7 @@ void Sha1MixKey(u8 (&bytes)[SHA1_DIGEST_BYTES]) {
 static void Sha1BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         u32 words[80];
-        for (u32 i = 0; i < 16; ++i) words[i] = BigEndian(MemLoad<u32>(data + 4 * i));
+        for (u32 i = 0; i < 16; ++i) words[i] = ToBigEndian(MemLoad<u32>(data + 4 * i));
         for (u32 i = 16; i < 80; ++i)
             words[i] = std::rotl(words[i - 3] ^ words[i - 8] ^ words[i - 14] ^ words[i - 16], 1);
 
@@ -116,7 +116,7 @@ alignas(16) static constexpr u32 SHA256_ROUND[64] = {
 static void Sha256BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         u32 words[64];
-        for (u32 i = 0; i < 16; ++i) words[i] = BigEndian(MemLoad<u32>(data + 4 * i));
+        for (u32 i = 0; i < 16; ++i) words[i] = ToBigEndian(MemLoad<u32>(data + 4 * i));
         for (u32 i = 16; i < 64; ++i) {
             const u32 early = words[i - 15], late = words[i - 2];
             words[i] = words[i - 16] + (std::rotr(early, 7) ^ std::rotr(early, 18) ^ early >> 3) +
@@ -250,6 +250,6 @@ void Sha256Final(Sha256Info * info, void * digest) {
     ASSERT(info);
     ASSERT(digest);
     ShaFinish(&info->buffer, info->state, Sha256Blocks());
-    for (u32 & word : info->state) word = BigEndian(word);
+    for (u32 & word : info->state) word = ToBigEndian(word);
     MemCopy(digest, info->state, sizeof(info->state));
 }

@@ -2,7 +2,7 @@
 
 static constexpr u32 MAX_BITS = 32;
 
-static u64 LowBits(u32 bitCount) { return (u64{1} << bitCount) - 1; }
+static u64 GetLowBits(u32 bitCount) { return (u64{1} << bitCount) - 1; }
 
 void BitReaderInit(BitReader * reader, const void * data, u32 bytes) {
     const u8 * start = static_cast<const u8 *>(data);
@@ -19,7 +19,7 @@ u32 BitReaderRead(BitReader * reader, u32 bitCount) {
         }
         reader->rackData |= u64{*reader->cursor++} << reader->rackBitCount;
     }
-    const u32 value = static_cast<u32>(reader->rackData & LowBits(bitCount));
+    const u32 value = static_cast<u32>(reader->rackData & GetLowBits(bitCount));
     reader->rackData >>= bitCount;
     reader->rackBitCount -= bitCount;
     return value;
@@ -28,7 +28,7 @@ u32 BitReaderRead(BitReader * reader, u32 bitCount) {
 void BitWriterWrite(BitWriter * writer, u32 bitCount, u32 value) {
     ASSERT(writer->target);
     ASSERT(bitCount <= MAX_BITS);
-    ASSERT(!(value & ~LowBits(bitCount)));
+    ASSERT(!(value & ~GetLowBits(bitCount)));
     writer->rackData |= u64{value} << writer->rackBitCount;
     writer->rackBitCount += bitCount;
     for (; writer->rackBitCount >= 8; writer->rackBitCount -= 8, writer->rackData >>= 8)

@@ -27,7 +27,7 @@ static constexpr auto TABLES = [] {
 }();
 
 // `crc` and the result are the inverted form of the public CRC.
-static u32 CrcByTable(u32 crc, const u8 * data, usize bytes) {
+static u32 CalcCrcByTable(u32 crc, const u8 * data, usize bytes) {
     for (; bytes >= SLICES; bytes -= SLICES, data += SLICES) {
         u64 word;
         std::memcpy(&word, data, sizeof(word));
@@ -90,7 +90,7 @@ __attribute__((target("pclmul,avx"))) static u32 CrcByFolding(u32 crc, const u8 
 
     u8 remainder[LANE_BYTES];
     _mm_storeu_si128(reinterpret_cast<__m128i *>(remainder), sum);
-    return CrcByTable(CrcByTable(0, remainder, LANE_BYTES), data, bytes);
+    return CalcCrcByTable(CalcCrcByTable(0, remainder, LANE_BYTES), data, bytes);
 }
 
 u32 Crc32(u32 running, const void * data, usize bytes) {
@@ -98,5 +98,5 @@ u32 Crc32(u32 running, const void * data, usize bytes) {
     ASSERT(data || !bytes);
     const u8 * at = static_cast<const u8 *>(data);
     return ~(s_canFold && bytes >= LANES * LANE_BYTES ? CrcByFolding(~running, at, bytes)
-                                                      : CrcByTable(~running, at, bytes));
+                                                      : CalcCrcByTable(~running, at, bytes));
 }

@@ -12,7 +12,7 @@ struct PropContext {
 // For threads without their own context. The default context runs no create procedures.
 static constinit RandomState s_defaultRandom;
 
-static PropContext * DefaultContext() {
+static PropContext * GetDefaultContext() {
     static PropContext s_context = {.slots = {reinterpret_cast<uptr>(&s_defaultRandom)}};
     return &s_context;
 }
@@ -30,7 +30,7 @@ static constinit PropDestroyProc s_destroyProcs[PROP_SLOTS] = {RandomDestroy, Ti
 
 static thread_local PropContext * t_context;
 
-static PropContext * CurrentContext() { return t_context ? t_context : DefaultContext(); }
+static PropContext * GetCurrentContext() { return t_context ? t_context : GetDefaultContext(); }
 
 void PropRegisterCreate(PropSlot slot, PropCreateProc proc) {
     ASSERT(slot < PROP_SLOTS);
@@ -62,7 +62,7 @@ void PropContextDestroy(PropContext * context) {
     t_context = context;
     DestroySlots(context);
     t_context = previous;
-    ASSERT(context != CurrentContext());
+    ASSERT(context != GetCurrentContext());
     delete context;
 }
 
@@ -71,22 +71,24 @@ void PropContextSet(PropContext * context) { t_context = context; }
 PropContext * PropContextNone() { return reinterpret_cast<PropContext *>(~uptr{0}); }
 
 uptr PropGet(PropSlot slot) {
-    const PropContext * context = CurrentContext();
+    const PropContext * context = GetCurrentContext();
     return context == PropContextNone() ? 0 : context->slots[slot];
 }
 
 void PropSet(PropSlot slot, uptr value) {
-    PropContext * context = CurrentContext();
+    PropContext * context = GetCurrentContext();
     ASSERT(context != PropContextNone());
     context->slots[slot] = value;
 }
 
-bool PropIsInteractive() { return CurrentContext() != PropContextNone() && CurrentContext()->isInteractive; }
+bool PropIsInteractive() {
+    return GetCurrentContext() != PropContextNone() && GetCurrentContext()->isInteractive;
+}
 bool PropIsDefault() { return !t_context; }
 
 void PropDestroyDefault() {
-    PropContext * context = DefaultContext();
-    ASSERT(CurrentContext() == context);
+    PropContext * context = GetDefaultContext();
+    ASSERT(GetCurrentContext() == context);
     DestroySlots(context);
     for (uptr & value : context->slots) value = 0;
 }

@@ -1,14 +1,14 @@
 #include "base/rtl/random.h"
 #include "base/rtl/prop.h"
 
-static RandomState * ThreadState() {
+static RandomState * GetThreadState() {
     auto * context = PropGetPtr<RandomState>(PROP_RANDOM);
     ASSERT(context);
     return context;
 }
 
 void RandomSeed(u32 z, u32 w) {
-    RandomState * state = ThreadState();
+    RandomState * state = GetThreadState();
     state->z = state->seedZ = z ? z : RANDOM_SEED_Z;
     state->w = state->seedW = w ? w : RANDOM_SEED_W;
 }
@@ -22,7 +22,7 @@ static u32 MultiplyWithCarry(u32 word, u32 multiplier, u32 restart) {
 
 u32 RandomUnsigned() {
     constexpr u32 MULTIPLIER_W = 36969, MULTIPLIER_Z = 18000;
-    RandomState * state = ThreadState();
+    RandomState * state = GetThreadState();
     state->w = MultiplyWithCarry(state->w, MULTIPLIER_W, RANDOM_SEED_W);
     state->z = MultiplyWithCarry(state->z, MULTIPLIER_Z, RANDOM_SEED_Z);
     return (state->w << 16) + state->z;

@@ -5,8 +5,8 @@
 // Templates implement each function for both character types. char counts as signed, regardless of the compiler's
 // setting.
 
-static constexpr u32 CharValue(char16_t character) { return character; }
-static constexpr u32 CharValue(char character) {
+static constexpr u32 ToCharValue(char16_t character) { return character; }
+static constexpr u32 ToCharValue(char character) {
     return static_cast<u32>(i32{static_cast<signed char>(character)});
 }
 
@@ -48,8 +48,8 @@ static void Append(C * dest, const C * source, u32 bound) {
 template <class CasePolicy, class C>
 static i32 Compare(const C * a, const C * b, u32 bound) {
     for (; bound; ++a, ++b, --bound) {
-        const i32 left = static_cast<i32>(CharValue(CasePolicy::Fold(*a)));
-        const i32 right = static_cast<i32>(CharValue(CasePolicy::Fold(*b)));
+        const i32 left = static_cast<i32>(ToCharValue(CasePolicy::Fold(*a)));
+        const i32 right = static_cast<i32>(ToCharValue(CasePolicy::Fold(*b)));
         if (left != right) return left > right ? 1 : -1;
         if (!left) break;
     }
@@ -148,7 +148,7 @@ static u32 Hash(const C * text, u32 bound) {
     u32 sum = 0x2170A28A;
     u32 result = 0x325D1EAE;
     for (; bound && *text; ++text, --bound) {
-        state = (state << 3) ^ CharValue(CasePolicy::Fold(*text));
+        state = (state << 3) ^ ToCharValue(CasePolicy::Fold(*text));
         sum += HASH_MIX[state & 15];
         result ^= sum + state;
     }
@@ -162,17 +162,17 @@ u32 StrHashI(const char16_t * text, u32 chars) { return Hash<UpperCase>(text, ch
 // Passes each character of the next token to `sink`.
 template <class Sink>
 static bool ParseToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
-    const char16_t * at = *cursor;
+    const char16_t * position = *cursor;
     bool quoted = false;
     bool found = false;
-    while (!quoted && *at && StrChr(separators, *at)) quoted = *at++ == '"';
-    for (; *at; ++at) {
-        if ((!quoted || *at == '"') && StrChr(separators, *at)) break;
-        sink(*at);
+    while (!quoted && *position && StrChr(separators, *position)) quoted = *position++ == '"';
+    for (; *position; ++position) {
+        if ((!quoted || *position == '"') && StrChr(separators, *position)) break;
+        sink(*position);
         found = true;
     }
-    if (quoted && *at == '"') ++at;
-    *cursor = at;
+    if (quoted && *position == '"') ++position;
+    *cursor = position;
     return found || quoted;
 }
 

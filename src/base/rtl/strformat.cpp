@@ -18,7 +18,7 @@ struct Digits {  // a number's text without its sign
 };
 }  // namespace
 
-static void UpperCase(Digits digits) {
+static void ToUpperCase(Digits digits) {
     for (char * at = digits.begin; at != digits.end; ++at)
         if (*at >= 'a' && *at <= 'z') *at = static_cast<char>(*at - ('a' - 'A'));
 }
@@ -65,7 +65,7 @@ static Digits FormatFloat(char * buffer, f64 value, const StrConversion & conver
                           letter == 'f' ? std::chars_format::fixed : std::chars_format::general, precision)
                 .ptr;
     if (conversion.alternate && std::isfinite(value)) EnsureDecimalPoint(&digits);
-    if (conversion.type != letter) UpperCase(digits);
+    if (conversion.type != letter) ToUpperCase(digits);
     return digits;
 }
 
@@ -75,7 +75,7 @@ static Digits FormatInteger(char * buffer, u64 value, char type) {
         return std::to_chars(buffer, buffer + INTEGER_CHARS, word, base).ptr;
     };
     Digits digits{buffer, value <= UINT32_MAX ? convert(static_cast<u32>(value)) : convert(value)};
-    if (type == 'X' || type == 'p') UpperCase(digits);
+    if (type == 'X' || type == 'p') ToUpperCase(digits);
     return digits;
 }
 

@@ -10,7 +10,7 @@ static bool IsWhitespace(C character) {
 }
 
 template <class C>
-static u32 DigitValue(C character) {
+static u32 GetDigitValue(C character) {
     if (character >= '0' && character <= '9') return static_cast<u32>(character - '0');
     if (character >= 'a' && character <= 'z') return static_cast<u32>(character - 'a' + 10);
     if (character >= 'A' && character <= 'Z') return static_cast<u32>(character - 'A' + 10);
@@ -32,18 +32,19 @@ struct ParsedInteger {
 template <class C>
 static ParsedInteger ParseInteger(const C * text, const C ** end, u32 base) {
     constexpr u64 OUT_OF_RANGE = u64{1} << 32;
-    const C * at = text;
-    while (IsWhitespace(*at)) ++at;
-    ParsedInteger result{0, SkipSign(&at)};
-    if ((base == 0 || base == 16) && at[0] == '0' && (at[1] | 0x20) == 'x' && DigitValue(at[2]) < 16) {
-        at += 2;
+    const C * cursor = text;
+    while (IsWhitespace(*cursor)) ++cursor;
+    ParsedInteger result{0, SkipSign(&cursor)};
+    if ((base == 0 || base == 16) && cursor[0] == '0' && (cursor[1] | 0x20) == 'x' &&
+        GetDigitValue(cursor[2]) < 16) {
+        cursor += 2;
         base = 16;
     }
-    if (base == 0) base = *at == '0' ? 8 : 10;
-    const C * const digits = at;
-    for (u32 digit; (digit = DigitValue(*at)) < base; ++at)
+    if (base == 0) base = *cursor == '0' ? 8 : 10;
+    const C * const digits = cursor;
+    for (u32 digit; (digit = GetDigitValue(*cursor)) < base; ++cursor)
         result.magnitude = std::min(result.magnitude * base + digit, OUT_OF_RANGE);
-    if (end) *end = at == digits ? text : at;
+    if (end) *end = cursor == digits ? text : cursor;
     return result;
 }
 
@@ -119,27 +120,27 @@ static i64 ParseExponent(const char16_t ** cursor, char16_t letter) {
 }
 
 f32 StrToDecimal(const char16_t * text, const char16_t ** end) {
-    const char16_t * at = text;
-    while (IsWhitespace(*at)) ++at;
-    const bool isNegative = SkipSign(&at);
+    const char16_t * cursor = text;
+    while (IsWhitespace(*cursor)) ++cursor;
+    const bool isNegative = SkipSign(&cursor);
 
     Decimal decimal;
     u32 digits = 0;
-    for (bool isFraction = false;; ++at) {
-        if (*at == '.' && !isFraction) {
+    for (bool isFraction = false;; ++cursor) {
+        if (*cursor == '.' && !isFraction) {
             isFraction = true;
-        } else if (IsDigit(*at)) {
-            decimal.AddDigit(*at, isFraction);
+        } else if (IsDigit(*cursor)) {
+            decimal.AddDigit(*cursor, isFraction);
             ++digits;
         } else {
             break;
         }
     }
     if (digits)
-        decimal.exponent += ParseExponent(&at, 'e');
+        decimal.exponent += ParseExponent(&cursor, 'e');
     else
-        at = text;
-    if (end) *end = at;
+        cursor = text;
+    if (end) *end = cursor;
     const f32 value = decimal.ToFloat();
     return isNegative && digits ? -value : value;
 }
@@ -147,15 +148,15 @@ f32 StrToDecimal(const char16_t * text, const char16_t ** end) {
 // Parses "0x1.8p3". Each digit has four bits. The lowest bit of the mantissa is set if a further digit is not zero,
 // so that the result is rounded correctly.
 static bool ParseHexFloat(const char16_t ** cursor, f64 * value) {
-    const char16_t * at = *cursor;
-    if (at[0] != '0' || (at[1] | 0x20) != 'x') return false;
-    at += 2;
+    const char16_t * position = *cursor;
+    if (position[0] != '0' || (position[1] | 0x20) != 'x') return false;
+    position += 2;
     u64 mantissa = 0;
     i64 exponent = 0;
     bool isNumber = false;
-    for (bool isFraction = false;; ++at) {
-        const u32 digit = DigitValue(*at);
-        if (*at == '.' && !isFraction) {
+    for (bool isFraction = false;; ++position) {
+        const u32 digit = GetDigitValue(*position);
+        if (*position == '.' && !isFraction) {
             isFraction = true;
         } else if (digit >= 16) {
             break;
@@ -167,9 +168,9 @@ static bool ParseHexFloat(const char16_t ** cursor, f64 * value) {
         }
     }
     if (!isNumber) return false;
-    exponent += ParseExponent(&at, 'p');
+    exponent += ParseExponent(&position, 'p');
     *value = std::ldexp(static_cast<f64>(mantissa), LimitExponent(exponent));
-    *cursor = at;
+    *cursor = position;
     return true;
 }
 
@@ -181,16 +182,16 @@ static bool SkipWord(const char16_t ** cursor, const char16_t * word) {
 }
 
 f32 StrToFloat(const char16_t * text, const char16_t ** end) {
-    const char16_t * at = text;
-    while (IsWhitespace(*at)) ++at;
-    const bool isNegative = SkipSign(&at);
+    const char16_t * cursor = text;
+    while (IsWhitespace(*cursor)) ++cursor;
+    const bool isNegative = SkipSign(&cursor);
     f64 value;
-    if (SkipWord(&at, u"infinity") || SkipWord(&at, u"inf"))
+    if (SkipWord(&cursor, u"infinity") || SkipWord(&cursor, u"inf"))
         value = std::numeric_limits<f64>::infinity();
-    else if (SkipWord(&at, u"nan"))
+    else if (SkipWord(&cursor, u"nan"))
         value = std::numeric_limits<f64>::quiet_NaN();
-    else if (!ParseHexFloat(&at, &value))
+    else if (!ParseHexFloat(&cursor, &value))
         return StrToDecimal(text, end);
-    if (end) *end = at;
+    if (end) *end = cursor;
     return static_cast<f32>(isNegative ? -value : value);
 }

@@ -5,7 +5,7 @@
 
 static std::atomic<bool> s_useContextClock;
 
-static TimeContext * ContextClock() {  // null: the thread uses the operating system's clock
+static TimeContext * GetContextClock() {  // null: the thread uses the operating system's clock
     if (!s_useContextClock.load(std::memory_order_relaxed)) return nullptr;
     auto * context = PropGetPtr<TimeContext>(PROP_TIME);
     if (context) ASSERT(context->realTime);
@@ -13,14 +13,14 @@ static TimeContext * ContextClock() {  // null: the thread uses the operating sy
 }
 
 u32 TimeGetMs() {
-    const TimeContext * context = ContextClock();
+    const TimeContext * context = GetContextClock();
     return context ? context->ms : ExeTimeGetMs();
 }
 
 u32 TimeGetOsMs() { return ExeTimeGetMs(); }
 
 u64 TimeGetRealTime() {
-    const TimeContext * context = ContextClock();
+    const TimeContext * context = GetContextClock();
     return context ? context->realTime : ExeTimeGetUtc();
 }
 

@@ -59,18 +59,18 @@ private:
 
 // Ignores an incomplete chunk at the end; all chunks before it are intact.
 void CRiff::Parse(const u8 * data, u32 bytes) {
-    for (u32 at = 0; bytes - at >= sizeof(ChunkHdr);) {
-        const auto header = MemLoad<ChunkHdr>(data + at);
-        at += sizeof(ChunkHdr);
-        if (header.bytes > bytes - at) return;
+    for (u32 offset = 0; bytes - offset >= sizeof(ChunkHdr);) {
+        const auto header = MemLoad<ChunkHdr>(data + offset);
+        offset += sizeof(ChunkHdr);
+        if (header.bytes > bytes - offset) return;
         if (header.bytes) {
             Chunk * chunk = FindOrCreate(header.id);
-            chunk->data = data + at;
+            chunk->data = data + offset;
             chunk->bytes = header.bytes;
         } else {
             LogMsgW(LOG_NOTICE, u"Riff: Discarding zero byte chunk %u", header.id);
         }
-        at += header.bytes;
+        offset += header.bytes;
     }
 }
 

@@ -107,7 +107,7 @@ bool CtlBtn::HasCheckMark() const {
 
 CtlBtnMsgCheckMark CtlBtn::QueryCheckMark() const { return FrameQuery<CtlBtnMsgCheckMark>(Id()); }
 
-static Coord2f ImageSize(HFrameImageList imageList) {
+static Coord2f GetImageSize(HFrameImageList imageList) {
     const Coord2u dims = FrameImageListGetDims(imageList);
     return {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
 }
@@ -115,7 +115,7 @@ static Coord2f ImageSize(HFrameImageList imageList) {
 void CtlBtn::Draw(const FrameMsgDraw & draw) {
     const CtlBtnMsgCheckMark mark = QueryCheckMark();
     const bool hasCheckMark = HasCheckMark();
-    const Coord2f size = m_imageList ? ImageSize(m_imageList) : hasCheckMark ? mark.size : Coord2f{0, 0};
+    const Coord2f size = m_imageList ? GetImageSize(m_imageList) : hasCheckMark ? mark.size : Coord2f{0, 0};
     const f32 bottom = (draw.size.y - size.y) / 2;
     const Rect2f box = {0, bottom, size.x, bottom + size.y};
     if (draw.Has(FRAME_LAYER_FACE)) {
@@ -160,7 +160,7 @@ Coord2f CtlBtn::Measure(const Coord2f & limit) const {
     const CtlBtnMsgCheckMark mark = QueryCheckMark();
     const f32 markWidth = hasCheckMark ? mark.size.x + mark.gap : 0;
     const f32 lineHeight = FrameGetFontHeight(Id());
-    Coord2f size = m_imageList ? ImageSize(m_imageList) : Coord2f{lineHeight, lineHeight};
+    Coord2f size = m_imageList ? GetImageSize(m_imageList) : Coord2f{lineHeight, lineHeight};
     if (m_caption.IsShown())
         size = FrameMeasureText(Id(), {.text = m_caption.Text(),
                                        .rect = {markWidth, 0, std::max(markWidth, limit.x), limit.y},

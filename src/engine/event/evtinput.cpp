@@ -25,48 +25,48 @@ struct InputMirror {  // the state according to the handled events
 };
 
 // There is only one interactive context, on one thread.
-static InputState & State() {
+static InputState & GetState() {
     static InputState s_state;
     return s_state;
 }
-static InputMirror & Mirror() {
+static InputMirror & GetMirror() {
     static InputMirror s_mirror;
     return s_mirror;
 }
 
 void EventInputReset() {
-    State().keys.Clear();
-    Mirror().keys.Clear();
-    const Coord2u size = State().size;  // the window still exists
-    State().modifiers = State().buttons = State().capturingButtons = Mirror().buttons = 0;
-    Mirror().size = size;
+    GetState().keys.Clear();
+    GetMirror().keys.Clear();
+    const Coord2u size = GetState().size;  // the window still exists
+    GetState().modifiers = GetState().buttons = GetState().capturingButtons = GetMirror().buttons = 0;
+    GetMirror().size = size;
 }
 
 template <class T>
 static void PostEvent(EventQueue * queue, u32 id, const T & data) {
-    queue->Append(id, State().isSource, &data, sizeof(data));
+    queue->Append(id, GetState().isSource, &data, sizeof(data));
 }
-static void PostEvent(EventQueue * queue, u32 id) { queue->Append(id, State().isSource, nullptr, 0); }
+static void PostEvent(EventQueue * queue, u32 id) { queue->Append(id, GetState().isSource, nullptr, 0); }
 
 // 0..1 within the client area, y upwards; 0 while the size is unknown.
 static Coord2f ToRelativePosition(const OsInputEvent & input) {
-    const Coord2u size = State().size;
+    const Coord2u size = GetState().size;
     return {size.x ? static_cast<f32>(input.x) / static_cast<f32>(size.x) : 0,
             size.y ? 1 - static_cast<f32>(input.y + 1) / static_cast<f32>(size.y) : 0};
 }
 
 static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 doubleClick, f32 x, f32 y) {
-    PostEvent(queue, id, EventMouse{button, doubleClick, x, y, State().buttons, State().modifiers});
+    PostEvent(queue, id, EventMouse{button, doubleClick, x, y, GetState().buttons, GetState().modifiers});
 }
 
 static void UpdatePosition(const OsInputEvent & input) {
     const Coord2f position = ToRelativePosition(input);
-    State().x = position.x;
-    State().y = position.y;
+    GetState().x = position.x;
+    GetState().y = position.y;
 }
 
 static void HandleButtonDown(const OsInputEvent & input, EventQueue * queue) {
-    InputState & state = State();
+    InputState & state = GetState();
     if (input.code >= OS_BUTTONS || state.buttons & 1u << input.code) return;
     if (state.capturingButtons)
         state.x = std::numeric_limits<f32>::infinity();  // a position outside of all controls
@@ -77,7 +77,7 @@ static void HandleButtonDown(const OsInputEvent & input, EventQueue * queue) {
 }
 
 static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
-    InputState & state = State();
+    InputState & state = GetState();
     const u32 bit = 1u << (input.code & 31);
     if (!(state.buttons & bit)) return;
     if (state.capturingButtons & bit) {
@@ -92,7 +92,7 @@ static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
 }
 
 static void HandleMove(const OsInputEvent & input, EventQueue * queue) {
-    InputState & state = State();
+    InputState & state = GetState();
     if (state.capturingButtons) {
         const f32 dx = state.size.x ? static_cast<f32>(input.x) / static_cast<f32>(state.size.x) : 0;
         const f32 dy = state.size.y ? -static_cast<f32>(input.y) / static_cast<f32>(state.size.y) : 0;
@@ -107,13 +107,13 @@ static void HandleMove(const OsInputEvent & input, EventQueue * queue) {
 }
 
 static void HandleWheel(const OsInputEvent & input, EventQueue * queue) {
-    if (State().capturingButtons) return;
+    if (GetState().capturingButtons) return;
     UpdatePosition(input);
-    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, State().x, State().y);
+    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, GetState().x, GetState().y);
 }
 
 static void HandleCaptureLost(EventQueue * queue) {
-    InputState & state = State();
+    InputState & state = GetState();
     if (state.capturingButtons) OsMouseUnlock();
     // One event per capturing button, as receivers count them.
     for (u32 remaining = std::exchange(state.capturingButtons, 0); remaining; remaining &= remaining - 1)
@@ -126,7 +126,7 @@ static void HandleCaptureLost(EventQueue * queue) {
 }
 
 static void SetKey(u32 key, bool isDown) {
-    InputState & state = State();
+    InputState & state = GetState();
     state.keys.Set(key, isDown);
     state.modifiers = 0;
     for (u32 modifier = 0; modifier < MODIFIERS; ++modifier)
@@ -136,13 +136,13 @@ static void SetKey(u32 key, bool isDown) {
 }
 
 static void PressKey(u32 key, u32 repeat, EventQueue * queue) {
-    InputState & state = State();
+    InputState & state = GetState();
     SetKey(key, true);
     PostEvent(queue, EVENT_KEY_DOWN, EventKey{key, repeat, state.modifiers});
 }
 
 static void ReleaseKey(u32 key, u32 repeat, EventQueue * queue) {
-    InputState & state = State();
+    InputState & state = GetState();
     if (!state.keys.Test(key)) {
         if (key != OS_KEY_PRINT_SCREEN) return;
         PressKey(key, 0, queue);
@@ -152,7 +152,7 @@ static void ReleaseKey(u32 key, u32 repeat, EventQueue * queue) {
 }
 
 static void ReleaseAllKeys(EventQueue * queue) {
-    InputState & state = State();
+    InputState & state = GetState();
     for (u32 key = 0; (key = state.keys.FindSet(key)) != BIT_NONE; ++key)
         PostEvent(queue, EVENT_KEY_UP, EventKey{key, 0, 0});
     state.keys.Clear();
@@ -164,18 +164,18 @@ template <class T>
 static void PostImeRecord(const OsInputEvent & input, u32 id, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const T *>(input.extra);
-    queue->Append(id, State().isSource, record, sizeof(T), record + 1, record->bytes);
+    queue->Append(id, GetState().isSource, record, sizeof(T), record + 1, record->bytes);
 }
 
 static void PostComposition(const OsInputEvent & input, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const ImeComposition *>(input.extra);
     const EventComposition event = {*record, record->textBytes + record->runBytes};
-    queue->Append(EVENT_IME_COMPOSITION, State().isSource, &event, sizeof(event), record + 1, event.bytes);
+    queue->Append(EVENT_IME_COMPOSITION, GetState().isSource, &event, sizeof(event), record + 1, event.bytes);
 }
 
 static void TranslateInput(const OsInputEvent & input, EventQueue * queue) {
-    const u32 modifiers = State().modifiers;
+    const u32 modifiers = GetState().modifiers;
     const u32 x = static_cast<u32>(input.x);
     switch (input.type) {
     case OS_INPUT_CHAR: return PostEvent(queue, EVENT_CHAR, EventChar{input.code, input.flag, modifiers});
@@ -211,8 +211,8 @@ static void TranslateInput(const OsInputEvent & input, EventQueue * queue) {
         return;
     case OS_INPUT_FOCUS_GAINED: return PostEvent(queue, EVENT_FOCUS_GAINED);
     case OS_INPUT_WINDOW_SIZE:
-        State().size = {x, static_cast<u32>(input.y)};
-        return PostEvent(queue, EVENT_WINDOW_SIZE, State().size);
+        GetState().size = {x, static_cast<u32>(input.y)};
+        return PostEvent(queue, EVENT_WINDOW_SIZE, GetState().size);
     default: return;
     }
 }
@@ -230,7 +230,7 @@ static bool IsWindowEvent(u32 type) {
 
 void EventInputPump(EventQueue * queue, bool isPlayback) {
     bool isQuit = false;
-    State().isSource = !isPlayback;
+    GetState().isSource = !isPlayback;
     while (!isQuit && OsPumpMessage(&isQuit)) {
     }
     OsInputEvent input;
@@ -242,7 +242,7 @@ void EventInputPump(EventQueue * queue, bool isPlayback) {
 }
 
 void EventInputMirror(u32 id, const void * data) {
-    InputMirror & mirror = Mirror();
+    InputMirror & mirror = GetMirror();
     switch (id) {
     case EVENT_KEY_DOWN:
     case EVENT_KEY_UP: {
@@ -265,8 +265,8 @@ void EventInputMirror(u32 id, const void * data) {
 }
 
 void EventInputCapture(u32 button, EventQueue * queue) {
-    if (!VERIFY(Mirror().buttons && button < OS_BUTTONS)) return;
-    InputState & state = State();
+    if (!VERIFY(GetMirror().buttons && button < OS_BUTTONS)) return;
+    InputState & state = GetState();
     const u32 bit = 1u << button;
     // After a long frame, two presses may be handled in a row: the first one keeps the capture.
     if (!(state.buttons & bit) || state.capturingButtons & bit || !OsMouseLock()) return;
@@ -274,12 +274,14 @@ void EventInputCapture(u32 button, EventQueue * queue) {
     PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{0});
 }
 
-bool EventIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && Mirror().keys.Test(key); }
+bool EventIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && GetMirror().keys.Test(key); }
 bool EventIsKeyToggled(u32 key) {
     return VERIFY(key < OS_KEYS) && key == OS_KEY_CAPS_LOCK && OsIsCapsLockOn();
 }
-bool EventIsButtonDown(u32 button) { return VERIFY(button < OS_BUTTONS) && (Mirror().buttons >> button & 1); }
-Coord2u EventGetClientSize() { return Mirror().size; }
+bool EventIsButtonDown(u32 button) {
+    return VERIFY(button < OS_BUTTONS) && (GetMirror().buttons >> button & 1);
+}
+Coord2u EventGetClientSize() { return GetMirror().size; }
 
-EventInputLanguage EventGetInputLanguage() { return Mirror().language; }
-void EventSetInputLanguage(const EventInputLanguage & language) { Mirror().language = language; }
+EventInputLanguage EventGetInputLanguage() { return GetMirror().language; }
+void EventSetInputLanguage(const EventInputLanguage & language) { GetMirror().language = language; }

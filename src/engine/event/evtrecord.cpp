@@ -141,20 +141,20 @@ static bool IsValidData(u32 id, const u8 * data, u32 bytes) {
 }
 
 EventRecordResult EventRecordParse(const u8 ** cursor, const u8 * end, EventEntry * entry) {
-    const u8 * at = *cursor;
-    if (at == end) return EventRecordResult::INCOMPLETE;
-    const u32 id = *at & ~SOURCE_FLAG;
-    const bool isSource = *at++ & SOURCE_FLAG;
+    const u8 * position = *cursor;
+    if (position == end) return EventRecordResult::INCOMPLETE;
+    const u32 id = *position & ~SOURCE_FLAG;
+    const bool isSource = *position++ & SOURCE_FLAG;
     if (id >= EVENT_IDS) return EventRecordResult::INVALID;
     u32 bytes = PAYLOAD_SIZES[id];
     if (bytes == VARIABLE_SIZE) {
-        if (end - at < 2) return EventRecordResult::INCOMPLETE;
-        bytes = MemLoad<u16>(at);
-        at += 2;
+        if (end - position < 2) return EventRecordResult::INCOMPLETE;
+        bytes = MemLoad<u16>(position);
+        position += 2;
     }
-    if (static_cast<usize>(end - at) < bytes) return EventRecordResult::INCOMPLETE;
-    if (!IsValidData(id, at, bytes)) return EventRecordResult::INVALID;
-    *entry = {id, bytes, isSource, at};
-    *cursor = at + bytes;
+    if (static_cast<usize>(end - position) < bytes) return EventRecordResult::INCOMPLETE;
+    if (!IsValidData(id, position, bytes)) return EventRecordResult::INVALID;
+    *entry = {id, bytes, isSource, position};
+    *cursor = position + bytes;
     return EventRecordResult::ENTRY;
 }

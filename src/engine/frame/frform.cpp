@@ -180,7 +180,7 @@ static Coord2i GetAvailableSize(const FrameFormEntry & entry, const Coord2f & pa
     return Round(entry.edges & FRAME_FORM_SCREEN ? FrameGetRootSize() : parentSize);
 }
 
-static i32 StretchSize(i32 size, bool isStretched, i32 growth) {
+static i32 GetStretchedSize(i32 size, bool isStretched, i32 growth) {
     return size && isStretched ? std::max(size + growth, 1) : size;
 }
 
@@ -190,8 +190,8 @@ Coord2f FrameFormGetControlSize(const Frame * frame, const Coord2f & parentSize)
     const Coord2i available = GetAvailableSize(entry, parentSize), designSize = entry.form->size;
     const bool stretchesX = (entry.edges & FRAME_FORM_LEFT) && (entry.edges & FRAME_FORM_RIGHT);
     const bool stretchesY = (entry.edges & FRAME_FORM_TOP) && (entry.edges & FRAME_FORM_BOTTOM);
-    return ToFloat({StretchSize(entry.size.x, stretchesX, available.x - designSize.x),
-                    StretchSize(entry.size.y, stretchesY, available.y - designSize.y)});
+    return ToFloat({GetStretchedSize(entry.size.x, stretchesX, available.x - designSize.x),
+                    GetStretchedSize(entry.size.y, stretchesY, available.y - designSize.y)});
 }
 
 struct AxisDesign {

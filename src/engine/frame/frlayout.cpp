@@ -232,14 +232,14 @@ struct Extent {
 };
 }  // namespace
 
-static Extent ExtentX(const AnchorLayout & layout, u32 column, u32 row) {
+static Extent GetExtentX(const AnchorLayout & layout, u32 column, u32 row) {
     const Rect2f & rect = layout.pointRects[column][row];
     const f32 middle = layout.available.x / 2;
     const f32 size =
         column == BAND_MIDDLE ? 2 * std::max(middle - rect.x0, rect.x1 - middle) : GetWidth(rect);
     return {size, !MathRectIsEmpty(rect)};
 }
-static Extent ExtentY(const AnchorLayout & layout, u32 column, u32 row) {
+static Extent GetExtentY(const AnchorLayout & layout, u32 column, u32 row) {
     const Rect2f & rect = layout.pointRects[column][row];
     const f32 middle = layout.available.y / 2;
     const f32 size = row == BAND_MIDDLE ? 2 * std::max(middle - rect.y0, rect.y1 - middle) : GetHeight(rect);
@@ -262,12 +262,12 @@ static f32 CombineSiblings(bool isMiddle, f32 size, bool isOtherMiddle, f32 othe
 static Coord2f CalcNeededSize(const AnchorLayout & layout) {
     Coord2f needed = {};
     for (u32 band = 0; band < BANDS; ++band) {
-        needed.x = std::max(needed.x,
-                            CombineBands(ExtentX(layout, BAND_NEAR, band), ExtentX(layout, BAND_MIDDLE, band),
-                                         ExtentX(layout, BAND_FAR, band)));
-        needed.y = std::max(needed.y,
-                            CombineBands(ExtentY(layout, band, BAND_NEAR), ExtentY(layout, band, BAND_MIDDLE),
-                                         ExtentY(layout, band, BAND_FAR)));
+        needed.x = std::max(needed.x, CombineBands(GetExtentX(layout, BAND_NEAR, band),
+                                                   GetExtentX(layout, BAND_MIDDLE, band),
+                                                   GetExtentX(layout, BAND_FAR, band)));
+        needed.y = std::max(needed.y, CombineBands(GetExtentY(layout, band, BAND_NEAR),
+                                                   GetExtentY(layout, band, BAND_MIDDLE),
+                                                   GetExtentY(layout, band, BAND_FAR)));
     }
     for (const FrameLayoutAnchor & anchor : layout.frame->anchors) {
         if (!(anchor.flags & FRAME_LAYOUT_ANCHORED) || !(anchor.flags & (BESIDE_X | BESIDE_Y))) continue;
@@ -276,8 +276,8 @@ static Coord2f CalcNeededSize(const AnchorLayout & layout) {
         const u32 column = GetColumn(anchor.flags), row = GetRow(anchor.flags);
         const u32 otherColumn = GetColumn(sibling->point), otherRow = GetRow(sibling->point);
         const f32 spacing = anchor.flags & FRAME_LAYOUT_SPACED ? GetSpacing() : 0;
-        const Extent x = ExtentX(layout, column, row), otherX = ExtentX(layout, otherColumn, otherRow);
-        const Extent y = ExtentY(layout, column, row), otherY = ExtentY(layout, otherColumn, otherRow);
+        const Extent x = GetExtentX(layout, column, row), otherX = GetExtentX(layout, otherColumn, otherRow);
+        const Extent y = GetExtentY(layout, column, row), otherY = GetExtentY(layout, otherColumn, otherRow);
         if (anchor.flags & BESIDE_X)
             needed.x = std::max(needed.x, CombineSiblings(column == BAND_MIDDLE, x.size,
                                                           otherColumn == BAND_MIDDLE, otherX.size, spacing));

@@ -31,7 +31,7 @@ Coord2f GrRangeRandomOnRing(const GrRange & range) {
     return {std::cos(angle) * radius, std::sin(angle) * radius};
 }
 
-static Coord3f RandomInSphere(f32 radius) {
+static Coord3f GetRandomInSphere(f32 radius) {
     const f32 scale = radius * 2 / EFFECT_RANDOM_MAX;
     for (;;) {
         const f32 x = GetRandomF32() * scale - radius;
@@ -43,9 +43,9 @@ static Coord3f RandomInSphere(f32 radius) {
 
 Coord3f GrRangeRandomVector(const GrRange & range) {
     if (range.IsOff()) return {};
-    if (!range.min) return RandomInSphere(range.span);
-    Coord3f direction = RandomInSphere(1);
-    while (!MathDot3(direction, direction)) direction = RandomInSphere(1);
+    if (!range.min) return GetRandomInSphere(range.span);
+    Coord3f direction = GetRandomInSphere(1);
+    while (!MathDot3(direction, direction)) direction = GetRandomInSphere(1);
     const f32 size = MathFastSqrt(MathDot3(direction, direction));
     const f32 length = GrRangeRandom(range);
     return {direction.x / size * length, direction.y / size * length, direction.z / size * length};

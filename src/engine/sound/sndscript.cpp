@@ -29,7 +29,7 @@ struct SndScriptCode {
 static RandomStream s_random = {1, 1};
 void SndScriptsSeedRandom(u32 seed) { RandomStreamInit(&s_random, seed); }
 
-static i32 RandomInRange(i32 a, i32 b) {  // both included, in any order
+static i32 GetRandomInRange(i32 a, i32 b) {  // both included, in any order
     const u32 low = static_cast<u32>(std::min(a, b)), span = static_cast<u32>(std::max(a, b)) - low;
     return static_cast<i32>(low + RandomStreamRange(&s_random, 0, std::min(span, 0x7FFFFFFEu)));
 }
@@ -208,12 +208,12 @@ struct SndInterpreter {
         script.m_musicId = SndMusicOpen(path, nextSound);
     }
 
-    static i32 RandomExcept(i32 a, i32 b, i32 excluded) {
+    static i32 GetRandomExcept(i32 a, i32 b, i32 excluded) {
         const i64 low = std::min(a, b), high = std::max(a, b);
-        i64 value = RandomInRange(a, b);
+        i64 value = GetRandomInRange(a, b);
         if (value != excluded) return static_cast<i32>(value);
         const i64 maxOffset = std::min<i64>(std::max<i64>(high - low - 1, 1), 0x7FFFFFFE);
-        value += RandomInRange(1, static_cast<i32>(maxOffset));
+        value += GetRandomInRange(1, static_cast<i32>(maxOffset));
         return static_cast<i32>(value > high ? std::max(value - (high - low + 1), low) : value);
     }
 
@@ -268,11 +268,11 @@ void SndInterpreter::Execute(u8 opcode) {
     }
     case SND_OP_RANDOM: {
         const i32 b = Pop(), a = Pop();
-        return Push(RandomInRange(a, b));
+        return Push(GetRandomInRange(a, b));
     }
     case SND_OP_RANDOM_OTHER: {
         const i32 a = Pop(), b = Pop(), excluded = Pop();
-        return Push(RandomExcept(a, b, excluded));
+        return Push(GetRandomExcept(a, b, excluded));
     }
     default: return ExecuteSoundInstruction(opcode);
     }

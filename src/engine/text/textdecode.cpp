@@ -169,25 +169,25 @@ void CTextReader::LoadSentence(TextId id, u64 key) {
 // --- parameters ---
 
 void CTextReader::InsertParams(const Params & params) {
-    const char16_t * at = m_context->sentence.begin();
+    const char16_t * cursor = m_context->sentence.begin();
     const char16_t * const end = m_context->sentence.end();
-    while (at != end) {
-        const char16_t * plainStart = at;
-        while (at != end && *at != '%' && *at >= WORD_FIRST_CHAR) ++at;
-        Write(plainStart, static_cast<u32>(at - plainStart));
-        if (at == end) return;
-        if (*at != '%') {  // usually a sentence that was decrypted with a wrong key
+    while (cursor != end) {
+        const char16_t * plainStart = cursor;
+        while (cursor != end && *cursor != '%' && *cursor >= WORD_FIRST_CHAR) ++cursor;
+        Write(plainStart, static_cast<u32>(cursor - plainStart));
+        if (cursor == end) return;
+        if (*cursor != '%') {  // usually a sentence that was decrypted with a wrong key
             m_error = "contains control characters";
             return;
         }
-        const char16_t * name = ++at;
-        while (at != end && *at != '%') ++at;
-        if (at == end) return;
-        if (at == name)
+        const char16_t * name = ++cursor;
+        while (cursor != end && *cursor != '%') ++cursor;
+        if (cursor == end) return;
+        if (cursor == name)
             Write('%');
         else
-            WriteParam(name, static_cast<u32>(at - name), params);
-        ++at;
+            WriteParam(name, static_cast<u32>(cursor - name), params);
+        ++cursor;
     }
 }
 

@@ -60,37 +60,37 @@ void CTextFixup::Split(const char16_t * text) {
     bool isInTag = false;
     m_pieces.Clear();
     m_ruleCount = 0;
-    for (const char16_t * at = text; *at;) {
-        const char16_t * begin = at;
+    for (const char16_t * cursor = text; *cursor;) {
+        const char16_t * begin = cursor;
         const PieceKind kind = isInTag ? PIECE_MARKUP : PIECE_PLAIN;
-        while ((*at > '\\' || (*at >= ' ' && *at != '[' && *at != '\\' && *at != '<')) &&
-               !(isInTag && *at == '>'))
-            ++at;
-        if (at != begin) m_pieces.Add({begin, at, kind, nullptr});
-        switch (*at) {
+        while ((*cursor > '\\' || (*cursor >= ' ' && *cursor != '[' && *cursor != '\\' && *cursor != '<')) &&
+               !(isInTag && *cursor == '>'))
+            ++cursor;
+        if (cursor != begin) m_pieces.Add({begin, cursor, kind, nullptr});
+        switch (*cursor) {
         case 0: return;
         case WORD_LITERAL:
-        case WORD_CLOSE: m_pieces.Add({at, at, PIECE_JOINT, nullptr}); break;
-        case '[': at = SplitRule(at); continue;
+        case WORD_CLOSE: m_pieces.Add({cursor, cursor, PIECE_JOINT, nullptr}); break;
+        case '[': cursor = SplitRule(cursor); continue;
         case '\\':
-            if (at[1] >= ' ') ++at;
-            m_pieces.Add({at, at + 1, PIECE_ESCAPED, nullptr});
+            if (cursor[1] >= ' ') ++cursor;
+            m_pieces.Add({cursor, cursor + 1, PIECE_ESCAPED, nullptr});
             break;
         case '<':
-            if (!lastTagEnd && !(lastTagEnd = StrRChr(at, '>'))) lastTagEnd = at;
-            isInTag = at < lastTagEnd;
-            m_pieces.Add({at, at + 1, isInTag ? PIECE_MARKUP : PIECE_ESCAPED, nullptr});
+            if (!lastTagEnd && !(lastTagEnd = StrRChr(cursor, '>'))) lastTagEnd = cursor;
+            isInTag = cursor < lastTagEnd;
+            m_pieces.Add({cursor, cursor + 1, isInTag ? PIECE_MARKUP : PIECE_ESCAPED, nullptr});
             break;
         case '>':
             isInTag = false;
-            m_pieces.Add({at, at + 1, PIECE_MARKUP, nullptr});
+            m_pieces.Add({cursor, cursor + 1, PIECE_MARKUP, nullptr});
             break;
         default:
-            m_isValid &= IsAllowed(*at);
-            m_pieces.Add({at, at + 1, kind, nullptr});
+            m_isValid &= IsAllowed(*cursor);
+            m_pieces.Add({cursor, cursor + 1, kind, nullptr});
             break;
         }
-        ++at;
+        ++cursor;
     }
 }
 

@@ -104,8 +104,8 @@ static void SetHandler(int signal, void (*handler)(int, siginfo_t *, void *)) {
 
 // --- threads ---
 
-static int FreezeSignal() { return SIGRTMAX - 3; }
-static int AlarmSignal() { return SIGRTMAX - 4; }
+static int GetFreezeSignal() { return SIGRTMAX - 3; }
+static int GetAlarmSignal() { return SIGRTMAX - 4; }
 
 class FaultStack {  // alternative signal stack of the thread that creates it
 public:
@@ -141,8 +141,8 @@ static void * ThreadBegin(void * param) {
     std::free(param);
     sigset_t unblocked;
     sigemptyset(&unblocked);
-    sigaddset(&unblocked, FreezeSignal());
-    sigaddset(&unblocked, AlarmSignal());
+    sigaddset(&unblocked, GetFreezeSignal());
+    sigaddset(&unblocked, GetAlarmSignal());
     for (const auto & entry : FAULTS) sigaddset(&unblocked, entry.signal);
     pthread_sigmask(SIG_UNBLOCK, &unblocked, nullptr);
     const FaultStack stack;
@@ -287,7 +287,7 @@ static bool BlocksFreezeSignal(u32 id) {
     if (file >= 0) close(file);
     text[std::max<ssize_t>(bytes, 0)] = 0;
     const char * const mask = std::strstr(text, MASK_LABEL);
-    return mask && std::strtoull(mask + sizeof(MASK_LABEL) - 1, nullptr, 16) >> (FreezeSignal() - 1) & 1;
+    return mask && std::strtoull(mask + sizeof(MASK_LABEL) - 1, nullptr, 16) >> (GetFreezeSignal() - 1) & 1;
 }
 
 bool HostThreadSuspend(u32 id, HostCpuState * state) {
@@ -296,8 +296,8 @@ bool HostThreadSuspend(u32 id, HostCpuState * state) {
     thread.context = nullptr;
     thread.id = id;
     ++s_frozenCount;
-    SetHandler(FreezeSignal(), OnFreeze);
-    if (syscall(SYS_tgkill, getpid(), id, FreezeSignal()) != 0) return false;
+    SetHandler(GetFreezeSignal(), OnFreeze);
+    if (syscall(SYS_tgkill, getpid(), id, GetFreezeSignal()) != 0) return false;
     const bool isSignalBlocked = BlocksFreezeSignal(id);
     const u32 timeoutMs =
         isSignalBlocked
@@ -366,10 +366,10 @@ void HostAlarmSet(u32 ms, void (*proc)()) {
     s_timer.reset();
     if (!ms) return;
     s_alarmProc = proc;
-    SetHandler(AlarmSignal(), [](int, siginfo_t *, void *) { s_alarmProc(); });
+    SetHandler(GetAlarmSignal(), [](int, siginfo_t *, void *) { s_alarmProc(); });
     sigevent event = {};
     event.sigev_notify = SIGEV_THREAD_ID;
-    event.sigev_signo = AlarmSignal();
+    event.sigev_signo = GetAlarmSignal();
     event._sigev_un._tid = gettid();
     timer_t timer;
     if (timer_create(CLOCK_MONOTONIC, &event, &timer) != 0) return;

@@ -299,7 +299,7 @@ static std::string StagesText(const GlslPixelKey & key) {
     return text + "    vec4 color = current;\n";
 }
 
-static const char * AlphaTestFailure(u8 function) {
+static const char * GetAlphaTestFailure(u8 function) {
     switch (function) {
     case D3DCMP_NEVER: return "true";
     case D3DCMP_LESS: return "alpha >= alphaReference";
@@ -351,7 +351,7 @@ std::string GlslPixelShader(const GlslPixelKey & key, const ShaderProgram * prog
     } else {
         text += "void main() {\n" + StagesText(key);
     }
-    if (const char * failure = AlphaTestFailure(key.alphaFunc)) {
+    if (const char * failure = GetAlphaTestFailure(key.alphaFunc)) {
         text += std::string("    int alpha = int(clamp(color.a, 0.0, 1.0) * 255.0 + 0.5);\n    if (") +
                 failure + ") discard;\n";
     }

@@ -42,12 +42,12 @@ static GLenum GetRenderTargetFormat(u32 format) {
 bool GlDevice::SupportsFormat(const DeviceFormat & format, u32 use) { return format.useFlags & use; }
 
 // Returns 0 for no multisampling.
-static u32 SampleCount(u32 multiSample, u32 quality) {
+static u32 GetSampleCount(u32 multiSample, u32 quality) {
     return multiSample == D3DMULTISAMPLE_NONMASKABLE ? 2u << std::min(quality, 8u) : multiSample;
 }
 
 bool GlDevice::SupportsMultisampling(u32 multiSample, u32 quality) {
-    return SampleCount(multiSample, quality) <= GlGetInfo().maxSamples;
+    return GetSampleCount(multiSample, quality) <= GlGetInfo().maxSamples;
 }
 
 // Only running out of memory is a failure. Any other error can come from an earlier call.
@@ -100,7 +100,7 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
     const bool isColor = surface.usage & D3DUSAGE_RENDERTARGET;
     const GLenum internalFormat =
         isColor ? GetRenderTargetFormat(format) : GlGetFormat(format).internalFormat;
-    const GLsizei samples = static_cast<GLsizei>(SampleCount(surface.multiSample, surface.quality));
+    const GLsizei samples = static_cast<GLsizei>(GetSampleCount(surface.multiSample, surface.quality));
     m_context.Use();
     glGenRenderbuffers(1, &surface.container->native[0]);
     glBindRenderbuffer(GL_RENDERBUFFER, surface.container->native[0]);
@@ -201,34 +201,35 @@ void GlDevice::Attach(GLenum framebuffer, GLenum point, const DeviceSurface * su
 void GlDevice::Resolve(const DeviceSurface & from) {
     const GLenum format = GetRenderTargetFormat(from.format->format);
     const Coord2u size = {from.width, from.height};
-    const GLint w = static_cast<GLint>(from.width);
-    const GLint h = static_cast<GLint>(from.height);
+    const GLint width = static_cast<GLint>(from.width);
+    const GLint height = static_cast<GLint>(from.height);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_resolveFramebuffer);
     if (m_resolved.format != format || m_resolved.size != size) {
         if (!m_resolved.buffer) glGenRenderbuffers(1, &m_resolved.buffer);
         m_resolved.format = format;
         m_resolved.size = size;
         glBindRenderbuffer(GL_RENDERBUFFER, m_resolved.buffer);
-        glRenderbufferStorage(GL_RENDERBUFFER, format, w, h);
+        glRenderbufferStorage(GL_RENDERBUFFER, format, width, height);
         glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER,
                                   m_resolved.buffer);
     }
-    glBlitFramebuffer(0, 0, w, h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_resolveFramebuffer);
 }
 
 // Copies to a framebuffer object or, flipped and scaled, to the window (0).
 void GlDevice::CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height) {
-    const GLint w = static_cast<GLint>(width);
-    const GLint h = static_cast<GLint>(height);
+    const GLint glWidth = static_cast<GLint>(width);
+    const GLint glHeight = static_cast<GLint>(height);
     const bool flips = !to;
     const bool scales = flips && (width != from.width || height != from.height);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFramebuffer);
     Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);
     if (from.multiSample) Resolve(from);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
-    glBlitFramebuffer(0, 0, static_cast<GLint>(from.width), static_cast<GLint>(from.height), 0, flips ? h : 0,
-                      w, flips ? 0 : h, GL_COLOR_BUFFER_BIT, scales ? GL_LINEAR : GL_NEAREST);
+    glBlitFramebuffer(0, 0, static_cast<GLint>(from.width), static_cast<GLint>(from.height), 0,
+                      flips ? glHeight : 0, glWidth, flips ? 0 : glHeight, GL_COLOR_BUFFER_BIT,
+                      scales ? GL_LINEAR : GL_NEAREST);
     m_changed |= DEVICE_CHANGED_TARGET;
 }
 

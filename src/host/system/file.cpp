@@ -292,19 +292,19 @@ void HostFileClose(HostFile * file) {
 }
 
 usize HostFileRead(HostFile * file, u64 offset, void * buffer, usize bytes) {
-    usize done = 0;
+    usize totalRead = 0;
     s_error = 0;
-    while (done < bytes) {
-        const ssize_t part = pread(file->fd, static_cast<u8 *>(buffer) + done, bytes - done,
-                                   static_cast<off_t>(offset + done));
-        if (part < 0 && errno == EINTR) continue;
-        if (part <= 0) {
-            if (part < 0) s_error = HostErrorFromSystem(errno);
+    while (totalRead < bytes) {
+        const ssize_t bytesRead = pread(file->fd, static_cast<u8 *>(buffer) + totalRead, bytes - totalRead,
+                                        static_cast<off_t>(offset + totalRead));
+        if (bytesRead < 0 && errno == EINTR) continue;
+        if (bytesRead <= 0) {
+            if (bytesRead < 0) s_error = HostErrorFromSystem(errno);
             break;
         }
-        done += static_cast<usize>(part);
+        totalRead += static_cast<usize>(bytesRead);
     }
-    return done;
+    return totalRead;
 }
 
 bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes) {

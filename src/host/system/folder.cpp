@@ -24,10 +24,10 @@ static std::string GetFolderVariable(const char * name, const std::string & defa
     return std::string(value, std::strcspn(value, ":"));
 }
 
-static std::string SettingsFolder() {
+static std::string GetSettingsFolder() {
     return GetFolderVariable("XDG_CONFIG_HOME", GetHomeFolder() + "/.config");
 }
-static std::string DataFolder() {
+static std::string GetDataFolder() {
     return GetFolderVariable("XDG_DATA_HOME", GetHomeFolder() + "/.local/share");
 }
 
@@ -35,7 +35,7 @@ static std::string DataFolder() {
 static std::string GetUserFolder(const char * name, const char * defaultFolder) {
     static constexpr char HOME_PREFIX[] = "$HOME";
     std::string folder = GetHomeFolder() + defaultFolder;
-    FILE * file = std::fopen((SettingsFolder() + "/user-dirs.dirs").c_str(), "re");
+    FILE * file = std::fopen((GetSettingsFolder() + "/user-dirs.dirs").c_str(), "re");
     if (!file) return folder;
     char line[4096];
     const usize nameLength = std::strlen(name);
@@ -59,9 +59,9 @@ static std::string FindFolder(HostKnownFolder folder) {
     case HOST_FOLDER_HOME: return GetHomeFolder();
     case HOST_FOLDER_DOCUMENTS: return GetUserFolder("XDG_DOCUMENTS_DIR", "/Documents");
     case HOST_FOLDER_DESKTOP: return GetUserFolder("XDG_DESKTOP_DIR", "/Desktop");
-    case HOST_FOLDER_MENU: return DataFolder() + "/applications";
-    case HOST_FOLDER_DATA: return DataFolder();
-    case HOST_FOLDER_SETTINGS: return SettingsFolder();
+    case HOST_FOLDER_MENU: return GetDataFolder() + "/applications";
+    case HOST_FOLDER_DATA: return GetDataFolder();
+    case HOST_FOLDER_SETTINGS: return GetSettingsFolder();
     case HOST_FOLDER_COMMON_MENU:
         return GetFolderVariable("XDG_DATA_DIRS", "/usr/local/share") + "/applications";
     case HOST_FOLDER_COMMON_DATA: return GetFolderVariable("XDG_DATA_DIRS", "/usr/local/share");

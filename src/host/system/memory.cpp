@@ -38,16 +38,18 @@ HostMemory HostGetMemory() {
 }
 
 // Applies to the complete pages inside the block. Systems that do not support the advice ignore it.
-static void Advise(void * block, usize bytes, uptr pageBytes, int advice) {
+static void AdvisePages(void * block, usize bytes, uptr pageBytes, int advice) {
     const uptr start = (reinterpret_cast<uptr>(block) + pageBytes - 1) & ~(pageBytes - 1);
     const uptr end = (reinterpret_cast<uptr>(block) + bytes) & ~(pageBytes - 1);
     if (start < end) madvise(reinterpret_cast<void *>(start), end - start, advice);
 }
 
 void HostMemoryUseLargePages(void * block, usize bytes) {
-    Advise(block, bytes, LARGE_PAGE_BYTES, MADV_HUGEPAGE);
+    AdvisePages(block, bytes, LARGE_PAGE_BYTES, MADV_HUGEPAGE);
 }
-void HostMemoryPopulate(void * block, usize bytes) { Advise(block, bytes, PAGE_BYTES, MADV_POPULATE_WRITE); }
+void HostMemoryPopulate(void * block, usize bytes) {
+    AdvisePages(block, bytes, PAGE_BYTES, MADV_POPULATE_WRITE);
+}
 
 usize HostBlockSize(const void * block) { return malloc_usable_size(const_cast<void *>(block)); }
 

@@ -47,14 +47,14 @@ bool HostProcessStart(const char * const * arguments) {
 }
 
 usize HostProcessReadInput(void * dest, usize bytes) {
-    usize done = 0;
-    while (done < bytes) {
-        const ssize_t part = read(STDIN_FILENO, static_cast<u8 *>(dest) + done, bytes - done);
-        if (part < 0 && errno == EINTR) continue;
-        if (part <= 0) break;
-        done += static_cast<usize>(part);
+    usize totalRead = 0;
+    while (totalRead < bytes) {
+        const ssize_t bytesRead = read(STDIN_FILENO, static_cast<u8 *>(dest) + totalRead, bytes - totalRead);
+        if (bytesRead < 0 && errno == EINTR) continue;
+        if (bytesRead <= 0) break;
+        totalRead += static_cast<usize>(bytesRead);
     }
-    return done;
+    return totalRead;
 }
 
 void HostProcessWriteError(const char * text) {

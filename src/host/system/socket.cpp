@@ -35,10 +35,10 @@ static bool CheckResult(int result) {
     return false;
 }
 
-static int Fd(HostSocket socket) { return static_cast<int>(socket); }
+static int GetFd(HostSocket socket) { return static_cast<int>(socket); }
 
 static void SetOption(HostSocket socket, int level, int option, int value) {
-    setsockopt(Fd(socket), level, option, &value, sizeof(value));
+    setsockopt(GetFd(socket), level, option, &value, sizeof(value));
 }
 
 // Routers may silently drop idle connections. Keep-alive packets detect that before the connection is needed again.
@@ -69,20 +69,20 @@ HostSocket HostSocketListen(u16 port) {
     system.sin_port = htons(port);
     system.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1);
-    if (CheckResult(bind(Fd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system))) &&
-        CheckResult(listen(Fd(socket), MAX_PENDING_CONNECTIONS)))
+    if (CheckResult(bind(GetFd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system))) &&
+        CheckResult(listen(GetFd(socket), MAX_PENDING_CONNECTIONS)))
         return socket;
     HostSocketClose(socket);
     return HostSocket::NONE;
 }
 
 HostSocket HostSocketAccept(HostSocket listener) {
-    const int fd = accept4(Fd(listener), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    const int fd = accept4(GetFd(listener), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     return CheckResult(fd) ? static_cast<HostSocket>(fd) : HostSocket::NONE;
 }
 
 void HostSocketClose(HostSocket socket) {
-    if (socket != HostSocket::NONE) close(Fd(socket));
+    if (socket != HostSocket::NONE) close(GetFd(socket));
 }
 
 bool HostSocketConnect(HostSocket socket, HostSocketAddr addr) {
@@ -90,13 +90,13 @@ bool HostSocketConnect(HostSocket socket, HostSocketAddr addr) {
     system.sin_family = AF_INET;
     system.sin_port = addr.port;
     system.sin_addr.s_addr = addr.address;
-    return CheckResult(connect(Fd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system)));
+    return CheckResult(connect(GetFd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system)));
 }
 
 bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr) {
     sockaddr_in system = {};
     socklen_t bytes = sizeof(system);
-    if (!CheckResult(getpeername(Fd(socket), reinterpret_cast<sockaddr *>(&system), &bytes))) return false;
+    if (!CheckResult(getpeername(GetFd(socket), reinterpret_cast<sockaddr *>(&system), &bytes))) return false;
     *addr = {system.sin_addr.s_addr, system.sin_port};
     return true;
 }
@@ -104,18 +104,18 @@ bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr) {
 u32 HostSocketTakeError(HostSocket socket) {
     int error = 0;
     socklen_t bytes = sizeof(error);
-    if (getsockopt(Fd(socket), SOL_SOCKET, SO_ERROR, &error, &bytes) != 0) error = errno;
+    if (getsockopt(GetFd(socket), SOL_SOCKET, SO_ERROR, &error, &bytes) != 0) error = errno;
     return error ? ToSocketError(error) : 0;
 }
 
-void HostSocketShutdown(HostSocket socket) { shutdown(Fd(socket), SHUT_RDWR); }
+void HostSocketShutdown(HostSocket socket) { shutdown(GetFd(socket), SHUT_RDWR); }
 void HostSocketSetNoDelay(HostSocket socket, bool on) { SetOption(socket, IPPROTO_TCP, TCP_NODELAY, on); }
 
 i32 HostSocketSend(HostSocket socket, const void * data, u32 bytes) {
     u32 done = 0;
     while (done < bytes) {
         const ssize_t part =
-            send(Fd(socket), static_cast<const u8 *>(data) + done, bytes - done, MSG_NOSIGNAL);
+            send(GetFd(socket), static_cast<const u8 *>(data) + done, bytes - done, MSG_NOSIGNAL);
         if (part < 0 && errno == EINTR) continue;
         if (part < 0 && errno == EWOULDBLOCK) break;
         if (!CheckResult(static_cast<int>(part))) return -1;
@@ -126,7 +126,7 @@ i32 HostSocketSend(HostSocket socket, const void * data, u32 bytes) {
 
 i32 HostSocketReceive(HostSocket socket, void * buffer, u32 bytes) {
     ssize_t received;
-    do received = recv(Fd(socket), buffer, bytes, 0);
+    do received = recv(GetFd(socket), buffer, bytes, 0);
     while (received < 0 && errno == EINTR);
     CheckResult(static_cast<int>(received));
     return static_cast<i32>(received);
@@ -165,7 +165,7 @@ static bool UpdateEpoll(HostPoller * poller, int operation, HostSocket socket, u
     event.data.u64 = key;
     if (flags & HOST_POLL_READ) event.events |= EPOLLIN;
     if (flags & HOST_POLL_WRITE) event.events |= EPOLLOUT;
-    return CheckResult(epoll_ctl(poller->events, operation, Fd(socket), &event));
+    return CheckResult(epoll_ctl(poller->events, operation, GetFd(socket), &event));
 }
 
 bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
@@ -204,7 +204,7 @@ void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wake, 1); }
 
 bool HostSocketWait(HostSocket socket, u32 flags, u32 ms) {
     const int events = (flags & HOST_POLL_READ ? POLLIN : 0) | (flags & HOST_POLL_WRITE ? POLLOUT : 0);
-    pollfd pollRequest = {Fd(socket), static_cast<short>(events), 0};
+    pollfd pollRequest = {GetFd(socket), static_cast<short>(events), 0};
     return poll(&pollRequest, 1, static_cast<int>(ms)) > 0;
 }
 

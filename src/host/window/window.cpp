@@ -19,7 +19,7 @@ static const std::shared_ptr<MessageQueue> & GetThreadQueue() {
     return t_queue;
 }
 
-static u64 NowMs() {
+static u64 GetNowMs() {
     const auto time = std::chrono::steady_clock::now().time_since_epoch();
     return static_cast<u64>(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
@@ -49,7 +49,7 @@ void MessageQueue::Post(const HostMessage & message) {
 
 // The timer that is overdue longest, or null. The queue's lock must be held.
 static MessageTimer * FindDueTimer(MessageQueue & queue) {
-    const u64 now = NowMs();
+    const u64 now = GetNowMs();
     MessageTimer * due = nullptr;
     for (MessageTimer & timer : queue.timers) {
         if (timer.due <= now && (!due || timer.due < due->due)) due = &timer;
@@ -66,7 +66,7 @@ static bool TakeMessage(MessageQueue & queue, HostMessage * message) {
     }
     MessageTimer * timer = FindDueTimer(queue);
     if (!timer) return false;
-    timer->due = NowMs() + timer->period;
+    timer->due = GetNowMs() + timer->period;
     *message = {timer->window, WM_TIMER, timer->id, 0};
     return true;
 }
@@ -95,14 +95,14 @@ void HostMessageWait(HostMessage * message) {
         if (next == ~u64{0}) {
             queue.wake.wait(guard);
         } else {
-            const u64 now = NowMs();
+            const u64 now = GetNowMs();
             queue.wake.wait_for(guard, std::chrono::milliseconds(next > now ? next - now : 0));
         }
     }
 }
 
 // A queued WM_MOVE or WM_SIZE may be older than one that was already delivered directly: pass the current bounds.
-static iptr CurrentBoundsLParam(const HostMessage & message) {
+static iptr GetBoundsLParam(const HostMessage & message) {
     const bool isSize = message.message == WM_SIZE && message.wparam == SIZE_RESTORED;
     if (!isSize && message.message != WM_MOVE) return message.lparam;
     const HostRect client = HostWindowGetClient(message.window);
@@ -112,7 +112,7 @@ static iptr CurrentBoundsLParam(const HostMessage & message) {
 iptr HostMessageDispatch(const HostMessage & message) {
     const WindowRef window = WindowFind(message.window);
     if (!window) return 0;
-    return window->proc(message.window, message.message, message.wparam, CurrentBoundsLParam(message));
+    return window->proc(message.window, message.message, message.wparam, GetBoundsLParam(message));
 }
 
 void HostMessagePost(HWindow handle, u32 message, uptr wparam, iptr lparam) {
@@ -135,7 +135,7 @@ void HostTimerSet(HWindow handle, u32 id, u32 milliseconds) {
     queue.pendingCount -= static_cast<u32>(std::erase_if(
         queue.timers, [&](const MessageTimer & timer) { return timer.window == handle && timer.id == id; }));
     if (!milliseconds) return;
-    queue.timers.push_back({handle, id, milliseconds, NowMs() + milliseconds});
+    queue.timers.push_back({handle, id, milliseconds, GetNowMs() + milliseconds});
     ++queue.pendingCount;
     queue.wake.notify_one();
 }
@@ -426,7 +426,7 @@ void HostWindowMove(HWindow handle, const HostRect & frame) {
 // overtake it.
 static void WaitForWindowManager(u64 timeoutMs, const std::function<bool()> & isDone) {
     if (!WindowHostHasEvents()) return;
-    for (const u64 end = NowMs() + timeoutMs; NowMs() < end; SDL_Delay(1)) {
+    for (const u64 end = GetNowMs() + timeoutMs; GetNowMs() < end; SDL_Delay(1)) {
         SDL_PumpEvents();
         if (isDone()) return;
     }

@@ -168,13 +168,13 @@ void Diagnosis::TestFileServer() {
     } while (!hasReply && !m_isStopping && m_connection->receivedBytes.exchange(0));
     if (!hasReply || event.kind != FileServerEvent::INDEX)
         return SetResult(DIAG_FILE_SERVER, DiagState::FAILED, "The server does not respond.");
-    const u32 ms = ExeTimeGetMs() - startMs;
+    const u32 responseMs = ExeTimeGetMs() - startMs;
     if (!NetConfigGetReleaseKey(&key))
         return SetResult(DIAG_FILE_SERVER, DiagState::FAILED, "Responds, but this game has no release key.");
     m_isIndexValid = m_index.Load(static_cast<u32>(event.data.size()), event.data.data(), key);
     if (m_isIndexValid)
         SetResult(DIAG_FILE_SERVER, DiagState::PASSED, "Received the list of %u files in %u ms.",
-                  m_index.Count(), ms);
+                  m_index.Count(), responseMs);
     else
         SetResult(DIAG_FILE_SERVER, DiagState::FAILED,
                   "The file list is not signed by the game's publisher.");

@@ -85,11 +85,11 @@ static bool CopyContent(u32 id, u32 fromId) {
 }
 
 // deleted with the index when another one is saved
-static u32 UntrustedFilesId() { return FileSideStreamId(FILE_ID_OF_INDEX, 1); }
+static u32 GetUntrustedFilesId() { return FileSideStreamId(FILE_ID_OF_INDEX, 1); }
 
 static std::set<u32> ReadUntrustedFiles() {
     std::set<u32> fileIds;
-    const std::vector<u8> data = ReadContent(UntrustedFilesId());
+    const std::vector<u8> data = ReadContent(GetUntrustedFilesId());
     for (usize at = 0; at + sizeof(u32) <= data.size(); at += sizeof(u32))
         fileIds.insert(MemLoad<u32>(&data[at]));
     return fileIds;
@@ -99,7 +99,7 @@ static void WriteUntrustedFiles(const std::set<u32> & fileIds) {
     std::vector<u8> data(fileIds.size() * sizeof(u32));
     u8 * at = data.data();
     for (const u32 id : fileIds) MemStore(std::exchange(at, at + sizeof(id)), id);
-    WriteStream(UntrustedFilesId(), data, FILE_PACKING_RAW);
+    WriteStream(GetUntrustedFilesId(), data, FILE_PACKING_RAW);
 }
 
 struct SavedIndexNumber {

@@ -1,11 +1,11 @@
 #include "net/gamelib/gmterritory.h"
 #include <algorithm>
 
-static i32 MeetingGroup(i32 territory) {
+static i32 GetMeetingGroup(i32 territory) {
     return territory >= TERRITORY_CHINA ? territory : TERRITORY_INTERNATIONAL;
 }
 
-bool GmTerritoryMatch(i32 a, i32 b) { return MeetingGroup(a) == MeetingGroup(b); }
+bool GmTerritoryMatch(i32 a, i32 b) { return GetMeetingGroup(a) == GetMeetingGroup(b); }
 
 const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count) {
     static constexpr u8 EUROPE[] = {0, 2, 3, 4, 5, 9, 10}, OTHERS[] = {0};

@@ -6,13 +6,13 @@ static constexpr u32 PROTOCOL_LARGE_FIELDS = 0x80;  // flag in the protocol numb
 static constexpr u32 MAX_LARGE_FIELD_BYTES = 4096, MAX_SMALL_FIELD_BYTES = 512;
 
 // Allocated separately, because connections keep pointers to them.
-static std::vector<std::unique_ptr<MsgChannel>> & Channels() {
+static std::vector<std::unique_ptr<MsgChannel>> & GetChannels() {
     static std::vector<std::unique_ptr<MsgChannel>> channels;
     return channels;
 }
 
 const MsgChannel * MsgChannelFind(u32 protocol, u32 owner) {
-    for (const auto & channel : Channels())
+    for (const auto & channel : GetChannels())
         if (channel->protocol == protocol && channel->owner == owner) return channel.get();
     return nullptr;
 }
@@ -45,8 +45,8 @@ void MsgChannelRegister(u32 protocol, u32 owner, const MsgDef * sent, u32 sentCo
                         u32 receivedCount) {
     auto * channel = const_cast<MsgChannel *>(MsgChannelFind(protocol, owner));
     if (!channel) {
-        Channels().push_back(std::make_unique<MsgChannel>());
-        channel = Channels().back().get();
+        GetChannels().push_back(std::make_unique<MsgChannel>());
+        channel = GetChannels().back().get();
         channel->protocol = protocol;
         channel->owner = owner;
     }
@@ -59,7 +59,7 @@ void MsgChannelRegister(u32 protocol, u32 owner, const MsgDef * sent, u32 sentCo
 }
 
 void MsgChannelUnregister(u32 protocol, u32 owner) {
-    std::erase_if(Channels(), [=](const auto & channel) {
+    std::erase_if(GetChannels(), [=](const auto & channel) {
         return channel->protocol == protocol && channel->owner == owner;
     });
 }

@@ -80,8 +80,8 @@ inline bool MsgDecoder::DecodeNext(const MsgChannel & channel, const u8 * field,
 }
 
 bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr user) {
-    const auto * at = static_cast<const u8 *>(data);
-    const u8 * const end = at + bytes;
+    const auto * cursor = static_cast<const u8 *>(data);
+    const u8 * const end = cursor + bytes;
     const auto measureNext = [this](const u8 * field, u32 availableBytes) {
         return m_entry ? MeasureField(m_entry->words[m_fieldIndex], field, availableBytes) : LENGTH_BYTES;
     };
@@ -89,10 +89,10 @@ bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * dat
         if (m_partialBytes) {  // completes the field that the last call left incomplete
             const u32 fieldBytes = measureNext(m_partialField, m_partialBytes);
             if (fieldBytes == MALFORMED) return false;
-            const u32 part = std::min(fieldBytes - m_partialBytes, static_cast<u32>(end - at));
-            MemCopy(m_partialField + m_partialBytes, at, part);
-            at += part;
-            m_partialBytes += part;
+            const u32 copiedBytes = std::min(fieldBytes - m_partialBytes, static_cast<u32>(end - cursor));
+            MemCopy(m_partialField + m_partialBytes, cursor, copiedBytes);
+            cursor += copiedBytes;
+            m_partialBytes += copiedBytes;
             if (m_partialBytes < fieldBytes) return true;
             // Only its length was complete: measure again.
             if (measureNext(m_partialField, m_partialBytes) != fieldBytes) continue;
@@ -100,22 +100,23 @@ bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * dat
             if (!DecodeNext(channel, m_partialField, user)) return false;
             continue;
         }
-        const u32 availableBytes = static_cast<u32>(end - at), fieldBytes = measureNext(at, availableBytes);
+        const u32 availableBytes = static_cast<u32>(end - cursor),
+                  fieldBytes = measureNext(cursor, availableBytes);
         if (fieldBytes == MALFORMED) return false;
         if (availableBytes < fieldBytes) {
-            MemCopy(m_partialField, at, availableBytes);
+            MemCopy(m_partialField, cursor, availableBytes);
             m_partialBytes = availableBytes;
             return true;
         }
-        if (!DecodeNext(channel, at, user)) return false;
-        at += fieldBytes;
+        if (!DecodeNext(channel, cursor, user)) return false;
+        cursor += fieldBytes;
     }
     return true;
 }
 
 // --- encoding ---
 
-static u32 TextLength(const u8 * text, u32 maxLength, u32 shift) {
+static u32 GetTextLength(const u8 * text, u32 maxLength, u32 shift) {
     for (u32 i = 0; i < maxLength; ++i) {
         const u8 * element = text + (i << shift);
         if (std::all_of(element, element + (1u << shift), [](u8 byte) { return !byte; })) return i;
@@ -134,7 +135,7 @@ static u8 * EncodeField(u8 * dest, u32 word, const u8 * source) {
     switch (MsgFieldType(word)) {
     case MSG_FIELD_INTEGER:
     case MSG_FIELD_BLOCK: MemCopy(dest, source, count); return dest + count;
-    case MSG_FIELD_TEXT: return EncodeCounted(dest, TextLength(source, count - 1, shift), source, shift);
+    case MSG_FIELD_TEXT: return EncodeCounted(dest, GetTextLength(source, count - 1, shift), source, shift);
     case MSG_FIELD_BYTES:
     case MSG_FIELD_ARRAY: {
         const u32 length = MemLoad<u32>(source);

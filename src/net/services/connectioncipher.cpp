@@ -34,33 +34,33 @@ u64 ConnectionCipher::ComputeMac(u32 bytes, const u8 * cipherText) {
 void ConnectionCipher::Encrypt(u32 bytes, const void * plain, TArray<u8> * records) {
     constexpr u32 MAX_RECORD_BYTES = 0xFFFF;
     TArray<u8> cipherText;
-    for (const auto * at = static_cast<const u8 *>(plain); bytes;) {
-        const u16 part = static_cast<u16>(std::min(bytes, MAX_RECORD_BYTES));
-        Process(part, at, &cipherText);
-        const u64 mac = ComputeMac(part, cipherText.Data());
-        records->AddArray(reinterpret_cast<const u8 *>(&part), sizeof(part));
-        records->AddArray(cipherText.Data(), part);
+    for (const auto * cursor = static_cast<const u8 *>(plain); bytes;) {
+        const u16 partBytes = static_cast<u16>(std::min(bytes, MAX_RECORD_BYTES));
+        Process(partBytes, cursor, &cipherText);
+        const u64 mac = ComputeMac(partBytes, cipherText.Data());
+        records->AddArray(reinterpret_cast<const u8 *>(&partBytes), sizeof(partBytes));
+        records->AddArray(cipherText.Data(), partBytes);
         records->AddArray(reinterpret_cast<const u8 *>(&mac), sizeof(mac));
-        at += part;
-        bytes -= part;
+        cursor += partBytes;
+        bytes -= partBytes;
     }
 }
 
 bool ConnectionCipher::Decrypt(u32 bytes, const void * received, TArray<u8> * plain) {
     TArray<u8> recordPlain;
-    u32 at = 0;
+    u32 offset = 0;
     m_partialRecord.AddArray(static_cast<const u8 *>(received), bytes);
-    while (m_partialRecord.Count() - at >= CIPHER_OVERHEAD_BYTES) {
-        const u8 * const record = &m_partialRecord[at];
+    while (m_partialRecord.Count() - offset >= CIPHER_OVERHEAD_BYTES) {
+        const u8 * const record = &m_partialRecord[offset];
         const u32 cipherTextBytes = MemLoad<u16>(record);
-        if (m_partialRecord.Count() - at < CIPHER_OVERHEAD_BYTES + cipherTextBytes) break;
+        if (m_partialRecord.Count() - offset < CIPHER_OVERHEAD_BYTES + cipherTextBytes) break;
         const u8 * const cipherText = record + sizeof(u16);
         if (ComputeMac(cipherTextBytes, cipherText) != MemLoad<u64>(cipherText + cipherTextBytes))
             return false;
         Process(cipherTextBytes, cipherText, &recordPlain);
         plain->AddArray(recordPlain.Data(), cipherTextBytes);
-        at += CIPHER_OVERHEAD_BYTES + cipherTextBytes;
+        offset += CIPHER_OVERHEAD_BYTES + cipherTextBytes;
     }
-    m_partialRecord.Delete(0, at);
+    m_partialRecord.Delete(0, offset);
     return true;
 }

@@ -7,7 +7,7 @@
 
 static constexpr u32 DIGEST_BYTES = SHA256_DIGEST_BYTES;
 
-static u32 HexValue(char16_t digit) {  // 16: no hexadecimal digit
+static u32 GetHexValue(char16_t digit) {  // 16: no hexadecimal digit
     if (digit >= '0' && digit <= '9') return digit - '0';
     const char16_t lower = CharToLowerAscii(digit);
     return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10u : 16;
@@ -16,7 +16,7 @@ static u32 HexValue(char16_t digit) {  // 16: no hexadecimal digit
 bool RsaKeyFromText(RsaKey * key, const char16_t * text) {
     if (StrLen(text) != 2 * RSA_BYTES) return false;
     for (u32 i = 0; i < RSA_BYTES; ++i) {
-        const u32 high = HexValue(text[2 * i]), low = HexValue(text[2 * i + 1]);
+        const u32 high = GetHexValue(text[2 * i]), low = GetHexValue(text[2 * i + 1]);
         if (high > 15 || low > 15) return false;
         key->modulus[i] = static_cast<u8>(high << 4 | low);
     }
@@ -24,14 +24,14 @@ bool RsaKeyFromText(RsaKey * key, const char16_t * text) {
 }
 
 // BigNum is little-endian without leading zeros; blocks are big-endian with all bytes.
-static void NumberFromBlock(BigNum * number, const u8 (&block)[RSA_BYTES]) {
+static void BlockToNumber(BigNum * number, const u8 (&block)[RSA_BYTES]) {
     u8 reversed[RSA_BYTES];
     std::reverse_copy(block, block + RSA_BYTES, reversed);
     BigNumFromBytes(number, sizeof(reversed), reversed);
     MemWipe(reversed, sizeof(reversed));
 }
 
-static void BlockFromNumber(u8 (&block)[RSA_BYTES], const BigNum & number) {
+static void NumberToBlock(u8 (&block)[RSA_BYTES], const BigNum & number) {
     u32 bytes;
     const auto * data = reinterpret_cast<const u8 *>(BigNumGetData(number, &bytes));
     MemZero(block, sizeof(block));
@@ -41,12 +41,12 @@ static void BlockFromNumber(u8 (&block)[RSA_BYTES], const BigNum & number) {
 static void ApplyPublicKey(const RsaKey & key, const u8 (&source)[RSA_BYTES], u8 (&result)[RSA_BYTES]) {
     constexpr u32 EXPONENT = 65537;
     BigNum modulus, exponent, number;
-    NumberFromBlock(&modulus, key.modulus);
-    NumberFromBlock(&number, source);
+    BlockToNumber(&modulus, key.modulus);
+    BlockToNumber(&number, source);
     BigNumSetValue(&exponent, EXPONENT);
     BigNum power;
     BigNumModExp(&power, number, exponent, modulus);
-    BlockFromNumber(result, power);
+    NumberToBlock(result, power);
     MemWipe(number.limbs.Data(), usize{number.limbs.Count()} * sizeof(u32));
 }
 

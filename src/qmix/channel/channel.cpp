@@ -25,7 +25,7 @@ void ChannelSlot::SetVoices(Voice * const * newVoices, u32 count) {
 }
 
 // A random value from -variation to +variation.
-static f32 RandomDeviation(f32 variation) {
+static f32 GetRandomDeviation(f32 variation) {
     return variation * (static_cast<f32>(std::rand() % 32768) / 16384 - 1);
 }
 
@@ -39,10 +39,11 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
         cone = newSound->cone;
         coneDirection = {0, 0, 1};
         priority = newSound->defaults.priority;
-        frequency = newSound->defaults.frequency + RandomDeviation(newSound->variation.frequency);
-        volume =
-            std::clamp(newSound->defaults.volume + RandomDeviation(newSound->variation.volume), 0.0f, 1.0f);
-        pan = std::clamp(newSound->defaults.pan + 2 * RandomDeviation(newSound->variation.pan), -1.0f, 1.0f);
+        frequency = newSound->defaults.frequency + GetRandomDeviation(newSound->variation.frequency);
+        volume = std::clamp(newSound->defaults.volume + GetRandomDeviation(newSound->variation.volume), 0.0f,
+                            1.0f);
+        pan =
+            std::clamp(newSound->defaults.pan + 2 * GetRandomDeviation(newSound->variation.pan), -1.0f, 1.0f);
     }
     const AudioResult result = ForEachVoice([&](Voice * voice) {
         const u32 voiceIndex = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);

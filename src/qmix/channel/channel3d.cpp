@@ -8,7 +8,7 @@ namespace qmix {
 
 constexpr f32 SOUND_SPEED = 340;  // metres per second
 
-static Coord3f PreviousPosition(const Coord3f & position, const Coord3f & velocity, f32 seconds) {
+static Coord3f GetPreviousPosition(const Coord3f & position, const Coord3f & velocity, f32 seconds) {
     return {position.x - velocity.x * seconds, position.y - velocity.y * seconds,
             position.z - velocity.z * seconds};
 }
@@ -65,11 +65,11 @@ void ChannelSlot::Update3D(u32 elapsedMs) {
         coneGain = GetConeGain(*this, toChannel, distance, rightHanded);
         if (system->doppler <= 0 || system->listenerCount != 1) continue;
         const f32 seconds = elapsedMs >= 1 && elapsedMs <= 1000 ? static_cast<f32>(elapsedMs) / 1000 : 1;
-        const Coord3f previousPosition = PreviousPosition(position, velocity, seconds);
+        const Coord3f previousPosition = GetPreviousPosition(position, velocity, seconds);
         const Coord3f previousToChannel =
-            relative
-                ? previousPosition
-                : MathSub3(previousPosition, PreviousPosition(listener.position, listener.velocity, seconds));
+            relative ? previousPosition
+                     : MathSub3(previousPosition,
+                                GetPreviousPosition(listener.position, listener.velocity, seconds));
         const f32 recedingSpeed = (distance - std::sqrt(MathDot3(previousToChannel, previousToChannel))) /
                                   seconds * system->doppler;
         const f32 soundSpeed = SOUND_SPEED * system->unitsPerMetre;

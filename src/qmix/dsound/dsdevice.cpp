@@ -298,15 +298,15 @@ struct DsDevice::Data {
     std::shared_ptr<DsDeviceState> state;
 };
 
-static HostAudioDirection Direction(bool capture) {
+static HostAudioDirection GetDirection(bool capture) {
     return capture ? HOST_AUDIO_CAPTURE : HOST_AUDIO_PLAYBACK;
 }
 
-u32 DsDevice::GetCount(bool capture) { return HostAudioGetDeviceCount(Direction(capture)); }
+u32 DsDevice::GetCount(bool capture) { return HostAudioGetDeviceCount(GetDirection(capture)); }
 
 bool DsDevice::GetName(bool capture, u32 index, char * name, u32 nameBytes, AudioGuid * guid) {
     HostAudioDevice device;
-    if (!HostAudioGetDevice(Direction(capture), index, &device)) return false;
+    if (!HostAudioGetDevice(GetDirection(capture), index, &device)) return false;
     if (name && nameBytes) std::snprintf(name, nameBytes, "%s", device.name);
     if (guid) *guid = GuidFromName(device.name);
     return true;

@@ -20,7 +20,7 @@ struct BiquadPair {
 };
 using ComputeCoefficients = BiquadPair (*)(const f32 * values, f64 rate);
 
-static Biquad NormalizedBiquad(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a2) {
+static Biquad MakeNormalizedBiquad(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a2) {
     return {{b0 / a0, b1 / a0, b2 / a0}, {a1 / a0, a2 / a0}};
 }
 
@@ -29,7 +29,8 @@ static BiquadPair ComputeLowpass(const f32 * values, f64 rate) {
     const f64 cutoff = std::min<f64>(values[0], rate * 0.49), edge = std::tan(PI * cutoff / rate);
     const auto biquad = [&](f64 damping) {
         const f64 d = damping / values[1] * edge, square = edge * edge;
-        return NormalizedBiquad(square, 2 * square, square, 1 + d + square, 2 * square - 2, 1 - d + square);
+        return MakeNormalizedBiquad(square, 2 * square, square, 1 + d + square, 2 * square - 2,
+                                    1 - d + square);
     };
     return {biquad(0.765367), biquad(1.847759)};
 }
@@ -62,16 +63,16 @@ static BiquadPair ComputeHighpass(const f32 * values, f64 rate) {
     if (cutoff == BLOCK_ALL) return {{{0, 0, 0}, {0, 0}}, {}};
     const f64 angle = 2 * PI * cutoff / rate, cosine = std::cos(angle),
               alpha = std::sin(angle) / (2 * values[1]);
-    return {NormalizedBiquad((1 + cosine) / 2, -(1 + cosine), (1 + cosine) / 2, 1 + alpha, -2 * cosine,
-                             1 - alpha),
+    return {MakeNormalizedBiquad((1 + cosine) / 2, -(1 + cosine), (1 + cosine) / 2, 1 + alpha, -2 * cosine,
+                                 1 - alpha),
             {}};
 }
 
 static BiquadPair ComputeParamEq(const f32 * values, f64 rate) {
     const f64 angle = 2 * PI * values[0] / rate, cosine = std::cos(angle);
     const f64 alpha = std::sin(angle) * values[1] / 2, gain = values[2];
-    return {NormalizedBiquad(1 + alpha * gain, -2 * cosine, 1 - alpha * gain, 1 + alpha / gain, -2 * cosine,
-                             1 - alpha / gain),
+    return {MakeNormalizedBiquad(1 + alpha * gain, -2 * cosine, 1 - alpha * gain, 1 + alpha / gain,
+                                 -2 * cosine, 1 - alpha / gain),
             {}};
 }
 

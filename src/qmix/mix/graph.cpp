@@ -90,7 +90,7 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
     m_system->mixTimer.Start();
     const SystemSettings & settings = m_system->settings;
     AudioResult lastFailure = RESULT_OK;
-    for (u8 * to = static_cast<u8 *>(samples); frames;) {
+    for (u8 * dest = static_cast<u8 *>(samples); frames;) {
         ++m_pass;
         DSPBlock block = {m_mixBuffer.data(), std::min(frames, settings.blockSamples),
                           settings.outputChannels};
@@ -100,8 +100,8 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
             std::fill_n(m_mixBuffer.data(), values, 0.0f);
             block.samples = m_mixBuffer.data();
         }
-        FormatConvert(to, settings.format, 1, block.samples, AUDIO_FORMAT_FLOAT, 1, values);
-        to += usize{block.frames} * settings.FrameBytes();
+        FormatConvert(dest, settings.format, 1, block.samples, AUDIO_FORMAT_FLOAT, 1, values);
+        dest += usize{block.frames} * settings.FrameBytes();
         frames -= block.frames;
         m_clock += block.frames;
         m_system->output->OnBlockMixed();

@@ -86,28 +86,28 @@ static __m128 ReadTwo(const i16 * frame) {
 
 static void ResampleLinearStereo(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
     const i16 * const source = reinterpret_cast<const i16 *>(from);
-    u64 at = *position;
+    u64 framePosition = *position;
     for (; frames >= 2; frames -= 2, to += 4) {
-        const u64 next = at + static_cast<u64>(step);
-        const __m128 a = ReadTwo(source + (static_cast<i64>(at) >> 32) * 2);
+        const u64 next = framePosition + static_cast<u64>(step);
+        const __m128 a = ReadTwo(source + (static_cast<i64>(framePosition) >> 32) * 2);
         const __m128 b = ReadTwo(source + (static_cast<i64>(next) >> 32) * 2);
-        const f32 weightA = GetWeight(at), weightB = GetWeight(next);
+        const f32 weightA = GetWeight(framePosition), weightB = GetWeight(next);
         _mm_storeu_ps(to, InterpolateTwo(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
                                          _mm_setr_ps(weightA, weightA, weightB, weightB)));
-        at = next + static_cast<u64>(step);
+        framePosition = next + static_cast<u64>(step);
     }
-    *position = at;
+    *position = framePosition;
     ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 2, position, step);
 }
 
 static void ResampleLinearMono(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
-    u64 at = *position;
+    u64 framePosition = *position;
     for (; frames >= 4; frames -= 4, to += 4) {
         i32 pairs[4];  // a sample and the next one
         i32 weights[4];
-        for (u32 i = 0; i < 4; ++i, at += static_cast<u64>(step)) {
-            std::memcpy(&pairs[i], from + (static_cast<i64>(at) >> 32) * 2, 4);
-            weights[i] = static_cast<i32>(static_cast<u32>(at) >> 1);
+        for (u32 i = 0; i < 4; ++i, framePosition += static_cast<u64>(step)) {
+            std::memcpy(&pairs[i], from + (static_cast<i64>(framePosition) >> 32) * 2, 4);
+            weights[i] = static_cast<i32>(static_cast<u32>(framePosition) >> 1);
         }
         const __m128i both = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pairs));
         const __m128 weight =
@@ -116,7 +116,7 @@ static void ResampleLinearMono(f32 * to, u32 frames, const u8 * from, u64 * posi
         const __m128 first = _mm_cvtepi32_ps(_mm_srai_epi32(_mm_slli_epi32(both, 16), 16));
         _mm_storeu_ps(to, InterpolateTwo(first, _mm_cvtepi32_ps(_mm_srai_epi32(both, 16)), weight));
     }
-    *position = at;
+    *position = framePosition;
     ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 1, position, step);
 }
 

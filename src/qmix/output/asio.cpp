@@ -165,22 +165,22 @@ void OutputAsio::Record(u32 buffer) {
 
 void OutputAsio::Play(u32 buffer) {
     const u32 channels = system->settings.outputChannels;
-    const bool mixed = !system->graph.Mix(m_mixBuffer.data(), m_frames);
+    const bool isMixed = !system->graph.Mix(m_mixBuffer.data(), m_frames);
     for (u32 i = m_inputs; i < m_buffers.size(); ++i) {
-        const AsioSampleFormat sample = GetSampleFormat(m_channels[i].type);
-        void * const to = m_buffers[i].buffers[buffer];
+        const AsioSampleFormat sampleFormat = GetSampleFormat(m_channels[i].type);
+        void * const dest = m_buffers[i].buffers[buffer];
         const u32 channel = m_buffers[i].channel;
-        const f32 * from = m_mixBuffer.data() + channel;
-        if (!mixed || channel >= channels || (!sample.format && sample.bytes != 8)) {
-            std::memset(to, 0, usize{m_frames} * sample.bytes);
+        const f32 * source = m_mixBuffer.data() + channel;
+        if (!isMixed || channel >= channels || (!sampleFormat.format && sampleFormat.bytes != 8)) {
+            std::memset(dest, 0, usize{m_frames} * sampleFormat.bytes);
             continue;
         }
-        if (sample.format)
-            FormatConvert(to, sample.format, 1, from, AUDIO_FORMAT_FLOAT, channels, m_frames);
+        if (sampleFormat.format)
+            FormatConvert(dest, sampleFormat.format, 1, source, AUDIO_FORMAT_FLOAT, channels, m_frames);
         else
             for (u32 frame = 0; frame < m_frames; ++frame)
-                static_cast<f64 *>(to)[frame] = f64{from[usize{frame} * channels]};
-        if (m_channels[i].type <= ASIO_FLOAT64_BIG) ReverseBytes(to, sample, m_frames);
+                static_cast<f64 *>(dest)[frame] = f64{source[usize{frame} * channels]};
+        if (m_channels[i].type <= ASIO_FLOAT64_BIG) ReverseBytes(dest, sampleFormat, m_frames);
     }
 }
 

@@ -72,16 +72,16 @@ void CodecTags::AddFrame(const char * name, const std::vector<u8> & frame) {
 void CodecTags::ReadV2(u32 start, const u8 * header) {
     const u32 version = header[3], idBytes = version <= 2 ? 3 : 4, frameHeaderBytes = version <= 2 ? 6 : 10;
     const u32 end = std::min(start + HEADER_BYTES + ReadSynchsafe(header + 6), file->GetLength());
-    for (u32 at = start + HEADER_BYTES; at < end && end - at > frameHeaderBytes;) {
+    for (u32 position = start + HEADER_BYTES; position < end && end - position > frameHeaderBytes;) {
         u8 frameHeader[10] = {};
-        if (file->Seek(at) || !ReadAll(frameHeader, frameHeaderBytes)) return;
+        if (file->Seek(position) || !ReadAll(frameHeader, frameHeaderBytes)) return;
         const u8 * const size = frameHeader + idBytes;
         const u32 bytes = version <= 2 ? u32{size[0]} << 16 | u32{size[1]} << 8 | size[2]
                           : version == 3
                               ? u32{size[0]} << 24 | u32{size[1]} << 16 | u32{size[2]} << 8 | size[3]
                               : ReadSynchsafe(size);
-        at += frameHeaderBytes;
-        if (bytes > end - at) return;
+        position += frameHeaderBytes;
+        if (bytes > end - position) return;
         char name[5] = {};
         std::memcpy(name, frameHeader, idBytes);
         const bool hasValidName = std::all_of(name, name + idBytes, [](char c) { return c >= 32 || !c; });
@@ -90,7 +90,7 @@ void CodecTags::ReadV2(u32 start, const u8 * header) {
             if (!ReadAll(frame.data(), bytes)) return;
             AddFrame(name, frame);
         }
-        at += bytes;
+        position += bytes;
     }
 }
 

@@ -234,14 +234,14 @@ AudioResult CodecWav::DecodeBlock() {
 }
 
 AudioResult CodecWav::OnRead(void * buffer, u32 bytes, u32 * bytesRead) {
-    u8 * const to = static_cast<u8 *>(buffer);
+    u8 * const dest = static_cast<u8 *>(buffer);
     if (m_isCompressed) {
         const u32 available = std::min(bytes, m_bytesLeft);
         while (*bytesRead < available) {
             if (m_decodedOffset == m_decodedBytes)
                 if (const AudioResult result = DecodeBlock()) return result;
             const u32 chunkBytes = std::min(available - *bytesRead, m_decodedBytes - m_decodedOffset);
-            std::memcpy(to + *bytesRead, reinterpret_cast<const u8 *>(m_decoded.data()) + m_decodedOffset,
+            std::memcpy(dest + *bytesRead, reinterpret_cast<const u8 *>(m_decoded.data()) + m_decodedOffset,
                         chunkBytes);
             m_decodedOffset += chunkBytes;
             *bytesRead += chunkBytes;
@@ -253,7 +253,7 @@ AudioResult CodecWav::OnRead(void * buffer, u32 bytes, u32 * bytesRead) {
     const AudioResult result = file->Read(buffer, available, bytesRead);
     m_dataOffset += *bytesRead;
     if (m_format.format == AUDIO_FORMAT_PCM8)
-        for (u32 i = 0; i < *bytesRead; ++i) to[i] ^= 0x80;  // 8-bit samples are unsigned in WAV files
+        for (u32 i = 0; i < *bytesRead; ++i) dest[i] ^= 0x80;  // 8-bit samples are unsigned in WAV files
     return result ? result : available < bytes ? RESULT_FILE_END : RESULT_OK;
 }
 

@@ -159,25 +159,25 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
         if (bytes > remaining) result = RESULT_FILE_END;
         bytes = std::min(bytes, remaining);
     }
-    for (u8 * to = static_cast<u8 *>(buffer); bytes;) {
+    for (u8 * dest = static_cast<u8 *>(buffer); bytes;) {
         u32 count = 0;
         AudioResult readResult = RESULT_OK;
         const u32 blockBytes = static_cast<u32>(m_buffers[0].bytes.size());
         if (m_bufferCount == 1 && m_seekable && bytes > blockBytes && !FindBuffer(m_position)) {
-            readResult = ReadUnbuffered(to, bytes - bytes % blockBytes, &count);
+            readResult = ReadUnbuffered(dest, bytes - bytes % blockBytes, &count);
         } else {
             readResult = EnsureBuffered();
             const Buffer * const source = readResult ? nullptr : FindBuffer(m_position);
             if (source) {
                 const u32 offset = m_position - source->start;
                 count = std::min(bytes, source->filledBytes - offset);
-                std::memcpy(to, source->bytes.data() + offset, count);
+                std::memcpy(dest, source->bytes.data() + offset, count);
             }
         }
-        Descramble(to, count);
+        Descramble(dest, count);
         m_position += count;
         *bytesRead += count;
-        to += count;
+        dest += count;
         bytes -= count;
         if (readResult) return readResult;
     }

@@ -1,4 +1,4 @@
-// Files from HTTP servers, and broadcasts, which have no end, and send titles between the samples.
+// Files and internet radio from HTTP servers. A radio stream has no end, and contains titles between the samples.
 #include "host/system/text.h"
 #include "qmix/codec.h"
 #include "qmix/sound/http.h"
@@ -39,7 +39,7 @@ private:
     u32 m_bytesUntilTitles = 0;
 };
 
-static AudioResult FromStatus(u32 status) {
+static AudioResult GetHttpResult(u32 status) {
     switch (status) {
     case 401:
     case 403: return RESULT_HTTP_FORBIDDEN;
@@ -95,7 +95,7 @@ AudioResult FileNet::SendRequest(HttpUrl * url, bool * redirected) {
     if (!result) result = HttpParseStatus(line, &status);
     if (result || status == 200) return result;
     *redirected = (status >= 301 && status <= 303) || status == 305 || status == 307;
-    return *redirected ? FollowRedirect(url) : FromStatus(status);
+    return *redirected ? FollowRedirect(url) : GetHttpResult(status);
 }
 
 AudioResult FileNet::ReadHeaders() {

@@ -34,26 +34,27 @@ OsDialog::~OsDialog() = default;
 // --- creating and running ---
 
 // Convert dialog units to pixels.
-static i32 UnitsToPixelsX(i32 units) {
+static i32 ConvertUnitsToPixelsX(i32 units) {
     static constexpr char16_t LETTERS[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     static const i32 s_width = static_cast<i32>(HostFontGetWidth(style::FONT, LETTERS, 52));
     return units * s_width / (52 * 4);
 }
-static i32 UnitsToPixelsY(i32 units) { return units * style::LINE / 8; }
+static i32 ConvertUnitsToPixelsY(i32 units) { return units * style::LINE / 8; }
 
 void OsDialog::Create(const char * title, Coord2u units, const DialogControl * controls, u32 count) {
     m_size = units;
     for (u32 i = 0; i < count; ++i) {
         const DialogControl & desc = controls[i];
-        const HostRect rect = {UnitsToPixelsX(desc.x), UnitsToPixelsY(desc.y),
-                               UnitsToPixelsX(desc.x + desc.width), UnitsToPixelsY(desc.y + desc.height)};
+        const HostRect rect = {ConvertUnitsToPixelsX(desc.x), ConvertUnitsToPixelsY(desc.y),
+                               ConvertUnitsToPixelsX(desc.x + desc.width),
+                               ConvertUnitsToPixelsY(desc.y + desc.height)};
         m_controls.push_back(desc.type == DIALOG_EDIT   ? DialogCreateEdit(this, desc, rect)
                              : desc.type == DIALOG_TREE ? DialogCreateTree(this, desc, rect)
                                                         : DialogCreateSimple(this, desc, rect));
     }
     MoveFocus(1, false);
-    OsWindowCreate(this, title, static_cast<u32>(UnitsToPixelsX(static_cast<i32>(units.x))),
-                   static_cast<u32>(UnitsToPixelsY(static_cast<i32>(units.y))), true);
+    OsWindowCreate(this, title, static_cast<u32>(ConvertUnitsToPixelsX(static_cast<i32>(units.x))),
+                   static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(units.y))), true);
 }
 
 u32 OsDialog::Run() {
@@ -77,8 +78,8 @@ void OsDialog::End(u32 result) {
 
 void OsDialog::Grow(i32 units) {
     m_size.y += static_cast<u32>(units);
-    OsWindowResize(this, static_cast<u32>(UnitsToPixelsX(static_cast<i32>(m_size.x))),
-                   static_cast<u32>(UnitsToPixelsY(static_cast<i32>(m_size.y))));
+    OsWindowResize(this, static_cast<u32>(ConvertUnitsToPixelsX(static_cast<i32>(m_size.x))),
+                   static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(m_size.y))));
 }
 
 // --- access to controls ---
@@ -304,8 +305,8 @@ void OsDialog::UpdateImeCaret() {
 }
 
 void OsDialog::OnPaint(u8 * bits, u32 width) {
-    const HostRect clientRect = {0, 0, UnitsToPixelsX(static_cast<i32>(m_size.x)),
-                                 UnitsToPixelsY(static_cast<i32>(m_size.y))};
+    const HostRect clientRect = {0, 0, ConvertUnitsToPixelsX(static_cast<i32>(m_size.x)),
+                                 ConvertUnitsToPixelsY(static_cast<i32>(m_size.y))};
     const OsBitmap bitmap = {bits, width, clientRect};
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
@@ -340,7 +341,7 @@ public:
         const i16 inside = static_cast<i16>(width - 2 * MARGIN);
         i32 lines = 0;
         for (u32 at = 0; at < length; ++lines) {
-            at += OsTextFit(style::FONT, &wide[at], length - at, UnitsToPixelsX(inside));
+            at += OsTextFit(style::FONT, &wide[at], length - at, ConvertUnitsToPixelsX(inside));
             at += OsTextSkipBreak(&wide[at], length - at);
         }
         const i16 textHeight = static_cast<i16>(lines * LINE);
@@ -390,7 +391,7 @@ private:
         constexpr i32 MIN_WIDTH = 50, MAX_WIDTH = (WIDTH - 2 * MARGIN - GAP) / 2, PADDING = 8;
         const i32 needed = static_cast<i32>(LabelText(StrAnsiToWide(text).Data()).Width());
         i32 width = MIN_WIDTH;
-        while (width < MAX_WIDTH && UnitsToPixelsX(width - PADDING) < needed) ++width;
+        while (width < MAX_WIDTH && ConvertUnitsToPixelsX(width - PADDING) < needed) ++width;
         return static_cast<i16>(width);
     }
 

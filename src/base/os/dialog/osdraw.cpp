@@ -14,7 +14,7 @@ HostRect RectInset(const HostRect & rect, i32 inset) {
     return {rect.left + inset, rect.top + inset, rect.right - inset, rect.bottom - inset};
 }
 
-static u8 * PixelAt(const OsBitmap & bitmap, i32 x, i32 y) {
+static u8 * GetPixel(const OsBitmap & bitmap, i32 x, i32 y) {
     return bitmap.bits + (static_cast<usize>(y) * bitmap.width + static_cast<usize>(x)) * 3;
 }
 
@@ -28,7 +28,7 @@ static void Blend(u8 * pixel, u32 color, u32 coverage) {
 void OsDrawFill(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
     const HostRect area = RectIntersect(rect, bitmap.clip);
     for (i32 y = area.top; y < area.bottom; ++y)
-        for (i32 x = area.left; x < area.right; ++x) Blend(PixelAt(bitmap, x, y), color, 255);
+        for (i32 x = area.left; x < area.right; ++x) Blend(GetPixel(bitmap, x, y), color, 255);
 }
 
 void OsDrawFrame(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
@@ -47,7 +47,7 @@ void OsDrawRound(const OsBitmap & bitmap, const HostRect & rect, u32 fill, u32 f
     OsDrawFill(bitmap, {rect.right - 1, rect.top + 2, rect.right, rect.bottom - 2}, frame);
     constexpr u32 CORNER = 150, EDGE = 130;  // opacity of the frame's colour in these pixels
     const auto blend = [&](i32 x, i32 y, u32 coverage) {
-        if (RectContains(bitmap.clip, x, y)) Blend(PixelAt(bitmap, x, y), frame, coverage);
+        if (RectContains(bitmap.clip, x, y)) Blend(GetPixel(bitmap, x, y), frame, coverage);
     };
     for (const i32 x : {rect.left, rect.right - 1}) {
         for (const i32 y : {rect.top, rect.bottom - 1}) {
@@ -77,7 +77,7 @@ u32 OsDrawText(const OsBitmap & bitmap, const HostFont & font, i32 x, i32 top, c
     for (u32 i = 0; i < coverage.Count(); ++i) {
         if (!coverage[i]) continue;
         const i32 column = static_cast<i32>(i % columns), row = static_cast<i32>(i / columns);
-        Blend(PixelAt(bitmap, area.left + column, area.top + row), color, coverage[i]);
+        Blend(GetPixel(bitmap, area.left + column, area.top + row), color, coverage[i]);
     }
     return width;
 }

@@ -29,7 +29,7 @@ struct OsWindowData {
     TLink link;
 };
 
-static TList<OsWindowData, &OsWindowData::link> & Windows() {
+static TList<OsWindowData, &OsWindowData::link> & GetWindows() {
     static TList<OsWindowData, &OsWindowData::link> s_windows;
     return s_windows;
 }
@@ -37,8 +37,8 @@ static TList<OsWindowData, &OsWindowData::link> & Windows() {
 static OsWindow * s_modal;
 
 HWindow OsWindowGetActive() {
-    const OsWindowData * data = Windows().Tail();
-    while (data && !data->window) data = Windows().Prev(data);
+    const OsWindowData * data = GetWindows().Tail();
+    while (data && !data->window) data = GetWindows().Prev(data);
     return data ? data->window : nullptr;
 }
 
@@ -150,7 +150,7 @@ void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height
     data->width = RoundUp4(width);
     data->height = RoundUp4(height);
     window->m_data = data;
-    Windows().Link(data, LIST_LINK_BEFORE);
+    GetWindows().Link(data, LIST_LINK_BEFORE);
 
     char16_t wideTitle[256];
     StrAnsiToWide(wideTitle, title, ArrayLength(wideTitle));
@@ -211,8 +211,8 @@ void OsWindowKillTimer(OsWindow * window) { OsWindowSetTimer(window, 0); }
 static bool IsAnyOpen() { return OsWindowGetActive(); }
 
 static void NotifyIdle() {
-    for (OsWindowData *data = Windows().Head(), *next; data; data = next) {
-        next = Windows().Next(data);
+    for (OsWindowData *data = GetWindows().Head(), *next; data; data = next) {
+        next = GetWindows().Next(data);
         if (data->window) data->owner->OnIdle();
     }
 }

@@ -276,7 +276,7 @@ static void HandleCommands() {
     }
 }
 
-static u32 SocketMain(void *) {
+static u32 SocketThreadMain(void *) {
     HostPollEvent events[64];
     while (!s_isShuttingDown) {
         const u32 count = HostPollerWait(s_poller, events, ArrayLength(events));
@@ -294,7 +294,7 @@ static void SocketStart() {
     if (!s_poller) s_poller = HostPollerCreate();
     if (!s_poller) ExeFatalPrintf("CreatePoller %#x", HostError());
     s_isShuttingDown = false;
-    s_thread = ThreadCreate(SocketMain, nullptr, u"W9xSock");
+    s_thread = ThreadCreate(SocketThreadMain, nullptr, u"W9xSock");
 }
 
 static void SocketAdd(IoSocket * socket, u32 * socketId) {

@@ -368,7 +368,7 @@ static void WorkerSleep(Worker * worker, u32 ms) {
     SleeperRemove(worker);
 }
 
-static u32 WorkerMain(void * param) {
+static u32 WorkerThreadMain(void * param) {
     Worker * const worker = static_cast<Worker *>(param);
     const u32 number = static_cast<u32>(worker - s_workers) + 1;
     ExePreciseClock clock;
@@ -395,7 +395,7 @@ void WorkerInitialize() {
     if (s_workers[WORKER_COUNT - 1].thread) return;
     s_isDrained = false;
     s_isShuttingDown = false;
-    for (Worker & worker : s_workers) worker.thread = ThreadCreate(WorkerMain, &worker, u"W9xWorker");
+    for (Worker & worker : s_workers) worker.thread = ThreadCreate(WorkerThreadMain, &worker, u"W9xWorker");
 }
 
 static bool TryDrain() {

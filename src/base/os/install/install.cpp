@@ -151,7 +151,7 @@ static std::string EntryStart(const char * name) {
     return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nName=") + name + "\n";
 }
 
-static std::string EntryForProgram(const char * name, const char16_t * program) {
+static std::string MakeEntryForProgram(const char * name, const char16_t * program) {
     char path[MAX_PATH * 4];
     if (!HostPathToSystem(path, sizeof(path), program)) return {};
     const std::string exec = "Exec=" + QuoteForEntry(path);
@@ -160,7 +160,7 @@ static std::string EntryForProgram(const char * name, const char16_t * program) 
 }
 
 // Entries of type Link are missing from most desktop menus, so this starts xdg-open.
-static std::string EntryForPage(const char * name, const char * address) {
+static std::string MakeEntryForPage(const char * name, const char * address) {
     return EntryStart(name) + "Exec=xdg-open " + QuoteForEntry(address) + "\n";
 }
 
@@ -192,7 +192,8 @@ static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program
         PathCombine(folder, folder, s_productName, MAX_PATH);
         steps->push_back(std::make_unique<CInFolder>(folder, folder, menu.scope, true));
     }
-    AddEntry(steps, folder, IN_TEXT_PRODUCT, EntryForProgram(InStrGet(IN_TEXT_PRODUCT), program), menu.scope);
+    AddEntry(steps, folder, IN_TEXT_PRODUCT, MakeEntryForProgram(InStrGet(IN_TEXT_PRODUCT), program),
+             menu.scope);
     if (menu.isDesktop) return;
     struct Page {
         InText name;
@@ -200,7 +201,7 @@ static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program
     };
     for (const Page & page :
          {Page{IN_TEXT_WEB_NAME, IN_TEXT_WEB_ADDRESS}, Page{IN_TEXT_SUPPORT_NAME, IN_TEXT_SUPPORT_ADDRESS}})
-        AddEntry(steps, folder, page.name, EntryForPage(InStrGet(page.name), InStrGet(page.address)),
+        AddEntry(steps, folder, page.name, MakeEntryForPage(InStrGet(page.name), InStrGet(page.address)),
                  menu.scope);
 }
 

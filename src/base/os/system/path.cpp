@@ -22,15 +22,15 @@ static constexpr Span EMPTY_SPAN = {nullptr, nullptr};
 
 static Span ToSpan(const char16_t * text) { return text ? Span{text, text + StrLen(text)} : EMPTY_SPAN; }
 
-static const char16_t * ComponentEnd(const char16_t * at) {
+static const char16_t * FindComponentEnd(const char16_t * at) {
     while (*at && !IsSlash(*at)) ++at;
     return at;
 }
 
-static const char16_t * DriveEnd(const char16_t * path) {
+static const char16_t * FindDriveEnd(const char16_t * path) {
     if (IsSlash(path[0]) && IsSlash(path[1])) {
-        const char16_t * server = ComponentEnd(path + 2);
-        return *server ? ComponentEnd(server + 1) : server;
+        const char16_t * server = FindComponentEnd(path + 2);
+        return *server ? FindComponentEnd(server + 1) : server;
     }
     return path[0] && path[1] == ':' ? path + 2 : path;
 }
@@ -43,20 +43,20 @@ struct PathParts {
 };
 
 static PathParts FindParts(const char16_t * path) {
-    const char16_t * const drive = DriveEnd(path);
+    const char16_t * const drive = FindDriveEnd(path);
     const char16_t * name = drive;
     const char16_t * ext = nullptr;
-    const char16_t * at = drive;
-    for (; *at; ++at) {
-        if (IsSlash(*at)) {
-            name = at + 1;
+    const char16_t * cursor = drive;
+    for (; *cursor; ++cursor) {
+        if (IsSlash(*cursor)) {
+            name = cursor + 1;
             ext = nullptr;
-        } else if (*at == '.') {
-            ext = at;
+        } else if (*cursor == '.') {
+            ext = cursor;
         }
     }
-    if (!ext) ext = at;
-    return {{path, drive}, {drive, name}, {name, ext}, {ext, at}};
+    if (!ext) ext = cursor;
+    return {{path, drive}, {drive, name}, {name, ext}, {ext, cursor}};
 }
 
 // Builds the path in its own buffer, so that the parts may overlap the destination.
@@ -182,8 +182,8 @@ class CFullPath {
 public:
     // A path without a drive or root is relative to `base`, which must be a full path.
     bool Set(const char16_t * source, const char16_t * base) {
-        const Span drive = {source, DriveEnd(source)};
-        const Span baseDrive = {base, DriveEnd(base)};
+        const Span drive = {source, FindDriveEnd(source)};
+        const Span baseDrive = {base, FindDriveEnd(base)};
         const bool fromRoot = IsSlash(*drive.end);
         const bool sameDrive = drive.IsEmpty() || SameText(drive, baseDrive);
         if (!*source) return false;
@@ -214,7 +214,7 @@ private:
     }
     void AddComponents(const char16_t * at) {
         while (*at) {
-            const Span component = {at, ComponentEnd(at)};
+            const Span component = {at, FindComponentEnd(at)};
             at = *component.end ? component.end + 1 : component.end;
             const bool isDots = component.Count() <= 2 && std::all_of(component.begin, component.end,
                                                                       [](char16_t c) { return c == '.'; });
@@ -264,11 +264,11 @@ bool PathFromStringRelative(char16_t * dest, const char16_t * source, u32 chars,
 // --- relative paths ---
 
 // Returns the length of the leading components that both paths share, in characters.
-static u32 CommonPrefix(const char16_t * a, const char16_t * b) {
+static u32 GetCommonPrefix(const char16_t * a, const char16_t * b) {
     u32 prefix = 0;
     for (u32 at = 0;; ++at) {
-        const u32 end = static_cast<u32>(ComponentEnd(a + at) - a);
-        if (ComponentEnd(b + at) - b != end || StrCmpI(a + at, b + at, end - at)) return prefix;
+        const u32 end = static_cast<u32>(FindComponentEnd(a + at) - a);
+        if (FindComponentEnd(b + at) - b != end || StrCmpI(a + at, b + at, end - at)) return prefix;
         prefix = at = end;
         if (!a[at] || !b[at]) return prefix;
     }
@@ -278,7 +278,7 @@ bool PathMakeRelative(char16_t * dest, u32 fromFlags, const char16_t * from, u32
                       u32 chars) {
     ASSERT(dest && chars && from && to);
     *dest = 0;
-    u32 prefix = CommonPrefix(from, to);
+    u32 prefix = GetCommonPrefix(from, to);
     if (!prefix) return false;
 
     char16_t folder[MAX_PATH];
@@ -296,7 +296,7 @@ bool PathMakeRelative(char16_t * dest, u32 fromFlags, const char16_t * from, u32
     } else {
         const char16_t * at = folder + common + IsSlash(folder[common]);
         while (*at) {
-            at = ComponentEnd(at);
+            at = FindComponentEnd(at);
             const bool hasMore = at[0] && at[1];
             StrAppend(dest, hasMore ? u"..\\" : u"..", chars);
             if (!hasMore) break;

@@ -10,13 +10,13 @@
 #include <iterator>
 
 template <class T>
-static constexpr T Saturate(u64 value) {
+static constexpr T ClampToU32(u64 value) {
     return static_cast<T>(std::min<u64>(value, static_cast<T>(~T{})));
 }
 
 static constexpr u16 ToMb(u64 bytes) {
     constexpr u64 MB = 1 << 20;
-    return Saturate<u16>((bytes + MB / 2) / MB);
+    return ClampToU32<u16>((bytes + MB / 2) / MB);
 }
 static_assert(ToMb(u64{64} << 30) == 0xFFFF, "a large memory must not look like none");
 
@@ -107,8 +107,8 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
     record->version = SystemInfoRecord::VERSION;
     record->bytes = sizeof(*record);
     OsCpuId(&record->processorFeatures, record->processorVendor, &record->processorSignature);
-    record->processors = Saturate<u8>(HostGetCpuCount());
-    record->processorMhz = Saturate<u16>(HostGetCpuMhz());
+    record->processors = ClampToU32<u8>(HostGetCpuCount());
+    record->processorMhz = ClampToU32<u16>(HostGetCpuMhz());
     record->osMajor = HOST_VERSION_MAJOR;
     record->osMinor = HOST_VERSION_MINOR;
     record->memoryMb = ToMb(HostGetMemory().total);

@@ -106,7 +106,7 @@ struct OpenTag {
 
 static bool IsBlank(char16_t c) { return c && c <= ' '; }
 
-static i32 HexDigit(char16_t c) {  // returns -1 if it is not a digit
+static i32 GetHexDigit(char16_t c) {  // returns -1 if it is not a digit
     if (c >= '0' && c <= '9') return c - '0';
     c = CharToLowerAscii(c);
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
@@ -196,8 +196,8 @@ bool CtlMarkupReader::SkipIfNext(std::u16string_view word) {
 
 bool CtlMarkupReader::ReadHex(u32 digits, u32 * number) {  // returns false if there are fewer digits
     u32 count = 0;
-    for (*number = 0; count < digits && HexDigit(CurrentChar()) >= 0; ++count, ++m_position)
-        *number = *number << 4 | static_cast<u32>(HexDigit(CurrentChar()));
+    for (*number = 0; count < digits && GetHexDigit(CurrentChar()) >= 0; ++count, ++m_position)
+        *number = *number << 4 | static_cast<u32>(GetHexDigit(CurrentChar()));
     return count == digits;
 }
 
@@ -333,7 +333,7 @@ Params CtlMarkupReader::ReadParams() {
 
 // --- formats ------------------------------------------------------------------------------------------
 
-static u32 Brighten(u32 color) {
+static u32 BrightenColor(u32 color) {
     constexpr u32 INCREASE = 30;
     u32 result = color & 0xFF000000;
     for (const u32 shift : {0, 8, 16}) result |= std::min((color >> shift & 0xFF) + INCREASE, 0xFFu) << shift;
@@ -349,7 +349,7 @@ static void ApplyTag(const OpenTag & open, CtlMarkupFormat * format) {
         format->linkText = params.text;
         if (params.Has(PARAM_COLOR)) {
             format->linkColor = params.numbers[PARAM_COLOR];
-            format->linkHoverColor = Brighten(format->linkColor);
+            format->linkHoverColor = BrightenColor(format->linkColor);
         }
         format->linkHoverColor = params.GetNumber(PARAM_HOVER_COLOR, format->linkHoverColor);
         return;

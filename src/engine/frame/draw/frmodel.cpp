@@ -33,16 +33,16 @@ using ArtTextures = THash<ArtTexture, &ArtTexture::link, &ArtTexture::filename>;
 
 }  // namespace
 
-static ArtTextures & Textures() {
+static ArtTextures & GetArtTextures() {
     static ArtTextures s_textures;
     return s_textures;
 }
 
 static HGrTexture GetTexture(const char16_t * filename) {
-    ArtTexture * entry = Textures().Find(filename);
+    ArtTexture * entry = GetArtTextures().Find(filename);
     if (!entry) {
         entry = new ArtTexture(filename);
-        Textures().Add(entry);
+        GetArtTextures().Add(entry);
     }
     return entry->texture;
 }
@@ -199,8 +199,8 @@ void FrameModelStretch(HGrModel model, const Rect2f & rect) {
 }
 
 void FrameArtFlush() {
-    while (ArtTexture * entry = Textures().Head()) {
-        Textures().Remove(entry);
+    while (ArtTexture * entry = GetArtTextures().Head()) {
+        GetArtTextures().Remove(entry);
         delete entry;
     }
     for (HGrMaterial & material : s_whiteMaterials) HandleCloseSafe(std::exchange(material, nullptr));

@@ -123,7 +123,7 @@ static Hit FindHit(const EventMouse & event, u32 flags) {
 
 // --- messages to frames
 
-static Coord2f LocalPoint(const Frame * frame, const Coord2f & point) {
+static Coord2f ToLocalPoint(const Frame * frame, const Coord2f & point) {
     const Rect2f & client = frame->client;
     const Coord2f local = {point.x - client.x0, point.y - client.y0};
     const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
@@ -134,7 +134,7 @@ static Coord2f LocalPoint(const Frame * frame, const Coord2f & point) {
 static FrameMouse MakeMouse(const Frame * frame, const EventMouse & event, bool isInside) {
     return {event.button,
             event.doubleClick != 0,
-            LocalPoint(frame, ToScreenPoint(event)),
+            ToLocalPoint(frame, ToScreenPoint(event)),
             isInside,
             frame->mouse.buttons,
             event.modifiers,
@@ -168,14 +168,14 @@ static void SetNonClientFocus(Frame * frame) {
     FrameNonClientTrack(frame);
 }
 
-static Frame * EnabledOrNull(Frame * frame) {
+static Frame * GetIfEnabled(Frame * frame) {
     return frame && !frame->IsDestroyed() && FrameIsEnabledInTree(frame) ? frame : nullptr;
 }
 
 // --- drag and drop
 
 static FrameDrag MakeDrag(const Frame * receiver) {
-    return {LocalPoint(receiver, FrameGetPointer()),
+    return {ToLocalPoint(receiver, FrameGetPointer()),
             s_drag.type,
             s_drag.data,
             s_drag.result,
@@ -258,7 +258,7 @@ static void UpdateDragTarget() {
     const Hit hit = FindHit(s_lastMouse, FRAME_MOUSE_DROP);
     FrameTipShowFor(hit.frame);
     if (!s_drag.source) return;
-    FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, EnabledOrNull(hit.frame), FRAME_STATE_DROP_TARGET);
+    FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, GetIfEnabled(hit.frame), FRAME_STATE_DROP_TARGET);
     QueryDropTarget();
     if (s_drag.source) FrameSend<FrameMsgDragMove>(s_drag.source, {MakeDrag(s_drag.source)});
 }
@@ -266,7 +266,7 @@ static void UpdateDragTarget() {
 static void UpdateMouseFocus() {
     const Hit hit = FindHit(s_lastMouse, FRAME_MOUSE_HOVER);
     FrameTipShowFor(hit.frame);
-    Frame * frame = EnabledOrNull(hit.frame);
+    Frame * frame = GetIfEnabled(hit.frame);
     if (s_lastMouse.buttons) {
         SendToPressedFrames<FrameMsgMouseMove>(
             [&](Frame * pressed) { return MakeMouse(pressed, s_lastMouse, pressed == frame); });
@@ -321,7 +321,7 @@ static void CloseMenuIfOutside(const Frame * hit) {
 
 static void OnWheel(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventMouse *>(data);
-    Frame * frame = EnabledOrNull(FindHit(event, FRAME_MOUSE_WHEEL).frame);
+    Frame * frame = GetIfEnabled(FindHit(event, FRAME_MOUSE_WHEEL).frame);
     if (!frame) return;
     CloseMenuIfOutside(frame);  // before it scrolls, because the menu would stay behind
     if (frame->IsDestroyed()) return;
@@ -376,7 +376,7 @@ static void OnPress(const EventHdr *, const void * data) {
     if (IsUnintendedDoubleClick(hit.frame, &event)) return;
     if (hit.frame) FrameActivate(hit.frame);
     CloseMenuIfOutside(hit.frame);
-    Frame * frame = EnabledOrNull(hit.frame);
+    Frame * frame = GetIfEnabled(hit.frame);
     const bool isOnlyButton = event.buttons == 1u << event.button;
     if (isOnlyButton) {
         SetNonClientFocus(frame);

@@ -26,7 +26,7 @@ static_assert(sizeof(PluginFunctions) == sizeof(void *) * std::size(EXPORT_NAMES
 static HostLibrary * s_library;
 static PluginFunctions s_plugin;
 static SndPluginState s_state;
-static std::atomic<u32> s_instance;  // the playing one; 0: none
+static std::atomic<u32> s_instance;  // id of the playing instance; 0: none
 static u32 s_lastInstance;
 
 static bool ResolveFunctions() {
