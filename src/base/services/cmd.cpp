@@ -240,9 +240,9 @@ void CCmdParser::SetValue(const ParseState & state, Arg * arg, const char16_t * 
 // --- The public functions
 
 static CCmdParser * GetParser(HCmdParser parser) {
-    auto * ptr = HandleGetObject<CCmdParser>(parser, ACCESS_KEY);
-    ASSERT(ptr);
-    return ptr;
+    auto * object = HandleGetObject<CCmdParser>(parser, ACCESS_KEY);
+    ASSERT(object);
+    return object;
 }
 
 HCmdParser CmdParserCreate(const CmdDef * defs, u32 count) {

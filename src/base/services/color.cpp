@@ -14,18 +14,18 @@ void ColorAverage(u32 count, const u8 (*colors)[3], u8 (&average)[3]) {
     }
 }
 
-static f32 ColorHueToChannel(f32 p, f32 q, f32 hue) {
+static f32 ColorHueToChannel(f32 minValue, f32 maxValue, f32 hue) {
     if (hue < 0)
         hue += 1;
     else if (hue > 1)
         hue -= 1;
-    f32 value = p;
+    f32 value = minValue;
     if (6 * hue < 1)
-        value = p + (q - p) * 6 * hue;
+        value = minValue + (maxValue - minValue) * 6 * hue;
     else if (2 * hue < 1)
-        value = q;
+        value = maxValue;
     else if (3 * hue < 2)
-        value = p + (q - p) * (TWO_THIRDS - hue) * 6;
+        value = minValue + (maxValue - minValue) * (TWO_THIRDS - hue) * 6;
     return std::clamp(value, 0.0f, 1.0f);
 }
 
@@ -34,12 +34,12 @@ void ColorHslToRgb(f32 hue, f32 saturation, f32 lightness, f32 * red, f32 * gree
         *red = *green = *blue = lightness;
         return;
     }
-    const f32 q =
+    const f32 maxValue =
         lightness < 0.5f ? lightness * (1 + saturation) : lightness + saturation - lightness * saturation;
-    const f32 p = 2 * lightness - q;
-    *red = ColorHueToChannel(p, q, hue + THIRD);
-    *green = ColorHueToChannel(p, q, hue);
-    *blue = ColorHueToChannel(p, q, hue - THIRD);
+    const f32 minValue = 2 * lightness - maxValue;
+    *red = ColorHueToChannel(minValue, maxValue, hue + THIRD);
+    *green = ColorHueToChannel(minValue, maxValue, hue);
+    *blue = ColorHueToChannel(minValue, maxValue, hue - THIRD);
 }
 
 void ColorRgbToHsl(f32 red, f32 green, f32 blue, f32 * hue, f32 * saturation, f32 * lightness) {

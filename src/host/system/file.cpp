@@ -216,9 +216,9 @@ static bool TakeLocks(int fd, u32 flags) {
         const timespec pause = {0, 1'000'000};
         nanosleep(&pause, nullptr);
     }
-    const bool taken = TryTakeLocks(fd, flags);
+    const bool hasLocks = TryTakeLocks(fd, flags);
     flock(fd, LOCK_UN);
-    return taken;
+    return hasLocks;
 }
 
 // A child process that another thread is starting may have inherited the descriptor. Closing ours would then not

@@ -61,7 +61,7 @@ bool ProducesText(const SDL_Keysym & key) {
 // it as held until that press ends.
 constexpr struct {
     u32 key;
-    u32 both;  // KMOD_...
+    u32 sdlModifiers;  // KMOD_...
 } STICKY_KEYS[] = {{VK_SHIFT, KMOD_SHIFT}, {VK_CONTROL, KMOD_CTRL}, {VK_MENU, KMOD_ALT}};
 std::vector<u32> s_heldStickyKeys;  // modifiers reported as held
 
@@ -72,7 +72,7 @@ iptr ToKeyLParam(u32 key) {
 
 void PressSticky(const Window & window, u32 modifiers) {
     for (const auto & entry : STICKY_KEYS) {
-        if (!(modifiers & entry.both) || HostKeyIsDown(entry.key)) continue;
+        if (!(modifiers & entry.sdlModifiers) || HostKeyIsDown(entry.key)) continue;
         KeySetDown(entry.key, true);
         s_heldStickyKeys.push_back(entry.key);
         window.Post(WM_KEYDOWN, entry.key, ToKeyLParam(entry.key));

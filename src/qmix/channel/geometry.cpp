@@ -148,7 +148,7 @@ GeometryObject * GeometryWorld::CreateObject() {
 }
 
 void GeometryWorld::Destroy(GeometryObject * object) {
-    std::erase_if(m_objects, [&](const auto & each) { return each.get() == object; });
+    std::erase_if(m_objects, [&](const auto & existing) { return existing.get() == object; });
     m_changed = true;
 }
 

@@ -56,7 +56,7 @@ AudioResult SampleSoftware::Lock(u32 offset, u32 lockLength, void ** data1, void
 
 AudioResult SampleSoftware::Unlock(void * data1, void *, u32 length1, u32 length2) {
     if (!system) return RESULT_NOT_INITIALISED;
-    const auto locked = std::ranges::find(m_locked, data1, [](Locked & each) { return each.bytes.data(); });
+    const auto locked = std::ranges::find(m_locked, data1, [](Locked & entry) { return entry.bytes.data(); });
     if (locked == m_locked.end()) return RESULT_BAD_ARGUMENT;
     const u32 bytes = static_cast<u32>(locked->bytes.size()),
               firstBytes = std::min(bytes, lengthBytes - locked->offset);

@@ -150,14 +150,14 @@ static std::vector<Factory> s_factories;
 
 void AsioRegisterFactory(const char16_t * classId, AsioFactory factory) {
     const CritSectGuard guard(&s_lock);
-    std::erase_if(s_factories, [&](const Factory & each) { return !StrCmpI(each.classId.c_str(), classId); });
+    std::erase_if(s_factories, [&](const Factory & existing) { return !StrCmpI(existing.classId.c_str(), classId); });
     if (factory) s_factories.push_back({classId, factory});
 }
 
 static AsioFactory FindFactory(const char16_t * classId) {
     const CritSectGuard guard(&s_lock);
-    for (const Factory & each : s_factories)
-        if (!StrCmpI(each.classId.c_str(), classId)) return each.create;
+    for (const Factory & existing : s_factories)
+        if (!StrCmpI(existing.classId.c_str(), classId)) return existing.create;
     return nullptr;
 }
 

@@ -70,15 +70,15 @@ AudioResult ChannelSplitSample::Lock(u32 offset, u32 lockLength, void ** data1, 
 
 AudioResult ChannelSplitSample::Unlock(void * data1, void * data2, u32 length1, u32 length2) {
     if (m_channelSamples.size() == 1) return m_channelSamples[0]->Unlock(data1, data2, length1, length2);
-    const auto locked = std::ranges::find(m_locked, data1, [](Locked & each) { return each.bytes.data(); });
+    const auto locked = std::ranges::find(m_locked, data1, [](Locked & entry) { return entry.bytes.data(); });
     if (locked == m_locked.end()) return RESULT_BAD_ARGUMENT;
-    AudioResult first = RESULT_OK;
+    AudioResult firstFailure = RESULT_OK;
     for (u32 channel = 0; channel < channels; ++channel) {
         const AudioResult result = CopyChannel(channel, &*locked, true);
-        if (!first) first = result;
+        if (!firstFailure) firstFailure = result;
     }
     m_locked.erase(locked);
-    return first;
+    return firstFailure;
 }
 
 }  // namespace qmix

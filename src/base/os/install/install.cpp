@@ -222,11 +222,11 @@ static std::u16string FindHighestNewFolder(const char16_t * folder) {
         highest = level;
     if (!highest.empty()) return highest;
 
-    char16_t known[MAX_PATH];  // already installed: use the folder that was stored then
-    ReadString(u"Folder", MAX_PATH, known);
-    const u32 length = StrLen(known);
-    const bool isAbove = length && !StrCmpI(folder, known, length) && folder[length] == '\\';
-    return isAbove ? known : folder;
+    char16_t storedFolder[MAX_PATH];  // already installed: use the folder that was stored then
+    ReadString(u"Folder", MAX_PATH, storedFolder);
+    const u32 length = StrLen(storedFolder);
+    const bool isAbove = length && !StrCmpI(folder, storedFolder, length) && folder[length] == '\\';
+    return isAbove ? storedFolder : folder;
 }
 
 // Adds all existing menu entries, because their names may differ from the current ones, for instance in another

@@ -65,15 +65,15 @@ char16_t CtlEditText::Filter(char16_t c, char16_t previous, char16_t next) const
 }
 
 void CtlEditText::ReapplyRules() {
-    u32 kept = 0, caret = 0, anchor = 0;
+    u32 keptChars = 0, caret = 0, anchor = 0;
     for (u32 i = 0; i < Length(); ++i) {
-        const char16_t c = Filter(m_text[i], kept ? m_text[kept - 1] : u'\0', m_text[i + 1]);
+        const char16_t c = Filter(m_text[i], keptChars ? m_text[keptChars - 1] : u'\0', m_text[i + 1]);
         if (!c) continue;
-        m_text[kept++] = c;
+        m_text[keptChars++] = c;
         caret += i < m_caret;
         anchor += i < m_anchor;
     }
-    ShrinkTo(kept);
+    ShrinkTo(keptChars);
     Select(caret, anchor);
 }
 
@@ -91,8 +91,8 @@ bool CtlEditText::SetMaxChars(u32 chars) {
 }
 
 u32 CtlEditText::RemainingChars() const {
-    const u32 kept = Length() - (SelectionEnd() - SelectionStart());
-    return m_maxChars - 1 > kept ? m_maxChars - 1 - kept : 0;
+    const u32 keptChars = Length() - (SelectionEnd() - SelectionStart());
+    return m_maxChars - 1 > keptChars ? m_maxChars - 1 - keptChars : 0;
 }
 
 // --- changes ------------------------------------------------------------------------------------------

@@ -62,9 +62,9 @@ static void ReleaseModels(FrameContentPart * content, u32 layers) {
     // The owner may keep a model and use it again, so the alpha value of the fade must not remain in it.
     const bool isFaded = FrameOpacityToAlpha(content->effectiveOpacity) != 0xFF &&
                          !content->frame->Is(FRAME_STATE_OWN_OPACITY);
-    u32 kept = 0, begin = 0;
+    u32 keptModels = 0, begin = 0;
     for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
-        const u32 end = std::exchange(content->layerEnds[layer], kept);
+        const u32 end = std::exchange(content->layerEnds[layer], keptModels);
         const u32 count = end - begin;
         HGrModel * models = content->models.Data() + begin;
         begin = end;
@@ -76,12 +76,12 @@ static void ReleaseModels(FrameContentPart * content, u32 layers) {
                 HandleClose(models[i]);
             }
         } else {
-            MemMove(content->models.Data() + kept, models, count * sizeof(*models));
-            kept += count;
+            MemMove(content->models.Data() + keptModels, models, count * sizeof(*models));
+            keptModels += count;
         }
-        content->layerEnds[layer] = kept;
+        content->layerEnds[layer] = keptModels;
     }
-    content->models.SetCount(kept);
+    content->models.SetCount(keptModels);
 }
 
 void FrameLayerAddModel(Frame * frame, FrameLayer layer, HGrModel model) {
