@@ -229,14 +229,14 @@ static bool Open(ArchiveStore * store, bool writable) {
     const bool needsCheck = store->header.flags & HEADER_FLAG_CHECK_REQUESTED;
     store->header.flags = 0;
 
-    const bool loaded =
+    const bool isLoaded =
         store->header.mftSize && ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize);
     if (store->unreadable) return false;
-    if (loaded)
+    if (isLoaded)
         store->commitCounter = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]).commitCounter;
-    if (loaded && !needsCheck) return true;
-    if (loaded || (hasHeader && ArchiveRecoverTable(store))) {
-        ArchiveDropDamagedFiles(store, !loaded);
+    if (isLoaded && !needsCheck) return true;
+    if (isLoaded || (hasHeader && ArchiveRecoverTable(store))) {
+        ArchiveDropDamagedFiles(store, !isLoaded);
         return !writable || CommitRepair(store, isHeaderValid);
     }
     return writable && !store->unreadable && CreateEmpty(store);

@@ -82,14 +82,14 @@ static bool DropBrokenChains(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
     bool hasDropped = false;
-    bool changed = true;
-    for (u32 pass = 0; changed && pass < ARCHIVE_MAX_STREAMS; ++pass) {
+    bool hasChanged = true;
+    for (u32 pass = 0; hasChanged && pass < ARCHIVE_MAX_STREAMS; ++pass) {
         TArray<u8> references;  // number of links to each entry; 2: more than one
         references.SetCountZero(count);
         for (u32 i = INDEX_FIRST_FILE; i < count; ++i)
             if (const u32 next = entries[i].nextStream; next < count)
                 references[next] = static_cast<u8>(std::min(references[next] + 1, 2));
-        changed = false;
+        hasChanged = false;
         for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
             const u32 next = entries[i].nextStream;
             const u32 expectedReferences = entries[i].flags == FLAGS_FIRST ? 0 : 1;
@@ -98,7 +98,7 @@ static bool DropBrokenChains(ArchiveStore * store) {
                           entries[next].flags == FLAG_ENTRY_USED);
             if (IsZero(entries[i]) || (references[i] == expectedReferences && isNextValid)) continue;
             entries[i] = {};
-            changed = hasDropped = true;
+            hasChanged = hasDropped = true;
         }
     }
     return hasDropped;

@@ -171,15 +171,15 @@ ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, F
     ExeLockGuard lock;
     ExeFileBase * found;
     ExeFileBase::OpenResult opened;
-    const bool writable = flags & FILE_OPEN_WRITE;
+    const bool isWritable = flags & FILE_OPEN_WRITE;
     if (!ExeFileBase::Open(fullPath, flags, true, &found, &opened, error)) return nullptr;
     if (found) {
         auto * archive = static_cast<ExeArchive *>(found);
-        archive->m_checkOnCorrupt |= writable;
+        archive->m_checkOnCorrupt |= isWritable;
         return archive;
     }
     auto * archive = new ExeArchive(opened);
-    if (archive->OpenStore(opened.size, writable, progress)) return archive;
+    if (archive->OpenStore(opened.size, isWritable, progress)) return archive;
     archive->Release();
     *error = FILE_ERROR_BAD_CONTENT;
     return nullptr;
@@ -270,9 +270,9 @@ bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId) {
     if (!EnsureWritable(archive)) return false;
     TArray<u32> freed;
     archive->m_modified = true;
-    const bool linked = ArchiveLinkFile(archive->m_store, linkId, fileId, &freed);
+    const bool isLinked = ArchiveLinkFile(archive->m_store, linkId, fileId, &freed);
     DetachStreams(archive, freed);
-    return linked;
+    return isLinked;
 }
 
 bool ExeArchiveDelete(ExeArchive * archive, u32 fileId) {
@@ -280,9 +280,9 @@ bool ExeArchiveDelete(ExeArchive * archive, u32 fileId) {
     if (!EnsureWritable(archive)) return false;
     TArray<u32> freed;
     archive->m_modified = true;
-    const bool deleted = ArchiveDeleteFile(archive->m_store, fileId, &freed);
+    const bool isDeleted = ArchiveDeleteFile(archive->m_store, fileId, &freed);
     DetachStreams(archive, freed);
-    return deleted;
+    return isDeleted;
 }
 
 void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on) {
@@ -518,9 +518,9 @@ bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuff
     ExeBuffer * buffer = BufferCopy(stored->Data(), stored->bytes);
     buffer->extraBytes = stored->extraBytes;
     ExeStream * opened = nullptr;
-    const bool written = StoreStream(archive, fileId, stream, buffer, &opened);
+    const bool isWritten = StoreStream(archive, fileId, stream, buffer, &opened);
     ExeArchiveCloseStream(&opened);
-    return written;
+    return isWritten;
 }
 
 bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 fromId, u32 fromStream) {

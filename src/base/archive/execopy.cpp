@@ -10,7 +10,7 @@ struct FileCopy {
     u32 highestId;
     u32 remainingStreams;
     bool hasStarted;
-    bool failed;
+    bool hasFailed;
 
     u32 TemporaryId() const { return highestId | FILE_ID_RESERVED_BIT; }
 };
@@ -49,9 +49,9 @@ static FileCopy * FindFile(TArray<FileCopy> * files, u32 lowestId) {
 static bool CopyStream(ExeArchive * source, u32 sourceId, ExeArchive * target, u32 targetId, u32 stream) {
     ExeBuffer * stored = ExeArchiveReadStored(source, sourceId, stream);
     if (!stored) return false;
-    const bool copied = ExeArchiveWriteStored(target, targetId, stream, stored);
+    const bool isCopied = ExeArchiveWriteStored(target, targetId, stream, stored);
     BufferRelease(stored);
-    return copied;
+    return isCopied;
 }
 
 // Also copies the streams that exist only in the target, since the temporary file will replace the existing one.
@@ -65,7 +65,7 @@ static bool CopyMissingStreams(ExeArchive * target, u32 fileId, const FileCopy &
 }
 
 static void FinishFile(ExeArchive * target, const FileCopy & file) {
-    if (!file.failed && CopyMissingStreams(target, file.lowestId, file) &&
+    if (!file.hasFailed && CopyMissingStreams(target, file.lowestId, file) &&
         CopyMissingStreams(target, file.highestId, file)) {
         ExeArchiveLink(target, file.lowestId, file.TemporaryId());
         ExeArchiveLink(target, file.highestId, file.TemporaryId());
@@ -83,7 +83,7 @@ static bool CopyStreams(ExeArchive * source, ExeArchive * target, const TArray<A
         if (!file->hasStarted) ExeArchiveDelete(target, file->TemporaryId());  // remains of a cancelled copy
         file->hasStarted = true;
         if (!CopyStream(source, record.highestId, target, file->TemporaryId(), record.stream))
-            file->failed = true;
+            file->hasFailed = true;
         copiedBytes += record.size;
         if (!progress(user, copiedBytes, totalBytes)) return false;
         if (!--file->remainingStreams) FinishFile(target, *file);
@@ -103,8 +103,8 @@ bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveList
     TArray<FileCopy> files = PlanCopy(target, list);
     ExeArchiveSetAutoCommit(target, false);
     SetThrottle(MAX_BYTES_IN_FLIGHT);
-    const bool finished = CopyStreams(source, target, *list, &files, progress, user);
+    const bool isFinished = CopyStreams(source, target, *list, &files, progress, user);
     SetThrottle(0);
     ExeArchiveSetAutoCommit(target, true);
-    return ExeArchiveCommit(target) && finished;
+    return ExeArchiveCommit(target) && isFinished;
 }

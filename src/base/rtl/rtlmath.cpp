@@ -38,12 +38,12 @@ static constexpr MathTables MakeTables() {
     MathTables tables{};
     for (u32 i = 0; i < 256; ++i) {
         // Odd exponent: the entry covers values from 1 to 2; even: from 2 to 4.
-        const bool odd = i & ODD_EXPONENT;
-        const f64 nextEntry = (1 + (i % ROOT_STEPS + 1.0) / ROOT_STEPS) * (odd ? 1 : 2);
+        const bool isOdd = i & ODD_EXPONENT;
+        const f64 nextEntry = (1 + (i % ROOT_STEPS + 1.0) / ROOT_STEPS) * (isOdd ? 1 : 2);
         const f64 root = ExactSqrt(std::bit_cast<f32>(ToFloatBits(nextEntry) - 1));
         tables.reciprocals[i] = ToFloatBits(2 / (1 + (i + 0.5) / 256)) & MANTISSA;
-        tables.roots[i] = ToFloatBits(root) - ToFloatBits(odd ? 0.5 : 1);
-        tables.reciprocalRoots[i] = ToFloatBits(1 / root) - ToFloatBits(odd ? 0.5 : 0.25);
+        tables.roots[i] = ToFloatBits(root) - ToFloatBits(isOdd ? 0.5 : 1);
+        tables.reciprocalRoots[i] = ToFloatBits(1 / root) - ToFloatBits(isOdd ? 0.5 : 0.25);
     }
     return tables;
 }

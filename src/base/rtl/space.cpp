@@ -69,8 +69,8 @@ void SpaceShutdown() {
     const CritSectGuard guard(&s_lock);
     SpaceAllocator & allocator = GetAllocator();
     for (Space * space : allocator.table) {
-        const bool spaceReleased = space->freeLink.IsLinked();
-        ASSERT(spaceReleased);
+        const bool hasReleasedSpace = space->freeLink.IsLinked();
+        ASSERT(hasReleasedSpace);
         allocator.freeQueue.Remove(space);
         allocator.table.Remove(space);
         MemFree(space->buffer);

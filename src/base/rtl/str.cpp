@@ -163,17 +163,17 @@ u32 StrHashI(const char16_t * text, u32 chars) { return Hash<UpperCase>(text, ch
 template <class Sink>
 static bool ParseToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
     const char16_t * position = *cursor;
-    bool quoted = false;
+    bool isQuoted = false;
     bool found = false;
-    while (!quoted && *position && StrChr(separators, *position)) quoted = *position++ == '"';
+    while (!isQuoted && *position && StrChr(separators, *position)) isQuoted = *position++ == '"';
     for (; *position; ++position) {
-        if ((!quoted || *position == '"') && StrChr(separators, *position)) break;
+        if ((!isQuoted || *position == '"') && StrChr(separators, *position)) break;
         sink(*position);
         found = true;
     }
-    if (quoted && *position == '"') ++position;
+    if (isQuoted && *position == '"') ++position;
     *cursor = position;
-    return found || quoted;
+    return found || isQuoted;
 }
 
 bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16_t * separators) {
@@ -252,9 +252,9 @@ const char16_t * StrNextInBlock(const char16_t ** cursor, const char16_t * end) 
 }
 
 char16_t CharToLower(char16_t character) {
-    const bool upper = (character >= 'A' && character <= 'Z') || (character >= 0xC0 && character <= 0xD6) ||
-                       (character >= 0xD9 && character <= 0xDD);
-    return upper ? static_cast<char16_t>(character + ('a' - 'A')) : character;
+    const bool isUpper = (character >= 'A' && character <= 'Z') || (character >= 0xC0 && character <= 0xD6) ||
+                         (character >= 0xD9 && character <= 0xDD);
+    return isUpper ? static_cast<char16_t>(character + ('a' - 'A')) : character;
 }
 
 namespace {

@@ -249,10 +249,10 @@ private:
     }
 
     void PutCharacter(const StrConversion & conversion, u32 character) {
-        const bool narrow = (sizeof(F) == 1) == (conversion.type == 'c');
+        const bool isNarrow = (sizeof(F) == 1) == (conversion.type == 'c');
         if (!conversion.leftAligned) Fill(' ', conversion.width - 1);
-        if (narrow || sizeof(C) == 2) {
-            Put(static_cast<C>(narrow ? character & 0xFF : character));
+        if (isNarrow || sizeof(C) == 2) {
+            Put(static_cast<C>(isNarrow ? character & 0xFF : character));
         } else {
             char form[4];
             PutText(form, TextWriteCodePoint(form, character & 0xFFFF));

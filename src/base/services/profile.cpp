@@ -197,7 +197,7 @@ private:
     }
 
     void ReadValues(ProfileKey * key) {
-        bool inQuotes = false;
+        bool isInQuotes = false;
         u32 trailingSpaces = 0;
         u32 index = 0;
         m_value.Clear();
@@ -209,8 +209,8 @@ private:
         for (; m_cursor != m_end; ++m_cursor) {
             const char16_t c = *m_cursor;
             if (c == '"') {
-                inQuotes = !inQuotes;
-            } else if (inQuotes) {
+                isInQuotes = !isInQuotes;
+            } else if (isInQuotes) {
                 if (c != '\r') m_value.Add(c);
                 trailingSpaces = 0;
             } else if (IsLineEnd(c) || IsCommentStart()) {

@@ -25,8 +25,8 @@ static std::vector<HostAudioStream *> s_simulated;
 // not safe.
 static bool InitAudio() {
     static const bool works = [] {
-        bool started = false;
-        return WindowHostRun([&] { started = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }) && started;
+        bool isStarted = false;
+        return WindowHostRun([&] { isStarted = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }) && isStarted;
     }();
     return works;
 }
@@ -76,10 +76,10 @@ static void CallWithFiveChannels(HostAudioStream * stream, f32 * six, u32 count)
     static constexpr u32 CHANNEL_INDEXES[] = {0, 1, 2, 4, 5};
     stream->fiveChannels.resize(usize{count} * 5);
     f32 * const five = stream->fiveChannels.data();
-    const bool capture = stream->direction == HOST_AUDIO_CAPTURE;
-    for (u32 i = 0; capture && i < count * 5; ++i) five[i] = six[i / 5 * 6 + CHANNEL_INDEXES[i % 5]];
+    const bool isCapture = stream->direction == HOST_AUDIO_CAPTURE;
+    for (u32 i = 0; isCapture && i < count * 5; ++i) five[i] = six[i / 5 * 6 + CHANNEL_INDEXES[i % 5]];
     stream->proc(stream->param, five, count);
-    if (capture) return;
+    if (isCapture) return;
     std::fill_n(six, count * 6, 0.0f);
     for (u32 i = 0; i < count * 5; ++i) six[i / 5 * 6 + CHANNEL_INDEXES[i % 5]] = five[i];
 }
@@ -95,8 +95,8 @@ static void SDLCALL OnAudioCallback(void * param, Uint8 * bytes, int length) {
 }
 
 static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
-    const bool capture = stream->direction == HOST_AUDIO_CAPTURE;
-    const char * name = index ? SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture) : nullptr;
+    const bool isCapture = stream->direction == HOST_AUDIO_CAPTURE;
+    const char * name = index ? SDL_GetAudioDeviceName(static_cast<int>(index) - 1, isCapture) : nullptr;
     SDL_AudioSpec desired = {}, obtained;
     desired.freq = static_cast<int>(stream->format.rate);
     desired.format = AUDIO_F32SYS;
@@ -104,7 +104,7 @@ static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
     desired.samples = HOST_AUDIO_BUFFER_FRAMES;
     desired.callback = OnAudioCallback;
     desired.userdata = stream;
-    return SDL_OpenAudioDevice(name, capture, &desired, &obtained, 0);
+    return SDL_OpenAudioDevice(name, isCapture, &desired, &obtained, 0);
 }
 
 static bool OpenSimulated(HostAudioStream * stream) {

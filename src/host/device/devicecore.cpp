@@ -58,14 +58,14 @@ HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
     const DeviceFormat * color =
         DeviceFormatGet(requested.BackBufferFormat ? requested.BackBufferFormat : D3DFMT_X8R8G8B8);
     const DeviceFormat * depth = DeviceFormatGet(requested.AutoDepthStencilFormat);
-    const bool valid =
+    const bool isValid =
         color && SupportsFormat(*color, DEVICE_USE_TARGET) &&
         (!requested.EnableAutoDepthStencil || (depth && SupportsFormat(*depth, DEVICE_USE_DEPTH))) &&
         requested.BackBufferWidth <= DEVICE_MAX_TEXTURE_SIZE &&
         requested.BackBufferHeight <= DEVICE_MAX_TEXTURE_SIZE &&
         SupportsMultisampling(requested.MultiSampleType, requested.MultiSampleQuality);
     m_needsReset = true;
-    if (!valid) return D3DERR_INVALIDCALL;
+    if (!isValid) return D3DERR_INVALIDCALL;
     Unbind();
     m_backBuffer.Set(nullptr);
     m_backDepth.Set(nullptr);
@@ -189,10 +189,10 @@ HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 m
     *surface = nullptr;
     const DeviceFormat * formatInfo = DeviceFormatGet(format);
     const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
-    const bool valid = formatInfo && SupportsFormat(*formatInfo, use) && width && height &&
-                       width <= DEVICE_MAX_TEXTURE_SIZE && height <= DEVICE_MAX_TEXTURE_SIZE &&
-                       SupportsMultisampling(multiSample, quality);
-    if (!valid) return D3DERR_INVALIDCALL;
+    const bool isValid = formatInfo && SupportsFormat(*formatInfo, use) && width && height &&
+                         width <= DEVICE_MAX_TEXTURE_SIZE && height <= DEVICE_MAX_TEXTURE_SIZE &&
+                         SupportsMultisampling(multiSample, quality);
+    if (!isValid) return D3DERR_INVALIDCALL;
     auto * standalone = new DeviceStandaloneSurface(this, DeviceObjectKind::Target, D3DPOOL_DEFAULT);
     standalone->surface.format = formatInfo;
     standalone->surface.usage = usage;
@@ -229,10 +229,10 @@ HRESULT DeviceCore::CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT
                                                 IDirect3DSurface9 ** surface) {
     *surface = nullptr;
     const DeviceFormat * formatInfo = DeviceFormatGet(format);
-    const bool valid = formatInfo && (formatInfo->useFlags & DEVICE_USE_PLAIN) && pool == D3DPOOL_SYSTEMMEM &&
-                       width && height && width <= DEVICE_MAX_TEXTURE_SIZE &&
-                       height <= DEVICE_MAX_TEXTURE_SIZE;
-    if (!valid) return D3DERR_INVALIDCALL;
+    const bool isValid = formatInfo && (formatInfo->useFlags & DEVICE_USE_PLAIN) &&
+                         pool == D3DPOOL_SYSTEMMEM && width && height && width <= DEVICE_MAX_TEXTURE_SIZE &&
+                         height <= DEVICE_MAX_TEXTURE_SIZE;
+    if (!isValid) return D3DERR_INVALIDCALL;
     auto * standalone = new DeviceStandaloneSurface(this, DeviceObjectKind::Plain, pool);
     standalone->surface.format = formatInfo;
     standalone->surface.width = width;
@@ -245,9 +245,9 @@ HRESULT DeviceCore::CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT
 HRESULT DeviceCore::StretchRect(IDirect3DSurface9 * from, IDirect3DSurface9 * to) {
     auto * source = static_cast<DeviceSurface *>(from);
     auto * target = static_cast<DeviceSurface *>(to);
-    const bool valid = source && target && source != target && (source->usage & D3DUSAGE_RENDERTARGET) &&
-                       (target->usage & D3DUSAGE_RENDERTARGET) && !target->multiSample;
-    if (!valid) return D3DERR_INVALIDCALL;
+    const bool isValid = source && target && source != target && (source->usage & D3DUSAGE_RENDERTARGET) &&
+                         (target->usage & D3DUSAGE_RENDERTARGET) && !target->multiSample;
+    if (!isValid) return D3DERR_INVALIDCALL;
     return DoCopy(*source, *target);
 }
 
@@ -255,11 +255,11 @@ HRESULT DeviceCore::GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurfa
     auto * source = static_cast<DeviceSurface *>(from);
     auto * target = static_cast<DeviceSurface *>(to);
     if (!source || !target) return D3DERR_INVALIDCALL;
-    const bool inMemory = target->texture ? target->texture->memory.Exists() : target->memory.Exists();
-    const bool valid = (source->usage & D3DUSAGE_RENDERTARGET) && !source->multiSample && inMemory &&
-                       target->container->pool == D3DPOOL_SYSTEMMEM && source->format == target->format &&
-                       source->width == target->width && source->height == target->height;
-    if (!valid) return D3DERR_INVALIDCALL;
+    const bool isInMemory = target->texture ? target->texture->memory.Exists() : target->memory.Exists();
+    const bool isValid = (source->usage & D3DUSAGE_RENDERTARGET) && !source->multiSample && isInMemory &&
+                         target->container->pool == D3DPOOL_SYSTEMMEM && source->format == target->format &&
+                         source->width == target->width && source->height == target->height;
+    if (!isValid) return D3DERR_INVALIDCALL;
     return DoRead(*source, *target);
 }
 
@@ -318,9 +318,9 @@ HRESULT DeviceCore::CreateVertexBuffer(u32 bytes, u32 usage, D3DPOOL pool, IDire
 HRESULT DeviceCore::CreateIndexBuffer(u32 bytes, u32 usage, D3DFORMAT format, D3DPOOL pool,
                                       IDirect3DIndexBuffer9 ** buffer) {
     *buffer = nullptr;
-    const bool valid =
+    const bool isValid =
         bytes && bytes <= MAX_BUFFER_BYTES && format == D3DFMT_INDEX16 && pool <= D3DPOOL_SYSTEMMEM;
-    if (!valid) return D3DERR_INVALIDCALL;
+    if (!isValid) return D3DERR_INVALIDCALL;
     *buffer = new DeviceIndexBuffer(this, pool, bytes, usage);
     return D3D_OK;
 }
@@ -331,9 +331,9 @@ HRESULT DeviceCore::CreateVertexDeclaration(const D3DVERTEXELEMENT9 * elements,
     u32 count = 0;
     for (; elements[count].Stream != D3DDECL_END.Stream; ++count) {
         const D3DVERTEXELEMENT9 & element = elements[count];
-        const bool valid =
+        const bool isValid =
             count < MAX_DECLARATION_ELEMENTS && !element.Stream && element.Type <= D3DDECLTYPE_D3DCOLOR;
-        if (!valid) return D3DERR_INVALIDCALL;
+        if (!isValid) return D3DERR_INVALIDCALL;
     }
     auto * created = new DeviceDeclaration(this);
     created->elements.assign(elements, elements + count + 1);
@@ -415,10 +415,10 @@ HRESULT DeviceCore::SetVertexDeclaration(IDirect3DVertexDeclaration9 * declarati
 
 HRESULT DeviceCore::SetStreamSource(IDirect3DVertexBuffer9 * buffer, u32 offset, u32 stride) {
     auto * bound = static_cast<DeviceVertexBuffer *>(buffer);
-    const bool changed = m_vertices.Set(bound) || m_streamOffset != offset || m_stride != stride;
+    const bool hasChanged = m_vertices.Set(bound) || m_streamOffset != offset || m_stride != stride;
     m_streamOffset = offset;
     m_stride = stride;
-    if (changed) m_changed |= DEVICE_CHANGED_GEOMETRY;
+    if (hasChanged) m_changed |= DEVICE_CHANGED_GEOMETRY;
     return D3D_OK;
 }
 
@@ -453,14 +453,14 @@ HRESULT DeviceCore::DrawIndexedPrimitive(u32 type, i32 baseVertex, u32 minIndex,
                                          u32 startIndex, u32 primitiveCount) {
     DeviceDraw draw = {type,       primitiveCount,         0,    startIndex,
                        baseVertex, minIndex + vertexCount, true, nullptr};
-    const bool bound = m_vertices && m_indices;
-    if (!bound || FAILED(CheckDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
+    const bool isBound = m_vertices && m_indices;
+    if (!isBound || FAILED(CheckDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
     const u64 indexEnd = (u64{startIndex} + draw.vertices) * sizeof(u16);
     const u64 vertexEnd =
         m_streamOffset + (static_cast<u64>(i64{baseVertex}) + minIndex + vertexCount) * m_stride;
-    const bool inside =
+    const bool isInside =
         baseVertex >= 0 && indexEnd <= m_indices->data.size() && vertexEnd <= m_vertices->data.size();
-    return inside ? DoDraw(draw) : D3DERR_INVALIDCALL;
+    return isInside ? DoDraw(draw) : D3DERR_INVALIDCALL;
 }
 
 HRESULT DeviceCore::DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices, u32 stride) {

@@ -101,9 +101,9 @@ HRESULT DeviceTexture::Lock(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, co
     if (const HRESULT result = Call("LockRect"); FAILED(result)) return result;
     if (face >= faces || level >= levels || !memory.Exists()) return D3DERR_INVALIDCALL;
     HostRect area;
-    const bool inside =
+    const bool isInside =
         DeviceRectClip(format, DeviceLevelSize(width, level), DeviceLevelSize(height, level), rect, &area);
-    if (!inside || m_locked[face * levels + level]) return D3DERR_INVALIDCALL;
+    if (!isInside || m_locked[face * levels + level]) return D3DERR_INVALIDCALL;
     m_locked[face * levels + level] = true;
     *lockedRect = {static_cast<i32>(memory.Pitch(level)), memory.Pixel(face, level, area.left, area.top)};
     if (flags & (D3DLOCK_READONLY | D3DLOCK_NO_DIRTY_UPDATE)) return D3D_OK;

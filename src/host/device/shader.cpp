@@ -290,9 +290,9 @@ private:
         if (m_program->major == 1) return true;
         u32 token;
         if (!ReadToken(&token) || (token & 0x7FF)) return false;
-        const bool byCounter = GetRegisterFile(token) == SHADER_LOOP_COUNTER;
-        source->relativeComponent = byCounter ? SHADER_BY_LOOP_COUNTER : token >> SHADER_SWIZZLE_SHIFT & 3;
-        return byCounter || GetRegisterFile(token) == SHADER_ADDRESS;
+        const bool usesCounter = GetRegisterFile(token) == SHADER_LOOP_COUNTER;
+        source->relativeComponent = usesCounter ? SHADER_BY_LOOP_COUNTER : token >> SHADER_SWIZZLE_SHIFT & 3;
+        return usesCounter || GetRegisterFile(token) == SHADER_ADDRESS;
     }
 
     bool DecodeFlowOperands(ShaderInstruction * instruction,

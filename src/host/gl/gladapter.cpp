@@ -84,10 +84,11 @@ public:
         // Quality level q means 2 << q samples.
         u32 levels = 0;
         for (u32 samples = 2; samples <= GlGetInfo().maxSamples; samples *= 2) ++levels;
-        const bool available =
+        const bool isAvailable =
             type == D3DMULTISAMPLE_NONMASKABLE ? levels > 0 : type <= GlGetInfo().maxSamples;
-        if (qualityLevels) *qualityLevels = !available ? 0 : type == D3DMULTISAMPLE_NONMASKABLE ? levels : 1;
-        return available ? D3D_OK : D3DERR_NOTAVAILABLE;
+        if (qualityLevels)
+            *qualityLevels = !isAvailable ? 0 : type == D3DMULTISAMPLE_NONMASKABLE ? levels : 1;
+        return isAvailable ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CreateDevice(u32 adapter, u32 deviceType, HWindow focusWindow, u32,
                          D3DPRESENT_PARAMETERS * parameters, IDirect3DDevice9 ** device) override {

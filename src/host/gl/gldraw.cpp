@@ -137,15 +137,15 @@ void GlDevice::ApplyTextures() {
     u32 cubeMask = 0;
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         DeviceTexture * texture = m_textures[i].Get();
-        const bool cube = texture && texture->faces == 6;
-        cubeMask |= u32{cube} << i;
+        const bool isCube = texture && texture->faces == 6;
+        cubeMask |= u32{isCube} << i;
         if (texture && !texture->dirty.empty()) UploadTexture(*texture);
-        BindTexture(i, false, texture && !cube ? texture->native[0] : m_whiteTextures[0]);
-        BindTexture(i, true, cube ? texture->native[0] : m_whiteTextures[1]);
+        BindTexture(i, false, texture && !isCube ? texture->native[0] : m_whiteTextures[0]);
+        BindTexture(i, true, isCube ? texture->native[0] : m_whiteTextures[1]);
         if (!texture || texture->native[1] == texture->finestLevel) continue;
         texture->native[1] = texture->finestLevel;
         glActiveTexture(GL_TEXTURE0 + i);
-        glTexParameteri(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL,
+        glTexParameteri(isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL,
                         static_cast<GLint>(texture->finestLevel));
     }
     if (cubeMask != m_cubeSamplers) m_changed |= DEVICE_CHANGED_SHADERS;

@@ -318,9 +318,9 @@ static std::string SamplerDeclarations(const GlslPixelKey & key, const ShaderPro
     if (program && program->major > 1) {  // it declares its samplers itself
         cubes = 0;
         for (const ShaderInstruction & i : program->instructions) {
-            const bool cube =
+            const bool isCube =
                 i.op == SHADER_DCL && i.dest.file == SHADER_SAMPLER && i.usage == SHADER_SAMPLER_CUBE;
-            if (cube) cubes |= 1u << i.dest.number;
+            if (isCube) cubes |= 1u << i.dest.number;
         }
     }
     std::string text;

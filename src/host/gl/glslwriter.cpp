@@ -144,18 +144,18 @@ void GlslWriter::WriteSample(const ShaderInstruction & instruction) {
     const u32 sampler = instruction.source[1].number;
     const u32 kind = SamplerKind(sampler);
     const std::string coordinates = SourceText(instruction.source[0]);
-    const bool cube = kind == SHADER_SAMPLER_CUBE;
+    const bool isCube = kind == SHADER_SAMPLER_CUBE;
     if (sampler >= DEVICE_SAMPLERS || kind == SHADER_SAMPLER_VOLUME) {  // never bound: reads white
         Assign(instruction, "vec4(1.0)");
         return;
     }
     if (instruction.control == SHADER_TEXLD_PROJECT) {
-        Assign(instruction, SampleText(sampler, cube, coordinates + " / " + coordinates + ".w"));
+        Assign(instruction, SampleText(sampler, isCube, coordinates + " / " + coordinates + ".w"));
     } else if (instruction.control == SHADER_TEXLD_BIAS) {
-        const std::string sampled = SampleText(sampler, cube, coordinates);
+        const std::string sampled = SampleText(sampler, isCube, coordinates);
         Assign(instruction, sampled.substr(0, sampled.size() - 1) + ", " + coordinates + ".w)");
     } else {
-        Assign(instruction, SampleText(sampler, cube, coordinates));
+        Assign(instruction, SampleText(sampler, isCube, coordinates));
     }
 }
 

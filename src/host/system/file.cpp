@@ -105,16 +105,16 @@ static void FixPathCase(char * path) {
         char * const end = name + std::strcspn(name, "/");
         const char separator = *end;
         *end = 0;
-        bool exists = faccessat(AT_FDCWD, path, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
-        if (!exists) {
+        bool isFound = faccessat(AT_FDCWD, path, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+        if (!isFound) {
             char folder[SYSTEM_PATH_BYTES];
             const auto length = static_cast<usize>(name - path);
             std::memcpy(folder, path, length);
             std::memcpy(folder + length, ".", 2);
-            exists = FixNameCase(folder, name, static_cast<u32>(end - name));
+            isFound = FixNameCase(folder, name, static_cast<u32>(end - name));
         }
         *end = separator;
-        if (!exists) return;
+        if (!isFound) return;
         name = end;
         while (*name == '/') ++name;
     }

@@ -117,8 +117,8 @@ bool HostIsDialedUp(bool * byModem) {
 }
 
 bool HostIsOnline(bool * isOnline) {
-    bool byModem;
-    return FindDefaultRoutes(isOnline, &byModem);
+    bool isModem;
+    return FindDefaultRoutes(isOnline, &isModem);
 }
 
 void HostRandomBytes(void * dest, usize bytes) {

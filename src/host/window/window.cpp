@@ -195,8 +195,8 @@ void WindowNotifyPlacement(Window & window, const WindowPlacement & before, cons
     if (client.left != previous.left || client.top != previous.top) {
         WindowDeliver(window, WM_MOVE, 0, MessagePoint(client.left, client.top));
     }
-    const bool sized = client.Width() != previous.Width() || client.Height() != previous.Height();
-    if (sized || before.minimized) {
+    const bool hasNewSize = client.Width() != previous.Width() || client.Height() != previous.Height();
+    if (hasNewSize || before.minimized) {
         WindowDeliver(window, WM_SIZE, SIZE_RESTORED, MessagePoint(client.Width(), client.Height()));
     }
 }
@@ -230,9 +230,9 @@ static std::string ToUtf8(const char16_t * text) {
 }
 
 static void ApplyStyle(Window & window) {
-    const bool full = window.style == HOST_WINDOW_FULLSCREEN;
-    SDL_SetWindowFullscreen(window.sdl, full ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
-    if (!full) {
+    const bool isFullscreen = window.style == HOST_WINDOW_FULLSCREEN;
+    SDL_SetWindowFullscreen(window.sdl, isFullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    if (!isFullscreen) {
         SDL_SetWindowBordered(window.sdl, window.style == HOST_WINDOW_PLAIN ? SDL_FALSE : SDL_TRUE);
         SDL_SetWindowResizable(window.sdl, window.style == HOST_WINDOW_FRAMED ? SDL_TRUE : SDL_FALSE);
         return;

@@ -107,33 +107,33 @@ void TypeWithoutTextInput(Window & window, const SDL_Keysym & key) {
 }
 
 void OnKey(Window & window, SDL_KeyboardEvent event) {
-    const bool down = event.type == SDL_KEYDOWN;
-    event.keysym.mod |= static_cast<u16>(TakeSticky(down));
+    const bool isDown = event.type == SDL_KEYDOWN;
+    event.keysym.mod |= static_cast<u16>(TakeSticky(isDown));
     const u32 key = KeyVirtual(event.keysym);
     const KeyScanCode pcKey = ToKeyScanCode(event.keysym.scancode);
-    if (down) s_endedComposition.length = 0;
+    if (isDown) s_endedComposition.length = 0;
     const u32 modifiers = event.keysym.mod;
     KeySetToggles(modifiers);
     s_modifiers = modifiers;
     if (!key) {  // keys without a virtual key only type text
-        if (down) TypeWithoutTextInput(window, event.keysym);
+        if (isDown) TypeWithoutTextInput(window, event.keysym);
         return;
     }
-    KeySetDown(key, down || IsOtherSideHeld(key, modifiers));
-    if (down) PressSticky(window, modifiers);
+    KeySetDown(key, isDown || IsOtherSideHeld(key, modifiers));
+    if (isDown) PressSticky(window, modifiers);
     const bool isSystemKey =
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
     iptr lparam = 1 | iptr{pcKey.scanCode} << KEY_SCAN_SHIFT;
     if (pcKey.extended) lparam |= KEY_EXTENDED;
     if (modifiers & KMOD_SHIFT) lparam |= KEY_SHIFT_HELD;
     if (modifiers & KMOD_ALT) lparam |= KEY_ALT_HELD;
-    if (event.repeat || !down) lparam |= KEY_WAS_DOWN;
-    if (!down) lparam |= KEY_RELEASED;
+    if (event.repeat || !isDown) lparam |= KEY_WAS_DOWN;
+    if (!isDown) lparam |= KEY_RELEASED;
     const u32 message =
-        down ? (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) : (isSystemKey ? WM_SYSKEYUP : WM_KEYUP);
+        isDown ? (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) : (isSystemKey ? WM_SYSKEYUP : WM_KEYUP);
     window.Post(message, key, lparam);
-    s_lastKeyLParam = down ? lparam : 1;
-    if (!down) return ReleaseSticky(window);
+    s_lastKeyLParam = isDown ? lparam : 1;
+    if (!isDown) return ReleaseSticky(window);
 
     if (const char16_t character = GetCharacter(key, event.keysym)) {
         KeyClearDeadKey();  // a pending dead key does not apply to control characters
@@ -161,14 +161,14 @@ void OnText(Window & window, const char * text) {
     s_endedComposition.length = 0;
     if (isEndedComposition) return;
     if (IsSystemKey(s_modifiers)) return;  // already sent as WM_SYSCHAR with its key
-    const bool composed = IsComposing(window);
-    if (!composed && IsCommandKey(s_modifiers)) return;
-    if (composed) window.Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+    const bool isComposed = IsComposing(window);
+    if (!isComposed && IsCommandKey(s_modifiers)) return;
+    if (isComposed) window.Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
     const char * end = text + std::strlen(text);
     while (text < end) {
         char16_t units[2];
         const u32 count = TextWriteCodePoint(units, TextReadCodePoint(&text, end));
-        for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], composed ? 1 : s_lastKeyLParam);
+        for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], isComposed ? 1 : s_lastKeyLParam);
     }
     EndComposition(window);
 }

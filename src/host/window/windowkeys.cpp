@@ -192,10 +192,10 @@ static u32 VirtualFromUsLayout(SDL_Scancode code) {
 }
 
 u32 KeyVirtual(const SDL_Keysym & key) {
-    const bool numLock = key.mod & KMOD_NUM;
-    if (numLock && key.scancode == SDL_SCANCODE_KP_0) return VK_NUMPAD0;
-    if (numLock && key.scancode == SDL_SCANCODE_KP_PERIOD) return VK_DECIMAL;
-    if (numLock && key.scancode >= SDL_SCANCODE_KP_1 && key.scancode <= SDL_SCANCODE_KP_9) {
+    const bool hasNumLock = key.mod & KMOD_NUM;
+    if (hasNumLock && key.scancode == SDL_SCANCODE_KP_0) return VK_NUMPAD0;
+    if (hasNumLock && key.scancode == SDL_SCANCODE_KP_PERIOD) return VK_DECIMAL;
+    if (hasNumLock && key.scancode >= SDL_SCANCODE_KP_1 && key.scancode <= SDL_SCANCODE_KP_9) {
         return VK_NUMPAD0 + 1 + key.scancode - SDL_SCANCODE_KP_1;
     }
     const KeyEntry * entry = FindKey(key.scancode);

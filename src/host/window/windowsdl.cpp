@@ -213,12 +213,12 @@ void HostLoop() {
     Host & host = GetHost();
     t_isHostThread = true;
     {
-        const bool works = StartSdl();
+        const bool isWorking = StartSdl();
         const std::lock_guard guard(host.lock);
-        host.works = works;
+        host.works = isWorking;
         host.ready = true;
         host.changed.notify_all();
-        if (!works) return;
+        if (!isWorking) return;
     }
     const bool hasEvents = WindowHostHasEvents();
     for (;;) {
@@ -272,9 +272,9 @@ void HostProgramSetName(const char * name) {
 }
 
 bool HostScreenExists() {
-    bool exists = false;
-    WindowHostRun([&] { exists = WindowHostHasEvents(); });
-    return exists;
+    bool hasScreen = false;
+    WindowHostRun([&] { hasScreen = WindowHostHasEvents(); });
+    return hasScreen;
 }
 
 void HostWindowHideFullscreen() { s_hideFullscreen = true; }
@@ -287,13 +287,13 @@ bool WindowHostRun(const std::function<void()> & work) {
     }
     std::unique_lock guard(host.lock);
     if (!EnsureStarted(guard)) return false;
-    bool done = false;
-    host.work.push_back({work, &done});
+    bool isDone = false;
+    host.work.push_back({work, &isDone});
     host.changed.notify_all();
     guard.unlock();
     WakeHostThread();
     guard.lock();
-    host.changed.wait(guard, [&] { return done; });
+    host.changed.wait(guard, [&] { return isDone; });
     return true;
 }
 

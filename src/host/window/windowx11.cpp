@@ -248,10 +248,10 @@ char16_t WindowX11GetDeadKey(u32 scanCode) {
 static bool IsStickyShortcutEnabled(Display * display) {
     const XkbDescPtr keyboard = XkbAllocKeyboard();
     if (!keyboard) return false;
-    const bool on = XkbGetControls(display, XkbAllControlsMask, keyboard) == Success &&
-                    keyboard->ctrls->enabled_ctrls & XkbAccessXKeysMask;
+    const bool isOn = XkbGetControls(display, XkbAllControlsMask, keyboard) == Success &&
+                      keyboard->ctrls->enabled_ctrls & XkbAccessXKeysMask;
     XkbFreeKeyboard(keyboard, 0, True);
-    return on;
+    return isOn;
 }
 
 // The change belongs to its own connection: the server reverts it when the connection ends, even after a crash.

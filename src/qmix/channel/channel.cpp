@@ -206,7 +206,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
 
 AudioResult ChannelSlot::SetPaused(bool newPaused) {
     paused = newPaused;
-    const bool pauseVoices = paused || (group && group->IsPaused());
+    const bool mustPauseVoices = paused || (group && group->IsPaused());
     if (!paused && startPending) {
         startPending = false;
         Update3D(0);
@@ -214,7 +214,7 @@ AudioResult ChannelSlot::SetPaused(bool newPaused) {
         if (Is3D()) ForEachVoice([](Voice * voice) { return voice->Update3D(); });
         UpdateAudibility();
     }
-    return ForEachVoice([&](Voice * voice) { return voice->SetPaused(pauseVoices); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetPaused(mustPauseVoices); });
 }
 
 AudioResult ChannelSlot::SetMute(bool mute) {
@@ -349,10 +349,10 @@ AudioResult ChannelSlot::SetDelay(ChannelDelay kind, u64 value) {
 // Counts endDelayMs down after the sound has finished. True: the channel can stop.
 bool ChannelSlot::CountDownEndDelay(u32 elapsedMs) {
     const u32 delay = std::exchange(endDelayMs, 0);
-    bool playing = false;
-    IsPlaying(&playing);
-    endDelayMs = playing || startPending ? delay : delay - std::min(delay, elapsedMs);
-    return !playing && !startPending && !endDelayMs;
+    bool isPlaying = false;
+    IsPlaying(&isPlaying);
+    endDelayMs = isPlaying || startPending ? delay : delay - std::min(delay, elapsedMs);
+    return !isPlaying && !startPending && !endDelayMs;
 }
 
 AudioResult ChannelSlot::SetLoopCount(i32 count) {
@@ -487,8 +487,8 @@ void ChannelSlot::UpdateOcclusion(u32 elapsedMs) {
 void ChannelSlot::Update(u32 elapsedMs) {
     if (startPending || !voiceCount) return;
     UpdateOcclusion(elapsedMs);
-    const bool moved = attributesChanged || system->listeners[0].moved || system->listeners[0].turned;
-    if (Is3D() && moved) {
+    const bool hasMoved = attributesChanged || system->listeners[0].moved || system->listeners[0].turned;
+    if (Is3D() && hasMoved) {
         Update3D(elapsedMs);
         ForEachVoice([](Voice * voice) { return voice->Update3D(); });
         UpdateAudibility();

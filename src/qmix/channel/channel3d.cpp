@@ -52,24 +52,25 @@ static f32 GetConeGain(const ChannelSlot & channel, const Coord3f & toChannel, f
 void ChannelSlot::Update3D(u32 elapsedMs) {
     if (!Is3D()) return;
     const u32 mode = voices[0]->mode;
-    const bool relative = mode & AUDIO_HEAD_RELATIVE, rightHanded = system->flags & AUDIO_INIT_RIGHT_HANDED;
+    const bool isRelative = mode & AUDIO_HEAD_RELATIVE,
+               isRightHanded = system->flags & AUDIO_INIT_RIGHT_HANDED;
     listenerDistance = 1e9f;
     for (u32 i = 0; i < system->listenerCount; ++i) {
         const Listener & listener = system->listeners[i];
-        Coord3f toChannel = relative ? position : MathSub3(position, listener.position);
-        if (rightHanded) toChannel.z = -toChannel.z;
+        Coord3f toChannel = isRelative ? position : MathSub3(position, listener.position);
+        if (isRightHanded) toChannel.z = -toChannel.z;
         const f32 distance = std::sqrt(MathDot3(toChannel, toChannel));
         if (!(distance < listenerDistance)) continue;
         listenerDistance = distance;
         distanceGain = std::clamp(GetDistanceGain(*this, mode, distance), 0.0f, 1.0f);
-        coneGain = GetConeGain(*this, toChannel, distance, rightHanded);
+        coneGain = GetConeGain(*this, toChannel, distance, isRightHanded);
         if (system->doppler <= 0 || system->listenerCount != 1) continue;
         const f32 seconds = elapsedMs >= 1 && elapsedMs <= 1000 ? static_cast<f32>(elapsedMs) / 1000 : 1;
         const Coord3f previousPosition = GetPreviousPosition(position, velocity, seconds);
         const Coord3f previousToChannel =
-            relative ? previousPosition
-                     : MathSub3(previousPosition,
-                                GetPreviousPosition(listener.position, listener.velocity, seconds));
+            isRelative ? previousPosition
+                       : MathSub3(previousPosition,
+                                  GetPreviousPosition(listener.position, listener.velocity, seconds));
         const f32 recedingSpeed = (distance - std::sqrt(MathDot3(previousToChannel, previousToChannel))) /
                                   seconds * system->doppler;
         const f32 soundSpeed = SOUND_SPEED * system->unitsPerMetre;

@@ -91,18 +91,18 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
 }
 
 AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * handle) {
-    bool silent = false;
+    bool isSilent = false;
     AudioResult result = !initialised                      ? RESULT_NOT_INITIALISED
                          : !sound                          ? RESULT_BAD_ARGUMENT
                          : sound->openState != SOUND_READY ? RESULT_STILL_OPENING
                                                            : RESULT_OK;
-    if (!result) result = ApplySoundGroupLimit(sound->group, &silent, &channelIndex);
+    if (!result) result = ApplySoundGroupLimit(sound->group, &isSilent, &channelIndex);
     if (result) {
         if (handle) *handle = AUDIO_NO_CHANNEL;
         return result;
     }
     return Play(channelIndex, sound, sound->mode, handle,
-                [&](ChannelSlot * channel) { return channel->PlaySound(sound, paused, true, silent); });
+                [&](ChannelSlot * channel) { return channel->PlaySound(sound, paused, true, isSilent); });
 }
 
 AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * handle) {
@@ -133,9 +133,9 @@ void SystemI::UpdateVirtualChannels() {
     for (ChannelSlot * channel = channelsByImportance.Head(); channel;
          channel = channelsByImportance.Next(channel)) {
         if (!channel->IsVirtual() || channel->silentVirtual) continue;
-        bool playing = false;
-        channel->voices[0]->IsPlaying(&playing);
-        if (!playing) continue;  // finished: only its effects still ring out
+        bool isPlaying = false;
+        channel->voices[0]->IsPlaying(&isPlaying);
+        if (!isPlaying) continue;  // finished: only its effects still ring out
         SoundI * const sound = channel->voices[0]->sound;
         const u32 mode = channel->voices[0]->mode;
         Voice * voices[MAX_CHANNEL_VOICES];

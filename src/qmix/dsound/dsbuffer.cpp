@@ -114,8 +114,8 @@ DsResult DsBuffer::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void
 DsResult DsBuffer::Unlock(void * data1, u32 bytes1, void *, u32 bytes2) {
     const CritSectGuard guard(&m_data->device->lock);
     DsSamples & samples = *m_data->samples;
-    const auto range =
-        std::ranges::find(samples.locked, data1, [](DsSamples::Locked & entry) { return entry.bytes.data(); });
+    const auto range = std::ranges::find(samples.locked, data1,
+                                         [](DsSamples::Locked & entry) { return entry.bytes.data(); });
     if (range == samples.locked.end()) return DS_INVALID;
     const u32 firstBytes = std::min<u32>(static_cast<u32>(range->bytes.size()),
                                          static_cast<u32>(samples.bytes.size()) - range->offset);

@@ -100,11 +100,11 @@ AudioResult DsVoice::IsPlaying(bool * playing) {
 
 AudioResult DsVoice::SetPaused(bool paused) {
     if (!m_buffer) return RESULT_BAD_ARGUMENT;
-    const bool started = flags & VOICE_STARTED && !paused;
+    const bool isStarted = flags & VOICE_STARTED && !paused;
     AudioResult result = RESULT_OK;
     if (paused)
         m_buffer->Stop();
-    else if (started)
+    else if (isStarted)
         result = FromDs(m_buffer->Play(GetPlayFlags()));
     Voice::SetPaused(paused);
     return result;
@@ -179,8 +179,8 @@ AudioResult DsVoice::Apply3DAttributes() {
         parameters.position.z = -parameters.position.z;
         parameters.velocity.z = -parameters.velocity.z;
     }
-    const bool deferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
-    const AudioResult result = FromDs(m_buffer->Set3DParameters(parameters, deferred));
+    const bool isDeferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
+    const AudioResult result = FromDs(m_buffer->Set3DParameters(parameters, isDeferred));
     return result ? result : SetVolume(channel->muted ? 0 : channel->volume);
 }
 

@@ -121,9 +121,9 @@ f32 EffectReverb::Side::Run(f32 in, f32 feedback, f32 damp) {
 }
 
 void EffectReverb::Process(const DSPBlock & in, const DSPBlock & out) {
-    const bool frozen = m_values[MODE] >= 0.5f;  // sustains the current reverb, without new input
-    const f32 feedback = frozen ? 1 : m_values[ROOM_SIZE] * 0.28f + 0.7f;
-    const f32 damp = frozen ? 0 : m_values[DAMP] * 0.4f, gain = frozen ? 0 : 0.015f;
+    const bool isFrozen = m_values[MODE] >= 0.5f;  // sustains the current reverb, without new input
+    const f32 feedback = isFrozen ? 1 : m_values[ROOM_SIZE] * 0.28f + 0.7f;
+    const f32 damp = isFrozen ? 0 : m_values[DAMP] * 0.4f, gain = isFrozen ? 0 : 0.015f;
     const f32 wet = m_values[WET] * 3, dry = m_values[DRY] * 2;
     const f32 sameSide = wet * (m_values[WIDTH] / 2 + 0.5f), otherSide = wet * (1 - m_values[WIDTH]) / 2;
     if (in.channels > 2) std::copy_n(in.samples, in.frames * in.channels, out.samples);

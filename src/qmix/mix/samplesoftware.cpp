@@ -136,11 +136,11 @@ void DSPWaveTable::RenderFrameAtEdge(f32 * to) {
     const SampleSoftware & sample = *play.sample;
     const u32 frameBytes = sample.GetFrameBytes();
     const i64 loopEnd = i64{play.loopStart} + play.loopLength;
-    const bool loops = IsLooping();
+    const bool isLooping = IsLooping();
     u8 window[(NEIGHBOURS + 1) * MAX_BLOCK_CHANNELS * sizeof(f32)] = {};  // the SIMD code reads one more
     for (u32 i = 0; i < NEIGHBOURS; ++i) {
         i64 frame = (play.position >> 32) - RESAMPLE_BEFORE + i;
-        if (loops && frame >= loopEnd)
+        if (isLooping && frame >= loopEnd)
             frame = play.mode & AUDIO_LOOP_NORMAL ? play.loopStart + (frame - loopEnd) % play.loopLength
                                                   : std::max<i64>(2 * loopEnd - 1 - frame, play.loopStart);
         if (frame >= 0 && frame < sample.length)
@@ -178,9 +178,9 @@ void DSPWaveTable::Render(f32 * to, u32 frames) {
 
 void DSPWaveTable::LoopOrEnd() {
     const i64 start = i64{play.loopStart} << 32, length = i64{play.loopLength} << 32, end = start + length;
-    const bool loops =
+    const bool isLooping =
         play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && play.loopCount && play.loopLength;
-    if (!loops) {
+    if (!isLooping) {
         play.position = play.backwards ? 0 : i64{play.sample->length} << 32;
         SetIdle(true);
         return;
@@ -214,9 +214,9 @@ AudioResult DSPWaveTable::Read(DSPBlock * block, u32, AudioSpeakerMode) {
     std::fill_n(block->samples, frame * channels, 0.0f);
     const bool isLastBlock = IsIdle();
     while (frame < end && (isLastBlock || !IsIdle())) {
-        const bool loops = IsLooping();
-        const i64 upper = (loops ? i64{play.loopStart} + play.loopLength : play.sample->length) << 32;
-        const i64 lower = loops && play.position >> 32 >= play.loopStart ? i64{play.loopStart} << 32 : 0;
+        const bool isLooping = IsLooping();
+        const i64 upper = (isLooping ? i64{play.loopStart} + play.loopLength : play.sample->length) << 32;
+        const i64 lower = isLooping && play.position >> 32 >= play.loopStart ? i64{play.loopStart} << 32 : 0;
         const i64 distance = play.backwards ? play.position - lower + 1 : upper - play.position;
         if (distance <= 0) {
             LoopOrEnd();

@@ -459,28 +459,28 @@ AudioResult VoiceEmulated::Update(u32 elapsedMs) {
     i64 newPosition = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
     const i64 start = loopStart, end = start + loopLength;
     for (;;) {  // one update can pass the ends of a short loop several times
-        const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && loopCount && loopLength;
-        const bool forwards = (rate > 0) != m_backwards;
+        const bool isLooping = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && loopCount && loopLength;
+        const bool isForward = (rate > 0) != m_backwards;
         // Skips pairs of loops, which end where they began: after a suspend there may be billions of them.
-        if (loops) {
-            const i64 excess = forwards ? newPosition - end : start - 1 - newPosition;
+        if (isLooping) {
+            const i64 excess = isForward ? newPosition - end : start - 1 - newPosition;
             const i64 count = std::min(excess / loopLength, loopCount > 0 ? i64{loopCount} - 1 : INT64_MAX);
             const i64 skipped = std::max<i64>(count, 0) & ~i64{1};
-            newPosition -= (forwards ? skipped : -skipped) * i64{loopLength};
+            newPosition -= (isForward ? skipped : -skipped) * i64{loopLength};
             if (loopCount > 0) loopCount -= static_cast<i32>(skipped);
         }
-        if (!loops || (forwards ? newPosition < end : newPosition >= start)) {
+        if (!isLooping || (isForward ? newPosition < end : newPosition >= start)) {
             position = static_cast<u32>(std::clamp<i64>(newPosition, 0, sound->length));
-            if (!loops && (forwards ? newPosition >= sound->length : newPosition < 0))
+            if (!isLooping && (isForward ? newPosition >= sound->length : newPosition < 0))
                 flags &= ~VOICE_STARTED;
             return RESULT_OK;
         }
         if (loopCount > 0) --loopCount;
         if (mode & AUDIO_LOOP_PING_PONG) {
             m_backwards = !m_backwards;
-            newPosition = 2 * (forwards ? end : start) - 1 - newPosition;
+            newPosition = 2 * (isForward ? end : start) - 1 - newPosition;
         } else {
-            newPosition += forwards ? -i64{loopLength} : i64{loopLength};
+            newPosition += isForward ? -i64{loopLength} : i64{loopLength};
         }
     }
 }

@@ -150,7 +150,8 @@ static std::vector<Factory> s_factories;
 
 void AsioRegisterFactory(const char16_t * classId, AsioFactory factory) {
     const CritSectGuard guard(&s_lock);
-    std::erase_if(s_factories, [&](const Factory & existing) { return !StrCmpI(existing.classId.c_str(), classId); });
+    std::erase_if(s_factories,
+                  [&](const Factory & existing) { return !StrCmpI(existing.classId.c_str(), classId); });
     if (factory) s_factories.push_back({classId, factory});
 }
 

@@ -121,9 +121,9 @@ public:
     }
     AudioResult Stop() override {
         if (!m_file) return RESULT_OK;
-        const bool written = WriteHeader();  // updates the length
+        const bool isWritten = WriteHeader();  // updates the length
         HostFileClose(std::exchange(m_file, nullptr));
-        return written ? RESULT_OK : RESULT_FILE_ERROR;
+        return isWritten ? RESULT_OK : RESULT_FILE_ERROR;
     }
     void * GetHandle() override { return m_file; }
 

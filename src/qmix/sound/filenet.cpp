@@ -75,16 +75,16 @@ AudioResult FileNet::FollowRedirect(HttpUrl * url) {
 }
 
 AudioResult FileNet::SendRequest(HttpUrl * url, bool * redirected) {
-    const bool direct = m_proxy.host.empty();
+    const bool isDirect = m_proxy.host.empty();
     AudioResult result =
-        m_socket.Connect(direct ? url->host : m_proxy.host, direct ? url->port : m_proxy.port);
+        m_socket.Connect(isDirect ? url->host : m_proxy.host, isDirect ? url->port : m_proxy.port);
     if (result) return result;
     const std::string hostAndPort = url->port == 80 ? url->host : url->host + ":" + std::to_string(url->port);
-    std::string request = direct ? "GET " : "GET http://" + hostAndPort;
+    std::string request = isDirect ? "GET " : "GET http://" + hostAndPort;
     // A space would end the URL.
     for (const char c : url->path) request += c == ' ' ? "%20" : std::string(1, c);
     request += " HTTP/1.1\r\nHost: " + hostAndPort + "\r\nUser-Agent: QMIX/22.2\r\nIcy-MetaData:1\r\n";
-    if (!direct && !m_proxy.credentials.empty())
+    if (!isDirect && !m_proxy.credentials.empty())
         request += "Proxy-Authorization: Basic " + HttpToBase64(m_proxy.credentials) + "\r\n";
     if (!url->credentials.empty()) request += "Authorization: Basic " + url->credentials + "\r\n";
     request += "Connection: close\r\n\r\n";
@@ -120,10 +120,10 @@ AudioResult FileNet::OnOpen(const void * name, bool wide, u32 * length) {
         text = static_cast<const char *>(name);
     HttpUrl url;
     AudioResult result = UrlParse(text, &url);
-    bool redirected = !result;
-    for (u32 i = 0; !result && redirected; ++i) {
-        redirected = false;
-        result = i > MAX_REDIRECTS ? RESULT_HTTP_TOO_MANY_REDIRECTS : SendRequest(&url, &redirected);
+    bool isRedirected = !result;
+    for (u32 i = 0; !result && isRedirected; ++i) {
+        isRedirected = false;
+        result = i > MAX_REDIRECTS ? RESULT_HTTP_TOO_MANY_REDIRECTS : SendRequest(&url, &isRedirected);
     }
     if (!result) result = ReadHeaders();
     if (result) m_socket.Close();

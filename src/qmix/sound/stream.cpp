@@ -319,8 +319,8 @@ AudioResult StreamVoice::SeekTo(u32 target) {
     });
     Restart(target);
     result = Fill();
-    const bool paused = flags & VOICE_PAUSED;
-    ForEachVoice([&](Voice * voice) { return voice->SetPaused(paused); });
+    const bool isPaused = flags & VOICE_PAUSED;
+    ForEachVoice([&](Voice * voice) { return voice->SetPaused(isPaused); });
     return result;
 }
 

@@ -235,37 +235,39 @@ void CEdit::OnMouse(DialogMouse action, Coord2i at, u32 modifiers) {
 }
 
 bool CEdit::OnKey(u32 key, u32 modifiers) {
-    const bool ctrl = modifiers & DIALOG_CTRL, shift = modifiers & DIALOG_SHIFT;
+    const bool hasCtrl = modifiers & DIALOG_CTRL, hasShift = modifiers & DIALOG_SHIFT;
     const Line line = m_lines[GetLineIndex(m_caret)];
     const i32 page = static_cast<i32>(m_scrollBar.page);
     switch (key) {
     case OS_KEY_LEFT:
-        MoveCaret(m_caret != m_anchor && !shift ? SelectionStart() : StepIndex(m_caret, -1, ctrl), shift);
+        MoveCaret(m_caret != m_anchor && !hasShift ? SelectionStart() : StepIndex(m_caret, -1, hasCtrl),
+                  hasShift);
         return true;
     case OS_KEY_RIGHT:
-        MoveCaret(m_caret != m_anchor && !shift ? SelectionEnd() : StepIndex(m_caret, 1, ctrl), shift);
+        MoveCaret(m_caret != m_anchor && !hasShift ? SelectionEnd() : StepIndex(m_caret, 1, hasCtrl),
+                  hasShift);
         return true;
-    case OS_KEY_HOME: MoveCaret(ctrl ? 0 : line.start, shift); return true;
-    case OS_KEY_END: MoveCaret(ctrl ? Length() : line.end, shift); return true;
-    case OS_KEY_UP: MoveCaretByLines(-1, shift); return true;
-    case OS_KEY_DOWN: MoveCaretByLines(1, shift); return true;
-    case OS_KEY_PAGE_UP: MoveCaretByLines(-page, shift); return true;
-    case OS_KEY_PAGE_DOWN: MoveCaretByLines(page, shift); return true;
-    case OS_KEY_BACKSPACE: Delete(-1, ctrl); return true;
+    case OS_KEY_HOME: MoveCaret(hasCtrl ? 0 : line.start, hasShift); return true;
+    case OS_KEY_END: MoveCaret(hasCtrl ? Length() : line.end, hasShift); return true;
+    case OS_KEY_UP: MoveCaretByLines(-1, hasShift); return true;
+    case OS_KEY_DOWN: MoveCaretByLines(1, hasShift); return true;
+    case OS_KEY_PAGE_UP: MoveCaretByLines(-page, hasShift); return true;
+    case OS_KEY_PAGE_DOWN: MoveCaretByLines(page, hasShift); return true;
+    case OS_KEY_BACKSPACE: Delete(-1, hasCtrl); return true;
     case OS_KEY_DELETE:
-        if (shift) Copy();
-        Delete(1, ctrl);
+        if (hasShift) Copy();
+        Delete(1, hasCtrl);
         return true;
-    case OS_KEY_INSERT: return (ctrl && OnShortcut('C')) || (shift && OnShortcut('V'));
+    case OS_KEY_INSERT: return (hasCtrl && OnShortcut('C')) || (hasShift && OnShortcut('V'));
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
-        if (!m_isMultiline || m_isReadOnly || ctrl) return false;
+        if (!m_isMultiline || m_isReadOnly || hasCtrl) return false;
         Replace(u"\n", 1, Change::OTHER);
         return true;
     default: {
         // If the layout has no Latin letters, shortcuts use the keys of the US layout.
         const char16_t letter = OsKeyToChar(key);
-        return ctrl && !(modifiers & DIALOG_ALT) && OnShortcut(letter < 0x80 ? letter : key);
+        return hasCtrl && !(modifiers & DIALOG_ALT) && OnShortcut(letter < 0x80 ? letter : key);
     }
     }
 }

@@ -67,8 +67,8 @@ static LogReader * s_finalLogReader;  // receives the messages that are logged a
 static void WriteSystem(u32) { CrashWriteSystem(&s_report); }
 
 static void WriteThread(u32) {
-    const bool withMemory = !s_failure.fault || s_failure.fault->code != HOST_FAULT_STACK_OVERFLOW;
-    CrashWriteThread(&s_report, u"", HostThreadCurrentId(), *s_failure.state, withMemory);
+    const bool includesMemory = !s_failure.fault || s_failure.fault->code != HOST_FAULT_STACK_OVERFLOW;
+    CrashWriteThread(&s_report, u"", HostThreadCurrentId(), *s_failure.state, includesMemory);
 }
 
 static void WriteLog(u32) {

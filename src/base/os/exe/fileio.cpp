@@ -20,7 +20,7 @@ struct IoFile : WorkQueue {
 
 struct IoFileItem : WorkItem {
     u32 operation;
-    bool notify;
+    bool mustNotify;
     IoFileRequest request;
 };
 
@@ -108,7 +108,7 @@ static void FilePerform(WorkQueue * queue, WorkItem * workItem) {
 static void FileNotify(WorkQueue * queue, WorkItem * workItem) {
     IoFile * const file = static_cast<IoFile *>(queue);
     IoFileItem * const item = static_cast<IoFileItem *>(workItem);
-    if (!item->notify) return;
+    if (!item->mustNotify) return;
     item->request.id = item->id;
     const ExeNoWaitScope scope;
     file->notifyProc(file, item->operation, &item->request, &file->user);
@@ -180,7 +180,7 @@ static u32 PostRequest(IoFile * file, u32 operation, bool notify, const IoFileRe
     item->isSlow = operation == IO_FILE_FLUSH && request.size == IO_FILE_DONT_TRUNCATE;
     item->isShared = item->isSlow || operation == NOTIFY_FILE_READ;
     item->operation = operation;
-    item->notify = notify;
+    item->mustNotify = notify;
     item->request = request;
     ++file->hostReferences;
     return WorkPost(file, item);

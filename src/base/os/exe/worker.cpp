@@ -295,20 +295,20 @@ static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
 bool WorkWait(u32 id, u32 ms) {
     WorkWaiter waiter = {};
     WorkItem * item;
-    bool performHere;
+    bool isPerformedHere;
     {
         CritSectGuard guard(&s_lock);
         item = ItemFind(id);
         if (!item) return true;
         if (!ms) return false;
         AssertCanWait();  // waiting in a notification would block the later items of its queue
-        performHere = ms == HOST_INFINITE && QueueBeginExclusive(item->queue, item);
-        if (!performHere) {
+        isPerformedHere = ms == HOST_INFINITE && QueueBeginExclusive(item->queue, item);
+        if (!isPerformedHere) {
             waiter.next = item->waiters;
             item->waiters = &waiter;
         }
     }
-    if (!performHere) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
+    if (!isPerformedHere) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
     if (PerformItem(item)) WorkerWake();
     return true;
 }
@@ -376,15 +376,15 @@ static u32 WorkerThreadMain(void * param) {
     ExePreciseClockInit(&clock);
     while (!s_isShuttingDown) {
         u32 waitMs = IDLE_NEVER;
-        const bool ranIdleProcs = hasIdleToken || TryTakeIdleToken();
-        if (ranIdleProcs) {
+        const bool hasRunIdleProcs = hasIdleToken || TryTakeIdleToken();
+        if (hasRunIdleProcs) {
             waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), number);
             hasIdleToken = waitMs == 0;
             if (hasIdleToken) continue;
             s_isIdleTokenTaken = false;
             if (s_isIdlePassRequested.exchange(false)) continue;
         }
-        if (PerformNextItem() || (!ranIdleProcs && RequestIdlePass())) continue;
+        if (PerformNextItem() || (!hasRunIdleProcs && RequestIdlePass())) continue;
         WorkerSleep(worker, waitMs);
     }
     if (hasIdleToken) s_isIdleTokenTaken = false;

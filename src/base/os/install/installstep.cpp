@@ -102,15 +102,15 @@ bool CInRegistry::Apply() {
     key = OsRegCreateKey(Root(), m_key.c_str());
     if (!key) return false;
     m_applied = true;
-    bool written = true;
+    bool isWritten = true;
     if (!m_value.empty()) {
         char16_t previous[MAX_CHARS];
         OsRegGetString(key, m_value.c_str(), MAX_CHARS, previous);
         m_previous = previous;
-        written = OsRegSetString(key, m_value.c_str(), m_text.c_str());
+        isWritten = OsRegSetString(key, m_value.c_str(), m_text.c_str());
     }
     OsRegCloseKey(key);
-    return written;
+    return isWritten;
 }
 
 void CInRegistry::Revert() {

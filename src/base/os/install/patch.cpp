@@ -17,9 +17,9 @@ static void OsPatchLock() {
 static bool WriteNew(const char16_t * path, const void * data, u32 bytes) {
     const HostFileOwner file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
     if (!file) return false;
-    const bool written = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
-    if (!written) LogMsg(LOG_ERROR, "OsPatch: write failed [%u]", HostError());
-    return written && HostMakeExecutable(path);
+    const bool isWritten = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
+    if (!isWritten) LogMsg(LOG_ERROR, "OsPatch: write failed [%u]", HostError());
+    return isWritten && HostMakeExecutable(path);
 }
 
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {

@@ -54,11 +54,11 @@ void TimeToLocalDesc(u64 time, TimeDesc * desc) {
 }
 
 u64 DescToTime(const TimeDesc & desc) {
-    const bool valid = desc.year >= FIRST_YEAR && desc.year <= LAST_YEAR && desc.month >= 1 &&
-                       desc.month <= 12 && desc.day >= 1 && desc.day <= 31 && desc.hour >= 0 &&
-                       desc.hour < 24 && desc.minute >= 0 && desc.minute < 60 && desc.second >= 0 &&
-                       desc.second < 60;
-    if (!valid) return 0;
+    const bool isValid = desc.year >= FIRST_YEAR && desc.year <= LAST_YEAR && desc.month >= 1 &&
+                         desc.month <= 12 && desc.day >= 1 && desc.day <= 31 && desc.hour >= 0 &&
+                         desc.hour < 24 && desc.minute >= 0 && desc.minute < 60 && desc.second >= 0 &&
+                         desc.second < 60;
+    if (!isValid) return 0;
     const u32 day = DateToDay(desc.year, desc.month, desc.day);
     TimeDesc roundTrip;
     DayToDate(day, &roundTrip);

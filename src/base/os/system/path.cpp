@@ -184,11 +184,11 @@ public:
     bool Set(const char16_t * source, const char16_t * base) {
         const Span drive = {source, FindDriveEnd(source)};
         const Span baseDrive = {base, FindDriveEnd(base)};
-        const bool fromRoot = IsSlash(*drive.end);
-        const bool sameDrive = drive.IsEmpty() || SameText(drive, baseDrive);
+        const bool isFromRoot = IsSlash(*drive.end);
+        const bool isSameDrive = drive.IsEmpty() || SameText(drive, baseDrive);
         if (!*source) return false;
         SetRoot(drive.IsEmpty() ? baseDrive : drive);
-        if (!fromRoot && sameDrive && !IsSlash(*source)) AddComponents(baseDrive.end);
+        if (!isFromRoot && isSameDrive && !IsSlash(*source)) AddComponents(baseDrive.end);
         AddComponents(drive.end);
         const bool endsWithSlash = *drive.end && IsSlash(source[StrLen(source) - 1]);
         const bool isBareDrive = m_length == m_rootLength && !IsSlash(*m_path);

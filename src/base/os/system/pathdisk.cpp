@@ -107,12 +107,12 @@ u32 PathCreateDirectory(const char16_t * path, u32 flags) {
     if (CreateFolder(fullPath, flags & PATH_CREATE_ALL)) return PATH_CREATED;
 
     const u32 error = HostError();
-    const bool exists = error == HOST_ERROR_ALREADY_EXISTS || error == HOST_ERROR_FILE_EXISTS;
-    const bool isFolder = exists && IsFolder(fullPath);
+    const bool alreadyExists = error == HOST_ERROR_ALREADY_EXISTS || error == HOST_ERROR_FILE_EXISTS;
+    const bool isFolder = alreadyExists && IsFolder(fullPath);
     if (isFolder && !(flags & PATH_CREATE_NEW)) return PATH_CREATED;
     if (returnOsError) return error;
     if (isFolder) return PATH_CREATE_EXISTS;
-    if (exists) return PATH_CREATE_FILE_IN_WAY;
+    if (alreadyExists) return PATH_CREATE_FILE_IN_WAY;
     return error == HOST_ERROR_ACCESS_DENIED ? PATH_CREATE_DENIED : PATH_CREATE_FAILED;
 }
 

@@ -174,11 +174,11 @@ HRegKey OsRegCreateKey(HRegKey key, const char16_t * name) {
     const std::u16string path = JoinKeyPath(key, name);
     if (!IsStorablePath(path)) return nullptr;
     if (HRegKey existing = OsRegOpenKey(key, name, REG_WRITE)) return existing;
-    const bool created = ChangeRoot(key->folder, [&](RegFile * file) {
+    const bool isCreated = ChangeRoot(key->folder, [&](RegFile * file) {
         if (!FindKey(file, path)) file->keys.push_back({path, {}});
         return true;
     });
-    return created ? new RegKey{key->folder, path} : nullptr;
+    return isCreated ? new RegKey{key->folder, path} : nullptr;
 }
 
 void OsRegCloseKey(HRegKey key) {

@@ -116,8 +116,8 @@ public:
 
     bool IsPlaying(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
-        bool playing = false;
-        return Get(sound).channel && !AudioChannelIsPlaying(Get(sound).channel, &playing) && playing;
+        bool isPlaying = false;
+        return Get(sound).channel && !AudioChannelIsPlaying(Get(sound).channel, &isPlaying) && isPlaying;
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
         const CritSectGuard guard(&m_lock);
