@@ -68,11 +68,11 @@ void GameUnlock(GamePlayer & player, u32 kind, u32 unlockId) {
 
 template <u32 COUNT>
 static void SendAllUnlocks(GamePlayer & player, UnlockKind kind) {
-    constexpr u32 BITS = 32;
+    constexpr u32 WORD_BITS = 32;
     AllUnlocksMsg msg = {.kind = kind};
-    msg.words.count = (COUNT + BITS - 1) / BITS;
+    msg.words.count = (COUNT + WORD_BITS - 1) / WORD_BITS;
     for (u32 i = 1; i < COUNT; ++i)
-        msg.words.items[i / BITS] |= u32{GameHasUnlocked(player, kind, i)} << i % BITS;
+        msg.words.items[i / WORD_BITS] |= u32{GameHasUnlocked(player, kind, i)} << i % WORD_BITS;
     player.Send(msg);
 }
 

@@ -247,7 +247,7 @@ static void OnFollow(GamePlayer & player, const CharFollow & request) {
 }
 // An order to talk, pick up or use. Can be announced on the party's compasses.
 template <class Request, GameOrder::Kind KIND>
-static void OnGo(GamePlayer & player, const Request & request) {
+static void OnInteract(GamePlayer & player, const Request & request) {
     GiveOrder(player, KIND, request.agent);
     if (request.isCalled) GamePartyShowOnCompass(player, request.agent);
 }
@@ -401,9 +401,9 @@ static void DoStall(GamePlayer & player, const std::string & ms) {
 static const GameHandler HANDLERS[] = {
     GameHandles<OnAttack>(),
     GameHandles<OnFollow>(),
-    GameHandles<OnGo<CharTalk, GameOrder::TALK>>(),
-    GameHandles<OnGo<CharPickUp, GameOrder::PICK_UP>>(),
-    GameHandles<OnGo<CharUseGadget, GameOrder::USE>>(),
+    GameHandles<OnInteract<CharTalk, GameOrder::TALK>>(),
+    GameHandles<OnInteract<CharPickUp, GameOrder::PICK_UP>>(),
+    GameHandles<OnInteract<CharUseGadget, GameOrder::USE>>(),
     GameHandles<OnCancel>(),
     GameHandles<OnPrefs>(),
     GameHandles<OnDropBundle>(),

@@ -77,7 +77,7 @@ void GameAttributes::Load(const std::string & savedRanks) {
     }
 }
 
-// Null for pets and strangers.
+// Returns null for pets and for agents of other players.
 static GameAttributes * FindAttributes(GamePlayer & player, const GameCharRef & charRef) {
     return charRef.kind == GameCharRef::SELF   ? &player.states.Get<GameAttributes>()
            : charRef.kind == GameCharRef::HERO ? &GameGetHeroAttributes(player, charRef.heroId)
@@ -90,7 +90,7 @@ const GameAttributes * GameFindAttributes(const GameAgent & agent) {
                             : nullptr;
 }
 
-// Their points can be used again.
+// Frees the points of attributes that the current professions cannot raise.
 static void ResetForbidden(GameAttributes & attribs, const GameProfessions & professions) {
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
         if (!CanLearn(professions, attribute)) attribs.baseRanks[attribute] = 0;
@@ -124,7 +124,7 @@ void GameSendAttributes(GamePlayer & player) {
 }
 
 // Raises the attributes of all skills on the hero's bar equally.
-static void SpendAutomatically(GamePlayer & player, u32 heroId) {
+static void SpendPointsAutomatically(GamePlayer & player, u32 heroId) {
     const GameProfessions professions = GameGetProfessions(player, {GameCharRef::HERO, heroId});
     std::set<u32> needed;
     for (const GameSkillBar::Slot & slot : GameGetHeroSkillBar(player, heroId).slots)
@@ -137,7 +137,7 @@ static void SpendAutomatically(GamePlayer & player, u32 heroId) {
 }
 void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
     GameAttributes & attribs = GameGetHeroAttributes(player, heroId);
-    if (!attribs.isSetByPlayer) SpendAutomatically(player, heroId);
+    if (!attribs.isSetByPlayer) SpendPointsAutomatically(player, heroId);
     const GameProfessions professions = GameGetProfessions(player, {GameCharRef::HERO, heroId});
     ResetForbidden(attribs, professions);
     RaiseToTargets(attribs, professions, GetTotalPoints(player));
@@ -146,7 +146,7 @@ void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
 
 // --- requests; the reply has all current ranks
 
-static void FinishChange(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
+static void SaveAndSendAttributes(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
     GameAttributes & attribs = *FindAttributes(player, charRef);
     attribs.isSetByPlayer = true;
     if (charRef.kind == GameCharRef::SELF) player.character->saveData[SAVE_KEY] = attribs.Store();
@@ -164,7 +164,7 @@ static void ChangeRank(GamePlayer & player, u32 agentId, u32 attribute, bool isI
             --rank;
         attribs->targetRanks[attribute] = isIncrease ? std::max(attribs->targetRanks[attribute], rank) : rank;
     }
-    FinishChange(player, charRef, sequence);
+    SaveAndSendAttributes(player, charRef, sequence);
 }
 static void OnDecrease(GamePlayer & player, const AttribDecrease & request) {
     ChangeRank(player, request.agent, request.attribute, false, request.sequence);
@@ -184,7 +184,7 @@ static void OnSetAll(GamePlayer & player, const AttribSetAll & request) {
             attribute < ATTRIBUTES && CanLearn(professions, attribute))
             attribs->targetRanks[attribute] = std::min<u32>(request.bases.items[i], ATTRIB_MAX_BASE);
     RaiseToTargets(*attribs, professions, GetTotalPoints(player));
-    FinishChange(player, charRef, 0);
+    SaveAndSendAttributes(player, charRef, 0);
 }
 
 static void OnAgents(GamePlayer & player) { GameSendAttributes(player); }

@@ -124,8 +124,8 @@ u32 GameGetMorale(GameInstance & instance, u32 agentId) {
 void GameSetMorale(GameInstance & instance, u32 agentId, u32 percent) {
     GetBuffState(instance).morale[agentId] = percent;
     instance.Broadcast(BuffMoraleMsg{.agent = agentId, .percent = percent});
-    GameAgent * const found = GameFindAgent(instance, agentId);
-    if (found && found->player) GameApplyEquipment(instance, *found, GameGetOutfit(*found->player));
+    GameAgent * const agent = GameFindAgent(instance, agentId);
+    if (agent && agent->player) GameApplyEquipment(instance, *agent, GameGetOutfit(*agent->player));
 }
 u32 GameGetCounter(GameInstance & instance, u32 agentId) {
     return FindOrDefault(GetBuffState(instance).counters, agentId, 0);
@@ -179,7 +179,7 @@ void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent) {
     });
 }
 
-u32 GameFindBuff(GameInstance & instance, u32 buffId) {
+u32 GameFindBuffSkill(GameInstance & instance, u32 buffId) {
     for (const Buff & candidate : GetBuffState(instance).buffs)
         if (candidate.id == buffId) return candidate.skill;
     return 0;

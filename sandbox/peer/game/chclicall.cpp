@@ -86,7 +86,7 @@ static void OnEffect(GamePlayer & player, const CallEffect & request) {
 }
 static void OnUpkeep(GamePlayer & player, const CallUpkeep & request) {
     constexpr TextId TEXT_KEEPS{27121};
-    if (const u32 skill = GameFindBuff(*player.instance, request.buff))
+    if (const u32 skill = GameFindBuffSkill(*player.instance, request.buff))
         SendCall(player, TextEncode(TEXT_KEEPS, {{TEXT_CODED1, EncodeSkillName(skill)}}), request.agent);
 }
 void GamePartyCallSkill(GamePlayer & player, u32 skill, const GameAgent * target) {

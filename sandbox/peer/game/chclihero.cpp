@@ -31,8 +31,8 @@ namespace {
 
 constexpr u32 HERO_CLASS = CHAR_OWNER_CLASS + 100, MINION_CLASS = CHAR_OWNER_CLASS + 300,
               MERCENARY_CLASS = CHAR_OWNER_CLASS + 1000;
-constexpr u32 INITIAL_HEROES = 3,
-              MAX_ACTIVE_HEROES = 3;  // heroes that every character knows, and how many can be in the party
+constexpr u32 INITIAL_HEROES = 3;     // known to every character
+              constexpr u32 MAX_ACTIVE_HEROES = 3;  // in the party
 
 struct Hero {         // their equipment is in the player's inventory
     u32 agentId = 0;  // 0: not in the party
@@ -153,16 +153,16 @@ static void SendPoolEntry(GamePlayer & player, u32 heroId) {
 
 // --- save data
 
-static std::string & GetSavedData(GamePlayer & player, const char * name, u32 heroId) {
-    return player.character->saveData[name + std::to_string(heroId)];
+static std::string & GetSavedData(GamePlayer & player, const char * keyPrefix, u32 heroId) {
+    return player.character->saveData[keyPrefix + std::to_string(heroId)];
 }
 constexpr char KEY_ITEMS[] = "hero things ", KEY_SKILLS[] = "hero skills ",
                KEY_ATTRIBUTES[] = "hero attributes ", KEY_ORDERS[] = "hero orders ",
                KEY_REGISTRATION[] = "mercenary ";
 
-static std::string PackItems(const GameOutfit & things) {
+static std::string PackItems(const GameOutfit & outfit) {
     std::string savedData;
-    for (const GameItem & item : things) {
+    for (const GameItem & item : outfit) {
         GameSavedItem savedItem = GameToSavedItem(item);
         savedItem.slot = static_cast<u16>(item.equipSlot);
         savedData.append(reinterpret_cast<const char *>(&savedItem), sizeof(savedItem));
@@ -170,14 +170,14 @@ static std::string PackItems(const GameOutfit & things) {
     return savedData;
 }
 static GameOutfit UnpackItems(const std::string & savedData) {
-    GameOutfit things;
+    GameOutfit outfit;
     for (usize offset = 0; offset + sizeof(GameSavedItem) <= savedData.size();
          offset += sizeof(GameSavedItem)) {
         GameItem & item =
-            things.emplace_back(GameFromSavedItem(MemLoad<GameSavedItem>(savedData.data() + offset)));
+            outfit.emplace_back(GameFromSavedItem(MemLoad<GameSavedItem>(savedData.data() + offset)));
         item.equipSlot = std::exchange(item.slot, 0);
     }
-    return things;
+    return outfit;
 }
 
 // Identifies a mercenary, and the profession whose equipment it came with.
@@ -213,15 +213,15 @@ static void LoadOrders(GamePlayer & player, u32 heroId) {
 }
 
 static GameOutfit LoadEquipment(GamePlayer & player, u32 heroId) {
-    struct Former {  // format of older versions, which had another key
+    struct OldSavedItem {  // format of older versions, which had another key
         u32 def, color, slot;
     };
     const std::string oldData = std::exchange(GetSavedData(player, "hero", heroId), "");  // convert only once
     GameOutfit equipment = UnpackItems(GetSavedData(player, KEY_ITEMS, heroId));
     const bool isOldFormat = equipment.empty();
-    for (usize offset = 0; isOldFormat && offset + sizeof(Former) <= oldData.size();
-         offset += sizeof(Former)) {
-        const Former oldItem = MemLoad<Former>(oldData.data() + offset);
+    for (usize offset = 0; isOldFormat && offset + sizeof(OldSavedItem) <= oldData.size();
+         offset += sizeof(OldSavedItem)) {
+        const OldSavedItem oldItem = MemLoad<OldSavedItem>(oldData.data() + offset);
         equipment.push_back({.def = oldItem.def, .color = oldItem.color, .equipSlot = oldItem.slot});
     }
     return equipment;
@@ -245,8 +245,8 @@ static void DeleteMercenary(GamePlayer & player, u32 heroId) {
     std::sscanf(GetSavedData(player, KEY_REGISTRATION, heroId).c_str(), "%u %u", &registrationId,
                 &profession);
     ReturnItems(player, UnpackItems(GetSavedData(player, KEY_ITEMS, heroId)), profession);
-    for (const char * block : {KEY_ITEMS, KEY_SKILLS, KEY_ATTRIBUTES, KEY_ORDERS, KEY_REGISTRATION})
-        GetSavedData(player, block, heroId) = "";
+    for (const char * saveKey : {KEY_ITEMS, KEY_SKILLS, KEY_ATTRIBUTES, KEY_ORDERS, KEY_REGISTRATION})
+        GetSavedData(player, saveKey, heroId) = "";
 }
 
 static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameOutfit startingGear) {
@@ -257,8 +257,8 @@ static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameO
         DeleteMercenary(player, heroId);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance);
     hero.skillBar = GameMakeStartingSkillBar(profession);
-    for (u32 slot = 0; slot < SKILL_SLOTS;
-         ++slot)  // skills that heroes cannot use would be lost when replaced
+    // Skills that heroes cannot use would be lost when replaced.
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
         if (!ConstSkillIsForHeroes(hero.skillBar->slots[slot].skill)) hero.skillBar->SetSlot(slot, 0, 0);
     hero.skillBar->Load(GetSavedData(player, KEY_SKILLS, heroId));
     hero.attributes.Load(GetSavedData(player, KEY_ATTRIBUTES, heroId));
@@ -492,18 +492,18 @@ void GameLevelUpHeroes(GamePlayer & player) {
         GameApplyEquipment(*player.instance, agent, GameGetOutfit(player, heroId));
         GameSendHeroAttributes(player, heroId);
     }
-    for (const auto & [number, hero] : GetHeroes(player).heroes) SendPoolEntry(player, number);
+    for (const auto & [heroId, hero] : GetHeroes(player).heroes) SendPoolEntry(player, heroId);
 }
 
 // --- requests
 
 static void OnAdd(GamePlayer & player, const HeroAdd & request) {
     const GameParty * const party = GameGetParty(player);
-    auto & all = GetHeroes(player).heroes;
+    auto & heroes = GetHeroes(player).heroes;
     const auto isActive = [](const auto & entry) { return entry.second.agentId != 0; };
-    if (!party || player.forcedResult || !all.contains(request.hero) || all[request.hero].agentId) return;
+    if (!party || player.forcedResult || !heroes.contains(request.hero) || heroes[request.hero].agentId) return;
     if (!GameIsOutpost(player.instance->key.map) ||
-        std::ranges::count_if(all, isActive) >= MAX_ACTIVE_HEROES ||
+        std::ranges::count_if(heroes, isActive) >= MAX_ACTIVE_HEROES ||
         GamePartyIsFull(*party, *player.instance))
         return GameShowPartyError(player, u"Your party has no room for another hero.");
     ActivateHero(player, request.hero);
@@ -511,8 +511,8 @@ static void OnAdd(GamePlayer & player, const HeroAdd & request) {
 }
 static void OnKick(GamePlayer & player, const HeroKick & request) {
     if (!GameIsOutpost(player.instance->key.map)) return;
-    for (const auto & [number, hero] : GetHeroes(player).heroes)
-        if (request.hero == HEROES || request.hero == number) DeactivateHero(player, number);
+    for (const auto & [heroId, hero] : GetHeroes(player).heroes)
+        if (request.hero == HEROES || request.hero == heroId) DeactivateHero(player, heroId);
     SaveActiveHeroes(player);
 }
 
@@ -663,8 +663,8 @@ static void OnMercenary(GamePlayer & player, const HeroSetMercenary & request) {
     GameGivePendingItems(player);
 }
 static void OnSave(GamePlayer & player) {
-    for (const auto & [number, hero] : GetHeroes(player).heroes) SaveHero(player, number, hero);
-    for (const auto & [number, orders] : GetHeroes(player).orders) SaveOrders(player, number, orders);
+    for (const auto & [heroId, hero] : GetHeroes(player).heroes) SaveHero(player, heroId, hero);
+    for (const auto & [heroId, orders] : GetHeroes(player).orders) SaveOrders(player, heroId, orders);
 }
 
 static void OnInstance(GameInstance & instance) {

@@ -233,15 +233,15 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & request) 
         if (isHero) {
             GameSetHeroSecondary(player, charRef.heroId, request.profession);
             GameAttributes & attribs = GameGetHeroAttributes(player, charRef.heroId);
-            for (u32 i = 0; i < ATTRIBUTES;
-                 ++i)  // the new skills may need all attributes that were raised so far
+            // The new skills may need all attributes that were raised so far.
+            for (u32 i = 0; i < ATTRIBUTES; ++i)
                 attribs.targetRanks[i] =
                     std::max(attribs.targetRanks[i], std::exchange(attribs.baseRanks[i], 0u));
         } else {
             player.states.Get<SkillLearner>().saved.secondary = request.profession, SaveSkills(player);
         }
     }
-    GameDropForeignSkills(player, request.agent);
+    GameRemoveUnusableSkills(player, request.agent);
     GameSendProperty(*player.instance, *agent, GameSendProfessions);
     GameUpdatePet(player, charRef);
     if (isHero) return GameSendHeroAttributes(player, charRef.heroId);

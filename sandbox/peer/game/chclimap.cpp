@@ -27,7 +27,7 @@ static std::string & GetSavedBits(const GamePlayer & player) {  // one entry per
     return player.character->saveData[world ? "explored" + std::to_string(world) : "explored"];
 }
 
-static Coord2u GetWorldBlocks(const GamePlayer & player) {
+static Coord2u GetWorldSizeInBlocks(const GamePlayer & player) {
     const ConstWorld & world = ConstWorldGet(GetWorldId(player));
     return {world.chunks.x * 16, world.chunks.y * 16};
 }
@@ -93,7 +93,7 @@ static void SendMarkers(GamePlayer & player, bool isShown) {
 }
 
 static void OnView(GamePlayer & player) {
-    const Coord2u blocks = GetWorldBlocks(player);
+    const Coord2u blocks = GetWorldSizeInBlocks(player);
     ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
     const auto & saved = GetSavedBits(player);
     explored.bits.assign((blocks.x * blocks.y + 31) / 32, 0);
@@ -116,17 +116,17 @@ static void CheckLandmark(GamePlayer & player, i32 x, i32 y) {  // on the world 
 }
 
 // Explores the 3 x 3 blocks around the player.
-static void Explore(GamePlayer & player, const Coord2f & position, const Rect2f & map) {
+static void Explore(GamePlayer & player, const Coord2f & position, const Rect2f & mapBounds) {
     const ConstMission & mission = ConstMissionGet(player.instance->key.map);
-    const ConstRect & mapRect =
+    const ConstRect & worldMapRect =
         GameIsOutpost(player.instance->key.map) ? mission.outpostRect : mission.gameRect;
-    const i32 x = mapRect.x0 + static_cast<i32>((position.x - map.x0) / 96),
-              y = mapRect.y0 + static_cast<i32>((map.y1 - position.y) / 96);
-    const Coord2u blocks = GetWorldBlocks(player);
+    const i32 x = worldMapRect.x0 + static_cast<i32>((position.x - mapBounds.x0) / 96),
+              y = worldMapRect.y0 + static_cast<i32>((mapBounds.y1 - position.y) / 96);
+    const Coord2u blocks = GetWorldSizeInBlocks(player);
     ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
     const i32 column = x / 32, row = y / 32;
     const u32 block = static_cast<u32>(column) + static_cast<u32>(row) * blocks.x;
-    if (mapRect.x1 <= mapRect.x0) return;
+    if (worldMapRect.x1 <= worldMapRect.x0) return;
     CheckLandmark(player, x, y);
     if (std::exchange(explored.lastBlock, block) == block) return;
     for (i32 blockY = row - 1; blockY <= row + 1; ++blockY)
@@ -144,16 +144,16 @@ static void Explore(GamePlayer & player, const Coord2f & position, const Rect2f 
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    Rect2f map;
+    Rect2f mapBounds;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         if (!MapIsCreated()) return;
-        map = MapGetRect();
+        mapBounds = MapGetRect();
     }
     for (GamePlayer * player : instance.players)
         if (const GameAgent * agent =
                 player->hasLoadedMap ? GameFindAgent(instance, player->agentId) : nullptr)
-            Explore(*player, GameGetPosition(instance, *agent), map);
+            Explore(*player, GameGetPosition(instance, *agent), mapBounds);
 }
 
 // --- drawings

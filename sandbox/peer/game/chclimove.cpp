@@ -67,7 +67,7 @@ static void OnTurn(GamePlayer & player, const CharTurn & request) {
         GameApplyAndBroadcast(*player.instance, AgentRotationStopMsg{.agent = player.agentId});
 }
 
-static void OnJump(GamePlayer & player, const CharTeleport & request) {
+static void OnTeleport(GamePlayer & player, const CharTeleport & request) {
     const bool canTeleport = player.account && player.account->role == PEER_ROLE_GAME_MASTER;
     GameAgent * agent = canTeleport ? PrepareWalk(player, request.position) : nullptr;
     if (agent)
@@ -80,5 +80,5 @@ static void OnResumed(GamePlayer &, const AgentClockResumed &) {}
 
 static const GameHandler HANDLERS[] = {
     GameHandles<OnDirection>(), GameHandles<OnMoveTo>(),  GameHandles<OnReport>(), GameHandles<OnTurn>(),
-    GameHandles<OnJump>(),      GameHandles<OnStalled>(), GameHandles<OnResumed>()};
+    GameHandles<OnTeleport>(),      GameHandles<OnStalled>(), GameHandles<OnResumed>()};
 const PeerTopic PEER_CHCLIMOVE = {.handlers = HANDLERS};

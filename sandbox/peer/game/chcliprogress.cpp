@@ -49,8 +49,8 @@ static void OnView(GamePlayer & player) {
     const std::string & saved = player.character->saveData[SAVE_KEY];
     if (saved.size() == sizeof(progress.sets)) {
         std::memcpy(progress.sets, saved.data(), sizeof(progress.sets));
-        for (u32 map = 0; map < MISSIONS;
-             ++map)  // correct data of older versions, which had either of the two for all maps
+        // Older versions set only one of the two, for all maps: remove such entries.
+        for (u32 map = 0; map < MISSIONS; ++map)
             if (!progress.Get(PROGRESS_PRIMARY, map, 1) || !progress.Get(PROGRESS_MEDALS, map, 2))
                 progress.Set(PROGRESS_PRIMARY, map, 1, 0), progress.Set(PROGRESS_MEDALS, map, 2, 0);
         // Older versions only saved the medal of the selected difficulty.
@@ -71,7 +71,7 @@ static void OnView(GamePlayer & player) {
     player.Send(ProgressModesMsg{.hasHardMode = isAtMission && GameCanChooseHardMode(player)});
 }
 
-static void DoPlace(GamePlayer & player, const std::string & arguments) {
+static void DoUnlockMap(GamePlayer & player, const std::string & arguments) {
     const u32 map = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     if (map >= MISSIONS) return;
     player.states.Get<Progress>().Set(PROGRESS_UNLOCKED, map, 1, 1);
@@ -120,6 +120,6 @@ static void DoComplete(GamePlayer & player, const std::string & arguments) {
 }
 
 static const GameCommand COMMANDS[] = {
-    {"place", "MAP: lets you travel there", DoPlace},
+    {"place", "MAP: lets you travel there", DoUnlockMap},
     {"complete", "MAP MEDAL: completes this mission with a medal", DoComplete}};
 const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView, .onDeath = OnDeath};

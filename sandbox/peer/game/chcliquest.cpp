@@ -303,8 +303,8 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
             return true;
         }
     }
-    for (const auto & [row, progress] :
-         GetQuests(player).progressByRow)  // the giver of an unfinished quest repeats the task
+    // The giver of an unfinished quest repeats the task.
+    for (const auto & [row, progress] : GetQuests(player).progressByRow)
         if (npc.name == QUEST_ROWS[row].giverName) {
             GameShowDialog(player, npc, ToUtf8(QUEST_ROWS[row].task),
                            {{DIALOG_ASK, "Something else.", defaultTalk}, {DIALOG_BYE, "Farewell."}});
@@ -318,8 +318,8 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
 static void OnInstance(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.onTalk)
-            agent.onTalk = [usual = agent.onTalk](GamePlayer & player, GameAgent & self) {
-                if (!TalkAboutQuests(player, self, usual)) usual(player, self);
+            agent.onTalk = [defaultTalk = agent.onTalk](GamePlayer & player, GameAgent & self) {
+                if (!TalkAboutQuests(player, self, defaultTalk)) defaultTalk(player, self);
             };
 }
 
@@ -366,7 +366,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     }
 }
 
-static void OnAskDetail(GamePlayer & player, const QuestDetailRequest & request) {
+static void OnDetailRequest(GamePlayer & player, const QuestDetailRequest & request) {
     if (GetQuests(player).progressByRow.contains(request.quest - FIRST_QUEST_ID))
         SendDetails(player, request.quest - FIRST_QUEST_ID);
 }
@@ -410,7 +410,7 @@ static void DoObjectiveDone(GamePlayer & player, const std::string &) {
     if (const u32 last = GetQuests(player).lastObjective) player.Send(ObjectiveDoneMsg{.objective = last});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnAskDetail>(), GameHandles<OnAbandon>(),
+static const GameHandler HANDLERS[] = {GameHandles<OnDetailRequest>(), GameHandles<OnAbandon>(),
                                        GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
 static const GameCommand COMMANDS[] = {
     {"quest", "NUMBER: gives you this quest, 0 to 3", DoQuest},

@@ -72,7 +72,7 @@ static void SendHeroes(GamePlayer & player) {
     player.Send(msg);
 }
 // Returns the PvP upgrades for this type of item that the account has not unlocked.
-static std::vector<u32> GetLockedPvpRows(GamePlayer & player, u32 itemType) {
+static std::vector<u32> GetLockedPvpUpgrades(GamePlayer & player, u32 itemType) {
     std::vector<u32> rows;
     for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
         if (const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
@@ -85,7 +85,7 @@ static std::vector<u32> GetLockedPvpRows(GamePlayer & player, u32 itemType) {
 static void SendItems(GamePlayer & player, u32 itemType) {
     ServiceItemsMsg msg = {};
     auto & upgrades = player.states.Get<Services>().offeredUpgrades;
-    const u32 cost = GetLockedPvpRows(player, itemType).empty() ? 0 : UPGRADE_UNLOCK_COST;
+    const u32 cost = GetLockedPvpUpgrades(player, itemType).empty() ? 0 : UPGRADE_UNLOCK_COST;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
         if (GameItemType(def) != ITEM_TYPE_UPGRADE || GameItemUpgradeTarget(def) != itemType) continue;
         const GameItem item = {.def = def, .unlockCost = cost};
@@ -236,12 +236,12 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
     if (request.service != SERVICE_UNLOCK_ITEM || !GameIsServiceAvailable(player, request.service)) return;
     const bool isOffered = found != upgrades.end();
     const u32 type = isOffered ? GameItemUpgradeTarget(found->second.def) : 0;
-    const std::vector<u32> locked = isOffered ? GetLockedPvpRows(player, type) : std::vector<u32>();
+    const std::vector<u32> locked = isOffered ? GetLockedPvpUpgrades(player, type) : std::vector<u32>();
     const u32 error = !isOffered       ? u32{VENDOR_SOLD_OUT}
                       : locked.empty() ? u32{VENDOR_ALREADY_OWNED}
                                        : BuyUnlock(player, UNLOCK_ITEM, locked[0], found->second.unlockCost);
     if (!error) {
-        for (const u32 row : GetLockedPvpRows(player, type)) GameUnlock(player, UNLOCK_ITEM, row);
+        for (const u32 row : GetLockedPvpUpgrades(player, type)) GameUnlock(player, UNLOCK_ITEM, row);
         std::erase_if(upgrades, [&](const auto & entry) {  // update the cost of the other upgrades
             const GameItem unlocked = {.def = entry.second.def};
             if (GameItemUpgradeTarget(unlocked.def) != type) return false;
@@ -255,8 +255,8 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
 
 // --- guild services
 
-template <class Do>
-static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32 price, const Do & deliver) {
+template <class Deliver>
+static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32 price, const Deliver & deliver) {
     const u32 gold = GameGetInventory(player).gold;
     u32 error = !GameIsServiceAvailable(player, service) ? VENDOR_TOO_FAR
                 : expectedPrice != price                 ? VENDOR_PRICE_CHANGED

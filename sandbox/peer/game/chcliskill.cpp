@@ -62,12 +62,12 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
     u32 counts[2] = {};
     bool hasElite = false;
     const u32 weapon = GetStartingWeapon(profession);
-    for (const auto & [wanted, isElite] :
+    for (const auto & [requiredProfession, isElite] :
          {std::pair{profession, false}, {profession, true}, {u32{PROFESSION_NONE}, false}})
         for (u32 skill = 1; skill < SKILLS; ++skill) {
             const ConstSkill & row = ConstSkillGet(skill);
             const bool isSupport = row.target != SKILL_TARGET_FOE;
-            if (!row.isUnlockable || row.profession != wanted ||
+            if (!row.isUnlockable || row.profession != requiredProfession ||
                 ((row.flags & SKILL_ELITE) != 0) != isElite || (isElite && hasElite) ||
                 (row.weapons && !(row.weapons & weapon)) || counts[isSupport] == SLOTS_PER_HALF)
                 continue;
@@ -105,8 +105,8 @@ static bool CanChangeBar(const GamePlayer & player) {
 // Templates can contain any skill. Skills that are already on the bar may stay.
 static bool CanPutOnBar(GamePlayer & player, u32 agentId, const GameSkillBar & currentBar, u32 skill) {
     const u32 map = player.instance->key.map;
-    const auto isIt = [=](const GameSkillBar::Slot & slot) { return slot.skill == skill; };
-    if (!skill || std::ranges::any_of(currentBar.slots, isIt)) return true;
+    const auto isSameSkill = [=](const GameSkillBar::Slot & slot) { return slot.skill == skill; };
+    if (!skill || std::ranges::any_of(currentBar.slots, isSameSkill)) return true;
     const GameCharRef charRef = GameGetCharRef(player, agentId);
     if (skill >= SKILLS || (charRef.kind == GameCharRef::HERO && !ConstSkillIsForHeroes(skill))) return false;
     if (ConstIsFreeSkillMap(map) || ConstSealedDeckIsMap(map)) return true;
@@ -190,7 +190,7 @@ void GameSetSkill(GamePlayer & player, u32 slot, u32 skill) {
     skillBar.SetSlot(slot, skill, 0);
     GameSendSkillBar(player, player.agentId, skillBar, false);
 }
-void GameDropForeignSkills(GamePlayer & player, u32 agentId) {
+void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
     GameSkillBar * const skillBar = GetSkillBar(player, agentId);
     if (!skillBar) return;
     const GameProfessions professions = GameGetProfessions(player, GameGetCharRef(player, agentId));

@@ -19,8 +19,8 @@
 namespace {
 
 struct Goods {
-    // The service that sells the item: the prices of others don't apply to it.
     GameItem item;
+    // The service that sells the item. Prices of other services don't apply to it.
     u32 service;
 };
 struct Vendor {
@@ -28,7 +28,7 @@ struct Vendor {
 
     u32 merchantId = 0;
     bool isNew = false;
-    bool isCalled = false;  // opened by a command, from anywhere
+    bool isOpenedByCommand = false;  // usable from anywhere
     std::set<u32> services;
     f32 priceFactor = 1;
     u32 lotSize = 1;
@@ -68,13 +68,13 @@ void GameOfferService(GamePlayer & player, ServiceOfferMsg offer) {
 
 bool GameIsServiceAvailable(GamePlayer & player, u32 service) {
     constexpr f32 MAX_DISTANCE = 400;
-    if (GetVendor(player).isCalled) return GetVendor(player).services.contains(service);
+    if (GetVendor(player).isOpenedByCommand) return GetVendor(player).services.contains(service);
     const GameAgent * merchant = GameFindAgent(*player.instance, GetVendor(player).merchantId);
     const GameAgent * playerAgent = GameFindPlayerAgent(player);
     if (!merchant || !playerAgent || !GetVendor(player).services.contains(service)) return false;
-    const Coord2f a = GameGetPosition(*player.instance, *merchant),
-                  b = GameGetPosition(*player.instance, *playerAgent);
-    return std::hypot(a.x - b.x, a.y - b.y) < MAX_DISTANCE;
+    const Coord2f merchantPosition = GameGetPosition(*player.instance, *merchant),
+                  playerPosition = GameGetPosition(*player.instance, *playerAgent);
+    return std::hypot(merchantPosition.x - playerPosition.x, merchantPosition.y - playerPosition.y) < MAX_DISTANCE;
 }
 
 u32 GameAddGoods(GamePlayer & player, GameItem item, u32 service) {
@@ -100,11 +100,11 @@ void GameAddMerchant(GameInstance & instance, const GameMerchant & merchant) {
 }
 
 void GameOpenMerchant(GamePlayer & player, const GameMerchant & merchant) {
-    u32 id = 1;
-    for (const auto & [number, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.jobTitle == merchant.jobTitle) id = number;
-    GameBeginServices(player, id);
-    GetVendor(player).isCalled = true;
+    u32 merchantId = 1;
+    for (const auto & [agentId, agent] : GameGetWorld(*player.instance).agents)
+        if (agent.jobTitle == merchant.jobTitle) merchantId = agentId;
+    GameBeginServices(player, merchantId);
+    GetVendor(player).isOpenedByCommand = true;
     merchant.offerServices(player);
 }
 
@@ -305,7 +305,7 @@ static u32 ComputeQuote(GamePlayer & player, u32 def, bool isBuying) {
     return static_cast<u32>(isBuying ? std::max(price, merchantValue) : SELL_FACTOR * price) + 1;
 }
 
-static void OnAskQuote(GamePlayer & player, const ServiceQuoteRequest & request) {
+static void OnQuoteRequest(GamePlayer & player, const ServiceQuoteRequest & request) {
     if (!GameIsServiceAvailable(player, request.service))
         return GameSendServiceRefusal(player, request.service, VENDOR_TOO_FAR);
     const bool isBuying = request.service == SERVICE_TRADE_BUY;
@@ -358,10 +358,10 @@ static u32 OnTradeSell(GamePlayer & player, const Deal & deal) {
 }
 
 void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
-                      std::initializer_list<GameItem> things) {
+                      std::initializer_list<GameItem> goods) {
     GetVendor(player).lotSize = lotSize;
     ServiceGoodsMsg msg = {.service = SERVICE_TRADE_BUY};
-    for (const GameItem & item : things) {
+    for (const GameItem & item : goods) {
         msg.items.items[msg.items.count++] = GameAddGoods(player, item, SERVICE_TRADE_BUY);
         msg.prices.items[msg.prices.count++] = ComputeQuote(player, item.def, true);
     }
@@ -400,16 +400,16 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
     if (deal.service == SERVICE_CRAFT) deal.givenQuantities = {};  // the formula determines the quantities
     Trade(player, deal);
 }
-static void OnTransactWhole(GamePlayer & player, const ServiceTransactStacks & request) {
+static void OnTransactStacks(GamePlayer & player, const ServiceTransactStacks & request) {
     Trade(player, MakeDeal(request));
 }
 
 // --- merchants
 
 static ServiceOfferMsg MakeOffer(GamePlayer & player, CharService service,
-                                 std::initializer_list<GameItem> things) {
+                                 std::initializer_list<GameItem> goods) {
     ServiceOfferMsg offer = {.service = service, .priceFactor = GetVendor(player).priceFactor, .lotSize = 1};
-    for (const GameItem & item : things)
+    for (const GameItem & item : goods)
         offer.items.items[offer.items.count++] = GameAddGoods(player, item, service);
     return offer;
 }
@@ -504,7 +504,7 @@ void GameAddHiredMerchant(GameInstance & hall, u32 service) {
     // In the hall, a building stands at the dyer's usual place.
     static constexpr struct {
         u32 service, merchant;
-        TownPlaceId place;
+        TownPlaceId townPlace;
     } HIRED[] = {{1, 0, PLACE_STALL_FRUIT},
                  {4, 1, PLACE_SMITHY},
                  {5, 3, PLACE_TAILOR},
@@ -513,7 +513,7 @@ void GameAddHiredMerchant(GameInstance & hall, u32 service) {
     for (const auto & row : HIRED) {
         if (row.service != service) continue;
         GameMerchant merchant = MERCHANTS[row.merchant];
-        merchant.townPlace = row.place;
+        merchant.townPlace = row.townPlace;
         GameAddMerchant(hall, merchant);
     }
 }
@@ -536,8 +536,8 @@ static void DoMerchant(GamePlayer & player, const std::string & number) {
     if (index < ArrayLength(MERCHANTS)) GameOpenMerchant(player, MERCHANTS[index]);
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactWhole>(),
-                                       GameHandles<OnAskQuote>(), GameHandles<OnCancelQuote>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactStacks>(),
+                                       GameHandles<OnQuoteRequest>(), GameHandles<OnCancelQuote>()};
 static const GameCommand COMMANDS[] = {{"merchant", "NUMBER: opens a merchant's window, 0 to 5", DoMerchant}};
 const PeerTopic PEER_CHCLIVENDOR = {
     .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstance};

@@ -8,8 +8,8 @@
 struct CinematicState {  // of an instance
     static constexpr Topic TOPIC = TOPIC_CICLI;
 
-    std::vector<const GamePlayer *> audience,
-        skipVotes;  // players who saw the beginning, and those of them who want to skip
+    std::vector<const GamePlayer *> audience;   // players who saw the beginning
+        std::vector<const GamePlayer *> skipVotes;  // members of the audience who want to skip
     bool isRunning = false;
     u32 runId = 0;
 };
@@ -19,12 +19,12 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
     constexpr u32 BLACK = 0xFF000000;
     const Coord2f heroPosition = GameGetPosition(instance, hero);
     const Coord3f heroFace = {heroPosition.x, heroPosition.y, GameGetGroundZ(instance, heroPosition) - 60};
-    const auto moveCamera = [&](f32 time, const Coord3f & offset, bool isGlide) {
+    const auto moveCamera = [&](f32 time, const Coord3f & offset, bool isSmooth) {
         const Coord2f eye = {heroPosition.x + offset.x, heroPosition.y + offset.y};
         const f32 z =
             std::min(GameGetGroundZ(instance, eye), GameGetGroundZ(instance, heroPosition)) + offset.z;
         instance.Broadcast(CinematicCameraMsg{
-            .time = time, .eye = {eye.x, eye.y, z}, .target = heroFace, .isSmooth = isGlide});
+            .time = time, .eye = {eye.x, eye.y, z}, .target = heroFace, .isSmooth = isSmooth});
     };
     moveCamera(0, {-30, -760, -330}, false);  // along the street
     moveCamera(5, {-110, -210, -90}, true);
@@ -41,20 +41,20 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
     GameCopyText(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
     GameCopyText(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
     instance.Broadcast(title);
-    const auto addAct = [&](f32 time, CinematicAction act, u32 value, f32 seconds) {
+    const auto addAction = [&](f32 time, CinematicAction action, u32 value, f32 seconds) {
         instance.Broadcast(CinematicActionMsg{
-            .time = time, .action = act, .agent = hero.id, .value = value, .seconds = seconds});
+            .time = time, .action = action, .agent = hero.id, .value = value, .seconds = seconds});
     };
-    addAct(0, CINEMATIC_BARS, 1, 0);
-    addAct(0, CINEMATIC_FADE_IN, 0, 1.5f);
-    addAct(0, CINEMATIC_SET_VISIBILITY, 0, 0);  // the hero appears slowly
-    addAct(0, CINEMATIC_SET_VISIBILITY, 100, 3);
-    addAct(1, CINEMATIC_VOICE, SOUND_LINES, 0);
-    addAct(3, CINEMATIC_LAYER, AV_SEQ_EMOTE_WAVE, 0);
-    addAct(6, CINEMATIC_VOICE, SOUND_LINES + 1, 0);
-    addAct(6, CINEMATIC_ANIMATION, AV_SEQ_EMOTE_CHEER, 0);
-    addAct(DURATION_SECONDS - 1, CINEMATIC_FADE_OUT, BLACK, 0.8f);
-    addAct(DURATION_SECONDS, CINEMATIC_END, 0, 0);
+    addAction(0, CINEMATIC_BARS, 1, 0);
+    addAction(0, CINEMATIC_FADE_IN, 0, 1.5f);
+    addAction(0, CINEMATIC_SET_VISIBILITY, 0, 0);  // the hero appears slowly
+    addAction(0, CINEMATIC_SET_VISIBILITY, 100, 3);
+    addAction(1, CINEMATIC_VOICE, SOUND_LINES, 0);
+    addAction(3, CINEMATIC_LAYER, AV_SEQ_EMOTE_WAVE, 0);
+    addAction(6, CINEMATIC_VOICE, SOUND_LINES + 1, 0);
+    addAction(6, CINEMATIC_ANIMATION, AV_SEQ_EMOTE_CHEER, 0);
+    addAction(DURATION_SECONDS - 1, CINEMATIC_FADE_OUT, BLACK, 0.8f);
+    addAction(DURATION_SECONDS, CINEMATIC_END, 0, 0);
     instance.Broadcast(CinematicBeginMsg{});
     CinematicState & state = instance.states.Get<CinematicState>();
     state = {{}, {}, true, state.runId + 1};
@@ -64,8 +64,8 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
         if (GameAgent * const playerAgent = GameFindPlayerAgent(*player))
             GameHalt(instance, *playerAgent);  // the current order continues afterwards
     }
-    GameRunAfter(instance, static_cast<u32>(DURATION_SECONDS * 1000), [&state, serial = state.runId] {
-        if (state.runId == serial) state.isRunning = false;
+    GameRunAfter(instance, static_cast<u32>(DURATION_SECONDS * 1000), [&state, runId = state.runId] {
+        if (state.runId == runId) state.isRunning = false;
     });
 }
 
@@ -80,7 +80,7 @@ static void DoScene(GamePlayer & player, const std::string &) {
         GamePlayCinematic(*player.instance, *playerAgent, SCENE);
 }
 
-static void CheckSkipVotes(GameInstance & instance, CinematicState & state) {
+static void UpdateSkipVotes(GameInstance & instance, CinematicState & state) {
     if (!state.isRunning || state.skipVotes.empty()) return;
     instance.Broadcast(CinematicSkipVotesMsg{.count = static_cast<u32>(state.skipVotes.size()),
                                              .total = static_cast<u32>(state.audience.size())});
@@ -92,12 +92,12 @@ static void OnSkip(GamePlayer & player, const CinematicSkip &) {
     CinematicState & state = player.instance->states.Get<CinematicState>();
     if (!std::ranges::count(state.audience, &player) || std::ranges::count(state.skipVotes, &player)) return;
     state.skipVotes.push_back(&player);
-    CheckSkipVotes(*player.instance, state);
+    UpdateSkipVotes(*player.instance, state);
 }
 static void OnLeave(GamePlayer & player) {
     CinematicState & state = player.instance->states.Get<CinematicState>();
     std::erase(state.skipVotes, &player);
-    if (std::erase(state.audience, &player)) CheckSkipVotes(*player.instance, state);
+    if (std::erase(state.audience, &player)) UpdateSkipVotes(*player.instance, state);
     if (state.audience.empty()) state.isRunning = false;
 }
 

@@ -91,9 +91,9 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     const std::u16string botName = receiver ? u"" : GameFindBotName(name);
     if (!receiver && botName.empty())
         return SendNotice(player, CHAT_WARNING, TextEncode(TEXT_PLAYER_OFFLINE, {{TEXT_STR1, name.c_str()}}));
-    const auto send = [](GamePlayer & to, const std::u16string & from, const char16_t * what) {
+    const auto send = [](GamePlayer & to, const std::u16string & from, const char16_t * line) {
         ChatNamedMsg msg = {.channel = CHAT_WHISPER};
-        GameCopyText(msg.text, what), GameCopyText(msg.name, from.c_str());
+        GameCopyText(msg.text, line), GameCopyText(msg.name, from.c_str());
         to.Send(msg);
     };
     if (receiver) send(*receiver, player.character->name, comma + 1);
@@ -114,7 +114,7 @@ static std::string ToUtf8(const char16_t * text) {
     return utf8;
 }
 
-static void OnHelp(GamePlayer & player, const std::string &) {
+static void DoHelp(GamePlayer & player, const std::string &) {
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameCommand & command : topic->commands) {
             // Help texts with arguments begin with a capital letter.
@@ -158,5 +158,5 @@ static void OnSay(GamePlayer & player, const ChatSay & message) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
-static const GameCommand COMMANDS[] = {{"commands", "lists all commands", OnHelp}};
+static const GameCommand COMMANDS[] = {{"commands", "lists all commands", DoHelp}};
 const PeerTopic PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};

@@ -136,8 +136,8 @@ bool IsBotEntry(Peer & peer, const FriendEntry & friendEntry) {
     return friendEntry.account.bytes[0] == BOT_KEY_PREFIX && !FindAccount(peer, friendEntry.account);
 }
 // Bots exist in many towns at once. If the player sees one in the same instance, the list shows that map.
-u32 GetBotMap(Peer & peer, const PeerAccount & asker, const FriendEntry & friendEntry) {
-    const GamePlayer * const player = FindActivePlayer(peer, asker);
+u32 GetBotMap(Peer & peer, const PeerAccount & listOwner, const FriendEntry & friendEntry) {
+    const GamePlayer * const player = FindActivePlayer(peer, listOwner);
     const auto isBot = [&](const GamePlayer * other) {
         return other->isBot && GameIsSameName(other->character->name, friendEntry.character);
     };
@@ -145,12 +145,12 @@ u32 GetBotMap(Peer & peer, const PeerAccount & asker, const FriendEntry & friend
                                                                            : friendEntry.map;
 }
 
-FriendMsg MakeFriendMsg(Peer & peer, const PeerAccount & asker, const FriendEntry & friendEntry) {
+FriendMsg MakeFriendMsg(Peer & peer, const PeerAccount & listOwner, const FriendEntry & friendEntry) {
     FriendMsg msg = {.category = friendEntry.category, .account = friendEntry.account};
     GameCopyText(msg.name, friendEntry.name);
     if (IsBotEntry(peer, friendEntry)) {
         msg.status = friendEntry.status;
-        msg.map = GetBotMap(peer, asker, friendEntry);
+        msg.map = GetBotMap(peer, listOwner, friendEntry);
         GameCopyText(msg.characterName, friendEntry.character);
         return msg;
     }
@@ -182,7 +182,7 @@ void SendBotFriends(Peer & peer, const PeerAccount & account) {
                 session.Send(MakeFriendMsg(peer, account, friendEntry));
             });
 }
-void OnPresence(GamePlayer & player) {
+void OnEnter(GamePlayer & player) {
     if (player.peer && player.account) NotifyOthers(*player.peer, *player.account);
     for (const GamePlayer * other : player.instance->players)  // a player meets a bot, or a new bot arrives
         if ((other == &player || player.isBot) && other->peer && other->account)
@@ -300,7 +300,7 @@ void OnRename(LoginSession & session, const FriendRenameRequest & request) {
     });
 }
 
-const LoginHandler LOGIN[] = {PeerHandles<OnList>(), PeerHandles<OnStatus>(), PeerHandles<OnAdd>(),
+const LoginHandler LOGIN_HANDLERS[] = {PeerHandles<OnList>(), PeerHandles<OnStatus>(), PeerHandles<OnAdd>(),
                               PeerHandles<OnMove>(), PeerHandles<OnRemove>(), PeerHandles<OnRename>()};
 
 // --- commands
@@ -330,9 +330,9 @@ const GameCommand COMMANDS[] = {
 }  // namespace
 
 void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char16_t * name) {
-    const auto findReplacement = [&](const PeerAccount * previousOwner, const std::u16string & friendEntry) {
+    const auto findReplacement = [&](const PeerAccount * previousOwner, const std::u16string & listedName) {
         const bool needsNewName = previousOwner && previousOwner != &newOwner &&
-                                  !previousOwner->characters.empty() && GameIsSameName(friendEntry, name);
+                                  !previousOwner->characters.empty() && GameIsSameName(listedName, name);
         return needsNewName ? previousOwner->characters.front().name : std::u16string();
     };
     for (PeerAccount & account : peer.Accounts().All()) {
@@ -361,4 +361,4 @@ void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char
 }
 
 const PeerTopic PEER_FRIEND = {
-    .commands = COMMANDS, .login = LOGIN, .onEnter = OnPresence, .onLeave = OnLeave};
+    .commands = COMMANDS, .login = LOGIN_HANDLERS, .onEnter = OnEnter, .onLeave = OnLeave};

@@ -17,21 +17,21 @@ struct SpawnArea {
     u32 extraLevels, levelRange;
     std::span<const GameClass> monsterClasses;  // used in turn
 };
-constexpr f32 SOLITARY_DISTANCE = 900,
-              GROUP_DISTANCE = 600;  // the first is large enough that others don't join a fight
+constexpr f32 SOLITARY_DISTANCE = 900;  // large enough that other monsters don't join a fight
+              constexpr f32 GROUP_DISTANCE = 600;
 
 // There are no monsters where players arrive, and the first ones are far apart, so that new players can defeat them.
 // The level increases with the distance.
-constexpr Coord2f ARRIVAL = {0, -8500};
+constexpr Coord2f ARRIVAL_POINT = {0, -8500};
 
 // Gannet Moor, and areas with the same map: wolves near the road, brutes beyond the river.
 constexpr GameClass MOOR_FIRST[] = {CLASS_WOLF},
                     MOOR_NEAR[] = {CLASS_WOLF, CLASS_SKELETON, CLASS_SPIDER, CLASS_WOLF},
                     MOOR_FAR[] = {CLASS_SPIDER, CLASS_WOLF,   CLASS_WOLF, CLASS_SKELETON,
                                   CLASS_BRUTE,  CLASS_SPIDER, CLASS_WOLF, CLASS_WOLF};
-constexpr SpawnArea MOOR[] = {{ARRIVAL, 950, 1712.5f, 6, SOLITARY_DISTANCE, 0, 0, MOOR_FIRST},
-                              {ARRIVAL, 1712.5f, 4000, 18, GROUP_DISTANCE, 2, 6, MOOR_NEAR},
-                              {ARRIVAL, 7000, 15000, 32, GROUP_DISTANCE, 8, 3, MOOR_FAR}};
+constexpr SpawnArea MOOR[] = {{ARRIVAL_POINT, 950, 1712.5f, 6, SOLITARY_DISTANCE, 0, 0, MOOR_FIRST},
+                              {ARRIVAL_POINT, 1712.5f, 4000, 18, GROUP_DISTANCE, 2, 6, MOOR_NEAR},
+                              {ARRIVAL_POINT, 7000, 15000, 32, GROUP_DISTANCE, 8, 3, MOOR_FAR}};
 
 // Sedge Fells: skeletons on both borders, spiders between the stones, brutes on the heights.
 constexpr GameClass FELLS_DEAD[] = {CLASS_SKELETON}, FELLS_FIRST[] = {CLASS_WOLF, CLASS_SPIDER},
@@ -41,7 +41,7 @@ constexpr SpawnArea FELLS[] = {{{-2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 2, 1
                                {{2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 2, 1, FELLS_DEAD},
                                {{-2600, 900}, 0, 2200, 6, GROUP_DISTANCE, 8, 2, FELLS_DEAD},
                                {{2600, 900}, 0, 2200, 6, GROUP_DISTANCE, 8, 2, FELLS_DEAD},
-                               {ARRIVAL, 1050, 1900, 6, SOLITARY_DISTANCE, 0, 1, FELLS_FIRST},
+                               {ARRIVAL_POINT, 1050, 1900, 6, SOLITARY_DISTANCE, 0, 1, FELLS_FIRST},
                                {{0, -2200}, 500, 3200, 12, GROUP_DISTANCE, 4, 3, FELLS_STONES},
                                {{0, 4600}, 800, 5200, 16, GROUP_DISTANCE, 9, 3, FELLS_HEIGHTS}};
 

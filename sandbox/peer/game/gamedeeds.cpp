@@ -25,7 +25,7 @@ enum SkillAction : u8 {
     ACTION_TAUNT,  // the target attacks the caster
     ACTION_GIVE_ADRENALINE,
     ACTION_EXTRA_ATTACK,
-    // Their strength is the skill's first number.
+    // The strength of the following actions is the skill's first value.
     ACTION_GIVE_ENERGY,
     ACTION_DAMAGE,
     ACTION_HEAL,
@@ -38,7 +38,7 @@ struct SkillBehaviour {
     SkillArea area = AREA_TARGET_ONLY;
     SkillAction action = ACTION_NONE;
     GameBuffKind buff = BUFF_NONE;
-    // Strength and duration of the buff: indices into ConstSkill::numbers, or INDEX_OF_CONSTANT_...
+    // Strength and duration of the buff: indices into ConstSkill::valueRanges, or INDEX_OF_CONSTANT_...
     u8 amountIndex = INDEX_OF_CONSTANT_1;
     u8 secondsIndex = 0;
 };

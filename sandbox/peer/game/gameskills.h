@@ -89,7 +89,7 @@ struct GameSkillBuff {
 GameSkillBuff GameGetSkillBuff(u32 skill, u32 rank);
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source);
-u32 GameFindBuff(GameInstance & instance, u32 buff);  // returns its skill, or 0 if it has ended
+u32 GameFindBuffSkill(GameInstance & instance, u32 buff);  // returns its skill, or 0 if it has ended
 // How many buffs cost the agent energy.
 u32 GameCountUpkeepBuffs(GameInstance & instance, const GameAgent & agent);
 u32 GameGetMorale(GameInstance & instance, u32 agentId);  // percent
@@ -103,7 +103,7 @@ void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent);  // th
 
 void GameSetSkill(GamePlayer & player, u32 slot, u32 skill);  // on the player's own bar
 // Removes skills of professions that the player, or the hero, no longer has.
-void GameDropForeignSkills(GamePlayer & player, u32 agentId);
+void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId);
 void GameLearnSkill(GamePlayer & player, u32 skill);
 std::vector<u32> GameGetLearnedSkills(GamePlayer & player);  // all that the character has learned
 void GameSendSkills(GamePlayer & player);
