@@ -206,6 +206,6 @@ static bool IsStretchable(const SkinArt & art, const Image & image) {
 void SpriteWrite(const SkinArt & art, const SpritePainter & paint, const SourceLocation & location) {
     const Image image = SpritePaint(art, paint);
     if (!IsStretchable(art, image))
-        ContentFail(location.file, location.line, "picture %u is uneven where it is stretched", art.file);
+        ContentFail(location.file, location.line, "image %u is not uniform where it is stretched", art.file);
     ImageWrite(art.file, image, IMAGE_SINGLE_LEVEL, location);
 }

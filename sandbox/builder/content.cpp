@@ -38,11 +38,11 @@ static const char * SourcePath(const SourceLocation & location) {
 
 static ContentListEntry & AddEntry(const StreamId & id, const SourceLocation & location) {
     if (!id.fileId || id.fileId > FILE_ID_MAX)
-        ContentFail(SourcePath(location), location.line, "%u is no id of a file", id.fileId);
+        ContentFail(SourcePath(location), location.line, "%u is not a valid file id", id.fileId);
     const auto [at, isNew] = s_entries.try_emplace(id);
     if (!isNew)
-        ContentFail(SourcePath(location), location.line, "%s is given twice, first in %s", ToText(id).c_str(),
-                    at->second.location.c_str());
+        ContentFail(SourcePath(location), location.line, "duplicate id %s, first defined in %s",
+                    ToText(id).c_str(), at->second.location.c_str());
     at->second.id = id;
     at->second.set = s_set;
     at->second.location = std::string(SourcePath(location)) + ":" + std::to_string(location.line);

@@ -152,7 +152,7 @@ TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
 void ImageWrite(u32 fileId, const Image & image, ImageKind kind, const SourceLocation & location) {
     const TArray<u8> file = ImageEncode(image, kind);
     if (!file.Count())
-        ContentFail(location.file, location.line, "no picture can be %u x %u texels", image.width,
+        ContentFail(location.file, location.line, "an image cannot have %u x %u texels", image.width,
                     image.height);
     ContentWrite(fileId, file.Data(), file.Count(), location);
 }

@@ -46,15 +46,15 @@ TEST_F(BuilderTest, ReportsErrorsWithFileAndLine) {
         const char * error;
     } CASES[] = {
         {"b/english.txt", "; once more\n7\tSeven\n7\tEight\n",
-         "/b/english.txt:3: text 7 reads otherwise in "},
-        {"b/english.txt", "3,6-9\tMany\n", "/b/english.txt:1: text 7 reads otherwise in "},
-        {"b/english.txt", "9-6\tNone\n", "/b/english.txt:1: a text is an id"},
-        {"b/english.txt", "100299\tToo far\n", "/b/english.txt:1: a text is an id up to 100298"},
-        {"b/english.txt", "8 no tab\n", "/b/english.txt:1: a text is an id"},
+         "/b/english.txt:3: text 7 differs from the one in "},
+        {"b/english.txt", "3,6-9\tMany\n", "/b/english.txt:1: text 7 differs from the one in "},
+        {"b/english.txt", "9-6\tNone\n", "/b/english.txt:1: expected an id"},
+        {"b/english.txt", "100299\tToo far\n", "/b/english.txt:1: expected an id up to 100298"},
+        {"b/english.txt", "8 no tab\n", "/b/english.txt:1: expected an id"},
         {"b/english.txt", "8\tA\tB\n", "/b/english.txt:1: a tab or carriage return"},
-        {"b/english.txt", "8\t\xC3(\n", "/b/english.txt:1: the text is no UTF-8"},
-        {"b/forms.ini", "[form]\n", "/b/forms.ini:1: form is given twice, first in "},
-        {"b/forms.ini", "[Other]\nA = 1\n\na = 2\n", "/b/forms.ini:4: other/a is given twice"},
+        {"b/english.txt", "8\t\xC3(\n", "/b/english.txt:1: the text is not valid UTF-8"},
+        {"b/forms.ini", "[form]\n", "/b/forms.ini:1: duplicate name form, first defined in "},
+        {"b/forms.ini", "[Other]\nA = 1\n\na = 2\n", "/b/forms.ini:4: duplicate name other/a"},
     };
     Write("a/english.txt", "7\tSeven\n");
     Write("a/forms.ini", "[Form]\n");
@@ -98,6 +98,6 @@ TEST_F(BuilderTest, RefusesDuplicateFiles) {
     EXPECT_TRUE(std::filesystem::exists(folder.File("all.start/12")));
     EXPECT_FALSE(std::filesystem::exists(folder.File("all.start/links")));  // belongs to the base set
     EXPECT_EQ(TestReadFile(folder.File("all.list")), TestReadFile(folder.File("a.list")));
-    EXPECT_NE(Pack(1, "a.list b.list").find("b.cpp:9: 12 is given twice, first in a.cpp:3"),
+    EXPECT_NE(Pack(1, "a.list b.list").find("b.cpp:9: duplicate id 12, first defined in a.cpp:3"),
               std::string::npos);
 }

@@ -98,11 +98,11 @@ void MapFile::AddLight(const Coord2f & point, f32 height, const Color & color, f
 }
 
 void MapFile::AddOccluder(const Coord2f & from, const Coord2f & to, f32 height) {
-    const f32 low = -GroundHeight(from), other = -GroundHeight(to);
-    m_occluders.push_back({{{from.x, from.y, low},
-                            {to.x, to.y, other},
-                            {to.x, to.y, other - height},
-                            {from.x, from.y, low - height}}});
+    const f32 fromZ = -GroundHeight(from), toZ = -GroundHeight(to);
+    m_occluders.push_back({{{from.x, from.y, fromZ},
+                            {to.x, to.y, toZ},
+                            {to.x, to.y, toZ - height},
+                            {from.x, from.y, fromZ - height}}});
 }
 
 void MapFile::AddShadow(const Coord2f & point, f32 radius, f32 height) {
@@ -205,9 +205,9 @@ static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     layer->Put(MAGIC, VERSION, u8{0}, layer->NameIndexOrNone(map.ambience),
                layer->NameIndexOrNone(map.music));
     layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
-    for (const MapSoundZone & location : map.sounds) {
-        const u32 inner = static_cast<u32>(location.inner), outer = static_cast<u32>(location.outer);
-        layer->Put(layer->NameIndex(location.file), UNUSED, location.point, inner, outer, outer);
+    for (const MapSoundZone & zone : map.sounds) {
+        const u32 inner = static_cast<u32>(zone.inner), outer = static_cast<u32>(zone.outer);
+        layer->Put(layer->NameIndex(zone.file), UNUSED, zone.point, inner, outer, outer);
     }
     layer->Put(u8{MS_TAG_END});
 }
@@ -258,49 +258,52 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
     shadows.Bake(&m_ground);
 
     const HRiff file = RiffCreate(RIFF_TYPE_CLIENT_MAP);
-    const auto add = [&](MapChunkKind kind, const auto & fill) {
+    const auto addLayer = [&](MapChunkKind kind, const auto & fill) {
         LayerWriter layer;
         fill(&layer);
         layer.Store(file, kind);
     };
     char16_t name[FILE_ID_MAX_PATH];
     FileIdToPath(fileId, name);
-    add(MAP_CHUNK_HEADER, [](LayerWriter * layer) { MapHeaderWrite(&layer->data); });
-    add(MAP_CHUNK_PARAMETERS, [&](LayerWriter * layer) {
+    addLayer(MAP_CHUNK_HEADER, [](LayerWriter * layer) { MapHeaderWrite(&layer->data); });
+    addLayer(MAP_CHUNK_PARAMETERS, [&](LayerWriter * layer) {
         constexpr u32 LEVEL = 3;
         const u32 flags = m_flags | (wetness.file ? MAP_FLAG_SHINE : 0);
         const MapParams params = {m_rect, flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT, {fileId, 0, 0, 0}};
         MapParamsWrite(name, params, &layer->data);
     });
-    add(MAP_CHUNK_PROPS, [&](LayerWriter * layer) { WriteProps(m_props, m_ids, layer); });
+    addLayer(MAP_CHUNK_PROPS, [&](LayerWriter * layer) { WriteProps(m_props, m_ids, layer); });
     if (!plantZones.empty())
-        add(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWritePlantZones(plantZones, layer); });
+        addLayer(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWritePlantZones(plantZones, layer); });
     m_ground.hasShine = wetness.file;
     m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
-    add(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
+    addLayer(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
         if (wetness.file) layer->NameIndex(wetness.file);
         for (const MapGroundType & type : m_types) layer->NameIndex(type.file);
         TrnDataWrite(m_ground, &layer->data);
     });
-    add(MAP_CHUNK_MISSION, [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
-    add(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
+    addLayer(MAP_CHUNK_MISSION,
+             [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
+    addLayer(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
         layer->Put(1u, u8{1});
         for (const u32 file : rippleTextures) layer->NameIndex(file);
     });
-    add(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
-    add(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });
-    add(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });
-    if (!m_walls.empty()) add(MAP_CHUNK_COLLISION, [&](LayerWriter * layer) { WriteWalls(m_walls, layer); });
-    if (!shores.empty()) add(MAP_CHUNK_SHORE, [&](LayerWriter * layer) { WriteShores(shores, layer); });
+    addLayer(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
+    addLayer(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });
+    addLayer(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });
+    if (!m_walls.empty())
+        addLayer(MAP_CHUNK_COLLISION, [&](LayerWriter * layer) { WriteWalls(m_walls, layer); });
+    if (!shores.empty()) addLayer(MAP_CHUNK_SHORE, [&](LayerWriter * layer) { WriteShores(shores, layer); });
     if (!reflections.empty())
-        add(MAP_CHUNK_CUBEMAP, [&](LayerWriter * layer) { WriteReflections(reflections, layer); });
+        addLayer(MAP_CHUNK_CUBEMAP, [&](LayerWriter * layer) { WriteReflections(reflections, layer); });
     if (!m_occluders.empty())
-        add(MAP_CHUNK_OCCLUDERS, [&](LayerWriter * layer) { WriteOccluders(m_occluders, layer); });
-    if (!m_lights.empty()) add(MAP_CHUNK_LIGHT, [&](LayerWriter * layer) { WriteLights(m_lights, layer); });
-    if (ambience || music) add(MAP_CHUNK_SOUND, [&](LayerWriter * layer) { WriteSounds(*this, layer); });
-    add(MAP_CHUNK_SIGHT, [&](LayerWriter * layer) { layer->Put(0x53474854u, 2u, u8{MS_TAG_END}); });
-    add(MAP_CHUNK_VISDATA,
-        [&](LayerWriter * layer) { WriteVisibility(m_ground.Chunks().x * m_ground.Chunks().y, layer); });
+        addLayer(MAP_CHUNK_OCCLUDERS, [&](LayerWriter * layer) { WriteOccluders(m_occluders, layer); });
+    if (!m_lights.empty())
+        addLayer(MAP_CHUNK_LIGHT, [&](LayerWriter * layer) { WriteLights(m_lights, layer); });
+    if (ambience || music) addLayer(MAP_CHUNK_SOUND, [&](LayerWriter * layer) { WriteSounds(*this, layer); });
+    addLayer(MAP_CHUNK_SIGHT, [&](LayerWriter * layer) { layer->Put(0x53474854u, 2u, u8{MS_TAG_END}); });
+    addLayer(MAP_CHUNK_VISDATA,
+             [&](LayerWriter * layer) { WriteVisibility(m_ground.Chunks().x * m_ground.Chunks().y, layer); });
 
     TArray<u8> bytes;
     RiffSave(file, &bytes);

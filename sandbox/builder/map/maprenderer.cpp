@@ -18,7 +18,7 @@ static RenderTexture ReadTile(u32 fileId) {
     const std::string file = ContentReadOutput(fileId);
     TrnTileArt tile;
     if (!tile.Read(static_cast<u32>(file.size()), file.data()))
-        ContentFail("map", 0, "%u is no ground", fileId);
+        ContentFail("map", 0, "%u is not a ground texture", fileId);
     const ImgBits blocks = tile.TakeImage();
     RenderTexture texture = RenderTextureFromImage(
         blocks, GR_FORMAT_DXT3, {TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE}, TRN_TILE_MIP_LEVELS);
@@ -41,7 +41,7 @@ MapRenderer::MapRenderer(const MapFile & map) : m_map(map), m_field(map.m_rect, 
         for (const MapPlant & plant : zone.plants)
             for (const u32 file : plant.files) names.Add(file);
     if (!m_terrain || !ZoneDataRead({zones.data.Data(), zones.data.Count()}, names, &m_zones))
-        ContentFail("map", 0, "what it is made of cannot be read");
+        ContentFail("map", 0, "its terrain or plants cannot be read");
     m_field.SetTerrain(m_terrain);
 }
 
@@ -130,7 +130,7 @@ Color MapRenderer::GroundAt(const Coord3f & at, f32 size) const {
     const f32 u = Clamp(tile.x - static_cast<f32>(column)), v = Clamp(tile.y - static_cast<f32>(row));
     const u32 variant = Hash(column, row, 5) & 3;
     const f32 level = std::log2(std::max(size / TEXEL, 1.0f));
-    const auto colorOf = [&](u32 type) {
+    const auto sampleGround = [&](u32 type) {
         const RenderTexture & texture = m_tiles[type];
         if (level > 3.5f) return texture.Sample({}, TRN_TILE_MIP_LEVELS - 1);
         return texture.Sample({(static_cast<f32>(variant % 2) * 128 + 8 + u * 112) / TRN_TILE_TEX_SIDE,
@@ -140,13 +140,13 @@ Color MapRenderer::GroundAt(const Coord3f & at, f32 size) const {
     const auto & ids = m_map.m_ground.tileIds;
     const u32 types[] = {ids.At(column, row), ids.At(column + 1, row), ids.At(column, row + 1),
                          ids.At(column + 1, row + 1)};
-    if (types[0] == types[1] && types[0] == types[2] && types[0] == types[3]) return colorOf(types[0]);
+    if (types[0] == types[1] && types[0] == types[2] && types[0] == types[3]) return sampleGround(types[0]);
     const f32 tufts = 0.5f * (Noise(at.x * 0.11f + 2000, at.y * 0.11f + 2000, 4096, 7) - 0.5f);
     const f32 right = SmoothStep(0.25f, 0.75f, u + tufts), down = SmoothStep(0.25f, 0.75f, v + tufts);
     const f32 weights[] = {(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
     Color sum = {0, 0, 0};
     for (u32 i = 0; i < 4; ++i)
-        if (weights[i] > 0) sum = sum + colorOf(types[i]) * weights[i];
+        if (weights[i] > 0) sum = sum + sampleGround(types[i]) * weights[i];
     return sum;
 }
 

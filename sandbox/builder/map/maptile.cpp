@@ -65,7 +65,7 @@ void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 varian
     TArray<u8> file, bloated;
     if (!GrImageEncode(&file, u"yttx", blocks, nullptr, GR_FORMAT_DXT3, DIMS, LEVELS) ||
         !TrnBloatTileFile(file.Count(), file.Data(), &bloated))
-        ContentFail(location.file, location.line, "the ground's picture cannot be written");
+        ContentFail(location.file, location.line, "the ground texture cannot be written");
     GrImageFree(pixels);
     GrImageFree(blocks);
     ContentWrite(fileId, bloated.Data(), bloated.Count(), location);

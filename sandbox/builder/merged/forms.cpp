@@ -18,7 +18,7 @@ void MergedFormsWrite() {
             const usize end = row.find_first_of(row.starts_with('[') ? "]" : "= \t");
             if (row.empty() || row[0] == ';') continue;
             if (end == std::string::npos || end == 0)
-                ContentFail(path.c_str(), line, "neither a form nor a child of one");
+                ContentFail(path.c_str(), line, "expected a form or one of its children");
             std::string name =
                 row.starts_with('[') ? row.substr(1, end - 1) : form + "/" + row.substr(0, end);
             std::transform(name.begin(), name.end(), name.begin(),
@@ -27,7 +27,7 @@ void MergedFormsWrite() {
             const std::string location = path.string() + ":" + std::to_string(line);
             const auto [at, isNew] = locations.emplace(name, location);
             if (!isNew)
-                ContentFail(path.c_str(), line, "%s is given twice, first in %s", name.c_str(),
+                ContentFail(path.c_str(), line, "duplicate name %s, first defined in %s", name.c_str(),
                             at->second.c_str());
         }
         if (in.bad() || !line) ContentFail(path.c_str(), 0, "cannot be read");

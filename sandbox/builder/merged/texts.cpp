@@ -36,7 +36,7 @@ static std::vector<u32> ParseIds(const std::string & row, const std::string & fi
         i32 used = 0;
         if (sscanf(part.c_str(), "%6u%n-%6u%n", &first, &used, &last, &used) == 1) last = first;
         if (!used || static_cast<usize>(used) != part.size() || last < first || last > CONST_TEXTS)
-            ContentFail(file.c_str(), line, "a text is an id up to %u, a tab and the text", CONST_TEXTS);
+            ContentFail(file.c_str(), line, "expected an id up to %u, a tab and the text", CONST_TEXTS);
         for (u32 id = first; id <= last; ++id) ids.push_back(id);
     }
     return ids;
@@ -51,7 +51,7 @@ static u32 FindFreeId(u32 id) {
         u32 line = 0;
         for (std::string row; std::getline(in, row);)
             if (++line; HasText(row))
-                for (const u32 each : ParseIds(row, path, line)) taken.insert(each);
+                for (const u32 textId : ParseIds(row, path, line)) taken.insert(textId);
     }
     while (taken.contains(id)) ++id;
     return id;
@@ -63,12 +63,12 @@ static void AddLine(MergedTexts * texts, const std::string & row, const std::str
     // The game would show an empty text instead.
     if (text.find_first_of("\t\r") != std::string::npos)
         ContentFail(file.c_str(), line, "a tab or carriage return in a text");
-    if (!IsUtf8(text)) ContentFail(file.c_str(), line, "the text is no UTF-8");
+    if (!IsUtf8(text)) ContentFail(file.c_str(), line, "the text is not valid UTF-8");
     const MergedText parsed = {WithLineFeeds(text), file, line};
     for (const u32 id : ids) {
         const MergedText & first = texts->try_emplace(id, parsed).first->second;
         if (first.text != parsed.text)  // several topics may repeat the same text
-            ContentFail(file.c_str(), line, "text %u reads otherwise in %s:%u; %u is free", id,
+            ContentFail(file.c_str(), line, "text %u differs from the one in %s:%u; id %u is free", id,
                         first.file.c_str(), first.line, FindFreeId(id));
     }
 }

@@ -10,8 +10,8 @@ static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & 
         64 * static_cast<u32>(colors.size()), 64,
         [&](f32 u, f32 v) {
             const f32 cell = u * static_cast<f32>(colors.size()), x = cell - std::floor(cell);
-            const Color & colorIndex = colors[std::min(static_cast<usize>(cell), colors.size() - 1)];
-            Color texel = colorIndex * 0.8f;
+            const Color & color = colors[std::min(static_cast<usize>(cell), colors.size() - 1)];
+            Color texel = color * 0.8f;
             texel.a = BACKGROUND_ALPHA;
             for (u32 i = 0; i < STRAND_COUNT; ++i) {
                 const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / STRAND_COUNT;
@@ -21,8 +21,8 @@ static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & 
                 if (position < 0 || position > 1 ||
                     std::fabs(x - root - bend) > 0.075f * (1 - strands.taper * position))
                     continue;
-                texel = colorIndex * (1.1f + strands.tipBrightness * (v - 0.5f) +
-                                      strands.contrast * (HashFraction(i, 3, 7) - 0.5f));
+                texel = color * (1.1f + strands.tipBrightness * (v - 0.5f) +
+                                 strands.contrast * (HashFraction(i, 3, 7) - 0.5f));
                 texel.a = 1;
             }
             return texel;

@@ -21,11 +21,12 @@ struct Corner {  // of a triangle, projected
     Coord2f uv;
 };
 
-static Color Sample(const Image & icon, const Coord2f & position) {
+static Color Sample(const Image & image, const Coord2f & position) {
     const auto texel = [](f32 fraction, u32 side) {
         return std::min(static_cast<u32>(Clamp(fraction) * static_cast<f32>(side)), side - 1);
     };
-    const u32 argb = icon.argb[texel(position.y, icon.height) * icon.width + texel(position.x, icon.width)];
+    const u32 argb =
+        image.argb[texel(position.y, image.height) * image.width + texel(position.x, image.width)];
     const auto channel = [=](u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; };
     return {channel(16), channel(8), channel(0), channel(24)};
 }
@@ -107,7 +108,7 @@ static Color AverageRays(const std::vector<Ray> & rays, u32 x, u32 y, Color Ray:
 
 // Returns a dark outline, to separate the item from any background.
 static Color OutlineColor(const std::vector<Color> & undyed, u32 x, u32 y) {
-    constexpr Color ICON_GOLD = {0.05f, 0.04f, 0.04f, 0};
+    constexpr Color OUTLINE_COLOR = {0.05f, 0.04f, 0.04f, 0};
     f32 coverage = 0;
     for (u32 i = 0; i < 9; ++i) {
         // wraps around below 0, and then fails the range check
@@ -115,7 +116,7 @@ static Color OutlineColor(const std::vector<Color> & undyed, u32 x, u32 y) {
         if (column < VISIBLE_COLUMNS && row < SIDE)
             coverage = std::max(coverage, undyed[row * VISIBLE_COLUMNS + column].a);
     }
-    Color outline = ICON_GOLD;
+    Color outline = OUTLINE_COLOR;
     outline.a = coverage * 0.75f;
     return outline;
 }

@@ -113,7 +113,7 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
 }
 
 // Places the highest charts first, each as far up as possible. Returns false if they do not fit at this scale.
-static bool Pack(std::vector<Chart> * charts, const MeshParams & params, f32 scale) {
+static bool PackCharts(std::vector<Chart> * charts, const MeshParams & params, f32 scale) {
     std::vector<u32> order(charts->size());
     std::iota(order.begin(), order.end(), 0u);
     const auto height = [&](u32 i) { return (*charts)[i].size.y * (*charts)[i].detail; };
@@ -147,9 +147,9 @@ static u32 ToArgb(const Color & color) {
 class TexturePainter {
 public:
     TexturePainter(const MeshParams & params, Mesh * mesh)
-        : m_params(params), m_under(mesh->baseImage), m_over(mesh->overlayImage),
+        : m_params(params), m_baseImage(mesh->baseImage), m_overlayImage(mesh->overlayImage),
           m_distances(params.width * params.height, 9) {
-        for (Image * image : {&m_under, &m_over}) {
+        for (Image * image : {&m_baseImage, &m_overlayImage}) {
             image->width = params.width, image->height = params.height;
             image->argb.assign(usize{params.width} * params.height, 0);
         }
@@ -187,18 +187,18 @@ public:
                 f32 total = 0;
                 for (f32 & part : weights) total += part = std::max(part, 0.0f);
                 for (f32 & part : weights) part /= total;
-                Coord3f offset = {}, normal = {};
+                Coord3f position = {}, normal = {};
                 for (u32 i = 0; i < 3; ++i)
-                    offset = offset + corners[i].position * weights[i],
+                    position = position + corners[i].position * weights[i],
                     normal = normal + corners[i].normal * weights[i];
-                const LayerColors colors = PaintPoint(offset, Normalize(normal));
-                m_under.argb[texel] = ToArgb(colors.base);
-                m_over.argb[texel] = ToArgb(colors.overlay);
+                const LayerColors colors = PaintPoint(position, Normalize(normal));
+                m_baseImage.argb[texel] = ToArgb(colors.base);
+                m_overlayImage.argb[texel] = ToArgb(colors.overlay);
             }
     }
 
     void FillUnusedTexels() {  // Fills unused texels with the mean colour, for the mipmaps.
-        for (Image * image : {&m_under, &m_over}) {
+        for (Image * image : {&m_baseImage, &m_overlayImage}) {
             u64 sum[4] = {}, count = 0;
             for (const u32 pixel : image->argb) {
                 if (!(pixel >> 24)) continue;
@@ -209,7 +209,7 @@ public:
                 *image = {};
                 continue;
             }
-            u32 mean = image == &m_under ? 0xFF000000 : 0;
+            u32 mean = image == &m_baseImage ? 0xFF000000 : 0;
             for (u32 i = 0; i < 3; ++i) mean |= static_cast<u32>(sum[i] / count) << 8 * i;
             for (usize i = 0; i < image->argb.size(); ++i)
                 if (m_distances[i] > MARGIN)
@@ -220,20 +220,20 @@ public:
     }
 
 private:
-    LayerColors PaintPoint(Coord3f offset, const Coord3f & meshNormal) const {
+    LayerColors PaintPoint(Coord3f position, const Coord3f & meshNormal) const {
         static const Coord3f LIGHT = Normalize({0.25f, 0.55f, -0.8f});
         const SdfModel & model = *m_params.model;
-        offset = offset - model.Normal(offset) * Clamp(model.Distance(offset), -0.6f, 0.6f);
-        const Coord3f normal = model.Normal(offset);
+        position = position - model.Normal(position) * Clamp(model.Distance(position), -0.6f, 0.6f);
+        const Coord3f normal = model.Normal(position);
         const f32 relief = 1 + 0.6f * (MathDot3(normal, LIGHT) - MathDot3(meshNormal, LIGHT));
-        return m_params.painter({offset, normal,
-                                 model.AmbientOcclusion(offset, normal, m_params.occlusionRange),
+        return m_params.painter({position, normal,
+                                 model.AmbientOcclusion(position, normal, m_params.occlusionRange),
                                  Clamp(relief, 0.5f, 1.5f)});
     }
 
     const MeshParams & m_params;
-    Image & m_under;
-    Image & m_over;
+    Image & m_baseImage;
+    Image & m_overlayImage;
     std::vector<f32> m_distances;  // distance of each texel from its triangle, texels
 };
 
@@ -257,8 +257,9 @@ static void SetBones(const MeshParams & params, MeshVertex * vertex) {
 Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
     std::vector<Chart> charts = BuildCharts(triangleMesh, params);
     f32 low = 0, high = 200;
-    for (u32 i = 0; i < 24; ++i) (Pack(&charts, params, (low + high) / 2) ? low : high) = (low + high) / 2;
-    Pack(&charts, params, low);
+    for (u32 i = 0; i < 24; ++i)
+        (PackCharts(&charts, params, (low + high) / 2) ? low : high) = (low + high) / 2;
+    PackCharts(&charts, params, low);
 
     Mesh mesh;
     TexturePainter texturePainter(params, &mesh);
@@ -324,15 +325,15 @@ Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
     return mesh;
 }
 
-Mesh MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & offset) {
+Mesh MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & position) {
     constexpr f32 STEP = 1.0f / 512;
     Mesh mesh;
     for (u32 i = 0; i < (columns + 1) * (rows + 1); ++i) {
         const f32 u = static_cast<f32>(i % (columns + 1)) / static_cast<f32>(columns);
         const f32 v = static_cast<f32>(i / (columns + 1)) / static_cast<f32>(rows);
-        const Coord3f at = offset(u, v),
-                      right = offset(std::min(u + STEP, 1.0f), v) - offset(std::max(u - STEP, 0.0f), v);
-        const Coord3f down = offset(u, std::min(v + STEP, 1.0f)) - offset(u, std::max(v - STEP, 0.0f));
+        const Coord3f at = position(u, v),
+                      right = position(std::min(u + STEP, 1.0f), v) - position(std::max(u - STEP, 0.0f), v);
+        const Coord3f down = position(u, std::min(v + STEP, 1.0f)) - position(u, std::max(v - STEP, 0.0f));
         mesh.vertices.push_back({at, Normalize(Cross(right, down)), {u, v}, {at.x, at.y}, {}});
     }
     for (u32 row = 0; row < rows; ++row)

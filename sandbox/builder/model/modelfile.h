@@ -54,7 +54,7 @@ public:
         std::vector<GrClothCollider> colliders = {};
         u32 stiffness = 8;  // 1 to 31
     };
-    void AddCloth(const ClothParams & plan);
+    void AddCloth(const ClothParams & params);
 
     // Colours and sizes over a particle's lifetime, which may be empty. Sizes are in units and replace the cloud's own.
     void AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,

@@ -141,9 +141,9 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
     return {[=](const Coord3f & p) {
                 const Coord3f q = p - from;
                 const f32 h = MathDot3(q, along) - start, inside = Clamp(h, 0, length);
-                const f32 place = inside / length * SAMPLES;
-                const u32 row = std::min(static_cast<u32>(place), SAMPLES - 1);
-                const f32 t = place - static_cast<f32>(row);
+                const f32 samplePosition = inside / length * SAMPLES;
+                const u32 row = std::min(static_cast<u32>(samplePosition), SAMPLES - 1);
+                const f32 t = samplePosition - static_cast<f32>(row);
                 const LoftSection &a = table[row], &b = table[row + 1];
                 const f32 x = std::fabs(MathDot3(q, side) - Mix(a.sideOffset, b.sideOffset, t));
                 const f32 y = MathDot3(q, ahead) - Mix(a.frontOffset, b.frontOffset, t);

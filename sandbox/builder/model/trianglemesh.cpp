@@ -10,8 +10,8 @@ static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & boun
     // keeps the surface away from the outermost cells
     const Coord3f margin = Coord3f{1, 1, 1} * (2 * cellSize);
     const MeshBounds grid = {bounds.min - margin, bounds.max + margin};
-    const auto cells = [&](f32 offset, f32 to) {
-        return static_cast<i32>(std::ceil((to - offset) / cellSize)) + 1;
+    const auto cells = [&](f32 from, f32 to) {
+        return static_cast<i32>(std::ceil((to - from) / cellSize)) + 1;
     };
     const i32 nx = cells(grid.min.x, grid.max.x), ny = cells(grid.min.y, grid.max.y),
               nz = cells(grid.min.z, grid.max.z);

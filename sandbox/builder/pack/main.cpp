@@ -19,10 +19,10 @@ static void ReadTopic(const fs::path & list, PackedFiles * files) {
     for (const ContentListEntry & line : ContentListRead(list)) {
         const std::string id = ToText(line.id);
         if (line.id.fileId >= FILE_SIDE_ID_STRIDE || line.id.stream >= FILE_SIDE_STREAMS)
-            ContentFail(line.location.c_str(), 0, "no index has room for %s", id.c_str());
+            ContentFail(line.location.c_str(), 0, "id %s is too high for the archive's index", id.c_str());
         const auto [at, isNew] = files->emplace(line.id, PackedFile{line, folder / id});
         if (!isNew)
-            ContentFail(line.location.c_str(), 0, "%s is given twice, first in %s", id.c_str(),
+            ContentFail(line.location.c_str(), 0, "duplicate id %s, first defined in %s", id.c_str(),
                         at->second.line.location.c_str());
     }
 }

@@ -30,7 +30,7 @@ static std::set<u32> FindFiles(u32 map, const TArray<u8> & bloated) {
         for (u32 i = 0; i < names.Count(); ++i) {
             const u32 file = ExtractArchiveFileId(names[i]);
             if (!FileExists(nullptr, file))
-                ContentFail("map", map, "it needs file %u, which nobody writes", file);
+                ContentFail("map", map, "it needs file %u, which no topic writes", file);
             files.insert(file);
             if (kind == MAP_CHUNK_PROPS || kind == MAP_CHUNK_ZONES)
                 for (u32 texture = file + 1; texture <= file + MAX_MODEL_TEXTURES; ++texture)
@@ -49,7 +49,7 @@ static void BloatMap(u32 map, const fs::path & out) {
     TArray<u8> bloated;
     MapProgress progress;
     if (!data || !MapDataBloat(path, bytes, data, &progress, &bloated))
-        ContentFail("map", map, "it cannot be prepared");
+        ContentFail("map", map, "it cannot be bloated");
     FileUnlock(file, data);
     ContentWriteIfChanged(out / std::to_string(map),
                           {reinterpret_cast<const char *>(bloated.Data()), bloated.Count()});

@@ -115,7 +115,7 @@ f32 SignedDoubleArea(const auto & a, const auto & b, const auto & c) {
 // Rasterizes a triangle. Calls each(x, y, depth, interpolate) for each ray where it is nearer than depthAt(x, y).
 // interpolate(member) returns the value of a corner's member at that ray.
 template <class N, class F>
-void RasterizeTriangle(const View & view, const Vertex (&corners)[3], bool hasTwoSides, const N & depthAt,
+void RasterizeTriangle(const View & view, const Vertex (&corners)[3], bool isTwoSided, const N & depthAt,
                        const F & each) {
     Coord2f p[3];
     f32 size[3], depths[3];
@@ -126,7 +126,7 @@ void RasterizeTriangle(const View & view, const Vertex (&corners)[3], bool hasTw
         p[i] = view.ToScreen(corners[i].position);
     }
     const f32 area = SignedDoubleArea(p[0], p[1], p[2]);
-    if (std::fabs(area) < 1e-7f || (!hasTwoSides && (area > 0) == view.isMirrored)) return;
+    if (std::fabs(area) < 1e-7f || (!isTwoSided && (area > 0) == view.isMirrored)) return;
     // the first row or column whose centre is beyond the value
     const auto firstBeyond = [](f32 value, u32 side) {
         return static_cast<u32>(Clamp(std::ceil(value - 0.5f), 0, static_cast<f32>(side)));
@@ -323,13 +323,13 @@ Color RenderJob::WaterColor(const Coord3f & position, const Coord3f & direction,
     };
     const f32 ripple = noise(22, 4), distance = Length(position - m_view.eye),
               slope = (noise(90, 3) + 0.7f * ripple) / (1 + distance * 0.0012f);
-    const auto shifted = [&](u32 ray, f32 by, u32 side) {
+    const auto shiftTexel = [&](u32 ray, f32 by, u32 side) {
         const f32 texel = static_cast<f32>(ray / m_renderer.m_camera.raysPerSide) + by;
         return static_cast<usize>(Clamp(texel, 0, static_cast<f32>(side) - 1));
     };
     const Color & mirrored =
-        m_reflection[shifted(y, 16 * std::fabs(slope), m_mirrorView.dims.y) * m_mirrorView.dims.x +
-                     shifted(x, 9 * slope, m_mirrorView.dims.x)];
+        m_reflection[shiftTexel(y, 16 * std::fabs(slope), m_mirrorView.dims.y) * m_mirrorView.dims.x +
+                     shiftTexel(x, 9 * slope, m_mirrorView.dims.x)];
     const f32 day = m_environment.ambient.g + 0.5f * m_environment.sunColor.g,
               steepness = Clamp(std::fabs(direction.z) + 0.12f * slope);
     const Color under = Mix(below, m_environment.waterColor * day, 1 - std::exp(-depth / 46)),

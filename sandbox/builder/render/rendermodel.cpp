@@ -14,8 +14,8 @@ RenderTexture RenderTextureFromImage(u8 ** image, GrFormat format, Coord2u dims,
     const ImgBits argb = GrImageAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
     GrImageBlt(argb, nullptr, GR_FORMAT_ARGB8888, image, nullptr, format, dims, levels, 0);
     for (u32 level = 0; level < levels; ++level) {
-        const Coord2u scale = ImgCalcLevelDims(dims, level);
-        std::vector<u32> & texels = texture.levels.emplace_back(usize{scale.x} * scale.y);
+        const Coord2u levelDims = ImgCalcLevelDims(dims, level);
+        std::vector<u32> & texels = texture.levels.emplace_back(usize{levelDims.x} * levelDims.y);
         std::memcpy(texels.data(), argb[level], texels.size() * sizeof(u32));
     }
     GrImageFree(argb);
@@ -29,7 +29,7 @@ RenderTexture RenderTextureRead(u32 fileId) {
     Coord2u dims;
     u32 levels;
     if (!GrImageDecode(file.data(), file.size(), &image, nullptr, &format, &dims, &levels))
-        ContentFail("photo", 0, "%u is no picture", fileId);
+        ContentFail("renderer", 0, "%u is not an image", fileId);
     RenderTexture texture = RenderTextureFromImage(image, format, dims, levels);
     GrImageFree(image);
     return texture;
@@ -46,15 +46,15 @@ static u32 ToArgb(const Color & color) {
 
 Color RenderTexture::Sample(const Coord3f & position, u32 level) const {
     level = std::min(level, static_cast<u32>(levels.size()) - 1);
-    const Coord2u scale = ImgCalcLevelDims(dims, level);
-    const f32 x = position.x * static_cast<f32>(scale.x) - 0.5f,
-              y = position.y * static_cast<f32>(scale.y) - 0.5f;
+    const Coord2u levelDims = ImgCalcLevelDims(dims, level);
+    const f32 x = position.x * static_cast<f32>(levelDims.x) - 0.5f,
+              y = position.y * static_cast<f32>(levelDims.y) - 0.5f;
     const f32 column = std::floor(x), row = std::floor(y), u = x - column, v = y - row;
-    const u32 remaining = static_cast<u32>(static_cast<i32>(column)),
+    const u32 left = static_cast<u32>(static_cast<i32>(column)),
               top = static_cast<u32>(static_cast<i32>(row));
     const auto texel = [&](u32 dx, u32 dy) {  // wraps around: both sides are powers of two
-        return ToColor(
-            levels[level][usize{(top + dy) & (scale.y - 1)} * scale.x + ((remaining + dx) & (scale.x - 1))]);
+        return ToColor(levels[level][usize{(top + dy) & (levelDims.y - 1)} * levelDims.x +
+                                     ((left + dx) & (levelDims.x - 1))]);
     };
     if (level) return texel(u > 0.5f, v > 0.5f);  // mipmaps are not interpolated
     return Mix(Mix(texel(0, 0), texel(1, 0), u), Mix(texel(0, 1), texel(1, 1), u), v);
@@ -196,7 +196,7 @@ const RenderModel & RenderGetModel(u32 fileId) {
     if (!isNew) return model;
     const std::string file = ContentReadOutput(fileId);
     if (const char * error = MdlFileRead(static_cast<u32>(file.size()), file.data(), &model.file))
-        ContentFail("photo", 0, "model %u: %s", fileId, error);
+        ContentFail("renderer", 0, "model %u: %s", fileId, error);
     ReadMeshes(&model), ReadCloths(&model);
     model.materials = RenderDyedMaterials(model, {});
     return model;
@@ -212,13 +212,13 @@ GrMatrix MakeTransform(const Coord3f & position, const Rotation & rotation, f32 
 }
 
 std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f32 seconds,
-                                      const GrMatrix & position) {
+                                      const GrMatrix & transform) {
     const MdlFile & file = body.file;
     const MdlTrack * track = file.tracks.Data();
     const MdlValue * values = file.values.Data();
     std::vector<MdlClip::Track> tracks;
     for (const MdlSequence & each : file.sequences)
-        for (u32 remaining = each.trackCount; remaining; --remaining, ++track) {
+        for (u32 left = each.trackCount; left; --left, ++track) {
             if (each.id == sequence)
                 tracks.push_back({track->type, track->target, track->keyCount,
                                   file.times.Data() + track->firstTime, values});
@@ -228,13 +228,13 @@ std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f3
     MdlPoseReset(file.bones.Count(), file.meshes.Count(), &pose);
     MdlPoseApply({tracks.data(), static_cast<u32>(tracks.size())}, seconds, 1, &pose);
     std::vector<GrMatrix> bones(file.bones.Count());
-    MdlPoseBuildMatrices(file.bones.Data(), pose, position, bones.data());
+    MdlPoseBuildMatrices(file.bones.Data(), pose, transform, bones.data());
     return bones;
 }
 
 GrMatrix RenderAttachTransform(const RenderModel & body, const std::vector<GrMatrix> & bones, u32 key) {
     const auto point = std::ranges::find(body.file.attachPoints, key, &MdlAttachPoint::key);
-    if (point == body.file.attachPoints.end()) ContentFail("photo", 0, "a body lacks point %x", key);
+    if (point == body.file.attachPoints.end()) ContentFail("renderer", 0, "a body lacks point %x", key);
     const Coord3f axis = Normalize(Cross(VEC_FRONT, point->direction));  // the shortest rotation
     const f32 degrees = std::acos(Clamp(point->direction.y, -1, 1)) * 57.29578f;
     return GrMatrixMultiply(bones[point->bone], MakeTransform(point->position, RotationAbout(axis, degrees)));

@@ -49,7 +49,7 @@ struct RenderModel {
 const RenderModel & RenderGetModel(u32 fileId);  // Loads each model once. Thread-safe.
 std::vector<RenderMaterial> RenderDyedMaterials(const RenderModel & model, const RenderBodyColors & colors);
 
-GrMatrix MakeTransform(const Coord3f & transform, const Rotation & rotation = {}, f32 scale = 1);
+GrMatrix MakeTransform(const Coord3f & position, const Rotation & rotation = {}, f32 scale = 1);
 // Returns the matrix of each bone at a time of a sequence.
 std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f32 seconds,
                                       const GrMatrix & transform);
