@@ -2,7 +2,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
 
-static void Groves(MapFile * map) {  // rows of young trees beside the terraces
+static void AddGroves(MapFile * map) {  // rows of young trees beside the terraces
     Settlement slopes(map);
     for (f32 y = -900; y < 900; y += 260)
         for (f32 x = 1200; x < 2000; x += 230)
@@ -18,18 +18,18 @@ TownPlan AmberPlan() {
     plan.quay = PROP_QUAY_GOLD;
     plan.hills = 0.7f, plan.sparseness = 500;
     plan.tree = PROP_OAK, plan.treeCount = 90;
-    plan.paving = TILE_SANDSTONE, plan.addProps = Groves;
+    plan.paving = TILE_SANDSTONE, plan.addProps = AddGroves;
     plan.groundReplacements = {
         {GROUND_GRASS, GROUND_DRY_GRASS}, {GROUND_MEADOW, GROUND_DRY_GRASS}, {GROUND_HEATH, GROUND_SAND}};
-    MapWeather & noon = plan.weather;
-    noon.fog = {0.60f, 0.71f, 0.82f};
-    noon.fogStart = 4000, noon.fogEnd = 22000;
-    noon.ambient = {0.80f, 0.80f, 0.90f, 0.74f};
-    noon.sun = {1, 0.88f, 0.62f, 1};
-    noon.bloom = 0.2f;
-    noon.sky = SKY_MORNING, noon.clouds = SKY_CLOUDS, noon.sunDisc = SKY_SUN;
-    noon.waterPattern = WATER_PATTERN;
-    noon.water = {0.05f, 0.36f, 0.42f, 0.78f};
+    MapWeather & weather = plan.weather;
+    weather.fog = {0.60f, 0.71f, 0.82f};
+    weather.fogStart = 4000, weather.fogEnd = 22000;
+    weather.ambient = {0.80f, 0.80f, 0.90f, 0.74f};
+    weather.sun = {1, 0.88f, 0.62f, 1};
+    weather.bloom = 0.2f;
+    weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
+    weather.waterPattern = WATER_PATTERN;
+    weather.water = {0.05f, 0.36f, 0.42f, 0.78f};
     plan.reflection = MakeSkyReflection(REFLECTED_MORNING, {0.42f, 0.36f, 0.24f});
     return plan;
 }

@@ -45,13 +45,13 @@ f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height) {
            (2 * STEP);
 }
 
-f32 Gullies(f32 x, f32 y) {
-    const f32 bend = 220 * Hills(x, y, 900, 2, 37);
-    return SmoothStep(0, 0.55f, std::fabs(Hills(x + bend, y - bend, 760, 2, 36)));
+f32 GullyFactor(f32 x, f32 y) {
+    const f32 bend = 220 * TerrainNoise(x, y, 900, 2, 37);
+    return SmoothStep(0, 0.55f, std::fabs(TerrainNoise(x + bend, y - bend, 760, 2, 36)));
 }
 
 u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope) {
-    const auto patches = [=](f32 size, u32 seed) { return Patches(x, y, size, 2, seed); };
+    const auto patches = [=](f32 size, u32 seed) { return RotatedTerrainNoise(x, y, size, 2, seed); };
     const f32 detail = patches(280, 35);  // varies from tile to tile, so that borders are irregular
     const f32 steepness = slope - 0.9f - 0.5f * patches(640, 31) - 0.2f * detail;
     if (steepness > 0.1f) return GROUND_ROCK;
@@ -64,7 +64,7 @@ u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope) {
                              : GROUND_GRASS;
 }
 
-std::vector<MapPlant> Meadow(f32 flowers) {
+std::vector<MapPlant> MakeMeadowPlants(f32 flowers) {
     constexpr u32 PATCHES = 1;
     return {{{PROP_GRASS}, 2, 0.85f, 0, PATCHES, ZONE_ON_PLANTED},
             {{PROP_GRASS}, 2, 0.2f},
@@ -99,19 +99,19 @@ MapShore TraceShore(const Coord2f & middle, f32 from, f32 to, const MapFile::Hei
 }
 
 std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky, const Color & land) {
-    return [=](const Coord3f & way) {
-        const Color color = Mix(Mix(sky.low, sky.high, SmoothStep(0, 0.7f, -way.z)), sky.glow,
-                                std::pow(Clamp(-way.x), 4.0f) * 0.8f);
-        return Mix(land * (1 - 0.5f * Clamp(way.z)), color, SmoothStep(0.03f, -0.03f, way.z));
+    return [=](const Coord3f & direction) {
+        const Color color = Mix(Mix(sky.low, sky.high, SmoothStep(0, 0.7f, -direction.z)), sky.glow,
+                                std::pow(Clamp(-direction.x), 4.0f) * 0.8f);
+        return Mix(land * (1 - 0.5f * Clamp(direction.z)), color, SmoothStep(0.03f, -0.03f, direction.z));
     };
 }
 
 namespace {
 
-Color GrassColor(f32 u, f32 v, u32 variant, const Color & dark, const Color & brightness, u32 seed) {
+Color GrassColor(f32 u, f32 v, u32 variant, const Color & dark, const Color & bright, u32 seed) {
     const f32 blades = MapTileNoise(u, v, variant, 28, 2, seed),
               tufts = MapTileNoise(u, v, variant, 13, 2, seed + 9);
-    return Mix(dark, brightness, Clamp(0.15f + 0.65f * blades + 0.6f * (tufts - 0.45f)));
+    return Mix(dark, bright, Clamp(0.15f + 0.65f * blades + 0.6f * (tufts - 0.45f)));
 }
 
 Color PavingColor(f32 u, f32 v, u32 variant) {  // in rows, each stone with its own shade
@@ -156,7 +156,7 @@ void WriteTiles() {
                    Clamp(0.5f + 0.09f * layers + 0.9f * (MapTileNoise(u, v, variant, 12, 3, 73) - 0.5f))) *
                (0.82f + 0.18f * cracks);
     };
-    const auto dryness = [](f32 u, f32 v, u32 variant) {
+    const auto dryGrass = [](f32 u, f32 v, u32 variant) {
         return GrassColor(u, v, variant, {0.29f, 0.29f, 0.14f}, {0.52f, 0.50f, 0.27f}, 81);
     };
     const auto heath = [](f32 u, f32 v, u32 variant) {  // with some flowers
@@ -178,8 +178,8 @@ void WriteTiles() {
         };
     };
     MapTileWrite(TILE_ROCK, rock);
-    MapTileWrite(TILE_SCREE, blend(rock, dryness, 0.07f, 121));
-    MapTileWrite(TILE_DRY_GRASS, dryness);
+    MapTileWrite(TILE_SCREE, blend(rock, dryGrass, 0.07f, 121));
+    MapTileWrite(TILE_DRY_GRASS, dryGrass);
     MapTileWrite(TILE_HEATH, heath);
     MapTileWrite(TILE_MEADOW, [](f32 u, f32 v, u32 variant) {
         return GrassColor(u, v, variant, {0.24f, 0.28f, 0.12f}, {0.46f, 0.49f, 0.24f}, 86);
@@ -234,7 +234,7 @@ void WriteWater() {
 }
 
 void WriteFireworks() {
-    const auto spark = [](u32 file, f32 core, f32 glow, u32 rays, f32 smoke) {
+    const auto writeSpark = [](u32 file, f32 core, f32 glow, u32 rays, f32 smoke) {
         ImageWrite(file,
                    ImagePaint(
                        64, 64,
@@ -250,10 +250,10 @@ void WriteFireworks() {
                        false),
                    IMAGE_MIPMAPPED);
     };
-    spark(SPARK_FLASH, 0.10f, 0.9f, 0, 0);
-    spark(SPARK_BALL, 0.22f, 0.5f, 6, 0);
-    spark(SPARK_SMOKE, 0.05f, 0.8f, 0, 1);
-    spark(SPARK_STAR, 0.12f, 0.8f, 4, 0);
+    writeSpark(SPARK_FLASH, 0.10f, 0.9f, 0, 0);
+    writeSpark(SPARK_BALL, 0.22f, 0.5f, 6, 0);
+    writeSpark(SPARK_SMOKE, 0.05f, 0.8f, 0, 1);
+    writeSpark(SPARK_STAR, 0.12f, 0.8f, 4, 0);
 }
 
 }  // namespace

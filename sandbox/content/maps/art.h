@@ -5,11 +5,11 @@
 
 void TerrainTexturesWrite();
 void SkyWrite();
-// paint: called with the finished map, to render its images
-void WildsWrite(const std::function<void(const MapFile &)> & paint);
-void FellsWrite(const std::function<void(const MapFile &)> & paint);
-void MoleWrite(const std::function<void(const MapFile &)> & paint);
-void IsleWrite(const std::function<void(const MapFile &)> & paint);
+// renderImages: called with the finished map, to render its images
+void WildsWrite(const std::function<void(const MapFile &)> & renderImages);
+void FellsWrite(const std::function<void(const MapFile &)> & renderImages);
+void MoleWrite(const std::function<void(const MapFile &)> & renderImages);
+void IsleWrite(const std::function<void(const MapFile &)> & renderImages);
 
 enum Ground : u32 {
     GROUND_SAND,
@@ -29,7 +29,7 @@ enum Ground : u32 {
 extern const std::vector<MapGroundType> GROUNDS;
 
 // Fractal noise from -1 to 1, with features of about `size` units.
-inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
+inline f32 TerrainNoise(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
     f32 sum = 0, weight = 1, total = 0;
     for (u32 i = 0; i < octaves; ++i, size /= 2, total += weight, weight /= 2)
         sum += weight * (2 * Noise(x / size + 512, y / size + 512, 1024, seed + i) - 1);
@@ -37,8 +37,8 @@ inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
 }
 
 // The same noise, rotated: unrotated it would follow the rows of tiles.
-inline f32 Patches(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
-    return Hills(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, octaves, seed);
+inline f32 RotatedTerrainNoise(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
+    return TerrainNoise(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, octaves, seed);
 }
 
 // Colours that water reflects. The sun is in the west.
@@ -58,19 +58,19 @@ MapWeather NightWeather(const MapWeather & day);
 MapShore TraceShore(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
 
 // Keeps plants away from the chest that the game server puts there.
-inline bool IsNearChest(f32 x, f32 y, u32 ground) {
-    const Coord2f chest = TownGetPlace(ground, PLACE_CHEST).point;
+inline bool IsNearChest(f32 x, f32 y, u32 mapFile) {
+    const Coord2f chest = TownGetPlace(mapFile, PLACE_CHEST).point;
     return std::hypot(chest.x - x, chest.y - y) < 60;
 }
 
 f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height);
 // 0 in the beds of streams on slopes, 1 between them
-f32 Gullies(f32 x, f32 y);
+f32 GullyFactor(f32 x, f32 y);
 // Chooses the ground from grass in valleys over heath to rock. Adjacent types look similar.
 u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope);
 
 // Grass with flowers, denser on green ground. flowers: density
-std::vector<MapPlant> Meadow(f32 flowers);
+std::vector<MapPlant> MakeMeadowPlants(f32 flowerDensity);
 
 // Distance from a point to a path.
 f32 DistanceToPath(const Coord2f & position, const std::vector<Coord2f> & path);

@@ -12,40 +12,42 @@ const std::vector<Coord2f> ROAD = {{0, -9600},   {150, -8200}, {-500, -6300}, {-
 constexpr Coord2f RING = {60, -8290};  // circle of standing stones at the arrival point
 
 f32 HeightAt(f32 x, f32 y) {
-    const f32 rim =
-        SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 83));
-    const f32 road = DistanceToPath({x, y}, ROAD), ring = std::hypot(x - RING.x, y - RING.y);
-    const f32 backs = 420 + 520 * std::fabs(Hills(x, 0.6f * y, 3000, 3, 85)) + 40 * Hills(x, y, 620, 3, 86);
-    const f32 land = Mix(210 + rim * 120, backs + rim * (1500 + 900 * Hills(x, y, 2800, 4, 87)),
-                         SmoothStep(60, 1700, road));
-    return Mix(250, land + 150 * rim * (Gullies(x, y) - 1), SmoothStep(400, 900, ring));
+    const f32 edgeRise =
+        SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * TerrainNoise(x, y, 2600, 2, 83));
+    const f32 roadDistance = DistanceToPath({x, y}, ROAD), ringDistance = std::hypot(x - RING.x, y - RING.y);
+    const f32 ridges =
+        420 + 520 * std::fabs(TerrainNoise(x, 0.6f * y, 3000, 3, 85)) + 40 * TerrainNoise(x, y, 620, 3, 86);
+    const f32 land =
+        Mix(210 + edgeRise * 120, ridges + edgeRise * (1500 + 900 * TerrainNoise(x, y, 2800, 4, 87)),
+            SmoothStep(60, 1700, roadDistance));
+    return Mix(250, land + 150 * edgeRise * (GullyFactor(x, y) - 1), SmoothStep(400, 900, ringDistance));
 }
 
-u32 TypeAt(f32 x, f32 y) {
-    constexpr f32 WAY_HOME = -8900, WIND = 1500;
-    const f32 road = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
-    if (road < MAP_TILE_SIZE || IsNearChest(x, y, MAP_FELLS)) return GROUND_DIRT;
-    const u32 growth =
-        NaturalGroundAt(x, y, HeightAt(x, y) + WIND * SmoothStep(-0.4f, 0.1f, Hills(x, y, 1500, 3, 88)),
-                        SlopeAt(x, y, HeightAt));
-    return growth == GROUND_DRY_GRASS                          ? GROUND_HEATH
-           : growth == GROUND_MEADOW || growth == GROUND_GRASS ? GROUND_DRY_GRASS
-                                                               : growth;
+u32 GroundTypeAt(f32 x, f32 y) {
+    constexpr f32 ROAD_END_Y = -8900, WIND_HEIGHT_BONUS = 1500;
+    const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(ROAD_END_Y - y, 0.0f));
+    if (roadDistance < MAP_TILE_SIZE || IsNearChest(x, y, MAP_FELLS)) return GROUND_DIRT;
+    const u32 ground = NaturalGroundAt(
+        x, y, HeightAt(x, y) + WIND_HEIGHT_BONUS * SmoothStep(-0.4f, 0.1f, TerrainNoise(x, y, 1500, 3, 88)),
+        SlopeAt(x, y, HeightAt));
+    return ground == GROUND_DRY_GRASS                          ? GROUND_HEATH
+           : ground == GROUND_MEADOW || ground == GROUND_GRASS ? GROUND_DRY_GRASS
+                                                               : ground;
 }
 
 void Build(MapFile * map) {
     constexpr u32 STONES = 15;
     Settlement fells(map);
     for (u32 i = 0; i < STONES; ++i) {  // one stone has fallen
-        const f32 turn = 6.2832f * static_cast<f32>(i) / STONES;
-        const Coord2f at = {RING.x + 340 * std::sin(turn), RING.y + 340 * std::cos(turn)};
+        const f32 angle = 6.2832f * static_cast<f32>(i) / STONES;
+        const Coord2f at = {RING.x + 340 * std::sin(angle), RING.y + 340 * std::cos(angle)};
         if (i != 5 && DistanceToPath(at, ROAD) > 200)
-            fells.AddProp(PROP_STONE, at, turn * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
+            fells.AddProp(PROP_STONE, at, angle * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
     }
     for (i32 i = -26; i <= 26; ++i) {  // a frontier line across the hills
         const f32 along = static_cast<f32>(i) * 330;
         for (const f32 line : {-4900.0f, 900.0f}) {
-            const Coord2f at = {along, line + 420 * Hills(along, line, 2400, 2, 82)};
+            const Coord2f at = {along, line + 420 * TerrainNoise(along, line, 2400, 2, 82)};
             if (DistanceToPath(at, ROAD) > 130)
                 fells.AddProp(PROP_STONE, at, 4 * along,
                               0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
@@ -63,21 +65,21 @@ void Build(MapFile * map) {
 
 }  // namespace
 
-void FellsWrite(const std::function<void(const MapFile &)> & paint) {
+void FellsWrite(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({10, 10}, GROUNDS);
-    map.MakeGround(HeightAt, TypeAt);
+    map.MakeGround(HeightAt, GroundTypeAt);
     Build(&map);
     map.starts = {{0, -3000}};
     map.camera = {-1100, -9900, 800};
     map.cameraTarget = {0, -8100, 250};
-    MapWeather & wind = map.weather;
-    wind.fog = {0.60f, 0.71f, 0.82f};
-    wind.fogStart = 2500, wind.fogEnd = 20000;
-    wind.ambient = {0.74f, 0.78f, 0.94f, 0.76f};
-    wind.sun = {1, 0.90f, 0.76f, 0.75f};
-    wind.wind = 600;
-    wind.sky = SKY_MORNING, wind.clouds = SKY_CLOUDS_EVENING, wind.cloudScroll = 0.05f;
-    map.regions = {{NightWeather(wind), {}, 0, 0, MAP_WEATHER_DUSK}, {wind, {}, 0, 0, MAP_WEATHER_DAY}};
+    MapWeather & weather = map.weather;
+    weather.fog = {0.60f, 0.71f, 0.82f};
+    weather.fogStart = 2500, weather.fogEnd = 20000;
+    weather.ambient = {0.74f, 0.78f, 0.94f, 0.76f};
+    weather.sun = {1, 0.90f, 0.76f, 0.75f};
+    weather.wind = 600;
+    weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS_EVENING, weather.cloudScroll = 0.05f;
+    map.regions = {{NightWeather(weather), {}, 0, 0, MAP_WEATHER_DUSK}, {weather, {}, 0, 0, MAP_WEATHER_DAY}};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.reflections = {
         {{0, 0, -300},
@@ -90,5 +92,5 @@ void FellsWrite(const std::function<void(const MapFile &)> & paint) {
     map.plantZones = {{heath, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, 0}, {-EDGE, 0}}},
                       {heath, {{-EDGE, 0}, {EDGE, 0}, {EDGE, -EDGE}, {-EDGE, -EDGE}}}};
     map.Write(MAP_FELLS);
-    paint(map);
+    renderImages(map);
 }

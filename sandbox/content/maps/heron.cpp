@@ -12,14 +12,14 @@ TownPlan HeronPlan() {
     plan.road[0] = plan.square, plan.roadHalfWidth = 120, plan.pavedUntilY = BANK - DECK_END / 2;
     plan.adjustHeight = [=](f32 x, f32 y, f32 land) {
         if (IsOnDeck(x, y)) return plan.groundHeight;
-        const f32 river =
-            SmoothStep(760, 420, y + 160 * Hills(x, y, 600, 2, 72)) * SmoothStep(2600, 1900, std::fabs(x));
-        const f32 bed = Mix(land, -24 + 14 * Hills(x, y, 420, 2, 71), river);
-        bool isBeside = false;  // deep water next to the deck, so that nobody steps off
+        const f32 river = SmoothStep(760, 420, y + 160 * TerrainNoise(x, y, 600, 2, 72)) *
+                          SmoothStep(2600, 1900, std::fabs(x));
+        const f32 bed = Mix(land, -24 + 14 * TerrainNoise(x, y, 420, 2, 71), river);
+        bool isBesideDeck = false;  // deep water next to the deck, so that nobody steps off
         for (const f32 right : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
             for (const f32 up : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
-                isBeside |= IsOnDeck(x + right, y + up);
-        if (isBeside && (bed < 0 || y < BANK)) return -260.0f;
+                isBesideDeck |= IsOnDeck(x + right, y + up);
+        if (isBesideDeck && (bed < 0 || y < BANK)) return -260.0f;
         return Mix(
             plan.groundHeight, bed,
             SmoothStep(0, MAP_TILE_SIZE, DistanceToPath({x, y}, {{0, BANK}, {0, 1500}}) - MAP_TILE_SIZE));
@@ -34,14 +34,14 @@ TownPlan HeronPlan() {
     plan.groundReplacements = {{GROUND_SAND, GROUND_DRY_GRASS}};
     plan.plants = {{{PROP_REEDS}, 4, 0.12f, 0, 1, ZONE_AT_ANY_HEIGHT}, {{PROP_GRASS}, 2, 0.3f}};
     plan.tree = PROP_OAK, plan.treeCount = 30;
-    MapWeather & mist = plan.weather;
-    mist.fog = {0.70f, 0.74f, 0.72f};
-    mist.fogStart = 300, mist.fogEnd = 4800;
-    mist.ambient = {0.76f, 0.84f, 0.88f, 0.80f};
-    mist.sun = {1, 0.96f, 0.84f, 0.55f};
-    mist.sky = SKY_MARSH, mist.clouds = SKY_CLOUDS_MARSH;
-    mist.isStill = true;
-    mist.waterPattern = WATER_PATTERN, mist.water = {0.12f, 0.20f, 0.17f, 0.80f};
+    MapWeather & weather = plan.weather;
+    weather.fog = {0.70f, 0.74f, 0.72f};
+    weather.fogStart = 300, weather.fogEnd = 4800;
+    weather.ambient = {0.76f, 0.84f, 0.88f, 0.80f};
+    weather.sun = {1, 0.96f, 0.84f, 0.55f};
+    weather.sky = SKY_MARSH, weather.clouds = SKY_CLOUDS_MARSH;
+    weather.isStill = true;
+    weather.waterPattern = WATER_PATTERN, weather.water = {0.12f, 0.20f, 0.17f, 0.80f};
     plan.reflection = MakeSkyReflection(REFLECTED_MARSH, {0.34f, 0.38f, 0.28f});
     return plan;
 }

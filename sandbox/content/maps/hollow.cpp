@@ -12,52 +12,52 @@ constexpr f32 STATUE_X = 192, STATUE_Y = 1248;
 class Hollow : public Settlement {
 public:
     using Settlement::Settlement;
-    void Build() { Walls(), Square(), Houses(), Quay(), Trees(); }
+    void Build() { AddWalls(), AddSquare(), AddHouses(), AddQuay(), AddTrees(); }
 
 private:
-    void Walls();
-    void Square();
-    void Houses();
-    void Quay();
-    void Trees();
+    void AddWalls();
+    void AddSquare();
+    void AddHouses();
+    void AddQuay();
+    void AddTrees();
 };
 
-void Hollow::Walls() {
-    constexpr u32 PIECES = 7;
-    constexpr f32 END = WALL_LENGTH * (PIECES + 0.5f);
-    GateWall(PIECES);
+void Hollow::AddWalls() {
+    constexpr u32 SEGMENTS = 7;
+    constexpr f32 END = WALL_LENGTH * (SEGMENTS + 0.5f);
+    AddGateWall(SEGMENTS);
     for (const f32 side : {1.0f, -1.0f}) {
         m_map->AddOccluder({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * END, TOWN_WALL_Y}, 80);
         AddTower({side * (END + 30), TOWN_WALL_Y + 8}, side * 90);
         m_map->AddProp(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
         AddProp(PROP_STATUE, {side * STATUE_X, STATUE_Y}, 180);
         // A hedge continues the wall.
-        constexpr f32 HEDGE = END + 80, HEDGE_END = HEDGE + 420, HALF = 26;
+        constexpr f32 HEDGE = END + 80, HEDGE_END = HEDGE + 420, HALF_DEPTH = 26;
         for (f32 x = HEDGE; x <= HEDGE_END; x += 34)
             AddProp(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
-        m_map->AddWall({{side * HEDGE, TOWN_WALL_Y - HALF},
-                        {side * HEDGE_END, TOWN_WALL_Y - HALF},
-                        {side * HEDGE_END, TOWN_WALL_Y + HALF},
-                        {side * HEDGE, TOWN_WALL_Y + HALF}});
+        m_map->AddWall({{side * HEDGE, TOWN_WALL_Y - HALF_DEPTH},
+                        {side * HEDGE_END, TOWN_WALL_Y - HALF_DEPTH},
+                        {side * HEDGE_END, TOWN_WALL_Y + HALF_DEPTH},
+                        {side * HEDGE, TOWN_WALL_Y + HALF_DEPTH}});
     }
     AddProp(PROP_SIGNPOST, {190, 1830}, 225);  // at the border of the town's land
 }
 
-void Hollow::Square() {
+void Hollow::AddSquare() {
     AddProp(PROP_WELL, {0, 0});
     // Stalls with their decoration. Each faces its trader.
     const struct {
         PropFile file;
         Coord2f at;
         f32 degrees;
-        PropFile beside;
+        PropFile decoration;
     } STALLS[] = {{PROP_STALL, {-215, 175}, 165, PROP_CRATE},
                   {PROP_STALL_CLOTH, {250, 262}, 222, PROP_BARREL},
                   {PROP_STALL_IRON, {-265, -150}, 60, PROP_BARREL},
                   {PROP_STALL_SCROLLS, {175, -215}, 290, PROP_CRATE}};
-    for (const auto & [file, at, degrees, beside] : STALLS) {
+    for (const auto & [file, at, degrees, decoration] : STALLS) {
         AddProp(file, at, degrees);
-        AddProp(beside, {at.x + 78, at.y - 14}, degrees + 20);
+        AddProp(decoration, {at.x + 78, at.y - 14}, degrees + 20);
     }
     AddProp(PROP_BARREL, {-318, 205}), AddProp(PROP_CRATE, {-296, 232}, 40),
         AddProp(PROP_CRATE, {470, 30}, 65);
@@ -67,7 +67,7 @@ void Hollow::Square() {
 }
 
 // Doors face the square and the streets. Adjacent houses differ.
-void Hollow::Houses() {
+void Hollow::AddHouses() {
     const struct {
         PropFile file;
         Coord2f at;
@@ -127,7 +127,7 @@ void Hollow::Houses() {
         AddLantern(lamp, lamp.x > 0 ? 270 : 90);
 }
 
-void Hollow::Quay() {
+void Hollow::AddQuay() {
     for (const f32 side : {1.0f, -1.0f}) {  // rocks where the beach begins
         AddProp(PROP_ROCK, {side * 432, -1468}, side * 70, 1.5f, -14);
         AddProp(PROP_ROCK, {side * 446, -1412}, side * 200, 1.1f, -10);
@@ -150,7 +150,7 @@ void Hollow::Quay() {
         AddProp(PROP_BOAT, at, degrees, scale, -m_map->GroundHeight(at));
 }
 
-void Hollow::Trees() {
+void Hollow::AddTrees() {
     for (const Coord2f & at : {Coord2f{330, 430},
                                {-640, 20},
                                {660, -70},
@@ -183,14 +183,14 @@ TownPlan HollowPlan() {
         return std::fabs(x) == STATUE_X && y == STATUE_Y ? groundHeight + 14 : land;
     };
     plan.addProps = [](MapFile * map) { Hollow(map).Build(); };
-    MapWeather & evening = plan.weather;
-    evening.fog = {0.72f, 0.60f, 0.52f};
-    evening.fogStart = 2000, evening.fogEnd = 12000;
-    evening.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
-    evening.sun = {1, 0.80f, 0.56f, 0.85f};
-    evening.bloom = 0.25f;
-    evening.sky = SKY_EVENING, evening.clouds = SKY_CLOUDS_EVENING, evening.sunDisc = SKY_SUN;
-    evening.waterPattern = WATER_PATTERN;
+    MapWeather & weather = plan.weather;
+    weather.fog = {0.72f, 0.60f, 0.52f};
+    weather.fogStart = 2000, weather.fogEnd = 12000;
+    weather.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
+    weather.sun = {1, 0.80f, 0.56f, 0.85f};
+    weather.bloom = 0.25f;
+    weather.sky = SKY_EVENING, weather.clouds = SKY_CLOUDS_EVENING, weather.sunDisc = SKY_SUN;
+    weather.waterPattern = WATER_PATTERN;
     plan.reflection = MakeSkyReflection({{0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}},
                                         {0.34f, 0.31f, 0.26f});
     return plan;

@@ -20,7 +20,7 @@ struct Symbol {  // symbols are drawn from top to bottom, so that nearer ones co
     } kind;
 };
 
-constexpr f32 IsBetween(f32 value, f32 low, f32 height) { return value > low && value < height ? 1 : 0; }
+constexpr f32 IsBetween(f32 value, f32 low, f32 high) { return value > low && value < high ? 1 : 0; }
 
 class InkPainter {
 public:
@@ -54,8 +54,8 @@ private:
     f32 Height(f32 x, f32 y) const { return m_drawing.height(x, y); }
     f32 DistanceToLocation(f32 x, f32 y) const {  // includes space for the name below the location
         f32 nearest = 1e9f;
-        for (const Coord2f & addTick : m_drawing.locations)
-            nearest = std::min(nearest, std::hypot(0.62f * (addTick.x - x), addTick.y + 14 - y));
+        for (const Coord2f & location : m_drawing.locations)
+            nearest = std::min(nearest, std::hypot(0.62f * (location.x - x), location.y + 14 - y));
         return nearest;
     }
     f32 DistanceToRiver(f32 x, f32 y) const {
@@ -348,16 +348,16 @@ private:
             cairo_rectangle(m_cairo, inset, inset, w - 2 * inset, h - 2 * inset);
             StrokePath(Fade(SEPIA, 0.9f), inset == 56 ? 3 : 1.5);
         }
-        const auto ticks = [&](f64 length, auto addTick) {
+        const auto fillTicks = [&](f64 length, auto addTick) {
             const u32 count = static_cast<u32>(length / 64);
             for (u32 i = 0; i < count; i += 2) addTick(length * i / count, length / count);
             FillPath(Fade(SEPIA, 0.8f));
         };
-        ticks(w - 140, [&](f64 at, f64 tickLength) {
+        fillTicks(w - 140, [&](f64 at, f64 tickLength) {
             cairo_rectangle(m_cairo, 70 + at, 59, tickLength, 8),
                 cairo_rectangle(m_cairo, 70 + at, h - 67, tickLength, 8);
         });
-        ticks(h - 140, [&](f64 at, f64 tickLength) {
+        fillTicks(h - 140, [&](f64 at, f64 tickLength) {
             cairo_rectangle(m_cairo, 59, 70 + at, 8, tickLength),
                 cairo_rectangle(m_cairo, w - 67, 70 + at, 8, tickLength);
         });

@@ -8,4 +8,4 @@ struct InkDrawing {
     std::function<f32(f32 x, f32 y)> height;  // by texel; above 0: land, about 1: summits
     std::vector<Coord2f> locations;           // locations to keep free, in texels
 };
-void InkDraw(const InkDrawing & sheet);
+void InkDraw(const InkDrawing & drawing);

@@ -8,24 +8,27 @@
 namespace {
 
 constexpr f32 GROUND = 150, SEABED = -300;
-const std::vector<Coord2f> WAY = {{0, -900}, {0, 480}};
+const std::vector<Coord2f> PATH = {{0, -900}, {0, 480}};
 
-f32 FromMiddle(f32 x, f32 y) { return std::hypot(x * 0.9f, y) + 120 * Hills(x, y, 900, 2, 61); }
-
-f32 HeightAt(f32 x, f32 y) {
-    const f32 far = FromMiddle(x, y);
-    // A meadow, a slope to the beach, and a wooded hill in the north.
-    const f32 hill =
-        420 * SmoothStep(620, 1250, y) * SmoothStep(1900, 1300, far) * SmoothStep(1500, 700, std::fabs(x));
-    const f32 beach = BeachHeight(1866 - far);
-    return LimitWadingDepth(std::max(Mix(GROUND + hill, beach, SmoothStep(1150, 1750, far)), SEABED));
+f32 DistanceFromCentre(f32 x, f32 y) {
+    return std::hypot(x * 0.9f, y) + 120 * TerrainNoise(x, y, 900, 2, 61);
 }
 
-u32 TypeAt(f32 x, f32 y) {
-    if (DistanceToPath({x, y}, WAY) < 100 || std::hypot(x, y) < 260) return GROUND_PAVING;
+f32 HeightAt(f32 x, f32 y) {
+    const f32 centreDistance = DistanceFromCentre(x, y);
+    // A meadow, a slope to the beach, and a wooded hill in the north.
+    const f32 hill = 420 * SmoothStep(620, 1250, y) * SmoothStep(1900, 1300, centreDistance) *
+                     SmoothStep(1500, 700, std::fabs(x));
+    const f32 beach = BeachHeight(1866 - centreDistance);
+    return LimitWadingDepth(
+        std::max(Mix(GROUND + hill, beach, SmoothStep(1150, 1750, centreDistance)), SEABED));
+}
+
+u32 GroundTypeAt(f32 x, f32 y) {
+    if (DistanceToPath({x, y}, PATH) < 100 || std::hypot(x, y) < 260) return GROUND_PAVING;
     if (IsNearChest(x, y, MAP_ISLE)) return GROUND_DIRT;
     const f32 height = HeightAt(x, y);
-    if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
+    if (height < 42 + 26 * TerrainNoise(x, y, 260, 2, 64)) return GROUND_SAND;
     if (height < 80) return GROUND_DRY_GRASS;
     return NaturalGroundAt(x, y, height, SlopeAt(x, y, HeightAt) * 0.7f);  // less erosion under trees
 }
@@ -46,42 +49,42 @@ void Build(MapFile * map) {
     }
     for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.AddLanternPair({112, y}, {-112, y});
     isle.AddCampfire({-230, 250});
-    for (u32 i = 0, left = 130; i < 4000 && left; ++i) {
+    for (u32 i = 0, remaining = 130; i < 4000 && remaining; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 6) - 0.5f) * 3400, (HashFraction(i, 2, 6) - 0.5f) * 3400};
         const f32 height = map->GroundHeight(at);
-        if (std::hypot(at.x, at.y - 100) < 720 || height < 70 || DistanceToPath(at, WAY) < 260) continue;
+        if (std::hypot(at.x, at.y - 100) < 720 || height < 70 || DistanceToPath(at, PATH) < 260) continue;
         if (height < GROUND + 30 && i % 4) continue;  // only a few on the meadow
-        --left;
+        --remaining;
         isle.AddTree(i % 3 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashFraction(i, 3, 6));
     }
 }
 
 }  // namespace
 
-void IsleWrite(const std::function<void(const MapFile &)> & paint) {
+void IsleWrite(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({4, 4}, GROUNDS);
-    map.MakeGround(HeightAt, TypeAt);
+    map.MakeGround(HeightAt, GroundTypeAt);
     Build(&map);
     map.starts = {{0, -300}};
     map.camera = {-1100, -2300, 700};
     map.cameraTarget = {60, 200, 160};
 
-    MapWeather & morning = map.weather;
-    morning.fog = {0.78f, 0.80f, 0.78f};
-    morning.fogStart = 2500, morning.fogEnd = 12000;
-    morning.ambient = {0.74f, 0.82f, 0.96f, 0.72f};
-    morning.sun = {1, 0.92f, 0.74f, 0.90f};
-    morning.bloom = 0.15f;
-    morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
-    morning.waterPattern = WATER_PATTERN;
-    map.regions = {{NightWeather(morning), {}, 0, 0, MAP_WEATHER_DUSK}, {morning, {}, 0, 0, MAP_WEATHER_DAY}};
+    MapWeather & weather = map.weather;
+    weather.fog = {0.78f, 0.80f, 0.78f};
+    weather.fogStart = 2500, weather.fogEnd = 12000;
+    weather.ambient = {0.74f, 0.82f, 0.96f, 0.72f};
+    weather.sun = {1, 0.92f, 0.74f, 0.90f};
+    weather.bloom = 0.15f;
+    weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
+    weather.waterPattern = WATER_PATTERN;
+    map.regions = {{NightWeather(weather), {}, 0, 0, MAP_WEATHER_DUSK}, {weather, {}, 0, 0, MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore({0, 0}, 0, 360, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, {0, -1700}, 500, 1200}};
     map.reflections = {{{0, 0, -240}, true, MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
-    map.plantZones = {{Meadow(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
-                      {Meadow(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
+    map.plantZones = {{MakeMeadowPlants(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
+                      {MakeMeadowPlants(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
     map.Write(MAP_ISLE);
-    paint(map);
+    renderImages(map);
 }

@@ -13,43 +13,44 @@ constexpr f32 GROUND = 64, SEABED = -260;
 const std::vector<Coord2f> YARD = {{0, -420}, {0, 380}}, NECK = {{0, 300}, {0, 1500}},
                            DAM = {{0, -700}, {0, 1500}, {60, 2000}, {-140, 2700}, {0, 3500}, {0, 4200}};
 
-f32 FromLand(f32 x, f32 y) {  // distance from the shore; negative on land
-    const f32 mainland = 3600 - y + 500 * Hills(x, y, 1400, 2, 52);
+f32 DistanceFromLand(f32 x, f32 y) {  // distance from the shore; negative on land
+    const f32 mainland = 3600 - y + 500 * TerrainNoise(x, y, 1400, 2, 52);
     return std::min({DistanceToPath({x, y}, YARD) - 660, DistanceToPath({x, y}, NECK) - 420,
                      y > 1300 ? DistanceToPath({x, y}, DAM) - 170 : 1e6f, mainland}) +
-           36 * Hills(x, y, 300, 2, 51);
+           36 * TerrainNoise(x, y, 300, 2, 51);
 }
 
 f32 HeightAt(f32 x, f32 y) {
-    const f32 hills = SmoothStep(3700, 5600, y) * (700 + 500 * Hills(x, y, 1600, 3, 53)) *
+    const f32 hills = SmoothStep(3700, 5600, y) * (700 + 500 * TerrainNoise(x, y, 1600, 3, 53)) *
                       SmoothStep(150, 1200, DistanceToPath({x, y}, DAM));
-    return Mix(GROUND + hills, SEABED, SmoothStep(-10, 190, FromLand(x, y)));
+    return Mix(GROUND + hills, SEABED, SmoothStep(-10, 190, DistanceFromLand(x, y)));
 }
 
-u32 TypeAt(f32 x, f32 y) {
-    const f32 out = FromLand(x, y), road = DistanceToPath({x, y}, DAM) + 16 * Hills(x, y, 200, 1, 30);
+u32 GroundTypeAt(f32 x, f32 y) {
+    const f32 landDistance = DistanceFromLand(x, y),
+              roadDistance = DistanceToPath({x, y}, DAM) + 16 * TerrainNoise(x, y, 200, 1, 30);
     const bool isYard = y < TOWN_WALL_Y + 60;
-    if (road < (isYard ? 110 : 80) || (isYard && std::hypot(x, y) < 330))
+    if (roadDistance < (isYard ? 110 : 80) || (isYard && std::hypot(x, y) < 330))
         return isYard ? GROUND_PAVING : GROUND_DIRT;
-    if (out > -70) return GROUND_ROCK;
-    if (isYard) return Hills(x, y, 420, 2, 33) > 0 ? GROUND_DIRT : GROUND_DRY_GRASS;
-    constexpr f32 WIND = 300;  // makes vegetation as sparse as at this additional height
-    return NaturalGroundAt(x, y, HeightAt(x, y) + WIND, SlopeAt(x, y, HeightAt));
+    if (landDistance > -70) return GROUND_ROCK;
+    if (isYard) return TerrainNoise(x, y, 420, 2, 33) > 0 ? GROUND_DIRT : GROUND_DRY_GRASS;
+    constexpr f32 WIND_HEIGHT_BONUS = 300;  // makes vegetation as sparse as at this additional height
+    return NaturalGroundAt(x, y, HeightAt(x, y) + WIND_HEIGHT_BONUS, SlopeAt(x, y, HeightAt));
 }
 
 class Mole : public Settlement {
 public:
     using Settlement::Settlement;
-    void Build() { Walls(), Yard(), Rocks(); }
+    void Build() { AddWalls(), AddYard(), AddRocks(); }
 
 private:
-    void Walls();
-    void Yard();
-    void Rocks();
+    void AddWalls();
+    void AddYard();
+    void AddRocks();
 };
 
-void Mole::Walls() {
-    GateWall(3);  // the ends of the wall are in the sea
+void Mole::AddWalls() {
+    AddGateWall(3);  // the ends of the wall are in the sea
     for (const f32 side : {1.0f, -1.0f}) {
         for (u32 i = 0; i < 4; ++i) {  // parapets along the narrow land
             const Coord2f at = {side * 350, 520 + WALL_LENGTH * static_cast<f32>(i)};
@@ -59,7 +60,7 @@ void Mole::Walls() {
     }
 }
 
-void Mole::Yard() {
+void Mole::AddYard() {
     AddProp(PROP_WELL, {0, 0});
     AddHouse({-500, 30}, 90), AddHouse({470, 290}, 242), AddHouse({-440, -330}, 60);
     AddTower({430, -420}, 300), AddCampfire({430, -420}, 216, 1.7f);  // a beacon for ships
@@ -73,53 +74,53 @@ void Mole::Yard() {
     AddCampfire({-230, 250}), AddCampfire({0, -720});
 }
 
-void Mole::Rocks() {  // rocks against the waves
-    for (u32 i = 0, left = 90; i < 6000 && left; ++i) {
+void Mole::AddRocks() {  // rocks against the waves
+    for (u32 i = 0, remaining = 90; i < 6000 && remaining; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 8) - 0.5f) * 1700, -1200 + HashFraction(i, 2, 8) * 3300};
-        if (std::fabs(FromLand(at.x, at.y) - 30) > 50 || std::fabs(at.y - TOWN_WALL_Y) < 60) continue;
-        --left;
+        if (std::fabs(DistanceFromLand(at.x, at.y) - 30) > 50 || std::fabs(at.y - TOWN_WALL_Y) < 60) continue;
+        --remaining;
         AddProp(PROP_ROCK, at, HashFraction(i, 3, 8) * 360, 0.9f + 0.9f * HashFraction(i, 4, 8), -8);
     }
-    for (u32 i = 0, left = 60; i < 3000 && left; ++i) {  // woods on the mainland
+    for (u32 i = 0, remaining = 60; i < 3000 && remaining; ++i) {  // woods on the mainland
         const Coord2f at = {(HashFraction(i, 5, 8) - 0.5f) * 6000, 3800 + HashFraction(i, 6, 8) * 1800};
         if (m_map->GroundHeight(at) < 50 || DistanceToPath(at, DAM) < 240) continue;
-        --left;
+        --remaining;
         AddTree(PROP_PINE, at, 0.8f + 0.5f * HashFraction(i, 7, 8));
     }
 }
 
 }  // namespace
 
-void MoleWrite(const std::function<void(const MapFile &)> & paint) {
+void MoleWrite(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({4, 4}, GROUNDS);
-    map.MakeGround(HeightAt, TypeAt);
+    map.MakeGround(HeightAt, GroundTypeAt);
     Mole(&map).Build();
     map.starts = {{0, -300}, {40, 1800}};  // on both sides of the wall, since there is no way around it
     map.camera = {-1300, -1500, 520};
     map.cameraTarget = {0, 200, 60};
 
-    MapWeather & gale = map.weather;
-    gale.fog = {0.50f, 0.56f, 0.58f};
-    gale.fogStart = 900, gale.fogEnd = 7500;
-    gale.ambient = {0.70f, 0.80f, 0.90f, 0.78f};
-    gale.sun = {0.90f, 0.94f, 0.92f, 0.55f};
-    gale.saturation = 0.85f;
-    gale.sky = SKY_MARSH, gale.clouds = SKY_CLOUDS_MARSH, gale.cloudScroll = 0.06f;
-    gale.waterPattern = WATER_PATTERN;
-    gale.water = {0.10f, 0.19f, 0.21f, 0.88f};
-    gale.waveHeight = 2;
-    gale.wind = 600;
-    MapWeather night = gale;  // during the mission, with the last light above the sea
+    MapWeather & weather = map.weather;
+    weather.fog = {0.50f, 0.56f, 0.58f};
+    weather.fogStart = 900, weather.fogEnd = 7500;
+    weather.ambient = {0.70f, 0.80f, 0.90f, 0.78f};
+    weather.sun = {0.90f, 0.94f, 0.92f, 0.55f};
+    weather.saturation = 0.85f;
+    weather.sky = SKY_MARSH, weather.clouds = SKY_CLOUDS_MARSH, weather.cloudScroll = 0.06f;
+    weather.waterPattern = WATER_PATTERN;
+    weather.water = {0.10f, 0.19f, 0.21f, 0.88f};
+    weather.waveHeight = 2;
+    weather.wind = 600;
+    MapWeather night = weather;  // during the mission, with the last light above the sea
     night.sky = SKY_NIGHT, night.clouds = SKY_CLOUDS_EVENING;
     night.fog = {0.20f, 0.22f, 0.30f};
     night.fogStart = 700, night.fogEnd = 6000;
     night.ambient = {0.58f, 0.64f, 0.88f, 0.62f};
     night.sun = {1, 0.72f, 0.52f, 0.55f};
-    map.regions = {{night, {}, 0, 0, MAP_WEATHER_DUSK}, {gale, {}, 0, 0, MAP_WEATHER_DAY}};
+    map.regions = {{night, {}, 0, 0, MAP_WEATHER_DUSK}, {weather, {}, 0, 0, MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore({0, -50}, 40, 320, HeightAt)};
     map.ambience = SOUND_SHORE, map.music = SOUND_WORLD_MUSIC;
     map.reflections = {{{0, 0, -160}, true, MakeSkyReflection(REFLECTED_MARSH, {0.30f, 0.31f, 0.28f})}};
     map.Write(MAP_MOLE);
-    paint(map);
+    renderImages(map);
 }

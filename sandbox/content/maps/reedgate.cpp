@@ -10,27 +10,27 @@ TownPlan ReedgatePlan() {
                  {0, 1400},  {60, 2000},  {-120, 2600}, {40, 3300}};
     plan.square = {0, -350}, plan.squareRadius = 280;
     plan.adjustHeight = [=](f32 x, f32 y, f32 land) {  // pools, except around the camp and the road
-        constexpr f32 DEEPEST = -24;
-        const f32 dry = std::min(std::hypot(x, y + 300) - 640, DistanceToPath({x, y}, plan.road) - 190),
-                  share = SmoothStep(0, 260, dry) * SmoothStep(200, 600, y - plan.shoreY) *
-                          SmoothStep(2100, 1500, y);
+        constexpr f32 MIN_HEIGHT = -24;
+        const f32 distance = std::min(std::hypot(x, y + 300) - 640, DistanceToPath({x, y}, plan.road) - 190),
+                  weight = SmoothStep(0, 260, distance) * SmoothStep(200, 600, y - plan.shoreY) *
+                           SmoothStep(2100, 1500, y);
         // The pools' beds continue to fall below the water's edge: otherwise interpolation between tiles would distort
         // it.
-        const f32 pool = land - 300 * share * std::max(0.0f, Patches(x, y, 520, 1, 73) + 0.02f);
-        return std::max(pool, std::min(land, DEEPEST));
+        const f32 pool = land - 300 * weight * std::max(0.0f, RotatedTerrainNoise(x, y, 520, 1, 73) + 0.02f);
+        return std::max(pool, std::min(land, MIN_HEIGHT));
     };
     plan.hills = 0.4f, plan.treeCount = 90;
     plan.groundReplacements = {{GROUND_PAVING, GROUND_DIRT}, {GROUND_SAND, GROUND_DRY_GRASS}};
     plan.plants = {{{PROP_REEDS}, 4, 0.36f, 0, 1, ZONE_AT_ANY_HEIGHT}, {{PROP_GRASS}, 2, 0.30f}};
-    MapWeather & dusk = plan.weather;
-    dusk.fog = {0.36f, 0.36f, 0.44f};
-    dusk.fogStart = 700, dusk.fogEnd = 8000;
-    dusk.ambient = {0.60f, 0.66f, 0.90f, 0.70f};
-    dusk.sun = {1, 0.64f, 0.42f, 0.65f};
-    dusk.bloom = 0.25f;
-    dusk.sky = SKY_EVENING, dusk.clouds = SKY_CLOUDS_EVENING;
-    dusk.isStill = true;
-    dusk.waterPattern = WATER_PATTERN, dusk.water = {0.08f, 0.13f, 0.16f, 0.85f};
+    MapWeather & weather = plan.weather;
+    weather.fog = {0.36f, 0.36f, 0.44f};
+    weather.fogStart = 700, weather.fogEnd = 8000;
+    weather.ambient = {0.60f, 0.66f, 0.90f, 0.70f};
+    weather.sun = {1, 0.64f, 0.42f, 0.65f};
+    weather.bloom = 0.25f;
+    weather.sky = SKY_EVENING, weather.clouds = SKY_CLOUDS_EVENING;
+    weather.isStill = true;
+    weather.waterPattern = WATER_PATTERN, weather.water = {0.08f, 0.13f, 0.16f, 0.85f};
     plan.reflection = MakeSkyReflection({{0.24f, 0.32f, 0.50f}, {0.50f, 0.42f, 0.42f}, {1, 0.66f, 0.40f}},
                                         {0.24f, 0.24f, 0.20f});
     return plan;

@@ -35,11 +35,11 @@ static const struct {
 
 u32 Settlement::AddProp(u32 file, const Coord2f & position, f32 degrees, f32 scale, f32 lift) {
     const u32 prop = m_map->AddProp(file, position, degrees, scale, lift);
-    constexpr f32 BOULDER = 0.85f;                // smaller rocks can be among reeds
-    if (file == PROP_ROCK && scale >= BOULDER) {  // plants would grow through the rock
+    constexpr f32 MIN_BOULDER_SCALE = 0.85f;                // smaller rocks can be among reeds
+    if (file == PROP_ROCK && scale >= MIN_BOULDER_SCALE) {  // plants would grow through the rock
         u8 & ground = m_map->GroundTypeNear(position);
-        const bool isGrown = !(GROUNDS[ground].kind & TRN_KIND_BARE);
-        if (isGrown && ground != GROUND_SAND) ground = GROUND_DIRT;
+        const bool isPlanted = !(GROUNDS[ground].kind & TRN_KIND_BARE);
+        if (isPlanted && ground != GROUND_SAND) ground = GROUND_DIRT;
     }
     for (const auto & box : SHADOW_BOXES)
         if (box.file == file)
@@ -69,7 +69,7 @@ void Settlement::AddPlannedProp(u32 file, const Coord2f & position, f32 degrees)
 }
 
 void Settlement::AddHouse(const Coord2f & position, f32 degrees, f32 scale) {
-    AddProp(PROP_HOUSES[m_houses++ % std::size(PROP_HOUSES)], position, degrees, scale, -2);
+    AddProp(PROP_HOUSES[m_houseCount++ % std::size(PROP_HOUSES)], position, degrees, scale, -2);
 }
 
 void Settlement::AddTree(u32 file, const Coord2f & position, f32 scale) {
@@ -83,17 +83,17 @@ void Settlement::AddTower(const Coord2f & position, f32 degrees) {
 
 // At most seven lights can illuminate a piece of ground. Beyond that, some streets would stay dark, and others would
 // change.
-static void LightStreet(MapFile * map, const Coord2f & position) {
+static void AddStreetLight(MapFile * map, const Coord2f & position) {
     map->AddLight(position, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
 }
 
 void Settlement::AddLantern(const Coord2f & position, f32 degrees) {
-    AddProp(PROP_LANTERN, position, degrees), LightStreet(m_map, position);
+    AddProp(PROP_LANTERN, position, degrees), AddStreetLight(m_map, position);
 }
 
 void Settlement::AddLanternPair(const Coord2f & first, const Coord2f & second) {
     for (const Coord2f & position : {first, second}) AddProp(PROP_LANTERN, position);
-    LightStreet(m_map, {(first.x + second.x) / 2, (first.y + second.y) / 2});
+    AddStreetLight(m_map, {(first.x + second.x) / 2, (first.y + second.y) / 2});
 }
 
 void Settlement::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
@@ -101,11 +101,11 @@ void Settlement::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
     m_map->AddLight(position, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);
 }
 
-void Settlement::GateWall(u32 pieces) {
+void Settlement::AddGateWall(u32 segments) {
     m_map->SetPropId(m_map->AddProp(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
     for (const f32 side : {1.0f, -1.0f}) {
         m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, 148);
-        for (u32 i = 0; i < pieces; ++i) {
+        for (u32 i = 0; i < segments; ++i) {
             const Coord2f position = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
             AddProp(PROP_WALL, position, side > 0 ? 0 : 180, 1, -4);
         }

@@ -5,13 +5,13 @@
 
 // Beyond wading depth the ground drops steeply. Characters cannot walk down there, so nobody walks into the sea.
 inline f32 LimitWadingDepth(f32 height) {
-    constexpr f32 DEEPEST = -36, BELOW = -150;
-    return height > DEEPEST ? height : std::min(height, BELOW);
+    constexpr f32 MAX_WADING_HEIGHT = -36, DEEP_WATER_HEIGHT = -150;
+    return height > MAX_WADING_HEIGHT ? height : std::min(height, DEEP_WATER_HEIGHT);
 }
 
 // Height of the ground by its distance from the shore, positive on land. Linear on both sides: otherwise interpolation
 // between tiles would distort the shoreline.
-constexpr f32 BeachHeight(f32 fromShore) { return 0.28f * fromShore; }
+constexpr f32 BeachHeight(f32 shoreDistance) { return 0.28f * shoreDistance; }
 
 class Settlement {
 public:
@@ -29,7 +29,7 @@ public:
     void AddLanternPair(const Coord2f & first, const Coord2f & second);  // with a single light between them
     void AddCampfire(const Coord2f & position, f32 height = 0, f32 scale = 1);
     // TOWN_GATE between two towers, with this number of wall segments on each side.
-    void GateWall(u32 pieces);
+    void AddGateWall(u32 segments);
 
 protected:
     static constexpr f32 WALL_LENGTH = 190;  // of a segment
@@ -37,5 +37,5 @@ protected:
     MapFile * m_map;
 
 private:
-    u32 m_houses = 0;
+    u32 m_houseCount = 0;
 };

@@ -23,16 +23,17 @@ struct SkyColors {
     f32 glowReach;
 };
 
-void WriteColors(u32 file, const SkyColors & colors) {
+void WriteSkyColors(u32 file, const SkyColors & colors) {
     constexpr Coord3f SUN = {-0.7071f, 0, 0.7071f};
     const auto paint = [=](f32 u, f32 v) {
         const Coord3f point = DomeAt(u, v);
         const f32 length = std::hypot(point.x, point.y, point.z), elevation = Elevation(point);
-        const f32 toSun = Clamp((point.x * SUN.x + point.z * SUN.z) / length);
-        const f32 west = Clamp(0.5f - point.x / length / 2);  // the western sky is brighter
+        const f32 sunCosine = Clamp((point.x * SUN.x + point.z * SUN.z) / length);
+        const f32 westWeight = Clamp(0.5f - point.x / length / 2);  // the western sky is brighter
         Color sky = Mix(colors.low, colors.high, std::pow(SmoothStep(-0.25f, 0.85f, elevation), 0.8f));
-        sky = Mix(sky, colors.glow, west * west * SmoothStep(0.42f, 0, elevation) * colors.glowReach);
-        sky = Mix(sky, colors.glow, std::pow(toSun, 14.0f) * 0.35f);
+        sky = Mix(sky, colors.glow,
+                  westWeight * westWeight * SmoothStep(0.42f, 0, elevation) * colors.glowReach);
+        sky = Mix(sky, colors.glow, std::pow(sunCosine, 14.0f) * 0.35f);
         return Mix(colors.fog, sky, SmoothStep(0, 0.14f, elevation));
     };
     ImageWrite(file, ImagePaint(512, 256, paint), IMAGE_MIPMAPPED);
@@ -40,31 +41,33 @@ void WriteColors(u32 file, const SkyColors & colors) {
 
 f32 CloudsAt(f32 x, f32 y, u32 seed) {
     constexpr u32 NOISE_CELLS = 1024;
-    const f32 bendX = 0.5f * Noise(x * 1.3f + 300, y * 1.3f + 300, NOISE_CELLS, seed + 20);
-    const f32 bendY = 0.5f * Noise(x * 1.3f + 300, y * 1.3f + 300, NOISE_CELLS, seed + 21);
+    const f32 warpX = 0.5f * Noise(x * 1.3f + 300, y * 1.3f + 300, NOISE_CELLS, seed + 20);
+    const f32 warpY = 0.5f * Noise(x * 1.3f + 300, y * 1.3f + 300, NOISE_CELLS, seed + 21);
     f32 sum = 0, weight = 0.5f, scale = 1;
     for (u32 i = 0; i < 6; ++i, weight *= 0.52f, scale *= 2.07f)
-        sum += weight * Noise((x + bendX) * scale + 512, (y + bendY) * scale + 512, NOISE_CELLS, seed + i);
+        sum += weight * Noise((x + warpX) * scale + 512, (y + warpY) * scale + 512, NOISE_CELLS, seed + i);
     return sum * 1.02f;
 }
 
 struct CloudColors {
     Color bright, dark;
-    f32 from;  // threshold of the noise; lower values give more clouds
+    f32 threshold;  // threshold of the noise; lower values give more clouds
     f32 opacity;
 };
 
 // A flat layer of clouds, which appear denser towards the horizon. They are lit from the sun's side.
 void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
     const auto paint = [=](f32 u, f32 v) {
-        constexpr f32 CURVE = 0.14f, SIZE = 1.5f, TOWARDS_SUN = 0.10f;
+        constexpr f32 CURVE = 0.14f, SIZE = 1.5f, SUN_SAMPLE_OFFSET = 0.10f;
         const Coord3f point = DomeAt(u, v);
         const f32 length = std::hypot(point.x, point.y, point.z),
                   scale = SIZE / (point.z / length + CURVE) / length;
         const f32 x = point.x * scale, y = point.y * scale;
-        const f32 body = CloudsAt(x, y, seed), towardsSun = CloudsAt(x - TOWARDS_SUN, y, seed);
-        const f32 thickness = SmoothStep(colors.from, colors.from + 0.22f, body);
-        const f32 brightness = Clamp(0.72f + 4.5f * (body - towardsSun) - 0.45f * thickness * thickness);
+        const f32 density = CloudsAt(x, y, seed),
+                  densityTowardsSun = CloudsAt(x - SUN_SAMPLE_OFFSET, y, seed);
+        const f32 thickness = SmoothStep(colors.threshold, colors.threshold + 0.22f, density);
+        const f32 brightness =
+            Clamp(0.72f + 4.5f * (density - densityTowardsSun) - 0.45f * thickness * thickness);
         Color cloud = Mix(colors.dark, colors.bright, brightness);
         cloud.a =
             colors.opacity * SmoothStep(0, 0.5f, thickness) * SmoothStep(0.02f, 0.15f, Elevation(point));
@@ -73,9 +76,9 @@ void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
     ImageWrite(file, ImagePaint(2048, 512, paint, false), IMAGE_COMPRESSED);
 }
 
-void WriteNight() {  // also used for fireworks on any map
+void WriteNightSky() {  // also used for fireworks on any map
     ContentUseSet(CONTENT_BASE);
-    WriteColors(
+    WriteSkyColors(
         SKY_NIGHT,
         {{0.15f, 0.18f, 0.29f}, {0.10f, 0.13f, 0.23f}, {0.015f, 0.025f, 0.07f}, {0.16f, 0.17f, 0.28f}, 0.6f});
     ContentUseSet(CONTENT_DEMAND);
@@ -96,9 +99,9 @@ void WriteNight() {  // also used for fireworks on any map
 
 void WriteSun() {
     const auto disc = [](f32 u, f32 v) {
-        const f32 scale = std::hypot(u - 0.5f, v - 0.5f) * 2;
-        return Color{1, 0.97f - 0.12f * scale, 0.88f - 0.30f * scale,
-                     Clamp(SmoothStep(0.12f, 0.09f, scale) + 0.9f * std::pow(Clamp(1 - scale), 3.2f))};
+        const f32 distance = std::hypot(u - 0.5f, v - 0.5f) * 2;
+        return Color{1, 0.97f - 0.12f * distance, 0.88f - 0.30f * distance,
+                     Clamp(SmoothStep(0.12f, 0.09f, distance) + 0.9f * std::pow(Clamp(1 - distance), 3.2f))};
     };
     ImageWrite(SKY_SUN, ImagePaint(256, 256, disc, false), IMAGE_MIPMAPPED);
 }
@@ -106,19 +109,19 @@ void WriteSun() {
 }  // namespace
 
 void SkyWrite() {
-    WriteColors(
+    WriteSkyColors(
         SKY_EVENING,
         {{0.72f, 0.60f, 0.52f}, {0.62f, 0.58f, 0.64f}, {0.15f, 0.24f, 0.46f}, {1.0f, 0.70f, 0.38f}, 0.9f});
-    WriteColors(
+    WriteSkyColors(
         SKY_MORNING,
         {{0.60f, 0.71f, 0.82f}, {0.48f, 0.67f, 0.86f}, {0.10f, 0.28f, 0.60f}, {0.94f, 0.92f, 0.84f}, 0.45f});
-    WriteColors(
+    WriteSkyColors(
         SKY_MARSH,
         {{0.56f, 0.62f, 0.58f}, {0.60f, 0.66f, 0.62f}, {0.34f, 0.44f, 0.47f}, {0.80f, 0.82f, 0.70f}, 0.4f});
     WriteClouds(SKY_CLOUDS, {{1, 0.99f, 0.96f}, {0.56f, 0.63f, 0.74f}, 0.48f, 0.95f}, 12);
     WriteClouds(SKY_CLOUDS_EVENING, {{1, 0.82f, 0.62f}, {0.46f, 0.38f, 0.48f}, 0.50f, 0.95f}, 57);
     WriteClouds(SKY_CLOUDS_MARSH, {{0.76f, 0.80f, 0.77f}, {0.46f, 0.53f, 0.54f}, 0.42f, 0.9f}, 83);
-    WriteNight(), WriteSun();
+    WriteNightSky(), WriteSun();
     const auto mist = [](f32 u, f32 v) {
         return Color{1, 1, 1, SmoothStep(0.30f, 0.62f, FractalNoise(u, v, 4, 6, 12)) * 0.85f};
     };

@@ -12,13 +12,13 @@ TownPlan TarnPlan() {
     plan.groundReplacements = {{GROUND_GRASS, GROUND_SNOW},     {GROUND_MEADOW, GROUND_SNOW},
                                {GROUND_DRY_GRASS, GROUND_THAW}, {GROUND_HEATH, GROUND_THAW},
                                {GROUND_SCREE, GROUND_ROCK},     {GROUND_SAND, GROUND_ROCK}};
-    MapWeather & cold = plan.weather;
-    cold.fog = {0.56f, 0.62f, 0.58f};
-    cold.fogStart = 900, cold.fogEnd = 8000;
-    cold.ambient = {0.74f, 0.82f, 0.96f, 0.80f};
-    cold.sun = {0.90f, 0.94f, 1, 0.60f};
-    cold.sky = SKY_MARSH, cold.clouds = SKY_CLOUDS_MARSH;
-    cold.waterPattern = WATER_PATTERN, cold.water = {0.06f, 0.14f, 0.20f, 0.92f};
+    MapWeather & weather = plan.weather;
+    weather.fog = {0.56f, 0.62f, 0.58f};
+    weather.fogStart = 900, weather.fogEnd = 8000;
+    weather.ambient = {0.74f, 0.82f, 0.96f, 0.80f};
+    weather.sun = {0.90f, 0.94f, 1, 0.60f};
+    weather.sky = SKY_MARSH, weather.clouds = SKY_CLOUDS_MARSH;
+    weather.waterPattern = WATER_PATTERN, weather.water = {0.06f, 0.14f, 0.20f, 0.92f};
     plan.reflection = MakeSkyReflection(REFLECTED_MARSH, {0.50f, 0.52f, 0.54f});
     return plan;
 }

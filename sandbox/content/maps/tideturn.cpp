@@ -2,17 +2,18 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
 
-static void Stands(MapFile * map) {
+static void AddStands(MapFile * map) {
     constexpr u32 SECTIONS = 14;
-    constexpr f32 REACH = 520, BANNERS = 455, STEP = 6.2832f / SECTIONS;
+    constexpr f32 STANDS_RADIUS = 520, BANNER_RADIUS = 455, ANGLE_STEP = 6.2832f / SECTIONS;
     Settlement yard(map);
     for (u32 i = 0; i < SECTIONS; ++i) {
-        const f32 turn = STEP * static_cast<f32>(i), between = turn + STEP / 2;
-        yard.AddProp(PROP_BANNER_WAVE, {BANNERS * std::sin(between), BANNERS * std::cos(between)},
-                     between * 57.2958f + 180);
+        const f32 angle = ANGLE_STEP * static_cast<f32>(i), bannerAngle = angle + ANGLE_STEP / 2;
+        yard.AddProp(PROP_BANNER_WAVE,
+                     {BANNER_RADIUS * std::sin(bannerAngle), BANNER_RADIUS * std::cos(bannerAngle)},
+                     bannerAngle * 57.2958f + 180);
         if (i % (SECTIONS / 2))  // gaps in the north and in the south
-            yard.AddProp(PROP_STANDS, {REACH * std::sin(turn), REACH * std::cos(turn)},
-                         turn * 57.2958f + 180);
+            yard.AddProp(PROP_STANDS, {STANDS_RADIUS * std::sin(angle), STANDS_RADIUS * std::cos(angle)},
+                         angle * 57.2958f + 180);
     }
     for (const f32 y : {650.0f, -650.0f}) yard.AddLanternPair({130, y}, {-130, y});
 }
@@ -23,27 +24,28 @@ TownPlan TideturnPlan() {
     plan.road[0] = {0, 0};
     plan.adjustHeight = [=](f32 x, f32 y, f32 land) {  // a tidal flat
         // The coast is irregular.
-        const f32 bend = 500 * Hills(x, y, 1500, 2, 75), beside = std::fabs(x) + bend;
-        const f32 flats = 26 + 18 * Patches(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, beside - 1500);
-        const f32 isBank = SmoothStep(1000, 720, std::hypot(x, y));
+        const f32 bend = 500 * TerrainNoise(x, y, 1500, 2, 75), beside = std::fabs(x) + bend;
+        const f32 flats =
+            26 + 18 * RotatedTerrainNoise(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, beside - 1500);
+        const f32 bankWeight = SmoothStep(1000, 720, std::hypot(x, y));
         return Mix(Mix(LimitWadingDepth(std::min(flats, land)), land,
                        SmoothStep(1000, 2100, y + bend) * SmoothStep(5200, 3600, beside)),
-                   std::min(plan.groundHeight, land), isBank);
+                   std::min(plan.groundHeight, land), bankWeight);
     };
     plan.sparseness = 300, plan.plants = {};
     plan.groundReplacements = {{GROUND_PAVING, GROUND_SAND},
                                {GROUND_GRASS, GROUND_SAND},
                                {GROUND_MEADOW, GROUND_SAND},
                                {GROUND_DIRT, GROUND_SAND}};
-    plan.treeCount = 40, plan.addProps = Stands;
-    MapWeather & breeze = plan.weather;
-    breeze.fog = {0.70f, 0.78f, 0.84f};
-    breeze.fogStart = 3000, breeze.fogEnd = 16000;
-    breeze.ambient = {0.76f, 0.84f, 0.96f, 0.76f};
-    breeze.sun = {1, 0.93f, 0.80f, 0.95f};
-    breeze.wind = 500, breeze.waveHeight = 2;
-    breeze.sky = SKY_MORNING, breeze.clouds = SKY_CLOUDS, breeze.sunDisc = SKY_SUN;
-    breeze.waterPattern = WATER_PATTERN, breeze.water = {0.08f, 0.30f, 0.36f, 0.80f};
+    plan.treeCount = 40, plan.addProps = AddStands;
+    MapWeather & weather = plan.weather;
+    weather.fog = {0.70f, 0.78f, 0.84f};
+    weather.fogStart = 3000, weather.fogEnd = 16000;
+    weather.ambient = {0.76f, 0.84f, 0.96f, 0.76f};
+    weather.sun = {1, 0.93f, 0.80f, 0.95f};
+    weather.wind = 500, weather.waveHeight = 2;
+    weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
+    weather.waterPattern = WATER_PATTERN, weather.water = {0.08f, 0.30f, 0.36f, 0.80f};
     plan.reflection = MakeSkyReflection(REFLECTED_MORNING, {0.46f, 0.42f, 0.32f});
     return plan;
 }

@@ -8,7 +8,7 @@
 namespace {
 
 // distances from the stair where terraces and their slopes end
-constexpr f32 TERRACE = 1000, SLOPE = 1250;
+constexpr f32 TERRACE_END = 1000, SLOPE_END = 1250;
 
 class Land {
 public:
@@ -18,7 +18,7 @@ public:
                130 * std::sin(x / 700 + 1) * SmoothStep(m_plan.quayHalfWidth, 1100, std::fabs(x));
     }
     f32 HeightAt(f32 x, f32 y) const;
-    u32 TypeAt(f32 x, f32 y) const;
+    u32 GroundTypeAt(f32 x, f32 y) const;
     f32 TerraceHeightAt(f32 x, f32 y) const;
 
 private:
@@ -28,47 +28,50 @@ private:
 f32 Land::TerraceHeightAt(f32 x, f32 y) const {
     f32 height = 0;
     for (const TownTerrace & terrace : m_plan.terraces) {
-        const f32 way = (y - terrace.y) / MAP_TILE_SIZE;
-        const f32 built = Clamp(std::fabs(x) <= STAIR_HALF_WIDTH ? (way + 1) / 3 : way);
-        height += terrace.rise * Mix(built, Clamp((way + 2) / 5), SmoothStep(TERRACE, SLOPE, std::fabs(x)));
+        const f32 tilesInland = (y - terrace.y) / MAP_TILE_SIZE;
+        const f32 steppedHeight =
+            Clamp(std::fabs(x) <= STAIR_HALF_WIDTH ? (tilesInland + 1) / 3 : tilesInland);
+        height += terrace.rise * Mix(steppedHeight, Clamp((tilesInland + 2) / 5),
+                                     SmoothStep(TERRACE_END, SLOPE_END, std::fabs(x)));
     }
     return height;
 }
 
 f32 Land::HeightAt(f32 x, f32 y) const {
-    const f32 fromShore = y - ShoreAt(x);
-    const f32 lumps = 14 * Hills(x, y, 420, 3, 4);
+    const f32 shoreDistance = y - ShoreAt(x);
+    const f32 bumps = 14 * TerrainNoise(x, y, 420, 3, 4);
     const bool isQuay = std::fabs(x) < m_plan.quayHalfWidth;
-    if (fromShore < 0)
-        return LimitWadingDepth(std::max(-700.0f, (isQuay ? -130.0f : 0) + BeachHeight(fromShore)));
+    if (shoreDistance < 0)
+        return LimitWadingDepth(std::max(-700.0f, (isQuay ? -130.0f : 0) + BeachHeight(shoreDistance)));
     // Hills surround the town, with a valley for the road.
-    const f32 toRoad = DistanceToPath({x, y}, m_plan.road);
-    const f32 side = SmoothStep(1500, 4300, std::fabs(x) - 0.12f * std::max(y, 0.0f)),
-              back = SmoothStep(1700, 4800, y) * SmoothStep(170, 1500, toRoad);
-    const f32 ridge = 1150 + 620 * Hills(x, y, 2300, 4, 8);
+    const f32 roadDistance = DistanceToPath({x, y}, m_plan.road);
+    const f32 sideHills = SmoothStep(1500, 4300, std::fabs(x) - 0.12f * std::max(y, 0.0f)),
+              backHills = SmoothStep(1700, 4800, y) * SmoothStep(170, 1500, roadDistance);
+    const f32 ridge = 1150 + 620 * TerrainNoise(x, y, 2300, 4, 8);
     const f32 end = SmoothStep(4000, 5200, y) * 900;
-    const f32 walls = std::max(side, back) * ridge;
-    const f32 gullies = 120 * (Gullies(x, y) - 1) * SmoothStep(200, 700, walls);
-    const f32 hills = (std::max(walls, end) + gullies + 160 * SmoothStep(1700, 3400, y)) *
-                      SmoothStep(-300, 3200, fromShore);
-    const f32 isTown = SmoothStep(1500, 1000, std::hypot(x * 0.9f, y));
+    const f32 hillsWeight = std::max(sideHills, backHills) * ridge;
+    const f32 gullies = 120 * (GullyFactor(x, y) - 1) * SmoothStep(200, 700, hillsWeight);
+    const f32 hills = (std::max(hillsWeight, end) + gullies + 160 * SmoothStep(1700, 3400, y)) *
+                      SmoothStep(-300, 3200, shoreDistance);
+    const f32 townWeight = SmoothStep(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 land = m_plan.groundHeight + hills * m_plan.hills + TerraceHeightAt(x, y) +
-                     lumps * (1 - isTown) * SmoothStep(60, 260, toRoad);
-    const f32 beach = isQuay ? land : Mix(BeachHeight(fromShore), land, SmoothStep(40, 420, fromShore));
+                     bumps * (1 - townWeight) * SmoothStep(60, 260, roadDistance);
+    const f32 beach =
+        isQuay ? land : Mix(BeachHeight(shoreDistance), land, SmoothStep(40, 420, shoreDistance));
     return m_plan.adjustHeight ? m_plan.adjustHeight(x, y, beach) : beach;
 }
 
-u32 Land::TypeAt(f32 x, f32 y) const {
+u32 Land::GroundTypeAt(f32 x, f32 y) const {
     const f32 height = HeightAt(x, y);
-    const auto isNear = [&](const std::vector<Coord2f> & way, f32 reach) {
-        return DistanceToPath({x, y}, way) < reach + 16 * Hills(x, y, 200, 1, 30);
+    const auto isNear = [&](const std::vector<Coord2f> & path, f32 distance) {
+        return DistanceToPath({x, y}, path) < distance + 16 * TerrainNoise(x, y, 200, 1, 30);
     };
     for (const TownTerrace & terrace : m_plan.terraces) {
-        const f32 way = (y - terrace.y) / MAP_TILE_SIZE, beside = std::fabs(x);
-        if (beside <= STAIR_HALF_WIDTH && way >= -1 && way <= 1) return GROUND_PAVING;
-        if (beside < TERRACE && way >= 0 && way <= 1) return GROUND_GRASS;
-        if (beside < TERRACE && way > 1 && way < 3.4f) return GROUND_PAVING;
-        if (beside < TERRACE && way > 1 && way < 5) return GROUND_DIRT;
+        const f32 tilesInland = (y - terrace.y) / MAP_TILE_SIZE, beside = std::fabs(x);
+        if (beside <= STAIR_HALF_WIDTH && tilesInland >= -1 && tilesInland <= 1) return GROUND_PAVING;
+        if (beside < TERRACE_END && tilesInland >= 0 && tilesInland <= 1) return GROUND_GRASS;
+        if (beside < TERRACE_END && tilesInland > 1 && tilesInland < 3.4f) return GROUND_PAVING;
+        if (beside < TERRACE_END && tilesInland > 1 && tilesInland < 5) return GROUND_DIRT;
     }
     const f32 quayEnd = m_plan.terraces.empty() ? m_plan.shoreY + 330 : m_plan.terraces[0].y;
     const bool isQuay = std::fabs(x) < m_plan.quayHalfWidth && y > m_plan.shoreY - 20 && y < quayEnd;
@@ -76,8 +79,8 @@ u32 Land::TypeAt(f32 x, f32 y) const {
         (isNear(m_plan.road, m_plan.roadHalfWidth) && y < m_plan.pavedUntilY))
         return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
-    constexpr f32 WAY_OUT = 2000;  // the visible end of the road is outside of the town's area
-    if (std::hypot(DistanceToPath({x, y}, m_plan.road), std::max(y - WAY_OUT, 0.0f)) <= MAP_TILE_SIZE)
+    constexpr f32 ROAD_END_Y = 2000;  // the visible end of the road is outside of the town's area
+    if (std::hypot(DistanceToPath({x, y}, m_plan.road), std::max(y - ROAD_END_Y, 0.0f)) <= MAP_TILE_SIZE)
         return GROUND_DIRT;
     for (const auto & lane : m_plan.lanes)
         if (isNear(lane, 66)) return GROUND_DIRT;
@@ -89,9 +92,9 @@ class Town : public Settlement {
 public:
     Town(MapFile * map, const TownPlan & plan, const Land & land)
         : Settlement(map), m_plan(plan), m_land(land) {}
-    void Quay();
-    void Terraces();
-    void Woods();
+    void AddQuay();
+    void AddTerraces();
+    void AddWoods();
 
 private:
     const TownPlan & m_plan;
@@ -99,86 +102,86 @@ private:
 };
 
 // The quay wall, with short returns on both sides down to the beach.
-void Town::Quay() {
-    constexpr f32 PIECE = 2 * MAP_TILE_SIZE, KERB = 14, INLAND = 40;
-    const f32 end = std::ceil(m_plan.shoreY / MAP_TILE_SIZE) * MAP_TILE_SIZE,
+void Town::AddQuay() {
+    constexpr f32 SEGMENT = 2 * MAP_TILE_SIZE, KERB = 14, INLAND = 40;
+    const f32 quayY = std::ceil(m_plan.shoreY / MAP_TILE_SIZE) * MAP_TILE_SIZE,
               // the ground ends at the edge of its tiles
-        half = std::floor(m_plan.quayHalfWidth / PIECE) * PIECE;
-    const auto wall = [&](const Coord2f & position, f32 degrees) {
+        halfWidth = std::floor(m_plan.quayHalfWidth / SEGMENT) * SEGMENT;
+    const auto addWall = [&](const Coord2f & position, f32 degrees) {
         AddProp(m_plan.quay, position, degrees, 1,
-                m_map->GroundHeight({0, end + INLAND}) - m_map->GroundHeight(position));
+                m_map->GroundHeight({0, quayY + INLAND}) - m_map->GroundHeight(position));
     };
     for (const f32 side : {1.0f, -1.0f})
-        for (f32 along = PIECE / 2; along < half; along += PIECE) {
-            wall({side * along, end - KERB}, 180);
-            if (along < 2 * PIECE) wall({side * (half + KERB), end - 30 + along}, side * 90);
+        for (f32 along = SEGMENT / 2; along < halfWidth; along += SEGMENT) {
+            addWall({side * along, quayY - KERB}, 180);
+            if (along < 2 * SEGMENT) addWall({side * (halfWidth + KERB), quayY - 30 + along}, side * 90);
         }
 }
 
 // Walls along the terraces, with hedges on top.
-void Town::Terraces() {
-    constexpr f32 HIGH = 88, BEGIN = STAIR_HALF_WIDTH + 34;  // of a wall segment
+void Town::AddTerraces() {
+    constexpr f32 WALL_HEIGHT = 88, WALL_BEGIN_X = STAIR_HALF_WIDTH + 34;
     // blocked strip between the wall and the houses, which is too narrow for the camera
-    constexpr f32 NOOKS = 110;
-    constexpr f32 SKIRT = 16;
+    constexpr f32 BLOCKED_DEPTH = 110;
+    constexpr f32 CLOTHES_MARGIN = 16;
     for (const TownTerrace & terrace : m_plan.terraces) {
-        const f32 scale = terrace.rise / HIGH, length = WALL_LENGTH * scale;
+        const f32 scale = terrace.rise / WALL_HEIGHT, length = WALL_LENGTH * scale;
         for (const f32 side : {1.0f, -1.0f}) {
-            m_map->AddWall({{side * BEGIN, terrace.y - NOOKS},
-                            {side * TERRACE, terrace.y - NOOKS},
-                            {side * TERRACE, terrace.y},
-                            {side * BEGIN, terrace.y}});
+            m_map->AddWall({{side * WALL_BEGIN_X, terrace.y - BLOCKED_DEPTH},
+                            {side * TERRACE_END, terrace.y - BLOCKED_DEPTH},
+                            {side * TERRACE_END, terrace.y},
+                            {side * WALL_BEGIN_X, terrace.y}});
             // Characters keep this distance from the sides of the stair, so that clothes do not clip into them.
-            m_map->AddWall({{side * (STAIR_HALF_WIDTH - SKIRT), terrace.y - STAIR_LENGTH},
-                            {side * BEGIN, terrace.y - STAIR_LENGTH},
-                            {side * BEGIN, terrace.y + 2 * STAIR_LENGTH},
-                            {side * (STAIR_HALF_WIDTH - SKIRT), terrace.y + 2 * STAIR_LENGTH}});
-            for (f32 x = BEGIN + length / 2; x < TERRACE; x += length)
+            m_map->AddWall({{side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y - STAIR_LENGTH},
+                            {side * WALL_BEGIN_X, terrace.y - STAIR_LENGTH},
+                            {side * WALL_BEGIN_X, terrace.y + 2 * STAIR_LENGTH},
+                            {side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y + 2 * STAIR_LENGTH}});
+            for (f32 x = WALL_BEGIN_X + length / 2; x < TERRACE_END; x += length)
                 AddProp(m_plan.wall, {side * x, terrace.y - 2}, 180, scale, -4);
-            for (f32 x = BEGIN + 150; m_plan.hasHedges && x < TERRACE; x += 190)
+            for (f32 x = WALL_BEGIN_X + 150; m_plan.hasHedges && x < TERRACE_END; x += 190)
                 AddProp(m_plan.bush, {side * x, terrace.y + 60}, x * 3, 1.5f, 18);
         }
-        for (f32 way = -0.5f; way < 2; ++way) {
-            const Coord2f position = {0, terrace.y + way * STAIR_LENGTH};
+        for (f32 stairStep = -0.5f; stairStep < 2; ++stairStep) {
+            const Coord2f position = {0, terrace.y + stairStep * STAIR_LENGTH};
             m_map->AddProp(m_plan.stair, position, 180);
         }
         AddLanternPair({STAIR_HALF_WIDTH + 26, terrace.y - 70}, {-STAIR_HALF_WIDTH - 26, terrace.y - 70});
     }
 }
 
-void Town::Woods() {
-    std::vector<Coord2f> treeCount;  // on the slopes
-    for (u32 i = 0; i < 9000 && treeCount.size() < m_plan.treeCount; ++i) {
+void Town::AddWoods() {
+    std::vector<Coord2f> trees;  // on the slopes
+    for (u32 i = 0; i < 9000 && trees.size() < m_plan.treeCount; ++i) {
         const Coord2f position = {(HashFraction(i, 1, 7) - 0.5f) * 7600,
                                   -1300 + HashFraction(i, 2, 7) * 5600};
         const f32 height = m_map->GroundHeight(position) - m_land.TerraceHeightAt(position.x, position.y);
         const bool isTown = std::hypot(position.x * 0.8f, position.y - 100) < 1350;
         if (isTown || height < 90 || height > 900 || DistanceToPath(position, m_plan.road) < 260 ||
-            Hills(position.x, position.y, 700, 2, 19) < 0.05f)
+            TerrainNoise(position.x, position.y, 700, 2, 19) < 0.05f)
             continue;
-        constexpr f32 APART = 170;  // leaves enough space for the camera
-        if (std::any_of(treeCount.begin(), treeCount.end(), [&](const Coord2f & tree) {
-                return std::hypot(tree.x - position.x, tree.y - position.y) < APART;
+        constexpr f32 MIN_TREE_DISTANCE = 170;  // leaves enough space for the camera
+        if (std::any_of(trees.begin(), trees.end(), [&](const Coord2f & tree) {
+                return std::hypot(tree.x - position.x, tree.y - position.y) < MIN_TREE_DISTANCE;
             }))
             continue;
-        treeCount.push_back(position);
+        trees.push_back(position);
         AddTree(i % 4 ? m_plan.tree : m_plan.otherTree, position, 0.8f + 0.5f * HashFraction(i, 3, 7));
     }
     for (u32 i = 0; i < 60; ++i) {
-        const f32 turn = HashFraction(i, 4, 7) * 6.2832f, far = 1150 + HashFraction(i, 5, 7) * 900;
-        const Coord2f position = {std::cos(turn) * far, std::sin(turn) * far};
+        const f32 angle = HashFraction(i, 4, 7) * 6.2832f, distance = 1150 + HashFraction(i, 5, 7) * 900;
+        const Coord2f position = {std::cos(angle) * distance, std::sin(angle) * distance};
         if (position.y < -1250 || DistanceToPath(position, m_plan.road) < 200 ||
             std::fabs(position.y - TOWN_WALL_Y) < 90)
             continue;
         const PropFile file = i % 3 ? m_plan.bush : PROP_ROCK;
         if (file == PROP_BUSH && m_map->GroundHeight(position) < 0) continue;
-        AddProp(file, position, turn * 57, 0.7f + 0.7f * HashFraction(i, 6, 7), -3);
+        AddProp(file, position, angle * 57, 0.7f + 0.7f * HashFraction(i, 6, 7), -3);
     }
 }
 
 }  // namespace
 
-void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & paint) {
+void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & renderImages) {
     std::vector<MapGroundType> grounds = GROUNDS;
     grounds[GROUND_PAVING].file = plan.paving;
     const Land land(plan);
@@ -193,8 +196,8 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     map.starts = {{0, -300}};
     if (plan.addProps) plan.addProps(&map);
     Town town(&map, plan, land);
-    for (const TownProp & thing : GetTownProps(plan.file))
-        if (thing.file) town.AddPlannedProp(thing.file, thing.position, thing.degrees);
+    for (const TownProp & prop : GetTownProps(plan.file))
+        if (prop.file) town.AddPlannedProp(prop.file, prop.position, prop.degrees);
     town.Quay(), town.Terraces(), town.Woods();
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
@@ -207,12 +210,12 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     for (f32 x = 6000; x > plan.quayHalfWidth + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
     for (f32 x = -plan.quayHalfWidth - 90; x > -6000; x -= 110)
         west.points.push_back({x, land.ShoreAt(x) - 6});
-    const auto around = [&](const Coord2f & middle, f32 from, f32 to) {
+    const auto traceShore = [&](const Coord2f & middle, f32 from, f32 to) {
         return TraceShore(middle, from, to, [&](f32 x, f32 y) { return land.HeightAt(x, y); });
     };
     if (plan.isSpit)  // also around the headlands on both sides
-        map.shores = {around({0, 0}, 58, 307), around({-2700, 2600}, 138, 340),
-                      around({3000, 2600}, 20, 220)};
+        map.shores = {traceShore({0, 0}, 58, 307), traceShore({-2700, 2600}, 138, 340),
+                      traceShore({3000, 2600}, 20, 220)};
     else if (plan.hasSurf)
         map.shores = {east, west};
     map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
@@ -227,5 +230,5 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     map.plantZones = {{plan.plants, {{-2800, 3000}, {-300, 3000}, {-200, -1300}, {-2800, -1300}}},
                       {plan.plants, {{200, 3000}, {2800, 3000}, {2800, -1300}, {200, -1300}}}};
     map.Write(plan.file);
-    paint(map);
+    renderImages(map);
 }

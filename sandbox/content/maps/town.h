@@ -32,14 +32,14 @@ struct TownPlan {
     u32 paving = TILE_PAVING;  // texture of the paving
     // replaces the first type of ground by the second
     std::vector<std::pair<Ground, Ground>> groundReplacements = {};
-    std::vector<MapPlant> plants = Meadow(0.15f);
+    std::vector<MapPlant> plants = MakeMeadowPlants(0.15f);
     PropFile tree = PROP_PINE, otherTree = PROP_OAK;  // every fourth tree is of the other type
     u32 treeCount = 225;
     std::function<void(MapFile *)> addProps = {};  // adds everything that is not in townprops.h
     MapWeather weather = {};
     std::function<Color(const Coord3f &)> reflection = {};
 };
-void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & paint);
+void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & renderImages);
 
 TownPlan HollowPlan();
 TownPlan AmberPlan();

@@ -242,8 +242,8 @@ constexpr TownProp FELLS_PROPS[] = {
     {0, {4200, -3600}, 270, PLACE_TEACHER},
 };
 
-inline std::span<const TownProp> GetTownProps(u32 ground) {
-    switch (ground) {
+inline std::span<const TownProp> GetTownProps(u32 mapFile) {
+    switch (mapFile) {
     case MAP_MOLE: return MOLE_PROPS;
     case MAP_ISLE: return ISLE_PROPS;
     case MAP_WILDS: return WILDS_PROPS;
@@ -257,8 +257,8 @@ inline std::span<const TownProp> GetTownProps(u32 ground) {
     }
 }
 // Returns the position of an NPC on this map, a step in front of its building or stall.
-inline TownPlace TownGetPlace(u32 ground, u32 place) {
-    const std::span<const TownProp> props = GetTownProps(ground);
+inline TownPlace TownGetPlace(u32 mapFile, u32 place) {
+    const std::span<const TownProp> props = GetTownProps(mapFile);
     const auto prop = std::ranges::find(props, place, &TownProp::place);
     if (prop == props.end()) return place < TOWN_PLACE_COUNT ? DEFAULT_TOWN_PLACES[place] : TownPlace{};
     const bool isStall = std::ranges::find(PROP_STALLS, prop->file) != std::end(PROP_STALLS);

@@ -14,7 +14,7 @@ static constexpr u32 LOADING_SCREEN_MAPS[] = {5, 40, 44, 6, 60, 25, 29, 22, 31, 
 static constexpr struct ViewParams {
     u32 map;
     Coord3f eye, target;
-    u32 ground = 0;  // MapFileId; 0: the location's own
+    u32 mapFile = 0;  // MapFileId; 0: the location's own
     u32 weather = MAP_WEATHER_DEFAULT;
 } VIEWS[] = {
     {5, {-1050, -2250, 420}, {60, -300, 50}},
@@ -47,7 +47,7 @@ static constexpr struct ViewParams {
     {823, {60, -330, 100}, {-230, -60, 40}},
 };
 
-// Returns a square from the image's centre. wide, high: texels that are averaged into one
+// Returns a square from the image's centre. columns, rows: texels that are averaged into one
 static Image CropSquare(const Image & source, u32 columns, u32 rows) {
     const u32 side = source.height / rows, margin = (source.width - side * columns) / 2;
     return ImagePaint(
@@ -64,12 +64,12 @@ static Image CropSquare(const Image & source, u32 columns, u32 rows) {
         false);
 }
 
-void ViewsRender(u32 ground, const MapFile & map, Views * views) {
+void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
     constexpr u32 WIDTH = 1024, HEIGHT = 512, SIDE = 256;  // displayed with the aspect ratio 4:3
     MapRenderer renderer(map);
     const auto render = [&](u32 map, RenderCamera camera, const MapWeather & weather) {
-        View & view = (*views)[map];
-        if (std::ranges::find(LOADING_SCREEN_MAPS, map) == std::end(LOADING_SCREEN_MAPS)) {
+        View & view = (*views)[mapId];
+        if (std::ranges::find(LOADING_SCREEN_MAPS, mapId) == std::end(LOADING_SCREEN_MAPS)) {
             view.square = renderer.Render(camera, SIDE, SIDE, weather);
             return;
         }
@@ -81,14 +81,14 @@ void ViewsRender(u32 ground, const MapFile & map, Views * views) {
         return At(at.x, at.y, std::max(map.GroundHeight({at.x, at.y}), 0.0f) + at.z);
     };
     for (const ViewParams & view : VIEWS) {
-        const auto mapFile = std::ranges::find(MAP_TO_FILE, view.map, &MapToFile::map);
-        if ((view.ground ? view.ground : mapFile->file) != ground) continue;
+        const auto location = std::ranges::find(MAP_TO_FILE, view.map, &MapToFile::map);
+        if ((view.mapFile ? view.mapFile : location->file) != mapFile) continue;
         const auto region = std::ranges::find(map.regions, view.weather, &MapRegion::tag);
         render(view.map, {aboveGround(view.eye), aboveGround(view.target)},
                view.weather && region != map.regions.end() ? region->weather : map.weather);
     }
     for (const MapToFile & row : MAP_TO_FILE)
-        if (row.file == ground && std::ranges::find(VIEWS, row.map, &ViewParams::map) == std::end(VIEWS))
+        if (row.file == mapFile && std::ranges::find(VIEWS, row.map, &ViewParams::map) == std::end(VIEWS))
             render(row.map,
                    {At(map.camera.x, map.camera.y, map.camera.z),
                     At(map.cameraTarget.x, map.cameraTarget.y, map.cameraTarget.z)},
@@ -99,9 +99,9 @@ void ViewsWrite(const Views & views) {
     constexpr u32 FILES[] = {134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522, 164516,
                              164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969, 283975,
                              283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
-    constexpr u32 FIRST = 5, CAMPAIGNS[] = {27, 29, 40};
+    constexpr u32 FIRST_MAP = 5, CAMPAIGNS[] = {27, 29, 40};
     ContentUseSet(CONTENT_START);  // needed without a request: for cards, and behind portraits
-    ImageWrite(PREGAME_CARD_PVE.file, views.at(FIRST).square, IMAGE_COMPRESSED);
+    ImageWrite(PREGAME_CARD_PVE.file, views.at(FIRST_MAP).square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(CAMPAIGNS); ++i)
         ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(CAMPAIGNS[i]).square, IMAGE_COMPRESSED);
     std::map<u32, u32> portraits = {{PREGAME_REGION_FILES[0], 0}};

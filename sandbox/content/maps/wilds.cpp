@@ -53,79 +53,85 @@ constexpr f32 BRIDGE_Y = -2000, RIVER_HALF_WIDTH = 95;
 // distance from the river's centre line, with an irregular width except at the bridge
 f32 DistanceFromRiver(f32 x, f32 y) {
     return DistanceToPath({x, y}, RIVER) +
-           70 * Hills(x, y, 620, 2, 14) * SmoothStep(110, 420, std::hypot(x, y - BRIDGE_Y));
+           70 * TerrainNoise(x, y, 620, 2, 14) * SmoothStep(110, 420, std::hypot(x, y - BRIDGE_Y));
 }
 
 f32 HeightAt(f32 x, f32 y) {
     const Coord2f at = {x, y};
     const f32 rim =
-        SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 3));
-    const f32 rolling = 330 + 360 * Hills(x, y, 3600, 3, 5) + 36 * Hills(x, y, 620, 3, 6);
-    f32 land = rolling + rim * (1500 + 900 * Hills(x, y, 2800, 4, 7));
-    const f32 cliff = SmoothStep(-120, 60, x * 0.3f + y - 6100 + 500 * Hills(x, y, 1900, 2, 9)) * 620;
-    land += cliff * SmoothStep(400, 2000, DistanceToPath(at, ROAD)) + 180 * rim * (Gullies(x, y) - 1);
-    const f32 road = std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD));
-    land = Mix(210 + rim * 120, land, SmoothStep(60, 1500, road));
+        SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * TerrainNoise(x, y, 2600, 2, 3));
+    const f32 rolling = 330 + 360 * TerrainNoise(x, y, 3600, 3, 5) + 36 * TerrainNoise(x, y, 620, 3, 6);
+    f32 land = rolling + rim * (1500 + 900 * TerrainNoise(x, y, 2800, 4, 7));
+    const f32 cliff = SmoothStep(-120, 60, x * 0.3f + y - 6100 + 500 * TerrainNoise(x, y, 1900, 2, 9)) * 620;
+    land += cliff * SmoothStep(400, 2000, DistanceToPath(at, ROAD)) + 180 * rim * (GullyFactor(x, y) - 1);
+    const f32 roadDistance = std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD));
+    land = Mix(210 + rim * 120, land, SmoothStep(60, 1500, roadDistance));
     // The banks next to the bridge are level, so that its ends rest on them.
-    const f32 river = DistanceFromRiver(x, y), bridge = std::hypot(x, y - BRIDGE_Y);
-    land = Mix(42, land, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, river));
-    const f32 bed = -70 - 50 * SmoothStep(RIVER_HALF_WIDTH, 0, river);
-    if (bridge > 330 || river < RIVER_HALF_WIDTH)
-        land = Mix(bed, land, SmoothStep(RIVER_HALF_WIDTH - 60, RIVER_HALF_WIDTH + 40, river));
-    const f32 lake = std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * Hills(x, y, 1300, 2, 12);
-    const f32 beach = BeachHeight(lake - 1746);
+    const f32 riverDistance = DistanceFromRiver(x, y), bridgeDistance = std::hypot(x, y - BRIDGE_Y);
+    land = Mix(42, land, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, riverDistance));
+    const f32 bed = -70 - 50 * SmoothStep(RIVER_HALF_WIDTH, 0, riverDistance);
+    if (bridgeDistance > 330 || riverDistance < RIVER_HALF_WIDTH)
+        land = Mix(bed, land, SmoothStep(RIVER_HALF_WIDTH - 60, RIVER_HALF_WIDTH + 40, riverDistance));
+    const f32 lakeDistance =
+        std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * TerrainNoise(x, y, 1300, 2, 12);
+    const f32 beach = BeachHeight(lakeDistance - 1746);
     return LimitWadingDepth(
-        Mix(std::min(beach, 9 + 0.1f * beach), land, SmoothStep(1790, 3000, lake)));  // flat: a marsh
+        Mix(std::min(beach, 9 + 0.1f * beach), land, SmoothStep(1790, 3000, lakeDistance)));  // flat: a marsh
 }
 
-u32 TypeAt(f32 x, f32 y) {
+u32 GroundTypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
     const f32 slope = SlopeAt(x, y, HeightAt);
     const bool isBank = DistanceFromRiver(x, y) < RIVER_HALF_WIDTH + 70;  // overgrown in spite of the slope
     if (height < 20 && !isBank) return GROUND_SAND;
-    constexpr f32 WAY_HOME = -8900;  // the road leads back to the town here
-    const f32 road = std::hypot(DistanceToPath({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
+    constexpr f32 ROAD_END_Y = -8900;  // the road leads back to the town here
+    const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(ROAD_END_Y - y, 0.0f));
     // Two tiles wide: with other widths the road would lose a tile here and there, and get notches.
-    if (std::min(road, DistanceToPath({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE || IsNearChest(x, y, MAP_WILDS))
+    if (std::min(roadDistance, DistanceToPath({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE ||
+        IsNearChest(x, y, MAP_WILDS))
         return GROUND_DIRT;
-    if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
-    const f32 snow = height - 2000 - 600 * Hills(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
+    if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * TerrainNoise(x, y, 500, 3, 23)) return GROUND_ASH;
+    const f32 snow =
+        height - 2000 - 600 * TerrainNoise(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
     if (isBank) return GROUND_MEADOW;
     // Drier grass grows as on heights, and along the river
-    const f32 moor = 850 * std::max(SmoothStep(-0.3f, 0.2f, Hills(x, y, 2600, 2, 29)),
-                                    0.8f * SmoothStep(900, 200, DistanceFromRiver(x, y)));
-    const u32 growth = NaturalGroundAt(x, y, height + moor, slope);
-    constexpr f32 HEATH = 900;  // grows on heights alone
-    return growth == GROUND_HEATH && height + 300 * Hills(x, y, 700, 2, 30) < HEATH ? GROUND_DRY_GRASS
-                                                                                    : growth;
+    const f32 moorHeightBonus = 850 * std::max(SmoothStep(-0.3f, 0.2f, TerrainNoise(x, y, 2600, 2, 29)),
+                                               0.8f * SmoothStep(900, 200, DistanceFromRiver(x, y)));
+    const u32 ground = NaturalGroundAt(x, y, height + moorHeightBonus, slope);
+    constexpr f32 MIN_HEATH_HEIGHT = 900;  // grows only on heights
+    return ground == GROUND_HEATH && height + 300 * TerrainNoise(x, y, 700, 2, 30) < MIN_HEATH_HEIGHT
+               ? GROUND_DRY_GRASS
+               : ground;
 }
 
 void AddVegetation(MapFile * map) {
     Settlement wilds(map);
-    u32 left = 800;
-    for (u32 i = 0; i < 30000 && left; ++i) {
+    u32 remaining = 800;
+    for (u32 i = 0; i < 30000 && remaining; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 9) - 0.5f) * 24000, (HashFraction(i, 2, 9) - 0.5f) * 24000};
         const f32 height = map->GroundHeight(at);
-        const f32 road = std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD));
+        const f32 roadDistance = std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD));
         if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
         if (std::hypot(at.x - SISTERS.x, at.y - SISTERS.y) < 260) continue;
-        if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
-        --left;
+        if (height < 60 || height > 1500 || roadDistance < 230 ||
+            TerrainNoise(at.x, at.y, 2200, 2, 25) < 0.12f)
+            continue;
+        --remaining;
         const bool isOak = height < 420 && i % 3;
         const f32 scale = 0.95f + 0.4f * HashFraction(i, 3, 9);
         wilds.AddTree(isOak ? PROP_OAK : PROP_PINE, at, scale);
     }
     // heaps of rocks in the river and on its banks
-    for (u32 i = 0, stones = 70; i < 12000 && stones; ++i) {
+    for (u32 i = 0, remainingRocks = 70; i < 12000 && remainingRocks; ++i) {
         const Coord2f at = {(HashFraction(i, 1, 11) - 0.5f) * 15000, -3400 + HashFraction(i, 2, 11) * 2400};
-        const f32 river = DistanceFromRiver(at.x, at.y) - RIVER_HALF_WIDTH;
-        if (river < -50 || river > 70 || DistanceToPath(at, ROAD) < 150 ||
-            Hills(at.x, at.y, 380, 1, 27) < 0.1f)
+        const f32 riverDistance = DistanceFromRiver(at.x, at.y) - RIVER_HALF_WIDTH;
+        if (riverDistance < -50 || riverDistance > 70 || DistanceToPath(at, ROAD) < 150 ||
+            TerrainNoise(at.x, at.y, 380, 1, 27) < 0.1f)
             continue;
-        --stones;
+        --remainingRocks;
         wilds.AddProp(PROP_ROCK, at, HashFraction(i, 3, 11) * 360, 0.25f + 0.6f * HashFraction(i, 4, 11),
-                      river < 0 ? std::max(0.0f, -10 - map->GroundHeight(at)) : -5);
+                      riverDistance < 0 ? std::max(0.0f, -10 - map->GroundHeight(at)) : -5);
     }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f at = {(HashFraction(i, 5, 9) - 0.5f) * 21000, (HashFraction(i, 6, 9) - 0.5f) * 21000};
@@ -171,8 +177,8 @@ void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
 
 // Reeds in shallow water: strips along both banks, except at the bridge and far from the road.
 std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
-    constexpr f32 DEEPEST = -14, HIGHEST = 12, STEP = 4, SPACING = 90, BRIDGE = 80, FAR = 4500;
-    constexpr u32 PIECE = 16;
+    constexpr f32 DEEPEST = -14, HIGHEST = 12, STEP = 4, SPACING = 90, MIN_REED_X = 80, MAX_REED_X = 4500;
+    constexpr u32 POINTS_PER_STRIP = 16;
     std::vector<MapPlantZone> strips;
     for (const f32 side : {1.0f, -1.0f}) {
         std::vector<Coord2f> wet, dry;
@@ -198,12 +204,12 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
                     return at(distance);
                 };
                 const Coord2f shallow = edge(DEEPEST);
-                if (std::fabs(shallow.x) < BRIDGE || std::fabs(shallow.x) > FAR) {
+                if (std::fabs(shallow.x) < MIN_REED_X || std::fabs(shallow.x) > MAX_REED_X) {
                     endStrip();
                     continue;
                 }
                 wet.push_back(shallow), dry.push_back(edge(HIGHEST));
-                if (wet.size() <= PIECE) continue;
+                if (wet.size() <= POINTS_PER_STRIP) continue;
                 const Coord2f lastWet = wet.back(), lastDry = dry.back();
                 endStrip(), wet.push_back(lastWet), dry.push_back(lastDry);
             }
@@ -215,9 +221,9 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
 
 }  // namespace
 
-void WildsWrite(const std::function<void(const MapFile &)> & paint) {
+void WildsWrite(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({10, 10}, GROUNDS);
-    map.MakeGround(HeightAt, TypeAt);
+    map.MakeGround(HeightAt, GroundTypeAt);
     map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
                 map.GroundHeight({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.GroundHeight({0, BRIDGE_Y}));
     AddVegetation(&map), AddLandmarks(&map);
@@ -225,28 +231,28 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.camera = {-1500, -4600, 900};
     map.cameraTarget = {300, -1500, 150};
 
-    MapWeather & morning = map.weather;
-    morning.fog = {0.60f, 0.71f, 0.82f};
-    morning.fogStart = 4000, morning.fogEnd = 28000;
-    morning.ambient = {0.72f, 0.80f, 0.95f, 0.72f};
-    morning.sun = {1, 0.95f, 0.82f, 0.85f};
-    morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
-    morning.waterPattern = WATER_PATTERN;
-    MapWeather marsh = morning;  // mist over the lake
+    MapWeather & weather = map.weather;
+    weather.fog = {0.60f, 0.71f, 0.82f};
+    weather.fogStart = 4000, weather.fogEnd = 28000;
+    weather.ambient = {0.72f, 0.80f, 0.95f, 0.72f};
+    weather.sun = {1, 0.95f, 0.82f, 0.85f};
+    weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
+    weather.waterPattern = WATER_PATTERN;
+    MapWeather marsh = weather;  // mist over the lake
     marsh.sky = SKY_MARSH, marsh.clouds = SKY_CLOUDS_MARSH;
     marsh.fog = {0.56f, 0.62f, 0.58f};
     marsh.fogStart = 900, marsh.fogEnd = 9000;
     marsh.isStill = true;
     marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
-    MapWeather shade = morning;  // in the woods in the north-east
+    MapWeather shade = weather;  // in the woods in the north-east
     shade.fog = {0.40f, 0.50f, 0.40f};
     shade.fogStart = 1200, shade.fogEnd = 12000;
     shade.ambient = {0.58f, 0.74f, 0.60f, 0.62f};
     shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
     map.regions = {{marsh, LAKE, 1900, 4200, MAP_WEATHER_MARSH},
                    {.weather = shade, .inner = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
-                   {NightWeather(morning), {}, 0, 0, MAP_WEATHER_DUSK},
-                   {morning, {}, 0, 0, MAP_WEATHER_DAY}};
+                   {NightWeather(weather), {}, 0, 0, MAP_WEATHER_DUSK},
+                   {weather, {}, 0, 0, MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore(LAKE, 90, -270, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
@@ -255,7 +261,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.wetness = {WET_GROUND, 4, 420, 1.4f};
     map.reflections = {{{0, 0, -300}, true, MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
 
-    std::vector<MapPlant> meadow = Meadow(0.12f);
+    std::vector<MapPlant> meadow = MakeMeadowPlants(0.12f);
     meadow.insert(meadow.begin() + 1, {{PROP_COTTON}, 2, 0.42f, 0, 1});  // fills the gaps in the grass
     meadow[2].density = 0.08f;
     // Sparse vegetation at the river, since water is expensive to render.
@@ -265,13 +271,13 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
     constexpr f32 EDGE = 12000;  // beyond the distance at which grass is visible
     map.plantZones = MakeReedZones(map);
-    for (const MapPlantZone & growth :
+    for (const MapPlantZone & zone :
          {MapPlantZone{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
           {banks, {{-EDGE, -1500}, {EDGE, -1500}, {6000, -2500}, {-EDGE, -2500}}},
           {meadow, {{-EDGE, -2500}, {6000, -2500}, {6000, -EDGE}, {-EDGE, -EDGE}}},
           {woods, WOODS},
           {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}})
-        map.plantZones.push_back(growth);
+        map.plantZones.push_back(zone);
     map.Write(MAP_WILDS);
-    paint(map);
+    renderImages(map);
 }

@@ -11,7 +11,7 @@ constexpr u32 CHUNK = 512;
 namespace {
 
 struct LandMass {  // an elliptical land mass with an irregular coast
-    Coord2f middle, half;
+    Coord2f middle, radii;
 };
 struct World {
     u32 index;
@@ -38,7 +38,7 @@ const World DRAWN_WORLDS[] = {
 // A map placed on the world map. Its edges blend into the surrounding land.
 struct PlacedMap {
     ConstRect rect;
-    const MapOverview * ground;
+    const MapOverview * overview;
 
     // roundness: exponent of a superellipse; 2 is an ellipse, higher values are squarer
     f32 Weight(f32 x, f32 y, f32 roundness) const {
@@ -55,21 +55,21 @@ struct PlacedMap {
         const f32 right = static_cast<f32>(rect.x1 - rect.x0 - 1),
                   down = static_cast<f32>(rect.y1 - rect.y0 - 1);
         return static_cast<usize>(std::clamp(y - static_cast<f32>(rect.y0), 0.0f, down)) *
-                   ground->above.width +
+                   overview->above.width +
                static_cast<usize>(std::clamp(x - static_cast<f32>(rect.x0), 0.0f, right));
     }
     // 1 where the sea must reach a harbour at the map's southern edge
     f32 HarbourWeight(f32 x, f32 y) const {
-        constexpr f32 WIDE = 60, LENGTH = 150;
+        constexpr f32 HALF_WIDTH = 60, LENGTH = 150;
         const f32 middle = static_cast<f32>(rect.x0 + rect.x1) / 2, end = static_cast<f32>(rect.y1);
-        if (Height(middle, end) > 0 || y < end - WIDE) return 0;
-        return SmoothStep(WIDE, 0, std::fabs(x - middle)) * SmoothStep(LENGTH, WIDE, y - end);
+        if (Height(middle, end) > 0 || y < end - HALF_WIDTH) return 0;
+        return SmoothStep(HALF_WIDTH, 0, std::fabs(x - middle)) * SmoothStep(LENGTH, HALF_WIDTH, y - end);
     }
     f32 Height(f32 x, f32 y) const {  // scaled to the world's heights, smoothed to remove brooks
         f32 sum = 0;
         for (i32 i = 0; i < 25; ++i)
-            sum += std::clamp(ground->heights[At(x + static_cast<f32>(i % 5 - 2) * 3,
-                                                 y + static_cast<f32>(i / 5 - 2) * 3)] /
+            sum += std::clamp(overview->heights[At(x + static_cast<f32>(i % 5 - 2) * 3,
+                                                   y + static_cast<f32>(i / 5 - 2) * 3)] /
                                   400,
                               -0.3f, 0.3f);
         return sum / 25;
@@ -77,19 +77,19 @@ struct PlacedMap {
 };
 
 std::vector<PlacedMap> GetPlacedMaps(u32 world, const MapOverviews & overviews) {
-    std::vector<PlacedMap> texelHeights;
+    std::vector<PlacedMap> placedMaps;
     for (const auto & [map, file] : MAP_TO_FILE) {
         const ConstMission & row = ConstMissionGet(map);
         const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;
-        const MapOverview & ground = overviews.at(file);
+        const MapOverview & overview = overviews.at(file);
         const bool isShown =
             // other locations only have an icon
-            rect.x1 - rect.x0 == static_cast<i32>(ground.above.width);
+            rect.x1 - rect.x0 == static_cast<i32>(overview.above.width);
         if (row.world == world && isShown && !(row.flags & MISSION_IS_TEAM_MAP) &&
             std::ranges::count(MAPS_WITHOUT_TRAVEL, map) == 0)
-            texelHeights.push_back({rect, &ground});
+            placedMaps.push_back({rect, &overview});
     }
-    return texelHeights;
+    return placedMaps;
 }
 
 // Heights of a world, above 0 on land. Computed on a coarse grid and interpolated.
@@ -118,7 +118,7 @@ public:
 private:
     static constexpr f32 STEP = 8;
 
-    static f32 Wave(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {  // -1 to 1
+    static f32 LayeredNoise(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {  // -1 to 1
         f32 sum = 0, weight = 1, total = 0;
         for (u32 i = 0; i < octaves; ++i, size /= 2, total += weight, weight *= 0.55f)
             sum += weight * (2 * Noise(x / size, y / size, 1024, seed + i) - 1);
@@ -127,20 +127,21 @@ private:
     f32 ComputeHeight(const World & world, f32 x, f32 y) const {
         f32 inside = -1;
         for (const LandMass & landMass : world.land) {
-            const f32 u = (x - landMass.middle.x) / landMass.half.x,
-                      v = (y - landMass.middle.y) / landMass.half.y;
+            const f32 u = (x - landMass.middle.x) / landMass.radii.x,
+                      v = (y - landMass.middle.y) / landMass.radii.y;
             inside = std::max(inside, 1 - std::sqrt(u * u + v * v));
         }
         // An irregular coast, except near locations: their maps define on which side the sea is.
-        f32 toLocation = 1e9f;
-        for (const ConstPoint & place : m_locations)
-            toLocation = std::min(toLocation,
-                                  std::hypot(static_cast<f32>(place.x) - x, static_cast<f32>(place.y) - y));
+        f32 locationDistance = 1e9f;
+        for (const ConstPoint & location : m_locations)
+            locationDistance = std::min(locationDistance, std::hypot(static_cast<f32>(location.x) - x,
+                                                                     static_cast<f32>(location.y) - y));
         f32 harbours = 0;
         for (const PlacedMap & map : m_maps) harbours = std::max(harbours, map.HarbourWeight(x, y));
-        const f32 coast = inside * 1.6f - 0.22f * harbours + 0.34f * Wave(x, y, 2 * world.hills, 4, 70) +
-                          0.95f * SmoothStep(140, 460, toLocation) * Wave(x, y, 2.2f * world.hills, 5, 90);
-        const f32 ridge = 1 - std::fabs(Wave(x, y, 1.5f * world.hills, 5, 80));
+        const f32 coast =
+            inside * 1.6f - 0.22f * harbours + 0.34f * LayeredNoise(x, y, 2 * world.hills, 4, 70) +
+            0.95f * SmoothStep(140, 460, locationDistance) * LayeredNoise(x, y, 2.2f * world.hills, 5, 90);
+        const f32 ridge = 1 - std::fabs(LayeredNoise(x, y, 1.5f * world.hills, 5, 80));
         f32 height = coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
         for (const PlacedMap & map : m_maps)
             if (const f32 weight = map.Weight(x, y, 2); weight > 0)
@@ -158,10 +159,10 @@ private:
 
 // --- drawing
 
-static Image PaintImage(u32 width, u32 height, const std::function<Color(f32 x, f32 y)> & paint,
+static Image PaintImage(u32 width, u32 height, const std::function<Color(f32 x, f32 y)> & colorAt,
                         bool hasNoise = true) {
     const f32 wide = static_cast<f32>(width), high = static_cast<f32>(height);
-    return ImagePaint(width, height, [&](f32 u, f32 v) { return paint(u * wide, v * high); }, hasNoise);
+    return ImagePaint(width, height, [&](f32 u, f32 v) { return colorAt(u * wide, v * high); }, hasNoise);
 }
 
 // Distance of each texel from the coast.
@@ -225,25 +226,25 @@ struct MapTints {
     PlacedMap map;
     std::vector<Color> tints;  // alpha: opacity of ink
 
-    explicit MapTints(const PlacedMap & placedMaps) : map(placedMaps) {
-        const MapOverview & ground = *placedMaps.ground;
-        const u32 width = ground.above.width;
+    explicit MapTints(const PlacedMap & placedMap) : map(placedMap) {
+        const MapOverview & overview = *placedMap.overview;
+        const u32 width = overview.above.width;
         std::vector<f32> heights;
-        for (u32 i = 0; i < ground.heights.size(); ++i) {
+        for (u32 i = 0; i < overview.heights.size(); ++i) {
             const f32 x = static_cast<f32>(map.rect.x0) + static_cast<f32>(i % width),
                       y = static_cast<f32>(map.rect.y0) + static_cast<f32>(i / width);
-            heights.push_back(map.Height(x, y) < 0 ? 1 : ground.heights[i]);
+            heights.push_back(map.Height(x, y) < 0 ? 1 : overview.heights[i]);
         }
         const std::vector<f32> coastDistance = CoastDistances(heights, width);
         for (usize i = 0; i < heights.size(); ++i) {
             constexpr Color WATER_TINT = {0.66f, 0.80f, 0.96f};
-            const Color color = Hex(ground.washes.argb[i]) * 1.2f;
+            const Color groundColor = Hex(overview.tints.argb[i]) * 1.2f;
             // keeps trees from appearing as dark spots
             const auto tint = [](f32 weight) { return std::clamp(weight, 0.6f, 1.12f); };
-            Color paint = {tint(color.r), tint(color.g), tint(color.b)};
-            if (ground.heights[i] < 0) paint = heights[i] < 0 ? WATER_TINT : Color{1, 1, 1};
-            paint.a = 0.7f * SmoothStep(1.1f, 0.3f, coastDistance[i]);
-            tints.push_back(paint);
+            Color color = {tint(groundColor.r), tint(groundColor.g), tint(groundColor.b)};
+            if (overview.heights[i] < 0) color = heights[i] < 0 ? WATER_TINT : Color{1, 1, 1};
+            color.a = 0.7f * SmoothStep(1.1f, 0.3f, coastDistance[i]);
+            tints.push_back(color);
         }
     }
 };
@@ -294,15 +295,15 @@ Color WorldDrawing::ExploredColor(f32 x, f32 y) const {
     const f32 u = std::max(x / m_step - 0.5f, 0.0f), v = std::max(y / m_step - 0.5f, 0.0f);
     const u32 column = static_cast<u32>(u), row = static_cast<u32>(v);
     const f32 right = u - static_cast<f32>(column), down = v - static_cast<f32>(row);
-    Color paint = Mix(Mix(at(m_paper, column, row), at(m_paper, column + 1, row), right),
+    Color color = Mix(Mix(at(m_paper, column, row), at(m_paper, column + 1, row), right),
                       Mix(at(m_paper, column, row + 1), at(m_paper, column + 1, row + 1), right), down);
     for (const auto & [map, tints] : m_maps)
         if (const f32 weight = map.Weight(x, y, 5); weight > 0) {
             const Color & tint = tints[map.At(x, y)];
-            paint = Mix(paint, {paint.r * tint.r, paint.g * tint.g, paint.b * tint.b}, weight);
-            paint = Mix(paint, Hex(0x3A2612), tint.a * weight);
+            color = Mix(color, {color.r * tint.r, color.g * tint.g, color.b * tint.b}, weight);
+            color = Mix(color, Hex(0x3A2612), tint.a * weight);
         }
-    return paint;
+    return color;
 }
 
 static void ForEachTile(Coord2u count, const std::function<void(Coord2u tile)> & write) {
@@ -326,7 +327,7 @@ void WorldDrawing::WriteSatellites() const {
     constexpr u32 PIXELS = 8;  // of the world map, per texel and direction
     const u32 texels = m_row.chunks.x * CHUNK / PIXELS / m_row.satellites.x;
     ForEachTile(m_row.satellites, [&](Coord2u tile) {
-        const auto paint = [&](f32 x, f32 y) {
+        const auto colorAt = [&](f32 x, f32 y) {
             Color sum = {0, 0, 0};
             for (u32 i = 0; i < PIXELS * PIXELS; ++i)
                 sum = sum + ExploredColor((static_cast<f32>(tile.x * texels) + x) * PIXELS +
@@ -337,7 +338,7 @@ void WorldDrawing::WriteSatellites() const {
             return sum;
         };
         // Stored in compressed form, since the client would otherwise have to compress it whenever the map opens.
-        ImageWrite(ConstWorldMapGetSatelliteFile(m_world, tile), PaintImage(texels, texels, paint),
+        ImageWrite(ConstWorldMapGetSatelliteFile(m_world, tile), PaintImage(texels, texels, colorAt),
                    IMAGE_COMPRESSED);
     });
 }

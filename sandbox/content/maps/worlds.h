@@ -7,7 +7,7 @@
 
 struct MapOverview {  // one pixel per 96 units
     Image above;
-    Image washes;              // colours to multiply the paper with
+    Image tints;               // colours to multiply the paper with
     std::vector<f32> heights;  // below 0: water
 };
 using MapOverviews = std::map<u32, MapOverview>;  // by map file
