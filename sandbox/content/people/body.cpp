@@ -45,23 +45,23 @@ void AddBoth(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
     model->Add(other, blend, MIRROR_BONES[bone]);
 }
 
-static std::vector<LoftSection> Scaled(std::vector<LoftSection> sections, f32 by) {
-    for (LoftSection & s : sections) s.halfWidth *= by, s.frontDepth *= by, s.backDepth *= by;
+static std::vector<LoftSection> ScaleSections(std::vector<LoftSection> sections, f32 factor) {
+    for (LoftSection & s : sections) s.halfWidth *= factor, s.frontDepth *= factor, s.backDepth *= factor;
     return sections;
 }
 
 SdfModel BodyModel(Sex sex) {
     const Build & build = BUILDS[sex];
-    const Coord3f * at = RIGS[sex].at;
+    const Coord3f * joints = RIGS[sex].joints;
     const bool isMale = sex == MALE;
     SdfModel body;
     const Sdf trunk =
         SdfLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, isMale ? 0.3f : 0.8f);
     body.Add(trunk);
-    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(30, -at[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
-    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(-at[BONE_SPINE].z - 1.5f, -at[BONE_CHEST].z - 2)),
-                          BONE_SPINE);
-    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(-at[BONE_CHEST].z - 2, 62)), BONE_CHEST);
+    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(30, -joints[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
+    body.AddBoneInfluence(
+        SdfIntersect(trunk, SdfSlab(-joints[BONE_SPINE].z - 1.5f, -joints[BONE_CHEST].z - 2)), BONE_SPINE);
+    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(-joints[BONE_CHEST].z - 2, 62)), BONE_CHEST);
     if (isMale) {
         AddBoth(&body, SdfEllipsoid(At(3.3f, 2.9f, 53.3f), {3.5f, 1.4f, 2.5f}, {0, 0.25f, 0}), 1.3f,
                 BONE_CHEST);
@@ -69,12 +69,12 @@ SdfModel BodyModel(Sex sex) {
         AddBoth(&body, SdfEllipsoid(At(2.3f, 2.7f, 50.2f), {2.3f, 2.5f, 2.3f}), 1.1f, BONE_CHEST);
     }
     AddBoth(&body,
-            SdfEllipsoid(At(3.0f, -2.7f, -at[BONE_THIGH_R].z + 0.8f),
+            SdfEllipsoid(At(3.0f, -2.7f, -joints[BONE_THIGH_R].z + 0.8f),
                          isMale ? Coord3f{3.1f, 2.5f, 3.2f} : Coord3f{3.3f, 2.7f, 3.2f}),
             1.8f, BONE_PELVIS);
     // The neck, and its slope to the shoulders
-    const Coord3f neck = at[BONE_NECK], shoulder = at[BONE_ARM_R];
-    body.Add(SdfRoundCone(neck + At(0, -0.4f, -2.2f), at[BONE_HEAD] + At(0, -0.1f, 1.3f), build.neckBase,
+    const Coord3f neck = joints[BONE_NECK], shoulder = joints[BONE_ARM_R];
+    body.Add(SdfRoundCone(neck + At(0, -0.4f, -2.2f), joints[BONE_HEAD] + At(0, -0.1f, 1.3f), build.neckBase,
                           build.neckTop),
              1.5f, BONE_NECK);
     AddBoth(&body,
@@ -82,87 +82,90 @@ SdfModel BodyModel(Sex sex) {
                          1.8f * build.shoulder, 1.6f * build.shoulder),
             2.0f, BONE_COLLAR_R);
     // Arm: shoulder muscle, upper arm, forearm
-    const f32 thick = build.arm;
+    const f32 armThickness = build.arm;
     AddBoth(&body,
-            SdfEllipsoid(Mix(shoulder, at[BONE_FOREARM_R], 0.12f), Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder,
-                         {0, 0.6f, 0}),
+            SdfEllipsoid(Mix(shoulder, joints[BONE_FOREARM_R], 0.12f),
+                         Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder, {0, 0.6f, 0}),
             2.0f * build.shoulder, BONE_ARM_R);
-    const f32 arm = Length(at[BONE_FOREARM_R] - shoulder),
-              forearm = Length(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
+    const f32 arm = Length(joints[BONE_FOREARM_R] - shoulder),
+              forearm = Length(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
     AddBoth(&body,
-            SdfLoft(shoulder, at[BONE_FOREARM_R], VEC_FRONT,
-                    Scaled({{0, 2.4f, 2.4f, 2.4f}, {arm * 0.5f, 2.0f, 2.3f, 2.2f}, {arm, 1.7f, 1.7f, 1.7f}},
-                           thick)),
+            SdfLoft(shoulder, joints[BONE_FOREARM_R], VEC_FRONT,
+                    ScaleSections(
+                        {{0, 2.4f, 2.4f, 2.4f}, {arm * 0.5f, 2.0f, 2.3f, 2.2f}, {arm, 1.7f, 1.7f, 1.7f}},
+                        armThickness)),
             1.5f, BONE_ARM_R);
-    AddBoth(
-        &body,
-        SdfLoft(
-            at[BONE_FOREARM_R], at[BONE_HAND_R], VEC_FRONT,
-            Scaled({{0, 1.75f, 1.7f, 1.7f}, {forearm * 0.3f, 2.0f, 1.9f, 1.8f}, {forearm, 1.15f, 1.3f, 1.3f}},
-                   thick)),
-        0.8f, BONE_FOREARM_R);
-    // Leg
-    const f32 thigh = Length(at[BONE_SHIN_R] - at[BONE_THIGH_R]),
-              shin = Length(at[BONE_FOOT_R] - at[BONE_SHIN_R]);
     AddBoth(&body,
-            SdfLoft(at[BONE_THIGH_R], at[BONE_SHIN_R], VEC_FRONT,
-                    Scaled({{-1, 3.5f, 3.6f, 3.8f, -0.1f},
-                            {thigh * 0.3f, 3.5f, 3.7f, 3.6f, 0.2f},
-                            {thigh * 0.7f, 2.7f, 2.9f, 2.7f, 0.2f},
-                            {thigh, 2.25f, 2.35f, 2.2f, 0.1f}},
-                           build.thigh)),
+            SdfLoft(joints[BONE_FOREARM_R], joints[BONE_HAND_R], VEC_FRONT,
+                    ScaleSections({{0, 1.75f, 1.7f, 1.7f},
+                                   {forearm * 0.3f, 2.0f, 1.9f, 1.8f},
+                                   {forearm, 1.15f, 1.3f, 1.3f}},
+                                  armThickness)),
+            0.8f, BONE_FOREARM_R);
+    // Leg
+    const f32 thigh = Length(joints[BONE_SHIN_R] - joints[BONE_THIGH_R]),
+              shin = Length(joints[BONE_FOOT_R] - joints[BONE_SHIN_R]);
+    AddBoth(&body,
+            SdfLoft(joints[BONE_THIGH_R], joints[BONE_SHIN_R], VEC_FRONT,
+                    ScaleSections({{-1, 3.5f, 3.6f, 3.8f, -0.1f},
+                                   {thigh * 0.3f, 3.5f, 3.7f, 3.6f, 0.2f},
+                                   {thigh * 0.7f, 2.7f, 2.9f, 2.7f, 0.2f},
+                                   {thigh, 2.25f, 2.35f, 2.2f, 0.1f}},
+                                  build.thigh)),
             1.2f, BONE_THIGH_R);
     AddBoth(&body,
-            SdfLoft(at[BONE_SHIN_R], at[BONE_FOOT_R], VEC_FRONT,
-                    Scaled({{0, 2.2f, 2.25f, 2.2f, 0.1f},
-                            {shin * 0.3f, 2.35f, 2.0f, 2.9f, -0.2f},
-                            {shin * 0.65f, 1.7f, 1.6f, 1.9f, -0.1f},
-                            {shin, 1.3f, 1.45f, 1.5f}},
-                           build.calf)),
+            SdfLoft(joints[BONE_SHIN_R], joints[BONE_FOOT_R], VEC_FRONT,
+                    ScaleSections({{0, 2.2f, 2.25f, 2.2f, 0.1f},
+                                   {shin * 0.3f, 2.35f, 2.0f, 2.9f, -0.2f},
+                                   {shin * 0.65f, 1.7f, 1.6f, 1.9f, -0.1f},
+                                   {shin, 1.3f, 1.45f, 1.5f}},
+                                  build.calf)),
             0.8f, BONE_SHIN_R);
     return body;
 }
 
 void BodyAddHand(SdfModel * model, Sex sex) {
-    const Coord3f * at = RIGS[sex].at;
-    const f32 s = sex == MALE ? 1 : 0.86f;
-    const Coord3f along = Normalize(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
+    const Coord3f * joints = RIGS[sex].joints;
+    const f32 scale = sex == MALE ? 1 : 0.86f;
+    const Coord3f along = Normalize(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
     // The palm faces the thigh; the thumb points forward. The fingers are half closed, for a grip.
-    const Coord3f in = Normalize(Cross(along, VEC_FRONT)), front = Normalize(Cross(along, in));
-    const auto place = [&](f32 down, f32 forward, f32 inward) {
-        return at[BONE_HAND_R] + (along * down + front * forward + in * inward) * s;
+    const Coord3f inward = Normalize(Cross(along, VEC_FRONT)), front = Normalize(Cross(along, inward));
+    const auto positionAt = [&](f32 down, f32 forward, f32 inward) {
+        return joints[BONE_HAND_R] + (along * down + front * forward + inward * inward) * scale;
     };
-    const auto finger = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb, f32 blend) {
-        AddBoth(model, SdfRoundCone(a, b, ra * s, rb * s), blend, BONE_HAND_R);
+    const auto addFinger = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb, f32 blend) {
+        AddBoth(model, SdfRoundCone(a, b, ra * scale, rb * scale), blend, BONE_HAND_R);
     };
     AddBoth(model,
-            SdfLoft(at[BONE_HAND_R], at[BONE_HAND_R] + along, VEC_FRONT,
-                    {{-0.8f * s, 1.05f * s, 1.25f * s, 1.2f * s},
-                     {1.2f * s, 0.95f * s, 1.6f * s, 1.5f * s},
-                     {3.0f * s, 0.75f * s, 1.75f * s, 1.7f * s},
-                     {3.6f * s, 0.6f * s, 1.6f * s, 1.6f * s}},
+            SdfLoft(joints[BONE_HAND_R], joints[BONE_HAND_R] + along, VEC_FRONT,
+                    {{-0.8f * scale, 1.05f * scale, 1.25f * scale, 1.2f * scale},
+                     {1.2f * scale, 0.95f * scale, 1.6f * scale, 1.5f * scale},
+                     {3.0f * scale, 0.75f * scale, 1.75f * scale, 1.7f * scale},
+                     {3.6f * scale, 0.6f * scale, 1.6f * scale, 1.6f * scale}},
                     0.5f),
             0.8f, BONE_HAND_R);
     for (u32 i = 0; i < 4; ++i) {
         const f32 across = 1.35f - 0.88f * static_cast<f32>(i), longer = i == 1 || i == 2 ? 0.25f : 0;
-        const Coord3f knuckle = place(3.6f, across, -0.1f), joint = place(5.2f + longer, across, 0.5f);
-        finger(knuckle, joint, 0.5f, 0.46f, 0.15f);
-        finger(joint, place(5.9f + longer, across * 0.95f, 1.8f), 0.46f, 0.38f, 0.1f);
+        const Coord3f knuckle = positionAt(3.6f, across, -0.1f),
+                      joint = positionAt(5.2f + longer, across, 0.5f);
+        addFinger(knuckle, joint, 0.5f, 0.46f, 0.15f);
+        addFinger(joint, positionAt(5.9f + longer, across * 0.95f, 1.8f), 0.46f, 0.38f, 0.1f);
     }
-    finger(place(0.9f, 1.1f, 0.3f), place(2.7f, 2.1f, 1.0f), 0.75f, 0.55f, 0.5f);
-    finger(place(2.7f, 2.1f, 1.0f), place(4.1f, 1.9f, 1.6f), 0.52f, 0.4f, 0.2f);
+    addFinger(positionAt(0.9f, 1.1f, 0.3f), positionAt(2.7f, 2.1f, 1.0f), 0.75f, 0.55f, 0.5f);
+    addFinger(positionAt(2.7f, 2.1f, 1.0f), positionAt(4.1f, 1.9f, 1.6f), 0.52f, 0.4f, 0.2f);
 }
 
 void BodyAddFoot(SdfModel * model, Sex sex) {
-    const Coord3f * at = RIGS[sex].at;
-    const f32 s = sex == MALE ? 1 : 0.9f;
-    const Coord3f heel = at[BONE_FOOT_R], toes = at[BONE_TOES_R];
-    AddBoth(model, SdfEllipsoid({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * s), 1.0f,
+    const Coord3f * joints = RIGS[sex].joints;
+    const f32 scale = sex == MALE ? 1 : 0.9f;
+    const Coord3f heel = joints[BONE_FOOT_R], toes = joints[BONE_TOES_R];
+    AddBoth(model, SdfEllipsoid({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * scale), 1.0f,
             BONE_FOOT_R);
     AddBoth(model,
             SdfLoft({heel.x, heel.y - 0.5f, -1.4f}, {toes.x, toes.y, -1.0f}, VEC_UP,
-                    Scaled({{0, 1.4f, 1.9f, 1.4f}, {2.5f, 1.5f, 2.0f, 1.3f}, {5.0f, 1.9f, 1.0f, 1.0f}}, s)),
+                    ScaleSections({{0, 1.4f, 1.9f, 1.4f}, {2.5f, 1.5f, 2.0f, 1.3f}, {5.0f, 1.9f, 1.0f, 1.0f}},
+                                  scale)),
             1.0f, BONE_FOOT_R);
-    AddBoth(model, SdfEllipsoid({toes.x + 0.1f, toes.y + 1.0f, -0.75f}, Coord3f{1.9f, 2.3f, 0.8f} * s), 0.8f,
-            BONE_TOES_R);
+    AddBoth(model, SdfEllipsoid({toes.x + 0.1f, toes.y + 1.0f, -0.75f}, Coord3f{1.9f, 2.3f, 0.8f} * scale),
+            0.8f, BONE_TOES_R);
 }

@@ -3,62 +3,62 @@
 
 namespace {
 
-f32 AtNeck(const Coord3f & p, f32 from, f32 wide) {  // 1 on a collar that begins at the height `from`
+f32 CollarWeight(const Coord3f & p, f32 from, f32 radius) {  // 1 on a collar that begins at the height `from`
     return SmoothStep(from - 0.1f, from + 0.1f, Wearer::Height(p)) *
-           SmoothStep(wide + 0.1f, wide - 0.1f, std::hypot(p.x, p.y + 1));
+           SmoothStep(radius + 0.1f, radius - 0.1f, std::hypot(p.x, p.y + 1));
 }
 
-f32 IntoGlove(f32 arm, f32 swelling) {  // narrows a sleeve at the wrist
+f32 NarrowAtGlove(f32 arm, f32 swelling) {  // narrows a sleeve at the wrist
     return Mix(0.04f, swelling, SmoothStep(1.93f, 1.84f, arm));
 }
 
-Sdf BodyForm(const SdfModel & body, f32 grown) {
-    return {[body, grown](const Coord3f & p) { return body.Distance(p) - grown; }, At(0, 0, 36), 60};
+Sdf ThickenedBody(const SdfModel & body, f32 thickness) {
+    return {[body, thickness](const Coord3f & p) { return body.Distance(p) - thickness; }, At(0, 0, 36), 60};
 }
 
-void BareTorso(const Wearer & w, Garment * g) {
-    const f32 neck = w.Neck(), hip = w.Hip();
-    g->model = w.body;
-    g->AddOpening(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
-    g->AddOpening(At(0, 0, hip + 2.2f), {0, 0, 1});
-    g->paint = [=](const SurfacePoint & s) {
-        const f32 light = 0.86f * Light(s);
-        f32 cloth = w.sex == FEMALE && w.Arm(s.position) < -1
-                        ? SmoothBand(Wearer::Height(s.position), 47.5f, 53.3f)
+void MakeBareTorso(const Wearer & wearer, Garment * garment) {
+    const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight();
+    garment->model = wearer.body;
+    garment->AddOpening(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
+    garment->AddOpening(At(0, 0, hip + 2.2f), {0, 0, 1});
+    garment->paint = [=](const SurfacePoint & point) {
+        const f32 light = 0.86f * Light(point);
+        f32 cloth = wearer.sex == FEMALE && wearer.PositionOnArm(point.position) < -1
+                        ? SmoothBand(Wearer::Height(point.position), 47.5f, 53.3f)
                         : 0;
-        return LayerColors{Mix(BodySkin(light), Color{0.55f, 0.52f, 0.5f} * Light(s), cloth)};
+        return LayerColors{Mix(BodySkin(light), Color{0.55f, 0.52f, 0.5f} * Light(point), cloth)};
     };
 }
 
-void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
-    const f32 waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
-    const bool isWoman = w.IsWoman();
+void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
+    const f32 waist = wearer.WaistHeight(), neck = wearer.NeckHeight(), hip = wearer.HipHeight();
+    const bool isWoman = wearer.IsWoman();
     // Shoulder pads, collar, pouches
-    AddBoth(&g->model,
-            SdfEllipsoid(w.at[BONE_ARM_R] + At(isWoman ? -0.2f : 0.5f, 0, isWoman ? 0.4f : 0.5f),
+    AddBoth(&garment->model,
+            SdfEllipsoid(wearer.joints[BONE_ARM_R] + At(isWoman ? -0.2f : 0.5f, 0, isWoman ? 0.4f : 0.5f),
                          isWoman ? Coord3f{2.4f, 2.5f, 1.7f} : Coord3f{3.5f, 3.4f, 1.9f}, {0, 0.75f, 0}),
             0.15f, BONE_ARM_R);
-    if (!isWoman) g->model.Add(SdfTorus(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
+    if (!isWoman) garment->model.Add(SdfTorus(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
     const Coord3f pouch = At(isWoman ? 5.0f : 5.6f, 2.6f, waist - 2.6f);
-    AddBoth(&g->model, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
-    g->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), arm = w.Arm(p);
+    AddBoth(&garment->model, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
+    garment->model.Displace([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.35f)
-            return IntoGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.2f : 0.05f) +
-                                      0.25f * SmoothBand(arm, 0.35f, 0.42f, 0.02f));
+            return NarrowAtGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.2f : 0.05f) +
+                                          0.25f * SmoothBand(arm, 0.35f, 0.42f, 0.02f));
         const f32 belt = SmoothBand(h, waist - 1.3f, waist + 0.5f, 0.4f),
                   hem = SmoothBand(h, 0, hip - skirt + 3.0f, 0.4f);
         return 0.35f + (isWoman ? 0.25f : 0.45f) * belt + 0.15f * hem +
                (h < waist - 1 ? Folds(p, 9, 0.25f) : Wrinkles(p, 0.1f));
     });
-    const Sdf neckline = w.Neckline();
-    g->paint = [=](const SurfacePoint & s) {
-        const Coord3f & p = s.position;
-        const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
+    const Sdf neckline = wearer.Neckline();
+    garment->paint = [=](const SurfacePoint & point) {
+        const Coord3f & p = point.position;
+        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
         if (arm > 0.39f) {
             const f32 strap =
                 std::max(SmoothBand(arm, 0.62f, 0.68f, 0.01f), SmoothBand(arm, 0.80f, 0.86f, 0.01f));
-            return LayerColors{Mix(Cloth(s, LINEN * 0.9f), Leather(s, HIDE), strap)};
+            return LayerColors{Mix(Cloth(point, LINEN * 0.9f), Leather(point, HIDE), strap)};
         }
         if (arm > (isWoman ? -0.25f : -0.6f)) {  // the shoulder pad: rim, seam, studs
             const f32 rim = SmoothBand(arm, 0.28f, 0.39f, 0.02f),
@@ -66,7 +66,7 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
             const f32 stud =
                 SmoothStep(0.3f, 0.2f, std::hypot((arm - 0.245f) * 10, std::fmod(p.y + 20, 1.5f) - 0.75f));
             return LayerColors{
-                Mix(Leather(s, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam), Metal(s, GOLD), stud)};
+                Mix(Leather(point, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam), Metal(point, GOLD), stud)};
         }
         const f32 belt = SmoothBand(h, waist - 1.35f, waist + 0.55f, 0.08f);
         const f32 buckle = SmoothBand(h, waist - 1.2f, waist + 0.4f) * SmoothStep(1.3f, 1.1f, x) *
@@ -84,51 +84,52 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
         const f32 cross = lace * (std::fabs(std::fmod(h, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
         const f32 slit = p.y > 0 && h < waist - 1.4f ? SmoothStep(0.22f, 0.1f, x) : 0;
         const f32 hide = std::max({belt, hem, collar, bodice, bag, lace * 0.999f});
-        Color under = Leather(s, Mix(HIDE, DARK_HIDE, std::max({belt, lace, hem * 0.6f})));
-        if (isWoman) under = Mix(under, Cloth(s, LINEN), collar);
-        under = Mix(under, LINEN * Light(s), cross);
-        under = Mix(under, Metal(s, GOLD), buckle);
+        Color under = Leather(point, Mix(HIDE, DARK_HIDE, std::max({belt, lace, hem * 0.6f})));
+        if (isWoman) under = Mix(under, Cloth(point, LINEN), collar);
+        under = Mix(under, LINEN * Light(point), cross);
+        under = Mix(under, Metal(point, GOLD), buckle);
         const f32 seam = h > waist + 1 ? SmoothBand(x, 4.1f, 4.2f, 0.06f)
                                        : SmoothBand(std::fmod(x, 2.4f), 1.2f, 1.3f, 0.06f) * 0.7f;
         const f32 rib = bodice * SmoothBand(std::fmod(x + 0.6f, 1.3f), 0.6f, 0.7f, 0.05f);
-        Color over = Leather(s, DYE * 1.05f) * ((1 - 0.5f * seam) * (1 - 0.8f * slit));
+        Color over = Leather(point, DYE * 1.05f) * ((1 - 0.5f * seam) * (1 - 0.8f * slit));
         over.a = 1 - hide;
         return LayerColors{under * (1 - 0.45f * rib), over};
     };
 }
 
-void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
-    const f32 waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
-    const bool isWoman = w.IsWoman();
-    g->triangles = 700;
-    const f32 s = isWoman ? 0.72f : 0.9f;
-    const Coord3f shoulder = w.at[BONE_ARM_R], down = Normalize(w.at[BONE_FOREARM_R] - shoulder);
+void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
+    const f32 waist = wearer.WaistHeight(), neck = wearer.NeckHeight(), hip = wearer.HipHeight();
+    const bool isWoman = wearer.IsWoman();
+    garment->triangles = 700;
+    const f32 scale = isWoman ? 0.72f : 0.9f;
+    const Coord3f shoulder = wearer.joints[BONE_ARM_R],
+                  down = Normalize(wearer.joints[BONE_FOREARM_R] - shoulder);
     if (!isWoman)
-        g->model.Add(SdfEllipsoid(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
-                     1.0f);        // the curve of the breastplate
+        garment->model.Add(SdfEllipsoid(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
+                           1.0f);  // the curve of the breastplate
     for (u32 i = 0; i < 3; ++i) {  // each plate protrudes below the one above it
         const f32 k = static_cast<f32>(i);
-        AddBoth(
-            &g->model,
-            SdfIntersect(SdfEllipsoid(shoulder + At(-0.3f, 0, -0.1f) + down * (k * 1.7f * s),
-                                      Coord3f{4.6f - 0.5f * k, 4.1f - 0.35f * k, 2.4f} * s, {0, 0.80f, 0}),
-                         SdfPlane(shoulder + down * ((0.9f + k * 1.7f) * s), down)),
-            0, BONE_ARM_R);
+        AddBoth(&garment->model,
+                SdfIntersect(SdfEllipsoid(shoulder + At(-0.3f, 0, -0.1f) + down * (k * 1.7f * scale),
+                                          Coord3f{4.6f - 0.5f * k, 4.1f - 0.35f * k, 2.4f} * scale,
+                                          {0, 0.80f, 0}),
+                             SdfPlane(shoulder + down * ((0.9f + k * 1.7f) * scale), down)),
+                0, BONE_ARM_R);
     }
-    AddBoth(&g->model,
-            SdfEllipsoid(w.at[BONE_FOREARM_R] + At(0.3f, -0.4f, 0),
+    AddBoth(&garment->model,
+            SdfEllipsoid(wearer.joints[BONE_FOREARM_R] + At(0.3f, -0.4f, 0),
                          Coord3f{2.3f, 2.5f, 2.0f} * (isWoman ? 0.8f : 1)),
             0.1f, BONE_FOREARM_R);
-    g->model.Add(
+    garment->model.Add(
         SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, isWoman ? 2.5f : 3.3f, isWoman ? 0.5f : 0.65f),
         0.3f);
     const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // lower end of the plates over the hips
     const auto edge = [=](const Coord3f & p) { return fauld - 0.22f * std::fabs(p.x); };
-    g->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), arm = w.Arm(p);
+    garment->model.Displace([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.2f)
-            return IntoGlove(arm, 0.35f + 0.2f * SmoothBand(arm, 1.1f, 1.2f, 0.03f) +
-                                      0.25f * SmoothStep(1.75f, 1.8f, arm));
+            return NarrowAtGlove(arm, 0.35f + 0.2f * SmoothBand(arm, 1.1f, 1.2f, 0.03f) +
+                                          0.25f * SmoothStep(1.75f, 1.8f, arm));
         const f32 belt = SmoothBand(h, waist - 1.2f, waist + 0.3f, 0.4f);
         if (h < edge(p)) return 0.3f + Folds(p, 8, 0.35f);
         if (h < waist - 1) return 0.55f + 0.3f * belt - 0.07f * std::fmod(h + 20, 1.5f);
@@ -136,11 +137,11 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
             (isWoman ? 0.1f : 0.3f) * SmoothStep(0.9f, 0.1f, std::fabs(p.x)) * (p.y > 0 ? 1.0f : 0.0f);
         return 0.4f + (isWoman ? 0.2f : 0.4f) * belt + ridge;
     });
-    g->paint = [=](const SurfacePoint & point) {
+    garment->paint = [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
-        if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f * s)) {
-            const f32 t = MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / s;
+        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
+        if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f * scale)) {
+            const f32 t = MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / scale;
             if (arm > 0.5f && arm < 0.82f) return LayerColors{Leather(point, DARK_HIDE)};
             Color plate = Forged(point, STEEL);
             if (arm < 0.55f)
@@ -176,7 +177,7 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
                 under = Trimmed(point, under, x - 0.14f * (h - waist) * (h - waist) * 0.3f, 2.3f, 0.14f);
             over.a = SmoothStep(0.2f, 0.35f, field) * (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, h) : 1);
         }
-        const f32 collar = AtNeck(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
+        const f32 collar = CollarWeight(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
         under = Mix(under, Trimmed(point, Forged(point, STEEL * 1.1f), h, neck + 0.3f, 0.3f), collar);
         under = Mix(under, Leather(point, DARK_HIDE), belt);
         const f32 buckle = belt * (p.y > 0 ? SmoothBand(x, 0.7f, 1.3f, 0.06f) : 0);
@@ -186,20 +187,21 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
     };
 }
 
-void Robe(const Wearer & w, Garment * g) {
-    const f32 waist = w.Waist(), neck = w.Neck();
-    const bool isWoman = w.IsWoman();
-    const Coord3f wrist = w.at[BONE_HAND_R], along = Normalize(wrist - w.at[BONE_FOREARM_R]);
-    const Coord3f elbow = w.at[BONE_FOREARM_R];
-    AddBoth(&g->model,
+void MakeRobe(const Wearer & wearer, Garment * garment) {
+    const f32 waist = wearer.WaistHeight(), neck = wearer.NeckHeight();
+    const bool isWoman = wearer.IsWoman();
+    const Coord3f wrist = wearer.joints[BONE_HAND_R],
+                  along = Normalize(wrist - wearer.joints[BONE_FOREARM_R]);
+    const Coord3f elbow = wearer.joints[BONE_FOREARM_R];
+    AddBoth(&garment->model,
             SdfRoundCone(elbow - along * (isWoman ? 1.0f : 4.0f), wrist + At(-0.2f, -0.6f, -0.8f),
                          isWoman ? 1.3f : 2.1f, isWoman ? 3.2f : 3.1f),
             1.2f,
             BONE_FOREARM_R);  // wide sleeves
-    if (!isWoman) g->model.Add(SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
+    if (!isWoman) garment->model.Add(SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
     // Men wear a mantle over the shoulders with a pointed end in front and behind.
     const auto mantle = [=](const Coord3f & p) {  // positive on the mantle
-        const f32 x = std::fabs(p.x), arm = w.Arm(p);
+        const f32 x = std::fabs(p.x), arm = wearer.PositionOnArm(p);
         return isWoman ? -9.0f : std::min(Wearer::Height(p) - (neck - 9.5f + 0.42f * x), (0.42f - arm) * 8);
     };
     const f32 girdle = isWoman ? 0.9f : 1.5f;
@@ -207,26 +209,26 @@ void Robe(const Wearer & w, Garment * g) {
         return Wearer::Height(p) - waist + 0.4f +
                (isWoman && p.y > 0 ? 0.3f * std::max(0.0f, 3 - std::fabs(p.x)) : 0);
     };
-    g->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), arm = w.Arm(p);
+    garment->model.Displace([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         const f32 over = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
         if (arm > 0.3f) return 0.3f + over + Wrinkles(p, isWoman ? 0.15f : 0.25f);
         const f32 sash = SmoothBand(sashAt(p), -girdle, girdle, 0.3f);
         return (h < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
                (isWoman && h > waist ? 0 : Folds(p, 10, 0.1f));
     });
-    g->model.Subtract(
+    garment->model.Subtract(
         SdfIntersect(SdfInfiniteCylinder(wrist, along, 6), SdfPlane(wrist + along * 0.4f, along * -1.0f)));
-    const Sdf neckline = w.Neckline();
-    const Color lining = g->lining;
-    g->paint = [=](const SurfacePoint & s) {
-        const Coord3f & p = s.position;
-        const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x), top = mantle(p);
-        if (arm > 1.9f && std::fabs(s.normal.x) * along.x + s.normal.z * along.z > 0.8f)
-            return LayerColors{Cloth(s, lining * 0.75f), {0, 0, 0, 0}};  // the inside of the sleeve
+    const Sdf neckline = wearer.Neckline();
+    const Color lining = garment->lining;
+    garment->paint = [=](const SurfacePoint & point) {
+        const Coord3f & p = point.position;
+        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x), top = mantle(p);
+        if (arm > 1.9f && std::fabs(point.normal.x) * along.x + point.normal.z * along.z > 0.8f)
+            return LayerColors{Cloth(point, lining * 0.75f), {0, 0, 0, 0}};  // the inside of the sleeve
         const f32 cuff = SmoothStep(1.74f, 1.76f, arm);
-        const Color lined = Cloth(s, lining), gold = Cloth(s, GOLD * 1.1f);
-        Color over = Cloth(s, DYE), under = lined;
+        const Color lined = Cloth(point, lining), gold = Cloth(point, GOLD * 1.1f);
+        Color over = Cloth(point, DYE), under = lined;
         if (cuff > 0) {
             under = Mix(lined, gold,
                         std::max(SmoothBand(arm, 1.74f, 1.77f, 0.01f), SmoothBand(arm, 1.93f, 1.96f, 0.01f)));
@@ -235,7 +237,7 @@ void Robe(const Wearer & w, Garment * g) {
         }
         if (top > 0) {
             const f32 edge = std::max(SmoothBand(top, 0, 0.3f, 0.06f), SmoothBand(top, 1.3f, 1.5f, 0.05f));
-            const f32 sewn = HemPattern(x, (top - 0.8f) * 1.1f), collar = AtNeck(p, neck + 0.1f, 4.3f);
+            const f32 sewn = HemPattern(x, (top - 0.8f) * 1.1f), collar = CollarWeight(p, neck + 0.1f, 4.3f);
             under = Mix(lined, gold, std::max({edge, sewn, collar}));
             return LayerColors{under, {0, 0, 0, 0}};
         }
@@ -250,7 +252,7 @@ void Robe(const Wearer & w, Garment * g) {
             const f32 lace = panel * (std::fabs(std::fmod(h, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
             const f32 border = SmoothStep(0.42f, 0.34f, neckline.distance(p)),
                       band = SmoothBand(arm, 0.58f, 0.66f, 0.01f);
-            under = Mix(Cloth(s, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
+            under = Mix(Cloth(point, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
             under = Mix(under, lined, sash * (1 - rim) * (1 - HemPattern(x, sashAt(p) * 1.2f)));
             over.a = 1 - std::max({panel, edge, border, band, sash});
             return LayerColors{under, over};
@@ -262,201 +264,209 @@ void Robe(const Wearer & w, Garment * g) {
 }
 
 // A shirt, a waistcoat and an apron
-void Smock(const Wearer & w, Garment * g) {
-    const f32 neck = w.Neck(), waist = w.Waist();
-    const bool isWoman = w.IsWoman();
-    g->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), arm = w.Arm(p);
+void MakeSmock(const Wearer & wearer, Garment * garment) {
+    const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight();
+    const bool isWoman = wearer.IsWoman();
+    garment->model.Displace([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.1f)  // sleeves, rolled up below the elbow
             return (arm > 1.45f ? -0.2f
                                 : 0.55f + Wrinkles(p, 0.3f) + 0.5f * SmoothBand(arm, 1.22f, 1.45f, 0.02f));
         const f32 belt = SmoothBand(h, waist - 0.6f, waist + 0.5f, 0.3f);
         return 0.4f + 0.35f * belt + (h < waist ? Folds(p, 9, 0.3f) : Wrinkles(p, 0.12f));
     });
-    g->paint = [=](const SurfacePoint & s) {
-        const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x), arm = w.Arm(s.position);
-        const Color linen = Cloth(s, LINEN * 0.92f);
-        if (arm > 1.45f) return LayerColors{Cloth(s, LINEN * 0.8f)};
+    garment->paint = [=](const SurfacePoint & point) {
+        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+                  arm = wearer.PositionOnArm(point.position);
+        const Color linen = Cloth(point, LINEN * 0.92f);
+        if (arm > 1.45f) return LayerColors{Cloth(point, LINEN * 0.8f)};
         if (arm > -0.2f) return LayerColors{linen};
         const f32 belt = SmoothBand(h, waist - 0.6f, waist + 0.5f, 0.08f);
         const f32 open =
-            s.position.y > 0 ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, h - waist - 2)) : 0;
+            point.position.y > 0 ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, h - waist - 2)) : 0;
         const f32 lace = open * (std::fabs(std::fmod(h, 1.5f) - 0.75f) < 0.13f && h < neck - 6 ? 1 : 0);
-        const f32 apron = s.position.y > -1 && h < waist ? SmoothStep(4.7f, 4.6f, x) : 0;
-        Color under = Mix(linen, Leather(s, HIDE), std::max(belt, lace));
-        under = Mix(under, isWoman ? Cloth(s, LINEN * 1.05f) : Cloth(s, LINEN * 0.95f), apron * (1 - belt));
+        const f32 apron = point.position.y > -1 && h < waist ? SmoothStep(4.7f, 4.6f, x) : 0;
+        Color under = Mix(linen, Leather(point, HIDE), std::max(belt, lace));
+        under = Mix(under, isWoman ? Cloth(point, LINEN * 1.05f) : Cloth(point, LINEN * 0.95f),
+                    apron * (1 - belt));
         under = under * (1 - 0.4f * (h < waist ? SmoothBand(x, 4.6f, 4.8f, 0.06f) : 0));
-        Color over = Cloth(s, DYE * 0.8f);
+        Color over = Cloth(point, DYE * 0.8f);
         over.a = (1 - belt) * (1 - apron) * (1 - open);
         return LayerColors{under, over};
     };
 }
 
 // The opening for the neck
-void OpenNeck(const Wearer & w, bool hasNeckline, Garment * g) {
-    const f32 neck = w.Neck();
+void AddNeckOpening(const Wearer & wearer, bool hasNeckline, Garment * garment) {
+    const f32 neck = wearer.NeckHeight();
     const Coord3f throat = At(0, -1.2f, neck + 0.2f),
-                  up = Normalize(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)),
+                  up = Normalize(wearer.joints[BONE_HEAD] - wearer.joints[BONE_NECK] + At(0, 0.3f, 0)),
                   top = throat + up * 1.2f;
-    g->model.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, 4.3f), SdfPlane(top, up * -1.0f)));
-    g->model.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, w.sex == MALE ? 2.8f : 1.95f),
-                                   SdfPlane(throat, up * -1.0f)));
-    g->model.Subtract(SdfPlane(At(0, 0, neck + 3), {0, 0, 1}));
-    if (hasNeckline) g->model.Subtract(w.Neckline());
+    garment->model.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, 4.3f), SdfPlane(top, up * -1.0f)));
+    garment->model.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, wearer.sex == MALE ? 2.8f : 1.95f),
+                                         SdfPlane(throat, up * -1.0f)));
+    garment->model.Subtract(SdfPlane(At(0, 0, neck + 3), {0, 0, 1}));
+    if (hasNeckline) garment->model.Subtract(wearer.Neckline());
 }
 
 }  // namespace
 
-void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool isSmock) {
-    const Coord3f wrist = w.at[BONE_HAND_R], along = Normalize(wrist - w.at[BONE_FOREARM_R]);
-    const f32 neck = w.Neck(), hip = w.Hip();
-    if (outfit != ROBE) g->AddOpening(wrist + along * 0.4f, along, 5);
-    g->box = {{-1, -9, -(neck + 6)}, {25, 9, std::max(-28.0f, skirt - hip - 1)}};
-    g->triangles = 620;
-    g->width = 512;
-    g->smooth = 0.5f;
-    if (outfit == BARE) return BareTorso(w, g);
+void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * garment, bool isSmock) {
+    const Coord3f wrist = wearer.joints[BONE_HAND_R],
+                  along = Normalize(wrist - wearer.joints[BONE_FOREARM_R]);
+    const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight();
+    if (outfit != ROBE) garment->AddOpening(wrist + along * 0.4f, along, 5);
+    garment->box = {{-1, -9, -(neck + 6)}, {25, 9, std::max(-28.0f, skirt - hip - 1)}};
+    garment->triangles = 620;
+    garment->width = 512;
+    garment->smooth = 0.5f;
+    if (outfit == BARE) return MakeBareTorso(wearer, garment);
 
     // The coat: the body, slightly wider, with a skirt over the hips
-    g->model.Add(BodyForm(w.body, 0));
+    garment->model.Add(ThickenedBody(wearer.body, 0));
     const f32 wide = outfit == ROBE ? 6.1f : 6.9f,
               deep = outfit == ROBE ? -0.9f : 0;  // under a robe's own skirt
     const f32 flare = (outfit == ROBE      ? 0.2f
-                       : w.IsWoman()       ? 1.5f
+                       : wearer.IsWoman()  ? 1.5f
                        : outfit == LEATHER ? 0.6f
                                            : 0.9f) +
                       0.09f * std::max(0.0f, skirt - 10);
     // cut off at its hem
     const Sdf hang = SdfLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,
                              {{0, wide + flare, 4.9f + deep + flare, 6.1f + deep + flare},
-                              {skirt, wide + (w.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
-                              {skirt + (w.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
+                              {skirt, wide + (wearer.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
+                              {skirt + (wearer.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
                              0.1f);
-    g->model.Add(hang, 0.8f);
+    garment->model.Add(hang, 0.8f);
     if (isSmock)
-        Smock(w, g);
+        MakeSmock(wearer, garment);
     else if (outfit == LEATHER)
-        LeatherCoat(w, skirt, g);
+        MakeLeatherCoat(wearer, skirt, garment);
     else if (outfit == PLATE)
-        PlateCoat(w, skirt, g);
+        MakePlateCoat(wearer, skirt, garment);
     else
-        Robe(w, g);
-    g->model.Intersect(SdfPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
-    OpenNeck(w, w.IsWoman() && outfit != PLATE && !g->isClosed, g);
+        MakeRobe(wearer, garment);
+    garment->model.Intersect(SdfPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
+    AddNeckOpening(wearer, wearer.IsWoman() && outfit != PLATE && !garment->isClosed, garment);
 }
 
-static void Torso(const Wearer & w, Outfit outfit, Garment * g) {
-    ClothesCoat(w, outfit, outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3, g);
+static void MakeTorso(const Wearer & wearer, Outfit outfit, Garment * garment) {
+    ClothesMakeCoat(wearer, outfit, outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3, garment);
 }
 
-static f32 Tucked(f32 height, f32 hip) { return 0.15f - 0.8f * SmoothStep(hip - 5.5f, hip - 3.5f, height); }
+static f32 TuckedThickness(f32 height, f32 hip) {
+    return 0.15f - 0.8f * SmoothStep(hip - 5.5f, hip - 3.5f, height);
+}
 
-void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
-    const f32 hip = w.Hip(), knee = w.Knee(), ankle = w.Ankle();
-    g->box = {{-1, -11, -(hip + 8)}, {13, 10, 0.5f}};
-    g->AddOpening(At(0, 0, hip + (outfit == ROBE ? 6 : 4.5f)), {0, 0, -1});
-    g->triangles = 360;
+void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
+    const f32 hip = wearer.HipHeight(), knee = wearer.KneeHeight(), ankle = wearer.AnkleHeight();
+    garment->box = {{-1, -11, -(hip + 8)}, {13, 10, 0.5f}};
+    garment->AddOpening(At(0, 0, hip + (outfit == ROBE ? 6 : 4.5f)), {0, 0, -1});
+    garment->triangles = 360;
     if (outfit == ROBE) {
         constexpr f32 HEM = 2.2f;
-        const bool isWoman = w.IsWoman();
-        g->model.Add(isWoman ? SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
-                                       {{0, 11.0f, 8.6f, 9.6f},
-                                        {hip * 0.5f, 9.0f, 6.5f, 7.4f},
-                                        {hip - HEM, 6.8f, 4.2f, 5.6f},
-                                        {hip + 3.5f - HEM, 5.7f, 3.4f, 4.1f},
-                                        {hip + 6.3f - HEM, 3.9f, 2.7f, 2.6f}},
-                                       0.1f)
-                             : SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
-                                       {{0, 9.4f, 7.2f, 8.0f},
-                                        {hip * 0.5f, 8.3f, 6.0f, 6.6f},
-                                        {hip - HEM, 6.7f, 4.2f, 5.5f},
-                                        {hip + 3.5f - HEM, 5.9f, 3.8f, 3.9f},
-                                        {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
-                                       0.1f));
-        g->model.Displace([=](const Coord3f & p) {
+        const bool isWoman = wearer.IsWoman();
+        garment->model.Add(isWoman ? SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+                                             {{0, 11.0f, 8.6f, 9.6f},
+                                              {hip * 0.5f, 9.0f, 6.5f, 7.4f},
+                                              {hip - HEM, 6.8f, 4.2f, 5.6f},
+                                              {hip + 3.5f - HEM, 5.7f, 3.4f, 4.1f},
+                                              {hip + 6.3f - HEM, 3.9f, 2.7f, 2.6f}},
+                                             0.1f)
+                                   : SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+                                             {{0, 9.4f, 7.2f, 8.0f},
+                                              {hip * 0.5f, 8.3f, 6.0f, 6.6f},
+                                              {hip - HEM, 6.7f, 4.2f, 5.5f},
+                                              {hip + 3.5f - HEM, 5.9f, 3.8f, 3.9f},
+                                              {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
+                                             0.1f));
+        garment->model.Displace([=](const Coord3f & p) {
             return Folds(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p)));
         });
-        g->model.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
+        garment->model.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
         // The front and back panels have their own bones, and the sides are bound to both.
         g->softness = 0.6f;
-        g->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
+        garment->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
         const auto panel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
             const auto distance = [=](const Coord3f & p) {
                 return 1.86f - 0.12f * front * Clamp(p.y, -8, 8) -
                        0.15f * upper * Clamp(Wearer::Height(p) - knee, -6, 6);
             };
-            g->guide.AddBoneInfluence({distance, At(0, 0, knee), 60}, bone);
+            garment->guide.AddBoneInfluence({distance, At(0, 0, knee), 60}, bone);
         };
         panel(BONE_SKIRT_FRONT, 1, 1), panel(BONE_SKIRT_FRONT_LOW, 1, -1);
         panel(BONE_SKIRT_BACK, -1, 1), panel(BONE_SKIRT_BACK_LOW, -1, -1);
-        g->paint = [=](const SurfacePoint & s) {
-            const f32 h = Wearer::Height(s.position), x = std::fabs(s.position.x),
-                      around = 6 * std::atan2(x, s.position.y);
+        garment->paint = [=](const SurfacePoint & point) {
+            const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+                      around = 6 * std::atan2(x, point.position.y);
             const f32 trim = std::max(SmoothBand(h, 5.6f, 6.0f, 0.06f), SmoothBand(h, 2.6f, 3.0f, 0.06f)),
                       hem = SmoothStep(6.05f, 5.9f, h);
             // A woman's skirt opens downward over a light one.
-            const f32 wide = 0.5f + 0.13f * (hip + 5 - h), before = isWoman && s.position.y > 0 ? 1 : 0;
+            const f32 wide = 0.5f + 0.13f * (hip + 5 - h), before = isWoman && point.position.y > 0 ? 1 : 0;
             const f32 panel = before * SmoothStep(wide + 0.05f, wide - 0.05f, x),
                       edge = before * SmoothBand(x, wide, wide + 0.4f, 0.05f);
-            Color under = Mix(Cloth(s, NIGHT), Cloth(s, LINEN * 1.05f), panel);
-            under = Mix(under, Cloth(s, GOLD * 1.1f),
+            Color under = Mix(Cloth(point, NIGHT), Cloth(point, LINEN * 1.05f), panel);
+            under = Mix(under, Cloth(point, GOLD * 1.1f),
                         std::max({edge, trim, hem * HemPattern(around, (h - 4.3f) * 0.5f)}));
-            Color over = Cloth(s, DYE) * (0.78f + 0.22f * SmoothStep(2, 24, h));
+            Color over = Cloth(point, DYE) * (0.78f + 0.22f * SmoothStep(2, 24, h));
             over.a = 1 - std::max({hem, panel, edge});
             return LayerColors{under, over};
         };
         return;
     }
-    g->AddOpening(At(0, 0, ankle - 0.8f), {0, 0, 1});
-    g->model = w.body;
+    garment->AddOpening(At(0, 0, ankle - 0.8f), {0, 0, 1});
+    garment->model = wearer.body;
     if (outfit == BARE) {
-        g->model.Displace(
+        garment->model.Displace(
             [=](const Coord3f & p) { return 0.12f * SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(p)); });
-        g->paint = [=](const SurfacePoint & s) {
-            const f32 cloth = SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(s.position)),
-                      light = 0.86f * Light(s);
-            return LayerColors{Mix(BodySkin(light), Color{0.50f, 0.47f, 0.45f} * Light(s), cloth)};
+        garment->paint = [=](const SurfacePoint & point) {
+            const f32 cloth = SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(point.position)),
+                      light = 0.86f * Light(point);
+            return LayerColors{Mix(BodySkin(light), Color{0.50f, 0.47f, 0.45f} * Light(point), cloth)};
         };
     } else if (outfit == LEATHER) {
-        g->model.Displace([=](const Coord3f & p) {
+        garment->model.Displace([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p);
-            return Tucked(h, hip) +
+            return TuckedThickness(h, hip) +
                    SmoothStep(hip - 3, hip - 7, h) *
                        (0.2f + 0.22f * SmoothBand(h, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.18f));
         });
-        g->paint = [=](const SurfacePoint & s) {
-            const f32 h = Wearer::Height(s.position),
-                      patch = SmoothBand(h, knee - 2, knee + 3.2f, 0.08f) * (s.position.y > -0.6f ? 1 : 0);
+        garment->paint = [=](const SurfacePoint & point) {
+            const f32 h = Wearer::Height(point.position),
+                      patch =
+                          SmoothBand(h, knee - 2, knee + 3.2f, 0.08f) * (point.position.y > -0.6f ? 1 : 0);
             const f32 seam = SmoothBand(h, knee + 2.8f, knee + 2.95f, 0.06f) +
                              SmoothBand(h, knee - 1.75f, knee - 1.6f, 0.06f);
-            const f32 side = SmoothStep(0.15f, 0.05f, std::fabs(s.position.y + 0.2f));
-            Color over = Cloth(s, DYE * 0.52f) * (1 - 0.35f * side);
+            const f32 side = SmoothStep(0.15f, 0.05f, std::fabs(point.position.y + 0.2f));
+            Color over = Cloth(point, DYE * 0.52f) * (1 - 0.35f * side);
             over.a = 1 - patch;
-            return LayerColors{Leather(s, HIDE * 0.9f) * (1 - 0.5f * std::min(seam, 1.0f)), over};
+            return LayerColors{Leather(point, HIDE * 0.9f) * (1 - 0.5f * std::min(seam, 1.0f)), over};
         };
     } else {
-        g->triangles = 400;
-        AddBoth(&g->model,
-                SdfEllipsoid(w.at[BONE_SHIN_R] + At(0, 0.9f, 0.3f),
-                             Coord3f{2.7f, 2.7f, 2.5f} * (w.sex == MALE ? 1 : 0.94f)),
+        garment->triangles = 400;
+        AddBoth(&garment->model,
+                SdfEllipsoid(wearer.joints[BONE_SHIN_R] + At(0, 0.9f, 0.3f),
+                             Coord3f{2.7f, 2.7f, 2.5f} * (wearer.sex == MALE ? 1 : 0.94f)),
                 0.1f, BONE_SHIN_R);
-        g->model.Displace([=](const Coord3f & p) {
+        garment->model.Displace([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p), cuisse = SmoothBand(h, knee + 2.6f, hip - 6.5f, 0.4f),
                       greave = SmoothStep(knee - 2, knee - 2.2f, h);
-            return Tucked(h, hip) + 0.4f * std::max(cuisse, greave) +
+            return TuckedThickness(h, hip) + 0.4f * std::max(cuisse, greave) +
                    0.2f * greave * SmoothStep(0.6f, 0.1f, std::fabs(std::fabs(p.x) - 4.6f)) *
                        (p.y > 0 ? 1 : 0);
         });
-        g->paint = [=](const SurfacePoint & s) {
-            const f32 h = Wearer::Height(s.position), cuisse = SmoothBand(h, knee + 2.6f, hip - 7.1f, 0.05f),
+        garment->paint = [=](const SurfacePoint & point) {
+            const f32 h = Wearer::Height(point.position),
+                      cuisse = SmoothBand(h, knee + 2.6f, hip - 7.1f, 0.05f),
                       greave = SmoothStep(knee - 2, knee - 2.2f, h);
-            const f32 cup = s.position.y > 0.6f
-                                ? std::hypot(std::fabs(s.position.x) - w.at[BONE_SHIN_R].x, h - knee - 0.3f)
-                                : 9;
-            Color plate =
-                Trimmed(s, Trimmed(s, Forged(s, STEEL), h, knee + 3.0f, 0.3f), h, knee - 2.5f, 0.3f);
-            if (cup < 2.5f) plate = Trimmed(s, Forged(s, STEEL), cup, 1.9f, 0.25f);
-            Color over = Cloth(s, DYE * 0.8f);  // quilted cloth between the plates
+            const f32 cup =
+                point.position.y > 0.6f
+                    ? std::hypot(std::fabs(point.position.x) - wearer.joints[BONE_SHIN_R].x, h - knee - 0.3f)
+                    : 9;
+            Color plate = Trimmed(point, Trimmed(point, Forged(point, STEEL), h, knee + 3.0f, 0.3f), h,
+                                  knee - 2.5f, 0.3f);
+            if (cup < 2.5f) plate = Trimmed(point, Forged(point, STEEL), cup, 1.9f, 0.25f);
+            Color over = Cloth(point, DYE * 0.8f);  // quilted cloth between the plates
             over = over * (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(h, 1.2f) - 0.6f)));
             over.a = 1 - std::max({cuisse, greave, cup < 2.5f ? 1.0f : 0.0f});
             return LayerColors{plate, over};
@@ -464,28 +474,28 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
     }
 }
 
-static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
-    const f32 knee = w.Knee(), ankle = w.Ankle(),
+static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
+    const f32 knee = wearer.KneeHeight(), ankle = wearer.AnkleHeight(),
               top = outfit == BARE    ? ankle + 1.2f
                     : outfit == ROBE  ? ankle + 5
                     : outfit == PLATE ? ankle + 3.5f
                                       : knee - 5.5f;
-    g->model = w.body;
-    BodyAddFoot(&g->model, w.sex);
-    g->box = {{-1, -8, -top - 1.5f}, {11, 12, 1.5f}};
-    g->cell = 0.4f;
-    g->triangles = 170;
-    g->width = g->height = 128;
+    garment->model = wearer.body;
+    BodyAddFoot(&garment->model, wearer.sex);
+    garment->box = {{-1, -8, -top - 1.5f}, {11, 12, 1.5f}};
+    garment->cell = 0.4f;
+    garment->triangles = 170;
+    garment->width = garment->height = 128;
     if (outfit == BARE) {
-        g->AddOpening(At(0, 0, top), {0, 0, -1});
-        g->paint = [](const SurfacePoint & s) {
-            const f32 light = 0.86f * Light(s);
+        garment->AddOpening(At(0, 0, top), {0, 0, -1});
+        garment->paint = [](const SurfacePoint & point) {
+            const f32 light = 0.86f * Light(point);
             return LayerColors{BodySkin(light)};
         };
         return;
     }
-    const f32 toe = w.at[BONE_TOES_R].y;
-    g->model.Displace([=](const Coord3f & p) {
+    const f32 toe = wearer.joints[BONE_TOES_R].y;
+    garment->model.Displace([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), cuff = SmoothStep(top - 2.3f, top - 2.1f, h),
                   sole = SmoothStep(0.55f, 0.4f, h);
         const f32 leg = SmoothStep(ankle, ankle + 2, h);
@@ -494,71 +504,72 @@ static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         return 0.35f + 0.45f * leg + 0.3f * cuff + 0.15f * sole + lames +
                (outfit == PLATE ? 0 : Wrinkles(p, 0.15f) * leg);
     });
-    g->model.Intersect(SdfPlane(At(0, 0, 0), {0, 0, 1}));
-    g->model.Intersect(SdfPlane(At(0, 0, top), {0, 0, -1}));
-    g->paint = [=](const SurfacePoint & s) {
-        const f32 h = Wearer::Height(s.position), cuff = SmoothStep(top - 2.3f, top - 2.15f, h),
+    garment->model.Intersect(SdfPlane(At(0, 0, 0), {0, 0, 1}));
+    garment->model.Intersect(SdfPlane(At(0, 0, top), {0, 0, -1}));
+    garment->paint = [=](const SurfacePoint & point) {
+        const f32 h = Wearer::Height(point.position), cuff = SmoothStep(top - 2.3f, top - 2.15f, h),
                   sole = SmoothStep(0.6f, 0.45f, h);
         const f32 strap = SmoothBand(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
         // distance from the edge of a plate
-        const f32 between = std::fabs(std::fmod(s.position.y + 20, 1.5f) - 0.75f);
-        const Color steel = Forged(s, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
-        const Color boot = outfit == PLATE ? Trimmed(s, steel, h, top - 0.6f, 0.3f)
-                                           : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
-                                                                       : Mix(HIDE, HIDE * 1.25f, cuff));
-        Color over = Leather(s, DYE);
+        const f32 between = std::fabs(std::fmod(point.position.y + 20, 1.5f) - 0.75f);
+        const Color steel = Forged(point, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
+        const Color boot = outfit == PLATE ? Trimmed(point, steel, h, top - 0.6f, 0.3f)
+                                           : Leather(point, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
+                                                                           : Mix(HIDE, HIDE * 1.25f, cuff));
+        Color over = Leather(point, DYE);
         over.a = outfit == LEATHER ? strap
                  : outfit == PLATE ? SmoothBand(h, top - 2.0f, top - 1.2f, 0.06f)
                                    : cuff;
-        return LayerColors{Mix(boot, Leather(s, DARK_HIDE * 0.7f), sole * (s.position.y < toe + 9 ? 1 : 0)),
-                           over};
+        return LayerColors{
+            Mix(boot, Leather(point, DARK_HIDE * 0.7f), sole * (point.position.y < toe + 9 ? 1 : 0)), over};
     };
 }
 
-static void Hands(const Wearer & w, Outfit outfit, Garment * g) {
-    const Coord3f wrist = w.at[BONE_HAND_R], along = Normalize(wrist - w.at[BONE_FOREARM_R]);
+static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
+    const Coord3f wrist = wearer.joints[BONE_HAND_R],
+                  along = Normalize(wrist - wearer.joints[BONE_FOREARM_R]);
     const f32 cuffs = outfit == BARE ? 0.2f : outfit == ROBE ? 0.5f : 4.6f;
-    g->model = w.body;
-    BodyAddHand(&g->model, w.sex);
-    g->box = {{10, -5, wrist.z - 7}, {31, 7, wrist.z + 10}};
-    g->cell = 0.24f;
-    g->triangles = 210;
-    g->width = g->height = 128;
+    garment->model = wearer.body;
+    BodyAddHand(&garment->model, wearer.sex);
+    garment->box = {{10, -5, wrist.z - 7}, {31, 7, wrist.z + 10}};
+    garment->cell = 0.24f;
+    garment->triangles = 210;
+    garment->width = garment->height = 128;
     const auto from = [=](Coord3f p) {
         p.x = std::fabs(p.x);
         return MathDot3(p - wrist, along);
     };
     if (outfit == BARE || outfit == ROBE) {
-        g->AddOpening(wrist - along * cuffs, along * -1.0f);
-        g->paint = [=](const SurfacePoint & s) {
-            const f32 light = 0.86f * Light(s);
+        garment->AddOpening(wrist - along * cuffs, along * -1.0f);
+        garment->paint = [=](const SurfacePoint & point) {
+            const f32 light = 0.86f * Light(point);
             return LayerColors{BodySkin(light)};
         };
         return;
     }
-    g->model.Displace([=](const Coord3f & p) {
+    garment->model.Displace([=](const Coord3f & p) {
         const f32 t = from(p), cuff = SmoothStep(-0.6f, -0.8f, t);
         return 0.12f + cuff * (0.55f + 0.12f * SmoothStep(-1, -cuffs, t) * 3) +
                (outfit == PLATE ? 0.25f * SmoothBand(t, 0.2f, 3.4f, 0.1f) : 0);
     });
-    g->model.Intersect(SdfPlane(wrist - along * cuffs, along * -1.0f));
-    g->paint = [=](const SurfacePoint & s) {
-        const f32 t = from(s.position), cuff = SmoothStep(-0.6f, -0.75f, t),
+    garment->model.Intersect(SdfPlane(wrist - along * cuffs, along * -1.0f));
+    garment->paint = [=](const SurfacePoint & point) {
+        const f32 t = from(point.position), cuff = SmoothStep(-0.6f, -0.75f, t),
                   rim = SmoothStep(-cuffs + 0.6f, -cuffs + 0.45f, t);
-        Color over = Leather(s, DYE);
+        Color over = Leather(point, DYE);
         over.a = SmoothBand(t, -3.3f, -1.7f, 0.05f);
         if (outfit == PLATE)
-            return LayerColors{Mix(Mix(Leather(s, DARK_HIDE), Metal(s, STEEL),
+            return LayerColors{Mix(Mix(Leather(point, DARK_HIDE), Metal(point, STEEL),
                                        std::max(cuff, SmoothBand(t, 0.2f, 3.4f, 0.06f))),
-                                   Metal(s, GOLD), rim),
+                                   Metal(point, GOLD), rim),
                                over};
-        return LayerColors{Leather(s, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, rim)), over};
+        return LayerColors{Leather(point, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, rim)), over};
     };
 }
 
 Mesh ClothesMake(Sex sex, Outfit outfit, Piece piece) {
-    constexpr void (*MAKERS[PIECES])(const Wearer &, Outfit, Garment *) = {Torso, ClothesLegs, Feet, Hands,
-                                                                           HeadgearOf};
-    return Sew(sex,
-               [=](const Wearer & wearer, Garment * garment) { MAKERS[piece](wearer, outfit, garment); });
+    constexpr void (*MAKERS[PIECES])(const Wearer &, Outfit, Garment *) = {MakeTorso, ClothesMakeLegs,
+                                                                           MakeFeet, MakeHands, HeadgearMake};
+    return GarmentMakeMesh(
+        sex, [=](const Wearer & wearer, Garment * garment) { MAKERS[piece](wearer, outfit, garment); });
 }

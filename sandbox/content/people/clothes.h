@@ -21,7 +21,8 @@ constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // otherwise the p
 Mesh TradeMake(Sex sex, Trade trade, Piece piece);
 
 // The base of the other garments. skirt: its length below the hips.
-void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool isSmock = false);
-void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g);
-void HeadgearOf(const Wearer & w, Outfit outfit, Garment * g);
-void HeadgearOfTrade(const Wearer & w, Trade trade, Garment * g);
+void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * garment,
+                     bool isSmock = false);
+void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment);
+void HeadgearMake(const Wearer & wearer, Outfit outfit, Garment * garment);
+void HeadgearMakeForTrade(const Wearer & wearer, Trade trade, Garment * garment);

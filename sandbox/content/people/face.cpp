@@ -6,14 +6,14 @@
 
 constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f;
 
-void FaceAdd(SdfModel * model, Sex sex, const Face & f) {
+void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
     const Head head(sex);
-    const f32 s = head.scale, soft = sex == MALE ? 0 : 1;
+    const f32 scale = head.scale, softness = sex == MALE ? 0 : 1;
     const auto section = [&](f32 h, f32 side, f32 front, f32 back, f32 corner) {
-        return LoftSection{h * s, side * s, front * s, back * s, 0, corner};
+        return LoftSection{h * scale, side * scale, front * scale, back * scale, 0, corner};
     };
     model->Add(head.Skull(), 0.5f, BONE_HEAD);
-    const f32 jaw = f.jaw * (1 - 0.14f * soft);
+    const f32 jaw = face.jaw * (1 - 0.14f * softness);
     model->Add(
         SdfLoft(head.chin, head.At(0, 0, 9), VEC_FRONT,
                 {section(0.75f, 1.15f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.95f * jaw, 3.5f, 1.2f, 2),
@@ -24,31 +24,33 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & f) {
     AddBoth(model,
             head.Cone(head.At(2.45f * jaw, -0.1f, 3.1f), head.At(1.2f * jaw, 2.3f, 0.95f), 0.5f, 0.55f), 0.9f,
             BONE_HEAD);
-    model->Add(head.Egg(0, 2.9f + f.chin, 0.8f, 0.95f - 0.15f * soft, 0.72f, 0.7f), 0.6f, BONE_HEAD);
+    model->Add(head.Egg(0, 2.9f + face.chin, 0.8f, 0.95f - 0.15f * softness, 0.72f, 0.7f), 0.6f, BONE_HEAD);
     model->AddBoneInfluence(
         SdfIntersect(head.Cone(head.At(-1.6f, 1.6f, 0.9f), head.At(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
-                     SdfSlab(50, -head.chin.z + 1.85f * s)),
+                     SdfSlab(50, -head.chin.z + 1.85f * scale)),
         BONE_JAW);
     AddBoth(model, head.Egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
             BONE_HEAD);  // cheeks
-    AddBoth(model, head.Egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
+    AddBoth(model, head.Egg(1.95f, 2.2f, 3.75f, 0.75f + face.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f,
+            BONE_HEAD);
     // Brow, eye sockets, eyes
-    const f32 brow = f.brow * (1 - 0.45f * soft);
+    const f32 brow = face.brow * (1 - 0.45f * softness);
     AddBoth(model,
             head.Cone(head.At(0.7f, 3.3f, 5.7f), head.At(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow),
             0.7f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
         model->Subtract(head.Egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
-    AddBoth(model, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
+    AddBoth(model, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * face.eyes * scale), 0.1f, BONE_HEAD);
     // Nose and mouth
-    const f32 nose = f.nose * (1 - 0.14f * soft);
+    const f32 nose = face.nose * (1 - 0.14f * softness);
     model->Add(
-        head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 3.95f, 3.6f + f.noseTip), 0.3f * nose, 0.4f * nose),
+        head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 3.95f, 3.6f + face.noseTip), 0.3f * nose, 0.4f * nose),
         0.55f, BONE_HEAD);
-    model->Add(SdfSphere(head.At(0, 4.05f, 3.32f + f.noseTip), 0.48f * nose * s), 0.3f, BONE_HEAD);
-    AddBoth(model, head.Egg(0.46f * nose, 3.72f, 3.2f + f.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
+    model->Add(SdfSphere(head.At(0, 4.05f, 3.32f + face.noseTip), 0.48f * nose * scale), 0.3f, BONE_HEAD);
+    AddBoth(model,
+            head.Egg(0.46f * nose, 3.72f, 3.2f + face.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
             0.25f, BONE_HEAD);
-    const f32 lips = f.lips * (1 + 0.25f * soft);
+    const f32 lips = face.lips * (1 + 0.25f * softness);
     model->Add(head.Egg(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
     model->Add(head.Egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
 }
@@ -64,18 +66,18 @@ static void AddEars(SdfModel * model, Sex sex) {
     AddBoth(model, head.Egg(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
 }
 
-static f32 MouthAt(f32 x) { return 1.93f + 0.08f * x * x; }
+static f32 MouthHeightAt(f32 x) { return 1.93f + 0.08f * x * x; }
 
 // Returns the distance from the edge of a full beard, positive inside: over the chin, along the jaw, up to
 // the hair at the ears.
-static f32 BeardEdge(const Coord3f & p) {
+static f32 DistanceFromBeardEdge(const Coord3f & p) {
     const f32 x = std::fabs(p.x), turn = std::atan2(x, p.y + 0.9f);  // 0 at the nose, 1.1 at the ears
     const f32 top = 2.68f - 0.36f * SmoothStep(0.25f, 0.5f, turn) + 3.3f * SmoothStep(0.5f, 0.98f, turn);
     return std::min(
         {top - p.z, 3 * (1.09f - turn), p.z < 1.5f ? p.y - 1.2f - 1.3f * SmoothStep(1, 0, p.z) : 1.0f});
 }
-static f32 FromLips(const Coord3f & p) {  // distance from the lips, positive outside
-    return 0.42f * (std::hypot((p.z - MouthAt(std::fabs(p.x)) + 0.06f) / 0.42f, p.x / 1.0f) - 1);
+static f32 DistanceFromLips(const Coord3f & p) {  // distance from the lips, positive outside
+    return 0.42f * (std::hypot((p.z - MouthHeightAt(std::fabs(p.x)) + 0.06f) / 0.42f, p.x / 1.0f) - 1);
 }
 static f32 StubbleAt(const Coord3f & p) {  // the area of stubble around the beard, up to the ears
     const f32 x = std::fabs(p.x), edge = 2.5f + 1.6f * SmoothStep(1.6f, 2.8f, x);
@@ -83,20 +85,20 @@ static f32 StubbleAt(const Coord3f & p) {  // the area of stubble around the bea
            SmoothStep(1.0f, 2.4f, p.y);
 }
 
-LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
+LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
     const Coord3f p = Head(sex).Local(point.position);
     // Soft shading with some light from above: dark folds would look like bruises at close range.
     const f32 x = std::fabs(p.x), light = (0.78f + 0.22f * point.ambientOcclusion) *
                                           Mix(1, point.detailLight, 0.25f) * (1 - 0.13f * point.normal.z);
     f32 skin = 0.86f * light, blush = 0;
     Color over = {0, 0, 0, 0};
-    const auto lay = [&](const Color & color, f32 share) {
-        share = Clamp(share);
-        const f32 all = share + over.a * (1 - share);
-        if (all <= 0) return;
-        over = {(color.r * share + over.r * over.a * (1 - share)) / all,
-                (color.g * share + over.g * over.a * (1 - share)) / all,
-                (color.b * share + over.b * over.a * (1 - share)) / all, all};
+    const auto blend = [&](const Color & color, f32 opacity) {
+        opacity = Clamp(opacity);
+        const f32 alpha = opacity + over.a * (1 - opacity);
+        if (alpha <= 0) return;
+        over = {(color.r * opacity + over.r * over.a * (1 - opacity)) / alpha,
+                (color.g * opacity + over.g * over.a * (1 - opacity)) / alpha,
+                (color.b * opacity + over.b * over.a * (1 - opacity)) / alpha, alpha};
     };
     if (p.z < -1.5f) {  // collarbones, and the hollow between them
         const f32 bone = p.z + 4.1f - 0.28f * x;
@@ -116,65 +118,67 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
         blush = std::max(SmoothStep(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
                          0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
-        const f32 soft = sex == MALE ? 0 : 1, middle = MouthAt(x);
+        const f32 softness = sex == MALE ? 0 : 1, middle = MouthHeightAt(x);
         const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they taper toward the corners
-        const f32 upper = (0.34f * out - 0.05f * SmoothStep(0.25f, 0, x)) * f.lips,
-                  lower = 0.42f * out * f.lips;
+        const f32 upper = (0.34f * out - 0.05f * SmoothStep(0.25f, 0, x)) * face.lips,
+                  lower = 0.42f * out * face.lips;
         const f32 wide = SmoothStep(1.05f, 0.8f, x);
         const f32 lip = p.z > middle ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - middle)
                                      : SmoothStep(lower + 0.08f, lower - 0.05f, middle - p.z);
-        lay(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.66f, 0.27f, 0.26f}, soft) * light,
-            wide * lip * (0.5f + 0.25f * soft));
-        lay({0.16f, 0.06f, 0.05f}, 0.85f * SmoothStep(1.12f, 0.85f, x) *
-                                       SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
-        lay({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * f.beard : 0) * StubbleAt(p));
+        blend(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.66f, 0.27f, 0.26f}, softness) * light,
+              wide * lip * (0.5f + 0.25f * softness));
+        blend({0.16f, 0.06f, 0.05f}, 0.85f * SmoothStep(1.12f, 0.85f, x) *
+                                         SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
+        blend({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * face.beard : 0) * StubbleAt(p));
         // Eyes: the opening between the lids has the shape of an almond
-        const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
+        const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * face.eyes);
         const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
-        const f32 top = tilt + 0.32f * f.eyes * std::pow(open, 0.6f),
-                  bottom = tilt - 0.24f * f.eyes * std::pow(open, 0.8f);
+        const f32 top = tilt + 0.32f * face.eyes * std::pow(open, 0.6f),
+                  bottom = tilt - 0.24f * face.eyes * std::pow(open, 0.8f);
         const f32 in = std::fabs(along) < 1
                            ? SmoothStep(-0.04f, 0.04f, top - ez) * SmoothStep(-0.04f, 0.04f, ez - bottom)
                            : 0;
         if (std::fabs(along) < 1.25f && std::fabs(ez) < 1) {
             const f32 lid = std::fabs(along) < 1 ? std::fabs(ez - top - 0.02f)
-                                                 : std::hypot(std::fabs(ex) - 0.82f * f.eyes, ez - tilt);
+                                                 : std::hypot(std::fabs(ex) - 0.82f * face.eyes, ez - tilt);
             if (in > 0) {
                 const f32 r = std::hypot(ex - 0.02f, ez - 0.05f),
                           ball = 0.42f + 0.5f * SmoothStep(top, top - 0.35f, ez);
                 Color eye = Mix(Color{0.88f, 0.86f, 0.83f}, Color{0.7f, 0.5f, 0.46f},
                                 0.35f * SmoothStep(0.5f, 1, std::fabs(along))) *
                             ball;
-                eye = Mix(eye,
-                          f.iris * (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, r) * SmoothStep(0.2f, -0.25f, ez)),
-                          SmoothStep(0.35f, 0.30f, r));
+                eye =
+                    Mix(eye,
+                        face.iris * (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, r) * SmoothStep(0.2f, -0.25f, ez)),
+                        SmoothStep(0.35f, 0.30f, r));
                 eye = Mix(eye, {0.10f, 0.10f, 0.12f}, SmoothStep(0.05f, 0.02f, std::fabs(r - 0.32f)) * 0.7f);
                 eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, r));
                 eye = Mix(eye, {1, 1, 1}, SmoothStep(0.09f, 0.05f, std::hypot(ex + 0.1f, ez - 0.16f)));
-                lay(eye, in);
+                blend(eye, in);
             }
-            lay({0.07f, 0.05f, 0.04f}, (0.75f + 0.25f * soft) * SmoothStep(0.07f + 0.03f * soft, 0.02f, lid));
-            lay({0.35f, 0.18f, 0.14f}, 0.35f * SmoothStep(0.06f, 0.01f, std::fabs(ez - bottom)) *
-                                           (std::fabs(along) < 1 ? 1.0f : 0.0f));
+            blend({0.07f, 0.05f, 0.04f},
+                  (0.75f + 0.25f * softness) * SmoothStep(0.07f + 0.03f * softness, 0.02f, lid));
+            blend({0.35f, 0.18f, 0.14f}, 0.35f * SmoothStep(0.06f, 0.01f, std::fabs(ez - bottom)) *
+                                             (std::fabs(along) < 1 ? 1.0f : 0.0f));
             skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(ez - top - 0.26f)) *
                             SmoothStep(1.2f, 0.9f, std::fabs(along));
         }
         // Brows
         const f32 t = Clamp((x - 0.55f) / 1.75f),
-                  arch = 5.62f + 0.32f * std::sin(t * 2.3f) - 0.16f * t + 0.1f * soft;
-        const f32 thick = (0.20f - 0.13f * t) * f.browWidth * (1 - 0.35f * soft);
+                  arch = 5.62f + 0.32f * std::sin(t * 2.3f) - 0.16f * t + 0.1f * softness;
+        const f32 thick = (0.20f - 0.13f * t) * face.browWidth * (1 - 0.35f * softness);
         if (x > 0.45f && x < 2.4f) {
             const f32 hairs = 0.86f + 0.14f * Noise({x * 9 + p.z * 5, p.z * 2, 0});
-            lay({0.15f, 0.105f, 0.08f}, 0.88f * hairs *
-                                            SmoothStep(thick + 0.1f, thick - 0.08f, std::fabs(p.z - arch)) *
-                                            SmoothStep(0.42f, 0.75f, x) * SmoothStep(2.4f, 2.0f, x));
+            blend({0.15f, 0.105f, 0.08f}, 0.88f * hairs *
+                                              SmoothStep(thick + 0.1f, thick - 0.08f, std::fabs(p.z - arch)) *
+                                              SmoothStep(0.42f, 0.75f, x) * SmoothStep(2.4f, 2.0f, x));
         }
         // Nostrils
-        lay({0.14f, 0.06f, 0.05f},
-            0.8f *
-                SmoothStep(0.14f, 0.05f,
-                           std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
-                (p.y > 3.5f ? 1 : 0));
+        blend({0.14f, 0.06f, 0.05f},
+              0.8f *
+                  SmoothStep(0.14f, 0.05f,
+                             std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - face.noseTip * 0.5f) * 1.4f)) *
+                  (p.y > 3.5f ? 1 : 0));
     }
     const f32 shade = Clamp(1 - light);  // warm, because grey shadows also look like bruises
     Color under = BodySkin(skin);
@@ -183,7 +187,7 @@ LayerColors FacePaint(Sex sex, const Face & f, const SurfacePoint & point) {
     return {under, over};
 }
 
-static const Face LOOKS[SEXES][FACES] = {
+static const Face FACE_PARAMS[SEXES][FACES] = {
     {{},
      {1.08f, 0.05f, 0.1f, 1.12f, -0.05f, 1.25f, 0.95f, 0.85f, 1.4f, {0.32f, 0.22f, 0.12f}, 0.75f},
      {0.94f, -0.05f, 0, 0.92f, 0.12f, 0.85f, 1.06f, 1.05f, 0.9f, {0.30f, 0.42f, 0.28f}},
@@ -197,32 +201,35 @@ static const Face LOOKS[SEXES][FACES] = {
 
 // Closely above the skin, in grey, because it gets the colour of the hair. Strands of different length thin
 // out its edge.
-static Mesh BeardMake(Sex sex, const Face & look, const SdfModel & face) {
+static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
     constexpr f32 BORDER = 0.3f;  // width of the zone beyond the edge that has only single strands
     const Head head(sex);
     const auto strand = [](const Coord3f & p, f32 fine) {
         return Noise({p.x * fine, p.y * fine, p.z * 0.8f});
     };
     const auto edge = [&face, head](const Coord3f & at) {
-        return face.Distance(at) > 0.6f ? 1 : BeardEdge(head.Local(at));
+        return face.Distance(at) > 0.6f ? 1 : DistanceFromBeardEdge(head.Local(at));
     };
     SdfModel beard = face;
-    beard.Add(head.Egg(0, 2.7f, 0.75f - 0.4f * look.beard, 1.35f, 1.1f, 0.7f + 0.45f * look.beard), 0.8f);
-    beard.Displace([=, &look](const Coord3f & at) {
+    beard.Add(
+        head.Egg(0, 2.7f, 0.75f - 0.4f * faceParams.beard, 1.35f, 1.1f, 0.7f + 0.45f * faceParams.beard),
+        0.8f);
+    beard.Displace([=, &faceParams](const Coord3f & at) {
         const Coord3f p = head.Local(at);
-        const f32 full =
-            Mix(0.35f, 1, SmoothStep(2.4f, 1, std::fabs(p.x))) * SmoothStep(4.2f, 2.0f, p.z) * look.beard;
-        return 0.12f + (0.4f * full + 0.15f * (strand(p, 4) - 0.5f)) * SmoothStep(0, 0.9f, BeardEdge(p)) *
-                           SmoothStep(0, 0.4f, FromLips(p));
+        const f32 full = Mix(0.35f, 1, SmoothStep(2.4f, 1, std::fabs(p.x))) * SmoothStep(4.2f, 2.0f, p.z) *
+                         faceParams.beard;
+        return 0.12f + (0.4f * full + 0.15f * (strand(p, 4) - 0.5f)) *
+                           SmoothStep(0, 0.9f, DistanceFromBeardEdge(p)) *
+                           SmoothStep(0, 0.4f, DistanceFromLips(p));
     });
     const Coord3f low = head.At(-1, 0, 6), high = head.At(4.5f, 6, -2.5f);
     TriangleMesh surface = TriangleMeshMake(beard, {low, high}, 0.2f, {MESH_MIRROR_PLANE});
     TriangleMeshRemoveHidden(&surface, [&](const Coord3f & at) {
-        return edge(at) < -0.4f * BORDER || FromLips(head.Local(at)) < -0.2f;
+        return edge(at) < -0.4f * BORDER || DistanceFromLips(head.Local(at)) < -0.2f;
     });
     TriangleMeshSimplify(&surface, 200, [&](const Coord3f & at) {
         const Coord3f p = head.Local(at);
-        return std::hypot(p.x, p.z - MouthAt(0)) < 1.5f ? 3.0f : 1.0f;
+        return std::hypot(p.x, p.z - MouthHeightAt(0)) < 1.5f ? 3.0f : 1.0f;
     });
     MeshParams params = {};
     params.model = &beard, params.boneModel = &face, params.mirrorBones = MIRROR_BONES;
@@ -234,18 +241,19 @@ static Mesh BeardMake(Sex sex, const Face & look, const SdfModel & face) {
                           (0.55f + 0.5f * streak);
         Color paint = HairPaint(light);
         const f32 teeth = 2 * strand(p, 7) - 1;
-        if (edge(point.position) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_MIN_ALPHA;
+        if (edge(point.position) < BORDER * teeth || DistanceFromLips(p) < 0.1f * teeth)
+            paint.a = HAIR_MIN_ALPHA;
         return LayerColors{paint};
     };
     return MeshMake(surface, params);
 }
 
 Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
-    const Face & look = LOOKS[sex][face];
+    const Face & faceParams = FACE_PARAMS[sex][face];
     SdfModel model = BodyModel(sex);
-    FaceAdd(&model, sex, look);
+    FaceAdd(&model, sex, faceParams);
     AddEars(&model, sex);
-    if (look.beard > 0) *beard = BeardMake(sex, look, model);
+    if (faceParams.beard > 0) *beard = BeardMake(sex, faceParams, model);
     const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the lower end
     const Coord3f ear = Head(sex).At(3.1f, -0.4f, 4.5f);
     const auto weight = [=](const Coord3f & p) {
@@ -269,6 +277,6 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     params.normalStep = 0.9f, params.creaseCosine = -1;  // no sharp edges
     params.mirrorBones = MIRROR_BONES;
     params.texelDensity = weight;
-    params.painter = [&](const SurfacePoint & point) { return FacePaint(sex, look, point); };
+    params.painter = [&](const SurfacePoint & point) { return FacePaint(sex, faceParams, point); };
     return MeshMake(surface, params);
 }

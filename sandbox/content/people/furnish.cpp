@@ -5,34 +5,34 @@
 
 std::vector<MdlBone> PeopleBones(Sex sex) {
     std::vector<MdlBone> bones;
-    for (u32 i = 0; i < BONES; ++i) bones.push_back({i ? BONE_PARENTS[i] : MDL_NONE, RIGS[sex].at[i]});
+    for (u32 i = 0; i < BONES; ++i) bones.push_back({i ? BONE_PARENTS[i] : MDL_NONE, RIGS[sex].joints[i]});
     return bones;
 }
 
-void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isBeast) {
-    const Coord3f * at = RIGS[sex].at;
+void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster) {
+    const Coord3f * joints = RIGS[sex].joints;
     for (ModelCylinder & cylinder : model->file.header.cylinders)
         cylinder = {14, sex == MALE ? 73.0f : 70.0f, 0};
     model->file.header.cylinders[1].radius = 16;  // wider than all clothes, because it limits the shadow
     model->file.header.framingRadius = 36;
-    model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, at[BONE_CHEST] + At(0, 0.6f, 3));
+    model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, joints[BONE_CHEST] + At(0, 0.6f, 3));
     model->AddAttachPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.8f));
     model->AddAttachPoint(AV_ATTACH_GROUND, BONE_ROOT, {});
     for (const f32 side : {1.0f, -1.0f}) {
         const bool isRight = side > 0;
         const u32 hand = isRight ? BONE_HAND_R : BONE_HAND_L, toes = isRight ? BONE_TOES_R : BONE_TOES_L;
-        const Coord3f along = Normalize(at[hand] - at[hand - 1]),
-                      in = Normalize(Cross(along, VEC_FRONT)) * side;
-        const Coord3f grip = at[hand] + along * 4.3f + in * 0.9f, thumb = VEC_FRONT - along * along.y;
+        const Coord3f along = Normalize(joints[hand] - joints[hand - 1]),
+                      inward = Normalize(Cross(along, VEC_FRONT)) * side;
+        const Coord3f grip = joints[hand] + along * 4.3f + inward * 0.9f, thumb = VEC_FRONT - along * along.y;
         model->AddAttachPoint(isRight ? AV_ATTACH_HAND_RIGHT : AV_ATTACH_HAND_LEFT, hand, grip, thumb);
         model->AddAttachPoint(isRight ? AV_ATTACH_FOOT_RIGHT : AV_ATTACH_FOOT_LEFT, toes,
-                              {at[toes].x, at[toes].y, 0});
+                              {joints[toes].x, joints[toes].y, 0});
         if (isRight)  // of a fist
             for (const f32 reach : {1.0f, 7.0f})
-                model->AddAttachPoint(AV_ATTACH_STREAK, hand, at[hand] + along * reach, thumb);
+                model->AddAttachPoint(AV_ATTACH_STREAK, hand, joints[hand] + along * reach, thumb);
         else
-            model->AddAttachPoint(AV_ATTACH_SHIELD, hand - 1u, Mix(at[hand - 1], at[hand], 0.6f) - in * 2.4f,
-                                  in * -1.0f);
+            model->AddAttachPoint(AV_ATTACH_SHIELD, hand - 1u,
+                                  Mix(joints[hand - 1], joints[hand], 0.6f) - inward * 2.4f, inward * -1.0f);
     }
     for (u32 tile = 1; tile <= AV_STEP_TILE_TYPES; ++tile)
         for (u32 step = 1; step <= AV_STEP_CLASSES; ++step)
@@ -40,5 +40,5 @@ void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isBeast)
                 model->AddSound(AvStepKey(tile, step, foot), AV_FILE_STEP_SOUNDS + tile);
     model->AddSound(AV_SOUND_FIST, AV_FILE_FIST_SOUND);
     for (u32 i = 0; i < 4; ++i) model->AddSound(AV_SOUND_PAINS[i], firstPainSound + i);
-    SequencesWrite(PeopleSequences(sex, isBeast), &model->file);
+    SequencesWrite(PeopleSequences(sex, isMonster), &model->file);
 }

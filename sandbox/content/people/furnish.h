@@ -4,4 +4,4 @@
 #include "sandbox/content/people/rig.h"
 
 std::vector<MdlBone> PeopleBones(Sex sex);
-void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isBeast = false);
+void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster = false);

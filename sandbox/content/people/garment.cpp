@@ -11,35 +11,36 @@ f32 Wrinkles(const Coord3f & p, f32 depth) {
                     Noise({std::fabs(p.x), p.y, p.z * 0.8f}) - 0.5f);
 }
 
-void Garment::Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & own) {
+void Garment::Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & painter) {
     model.Add(shape, blend);
     attached.emplace_back(shape, bone);
-    paint = [before = paint, shape, own](const SurfacePoint & s) {
-        return shape.distance({std::fabs(s.position.x), s.position.y, s.position.z}) < 0.3f ? own(s)
-                                                                                            : before(s);
+    paint = [previousPaint = paint, shape, painter](const SurfacePoint & point) {
+        return shape.distance({std::fabs(point.position.x), point.position.y, point.position.z}) < 0.3f
+                   ? painter(point)
+                   : previousPaint(point);
     };
 }
 
-Color Forged(const SurfacePoint & s, const Color & color) {
-    const f32 dents = Noise(s.position * 1.9f),
-              scratches = Noise({s.position.x * 7, s.position.y * 7, s.position.z * 1.3f});
-    return Metal(s, color * 0.74f) *
-           ((0.72f + 0.28f * s.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
+Color Forged(const SurfacePoint & point, const Color & color) {
+    const f32 dents = Noise(point.position * 1.9f),
+              scratches = Noise({point.position.x * 7, point.position.y * 7, point.position.z * 1.3f});
+    return Metal(point, color * 0.74f) *
+           ((0.72f + 0.28f * point.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
 }
-Color Trimmed(const SurfacePoint & s, const Color & ground, f32 value, f32 middle, f32 wide) {
-    const Color dark = Mix(ground, Color{0.06f, 0.05f, 0.05f},
-                           0.6f * SmoothBand(value, middle - wide, middle + wide, 0.07f));
-    return Mix(dark, Metal(s, GOLD * 0.9f),
-               SmoothBand(value, middle - wide * 0.6f, middle + wide * 0.6f, 0.05f));
+Color Trimmed(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth) {
+    const Color dark = Mix(base, Color{0.06f, 0.05f, 0.05f},
+                           0.6f * SmoothBand(value, middle - halfWidth, middle + halfWidth, 0.07f));
+    return Mix(dark, Metal(point, GOLD * 0.9f),
+               SmoothBand(value, middle - halfWidth * 0.6f, middle + halfWidth * 0.6f, 0.05f));
 }
 f32 HemPattern(f32 along, f32 height) {
     return std::fabs(std::fmod(along + 60, 1.6f) - 0.8f) * 0.8f + std::fabs(height) < 0.42f ? 1.0f : 0.0f;
 }
 
-Mesh Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
+Mesh GarmentMakeMesh(Sex sex, const std::function<void(const Wearer &, Garment *)> & design) {
     const Wearer wearer(sex);
     Garment garment;
-    cut(wearer, &garment);
+    design(wearer, &garment);
     SdfModel guide = garment.guide;
     if (guide.IsEmpty()) {
         guide = wearer.body;
@@ -49,7 +50,7 @@ Mesh Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
     }
     for (const auto & [shape, bone] : garment.attached) guide.AddBoneInfluence(shape, bone);
     TriangleMesh surface = TriangleMeshMake(garment.model, garment.box, garment.cell, garment.openings);
-    const Coord3f throat = At(0, -1, wearer.Neck() + 0.5f);
+    const Coord3f throat = At(0, -1, wearer.NeckHeight() + 0.5f);
     TriangleMeshSimplify(&surface, garment.triangles, [&](const Coord3f & p) {
         return Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen at close range
     });

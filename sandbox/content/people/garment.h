@@ -13,36 +13,37 @@ constexpr Color SILVER = {0.74f, 0.77f, 0.82f}, SKY = {0.62f, 0.72f, 0.80f};
 
 struct Wearer {
     Sex sex;
-    const Coord3f * at;
+    const Coord3f * joints;
     SdfModel body;
     Head head;
 
-    explicit Wearer(Sex s) : sex(s), at(RIGS[s].at), body(BodyModel(s)), head(s) {}
+    explicit Wearer(Sex sex) : sex(sex), joints(RIGS[sex].joints), body(BodyModel(sex)), head(sex) {}
 
     static f32 Height(const Coord3f & p) { return -p.z; }
     // Returns the position along the arm: 0 at the shoulder, 1 at the elbow, 2 at the wrist; below -1 on the
     // trunk.
-    f32 Arm(Coord3f p) const {
+    f32 PositionOnArm(Coord3f p) const {
         p.x = std::fabs(p.x);
-        const Coord3f upper = at[BONE_FOREARM_R] - at[BONE_ARM_R],
-                      lower = at[BONE_HAND_R] - at[BONE_FOREARM_R];
-        const f32 low = MathDot3(p - at[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
-        const f32 high = MathDot3(p - at[BONE_ARM_R], upper) / MathDot3(upper, upper);
-        const Coord3f axis = low > 0 ? at[BONE_FOREARM_R] + lower * low : at[BONE_ARM_R] + upper * high;
+        const Coord3f upper = joints[BONE_FOREARM_R] - joints[BONE_ARM_R],
+                      lower = joints[BONE_HAND_R] - joints[BONE_FOREARM_R];
+        const f32 low = MathDot3(p - joints[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
+        const f32 high = MathDot3(p - joints[BONE_ARM_R], upper) / MathDot3(upper, upper);
+        const Coord3f axis =
+            low > 0 ? joints[BONE_FOREARM_R] + lower * low : joints[BONE_ARM_R] + upper * high;
         if (Length(p - axis) >
-                4.2f + 1.4f * SmoothStep(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
+                4.2f + 1.4f * SmoothStep(0.5f, 0.2f, high) * (p.x > joints[BONE_ARM_R].x ? 1 : 0) ||
             high < -0.5f)
             return -9;
         return low > 0 ? 1 + low : std::min(high, 1.0f);
     }
-    f32 Hip() const { return -at[BONE_THIGH_R].z; }
-    f32 Waist() const { return -at[BONE_SPINE].z + 1.2f; }
-    f32 Knee() const { return -at[BONE_SHIN_R].z; }
-    f32 Ankle() const { return -at[BONE_FOOT_R].z; }
-    f32 Neck() const { return -at[BONE_NECK].z; }
+    f32 HipHeight() const { return -joints[BONE_THIGH_R].z; }
+    f32 WaistHeight() const { return -joints[BONE_SPINE].z + 1.2f; }
+    f32 KneeHeight() const { return -joints[BONE_SHIN_R].z; }
+    f32 AnkleHeight() const { return -joints[BONE_FOOT_R].z; }
+    f32 NeckHeight() const { return -joints[BONE_NECK].z; }
     bool IsWoman() const { return sex == FEMALE; }
     Sdf Neckline() const {  // of women's coats and gowns
-        return SdfEllipsoid(At(0, 3.3f, Neck() - 1.1f), {3.0f, 3.6f, 3.3f});
+        return SdfEllipsoid(At(0, 3.3f, NeckHeight() - 1.1f), {3.0f, 3.6f, 3.3f});
     }
 };
 
@@ -62,11 +63,11 @@ struct Garment {
     f32 smooth = 0.4f;
     Painter paint;
 
-    void AddOpening(const Coord3f & point, const Coord3f & out, f32 reach = 1e6f) {  // the mesh ends here
-        openings.push_back({point, Normalize(out), reach});
+    void AddOpening(const Coord3f & point, const Coord3f & outward, f32 reach = 1e6f) {  // the mesh ends here
+        openings.push_back({point, Normalize(outward), reach});
     }
     // Adds a part that follows a single bone and has its own painter, on both sides.
-    void Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & own);
+    void Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & painter);
 };
 
 // Vertical folds of hanging cloth, and wrinkles across sleeves and legs at the joints
@@ -74,9 +75,9 @@ f32 Folds(const Coord3f & p, f32 count, f32 depth);
 f32 Wrinkles(const Coord3f & p, f32 depth);
 
 // Forged plates: darker than their reflection, with hammered dents and bright worn edges
-Color Forged(const SurfacePoint & s, const Color & color);
+Color Forged(const SurfacePoint & point, const Color & color);
 // A golden line between two dark ones, engraved or sewn on
-Color Trimmed(const SurfacePoint & s, const Color & ground, f32 value, f32 middle, f32 wide);
+Color Trimmed(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth);
 f32 HemPattern(f32 along, f32 height);  // 1 on a row of diamonds along a hem; `height` is 0 in their middle
 
-Mesh Sew(Sex sex, const std::function<void(const Wearer & wearer, Garment * garment)> & cut);
+Mesh GarmentMakeMesh(Sex sex, const std::function<void(const Wearer & wearer, Garment * garment)> & design);

@@ -15,8 +15,8 @@ namespace {
 // strand by strand, by transparent texels. All positions are relative to the head.
 struct Style {
     f32 top, side, back;   // thickness
-    f32 line;              // height of the forehead
-    bool hangs;            // on both sides of the face, from a parting
+    f32 hairlineHeight;    // height of the forehead
+    bool isHanging;        // on both sides of the face, from a parting
     f32 nape;              // lower end at the back
     f32 tieBack, tieHigh;  // where it is combed to; 0: away from a parting, or from the crown
     bool showsEars = false;
@@ -60,15 +60,17 @@ public:
         m_face = BodyModel(sex);
         FaceAdd(&m_face, sex, {});
         m_hair.Add({[this](const Coord3f & p) {
-                        return std::max(m_face.Distance(p) - Thick(p), -GrowsOnSkin(p) - 0.7f);
+                        return std::max(m_face.Distance(p) - Thickness(p),
+                                        -DistanceFromSkinHairline(p) - 0.7f);
                     },
                     m_head.At(0, 0, 5), 16});
-        Hang();
+        AddHangingParts();
         m_hair.Displace([this](const Coord3f & p) {
-            return (m_style.groove * (2 * Strand(p, 1.1f) - 1 + 0.8f * Strand(p, 3.3f) - 0.4f) +
-                    (m_style.ringlets > 0 ? 0.15f * Ringlet(p) + 0.7f * Noise(p * 0.6f) - 0.4f : 0) -
-                    0.3f * Parting(p)) *
-                   SmoothStep(0.3f, 1.5f, Grows(p));
+            return (m_style.groove * (2 * StrandNoise(p, 1.1f) - 1 + 0.8f * StrandNoise(p, 3.3f) - 0.4f) +
+                    (m_style.ringlets > 0 ? 0.15f * RingletBrightness(p) + 0.7f * Noise(p * 0.6f) - 0.4f
+                                          : 0) -
+                    0.3f * PartingWeight(p)) *
+                   SmoothStep(0.3f, 1.5f, DistanceFromHairline(p));
         });
     }
     Mesh Make();
@@ -76,19 +78,19 @@ public:
 private:
     // Returns the distance of a position from the edge of the hair, positive inside: above the forehead and
     // behind the cheeks, and, for hair close to the skin, above the lower end of the ears.
-    f32 Grows(const Coord3f & p) const;
-    f32 GrowsOnSkin(const Coord3f & p) const;
-    f32 EdgeAt(const Coord3f & p) const;
-    f32 Thick(const Coord3f & p) const;
-    static f32 AboveFace(const Coord3f & q);
-    bool Hangs() const { return m_style.hangs; }
-    void Hang();
-    f32 Strand(const Coord3f & at, f32 fine) const;  // 0 to 1, constant along each strand
-    f32 Across(const Coord3f & at) const;
-    f32 Along(const Coord3f & at) const;
-    f32 Ringlet(const Coord3f & at) const;     // 0 between ringlets, 1 where one faces the light
-    f32 FromParting(const Coord3f & q) const;  // distance to the right
-    f32 Parting(const Coord3f & at) const;     // 1 on the parting
+    f32 DistanceFromHairline(const Coord3f & p) const;
+    f32 DistanceFromSkinHairline(const Coord3f & p) const;
+    f32 DistanceFromEdge(const Coord3f & p) const;
+    f32 Thickness(const Coord3f & p) const;
+    static f32 HeightAboveFace(const Coord3f & q);
+    bool HasHangingHair() const { return m_style.isHanging; }
+    void AddHangingParts();
+    f32 StrandNoise(const Coord3f & at, f32 fine) const;  // 0 to 1, constant along each strand
+    f32 CoordAcrossStrands(const Coord3f & at) const;
+    f32 CoordAlongStrands(const Coord3f & at) const;
+    f32 RingletBrightness(const Coord3f & at) const;   // 0 between ringlets, 1 where one faces the light
+    f32 DistanceFromParting(const Coord3f & q) const;  // distance to the right
+    f32 PartingWeight(const Coord3f & at) const;       // 1 on the parting
 
     const Sex m_sex;
     const Cut m_cut;
@@ -98,33 +100,34 @@ private:
     SdfModel m_face, m_hair;
 };
 
-f32 Hair::Grows(const Coord3f & p) const {
+f32 Hair::DistanceFromHairline(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
     const f32 x = std::fabs(q.x);
-    if (m_cut == CREST) return std::min(AboveFace(q), 1.45f - x);
+    if (m_cut == CREST) return std::min(HeightAboveFace(q), 1.45f - x);
     const f32 turn = std::atan2(x, q.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
     const f32 fall =
-        Hangs() ? 3.2f * std::pow(turn, 1.5f) : 3.2f * std::pow(std::max(turn - 0.35f, 0.0f), 1.6f);
-    const f32 above = q.z - m_style.line + fall, behind = 3.2f * (turn - 1.02f);
+        HasHangingHair() ? 3.2f * std::pow(turn, 1.5f) : 3.2f * std::pow(std::max(turn - 0.35f, 0.0f), 1.6f);
+    const f32 above = q.z - m_style.hairlineHeight + fall, behind = 3.2f * (turn - 1.02f);
     const f32 near = std::max(1.8f - std::fabs(above - behind), 0.0f);
     return std::max(above, behind) + near * near / 7;
 }
-f32 Hair::GrowsOnSkin(const Coord3f & p) const {
+f32 Hair::DistanceFromSkinHairline(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
-    const f32 low = Hangs() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, q.y));
-    const f32 in = std::min(Grows(p), q.z - low);
+    const f32 low = HasHangingHair() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, q.y));
+    const f32 in = std::min(DistanceFromHairline(p), q.z - low);
     return m_style.showsEars ? std::min(in, m_ears.distance({std::fabs(p.x), p.y, p.z})) : in;
 }
 
-f32 Hair::EdgeAt(const Coord3f & p) const {
-    if (m_face.Distance(p) < 0.9f) return Hangs() ? Grows(p) : GrowsOnSkin(p);
-    return m_cut == CREST ? 1 : Grows(p);
+f32 Hair::DistanceFromEdge(const Coord3f & p) const {
+    if (m_face.Distance(p) < 0.9f)
+        return HasHangingHair() ? DistanceFromHairline(p) : DistanceFromSkinHairline(p);
+    return m_cut == CREST ? 1 : DistanceFromHairline(p);
 }
 
-f32 Hair::AboveFace(const Coord3f & q) { return q.z - 7.6f + 5 * SmoothStep(2.5f, 0, q.y); }
-f32 Hair::Thick(const Coord3f & p) const {
+f32 Hair::HeightAboveFace(const Coord3f & q) { return q.z - 7.6f + 5 * SmoothStep(2.5f, 0, q.y); }
+f32 Hair::Thickness(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
-    const f32 in = GrowsOnSkin(p);
+    const f32 in = DistanceFromSkinHairline(p);
     const f32 up = SmoothStep(5, 8.5f, q.z), back = SmoothStep(0.5f, -3, q.y);
     const f32 quiff = m_style.quiff * SmoothStep(7.2f, 8.6f, q.z) * SmoothStep(-2.5f, 1.5f, q.y) *
                       SmoothStep(3.8f, 1, std::fabs(q.x));
@@ -132,7 +135,7 @@ f32 Hair::Thick(const Coord3f & p) const {
                       SmoothStep(0, 1.3f, in);
 }
 
-void Hair::Hang() {
+void Hair::AddHangingParts() {
     const auto at = [this](f32 x, f32 y, f32 h) { return m_head.At(x, y, h); };
     switch (m_cut) {
     case LOOSE:
@@ -198,39 +201,41 @@ void Hair::Hang() {
     default: break;
     }
     // keeps the face free
-    if (Hangs()) m_hair.Subtract(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);
+    if (HasHangingHair()) m_hair.Subtract(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);
 }
 
-f32 Hair::FromParting(const Coord3f & q) const { return m_cut == BOB ? q.x + 1.1f : q.x; }
-f32 Hair::Parting(const Coord3f & at) const {
+f32 Hair::DistanceFromParting(const Coord3f & q) const { return m_cut == BOB ? q.x + 1.1f : q.x; }
+f32 Hair::PartingWeight(const Coord3f & at) const {
     const Coord3f q = m_head.Local(at);
-    if (!Hangs()) return 0;
-    return SmoothStep(0.35f, 0.05f, std::fabs(FromParting(q))) * SmoothStep(-1.5f, 0, q.y) *
+    if (!HasHangingHair()) return 0;
+    return SmoothStep(0.35f, 0.05f, std::fabs(DistanceFromParting(q))) * SmoothStep(-1.5f, 0, q.y) *
            SmoothStep(6.5f, 7.5f, q.z);
 }
 
 // Returns a coordinate across the strands, in units
-f32 Hair::Across(const Coord3f & at) const {
+f32 Hair::CoordAcrossStrands(const Coord3f & at) const {
     const Coord3f q = m_head.Local(at);
     if (m_cut == CREST) return 2 * std::atan2(q.y + 0.6f, q.z - 5.6f) + 2.5f * q.x;  // upright strands
     if (m_style.tieBack < 0) return q.y < m_style.tieBack ? q.x : 9 * std::atan2(q.x, q.z - m_style.tieHigh);
-    const f32 x = FromParting(q), y = q.y + 1.8f;
+    const f32 x = DistanceFromParting(q), y = q.y + 1.8f;
     if (y < 0) return 60 + 3.2f * std::atan2(y, x);
-    if (!Hangs()) return 20 + 3.2f * std::atan2(x, y);
+    if (!HasHangingHair()) return 20 + 3.2f * std::atan2(x, y);
     // From the parting along the forehead, then down beside the face
-    return std::copysign(40 + 0.85f * (y - Grows(at)) - 1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, q.z),
+    return std::copysign(40 + 0.85f * (y - DistanceFromHairline(at)) -
+                             1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, q.z),
                          x);
 }
-f32 Hair::Along(const Coord3f & at) const { return Length(at - m_head.At(0, -1.8f, 9.5f)); }
-f32 Hair::Strand(const Coord3f & at, f32 fine) const {
-    return Noise({Across(at) * fine, Along(at) * 0.16f, fine + 7.0f * static_cast<f32>(m_cut)});
+f32 Hair::CoordAlongStrands(const Coord3f & at) const { return Length(at - m_head.At(0, -1.8f, 9.5f)); }
+f32 Hair::StrandNoise(const Coord3f & at, f32 fine) const {
+    return Noise({CoordAcrossStrands(at) * fine, CoordAlongStrands(at) * 0.16f,
+                  fine + 7.0f * static_cast<f32>(m_cut)});
 }
-f32 Hair::Ringlet(const Coord3f & at) const {
+f32 Hair::RingletBrightness(const Coord3f & at) const {
     if (m_style.ringlets <= 0) return 0.6f;
-    const f32 along = Along(at) / m_style.ringlets;
-    const f32 across = Across(at) / m_style.ringlets + 0.4f * std::sin(along * 2.3f),
-              which = std::floor(across), in = across - which;
-    const f32 wound = std::sin(6.2831853f * (0.6f * along + in + Noise({which * 5.3f, 0, 0})));
+    const f32 along = CoordAlongStrands(at) / m_style.ringlets;
+    const f32 across = CoordAcrossStrands(at) / m_style.ringlets + 0.4f * std::sin(along * 2.3f),
+              ringlet = std::floor(across), in = across - ringlet;
+    const f32 wound = std::sin(6.2831853f * (0.6f * along + in + Noise({ringlet * 5.3f, 0, 0})));
     return std::sqrt(std::max(4 * in * (1 - in), 0.0f)) * (0.78f + 0.22f * wound);
 }
 
@@ -244,11 +249,11 @@ Mesh Hair::Make() {
                                                    : std::vector<MeshClipPlane>{});
     // Skips transparent texels; their neighbours would be visible as specks.
     TriangleMeshRemoveHidden(&surface, [&](const Coord3f & p) {
-        return m_face.Distance(p) < 0 || EdgeAt(p) < (m_cut == CROP ? -0.55f : -0.3f) ||
-               (Hangs() && m_head.Height(p) - m_style.nape < -1.1f);
+        return m_face.Distance(p) < 0 || DistanceFromEdge(p) < (m_cut == CROP ? -0.55f : -0.3f) ||
+               (HasHangingHair() && m_head.Height(p) - m_style.nape < -1.1f);
     });
     TriangleMeshSimplify(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
-                         [&](const Coord3f & p) { return EdgeAt(p) < 0.8f ? 2.5f : 1.0f; });
+                         [&](const Coord3f & p) { return DistanceFromEdge(p) < 0.8f ? 2.5f : 1.0f; });
 
     SdfModel guide = BodyModel(m_sex);
     guide.Add(m_head.Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
@@ -258,19 +263,21 @@ Mesh Hair::Make() {
     params.width = 512, params.height = isEven ? 256 : 512;
     params.jointSoftness = 0.7f;
     params.painter = [this](const SurfacePoint & point) {
-        const f32 streak = 0.2f * Strand(point.position, 2.3f) + 0.35f * Strand(point.position, 6.7f) +
-                           0.45f * Strand(point.position, m_cut == LONG ? 9.1f : 14.3f);
+        const f32 streak = 0.2f * StrandNoise(point.position, 2.3f) +
+                           0.35f * StrandNoise(point.position, 6.7f) +
+                           0.45f * StrandNoise(point.position, m_cut == LONG ? 9.1f : 14.3f);
         const f32 ring = SmoothBand(-point.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.3f);
         const f32 light =
             (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.10f * ring * (0.4f + streak)) *
             (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
-            (0.64f + 0.6f * Ringlet(point.position)) * (1 - 0.5f * Parting(point.position));
+            (0.64f + 0.6f * RingletBrightness(point.position)) * (1 - 0.5f * PartingWeight(point.position));
         Color color = HairPaint(light);
-        const f32 teeth = 0.6f * Strand(point.position, 4.3f) + 0.4f * Strand(point.position, 12.7f) - 0.5f;
-        bool isThere = EdgeAt(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
-        if (Hangs())
-            isThere = isThere && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
-        color.a = isThere ? 1 : HAIR_MIN_ALPHA;
+        const f32 teeth =
+            0.6f * StrandNoise(point.position, 4.3f) + 0.4f * StrandNoise(point.position, 12.7f) - 0.5f;
+        bool hasHair = DistanceFromEdge(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
+        if (HasHangingHair())
+            hasHair = hasHair && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
+        color.a = hasHair ? 1 : HAIR_MIN_ALPHA;
         return LayerColors{color};
     };
     return MeshMake(surface, params);

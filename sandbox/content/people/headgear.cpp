@@ -4,102 +4,109 @@
 
 namespace {
 
-void AddBand(const Head & head, f32 low, f32 high, Garment * g) {  // around the hair
-    g->model.Add(SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
-                              SdfSlab(-head.chin.z + low * head.scale, -head.chin.z + high * head.scale)));
+void AddBand(const Head & head, f32 low, f32 high, Garment * garment) {  // around the hair
+    garment->model.Add(
+        SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
+                     SdfSlab(-head.chin.z + low * head.scale, -head.chin.z + high * head.scale)));
 }
 
-void Helm(const Wearer & w, Garment * g) {
-    const Head head = w.head;
-    const f32 s = head.scale;
-    g->model.Add(head.Egg(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
-    g->model.Add(SdfLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
-                         {{0, 3.9f * s, 4.7f * s, 4.6f * s}, {5 * s, 3.85f * s, 4.8f * s, 4.9f * s}}, 0.1f),
-                 0.4f);
-    g->model.Add(SdfIntersect(head.Egg(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
-                              SdfBox(head.At(0, -1, 9), Coord3f{0.4f, 6, 4} * s, 0.3f)),
-                 0.4f);  // the comb
+void MakeHelm(const Wearer & wearer, Garment * garment) {
+    const Head head = wearer.head;
+    const f32 scale = head.scale;
+    garment->model.Add(head.Egg(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
+    garment->model.Add(SdfLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
+                               {{0, 3.9f * scale, 4.7f * scale, 4.6f * scale},
+                                {5 * scale, 3.85f * scale, 4.8f * scale, 4.9f * scale}},
+                               0.1f),
+                       0.4f);
+    garment->model.Add(SdfIntersect(head.Egg(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
+                                    SdfBox(head.At(0, -1, 9), Coord3f{0.4f, 6, 4} * scale, 0.3f)),
+                       0.4f);  // the comb
     // An opening for the face, with a nose guard
-    g->model.Subtract(SdfBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
-    g->model.Subtract(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
-    g->model.Subtract(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
-    g->model.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
-    g->paint = [=](const SurfacePoint & point) {
+    garment->model.Subtract(SdfBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * scale, 0.3f));
+    garment->model.Subtract(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * scale, 0.4f));
+    garment->model.Subtract(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
+    garment->model.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * scale, 0.15f), 0.1f);
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   rim = std::max(SmoothStep(0.1f, 0, h), SmoothBand(h, 5.8f, 6.4f, 0.05f));
         Color over = Cloth(point, DYE * 1.1f);
-        over.a =
-            std::fabs(point.position.x) < 0.5f * s && head.Skull(1.35f).distance(point.position) > 0 && h > 4
-                ? 1
-                : 0;
+        over.a = std::fabs(point.position.x) < 0.5f * scale &&
+                         head.Skull(1.35f).distance(point.position) > 0 && h > 4
+                     ? 1
+                     : 0;
         return LayerColors{Mix(Forged(point, STEEL * 1.2f), Metal(point, GOLD), rim), over};
     };
 }
 
-void Hood(const Wearer & w, Garment * g) {  // open around the face
-    const Head head = w.head;
-    const f32 s = head.scale;
-    g->model.Add(head.Egg(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
-    g->model.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
-    g->model.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
-                         {{0, 5.6f * s, 3.8f * s, 4.4f * s},
-                          {2.4f * s, 3.7f * s, 3.4f * s, 3.9f * s},
-                          {6 * s, 3.7f * s, 4.0f * s, 4.4f * s}},
-                         0.1f),
-                 1);
+void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the face
+    const Head head = wearer.head;
+    const f32 scale = head.scale;
+    garment->model.Add(head.Egg(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
+    garment->model.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
+    garment->model.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
+                               {{0, 5.6f * scale, 3.8f * scale, 4.4f * scale},
+                                {2.4f * scale, 3.7f * scale, 3.4f * scale, 3.9f * scale},
+                                {6 * scale, 3.7f * scale, 4.0f * scale, 4.4f * scale}},
+                               0.1f),
+                       1);
     const Sdf opening = head.Egg(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
-    g->model.Subtract(opening, 0.3f);
-    g->model.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
-    g->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
-    g->paint = [=](const SurfacePoint & point) {
+    garment->model.Subtract(opening, 0.3f);
+    garment->model.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
+    garment->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
+    garment->paint = [=](const SurfacePoint & point) {
         Color over = Cloth(point, DYE);
         over.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(point.position)));
         return LayerColors{Leather(point, HIDE), over};
     };
 }
 
-void Circlet(const Wearer & w, Garment * g) {
-    const Head head = w.head;
+void MakeCirclet(const Wearer & wearer, Garment * garment) {
+    const Head head = wearer.head;
     const Coord3f stone = head.At(0, 4.1f, 7.0f);
-    g->model.Add(SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
-                              SdfSlab(-head.chin.z + 6.6f * head.scale, -head.chin.z + 7.3f * head.scale)));
-    g->model.Add(head.Egg(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
-    g->cell = 0.2f;
-    g->triangles = 140;
-    g->width = g->height = 64;
-    g->paint = [=](const SurfacePoint & point) {
+    garment->model.Add(
+        SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
+                     SdfSlab(-head.chin.z + 6.6f * head.scale, -head.chin.z + 7.3f * head.scale)));
+    garment->model.Add(head.Egg(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
+    garment->cell = 0.2f;
+    garment->triangles = 140;
+    garment->width = garment->height = 64;
+    garment->paint = [=](const SurfacePoint & point) {
         Color over = DYE * (0.8f + 0.9f * SmoothStep(0.2f, 0.9f, -point.normal.z + point.normal.y * 0.4f));
         over.a = Length(point.position - stone) < 0.72f * head.scale ? 1 : 0;
         return LayerColors{Metal(point, GOLD), over};
     };
 }
 
-void Sun(const Wearer & w, Garment * g) {  // a halo behind the head
-    const Head head = w.head;
-    const f32 s = head.scale;
+void MakeSun(const Wearer & wearer, Garment * garment) {  // a halo behind the head
+    const Head head = wearer.head;
+    const f32 scale = head.scale;
     const Coord3f middle = head.At(0, -4.9f, 8.4f);
-    AddBand(head, 6.6f, 7.6f, g);
-    g->model.Add(SdfTorus(middle, {0, 1, 0}, 5.6f * s, 0.5f * s), 0.1f);
+    AddBand(head, 6.6f, 7.6f, garment);
+    garment->model.Add(SdfTorus(middle, {0, 1, 0}, 5.6f * scale, 0.5f * scale), 0.1f);
     for (u32 i = 0; i < 6; ++i) {
-        const f32 turn = -0.35f + static_cast<f32>(i) * 0.32f, reach = i % 2 ? 8.0f : 9.6f;
-        const Coord3f way = At(std::cos(turn), 0, std::sin(turn));
-        g->model.Add(head.Cone(middle + way * (5.6f * s), middle + way * (reach * s), 0.62f, 0.18f), 0.1f);
+        const f32 angle = -0.35f + static_cast<f32>(i) * 0.32f, length = i % 2 ? 8.0f : 9.6f;
+        const Coord3f direction = At(std::cos(angle), 0, std::sin(angle));
+        garment->model.Add(head.Cone(middle + direction * (5.6f * scale),
+                                     middle + direction * (length * scale), 0.62f, 0.18f),
+                           0.1f);
     }
-    g->paint = [=](const SurfacePoint & point) {
+    garment->paint = [=](const SurfacePoint & point) {
         Color over = DYE * 1.3f;
-        over.a = Length(point.position - middle) < 5.5f * s && head.Height(point.position) > 7.8f ? 1 : 0;
+        over.a = Length(point.position - middle) < 5.5f * scale && head.Height(point.position) > 7.8f ? 1 : 0;
         return LayerColors{Metal(point, GOLD * 1.15f), over};
     };
 }
 
-void Horns(const Wearer & w, Garment * g) {
-    const Head head = w.head;
-    const Coord3f way[] = {head.At(3.2f, -0.6f, 7.4f), head.At(6.2f, -1.6f, 8.6f),
-                           head.At(8.0f, -1.2f, 11.6f), head.At(7.2f, 0.4f, 15.2f)};
-    constexpr f32 THICK[] = {1.35f, 1.15f, 0.8f, 0.2f};
-    AddBand(head, 6.4f, 7.8f, g);
-    for (u32 i = 0; i < 3; ++i) g->model.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.3f);
-    g->paint = [=](const SurfacePoint & point) {
+void MakeHorns(const Wearer & wearer, Garment * garment) {
+    const Head head = wearer.head;
+    const Coord3f path[] = {head.At(3.2f, -0.6f, 7.4f), head.At(6.2f, -1.6f, 8.6f),
+                            head.At(8.0f, -1.2f, 11.6f), head.At(7.2f, 0.4f, 15.2f)};
+    constexpr f32 RADII[] = {1.35f, 1.15f, 0.8f, 0.2f};
+    AddBand(head, 6.4f, 7.8f, garment);
+    for (u32 i = 0; i < 3; ++i)
+        garment->model.Add(head.Cone(path[i], path[i + 1], RADII[i], RADII[i + 1]), 0.3f);
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   ring = 0.75f + 0.25f * std::sin(h * 7 + point.position.x * 3);
         Color over = Leather(point, DYE * 0.7f);
@@ -108,24 +115,24 @@ void Horns(const Wearer & w, Garment * g) {
     };
 }
 
-void FanOfGlass(const Wearer & w, Garment * g) {
+void MakeGlassFan(const Wearer & wearer, Garment * garment) {
     constexpr f32 FOOT = 6.6f;
-    const Head head = w.head;
-    AddBand(head, FOOT, 7.5f, g);
+    const Head head = wearer.head;
+    AddBand(head, FOOT, 7.5f, garment);
     const auto turn = [=](const Coord3f & q) {
         return std::atan2(std::fabs(q.x), (head.Height(q) - FOOT) * head.scale);
     };
     const auto reach = [=](const Coord3f & q) { return std::hypot(q.x / head.scale, head.Height(q) - FOOT); };
-    g->model.Add({[=](const Coord3f & q) {
-                      const f32 rim = 7.9f - 0.8f * turn(q) + 0.55f * std::fabs(std::cos(turn(q) * 4.2f));
-                      const f32 deep =
-                          std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FOOT)) - 0.32f;
-                      return std::max(
-                          {0.8f * (reach(q) - rim) * head.scale, deep, (7.2f - head.Height(q)) * head.scale});
-                  },
-                  head.At(0, 0, 10), 12},
-                 0.05f);
-    g->paint = [=](const SurfacePoint & point) {
+    garment->model.Add(
+        {[=](const Coord3f & q) {
+             const f32 rim = 7.9f - 0.8f * turn(q) + 0.55f * std::fabs(std::cos(turn(q) * 4.2f));
+             const f32 deep = std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FOOT)) - 0.32f;
+             return std::max(
+                 {0.8f * (reach(q) - rim) * head.scale, deep, (7.2f - head.Height(q)) * head.scale});
+         },
+         head.At(0, 0, 10), 12},
+        0.05f);
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position), out = reach(point.position),
                   at = turn(point.position) * 4.2f / 3.1415927f;
         const f32 blade = std::fabs(at - std::floor(at + 0.5f));  // 0 in the middle of a ray
@@ -142,16 +149,17 @@ void FanOfGlass(const Wearer & w, Garment * g) {
     };
 }
 
-void WeatherHat(const Wearer & w, Garment * g) {  // with a point bent by the wind
-    const Head head = w.head;
-    const Coord3f way[] = {head.At(0, -0.5f, 8.2f), head.At(0, -1.2f, 13.5f), head.At(0, -3.8f, 17.5f),
-                           head.At(0, -7.6f, 18.6f)};
-    constexpr f32 THICK[] = {4.7f, 2.9f, 1.6f, 0.4f};
-    g->model.Add(head.Egg(0, -0.5f, 7.6f, 8.6f, 9.2f, 0.75f, {0.06f, 0, 0}));
-    for (u32 i = 0; i < 3; ++i) g->model.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.5f);
-    g->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
-    g->model.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
-    g->paint = [=](const SurfacePoint & point) {
+void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point bent by the wind
+    const Head head = wearer.head;
+    const Coord3f path[] = {head.At(0, -0.5f, 8.2f), head.At(0, -1.2f, 13.5f), head.At(0, -3.8f, 17.5f),
+                            head.At(0, -7.6f, 18.6f)};
+    constexpr f32 RADII[] = {4.7f, 2.9f, 1.6f, 0.4f};
+    garment->model.Add(head.Egg(0, -0.5f, 7.6f, 8.6f, 9.2f, 0.75f, {0.06f, 0, 0}));
+    for (u32 i = 0; i < 3; ++i)
+        garment->model.Add(head.Cone(path[i], path[i + 1], RADII[i], RADII[i + 1]), 0.5f);
+    garment->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
+    garment->model.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   out = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
         const f32 ribbon = SmoothBand(h, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, out);
@@ -161,13 +169,13 @@ void WeatherHat(const Wearer & w, Garment * g) {  // with a point bent by the wi
     };
 }
 
-void StrawHat(const Wearer & w, Garment * g) {
-    const Head head = w.head;
-    g->model.Add(head.Cone(head.At(0, -0.4f, 7.9f), head.At(0, -0.4f, 10.2f), 4.4f, 3.2f));
-    g->model.Add(head.Egg(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
-    g->model.Subtract(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
-    g->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
-    g->paint = [=](const SurfacePoint & point) {
+void MakeStrawHat(const Wearer & wearer, Garment * garment) {
+    const Head head = wearer.head;
+    garment->model.Add(head.Cone(head.At(0, -0.4f, 7.9f), head.At(0, -0.4f, 10.2f), 4.4f, 3.2f));
+    garment->model.Add(head.Egg(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
+    garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
+    garment->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 out = std::hypot(point.position.x, point.position.y + 0.4f) / head.scale;
         const f32 weave =
             0.8f + 0.2f * std::sin(out * 9) * std::sin(std::atan2(point.position.x, point.position.y) * 40);
@@ -177,45 +185,47 @@ void StrawHat(const Wearer & w, Garment * g) {
     };
 }
 
-void Mask(const Wearer & w, Garment * g) {  // a cloth over nose and mouth, tied at the back
-    const Head head = w.head;
-    const f32 s = head.scale;
+void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose and mouth, tied at the back
+    const Head head = wearer.head;
+    const f32 scale = head.scale;
     const auto top = [=](const Coord3f & q) {
-        return 4.3f + 0.12f * (q.y / s - 2);
+        return 4.3f + 0.12f * (q.y / scale - 2);
     };  // above the nose, below the ears
-    g->model.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
-    g->model.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
-    g->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
-    g->model.Intersect(
-        {[=](const Coord3f & q) { return (head.Height(q) - top(q)) * s; }, head.At(0, 0, 4), 20});
-    g->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(At(0, 0.5f, 1))));
-    g->model.Subtract(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
-    g->model.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
-    g->model.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
-    g->paint = [=](const SurfacePoint & point) {
+    garment->model.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
+    garment->model.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
+    garment->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
+    garment->model.Intersect(
+        {[=](const Coord3f & q) { return (head.Height(q) - top(q)) * scale; }, head.At(0, 0, 4), 20});
+    garment->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(At(0, 0.5f, 1))));
+    garment->model.Subtract(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
+    garment->model.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
+    garment->model.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 hem = std::fabs(head.Height(point.position) - top(point.position) + 0.5f);
         Color over = Cloth(point, DYE * 0.85f) * (1 - 0.35f * SmoothStep(0.14f, 0.06f, hem));
         return LayerColors{{}, over};
     };
 }
 
-void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the shoulders
-    const Head head = w.head;
-    const f32 s = head.scale;
-    g->model.Add(head.Egg(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
-    g->model.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
-                         {{0, 7.4f * s, 1.6f * s, 4.0f * s},
-                          {5.5f * s, 5.4f * s, 2.6f * s, 4.2f * s},
-                          {11.5f * s, 4.1f * s, 4.0f * s, 4.2f * s}},
-                         0.1f),
-                 0.6f);
-    g->model.Displace([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
-    g->model.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
-                                   SdfPlane(head.At(0, 0, 7.2f), Normalize(At(0, 0.2f, 1)))));
-    g->model.Subtract(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
-    g->model.Subtract(SdfLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
-                              {{0, 7.0f * s, 4 * s, 3.4f * s}, {11 * s, 3.9f * s, 4 * s, 3.9f * s}}, 0.1f));
-    g->paint = [=](const SurfacePoint & point) {
+void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coins down to the shoulders
+    const Head head = wearer.head;
+    const f32 scale = head.scale;
+    garment->model.Add(head.Egg(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
+    garment->model.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
+                               {{0, 7.4f * scale, 1.6f * scale, 4.0f * scale},
+                                {5.5f * scale, 5.4f * scale, 2.6f * scale, 4.2f * scale},
+                                {11.5f * scale, 4.1f * scale, 4.0f * scale, 4.2f * scale}},
+                               0.1f),
+                       0.6f);
+    garment->model.Displace([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
+    garment->model.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
+                                         SdfPlane(head.At(0, 0, 7.2f), Normalize(At(0, 0.2f, 1)))));
+    garment->model.Subtract(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
+    garment->model.Subtract(SdfLoft(
+        head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
+        {{0, 7.0f * scale, 4 * scale, 3.4f * scale}, {11 * scale, 3.9f * scale, 4 * scale, 3.9f * scale}},
+        0.1f));
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   around = std::atan2(point.position.x, point.position.y + 0.6f);
         const f32 band = SmoothBand(h, 7.0f, 8.3f, 0.06f),
@@ -229,17 +239,17 @@ void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the 
 }
 
 // a helmet that leaves the face free, with a brush from ear to ear
-void Crest(const Wearer & w, Garment * g) {
-    const Head head = w.head;
-    const f32 s = head.scale;
+void MakeCrest(const Wearer & wearer, Garment * garment) {
+    const Head head = wearer.head;
+    const f32 scale = head.scale;
     const Sdf brush = SdfIntersect(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
-                                   SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * s, 0.3f));
+                                   SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * scale, 0.3f));
     const Sdf cap = head.Egg(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
-    g->model.Add(cap);
-    g->model.Add(brush, 0.1f);
-    g->model.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(At(0, 0.35f, -1))));  // higher in front
-    g->model.Subtract(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
-    g->paint = [=](const SurfacePoint & point) {
+    garment->model.Add(cap);
+    garment->model.Add(brush, 0.1f);
+    garment->model.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(At(0, 0.35f, -1))));  // higher in front
+    garment->model.Subtract(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position), turn = std::atan2(std::fabs(point.position.x), h - 6.4f);
         if (cap.distance(point.position) < 0.3f)
             return LayerColors{
@@ -250,13 +260,14 @@ void Crest(const Wearer & w, Garment * g) {
     };
 }
 
-void KettleHat(const Wearer & w, Garment * g) {  // of steel, with a brim against arrows and rain
-    const Head head = w.head;
-    g->model.Add(head.Egg(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
-    g->model.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
-    g->model.Subtract(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
-    g->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
-    g->paint = [=](const SurfacePoint & point) {
+void MakeKettleHat(const Wearer & wearer,
+                   Garment * garment) {  // of steel, with a brim against arrows and rain
+    const Head head = wearer.head;
+    garment->model.Add(head.Egg(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
+    garment->model.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
+    garment->model.Subtract(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
+    garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   out = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
         Color over = Cloth(point, DYE * 1.1f);
@@ -265,13 +276,13 @@ void KettleHat(const Wearer & w, Garment * g) {  // of steel, with a brim agains
     };
 }
 
-void Beret(const Wearer & w, Garment * g) {  // wide and soft, on a golden band
-    const Head head = w.head;
-    g->model.Add(head.Egg(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
-    g->model.Intersect(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
-    g->model.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
-    g->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
-    g->paint = [=](const SurfacePoint & point) {
+void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on a golden band
+    const Head head = wearer.head;
+    garment->model.Add(head.Egg(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
+    garment->model.Intersect(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
+    garment->model.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
+    garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
+    garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
                   fold = std::sin(std::atan2(point.position.x, point.position.y + 1) * 14);
         Color over = Cloth(point, DYE * 0.9f) * (0.9f + 0.1f * fold);
@@ -280,32 +291,35 @@ void Beret(const Wearer & w, Garment * g) {  // wide and soft, on a golden band
     };
 }
 
-void LinenCap(const Wearer & w, Garment * g) {
-    const Head head = w.head;
-    g->model.Add(head.Egg(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
-    g->model.Displace([=](const Coord3f & q) {
+void MakeLinenCap(const Wearer & wearer, Garment * garment) {
+    const Head head = wearer.head;
+    garment->model.Add(head.Egg(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
+    garment->model.Displace([=](const Coord3f & q) {
         return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * SmoothStep(6, 9, head.Height(q));
     });
-    g->model.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(At(0, -0.9f, 1))));
-    g->model.Subtract(head.Skull(1.1f));
-    g->paint = [](const SurfacePoint & point) { return LayerColors{Cloth(point, LINEN)}; };
+    garment->model.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(At(0, -0.9f, 1))));
+    garment->model.Subtract(head.Skull(1.1f));
+    garment->paint = [](const SurfacePoint & point) { return LayerColors{Cloth(point, LINEN)}; };
 }
 
 }  // namespace
 
-void HeadgearOf(const Wearer & w, Outfit outfit, Garment * g) {
-    g->box = {{-1, -8, w.head.chin.z - 13 * w.head.scale}, {8, 8, w.head.chin.z + 5}};
-    g->cell = 0.35f;
-    g->triangles = 230;
-    outfit == PLATE ? Helm(w, g) : outfit == LEATHER ? Hood(w, g) : Circlet(w, g);
+void HeadgearMake(const Wearer & wearer, Outfit outfit, Garment * garment) {
+    garment->box = {{-1, -8, wearer.head.chin.z - 13 * wearer.head.scale}, {8, 8, wearer.head.chin.z + 5}};
+    garment->cell = 0.35f;
+    garment->triangles = 230;
+    outfit == PLATE     ? MakeHelm(wearer, garment)
+    : outfit == LEATHER ? MakeHood(wearer, garment)
+                        : MakeCirclet(wearer, garment);
 }
 
-void HeadgearOfTrade(const Wearer & w, Trade trade, Garment * g) {
+void HeadgearMakeForTrade(const Wearer & wearer, Trade trade, Garment * garment) {
     constexpr void (*MAKERS[TRADES])(const Wearer &, Garment *) = {
-        Sun, Horns, FanOfGlass, WeatherHat, StrawHat, Crest, Mask, Veil, LinenCap, KettleHat, Beret};
-    g->box = {{-1, -13, w.head.chin.z - 24 * w.head.scale}, {14, 13, w.head.chin.z + 7}};
-    g->cell = 0.32f;
-    g->triangles = 180;
-    g->width = g->height = 128;
-    MAKERS[trade](w, g);
+        MakeSun,  MakeHorns, MakeGlassFan, MakeWeatherHat, MakeStrawHat, MakeCrest,
+        MakeMask, MakeVeil,  MakeLinenCap, MakeKettleHat,  MakeBeret};
+    garment->box = {{-1, -13, wearer.head.chin.z - 24 * wearer.head.scale}, {14, 13, wearer.head.chin.z + 7}};
+    garment->cell = 0.32f;
+    garment->triangles = 180;
+    garment->width = garment->height = 128;
+    MAKERS[trade](wearer, garment);
 }

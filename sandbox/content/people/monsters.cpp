@@ -10,14 +10,14 @@ namespace {
 
 constexpr Color BONE = {0.76f, 0.70f, 0.57f};
 
-void Write(u32 fileId, const SdfModel & body, const SdfModel & guide, u32 triangles, f32 cell, u32 voice,
-           const Painter & paint) {
+void WriteMonster(u32 fileId, const SdfModel & body, const SdfModel & guide, u32 triangles, f32 cell,
+                  u32 voice, const Painter & painter) {
     TriangleMesh surface = TriangleMeshMake(body, {{-1, -12, -76}, {32, 13, 2}}, cell, {MESH_MIRROR_PLANE});
-    const auto face = [](const Coord3f & p) { return p.z < -58 && p.y > 0 ? 3.0f : 1.0f; };
-    TriangleMeshSimplify(&surface, triangles, face);
+    const auto detailAt = [](const Coord3f & p) { return p.z < -58 && p.y > 0 ? 3.0f : 1.0f; };
+    TriangleMeshSimplify(&surface, triangles, detailAt);
     MeshParams params = {};
     params.model = &body, params.boneModel = &guide, params.mirrorBones = MIRROR_BONES,
-    params.texelDensity = face, params.painter = paint;
+    params.texelDensity = detailAt, params.painter = painter;
     params.width = 512, params.normalStep = 0.35f, params.occlusionRange = 3;
     ModelFile model(fileId, PeopleBones(MALE));
     model.AddTexturedMesh(MeshMake(surface, params), FINISH_GLOWING);
@@ -29,32 +29,35 @@ void Write(u32 fileId, const SdfModel & body, const SdfModel & guide, u32 triang
 
 // A heavy, bent creature
 void WriteBrute() {
-    const Coord3f * at = RIGS[MALE].at;
+    const Coord3f * joints = RIGS[MALE].joints;
     SdfModel body = BodyModel(MALE);
     BodyAddHand(&body, MALE), BodyAddFoot(&body, MALE);
     body.Add(SdfEllipsoid(At(0, 1.6f, 44.5f), {7.8f, 6.6f, 8}), 3, BONE_SPINE);
     body.Add(SdfEllipsoid(At(0, -2.2f, 55), {9.5f, 6.8f, 7}), 3, BONE_CHEST);
-    AddBoth(&body,
-            SdfEllipsoid(Mix(at[BONE_ARM_R], at[BONE_FOREARM_R], 0.25f), {4.3f, 4.3f, 5}, {0, 0.68f, 0}), 2,
-            BONE_ARM_R);
-    AddBoth(&body,
-            SdfEllipsoid(Mix(at[BONE_FOREARM_R], at[BONE_HAND_R], 0.38f), {3.4f, 3.4f, 6}, {0, 0.72f, 0}), 2,
-            BONE_FOREARM_R);
-    AddBoth(&body, SdfEllipsoid(at[BONE_HAND_R] + At(2, 0.6f, -2.4f), {2.3f, 2.6f, 3.2f}, {0, 0.72f, 0}), 1,
-            BONE_HAND_R);
-    AddBoth(&body, SdfEllipsoid(Mix(at[BONE_THIGH_R], at[BONE_SHIN_R], 0.4f), {4.6f, 4.9f, 8.4f}), 2,
+    AddBoth(
+        &body,
+        SdfEllipsoid(Mix(joints[BONE_ARM_R], joints[BONE_FOREARM_R], 0.25f), {4.3f, 4.3f, 5}, {0, 0.68f, 0}),
+        2, BONE_ARM_R);
+    AddBoth(
+        &body,
+        SdfEllipsoid(Mix(joints[BONE_FOREARM_R], joints[BONE_HAND_R], 0.38f), {3.4f, 3.4f, 6}, {0, 0.72f, 0}),
+        2, BONE_FOREARM_R);
+    AddBoth(&body, SdfEllipsoid(joints[BONE_HAND_R] + At(2, 0.6f, -2.4f), {2.3f, 2.6f, 3.2f}, {0, 0.72f, 0}),
+            1, BONE_HAND_R);
+    AddBoth(&body, SdfEllipsoid(Mix(joints[BONE_THIGH_R], joints[BONE_SHIN_R], 0.4f), {4.6f, 4.9f, 8.4f}), 2,
             BONE_THIGH_R);
-    AddBoth(&body,
-            SdfEllipsoid(Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.35f) + At(0, -0.8f, 0), {3.3f, 3.6f, 6}), 2,
-            BONE_SHIN_R);
+    AddBoth(
+        &body,
+        SdfEllipsoid(Mix(joints[BONE_SHIN_R], joints[BONE_FOOT_R], 0.35f) + At(0, -0.8f, 0), {3.3f, 3.6f, 6}),
+        2, BONE_SHIN_R);
     // A small head, pushed forward between the shoulders
-    const auto head = [&](const Sdf & shape, f32 blend, u8 bone = BONE_HEAD) {
+    const auto addToHead = [&](const Sdf & shape, f32 blend, u8 bone = BONE_HEAD) {
         body.Add(shape, blend, bone);
     };
-    head(SdfEllipsoid(At(0, 1.2f, 66.4f), {3.7f, 4.3f, 3.9f}), 1.5f);
-    head(SdfEllipsoid(At(0, 3.4f, 63.2f), {3.5f, 3.0f, 2.5f}), 1.2f, BONE_JAW);
-    head(SdfRoundCone(At(-2.4f, 4.7f, 67.1f), At(2.4f, 4.7f, 67.1f), 0.85f, 0.85f), 0.7f);
-    head(SdfEllipsoid(At(0, 5.4f, 65), {1.3f, 1.1f, 0.9f}), 0.4f);
+    addToHead(SdfEllipsoid(At(0, 1.2f, 66.4f), {3.7f, 4.3f, 3.9f}), 1.5f);
+    addToHead(SdfEllipsoid(At(0, 3.4f, 63.2f), {3.5f, 3.0f, 2.5f}), 1.2f, BONE_JAW);
+    addToHead(SdfRoundCone(At(-2.4f, 4.7f, 67.1f), At(2.4f, 4.7f, 67.1f), 0.85f, 0.85f), 0.7f);
+    addToHead(SdfEllipsoid(At(0, 5.4f, 65), {1.3f, 1.1f, 0.9f}), 0.4f);
     for (const f32 side : {1.0f, -1.0f})
         body.Subtract(SdfEllipsoid(At(side * 1.7f, 5.6f, 66), {0.9f, 0.8f, 0.5f}), 0.4f);
     AddBoth(&body, SdfSphere(At(1.7f, 4.3f, 66), 0.75f), 0.1f, BONE_HEAD);
@@ -67,7 +70,7 @@ void WriteBrute() {
     body.Add(SdfLoft(At(0, 0, 25), At(0, 0, 42), VEC_FRONT,
                      {{0, 9, 7, 7.6f}, {12, 8.4f, 6.6f, 6.8f}, {17, 7.8f, 6.8f, 6}}, 0.05f),
              0.3f);  // a piece of hide around the hips
-    const Coord3f shoulder = at[BONE_ARM_R];
+    const Coord3f shoulder = joints[BONE_ARM_R];
     AddBoth(&body, SdfEllipsoid(shoulder + At(0.4f, 0, 1.8f), {4.6f, 4.8f, 3.2f}, {0, 0.6f, 0}), 0.1f,
             BONE_ARM_R);
     for (u32 i = 0; i < 3; ++i)
@@ -84,26 +87,26 @@ void WriteBrute() {
                     ? 0.5f * std::sin(std::atan2(std::fabs(p.x), p.y) * 9)
                     : 0);
     });
-    Write(MONSTER_BRUTE, body, guide, 1050, 0.55f, 2, [=](const SurfacePoint & s) {
-        const Coord3f & p = s.position;
-        const f32 h = -p.z, x = std::fabs(p.x), light = Light(s) * (0.8f + 0.4f * Grain(p * 0.5f));
+    WriteMonster(MONSTER_BRUTE, body, guide, 1050, 0.55f, 2, [=](const SurfacePoint & point) {
+        const Coord3f & p = point.position;
+        const f32 h = -p.z, x = std::fabs(p.x), light = Light(point) * (0.8f + 0.4f * Grain(p * 0.5f));
         Color over = {0, 0, 0, 1}, skin = Mix(Color{0.42f, 0.47f, 0.33f}, Color{0.52f, 0.48f, 0.38f},
-                                              SmoothStep(0.3f, 0.8f, s.normal.y));
-        const f32 spots = SmoothStep(0.62f, 0.72f, Noise(p * 0.35f)) * SmoothStep(0, -0.5f, s.normal.y);
+                                              SmoothStep(0.3f, 0.8f, point.normal.y));
+        const f32 spots = SmoothStep(0.62f, 0.72f, Noise(p * 0.35f)) * SmoothStep(0, -0.5f, point.normal.y);
         skin = Mix(skin, Color{0.28f, 0.33f, 0.24f}, spots) * light;
         if (h > 24 && h < waist + 1.1f && x < 9.8f)
-            return LayerColors{Mix(Leather(s, {0.36f, 0.27f, 0.18f}), Leather(s, DARK_HIDE),
+            return LayerColors{Mix(Leather(point, {0.36f, 0.27f, 0.18f}), Leather(point, DARK_HIDE),
                                    SmoothBand(h, waist - 1.3f, waist + 1.1f, 0.08f)),
                                over};
         const Coord3f from = Coord3f{x, p.y, p.z} - shoulder;
         if (h < 62 && from.x > -3.8f && from.x < 6 && Length(from - At(0.4f, 0, 1.8f)) < 5.1f &&
             from.z < 1.6f)
             return LayerColors{Length(from - At(0.4f, 0, 1.8f)) > 3.9f && from.z < -4.6f
-                                   ? BONE * Light(s)
-                                   : Metal(s, {0.36f, 0.33f, 0.32f}),
+                                   ? BONE * Light(point)
+                                   : Metal(point, {0.36f, 0.33f, 0.32f}),
                                over};
         const f32 arm = std::fabs(from.x * 0.66f + from.z * 0.74f - 16);
-        if (x > 14 && arm < 1.9f) return LayerColors{Leather(s, DARK_HIDE), over};
+        if (x > 14 && arm < 1.9f) return LayerColors{Leather(point, DARK_HIDE), over};
         if (x > 24 || (h < 3 && p.y > 6)) skin = Mix(skin, Color{0.2f, 0.18f, 0.15f} * light, 0.35f);
         if (h > 60 && p.y > 2.5f) {
             const f32 eye = std::hypot(x - 1.7f, h - 66);
@@ -111,7 +114,7 @@ void WriteBrute() {
                 return LayerColors{Color{0.75f, 0.42f, 0.10f} * (eye < 0.25f ? 0.1f : 1),
                                    eye < 0.25f ? over : Color{0.25f, 0.10f, 0.02f}};
             if (x > 1.1f && x < 2.8f && p.y > 5.75f && h > 63.4f && h < 66.2f)
-                return LayerColors{BONE * (Light(s) * 1.1f), over};
+                return LayerColors{BONE * (Light(point) * 1.1f), over};
             skin = Mix(skin, {0.13f, 0.07f, 0.06f},
                        0.85f * SmoothStep(0.3f, 0.12f, std::fabs(h - 63.3f - 0.05f * x * x)) *
                            SmoothStep(2.9f, 2.4f, x));
@@ -124,30 +127,32 @@ void WriteBrute() {
 }
 
 void WriteSkeleton() {
-    const Coord3f * at = RIGS[MALE].at;
+    const Coord3f * joints = RIGS[MALE].joints;
     SdfModel bones;
-    const auto both = [&](const Sdf & shape, f32 blend, u8 bone) { AddBoth(&bones, shape, blend, bone); };
-    const auto shaft = [&](u8 from, u8 to, f32 thick, f32 apart,
-                           u8 bone) {  // with thick ends; apart: adds a pair of them
-        const Coord3f a = at[from], b = at[to];
-        both(SdfSphere(a, thick * 1.75f), 0.4f, bone),
-            both(SdfSphere(Mix(a, b, 0.96f), thick * 1.5f), 0.4f, bone);
-        for (const f32 y : {apart, -apart})
-            if (apart > 0 || y == apart)
-                both(SdfRoundCone(a + At(0, y, 0), b + At(0, y * 0.7f, 0), thick, thick * 0.85f), 0.5f, bone);
+    const auto addBoth = [&](const Sdf & shape, f32 blend, u8 bone) { AddBoth(&bones, shape, blend, bone); };
+    const auto addBone = [&](u8 from, u8 to, f32 thickness, f32 spacing,
+                             u8 bone) {  // with thick ends; apart: adds a pair of them
+        const Coord3f a = joints[from], b = joints[to];
+        addBoth(SdfSphere(a, thickness * 1.75f), 0.4f, bone),
+            addBoth(SdfSphere(Mix(a, b, 0.96f), thickness * 1.5f), 0.4f, bone);
+        for (const f32 y : {spacing, -spacing})
+            if (spacing > 0 || y == spacing)
+                addBoth(SdfRoundCone(a + At(0, y, 0), b + At(0, y * 0.7f, 0), thickness, thickness * 0.85f),
+                        0.5f, bone);
     };
-    shaft(BONE_ARM_R, BONE_FOREARM_R, 0.78f, 0, BONE_ARM_R),
-        shaft(BONE_FOREARM_R, BONE_HAND_R, 0.5f, 0.75f, BONE_FOREARM_R);
-    shaft(BONE_THIGH_R, BONE_SHIN_R, 1.05f, 0, BONE_THIGH_R),
-        shaft(BONE_SHIN_R, BONE_FOOT_R, 0.72f, 0.7f, BONE_SHIN_R);
+    addBone(BONE_ARM_R, BONE_FOREARM_R, 0.78f, 0, BONE_ARM_R),
+        addBone(BONE_FOREARM_R, BONE_HAND_R, 0.5f, 0.75f, BONE_FOREARM_R);
+    addBone(BONE_THIGH_R, BONE_SHIN_R, 1.05f, 0, BONE_THIGH_R),
+        addBone(BONE_SHIN_R, BONE_FOOT_R, 0.72f, 0.7f, BONE_SHIN_R);
     SdfModel hand;
     BodyAddHand(&hand, MALE), BodyAddFoot(&hand, MALE);
     bones.Add({[hand](const Coord3f & p) { return hand.Distance(p) + 0.22f; }, At(0, 0, 20), 60}, 0.4f);
     for (const u8 bone : {BONE_HAND_R, BONE_HAND_L})
-        bones.AddBoneInfluence(SdfSphere(at[bone] + (at[bone] - at[bone - 1]) * 0.35f, 3.6f), bone);
+        bones.AddBoneInfluence(SdfSphere(joints[bone] + (joints[bone] - joints[bone - 1]) * 0.35f, 3.6f),
+                               bone);
     for (const u8 bone : {BONE_FOOT_R, BONE_FOOT_L}) {
-        bones.AddBoneInfluence(SdfEllipsoid(at[bone] + At(0, 1, -2), {2, 3, 2}), bone);
-        bones.AddBoneInfluence(SdfEllipsoid(at[bone + 1] + At(0, 1.5f, 0), {2, 2, 1}),
+        bones.AddBoneInfluence(SdfEllipsoid(joints[bone] + At(0, 1, -2), {2, 3, 2}), bone);
+        bones.AddBoneInfluence(SdfEllipsoid(joints[bone + 1] + At(0, 1.5f, 0), {2, 2, 1}),
                                static_cast<u8>(bone + 1));
     }
     // Spine, ribs, hips, collarbones
@@ -181,20 +186,20 @@ void WriteSkeleton() {
         bones.Add(i < 5 ? rib : SdfIntersect(rib, SdfPlane(At(0, 0.6f, 0), VEC_FRONT)), 0.25f, BONE_CHEST);
     }
     bones.Add(SdfBox(At(0, 3.9f, 51.6f), {0.9f, 0.45f, 4.2f}, 0.4f, {0.16f, 0, 0}), 0.3f, BONE_CHEST);
-    both(SdfRoundCone(At(0.8f, 2.4f, 57.4f), at[BONE_ARM_R] + At(-0.6f, 0.6f, 0.9f), 0.5f, 0.6f), 0.3f,
-         BONE_COLLAR_R);
-    both(SdfEllipsoid(At(4.4f, -4.2f, 53.6f), {2.3f, 0.5f, 3.4f}, {0, 0.2f, 0.3f}), 0.2f, BONE_COLLAR_R);
-    both(SdfIntersect(SdfShell(SdfEllipsoid(At(2.8f, -0.6f, 39), {3.4f, 3.3f, 3.6f}), 0.9f),
-                      SdfPlane(At(0, 1.2f, 40), Normalize({0, 1, -0.4f}))),
-         0.4f, BONE_PELVIS);
+    addBoth(SdfRoundCone(At(0.8f, 2.4f, 57.4f), joints[BONE_ARM_R] + At(-0.6f, 0.6f, 0.9f), 0.5f, 0.6f), 0.3f,
+            BONE_COLLAR_R);
+    addBoth(SdfEllipsoid(At(4.4f, -4.2f, 53.6f), {2.3f, 0.5f, 3.4f}, {0, 0.2f, 0.3f}), 0.2f, BONE_COLLAR_R);
+    addBoth(SdfIntersect(SdfShell(SdfEllipsoid(At(2.8f, -0.6f, 39), {3.4f, 3.3f, 3.6f}), 0.9f),
+                         SdfPlane(At(0, 1.2f, 40), Normalize({0, 1, -0.4f}))),
+            0.4f, BONE_PELVIS);
     // Skull
     bones.Add(SdfEllipsoid(At(0, -0.4f, 68.2f), {3.2f, 4.1f, 3.8f}), 0, BONE_HEAD);
     bones.Add(SdfEllipsoid(At(0, 2.2f, 65.8f), {2.2f, 1.7f, 2.4f}), 0.8f, BONE_HEAD);
-    both(SdfRoundCone(At(1.0f, 3.1f, 66.2f), At(2.9f, 0.6f, 66), 0.5f, 0.4f), 0.5f, BONE_HEAD);
+    addBoth(SdfRoundCone(At(1.0f, 3.1f, 66.2f), At(2.9f, 0.6f, 66), 0.5f, 0.4f), 0.5f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
         bones.Subtract(SdfEllipsoid(At(side * 1.35f, 3.9f, 67.4f), {0.95f, 1.9f, 0.85f}), 0.25f);
     bones.Subtract(SdfEllipsoid(At(0, 4, 65.7f), {0.5f, 1.1f, 0.75f}), 0.2f);
-    both(SdfRoundCone(At(2.2f, 0.2f, 64.6f), At(1, 3.2f, 62.9f), 0.5f, 0.6f), 0.3f, BONE_JAW);
+    addBoth(SdfRoundCone(At(2.2f, 0.2f, 64.6f), At(1, 3.2f, 62.9f), 0.5f, 0.6f), 0.3f, BONE_JAW);
     bones.Add(SdfRoundCone(At(-1, 3.2f, 62.9f), At(1, 3.2f, 62.9f), 0.65f, 0.65f), 0.3f, BONE_JAW);
     bones.Add(SdfBox(At(0, 3.2f, 63.7f), {1.3f, 0.5f, 0.4f}, 0.2f), 0.1f, BONE_JAW);
     // A rag at the hips
@@ -209,17 +214,17 @@ void WriteSkeleton() {
                    ? 0.35f * std::sin(std::atan2(std::fabs(p.x), p.y) * 11) * SmoothStep(40, 34, -p.z)
                    : 0;
     });
-    Write(MONSTER_SKELETON, bones, guide, 1350, 0.4f, 3, [](const SurfacePoint & s) {
-        const Coord3f & p = s.position;
+    WriteMonster(MONSTER_SKELETON, bones, guide, 1350, 0.4f, 3, [](const SurfacePoint & point) {
+        const Coord3f & p = point.position;
         const f32 h = -p.z, x = std::fabs(p.x), r = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
         if (h > 26 && h < 40.8f && r > 0.88f && x < 7.6f) {
             const f32 torn = SmoothStep(27.5f, 31, h + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
-            return LayerColors{Cloth(s, Mix(Color{0.12f, 0.09f, 0.08f}, Color{0.34f, 0.13f, 0.12f}, torn)),
-                               {0, 0, 0}};
+            return LayerColors{
+                Cloth(point, Mix(Color{0.12f, 0.09f, 0.08f}, Color{0.34f, 0.13f, 0.12f}, torn)), {0, 0, 0}};
         }
         const Color old =
             Mix(BONE, Color{0.42f, 0.34f, 0.22f}, SmoothStep(0.45f, 0.75f, Grain(p * 0.6f)) * 0.7f) *
-            ((0.30f + 0.70f * s.ambientOcclusion) * s.detailLight);
+            ((0.30f + 0.70f * point.ambientOcclusion) * point.detailLight);
         if (h > 62 && p.y > 0.5f) {
             const f32 eye = std::hypot(x - 1.35f, h - 67.4f),
                       teeth = h > 63.2f && h < 64.5f && p.y > 2.6f && x < 1.7f ? 1.0f : 0.0f;

@@ -25,37 +25,37 @@ static void WriteCape(Sex sex) {
     const u32 texture = cape.AddTexture(art, IMAGE_MIPMAPPED);
     const u32 material = cape.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                                           {{texture, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}});
-    const Coord3f * at = RIGS[sex].at;
+    const Coord3f * joints = RIGS[sex].joints;
     const f32 wide = sex == MALE ? 17.5f : 14.5f, back = sex == MALE ? -7.7f : -6.7f;
-    const auto place = [=](f32 u, f32 v) {
+    const auto positionAt = [=](f32 u, f32 v) {
         const f32 x = u * 2 - 1;
         return At(x * (wide / 2 + 2.8f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
-                  -at[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 38 * v);
+                  -joints[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 38 * v);
     };
     // The cape follows the curve of the back and hangs down below it, also when the wearer bends down.
-    const auto round = [&](Bone bone, f32 y, f32 height, f32 radius) {  // y: of its hindmost point
+    const auto backCollider = [&](Bone bone, f32 y, f32 height, f32 radius) {  // y: of its hindmost point
         return GrClothCollider{GR_CLOTH_SPHERE, bone, At(0, y + radius, height), {}, radius};
     };
     // It is wider below the hips and follows the legs, because of skirts.
     constexpr f32 SKIRT = 9.6f, ROUND = 12;
-    const auto joint = [&](Bone bone, f32 radius) {
-        return GrClothCollider{GR_CLOTH_SPHERE, bone, at[bone], {}, radius};
+    const auto jointCollider = [&](Bone bone, f32 radius) {
+        return GrClothCollider{GR_CLOTH_SPHERE, bone, joints[bone], {}, radius};
     };
     cape.AddCloth(
         {7,
          10,
          BONE_CHEST,
          material,
-         place,
+         positionAt,
          [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
-         {round(BONE_CHEST, back + 0.4f, -at[BONE_CHEST].z + 3, 15),
-          round(BONE_SPINE, back + 0.2f, -at[BONE_SPINE].z, 12),
-          round(BONE_PELVIS, back - 1, -at[BONE_PELVIS].z - 2, 10),
-          {GR_CLOTH_CYLINDER, BONE_PELVIS, At(0, ROUND - SKIRT, -at[BONE_PELVIS].z), {0, 0, 1}, ROUND},
-          joint(BONE_SHIN_R, 5),
-          joint(BONE_SHIN_L, 5),
-          joint(BONE_FOOT_R, 7),
-          joint(BONE_FOOT_L, 7)},
+         {backCollider(BONE_CHEST, back + 0.4f, -joints[BONE_CHEST].z + 3, 15),
+          backCollider(BONE_SPINE, back + 0.2f, -joints[BONE_SPINE].z, 12),
+          backCollider(BONE_PELVIS, back - 1, -joints[BONE_PELVIS].z - 2, 10),
+          {GR_CLOTH_CYLINDER, BONE_PELVIS, At(0, ROUND - SKIRT, -joints[BONE_PELVIS].z), {0, 0, 1}, ROUND},
+          jointCollider(BONE_SHIN_R, 5),
+          jointCollider(BONE_SHIN_L, 5),
+          jointCollider(BONE_FOOT_R, 7),
+          jointCollider(BONE_FOOT_L, 7)},
          10});
     cape.Write();
 }
@@ -67,7 +67,7 @@ static void WriteBody(Sex sex) {
 }
 
 // One of a pair, for the icon in inventories.
-static Mesh RightOne(Mesh mesh) {
+static Mesh KeepRightHalf(Mesh mesh) {
     std::vector<u16> indices;
     for (usize i = 0; i < mesh.indices.size(); i += 3)
         if (mesh.vertices[mesh.indices[i]].position.x > 0)
@@ -88,30 +88,30 @@ void ContentMake() {
         Mesh beard = {};
     };
     ContentUseSet(CONTENT_BASE);
-    std::vector<Job> skins;
+    std::vector<Job> models;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
-            skins.push_back({FaceFileId(sex, i), PIECES, sex, FINISH_SKIN,
-                             [=](Mesh * beard) { return FaceMake(sex, i, beard); }});
+            models.push_back({FaceFileId(sex, i), PIECES, sex, FINISH_SKIN,
+                              [=](Mesh * beard) { return FaceMake(sex, i, beard); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
-            skins.push_back({HairFileId(sex, i), PIECES, sex, FINISH_HAIR_ALPHA_TEST,
-                             [=](Mesh *) { return HairMake(sex, i); }});
+            models.push_back({HairFileId(sex, i), PIECES, sex, FINISH_HAIR_ALPHA_TEST,
+                              [=](Mesh *) { return HairMake(sex, i); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
-                    skins.push_back({ClothesFileId(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
-                                     ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
-                                     [=](Mesh *) { return ClothesMake(sex, outfit, piece); }});
+                    models.push_back({ClothesFileId(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
+                                      ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
+                                      [=](Mesh *) { return ClothesMake(sex, outfit, piece); }});
         for (u32 i = 0; i < TRADES; ++i)
             for (const Piece piece : {TORSO, LEGS, HEADGEAR})
                 if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
-                    skins.push_back({TradeClothesFileId(sex, trade, piece), piece, sex, FINISH_DYED,
-                                     [=](Mesh *) { return TradeMake(sex, trade, piece); }, trade < WORK});
+                    models.push_back({TradeClothesFileId(sex, trade, piece), piece, sex, FINISH_DYED,
+                                      [=](Mesh *) { return TradeMake(sex, trade, piece); }, trade < WORK});
     }
     std::vector<std::function<void()>> jobs;
-    for (Job & job : skins) jobs.push_back([&job] { job.mesh = job.make(&job.beard); });
+    for (Job & job : models) jobs.push_back([&job] { job.mesh = job.make(&job.beard); });
     ModelMakeParallel(jobs);
-    for (const Job & job : skins) {
+    for (const Job & job : models) {
         // Faces without their own model use the first one.
         ContentUseSet(job.fileId == FaceFileId(job.sex, 0) ? CONTENT_START : CONTENT_BASE);
         ModelFile model(job.fileId, PeopleBones(job.sex));
@@ -123,7 +123,7 @@ void ContentMake() {
             model.AddTexturedMesh(job.beard, FINISH_HAIR_ALPHA_TEST, 0, MeshSimplify(job.beard, CLOSE));
         model.Write();
         if (job.piece != PIECES && job.isForPlayers)
-            IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.mesh) : job.mesh, job.finish,
+            IconWrite(job.fileId, job.piece == HANDS ? KeepRightHalf(job.mesh) : job.mesh, job.finish,
                       RotationAbout(VEC_UP, 20));
     }
     ContentUseSet(CONTENT_BASE);

@@ -5,21 +5,21 @@ namespace {
 
 class Solver : public PoseBuilder {
 public:
-    explicit Solver(const Rig & rig) : PoseBuilder(rig.at, BONE_PARENTS, BONES), m_rig(rig) {}
+    explicit Solver(const Rig & rig) : PoseBuilder(rig.joints, BONE_PARENTS, BONES), m_rig(rig) {}
 
-    void Solve(const PersonPose & s) {
-        SetTransform(BONE_PELVIS, RotationFromEuler(s.hips),
-                     m_rig.at[BONE_PELVIS] + ::At(s.pelvis.x, s.pelvis.y, s.pelvis.z));
-        const Rotation pelvis = BoneRotation(BONE_PELVIS), chest = pelvis * RotationFromEuler(s.chest);
-        SetRotation(BONE_SPINE, pelvis * RotationFromEuler(s.chest * 0.45f));
+    void Solve(const PersonPose & pose) {
+        SetTransform(BONE_PELVIS, RotationFromEuler(pose.hips),
+                     m_rig.joints[BONE_PELVIS] + ::At(pose.pelvis.x, pose.pelvis.y, pose.pelvis.z));
+        const Rotation pelvis = BoneRotation(BONE_PELVIS), chest = pelvis * RotationFromEuler(pose.chest);
+        SetRotation(BONE_SPINE, pelvis * RotationFromEuler(pose.chest * 0.45f));
         SetRotation(BONE_CHEST, chest);
-        SetRotation(BONE_NECK, chest * RotationFromEuler(s.head * 0.4f));
-        SetRotation(BONE_HEAD, chest * RotationFromEuler(s.head));
-        SetRotation(BONE_JAW, BoneRotation(BONE_HEAD) * RotationAbout(VEC_RIGHT, s.jaw));
-        SetRotation(BONE_CAPE, chest * RotationAbout(VEC_RIGHT, s.cape));
+        SetRotation(BONE_NECK, chest * RotationFromEuler(pose.head * 0.4f));
+        SetRotation(BONE_HEAD, chest * RotationFromEuler(pose.head));
+        SetRotation(BONE_JAW, BoneRotation(BONE_HEAD) * RotationAbout(VEC_RIGHT, pose.jaw));
+        SetRotation(BONE_CAPE, chest * RotationAbout(VEC_RIGHT, pose.cape));
         for (u32 side = 0; side < 2; ++side) {
-            SolveArm(side ? -1 : 1, s.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_OF_SIDE));
-            SolveLeg(side ? -1 : 1, s.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_OF_SIDE));
+            SolveArm(side ? -1 : 1, pose.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_OF_SIDE));
+            SolveLeg(side ? -1 : 1, pose.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_OF_SIDE));
         }
         SwingPanel(BONE_SKIRT_FRONT, BONE_SHIN_R, 1);
         SwingPanel(BONE_SKIRT_FRONT_LOW, BONE_FOOT_R, 1);
@@ -59,7 +59,7 @@ private:
         const Rotation rotation =
             RotationAbout({0, 0, 1}, -leg.out * side) * RotationAbout(VEC_RIGHT, leg.pitch);
         SetRotation(thigh, {});
-        const Coord3f ball = m_rig.at[toes] + ::At(leg.foot.x * side, leg.foot.y, leg.foot.z);
+        const Coord3f ball = m_rig.joints[toes] + ::At(leg.foot.x * side, leg.foot.y, leg.foot.z);
         Coord3f ankle = ball - rotation * RestOffset(foot, toes);
         const f32 knee = (leg.knee + leg.out * 0.5f) * side * 0.017453293f;
         SolveLimb(thigh, &ankle,

@@ -46,13 +46,13 @@ struct Side {
 static constexpr Rig MakeRig(const Coord3f (&middle)[8], const Side & s) {
     Rig rig = {};
     const Coord3f side[BONES_OF_SIDE] = {s.collar, s.arm, s.forearm, s.hand, s.thigh, s.shin, s.foot, s.toes};
-    for (u32 i = 0; i < BONE_COLLAR_R; ++i) rig.at[i] = middle[i];
+    for (u32 i = 0; i < BONE_COLLAR_R; ++i) rig.joints[i] = middle[i];
     for (u32 i = 0; i < BONES_OF_SIDE; ++i) {
-        rig.at[BONE_COLLAR_R + i] = side[i];
-        rig.at[BONE_COLLAR_L + i] = {-side[i].x, side[i].y, side[i].z};
+        rig.joints[BONE_COLLAR_R + i] = side[i];
+        rig.joints[BONE_COLLAR_L + i] = {-side[i].x, side[i].y, side[i].z};
     }
-    rig.at[BONE_SKIRT_FRONT] = rig.at[BONE_SKIRT_BACK] = {0, s.thigh.y, s.thigh.z};
-    rig.at[BONE_SKIRT_FRONT_LOW] = rig.at[BONE_SKIRT_BACK_LOW] = {0, s.shin.y, s.shin.z};
+    rig.joints[BONE_SKIRT_FRONT] = rig.joints[BONE_SKIRT_BACK] = {0, s.thigh.y, s.thigh.z};
+    rig.joints[BONE_SKIRT_FRONT_LOW] = rig.joints[BONE_SKIRT_BACK_LOW] = {0, s.shin.y, s.shin.z};
     return rig;
 }
 

@@ -48,7 +48,7 @@ enum Sex : u8 {
 };
 
 struct Rig {
-    Coord3f at[BONES];
+    Coord3f joints[BONES];
 };
 extern const Rig RIGS[SEXES];
 

@@ -17,20 +17,20 @@ struct Key {
 };
 
 // rate: keys per second
-Sequence Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<PersonPose(f32)> & at,
-                 f32 rate = 20) {
+Sequence SampleSequence(u32 id, f32 seconds, const Rig & rig, const std::function<PersonPose(f32)> & poseAt,
+                        f32 rate = 20) {
     Sequence sequence = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * rate));
     for (u32 i = 0; i <= steps; ++i) {
         sequence.keys.emplace_back();
-        SolvePersonPose(rig, at(seconds * static_cast<f32>(i) / static_cast<f32>(steps)),
+        SolvePersonPose(rig, poseAt(seconds * static_cast<f32>(i) / static_cast<f32>(steps)),
                         &sequence.keys.back());
     }
     return sequence;
 }
 
 // Interpolates between the keys with a smooth curve; a loop continues from its last key to the first.
-PersonPose Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) {
+PersonPose InterpolatePose(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) {
     const i32 count = static_cast<i32>(keys.size());
     const auto key = [&](i32 i) {
         if (!isLoop) return keys[static_cast<usize>(std::clamp(i, 0, count - 1))];
@@ -55,10 +55,10 @@ PersonPose Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 ti
     const f32 h1 = t3 - 2 * t2 + t, h2 = 3 * t2 - 2 * t3, h3 = t3 - t2;
     using Values = std::array<f32, sizeof(PersonPose) / sizeof(f32)>;
     const Values p = std::bit_cast<Values>(before.pose), q = std::bit_cast<Values>(a.pose);
-    const Values r = std::bit_cast<Values>(b.pose), s = std::bit_cast<Values>(after.pose);
+    const Values r = std::bit_cast<Values>(b.pose), v = std::bit_cast<Values>(after.pose);
     Values sum;
     for (usize k = 0; k < sum.size(); ++k)
-        sum[k] = q[k] + h2 * (r[k] - q[k]) + h1 * in * (r[k] - p[k]) + h3 * out * (s[k] - q[k]);
+        sum[k] = q[k] + h2 * (r[k] - q[k]) + h1 * in * (r[k] - p[k]) + h3 * out * (v[k] - q[k]);
     return std::bit_cast<PersonPose>(sum);
 }
 
@@ -66,37 +66,38 @@ PersonPose Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 ti
 
 // The weight is on the right leg; the left foot is beside and ahead of the right one. The hips are lower on
 // the free side, and the shoulders compensate for that.
-PersonPose Relaxed(Sex sex) {
+PersonPose GetRelaxedPose(Sex sex) {
     const bool isMan = sex == MALE;
-    PersonPose s;
-    s.pelvis = {1.4f, 0.2f, -0.7f};
-    s.hips = {-1, isMan ? -2.5f : -4.5f, 6};
-    s.chest = {2, isMan ? 4.0f : 7.0f, -9};
-    s.head = {2, -2.5f, 4};
+    PersonPose pose;
+    pose.pelvis = {1.4f, 0.2f, -0.7f};
+    pose.hips = {-1, isMan ? -2.5f : -4.5f, 6};
+    pose.chest = {2, isMan ? 4.0f : 7.0f, -9};
+    pose.head = {2, -2.5f, 4};
     const f32 beside = isMan ? 0.09f : 0.13f;  // distance of the hands from the hips
-    s.arms[0].hand = {beside, 0.10f, -0.955f}, s.arms[1].hand = {beside, 0.15f, -0.93f};
-    for (ArmPose & arm : s.arms) arm.elbow = {0.45f, -1, 0}, arm.thumb = {-0.35f, 1, -0.1f};
-    s.legs[0].foot = {isMan ? -1.4f : -2.4f, -0.8f, 0}, s.legs[1].foot = {isMan ? 0.4f : -0.8f, 2.2f, 0};
-    s.legs[0].out = 12, s.legs[1].out = 24, s.legs[1].knee = isMan ? 14 : 6;
-    return s;
+    pose.arms[0].hand = {beside, 0.10f, -0.955f}, pose.arms[1].hand = {beside, 0.15f, -0.93f};
+    for (ArmPose & arm : pose.arms) arm.elbow = {0.45f, -1, 0}, arm.thumb = {-0.35f, 1, -0.1f};
+    pose.legs[0].foot = {isMan ? -1.4f : -2.4f, -0.8f, 0},
+    pose.legs[1].foot = {isMan ? 0.4f : -0.8f, 2.2f, 0};
+    pose.legs[0].out = 12, pose.legs[1].out = 24, pose.legs[1].knee = isMan ? 14 : 6;
+    return pose;
 }
 // The same with the weight on the left leg; the feet stay in place.
-PersonPose Shifted(Sex sex) {
-    PersonPose s = Relaxed(sex);
-    s.pelvis = {-1.2f, 0.5f, -0.8f};
-    for (Coord3f * part : {&s.hips, &s.chest, &s.head}) part->y = -part->y;
-    s.hips.z = -4, s.chest.z = 3, s.head.z = -9;
-    return s;
+PersonPose GetShiftedPose(Sex sex) {
+    PersonPose pose = GetRelaxedPose(sex);
+    pose.pelvis = {-1.2f, 0.5f, -0.8f};
+    for (Coord3f * part : {&pose.hips, &pose.chest, &pose.head}) part->y = -part->y;
+    pose.hips.z = -4, pose.chest.z = 3, pose.head.z = -9;
+    return pose;
 }
 
 // Combat stance; the position of the hands depends on the weapon.
-PersonPose Ready(Sex sex, char letter) {
-    PersonPose s;
-    s.pelvis = {0, 0.3f, -2.6f};
-    s.hips = {4, 0, 24}, s.chest = {6, 0, -10}, s.head = {-7, 0, -12};
-    s.legs[0].foot = {0.2f, -5, 0}, s.legs[0].out = 34, s.legs[0].knee = 14;
-    s.legs[1].foot = {-0.3f, 4.2f, 0}, s.legs[1].out = 2;
-    ArmPose &right = s.arms[0], &left = s.arms[1];
+PersonPose GetCombatPose(Sex sex, char letter) {
+    PersonPose pose;
+    pose.pelvis = {0, 0.3f, -2.6f};
+    pose.hips = {4, 0, 24}, pose.chest = {6, 0, -10}, pose.head = {-7, 0, -12};
+    pose.legs[0].foot = {0.2f, -5, 0}, pose.legs[0].out = 34, pose.legs[0].knee = 14;
+    pose.legs[1].foot = {-0.3f, 4.2f, 0}, pose.legs[1].out = 2;
+    ArmPose &right = pose.arms[0], &left = pose.arms[1];
     right = {{0.02f, 0.40f, -0.42f}, {0.7f, -0.7f, -0.8f}, {-0.2f, 0.5f, 0.9f}};
     left = {{-0.02f, 0.52f, -0.32f}, {0.7f, -0.6f, -0.8f}, {-0.2f, 0.4f, 0.9f}};
     switch (letter) {
@@ -124,7 +125,7 @@ PersonPose Ready(Sex sex, char letter) {
         break;
     default: break;
     }
-    return s;
+    return pose;
 }
 
 // --- gaits: functions of the phase
@@ -150,38 +151,39 @@ constexpr Gait RUN = {SPEED_RUN, 0.54f, 0.25f, 0.40f, 0, 0, 9, 4.2f, 1.5f, 13, 0
 constexpr Gait BACK = {-SPEED_BACK, 0.50f, 0.34f, 0.62f, 0, 0, 4, 4.4f, 0.9f, 5, 0.16f, 0.8f, 0.4f};
 constexpr Gait SIDE = {SPEED_SIDE, 0.50f, 0.30f, 0.42f, 90, 62, 6, 4.6f, 1.2f, 8, 0.22f, 0.9f, 0.7f};
 
-PersonPose Step(const Gait & g, Sex sex, f32 phase) {
-    PersonPose s;
-    const f32 way = std::fabs(g.speed) * g.seconds * g.duty, sign = g.speed < 0 ? -1.0f : 1.0f;
-    const f32 angle = g.heading * PI / 180, turned = g.twist * PI / 180;
-    const f32 beat = std::sin((phase * 2 + (g.duty > 0.5f ? 0.10f : -0.02f)) * 2 * PI);
-    s.pelvis = {std::cos((phase - g.duty / 2) * 2 * PI) * (g.duty > 0.5f ? 0.8f : 0.3f), 0.3f,
-                -g.sink + (g.duty > 0.5f ? -beat : beat) * g.bob};
+PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
+    PersonPose pose;
+    const f32 groundPath = std::fabs(gait.speed) * gait.seconds * gait.duty,
+              sign = gait.speed < 0 ? -1.0f : 1.0f;
+    const f32 angle = gait.heading * PI / 180, twistAngle = gait.twist * PI / 180;
+    const f32 beat = std::sin((phase * 2 + (gait.duty > 0.5f ? 0.10f : -0.02f)) * 2 * PI);
+    pose.pelvis = {std::cos((phase - gait.duty / 2) * 2 * PI) * (gait.duty > 0.5f ? 0.8f : 0.3f), 0.3f,
+                   -gait.sink + (gait.duty > 0.5f ? -beat : beat) * gait.bob};
     const f32 stride = std::cos((phase - 0.02f) * 2 * PI);  // 1: the right foot lands ahead
-    const f32 sway = std::cos((phase - g.duty / 2) * 2 * PI) * (sex == MALE ? 2.5f : 5.0f);
-    s.hips = {g.lean * 0.35f, -sway * (g.duty > 0.5f ? 1 : 0.6f), g.twist - 7 * stride * sign};
-    s.chest = {g.lean * 0.65f, sway, -g.twist * 0.92f + 13 * stride * sign};
-    s.head = {-g.lean * 0.8f, 0, -g.twist * 0.08f - 6 * stride * sign};
-    s.cape = 8 + 30 * g.bent;
+    const f32 sway = std::cos((phase - gait.duty / 2) * 2 * PI) * (sex == MALE ? 2.5f : 5.0f);
+    pose.hips = {gait.lean * 0.35f, -sway * (gait.duty > 0.5f ? 1 : 0.6f), gait.twist - 7 * stride * sign};
+    pose.chest = {gait.lean * 0.65f, sway, -gait.twist * 0.92f + 13 * stride * sign};
+    pose.head = {-gait.lean * 0.8f, 0, -gait.twist * 0.08f - 6 * stride * sign};
+    pose.cape = 8 + 30 * gait.bent;
     for (u32 side = 0; side < 2; ++side) {
         const f32 p = phase + 0.5f * static_cast<f32>(side), t = p - std::floor(p),
                   hand = side ? -1.0f : 1.0f;
-        LegPose & leg = s.legs[side];
+        LegPose & leg = pose.legs[side];
         f32 along, up = 0, pitch;
-        if (t < g.duty) {  // on the ground, at a constant speed
-            const f32 u = t / g.duty;
-            along = way * (g.ahead - u);
-            pitch = -14 * g.roll * SmoothStep(0.18f, 0, u) +
-                    52 * g.roll * SmoothStep(0.5f, 1.05f, u) * SmoothStep(0.5f, 1.05f, u);
+        if (t < gait.duty) {  // on the ground, at a constant speed
+            const f32 u = t / gait.duty;
+            along = groundPath * (gait.ahead - u);
+            pitch = -14 * gait.roll * SmoothStep(0.18f, 0, u) +
+                    52 * gait.roll * SmoothStep(0.5f, 1.05f, u) * SmoothStep(0.5f, 1.05f, u);
             leg.bend = pitch > 0 ? pitch * 0.8f : 0;
         } else {  // in the air; leaves and meets the ground at its speed
-            const f32 u = (t - g.duty) / (1 - g.duty), u2 = u * u, u3 = u2 * u;
-            const f32 slope = -way * (1 - g.duty) / g.duty;
-            along = way * (g.ahead - 1) + way * (3 * u2 - 2 * u3) + slope * (u3 - 2 * u2 + u) * 0.55f +
-                    slope * (u3 - u2) * 0.55f;
-            up = g.lift * std::pow(std::sin(PI * std::pow(u, 0.8f)), 1.3f);
-            pitch = g.roll * (Mix(50, -14, SmoothStep(0.1f, 1, u)) +
-                              (g.bent > 0.5f ? 42 : 14) * std::sin(PI * std::min(u * 1.5f, 1.0f)));
+            const f32 u = (t - gait.duty) / (1 - gait.duty), u2 = u * u, u3 = u2 * u;
+            const f32 slope = -groundPath * (1 - gait.duty) / gait.duty;
+            along = groundPath * (gait.ahead - 1) + groundPath * (3 * u2 - 2 * u3) +
+                    slope * (u3 - 2 * u2 + u) * 0.55f + slope * (u3 - u2) * 0.55f;
+            up = gait.lift * std::pow(std::sin(PI * std::pow(u, 0.8f)), 1.3f);
+            pitch = gait.roll * (Mix(50, -14, SmoothStep(0.1f, 1, u)) +
+                                 (gait.bent > 0.5f ? 42 : 14) * std::sin(PI * std::min(u * 1.5f, 1.0f)));
         }
         along *= sign;
         // The direction of movement, relative to the direction the face points
@@ -189,26 +191,27 @@ PersonPose Step(const Gait & g, Sex sex, f32 phase) {
         // Distance of the foot from the middle, rotated with the hips. If it were less, boots would intersect
         // the other side of a gown.
         const f32 rest = 3.4f;
-        leg.foot = {hand * x - 5.5f + rest * std::cos(turned), y - hand * rest * std::sin(turned) + 1.2f, up};
+        leg.foot = {hand * x - 5.5f + rest * std::cos(twistAngle),
+                    y - hand * rest * std::sin(twistAngle) + 1.2f, up};
         leg.pitch = pitch;
-        leg.out = 3 + hand * g.twist;
+        leg.out = 3 + hand * gait.twist;
         leg.knee = 3;
         // Arms swing opposite to the legs
         const f32 forth = -hand * stride * sign;
-        ArmPose & arm = s.arms[side];
-        const Coord3f hang = {0.17f, 0.06f + g.swing * 1.25f * forth, -0.93f + 0.10f * std::fabs(forth)};
-        const Coord3f tucked = {0.12f - 0.16f * std::max(forth, 0.0f), 0.16f + g.swing * 1.05f * forth,
+        ArmPose & arm = pose.arms[side];
+        const Coord3f hang = {0.17f, 0.06f + gait.swing * 1.25f * forth, -0.93f + 0.10f * std::fabs(forth)};
+        const Coord3f tucked = {0.12f - 0.16f * std::max(forth, 0.0f), 0.16f + gait.swing * 1.05f * forth,
                                 -0.56f + 0.18f * forth};
-        arm.hand = Mix(hang, tucked, g.bent);
+        arm.hand = Mix(hang, tucked, gait.bent);
         arm.elbow = {0.5f, -1, -0.1f};
-        arm.thumb = Mix(Coord3f{-0.1f, 1, 0}, Coord3f{-0.3f, 0.6f, 0.8f}, g.bent);
+        arm.thumb = Mix(Coord3f{-0.1f, 1, 0}, Coord3f{-0.3f, 0.6f, 0.8f}, gait.bent);
     }
-    return s;
+    return pose;
 }
 
 Sequence GaitSequence(u32 base, const Gait & gait, Sex sex) {
-    Sequence sequence = Sampled(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
-                                [&](f32 t) { return Step(gait, sex, t / gait.seconds); });
+    Sequence sequence = SampleSequence(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
+                                       [&](f32 t) { return CalcGaitPose(gait, sex, t / gait.seconds); });
     sequence.events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, gait.seconds / 2 + 0.02f}};
     return sequence;
 }
@@ -220,115 +223,116 @@ public:
     SequenceMaker(Sex sex, std::vector<Sequence> * sequences) : m_sex(sex), m_sequences(*sequences) {}
 
     Sequence & Add(u32 id, f32 seconds, bool isLoop, const std::vector<Key> & keys) {
-        m_sequences.push_back(Sampled(id, seconds, RIGS[m_sex], [&](f32 t) {
-            return Curve(keys, seconds, isLoop, isLoop ? std::fmod(t, seconds) : t);
+        m_sequences.push_back(SampleSequence(id, seconds, RIGS[m_sex], [&](f32 t) {
+            return InterpolatePose(keys, seconds, isLoop, isLoop ? std::fmod(t, seconds) : t);
         }));
         return m_sequences.back();
     }
-    Sequence & Loop(u32 id, f32 seconds, const std::vector<Key> & keys) {
+    Sequence & AddLoop(u32 id, f32 seconds, const std::vector<Key> & keys) {
         return Add(id, seconds, true, keys);
     }
-    Sequence & Once(u32 id, f32 seconds, const std::vector<Key> & keys) {
+    Sequence & AddOnce(u32 id, f32 seconds, const std::vector<Key> & keys) {
         return Add(id, seconds, false, keys);
     }
 
-    void Standing() {
-        const PersonPose s = Relaxed(m_sex);
-        Rest('u', 6, s);
+    void AddStanding() {
+        const PersonPose pose = GetRelaxedPose(m_sex);
+        AddIdle('u', 6, pose);
         // Looks around, and rolls a shoulder
-        PersonPose turn = s, roll = s, back = s;
+        PersonPose turn = pose, roll = pose, back = pose;
         turn.head = {2, 2, 34}, turn.chest.z += 8, turn.pelvis.x -= 0.5f;
         roll.head = {-4, -4, -26}, roll.chest = {-3, 2, -12}, roll.arms[0].hand = {0.06f, 0.30f, -0.70f},
         roll.arms[0].thumb = {-0.5f, 0.7f, 0.5f};
         back.arms[0].hand = {0.20f, 0.02f, -0.88f};
-        Once(AvSeqKey(AV_SEQ_IDLE_FIDGET, 'u'), 4,
-             {{0, s}, {0.8f, turn}, {1.5f, turn}, {2.2f, roll}, {2.8f, roll}, {3.4f, back}, {4, s}});
-        Loop(AV_SEQ_FIRST, 4, {{0, s}, {2, Breath(s)}});
+        AddOnce(AvSeqKey(AV_SEQ_IDLE_FIDGET, 'u'), 4,
+                {{0, pose}, {0.8f, turn}, {1.5f, turn}, {2.2f, roll}, {2.8f, roll}, {3.4f, back}, {4, pose}});
+        AddLoop(AV_SEQ_FIRST, 4, {{0, pose}, {2, BreatheIn(pose)}});
     }
 
     // Idle sequences of one kind play in random order, so each begins and ends with the same pose. The right
-    // hand needs room for the object it holds.
-    void Resting() {
-        const PersonPose s = Relaxed(m_sex), left = Shifted(m_sex);
+    // hand needs space for the object it holds.
+    void AddIdles() {
+        const PersonPose pose = GetRelaxedPose(m_sex), left = GetShiftedPose(m_sex);
         PersonPose look = left;
         look.head.z = 16, look.head.x = 4;
-        Rest('u', 11, look);
-        PersonPose hip = s;  // a hand on the hip
+        AddIdle('u', 11, look);
+        PersonPose hip = pose;  // a hand on the hip
         hip.arms[1] = {{m_sex == MALE ? 0.06f : 0.10f, 0.04f, -0.60f}, {1, -0.45f, 0}, {-0.3f, -0.7f, 0.6f}};
         hip.head.z = -8;
-        Rest('u', 13, hip);
+        AddIdle('u', 13, hip);
         PersonPose fold = left;  // the hands crossed in front of the body
         fold.arms[0] = {{-0.28f, 0.30f, -0.88f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
         fold.arms[1] = {{-0.26f, 0.39f, -0.85f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
         fold.chest.x = 4, fold.head = {5, 2, 6};
-        Rest('u', 12, fold);
+        AddIdle('u', 12, fold);
 
         // Short weapons hang beside the leg; long ones stand on the ground.
-        PersonPose low = s, away = left, upright = s, other = left;
+        PersonPose low = pose, away = left, upright = pose, other = left;
         for (PersonPose * each : {&low, &away}) each->arms[0].thumb = {0.1f, 0.85f, -0.55f};
-        const Coord3f * at = RIGS[m_sex].at;
-        const f32 reach =
-            Length(at[BONE_FOREARM_R] - at[BONE_ARM_R]) + Length(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
+        const Coord3f * joints = RIGS[m_sex].joints;
+        const f32 reach = Length(joints[BONE_FOREARM_R] - joints[BONE_ARM_R]) +
+                          Length(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
         for (PersonPose * each : {&upright, &other})
-            each->arms[0] = {{0.26f, 0.40f, (-at[BONE_ARM_R].z - RESTING_HAND_HEIGHT) / -reach},
+            each->arms[0] = {{0.26f, 0.40f, (-joints[BONE_ARM_R].z - RESTING_HAND_HEIGHT) / -reach},
                              {0.7f, -1, -0.2f},
                              {0, 0.06f, 1}};
         other.head.z = 14;
         for (const char letter : {'s', 'c', 'a'}) {
             const bool isLong = letter != 's';
-            Rest(letter, 14, isLong ? other : away, isLong ? upright : low);
+            AddIdle(letter, 14, isLong ? other : away, isLong ? upright : low);
             PersonPose around = isLong ? upright : low;
             around.head = {0, 0, 30}, around.chest.z += 6;
-            Once(AvSeqKey(AV_SEQ_IDLE_FIDGET, letter), 3,
-                 {{0, isLong ? upright : low}, {0.9f, around}, {1.8f, around}, {3, isLong ? upright : low}});
+            AddOnce(
+                AvSeqKey(AV_SEQ_IDLE_FIDGET, letter), 3,
+                {{0, isLong ? upright : low}, {0.9f, around}, {1.8f, around}, {3, isLong ? upright : low}});
         }
     }
-    void Rest(char letter, f32 seconds, const PersonPose & pose) {
-        Rest(letter, seconds, pose, Relaxed(m_sex));
+    void AddIdle(char letter, f32 seconds, const PersonPose & pose) {
+        AddIdle(letter, seconds, pose, GetRelaxedPose(m_sex));
     }
-    void Rest(char letter, f32 seconds, const PersonPose & pose, const PersonPose & first) {
+    void AddIdle(char letter, f32 seconds, const PersonPose & pose, const PersonPose & first) {
         constexpr f32 SHIFT = 1.1f, BREATH = 2.1f;
         std::vector<Key> keys = {{0, first}, {0.3f, first}};
         bool isIn = false;
         for (f32 time = SHIFT + 0.3f; time < seconds - SHIFT; time += BREATH, isIn = !isIn)
-            keys.push_back({time, isIn ? Breath(pose) : pose});
-        m_sequences.push_back(Sampled(
+            keys.push_back({time, isIn ? BreatheIn(pose) : pose});
+        m_sequences.push_back(SampleSequence(
             AvSeqKey(AV_SEQ_IDLE, letter), seconds, RIGS[m_sex],
-            [&](f32 t) { return Curve(keys, seconds, true, std::fmod(t, seconds)); }, 6));
+            [&](f32 t) { return InterpolatePose(keys, seconds, true, std::fmod(t, seconds)); }, 6));
     }
-    static PersonPose Breath(PersonPose s) {
-        s.chest.x -= 1.6f, s.head.x += 1.2f, s.pelvis.z += 0.06f;
-        for (ArmPose & arm : s.arms) arm.hand.x += 0.012f;
-        return s;
+    static PersonPose BreatheIn(PersonPose pose) {
+        pose.chest.x -= 1.6f, pose.head.x += 1.2f, pose.pelvis.z += 0.06f;
+        for (ArmPose & arm : pose.arms) arm.hand.x += 0.012f;
+        return pose;
     }
 
-    void Fighting(char letter) {
-        const PersonPose s = Ready(m_sex, letter);
-        PersonPose dip = s;
+    void AddCombat(char letter) {
+        const PersonPose pose = GetCombatPose(m_sex, letter);
+        PersonPose dip = pose;
         dip.pelvis.z -= 0.45f, dip.pelvis.y += 0.3f, dip.chest.x += 1.5f;
         dip.arms[0].hand.z -= 0.02f, dip.arms[1].hand.z -= 0.025f;
-        Loop(AvSeqKey(AV_SEQ_COMBAT_IDLE, letter), 1.5f, {{0, s}, {0.75f, dip}});
+        AddLoop(AvSeqKey(AV_SEQ_COMBAT_IDLE, letter), 1.5f, {{0, pose}, {0.75f, dip}});
 
-        PersonPose wind = s, hit = s, through = s;
+        PersonPose wind = pose, hit = pose, through = pose;
         wind.pelvis = {0.2f, -1.4f, -2.9f}, wind.hips.z = 40, wind.chest = {0, 4, 22},
         wind.head = {-3, 0, -50};
         hit.pelvis = {-0.4f, 2.6f, -3.6f}, hit.hips = {9, 0, -4}, hit.chest = {13, -3, -24},
         hit.head = {-15, 0, 22};
         hit.legs[0].pitch = 30, hit.legs[0].bend = 24;
         through = hit;
-        ArmPose &back = wind.arms[0], &blow = hit.arms[0], &after = through.arms[0];
+        ArmPose &back = wind.arms[0], &strike = hit.arms[0], &after = through.arms[0];
         switch (letter) {
         case 's':
         case 'w':  // a diagonal cut from above the shoulder
             back = {{0.34f, -0.10f, 0.52f}, {1, -0.6f, 0.2f}, {0.1f, -0.75f, 0.75f}};
-            blow = {{-0.06f, 0.84f, -0.12f}, {0.9f, -0.4f, -0.5f}, {-0.25f, 0.95f, -0.05f}};
+            strike = {{-0.06f, 0.84f, -0.12f}, {0.9f, -0.4f, -0.5f}, {-0.25f, 0.95f, -0.05f}};
             after = {{-0.34f, 0.52f, -0.58f}, {0.9f, -0.2f, -0.4f}, {-0.85f, 0.35f, -0.45f}};
             wind.arms[1].hand = {0.12f, 0.62f, -0.3f}, hit.arms[1].hand = {0.42f, -0.10f, -0.6f};
             break;
         case 'h':  // with both hands, from above
             back = {{0.02f, 0.10f, 0.62f}, {1, 0, 0.5f}, {0.25f, -0.85f, 0.35f}};
             wind.arms[1] = {{-0.34f, 0.28f, 0.50f}, {1, 0.2f, 0.2f}, {0.2f, -0.85f, 0.35f}};
-            blow = {{-0.22f, 0.74f, -0.44f}, {0.9f, -0.2f, -0.4f}, {-0.2f, 0.92f, -0.28f}};
+            strike = {{-0.22f, 0.74f, -0.44f}, {0.9f, -0.2f, -0.4f}, {-0.2f, 0.92f, -0.28f}};
             hit.arms[1] = {{-0.24f, 0.56f, -0.62f}, {0.9f, -0.2f, -0.3f}, {0.2f, 0.92f, -0.28f}};
             after = {{-0.20f, 0.60f, -0.66f}, {0.9f, -0.3f, -0.3f}, {-0.15f, 0.75f, -0.65f}};
             hit.chest.x = 24, through = hit, through.arms[0] = after,
@@ -337,18 +341,18 @@ public:
             break;
         case 'a':  // a thrust
             back = {{0.30f, -0.48f, -0.40f}, {0.6f, -1, 0.5f}, {-0.10f, 1, 0.14f}};
-            blow = {{-0.02f, 0.86f, -0.22f}, {0.7f, -0.7f, -0.5f}, {-0.06f, 1, 0.02f}};
+            strike = {{-0.02f, 0.86f, -0.22f}, {0.7f, -0.7f, -0.5f}, {-0.06f, 1, 0.02f}};
             after = {{0.02f, 0.70f, -0.34f}, {0.7f, -0.7f, -0.4f}, {-0.06f, 1, 0.05f}};
             break;
         case 'c':
         case 'r':  // thrusts the staff or wand forward to release a projectile
             back = {{0.26f, 0.14f, -0.36f}, {0.9f, -0.8f, -0.4f}, {0.1f, -0.35f, 0.95f}};
-            blow = {{0.04f, 0.84f, 0.02f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.72f, 0.65f}};
+            strike = {{0.04f, 0.84f, 0.02f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.72f, 0.65f}};
             after = {{0.08f, 0.76f, -0.06f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.55f, 0.8f}};
             wind.arms[1].hand = {0.05f, 0.5f, -0.2f}, hit.arms[1].hand = {0.5f, -0.1f, -0.5f};
             break;
         case 'b': {  // the left side faces the target; the right hand draws the string
-            PersonPose aim = s;
+            PersonPose aim = pose;
             aim.hips.z = 66, aim.chest = {0, 0, 12}, aim.head = {0, 0, -74}, aim.pelvis = {0, 0, -1.6f};
             aim.arms[1] = {{0.94f, -0.18f, 0.02f}, {0.2f, 0.2f, -1}, {0.1f, 0, 1}};
             aim.arms[0] = {{-0.34f, 0.30f, 0.06f}, {1, 0.1f, 0.25f}, {0.3f, 0.2f, 0.9f}};
@@ -357,29 +361,29 @@ public:
             PersonPose notch = aim;
             notch.arms[0] = {{-0.74f, 0.42f, -0.02f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
             loose.arms[0].hand = {0.02f, 0.20f, 0.04f}, loose.arms[0].elbow = {1, -0.3f, 0.2f};
-            Once(AvSeqKey(AV_SEQ_ATTACK, letter), 1.3f,
-                 {{0, s},
-                  {0.14f, reach},
-                  {0.28f, notch},
-                  {0.50f, aim},
-                  {0.58f, aim},
-                  {0.68f, loose},
-                  {0.9f, loose},
-                  {1.3f, s}})
+            AddOnce(AvSeqKey(AV_SEQ_ATTACK, letter), 1.3f,
+                    {{0, pose},
+                     {0.14f, reach},
+                     {0.28f, notch},
+                     {0.50f, aim},
+                     {0.58f, aim},
+                     {0.68f, loose},
+                     {0.9f, loose},
+                     {1.3f, pose}})
                 .events = {{AV_EVENT_ARROW, 0.20f}, {AV_EVENT_EXECUTE, 0.60f}, {AV_EVENT_RECOVER, 1.05f}};
             return;
         }
         default:  // a punch
             back = {{0.30f, -0.22f, -0.30f}, {0.8f, -1, -0.2f}, {-0.3f, 0.4f, 0.8f}};
-            blow = {{-0.10f, 0.90f, 0.04f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
+            strike = {{-0.10f, 0.90f, 0.04f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
             after = {{-0.16f, 0.66f, -0.08f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
         }
-        Once(AvSeqKey(AV_SEQ_ATTACK, letter), 1.0f,
-             {{0, s}, {0.28f, wind}, {0.45f, hit}, {0.58f, through}, {1.0f, s}})
+        AddOnce(AvSeqKey(AV_SEQ_ATTACK, letter), 1.0f,
+                {{0, pose}, {0.28f, wind}, {0.45f, hit}, {0.58f, through}, {1.0f, pose}})
             .events = {{AV_EVENT_EXECUTE, 0.45f}, {AV_EVENT_RECOVER, 0.8f}};
     }
 
-    void Gaits() {
+    void AddGaits() {
         const auto gait = [&](u32 base, Gait g, f32 heading = 0, f32 twist = 0) {
             if (heading != 0) g.heading = heading, g.twist = twist;
             m_sequences.push_back(GaitSequence(base, g, m_sex));
@@ -389,23 +393,23 @@ public:
         gait(AV_SEQ_RUN_RIGHT, RUN, 45, 40), gait(AV_SEQ_RUN_LEFT, RUN, -45, -40);
         gait(AV_SEQ_BACK_RIGHT, BACK, -45, -38), gait(AV_SEQ_BACK_LEFT, BACK, 45, 38);
         for (const f32 side : {1.0f, -1.0f}) {  // steps in place
-            const PersonPose s = Relaxed(m_sex);
-            PersonPose first = s, second = s;
+            const PersonPose pose = GetRelaxedPose(m_sex);
+            PersonPose first = pose, second = pose;
             first.legs[side > 0 ? 0 : 1].foot.z = 2, first.legs[side > 0 ? 0 : 1].out += 14,
                                       first.pelvis.x = -0.9f * side, first.head.z = 14 * side,
                                       first.chest.z = 4 * side;
             second.legs[side > 0 ? 1 : 0].foot.z = 2, second.legs[side > 0 ? 1 : 0].out -= 6,
                                        second.pelvis.x = 0.9f * side, second.head.z = 14 * side,
                                        second.chest.z = 4 * side;
-            Loop(AvSeqKey(side > 0 ? AV_SEQ_TURN_RIGHT : AV_SEQ_TURN_LEFT, 'u'), 0.8f,
-                 {{0, s}, {0.2f, first}, {0.4f, s}, {0.6f, second}})
+            AddLoop(AvSeqKey(side > 0 ? AV_SEQ_TURN_RIGHT : AV_SEQ_TURN_LEFT, 'u'), 0.8f,
+                    {{0, pose}, {0.2f, first}, {0.4f, pose}, {0.6f, second}})
                 .events = {{side > 0 ? AV_EVENT_FOOT_RIGHT : AV_EVENT_FOOT_LEFT, 0.36f},
                            {side > 0 ? AV_EVENT_FOOT_LEFT : AV_EVENT_FOOT_RIGHT, 0.76f}};
         }
     }
 
-    void Casting() {
-        PersonPose low = Ready(m_sex, 'u'), high = low;
+    void AddCasting() {
+        PersonPose low = GetCombatPose(m_sex, 'u'), high = low;
         low.hips = {2, 0, 6}, low.chest = {-2, 0, -3}, low.head = {4, 0, -3}, low.pelvis.z = -1.6f;
         low.legs[0].foot = {0, -2.4f, 0}, low.legs[1].foot = {0, 1.8f, 0}, low.legs[0].out = 16;
         // On oneself: the hands circle in front of the chest
@@ -413,15 +417,15 @@ public:
         low.arms[1] = {{-0.10f, 0.50f, -0.02f}, {1, -0.1f, -0.5f}, {0.1f, -0.3f, 0.9f}};
         high = low;
         std::swap(high.arms[0].hand, high.arms[1].hand), high.pelvis.z += 0.4f, high.chest.x -= 4;
-        Loop(AvSeqKey(AV_SEQ_CAST_SELF_LOOP, 'u'), 1.2f, {{0, low}, {0.6f, high}});
+        AddLoop(AvSeqKey(AV_SEQ_CAST_SELF_LOOP, 'u'), 1.2f, {{0, low}, {0.6f, high}});
         PersonPose gather = low, rise = low;
         gather.arms[0].hand = {-0.24f, 0.42f, -0.34f}, gather.arms[1].hand = {-0.24f, 0.42f, -0.34f},
         gather.chest.x = 12, gather.head.x = 14;
         rise.arms[0] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}},
         rise.arms[1] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}};
         rise.chest.x = -14, rise.head.x = -10, rise.pelvis.z = -0.6f;
-        Once(AvSeqKey(AV_SEQ_CAST_SELF, 'u'), 1.1f,
-             {{0, low}, {0.25f, gather}, {0.5f, rise}, {0.7f, rise}, {1.1f, Ready(m_sex, 'u')}})
+        AddOnce(AvSeqKey(AV_SEQ_CAST_SELF, 'u'), 1.1f,
+                {{0, low}, {0.25f, gather}, {0.5f, rise}, {0.7f, rise}, {1.1f, GetCombatPose(m_sex, 'u')}})
             .events = {{AV_EVENT_EXECUTE, 0.5f}};
         // On others: one hand draws back, then both push forward
         PersonPose draw = low, more = low, push = low;
@@ -430,29 +434,29 @@ public:
         draw.arms[1] = {{0.02f, 0.80f, -0.06f}, {1, 0, -0.6f}, {0.2f, -0.2f, 0.9f}};
         more = draw, more.arms[0].hand = {0.40f, -0.10f, 0.06f}, more.arms[1].hand.z += 0.1f,
         more.chest.x -= 3;
-        Loop(AvSeqKey(AV_SEQ_CAST_OTHER_LOOP, 'u'), 1.0f, {{0, draw}, {0.5f, more}});
+        AddLoop(AvSeqKey(AV_SEQ_CAST_OTHER_LOOP, 'u'), 1.0f, {{0, draw}, {0.5f, more}});
         push.pelvis = {0, 2.4f, -2.6f}, push.hips = {8, 0, -4}, push.chest = {8, 0, -16},
         push.head = {-8, 0, 14};
         push.arms[0] = {{-0.10f, 0.92f, 0.06f}, {1, 0, -0.5f}, {-0.2f, -0.3f, 0.9f}},
         push.arms[1] = {{0.30f, 0.20f, -0.5f}, {0.8f, -0.8f, 0}, {0, 0.6f, 0.7f}};
         push.legs[0].pitch = 22, push.legs[0].bend = 18;
-        Once(AvSeqKey(AV_SEQ_CAST_OTHER, 'u'), 1.1f,
-             {{0, draw}, {0.25f, more}, {0.42f, push}, {0.65f, push}, {1.1f, Ready(m_sex, 'u')}})
+        AddOnce(AvSeqKey(AV_SEQ_CAST_OTHER, 'u'), 1.1f,
+                {{0, draw}, {0.25f, more}, {0.42f, push}, {0.65f, push}, {1.1f, GetCombatPose(m_sex, 'u')}})
             .events = {{AV_EVENT_EXECUTE, 0.42f}};
     }
 
-    void Falling() {
-        const PersonPose s = Ready(m_sex, 'u');
-        PersonPose struck = s;
+    void AddFalling() {
+        const PersonPose pose = GetCombatPose(m_sex, 'u');
+        PersonPose struck = pose;
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.pelvis.y -= 1,
         struck.pelvis.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
-        Once(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, s}, {0.12f, struck}, {0.55f, s}}).boneMask =
+        AddOnce(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, pose}, {0.12f, struck}, {0.55f, pose}}).boneMask =
             1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
             1u << BONE_HEAD;  // the legs continue their own sequence
 
         // On the back, flat on the ground
-        PersonPose reel = s, sit = s, flat = s;
+        PersonPose reel = pose, sit = pose, flat = pose;
         reel.pelvis = {0, -3, -3}, reel.hips = {-22, 4, 8}, reel.chest = {-12, 4, 0}, reel.head = {10, 0, 0};
         reel.arms[0].hand = {0.66f, 0.36f, 0.2f}, reel.arms[1].hand = {0.7f, 0.3f, 0.12f};
         sit.pelvis = {0, -13, -27}, sit.hips = {-42, 0, 4}, sit.chest = {8, 0, 0}, sit.head = {18, 0, 0};
@@ -464,33 +468,33 @@ public:
         flat.arms[1] = {{0.82f, -0.12f, 0.20f}, {0.3f, -1, 0.2f}, {0.2f, 0.8f, 0.5f}};
         flat.legs[0] = {{0.6f, 14.5f, 4.2f}, -78, 20, 0, 20},
         flat.legs[1] = {{1.4f, 12.5f, 4.0f}, -74, 26, 0, 34};
-        Once(AvSeqKey(AV_SEQ_KNOCKED_DOWN, 'u'), 0.9f,
-             {{0, s}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
+        AddOnce(AvSeqKey(AV_SEQ_KNOCKED_DOWN, 'u'), 0.9f,
+                {{0, pose}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
         PersonPose breath = flat;
         breath.chest.x -= 2, breath.head.z -= 6;
-        Loop(AvSeqKey(AV_SEQ_LIE, 'u'), 2.4f, {{0, flat}, {1.2f, breath}});
-        PersonPose roll = sit, knee = s;
+        AddLoop(AvSeqKey(AV_SEQ_LIE, 'u'), 2.4f, {{0, flat}, {1.2f, breath}});
+        PersonPose roll = sit, knee = pose;
         roll.pelvis = {2, -8, -24}, roll.hips = {10, 16, 20}, roll.chest = {24, 0, 10},
         roll.arms[0].hand = {0.3f, 0.3f, -0.8f};
         knee.pelvis = {0, -2, -16}, knee.hips = {24, 0, 10}, knee.chest = {18, 0, 0}, knee.head = {-12, 0, 0},
         knee.arms[0].hand = {0.1f, 0.5f, -0.7f}, knee.arms[1].hand = {0.1f, 0.55f, -0.6f};
         knee.legs[0].pitch = 40, knee.legs[0].bend = 36;
-        Once(AvSeqKey(AV_SEQ_GET_UP, 'u'), 1.7f,
-             {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, s}});
+        AddOnce(AvSeqKey(AV_SEQ_GET_UP, 'u'), 1.7f,
+                {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, pose}});
 
         // Death: bends over the wound, the knees give way, and the body falls on its back; the sequence to
         // get up begins there
-        PersonPose hurt = s;
+        PersonPose hurt = pose;
         hurt.pelvis = {0, -1, -5}, hurt.hips = {14, 4, 10}, hurt.chest = {26, 0, 0}, hurt.head = {20, 0, 0};
         hurt.arms[0] = {{-0.30f, 0.34f, -0.50f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}},
         hurt.arms[1] = {{-0.22f, 0.34f, -0.56f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}};
-        Once(AvSeqKey(AV_SEQ_DIE, 'u'), 1.9f,
-             {{0, s}, {0.35f, hurt}, {0.55f, hurt}, {1.1f, sit}, {1.5f, flat}, {1.9f, flat}});
+        AddOnce(AvSeqKey(AV_SEQ_DIE, 'u'), 1.9f,
+                {{0, pose}, {0.35f, hurt}, {0.55f, hurt}, {1.1f, sit}, {1.5f, flat}, {1.9f, flat}});
     }
 
-    void Sitting() {  // on the heels, so that a gown covers the legs
-        const PersonPose s = Relaxed(m_sex);
-        PersonPose low = s, sit = s;
+    void AddSitting() {  // on the heels, so that a gown covers the legs
+        const PersonPose pose = GetRelaxedPose(m_sex);
+        PersonPose low = pose, sit = pose;
         sit.pelvis = {0, -7, -28.5f}, sit.hips = {2, 0, 0}, sit.chest = {2, 0, 0}, sit.head = {2, 0, 0};
         sit.legs[0] = sit.legs[1] = {{-1.5f, -15.5f, 1.0f}, 150, 4, 0, 6};
         sit.arms[0] = {{0.02f, 0.42f, -0.74f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}},
@@ -502,65 +506,71 @@ public:
         kneel.pelvis = {0, -5, -19}, kneel.hips.x = 10;
         kneel.legs[0] = kneel.legs[1] = {{-1.5f, -15, 0.5f}, 80, 4, 70, 6};
         breath.chest.x -= 2, breath.head.z = 5;
-        Loop(AvSeqKey(AV_SEQ_SIT, 'u'), 4, {{0, sit}, {2, breath}});
-        Once(AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), 1.3f,
-             {{0, s}, {0.4f, low}, {0.8f, kneel}, {1.2f, sit}, {1.3f, sit}});
-        Once(AvSeqKey(AV_SEQ_STAND_UP, 'u'), 1.2f, {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, s}});
+        AddLoop(AvSeqKey(AV_SEQ_SIT, 'u'), 4, {{0, sit}, {2, breath}});
+        AddOnce(AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), 1.3f,
+                {{0, pose}, {0.4f, low}, {0.8f, kneel}, {1.2f, sit}, {1.3f, sit}});
+        AddOnce(AvSeqKey(AV_SEQ_STAND_UP, 'u'), 1.2f, {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, pose}});
         PersonPose stoop = low;
         stoop.pelvis = {0, -3, -15}, stoop.hips = {38, 0, 6}, stoop.chest = {28, 0, 6},
         stoop.head = {-10, 0, 0};
         stoop.arms[0] = {{0.02f, 0.66f, -0.70f}, {0.8f, -0.7f, 0}, {-0.5f, 0.8f, 0.2f}},
         stoop.legs[0].pitch = 26, stoop.legs[0].foot = {-1, -4, 0}, stoop.legs[0].bend = 24;
-        Once(AvSeqKey(AV_SEQ_PICK_UP, 'u'), 1.3f, {{0, s}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, s}})
+        AddOnce(AvSeqKey(AV_SEQ_PICK_UP, 'u'), 1.3f, {{0, pose}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, pose}})
             .events = {{AV_EVENT_EXECUTE, 0.55f}};
     }
 
-    void Emotes() {
-        const PersonPose s = Relaxed(m_sex);
-        PersonPose up = s, left = s, right = s;
+    void AddEmotes() {
+        const PersonPose pose = GetRelaxedPose(m_sex);
+        PersonPose up = pose, left = pose, right = pose;
         // Waving
         up.arms[0] = {{0.40f, 0.24f, 0.66f}, {1, -0.1f, -0.8f}, {-0.5f, -0.2f, 0.8f}}, up.chest.y -= 3,
         up.head.y += 5;
         left = right = up;
         left.arms[0].hand.x = 0.22f, left.arms[0].thumb.x = -0.8f, right.arms[0].hand.x = 0.58f,
         right.arms[0].thumb.x = 0;
-        Once(AV_SEQ_EMOTE_WAVE, 2.2f,
-             {{0, s},
-              {0.4f, up},
-              {0.62f, left},
-              {0.84f, right},
-              {1.06f, left},
-              {1.28f, right},
-              {1.5f, up},
-              {2.2f, s}});
+        AddOnce(AV_SEQ_EMOTE_WAVE, 2.2f,
+                {{0, pose},
+                 {0.4f, up},
+                 {0.62f, left},
+                 {0.84f, right},
+                 {1.06f, left},
+                 {1.28f, right},
+                 {1.5f, up},
+                 {2.2f, pose}});
         // A bow
-        PersonPose bow = s;
+        PersonPose bow = pose;
         bow.pelvis = {0, -2, -1.6f}, bow.hips = {26, 0, 0}, bow.chest = {28, 0, 0}, bow.head = {14, 0, 0},
         bow.legs[0].foot.y -= 4, bow.legs[1].foot.y += 1;
         bow.arms[0] = {{-0.36f, 0.42f, -0.42f}, {0.8f, -0.4f, -0.6f}, {-0.4f, 0, 0.9f}},
         bow.arms[1].hand = {0.55f, -0.35f, -0.62f};
-        Once(AV_SEQ_EMOTE_BOW, 2.4f, {{0, s}, {0.8f, bow}, {1.5f, bow}, {2.4f, s}});
+        AddOnce(AV_SEQ_EMOTE_BOW, 2.4f, {{0, pose}, {0.8f, bow}, {1.5f, bow}, {2.4f, pose}});
         // Cheering: two jumps
-        PersonPose crouch = s, leap = s;
+        PersonPose crouch = pose, leap = pose;
         crouch.pelvis.z = -5, crouch.chest.x = 12, crouch.arms[0].hand = {0.2f, 0.3f, -0.5f},
         crouch.arms[1].hand = {0.2f, 0.3f, -0.5f};
         leap.pelvis.z = 2.4f, leap.chest.x = -10, leap.head.x = -12;
         for (ArmPose & arm : leap.arms) arm = {{0.28f, 0.14f, 0.92f}, {1, 0, 0}, {0, -0.5f, 0.8f}};
         for (LegPose & leg : leap.legs) leg.pitch = 34, leg.bend = 30, leg.foot.z = 0.4f;
-        Once(AV_SEQ_EMOTE_CHEER, 2.2f,
-             {{0, s}, {0.3f, crouch}, {0.6f, leap}, {0.95f, crouch}, {1.25f, leap}, {1.5f, leap}, {2.2f, s}});
+        AddOnce(AV_SEQ_EMOTE_CHEER, 2.2f,
+                {{0, pose},
+                 {0.3f, crouch},
+                 {0.6f, leap},
+                 {0.95f, crouch},
+                 {1.25f, leap},
+                 {1.5f, leap},
+                 {2.2f, pose}});
         // A flourish, the default emote of professions
-        PersonPose proud = s;
+        PersonPose proud = pose;
         proud.arms[0] = {{0.44f, 0.36f, 0.60f}, {1, -0.2f, -0.4f}, {0, 0.2f, 1}},
         proud.arms[1] = {{0.26f, -0.02f, -0.60f}, {1, -0.7f, 0}, {-0.3f, 0.9f, 0}}, proud.chest.x = -8,
         proud.head.x = -4;
-        Once(AV_SEQ_EMOTE_PROFESSION, 2.4f,
-             {{0, s}, {0.3f, crouch}, {0.7f, proud}, {1.8f, proud}, {2.4f, s}});
+        AddOnce(AV_SEQ_EMOTE_PROFESSION, 2.4f,
+                {{0, pose}, {0.3f, crouch}, {0.7f, proud}, {1.8f, proud}, {2.4f, pose}});
         // A dance: four beats to each side
         std::vector<Key> steps;
         for (u32 beat = 0; beat < 8; ++beat) {
             const f32 side = beat < 4 ? 1.0f : -1.0f, off = beat % 2 ? 1.0f : 0.0f;
-            PersonPose d = s;
+            PersonPose d = pose;
             d.pelvis = {side * (2.0f - 1.2f * off), 0, off != 0 ? -3.2f : -1},
             d.hips = {0, side * 7 * (1 - 2 * off), side * 16},
             d.chest = {4, -side * 9 * (1 - 2 * off), -side * 22}, d.head = {0, side * 5, side * 8};
@@ -572,12 +582,12 @@ public:
                 {0.26f, 0.42f, off != 0 ? -0.20f : -0.46f}, {1, -0.6f, -0.4f}, {-0.4f, 0.5f, 0.7f}};
             steps.push_back({static_cast<f32>(beat) * 0.45f, d});
         }
-        for (const u32 dance : {AV_SEQ_EMOTE_DANCE, AV_SEQ_EMOTE_PARTNERS}) Loop(dance, 3.6f, steps);
+        for (const u32 dance : {AV_SEQ_EMOTE_DANCE, AV_SEQ_EMOTE_PARTNERS}) AddLoop(dance, 3.6f, steps);
         // Lip movement: only the jaw
-        PersonPose open = s;
+        PersonPose open = pose;
         open.jaw = 13;
-        Loop(AV_SEQ_LIP_SYNC, 0.6f, {{0, s}, {0.15f, open}, {0.3f, s}, {0.45f, open}}).boneMask = 1u
-                                                                                                  << BONE_JAW;
+        AddLoop(AV_SEQ_LIP_SYNC, 0.6f, {{0, pose}, {0.15f, open}, {0.3f, pose}, {0.45f, open}}).boneMask =
+            1u << BONE_JAW;
     }
 
 private:
@@ -587,12 +597,12 @@ private:
 
 }  // namespace
 
-std::vector<Sequence> PeopleSequences(Sex sex, bool isBeast) {
+std::vector<Sequence> PeopleSequences(Sex sex, bool isMonster) {
     std::vector<Sequence> sequences;
     SequenceMaker maker(sex, &sequences);
-    maker.Standing();
-    if (!isBeast) maker.Resting();
-    for (const char letter : {'u', 's', 'w', 'h', 'b', 'c', 'r', 'a'}) maker.Fighting(letter);
-    maker.Gaits(), maker.Casting(), maker.Falling(), maker.Sitting(), maker.Emotes();
+    maker.AddStanding();
+    if (!isMonster) maker.AddIdles();
+    for (const char letter : {'u', 's', 'w', 'h', 'b', 'c', 'r', 'a'}) maker.AddCombat(letter);
+    maker.AddGaits(), maker.AddCasting(), maker.AddFalling(), maker.AddSitting(), maker.AddEmotes();
     return sequences;
 }

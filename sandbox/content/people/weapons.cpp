@@ -25,298 +25,306 @@ constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
 // Staffs, scythes and spears touch the ground when the hand is at rest.
 constexpr f32 SHAFT_FOOT = 1.4f - RESTING_HAND_HEIGHT;
 
-Color Blade(SurfacePoint s, const Color & color) {  // its sides reflect the sky, its edges the forest
-    s.normal = {s.normal.y, s.normal.z, -std::fabs(s.normal.x)};
-    return Metal(s, color);
+Color Blade(SurfacePoint point, const Color & color) {  // its sides reflect the sky, its edges the forest
+    point.normal = {point.normal.y, point.normal.z, -std::fabs(point.normal.x)};
+    return Metal(point, color);
 }
 
-Color Grip(const SurfacePoint & s) {  // wrapped with a strap
-    const f32 turn = s.position.y * 1.6f + std::atan2(s.position.x, s.position.z) / 6.283f;
-    return Leather(s, DARK_HIDE) *
+Color Grip(const SurfacePoint & point) {  // wrapped with a strap
+    const f32 turn = point.position.y * 1.6f + std::atan2(point.position.x, point.position.z) / 6.283f;
+    return Leather(point, DARK_HIDE) *
            (0.75f + 0.5f * SmoothStep(0.1f, 0.5f, std::fabs(turn - std::floor(turn) - 0.5f) * 2));
 }
 
-Weapon Sword() {
-    Weapon w = {{}, {-4, 28}};
-    w.model.Add(SdfLoft(Y(2.2f), Y(27.5f), {0, 0, 1},
-                        {{0, 0.26f, 1.15f, 1.15f, 0, 1.35f},
-                         {18, 0.22f, 0.95f, 0.95f, 0, 1.35f},
-                         {23.5f, 0.16f, 0.7f, 0.7f, 0, 1.35f},
-                         {25.2f, 0.05f, 0.08f, 0.08f, 0, 1.35f}},
-                        0.1f));
-    w.model.Add(SdfBox(Y(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
-    for (const f32 z : {2.9f, -2.9f}) w.model.Add(SdfSphere(Y(2.2f, z), 0.55f), 0.2f);
-    w.model.Add(SdfRoundCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
-    w.model.Add(SdfSphere(Y(-3.2f), 0.8f), 0.1f);
-    w.paint = [](const SurfacePoint & s) {
-        const f32 y = s.position.y;
+Weapon MakeSword() {
+    Weapon weapon = {{}, {-4, 28}};
+    weapon.model.Add(SdfLoft(Y(2.2f), Y(27.5f), {0, 0, 1},
+                             {{0, 0.26f, 1.15f, 1.15f, 0, 1.35f},
+                              {18, 0.22f, 0.95f, 0.95f, 0, 1.35f},
+                              {23.5f, 0.16f, 0.7f, 0.7f, 0, 1.35f},
+                              {25.2f, 0.05f, 0.08f, 0.08f, 0, 1.35f}},
+                             0.1f));
+    weapon.model.Add(SdfBox(Y(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
+    for (const f32 z : {2.9f, -2.9f}) weapon.model.Add(SdfSphere(Y(2.2f, z), 0.55f), 0.2f);
+    weapon.model.Add(SdfRoundCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
+    weapon.model.Add(SdfSphere(Y(-3.2f), 0.8f), 0.1f);
+    weapon.paint = [](const SurfacePoint & point) {
+        const f32 y = point.position.y;
         if (y > 2.6f)
             return LayerColors{
-                Blade(s, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(s.position.z))))};
-        return LayerColors{y < 1.6f && y > -2.5f ? Grip(s) : Metal(s, GOLD)};
+                Blade(point, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(point.position.z))))};
+        return LayerColors{y < 1.6f && y > -2.5f ? Grip(point) : Metal(point, GOLD)};
     };
-    w.edge[0] = 6, w.edge[1] = 27;
-    return w;
+    weapon.edge[0] = 6, weapon.edge[1] = 27;
+    return weapon;
 }
 
-Weapon Axe() {
-    Weapon w = {{}, {-7, 21}};
-    w.width = 7;
-    w.model.Add(SdfRoundCone(Y(-6), Y(19.5f), 0.5f, 0.6f));
-    w.model.Add(SdfIntersect(
+Weapon MakeAxe() {
+    Weapon weapon = {{}, {-7, 21}};
+    weapon.width = 7;
+    weapon.model.Add(SdfRoundCone(Y(-6), Y(19.5f), 0.5f, 0.6f));
+    weapon.model.Add(SdfIntersect(
         SdfEllipsoid(Y(16.5f, 2.2f), {0.85f, 4.6f, 5.2f}),
         SdfIntersect(SdfPlane(Y(0, 0.1f), {0, 0, -1}), SdfEllipsoid(Y(16.2f, -3.8f), {9, 7.6f, 9.8f}))));
-    w.model.Subtract(SdfEllipsoid(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
-    w.model.Add(SdfBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
-    w.paint = [](const SurfacePoint & s) {
-        if (std::fabs(s.position.z) > 0.75f || s.position.y > 12.4f)
-            return LayerColors{Blade(s, Mix(STEEL * 0.8f, STEEL * 1.25f, SmoothStep(4.2f, 5, s.position.z)))};
-        return LayerColors{s.position.y < 3 && s.position.y > -3 ? Grip(s) : Wood(s, WOOD, VEC_FRONT)};
+    weapon.model.Subtract(SdfEllipsoid(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
+    weapon.model.Add(SdfBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
+    weapon.paint = [](const SurfacePoint & point) {
+        if (std::fabs(point.position.z) > 0.75f || point.position.y > 12.4f)
+            return LayerColors{
+                Blade(point, Mix(STEEL * 0.8f, STEEL * 1.25f, SmoothStep(4.2f, 5, point.position.z)))};
+        return LayerColors{point.position.y < 3 && point.position.y > -3 ? Grip(point)
+                                                                         : Wood(point, WOOD, VEC_FRONT)};
     };
-    w.edge[0] = 12, w.edge[1] = 21;
-    return w;
+    weapon.edge[0] = 12, weapon.edge[1] = 21;
+    return weapon;
 }
 
-Weapon Hammer() {
-    Weapon w = {{}, {-10, 29}};
-    w.width = 6, w.cell = 0.28f;
-    w.model.Add(SdfRoundCone(Y(-9), Y(26), 0.6f, 0.62f));
-    w.model.Add(SdfBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
-    w.model.Subtract(SdfTorus(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    w.model.Subtract(SdfTorus(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    w.model.Add(SdfRoundCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
-    w.model.Add(SdfSphere(Y(-9.2f), 0.95f), 0.1f);
-    w.paint = [](const SurfacePoint & s) {
-        const f32 y = s.position.y;
+Weapon MakeHammer() {
+    Weapon weapon = {{}, {-10, 29}};
+    weapon.width = 6, weapon.cell = 0.28f;
+    weapon.model.Add(SdfRoundCone(Y(-9), Y(26), 0.6f, 0.62f));
+    weapon.model.Add(SdfBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
+    weapon.model.Subtract(SdfTorus(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    weapon.model.Subtract(SdfTorus(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    weapon.model.Add(SdfRoundCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
+    weapon.model.Add(SdfSphere(Y(-9.2f), 0.95f), 0.1f);
+    weapon.paint = [](const SurfacePoint & point) {
+        const f32 y = point.position.y;
         if (y > 20.8f)
-            return LayerColors{Mix(Blade(s, STEEL * 0.85f), Blade(s, GOLD),
-                                   SmoothBand(std::fabs(s.position.z), 1.9f, 2.9f))};
-        return LayerColors{y < -8.3f                                ? Metal(s, GOLD)
-                           : (y > -3 && y < 3) || (y > 7 && y < 12) ? Grip(s)
-                                                                    : Wood(s, WOOD * 0.8f, VEC_FRONT)};
+            return LayerColors{Mix(Blade(point, STEEL * 0.85f), Blade(point, GOLD),
+                                   SmoothBand(std::fabs(point.position.z), 1.9f, 2.9f))};
+        return LayerColors{y < -8.3f                                ? Metal(point, GOLD)
+                           : (y > -3 && y < 3) || (y > 7 && y < 12) ? Grip(point)
+                                                                    : Wood(point, WOOD * 0.8f, VEC_FRONT)};
     };
-    w.edge[0] = 20, w.edge[1] = 28;
-    return w;
+    weapon.edge[0] = 20, weapon.edge[1] = 28;
+    return weapon;
 }
 
-Weapon Bow() {  // the ends are bent toward the archer, -z, with the string between them
-    Weapon w = {{}, {-25, 25}};
-    w.width = 9, w.cell = 0.3f, w.triangles = 190, w.attachKey = AV_ATTACH_HAND_LEFT;
+Weapon MakeBow() {  // the ends are bent toward the archer, -z, with the string between them
+    Weapon weapon = {{}, {-25, 25}};
+    weapon.width = 9, weapon.cell = 0.3f, weapon.triangles = 190, weapon.attachKey = AV_ATTACH_HAND_LEFT;
     const Coord3f limb[6] = {Y(0, 0),      Y(4, 0.4f),      Y(11, -0.3f),
                              Y(18, -2.8f), Y(22.2f, -5.6f), Y(24.2f, -5.4f)};
     for (const f32 side : {1.0f, -1.0f})
         for (u32 i = 0; i < 5; ++i) {
             const Coord3f a = {0, limb[i].y * side, limb[i].z}, b = {0, limb[i + 1].y * side, limb[i + 1].z};
             const f32 k = static_cast<f32>(i);
-            w.model.Add(SdfRoundCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
+            weapon.model.Add(SdfRoundCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
         }
-    w.model.Add(SdfRoundCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
-    w.paint = [](const SurfacePoint & s) {
-        const f32 y = std::fabs(s.position.y);
-        if (s.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
+    weapon.model.Add(SdfRoundCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
+    weapon.paint = [](const SurfacePoint & point) {
+        const f32 y = std::fabs(point.position.y);
+        if (point.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
         const f32 band = std::max(SmoothBand(y, 3, 3.6f), SmoothBand(y, 17.2f, 17.8f));
         return LayerColors{
-            y < 3 ? Grip(s) : Mix(Wood(s, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT), Metal(s, GOLD), band)};
+            y < 3 ? Grip(point)
+                  : Mix(Wood(point, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT), Metal(point, GOLD), band)};
     };
-    return w;
+    return weapon;
 }
 
-Weapon Staff() {
-    Weapon w = {{}, {-RESTING_HAND_HEIGHT, 33}};
-    w.width = 5, w.cell = 0.34f, w.triangles = 200, w.finish = FINISH_GLOWING;
-    w.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(25), 0.55f, 0.8f));
-    w.model.Add(SdfSphere(Y(29.2f), 1.7f));
+Weapon MakeStaff() {
+    Weapon weapon = {{}, {-RESTING_HAND_HEIGHT, 33}};
+    weapon.width = 5, weapon.cell = 0.34f, weapon.triangles = 200, weapon.finish = FINISH_GLOWING;
+    weapon.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(25), 0.55f, 0.8f));
+    weapon.model.Add(SdfSphere(Y(29.2f), 1.7f));
     for (const f32 z : {1.0f, -1.0f}) {
-        w.model.Add(SdfRoundCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
-        w.model.Add(SdfRoundCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
+        weapon.model.Add(SdfRoundCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
+        weapon.model.Add(SdfRoundCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
     }
-    w.model.Displace([](const Coord3f & p) {
+    weapon.model.Displace([](const Coord3f & p) {
         return 0.12f * std::sin(p.y * 0.9f + std::atan2(p.x, p.z)) * SmoothStep(24, 20, p.y);
     });
-    w.paint = [](const SurfacePoint & s) {
-        const bool isStone = Length(s.position - Y(29.2f)) < 1.78f;
-        const f32 shine = 0.35f + 0.65f * SmoothStep(-0.3f, 0.9f, s.normal.z * 0.5f + s.normal.y * 0.6f);
+    weapon.paint = [](const SurfacePoint & point) {
+        const bool isStone = Length(point.position - Y(29.2f)) < 1.78f;
+        const f32 shine =
+            0.35f + 0.65f * SmoothStep(-0.3f, 0.9f, point.normal.z * 0.5f + point.normal.y * 0.6f);
         if (isStone)
             return LayerColors{Color{0.15f, 0.35f, 0.5f} * shine,
                                {0.10f * shine, 0.42f * shine, 0.62f * shine}};
-        return LayerColors{std::fabs(s.position.y) < 3 ? Grip(s)
-                           : s.position.y > 23.4f      ? Metal(s, GOLD)
-                                                       : Wood(s, WOOD * 0.9f, VEC_FRONT),
+        return LayerColors{std::fabs(point.position.y) < 3 ? Grip(point)
+                           : point.position.y > 23.4f      ? Metal(point, GOLD)
+                                                           : Wood(point, WOOD * 0.9f, VEC_FRONT),
                            {0, 0, 0}};
     };
-    return w;
+    return weapon;
 }
 
-Weapon Wand() {
-    Weapon w = {{}, {-3, 15}};
-    w.width = 3, w.cell = 0.16f, w.triangles = 90, w.finish = FINISH_GLOWING;
-    w.model.Add(SdfRoundCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
-    w.model.Add(SdfEllipsoid(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
-    w.model.Add(SdfTorus(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
-    w.paint = [](const SurfacePoint & s) {
-        if (s.position.y > 11.7f) return LayerColors{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
-        return LayerColors{s.position.y < 2      ? Grip(s)
-                           : s.position.y < 2.7f ? Metal(s, GOLD)
-                                                 : Wood(s, DARK_HIDE * 1.6f, VEC_FRONT),
+Weapon MakeWand() {
+    Weapon weapon = {{}, {-3, 15}};
+    weapon.width = 3, weapon.cell = 0.16f, weapon.triangles = 90, weapon.finish = FINISH_GLOWING;
+    weapon.model.Add(SdfRoundCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
+    weapon.model.Add(SdfEllipsoid(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
+    weapon.model.Add(SdfTorus(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
+    weapon.paint = [](const SurfacePoint & point) {
+        if (point.position.y > 11.7f) return LayerColors{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
+        return LayerColors{point.position.y < 2      ? Grip(point)
+                           : point.position.y < 2.7f ? Metal(point, GOLD)
+                                                     : Wood(point, DARK_HIDE * 1.6f, VEC_FRONT),
                            {0, 0, 0}};
     };
-    return w;
+    return weapon;
 }
 
-Weapon Dagger() {
-    Weapon w = {{}, {-3, 13}};
-    w.width = 3, w.cell = 0.16f, w.triangles = 100;
-    w.model.Add(SdfLoft(Y(1.6f), Y(12), {0, 0, 1},
-                        {{0, 0.2f, 0.85f, 0.7f, 0, 1.3f},
-                         {6, 0.17f, 0.85f, 0.6f, 0.1f, 1.3f},
-                         {10.2f, 0.04f, 0.06f, 0.06f, 0.4f, 1.3f}},
-                        0.1f));
-    w.model.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
-    w.model.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
-    w.paint = [](const SurfacePoint & s) {
-        return LayerColors{s.position.y > 2      ? Blade(s, STEEL * 1.1f)
-                           : s.position.y > 1.2f ? Metal(s, GOLD)
-                                                 : Grip(s)};
+Weapon MakeDagger() {
+    Weapon weapon = {{}, {-3, 13}};
+    weapon.width = 3, weapon.cell = 0.16f, weapon.triangles = 100;
+    weapon.model.Add(SdfLoft(Y(1.6f), Y(12), {0, 0, 1},
+                             {{0, 0.2f, 0.85f, 0.7f, 0, 1.3f},
+                              {6, 0.17f, 0.85f, 0.6f, 0.1f, 1.3f},
+                              {10.2f, 0.04f, 0.06f, 0.06f, 0.4f, 1.3f}},
+                             0.1f));
+    weapon.model.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
+    weapon.model.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
+    weapon.paint = [](const SurfacePoint & point) {
+        return LayerColors{point.position.y > 2      ? Blade(point, STEEL * 1.1f)
+                           : point.position.y > 1.2f ? Metal(point, GOLD)
+                                                     : Grip(point)};
     };
-    w.edge[0] = 2, w.edge[1] = 12;
-    return w;
+    weapon.edge[0] = 2, weapon.edge[1] = 12;
+    return weapon;
 }
 
-Weapon LeftDagger() {
-    Weapon w = Dagger();
-    w.attachKey = AV_ATTACH_HAND_LEFT;
-    return w;
+Weapon MakeLeftDagger() {
+    Weapon weapon = MakeDagger();
+    weapon.attachKey = AV_ATTACH_HAND_LEFT;
+    return weapon;
 }
 
-Weapon Scythe() {
-    Weapon w = {{}, {-RESTING_HAND_HEIGHT, 30}};
-    w.width = 22, w.cell = 0.36f, w.triangles = 220;
-    w.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
+Weapon MakeScythe() {
+    Weapon weapon = {{}, {-RESTING_HAND_HEIGHT, 30}};
+    weapon.width = 22, weapon.cell = 0.36f, weapon.triangles = 220;
+    weapon.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
     for (u32 i = 0; i < 6; ++i) {
         const f32 k = static_cast<f32>(i), t0 = k / 6, t1 = (k + 1) / 6;
-        w.model.Add(
+        weapon.model.Add(
             SdfIntersect(SdfRoundCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
                                       1.7f - 1.3f * t0, 1.7f - 1.3f * t1),
                          SdfBox(Y(22, 10), {0.24f, 12, 14}, 0.1f)),
             0.05f);
     }
-    w.paint = [](const SurfacePoint & s) {
-        if (s.position.z > 0.95f) return LayerColors{Blade(s, STEEL)};
-        return LayerColors{std::fabs(s.position.y) < 3 ? Grip(s) : Wood(s, WOOD * 0.85f, VEC_FRONT)};
+    weapon.paint = [](const SurfacePoint & point) {
+        if (point.position.z > 0.95f) return LayerColors{Blade(point, STEEL)};
+        return LayerColors{std::fabs(point.position.y) < 3 ? Grip(point)
+                                                           : Wood(point, WOOD * 0.85f, VEC_FRONT)};
     };
-    w.edge[0] = 18, w.edge[1] = 29;
-    return w;
+    weapon.edge[0] = 18, weapon.edge[1] = 29;
+    return weapon;
 }
 
-Weapon Spear() {
-    Weapon w = {{}, {-RESTING_HAND_HEIGHT, 36}};
-    w.width = 3, w.cell = 0.28f, w.triangles = 150;
-    w.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(27), 0.5f, 0.52f));
-    w.model.Add(SdfLoft(Y(26), Y(35), {0, 0, 1},
-                        {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
-                         {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
-                         {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
-                        0.1f));
-    w.paint = [](const SurfacePoint & s) {
-        const f32 tassel = SmoothBand(s.position.y, 24.2f, 26.2f);
-        Color over = Cloth(s, DYE);
+Weapon MakeSpear() {
+    Weapon weapon = {{}, {-RESTING_HAND_HEIGHT, 36}};
+    weapon.width = 3, weapon.cell = 0.28f, weapon.triangles = 150;
+    weapon.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(27), 0.5f, 0.52f));
+    weapon.model.Add(SdfLoft(Y(26), Y(35), {0, 0, 1},
+                             {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
+                              {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
+                              {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
+                             0.1f));
+    weapon.paint = [](const SurfacePoint & point) {
+        const f32 tassel = SmoothBand(point.position.y, 24.2f, 26.2f);
+        Color over = Cloth(point, DYE);
         over.a = tassel;
-        return LayerColors{s.position.y > 26.2f             ? Blade(s, STEEL * 1.1f)
-                           : std::fabs(s.position.y) < 3.5f ? Grip(s)
-                                                            : Wood(s, WOOD, VEC_FRONT),
+        return LayerColors{point.position.y > 26.2f             ? Blade(point, STEEL * 1.1f)
+                           : std::fabs(point.position.y) < 3.5f ? Grip(point)
+                                                                : Wood(point, WOOD, VEC_FRONT),
                            over};
     };
-    w.edge[0] = 24, w.edge[1] = 34, w.finish = FINISH_DYED;
-    return w;
+    weapon.edge[0] = 24, weapon.edge[1] = 34, weapon.finish = FINISH_DYED;
+    return weapon;
 }
 
-Weapon Shield() {  // its face points along y
-    Weapon w = {{}, {-2, 4}};
-    w.width = 13, w.cell = 0.42f, w.triangles = 190, w.attachKey = AV_ATTACH_SHIELD, w.finish = FINISH_DYED;
+Weapon MakeShield() {  // its face points along y
+    Weapon weapon = {{}, {-2, 4}};
+    weapon.width = 13, weapon.cell = 0.42f, weapon.triangles = 190, weapon.attachKey = AV_ATTACH_SHIELD,
+    weapon.finish = FINISH_DYED;
     const Sdf round = SdfEllipsoid(Y(-11), {17, 13.6f, 17});
-    w.model.Add(SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(Y(0, -1.5f), {9.6f, 30, 10.5f}),
-                                                                 SdfPlane(Y(-1.5f), {0, -1, 0}))));
-    w.model.Add(SdfEllipsoid(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
-    w.paint = [](const SurfacePoint & s) {
-        const f32 x = std::fabs(s.position.x), z = s.position.z + 1.5f, far = std::hypot(x / 9.6f, z / 10.5f),
-                  boss = SmoothStep(2.6f, 2.4f, std::hypot(x, s.position.z + 1));
-        if (s.normal.y < 0) return LayerColors{Wood(s, WOOD, {0, 0, 1})};
+    weapon.model.Add(
+        SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(Y(0, -1.5f), {9.6f, 30, 10.5f}),
+                                                         SdfPlane(Y(-1.5f), {0, -1, 0}))));
+    weapon.model.Add(SdfEllipsoid(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
+    weapon.paint = [](const SurfacePoint & point) {
+        const f32 x = std::fabs(point.position.x), z = point.position.z + 1.5f,
+                  far = std::hypot(x / 9.6f, z / 10.5f),
+                  boss = SmoothStep(2.6f, 2.4f, std::hypot(x, point.position.z + 1));
+        if (point.normal.y < 0) return LayerColors{Wood(point, WOOD, {0, 0, 1})};
         const f32 rim = SmoothStep(0.84f, 0.86f, far),
                   cross =
                       std::max(SmoothStep(0.9f, 0.75f, x), SmoothStep(0.9f, 0.75f, std::fabs(z))) * (1 - rim);
-        Color over = Cloth(s, DYE);
+        Color over = Cloth(point, DYE);
         over.a = 1 - std::max({rim, boss, cross});
-        return LayerColors{Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(cross, boss)), over};
+        return LayerColors{Mix(Metal(point, STEEL), Metal(point, GOLD), std::max(cross, boss)), over};
     };
-    return w;
+    return weapon;
 }
 
-Weapon Bundle() {
-    Weapon w = {{}, {-5, 6}};
-    w.width = 6, w.cell = 0.4f, w.triangles = 130;
-    w.model.Add(SdfEllipsoid(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
-    w.model.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
-    w.model.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
-    w.paint = [](const SurfacePoint & s) {
-        return LayerColors{
-            Mix(Cloth(s, LINEN * 0.8f), Leather(s, DARK_HIDE), SmoothBand(s.position.y, 3.6f, 4.3f))};
+Weapon MakeBundle() {
+    Weapon weapon = {{}, {-5, 6}};
+    weapon.width = 6, weapon.cell = 0.4f, weapon.triangles = 130;
+    weapon.model.Add(SdfEllipsoid(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
+    weapon.model.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
+    weapon.model.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
+    weapon.paint = [](const SurfacePoint & point) {
+        return LayerColors{Mix(Cloth(point, LINEN * 0.8f), Leather(point, DARK_HIDE),
+                               SmoothBand(point.position.y, 3.6f, 4.3f))};
     };
-    return w;
+    return weapon;
 }
 
-Weapon Tambourine() {  // held at its rim
-    Weapon w = {{}, {-6, 6}};
-    w.width = 11, w.cell = 0.24f, w.triangles = 170, w.attachKey = AV_ATTACH_HAND_LEFT;
+Weapon MakeTambourine() {  // held at its rim
+    Weapon weapon = {{}, {-6, 6}};
+    weapon.width = 11, weapon.cell = 0.24f, weapon.triangles = 170, weapon.attachKey = AV_ATTACH_HAND_LEFT;
     const Coord3f middle = Y(0, 5);
-    w.model.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), 0.35f),
-                             SdfBox(middle, {1.1f, 6, 6}, 0.2f)));
-    w.model.Add(SdfIntersect(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), SdfBox(middle, {0.22f, 6, 6}, 0.1f)),
-                0.1f);
+    weapon.model.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), 0.35f),
+                                  SdfBox(middle, {1.1f, 6, 6}, 0.2f)));
+    weapon.model.Add(
+        SdfIntersect(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), SdfBox(middle, {0.22f, 6, 6}, 0.1f)), 0.1f);
     for (u32 i = 0; i < 5; ++i) {  // jingles, none at the hand
         const f32 turn = 3.1416f + (static_cast<f32>(i) + 1) * 1.0472f;
-        w.model.Add(
+        weapon.model.Add(
             SdfEllipsoid(middle + Y(5.1f * std::sin(turn), 5.1f * std::cos(turn)), {0.5f, 0.95f, 0.95f}));
     }
-    w.paint = [](const SurfacePoint & s) {
-        const f32 far = std::hypot(s.position.y, s.position.z - 5);
+    weapon.paint = [](const SurfacePoint & point) {
+        const f32 far = std::hypot(point.position.y, point.position.z - 5);
         if (far < 4.55f)
             return LayerColors{Mix(LINEN, DYE * 0.9f, SmoothBand(far, 2.6f, 3.4f)) *
-                               (0.75f + 0.25f * s.ambientOcclusion)};
-        return LayerColors{far > 5.4f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_FRONT)};
+                               (0.75f + 0.25f * point.ambientOcclusion)};
+        return LayerColors{far > 5.4f ? Metal(point, GOLD) : Wood(point, WOOD, VEC_FRONT)};
     };
-    return w;
+    return weapon;
 }
 
-Weapon Fan() {  // half open
-    Weapon w = {{}, {-2, 12}};
-    w.width = 10, w.cell = 0.2f, w.triangles = 130, w.finish = FINISH_DYED;
-    w.model.Add(SdfIntersect(
+Weapon MakeFan() {  // half open
+    Weapon weapon = {{}, {-2, 12}};
+    weapon.width = 10, weapon.cell = 0.2f, weapon.triangles = 130, weapon.finish = FINISH_DYED;
+    weapon.model.Add(SdfIntersect(
         SdfIntersect(SdfInfiniteCylinder(Y(-1), VEC_RIGHT, 11.5f), SdfBox(Y(6), {0.28f, 8, 10}, 0.1f)),
         SdfIntersect(SdfPlane(Y(-1.6f), Normalize({0, -0.75f, 0.66f})),
                      SdfPlane(Y(-1.6f), Normalize({0, -0.75f, -0.66f})))));
-    w.paint = [](const SurfacePoint & s) {
-        const f32 far = std::hypot(s.position.y + 1, s.position.z),
-                  turn = std::atan2(s.position.z, s.position.y + 1) * 9,
+    weapon.paint = [](const SurfacePoint & point) {
+        const f32 far = std::hypot(point.position.y + 1, point.position.z),
+                  turn = std::atan2(point.position.z, point.position.y + 1) * 9,
                   fold = std::fabs(turn - std::round(turn)) * 2;
-        Color over = Cloth(s, DYE) * (0.65f + 0.45f * fold);
+        Color over = Cloth(point, DYE) * (0.65f + 0.45f * fold);
         over.a = far > 4.5f ? 1 - SmoothBand(far, 10, 10.6f) : 0;
-        return LayerColors{far > 4.5f ? Metal(s, GOLD) : Wood(s, WOOD * (0.5f + 0.7f * fold), VEC_FRONT),
-                           over};
+        return LayerColors{
+            far > 4.5f ? Metal(point, GOLD) : Wood(point, WOOD * (0.5f + 0.7f * fold), VEC_FRONT), over};
     };
-    return w;
+    return weapon;
 }
 
 constexpr u32 TAMBOURINE = 60, FAN = 61, LEFT_DAGGER = 62;  // above the values of item types
 constexpr struct {
     u32 itemType;
     Weapon (*make)();
-} WEAPONS[] = {{2, Axe},     {5, Bow},
-               {6, Bundle},  {15, Hammer},
-               {22, Wand},   {24, Shield},
-               {26, Staff},  {27, Sword},
-               {32, Dagger}, {35, Scythe},
-               {36, Spear},  {TAMBOURINE, Tambourine},
-               {FAN, Fan},   {LEFT_DAGGER, LeftDagger}};
+} WEAPONS[] = {{2, MakeAxe},     {5, MakeBow},
+               {6, MakeBundle},  {15, MakeHammer},
+               {22, MakeWand},   {24, MakeShield},
+               {26, MakeStaff},  {27, MakeSword},
+               {32, MakeDagger}, {35, MakeScythe},
+               {36, MakeSpear},  {TAMBOURINE, MakeTambourine},
+               {FAN, MakeFan},   {LEFT_DAGGER, MakeLeftDagger}};
 
 // Objects that the views attach by their own ids: weapons carried or put away, and props of dancers.
 constexpr struct {
@@ -330,24 +338,24 @@ constexpr struct {
             {144782, FAN},        {175337, FAN}, {175338, TAMBOURINE}, {175343, FAN},
             {275021, TAMBOURINE}, {275022, FAN}, {272495, TAMBOURINE}, {272500, FAN}};
 
-Mesh Made(const Weapon & w) {
-    const MeshBounds box = {{-1, w.length[0] - 1, -w.width - 1},
-                            {w.attachKey == AV_ATTACH_SHIELD ? 11
-                             : w.cell > 0.26f                ? 6.0f
-                                                             : 3.0f,
-                             w.length[1] + 1, w.width + 1}};
-    TriangleMesh surface = TriangleMeshMake(w.model, box, w.cell, {MESH_MIRROR_PLANE});
-    TriangleMeshSimplify(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
+Mesh MakeWeaponMesh(const Weapon & weapon) {
+    const MeshBounds box = {{-1, weapon.length[0] - 1, -weapon.width - 1},
+                            {weapon.attachKey == AV_ATTACH_SHIELD ? 11
+                             : weapon.cell > 0.26f                ? 6.0f
+                                                                  : 3.0f,
+                             weapon.length[1] + 1, weapon.width + 1}};
+    TriangleMesh surface = TriangleMeshMake(weapon.model, box, weapon.cell, {MESH_MIRROR_PLANE});
+    TriangleMeshSimplify(&surface, weapon.triangles, [](const Coord3f &) { return 1.0f; });
     MeshParams params = {};
-    params.model = &w.model, params.width = 128, params.height = 128, params.painter = w.paint,
+    params.model = &weapon.model, params.width = 128, params.height = 128, params.painter = weapon.paint,
     params.normalStep = 0.12f, params.occlusionRange = 1;
     return MeshMake(surface, params);
 }
 
 // Rotates the weapon into the hand, its edge along the arm.
-Rotation IntoHand(u32 attachKey) {
-    const Coord3f * at = RIGS[MALE].at;
-    Coord3f along = at[BONE_HAND_R] - at[BONE_FOREARM_R];
+Rotation GetHandRotation(u32 attachKey) {
+    const Coord3f * joints = RIGS[MALE].joints;
+    Coord3f along = joints[BONE_HAND_R] - joints[BONE_FOREARM_R];
     if (attachKey == AV_ATTACH_SHIELD) return {};
     if (attachKey == AV_ATTACH_HAND_LEFT) along.x = -along.x;
     return RotationBetween(VEC_FRONT, {0, 0, 1}, VEC_FRONT, {along.x, 0, along.z});
@@ -357,30 +365,31 @@ Rotation IntoHand(u32 attachKey) {
 
 void WeaponsWrite() {
     constexpr u32 COUNT = std::size(WEAPONS);
-    Mesh skins[COUNT];
+    Mesh meshes[COUNT];
     std::vector<std::function<void()>> jobs;
-    for (u32 i = 0; i < COUNT; ++i) jobs.push_back([&skins, i] { skins[i] = Made(WEAPONS[i].make()); });
+    for (u32 i = 0; i < COUNT; ++i)
+        jobs.push_back([&meshes, i] { meshes[i] = MakeWeaponMesh(WEAPONS[i].make()); });
     ModelMakeParallel(jobs);
     for (u32 i = 0; i < COUNT; ++i) {
         const Weapon weapon = WEAPONS[i].make();
-        const Rotation turn = IntoHand(weapon.attachKey);
-        IconWrite(WeaponFileId(WEAPONS[i].itemType), skins[i], weapon.finish,
+        const Rotation handRotation = GetHandRotation(weapon.attachKey);
+        IconWrite(WeaponFileId(WEAPONS[i].itemType), meshes[i], weapon.finish,
                   weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Rotation{}
                                                                                    : IconDiagonalRotation());
-        for (MeshVertex & vertex : skins[i].vertices)
-            vertex.position = turn * vertex.position, vertex.normal = turn * vertex.normal;
+        for (MeshVertex & vertex : meshes[i].vertices)
+            vertex.position = handRotation * vertex.position, vertex.normal = handRotation * vertex.normal;
         ModelFile model(WeaponFileId(WEAPONS[i].itemType), {{MDL_NONE, {}}});
         model.file.header.attachKey = weapon.attachKey;
-        model.AddTexturedMesh(skins[i], weapon.finish);
+        model.AddTexturedMesh(meshes[i], weapon.finish);
         model.AddAttachPoint(AV_ATTACH_CHEST, 0, {});
         if (weapon.edge[1] > 0)
             for (const f32 y : weapon.edge) model.AddAttachPoint(AV_ATTACH_STREAK, 0, Y(y));
         // On the ground it lies on its side.
         const bool isShield = weapon.attachKey == AV_ATTACH_SHIELD;
-        const Rotation flat =
-            isShield ? RotationAbout(VEC_RIGHT, -90) : RotationAbout(VEC_FRONT, 90) * Inverse(turn);
+        const Rotation groundRotation =
+            isShield ? RotationAbout(VEC_RIGHT, -90) : RotationAbout(VEC_FRONT, 90) * Inverse(handRotation);
         SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{Rotation{}}}}},
-                        {AV_SEQ_ITEM, 1, {}, {{{flat, At(0, 0, isShield ? 2 : 1)}}}}},
+                        {AV_SEQ_ITEM, 1, {}, {{{groundRotation, At(0, 0, isShield ? 2 : 1)}}}}},
                        &model.file);
         model.Write();
     }
