@@ -7,9 +7,9 @@
 constexpr f32 MAP_RADIUS = 0.8125f;  // radius of the map, relative to half the image
 
 static f32 DistanceFromCentre(f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) * 2; }
-// 1 within `half` of the middle, 0 outside, with smooth edges
-static f32 SmoothBand(f32 value, f32 middle, f32 half, f32 soft) {
-    return SmoothStep(half + soft, half, std::fabs(value - middle));
+// 1 within `halfWidth` of the middle, 0 outside, with smooth edges
+static f32 SmoothBand(f32 value, f32 middle, f32 halfWidth, f32 softness) {
+    return SmoothStep(halfWidth + softness, halfWidth, std::fabs(value - middle));
 }
 
 // --- face
@@ -24,11 +24,11 @@ static Color ShadeBronzeRing(f32 u, f32 v, f32 distance, f32 inner, f32 outer) {
 }
 
 static Color BorderColor(f32 u, f32 v) {  // narrow, since the buttons are close below it
-    const f32 distance = DistanceFromCentre(u, v), bar = SmoothBand(distance, 0.856f, 0.044f, 0.012f);
-    Color paint = ShadeBronzeRing(u, v, distance, 0.812f, 0.900f);
-    paint = Mix(paint, Hex(0x171B22), SmoothBand(distance, 0.856f, 0.016f, 0.008f) * 0.9f);
-    paint.a = std::max(bar, 0.5f * SmoothBand(distance, 0.905f, 0.012f, 0.014f));
-    return paint;
+    const f32 distance = DistanceFromCentre(u, v), band = SmoothBand(distance, 0.856f, 0.044f, 0.012f);
+    Color color = ShadeBronzeRing(u, v, distance, 0.812f, 0.900f);
+    color = Mix(color, Hex(0x171B22), SmoothBand(distance, 0.856f, 0.016f, 0.008f) * 0.9f);
+    color.a = std::max(band, 0.5f * SmoothBand(distance, 0.905f, 0.012f, 0.014f));
+    return color;
 }
 
 // The points of the compass: a golden one in the north, and three small ones.
@@ -40,10 +40,10 @@ static Color CompassPointColor(f32 u, f32 v) {
     const f32 size = isNorth ? 0.075f : 0.035f;
     const f32 position = isNorth ? (distance - 0.875f) / 0.085f : (distance - 0.856f) / 0.035f;
     const f32 inside = size * (1 - std::fabs(position)) - offset;
-    Color paint = isNorth ? Mix(Hex(0xFFF0C4), Hex(0xC8963C), SmoothStep(-0.02f, 0.05f, x)) : Hex(0xD9BE7C);
-    paint = Mix(Hex(0x1A1208), paint, SmoothStep(0.002f, 0.014f, inside));
-    paint.a = SmoothStep(-0.004f, 0.002f, inside);
-    return paint;
+    Color color = isNorth ? Mix(Hex(0xFFF0C4), Hex(0xC8963C), SmoothStep(-0.02f, 0.05f, x)) : Hex(0xD9BE7C);
+    color = Mix(Hex(0x1A1208), color, SmoothStep(0.002f, 0.014f, inside));
+    color.a = SmoothStep(-0.004f, 0.002f, inside);
+    return color;
 }
 
 static Color MapShadeColor(f32 u, f32 v) {  // blended over the map: 0.5 leaves it unchanged
@@ -68,9 +68,9 @@ static Color DotColor(f32 u, f32 v, f32 radius,
               body = ring > 0 ? SmoothBand(distance, radius - ring / 2, ring / 2, 0.1f)
                               : SmoothStep(radius + 0.06f, radius - 0.08f, distance);
     const f32 edge = SmoothStep(radius + 0.26f, radius + 0.08f, distance);
-    Color paint = Mix({0.05f, 0.05f, 0.05f}, WHITE, body);
-    paint.a = std::max(body, ring > 0 ? 0 : edge * 0.85f);
-    return paint;
+    Color color = Mix({0.05f, 0.05f, 0.05f}, WHITE, body);
+    color.a = std::max(body, ring > 0 ? 0 : edge * 0.85f);
+    return color;
 }
 static Color DotsColor(f32 u, f32 v) {
     if (v > 0.5f) return {1, 1, 1, 0};
@@ -88,10 +88,10 @@ static Color QuestIconColor(f32 u, f32 v) {
         const f32 distance = std::hypot(x, y), angle = std::atan2(y, x);
         inside = 0.2f + 0.2f * std::pow(std::fabs(std::cos(2 * angle)), 3.0f) - distance;
     }
-    Color paint = Mix(Hex(0x2A1A04), Mix(Hex(0xE08A1E), Hex(0xFFE9A0), Clamp(0.5f + y)),
+    Color color = Mix(Hex(0x2A1A04), Mix(Hex(0xE08A1E), Hex(0xFFE9A0), Clamp(0.5f + y)),
                       SmoothStep(0.03f, 0.09f, inside));
-    paint.a = SmoothStep(-0.02f, 0.03f, inside);
-    return paint;
+    color.a = SmoothStep(-0.02f, 0.03f, inside);
+    return color;
 }
 static Color BurstColor(f32 u, f32 v) {
     const f32 x = std::fabs(u - 0.5f) * 2, y = std::fabs(v - 0.5f) * 2;
@@ -112,7 +112,7 @@ constexpr Gradient FLAG_COLORS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
                                     {Hex(0x8FDB7F), Hex(0x357A2E)},
                                     {Hex(0x86B8F2), Hex(0x2B5AA0)}};
 
-// Paints a flag with its foot at this point. The number of bars tells its owner without colours: 0 is the party's, 1
+// Paints a flag with its foot at this point. The number of bars identifies its owner without colours: 0 is the party's, 1
 // that of the first hero.
 static void PaintFlag(const Brush & b, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
                       f32 opacity = 1) {
@@ -161,10 +161,10 @@ static Color ButtonPlateColor(f32 u, f32 v) {
         SmoothStep(-0.62f, -0.56f, angle) * SmoothStep(0.93f, 0.87f, angle) * SmoothStep(0, -0.02f, y);
     const f32 body = SmoothStep(0.066f, 0.060f, std::fabs(distance - 0.42f)) * angleMask;
     const f32 rim = SmoothStep(0.048f, 0.054f, std::fabs(distance - 0.42f));
-    Color paint =
+    Color color =
         Mix(Mix(Hex(0x2B323C), Hex(0x14181E), Clamp((0.42f - distance) * 8 + 0.5f)), Hex(0x8A7346), rim);
-    paint.a = body * 0.95f;
-    return paint;
+    color.a = body * 0.95f;
+    return color;
 }
 
 // --- markers
@@ -179,24 +179,24 @@ static void WriteMarker(u32 file, const std::function<void(const Brush &)> & pai
 }
 
 static void WriteIcons() {
-    const auto paint = [](const SkinArt & art, Color (*colorAt)(f32, f32),
+    const auto write = [](const SkinArt & art, Color (*colorAt)(f32, f32),
                           ImageKind kind = IMAGE_SINGLE_LEVEL) {
         ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, false), kind);
     };
-    paint(COMPASS_ART_RIM, BorderColor, IMAGE_MIPMAPPED),
-        paint(COMPASS_ART_ROSE, CompassPointColor, IMAGE_MIPMAPPED);
-    paint(COMPASS_ART_SHADE, MapShadeColor), paint(COMPASS_ART_UNKNOWN, UnexploredColor, IMAGE_COMPRESSED);
-    paint(COMPASS_ART_BUTTON_RING, ButtonPlateColor, IMAGE_MIPMAPPED);
-    paint(COMPASS_ART_DOTS, DotsColor), paint(COMPASS_ART_QUEST, QuestIconColor),
-        paint(COMPASS_ART_BURST, BurstColor);
-    paint(COMPASS_ART_TARGET, [](f32 u, f32 v) {
+    write(COMPASS_ART_RIM, BorderColor, IMAGE_MIPMAPPED),
+        write(COMPASS_ART_ROSE, CompassPointColor, IMAGE_MIPMAPPED);
+    write(COMPASS_ART_SHADE, MapShadeColor), write(COMPASS_ART_UNKNOWN, UnexploredColor, IMAGE_COMPRESSED);
+    write(COMPASS_ART_BUTTON_RING, ButtonPlateColor, IMAGE_MIPMAPPED);
+    write(COMPASS_ART_DOTS, DotsColor), write(COMPASS_ART_QUEST, QuestIconColor),
+        write(COMPASS_ART_BURST, BurstColor);
+    write(COMPASS_ART_TARGET, [](f32 u, f32 v) {
         return WhiteWithAlpha(SmoothBand(DistanceFromCentre(u, v), 0.82f, 0.05f, 0.12f));
     });
-    paint(COMPASS_ART_PING, [](f32 u, f32 v) {
+    write(COMPASS_ART_PING, [](f32 u, f32 v) {
         return WhiteWithAlpha(SmoothStep(0.5f, 0.3f, DistanceFromCentre(u, v)) +
                               0.6f * std::pow(Clamp(1 - DistanceFromCentre(u, v)), 1.5f));
     });
-    paint(COMPASS_ART_WAVE, [](f32 u, f32 v) {
+    write(COMPASS_ART_WAVE, [](f32 u, f32 v) {
         const f32 distance = DistanceFromCentre(u, v);
         return WhiteWithAlpha(0.8f * SmoothStep(0.55f, 0.9f, distance) * SmoothStep(0.98f, 0.92f, distance));
     });

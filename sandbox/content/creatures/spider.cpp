@@ -32,26 +32,26 @@ struct Skeleton {
         for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i;
         for (u32 i = 0; i < LEGS; ++i) {
             const f32 side = i < 4 ? 1.0f : -1.0f, k = static_cast<f32>(i % 4), turn = 0.5f + 0.68f * k;
-            const Coord3f out = {std::sin(turn) * side, std::cos(turn), 0};
-            const u8 first = LegBone(i);
-            rest[first] = At(0, 5, 17) + Coord3f{out.x * 6, out.y * 7, 0};
-            rest[first + 1] = rest[first] + out * 15 + At(0, 0, 15);
-            rest[first + 2] = rest[first + 1] + out * 13 + At(0, 0, -20);
-            feet[i] = rest[first + 2] + out * 4 + At(0, 0, -12);
-            parents[first] = BODY, parents[first + 1] = first,
-            parents[first + 2] = static_cast<u8>(first + 1);
+            const Coord3f outwards = {std::sin(turn) * side, std::cos(turn), 0};
+            const u8 firstBone = LegBone(i);
+            rest[firstBone] = At(0, 5, 17) + Coord3f{outwards.x * 6, outwards.y * 7, 0};
+            rest[firstBone + 1] = rest[firstBone] + outwards * 15 + At(0, 0, 15);
+            rest[firstBone + 2] = rest[firstBone + 1] + outwards * 13 + At(0, 0, -20);
+            feet[i] = rest[firstBone + 2] + outwards * 4 + At(0, 0, -12);
+            parents[firstBone] = BODY, parents[firstBone + 1] = firstBone,
+            parents[firstBone + 2] = static_cast<u8>(firstBone + 1);
             for (u8 part = 0; part < 3; ++part)
-                mirrorBones[first + part] = static_cast<u8>(LegBone((i + 4) % 8) + part);
+                mirrorBones[firstBone + part] = static_cast<u8>(LegBone((i + 4) % 8) + part);
         }
     }
 };
 const Skeleton & GetSkeleton() {
-    static const Skeleton anatomy;
-    return anatomy;
+    static const Skeleton skeleton;
+    return skeleton;
 }
 
 SdfModel Body() {
-    const Skeleton & a = GetSkeleton();
+    const Skeleton & skeleton = GetSkeleton();
     SdfModel spider;
     spider.Add(SdfEllipsoid(At(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
     spider.Add(SdfEllipsoid(At(0, -14, 22), {11.5f, 14.5f, 10.5f}, {0.25f, 0, 0}), 1, ABDOMEN);
@@ -67,28 +67,31 @@ SdfModel Body() {
                        0.15f, BODY);
     }
     for (u32 i = 0; i < LEGS; ++i) {
-        const u8 first = LegBone(i);
-        spider.Add(SdfRoundCone(a.rest[first], a.rest[first + 1], 2.1f, 1.9f), 1, first);
-        spider.Add(SdfRoundCone(a.rest[first + 1], a.rest[first + 2], 1.9f, 1.25f), 0.3f,
-                   static_cast<u8>(first + 1));
-        spider.Add(SdfRoundCone(a.rest[first + 2], a.feet[i], 1.25f, 0.4f), 0.3f, static_cast<u8>(first + 2));
+        const u8 firstBone = LegBone(i);
+        spider.Add(SdfRoundCone(skeleton.rest[firstBone], skeleton.rest[firstBone + 1], 2.1f, 1.9f), 1,
+                   firstBone);
+        spider.Add(SdfRoundCone(skeleton.rest[firstBone + 1], skeleton.rest[firstBone + 2], 1.9f, 1.25f),
+                   0.3f, static_cast<u8>(firstBone + 1));
+        spider.Add(SdfRoundCone(skeleton.rest[firstBone + 2], skeleton.feet[i], 1.25f, 0.4f), 0.3f,
+                   static_cast<u8>(firstBone + 2));
     }
     spider.Displace([](const Coord3f & p) { return 0.5f * (Noise(p * 0.55f) - 0.4f); });
     return spider;
 }
 
-LayerColors PaintShell(const SurfacePoint & s) {
-    const Coord3f & p = s.position;
+LayerColors PaintShell(const SurfacePoint & point) {
+    const Coord3f & p = point.position;
     const f32 h = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
     Color color =
         Mix(Color{0.46f, 0.35f, 0.26f}, Color{0.27f, 0.20f, 0.16f}, SmoothStep(0.4f, 0.6f, Noise(p * 0.22f)));
     Color overlay = {0, 0, 0, 1};
     if (p.y < -2 && x < 13 && h > 10) {  // a pattern on the back
-        const f32 mark = std::fabs(x - 2.6f - 2 * std::sin(p.y * 0.42f)),
-                  cross = std::fabs(std::remainder(p.y + 3, 7.5f));
-        color = Mix(color, {0.72f, 0.34f, 0.12f},
-                    s.normal.z < -0.2f ? std::max(SmoothStep(1.3f, 0.7f, mark),
-                                                  SmoothStep(0.9f, 0.4f, cross) * SmoothStep(7, 5, x))
+        const f32 lineDistance = std::fabs(x - 2.6f - 2 * std::sin(p.y * 0.42f)),
+                  bandDistance = std::fabs(std::remainder(p.y + 3, 7.5f));
+        color =
+            Mix(color, {0.72f, 0.34f, 0.12f},
+                point.normal.z < -0.2f ? std::max(SmoothStep(1.3f, 0.7f, lineDistance),
+                                                  SmoothStep(0.9f, 0.4f, bandDistance) * SmoothStep(7, 5, x))
                                        : 0);
     } else if (x > 12) {  // stripes on the legs
         color =
@@ -100,10 +103,11 @@ LayerColors PaintShell(const SurfacePoint & s) {
                                  Length(Coord3f{x, p.y, p.z} - At(3.4f, 12.6f, 19.2f)) + 0.3f);
         if (eye < 1.3f)
             color = {0.07f, 0.02f, 0.02f},
-            overlay = Color{0.75f, 0.10f, 0.06f} * SmoothStep(-0.3f, 0.8f, s.normal.y - s.normal.z * 0.6f);
+            overlay =
+                Color{0.75f, 0.10f, 0.06f} * SmoothStep(-0.3f, 0.8f, point.normal.y - point.normal.z * 0.6f);
     }
     if (p.y > 15.5f && h < 10.6f && x < 4) color = {0.09f, 0.07f, 0.07f};
-    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), overlay};
+    return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
 }
 
 struct SpiderPose {
@@ -113,68 +117,72 @@ struct SpiderPose {
     f32 curl = 0;             // 1: legs drawn in, as when dead
 };
 
-std::vector<BonePose> SolvePose(const SpiderPose & s) {
-    const Skeleton & a = GetSkeleton();
-    PoseBuilder spider(a.rest, a.parents, SPIDER_BONES);
-    const Rotation body = RotationFromEuler({s.pitch, s.roll, 0});
-    const Coord3f place = a.rest[BODY] + At(s.body.x, s.body.y, s.body.z);
-    spider.SetTransform(BODY, body, place);
-    spider.SetRotation(ABDOMEN, body * RotationAbout(VEC_RIGHT, s.abdomen)),
-        spider.SetRotation(JAWS, body * RotationAbout(VEC_RIGHT, -s.jaws));
+std::vector<BonePose> SolvePose(const SpiderPose & pose) {
+    const Skeleton & skeleton = GetSkeleton();
+    PoseBuilder spider(skeleton.rest, skeleton.parents, SPIDER_BONES);
+    const Rotation body = RotationFromEuler({pose.pitch, pose.roll, 0});
+    const Coord3f bodyPosition = skeleton.rest[BODY] + At(pose.body.x, pose.body.y, pose.body.z);
+    spider.SetTransform(BODY, body, bodyPosition);
+    spider.SetRotation(ABDOMEN, body * RotationAbout(VEC_RIGHT, pose.abdomen)),
+        spider.SetRotation(JAWS, body * RotationAbout(VEC_RIGHT, -pose.jaws));
     for (u32 i = 0; i < LEGS; ++i) {
-        const u8 first = LegBone(i);
-        const Coord3f out = Normalize(Coord3f{a.feet[i].x, a.feet[i].y - 5, 0});
-        const Coord3f standing = a.feet[i] + out * s.feet[i].x + At(0, s.feet[i].y, s.feet[i].z);
-        const Coord3f curled = place + body * (out * 4 + At(0, 0, -17));
-        const Coord3f foot = Mix(standing, curled, s.curl),
-                      up = Normalize(Mix(VEC_UP, body * (out - VEC_UP * 0.4f), s.curl));
-        const Rotation tip = RotationFraction(body, s.curl);
-        Coord3f ankle = foot + tip * (a.rest[first + 2] - a.feet[i]);
-        spider.SetRotation(first, {});
-        spider.SolveLimb(first, &ankle, up, VEC_UP);
-        spider.SetRotation(static_cast<u8>(first + 2), tip);
+        const u8 firstBone = LegBone(i);
+        const Coord3f outwards = Normalize(Coord3f{skeleton.feet[i].x, skeleton.feet[i].y - 5, 0});
+        const Coord3f standing =
+            skeleton.feet[i] + outwards * pose.feet[i].x + At(0, pose.feet[i].y, pose.feet[i].z);
+        const Coord3f curled = bodyPosition + body * (outwards * 4 + At(0, 0, -17));
+        const Coord3f foot = Mix(standing, curled, pose.curl),
+                      up = Normalize(Mix(VEC_UP, body * (outwards - VEC_UP * 0.4f), pose.curl));
+        const Rotation tip = RotationFraction(body, pose.curl);
+        Coord3f ankle = foot + tip * (skeleton.rest[firstBone + 2] - skeleton.feet[i]);
+        spider.SetRotation(firstBone, {});
+        spider.SolveLimb(firstBone, &ankle, up, VEC_UP);
+        spider.SetRotation(static_cast<u8>(firstBone + 2), tip);
     }
     return spider.BuildKeys();
 }
 
-Sequence SampleSequence(u32 id, f32 seconds, const std::function<SpiderPose(f32)> & at) {
+Sequence SampleSequence(u32 id, f32 seconds, const std::function<SpiderPose(f32)> & poseAt) {
     Sequence sequence = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
     for (u32 i = 0; i <= steps; ++i)
-        sequence.keys.push_back(SolvePose(at(static_cast<f32>(i) / static_cast<f32>(steps))));
+        sequence.keys.push_back(SolvePose(poseAt(static_cast<f32>(i) / static_cast<f32>(steps))));
     return sequence;
 }
 
 SpiderPose CrawlPose(f32 t, f32 speed, f32 seconds) {
-    SpiderPose s;
+    SpiderPose pose;
     for (u32 i = 0; i < LEGS; ++i) {  // alternating legs, each slightly later than the one in front of it
         const FootStep step = StepAt(t + ((i + i / 4) % 2 ? 0.5f : 0) - 0.04f * static_cast<f32>(i % 4),
                                      0.56f, speed * seconds * 0.56f, 7);
-        s.feet[i] = {0, step.forward, step.up};
+        pose.feet[i] = {0, step.forward, step.up};
     }
-    s.body.z = 0.7f * std::sin(t * 12.566371f), s.roll = 2 * std::sin(t * 6.2831853f),
-    s.abdomen = 3 * std::sin(t * 12.566371f);
-    return s;
+    pose.body.z = 0.7f * std::sin(t * 12.566371f), pose.roll = 2 * std::sin(t * 6.2831853f),
+    pose.abdomen = 3 * std::sin(t * 12.566371f);
+    return pose;
 }
 
-f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return SmoothStep(from, top, t) * SmoothStep(to, top, t); }
+f32 Pulse(f32 t, f32 begin, f32 peak, f32 end) {
+    return SmoothStep(begin, peak, t) * SmoothStep(end, peak, t);
+}
 
 std::vector<Sequence> MakeSequences() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
     const auto idle = [](f32 t) {
-        SpiderPose s;
+        SpiderPose pose;
         const f32 breath = std::sin(t * 12.566371f);
-        s.body.z = -1.5f + 0.5f * breath, s.abdomen = 2 * breath, s.jaws = 5 * std::sin(t * 25.132741f);
-        s.feet[0].z = 5 * Pulse(t, 0.1f, 0.2f, 0.3f), s.feet[4].z = 5 * Pulse(t, 0.6f, 0.7f, 0.8f);
-        return s;
+        pose.body.z = -1.5f + 0.5f * breath, pose.abdomen = 2 * breath,
+        pose.jaws = 5 * std::sin(t * 25.132741f);
+        pose.feet[0].z = 5 * Pulse(t, 0.1f, 0.2f, 0.3f), pose.feet[4].z = 5 * Pulse(t, 0.6f, 0.7f, 0.8f);
+        return pose;
     };
     const auto ready = [](f32 t) {
-        SpiderPose s;
+        SpiderPose pose;
         const f32 breath = std::sin(t * 6.2831853f);
-        s.body = {0, -2, 1 + 0.8f * breath}, s.pitch = -13, s.abdomen = -8 + 2 * breath,
-        s.jaws = 16 + 6 * breath;
-        for (const u32 i : {0u, 4u}) s.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
-        return s;
+        pose.body = {0, -2, 1 + 0.8f * breath}, pose.pitch = -13, pose.abdomen = -8 + 2 * breath,
+        pose.jaws = 16 + 6 * breath;
+        for (const u32 i : {0u, 4u}) pose.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
+        return pose;
     };
     std::vector<Sequence> sequences = {SampleSequence(key(AV_SEQ_IDLE), 3.6f, idle),
                                        SampleSequence(AV_SEQ_FIRST, 3.6f, idle),
@@ -186,30 +194,30 @@ std::vector<Sequence> MakeSequences() {
         sequences[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
                                {AV_EVENT_FOOT_LEFT, sequences[i].seconds * 0.5f}};
     sequences.push_back(SampleSequence(key(AV_SEQ_ATTACK), 1, [&](f32 t) {  // rears up, then strikes
-        SpiderPose s = ready(0);
+        SpiderPose pose = ready(0);
         const f32 rear = Pulse(t, 0, 0.28f, 0.46f), strike = Pulse(t, 0.32f, 0.45f, 0.9f);
-        s.body = {0, -2 - 5 * rear + 13 * strike, 1 + 8 * rear - 3 * strike},
-        s.pitch = -13 - 24 * rear + 26 * strike, s.jaws = 16 + 34 * rear - 20 * strike,
-        s.abdomen = -8 + 20 * rear;
+        pose.body = {0, -2 - 5 * rear + 13 * strike, 1 + 8 * rear - 3 * strike},
+        pose.pitch = -13 - 24 * rear + 26 * strike, pose.jaws = 16 + 34 * rear - 20 * strike,
+        pose.abdomen = -8 + 20 * rear;
         for (const u32 i : {0u, 4u})
-            s.feet[i] = {-2, 5 - 4 * rear + 12 * strike, 18 + 16 * rear - 17 * strike};
-        return s;
+            pose.feet[i] = {-2, 5 - 4 * rear + 12 * strike, 18 + 16 * rear - 17 * strike};
+        return pose;
     }));
     sequences.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
     sequences.push_back(SampleSequence(key(AV_SEQ_FLINCH), 0.45f, [&](f32 t) {
-        SpiderPose s = ready(0);
+        SpiderPose pose = ready(0);
         const f32 hit = Pulse(t, 0, 0.25f, 1);
-        s.body = {2 * hit, -2 - 5 * hit, 1 - 5 * hit}, s.roll = 10 * hit, s.pitch = -13 + 16 * hit;
-        s.abdomen = -8 + 30 * hit, s.jaws = 16 + 30 * hit;
-        return s;
+        pose.body = {2 * hit, -2 - 5 * hit, 1 - 5 * hit}, pose.roll = 10 * hit, pose.pitch = -13 + 16 * hit;
+        pose.abdomen = -8 + 30 * hit, pose.jaws = 16 + 30 * hit;
+        return pose;
     }));
     sequences.back().boneMask = 1u << ABDOMEN | 1u << JAWS;  // other bones continue to run or attack
     const auto falling = [&](f32 t) {                        // falls onto its back and draws in its legs
-        SpiderPose s = ready(0);
+        SpiderPose pose = ready(0);
         const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), flip = SmoothStep(0.15f, 0.6f, t);
-        s.body = {0, -2 * (1 - flip), Mix(1.0f, -5.0f, flip) + 14 * leap}, s.roll = 178 * flip,
-        s.pitch = -13 * (1 - flip), s.abdomen = -8 * (1 - flip), s.curl = SmoothStep(0.2f, 0.85f, t);
-        return s;
+        pose.body = {0, -2 * (1 - flip), Mix(1.0f, -5.0f, flip) + 14 * leap}, pose.roll = 178 * flip,
+        pose.pitch = -13 * (1 - flip), pose.abdomen = -8 * (1 - flip), pose.curl = SmoothStep(0.2f, 0.85f, t);
+        return pose;
     };
     sequences.push_back(SampleSequence(key(AV_SEQ_DIE), 1.5f, falling));
     sequences.push_back(SampleSequence(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
@@ -221,15 +229,17 @@ std::vector<Sequence> MakeSequences() {
 }  // namespace
 
 void SpiderWrite() {
-    const Skeleton & a = GetSkeleton();
+    const Skeleton & skeleton = GetSkeleton();
     const SdfModel body = Body();
     TriangleMesh triangles = TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
     TriangleMeshSimplify(&triangles, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
     MeshParams params = {};
-    params.model = params.boneModel = &body, params.mirrorBones = a.mirrorBones, params.jointSoftness = 0.5f,
-    params.normalStep = 0.35f, params.occlusionRange = 4, params.painter = PaintShell;
+    params.model = params.boneModel = &body, params.mirrorBones = skeleton.mirrorBones,
+    params.jointSoftness = 0.5f, params.normalStep = 0.35f, params.occlusionRange = 4,
+    params.painter = PaintShell;
     std::vector<MdlBone> bones;
-    for (u32 i = 0; i < SPIDER_BONES; ++i) bones.push_back({i ? a.parents[i] : MDL_NONE, a.rest[i]});
+    for (u32 i = 0; i < SPIDER_BONES; ++i)
+        bones.push_back({i ? skeleton.parents[i] : MDL_NONE, skeleton.rest[i]});
     ModelFile model(CREATURE_SPIDER, bones);
     model.AddTexturedMesh(MeshMake(triangles, params), FINISH_GLOWING);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
@@ -240,8 +250,8 @@ void SpiderWrite() {
     model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}),
         model.AddAttachPoint(AV_ATTACH_PORTRAIT, BODY, At(0, 6, 18)),
         model.AddAttachPoint(AV_ATTACH_LAUNCH, JAWS, At(0, 19, 12));
-    model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, LegBone(0) + 2u, a.feet[0]),
-        model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, LegBone(4) + 2u, a.feet[4]);
+    model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, LegBone(0) + 2u, skeleton.feet[0]),
+        model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, LegBone(4) + 2u, skeleton.feet[4]);
     for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAWS, At(x, 17, 8));
     CreatureAddSounds(&model, 1);
     SequencesWrite(MakeSequences(), &model.file);

@@ -29,9 +29,9 @@ constexpr u8 MirrorBone(u8 bone) {
 
 }  // namespace
 
-void WolfAddPair(SdfModel * solid, const Sdf & shape, f32 blend, u8 bone) {
-    solid->Add(shape, blend, bone);
-    solid->Add({[distance = shape.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
+void WolfAddPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
+    model->Add(shape, blend, bone);
+    model->Add({[distance = shape.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
                 {-shape.center.x, shape.center.y, shape.center.z},
                 shape.radius},
                blend, MirrorBone(bone));
@@ -47,13 +47,13 @@ SdfModel WolfTrunk() {
                                 {48, 6.8f, 6.4f, 8.5f, 1},
                                 {53, 4.6f, 5, 5.5f, 2}});
     wolf.Add(trunk);
-    const auto part = [&](f32 from, f32 to, u8 bone) {
+    const auto addInfluence = [&](f32 from, f32 to, u8 bone) {
         wolf.AddBoneInfluence(
             {[=](const Coord3f & p) { return std::max({trunk.distance(p), from - p.y, p.y - to}); },
              trunk.center, trunk.radius},
             bone);
     };
-    part(-40, -12, PELVIS), part(-12, 2, SPINE), part(2, 40, CHEST);
+    addInfluence(-40, -12, PELVIS), addInfluence(-12, 2, SPINE), addInfluence(2, 40, CHEST);
     wolf.Add(SdfLoft(At(0, 17, 39), At(0, 34, 50), VEC_UP,
                      {{0, 6.2f, 6.5f, 8}, {10, 5.2f, 5.2f, 6}, {20, 4, 4, 4}}),
              2.5f, NECK);
@@ -62,16 +62,21 @@ SdfModel WolfTrunk() {
 }
 
 void WolfAddLegs(SdfModel * wolf) {
-    const auto leg = [&](u8 first, const Coord3f & paw, f32 thick, f32 low) {
-        WolfAddPair(wolf, SdfRoundCone(REST[first], REST[first + 1], thick, low + 0.5f), 2.5f, first);
-        WolfAddPair(wolf, SdfRoundCone(REST[first + 1], REST[first + 2], low + 0.4f, low * 0.82f), 0.8f,
-                    static_cast<u8>(first + 1));
-        WolfAddPair(wolf, SdfRoundCone(REST[first + 2], paw + At(0, -1, 2), low * 0.85f, low * 0.9f), 0.6f,
-                    static_cast<u8>(first + 2));
+    const auto addLeg = [&](u8 firstBone, const Coord3f & paw, f32 upperRadius, f32 lowerRadius) {
+        WolfAddPair(wolf, SdfRoundCone(REST[firstBone], REST[firstBone + 1], upperRadius, lowerRadius + 0.5f),
+                    2.5f, firstBone);
+        WolfAddPair(
+            wolf,
+            SdfRoundCone(REST[firstBone + 1], REST[firstBone + 2], lowerRadius + 0.4f, lowerRadius * 0.82f),
+            0.8f, static_cast<u8>(firstBone + 1));
+        WolfAddPair(
+            wolf,
+            SdfRoundCone(REST[firstBone + 2], paw + At(0, -1, 2), lowerRadius * 0.85f, lowerRadius * 0.9f),
+            0.6f, static_cast<u8>(firstBone + 2));
         WolfAddPair(wolf, SdfEllipsoid(paw + At(0, 1, 1.5f), {2.3f, 3.3f, 1.7f}), 0.6f,
-                    static_cast<u8>(first + 2));
+                    static_cast<u8>(firstBone + 2));
     };
-    leg(FORE_R, PAWS[0], 5.2f, 2.35f), leg(HIND_R, PAWS[2], 6.4f, 2.4f);
+    addLeg(FORE_R, PAWS[0], 5.2f, 2.35f), addLeg(HIND_R, PAWS[2], 6.4f, 2.4f);
 }
 
 static f32 DistanceToEye(const Coord3f & p) {
@@ -127,8 +132,8 @@ Color CoatColor(f32 downwards) {  // -1 on the back, 1 on the belly
     return Mix(color, {0.72f, 0.66f, 0.56f}, 0.8f * SmoothStep(0.2f, 0.8f, downwards));
 }
 
-LayerColors PaintPelt(const SurfacePoint & s) {
-    const Coord3f & p = s.position;
+LayerColors PaintPelt(const SurfacePoint & point) {
+    const Coord3f & p = point.position;
     // 1 on the legs, where fur points down
     const f32 h = -p.z, leg = SmoothStep(27, 20, h);
     const auto strands = [&](f32 frequency) {
@@ -137,15 +142,15 @@ LayerColors PaintPelt(const SurfacePoint & s) {
                    Noise({p.x * frequency, p.y * frequency, p.z * 0.22f}), leg);
     };
     const f32 hair = 0.66f + 0.14f * strands(0.5f) + 0.26f * strands(1.7f) + 0.36f * strands(4.1f);
-    Color color = Mix(CoatColor(s.normal.z), {0.72f, 0.66f, 0.56f}, SmoothStep(16, 8, h) * 0.45f);
+    Color color = Mix(CoatColor(point.normal.z), {0.72f, 0.66f, 0.56f}, SmoothStep(16, 8, h) * 0.45f);
     Color overlay = {0, 0, 0, 1};
     if (p.y > 34) {  // face
         color = Mix(color, {0.74f, 0.68f, 0.58f}, SmoothStep(49.5f, 47, h) * 0.85f);
         WolfPaintFace(p, {0.86f, 0.60f, 0.16f}, &color);
         if (WolfIsIris(p)) overlay = {0.16f, 0.10f, 0.02f};
-        if (h > 54 && s.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
+        if (h > 54 && point.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
     }
-    return {color * (hair * (0.45f + 0.55f * s.ambientOcclusion) * s.detailLight), overlay};
+    return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
 }
 
 // Tufts of fur on the back, the mane, the tail and the cheeks.
@@ -162,23 +167,23 @@ Mesh MakeTufts(const SdfModel & wolf, const Mesh & coat) {
     Fur fur(wolf, coat, colors, nullptr, {0.26f, 0.25f, 0.8f});
     for (i32 row = -6; row <= 7; ++row) {
         const f32 y = static_cast<f32>(row) * 4.4f, mane = SmoothStep(2, 14, y);
-        const i32 wide = mane > 0.4f ? 4 : 2;
-        for (i32 i = -wide; i <= wide; ++i) {
-            const f32 turn = (static_cast<f32>(i) + (row % 2 ? 0.5f : 0.0f)) * 0.58f;
+        const i32 tuftsPerSide = mane > 0.4f ? 4 : 2;
+        for (i32 i = -tuftsPerSide; i <= tuftsPerSide; ++i) {
+            const f32 angle = (static_cast<f32>(i) + (row % 2 ? 0.5f : 0.0f)) * 0.58f;
             fur.AddTuft({At(0, y, 37.5f + 9 * SmoothStep(16, 33, y)),
-                         {std::sin(turn), 0, -std::cos(turn)},
-                         At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(turn))),
+                         {std::sin(angle), 0, -std::cos(angle)},
+                         At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(angle))),
                          5.5f + 3.5f * mane,
                          0.12f + 0.1f * mane,
-                         colorAt(-std::cos(turn))});
+                         colorAt(-std::cos(angle))});
         }
     }
     const Coord3f along = Normalize(At(0, -0.55f, -0.83f)), up = Normalize(Cross(VEC_RIGHT, along));
     for (u32 i = 0; i < 24; ++i) {  // tail
-        const f32 ring = static_cast<f32>(i / 4), turn = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
+        const f32 ring = static_cast<f32>(i / 4), angle = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
         fur.AddTuft({Mix(At(0, -30, 37), At(0, -43.5f, 20), ring / 5),
-                     VEC_RIGHT * std::sin(turn) + up * std::cos(turn), along, 7, 0.2f,
-                     colorAt(-0.4f * std::cos(turn))});
+                     VEC_RIGHT * std::sin(angle) + up * std::cos(angle), along, 7, 0.2f,
+                     colorAt(-0.4f * std::cos(angle))});
     }
     for (const f32 side : {1.0f, -1.0f})  // cheeks
         for (u32 i = 0; i < 3; ++i) {
@@ -203,80 +208,84 @@ struct WolfPose {
     f32 footPitches[4] = {};
 };
 
-std::vector<BonePose> SolvePose(const WolfPose & s) {
+std::vector<BonePose> SolvePose(const WolfPose & pose) {
     PoseBuilder wolf(REST, PARENTS, WOLF_BONES);
-    const auto turn = [](f32 downwards, f32 roll, f32 right) {
+    const auto makeRotation = [](f32 downwards, f32 roll, f32 right) {
         return RotationFromEuler({downwards, roll, right});
     };
-    const Rotation body = turn(s.pitch, s.roll, 0);
+    const Rotation body = makeRotation(pose.pitch, pose.roll, 0);
     const Coord3f middle = At(0, -4, 37);
-    wolf.SetTransform(PELVIS, body * turn(s.backBend, 0, 0),
-                      middle + body * (REST[PELVIS] - middle) + At(s.body.x, s.body.y, s.body.z));
-    wolf.SetRotation(SPINE, body), wolf.SetRotation(CHEST, body * turn(-s.backBend, 0, s.headTurn * 0.1f));
-    wolf.SetRotation(NECK, body * turn(s.neckPitch, 0, s.headTurn * 0.5f)),
-        wolf.SetRotation(HEAD, body * turn(s.neckPitch * 0.3f, 0, s.headTurn));
-    wolf.SetRotation(JAW, wolf.BoneRotation(HEAD) * RotationAbout(VEC_RIGHT, s.jawAngle));
-    wolf.SetRotation(TAIL, wolf.BoneRotation(PELVIS) * turn(s.tailPitch, 0, s.tailYaw)),
-        wolf.SetRotation(TIP, wolf.BoneRotation(PELVIS) * turn(s.tailPitch * 1.5f, 0, s.tailYaw * 1.7f));
+    wolf.SetTransform(PELVIS, body * makeRotation(pose.backBend, 0, 0),
+                      middle + body * (REST[PELVIS] - middle) + At(pose.body.x, pose.body.y, pose.body.z));
+    wolf.SetRotation(SPINE, body),
+        wolf.SetRotation(CHEST, body * makeRotation(-pose.backBend, 0, pose.headTurn * 0.1f));
+    wolf.SetRotation(NECK, body * makeRotation(pose.neckPitch, 0, pose.headTurn * 0.5f)),
+        wolf.SetRotation(HEAD, body * makeRotation(pose.neckPitch * 0.3f, 0, pose.headTurn));
+    wolf.SetRotation(JAW, wolf.BoneRotation(HEAD) * RotationAbout(VEC_RIGHT, pose.jawAngle));
+    wolf.SetRotation(TAIL, wolf.BoneRotation(PELVIS) * makeRotation(pose.tailPitch, 0, pose.tailYaw)),
+        wolf.SetRotation(TIP, wolf.BoneRotation(PELVIS) *
+                                  makeRotation(pose.tailPitch * 1.5f, 0, pose.tailYaw * 1.7f));
     for (u32 i = 0; i < 4; ++i) {
-        const u8 first = static_cast<u8>(FORE_R + 3 * i);
+        const u8 firstBone = static_cast<u8>(FORE_R + 3 * i);
         const f32 side = i % 2 ? -1.0f : 1.0f;
-        const Coord3f paw = PAWS[i] + At(s.feet[i].x * side, s.feet[i].y, s.feet[i].z);
-        const Rotation foot = RotationAbout(VEC_RIGHT, s.footPitches[i]);
-        Coord3f wrist = paw + foot * (REST[first + 2] - PAWS[i]);
-        wolf.SetRotation(first, {});
-        wolf.SolveLimb(first, &wrist, i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0},
+        const Coord3f paw = PAWS[i] + At(pose.feet[i].x * side, pose.feet[i].y, pose.feet[i].z);
+        const Rotation foot = RotationAbout(VEC_RIGHT, pose.footPitches[i]);
+        Coord3f wrist = paw + foot * (REST[firstBone + 2] - PAWS[i]);
+        wolf.SetRotation(firstBone, {});
+        wolf.SolveLimb(firstBone, &wrist, i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0},
                        i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0});
-        wolf.SetRotation(static_cast<u8>(first + 2), foot);
+        wolf.SetRotation(static_cast<u8>(firstBone + 2), foot);
     }
     return wolf.BuildKeys();
 }
 
-Sequence SampleSequence(u32 id, f32 seconds, const std::function<WolfPose(f32)> & at) {
+Sequence SampleSequence(u32 id, f32 seconds, const std::function<WolfPose(f32)> & poseAt) {
     Sequence sequence = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
     for (u32 i = 0; i <= steps; ++i)
-        sequence.keys.push_back(SolvePose(at(static_cast<f32>(i) / static_cast<f32>(steps))));
+        sequence.keys.push_back(SolvePose(poseAt(static_cast<f32>(i) / static_cast<f32>(steps))));
     return sequence;
 }
 
 // speed: units per second; offsets: time at which each foot touches down, 0 to 1 of the cycle
 WolfPose GaitPose(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (&offsets)[4], f32 leap) {
-    WolfPose s;
+    WolfPose pose;
     for (u32 i = 0; i < 4; ++i) {
         const FootStep step = StepAt(t - offsets[i], duty, speed * seconds * duty, lift);
-        s.feet[i] = {-1.5f, step.forward, step.up};
-        s.footPitches[i] =
+        pose.feet[i] = {-1.5f, step.forward, step.up};
+        pose.footPitches[i] =
             34 * step.swing + 10 * SmoothStep(-0.2f, -0.5f, step.forward / (speed * seconds * duty));
     }
-    const f32 beat = std::sin(t * 6.2831853f), twice = std::sin(t * 12.566371f);
-    s.body = {0, 0, -1.2f - leap * 1.4f + (leap > 0 ? beat * leap : twice * 0.5f)};
-    s.pitch = leap * 2.6f * std::cos(t * 6.2831853f), s.backBend = leap * 5 * beat,
-    s.neckPitch = 10 + leap * 4 + 2 * twice, s.roll = leap > 0 ? 0 : beat * 2;
-    s.tailPitch = 6 + leap * 9, s.tailYaw = beat * 6;
-    return s;
+    const f32 beat = std::sin(t * 6.2831853f), doubleBeat = std::sin(t * 12.566371f);
+    pose.body = {0, 0, -1.2f - leap * 1.4f + (leap > 0 ? beat * leap : doubleBeat * 0.5f)};
+    pose.pitch = leap * 2.6f * std::cos(t * 6.2831853f), pose.backBend = leap * 5 * beat,
+    pose.neckPitch = 10 + leap * 4 + 2 * doubleBeat, pose.roll = leap > 0 ? 0 : beat * 2;
+    pose.tailPitch = 6 + leap * 9, pose.tailYaw = beat * 6;
+    return pose;
 }
 
-f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return SmoothStep(from, top, t) * SmoothStep(to, top, t); }
+f32 Pulse(f32 t, f32 begin, f32 peak, f32 end) {
+    return SmoothStep(begin, peak, t) * SmoothStep(end, peak, t);
+}
 
 std::vector<Sequence> MakeSequences() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
     const auto idle = [](f32 t) {
-        WolfPose s;
+        WolfPose pose;
         const f32 breath = std::sin(t * 12.566371f);
-        s.body.z = -0.3f + 0.15f * breath, s.backBend = breath * 0.7f, s.neckPitch = 3 + 1.5f * breath,
-        s.headTurn = 16 * std::sin(t * 6.2831853f), s.tailYaw = 9 * std::sin(t * 6.2831853f + 1),
-        s.jawAngle = 3 + breath;
-        return s;
+        pose.body.z = -0.3f + 0.15f * breath, pose.backBend = breath * 0.7f,
+        pose.neckPitch = 3 + 1.5f * breath, pose.headTurn = 16 * std::sin(t * 6.2831853f),
+        pose.tailYaw = 9 * std::sin(t * 6.2831853f + 1), pose.jawAngle = 3 + breath;
+        return pose;
     };
     const auto ready = [](f32 t) {
-        WolfPose s;
+        WolfPose pose;
         const f32 breath = std::sin(t * 6.2831853f);
-        s.body = {0, -1.5f, -4.5f + 0.4f * breath}, s.pitch = 5, s.neckPitch = 26 + 2 * breath,
-        s.jawAngle = 15 + 4 * breath, s.tailPitch = 22;
-        for (Coord3f & foot : s.feet) foot.x = 1.8f;
-        s.feet[0].y = 3, s.feet[3].y = -3;
-        return s;
+        pose.body = {0, -1.5f, -4.5f + 0.4f * breath}, pose.pitch = 5, pose.neckPitch = 26 + 2 * breath,
+        pose.jawAngle = 15 + 4 * breath, pose.tailPitch = 22;
+        for (Coord3f & foot : pose.feet) foot.x = 1.8f;
+        pose.feet[0].y = 3, pose.feet[3].y = -3;
+        return pose;
     };
     std::vector<Sequence> sequences = {SampleSequence(key(AV_SEQ_IDLE), 4, idle),
                                        SampleSequence(AV_SEQ_FIRST, 4, idle),
@@ -292,43 +301,43 @@ std::vector<Sequence> MakeSequences() {
                                {AV_EVENT_FOOT_LEFT, sequences[i].seconds * 0.5f}};
     // Leaps at the opponent's throat and bites.
     sequences.push_back(SampleSequence(key(AV_SEQ_ATTACK), 1, [&](f32 t) {
-        WolfPose s = ready(0);
+        WolfPose pose = ready(0);
         const f32 back = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
-        s.body = {0, -1.5f - 7 * back + 15 * spring, -4.5f - 4 * back + 13 * spring},
-        s.pitch = 5 + 6 * back - 27 * spring, s.neckPitch = 26 + 6 * back - 22 * spring;
-        s.jawAngle = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
-        s.tailPitch = 22 + 14 * spring;
+        pose.body = {0, -1.5f - 7 * back + 15 * spring, -4.5f - 4 * back + 13 * spring},
+        pose.pitch = 5 + 6 * back - 27 * spring, pose.neckPitch = 26 + 6 * back - 22 * spring;
+        pose.jawAngle = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
+        pose.tailPitch = 22 + 14 * spring;
         for (u32 i : {0u, 1u})
-            s.feet[i].z = 15 * spring, s.feet[i].y += 15 * spring, s.footPitches[i] = 40 * spring;
-        return s;
+            pose.feet[i].z = 15 * spring, pose.feet[i].y += 15 * spring, pose.footPitches[i] = 40 * spring;
+        return pose;
     }));
     sequences.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
     sequences.push_back(SampleSequence(key(AV_SEQ_FLINCH), 0.5f, [&](f32 t) {
-        WolfPose s = ready(0);
+        WolfPose pose = ready(0);
         const f32 hit = Pulse(t, 0, 0.25f, 1);
-        s.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, s.headTurn = 30 * hit,
-        s.neckPitch = 26 + 12 * hit, s.roll = 6 * hit, s.tailPitch = 22 - 40 * hit;
-        return s;
+        pose.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, pose.headTurn = 30 * hit,
+        pose.neckPitch = 26 + 12 * hit, pose.roll = 6 * hit, pose.tailPitch = 22 - 40 * hit;
+        return pose;
     }));
     sequences.back().boneMask =
         // other bones continue to run or attack
         1u << NECK | 1u << HEAD | 1u << JAW | 1u << TAIL | 1u << TIP;
     const auto falling = [&](f32 t) {  // collapses and falls on its side
-        WolfPose s = ready(0);
+        WolfPose pose = ready(0);
         const f32 sink = SmoothStep(0, 0.4f, t), fall = SmoothStep(0.3f, 0.8f, t);
-        s.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, s.roll = 86 * fall,
-        s.pitch = 5 * (1 - fall), s.neckPitch = 26 + 12 * sink * (1 - fall) - 16 * fall,
-        s.tailPitch = 22 - 30 * fall, s.jawAngle = 12;
+        pose.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, pose.roll = 86 * fall,
+        pose.pitch = 5 * (1 - fall), pose.neckPitch = 26 + 12 * sink * (1 - fall) - 16 * fall,
+        pose.tailPitch = 22 - 30 * fall, pose.jawAngle = 12;
         // the feet of both sides end in front of the belly, one pair above the other
         for (u32 i = 0; i < 4; ++i) {
             const f32 side = i % 2 ? -1.0f : 1.0f;
-            s.feet[i] =
-                Mix(s.feet[i],
+            pose.feet[i] =
+                Mix(pose.feet[i],
                     Coord3f{i % 2 ? 29.0f : -26.0f, (i < 2 ? 5.0f : -5.0f) + side * 2, i % 2 ? 11.0f : 2.5f},
                     fall),
-            s.footPitches[i] = 30 * fall;
+            pose.footPitches[i] = 30 * fall;
         }
-        return s;
+        return pose;
     };
     sequences.push_back(SampleSequence(key(AV_SEQ_DIE), 1.5f, falling));
     sequences.push_back(SampleSequence(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
@@ -339,17 +348,18 @@ std::vector<Sequence> MakeSequences() {
 
 }  // namespace
 
-void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & paint,
+void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & painter,
                     const std::function<Mesh(const Mesh & coat)> & makeTufts) {
     TriangleMesh triangles =
         TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {MESH_MIRROR_PLANE});
-    const auto face = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
-    TriangleMeshSimplify(&triangles, 620, face);
+    const auto detailAt = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
+    TriangleMeshSimplify(&triangles, 620, detailAt);
     u8 mirrorBones[32];
     for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i < WOLF_BONES ? MirrorBone(i) : i;
     MeshParams params = {};
     params.model = params.boneModel = &body, params.mirrorBones = mirrorBones, params.jointSoftness = 1.2f,
-    params.texelDensity = face, params.normalStep = 0.4f, params.occlusionRange = 4, params.painter = paint;
+    params.texelDensity = detailAt, params.normalStep = 0.4f, params.occlusionRange = 4,
+    params.painter = painter;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
     ModelFile model(fileId, bones);

@@ -10,9 +10,10 @@ Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
     for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {40, 90, -40};
 }
 
-static Image PaintMask(const std::function<f32(f32, f32)> & light, u32 side = 64) {
+static Image PaintMask(const std::function<f32(f32, f32)> & alphaAt, u32 side = 64) {
     return ImagePaint(
-        side, side, [&](f32 u, f32 v) { return Color{1, 1, 1, Clamp(light(u * 2 - 1, v * 2 - 1))}; }, false);
+        side, side, [&](f32 u, f32 v) { return Color{1, 1, 1, Clamp(alphaAt(u * 2 - 1, v * 2 - 1))}; },
+        false);
 }
 
 u32 Effect::AddBone(const Coord3f & position) {
@@ -20,7 +21,7 @@ u32 Effect::AddBone(const Coord3f & position) {
     return model.file.bones.Count() - 1;
 }
 
-void Effect::Fade(u32 mesh, f32 begin, f32 top, f32 end) {
+void Effect::AddFade(u32 mesh, f32 begin, f32 top, f32 end) {
     std::vector<std::pair<f32, f32>> keys;
     if (begin > 0.001f) keys.push_back({0, 0});
     keys.push_back({begin, 0});
@@ -29,42 +30,43 @@ void Effect::Fade(u32 mesh, f32 begin, f32 top, f32 end) {
     motion.tracks.push_back({MDL_TRACK_ALPHA, mesh, keys});
 }
 
-void Effect::AddSparks(const Glow & glow, const Sparks & s) {
+void Effect::AddSparks(const Glow & glow, const Sparks & params) {
     if (m_sparkMaterial == MDL_NONE) {
         m_sparkMaterial = model.AddGlowMaterial(PaintMask(
             [](f32 x, f32 y) { return std::pow(std::max(0.0f, 1 - std::hypot(x, y)), 1.5f) * 1.3f; }, 32));
-        if (s.isDust) model.file.materials[m_sparkMaterial].blend = GR_TEXOP_BLEND_ALPHA;
+        if (params.isDust) model.file.materials[m_sparkMaterial].blend = GR_TEXOP_BLEND_ALPHA;
     }
     const u32 emitter = m_emitterCount++;
-    const f32 period = std::max(s.lastSeconds - s.firstSeconds, 0.001f) / static_cast<f32>(s.count);
-    const auto color = [&](u32 alpha, u32 rgb) { return (s.isDust ? alpha / 3 : alpha) << 24 | rgb; };
+    const f32 period =
+        std::max(params.lastSeconds - params.firstSeconds, 0.001f) / static_cast<f32>(params.count);
+    const auto color = [&](u32 alpha, u32 rgb) { return (params.isDust ? alpha / 3 : alpha) << 24 | rgb; };
     model.AddCloud({m_sparkMaterial,
                     MDL_NONE,
-                    s.size,
+                    params.size,
                     {},
-                    s.acceleration,
+                    params.acceleration,
                     0.4f,
-                    {s.lifeSeconds * 0.6f, s.lifeSeconds},
+                    {params.lifeSeconds * 0.6f, params.lifeSeconds},
                     GR_CLOUD_QUAD_GEOMETRY},
-                   {{s.bone,
-                     s.position,
+                   {{params.bone,
+                     params.position,
                      emitter,
-                     {s.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
+                     {params.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
                       period,
-                      {0, s.radius},
-                      s.velocity,
+                      {0, params.radius},
+                      params.velocity,
                       {0, 0},
                       {0, 0},
-                      {s.speed * 0.4f, s.speed},
+                      {params.speed * 0.4f, params.speed},
                       {1, 1}}}},
-                   {{0, color(0xFF, glow.young)},
-                    {s.lifeSeconds * 0.3f, color(0xE0, glow.grown)},
-                    {s.lifeSeconds, color(0, glow.old)}},
-                   {{0, s.size}, {s.lifeSeconds, s.size * (s.isDust ? 2.6f : 0.45f)}});
+                   {{0, color(0xFF, glow.startColor)},
+                    {params.lifeSeconds * 0.3f, color(0xE0, glow.middleColor)},
+                    {params.lifeSeconds, color(0, glow.endColor)}},
+                   {{0, params.size}, {params.lifeSeconds, params.size * (params.isDust ? 2.6f : 0.45f)}});
     std::vector<std::pair<f32, f32>> keys;
-    if (s.firstSeconds > 0.001f) keys.push_back({0, 0});
-    keys.push_back({s.firstSeconds, 1});
-    if (s.lastSeconds < motion.seconds) keys.push_back({s.lastSeconds, 0});
+    if (params.firstSeconds > 0.001f) keys.push_back({0, 0});
+    keys.push_back({params.firstSeconds, 1});
+    if (params.lastSeconds < motion.seconds) keys.push_back({params.lastSeconds, 0});
     motion.tracks.push_back({MDL_TRACK_SWITCH, emitter, keys});
 }
 
@@ -97,7 +99,7 @@ void Effect::AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 begin, f32 end
                   down = Cross(right, normal);
     Mesh quad = MakeQuad(position, right, down);
     AssignBone(&quad, bone);
-    Fade(model.file.meshes.Count(), begin, begin + (end - begin) * 0.2f, end);
+    AddFade(model.file.meshes.Count(), begin, begin + (end - begin) * 0.2f, end);
     model.AddMesh(quad, material);
     motion.tracks.push_back({MDL_TRACK_SCALE,
                              bone,
@@ -119,7 +121,7 @@ void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Co
     // In front of what it lights: inside a body, half of it would be hidden.
     Mesh quad = MakeQuad(position + Coord3f{0, size * 0.7f, 0}, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
     AssignBone(&quad, bone);
-    Fade(model.file.meshes.Count(), begin, top, end);
+    AddFade(model.file.meshes.Count(), begin, top, end);
     model.AddMesh(quad, material, MDL_MESH_BILLBOARD);
 }
 
@@ -135,7 +137,7 @@ void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32
     const u32 bone = AddBone({});
     Mesh quad = MakeQuad(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
     AssignBone(&quad, bone);
-    Fade(model.file.meshes.Count(), begin, top, end);
+    AddFade(model.file.meshes.Count(), begin, top, end);
     model.AddMesh(quad, material, MDL_MESH_UPRIGHT);
 }
 

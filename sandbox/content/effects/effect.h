@@ -6,10 +6,10 @@
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/modelfile.h"
 
-struct Glow {   // colours over the lifetime of a particle
-    u32 young;  // RRGGBB
-    u32 grown;
-    u32 old;
+struct Glow {        // colours over the lifetime of a particle
+    u32 startColor;  // RRGGBB
+    u32 middleColor;
+    u32 endColor;
 };
 
 class Effect {
@@ -47,7 +47,7 @@ public:
 
 private:
     u32 AddBone(const Coord3f & position);
-    void Fade(u32 mesh, f32 beginSeconds, f32 fullSeconds, f32 endSeconds);
+    void AddFade(u32 mesh, f32 beginSeconds, f32 fullSeconds, f32 endSeconds);
 
     u32 m_sparkMaterial = MDL_NONE;
     u32 m_emitterCount = 0;

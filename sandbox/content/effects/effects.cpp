@@ -79,7 +79,7 @@ void WriteBlasts() {  // explosions around the target, which then burns, freezes
     constexpr struct {
         u32 file;
         Glow glow;
-        f32 spark;
+        f32 sparkSize;
         f32 acceleration;  // positive: down; smoke and light rise
         u32 sound;
         void (*addFollowUp)(Effect * blast);
@@ -92,16 +92,16 @@ void WriteBlasts() {  // explosions around the target, which then burns, freezes
         {EFFECT_FROST, ICE, 6, 60, SOUND_COLD,
          [](Effect * blast) { blast->AddMesh(MakeIcicles(), 0, 1.4f); }},
         {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
-         [](Effect * blast) { blast->AddPillar(PALE.grown, 54, 130, 0, 0.1f, 0.8f); }},
+         [](Effect * blast) { blast->AddPillar(PALE.middleColor, 54, 130, 0, 0.1f, 0.8f); }},
         {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK, [](Effect * blast) {  // drawn in from all sides
              blast->AddSparks(DUSKY, {80, 12, 0.6f, 6, 30, {0, 0, -46}, {0, 0, 20}, 0.05f, 0.8f, FEET, true});
          }}};
-    for (const auto & [file, glow, spark, acceleration, sound, addFollowUp] : BLASTS) {
+    for (const auto & [file, glow, sparkSize, acceleration, sound, addFollowUp] : BLASTS) {
         Effect blast(file, 1.5f, AV_ATTACH_GROUND);
-        blast.AddSparks(glow, {70, spark, 0.8f, 62, 9, {}, {0, 0, acceleration}, 0, 0.2f, HEART});
+        blast.AddSparks(glow, {70, sparkSize, 0.8f, 62, 9, {}, {0, 0, acceleration}, 0, 0.2f, HEART});
         blast.AddSparks(glow, {34, 2.4f, 0.9f, 130, 2, {}, {0, 0, 130}, 0, 0.06f, HEART});
-        blast.AddLight(glow.grown, 74, 0, 0.08f, 0.7f, HEART);
-        blast.AddRing(glow.grown, 22, 82, 0, 0.6f, FEET);
+        blast.AddLight(glow.middleColor, 74, 0, 0.08f, 0.7f, HEART);
+        blast.AddRing(glow.middleColor, 22, 82, 0, 0.6f, FEET);
         addFollowUp(&blast);
         blast.model.AddSound(AV_SOUND_IMPACT, sound);
         blast.Write();
@@ -113,7 +113,7 @@ void WriteMagicEffects() {
         u32 file;
         Glow glow;
         f32 seconds = 1.2f;
-        f32 spark = 2.6f, speed = 13;
+        f32 sparkSize = 2.6f, speed = 13;
         f32 acceleration = -14;  // positive: down
     } CASTS[] = {{EFFECT_CAST, BLUE},
                  {EFFECT_CAST_LONG, BLUE, 5.5f},
@@ -122,18 +122,19 @@ void WriteMagicEffects() {
                  {EFFECT_CAST_STORM, STORMY, 1.2f, 1.8f, 70, 0},
                  {EFFECT_CAST_GLARE, GOLDEN, 1.2f, 2.8f, 16, -30},
                  {EFFECT_CAST_SHADE, DUSKY, 1.2f, 5.5f, 10, 40}};
-    for (const auto & [file, glow, seconds, spark, speed, acceleration] : CASTS) {
+    for (const auto & [file, glow, seconds, sparkSize, speed, acceleration] : CASTS) {
         Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one effect per hand
         const u32 sparks = static_cast<u32>(48 * seconds);
-        cast.AddSparks(glow, {sparks, spark, 0.5f, speed, 3, {}, {0, 0, acceleration}, 0, seconds - 0.1f}),
-            cast.AddLight(glow.grown, 20, 0, seconds - 0.9f, seconds);
+        cast.AddSparks(glow,
+                       {sparks, sparkSize, 0.5f, speed, 3, {}, {0, 0, acceleration}, 0, seconds - 0.1f}),
+            cast.AddLight(glow.middleColor, 20, 0, seconds - 0.9f, seconds);
         cast.Write();
     }
     Effect jolt(EFFECT_JOLT, 0.9f, AV_ATTACH_CHEST);
     jolt.AddSparks(STORMY, {50, 2, 0.4f, 110, 10, {}, {0, 0, 90}, 0, 0.4f});
     for (const f32 begin : {0.0f, 0.16f, 0.34f})  // flickers
-        jolt.AddLight(STORMY.grown, 66 - 60 * begin, begin, begin + 0.03f, begin + 0.16f);
-    jolt.AddRing(STORMY.grown, 20, 70, 0, 0.4f, At(0, 0, -34));
+        jolt.AddLight(STORMY.middleColor, 66 - 60 * begin, begin, begin + 0.03f, begin + 0.16f);
+    jolt.AddRing(STORMY.middleColor, 20, 70, 0, 0.4f, At(0, 0, -34));
     jolt.Write();
     Effect bless(EFFECT_BLESS, 2);
     bless.AddSparks(GOLDEN, {70, 2.6f, 1.1f, 4, 19, {0, 0, 42}, {}, 0, 1.2f, At(0, 0, 92), true});
@@ -388,7 +389,7 @@ void WriteAchievementEffects() {
     for (u32 i = 0; i < std::size(SMALL); ++i) {
         Effect feat(SMALL[i], 2, AV_ATTACH_CHEST);
         feat.AddSparks(COLORS[i], {60, 2.2f, 1, 50, 3, {0, 0, -50}, {0, 0, 80}, 0, 0.7f, At(0, 0, 20)}),
-            feat.AddLight(COLORS[i].grown, 30, 0, 0.3f, 1.4f, At(0, 0, 24));
+            feat.AddLight(COLORS[i].middleColor, 30, 0, 0.3f, 1.4f, At(0, 0, 24));
         feat.Write();
     }
     Effect great(GREAT[0], 3, AV_ATTACH_CHEST);
@@ -404,7 +405,7 @@ void WriteAchievementEffects() {
                                     0.2f + 0.45f * k,
                                     0.27f + 0.45f * k,
                                     At(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k)});
-        great.AddLight(COLORS[i].grown, 36, 0.18f + 0.45f * k, 0.24f + 0.45f * k, 0.7f + 0.45f * k,
+        great.AddLight(COLORS[i].middleColor, 36, 0.18f + 0.45f * k, 0.24f + 0.45f * k, 0.7f + 0.45f * k,
                        At(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k));
     }
     great.Write();

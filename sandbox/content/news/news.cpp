@@ -38,7 +38,7 @@ static void CheckNews(const std::string & news) {
                                    [](u8 c) { return static_cast<char>(std::tolower(c)); });
             if (isSection) section = name;
             if (!names.insert(isSection ? name : section + "/" + name).second)
-                Fail(line, " is given twice", name);
+                Fail(line, " is defined twice", name);
             if (name == "exact" || name == "partial") {
                 CheckAudience(line, text.substr(std::min(text.find('='), text.size() - 1) + 1));
                 continue;
@@ -49,7 +49,7 @@ static void CheckNews(const std::string & news) {
             if (inQuotes) continue;
             if (text[i] == ';' && text[i - 1] == ' ') break;  // a comment
             if (text[i] == ',' && section != "chatfilter")
-                Fail(line, "what follows a comma outside of quotes is lost; a text cannot have quotes in it");
+                Fail(line, "text after a comma outside of quotes is ignored; a text cannot contain quotes");
         }
     }
 }

@@ -40,11 +40,11 @@ public:
           m_body(RenderGetModel(m_bodyFiles.file)),
           m_bones(RenderModelPose(m_body, params.sequence, params.sequenceSeconds,
                                   MakeTransform({}, RotationAbout(VEC_UP, params.turnDegrees)))) {
-        const auto colorOf = [](const ConstBodyColors & colors, u32 i) {
+        const auto getColor = [](const ConstBodyColors & colors, u32 i) {
             return colors.colors[i % colors.count].argb;
         };
-        m_colors.skin = colorOf(ConstColorSkinGetChoices(0), params.skinColor);
-        m_colors.hair = colorOf(ConstColorHairGetChoices(0), params.hairColor);
+        m_colors.skin = getColor(ConstColorSkinGetChoices(0), params.skinColor);
+        m_colors.hair = getColor(ConstColorHairGetChoices(0), params.hairColor);
         bool isCovered[CPS_SLOTS] = {}, hidesHair = false;
         for (u32 i = 0; i < STARTERS; ++i) {
             u32 color;
@@ -87,7 +87,7 @@ private:
     std::list<std::vector<RenderMaterial>> m_materials;
 };
 
-// middle: the image's centre, to the right and upwards; visibleHeight: units from bottom to top
+// centre: the image's centre, in units to the right and upwards; visibleHeight: units from bottom to top
 Image RenderFigure(const FigureParams & params, u32 width, u32 height, const Coord2f & centre,
                    f32 visibleHeight) {
     constexpr f32 CAMERA_DISTANCE = 420;

@@ -77,13 +77,13 @@ void PaintMenuIcon(const Brush & b, u32 cell) {
     }
 }
 
-void PaintDeckToggle(const Brush & b,
-                     u32 cell) {  // an arrow down to the skill bar, or up to the descriptions
+// An arrow down to the skill bar, or up to the descriptions.
+void PaintDeckToggle(const Brush & b, u32 cell) {
     const bool isHovered = cell % 2, isOpen = cell / 2;
     const Box button = {4, 1, 56, 12};
     b.Slab(button, {.face = RAISED_FACE, .rim = isHovered ? GOLD_RIM : BRONZE_RIM, .cornerRadius = 4});
-    const f64 tip = isOpen ? 10 : 4, ends = isOpen ? 5 : 9;
-    b.FillPolygon({{26, ends}, {32, tip}, {38, ends}}, isHovered ? Gradient{Hex(0xFFF1CC)} : ICON_GOLD);
+    const f64 tipY = isOpen ? 10 : 4, endsY = isOpen ? 5 : 9;
+    b.FillPolygon({{26, endsY}, {32, tipY}, {38, endsY}}, isHovered ? Gradient{Hex(0xFFF1CC)} : ICON_GOLD);
 }
 
 }  // namespace

@@ -39,29 +39,29 @@ void FillCurve(const Brush & b, const std::vector<Point> & points, const Gradien
 
 // --- symbols, in 64 x 64 texels
 
-void Blade(const Brush & b, const Gradient & fill) {
+void PaintBlade(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{47, 9}, {52, 14}, {27, 43}, {21, 37}}, fill);
     b.StrokeLine({{48, 13}, {25, 39}}, Fade(BLACK, 0.4f), 1.4);
     b.StrokeLine({{15, 34}, {30, 49}}, BRONZE, 5);
     b.StrokeLine({{21, 43}, {13, 51}}, Hex(0x5A3A22), 5);
     b.FillCircle({12, 52}, 3.4, GOLD_RIM);
 }
-void Axe(const Brush & b, const Gradient & fill) {
+void PaintAxe(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{16, 53}, {43, 14}}, Hex(0x6B4527), 5);
     b.FillPolygon({{33, 12}, {47, 8}, {56, 20}, {54, 33}, {43, 26}, {36, 25}}, fill);
     b.StrokeLine({{48, 9}, {55, 20}, {54, 32}}, WHITE, 1.6);
 }
-void Hammer(const Brush & b, const Gradient & fill) {
+void PaintHammer(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{17, 54}, {38, 24}}, Hex(0x6B4527), 5.5);
     b.FillPolygon({{24, 15}, {34, 7}, {55, 24}, {47, 34}}, fill);
     b.StrokeLine({{26, 16}, {47, 33}}, Fade(BLACK, 0.45f), 2);
 }
-void Shield(const Brush & b, const Gradient & fill) {
+void PaintShield(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{32, 8}, {52, 15}, {49, 38}, {32, 56}, {15, 38}, {12, 15}}, BRONZE_RIM);
     b.FillPolygon({{32, 13}, {47, 18}, {45, 36}, {32, 50}, {19, 36}, {17, 18}}, fill);
     b.FillCircle({32, 29}, 6, GOLD_RIM);
 }
-void Feet(const Brush & b, const Gradient & fill) {
+void PaintFeet(const Brush & b, const Gradient & fill) {
     for (const f64 x : {0.0, 22.0}) {
         b.FillPolygon({{11 + x, 12}, {22 + x, 12}, {22 + x, 36}, {31 + x, 43}, {31 + x, 50}, {11 + x, 50}},
                       fill);
@@ -69,7 +69,7 @@ void Feet(const Brush & b, const Gradient & fill) {
         b.StrokeLine({{11 + x, 20}, {22 + x, 20}}, Fade(BLACK, 0.4f), 2);
     }
 }
-void Horn(const Brush & b, const Gradient & fill) {
+void PaintHorn(const Brush & b, const Gradient & fill) {
     FillCurve(b,
               {{8, 15},
                {8, 15},
@@ -90,12 +90,12 @@ void Horn(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{22, 45}, {29, 33}}, GOLD, 3.4);
     b.StrokeLine({{55, 24}, {58, 47}}, GOLD, 4.5);
 }
-void Flag(const Brush & b, const Gradient & fill) {
+void PaintFlag(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{17, 8}, {17, 57}}, Hex(0x6B4527), 4);
     b.FillPolygon({{19, 11}, {52, 14}, {43, 24}, {52, 36}, {19, 38}}, fill);
     b.FillCircle({17, 8}, 3.5, GOLD_RIM);
 }
-void Flame(const Brush & b, const Gradient & fill) {
+void PaintFlame(const Brush & b, const Gradient & fill) {
     FillCurve(b,
               {{34, 5},
                {34, 5},
@@ -115,18 +115,18 @@ void Flame(const Brush & b, const Gradient & fill) {
               fill);
     b.FillGlow({32, 46}, 17, Hex(0xFFF7C0));
 }
-void Drop(const Brush & b, const Gradient & fill) {
+void PaintDrop(const Brush & b, const Gradient & fill) {
     FillCurve(b, {{32, 6}, {32, 6}, {43, 26}, {48, 40}, {43, 52}, {32, 56}, {21, 52}, {16, 40}, {21, 26}},
               fill);
 }
-void Lamp(const Brush & b, const Gradient & fill) {
+void PaintLamp(const Brush & b, const Gradient & fill) {
     b.FillGlow({32, 34}, 26, Fade(fill.top, 0.8f));
     b.StrokeCircle({32, 13}, 6, BRONZE_RIM, 3);
     b.FillPolygon({{22, 19}, {42, 19}, {46, 49}, {18, 49}}, Gradient{Hex(0x4A3A20), Hex(0x2A2010)});
     b.FillPolygon({{25, 23}, {39, 23}, {41, 45}, {23, 45}}, fill);
     b.FillRect({16, 49, 32, 5}, BRONZE_RIM, 2);
 }
-void Sun(const Brush & b, const Gradient & fill) {
+void PaintSun(const Brush & b, const Gradient & fill) {
     for (u32 i = 0; i < 12; ++i) {
         const f64 a = PI / 6 * i, radius = i % 2 ? 24 : 28;
         b.StrokeLine({{32 + 15 * std::cos(a), 32 + 15 * std::sin(a)},
@@ -135,7 +135,7 @@ void Sun(const Brush & b, const Gradient & fill) {
     }
     b.FillCircle({32, 32}, 13, fill);
 }
-void Hand(const Brush & b, const Gradient & fill) {
+void PaintHand(const Brush & b, const Gradient & fill) {
     for (u32 i = 0; i < 4; ++i) {
         const f64 x = 19 + 7.5 * i, top = i == 0 || i == 3 ? 17 : 11;
         b.FillRect({x - 3, top, 6, 26}, fill, 3);
@@ -143,7 +143,7 @@ void Hand(const Brush & b, const Gradient & fill) {
     b.FillRect({16, 31, 29, 22}, fill, 8);
     b.StrokeLine({{45, 43}, {53, 30}}, fill.bottom, 6.5);
 }
-void Heart(const Brush & b, const Gradient & fill) {
+void PaintHeart(const Brush & b, const Gradient & fill) {
     FillCurve(b,
               {{32, 19},
                {32, 19},
@@ -159,7 +159,7 @@ void Heart(const Brush & b, const Gradient & fill) {
                {24, 11}},
               fill);
 }
-void Moth(const Brush & b, const Gradient & fill) {
+void PaintMoth(const Brush & b, const Gradient & fill) {
     for (const f64 s : {-1.0, 1.0}) {
         FillCurve(b,
                   {{32, 27},
@@ -179,23 +179,23 @@ void Moth(const Brush & b, const Gradient & fill) {
     }
     b.FillRect({29, 19, 6, 31}, Hex(0x4A3A28), 3);
 }
-void Beam(const Brush & b, const Gradient & fill) {
+void PaintBeam(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{8, 14}, {14, 8}, {57, 42}, {42, 57}},
                   Gradient{Fade(fill.top, 1), Fade(fill.bottom, 0.35f)});
     b.StrokeLine({{12, 12}, {49, 49}}, WHITE, 3);
     b.FillCircle({12, 12}, 6, fill);
 }
-void Eye(const Brush & b, const Gradient & fill) {
+void PaintEye(const Brush & b, const Gradient & fill) {
     FillCurve(
         b, {{7, 33}, {7, 33}, {18, 20}, {32, 16}, {46, 20}, {57, 33}, {57, 33}, {46, 44}, {32, 48}, {18, 44}},
         Gradient{Hex(0xF4F0E4), Hex(0xB8B0A0)});
     b.FillCircle({32, 32}, 12, fill);
     b.FillCircle({32, 32}, 5.5, BLACK);
 }
-void Bolt(const Brush & b, const Gradient & fill) {
+void PaintBolt(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{36, 6}, {17, 34}, {29, 34}, {22, 58}, {47, 26}, {34, 26}, {44, 6}}, fill);
 }
-void Crystal(const Brush & b, const Gradient & fill) {
+void PaintCrystal(const Brush & b, const Gradient & fill) {
     for (u32 i = 0; i < 6; ++i) {
         const f64 a = PI / 3 * i, c = std::cos(a), s = std::sin(a);
         b.StrokeLine({{32, 32}, {32 + 24 * c, 32 + 24 * s}}, fill.top, 3.4);
@@ -206,37 +206,37 @@ void Crystal(const Brush & b, const Gradient & fill) {
     }
     b.FillCircle({32, 32}, 5, fill);
 }
-void Stones(const Brush & b, const Gradient & fill) {
+void PaintStones(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{9, 50}, {14, 32}, {27, 28}, {36, 40}, {34, 53}, {13, 54}}, fill);
     b.FillPolygon({{31, 53}, {34, 35}, {47, 30}, {56, 42}, {53, 54}},
                   Gradient{fill.top * 0.85f, fill.bottom});
     b.FillPolygon({{21, 29}, {27, 12}, {42, 11}, {46, 27}, {36, 36}}, fill);
 }
-void Cloud(const Brush & b, const Gradient & fill) {
+void PaintCloud(const Brush & b, const Gradient & fill) {
     b.FillCircle({18, 33}, 10, fill);
     b.FillCircle({30, 24}, 13, fill);
     b.FillCircle({44, 31}, 11, fill);
     b.FillRect({12, 31, 42, 12}, fill, 6);
     for (u32 i = 0; i < 4; ++i) b.StrokeLine({{18 + 9.0 * i, 47}, {14 + 9.0 * i, 56}}, fill.top, 2.6);
 }
-void Cup(const Brush & b, const Gradient & fill) {
+void PaintCup(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{17, 12}, {47, 12}, {42, 33}, {35, 39}, {29, 39}, {22, 33}}, GOLD_RIM);
     b.FillRect({20, 14, 24, 6}, fill, 3);
     b.FillRect({30, 38, 4, 11}, GOLD_RIM);
     b.FillRect({21, 49, 22, 5}, GOLD_RIM, 2);
 }
-void Seal(const Brush & b, const Gradient & fill) {
+void PaintSeal(const Brush & b, const Gradient & fill) {
     b.FillCircle({32, 32}, 24, BRONZE_RIM);
     b.FillCircle({32, 32}, 19, fill);
     b.StrokeCircle({32, 32}, 14, Fade(BLACK, 0.45f), 2);
     b.FillPolygon({{32, 20}, {41, 32}, {32, 44}, {23, 32}}, Fade(WHITE, 0.7f));
 }
-void Notes(const Brush & b, const Gradient & fill) {
+void PaintNotes(const Brush & b, const Gradient & fill) {
     b.FillCircle({19, 47}, 7, fill);
     b.FillCircle({43, 42}, 7, fill);
     b.StrokeLine({{25, 46}, {25, 16}, {49, 11}, {49, 41}}, fill.top, 4);
 }
-void Arrow(const Brush & b, const Gradient & fill) {
+void PaintArrow(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{12, 52}, {45, 19}}, Hex(0x8A6238), 4);
     b.FillPolygon({{56, 8}, {50, 27}, {37, 14}}, fill);
     for (const f64 at : {0.0, 7.0}) {
@@ -244,19 +244,19 @@ void Arrow(const Brush & b, const Gradient & fill) {
         b.StrokeLine({{14 + at, 50 - at}, {21 + at, 56 - at}}, WHITE, 3);
     }
 }
-void Beast(const Brush & b, const Gradient & fill) {
+void PaintBeast(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{13, 9}, {25, 20}, {39, 20}, {51, 9}, {52, 33}, {40, 48}, {32, 55}, {24, 48}, {12, 33}},
                   fill);
     for (const f64 x : {23.0, 41.0}) b.FillCircle({x, 30}, 3.2, Gradient{Hex(0xFFF08A), Hex(0xE09A30)});
     b.FillCircle({32, 45}, 4, BLACK);
 }
-void Log(const Brush & b, const Gradient & fill) {  // split by a blow
+void PaintLog(const Brush & b, const Gradient & fill) {  // split by a blow
     for (const f64 s : {-1.0, 1.0})
         b.FillPolygon({{32 + s * 3, 30}, {32 + s * 22, 22}, {32 + s * 25, 50}, {32 + s, 55}},
                       Gradient{Hex(0xC09A62), Hex(0x6B4527)});
     b.FillPolygon({{28, 7}, {36, 7}, {37, 32}, {32, 48}, {27, 32}}, fill);
 }
-void Leaf(const Brush & b, const Gradient & fill) {
+void PaintLeaf(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{52, 10},
                    {50, 22},
                    {53, 30},
@@ -276,7 +276,7 @@ void Leaf(const Brush & b, const Gradient & fill) {
         b.StrokeLine({{24 + at, 40 - at}, {33 + at, 40 - at}}, Hex(0x35581E), 1.8);
     }
 }
-void Burs(const Brush & b, const Gradient & fill) {
+void PaintBurs(const Brush & b, const Gradient & fill) {
     constexpr f64 CENTRES[][3] = {{22, 23, 9}, {43, 30, 7}, {26, 46, 7}};
     for (const auto & [x, y, r] : CENTRES) {
         for (u32 i = 0; i < 10; ++i) {
@@ -286,7 +286,7 @@ void Burs(const Brush & b, const Gradient & fill) {
         b.FillCircle({x, y}, r, fill);
     }
 }
-void Geese(const Brush & b, const Gradient & fill) {
+void PaintGeese(const Brush & b, const Gradient & fill) {
     for (const auto & [x, y] : {Point{21, 20}, {43, 40}})
         b.FillPolygon({{x - 17, y - 8},
                        {x - 6, y - 8},
@@ -298,20 +298,20 @@ void Geese(const Brush & b, const Gradient & fill) {
                        {x - 5, y + 5}},
                       fill);
 }
-void Daggers(const Brush & b, const Gradient & fill) {
+void PaintDaggers(const Brush & b, const Gradient & fill) {
     for (const f64 s : {-1.0, 1.0}) {
         b.FillPolygon({{32 + s * 21, 9}, {32 + s * 22, 17}, {32 - s * 5, 41}, {32 - s * 10, 36}}, fill);
         b.StrokeLine({{32 - s * 2, 46}, {32 - s * 14, 33}}, BRONZE, 4);
         b.StrokeLine({{32 - s * 9, 41}, {32 - s * 17, 50}}, Hex(0x5A3A22), 4.5);
     }
 }
-void Mask(const Brush & b, const Gradient & fill) {
+void PaintMask(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{12, 13}, {52, 13}, {50, 36}, {32, 56}, {14, 36}}, fill);
     b.FillPolygon({{18, 25}, {28, 28}, {26, 33}, {19, 32}}, BLACK);
     b.FillPolygon({{46, 25}, {36, 28}, {38, 33}, {45, 32}}, BLACK);
     b.StrokeLine({{26, 44}, {32, 41}, {38, 44}}, BLACK, 2.6);
 }
-void Spiral(const Brush & b, const Gradient & fill) {
+void PaintSpiral(const Brush & b, const Gradient & fill) {
     cairo_t * cairo = b.Cairo();
     cairo_new_path(cairo);
     for (u32 i = 0; i < 90; ++i) {
@@ -322,15 +322,15 @@ void Spiral(const Brush & b, const Gradient & fill) {
     cairo_set_line_width(cairo, 4.4);
     cairo_stroke(cairo);
 }
-void Loaf(const Brush & b, const Gradient & fill) {
+void PaintLoaf(const Brush & b, const Gradient & fill) {
     b.FillRect({10, 22, 44, 28}, fill, 13);
     for (const f64 x : {22.0, 32.0, 42.0}) b.StrokeLine({{x + 2, 26}, {x - 4, 38}}, Hex(0xF6DFAE), 3.4);
 }
-void Pitfall(const Brush & b, const Gradient & fill) {
+void PaintPitfall(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{6, 36}, {32, 26}, {58, 36}, {32, 48}}, Gradient{BLACK, Hex(0x10141C)});
     for (const f64 x : {19.0, 28.0, 37.0, 46.0}) b.FillPolygon({{x - 4, 42}, {x, 12}, {x + 4, 42}}, fill);
 }
-void Book(const Brush & b, const Gradient & fill) {
+void PaintBook(const Brush & b, const Gradient & fill) {
     b.FillPolygon({{9, 15}, {31, 19}, {31, 52}, {9, 47}}, fill);
     b.FillPolygon({{55, 15}, {33, 19}, {33, 52}, {55, 47}}, fill);
     for (u32 i = 0; i < 4; ++i) {
@@ -338,7 +338,7 @@ void Book(const Brush & b, const Gradient & fill) {
         b.StrokeLine({{50, 23 + 6.0 * i}, {37, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
     }
 }
-void Sweep(const Brush & b, const Gradient & fill) {  // a sword that sweeps along the ground
+void PaintSweep(const Brush & b, const Gradient & fill) {  // a sword that sweeps along the ground
     cairo_t * const cairo = b.Cairo();
     for (const f64 radius : {24.0, 31.0, 38.0}) {
         cairo_new_path(cairo);
@@ -353,26 +353,26 @@ void Sweep(const Brush & b, const Gradient & fill) {  // a sword that sweeps alo
     b.StrokeLine({{32, 18}, {39, 9}}, Hex(0x5A3A22), 5.5);
     b.FillCircle({40, 8}, 3.6, GOLD_RIM);
 }
-void Fist(const Brush & b, const Gradient & fill) {  // in a gauntlet
+void PaintFist(const Brush & b, const Gradient & fill) {  // in a gauntlet
     b.FillRect({16, 44, 32, 14}, BRONZE_RIM, 3);
     b.FillRect({10, 24, 44, 23}, fill, 8);
     for (const f64 x : {10.0, 21.0, 32.0, 43.0}) b.FillRect({x, 9, 11, 23}, fill, 5);
     for (const f64 x : {21.0, 32.0, 43.0}) b.StrokeLine({{x, 14}, {x, 31}}, Fade(BLACK, 0.5f), 1.2);
     b.FillRect({10, 32, 25, 12}, Gradient{WHITE, Mix(fill.top, fill.bottom, 0.6f)}, 6);
 }
-void Bow(const Brush & b, const Gradient & fill) {
+void PaintBow(const Brush & b, const Gradient & fill) {
     b.StrokeLine({{27, 5}, {12, 32}, {27, 59}}, WHITE, 1.5);
     b.StrokeLine({{27, 5}, {37, 12}, {44, 23}, {46, 32}, {44, 41}, {37, 52}, {27, 59}}, Hex(0xA8733C), 5.5);
     b.StrokeLine({{12, 32}, {50, 32}}, Hex(0xE8D2A0), 3);
     b.FillPolygon({{61, 32}, {48, 25}, {48, 39}}, fill);
 }
-void Flask(const Brush & b, const Gradient & fill) {
+void PaintFlask(const Brush & b, const Gradient & fill) {
     b.FillRect({26, 12, 12, 18}, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)}, 2);
     b.FillCircle({32, 40}, 18, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
     b.FillCircle({32, 41}, 14, Gradient{Mix(fill.top, fill.bottom, 0.6f), fill.bottom * 0.7f});
     b.FillRect({25, 6, 14, 8}, Hex(0x8A6238), 2);
 }
-void Gust(const Brush & b, const Gradient & fill) {
+void PaintGust(const Brush & b, const Gradient & fill) {
     cairo_t * const cairo = b.Cairo();
     cairo_new_path(cairo);
     cairo_move_to(cairo, 8, 27), cairo_arc_negative(cairo, 36, 18, 9, PI / 2, -PI);
@@ -382,7 +382,7 @@ void Gust(const Brush & b, const Gradient & fill) {
     cairo_set_line_width(cairo, 4.6);
     cairo_stroke(cairo);
 }
-void Candle(const Brush & b, const Gradient & fill) {
+void PaintCandle(const Brush & b, const Gradient & fill) {
     b.FillGlow({32, 19}, 26, Fade(fill.top, 0.8f));
     b.FillRect({14, 50, 36, 8}, BRONZE_RIM, 3);
     b.FillRect({24, 34, 16, 18}, Gradient{Hex(0xFFF4DC), Hex(0xB89C78)}, 2);
@@ -390,7 +390,7 @@ void Candle(const Brush & b, const Gradient & fill) {
     FillCurve(b, {{33, 4}, {33, 4}, {39, 17}, {39, 26}, {32, 31}, {25, 26}, {26, 16}}, fill);
     b.FillGlow({32, 25}, 9, Hex(0xFFF7C0));
 }
-void Fireball(const Brush & b, const Gradient & fill) {
+void PaintFireball(const Brush & b, const Gradient & fill) {
     FillCurve(b,
               {{59, 6},
                {59, 6},
@@ -436,27 +436,27 @@ constexpr struct {
     SymbolPainter paintSymbol;
     const IconColors & colors;
 } ICONS[] = {
-    {1, Blade, STEEL},    {2, Hammer, STEEL},  {3, Flask, WATER},    {4, Lamp, LIGHT},
-    {5, Shield, LIGHT},   {6, Flame, SUNNY},   {7, Fireball, FIRE},  {8, Spiral, VIOLET},
-    {9, Beast, WATER},    {10, Cloud, MOSS},   {11, Bow, MOSS},      {12, Gust, WATER},
-    {13, Log, BLOOD},     {14, Sweep, BLOOD},  {15, Hammer, SUNNY},  {16, Fist, SUNNY},
-    {17, Feet, EARTH},    {18, Shield, MOSS},  {19, Horn, STEEL},    {20, Eye, BLOOD},
-    {21, Heart, BLOOD},   {22, Seal, MOSS},    {23, Blade, SPARK},   {24, Shield, VIOLET},
-    {25, Flag, BLOOD},    {26, Drop, BLOOD},   {27, Hand, LIGHT},    {28, Sun, SUNNY},
-    {29, Candle, FIRE},   {30, Moth, LIGHT},   {31, Flame, LIGHT},   {32, Lamp, WATER},
-    {33, Book, FIRE},     {34, Beam, SUNNY},   {35, Eye, SUNNY},     {36, Seal, SUNNY},
-    {37, Notes, LIGHT},   {38, Mask, LIGHT},   {39, Lamp, VIOLET},   {40, Moth, VIOLET},
-    {41, Crystal, NIGHT}, {42, Cloud, FIRE},   {43, Sun, FIRE},      {44, Bolt, SPARK},
-    {45, Hand, SPARK},    {46, Crystal, ICE},  {47, Pitfall, ICE},   {48, Stones, EARTH},
-    {49, Drop, WATER},    {50, Stones, FIRE},  {51, Drop, ICE},      {52, Arrow, SPARK},
-    {53, Cloud, SPARK},   {54, Spiral, ICE},   {55, Daggers, STEEL}, {56, Spiral, BLOOD},
-    {57, Mask, BLOOD},    {58, Stones, NIGHT}, {59, Heart, SUNNY},   {60, Beam, LIGHT},
-    {61, Cup, BLOOD},     {62, Loaf, EARTH},   {63, Horn, MOSS},     {64, Hand, FIRE},
-    {65, Blade, WATER},   {66, Feet, NIGHT},   {67, Notes, WATER},   {68, Drop, VIOLET},
-    {69, Flag, STEEL},    {70, Shield, EARTH}, {71, Axe, MOSS},      {72, Drop, SUNNY},
-    {73, Arrow, ICE},     {74, Lamp, ICE},     {75, Eye, NIGHT},     {76, Leaf, MOSS},
-    {77, Burs, EARTH},    {78, Pitfall, MOSS}, {79, Geese, SUNNY},   {411, Book, STEEL},
-    {1912, Flag, SUNNY},  {2854, Mask, NIGHT}, {3068, Book, SUNNY},
+    {1, PaintBlade, STEEL},    {2, PaintHammer, STEEL},  {3, PaintFlask, WATER},    {4, PaintLamp, LIGHT},
+    {5, PaintShield, LIGHT},   {6, PaintFlame, SUNNY},   {7, PaintFireball, FIRE},  {8, PaintSpiral, VIOLET},
+    {9, PaintBeast, WATER},    {10, PaintCloud, MOSS},   {11, PaintBow, MOSS},      {12, PaintGust, WATER},
+    {13, PaintLog, BLOOD},     {14, PaintSweep, BLOOD},  {15, PaintHammer, SUNNY},  {16, PaintFist, SUNNY},
+    {17, PaintFeet, EARTH},    {18, PaintShield, MOSS},  {19, PaintHorn, STEEL},    {20, PaintEye, BLOOD},
+    {21, PaintHeart, BLOOD},   {22, PaintSeal, MOSS},    {23, PaintBlade, SPARK},   {24, PaintShield, VIOLET},
+    {25, PaintFlag, BLOOD},    {26, PaintDrop, BLOOD},   {27, PaintHand, LIGHT},    {28, PaintSun, SUNNY},
+    {29, PaintCandle, FIRE},   {30, PaintMoth, LIGHT},   {31, PaintFlame, LIGHT},   {32, PaintLamp, WATER},
+    {33, PaintBook, FIRE},     {34, PaintBeam, SUNNY},   {35, PaintEye, SUNNY},     {36, PaintSeal, SUNNY},
+    {37, PaintNotes, LIGHT},   {38, PaintMask, LIGHT},   {39, PaintLamp, VIOLET},   {40, PaintMoth, VIOLET},
+    {41, PaintCrystal, NIGHT}, {42, PaintCloud, FIRE},   {43, PaintSun, FIRE},      {44, PaintBolt, SPARK},
+    {45, PaintHand, SPARK},    {46, PaintCrystal, ICE},  {47, PaintPitfall, ICE},   {48, PaintStones, EARTH},
+    {49, PaintDrop, WATER},    {50, PaintStones, FIRE},  {51, PaintDrop, ICE},      {52, PaintArrow, SPARK},
+    {53, PaintCloud, SPARK},   {54, PaintSpiral, ICE},   {55, PaintDaggers, STEEL}, {56, PaintSpiral, BLOOD},
+    {57, PaintMask, BLOOD},    {58, PaintStones, NIGHT}, {59, PaintHeart, SUNNY},   {60, PaintBeam, LIGHT},
+    {61, PaintCup, BLOOD},     {62, PaintLoaf, EARTH},   {63, PaintHorn, MOSS},     {64, PaintHand, FIRE},
+    {65, PaintBlade, WATER},   {66, PaintFeet, NIGHT},   {67, PaintNotes, WATER},   {68, PaintDrop, VIOLET},
+    {69, PaintFlag, STEEL},    {70, PaintShield, EARTH}, {71, PaintAxe, MOSS},      {72, PaintDrop, SUNNY},
+    {73, PaintArrow, ICE},     {74, PaintLamp, ICE},     {75, PaintEye, NIGHT},     {76, PaintLeaf, MOSS},
+    {77, PaintBurs, EARTH},    {78, PaintPitfall, MOSS}, {79, PaintGeese, SUNNY},   {411, PaintBook, STEEL},
+    {1912, PaintFlag, SUNNY},  {2854, PaintMask, NIGHT}, {3068, PaintBook, SUNNY},
 };
 
 void PaintBackground(const Brush & b, const IconColors & colors, u32 seed) {

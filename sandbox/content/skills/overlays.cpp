@@ -38,10 +38,10 @@ static void PaintPending(const Brush & b, u32 cell) {
 
 // --- requirements
 
-static void PaintHitNumber(const Brush & b, u32 steps,
-                           const Gradient & fill) {  // the number of a hit in a combo
-    for (u32 i = 0; i < steps; ++i) {
-        const f64 x = 16 - 4.5 * (steps - 1) + 9 * i;
+// Marks the position of a hit in a combo: an arrow per hit so far.
+static void PaintHitNumber(const Brush & b, u32 hitNumber, const Gradient & fill) {
+    for (u32 i = 0; i < hitNumber; ++i) {
+        const f64 x = 16 - 4.5 * (hitNumber - 1) + 9 * i;
         b.FillPolygon({{x - 4, 8}, {x + 1, 8}, {x + 5, 16}, {x + 1, 24}, {x - 4, 24}, {x, 16}}, fill);
     }
 }
@@ -73,7 +73,9 @@ static void PaintWeapon(const Brush & b, u32 cell) {
     const Color wood = Hex(0x9A6A3A);
     b.FillRect({1, 3, 19, 58}, Gradient{Hex(0x6A1A14, 0.92f), Hex(0x2C0A08, 0.92f)}, 4);
     b.StrokeRect({1, 3, 19, 58}, Gradient{Hex(0xE07058), Hex(0x8A2C20)}, 4, 1.2);
-    const auto shaft = [&](f64 top, f64 bottom) { b.StrokeLine({{10.5, top}, {10.5, bottom}}, wood, 2.8); };
+    const auto paintShaft = [&](f64 top, f64 bottom) {
+        b.StrokeLine({{10.5, top}, {10.5, bottom}}, wood, 2.8);
+    };
     switch (cell) {
     case 0:  // bow
         b.StrokeLine({{7, 9}, {14, 20}, {16, 32}, {14, 44}, {7, 55}}, wood, 2.8);
@@ -85,11 +87,11 @@ static void PaintWeapon(const Brush & b, u32 cell) {
         b.StrokeLine({{10.5, 44}, {10.5, 55}}, wood, 3);
         return;
     case 2:  // hammer
-        shaft(18, 56);
+        paintShaft(18, 56);
         b.FillRect({4, 9, 13, 13}, steel, 2);
         return;
     case 3:  // axe
-        shaft(9, 56);
+        paintShaft(9, 56);
         b.FillPolygon({{10, 10}, {17, 8}, {18, 25}, {10, 21}}, steel);
         return;
     case 4:  // daggers
@@ -103,16 +105,16 @@ static void PaintWeapon(const Brush & b, u32 cell) {
         for (const f64 y : {26.0, 30.0, 34.0}) b.StrokeLine({{5, y}, {12, y}}, Hex(0x6A4428), 1);
         return;
     case 6:  // spear
-        shaft(18, 57);
+        paintShaft(18, 57);
         b.FillPolygon({{10.5, 6}, {14, 16}, {10.5, 21}, {7, 16}}, steel);
         return;
     case 7:  // any ranged weapon: an arrow
-        shaft(14, 54);
+        paintShaft(14, 54);
         b.FillPolygon({{10.5, 7}, {15, 17}, {6, 17}}, steel);
         b.StrokeLine({{6, 54}, {10.5, 49}, {15, 54}}, WHITE, 2);
         return;
     case 8:  // scythe
-        shaft(10, 57);
+        paintShaft(10, 57);
         b.FillPolygon({{12, 9}, {5, 11}, {3, 24}, {7, 16}, {12, 14}}, steel);
         return;
     }
@@ -121,12 +123,12 @@ static void PaintWeapon(const Brush & b, u32 cell) {
 // --- costs
 
 static void PaintStat(const Brush & b, u32 cell) {
-    const auto arrow = [&](const Color & color) {
+    const auto paintArrow = [&](const Color & color) {
         b.StrokeLine({{8, 13}, {8, 4}}, color, 2.2);
         b.StrokeLine({{4.5, 7}, {8, 3}, {11.5, 7}}, color, 2.2);
     };
     switch (cell) {
-    case SKILL_STAT_ICON_UPKEEP: return arrow(Hex(0x7CB4F4));
+    case SKILL_STAT_ICON_UPKEEP: return paintArrow(Hex(0x7CB4F4));
     case SKILL_STAT_ICON_ENERGY:
         b.FillCircle({8, 8}, 6.5, OUTLINE);
         b.FillCircle({8, 8}, 5.4, Gradient{Hex(0x9CD0FF), Hex(0x2A62C0)});

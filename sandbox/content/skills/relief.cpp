@@ -9,18 +9,19 @@ namespace {
 constexpr u32 SCALE = 4;          // samples per texel, along each side
 constexpr f32 BEVEL = 5 * SCALE;  // samples from an edge to the full height
 
-f32 Channel(u32 argb, u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; }
+f32 GetChannel(u32 argb, u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; }
 
 // A sudden change of colour is an edge between two parts of the drawing. Gradients are not.
 bool IsEdgeBetween(u32 a, u32 b) {
     constexpr f32 JUMP = 0.1f;
     for (const u32 shift : {0u, 8u, 16u, 24u})
-        if (std::fabs(Channel(a, shift) - Channel(b, shift)) > JUMP) return true;
+        if (std::fabs(GetChannel(a, shift) - GetChannel(b, shift)) > JUMP) return true;
     return false;
 }
 
-std::vector<f32> EdgeDistances(std::span<const u32> argb, usize width) {  // in samples, clamped to BEVEL
-    constexpr usize REACH = 2;  // width of antialiased edges, samples
+std::vector<f32> MeasureEdgeDistances(std::span<const u32> argb,
+                                      usize width) {  // in samples, clamped to BEVEL
+    constexpr usize REACH = 2;                        // width of antialiased edges, samples
     constexpr f32 DIAGONAL = 1.41421356f;
     std::vector<f32> distances(argb.size(), BEVEL);
     for (usize i = 0; i + REACH * width < argb.size(); ++i)
@@ -41,9 +42,9 @@ std::vector<f32> EdgeDistances(std::span<const u32> argb, usize width) {  // in 
 }
 
 // Each part is rounded, and highest where it is farthest from its edges.
-std::vector<f32> Heights(std::span<const u32> argb, usize width) {  // in samples
+std::vector<f32> MakeHeights(std::span<const u32> argb, usize width) {  // in samples
     constexpr f32 TOP = 0.6f * BEVEL;
-    std::vector<f32> heights = EdgeDistances(argb, width);
+    std::vector<f32> heights = MeasureEdgeDistances(argb, width);
     for (f32 & height : heights) {
         const f32 fromTop = 1 - height / BEVEL;
         height = TOP * std::sqrt(1 - fromTop * fromTop);
@@ -66,18 +67,18 @@ std::vector<f32> Heights(std::span<const u32> argb, usize width) {  // in sample
 
 // Lights the drawing. Surfaces that face the viewer keep their colour. Colours are premultiplied by alpha.
 void AddLight(std::span<u32> argb, usize width) {
-    const std::vector<f32> heights = Heights(argb, width);
+    const std::vector<f32> heights = MakeHeights(argb, width);
     const Coord3f toLight = Normalize({-0.5f, -0.62f, 0.6f}),
                   toHighlight = Normalize(toLight + Coord3f{0, 0, 1});
     for (usize i = 0; i + width < argb.size(); ++i) {
         const Coord3f normal = Normalize({heights[i] - heights[i + 1], heights[i] - heights[i + width], 1});
-        const f32 alpha = Channel(argb[i], 24),
+        const f32 alpha = GetChannel(argb[i], 24),
                   brightness = 0.45f + 0.55f * std::max(0.0f, MathDot3(normal, toLight)) / toLight.z,
                   highlight = 0.5f * std::pow(std::max(0.0f, MathDot3(normal, toHighlight)), 40.0f) *
                               SmoothStep(1, 0.9f, normal.z);
         u32 lit = argb[i] & 0xFF000000;
         for (const u32 shift : {0u, 8u, 16u}) {
-            const f32 color = Channel(argb[i], shift) * brightness + highlight * alpha;
+            const f32 color = GetChannel(argb[i], shift) * brightness + highlight * alpha;
             lit |= static_cast<u32>(std::min(color, alpha) * 255) << shift;
         }
         argb[i] = lit;

@@ -80,19 +80,20 @@ static void PaintStatRimWide(const Brush & b, u32) {
     b.StrokeRect(box.Inset(1), BRONZE_RIM);
     for (const f64 side : {-1.0, 1.0}) {  // clasps at both ends
         const f64 middle = b.Bounds().w / 2, offset = side * middle, height = b.Bounds().h;
-        const auto clasp = [&](f64 in, const Gradient & gradient) {
-            const f64 tip = middle + offset - side * in * 1.4, root = middle + offset - side * (7 - in * 0.6);
-            b.FillPolygon({{root, in},
-                           {tip - side * 3, in},
-                           {tip, in + 5},
-                           {tip, height - in - 5},
-                           {tip - side * 3, height - in},
-                           {root, height - in}},
+        const auto paintClasp = [&](f64 inset, const Gradient & gradient) {
+            const f64 tip = middle + offset - side * inset * 1.4,
+                      root = middle + offset - side * (7 - inset * 0.6);
+            b.FillPolygon({{root, inset},
+                           {tip - side * 3, inset},
+                           {tip, inset + 5},
+                           {tip, height - inset - 5},
+                           {tip - side * 3, height - inset},
+                           {root, height - inset}},
                           gradient);
         };
-        clasp(0, OUTLINE);
-        clasp(1, GOLD_RIM);
-        clasp(2.2, {Hex(0xA08650), Hex(0x5E4C2C)});
+        paintClasp(0, OUTLINE);
+        paintClasp(1, GOLD_RIM);
+        paintClasp(2.2, {Hex(0xA08650), Hex(0x5E4C2C)});
     }
 }
 static void PaintStatRim(const Brush & b, u32) {
@@ -128,14 +129,14 @@ static void PaintMissionRim(const Brush & b, u32) {
 
 static void PaintRate(const Brush & b, u32 cell) {
     const f64 side = cell == SKIN_RATE_LEFT ? -1 : 1, x = 4.5;
-    const auto arrow = [&](f64 border, const Gradient & gradient) {
+    const auto paintArrow = [&](f64 border, const Gradient & gradient) {
         b.FillPolygon({{x - side * (3 + border), 7.5 - 5 - border * 1.6},
                        {x + side * (3 + border), 7.5},
                        {x - side * (3 + border), 12.5 + border * 1.6}},
                       gradient);
     };
-    arrow(1, Fade(OUTLINE, 0.85));
-    arrow(0, {WHITE, Hex(0xE8D8A8)});
+    paintArrow(1, Fade(OUTLINE, 0.85));
+    paintArrow(0, {WHITE, Hex(0xE8D8A8)});
 }
 
 void SkinWriteBars() {

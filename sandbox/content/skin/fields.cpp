@@ -121,21 +121,21 @@ static void PaintKnobShape(const Brush & b, const Gradient & rim, const Gradient
                            const Gradient & gem) {
     const f64 x = 15.5;
     b.Shadow({x - 5, 7, 10, 17}, 3, 0.35, 5, 1);
-    const auto diamond = [&](f64 border, const Gradient & gradient) {
-        const f64 w = 7 + border, h = 10 + border, bevel = 3;
-        b.FillPolygon({{x - bevel, 15.5 - h},
-                       {x + bevel, 15.5 - h},
-                       {x + w, 15.5 - h + 5},
-                       {x + w, 15.5 + h - 5},
-                       {x + bevel, 15.5 + h},
-                       {x - bevel, 15.5 + h},
-                       {x - w, 15.5 + h - 5},
-                       {x - w, 15.5 - h + 5}},
+    const auto paintLayer = [&](f64 border, const Gradient & gradient) {
+        const f64 halfWidth = 7 + border, halfHeight = 10 + border, bevel = 3;
+        b.FillPolygon({{x - bevel, 15.5 - halfHeight},
+                       {x + bevel, 15.5 - halfHeight},
+                       {x + halfWidth, 15.5 - halfHeight + 5},
+                       {x + halfWidth, 15.5 + halfHeight - 5},
+                       {x + bevel, 15.5 + halfHeight},
+                       {x - bevel, 15.5 + halfHeight},
+                       {x - halfWidth, 15.5 + halfHeight - 5},
+                       {x - halfWidth, 15.5 - halfHeight + 5}},
                       gradient);
     };
-    diamond(1.5, OUTLINE);
-    diamond(0.5, rim);
-    diamond(-1, face);
+    paintLayer(1.5, OUTLINE);
+    paintLayer(0.5, rim);
+    paintLayer(-1, face);
     b.FillPolygon({{x, 10.5}, {x + 3, 15.5}, {x, 20.5}, {x - 3, 15.5}}, Fade(OUTLINE, 0.8));
     b.FillPolygon({{x, 12}, {x + 2, 15.5}, {x, 19}, {x - 2, 15.5}}, gem);
 }

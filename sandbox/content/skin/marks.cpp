@@ -98,7 +98,7 @@ static void PaintGlowBand(const Brush & b, u32) {
 // --- icons of message boxes: a symbol on a metal shield
 
 static void PaintShield(const Brush & b, const Gradient & face, const Gradient & rim) {
-    const auto shield = [&](f64 inset, const Gradient & gradient) {
+    const auto paintLayer = [&](f64 inset, const Gradient & gradient) {
         cairo_t * cairo = b.Cairo();
         const f64 left = 8 + inset, right = 55 - inset, top = 6 + inset, bottom = 59 - inset * 1.3,
                   shoulder = 30;
@@ -120,10 +120,10 @@ static void PaintShield(const Brush & b, const Gradient & face, const Gradient &
         cairo_pattern_destroy(pattern);
     };
     b.FillGlow({31.5, 34}, 31, Fade(BLACK, 0.6));
-    shield(0, OUTLINE);
-    shield(1.5, rim);
-    shield(4, OUTLINE);
-    shield(5, face);
+    paintLayer(0, OUTLINE);
+    paintLayer(1.5, rim);
+    paintLayer(4, OUTLINE);
+    paintLayer(5, face);
 }
 
 static void PaintMessage(const Brush & b, u32 cell) {

@@ -5,7 +5,7 @@
 #include "sandbox/content/sounds/sounds.h"
 #include <algorithm>
 
-static Wave NoiseBurst(f32 hertz, f32 width, f32 seconds, u32 seed) {
+static Wave MakeNoiseBurst(f32 hertz, f32 width, f32 seconds, u32 seed) {
     Wave burst = WaveNoise(seconds, seed);
     WaveBandPass(&burst, hertz, width);
     WaveDecay(&burst, seconds);
@@ -13,21 +13,21 @@ static Wave NoiseBurst(f32 hertz, f32 width, f32 seconds, u32 seed) {
     WaveNormalize(&burst, 1);
     return burst;
 }
-static Wave Thud(f32 hertz, f32 seconds) { return WaveGlide(hertz * 2, hertz, seconds); }
+static Wave MakeThud(f32 hertz, f32 seconds) { return WaveGlide(hertz * 2, hertz, seconds); }
 
 // Noise that sweeps in pitch, for something that passes by.
-static Wave NoiseSweep(f32 from, f32 to, f32 seconds, u32 seed) {
+static Wave MakeNoiseSweep(f32 fromHertz, f32 toHertz, f32 seconds, u32 seed) {
     constexpr u32 PIECES = 12;
-    Wave rush(WaveSamples(seconds));
+    Wave sweep(WaveSamples(seconds));
     for (u32 i = 0; i < PIECES; ++i) {
         const f32 progress = (static_cast<f32>(i) + 0.5f) / PIECES, length = seconds * 2.5f / PIECES;
         Wave piece = WaveNoise(length, seed + i);
-        WaveBandPass(&piece, from + (to - from) * progress, 0.5f);
+        WaveBandPass(&piece, fromHertz + (toHertz - fromHertz) * progress, 0.5f);
         WaveNormalize(&piece, 4 * progress * (1 - progress));
         WaveFade(&piece, length / 2, length / 2);
-        WaveAdd(&rush, piece, std::min(seconds * progress, seconds - length));
+        WaveAdd(&sweep, piece, std::min(seconds * progress, seconds - length));
     }
-    return rush;
+    return sweep;
 }
 
 static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
@@ -38,62 +38,63 @@ static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
     };
     switch (kind) {
     case HIT_FLESH:
-        add(Thud(62 * pitch, 0.14f), 1), add(NoiseBurst(480 * pitch, 1.5f, 0.10f, seed), 0.55f);
+        add(MakeThud(62 * pitch, 0.14f), 1), add(MakeNoiseBurst(480 * pitch, 1.5f, 0.10f, seed), 0.55f);
         break;
     case HIT_LEATHER:
-        add(Thud(78 * pitch, 0.12f), 0.9f), add(NoiseBurst(950 * pitch, 1.2f, 0.07f, seed), 0.6f);
+        add(MakeThud(78 * pitch, 0.12f), 0.9f), add(MakeNoiseBurst(950 * pitch, 1.2f, 0.07f, seed), 0.6f);
         break;
     case HIT_METAL:
         add(WaveStruck({710 * pitch, 1660 * pitch, 2480 * pitch, 3910 * pitch}, 0.45f), 0.45f);
-        add(Thud(90 * pitch, 0.10f), 0.6f), add(NoiseBurst(3200, 0.9f, 0.04f, seed), 0.4f);
+        add(MakeThud(90 * pitch, 0.10f), 0.6f), add(MakeNoiseBurst(3200, 0.9f, 0.04f, seed), 0.4f);
         break;
     case HIT_WOOD:
-        add(WaveStruck({240 * pitch, 610 * pitch}, 0.12f), 0.9f), add(NoiseBurst(1200, 1, 0.04f, seed), 0.5f);
+        add(WaveStruck({240 * pitch, 610 * pitch}, 0.12f), 0.9f),
+            add(MakeNoiseBurst(1200, 1, 0.04f, seed), 0.5f);
         break;
     case HIT_STONE:
         add(WaveStruck({1150 * pitch, 2730 * pitch}, 0.06f), 0.4f),
-            add(NoiseBurst(1700 * pitch, 1.2f, 0.10f, seed), 0.8f), add(Thud(85, 0.1f), 0.6f);
+            add(MakeNoiseBurst(1700 * pitch, 1.2f, 0.10f, seed), 0.8f), add(MakeThud(85, 0.1f), 0.6f);
         break;
     case HIT_BLADE:
         add(WaveStruck({2350 * pitch, 3810 * pitch, 5230 * pitch}, 0.30f), 0.25f),
-            add(NoiseBurst(4200, 0.8f, 0.08f, seed), 0.5f);
+            add(MakeNoiseBurst(4200, 0.8f, 0.08f, seed), 0.5f);
         break;
-    case HIT_SWING: add(NoiseSweep(500 * pitch, 1500 * pitch, 0.26f, seed), 1); break;
+    case HIT_SWING: add(MakeNoiseSweep(500 * pitch, 1500 * pitch, 0.26f, seed), 1); break;
     case HIT_ARROW:
-        add(NoiseSweep(2400, 1300, 0.12f, seed), 0.35f), add(Thud(120 * pitch, 0.08f), 0.9f, 0.09f),
+        add(MakeNoiseSweep(2400, 1300, 0.12f, seed), 0.35f), add(MakeThud(120 * pitch, 0.08f), 0.9f, 0.09f),
             add(WaveStruck({330 * pitch, 470 * pitch}, 0.18f), 0.3f, 0.09f);
         break;
     case HIT_FIRE:
-        add(NoiseSweep(300, 900 * pitch, 0.5f, seed), 0.9f),
-            add(NoiseBurst(220, 1.6f, 0.6f, seed + 9), 0.8f, 0.06f);
+        add(MakeNoiseSweep(300, 900 * pitch, 0.5f, seed), 0.9f),
+            add(MakeNoiseBurst(220, 1.6f, 0.6f, seed + 9), 0.8f, 0.06f);
         break;
     case HIT_COLD:
         for (u32 i = 0; i < 7; ++i)
             add(WaveStruck({(2100 + 370 * static_cast<f32>((i * 3) % 7)) * pitch}, 0.22f), 0.22f,
                 0.035f * static_cast<f32>(i));
-        add(NoiseBurst(3600, 1, 0.25f, seed), 0.3f);
+        add(MakeNoiseBurst(3600, 1, 0.25f, seed), 0.3f);
         break;
     case HIT_LIGHTNING:
         for (u32 i = 0; i < 6; ++i)
-            add(NoiseBurst(1500 + 500 * static_cast<f32>(i % 3), 1.4f, 0.06f, seed + i),
+            add(MakeNoiseBurst(1500 + 500 * static_cast<f32>(i % 3), 1.4f, 0.06f, seed + i),
                 0.8f - 0.1f * static_cast<f32>(i), 0.045f * static_cast<f32>(i));
-        add(NoiseBurst(120, 1.5f, 0.5f, seed + 20), 0.9f, 0.02f);
+        add(MakeNoiseBurst(120, 1.5f, 0.5f, seed + 20), 0.9f, 0.02f);
         break;
     case HIT_EARTH:
-        add(Thud(44 * pitch, 0.4f), 1), add(NoiseBurst(300 * pitch, 1.6f, 0.4f, seed), 0.7f);
+        add(MakeThud(44 * pitch, 0.4f), 1), add(MakeNoiseBurst(300 * pitch, 1.6f, 0.4f, seed), 0.7f);
         break;
     case HIT_LIGHT:
         add(WaveBell(660 * pitch, 0.9f), 0.4f), add(WaveBell(990 * pitch, 0.8f), 0.3f, 0.05f),
-            add(NoiseSweep(1200, 3000, 0.4f, seed), 0.2f);
+            add(MakeNoiseSweep(1200, 3000, 0.4f, seed), 0.2f);
         break;
     case HIT_DARK:
-        add(WaveGlide(210 * pitch, 70, 0.6f), 0.8f), add(NoiseSweep(900, 250, 0.5f, seed), 0.5f);
+        add(WaveGlide(210 * pitch, 70, 0.6f), 0.8f), add(MakeNoiseSweep(900, 250, 0.5f, seed), 0.5f);
         break;
     case HIT_CROWD:
         for (u32 i = 0; i < 9; ++i) {
-            const f32 low = 100 + 17 * static_cast<f32>((i * 5) % 9);
-            add(WaveVoice(low, low * 1.3f, 0.7f, {620, 1150 + 40 * static_cast<f32>(i), 2500}, 0.12f,
-                          seed + i),
+            const f32 pitchHertz = 100 + 17 * static_cast<f32>((i * 5) % 9);
+            add(WaveVoice(pitchHertz, pitchHertz * 1.3f, 0.7f, {620, 1150 + 40 * static_cast<f32>(i), 2500},
+                          0.12f, seed + i),
                 0.25f, 0.03f * static_cast<f32>(i));
         }
         WaveLowPass(&sound, 1800);

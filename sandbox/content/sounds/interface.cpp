@@ -4,7 +4,7 @@
 #include "sandbox/content/sounds/sounds.h"
 
 // Plays bells one after the other. All chimes use notes of one scale, so that simultaneous ones are in harmony.
-static Wave Chime(std::initializer_list<f32> hertz, f32 intervalSeconds, f32 seconds) {
+static Wave MakeChime(std::initializer_list<f32> hertz, f32 intervalSeconds, f32 seconds) {
     Wave chime;
     f32 startSeconds = 0;
     for (const f32 frequency : hertz) {
@@ -14,7 +14,7 @@ static Wave Chime(std::initializer_list<f32> hertz, f32 intervalSeconds, f32 sec
     WaveLowPass(&chime, 5000);
     return chime;
 }
-static Wave Plucks(std::initializer_list<f32> hertz, f32 intervalSeconds) {
+static Wave MakePlucks(std::initializer_list<f32> hertz, f32 intervalSeconds) {
     Wave plucks;
     f32 startSeconds = 0;
     for (const f32 frequency : hertz) {
@@ -23,14 +23,14 @@ static Wave Plucks(std::initializer_list<f32> hertz, f32 intervalSeconds) {
     }
     return plucks;
 }
-static Wave Tick(f32 hertz) {  // a fingertip on wood
+static Wave MakeTick(f32 hertz) {  // a fingertip on wood
     Wave tick = WaveStruck({hertz, hertz * 2.7f}, 0.05f), touch = WaveNoise(0.015f, 3);
     WaveBandPass(&touch, hertz * 3, 0.8f);
     WaveDecay(&touch, 0.015f);
     WaveAdd(&tick, touch, 0, 0.35f);
     return tick;
 }
-static Wave Rustle(f32 hertz, f32 seconds, u32 strokes) {  // cloth or paper
+static Wave MakeRustle(f32 hertz, f32 seconds, u32 strokes) {  // cloth or paper
     Wave rustle;
     for (u32 i = 0; i < strokes; ++i) {
         Wave stroke = WaveNoise(seconds, i + 77);
@@ -41,18 +41,18 @@ static Wave Rustle(f32 hertz, f32 seconds, u32 strokes) {  // cloth or paper
     }
     return rustle;
 }
-static Wave Clink(f32 hertz, u32 pieces) {  // coins, buckles or glass
+static Wave MakeClink(f32 hertz, u32 pieces) {  // coins, buckles or glass
     Wave clink;
     for (u32 i = 0; i < pieces; ++i) {
-        const f32 tone = hertz * (1 + 0.17f * static_cast<f32>((i * 2) % 3));
-        WaveAdd(&clink, WaveStruck({tone, tone * 1.48f, tone * 2.31f}, 0.16f), 0.055f * static_cast<f32>(i),
-                1 - 0.12f * static_cast<f32>(i));
+        const f32 toneHertz = hertz * (1 + 0.17f * static_cast<f32>((i * 2) % 3));
+        WaveAdd(&clink, WaveStruck({toneHertz, toneHertz * 1.48f, toneHertz * 2.31f}, 0.16f),
+                0.055f * static_cast<f32>(i), 1 - 0.12f * static_cast<f32>(i));
     }
     return clink;
 }
-static Wave Knock(f32 hertz) {  // a heavy object is put down
+static Wave MakeKnock(f32 hertz) {  // a heavy object is put down
     Wave knock = WaveGlide(hertz * 1.8f, hertz, 0.12f);
-    WaveAdd(&knock, Rustle(900, 0.07f, 1), 0.01f, 0.4f);
+    WaveAdd(&knock, MakeRustle(900, 0.07f, 1), 0.01f, 0.4f);
     return knock;
 }
 
@@ -68,40 +68,40 @@ void WriteInterface() {
     constexpr f32 D5 = 587.3f, E5 = 659.3f, F5 = 698.5f, A5 = 880, C6 = 1046.5f, D6 = 1174.7f, A4 = 440,
                   D4 = 293.7f;
     // Buttons and cards.
-    WriteSound(0.22f, {UI_SOUND_PRESS, 175330, 175322}, Tick(620));
-    WriteSound(0.20f, {UI_SOUND_PAGE_CHANGE}, Plucks({A4, D5}, 0.06f));
-    WriteSound(0.18f, {UI_SOUND_SELECT}, Tick(840));
-    WriteSound(0.08f, {UI_SOUND_CARD_HOVER}, Tick(1100));
-    WriteSound(0.14f, {UI_SOUND_CARD_APPEARS}, Rustle(1800, 0.13f, 1));
+    WriteSound(0.22f, {UI_SOUND_PRESS, 175330, 175322}, MakeTick(620));
+    WriteSound(0.20f, {UI_SOUND_PAGE_CHANGE}, MakePlucks({A4, D5}, 0.06f));
+    WriteSound(0.18f, {UI_SOUND_SELECT}, MakeTick(840));
+    WriteSound(0.08f, {UI_SOUND_CARD_HOVER}, MakeTick(1100));
+    WriteSound(0.14f, {UI_SOUND_CARD_APPEARS}, MakeRustle(1800, 0.13f, 1));
     // Events in the world.
-    WriteSound(0.24f, {96693}, Chime({D5, A5, D6}, 0.14f, 1.8f));  // the world is entered
-    WriteSound(0.22f, {63533}, Chime({A5, A5}, 0.12f, 0.5f));      // a ping on the compass
-    WriteSound(0.22f, {50467}, Plucks({D4, A4}, 0.05f));           // a flag is placed
+    WriteSound(0.24f, {96693}, MakeChime({D5, A5, D6}, 0.14f, 1.8f));  // the world is entered
+    WriteSound(0.22f, {63533}, MakeChime({A5, A5}, 0.12f, 0.5f));      // a ping on the compass
+    WriteSound(0.22f, {50467}, MakePlucks({D4, A4}, 0.05f));           // a flag is placed
     WriteSound(0.24f, {122702},
-               Chime({A5, C6, E5 * 2}, 0.10f, 1.1f));  // a quest objective has a new location
-    WriteSound(0.30f, {265625}, Plucks({D4, D4 * 0.8909f, D4 * 0.749f}, 0.35f));  // a character dies
-    WriteSound(0.24f, {SOUND_RISES}, Chime({D5, F5, A5, D6}, 0.09f, 1.2f));  // a character is resurrected
-    WriteSound(0.20f, {134899}, Chime({D5, A5}, 0.15f, 0.7f));               // trade request
-    WriteSound(0.20f, {134907}, Plucks({D5, A4}, 0.12f));                    // trade cancelled
-    WriteSound(0.20f, {134909}, Chime({D5, F5, C6}, 0.08f, 0.7f));           // trade completed
-    WriteSound(0.24f, {122703}, Chime({D4, A4, D5, A5}, 0.11f, 1.2f));       // guild joined
-    WriteSound(0.16f, {175323}, Chime({A5, D6}, 0.10f, 0.6f));               // notification
-    WriteSound(0.16f, {230194}, Plucks({D4 * 1.06f, D4}, 0.07f));            // action not possible
+               MakeChime({A5, C6, E5 * 2}, 0.10f, 1.1f));  // a quest objective has a new location
+    WriteSound(0.30f, {265625}, MakePlucks({D4, D4 * 0.8909f, D4 * 0.749f}, 0.35f));  // a character dies
+    WriteSound(0.24f, {SOUND_RISES}, MakeChime({D5, F5, A5, D6}, 0.09f, 1.2f));  // a character is resurrected
+    WriteSound(0.20f, {134899}, MakeChime({D5, A5}, 0.15f, 0.7f));               // trade request
+    WriteSound(0.20f, {134907}, MakePlucks({D5, A4}, 0.12f));                    // trade cancelled
+    WriteSound(0.20f, {134909}, MakeChime({D5, F5, C6}, 0.08f, 0.7f));           // trade completed
+    WriteSound(0.24f, {122703}, MakeChime({D4, A4, D5, A5}, 0.11f, 1.2f));       // guild joined
+    WriteSound(0.16f, {175323}, MakeChime({A5, D6}, 0.10f, 0.6f));               // notification
+    WriteSound(0.16f, {230194}, MakePlucks({D4 * 1.06f, D4}, 0.07f));            // action not possible
     // Items that are dropped, picked up, equipped or used.
-    WriteSound(0.26f, {91602, 91603, 91608, 91625}, Clink(1900, 2));
-    WriteSound(0.24f, {SOUND_THUD, 91613}, Knock(140));
-    WriteSound(0.22f, {91617, 91618}, Rustle(1300, 0.12f, 2));
-    WriteSound(0.24f, {SOUND_KNOCK, 91627}, Knock(210));
-    WriteSound(0.18f, {91604, 91605}, Rustle(2400, 0.10f, 2));
-    WriteSound(0.20f, {91619, 91620, 91614, 91632}, Clink(2900, 2));
-    WriteSound(0.22f, {91606, 91611}, Clink(3400, 5));  // gold
-    WriteSound(0.22f, {91607, 91616}, Knock(260));
+    WriteSound(0.26f, {91602, 91603, 91608, 91625}, MakeClink(1900, 2));
+    WriteSound(0.24f, {SOUND_THUD, 91613}, MakeKnock(140));
+    WriteSound(0.22f, {91617, 91618}, MakeRustle(1300, 0.12f, 2));
+    WriteSound(0.24f, {SOUND_KNOCK, 91627}, MakeKnock(210));
+    WriteSound(0.18f, {91604, 91605}, MakeRustle(2400, 0.10f, 2));
+    WriteSound(0.20f, {91619, 91620, 91614, 91632}, MakeClink(2900, 2));
+    WriteSound(0.22f, {91606, 91611}, MakeClink(3400, 5));  // gold
+    WriteSound(0.22f, {91607, 91616}, MakeKnock(260));
     // Merchants: bought, crafted, sold, customised.
-    WriteSound(0.22f, {144759, 144761}, Clink(3100, 6));
-    WriteSound(0.24f, {144760}, Clink(1500, 3));
-    WriteSound(0.20f, {144762}, Chime({F5, C6}, 0.08f, 0.6f));
+    WriteSound(0.22f, {144759, 144761}, MakeClink(3100, 6));
+    WriteSound(0.24f, {144760}, MakeClink(1500, 3));
+    WriteSound(0.20f, {144762}, MakeChime({F5, C6}, 0.08f, 0.6f));
     // Books.
-    WriteSound(0.18f, {332789}, Rustle(2600, 0.22f, 1));
-    WriteSound(0.14f, {332785}, Rustle(1500, 0.16f, 1));
-    WriteSound(0.18f, {332791}, Rustle(2300, 0.09f, 6));
+    WriteSound(0.18f, {332789}, MakeRustle(2600, 0.22f, 1));
+    WriteSound(0.14f, {332785}, MakeRustle(1500, 0.16f, 1));
+    WriteSound(0.18f, {332791}, MakeRustle(2300, 0.09f, 6));
 }

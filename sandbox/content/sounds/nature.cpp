@@ -7,7 +7,7 @@
 static constexpr f32 TWO_PI = 6.2831853f;
 
 // Noise with waves of varying volume. A whole number of waves fits into the duration, so that the loop has no jump.
-static Wave SurgingNoise(f32 seconds, f32 waves, f32 hertz, f32 width, f32 depth, u32 seed) {
+static Wave MakeSurgingNoise(f32 seconds, f32 waves, f32 hertz, f32 width, f32 depth, u32 seed) {
     Wave wave = WaveNoise(seconds, seed);
     WaveBandPass(&wave, hertz, width);
     for (usize i = 0; i < wave.size(); ++i) {
@@ -30,26 +30,26 @@ static void WriteLoop(NatureSound sound, f32 volume, const Wave & left, const Wa
     SoundWriteLoop(SOUND_NATURE + sound, mix);
 }
 
-static Wave Sea(u32 seed) {
-    Wave sea = SurgingNoise(18, 4, 260, 1.6f, 0.75f, seed),
-         foam = SurgingNoise(18, 4, 2600, 1.2f, 0.95f, seed);
+static Wave MakeSea(u32 seed) {
+    Wave sea = MakeSurgingNoise(18, 4, 260, 1.6f, 0.75f, seed),
+         foam = MakeSurgingNoise(18, 4, 2600, 1.2f, 0.95f, seed);
     WaveAdd(&sea, foam, 0, 0.16f);
     return sea;
 }
-static Wave Wind(u32 seed) {
-    Wave wind = SurgingNoise(18, 2, 240, 1.1f, 0.7f, seed),
-         leaves = SurgingNoise(18, 4, 3400, 0.9f, 0.9f, seed + 1);
-    WaveAdd(&wind, SurgingNoise(18, 3, 520, 0.35f, 0.95f, seed + 2), 0, 0.18f);
+static Wave MakeWind(u32 seed) {
+    Wave wind = MakeSurgingNoise(18, 2, 240, 1.1f, 0.7f, seed),
+         leaves = MakeSurgingNoise(18, 4, 3400, 0.9f, 0.9f, seed + 1);
+    WaveAdd(&wind, MakeSurgingNoise(18, 3, 520, 0.35f, 0.95f, seed + 2), 0, 0.18f);
     WaveAdd(&wind, leaves, 0, 0.07f);
     return wind;
 }
-static Wave Surf(u32 seed) {
-    Wave surf = SurgingNoise(16, 4, 900, 1.8f, 0.95f, seed);
-    WaveAdd(&surf, SurgingNoise(16, 8, 3800, 1, 0.98f, seed + 1), 0, 0.25f);
+static Wave MakeSurf(u32 seed) {
+    Wave surf = MakeSurgingNoise(16, 4, 900, 1.8f, 0.95f, seed);
+    WaveAdd(&surf, MakeSurgingNoise(16, 8, 3800, 1, 0.98f, seed + 1), 0, 0.25f);
     return surf;
 }
-static Wave Fire(u32 seed) {
-    Wave fire = SurgingNoise(12, 6, 180, 1.5f, 0.5f, seed);
+static Wave MakeFire(u32 seed) {
+    Wave fire = MakeSurgingNoise(12, 6, 180, 1.5f, 0.5f, seed);
     Wave randomness = WaveNoise(12, seed + 5);
     for (usize i = 0; i + 20000 < randomness.size(); i += 1900) {  // crackles at irregular intervals
         if (std::abs(randomness[i]) < 0.45f) continue;
@@ -62,7 +62,7 @@ static Wave Fire(u32 seed) {
     return fire;
 }
 // Distant chatter without intelligible words.
-static Wave Crowd(u32 seed) {
+static Wave MakeCrowd(u32 seed) {
     Wave crowd(WaveSamples(16));
     const Wave randomness = WaveNoise(1, seed);
     for (u32 i = 0; i < 90; ++i) {
@@ -78,12 +78,12 @@ static Wave Crowd(u32 seed) {
     WaveNormalize(&crowd, 1);
     return crowd;
 }
-static Wave Crickets(f32 hertz, f32 pace) {
+static Wave MakeCrickets(f32 hertz, f32 chirpsPerSecond) {
     Wave crickets(WaveSamples(14));
     for (usize i = 0; i < crickets.size(); ++i) {
         const f32 time = static_cast<f32>(i) / WAVE_RATE;
-        const f32 song = std::max(std::sin(TWO_PI * time * pace / 6), 0.0f),
-                  pulse = std::max(std::sin(TWO_PI * time * pace * 4), 0.0f);
+        const f32 song = std::max(std::sin(TWO_PI * time * chirpsPerSecond / 6), 0.0f),
+                  pulse = std::max(std::sin(TWO_PI * time * chirpsPerSecond * 4), 0.0f);
         crickets[i] = std::sin(TWO_PI * hertz * time) * song * song * pulse * pulse;
     }
     return crickets;
@@ -97,7 +97,7 @@ static void WriteVariants(NatureSound sound, f32 volume, Wave (*make)(f32 variat
     }
 }
 
-static Wave Gull(f32 variation) {
+static Wave MakeGull(f32 variation) {
     Wave gull;
     for (u32 i = 0; i < 3 + static_cast<u32>(variation * 2); ++i) {
         const f32 pitch = 780 + 120 * variation - 30 * static_cast<f32>(i);
@@ -107,7 +107,7 @@ static Wave Gull(f32 variation) {
     WaveLowPass(&gull, 3200);
     return gull;
 }
-static Wave Bird(f32 variation) {
+static Wave MakeBird(f32 variation) {
     Wave bird;
     for (u32 i = 0; i < 4; ++i) {
         const f32 pitch = 2600 + 700 * variation + 240 * static_cast<f32>((i * 2) % 3);
@@ -117,13 +117,13 @@ static Wave Bird(f32 variation) {
     }
     return bird;
 }
-static Wave Creak(f32 variation) {  // a boat's ropes and planks
+static Wave MakeCreak(f32 variation) {  // a boat's ropes and planks
     Wave creak = WaveVoice(64 + 20 * variation, 92 + 10 * variation, 0.7f + 0.3f * variation,
                            {420, 1150, 2200}, 0.25f, 3);
     WaveLowPass(&creak, 1500);
     return creak;
 }
-static Wave Hammer(f32 variation) {
+static Wave MakeHammer(f32 variation) {
     Wave hammer;
     for (u32 i = 0; i < 3; ++i)
         WaveAdd(&hammer, WaveStruck({1240 + 30 * variation, 2710, 4390, 5980}, 0.5f),
@@ -131,7 +131,7 @@ static Wave Hammer(f32 variation) {
     WaveLowPass(&hammer, 4200);
     return hammer;
 }
-static Wave Frog(f32 variation) {
+static Wave MakeFrog(f32 variation) {
     Wave frog;
     for (u32 i = 0; i < 2 + static_cast<u32>(variation * 2); ++i)
         WaveAdd(&frog,
@@ -139,23 +139,23 @@ static Wave Frog(f32 variation) {
                 0.3f * static_cast<f32>(i));
     return frog;
 }
-static Wave HarbourBell(f32 variation) {
+static Wave MakeHarbourBell(f32 variation) {
     Wave bell = WaveBell(392, 3.2f);
     WaveAdd(&bell, WaveBell(392, 3.2f), 1.1f + variation * 0.2f, 0.6f);
     return bell;
 }
 
 void WriteNature() {
-    WriteLoop(NATURE_SEA, 0.30f, Sea(21), Sea(24));
-    WriteLoop(NATURE_WIND, 0.28f, Wind(31), Wind(37));
-    WriteLoop(NATURE_SURF, 0.34f, Surf(41), Surf(44));
-    WriteLoop(NATURE_FIRE, 0.34f, Fire(51), Fire(52));
-    WriteLoop(NATURE_CROWD, 0.26f, Crowd(61), Crowd(62));
-    WriteLoop(NATURE_CRICKETS, 0.09f, Crickets(4150, 6), Crickets(3870, 6.857143f));
-    WriteVariants(NATURE_GULL, 0.30f, Gull);
-    WriteVariants(NATURE_BIRD, 0.22f, Bird);
-    WriteVariants(NATURE_CREAK, 0.28f, Creak);
-    WriteVariants(NATURE_HAMMER, 0.34f, Hammer);
-    WriteVariants(NATURE_FROG, 0.24f, Frog);
-    WriteVariants(NATURE_BELL, 0.22f, HarbourBell);
+    WriteLoop(NATURE_SEA, 0.30f, MakeSea(21), MakeSea(24));
+    WriteLoop(NATURE_WIND, 0.28f, MakeWind(31), MakeWind(37));
+    WriteLoop(NATURE_SURF, 0.34f, MakeSurf(41), MakeSurf(44));
+    WriteLoop(NATURE_FIRE, 0.34f, MakeFire(51), MakeFire(52));
+    WriteLoop(NATURE_CROWD, 0.26f, MakeCrowd(61), MakeCrowd(62));
+    WriteLoop(NATURE_CRICKETS, 0.09f, MakeCrickets(4150, 6), MakeCrickets(3870, 6.857143f));
+    WriteVariants(NATURE_GULL, 0.30f, MakeGull);
+    WriteVariants(NATURE_BIRD, 0.22f, MakeBird);
+    WriteVariants(NATURE_CREAK, 0.28f, MakeCreak);
+    WriteVariants(NATURE_HAMMER, 0.34f, MakeHammer);
+    WriteVariants(NATURE_FROG, 0.24f, MakeFrog);
+    WriteVariants(NATURE_BELL, 0.22f, MakeHarbourBell);
 }

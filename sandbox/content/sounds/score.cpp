@@ -31,8 +31,8 @@ void Score::PlayLine(const Instrument & instrument, const char * notes, f32 volu
         const i32 semitone = ReadPitchClass(&name);
         // Accents the first beat of a bar.
         const bool isDownbeat = std::fmod(positionBeats, static_cast<f32>(beatsPerBar)) < 0.01f;
-        mix->Add(instrument(PitchToHertz(semitone, *name - '0'), beats * beat), positionBeats * beat,
-                 volume * (isDownbeat ? 1.0f : 0.85f), pan);
+        mix->Add(instrument(PitchToHertz(semitone, *name - '0'), beats * beatSeconds),
+                 positionBeats * beatSeconds, volume * (isDownbeat ? 1.0f : 0.85f), pan);
     }
 }
 
@@ -57,7 +57,7 @@ void Score::PlayChords(const Instrument & instrument, const char * chords, const
                        f32 pan, f32 noteSeconds) const {
     std::istringstream words(chords);
     const usize count = std::strlen(steps);
-    const f32 barSeconds = beat * static_cast<f32>(beatsPerBar);
+    const f32 barSeconds = beatSeconds * static_cast<f32>(beatsPerBar);
     u32 barIndex = 0;
     for (std::string word; words >> word; ++barIndex) {
         const Chord chord(word);
@@ -76,7 +76,7 @@ void Score::PlayChords(const Instrument & instrument, const char * chords, const
 
 void Score::HoldChords(const Instrument & instrument, const char * chords, f32 volume) const {
     std::istringstream words(chords);
-    const f32 barSeconds = beat * static_cast<f32>(beatsPerBar);
+    const f32 barSeconds = beatSeconds * static_cast<f32>(beatsPerBar);
     u32 barIndex = 0;
     for (std::string word; words >> word; ++barIndex) {
         const Chord chord(word);

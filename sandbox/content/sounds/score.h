@@ -11,7 +11,7 @@ struct Score {
     using Instrument = std::function<Wave(f32 hertz, f32 seconds)>;
 
     Mix * mix;
-    f32 beat;  // seconds
+    f32 beatSeconds;
     u32 beatsPerBar;
 
     void PlayLine(const Instrument & instrument, const char * notes, f32 volume, f32 pan,

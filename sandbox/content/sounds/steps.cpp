@@ -10,10 +10,10 @@ struct Ground {
     f32 thudVolume;      // volume of the body's weight
     f32 resonanceHertz;  // resonance of hollow or stiff ground, hertz; 0: none
     f32 noiseVolume;     // volume of the sole's friction
-    f32 hertz;           // centre frequency of the friction noise
-    f32 width;
-    u32 grains;  // number of separate grains, such as gravel
-    f32 length;
+    f32 noiseHertz;      // centre frequency of the friction noise
+    f32 noiseWidth;      // relative bandwidth of the friction noise
+    u32 grains;          // number of separate grains, such as gravel
+    f32 seconds;
 };
 constexpr Ground STONE = {0.45f, 340, 0.34f, 1700, 1.0f, 0, 0.07f};
 // By type of ground. Ids begin at 1, and grass is the default.
@@ -43,17 +43,17 @@ static Wave MakeContact(const Ground & ground, f32 weight, u32 seed) {
             WaveStruck({ground.resonanceHertz * (0.92f + 0.16f * random(1)), ground.resonanceHertz * 2.3f},
                        0.09f),
             0, 0.20f * weight);
-    Wave sole = WaveNoise(ground.length, seed);
-    WaveBandPass(&sole, ground.hertz * (0.85f + 0.3f * random(2)), ground.width);
-    WaveFade(&sole, 0.004f, ground.length * 0.9f);
+    Wave sole = WaveNoise(ground.seconds, seed);
+    WaveBandPass(&sole, ground.noiseHertz * (0.85f + 0.3f * random(2)), ground.noiseWidth);
+    WaveFade(&sole, 0.004f, ground.seconds * 0.9f);
     WaveNormalize(&sole, 1);
     WaveAdd(&contact, sole, 0, ground.noiseVolume * weight * (ground.grains ? 0.5f : 1));
     for (u32 i = 0; i < ground.grains; ++i) {
         Wave grain = WaveNoise(0.012f + 0.01f * random(i + 3), seed * 31 + i);
-        WaveBandPass(&grain, ground.hertz * (0.7f + 0.9f * random(i + 40)), 0.7f);
+        WaveBandPass(&grain, ground.noiseHertz * (0.7f + 0.9f * random(i + 40)), 0.7f);
         WaveFade(&grain, 0.002f, 0.01f);
         WaveNormalize(&grain, 1);
-        WaveAdd(&contact, grain, ground.length * random(i + 80),
+        WaveAdd(&contact, grain, ground.seconds * random(i + 80),
                 ground.noiseVolume * weight * 0.6f * random(i + 120));
     }
     return contact;

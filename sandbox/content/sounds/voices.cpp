@@ -7,26 +7,26 @@
 constexpr u32 PAIN_LEVELS = 4;
 
 struct VoiceParams {
-    f32 pitch;
+    f32 pitchHertz;
     f32 formants[3];
     f32 breath;
-    f32 length;
+    f32 seconds;
     f32 cutoffHertz;  // cutoff of the low-pass filter, hertz
     f32 volume;
 };
 
 static Wave MakePainSound(const VoiceParams & voice, u32 painLevel, u32 seed) {
     const f32 strength = static_cast<f32>(painLevel) / PAIN_LEVELS,
-              length = voice.length * (0.7f + 0.6f * strength);
-    const f32 from = voice.pitch * (1.12f + 0.3f * strength), to = voice.pitch * 0.82f;
-    Wave cry = WaveVoice(from, to, length, voice.formants, voice.breath, seed);
+              seconds = voice.seconds * (0.7f + 0.6f * strength);
+    const f32 fromHertz = voice.pitchHertz * (1.12f + 0.3f * strength), toHertz = voice.pitchHertz * 0.82f;
+    Wave cry = WaveVoice(fromHertz, toHertz, seconds, voice.formants, voice.breath, seed);
     WaveLowPass(&cry, voice.cutoffHertz);
     WaveNormalize(&cry, voice.volume * (0.7f + 0.3f * strength));
     return cry;
 }
 
 // Speaks a syllable per vowel, with a pause for each blank. Instead of a real language, consonants are noise.
-static Wave MakeSpeech(const char * vowels, f32 pitch) {
+static Wave MakeSpeech(const char * vowels, f32 pitchHertz) {
     static constexpr struct {
         char letter;
         f32 formants[3];
@@ -35,29 +35,29 @@ static Wave MakeSpeech(const char * vowels, f32 pitch) {
                   {'i', {300, 2200, 2950}},
                   {'o', {570, 840, 2410}},
                   {'u', {320, 870, 2240}}};
-    constexpr f32 SYLLABLE = 0.19f, PAUSE = 0.11f;
+    constexpr f32 SYLLABLE_SECONDS = 0.19f, PAUSE_SECONDS = 0.11f;
     Wave line;
     f32 seconds = 0;
     u32 syllable = 0;
     for (const char * c = vowels; *c; ++c) {
         if (*c == ' ') {
-            seconds += PAUSE;
+            seconds += PAUSE_SECONDS;
             continue;
         }
         const auto & vowel = *std::find_if(std::begin(VOWELS), std::end(VOWELS) - 1,
                                            [&](const auto & each) { return each.letter == *c; });
-        const f32 syllablePitch =
-                      pitch * (1.08f - 0.14f * seconds / 3 + 0.05f * static_cast<f32>((syllable * 3) % 4)),
-                  length = SYLLABLE + 0.03f * static_cast<f32>(syllable % 3);
+        const f32 syllablePitch = pitchHertz * (1.08f - 0.14f * seconds / 3 +
+                                                0.05f * static_cast<f32>((syllable * 3) % 4)),
+                  syllableSeconds = SYLLABLE_SECONDS + 0.03f * static_cast<f32>(syllable % 3);
         Wave consonant = WaveNoise(0.05f, ++syllable + 60);
         WaveBandPass(&consonant, 2200 + 600 * static_cast<f32>(syllable % 4), 0.9f);
         WaveFade(&consonant, 0.02f, 0.03f);
         WaveAdd(&line, consonant, seconds, 0.25f);
-        WaveAdd(
-            &line,
-            WaveVoice(syllablePitch, syllablePitch * 0.94f, length + 0.05f, vowel.formants, 0.06f, syllable),
-            seconds + 0.025f);
-        seconds += length;
+        WaveAdd(&line,
+                WaveVoice(syllablePitch, syllablePitch * 0.94f, syllableSeconds + 0.05f, vowel.formants,
+                          0.06f, syllable),
+                seconds + 0.025f);
+        seconds += syllableSeconds;
     }
     WaveLowPass(&line, 3800);
     WaveNormalize(&line, 0.42f);

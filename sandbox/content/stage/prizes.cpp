@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr Color BRONZE = {0.80f, 0.46f, 0.24f}, SILVER = {0.95f, 0.97f, 1.0f}, RICH = {1.15f, 0.80f, 0.34f};
+constexpr Color BRONZE = {0.80f, 0.46f, 0.24f}, SILVER = {0.95f, 0.97f, 1.0f},
+                BRIGHT_GOLD = {1.15f, 0.80f, 0.34f};
 
 enum PrizeId : u32 {  // sequences of medal models; each shows one of their parts
     PRIZE_SIMPLE = 0x35E6AE29,
@@ -23,7 +24,7 @@ enum PrizeId : u32 {  // sequences of medal models; each shows one of their part
 
 // A coin in a laurel wreath with a bow, 80 units high. A single gem is in the centre, several form a circle.
 Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) {
-    constexpr f32 COIN = 23, WREATH = 31, BOW = -35;
+    constexpr f32 COIN_RADIUS = 23, WREATH_RADIUS = 31, BOW_HEIGHT = -35;
     const f32 gemDistance = gems > 1 ? 12.5f : 0, gemSize = gems > 1 ? 2.8f : 5;
     const auto onCircle = [](f32 radius, f32 turn) {  // turn: 0 to 1, clockwise from the top
         return At(radius * std::sin(turn * 6.2831853f), 0, radius * std::cos(turn * 6.2831853f));
@@ -32,9 +33,9 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
         return onCircle(gemDistance, static_cast<f32>(i) / static_cast<f32>(gems)) + VEC_FRONT * 3;
     };
     SdfModel medal;
-    medal.Add(
-        SdfIntersect(SdfInfiniteCylinder({}, VEC_FRONT, COIN), SdfBox({}, {COIN + 2, 2.2f, COIN + 2}, 0.3f)));
-    medal.Add(SdfTorus({}, VEC_FRONT, COIN - 1.2f, 3), 0.3f);
+    medal.Add(SdfIntersect(SdfInfiniteCylinder({}, VEC_FRONT, COIN_RADIUS),
+                           SdfBox({}, {COIN_RADIUS + 2, 2.2f, COIN_RADIUS + 2}, 0.3f)));
+    medal.Add(SdfTorus({}, VEC_FRONT, COIN_RADIUS - 1.2f, 3), 0.3f);
     for (u32 i = 0; i < points; ++i)
         medal.Add(SdfIntersect(
                       SdfRoundCone({}, onCircle(17, static_cast<f32>(i) / static_cast<f32>(points)), 5, 2.4f),
@@ -45,19 +46,19 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
     constexpr f32 BOTTOM = 0.48f, TOP = 0.07f, SPACING = (BOTTOM - TOP) / LEAVES;
     for (u32 i = 0; i < LEAVES; ++i) {  // the right branch; the left one is mirrored
         const f32 turn = BOTTOM - SPACING * static_cast<f32>(i);
-        const Coord3f root = onCircle(WREATH, turn);
-        medal.Add(SdfRoundCone(root, onCircle(WREATH, turn - SPACING), 0.9f, 0.9f));
-        for (const f32 radius : {WREATH - 4.5f, WREATH + 5.5f})
+        const Coord3f root = onCircle(WREATH_RADIUS, turn);
+        medal.Add(SdfRoundCone(root, onCircle(WREATH_RADIUS, turn - SPACING), 0.9f, 0.9f));
+        for (const f32 radius : {WREATH_RADIUS - 4.5f, WREATH_RADIUS + 5.5f})
             medal.Add(SdfRoundCone(Mix(root, onCircle(radius, turn - 1.1f * SPACING), 0.45f),
                                    onCircle(radius, turn - 1.5f * SPACING), 2.1f, 0.4f),
                       0.3f);
     }
-    medal.Add(SdfSphere(At(0, 0, BOW), 3.4f));
-    medal.Add(SdfEllipsoid(At(8.5f, 0, BOW - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
-    medal.Add(SdfRoundCone(At(1, 0, BOW - 2), At(9, 0, BOW - 13), 1.8f, 2.8f), 0.5f);
+    medal.Add(SdfSphere(At(0, 0, BOW_HEIGHT), 3.4f));
+    medal.Add(SdfEllipsoid(At(8.5f, 0, BOW_HEIGHT - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
+    medal.Add(SdfRoundCone(At(1, 0, BOW_HEIGHT - 2), At(9, 0, BOW_HEIGHT - 13), 1.8f, 2.8f), 0.5f);
     return MeshMakeRigid(medal, {{-1, -7, -42}, {42, 7, 54}},
                          {0.9f, 800, 256, 256, true, [=](const SurfacePoint & s) {
-                              if (-s.position.z < BOW + 4.2f && s.position.x < 17) {
+                              if (-s.position.z < BOW_HEIGHT + 4.2f && s.position.x < 17) {
                                   const Color cloth = Cloth(s, ribbon);
                                   return LayerColors{cloth, cloth * 0.15f};
                               }
@@ -69,7 +70,7 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
                                       return LayerColors{Color{0.38f, 0.05f, 0.10f} * shine,
                                                          Color{0.20f, 0.03f, 0.05f} * shine};
                                   }
-                              const bool isField = std::hypot(s.position.x, s.position.z) < COIN - 4 &&
+                              const bool isField = std::hypot(s.position.x, s.position.z) < COIN_RADIUS - 4 &&
                                                    std::fabs(s.position.y) < 2.6f;
                               return LayerColors{Metal(s, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
                           }});
@@ -148,10 +149,11 @@ void WritePrize(const Prize & prize) {
 void PrizesWrite() {
     Mesh bronze, silver, gold, laurel, gemmed;
     constexpr Color RED = {0.55f, 0.10f, 0.10f}, BLUE = {0.14f, 0.26f, 0.55f}, GREEN = {0.16f, 0.40f, 0.18f};
-    ModelMakeParallel(
-        {[&] { bronze = MakeMedal(BRONZE, GREEN, 5, 1); }, [&] { silver = MakeMedal(SILVER, BLUE, 8, 1); },
-         [&] { gold = MakeMedal(RICH, RED, 12, 3); }, [&] { laurel = MakeMedal(RICH, GREEN, 8, 1); },
-         [&] { gemmed = MakeMedal(SILVER, RED, 6, 5); }});
+    ModelMakeParallel({[&] { bronze = MakeMedal(BRONZE, GREEN, 5, 1); },
+                       [&] { silver = MakeMedal(SILVER, BLUE, 8, 1); },
+                       [&] { gold = MakeMedal(BRIGHT_GOLD, RED, 12, 3); },
+                       [&] { laurel = MakeMedal(BRIGHT_GOLD, GREEN, 8, 1); },
+                       [&] { gemmed = MakeMedal(SILVER, RED, 6, 5); }});
     WritePrize({301094, {laurel}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     WritePrize({301107, {gemmed}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     const std::vector<Mesh> medals = {bronze, silver, gold};
@@ -181,13 +183,13 @@ void BackdropsWrite() {
                 512, 512,
                 [=](f32 u, f32 v) {
                     constexpr f32 STRENGTH = 0.34f, BACKGROUND = 0.05f;
-                    const f32 x = u * 2 - 1, y = v * 2 - 1, r = std::hypot(x, y), turn = std::atan2(x, y),
-                              wave = std::fabs(std::sin(turn * static_cast<f32>(count) / 2));
+                    const f32 x = u * 2 - 1, y = v * 2 - 1, r = std::hypot(x, y), angle = std::atan2(x, y),
+                              wave = std::fabs(std::sin(angle * static_cast<f32>(count) / 2));
                     const auto line = [](f32 distance) {
                         return SmoothStep(0.009f, 0.002f, std::fabs(distance));
                     };
                     const f32 petal = line(r - 0.60f - 0.20f * std::pow(wave, backdrop % 2 ? 0.6f : 1.8f)),
-                              inner = line(r - 0.42f - 0.09f * std::sin(turn * static_cast<f32>(count))),
+                              inner = line(r - 0.42f - 0.09f * std::sin(angle * static_cast<f32>(count))),
                               circles = std::max(line(r - 0.90f), 0.6f * line(r - 0.94f));
                     return Color{0.74f, 0.60f, 0.40f,
                                  std::max(STRENGTH * std::max({petal, 0.7f * inner, circles}),
@@ -232,16 +234,16 @@ void RollerWrite() {
         roller.Add(SdfEllipsoid({side * 15.1f, 0, 0}, {0.5f, 1.4f, 1.4f}), 0.2f);
     }
     ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
-    Mesh mesh =
-        MeshMakeRigid(roller, {{-1, -4, -4}, {17, 4, 4}},
-                      {0.4f, 180, 128, 64, true, [](const SurfacePoint & s) {
-                           const f32 x = std::fabs(s.position.x);
-                           if (x > 14.4f) return LayerColors{Metal(s, GOLD)};
-                           const f32 turn = std::atan2(s.position.y, s.position.z);
-                           return LayerColors{Color{0.80f, 0.70f, 0.50f} *
-                                              (Light(s) * (0.84f + 0.24f * Grain(s.position * 0.9f)) *
-                                               (0.8f + 0.2f * SmoothStep(0.05f, 0.3f, std::fabs(turn - 1))))};
-                       }});
+    Mesh mesh = MeshMakeRigid(roller, {{-1, -4, -4}, {17, 4, 4}},
+                              {0.4f, 180, 128, 64, true, [](const SurfacePoint & s) {
+                                   const f32 x = std::fabs(s.position.x);
+                                   if (x > 14.4f) return LayerColors{Metal(s, GOLD)};
+                                   const f32 angle = std::atan2(s.position.y, s.position.z);
+                                   return LayerColors{
+                                       Color{0.80f, 0.70f, 0.50f} *
+                                       (Light(s) * (0.84f + 0.24f * Grain(s.position * 0.9f)) *
+                                        (0.8f + 0.2f * SmoothStep(0.05f, 0.3f, std::fabs(angle - 1))))};
+                               }});
     MeshTransform(&mesh, {}, 0, SIZE, 1);
     for (MeshVertex & v : mesh.vertices) {  // rotated upright
         v.position = {v.position.z, v.position.y, -v.position.x};

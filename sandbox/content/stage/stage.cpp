@@ -25,34 +25,34 @@ enum StageFile : u32 {
 
 constexpr f32 FLOOR = -3;  // relative to the top of the pedestal
 
-struct Lamp {
-    Coord3f at;
+struct Brazier {
+    Coord3f position;
     f32 range;
     Color color;
 };
 constexpr Color FLAME = {1.0f, 0.52f, 0.20f};
-constexpr Lamp LAMPS[] = {{At(-88, -78, 44), 150, FLAME},
-                          {At(88, -78, 44), 150, FLAME},
-                          {At(150, 96, 44), 130, FLAME},
-                          {At(-150, 96, 44), 130, FLAME}};
+constexpr Brazier BRAZIERS[] = {{At(-88, -78, 44), 150, FLAME},
+                                {At(88, -78, 44), 150, FLAME},
+                                {At(150, 96, 44), 130, FLAME},
+                                {At(-150, 96, 44), 130, FLAME}};
 
 // Returns the light that the braziers add to a surface of this colour.
-Color LampLight(const SurfacePoint & spot, const Color & color) {
+Color BrazierLight(const SurfacePoint & point, const Color & color) {
     Color sum = {0, 0, 0, 1};
-    for (const Lamp & lamp : LAMPS) {
-        const Coord3f toLamp = lamp.at - spot.position;
-        const f32 distance = Length(toLamp) / lamp.range,
-                  facing = std::max(0.0f, MathDot3(spot.normal, toLamp) / Length(toLamp));
-        const f32 light = 1.15f * (0.25f + 0.75f * facing) * spot.ambientOcclusion /
+    for (const Brazier & brazier : BRAZIERS) {
+        const Coord3f toBrazier = brazier.position - point.position;
+        const f32 distance = Length(toBrazier) / brazier.range,
+                  facing = std::max(0.0f, MathDot3(point.normal, toBrazier) / Length(toBrazier));
+        const f32 light = 1.15f * (0.25f + 0.75f * facing) * point.ambientOcclusion /
                           (0.12f + 3.2f * distance * distance) * SmoothStep(1.6f, 0.4f, distance) * 0.34f;
-        sum = {sum.r + color.r * lamp.color.r * light, sum.g + color.g * lamp.color.g * light,
-               sum.b + color.b * lamp.color.b * light, 1};
+        sum = {sum.r + color.r * brazier.color.r * light, sum.g + color.g * brazier.color.g * light,
+               sum.b + color.b * brazier.color.b * light, 1};
     }
     return sum;
 }
 
-LayerColors LitByBraziers(const SurfacePoint & spot, const Color & color) {
-    return {color * Light(spot), LampLight(spot, color)};
+LayerColors LightByBraziers(const SurfacePoint & point, const Color & color) {
+    return {color * Light(point), BrazierLight(point, color)};
 }
 
 Color Stone(const Coord3f & p, f32 seed = 0) {
@@ -97,28 +97,29 @@ Mesh MakeFloor() {
         solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024,
         [](const SurfacePoint & s) {
             const f32 r = std::hypot(s.position.x, s.position.y), ring = RingIndex(r),
-                      turn = std::atan2(s.position.y, s.position.x) / 6.2831853f + 0.5f;
-            const f32 count = 6 + ring * 6, part = turn * count + 0.5f * std::fmod(ring, 2.0f),
-                      in = part - std::floor(part);
-            const f32 edge = std::min({in, 1 - in}) * 6.2831853f * r / count, from = (r - 30) / 34,
-                      out = from - std::floor(from);
-            const f32 gap = std::min(edge, std::min(out, 1 - out) * 34);
+                      turns = std::atan2(s.position.y, s.position.x) / 6.2831853f + 0.5f;
+            const f32 slabCount = 6 + ring * 6,
+                      slabPosition = turns * slabCount + 0.5f * std::fmod(ring, 2.0f),
+                      slabFraction = slabPosition - std::floor(slabPosition);
+            const f32 edge = std::min({slabFraction, 1 - slabFraction}) * 6.2831853f * r / slabCount,
+                      ringPosition = (r - 30) / 34, ringFraction = ringPosition - std::floor(ringPosition);
+            const f32 gap = std::min(edge, std::min(ringFraction, 1 - ringFraction) * 34);
             const f32 joint = SmoothStep(0.4f, 1.6f, gap),
-                      own = Noise({std::floor(part) * 3.7f, ring * 5.1f, 1});
-            Color stone = Stone(s.position, 3) * (0.72f + 0.45f * own) * (0.45f + 0.55f * joint);
+                      slabShade = Noise({std::floor(slabPosition) * 3.7f, ring * 5.1f, 1});
+            Color stone = Stone(s.position, 3) * (0.72f + 0.45f * slabShade) * (0.45f + 0.55f * joint);
             // A star of bronze inlays around the centre.
-            const f32 rays = std::fabs(std::fmod(turn * 8 + 0.5f, 1.0f) - 0.5f) * 2 * r;
+            const f32 rays = std::fabs(std::fmod(turns * 8 + 0.5f, 1.0f) - 0.5f) * 2 * r;
             const f32 star = r > 34 && r < 92
                                  ? SmoothStep(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
                                  : SmoothStep(1.1f, 0.6f, std::fabs(r - 96));
             stone = Mix(stone, Color{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(s.position * 0.3f)),
                         star * 0.85f);
-            return LitByBraziers(s, s.normal.z > -0.5f ? Stone(s.position) * 0.8f : stone);
+            return LightByBraziers(s, s.normal.z > -0.5f ? Stone(s.position) * 0.8f : stone);
         });
 }
 
-// Two pillars with an arch. broken: position from which the arch has collapsed, 0: intact
-Mesh MakeArch(f32 broken, f32 seed) {
+// Two pillars with an arch. collapseX: position from which the arch has collapsed, 0: intact
+Mesh MakeArch(f32 collapseX, f32 seed) {
     SdfModel solid;
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 x = 31 * side;
@@ -133,9 +134,9 @@ Mesh MakeArch(f32 broken, f32 seed) {
                            SdfBox(At(0, 0, 110), {60, 7, 40}, 0.5f)));
     solid.Subtract(SdfInfiniteCylinder(At(0, 0, 95), VEC_FRONT, 24));
     solid.Add(SdfBox(At(0, 0, 136), {5.5f, 9, 8}, 1));  // the keystone
-    if (broken > 0) {
-        solid.Subtract(SdfEllipsoid(At(broken, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
-        solid.Subtract(SdfEllipsoid(At(broken - 20, 4, 150), {40, 30, 30}));
+    if (collapseX > 0) {
+        solid.Subtract(SdfEllipsoid(At(collapseX, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
+        solid.Subtract(SdfEllipsoid(At(collapseX - 20, 4, 150), {40, 30, 30}));
     }
     solid.Displace([seed](const Coord3f & p) {
         const f32 height = -p.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
@@ -200,8 +201,9 @@ void WriteTerrace() {
     Mesh ring = intactArch;
     MeshTransform(&ring, At(0, -214, FLOOR));
     const auto placeAround = [&](Mesh piece, f32 degrees, f32 distance) {
-        const f32 a = degrees * 0.017453293f;
-        MeshTransform(&piece, At(std::sin(a) * distance, -std::cos(a) * distance, FLOOR), -degrees);
+        const f32 radians = degrees * 0.017453293f;
+        MeshTransform(&piece, At(std::sin(radians) * distance, -std::cos(radians) * distance, FLOOR),
+                      -degrees);
         return piece;
     };
     MeshAppend(&ring, placeAround(intactArch, 46, 214)), MeshAppend(&ring, placeAround(intactArch, -46, 214)),
@@ -215,10 +217,10 @@ void WriteTerrace() {
     MeshAppend(&stones, placeAround(rubble, -122, 200)), MeshAppend(&stones, placeAround(rubble, -68, 196));
     model.AddTexturedMesh(stones, FINISH_PLAIN);
     Mesh braziers = brazier;
-    MeshTransform(&braziers, {LAMPS[0].at.x, LAMPS[0].at.y, -FLOOR});
-    for (u32 i = 1; i < std::size(LAMPS); ++i) {
+    MeshTransform(&braziers, {BRAZIERS[0].position.x, BRAZIERS[0].position.y, -FLOOR});
+    for (u32 i = 1; i < std::size(BRAZIERS); ++i) {
         Mesh next = brazier;
-        MeshTransform(&next, {LAMPS[i].at.x, LAMPS[i].at.y, -FLOOR});
+        MeshTransform(&next, {BRAZIERS[i].position.x, BRAZIERS[i].position.y, -FLOOR});
         MeshAppend(&braziers, next);
     }
     model.AddTexturedMesh(braziers, FINISH_GLOWING);
@@ -236,13 +238,13 @@ void WritePedestal() {
     const Mesh mesh =
         MakeCarvedMesh(solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const SurfacePoint & s) {
             const f32 r = std::hypot(s.position.x, s.position.y),
-                      turn = std::atan2(s.position.y, s.position.x);
+                      angle = std::atan2(s.position.y, s.position.x);
             const f32 rune =
-                SmoothBand(r, 15, 20, 0.2f) * (Noise({turn * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
+                SmoothBand(r, 15, 20, 0.2f) * (Noise({angle * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
             const f32 rim = std::max(SmoothBand(r, 13.6f, 14.2f, 0.2f), SmoothBand(r, 20.8f, 21.4f, 0.2f));
             Color color =
                 Mix(Stone(s.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
-            LayerColors colors = LitByBraziers(s, color);
+            LayerColors colors = LightByBraziers(s, color);
             const f32 glow = rune * 0.35f;
             colors.overlay = {colors.overlay.r + 0.20f * glow, colors.overlay.g + 0.55f * glow,
                               colors.overlay.b + 0.85f * glow, 1};
@@ -259,17 +261,17 @@ constexpr f32 LAKE_HEIGHT = -262;
 constexpr Coord2f CASTLE = {-380, -1480};  // on an island in the lake
 
 f32 LandHeight(f32 x, f32 y) {
-    const f32 r = std::hypot(x, y), turn = std::atan2(x, -y);  // 0 behind the character
+    const f32 r = std::hypot(x, y), angle = std::atan2(x, -y);  // 0 behind the character
     const Coord3f p = {x * 0.0011f, y * 0.0011f, 0};
     const f32 hill =
-        Mix(-14.0f, LAKE_HEIGHT - 30, SmoothStep(270, 760 + 260 * std::fabs(std::sin(turn / 2)), r));
+        Mix(-14.0f, LAKE_HEIGHT - 30, SmoothStep(270, 760 + 260 * std::fabs(std::sin(angle / 2)), r));
     const f32 rough = (Grain(p * 3.1f) - 0.5f) * 60 * SmoothStep(280, 700, r);
     const f32 ridge = 1 - std::fabs(Noise(p * 1.7f + Coord3f{5, 3, 0}) * 2 - 1),
               peaks = 1 - std::fabs(Noise(p * 3.9f + Coord3f{1, 8, 0}) * 2 - 1);
     // lower where the sun has set
-    const f32 gate = 1 - 0.62f * SmoothStep(0.9f, 0.1f, std::fabs(turn + 0.05f));
-    const f32 mountains = SmoothStep(2300, 5600, r) * (500 + 1500 * ridge + 560 * peaks) * gate;
-    const f32 shore = SmoothStep(700, 1500, r) * SmoothStep(0.7f, 1.5f, std::fabs(turn)) * 190;
+    const f32 sunsetFactor = 1 - 0.62f * SmoothStep(0.9f, 0.1f, std::fabs(angle + 0.05f));
+    const f32 mountains = SmoothStep(2300, 5600, r) * (500 + 1500 * ridge + 560 * peaks) * sunsetFactor;
+    const f32 shore = SmoothStep(700, 1500, r) * SmoothStep(0.7f, 1.5f, std::fabs(angle)) * 190;
     return hill + rough + mountains + shore;
 }
 
@@ -282,7 +284,7 @@ Color LandLight(const Color & ground, const Coord3f & normal) {
             ground.b * (0.78f + 0.42f * dusk + 0.72f * moon)};
 }
 
-// step: of the slopes that it shows. In what is seen from afar, smaller ones would be streaks.
+// step: distance over which slopes are measured. With a shorter one, distant land would show streaks.
 Color LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
     const f32 h = heightAt(x, y), r = std::hypot(x, y);
     const Coord3f normal =
@@ -301,8 +303,8 @@ Color LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
 
 constexpr f32 LAND_END = 3600;        // the mountain panorama begins here
 Coord2f LandPosition(f32 u, f32 v) {  // u: around the terrace, v: outwards
-    const f32 r = 236 * std::pow(LAND_END / 236, v), a = u * 6.2831853f;
-    return {std::sin(a) * r, -std::cos(a) * r};
+    const f32 r = 236 * std::pow(LAND_END / 236, v), angle = u * 6.2831853f;
+    return {std::sin(angle) * r, -std::cos(angle) * r};
 }
 
 // The distant mountains as seen from the terrace: a ring with the outline of the mountains as its upper edge.
@@ -321,8 +323,8 @@ private:
     };
 
     static Coord2f PointAt(f32 u, f32 distance) {
-        const f32 turn = u * -6.2831853f;
-        return {std::sin(turn) * distance, -std::cos(turn) * distance};
+        const f32 angle = u * -6.2831853f;
+        return {std::sin(angle) * distance, -std::cos(angle) * distance};
     }
     static f32 HeightAt(f32 x, f32 y);
     static std::vector<Ridge> FindRidges(f32 u);
@@ -444,39 +446,43 @@ Color CastleLight(const SurfacePoint & s, const Color & color) {
 }
 
 LayerColors CastleWall(const SurfacePoint & s) {
-    constexpr f32 COURSE = 5, STONE_WIDE = 9, STOREY = 34, SPACING = 17;
+    constexpr f32 COURSE_HEIGHT = 5, STONE_WIDTH = 9, STOREY_HEIGHT = 34, WINDOW_SPACING = 17;
     const f32 h = -s.position.z + 200, along = AlongWall(s);
-    const f32 row = std::floor(h / COURSE), in = h / COURSE - row,
-              radius = along / STONE_WIDE + 0.5f * std::fmod(row, 2.0f), stone = std::floor(radius);
-    const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(stone), 4);
+    const f32 row = std::floor(h / COURSE_HEIGHT), courseFraction = h / COURSE_HEIGHT - row,
+              stonePosition = along / STONE_WIDTH + 0.5f * std::fmod(row, 2.0f),
+              stoneIndex = std::floor(stonePosition);
+    const f32 stoneShade = HashFraction(static_cast<u32>(row), static_cast<u32>(stoneIndex), 4);
     const f32 gap =
-        std::min(std::min(in, 1 - in) * COURSE, std::min(radius - stone, stone + 1 - radius) * STONE_WIDE);
+        std::min(std::min(courseFraction, 1 - courseFraction) * COURSE_HEIGHT,
+                 std::min(stonePosition - stoneIndex, stoneIndex + 1 - stonePosition) * STONE_WIDTH);
     const f32 streak = Noise({along * 0.16f, h * 0.025f, 3});
     Color wall =
         Mix(Color{0.40f, 0.36f, 0.34f}, Color{0.25f, 0.25f, 0.25f}, SmoothStep(0.35f, 0.75f, streak));
-    wall = CastleLight(s, wall * ((0.68f + 0.40f * own) * Mix(0.62f, 1.0f, SmoothStep(0.2f, 1.1f, gap))));
+    wall =
+        CastleLight(s, wall * ((0.68f + 0.40f * stoneShade) * Mix(0.62f, 1.0f, SmoothStep(0.2f, 1.1f, gap))));
     // the gate, with a torch on each side
     if (s.normal.y > 0.8f && s.position.y > 26 && s.position.y < 32) {
-        constexpr f32 GATE = 14;
-        const f32 x = std::fabs(s.position.x - GATE), y = -s.position.z, top = 30 - 0.12f * x * x;
+        constexpr f32 GATE_X = 14;
+        const f32 x = std::fabs(s.position.x - GATE_X), y = -s.position.z, top = 30 - 0.12f * x * x;
         if (x < 8 && y < top) {
             const f32 bars = std::min(std::fabs(std::remainder(x, 4.0f)), std::fabs(std::remainder(y, 5.0f)));
             return LayerColors{
                 Mix(Color{0.20f, 0.13f, 0.10f}, Color{0.05f, 0.035f, 0.045f}, SmoothStep(0.4f, 1.2f, bars))};
         }
-        const f32 torch = std::hypot(x - 13, (y - 24) * 0.7f);
-        if (torch < 1.3f) return LayerColors{{1.0f, 0.84f, 0.50f}};
+        const f32 torchDistance = std::hypot(x - 13, (y - 24) * 0.7f);
+        if (torchDistance < 1.3f) return LayerColors{{1.0f, 0.84f, 0.50f}};
         if (x < 21 && y < 44)
             return LayerColors{wall * (x < 10.5f && y < top + 3 ? 1.35f : 1) +
-                               Color{0.60f, 0.30f, 0.10f} * std::exp(-torch * 0.18f)};
+                               Color{0.60f, 0.30f, 0.10f} * std::exp(-torchDistance * 0.18f)};
     }
     // Windows, some of them lit, and their light on the surrounding stones.
-    const f32 column = std::floor(along / SPACING), storey = std::floor(h / STOREY),
-              x = std::fabs(along - (column + 0.5f) * SPACING), y = h - (storey + 0.5f) * STOREY;
+    const f32 column = std::floor(along / WINDOW_SPACING), storey = std::floor(h / STOREY_HEIGHT),
+              x = std::fabs(along - (column + 0.5f) * WINDOW_SPACING),
+              y = h - (storey + 0.5f) * STOREY_HEIGHT;
     const f32 chance = HashFraction(static_cast<u32>(column), static_cast<u32>(storey), 11);
     if (chance < 0.45f || std::fabs(s.normal.z) > 0.3f) return LayerColors{wall};
-    const f32 eavesHeight = 5.2f - 0.55f * x * x;  // arched
-    if (x < 2.1f && y > -5 && y < eavesHeight)
+    const f32 archHeight = 5.2f - 0.55f * x * x;  // arched
+    if (x < 2.1f && y > -5 && y < archHeight)
         return LayerColors{
             chance > 0.62f ? Mix(Color{1.0f, 0.80f, 0.42f}, Color{0.95f, 0.50f, 0.16f}, SmoothStep(-4, 5, y))
                            : Color{0.05f, 0.05f, 0.08f}};
@@ -486,34 +492,35 @@ LayerColors CastleWall(const SurfacePoint & s) {
 }
 
 LayerColors CastleRoof(const SurfacePoint & s) {  // rows of overlapping tiles
-    constexpr f32 ROW = 5, TILE = 5;
-    const f32 h = -s.position.z + 200, row = std::floor(h / ROW), in = h / ROW - row;
-    const Tower * under = TOWERS;
+    constexpr f32 ROW_HEIGHT = 5, TILE_WIDTH = 5;
+    const f32 h = -s.position.z + 200, row = std::floor(h / ROW_HEIGHT), rowFraction = h / ROW_HEIGHT - row;
+    const Tower * nearestTower = TOWERS;
     for (const Tower & tower : TOWERS)
         if (std::hypot(s.position.x - tower.x, s.position.y - tower.y) <
-            std::hypot(s.position.x - under->x, s.position.y - under->y))
-            under = &tower;
-    const f32 x = s.position.x - under->x, y = s.position.y - under->y,
-              tile = std::atan2(x, y) * std::hypot(x, y) / TILE + 40 + 0.5f * std::fmod(row, 2.0f);
-    const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(tile), 6),
-              edge = SmoothStep(0.02f, 0.30f, in) *
+            std::hypot(s.position.x - nearestTower->x, s.position.y - nearestTower->y))
+            nearestTower = &tower;
+    const f32 x = s.position.x - nearestTower->x, y = s.position.y - nearestTower->y,
+              tile = std::atan2(x, y) * std::hypot(x, y) / TILE_WIDTH + 40 + 0.5f * std::fmod(row, 2.0f);
+    const f32 tileShade = HashFraction(static_cast<u32>(row), static_cast<u32>(tile), 6),
+              edge = SmoothStep(0.02f, 0.30f, rowFraction) *
                      (0.8f + 0.2f * SmoothStep(0.05f, 0.2f, tile - std::floor(tile)));
-    return LayerColors{CastleLight(s, Mix(Color{0.28f, 0.15f, 0.14f}, Color{0.20f, 0.16f, 0.19f}, own) *
+    return LayerColors{CastleLight(s, Mix(Color{0.28f, 0.15f, 0.14f}, Color{0.20f, 0.16f, 0.19f}, tileShade) *
                                           (0.45f + 0.75f * edge))};
 }
 
 // Adds a row of flat merlons along the top of a wall. They take the colour of the wall's corner, which has no
 // windows.
 void AddBattlements(Mesh * castle, f32 from, f32 to, f32 front, f32 top) {
-    constexpr f32 SPACING = 12, HALF = 3.6f, HIGH = 8, ELSEWHERE = 1000;
+    constexpr f32 SPACING = 12, HALF_WIDTH = 3.6f, HEIGHT = 8, ELSEWHERE = 1000;
     const auto fromCorner = [=](const MeshVertex & v) {
         return Length(v.position - At(to, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
     };
-    const Coord2f art = std::ranges::min_element(castle->vertices, {}, fromCorner)->uv;
-    for (f32 x = from + HALF; x < to; x += SPACING) {
-        Mesh merlon = MeshGrid(
-            1, 1, [=](f32 u, f32 v) { return At(x + HALF - 2 * HALF * u, front, top - 1 + HIGH * (1 - v)); });
-        for (MeshVertex & vertex : merlon.vertices) vertex.uv = art;
+    const Coord2f uv = std::ranges::min_element(castle->vertices, {}, fromCorner)->uv;
+    for (f32 x = from + HALF_WIDTH; x < to; x += SPACING) {
+        Mesh merlon = MeshGrid(1, 1, [=](f32 u, f32 v) {
+            return At(x + HALF_WIDTH - 2 * HALF_WIDTH * u, front, top - 1 + HEIGHT * (1 - v));
+        });
+        for (MeshVertex & vertex : merlon.vertices) vertex.uv = uv;
         MeshAppend(castle, merlon);
     }
 }
@@ -575,20 +582,21 @@ void SetDetailCoordinates(Mesh * land) {
 
 // The castle's island.
 Mesh MakeIsland() {
-    const auto place = [](f32 u, f32 v) {
-        const f32 a = u * 6.2831853f;
-        const Coord3f direction = {std::sin(a), std::cos(a), 0};
+    const auto pointAt = [](f32 u, f32 v) {
+        const f32 angle = u * 6.2831853f;
+        const Coord3f direction = {std::sin(angle), std::cos(angle), 0};
         const f32 coast = 0.75f + 0.6f * Noise(direction * 1.9f + Coord3f{4, 9, 0}), r = 60 + 230 * v * coast;
         const f32 rough = Grain({direction.x * 3 + 7, direction.y * 3 + 7, v * 3}) - 0.5f;
         return At(CASTLE.x + direction.x * r, CASTLE.y - direction.y * r,
                   LAKE_HEIGHT + 74 - 104 * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
                       70 * rough * SmoothStep(0.1f, 0.5f, v));
     };
-    Mesh island = MeshGrid(48, 12, place);
+    Mesh island = MeshGrid(48, 12, pointAt);
     island.baseImage = ImagePaint(256, 64, [&](f32 u, f32 v) {
-        const Coord3f at = place(u, v),
-                      normal = Normalize(Cross(place(u, v + 0.04f) - at, place(u + 0.02f, v) - at));
-        const f32 steep = 1 - std::fabs(normal.z), wet = SmoothStep(LAKE_HEIGHT + 9, LAKE_HEIGHT + 2, -at.z);
+        const Coord3f position = pointAt(u, v), normal = Normalize(Cross(pointAt(u, v + 0.04f) - position,
+                                                                         pointAt(u + 0.02f, v) - position));
+        const f32 steep = 1 - std::fabs(normal.z),
+                  wet = SmoothStep(LAKE_HEIGHT + 9, LAKE_HEIGHT + 2, -position.z);
         const Color ground =
             Mix(Color{0.10f, 0.13f, 0.10f}, Color{0.20f, 0.19f, 0.21f},
                 SmoothStep(0.08f, 0.3f, steep + 0.3f * (FractalNoise(u, v, 16, 3, 4) - 0.5f)));
@@ -617,9 +625,9 @@ void WriteLandscape() {
     Mesh wood = pine;
     wood.vertices.clear(), wood.indices.clear();
     for (u32 i = 0; i < 90; ++i) {  // denser at the sides than towards the lake
-        const f32 turn = HashFraction(i, 1, 7) * 6.2831853f,
+        const f32 angle = HashFraction(i, 1, 7) * 6.2831853f,
                   distance = 300 + 620 * HashFraction(i, 2, 7) * HashFraction(i, 3, 7);
-        const f32 x = std::sin(turn) * distance, y = -std::cos(turn) * distance, h = LandHeight(x, y);
+        const f32 x = std::sin(angle) * distance, y = -std::cos(angle) * distance, h = LandHeight(x, y);
         if ((y < 0 && std::fabs(x) < 130 + distance * 0.25f) || h < LAKE_HEIGHT + 6) continue;
         Mesh next = pine;
         MeshTransform(&next, At(x, y, h - 3), HashFraction(i, 4, 7) * 360,
@@ -640,8 +648,8 @@ void WriteLandscape() {
 void WriteLake(u32 fileId, bool isDetailed) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Mesh lake = MeshGrid(24, 4, [](f32 u, f32 v) {
-        const f32 a = (u - 0.5f) * 4.4f, r = 560 + 4200 * v * v;
-        return At(std::sin(a) * r, -std::cos(a) * r, LAKE_HEIGHT);
+        const f32 angle = (u - 0.5f) * 4.4f, r = 560 + 4200 * v * v;
+        return At(std::sin(angle) * r, -std::cos(angle) * r, LAKE_HEIGHT);
     });
     const u32 mirror = model.AddTexture(ImagePaint(256, 128, [](f32 u, f32 v) {
         const f32 path = SmoothStep(0.17f, 0.0f, std::fabs(u - 0.5f)) * (0.35f + 0.65f * v),
@@ -667,12 +675,12 @@ void WriteLake(u32 fileId, bool isDetailed) {
 // --- sky
 
 Color SkyColor(const Coord3f & d) {  // d.z points down
-    const f32 up = -d.z, west = Clamp(-d.y * 0.5f + 0.5f), turn = std::atan2(d.x, d.y);
+    const f32 up = -d.z, west = Clamp(-d.y * 0.5f + 0.5f), angle = std::atan2(d.x, d.y);
     Color sky = Mix(Color{0.105f, 0.150f, 0.24f}, Color{0.020f, 0.032f, 0.085f}, SmoothStep(0, 0.75f, up));
     const f32 glow = std::pow(west, 5.0f) * SmoothStep(0.42f, -0.02f, up);
     sky = Mix(sky, {0.92f, 0.46f, 0.22f}, glow * 0.85f);
     sky = Mix(sky, {0.46f, 0.22f, 0.34f}, std::pow(west, 2.5f) * SmoothBand(up, 0.06f, 0.34f, 0.14f) * 0.55f);
-    const f32 star = Noise({turn * 90, up * 110, 1}) * Noise({turn * 170 + 5, up * 190, 8});
+    const f32 star = Noise({angle * 90, up * 110, 1}) * Noise({angle * 170 + 5, up * 190, 8});
     const f32 stars = SmoothStep(0.74f, 0.86f, star) * SmoothStep(0.1f, 0.45f, up) * (1 - glow);
     sky = {sky.r + stars * 0.8f, sky.g + stars * 0.85f, sky.b + stars, 1};
     // The moon above the mountains, on the left of the initial view.
@@ -696,9 +704,9 @@ Color SkyColor(const Coord3f & d) {  // d.z points down
 void WriteSky() {
     constexpr f32 MIN_SLOPE = -0.18f;
     const auto direction = [](f32 u, f32 v) {
-        const f32 a = u * 6.2831853f, up = Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)),
-                  flat = std::sqrt(1 - up * up);
-        return Coord3f{std::sin(a) * flat, std::cos(a) * flat, -up};
+        const f32 angle = u * 6.2831853f, up = Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)),
+                  horizontal = std::sqrt(1 - up * up);
+        return Coord3f{std::sin(angle) * horizontal, std::cos(angle) * horizontal, -up};
     };
     ModelFile model(FILE_SKY, {{MDL_NONE, {}}});
     Mesh dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
@@ -726,8 +734,8 @@ void WriteFires() {
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     // Flames, and sparks in the wind.
     std::vector<MdlEmitter> fires, embers;
-    for (const Lamp & lamp : LAMPS) {
-        const Coord3f bowl = {lamp.at.x, lamp.at.y, -37 - FLOOR};
+    for (const Brazier & brazier : BRAZIERS) {
+        const Coord3f bowl = {brazier.position.x, brazier.position.y, -37 - FLOOR};
         fires.push_back(
             {0,
              bowl,
@@ -756,10 +764,10 @@ void WriteFires() {
     const u32 shine = model.AddMaterial({GR_TEXOP_ADD, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
                                         {{soft, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
     u32 bone = 1;
-    for (const Lamp & lamp : LAMPS) {
-        file.bones.Add({0, lamp.at});
+    for (const Brazier & brazier : BRAZIERS) {
+        file.bones.Add({0, brazier.position});
         Mesh next = halo;
-        MeshTransform(&next, lamp.at, 0, 1, static_cast<u8>(bone++));
+        MeshTransform(&next, brazier.position, 0, 1, static_cast<u8>(bone++));
         model.AddMesh(next, shine, MDL_MESH_BILLBOARD);
     }
     // A banner on a pole.
@@ -782,11 +790,11 @@ void WriteFires() {
                    [](f32 u, f32 v) {
                        const f32 side = std::fabs(u - 0.5f) * 2,
                                  distance = std::hypot((u - 0.5f), (v - 0.36f) * 2),
-                                 turn = std::atan2(u - 0.5f, (0.36f - v) * 2);
+                                 angle = std::atan2(u - 0.5f, (0.36f - v) * 2);
                        const f32 sun =
                            std::max(SmoothStep(0.155f, 0.145f, distance),
-                                    SmoothBand(distance, 0.18f, 0.24f + 0.10f * std::fabs(std::sin(turn * 6)),
-                                               0.006f));
+                                    SmoothBand(distance, 0.18f,
+                                               0.24f + 0.10f * std::fabs(std::sin(angle * 6)), 0.006f));
                        const f32 trim = std::max(SmoothBand(side, 0.84f, 0.90f, 0.015f),
                                                  SmoothBand(v, 0.93f, 0.95f, 0.004f));
                        const Color field = Mix(Color{0.36f, 0.055f, 0.075f}, Color{0.12f, 0.10f, 0.22f},

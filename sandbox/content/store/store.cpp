@@ -16,8 +16,8 @@ using ProductPainter = void (*)(const Brush & b, const Point & at, f64 size,
 
 // --- products
 
-void PaintScaled(const Brush & b, const Point & at, f64 size,
-                 const std::function<void()> & paint) {  // paints 0 to 100
+// Scales the coordinates 0 to 100, which `paint` uses, to a square around a point.
+void PaintScaled(const Brush & b, const Point & at, f64 size, const std::function<void()> & paint) {
     cairo_save(b.Cairo());
     cairo_translate(b.Cairo(), at.x - size / 2, at.y - size / 2);
     cairo_scale(b.Cairo(), size / 100, size / 100);

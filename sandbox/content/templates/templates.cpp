@@ -19,7 +19,7 @@ void PaintArrow(const Brush & b, const Point & tip, f64 length, const Gradient &
     b.FillPolygon({{tip.x, tip.y}, {tip.x + 4, tip.y + step}, {tip.x - 4, tip.y + step}}, color);
 }
 
-void ListIcon(const Brush & b, u32 cell) {
+void PaintListIcon(const Brush & b, u32 cell) {
     if (cell == TMPL_ICON_TEMPLATE) return PaintSheet(b, {3.5, 2, 9, 12}, PAPER);
     constexpr Gradient LEATHER = {Hex(0xC99A5E), Hex(0x7D5427)};
     b.FillRect({1, 4, 6, 4}, OUTLINE, 1);
@@ -29,7 +29,7 @@ void ListIcon(const Brush & b, u32 cell) {
     if (cell == TMPL_ICON_UP) PaintArrow(b, {8, 6}, 7, Gradient{Hex(0xFFF1CC)});
 }
 
-void MenuIcon(const Brush & b, u32 cell) {
+void PaintMenuIcon(const Brush & b, u32 cell) {
     const bool isOpen = cell % 2;
     const Gradient color = isOpen ? Gradient{Hex(0xFFF6DC)} : ICON_GOLD,
                    paper = isOpen ? Gradient{Hex(0xFFF8E4), Hex(0xDCC794)} : PAPER;
@@ -48,6 +48,6 @@ void MenuIcon(const Brush & b, u32 cell) {
 }  // namespace
 
 void ContentMake() {
-    SpriteWrite(TMPL_ART_LIST, ListIcon);
-    SpriteWrite(TMPL_ART_MENU, MenuIcon);
+    SpriteWrite(TMPL_ART_LIST, PaintListIcon);
+    SpriteWrite(TMPL_ART_MENU, PaintMenuIcon);
 }

@@ -26,7 +26,9 @@ Color ThatchColor(const SurfacePoint & s, const Color & color) {  // layers with
     return color * (Light(s) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * SmoothStep(0, 0.25f, rowFraction)));
 }
 
-f32 EdgeMask(f32 value, f32 half) { return SmoothStep(half + 0.35f, half - 0.35f, std::fabs(value)); }
+f32 EdgeMask(f32 value, f32 halfWidth) {
+    return SmoothStep(halfWidth + 0.35f, halfWidth - 0.35f, std::fabs(value));
+}
 
 // A ground floor of stone, upper floors of timber and plaster that project, and a steep roof along x.
 class House {
@@ -51,7 +53,7 @@ public:
     void Write() const;
 
 private:
-    static constexpr f32 W = 78, D = 54, GROUND_FLOOR_HEIGHT = 58, FLOOR_HEIGHT = 54;
+    static constexpr f32 HALF_WIDTH = 78, HALF_DEPTH = 54, GROUND_FLOOR_HEIGHT = 58, FLOOR_HEIGHT = 54;
 
     SdfModel Build() const;
     LayerColors ColorAt(const SurfacePoint & s) const;
@@ -63,26 +65,28 @@ private:
 };
 
 SdfModel House::Build() const {
-    const f32 pitch = std::atan2(m_ridgeHeight - m_eavesHeight + 6, D + 12.0f), middle = m_eavesHeight + 38;
+    const f32 pitch = std::atan2(m_ridgeHeight - m_eavesHeight + 6, HALF_DEPTH + 12.0f),
+              middle = m_eavesHeight + 38;
     SdfModel house;
-    house.Add(SdfBox(At(0, 0, GROUND_FLOOR_HEIGHT / 2 - 6), {W, D, GROUND_FLOOR_HEIGHT / 2 + 6}, 0.5f));
+    house.Add(SdfBox(At(0, 0, GROUND_FLOOR_HEIGHT / 2 - 6),
+                     {HALF_WIDTH, HALF_DEPTH, GROUND_FLOOR_HEIGHT / 2 + 6}, 0.5f));
     house.Add(SdfBox(At(0, 0, (GROUND_FLOOR_HEIGHT + m_eavesHeight) / 2),
-                     {W + 5, D + 5, (m_eavesHeight - GROUND_FLOOR_HEIGHT) / 2}, 0.5f));
+                     {HALF_WIDTH + 5, HALF_DEPTH + 5, (m_eavesHeight - GROUND_FLOOR_HEIGHT) / 2}, 0.5f));
     SdfModel gable;  // the space below the roof
-    gable.Add(SdfBox(At(0, 0, middle), {W + 3, D + 4, 44}, 0.5f));
+    gable.Add(SdfBox(At(0, 0, middle), {HALF_WIDTH + 3, HALF_DEPTH + 4, 44}, 0.5f));
     for (const f32 side : {1.0f, -1.0f})
         gable.Intersect(SdfPlane(At(0, 0, m_ridgeHeight - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
     house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, At(0, 0, middle), 110});
     for (const f32 side : {1.0f, -1.0f}) {  // roof
-        const f32 length = std::hypot(D + 16.0f, m_ridgeHeight - m_eavesHeight + 8.0f) / 2;
-        house.Add(SdfBox(At(0, side * (D + 13) / 2, (m_ridgeHeight + m_eavesHeight - 5) / 2),
-                         {W + 13, length, 2.6f}, 0.4f, {side * pitch, 0, 0}));
+        const f32 length = std::hypot(HALF_DEPTH + 16.0f, m_ridgeHeight - m_eavesHeight + 8.0f) / 2;
+        house.Add(SdfBox(At(0, side * (HALF_DEPTH + 13) / 2, (m_ridgeHeight + m_eavesHeight - 5) / 2),
+                         {HALF_WIDTH + 13, length, 2.6f}, 0.4f, {side * pitch, 0, 0}));
     }
     house.Add(SdfBox(At(m_chimneyX, -20, m_eavesHeight + 64), {9, 9, 34}, 0.5f));
     house.Subtract(SdfBox(At(m_chimneyX, -20, m_eavesHeight + 102), {5.5f, 5.5f, 8}, 0.3f));
-    house.Add(SdfBox(At(m_doorX, D + 1, 26), {17, 2, 31}, 0.5f));  // door frame
-    house.Subtract(SdfBox(At(m_doorX, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
-    house.Add(SdfBox(At(m_doorX, D + 9, -2.5f), {19, 9, 6}, 0.5f));
+    house.Add(SdfBox(At(m_doorX, HALF_DEPTH + 1, 26), {17, 2, 31}, 0.5f));  // door frame
+    house.Subtract(SdfBox(At(m_doorX, HALF_DEPTH + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
+    house.Add(SdfBox(At(m_doorX, HALF_DEPTH + 9, -2.5f), {19, 9, 6}, 0.5f));
     return house;
 }
 
@@ -90,41 +94,44 @@ SdfModel House::Build() const {
 LayerColors WindowColors(f32 x, f32 h, const Color & light) {
     return {{0.16f, 0.17f, 0.20f}, EdgeMask(x, 0.9f) + EdgeMask(h, 0.9f) > 0.3f ? Color{0, 0, 0} : light};
 }
-bool IsWithin(f32 x, f32 h, f32 half) { return std::fabs(x) < half && std::fabs(h) < half * 1.15f; }
+bool IsInWindow(f32 x, f32 h, f32 halfWidth) {
+    return std::fabs(x) < halfWidth && std::fabs(h) < halfWidth * 1.15f;
+}
 
 LayerColors House::GroundFloorColor(const SurfacePoint & s, f32 across, bool isFront) const {
     constexpr Color DARK = {0, 0, 0};
-    const f32 h = -s.position.z, fromDoor = std::fabs(s.position.x - m_doorX);
-    if (s.position.y > D - 4 && fromDoor < 13.6f && h < 53) {
+    const f32 h = -s.position.z, doorDistance = std::fabs(s.position.x - m_doorX);
+    if (s.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && h < 53) {
         const f32 plank = std::fabs(std::fmod(s.position.x + 100, 5.4f) - 2.7f),
                   iron = std::max(EdgeMask(h - 14, 1.3f), EdgeMask(h - 42, 1.3f));
         return {Mix(Wood(s, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
                     Metal(s, {0.25f, 0.25f, 0.27f}), iron),
                 DARK};
     }
-    if (s.position.y > D && h < 60 && fromDoor < 18) return {Wood(s, BEAM * 1.2f, VEC_UP), DARK};
-    const f32 x = isFront && s.position.y > 0 ? across - m_windowX : across, fromMiddle = h - 33;
-    if (IsWithin(x, fromMiddle, 9)) return WindowColors(x, fromMiddle, {0.55f, 0.36f, 0.13f});
-    return {IsWithin(x, fromMiddle, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, m_style.stone, 15), DARK};
+    if (s.position.y > HALF_DEPTH && h < 60 && doorDistance < 18) return {Wood(s, BEAM * 1.2f, VEC_UP), DARK};
+    const f32 x = isFront && s.position.y > 0 ? across - m_windowX : across, windowH = h - 33;
+    if (IsInWindow(x, windowH, 9)) return WindowColors(x, windowH, {0.55f, 0.36f, 0.13f});
+    return {IsInWindow(x, windowH, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, m_style.stone, 15), DARK};
 }
 
 // Sills, posts and braces, equal on all floors, and the gable above.
 LayerColors House::UpperFloorColor(const SurfacePoint & s, f32 across, bool isFront) const {
-    constexpr f32 FIELD = 30, SILL = 2, MIDDLE = FLOOR_HEIGHT / 2;
+    constexpr f32 POST_SPACING = 30, SILL = 2, MIDDLE_H = FLOOR_HEIGHT / 2;
     const bool isGable = -s.position.z >= m_eavesHeight;
     const f32 h = isGable ? -s.position.z - m_eavesHeight
                           : std::fmod(-s.position.z - GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT, FLOOR_HEIGHT);
-    const f32 field = (across + (isFront ? FIELD / 2 : 0)) / FIELD,
-              post = (field - std::floor(field + 0.5f)) * FIELD;
-    const f32 brace = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - MIDDLE) * 0.5f);
-    f32 beam = std::max({EdgeMask(post, 2.4f), EdgeMask(h - SILL, 3),
-                         isGable ? EdgeMask(h - 34, 2.4f)
-                                 : std::max(EdgeMask(h - FLOOR_HEIGHT + SILL, 3), EdgeMask(brace, 2.1f))});
+    const f32 postPosition = (across + (isFront ? POST_SPACING / 2 : 0)) / POST_SPACING,
+              postDistance = (postPosition - std::floor(postPosition + 0.5f)) * POST_SPACING;
+    const f32 braceDistance = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - MIDDLE_H) * 0.5f);
+    f32 beam =
+        std::max({EdgeMask(postDistance, 2.4f), EdgeMask(h - SILL, 3),
+                  isGable ? EdgeMask(h - 34, 2.4f)
+                          : std::max(EdgeMask(h - FLOOR_HEIGHT + SILL, 3), EdgeMask(braceDistance, 2.1f))});
     if (m_style.wall != Style::BEAMS) beam = 0.6f * EdgeMask(h - SILL, 3);
-    const f32 x = isFront ? std::fabs(across) - 30 : across, fromMiddle = h - (isGable ? 16 : MIDDLE + 1);
+    const f32 x = isFront ? std::fabs(across) - 30 : across, windowH = h - (isGable ? 16 : MIDDLE_H + 1);
     if (!isGable || !isFront) {
-        if (IsWithin(x, fromMiddle, 8)) return WindowColors(x, fromMiddle, {0.60f, 0.40f, 0.15f});
-        if (IsWithin(x, fromMiddle, 10.5f)) beam = 1;
+        if (IsInWindow(x, windowH, 8)) return WindowColors(x, windowH, {0.60f, 0.40f, 0.15f});
+        if (IsInWindow(x, windowH, 10.5f)) beam = 1;
     }
     Color wall = m_style.plaster *
                  (Light(s) * (0.80f + 0.28f * Grain(s.position * 0.09f)) *
@@ -148,8 +155,8 @@ LayerColors House::ColorAt(const SurfacePoint & s) const {
         return {Masonry(s, m_style.stone * 0.9f, 9)};
     if (s.normal.z < -0.3f && h > m_eavesHeight - 12)
         return {m_style.hasStraw ? ThatchColor(s, m_style.tiles) : TileColor(s, m_style.tiles, s.position.x)};
-    const bool isRoofEdge =
-        h > GROUND_FLOOR_HEIGHT && (std::fabs(s.position.x) > W + 5.6f || std::fabs(s.position.y) > D + 5.6f);
+    const bool isRoofEdge = h > GROUND_FLOOR_HEIGHT && (std::fabs(s.position.x) > HALF_WIDTH + 5.6f ||
+                                                        std::fabs(s.position.y) > HALF_DEPTH + 5.6f);
     if (s.normal.z > 0.35f || isRoofEdge) return {Wood(s, BEAM, VEC_RIGHT)};
     const f32 across = isFront ? s.position.x : s.position.y;
     return h < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(s, across, isFront)
@@ -165,20 +172,21 @@ void House::Write() const {
     // Characters keep a distance of half their width, so that heads stay in front of the projecting floor and
     // the camera's collision boxes stay behind them.
     constexpr f32 CLEARANCE = 14, RADIUS = 112;
-    model.AddObstacle({{-W - CLEARANCE, -D - CLEARANCE},
-                       {W + CLEARANCE, -D - CLEARANCE},
-                       {W + CLEARANCE, D + CLEARANCE},
-                       {-W - CLEARANCE, D + CLEARANCE}});
+    model.AddObstacle({{-HALF_WIDTH - CLEARANCE, -HALF_DEPTH - CLEARANCE},
+                       {HALF_WIDTH + CLEARANCE, -HALF_DEPTH - CLEARANCE},
+                       {HALF_WIDTH + CLEARANCE, HALF_DEPTH + CLEARANCE},
+                       {-HALF_WIDTH - CLEARANCE, HALF_DEPTH + CLEARANCE}});
     model.file.radii.Add({0, RADIUS});
-    model.AddSilhouette(W + 8, m_ridgeHeight);
-    model.AddCollisionBox(At(0, 0, m_eavesHeight / 2), {W + 5, D + 5, m_eavesHeight / 2});
-    model.AddCollisionRoof({W + 12, D + 12}, m_eavesHeight - 6, m_ridgeHeight + 2);
+    model.AddSilhouette(HALF_WIDTH + 8, m_ridgeHeight);
+    model.AddCollisionBox(At(0, 0, m_eavesHeight / 2), {HALF_WIDTH + 5, HALF_DEPTH + 5, m_eavesHeight / 2});
+    model.AddCollisionRoof({HALF_WIDTH + 12, HALF_DEPTH + 12}, m_eavesHeight - 6, m_ridgeHeight + 2);
     // The camera's near plane cuts off what is closer than this. Next to a wall it would show the inside of
     // the house.
     constexpr f32 NEAR_PLANE = 48;
-    model.AddCollisionBox(At(0, 0, (m_ridgeHeight + NEAR_PLANE) / 2),
-                          {W + NEAR_PLANE, D + NEAR_PLANE, (m_ridgeHeight + NEAR_PLANE) / 2},
-                          MDL_SOLID_SIGHT_ONLY);
+    model.AddCollisionBox(
+        At(0, 0, (m_ridgeHeight + NEAR_PLANE) / 2),
+        {HALF_WIDTH + NEAR_PLANE, HALF_DEPTH + NEAR_PLANE, (m_ridgeHeight + NEAR_PLANE) / 2},
+        MDL_SOLID_SIGHT_ONLY);
     model.Write();
 }
 
@@ -196,13 +204,13 @@ void WriteTower(u32 file, const Color & stone) {
     tower.Add(SdfBox(At(0, 44, 30), {18, 7, 34}, 1));
     tower.Subtract(SdfBox(At(0, 50, 27), {13, 6, 30}, 6));
     const Painter paint = [=](const SurfacePoint & s) {
-        const f32 h = -s.position.z, turn = std::atan2(s.position.x, s.position.y),
-                  slit = std::fabs(std::remainder(turn + 0.5f, 1.5708f)) * 40;
+        const f32 h = -s.position.z, angle = std::atan2(s.position.x, s.position.y),
+                  slitDistance = std::fabs(std::remainder(angle + 0.5f, 1.5708f)) * 40;
         if (s.position.y > 42 && std::fabs(s.position.x) < 13.5f && h < 57 && s.normal.y > 0.4f)
             return LayerColors{
                 Wood(s, BEAM * 1.3f, VEC_UP) *
                 (0.6f + 0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(s.position.x + 50, 5.0f) - 2.5f)))};
-        if (slit < 1.8f && std::fabs(std::remainder(h - 100, 56)) < 9 && h > 80 && h < 175)
+        if (slitDistance < 1.8f && std::fabs(std::remainder(h - 100, 56)) < 9 && h > 80 && h < 175)
             return LayerColors{{0.05f, 0.05f, 0.06f}};
         return LayerColors{Masonry(s, stone, 17, true)};
     };
@@ -241,26 +249,29 @@ void WriteWall(u32 file, const Color & stone) {
 
 // The base of a statue. It is completely below the ground level, on which the statue is placed.
 void WriteBlock() {
-    constexpr f32 HALF = 31, DEPTH = 60, LEDGE = 4;
+    constexpr f32 HALF_WIDTH = 31, DEPTH = 60, LEDGE = 4;
     SdfModel block;
-    block.Add(SdfBox(At(0, 0, -DEPTH / 2), {HALF - 3, HALF - 3, DEPTH / 2}, 0.4f));
-    block.Add(SdfBox(At(0, 0, 1 - LEDGE), {HALF, HALF, LEDGE}, 0.8f));
-    block.Add(SdfBox(At(0, 0, -34), {HALF + 2, HALF + 2, LEDGE}, 0.8f));
+    block.Add(SdfBox(At(0, 0, -DEPTH / 2), {HALF_WIDTH - 3, HALF_WIDTH - 3, DEPTH / 2}, 0.4f));
+    block.Add(SdfBox(At(0, 0, 1 - LEDGE), {HALF_WIDTH, HALF_WIDTH, LEDGE}, 0.8f));
+    block.Add(SdfBox(At(0, 0, -34), {HALF_WIDTH + 2, HALF_WIDTH + 2, LEDGE}, 0.8f));
     ModelFile model(PROP_BLOCK, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
         MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEPTH + 2}},
                       {1.6f, 160, 256, 128, false,
                        [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 21)}; }}),
         FINISH_PLAIN);
-    model.AddObstacle({{-HALF, -HALF}, {HALF, -HALF}, {HALF, HALF}, {-HALF, HALF}});
-    model.file.radii.Add({0, HALF * 1.4f});
-    model.AddSilhouette(HALF, 8);
+    model.AddObstacle({{-HALF_WIDTH, -HALF_WIDTH},
+                       {HALF_WIDTH, -HALF_WIDTH},
+                       {HALF_WIDTH, HALF_WIDTH},
+                       {-HALF_WIDTH, HALF_WIDTH}});
+    model.file.radii.Add({0, HALF_WIDTH * 1.4f});
+    model.AddSilhouette(HALF_WIDTH, 8);
     model.Write();
 }
 
 // An old gatekeeper in a hood, with an oar in one hand and a lit lamp in the other.
 void WriteStatue() {
-    constexpr f32 LAMP_X = -22, LAMP_Y = 19, LAMP = 50, OAR_X = 25, OAR_Y = 13;
+    constexpr f32 LAMP_X = -22, LAMP_Y = 19, LAMP_HEIGHT = 50, OAR_X = 25, OAR_Y = 13;
     SdfModel keeper;
     keeper.Add(SdfLoft(At(0, 0, -2), At(0, 0, 116), VEC_FRONT,
                        {{0, 25, 21, 22},
@@ -276,7 +287,7 @@ void WriteStatue() {
     keeper.Add(SdfTorus(At(0, 1, 66), VEC_UP, 15, 2), 1);
     for (const f32 side : {1.0f, -1.0f}) {
         const Coord3f elbow = At(side * 24, 3, 76),
-                      hand = side > 0 ? At(OAR_X, OAR_Y, 84) : At(LAMP_X, LAMP_Y, LAMP + 16);
+                      hand = side > 0 ? At(OAR_X, OAR_Y, 84) : At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 16);
         keeper.Add(SdfRoundCone(At(side * 15, 0, 99), elbow, 7.5f, 7), 3);
         keeper.Add(SdfRoundCone(elbow, hand, 7, 5.5f), 2);
         keeper.Add(SdfRoundCone(elbow + At(0, 3, -5), hand + At(0, -4, -13), 4, 3), 5);  // wide sleeve
@@ -288,18 +299,19 @@ void WriteStatue() {
     keeper.Add(SdfEllipsoid(At(0, 9, 109), {6, 4.5f, 11}), 1);  // beard
     keeper.Add(SdfRoundCone(At(OAR_X, OAR_Y, 0), At(OAR_X, OAR_Y, 122), 2.2f, 2.2f));
     keeper.Add(SdfBox(At(OAR_X, OAR_Y, 140), {6.5f, 1.8f, 21}, 1.5f), 2);
-    keeper.Add(SdfBox(At(LAMP_X, LAMP_Y, LAMP), {5, 5, 7}, 0.6f));
-    keeper.Add(SdfRoundCone(At(LAMP_X, LAMP_Y, LAMP + 7), At(LAMP_X, LAMP_Y, LAMP + 13), 4.5f, 1.5f));
+    keeper.Add(SdfBox(At(LAMP_X, LAMP_Y, LAMP_HEIGHT), {5, 5, 7}, 0.6f));
+    keeper.Add(
+        SdfRoundCone(At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 7), At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 13), 4.5f, 1.5f));
     const Painter paint = [=](const SurfacePoint & s) {
         const f32 h = -s.position.z, x = std::fabs(s.position.x - LAMP_X),
                   y = std::fabs(s.position.y - LAMP_Y);
-        if (std::fabs(h - LAMP) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
+        if (std::fabs(h - LAMP_HEIGHT) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
             std::max(x, y) < 5.6f)
             return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
         const f32 moss = SmoothStep(0.55f, 0.75f, Grain(s.position * 0.11f)) * SmoothStep(70, 0, h),
-                  isInside = SmoothStep(0.6f, -0.4f, face.distance(s.position)) * SmoothStep(112, 116, h);
+                  hoodShadow = SmoothStep(0.6f, -0.4f, face.distance(s.position)) * SmoothStep(112, 116, h);
         return LayerColors{Mix(Rock(s, STONE * 1.15f), Color{0.27f, 0.32f, 0.18f} * Light(s), 0.4f * moss) *
-                               (1 - 0.8f * isInside),
+                               (1 - 0.8f * hoodShadow),
                            {0, 0, 0}};
     };
     ModelFile model(PROP_STATUE, {{MDL_NONE, {}}});
@@ -344,24 +356,25 @@ void WriteSignpost() {
     SdfModel post;
     post.Add(SdfBox(At(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
     post.Add(SdfEllipsoid(At(0, 0, 88), {3.6f, 3.6f, 3}));
-    const auto board = [&](f32 side, f32 height) {
+    const auto addBoard = [&](f32 side, f32 height) {
         const Coord3f middle = At(side * 15, 3.4f, height);
         post.Add(SdfBox(middle, {22, 1.3f, 7}, 0.4f));
         post.Add(SdfBox(middle + At(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
     };
-    board(1, 72), board(-1, 54);
+    addBoard(1, 72), addBoard(-1, 54);
     const Painter paint = [](const SurfacePoint & s) {
         const f32 h = -s.position.z, x = std::fabs(s.position.x);
         if (s.position.y < 2.1f) return LayerColors{Wood(s, WOOD * 0.8f, VEC_UP)};
         const Color plank = Wood(s, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
         if (s.normal.y < 0.7f) return LayerColors{plank * 0.7f};
-        const f32 gate = s.position.x < 0 ? h - 54 : 99, tree = s.position.x > 0 ? h - 72 : 99,
+        const f32 gateH = s.position.x < 0 ? h - 54 : 99, treeH = s.position.x > 0 ? h - 72 : 99,
                   across = x - 17;
         const bool isGate =
-            std::fabs(gate) < 4.6f && std::fabs(across) < 5 &&
-            (gate > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gate < 3.2f : std::fabs(across) > 1.9f);
-        const bool isTree = std::fabs(tree) < 4.8f && (tree > -2 ? std::fabs(across) < (4.8f - tree) * 0.62f
-                                                                 : std::fabs(across) < 0.9f);
+            std::fabs(gateH) < 4.6f && std::fabs(across) < 5 &&
+            (gateH > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gateH < 3.2f : std::fabs(across) > 1.9f);
+        const bool isTree =
+            std::fabs(treeH) < 4.8f &&
+            (treeH > -2 ? std::fabs(across) < (4.8f - treeH) * 0.62f : std::fabs(across) < 0.9f);
         return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * Light(s) : plank};
     };
     ModelFile model(PROP_SIGNPOST, {{MDL_NONE, {}}});
@@ -379,27 +392,27 @@ f32 DeckHeight(f32 y) {  // rises from the ground at both ends
 }
 
 void WriteBridge() {
-    constexpr f32 L = BRIDGE_HALF_LENGTH, W = BRIDGE_HALF_WIDTH;
+    constexpr f32 HALF_LENGTH = BRIDGE_HALF_LENGTH, RAIL_X = BRIDGE_HALF_WIDTH;
     SdfModel bridge;
-    const auto arched = [](f32 from, f32 to, f32 halfWidth,
-                           f32 middle) {  // between two heights above the deck
+    const auto makeArch = [](f32 from, f32 to, f32 halfWidth,
+                             f32 middle) {  // between two heights above the deck
         return Sdf{[=](const Coord3f & p) {
                        const f32 aboveDeck = -p.z - DeckHeight(p.y);
                        return std::max({(from - aboveDeck) * 0.93f, (aboveDeck - to) * 0.93f,
                                         std::fabs(std::fabs(p.x) - middle) - halfWidth,
-                                        std::fabs(p.y) - L - 4});
+                                        std::fabs(p.y) - HALF_LENGTH - 4});
                    },
                    At(0, 0, 13), 170};
     };
-    bridge.Add(arched(-17, 0, W + 5, 0));
-    bridge.Add(arched(0, 14, 3, W + 2));
+    bridge.Add(makeArch(-17, 0, RAIL_X + 5, 0));
+    bridge.Add(makeArch(0, 14, 3, RAIL_X + 2));
     bridge.Subtract(SdfEllipsoid(At(0, 0, -24), {90, 96, 40}));
-    for (const f32 y : {L - 4, 48.0f, -48.0f, 4 - L})
+    for (const f32 y : {HALF_LENGTH - 4, 48.0f, -48.0f, 4 - HALF_LENGTH})
         for (const f32 side : {1.0f, -1.0f})
-            bridge.Add(SdfBox(At(side * (W + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
+            bridge.Add(SdfBox(At(side * (RAIL_X + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
     const Painter paint = [](const SurfacePoint & s) {
         const f32 aboveDeck = -s.position.z - DeckHeight(s.position.y);
-        if (s.normal.z < -0.8f && std::fabs(s.position.x) < W - 1 && aboveDeck < 3) {  // cobbles
+        if (s.normal.z < -0.8f && std::fabs(s.position.x) < RAIL_X - 1 && aboveDeck < 3) {  // cobbles
             const f32 row = (s.position.y + 400) / 9, line = std::floor(row),
                       column = s.position.x / 11 + 0.5f * std::fmod(line, 2.0f);
             const f32 gap =
@@ -414,38 +427,41 @@ void WriteBridge() {
         return LayerColors{Masonry(s, STONE * 0.95f, 14)};
     };
     ModelFile model(PROP_BRIDGE, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(
-        MeshMakeRigid(bridge, {{-42, -L - 5, -60}, {42, L + 5, 24}}, {3.6f, 700, 512, 256, false, paint}),
-        FINISH_PLAIN);
+    model.AddTexturedMesh(MeshMakeRigid(bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 24}},
+                                        {3.6f, 700, 512, 256, false, paint}),
+                          FINISH_PLAIN);
     // The deck is polygon 1, with a portal to the ground at each end. The space below the deck is blocked.
     MdlFile & file = model.file;
     file.header.flags |= MDL_FLAG_STONE | MDL_FLAG_NEVER_FADES;
-    const auto point = [&](u8 polygon, u8 flags, u8 portal, u8 far, f32 x, f32 y, f32 height) {
+    const auto addPoint = [&](u8 polygon, u8 flags, u8 portal, u8 far, f32 x, f32 y, f32 height) {
         file.outline.Add({polygon, flags, portal, far, At(x, y, height)});
     };
     for (const f32 end : {1.0f, -1.0f}) {
         const u8 portal = end > 0 ? 1 : 2;
-        const f32 in = end * (L - 24);
-        point(0, 0, portal, 1, -W * end, L * end, 0), point(0, 0, 0, 0, W * end, L * end, 0);
-        point(0, 0, 0, 0, W * end, in, 0), point(0, 0, 0, 0, -W * end, in, 0);
-        point(0, MDL_OUTLINE_LOOP_END, 0, 0, -W * end, L * end, 0);
+        const f32 innerY = end * (HALF_LENGTH - 24);
+        addPoint(0, 0, portal, 1, -RAIL_X * end, HALF_LENGTH * end, 0),
+            addPoint(0, 0, 0, 0, RAIL_X * end, HALF_LENGTH * end, 0);
+        addPoint(0, 0, 0, 0, RAIL_X * end, innerY, 0), addPoint(0, 0, 0, 0, -RAIL_X * end, innerY, 0);
+        addPoint(0, MDL_OUTLINE_LOOP_END, 0, 0, -RAIL_X * end, HALF_LENGTH * end, 0);
     }
-    point(1, MDL_OUTLINE_START, 0, 0, 0, 0, DeckHeight(0));
-    point(1, 0, 1, 0, -W, L, DeckHeight(L)), point(1, 0, 0, 0, W, L, DeckHeight(L));
-    point(1, 0, 2, 0, W, -L, DeckHeight(L)), point(1, 0, 0, 0, -W, -L, DeckHeight(L));
-    point(1, MDL_OUTLINE_LOOP_END, 0, 0, -W, L, DeckHeight(L));
-    file.radii.Add({0, L + 4});
+    addPoint(1, MDL_OUTLINE_START, 0, 0, 0, 0, DeckHeight(0));
+    addPoint(1, 0, 1, 0, -RAIL_X, HALF_LENGTH, DeckHeight(HALF_LENGTH)),
+        addPoint(1, 0, 0, 0, RAIL_X, HALF_LENGTH, DeckHeight(HALF_LENGTH));
+    addPoint(1, 0, 2, 0, RAIL_X, -HALF_LENGTH, DeckHeight(HALF_LENGTH)),
+        addPoint(1, 0, 0, 0, -RAIL_X, -HALF_LENGTH, DeckHeight(HALF_LENGTH));
+    addPoint(1, MDL_OUTLINE_LOOP_END, 0, 0, -RAIL_X, HALF_LENGTH, DeckHeight(HALF_LENGTH));
+    file.radii.Add({0, HALF_LENGTH + 4});
     constexpr u32 PARTS = 12;
     for (u32 i = 0; i < PARTS; ++i) {
-        const f32 y0 = L * (static_cast<f32>(i) * 2 / PARTS - 1),
-                  y1 = L * (static_cast<f32>(i + 1) * 2 / PARTS - 1);
-        const Coord3f a = At(-W, y0, DeckHeight(y0)), b = At(W, y0, DeckHeight(y0)),
-                      c = At(-W, y1, DeckHeight(y1)), d = At(W, y1, DeckHeight(y1));
+        const f32 y0 = HALF_LENGTH * (static_cast<f32>(i) * 2 / PARTS - 1),
+                  y1 = HALF_LENGTH * (static_cast<f32>(i + 1) * 2 / PARTS - 1);
+        const Coord3f a = At(-RAIL_X, y0, DeckHeight(y0)), b = At(RAIL_X, y0, DeckHeight(y0)),
+                      c = At(-RAIL_X, y1, DeckHeight(y1)), d = At(RAIL_X, y1, DeckHeight(y1));
         file.triangles.Add({{a, c, b}});
         file.triangles.Add({{b, c, d}});
     }
     file.floors.Add({PARTS * 2});
-    model.AddSilhouette(L, 40);
+    model.AddSilhouette(HALF_LENGTH, 40);
     model.Write();
 }
 

@@ -93,8 +93,8 @@ void Deck::AddPile(const Coord2f & position, const Coord2f & outwards) {  // thr
 // Corners are clockwise. Triangles overlap slightly, so that no gaps are visible, and are below the
 // characters' shadows. In the east they get darker towards the edge, as the terrain next to them does.
 void Deck::AddPlanks(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
-    constexpr f32 OVERLAP = 0.08f / 3, LIFT = 0.25f;
-    const Coord3f eastern = Normalize({0.5f, 0, -1});
+    constexpr f32 OVERLAP = 0.08f / 3, HEIGHT = 0.25f;
+    const Coord3f easternNormal = Normalize({0.5f, 0, -1});
     const f32 top = std::max({a.y, b.y, c.y});
     for (const Coord2f & p : {a, b, c}) {
         const Coord2f position = {p.x + OVERLAP * (3 * p.x - a.x - b.x - c.x),
@@ -103,7 +103,7 @@ void Deck::AddPlanks(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
         mesh.indices.push_back(static_cast<u16>(mesh.vertices.size()));
         const bool isEastern = !IsOnDeck(p.x + MAP_TILE_SIZE / 2, p.y);
         mesh.vertices.push_back(
-            {At(position.x, position.y, LIFT), isEastern ? eastern : VEC_UP, uv, position, {}});
+            {At(position.x, position.y, HEIGHT), isEastern ? easternNormal : VEC_UP, uv, position, {}});
     }
 }
 
@@ -123,9 +123,9 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
                 AddPlanks(a, b, outwards.x * outwards.y > 0 ? Coord2f{a.x, b.y} : Coord2f{b.x, a.y});
         }
     }
-    const auto [half, end] = DECK_EDGE[0];
-    for (f32 x = -half; x < half; x += MAP_TILE_SIZE)
-        for (f32 y = end; y > end - DECK_END; y -= MAP_TILE_SIZE) {
+    const auto [halfWidth, endY] = DECK_EDGE[0];
+    for (f32 x = -halfWidth; x < halfWidth; x += MAP_TILE_SIZE)
+        for (f32 y = endY; y > endY - DECK_END; y -= MAP_TILE_SIZE) {
             const Coord2f right = {x + MAP_TILE_SIZE, y}, below = {x, y - MAP_TILE_SIZE};
             AddPlanks({x, y}, right, below), AddPlanks(right, {right.x, below.y}, below);
         }

@@ -16,11 +16,11 @@ Image PaintPuff() {
     });
 }
 
-void AddFire(ModelFile * model, const Coord3f & at, f32 size) {
+void AddFire(ModelFile * model, const Coord3f & position, f32 size) {
     const u32 glow = model->AddGlowMaterial(PaintPuff());
     model->AddCloud({glow, MDL_NONE, 1, {}, {0, 0, -34 * size}, 0.3f, {0.4f, 0.8f}, GR_CLOUD_QUAD_GEOMETRY},
                     {{0,
-                      at,
+                      position,
                       MDL_NONE,
                       {GR_CLOUD_SHAPE_DISC,
                        0.03f,
@@ -112,9 +112,9 @@ void AddFruit(SdfModel * stall) {
         stall->Add(SdfLoft(At(x, 16, TABLE_HEIGHT), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}},
                            0.05f));
         for (u32 i = 0; i < 7; ++i) {
-            const f32 turn = static_cast<f32>(i) * 1.05f, distance = i ? 6.2f : 0;
+            const f32 angle = static_cast<f32>(i) * 1.05f, distance = i ? 6.2f : 0;
             stall->Add(
-                SdfSphere(At(x + distance * std::sin(turn), 16 + distance * std::cos(turn), 40), 3.3f));
+                SdfSphere(At(x + distance * std::sin(angle), 16 + distance * std::cos(angle), 40), 3.3f));
         }
     }
 }
@@ -128,12 +128,12 @@ Color PaintFruit(const SurfacePoint & s) {
 
 constexpr f32 ROLL_SPACING = 13;  // distance between two rolls of cloth
 void AddClothRolls(SdfModel * stall) {
-    const auto roll = [&](f32 x, f32 height) {
+    const auto addRoll = [&](f32 x, f32 height) {
         stall->Add(
             SdfRoundCone(At(x * ROLL_SPACING, 7, height), At(x * ROLL_SPACING, 26, height), 5.6f, 5.6f));
     };
-    for (i32 i = -2; i <= 3; ++i) roll(static_cast<f32>(i) - 0.5f, TABLE_HEIGHT + 5);
-    for (const f32 x : {-2.0f, -1.0f, 1.0f}) roll(x, TABLE_HEIGHT + 14.5f);
+    for (i32 i = -2; i <= 3; ++i) addRoll(static_cast<f32>(i) - 0.5f, TABLE_HEIGHT + 5);
+    for (const f32 x : {-2.0f, -1.0f, 1.0f}) addRoll(x, TABLE_HEIGHT + 14.5f);
 }
 Color PaintCloth(const SurfacePoint & s) {
     constexpr Color DYES[] = {{0.16f, 0.26f, 0.46f}, {0.62f, 0.18f, 0.14f}, {0.74f, 0.60f, 0.26f},
@@ -162,22 +162,25 @@ Color PaintIron(const SurfacePoint & s) {
 }
 
 // A scribe's stall: an open book on a desk, a quill in an inkwell, and a box of scrolls with red ribbons.
-constexpr f32 DESK_X = -21, DESK_SLOPE = 0.6f, SCROLL = 2.8f;
+constexpr f32 DESK_X = -21, DESK_SLOPE = 0.6f, SCROLL_RADIUS = 2.8f;
 // positions in the box
 constexpr Coord2f SCROLLS[] = {{-7.4f, -4}, {0, -4}, {7.4f, -4}, {-3.7f, 3.5f}, {3.7f, 3.5f}};
-constexpr Coord3f BOX = At(25, 15, TABLE_HEIGHT + 5), BOOK = At(DESK_X, 17, TABLE_HEIGHT + 12);
+constexpr Coord3f BOX_CENTRE = At(25, 15, TABLE_HEIGHT + 5), BOOK_CENTRE = At(DESK_X, 17, TABLE_HEIGHT + 12);
 void AddScrolls(SdfModel * stall) {
     stall->Add(SdfBox(At(DESK_X, 14, TABLE_HEIGHT + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
     for (const f32 side : {1.0f, -1.0f})
-        stall->Add(SdfBox(BOOK + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
+        stall->Add(SdfBox(BOOK_CENTRE + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
                           {DESK_SLOPE, side * -0.12f, 0}));
     stall->Add(SdfLoft(At(6, 19, TABLE_HEIGHT), At(6, 19, TABLE_HEIGHT + 7), VEC_FRONT,
                        {{0, 4.2f, 4.2f, 4.2f}, {4, 4, 4, 4}, {7, 2.2f, 2.2f, 2.2f}}, 0.05f));
     stall->Add(SdfEllipsoid(At(3.4f, 19, TABLE_HEIGHT + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
-    stall->Add(SdfBox(BOX, {13, 9, 5.5f}, 0.4f));
+    stall->Add(SdfBox(BOX_CENTRE, {13, 9, 5.5f}, 0.4f));
     for (const Coord2f & at : SCROLLS)
-        stall->Add(SdfLoft(BOX + At(at.x, at.y, 0), BOX + At(at.x * 1.25f, at.y, 22 - at.y), VEC_FRONT,
-                           {{0, SCROLL, SCROLL, SCROLL}, {30, SCROLL, SCROLL, SCROLL}}, 0.001f));
+        stall->Add(SdfLoft(BOX_CENTRE + At(at.x, at.y, 0), BOX_CENTRE + At(at.x * 1.25f, at.y, 22 - at.y),
+                           VEC_FRONT,
+                           {{0, SCROLL_RADIUS, SCROLL_RADIUS, SCROLL_RADIUS},
+                            {30, SCROLL_RADIUS, SCROLL_RADIUS, SCROLL_RADIUS}},
+                           0.001f));
 }
 Color PaintWriting(const SurfacePoint & s) {
     constexpr Color PARCHMENT = {0.84f, 0.76f, 0.58f}, INK = {0.26f, 0.20f, 0.24f},
@@ -188,12 +191,13 @@ Color PaintWriting(const SurfacePoint & s) {
                          : Cloth(s, SmoothBand(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
     if (s.position.x > -1.5f)
         return h < 7.5f ? Metal(s, {0.16f, 0.19f, 0.30f}) : Cloth(s, {0.90f, 0.90f, 0.88f});
-    const Coord3f from = s.position - BOOK;
-    const f32 above = from.y * std::sin(DESK_SLOPE) - from.z * std::cos(DESK_SLOPE),
-              downwards = from.y * std::cos(DESK_SLOPE) + from.z * std::sin(DESK_SLOPE),
-              across = std::fabs(from.x);
-    if (above < -0.6f) return above < -2.2f ? Wood(s, WOOD * 0.8f, VEC_RIGHT) : Leather(s, RED);
-    if (from.x > 11 && from.x < 16 && downwards < -4 && downwards > -9) return Cloth(s, RED);  // an initial
+    const Coord3f offset = s.position - BOOK_CENTRE;
+    const f32 aboveBook = offset.y * std::sin(DESK_SLOPE) - offset.z * std::cos(DESK_SLOPE),
+              downwards = offset.y * std::cos(DESK_SLOPE) + offset.z * std::sin(DESK_SLOPE),
+              across = std::fabs(offset.x);
+    if (aboveBook < -0.6f) return aboveBook < -2.2f ? Wood(s, WOOD * 0.8f, VEC_RIGHT) : Leather(s, RED);
+    if (offset.x > 11 && offset.x < 16 && downwards < -4 && downwards > -9)
+        return Cloth(s, RED);  // an initial
     const bool isLine = across > 2.6f && across < 16 && std::fabs(downwards) < 9.4f &&
                         std::fabs(std::remainder(downwards, 3.1f)) < 0.75f;
     return Cloth(s, isLine ? INK : PARCHMENT) * (0.7f + 0.3f * SmoothStep(0, 2, across));
@@ -253,17 +257,17 @@ void WriteStall(const Stall & params) {
 }
 
 void WriteBookcase() {
-    constexpr f32 HALF = 19, DEPTH = 7, SHELF = 22, TOP = 2 * SHELF + 4, BACK = 2;
+    constexpr f32 HALF_WIDTH = 19, DEPTH = 7, SHELF_HEIGHT = 22, TOP = 2 * SHELF_HEIGHT + 4, RECESS = 2;
     SdfModel bookcase;
-    bookcase.Add(SdfBox(At(0, 0, TOP / 2 - 2), {HALF, DEPTH, TOP / 2 + 2}, 0.3f));
-    for (const f32 floor : {3.0f, 3 + SHELF})
-        bookcase.Subtract(SdfBox(At(0, DEPTH, floor + 9.5f), {HALF - 2.5f, BACK, 9.5f}, 0.1f));
+    bookcase.Add(SdfBox(At(0, 0, TOP / 2 - 2), {HALF_WIDTH, DEPTH, TOP / 2 + 2}, 0.3f));
+    for (const f32 floor : {3.0f, 3 + SHELF_HEIGHT})
+        bookcase.Subtract(SdfBox(At(0, DEPTH, floor + 9.5f), {HALF_WIDTH - 2.5f, RECESS, 9.5f}, 0.1f));
     bookcase.Add(SdfBox(At(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
     bookcase.Add(SdfBox(At(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
     ModelFile model(PROP_BOOKCASE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
         MeshMakeRigid(
-            bookcase, {{-HALF - 3, -DEPTH - 3, -TOP - 11}, {HALF + 3, DEPTH + 3, 5}},
+            bookcase, {{-HALF_WIDTH - 3, -DEPTH - 3, -TOP - 11}, {HALF_WIDTH + 3, DEPTH + 3, 5}},
             {1.2f, 130, 128, 128, false,
              [](const SurfacePoint & s) {
                  constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
@@ -271,14 +275,15 @@ void WriteBookcase() {
                                                {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
                  const f32 h = -s.position.z;
                  if (h > TOP + 0.3f) return LayerColors{Leather(s, BINDINGS[h > TOP + 4])};
-                 if (s.normal.y < 0.6f || s.position.y > DEPTH - BACK / 2)
+                 if (s.normal.y < 0.6f || s.position.y > DEPTH - RECESS / 2)
                      return LayerColors{Wood(s, WOOD, VEC_RIGHT)};
                  // Spines of books with different heights.
                  constexpr f32 BOOK_WIDTH = 3.7f;
-                 const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.position.x + HALF) / BOOK_WIDTH);
-                 const f32 height = h - 3 - SHELF * static_cast<f32>(row),
+                 const u32 row = h > 2 + SHELF_HEIGHT,
+                           book = static_cast<u32>((s.position.x + HALF_WIDTH) / BOOK_WIDTH);
+                 const f32 height = h - 3 - SHELF_HEIGHT * static_cast<f32>(row),
                            bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
-                           edge = std::fabs(std::remainder((s.position.x + HALF) / BOOK_WIDTH, 1.0f));
+                           edge = std::fabs(std::remainder((s.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
                  if (height > bookHeight) return LayerColors{WOOD * 0.25f};
                  const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
                  return LayerColors{
@@ -286,10 +291,12 @@ void WriteBookcase() {
                      (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
              }}),
         FINISH_PLAIN);
-    model.AddObstacle(
-        {{-HALF - 2, -DEPTH - 2}, {HALF + 2, -DEPTH - 2}, {HALF + 2, DEPTH + 2}, {-HALF - 2, DEPTH + 2}});
+    model.AddObstacle({{-HALF_WIDTH - 2, -DEPTH - 2},
+                       {HALF_WIDTH + 2, -DEPTH - 2},
+                       {HALF_WIDTH + 2, DEPTH + 2},
+                       {-HALF_WIDTH - 2, DEPTH + 2}});
     model.file.radii.Add({0, 21});
-    model.AddSilhouette(HALF, TOP);
+    model.AddSilhouette(HALF_WIDTH, TOP);
     model.Write();
 }
 
@@ -308,26 +315,29 @@ f32 MountainEmblem(f32 x, f32 y) {  // a mountain in front of another one
     return SmoothBand(y, -0.2f, height, 0.012f);
 }
 f32 ReedEmblem(f32 x, f32 y) {
-    const f32 stalk = std::round(std::clamp(x / 0.14f, -1.0f, 1.0f)),
-              height = 0.28f - 0.12f * std::fabs(stalk), aside = std::fabs(x - 0.14f * stalk);
+    const f32 stalkIndex = std::round(std::clamp(x / 0.14f, -1.0f, 1.0f)),
+              height = 0.28f - 0.12f * std::fabs(stalkIndex),
+              stalkDistance = std::fabs(x - 0.14f * stalkIndex);
     return SmoothBand(y, -0.3f, height, 0.012f) *
-           SmoothStep(0.012f, 0, aside - (std::fabs(y - height + 0.14f) < 0.08f ? 0.042f : 0.018f));
+           SmoothStep(0.012f, 0, stalkDistance - (std::fabs(y - height + 0.14f) < 0.08f ? 0.042f : 0.018f));
 }
 f32 WaveEmblem(f32 x, f32 y) {
-    const f32 from = y - 0.035f * std::cos(x * 22), wave = std::round(std::clamp(from / 0.15f, -1.0f, 1.0f));
-    return SmoothStep(0.045f, 0.033f, std::fabs(from - 0.15f * wave)) * SmoothStep(0.32f, 0.3f, std::fabs(x));
+    const f32 waveY = y - 0.035f * std::cos(x * 22),
+              waveIndex = std::round(std::clamp(waveY / 0.15f, -1.0f, 1.0f));
+    return SmoothStep(0.045f, 0.033f, std::fabs(waveY - 0.15f * waveIndex)) *
+           SmoothStep(0.32f, 0.3f, std::fabs(x));
 }
 
 void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask emblem) {
-    constexpr f32 POLE = -20;  // beside the cloth, so that the emblem is visible from both sides
+    constexpr f32 POLE_X = -20;  // beside the cloth, so that the emblem is visible from both sides
     SdfModel pole;
-    pole.Add(SdfRoundCone(At(POLE, 0, -4), At(POLE, 0, 124), 1.9f, 1.4f));
-    pole.Add(SdfRoundCone(At(POLE, 0, 118), At(18, 0, 118), 1.2f, 1.2f), 0.3f);
-    pole.Add(SdfRoundCone(At(POLE, 0, 104), At(POLE + 12, 0, 117), 1, 1), 0.3f);
-    pole.Add(SdfEllipsoid(At(POLE, 0, 128), {2, 2, 4}), 0.3f);
-    pole.Add(SdfBox(At(POLE, 0, 2), {7, 7, 4}, 1));
+    pole.Add(SdfRoundCone(At(POLE_X, 0, -4), At(POLE_X, 0, 124), 1.9f, 1.4f));
+    pole.Add(SdfRoundCone(At(POLE_X, 0, 118), At(18, 0, 118), 1.2f, 1.2f), 0.3f);
+    pole.Add(SdfRoundCone(At(POLE_X, 0, 104), At(POLE_X + 12, 0, 117), 1, 1), 0.3f);
+    pole.Add(SdfEllipsoid(At(POLE_X, 0, 128), {2, 2, 4}), 0.3f);
+    pole.Add(SdfBox(At(POLE_X, 0, 2), {7, 7, 4}, 1));
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(pole, {{POLE - 9, -9, -134}, {21, 9, 5}},
+    model.AddTexturedMesh(MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
                                         {1.3f, 200, 64, 128, false,
                                          [](const SurfacePoint & s) {
                                              const f32 h = -s.position.z;
@@ -358,7 +368,7 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask e
                     [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
                     {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
                     12});
-    model.AddObstacle({{POLE - 9, -9}, {POLE + 9, -9}, {POLE + 9, 9}, {POLE - 9, 9}});
+    model.AddObstacle({{POLE_X - 9, -9}, {POLE_X + 9, -9}, {POLE_X + 9, 9}, {POLE_X - 9, 9}});
     model.file.radii.Add({0, 30});
     model.AddSilhouette(20, 130);
     model.Write();
@@ -367,14 +377,14 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask e
 void WriteCampfire() {
     SdfModel fire;
     for (u32 i = 0; i < 9; ++i) {
-        const f32 turn = static_cast<f32>(i) * 0.698f;
+        const f32 angle = static_cast<f32>(i) * 0.698f;
         fire.Add(
-            SdfEllipsoid(At(std::sin(turn) * 17, std::cos(turn) * 17, 1.5f), {5, 4.2f, 4}, {0, 0, turn}));
+            SdfEllipsoid(At(std::sin(angle) * 17, std::cos(angle) * 17, 1.5f), {5, 4.2f, 4}, {0, 0, angle}));
     }
     for (u32 i = 0; i < 5; ++i) {
-        const f32 turn = static_cast<f32>(i) * 1.2566f;
-        fire.Add(SdfRoundCone(At(std::sin(turn) * 12, std::cos(turn) * 12, 2),
-                              At(std::sin(turn + 2.6f) * 3, std::cos(turn + 2.6f) * 3, 14), 2.4f, 1.7f));
+        const f32 angle = static_cast<f32>(i) * 1.2566f;
+        fire.Add(SdfRoundCone(At(std::sin(angle) * 12, std::cos(angle) * 12, 2),
+                              At(std::sin(angle + 2.6f) * 3, std::cos(angle + 2.6f) * 3, 14), 2.4f, 1.7f));
     }
     ModelFile model(PROP_CAMPFIRE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -437,17 +447,18 @@ void WriteCrate() {
         }
     ModelFile model(PROP_CRATE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(
-            crate, {{-16, -16, -30}, {16, 16, 2}},
-            {1.2f, 200, 128, 64, false,
-             [](const SurfacePoint & s) {
-                 const f32 out = std::max({std::fabs(s.position.x), std::fabs(s.position.y),
-                                           std::fabs(s.position.z + 14)}),
-                           plank =
-                               std::fabs(std::fmod(s.position.x + s.position.y * 0.3f + 100, 5.2f) - 2.6f);
-                 return LayerColors{Wood(s, out > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
-                                    (out > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
-             }}),
+        MeshMakeRigid(crate, {{-16, -16, -30}, {16, 16, 2}},
+                      {1.2f, 200, 128, 64, false,
+                       [](const SurfacePoint & s) {
+                           const f32 centreDistance =
+                                         std::max({std::fabs(s.position.x), std::fabs(s.position.y),
+                                                   std::fabs(s.position.z + 14)}),
+                                     plank = std::fabs(
+                                         std::fmod(s.position.x + s.position.y * 0.3f + 100, 5.2f) - 2.6f);
+                           return LayerColors{
+                               Wood(s, centreDistance > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
+                               (centreDistance > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
+                       }}),
         FINISH_PLAIN);
     model.AddObstacle({{-15, -15}, {15, -15}, {15, 15}, {-15, 15}});
     model.file.radii.Add({0, 20});
@@ -526,28 +537,28 @@ void WriteReedLamp() {  // hangs from one of three reeds
 }
 
 void WriteBoat() {  // with one mast and a furled sail
-    constexpr f32 RIM = 16, DECK = 4, YARD = 100;
-    const auto hull = [](f32 wall, f32 top, f32 deep) {
-        return SdfLoft(At(0, -78, RIM), At(0, 80, RIM), VEC_UP,
-                       {{wall, 15 - wall, top, 18 * deep},
-                        {36, 24 - wall, top, 25 * deep},
-                        {86, 25 - wall, top, 25 * deep},
-                        {130, 15 - wall, top, 22 * deep},
-                        {158 - wall, 2, top, 12 * deep}},
+    constexpr f32 RIM_HEIGHT = 16, BOTTOM_HEIGHT = 4, YARD_HEIGHT = 100;
+    const auto makeHull = [](f32 wall, f32 top, f32 depthScale) {
+        return SdfLoft(At(0, -78, RIM_HEIGHT), At(0, 80, RIM_HEIGHT), VEC_UP,
+                       {{wall, 15 - wall, top, 18 * depthScale},
+                        {36, 24 - wall, top, 25 * depthScale},
+                        {86, 25 - wall, top, 25 * depthScale},
+                        {130, 15 - wall, top, 22 * depthScale},
+                        {158 - wall, 2, top, 12 * depthScale}},
                        0.05f);
     };
     SdfModel boat;
-    boat.Add(hull(0, 1, 1)), boat.Subtract(hull(2.8f, 20, (RIM - DECK) / 25));
+    boat.Add(makeHull(0, 1, 1)), boat.Subtract(makeHull(2.8f, 20, (RIM_HEIGHT - BOTTOM_HEIGHT) / 25));
     boat.Add(SdfRoundCone(At(0, 79, 2), At(0, 89, 38), 2.6f, 2.0f), 1);    // stem
     boat.Add(SdfRoundCone(At(0, -77, 4), At(0, -81, 27), 2.6f, 2.0f), 1);  // stern
     for (const f32 y : {-46.0f, -6.0f, 44.0f}) boat.Add(SdfBox(At(0, y, 12), {21, 4.5f, 1.2f}, 0.3f));
     boat.Add(SdfRoundCone(At(0, 16, 2), At(0, 16, 122), 2.6f, 1.5f));
-    boat.Add(SdfRoundCone(At(3, -34, YARD - 22), At(3, 62, YARD + 12), 1.5f, 1.2f));
-    boat.Add(SdfRoundCone(At(3, -30, YARD - 27), At(3, 56, YARD + 4), 3.4f, 4.6f));
+    boat.Add(SdfRoundCone(At(3, -34, YARD_HEIGHT - 22), At(3, 62, YARD_HEIGHT + 12), 1.5f, 1.2f));
+    boat.Add(SdfRoundCone(At(3, -30, YARD_HEIGHT - 27), At(3, 56, YARD_HEIGHT + 4), 3.4f, 4.6f));
     boat.Displace(
-        [](const Coord3f & p) { return -p.z > YARD - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
+        [](const Coord3f & p) { return -p.z > YARD_HEIGHT - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
     for (const f32 side : {1.0f, -1.0f})  // shrouds
-        boat.Add(SdfRoundCone(At(0, 16, 118), At(side * 22, 2, RIM), 1.1f, 1.1f));
+        boat.Add(SdfRoundCone(At(0, 16, 118), At(side * 22, 2, RIM_HEIGHT), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(At(0, 16, 118), At(0, 88, 36), 1.1f, 1.1f));
     boat.Add(SdfRoundCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
     ModelFile model(PROP_BOAT, {{MDL_NONE, {}}});
@@ -556,8 +567,8 @@ void WriteBoat() {  // with one mast and a furled sail
                       {1.7f, 900, 256, 256, false,
                        [](const SurfacePoint & s) {
                            const f32 h = -s.position.z, plank = std::fabs(std::remainder(h, 5.2f));
-                           if (const f32 below = YARD - 10 + 0.354f * s.position.y - h;
-                               below > 1 && below < 14 && s.position.x > -2.5f)
+                           if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * s.position.y - h;
+                               belowYard > 1 && belowYard < 14 && s.position.x > -2.5f)
                                return LayerColors{
                                    Cloth(s, {0.80f, 0.73f, 0.60f}) *
                                    (std::fabs(std::remainder(s.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};

@@ -17,7 +17,7 @@ struct KeyFrame {  // key frame of the moving part, bone 1
 };
 
 // Samples a smooth animation between the given key frames.
-Sequence MakeSequence(u32 id, f32 seconds, const std::vector<KeyFrame> & keyFrames, f32 execute = -1) {
+Sequence MakeSequence(u32 id, f32 seconds, const std::vector<KeyFrame> & keyFrames, f32 executeSeconds = -1) {
     Sequence sequence = {id, seconds};
     constexpr f32 RATE = 15;
     const u32 count = static_cast<u32>(std::ceil(seconds * RATE));
@@ -33,18 +33,19 @@ Sequence MakeSequence(u32 id, f32 seconds, const std::vector<KeyFrame> & keyFram
              {a.pose.rotation * RotationFraction(Inverse(a.pose.rotation) * b.pose.rotation, fraction),
               Mix(a.pose.translation, b.pose.translation, fraction)}});
     }
-    if (execute >= 0) sequence.events = {{AV_EVENT_EXECUTE, execute}};
+    if (executeSeconds >= 0) sequence.events = {{AV_EVENT_EXECUTE, executeSeconds}};
     return sequence;
 }
 
-void WriteOpeningSequences(ModelFile * model, const BonePose & open, f32 seconds, f32 execute,
-                           bool isOpenFirst = false) {
+void WriteOpeningSequences(ModelFile * model, const BonePose & open, f32 seconds, f32 executeSeconds,
+                           bool startsOpen = false) {
     const BonePose closed = {};
-    SequencesWrite({MakeSequence(AV_SEQ_FIRST, 1, {{0, isOpenFirst ? open : closed}}),
-                    MakeSequence(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, closed}}),
-                    MakeSequence(AV_SEQ_GADGET_ACTIVATE, seconds,
-                                 {{0, closed}, {seconds * 0.15f, closed}, {seconds * 0.9f, open}}, execute)},
-                   &model->file);
+    SequencesWrite(
+        {MakeSequence(AV_SEQ_FIRST, 1, {{0, startsOpen ? open : closed}}),
+         MakeSequence(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, closed}}),
+         MakeSequence(AV_SEQ_GADGET_ACTIVATE, seconds,
+                      {{0, closed}, {seconds * 0.15f, closed}, {seconds * 0.9f, open}}, executeSeconds)},
+        &model->file);
 }
 
 void WriteChest() {
@@ -52,8 +53,8 @@ void WriteChest() {
     SdfModel box, lid;
     box.Add(SdfBox(At(0, 0, 8.5f), {20, 12.5f, 8.5f}, 0.6f));
     box.Subtract(SdfBox(At(0, 0, 15), {17.5f, 10, 11}, 0.4f));
-    const Sdf round = SdfInfiniteCylinder(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
-    lid.Add(SdfIntersect(round, SdfBox(At(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
+    const Sdf lidCylinder = SdfInfiniteCylinder(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
+    lid.Add(SdfIntersect(lidCylinder, SdfBox(At(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
     lid.Subtract(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 13), VEC_RIGHT, 10.4f),
                               SdfBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
     lid.Add(SdfBox(At(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
@@ -81,10 +82,10 @@ void WriteChest() {
     model.Write();
 }
 
-constexpr f32 GATE_HALF = 96, GATEWAY_HALF = 45, GATE_DEPTH = 16;
+constexpr f32 GATE_HALF_WIDTH = 96, GATEWAY_HALF_WIDTH = 45, GATE_DEPTH = 16;
 
 // Two pillars, an arch, and a portcullis that sinks into the ground.
-void BuildGate(ModelFile * model, bool isOpenFirst) {
+void BuildGate(ModelFile * model, bool startsOpen) {
     SdfModel frame;
     frame.Add(SdfBox(At(0, 0, 62), {96, 15, 74}, 0.4f));
     frame.Subtract(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
@@ -106,18 +107,18 @@ void BuildGate(ModelFile * model, bool isOpenFirst) {
             const f32 rivet = std::hypot(x, y) < 1.1f ? 1.5f : 1,
                       light = 0.62f + 0.5f * (1 - std::min(x, y) / 1.8f) * rivet * 0.7f;
             Color iron = Color{0.23f, 0.21f, 0.20f} * (light * (0.8f + 0.4f * Noise({u * 50, v * 50, 0})));
-            const f32 tip = v > 0.94f ? 1.7f * (1 - v) / 0.06f : 1.7f;
-            iron.a = x < tip || (y < 1.6f && v < 0.94f) ? 1 : 0;
+            const f32 barHalfWidth = v > 0.94f ? 1.7f * (1 - v) / 0.06f : 1.7f;
+            iron.a = x < barHalfWidth || (y < 1.6f && v < 0.94f) ? 1 : 0;
             return iron;
         },
         false);
     MeshTransform(&bars, {}, 0, 1, 1);
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
-    WriteOpeningSequences(model, {{}, At(0, 0, -106)}, 2.6f, 1.3f, isOpenFirst);
-    model->file.radii.Add({0, GATE_HALF + 2});
+    WriteOpeningSequences(model, {{}, At(0, 0, -106)}, 2.6f, 1.3f, startsOpen);
+    model->file.radii.Add({0, GATE_HALF_WIDTH + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(At(side * 70, 0, 68), {25, 15, 68});
-    model->AddCollisionBox(At(0, 0, 53), {GATEWAY_HALF, 2, 53}, MDL_SOLID_WHEN_CLOSED);
-    model->AddSilhouette(GATE_HALF, 148);
+    model->AddCollisionBox(At(0, 0, 53), {GATEWAY_HALF_WIDTH, 2, 53}, MDL_SOLID_WHEN_CLOSED);
+    model->AddSilhouette(GATE_HALF_WIDTH, 148);
 }
 
 void WriteGate() {  // free-standing; its gateway is always passable
@@ -139,24 +140,29 @@ void WriteTownGate() {
     ModelFile model(PROP_GATE, {{MDL_NONE, {}}, {0, {}}});
     MdlFile & file = model.file;
     BuildGate(&model, true);
-    constexpr f32 W = GATE_HALF, P = GATEWAY_HALF, D = GATE_DEPTH, FLOOR = 1;
+    constexpr f32 OUTER_X = GATE_HALF_WIDTH, PASSAGE_X = GATEWAY_HALF_WIDTH, WALL_Y = GATE_DEPTH,
+                  FLOOR_HEIGHT = 1;
     struct Corner {
         f32 x, y;
         u8 flags, portal;  // to the next corner
     };
-    constexpr Corner WALLS[] = {{-W, D, 0, 0},  {-P, D, 0, 1},  {P, D, 0, 0},
-                                {W, D, 0, 0},   {W, -D, 0, 0},  {P, -D, 0, 2},
-                                {-P, -D, 0, 0}, {-W, -D, 0, 0}, {-W, D, MDL_OUTLINE_LOOP_END, 0}};
+    constexpr Corner WALLS[] = {
+        {-OUTER_X, WALL_Y, 0, 0},    {-PASSAGE_X, WALL_Y, 0, 1}, {PASSAGE_X, WALL_Y, 0, 0},
+        {OUTER_X, WALL_Y, 0, 0},     {OUTER_X, -WALL_Y, 0, 0},   {PASSAGE_X, -WALL_Y, 0, 2},
+        {-PASSAGE_X, -WALL_Y, 0, 0}, {-OUTER_X, -WALL_Y, 0, 0},  {-OUTER_X, WALL_Y, MDL_OUTLINE_LOOP_END, 0}};
     constexpr Corner GATEWAY[] = {
-        {0, 0, MDL_OUTLINE_START, 0},    {-P, D, 0, 1}, {P, D, 0, 0}, {P, -D, 0, 2}, {-P, -D, 0, 0},
-        {-P, D, MDL_OUTLINE_LOOP_END, 0}};
+        {0, 0, MDL_OUTLINE_START, 0}, {-PASSAGE_X, WALL_Y, 0, 1},
+        {PASSAGE_X, WALL_Y, 0, 0},    {PASSAGE_X, -WALL_Y, 0, 2},
+        {-PASSAGE_X, -WALL_Y, 0, 0},  {-PASSAGE_X, WALL_Y, MDL_OUTLINE_LOOP_END, 0}};
     for (const Corner & corner : WALLS)
         file.outline.Add({0, corner.flags, corner.portal, static_cast<u8>(corner.portal ? 1 : 0),
                           At(corner.x, corner.y, 0)});
     for (const Corner & corner : GATEWAY)
-        file.outline.Add({1, corner.flags, corner.portal, 0, At(corner.x, corner.y, FLOOR)});
-    file.triangles.Add({{At(-P, -D, FLOOR), At(-P, D, FLOOR), At(P, -D, FLOOR)}});
-    file.triangles.Add({{At(P, -D, FLOOR), At(-P, D, FLOOR), At(P, D, FLOOR)}});
+        file.outline.Add({1, corner.flags, corner.portal, 0, At(corner.x, corner.y, FLOOR_HEIGHT)});
+    file.triangles.Add({{At(-PASSAGE_X, -WALL_Y, FLOOR_HEIGHT), At(-PASSAGE_X, WALL_Y, FLOOR_HEIGHT),
+                         At(PASSAGE_X, -WALL_Y, FLOOR_HEIGHT)}});
+    file.triangles.Add({{At(PASSAGE_X, -WALL_Y, FLOOR_HEIGHT), At(-PASSAGE_X, WALL_Y, FLOOR_HEIGHT),
+                         At(PASSAGE_X, WALL_Y, FLOOR_HEIGHT)}});
     file.floors.Add({2});
     file.header.flags |= MDL_FLAG_STONE;
     model.Write();

@@ -37,8 +37,8 @@ void WritePouch() {
 void WriteCoins() {
     SdfModel coins;
     for (u32 i = 0; i < 9; ++i) {  // coins in the centre are on top and lean
-        const f32 turn = static_cast<f32>(i) * 2.4f, far = 0.4f + 0.62f * static_cast<f32>(i);
-        const Coord3f middle = At(std::sin(turn) * far, std::cos(turn) * far,
+        const f32 angle = static_cast<f32>(i) * 2.4f, distance = 0.4f + 0.62f * static_cast<f32>(i);
+        const Coord3f middle = At(std::sin(angle) * distance, std::cos(angle) * distance,
                                   i < 2   ? 2.9f
                                   : i < 5 ? 1.8f
                                           : 0.7f);
@@ -50,9 +50,9 @@ void WriteCoins() {
     }
     WriteItem(ITEM_COINS, MeshMakeRigid(coins, {{-9, -9, -4}, {9, 9, 1}},
                                         {0.35f, 560, 128, 128, false, [](const SurfacePoint & s) {
-                                             const f32 flat = SmoothStep(-0.5f, -0.8f, s.normal.z);
+                                             const f32 topWeight = SmoothStep(-0.5f, -0.8f, s.normal.z);
                                              return LayerColors{Mix(Color{0.62f, 0.40f, 0.12f},
-                                                                    Color{1.12f, 0.86f, 0.36f}, flat) *
+                                                                    Color{1.12f, 0.86f, 0.36f}, topWeight) *
                                                                 (0.55f + 0.45f * s.ambientOcclusion)};
                                          }}));
 }
@@ -76,9 +76,9 @@ void WriteBottle() {
                                            shine = SmoothStep(
                                                0.75f, 0.95f,
                                                MathDot3(s.normal, Normalize({-0.4f, 0.6f, -0.6f}))),
-                                           full = SmoothStep(8.2f, 7.8f, h);
+                                           contentOpacity = SmoothStep(8.2f, 7.8f, h);
                                  Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, h) + 1.2f * shine);
-                                 over.a = full;
+                                 over.a = contentOpacity;
                                  return LayerColors{h > 13 ? Wood(s, WOOD, VEC_UP)
                                                            : Color{0.42f, 0.50f, 0.50f} * (Light(s) + shine),
                                                     over};
@@ -87,13 +87,13 @@ void WriteBottle() {
 }
 
 // Projectiles point along y. sound: played at the target; 0 for sounds that the burning target makes itself
-void WriteProjectile(u32 fileId, const Mesh & mesh, Finish finish, f32 length, bool burns, u32 sound) {
+void WriteProjectile(u32 fileId, const Mesh & mesh, Finish finish, f32 length, bool isBurning, u32 sound) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     model.AddTexturedMesh(mesh, finish);
     for (const f32 side : {1.0f, -1.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, 0, {side * 0.8f, -length, 0});
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, {});
     if (sound) model.AddSound(AV_SOUND_IMPACT, sound);
-    if (burns)
+    if (isBurning)
         model.AddCloud({model.AddGlowMaterial(ImagePaint(
                             32, 32,
                             [](f32 u, f32 v) {

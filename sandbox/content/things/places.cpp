@@ -9,79 +9,84 @@
 namespace {
 
 // A roof or a tent with its ridge along y.
-Sdf Ridge(f32 half, f32 halfLength, f32 low, f32 high) {
-    const f32 rise = high - low, slant = std::hypot(half, rise);
+Sdf SdfRidgeRoof(f32 halfWidth, f32 halfLength, f32 eavesHeight, f32 ridgeHeight) {
+    const f32 rise = ridgeHeight - eavesHeight, slant = std::hypot(halfWidth, rise);
     return {[=](const Coord3f & p) {
-                const f32 up = -p.z - low;
-                return std::max({(std::fabs(p.x) * rise + up * half - half * rise) / slant,
-                                 std::fabs(p.y) - halfLength, -up});
+                const f32 aboveEaves = -p.z - eavesHeight;
+                return std::max({(std::fabs(p.x) * rise + aboveEaves * halfWidth - halfWidth * rise) / slant,
+                                 std::fabs(p.y) - halfLength, -aboveEaves});
             },
-            At(0, 0, (low + high) / 2), half + halfLength + rise};
+            At(0, 0, (eavesHeight + ridgeHeight) / 2), halfWidth + halfLength + rise};
 }
 
 void WriteStair(u32 file, const Color & stone) {
     constexpr u32 STEPS = 8;
-    constexpr f32 HALF = STAIR_LENGTH / 2, DEEP = STAIR_LENGTH / STEPS, HIGH = STAIR_RISE / STEPS;
-    constexpr f32 SIDE = 17;  // half the width of the sides that hold the steps
+    constexpr f32 HALF_LENGTH = STAIR_LENGTH / 2, STEP_DEPTH = STAIR_LENGTH / STEPS,
+                  STEP_HEIGHT = STAIR_RISE / STEPS;
+    constexpr f32 SIDE_HALF_WIDTH = 17;  // half the width of the sides that hold the steps
     SdfModel stair;
     for (u32 i = 0; i < STEPS; ++i) {
-        const f32 edge = HALF - DEEP * static_cast<f32>(i),
-                  top = HIGH * (static_cast<f32>(i) + 1.1f - STEPS / 2.0f);
-        stair.Add(
-            SdfBox(At(0, (edge - HALF) / 2, top - 12), {STAIR_HALF_WIDTH + 1, (edge + HALF) / 2, 12}, 0.4f));
+        const f32 edge = HALF_LENGTH - STEP_DEPTH * static_cast<f32>(i),
+                  top = STEP_HEIGHT * (static_cast<f32>(i) + 1.1f - STEPS / 2.0f);
+        stair.Add(SdfBox(At(0, (edge - HALF_LENGTH) / 2, top - 12),
+                         {STAIR_HALF_WIDTH + 1, (edge + HALF_LENGTH) / 2, 12}, 0.4f));
     }
     const f32 pitch = std::atan2(STAIR_RISE, STAIR_LENGTH);
     for (const f32 side : {1.0f, -1.0f})
-        stair.Add(
-            SdfBox(At(side * (STAIR_HALF_WIDTH + SIDE), 0, -12), {SIDE, 2 * HALF, 30}, 0.5f, {pitch, 0, 0}));
-    for (const f32 end : {1.0f, -1.0f}) stair.Intersect(SdfPlane(At(0, end * HALF, 0), {0, end, 0}));
+        stair.Add(SdfBox(At(side * (STAIR_HALF_WIDTH + SIDE_HALF_WIDTH), 0, -12),
+                         {SIDE_HALF_WIDTH, 2 * HALF_LENGTH, 30}, 0.5f, {pitch, 0, 0}));
+    for (const f32 end : {1.0f, -1.0f}) stair.Intersect(SdfPlane(At(0, end * HALF_LENGTH, 0), {0, end, 0}));
     const Painter paint = [=](const SurfacePoint & s) {
         if (std::fabs(s.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(s.normal.x) > 0.7f)
             return LayerColors{Masonry(s, stone, 19)};
         const f32 slab =
-            std::fabs(std::remainder(s.position.x + 13 * std::floor(s.position.y / DEEP), 32.0f));
+            std::fabs(std::remainder(s.position.x + 13 * std::floor(s.position.y / STEP_DEPTH), 32.0f));
         return LayerColors{stone *
                            ((0.85f + 0.35f * Grain(s.position * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
                             (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
     };
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(
-        MeshMakeRigid(stair, {{-2, -HALF - 2, -60}, {STAIR_HALF_WIDTH + 2 * SIDE + 2, HALF + 2, 75}},
-                      {1.7f, 80, 256, 256, true, paint}),
-        FINISH_PLAIN);
+    model.AddTexturedMesh(MeshMakeRigid(stair,
+                                        {{-2, -HALF_LENGTH - 2, -60},
+                                         {STAIR_HALF_WIDTH + 2 * SIDE_HALF_WIDTH + 2, HALF_LENGTH + 2, 75}},
+                                        {1.7f, 80, 256, 256, true, paint}),
+                          FINISH_PLAIN);
     model.AddSilhouette(STAIR_HALF_WIDTH, STAIR_RISE);
     model.Write();
 }
 
 void WriteStands() {  // benches under an awning
     constexpr u32 ROWS = 5;
-    constexpr f32 HALF = 104, FRONT = 62, BACK = -68, HIGH = 18, DEEP = (FRONT - BACK) / ROWS, AWNING = 176;
+    constexpr f32 HALF_WIDTH = 104, FRONT = 62, BACK = -68, ROW_HEIGHT = 18,
+                  ROW_DEPTH = (FRONT - BACK) / ROWS, AWNING_HEIGHT = 176;
     SdfModel stands;
     for (u32 i = 0; i < ROWS; ++i) {
-        const f32 edge = FRONT - DEEP * static_cast<f32>(i), top = HIGH * static_cast<f32>(i + 1);
-        stands.Add(SdfBox(At(0, (edge + BACK) / 2, top - 11), {HALF, (edge - BACK) / 2, 11}, 0.4f));
-        stands.Add(SdfBox(At(0, edge - 3, top - 1), {HALF + 2, 5, 1.6f}, 0.3f));
+        const f32 edge = FRONT - ROW_DEPTH * static_cast<f32>(i), top = ROW_HEIGHT * static_cast<f32>(i + 1);
+        stands.Add(SdfBox(At(0, (edge + BACK) / 2, top - 11), {HALF_WIDTH, (edge - BACK) / 2, 11}, 0.4f));
+        stands.Add(SdfBox(At(0, edge - 3, top - 1), {HALF_WIDTH + 2, 5, 1.6f}, 0.3f));
     }
-    stands.Add(SdfBox(At(0, BACK + 2, 60), {HALF, 2, 72}, 0.3f));
-    for (const f32 x : {-HALF + 4, HALF - 4})
+    stands.Add(SdfBox(At(0, BACK + 2, 60), {HALF_WIDTH, 2, 72}, 0.3f));
+    for (const f32 x : {-HALF_WIDTH + 4, HALF_WIDTH - 4})
         for (const f32 y : {BACK + 3, 22.0f})
-            stands.Add(SdfBox(At(x, y, AWNING / 2 - 8), {2.6f, 2.6f, AWNING / 2 + (y < 0 ? 6 : -8)}, 0.3f));
+            stands.Add(SdfBox(At(x, y, AWNING_HEIGHT / 2 - 8),
+                              {2.6f, 2.6f, AWNING_HEIGHT / 2 + (y < 0 ? 6 : -8)}, 0.3f));
     const Painter paint = [](const SurfacePoint & s) {
         constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
         const f32 h = -s.position.z, plank = std::fabs(std::remainder(s.position.x, 13.0f));
         if (std::fabs(s.normal.z) > 0.6f) return LayerColors{Wood(s, WOOD * 1.3f, VEC_RIGHT)};
-        if (h > HIGH * ROWS + 3 && s.position.y > BACK + 5) return LayerColors{Wood(s, WOOD, VEC_UP)};
-        const bool isRed = static_cast<i32>(std::floor(h / HIGH)) % 2 == 0;
+        if (h > ROW_HEIGHT * ROWS + 3 && s.position.y > BACK + 5) return LayerColors{Wood(s, WOOD, VEC_UP)};
+        const bool isRed = static_cast<i32>(std::floor(h / ROW_HEIGHT)) % 2 == 0;
         return LayerColors{Wood(s, isRed ? RED : LIME, VEC_UP) *
                            (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
     };
     ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(stands, {{-2, BACK - 3, -AWNING - 4}, {HALF + 4, FRONT + 5, 24}},
+    model.AddTexturedMesh(MeshMakeRigid(stands,
+                                        {{-2, BACK - 3, -AWNING_HEIGHT - 4}, {HALF_WIDTH + 4, FRONT + 5, 24}},
                                         {2, 130, 256, 256, true, paint}),
                           FINISH_PLAIN);
     Mesh awning = MeshGrid(8, 4, [](f32 u, f32 v) {
-        return At((0.5f - u) * 2 * (HALF + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
-                  AWNING - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
+        return At((0.5f - u) * 2 * (HALF_WIDTH + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
+                  AWNING_HEIGHT - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
                       (v > 0.9f ? 12.0f : 0.0f));
     });
     awning.baseImage = ImagePaint(
@@ -95,26 +100,29 @@ void WriteStands() {  // benches under an awning
         },
         false);
     model.AddTexturedMesh(awning, FINISH_ALPHA_TEST);
-    model.AddObstacle(
-        {{-HALF - 6, BACK - 12}, {HALF + 6, BACK - 12}, {HALF + 6, FRONT + 12}, {-HALF - 6, FRONT + 12}});
+    model.AddObstacle({{-HALF_WIDTH - 6, BACK - 12},
+                       {HALF_WIDTH + 6, BACK - 12},
+                       {HALF_WIDTH + 6, FRONT + 12},
+                       {-HALF_WIDTH - 6, FRONT + 12}});
     model.file.radii.Add({0, 130});
-    model.AddSilhouette(HALF, AWNING);
-    model.AddCollisionBox(At(0, BACK / 2, 50), {HALF, -BACK / 2, 50});
+    model.AddSilhouette(HALF_WIDTH, AWNING_HEIGHT);
+    model.AddCollisionBox(At(0, BACK / 2, 50), {HALF_WIDTH, -BACK / 2, 50});
     model.Write();
 }
 
 // A hut of planks and reeds on eight posts. Its floor is as high above the water as the deck.
 void WriteHut() {
-    constexpr f32 FLOOR = DECK_HEIGHT, EAVES = FLOOR + 50, RIDGE = FLOOR + 114, W = 52, D = 60, PORCH = 106;
+    constexpr f32 FLOOR = DECK_HEIGHT, EAVES = FLOOR + 50, RIDGE = FLOOR + 114, HALF_WIDTH = 52,
+                  HALF_DEPTH = 60, PORCH_END_Y = 106;
     SdfModel hut;
-    hut.Add(Ridge(W + 22, D + 18, EAVES - 16, RIDGE));
-    hut.Subtract(Ridge(W + 12, D + 30, EAVES - 30, RIDGE - 14));
-    for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH - 6})
+    hut.Add(SdfRidgeRoof(HALF_WIDTH + 22, HALF_DEPTH + 18, EAVES - 16, RIDGE));
+    hut.Subtract(SdfRidgeRoof(HALF_WIDTH + 12, HALF_DEPTH + 30, EAVES - 30, RIDGE - 14));
+    for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH_END_Y - 6})
         hut.Add(SdfBox(At(62, y, (FLOOR - 130) / 2), {3.4f, 3.4f, (FLOOR + 130) / 2 - 3}, 0.3f));
-    hut.Add(SdfBox(At(0, (PORCH - 76) / 2, FLOOR - 3), {70, (PORCH + 76) / 2, 3}, 0.3f));
-    hut.Add(SdfBox(At(0, -8, (FLOOR + EAVES) / 2), {W, D, (EAVES - FLOOR) / 2 + 2}, 0.4f));
-    hut.Subtract(SdfBox(At(0, D - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
-    hut.Add(Ridge(W, D - 6, EAVES - 2, RIDGE - 12));
+    hut.Add(SdfBox(At(0, (PORCH_END_Y - 76) / 2, FLOOR - 3), {70, (PORCH_END_Y + 76) / 2, 3}, 0.3f));
+    hut.Add(SdfBox(At(0, -8, (FLOOR + EAVES) / 2), {HALF_WIDTH, HALF_DEPTH, (EAVES - FLOOR) / 2 + 2}, 0.4f));
+    hut.Subtract(SdfBox(At(0, HALF_DEPTH - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
+    hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES - 2, RIDGE - 12));
     const Painter paint = [](const SurfacePoint & s) {
         const f32 h = -s.position.z, across = std::fabs(s.position.x);
         if (h > EAVES - 18 && s.position.y < 74 &&
@@ -124,7 +132,8 @@ void WriteHut() {
             return LayerColors{Wood(s, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
-        if (s.position.y > D - 15 && s.position.y < D - 9 && across < 13.5f && h > FLOOR && h < FLOOR + 47)
+        if (s.position.y > HALF_DEPTH - 15 && s.position.y < HALF_DEPTH - 9 && across < 13.5f && h > FLOOR &&
+            h < FLOOR + 47)
             return LayerColors{{0.07f, 0.055f, 0.045f}};
         const f32 plank =
             std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.position.y : s.position.x, 9.0f));
@@ -136,21 +145,21 @@ void WriteHut() {
     SdfModel rails;
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 x : {24.0f, 64.0f})
-            rails.Add(SdfBox(At(side * x, PORCH - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
+            rails.Add(SdfBox(At(side * x, PORCH_END_Y - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
         for (const f32 h : {12.0f, 23.0f})
-            rails.Add(SdfBox(At(side * 44, PORCH - 5, FLOOR + h), {23, 1.5f, 1.8f}, 0.2f));
+            rails.Add(SdfBox(At(side * 44, PORCH_END_Y - 5, FLOOR + h), {23, 1.5f, 1.8f}, 0.2f));
     }
-    constexpr f32 LEAN = 0.16f, LADDER = 74;  // the ladder's foot is further out
+    constexpr f32 LEAN = 0.16f, LADDER_X = 74;  // the ladder's foot is further out
     for (const f32 y : {72.0f, 92.0f})
-        rails.Add(SdfBox(At(LADDER + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
+        rails.Add(SdfBox(At(LADDER_X + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
     for (f32 h = -56; h < 12; h += 13)
-        rails.Add(SdfBox(At(LADDER + 6 - (h + 32) * LEAN, 82, FLOOR + h), {1.5f, 11, 1.5f}, 0.2f));
+        rails.Add(SdfBox(At(LADDER_X + 6 - (h + 32) * LEAN, 82, FLOOR + h), {1.5f, 11, 1.5f}, 0.2f));
     ModelFile model(PROP_HUT, {{MDL_NONE, {}}});
+    model.AddTexturedMesh(MeshMakeRigid(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH_END_Y + 4, 134}},
+                                        {2.2f, 230, 512, 256, true, paint}),
+                          FINISH_PLAIN);
     model.AddTexturedMesh(
-        MeshMakeRigid(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH + 4, 134}}, {2.2f, 230, 512, 256, true, paint}),
-        FINISH_PLAIN);
-    model.AddTexturedMesh(
-        MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH + 2, 46}},
+        MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH_END_Y + 2, 46}},
                       {1.3f, 330, 128, 128, false,
                        [](const SurfacePoint & s) {
                            return LayerColors{
@@ -165,20 +174,21 @@ void WriteHut() {
 }
 
 void WriteTent() {
-    constexpr f32 HALF = 54, D = 62, HIGH = 92, CLOTH = 4;
+    constexpr f32 HALF_WIDTH = 54, HALF_LENGTH = 62, HEIGHT = 92, THICKNESS = 4;
     SdfModel tent;
-    tent.Add(Ridge(HALF, D, -8, HIGH));
-    tent.Subtract(Ridge(HALF - CLOTH, D - CLOTH, -20, HIGH - CLOTH));
+    tent.Add(SdfRidgeRoof(HALF_WIDTH, HALF_LENGTH, -8, HEIGHT));
+    tent.Subtract(SdfRidgeRoof(HALF_WIDTH - THICKNESS, HALF_LENGTH - THICKNESS, -20, HEIGHT - THICKNESS));
     // the entrance
-    tent.Subtract(SdfIntersect(Ridge(24, D + 9, -20, HIGH - 18), SdfPlane({}, {0, -1, 0})));
-    tent.Add(SdfRoundCone(At(0, D + 3, -8), At(0, D + 3, HIGH + 9), 2, 1.6f));
-    tent.Add(SdfRoundCone(At(0, -D - 3, -8), At(0, -D - 3, HIGH + 9), 2, 1.6f));
+    tent.Subtract(
+        SdfIntersect(SdfRidgeRoof(24, HALF_LENGTH + 9, -20, HEIGHT - 18), SdfPlane({}, {0, -1, 0})));
+    tent.Add(SdfRoundCone(At(0, HALF_LENGTH + 3, -8), At(0, HALF_LENGTH + 3, HEIGHT + 9), 2, 1.6f));
+    tent.Add(SdfRoundCone(At(0, -HALF_LENGTH - 3, -8), At(0, -HALF_LENGTH - 3, HEIGHT + 9), 2, 1.6f));
     // a bed
     tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
     const Painter paint = [](const SurfacePoint & s) {
         const f32 h = -s.position.z;
-        if (std::fabs(s.position.y) > D + 0.6f) return LayerColors{Wood(s, WOOD, VEC_UP)};
-        if (h < 12 && s.position.x > 8 && std::fabs(s.position.y) < D - 8)
+        if (std::fabs(s.position.y) > HALF_LENGTH + 0.6f) return LayerColors{Wood(s, WOOD, VEC_UP)};
+        if (h < 12 && s.position.x > 8 && std::fabs(s.position.y) < HALF_LENGTH - 8)
             return LayerColors{Cloth(s, {0.36f, 0.22f, 0.16f})};
         const f32 seam = std::fabs(std::remainder(s.position.y, 31.0f)),
                   worn = 0.84f + 0.26f * Grain(s.position * 0.07f);
@@ -187,13 +197,18 @@ void WriteTent() {
                            (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, h)))};
     };
     ModelFile model(PROP_TENT, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(tent, {{-HALF - 8, -D - 8, -HIGH - 12}, {HALF + 8, D + 8, 12}},
+    model.AddTexturedMesh(MeshMakeRigid(tent,
+                                        {{-HALF_WIDTH - 8, -HALF_LENGTH - 8, -HEIGHT - 12},
+                                         {HALF_WIDTH + 8, HALF_LENGTH + 8, 12}},
                                         {2, 240, 256, 256, false, paint}),
                           FINISH_PLAIN);
-    model.AddObstacle({{-HALF - 8, -D - 8}, {HALF + 8, -D - 8}, {HALF + 8, D + 8}, {-HALF - 8, D + 8}});
+    model.AddObstacle({{-HALF_WIDTH - 8, -HALF_LENGTH - 8},
+                       {HALF_WIDTH + 8, -HALF_LENGTH - 8},
+                       {HALF_WIDTH + 8, HALF_LENGTH + 8},
+                       {-HALF_WIDTH - 8, HALF_LENGTH + 8}});
     model.file.radii.Add({0, 90});
-    model.AddSilhouette(HALF, HIGH);
-    model.AddCollisionBox(At(0, 0, 30), {HALF - 12, D, 30});
+    model.AddSilhouette(HALF_WIDTH, HEIGHT);
+    model.AddCollisionBox(At(0, 0, 30), {HALF_WIDTH - 12, HALF_LENGTH, 30});
     model.Write();
 }
 

@@ -11,13 +11,13 @@ namespace {
 
 constexpr Color LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BARK = {0.33f, 0.26f, 0.19f};
 
-Color Bark(const SurfacePoint & s) {
+Color BarkColor(const SurfacePoint & s) {
     const f32 around = std::atan2(s.position.x, s.position.y),
               ridge = Noise({std::sin(around) * 5, std::cos(around) * 5, s.position.z * 0.05f});
     return BARK * (Light(s) * (0.55f + 0.9f * ridge));
 }
 
-Painter Foliage(const Color & color) {
+Painter MakeFoliage(const Color & color) {
     return [color](const SurfacePoint & s) {
         const f32 leaf = Noise(s.position * 0.42f), clump = Noise(s.position * 0.09f),
                   up = SmoothStep(0.6f, -1, s.normal.z);
@@ -32,19 +32,20 @@ Image PaintTwig(const Color & color) {
     return ImagePaint(
         128, 128,
         [=](f32 u, f32 v) {
-            Color paint = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
+            Color pixel = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
             for (u32 i = 0; i < 96; ++i) {
-                const f32 turn = HashFraction(i, 1, 5) * 6.283f,
-                          far = 0.43f * std::sqrt(HashFraction(i, 2, 5)), x = u - 0.5f - std::sin(turn) * far,
-                          y = v - 0.5f - std::cos(turn) * far;
-                const f32 tilt = turn + (HashFraction(i, 3, 5) - 0.5f),
-                          a = x * std::cos(tilt) - y * std::sin(tilt),
-                          b = x * std::sin(tilt) + y * std::cos(tilt);
-                if (std::hypot(a / 0.027f, b / 0.052f) < 1)
-                    paint = color * (0.62f + 0.75f * HashFraction(i, 4, 5) + 0.15f * (a > 0 ? 1 : -1)),
-                    paint.a = 1;
+                const f32 angle = HashFraction(i, 1, 5) * 6.283f,
+                          distance = 0.43f * std::sqrt(HashFraction(i, 2, 5)),
+                          x = u - 0.5f - std::sin(angle) * distance,
+                          y = v - 0.5f - std::cos(angle) * distance;
+                const f32 tilt = angle + (HashFraction(i, 3, 5) - 0.5f),
+                          leafX = x * std::cos(tilt) - y * std::sin(tilt),
+                          leafY = x * std::sin(tilt) + y * std::cos(tilt);
+                if (std::hypot(leafX / 0.027f, leafY / 0.052f) < 1)
+                    pixel = color * (0.62f + 0.75f * HashFraction(i, 4, 5) + 0.15f * (leafX > 0 ? 1 : -1)),
+                    pixel.a = 1;
             }
-            return paint;
+            return pixel;
         },
         false);
 }
@@ -55,19 +56,21 @@ Image PaintBranch(const Color & color) {
         64, 128,
         [=](f32 u, f32 v) {
             const f32 x = std::fabs(u - 0.5f) * 2,
-                      wide = 0.95f * std::sqrt(Clamp(1.02f - v)) * SmoothStep(-0.15f, 0.3f, v);
+                      halfWidth = 0.95f * std::sqrt(Clamp(1.02f - v)) * SmoothStep(-0.15f, 0.3f, v);
             const f32 needle = (v - x * 0.22f) * 26 + (u > 0.5f ? 0.5f : 0.0f),
-                      at = std::fabs(needle - std::round(needle));
+                      needleDistance = std::fabs(needle - std::round(needle));
             const f32 radius =
-                wide * (0.72f + 0.28f * HashFraction(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
-            Color paint = color * (0.62f + 0.55f * x +
+                halfWidth *
+                (0.72f + 0.28f * HashFraction(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
+            Color pixel = color * (0.62f + 0.55f * x +
                                    0.35f * HashFraction(static_cast<u32>(std::round(needle) + 40), 7, 3));
-            if (x < 0.05f * (1.1f - v)) paint = BARK * 0.7f;
-            paint.a = x < 0.05f * (1.1f - v) ||
-                              (x < radius && at < 0.42f * (1.05f - 0.5f * x / std::max(radius, 0.01f)))
-                          ? 1
-                          : 0;
-            return paint;
+            if (x < 0.05f * (1.1f - v)) pixel = BARK * 0.7f;
+            pixel.a =
+                x < 0.05f * (1.1f - v) ||
+                        (x < radius && needleDistance < 0.42f * (1.05f - 0.5f * x / std::max(radius, 0.01f)))
+                    ? 1
+                    : 0;
+            return pixel;
         },
         false);
 }
@@ -76,18 +79,20 @@ struct CrownSphere {  // a sphere of the crown
     Coord3f middle, radii;
 };
 // Covers the crown's spheres with alpha-tested quads, which are lit as if the spheres were solid.
-Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32 each, f32 size, u32 seed) {
+Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32 quadsPerSphere, f32 size,
+               u32 seed) {
     Mesh twigs;
-    for (u32 i = 0; i < each * spheres.size(); ++i) {
-        const CrownSphere & bulge = spheres[i / each];
-        const f32 up = 1 - 1.75f * (static_cast<f32>(i % each) + 0.5f) / static_cast<f32>(each),
-                  turn = static_cast<f32>(i) * 2.399963f;
-        const f32 flat = std::sqrt(std::max(0.0f, 1 - up * up));
-        const Coord3f out = {std::sin(turn) * flat, std::cos(turn) * flat, -up},
-                      at = bulge.middle +
-                           Coord3f{out.x * bulge.radii.x, out.y * bulge.radii.y, out.z * bulge.radii.z};
-        constexpr f32 HIDDEN = 0.1f;  // inside another sphere
-        if (crown.Distance(at) < -HIDDEN * bulge.radii.x) continue;
+    for (u32 i = 0; i < quadsPerSphere * spheres.size(); ++i) {
+        const CrownSphere & sphere = spheres[i / quadsPerSphere];
+        const f32 up = 1 - 1.75f * (static_cast<f32>(i % quadsPerSphere) + 0.5f) /
+                               static_cast<f32>(quadsPerSphere),
+                  angle = static_cast<f32>(i) * 2.399963f;
+        const f32 horizontal = std::sqrt(std::max(0.0f, 1 - up * up));
+        const Coord3f out = {std::sin(angle) * horizontal, std::cos(angle) * horizontal, -up},
+                      position = sphere.middle + Coord3f{out.x * sphere.radii.x, out.y * sphere.radii.y,
+                                                         out.z * sphere.radii.z};
+        constexpr f32 HIDDEN_DEPTH = 0.1f;  // inside another sphere
+        if (crown.Distance(position) < -HIDDEN_DEPTH * sphere.radii.x) continue;
         // At the top of the crown the quads are steep, too. Flat ones would look like lines from the side.
         const Coord3f normal = Normalize(out + VEC_UP * 0.25f),
                       facing = Normalize({out.x, out.y, out.z * 0.4f}),
@@ -97,7 +102,7 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
         const f32 half = size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
         const Coord3f tip = facing * (half * 0.55f);
         Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
-            return at + side * ((u * 2 - 1) * half) + down * ((v * 2 - 1) * half) +
+            return position + side * ((u * 2 - 1) * half) + down * ((v * 2 - 1) * half) +
                    tip * (v < 0.5f ? 1.0f : -0.4f);
         });
         for (MeshVertex & v : card.vertices) v.normal = normal;
@@ -116,20 +121,20 @@ struct TrunkRing {
 Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
     constexpr f32 ROOTS = 5, MARGIN = 0.05f;  // of the texture, whose neighbouring part is green
     const auto pointAt = [&](f32 u, f32 v) {
-        const f32 row = v * static_cast<f32>(rings.size() - 1), turn = u * -6.2831853f,
-                  root = std::cos(turn * ROOTS);
-        const usize above = std::min(static_cast<usize>(row), rings.size() - 2);
-        const TrunkRing &from = rings[above], &to = rings[above + 1];
-        const f32 share = row - static_cast<f32>(above),
+        const f32 row = v * static_cast<f32>(rings.size() - 1), angle = u * -6.2831853f,
+                  root = std::cos(angle * ROOTS);
+        const usize ringIndex = std::min(static_cast<usize>(row), rings.size() - 2);
+        const TrunkRing &from = rings[ringIndex], &to = rings[ringIndex + 1];
+        const f32 fraction = row - static_cast<f32>(ringIndex),
                   radius =
-                      Mix(from.radius * (1 + from.roots * root), to.radius * (1 + to.roots * root), share);
-        return At(std::sin(turn) * radius, std::cos(turn) * radius, Mix(from.height, to.height, share));
+                      Mix(from.radius * (1 + from.roots * root), to.radius * (1 + to.roots * root), fraction);
+        return At(std::sin(angle) * radius, std::cos(angle) * radius, Mix(from.height, to.height, fraction));
     };
     Mesh trunk = MeshGrid(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
     for (MeshVertex & vertex : trunk.vertices) vertex.uv.x = Mix(MARGIN, 1 - MARGIN, vertex.uv.x);
     trunk.baseImage = ImagePaint(64, 128, [&](f32 u, f32 v) {
-        const Coord3f at = pointAt((u - MARGIN) / (1 - 2 * MARGIN), v);
-        return Bark({at, {}, SmoothStep(-10, 30, -at.z), 1});
+        const Coord3f position = pointAt((u - MARGIN) / (1 - 2 * MARGIN), v);
+        return BarkColor({position, {}, SmoothStep(-10, 30, -position.z), 1});
     });
     return trunk;
 }
@@ -137,9 +142,9 @@ Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
 void AddBranch(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
     const Coord3f side = Normalize(Cross(to - from, VEC_FRONT)), front = Normalize(Cross(side, to - from));
     Mesh bough = MeshGrid(3, 1, [&](f32 u, f32 v) {
-        const f32 turn = u * 6.2831853f;
+        const f32 angle = u * 6.2831853f;
         return Mix(to, from, v) +
-               (side * std::sin(turn) + front * std::cos(turn)) * (radius * Mix(0.35f, 1, v));
+               (side * std::sin(angle) + front * std::cos(angle)) * (radius * Mix(0.35f, 1, v));
     });
     for (MeshVertex & vertex : bough.vertices) vertex.uv = {Mix(0.1f, 0.6f, vertex.uv.x), vertex.uv.y * 0.3f};
     MeshAppend(trunk, bough);
@@ -151,14 +156,14 @@ void WriteTree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const Mes
                const Mesh & twigs, const Mesh & smallTwigs, const Color & color, f32 radius, f32 trunkRadius,
                f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    Mesh leaves = MeshMakeRigid(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)});
-    const auto thin = [](const Mesh & mesh, f32 loss) {
+    Mesh leaves = MeshMakeRigid(crown, crownBox, {7, 122, 192, 128, false, MakeFoliage(color)});
+    const auto simplify = [](const Mesh & mesh, f32 loss) {
         Mesh small = MeshSimplify(mesh, loss);
         small.baseImage = mesh.baseImage;
         return small;
     };
-    Mesh small = thin(leaves, 4);  // fewer than would be visible with the twigs
-    MeshAppendWithTextures(&small, thin(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
+    Mesh small = simplify(leaves, 4);  // fewer than would be visible with the twigs
+    MeshAppendWithTextures(&small, simplify(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
     model.AddTexturedMesh(leaves, FINISH_PLAIN, 0, small);
     model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, smallTwigs);
     model.AddRoundObstacle(trunkRadius + 4, 6);
@@ -182,35 +187,38 @@ void WriteOak() {
     for (const CrownSphere & b : spheres) crown.Add(SdfEllipsoid(b.middle, b.radii), 6);
     crown.Displace(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
-    Mesh many = MakeTwigs(crown, spheres, 8, 66, 1);
-    many.baseImage = PaintTwig(LEAF * 0.95f);
-    const Mesh few = MakeTwigs(crown, spheres, 4, 88, 1);
+    Mesh twigs = MakeTwigs(crown, spheres, 8, 66, 1);
+    twigs.baseImage = PaintTwig(LEAF * 0.95f);
+    const Mesh smallTwigs = MakeTwigs(crown, spheres, 4, 88, 1);
     // only visible between the twigs
     crown.Displace([](const Coord3f &) { return -4.0f; });
-    WriteTree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, many, few, LEAF, 104, 13, 348);
+    WriteTree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, twigs, smallTwigs, LEAF, 104,
+              13, 348);
 }
 
 // heights at which the lowest and the highest branches begin
 constexpr f32 FIR_LOWEST_BRANCH = 200, FIR_HIGHEST_BRANCH = 405;
 // The lower branches hang, the highest ones point upwards.
-Mesh MakeBranches(u32 tiers, f32 wide) {
+Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
     Mesh boughs;
     for (u32 tier = 0; tier < tiers; ++tier) {
-        const f32 left = 1 - static_cast<f32>(tier) / static_cast<f32>(tiers - 1),
-                  k = 1 - std::pow(left, 1.35f), height = Mix(FIR_LOWEST_BRANCH, FIR_HIGHEST_BRANCH, k),
-                  radius = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 12;
+        const f32 fractionAbove = 1 - static_cast<f32>(tier) / static_cast<f32>(tiers - 1),
+                  heightFraction = 1 - std::pow(fractionAbove, 1.35f),
+                  height = Mix(FIR_LOWEST_BRANCH, FIR_HIGHEST_BRANCH, heightFraction),
+                  radius = 74 * (1 - heightFraction) * (0.92f + 0.08f * (tier % 2)) + 12;
         const u32 count = 9 - tier * 13 / (tiers - 1) / 3;
         for (u32 i = 0; i < count; ++i) {
-            const f32 turn = (static_cast<f32>(i) + 0.5f * HashFraction(tier, i, 1)) * 6.2831853f /
-                                 static_cast<f32>(count) +
-                             static_cast<f32>(tier) * 2.4f,
+            const f32 angle = (static_cast<f32>(i) + 0.5f * HashFraction(tier, i, 1)) * 6.2831853f /
+                                  static_cast<f32>(count) +
+                              static_cast<f32>(tier) * 2.4f,
                       length = radius * (0.85f + 0.3f * HashFraction(tier, i, 2)),
-                      drop = length * (0.34f + 0.2f * HashFraction(tier, i, 3) - 1.6f * k * k * k);
-            const Coord3f out = {std::sin(turn), std::cos(turn), 0},
-                          side = {std::cos(turn), -std::sin(turn), 0};
+                      drop = length * (0.34f + 0.2f * HashFraction(tier, i, 3) -
+                                       1.6f * heightFraction * heightFraction * heightFraction);
+            const Coord3f out = {std::sin(angle), std::cos(angle), 0},
+                          side = {std::cos(angle), -std::sin(angle), 0};
             Mesh bough = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return At(0, 0, height + 5 - drop * v * v - 4 * v) + out * (length * v) +
-                       side * ((u * 2 - 1) * (length * wide + 3)) +
+                       side * ((u * 2 - 1) * (length * relativeWidth + 3)) +
                        VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
             });
             for (MeshVertex & vertex : bough.vertices) vertex.normal = Normalize(out * 0.7f + VEC_UP);
@@ -243,7 +251,7 @@ void WriteBush() {
     ModelFile model(PROP_BUSH, {{MDL_NONE, {}}});
     const Color color = {0.30f, 0.39f, 0.17f};
     model.AddTexturedMesh(MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}},
-                                        {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
+                                        {3.6f, 130, 128, 128, false, MakeFoliage(color * 0.8f)}),
                           FINISH_PLAIN);
     Mesh twigs = MakeTwigs(crown, BULGES, 18, 24, 3);
     twigs.baseImage = PaintTwig(color);
@@ -252,16 +260,16 @@ void WriteBush() {
     model.Write();
 }
 
-Sdf MakeBoulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // an irregular rock
-    Sdf boulder = SdfEllipsoid(middle, half * 1.15f);
+Sdf MakeBoulder(const Coord3f & middle, const Coord3f & radii, u32 seed) {  // an irregular rock
+    Sdf boulder = SdfEllipsoid(middle, radii * 1.15f);
     for (u32 i = 0; i < 15; ++i) {
-        const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, flat = std::sqrt(1 - up * up),
-                  turn = static_cast<f32>(i) * 2.399963f + 6 * HashFraction(i, 0, seed);
-        const Coord3f out = {flat * std::sin(turn), flat * std::cos(turn), -up};
-        const f32 far = 0.80f + 0.24f * HashFraction(i, 1, seed);
+        const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, horizontal = std::sqrt(1 - up * up),
+                  angle = static_cast<f32>(i) * 2.399963f + 6 * HashFraction(i, 0, seed);
+        const Coord3f out = {horizontal * std::sin(angle), horizontal * std::cos(angle), -up};
+        const f32 distance = 0.80f + 0.24f * HashFraction(i, 1, seed);
         boulder = SdfIntersect(
-            boulder, SdfPlane(middle + Coord3f{out.x * half.x, out.y * half.y, out.z * half.z} * far,
-                              Normalize({out.x / half.x, out.y / half.y, out.z / half.z})));
+            boulder, SdfPlane(middle + Coord3f{out.x * radii.x, out.y * radii.y, out.z * radii.z} * distance,
+                              Normalize({out.x / radii.x, out.y / radii.y, out.z / radii.z})));
     }
     return boulder;
 }
@@ -320,15 +328,16 @@ void WriteGroundCover(u32 fileId, const GroundCover & params, const Image & imag
     Mesh cover;
     for (u32 i = 0; i < params.cards; ++i) {
         constexpr f32 GOLDEN_ANGLE = 2.399963f;  // golden angle: directions never repeat
-        const f32 along = static_cast<f32>(i), size = 0.8f + 0.4f * HashFraction(i, 1, 2);
-        const f32 far = params.radius * std::sqrt(along / static_cast<f32>(params.cards)),
-                  way = along * GOLDEN_ANGLE;
-        const f32 turn = HashFraction(i, 2, 2) * 3.1415927f;
+        const f32 index = static_cast<f32>(i), size = 0.8f + 0.4f * HashFraction(i, 1, 2);
+        const f32 distance = params.radius * std::sqrt(index / static_cast<f32>(params.cards)),
+                  direction = index * GOLDEN_ANGLE;
+        const f32 rotation = HashFraction(i, 2, 2) * 3.1415927f;
         Mesh card = MeshGrid(1, 1, [=, &params](f32 u, f32 v) {
-            const f32 x = (u - 0.5f) * params.width * size, high = (1 - v) * params.height * size,
-                      y = high * 0.16f;
-            return At(far * std::cos(way) + x * std::cos(turn) - y * std::sin(turn),
-                      far * std::sin(way) + x * std::sin(turn) + y * std::cos(turn), high);
+            const f32 x = (u - 0.5f) * params.width * size, height = (1 - v) * params.height * size,
+                      y = height * 0.16f;
+            return At(distance * std::cos(direction) + x * std::cos(rotation) - y * std::sin(rotation),
+                      distance * std::sin(direction) + x * std::sin(rotation) + y * std::cos(rotation),
+                      height);
         });
         for (MeshVertex & v : card.vertices) v.normal = VEC_UP;
         MeshAppend(&cover, card);
@@ -357,20 +366,20 @@ Image PaintStalks(const TuftParams & params, const HeadPainter & paintHead) {
         128, 64,
         [=](f32 u, f32 v) {
             constexpr u32 COUNT = 25;
-            Color paint = {params.leaf.r * 0.7f, params.leaf.g * 0.7f, params.leaf.b * 0.7f, 0};
+            Color pixel = {params.leaf.r * 0.7f, params.leaf.g * 0.7f, params.leaf.b * 0.7f, 0};
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 side = (static_cast<f32>(i) + 0.5f) / COUNT * 2 - 1, root = 0.5f + 0.33f * side,
-                          high =
+                          stalkHeight =
                               Mix(params.low, 0.96f, HashFraction(i, 1, 6)) * (1 - params.fall * side * side),
-                          up = (1 - v) / high,
+                          up = (1 - v) / stalkHeight,
                           lean = params.lean * side + (HashFraction(i, 2, 6) - 0.5f) * 0.16f;
                 const Stalk stalk = {i, up, std::fabs(u - root - lean * up * up),
-                                     std::hypot((u - root - lean) * 2, v - (1 - high))};
+                                     std::hypot((u - root - lean) * 2, v - (1 - stalkHeight))};
                 if (up < 1 && stalk.aside < 0.017f * (1.1f - up))
-                    paint = params.leaf * (0.48f + 0.68f * up + 0.3f * HashFraction(i, 3, 6)), paint.a = 1;
-                if (const Color color = paintHead(stalk); color.a > 0) paint = color;
+                    pixel = params.leaf * (0.48f + 0.68f * up + 0.3f * HashFraction(i, 3, 6)), pixel.a = 1;
+                if (const Color color = paintHead(stalk); color.a > 0) pixel = color;
             }
-            return paint;
+            return pixel;
         },
         false);
 }
