@@ -22,15 +22,15 @@ std::vector<Record> s_records;
 
 }  // namespace
 
-static Record * Find(u32 map, u32 territory) {
+static Record * FindRecord(u32 map, u32 territory) {
     const auto found = std::ranges::find_if(
         s_records, [&](const Record & record) { return record.map == map && record.territory == territory; });
     return found == s_records.end() ? nullptr : &*found;
 }
-static Record * Find(u32 map, i32 territory) { return Find(map, static_cast<u32>(territory)); }
+static Record * FindRecord(u32 map, i32 territory) { return FindRecord(map, static_cast<u32>(territory)); }
 
-static bool IsMissingOrOlder(const Record & record, u32 ms) {
-    return !record.isAnswered || TimeGetMs() - record.answerMs >= ms;
+static bool IsMissingOrOlder(const Record & record, u32 ageMs) {
+    return !record.isAnswered || TimeGetMs() - record.answerMs >= ageMs;
 }
 
 static bool IsFresh(const Record & record) {
@@ -39,7 +39,7 @@ static bool IsFresh(const Record & record) {
 }
 
 static void OnAnswer(const GcDistrictCounts & answer) {
-    Record * record = Find(answer.map, answer.key);
+    Record * record = FindRecord(answer.map, answer.key);
     if (!record) return;
     record->isRequested = false;
     if (answer.result == NET_SUCCESS) {
@@ -71,7 +71,7 @@ void DistrictCountsExpire() {
 }
 
 void DistrictCountsRequest(u32 map, i32 territory) {
-    Record * record = Find(map, territory);
+    Record * record = FindRecord(map, territory);
     if (!record) record = &s_records.emplace_back(Record{map, static_cast<u32>(territory)});
     if (record->isRequested || IsFresh(*record)) return;
     record->isRequested = true;
@@ -79,12 +79,12 @@ void DistrictCountsRequest(u32 map, i32 territory) {
 }
 
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory) {
-    const Record * record = Find(map, territory);
+    const Record * record = FindRecord(map, territory);
     if (record && (record->isRequested || IsFresh(*record))) return DISTRICT_COUNTS_REQUESTED;
     return record && record->isAnswered ? DISTRICT_COUNTS_OLD : DISTRICT_COUNTS_NONE;
 }
 
 u32 DistrictCountsGet(u32 map, i32 territory, u32 language) {
-    const Record * record = Find(map, territory);
+    const Record * record = FindRecord(map, territory);
     return record && VERIFY(language < DISTRICT_LANGUAGES) ? record->counts[language] : 0;
 }

@@ -183,11 +183,11 @@ private:
         FrameBroadcast(TravelAborted{});
     }
     void RetryTravel() { Travel(UiTravelTarget(m_target), 0); }
-    void ToPvpCreation() { Travel(UiTravelTarget::ToMap(PVP_CREATION_MAP), PARTY_TRAVEL_REQUESTED); }
-    void ToGuildHall(const TravelToGuildHall & travel);
-    void ToOwnMap();
-    void FromGuildHall() { Travel({.kind = UiTravelTarget::BACK}, PARTY_TRAVEL_REQUESTED); }
-    void ToDistrict(const TravelToDistrict & travel);
+    void OnTravelToPvpCreation() { Travel(UiTravelTarget::ToMap(PVP_CREATION_MAP), PARTY_TRAVEL_REQUESTED); }
+    void OnTravelToGuildHall(const TravelToGuildHall & travel);
+    void OnTravelToOwnMap();
+    void OnTravelFromGuildHall() { Travel({.kind = UiTravelTarget::BACK}, PARTY_TRAVEL_REQUESTED); }
+    void OnTravelToDistrict(const TravelToDistrict & travel);
 
     // --- the world
     void OnPlay(const UiPlayerCharacter & player) { EnterWorld(player, MISSIONS); }
@@ -304,11 +304,11 @@ void CGame::OnCreate(FrameParam) {
     Listen<TravelBegan>(&CGame::OnTravelBegan);
     Listen<TravelFailed>(&CGame::OnTravelFailed);
     Listen<PartyMessage>(&CGame::ShowPartyText);
-    Listen<TravelToPvpCreation>(&CGame::ToPvpCreation);
-    Listen<TravelToGuildHall>(&CGame::ToGuildHall);
-    Listen<TravelToOwnMap>(&CGame::ToOwnMap);
-    Listen<TravelFromGuildHall>(&CGame::FromGuildHall);
-    Listen<TravelToDistrict>(&CGame::ToDistrict);
+    Listen<TravelToPvpCreation>(&CGame::OnTravelToPvpCreation);
+    Listen<TravelToGuildHall>(&CGame::OnTravelToGuildHall);
+    Listen<TravelToOwnMap>(&CGame::OnTravelToOwnMap);
+    Listen<TravelFromGuildHall>(&CGame::OnTravelFromGuildHall);
+    Listen<TravelToDistrict>(&CGame::OnTravelToDistrict);
     Listen<EnterWithLogin>(&CGame::EnterWorldByStartRecord);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     SetEmail(UiGetStartRecord().email);
@@ -507,17 +507,17 @@ void CGame::Travel(const UiTravelTarget & target, u32 flags) {
     }
 }
 
-void CGame::ToGuildHall(const TravelToGuildHall & travel) {
+void CGame::OnTravelToGuildHall(const TravelToGuildHall & travel) {
     UiTravelTarget target = {.kind = UiTravelTarget::BY_KEY};
     std::memcpy(&target.key, travel.key, sizeof target.key);
     Travel(target, PARTY_TRAVEL_REQUESTED);
 }
 
-void CGame::ToOwnMap() {
+void CGame::OnTravelToOwnMap() {
     if (const u32 map = MissionCliGetOwnMapId(); map < MISSIONS) Travel(UiTravelTarget::ToMap(map), 0);
 }
 
-void CGame::ToDistrict(const TravelToDistrict & travel) {
+void CGame::OnTravelToDistrict(const TravelToDistrict & travel) {
     if (!VERIFY(travel.map < MISSIONS)) return;
     UiTravelTarget target = UiTravelTarget::ToMap(travel.map);
     target.territory = static_cast<i32>(travel.territory);
@@ -642,7 +642,7 @@ void CGame::OnMapLoad(MapLoad & load) {
     DnSetMode(DN_MODE_MAP_LOAD);
     SndStopAll(FADE_MS);
     HostRunDeferred();  // shows the loading screen now, because loading the map blocks
-                        // The file is missing while a newer version of it is being downloaded.
+    // The file is missing while a newer version of it is being downloaded.
     load.isLoaded = FileExists(nullptr, load.file) && MapCreate(FilePath(load.file), nullptr, 0);
     if (!load.isLoaded) return;
     m_connectFlags = load.connectFlags;

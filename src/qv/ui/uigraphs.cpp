@@ -24,12 +24,12 @@ static void AddSamples(const EventHdr *, const void *) {
     GcGetPingStats(&ping, &average);
     const f32 rates[] = {static_cast<f32>(MsgPerfGetRate(0)), static_cast<f32>(MsgPerfGetRate(1))};
     const f32 pings[] = {static_cast<f32>(ping), static_cast<f32>(average)};
-    f32 load = 0;
-    GcGetServerCpu(&load);
-    load *= 100;
+    f32 cpuPercent = 0;
+    GcGetServerCpu(&cpuPercent);
+    cpuPercent *= 100;
     GrPerfGraphSetValues(s_traffic, rates);
     if (s_ping) GrPerfGraphSetValues(s_ping, pings);
-    if (s_serverCpu) GrPerfGraphSetValues(s_serverCpu, &load);
+    if (s_serverCpu) GrPerfGraphSetValues(s_serverCpu, &cpuPercent);
     EventSetTimer(PERIOD_SECONDS, AddSamples, nullptr);
 }
 

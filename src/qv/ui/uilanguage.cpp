@@ -63,7 +63,7 @@ static bool IsAllowedInChina(u32 language, UiLanguageUse use) {
     return UiLanguageIsSimplifiedChinese(language) || (use == UI_LANGUAGE_AUDIO && language == TEXT_ENGLISH);
 }
 
-static UiLanguageReason FindReasonAgainst(u32 language, UiLanguageUse use) {
+static UiLanguageReason FindRestriction(u32 language, UiLanguageUse use) {
     const UiState state = UiGetState();
     if (state == UI_STATE_STORE && (language == TEXT_CHINESE_TRADITIONAL || language >= FALLBACK_LANGUAGES))
         return UI_LANGUAGE_REASON_STORE;
@@ -74,20 +74,20 @@ static UiLanguageReason FindReasonAgainst(u32 language, UiLanguageUse use) {
 
 bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * reason) {
     UiLanguageReason unused;
-    UiLanguageReason & why = reason ? *reason : unused;
-    why = UI_LANGUAGE_REASON_NONE;
+    UiLanguageReason & refusalReason = reason ? *reason : unused;
+    refusalReason = UI_LANGUAGE_REASON_NONE;
     if (!VERIFY(use < UI_LANGUAGE_USES) || language >= TEXT_LANGUAGE_COUNT) return false;
     const bool isAvailable =
         use == UI_LANGUAGE_TEXT ? LangIsTextLanguage(language) : LangIsAudioLanguage(language);
     if (!isAvailable || !IsComplete(language)) {
-        why = UI_LANGUAGE_REASON_UNAVAILABLE;
+        refusalReason = UI_LANGUAGE_REASON_UNAVAILABLE;
         return false;
     }
     const UiState state = UiGetState();
     if (state == UI_STATE_LOGIN || state == UI_STATE_NONE)  // without an account, the installation decides
         return !IsChineseTerritory(InGetTerritory()) || IsAllowedInChina(language, use);
-    if (!MissionCliIsGameMaster()) why = FindReasonAgainst(language, use);
-    return why == UI_LANGUAGE_REASON_NONE;
+    if (!MissionCliIsGameMaster()) refusalReason = FindRestriction(language, use);
+    return refusalReason == UI_LANGUAGE_REASON_NONE;
 }
 
 u32 UiLanguageGetDefault() {

@@ -1,4 +1,4 @@
-// Start and end of the interface: opens the window, checks the graphics card, and applies the player's settings.
+// Start and end of the interface: opens the window, checks the GPU, and applies the player's settings.
 #include "base/archive/file.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/log.h"
@@ -118,7 +118,7 @@ static void ApplyDeviceSettings(HGrDevice device, Coord2u fullScreenSize) {
     GrDeviceSetTitle(device, ProductGetName());
 }
 
-static bool OpenIn(HGrDevice device, GrMode mode) {
+static bool OpenInMode(HGrDevice device, GrMode mode) {
     GrDeviceSetMode(device, mode);
     return GrDeviceValidate(device);
 }
@@ -133,7 +133,7 @@ static bool OpenWithFallbackMode(HGrDevice device) {
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, width);
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, height);
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, bits);
-        if (OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
+        if (OpenInMode(device, GR_MODE_FULL_SCREEN)) return true;
     }
     return false;
 }
@@ -148,44 +148,44 @@ static bool OpenWindow(HGrDevice device) {
     }
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
                      PrefGetValue(PREF_VALUE_SCREEN_BORDERLESS));
-    if ((ParamGetFlag(PARAM_FLAG_MCE) || !isWindowed) && OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
-    return OpenIn(device, GR_MODE_WINDOWED) || OpenWithFallbackMode(device);
+    if ((ParamGetFlag(PARAM_FLAG_MCE) || !isWindowed) && OpenInMode(device, GR_MODE_FULL_SCREEN)) return true;
+    return OpenInMode(device, GR_MODE_WINDOWED) || OpenWithFallbackMode(device);
 }
 
-// --- graphics card ------------------------------------------------------------------------------------
+// --- GPU ------------------------------------------------------------------------------------
 
-struct CardRange {
+struct GpuRange {
     u32 vendorId;
-    u32 firstCardId;
-    u32 lastCardId;
+    u32 firstGpuId;
+    u32 lastGpuId;
 };
 
-static bool IsInRanges(const CardRange * ranges, usize count, u32 vendorId, u32 cardId) {
-    return std::any_of(ranges, ranges + count, [&](const CardRange & range) {
-        return range.vendorId == vendorId && cardId >= range.firstCardId && cardId <= range.lastCardId;
+static bool IsInRanges(const GpuRange * ranges, usize count, u32 vendorId, u32 gpuId) {
+    return std::any_of(ranges, ranges + count, [&](const GpuRange & range) {
+        return range.vendorId == vendorId && gpuId >= range.firstGpuId && gpuId <= range.lastGpuId;
     });
 }
 
 // Whether to warn the player: always for cards that cannot draw the game, only once for each slow or unknown card.
-static bool CheckNeedsWarning(u32 vendorId, u32 cardId) {
+static bool CheckNeedsWarning(u32 vendorId, u32 gpuId) {
     constexpr u32 ATI = 0x1002, NVIDIA = 0x10DE, INTEL = 0x8086, S3 = 0x5333;
-    constexpr CardRange UNSUPPORTED[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},
-                                         {NVIDIA, 0x002E, 0x002F}, {NVIDIA, 0x00A0, 0x00A0},
-                                         {S3, 0x8A26, 0x8A26},     {S3, 0x8D04, 0x8D04}};
-    constexpr CardRange SLOW[] = {
+    constexpr GpuRange UNSUPPORTED[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},
+                                        {NVIDIA, 0x002E, 0x002F}, {NVIDIA, 0x00A0, 0x00A0},
+                                        {S3, 0x8A26, 0x8A26},     {S3, 0x8D04, 0x8D04}};
+    constexpr GpuRange SLOW[] = {
         {ATI, 0x4337, 0x4337},    {ATI, 0x4C59, 0x4C5A},    {ATI, 0x4C57, 0x4C57},   {ATI, 0x5159, 0x515A},
         {ATI, 0x5144, 0x5144},    {ATI, 0x5157, 0x5157},    {INTEL, 0x7800, 0x7800}, {INTEL, 0x7120, 0x712A},
         {INTEL, 0x1132, 0x1132},  {INTEL, 0x2562, 0x2562},  {INTEL, 0x3582, 0x3582}, {INTEL, 0x2572, 0x2572},
         {NVIDIA, 0x0100, 0x010F}, {NVIDIA, 0x0110, 0x011F}, {NVIDIA, 0x0150, 0x015F}};
     if (!vendorId) return false;  // unknown hardware
-    if (IsInRanges(UNSUPPORTED, ArrayLength(UNSUPPORTED), vendorId, cardId)) return true;
-    if (cardId == PrefGetValue(PREF_VALUE_LAST_DEVICE)) return false;
-    PrefSetValue(PREF_VALUE_LAST_DEVICE, cardId & 0xFFFF);
+    if (IsInRanges(UNSUPPORTED, ArrayLength(UNSUPPORTED), vendorId, gpuId)) return true;
+    if (gpuId == PrefGetValue(PREF_VALUE_LAST_DEVICE)) return false;
+    PrefSetValue(PREF_VALUE_LAST_DEVICE, gpuId & 0xFFFF);
     return (vendorId != ATI && vendorId != NVIDIA && vendorId != INTEL) ||
-           IsInRanges(SLOW, ArrayLength(SLOW), vendorId, cardId);
+           IsInRanges(SLOW, ArrayLength(SLOW), vendorId, gpuId);
 }
 
-static bool ConfirmCard(HGrDevice device) {  // false: the player does not want to continue with this card
+static bool ConfirmGpu(HGrDevice device) {  // false: the player does not want to continue with this GPU
     if (!CheckNeedsWarning(GrDeviceGetMetric(device, GR_METRIC_PCI_VENDOR),
                            GrDeviceGetMetric(device, GR_METRIC_PCI_DEVICE)))
         return true;
@@ -263,10 +263,11 @@ static void RegisterTexts() {
 static bool HasDisplay() {
     const char * driver = std::getenv("SDL_VIDEODRIVER");
     if ((driver && *driver) || HostScreenExists()) return true;
-    std::fputs(PRODUCT_NAME
-               " needs a display: start it in a desktop session or with DISPLAY set, or unseen with "
-               "SDL_VIDEODRIVER=offscreen.\n",
-               stderr);
+    std::fputs(
+        PRODUCT_NAME
+        " needs a display: start it in a desktop session or with DISPLAY set, or without a window with "
+        "SDL_VIDEODRIVER=offscreen.\n",
+        stderr);
     AlertSetFailed();
     EventQuit();
     return false;
@@ -277,7 +278,7 @@ bool UiInitialize(const StartRecord & record) {
     s_record = record;
     if (!FileExists(nullptr, FORMS_FILE)) {
         AlertStartupError("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
-                          "program, and start the game again: it then gets its content anew.");
+                          "program, and start the game again: it then downloads its content again.");
         EventQuit();
         return false;
     }
@@ -285,7 +286,7 @@ bool UiInitialize(const StartRecord & record) {
     const HandleOwner<HGrDevice> device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
     if (device) GrDeviceSetDefault(device);
     if (!device || !OpenWindow(device)) return FailWithoutDriver();
-    if (!ConfirmCard(device)) {
+    if (!ConfirmGpu(device)) {
         EventQuit();
         return false;
     }

@@ -71,7 +71,7 @@ private:
 
 void CContent::OnCreate(FrameParam) {
     constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-    const auto List = [&](u32 code, const char16_t * name) -> UiChild {
+    const auto MakeList = [&](u32 code, const char16_t * name) -> UiChild {
         return {.code = code,
                 .name = name,
                 .proc = UiCtlViewProc,
@@ -81,9 +81,9 @@ void CContent::OnCreate(FrameParam) {
     const UiChild children[] = {
         {CHILD_CAMPAIGNS, u"Campaigns", ActCampaignsProc},
         {CHILD_MAJOR_LABEL, u"TextMajor", UiCtlLabelProc, TextId{126}},
-        List(CHILD_MAJOR, u"ListMajor"),
+        MakeList(CHILD_MAJOR, u"ListMajor"),
         {CHILD_MINOR_LABEL, u"TextMinor", UiCtlLabelProc, TextId{127}},
-        List(CHILD_MINOR, u"ListMinor"),
+        MakeList(CHILD_MINOR, u"ListMinor"),
         IsBilledByRegion() ? UiChild{CHILD_BILLING, u"ChinaBilling", CtlTextMlProc, TextId{59769}}
                            : UiChild{CHILD_STORE, u"TextStore", CtlTextMlProc, TextId{53716}},
     };

@@ -73,7 +73,7 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnShow(const FrameMsgShow & msg) override {
-        if (!m_step)
+        if (!m_stepDialog)
             // The login dialog deletes the password when hidden, and takes the focus when shown.
             FrameShow(LoginDialog(), msg.isShown);
     }
@@ -130,7 +130,7 @@ private:
 
     LoginReply m_login = {};
     // The open dialog, which hides the login dialog; FRAME_NONE: the login dialog is open.
-    FrameId m_step = FRAME_NONE;
+    FrameId m_stepDialog = FRAME_NONE;
     i32 m_authTerritory = TERRITORY_NONE;
 };
 
@@ -230,15 +230,15 @@ void CLoginScreen::OpenStep(Step step, FrameParam param) {
     CloseStep();
     FrameShow(LoginDialog(), false);
     FrameShow(Child(CHILD_MOTD), step == STEP_MAIL || step == STEP_CHANGE_MAIL);
-    m_step = FrameCreate(Id(), 0, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
-    if (!m_step) return BackToLogin();
-    FrameSubclass(m_step, UiCtlDlgProc);
+    m_stepDialog = FrameCreate(Id(), 0, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
+    if (!m_stepDialog) return BackToLogin();
+    FrameSubclass(m_stepDialog, UiCtlDlgProc);
     FrameSetForm(Id(), u"ActFrLogin");
 }
 
 void CLoginScreen::CloseStep() {
-    if (FrameIsValid(m_step)) FrameDestroy(m_step);
-    m_step = FRAME_NONE;
+    if (FrameIsValid(m_stepDialog)) FrameDestroy(m_stepDialog);
+    m_stepDialog = FRAME_NONE;
 }
 
 void CLoginScreen::ShowLogin() {

@@ -89,7 +89,7 @@ private:
         if (notify.childCode == CLEAR) return Notify(KeypadClear{});
         Notify(KeypadDigit{notify.childCode});
     }
-    f32 Step() const { return KEY_SIZE + Gap(); }
+    f32 KeyPitch() const { return KEY_SIZE + Gap(); }
     f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {COLUMNS * KEY_SIZE + (COLUMNS - 1) * Gap(), 4 * KEY_SIZE + 3 * Gap()};
@@ -98,11 +98,11 @@ private:
         for (u32 i = 0; i < DIGITS; ++i) std::swap(m_order[i], m_order[RandomRange(0, DIGITS)]);
         const auto PlaceKey = [&](u32 child, u32 slot, f32 width) {
             const f32 column = static_cast<f32>(slot % COLUMNS), row = static_cast<f32>(slot / COLUMNS);
-            FrameSetRect(Child(child), {column * Step(), msg.size.y - row * Step() - KEY_SIZE},
+            FrameSetRect(Child(child), {column * KeyPitch(), msg.size.y - row * KeyPitch() - KEY_SIZE},
                          {width, KEY_SIZE});
         };
         for (u32 i = 0; i < DIGITS; ++i) PlaceKey(m_order[i], i, KEY_SIZE);
-        PlaceKey(CLEAR, DIGITS, KEY_SIZE + Step());
+        PlaceKey(CLEAR, DIGITS, KEY_SIZE + KeyPitch());
     }
 
     u32 m_order[DIGITS];  // digits by slot

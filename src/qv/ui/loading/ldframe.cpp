@@ -144,7 +144,7 @@ private:
 u32 s_count;
 
 void CLoading::OnCreate(FrameParam createParam) {
-    constexpr u32 MAX_FRAME_RATE = 60;  // leaves processor time for loading
+    constexpr u32 MAX_FRAME_RATE = 60;  // leaves CPU time for loading
     if (!VERIFY(createParam.Is<LdFrameParam>())) return;
     VERIFY(!s_count++);
     const auto & param = *createParam.As<LdFrameParam>();

@@ -494,8 +494,8 @@ void CardCarousel::OnMessage(const FrameMsg & msg) {
 
 void UiCardSelectProc(const FrameMsg & msg) { CtlInstanceProc<CardCarousel>(msg); }
 
-void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameUvRect & texels) {
-    CtlCall(cards, &CardCarousel::Add, isEnabled, material, texels);
+void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect) {
+    CtlCall(cards, &CardCarousel::Add, isEnabled, material, uvRect);
 }
 void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file) {
     constexpr GrColorAdjustment DIMMED = {.saturation = 0.3f, .value = 0.8f};
