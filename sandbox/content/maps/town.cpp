@@ -188,7 +188,7 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     MapFile map({4, 4}, grounds);
     map.MakeGround([&](f32 x, f32 y) { return land.HeightAt(x, y); },
                    [&](f32 x, f32 y) {
-                       const u32 type = land.TypeAt(x, y);
+                       const u32 type = land.GroundTypeAt(x, y);
                        const auto other = std::ranges::find(plan.groundReplacements, type,
                                                             [](const auto & pair) { return pair.first; });
                        return other == plan.groundReplacements.end() ? type : other->second;
@@ -198,7 +198,7 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     Town town(&map, plan, land);
     for (const TownProp & prop : GetTownProps(plan.file))
         if (prop.file) town.AddPlannedProp(prop.file, prop.position, prop.degrees);
-    town.Quay(), town.Terraces(), town.Woods();
+    town.AddQuay(), town.AddTerraces(), town.AddWoods();
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
     map.weather = plan.weather;

@@ -129,9 +129,9 @@ void BodyAddHand(SdfModel * model, Sex sex) {
     const f32 scale = sex == MALE ? 1 : 0.86f;
     const Coord3f along = Normalize(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
     // The palm faces the thigh; the thumb points forward. The fingers are half closed, for a grip.
-    const Coord3f inward = Normalize(Cross(along, VEC_FRONT)), front = Normalize(Cross(along, inward));
+    const Coord3f inwardAxis = Normalize(Cross(along, VEC_FRONT)), front = Normalize(Cross(along, inwardAxis));
     const auto positionAt = [&](f32 down, f32 forward, f32 inward) {
-        return joints[BONE_HAND_R] + (along * down + front * forward + inward * inward) * scale;
+        return joints[BONE_HAND_R] + (along * down + front * forward + inwardAxis * inward) * scale;
     };
     const auto addFinger = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb, f32 blend) {
         AddBoth(model, SdfRoundCone(a, b, ra * scale, rb * scale), blend, BONE_HAND_R);

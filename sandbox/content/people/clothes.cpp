@@ -385,7 +385,7 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         });
         garment->model.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
         // The front and back panels have their own bones, and the sides are bound to both.
-        g->softness = 0.6f;
+        garment->softness = 0.6f;
         garment->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
         const auto panel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
             const auto distance = [=](const Coord3f & p) {
