@@ -26,8 +26,8 @@ Color Leather(const SurfacePoint & point, const Color & color) {
     return color * (Light(point) * (0.78f + 0.35f * Grain(point.position) + 0.18f * wear));
 }
 
-Color Metal(const SurfacePoint & point,
-            const Color & color) {  // reflects a bright sky, a dark tree line and warm ground
+// Reflects a bright sky, a dark tree line and warm ground.
+Color Metal(const SurfacePoint & point, const Color & color) {
     const f32 up = -point.normal.z + 0.12f * (Grain(point.position * 1.7f) - 0.5f);
     const f32 sky = SmoothStep(-0.05f, 0.75f, up), treeLine = SmoothBand(up, -0.25f, 0.05f, 0.18f),
               ground = SmoothStep(-0.2f, -0.8f, up);

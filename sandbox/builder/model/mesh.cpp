@@ -75,9 +75,9 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
                     isAssigned[other] = true, pending.push_back(other);
         }
         // Projects the chart along its axis, and rotates it to use the smallest rectangle.
-        const Coord3f out = AXES[axis[first]];
-        const Coord3f down = std::fabs(out.z) > 0.5f ? Coord3f{0, -1, 0} : Coord3f{0, 0, 1};
-        const Coord3f right = Cross(out, down);
+        const Coord3f chartNormal = AXES[axis[first]];
+        const Coord3f down = std::fabs(chartNormal.z) > 0.5f ? Coord3f{0, -1, 0} : Coord3f{0, 0, 1};
+        const Coord3f right = Cross(chartNormal, down);
         f32 smallestArea = 1e30f, totalArea = 0;
         for (u32 step = 0; step < 12; ++step) {
             const f32 angle = static_cast<f32>(step) * 0.1308997f;

@@ -244,8 +244,8 @@ void ModelFile::AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height,
     file.planes.Add({{0, 0, -1}, foot.z - height});
     for (u32 i = 0; i < SIDES; ++i) {
         const f32 angle = static_cast<f32>(i) * 6.2831853f / SIDES;
-        const Coord3f out = {std::sin(angle), std::cos(angle), 0};
-        file.planes.Add({out, -radius - MathDot3(out, foot)});
+        const Coord3f normal = {std::sin(angle), std::cos(angle), 0};
+        file.planes.Add({normal, -radius - MathDot3(normal, foot)});
     }
 }
 

@@ -62,9 +62,11 @@ Coord3f SolveJoint(const Coord3f & from, Coord3f * to, f32 firstLength, f32 seco
     const f32 reach = Clamp(Length(offset), std::fabs(firstLength - secondLength) + 0.05f,
                             (firstLength + secondLength) * 0.9985f);
     *to = from + direction * reach;
-    const f32 down = (firstLength * firstLength - secondLength * secondLength + reach * reach) / (2 * reach);
-    const Coord3f out = Normalize(toward - direction * MathDot3(toward, direction));
-    return from + direction * down + out * std::sqrt(std::max(firstLength * firstLength - down * down, 0.0f));
+    const f32 distanceAlong =
+        (firstLength * firstLength - secondLength * secondLength + reach * reach) / (2 * reach);
+    const Coord3f sideways = Normalize(toward - direction * MathDot3(toward, direction));
+    return from + direction * distanceAlong +
+           sideways * std::sqrt(std::max(firstLength * firstLength - distanceAlong * distanceAlong, 0.0f));
 }
 
 void PoseBuilder::SetRotation(u8 bone, const Rotation & rotation) {

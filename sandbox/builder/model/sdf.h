@@ -16,8 +16,8 @@ struct Sdf {
 
 Sdf SdfSphere(const Coord3f & center, f32 radius);
 Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii);  // radii along the model's axes
-Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii,
-                 const Coord3f & rotation);  // rotation: radians about x, y, z
+// rotation: radians about x, y, z
+Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii, const Coord3f & rotation);
 Sdf SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB);  // with spherical ends
 Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & rotation = {});
 Sdf SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness);

@@ -178,9 +178,9 @@ static void ReadCloths(RenderModel * model) {  // in their rest shape
             RenderVertex * const corners[] = {&meshData.vertices[meshData.indices[i]],
                                               &meshData.vertices[meshData.indices[i + 1]],
                                               &meshData.vertices[meshData.indices[i + 2]]};
-            const Coord3f out = Cross(corners[1]->position - corners[0]->position,
-                                      corners[2]->position - corners[0]->position);
-            for (RenderVertex * corner : corners) corner->normal = corner->normal + out;
+            const Coord3f triangleNormal = Cross(corners[1]->position - corners[0]->position,
+                                                 corners[2]->position - corners[0]->position);
+            for (RenderVertex * corner : corners) corner->normal = corner->normal + triangleNormal;
         }
         index += cloth.indexCount;
         model->meshes.push_back(std::move(meshData));

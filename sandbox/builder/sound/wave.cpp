@@ -81,10 +81,10 @@ Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
     f32 previous = 0, previousIn = 0, previousOut = 0;
     for (usize i = 0, at = 0; i < wave.size(); ++i, at = at + 1 == length ? 0 : at + 1) {
         const f32 now = wave[i] = delayLine[at];
-        const f32 in = decay * (now + previous) / 2;
+        const f32 input = decay * (now + previous) / 2;
         previous = now;
-        previousOut = delayLine[at] = allPass * in + previousIn - allPass * previousOut;
-        previousIn = in;
+        previousOut = delayLine[at] = allPass * input + previousIn - allPass * previousOut;
+        previousIn = input;
     }
     WaveNormalize(&wave, 1);
     WaveFade(&wave, 0.002f, std::min(0.3f, seconds / 2));

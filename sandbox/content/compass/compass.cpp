@@ -62,8 +62,8 @@ static Color UnexploredColor(f32 u, f32 v) {
 
 // --- icons
 
-static Color DotColor(f32 u, f32 v, f32 radius,
-                      f32 ring) {  // white with a dark edge; ring: its width, or 0 for a disc
+// White with a dark edge. ring: width of a ring, or 0 for a disc
+static Color DotColor(f32 u, f32 v, f32 radius, f32 ring) {
     const f32 distance = DistanceFromCentre(u, v),
               body = ring > 0 ? SmoothBand(distance, radius - ring / 2, ring / 2, 0.1f)
                               : SmoothStep(radius + 0.06f, radius - 0.08f, distance);

@@ -31,8 +31,8 @@ struct Skeleton {
         rest[ROOT] = {}, rest[BODY] = At(0, 4, 17), rest[ABDOMEN] = At(0, -4, 18), rest[JAWS] = At(0, 14, 15);
         for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i;
         for (u32 i = 0; i < LEGS; ++i) {
-            const f32 side = i < 4 ? 1.0f : -1.0f, k = static_cast<f32>(i % 4), turn = 0.5f + 0.68f * k;
-            const Coord3f outwards = {std::sin(turn) * side, std::cos(turn), 0};
+            const f32 side = i < 4 ? 1.0f : -1.0f, row = static_cast<f32>(i % 4), angle = 0.5f + 0.68f * row;
+            const Coord3f outwards = {std::sin(angle) * side, std::cos(angle), 0};
             const u8 firstBone = LegBone(i);
             rest[firstBone] = At(0, 5, 17) + Coord3f{outwards.x * 6, outwards.y * 7, 0};
             rest[firstBone + 1] = rest[firstBone] + outwards * 15 + At(0, 0, 15);

@@ -104,9 +104,9 @@ private:
 // The quay wall, with short returns on both sides down to the beach.
 void Town::AddQuay() {
     constexpr f32 SEGMENT = 2 * MAP_TILE_SIZE, KERB = 14, INLAND = 40;
+    // The ground ends at the edge of its tiles.
     const f32 quayY = std::ceil(m_plan.shoreY / MAP_TILE_SIZE) * MAP_TILE_SIZE,
-              // the ground ends at the edge of its tiles
-        halfWidth = std::floor(m_plan.quayHalfWidth / SEGMENT) * SEGMENT;
+              halfWidth = std::floor(m_plan.quayHalfWidth / SEGMENT) * SEGMENT;
     const auto addWall = [&](const Coord2f & position, f32 degrees) {
         AddProp(m_plan.quay, position, degrees, 1,
                 m_map->GroundHeight({0, quayY + INLAND}) - m_map->GroundHeight(position));

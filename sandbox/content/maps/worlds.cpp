@@ -161,8 +161,9 @@ private:
 
 static Image PaintImage(u32 width, u32 height, const std::function<Color(f32 x, f32 y)> & colorAt,
                         bool hasNoise = true) {
-    const f32 wide = static_cast<f32>(width), high = static_cast<f32>(height);
-    return ImagePaint(width, height, [&](f32 u, f32 v) { return colorAt(u * wide, v * high); }, hasNoise);
+    const f32 floatWidth = static_cast<f32>(width), floatHeight = static_cast<f32>(height);
+    return ImagePaint(
+        width, height, [&](f32 u, f32 v) { return colorAt(u * floatWidth, v * floatHeight); }, hasNoise);
 }
 
 // Distance of each texel from the coast.

@@ -129,7 +129,8 @@ void BodyAddHand(SdfModel * model, Sex sex) {
     const f32 scale = sex == MALE ? 1 : 0.86f;
     const Coord3f along = Normalize(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
     // The palm faces the thigh; the thumb points forward. The fingers are half closed, for a grip.
-    const Coord3f inwardAxis = Normalize(Cross(along, VEC_FRONT)), front = Normalize(Cross(along, inwardAxis));
+    const Coord3f inwardAxis = Normalize(Cross(along, VEC_FRONT)),
+                  front = Normalize(Cross(along, inwardAxis));
     const auto positionAt = [&](f32 down, f32 forward, f32 inward) {
         return joints[BONE_HAND_R] + (along * down + front * forward + inwardAxis * inward) * scale;
     };

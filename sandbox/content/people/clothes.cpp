@@ -108,12 +108,12 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         garment->model.Add(SdfEllipsoid(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
                            1.0f);  // the curve of the breastplate
     for (u32 i = 0; i < 3; ++i) {  // each plate protrudes below the one above it
-        const f32 k = static_cast<f32>(i);
+        const f32 layer = static_cast<f32>(i);
         AddBoth(&garment->model,
-                SdfIntersect(SdfEllipsoid(shoulder + At(-0.3f, 0, -0.1f) + down * (k * 1.7f * scale),
-                                          Coord3f{4.6f - 0.5f * k, 4.1f - 0.35f * k, 2.4f} * scale,
+                SdfIntersect(SdfEllipsoid(shoulder + At(-0.3f, 0, -0.1f) + down * (layer * 1.7f * scale),
+                                          Coord3f{4.6f - 0.5f * layer, 4.1f - 0.35f * layer, 2.4f} * scale,
                                           {0, 0.80f, 0}),
-                             SdfPlane(shoulder + down * ((0.9f + k * 1.7f) * scale), down)),
+                             SdfPlane(shoulder + down * ((0.9f + layer * 1.7f) * scale), down)),
                 0, BONE_ARM_R);
     }
     AddBoth(&garment->model,
@@ -245,10 +245,10 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
         const f32 sash = isTrunk ? SmoothBand(sashAt(p), -girdle, girdle, 0.06f) : 0,
                   rim = isTrunk ? SmoothBand(std::fabs(sashAt(p)), girdle - 0.3f, girdle, 0.05f) : 0;
         if (isWoman) {  // a laced panel from the breast to the belt, and a band around the upper arm
-            const f32 wide = 0.7f + 0.16f * std::max(0.0f, h - waist),
+            const f32 halfWidth = 0.7f + 0.16f * std::max(0.0f, h - waist),
                       open = isTrunk && p.y > 0 && h > waist ? 1 : 0;
-            const f32 panel = open * SmoothStep(wide + 0.05f, wide - 0.05f, x),
-                      edge = open * SmoothBand(x, wide, wide + 0.35f, 0.05f);
+            const f32 panel = open * SmoothStep(halfWidth + 0.05f, halfWidth - 0.05f, x),
+                      edge = open * SmoothBand(x, halfWidth, halfWidth + 0.35f, 0.05f);
             const f32 lace = panel * (std::fabs(std::fmod(h, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
             const f32 border = SmoothStep(0.42f, 0.34f, neckline.distance(p)),
                       band = SmoothBand(arm, 0.58f, 0.66f, 0.01f);
@@ -324,20 +324,21 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
 
     // The coat: the body, slightly wider, with a skirt over the hips
     garment->model.Add(ThickenedBody(wearer.body, 0));
-    const f32 wide = outfit == ROBE ? 6.1f : 6.9f,
-              deep = outfit == ROBE ? -0.9f : 0;  // under a robe's own skirt
+    const f32 halfWidth = outfit == ROBE ? 6.1f : 6.9f,
+              extraDepth = outfit == ROBE ? -0.9f : 0;  // under a robe's own skirt
     const f32 flare = (outfit == ROBE      ? 0.2f
                        : wearer.IsWoman()  ? 1.5f
                        : outfit == LEATHER ? 0.6f
                                            : 0.9f) +
                       0.09f * std::max(0.0f, skirt - 10);
     // cut off at its hem
-    const Sdf hang = SdfLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,
-                             {{0, wide + flare, 4.9f + deep + flare, 6.1f + deep + flare},
-                              {skirt, wide + (wearer.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
-                              {skirt + (wearer.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
-                             0.1f);
-    garment->model.Add(hang, 0.8f);
+    const Sdf skirtModel =
+        SdfLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,
+                {{0, halfWidth + flare, 4.9f + extraDepth + flare, 6.1f + extraDepth + flare},
+                 {skirt, halfWidth + (wearer.IsWoman() ? 0.1f : 0.5f), 4.8f + extraDepth, 6.0f + extraDepth},
+                 {skirt + (wearer.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
+                0.1f);
+    garment->model.Add(skirtModel, 0.8f);
     if (isSmock)
         MakeSmock(wearer, garment);
     else if (outfit == LEATHER)
@@ -402,9 +403,10 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
             const f32 trim = std::max(SmoothBand(h, 5.6f, 6.0f, 0.06f), SmoothBand(h, 2.6f, 3.0f, 0.06f)),
                       hem = SmoothStep(6.05f, 5.9f, h);
             // A woman's skirt opens downward over a light one.
-            const f32 wide = 0.5f + 0.13f * (hip + 5 - h), before = isWoman && point.position.y > 0 ? 1 : 0;
-            const f32 panel = before * SmoothStep(wide + 0.05f, wide - 0.05f, x),
-                      edge = before * SmoothBand(x, wide, wide + 0.4f, 0.05f);
+            const f32 halfWidth = 0.5f + 0.13f * (hip + 5 - h),
+                      frontWeight = isWoman && point.position.y > 0 ? 1 : 0;
+            const f32 panel = frontWeight * SmoothStep(halfWidth + 0.05f, halfWidth - 0.05f, x),
+                      edge = frontWeight * SmoothBand(x, halfWidth, halfWidth + 0.4f, 0.05f);
             Color under = Mix(Cloth(point, NIGHT), Cloth(point, LINEN * 1.05f), panel);
             under = Mix(under, Cloth(point, GOLD * 1.1f),
                         std::max({edge, trim, hem * HemPattern(around, (h - 4.3f) * 0.5f)}));

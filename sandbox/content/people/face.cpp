@@ -109,9 +109,9 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                 0.12f * SmoothStep(0.5f, 0.05f, x) * SmoothStep(-5.6f, -7.2f, p.z);
     }
     // Fine hair at the hairline and on shaven heads
-    const f32 out = std::hypot(x / 2.85f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
+    const f32 scalpDistance = std::hypot(x / 2.85f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
     skin *= 1 - (sex == MALE ? 0.26f : 0.12f) *
-                    SmoothStep(0.93f, 1.16f, out + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
+                    SmoothStep(0.93f, 1.16f, scalpDistance + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
                     SmoothStep(4.4f, 6.0f, p.z + 3 * SmoothStep(0.5f, -2, p.y));
     if (p.y > 1) {
         // Reddish skin: cheeks, nose
@@ -119,14 +119,14 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                          0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
         const f32 softness = sex == MALE ? 0 : 1, middle = MouthHeightAt(x);
-        const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they taper toward the corners
-        const f32 upper = (0.34f * out - 0.05f * SmoothStep(0.25f, 0, x)) * face.lips,
-                  lower = 0.42f * out * face.lips;
-        const f32 wide = SmoothStep(1.05f, 0.8f, x);
+        const f32 taper = std::sqrt(std::max(0.0f, 1 - x * x));  // they taper toward the corners
+        const f32 upper = (0.34f * taper - 0.05f * SmoothStep(0.25f, 0, x)) * face.lips,
+                  lower = 0.42f * taper * face.lips;
+        const f32 mouthWeight = SmoothStep(1.05f, 0.8f, x);
         const f32 lip = p.z > middle ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - middle)
                                      : SmoothStep(lower + 0.08f, lower - 0.05f, middle - p.z);
         blend(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.66f, 0.27f, 0.26f}, softness) * light,
-              wide * lip * (0.5f + 0.25f * softness));
+              mouthWeight * lip * (0.5f + 0.25f * softness));
         blend({0.16f, 0.06f, 0.05f}, 0.85f * SmoothStep(1.12f, 0.85f, x) *
                                          SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
         blend({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * face.beard : 0) * StubbleAt(p));
@@ -135,13 +135,13 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
         const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
         const f32 top = tilt + 0.32f * face.eyes * std::pow(open, 0.6f),
                   bottom = tilt - 0.24f * face.eyes * std::pow(open, 0.8f);
-        const f32 in = std::fabs(along) < 1
-                           ? SmoothStep(-0.04f, 0.04f, top - ez) * SmoothStep(-0.04f, 0.04f, ez - bottom)
-                           : 0;
+        const f32 eyeWeight = std::fabs(along) < 1 ? SmoothStep(-0.04f, 0.04f, top - ez) *
+                                                         SmoothStep(-0.04f, 0.04f, ez - bottom)
+                                                   : 0;
         if (std::fabs(along) < 1.25f && std::fabs(ez) < 1) {
             const f32 lid = std::fabs(along) < 1 ? std::fabs(ez - top - 0.02f)
                                                  : std::hypot(std::fabs(ex) - 0.82f * face.eyes, ez - tilt);
-            if (in > 0) {
+            if (eyeWeight > 0) {
                 const f32 r = std::hypot(ex - 0.02f, ez - 0.05f),
                           ball = 0.42f + 0.5f * SmoothStep(top, top - 0.35f, ez);
                 Color eye = Mix(Color{0.88f, 0.86f, 0.83f}, Color{0.7f, 0.5f, 0.46f},
@@ -154,7 +154,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                 eye = Mix(eye, {0.10f, 0.10f, 0.12f}, SmoothStep(0.05f, 0.02f, std::fabs(r - 0.32f)) * 0.7f);
                 eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, r));
                 eye = Mix(eye, {1, 1, 1}, SmoothStep(0.09f, 0.05f, std::hypot(ex + 0.1f, ez - 0.16f)));
-                blend(eye, in);
+                blend(eye, eyeWeight);
             }
             blend({0.07f, 0.05f, 0.04f},
                   (0.75f + 0.25f * softness) * SmoothStep(0.07f + 0.03f * softness, 0.02f, lid));

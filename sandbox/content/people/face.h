@@ -21,5 +21,5 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard);  // `beard` stays empty if there
 
 // without ears, which hair would collide with
 void FaceAdd(SdfModel * model, Sex sex, const Face & face);
-LayerColors FacePaint(Sex sex, const Face & face,
-                      const SurfacePoint & point);  // the skin is grey, everything else in colour
+// The skin is grey, everything else in colour.
+LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point);

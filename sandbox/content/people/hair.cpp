@@ -104,18 +104,18 @@ f32 Hair::DistanceFromHairline(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
     const f32 x = std::fabs(q.x);
     if (m_cut == CREST) return std::min(HeightAboveFace(q), 1.45f - x);
-    const f32 turn = std::atan2(x, q.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
-    const f32 fall =
-        HasHangingHair() ? 3.2f * std::pow(turn, 1.5f) : 3.2f * std::pow(std::max(turn - 0.35f, 0.0f), 1.6f);
-    const f32 above = q.z - m_style.hairlineHeight + fall, behind = 3.2f * (turn - 1.02f);
-    const f32 near = std::max(1.8f - std::fabs(above - behind), 0.0f);
-    return std::max(above, behind) + near * near / 7;
+    const f32 angle = std::atan2(x, q.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
+    const f32 fall = HasHangingHair() ? 3.2f * std::pow(angle, 1.5f)
+                                      : 3.2f * std::pow(std::max(angle - 0.35f, 0.0f), 1.6f);
+    const f32 above = q.z - m_style.hairlineHeight + fall, behind = 3.2f * (angle - 1.02f);
+    const f32 blend = std::max(1.8f - std::fabs(above - behind), 0.0f);
+    return std::max(above, behind) + blend * blend / 7;
 }
 f32 Hair::DistanceFromSkinHairline(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
     const f32 low = HasHangingHair() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, q.y));
-    const f32 in = std::min(DistanceFromHairline(p), q.z - low);
-    return m_style.showsEars ? std::min(in, m_ears.distance({std::fabs(p.x), p.y, p.z})) : in;
+    const f32 distance = std::min(DistanceFromHairline(p), q.z - low);
+    return m_style.showsEars ? std::min(distance, m_ears.distance({std::fabs(p.x), p.y, p.z})) : distance;
 }
 
 f32 Hair::DistanceFromEdge(const Coord3f & p) const {
@@ -127,12 +127,12 @@ f32 Hair::DistanceFromEdge(const Coord3f & p) const {
 f32 Hair::HeightAboveFace(const Coord3f & q) { return q.z - 7.6f + 5 * SmoothStep(2.5f, 0, q.y); }
 f32 Hair::Thickness(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
-    const f32 in = DistanceFromSkinHairline(p);
+    const f32 hairlineDistance = DistanceFromSkinHairline(p);
     const f32 up = SmoothStep(5, 8.5f, q.z), back = SmoothStep(0.5f, -3, q.y);
     const f32 quiff = m_style.quiff * SmoothStep(7.2f, 8.6f, q.z) * SmoothStep(-2.5f, 1.5f, q.y) *
                       SmoothStep(3.8f, 1, std::fabs(q.x));
     return 0.2f + (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) *
-                      SmoothStep(0, 1.3f, in);
+                      SmoothStep(0, 1.3f, hairlineDistance);
 }
 
 void Hair::AddHangingParts() {
@@ -153,15 +153,16 @@ void Hair::AddHangingParts() {
     case CREST:
         // Spikes, the longest at the crown; every other one is a pair.
         for (u32 i = 0; i < 17; ++i) {
-            const f32 turn = 0.92f - 0.19f * static_cast<f32>(i), side = i % 2 ? 0.5f : 0.0f;
-            const f32 length = (i % 2 ? 2.6f : 3.4f) - 1.0f * SmoothStep(0.1f, 0.9f, turn) -
-                               1.6f * SmoothStep(-0.5f, -2, turn);
-            // angle: 0 is up, positive is toward the front
-            const auto out = [&](f32 x, f32 angle, f32 far) {
-                return at(x, -0.6f + (far + 0.1f) * std::sin(angle), 5.6f + far * std::cos(angle));
+            const f32 angle = 0.92f - 0.19f * static_cast<f32>(i), side = i % 2 ? 0.5f : 0.0f;
+            const f32 length = (i % 2 ? 2.6f : 3.4f) - 1.0f * SmoothStep(0.1f, 0.9f, angle) -
+                               1.6f * SmoothStep(-0.5f, -2, angle);
+            // spikeAngle: 0 is up, positive is toward the front
+            const auto spikePoint = [&](f32 x, f32 spikeAngle, f32 distance) {
+                return at(x, -0.6f + (distance + 0.1f) * std::sin(spikeAngle),
+                          5.6f + distance * std::cos(spikeAngle));
             };
-            m_hair.Add(m_head.Cone(out(side, turn, 3.6f), out(2 * side, turn - 0.14f, 4.0f + length),
-                                   1.1f - side, 0.15f),
+            m_hair.Add(m_head.Cone(spikePoint(side, angle, 3.6f),
+                                   spikePoint(2 * side, angle - 0.14f, 4.0f + length), 1.1f - side, 0.15f),
                        0.25f);
         }
         break;
@@ -185,9 +186,9 @@ void Hair::AddHangingParts() {
         break;
     case BRAID:
         for (i32 i = 0; i < 9; ++i) {
-            const f32 k = static_cast<f32>(i), side = i % 2 ? 0.28f : -0.28f;
-            m_hair.Add(m_head.Egg(side, -4.8f - 0.5f * std::sin(k * 0.45f), 2.6f - k * 1.45f,
-                                  0.95f - 0.055f * k, 0.8f - 0.04f * k, 1.05f, {0, side * 1.4f, 0}),
+            const f32 row = static_cast<f32>(i), side = i % 2 ? 0.28f : -0.28f;
+            m_hair.Add(m_head.Egg(side, -4.8f - 0.5f * std::sin(row * 0.45f), 2.6f - row * 1.45f,
+                                  0.95f - 0.055f * row, 0.8f - 0.04f * row, 1.05f, {0, side * 1.4f, 0}),
                        0.15f);
         }
         break;
@@ -234,9 +235,9 @@ f32 Hair::RingletBrightness(const Coord3f & at) const {
     if (m_style.ringlets <= 0) return 0.6f;
     const f32 along = CoordAlongStrands(at) / m_style.ringlets;
     const f32 across = CoordAcrossStrands(at) / m_style.ringlets + 0.4f * std::sin(along * 2.3f),
-              ringlet = std::floor(across), in = across - ringlet;
-    const f32 wound = std::sin(6.2831853f * (0.6f * along + in + Noise({ringlet * 5.3f, 0, 0})));
-    return std::sqrt(std::max(4 * in * (1 - in), 0.0f)) * (0.78f + 0.22f * wound);
+              ringlet = std::floor(across), fraction = across - ringlet;
+    const f32 wound = std::sin(6.2831853f * (0.6f * along + fraction + Noise({ringlet * 5.3f, 0, 0})));
+    return std::sqrt(std::max(4 * fraction * (1 - fraction), 0.0f)) * (0.78f + 0.22f * wound);
 }
 
 Mesh Hair::Make() {

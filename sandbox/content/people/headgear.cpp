@@ -119,27 +119,31 @@ void MakeGlassFan(const Wearer & wearer, Garment * garment) {
     constexpr f32 FOOT = 6.6f;
     const Head head = wearer.head;
     AddBand(head, FOOT, 7.5f, garment);
-    const auto turn = [=](const Coord3f & q) {
+    const auto angleAt = [=](const Coord3f & q) {
         return std::atan2(std::fabs(q.x), (head.Height(q) - FOOT) * head.scale);
     };
-    const auto reach = [=](const Coord3f & q) { return std::hypot(q.x / head.scale, head.Height(q) - FOOT); };
-    garment->model.Add(
-        {[=](const Coord3f & q) {
-             const f32 rim = 7.9f - 0.8f * turn(q) + 0.55f * std::fabs(std::cos(turn(q) * 4.2f));
-             const f32 deep = std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FOOT)) - 0.32f;
-             return std::max(
-                 {0.8f * (reach(q) - rim) * head.scale, deep, (7.2f - head.Height(q)) * head.scale});
-         },
-         head.At(0, 0, 10), 12},
-        0.05f);
+    const auto radiusAt = [=](const Coord3f & q) {
+        return std::hypot(q.x / head.scale, head.Height(q) - FOOT);
+    };
+    garment->model.Add({[=](const Coord3f & q) {
+                            const f32 rim =
+                                7.9f - 0.8f * angleAt(q) + 0.55f * std::fabs(std::cos(angleAt(q) * 4.2f));
+                            const f32 planeDistance =
+                                std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FOOT)) - 0.32f;
+                            return std::max({0.8f * (radiusAt(q) - rim) * head.scale, planeDistance,
+                                             (7.2f - head.Height(q)) * head.scale});
+                        },
+                        head.At(0, 0, 10), 12},
+                       0.05f);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position), out = reach(point.position),
-                  at = turn(point.position) * 4.2f / 3.1415927f;
-        const f32 blade = std::fabs(at - std::floor(at + 0.5f));  // 0 in the middle of a ray
-        const f32 glass =
-            h > 7.6f && out > 4.6f
-                ? SmoothStep(0.36f, 0.30f, blade) * SmoothStep(7.7f, 7.4f, out + 0.8f * turn(point.position))
-                : 0;
+        const f32 h = head.Height(point.position), radius = radiusAt(point.position),
+                  rayPosition = angleAt(point.position) * 4.2f / 3.1415927f;
+        const f32 blade =
+            std::fabs(rayPosition - std::floor(rayPosition + 0.5f));  // 0 in the middle of a ray
+        const f32 glass = h > 7.6f && radius > 4.6f
+                              ? SmoothStep(0.36f, 0.30f, blade) *
+                                    SmoothStep(7.7f, 7.4f, radius + 0.8f * angleAt(point.position))
+                              : 0;
         const f32 gleam = SmoothBand(std::fmod(point.position.x * 0.8f + h + 20, 3.1f), 0.4f, 1.0f, 0.15f);
         Color over = DYE;
         over.a = SmoothBand(h, 6.8f, 7.3f, 0.05f);
@@ -161,8 +165,8 @@ void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point
     garment->model.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
-                  out = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
-        const f32 ribbon = SmoothBand(h, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, out);
+                  radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
+        const f32 ribbon = SmoothBand(h, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, radius);
         Color over = Cloth(point, DYE * 0.9f);
         over.a = 1 - std::max(ribbon, rim);
         return LayerColors{Mix(Cloth(point, SKY), Metal(point, GOLD), rim), over};
@@ -176,11 +180,11 @@ void MakeStrawHat(const Wearer & wearer, Garment * garment) {
     garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
     garment->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 out = std::hypot(point.position.x, point.position.y + 0.4f) / head.scale;
-        const f32 weave =
-            0.8f + 0.2f * std::sin(out * 9) * std::sin(std::atan2(point.position.x, point.position.y) * 40);
+        const f32 radius = std::hypot(point.position.x, point.position.y + 0.4f) / head.scale;
+        const f32 weave = 0.8f + 0.2f * std::sin(radius * 9) *
+                                     std::sin(std::atan2(point.position.x, point.position.y) * 40);
         Color over = Cloth(point, DYE);
-        over.a = SmoothBand(head.Height(point.position), 8.9f, 10.2f, 0.06f) * (out < 5.5f ? 1 : 0);
+        over.a = SmoothBand(head.Height(point.position), 8.9f, 10.2f, 0.06f) * (radius < 5.5f ? 1 : 0);
         return LayerColors{Cloth(point, STRAW * 1.1f) * weave, over};
     };
 }
@@ -260,8 +264,8 @@ void MakeCrest(const Wearer & wearer, Garment * garment) {
     };
 }
 
-void MakeKettleHat(const Wearer & wearer,
-                   Garment * garment) {  // of steel, with a brim against arrows and rain
+// A steel helmet with a brim against arrows and rain
+void MakeKettleHat(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;
     garment->model.Add(head.Egg(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
     garment->model.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
@@ -269,9 +273,9 @@ void MakeKettleHat(const Wearer & wearer,
     garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
     garment->paint = [=](const SurfacePoint & point) {
         const f32 h = head.Height(point.position),
-                  out = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
+                  radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
         Color over = Cloth(point, DYE * 1.1f);
-        over.a = SmoothBand(h, 8.2f, 9.3f, 0.06f) * (out < 5.6f ? 1 : 0);
+        over.a = SmoothBand(h, 8.2f, 9.3f, 0.06f) * (radius < 5.6f ? 1 : 0);
         return LayerColors{Forged(point, STEEL * 1.25f), over};
     };
 }

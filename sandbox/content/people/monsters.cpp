@@ -173,17 +173,20 @@ void WriteSkeleton() {
                                {1.0f, 1.0f, 0.7f}),
                   0.25f, BONE_NECK);
     for (u32 i = 0; i < 6; ++i) {
-        const f32 k = static_cast<f32>(i), h = 57.4f - 2.35f * k,
-                  wide = 4.4f + 2.3f * std::sin(0.45f + k * 0.42f),
-                  deep = 3.3f + 1.1f * std::sin(0.5f + k * 0.4f);
-        const Sdf rib = {[=](const Coord3f & p) {  // an oval ring, lower at the front
-                             const f32 over = -p.z - h + (p.y + 0.3f) * 0.34f,
-                                       m = std::hypot(p.x / wide, (p.y + 0.3f) / deep),
-                                       r = (m - 1) * std::min(wide, deep);
-                             return std::hypot(over, r) - 0.46f;
-                         },
-                         At(0, 0, h), 9};
-        bones.Add(i < 5 ? rib : SdfIntersect(rib, SdfPlane(At(0, 0.6f, 0), VEC_FRONT)), 0.25f, BONE_CHEST);
+        const f32 rib = static_cast<f32>(i), h = 57.4f - 2.35f * rib,
+                  halfWidth = 4.4f + 2.3f * std::sin(0.45f + rib * 0.42f),
+                  halfDepth = 3.3f + 1.1f * std::sin(0.5f + rib * 0.4f);
+        const Sdf ribModel = {[=](const Coord3f & p) {  // an oval ring, lower at the front
+                                  const f32 heightOffset = -p.z - h + (p.y + 0.3f) * 0.34f,
+                                            relativeRadius =
+                                                std::hypot(p.x / halfWidth, (p.y + 0.3f) / halfDepth),
+                                            ringDistance =
+                                                (relativeRadius - 1) * std::min(halfWidth, halfDepth);
+                                  return std::hypot(heightOffset, ringDistance) - 0.46f;
+                              },
+                              At(0, 0, h), 9};
+        bones.Add(i < 5 ? ribModel : SdfIntersect(ribModel, SdfPlane(At(0, 0.6f, 0), VEC_FRONT)), 0.25f,
+                  BONE_CHEST);
     }
     bones.Add(SdfBox(At(0, 3.9f, 51.6f), {0.9f, 0.45f, 4.2f}, 0.4f, {0.16f, 0, 0}), 0.3f, BONE_CHEST);
     addBoth(SdfRoundCone(At(0.8f, 2.4f, 57.4f), joints[BONE_ARM_R] + At(-0.6f, 0.6f, 0.9f), 0.5f, 0.6f), 0.3f,

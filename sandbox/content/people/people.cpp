@@ -26,10 +26,10 @@ static void WriteCape(Sex sex) {
     const u32 material = cape.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                                           {{texture, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}});
     const Coord3f * joints = RIGS[sex].joints;
-    const f32 wide = sex == MALE ? 17.5f : 14.5f, back = sex == MALE ? -7.7f : -6.7f;
+    const f32 width = sex == MALE ? 17.5f : 14.5f, backY = sex == MALE ? -7.7f : -6.7f;
     const auto positionAt = [=](f32 u, f32 v) {
         const f32 x = u * 2 - 1;
-        return At(x * (wide / 2 + 2.8f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
+        return At(x * (width / 2 + 2.8f * v), backY + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
                   -joints[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 38 * v);
     };
     // The cape follows the curve of the back and hangs down below it, also when the wearer bends down.
@@ -48,9 +48,9 @@ static void WriteCape(Sex sex) {
          material,
          positionAt,
          [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
-         {backCollider(BONE_CHEST, back + 0.4f, -joints[BONE_CHEST].z + 3, 15),
-          backCollider(BONE_SPINE, back + 0.2f, -joints[BONE_SPINE].z, 12),
-          backCollider(BONE_PELVIS, back - 1, -joints[BONE_PELVIS].z - 2, 10),
+         {backCollider(BONE_CHEST, backY + 0.4f, -joints[BONE_CHEST].z + 3, 15),
+          backCollider(BONE_SPINE, backY + 0.2f, -joints[BONE_SPINE].z, 12),
+          backCollider(BONE_PELVIS, backY - 1, -joints[BONE_PELVIS].z - 2, 10),
           {GR_CLOTH_CYLINDER, BONE_PELVIS, At(0, ROUND - SKIRT, -joints[BONE_PELVIS].z), {0, 0, 1}, ROUND},
           jointCollider(BONE_SHIN_R, 5),
           jointCollider(BONE_SHIN_L, 5),

@@ -45,20 +45,19 @@ PersonPose InterpolatePose(const std::vector<Key> & keys, f32 seconds, bool isLo
     if (b.seconds <= a.seconds) return a.pose;
     const Key before = key(i - 1), after = key(i + 2);
     const f32 t = (time - a.seconds) / (b.seconds - a.seconds), t2 = t * t, t3 = t2 * t;
-    const auto slope = [&](const Key & from,
-                           // scales the difference of two keys to the duration of this segment
-                           const Key & to) {
+    // Scales the difference of two keys to the duration of this segment.
+    const auto slope = [&](const Key & from, const Key & to) {
         return to.seconds > from.seconds ? (b.seconds - a.seconds) / (to.seconds - from.seconds) : 0.0f;
     };
     // Hermite interpolation. The tangents are reduced to limit overshooting.
-    const f32 in = slope(before, b) * 0.8f, out = slope(a, after) * 0.8f;
+    const f32 startSlope = slope(before, b) * 0.8f, endSlope = slope(a, after) * 0.8f;
     const f32 h1 = t3 - 2 * t2 + t, h2 = 3 * t2 - 2 * t3, h3 = t3 - t2;
     using Values = std::array<f32, sizeof(PersonPose) / sizeof(f32)>;
     const Values p = std::bit_cast<Values>(before.pose), q = std::bit_cast<Values>(a.pose);
     const Values r = std::bit_cast<Values>(b.pose), v = std::bit_cast<Values>(after.pose);
     Values sum;
     for (usize k = 0; k < sum.size(); ++k)
-        sum[k] = q[k] + h2 * (r[k] - q[k]) + h1 * in * (r[k] - p[k]) + h3 * out * (v[k] - q[k]);
+        sum[k] = q[k] + h2 * (r[k] - q[k]) + h1 * startSlope * (r[k] - p[k]) + h3 * endSlope * (v[k] - q[k]);
     return std::bit_cast<PersonPose>(sum);
 }
 
@@ -190,9 +189,9 @@ PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
         const f32 x = std::sin(angle) * along, y = std::cos(angle) * along;
         // Distance of the foot from the middle, rotated with the hips. If it were less, boots would intersect
         // the other side of a gown.
-        const f32 rest = 3.4f;
-        leg.foot = {hand * x - 5.5f + rest * std::cos(twistAngle),
-                    y - hand * rest * std::sin(twistAngle) + 1.2f, up};
+        const f32 middleDistance = 3.4f;
+        leg.foot = {hand * x - 5.5f + middleDistance * std::cos(twistAngle),
+                    y - hand * middleDistance * std::sin(twistAngle) + 1.2f, up};
         leg.pitch = pitch;
         leg.out = 3 + hand * gait.twist;
         leg.knee = 3;

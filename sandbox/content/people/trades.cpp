@@ -129,45 +129,46 @@ void MakeStormsTorso(const Wearer & wearer, Garment * garment) {  // with wing-s
                                          SmoothStep(0.4f, 0.3f, yoke))};
         };
     for (u32 i = 0; i < 5; ++i) {
-        const f32 turn = 0.1f + 0.28f * static_cast<f32>(i),
-                  reach = (10.5f - 0.9f * static_cast<f32>(i)) * scale;
+        const f32 angle = 0.1f + 0.28f * static_cast<f32>(i),
+                  length = (10.5f - 0.9f * static_cast<f32>(i)) * scale;
         const Coord3f root = shoulder + At(-1.8f + 0.45f * static_cast<f32>(i), -1.0f, 0.6f),
-                      tip = root + At(std::sin(turn) * reach, -0.35f * reach, std::cos(turn) * reach);
+                      tip = root + At(std::sin(angle) * length, -0.35f * length, std::cos(angle) * length);
         garment->Attach(
             SdfRoundCone(root, tip, 0.95f * scale, 0.3f), 0.2f, BONE_COLLAR_R,
             [=](const SurfacePoint & point) {
-                const f32 out =
+                const f32 fraction =
                     Length(Coord3f{std::fabs(point.position.x), point.position.y, point.position.z} - root) /
-                    reach;
+                    length;
                 return LayerColors{
-                    Mix(Cloth(point, SKY) * (1.1f - 0.3f * SmoothBand(out, 0.55f, 0.75f, 0.05f)),
-                        Metal(point, GOLD), SmoothStep(0.84f, 0.88f, out))};
+                    Mix(Cloth(point, SKY) * (1.1f - 0.3f * SmoothBand(fraction, 0.55f, 0.75f, 0.05f)),
+                        Metal(point, GOLD), SmoothStep(0.84f, 0.88f, fraction))};
             });
     }
 }
 
-// The area of a cape over shoulders and upper arms that ends in tufts
-f32 Cape(const Wearer & wearer, const Coord3f & p, f32 low, f32 tuft) {  // positive on the cape
-    const f32 x = std::fabs(p.x), end = tuft * std::fabs(std::sin(x * 2.6f + p.y * 2.2f));
-    return std::min(Wearer::Height(p) - (wearer.NeckHeight() - low + 0.3f * x + end),
-                    (0.72f - wearer.PositionOnArm(p)) * 8 - end);
+// The cape covers shoulders and upper arms, and ends in tufts. The distance is positive on the cape.
+f32 DistanceFromCapeEdge(const Wearer & wearer, const Coord3f & p, f32 low, f32 tuft) {
+    const f32 x = std::fabs(p.x), tuftLength = tuft * std::fabs(std::sin(x * 2.6f + p.y * 2.2f));
+    return std::min(Wearer::Height(p) - (wearer.NeckHeight() - low + 0.3f * x + tuftLength),
+                    (0.72f - wearer.PositionOnArm(p)) * 8 - tuftLength);
 }
 
 void MakeReedsTorso(const Wearer & wearer, Garment * garment) {  // a cape of straw
     garment->isClosed = true;
     ClothesMakeCoat(wearer, LEATHER, 8.5f, garment);
-    const auto cape = [=](const Coord3f & p) { return Cape(wearer, p, 11.5f, 0.9f); };
+    const auto cape = [=](const Coord3f & p) { return DistanceFromCapeEdge(wearer, p, 11.5f, 0.9f); };
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 on = cape(p);
-        return SmoothStep(-0.1f, 0.1f, on) * (1.5f - 0.09f * std::min(on, 10.0f));
+        const f32 edgeDistance = cape(p);
+        return SmoothStep(-0.1f, 0.1f, edgeDistance) * (1.5f - 0.09f * std::min(edgeDistance, 10.0f));
     });
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
-        const f32 on = cape(point.position);
-        if (on < 0) return previousPaint(point);
+        const f32 edgeDistance = cape(point.position);
+        if (edgeDistance < 0) return previousPaint(point);
         const f32 blade =
             0.5f + 0.5f * std::sin(std::atan2(point.position.y, std::fabs(point.position.x)) * 52 +
                                    point.position.z * 0.4f);
-        const f32 cord = SmoothBand(on, 3.9f, 4.4f, 0.06f) + SmoothBand(on, 7.9f, 8.4f, 0.06f);
+        const f32 cord =
+            SmoothBand(edgeDistance, 3.9f, 4.4f, 0.06f) + SmoothBand(edgeDistance, 7.9f, 8.4f, 0.06f);
         return LayerColors{
             Mix(Cloth(point, STRAW) * (0.62f + 0.5f * blade), Cloth(point, HIDE), std::min(cord, 1.0f))};
     };
@@ -201,15 +202,16 @@ void MakeBannersTorso(const Wearer & wearer, Garment * garment) {
     garment->Attach(SdfRoundCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST, [](const SurfacePoint & point) {
         return LayerColors{Mix(Cloth(point, WOOD * 0.7f), Metal(point, GOLD), 0.3f)};
     });
-    const Coord3f end = Mix(foot, top, 0.80f), out = At(2.9f, -0.2f, 0);
-    garment->Attach(SdfIntersect(SdfBox(end + out, {2.9f, 0.3f, 5.0f}, 0.1f, {-0.1f, 0.11f, 0}),
-                                 SdfPlane(end + out + At(0, 0, -3.6f), Normalize(At(0.75f, 0, -1)))),
-                    0.05f, BONE_CHEST, [=](const SurfacePoint & point) {
-                        Color over = Cloth(point, DYE);
-                        over.a =
-                            1 - SmoothBand(std::fabs(point.position.x), end.x + 2.2f, end.x + 3.6f, 0.08f);
-                        return LayerColors{Cloth(point, LINEN * 1.2f), over};
-                    });
+    const Coord3f bannerTop = Mix(foot, top, 0.80f), bannerOffset = At(2.9f, -0.2f, 0);
+    garment->Attach(
+        SdfIntersect(SdfBox(bannerTop + bannerOffset, {2.9f, 0.3f, 5.0f}, 0.1f, {-0.1f, 0.11f, 0}),
+                     SdfPlane(bannerTop + bannerOffset + At(0, 0, -3.6f), Normalize(At(0.75f, 0, -1)))),
+        0.05f, BONE_CHEST, [=](const SurfacePoint & point) {
+            Color over = Cloth(point, DYE);
+            over.a =
+                1 - SmoothBand(std::fabs(point.position.x), bannerTop.x + 2.2f, bannerTop.x + 3.6f, 0.08f);
+            return LayerColors{Cloth(point, LINEN * 1.2f), over};
+        });
 }
 
 // A dark jacket with crossed straps, and a scarf wound twice with its end on the back
@@ -254,26 +256,28 @@ void MakeFringesTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, ROBE, 3, garment);
     const f32 neck = wearer.NeckHeight();
     const auto shawl = [=](const Coord3f & p) {
-        return Cape(wearer, p, 14.5f - 0.35f * std::fabs(p.x), 0.5f);
+        return DistanceFromCapeEdge(wearer, p, 14.5f - 0.35f * std::fabs(p.x), 0.5f);
     };
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 on = shawl(p);
-        return SmoothStep(-0.1f, 0.1f, on) * (1.1f - 0.05f * std::min(on, 10.0f));
+        const f32 edgeDistance = shawl(p);
+        return SmoothStep(-0.1f, 0.1f, edgeDistance) * (1.1f - 0.05f * std::min(edgeDistance, 10.0f));
     });
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
-        const f32 on = shawl(point.position), x = std::fabs(point.position.x),
+        const f32 edgeDistance = shawl(point.position), x = std::fabs(point.position.x),
                   h = Wearer::Height(point.position);
-        if (on < 0) return previousPaint(point);
+        if (edgeDistance < 0) return previousPaint(point);
         const f32 thread =
             0.5f + 0.5f * std::sin(std::atan2(point.position.y, x) * 60 + point.position.z * 0.3f);
-        const f32 fringe = SmoothStep(2.3f, 2.1f, on),
-                  row = std::max(SmoothBand(on, 2.3f, 2.8f, 0.06f), SmoothBand(on, 5.6f, 6.0f, 0.06f));
+        const f32 fringe = SmoothStep(2.3f, 2.1f, edgeDistance),
+                  row = std::max(SmoothBand(edgeDistance, 2.3f, 2.8f, 0.06f),
+                                 SmoothBand(edgeDistance, 5.6f, 6.0f, 0.06f));
         const f32 coin = SmoothStep(0.55f, 0.45f,
                                     std::hypot(std::fmod(x + 0.9f, 1.8f) - 0.9f,
                                                (h - neck + 4.6f - 0.09f * x * x) * 1.0f)) *
                          (point.position.y > 0 ? 1 : 0);
         Color over = Cloth(point, DYE * (0.9f + 0.1f * thread));
-        over.a = 1 - std::max({fringe, row, coin, HemPattern(x + point.position.y, (on - 4.2f) * 0.8f)});
+        over.a =
+            1 - std::max({fringe, row, coin, HemPattern(x + point.position.y, (edgeDistance - 4.2f) * 0.8f)});
         return LayerColors{
             Mix(Mix(Cloth(point, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(point, GOLD), row),
                 Metal(point, GOLD * 1.15f), coin),
@@ -293,24 +297,24 @@ void MakeWatchTorso(const Wearer & wearer, Garment * garment) {
     // positive on the tabard: wider over the shoulders and below
     const auto tabard = [=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), x = std::fabs(p.x);
-        const f32 wide =
+        const f32 halfWidth =
             (5.2f + 0.05f * std::max(0.0f, waist - h) + 3.4f * SmoothStep(neck - 6, neck - 3, h)) * scale;
-        return std::min(wide - x, (0.28f - wearer.PositionOnArm(p)) * 8);
+        return std::min(halfWidth - x, (0.28f - wearer.PositionOnArm(p)) * 8);
     };
     garment->model.Displace([=](const Coord3f & p) { return 0.5f * SmoothStep(-0.1f, 0.1f, tabard(p)); });
     garment->model.Add(
         SdfTorus(At(0, -0.9f, neck + 0.2f), Normalize(At(0, 0.3f, 1)), 3.7f * scale, 1.1f * scale), 0.6f);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  on = tabard(point.position);
+                  edgeDistance = tabard(point.position);
         if (std::fabs(h - waist) < 0.8f && wearer.PositionOnArm(point.position) < -0.2f)
             return LayerColors{Mix(Leather(point, DARK_HIDE), Metal(point, GOLD),
                                    point.position.y > 0 ? SmoothStep(1.2f, 1.1f, x) : 0)};
-        if (on < 0 || h > neck - 0.6f) {
+        if (edgeDistance < 0 || h > neck - 0.6f) {
             const f32 link = std::sin(h * 6) * std::sin((x + point.position.y) * 6);
             return LayerColors{Metal(point, MAIL) * (0.8f + 0.3f * link)};
         }
-        const f32 hem = std::max(SmoothStep(0.8f, 0.7f, on),
+        const f32 hem = std::max(SmoothStep(0.8f, 0.7f, edgeDistance),
                                  SmoothStep(hip - SKIRT + 3.2f, hip - SKIRT + 3, h)),
                   ring = SmoothBand(std::hypot(x, h - neck + 7.5f), 2, 3.1f, 0.06f);
         Color over = Cloth(point, DYE);
@@ -328,16 +332,16 @@ void MakeOfficeTorso(const Wearer & wearer, Garment * garment) {
     garment->softness = 1.6f;
     garment->width = 256;
     const auto fur = [=](const Coord3f & p) {
-        return std::max(Cape(wearer, p, 7.5f, 0.2f), hip - SKIRT + 5 - Wearer::Height(p));
+        return std::max(DistanceFromCapeEdge(wearer, p, 7.5f, 0.2f), hip - SKIRT + 5 - Wearer::Height(p));
     };
     garment->model.Displace([=](const Coord3f & p) { return 1.1f * SmoothStep(-0.2f, 0.2f, fur(p)); });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  on = fur(point.position);
+                  edgeDistance = fur(point.position);
         const f32 chain =
             point.position.y > 0 ? SmoothBand(h - neck + 12.5f - 0.2f * x * x, -0.6f, 0.6f, 0.08f) : 0;
         if (chain > 0.5f && x < 6) return LayerColors{Metal(point, GOLD * 1.2f)};
-        if (on > 0 || wearer.PositionOnArm(point.position) > 1.72f) {
+        if (edgeDistance > 0 || wearer.PositionOnArm(point.position) > 1.72f) {
             const f32 tail = SmoothStep(
                 0.35f, 0.25f, std::hypot(std::fmod(x + 60, 2.4f) - 1.2f, (std::fmod(h, 2.6f) - 1.3f) * 0.6f));
             return LayerColors{Cloth(point, Mix(CREAM * 1.15f, DARK_HIDE, tail))};
@@ -358,20 +362,20 @@ void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.86f : 1;
     const auto bib = [=](const Coord3f & p) {  // positive on the apron
         const f32 h = Wearer::Height(p), x = std::fabs(p.x);
-        const f32 wide = h > waist ? 4.4f - 0.10f * (h - waist) : 4.4f + 0.30f * (waist - h);
-        return p.y > -0.5f ? std::min(wide * scale - x, neck - 5.5f - h) : -9;
+        const f32 halfWidth = h > waist ? 4.4f - 0.10f * (h - waist) : 4.4f + 0.30f * (waist - h);
+        return p.y > -0.5f ? std::min(halfWidth * scale - x, neck - 5.5f - h) : -9;
     };
     garment->model.Displace([=](const Coord3f & p) { return 0.45f * SmoothStep(-0.1f, 0.1f, bib(p)); });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position), on = bib(point.position);
+                  arm = wearer.PositionOnArm(point.position), edgeDistance = bib(point.position);
         if (arm > 1.45f) return LayerColors{Cloth(point, LINEN * 0.8f)};
         if (arm > -0.2f) return LayerColors{{}, Cloth(point, DYE * 0.8f)};
         const f32 pocket = SmoothBand(h, waist - 7.5f, waist - 7.1f, 0.06f) * SmoothStep(3.1f, 3.0f, x) +
                            SmoothBand(x, 2.9f, 3.1f, 0.06f) * SmoothBand(h, waist - 12, waist - 7.1f, 0.06f);
         const f32 strings = SmoothBand(h, waist - 0.5f, waist + 0.4f, 0.08f);
-        if (on > 0) {
-            const f32 seam = SmoothBand(on, 0.45f, 0.6f, 0.05f) + pocket,
+        if (edgeDistance > 0) {
+            const f32 seam = SmoothBand(edgeDistance, 0.45f, 0.6f, 0.05f) + pocket,
                       worn = Noise(point.position * 0.35f);
             return LayerColors{
                 Mix(Leather(point, HIDE * (0.85f + 0.4f * worn)) * (1 - 0.5f * std::min(seam, 1.0f)),
@@ -404,12 +408,12 @@ void MakeLeisureTorso(const Wearer & wearer, Garment * garment) {
     garment->model.Displace([=](const Coord3f & p) { return 0.55f * SmoothStep(-0.1f, 0.1f, kerchief(p)); });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position), on = kerchief(point.position);
+                  arm = wearer.PositionOnArm(point.position), kerchiefDistance = kerchief(point.position);
         const f32 belt = arm < -0.2f ? SmoothBand(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
         if (belt > 0.5f)
             return LayerColors{Mix(Leather(point, DARK_HIDE), Metal(point, GOLD),
                                    point.position.y > 0 ? SmoothBand(x, 0.5f, 1.1f, 0.05f) : 0)};
-        if (on > 0) {
+        if (kerchiefDistance > 0) {
             const f32 check = std::max(SmoothBand(std::fmod(h + x + 60, 2.2f), 0, 0.35f, 0.06f),
                                        SmoothBand(std::fmod(h - x + 60, 2.2f), 0, 0.35f, 0.06f));
             return LayerColors{Cloth(point, Mix(CREAM, HIDE, 0.6f * check))};
@@ -554,8 +558,8 @@ Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 grown, Garment * garm
     return SdfIntersect({legs, At(0, 0, 36), 60}, SdfSlab(ankle - 3, top));
 }
 
-void MakeTornSkirt(const Wearer & wearer,
-                   Garment * garment) {  // torn to points by the wind, longer at the back
+// Torn to points by the wind, longer at the back
+void MakeTornSkirt(const Wearer & wearer, Garment * garment) {
     ClothesMakeLegs(wearer, ROBE, garment);
     const f32 hip = wearer.HipHeight(), knee = wearer.KneeHeight();
     const auto heightAboveHem = [=](const Coord3f & p) {  // height above the hem

@@ -109,8 +109,8 @@ Weapon MakeBow() {  // the ends are bent toward the archer, -z, with the string 
     for (const f32 side : {1.0f, -1.0f})
         for (u32 i = 0; i < 5; ++i) {
             const Coord3f a = {0, limb[i].y * side, limb[i].z}, b = {0, limb[i + 1].y * side, limb[i + 1].z};
-            const f32 k = static_cast<f32>(i);
-            weapon.model.Add(SdfRoundCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
+            const f32 segment = static_cast<f32>(i);
+            weapon.model.Add(SdfRoundCone(a, b, 0.78f - 0.1f * segment, 0.68f - 0.1f * segment), 0.2f);
         }
     weapon.model.Add(SdfRoundCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
     weapon.paint = [](const SurfacePoint & point) {
@@ -197,7 +197,7 @@ Weapon MakeScythe() {
     weapon.width = 22, weapon.cell = 0.36f, weapon.triangles = 220;
     weapon.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
     for (u32 i = 0; i < 6; ++i) {
-        const f32 k = static_cast<f32>(i), t0 = k / 6, t1 = (k + 1) / 6;
+        const f32 segment = static_cast<f32>(i), t0 = segment / 6, t1 = (segment + 1) / 6;
         weapon.model.Add(
             SdfIntersect(SdfRoundCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
                                       1.7f - 1.3f * t0, 1.7f - 1.3f * t1),
@@ -246,10 +246,10 @@ Weapon MakeShield() {  // its face points along y
     weapon.model.Add(SdfEllipsoid(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
     weapon.paint = [](const SurfacePoint & point) {
         const f32 x = std::fabs(point.position.x), z = point.position.z + 1.5f,
-                  far = std::hypot(x / 9.6f, z / 10.5f),
+                  relativeRadius = std::hypot(x / 9.6f, z / 10.5f),
                   boss = SmoothStep(2.6f, 2.4f, std::hypot(x, point.position.z + 1));
         if (point.normal.y < 0) return LayerColors{Wood(point, WOOD, {0, 0, 1})};
-        const f32 rim = SmoothStep(0.84f, 0.86f, far),
+        const f32 rim = SmoothStep(0.84f, 0.86f, relativeRadius),
                   cross =
                       std::max(SmoothStep(0.9f, 0.75f, x), SmoothStep(0.9f, 0.75f, std::fabs(z))) * (1 - rim);
         Color over = Cloth(point, DYE);
@@ -281,16 +281,16 @@ Weapon MakeTambourine() {  // held at its rim
     weapon.model.Add(
         SdfIntersect(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), SdfBox(middle, {0.22f, 6, 6}, 0.1f)), 0.1f);
     for (u32 i = 0; i < 5; ++i) {  // jingles, none at the hand
-        const f32 turn = 3.1416f + (static_cast<f32>(i) + 1) * 1.0472f;
+        const f32 angle = 3.1416f + (static_cast<f32>(i) + 1) * 1.0472f;
         weapon.model.Add(
-            SdfEllipsoid(middle + Y(5.1f * std::sin(turn), 5.1f * std::cos(turn)), {0.5f, 0.95f, 0.95f}));
+            SdfEllipsoid(middle + Y(5.1f * std::sin(angle), 5.1f * std::cos(angle)), {0.5f, 0.95f, 0.95f}));
     }
     weapon.paint = [](const SurfacePoint & point) {
-        const f32 far = std::hypot(point.position.y, point.position.z - 5);
-        if (far < 4.55f)
-            return LayerColors{Mix(LINEN, DYE * 0.9f, SmoothBand(far, 2.6f, 3.4f)) *
+        const f32 distance = std::hypot(point.position.y, point.position.z - 5);
+        if (distance < 4.55f)
+            return LayerColors{Mix(LINEN, DYE * 0.9f, SmoothBand(distance, 2.6f, 3.4f)) *
                                (0.75f + 0.25f * point.ambientOcclusion)};
-        return LayerColors{far > 5.4f ? Metal(point, GOLD) : Wood(point, WOOD, VEC_FRONT)};
+        return LayerColors{distance > 5.4f ? Metal(point, GOLD) : Wood(point, WOOD, VEC_FRONT)};
     };
     return weapon;
 }
@@ -303,13 +303,13 @@ Weapon MakeFan() {  // half open
         SdfIntersect(SdfPlane(Y(-1.6f), Normalize({0, -0.75f, 0.66f})),
                      SdfPlane(Y(-1.6f), Normalize({0, -0.75f, -0.66f})))));
     weapon.paint = [](const SurfacePoint & point) {
-        const f32 far = std::hypot(point.position.y + 1, point.position.z),
-                  turn = std::atan2(point.position.z, point.position.y + 1) * 9,
-                  fold = std::fabs(turn - std::round(turn)) * 2;
+        const f32 distance = std::hypot(point.position.y + 1, point.position.z),
+                  foldPosition = std::atan2(point.position.z, point.position.y + 1) * 9,
+                  fold = std::fabs(foldPosition - std::round(foldPosition)) * 2;
         Color over = Cloth(point, DYE) * (0.65f + 0.45f * fold);
-        over.a = far > 4.5f ? 1 - SmoothBand(far, 10, 10.6f) : 0;
+        over.a = distance > 4.5f ? 1 - SmoothBand(distance, 10, 10.6f) : 0;
         return LayerColors{
-            far > 4.5f ? Metal(point, GOLD) : Wood(point, WOOD * (0.5f + 0.7f * fold), VEC_FRONT), over};
+            distance > 4.5f ? Metal(point, GOLD) : Wood(point, WOOD * (0.5f + 0.7f * fold), VEC_FRONT), over};
     };
     return weapon;
 }

@@ -19,9 +19,9 @@ bool IsEdgeBetween(u32 a, u32 b) {
     return false;
 }
 
-std::vector<f32> MeasureEdgeDistances(std::span<const u32> argb,
-                                      usize width) {  // in samples, clamped to BEVEL
-    constexpr usize REACH = 2;                        // width of antialiased edges, samples
+// Returns each sample's distance from the closest edge, clamped to BEVEL.
+std::vector<f32> MeasureEdgeDistances(std::span<const u32> argb, usize width) {
+    constexpr usize REACH = 2;  // width of antialiased edges, samples
     constexpr f32 DIAGONAL = 1.41421356f;
     std::vector<f32> distances(argb.size(), BEVEL);
     for (usize i = 0; i + REACH * width < argb.size(); ++i)

@@ -393,8 +393,8 @@ Mesh MakePine() {
     SdfModel solid;
     solid.Add(SdfRoundCone(At(0, 0, -6), At(0, 0, 26), 3, 2));
     for (u32 i = 0; i < 4; ++i) {
-        const f32 k = static_cast<f32>(i), radius = 24 - 5 * k;
-        solid.Add(SdfLoft(At(0, 0, 16 + 22 * k), At(0, 0, 52 + 22 * k), VEC_FRONT,
+        const f32 tier = static_cast<f32>(i), radius = 24 - 5 * tier;
+        solid.Add(SdfLoft(At(0, 0, 16 + 22 * tier), At(0, 0, 52 + 22 * tier), VEC_FRONT,
                           {{0, radius, radius, radius},
                            {14, radius * 0.55f, radius * 0.55f, radius * 0.55f},
                            {34, 1, 1, 1}},
@@ -819,7 +819,7 @@ void WriteFires() {
 // A basin that reflects the scene.
 void WritePool() {
     ModelFile model(FILE_POOL, {{MDL_NONE, {}}});
-    const Coord3f place = At(118, -28, FLOOR);
+    const Coord3f position = At(118, -28, FLOOR);
     SdfModel rim;
     rim.Add(SdfLoft({}, At(0, 0, 17), VEC_FRONT,
                     {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
@@ -834,27 +834,31 @@ void WritePool() {
                 Light(s)};
         },
         true);
-    MeshTransform(&stone, place);
+    MeshTransform(&stone, position);
     model.AddTexturedMesh(stone, FINISH_PLAIN);
     Mesh water = MeshGrid(20, 1, [&](f32 u, f32 v) {
-        return place + At(std::sin(u * 6.2831853f) * 20.3f * v, -std::cos(u * 6.2831853f) * 20.3f * v, 14.6f);
+        return position +
+               At(std::sin(u * 6.2831853f) * 20.3f * v, -std::cos(u * 6.2831853f) * 20.3f * v, 14.6f);
     });
     for (MeshVertex & v : water.vertices)
-        v.uv = {0.5f + (v.position.x - place.x) / 48, 0.5f - (v.position.y - place.y) / 48},
+        v.uv = {0.5f + (v.position.x - position.x) / 48, 0.5f - (v.position.y - position.y) / 48},
         v.normal = VEC_UP;
-    const u32 deep = model.AddTexture(ImagePaint(64, 64, [](f32 u, f32 v) {
+    const u32 darkTexture = model.AddTexture(ImagePaint(64, 64, [](f32 u, f32 v) {
         return Color{0.05f, 0.11f, 0.17f} * (0.7f + 0.6f * FractalNoise(u, v, 4, 3, 2));
     }));
     const u32 ripples = model.AddTexture(ImagePaint(64, 64, [](f32 u, f32 v) {
         const f32 light = SmoothStep(0.55f, 0.8f, FractalNoise(u, v, 4, 4, 8)) * 0.22f;
         return Color{light * 0.6f, light * 0.9f, light};
     }));
-    model.AddMesh(
-        water,
-        model.AddMaterial(
-            {GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, false, MDL_NONE, 0},
-            {{deep, MODEL_BLIT_SCENE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}},
-             {ripples, MDL_NONE, GR_TEXOP_ADD, 0, 0, 0, {0.03f, 0.02f}}}));
+    model.AddMesh(water, model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, false, MDL_NONE, 0},
+                                           {{darkTexture,
+                                             MODEL_BLIT_SCENE,
+                                             GR_TEXOP_LOAD,
+                                             0,
+                                             GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
+                                             0,
+                                             {}},
+                                            {ripples, MDL_NONE, GR_TEXOP_ADD, 0, 0, 0, {0.03f, 0.02f}}}));
     model.Write();
 }
 

@@ -11,8 +11,8 @@
 
 namespace {
 
-using ProductPainter = void (*)(const Brush & b, const Point & at, f64 size,
-                                const Gradient & fill);  // about `size` wide and high
+// Paints a symbol that is about `size` wide and high.
+using ProductPainter = void (*)(const Brush & b, const Point & at, f64 size, const Gradient & fill);
 
 // --- products
 

@@ -88,21 +88,22 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
                                static_cast<f32>(quadsPerSphere),
                   angle = static_cast<f32>(i) * 2.399963f;
         const f32 horizontal = std::sqrt(std::max(0.0f, 1 - up * up));
-        const Coord3f out = {std::sin(angle) * horizontal, std::cos(angle) * horizontal, -up},
-                      position = sphere.middle + Coord3f{out.x * sphere.radii.x, out.y * sphere.radii.y,
-                                                         out.z * sphere.radii.z};
+        const Coord3f direction = {std::sin(angle) * horizontal, std::cos(angle) * horizontal, -up},
+                      position =
+                          sphere.middle + Coord3f{direction.x * sphere.radii.x, direction.y * sphere.radii.y,
+                                                  direction.z * sphere.radii.z};
         constexpr f32 HIDDEN_DEPTH = 0.1f;  // inside another sphere
         if (crown.Distance(position) < -HIDDEN_DEPTH * sphere.radii.x) continue;
         // At the top of the crown the quads are steep, too. Flat ones would look like lines from the side.
-        const Coord3f normal = Normalize(out + VEC_UP * 0.25f),
-                      facing = Normalize({out.x, out.y, out.z * 0.4f}),
+        const Coord3f normal = Normalize(direction + VEC_UP * 0.25f),
+                      facing = Normalize({direction.x, direction.y, direction.z * 0.4f}),
                       side = Normalize(Cross(
                           facing, At(HashFraction(i, 1, seed) - 0.5f, HashFraction(i, 2, seed) - 0.5f, 1))),
                       down = Cross(side, facing);
-        const f32 half = size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
-        const Coord3f tip = facing * (half * 0.55f);
+        const f32 halfSize = size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
+        const Coord3f tip = facing * (halfSize * 0.55f);
         Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
-            return position + side * ((u * 2 - 1) * half) + down * ((v * 2 - 1) * half) +
+            return position + side * ((u * 2 - 1) * halfSize) + down * ((v * 2 - 1) * halfSize) +
                    tip * (v < 0.5f ? 1.0f : -0.4f);
         });
         for (MeshVertex & v : card.vertices) v.normal = normal;
@@ -214,14 +215,14 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
                       length = radius * (0.85f + 0.3f * HashFraction(tier, i, 2)),
                       drop = length * (0.34f + 0.2f * HashFraction(tier, i, 3) -
                                        1.6f * heightFraction * heightFraction * heightFraction);
-            const Coord3f out = {std::sin(angle), std::cos(angle), 0},
+            const Coord3f direction = {std::sin(angle), std::cos(angle), 0},
                           side = {std::cos(angle), -std::sin(angle), 0};
             Mesh bough = MeshGrid(1, 1, [&](f32 u, f32 v) {
-                return At(0, 0, height + 5 - drop * v * v - 4 * v) + out * (length * v) +
+                return At(0, 0, height + 5 - drop * v * v - 4 * v) + direction * (length * v) +
                        side * ((u * 2 - 1) * (length * relativeWidth + 3)) +
                        VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
             });
-            for (MeshVertex & vertex : bough.vertices) vertex.normal = Normalize(out * 0.7f + VEC_UP);
+            for (MeshVertex & vertex : bough.vertices) vertex.normal = Normalize(direction * 0.7f + VEC_UP);
             MeshAppend(&boughs, bough);
         }
     }
@@ -265,11 +266,13 @@ Sdf MakeBoulder(const Coord3f & middle, const Coord3f & radii, u32 seed) {  // a
     for (u32 i = 0; i < 15; ++i) {
         const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, horizontal = std::sqrt(1 - up * up),
                   angle = static_cast<f32>(i) * 2.399963f + 6 * HashFraction(i, 0, seed);
-        const Coord3f out = {horizontal * std::sin(angle), horizontal * std::cos(angle), -up};
+        const Coord3f direction = {horizontal * std::sin(angle), horizontal * std::cos(angle), -up};
         const f32 distance = 0.80f + 0.24f * HashFraction(i, 1, seed);
         boulder = SdfIntersect(
-            boulder, SdfPlane(middle + Coord3f{out.x * radii.x, out.y * radii.y, out.z * radii.z} * distance,
-                              Normalize({out.x / radii.x, out.y / radii.y, out.z / radii.z})));
+            boulder,
+            SdfPlane(middle + Coord3f{direction.x * radii.x, direction.y * radii.y, direction.z * radii.z} *
+                                  distance,
+                     Normalize({direction.x / radii.x, direction.y / radii.y, direction.z / radii.z})));
     }
     return boulder;
 }
