@@ -126,7 +126,7 @@ private:
             if (!replacements->contains(t[from])) return false;
             isBorder |= CountSharedTriangles(move.from, PointAt(t, from + 1)) == 1 ||
                         CountSharedTriangles(move.from, PointAt(t, from + 2)) == 1;
-            if (FindCorner(t, move.to) < 3) continue;  // is removed
+            if (FindCorner(t, move.to) < 3) continue;  // this triangle is removed
             const Coord3f p = m_positions[PointAt(t, from + 1)], q = m_positions[PointAt(t, from + 2)];
             const Coord3f before = Cross(p - m_positions[move.from], q - m_positions[move.from]),
                           after = Cross(p - m_positions[move.to], q - m_positions[move.to]);

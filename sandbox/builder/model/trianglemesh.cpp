@@ -247,7 +247,7 @@ private:
                 while (t[k] != ends[i]) ++k;
                 const u32 next = t[(k + 1) % 3], last = t[(k + 2) % 3];
                 neighbours[i].push_back(next), neighbours[i].push_back(last);
-                if (next == ends[1 - i] || last == ends[1 - i]) continue;  // is removed
+                if (next == ends[1 - i] || last == ends[1 - i]) continue;  // this triangle is removed
                 const Coord3f &p = m_points[next], &q = m_points[last];
                 const Coord3f before = Cross(p - m_points[ends[i]], q - m_points[ends[i]]);
                 const Coord3f after = Cross(p - edge.at, q - edge.at);

@@ -95,7 +95,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
         height - 2000 - 600 * TerrainNoise(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
     if (isBank) return GROUND_MEADOW;
-    // Drier grass grows as on heights, and along the river
+    // Drier grass grows on heights and along the river.
     const f32 moorHeightBonus = 850 * std::max(SmoothStep(-0.3f, 0.2f, TerrainNoise(x, y, 2600, 2, 29)),
                                                0.8f * SmoothStep(900, 200, DistanceFromRiver(x, y)));
     const u32 ground = NaturalGroundAt(x, y, height + moorHeightBonus, slope);

@@ -119,7 +119,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                          0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
         const f32 softness = sex == MALE ? 0 : 1, middle = MouthHeightAt(x);
-        const f32 taper = std::sqrt(std::max(0.0f, 1 - x * x));  // they taper toward the corners
+        const f32 taper = std::sqrt(std::max(0.0f, 1 - x * x));  // lips taper toward the corners
         const f32 upper = (0.34f * taper - 0.05f * SmoothStep(0.25f, 0, x)) * face.lips,
                   lower = 0.42f * taper * face.lips;
         const f32 mouthWeight = SmoothStep(1.05f, 0.8f, x);

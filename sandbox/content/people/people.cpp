@@ -36,7 +36,7 @@ static void WriteCape(Sex sex) {
     const auto backCollider = [&](Bone bone, f32 y, f32 height, f32 radius) {  // y: of its hindmost point
         return GrClothCollider{GR_CLOTH_SPHERE, bone, At(0, y + radius, height), {}, radius};
     };
-    // It is wider below the hips and follows the legs, because of skirts.
+    // The cape is wider below the hips and follows the legs, because of skirts.
     constexpr f32 SKIRT = 9.6f, ROUND = 12;
     const auto jointCollider = [&](Bone bone, f32 radius) {
         return GrClothCollider{GR_CLOTH_SPHERE, bone, joints[bone], {}, radius};
@@ -66,7 +66,7 @@ static void WriteBody(Sex sex) {
     body.Write();
 }
 
-// One of a pair, for the icon in inventories.
+// Keeps one boot or glove of a pair, for the inventory icon.
 static Mesh KeepRightHalf(Mesh mesh) {
     std::vector<u16> indices;
     for (usize i = 0; i < mesh.indices.size(); i += 3)

@@ -481,8 +481,8 @@ public:
         AddOnce(AvSeqKey(AV_SEQ_GET_UP, 'u'), 1.7f,
                 {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, pose}});
 
-        // Death: bends over the wound, the knees give way, and the body falls on its back; the sequence to
-        // get up begins there
+        // Death: bends over the wound, the knees give way, and the body falls on its back. The sequence to
+        // get up begins in the same pose.
         PersonPose hurt = pose;
         hurt.pelvis = {0, -1, -5}, hurt.hips = {14, 4, 10}, hurt.chest = {26, 0, 0}, hurt.head = {20, 0, 0};
         hurt.arms[0] = {{-0.30f, 0.34f, -0.50f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}},

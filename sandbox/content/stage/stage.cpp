@@ -197,7 +197,7 @@ void WriteTerrace() {
                                                    });
                        }});
     model.AddTexturedMesh(floor, FINISH_GLOWING);
-    // These are beyond the braziers' light.
+    // The arches are beyond the braziers' light.
     Mesh ring = intactArch;
     MeshTransform(&ring, At(0, -214, FLOOR));
     const auto placeAround = [&](Mesh piece, f32 degrees, f32 distance) {

@@ -23,7 +23,7 @@ void WriteStair(u32 file, const Color & stone) {
     constexpr u32 STEPS = 8;
     constexpr f32 HALF_LENGTH = STAIR_LENGTH / 2, STEP_DEPTH = STAIR_LENGTH / STEPS,
                   STEP_HEIGHT = STAIR_RISE / STEPS;
-    constexpr f32 SIDE_HALF_WIDTH = 17;  // half the width of the sides that hold the steps
+    constexpr f32 SIDE_HALF_WIDTH = 17;  // of the side walls that hold the steps
     SdfModel stair;
     for (u32 i = 0; i < STEPS; ++i) {
         const f32 edge = HALF_LENGTH - STEP_DEPTH * static_cast<f32>(i),
