@@ -196,26 +196,27 @@ void SdfModel::Intersect(const Sdf & shape, f32 blend) {
 }
 
 f32 SdfModel::Distance(const Coord3f & p) const {
-    f32 d = 1e9f;
+    f32 distance = 1e9f;
     for (const Operation & operation : m_operations) {
         if (operation.kind == BONE_INFLUENCE) continue;
         if (operation.kind == DISPLACE) {
-            d -= operation.shape.distance(p);
+            distance -= operation.shape.distance(p);
             continue;
         }
         if (operation.kind == INTERSECT) {
-            d = -SmoothMin(-d, -operation.shape.distance(p), operation.blend);
+            distance = -SmoothMin(-distance, -operation.shape.distance(p), operation.blend);
             continue;
         }
         // lower bound of the distance
         const f32 nearest = Length(p - operation.shape.center) - operation.shape.radius;
         if (operation.kind == ADD) {
-            if (nearest < d + operation.blend) d = SmoothMin(d, operation.shape.distance(p), operation.blend);
-        } else if (nearest < operation.blend - d) {
-            d = -SmoothMin(-d, operation.shape.distance(p), operation.blend);
+            if (nearest < distance + operation.blend)
+                distance = SmoothMin(distance, operation.shape.distance(p), operation.blend);
+        } else if (nearest < operation.blend - distance) {
+            distance = -SmoothMin(-distance, operation.shape.distance(p), operation.blend);
         }
     }
-    return d;
+    return distance;
 }
 
 Coord3f SdfModel::Normal(const Coord3f & p, f32 step) const {

@@ -56,24 +56,25 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
     medal.Add(SdfSphere(At(0, 0, BOW_HEIGHT), 3.4f));
     medal.Add(SdfEllipsoid(At(8.5f, 0, BOW_HEIGHT - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
     medal.Add(SdfRoundCone(At(1, 0, BOW_HEIGHT - 2), At(9, 0, BOW_HEIGHT - 13), 1.8f, 2.8f), 0.5f);
-    return MeshMakeRigid(medal, {{-1, -7, -42}, {42, 7, 54}},
-                         {0.9f, 800, 256, 256, true, [=](const SurfacePoint & s) {
-                              if (-s.position.z < BOW_HEIGHT + 4.2f && s.position.x < 17) {
-                                  const Color cloth = Cloth(s, ribbon);
-                                  return LayerColors{cloth, cloth * 0.15f};
-                              }
-                              for (u32 i = 0; i < gems; ++i)
-                                  if (s.position.y > 3.2f && Length(s.position - gemAt(i)) < gemSize + 0.5f) {
-                                      const f32 shine =
-                                          0.45f + 0.9f * SmoothStep(0.2f, 0.95f,
-                                                                    s.normal.y * 0.5f - s.normal.z * 0.8f);
-                                      return LayerColors{Color{0.38f, 0.05f, 0.10f} * shine,
-                                                         Color{0.20f, 0.03f, 0.05f} * shine};
-                                  }
-                              const bool isField = std::hypot(s.position.x, s.position.z) < COIN_RADIUS - 4 &&
-                                                   std::fabs(s.position.y) < 2.6f;
-                              return LayerColors{Metal(s, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
-                          }});
+    return MeshMakeRigid(
+        medal, {{-1, -7, -42}, {42, 7, 54}},
+        {0.9f, 800, 256, 256, true, [=](const SurfacePoint & point) {
+             if (-point.position.z < BOW_HEIGHT + 4.2f && point.position.x < 17) {
+                 const Color cloth = Cloth(point, ribbon);
+                 return LayerColors{cloth, cloth * 0.15f};
+             }
+             for (u32 i = 0; i < gems; ++i)
+                 if (point.position.y > 3.2f && Length(point.position - gemAt(i)) < gemSize + 0.5f) {
+                     const f32 shine =
+                         0.45f +
+                         0.9f * SmoothStep(0.2f, 0.95f, point.normal.y * 0.5f - point.normal.z * 0.8f);
+                     return LayerColors{Color{0.38f, 0.05f, 0.10f} * shine,
+                                        Color{0.20f, 0.03f, 0.05f} * shine};
+                 }
+             const bool isField = std::hypot(point.position.x, point.position.z) < COIN_RADIUS - 4 &&
+                                  std::fabs(point.position.y) < 2.6f;
+             return LayerColors{Metal(point, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
+         }});
 }
 
 // The visible height is 194 units there. The medal is between notices at the top and the characters in the centre.
@@ -235,13 +236,13 @@ void RollerWrite() {
     }
     ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
     Mesh mesh = MeshMakeRigid(roller, {{-1, -4, -4}, {17, 4, 4}},
-                              {0.4f, 180, 128, 64, true, [](const SurfacePoint & s) {
-                                   const f32 x = std::fabs(s.position.x);
-                                   if (x > 14.4f) return LayerColors{Metal(s, GOLD)};
-                                   const f32 angle = std::atan2(s.position.y, s.position.z);
+                              {0.4f, 180, 128, 64, true, [](const SurfacePoint & point) {
+                                   const f32 x = std::fabs(point.position.x);
+                                   if (x > 14.4f) return LayerColors{Metal(point, GOLD)};
+                                   const f32 angle = std::atan2(point.position.y, point.position.z);
                                    return LayerColors{
                                        Color{0.80f, 0.70f, 0.50f} *
-                                       (Light(s) * (0.84f + 0.24f * Grain(s.position * 0.9f)) *
+                                       (Light(point) * (0.84f + 0.24f * Grain(point.position * 0.9f)) *
                                         (0.8f + 0.2f * SmoothStep(0.05f, 0.3f, std::fabs(angle - 1))))};
                                }});
     MeshTransform(&mesh, {}, 0, SIZE, 1);

@@ -95,9 +95,9 @@ Mesh MakeFloor() {
                    3);  // a corner has broken off
     return MakeCarvedMesh(
         solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024,
-        [](const SurfacePoint & s) {
-            const f32 r = std::hypot(s.position.x, s.position.y), ring = RingIndex(r),
-                      turns = std::atan2(s.position.y, s.position.x) / 6.2831853f + 0.5f;
+        [](const SurfacePoint & point) {
+            const f32 r = std::hypot(point.position.x, point.position.y), ring = RingIndex(r),
+                      turns = std::atan2(point.position.y, point.position.x) / 6.2831853f + 0.5f;
             const f32 slabCount = 6 + ring * 6,
                       slabPosition = turns * slabCount + 0.5f * std::fmod(ring, 2.0f),
                       slabFraction = slabPosition - std::floor(slabPosition);
@@ -106,15 +106,15 @@ Mesh MakeFloor() {
             const f32 gap = std::min(edge, std::min(ringFraction, 1 - ringFraction) * 34);
             const f32 joint = SmoothStep(0.4f, 1.6f, gap),
                       slabShade = Noise({std::floor(slabPosition) * 3.7f, ring * 5.1f, 1});
-            Color stone = Stone(s.position, 3) * (0.72f + 0.45f * slabShade) * (0.45f + 0.55f * joint);
+            Color stone = Stone(point.position, 3) * (0.72f + 0.45f * slabShade) * (0.45f + 0.55f * joint);
             // A star of bronze inlays around the centre.
             const f32 rays = std::fabs(std::fmod(turns * 8 + 0.5f, 1.0f) - 0.5f) * 2 * r;
             const f32 star = r > 34 && r < 92
                                  ? SmoothStep(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
                                  : SmoothStep(1.1f, 0.6f, std::fabs(r - 96));
-            stone = Mix(stone, Color{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(s.position * 0.3f)),
+            stone = Mix(stone, Color{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(point.position * 0.3f)),
                         star * 0.85f);
-            return LightByBraziers(s, s.normal.z > -0.5f ? Stone(s.position) * 0.8f : stone);
+            return LightByBraziers(point, point.normal.z > -0.5f ? Stone(point.position) * 0.8f : stone);
         });
 }
 
@@ -144,17 +144,17 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
                0.5f * SmoothStep(0.9f, 0.2f, course) * (height < 90 ? 1 : 0);
     });
     return MakeCarvedMesh(
-        solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const SurfacePoint & s) {
-            const f32 height = -s.position.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
-            const f32 around = std::atan2(s.position.x, height - 95) * 5.5f,
+        solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const SurfacePoint & point) {
+            const f32 height = -point.position.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
+            const f32 around = std::atan2(point.position.x, height - 95) * 5.5f,
                       joint = height > 97 ? std::fabs(around - std::floor(around) - 0.5f) * 2
                                           : 1 - course / 5.75f;
             // The edges catch the dusk's light, so that a dark-haired character stands out against the arch.
-            const Color stone =
-                Stone(s.position, seed) * (Light(s) * (0.55f + 0.45f * SmoothStep(0.97f, 0.85f, joint)));
+            const Color stone = Stone(point.position, seed) *
+                                (Light(point) * (0.55f + 0.45f * SmoothStep(0.97f, 0.85f, joint)));
             return LayerColors{stone * 1.6f,
                                stone * 0.26f + Color{0.34f, 0.19f, 0.15f} *
-                                                   SmoothStep(0.1f, 0.9f, std::fabs(s.normal.x))};
+                                                   SmoothStep(0.1f, 0.9f, std::fabs(point.normal.x))};
         });
 }
 
@@ -170,10 +170,12 @@ Mesh MakeBrazier() {
     solid.Subtract(SdfEllipsoid(At(0, 0, 42), {9.3f, 9.3f, 8}));
     return MakeCarvedMesh(
         solid, {{-1, -13, -42}, {13, 13, 2}}, 0.9f, 130, 64, 64,
-        [](const SurfacePoint & s) {
-            const f32 inside = std::hypot(s.position.x, s.position.y) < 9.6f && -s.position.z > 33 ? 1 : 0,
-                      warm = SmoothStep(20, 42, -s.position.z);
-            const Color iron = Metal(s, {0.34f, 0.31f, 0.30f});
+        [](const SurfacePoint & point) {
+            const f32 inside = std::hypot(point.position.x, point.position.y) < 9.6f && -point.position.z > 33
+                                   ? 1
+                                   : 0,
+                      warm = SmoothStep(20, 42, -point.position.z);
+            const Color iron = Metal(point, {0.34f, 0.31f, 0.30f});
             return LayerColors{iron, Mix(FLAME * (0.20f * warm), Color{1, 0.55f, 0.2f}, inside * 0.9f)};
         },
         true);
@@ -191,10 +193,11 @@ void WriteTerrace() {
                            solid.Add(SdfBox(At(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
                            solid.Add(SdfBox(At(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
                            solid.Displace([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
-                           rubble = MakeCarvedMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
-                                                   [](const SurfacePoint & s) {
-                                                       return LayerColors{Stone(s.position, 9) * Light(s)};
-                                                   });
+                           rubble =
+                               MakeCarvedMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
+                                              [](const SurfacePoint & point) {
+                                                  return LayerColors{Stone(point.position, 9) * Light(point)};
+                                              });
                        }});
     model.AddTexturedMesh(floor, FINISH_GLOWING);
     // The arches are beyond the braziers' light.
@@ -235,16 +238,16 @@ void WritePedestal() {
                 {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
                 0.001f));
     solid.Intersect(SdfPlane({}, {0, 0, -1}));
-    const Mesh mesh =
-        MakeCarvedMesh(solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const SurfacePoint & s) {
-            const f32 r = std::hypot(s.position.x, s.position.y),
-                      angle = std::atan2(s.position.y, s.position.x);
+    const Mesh mesh = MakeCarvedMesh(
+        solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const SurfacePoint & point) {
+            const f32 r = std::hypot(point.position.x, point.position.y),
+                      angle = std::atan2(point.position.y, point.position.x);
             const f32 rune =
                 SmoothBand(r, 15, 20, 0.2f) * (Noise({angle * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
             const f32 rim = std::max(SmoothBand(r, 13.6f, 14.2f, 0.2f), SmoothBand(r, 20.8f, 21.4f, 0.2f));
             Color color =
-                Mix(Stone(s.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
-            LayerColors colors = LightByBraziers(s, color);
+                Mix(Stone(point.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
+            LayerColors colors = LightByBraziers(point, color);
             const f32 glow = rune * 0.35f;
             colors.overlay = {colors.overlay.r + 0.20f * glow, colors.overlay.g + 0.55f * glow,
                               colors.overlay.b + 0.85f * glow, 1};
@@ -404,11 +407,11 @@ Mesh MakePine() {
         return 2.6f * std::sin(std::atan2(p.x, p.y) * 7 + p.z * 0.2f) * SmoothStep(14, 20, -p.z);
     });
     return MakeCarvedMesh(
-        solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const SurfacePoint & s) {
-            const f32 up = std::max(0.0f, -s.normal.z), back = std::max(0.0f, -s.normal.y);
+        solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const SurfacePoint & point) {
+            const f32 up = std::max(0.0f, -point.normal.z), back = std::max(0.0f, -point.normal.y);
             return LayerColors{
                 Color{0.050f + 0.05f * back, 0.085f + 0.05f * up + 0.02f * back, 0.085f + 0.06f * up} *
-                (0.5f + 0.8f * s.ambientOcclusion) * (0.7f + 0.6f * Noise(s.position * 0.5f))};
+                (0.5f + 0.8f * point.ambientOcclusion) * (0.7f + 0.6f * Noise(point.position * 0.5f))};
         });
 }
 
@@ -423,31 +426,32 @@ constexpr Tower TOWERS[] = {
 
 // Returns a horizontal coordinate along the walls and around the towers, so that courses and windows continue
 // at corners.
-f32 AlongWall(const SurfacePoint & s) {
+f32 AlongWall(const SurfacePoint & point) {
     for (const Tower & tower : TOWERS) {
-        const f32 x = s.position.x - tower.x, y = s.position.y - tower.y, r = std::hypot(x, y);
+        const f32 x = point.position.x - tower.x, y = point.position.y - tower.y, r = std::hypot(x, y);
         if (std::fabs(r - tower.radius * 1.06f) < tower.radius * 0.12f &&
-            -s.position.z < tower.eavesHeight + 2 && (s.normal.x * x + s.normal.y * y) > 0.9f * r)
+            -point.position.z < tower.eavesHeight + 2 && (point.normal.x * x + point.normal.y * y) > 0.9f * r)
             return std::atan2(x, y) * tower.radius + 400;
     }
-    return (std::fabs(s.normal.x) > std::fabs(s.normal.y) ? s.position.y : s.position.x) + 407;
+    return (std::fabs(point.normal.x) > std::fabs(point.normal.y) ? point.position.y : point.position.x) +
+           407;
 }
 
 // Towards the terrace the castle is in shadow, with moonlight on one side and the last red sunlight on the
 // other.
-Color CastleLight(const SurfacePoint & s, const Color & color) {
-    const f32 moon = std::max(0.0f, MathDot3(s.normal, Normalize({0.75f, 0.55f, -0.35f}))),
-              dusk = std::max(0.0f, MathDot3(s.normal, Normalize({-0.9f, 0.05f, -0.25f}))),
-              open = 0.45f + 0.55f * s.ambientOcclusion;
+Color CastleLight(const SurfacePoint & point, const Color & color) {
+    const f32 moon = std::max(0.0f, MathDot3(point.normal, Normalize({0.75f, 0.55f, -0.35f}))),
+              dusk = std::max(0.0f, MathDot3(point.normal, Normalize({-0.9f, 0.05f, -0.25f}))),
+              open = 0.45f + 0.55f * point.ambientOcclusion;
     return Color{color.r * (0.46f + 0.56f * moon + 1.20f * dusk),
                  color.g * (0.46f + 0.60f * moon + 0.78f * dusk),
                  color.b * (0.47f + 0.66f * moon + 0.52f * dusk)} *
            open;
 }
 
-LayerColors CastleWall(const SurfacePoint & s) {
+LayerColors CastleWall(const SurfacePoint & point) {
     constexpr f32 COURSE_HEIGHT = 5, STONE_WIDTH = 9, STOREY_HEIGHT = 34, WINDOW_SPACING = 17;
-    const f32 h = -s.position.z + 200, along = AlongWall(s);
+    const f32 h = -point.position.z + 200, along = AlongWall(point);
     const f32 row = std::floor(h / COURSE_HEIGHT), courseFraction = h / COURSE_HEIGHT - row,
               stonePosition = along / STONE_WIDTH + 0.5f * std::fmod(row, 2.0f),
               stoneIndex = std::floor(stonePosition);
@@ -458,12 +462,12 @@ LayerColors CastleWall(const SurfacePoint & s) {
     const f32 streak = Noise({along * 0.16f, h * 0.025f, 3});
     Color wall =
         Mix(Color{0.40f, 0.36f, 0.34f}, Color{0.25f, 0.25f, 0.25f}, SmoothStep(0.35f, 0.75f, streak));
-    wall =
-        CastleLight(s, wall * ((0.68f + 0.40f * stoneShade) * Mix(0.62f, 1.0f, SmoothStep(0.2f, 1.1f, gap))));
+    wall = CastleLight(point,
+                       wall * ((0.68f + 0.40f * stoneShade) * Mix(0.62f, 1.0f, SmoothStep(0.2f, 1.1f, gap))));
     // the gate, with a torch on each side
-    if (s.normal.y > 0.8f && s.position.y > 26 && s.position.y < 32) {
+    if (point.normal.y > 0.8f && point.position.y > 26 && point.position.y < 32) {
         constexpr f32 GATE_X = 14;
-        const f32 x = std::fabs(s.position.x - GATE_X), y = -s.position.z, top = 30 - 0.12f * x * x;
+        const f32 x = std::fabs(point.position.x - GATE_X), y = -point.position.z, top = 30 - 0.12f * x * x;
         if (x < 8 && y < top) {
             const f32 bars = std::min(std::fabs(std::remainder(x, 4.0f)), std::fabs(std::remainder(y, 5.0f)));
             return LayerColors{
@@ -480,7 +484,7 @@ LayerColors CastleWall(const SurfacePoint & s) {
               x = std::fabs(along - (column + 0.5f) * WINDOW_SPACING),
               y = h - (storey + 0.5f) * STOREY_HEIGHT;
     const f32 chance = HashFraction(static_cast<u32>(column), static_cast<u32>(storey), 11);
-    if (chance < 0.45f || std::fabs(s.normal.z) > 0.3f) return LayerColors{wall};
+    if (chance < 0.45f || std::fabs(point.normal.z) > 0.3f) return LayerColors{wall};
     const f32 archHeight = 5.2f - 0.55f * x * x;  // arched
     if (x < 2.1f && y > -5 && y < archHeight)
         return LayerColors{
@@ -491,21 +495,23 @@ LayerColors CastleWall(const SurfacePoint & s) {
     return LayerColors{wall + Color{0.42f, 0.22f, 0.08f} * light};
 }
 
-LayerColors CastleRoof(const SurfacePoint & s) {  // rows of overlapping tiles
+LayerColors CastleRoof(const SurfacePoint & point) {  // rows of overlapping tiles
     constexpr f32 ROW_HEIGHT = 5, TILE_WIDTH = 5;
-    const f32 h = -s.position.z + 200, row = std::floor(h / ROW_HEIGHT), rowFraction = h / ROW_HEIGHT - row;
+    const f32 h = -point.position.z + 200, row = std::floor(h / ROW_HEIGHT),
+              rowFraction = h / ROW_HEIGHT - row;
     const Tower * nearestTower = TOWERS;
     for (const Tower & tower : TOWERS)
-        if (std::hypot(s.position.x - tower.x, s.position.y - tower.y) <
-            std::hypot(s.position.x - nearestTower->x, s.position.y - nearestTower->y))
+        if (std::hypot(point.position.x - tower.x, point.position.y - tower.y) <
+            std::hypot(point.position.x - nearestTower->x, point.position.y - nearestTower->y))
             nearestTower = &tower;
-    const f32 x = s.position.x - nearestTower->x, y = s.position.y - nearestTower->y,
+    const f32 x = point.position.x - nearestTower->x, y = point.position.y - nearestTower->y,
               tile = std::atan2(x, y) * std::hypot(x, y) / TILE_WIDTH + 40 + 0.5f * std::fmod(row, 2.0f);
     const f32 tileShade = HashFraction(static_cast<u32>(row), static_cast<u32>(tile), 6),
               edge = SmoothStep(0.02f, 0.30f, rowFraction) *
                      (0.8f + 0.2f * SmoothStep(0.05f, 0.2f, tile - std::floor(tile)));
-    return LayerColors{CastleLight(s, Mix(Color{0.28f, 0.15f, 0.14f}, Color{0.20f, 0.16f, 0.19f}, tileShade) *
-                                          (0.45f + 0.75f * edge))};
+    return LayerColors{
+        CastleLight(point, Mix(Color{0.28f, 0.15f, 0.14f}, Color{0.20f, 0.16f, 0.19f}, tileShade) *
+                               (0.45f + 0.75f * edge))};
 }
 
 // Adds a row of flat merlons along the top of a wall. They take the colour of the wall's corner, which has no
@@ -546,9 +552,9 @@ Mesh MakeCastle() {
     params.normalStep = 1.75f, params.occlusionRange = 25;
     // The back and the part inside the rock are invisible.
     params.texelDensity = [](const Coord3f & p) { return p.z > 12 || p.y < -20 ? 0.35f : 1.0f; };
-    params.painter = [](const SurfacePoint & s) {
-        const bool isRoof = s.normal.z < -0.25f && s.normal.z > -0.97f;
-        LayerColors colors = isRoof ? CastleRoof(s) : CastleWall(s);
+    params.painter = [](const SurfacePoint & point) {
+        const bool isRoof = point.normal.z < -0.25f && point.normal.z > -0.97f;
+        LayerColors colors = isRoof ? CastleRoof(point) : CastleWall(point);
         colors.base = Mix(colors.base, Color{0.17f, 0.14f, 0.15f}, 0.16f);  // atmospheric haze
         return colors;
     };
@@ -674,8 +680,9 @@ void WriteLake(u32 fileId, bool isDetailed) {
 
 // --- sky
 
-Color SkyColor(const Coord3f & d) {  // d.z points down
-    const f32 up = -d.z, west = Clamp(-d.y * 0.5f + 0.5f), angle = std::atan2(d.x, d.y);
+Color SkyColor(const Coord3f & direction) {  // direction.z points down
+    const f32 up = -direction.z, west = Clamp(-direction.y * 0.5f + 0.5f),
+              angle = std::atan2(direction.x, direction.y);
     Color sky = Mix(Color{0.105f, 0.150f, 0.24f}, Color{0.020f, 0.032f, 0.085f}, SmoothStep(0, 0.75f, up));
     const f32 glow = std::pow(west, 5.0f) * SmoothStep(0.42f, -0.02f, up);
     sky = Mix(sky, {0.92f, 0.46f, 0.22f}, glow * 0.85f);
@@ -685,15 +692,16 @@ Color SkyColor(const Coord3f & d) {  // d.z points down
     sky = {sky.r + stars * 0.8f, sky.g + stars * 0.85f, sky.b + stars, 1};
     // The moon above the mountains, on the left of the initial view.
     const Coord3f moon = Normalize({0.62f, -0.66f, -0.40f});
-    const f32 moonDistance = std::acos(Clamp(MathDot3(d, moon), -1, 1));
+    const f32 moonDistance = std::acos(Clamp(MathDot3(direction, moon), -1, 1));
     sky = Mix(sky, Color{0.30f, 0.36f, 0.50f}, 0.5f * SmoothStep(0.34f, 0.03f, moonDistance));
-    const f32 seas = Noise(d * 46) * 0.5f + Noise(d * 90) * 0.3f;
+    const f32 seas = Noise(direction * 46) * 0.5f + Noise(direction * 90) * 0.3f;
     sky = Mix(sky, Color{0.97f, 0.95f, 0.86f} * (1.06f - 0.34f * SmoothStep(0.35f, 0.6f, seas)),
               SmoothStep(0.040f, 0.036f, moonDistance));
     // Long clouds, lit from below in the west.
     const f32 cloud =
         SmoothStep(0.50f, 0.72f,
-                   Grain({d.x * 4 / (up + 0.32f), d.y * 1.6f / (up + 0.32f), 3}) + 0.1f * west) *
+                   Grain({direction.x * 4 / (up + 0.32f), direction.y * 1.6f / (up + 0.32f), 3}) +
+                       0.1f * west) *
         SmoothBand(up, 0.05f, 0.62f, 0.12f);
     return Mix(sky,
                Mix(Color{0.085f, 0.105f, 0.17f}, Color{0.80f, 0.36f, 0.25f},
@@ -777,11 +785,11 @@ void WriteFires() {
     pole.Add(SdfEllipsoid(At(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
     pole.Add(SdfRoundCone(At(0, 0, 143), At(46, 0, 143), 1.1f, 0.9f), 0.3f);
     pole.Add(SdfBox(At(0, 0, 2), {6, 6, 3}, 1));
-    Mesh wood =
-        MakeCarvedMesh(pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const SurfacePoint & s) {
-            return LayerColors{-s.position.z > 148.5f ? Metal(s, GOLD)
-                               : -s.position.z < 5    ? Stone(s.position) * Light(s)
-                                                      : Wood(s, WOOD * 0.8f, VEC_UP)};
+    Mesh wood = MakeCarvedMesh(
+        pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const SurfacePoint & point) {
+            return LayerColors{-point.position.z > 148.5f ? Metal(point, GOLD)
+                               : -point.position.z < 5    ? Stone(point.position) * Light(point)
+                                                          : Wood(point, WOOD * 0.8f, VEC_UP)};
         });
     MeshTransform(&wood, foot);
     model.AddTexturedMesh(wood, FINISH_PLAIN);
@@ -827,11 +835,11 @@ void WritePool() {
                          {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}}, 0.001f));
     Mesh stone = MakeCarvedMesh(
         rim, {{-1, -28, -19}, {28, 28, 2}}, 1.3f, 150, 128, 128,
-        [&](const SurfacePoint & s) {
-            const f32 h = -s.position.z;
-            return LayerColors{
-                Mix(Stone(s.position, 4), Color{0.58f, 0.44f, 0.22f}, SmoothBand(h, 14.6f, 15.6f, 0.15f)) *
-                Light(s)};
+        [&](const SurfacePoint & point) {
+            const f32 h = -point.position.z;
+            return LayerColors{Mix(Stone(point.position, 4), Color{0.58f, 0.44f, 0.22f},
+                                   SmoothBand(h, 14.6f, 15.6f, 0.15f)) *
+                               Light(point)};
         },
         true);
     MeshTransform(&stone, position);

@@ -9,21 +9,22 @@ namespace {
 
 constexpr Color BEAM = {0.27f, 0.18f, 0.11f};
 
-Color TileColor(const SurfacePoint & s, const Color & color, f32 along) {  // overlapping rows
-    const f32 row = (-s.position.z + 400) / 4.6f, line = std::floor(row), rowFraction = row - line,
+Color TileColor(const SurfacePoint & point, const Color & color, f32 along) {  // overlapping rows
+    const f32 row = (-point.position.z + 400) / 4.6f, line = std::floor(row), rowFraction = row - line,
               column = along / 6.5f + 0.5f * std::fmod(line, 2.0f);
     const f32 gap = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
     const f32 shade =
         HashFraction(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
     return color *
-           (Light(s) * (0.66f + 0.5f * shade) * (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, rowFraction)) *
-            (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.position * 0.2f)));
+           (Light(point) * (0.66f + 0.5f * shade) * (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, rowFraction)) *
+            (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(point.position * 0.2f)));
 }
 
-Color ThatchColor(const SurfacePoint & s, const Color & color) {  // layers with ragged edges
-    const f32 stalk = Noise({s.position.x * 1.2f, s.position.y * 0.1f, s.position.z * 0.1f}),
-              layer = (-s.position.z + 400 + 4 * stalk) / 17, rowFraction = layer - std::floor(layer);
-    return color * (Light(s) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * SmoothStep(0, 0.25f, rowFraction)));
+Color ThatchColor(const SurfacePoint & point, const Color & color) {  // layers with ragged edges
+    const f32 stalk = Noise({point.position.x * 1.2f, point.position.y * 0.1f, point.position.z * 0.1f}),
+              layer = (-point.position.z + 400 + 4 * stalk) / 17, rowFraction = layer - std::floor(layer);
+    return color *
+           (Light(point) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * SmoothStep(0, 0.25f, rowFraction)));
 }
 
 f32 EdgeMask(f32 value, f32 halfWidth) {
@@ -56,9 +57,9 @@ private:
     static constexpr f32 HALF_WIDTH = 78, HALF_DEPTH = 54, GROUND_FLOOR_HEIGHT = 58, FLOOR_HEIGHT = 54;
 
     SdfModel Build() const;
-    LayerColors ColorAt(const SurfacePoint & s) const;
-    LayerColors GroundFloorColor(const SurfacePoint & s, f32 across, bool isFront) const;
-    LayerColors UpperFloorColor(const SurfacePoint & s, f32 across, bool isFront) const;
+    LayerColors ColorAt(const SurfacePoint & point) const;
+    LayerColors GroundFloorColor(const SurfacePoint & point, f32 across, bool isFront) const;
+    LayerColors UpperFloorColor(const SurfacePoint & point, f32 across, bool isFront) const;
 
     const Style m_style;
     const f32 m_eavesHeight, m_ridgeHeight, m_doorX, m_windowX, m_chimneyX;
@@ -98,28 +99,31 @@ bool IsInWindow(f32 x, f32 h, f32 halfWidth) {
     return std::fabs(x) < halfWidth && std::fabs(h) < halfWidth * 1.15f;
 }
 
-LayerColors House::GroundFloorColor(const SurfacePoint & s, f32 across, bool isFront) const {
+LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 across, bool isFront) const {
     constexpr Color DARK = {0, 0, 0};
-    const f32 h = -s.position.z, doorDistance = std::fabs(s.position.x - m_doorX);
-    if (s.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && h < 53) {
-        const f32 plank = std::fabs(std::fmod(s.position.x + 100, 5.4f) - 2.7f),
+    const f32 h = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
+    if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && h < 53) {
+        const f32 plank = std::fabs(std::fmod(point.position.x + 100, 5.4f) - 2.7f),
                   iron = std::max(EdgeMask(h - 14, 1.3f), EdgeMask(h - 42, 1.3f));
-        return {Mix(Wood(s, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
-                    Metal(s, {0.25f, 0.25f, 0.27f}), iron),
-                DARK};
+        return {
+            Mix(Wood(point, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
+                Metal(point, {0.25f, 0.25f, 0.27f}), iron),
+            DARK};
     }
-    if (s.position.y > HALF_DEPTH && h < 60 && doorDistance < 18) return {Wood(s, BEAM * 1.2f, VEC_UP), DARK};
-    const f32 x = isFront && s.position.y > 0 ? across - m_windowX : across, windowH = h - 33;
+    if (point.position.y > HALF_DEPTH && h < 60 && doorDistance < 18)
+        return {Wood(point, BEAM * 1.2f, VEC_UP), DARK};
+    const f32 x = isFront && point.position.y > 0 ? across - m_windowX : across, windowH = h - 33;
     if (IsInWindow(x, windowH, 9)) return WindowColors(x, windowH, {0.55f, 0.36f, 0.13f});
-    return {IsInWindow(x, windowH, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, m_style.stone, 15), DARK};
+    return {IsInWindow(x, windowH, 11.5f) ? Wood(point, BEAM, VEC_UP) : Masonry(point, m_style.stone, 15),
+            DARK};
 }
 
 // Sills, posts and braces, equal on all floors, and the gable above.
-LayerColors House::UpperFloorColor(const SurfacePoint & s, f32 across, bool isFront) const {
+LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 across, bool isFront) const {
     constexpr f32 POST_SPACING = 30, SILL = 2, MIDDLE_H = FLOOR_HEIGHT / 2;
-    const bool isGable = -s.position.z >= m_eavesHeight;
-    const f32 h = isGable ? -s.position.z - m_eavesHeight
-                          : std::fmod(-s.position.z - GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT, FLOOR_HEIGHT);
+    const bool isGable = -point.position.z >= m_eavesHeight;
+    const f32 h = isGable ? -point.position.z - m_eavesHeight
+                          : std::fmod(-point.position.z - GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT, FLOOR_HEIGHT);
     const f32 postPosition = (across + (isFront ? POST_SPACING / 2 : 0)) / POST_SPACING,
               postDistance = (postPosition - std::floor(postPosition + 0.5f)) * POST_SPACING;
     const f32 braceDistance = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - MIDDLE_H) * 0.5f);
@@ -133,42 +137,45 @@ LayerColors House::UpperFloorColor(const SurfacePoint & s, f32 across, bool isFr
         if (IsInWindow(x, windowH, 8)) return WindowColors(x, windowH, {0.60f, 0.40f, 0.15f});
         if (IsInWindow(x, windowH, 10.5f)) beam = 1;
     }
-    Color wall = m_style.plaster *
-                 (Light(s) * (0.80f + 0.28f * Grain(s.position * 0.09f)) *
-                  (0.82f + 0.18f * SmoothStep(GROUND_FLOOR_HEIGHT, GROUND_FLOOR_HEIGHT + 14, -s.position.z)));
+    Color wall =
+        m_style.plaster *
+        (Light(point) * (0.80f + 0.28f * Grain(point.position * 0.09f)) *
+         (0.82f + 0.18f * SmoothStep(GROUND_FLOOR_HEIGHT, GROUND_FLOOR_HEIGHT + 14, -point.position.z)));
     if (m_style.wall == Style::BOARDS) {
         constexpr f32 BOARD_WIDTH = 7.5f;
         const f32 board = across / BOARD_WIDTH + 40,
                   gap = std::fabs(std::remainder(board, 1.0f)) * BOARD_WIDTH;
-        wall = Wood(s, m_style.plaster * (0.8f + 0.35f * HashFraction(static_cast<u32>(board + 0.5f), 1, 3)),
-                    VEC_UP) *
-               (0.5f + 0.5f * SmoothStep(3.7f, 3.1f, gap));
+        wall =
+            Wood(point, m_style.plaster * (0.8f + 0.35f * HashFraction(static_cast<u32>(board + 0.5f), 1, 3)),
+                 VEC_UP) *
+            (0.5f + 0.5f * SmoothStep(3.7f, 3.1f, gap));
     }
-    return {Mix(wall, Wood(s, BEAM, VEC_UP), beam), {0, 0, 0}};
+    return {Mix(wall, Wood(point, BEAM, VEC_UP), beam), {0, 0, 0}};
 }
 
-LayerColors House::ColorAt(const SurfacePoint & s) const {
-    const f32 h = -s.position.z;
-    const bool isFront = std::fabs(s.normal.y) > std::fabs(s.normal.x);
-    if (std::fabs(s.position.x - m_chimneyX) < 11 && std::fabs(s.position.y + 20) < 11 &&
+LayerColors House::ColorAt(const SurfacePoint & point) const {
+    const f32 h = -point.position.z;
+    const bool isFront = std::fabs(point.normal.y) > std::fabs(point.normal.x);
+    if (std::fabs(point.position.x - m_chimneyX) < 11 && std::fabs(point.position.y + 20) < 11 &&
         h > m_eavesHeight + 38)
-        return {Masonry(s, m_style.stone * 0.9f, 9)};
-    if (s.normal.z < -0.3f && h > m_eavesHeight - 12)
-        return {m_style.hasStraw ? ThatchColor(s, m_style.tiles) : TileColor(s, m_style.tiles, s.position.x)};
-    const bool isRoofEdge = h > GROUND_FLOOR_HEIGHT && (std::fabs(s.position.x) > HALF_WIDTH + 5.6f ||
-                                                        std::fabs(s.position.y) > HALF_DEPTH + 5.6f);
-    if (s.normal.z > 0.35f || isRoofEdge) return {Wood(s, BEAM, VEC_RIGHT)};
-    const f32 across = isFront ? s.position.x : s.position.y;
-    return h < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(s, across, isFront)
-                                       : UpperFloorColor(s, across, isFront);
+        return {Masonry(point, m_style.stone * 0.9f, 9)};
+    if (point.normal.z < -0.3f && h > m_eavesHeight - 12)
+        return {m_style.hasStraw ? ThatchColor(point, m_style.tiles)
+                                 : TileColor(point, m_style.tiles, point.position.x)};
+    const bool isRoofEdge = h > GROUND_FLOOR_HEIGHT && (std::fabs(point.position.x) > HALF_WIDTH + 5.6f ||
+                                                        std::fabs(point.position.y) > HALF_DEPTH + 5.6f);
+    if (point.normal.z > 0.35f || isRoofEdge) return {Wood(point, BEAM, VEC_RIGHT)};
+    const f32 across = isFront ? point.position.x : point.position.y;
+    return h < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(point, across, isFront)
+                                       : UpperFloorColor(point, across, isFront);
 }
 
 void House::Write() const {
     ModelFile model(m_style.file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(
-        MeshMakeRigid(Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},
-                      {3.4f, 900, 1024, 1024, false, [this](const SurfacePoint & s) { return ColorAt(s); }}),
-        FINISH_GLOWING);
+    model.AddTexturedMesh(MeshMakeRigid(Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},
+                                        {3.4f, 900, 1024, 1024, false,
+                                         [this](const SurfacePoint & point) { return ColorAt(point); }}),
+                          FINISH_GLOWING);
     // Characters keep a distance of half their width, so that heads stay in front of the projecting floor and
     // the camera's collision boxes stay behind them.
     constexpr f32 CLEARANCE = 14, RADIUS = 112;
@@ -203,16 +210,17 @@ void WriteTower(u32 file, const Color & stone) {
     tower.Intersect(SdfInfiniteCylinder({}, VEC_UP, 53));
     tower.Add(SdfBox(At(0, 44, 30), {18, 7, 34}, 1));
     tower.Subtract(SdfBox(At(0, 50, 27), {13, 6, 30}, 6));
-    const Painter paint = [=](const SurfacePoint & s) {
-        const f32 h = -s.position.z, angle = std::atan2(s.position.x, s.position.y),
+    const Painter paint = [=](const SurfacePoint & point) {
+        const f32 h = -point.position.z, angle = std::atan2(point.position.x, point.position.y),
                   slitDistance = std::fabs(std::remainder(angle + 0.5f, 1.5708f)) * 40;
-        if (s.position.y > 42 && std::fabs(s.position.x) < 13.5f && h < 57 && s.normal.y > 0.4f)
+        if (point.position.y > 42 && std::fabs(point.position.x) < 13.5f && h < 57 && point.normal.y > 0.4f)
             return LayerColors{
-                Wood(s, BEAM * 1.3f, VEC_UP) *
-                (0.6f + 0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(s.position.x + 50, 5.0f) - 2.5f)))};
+                Wood(point, BEAM * 1.3f, VEC_UP) *
+                (0.6f +
+                 0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(point.position.x + 50, 5.0f) - 2.5f)))};
         if (slitDistance < 1.8f && std::fabs(std::remainder(h - 100, 56)) < 9 && h > 80 && h < 175)
             return LayerColors{{0.05f, 0.05f, 0.06f}};
-        return LayerColors{Masonry(s, stone, 17, true)};
+        return LayerColors{Masonry(point, stone, 17, true)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -234,8 +242,9 @@ void WriteWall(u32 file, const Color & stone) {
     // Segments are placed 190 units apart (Settlement::WALL_LENGTH). Overlapping faces would flicker.
     for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
     Mesh mesh = MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
-                              {2.8f, 130, 256, 256, true,
-                               [=](const SurfacePoint & s) { return LayerColors{Masonry(s, stone, 16)}; }});
+                              {2.8f, 130, 256, 256, true, [=](const SurfacePoint & point) {
+                                   return LayerColors{Masonry(point, stone, 16)};
+                               }});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
     ModelFile model(file, {{MDL_NONE, {}}});
@@ -258,7 +267,7 @@ void WriteBlock() {
     model.AddTexturedMesh(
         MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEPTH + 2}},
                       {1.6f, 160, 256, 128, false,
-                       [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 21)}; }}),
+                       [](const SurfacePoint & point) { return LayerColors{Masonry(point, STONE, 21)}; }}),
         FINISH_PLAIN);
     model.AddObstacle({{-HALF_WIDTH, -HALF_WIDTH},
                        {HALF_WIDTH, -HALF_WIDTH},
@@ -302,17 +311,19 @@ void WriteStatue() {
     keeper.Add(SdfBox(At(LAMP_X, LAMP_Y, LAMP_HEIGHT), {5, 5, 7}, 0.6f));
     keeper.Add(
         SdfRoundCone(At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 7), At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 13), 4.5f, 1.5f));
-    const Painter paint = [=](const SurfacePoint & s) {
-        const f32 h = -s.position.z, x = std::fabs(s.position.x - LAMP_X),
-                  y = std::fabs(s.position.y - LAMP_Y);
+    const Painter paint = [=](const SurfacePoint & point) {
+        const f32 h = -point.position.z, x = std::fabs(point.position.x - LAMP_X),
+                  y = std::fabs(point.position.y - LAMP_Y);
         if (std::fabs(h - LAMP_HEIGHT) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
             std::max(x, y) < 5.6f)
             return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-        const f32 moss = SmoothStep(0.55f, 0.75f, Grain(s.position * 0.11f)) * SmoothStep(70, 0, h),
-                  hoodShadow = SmoothStep(0.6f, -0.4f, face.distance(s.position)) * SmoothStep(112, 116, h);
-        return LayerColors{Mix(Rock(s, STONE * 1.15f), Color{0.27f, 0.32f, 0.18f} * Light(s), 0.4f * moss) *
-                               (1 - 0.8f * hoodShadow),
-                           {0, 0, 0}};
+        const f32 moss = SmoothStep(0.55f, 0.75f, Grain(point.position * 0.11f)) * SmoothStep(70, 0, h),
+                  hoodShadow =
+                      SmoothStep(0.6f, -0.4f, face.distance(point.position)) * SmoothStep(112, 116, h);
+        return LayerColors{
+            Mix(Rock(point, STONE * 1.15f), Color{0.27f, 0.32f, 0.18f} * Light(point), 0.4f * moss) *
+                (1 - 0.8f * hoodShadow),
+            {0, 0, 0}};
     };
     ModelFile model(PROP_STATUE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -332,12 +343,14 @@ void WriteQuay(u32 file, const Color & stone) {
     quay.Add(SdfBox(At(0, 0, KERB - 4), {96, HALF_THICKNESS, 4}, 1));
     for (const f32 x : {-48.0f, 48.0f})
         quay.Add(SdfBox(At(x, HALF_THICKNESS + 1, -DEPTH / 2 - 4), {4.5f, 4.5f, DEPTH / 2}, 1.2f));
-    const auto paint = [&](const SurfacePoint & s) {
-        if (s.position.y > HALF_THICKNESS + 0.3f ||
-            (s.position.y > HALF_THICKNESS - 1.7f && -s.position.z < 0 && std::fabs(s.normal.x) > 0.7f))
-            return LayerColors{Wood(s, BEAM * 1.2f, VEC_UP)};
-        const f32 weed = SmoothStep(-50, -64, -s.position.z);  // seaweed below the high-water line
-        return LayerColors{Mix(Masonry(s, stone, 20), Color{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
+    const auto paint = [&](const SurfacePoint & point) {
+        if (point.position.y > HALF_THICKNESS + 0.3f ||
+            (point.position.y > HALF_THICKNESS - 1.7f && -point.position.z < 0 &&
+             std::fabs(point.normal.x) > 0.7f))
+            return LayerColors{Wood(point, BEAM * 1.2f, VEC_UP)};
+        const f32 weed = SmoothStep(-50, -64, -point.position.z);  // seaweed below the high-water line
+        return LayerColors{
+            Mix(Masonry(point, stone, 20), Color{0.16f, 0.20f, 0.12f} * Light(point), 0.7f * weed)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -362,12 +375,12 @@ void WriteSignpost() {
         post.Add(SdfBox(middle + At(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
     };
     addBoard(1, 72), addBoard(-1, 54);
-    const Painter paint = [](const SurfacePoint & s) {
-        const f32 h = -s.position.z, x = std::fabs(s.position.x);
-        if (s.position.y < 2.1f) return LayerColors{Wood(s, WOOD * 0.8f, VEC_UP)};
-        const Color plank = Wood(s, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
-        if (s.normal.y < 0.7f) return LayerColors{plank * 0.7f};
-        const f32 gateH = s.position.x < 0 ? h - 54 : 99, treeH = s.position.x > 0 ? h - 72 : 99,
+    const Painter paint = [](const SurfacePoint & point) {
+        const f32 h = -point.position.z, x = std::fabs(point.position.x);
+        if (point.position.y < 2.1f) return LayerColors{Wood(point, WOOD * 0.8f, VEC_UP)};
+        const Color plank = Wood(point, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
+        if (point.normal.y < 0.7f) return LayerColors{plank * 0.7f};
+        const f32 gateH = point.position.x < 0 ? h - 54 : 99, treeH = point.position.x > 0 ? h - 72 : 99,
                   across = x - 17;
         const bool isGate =
             std::fabs(gateH) < 4.6f && std::fabs(across) < 5 &&
@@ -375,7 +388,7 @@ void WriteSignpost() {
         const bool isTree =
             std::fabs(treeH) < 4.8f &&
             (treeH > -2 ? std::fabs(across) < (4.8f - treeH) * 0.62f : std::fabs(across) < 0.9f);
-        return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * Light(s) : plank};
+        return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * Light(point) : plank};
     };
     ModelFile model(PROP_SIGNPOST, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -410,21 +423,22 @@ void WriteBridge() {
     for (const f32 y : {HALF_LENGTH - 4, 48.0f, -48.0f, 4 - HALF_LENGTH})
         for (const f32 side : {1.0f, -1.0f})
             bridge.Add(SdfBox(At(side * (RAIL_X + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
-    const Painter paint = [](const SurfacePoint & s) {
-        const f32 aboveDeck = -s.position.z - DeckHeight(s.position.y);
-        if (s.normal.z < -0.8f && std::fabs(s.position.x) < RAIL_X - 1 && aboveDeck < 3) {  // cobbles
-            const f32 row = (s.position.y + 400) / 9, line = std::floor(row),
-                      column = s.position.x / 11 + 0.5f * std::fmod(line, 2.0f);
+    const Painter paint = [](const SurfacePoint & point) {
+        const f32 aboveDeck = -point.position.z - DeckHeight(point.position.y);
+        if (point.normal.z < -0.8f && std::fabs(point.position.x) < RAIL_X - 1 && aboveDeck < 3) {  // cobbles
+            const f32 row = (point.position.y + 400) / 9, line = std::floor(row),
+                      column = point.position.x / 11 + 0.5f * std::fmod(line, 2.0f);
             const f32 gap =
                 std::min(std::min(row - line, line + 1 - row) * 9,
                          std::min(column - std::floor(column), std::floor(column) + 1 - column) * 11);
-            return LayerColors{Rock(s, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
-                                                                            static_cast<u32>(static_cast<i32>(
-                                                                                std::floor(column))),
-                                                                            2))) *
-                               (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, gap))};
+            return LayerColors{
+                Rock(point, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
+                                                                 static_cast<u32>(
+                                                                     static_cast<i32>(std::floor(column))),
+                                                                 2))) *
+                (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, gap))};
         }
-        return LayerColors{Masonry(s, STONE * 0.95f, 14)};
+        return LayerColors{Masonry(point, STONE * 0.95f, 14)};
     };
     ModelFile model(PROP_BRIDGE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 24}},

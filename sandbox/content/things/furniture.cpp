@@ -43,10 +43,10 @@ void WriteFence() {
     ModelFile model(PROP_FENCE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(fence, {{-50, -5, -38}, {50, 6, 7}},
                                         {1.5f, 190, 128, 64, false,
-                                         [](const SurfacePoint & s) {
-                                             const bool isRail = s.position.y > 1.3f;
+                                         [](const SurfacePoint & point) {
+                                             const bool isRail = point.position.y > 1.3f;
                                              return LayerColors{
-                                                 Wood(s, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
+                                                 Wood(point, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
                                          }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-48, -5}, {48, -5}, {48, 6}, {-48, 6}});
@@ -73,20 +73,22 @@ void WriteWell() {
         MeshMakeRigid(
             well, {{-35, -31, -98}, {35, 31, 7}},
             {1.8f, 560, 256, 256, false,
-             [](const SurfacePoint & s) {
-                 const f32 h = -s.position.z, r = std::hypot(s.position.x, s.position.y);
-                 if (h < 26 && r > 19) return LayerColors{Masonry(s, STONE, 11, true)};
+             [](const SurfacePoint & point) {
+                 const f32 h = -point.position.z, r = std::hypot(point.position.x, point.position.y);
+                 if (h < 26 && r > 19) return LayerColors{Masonry(point, STONE, 11, true)};
                  if (h < 13 && r < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
                  if (h > 71)
                      return LayerColors{
-                         Wood(s, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
-                         (0.6f + 0.4f * SmoothStep(0.2f, 0.7f,
-                                                   std::fabs(std::fmod(s.position.x + 100, 5.6f) - 2.8f)))};
-                 if (r < 2.4f && h > 41 && h < 59) return LayerColors{Cloth(s, {0.62f, 0.54f, 0.38f})};
+                         Wood(point, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
+                         (0.6f +
+                          0.4f * SmoothStep(0.2f, 0.7f,
+                                            std::fabs(std::fmod(point.position.x + 100, 5.6f) - 2.8f)))};
+                 if (r < 2.4f && h > 41 && h < 59) return LayerColors{Cloth(point, {0.62f, 0.54f, 0.38f})};
                  if (r < 7.5f && h < 42)
-                     return LayerColors{Mix(Wood(s, WOOD, VEC_UP), Metal(s, IRON),
+                     return LayerColors{Mix(Wood(point, WOOD, VEC_UP), Metal(point, IRON),
                                             SmoothBand(h, 32, 34) + SmoothBand(h, 38, 40))};
-                 return LayerColors{Wood(s, WOOD * 0.9f, std::fabs(s.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
+                 return LayerColors{
+                     Wood(point, WOOD * 0.9f, std::fabs(point.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
              }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(31, 8);
@@ -103,7 +105,7 @@ struct Stall {
     PropFile file;
     Color stripes;  // of the awning; the others are pale
     void (*addGoods)(SdfModel * stall);
-    Color (*paint)(const SurfacePoint & s);  // colours of the goods
+    Color (*paint)(const SurfacePoint & point);  // colours of the goods
 };
 
 constexpr f32 BASKETS[] = {-28, -1, 26};
@@ -118,12 +120,12 @@ void AddFruit(SdfModel * stall) {
         }
     }
 }
-Color PaintFruit(const SurfacePoint & s) {
+Color PaintFruit(const SurfacePoint & point) {
     constexpr Color FRUIT[] = {{0.66f, 0.16f, 0.10f}, {0.78f, 0.52f, 0.14f}, {0.36f, 0.50f, 0.16f}};
-    const u32 basket = s.position.x < -14 ? 0 : s.position.x < 13 ? 1 : 2;
-    const f32 weave = std::fabs(std::sin(s.position.z * 2.2f)) * 0.4f + 0.6f;
-    return -s.position.z > 39.2f ? FRUIT[basket] * (Light(s) * (0.85f + 0.3f * Noise(s.position)))
-                                 : Wood(s, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
+    const u32 basket = point.position.x < -14 ? 0 : point.position.x < 13 ? 1 : 2;
+    const f32 weave = std::fabs(std::sin(point.position.z * 2.2f)) * 0.4f + 0.6f;
+    return -point.position.z > 39.2f ? FRUIT[basket] * (Light(point) * (0.85f + 0.3f * Noise(point.position)))
+                                     : Wood(point, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
 }
 
 constexpr f32 ROLL_SPACING = 13;  // distance between two rolls of cloth
@@ -135,12 +137,12 @@ void AddClothRolls(SdfModel * stall) {
     for (i32 i = -2; i <= 3; ++i) addRoll(static_cast<f32>(i) - 0.5f, TABLE_HEIGHT + 5);
     for (const f32 x : {-2.0f, -1.0f, 1.0f}) addRoll(x, TABLE_HEIGHT + 14.5f);
 }
-Color PaintCloth(const SurfacePoint & s) {
+Color PaintCloth(const SurfacePoint & point) {
     constexpr Color DYES[] = {{0.16f, 0.26f, 0.46f}, {0.62f, 0.18f, 0.14f}, {0.74f, 0.60f, 0.26f},
                               {0.22f, 0.40f, 0.26f}, {0.70f, 0.66f, 0.56f}, {0.40f, 0.20f, 0.36f}};
-    const bool isUpper = -s.position.z > TABLE_HEIGHT + 10;
-    const f32 roll = s.position.x / ROLL_SPACING + (isUpper ? 2 : 2.5f);
-    return Cloth(s, DYES[(static_cast<u32>(roll + 1.5f) + isUpper * 3) % std::size(DYES)]);
+    const bool isUpper = -point.position.z > TABLE_HEIGHT + 10;
+    const f32 roll = point.position.x / ROLL_SPACING + (isUpper ? 2 : 2.5f);
+    return Cloth(point, DYES[(static_cast<u32>(roll + 1.5f) + isUpper * 3) % std::size(DYES)]);
 }
 
 void AddIronGoods(SdfModel * stall) {  // ingots, a kettle and boards
@@ -155,10 +157,10 @@ void AddIronGoods(SdfModel * stall) {  // ingots, a kettle and boards
         stall->Add(SdfBox(At(29, 16 + static_cast<f32>(i), TABLE_HEIGHT + 1.6f + 3.2f * static_cast<f32>(i)),
                           {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
 }
-Color PaintIron(const SurfacePoint & s) {
-    return s.position.x < -12  ? Metal(s, {0.58f, 0.36f, 0.22f})
-           : s.position.x < 14 ? Metal(s, IRON)
-                               : Wood(s, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
+Color PaintIron(const SurfacePoint & point) {
+    return point.position.x < -12  ? Metal(point, {0.58f, 0.36f, 0.22f})
+           : point.position.x < 14 ? Metal(point, IRON)
+                                   : Wood(point, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
 }
 
 // A scribe's stall: an open book on a desk, a quill in an inkwell, and a box of scrolls with red ribbons.
@@ -182,25 +184,26 @@ void AddScrolls(SdfModel * stall) {
                             {30, SCROLL_RADIUS, SCROLL_RADIUS, SCROLL_RADIUS}},
                            0.001f));
 }
-Color PaintWriting(const SurfacePoint & s) {
+Color PaintWriting(const SurfacePoint & point) {
     constexpr Color PARCHMENT = {0.84f, 0.76f, 0.58f}, INK = {0.26f, 0.20f, 0.24f},
                     RED = {0.62f, 0.09f, 0.08f};
-    const f32 h = -s.position.z - TABLE_HEIGHT;
-    if (s.position.x > 11)
-        return h < 10.7f ? Wood(s, WOOD * 0.8f, VEC_RIGHT)
-                         : Cloth(s, SmoothBand(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
-    if (s.position.x > -1.5f)
-        return h < 7.5f ? Metal(s, {0.16f, 0.19f, 0.30f}) : Cloth(s, {0.90f, 0.90f, 0.88f});
-    const Coord3f offset = s.position - BOOK_CENTRE;
+    const f32 h = -point.position.z - TABLE_HEIGHT;
+    if (point.position.x > 11)
+        return h < 10.7f ? Wood(point, WOOD * 0.8f, VEC_RIGHT)
+                         : Cloth(point, SmoothBand(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
+    if (point.position.x > -1.5f)
+        return h < 7.5f ? Metal(point, {0.16f, 0.19f, 0.30f}) : Cloth(point, {0.90f, 0.90f, 0.88f});
+    const Coord3f offset = point.position - BOOK_CENTRE;
     const f32 aboveBook = offset.y * std::sin(DESK_SLOPE) - offset.z * std::cos(DESK_SLOPE),
               downwards = offset.y * std::cos(DESK_SLOPE) + offset.z * std::sin(DESK_SLOPE),
               across = std::fabs(offset.x);
-    if (aboveBook < -0.6f) return aboveBook < -2.2f ? Wood(s, WOOD * 0.8f, VEC_RIGHT) : Leather(s, RED);
+    if (aboveBook < -0.6f)
+        return aboveBook < -2.2f ? Wood(point, WOOD * 0.8f, VEC_RIGHT) : Leather(point, RED);
     if (offset.x > 11 && offset.x < 16 && downwards < -4 && downwards > -9)
-        return Cloth(s, RED);  // an initial
+        return Cloth(point, RED);  // an initial
     const bool isLine = across > 2.6f && across < 16 && std::fabs(downwards) < 9.4f &&
                         std::fabs(std::remainder(downwards, 3.1f)) < 0.75f;
-    return Cloth(s, isLine ? INK : PARCHMENT) * (0.7f + 0.3f * SmoothStep(0, 2, across));
+    return Cloth(point, isLine ? INK : PARCHMENT) * (0.7f + 0.3f * SmoothStep(0, 2, across));
 }
 
 constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, AddFruit, PaintFruit},
@@ -216,15 +219,15 @@ void WriteStall(const Stall & params) {
     stall.Add(SdfBox(At(0, 16, TABLE_HEIGHT - 2), {48, 16, 2}, 0.5f));
     stall.Add(SdfBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
     params.addGoods(&stall);
-    const auto paint = [&](const SurfacePoint & s) {
-        const f32 h = -s.position.z;
-        if (h > TABLE_HEIGHT + 0.5f && std::fabs(s.position.x) < 43 && s.position.y > -8)
-            return LayerColors{params.paint(s)};
-        const bool isPost = std::fabs(s.position.x) > 43 && std::fabs(h - 30) > 2.5f;
-        const f32 plank = std::fabs(std::fmod(s.position.x + 100, 7.6f) - 3.8f);
+    const auto paint = [&](const SurfacePoint & point) {
+        const f32 h = -point.position.z;
+        if (h > TABLE_HEIGHT + 0.5f && std::fabs(point.position.x) < 43 && point.position.y > -8)
+            return LayerColors{params.paint(point)};
+        const bool isPost = std::fabs(point.position.x) > 43 && std::fabs(h - 30) > 2.5f;
+        const f32 plank = std::fabs(std::fmod(point.position.x + 100, 7.6f) - 3.8f);
         return LayerColors{
-            Wood(s, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
-            (s.position.y > 27 && h < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
+            Wood(point, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
+            (point.position.y > 27 && h < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
     };
     ModelFile model(params.file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -269,21 +272,22 @@ void WriteBookcase() {
         MeshMakeRigid(
             bookcase, {{-HALF_WIDTH - 3, -DEPTH - 3, -TOP - 11}, {HALF_WIDTH + 3, DEPTH + 3, 5}},
             {1.2f, 130, 128, 128, false,
-             [](const SurfacePoint & s) {
+             [](const SurfacePoint & point) {
                  constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
                                                {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
                                                {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
-                 const f32 h = -s.position.z;
-                 if (h > TOP + 0.3f) return LayerColors{Leather(s, BINDINGS[h > TOP + 4])};
-                 if (s.normal.y < 0.6f || s.position.y > DEPTH - RECESS / 2)
-                     return LayerColors{Wood(s, WOOD, VEC_RIGHT)};
+                 const f32 h = -point.position.z;
+                 if (h > TOP + 0.3f) return LayerColors{Leather(point, BINDINGS[h > TOP + 4])};
+                 if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
+                     return LayerColors{Wood(point, WOOD, VEC_RIGHT)};
                  // Spines of books with different heights.
                  constexpr f32 BOOK_WIDTH = 3.7f;
                  const u32 row = h > 2 + SHELF_HEIGHT,
-                           book = static_cast<u32>((s.position.x + HALF_WIDTH) / BOOK_WIDTH);
+                           book = static_cast<u32>((point.position.x + HALF_WIDTH) / BOOK_WIDTH);
                  const f32 height = h - 3 - SHELF_HEIGHT * static_cast<f32>(row),
                            bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
-                           edge = std::fabs(std::remainder((s.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
+                           edge =
+                               std::fabs(std::remainder((point.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
                  if (height > bookHeight) return LayerColors{WOOD * 0.25f};
                  const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
                  return LayerColors{
@@ -337,17 +341,17 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask e
     pole.Add(SdfEllipsoid(At(POLE_X, 0, 128), {2, 2, 4}), 0.3f);
     pole.Add(SdfBox(At(POLE_X, 0, 2), {7, 7, 4}, 1));
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
-                                        {1.3f, 200, 64, 128, false,
-                                         [](const SurfacePoint & s) {
-                                             const f32 h = -s.position.z;
-                                             return LayerColors{
-                                                 h > 122.5f ? Metal(s, GOLD)
-                                                 : h < 6.5f
-                                                     ? Rock(s, STONE)
-                                                     : Wood(s, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
-                                         }}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
+                      {1.3f, 200, 64, 128, false,
+                       [](const SurfacePoint & point) {
+                           const f32 h = -point.position.z;
+                           return LayerColors{h > 122.5f ? Metal(point, GOLD)
+                                              : h < 6.5f
+                                                  ? Rock(point, STONE)
+                                                  : Wood(point, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
+                       }}),
+        FINISH_PLAIN);
     // A guild's tabard can replace this texture. It has the same size and is rotated by 90 degrees, too.
     const u32 cloth = model.AddTexture(
         ImagePaint(256, 128,
@@ -390,12 +394,12 @@ void WriteCampfire() {
     model.AddTexturedMesh(
         MeshMakeRigid(fire, {{-23, -23, -18}, {23, 23, 4}},
                       {1.5f, 260, 128, 128, false,
-                       [](const SurfacePoint & s) {
-                           const f32 r = std::hypot(s.position.x, s.position.y),
+                       [](const SurfacePoint & point) {
+                           const f32 r = std::hypot(point.position.x, point.position.y),
                                      ember = SmoothStep(11, 2, r) *
-                                             SmoothStep(0.4f, 0.7f, Grain(s.position * 0.5f));
-                           return LayerColors{r > 13.5f ? Rock(s, STONE * 0.8f)
-                                                        : Wood(s, {0.13f, 0.09f, 0.07f}, VEC_UP),
+                                             SmoothStep(0.4f, 0.7f, Grain(point.position * 0.5f));
+                           return LayerColors{r > 13.5f ? Rock(point, STONE * 0.8f)
+                                                        : Wood(point, {0.13f, 0.09f, 0.07f}, VEC_UP),
                                               FLAME * (0.9f * ember)};
                        }}),
         FINISH_GLOWING);
@@ -419,17 +423,17 @@ void WriteBarrel() {
     });
     ModelFile model(PROP_BARREL, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(
-            barrel, {{-14, -14, -34}, {14, 14, 2}},
-            {1.1f, 190, 128, 64, false,
-             [=](const SurfacePoint & s) {
-                 const f32 stave = std::fabs(
-                               std::remainder(std::atan2(s.position.x, s.position.y) * 2.86f, 1.0f)),
-                           isSide = std::fabs(s.normal.z) < 0.7f ? 1.0f : 0.0f;
-                 return LayerColors{
-                     Mix(Wood(s, WOOD, VEC_UP) * (0.55f + 0.45f * SmoothStep(0.5f, 0.44f, stave * isSide)),
-                         Metal(s, IRON), hoops(-s.position.z) * isSide)};
-             }}),
+        MeshMakeRigid(barrel, {{-14, -14, -34}, {14, 14, 2}},
+                      {1.1f, 190, 128, 64, false,
+                       [=](const SurfacePoint & point) {
+                           const f32 stave = std::fabs(std::remainder(
+                                         std::atan2(point.position.x, point.position.y) * 2.86f, 1.0f)),
+                                     isSide = std::fabs(point.normal.z) < 0.7f ? 1.0f : 0.0f;
+                           return LayerColors{
+                               Mix(Wood(point, WOOD, VEC_UP) *
+                                       (0.55f + 0.45f * SmoothStep(0.5f, 0.44f, stave * isSide)),
+                                   Metal(point, IRON), hoops(-point.position.z) * isSide)};
+                       }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(14, 6);
     model.AddSilhouette(12, 32);
@@ -449,14 +453,15 @@ void WriteCrate() {
     model.AddTexturedMesh(
         MeshMakeRigid(crate, {{-16, -16, -30}, {16, 16, 2}},
                       {1.2f, 200, 128, 64, false,
-                       [](const SurfacePoint & s) {
+                       [](const SurfacePoint & point) {
                            const f32 centreDistance =
-                                         std::max({std::fabs(s.position.x), std::fabs(s.position.y),
-                                                   std::fabs(s.position.z + 14)}),
+                                         std::max({std::fabs(point.position.x), std::fabs(point.position.y),
+                                                   std::fabs(point.position.z + 14)}),
                                      plank = std::fabs(
-                                         std::fmod(s.position.x + s.position.y * 0.3f + 100, 5.2f) - 2.6f);
+                                         std::fmod(point.position.x + point.position.y * 0.3f + 100, 5.2f) -
+                                         2.6f);
                            return LayerColors{
-                               Wood(s, centreDistance > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
+                               Wood(point, centreDistance > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
                                (centreDistance > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
                        }}),
         FINISH_PLAIN);
@@ -491,15 +496,16 @@ void WriteLantern() {
     model.AddTexturedMesh(
         MeshMakeRigid(post, {{-1, -6, -92}, {7, 21, 4}},
                       {1.1f, 150, 64, 128, true,
-                       [](const SurfacePoint & s) {
-                           const f32 h = -s.position.z;
-                           if (h > 67.5f && h < 78.5f && s.position.y > 9 &&
-                               std::fabs(s.position.x) < 3.3f + (std::fabs(s.normal.x) > 0.5f ? 9 : 0) &&
-                               (std::fabs(s.normal.y) > 0.5f || std::fabs(s.position.y - 14) < 3.3f))
+                       [](const SurfacePoint & point) {
+                           const f32 h = -point.position.z;
+                           if (h > 67.5f && h < 78.5f && point.position.y > 9 &&
+                               std::fabs(point.position.x) <
+                                   3.3f + (std::fabs(point.normal.x) > 0.5f ? 9 : 0) &&
+                               (std::fabs(point.normal.y) > 0.5f || std::fabs(point.position.y - 14) < 3.3f))
                                return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-                           return LayerColors{s.position.y > 8 ? Metal(s, IRON)
-                                              : h < 6.5f       ? Rock(s, STONE)
-                                                               : Wood(s, WOOD * 0.75f, VEC_UP)};
+                           return LayerColors{point.position.y > 8 ? Metal(point, IRON)
+                                              : h < 6.5f           ? Rock(point, STONE)
+                                                                   : Wood(point, WOOD * 0.75f, VEC_UP)};
                        }}),
         FINISH_GLOWING);
     AddHalo(&model, At(0, 14, 73), 56, {1.0f, 0.62f, 0.28f, 0.5f});
@@ -522,12 +528,13 @@ void WriteReedLamp() {  // hangs from one of three reeds
     model.AddTexturedMesh(
         MeshMakeRigid(reeds, {{-11, -8, -64}, {10, 13, 4}},
                       {0.7f, 260, 64, 64, false,
-                       [=](const SurfacePoint & s) {
-                           if (Length(s.position - lamp) < 4)
+                       [=](const SurfacePoint & point) {
+                           if (Length(point.position - lamp) < 4)
                                return LayerColors{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
-                           const bool isHead = s.position.x > 4 && s.position.z < -50;
-                           return LayerColors{Wood(
-                               s, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f}, VEC_UP)};
+                           const bool isHead = point.position.x > 4 && point.position.z < -50;
+                           return LayerColors{
+                               Wood(point, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f},
+                                    VEC_UP)};
                        }}),
         FINISH_GLOWING);
     AddHalo(&model, lamp, 44, {0.45f, 0.72f, 1, 0.8f});
@@ -565,17 +572,17 @@ void WriteBoat() {  // with one mast and a furled sail
     model.AddTexturedMesh(
         MeshMakeRigid(boat, {{-46, -86, -126}, {46, 94, 12}},
                       {1.7f, 900, 256, 256, false,
-                       [](const SurfacePoint & s) {
-                           const f32 h = -s.position.z, plank = std::fabs(std::remainder(h, 5.2f));
-                           if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * s.position.y - h;
-                               belowYard > 1 && belowYard < 14 && s.position.x > -2.5f)
+                       [](const SurfacePoint & point) {
+                           const f32 h = -point.position.z, plank = std::fabs(std::remainder(h, 5.2f));
+                           if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * point.position.y - h;
+                               belowYard > 1 && belowYard < 14 && point.position.x > -2.5f)
                                return LayerColors{
-                                   Cloth(s, {0.80f, 0.73f, 0.60f}) *
-                                   (std::fabs(std::remainder(s.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
-                           if (h > 24) return LayerColors{Wood(s, WOOD * 1.05f, VEC_UP)};
-                           if (h > 11.5f && std::fabs(s.normal.z) < 0.6f)
-                               return LayerColors{Wood(s, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
-                           return LayerColors{Wood(s, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
+                                   Cloth(point, {0.80f, 0.73f, 0.60f}) *
+                                   (std::fabs(std::remainder(point.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
+                           if (h > 24) return LayerColors{Wood(point, WOOD * 1.05f, VEC_UP)};
+                           if (h > 11.5f && std::fabs(point.normal.z) < 0.6f)
+                               return LayerColors{Wood(point, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
+                           return LayerColors{Wood(point, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
                                               (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
                        }}),
         FINISH_PLAIN);

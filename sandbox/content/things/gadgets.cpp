@@ -58,13 +58,14 @@ void WriteChest() {
     lid.Subtract(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 13), VEC_RIGHT, 10.4f),
                               SdfBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
     lid.Add(SdfBox(At(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
-    const auto paint = [](const SurfacePoint & s) {
-        const f32 x = std::fabs(s.position.x),
+    const auto paint = [](const SurfacePoint & point) {
+        const f32 x = std::fabs(point.position.x),
                   band = std::max(
                       {SmoothBand(x, 17.6f, 21), SmoothBand(x, 7.6f, 10),
-                       SmoothBand(-s.position.z, -1, 1.8f) * (std::fabs(s.normal.z) < 0.5f ? 1 : 0)});
-        if (s.position.y > 12.7f && x < 3.3f && -s.position.z > 12) return LayerColors{Metal(s, GOLD)};
-        return LayerColors{Mix(Wood(s, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(s, IRON), band)};
+                       SmoothBand(-point.position.z, -1, 1.8f) * (std::fabs(point.normal.z) < 0.5f ? 1 : 0)});
+        if (point.position.y > 12.7f && x < 3.3f && -point.position.z > 12)
+            return LayerColors{Metal(point, GOLD)};
+        return LayerColors{Mix(Wood(point, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(point, IRON), band)};
     };
     ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
     model.AddTexturedMesh(
@@ -95,7 +96,7 @@ void BuildGate(ModelFile * model, bool startsOpen) {
     model->AddTexturedMesh(
         MeshMakeRigid(frame, {{-98, -17, -152}, {98, 17, 13}},
                       {3, 330, 512, 256, false,
-                       [](const SurfacePoint & s) { return LayerColors{Masonry(s, STONE, 16)}; }}),
+                       [](const SurfacePoint & point) { return LayerColors{Masonry(point, STONE, 16)}; }}),
         FINISH_PLAIN);
     // The portcullis is a flat, alpha-tested texture.
     Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
@@ -175,10 +176,10 @@ void WriteLever() {
     foot.Subtract(SdfBox(At(0, 0, 19), {2.4f, 9, 6}, 0.3f));
     handle.Add(SdfRoundCone(hinge, At(0, 0, 44), 1.5f, 1.2f));
     handle.Add(SdfSphere(At(0, 0, 46), 2.7f), 0.2f);
-    const auto paint = [](const SurfacePoint & s) {
-        return LayerColors{-s.position.z > 42.5f   ? Metal(s, {0.62f, 0.22f, 0.16f})
-                           : -s.position.z > 17.5f ? Metal(s, IRON)
-                                                   : Masonry(s, STONE, 9)};
+    const auto paint = [](const SurfacePoint & point) {
+        return LayerColors{-point.position.z > 42.5f   ? Metal(point, {0.62f, 0.22f, 0.16f})
+                           : -point.position.z > 17.5f ? Metal(point, IRON)
+                                                       : Masonry(point, STONE, 9)};
     };
     ModelFile model(GADGET_LEVER, {{MDL_NONE, {}}, {0, hinge}});
     model.AddTexturedMesh(MeshMakeRigid(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}),
@@ -216,16 +217,17 @@ void WriteCatapult() {
     arm.Add(SdfBox(At(0, -24, 34), {2.8f, 36, 2.8f}, 0.6f));
     arm.Add(SdfEllipsoid(At(0, -64, 37), {9.5f, 10, 6}));
     arm.Subtract(SdfEllipsoid(At(0, -64, 43), {8, 8.5f, 7.5f}));
-    const auto paint = [](const SurfacePoint & s) {
-        const f32 x = std::fabs(s.position.x),
-                  r = std::hypot(std::fabs(s.position.y) - 44, -s.position.z - 12);
+    const auto paint = [](const SurfacePoint & point) {
+        const f32 x = std::fabs(point.position.x),
+                  r = std::hypot(std::fabs(point.position.y) - 44, -point.position.z - 12);
         if (x > 27.6f && r < 14)
-            return LayerColors{Mix(Wood(s, WOOD * 0.8f, VEC_UP), Metal(s, IRON),
+            return LayerColors{Mix(Wood(point, WOOD * 0.8f, VEC_UP), Metal(point, IRON),
                                    std::max(SmoothStep(11.4f, 11.8f, r), SmoothStep(3.4f, 3, r)))};
-        if (x < 20 && std::hypot(s.position.y - 8, -s.position.z - 34) < 6.5f)
-            return LayerColors{LINEN *
-                               (Light(s) * (0.55f + 0.5f * std::fabs(std::sin(s.position.x * 2.4f))))};
-        return LayerColors{Wood(s, WOOD, std::fabs(s.position.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
+        if (x < 20 && std::hypot(point.position.y - 8, -point.position.z - 34) < 6.5f)
+            return LayerColors{
+                LINEN * (Light(point) * (0.55f + 0.5f * std::fabs(std::sin(point.position.x * 2.4f))))};
+        return LayerColors{
+            Wood(point, WOOD, std::fabs(point.position.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
     };
     ModelFile model(GADGET_CATAPULT, {{MDL_NONE, {}}, {0, axle}});
     model.AddTexturedMesh(

@@ -27,11 +27,12 @@ void WritePouch() {
     pouch.Displace([](const Coord3f & p) {
         return 0.35f * std::sin(std::atan2(p.x, p.y) * 8) * SmoothStep(5, 10, -p.z);
     });
-    WriteItem(ITEM_POUCH, MeshMakeRigid(pouch, {{-8, -8, -14}, {8, 8, 2}},
-                                        {0.7f, 130, 64, 64, false, [](const SurfacePoint & s) {
-                                             return LayerColors{Mix(Leather(s, HIDE * 1.2f), Metal(s, GOLD),
-                                                                    SmoothBand(-s.position.z, 8.2f, 9.1f))};
-                                         }}));
+    WriteItem(ITEM_POUCH,
+              MeshMakeRigid(pouch, {{-8, -8, -14}, {8, 8, 2}},
+                            {0.7f, 130, 64, 64, false, [](const SurfacePoint & point) {
+                                 return LayerColors{Mix(Leather(point, HIDE * 1.2f), Metal(point, GOLD),
+                                                        SmoothBand(-point.position.z, 8.2f, 9.1f))};
+                             }}));
 }
 
 void WriteCoins() {
@@ -49,11 +50,11 @@ void WriteCoins() {
             SdfIntersect(SdfPlane(middle + up * 0.5f, up), SdfPlane(middle - up * 0.5f, up * -1.0f))));
     }
     WriteItem(ITEM_COINS, MeshMakeRigid(coins, {{-9, -9, -4}, {9, 9, 1}},
-                                        {0.35f, 560, 128, 128, false, [](const SurfacePoint & s) {
-                                             const f32 topWeight = SmoothStep(-0.5f, -0.8f, s.normal.z);
+                                        {0.35f, 560, 128, 128, false, [](const SurfacePoint & point) {
+                                             const f32 topWeight = SmoothStep(-0.5f, -0.8f, point.normal.z);
                                              return LayerColors{Mix(Color{0.62f, 0.40f, 0.12f},
                                                                     Color{1.12f, 0.86f, 0.36f}, topWeight) *
-                                                                (0.55f + 0.45f * s.ambientOcclusion)};
+                                                                (0.55f + 0.45f * point.ambientOcclusion)};
                                          }}));
 }
 
@@ -69,20 +70,20 @@ void WriteBottle() {
     bottle.Add(SdfRoundCone(At(0, 0, 13), At(0, 0, 14.4f), 1, 0.9f));
     // The glass has the colour of its content, which may be dyed.
     WriteItem(ITEM_BOTTLE,
-              MeshMakeRigid(bottle, {{-5, -5, -16}, {5, 5, 1}},
-                            {0.6f, 130, 64, 64, false,
-                             [](const SurfacePoint & s) {
-                                 const f32 h = -s.position.z,
-                                           shine = SmoothStep(
-                                               0.75f, 0.95f,
-                                               MathDot3(s.normal, Normalize({-0.4f, 0.6f, -0.6f}))),
-                                           contentOpacity = SmoothStep(8.2f, 7.8f, h);
-                                 Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, h) + 1.2f * shine);
-                                 over.a = contentOpacity;
-                                 return LayerColors{h > 13 ? Wood(s, WOOD, VEC_UP)
-                                                           : Color{0.42f, 0.50f, 0.50f} * (Light(s) + shine),
-                                                    over};
-                             }}),
+              MeshMakeRigid(
+                  bottle, {{-5, -5, -16}, {5, 5, 1}},
+                  {0.6f, 130, 64, 64, false,
+                   [](const SurfacePoint & point) {
+                       const f32 h = -point.position.z,
+                                 shine = SmoothStep(0.75f, 0.95f,
+                                                    MathDot3(point.normal, Normalize({-0.4f, 0.6f, -0.6f}))),
+                                 contentOpacity = SmoothStep(8.2f, 7.8f, h);
+                       Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, h) + 1.2f * shine);
+                       over.a = contentOpacity;
+                       return LayerColors{h > 13 ? Wood(point, WOOD, VEC_UP)
+                                                 : Color{0.42f, 0.50f, 0.50f} * (Light(point) + shine),
+                                          over};
+                   }}),
               FINISH_DYED);
 }
 
@@ -128,13 +129,13 @@ void WriteProjectiles() {
     WriteProjectile(PROJECTILE_ARROW,
                     MeshMakeRigid(arrow, {{-3, -18, -3}, {3, 18, 3}},
                                   {0.26f, 90, 32, 64, false,
-                                   [](const SurfacePoint & s) {
-                                       return LayerColors{s.position.y > 11.6f ? Metal(s, STEEL)
-                                                          : s.position.y < -10.8f &&
-                                                                  std::hypot(s.position.x, s.position.z) >
-                                                                      0.4f
-                                                              ? Cloth(s, {0.74f, 0.70f, 0.62f})
-                                                              : Wood(s, WOOD * 1.2f, VEC_FRONT)};
+                                   [](const SurfacePoint & point) {
+                                       return LayerColors{
+                                           point.position.y > 11.6f ? Metal(point, STEEL)
+                                           : point.position.y < -10.8f &&
+                                                   std::hypot(point.position.x, point.position.z) > 0.4f
+                                               ? Cloth(point, {0.74f, 0.70f, 0.62f})
+                                               : Wood(point, WOOD * 1.2f, VEC_FRONT)};
                                    }}),
                     FINISH_PLAIN, 14, false, 0);
     SdfModel bolt;
@@ -142,10 +143,10 @@ void WriteProjectiles() {
     WriteProjectile(PROJECTILE_FIRE,
                     MeshMakeRigid(bolt, {{-4, -7, -4}, {4, 6, 4}},
                                   {0.7f, 60, 32, 32, false,
-                                   [](const SurfacePoint & s) {
+                                   [](const SurfacePoint & point) {
                                        return LayerColors{{0.9f, 0.5f, 0.2f},
                                                           Mix(Color{1, 0.45f, 0.12f}, Color{1, 0.9f, 0.6f},
-                                                              SmoothStep(-2, 4, s.position.y))};
+                                                              SmoothStep(-2, 4, point.position.y))};
                                    }}),
                     FINISH_GLOWING, 4, true, 0);
     SdfModel gleam;  // the tip of a thrown spear; the spear itself stays in the hand
@@ -153,10 +154,10 @@ void WriteProjectiles() {
     WriteProjectile(PROJECTILE_GLEAM,
                     MeshMakeRigid(gleam, {{-2, -12, -2}, {2, 5, 2}},
                                   {0.3f, 60, 32, 32, false,
-                                   [](const SurfacePoint & s) {
+                                   [](const SurfacePoint & point) {
                                        return LayerColors{{0.5f, 0.48f, 0.42f},
                                                           Color{0.85f, 0.80f, 0.62f} *
-                                                              SmoothStep(-10, 2, s.position.y)};
+                                                              SmoothStep(-10, 2, point.position.y)};
                                    }}),
                     FINISH_GLOWING, 4, false, 0);
     SdfModel stone;
@@ -165,9 +166,10 @@ void WriteProjectiles() {
     WriteProjectile(PROJECTILE_STONE,
                     MeshMakeRigid(stone, {{-10, -10, -10}, {10, 10, 10}},
                                   {1.2f, 90, 64, 64, false,
-                                   [](const SurfacePoint & s) {
+                                   [](const SurfacePoint & point) {
                                        return LayerColors{
-                                           STONE * (Light(s) * (0.7f + 0.5f * Grain(s.position * 0.5f)))};
+                                           STONE *
+                                           (Light(point) * (0.7f + 0.5f * Grain(point.position * 0.5f)))};
                                    }}),
                     FINISH_PLAIN, 5, false, SOUND_EARTH);
 }

@@ -36,14 +36,15 @@ void WriteStair(u32 file, const Color & stone) {
         stair.Add(SdfBox(At(side * (STAIR_HALF_WIDTH + SIDE_HALF_WIDTH), 0, -12),
                          {SIDE_HALF_WIDTH, 2 * HALF_LENGTH, 30}, 0.5f, {pitch, 0, 0}));
     for (const f32 end : {1.0f, -1.0f}) stair.Intersect(SdfPlane(At(0, end * HALF_LENGTH, 0), {0, end, 0}));
-    const Painter paint = [=](const SurfacePoint & s) {
-        if (std::fabs(s.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(s.normal.x) > 0.7f)
-            return LayerColors{Masonry(s, stone, 19)};
-        const f32 slab =
-            std::fabs(std::remainder(s.position.x + 13 * std::floor(s.position.y / STEP_DEPTH), 32.0f));
-        return LayerColors{stone *
-                           ((0.85f + 0.35f * Grain(s.position * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
-                            (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
+    const Painter paint = [=](const SurfacePoint & point) {
+        if (std::fabs(point.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(point.normal.x) > 0.7f)
+            return LayerColors{Masonry(point, stone, 19)};
+        const f32 slab = std::fabs(
+            std::remainder(point.position.x + 13 * std::floor(point.position.y / STEP_DEPTH), 32.0f));
+        return LayerColors{
+            stone *
+            ((0.85f + 0.35f * Grain(point.position * 0.22f)) * (point.normal.y > 0.5f ? 0.78f : 1.1f) *
+             (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
     };
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(stair,
@@ -70,13 +71,14 @@ void WriteStands() {  // benches under an awning
         for (const f32 y : {BACK + 3, 22.0f})
             stands.Add(SdfBox(At(x, y, AWNING_HEIGHT / 2 - 8),
                               {2.6f, 2.6f, AWNING_HEIGHT / 2 + (y < 0 ? 6 : -8)}, 0.3f));
-    const Painter paint = [](const SurfacePoint & s) {
+    const Painter paint = [](const SurfacePoint & point) {
         constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
-        const f32 h = -s.position.z, plank = std::fabs(std::remainder(s.position.x, 13.0f));
-        if (std::fabs(s.normal.z) > 0.6f) return LayerColors{Wood(s, WOOD * 1.3f, VEC_RIGHT)};
-        if (h > ROW_HEIGHT * ROWS + 3 && s.position.y > BACK + 5) return LayerColors{Wood(s, WOOD, VEC_UP)};
+        const f32 h = -point.position.z, plank = std::fabs(std::remainder(point.position.x, 13.0f));
+        if (std::fabs(point.normal.z) > 0.6f) return LayerColors{Wood(point, WOOD * 1.3f, VEC_RIGHT)};
+        if (h > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK + 5)
+            return LayerColors{Wood(point, WOOD, VEC_UP)};
         const bool isRed = static_cast<i32>(std::floor(h / ROW_HEIGHT)) % 2 == 0;
-        return LayerColors{Wood(s, isRed ? RED : LIME, VEC_UP) *
+        return LayerColors{Wood(point, isRed ? RED : LIME, VEC_UP) *
                            (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
     };
     ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
@@ -123,22 +125,22 @@ void WriteHut() {
     hut.Add(SdfBox(At(0, -8, (FLOOR + EAVES) / 2), {HALF_WIDTH, HALF_DEPTH, (EAVES - FLOOR) / 2 + 2}, 0.4f));
     hut.Subtract(SdfBox(At(0, HALF_DEPTH - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
     hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES - 2, RIDGE - 12));
-    const Painter paint = [](const SurfacePoint & s) {
-        const f32 h = -s.position.z, across = std::fabs(s.position.x);
-        if (h > EAVES - 18 && s.position.y < 74 &&
+    const Painter paint = [](const SurfacePoint & point) {
+        const f32 h = -point.position.z, across = std::fabs(point.position.x);
+        if (h > EAVES - 18 && point.position.y < 74 &&
             across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
-            std::fabs(s.normal.y) < 0.8f) {  // layers of reeds
-            const f32 layer = std::fmod(h * 1.1f + 2 * Noise(s.position * 0.2f), 11.0f);
-            return LayerColors{Wood(s, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
+            std::fabs(point.normal.y) < 0.8f) {  // layers of reeds
+            const f32 layer = std::fmod(h * 1.1f + 2 * Noise(point.position * 0.2f), 11.0f);
+            return LayerColors{Wood(point, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
-        if (s.position.y > HALF_DEPTH - 15 && s.position.y < HALF_DEPTH - 9 && across < 13.5f && h > FLOOR &&
-            h < FLOOR + 47)
+        if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 13.5f &&
+            h > FLOOR && h < FLOOR + 47)
             return LayerColors{{0.07f, 0.055f, 0.045f}};
-        const f32 plank =
-            std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.position.y : s.position.x, 9.0f));
+        const f32 plank = std::fabs(std::remainder(
+            point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
         return LayerColors{
-            Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
+            Wood(point, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
             (h > FLOOR - 1 && h < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
     };
     // Railings on both sides of the entrance, and a ladder to the boats.
@@ -161,9 +163,9 @@ void WriteHut() {
     model.AddTexturedMesh(
         MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH_END_Y + 2, 46}},
                       {1.3f, 330, 128, 128, false,
-                       [](const SurfacePoint & s) {
+                       [](const SurfacePoint & point) {
                            return LayerColors{
-                               Wood(s, WOOD * 1.1f, -s.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
+                               Wood(point, WOOD * 1.1f, -point.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
                        }}),
         FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
@@ -185,15 +187,15 @@ void WriteTent() {
     tent.Add(SdfRoundCone(At(0, -HALF_LENGTH - 3, -8), At(0, -HALF_LENGTH - 3, HEIGHT + 9), 2, 1.6f));
     // a bed
     tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
-    const Painter paint = [](const SurfacePoint & s) {
-        const f32 h = -s.position.z;
-        if (std::fabs(s.position.y) > HALF_LENGTH + 0.6f) return LayerColors{Wood(s, WOOD, VEC_UP)};
-        if (h < 12 && s.position.x > 8 && std::fabs(s.position.y) < HALF_LENGTH - 8)
-            return LayerColors{Cloth(s, {0.36f, 0.22f, 0.16f})};
-        const f32 seam = std::fabs(std::remainder(s.position.y, 31.0f)),
-                  worn = 0.84f + 0.26f * Grain(s.position * 0.07f);
+    const Painter paint = [](const SurfacePoint & point) {
+        const f32 h = -point.position.z;
+        if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f) return LayerColors{Wood(point, WOOD, VEC_UP)};
+        if (h < 12 && point.position.x > 8 && std::fabs(point.position.y) < HALF_LENGTH - 8)
+            return LayerColors{Cloth(point, {0.36f, 0.22f, 0.16f})};
+        const f32 seam = std::fabs(std::remainder(point.position.y, 31.0f)),
+                  worn = 0.84f + 0.26f * Grain(point.position * 0.07f);
         const Color canvas = Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, SmoothBand(h, 16, 27, 1));
-        return LayerColors{Cloth(s, canvas) *
+        return LayerColors{Cloth(point, canvas) *
                            (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, h)))};
     };
     ModelFile model(PROP_TENT, {{MDL_NONE, {}}});

@@ -11,18 +11,18 @@ namespace {
 
 constexpr Color LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BARK = {0.33f, 0.26f, 0.19f};
 
-Color BarkColor(const SurfacePoint & s) {
-    const f32 around = std::atan2(s.position.x, s.position.y),
-              ridge = Noise({std::sin(around) * 5, std::cos(around) * 5, s.position.z * 0.05f});
-    return BARK * (Light(s) * (0.55f + 0.9f * ridge));
+Color BarkColor(const SurfacePoint & point) {
+    const f32 around = std::atan2(point.position.x, point.position.y),
+              ridge = Noise({std::sin(around) * 5, std::cos(around) * 5, point.position.z * 0.05f});
+    return BARK * (Light(point) * (0.55f + 0.9f * ridge));
 }
 
 Painter MakeFoliage(const Color & color) {
-    return [color](const SurfacePoint & s) {
-        const f32 leaf = Noise(s.position * 0.42f), clump = Noise(s.position * 0.09f),
-                  up = SmoothStep(0.6f, -1, s.normal.z);
+    return [color](const SurfacePoint & point) {
+        const f32 leaf = Noise(point.position * 0.42f), clump = Noise(point.position * 0.09f),
+                  up = SmoothStep(0.6f, -1, point.normal.z);
         const Color warm = Mix(color, Color{color.r * 1.55f, color.g * 1.22f, color.b * 0.95f}, up * clump);
-        return LayerColors{warm * ((0.30f + 0.70f * s.ambientOcclusion) * s.detailLight *
+        return LayerColors{warm * ((0.30f + 0.70f * point.ambientOcclusion) * point.detailLight *
                                    (0.48f + 0.52f * up) * (0.62f + 0.85f * leaf))};
     };
 }
@@ -289,11 +289,11 @@ void WriteRock() {
     ModelFile model(PROP_ROCK, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
                                         {1.9f, 340, 256, 256, false,
-                                         [](const SurfacePoint & s) {
-                                             const f32 layer =
-                                                 std::sin(-s.position.z * 0.55f + s.position.x * 0.14f +
-                                                          3 * Noise(s.position * 0.05f));
-                                             return LayerColors{Rock(s, STONE * (0.92f + 0.16f * layer))};
+                                         [](const SurfacePoint & point) {
+                                             const f32 layer = std::sin(-point.position.z * 0.55f +
+                                                                        point.position.x * 0.14f +
+                                                                        3 * Noise(point.position * 0.05f));
+                                             return LayerColors{Rock(point, STONE * (0.92f + 0.16f * layer))};
                                          }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
@@ -308,10 +308,11 @@ void WriteStone() {
     stone.Add(MakeBoulder(At(0, 0, 40), {20, 13, 66}, 7));
     stone.Displace([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
     ModelFile model(PROP_STONE, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(stone, {{-26, -19, -114}, {26, 19, 12}},
-                                        {2.2f, 240, 128, 256, false,
-                                         [](const SurfacePoint & s) { return LayerColors{Rock(s, STONE)}; }}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(stone, {{-26, -19, -114}, {26, 19, 12}},
+                      {2.2f, 240, 128, 256, false,
+                       [](const SurfacePoint & point) { return LayerColors{Rock(point, STONE)}; }}),
+        FINISH_PLAIN);
     model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
     model.file.radii.Add({0, 21});
     model.AddSilhouette(24, 106);

@@ -83,23 +83,24 @@ void CCharInfo::ShowCharacter(const char16_t * name) {
 void CCharInfo::ShowSummary() {
     constexpr TextId TEXT_PVE{456}, TEXT_PVP{457}, TEXT_LEVEL{458}, TEXT_LAST_SEEN{455}, TEXT_GUILD_HALL{511},
         TEXT_TWO_PROFESSIONS{767};
-    const CharSummary & s = m_summary;
-    const u32 primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, s.appearance);
+    const CharSummary & summary = m_summary;
+    const u32 primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
     const auto encodeProfession = [](u32 profession) {
         return TextEncode(ConstCharGetProfessionName(profession));
     };
     SetLine(CHILD_PROFESSIONS,
-            !primary      ? TextEncode(TEXT_UNKNOWN)
-            : s.secondary ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, encodeProfession(primary)},
-                                                              {TEXT_CODED2, encodeProfession(s.secondary)}})
-                          : encodeProfession(primary));
-    SetLine(CHILD_KIND, TextEncode(s.isPvp ? TEXT_PVP : TEXT_PVE));
-    if (!s.isPvp && s.chapter && s.chapter < CHAPTERS)
-        SetLine(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(s.chapter)));
-    if (s.level) SetLine(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, s.level}}));
-    const TextId location = s.HasHall()                 ? TEXT_GUILD_HALL
-                            : s.map && s.map < MISSIONS ? ConstMissionGet(s.map).nameText
-                                                        : TEXT_NONE;
+            !primary ? TextEncode(TEXT_UNKNOWN)
+            : summary.secondary
+                ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, encodeProfession(primary)},
+                                                    {TEXT_CODED2, encodeProfession(summary.secondary)}})
+                : encodeProfession(primary));
+    SetLine(CHILD_KIND, TextEncode(summary.isPvp ? TEXT_PVP : TEXT_PVE));
+    if (!summary.isPvp && summary.chapter && summary.chapter < CHAPTERS)
+        SetLine(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(summary.chapter)));
+    if (summary.level) SetLine(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, summary.level}}));
+    const TextId location = summary.HasHall()                       ? TEXT_GUILD_HALL
+                            : summary.map && summary.map < MISSIONS ? ConstMissionGet(summary.map).nameText
+                                                                    : TEXT_NONE;
     if (location != TEXT_NONE)
         SetLine(CHILD_LOCATION, TextEncode(TEXT_LAST_SEEN, {{TEXT_CODED1, TextEncode(location)}}));
 }
