@@ -62,7 +62,7 @@ Color RenderTexture::Sample(const Coord3f & position, u32 level) const {
 
 // --- materials
 
-static void Dye(const GrColorAdjustment & dye, RenderTexture * texture) {
+static void ApplyDye(const GrColorAdjustment & dye, RenderTexture * texture) {
     ImgColorMatrix matrix;
     ImgMatrixIdentity(&matrix);
     ImgMatrixBrightnessContrast(dye.brightness, dye.contrast, &matrix);
@@ -83,7 +83,7 @@ static void BlendOver(const RenderTexture & overlay, RenderTexture * base) {
             base->levels[level][i] = ToArgb(color);
         }
 }
-static void Tint(u32 argb, RenderTexture * texture) {
+static void ApplyTint(u32 argb, RenderTexture * texture) {
     const Color tint = ToColor(argb);
     for (std::vector<u32> & level : texture->levels)
         for (u32 & texel : level) {
@@ -112,7 +112,7 @@ static RenderMaterial BuildMaterial(const MdlFile & file, const MdlMaterial & so
         for (u32 i = 1; i < source.layerCount; ++i) {
             if (layers[i].flags != flags || layers[i].texture == MDL_NONE || layers[i].coords) continue;
             RenderTexture overlay = RenderTextureRead(file.textures[layers[i].texture]);
-            if (layers[i].blit == MODEL_BLIT_DYE) Dye(colors.dye, &overlay);
+            if (layers[i].blit == MODEL_BLIT_DYE) ApplyDye(colors.dye, &overlay);
             if (flags & MDL_LAYER_EMISSIVE)
                 material.emissive = ClearTransparent(std::move(overlay));
             else
@@ -120,7 +120,7 @@ static RenderMaterial BuildMaterial(const MdlFile & file, const MdlMaterial & so
         }
     };
     addLayers(0);
-    if (source.color != MDL_NONE) Tint(source.color ? colors.hair : colors.skin, &material.texture);
+    if (source.color != MDL_NONE) ApplyTint(source.color ? colors.hair : colors.skin, &material.texture);
     addLayers(MDL_LAYER_UNTINTED), addLayers(MDL_LAYER_EMISSIVE);
     return material;
 }

@@ -8,8 +8,8 @@ namespace {
 
 constexpr Coord3f COLLAR = At(0, 25.4f, 44.1f), COLLAR_AXIS = At(0, 0.84f, 0.543f), BELL = At(0, 29.3f, 38);
 
-SdfModel Body() {
-    SdfModel hound = WolfTrunk();
+SdfModel MakeBody() {
+    SdfModel hound = WolfMakeTrunk();
     // Muzzle, nose, ears, lower jaw.
     hound.Add(SdfLoft(At(0, 37, 49.8f), At(0, 48.5f, 47), VEC_UP,
                       {{0, 3.6f, 3, 3}, {6, 2.7f, 2.2f, 2.5f}, {11.5f, 2.2f, 1.7f, 2}}),
@@ -56,4 +56,4 @@ LayerColors PaintFur(const SurfacePoint & point) {
 
 }  // namespace
 
-void HoundWrite() { WolfModelWrite(CREATURE_HOUND, Body(), PaintFur); }
+void HoundWrite() { WolfModelWrite(CREATURE_HOUND, MakeBody(), PaintFur); }

@@ -50,7 +50,7 @@ const Skeleton & GetSkeleton() {
     return skeleton;
 }
 
-SdfModel Body() {
+SdfModel MakeBody() {
     const Skeleton & skeleton = GetSkeleton();
     SdfModel spider;
     spider.Add(SdfEllipsoid(At(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
@@ -230,7 +230,7 @@ std::vector<Sequence> MakeSequences() {
 
 void SpiderWrite() {
     const Skeleton & skeleton = GetSkeleton();
-    const SdfModel body = Body();
+    const SdfModel body = MakeBody();
     TriangleMesh triangles = TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
     TriangleMeshSimplify(&triangles, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
     MeshParams params = {};

@@ -37,7 +37,7 @@ void WolfAddPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
                blend, MirrorBone(bone));
 }
 
-SdfModel WolfTrunk() {
+SdfModel WolfMakeTrunk() {
     SdfModel wolf;
     const auto trunk = SdfLoft(At(0, -29, 37), At(0, 24, 37.5f), VEC_UP,
                                {{0, 4, 3.5f, 4.5f, 1},
@@ -96,8 +96,8 @@ void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color) {
 
 namespace {
 
-SdfModel Body() {
-    SdfModel wolf = WolfTrunk();
+SdfModel MakeBody() {
+    SdfModel wolf = WolfMakeTrunk();
     // Muzzle, ears, lower jaw.
     wolf.Add(SdfLoft(At(0, 37, 50), At(0, 49, 47), VEC_UP,
                      {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
@@ -384,6 +384,6 @@ void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & painter,
 }
 
 void WolfWrite() {
-    const SdfModel body = Body();
+    const SdfModel body = MakeBody();
     WolfModelWrite(CREATURE_WOLF, body, PaintPelt, [&](const Mesh & coat) { return MakeTufts(body, coat); });
 }

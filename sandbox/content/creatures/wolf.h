@@ -19,7 +19,7 @@ enum WolfBone : u8 {
     WOLF_BONES = HIND_L + 3
 };
 
-SdfModel WolfTrunk();  // includes neck and skull
+SdfModel WolfMakeTrunk();  // includes neck and skull
 void WolfAddLegs(SdfModel * wolf);
 // adds a shape and its mirror image
 void WolfAddPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);

@@ -263,7 +263,7 @@ void WriteFloatingMarker(u32 fileId, const SdfModel & solid, const Coord3f & ove
     model.Write();
 }
 
-SdfModel MarkerShape(u32 kind) {  // flat, about 14 units high, with its lower end at 0
+SdfModel MakeMarkerShape(u32 kind) {  // flat, about 14 units high, with its lower end at 0
     SdfModel s;
     const auto bar = [&](f32 x0, f32 h0, f32 x1, f32 h1, f32 r) {
         s.Add(SdfRoundCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
@@ -317,7 +317,7 @@ void WriteMarkers() {
         {1.0f, 0.76f, 0.22f}, {0.36f, 0.86f, 0.42f}, {0.40f, 0.70f, 1.0f}};
     for (u32 kind = 0; kind < MARKER_KINDS; ++kind)
         for (u32 color = 0; color < MARKER_COLORS; ++color)
-            WriteFloatingMarker(MARKER_FIRST + color * MARKER_KINDS + kind, MarkerShape(kind), At(0, 0, 33),
+            WriteFloatingMarker(MARKER_FIRST + color * MARKER_KINDS + kind, MakeMarkerShape(kind), At(0, 0, 33),
                                 COLORS[color], SIZE);
     SdfModel gem, crown;
     gem.Add(

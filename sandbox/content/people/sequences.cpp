@@ -208,7 +208,7 @@ PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
     return pose;
 }
 
-Sequence GaitSequence(u32 base, const Gait & gait, Sex sex) {
+Sequence MakeGaitSequence(u32 base, const Gait & gait, Sex sex) {
     Sequence sequence = SampleSequence(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
                                        [&](f32 t) { return CalcGaitPose(gait, sex, t / gait.seconds); });
     sequence.events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, gait.seconds / 2 + 0.02f}};
@@ -385,7 +385,7 @@ public:
     void AddGaits() {
         const auto gait = [&](u32 base, Gait g, f32 heading = 0, f32 twist = 0) {
             if (heading != 0) g.heading = heading, g.twist = twist;
-            m_sequences.push_back(GaitSequence(base, g, m_sex));
+            m_sequences.push_back(MakeGaitSequence(base, g, m_sex));
         };
         gait(AV_SEQ_WALK, WALK), gait(AV_SEQ_RUN, RUN), gait(AV_SEQ_BACK, BACK);
         gait(AV_SEQ_SIDE_RIGHT, SIDE, 90, 62), gait(AV_SEQ_SIDE_LEFT, SIDE, -90, -62);

@@ -74,7 +74,7 @@ Mesh MakeCarvedMesh(const SdfModel & solid, const MeshBounds & bounds, f32 cellS
     return MeshMake(triangles, params);
 }
 
-Image StoneDetailImage() {  // pits and cracks, around half grey
+Image PaintStoneDetail() {  // pits and cracks, around half grey
     return ImagePaint(128, 128, [](f32 u, f32 v) {
         const f32 crack = SmoothStep(0.03f, 0.0f, std::fabs(FractalNoise(u, v, 4, 3, 5) - 0.5f)) * 0.16f;
         const f32 light = 0.5f + 0.36f * (FractalNoise(u, v, 8, 4, 9) - 0.5f) - crack;
@@ -183,7 +183,7 @@ Mesh MakeBrazier() {
 
 void WriteTerrace() {
     ModelFile model(FILE_BACKDROP, {{MDL_NONE, {}}});
-    model.SetDetailTexture(StoneDetailImage(), 60);
+    model.SetDetailTexture(PaintStoneDetail(), 60);
     Mesh floor, intactArch, brokenArch, brazier, rubble, steps;
     ModelMakeParallel({[&] { floor = MakeFloor(); }, [&] { intactArch = MakeArch(0, 1); },
                        [&] { brokenArch = MakeArch(42, 5); }, [&] { brazier = MakeBrazier(); },
