@@ -32,16 +32,17 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
         const auto & t = triangles[i];
         const auto & p = triangleMesh.points;
         const Coord3f cross = Cross(p[t[2]] - p[t[0]], p[t[1]] - p[t[0]]);
-        const f32 longest =
+        const f32 longestEdge =
             std::max({Length(p[t[1]] - p[t[0]]), Length(p[t[2]] - p[t[1]]), Length(p[t[0]] - p[t[2]])});
-        isSliver.push_back(Length(cross) < 0.1f * longest * longest);
+        isSliver.push_back(Length(cross) < 0.1f * longestEdge * longestEdge);
         normals.push_back(Normalize(cross));
-        u32 best = 0;
-        f32 most = -9;
+        u32 bestAxis = 0;
+        f32 bestAlignment = -9;
         for (u32 k = 0; k < 6; ++k)
-            if (const f32 alignment = MathDot3(normals[i], AXES[k]) * (k < 2 ? 1.35f : 1); alignment > most)
-                most = alignment, best = k;
-        axis.push_back(best);
+            if (const f32 alignment = MathDot3(normals[i], AXES[k]) * (k < 2 ? 1.35f : 1);
+                alignment > bestAlignment)
+                bestAlignment = alignment, bestAxis = k;
+        axis.push_back(bestAxis);
         for (u32 k = 0; k < 3; ++k) edges[key(t[k], t[(k + 1) % 3])].push_back(i);
     }
     const auto neighbours = [&](u32 i) {
@@ -55,8 +56,9 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
         for (u32 i = 0; i < triangles.size(); ++i) {
             u32 votes[6] = {};
             for (const u32 other : neighbours(i)) ++votes[axis[other]];
-            const u32 most = static_cast<u32>(std::max_element(votes, votes + 6) - votes);
-            if (votes[most] >= 2 && (isSliver[i] || MathDot3(normals[i], AXES[most]) > 0.3f)) axis[i] = most;
+            const u32 majorityAxis = static_cast<u32>(std::max_element(votes, votes + 6) - votes);
+            if (votes[majorityAxis] >= 2 && (isSliver[i] || MathDot3(normals[i], AXES[majorityAxis]) > 0.3f))
+                axis[i] = majorityAxis;
         }
 
     std::vector<Chart> charts;

@@ -131,26 +131,26 @@ void PaintIllustration(const Brush & b, u32 imageId) {
     b.FillPolygon({{14, SHORE}, {14, 168}, {70, 140}, {122, 176}, {170, 150}, {226, 178}, {226, SHORE}},
                   Gradient{Hex(0xBFA372), Hex(0xA4864F)});
     b.FillRect({VIEW.x, SHORE, VIEW.w, VIEW.Bottom() - SHORE}, Gradient{Hex(0xC9B078), Hex(0x93764A)});
-    const bool isSea = imageId != BOOK_PICTURE_ROAD && imageId != BOOK_PICTURE_MARSH;
+    const bool isSea = imageId != BOOK_IMAGE_ROAD && imageId != BOOK_IMAGE_MARSH;
     if (isSea) PaintHatching(b, {VIEW.x, SHORE + 6, VIEW.w, 90}, Fade(SEPIA, 0.45f), 1);
     switch (imageId) {
-    case BOOK_PICTURE_COVER:
+    case BOOK_IMAGE_COVER:
         PaintTower(b, 64, SHORE + 4, 96);
         PaintBoat(b, 158, SHORE + 26);
         break;
-    case BOOK_PICTURE_LAMP_HOUSE: PaintTower(b, 118, SHORE + 30, 130); break;
-    case BOOK_PICTURE_FERRY: PaintBoat(b, 116, SHORE + 30); break;
-    case BOOK_PICTURE_TIDE:
+    case BOOK_IMAGE_LAMP_HOUSE: PaintTower(b, 118, SHORE + 30, 130); break;
+    case BOOK_IMAGE_FERRY: PaintBoat(b, 116, SHORE + 30); break;
+    case BOOK_IMAGE_TIDE:
         for (const f64 y : {228.0, 252.0, 276.0, 300.0})
             for (f64 x = 20; x < 214; x += 32)
                 b.StrokeLine({{x, y}, {x + 8, y - 9}, {x + 18, y - 7}, {x + 24, y}}, SEPIA, 2);
         break;
-    case BOOK_PICTURE_MARSH:
+    case BOOK_IMAGE_MARSH:
         for (const Point & at : {Point{60, 236}, {104, 252}, {150, 232}, {186, 262}})
             b.FillGlow(at, 20, Hex(0xBFE3F2, 0.95f));
         PaintReeds(b, 18, 222, 306, imageId);
         break;
-    case BOOK_PICTURE_ROAD:
+    case BOOK_IMAGE_ROAD:
         b.FillPolygon({{84, 314}, {112, SHORE}, {128, SHORE}, {190, 314}},
                       Gradient{Hex(0xE6D4A6), Hex(0xD7BE86)});
         PaintReeds(b, 18, 84, 300, imageId);
@@ -190,29 +190,29 @@ void PaintFeather(const Brush & b) {
 
 void PaintCollectible(const Brush & b, u32 imageId) {
     switch (imageId) {
-    case BOOK_PICTURE_VERSE:
+    case BOOK_IMAGE_VERSE:
         b.FillRect({12, 6, 40, 52}, Gradient{Hex(0xEBDDB8), Hex(0xCDB582)}, 2);
         for (f64 y = 16; y < 52; y += 7) b.StrokeLine({{18, y}, {y > 40 ? 34.0 : 46.0, y}}, SEPIA, 1.6);
         break;
-    case BOOK_PICTURE_PEBBLE:
+    case BOOK_IMAGE_PEBBLE:
         b.FillCircle({32, 34}, 21, Gradient{Hex(0xB5B9BA), Hex(0x6C7375)});
         b.FillCircle({37, 30}, 6, Gradient{Hex(0x2A2D2E)});
         break;
-    case BOOK_PICTURE_FERN: PaintFern(b); break;
-    case BOOK_PICTURE_SHELL: PaintShell(b); break;
-    case BOOK_PICTURE_FEATHER: PaintFeather(b); break;
-    case BOOK_PICTURE_GLASS:
+    case BOOK_IMAGE_FERN: PaintFern(b); break;
+    case BOOK_IMAGE_SHELL: PaintShell(b); break;
+    case BOOK_IMAGE_FEATHER: PaintFeather(b); break;
+    case BOOK_IMAGE_GLASS:
         b.FillPolygon({{12, 40}, {24, 16}, {48, 20}, {54, 42}, {30, 52}},
                       Gradient{Hex(0x9FE0B4), Hex(0x2F7A55)});
         b.FillGlow({28, 28}, 12, Hex(0xFFFFFF, 0.6f));
         break;
-    case BOOK_PICTURE_BUTTON:
+    case BOOK_IMAGE_BUTTON:
         b.FillCircle({32, 32}, 19, GOLD_RIM);
         b.StrokeCircle({32, 32}, 14, Gradient{Hex(0x7A5A24)}, 2);
         b.StrokeLine({{32, 22}, {32, 42}}, Hex(0x7A5A24), 3);
         b.StrokeLine({{25, 28}, {39, 28}}, Hex(0x7A5A24), 3);
         break;
-    case BOOK_PICTURE_TOOTH:
+    case BOOK_IMAGE_TOOTH:
         b.FillPolygon({{22, 12}, {44, 14}, {40, 34}, {28, 58}, {24, 36}},
                       Gradient{Hex(0xF6EEDC), Hex(0xB7A27C)});
         break;
@@ -254,10 +254,10 @@ void PaintItemIcon(const Brush & b, u32 item) {  // the visible area is 52 x 64
 }
 
 void WriteIllustrations() {
-    for (u32 imageId = BOOK_PICTURE_COVER; imageId <= BOOK_PICTURE_ROAD; ++imageId)
+    for (u32 imageId = BOOK_IMAGE_COVER; imageId <= BOOK_IMAGE_ROAD; ++imageId)
         SpriteWrite(SkinCustom(imageId, {256, 512}),
                     [=](const Brush & b, u32) { PaintIllustration(b, imageId); });
-    for (u32 imageId = BOOK_PICTURE_VERSE; imageId < BOOK_PICTURE_TERM; ++imageId)
+    for (u32 imageId = BOOK_IMAGE_VERSE; imageId < BOOK_IMAGE_TERM; ++imageId)
         SpriteWrite(SkinWhole(imageId, {64, 64}),
                     [=](const Brush & b, u32) { PaintCollectible(b, imageId); });
     for (u32 item = BOOK_ITEM_BOOK; item < BOOK_ITEM_TERM; ++item) {

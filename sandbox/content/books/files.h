@@ -2,22 +2,22 @@
 #pragma once
 #include "host/types.h"
 
-enum BookPicture : u32 {
-    BOOK_PICTURE_COVER = 2203900,  // full-page illustrations
-    BOOK_PICTURE_LAMP_HOUSE,
-    BOOK_PICTURE_FERRY,
-    BOOK_PICTURE_TIDE,
-    BOOK_PICTURE_MARSH,
-    BOOK_PICTURE_ROAD,
-    BOOK_PICTURE_VERSE = 2203920,  // small images, in albums
-    BOOK_PICTURE_PEBBLE,
-    BOOK_PICTURE_FERN,
-    BOOK_PICTURE_SHELL,
-    BOOK_PICTURE_FEATHER,
-    BOOK_PICTURE_GLASS,
-    BOOK_PICTURE_BUTTON,
-    BOOK_PICTURE_TOOTH,
-    BOOK_PICTURE_TERM,
+enum BookFileId : u32 {
+    BOOK_IMAGE_COVER = 2203900,  // full-page illustrations
+    BOOK_IMAGE_LAMP_HOUSE,
+    BOOK_IMAGE_FERRY,
+    BOOK_IMAGE_TIDE,
+    BOOK_IMAGE_MARSH,
+    BOOK_IMAGE_ROAD,
+    BOOK_IMAGE_VERSE = 2203920,  // small images, in albums
+    BOOK_IMAGE_PEBBLE,
+    BOOK_IMAGE_FERN,
+    BOOK_IMAGE_SHELL,
+    BOOK_IMAGE_FEATHER,
+    BOOK_IMAGE_GLASS,
+    BOOK_IMAGE_BUTTON,
+    BOOK_IMAGE_TOOTH,
+    BOOK_IMAGE_TERM,
 
     // Item icons.
     BOOK_ITEM_BOOK = 2203940,

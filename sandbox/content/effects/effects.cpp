@@ -317,8 +317,8 @@ void WriteMarkers() {
         {1.0f, 0.76f, 0.22f}, {0.36f, 0.86f, 0.42f}, {0.40f, 0.70f, 1.0f}};
     for (u32 kind = 0; kind < MARKER_KINDS; ++kind)
         for (u32 color = 0; color < MARKER_COLORS; ++color)
-            WriteFloatingMarker(MARKER_FIRST + color * MARKER_KINDS + kind, MakeMarkerShape(kind), At(0, 0, 33),
-                                COLORS[color], SIZE);
+            WriteFloatingMarker(MARKER_FIRST + color * MARKER_KINDS + kind, MakeMarkerShape(kind),
+                                At(0, 0, 33), COLORS[color], SIZE);
     SdfModel gem, crown;
     gem.Add(
         SdfIntersect(SdfEllipsoid(At(0, 0, 5), {3.4f, 3.4f, 5}), SdfBox(At(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));

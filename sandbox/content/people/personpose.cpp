@@ -47,8 +47,9 @@ private:
         const Coord3f thumbAtRest = VEC_FRONT - restAlong * restAlong.y;
         const Rotation rotation = RotationBetween(thumbAtRest, restAlong, turned(arm.thumb), along),
                        forearm = BoneRotation(lower);
-        const Coord3f now = forearm * thumbAtRest, wanted = rotation * thumbAtRest;
-        const Coord3f a = now - along * MathDot3(now, along), b = wanted - along * MathDot3(wanted, along);
+        const Coord3f currentThumb = forearm * thumbAtRest, targetThumb = rotation * thumbAtRest;
+        const Coord3f a = currentThumb - along * MathDot3(currentThumb, along),
+                      b = targetThumb - along * MathDot3(targetThumb, along);
         const f32 twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / 0.017453293f;
         SetRotation(lower, RotationAbout(along, twist * 0.5f) * forearm);
         SetRotation(hand, rotation);

@@ -252,9 +252,9 @@ public:
     // hand needs space for the object it holds.
     void AddIdles() {
         const PersonPose pose = GetRelaxedPose(m_sex), left = GetShiftedPose(m_sex);
-        PersonPose look = left;
-        look.head.z = 16, look.head.x = 4;
-        AddIdle('u', 11, look);
+        PersonPose lookAside = left;
+        lookAside.head.z = 16, lookAside.head.x = 4;
+        AddIdle('u', 11, lookAside);
         PersonPose hip = pose;  // a hand on the hip
         hip.arms[1] = {{m_sex == MALE ? 0.06f : 0.10f, 0.04f, -0.60f}, {1, -0.45f, 0}, {-0.3f, -0.7f, 0.6f}};
         hip.head.z = -8;
