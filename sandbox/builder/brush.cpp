@@ -18,8 +18,8 @@ void Brush::SetGradient(const Gradient & gradient, f64 top, f64 bottom) const {
     cairo_pattern_destroy(pattern);
 }
 
-void Brush::Path(const Box & box, f64 corner) const {
-    const f64 r = std::clamp(corner, 0.0, std::max(0.0, std::min(box.w, box.h) / 2));
+void Brush::Path(const Box & box, f64 cornerRadius) const {
+    const f64 r = std::clamp(cornerRadius, 0.0, std::max(0.0, std::min(box.w, box.h) / 2));
     cairo_new_sub_path(m_cairo);
     if (r == 0) {
         cairo_rectangle(m_cairo, box.x, box.y, box.w, box.h);
@@ -32,50 +32,50 @@ void Brush::Path(const Box & box, f64 corner) const {
     cairo_close_path(m_cairo);
 }
 
-void Brush::FillRect(const Box & box, const Gradient & gradient, f64 corner) const {
+void Brush::FillRect(const Box & box, const Gradient & gradient, f64 cornerRadius) const {
     if (box.w <= 0 || box.h <= 0) return;
-    Path(box, corner);
+    Path(box, cornerRadius);
     SetGradient(gradient, box.y, box.Bottom());
     cairo_fill(m_cairo);
 }
 
-void Brush::StrokeRect(const Box & box, const Gradient & gradient, f64 corner, f64 width) const {
+void Brush::StrokeRect(const Box & box, const Gradient & gradient, f64 cornerRadius, f64 width) const {
     cairo_save(m_cairo);
     cairo_set_fill_rule(m_cairo, CAIRO_FILL_RULE_EVEN_ODD);
-    Path(box, corner);
-    Path(box.Inset(width), corner - width);
+    Path(box, cornerRadius);
+    Path(box.Inset(width), cornerRadius - width);
     SetGradient(gradient, box.y, box.Bottom());
     cairo_fill(m_cairo);
     cairo_restore(m_cairo);
 }
 
 // Draws rings of one texel, fading outwards.
-void Brush::Glow(const Box & box, const Color & color, f64 radius, f64 corner) const {
+void Brush::Glow(const Box & box, const Color & color, f64 radius, f64 cornerRadius) const {
     for (f64 ring = 1; ring <= radius; ++ring) {
         const f64 fraction = 1 - (ring - 0.5) / radius;
-        StrokeRect(box.Inset(-ring), Fade(color, fraction * fraction), corner + ring);
+        StrokeRect(box.Inset(-ring), Fade(color, fraction * fraction), cornerRadius + ring);
     }
 }
 
-void Brush::InnerGlow(const Box & box, const Color & color, f64 radius, f64 corner) const {
+void Brush::InnerGlow(const Box & box, const Color & color, f64 radius, f64 cornerRadius) const {
     for (f64 ring = 0; ring < radius; ++ring) {
         const f64 fraction = 1 - (ring + 0.5) / radius;
-        StrokeRect(box.Inset(ring), Fade(color, fraction * fraction), std::max(0.0, corner - ring));
+        StrokeRect(box.Inset(ring), Fade(color, fraction * fraction), std::max(0.0, cornerRadius - ring));
     }
 }
 
-void Brush::Shadow(const Box & box, f64 radius, f64 opacity, f64 corner, f64 drop) const {
-    Glow({box.x, box.y + drop, box.w, box.h}, Fade(BLACK, opacity), radius, corner);
+void Brush::Shadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadius, f64 drop) const {
+    Glow({box.x, box.y + drop, box.w, box.h}, Fade(BLACK, opacity), radius, cornerRadius);
 }
 
-void Brush::InnerShadow(const Box & box, f64 radius, f64 opacity, f64 corner) const {
+void Brush::InnerShadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadius) const {
     cairo_save(m_cairo);
-    Path(box, corner);
+    Path(box, cornerRadius);
     cairo_clip(m_cairo);
     for (f64 row = 0; row < radius; ++row) {
         const f64 fraction = 1 - row / radius;
         StrokeRect({box.x + row - 1, box.y + row, box.w - 2 * row + 2, box.h + radius},
-                   Fade(BLACK, opacity * fraction * fraction), std::max(0.0, corner - row));
+                   Fade(BLACK, opacity * fraction * fraction), std::max(0.0, cornerRadius - row));
     }
     cairo_restore(m_cairo);
 }
@@ -84,20 +84,20 @@ void Brush::Slab(const Box & box, const SlabStyle & plate) const {
     // An open side extends beyond the box, and is clipped.
     const f64 above = plate.isOpenTop ? 8 : 0, below = plate.isOpenBottom ? 8 : 0;
     const Box outline = box.Inset(0, -above, 0, -below), rim = outline.Inset(1), face = outline.Inset(2);
-    const f64 corner = plate.cornerRadius;
+    const f64 cornerRadius = plate.cornerRadius;
     cairo_save(m_cairo);
     cairo_rectangle(m_cairo, box.x, box.y, box.w, box.h);
     cairo_clip(m_cairo);
-    FillRect(outline, OUTLINE, corner);
-    StrokeRect(rim, plate.rim, corner - 1);
+    FillRect(outline, OUTLINE, cornerRadius);
+    StrokeRect(rim, plate.rim, cornerRadius - 1);
     cairo_set_operator(m_cairo, CAIRO_OPERATOR_SOURCE);
-    FillRect(face, plate.face, corner - 2);
+    FillRect(face, plate.face, cornerRadius - 2);
     cairo_set_operator(m_cairo, CAIRO_OPERATOR_OVER);
     if (plate.highlight > 0) {
         FillRect({face.x + 1, face.y, face.w - 2, 1}, Fade(WHITE, plate.highlight));
         FillRect({face.x + 1, face.Bottom() - 1, face.w - 2, 1}, Fade(BLACK, plate.highlight * 2));
     } else if (plate.highlight < 0) {
-        InnerShadow(face, 4, -plate.highlight, corner - 2);
+        InnerShadow(face, 4, -plate.highlight, cornerRadius - 2);
     }
     cairo_restore(m_cairo);
 }

@@ -49,15 +49,16 @@ public:
     const Box & Bounds() const { return m_bounds; }
     cairo_t * Cairo() const { return m_cairo; }
 
-    void FillRect(const Box & box, const Gradient & gradient, f64 corner = 0) const;
+    void FillRect(const Box & box, const Gradient & gradient, f64 cornerRadius = 0) const;
     // inside the box
-    void StrokeRect(const Box & box, const Gradient & gradient, f64 corner = 0, f64 width = 1) const;
+    void StrokeRect(const Box & box, const Gradient & gradient, f64 cornerRadius = 0, f64 width = 1) const;
     // around the box
-    void Shadow(const Box & box, f64 radius, f64 opacity, f64 corner = 3, f64 drop = 1) const;
-    void Glow(const Box & box, const Color & color, f64 radius, f64 corner = 3) const;  // around the box
-    void InnerGlow(const Box & box, const Color & color, f64 radius, f64 corner = 3) const;
+    void Shadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadius = 3, f64 drop = 1) const;
+    void Glow(const Box & box, const Color & color, f64 radius,
+              f64 cornerRadius = 3) const;  // around the box
+    void InnerGlow(const Box & box, const Color & color, f64 radius, f64 cornerRadius = 3) const;
     // cast by the upper edge
-    void InnerShadow(const Box & box, f64 radius, f64 opacity, f64 corner = 2) const;
+    void InnerShadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadius = 2) const;
     void Slab(const Box & box, const SlabStyle & plate) const;
 
     void FillPolygon(std::initializer_list<Point> corners, const Gradient & gradient) const;
@@ -69,7 +70,7 @@ public:
     void FillGlow(const Point & middle, f64 radius, const Color & color) const;
 
 private:
-    void Path(const Box & box, f64 corner) const;
+    void Path(const Box & box, f64 cornerRadius) const;
     void SetGradient(const Gradient & gradient, f64 top, f64 bottom) const;
 
     cairo_t * m_cairo;

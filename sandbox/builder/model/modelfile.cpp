@@ -38,7 +38,7 @@ void ModelFile::SetDetailTexture(const Image & image, f32 size) {
     m_detailTextureSize = size;
 }
 
-void ModelFile::AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags, const Mesh & small) {
+void ModelFile::AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags, const Mesh & lodMesh) {
     std::vector<MdlLayer> layers = {{AddTexture(mesh.baseImage), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
     if (m_detailTexture != MDL_NONE)
         layers.push_back({m_detailTexture, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
@@ -63,8 +63,8 @@ void ModelFile::AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags,
                                       finish != FINISH_BAKED_LIGHT, color, 0},
                                      layers);
     AddMesh(mesh, material, meshFlags);
-    if (!small.indices.empty())
-        AddMesh(small, material, MDL_MESH_LOD_UNIT);
+    if (!lodMesh.indices.empty())
+        AddMesh(lodMesh, material, MDL_MESH_LOD_UNIT);
     else if (!isAlphaTested && !meshFlags)
         AddLods(mesh, material);
 }
@@ -150,11 +150,12 @@ void ModelFile::AddMesh(const Mesh & mesh, u32 material, u32 meshFlags) {
 
 void ModelFile::AddCloth(const ClothParams & params) {
     constexpr f32 MASS = 4;  // heavy enough not to flutter in light wind
-    const u32 columns = params.columns, rows = params.rows, first = file.clothVertices.Count();
-    const u32 indices = file.clothIndices.Count(), constraints = file.constraints.Count();
+    const u32 columns = params.columns, rows = params.rows, firstVertex = file.clothVertices.Count();
+    const u32 firstIndex = file.clothIndices.Count(), firstConstraint = file.constraints.Count();
     const auto addConstraint = [&](u32 a, u32 b) {
-        file.constraints.Add(
-            {a, b, Length(file.clothVertices[first + a].position - file.clothVertices[first + b].position)});
+        file.constraints.Add({a, b,
+                              Length(file.clothVertices[firstVertex + a].position -
+                                     file.clothVertices[firstVertex + b].position)});
     };
     for (u32 i = 0; i < columns * rows; ++i) {
         const f32 u = static_cast<f32>(i % columns) / static_cast<f32>(columns - 1);
@@ -172,7 +173,7 @@ void ModelFile::AddCloth(const ClothParams & params) {
     }
     for (const GrClothCollider & collider : params.colliders) file.colliders.Add(collider);
     file.cloths.Add({params.material, GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS, columns * rows, columns,
-                     file.clothIndices.Count() - indices, file.constraints.Count() - constraints,
+                     file.clothIndices.Count() - firstIndex, file.constraints.Count() - firstConstraint,
                      static_cast<u32>(params.colliders.size()), params.stiffness, MASS});
 }
 

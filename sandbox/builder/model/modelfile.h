@@ -30,8 +30,8 @@ class ModelFile {
 public:
     ModelFile(u32 fileId, const std::vector<MdlBone> & bones);
 
-    // small: replaces the mesh at a distance. Without it, opaque meshes get simplified versions automatically.
-    void AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags = 0, const Mesh & small = {});
+    // lodMesh: replaces the mesh at a distance. Without it, opaque meshes get simplified versions automatically.
+    void AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags = 0, const Mesh & lodMesh = {});
     void AddMesh(const Mesh & mesh, u32 material, u32 meshFlags = 0);  // does not add the mesh's textures
     // Multiplies the base layer of all meshes added later by a texture that repeats every `size` units. Half grey
     // leaves a colour unchanged.

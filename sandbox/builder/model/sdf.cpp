@@ -247,9 +247,9 @@ void SdfModel::ComputeBoneWeights(const Coord3f & p, f32 softness, f32 (&weights
     std::fill(distances, distances + 32, 1e9f);
     for (const Operation & operation : m_operations) {
         if (operation.bone == BONE_NONE) continue;
-        f32 & d = distances[operation.bone];
-        d = std::min(d, operation.shape.distance(p));
-        nearest = std::min(nearest, d);
+        f32 & distance = distances[operation.bone];
+        distance = std::min(distance, operation.shape.distance(p));
+        nearest = std::min(nearest, distance);
     }
     f32 total = 0;
     for (u32 i = 0; i < 32; ++i) total += weights[i] = std::exp((nearest - distances[i]) / softness);

@@ -79,11 +79,12 @@ Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
     for (f32 & sample : delayLine) sample -= mean / static_cast<f32>(length);
     const f32 decay = std::pow(0.001f, 1 / (hertz * (0.8f + 2.2f * std::sqrt(220 / hertz))));
     f32 previous = 0, previousIn = 0, previousOut = 0;
-    for (usize i = 0, at = 0; i < wave.size(); ++i, at = at + 1 == length ? 0 : at + 1) {
-        const f32 now = wave[i] = delayLine[at];
-        const f32 input = decay * (now + previous) / 2;
-        previous = now;
-        previousOut = delayLine[at] = allPass * input + previousIn - allPass * previousOut;
+    for (usize i = 0, readIndex = 0; i < wave.size();
+         ++i, readIndex = readIndex + 1 == length ? 0 : readIndex + 1) {
+        const f32 current = wave[i] = delayLine[readIndex];
+        const f32 input = decay * (current + previous) / 2;
+        previous = current;
+        previousOut = delayLine[readIndex] = allPass * input + previousIn - allPass * previousOut;
         previousIn = input;
     }
     WaveNormalize(&wave, 1);

@@ -26,9 +26,9 @@ Mesh MakeIcicles() {  // a ring of icicles around the feet
     }
     return MeshMakeRigid(
         ice, {{-58, -58, -58}, {58, 58, 6}},
-        {1.8f, 280, 128, 128, false, [](const SurfacePoint & s) {
-             const f32 heightFraction = Clamp(-s.position.z / 42), crack = Noise(s.position * 0.3f),
-                       side = Clamp(0.5f + 0.5f * s.normal.x - 0.3f * s.normal.z);
+        {1.8f, 280, 128, 128, false, [](const SurfacePoint & point) {
+             const f32 heightFraction = Clamp(-point.position.z / 42), crack = Noise(point.position * 0.3f),
+                       side = Clamp(0.5f + 0.5f * point.normal.x - 0.3f * point.normal.z);
              const Color color = Mix(Mix(Color{0.13f, 0.30f, 0.42f}, Color{0.50f, 0.74f, 0.84f}, side),
                                      Color{0.92f, 0.98f, 1}, 0.7f * heightFraction * heightFraction);
              return LayerColors{color * (0.65f + 0.6f * crack), color * (0.35f * heightFraction * crack)};
@@ -248,13 +248,13 @@ std::vector<std::vector<BonePose>> MakeHoverKeys(u32 steps) {  // rotates once a
 void WriteFloatingMarker(u32 fileId, const SdfModel & solid, const Coord3f & over, const Color & color,
                          f32 size = 1, u32 attachKey = AV_ATTACH_CHEST) {
     ModelFile model(fileId, {{MDL_NONE, {}}, {0, over}});
-    Mesh mesh = MeshMakeRigid(solid, {{-7, -4, -18}, {7, 4, 2}},
-                              {0.5f, 150, 64, 64, false, [=](const SurfacePoint & s) {
-                                   const f32 shine =
-                                       0.35f + 0.65f * SmoothStep(-0.5f, 0.8f,
-                                                                  -s.normal.z * 0.7f + s.normal.x * 0.3f);
-                                   return LayerColors{color * shine, color * (0.45f * shine)};
-                               }});
+    Mesh mesh = MeshMakeRigid(
+        solid, {{-7, -4, -18}, {7, 4, 2}},
+        {0.5f, 150, 64, 64, false, [=](const SurfacePoint & point) {
+             const f32 shine =
+                 0.35f + 0.65f * SmoothStep(-0.5f, 0.8f, -point.normal.z * 0.7f + point.normal.x * 0.3f);
+             return LayerColors{color * shine, color * (0.45f * shine)};
+         }});
     MeshTransform(&mesh, over, 0, size, 1);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);
     model.file.header.attachKey = attachKey;
@@ -264,13 +264,14 @@ void WriteFloatingMarker(u32 fileId, const SdfModel & solid, const Coord3f & ove
 }
 
 SdfModel MakeMarkerShape(u32 kind) {  // flat, about 14 units high, with its lower end at 0
-    SdfModel s;
+    SdfModel point;
     const auto bar = [&](f32 x0, f32 h0, f32 x1, f32 h1, f32 r) {
-        s.Add(SdfRoundCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
+        point.Add(SdfRoundCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
     };
     switch (kind) {
     case 0:
-        s.Add(SdfRoundCone(At(0, 0, 5), At(0, 0, 13.5f), 1.0f, 2.1f)), s.Add(SdfSphere(At(0, 0, 1.6f), 1.6f));
+        point.Add(SdfRoundCone(At(0, 0, 5), At(0, 0, 13.5f), 1.0f, 2.1f)),
+            point.Add(SdfSphere(At(0, 0, 1.6f), 1.6f));
         break;  // !
     case 1:     // ?
         for (u32 i = 0; i < 7; ++i) {
@@ -278,37 +279,37 @@ SdfModel MakeMarkerShape(u32 kind) {  // flat, about 14 units high, with its low
             bar(3.2f * std::sin(a), 11 + 3.2f * std::cos(a), 3.2f * std::sin(b), 11 + 3.2f * std::cos(b),
                 1.05f);
         }
-        bar(0.9f, 8, 0, 5, 1.1f), s.Add(SdfSphere(At(0, 0, 1.6f), 1.5f));
+        bar(0.9f, 8, 0, 5, 1.1f), point.Add(SdfSphere(At(0, 0, 1.6f), 1.5f));
         break;
     case 2:
-        s.Add(SdfBox(At(0, 0, 9.5f), {6, 1.2f, 4}, 1.1f)),
-            s.Add(SdfRoundCone(At(-2, 0, 6), At(-3.6f, 0, 1.5f), 1.4f, 0.3f), 0.3f);
+        point.Add(SdfBox(At(0, 0, 9.5f), {6, 1.2f, 4}, 1.1f)),
+            point.Add(SdfRoundCone(At(-2, 0, 6), At(-3.6f, 0, 1.5f), 1.4f, 0.3f), 0.3f);
         break;  // speech
     case 3:     // a star
         for (u32 i = 0; i < 5; ++i)
-            s.Add(SdfRoundCone(At(0, 0, 8),
-                               At(6.4f * std::sin(static_cast<f32>(i) * 1.2566f), 0,
-                                  8 + 6.4f * std::cos(static_cast<f32>(i) * 1.2566f)),
-                               2.4f, 0.35f),
-                  0.4f);
+            point.Add(SdfRoundCone(At(0, 0, 8),
+                                   At(6.4f * std::sin(static_cast<f32>(i) * 1.2566f), 0,
+                                      8 + 6.4f * std::cos(static_cast<f32>(i) * 1.2566f)),
+                                   2.4f, 0.35f),
+                      0.4f);
         break;
     case 4:
-        s.Add(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 8), VEC_FRONT, 5.6f),
-                           SdfBox(At(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
-            s.Subtract(SdfTorus(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
-            s.Subtract(SdfTorus(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
+        point.Add(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 8), VEC_FRONT, 5.6f),
+                               SdfBox(At(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
+            point.Subtract(SdfTorus(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
+            point.Subtract(SdfTorus(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
         break;  // a coin
     case 5:
-        s.Add(SdfBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1);
+        point.Add(SdfBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1);
         break;  // a hammer
     // a pointer
-    case 6: s.Add(SdfRoundCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;
+    case 6: point.Add(SdfRoundCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;
     default:  // a book
         for (const f32 side : {1.0f, -1.0f})
-            s.Add(SdfBox(At(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
+            point.Add(SdfBox(At(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
     }
-    if (kind == 6) s.Intersect(SdfBox(At(0, 0, 8), {7, 1.6f, 9}, 0.3f));
-    return s;
+    if (kind == 6) point.Intersect(SdfBox(At(0, 0, 8), {7, 1.6f, 9}, 0.3f));
+    return point;
 }
 
 void WriteMarkers() {
@@ -347,11 +348,11 @@ void WriteFlags() {
     SdfModel pole;
     pole.Add(SdfRoundCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
     pole.Add(SdfEllipsoid(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
-    const Mesh wood =
-        MeshMakeRigid(pole, {{-3, -3, -79}, {3, 3, 5}},
-                      {0.7f, 60, 32, 64, false, [](const SurfacePoint & s) {
-                           return LayerColors{-s.position.z > 71.5f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_UP)};
-                       }});
+    const Mesh wood = MeshMakeRigid(
+        pole, {{-3, -3, -79}, {3, 3, 5}},
+        {0.7f, 60, 32, 64, false, [](const SurfacePoint & point) {
+             return LayerColors{-point.position.z > 71.5f ? Metal(point, GOLD) : Wood(point, WOOD, VEC_UP)};
+         }});
     for (const auto & flag : FLAGS) {
         ModelFile model(flag.file, {{MDL_NONE, {}}});
         model.AddTexturedMesh(wood, FINISH_PLAIN);
@@ -419,12 +420,13 @@ void WriteArrowInHand() {
     SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
     arrow.Add(SdfRoundCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
-    Mesh mesh = MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
-                              {0.3f, 50, 32, 32, false, [](const SurfacePoint & s) {
-                                   return LayerColors{s.position.y > 29  ? Metal(s, STEEL)
-                                                      : s.position.y < 1 ? Cloth(s, {0.74f, 0.70f, 0.62f})
-                                                                         : Wood(s, WOOD * 1.2f, VEC_FRONT)};
-                               }});
+    Mesh mesh =
+        MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
+                      {0.3f, 50, 32, 32, false, [](const SurfacePoint & point) {
+                           return LayerColors{point.position.y > 29  ? Metal(point, STEEL)
+                                              : point.position.y < 1 ? Cloth(point, {0.74f, 0.70f, 0.62f})
+                                                                     : Wood(point, WOOD * 1.2f, VEC_FRONT)};
+                       }});
     // Points towards the bow, in the coordinates of the hand at rest.
     const Rotation rotation =
         RotationBetween(VEC_FRONT, {0, 0, 1}, Normalize({0.655f, -0.3f, 0.69f}), VEC_FRONT);

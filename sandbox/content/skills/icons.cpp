@@ -128,9 +128,9 @@ void PaintLamp(const Brush & b, const Gradient & fill) {
 }
 void PaintSun(const Brush & b, const Gradient & fill) {
     for (u32 i = 0; i < 12; ++i) {
-        const f64 a = PI / 6 * i, radius = i % 2 ? 24 : 28;
-        b.StrokeLine({{32 + 15 * std::cos(a), 32 + 15 * std::sin(a)},
-                      {32 + radius * std::cos(a), 32 + radius * std::sin(a)}},
+        const f64 angle = PI / 6 * i, radius = i % 2 ? 24 : 28;
+        b.StrokeLine({{32 + 15 * std::cos(angle), 32 + 15 * std::sin(angle)},
+                      {32 + radius * std::cos(angle), 32 + radius * std::sin(angle)}},
                      fill.top, 3.4);
     }
     b.FillCircle({32, 32}, 13, fill);
@@ -197,12 +197,13 @@ void PaintBolt(const Brush & b, const Gradient & fill) {
 }
 void PaintCrystal(const Brush & b, const Gradient & fill) {
     for (u32 i = 0; i < 6; ++i) {
-        const f64 a = PI / 3 * i, c = std::cos(a), s = std::sin(a);
+        const f64 angle = PI / 3 * i, c = std::cos(angle), s = std::sin(angle);
         b.StrokeLine({{32, 32}, {32 + 24 * c, 32 + 24 * s}}, fill.top, 3.4);
         for (const f64 side : {-0.5, 0.5})
-            b.StrokeLine({{32 + 14 * c, 32 + 14 * s},
-                          {32 + 14 * c + 8 * std::cos(a + side), 32 + 14 * s + 8 * std::sin(a + side)}},
-                         fill.top, 2.6);
+            b.StrokeLine(
+                {{32 + 14 * c, 32 + 14 * s},
+                 {32 + 14 * c + 8 * std::cos(angle + side), 32 + 14 * s + 8 * std::sin(angle + side)}},
+                fill.top, 2.6);
     }
     b.FillCircle({32, 32}, 5, fill);
 }
@@ -280,8 +281,9 @@ void PaintBurs(const Brush & b, const Gradient & fill) {
     constexpr f64 CENTRES[][3] = {{22, 23, 9}, {43, 30, 7}, {26, 46, 7}};
     for (const auto & [x, y, r] : CENTRES) {
         for (u32 i = 0; i < 10; ++i) {
-            const f64 a = PI / 5 * i;
-            b.StrokeLine({{x, y}, {x + 1.7 * r * std::cos(a), y + 1.7 * r * std::sin(a)}}, fill.bottom, 2);
+            const f64 angle = PI / 5 * i;
+            b.StrokeLine({{x, y}, {x + 1.7 * r * std::cos(angle), y + 1.7 * r * std::sin(angle)}},
+                         fill.bottom, 2);
         }
         b.FillCircle({x, y}, r, fill);
     }
@@ -315,8 +317,8 @@ void PaintSpiral(const Brush & b, const Gradient & fill) {
     cairo_t * cairo = b.Cairo();
     cairo_new_path(cairo);
     for (u32 i = 0; i < 90; ++i) {
-        const f64 a = 0.16 * i, r = 2 + 0.27 * i;
-        cairo_line_to(cairo, 32 + r * std::cos(a), 32 + r * std::sin(a));
+        const f64 angle = 0.16 * i, radius = 2 + 0.27 * i;
+        cairo_line_to(cairo, 32 + radius * std::cos(angle), 32 + radius * std::sin(angle));
     }
     cairo_set_source_rgba(cairo, fill.top.r, fill.top.g, fill.top.b, 1);
     cairo_set_line_width(cairo, 4.4);

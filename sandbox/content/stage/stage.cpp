@@ -516,15 +516,15 @@ LayerColors CastleRoof(const SurfacePoint & point) {  // rows of overlapping til
 
 // Adds a row of flat merlons along the top of a wall. They take the colour of the wall's corner, which has no
 // windows.
-void AddBattlements(Mesh * castle, f32 from, f32 to, f32 front, f32 top) {
+void AddBattlements(Mesh * castle, f32 fromX, f32 toX, f32 frontY, f32 wallHeight) {
     constexpr f32 SPACING = 12, HALF_WIDTH = 3.6f, HEIGHT = 8, ELSEWHERE = 1000;
     const auto fromCorner = [=](const MeshVertex & v) {
-        return Length(v.position - At(to, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
+        return Length(v.position - At(toX, frontY, wallHeight)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
     };
     const Coord2f uv = std::ranges::min_element(castle->vertices, {}, fromCorner)->uv;
-    for (f32 x = from + HALF_WIDTH; x < to; x += SPACING) {
+    for (f32 x = fromX + HALF_WIDTH; x < toX; x += SPACING) {
         Mesh merlon = MeshGrid(1, 1, [=](f32 u, f32 v) {
-            return At(x + HALF_WIDTH - 2 * HALF_WIDTH * u, front, top - 1 + HEIGHT * (1 - v));
+            return At(x + HALF_WIDTH - 2 * HALF_WIDTH * u, frontY, wallHeight - 1 + HEIGHT * (1 - v));
         });
         for (MeshVertex & vertex : merlon.vertices) vertex.uv = uv;
         MeshAppend(castle, merlon);

@@ -399,26 +399,26 @@ HeadPainter MakeFlowers(const std::vector<Color> & petals) {
 }
 
 // Cotton grass: wool at the end of every n-th stalk.
-HeadPainter MakeWool(const Color & color, u32 every) {
+HeadPainter MakeWool(const Color & color, u32 interval) {
     return [=](const Stalk & stalk) {
         const f32 size = 0.06f + 0.04f * HashFraction(stalk.index, 1, 10);
-        if (stalk.index % every || stalk.fromTip > size) return Color{0, 0, 0, 0};
-        Color paint = color * Mix(1, 0.72f, stalk.fromTip / size);
-        paint.a = 1;
-        return paint;
+        if (stalk.index % interval || stalk.fromTip > size) return Color{0, 0, 0, 0};
+        Color pixel = color * Mix(1, 0.72f, stalk.fromTip / size);
+        pixel.a = 1;
+        return pixel;
     };
 }
 
 // The upper part of every n-th stalk: of reeds, or of flowering heather.
-HeadPainter MakeSpikes(const Color & color, u32 every, f32 from, f32 half) {
+HeadPainter MakeSpikes(const Color & color, u32 interval, f32 startUp, f32 halfWidth) {
     return [=](const Stalk & stalk) {
         const u32 ring = static_cast<u32>(stalk.up * 24);
-        if (stalk.index % every || stalk.up < from || stalk.up > 1 ||
-            stalk.aside > half * (0.6f + 0.6f * HashFraction(stalk.index, ring, 8)))
+        if (stalk.index % interval || stalk.up < startUp || stalk.up > 1 ||
+            stalk.aside > halfWidth * (0.6f + 0.6f * HashFraction(stalk.index, ring, 8)))
             return Color{0, 0, 0, 0};
-        Color paint = color * (0.7f + 0.6f * HashFraction(stalk.index, ring, 9));
-        paint.a = 1;
-        return paint;
+        Color pixel = color * (0.7f + 0.6f * HashFraction(stalk.index, ring, 9));
+        pixel.a = 1;
+        return pixel;
     };
 }
 
