@@ -15,8 +15,8 @@ static std::u16string ToUtf16(const std::string & text) {
 static void AddTexts(const MergedTexts & texts, TextLanguage language, TextSentences * sentences) {
     for (const auto & [id, text] : texts) {
         TextSentence sentence = {ToUtf16(text.text), id < CONST_TEXTS && IsEnciphered(id) ? TextKey(id) : 0};
-        if (const std::string fault = TextFindError(sentence.text, language); !fault.empty())
-            ContentFail(text.file.c_str(), text.line, "%s", fault.c_str());
+        if (const std::string error = TextFindError(sentence.text, language); !error.empty())
+            ContentFail(text.file.c_str(), text.line, "%s", error.c_str());
         (*sentences)[id] = std::move(sentence);
     }
 }

@@ -235,12 +235,13 @@ void WaveLoop(Wave * wave, f32 overlapSeconds) {
 // --- mixes
 
 void Mix::Add(const Wave & wave, f32 seconds, f32 volume, f32 pan) {
-    const f32 angle = (pan + 1) * TWO_PI / 8, toLeft = volume * std::cos(angle) * std::numbers::sqrt2_v<f32>,
-              toRight = volume * std::sin(angle) * std::numbers::sqrt2_v<f32>;
+    const f32 angle = (pan + 1) * TWO_PI / 8,
+              leftVolume = volume * std::cos(angle) * std::numbers::sqrt2_v<f32>,
+              rightVolume = volume * std::sin(angle) * std::numbers::sqrt2_v<f32>;
     const usize start = WaveSamples(seconds);
     for (usize i = 0; i < wave.size() && start + i < left.size(); ++i) {
-        left[start + i] += toLeft * wave[i];
-        right[start + i] += toRight * wave[i];
+        left[start + i] += leftVolume * wave[i];
+        right[start + i] += rightVolume * wave[i];
     }
 }
 

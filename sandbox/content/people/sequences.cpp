@@ -72,8 +72,8 @@ PersonPose GetRelaxedPose(Sex sex) {
     pose.hips = {-1, isMan ? -2.5f : -4.5f, 6};
     pose.chest = {2, isMan ? 4.0f : 7.0f, -9};
     pose.head = {2, -2.5f, 4};
-    const f32 beside = isMan ? 0.09f : 0.13f;  // distance of the hands from the hips
-    pose.arms[0].hand = {beside, 0.10f, -0.955f}, pose.arms[1].hand = {beside, 0.15f, -0.93f};
+    const f32 hipDistance = isMan ? 0.09f : 0.13f;  // of the hands
+    pose.arms[0].hand = {hipDistance, 0.10f, -0.955f}, pose.arms[1].hand = {hipDistance, 0.15f, -0.93f};
     for (ArmPose & arm : pose.arms) arm.elbow = {0.45f, -1, 0}, arm.thumb = {-0.35f, 1, -0.1f};
     pose.legs[0].foot = {isMan ? -1.4f : -2.4f, -0.8f, 0},
     pose.legs[1].foot = {isMan ? 0.4f : -0.8f, 2.2f, 0};

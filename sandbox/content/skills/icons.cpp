@@ -160,22 +160,26 @@ void PaintHeart(const Brush & b, const Gradient & fill) {
               fill);
 }
 void PaintMoth(const Brush & b, const Gradient & fill) {
-    for (const f64 s : {-1.0, 1.0}) {
+    for (const f64 side : {-1.0, 1.0}) {
         FillCurve(b,
                   {{32, 27},
                    {32, 27},
-                   {32 + s * 11, 14},
-                   {32 + s * 22, 11},
-                   {32 + s * 24, 21},
-                   {32 + s * 17, 33},
-                   {32 + s * 5, 36}},
+                   {32 + side * 11, 14},
+                   {32 + side * 22, 11},
+                   {32 + side * 24, 21},
+                   {32 + side * 17, 33},
+                   {32 + side * 5, 36}},
                   fill);
-        FillCurve(
-            b,
-            {{32, 35}, {32, 35}, {32 + s * 12, 35}, {32 + s * 17, 42}, {32 + s * 12, 52}, {32 + s * 4, 46}},
-            Gradient{fill.bottom, fill.top});
-        b.FillCircle({32 + s * 16, 22}, 3, Fade(BLACK, 0.5f));
-        b.StrokeLine({{32, 20}, {32 + s * 7, 9}}, Hex(0x4A3A28), 1.6);
+        FillCurve(b,
+                  {{32, 35},
+                   {32, 35},
+                   {32 + side * 12, 35},
+                   {32 + side * 17, 42},
+                   {32 + side * 12, 52},
+                   {32 + side * 4, 46}},
+                  Gradient{fill.bottom, fill.top});
+        b.FillCircle({32 + side * 16, 22}, 3, Fade(BLACK, 0.5f));
+        b.StrokeLine({{32, 20}, {32 + side * 7, 9}}, Hex(0x4A3A28), 1.6);
     }
     b.FillRect({29, 19, 6, 31}, Hex(0x4A3A28), 3);
 }
@@ -252,8 +256,8 @@ void PaintBeast(const Brush & b, const Gradient & fill) {
     b.FillCircle({32, 45}, 4, BLACK);
 }
 void PaintLog(const Brush & b, const Gradient & fill) {  // split by a blow
-    for (const f64 s : {-1.0, 1.0})
-        b.FillPolygon({{32 + s * 3, 30}, {32 + s * 22, 22}, {32 + s * 25, 50}, {32 + s, 55}},
+    for (const f64 side : {-1.0, 1.0})
+        b.FillPolygon({{32 + side * 3, 30}, {32 + side * 22, 22}, {32 + side * 25, 50}, {32 + side, 55}},
                       Gradient{Hex(0xC09A62), Hex(0x6B4527)});
     b.FillPolygon({{28, 7}, {36, 7}, {37, 32}, {32, 48}, {27, 32}}, fill);
 }
@@ -301,10 +305,11 @@ void PaintGeese(const Brush & b, const Gradient & fill) {
                       fill);
 }
 void PaintDaggers(const Brush & b, const Gradient & fill) {
-    for (const f64 s : {-1.0, 1.0}) {
-        b.FillPolygon({{32 + s * 21, 9}, {32 + s * 22, 17}, {32 - s * 5, 41}, {32 - s * 10, 36}}, fill);
-        b.StrokeLine({{32 - s * 2, 46}, {32 - s * 14, 33}}, BRONZE, 4);
-        b.StrokeLine({{32 - s * 9, 41}, {32 - s * 17, 50}}, Hex(0x5A3A22), 4.5);
+    for (const f64 side : {-1.0, 1.0}) {
+        b.FillPolygon({{32 + side * 21, 9}, {32 + side * 22, 17}, {32 - side * 5, 41}, {32 - side * 10, 36}},
+                      fill);
+        b.StrokeLine({{32 - side * 2, 46}, {32 - side * 14, 33}}, BRONZE, 4);
+        b.StrokeLine({{32 - side * 9, 41}, {32 - side * 17, 50}}, Hex(0x5A3A22), 4.5);
     }
 }
 void PaintMask(const Brush & b, const Gradient & fill) {
