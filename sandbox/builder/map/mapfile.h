@@ -178,7 +178,7 @@ private:
 
 // Writes the texture of a type of ground, which repeats every 96 units. u, v: 0 to 1. variant: 0 to 3, with equal
 // edges. Details larger than a tenth of the texture make the repetition visible at a distance.
-void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 variant)> & paint,
+void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 variant)> & painter,
                   const SourceLocation & location = SourceLocation::current());
 
 // Helpers for the painter. EdgeFade is 0 at the texture's edge and 1 from a fifth of its width on. Noise is equal for

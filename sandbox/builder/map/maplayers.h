@@ -23,4 +23,4 @@ private:
 };
 
 void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & regions, LayerWriter * layer);
-void MapWritePlantZones(const std::vector<MapPlantZone> & growth, LayerWriter * layer);
+void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * layer);

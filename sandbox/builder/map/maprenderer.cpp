@@ -121,10 +121,10 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
 // --- colours
 
 // Blends the types of ground between the corners of a tile, with noise in the transition.
-Color MapRenderer::GroundAt(const Coord3f & at, f32 size) const {
+Color MapRenderer::GroundAt(const Coord3f & position, f32 size) const {
     // each variant of a tile has 112 texels, plus a border of 8
     constexpr f32 TEXEL = MAP_TILE_SIZE / 112;
-    const Coord2f tile = m_map.ToTile({at.x, at.y});
+    const Coord2f tile = m_map.ToTile({position.x, position.y});
     const u32 column = static_cast<u32>(Clamp(tile.x, 0, static_cast<f32>(m_map.m_ground.dims.x - 1))),
               row = static_cast<u32>(Clamp(tile.y, 0, static_cast<f32>(m_map.m_ground.dims.y - 1)));
     const f32 u = Clamp(tile.x - static_cast<f32>(column)), v = Clamp(tile.y - static_cast<f32>(row));
@@ -141,7 +141,7 @@ Color MapRenderer::GroundAt(const Coord3f & at, f32 size) const {
     const u32 types[] = {ids.At(column, row), ids.At(column + 1, row), ids.At(column, row + 1),
                          ids.At(column + 1, row + 1)};
     if (types[0] == types[1] && types[0] == types[2] && types[0] == types[3]) return sampleGround(types[0]);
-    const f32 tufts = 0.5f * (Noise(at.x * 0.11f + 2000, at.y * 0.11f + 2000, 4096, 7) - 0.5f);
+    const f32 tufts = 0.5f * (Noise(position.x * 0.11f + 2000, position.y * 0.11f + 2000, 4096, 7) - 0.5f);
     const f32 right = SmoothStep(0.25f, 0.75f, u + tufts), down = SmoothStep(0.25f, 0.75f, v + tufts);
     const f32 weights[] = {(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
     Color sum = {0, 0, 0};

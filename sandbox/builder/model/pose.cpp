@@ -11,25 +11,26 @@ Coord3f operator*(const Rotation & t, const Coord3f & v) {
     const Coord3f axis = {t.x, t.y, t.z}, cross = Cross(axis, v) * 2;
     return v + cross * t.w + Cross(axis, cross);
 }
-Rotation Inverse(const Rotation & t) { return {-t.x, -t.y, -t.z, t.w}; }
+Rotation Inverse(const Rotation & rotation) { return {-rotation.x, -rotation.y, -rotation.z, rotation.w}; }
 
-Rotation RotationAbout(const Coord3f & axis, f32 degrees) {
-    const f32 half = degrees * DEGREE / 2, s = std::sin(half);
-    return {axis.x * s, axis.y * s, axis.z * s, std::cos(half)};
+Rotation RotationAbout(const Coord3f & unitAxis, f32 degrees) {
+    const f32 halfAngle = degrees * DEGREE / 2, sine = std::sin(halfAngle);
+    return {unitAxis.x * sine, unitAxis.y * sine, unitAxis.z * sine, std::cos(halfAngle)};
 }
 
-Rotation RotationFraction(const Rotation & t, f32 fraction) {
-    const f32 length = Length({t.x, t.y, t.z});
+Rotation RotationFraction(const Rotation & rotation, f32 fraction) {
+    const f32 length = Length({rotation.x, rotation.y, rotation.z});
     if (length < 1e-6f) return {};
-    const f32 half = std::atan2(length, t.w);
-    return RotationAbout(Coord3f{t.x, t.y, t.z} * (1 / length),
-                         (half > 1.5707963f ? half - 3.1415927f : half) * 2 / DEGREE * fraction);
+    const f32 halfAngle = std::atan2(length, rotation.w);
+    return RotationAbout(Coord3f{rotation.x, rotation.y, rotation.z} * (1 / length),
+                         (halfAngle > 1.5707963f ? halfAngle - 3.1415927f : halfAngle) * 2 / DEGREE *
+                             fraction);
 }
 
-Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & direction,
-                         const Coord3f & beside) {
+Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & forward,
+                         const Coord3f & side) {
     const Coord3f a0 = Normalize(fromForward), c0 = Normalize(Cross(a0, fromSide)), b0 = Cross(c0, a0);
-    const Coord3f a1 = Normalize(direction), c1 = Normalize(Cross(a1, beside)), b1 = Cross(c1, a1);
+    const Coord3f a1 = Normalize(forward), c1 = Normalize(Cross(a1, side)), b1 = Cross(c1, a1);
     const f32(&m)[3][3] = {{a1.x * a0.x + b1.x * b0.x + c1.x * c0.x, a1.x * a0.y + b1.x * b0.y + c1.x * c0.y,
                             a1.x * a0.z + b1.x * b0.z + c1.x * c0.z},
                            {a1.y * a0.x + b1.y * b0.x + c1.y * c0.x, a1.y * a0.y + b1.y * b0.y + c1.y * c0.y,

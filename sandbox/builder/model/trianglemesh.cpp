@@ -311,8 +311,8 @@ private:
 
 }  // namespace
 
-void TriangleMeshSimplify(TriangleMesh * mesh, u32 triangles,
+void TriangleMeshSimplify(TriangleMesh * mesh, u32 maxTriangles,
                           const std::function<f32(const Coord3f &)> & weight) {
-    Simplifier(mesh, weight).Run(triangles);
+    Simplifier(mesh, weight).Run(maxTriangles);
     RemoveUnusedPoints(mesh);
 }

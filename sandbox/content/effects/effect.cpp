@@ -21,52 +21,52 @@ u32 Effect::AddBone(const Coord3f & position) {
     return model.file.bones.Count() - 1;
 }
 
-void Effect::AddFade(u32 mesh, f32 begin, f32 top, f32 end) {
+void Effect::AddFade(u32 mesh, f32 beginSeconds, f32 fullSeconds, f32 endSeconds) {
     std::vector<std::pair<f32, f32>> keys;
-    if (begin > 0.001f) keys.push_back({0, 0});
-    keys.push_back({begin, 0});
-    if (top > begin + 0.001f) keys.push_back({top, 1});
-    if (end > top + 0.001f) keys.push_back({end, 0});
+    if (beginSeconds > 0.001f) keys.push_back({0, 0});
+    keys.push_back({beginSeconds, 0});
+    if (fullSeconds > beginSeconds + 0.001f) keys.push_back({fullSeconds, 1});
+    if (endSeconds > fullSeconds + 0.001f) keys.push_back({endSeconds, 0});
     motion.tracks.push_back({MDL_TRACK_ALPHA, mesh, keys});
 }
 
-void Effect::AddSparks(const Glow & glow, const Sparks & params) {
+void Effect::AddSparks(const Glow & glow, const Sparks & sparks) {
     if (m_sparkMaterial == MDL_NONE) {
         m_sparkMaterial = model.AddGlowMaterial(PaintMask(
             [](f32 x, f32 y) { return std::pow(std::max(0.0f, 1 - std::hypot(x, y)), 1.5f) * 1.3f; }, 32));
-        if (params.isDust) model.file.materials[m_sparkMaterial].blend = GR_TEXOP_BLEND_ALPHA;
+        if (sparks.isDust) model.file.materials[m_sparkMaterial].blend = GR_TEXOP_BLEND_ALPHA;
     }
     const u32 emitter = m_emitterCount++;
     const f32 period =
-        std::max(params.lastSeconds - params.firstSeconds, 0.001f) / static_cast<f32>(params.count);
-    const auto color = [&](u32 alpha, u32 rgb) { return (params.isDust ? alpha / 3 : alpha) << 24 | rgb; };
+        std::max(sparks.lastSeconds - sparks.firstSeconds, 0.001f) / static_cast<f32>(sparks.count);
+    const auto color = [&](u32 alpha, u32 rgb) { return (sparks.isDust ? alpha / 3 : alpha) << 24 | rgb; };
     model.AddCloud({m_sparkMaterial,
                     MDL_NONE,
-                    params.size,
+                    sparks.size,
                     {},
-                    params.acceleration,
+                    sparks.acceleration,
                     0.4f,
-                    {params.lifeSeconds * 0.6f, params.lifeSeconds},
+                    {sparks.lifeSeconds * 0.6f, sparks.lifeSeconds},
                     GR_CLOUD_QUAD_GEOMETRY},
-                   {{params.bone,
-                     params.position,
+                   {{sparks.bone,
+                     sparks.position,
                      emitter,
-                     {params.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
+                     {sparks.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
                       period,
-                      {0, params.radius},
-                      params.velocity,
+                      {0, sparks.radius},
+                      sparks.velocity,
                       {0, 0},
                       {0, 0},
-                      {params.speed * 0.4f, params.speed},
+                      {sparks.speed * 0.4f, sparks.speed},
                       {1, 1}}}},
                    {{0, color(0xFF, glow.startColor)},
-                    {params.lifeSeconds * 0.3f, color(0xE0, glow.middleColor)},
-                    {params.lifeSeconds, color(0, glow.endColor)}},
-                   {{0, params.size}, {params.lifeSeconds, params.size * (params.isDust ? 2.6f : 0.45f)}});
+                    {sparks.lifeSeconds * 0.3f, color(0xE0, glow.middleColor)},
+                    {sparks.lifeSeconds, color(0, glow.endColor)}},
+                   {{0, sparks.size}, {sparks.lifeSeconds, sparks.size * (sparks.isDust ? 2.6f : 0.45f)}});
     std::vector<std::pair<f32, f32>> keys;
-    if (params.firstSeconds > 0.001f) keys.push_back({0, 0});
-    keys.push_back({params.firstSeconds, 1});
-    if (params.lastSeconds < motion.seconds) keys.push_back({params.lastSeconds, 0});
+    if (sparks.firstSeconds > 0.001f) keys.push_back({0, 0});
+    keys.push_back({sparks.firstSeconds, 1});
+    if (sparks.lastSeconds < motion.seconds) keys.push_back({sparks.lastSeconds, 0});
     motion.tracks.push_back({MDL_TRACK_SWITCH, emitter, keys});
 }
 
@@ -85,8 +85,8 @@ static Image Colorize(Image image, u32 color) {
     return image;
 }
 
-void Effect::AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 begin, f32 end, const Coord3f & position,
-                     const Coord3f & normal) {
+void Effect::AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,
+                     const Coord3f & position, const Coord3f & normal) {
     const u32 material = model.AddGlowMaterial(
         Colorize(PaintMask([](f32 x, f32 y) {
                      const f32 r = std::hypot(x, y);
@@ -99,16 +99,18 @@ void Effect::AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 begin, f32 end
                   down = Cross(right, normal);
     Mesh quad = MakeQuad(position, right, down);
     AssignBone(&quad, bone);
-    AddFade(model.file.meshes.Count(), begin, begin + (end - begin) * 0.2f, end);
+    AddFade(model.file.meshes.Count(), beginSeconds, beginSeconds + (endSeconds - beginSeconds) * 0.2f,
+            endSeconds);
     model.AddMesh(quad, material);
     motion.tracks.push_back({MDL_TRACK_SCALE,
                              bone,
-                             {{begin, std::max(fromRadius, 0.1f)},
-                              {Mix(begin, end, 0.45f), Mix(fromRadius, toRadius, 0.72f)},
-                              {end, toRadius}}});
+                             {{beginSeconds, std::max(fromRadius, 0.1f)},
+                              {Mix(beginSeconds, endSeconds, 0.45f), Mix(fromRadius, toRadius, 0.72f)},
+                              {endSeconds, toRadius}}});
 }
 
-void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Coord3f & position) {
+void Effect::AddLight(u32 color, f32 size, f32 beginSeconds, f32 fullSeconds, f32 endSeconds,
+                      const Coord3f & position) {
     const u32 material =
         model.AddGlowMaterial(Colorize(PaintMask([](f32 x, f32 y) {
                                            const f32 r = std::hypot(x, y),
@@ -121,11 +123,11 @@ void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Co
     // In front of what it lights: inside a body, half of it would be hidden.
     Mesh quad = MakeQuad(position + Coord3f{0, size * 0.7f, 0}, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
     AssignBone(&quad, bone);
-    AddFade(model.file.meshes.Count(), begin, top, end);
+    AddFade(model.file.meshes.Count(), beginSeconds, fullSeconds, endSeconds);
     model.AddMesh(quad, material, MDL_MESH_BILLBOARD);
 }
 
-void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32 end) {
+void Effect::AddPillar(u32 color, f32 width, f32 height, f32 beginSeconds, f32 fullSeconds, f32 endSeconds) {
     const u32 material = model.AddGlowMaterial(Colorize(PaintMask([](f32 x, f32 y) {
                                                             const f32 streaks =
                                                                 0.6f + 0.6f * Noise({x * 6, y * 0.7f, 2});
@@ -137,16 +139,20 @@ void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32
     const u32 bone = AddBone({});
     Mesh quad = MakeQuad(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
     AssignBone(&quad, bone);
-    AddFade(model.file.meshes.Count(), begin, top, end);
+    AddFade(model.file.meshes.Count(), beginSeconds, fullSeconds, endSeconds);
     model.AddMesh(quad, material, MDL_MESH_UPRIGHT);
 }
 
-void Effect::AddMesh(Mesh mesh, f32 begin, f32 end) {
+void Effect::AddMesh(Mesh mesh, f32 beginSeconds, f32 endSeconds) {
     const u32 bone = AddBone({});
     AssignBone(&mesh, bone);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);
-    motion.tracks.push_back(
-        {MDL_TRACK_SCALE, bone, {{begin, 0.05f}, {begin + 0.12f, 1}, {end - 0.3f, 0.94f}, {end, 0.01f}}});
+    motion.tracks.push_back({MDL_TRACK_SCALE,
+                             bone,
+                             {{beginSeconds, 0.05f},
+                              {beginSeconds + 0.12f, 1},
+                              {endSeconds - 0.3f, 0.94f},
+                              {endSeconds, 0.01f}}});
 }
 
 void Effect::Write(const SourceLocation & location) {

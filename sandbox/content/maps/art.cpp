@@ -64,11 +64,11 @@ u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope) {
                              : GROUND_GRASS;
 }
 
-std::vector<MapPlant> MakeMeadowPlants(f32 flowers) {
+std::vector<MapPlant> MakeMeadowPlants(f32 flowerDensity) {
     constexpr u32 PATCHES = 1;
     return {{{PROP_GRASS}, 2, 0.85f, 0, PATCHES, ZONE_ON_PLANTED},
             {{PROP_GRASS}, 2, 0.2f},
-            {{PROP_FLOWERS}, 4, flowers}};
+            {{PROP_FLOWERS}, 4, flowerDensity}};
 }
 
 MapWeather NightWeather(const MapWeather & day) {

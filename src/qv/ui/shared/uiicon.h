@@ -8,7 +8,7 @@
 constexpr u32 UI_ICON_SIZE = 56;
 
 HGrTexture UiIconGetItemTexture(u32 item);
-HGrTexture UiIconGetPvpTexture(u32 pvpItem, u32 variant);
+HGrTexture UiIconGetPvpTexture(u32 pvpItem, u32 color);
 HGrTexture UiIconGetUnlockTexture(u32 unlock);
 void UiIconInvalidateItem(u32 item);  // after a change of its appearance; broadcasts ItemIconChanged
 void UiIconForgetItem(u32 item);

@@ -55,7 +55,7 @@ private:
     void ShowText();
     void ShowImage();
     void ShowControls();
-    void OnReplaced(const StoreCartProductReplaced & variant);
+    void OnReplaced(const StoreCartProductReplaced & replaced);
     void SwitchToRegion();
 
     void AddToCart();

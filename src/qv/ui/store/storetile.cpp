@@ -117,4 +117,6 @@ void CTile::SetSelectedProduct(u32 product) {
 }
 
 void StoreTileProc(const FrameMsg & msg) { UiCtlInstanceProc<CTile>(msg); }
-void StoreTileSetSelected(FrameId tile, u32 product) { CtlCall(tile, &CTile::SetSelectedProduct, product); }
+void StoreTileSetSelected(FrameId tile, u32 selectedProduct) {
+    CtlCall(tile, &CTile::SetSelectedProduct, selectedProduct);
+}

@@ -46,7 +46,7 @@ private:
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
     void StartTimer(Timer timer, f32 seconds) { FrameSetTimer(Id(), timer, seconds); }
-    void SetReady(u32 ready, bool isReady);
+    void SetReady(u32 flags, bool isReady);
     void RequestSubtotal();
     void OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg);
     void ShowTotals(const GcShopTotals & totals) {

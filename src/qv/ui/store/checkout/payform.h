@@ -32,7 +32,7 @@ protected:
     // Arranges existing children side by side.
     void AddRow(std::initializer_list<u32> children, TextId label = TEXT_EMPTY);
     void AddImage(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = SEPARATE_ROW);
-    void PutBeforeLabel(u32 row, u32 child);  // at the left of the row's label
+    void PutBeforeLabel(u32 code, u32 child);  // at the left of the row's label
     // A rule, with a tick or a cross (StoreErrorLineProc). Rules form a column at the right.
     void AddRule(u32 code, TextId text);
     void ShowRow(u32 code, bool isShown);  // code: of the row's first child
