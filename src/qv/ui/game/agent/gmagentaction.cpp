@@ -108,8 +108,8 @@ void GmAgentPerformAction(GmAction action, u32 agent) {
 
 namespace {
 
-// values of menu entries; actions start at MENU_FIRST
-constexpr uptr MENU_CALL = 3, MENU_NOTHING = 31, MENU_FIRST = 24;
+// values of menu entries; actions start at MENU_FIRST_ACTION
+constexpr uptr MENU_CALL = 3, MENU_NOTHING = 31, MENU_FIRST_ACTION = 24;
 
 class CAgentAction final : public UiCtlInstance {
 public:
@@ -135,7 +135,7 @@ private:
         // The agent may have disappeared while the menu was open.
         if (!AvValidate(m_agent) || chosen.value == MENU_NOTHING) return;
         if (chosen.value == MENU_CALL) return AnnounceTarget(m_agent);
-        GmAgentPerformAction(static_cast<GmAction>(chosen.value - MENU_FIRST), m_agent);
+        GmAgentPerformAction(static_cast<GmAction>(chosen.value - MENU_FIRST_ACTION), m_agent);
     }
 
     u32 m_agent = 0;
@@ -159,7 +159,7 @@ void CAgentAction::FillMenu() {
     const bool isAlive = AvGetType(m_agent) == AV_TYPE_CHAR && !IsDead(m_agent);
     const auto addEntry = [&](GmAction action) {
         const TextId text = action == GM_ACTION_GO && !isAlive ? TEXT_WALK_TO : TEXTS[action];
-        UiCtlDropMenuAddEntry(menu, {.value = MENU_FIRST + action, .text = TextEncode(text)});
+        UiCtlDropMenuAddEntry(menu, {.value = MENU_FIRST_ACTION + action, .text = TextEncode(text)});
     };
     if (actions.defaultAction != GM_ACTION_NONE) addEntry(actions.defaultAction);
     for (const GmAction action : MENU_ORDER)

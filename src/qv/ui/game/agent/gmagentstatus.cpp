@@ -110,7 +110,7 @@ private:
     BarState m_energy, m_health;
 };
 
-bool IsOutpost() { return MissionCliGetMap() == MISSION_MAP_OUTPOST; }
+bool IsInOutpost() { return MissionCliGetMap() == MISSION_MAP_OUTPOST; }
 
 // The icon of a party member who is ready to leave the outpost.
 class CReadyIcon final : public UiCtlInstance {
@@ -204,14 +204,14 @@ void CAgentStatus::ShowAgent(u32 agent, PlayerId player) {
     RefreshNameColor();
     RefreshBars();
     FrameInvalidateLayout(Id());
-    if (m_isSelected && IsOutpost()) Notify(AgentPicked{});
+    if (m_isSelected && IsInOutpost()) Notify(AgentPicked{});
 }
 
 void CAgentStatus::Enable(bool isEnabled) {
     if (std::exchange(m_isEnabled, isEnabled) == isEnabled) return;
     if (const FrameId dots = Child(CHILD_STATUS_DOTS)) FrameShow(dots, m_isEnabled);
     CallChild(CHILD_NAME, GmAgentNameEnable, m_isEnabled);
-    SetMouseEnabled(m_isEnabled || IsOutpost());
+    SetMouseEnabled(m_isEnabled || IsInOutpost());
     RefreshBars();
     RefreshNameColor();
 }
@@ -312,7 +312,7 @@ void CAgentStatus::RefreshNameColor() {
 // Only in outposts, for the other members of the player's party.
 void CAgentStatus::RefreshReadyIcon() {
     u32 index = 0;
-    const bool isNeeded = m_player && m_player != MissionCliGetPlayerId() && IsOutpost() &&
+    const bool isNeeded = m_player && m_player != MissionCliGetPlayerId() && IsInOutpost() &&
                           !MissionCliIsObserver() && PartyCliGetPartyId() &&
                           PartyCliFindPlayer(0, m_player, &index);
     FrameId icon = Child(CHILD_READY);
@@ -337,14 +337,14 @@ void CAgentStatus::RefreshReadyIcon() {
 // In outposts the last agent stays selected, because the party window works without a target there.
 void CAgentStatus::SetTarget(u32 target) {
     const bool isTarget = m_agent && m_agent == target;
-    if (isTarget || !IsOutpost()) SetSelected(isTarget);
+    if (isTarget || !IsInOutpost()) SetSelected(isTarget);
 }
 
 void CAgentStatus::SetSelected(bool isSelected) {
     if (std::exchange(m_isSelected, isSelected) == isSelected) return;
     RefreshHighlight();
     RefreshNameColor();
-    if (isSelected && IsOutpost()) Notify(AgentPicked{});
+    if (isSelected && IsInOutpost()) Notify(AgentPicked{});
 }
 
 // The player's agent may have been out of range when this bar was created, and may return with another id.
@@ -382,7 +382,7 @@ void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
         FrameBroadcast(PlayerSelect{selectFlags, m_player});
     else
         FrameBroadcast(AgentSelect{selectFlags, m_agent});
-    if (!IsDestroyed() && IsOutpost()) Notify(AgentPicked{});
+    if (!IsDestroyed() && IsInOutpost()) Notify(AgentPicked{});
 }
 
 // --- layout

@@ -109,7 +109,7 @@ void CEntry::OnSize(const FrameMsgSize & msg) {
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     const bool isMirrored = IsMirrored();
     const f32 padding = FrameGetFontHeight(Id()) / 2;
-    const FrameMargins start = isMirrored ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT;
+    const FrameMargins iconSide = isMirrored ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT;
     m_iconPosition = {isMirrored ? msg.size.x - ICON_SIZE : 0, msg.size.y - ICON_SIZE};
     UpdateIconRect();
     if (isMirrored)
@@ -120,16 +120,16 @@ void CEntry::OnSize(const FrameMsgSize & msg) {
                              FRAME_TIP_TOP | FRAME_TIP_LEFT);
     GmDockLayout layout(msg);
     layout.AddSpace(padding, FRAME_MARGIN_BOTTOM);
-    layout.AddSpace(padding + ICON_SIZE, start);
+    layout.AddSpace(padding + ICON_SIZE, iconSide);
     if (FrameIsShown(Child(CHILD_COUNT)))
         layout.Add(Child(CHILD_COUNT), isMirrored ? GM_DOCK_RIGHT : GM_DOCK_LEFT,
                    GmDockLayout::MinWidth(COUNT_WIDTH));
     else
-        layout.AddSpace(COUNT_WIDTH, start);  // keeps the name in place when the count appears
-    layout.AddSpace(2 * padding, start);
+        layout.AddSpace(COUNT_WIDTH, iconSide);  // keeps the name in place when the count appears
+    layout.AddSpace(2 * padding, iconSide);
     const bool hasSpace = layout.Free().x1 - layout.Free().x0 >= MIN_NAME_WIDTH;
     FrameShow(Child(CHILD_NAME), hasSpace);
-    if (hasSpace) layout.Add(Child(CHILD_NAME), start | FRAME_MARGIN_CENTRE);
+    if (hasSpace) layout.Add(Child(CHILD_NAME), iconSide | FRAME_MARGIN_CENTRE);
 }
 
 // --- monitor

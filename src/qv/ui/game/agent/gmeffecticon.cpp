@@ -115,14 +115,14 @@ class CSkillEffect final : public CEffectIcon {
     void OnTime(const FrameMsgTime & time) override;
     void SetRemainingTime(f32 seconds);
     void ShowPermanent();
-    void ScheduleBlink() { m_nextBlink -= std::clamp(m_nextBlink / 8, 0.0625f, 0.333f); }
+    void ScheduleBlink() { m_nextBlinkSecondsLeft -= std::clamp(m_nextBlinkSecondsLeft / 8, 0.0625f, 0.333f); }
 
     usize m_buffCount = 0;    // buffs from this skill
     u32 m_startTimesSum = 0;  // sum of the buffs' start times; changes when one is renewed
     u32 m_level = 0;
     f32 m_secondsLeft = 0;
     f32 m_totalSeconds = 0;
-    f32 m_nextBlink = 0;  // remaining time at the next blink
+    f32 m_nextBlinkSecondsLeft = 0;  // blinks when m_secondsLeft falls below this
 };
 
 GmEffectUpdate CSkillEffect::Update() {
@@ -155,7 +155,7 @@ void CSkillEffect::SetRemainingTime(f32 seconds) {
     if (seconds <= 0) return;
     m_totalSeconds = std::max(m_totalSeconds, seconds);
     m_secondsLeft = seconds;
-    m_nextBlink = std::min(std::clamp(seconds / 5, 2.0f, 4.0f), seconds);
+    m_nextBlinkSecondsLeft = std::min(std::clamp(seconds / 5, 2.0f, 4.0f), seconds);
     FrameSetOpacity(Child(CHILD_IMAGE), 1);
     GmSkillImageSetDuration(Child(CHILD_IMAGE), {seconds, m_totalSeconds});
     FrameSubscribe<FrameMsgTime>(Id());
@@ -179,7 +179,7 @@ void CSkillEffect::OnTime(const FrameMsgTime & time) {
     if (m_secondsLeft <= 0) {
         FrameSetOpacity(image, DIMMED_OPACITY);
         if (!IsAnimating()) FrameUnsubscribe<FrameMsgTime>(Id());
-    } else if (m_secondsLeft < m_nextBlink) {
+    } else if (m_secondsLeft < m_nextBlinkSecondsLeft) {
         FrameSetOpacity(image, FrameGetOpacity(image) > DIMMED_OPACITY ? DIMMED_OPACITY : 1);
         ScheduleBlink();
     }
@@ -266,7 +266,7 @@ protected:
         if (!FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT))
             FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_2);
     }
-    bool IsPlayers() const { return m_effect.agent == CharCliAgentGetControlled(); }
+    bool IsOwnAgent() const { return m_effect.agent == CharCliAgentGetControlled(); }
 };
 
 class CMorale final : public CNumberEffect {
@@ -293,7 +293,7 @@ private:
         constexpr TextId TEXT_OTHERS_BOOST{50500}, TEXT_BOOST{50501}, TEXT_OTHERS_PENALTY{50502},
             TEXT_PENALTY{50503};
         const bool isBoost = m_morale > MORALE_NEUTRAL;
-        SetTip(IsPlayers() ? TextEncode(isBoost ? TEXT_BOOST : TEXT_PENALTY)
+        SetTip(IsOwnAgent() ? TextEncode(isBoost ? TEXT_BOOST : TEXT_PENALTY)
                            : TextEncode(isBoost ? TEXT_OTHERS_BOOST : TEXT_OTHERS_PENALTY,
                                         {{TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
     }
@@ -321,7 +321,7 @@ private:
     }
     void RefreshTip() override {
         constexpr TextId TEXT_OTHERS{50498}, TEXT_OWN{50499};
-        SetTip(IsPlayers() ? TextEncode(TEXT_OWN, {{TEXT_NUM1, m_value}})
+        SetTip(IsOwnAgent() ? TextEncode(TEXT_OWN, {{TEXT_NUM1, m_value}})
                            : TextEncode(TEXT_OTHERS, {{TEXT_NUM1, m_value},
                                                       {TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
     }

@@ -171,9 +171,9 @@ void CEffects::MoveToGroupEnd(FrameId icon, bool isNew) {
 void CEffects::RefreshTipAnchors(FrameId icon) {
     const FrameTipAnchor left = FRAME_TIP_LEFT, right = FRAME_TIP_RIGHT, bottom = FRAME_TIP_BOTTOM,
                          top = FRAME_TIP_TOP;
-    const FrameTipAnchor inner = m_quadrant.isRight ? left : right, outer = m_quadrant.isRight ? right : left;
-    const FrameTipAnchor near = m_quadrant.isUpper ? bottom : top, far = m_quadrant.isUpper ? top : bottom;
-    GmEffectIconSetTips(icon, m_isVertical ? inner | far : outer | near, outer | far);
+    const FrameTipAnchor innerX = m_quadrant.isRight ? left : right, outerX = m_quadrant.isRight ? right : left;
+    const FrameTipAnchor innerY = m_quadrant.isUpper ? bottom : top, outerY = m_quadrant.isUpper ? top : bottom;
+    GmEffectIconSetTips(icon, m_isVertical ? innerX | outerY : outerX | innerY, outerX | outerY);
 }
 
 void CEffects::OnMoved(const FrameMsgMoved & moved) {
@@ -230,7 +230,7 @@ void CEffects::OnMeasure(FrameMsgMeasure & msg) {
     const u32 count = static_cast<u32>(FrameGetChildren(Id()).size());
     const u32 iconsPerLine =
         std::max(MathFloorToUnsigned((isVertical ? msg.limit.x : msg.limit.y) / iconSize), 1u);
-    const f32 offsetInLine = iconSize * static_cast<f32>(std::min(count, iconsPerLine));
-    const f32 lineOffset = iconSize * static_cast<f32>((count + iconsPerLine - 1) / iconsPerLine);
-    msg.size = isVertical ? Coord2f{offsetInLine, lineOffset} : Coord2f{lineOffset, offsetInLine};
+    const f32 lineLength = iconSize * static_cast<f32>(std::min(count, iconsPerLine));
+    const f32 linesThickness = iconSize * static_cast<f32>((count + iconsPerLine - 1) / iconsPerLine);
+    msg.size = isVertical ? Coord2f{lineLength, linesThickness} : Coord2f{linesThickness, lineLength};
 }

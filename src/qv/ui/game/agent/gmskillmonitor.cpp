@@ -63,7 +63,7 @@ class CWarmup final : public UiCtlInstance {
 // --- the skills of one agent
 
 class CMonitorAgent final : public UiCtlInstance {
-    static constexpr u32 INSTANT = 0x80000000;  // flag in the child codes of skills without activation time
+    static constexpr u32 INSTANT_FLAG = 0x80000000;  // flag in the child codes of skills without activation time
 
     void OnCreate(FrameParam agent) override {
         if (!VERIFY(agent.Is<u32>())) return;
@@ -103,7 +103,7 @@ class CMonitorAgent final : public UiCtlInstance {
 
     void RemoveOldest() {
         constexpr u32 MAX_ROWS = 64;
-        for (const u32 flag : {0u, INSTANT}) {
+        for (const u32 flag : {0u, INSTANT_FLAG}) {
             const u32 code = (m_newestCode - MAX_ROWS) | flag;
             const FrameId row = Child(code);
             if (!row) continue;
@@ -116,7 +116,7 @@ class CMonitorAgent final : public UiCtlInstance {
         const f32 seconds =
             std::isfinite(activationSeconds) ? std::clamp(activationSeconds, 0.0f, MAX_SECONDS) : MAX_SECONDS;
         RemoveOldest();
-        const u32 code = ++m_newestCode | (seconds > 0 ? 0 : INSTANT);
+        const u32 code = ++m_newestCode | (seconds > 0 ? 0 : INSTANT_FLAG);
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, GmSkillProgressProc, &skill);
         FrameSetUserData(row, skill);
         if (seconds > 0) {
@@ -134,10 +134,10 @@ class CMonitorAgent final : public UiCtlInstance {
     }
     // Instant skills are offset from the others.
     void OnSize(const FrameMsgSize & msg) override {
-        const f32 step = std::min(msg.size.x, msg.size.y) / 2;
+        const f32 instantOffset = std::min(msg.size.x, msg.size.y) / 2;
         for (const FrameId row : FrameGetChildren(Id())) {
-            const bool isInstant = FrameGetChildId(row) & INSTANT;
-            FrameSetRect(row, isInstant ? Coord2f{step, -step} : Coord2f{0, 0}, msg.size);
+            const bool isInstant = FrameGetChildId(row) & INSTANT_FLAG;
+            FrameSetRect(row, isInstant ? Coord2f{instantOffset, -instantOffset} : Coord2f{0, 0}, msg.size);
         }
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -159,11 +159,11 @@ class CMonitor final : public UiCtlInstance {
         Listen<TargetChanged>(&CMonitor::OnTargetChanged);
         Listen<AgentViewDestroyed>(&CMonitor::OnViewDestroyed);
     }
-    void OnActivating(const SkillActivating & event) { CreateFrameFor(event); }
-    void OnUsed(const SkillUsed & event) { CreateFrameFor(event); }
+    void OnActivating(const SkillActivating & event) { CreateAgentFrame(event); }
+    void OnUsed(const SkillUsed & event) { CreateAgentFrame(event); }
     template <class M>
     // Creates the agent's frame for its first skill. An existing frame receives the events itself.
-    void CreateFrameFor(const M & event) {
+    void CreateAgentFrame(const M & event) {
         if (!event.skill || !AvValidate(event.agent) || Child(event.agent)) return;
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, event.agent,
                                           UiCtlInstanceProc<CMonitorAgent>, &event.agent);

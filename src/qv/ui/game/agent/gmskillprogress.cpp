@@ -19,6 +19,12 @@ struct Flash {
     f32 peakOpacity;
     f32 fadeSeconds;
 };
+enum FlashKind : u32 {  // indices of FLASHES
+    FLASH_DONE,
+    FLASH_BAR,
+    FLASH_ICON,
+};
+
 constexpr Flash FLASHES[] = {
     {&AGENT_ART_FLASH_DONE, 0.2f, 0.8f, 1.1f},
     {&AGENT_ART_FLASH_BAR, 0.2f, 1.0f, 0.7f},
@@ -45,7 +51,7 @@ class CFlash final : public UiCtlInstance {
 class CSkillProgress final : public UiCtlInstance {
 public:
     void Start(f32 requestedSeconds) {
-        constexpr u32 MAX_SECONDS = 1000;  // seconds
+        constexpr u32 MAX_SECONDS = 1000; 
         const f32 seconds = std::isfinite(requestedSeconds)
                                 ? std::clamp(requestedSeconds, 0.001f, f32{MAX_SECONDS})
                                 : MAX_SECONDS;
@@ -55,7 +61,7 @@ public:
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_RUNNING);
     }
     void Finish() {
-        AddFlash(0);
+        AddFlash(FLASH_DONE);
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_DONE);
         UiCtlProgressActionFlash(GetBar(), true);
     }
@@ -66,8 +72,8 @@ public:
     }
     void Interrupt() {
         CtlProgressSetRate(GetBar(), 0);
-        AddFlash(1);
-        AddFlash(2);
+        AddFlash(FLASH_BAR);
+        AddFlash(FLASH_ICON);
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_INTERRUPTED);
         UiCtlProgressActionFlash(GetBar(), false);
     }
@@ -148,9 +154,9 @@ void CSkillProgress::OnSize(const FrameMsgSize & msg) {
     };
     setRect(Child(CHILD_ICON), iconRect);
     setRect(GetBar(), barRect);
-    setRect(Child(CHILD_FLASH), iconRect);
-    setRect(Child(CHILD_FLASH + 1), barRect);
-    setRect(Child(CHILD_FLASH + 2), iconRect);
+    setRect(Child(CHILD_FLASH + FLASH_DONE), iconRect);
+    setRect(Child(CHILD_FLASH + FLASH_BAR), barRect);
+    setRect(Child(CHILD_FLASH + FLASH_ICON), iconRect);
     if (!HasIcon()) return;
     const Coord2f offset = {barRect.x0 - iconRect.x0, barRect.y0 - iconRect.y0 + (m_isUpper ? 0 : barHeight)};
     if (m_isUpper)

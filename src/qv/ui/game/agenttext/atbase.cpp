@@ -21,7 +21,7 @@ f32 CAgentText::CameraDistanceSquared() const {
     return MathDot3(offset, offset);
 }
 
-bool CAgentText::Project() {
+bool CAgentText::ProjectAnchor() {
     constexpr f32 OFFSET_ABOVE = 12, OFFSET_BELOW = 2, CHEST_FRACTION = 0.75f;
     constexpr f32 MAX_DISTANCE = 5000;  // farther away, agents are not drawn
     if (!AvValidate(m_agent) || CameraDistanceSquared() > MAX_DISTANCE * MAX_DISTANCE) return false;
@@ -46,16 +46,16 @@ void CAgentText::SetRect(const Coord2f & size) {
     m_rect = {x, y, x + size.x, y + size.y};
 }
 
-bool CAgentText::Place() {
+bool CAgentText::UpdatePlacement() {
     constexpr f32 SPACING = 3;
-    const Coord2f size = BoxSize();
-    const bool isVisible = size.x > 0 && Project();
+    const Coord2f size = GetBoxSize();
+    const bool isVisible = size.x > 0 && ProjectAnchor();
     SetVisible(isVisible);
     if (isVisible) SetRect({size.x + SPACING, size.y + SPACING});
     return isVisible;
 }
 
-void CAgentText::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0}); }
+void CAgentText::ApplyPlacement() { FrameMove(Id(), {m_rect.x0, m_rect.y0}); }
 
 // --- overlap avoidance
 
@@ -82,15 +82,15 @@ void AgentTextUpdate() {
     static std::vector<Rect2f *> s_rects;
     s_visible.clear(), s_rects.clear();
     for (CAgentText * text : s_texts) {
-        if (text->IsDestroyed() || !text->Place()) continue;
+        if (text->IsDestroyed() || !text->UpdatePlacement()) continue;
         if (text->AvoidsOverlap())
             s_visible.push_back(text);
         else
-            text->Apply();
+            text->ApplyPlacement();
     }
     const auto getCentreY = [](CAgentText * text) { return text->Rect().y0 + text->Rect().y1; };
     std::ranges::stable_sort(s_visible, {}, getCentreY);
     for (CAgentText * text : s_visible) s_rects.push_back(&text->Rect());
     AtResolveOverlaps(static_cast<u32>(s_rects.size()), s_rects.data());
-    for (CAgentText * text : s_visible) text->Apply();
+    for (CAgentText * text : s_visible) text->ApplyPlacement();
 }

@@ -14,8 +14,8 @@ public:
 
     // --- for AgentTextUpdate
     virtual bool AvoidsOverlap() const { return true; }
-    virtual bool Place();  // calculates the rectangle; false: not visible
-    virtual void Apply();  // moves the frame to the rectangle
+    virtual bool UpdatePlacement();  // calculates the rectangle; false: not visible
+    virtual void ApplyPlacement();  // moves the frame to the rectangle
     Rect2f & Rect() { return m_rect; }
 
 protected:
@@ -24,11 +24,11 @@ protected:
         AT_CHEST,
         AT_ABOVE_HEAD,
     };
-    virtual Coord2f BoxSize() = 0;  // {0, 0}: not known yet
+    virtual Coord2f GetBoxSize() = 0;  // {0, 0}: not known yet
 
     // True once after font glyphs have been loaded: texts must be measured again.
     bool HaveGlyphsChanged() { return CtlSetIfChanged(&m_lateRanges, GrFontCountLateRanges()); }
-    bool Project();  // sets m_anchor to the agent's position on the screen; false: not visible
+    bool ProjectAnchor();  // sets m_anchor to the agent's position on the screen; false: not visible
     void SetRect(const Coord2f & size);
     void SetVisible(bool isVisible);
     f32 CameraDistanceSquared() const;

@@ -23,19 +23,19 @@ class CBubble final : public CAgentText {
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = MeasureText(); }
     void OnDraw(const FrameMsgDraw & draw) override;
 
-    Coord2f BoxSize() override {
+    Coord2f GetBoxSize() override {
         const Coord2f size = MeasureText();
         return size.x > 0 ? Coord2f{size.x + 2 * BORDER, size.y + BORDER + TAIL_HEIGHT} : Coord2f{0, 0};
     }
-    bool Place() override;
-    void Apply() override;
+    bool UpdatePlacement() override;
+    void ApplyPlacement() override;
 
     Coord2f MeasureText();
     void RefreshText();  // applies the chat filter
 
     std::u16string m_originalText, m_text;
     Coord2f m_textSize = {};
-    f32 m_tailX = 0;  // x position
+    f32 m_tailX = 0;
     bool m_isPlayer = false, m_hasDuration = false;
 };
 
@@ -79,15 +79,15 @@ Coord2f CBubble::MeasureText() {
 }
 
 // The tip of the tail is at the anchor.
-bool CBubble::Place() {
-    const Coord2f size = BoxSize();
+bool CBubble::UpdatePlacement() {
+    const Coord2f size = GetBoxSize();
     m_offset.y = size.y / 2;
-    return CAgentText::Place();
+    return CAgentText::UpdatePlacement();
 }
 
-void CBubble::Apply() {
-    CAgentText::Apply();
-    const f32 width = BoxSize().x;
+void CBubble::ApplyPlacement() {
+    CAgentText::ApplyPlacement();
+    const f32 width = GetBoxSize().x;
     const f32 tailX =
         std::clamp(m_anchor.x - m_rect.x0 - TAIL_WIDTH / 2, BORDER, width - BORDER - TAIL_WIDTH);
     if (std::fabs(tailX - m_tailX) < 1) return;

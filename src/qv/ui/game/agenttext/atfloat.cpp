@@ -26,25 +26,25 @@ public:
         std::erase(s_placedFloats, this);
     }
     bool AvoidsOverlap() const override { return false; }
-    bool Place() override;
-    void Apply() override;
+    bool UpdatePlacement() override;
+    void ApplyPlacement() override;
 
 protected:
-    // lower: offset below the motion's height, not scaled.
+    // lowerBy: offset below the motion's height, not scaled.
     void StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight height, f32 lowerBy = 0);
     void OnTick(const FrameMsgTick & tick) override;
     void OnDraw(const FrameMsgDraw & draw) override { DrawContent(draw, m_scale); }
 
     virtual Coord2f GetUnscaledSize() = 0;  // at a scale of 1; {0, 0}: not known yet
     virtual void DrawContent(const FrameMsgDraw & draw, f32 scale) = 0;
-    Coord2f BoxSize() override {
+    Coord2f GetBoxSize() override {
         const Coord2f size = GetUnscaledSize();
         return {size.x * m_scale, size.y * m_scale};
     }
     f32 CalcBaseScale() const;
 
 private:
-    void AvoidOthers();
+    void AvoidOverlaps();
 
     static inline std::vector<CFloat *> s_placedFloats;  // those with a final position
     static inline u32 s_floatCount = 0;                  // all
@@ -94,23 +94,23 @@ void CFloat::OnTick(const FrameMsgTick & tick) {
     if (std::exchange(m_scale, scale) != scale) FrameContentClear(Id());
 }
 
-bool CFloat::Place() {
+bool CFloat::UpdatePlacement() {
     const Coord2f size = GetUnscaledSize();
-    const bool isVisible = size.x > 0 && Project();
+    const bool isVisible = size.x > 0 && ProjectAnchor();
     SetVisible(isVisible);
     if (!isVisible) return false;
     if (!m_hasFinalOffset) {  // reserves space for its growth
         SetRect({size.x * m_baseScale, size.y * m_baseScale});
-        AvoidOthers();
+        AvoidOverlaps();
     }
-    SetRect(BoxSize());
+    SetRect(GetBoxSize());
     return true;
 }
-void CFloat::Apply() {
+void CFloat::ApplyPlacement() {
     FrameSetRect(Id(), {m_rect.x0, m_rect.y0}, {m_rect.x1 - m_rect.x0, m_rect.y1 - m_rect.y0});
 }
 
-void CFloat::AvoidOthers() {
+void CFloat::AvoidOverlaps() {
     const auto overlaps = [this](const CFloat * other) {
         const Rect2f &a = m_rect, &b = other->m_rect;
         return std::min(a.x1, b.x1) > std::max(a.x0, b.x0) && std::min(a.y1, b.y1) > std::max(a.y0, b.y0);

@@ -56,9 +56,9 @@ class CNamePlate final : public CClickableText {
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnNotify(const FrameNotifyMsg &) override { m_needsMeasuring = true; }
 
-    Coord2f BoxSize() override;
-    bool Place() override;
-    void Apply() override;
+    Coord2f GetBoxSize() override;
+    bool UpdatePlacement() override;
+    void ApplyPlacement() override;
     bool IsClickablePoint(const Coord2f & point, const Coord2f & size) const override {
         constexpr f32 PADDING = 10;
         return !HasSecondText() ||
@@ -66,9 +66,9 @@ class CNamePlate final : public CClickableText {
     }
 
     void OnUpdate(const NamePlateUpdate & update) { SetPlate(update.plate); }
-    void OnFlagsChanged(const AgentFlagsChanged & flags) { SetMarkedFlag(flags.flags); }
+    void OnFlagsChanged(const AgentFlagsChanged & flags) { UpdateMarker(flags.flags); }
     void SetPlate(const NamePlate & plate);
-    void SetMarkedFlag(u32 flags) {
+    void UpdateMarker(u32 flags) {
         constexpr u32 IS_MARKED = 0x80000000;
         const bool isMarked = (flags & IS_MARKED) != 0;
         if (std::exchange(m_isMarked, isMarked) != isMarked) FrameContentClear(Id());
@@ -96,7 +96,7 @@ void CNamePlate::OnCreate(FrameParam param) {
     Handle<NamePlateUpdate>(&CNamePlate::OnUpdate);
     Handle<AgentFlagsChanged>(&CNamePlate::OnFlagsChanged);
     SetPlate(plate);
-    SetMarkedFlag(AvGetCharFlags(m_agent));
+    UpdateMarker(AvGetCharFlags(m_agent));
 }
 
 void CNamePlate::SetPlate(const NamePlate & plate) {
@@ -136,7 +136,7 @@ void CNamePlate::OnSize(const FrameMsgSize & msg) {
     if (HasSecondText()) FrameSetRect(Child(CHILD_SECOND_TEXT), {1, 1}, {width, std::max(y - GAP, 0.0f)});
 }
 
-Coord2f CNamePlate::BoxSize() {
+Coord2f CNamePlate::GetBoxSize() {
     if (HaveGlyphsChanged()) m_needsMeasuring = true;
     if (std::exchange(m_needsMeasuring, false)) {
         m_nameSize = CalcChildSize(CHILD_NAME, NAME_WIDTH);
@@ -146,11 +146,11 @@ Coord2f CNamePlate::BoxSize() {
 }
 
 // Distant names are fainter.
-bool CNamePlate::Place() {
+bool CNamePlate::UpdatePlacement() {
     constexpr f32 FADE_START_SQ = 1000 * 1000, FADE_RANGE_SQ = 8000 * 1000, MIN_OPACITY = 0.55f;
     // Limits how often the opacity changes, since each change redraws the plate.
     constexpr f32 OPACITY_STEPS = 32;
-    if (!CAgentText::Place()) return false;
+    if (!CAgentText::UpdatePlacement()) return false;
     const f32 fadeFraction =
         PrefGetFlag(PREF_FLAG_TARGET_TAGS_STAY)
             ? 0
@@ -159,7 +159,7 @@ bool CNamePlate::Place() {
                                             (1 - std::round(fadeFraction * OPACITY_STEPS) / OPACITY_STEPS));
     return true;
 }
-void CNamePlate::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_secondTextHeight}); }
+void CNamePlate::ApplyPlacement() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_secondTextHeight}); }
 
 void CNamePlate::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 BACKGROUND_COLOR = 0x80000000;
@@ -193,13 +193,13 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg &) override { m_size = {0, 0}; }
-    void OnMeasure(FrameMsgMeasure & measure) override { measure.size = BoxSize(); }
+    void OnMeasure(FrameMsgMeasure & measure) override { measure.size = GetBoxSize(); }
     void OnSize(const FrameMsgSize & msg) override {
         if (const FrameId name = Child(CHILD_NAME))
             FrameSetRect(name, {PADDING, PADDING}, {msg.size.x - 2 * PADDING, msg.size.y - 2 * PADDING});
     }
     void OnDraw(const FrameMsgDraw & draw) override;
-    Coord2f BoxSize() override;
+    Coord2f GetBoxSize() override;
 
     FrameText GetNumberText() const {
         return {.text = m_sizeText.c_str(),
@@ -237,7 +237,7 @@ void CPartyText::OnCreate(FrameParam param) {
     SetVisible(false);
 }
 
-Coord2f CPartyText::BoxSize() {
+Coord2f CPartyText::GetBoxSize() {
     if (HaveGlyphsChanged()) m_size = {0, 0};
     if (m_size.x > 0) return m_size;
     const FrameId name = Child(CHILD_NAME);

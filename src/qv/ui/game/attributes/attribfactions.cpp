@@ -79,12 +79,12 @@ class CFactionRow final : public AttribRow {
     }
     void Refresh() {
         constexpr TextId TEXT_BALANCE{31262};  // %num1% of %num2%
-        const u32 value = CharCliStatGet(FACTIONS[m_faction].balance),
+        const u32 balance = CharCliStatGet(FACTIONS[m_faction].balance),
                   maxBalance = FACTIONS[m_faction].getMaxBalance();
         CtlProgressSetMax(Child(CHILD_BAR), maxBalance);
-        CtlProgressSetValue(Child(CHILD_BAR), value);
+        CtlProgressSetValue(Child(CHILD_BAR), balance);
         CtlProgressSetCodedText(Child(CHILD_BAR),
-                                TextEncode(TEXT_BALANCE, {{TEXT_NUM1, value}, {TEXT_NUM2, maxBalance}}));
+                                TextEncode(TEXT_BALANCE, {{TEXT_NUM1, balance}, {TEXT_NUM2, maxBalance}}));
     }
 
     u32 m_faction = 0;

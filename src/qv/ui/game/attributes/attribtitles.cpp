@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 MAX_TENTHS = 1000;  // tenths of a percent
 
-bool IsFemale() {
+bool IsPlayerFemale() {
     const CharClass * player = CharCliPlayerGetClassData(MissionCliGetPlayerId());
     return player && CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, player->appearance);
 }
@@ -52,14 +52,14 @@ const CodedChar * CTitleTip::GetCodedText() {
     const TitleRecord * title = CharCliTitleGet(m_title);
     if (!title) return TextEncode(ConstTitleGetName(m_title));
     if (IsComplete(*title))
-        return TextEncode(TEXT_REACHED, {{TEXT_CODED1, CharCliTitleTierName(title->tier, IsFemale())},
+        return TextEncode(TEXT_REACHED, {{TEXT_CODED1, CharCliTitleTierName(title->tier, IsPlayerFemale())},
                                          {TEXT_CODED2, TextEncode(ConstTitleGetName(m_title))}});
     const CodedChar * text = TextEncodeFromCoded(
-        title->name, {{TEXT_CODED1, CharCliTitleTierName(title->nextTier, IsFemale())},
+        title->name, {{TEXT_CODED1, CharCliTitleTierName(title->nextTier, IsPlayerFemale())},
                       {TEXT_CODED2, CharCliTitleFormatPoints(title->flags, title->nextTierPoints)}});
     if (!title->tierPoints || title->tier >= title->firstShownTier) return text;
     return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_SHOWN_FROM,
-                      {{TEXT_CODED1, CharCliTitleTierName(title->firstShownTier, IsFemale())}});
+                      {{TEXT_CODED1, CharCliTitleTierName(title->firstShownTier, IsPlayerFemale())}});
 }
 
 // --- row
@@ -131,7 +131,7 @@ void CTitleRow::Refresh() {
     CtlTextSetCodedText(
         Child(CHILD_NAME),
         tier && tier->rank
-            ? CharCliTitleTierName(title->tier, IsFemale(), true)
+            ? CharCliTitleTierName(title->tier, IsPlayerFemale(), true)
             : TextEncode(TEXT_NO_TIER, {{TEXT_CODED1, TextEncode(ConstTitleGetName(m_title))}}));
 }
 

@@ -96,9 +96,9 @@ class CColumnHeaders final : public UiCtlInstance {
         msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + PADDING};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32 line = FrameCalcSize(Child(CHILD_SEPARATOR), {msg.size.x, 0}).y;
+        const f32 separatorHeight = FrameCalcSize(Child(CHILD_SEPARATOR), {msg.size.x, 0}).y;
         LayOutColumns(Id(), msg.size);
-        FrameSetRect(Child(CHILD_SEPARATOR), {0, 0}, {msg.size.x, line});
+        FrameSetRect(Child(CHILD_SEPARATOR), {0, 0}, {msg.size.x, separatorHeight});
     }
 };
 
@@ -266,7 +266,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnSetTournament(const AtnSetTournament & set);
     void Refresh();
-    void UpdateState(const Tournament & it);
+    void UpdateStateText(const Tournament & it);
     void UpdateInstances(const Tournament & it);
     void UpdateParties(const Tournament & it);
 
@@ -344,13 +344,13 @@ void CPartiesPage::Refresh() {
     }
     const Tournament copy = *tournament;
     FrameSend(Child(CHILD_DETAIL), AtnRefresh{});
-    UpdateState(copy);
+    UpdateStateText(copy);
     UpdateInstances(copy);
     UpdateParties(copy);
     FrameInvalidateLayout(Id());
 }
 
-void CPartiesPage::UpdateState(const Tournament & tournament) {
+void CPartiesPage::UpdateStateText(const Tournament & tournament) {
     constexpr TextId TEXT_REGISTRATION_CLOSED{59860}, TEXT_REGISTRATION_OPEN{59858}, TEXT_ROUND{73505};
     const CodedChar * const round =
         TextEncode(ConstTournamentFormatRound(tournament.roundKind),

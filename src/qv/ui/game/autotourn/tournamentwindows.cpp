@@ -16,7 +16,7 @@ std::unordered_map<u32, u32> s_lastViewedInstances;  // by tournament
 
 class CTournaments final : public UiCtlInstance {
 public:
-    void ShowOnly(u32 tournament) {
+    void ShowWithoutList(u32 tournament) {
         if (!MissionCliGetTournament(tournament)) return;
         ShowTournament(tournament);
         AtnPartiesHideBack(Child(CHILD_PARTIES));
@@ -33,9 +33,9 @@ private:
     void OnTimer(const FrameMsgTimer &) override { RequestParties(); }
 
     void OnViewRequested(const AtnViewRequested & view) { ShowTournament(view.tournament, view.instance); }
-    void OnChanged() { FrameSend(Child(m_tournament ? CHILD_PARTIES : CHILD_LIST), AtnRefresh{}); }
+    void RefreshVisiblePage() { FrameSend(Child(m_tournament ? CHILD_PARTIES : CHILD_LIST), AtnRefresh{}); }
     void OnPartiesReady(const TournamentPartiesReady & ready) {
-        if (ready.tournament == m_tournament && ready.instance == m_instance) OnChanged();
+        if (ready.tournament == m_tournament && ready.instance == m_instance) RefreshVisiblePage();
     }
     void OnIsOpen(IsTournamentOpen & query) { query.answer = true; }
 
@@ -56,8 +56,8 @@ void CTournaments::OnCreate(FrameParam param) {
         HandleChild<AtnCloseRequested>(child, &CTournaments::Close);
         HandleChild(child, &CTournaments::OnViewRequested);
     }
-    Listen<BattlesChanged>(&CTournaments::OnChanged);
-    Listen<TournamentChanged>(&CTournaments::OnChanged);
+    Listen<BattlesChanged>(&CTournaments::RefreshVisiblePage);
+    Listen<TournamentChanged>(&CTournaments::RefreshVisiblePage);
     Listen<TournamentPartiesReady>(&CTournaments::OnPartiesReady);
     Listen<IsTournamentOpen>(&CTournaments::OnIsOpen);
     FrameBroadcast(TournamentWindowChanged{true});
@@ -90,6 +90,6 @@ void CTournaments::RequestParties() {
 
 void TournamentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournaments>(msg); }
 void GmTournamentShow(FrameId window, u32 tournament) {
-    CtlCall(window, &CTournaments::ShowOnly, tournament);
+    CtlCall(window, &CTournaments::ShowWithoutList, tournament);
 }
 void TournamentsClearLastViewed() { s_lastViewedInstances.clear(); }

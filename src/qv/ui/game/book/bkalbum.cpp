@@ -123,7 +123,8 @@ private:
         Handle<FrameMsgDragOver>(&CAlbum::OnDragOver);
         Handle<FrameMsgDrop>(&CAlbum::OnDrop);
     }
-    void OnClose(FrameMsgClose & msg) override {  // The window closes the book.
+    // Asks the book window to close instead, because it owns this view.
+    void OnClose(FrameMsgClose & msg) override {
         msg.isRefused = true;
         BkSendRequest(BkRequest::CLOSE);
     }

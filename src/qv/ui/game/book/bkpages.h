@@ -3,8 +3,8 @@
 #include "engine/frame/frame.h"
 
 void BkContentsProc(const FrameMsg & msg);
-void BkContentsSetRange(FrameId contents, u32 firstPage, u32 endPage,
-                        bool isRight);      // endPage is not included
+// endPage is not included
+void BkContentsSetRange(FrameId contents, u32 firstPage, u32 endPage, bool isRight);
 void BkLeftPageProc(const FrameMsg & msg);  // Both halves receive BkSetPage (bkparts.h).
 void BkRightPageProc(const FrameMsg & msg);
 

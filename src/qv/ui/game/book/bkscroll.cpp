@@ -111,11 +111,11 @@ private:
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
-        constexpr Coord2f IMAGE = {39, 48};
+        constexpr Coord2f DRAG_IMAGE_SIZE = {39, 48};
         if (!m_drag.DetectDrag(mouse) || !m_item) return;
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND,
                                    .item = m_item};
-        GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})}, IMAGE,
+        GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})}, DRAG_IMAGE_SIZE,
                     GmItemImageProc, &image);
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
@@ -228,7 +228,7 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
-    void OnSize(const FrameMsgSize &) override { PlaceParts(); }
+    void OnSize(const FrameMsgSize &) override { LayOutParts(); }
     void OnTime(const FrameMsgTime & time) override;
     void OnChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override;
@@ -251,10 +251,10 @@ private:
     void StartRollingUp(u32 page);
     void StartUnrolling();
     void RefreshContents();
-    void PlaceParts();
+    void LayOutParts();
 
     u32 m_offeredItem = 0;
-    u32 m_targetPage = BK_CONTENTS;  // the page that it will hold
+    u32 m_targetPage = BK_CONTENTS;  // the page after the pending change
     bool m_isOpen = true;
     MathSpring m_openFraction = {1, 1, 1, 0};  // 0: rolled up, 1: open
 };
@@ -308,7 +308,7 @@ void CScrollBook::OnChanged(BkChange change) {
 void CScrollBook::RefreshContents() {
     FrameShow(Child(CHILD_CHOICE), !GetHeldPage());
     FrameShow(Child(CHILD_PAGE), GetHeldPage() != 0);
-    PlaceParts();
+    LayOutParts();
 }
 
 // Entries of the choice send INSERT from their icon and GO_TO from their title; both insert the page.
@@ -347,11 +347,11 @@ void CScrollBook::OnTime(const FrameMsgTime & time) {
     MathSmoothDamp(&m_openFraction, time.seconds);
     if (!m_isOpen && m_openFraction.value < ROLLED_UP_FRACTION && !m_targetPage == !GetHeldPage())
         StartUnrolling();
-    if (m_openFraction.value != previous) PlaceParts();
+    if (m_openFraction.value != previous) LayOutParts();
 }
 
 // The page appears first, then the strip beside it.
-void CScrollBook::PlaceParts() {
+void CScrollBook::LayOutParts() {
     constexpr f32 PAGE_OPEN_FRACTION = 0.75f, MIN_STRIP = 0.1f, CLOSE_X = 11, CLOSE_Y = 400;
     const f32 openFraction = std::clamp(m_openFraction.value, 0.0f, 1.0f);
     const f32 pageFraction = std::min(openFraction / PAGE_OPEN_FRACTION, 1.0f),

@@ -15,15 +15,15 @@ void BkTurner::Open(u32 pageCount) {
 
 void BkTurner::SetPageCount(u32 pageCount) {
     m_pageCount = pageCount;
-    if (m_front >= pageCount || m_target >= pageCount) StopAt(0);
+    if (m_frontPage >= pageCount || m_targetPage >= pageCount) StopAt(0);
 }
 
 void BkTurner::StopAt(u32 page) {
     m_edge = {AUTO_SMOOTH_SECONDS, LEFT_END, LEFT_END, 0};
-    m_front = m_target = page;
-    m_turning = NO_PAGE;
+    m_frontPage = m_targetPage = page;
+    m_turningPage = NO_PAGE;
     m_direction = NO_DIRECTION;
-    m_pressed = OUTSIDE;
+    m_pressedPart = OUTSIDE;
 }
 
 // Starts to turn the next sheet from its resting position.
@@ -31,7 +31,7 @@ void BkTurner::StartTurning(Direction direction) {
     m_direction = direction;
     m_edge.value = direction == FORWARD ? RIGHT_END : LEFT_END;
     m_edge.target = direction == FORWARD ? LEFT_END : RIGHT_END;
-    m_turning = direction == FORWARD ? m_front + 1 : m_front - 1;
+    m_turningPage = direction == FORWARD ? m_frontPage + 1 : m_frontPage - 1;
 }
 
 // --- automatic turning
@@ -39,13 +39,13 @@ void BkTurner::StartTurning(Direction direction) {
 BkSound BkTurner::GoTo(u32 page) {
     constexpr u32 MAX_TURNS = 3;
     if (page >= m_pageCount) return BkSound::NONE;
-    const bool isForward = page > m_front;
-    if ((isForward ? page - m_front : m_front - page) > MAX_TURNS)
+    const bool isForward = page > m_frontPage;
+    if ((isForward ? page - m_frontPage : m_frontPage - page) > MAX_TURNS)
         StopAt(isForward ? page - MAX_TURNS : page + MAX_TURNS);
-    const u32 distance = isForward ? page - m_front : m_front - page;
+    const u32 distance = isForward ? page - m_frontPage : m_frontPage - page;
     m_edge.smoothTime = AUTO_SMOOTH_SECONDS;
-    m_pressed = OUTSIDE;
-    m_target = page;
+    m_pressedPart = OUTSIDE;
+    m_targetPage = page;
     m_playsEachTurn = distance < MAX_TURNS;
     if (!distance) {
         if (!IsAtRest())
@@ -65,11 +65,11 @@ BkSound BkTurner::Tick(f32 seconds) {
         m_edge.value = std::clamp(m_edge.value, LEFT_END, RIGHT_END);
         if (std::fabs(m_edge.value - m_edge.target) < 1) m_edge.value = m_edge.target;
     }
-    if (m_target == m_front || m_pressed != OUTSIDE || !IsAtRest()) return BkSound::NONE;
-    const Direction direction = m_target > m_front ? FORWARD : BACK;
-    m_front = direction == FORWARD ? m_front + 1 : m_front - 1;
-    if (m_front == m_target) {
-        m_turning = NO_PAGE;
+    if (m_targetPage == m_frontPage || m_pressedPart != OUTSIDE || !IsAtRest()) return BkSound::NONE;
+    const Direction direction = m_targetPage > m_frontPage ? FORWARD : BACK;
+    m_frontPage = direction == FORWARD ? m_frontPage + 1 : m_frontPage - 1;
+    if (m_frontPage == m_targetPage) {
+        m_turningPage = NO_PAGE;
         return BkSound::NONE;
     }
     StartTurning(direction);
@@ -90,30 +90,30 @@ BkTurner::Part BkTurner::GetPartAt(const Coord2f & point) {
 
 bool BkTurner::Press(const Coord2f & point, u32 ms) {
     const Part part = GetPartAt(point);
-    if (m_target != m_front || part == OUTSIDE || !m_pageCount) return false;
-    if (IsRight(part) ? m_front + 1 >= m_pageCount : !m_front) return false;
+    if (m_targetPage != m_frontPage || part == OUTSIDE || !m_pageCount) return false;
+    if (IsRight(part) ? m_frontPage + 1 >= m_pageCount : !m_frontPage) return false;
     StartTurning(IsRight(part) ? FORWARD : BACK);
     m_edge.smoothTime = DRAG_SMOOTH_SECONDS;
-    m_pressed = part;
+    m_pressedPart = part;
     m_pressMs = ms;
     Drag(point.x);
     return true;
 }
 
 void BkTurner::Drag(f32 x) {
-    if (m_pressed != OUTSIDE) m_edge.target = std::clamp(x, LEFT_END, RIGHT_END);
+    if (m_pressedPart != OUTSIDE) m_edge.target = std::clamp(x, LEFT_END, RIGHT_END);
 }
 
 BkSound BkTurner::Release(const Coord2f & point, u32 ms) {
     constexpr f32 MIN_X_TO_TURN_BACK = 0.35f * BOOK.x, MAX_X_TO_TURN_FORWARD = 0.65f * BOOK.x;
     constexpr i32 MAX_QUICK_TURN_MS = 1000;
-    const Part pressed = std::exchange(m_pressed, OUTSIDE);
+    const Part pressed = std::exchange(m_pressedPart, OUTSIDE);
     if (pressed == OUTSIDE) return BkSound::NONE;
     const bool isForward = m_direction == FORWARD;
     const bool isClick = IsCorner(pressed) && GetPartAt(point) == pressed;
     const bool isTurning =
         isClick || (isForward ? point.x < MAX_X_TO_TURN_FORWARD : point.x > MIN_X_TO_TURN_BACK);
-    if (isTurning) m_target = isForward ? m_front + 1 : m_front - 1;
+    if (isTurning) m_targetPage = isForward ? m_frontPage + 1 : m_frontPage - 1;
     m_edge.target = isForward == isTurning ? LEFT_END : RIGHT_END;
     return isTurning && ExeTimeDiff(ms, m_pressMs) < MAX_QUICK_TURN_MS ? BkSound::TURN : BkSound::FALL;
 }

@@ -32,8 +32,8 @@ public:
     void Drag(f32 x);
     BkSound Release(const Coord2f & point, u32 ms);
 
-    u32 CurrentPage() const { return m_front; }
-    u32 TurningPage() const { return m_turning; }  // the page that becomes visible; NO_PAGE: none
+    u32 CurrentPage() const { return m_frontPage; }
+    u32 TurningPage() const { return m_turningPage; }  // the page that becomes visible; NO_PAGE: none
     f32 Edge() const { return m_edge.value; }
     Direction GetDirection() const { return m_direction; }
 
@@ -57,11 +57,11 @@ private:
 
     MathSpring m_edge = {0.15f, 0, 0, 0};
     Direction m_direction = NO_DIRECTION;
-    Part m_pressed = OUTSIDE;  // where the player holds the page
+    Part m_pressedPart = OUTSIDE;  // where the player holds the page
     u32 m_pressMs = 0;
     u32 m_pageCount = 0;
-    u32 m_front = 0;
-    u32 m_target = 0;
-    u32 m_turning = NO_PAGE;
+    u32 m_frontPage = 0;
+    u32 m_targetPage = 0;
+    u32 m_turningPage = NO_PAGE;
     bool m_playsEachTurn = false;  // plays a sound for each page
 };

@@ -53,13 +53,13 @@ private:
     enum ChildCode : u32 {
         CHILD_LEFT,
         CHILD_RIGHT,
-        CHILD_FOLD,
-        CHILD_BENEATH,
+        CHILD_FOLD_SHADOW,
+        CHILD_BENEATH_SHADOW,
     };
 
     void OnCreate(FrameParam) override;
     void OnSetPage(const BkSetPage & msg);
-    void PlaceShadows(const Fold & fold, f32 foldX, f32 width);
+    void LayOutShadows(const Fold & fold, f32 foldX, f32 width);
 
     u32 m_page = BK_NO_PAGE;
 };
@@ -68,9 +68,9 @@ void CSheet::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), 0, CHILD_LEFT, BkHolderProc);
     FrameCreate(Id(), 0, CHILD_RIGHT, BkHolderProc);
-    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD, UiCtlInstanceProc<CShadow>, &BOOK_ART_FOLD);
-    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH, UiCtlInstanceProc<CShadow>, &BOOK_ART_BENEATH);
-    for (const u32 shadow : {CHILD_FOLD, CHILD_BENEATH}) {
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD_SHADOW, UiCtlInstanceProc<CShadow>, &BOOK_ART_FOLD);
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH_SHADOW, UiCtlInstanceProc<CShadow>, &BOOK_ART_BENEATH);
+    for (const u32 shadow : {CHILD_FOLD_SHADOW, CHILD_BENEATH_SHADOW}) {
         FrameIgnoreMouse(Child(shadow));
         FrameSetDepth(Child(shadow), 1);
     }
@@ -107,27 +107,27 @@ void CSheet::SetFold(const Fold & fold) {
     const bool isVisible = fold.isFront || (fold.direction != BkTurner::NO_DIRECTION &&
                                             m_page != BK_NO_PAGE && width > MIN_WIDTH);
     for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) FrameShow(Child(code), isVisible);
-    for (const u32 code : {CHILD_FOLD, CHILD_BENEATH}) FrameShow(Child(code), isVisible && !fold.isFront);
+    for (const u32 code : {CHILD_FOLD_SHADOW, CHILD_BENEATH_SHADOW}) FrameShow(Child(code), isVisible && !fold.isFront);
     if (!isVisible) return;
     FrameSetRect(Child(CHILD_LEFT), {std::round(left) + 0.5f, 0}, {std::round(width), PAGE_SIZE.y});
     FrameSetRect(Child(CHILD_RIGHT), {std::round(right), 0}, {std::round(width), PAGE_SIZE.y});
     FrameSetScrollOffset(Child(CHILD_RIGHT), {width - PAGE_SIZE.x, 0});
-    if (!fold.isFront) PlaceShadows(fold, right, width);
+    if (!fold.isFront) LayOutShadows(fold, right, width);
 }
 
 // The shadows fade out as the sheet becomes flat.
-void CSheet::PlaceShadows(const Fold & fold, f32 foldX, f32 width) {
+void CSheet::LayOutShadows(const Fold & fold, f32 foldX, f32 width) {
     constexpr f32 MAX_SHADOW_WIDTH = 128, FLAT_DISTANCE = 20, FADE_DISTANCE = 64;
     const bool isForward = fold.direction == BkTurner::FORWARD;
-    const FrameId leftShadow = Child(isForward ? CHILD_FOLD : CHILD_BENEATH),
-                  rightShadow = Child(isForward ? CHILD_BENEATH : CHILD_FOLD);
+    const FrameId leftShadow = Child(isForward ? CHILD_FOLD_SHADOW : CHILD_BENEATH_SHADOW),
+                  rightShadow = Child(isForward ? CHILD_BENEATH_SHADOW : CHILD_FOLD_SHADOW);
     const f32 shadowWidth = std::min(width, MAX_SHADOW_WIDTH);
-    const f32 fromEnd = std::min(fold.edgeX, BkTurner::BOOK.x - fold.edgeX) - FLAT_DISTANCE;
+    const f32 distanceFromEnd = std::min(fold.edgeX, BkTurner::BOOK.x - fold.edgeX) - FLAT_DISTANCE;
     FrameSetRect(leftShadow, {foldX - shadowWidth + 0.5f, 0}, {shadowWidth, PAGE_SIZE.y});
     FrameSetRect(rightShadow, {foldX - 0.5f, 0}, {shadowWidth, PAGE_SIZE.y});
     for (const FrameId shadow : {leftShadow, rightShadow}) {
         CtlCall(shadow, &CShadow::SetMirrored, isForward);
-        FrameSetOpacity(shadow, std::clamp(fromEnd / FADE_DISTANCE, 0.0f, 1.0f));
+        FrameSetOpacity(shadow, std::clamp(distanceFromEnd / FADE_DISTANCE, 0.0f, 1.0f));
     }
 }
 

@@ -259,7 +259,7 @@ void CamFollowMarker(u32 marker) {
     RebuildController();
 }
 
-void CamAgentGone(u32 agent) {
+void CamOnAgentDestroyed(u32 agent) {
     Camera & camera = GetCamera();
     if (camera.fadedAgent == agent) camera.fadedAgent = 0;
     if (!agent || camera.subject.agent != agent) return;
@@ -313,8 +313,8 @@ static void SetFlag(CamFlag flag, bool isOn) {
     u32 & flags = GetCamera().state.flags;
     flags = isOn ? flags | flag : flags & ~u32{flag};
 }
-void CamSetHold(bool isOn) { SetFlag(CAM_FLAG_HOLD_FACING, isOn); }
-bool CamIsHoldSet() { return (GetCamera().state.flags & CAM_FLAG_HOLD_FACING) != 0; }
+void CamSetHoldFacing(bool isOn) { SetFlag(CAM_FLAG_HOLD_FACING, isOn); }
+bool CamIsHoldingFacing() { return (GetCamera().state.flags & CAM_FLAG_HOLD_FACING) != 0; }
 void CamSetInvertY(bool isOn) { SetFlag(CAM_FLAG_INVERT_Y, isOn); }
 void CamSetReverse(bool isOn) { GetCamera().isReverseView = isOn && !CamGetMode(CAM_MODE_FREE); }
 void CamResetMoveTimer() { GetCamera().state.moveTimer = 0; }

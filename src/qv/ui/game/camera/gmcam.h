@@ -33,7 +33,7 @@ void CamPreviewView(const Coord2f & spawn, f32 facing, Coord3f * eye, Coord3f * 
 
 void CamFollowAgent(u32 agent);
 void CamFollowMarker(u32 marker);  // observers can follow a map marker instead of an agent
-void CamAgentGone(u32 agent);
+void CamOnAgentDestroyed(u32 agent);
 // Turns the camera towards a second agent. 0 or the same agent again ends that.
 void CamSetLookAtAgent(u32 agent);
 
@@ -64,8 +64,8 @@ constexpr u32 CAM_DRAG_ROTATE = 0x4;
 void CamDrag(u32 buttons, const Coord2f & delta);  // zoom: delta.y is a fraction of the screen height
 void CamZoom(i32 steps);                           // positive: closer
 void CamSetRotateRate(const Coord2f & rate);       // rotates continuously until the rate is 0, 0
-void CamSetHold(bool isOn);                        // on: turning the camera does not turn the character
-bool CamIsHoldSet();
+void CamSetHoldFacing(bool isOn);                        // on: turning the camera does not turn the character
+bool CamIsHoldingFacing();
 void CamSetInvertY(bool isOn);
 void CamSetReverse(bool isOn);       // shows the character from the front
 void CamResetMoveTimer();            // the player began to turn the character by keys

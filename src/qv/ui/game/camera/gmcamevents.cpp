@@ -35,7 +35,7 @@ class CCamEvents final : public UiCtlInstance {
         Listen<ControlledPlayerChanged>(&CCamEvents::OnControlledPlayerChanged);
     }
 
-    void OnAgentViewDestroyed(const AgentViewDestroyed & destroyed) { CamAgentGone(destroyed.agent); }
+    void OnAgentViewDestroyed(const AgentViewDestroyed & destroyed) { CamOnAgentDestroyed(destroyed.agent); }
     void OnMarkerFocused(const MarkerFocused & focused) { CamFollowMarker(focused.marker); }
     void OnCameraQuery(CameraQuery & query) {
         const CamView view = CamGetView();

@@ -94,8 +94,8 @@ void CamAddDistance(CamState * state, f32 delta, bool isImmediate) {
 }
 
 f32 CamGetViewYaw(const CamState & state) {
-    const Coord3f look = MathSub3(state.target.current, state.eye.current);
-    return std::isfinite(look.x) && std::isfinite(look.y) ? CamDirectionToYaw({look.x, look.y}) : 0;
+    const Coord3f viewDirection = MathSub3(state.target.current, state.eye.current);
+    return std::isfinite(viewDirection.x) && std::isfinite(viewDirection.y) ? CamDirectionToYaw({viewDirection.x, viewDirection.y}) : 0;
 }
 
 static void RotateByDrag(CamState * state, const Coord2f & delta, bool isImmediate) {

@@ -226,11 +226,11 @@ bool UpdateStickMovement(const Coord2f & position) {
 // --- update: keys and both mouse buttons
 
 // Both buttons together run straight ahead, in whichever order they were pressed. After a click they must be held for
-// MAX_CLICK_MS, because its release may merely come after the next press.
+// MIN_HOLD_MS, because its release may merely come after the next press.
 void UpdateTwoButtonRun() {
-    constexpr u32 MAX_CLICK_MS = 100;
+    constexpr u32 MIN_HOLD_MS = 100;
     Mouse & mouse = s_walk.mouse;
-    const bool isRecentClick = mouse.lastCommandMs && NowMs() - mouse.lastCommandMs < MAX_CLICK_MS;
+    const bool isRecentClick = mouse.lastCommandMs && NowMs() - mouse.lastCommandMs < MIN_HOLD_MS;
     if ((mouse.buttons & BUTTON_LEFT_AND_RIGHT) != BUTTON_LEFT_AND_RIGHT ||
         mouse.moveMode == MOUSE_MOVE_FORWARD || isRecentClick)
         return;
@@ -245,7 +245,7 @@ void UpdateTwoButtonRun() {
 
 MoveInput ReadMoveInput(u32 agent) {
     if (CinematicCliIsRunning()) return {};  // keys do not move the character
-    const bool turnKeysStrafe = (s_walk.mouse.buttons & BUTTON_RIGHT) && !CamIsHoldSet();
+    const bool turnKeysStrafe = (s_walk.mouse.buttons & BUTTON_RIGHT) && !CamIsHoldingFacing();
     const i32 turn = s_walk.axes[AXIS_TURN].GetValue(), forward = s_walk.axes[AXIS_FORWARD].GetValue();
     MoveInput input;
     input.forward = i32{forward > 0 || s_walk.isAutoRunning || s_walk.mouse.moveMode == MOUSE_MOVE_FORWARD} -
@@ -355,7 +355,7 @@ bool UpdateKeyMovement(u32 agent, const Coord2f & position, f32 seconds, bool * 
     *isMoving = canMove && !input.IsZero();
     Coord2f facing = CharCliGetControlledFacing();
     // The character may face its target. A movement by keys starts in the direction of the camera.
-    const bool isStarting = *isMoving && !s_walk.isKeyboardModeOn && !CamIsHoldSet();
+    const bool isStarting = *isMoving && !s_walk.isKeyboardModeOn && !CamIsHoldingFacing();
     if (isStarting) {
         facing = GetCameraDir();
         CharCliSetFacing(facing);

@@ -86,7 +86,7 @@ private:
         return {x - growth, y - growth, x + HEAD_SIZE + growth, y + HEAD_SIZE + growth};
     }
     Rect2f GetHeadRect(u32 head) const { return GetCellRect(GetCell(head), m_growth[head].value); }
-    void PlaceHead(u32 head) {
+    void LayOutHead(u32 head) {
         const Rect2f rect = GetHeadRect(head);
         FrameSetRect(Child(CHILD_HEADS + head), {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
     }
@@ -148,7 +148,7 @@ void CPicker::CreateNextHead() {
         FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
         GmDollSetCamera(Child(code), false, false, DOLL_VIEW_BODY);
         GmDollPause(Child(code), RandomFloatRange(0, 2));  // prevents synchronous idle animations
-        PlaceHead(m_createdHeads);
+        LayOutHead(m_createdHeads);
     }
     GmDollSetAppearance(Child(code), appearance);
     GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR);
@@ -176,7 +176,7 @@ void CPicker::AnimateSelection(f32 seconds) {
         growth.target = i == selected || FrameHasMouseFocus(Child(CHILD_HEADS + i)) ? MAX_GROWTH : 0;
         if (!IsMoving(growth.value, growth.target)) continue;
         MathSmoothDamp(&growth, seconds);
-        PlaceHead(i);
+        LayOutHead(i);
         hasMoved = true;
     }
     m_highlight.target = GetCell(selected);
@@ -195,7 +195,7 @@ void CPicker::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_TITLE), {PADDING, msg.size.y - TITLE_HEIGHT - 4},
                  {msg.size.x - 2 * PADDING, TITLE_HEIGHT + 4});
     for (u32 i = 0; i < MAX_HEADS; ++i)
-        if (Child(CHILD_HEADS + i)) PlaceHead(i);
+        if (Child(CHILD_HEADS + i)) LayOutHead(i);
 }
 
 void CPicker::OnDraw(const FrameMsgDraw & draw) {

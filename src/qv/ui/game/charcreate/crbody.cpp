@@ -90,15 +90,15 @@ class CHeightPage final : public CPage {
         if (std::exchange(m_isCharacterVisible, isVisible) != isVisible) FadeControls();
         if (!isVisible || (range.lower == m_headLower && range.upper == m_headUpper)) return;
         m_headLower = range.lower, m_headUpper = range.upper;
-        PlaceControls();
+        LayOutControls();
     }
     void FadeControls() {
         constexpr f32 FADE_SECONDS = 1;
         for (const u32 child : {CHILD_LABEL, CHILD_SLIDER})
             FrameFadeOpacity(Child(child), !m_isCharacterVisible, m_isCharacterVisible, FADE_SECONDS);
     }
-    void OnSize(const FrameMsgSize &) override { PlaceControls(); }
-    void PlaceControls() {
+    void OnSize(const FrameMsgSize &) override { LayOutControls(); }
+    void LayOutControls() {
         constexpr f32 WIDTH = 28, MIN_HEIGHT = 120, X_FRACTION = 0.62f, GAP = 6, TITLE_HEIGHT = 56;
         const Coord2f size = FrameGetGeometry(Id()).size;
         const f32 lowerY = (m_headLower + 1) / 2 * size.y, upperY = (m_headUpper + 1) / 2 * size.y;

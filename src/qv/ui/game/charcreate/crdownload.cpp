@@ -97,7 +97,7 @@ class CDownload final : public UiCtlInstance {
         f32 elapsedSeconds = 1;  // since the movement started; it takes 1 s
         f32 GetX() const { return std::lerp(fromX, toX, elapsedSeconds); }
     };
-    static constexpr f32 SLOT_WIDTH = 24, ICON_WIDTH = 19.5f;  // of an icon's slot; width of the icon in it
+    static constexpr f32 SLOT_WIDTH = 24, ICON_WIDTH = 19.5f;  // each icon is centred in its slot
     const CrContext * m_context = nullptr;
     u32 m_shownItems[ITEM_EQUIP_SLOTS] = {};  // items whose icons are shown
     SlidingPosition m_positions[ITEM_EQUIP_SLOTS];

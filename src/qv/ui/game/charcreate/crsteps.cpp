@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr f32 BUTTON_SIZE = 32;  // of a button without text
+constexpr f32 BUTTON_SIZE = 32;  // size of the buttons that show no text
 
 UiArtList s_tickArt(SKIN_MARK);
 

@@ -275,10 +275,10 @@ void CChatLog::RewriteText(Line * line, TArray<char16_t> * text) {
 
 // Ignores clicks right after the lines have moved: they were meant for the previous line at this position.
 void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
-    constexpr u32 SENDER = 1, IGNORE_AFTER_MOVE_MS = 300;
+    constexpr u32 SENDER_LINK = 1, IGNORE_AFTER_MOVE_MS = 300;
     const u32 movedMs = static_cast<u32>(FrameGetUserData(line.frame));
     if (!clicked.isDouble && TimeGetMs() - movedMs < IGNORE_AFTER_MOVE_MS) return;
-    if (clicked.link == SENDER) {
+    if (clicked.link == SENDER_LINK) {
         const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.link);
         if (!clicked.isDouble) return Notify(ChatSenderClicked{name.c_str()});
         char16_t plain[CHAT_EDIT_CHARS];

@@ -90,7 +90,7 @@ std::u16string ChatGetBubbleText(std::u16string_view text, u32 censorLevel, bool
     result = RemoveParagraphs(result);
     ChatFilterApply(result.data(), censorLevel);
     if (!isShort || result.size() <= MAX_CHARS) return result;
-    const bool splitsPair =
-        (result[TRUNCATED_CHARS - 1] & 0xFC00) == 0xD800;  // a surrogate pair must not be split
+    // a surrogate pair must not be split
+    const bool splitsPair = (result[TRUNCATED_CHARS - 1] & 0xFC00) == 0xD800;
     return result.substr(0, splitsPair ? TRUNCATED_CHARS - 1 : TRUNCATED_CHARS) + u"...";
 }

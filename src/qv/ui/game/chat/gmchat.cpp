@@ -34,7 +34,7 @@ enum State : u32 {  // stored as a preference
     STATES,             // initial value: not set yet
 };
 enum Child : u32 {
-    CHILD_STATE,
+    CHILD_STATE_BUTTON,
     CHILD_MESSAGE,
     CHILD_NAME,
     CHILD_FILTERS,
@@ -243,7 +243,7 @@ void CGmChat::OnCreate(FrameParam) {
                                 CTL_EDIT_STYLE_NUMERIC | CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL;
     constexpr TextId TEXT_NAME{730};
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_STATE, u"BtnStateSwitch", UiCtlInstanceProc<CStateButton>, TEXT_EMPTY, CTLBTN_STYLE_ON_PRESS},
+        {CHILD_STATE_BUTTON, u"BtnStateSwitch", UiCtlInstanceProc<CStateButton>, TEXT_EMPTY, CTLBTN_STYLE_ON_PRESS},
         {CHILD_MESSAGE, u"EditMessage", UiCtlEditProc, TEXT_EMPTY, MESSAGE_STYLES},
         {CHILD_NAME, u"EditName", UiCtlEditAutoCompleteProc, TEXT_EMPTY, NAME_STYLES},
         {CHILD_FILTERS, u"Filters", GmChatFiltersProc},
@@ -260,7 +260,7 @@ void CGmChat::OnCreate(FrameParam) {
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
     CreateTabs();
 
-    HandleChild(CHILD_STATE, &CGmChat::OnStateButtonClicked);
+    HandleChild(CHILD_STATE_BUTTON, &CGmChat::OnStateButtonClicked);
     HandleChild<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
     HandleChild(CHILD_MESSAGE, &CGmChat::OnMessageKey);
     HandleChild(CHILD_MESSAGE, &CGmChat::OnColorQuery);
@@ -330,7 +330,7 @@ void CGmChat::SetState(State state, ChatTab tab) {
     FrameShow(Child(CHILD_MESSAGE), isOpen);
     FrameShow(Child(CHILD_NAME), isOpen && isWhisper);
     ChatLogSetOpen(Child(CHILD_LOG), state == OPEN);
-    CtlCall(Child(CHILD_STATE), &CStateButton::SetOpen, isOpen);
+    CtlCall(Child(CHILD_STATE_BUTTON), &CStateButton::SetOpen, isOpen);
     if (isOpen) FrameSetForm(Id(), isWhisper ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
     CtlPageSelectPage(Child(CHILD_TABS), static_cast<i32>(tab));
     CtlEditSetHintText(Child(CHILD_MESSAGE), isWhisper          ? TextEncode(TEXT_WHISPER)
@@ -352,8 +352,8 @@ void CGmChat::CreateTabs() {
                 {CHAT_TAB_TEAM, TextId{725}},       {CHAT_TAB_TRADE, TextId{726}},
                 {CHAT_TAB_ALLIANCE, TextId{16194}}, {CHAT_TAB_WHISPER, TextId{727}}};
     for (const auto & tabText : TABS) {
-        const bool isWatching = tabText.tab == CHAT_TAB_TEAM && MissionCliIsObserver();
-        CtlPageAddPage(Child(CHILD_TABS), TextEncode(isWatching ? TEXT_OBSERVERS : tabText.text), 0,
+        const bool isObserverTab = tabText.tab == CHAT_TAB_TEAM && MissionCliIsObserver();
+        CtlPageAddPage(Child(CHILD_TABS), TextEncode(isObserverTab ? TEXT_OBSERVERS : tabText.text), 0,
                        static_cast<i32>(tabText.tab), PageProc);
     }
     RefreshTabs();

@@ -304,7 +304,7 @@ void CCompass::PressButton(const CompassHit & hit) {
 // --- mouse
 
 void CCompass::OnHitTest(FrameMsgHitTestClient & hit) {
-    const bool isOnButtons = CompassCanCommand() && m_flags->HitTest(hit.point, m_view.Size()).isRing;
+    const bool isOnButtons = CompassCanCommand() && m_flags->HitTest(hit.point, m_view.Size()).isOnRing;
     if (!isOnButtons && !m_view.Contains(hit.point) && !m_markers.FindAtFramePoint(m_view, hit.point))
         hit.element = FRAME_ELEMENT_NONE;
 }
@@ -313,7 +313,7 @@ static bool IsValidPoint(const Coord2f & point) { return std::isfinite(point.x) 
 
 void CCompass::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT || !IsValidPoint(mouse.point)) return;
-    const bool isOnButtons = CompassCanCommand() && m_flags->HitTest(mouse.point, m_view.Size()).isRing;
+    const bool isOnButtons = CompassCanCommand() && m_flags->HitTest(mouse.point, m_view.Size()).isOnRing;
     if (!isOnButtons && m_view.Contains(mouse.point)) m_canvas->BeginLine(m_view.FrameToWorld(mouse.point));
 }
 void CCompass::OnMouseMove(const FrameMsgMouseMove & mouse) {

@@ -80,8 +80,8 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
 }
 
 void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bool isLocked, f32 seconds) {
-    constexpr f32 ARROW_HALF_SIZE = 9.6f,
-                  ARROW_DISTANCE = 2.7f;  // AHEAD: from the player to the arrow's centre
+    // from the player to the arrow's centre
+    constexpr f32 ARROW_HALF_SIZE = 9.6f, ARROW_DISTANCE = 2.7f;
     const u32 focus = AvGetFocusAgent();
     AddDots(view, isLocked);
     AddQuestMarker(view, seconds);

@@ -205,7 +205,7 @@ void CompassCanvas::AddWave(const CompassView & view, const Coord2f & centre, f3
 
 void CompassCanvas::AddPings(const CompassView & view) {
     constexpr f32 DOT_HALF_SIZE = 9.6f, DOT_FADE_START = 2, LATER_WAVES_FRACTION = 0.4f,
-                  FOLLOWING_FRACTION = 0.5f, MIN_FRACTION = 0.001f;
+                  AGENT_PING_FRACTION = 0.5f, MIN_FRACTION = 0.001f;
     for (const Ping & ping : m_pings) {
         const f32 progress = ping.age - std::floor(ping.age), opacity = 1 - progress * progress;
         const Coord2f offset = view.WorldToOffset(ping.position);
@@ -214,7 +214,7 @@ void CompassCanvas::AddPings(const CompassView & view) {
                                                  << 24;
         };
         const f32 radiusFraction =
-            progress * (ping.age > 1 ? LATER_WAVES_FRACTION : 1) * (ping.agent ? FOLLOWING_FRACTION : 1);
+            progress * (ping.age > 1 ? LATER_WAVES_FRACTION : 1) * (ping.agent ? AGENT_PING_FRACTION : 1);
         AddWave(view, offset, std::max(radiusFraction, MIN_FRACTION), toColor(opacity));
         m_dots.Add(view.OffsetToFrame(CompassClampOffset(offset, MAX_RADIUS)), DOT_HALF_SIZE,
                    toColor(ping.age > DOT_FADE_START ? opacity : 1));
@@ -233,9 +233,9 @@ void CompassCanvas::Update(f32 seconds) {
         const bool isBeingDrawn = m_isDrawing && line->first == LineId{0, m_playerLineNumber};
         for (Point & point : points) point.age += seconds;
         if (isBeingDrawn && !points.empty()) points.back().age = 0;  // the pointer holds the last point
-        const auto firstYoung = std::find_if(points.begin(), points.end(),
+        const auto firstUnexpired = std::find_if(points.begin(), points.end(),
                                              [](const Point & point) { return point.age <= LINE_SECONDS; });
-        points.erase(points.begin(), firstYoung);
+        points.erase(points.begin(), firstUnexpired);
         line = points.empty() ? m_lines.erase(line) : std::next(line);
     }
     for (Ping & ping : m_pings) {

@@ -106,7 +106,7 @@ CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
     const f32 u = point.x / size - 0.5f, v = point.y / size - 0.5f, distanceSq = u * u + v * v;
     CompassHit hit;
     if (!(distanceSq > INNER_SQ && distanceSq < OUTER_SQ && v < 0)) return hit;
-    hit.isRing = true;
+    hit.isOnRing = true;
     const f32 sine = u / std::sqrt(distanceSq);
     for (u32 i = 0; i <= COMPASS_BUTTONS; ++i) {
         if (!(sine > EDGE_SINES[i] && sine < EDGE_SINES[i + 1])) continue;
@@ -120,7 +120,7 @@ CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
 
 bool CompassFlags::SetHovered(const CompassHit & hit) {
     CompassHit newHovered = hit;
-    newHovered.isRing = false;
+    newHovered.isOnRing = false;
     if (newHovered.button < COMPASS_FLAGS && !CompassFlagIsAvailable(newHovered.button))
         newHovered.button = COMPASS_FLAGS;
     return std::exchange(m_hovered, newHovered) != newHovered;

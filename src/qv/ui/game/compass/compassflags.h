@@ -23,7 +23,7 @@ void CompassFlagRemove(u32 flag);  // COMPASS_FLAGS: removes all
 struct CompassHit {  // result of a hit test on the buttons
     u32 button = COMPASS_FLAGS;
     bool isClear = false;
-    bool isRing = false;  // on the ring of buttons
+    bool isOnRing = false;  // on the ring of buttons
     bool operator==(const CompassHit &) const = default;
 };
 

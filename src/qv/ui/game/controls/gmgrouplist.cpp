@@ -18,7 +18,7 @@ public:
     void Select(u32 code) {
         m_isSilent = true;
         if (!code)
-            ClearSelection(std::exchange(m_group, FRAME_NONE));
+            ClearSelection(std::exchange(m_selectedGroup, FRAME_NONE));
         else if (const FrameId group = GmGroupListGetGroup(Id(), GmGroupListGetItemGroup(Id(), code)))
             CtlFrameListSetSelection(GmGroupGetList(group), code);
         m_isSilent = false;
@@ -47,12 +47,12 @@ private:
         // the notification comes from the list inside the group
         const FrameId group = FrameGetParent(notified.what.frame);
         if (notified.what.Is<ListSelected>()) {
-            const FrameId previous = std::exchange(m_group, group);
+            const FrameId previous = std::exchange(m_selectedGroup, group);
             if (previous != group) ClearSelection(previous);
             SetSelected(notified.row);
         } else if (notified.what.Is<ListDeselected>()) {
-            if (m_group && m_group != group) return;
-            m_group = FRAME_NONE;  // the group may be destroyed with its last item
+            if (m_selectedGroup && m_selectedGroup != group) return;
+            m_selectedGroup = FRAME_NONE;  // the group may be destroyed with its last item
             SetSelected(0);
         } else if (notified.what.Is<ListActivated>()) {
             Forward(notified.what);
@@ -65,7 +65,7 @@ private:
             Notify(ListSelected{code});
     }
 
-    FrameId m_group = FRAME_NONE;  // the group that contains the selected item
+    FrameId m_selectedGroup = FRAME_NONE;  // the group that contains the selected item
     u32 m_selected = 0;
     bool m_isSilent = false;
 };

@@ -142,8 +142,8 @@ public:
 
 private:
     static constexpr u32 CHILD_DOWNLOADING = 0x20000;  // above the child codes of derived classes
-    static constexpr f32 REFERENCE_HEIGHT =
-        57.6f;  // reference height for the rectangles of badges, digits and keys
+    // reference height for the rectangles of badges, digits and keys
+    static constexpr f32 REFERENCE_HEIGHT = 57.6f;
 
     static inline UiArtList s_backgrounds{GM_ART_ITEM_BACKGROUND, UI_ART_COLORED},
         s_overlays{GM_ART_ITEM_OVERLAY}, s_digits{GM_ART_ITEM_DIGITS}, s_keys{GM_ART_KEYS};

@@ -27,7 +27,7 @@ public:
     void Refresh();
 
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_TABARD,
         CHILD_FACTION,
         CHILD_TITLE,
@@ -83,7 +83,7 @@ constexpr u32 ROLES = GUILD_ALLY_LEADER + 1;
 
 class CAlliance final : public UiCtlInstance {
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_GUILDS,
         CHILD_TABARD,
         CHILD_INVITATIONS,
@@ -231,7 +231,7 @@ void CAlliance::OnSize(const FrameMsgSize & size) {
                  {left - SPACING - freeArea.x0, freeArea.y1 - freeArea.y0});
 }
 
-// --- GetList -------------------------------------------------------------------------------------------
+// --- Guilds --------------------------------------------------------------------------------------------
 
 void CAlliance::UpdateGroupName(u32 role) {
     if (const FrameId group = GmGroupListGetGroup(GetList(), role))

@@ -2,5 +2,5 @@
 #pragma once
 #include "qv/const/constskin.h"
 
-constexpr SkinArt GUILD_ART_MENU =
-    SkinCells(2211100, {64, 32}, {24, 24}, 2);  // menu of a member: closed, open
+// menu of a member: closed, open
+constexpr SkinArt GUILD_ART_MENU = SkinCells(2211100, {64, 32}, {24, 24}, 2);

@@ -30,7 +30,7 @@ namespace {
 
 class CInvitation final : public GmRow {
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_GUILD,
         CHILD_INVITER,
         CHILD_TIME
@@ -93,7 +93,7 @@ namespace {
 
 class CInviteList final : public UiCtlInstance {
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_HEADER,
         CHILD_LIST,
         CHILD_ACCEPT,
@@ -205,9 +205,9 @@ void CInviteList::Accept() {
 void CInviteList::SendAnswer(GuildRequest request) {
     const GuildInvitation * invitation = GetSelected();
     if (!invitation || m_pendingRequest) return;
-    const GuildInvitation completed = *invitation;
-    m_pendingIndex = completed.index;
-    const u32 pending = GuildRequestStart(request, completed.guildName, completed.index);
+    const GuildInvitation answered = *invitation;
+    m_pendingIndex = answered.index;
+    const u32 pending = GuildRequestStart(request, answered.guildName, answered.index);
     if (IsDestroyed()) return;
     m_pendingRequest = pending;
     UpdateButtons();
@@ -220,7 +220,7 @@ void GuildInviteListProc(const FrameMsg & msg) { UiCtlInstanceProc<CInviteList>(
 namespace {
 
 class CInvitesPage final : public UiCtlInstance {
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_CREATE_TITLE,
         CHILD_CREATE,
         CHILD_MEMBER,
@@ -269,7 +269,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_INVITE,
         CHILD_NAME,
         CHILD_GOLD,

@@ -15,8 +15,8 @@
 namespace {
 
 struct RequestTexts {
-    u32 nameText;  // of the request
-    u32 doneText;  // notice after its success
+    u32 nameText;  // name of the request
+    u32 doneText;  // notice after success
 };
 constexpr RequestTexts REQUEST_TEXTS[GUILD_REQUESTS] = {
     {},           {595, 1836},  {596, 1837}, {605, 27934},   {593, 1846},   {592, 1845}, {599, 27935},
@@ -106,11 +106,11 @@ static PendingRequest * FindPending(u32 number) {
     return found == s_requests.pending.end() ? nullptr : &*found;
 }
 
-u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 number) {
+u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 targetId) {
     if (!VERIFY(request && request < GUILD_REQUESTS)) return 0;
     const u32 requestNumber = ++s_requests.lastNumber;
     s_requests.pending.push_back({requestNumber, request, name ? name : u""});
-    if (!GuildCliSendRequest(request, requestNumber, name, number))
+    if (!GuildCliSendRequest(request, requestNumber, name, targetId))
         std::erase_if(s_requests.pending,
                       [=](const PendingRequest & pending) { return pending.number == requestNumber; });
     return FindPending(requestNumber) ? requestNumber : 0;

@@ -10,9 +10,9 @@
 void GuildRequestsBegin(FrameId window);  // window: parent of error dialogs
 void GuildRequestsEnd();
 
-// name: the player or guild that the request is about. number: see GuildCliSendRequest. Returns 0 if the request has
+// name: the player or guild that the request is about. targetId: see GuildCliSendRequest. Returns 0 if the request has
 // already completed; the caller's window may have been destroyed then.
-u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 number = 0);
+u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 targetId = 0);
 void GuildRequestAnswered(const GuildRequestCompleted & answer);
 
 // Opens a dialog with the buttons "Yes" and "No". The parent is notified with DlgYes or DlgNo.

@@ -50,11 +50,11 @@ class CMemberRow final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
-    void
-    Refresh();  // must be called when the member has changed, and regularly to update the time since the last login
+    // must be called when the member has changed, and regularly to update the time since the last login
+    void Refresh();
 
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_MENU,
         CHILD_NAME,
         CHILD_STATUS,
@@ -229,13 +229,13 @@ void CMemberRow::Whisper() const {
         FrameBroadcast(WhisperStart{member->characterName[0] ? member->characterName : member->accountName});
 }
 
-// --- GetList of all members ----------------------------------------------------------------------------
+// --- List of all members -------------------------------------------------------------------------------
 
 namespace {
 
 class CRoster final : public UiCtlInstance {
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_MEMBERS,
         CHILD_TABARD
     };
@@ -360,13 +360,13 @@ void CRoster::UpdateInviteRows() {
     const bool canInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
     for (const u32 rank : {GUILD_GUEST, GUILD_INVITED}) {
         const u32 row = rank == GUILD_INVITED;
-        const bool isAllowedYet = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_STATUS_HALL;
+        const bool meetsStatus = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_STATUS_HALL;
         const u32 hint = isObserver     ? 0
                          : !canInvite   ? HINTS_NO_PERMISSION[row]
-                         : isAllowedYet ? HINTS[row]
+                         : meetsStatus ? HINTS[row]
                                         : HINT_NO_HALL;
         GuildListUpdateInviteRows(GetList(), MakeGroupDesc(rank),
-                                  {hint, canInvite, canInvite && isAllowedYet ? &REQUESTS[row] : nullptr});
+                                  {hint, canInvite, canInvite && meetsStatus ? &REQUESTS[row] : nullptr});
     }
 }
 

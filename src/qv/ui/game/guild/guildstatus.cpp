@@ -18,7 +18,7 @@ namespace {
 
 class CMotd final : public UiCtlInstance {
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_TITLE,
         CHILD_AUTHOR,
         CHILD_MESSAGE,
@@ -125,7 +125,7 @@ void HistoryLineProc(const FrameMsg & msg) {
 
 class CHistory final : public UiCtlInstance {
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_TITLE,
         CHILD_EVENTS
     };
@@ -159,7 +159,7 @@ private:
 };
 
 class CStatus final : public UiCtlInstance {
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_MOTD,
         CHILD_HISTORY
     };

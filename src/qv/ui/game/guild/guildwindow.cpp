@@ -67,7 +67,7 @@ namespace {
 
 class CGuildPages final : public UiCtlInstance {
 private:
-    enum Part : u32 {
+    enum ChildCode : u32 {
         CHILD_NAME,
         CHILD_SUMMARY,
         CHILD_TRAVEL,

@@ -131,7 +131,7 @@ protected:
         CHILD_SKILLS,
         CHILD_ENERGY,
         CHILD_HEALTH,
-        CHILD_FLAG,
+        CHILD_TARGET_LOCK,
         CHILD_UPKEEP,
     };
     static constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
@@ -172,7 +172,7 @@ class CHeroCommander final : public CCommander {
     void OnCreate(FrameParam) override {
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
         CreateCommonChildren(UiCtlInstanceProc<CModeBtn>);
-        FrameCreate(Id(), RELAYOUT, CHILD_FLAG, UiCtlInstanceProc<CTargetLockBtn>);
+        FrameCreate(Id(), RELAYOUT, CHILD_TARGET_LOCK, UiCtlInstanceProc<CTargetLockBtn>);
         FrameCreate(Id(),
                     RELAYOUT | GM_SKILL_BAR_ONE_ROW |
                         (isOutpost ? GM_SKILL_BAR_OPENS_DECK : GM_SKILL_BAR_USES_SKILLS),
@@ -192,7 +192,7 @@ class CHeroCommander final : public CCommander {
         if (std::exchange(m_agent, set.agent) == set.agent) return;
         SetCommonAgent(m_agent);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), set);
-        FrameSend(Child(CHILD_FLAG), set);
+        FrameSend(Child(CHILD_TARGET_LOCK), set);
         GmSkillBarSetAgent(Child(CHILD_SKILLS), m_agent);
         GmAgentStatusSetAgent(Child(CHILD_ENERGY), m_agent);
         ShowTitle();
@@ -228,7 +228,7 @@ class CHeroCommander final : public CCommander {
             FrameCalcSize(Child(CHILD_SKILLS), {std::max(width - skillsLeft, 1.0f), 0});
         const f32 bottomHeight = std::max(LOCK_SIZE, skillsSize.y),
                   topHeight = std::max(height - bottomHeight - ROW_GAP, 8.0f);
-        FrameSetRect(Child(CHILD_FLAG), {0, (bottomHeight - LOCK_SIZE) / 2}, {LOCK_SIZE, LOCK_SIZE});
+        FrameSetRect(Child(CHILD_TARGET_LOCK), {0, (bottomHeight - LOCK_SIZE) / 2}, {LOCK_SIZE, LOCK_SIZE});
         FrameSetRect(Child(CHILD_SKILLS), {skillsLeft, (bottomHeight - skillsSize.y) / 2},
                      {width - skillsLeft, skillsSize.y});
         FrameSetRect(Child(CHILD_DOLL), {DOLL_LEFT, height - topHeight}, {topHeight, topHeight});

@@ -15,12 +15,12 @@ u32 s_selectedAgent, s_rowCount;
 
 class CPosse final : public UiCtlInstance {
 public:
-    u32 GetAgent() const { return m_agent; }
+    u32 GetAgent() const { return m_selectedAgent; }
     void SelectAgent(u32 agent) {
-        if (agent == m_agent) return;
-        SetDollSelected(m_agent, false);
-        m_agent = agent;
-        SetDollSelected(m_agent, true);
+        if (agent == m_selectedAgent) return;
+        SetDollSelected(m_selectedAgent, false);
+        m_selectedAgent = agent;
+        SetDollSelected(m_selectedAgent, true);
         Notify(AgentChosen{agent});
         if (IsDestroyed() || s_selectedAgent == agent) return;
         s_selectedAgent = agent;
@@ -33,7 +33,7 @@ private:
 
     void OnCreate(FrameParam) override {
         if (!s_rowCount++) s_selectedAgent = CharCliAgentGetControlled();
-        m_agent = s_selectedAgent;
+        m_selectedAgent = s_selectedAgent;
         Listen<OwnPartyChanged>(&CPosse::UpdateDolls);
         Listen<PartyHeroAdded>(&CPosse::UpdateDolls);
         Listen<PartyHeroRemoved>(&CPosse::OnHeroRemoved);
@@ -49,7 +49,7 @@ private:
         if (!agent || GetDoll(agent)) return;
         const FrameId doll = CreateDoll(CHILD_FIRST_AGENT + agent, GM_AGENT_DOLL_NAME_TIP);
         GmAgentDollSetAgent(doll, agent);
-        SetDollSelected(agent, agent == m_agent);
+        SetDollSelected(agent, agent == m_selectedAgent);
     }
     FrameId CreateDoll(u32 code, u32 styles = 0) {
         constexpr u32 COMMON_STYLES =
@@ -82,11 +82,11 @@ private:
         for (u32 slot = static_cast<u32>(agents.size()); slot < MAX_DOLLS; ++slot)
             GmAgentDollSetBackground(CreateDoll(slot), PORTRAIT_COLOR_EMPTY);
         FrameRecalcSize(Id());
-        if (m_agent && !GetDoll(m_agent)) SelectAgent(CharCliAgentGetControlled());
+        if (m_selectedAgent && !GetDoll(m_selectedAgent)) SelectAgent(CharCliAgentGetControlled());
     }
     void OnHeroRemoved(const PartyHeroRemoved & removed) {
         if (removed.party || removed.owner != MissionCliGetPlayerId()) return;
-        if (removed.agent == m_agent) SelectAgent(CharCliAgentGetControlled());
+        if (removed.agent == m_selectedAgent) SelectAgent(CharCliAgentGetControlled());
         if (!IsDestroyed()) UpdateDolls();
     }
 
@@ -120,7 +120,7 @@ private:
         }
     }
 
-    u32 m_agent = 0;
+    u32 m_selectedAgent = 0;
 };
 
 }  // namespace

@@ -75,13 +75,13 @@ class CStylist final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void FillPickers();
 
-    u32 GetValue(CharAppearance slot) const { return CharCliAppearanceGetSlot(slot, m_appearance); }
+    u32 GetValue(CharAppearance slot) const { return CharCliAppearanceGetSlot(slot, m_newAppearance); }
     u32 CountValues(CharAppearance slot) const {
         return std::max(1u, ConstCharGetAppearanceCount(slot, GetValue(CHAR_APPEARANCE_RACE)));
     }
     void SelectValue(u32 picker, u32 value, bool scrollsTo = false) {
         const CharAppearance slot = PICKER_SLOTS[picker];
-        m_appearance = WithAppearance(m_appearance, slot, std::min(value, CountValues(slot) - 1));
+        m_newAppearance = WithAppearance(m_newAppearance, slot, std::min(value, CountValues(slot) - 1));
         GmPortraitsSelect(Child(CHILD_PICKERS + picker), GetValue(slot), scrollsTo);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -93,14 +93,14 @@ class CStylist final : public UiCtlInstance {
     }
     void OnHeightChanged(const SliderChanged & height) {
         constexpr u32 MEDIUM_HEIGHT = 8, VIEW_WHOLE_BODY = 6;
-        m_appearance = WithAppearance(m_appearance, CHAR_APPEARANCE_HEIGHT,
+        m_newAppearance = WithAppearance(m_newAppearance, CHAR_APPEARANCE_HEIGHT,
                                       static_cast<u32>(height.value) + MEDIUM_HEIGHT);
         ShowPreview(false);
         m_isZoomedOut = true;  // a change of height is not visible in a close-up
         GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, false);
     }
     void ToggleSex() {
-        m_appearance = WithAppearance(m_appearance, CHAR_APPEARANCE_SEX, !GetValue(CHAR_APPEARANCE_SEX));
+        m_newAppearance = WithAppearance(m_newAppearance, CHAR_APPEARANCE_SEX, !GetValue(CHAR_APPEARANCE_SEX));
         FillPickers();
         ShowPreview();
     }
@@ -118,7 +118,7 @@ class CStylist final : public UiCtlInstance {
     }
 
     bool IsSexChanged() const {
-        return GetValue(CHAR_APPEARANCE_SEX) != CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_previous);
+        return GetValue(CHAR_APPEARANCE_SEX) != CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_originalAppearance);
     }
     u32 GetRequiredFeature() const {
         return IsSexChanged() || !AcctCliFeatureGetAvailable(FEATURE_MAKEOVER) ? FEATURE_FULL_MAKEOVER
@@ -127,7 +127,7 @@ class CStylist final : public UiCtlInstance {
     void ConfirmChange();
     void Apply() {
         constexpr u32 SOUND = UI_SOUND_STYLIST;
-        CharCliSetAppearance(m_appearance);
+        CharCliSetAppearance(m_newAppearance);
         UiPlaySound(SOUND);
         FrameDestroy(Id());
     }
@@ -142,8 +142,8 @@ class CStylist final : public UiCtlInstance {
         GmDollSetAppearance(doll, WithAppearance(picker.appearance, picker.slot, index));
     }
 
-    u32 m_previous = 0;  // the character's current appearance
-    u32 m_appearance = 0;
+    u32 m_originalAppearance = 0;
+    u32 m_newAppearance = 0;
     Picker m_pickers[ArrayLength(PICKER_SLOTS)] = {};
     GmOutfitFade m_fade;
     bool m_isZoomedOut = false;
@@ -155,7 +155,7 @@ void CStylist::OnCreate(FrameParam) {
     constexpr TextId TEXT_MAKEOVERS_LEFT{87540}, TEXT_NO_MAKEOVERS{87739};
     constexpr u32 GREY = 0xFF808080, MEDIUM_HEIGHT = 8, HEIGHT_MASK = 15;
     if (!CreateChildren(CHILDREN, u"GmView-Hair")) return;
-    m_previous = m_appearance = GmOutfitGetOwnAppearance();
+    m_originalAppearance = m_newAppearance = GmOutfitGetOwnAppearance();
     const u32 makeovers = AcctCliFeatureGetAvailable(FEATURE_MAKEOVER),
               fullMakeovers = AcctCliFeatureGetAvailable(FEATURE_FULL_MAKEOVER);
     CtlTextMlSetCodedText(
@@ -184,7 +184,7 @@ void CStylist::OnCreate(FrameParam) {
 void CStylist::FillPickers() {
     for (u32 i = 0; i < ArrayLength(PICKER_SLOTS); ++i) {
         m_pickers[i] = {PICKER_SLOTS[i],
-                        WithAppearance(m_previous, CHAR_APPEARANCE_SEX, GetValue(CHAR_APPEARANCE_SEX))};
+                        WithAppearance(m_originalAppearance, CHAR_APPEARANCE_SEX, GetValue(CHAR_APPEARANCE_SEX))};
         GmPortraitsSet(Child(CHILD_PICKERS + i), {CountValues(PICKER_SLOTS[i]), SetPortraitAppearance,
                                                   reinterpret_cast<uptr>(&m_pickers[i])});
         SelectValue(i, GetValue(PICKER_SLOTS[i]), true);
@@ -199,12 +199,12 @@ void CStylist::ShowPreview(bool fades) {
                      CtlBtnIsChecked(Child(CHILD_SHOW_HELM)) ? ALL_SLOTS : ALL_SLOTS & ~HEAD_SLOTS);
     GmOutfitApplyVisibility(preview, true);
     GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // only the check box hides the helm
-    GmDollSetAppearance(preview, m_appearance);
+    GmDollSetAppearance(preview, m_newAppearance);
     if (fades) {
         m_fade.Start(Id(), TIMER_FADE);
         GmDollSetAlpha(preview, 0);
     }
-    const bool isChanged = m_appearance != m_previous;
+    const bool isChanged = m_newAppearance != m_originalAppearance;
     FrameEnable(Child(CHILD_APPLY), isChanged);
     FrameShow(Child(CHILD_COST), isChanged);
     CtlTextMlSetCodedText(

@@ -192,7 +192,7 @@ void CCinematic::FadeToColor(u32 color, f32 seconds) {
     if (!layer) return;
     FrameSetDepth(layer, DEPTH_BELOW_ALL);
     if (!(seconds > 0)) return;
-    // continues from the previous layer's opacity, so that the picture does not flash through
+    // continues from the previous layer's opacity, so that the scene does not flash through
     FrameSetOpacity(layer, previousOpacity);
     FrameFadeOpacity(layer, 0, 1, seconds);
 }

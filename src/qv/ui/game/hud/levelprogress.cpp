@@ -48,10 +48,10 @@ class CLevelProgress final : public UiCtlInstance {
 
 void CLevelProgress::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    const FrameId barSize =
+    const FrameId bar =
         FrameCreate(Id(), UI_STAT_WIDE | FRAME_STYLE_FILL_PARENT, CHILD_BAR, UiCtlProgressStatProc);
-    FrameSetMouseFlags(barSize, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
-    UiCtlProgressStatSetSkin(barSize, UI_STAT_EXPERIENCE);
+    FrameSetMouseFlags(bar, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+    UiCtlProgressStatSetSkin(bar, UI_STAT_EXPERIENCE);
     SetButtonVisible(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND) != 0);
     RefreshExperience();
     RefreshLevel();

@@ -34,23 +34,23 @@ struct PanelParams {
     u32 tournament = 0;
     bool isFramed = true;
     bool isAlert = false;
-    bool hasFormation = false;  // buttons
-    bool hasStart = false;
-    bool hasTournament = false;
+    bool hasJoinButton = false;  // buttons
+    bool hasCancelButton = false;
+    bool hasTournamentButton = false;
 };
 
 // --- panel
 
 class CPanel final : public UiCtlInstance {
     enum : u32 {
-        CHILD_FORMATION,
-        CHILD_START,
+        CHILD_JOIN,
+        CHILD_CANCEL,
         CHILD_TOURNAMENT,
         CHILD_CLOCK,
         CHILD_TEXT
     };
-    static constexpr u32 CHILDREN_TOP_DOWN[] = {CHILD_TEXT, CHILD_CLOCK, CHILD_TOURNAMENT, CHILD_FORMATION,
-                                                CHILD_START};
+    static constexpr u32 CHILDREN_TOP_DOWN[] = {CHILD_TEXT, CHILD_CLOCK, CHILD_TOURNAMENT, CHILD_JOIN,
+                                                CHILD_CANCEL};
 
     void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {7, 9, 7, 9}; }
@@ -65,13 +65,13 @@ class CPanel final : public UiCtlInstance {
     Coord2f CalcChildSize(u32 code) const;
     static f32 GetGapBelow(u32 code) { return code == CHILD_TEXT || code == CHILD_CLOCK ? 4.0f : 0.0f; }
 
-    void OnFormationClicked() { FrameBroadcast(BattleChosen{m_params.tournament}); }
-    void OnStartClicked() {
-        FrameEnable(Child(CHILD_START), false);
+    void OnJoinClicked() { FrameBroadcast(BattleChosen{m_params.tournament}); }
+    void OnCancelClicked() {
+        FrameEnable(Child(CHILD_CANCEL), false);
         if (!PartyCliSendStateRequest()) OnRefused();
     }
     void OnRefused() {
-        if (Child(CHILD_START)) FrameEnable(Child(CHILD_START), true);
+        if (Child(CHILD_CANCEL)) FrameEnable(Child(CHILD_CANCEL), true);
     }
     void OnTournamentClicked() { FrameBroadcast(TournamentOpen{m_params.tournament}); }
     void OnTournamentWindow(const TournamentWindowChanged & window) {
@@ -102,16 +102,16 @@ void CPanel::OnCreate(FrameParam param) {
     if (m_params.isFramed) FrameSubclass(Id(), UiCtlTipProc);
     if (m_params.isFramed && m_params.isAlert) UiCtlSetTint(Id(), RED);
     if (text && *text != CodedChar{}) AddText(CHILD_TEXT, CTLTEXT_STYLE_CENTRE, text);
-    if (m_params.hasTournament) {
+    if (m_params.hasTournamentButton) {
         IsTournamentOpen query;
         AddButton(CHILD_TOURNAMENT, TEXT_TOURNAMENT);
         FrameBroadcast(query);
         FrameEnable(Child(CHILD_TOURNAMENT), !query.answer);
     }
-    if (m_params.hasFormation) AddButton(CHILD_FORMATION, TEXT_JOIN);
-    if (m_params.hasStart) AddButton(CHILD_START, TEXT_CANCEL);
-    HandleChild(CHILD_FORMATION, &CPanel::OnFormationClicked);
-    HandleChild(CHILD_START, &CPanel::OnStartClicked);
+    if (m_params.hasJoinButton) AddButton(CHILD_JOIN, TEXT_JOIN);
+    if (m_params.hasCancelButton) AddButton(CHILD_CANCEL, TEXT_CANCEL);
+    HandleChild(CHILD_JOIN, &CPanel::OnJoinClicked);
+    HandleChild(CHILD_CANCEL, &CPanel::OnCancelClicked);
     HandleChild(CHILD_TOURNAMENT, &CPanel::OnTournamentClicked);
     Listen<TournamentWindowChanged>(&CPanel::OnTournamentWindow);
     Listen<PartyRefused>(&CPanel::OnRefused);
@@ -132,8 +132,8 @@ void CPanel::UpdateClock(f32 seconds) {
     if (std::round(m_seconds) != previousSeconds) RefreshClock();
     const bool isBlinking = m_params.timer == Timer::COUNTDOWN && std::round(m_seconds) <= BLINK_SECONDS;
     constexpr f32 BLINK_PERIOD_SECONDS = 0.5f;
-    if (Child(CHILD_FORMATION) && std::exchange(m_isBlinking, isBlinking) != isBlinking)
-        CtlBtnSetBlink(Child(CHILD_FORMATION), isBlinking ? BLINK_PERIOD_SECONDS : 0);
+    if (Child(CHILD_JOIN) && std::exchange(m_isBlinking, isBlinking) != isBlinking)
+        CtlBtnSetBlink(Child(CHILD_JOIN), isBlinking ? BLINK_PERIOD_SECONDS : 0);
     FrameSetTimer(Id(), 0, REFRESH_SECONDS);
 }
 
@@ -245,7 +245,7 @@ void CMissionStatus::OnClockSet(const ClockSet & clock) {
     CreatePanel(CHILD_CLOCK, {.text = clock.text,
                               .timer = clock.isTextOnly ? Timer::NONE : Timer::MISSION,
                               .isFramed = clock.isFramed,
-                              .hasStart = canCancel});
+                              .hasCancelButton = canCancel});
 }
 
 void CMissionStatus::OnRedirect(const RedirectNotice & notice) {
@@ -253,20 +253,20 @@ void CMissionStatus::OnRedirect(const RedirectNotice & notice) {
     CreatePanel(CHILD_REDIRECT, {.text = notice.text,
                                  .timer = notice.seconds ? Timer::COUNTDOWN : Timer::NONE,
                                  .seconds = notice.seconds,
-                                 .hasStart = notice.hasStart});
+                                 .hasCancelButton = notice.hasStart});
 }
 
 void CMissionStatus::OnTournamentWait(const TournamentWait & wait) {
-    constexpr u32 ALERT = 0x1, START = 0x2, WINDOW = 0x4;
+    constexpr u32 ALERT = 0x1, CANCEL = 0x2, WINDOW = 0x4;
     if (!wait.text || *wait.text == CodedChar{}) return RemovePanel(CHILD_WAIT);
     CreatePanel(CHILD_WAIT, {.text = wait.text,
                              .timer = wait.seconds ? Timer::COUNTDOWN : Timer::NONE,
                              .seconds = wait.seconds,
                              .tournament = wait.tournament,
                              .isAlert = (wait.flags & ALERT) != 0,
-                             .hasFormation = (wait.flags & ALERT) != 0,
-                             .hasStart = (wait.flags & START) != 0,
-                             .hasTournament = (wait.flags & WINDOW) != 0});
+                             .hasJoinButton = (wait.flags & ALERT) != 0,
+                             .hasCancelButton = (wait.flags & CANCEL) != 0,
+                             .hasTournamentButton = (wait.flags & WINDOW) != 0});
 }
 
 // While the party is locked, its members wait for the leader. The leader may change, or the player may leave the

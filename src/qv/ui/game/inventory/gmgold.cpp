@@ -19,11 +19,11 @@
 #include <algorithm>
 #include <utility>
 
-static u32 GetMovable(u32 available, u32 stored, u32 capacity) {
+static u32 GetTransferable(u32 available, u32 stored, u32 capacity) {
     return stored < capacity ? std::min(available, capacity - stored) : 0;
 }
-u32 GmGoldGetMaxDeposit() { return GetMovable(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE); }
-u32 GmGoldGetMaxWithdraw() { return GetMovable(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE); }
+u32 GmGoldGetMaxDeposit() { return GetTransferable(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE); }
+u32 GmGoldGetMaxWithdraw() { return GetTransferable(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE); }
 
 // --- coin
 

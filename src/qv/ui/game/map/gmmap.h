@@ -30,8 +30,8 @@ Coord2f GmMapGetMissionPoint(u32 map);  // its icon, or the middle of its area
 Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & position);
 Coord2f GmMapPointToWorld(const ConstRect & rect, const Coord2f & point);
 bool GmMapIsOnCurrentMap(const Coord2f & position);
-Coord2f GmMapGetMissionIconPos(const ConstRect & rect,
-                               u32 map);  // GM_MAP_NOWHERE: the map is in another world
+// GM_MAP_NOWHERE: the map is in another world
+Coord2f GmMapGetMissionIconPos(const ConstRect & rect, u32 map);
 
 u32 GmMapGetActiveQuestMap();  // MISSIONS: no active quest
 bool GmMapShowsTrail();        // the player's footprints are shown on the current map

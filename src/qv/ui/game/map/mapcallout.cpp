@@ -13,8 +13,8 @@ void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & 
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || !GmMapIsValidPoint(anchor)) return;
     const Coord2f tip = FrameMapPoint(FrameGetParent(frame), anchor, frame);
     const Rect2f & outer = draw.outer;
-    const Rect2f visibleRect = {outer.x0 + 5, outer.y0 + 4, outer.x1 - 4,
-                                outer.y1 + 3};  // without transparent borders
+    // without transparent borders
+    const Rect2f visibleRect = {outer.x0 + 5, outer.y0 + 4, outer.x1 - 4, outer.y1 + 3};
     TArray<MapVertex> vertices;
     if (tip.y < visibleRect.y0 || tip.y > visibleRect.y1) {
         const f32 edge = tip.y < (outer.y0 + outer.y1) / 2 ? visibleRect.y0 : visibleRect.y1;

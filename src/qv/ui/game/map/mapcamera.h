@@ -62,8 +62,8 @@ public:
 
 protected:
     CGmMapCamera & Camera() const { return *m_camera; }
-    void ShowTip(const FrameMouse & mouse,
-                 const CodedChar * text) const;  // beside the cursor; null: removes the tip
+    // beside the cursor; null: removes the tip
+    void ShowTip(const FrameMouse & mouse, const CodedChar * text) const;
 
 private:
     CGmMapCamera * m_camera;

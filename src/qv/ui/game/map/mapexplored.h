@@ -21,8 +21,8 @@ public:
 
     Coord2u Dims() const { return m_dims; }
     bool IsBlockExplored(i32 x, i32 y) const {
-        const u32 column = static_cast<u32>(x),
-                  row = static_cast<u32>(y);  // negative numbers become too large
+        // negative numbers become too large
+        const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
         const u32 bit = column + row * m_dims.x;
         return column < m_dims.x && row < m_dims.y && bit / 32 < m_wordCount &&
                m_exploredBits[bit / 32] >> bit % 32 & 1;

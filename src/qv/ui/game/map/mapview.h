@@ -23,8 +23,8 @@ public:
 
     void SetViewRect(const Rect2f & rect);
     void SetChunkWindow(const Rect2f & rect) { m_chunks.SetWindow(rect); }  // loads the detailed images there
-    void
-    SetBounds(const ConstRect & bounds);  // fades out everything outside; default: the bounds of the world
+    // fades out everything outside; default: the bounds of the world
+    void SetBounds(const ConstRect & bounds);
     void SetMapRect(const ConstRect & rect) { m_mapRect = rect; }  // area of the player's map
     void SetPlayerPos(const Coord2f & point);
     void SetDetailAmount(f32 amount);  // 0: satellite image only; 1: detailed images only

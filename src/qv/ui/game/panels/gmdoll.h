@@ -49,6 +49,6 @@ void GmDollSetFlags(FrameId doll, u32 mask, u32 flags);
 void GmDollSetCamera(FrameId doll, bool canTurn, bool hasCursor, u32 view);
 void GmDollSetView(FrameId doll, u32 view, bool isImmediate);
 void GmDollSetAlpha(FrameId doll, f32 alpha);  // 0 to 1
-void GmDollSetBackgroundColor(FrameId doll, u32 color,
-                              bool isImmediate);  // not immediate: fades to the colour
+// not immediate: fades to the colour
+void GmDollSetBackgroundColor(FrameId doll, u32 color, bool isImmediate);
 void GmDollPause(FrameId doll, f32 seconds);      // pauses the animation

@@ -68,8 +68,8 @@ class CQuestDone final : public UiCtlInstance {
         CHILD_REWARDS,
         CHILD_TROPHY,
     };
-    static constexpr u32 TIMER_CLOSE_IF_EMPTY =
-        3;  // all other timers have the code of the child that they remove
+    // all other timers have the code of the child that they remove
+    static constexpr u32 TIMER_CLOSE_IF_EMPTY = 3;
 
     void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer & timer) override;

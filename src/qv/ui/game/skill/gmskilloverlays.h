@@ -38,8 +38,8 @@ struct GmSkillRequirements {
 // Each setter is for the overlay that it names. Other overlays ignore it.
 void GmSkillOverlaySetRequirements(FrameId overlay, const GmSkillRequirements & requirements);
 void GmSkillOverlaySetCharge(FrameId charge, f32 fraction);
-void GmSkillOverlaySetDecayTimer(FrameId charge,
-                                 f32 secondsLeft);  // the overlay blinks shortly before the end
+// the overlay blinks shortly before the end
+void GmSkillOverlaySetDecayTimer(FrameId charge, f32 secondsLeft);
 void GmSkillOverlaySetColor(FrameId duration, u32 color);
 void GmSkillOverlaySetDuration(FrameId duration, const GmSkillImageTimes & times);
 void GmSkillOverlaySetRecharge(FrameId recharge, const GmSkillImageTimes & times);

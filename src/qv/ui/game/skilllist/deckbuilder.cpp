@@ -165,8 +165,8 @@ void CDeckBuilder::OnCreate(FrameParam param) {
 }
 
 void CDeckBuilder::SetAgent(u32 agent) {
-    constexpr TextId TEXT_TITLE{35886}, TEXT_TITLE_FIXED{78942},
-        TEXT_TITLE_WITH_NAME{51772};  // %str1% of %str2%
+    // %str1% of %str2%
+    constexpr TextId TEXT_TITLE{35886}, TEXT_TITLE_FIXED{78942}, TEXT_TITLE_WITH_NAME{51772};
     if (std::exchange(m_agent, agent) == agent) return;
     CtlCall(Child(CHILD_ATTRIBUTES), &CAttributes::SetAgent, agent);
     GmDeckAreaSetAgent(Child(CHILD_AREA), agent);

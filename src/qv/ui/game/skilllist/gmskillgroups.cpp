@@ -19,8 +19,8 @@
 
 constexpr u32 NO_ATTRIBUTE = ATTRIBUTES, FIRST_TITLE = ATTRIBUTES + 1;
 
-static u32
-GetTypeGroup(const ConstSkill & skillData) {  // Returns one group for each text that can name the type.
+// Returns one group for each text that can name the type.
+static u32 GetTypeGroup(const ConstSkill & skillData) {
     const u32 type = skillData.type == SKILL_TYPE_SEAL ? u32{SKILL_TYPE_SPELL} : u32{skillData.type};
     constexpr u32 NO_COMBO = 4, NO_PROFESSION = 11;
     u32 combo = NO_COMBO, detail = 0, profession = NO_PROFESSION;

@@ -120,8 +120,8 @@ void CGmChatNotices::OnCreate(FrameParam) {
     while (const ActiveHero * hero = CharCliHeroEnum(&cursor)) ReportHeroProblems(*hero);
 }
 
-static constexpr TextId TEXT_HERO_MODES[] = {TextId{56359}, TextId{56360},
-                                             TextId{56361}};  // by ActiveHero::mode
+// by ActiveHero::mode
+static constexpr TextId TEXT_HERO_MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};
 
 void CGmChatNotices::ReportHeroProblems(const ActiveHero & hero) {
     constexpr TextId TEXT_NO_SKILLS{56560}, TEXT_NO_WEAPON{56561};

@@ -13,8 +13,8 @@ struct GmCommander {     // a hero's commander window
 };
 
 struct GmContext {
-    u32 deckBuilderSelections[1 + GM_MAX_COMMANDERS] =
-        {};                                         // selected list entries: the player, then the heroes
+    // selected list entries: the player, then the heroes
+    u32 deckBuilderSelections[1 + GM_MAX_COMMANDERS] = {};
     TArray<GmCommander> commanders;                 // sorted by hero
     u32 heroCommanderSlot[GM_MAX_COMMANDERS] = {};  // hero of each commander window; 0: free
     f32 mapZoom = 1;                                // 1 to 3.5

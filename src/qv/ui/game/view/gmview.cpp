@@ -369,8 +369,8 @@ void CGmView::UpdateHoveredAgent(f32 seconds) {
     // Agents behind a window are not hovered. Name plates are windows, too, but pin their agent.
     const bool isOverWorld =
         m_isCursorOverWorld && (m_isHoverPinned || m_isDragOver || FrameHasMouseFocus(Id()));
-    const u32 agent =
-        AvPick(isOverWorld ? pickMask : 0, m_cursor);  // mask 0 also hides names under the cursor
+    // mask 0 also hides names under the cursor
+    const u32 agent = AvPick(isOverWorld ? pickMask : 0, m_cursor);
     const bool isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
     if (m_hasCursorMoved && !m_isHoverPinned && !isPressed) AvSelectSetHover(agent);
     const bool isEnemy = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;

@@ -129,7 +129,7 @@ void CGmView::HandleActionKey(const FrameKey & key) {
         return;
     }
     case CONST_KEY_CAMERA_REVERSE: return CamSetReverse(true);
-    case CONST_KEY_CAMERA_HOLD: return CamSetHold(true);
+    case CONST_KEY_CAMERA_HOLD: return CamSetHoldFacing(true);
     case CONST_KEY_ZOOM_IN: return CamZoom(1);
     case CONST_KEY_ZOOM_OUT: return CamZoom(-1);
     case CONST_KEY_START_MENU: return CallChild(GM_CHILD_START_MENU, StartMenuToggle);
@@ -287,7 +287,7 @@ void CGmView::UseHeroSkill(u32 heroPosition, u32 slot) {
 void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
     const u32 key = msg.key.key;
     if (key == CONST_KEY_CAMERA_REVERSE) CamSetReverse(false);
-    if (key == CONST_KEY_CAMERA_HOLD) CamSetHold(false);
+    if (key == CONST_KEY_CAMERA_HOLD) CamSetHoldFacing(false);
     GmWalkKeyUp(key);
     CallChild(GM_CHILD_TARGETS, GmTargetsUpdateNames);
     CamFreeKeyUp(key);

@@ -149,7 +149,7 @@ TEST(Camera, ViewStaysFiniteUnderRandomInput) {
         case 3: CamDrag(CAM_DRAG_ROTATE, {random.Unit() * 200 - 100, random.Unit() * 200 - 100}); break;
         case 4: CamZoom(static_cast<i32>(random.Below(9)) - 4); break;
         case 5: CamFollowAgent(random.Below(3)); break;
-        case 6: CamAgentGone(random.Below(3)); break;
+        case 6: CamOnAgentDestroyed(random.Below(3)); break;
         case 7: CamSetLookAtAgent(random.Below(3)); break;
         case 8: CamShake(Any(), Any()); break;
         case 9: CamShakeSmooth(Any(), Any(), Any()); break;
