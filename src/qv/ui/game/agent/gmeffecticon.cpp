@@ -115,7 +115,9 @@ class CSkillEffect final : public CEffectIcon {
     void OnTime(const FrameMsgTime & time) override;
     void SetRemainingTime(f32 seconds);
     void ShowPermanent();
-    void ScheduleBlink() { m_nextBlinkSecondsLeft -= std::clamp(m_nextBlinkSecondsLeft / 8, 0.0625f, 0.333f); }
+    void ScheduleBlink() {
+        m_nextBlinkSecondsLeft -= std::clamp(m_nextBlinkSecondsLeft / 8, 0.0625f, 0.333f);
+    }
 
     usize m_buffCount = 0;    // buffs from this skill
     u32 m_startTimesSum = 0;  // sum of the buffs' start times; changes when one is renewed
@@ -294,8 +296,8 @@ private:
             TEXT_PENALTY{50503};
         const bool isBoost = m_morale > MORALE_NEUTRAL;
         SetTip(IsOwnAgent() ? TextEncode(isBoost ? TEXT_BOOST : TEXT_PENALTY)
-                           : TextEncode(isBoost ? TEXT_OTHERS_BOOST : TEXT_OTHERS_PENALTY,
-                                        {{TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
+                            : TextEncode(isBoost ? TEXT_OTHERS_BOOST : TEXT_OTHERS_PENALTY,
+                                         {{TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
     }
     void Announce() override { CharCliCallTarget(CHAR_CALL_MORALE, m_effect.agent); }
 
@@ -322,8 +324,8 @@ private:
     void RefreshTip() override {
         constexpr TextId TEXT_OTHERS{50498}, TEXT_OWN{50499};
         SetTip(IsOwnAgent() ? TextEncode(TEXT_OWN, {{TEXT_NUM1, m_value}})
-                           : TextEncode(TEXT_OTHERS, {{TEXT_NUM1, m_value},
-                                                      {TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
+                            : TextEncode(TEXT_OTHERS, {{TEXT_NUM1, m_value},
+                                                       {TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
     }
     void Announce() override { CharCliCallTarget(CHAR_CALL_COUNTER, m_effect.agent); }
 

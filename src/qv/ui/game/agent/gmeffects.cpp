@@ -171,8 +171,10 @@ void CEffects::MoveToGroupEnd(FrameId icon, bool isNew) {
 void CEffects::RefreshTipAnchors(FrameId icon) {
     const FrameTipAnchor left = FRAME_TIP_LEFT, right = FRAME_TIP_RIGHT, bottom = FRAME_TIP_BOTTOM,
                          top = FRAME_TIP_TOP;
-    const FrameTipAnchor innerX = m_quadrant.isRight ? left : right, outerX = m_quadrant.isRight ? right : left;
-    const FrameTipAnchor innerY = m_quadrant.isUpper ? bottom : top, outerY = m_quadrant.isUpper ? top : bottom;
+    const FrameTipAnchor innerX = m_quadrant.isRight ? left : right,
+                         outerX = m_quadrant.isRight ? right : left;
+    const FrameTipAnchor innerY = m_quadrant.isUpper ? bottom : top,
+                         outerY = m_quadrant.isUpper ? top : bottom;
     GmEffectIconSetTips(icon, m_isVertical ? innerX | outerY : outerX | innerY, outerX | outerY);
 }
 

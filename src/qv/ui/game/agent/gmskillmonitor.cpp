@@ -63,7 +63,8 @@ class CWarmup final : public UiCtlInstance {
 // --- the skills of one agent
 
 class CMonitorAgent final : public UiCtlInstance {
-    static constexpr u32 INSTANT_FLAG = 0x80000000;  // flag in the child codes of skills without activation time
+    static constexpr u32 INSTANT_FLAG =
+        0x80000000;  // flag in the child codes of skills without activation time
 
     void OnCreate(FrameParam agent) override {
         if (!VERIFY(agent.Is<u32>())) return;

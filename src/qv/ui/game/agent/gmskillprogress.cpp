@@ -51,7 +51,7 @@ class CFlash final : public UiCtlInstance {
 class CSkillProgress final : public UiCtlInstance {
 public:
     void Start(f32 requestedSeconds) {
-        constexpr u32 MAX_SECONDS = 1000; 
+        constexpr u32 MAX_SECONDS = 1000;
         const f32 seconds = std::isfinite(requestedSeconds)
                                 ? std::clamp(requestedSeconds, 0.001f, f32{MAX_SECONDS})
                                 : MAX_SECONDS;

@@ -15,7 +15,7 @@ public:
     // --- for AgentTextUpdate
     virtual bool AvoidsOverlap() const { return true; }
     virtual bool UpdatePlacement();  // calculates the rectangle; false: not visible
-    virtual void ApplyPlacement();  // moves the frame to the rectangle
+    virtual void ApplyPlacement();   // moves the frame to the rectangle
     Rect2f & Rect() { return m_rect; }
 
 protected:

@@ -24,7 +24,7 @@ struct AtnViewRequested {
 };
 void AtnListProc(const FrameMsg & msg);
 void AtnPartiesProc(const FrameMsg & msg);
-void AtnPartiesHideBack(
-    FrameId parties);  // hides the button "Back", if the window was opened for a single tournament
+// hides the button "Back", if the window was opened for a single tournament
+void AtnPartiesHideBack(FrameId parties);
 
 void TournamentsClearLastViewed();  // forgets which instance of each tournament the player has viewed last

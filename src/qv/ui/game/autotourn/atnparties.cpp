@@ -422,18 +422,18 @@ void CPartiesPage::AddRanking(Group group, Stage stage) {
 // Parties that are each other's opponents are shown as a pair, all others after them.
 void CPartiesPage::AddMatches(Group group, Stage stage) {
     constexpr u32 STATUS_BYE = 5;
-    const auto GetParty = [&](u32 index) {
+    const auto getParty = [&](u32 index) {
         return MissionCliGetTournamentParty(m_tournament, m_instance, index);
     };
     std::vector<bool> isAdded(MissionCliGetTournamentPartyCount(m_tournament, m_instance));
     std::vector<u32> unpaired;
     bool isDimmed = false;
     for (u32 i = 0; i < isAdded.size(); ++i) {
-        const TournamentParty * const party = GetParty(i);
+        const TournamentParty * const party = getParty(i);
         if (isAdded[i] || (group == GROUP_ACTIVE && !party->isActive)) continue;
         const u32 opponentIndex = static_cast<u32>(party->opponent);
         const TournamentParty * const opponent =
-            party->opponent >= 0 && opponentIndex != i ? GetParty(opponentIndex) : nullptr;
+            party->opponent >= 0 && opponentIndex != i ? getParty(opponentIndex) : nullptr;
         const bool haveBye = opponent && party->status == STATUS_BYE && opponent->status == STATUS_BYE;
         if (!opponent || opponent->opponent != static_cast<i32>(i) || haveBye) {
             unpaired.push_back(i);
@@ -444,7 +444,7 @@ void CPartiesPage::AddMatches(Group group, Stage stage) {
         isAdded[i] = isAdded[opponentIndex] = true;
         isDimmed = !isDimmed;
     }
-    for (const u32 i : unpaired) AddParty({GetParty(i), group, stage, PartyRow::ALONE, false});
+    for (const u32 i : unpaired) AddParty({getParty(i), group, stage, PartyRow::ALONE, false});
 }
 
 void CPartiesPage::AddParty(const PartyRow & row) {

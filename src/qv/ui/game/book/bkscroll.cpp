@@ -115,8 +115,8 @@ private:
         if (!m_drag.DetectDrag(mouse) || !m_item) return;
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND,
                                    .item = m_item};
-        GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})}, DRAG_IMAGE_SIZE,
-                    GmItemImageProc, &image);
+        GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})},
+                    DRAG_IMAGE_SIZE, GmItemImageProc, &image);
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {

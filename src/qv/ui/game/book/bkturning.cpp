@@ -69,7 +69,8 @@ void CSheet::OnCreate(FrameParam) {
     FrameCreate(Id(), 0, CHILD_LEFT, BkHolderProc);
     FrameCreate(Id(), 0, CHILD_RIGHT, BkHolderProc);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD_SHADOW, UiCtlInstanceProc<CShadow>, &BOOK_ART_FOLD);
-    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH_SHADOW, UiCtlInstanceProc<CShadow>, &BOOK_ART_BENEATH);
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH_SHADOW, UiCtlInstanceProc<CShadow>,
+                &BOOK_ART_BENEATH);
     for (const u32 shadow : {CHILD_FOLD_SHADOW, CHILD_BENEATH_SHADOW}) {
         FrameIgnoreMouse(Child(shadow));
         FrameSetDepth(Child(shadow), 1);
@@ -107,7 +108,8 @@ void CSheet::SetFold(const Fold & fold) {
     const bool isVisible = fold.isFront || (fold.direction != BkTurner::NO_DIRECTION &&
                                             m_page != BK_NO_PAGE && width > MIN_WIDTH);
     for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) FrameShow(Child(code), isVisible);
-    for (const u32 code : {CHILD_FOLD_SHADOW, CHILD_BENEATH_SHADOW}) FrameShow(Child(code), isVisible && !fold.isFront);
+    for (const u32 code : {CHILD_FOLD_SHADOW, CHILD_BENEATH_SHADOW})
+        FrameShow(Child(code), isVisible && !fold.isFront);
     if (!isVisible) return;
     FrameSetRect(Child(CHILD_LEFT), {std::round(left) + 0.5f, 0}, {std::round(width), PAGE_SIZE.y});
     FrameSetRect(Child(CHILD_RIGHT), {std::round(right), 0}, {std::round(width), PAGE_SIZE.y});

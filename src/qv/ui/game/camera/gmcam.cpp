@@ -100,9 +100,9 @@ void RebuildController() {
 // --- shake
 
 Coord3f RandomOffset(f32 magnitude) {
-    const auto RandomAxis = [&] { return (RandomFloat() - 0.5f) * magnitude; };
-    const f32 x = RandomAxis(), y = RandomAxis();
-    return {x, y, RandomAxis()};
+    const auto randomAxis = [&] { return (RandomFloat() - 0.5f) * magnitude; };
+    const f32 x = randomAxis(), y = randomAxis();
+    return {x, y, randomAxis()};
 }
 
 void AdvanceKeyframes(Shake * shake) {

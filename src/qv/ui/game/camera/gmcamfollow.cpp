@@ -95,7 +95,9 @@ void CamAddDistance(CamState * state, f32 delta, bool isImmediate) {
 
 f32 CamGetViewYaw(const CamState & state) {
     const Coord3f viewDirection = MathSub3(state.target.current, state.eye.current);
-    return std::isfinite(viewDirection.x) && std::isfinite(viewDirection.y) ? CamDirectionToYaw({viewDirection.x, viewDirection.y}) : 0;
+    return std::isfinite(viewDirection.x) && std::isfinite(viewDirection.y)
+               ? CamDirectionToYaw({viewDirection.x, viewDirection.y})
+               : 0;
 }
 
 static void RotateByDrag(CamState * state, const Coord2f & delta, bool isImmediate) {

@@ -66,7 +66,7 @@ void CamSmoothPoint::OrbitTowards(f32 seconds, const Coord3f & newGoal, const Co
     struct Spherical {
         f32 radius, azimuth, elevation;
     };
-    const auto ToSpherical = [&](const Coord3f & point) -> Spherical {
+    const auto toSpherical = [&](const Coord3f & point) -> Spherical {
         const Coord3f d = MathSub3(point, centre);
         const f32 radius = std::sqrt(MathDot3(d, d));
         return {radius, std::atan2(d.y, d.x),
@@ -74,7 +74,7 @@ void CamSmoothPoint::OrbitTowards(f32 seconds, const Coord3f & newGoal, const Co
     };
     if (current.x == CAM_UNSET || IsTeleport(goal, newGoal)) return SnapTo(newGoal);
     goal = newGoal;
-    const Spherical from = ToSpherical(current), to = ToSpherical(goal);
+    const Spherical from = toSpherical(current), to = toSpherical(goal);
     const f32 t = CamLerpWeight(SMOOTHING_RATE, seconds);
     const f32 radius = Lerp(from.radius, to.radius, t), azimuth = LerpAngle(from.azimuth, to.azimuth, t);
     const f32 elevation = Lerp(from.elevation, to.elevation, t), horizontal = radius * std::cos(elevation);
@@ -94,8 +94,8 @@ void CamStateReset(CamState * state, f32 fov) {
 // Interpolates from nearPitch to farPitch. The pitch changes most at short distances.
 f32 CamPitchForDistance(const CamState & state, f32 distance) {
     constexpr f32 EXPONENT = 0.35f;
-    const auto Ease = [&](f32 d) { return std::pow(std::fmax(d + 1 - state.nearDistance, 1), EXPONENT); };
-    const f32 eased = Ease(distance) - 1, easedFar = Ease(state.farDistance) - 1;
+    const auto ease = [&](f32 d) { return std::pow(std::fmax(d + 1 - state.nearDistance, 1), EXPONENT); };
+    const f32 eased = ease(distance) - 1, easedFar = ease(state.farDistance) - 1;
     const f32 t = easedFar > 0 ? std::fmin(eased / easedFar, 1) : eased > 0 ? 1 : 0;
     return Lerp(state.nearPitch, state.farPitch, t);
 }
@@ -135,20 +135,20 @@ f32 LimitSlope(CamState * state, const Coord2f & towardsEye, f32 slope, f32 dist
                              &profile) ||
         profile.Count() < 2)
         return slope;
-    const auto GetPoint = [&](u32 i) -> ProfilePoint {
+    const auto getPoint = [&](u32 i) -> ProfilePoint {
         const Coord3f & point = profile[i];
         const f32 h = std::hypot(point.x - target.x, point.y - target.y);
         return {h, point.z - CLEARANCE * h / distance - target.z};
     };
-    ProfilePoint previous = GetPoint(0);
+    ProfilePoint previous = getPoint(0);
     const f32 requestedSlope = slope;
     for (u32 i = 1; i < profile.Count(); ++i) {
-        ProfilePoint point = GetPoint(i);
+        ProfilePoint point = getPoint(i);
         const f32 z = std::fmin(requestedSlope * point.h, point.z);
         if (point.h * point.h + z * z >= distance * distance) {
             while (!(point.h > previous.h)) {
                 if (++i == profile.Count()) return slope;
-                point = GetPoint(i);
+                point = getPoint(i);
             }
             return slope * point.h <= point.z ? slope
                                               : GetSlopeAtEyeDistance(previous, point, slope, distance);
@@ -226,14 +226,14 @@ Coord3f CamClearTerrain(const Coord3f & point, f32 radius) {
     const GrRectu vertexRect = MapGetTerrainVertexRect();
     if (vertexRect.x1 < vertexRect.x0 + 2 || vertexRect.y1 < vertexRect.y0 + 2) return point;
     // The range of tiles below the sphere, along one axis.
-    const auto GetTileRange = [&](f32 position, u32 firstVertex, u32 endVertex, u32 * from, u32 * to) {
+    const auto getTileRange = [&](f32 position, u32 firstVertex, u32 endVertex, u32 * from, u32 * to) {
         *from = std::max(firstVertex, MathFloorToUnsigned((position - radius) / MAP_TILE_SIZE));
         *to = std::min(endVertex - 1, MathCeilToUnsigned((position + radius) / MAP_TILE_SIZE));
         return *from < *to;
     };
     u32 x0, y0, x1, y1;
-    if (!GetTileRange(point.x - mapRect.x0, vertexRect.x0, vertexRect.x1, &x0, &x1) ||
-        !GetTileRange(mapRect.y1 - point.y, vertexRect.y0, vertexRect.y1, &y0, &y1))
+    if (!getTileRange(point.x - mapRect.x0, vertexRect.x0, vertexRect.x1, &x0, &x1) ||
+        !getTileRange(mapRect.y1 - point.y, vertexRect.y0, vertexRect.y1, &y0, &y1))
         return point;
 
     constexpr u32 MAX_CORNERS = 8;  // per side: enough for a radius of three tiles

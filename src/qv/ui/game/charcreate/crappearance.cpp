@@ -168,20 +168,20 @@ void CPicker::FadeIn(f32 seconds) {
 // Enlarges the selected head and the one under the pointer.
 void CPicker::AnimateSelection(f32 seconds) {
     constexpr f32 MIN_DISTANCE = 0.01f;
-    const auto IsMoving = [](f32 value, f32 target) { return std::abs(value - target) > MIN_DISTANCE; };
+    const auto isMoving = [](f32 value, f32 target) { return std::abs(value - target) > MIN_DISTANCE; };
     const u32 selected = GetSelected();
     bool hasMoved = false;
     for (u32 i = 0; i < m_createdHeads; ++i) {
         MathSpring & growth = m_growth[i];
         growth.target = i == selected || FrameHasMouseFocus(Child(CHILD_HEADS + i)) ? MAX_GROWTH : 0;
-        if (!IsMoving(growth.value, growth.target)) continue;
+        if (!isMoving(growth.value, growth.target)) continue;
         MathSmoothDamp(&growth, seconds);
         LayOutHead(i);
         hasMoved = true;
     }
     m_highlight.target = GetCell(selected);
-    if (IsMoving(m_highlight.value.x, m_highlight.target.x) ||
-        IsMoving(m_highlight.value.y, m_highlight.target.y)) {
+    if (isMoving(m_highlight.value.x, m_highlight.target.x) ||
+        isMoving(m_highlight.value.y, m_highlight.target.y)) {
         MathSmoothDamp2(&m_highlight, seconds);
         hasMoved = true;
     }

@@ -59,7 +59,7 @@ private:
     void AddNewLine(ChatChannel channel, const CodedChar * text) {
         AddLine(channel, text, TimeGetRealTime(), false);
     }
-    void OnPref(const PrefMsgFlag & pref);
+    void OnPrefFlag(const PrefMsgFlag & pref);
 
     void OnItemNotified(const ItemNotified & notified);
     void OnViewChanged(const ViewChanged & change);
@@ -147,7 +147,7 @@ void CChatLog::OnCreate(FrameParam) {
     Listen<ChatNamedLine>(&CChatLog::OnLine<ChatNamedLine>);
     Listen<ChatPlayerLine>(&CChatLog::OnLine<ChatPlayerLine>);
     Listen<ChatFilterChanged>(&CChatLog::RefreshAllLines);
-    Listen<PrefMsgFlag>(&CChatLog::OnPref);
+    Listen<PrefMsgFlag>(&CChatLog::OnPrefFlag);
     FrameSubscribe<FrameMsgLanguage>(Id());
 }
 
@@ -176,8 +176,8 @@ u32 CChatLog::GetFreeLine() {
     const u32 code = std::exchange(m_oldestLine, (m_oldestLine + 1) % CHAT_LOG_SIZE);
     const FrameId oldest = m_lines[code].frame;
     const CtlViewScroll scroll = CtlViewGetScrollDataV(view);
-    if (m_isOpen && FrameIsShown(oldest) &&
-        scroll.pos < GetMaxScrollPos(scroll))  // keeps the visible lines in place
+    // keeps the visible lines in place
+    if (m_isOpen && FrameIsShown(oldest) && scroll.pos < GetMaxScrollPos(scroll))
         CtlViewSetScrollPosV(view, scroll.pos - MathRoundToInt(FrameGetGeometry(oldest).size.y));
     CtlFrameListMoveItem(view, code, CTLFRAMELIST_LAST);
     return code;
@@ -237,7 +237,7 @@ void CChatLog::SetOpen(bool isOpen) {
     UpdateAllVisibility();
 }
 
-void CChatLog::OnPref(const PrefMsgFlag & pref) {
+void CChatLog::OnPrefFlag(const PrefMsgFlag & pref) {
     if (pref.pref == PREF_FLAG_CHAT_TIMES)
         for (Line & line : m_lines) UpdateText(&line);
     else if (pref.pref >= PREF_FLAG_HIDE_CHAT_ALLIANCE && pref.pref <= PREF_FLAG_HIDE_CHAT_TRADE)

@@ -243,7 +243,8 @@ void CGmChat::OnCreate(FrameParam) {
                                 CTL_EDIT_STYLE_NUMERIC | CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL;
     constexpr TextId TEXT_NAME{730};
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_STATE_BUTTON, u"BtnStateSwitch", UiCtlInstanceProc<CStateButton>, TEXT_EMPTY, CTLBTN_STYLE_ON_PRESS},
+        {CHILD_STATE_BUTTON, u"BtnStateSwitch", UiCtlInstanceProc<CStateButton>, TEXT_EMPTY,
+         CTLBTN_STYLE_ON_PRESS},
         {CHILD_MESSAGE, u"EditMessage", UiCtlEditProc, TEXT_EMPTY, MESSAGE_STYLES},
         {CHILD_NAME, u"EditName", UiCtlEditAutoCompleteProc, TEXT_EMPTY, NAME_STYLES},
         {CHILD_FILTERS, u"Filters", GmChatFiltersProc},

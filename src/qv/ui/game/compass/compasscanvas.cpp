@@ -233,8 +233,8 @@ void CompassCanvas::Update(f32 seconds) {
         const bool isBeingDrawn = m_isDrawing && line->first == LineId{0, m_playerLineNumber};
         for (Point & point : points) point.age += seconds;
         if (isBeingDrawn && !points.empty()) points.back().age = 0;  // the pointer holds the last point
-        const auto firstUnexpired = std::find_if(points.begin(), points.end(),
-                                             [](const Point & point) { return point.age <= LINE_SECONDS; });
+        const auto firstUnexpired = std::find_if(
+            points.begin(), points.end(), [](const Point & point) { return point.age <= LINE_SECONDS; });
         points.erase(points.begin(), firstUnexpired);
         line = points.empty() ? m_lines.erase(line) : std::next(line);
     }

@@ -319,15 +319,15 @@ void CAlliance::UpdateButtons() {
     const bool canAct = guild && !m_pendingRequest, leadsAlliance = GuildCliIsAllianceLeader();
     const bool isInvited = guild && guild->role == GUILD_ALLY_INVITED;
     const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER, isInOwnHall = GuildIsInHall();
-    const auto UpdateButton = [this](u32 code, bool isVisible, bool isEnabled) {
+    const auto updateButton = [this](u32 code, bool isVisible, bool isEnabled) {
         FrameShow(Child(code), isVisible), FrameEnable(Child(code), isVisible && isEnabled);
     };
-    UpdateButton(CHILD_VISIT, MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL && !(isOwn && isInOwnHall),
+    updateButton(CHILD_VISIT, MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL && !(isOwn && isInOwnHall),
                  canAct && guild->status >= GUILD_STATUS_HALL && !isInvited);
-    UpdateButton(CHILD_REMOVE, guild && leadsAlliance && !isOwn && !isInvited, canAct);
-    UpdateButton(CHILD_LEAVE, isOwn && isLeader, canAct && guild->role != GUILD_ALLY_LEADER);
-    UpdateButton(CHILD_LEAVE_HALL, isOwn && isInOwnHall, canAct);
-    UpdateButton(CHILD_CANCEL_INVITE, leadsAlliance && isInvited, canAct);
+    updateButton(CHILD_REMOVE, guild && leadsAlliance && !isOwn && !isInvited, canAct);
+    updateButton(CHILD_LEAVE, isOwn && isLeader, canAct && guild->role != GUILD_ALLY_LEADER);
+    updateButton(CHILD_LEAVE_HALL, isOwn && isInOwnHall, canAct);
+    updateButton(CHILD_CANCEL_INVITE, leadsAlliance && isInvited, canAct);
     FrameInvalidateLayout(Id());
 }
 

@@ -136,19 +136,19 @@ void CMemberRow::ShowTip(const GuildMember & member, const CodedChar * status) {
     constexpr TextId TEXT_LINE{2};
     const bool isFullMember = member.rank >= GUILD_MEMBER;
     const CodedChar * tip = GmEscapeMarkup(member.accountName);
-    const auto AddLine = [&tip](const CodedChar * line) {
+    const auto addLine = [&tip](const CodedChar * line) {
         if (line) tip = tip ? TextConcat(TextAppend(tip, TEXT_LINE), line) : line;
     };
-    const auto EncodeName = [](u32 text, const char16_t * name) {
+    const auto encodeName = [](u32 text, const char16_t * name) {
         return *name ? TextEncode(TextId{text}, {{TEXT_CODED1, GmEscapeMarkup(name)}}) : nullptr;
     };
     if (std::u16string_view(member.characterName) != member.accountName)
-        AddLine(EncodeName(TEXT_CHARACTER, member.characterName));
+        addLine(encodeName(TEXT_CHARACTER, member.characterName));
     if (member.since)
-        AddLine(TextEncode(TextId{isFullMember ? TEXT_JOINED : TEXT_INVITED},
+        addLine(TextEncode(TextId{isFullMember ? TEXT_JOINED : TEXT_INVITED},
                            {{TEXT_CODED1, ConstTimeFormatDate(member.since, CONST_DATE_LONG)}}));
-    AddLine(EncodeName(TEXT_INVITED_BY, member.inviter));
-    if (isFullMember) AddLine(GmEscapeMarkup(member.note)), AddLine(status);
+    addLine(encodeName(TEXT_INVITED_BY, member.inviter));
+    if (isFullMember) addLine(GmEscapeMarkup(member.note)), addLine(status);
     UiTipSet(Id(), tip);
 }
 
@@ -279,12 +279,12 @@ bool IsMemberAfter(FrameId a, FrameId b) {
     const GuildMember * memberA = GuildCliGetMember(idA);
     const GuildMember * memberB = GuildCliGetMember(idB);
     if (!memberA || !memberB) return !memberA && (memberB || idA > idB);
-    const auto GetSortKey = [](const GuildMember & member) -> std::array<u32, 3> {
+    const auto getSortKey = [](const GuildMember & member) -> std::array<u32, 3> {
         if (member.status != FRIEND_OFFLINE) return {};
         const TimeUnitCount time = TimeToUnitCount(GetOfflineSeconds(member));
         return {time.count ? 1u : 2u, time.unit, time.count};
     };
-    const std::array leftKey = GetSortKey(*memberA), rightKey = GetSortKey(*memberB);
+    const std::array leftKey = getSortKey(*memberA), rightKey = getSortKey(*memberB);
     return leftKey != rightKey ? leftKey > rightKey
                                : std::u16string_view(memberA->accountName) > memberB->accountName;
 }
@@ -361,10 +361,10 @@ void CRoster::UpdateInviteRows() {
     for (const u32 rank : {GUILD_GUEST, GUILD_INVITED}) {
         const u32 row = rank == GUILD_INVITED;
         const bool meetsStatus = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_STATUS_HALL;
-        const u32 hint = isObserver     ? 0
-                         : !canInvite   ? HINTS_NO_PERMISSION[row]
+        const u32 hint = isObserver    ? 0
+                         : !canInvite  ? HINTS_NO_PERMISSION[row]
                          : meetsStatus ? HINTS[row]
-                                        : HINT_NO_HALL;
+                                       : HINT_NO_HALL;
         GuildListUpdateInviteRows(GetList(), MakeGroupDesc(rank),
                                   {hint, canInvite, canInvite && meetsStatus ? &REQUESTS[row] : nullptr});
     }

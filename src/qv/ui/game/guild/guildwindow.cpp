@@ -136,7 +136,7 @@ void CGuildPages::UpdateName() {
 void CGuildPages::UpdateSummary() {
     const GuildSummary summary = GuildCliGetSummary();
     const TextId region = UiTerritoryGetTextId(summary.territory);
-    const auto FormatNumber = [](u32 value) {
+    const auto formatNumber = [](u32 value) {
         return value ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}) : TextEncode(TEXT_NONE_LOWERCASE);
     };
     const CodedChar * faction = TextEncode(
@@ -148,7 +148,7 @@ void CGuildPages::UpdateSummary() {
                     {TEXT_NUM2, summary.factionAmount},
                     {TEXT_NUM3, summary.wins},
                     {TEXT_CODED1, TextEncode(region == TEXT_NONE ? TEXT_NONE_LOWERCASE : region)},
-                    {TEXT_CODED2, FormatNumber(summary.ladderRank)},
+                    {TEXT_CODED2, formatNumber(summary.ladderRank)},
                     {TEXT_CODED3, faction}}));
 }
 

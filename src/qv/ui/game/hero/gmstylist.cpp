@@ -94,13 +94,14 @@ class CStylist final : public UiCtlInstance {
     void OnHeightChanged(const SliderChanged & height) {
         constexpr u32 MEDIUM_HEIGHT = 8, VIEW_WHOLE_BODY = 6;
         m_newAppearance = WithAppearance(m_newAppearance, CHAR_APPEARANCE_HEIGHT,
-                                      static_cast<u32>(height.value) + MEDIUM_HEIGHT);
+                                         static_cast<u32>(height.value) + MEDIUM_HEIGHT);
         ShowPreview(false);
         m_isZoomedOut = true;  // a change of height is not visible in a close-up
         GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, false);
     }
     void ToggleSex() {
-        m_newAppearance = WithAppearance(m_newAppearance, CHAR_APPEARANCE_SEX, !GetValue(CHAR_APPEARANCE_SEX));
+        m_newAppearance =
+            WithAppearance(m_newAppearance, CHAR_APPEARANCE_SEX, !GetValue(CHAR_APPEARANCE_SEX));
         FillPickers();
         ShowPreview();
     }
@@ -118,7 +119,8 @@ class CStylist final : public UiCtlInstance {
     }
 
     bool IsSexChanged() const {
-        return GetValue(CHAR_APPEARANCE_SEX) != CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_originalAppearance);
+        return GetValue(CHAR_APPEARANCE_SEX) !=
+               CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_originalAppearance);
     }
     u32 GetRequiredFeature() const {
         return IsSexChanged() || !AcctCliFeatureGetAvailable(FEATURE_MAKEOVER) ? FEATURE_FULL_MAKEOVER
@@ -183,8 +185,8 @@ void CStylist::OnCreate(FrameParam) {
 
 void CStylist::FillPickers() {
     for (u32 i = 0; i < ArrayLength(PICKER_SLOTS); ++i) {
-        m_pickers[i] = {PICKER_SLOTS[i],
-                        WithAppearance(m_originalAppearance, CHAR_APPEARANCE_SEX, GetValue(CHAR_APPEARANCE_SEX))};
+        m_pickers[i] = {PICKER_SLOTS[i], WithAppearance(m_originalAppearance, CHAR_APPEARANCE_SEX,
+                                                        GetValue(CHAR_APPEARANCE_SEX))};
         GmPortraitsSet(Child(CHILD_PICKERS + i), {CountValues(PICKER_SLOTS[i]), SetPortraitAppearance,
                                                   reinterpret_cast<uptr>(&m_pickers[i])});
         SelectValue(i, GetValue(PICKER_SLOTS[i]), true);

@@ -58,10 +58,10 @@ class CInvAllBags final : public UiCtlInstance {
         Listen<BagRemoved>(&CInvAllBags::CreateBags);
         Listen<BagResized>(&CInvAllBags::CreateBags);  // moves the slots of later bags
         Listen<BagsChanged>(&CInvAllBags::CreateBags);
-        Listen<PrefMsgFlag>(&CInvAllBags::OnPref);
+        Listen<PrefMsgFlag>(&CInvAllBags::OnPrefFlag);
         CreateBags();
     }
-    void OnPref(const PrefMsgFlag & changed) {
+    void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref == PREF_FLAG_BAGS_COLLAPSED) CreateBags();
     }
     void OnSize(const FrameMsgSize & msg) override {

@@ -95,7 +95,7 @@ class CInvBag final : public UiCtlInstance {
     void OnTradeItemRemoved(const TradeItemRemoved & event) {
         ForSlotsOfItem(event.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], false); });
     }
-    void OnPref(const PrefMsgFlag & event) {
+    void OnPrefFlag(const PrefMsgFlag & event) {
         if (event.pref != PREF_FLAG_BAGS_RARITY) return;
         for (const FrameId slot : m_slots) FrameContentClear(slot);
     }
@@ -127,7 +127,7 @@ void CInvBag::OnCreate(FrameParam param) {
     Listen<ItemChanged>(&CInvBag::OnItemChanged);
     Listen<TradeItemAdded>(&CInvBag::OnTradeItemAdded);
     Listen<TradeItemRemoved>(&CInvBag::OnTradeItemRemoved);
-    Listen<PrefMsgFlag>(&CInvBag::OnPref);
+    Listen<PrefMsgFlag>(&CInvBag::OnPrefFlag);
     if (!HasStyle(INV_BAG_NO_FRAME)) FrameSubclass(Id(), UiCtlTitledPanelProc);
 }
 

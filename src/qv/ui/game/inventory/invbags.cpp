@@ -28,8 +28,8 @@ class CTrash final : public UiCtlInstance {
         Handle<FrameMsgDragOver>(&CTrash::OnDragOver);
         Handle<FrameMsgDrop>(&CTrash::OnDrop);
         HandleChild<DlgYes>(CHILD_CONFIRM, &CTrash::DestroyItem);
-        Listen<ItemRemoved>(&CTrash::OnItemGone<ItemRemoved>);
-        Listen<ItemUnequipped>(&CTrash::OnItemGone<ItemUnequipped>);
+        Listen<ItemRemoved>(&CTrash::OnItemRemoved<ItemRemoved>);
+        Listen<ItemUnequipped>(&CTrash::OnItemRemoved<ItemUnequipped>);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {32, 32}; }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -60,7 +60,7 @@ class CTrash final : public UiCtlInstance {
     }
     void DestroyItem() { ItemCliDestroyItem(static_cast<u32>(FrameGetUserData(Child(CHILD_CONFIRM)))); }
     template <class Event>
-    void OnItemGone(const Event & removed) {  // its id can be reused: never destroy another item
+    void OnItemRemoved(const Event & removed) {  // its id can be reused: never destroy another item
         const FrameId box = Child(CHILD_CONFIRM);
         if (box && FrameGetUserData(box) == removed.item) FrameDestroy(box);
     }

@@ -182,10 +182,10 @@ class CMaterials final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element) {
             if (!Child(element)) continue;
-            const u32 line = ConstItemGetElement(element).storageRow;
+            const u32 cell = ConstItemGetElement(element).storageRow;
             FrameSetRect(Child(element),
-                         {MARGIN + SLOT_SPACING.x * static_cast<f32>(line % COLUMNS),
-                          msg.size.y - SLOT_SPACING.y * static_cast<f32>(line / COLUMNS + 1)},
+                         {MARGIN + SLOT_SPACING.x * static_cast<f32>(cell % COLUMNS),
+                          msg.size.y - SLOT_SPACING.y * static_cast<f32>(cell / COLUMNS + 1)},
                          SLOT_SIZE);
         }
     }

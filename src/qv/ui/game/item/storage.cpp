@@ -163,13 +163,13 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
     void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f BTN_SIZE = {BTN_WIDTH, 26};
         constexpr f32 GOLD_HEIGHT = 24;
-        const f32 line = FrameGetFontHeight(Id());
+        const f32 lineHeight = FrameGetFontHeight(Id());
         layout.Add(Child(CHILD_GOLD), GM_DOCK_TOP_ROW, GmDockLayout::Height(GOLD_HEIGHT));
-        layout.AddSpace(line / 2, FRAME_MARGIN_TOP);
+        layout.AddSpace(lineHeight / 2, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN_SIZE);
         layout.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_HEIGHT,
                    BTN_SIZE);
-        layout.AddSpace(line, FRAME_MARGIN_TOP);
+        layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_PAGES), GM_DOCK_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {

@@ -155,9 +155,9 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 GAP = 4;
-        const f32 width = SLOT_SIZE.x * TRADE_ITEMS, line = FrameGetFontHeight(Id());
-        msg.size = {width,
-                    SLOT_SIZE.y + GAP + std::max(line, FrameCalcSize(Child(CHILD_NAMES), {width, 0}).y)};
+        const f32 width = SLOT_SIZE.x * TRADE_ITEMS, lineHeight = FrameGetFontHeight(Id());
+        msg.size = {width, SLOT_SIZE.y + GAP +
+                               std::max(lineHeight, FrameCalcSize(Child(CHILD_NAMES), {width, 0}).y)};
     }
 };
 

@@ -27,7 +27,7 @@
 
 namespace {
 
-bool IsShown(u32 set) { return PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set)) != 0; }
+bool IsSetShown(u32 set) { return PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set)) != 0; }
 
 // --- weapon set
 
@@ -185,15 +185,15 @@ private:
         FrameIgnoreMouse(Id());
         Listen<WeaponSetActivated>(&CWeaponBar::OnActivated);
         Listen<WeaponSetRefused>(&CWeaponBar::OnRequestEnded);
-        Listen<PrefMsgFlag>(&CWeaponBar::OnPref);
+        Listen<PrefMsgFlag>(&CWeaponBar::OnPrefFlag);
         for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Refresh(set);
     }
     void Refresh(u32 set) {
-        if (!IsShown(set)) return DestroyChild(set);
+        if (!IsSetShown(set)) return DestroyChild(set);
         if (!Child(set))
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, set, UiCtlInstanceProc<CWeaponSet>, &set);
     }
-    void OnPref(const PrefMsgFlag & pref) {
+    void OnPrefFlag(const PrefMsgFlag & pref) {
         const u32 set = u32{pref.pref} - PREF_FLAG_WEAPON_SET1;
         if (set < ITEM_WEAPON_SETS) Refresh(set);
     }
@@ -230,18 +230,18 @@ private:
     }
 
     u32 m_activeSet = 0;
-    u32 m_pendingSet = NONE;  // requested. Only one request at a time
+    u32 m_pendingSet = NONE;  // requested from the server; NONE: no request
 };
 
 void CWeaponBar::Cycle(bool isForward) {
     const u32 step = isForward ? 1 : ITEM_WEAPON_SETS - 1;
     u32 next = (m_activeSet + step) % ITEM_WEAPON_SETS;
-    while (next != m_activeSet && !IsShown(next)) next = (next + step) % ITEM_WEAPON_SETS;
+    while (next != m_activeSet && !IsSetShown(next)) next = (next + step) % ITEM_WEAPON_SETS;
     Select(next);
 }
 
 void CWeaponBar::Select(u32 set) {
-    if (!VERIFY(set < ITEM_WEAPON_SETS) || m_pendingSet != NONE || !IsShown(set)) return;
+    if (!VERIFY(set < ITEM_WEAPON_SETS) || m_pendingSet != NONE || !IsSetShown(set)) return;
     if (set != m_activeSet) {
         if (!CharCliSetWeaponSet(set)) return;
         m_pendingSet = set;

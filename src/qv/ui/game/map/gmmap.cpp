@@ -125,11 +125,11 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
     std::vector<u32> ports;
     if (!VERIFY(sourceWorld < WORLDS) || MissionCliIsObserver()) return ports;
     const u32 commonPort = ConstChapterGetPort(0);
-    const auto IsUnlocked = [](u32 port) { return port < MISSIONS && CharCliMapIsUnlocked(port); };
+    const auto isUnlocked = [](u32 port) { return port < MISSIONS && CharCliMapIsUnlocked(port); };
     if (!CharCliPlayerIsPvp()) {
         const u32 chapters = MissionCliGetPvmChapters();
         for (u32 chapter = CHAPTERS - 1; chapter; --chapter)
-            if (const u32 port = ConstChapterGetPort(chapter); chapters >> chapter & 1 && IsUnlocked(port))
+            if (const u32 port = ConstChapterGetPort(chapter); chapters >> chapter & 1 && isUnlocked(port))
                 ports.push_back(port);
         if (!ports.empty() && commonPort < MISSIONS && !std::ranges::count(ports, commonPort))
             ports.push_back(commonPort);
@@ -137,8 +137,8 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
         ports.push_back(commonPort);
     }
     const u32 farWorld = ConstMissionGet(FAR_PORT).world;
-    const auto IsInFarWorld = [=](u32 port) { return ConstMissionGet(port).world == farWorld; };
-    if (std::ranges::any_of(ports, IsInFarWorld) && IsUnlocked(FAR_PORT)) ports.push_back(FAR_PORT);
+    const auto isInFarWorld = [=](u32 port) { return ConstMissionGet(port).world == farWorld; };
+    if (std::ranges::any_of(ports, isInFarWorld) && isUnlocked(FAR_PORT)) ports.push_back(FAR_PORT);
     return ports;
 }
 

@@ -18,9 +18,9 @@ CGmMapCamera::CGmMapCamera(FrameId frame, bool isEmbedded)
     m_bounds = DoOverlap(world, m_missionRect) ? world : m_missionRect;
     if (GmMapUsesMissionImage()) {
         const Rect2f mapBounds = MapIsCreated() ? MapGetRect() : Rect2f{};
-        const auto ToPixels = [](f32 units) { return MathFloorToInt(units / GM_MAP_PIXEL_SIZE); };
-        m_bounds = m_missionRect = {0, 0, ToPixels(mapBounds.x1 - mapBounds.x0),
-                                    ToPixels(mapBounds.y1 - mapBounds.y0)};
+        const auto toPixels = [](f32 units) { return MathFloorToInt(units / GM_MAP_PIXEL_SIZE); };
+        m_bounds = m_missionRect = {0, 0, toPixels(mapBounds.x1 - mapBounds.x0),
+                                    toPixels(mapBounds.y1 - mapBounds.y0)};
     }
 }
 
@@ -42,14 +42,14 @@ void CGmMapCamera::SetSize(const Coord2f & size) {
 }
 
 Coord2f CGmMapCamera::Clamp(const Coord2f & point) const {
-    const auto ClampAxis = [this](f32 centre, f32 size, i32 min, i32 max) {
+    const auto clampAxis = [this](f32 centre, f32 size, i32 min, i32 max) {
         const f32 halfView = size / Zoom() / 2, minEdge = static_cast<f32>(min),
                   maxEdge = static_cast<f32>(max);
         return 2 * halfView < maxEdge - minEdge ? std::clamp(centre, minEdge + halfView, maxEdge - halfView)
                                                 : (minEdge + maxEdge) / 2;
     };
-    return {ClampAxis(point.x, m_size.x, m_bounds.x0, m_bounds.x1),
-            ClampAxis(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
+    return {clampAxis(point.x, m_size.x, m_bounds.x0, m_bounds.x1),
+            clampAxis(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
 }
 
 void CGmMapCamera::SetCentre(const Coord2f & point, bool isImmediate) {

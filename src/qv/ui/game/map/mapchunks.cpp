@@ -21,12 +21,12 @@ GmMapChunks::GmMapChunks(u32 world)
 
 GmMapChunks::ChunkRange GmMapChunks::ToChunkRange(const Rect2f & rect, f32 margin) const {
     constexpr f32 CHUNK_SIZE = MAP_CHUNK_PIXELS;
-    const auto ToFirst = [=](f32 edge) { return std::max(MathFloorToInt((edge - margin) / CHUNK_SIZE), 0); };
-    const auto ToEnd = [=](f32 edge, u32 count) {
+    const auto toFirst = [=](f32 edge) { return std::max(MathFloorToInt((edge - margin) / CHUNK_SIZE), 0); };
+    const auto toEnd = [=](f32 edge, u32 count) {
         return std::min(MathCeilToInt((edge + margin) / CHUNK_SIZE), static_cast<i32>(count));
     };
-    return {ToFirst(rect.x0), ToFirst(rect.y0), ToEnd(rect.x1, m_world.chunks.x),
-            ToEnd(rect.y1, m_world.chunks.y)};
+    return {toFirst(rect.x0), toFirst(rect.y0), toEnd(rect.x1, m_world.chunks.x),
+            toEnd(rect.y1, m_world.chunks.y)};
 }
 
 // --- Loading ----------------------------------------------------------------------------------------
@@ -96,15 +96,15 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored)
             const GmMapCorners corners =
                 explored.GetCorners(static_cast<i32>(block.x), static_cast<i32>(block.y));
             const u32 first = vertices.Count();
-            const auto AddVertex = [&](u32 right, u32 down, f32 exploredFraction) {
+            const auto addVertex = [&](u32 right, u32 down, f32 exploredFraction) {
                 const f32 mapX = static_cast<f32>((block.x + right) * MAP_BLOCK_PIXELS);
                 const f32 mapY = static_cast<f32>((block.y + down) * MAP_BLOCK_PIXELS);
                 vertices.Add({{mapX, -mapY, 0},
                               {static_cast<f32>(x + right) / BLOCKS, static_cast<f32>(y + down) / BLOCKS},
                               {exploredFraction, exploredFraction}});
             };
-            AddVertex(0, 0, corners.topLeft), AddVertex(1, 0, corners.topRight);
-            AddVertex(0, 1, corners.bottomLeft), AddVertex(1, 1, corners.bottomRight);
+            addVertex(0, 0, corners.topLeft), addVertex(1, 0, corners.topRight);
+            addVertex(0, 1, corners.bottomLeft), addVertex(1, 1, corners.bottomRight);
             for (const u16 corner : QUAD_INDICES) indices.Add(static_cast<u16>(first + corner));
         }
     static_assert(VERTICES < 0x10000);

@@ -18,8 +18,8 @@ u32 GmMapExplored::GetNeighbours(i32 x, i32 y) const {
 
 GmMapCorners GmMapExplored::GetCorners(i32 x, i32 y) const {
     const u32 mask = GetNeighbours(x, y);
-    const auto GetFraction = [=](u32 blocks) {
+    const auto getFraction = [=](u32 blocks) {
         return static_cast<f32>(__builtin_popcount(mask & blocks)) / 4;
     };
-    return {GetFraction(0x1B), GetFraction(0x36), GetFraction(0xD8), GetFraction(0x1B0)};
+    return {getFraction(0x1B), getFraction(0x36), getFraction(0xD8), getFraction(0x1B0)};
 }

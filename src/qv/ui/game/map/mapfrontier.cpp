@@ -42,12 +42,12 @@ static InfluencePoint ComputeInfluence(const std::vector<FrontierTown> & towns, 
         const f32 slope = (distance < LINEAR_FROM ? STEEPNESS * influence * influence : SLOPE) / distance;
         gradient[town.faction].x -= x * slope, gradient[town.faction].y -= y * slope;
     }
-    const auto GetWeight = [&](u32 faction) {  // converts a gradient of the sum into one of ToUnitRange(sum)
+    const auto getWeight = [&](u32 faction) {  // converts a gradient of the sum into one of ToUnitRange(sum)
         const f32 sum = result.influence[faction];
         return sum > 0 ? ToUnitRange(sum) / sum : 0;
     };
-    const Coord2f direction = {gradient[0].x * GetWeight(0) - gradient[1].x * GetWeight(1),
-                               gradient[0].y * GetWeight(0) - gradient[1].y * GetWeight(1)};
+    const Coord2f direction = {gradient[0].x * getWeight(0) - gradient[1].x * getWeight(1),
+                               gradient[0].y * getWeight(0) - gradient[1].y * getWeight(1)};
     const f32 length = std::hypot(direction.x, direction.y);
     if (length > 0) result.inward = {direction.x / length, direction.y / length};
     return result;
@@ -106,13 +106,13 @@ void Tracer::ComputeGrid() {
         rect.x0 = std::min(rect.x0, town.point.x), rect.x1 = std::max(rect.x1, town.point.x);
         rect.y0 = std::min(rect.y0, town.point.y), rect.y1 = std::max(rect.y1, town.point.y);
     }
-    const auto CountSamples = [](f32 length) {
+    const auto countSamples = [](f32 length) {
         return MathCeilToUnsigned((length + 2 * MAX_DISTANCE) / GRID_STEP) + 1;
     };
     // Towns have integral coordinates. The fractions keep samples off the points halfway between two towns, where the
     // difference is exactly 0 and has no sign.
     m_corner = {rect.x0 - MAX_DISTANCE - 0.37f, rect.y0 - MAX_DISTANCE - 0.21f};
-    m_columns = CountSamples(rect.x1 - rect.x0), m_rows = CountSamples(rect.y1 - rect.y0);
+    m_columns = countSamples(rect.x1 - rect.x0), m_rows = countSamples(rect.y1 - rect.y0);
 }
 
 void Tracer::ComputeSamples() {
@@ -181,7 +181,7 @@ void Tracer::ConnectCrossings() {
 
 std::vector<FrontierLine> Tracer::CollectLines() {
     std::vector<FrontierLine> lines;
-    const auto FollowLine = [&](u32 first, bool isClosed) {
+    const auto followLine = [&](u32 first, bool isClosed) {
         FrontierLine line = {{}, isClosed};
         for (u32 current = first; current != NONE;) {
             Crossing & crossing = m_crossings[current];
@@ -195,9 +195,9 @@ std::vector<FrontierLine> Tracer::CollectLines() {
         lines.push_back(std::move(line));
     };
     for (u32 i = 0; i < m_crossings.size(); ++i)
-        if (!m_crossings[i].isVisited && m_crossings[i].links[1] == NONE) FollowLine(i, false);
+        if (!m_crossings[i].isVisited && m_crossings[i].links[1] == NONE) followLine(i, false);
     for (u32 i = 0; i < m_crossings.size(); ++i)
-        if (!m_crossings[i].isVisited) FollowLine(i, true);
+        if (!m_crossings[i].isVisited) followLine(i, true);
     return lines;
 }
 

@@ -71,12 +71,12 @@ void GmMapGround::BuildSatellite() {
 
 // Interpolates the alpha of a block's texels between its corners: 4 bits per texel.
 static u64 PackAlpha(const GmMapCorners & corners) {
-    const auto Mix = [](f32 a, f32 b, u32 step) { return a + (b - a) * static_cast<f32>(step) / BLOCK; };
+    const auto mix = [](f32 a, f32 b, u32 step) { return a + (b - a) * static_cast<f32>(step) / BLOCK; };
     u64 packed = 0;
     for (u32 y = 0; y < BLOCK; ++y)
         for (u32 x = 0; x < BLOCK; ++x) {
-            const f32 alpha = Mix(Mix(corners.topLeft, corners.bottomLeft, y),
-                                  Mix(corners.topRight, corners.bottomRight, y), x);
+            const f32 alpha = mix(mix(corners.topLeft, corners.bottomLeft, y),
+                                  mix(corners.topRight, corners.bottomRight, y), x);
             packed |= static_cast<u64>(alpha * 15) << 4 * (y * BLOCK + x);
         }
     return packed;
@@ -127,9 +127,9 @@ void GmMapGround::UpdateAlpha(const GrRectu & texels) {
 
 void GmMapGround::UpdateExplored(const Rect2f & rect) {
     constexpr f32 MARGIN_TEXELS = 16;
-    const auto ToTexel = [](f32 pixel, f32 offset) {
+    const auto toTexel = [](f32 pixel, f32 offset) {
         return MathFloorToUnsigned(pixel / TEXEL_PIXELS + offset);
     };
-    UpdateAlpha({ToTexel(rect.x0, -MARGIN_TEXELS), ToTexel(rect.y0, -MARGIN_TEXELS),
-                 ToTexel(rect.x1, MARGIN_TEXELS + 1), ToTexel(rect.y1, MARGIN_TEXELS + 1)});
+    UpdateAlpha({toTexel(rect.x0, -MARGIN_TEXELS), toTexel(rect.y0, -MARGIN_TEXELS),
+                 toTexel(rect.x1, MARGIN_TEXELS + 1), toTexel(rect.y1, MARGIN_TEXELS + 1)});
 }

@@ -6,8 +6,8 @@
 using GmMapLayerOwner = std::unique_ptr<CGmMapLayer>;
 
 GmMapLayerOwner GmMapCreateViewLayer(CGmMapCamera * camera);  // the surrounding world (mapview.h)
-GmMapLayerOwner
-GmMapCreateImageLayer(CGmMapCamera * camera);  // instead of the world, on maps with their own image
+// instead of the world, on maps with their own image
+GmMapLayerOwner GmMapCreateImageLayer(CGmMapCamera * camera);
 GmMapLayerOwner GmMapCreateFlagLayer(CGmMapCamera * camera);    // flags for heroes and henchmen
 GmMapLayerOwner GmMapCreateMarkerLayer(CGmMapCamera * camera);  // markers from the server
 GmMapLayerOwner GmMapCreateAgentLayer(CGmMapCamera * camera);   // all agents, for observers

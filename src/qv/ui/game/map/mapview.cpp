@@ -186,11 +186,11 @@ void CGmMapView::BuildTrail() {
     const u16 * grid = AvGetExploredGrid(&columns, &rows);
     if (!grid || !columns || !rows) return;
     const Coord2f corner = {static_cast<f32>(m_mapRect.x0), static_cast<f32>(m_mapRect.y1)};
-    const auto GetCell = [](f32 distance, u32 count) {
+    const auto getCell = [](f32 distance, u32 count) {
         return std::min(MathFloorToUnsigned(distance / CELL), count - 1);
     };
-    const Coord2u cell = {GetCell(m_playerPoint.x - corner.x, columns),
-                          GetCell(corner.y - m_playerPoint.y, rows)};
+    const Coord2u cell = {getCell(m_playerPoint.x - corner.x, columns),
+                          getCell(corner.y - m_playerPoint.y, rows)};
     if (cell.x == m_trailCell.x && cell.y == m_trailCell.y) return;
     m_trailCell = cell;
 
@@ -252,16 +252,16 @@ void CGmMapView::Draw() {
     for (const HGrModel frontierBand : models) GrModelSetColor(frontierBand, MapWhite(MapAlpha(m_opacity)));
     scene.Draw(models.Count(), models.Data());
 
-    const auto DrawLayer = [&](HGrModel model, u32 color) {
+    const auto drawLayer = [&](HGrModel model, u32 color) {
         if (!model) return;
         GrModelSetColor(model, color);
         scene.Draw(model);
     };
     const f32 cloudOpacity = std::clamp(
         1 - (m_detailAmount - CLOUDS_FADE_START) / (CLOUDS_FADE_END - CLOUDS_FADE_START), 0.0f, 1.0f);
-    DrawLayer(m_grain, MapGrey(MapAlpha(m_detailAmount * m_opacity)));
-    DrawLayer(m_cloudShadows, MapGrey(MapAlpha(m_detailAmount * m_opacity)));
-    DrawLayer(m_clouds, MapWhite(MapAlpha(cloudOpacity * m_opacity)));
-    if (m_isTrailVisible) DrawLayer(m_trail, MapWhite(MapAlpha(m_detailAmount * m_opacity)));
-    DrawLayer(m_edgeFade.Model(), MapGrey(MapAlpha(m_opacity)));
+    drawLayer(m_grain, MapGrey(MapAlpha(m_detailAmount * m_opacity)));
+    drawLayer(m_cloudShadows, MapGrey(MapAlpha(m_detailAmount * m_opacity)));
+    drawLayer(m_clouds, MapWhite(MapAlpha(cloudOpacity * m_opacity)));
+    if (m_isTrailVisible) drawLayer(m_trail, MapWhite(MapAlpha(m_detailAmount * m_opacity)));
+    drawLayer(m_edgeFade.Model(), MapGrey(MapAlpha(m_opacity)));
 }

@@ -39,8 +39,8 @@ public:
     u32 MarkerQuest() const { return m_quest; }
 
     void RebuildFrontier() { m_frontier.Rebuild(); }
-    void UpdateExplored(
-        const Coord2f & point);  // must be called when the character explores the surroundings of point
+    // must be called when the character explores the surroundings of point
+    void UpdateExplored(const Coord2f & point);
 
 private:
     static constexpr u32 NO_QUEST = ~0u;

@@ -158,14 +158,14 @@ Rect2f CMapWindow::GetVisibleMapRect(const FrameMsgRender & render) const {
     const Rect2f view = m_camera->View();
     const Coord2f size = m_camera->Size(), root = FrameGetGeometry(FRAME_ROOT).size;
     const Coord2f corner = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT);
-    const auto ToMapX = [&](f32 fraction) {
+    const auto toMapX = [&](f32 fraction) {
         return view.x0 + (fraction * root.x - corner.x) / size.x * (view.x1 - view.x0);
     };
-    const auto ToMapY = [&](f32 fraction) {
+    const auto toMapY = [&](f32 fraction) {
         return view.y1 - (fraction * root.y - corner.y) / size.y * (view.y1 - view.y0);
     };
-    return {ToMapX(render.viewport.x0), ToMapY(render.viewport.y1), ToMapX(render.viewport.x1),
-            ToMapY(render.viewport.y0)};
+    return {toMapX(render.viewport.x0), toMapY(render.viewport.y1), toMapX(render.viewport.x1),
+            toMapY(render.viewport.y0)};
 }
 
 void CMapWindow::DrawArrow(const Rect2f & visible) {

@@ -36,15 +36,15 @@ private:
         return CharServiceGetPrice(m_priceFactor, ItemCliGetData(item).value);
     }
     u32 GetPrice(u32 item, u32 quantity) const {
-        const u64 unit = GetUnitPrice(item), price = unit * quantity;
-        return unit == SERVICE_NO_PRICE || price >= VN_NO_PRICE ? VN_NO_PRICE : static_cast<u32>(price);
+        const u64 unitPrice = GetUnitPrice(item), price = unitPrice * quantity;
+        return unitPrice == SERVICE_NO_PRICE || price >= VN_NO_PRICE ? VN_NO_PRICE : static_cast<u32>(price);
     }
     u32 GetMaxQuantity(u32 item) const {
         constexpr u32 MAX_NON_STACKABLE = 10;
-        const u32 unit = GetUnitPrice(item), maxQuantity = ItemCliGetData(item).flags & ITEM_STACKABLE
-                                                               ? MAX_ITEM_STACK
-                                                               : MAX_NON_STACKABLE;
-        return unit ? std::clamp(ItemCliGetGold() / unit, 1u, maxQuantity) : maxQuantity;
+        const u32 unitPrice = GetUnitPrice(item), maxQuantity = ItemCliGetData(item).flags & ITEM_STACKABLE
+                                                                    ? MAX_ITEM_STACK
+                                                                    : MAX_NON_STACKABLE;
+        return unitPrice ? std::clamp(ItemCliGetGold() / unitPrice, 1u, maxQuantity) : maxQuantity;
     }
     VnGoods Describe(u32 item, u32 quantity) override {
         return {.item = item, .price = GetPrice(item, quantity), .maxQuantity = GetMaxQuantity(item)};
@@ -57,7 +57,7 @@ private:
     void RequestTransaction(u32 item, u32 quantity) override {
         TransactSide receive;
         receive.Add(item, quantity);
-        CountRequest(CharCliTransact(SERVICE_BUY, {.gold = GetPrice(item, quantity)}, receive));
+        TrackRequest(CharCliTransact(SERVICE_BUY, {.gold = GetPrice(item, quantity)}, receive));
     }
 
     f32 m_priceFactor = 1;

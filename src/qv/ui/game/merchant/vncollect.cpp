@@ -142,7 +142,7 @@ void CCollect::RequestTransaction(u32 item, u32) {
         give.Add(stack, count);
         missing -= count;
     }
-    if (!missing) CountRequest(CharCliTransact(SERVICE_COLLECT, give, receive));
+    if (!missing) TrackRequest(CharCliTransact(SERVICE_COLLECT, give, receive));
 }
 
 }  // namespace

@@ -82,7 +82,7 @@ private:
                 taken += ItemCliGetQuantity(stack);
             }
         }
-        CountRequest(CharCliTransact(SERVICE_CRAFT, give, receive));
+        TrackRequest(CharCliTransact(SERVICE_CRAFT, give, receive));
     }
 };
 

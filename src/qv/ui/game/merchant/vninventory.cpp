@@ -39,7 +39,7 @@ private:
     void FillBag(u32 bag, std::vector<u32> * shownItems);
     void ShowHeading(u32 bag, bool isEmpty);
     template <class Event>
-    void OnItemGone(const Event & removed) {  // immediately, because the item's id can be reused
+    void OnItemRemoved(const Event & removed) {  // immediately, because the item's id can be reused
         if (FindRow(removed.item)) Refresh();
     }
     FrameId FindRow(u32 item) const;
@@ -71,8 +71,8 @@ void CVnInventory::OnCreate(FrameParam param) {
         CtlFrameListAddItem(Child(CHILD_LIST), HEADING, CHILD_HEADINGS + bag, UiCtlLabelProc);
         CtlFrameListAddItem(Child(CHILD_LIST), 0, bag, CtlFrameListProc);
     }
-    Listen<ItemRemoved>(&CVnInventory::OnItemGone<ItemRemoved>);
-    Listen<ItemUnequipped>(&CVnInventory::OnItemGone<ItemUnequipped>);
+    Listen<ItemRemoved>(&CVnInventory::OnItemRemoved<ItemRemoved>);
+    Listen<ItemUnequipped>(&CVnInventory::OnItemRemoved<ItemUnequipped>);
     Refresh();
 }
 

@@ -62,7 +62,7 @@ private:
         TransactSide give;
         give.Add(item, quantity);
         m_lastSoldItem = item;
-        CountRequest(CharCliTransact(SERVICE_SELL, give, {.gold = GetPrice(item, quantity)}));
+        TrackRequest(CharCliTransact(SERVICE_SELL, give, {.gold = GetPrice(item, quantity)}));
     }
     void OnSelectionChanged() override { DestroyChild(CHILD_CONFIRM); }
 

@@ -19,7 +19,7 @@ void VnTab::OnServiceDone(const ServiceDone & done) {
 
 void VnTab::OnServiceRefused(const ServiceRefused & refused) {
     if (refused.service != m_service || !HandlesRefusals()) return;
-    CountAnswer();
+    TrackAnswer();
     OnRefused(refused.error);
     if (IsDestroyed()) return;
     ShowError(GetErrorText(refused.error));

@@ -6,7 +6,7 @@
 //
 //     class CBuy final : public VnTab {
 //         CBuy() : VnTab(SERVICE_BUY, VN_SOUND_BUY) {}
-//         void OnBuy() { CountRequest(CharCliTransact(...)); }
+//         void OnBuy() { TrackRequest(CharCliTransact(...)); }
 //         void OnAnswer() override { ShowButtons(); }
 //     };
 #pragma once
@@ -25,8 +25,8 @@ protected:
     explicit VnTab(CharService service, u32 doneSound = 0) : m_service(service), m_doneSound(doneSound) {}
     void OnCreate(FrameParam) override;
 
-    void CountRequest(bool wasSent) { m_pendingRequests += wasSent; }
-    void CountAnswer() { m_pendingRequests -= m_pendingRequests != 0; }  // only for answers by other events
+    void TrackRequest(bool wasSent) { m_pendingRequests += wasSent; }
+    void TrackAnswer() { m_pendingRequests -= m_pendingRequests != 0; }  // only for answers by other events
     bool IsWaiting() const { return m_pendingRequests != 0; }
     void ShowError(const CodedChar * text);
     // isReady: something is selected, and no request is pending. refusalText: shown as a tip on the disabled button.

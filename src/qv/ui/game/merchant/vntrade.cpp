@@ -131,7 +131,7 @@ void CTrader::ShowButtons() {
 // Does not cancel a transaction that has been requested.
 void CTrader::CancelQuote() {
     if (m_state == QUOTE_REQUESTED || m_state == QUOTED) {
-        if (m_state == QUOTE_REQUESTED) CountAnswer();
+        if (m_state == QUOTE_REQUESTED) TrackAnswer();
         CharCliTransactCancel(m_service);
         m_state = IDLE;
     }
@@ -148,7 +148,7 @@ void CTrader::RequestQuote() {
     m_quotedItem = GetSelectedItem();
     const bool wasSent =
         CharCliTransactQuote(m_service, false, GetGivenItems(m_quotedItem), GetReceivedItems(m_quotedItem));
-    CountRequest(wasSent);
+    TrackRequest(wasSent);
     if (wasSent) m_state = QUOTE_REQUESTED;
     ShowButtons();
 }
@@ -156,7 +156,7 @@ void CTrader::RequestQuote() {
 void CTrader::OnQuote(const ServiceQuote & quote) {
     if ((m_state != QUOTE_REQUESTED && m_state != QUOTED) || quote.item != m_quotedItem) return;
     // An earlier request can be answered late. The newest price counts.
-    if (m_state == QUOTE_REQUESTED) CountAnswer();
+    if (m_state == QUOTE_REQUESTED) TrackAnswer();
     m_state = QUOTED;
     m_quotedPrice = quote.price;
     ShowButtons();
@@ -167,7 +167,7 @@ void CTrader::RequestTransaction(u32 item, u32) {
     TransactSide give = GetGivenItems(item), receive = GetReceivedItems(item);
     (m_service == SERVICE_TRADE_BUY ? give : receive).gold = m_quotedPrice;
     const bool wasSent = CharCliTransact(m_service, give, receive);
-    CountRequest(wasSent);
+    TrackRequest(wasSent);
     if (wasSent) m_state = TRANSACTION_REQUESTED;
     ShowButtons();
 }

@@ -31,7 +31,7 @@ struct View {
     f32 offsetUp;   // from the attach point
     f32 fov;        // radians; 0: computed from the size of the model
     f32 eyeHeight = 0;
-    bool turns = false;  // rotates the model so that the attach point faces the camera
+    bool turnsToCamera = false;  // rotates the model so that the attach point faces the camera
 };
 // By DollView.
 constexpr View VIEWS[DOLL_VIEW_BODY] = {
@@ -49,8 +49,8 @@ struct CameraGoal {  // a View, computed for the current model
     Coord3f point;
     f32 fov;
     f32 eyeHeight;
-    bool turns;
-    f32 yaw;  // if it turns
+    bool turnsToCamera;
+    f32 yaw;  // if it turnsToCamera
 };
 
 struct Spring3 {
@@ -59,9 +59,9 @@ struct Spring3 {
 
     void Snap() { value = target; }
     void Update(f32 seconds) {
-        constexpr f32 SMOOTH = 0.25f;
+        constexpr f32 SMOOTH_SECONDS = 0.25f;
         for (f32 Coord3f::* axis : {&Coord3f::x, &Coord3f::y, &Coord3f::z}) {
-            MathSpring spring = {SMOOTH, value.*axis, target.*axis, velocity.*axis};
+            MathSpring spring = {SMOOTH_SECONDS, value.*axis, target.*axis, velocity.*axis};
             MathSmoothDamp(&spring, seconds);
             value.*axis = spring.value;
             velocity.*axis = spring.velocity;
@@ -207,9 +207,9 @@ private:
     void DrawModel(f32 seconds, const Coord3f & eye);
 
     u32 m_appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1);
-    HandleOwner<HComposite> m_composite;  // what is shown
-    HandleOwner<HCompositePlayer>
-        m_player;  // the same composite, if it was built from m_appearance; else null
+    HandleOwner<HComposite> m_composite;  // the displayed model
+    // the same composite, if it was built from m_appearance; else null
+    HandleOwner<HCompositePlayer> m_player;
     HandleOwner<HModel> m_model;
     u32 m_items[DOLL_SLOTS] = {};
     u32 m_dyes[DOLL_SLOTS] = {};
@@ -356,10 +356,10 @@ bool CDoll::ComputeGoal(u32 view, CameraGoal * goal) {
     ModelGetAttachPoints(m_model, row.attachKey, &points, &directions);
     if (points.IsEmpty()) points.Add({0, 0, 0});
     if (directions.IsEmpty()) directions.Add({0, 1, 0});
-    *goal = {points[0], row.fov, row.eyeHeight, row.turns, m_yaw.value};
+    *goal = {points[0], row.fov, row.eyeHeight, row.turnsToCamera, m_yaw.value};
     goal->point.z -= row.offsetUp;
     const bool isCreature = ModelGetFramingPoint(m_model, 0, &goal->point, &radius);
-    if (row.turns) {
+    if (row.turnsToCamera) {
         const f32 yaw = std::atan2(-directions[0].y, -directions[0].x);
         goal->yaw = m_yaw.value + std::remainder(yaw - m_yaw.value, 2 * PI);
     }
@@ -392,7 +392,7 @@ void CDoll::SetView(u32 view, bool isImmediate) {
         m_target.target = goal.point;
         m_fov.target = goal.fov;
     }
-    if (goal.turns) m_yaw.target = goal.yaw;
+    if (goal.turnsToCamera) m_yaw.target = goal.yaw;
     if (!isImmediate) return;
     m_target.Snap();
     for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) spring->value = spring->target;

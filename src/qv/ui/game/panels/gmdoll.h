@@ -51,4 +51,4 @@ void GmDollSetView(FrameId doll, u32 view, bool isImmediate);
 void GmDollSetAlpha(FrameId doll, f32 alpha);  // 0 to 1
 // not immediate: fades to the colour
 void GmDollSetBackgroundColor(FrameId doll, u32 color, bool isImmediate);
-void GmDollPause(FrameId doll, f32 seconds);      // pauses the animation
+void GmDollPause(FrameId doll, f32 seconds);  // pauses the animation

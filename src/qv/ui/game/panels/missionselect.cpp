@@ -59,7 +59,7 @@ class CMissionRow final : public GmRow {
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {std::max(msg.limit.x, 1.0f), HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32 font = FrameGetFontHeight(Id()), gap = std::ceil(font / 2);
+        const f32 lineHeight = FrameGetFontHeight(Id()), gap = std::ceil(lineHeight / 2);
         GmDockLayout layout(msg);
         layout.Add(Child(CHILD_IMAGE), GM_DOCK_LEFT_TOP, Coord2f{msg.size.y, msg.size.y});
         layout.AddSpace(gap, FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
@@ -122,10 +122,10 @@ private:
         layout.Add(Child(CHILD_MISSION), GM_DOCK_TOP_ROW);
         layout.AddSpace(gap, FRAME_MARGIN_TOP);
         const f32 top = layout.Free().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
-        const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
-        FrameSetRect(Child(CHILD_LABEL), {0, top - (height + label.y) / 2}, label);
-        FrameSetRect(Child(CHILD_LIST), {label.x + gap, top - height},
-                     {std::max(msg.size.x - label.x - gap, 1.0f), height});
+        const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
+        FrameSetRect(Child(CHILD_LABEL), {0, top - (height + labelSize.y) / 2}, labelSize);
+        FrameSetRect(Child(CHILD_LIST), {labelSize.x + gap, top - height},
+                     {std::max(msg.size.x - labelSize.x - gap, 1.0f), height});
         layout.AddSpace(height + gap, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
@@ -165,9 +165,8 @@ void CMissionSelect::OnCreate(FrameParam param) {
                               CtlFrameListSelProc};
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
     FrameSubclass(list, UiCtlPanelSkinProc);
-    HandleChild(CHILD_MAPS,
-                &CMissionSelect::
-                    OnMapSelected);  // must come before the first row, which is selected when it is added
+    // must come before the first row, which is selected when it is added
+    HandleChild(CHILD_MAPS, &CMissionSelect::OnMapSelected);
     CtlFrameListAddItem(list, 0, RANDOM_MAP, UiCtlInstanceProc<CMissionRow>, &RANDOM_MAP);
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
     HandleChild(CHILD_OK, &CMissionSelect::Confirm);

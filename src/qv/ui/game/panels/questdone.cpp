@@ -185,7 +185,7 @@ void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
 void CQuestDone::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BELOW_UPPER_BAR = 70, ABOVE_LOWER_BAR = 60, WIDTH_FRACTION = 0.6f;
     const Rect2f bars = CinematicBarMargins();
-    const auto PlacePanel = [&](u32 code, bool isUpper) {
+    const auto placePanel = [&](u32 code, bool isUpper) {
         if (!Child(code)) return;
         const Coord2f size = FrameCalcSize(Child(code), {msg.size.x * WIDTH_FRACTION, 0});
         FrameSetRect(Child(code),
@@ -193,6 +193,6 @@ void CQuestDone::OnSize(const FrameMsgSize & msg) {
                       isUpper ? msg.size.y - bars.y1 - BELOW_UPPER_BAR - size.y : bars.y0 + ABOVE_LOWER_BAR},
                      size);
     };
-    PlacePanel(CHILD_NOTES, true);
-    PlacePanel(CHILD_REWARDS, false);
+    placePanel(CHILD_NOTES, true);
+    placePanel(CHILD_REWARDS, false);
 }

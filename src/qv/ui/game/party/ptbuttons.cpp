@@ -117,7 +117,7 @@ private:
             PartyCliLeave();
             CharCliHeroKickFromParty(HEROES);
             return;
-        case PT_ACTION_ASK_LEAVE: return FrameBroadcast(PartyLeaveRequest{});
+        case PT_ACTION_REQUEST_LEAVE: return FrameBroadcast(PartyLeaveRequest{});
         case PT_ACTION_SEARCH: return FrameBroadcast(PartySearchToggle{});
         case PT_ACTIONS: return;
         }

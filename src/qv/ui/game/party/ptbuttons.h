@@ -5,8 +5,8 @@
 enum PtAction : u32 {
     PT_ACTION_KICK,  // the selected member, or withdraws the selected invitation
     PT_ACTION_LEAVE,
-    PT_ACTION_ASK_LEAVE,  // broadcasts PartyLeaveRequest
-    PT_ACTION_SEARCH,     // opens and closes the party search window
+    PT_ACTION_REQUEST_LEAVE,  // broadcasts PartyLeaveRequest
+    PT_ACTION_SEARCH,         // opens and closes the party search window
     PT_ACTIONS,
 };
 // createParam: const PtAction *. Notifies with PtSizeChanged when it appears or disappears.

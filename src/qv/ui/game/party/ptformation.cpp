@@ -187,7 +187,7 @@ private:
     }
 
     // --- start of the mission
-    void RefreshEnter();
+    void RefreshEnterButton();
     void OnEnterClicked();
     void SendRequest(bool needsConfirmation);
     void RetryRequest() { SendRequest(false); }
@@ -197,7 +197,7 @@ private:
         m_isChoosingMission = isChoosingMission, m_isRequestPending = isRequestPending;
         isRequestPending ? FrameSetTimer(Id(), 0, static_cast<f32>(PARTY_TIMEOUT_MS) / MS_PER_SECOND)
                          : FrameKillTimer(Id(), 0);
-        RefreshEnter();
+        RefreshEnterButton();
     }
     void OnTimer(const FrameMsgTimer &) override { SetRequestState(m_isChoosingMission, false); }
     void OnLocked(const PartyLocked & locked);
@@ -267,8 +267,8 @@ void CFormation::OnCreate(FrameParam) {
         Listen<FormationRefused>(&CFormation::OnFormationRefused);
         Listen<MissionsOffered>(&CFormation::OnMissionsOffered);
         Listen<BattleChosen>(&CFormation::OnBattleChosen);
-        Listen<PartyLeaderChanged>(&CFormation::RefreshEnter);
-        RefreshEnter();
+        Listen<PartyLeaderChanged>(&CFormation::RefreshEnterButton);
+        RefreshEnterButton();
     }
     if (StartMenuItemIsUsable(START_MENU_PARTY_SEARCH)) {
         CreateActionButton(CHILD_SEARCH, PT_ACTION_SEARCH);
@@ -312,7 +312,7 @@ static TextId GetEnterText() {
     return isPvp || flags & MISSION_IS_TEAM_MAP ? TEXT_FIGHT : TEXT_MISSION;
 }
 
-void CFormation::RefreshEnter() {
+void CFormation::RefreshEnterButton() {
     const FrameId btn = Child(CHILD_ENTER);
     if (!btn) return;
     const bool isShown = PartyCliIsLeader() && !PartyCliIsMembershipLocked();

@@ -147,13 +147,13 @@ private:
     // Calls proc(button, position) for a layout with line breaks. Returns the total size.
     template <class Proc>
     Coord2f ForEachButton(f32 width, Proc proc) const {
-        Coord2f at = {0, 0}, size = {0, BTN_SIZE};
+        Coord2f position = {0, 0}, size = {0, BTN_SIZE};
         for (const FrameId btn : FrameGetChildren(Id())) {
-            if (at.x > 0) at.x += FrameGetChildId(btn) == CHILD_NEW_WINDOW ? NEW_WINDOW_GAP : GAP;
-            if (width > 0 && at.x > width - BTN_SIZE) at = {0, at.y + BTN_SIZE + GAP};
-            proc(btn, at);
-            at.x += BTN_SIZE;
-            size = {std::max(size.x, at.x), at.y + BTN_SIZE};
+            if (position.x > 0) position.x += FrameGetChildId(btn) == CHILD_NEW_WINDOW ? NEW_WINDOW_GAP : GAP;
+            if (width > 0 && position.x > width - BTN_SIZE) position = {0, position.y + BTN_SIZE + GAP};
+            proc(btn, position);
+            position.x += BTN_SIZE;
+            size = {std::max(size.x, position.x), position.y + BTN_SIZE};
         }
         return size;
     }
@@ -161,8 +161,8 @@ private:
         msg.size = ForEachButton(msg.limit.x, [](FrameId, const Coord2f &) {});
     }
     void OnSize(const FrameMsgSize & msg) override {
-        ForEachButton(msg.size.x, [&](FrameId btn, const Coord2f & at) {
-            FrameSetRect(btn, {at.x, msg.size.y - BTN_SIZE - at.y}, {BTN_SIZE, BTN_SIZE});
+        ForEachButton(msg.size.x, [&](FrameId btn, const Coord2f & position) {
+            FrameSetRect(btn, {position.x, msg.size.y - BTN_SIZE - position.y}, {BTN_SIZE, BTN_SIZE});
         });
     }
 

@@ -279,7 +279,7 @@ class CPlayer final : public GmDockPanel {
         if (m_party) return;
         if (called.player == m_player) FrameShow(Child(CHILD_CALLED_TARGET), called.target != 0);
         UpdateLatestCall();
-        PlaceCalledTarget();  // the window can have moved since the last layout of this row
+        LayOutCalledTarget();  // the window can have moved since the last layout of this row
     }
     void UpdateLatestCall() {
         CtlCall(Child(CHILD_CALLED_TARGET), &CCalledTargetBtn::SetLatest, PartyCliGetCaller() == m_player);
@@ -291,7 +291,7 @@ class CPlayer final : public GmDockPanel {
         if (AvValidate(target)) AvSelectSetTarget(target);
     }
 
-    void UpdateAddHero() {
+    void UpdateAddHeroList() {
         u32 cursor = 0;
         const bool isNeeded = IsLocalPlayerInOutpost() &&
                               !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) &&
@@ -345,11 +345,11 @@ class CPlayer final : public GmDockPanel {
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockPanel::OnSize(msg);
-        PlaceCalledTarget();
+        LayOutCalledTarget();
     }
-    void OnMoved(const FrameMsgMoved &) override { PlaceCalledTarget(); }
+    void OnMoved(const FrameMsgMoved &) override { LayOutCalledTarget(); }
     // On the side of the window that has more space on the screen.
-    void PlaceCalledTarget() {
+    void LayOutCalledTarget() {
         const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)),
                             rowGeometry = FrameGetGeometry(Id());
         const Coord2f size = FrameCalcSize(Child(CHILD_CALLED_TARGET), {0, 0});
@@ -395,10 +395,10 @@ void CPlayer::OnCreate(FrameParam param) {
     Listen<PartyPlayerReady>(&CPlayer::OnPlayerReady);
     Listen<CalledTargetChanged>(&CPlayer::OnCalledTargetChanged);
     Listen<PartyPlayerRemoved>(&CPlayer::UpdateLatestCall);
-    Listen<HeroAddedToPool>(&CPlayer::UpdateAddHero);
-    Listen<PartyMembersLocked>(&CPlayer::UpdateAddHero);
+    Listen<HeroAddedToPool>(&CPlayer::UpdateAddHeroList);
+    Listen<PartyMembersLocked>(&CPlayer::UpdateAddHeroList);
     for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(m_party, i); ++i) AddHero(*hero);
-    UpdateAddHero();
+    UpdateAddHeroList();
 }
 
 void CPlayer::OnHeroRemoved(const PartyHeroRemoved & removed) {

@@ -295,7 +295,7 @@ class CParties final : public UiCtlInstance {
         Listen<DistrictChanged>(&CParties::RefreshAll);
         Listen<ChatFilterChanged>(&CParties::RefreshAll);
         Listen(PT_SIZE_EVENTS, &CParties::RefreshAll);
-        Listen<PrefMsgFlag>(&CParties::OnPref);
+        Listen<PrefMsgFlag>(&CParties::OnPrefFlag);
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) AddListing(*listing);
         UpdateCategoryNames();
@@ -393,7 +393,7 @@ class CParties final : public UiCtlInstance {
             Child(CHILD_LIST), [](u32, u32, FrameId row, void *) { CtlCall(row, &CListing::Refresh); },
             nullptr);
     }
-    void OnPref(const PrefMsgFlag & changed) {
+    void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref != PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) return;
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
@@ -411,10 +411,10 @@ class CParties final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 LIST_BORDER = 6;  // aligns the header with the rows
-        const f32 headHeight = FrameCalcSize(Child(CHILD_HEADER), msg.size).y;
-        FrameSetRect(Child(CHILD_HEADER), {LIST_BORDER, msg.size.y - headHeight},
-                     {std::max(msg.size.x - LIST_BORDER, 1.0f), headHeight});
-        FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, std::max(msg.size.y - headHeight, 1.0f)});
+        const f32 headerHeight = FrameCalcSize(Child(CHILD_HEADER), msg.size).y;
+        FrameSetRect(Child(CHILD_HEADER), {LIST_BORDER, msg.size.y - headerHeight},
+                     {std::max(msg.size.x - LIST_BORDER, 1.0f), headerHeight});
+        FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, std::max(msg.size.y - headerHeight, 1.0f)});
     }
 };
 

@@ -122,7 +122,7 @@ class CSearch final : public UiCtlInstance {
 
     const CodedChar * FormatHeading() const;
     void Refresh();
-    void OnPref(const PrefMsgFlag & changed) {
+    void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref == PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES)
             CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     }
@@ -204,7 +204,7 @@ void CSearch::OnCreate(FrameParam) {
            &CSearch::Refresh);
     Listen(UiEvents<HenchmanOffered, HenchmanWithdrawn, HeroAddedToPool>(), &CSearch::RefreshPages);
     Listen<PartyRefused>(&CSearch::OnRefused);
-    Listen<PrefMsgFlag>(&CSearch::OnPref);
+    Listen<PrefMsgFlag>(&CSearch::OnPrefFlag);
 
     CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     FrameShow(Child(CHILD_ALL_LANGUAGES), PtSearchFiltersLanguage());
@@ -365,7 +365,7 @@ void CSearch::Refresh() {
 void CSearch::OnSize(const FrameMsgSize & msg) {
     constexpr f32 LISTING_WIDTH = 400, GAP = 4;
     const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(100);
-    const f32 line = FrameGetFontHeight(Id());
+    const f32 lineHeight = FrameGetFontHeight(Id());
     constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
     GmDockLayout row(msg);
     for (const u32 btn : {CHILD_WHISPER, CHILD_VOTE}) row.Add(Child(btn), LEFT_BOTTOM, BTN_WIDTH);
@@ -376,7 +376,7 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
     GmDockLayout layout(msg);
     layout.AddSpace(FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + GAP, FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
-    layout.AddSpace(line, FRAME_MARGIN_TOP);
+    layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     if (FrameIsShown(Child(CHILD_LIST_US))) {
         const Coord2f checkSize = FrameCalcSize(Child(CHILD_LIST_US), {0, 0}),
                       categorySize = FrameCalcSize(Child(CHILD_CATEGORY), {0, 0});
@@ -391,7 +391,7 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
         layout.AddSpace(height + GAP, FRAME_MARGIN_TOP);
     }
     layout.Add(Child(CHILD_ALL_LANGUAGES), GM_DOCK_TOP_LEFT);
-    if (FrameIsShown(Child(CHILD_ALL_LANGUAGES))) layout.AddSpace(line, FRAME_MARGIN_TOP);
+    if (FrameIsShown(Child(CHILD_ALL_LANGUAGES))) layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_PAGES), GM_DOCK_FILL);
 }
 

@@ -189,7 +189,7 @@ public:
         return CtlFrameListGetSelection(GetEntryList(), &row) ? row : 0;
     }
     bool IsEmpty() const { return CtlFrameListIsEmpty(GetEntryList()); }
-    bool KeepsPiece() const { return m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), 0); }
+    bool KeepsItem() const { return m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), 0); }
 
 private:
     enum : u32 {
@@ -267,7 +267,7 @@ void PvpListSetFilter(FrameId list, const PvpListFilter & filter) {
 void PvpListSelect(FrameId list, u32 row) { CtlCall(list, &CList::Select, row); }
 u32 PvpListGetSelected(FrameId list) { return CtlCall(list, &CList::GetSelectedRow); }
 bool PvpListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CList::IsEmpty); }
-bool PvpListKeepsItem(FrameId list) { return CtlCall(list, &CList::KeepsPiece); }
+bool PvpListKeepsItem(FrameId list) { return CtlCall(list, &CList::KeepsItem); }
 
 void CList::Select(u32 row) {
     const bool isListed = CtlFrameListGetItemFrameId(GetEntryList(), row);

@@ -32,9 +32,9 @@ u32 s_selectedType = 2;  // remembered for the next window
 
 class CChartLines final : public UiCtlInstance {
 public:
-    void SetView(u32 type, f32 left) {  // left: the x position at the left edge
+    void SetView(u32 type, f32 scrollX) {  // scrollX: the x position at the left edge
         m_type = type;
-        m_left = left;
+        m_scrollX = scrollX;
         Redraw();
     }
 
@@ -55,7 +55,7 @@ private:
     void DrawTeamLine(const Coord2f & size, u32 team);
 
     u32 m_type = 0;
-    f32 m_left = 0;
+    f32 m_scrollX = 0;
 };
 
 void CChartLines::OnDraw(const FrameMsgDraw & draw) {
@@ -79,15 +79,16 @@ void CChartLines::DrawGrid(const Coord2f & size) {
     }
     FrameContentAddColor(Id(), {0, FOOTER_HEIGHT, size.x, FOOTER_HEIGHT + 1}, WHITE,
                          FRAME_LAYER_BACKGROUND_2);
-    for (f32 x = std::ceil(m_left / COLUMN_WIDTH) * COLUMN_WIDTH - m_left; x < size.x; x += COLUMN_WIDTH)
+    for (f32 x = std::ceil(m_scrollX / COLUMN_WIDTH) * COLUMN_WIDTH - m_scrollX; x < size.x;
+         x += COLUMN_WIDTH)
         FrameContentAddColor(Id(), {x, FOOTER_HEIGHT - TICK_HEIGHT, x + 1, FOOTER_HEIGHT}, WHITE,
                              FRAME_LAYER_BACKGROUND_2);
 }
 
 void CChartLines::DrawTimeLabels(const Coord2f & size) {
     constexpr u32 SECONDS_PER_COLUMN = 30, COLUMNS_PER_LABEL = 2;
-    const f32 firstColumn = std::floor(m_left / (COLUMNS_PER_LABEL * COLUMN_WIDTH)) * COLUMNS_PER_LABEL;
-    for (f32 column = firstColumn; column * COLUMN_WIDTH < m_left + size.x; column += COLUMNS_PER_LABEL) {
+    const f32 firstColumn = std::floor(m_scrollX / (COLUMNS_PER_LABEL * COLUMN_WIDTH)) * COLUMNS_PER_LABEL;
+    for (f32 column = firstColumn; column * COLUMN_WIDTH < m_scrollX + size.x; column += COLUMNS_PER_LABEL) {
         char16_t text[16];
         const u32 seconds = static_cast<u32>(column) * SECONDS_PER_COLUMN, minute = seconds / 60;
         if (minute < 60)
@@ -96,8 +97,8 @@ void CChartLines::DrawTimeLabels(const Coord2f & size) {
             StrPrintf(text, ArrayLength(text), u"%u:%02u:%02u", minute / 60, minute % 60, seconds % 60);
         FrameText label;
         label.text = text;
-        label.rect = {column * COLUMN_WIDTH - m_left + 2, 0,
-                      column * COLUMN_WIDTH - m_left + COLUMNS_PER_LABEL * COLUMN_WIDTH, FOOTER_HEIGHT};
+        label.rect = {column * COLUMN_WIDTH - m_scrollX + 2, 0,
+                      column * COLUMN_WIDTH - m_scrollX + COLUMNS_PER_LABEL * COLUMN_WIDTH, FOOTER_HEIGHT};
         label.color = UI_CREAM;
         label.style = CONST_STYLE_DEEMPHASIS;
         FrameContentAddText(Id(), label);
@@ -109,10 +110,10 @@ void CChartLines::DrawTeamLine(const Coord2f & size, u32 team) {
     constexpr f32 HALF_WIDTH = 1.5f, MAX_SCORE = 255, MIN_MITER = 0.4f;
     constexpr u32 LINE_ALPHA = 0xC0000000, RGB_MASK = 0xFFFFFF;
     const auto samples = CharCliScoreGetHistory(team, m_type);
-    const usize firstSample = static_cast<usize>(m_left / SAMPLE_DISTANCE);
+    const usize firstSample = static_cast<usize>(m_scrollX / SAMPLE_DISTANCE);
     std::vector<Coord2f> points;
     for (usize i = firstSample; i < samples.size() && points.size() < 4096; ++i) {
-        points.push_back({SAMPLE_DISTANCE * static_cast<f32>(i) - m_left,
+        points.push_back({SAMPLE_DISTANCE * static_cast<f32>(i) - m_scrollX,
                           FOOTER_HEIGHT + (size.y - FOOTER_HEIGHT - HALF_WIDTH) *
                                               static_cast<f32>(samples[i]) / MAX_SCORE});
         if (points.back().x > size.x) break;

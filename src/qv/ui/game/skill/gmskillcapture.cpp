@@ -69,9 +69,9 @@ static HGrGeoset BuildRings() {
                                                  (isRight ? part.x1 : part.x0) / SIDE,
                                                  (isLower ? part.y1 : part.y0) / SIDE};
         }
-        static constexpr u16 CORNER[] = {0, 2, 1, 0, 3, 2};
-        for (u32 i = 0; i < ArrayLength(CORNER); ++i)
-            indices[6 * ring + i] = static_cast<u16>(CORNERS * ring + CORNER[i]);
+        static constexpr u16 CORNER_OF_INDEX[] = {0, 2, 1, 0, 3, 2};
+        for (u32 i = 0; i < ArrayLength(CORNER_OF_INDEX); ++i)
+            indices[6 * ring + i] = static_cast<u16>(CORNERS * ring + CORNER_OF_INDEX[i]);
         transforms[ring] = ring;
     }
     return GrGeosetCreate({.vertexCount = ArrayLength(vertices),
@@ -104,19 +104,19 @@ void CCapture::OnDraw(const FrameMsgDraw & draw) {
 
 void CCapture::UpdateRings() {
     constexpr f32 DURATION_SECONDS = 3, FADE_FRACTION = 0.1f;
-    const f32 part = std::min(m_seconds / DURATION_SECONDS, 1.0f);
-    const f32 brightness = std::clamp(std::min(part, 1 - part) / FADE_FRACTION, 0.0f, 1.0f);
+    const f32 progress = std::min(m_seconds / DURATION_SECONDS, 1.0f);
+    const f32 brightness = std::clamp(std::min(progress, 1 - progress) / FADE_FRACTION, 0.0f, 1.0f);
     const u32 grey = static_cast<u32>(brightness * 255);
     const Coord2f size = FrameGetGeometry(Id()).size;
     if (!m_model || !(size.x > 0 && size.y > 0)) return;
     GrModelSetColor(m_model, grey * 0x01010101u);
     for (u32 i = 0; i < RING_COUNT; ++i) {
         const Ring & ring = RINGS[i];
-        const f32 scale = ring.startScale + (ring.endScale - ring.startScale) * part;
+        const f32 scale = ring.startScale + (ring.endScale - ring.startScale) * progress;
         const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrTransformTranslate(GR_TRANSFORM_MODEL, {size.x / 2, size.y / 2, 0});
         GrTransformScale(GR_TRANSFORM_MODEL, {scale * size.x / 2, scale * size.y / 2, 1});
-        GrTransformRotate(GR_TRANSFORM_MODEL, ring.endTurn * PI * part, {0, 0, -1});
+        GrTransformRotate(GR_TRANSFORM_MODEL, ring.endTurn * PI * progress, {0, 0, -1});
         GrModelSetTransform(m_model, i);
     }
 }

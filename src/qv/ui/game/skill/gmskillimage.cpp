@@ -28,7 +28,7 @@ static HandleOwner<HGrTexture> s_frameTexture;
 static HandleOwner<HGrGeoset> s_quads[SKILL_FRAMES];
 
 static void OpenSharedIcons() {
-    constexpr f32 CROPPED = 1.0f / 16;  // of the icon on each side; hidden below the frame art
+    constexpr f32 CROPPED_FRACTION = 1.0f / 16;  // of the icon on each side; hidden below the frame art
     constexpr f32 ART_SIZE = 256, CELL_SIZE = 56;
     GmSkillIconsOpen();
     GmSkillIconAcquire(SKILL_ART_EMPTY.file);
@@ -38,9 +38,10 @@ static void OpenSharedIcons() {
         constexpr u32 COLUMNS = 4;
         const f32 x = CELL_SIZE * static_cast<f32>(i % COLUMNS),
                   y = CELL_SIZE * static_cast<f32>(i / COLUMNS);
-        const FrameUvRect uvRects[] = {{{CROPPED, CROPPED}, {1 - 2 * CROPPED, 1 - 2 * CROPPED}},
-                                       {{(x + 0.5f) / ART_SIZE, (y + 0.5f) / ART_SIZE},
-                                        {(CELL_SIZE - 1) / ART_SIZE, (CELL_SIZE - 1) / ART_SIZE}}};
+        const FrameUvRect uvRects[] = {
+            {{CROPPED_FRACTION, CROPPED_FRACTION}, {1 - 2 * CROPPED_FRACTION, 1 - 2 * CROPPED_FRACTION}},
+            {{(x + 0.5f) / ART_SIZE, (y + 0.5f) / ART_SIZE},
+             {(CELL_SIZE - 1) / ART_SIZE, (CELL_SIZE - 1) / ART_SIZE}}};
         s_quads[i] = UiGeosetBuildQuad({1, 1}, ArrayLength(uvRects), uvRects);
     }
 }
@@ -144,7 +145,7 @@ private:
     HandleOwner<HGrModel> m_model;
     GmSkillRequirements m_requirements;
     u32 m_skill = 0;
-    u32 m_iconFile = 0;  // of the skill's icon; acquired
+    u32 m_iconFile = 0;  // the skill's icon, which this frame has acquired
     u32 m_agent = 0;
     bool m_isGrey = false;
     bool m_canShowReady = false;

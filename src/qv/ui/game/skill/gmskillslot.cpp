@@ -87,7 +87,7 @@ private:
     void OnRecharge(const SkillRecharging & event) {
         if (IsForThisSkill(event)) GmSkillImageSetRecharge(Image(), {event.seconds, event.total});
     }
-    void OnFlag(const PrefMsgFlag & event) {
+    void OnPrefFlag(const PrefMsgFlag & event) {
         if (event.pref == PREF_FLAG_NO_SKILL_BAR_TIPS) RefreshTip();
     }
     void OnDeckBuilder(const DeckBuilderAgentChanged & event) { SetShaded(event.agent); }
@@ -137,7 +137,7 @@ void CSkillSlot::OnCreate(FrameParam slot) {
     Listen<SkillPending>(&CSkillSlot::OnPending);
     Listen<SkillCasting>(&CSkillSlot::OnCasting);
     Listen<SkillRecharging>(&CSkillSlot::OnRecharge);
-    Listen<PrefMsgFlag>(&CSkillSlot::OnFlag);
+    Listen<PrefMsgFlag>(&CSkillSlot::OnPrefFlag);
     Listen<DeckBuilderAgentChanged>(&CSkillSlot::OnDeckBuilder);
     Listen<HintPointsAt>(&CSkillSlot::OnHint);
     Refresh();

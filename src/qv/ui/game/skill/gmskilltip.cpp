@@ -43,7 +43,7 @@ private:
     void OnTitle(const TitleChanged & changed) {
         if (changed.title == ConstSkillGet(m_tip.skill).title) Refresh();
     }
-    void OnFlag(const PrefMsgFlag & changed) {
+    void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref == PREF_FLAG_CONCISE_SKILLS) Refresh();
     }
 
@@ -73,7 +73,7 @@ void CSkillTip::OnCreate(FrameParam param) {
         Listen<AttribChanged>(&CSkillTip::OnAttribute);
         Listen<TitleChanged>(&CSkillTip::OnTitle);
     }
-    Listen<PrefMsgFlag>(&CSkillTip::OnFlag);
+    Listen<PrefMsgFlag>(&CSkillTip::OnPrefFlag);
 }
 
 void CSkillTip::Refresh() {

@@ -53,7 +53,7 @@ private:
         HandleChild(CHILD_HEADER, &CAttributes::OnOpened);
         Listen<AttribPointsChanged>(&CAttributes::OnPoints<AttribPointsChanged>);
         Listen<AttribTotalChanged>(&CAttributes::OnPoints<AttribTotalChanged>);
-        Listen<PrefMsgFlag>(&CAttributes::OnFlag);
+        Listen<PrefMsgFlag>(&CAttributes::OnPrefFlag);
         RefreshTitle();
     }
     void OnOpened(const GroupOpened & opened) { PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, opened.isOpen); }
@@ -61,7 +61,7 @@ private:
     void OnPoints(const Event & event) {
         if (event.agent == m_agent) RefreshTitle();
     }
-    void OnFlag(const PrefMsgFlag & changed) {
+    void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref != PREF_FLAG_DECK_SHOWS_ATTRIBUTES) return;
         UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), changed.value != 0);
         FrameShow(Child(CHILD_LIST), changed.value != 0);

@@ -74,14 +74,14 @@ private:
         Listen<AttribChanged>(&CDeckView::OnChanged<AttribChanged>);
         Listen<SkillBarChanged>(&CDeckView::OnChanged<SkillBarChanged>);
         Listen<TitleChanged>(&CDeckView::Refresh);
-        Listen<PrefMsgFlag>(&CDeckView::OnFlag);
+        Listen<PrefMsgFlag>(&CDeckView::OnPrefFlag);
         Refresh();
     }
     template <class Event>
     void OnChanged(const Event & event) {
         if (event.agent == m_agent) Refresh();
     }
-    void OnFlag(const PrefMsgFlag & changed) {
+    void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref == PREF_FLAG_CONCISE_SKILLS) Refresh();
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -235,7 +235,7 @@ private:
         m_deck = event;
         RefillList();
     }
-    void OnFlag(const PrefMsgFlag & changed) {
+    void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref != PREF_FLAG_DECK_SHOWS_LIST) return;
         CtlBtnSetChecked(Child(CHILD_TOGGLE), !changed.value);
         RefreshView();
@@ -286,7 +286,7 @@ void CDeckArea::OnCreate(FrameParam) {
     Listen<SkillUnlocksReplaced>(&CDeckArea::OnUnlocksReplaced);
     Listen<SealedDeckChanged>(&CDeckArea::OnDeckChanged);
     Listen<SealedDeckChosen>(&CDeckArea::OnDeckChosen);
-    Listen<PrefMsgFlag>(&CDeckArea::OnFlag);
+    Listen<PrefMsgFlag>(&CDeckArea::OnPrefFlag);
     RefillList();
     RefreshView();
 }

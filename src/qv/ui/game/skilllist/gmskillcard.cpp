@@ -63,7 +63,7 @@ private:
     void OnTitle(const TitleChanged & changed) {
         if (m_entry.skill && changed.title == ConstSkillGet(m_entry.skill).title) RefreshTexts();
     }
-    void OnFlag(const PrefMsgFlag & changed) {
+    void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref == PREF_FLAG_CONCISE_SKILLS) RefreshTexts();
     }
 
@@ -94,7 +94,7 @@ void CCard::OnCreate(FrameParam) {
     Handle<FrameMsgDragEnd>(&CCard::OnDragEnd);
     Listen<AttribChanged>(&CCard::OnAttribute);
     Listen<TitleChanged>(&CCard::OnTitle);
-    Listen<PrefMsgFlag>(&CCard::OnFlag);
+    Listen<PrefMsgFlag>(&CCard::OnPrefFlag);
 }
 
 void CCard::SetEntry(const GmSkillEntry & entry) {

@@ -206,8 +206,10 @@ void CEntry::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void CEntry::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 MIN_COLUMN = 35, ICON = 16, TWO_DIGITS = 1.25f;  // TWO_DIGITS: width in line heights
-    const f32 columnWidth = std::max(MIN_COLUMN, ICON + TWO_DIGITS * FrameGetFontHeight(Id()));
+    constexpr f32 MIN_COLUMN_WIDTH = 35, ICON_WIDTH = 16;
+    constexpr f32 TWO_DIGITS_LINES = 1.25f;  // width of two digits in line heights
+    const f32 columnWidth =
+        std::max(MIN_COLUMN_WIDTH, ICON_WIDTH + TWO_DIGITS_LINES * FrameGetFontHeight(Id()));
     GmDockLayout layout(msg);
     if (!IsRowView()) {
         layout.AddSpace(2, FRAME_MARGIN_EDGES);

@@ -65,14 +65,14 @@ static GmSkillGroup DescribeProfessionGroup(u32 profession, u32 agent) {
     constexpr TextId TEXT_COMMON{57818}, TEXT_OTHER{57819}, TEXT_PRIMARY{57820}, TEXT_ANY{57821},
         TEXT_SECONDARY{57822};
     const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
-    const auto group = [&](u32 order, TextId text) {
+    const auto makeGroup = [&](u32 order, TextId text) {
         return GmSkillGroup{profession, order, TextEncode(text, {{TEXT_CODED1, name}})};
     };
-    if (!profession) return group(0, TEXT_COMMON);
-    if (!agent) return group(4, TEXT_ANY);
-    if (profession == CharCliAgentGetProfessionPrimary(agent)) return group(1, TEXT_PRIMARY);
-    if (profession == CharCliAgentGetProfessionSecondary(agent)) return group(2, TEXT_SECONDARY);
-    return group(3, TEXT_OTHER);
+    if (!profession) return makeGroup(0, TEXT_COMMON);
+    if (!agent) return makeGroup(4, TEXT_ANY);
+    if (profession == CharCliAgentGetProfessionPrimary(agent)) return makeGroup(1, TEXT_PRIMARY);
+    if (profession == CharCliAgentGetProfessionSecondary(agent)) return makeGroup(2, TEXT_SECONDARY);
+    return makeGroup(3, TEXT_OTHER);
 }
 
 GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {

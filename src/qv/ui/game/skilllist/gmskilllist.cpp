@@ -144,11 +144,11 @@ private:
     bool IsPlain() const { return FrameTestStyles(Id(), GM_SKILL_LIST_PLAIN) != 0; }
 
     // --- events
-    void OnProfessions(const ProfessionsChanged & event) {
+    void OnProfessionsChanged(const ProfessionsChanged & event) {
         if (event.agent == m_agent && m_sort == GM_SKILL_SORT_PROFESSION) Regroup();
     }
     void OnGroupExpanded(const SkillGroupExpanded & event);
-    void OnValue(const PrefMsgValue & changed) {
+    void OnPrefValue(const PrefMsgValue & changed) {
         if (changed.pref == PREF_VALUE_SKILL_LIST_SORT_METHOD) SetSort(changed.value);
         if (changed.pref == PREF_VALUE_SKILL_LIST_VIEW_MODE) SetView(changed.value);
     }
@@ -255,9 +255,9 @@ void CSkillList::OnCreate(FrameParam) {
     HandleChild<MenuOpened>(CHILD_VIEW, &CSkillList::FillViewMenu);
     HandleChild(CHILD_VIEW, &CSkillList::ChooseView);
     HandleChild(CHILD_CARD, &CSkillList::ForwardDrag);
-    Listen<ProfessionsChanged>(&CSkillList::OnProfessions);
+    Listen<ProfessionsChanged>(&CSkillList::OnProfessionsChanged);
     Listen<SkillGroupExpanded>(&CSkillList::OnGroupExpanded);
-    Listen<PrefMsgValue>(&CSkillList::OnValue);
+    Listen<PrefMsgValue>(&CSkillList::OnPrefValue);
 }
 
 // --- entries

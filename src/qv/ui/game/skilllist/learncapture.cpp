@@ -103,13 +103,14 @@ void CCapture::SetTitle() {
     constexpr TextId TEXT_TWO_PROFESSIONS{868}, TEXT_ONE_PROFESSION{869};
     const u32 player = CharCliAgentGetControlled(), primary = CharCliAgentGetProfessionPrimary(player),
               secondary = CharCliAgentGetProfessionSecondary(player);
-    const auto name = [](u32 profession) { return TextEncode(ConstCharGetProfessionName(profession)); };
+    const auto encodeName = [](u32 profession) { return TextEncode(ConstCharGetProfessionName(profession)); };
     const bool hasSecondary = secondary && secondary < CHAR_PROFESSIONS;
     if (primary >= CHAR_PROFESSIONS) return;
     GmSkillListSetTitle(Child(CHILD_SKILLS),
-                        hasSecondary ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, name(primary)},
-                                                                         {TEXT_CODED2, name(secondary)}})
-                                     : TextEncode(TEXT_ONE_PROFESSION, {{TEXT_CODED1, name(primary)}}));
+                        hasSecondary
+                            ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, encodeName(primary)},
+                                                                {TEXT_CODED2, encodeName(secondary)}})
+                            : TextEncode(TEXT_ONE_PROFESSION, {{TEXT_CODED1, encodeName(primary)}}));
 }
 
 // Only an unknown skill can be captured, and only if the account owns its chapter.

@@ -96,9 +96,9 @@ private:
             Notify(CharActionChosen{CHAR_ACTION_WHISPER});
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        constexpr u32 HOVERED = 0xFFFFF5DF;
+        constexpr u32 HOVERED_COLOR = 0xFFFFF5DF;
         if (const FrameId name = Child(CHILD_NAME))  // null while the row is being destroyed
-            CtlTextSetColor(name, focus.hasFocus && CanWhisper() ? HOVERED : GROUP_ROWS[m_group].color);
+            CtlTextSetColor(name, focus.hasFocus && CanWhisper() ? HOVERED_COLOR : GROUP_ROWS[m_group].color);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
     void OnLayout(GmDockLayout & layout) override {
@@ -306,9 +306,9 @@ class CFriends final : public UiCtlInstance {
 };
 
 void CFriends::OnCreate(FrameParam) {
-    constexpr u32 EDIT = CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE |
-                         CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_MULTIWORD |
-                         CTL_EDIT_STYLE_NUMERIC;
+    constexpr u32 EDIT_STYLES = CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE |
+                                CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME |
+                                CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_NUMERIC;
     constexpr u32 NAME_CHARS = 20;
     static const CtlViewPage PAGE = {0, CtlFrameListProc};
     const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, CHILD_VIEW,
@@ -318,7 +318,7 @@ void CFriends::OnCreate(FrameParam) {
         const GmGroup group = {TextEncode(GROUP_ROWS[i].name), !(s_closedGroups >> i & 1), IsSortedAfter};
         CtlFrameListAddItem(view, 0, i, GmGroupProc, &group);
         if (!GROUP_ROWS[i].maxEntries) continue;
-        const FrameId edit = CtlFrameListAddItem(GetList(i), EDIT, ITEM_ADD_FIELD, GmEditProc);
+        const FrameId edit = CtlFrameListAddItem(GetList(i), EDIT_STYLES, ITEM_ADD_FIELD, GmEditProc);
         CtlEditSetMaxChars(edit, NAME_CHARS);
         CtlEditSetHintText(edit, TextEncode(GROUP_ROWS[i].hint));
     }
@@ -335,17 +335,18 @@ void CFriends::OnCreate(FrameParam) {
 
 // Hides empty groups, unless players can be added to them.
 void CFriends::Refresh(u32 removedFriend) {
-    u32 count[GROUPS] = {}, cursor = 0;
+    u32 counts[GROUPS] = {}, cursor = 0;
     while (const FriendRecord * record = FriendEnum(&cursor))
-        if (record->friendId != removedFriend && GetGroup(*record) < GROUPS) ++count[GetGroup(*record)];
+        if (record->friendId != removedFriend && GetGroup(*record) < GROUPS) ++counts[GetGroup(*record)];
     for (u32 group = 0; group < GROUPS; ++group) {
-        const u32 total = group == GROUP_ONLINE ? count[GROUP_ONLINE] + count[GROUP_OFFLINE] : count[group];
+        const u32 total =
+            group == GROUP_ONLINE ? counts[GROUP_ONLINE] + counts[GROUP_OFFLINE] : counts[group];
         if (const FrameId addField = GetAddField(group)) {
             const bool hasSpace = total < GROUP_ROWS[group].maxEntries;
             FrameEnable(addField, hasSpace && !(m_pendingGroups >> group & 1));
             CtlFrameListShowItem(GetList(group), ITEM_ADD_FIELD, hasSpace);
         }
-        CtlFrameListShowItem(Child(CHILD_VIEW), group, count[group] || total < GROUP_ROWS[group].maxEntries);
+        CtlFrameListShowItem(Child(CHILD_VIEW), group, counts[group] || total < GROUP_ROWS[group].maxEntries);
     }
 }
 

@@ -72,10 +72,10 @@ private:
     void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f PORTRAIT_SIZE = {70, 70};
         constexpr f32 SPACING = 4;
-        const bool isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
+        const bool isPortraitRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
         if (const FrameId portrait = Child(CHILD_PORTRAIT)) {
-            layout.Add(portrait, isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, PORTRAIT_SIZE);
-            layout.AddSpace(SPACING, isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
+            layout.Add(portrait, isPortraitRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, PORTRAIT_SIZE);
+            layout.AddSpace(SPACING, isPortraitRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
         }
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
@@ -83,7 +83,7 @@ private:
     }
 
     u32 m_agent = 0;
-    f32 m_seconds = 0;  // 0: unknown until the text is decoded
+    f32 m_displaySeconds = 0;  // 0: unknown until the text is decoded
     u32 m_shownSinceMs = 0;
     bool m_isShown = false;
 };
@@ -93,7 +93,7 @@ void CSpeech::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<AgentSpoke>())) return;
     const auto & spoke = *param.As<AgentSpoke>();
     m_agent = spoke.agent;
-    m_seconds = static_cast<f32>(spoke.ms) / MS_PER_SECOND;
+    m_displaySeconds = static_cast<f32>(spoke.ms) / MS_PER_SECOND;
     FrameSetOpacity(Id(), 0);
     HandleChild<TextDecoded>(CHILD_TEXT, &CSpeech::OnTextDecoded);
     Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
@@ -135,19 +135,20 @@ void CSpeech::CreatePortrait() {
 }
 
 void CSpeech::OnTextDecoded() {
-    if (m_seconds > 0) return;
-    m_seconds = GmTextDisplaySeconds(CtlTextMlGetDecodedText(Child(CHILD_TEXT)));
+    if (m_displaySeconds > 0) return;
+    m_displaySeconds = GmTextDisplaySeconds(CtlTextMlGetDecodedText(Child(CHILD_TEXT)));
     if (SendQuery<QueueIsActive>().isActive) OnStart();
 }
 
 void CSpeech::OnStart() {
     constexpr u32 SOUND = 175322;
-    if (m_seconds <= 0 || std::exchange(m_isShown, true)) return;
+    if (m_displaySeconds <= 0 || std::exchange(m_isShown, true)) return;
     CreatePortrait();
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
     const bool isNextWaiting = SendQuery<QueueIsNextWaiting>().isWaiting;
-    m_seconds = isNextWaiting && m_seconds > MIN_SECONDS ? MIN_SECONDS : m_seconds + FADE_SECONDS;
-    FrameSetTimer(Id(), 0, m_seconds);
+    m_displaySeconds =
+        isNextWaiting && m_displaySeconds > MIN_SECONDS ? MIN_SECONDS : m_displaySeconds + FADE_SECONDS;
+    FrameSetTimer(Id(), 0, m_displaySeconds);
     m_shownSinceMs = TimeGetMs();
     UiPlaySound(SOUND);
     const FrameId text = Child(CHILD_TEXT), name = Child(CHILD_NAME);
@@ -158,9 +159,9 @@ void CSpeech::OnStart() {
 // Another speech is waiting: reduce the time of this one to the minimum.
 void CSpeech::OnNextWaiting() {
     constexpr f32 MS_PER_SECOND = 1000;
-    if (!m_isShown || m_seconds <= MIN_SECONDS) return;
+    if (!m_isShown || m_displaySeconds <= MIN_SECONDS) return;
     const f32 shownSeconds = static_cast<f32>(TimeGetMs() - m_shownSinceMs) / MS_PER_SECOND;
-    m_seconds = MIN_SECONDS;
+    m_displaySeconds = MIN_SECONDS;
     FrameSetTimer(Id(), 0, std::max(MIN_SECONDS - shownSeconds, 0.01f));
 }
 

@@ -68,7 +68,7 @@ constexpr Icon GetIcon(u32 kind) {
     return kind < DIALOG_KINDS ? ICONS[kind] : Icon();
 }
 
-UiArtList s_large{SOCIAL_ART_LARGE}, s_small{SOCIAL_ART_SMALL};
+UiArtList s_largeIcons{SOCIAL_ART_LARGE}, s_smallIcons{SOCIAL_ART_SMALL};
 
 class CTalkIcon final : public UiCtlInstance {  // createParam: an Icon
 public:
@@ -89,7 +89,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-        (m_icon.size == Icon::LARGE ? s_large : s_small)
+        (m_icon.size == Icon::LARGE ? s_largeIcons : s_smallIcons)
             .Draw(Id(), draw.client, 2 * m_icon.icon + m_isHovered, FRAME_LAYER_IMAGE);
     }
 
@@ -100,12 +100,12 @@ private:
 class CTalkChoice final : public GmDockPanel {  // createParam: a DialogButtonAdded
 public:
     static void OnClassInit() {
-        s_large.Open();
-        s_small.Open();
+        s_largeIcons.Open();
+        s_smallIcons.Open();
     }
     static void OnClassShutdown() {
-        s_large.Close();
-        s_small.Close();
+        s_largeIcons.Close();
+        s_smallIcons.Close();
     }
 
 private:
@@ -309,11 +309,11 @@ class CTalk final : public UiCtlInstance {
             FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, name),
                               CONST_STYLE_HEADER_2);
         HandleChild<TalkEnded>(CHILD_BODY, &CTalk::Close);
-        HandleChild(CHILD_BODY, &CTalk::OnFooter);
+        HandleChild(CHILD_BODY, &CTalk::OnFooterButton);
         const CtlViewPage page = {0, UiCtlInstanceProc<CTalkBody>, &opened};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
     }
-    void OnFooter(const DialogButtonAdded & button) {
+    void OnFooterButton(const DialogButtonAdded & button) {
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_FOOTER,
                                           UiCtlBtnProc, button.text);
         FrameSetUserData(frame, button.answer);

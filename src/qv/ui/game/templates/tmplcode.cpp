@@ -39,7 +39,7 @@ class CCode final : public UiCtlInstance {
         RefreshButtons();
     }
 
-    void OnEquipment(const PvpItemsReady & event);
+    void OnEquipmentReady(const PvpItemsReady & event);
     void OnTyped();
     void ShowCharacterBuild();
     void RefreshButtons();
@@ -96,7 +96,7 @@ void CCode::OnCreate(FrameParam param) {
     HandleChild(CHILD_LOAD, &CCode::LoadBuild);
     HandleChild(CHILD_SAVE, &CCode::SaveBuild);
     HandleChild(CHILD_LINK, &CCode::InsertLink);
-    Listen<PvpItemsReady>(&CCode::OnEquipment);
+    Listen<PvpItemsReady>(&CCode::OnEquipmentReady);
     Listen<PartyMembersLocked>(&CCode::OnTyped);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
     const u32 player = CharCliAgentGetControlled();
@@ -114,7 +114,7 @@ void CCode::OnCreate(FrameParam param) {
     OnTyped();
 }
 
-void CCode::OnEquipment(const PvpItemsReady & event) {
+void CCode::OnEquipmentReady(const PvpItemsReady & event) {
     if (!m_isEquipmentPending || event.inventory != GmItemAgentGetInventory(m_agent)) return;
     m_isEquipmentPending = false;
     if (TmplCaptureEquipment(m_agent, &m_build)) ShowCharacterBuild();

@@ -80,23 +80,24 @@ const CodedChar * TmplGetProblemText(u32 agent, const TmplFit & fit) {
     constexpr TextId TEXT_PROFESSION{47356}, TEXT_NO_CHAPTER{47353}, TEXT_NO_PVE_CHAPTER{47354},
         TEXT_NO_PVP_CHAPTER{47355}, TEXT_SECONDARY_LOCKED{47352};
     constexpr u32 CHAPTER_PROBLEMS = TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
-    const auto name = [](u32 profession) {
+    const auto encodeName = [](u32 profession) {
         return TextEncode(profession < CHAR_PROFESSIONS ? ConstCharGetProfessionName(profession)
                                                         : TEXT_UNKNOWN);
     };
     if (fit.problems & TMPL_OTHER_PROFESSION)
-        return TextEncode(TEXT_PROFESSION, {{TEXT_CODED1, name(fit.primary)},
-                                            {TEXT_CODED2, name(CharCliAgentGetProfessionPrimary(agent))},
-                                            {TEXT_CODED3, CharCliAgentGetName(agent)}});
+        return TextEncode(TEXT_PROFESSION,
+                          {{TEXT_CODED1, encodeName(fit.primary)},
+                           {TEXT_CODED2, encodeName(CharCliAgentGetProfessionPrimary(agent))},
+                           {TEXT_CODED3, CharCliAgentGetName(agent)}});
     if (fit.problems & CHAPTER_PROBLEMS) {
         const TextId text = (fit.problems & CHAPTER_PROBLEMS) == CHAPTER_PROBLEMS ? TEXT_NO_CHAPTER
                             : fit.problems & TMPL_CHAPTER_MISSING                 ? TEXT_NO_PVE_CHAPTER
                                                                                   : TEXT_NO_PVP_CHAPTER;
-        return TextEncode(text, {{TEXT_CODED1, name(fit.secondary)},
+        return TextEncode(text, {{TEXT_CODED1, encodeName(fit.secondary)},
                                  {TEXT_CODED2, TextEncode(ConstChapterGetName(GetChapter(fit.secondary)))}});
     }
     if (fit.problems & TMPL_SECONDARY_LOCKED)
-        return TextEncode(TEXT_SECONDARY_LOCKED, {{TEXT_CODED1, name(fit.secondary)}});
+        return TextEncode(TEXT_SECONDARY_LOCKED, {{TEXT_CODED1, encodeName(fit.secondary)}});
     return nullptr;
 }
 

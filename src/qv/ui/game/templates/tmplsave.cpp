@@ -34,7 +34,7 @@ class CSave final : public CTmplBrowser {
     void OnSelectionChanged(const TmplSelection & selection) override;
     bool CanRunAction() override { return m_build.type != TEMPLATE_NONE && !GetName().empty(); }
     void RunAction() override;
-    void OnEquipment(const PvpItemsReady & event);
+    void OnEquipmentReady(const PvpItemsReady & event);
     void OnHeroLeft(const HeroDeactivated & event);
     void OnNameTyped();
     void RefreshSummary();
@@ -82,13 +82,13 @@ void CSave::OnCreate(FrameParam param) {
     HandleChild<EditEnter>(CHILD_NAME, &CSave::PressDefaultButton);
     HandleChild<ListActivated>(CHILD_LIST, &CSave::PressDefaultButton);
     Listen<HeroDeactivated>(&CSave::OnHeroLeft);
-    Listen<PvpItemsReady>(&CSave::OnEquipment);
+    Listen<PvpItemsReady>(&CSave::OnEquipmentReady);
     RefreshSummary();
     RefreshButtons();
     FrameSetFocus(Child(CHILD_NAME));
 }
 
-void CSave::OnEquipment(const PvpItemsReady & event) {
+void CSave::OnEquipmentReady(const PvpItemsReady & event) {
     if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != GmItemAgentGetInventory(m_agent))
         return;
     TmplCaptureEquipment(m_agent, &m_build);

@@ -65,10 +65,10 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, true, msg.size.y); }
 
-    void OnTemplate(const TemplateChanged & event) {
+    void OnTemplateChanged(const TemplateChanged & event) {
         if (event.templateId == m_templateId) Refresh();
     }
-    void OnProfessions(const SecondaryChoicesChanged & event) {
+    void OnProfessionsChanged(const SecondaryChoicesChanged & event) {
         if (event.agent == m_agent) Refresh();
     }
     void OpenCode();
@@ -113,8 +113,8 @@ void CSummary::OnCreate(FrameParam) {
         HandleChild(CHILD_CODE, &CSummary::OpenCode);
     }
     if (HasStyle(TMPL_SUMMARY_READ_ONLY)) FrameIgnoreMouse(Id());
-    Listen<TemplateChanged>(&CSummary::OnTemplate);
-    Listen<SecondaryChoicesChanged>(&CSummary::OnProfessions);
+    Listen<TemplateChanged>(&CSummary::OnTemplateChanged);
+    Listen<SecondaryChoicesChanged>(&CSummary::OnProfessionsChanged);
     Refresh();
 }
 

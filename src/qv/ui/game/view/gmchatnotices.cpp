@@ -87,7 +87,7 @@ private:
     void OnHeroModeChanged(const HeroModeChanged & mode);
     void PostInvitationCounts();
     void OnGuildInvited(const GuildInvited & invited);
-    void OnListingRequested(const ListingRequestedUs & asked);
+    void OnListingRequested(const ListingRequestedUs & request);
     void OnPartyRefused(const PartyRefused & refused);
     void OnAccountFeatureChanged(const AccountFeatureChanged & changed);
     void OnQuestAdded(const QuestAdded & added);
@@ -209,7 +209,7 @@ void CGmChatNotices::OnQuestAdded(const QuestAdded & added) {
 
 template <class M>
 void CGmChatNotices::PostSkillEvent(const M & event) {
-    const auto What = []() -> const char16_t * {
+    const auto getVerb = []() -> const char16_t * {
         if constexpr (std::is_same_v<M, SkillCanceled>) return u" canceled ";
         if constexpr (std::is_same_v<M, SkillExecuted>) return u" executed ";
         if constexpr (std::is_same_v<M, SkillUsed>) return u" used ";
@@ -217,7 +217,7 @@ void CGmChatNotices::PostSkillEvent(const M & event) {
         return u" is warming up ";
     };
     const CodedChar * line =
-        TextConcat(GetAgentName(event.agent), TextEncode(TEXT_PLAIN, {{TEXT_STR1, What()}}));
+        TextConcat(GetAgentName(event.agent), TextEncode(TEXT_PLAIN, {{TEXT_STR1, getVerb()}}));
     CommPostCodedText(CHAT_WARNING, TextConcat(line, TextEncode(ConstSkillGet(event.skill).nameText)));
 }
 

@@ -65,9 +65,9 @@ private:
     void OnItemPickedUp(const ItemPickedUp & picked);
     void OnBagPlaced(const BagPlaced & placed);
     void OnItemRemoved(const ItemRemoved & removed);
-    void OnItemUnequipped(const ItemUnequipped & removed);
+    void OnItemUnequipped(const ItemUnequipped & unequipped);
     void CloseDropConfirmation(u32 item);
-    void OnItemDestroyed(const ItemDestroyed & taken);
+    void OnItemDestroyed(const ItemDestroyed & destroyed);
     void OnItemChanged(const ItemChanged & changed);
     void OnItemAppearanceChanged(const ItemAppearanceChanged & changed);
 
@@ -151,13 +151,15 @@ void CGmItemActions::OnItemRemoved(const ItemRemoved & removed) {
     UiIconForgetItem(removed.item);
     CloseDropConfirmation(removed.item);
 }
-void CGmItemActions::OnItemUnequipped(const ItemUnequipped & removed) { CloseDropConfirmation(removed.item); }
+void CGmItemActions::OnItemUnequipped(const ItemUnequipped & unequipped) {
+    CloseDropConfirmation(unequipped.item);
+}
 // Another item may get the same ID, and would be dropped instead.
 void CGmItemActions::CloseDropConfirmation(u32 item) {
     const FrameId dialog = Child(CHILD_CONFIRM_DROP);
     if (dialog && FrameGetUserData(dialog) == item) FrameDestroy(dialog);
 }
-void CGmItemActions::OnItemDestroyed(const ItemDestroyed & taken) { UiIconForgetItem(taken.item); }
+void CGmItemActions::OnItemDestroyed(const ItemDestroyed & destroyed) { UiIconForgetItem(destroyed.item); }
 void CGmItemActions::OnItemChanged(const ItemChanged & changed) { UiIconInvalidateItem(changed.item); }
 void CGmItemActions::OnItemAppearanceChanged(const ItemAppearanceChanged & changed) {
     UiIconInvalidateItem(changed.item);

@@ -54,9 +54,9 @@ class CGmMaster final : public UiCtlInstance {
     FrameId GetView() const { return FrameGetParent(Id()); }
     // Closes the window and returns FRAME_NONE, or opens it and returns its frame.
     FrameId ToggleWindow(u32 code, FrameProc proc, const char16_t * name = nullptr) {
-        const FrameId open = FrameGetChild(GetView(), code);
-        if (!open) return FrameCreate(GetView(), FRAME_STYLE_POPUP, code, proc, nullptr, name);
-        FrameDestroy(open);
+        const FrameId openWindow = FrameGetChild(GetView(), code);
+        if (!openWindow) return FrameCreate(GetView(), FRAME_STYLE_POPUP, code, proc, nullptr, name);
+        FrameDestroy(openWindow);
         return FRAME_NONE;
     }
     void ToggleDetail() {
@@ -170,11 +170,11 @@ void CGmMaster::LogPropUnderCursor() {
 }
 
 void CGmMaster::Examine() {
-    char line[32];
-    char16_t wide[ArrayLength(line)];
-    std::snprintf(line, sizeof line, "/.examine %u", AvSelectGetTarget());
-    std::copy(std::begin(line), std::end(line), wide);
-    SendChatCommand(wide);
+    char command[32];
+    char16_t wideCommand[ArrayLength(command)];
+    std::snprintf(command, sizeof command, "/.examine %u", AvSelectGetTarget());
+    std::copy(std::begin(command), std::end(command), wideCommand);
+    SendChatCommand(wideCommand);
     AvCharMonitor(AvSelectGetTarget(), true);
 }
 

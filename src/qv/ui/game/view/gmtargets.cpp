@@ -25,22 +25,22 @@ private:
     void OnTime(const FrameMsgTime & time) override {
         m_recentOutpostAttacks = std::max(m_recentOutpostAttacks - time.seconds, 0.0f);
     }
-    void OnPref(const PrefMsgFlag & pref);
+    void OnPrefFlag(const PrefMsgFlag & pref);
 
     void OnSelect(const AgentSelect & select);
     void OnSelectPlayer(const PlayerSelect & select);
     void Select(u32 agent, PlayerId player, u32 flags);
     void Interact(u32 agent, bool isCall, u32 flags);
-    void CountOutpostAttack();
+    void TrackOutpostAttack();
 
     void SelectMainTarget();
     void CycleParty(bool isForward);
     // What the keys for enemies select: in an outpost, other players.
-    AvMask MainTargetMask() const {
+    AvMask GetMainTargetMask() const {
         return m_isGameMap ? AvAllegianceMask(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
                            : AvAllegianceMask(CHAR_SELF) | AV_MASK_NO_FOCUS;
     }
-    AvMask ExcludeSelfMask() const { return m_isObserver ? 0 : AV_MASK_NO_FOCUS; }
+    AvMask GetSelfExclusionMask() const { return m_isObserver ? 0 : AV_MASK_NO_FOCUS; }
     void UpdateDetailMask();
 
     const bool m_isObserver = MissionCliIsObserver();
@@ -62,12 +62,12 @@ void CGmTargets::OnCreate(FrameParam) {
     UpdateNameMask();
     UpdateDetailMask();
     FrameSubscribe<FrameMsgTime>(Id());
-    Listen<PrefMsgFlag>(&CGmTargets::OnPref);
+    Listen<PrefMsgFlag>(&CGmTargets::OnPrefFlag);
     Listen<AgentSelect>(&CGmTargets::OnSelect);
     Listen<PlayerSelect>(&CGmTargets::OnSelectPlayer);
 }
 
-void CGmTargets::OnPref(const PrefMsgFlag & pref) {
+void CGmTargets::OnPrefFlag(const PrefMsgFlag & pref) {
     const bool isOn = pref.value != 0;
     switch (pref.pref) {
     case PREF_FLAG_AUTO_TARGET_COMBAT: return AvSelectSetAutoScore(isOn);
@@ -84,13 +84,13 @@ void CGmTargets::OnPref(const PrefMsgFlag & pref) {
 // The options decide which names are visible; holding a key inverts them.
 void CGmTargets::UpdateNameMask() {
     constexpr AvMask OTHERS = 0x6A0, OTHERS_IN_GAME = 0x693 | AV_MASK_NEUTRAL_LAST;
-    const auto IsHeld = [this](u32 action) { return FrameOwnsKeyPress(FrameGetParent(Id()), action); };
-    const auto AreShown = [&](PrefFlag namesPref, u32 action) {
-        return IsHeld(CONST_KEY_SHOW_ALL) || IsHeld(action) != (PrefGetFlag(namesPref) != 0);
+    const auto isHeld = [this](u32 action) { return FrameOwnsKeyPress(FrameGetParent(Id()), action); };
+    const auto areShown = [&](PrefFlag namesPref, u32 action) {
+        return isHeld(CONST_KEY_SHOW_ALL) || isHeld(action) != (PrefGetFlag(namesPref) != 0);
     };
-    AvMask mask = AreShown(PREF_FLAG_PLATES_OF_TARGETS, CONST_KEY_CALL) ? MainTargetMask() : 0;
-    if (AreShown(PREF_FLAG_PLATES_OF_OTHERS, CONST_KEY_SHOW_FOES))
-        mask |= m_isGameMap ? OTHERS_IN_GAME | ExcludeSelfMask() : OTHERS;
+    AvMask mask = areShown(PREF_FLAG_PLATES_OF_TARGETS, CONST_KEY_CALL) ? GetMainTargetMask() : 0;
+    if (areShown(PREF_FLAG_PLATES_OF_OTHERS, CONST_KEY_SHOW_FOES))
+        mask |= m_isGameMap ? OTHERS_IN_GAME | GetSelfExclusionMask() : OTHERS;
     AvSetNameMask(mask);
 }
 
@@ -98,7 +98,7 @@ void CGmTargets::UpdateDetailMask() {
     constexpr AvMask DEFAULT_MASK = 0x404, MATCH_MASK = 0x249F | AV_MASK_NEUTRAL_LAST;
     const bool isMatch = m_isGameMap && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP &&
                          PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
-    AvSetDetailMask(isMatch ? MATCH_MASK | ExcludeSelfMask() : DEFAULT_MASK);
+    AvSetDetailMask(isMatch ? MATCH_MASK | GetSelfExclusionMask() : DEFAULT_MASK);
 }
 
 // --- keys -----------------------------------------------------------------------------------------------
@@ -117,12 +117,12 @@ static void SelectPartySlot(u32 slot) {
 
 // If such a target is already selected, selects the next one; else the automatic target or the nearest one.
 void CGmTargets::SelectMainTarget() {
-    if (AvFilter(AvSelectGetManualTarget(), MainTargetMask()))
-        AvTargetNext(MainTargetMask());
-    else if (AvFilter(AvSelectGetAutoTarget(), MainTargetMask()))
+    if (AvFilter(AvSelectGetManualTarget(), GetMainTargetMask()))
+        AvTargetNext(GetMainTargetMask());
+    else if (AvFilter(AvSelectGetAutoTarget(), GetMainTargetMask()))
         AvSelectSetTarget(AvSelectGetAutoTarget());
     else
-        AvTargetNearest(MainTargetMask());
+        AvTargetNearest(GetMainTargetMask());
 }
 
 void CGmTargets::CycleParty(bool isForward) {
@@ -150,7 +150,7 @@ bool CGmTargets::HandleKey(const FrameKey & key) {
     constexpr AvMask OUTPOST_FRIENDS = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
     constexpr AvMask ITEMS = AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_FOREIGN_ITEMS;
     const bool isForward = !(key.modifiers & FRAME_MODIFIER_SHIFT);
-    const auto SelectNext = [](AvMask mask, bool isNext) {
+    const auto selectNext = [](AvMask mask, bool isNext) {
         isNext ? AvTargetNext(mask) : AvTargetPrevious(mask);
     };
     if (key.key >= CONST_KEY_TARGET_PARTY1 && key.key <= CONST_KEY_TARGET_PARTY8)
@@ -160,15 +160,15 @@ bool CGmTargets::HandleKey(const FrameKey & key) {
     switch (key.key) {
     case CONST_KEY_INTERACT: Interact(AvSelectGetTarget(), false, 0); return true;
     case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
-    case CONST_KEY_TARGET_NEAREST_FOE: AvTargetNearest(MainTargetMask()); return true;
-    case CONST_KEY_TARGET_NEXT_FOE: SelectNext(MainTargetMask(), isForward); return true;
-    case CONST_KEY_TARGET_PREVIOUS_FOE: SelectNext(MainTargetMask(), !isForward); return true;
+    case CONST_KEY_TARGET_NEAREST_FOE: AvTargetNearest(GetMainTargetMask()); return true;
+    case CONST_KEY_TARGET_NEXT_FOE: selectNext(GetMainTargetMask(), isForward); return true;
+    case CONST_KEY_TARGET_PREVIOUS_FOE: selectNext(GetMainTargetMask(), !isForward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
-        AvTargetNearest(m_isGameMap ? FRIENDS | ExcludeSelfMask() : OUTPOST_FRIENDS);
+        AvTargetNearest(m_isGameMap ? FRIENDS | GetSelfExclusionMask() : OUTPOST_FRIENDS);
         return true;
     case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(ITEMS); return true;
-    case CONST_KEY_TARGET_NEXT_ITEM: SelectNext(ITEMS, isForward); return true;
-    case CONST_KEY_TARGET_PREVIOUS_ITEM: SelectNext(ITEMS, !isForward); return true;
+    case CONST_KEY_TARGET_NEXT_ITEM: selectNext(ITEMS, isForward); return true;
+    case CONST_KEY_TARGET_PREVIOUS_ITEM: selectNext(ITEMS, !isForward); return true;
     case CONST_KEY_TARGET_CALLED:
         if (const u32 called = PartyCliGetCalledTarget())
             FrameBroadcast(AgentSelect{SELECT_NO_ACTION, called});
@@ -177,8 +177,8 @@ bool CGmTargets::HandleKey(const FrameKey & key) {
     case CONST_KEY_TARGET_CLEAR: AvSelectSetTarget(0); return true;
     case CONST_KEY_TARGET_PARTY_NEXT: CycleParty(isForward); return true;
     case CONST_KEY_TARGET_PARTY_PREVIOUS: CycleParty(!isForward); return true;
-    case CONST_KEY_TARGET_RIGHT: AvTargetRight(MainTargetMask()); return true;
-    case CONST_KEY_TARGET_LEFT: AvTargetLeft(MainTargetMask()); return true;
+    case CONST_KEY_TARGET_RIGHT: AvTargetRight(GetMainTargetMask()); return true;
+    case CONST_KEY_TARGET_LEFT: AvTargetLeft(GetMainTargetMask()); return true;
     case CONST_KEY_TARGET_OR_NEXT: SelectMainTarget(); return true;
     case CONST_KEY_CAMERA_LOOK_AT:
         if (!AvSelectGetManualTarget()) AvSelectSetTarget(AvSelectGetAutoTarget());
@@ -239,13 +239,13 @@ void CGmTargets::Interact(u32 agent, bool isCall, u32 flags) {
         CharCliCallTarget(isDead ? CHAR_CALL_DEAD : CHAR_CALL_TARGET, agent);
         return;
     }
-    if (action == GM_ACTION_ATTACK) CountOutpostAttack();
+    if (action == GM_ACTION_ATTACK) TrackOutpostAttack();
     if (flags & SELECT_BY_CLICK) CamResetClickTimer();
     GmAgentPerformAction(action, agent);
 }
 
 // Shows a hint when the player tries to attack in an outpost several times in a row.
-void CGmTargets::CountOutpostAttack() {
+void CGmTargets::TrackOutpostAttack() {
     constexpr f32 ATTACKS_UNTIL_HINT = 5;
     constexpr u32 HINT_ID = 0x10000000, SHOWN_MS = 15000, HINT_KIND = 18;
     constexpr u32 PEACEFUL_REGIONS[] = {7, 11};

@@ -51,11 +51,11 @@ static constexpr u32 CONNECT_WITH_CINEMATIC = 1;
 static constexpr u32 MAP_FLAG_REFLECTS_AGENTS = 0x20000;
 
 static CGmView * s_view;  // at most one exists
-static Coord2f s_size = {0, 0};
+static Coord2f s_viewSize = {0, 0};
 
 void GmViewProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmView>(msg); }
 
-Coord2f GmViewGetSize() { return s_size; }
+Coord2f GmViewGetSize() { return s_viewSize; }
 
 static CGmView * GetView(FrameId view) { return VERIFY(s_view && s_view->Id() == view) ? s_view : nullptr; }
 FrameId GmViewOpenWindow(FrameId view, GmWindow window, FrameParam param) {
@@ -297,7 +297,7 @@ void CGmView::OnDestroy() {
     PostProcEffectsEnd(0);
     if (m_isInCinematic) AvShow();
     s_view = nullptr;
-    s_size = {0, 0};
+    s_viewSize = {0, 0};
     FrameBroadcast(PlayEnded{});
 }
 
@@ -316,7 +316,7 @@ void CGmView::SetCameraTransforms() {
 
 void CGmView::LogInvalidFrustum() const {
     constexpr f32 MAX_COORDINATE = 1000000;
-    const auto IsInvalid = [](const Coord3f & p) {
+    const auto isInvalid = [](const Coord3f & p) {
         return !(std::abs(p.x) <= MAX_COORDINATE && std::abs(p.y) <= MAX_COORDINATE &&
                  p.z >= -MAX_COORDINATE);
     };
@@ -324,7 +324,7 @@ void CGmView::LogInvalidFrustum() const {
     bool hasInvalidCorner = false;
     for (u32 i = 0; i < ArrayLength(corners); ++i) {
         corners[i] = GrTransformViewToWorldPoint(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4);
-        hasInvalidCorner |= IsInvalid(corners[i]);
+        hasInvalidCorner |= isInvalid(corners[i]);
     }
     if (!hasInvalidCorner) return;
     const Coord3f &eye = m_camera.eye, &target = m_camera.target;
@@ -417,7 +417,7 @@ void CGmView::OnRender(const FrameMsgRender &) {
 
 void CGmView::OnSize(const FrameMsgSize & size) {
     constexpr f32 TOP_MARGIN = 95, CINEMATIC_MARGIN = 100, WIDTH_FRACTION = 0.4f;
-    s_size = size.size;
+    s_viewSize = size.size;
     if (const FrameId summary = LiveChild(GM_CHILD_SCORE_SUMMARY)) {
         const f32 top = size.size.y - TOP_MARGIN - (m_isWorldHidden ? CINEMATIC_MARGIN : 0);
         const Coord2f summarySize = FrameCalcSize(summary, {WIDTH_FRACTION * size.size.x, size.size.y});

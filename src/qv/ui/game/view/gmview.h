@@ -17,8 +17,8 @@ void GmViewProc(const FrameMsg & msg);  // createParam: const u32 *, the flags o
 
 Coord2f GmViewGetSize();  // {0, 0}: there is no view
 
-struct
-    GmViewSteer {  // message from devices with analog sticks; each motion continues until its value is 0, 0
+// message from devices with analog sticks; each motion continues until its value is 0, 0
+struct GmViewSteer {
     static constexpr u32 ID = FRAME_MSG_EX;
     Coord2f steer;   // walking direction: x right, y away from the camera
     Coord2f rotate;  // rotation rate of the camera

@@ -56,13 +56,13 @@ void CGmView::ListenToWorldEvents() {
     Listen<PlayerDamaged>(&CGmView::OnPlayerDamaged);
     Listen<PlayerResurrected>(&CGmView::OnPlayerResurrected);
     Listen<PostEffect>(&CGmView::OnPostEffect);
-    Listen<ScreenFlash>(&CGmView::OnFlash);
+    Listen<ScreenFlash>(&CGmView::OnScreenFlash);
     Listen<FocusChanged>(&CGmView::OnFocusChanged);
     Listen<TargetChanged>(&CGmView::OnTargetChanged);
     Listen<MoveInputSuspended>(&CGmView::OnMoveInputSuspended);
     Listen<HoverPin>(&CGmView::OnHoverPin);
     Listen<PrefMsgFlag>(&CGmView::OnPrefFlag);
-    Listen<PlayerFlagsChanged>(&CGmView::OnPlayerFlags);
+    Listen<PlayerFlagsChanged>(&CGmView::OnPlayerFlagsChanged);
 }
 
 void CGmView::RevealWorld() {
@@ -184,7 +184,7 @@ void GmPostEffectShow(u32 effect, f32 amount) {
     PostProcEffectsBegin(FADE_SECONDS);
 }
 
-void CGmView::OnFlash(const ScreenFlash & flash) {
+void CGmView::OnScreenFlash(const ScreenFlash & flash) {
     constexpr f32 START_OPACITY = 0.5f, FADE_SECONDS = 0.25f;
     const FrameId flashFrame =
         CreateChild(HudFlashProc, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &flash);
@@ -196,7 +196,7 @@ void CGmView::OnFlash(const ScreenFlash & flash) {
 // The open world map hides all other signs of damage.
 void CGmView::OnPlayerDamaged(const PlayerDamaged &) {
     constexpr u32 LIGHT_RED = 0xFFFF8080;
-    if (IsWorldMapShown()) OnFlash({LIGHT_RED, true});
+    if (IsWorldMapShown()) OnScreenFlash({LIGHT_RED, true});
 }
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {
@@ -229,7 +229,7 @@ void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {
     }
 }
 
-void CGmView::OnPlayerFlags() {
+void CGmView::OnPlayerFlagsChanged() {
     RegisterKeys();
     CreateStartIcons();
 }

@@ -67,7 +67,7 @@ constexpr KeyRange COMMON_KEYS[] = {
 };
 
 template <usize N>
-void Register(FrameId frame, const KeyRange (&ranges)[N]) {
+void RegisterKeyRanges(FrameId frame, const KeyRange (&ranges)[N]) {
     for (const KeyRange & range : ranges)
         for (u32 key = range.first; key <= range.last; ++key)
             FrameRegisterKey(frame, key, FRAME_KEY_ANY_MODIFIERS);
@@ -80,10 +80,10 @@ constexpr bool IsBetween(u32 key, u32 first, u32 last) { return key >= first && 
 void CGmView::RegisterKeys() {
     FrameUnregisterKeys(Id());
     if (!m_isObserver) {
-        Register(Id(), PLAYER_KEYS);
+        RegisterKeyRanges(Id(), PLAYER_KEYS);
         GmWalkRegisterKeys(Id());
     }
-    Register(Id(), COMMON_KEYS);
+    RegisterKeyRanges(Id(), COMMON_KEYS);
     if (!MissionCliIsGameMaster())
         DestroyChild(GM_CHILD_MASTER);
     else if (!LiveChild(GM_CHILD_MASTER))
@@ -190,15 +190,15 @@ static u32 FindHeroByPosition(u32 rosterPosition) {
 
 bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
     const u32 ownAgent = CharCliAgentGetControlled();
-    const auto ToggleCommander = [](u32 rosterPosition) {
+    const auto toggleCommander = [](u32 rosterPosition) {
         if (const u32 hero = FindHeroByPosition(rosterPosition)) FrameBroadcast(HeroCommanderToggle{hero});
     };
-    const auto TogglePetCommander = [](u32 owner) {
+    const auto togglePetCommander = [](u32 owner) {
         u32 cursor = 0;
         while (const PetData * pet = owner ? CharCliPetEnum(&cursor) : nullptr)
             if (pet->owner == owner) return FrameBroadcast(PetCommanderToggle{pet->agent});
     };
-    const auto GetHeroAgent = [](u32 rosterPosition) -> u32 {
+    const auto getHeroAgent = [](u32 rosterPosition) -> u32 {
         const HeroData * hero = CharCliHeroDataGet(FindHeroByPosition(rosterPosition));
         return hero ? hero->agent : 0;
     };
@@ -216,13 +216,13 @@ bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
     if (IsBetween(action, CONST_KEY_WEAPON_SET1, CONST_KEY_WEAPON_SET4))
         return CallChild(GM_CHILD_WEAPON_BAR, GmWeaponBarSelect, action - CONST_KEY_WEAPON_SET1), true;
     if (IsBetween(action, CONST_KEY_HERO_WINDOW1, CONST_KEY_HERO_WINDOW3))
-        return ToggleCommander(action - CONST_KEY_HERO_WINDOW1), true;
+        return toggleCommander(action - CONST_KEY_HERO_WINDOW1), true;
     if (IsBetween(action, CONST_KEY_HERO_WINDOW4, CONST_KEY_HERO_WINDOW7))
-        return ToggleCommander(3 + action - CONST_KEY_HERO_WINDOW4), true;
+        return toggleCommander(3 + action - CONST_KEY_HERO_WINDOW4), true;
     if (IsBetween(action, CONST_KEY_HERO_PET_WINDOW1, CONST_KEY_HERO_PET_WINDOW3))
-        return TogglePetCommander(GetHeroAgent(action - CONST_KEY_HERO_PET_WINDOW1)), true;
+        return togglePetCommander(getHeroAgent(action - CONST_KEY_HERO_PET_WINDOW1)), true;
     if (IsBetween(action, CONST_KEY_HERO_PET_WINDOW4, CONST_KEY_HERO_PET_WINDOW7))
-        return TogglePetCommander(GetHeroAgent(3 + action - CONST_KEY_HERO_PET_WINDOW4)), true;
+        return togglePetCommander(getHeroAgent(3 + action - CONST_KEY_HERO_PET_WINDOW4)), true;
     if (IsBetween(action, CONST_KEY_BAG1, CONST_KEY_BAG4)) {
         if (!Window(GM_WINDOW_INVENTORY) && !MissionCliIsChapter5Map() &&
             OpenWindow(GM_WINDOW_INVENTORY, nullptr))
@@ -234,7 +234,7 @@ bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
         CallChild(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle, !isBackward);
         return true;
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
-    case CONST_KEY_PET_WINDOW: TogglePetCommander(ownAgent); return true;
+    case CONST_KEY_PET_WINDOW: togglePetCommander(ownAgent); return true;
     case CONST_KEY_ACTION_CANCEL:
         DeclineSkillCapture();
         CharCliCancelAction();

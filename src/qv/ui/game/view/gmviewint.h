@@ -258,14 +258,14 @@ private:
     void LeaveDeadState();
     void OnPlayerResurrected();
     void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
-    void OnFlash(const ScreenFlash & flash);
+    void OnScreenFlash(const ScreenFlash & flash);
     void OnPlayerDamaged(const PlayerDamaged &);
     void OnFocusChanged(const FocusChanged & focus);
     void OnTargetChanged(const TargetChanged & target);
     void OnMoveInputSuspended();
     void OnHoverPin(const HoverPin & pin);
     void OnPrefFlag(const PrefMsgFlag & pref);
-    void OnPlayerFlags();
+    void OnPlayerFlagsChanged();
 
     void OnAnnouncement(const Announcement & announcement);
     void OnTournament(const TournamentOpen & open);

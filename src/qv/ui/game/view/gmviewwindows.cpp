@@ -48,12 +48,12 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     const GmWindowRow & row = GmWindowGetRow(window);
     SaveOpenState(row, true);
     const u32 code = GmWindowCode(window);
-    if (const FrameId open = LiveChild(code)) {
+    if (const FrameId openFrame = LiveChild(code)) {
         if (!param) {
-            FrameActivate(open);
-            return open;
+            FrameActivate(openFrame);
+            return openFrame;
         }
-        FrameDestroy(open);
+        FrameDestroy(openFrame);
     }
     const FrameId frame = CreateChild(row.proc, code, row.styles, param, row.name);
     if (!frame) return FRAME_NONE;
@@ -169,7 +169,7 @@ void CGmView::ConfirmLeave() {
 // --- party windows ------------------------------------------------------------------------------------
 
 void CGmView::OpenPartyWindow() {
-    if (const FrameId open = LiveChild(GM_CHILD_PARTY)) return FrameActivate(open);
+    if (const FrameId openFrame = LiveChild(GM_CHILD_PARTY)) return FrameActivate(openFrame);
     if (!(m_isObserver ? PartyCliIsObservedParty() : PartyCliGetPartyId() != 0)) return;
     const FrameId frame = CreateChild(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
     if (!frame) return;

@@ -90,7 +90,7 @@ private:
     void AddSeal();
     void AddCommon();
     void AddCommonMission();
-    void AddMedals(u32 mission, u32 glow, u32 medal, bool isContested);
+    void AddMedals(u32 missionList, u32 glowList, u32 firstMedalList, bool isContested);
     void AddFactionControl();
     void AddLandmark(u32 normalList, u32 hardList) {
         AddIcon(m_params.isHardMode ? hardList : normalList, IsGoalDone(MISSION_GOAL_PRIMARY));
@@ -173,7 +173,7 @@ void LocationImageChooser::AddFactionControl() {
     AddSpecial(LocationImage::EMBLEM);
 }
 
-// medal: the first of three lists, one per medal.
+// firstMedalList: the first of three lists, one per medal.
 void LocationImageChooser::AddMedals(u32 missionList, u32 glowList, u32 firstMedalList, bool isContested) {
     const bool isHardMode = m_params.isHardMode;
     const u32 medalCount = CharCliMissionGetProgress(m_map, isHardMode),

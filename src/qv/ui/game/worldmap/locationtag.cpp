@@ -44,9 +44,9 @@ Shape GetShape(const LocationImage & image) {
     const u32 list = image.kind == LocationImage::ICON ? image.list : u32{LOCATION_FACTION_BACKGROUND};
     const LocationShape & row = LOCATION_ICONS[list].Shape();
     const auto & insets = row.insets;
-    const auto ToFloats = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
-    return {ToFloats(row.dims.x, row.dims.y), ToFloats(row.anchor.x, row.anchor.y),
-            ToFloats(row.dims.x - insets.left - insets.right, row.dims.y - insets.top - insets.bottom)};
+    const auto toFloats = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
+    return {toFloats(row.dims.x, row.dims.y), toFloats(row.anchor.x, row.anchor.y),
+            toFloats(row.dims.x - insets.left - insets.right, row.dims.y - insets.top - insets.bottom)};
 }
 
 constexpr u32 CHILD_PULSING_ICONS = 0;

@@ -13,13 +13,13 @@ bool WorldCamera::SetSize(const Coord2f & size) {
 }
 
 void WorldCamera::SetCentre(const Coord2f & point, bool isImmediate) {
-    const auto ClampAxis = [](f32 centre, f32 size, f32 minEdge, f32 maxEdge) {
+    const auto clampAxis = [](f32 centre, f32 size, f32 minEdge, f32 maxEdge) {
         return size < maxEdge - minEdge ? std::clamp(centre, minEdge + size / 2, maxEdge - size / 2)
                                         : (minEdge + maxEdge) / 2;
     };
     if (!GmMapIsValidPoint(point)) return;
-    m_centre.target = {ClampAxis(point.x, m_size.x, m_bounds.x0, m_bounds.x1),
-                       ClampAxis(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
+    m_centre.target = {clampAxis(point.x, m_size.x, m_bounds.x0, m_bounds.x1),
+                       clampAxis(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
     if (isImmediate) m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
 }
 

@@ -69,7 +69,7 @@ constexpr f32 MIN_ZOOMABLE_SIZE = 2048;  // smaller worlds are always zoomed in
 class CWorldMap final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
-    void Open(bool isOpen) {
+    void SetOpen(bool isOpen) {
         constexpr FrameMouseBits BUTTONS =
             FRAME_MOUSE_LEFT | FRAME_MOUSE_RIGHT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP;
         FrameSetMouseFlags(Id(), isOpen ? BUTTONS : FRAME_MOUSE_NONE, isOpen ? FRAME_MOUSE_NONE : BUTTONS);
@@ -130,8 +130,8 @@ private:
     }
     void OnQuestCleared() {
         m_view->ClearMarkers();
-        m_tags->UpdateTags(
-            WorldTags::WHOLE_WORLD);  // some locations are only shown while they are the quest's destination
+        // some locations are only shown while they are the quest's destination
+        m_tags->UpdateTags(WorldTags::WHOLE_WORLD);
     }
     void OnQuestRemoved(const QuestRemoved & quest) {
         if (quest.quest == m_view->MarkerQuest()) m_view->ClearMarkers();
@@ -323,20 +323,20 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     m_tags->UpdateTags(isZoomedIn ? WorldTags::VISIBLE_AREA : WorldTags::WHOLE_WORLD);
     UpdateView();
 
-    const auto GetButtonWidth = [=](const Coord2f & buttonSize) {
+    const auto getButtonWidth = [=](const Coord2f & buttonSize) {
         return std::max(buttonSize.x, MIN_BUTTON_WIDTH);
     };
     f32 right = size.size.x - MARGIN;
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL})
         if (const FrameId button = Child(child)) {
             const Coord2f buttonSize = FrameCalcSize(button, {0, 0});
-            FrameSetRect(button, {right - GetButtonWidth(buttonSize), MARGIN},
-                         {GetButtonWidth(buttonSize), buttonSize.y});
-            right -= GetButtonWidth(buttonSize) + MARGIN;
+            FrameSetRect(button, {right - getButtonWidth(buttonSize), MARGIN},
+                         {getButtonWidth(buttonSize), buttonSize.y});
+            right -= getButtonWidth(buttonSize) + MARGIN;
         }
     if (const FrameId button = Child(CHILD_LOCAL_BUTTON)) {
         const Coord2f buttonSize = FrameCalcSize(button, {0, 0});
-        FrameSetRect(button, {MARGIN, MARGIN}, {GetButtonWidth(buttonSize), buttonSize.y});
+        FrameSetRect(button, {MARGIN, MARGIN}, {getButtonWidth(buttonSize), buttonSize.y});
     }
     const FrameId title = Child(CHILD_TITLE);
     const Coord2f titleSize = FrameCalcSize(title, {0, 0});
@@ -478,12 +478,12 @@ Rect2f CWorldMap::GetLocalMapRect() const {
     const Coord2f point = GmMapGetMissionPoint(m_map);
     const f32 width = static_cast<f32>(m_mapRect.x1 - m_mapRect.x0),
               height = static_cast<f32>(m_mapRect.y1 - m_mapRect.y0);
-    const auto PlaceBeside = [](f32 coordinate, f32 size, i32 min, i32 max) {
+    const auto placeBeside = [](f32 coordinate, f32 size, i32 min, i32 max) {
         return coordinate < static_cast<f32>(min + max) / 2 ? coordinate + OFFSET
                                                             : coordinate - size - OFFSET;
     };
-    const f32 x = PlaceBeside(point.x, width, bounds.x0, bounds.x1),
-              y = PlaceBeside(point.y, height, bounds.y0, bounds.y1);
+    const f32 x = placeBeside(point.x, width, bounds.x0, bounds.x1),
+              y = placeBeside(point.y, height, bounds.y0, bounds.y1);
     return {x, y, x + width, y + height};
 }
 
@@ -552,12 +552,12 @@ void CWorldMap::OpenInfo(u32 map) {
     if (!info) return;
     FrameSetDepth(info, 3);
     const Coord2f size = FrameCalcSize(info, {0, 0});
-    const auto PlaceBeside = [](f32 coordinate, f32 infoSize, f32 frameSize) {
+    const auto placeBeside = [](f32 coordinate, f32 infoSize, f32 frameSize) {
         const f32 position =
             coordinate < frameSize / 2 ? coordinate + OFFSET : coordinate - infoSize - OFFSET;
         return std::max(std::min(position, frameSize - infoSize), 0.0f);
     };
-    FrameSetRect(info, {PlaceBeside(anchor.x, size.x, mapSize.x), PlaceBeside(anchor.y, size.y, mapSize.y)},
+    FrameSetRect(info, {placeBeside(anchor.x, size.x, mapSize.x), placeBeside(anchor.y, size.y, mapSize.y)},
                  size);
 }
 
@@ -587,9 +587,9 @@ void CWorldMap::ShowQuestMarker(const QuestMarker & marker) {
         m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, point);
     else
         m_view->SetMarkers(marker.quest, point, GmMapGetMissionIconPos(m_mapRect, marker.map));
-    m_tags->UpdateTags(
-        WorldTags::WHOLE_WORLD);  // the quest's destination gets a name, even if it is not visible
+    // the quest's destination gets a name, even if it is not visible
+    m_tags->UpdateTags(WorldTags::WHOLE_WORLD);
 }
 
 void WorldMapProc(const FrameMsg & msg) { UiCtlInstanceProc<CWorldMap>(msg); }
-void GmWorldMapShow(FrameId map, bool isOpen) { CtlCall(map, &CWorldMap::Open, isOpen); }
+void GmWorldMapShow(FrameId map, bool isOpen) { CtlCall(map, &CWorldMap::SetOpen, isOpen); }

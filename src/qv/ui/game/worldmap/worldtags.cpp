@@ -7,7 +7,7 @@
 #include <algorithm>
 
 template <class Visit>
-void WorldTags::ForEach(Visit visit) const {
+void WorldTags::ForEachTag(Visit visit) const {
     for (const u32 map : ConstWorldGetMissions(m_world))
         if (const FrameId tag = FrameGetChild(m_owner, WORLD_CHILD_TAGS + map)) visit(tag, map);
 }
@@ -21,7 +21,7 @@ bool WorldTags::IsTagNeeded(u32 map, bool hasPorts, bool onlyGuildHalls) const {
 }
 
 void WorldTags::UpdateTags(Area area) {
-    constexpr u32 PVP_WORLD = 3;  // a world
+    constexpr u32 PVP_WORLD = 3;
     constexpr f32 MARGIN_X = 200, MARGIN_Y = 100;
     const Coord2f & size = m_camera.Size();
     if (size.x <= 0 || size.y <= 0) return;
@@ -57,18 +57,18 @@ void WorldTags::SetTagPosition(FrameId tag, u32 map) const {
     FrameSetRect(tag, {position.x - size.x / 2, position.y - size.y / 2}, size);
 }
 void WorldTags::UpdatePositions() {
-    ForEach([this](FrameId tag, u32 map) { SetTagPosition(tag, map); });
+    ForEachTag([this](FrameId tag, u32 map) { SetTagPosition(tag, map); });
 }
 
 void WorldTags::SetZoomedOut(bool isZoomedOut) {
     if (std::exchange(m_isZoomedOut, isZoomedOut) == isZoomedOut) return;
-    ForEach([=](FrameId tag, u32) { LocationTagSetZoomedOut(tag, isZoomedOut); });
+    ForEachTag([=](FrameId tag, u32) { LocationTagSetZoomedOut(tag, isZoomedOut); });
     UpdatePositions();
 }
 void WorldTags::Enable(bool isEnabled) {
     if (std::exchange(m_isEnabled, isEnabled) == isEnabled) return;
-    ForEach([=](FrameId tag, u32) { FrameEnable(tag, isEnabled); });
+    ForEachTag([=](FrameId tag, u32) { FrameEnable(tag, isEnabled); });
 }
 void WorldTags::Fade(f32 from, f32 to, f32 seconds) {
-    ForEach([=](FrameId tag, u32) { FrameFadeOpacity(tag, from, to, seconds, FRAME_FADE_FROM_SOURCE); });
+    ForEachTag([=](FrameId tag, u32) { FrameFadeOpacity(tag, from, to, seconds, FRAME_FADE_FROM_SOURCE); });
 }

@@ -26,7 +26,7 @@ private:
     bool IsTagNeeded(u32 map, bool hasPorts, bool onlyGuildHalls) const;
     void SetTagPosition(FrameId tag, u32 map) const;
     template <class Visit>
-    void ForEach(Visit visit) const;  // calls visit(tag, map)
+    void ForEachTag(Visit visit) const;  // calls visit(tag, map)
 
     FrameId m_owner;
     u32 m_world;

@@ -176,11 +176,11 @@ private:
 
 void CAccountName::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
+    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
     static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 50, TOP},
                                                 {CHILD_NAMES, 0, 56, 376, 364, TOP | FRAME_FORM_BOTTOM},
-                                                {CHILD_SET, 150, 426, 124, 28, LOW},
-                                                {CHILD_EXIT, 280, 426, 94, 28, LOW}};
+                                                {CHILD_SET, 150, 426, 124, 28, BOTTOM},
+                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{58767}},
@@ -237,7 +237,7 @@ void CAccountName::OnConfirmed() {
     DestroyChild(CHILD_CONFIRM);
     if (const std::u16string * selectedName = GetSelectedName()) {
         m_requestedName = *selectedName;
-        CountRequest(CharCliSetAccountName(m_requestedName.c_str()));
+        TrackRequest(CharCliSetAccountName(m_requestedName.c_str()));
     }
     UpdateButton();
 }

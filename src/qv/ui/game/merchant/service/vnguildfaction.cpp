@@ -85,7 +85,7 @@ private:
     void Refresh();
     void OnDonate() {
         if (!IsNameTyped()) return;
-        CountRequest(CharCliGuildDonateFaction(m_faction, DONATION_POINTS));
+        TrackRequest(CharCliGuildDonateFaction(m_faction, DONATION_POINTS));
         Refresh();
     }
     void OnAnswer() override { Refresh(); }

@@ -52,13 +52,13 @@ private:
     }
     void OnChecked() { Notify(NameChecked{}); }
     void OnLayout(GmDockLayout & layout) override {
-        const f32 line = FrameGetFontHeight(Id());
+        const f32 lineHeight = FrameGetFontHeight(Id());
         layout.Add(Child(CHILD_NAME_LABEL), GM_DOCK_TOP_ROW);
-        layout.AddSpace(line / 2, FRAME_MARGIN_TOP);
+        layout.AddSpace(lineHeight / 2, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        layout.AddSpace(2 * line, FRAME_MARGIN_TOP);
+        layout.AddSpace(2 * lineHeight, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_TAG_LABEL), GM_DOCK_TOP_ROW);
-        layout.AddSpace(line / 2, FRAME_MARGIN_TOP);
+        layout.AddSpace(lineHeight / 2, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_TAG), GM_DOCK_TOP_ROW);
     }
 };
@@ -108,7 +108,7 @@ private:
         char16_t name[GUILD_NAME_CHARS], tag[5];
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetName, name, ArrayLength(name));
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetTag, tag, ArrayLength(tag));
-        CountRequest(CharCliGuildRegister(m_price, name, tag));
+        TrackRequest(CharCliGuildRegister(m_price, name, tag));
         UpdateButton();
     }
     const CodedChar * GetErrorText(u32 error) override {

@@ -232,7 +232,7 @@ void CGuildServices::OnBuy() {
     const u32 service = GetSelectedService();
     if (service >= GUILD_SERVICES || m_requestedService < GUILD_SERVICES) return;
     const bool wasSent = CharCliGuildBuyService(service, ConstGuildGetServiceCost(service));
-    CountRequest(wasSent);
+    TrackRequest(wasSent);
     if (wasSent) m_requestedService = service;
     Refresh();
 }

@@ -79,7 +79,7 @@ private:
         GmAgentDollSetCamera(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, false);
     }
     void OnBuy() {
-        CountRequest(CharCliGuildSetTabard(m_price, m_tabard));
+        TrackRequest(CharCliGuildSetTabard(m_price, m_tabard));
         UpdateButton();
     }
     void OnDone() override { CloseVendor(); }

@@ -120,7 +120,7 @@ void CLearnSkill::ShowCost() {
 void CLearnSkill::OnLearn() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
     if (!skill || m_requestedSkill || !CharCliSendDialog(SERVICE_ANSWER_LEARN | skill)) return;
-    CountRequest(true);
+    TrackRequest(true);
     m_requestedSkill = skill;
     ShowCost();
 }
@@ -135,7 +135,7 @@ void CLearnSkill::OnLearned(const SkillLearned & learned) {
         if (wasSelected) GmSkillListSelect(Child(CHILD_SKILLS), listedSkill);
     }
     if (learned.skill != m_requestedSkill) return;
-    CountAnswer();
+    TrackAnswer();
     m_requestedSkill = 0;
     UiPlaySound(VN_SOUND_BUY);
     ShowCost();

@@ -111,17 +111,18 @@ private:
 
 void CUnlockHero::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
+                            BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
     constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
     static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
                                                 {CHILD_POINTS, 4, 44, 368, 20, TOP},
                                                 {CHILD_DOLL, 0, 250, 120, 146, LEFT},
-                                                {CHILD_NAME, 128, 250, 244, 26, WIDE},
-                                                {CHILD_PROFESSION, 128, 276, 244, 24, WIDE},
-                                                {CHILD_STORY, 128, 302, 246, 94, WIDE},
-                                                {CHILD_COST, 4, 402, 368, 18, WIDE},
-                                                {CHILD_UNLOCK, 170, 426, 104, 28, LOW},
-                                                {CHILD_EXIT, 280, 426, 94, 28, LOW}};
+                                                {CHILD_NAME, 128, 250, 244, 26, BOTTOM_WIDE},
+                                                {CHILD_PROFESSION, 128, 276, 244, 24, BOTTOM_WIDE},
+                                                {CHILD_STORY, 128, 302, 246, 94, BOTTOM_WIDE},
+                                                {CHILD_COST, 4, 402, 368, 18, BOTTOM_WIDE},
+                                                {CHILD_UNLOCK, 170, 426, 104, 28, BOTTOM},
+                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
     static constexpr CtlViewPage STORY = {0, CtlTextMlProc};
@@ -217,7 +218,7 @@ void CUnlockHero::SelectHero(u32 hero) {
 void CUnlockHero::OnUnlock() {
     if (!m_selectedHero || m_requestedHero || !CharCliSendDialog(SERVICE_ANSWER_UNLOCK_HERO | m_selectedHero))
         return;
-    CountRequest(true);
+    TrackRequest(true);
     m_requestedHero = m_selectedHero;
     ShowCost();
 }

@@ -91,13 +91,14 @@ private:
 
 void CUnlockItem::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
+                            BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
     constexpr u32 BTN_SIZE = 28, BTN_SPACING = 31;
     std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 40, TOP},
                                           {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                          {CHILD_COST, 4, 398, 368, 22, WIDE},
-                                          {CHILD_UNLOCK, 170, 426, 104, 28, LOW},
-                                          {CHILD_EXIT, 280, 426, 94, 28, LOW}};
+                                          {CHILD_COST, 4, 398, 368, 22, BOTTOM_WIDE},
+                                          {CHILD_UNLOCK, 170, 426, 104, 28, BOTTOM},
+                                          {CHILD_EXIT, 280, 426, 94, 28, BOTTOM}};
     for (u32 i = 0; i < VN_UPGRADE_BTNS; ++i)
         form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + BTN_SPACING * i), 66, BTN_SIZE, BTN_SIZE,
                         FRAME_FORM_LEFT | FRAME_FORM_TOP});
@@ -128,11 +129,11 @@ void CUnlockItem::OnCreate(FrameParam param) {
 void CUnlockItem::OnSize(const FrameMsgSize & msg) {
     constexpr f32 TOP_HEIGHT = 100, BOTTOM_HEIGHT = 63, PANE_HEIGHT = 84, SPACING = 8, MIN_ITEMS_HEIGHT = 60;
     const f32 top = msg.size.y - TOP_HEIGHT;
-    const f32 pane = VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT,
-                                         top - MIN_ITEMS_HEIGHT - SPACING - PANE_HEIGHT);
-    const f32 items = pane + PANE_HEIGHT + SPACING;
-    FrameSetRect(Child(CHILD_PANE), {0, pane}, {msg.size.x, PANE_HEIGHT});
-    FrameSetRect(Child(CHILD_ITEMS), {0, items}, {msg.size.x, std::max(top - items, 1.0f)});
+    const f32 paneY = VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT,
+                                          top - MIN_ITEMS_HEIGHT - SPACING - PANE_HEIGHT);
+    const f32 itemsY = paneY + PANE_HEIGHT + SPACING;
+    FrameSetRect(Child(CHILD_PANE), {0, paneY}, {msg.size.x, PANE_HEIGHT});
+    FrameSetRect(Child(CHILD_ITEMS), {0, itemsY}, {msg.size.x, std::max(top - itemsY, 1.0f)});
 }
 
 void CUnlockItem::ClearList() {
@@ -205,7 +206,7 @@ void CUnlockItem::Refresh() {
 void CUnlockItem::OnUnlock() {
     TransactSide receive;
     receive.Add(m_selectedItem, 1);
-    if (m_selectedItem && !IsWaiting()) CountRequest(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, receive));
+    if (m_selectedItem && !IsWaiting()) TrackRequest(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, receive));
     Refresh();
 }
 

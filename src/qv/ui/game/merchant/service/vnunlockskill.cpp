@@ -60,13 +60,14 @@ private:
 
 void CUnlockSkill::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
+                            BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
     constexpr FrameFormBits BTN = FRAME_FORM_LEFT | FRAME_FORM_TOP;
     static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
                                                 {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                                {CHILD_COST, 4, 396, 368, 22, WIDE},
-                                                {CHILD_UNLOCK, 160, 426, 114, 28, LOW},
-                                                {CHILD_EXIT, 280, 426, 94, 28, LOW},
+                                                {CHILD_COST, 4, 396, 368, 22, BOTTOM_WIDE},
+                                                {CHILD_UNLOCK, 160, 426, 114, 28, BOTTOM},
+                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM},
                                                 {CHILD_PROFESSIONS + 0, 12, 66, 32, 32, BTN},
                                                 {CHILD_PROFESSIONS + 1, 48, 66, 32, 32, BTN},
                                                 {CHILD_PROFESSIONS + 2, 84, 66, 32, 32, BTN},
@@ -155,7 +156,7 @@ void CUnlockSkill::OnUnlocked(const SkillUnlocked & unlocked) {
 
 void CUnlockSkill::OnUnlock() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
-    if (skill) CountRequest(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
+    if (skill) TrackRequest(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
     Refresh();
 }
 
