@@ -10,7 +10,7 @@
 #include "qv/ui/game/controls/gmtext.h"
 #include <algorithm>
 
-const CodedChar * GmAgentProfessionText(u32 primary, u32 secondary, u32 level) {
+const CodedChar * GmAgentFormatProfessions(u32 primary, u32 secondary, u32 level) {
     constexpr TextId TEXT_ONE_PROFESSION{825}, TEXT_TWO_PROFESSIONS{826};
     const auto getAbbreviation = [](u32 profession) {
         return TextEncode(ConstCharGetProfessionAbbrev(profession));
@@ -27,7 +27,7 @@ const CodedChar * GmAgentGetProfessionText(u32 agent, bool withLevel) {
     u32 primary = 0, secondary = 0;
     AvGetProfessions(agent, &primary, &secondary);
     const u32 level = withLevel ? AvGetLevel(agent) : AV_LEVEL_UNKNOWN;
-    return GmAgentProfessionText(primary, secondary, level == AV_LEVEL_UNKNOWN ? GM_NO_LEVEL : level);
+    return GmAgentFormatProfessions(primary, secondary, level == AV_LEVEL_UNKNOWN ? GM_NO_LEVEL : level);
 }
 
 namespace {
@@ -38,7 +38,7 @@ public:
     void SetPlayer(PlayerId player) { ShowAgent(player ? CharCliPlayerGetAgent(player) : 0, player); }
     void SetName(const CodedChar * text) { SetText(CHILD_NAME, text); }
     void SetProfessions(u32 primary, u32 secondary, u32 level) {
-        SetText(CHILD_PROFESSIONS, GmAgentProfessionText(primary, secondary, level));
+        SetText(CHILD_PROFESSIONS, GmAgentFormatProfessions(primary, secondary, level));
     }
     void Enable(bool isEnabled) {
         if (std::exchange(m_isEnabled, isEnabled) != isEnabled) Refresh();

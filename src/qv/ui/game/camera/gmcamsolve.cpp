@@ -218,7 +218,7 @@ f32 SweepSphereDownToTriangle(const Coord3f & centre, f32 radius, const Coord3f 
 
 }  // namespace
 
-Coord3f CamClearTerrain(const Coord3f & point, f32 radius) {
+Coord3f CamRaiseAboveTerrain(const Coord3f & point, f32 radius) {
     constexpr f32 SWEEP_HEIGHT = 10000;
     const Rect2f mapRect = MapGetRect();
     if (!(point.x >= mapRect.x0 && point.x < mapRect.x1 && point.y >= mapRect.y0 && point.y < mapRect.y1))
@@ -324,7 +324,7 @@ void AvoidWalls(const CamState & state, Coord3f * eye, Coord3f * target) {
     if (state.distance <= MIN_PULL_IN_DISTANCE) return BackAwayFromWall(eye, target, state.distance);
     f32 visibleFraction = 1;
     MapQueryLineOfSight(*target, *eye, MAP_OBSTACLE_SIGHT, &visibleFraction);
-    *eye = CamClearTerrain(MathLerp3(*target, *eye, visibleFraction), EYE_RADIUS);
+    *eye = CamRaiseAboveTerrain(MathLerp3(*target, *eye, visibleFraction), EYE_RADIUS);
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
 
 f32 CamPitchForDistance(const CamState & state, f32 distance);
 // Returns the point, raised until a sphere around it touches no terrain.
-Coord3f CamClearTerrain(const Coord3f & point, f32 radius);
+Coord3f CamRaiseAboveTerrain(const Coord3f & point, f32 radius);
 
 f32 CamWrapAngle(f32 angle);          // to -pi..pi
 void CamUnwrapYaw(CamState * state);  // shifts yaw by a full turn if that shortens the way to yawGoal

@@ -44,7 +44,7 @@ bool CompassFlagIsPlaced(u32 flag) {
     const MapPoint point = CompassFlagGetPoint(flag);
     return std::isfinite(point.x) && std::isfinite(point.y);
 }
-bool CompassFlagAnyPlaced() {
+bool CompassFlagIsAnyPlaced() {
     for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag)
         if (CompassFlagIsPlaced(flag)) return true;
     return false;
@@ -93,9 +93,9 @@ void CompassFlags::AddContent(FrameId frame, f32 size, u32 active) const {
     for (u32 button = 0; button < COMPASS_BUTTONS; ++button)
         addButton(GetButtonCell(button, m_hovered.button == button, active == button),
                   53 + 32 * static_cast<f32>(button), -1);
-    addButton(!CompassFlagAnyPlaced() ? COMPASS_BUTTON_CLEAR_DISABLED
-              : m_hovered.isClear     ? COMPASS_BUTTON_CLEAR_HOVERED
-                                      : COMPASS_BUTTON_CLEAR,
+    addButton(!CompassFlagIsAnyPlaced() ? COMPASS_BUTTON_CLEAR_DISABLED
+              : m_hovered.isClear       ? COMPASS_BUTTON_CLEAR_HOVERED
+                                        : COMPASS_BUTTON_CLEAR,
               165, 14);
 }
 
@@ -113,7 +113,7 @@ CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
         if (i < COMPASS_BUTTONS)
             hit.button = i;
         else
-            hit.isClear = CompassFlagAnyPlaced();
+            hit.isClear = CompassFlagIsAnyPlaced();
     }
     return hit;
 }
@@ -136,12 +136,12 @@ void CompassFlags::RefreshTip(FrameId frame, f32 size) {
         TIP_NONE = ~0u,
     };
     const u32 button = m_hovered.button;
-    const u32 tip = m_hovered.isClear && CompassFlagAnyPlaced() ? TIP_CLEAR
-                    : button >= COMPASS_BUTTONS                 ? TIP_NONE
-                    : CompassFlagIsPlaced(button)               ? TIP_MOVE
-                    : button                                    ? TIP_HEROES + button
-                    : PartyCliIsLeader()                        ? TIP_PARTY_LEADER
-                                                                : TIP_PARTY;
+    const u32 tip = m_hovered.isClear && CompassFlagIsAnyPlaced() ? TIP_CLEAR
+                    : button >= COMPASS_BUTTONS                   ? TIP_NONE
+                    : CompassFlagIsPlaced(button)                 ? TIP_MOVE
+                    : button                                      ? TIP_HEROES + button
+                    : PartyCliIsLeader()                          ? TIP_PARTY_LEADER
+                                                                  : TIP_PARTY;
     if (tip == std::exchange(m_tip, tip) && (tip == TIP_NONE || FrameHasTip(frame))) return;
     if (tip == TIP_NONE) return FrameClearTip(frame);
     const ActiveHero * hero = tip > TIP_HEROES ? FindHero(button) : nullptr;

@@ -16,7 +16,7 @@ bool CompassCanCommand();               // true if the player commands any hero 
 bool CompassFlagIsAvailable(u32 flag);  // true if somebody would follow the flag
 MapPoint CompassFlagGetPoint(u32 flag);
 bool CompassFlagIsPlaced(u32 flag);
-bool CompassFlagAnyPlaced();
+bool CompassFlagIsAnyPlaced();
 void CompassFlagPlace(u32 flag, const MapPoint & point);
 void CompassFlagRemove(u32 flag);  // COMPASS_FLAGS: removes all
 

@@ -29,12 +29,12 @@ GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
     return {bestColumns, rows, cellSize, cellSize * (1 - overlap)};
 }
 
-Coord2f GmGridSize(const GmGrid & grid) {
+Coord2f GmGridGetSize(const GmGrid & grid) {
     return {grid.side + static_cast<f32>(grid.columns - 1) * grid.step,
             grid.side + static_cast<f32>(grid.rows - 1) * grid.step};
 }
 
-Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height) {
+Coord2f GmGridGetPosition(const GmGrid & grid, u32 cell, f32 height) {
     return {static_cast<f32>(cell % grid.columns) * grid.step,
             height - grid.side - static_cast<f32>(cell / grid.columns) * grid.step};
 }

@@ -13,8 +13,8 @@ struct GmGrid {
     f32 step;  // distance between neighbouring cells
 };
 GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap = 0);  // cells: a power of two
-Coord2f GmGridSize(const GmGrid & grid);
-Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height);  // cell 0 is at the top left
+Coord2f GmGridGetSize(const GmGrid & grid);
+Coord2f GmGridGetPosition(const GmGrid & grid, u32 cell, f32 height);  // cell 0 is at the top left
 
 // --- assigned keys
 

@@ -26,8 +26,8 @@ GmSprites::GmSprites(u32 file, GrTexOp op, u32 team, u32 textureFlags)
     UpdateModel();
 }
 
-void GmSprites::AddVertex(const Coord2f & position, u32 color, const Coord2f & texture) {
-    m_vertices.Add({{position.x, position.y, 0}, color, texture});
+void GmSprites::AddVertex(const Coord2f & position, u32 color, const Coord2f & texCoord) {
+    m_vertices.Add({{position.x, position.y, 0}, color, texCoord});
 }
 void GmSprites::AddTriangle(u32 a, u32 b, u32 c) {
     for (const u32 index : {a, b, c}) m_indices.Add(static_cast<u16>(index));

@@ -10,7 +10,7 @@ public:
     struct Vertex {
         Coord3f position;
         u32 color;
-        Coord2f texture;
+        Coord2f texCoord;
     };
     // op: GR_TEXOP_...; team: colours the texture; textureFlags: GR_TEXTURE_...
     explicit GmSprites(u32 file, GrTexOp op = GR_TEXOP_BLEND_ALPHA, u32 team = 0, u32 textureFlags = 0);
@@ -22,7 +22,7 @@ public:
     // angle: radians, anticlockwise. part: the used part of the texture, from its top left corner, 0 to 1.
     void Add(const Coord2f & position, f32 halfSize, u32 color, const Rect2f & part = {0, 0, 1, 1},
              f32 angle = 0);
-    void AddVertex(const Coord2f & position, u32 color, const Coord2f & texture);
+    void AddVertex(const Coord2f & position, u32 color, const Coord2f & texCoord);
     void AddTriangle(u32 a, u32 b, u32 c);
     u32 VertexCount() const { return m_vertices.Count(); }
     void UpdateModel();  // replaces the model's vertices with those added since the last call

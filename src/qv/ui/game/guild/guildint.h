@@ -37,7 +37,7 @@ struct GuildInviteRows {
     bool canInvite;                // false: an empty group shows no hint
     const GuildRequest * request;  // for GuildInviteEditProc; null: no text field
 };
-void GuildListUpdateInviteRows(FrameId list, const GmGroupDesc & group, const GuildInviteRows & offer);
+void GuildListUpdateInviteRows(FrameId list, const GmGroupDesc & group, const GuildInviteRows & inviteRows);
 
 // --- Texts
 

@@ -24,8 +24,8 @@ static GmCommander * FindCommander(u32 hero) {
 const GmCommander * GmHeroCommanderFind(u32 hero) { return FindCommander(hero); }
 const GmCommander * GmHeroCommanderGetBySlot(u32 slot) {
     const GmContext * const context = GmContextGet();
-    return context && slot < GM_MAX_COMMANDERS && context->heroCommanderSlot[slot]
-               ? FindCommander(context->heroCommanderSlot[slot])
+    return context && slot < GM_MAX_COMMANDERS && context->commanderHeroes[slot]
+               ? FindCommander(context->commanderHeroes[slot])
                : nullptr;
 }
 
@@ -33,10 +33,10 @@ const GmCommander * GmHeroCommanderGetBySlot(u32 slot) {
 static GmCommander * FindOrAssignCommander(u32 hero) {
     GmContext * const context = GmContextGet();
     if (GmCommander * const existing = FindCommander(hero); existing || !context) return existing;
-    const auto freeSlot = std::ranges::find(context->heroCommanderSlot, 0u);
-    if (freeSlot == std::end(context->heroCommanderSlot)) return nullptr;
+    const auto freeSlot = std::ranges::find(context->commanderHeroes, 0u);
+    if (freeSlot == std::end(context->commanderHeroes)) return nullptr;
     *freeSlot = hero;
-    const u32 slot = static_cast<u32>(freeSlot - std::begin(context->heroCommanderSlot));
+    const u32 slot = static_cast<u32>(freeSlot - std::begin(context->commanderHeroes));
     context->commanders.Add({-1, slot, hero});
     return FindCommander(hero);
 }
@@ -59,7 +59,7 @@ void GmHeroCommanderRemove(u32 hero) {
     GmContext * const context = GmContextGet();
     const GmCommander * const removed = FindCommander(hero);
     if (!removed) return;
-    context->heroCommanderSlot[removed->slot] = 0;
+    context->commanderHeroes[removed->slot] = 0;
     context->commanders.Delete(static_cast<u32>(removed - context->commanders.Data()));
     UpdateNumbers();
 }

@@ -20,7 +20,7 @@ static f32 GetBarHeight() {
     return std::max(std::min(screen.y - screen.x / ASPECT_RATIO, screen.y / 2), screen.y / 8) / 2;
 }
 
-Rect2f CinematicBarMargins() { return {0, GetBarHeight(), 0, GetBarHeight()}; }
+Rect2f CinematicGetBarMargins() { return {0, GetBarHeight(), 0, GetBarHeight()}; }
 
 namespace {
 

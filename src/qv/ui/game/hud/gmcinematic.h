@@ -3,4 +3,4 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-Rect2f CinematicBarMargins();  // heights of the black bars at the screen's edges
+Rect2f CinematicGetBarMargins();  // heights of the black bars at the screen's edges

@@ -223,10 +223,10 @@ private:
         const GmGrid grid = GmGridFit(msg.size, ITEM_WEAPON_SETS, OVERLAP);
         for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
             if (Child(set))
-                FrameSetRect(Child(set), GmGridPosition(grid, set, msg.size.y), {grid.side, grid.side});
+                FrameSetRect(Child(set), GmGridGetPosition(grid, set, msg.size.y), {grid.side, grid.side});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = GmGridSize(GmGridFit(msg.limit, ITEM_WEAPON_SETS, OVERLAP));
+        msg.size = GmGridGetSize(GmGridFit(msg.limit, ITEM_WEAPON_SETS, OVERLAP));
     }
 
     u32 m_activeSet = 0;

@@ -58,7 +58,7 @@ bool GmMapIsOnCurrentMap(const Coord2f & position) {
     return position.x >= world.x0 && position.x < world.x1 && position.y >= world.y0 && position.y < world.y1;
 }
 
-Coord2f GmMapGetMissionIconPos(const ConstRect & rect, u32 map) {
+Coord2f GmMapGetMissionIconPoint(const ConstRect & rect, u32 map) {
     constexpr f32 ICON_OFFSET_Y = 35;
     if (map >= MISSIONS || !GmMapIsValidRect(rect)) return GM_MAP_NOWHERE;
     const ConstMission & row = ConstMissionGet(map);
@@ -153,7 +153,7 @@ u32 GmMapGetMissionFaction(u32 map) {
     return GuildCliGetFactionBalance() < static_cast<i32>(row.factionThreshold) ? 1 : 0;
 }
 
-u32 GmMapFactionTeamColor(u32 faction) {
+u32 GmMapGetFactionTeamColor(u32 faction) {
     constexpr u32 COLORS[GM_MAP_FACTIONS] = {1, 2}, NEUTRAL = 5;
     return faction < GM_MAP_FACTIONS ? COLORS[faction] : NEUTRAL;
 }

@@ -31,7 +31,7 @@ Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & position);
 Coord2f GmMapPointToWorld(const ConstRect & rect, const Coord2f & point);
 bool GmMapIsOnCurrentMap(const Coord2f & position);
 // GM_MAP_NOWHERE: the map is in another world
-Coord2f GmMapGetMissionIconPos(const ConstRect & rect, u32 map);
+Coord2f GmMapGetMissionIconPoint(const ConstRect & rect, u32 map);
 
 u32 GmMapGetActiveQuestMap();  // MISSIONS: no active quest
 bool GmMapShowsTrail();        // the player's footprints are shown on the current map
@@ -54,4 +54,4 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld);
 constexpr u32 GM_MAP_FACTIONS = 2;
 constexpr u32 GM_MAP_FACTION_NONE = 4;
 u32 GmMapGetMissionFaction(u32 map);
-u32 GmMapFactionTeamColor(u32 faction);
+u32 GmMapGetFactionTeamColor(u32 faction);

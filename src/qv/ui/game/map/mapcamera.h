@@ -55,9 +55,8 @@ public:
     virtual void Update(f32 /*seconds*/) {}
     virtual bool OnMouseDown(const FrameMouse &) { return false; }  // true: consumed
     virtual void OnMouseMove(const FrameMouse &) {}
-    virtual void OnEvent(const FrameMsg &) {
-    }  // receives all events that any layer has subscribed the frame to
-    virtual void Draw(const Rect2f & /*visible*/) {}         // visible: the part of the map on the screen
+    virtual void OnEvent(const FrameMsg &) {}         // also events that only other layers have subscribed to
+    virtual void Draw(const Rect2f & /*visible*/) {}  // visible: the part of the map on the screen
     virtual void DrawOverlay(const Rect2f & /*visible*/) {}  // drawn above all layers
 
 protected:

@@ -38,11 +38,11 @@ void GmMapChunks::SetWindow(const Rect2f & rect) {
 
 void GmMapChunks::RequestVisibleChunks() {
     constexpr f64 RETRY_SECONDS = 2;
-    ForEach(m_window, [this](u32 index) {
+    ForEachChunk(m_window, [this](u32 index) {
         Chunk & chunk = m_chunks[index];
         chunk.lastVisibleTime = m_clockSeconds;
         if (chunk.isRequested || !m_canDraw || m_clockSeconds < chunk.nextAttemptTime) return;
-        chunk.fadeSeconds = m_isFirst ? 0 : FADE_SECONDS;
+        chunk.fadeSeconds = m_isFirstLoad ? 0 : FADE_SECONDS;
         const u32 file =
             ConstWorldMapGetChunkFile(m_worldIndex, {index % m_world.chunks.x, index / m_world.chunks.x});
         if (file) chunk.file = FileOpenId(file, FILE_OPEN_READ);
@@ -51,12 +51,12 @@ void GmMapChunks::RequestVisibleChunks() {
             chunk.nextAttemptTime = m_clockSeconds + RETRY_SECONDS;
             return;
         }
-        if (m_isFirst)
+        if (m_isFirstLoad)
             BuildChunk(index, true);
         else
             m_loadingChunks.push_back(index);
     });
-    if (m_window.x1 > m_window.x0 && m_window.y1 > m_window.y0) m_isFirst = false;
+    if (m_window.x1 > m_window.x0 && m_window.y1 > m_window.y0) m_isFirstLoad = false;
 }
 
 void GmMapChunks::Update(f32 seconds) {
@@ -83,7 +83,7 @@ void GmMapChunks::Update(f32 seconds) {
 static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored) {
     struct Vertex {
         Coord3f position;
-        Coord2f texture, exploredFraction;
+        Coord2f texCoord, exploredFraction;
     };
     constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_TEXCOORDS(2);
     constexpr u32 BLOCKS = MAP_CHUNK_BLOCKS, VERTICES = BLOCKS * BLOCKS * 4;
@@ -146,15 +146,15 @@ bool GmMapChunks::BuildChunk(u32 index, bool mustWait) {
     m_canDraw = material && GrDeviceValidateMaterial(nullptr, material);
     if (!m_canDraw) return true;
     const HandleOwner<HGrGeoset> geoset = BuildChunkGeoset(
-        {index % m_world.chunks.x, index / m_world.chunks.x}, GmMapExplored(MapWorldBlocks(m_world)));
+        {index % m_world.chunks.x, index / m_world.chunks.x}, GmMapExplored(MapGetWorldBlocks(m_world)));
     chunk.model = MapCreateModel(geoset, material);
     return true;
 }
 
 void GmMapChunks::UpdateExplored(const Rect2f & rect) {
     constexpr f32 MARGIN = 128;
-    const GmMapExplored explored(MapWorldBlocks(m_world));
-    ForEach(ToChunkRange(rect, MARGIN), [&](u32 index) {
+    const GmMapExplored explored(MapGetWorldBlocks(m_world));
+    ForEachChunk(ToChunkRange(rect, MARGIN), [&](u32 index) {
         if (!m_chunks[index].model) return;
         const HandleOwner<HGrGeoset> geoset =
             BuildChunkGeoset({index % m_world.chunks.x, index / m_world.chunks.x}, explored);
@@ -163,7 +163,7 @@ void GmMapChunks::UpdateExplored(const Rect2f & rect) {
 }
 
 void GmMapChunks::Collect(f32 opacity, TArray<HGrModel> * models) const {
-    ForEach(m_window, [&](u32 index) {
+    ForEachChunk(m_window, [&](u32 index) {
         const Chunk & chunk = m_chunks[index];
         if (!chunk.model) return;
         GrModelSetColor(chunk.model, MapWhite(MapAlpha(opacity * (1 - chunk.fadeSeconds / FADE_SECONDS))));

@@ -36,7 +36,7 @@ private:
     void RequestVisibleChunks();
     bool BuildChunk(u32 index, bool mustWait);  // false: the file is still loading, and mustWait is false
     template <class Visit>
-    void ForEach(const ChunkRange & range, Visit visit) const {
+    void ForEachChunk(const ChunkRange & range, Visit visit) const {
         for (i32 y = range.y0; y < range.y1; ++y)
             for (i32 x = range.x0; x < range.x1; ++x)
                 visit(static_cast<u32>(y) * m_world.chunks.x + static_cast<u32>(x));
@@ -49,6 +49,6 @@ private:
     ChunkRange m_window;
     MapTexture m_coverRamp;  // opacity by how much of the surroundings is explored
     f64 m_clockSeconds = 0;
-    bool m_isFirst = true;
+    bool m_isFirstLoad = true;
     bool m_canDraw = true;  // false: the device does not support the material
 };

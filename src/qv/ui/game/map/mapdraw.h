@@ -43,7 +43,7 @@ constexpr u32 MAP_TEXFLAGS = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEX
 
 struct MapVertex {
     Coord3f position;
-    Coord2f texture;
+    Coord2f texCoord;
 };
 constexpr GrFvf MAP_FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 

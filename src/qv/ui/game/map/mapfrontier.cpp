@@ -212,7 +212,7 @@ namespace {
 struct Vertex {
     Coord3f position;
     u32 color;
-    Coord2f texture;
+    Coord2f texCoord;
 };
 
 class Band {  // the geometry of one faction's band

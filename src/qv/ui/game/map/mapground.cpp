@@ -97,7 +97,7 @@ static GrRectu GetUpdateRect(const GrRectu & changed, const GrRectu & tile, Coor
 
 void GmMapGround::UpdateAlpha(const GrRectu & texels) {
     constexpr u32 FLAGS = GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_BLIT_SOURCE | TILE_FLAGS;
-    const GmMapExplored explored(MapWorldBlocks(m_world));
+    const GmMapExplored explored(MapGetWorldBlocks(m_world));
     const GrRectu changed = {texels.x0 / BLOCK * BLOCK, texels.y0 / BLOCK * BLOCK,
                              std::min(texels.x1, m_satelliteTexels.x),
                              std::min(texels.y1, m_satelliteTexels.y)};

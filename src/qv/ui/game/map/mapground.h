@@ -29,6 +29,6 @@ private:
 
 constexpr u32 MAP_CHUNK_PIXELS = 512;
 constexpr u32 MAP_CHUNK_BLOCKS = MAP_CHUNK_PIXELS / 32;
-inline Coord2u MapWorldBlocks(const ConstWorld & world) {
+inline Coord2u MapGetWorldBlocks(const ConstWorld & world) {
     return {world.chunks.x * MAP_CHUNK_BLOCKS, world.chunks.y * MAP_CHUNK_BLOCKS};
 }

@@ -109,7 +109,7 @@ void CGmMapView::UpdateExplored(const Coord2f & point) {
     m_chunks.UpdateExplored(rect);
 }
 
-void CGmMapView::SetTransparency(f32 opacity) { m_opacity = std::clamp(opacity, 0.0f, 1.0f); }
+void CGmMapView::SetOpacity(f32 opacity) { m_opacity = std::clamp(opacity, 0.0f, 1.0f); }
 void CGmMapView::SetDetailAmount(f32 amount) { m_detailAmount = std::clamp(amount, 0.0f, 1.0f); }
 
 // --- Edges ------------------------------------------------------------------------------------------
@@ -160,7 +160,7 @@ void CGmMapView::SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & st
     m_markers[ARROW].angle = std::atan2(-direction.y, direction.x);
 }
 
-void CGmMapView::SetPlayerPos(const Coord2f & point) {
+void CGmMapView::SetPlayerPoint(const Coord2f & point) {
     const bool isFirst = m_playerPoint.x == 0 && m_playerPoint.y == 0;
     m_playerPoint = point;
     if (isFirst) SetMarkers(m_quest, m_markers[ARROW].point, m_markers[STAR].point);

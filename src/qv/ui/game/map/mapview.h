@@ -26,9 +26,9 @@ public:
     // fades out everything outside; default: the bounds of the world
     void SetBounds(const ConstRect & bounds);
     void SetMapRect(const ConstRect & rect) { m_mapRect = rect; }  // area of the player's map
-    void SetPlayerPos(const Coord2f & point);
+    void SetPlayerPoint(const Coord2f & point);
     void SetDetailAmount(f32 amount);  // 0: satellite image only; 1: detailed images only
-    void SetTransparency(f32 opacity);
+    void SetOpacity(f32 opacity);
     void SetMarkerScale(f32 scale) { m_markerScale = scale; }
     void SetTrailVisible(bool isVisible) { m_isTrailVisible = isVisible; }
 

@@ -27,7 +27,7 @@ CGmMapViewLayer::CGmMapViewLayer(CGmMapCamera * camera) : CGmMapLayer(camera), m
     m_view.SetMapRect(camera->MissionRect());
     m_view.SetBounds(camera->Bounds());
     m_view.SetTrailVisible(GmMapShowsTrail());
-    m_view.SetTransparency(1);
+    m_view.SetOpacity(1);
     QuestMarker marker;
     if (CharCliQuestGetActive(&marker)) ShowQuestMarker(marker);
     const FrameId frame = camera->Frame();
@@ -40,7 +40,7 @@ CGmMapViewLayer::CGmMapViewLayer(CGmMapCamera * camera) : CGmMapLayer(camera), m
 void CGmMapViewLayer::Update(f32 seconds) {
     if (Camera().Size().x <= 0) return;  // before the first layout
     m_view.SetChunkWindow(Camera().View());
-    m_view.SetPlayerPos(Camera().GetFocusPoint());
+    m_view.SetPlayerPoint(Camera().GetFocusPoint());
     m_view.Update(seconds);
 }
 

@@ -2,4 +2,4 @@
 #pragma once
 #include "qv/pref/prlist.h"
 
-PrefFlag VnBagPrefFlag(u32 bag);  // set if the bag is shown. PREF_FLAGS: invalid bag
+PrefFlag VnBagGetPrefFlag(u32 bag);  // set if the bag is shown. PREF_FLAGS: invalid bag

@@ -59,7 +59,7 @@ class CBagSelect final : public UiCtlInstance {
             const u32 container = ItemCliGetBagContainer(bag);
             SetTip(bag, container ? ItemCliGetName(container) : nullptr);
             FrameEnable(Child(bag), container != 0);
-            CtlBtnSetChecked(Child(bag), container && PrefGetFlag(VnBagPrefFlag(bag)));
+            CtlBtnSetChecked(Child(bag), container && PrefGetFlag(VnBagGetPrefFlag(bag)));
         }
     }
     void SetTip(u32 bag, const CodedChar * text) {
@@ -69,7 +69,7 @@ class CBagSelect final : public UiCtlInstance {
     }
     void OnBagPlaced(const BagPlaced & placed) {  // new bags are shown by default
         if (placed.inventory != ItemCliInventoryGetPlayer() || !ItemCliBagSlotIsCarried(placed.bag)) return;
-        PrefSetFlag(VnBagPrefFlag(placed.bag), true);
+        PrefSetFlag(VnBagGetPrefFlag(placed.bag), true);
         ShowBags();
         Notify(VnBagsChanged{});
     }
@@ -81,7 +81,7 @@ class CBagSelect final : public UiCtlInstance {
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<BtnClicked>()) return;
         if (notify.childCode != VN_BAG_EQUIPPED)
-            PrefSetFlag(VnBagPrefFlag(notify.childCode), CtlBtnIsChecked(notify.frame));
+            PrefSetFlag(VnBagGetPrefFlag(notify.childCode), CtlBtnIsChecked(notify.frame));
         Notify(VnBagsChanged{});
     }
     void OnSize(const FrameMsgSize & msg) override {

@@ -52,7 +52,7 @@ private:
         for (const ConstFormulaPart & part : formula.parts)
             if (const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item))
                 maxQuantity =
-                    std::min(maxQuantity, static_cast<u32>(VnMaterialsCount(part.element) / needed));
+                    std::min(maxQuantity, static_cast<u32>(VnMaterialsGetCount(part.element) / needed));
         return maxQuantity;
     }
     VnGoods Describe(u32 item, u32 quantity) override {
@@ -75,7 +75,7 @@ private:
         for (const ConstFormulaPart & part : formula.parts) {
             const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item) * quantity;
             u64 taken = 0;
-            for (const u32 stack : VnMaterialsStacks(part.element)) {
+            for (const u32 stack : VnMaterialsGetStacks(part.element)) {
                 if (taken >= needed) break;
                 if (give.count == TRANSACT_ITEMS) return ShowError(TextEncode(TEXT_TOO_MANY_STACKS));
                 give.Add(stack);

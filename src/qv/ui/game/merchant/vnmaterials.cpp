@@ -14,13 +14,13 @@
 
 constexpr u32 NO_LIMIT = 1000;
 
-u32 VnMaterialsCount(u32 element) {
+u32 VnMaterialsGetCount(u32 element) {
     u32 count = 0;
-    for (const u32 item : VnMaterialsStacks(element)) count += ItemCliGetQuantity(item);
+    for (const u32 item : VnMaterialsGetStacks(element)) count += ItemCliGetQuantity(item);
     return count;
 }
 
-std::vector<u32> VnMaterialsStacks(u32 element) {
+std::vector<u32> VnMaterialsGetStacks(u32 element) {
     std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), NO_LIMIT);
     std::erase_if(items, [=](u32 item) {
         return ItemCliGetData(item).type != ITEM_TYPE_MATERIAL || ItemCliGetElement(item) != element;
@@ -107,7 +107,7 @@ public:
         u32 code = 0;
         for (const ConstFormulaPart & part : formula.parts)
             if (part.count)
-                AddCost(code++, {part.element, part.count * scale, VnMaterialsCount(part.element),
+                AddCost(code++, {part.element, part.count * scale, VnMaterialsGetCount(part.element),
                                  ConstItemGetElement(part.element).nameText});
         if (formula.skillPoints)
             AddCost(code, {SKILL_POINT, formula.skillPoints * quantity,

@@ -3,8 +3,8 @@
 #include "engine/frame/frame.h"
 #include <vector>
 
-u32 VnMaterialsCount(u32 element);                // total of all stacks
-std::vector<u32> VnMaterialsStacks(u32 element);  // smallest first
+u32 VnMaterialsGetCount(u32 element);                // total of all stacks
+std::vector<u32> VnMaterialsGetStacks(u32 element);  // smallest first
 
 void VnFormulaProc(const FrameMsg & msg);                     // no createParam
 void VnFormulaShow(FrameId formula, u32 item, u32 quantity);  // item 0: none

@@ -79,8 +79,8 @@ private:
 
 void VnRemovalProc(const FrameMsg & msg) { UiCtlInstanceProc<CRemoval>(msg); }
 
-u32 VnRemovalGetItem(FrameId box) { return CtlCall(box, &CRemoval::GetItem); }
-VnRemovalContext VnRemovalGetContext(FrameId box) { return CtlCall(box, &CRemoval::GetContext); }
-void VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
-    CtlCall(box, &CRemoval::SetContext, context);
+u32 VnRemovalGetItem(FrameId dialog) { return CtlCall(dialog, &CRemoval::GetItem); }
+VnRemovalContext VnRemovalGetContext(FrameId dialog) { return CtlCall(dialog, &CRemoval::GetContext); }
+void VnRemovalSetContext(FrameId dialog, const VnRemovalContext & context) {
+    CtlCall(dialog, &CRemoval::SetContext, context);
 }

@@ -25,12 +25,12 @@ struct VnRemoval {  // createParam
 // Notifies with DlgYes or DlgNo. A request to close only sends DlgNo: the parent must destroy the dialog.
 void VnRemovalProc(const FrameMsg & msg);
 
-u32 VnRemovalGetItem(FrameId box);
+u32 VnRemovalGetItem(FrameId dialog);
 
 struct VnRemovalContext {  // stored for the owner of the dialog
     u32 agent = 0;
     u32 bag = 0;
     u32 slot = 0;
 };
-void VnRemovalSetContext(FrameId box, const VnRemovalContext & context);
-VnRemovalContext VnRemovalGetContext(FrameId box);
+void VnRemovalSetContext(FrameId dialog, const VnRemovalContext & context);
+VnRemovalContext VnRemovalGetContext(FrameId dialog);

@@ -14,24 +14,24 @@ static void Shuffle(std::vector<u32> & keys) {
 
 void ObPicker::Update(const std::vector<u32> & listed) {
     const auto isUnlisted = [&](u32 key) { return !Contains(listed, key); };
-    std::erase_if(m_new, isUnlisted);
+    std::erase_if(m_unwatched, isUnlisted);
     m_cursor -= static_cast<usize>(std::count_if(
         m_watched.begin(),
         m_watched.begin() + static_cast<std::ptrdiff_t>(std::min(m_cursor, m_watched.size())), isUnlisted));
     std::erase_if(m_watched, isUnlisted);
     for (const u32 key : listed)
-        if (!Contains(m_new, key) && !Contains(m_watched, key)) m_new.push_back(key);
-    Shuffle(m_new);
+        if (!Contains(m_unwatched, key) && !Contains(m_watched, key)) m_unwatched.push_back(key);
+    Shuffle(m_unwatched);
 }
 
 bool ObPicker::CanPick(u32 key) const { return key != m_current && !Contains(m_excluded, key); }
 
 u32 ObPicker::PickNext() {
-    const auto next = std::ranges::find_if(m_new, [&](u32 key) { return !Contains(m_excluded, key); });
-    if (next == m_new.end()) return PickWatched();
+    const auto next = std::ranges::find_if(m_unwatched, [&](u32 key) { return !Contains(m_excluded, key); });
+    if (next == m_unwatched.end()) return PickWatched();
     m_current = *next;
-    std::swap(*next, m_new.back());
-    m_new.pop_back();
+    std::swap(*next, m_unwatched.back());
+    m_unwatched.pop_back();
     m_watched.push_back(m_current);
     m_cursor = m_watched.size() - 1;
     return m_current;

@@ -16,7 +16,7 @@ private:
     bool CanPick(u32 key) const;
     u32 PickWatched();
 
-    std::vector<u32> m_new;
+    std::vector<u32> m_unwatched;
     std::vector<u32> m_watched;  // in the order in which they were picked
     std::vector<u32> m_excluded;
     usize m_cursor = 0;  // index in m_watched of the match that was repeated last

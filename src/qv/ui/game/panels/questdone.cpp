@@ -184,7 +184,7 @@ void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
 
 void CQuestDone::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BELOW_UPPER_BAR = 70, ABOVE_LOWER_BAR = 60, WIDTH_FRACTION = 0.6f;
-    const Rect2f bars = CinematicBarMargins();
+    const Rect2f bars = CinematicGetBarMargins();
     const auto placePanel = [&](u32 code, bool isUpper) {
         if (!Child(code)) return;
         const Coord2f size = FrameCalcSize(Child(code), {msg.size.x * WIDTH_FRACTION, 0});

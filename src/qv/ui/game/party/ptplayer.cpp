@@ -49,7 +49,7 @@ private:
         const PartyHero hero = *PartyCliGetHero(row.party, index);
         m_agent = hero.agent, m_hero = hero.hero, m_owner = hero.owner;
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-        const u32 styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_DIM_IF_ABSENT : 0);
+        const u32 styles = PtGetStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_DIM_IF_ABSENT : 0);
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc, &m_agent);
         HandleChild<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
         Handle<PtSelect>(&CHero::OnSelect);
@@ -188,9 +188,9 @@ class CAddHero final : public GmDockPanel {
                 const auto add =
                     CharCliHeroIsDisabled(hero->hero) ? CtlDropListAddItemDisabled : CtlDropListAddItem;
                 add(list,
-                    PtMemberLine(GmAgentProfessionText(hero->primary, hero->secondary, hero->level),
-                                 hero->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero->name}})
-                                               : TextEncode(ConstHeroGet(hero->hero).nameText)),
+                    PtFormatMember(GmAgentFormatProfessions(hero->primary, hero->secondary, hero->level),
+                                   hero->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero->name}})
+                                                 : TextEncode(ConstHeroGet(hero->hero).nameText)),
                     hero->hero);
             }
         }
@@ -371,7 +371,7 @@ void CPlayer::OnCreate(FrameParam param) {
     u32 index = 0;
     if (!VERIFY(PartyCliFindPlayer(m_party, m_player, &index))) return;
     const PartyPlayer player = *PartyCliGetPlayer(m_party, index);
-    const FrameId status = FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc);
+    const FrameId status = FrameCreate(Id(), PtGetStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc);
     GmAgentStatusSetPlayer(status, m_player);
     if (!(player.flags & PARTY_PLAYER_PRESENT)) GmAgentStatusEnable(status, false);
     if (IsLocalPlayerInOutpost()) {

@@ -21,7 +21,7 @@
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 
-const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero) {
+const CodedChar * PtFormatMember(const CodedChar * professions, const CodedChar * name, bool isHero) {
     constexpr TextId TEXT_MEMBER{1222}, TEXT_HERO{50540}, TEXT_NO_NAME{704};
     return TextEncode(isHero ? TEXT_HERO : TEXT_MEMBER,
                       {{TEXT_CODED1, professions ? professions : TextEncode(TEXT_EMPTY)},
@@ -30,7 +30,7 @@ const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * 
 
 // --- status bars
 
-u32 PtStatusStyles(FrameId row) {
+u32 PtGetStatusStyles(FrameId row) {
     constexpr struct {
         u32 row, status;
     } STYLES[] = {{PT_ROSTER_FEWER_AGENTS, GM_AGENT_STATUS_NO_DOT},
@@ -104,7 +104,7 @@ class CHenchman final : public UiCtlInstance {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<PtRow>())) return;
         m_agent = param.As<PtRow>()->id;
-        FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
+        FrameCreate(Id(), PtGetStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
         HandleChild<AgentPicked>(CHILD_STATUS, &CHenchman::OnPicked);
         Handle<PtSelect>(&CHenchman::OnSelect);
     }
@@ -132,7 +132,7 @@ class CTeamAgent final : public GmDockPanel {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<PtRow>())) return;
         m_agent = param.As<PtRow>()->id;
-        FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
+        FrameCreate(Id(), PtGetStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
         HandleChild(CHILD_COMMANDER, &CTeamAgent::ToggleCommander);
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
@@ -202,17 +202,17 @@ private:
             text = text ? TextConcat(TextAppend(text, TEXT_LINE_BREAK), line) : line;
         };
         for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i) {
-            addLine(PtMemberLine(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), true),
-                                 GmEscapeMarkup(CharCliPlayerGetName(player->player))));
+            addLine(PtFormatMember(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), true),
+                                   GmEscapeMarkup(CharCliPlayerGetName(player->player))));
             for (u32 heroIndex = 0; const PartyHero * const hero = PartyCliGetHero(m_party, heroIndex);
                  ++heroIndex)
                 if (hero->owner == player->player)
-                    addLine(PtMemberLine(GmAgentGetProfessionText(hero->agent, true),
-                                         CharCliAgentGetName(hero->agent), true));
+                    addLine(PtFormatMember(GmAgentGetProfessionText(hero->agent, true),
+                                           CharCliAgentGetName(hero->agent), true));
         }
         for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(m_party, i); ++i)
-            addLine(PtMemberLine(GmAgentProfessionText(henchman->profession, 0, henchman->level),
-                                 GmEscapeMarkup(henchman->name)));
+            addLine(PtFormatMember(GmAgentFormatProfessions(henchman->profession, 0, henchman->level),
+                                   GmEscapeMarkup(henchman->name)));
         return text;
     }
 

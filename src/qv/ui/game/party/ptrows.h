@@ -25,8 +25,8 @@ struct PtPetFound {};  // notification of PtTeamAgentProc: the agent is the play
 void PtAgentCommanderBtnProc(const FrameMsg & msg);
 void PtAgentCommanderBtnSetNumber(FrameId btn, u32 number);
 
-u32 PtStatusStyles(FrameId row);
+u32 PtGetStatusStyles(FrameId row);
 void PtStatusBarProc(const FrameMsg & msg);  // based on gmagentstatus.h
 
 // "W/M12 Name", for tips and lists. The caller must escape names of players (GmEscapeMarkup).
-const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero = false);
+const CodedChar * PtFormatMember(const CodedChar * professions, const CodedChar * name, bool isHero = false);

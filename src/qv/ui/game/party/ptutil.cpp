@@ -72,14 +72,14 @@ static constexpr u32 SEARCH_ORDER[PT_SEARCH_CATEGORIES] = {1, 2, 0, 4, 3};
 static constexpr TextId SEARCH_TEXTS[PT_SEARCH_CATEGORIES] = {TextId{57782}, TextId{57784}, TextId{57785},
                                                               TextId{57786}, TextId{57833}};
 
-u32 PtSearchCategoryAt(u32 index) {
+u32 PtGetSearchCategory(u32 index) {
     return index < PT_SEARCH_CATEGORIES ? SEARCH_ORDER[index] : PT_SEARCH_CATEGORIES;
 }
-i32 PtSearchCategoryIndex(u32 category) {
+i32 PtGetSearchCategoryIndex(u32 category) {
     const auto found = std::ranges::find(SEARCH_ORDER, category);
     return found == std::end(SEARCH_ORDER) ? -1 : static_cast<i32>(found - std::begin(SEARCH_ORDER));
 }
-TextId PtSearchCategoryText(u32 category) {
+TextId PtGetSearchCategoryText(u32 category) {
     return category < PT_SEARCH_CATEGORIES ? SEARCH_TEXTS[category] : TEXT_NONE;
 }
 bool PtSearchFiltersLanguage() { return GcGetTerritory() == TERRITORY_EUROPE; }

@@ -53,9 +53,9 @@ bool PtIsInvitable(u32 agent, PlayerId * player);  // player: output, the agent'
 // --- party search
 
 constexpr u32 PT_SEARCH_CATEGORIES = 5;  // also stands for "no category"
-u32 PtSearchCategoryAt(u32 index);
-i32 PtSearchCategoryIndex(u32 category);  // -1: invalid category
-TextId PtSearchCategoryText(u32 category);
+u32 PtGetSearchCategory(u32 index);
+i32 PtGetSearchCategoryIndex(u32 category);  // -1: invalid category
+TextId PtGetSearchCategoryText(u32 category);
 bool PtSearchFiltersLanguage();  // hides parties that speak another language
 
 // --- events that change the party's size

@@ -82,8 +82,8 @@ static const CodedChar * FormatDescription(const PartyListing & listing) {
     return TextEncode(modeText, {{TEXT_CODED1, description ? description : TextEncode(TEXT_EMPTY)}});
 }
 static const CodedChar * FormatLeader(const PartyListing & listing) {
-    return PtMemberLine(GmAgentProfessionText(listing.primary, listing.secondary, listing.level),
-                        GmEscapeMarkup(listing.leader));
+    return PtFormatMember(GmAgentFormatProfessions(listing.primary, listing.secondary, listing.level),
+                          GmEscapeMarkup(listing.leader));
 }
 
 namespace {
@@ -262,7 +262,7 @@ bool IsListingSortedAfter(FrameId a, FrameId b) {  // both requests, sent, recei
     return order != otherOrder ? order > otherOrder : listing->order > otherListing->order;
 }
 bool IsCategorySortedAfter(FrameId a, FrameId b) {
-    return PtSearchCategoryIndex(FrameGetChildId(a)) > PtSearchCategoryIndex(FrameGetChildId(b));
+    return PtGetSearchCategoryIndex(FrameGetChildId(a)) > PtGetSearchCategoryIndex(FrameGetChildId(b));
 }
 
 // --- page
@@ -312,7 +312,7 @@ class CParties final : public UiCtlInstance {
     }
     void AddListing(const PartyListing & listing) {
         const u32 id = listing.id, category = listing.category;
-        const GmGroup group = {TextEncode(PtSearchCategoryText(category)), !PrefGetFlag(PREFS[category]),
+        const GmGroup group = {TextEncode(PtGetSearchCategoryText(category)), !PrefGetFlag(PREFS[category]),
                                IsListingSortedAfter};
         GmGroupListAddItem(Child(CHILD_LIST), {category, group}, id, UiCtlInstanceProc<CListing>, &id);
         UpdateVisibility(listing);
@@ -321,7 +321,7 @@ class CParties final : public UiCtlInstance {
         GmGroupListShowItem(Child(CHILD_LIST), listing.id, !IsHiddenByLanguage(listing));
     }
     void UpdateCategoryNames() {
-        for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i) UpdateCategoryName(PtSearchCategoryAt(i));
+        for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i) UpdateCategoryName(PtGetSearchCategory(i));
     }
     // With the number of parties, and how many of them are visible.
     const CodedChar * FormatCategoryName(u32 category) const {
@@ -329,7 +329,7 @@ class CParties final : public UiCtlInstance {
         u32 total = 0, shown = 0, cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
             if (listing->category == category) ++total, shown += !IsHiddenByLanguage(*listing);
-        const CodedChar * const name = TextEncode(PtSearchCategoryText(category));
+        const CodedChar * const name = TextEncode(PtGetSearchCategoryText(category));
         return shown < total
                    ? TextEncode(TEXT_SOME, {{TEXT_CODED1, name}, {TEXT_NUM1, shown}, {TEXT_NUM2, total}})
                    : TextEncode(TEXT_ALL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});

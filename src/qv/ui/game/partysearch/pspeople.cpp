@@ -26,9 +26,9 @@ struct Heroes {  // id: hero
     static const CodedChar * FormatName(u32 id) {
         const HeroData * const data = CharCliHeroDataGet(id);
         if (!data) return nullptr;
-        return PtMemberLine(GmAgentProfessionText(data->primary, data->secondary, data->level),
-                            data->hasName ? GmEscapeMarkup(data->name)
-                                          : TextEncode(ConstHeroGet(id).nameText));
+        return PtFormatMember(GmAgentFormatProfessions(data->primary, data->secondary, data->level),
+                              data->hasName ? GmEscapeMarkup(data->name)
+                                            : TextEncode(ConstHeroGet(id).nameText));
     }
     static bool IsInParty(u32 id) {
         const HeroData * const data = CharCliHeroDataGet(id);
@@ -46,7 +46,7 @@ struct Heroes {  // id: hero
 
 struct Henchmen {  // id: agent
     static const CodedChar * FormatName(u32 id) {
-        return PtMemberLine(GmAgentGetProfessionText(id, true), CharCliAgentGetName(id));
+        return PtFormatMember(GmAgentGetProfessionText(id, true), CharCliAgentGetName(id));
     }
     static bool IsInParty(u32 id) { return PartyCliFindHenchman(0, id, nullptr); }
     template <class Proc>

@@ -170,8 +170,8 @@ void CSearch::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_DESCRIPTION), DESCRIPTION_CHARS);
     CtlEditSetHintText(Child(CHILD_DESCRIPTION), TextEncode(TEXT_DESCRIBE));
     for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i)
-        CtlDropListAddItem(Child(CHILD_CATEGORY), TextEncode(PtSearchCategoryText(PtSearchCategoryAt(i))),
-                           PtSearchCategoryAt(i));
+        CtlDropListAddItem(Child(CHILD_CATEGORY), TextEncode(PtGetSearchCategoryText(PtGetSearchCategory(i))),
+                           PtGetSearchCategory(i));
     for (i32 page = 0; page < PS_PAGES; ++page)
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), 0, page,
                        page == PS_PAGE_PARTIES && !AllowsListings() ? EmptyPageProc : PAGES[page].proc);
@@ -314,7 +314,7 @@ void CSearch::ShowOwnListing(bool clearsFields) {
     if (ownListing || clearsFields)
         CtlEditSetText(Child(CHILD_DESCRIPTION), ownListing ? ownListing->description : u"");
     if (ownListing || clearsFields || CtlDropListGetSelection(Child(CHILD_CATEGORY)) == CTLDROPLIST_NONE) {
-        const i32 index = PtSearchCategoryIndex(ownListing ? ownListing->category : DEFAULT_CATEGORY);
+        const i32 index = PtGetSearchCategoryIndex(ownListing ? ownListing->category : DEFAULT_CATEGORY);
         if (index >= 0) CtlDropListSetSelection(Child(CHILD_CATEGORY), static_cast<u32>(index));
     }
 }

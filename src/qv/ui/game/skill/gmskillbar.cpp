@@ -103,7 +103,7 @@ void CSkillBar::OnMoved(const FrameMsgMoved & moved) {
 void CSkillBar::OnSize(const FrameMsgSize & msg) {
     const GmGrid grid = CalcGrid(msg.size);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-        FrameSetRect(Child(slot), GmGridPosition(grid, slot, msg.size.y), {grid.side, grid.side});
+        FrameSetRect(Child(slot), GmGridGetPosition(grid, slot, msg.size.y), {grid.side, grid.side});
 }
 
-void CSkillBar::OnMeasure(FrameMsgMeasure & msg) { msg.size = GmGridSize(CalcGrid(msg.limit)); }
+void CSkillBar::OnMeasure(FrameMsgMeasure & msg) { msg.size = GmGridGetSize(CalcGrid(msg.limit)); }

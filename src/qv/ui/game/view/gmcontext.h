@@ -15,13 +15,13 @@ struct GmCommander {     // a hero's commander window
 struct GmContext {
     // selected list entries: the player, then the heroes
     u32 deckBuilderSelections[1 + GM_MAX_COMMANDERS] = {};
-    TArray<GmCommander> commanders;                 // sorted by hero
-    u32 heroCommanderSlot[GM_MAX_COMMANDERS] = {};  // hero of each commander window; 0: free
-    f32 mapZoom = 1;                                // 1 to 3.5
-    u32 battle = 11;                                // last choice in the battle guide; 11: none
-    char16_t hallBattleName[128] = {};              // typed in the battle guide of a guild hall
-    char16_t outpostBattleName[128] = {};           // typed in the battle guide of an outpost
-    u32 partySearchTab = 0;                         // 0 to 2
+    TArray<GmCommander> commanders;               // sorted by hero
+    u32 commanderHeroes[GM_MAX_COMMANDERS] = {};  // hero of each commander window; 0: free
+    f32 mapZoom = 1;                              // 1 to 3.5
+    u32 battle = 11;                              // last choice in the battle guide; 11: none
+    char16_t hallBattleName[128] = {};            // typed in the battle guide of a guild hall
+    char16_t outpostBattleName[128] = {};         // typed in the battle guide of an outpost
+    u32 partySearchTab = 0;                       // 0 to 2
 };
 
 void GmContextCreate();

@@ -144,7 +144,7 @@ void CGmItemActions::OnItemPickedUp(const ItemPickedUp & picked) {
 }
 
 void CGmItemActions::OnBagPlaced(const BagPlaced & placed) {
-    if (const PrefFlag flag = VnBagPrefFlag(placed.bag); flag < PREF_FLAGS) PrefSetFlag(flag, 1);
+    if (const PrefFlag flag = VnBagGetPrefFlag(placed.bag); flag < PREF_FLAGS) PrefSetFlag(flag, 1);
 }
 
 void CGmItemActions::OnItemRemoved(const ItemRemoved & removed) {

@@ -269,7 +269,7 @@ void CGmView::ListenToWindowEvents() {
     Listen<CreditsOpen>(&CGmView::OnCreditsWindow);
     Listen<AnimMonitorAdd>(&CGmView::OnAnimMonitor);
     Listen<InterfaceLayoutQuery>(&CGmView::OnLayoutQuery);
-    Listen<PrefMsgWindow>(&CGmView::OnWindowPref);
+    Listen<PrefMsgWindow>(&CGmView::OnPrefWindow);
     Listen<UiDlgPlacementChanged>(&CGmView::OnWindowPlaced);
     Listen<TemplateClose>(&CGmView::OnTemplateClose);
     Listen<IsTemplateOpen>(&CGmView::OnTemplateQuery);
@@ -423,8 +423,7 @@ void CGmView::UpdateDistrict() {
 static GmWindow FindCommanderWindow(u32 hero) {
     const GmContext * context = GmContextGet();
     for (u32 slot = 0; context && hero && slot < GM_MAX_COMMANDERS; ++slot)
-        if (context->heroCommanderSlot[slot] == hero)
-            return static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + slot);
+        if (context->commanderHeroes[slot] == hero) return static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + slot);
     return GM_WINDOW_COUNT;
 }
 

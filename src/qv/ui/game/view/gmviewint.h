@@ -186,14 +186,14 @@ private:
     // --- gmview.cpp: creation, frame loop
     void ReadMapInfo();
     void CreateHud();
-    void InitHudPart(u32 code, FrameId frame);
+    void InitHudPart(u32 code, FrameId part);
     void ReopenWindows();
     void RegisterHandlers();
     void SetCameraTransforms();
     void LogInvalidFrustum() const;
     void UpdateHoveredAgent(f32 seconds);
-    void ShowChild(u32 code, bool isShown, GmHideReason why);
-    void ShowAllChildren(bool isShown, GmHideReason why);
+    void ShowChild(u32 code, bool isVisible, GmHideReason reason);
+    void ShowAllChildren(bool isVisible, GmHideReason reason);
     void OpenWorldMap();
     void CloseWorldMap();
     void ToggleWorldMap();
@@ -208,7 +208,7 @@ private:
     void ApplyLayout(const InterfaceWindow & window);
     void OnWindowPlaced(const struct UiDlgPlacementChanged & placed);
     void OnLayoutQuery(InterfaceLayoutQuery & query);
-    void OnWindowPref(const PrefMsgWindow & pref);
+    void OnPrefWindow(const PrefMsgWindow & pref);
     void CreateStartIcons();
     void ActivateStartMenuItem(StartMenuItem item);
     void ConfirmLeave();
@@ -311,7 +311,7 @@ private:
     void OnPartyHeroRemoved(const PartyHeroRemoved & removed);
     void OnPartyLocked(const PartyLocked & locked);
     void OnMembersLocked(const PartyMembersLocked & locked);
-    void OnPartyWaitingChanged(const PartyWaitingChanged & waits);
+    void OnPartyWaitingChanged(const PartyWaitingChanged & waiting);
     void OnObservedParties();
     void OnFormationRefused(const FormationRefused & refused);
 
@@ -325,7 +325,7 @@ private:
     bool HandleWindowKey(u32 action);
     bool HandlePlayerKey(u32 action, bool isBackward);
     void HandleActionKey(const FrameKey & key);
-    void MoveCursor(const Coord2f & point, bool isOver);
+    void MoveCursor(const Coord2f & point, bool isOverWorld);
     void ClickWorld(const FrameMouse & mouse);
     bool HandleCommandKey(u32 action);
     void DeclineSkillCapture();

@@ -128,7 +128,7 @@ void CGmView::OnLayoutQuery(InterfaceLayoutQuery & query) {
     query.layout = &s_layout;
 }
 
-void CGmView::OnWindowPref(const PrefMsgWindow & pref) {
+void CGmView::OnPrefWindow(const PrefMsgWindow & pref) {
     const InterfaceLayout & layout = GmGetLayout(m_isObserver);
     for (u32 i = layout.count; i--;)
         if (layout.windows[i].pref == pref.pref) return ApplyLayout(layout.windows[i]);

@@ -94,7 +94,7 @@ private:
 static HGrMaterial CreateFactionBackground(u32 map, u32 image, FrameUvRect * texels) {
     const HandleOwner<HGrTexture> copy =
         FrameImageListCopyToTexture(GetImageList(LOCATION_FACTION_BACKGROUND), image, texels);
-    GrTextureAdjustColor(copy, ConstColorGetTeamShift(GmMapFactionTeamColor(GmMapGetMissionFaction(map))));
+    GrTextureAdjustColor(copy, ConstColorGetTeamShift(GmMapGetFactionTeamColor(GmMapGetMissionFaction(map))));
     return FrameMaterialCreate(copy, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 

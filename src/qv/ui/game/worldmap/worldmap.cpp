@@ -307,7 +307,7 @@ void CWorldMap::UpdatePlayerArrow() {
     const FrameId arrow = Child(CHILD_ARROW);
     const Coord2f player = GetPlayerPoint(), position = m_camera->MapToFrame(player);
     const Coord3f lookDir = CamGetLookDir();
-    m_view->SetPlayerPos(player);
+    m_view->SetPlayerPoint(player);
     const bool isZoomedOut = m_mode == Mode::ZOOMED_OUT || m_mode == Mode::ZOOMING_OUT;
     FrameShow(arrow,
               GmMapIsValidRect(m_mapRect) && !Child(CHILD_LOCAL_MAP) && !m_areTagsHidden && !isZoomedOut);
@@ -358,7 +358,7 @@ void CWorldMap::OnTime(const FrameMsgTime & time) {
         UpdateLocalMapPosition();
     }
     m_view->Update(time.seconds);
-    m_view->SetTransparency(FrameGetOpacity(Id()));
+    m_view->SetOpacity(FrameGetOpacity(Id()));
 }
 
 // --- Zoom -------------------------------------------------------------------------------------------
@@ -586,7 +586,7 @@ void CWorldMap::ShowQuestMarker(const QuestMarker & marker) {
     if (marker.map >= MISSIONS || marker.map == MissionCliGetMapId())
         m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, point);
     else
-        m_view->SetMarkers(marker.quest, point, GmMapGetMissionIconPos(m_mapRect, marker.map));
+        m_view->SetMarkers(marker.quest, point, GmMapGetMissionIconPoint(m_mapRect, marker.map));
     // the quest's destination gets a name, even if it is not visible
     m_tags->UpdateTags(WorldTags::WHOLE_WORLD);
 }

@@ -119,7 +119,7 @@ TEST(Camera, StaysAboveGround) {
         if (i % 20 == 0) MakeHills(&random);
         const f32 x = 200 + random.Unit() * (EXTENT - 400), y = -200 - random.Unit() * (EXTENT - 400);
         const Coord3f requested = {x, y, GetHeight(x, y) + 100 - random.Unit() * 250};
-        const Coord3f clear = CamClearTerrain(requested, RADIUS);
+        const Coord3f clear = CamRaiseAboveTerrain(requested, RADIUS);
         ASSERT_EQ(clear.x, x);
         ASSERT_LE(clear.z, requested.z + TOLERANCE) << "must never move down";
         ASSERT_GE(DistanceToGround(clear), RADIUS - TOLERANCE) << x << ", " << y;

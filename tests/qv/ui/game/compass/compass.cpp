@@ -358,7 +358,7 @@ TEST_F(CompassFlagsTest, ButtonTipFollowsState) {
     m_harness.Click(ALL);
     m_harness.AnswerRequests();
     m_harness.Advance(1000);
-    EXPECT_FALSE(CompassFlagAnyPlaced());
+    EXPECT_FALSE(CompassFlagIsAnyPlaced());
     EXPECT_FALSE(m_harness.Find(CANCEL_TIP));
 }
 

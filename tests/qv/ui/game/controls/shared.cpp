@@ -32,10 +32,10 @@ TEST(GameControls, GridFitsIntoAnyRectangle) {
         const GmGrid grid = GmGridFit(row.size, row.cells, row.overlap);
         EXPECT_EQ(grid.columns, row.columns) << row.size.x;
         EXPECT_FLOAT_EQ(grid.side, row.side) << row.size.x;
-        const Coord2f size = GmGridSize(grid);
+        const Coord2f size = GmGridGetSize(grid);
         EXPECT_LE(size.x, row.size.x + 0.01f);
         for (u32 cell = 0; grid.side > 0 && cell < row.cells; ++cell) {
-            const Coord2f at = GmGridPosition(grid, cell, row.size.y);
+            const Coord2f at = GmGridGetPosition(grid, cell, row.size.y);
             EXPECT_TRUE(at.x >= 0 && at.y >= -0.01f && at.x + grid.side <= row.size.x + 0.01f) << cell;
         }
     }
