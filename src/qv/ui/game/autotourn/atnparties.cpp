@@ -80,11 +80,11 @@ class CColumnHeaders final : public UiCtlInstance {
           GUILDS = {59849, 61749};
         const bool isForGuilds = param.Or(0u);
         for (u32 column = 0; column < COLUMNS; ++column) {
-            const auto & it = isForGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
+            const auto & texts = isForGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
             const FrameId cell = FrameCreate(
                 Id(), CTLTEXT_STYLE_SINGLE_LINE | (column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE), column,
-                CtlTextProc, TextEncode(TextId{it.text}));
-            const CodedChar * const tip = TextEncode(TextId{it.tip});
+                CtlTextProc, TextEncode(TextId{texts.text}));
+            const CodedChar * const tip = TextEncode(TextId{texts.tip});
             FrameSetTextStyle(cell, CONST_STYLE_LABEL);
             FrameSetMouseFlags(cell, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
             UiTipSet(cell, tip, UI_TIP_NARROW);

@@ -14,8 +14,8 @@ constexpr f32 DEG_TO_RAD = 0.017453292f;
 struct Shake {
     f32 remainingSeconds = 0;
     f32 magnitude = 0;
-    f32 keyframeInterval = 0;  // seconds; 0: no keyframes, but a random offset in each frame
-    f32 phase = 0;             // elapsed fraction of the interval
+    f32 keyframeSeconds = 0;  // 0: no keyframes, but a random offset in each frame
+    f32 phase = 0;            // elapsed fraction of the interval
     Coord3f keyframes[3] = {};
 };
 
@@ -117,16 +117,16 @@ void UpdateShake(Shake * shake, f32 seconds) {
         return;
     }
     shake->remainingSeconds = std::fmax(shake->remainingSeconds - seconds, 0);
-    if (shake->keyframeInterval <= 0) return;
+    if (shake->keyframeSeconds <= 0) return;
     constexpr f32 MAX_KEYFRAMES = 8;  // bounds the loop after a long frame
-    shake->phase += std::fmin(seconds / shake->keyframeInterval, MAX_KEYFRAMES);
+    shake->phase += std::fmin(seconds / shake->keyframeSeconds, MAX_KEYFRAMES);
     for (; shake->phase >= 1; --shake->phase) AdvanceKeyframes(shake);
 }
 
 // A spline from the midpoint of the first two keyframes to the midpoint of the last two.
 Coord3f ComputeShakeOffset(const Shake & shake) {
     if (shake.remainingSeconds <= 0) return {0, 0, 0};
-    if (shake.keyframeInterval <= 0) return RandomOffset(shake.magnitude);
+    if (shake.keyframeSeconds <= 0) return RandomOffset(shake.magnitude);
     const f32 t = shake.phase, blend = 0.75f * t * t - 0.25f * t * t * t;
     Coord3f offset = CamAddScaled({0, 0, 0}, shake.keyframes[2], 0.5f * t + blend);
     offset = CamAddScaled(offset, shake.keyframes[1], 1 - 2 * blend);
@@ -336,13 +336,13 @@ void CamShake(f32 magnitude, f32 seconds) {
     if (!std::isfinite(magnitude) || !std::isfinite(seconds)) return;
     Shake & shake = GetCamera().shake;
     shake.remainingSeconds = seconds;
-    if (shake.keyframeInterval <= 0) shake.magnitude = magnitude;  // a smooth shake keeps its own
+    if (shake.keyframeSeconds <= 0) shake.magnitude = magnitude;  // a smooth shake keeps its own
 }
 
-void CamShakeSmooth(f32 magnitude, f32 keyframeInterval, f32 seconds) {
-    if (!std::isfinite(magnitude) || !std::isfinite(seconds) || !(keyframeInterval > 0)) return;
+void CamShakeSmooth(f32 magnitude, f32 keyframeSeconds, f32 seconds) {
+    if (!std::isfinite(magnitude) || !std::isfinite(seconds) || !(keyframeSeconds > 0)) return;
     Shake & shake = GetCamera().shake;
-    shake = {.remainingSeconds = seconds, .magnitude = magnitude, .keyframeInterval = keyframeInterval};
+    shake = {.remainingSeconds = seconds, .magnitude = magnitude, .keyframeSeconds = keyframeSeconds};
     for (u32 i = 0; i < ArrayLength(shake.keyframes); ++i) AdvanceKeyframes(&shake);
 }
 

@@ -82,7 +82,7 @@ bool CamFreeKeyUp(u32 key);
 // --- Shakes and effects
 
 void CamShake(f32 magnitude, f32 seconds);
-void CamShakeSmooth(f32 magnitude, f32 keyframeInterval, f32 seconds);  // changes direction at each interval
+void CamShakeSmooth(f32 magnitude, f32 keyframeSeconds, f32 seconds);  // changes direction at each keyframe
 void CamAddEffect(u32 skill, u32 buff);  // the player's character received this buff
 void CamRemoveEffect(u32 buff);
 void CamClearEffects();

@@ -64,13 +64,13 @@ CompassMap::~CompassMap() {
 
 const CompassMap::Image * CompassMap::FindOrLoadChunk(const Coord2i & chunk) {
     Image * oldest = &m_chunks[0];
-    ++m_useTime;
+    ++m_useCount;
     for (Image & image : m_chunks) {
         if (image.chunk.x == chunk.x && image.chunk.y == chunk.y) {
-            image.lastUseTime = m_useTime;
+            image.lastUse = m_useCount;
             return &image;
         }
-        if (image.lastUseTime < oldest->lastUseTime) oldest = &image;
+        if (image.lastUse < oldest->lastUse) oldest = &image;
     }
     const u32 world = MissionCliGetMapWorld();
     const Coord2u chunks = ConstWorldGet(world).chunks;
@@ -79,7 +79,7 @@ const CompassMap::Image * CompassMap::FindOrLoadChunk(const Coord2i & chunk) {
     *oldest = at.x < chunks.x && at.y < chunks.y ? Load(ConstWorldMapGetChunkFile(world, at)) : Image{};
     if (oldest->bits && (oldest->dims.x != CHUNK_SIZE || oldest->dims.y != CHUNK_SIZE))
         GrImageFree(std::exchange(oldest->bits, nullptr));
-    oldest->chunk = chunk, oldest->lastUseTime = m_useTime;
+    oldest->chunk = chunk, oldest->lastUse = m_useCount;
     return oldest;
 }
 

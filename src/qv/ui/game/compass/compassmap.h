@@ -19,7 +19,7 @@ private:
         Coord2u dims = {};
         u32 pendingFile = 0;  // file that is still downloading; 0: none
         Coord2i chunk = {-1, -1};
-        u32 lastUseTime = 0;
+        u32 lastUse = 0;
     };
     static Image Load(u32 file);
     void LoadDownloadedImages(f32 seconds);
@@ -30,7 +30,7 @@ private:
     Image m_unknown;
     Image m_missionImage;  // the mission's own map image
     Image m_chunks[CHUNKS];
-    u32 m_useTime = 0;
+    u32 m_useCount = 0;
     Rect2f m_mapRect = {};
     static constexpr Coord2i NO_CORNER = {0x7FFFFFFF, 0};
     Coord2i m_corner = NO_CORNER;  // of the texture, in pixels of the map

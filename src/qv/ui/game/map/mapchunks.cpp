@@ -95,7 +95,7 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored)
             const Coord2u block = {chunk.x * BLOCKS + x, chunk.y * BLOCKS + y};
             const GmMapCorners corners =
                 explored.GetCorners(static_cast<i32>(block.x), static_cast<i32>(block.y));
-            const u32 first = vertices.Count();
+            const u32 firstVertex = vertices.Count();
             const auto addVertex = [&](u32 right, u32 down, f32 exploredFraction) {
                 const f32 mapX = static_cast<f32>((block.x + right) * MAP_BLOCK_PIXELS);
                 const f32 mapY = static_cast<f32>((block.y + down) * MAP_BLOCK_PIXELS);
@@ -105,7 +105,7 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored)
             };
             addVertex(0, 0, corners.topLeft), addVertex(1, 0, corners.topRight);
             addVertex(0, 1, corners.bottomLeft), addVertex(1, 1, corners.bottomRight);
-            for (const u16 corner : QUAD_INDICES) indices.Add(static_cast<u16>(first + corner));
+            for (const u16 corner : QUAD_INDICES) indices.Add(static_cast<u16>(firstVertex + corner));
         }
     static_assert(VERTICES < 0x10000);
     return GrGeosetCreate({vertices.Count(), FORMAT, vertices.Data(), indices.Count(), indices.Data()}, 0);

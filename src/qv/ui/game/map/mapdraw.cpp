@@ -39,13 +39,13 @@ void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle) {
 
 void MapQuads::Add(const Rect2f & rect, const Rect2f & textureRect) {
     constexpr u16 CORNERS[] = {0, 1, 2, 2, 1, 3};
-    const u32 first = m_vertices.Count();
-    if (first + 4 > 0xFFFF) return;
+    const u32 firstVertex = m_vertices.Count();
+    if (firstVertex + 4 > 0xFFFF) return;
     m_vertices.Add({{rect.x0, rect.y1, 0}, {textureRect.x0, textureRect.y0}});
     m_vertices.Add({{rect.x0, rect.y0, 0}, {textureRect.x0, textureRect.y1}});
     m_vertices.Add({{rect.x1, rect.y1, 0}, {textureRect.x1, textureRect.y0}});
     m_vertices.Add({{rect.x1, rect.y0, 0}, {textureRect.x1, textureRect.y1}});
-    for (const u16 corner : CORNERS) m_indices.Add(static_cast<u16>(first + corner));
+    for (const u16 corner : CORNERS) m_indices.Add(static_cast<u16>(firstVertex + corner));
 }
 HGrGeoset MapQuads::Create() const {
     if (m_indices.IsEmpty()) return nullptr;

@@ -120,14 +120,15 @@ void Tracer::ComputeSamples() {
     for (std::vector<f32> & sum : sums) sum.assign(usize{m_columns} * m_rows, 0);
     for (const FrontierTown & town : m_towns) {
         const f32 left = town.point.x - MAX_DISTANCE - m_corner.x;
-        const u32 first = MathFloorToUnsigned(left / GRID_STEP);
-        const u32 end = std::min(MathCeilToUnsigned((left + 2 * MAX_DISTANCE) / GRID_STEP) + 1, m_columns);
+        const u32 firstColumn = MathFloorToUnsigned(left / GRID_STEP);
+        const u32 endColumn =
+            std::min(MathCeilToUnsigned((left + 2 * MAX_DISTANCE) / GRID_STEP) + 1, m_columns);
         for (u32 row = 0; row < m_rows; ++row) {
             const f32 y = m_corner.y + GRID_STEP * static_cast<f32>(row) - town.point.y;
             if (std::fabs(y) >= MAX_DISTANCE) continue;
             f32 * const sum = &sums[town.faction][usize{row} * m_columns];
             const f32 startX = m_corner.x - town.point.x, ySquared = y * y;
-            for (u32 column = first; column < end; ++column) {
+            for (u32 column = firstColumn; column < endColumn; ++column) {
                 const f32 x = startX + GRID_STEP * static_cast<f32>(static_cast<i32>(column));
                 sum[column] += GetInfluence(x * x + ySquared);
             }
@@ -274,8 +275,9 @@ void Band::Add(const FrontierLine & line) {
         if (GetAlpha(from) || GetAlpha(to)) {
             if (std::exchange(startsPiece, false)) AddVertexPair(from, textureU);
             AddVertexPair(to, nextU);
-            const u32 first = m_vertices.Count() - 4;
-            for (const u32 corner : {0u, 1u, 2u, 2u, 1u, 3u}) m_indices.Add(static_cast<u16>(first + corner));
+            const u32 firstVertex = m_vertices.Count() - 4;
+            for (const u32 corner : {0u, 1u, 2u, 2u, 1u, 3u})
+                m_indices.Add(static_cast<u16>(firstVertex + corner));
         } else {
             startsPiece = true;
         }

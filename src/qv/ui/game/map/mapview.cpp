@@ -32,8 +32,8 @@ static HGrModel BuildClouds(const ConstWorld & world) {
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 FLAGS[] = {OVERLAY_TEXFLAGS, OVERLAY_TEXFLAGS};
     constexpr i32 TRANSFORMS[] = {0, 1};
-    const MapTexture first = OpenTexture(MAP_ART_CLOUDS), second = OpenTexture(MAP_ART_CLOUDS_2);
-    const HGrTexture textures[] = {first, second};
+    const MapTexture clouds = OpenTexture(MAP_ART_CLOUDS), moreClouds = OpenTexture(MAP_ART_CLOUDS_2);
+    const HGrTexture textures[] = {clouds, moreClouds};
     const MapMaterial material = GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, nullptr, TRANSFORMS,
                                                   FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
     return GmMapBuildQuad(world.chunks, material);
@@ -203,12 +203,12 @@ void CGmMapView::BuildTrail() {
                                          static_cast<f32>(i % columns));
         const f32 y = corner.y - CELL * (static_cast<f32>(cellBits >> 6 & 63) / STEPS_PER_CELL +
                                          static_cast<f32>(i / columns));
-        const u32 first = vertices.Count();
+        const u32 firstVertex = vertices.Count();
         vertices.Add({{x - FOOTPRINT_RADIUS, -y - FOOTPRINT_RADIUS, 0}, {0, 0}}),
             vertices.Add({{x + FOOTPRINT_RADIUS, -y - FOOTPRINT_RADIUS, 0}, {1, 0}});
         vertices.Add({{x - FOOTPRINT_RADIUS, FOOTPRINT_RADIUS - y, 0}, {0, 1}}),
             vertices.Add({{x + FOOTPRINT_RADIUS, FOOTPRINT_RADIUS - y, 0}, {1, 1}});
-        for (const u32 corner : {0u, 3u, 2u, 0u, 1u, 3u}) indices.Add(static_cast<u16>(first + corner));
+        for (const u32 index : {0u, 3u, 2u, 0u, 1u, 3u}) indices.Add(static_cast<u16>(firstVertex + index));
     }
     void * const lockedVertices = GrDynasetLockVertices(m_trailGeometry, vertices.Count());
     if (lockedVertices) MemCopy(lockedVertices, vertices.Data(), usize{vertices.Count()} * sizeof(MapVertex));

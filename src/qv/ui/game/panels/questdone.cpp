@@ -41,8 +41,8 @@ Trophy GetMissionTrophy(const MissionDone & done) {
     constexpr u32 PRIMARY = 0xEED59343, BONUS = 0xEFFC3528, BOTH = 0x36375250;
     constexpr u32 PRIMARY_AFTER_BONUS = 0xCB8A2E7F, BONUS_AFTER_PRIMARY = 0xB23844D1;
     if (PartyCliGetModeFlag()) {
-        const u32 all = done.previousGoals | done.newGoals;
-        return {HARD_MODE_FILE, !(all & GOAL_PRIMARY) ? BONUS : all & GOAL_BONUS ? BOTH : PRIMARY};
+        const u32 goals = done.previousGoals | done.newGoals;
+        return {HARD_MODE_FILE, !(goals & GOAL_PRIMARY) ? BONUS : goals & GOAL_BONUS ? BOTH : PRIMARY};
     }
     if (done.newGoals & GOAL_PRIMARY)
         return {NORMAL_FILE, done.previousGoals & GOAL_BONUS ? PRIMARY_AFTER_BONUS : PRIMARY};

@@ -104,10 +104,10 @@ class CMembers final : public UiCtlInstance {
     }
     void Invite() {
         constexpr i32 MIN_INTERVAL_MS = 1000;
-        const u32 now = ExeTimeGetMs();
-        if (m_hasInvited && ExeTimeDiff(now, m_lastInviteMs) < MIN_INTERVAL_MS) return;
+        const u32 nowMs = ExeTimeGetMs();
+        if (m_hasInvited && ExeTimeDiff(nowMs, m_lastInviteMs) < MIN_INTERVAL_MS) return;
         m_hasInvited = true;
-        m_lastInviteMs = now;
+        m_lastInviteMs = nowMs;
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         GmNameNormalize(name);

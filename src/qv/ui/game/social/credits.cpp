@@ -181,8 +181,9 @@ private:
     }
     void OnTime(const FrameMsgTime &) override {
         constexpr f32 UNITS_PER_SECOND = 16, MS_PER_SECOND = 1000;
-        const u32 now = TimeGetMs();
-        m_scrollY += static_cast<f32>(now - std::exchange(m_lastMs, now)) * UNITS_PER_SECOND / MS_PER_SECOND;
+        const u32 nowMs = TimeGetMs();
+        m_scrollY +=
+            static_cast<f32>(nowMs - std::exchange(m_lastMs, nowMs)) * UNITS_PER_SECOND / MS_PER_SECOND;
         if (m_endY > 0 && m_scrollY > m_endY) return FrameDestroy(Id());
         FrameSetScrollOffset(Id(), {0, m_scrollY});
     }
