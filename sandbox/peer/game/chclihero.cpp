@@ -32,7 +32,7 @@ namespace {
 constexpr u32 HERO_CLASS = CHAR_OWNER_CLASS + 100, MINION_CLASS = CHAR_OWNER_CLASS + 300,
               MERCENARY_CLASS = CHAR_OWNER_CLASS + 1000;
 constexpr u32 INITIAL_HEROES = 3;     // known to every character
-              constexpr u32 MAX_ACTIVE_HEROES = 3;  // in the party
+constexpr u32 MAX_ACTIVE_HEROES = 3;  // in the party
 
 struct Hero {         // their equipment is in the player's inventory
     u32 agentId = 0;  // 0: not in the party
@@ -501,7 +501,8 @@ static void OnAdd(GamePlayer & player, const HeroAdd & request) {
     const GameParty * const party = GameGetParty(player);
     auto & heroes = GetHeroes(player).heroes;
     const auto isActive = [](const auto & entry) { return entry.second.agentId != 0; };
-    if (!party || player.forcedResult || !heroes.contains(request.hero) || heroes[request.hero].agentId) return;
+    if (!party || player.forcedResult || !heroes.contains(request.hero) || heroes[request.hero].agentId)
+        return;
     if (!GameIsOutpost(player.instance->key.map) ||
         std::ranges::count_if(heroes, isActive) >= MAX_ACTIVE_HEROES ||
         GamePartyIsFull(*party, *player.instance))

@@ -80,5 +80,5 @@ static void OnResumed(GamePlayer &, const AgentClockResumed &) {}
 
 static const GameHandler HANDLERS[] = {
     GameHandles<OnDirection>(), GameHandles<OnMoveTo>(),  GameHandles<OnReport>(), GameHandles<OnTurn>(),
-    GameHandles<OnTeleport>(),      GameHandles<OnStalled>(), GameHandles<OnResumed>()};
+    GameHandles<OnTeleport>(),  GameHandles<OnStalled>(), GameHandles<OnResumed>()};
 const PeerTopic PEER_CHCLIMOVE = {.handlers = HANDLERS};

@@ -256,7 +256,8 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
 // --- guild services
 
 template <class Deliver>
-static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32 price, const Deliver & deliver) {
+static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32 price,
+                        const Deliver & deliver) {
     const u32 gold = GameGetInventory(player).gold;
     u32 error = !GameIsServiceAvailable(player, service) ? VENDOR_TOO_FAR
                 : expectedPrice != price                 ? VENDOR_PRICE_CHANGED

@@ -74,7 +74,8 @@ bool GameIsServiceAvailable(GamePlayer & player, u32 service) {
     if (!merchant || !playerAgent || !GetVendor(player).services.contains(service)) return false;
     const Coord2f merchantPosition = GameGetPosition(*player.instance, *merchant),
                   playerPosition = GameGetPosition(*player.instance, *playerAgent);
-    return std::hypot(merchantPosition.x - playerPosition.x, merchantPosition.y - playerPosition.y) < MAX_DISTANCE;
+    return std::hypot(merchantPosition.x - playerPosition.x, merchantPosition.y - playerPosition.y) <
+           MAX_DISTANCE;
 }
 
 u32 GameAddGoods(GamePlayer & player, GameItem item, u32 service) {

@@ -9,7 +9,7 @@ struct CinematicState {  // of an instance
     static constexpr Topic TOPIC = TOPIC_CICLI;
 
     std::vector<const GamePlayer *> audience;   // players who saw the beginning
-        std::vector<const GamePlayer *> skipVotes;  // members of the audience who want to skip
+    std::vector<const GamePlayer *> skipVotes;  // members of the audience who want to skip
     bool isRunning = false;
     u32 runId = 0;
 };

@@ -300,8 +300,9 @@ void OnRename(LoginSession & session, const FriendRenameRequest & request) {
     });
 }
 
-const LoginHandler LOGIN_HANDLERS[] = {PeerHandles<OnList>(), PeerHandles<OnStatus>(), PeerHandles<OnAdd>(),
-                              PeerHandles<OnMove>(), PeerHandles<OnRemove>(), PeerHandles<OnRename>()};
+const LoginHandler LOGIN_HANDLERS[] = {PeerHandles<OnList>(),   PeerHandles<OnStatus>(),
+                                       PeerHandles<OnAdd>(),    PeerHandles<OnMove>(),
+                                       PeerHandles<OnRemove>(), PeerHandles<OnRename>()};
 
 // --- commands
 

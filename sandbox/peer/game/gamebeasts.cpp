@@ -18,7 +18,7 @@ struct SpawnArea {
     std::span<const GameClass> monsterClasses;  // used in turn
 };
 constexpr f32 SOLITARY_DISTANCE = 900;  // large enough that other monsters don't join a fight
-              constexpr f32 GROUP_DISTANCE = 600;
+constexpr f32 GROUP_DISTANCE = 600;
 
 // There are no monsters where players arrive, and the first ones are far apart, so that new players can defeat them.
 // The level increases with the distance.
