@@ -14,7 +14,7 @@ struct PeerHandler {
 };
 
 template <auto HANDLER, class Sender, class Record>
-PeerHandler<Sender> PeerHandlesBy(void (*)(Sender &, const Record &)) {
+PeerHandler<Sender> PeerMakeHandler(void (*)(Sender &, const Record &)) {
     const MsgDef def = MsgSent<Record>();
     return {Record::ID, def.words, def.count, [](Sender & sender, const void * record) {
                 HANDLER(sender, *static_cast<const Record *>(record));
@@ -22,5 +22,5 @@ PeerHandler<Sender> PeerHandlesBy(void (*)(Sender &, const Record &)) {
 }
 template <auto HANDLER>
 auto PeerHandles() {
-    return PeerHandlesBy<HANDLER>(HANDLER);
+    return PeerMakeHandler<HANDLER>(HANDLER);
 }

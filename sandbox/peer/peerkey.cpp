@@ -30,10 +30,9 @@ static bool CreateKeyFile(const std::string & path) {
     evp_pkey_st * const key = EVP_RSA_gen(KEY_BITS);
     const bool isWritten = PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
     EVP_PKEY_free(key);
-    // Before the file gets its final name.
+    // The data must reach the disk before the file gets its final name.
     const bool isFlushed = isWritten && !fflush(file) && !fsync(descriptor);
-    // Another process has created the key.
-    // File systems without hard links.
+    // EEXIST: another process has created the key. The rename is for file systems without hard links.
     const bool isCreated = !fclose(file) && isFlushed &&
                            (!link(temporaryPath.c_str(), path.c_str()) || errno == EEXIST ||
                             !rename(temporaryPath.c_str(), path.c_str()));
@@ -78,13 +77,13 @@ bool PeerKey::Decrypt(const std::vector<u8> & label, const u8 * blocks, usize by
         if (!label.empty())  // the context takes ownership
             EVP_PKEY_CTX_set0_rsa_oaep_label(context, OPENSSL_memdup(label.data(), label.size()),
                                              static_cast<int>(label.size()));
-        u8 part[BLOCK_BYTES];
-        usize partBytes = sizeof(part);
+        u8 plainText[BLOCK_BYTES];
+        usize plainBytes = sizeof(plainText);
         const bool isDecrypted =
-            EVP_PKEY_decrypt(context, part, &partBytes, blocks + offset, BLOCK_BYTES) == 1;
+            EVP_PKEY_decrypt(context, plainText, &plainBytes, blocks + offset, BLOCK_BYTES) == 1;
         EVP_PKEY_CTX_free(context);
         if (!isDecrypted) return false;
-        data->insert(data->end(), part, part + partBytes);
+        data->insert(data->end(), plainText, plainText + plainBytes);
     }
     return true;
 }

@@ -21,13 +21,13 @@ PeerListener::PeerListener(PeerService * service, const PeerKey & key, const Pee
                            u16 port)
     : m_service(service), m_key(key), m_table(table),
       m_listenSocket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wakeEvent(eventfd(0, EFD_CLOEXEC)) {
-    const int isOn = 1;
+    const int enable = 1;
     sockaddr_in addr = {};
     socklen_t bytes = sizeof(addr);
     addr.sin_family = AF_INET;
     addr.sin_port = htons(port);
     addr.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    setsockopt(m_listenSocket, SOL_SOCKET, SO_REUSEADDR, &isOn, sizeof(isOn));
+    setsockopt(m_listenSocket, SOL_SOCKET, SO_REUSEADDR, &enable, sizeof(enable));
     const bool isOpen =
         !bind(m_listenSocket, reinterpret_cast<sockaddr *>(&addr), bytes) && !listen(m_listenSocket, 64);
     getsockname(m_listenSocket, reinterpret_cast<sockaddr *>(&addr), &bytes);
@@ -147,8 +147,8 @@ static bool IsFromOtherUser(const sockaddr_in & clientAddress, const sockaddr_in
 void PeerListener::Accept() {
     sockaddr_in clientAddress = {}, ownAddress = {};
     socklen_t clientAddressBytes = sizeof(clientAddress), ownAddressBytes = sizeof(ownAddress);
-    const int isOn = 1, client = accept4(m_listenSocket, reinterpret_cast<sockaddr *>(&clientAddress),
-                                         &clientAddressBytes, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    const int enable = 1, client = accept4(m_listenSocket, reinterpret_cast<sockaddr *>(&clientAddress),
+                                           &clientAddressBytes, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (client < 0) return;
     getsockname(client, reinterpret_cast<sockaddr *>(&ownAddress), &ownAddressBytes);
     if (IsFromOtherUser(clientAddress, ownAddress)) {
@@ -159,7 +159,7 @@ void PeerListener::Accept() {
         close(client);
         return;
     }
-    setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &isOn, sizeof(isOn));
+    setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &enable, sizeof(enable));
     m_clients.emplace_back(client, m_key, m_table);
 }
 
@@ -185,11 +185,11 @@ bool PeerListener::ReceiveMessages(PeerClient & client, const u8 * data, usize b
 }
 
 void PeerClient::SendBytes(const void * data, usize bytes) {
-    const auto * first = static_cast<const u8 *>(data);
-    m_sendBuffer.insert(m_sendBuffer.end(), first, first + bytes);
+    const auto * source = static_cast<const u8 *>(data);
+    m_sendBuffer.insert(m_sendBuffer.end(), source, source + bytes);
 }
 
-void PeerListener::MoveDueOutput(PeerClient & client) {
+void PeerListener::BufferDueOutput(PeerClient & client) {
     const std::vector<u8> output = client.wire.TakeOutput();
     const u32 jitterMs = client.jitterMs ? static_cast<u32>(rand()) % client.jitterMs : 0;
     const u64 previousDueMs = client.m_delayedOutput.empty() ? 0 : client.m_delayedOutput.back().dueMs;
@@ -202,7 +202,7 @@ void PeerListener::MoveDueOutput(PeerClient & client) {
                          client.m_delayedOutput.front().data.size());
 }
 
-usize PeerListener::GetSendLimit(PeerClient & client) const {
+usize PeerListener::TakeSendQuota(PeerClient & client) const {
     constexpr u64 MAX_BURST_MS = 100;  // of unused bandwidth
     const usize maxBytes = client.maxSendBytes ? client.maxSendBytes : ~usize{0};
     if (!client.bytesPerSecond) return maxBytes;
@@ -212,13 +212,14 @@ usize PeerListener::GetSendLimit(PeerClient & client) const {
 
 bool PeerListener::Send(PeerClient & client) {
     constexpr usize MAX_UNSENT_BYTES = 16 << 20;  // for a client that has stopped reading
-    MoveDueOutput(client);
+    BufferDueOutput(client);
     if (client.m_isReset) {
-        const linger immediately = {1, 0};
-        setsockopt(client.m_socket, SOL_SOCKET, SO_LINGER, &immediately, sizeof(immediately));
+        const linger resetOnClose = {1, 0};
+        setsockopt(client.m_socket, SOL_SOCKET, SO_LINGER, &resetOnClose, sizeof(resetOnClose));
         return false;
     }
-    const usize unsentBytes = client.GetUnsentBytes(), maxBytes = std::min(unsentBytes, GetSendLimit(client));
+    const usize unsentBytes = client.GetUnsentBytes(),
+                maxBytes = std::min(unsentBytes, TakeSendQuota(client));
     const ssize_t sentBytes =
         maxBytes
             ? send(client.m_socket, client.m_sendBuffer.data() + client.m_sendOffset, maxBytes, MSG_NOSIGNAL)

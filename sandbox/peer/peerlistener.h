@@ -96,10 +96,10 @@ private:
     void Accept();
     bool Receive(PeerClient & client);
     bool ReceiveMessages(PeerClient & client, const u8 * data, usize bytes);
-    usize GetSendLimit(PeerClient & client) const;  // bytes that may be sent now
+    usize TakeSendQuota(PeerClient & client) const;  // returns the bytes that may be sent now
     bool Send(PeerClient & client);
     void SendAll();
-    void MoveDueOutput(PeerClient & client);
+    void BufferDueOutput(PeerClient & client);
     void Disconnect(std::list<PeerClient>::iterator client);
     void Wake();
 

@@ -18,22 +18,22 @@ static const char PRIME[] = "FDB04E4EBDE4CA49784F6B8BB0BBB2A033C30E9DB1DB520D2F0
                             "7757A13FFB83A55285D1CB27189845F4935E7A287708563F";
 static constexpr u32 GENERATOR = 2;
 
-class Number {
+class BigNumber {
 public:
-    explicit Number(const char * digits) { BN_hex2bn(&m_value, digits); }
-    explicit Number(u32 value) : m_value(BN_new()) { BN_set_word(m_value, value); }
-    explicit Number(const Bytes & data)
+    explicit BigNumber(const char * digits) { BN_hex2bn(&m_value, digits); }
+    explicit BigNumber(u32 value) : m_value(BN_new()) { BN_set_word(m_value, value); }
+    explicit BigNumber(const Bytes & data)
         : m_value(BN_lebin2bn(data.data(), static_cast<int>(data.size()), nullptr)) {}
-    ~Number() { BN_free(m_value); }
-    Number(const Number &) = delete;
+    ~BigNumber() { BN_free(m_value); }
+    BigNumber(const BigNumber &) = delete;
 
     Bytes ToBytes() const {
         Bytes data(HANDSHAKE_PRIME_BYTES);
         BN_bn2lebinpad(m_value, data.data(), static_cast<int>(data.size()));
         return data;
     }
-    Bytes Power(const Number & exponent, const Number & modulus) const {
-        const Number result(0u);
+    Bytes PowerModulo(const BigNumber & exponent, const BigNumber & modulus) const {
+        const BigNumber result(0u);
         BN_CTX * context = BN_CTX_new();
         BN_mod_exp(result.m_value, m_value, exponent.m_value, modulus.m_value, context);
         BN_CTX_free(context);
@@ -46,17 +46,17 @@ private:
 
 // --- ciphers
 
-void PeerWire::Cipher::Start(const Bytes & key, const Bytes & newMacKey) {
+void PeerWire::Cipher::SetKeys(const Bytes & key, const Bytes & newMacKey) {
     macKey = newMacKey;
     for (u32 k = 0; k < 256; ++k) permutation[k] = static_cast<u8>(k);
-    u8 at = 0;
+    u8 swapIndex = 0;
     for (u32 k = 0; k < 256; ++k) {
-        at = static_cast<u8>(at + permutation[k] + key[k % key.size()]);
-        std::swap(permutation[k], permutation[at]);
+        swapIndex = static_cast<u8>(swapIndex + permutation[k] + key[k % key.size()]);
+        std::swap(permutation[k], permutation[swapIndex]);
     }
 }
 
-void PeerWire::Cipher::Apply(u8 * data, usize bytes) {
+void PeerWire::Cipher::XorKeystream(u8 * data, usize bytes) {
     for (usize k = 0; k < bytes; ++k) {
         j = static_cast<u8>(j + permutation[++i]);
         std::swap(permutation[i], permutation[j]);
@@ -67,12 +67,12 @@ void PeerWire::Cipher::Apply(u8 * data, usize bytes) {
 static constexpr usize SEAL_BYTES = 8;
 
 Bytes PeerWire::Cipher::ComputeSeal(const u8 * cipherText, usize bytes) {
-    Bytes authenticated(sizeof(sealCount)), seal(EVP_MAX_MD_SIZE);
-    std::memcpy(authenticated.data(), &sealCount, sizeof(sealCount));
-    authenticated.insert(authenticated.end(), cipherText, cipherText + bytes);
+    Bytes authenticatedData(sizeof(sealCount)), seal(EVP_MAX_MD_SIZE);
+    std::memcpy(authenticatedData.data(), &sealCount, sizeof(sealCount));
+    authenticatedData.insert(authenticatedData.end(), cipherText, cipherText + bytes);
     ++sealCount;
-    HMAC(EVP_sha256(), macKey.data(), static_cast<int>(macKey.size()), authenticated.data(),
-         authenticated.size(), seal.data(), nullptr);
+    HMAC(EVP_sha256(), macKey.data(), static_cast<int>(macKey.size()), authenticatedData.data(),
+         authenticatedData.size(), seal.data(), nullptr);
     seal.resize(SEAL_BYTES);
     return seal;
 }
@@ -97,7 +97,15 @@ static Bytes DeriveCipherKey(const Bytes & material) {
     return key;
 }
 
-static Bytes DeriveKey(Bytes sessionId, u8 purpose) {
+enum KeyPurpose : u8 {
+    KEY_CLIENT_CIPHER,
+    KEY_SERVER_CIPHER,
+    KEY_PROOF,  // shows the client that the server has the private key
+    KEY_CLIENT_MAC,
+    KEY_SERVER_MAC,
+};
+
+static Bytes DeriveKey(Bytes sessionId, KeyPurpose purpose) {
     sessionId.push_back(purpose);
     return PeerSha256(sessionId);
 }
@@ -120,9 +128,9 @@ bool PeerWire::OnHello() {
     m_build = hello.build;
     if (m_build < ProductGetBuild()) return Refuse(NET_CLIENT_OUTDATED), true;
 
-    const Number prime(PRIME);
+    const BigNumber prime(PRIME);
     m_privateExponent = PeerRandomBytes(HANDSHAKE_PRIME_BYTES);
-    const Bytes publicValue = Number(GENERATOR).Power(Number(m_privateExponent), prime),
+    const Bytes publicValue = BigNumber(GENERATOR).PowerModulo(BigNumber(m_privateExponent), prime),
                 salt = PeerRandomBytes(20);
     HandshakeOffer offer = {
         {HANDSHAKE_OFFER, sizeof(offer) - sizeof(HandshakeHeader)}, GENERATOR, {}, {}, {}};
@@ -144,24 +152,27 @@ bool PeerWire::OnAnswer() {
         clientSecret.size() != HANDSHAKE_SECRET_BYTES)
         return false;
     const Bytes clientPublicValue(answer.publicValue, answer.publicValue + sizeof(answer.publicValue));
-    const Bytes sharedSecret = Number(clientPublicValue).Power(Number(m_privateExponent), Number(PRIME));
+    const Bytes sharedSecret =
+        BigNumber(clientPublicValue).PowerModulo(BigNumber(m_privateExponent), BigNumber(PRIME));
     m_handshakeRecords.insert(m_handshakeRecords.end(), sharedSecret.begin(),
                               sharedSecret.begin() + HANDSHAKE_SHARED_BYTES);
     m_handshakeRecords.insert(m_handshakeRecords.end(), clientSecret.begin(), clientSecret.end());
     m_sessionId = PeerSha256(m_handshakeRecords);
-    m_receiveCipher.Start(DeriveCipherKey(DeriveKey(m_sessionId, 0)), DeriveKey(m_sessionId, 3));
-    m_sendCipher.Start(DeriveCipherKey(DeriveKey(m_sessionId, 1)), DeriveKey(m_sessionId, 4));
+    m_receiveCipher.SetKeys(DeriveCipherKey(DeriveKey(m_sessionId, KEY_CLIENT_CIPHER)),
+                            DeriveKey(m_sessionId, KEY_CLIENT_MAC));
+    m_sendCipher.SetKeys(DeriveCipherKey(DeriveKey(m_sessionId, KEY_SERVER_CIPHER)),
+                         DeriveKey(m_sessionId, KEY_SERVER_MAC));
     m_state = CONNECTED;
-    Bytes proof = DeriveKey(m_sessionId, 2);
-    m_sendCipher.Apply(proof.data(), proof.size());
+    Bytes proof = DeriveKey(m_sessionId, KEY_PROOF);
+    m_sendCipher.XorKeystream(proof.data(), proof.size());
     m_output.insert(m_output.end(), proof.begin(), proof.end());
     return true;
 }
 
 void PeerWire::Refuse(u32 error) {
-    const HandshakeRefuse refuse = {{HANDSHAKE_REFUSE, sizeof(refuse) - sizeof(HandshakeHeader)}, error};
-    const auto * data = reinterpret_cast<const u8 *>(&refuse);
-    m_output.insert(m_output.end(), data, data + sizeof(refuse));
+    const HandshakeRefuse refusal = {{HANDSHAKE_REFUSE, sizeof(refusal) - sizeof(HandshakeHeader)}, error};
+    const auto * data = reinterpret_cast<const u8 *>(&refusal);
+    m_output.insert(m_output.end(), data, data + sizeof(refusal));
     m_state = REFUSED;
 }
 
@@ -181,16 +192,17 @@ static u32 ReadLittleEndian(const u8 * data, u32 bytes) {
 }
 
 bool PeerWire::DecryptRecords() {
+    constexpr u32 LENGTH_BYTES = 2;
     usize offset = 0;
-    while (m_input.size() - offset >= 2) {
-        const usize bytes = ReadLittleEndian(&m_input[offset], 2);
-        if (m_input.size() - offset < 2 + bytes + SEAL_BYTES) break;
-        u8 * const record = &m_input[offset] + 2;
+    while (m_input.size() - offset >= LENGTH_BYTES) {
+        const usize bytes = ReadLittleEndian(&m_input[offset], LENGTH_BYTES);
+        if (m_input.size() - offset < LENGTH_BYTES + bytes + SEAL_BYTES) break;
+        u8 * const record = &m_input[offset] + LENGTH_BYTES;
         const Bytes seal = m_receiveCipher.ComputeSeal(record, bytes);
         if (!std::equal(seal.begin(), seal.end(), record + bytes)) return false;
-        m_receiveCipher.Apply(record, bytes);
+        m_receiveCipher.XorKeystream(record, bytes);
         m_decryptedInput.insert(m_decryptedInput.end(), record, record + bytes);
-        offset += 2 + bytes + SEAL_BYTES;
+        offset += LENGTH_BYTES + bytes + SEAL_BYTES;
     }
     m_input.erase(m_input.begin(), m_input.begin() + static_cast<i64>(offset));
     return true;
@@ -307,6 +319,6 @@ Bytes PeerEncode(const std::vector<u32> & definition, const void * record) {
 }
 
 void PeerWire::SendEncoded(Bytes data) {
-    m_sendCipher.Apply(data.data(), data.size());
+    m_sendCipher.XorKeystream(data.data(), data.size());
     m_unsealedOutput.insert(m_unsealedOutput.end(), data.begin(), data.end());
 }

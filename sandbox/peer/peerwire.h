@@ -35,8 +35,8 @@ public:
         AddDefinition({def.words, def.words + def.count});
     }
     void AddDefinition(const std::vector<u32> & words) { m_definitions[words[0]] = words; }
-    const std::vector<u32> * Find(u32 number) const {
-        const auto found = m_definitions.find(number);
+    const std::vector<u32> * Find(u32 messageId) const {
+        const auto found = m_definitions.find(messageId);
         return found == m_definitions.end() ? nullptr : &found->second;
     }
 
@@ -82,8 +82,8 @@ private:
         u8 i = 0, j = 0;
         std::vector<u8> macKey;
         u64 sealCount = 0;
-        void Start(const std::vector<u8> & key, const std::vector<u8> & forSeals);
-        void Apply(u8 * data, usize bytes);
+        void SetKeys(const std::vector<u8> & key, const std::vector<u8> & newMacKey);
+        void XorKeystream(u8 * data, usize bytes);
         std::vector<u8> ComputeSeal(const u8 * text, usize bytes);  // of the next record
     };
     enum State {

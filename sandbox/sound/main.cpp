@@ -65,8 +65,8 @@ static bool ReadArguments(int count, char ** arguments, Options * options) {
             options->parameters[index] = number;
             options->hasParameter[index] = true;
         } else if (!std::strcmp(option, "-output")) {
-            for (const auto & effect : OUTPUT_NAMES)
-                if (!std::strcmp(effect.name, value)) options->output = effect.type;
+            for (const auto & output : OUTPUT_NAMES)
+                if (!std::strcmp(output.name, value)) options->output = output.type;
             if (!options->output) return false;
         } else
             return false;
@@ -75,18 +75,17 @@ static bool ReadArguments(int count, char ** arguments, Options * options) {
 }
 
 static DSPI * AddEffect(AudioSystem * system, AudioChannel channel, const Options & options) {
-    DSPI * unit = nullptr;
+    DSPI * effect = nullptr;
     ChannelSlot * slot = nullptr;
-    for (const DSPDescription * const * effect = EFFECTS; *effect; ++effect)
-        if (!std::strcmp((*effect)->name, options.effectName)) unit = (*effect)->create(system);
-    if (!unit || ChannelFromHandle(channel, &slot)) return unit;
+    for (const DSPDescription * const * description = EFFECTS; *description; ++description)
+        if (!std::strcmp((*description)->name, options.effectName)) effect = (*description)->create(system);
+    if (!effect || ChannelFromHandle(channel, &slot)) return effect;
     for (u32 i = 0; i < 16; ++i)
-        if (options.hasParameter[i]) unit->SetParameter(i, options.parameters[i]);
-    constexpr u32 TAIL_MS = 3000;
-    // lets the effect's tail fade out after the sound has ended
+        if (options.hasParameter[i]) effect->SetParameter(i, options.parameters[i]);
+    constexpr u32 TAIL_MS = 3000;  // the effect fades out after the sound has ended
     slot->SetDelay(CHANNEL_DELAY_END_MS, TAIL_MS);
-    slot->AddDsp(unit);
-    return unit;
+    slot->AddDsp(effect);
+    return effect;
 }
 
 static int Play(AudioSystem * system, const Options & options) {
@@ -104,7 +103,7 @@ static int Play(AudioSystem * system, const Options & options) {
                 sound->channels);
     AudioChannel channel = AUDIO_NO_CHANNEL;
     AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, true, &channel);
-    DSPI * const effectName = options.effectName ? AddEffect(system, channel, options) : nullptr;
+    DSPI * const effect = options.effectName ? AddEffect(system, channel, options) : nullptr;
     AudioChannelSetPaused(channel, false);
     constexpr u32 STEP_MS = 10;
     u32 positionMs = 0;
@@ -118,8 +117,8 @@ static int Play(AudioSystem * system, const Options & options) {
             if (tag.type == TAG_TEXT) std::printf("%s: %s\n", tag.name, static_cast<const char *>(tag.data));
     }
     AudioSoundRelease(sound);
-    if (effectName) effectName->Detach();
-    delete effectName;
+    if (effect) effect->Detach();
+    delete effect;
     return 0;
 }
 

@@ -10,12 +10,12 @@
 
 [[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostBlockTerminationSignals;
 
-static void EnterAfterLogin(const EventHdr *, const void *) {
+static void OpenStoreAfterLogin(const EventHdr *, const void *) {
     constexpr u32 SUMMER_OFFER = 0x400;
-    static bool s_hasEntered;
-    if (UiGetState() == UI_STATE_LOGIN) s_hasEntered = false;
-    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasEntered || !ShopFindPregame()) return;
-    s_hasEntered = true;
+    static bool s_hasOpenedStore;
+    if (UiGetState() == UI_STATE_LOGIN) s_hasOpenedStore = false;
+    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasOpenedStore || !ShopFindPregame()) return;
+    s_hasOpenedStore = true;
     StoreSetOfferRule([](u32 product) { return ConstStoreGet(product).isForSale; });
     ShopOpen({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_SLOTS, .opensPromo = 1});
 }
@@ -23,7 +23,7 @@ static void EnterAfterLogin(const EventHdr *, const void *) {
 int main() {
     constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // created after all others
     PropRegisterCreate(LAST_SLOT, [] {
-        if (PropIsInteractive()) EventSetHandler(EVENT_TICK, EnterAfterLogin, -1);
+        if (PropIsInteractive()) EventSetHandler(EVENT_TICK, OpenStoreAfterLogin, -1);
         return uptr{0};
     });
     return MainRun();

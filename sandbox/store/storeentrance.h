@@ -4,9 +4,8 @@
 #include "qv/ui/char/uipregame.h"
 #include "qv/ui/store/store.h"
 
-inline FrameId
-// returns the frame of the character selection scene, or none
-ShopFindPregame(FrameId parent = FRAME_ROOT) {
+// Returns the frame of the character selection scene, or none.
+inline FrameId ShopFindPregame(FrameId parent = FRAME_ROOT) {
     for (FrameId child = FrameGetRelative(parent, FRAME_FIRST); child;
          child = FrameGetRelative(parent, FRAME_NEXT, child)) {
         if (FrameHasClass(child, UiPregameProc)) return child;

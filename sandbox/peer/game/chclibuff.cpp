@@ -27,7 +27,7 @@ struct BuffState {
     std::list<Buff> buffs;
     std::map<u32, u32> morale;  // by agent, like the next member
     std::map<u32, u32> counters;
-    u32 lastId = 0;
+    u32 lastBuffId = 0;
 };
 
 BuffState & GetBuffState(GameInstance & instance) { return instance.states.Get<BuffState>(); }
@@ -150,7 +150,7 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
         return UpdateBuffTotals(instance, target);
     }
     const bool isUpkeep = row.valueRanges[2].low == SKILL_IS_UPKEEP && source.controller;
-    const Buff buff = {++state.lastId, skill, rank, target.id, source.id, isUpkeep, endMs};
+    const Buff buff = {++state.lastBuffId, skill, rank, target.id, source.id, isUpkeep, endMs};
     state.buffs.push_back(buff);
     instance.Broadcast(MakeBuffMsg(instance, buff));
     if (isUpkeep) {

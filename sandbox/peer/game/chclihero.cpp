@@ -229,7 +229,7 @@ static GameOutfit LoadEquipment(GamePlayer & player, u32 heroId) {
 
 // Returns items and upgrades that the player had given to the hero. The hero's starting equipment is deleted.
 static void ReturnItems(GamePlayer & player, const GameOutfit & equipment, u32 profession) {
-    const GameOutfit startingGear = GameGetStartingGear(profession);
+    const GameOutfit startingGear = GameGetStarterEquipment(profession);
     for (const GameItem & item : equipment) {
         const bool isStartingItem =
             std::ranges::count(startingGear, item.def, &GameItem::def) && !item.upgradeDef;
@@ -279,7 +279,7 @@ static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameO
 }
 static void AddMercenary(GamePlayer & player, u32 slot, const GameMercenary & mercenary) {
     GameOutfit startingGear =
-        GameGetStartingGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, mercenary.appearance));
+        GameGetStarterEquipment(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, mercenary.appearance));
     std::erase_if(startingGear, [](const GameItem & item) { return item.equipSlot > EQUIP_OFF_HAND; });
     for (u32 equipSlot = EQUIP_CHEST; equipSlot < ITEM_EQUIP_SLOTS; ++equipSlot)
         if (mercenary.clothes[equipSlot].def)
@@ -299,7 +299,7 @@ static void AddMercenary(GamePlayer & player, u32 slot, const GameMercenary & me
 bool GameHasHero(GamePlayer & player, u32 heroId) { return GetHeroes(player).heroes.contains(heroId); }
 void GameGainHero(GamePlayer & player, u32 heroId) {
     AddHero(player, heroId, {.appearance = GetAppearance(heroId)},
-            GameGetStartingGear(ConstHeroGet(heroId).profession));
+            GameGetStarterEquipment(ConstHeroGet(heroId).profession));
     SendClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
     SendPoolEntry(player, heroId);
 }

@@ -201,7 +201,7 @@ void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, c
                           u32 projectileEffect, u32 launchDelayMs, GameImpactProc onImpact) {
     constexpr f32 PROJECTILE_SPEED = 1200, MIN_FLIGHT_SECONDS = 0.1f;
     constexpr u32 DAMAGE_TYPE_FIRE = 11;  // selects the impact sound
-    const u32 projectileId = ++GameGetWorld(instance).lastProjectile;
+    const u32 projectileId = ++GameGetWorld(instance).lastProjectileId;
     const f32 flightSeconds =
         std::max(GameGetDistance(instance, attacker, target) / PROJECTILE_SPEED, MIN_FLIGHT_SECONDS);
     instance.Broadcast(CharProjectileMsg{

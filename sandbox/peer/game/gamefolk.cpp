@@ -7,11 +7,11 @@
 
 namespace {
 
-enum : u32 {  // numbers in src/qv/const/composite
-    HOOD = 5,
-    STRAW_HAT = 41,
-    SHIRT = 50,
-    QUILT = 55
+enum : u32 {  // rows of src/qv/const/composite
+    COMPOSITE_HOOD = 5,
+    COMPOSITE_STRAW_HAT = 41,
+    COMPOSITE_SHIRT = 50,
+    COMPOSITE_QUILT = 55
 };
 
 }  // namespace
@@ -20,8 +20,8 @@ static constexpr GameNpcStyle NPC_STYLES[] = {
     {MAP_TOWN,  // also used for maps without a style
      0,
      5,
-     SHIRT,
-     STRAW_HAT,
+     COMPOSITE_SHIRT,
+     COMPOSITE_STRAW_HAT,
      6,
      {0x82, 0x93, 0x94, 0x96, 0x88, 0x97, 0x95, 0x8A},
      {0x72, 0x83, 0x54, 0x76},
@@ -33,8 +33,8 @@ static constexpr GameNpcStyle NPC_STYLES[] = {
     {MAP_HERON,
      1,
      3,
-     QUILT,
-     STRAW_HAT,
+     COMPOSITE_QUILT,
+     COMPOSITE_STRAW_HAT,
      4,
      {0x84, 0x94, 0x85, 0x48, 0x98, 0x88, 0x44, 0x95},
      {0x54, 0x85, 0x45, 0x84},
@@ -45,8 +45,8 @@ static constexpr GameNpcStyle NPC_STYLES[] = {
     {MAP_MOLE,
      0,
      4,
-     SHIRT,
-     STRAW_HAT,
+     COMPOSITE_SHIRT,
+     COMPOSITE_STRAW_HAT,
      6,
      {0xD9, 0xB9, 0xDB, 0x96, 0xB6, 0x9D, 0x69, 0xB8},
      {0xD6, 0x6D, 0xDB, 0x96},
@@ -57,8 +57,8 @@ static constexpr GameNpcStyle NPC_STYLES[] = {
     {MAP_TIDETURN,  // half of the dyes for each team
      0,
      6,
-     SHIRT,
-     STRAW_HAT,
+     COMPOSITE_SHIRT,
+     COMPOSITE_STRAW_HAT,
      3,
      {0x22, 0x66, 0xA2, 0xA6, 0x22, 0x66, 0x2A, 0x6A},
      {0x33, 0xD3, 0x3A, 0xDD},
@@ -69,8 +69,8 @@ static constexpr GameNpcStyle NPC_STYLES[] = {
     {MAP_AMBER,
      4,
      3,
-     SHIRT,
-     STRAW_HAT,
+     COMPOSITE_SHIRT,
+     COMPOSITE_STRAW_HAT,
      2,
      {0xA3, 0xAD, 0xA2, 0xA5, 0xDA, 0xA9, 0x3D, 0xAC},
      {0x32, 0x53, 0x22, 0x52},
@@ -82,8 +82,8 @@ static constexpr GameNpcStyle NPC_STYLES[] = {
     {MAP_TARN,
      0,
      2,
-     QUILT,
-     HOOD,
+     COMPOSITE_QUILT,
+     COMPOSITE_HOOD,
      0xB,
      {0x96, 0xB6, 0x99, 0xB9, 0x69, 0x98, 0xB8, 0x66},
      {0x26, 0x62, 0x72, 0x92},
@@ -94,8 +94,8 @@ static constexpr GameNpcStyle NPC_STYLES[] = {
     {MAP_REEDGATE,
      1,
      4,
-     QUILT,
-     STRAW_HAT,
+     COMPOSITE_QUILT,
+     COMPOSITE_STRAW_HAT,
      4,
      {0x88, 0x8B, 0x48, 0x98, 0xB8, 0x84, 0x89, 0x28},
      {0x28, 0x82, 0x38, 0x83},
@@ -147,8 +147,8 @@ const char16_t * GameGetStrollerName(const GameInstance & instance, u32 index) {
     return NPC_STYLES[(GameGetNpcStyleIndex(instance) + index / NAMES_PER_STYLE) % ArrayLength(NPC_STYLES)]
         .strollerNames[index % NAMES_PER_STYLE];
 }
-const char16_t * GameGetLocalName(const GameInstance & instance, u32 townPlace,
-                                  const char16_t * defaultName) {
+const char16_t * GameGetLocalNpcName(const GameInstance & instance, u32 townPlace,
+                                     const char16_t * defaultName) {
     for (const LocalName & row : LOCAL_NAMES)
         if (row.mapFile == GameGetMap(instance.key.map).file && row.townPlace == townPlace) return row.name;
     return defaultName;
@@ -156,7 +156,7 @@ const char16_t * GameGetLocalName(const GameInstance & instance, u32 townPlace,
 
 // --- townspeople with a conversation
 
-struct Talker {
+struct TalkingNpc {
     u32 mapFile;
     TownPlaceId townPlace;
     GameClass npcClass;
@@ -168,7 +168,7 @@ struct Talker {
         const char * reply;
     } topics[2];
 };
-static constexpr Talker TALKERS[] = {
+static constexpr TalkingNpc TALKING_NPCS[] = {
     {MAP_TOWN,
      PLACE_GATE_WEST,
      CLASS_GUARD,
@@ -372,13 +372,14 @@ static void TellStory(GamePlayer & player, GameAgent & self) {
         GameSendSpeech(player, self, line);
 }
 
-static void ShowTalk(GamePlayer & player, GameAgent & self, const Talker & talker, const char * text) {
+static void ShowConversation(GamePlayer & player, GameAgent & self, const TalkingNpc & npc,
+                             const char * text) {
     std::vector<GameDialogOption> options;
-    for (const auto & topic : talker.topics)
+    for (const auto & topic : npc.topics)
         if (topic.question && topic.reply != text)
             options.push_back({topic.kind, topic.question,
-                               [&talker, reply = topic.reply](GamePlayer & listener, GameAgent & speaker) {
-                                   *reply ? ShowTalk(listener, speaker, talker, reply)
+                               [&npc, reply = topic.reply](GamePlayer & listener, GameAgent & speaker) {
+                                   *reply ? ShowConversation(listener, speaker, npc, reply)
                                           : TellStory(listener, speaker);
                                }});
     options.push_back({DIALOG_BYE, "Farewell."});
@@ -386,10 +387,10 @@ static void ShowTalk(GamePlayer & player, GameAgent & self, const Talker & talke
 }
 
 void GameAddTownNpcs(GameInstance & instance) {
-    for (const Talker & talker : TALKERS)
-        if (talker.mapFile == GameGetMap(instance.key.map).file)
-            GameAddNpc(instance, talker.townPlace, talker.npcClass, talker.name).onTalk =
-                [&talker](GamePlayer & player, GameAgent & self) {
-                    ShowTalk(player, self, talker, talker.greeting);
-                };
+    for (const TalkingNpc & npc : TALKING_NPCS)
+        if (npc.mapFile == GameGetMap(instance.key.map).file)
+            GameAddNpc(instance, npc.townPlace, npc.npcClass, npc.name).onTalk = [&npc](GamePlayer & player,
+                                                                                        GameAgent & self) {
+                ShowConversation(player, self, npc, npc.greeting);
+            };
 }

@@ -1,6 +1,6 @@
 // gamefolk.h - townspeople: their appearance, names and conversations.
 //
-// Each town map has a row in NPC_STYLES (gamefolk.cpp), and townspeople with their own conversation in TALKERS.
+// Each town map has a row in NPC_STYLES (gamefolk.cpp), and townspeople with their own conversation in TALKING_NPCS.
 // Merchants are added by their topics, at the same places in each town, but with other names outside of Hollow Quay.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
@@ -19,6 +19,7 @@ u32 GameGetNpcStyleIndex(const GameInstance & instance);  // row in NPC_STYLES
 // After this town's names come those of other towns, because crowds may need more.
 const char16_t * GameGetStrollerName(const GameInstance & instance, u32 index);
 // Returns the name of the person who has the same job in this town as `defaultName` in Hollow Quay.
-const char16_t * GameGetLocalName(const GameInstance & instance, u32 townPlace, const char16_t * defaultName);
+const char16_t * GameGetLocalNpcName(const GameInstance & instance, u32 townPlace,
+                                     const char16_t * defaultName);
 
 void GameAddTownNpcs(GameInstance & instance);  // those with a conversation

@@ -24,17 +24,17 @@ GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leaderId) 
     const MapPos freePosition =
         GameFindFreePosition(instance, GameGetMapPos(instance, *GameFindPlayerAgent(player)));
     agent.initialPosition = agent.spawnPoint = {freePosition.x, freePosition.y};
-    GameAgent & added = GameAddAgent(instance, std::move(agent));
-    followers[added.id] = {.leaderId = leaderId ? leaderId : player.agentId};
+    GameAgent & follower = GameAddAgent(instance, std::move(agent));
+    followers[follower.id] = {.leaderId = leaderId ? leaderId : player.agentId};
     AgentAddMsg playerState;  // to face the same direction
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         AgentGetState(player.agentId, &playerState);
     }
-    GameTurnToward(instance, added,
-                   {added.initialPosition.x + 100 * playerState.direction.x,
-                    added.initialPosition.y + 100 * playerState.direction.y});
-    return added;
+    GameTurnToward(instance, follower,
+                   {follower.initialPosition.x + 100 * playerState.direction.x,
+                    follower.initialPosition.y + 100 * playerState.direction.y});
+    return follower;
 }
 
 GameFollower * GameFindFollower(GameInstance & instance, u32 agentId) {
@@ -114,7 +114,7 @@ static const GameAgent * FindResurrectionTarget(GameInstance & instance, const G
     });
 }
 
-// Releases a locked target that is dead or gone.
+// Releases a locked target that is dead or no longer exists.
 static void ReleaseInvalidTarget(GameInstance & instance, GameFollower & follower, const GameAgent & agent) {
     const GameAgent * const target = GameFindAgent(instance, follower.lockedTargetId);
     if (!follower.lockedTargetId || (target && GameIsFoe(agent, *target))) return;
@@ -160,14 +160,15 @@ static void GoToFlag(GameInstance & instance, GameFollower & follower, GameAgent
 // their path: the path finder knows no way around agents.
 static void UpdateCanPassThrough(GameInstance & instance, GameAgent & agent) {
     constexpr f32 CHECK_DISTANCE = 150;
-    const auto isOther = [&](const GameAgent & candidate) {
+    const auto isOfOtherTeam = [&](const GameAgent & candidate) {
         return candidate.type == GAME_AGENT_CHARACTER && candidate.team != agent.team && !candidate.IsDead();
     };
-    const GameAgent * const other = agent.order.kind == GameOrder::ATTACK
-                                        ? nullptr
-                                        : GameFindNearestAgent(instance, agent, CHECK_DISTANCE, isOther);
+    const GameAgent * const nearestOther =
+        agent.order.kind == GameOrder::ATTACK
+            ? nullptr
+            : GameFindNearestAgent(instance, agent, CHECK_DISTANCE, isOfOtherTeam);
     const bool isStuck = !agent.waypoints.empty() && !GameIsWalking(instance, agent);
-    const bool canPass = other && (GameIsFoe(agent, *other) || isStuck || agent.canPassThrough);
+    const bool canPass = nearestOther && (GameIsFoe(agent, *nearestOther) || isStuck || agent.canPassThrough);
     if (std::exchange(agent.canPassThrough, canPass) != canPass)
         GameApplyAndBroadcast(instance, AgentFlagsMsg{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
 }

@@ -25,7 +25,7 @@ struct GameFollower {  // orders and state of a companion
 };
 
 // Beside the player; leaderId 0: follows the player.
-GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);
+GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leaderId = 0);
 GameFollower * GameFindFollower(GameInstance & instance, u32 agentId);  // null if the agent is no companion
 void GameRemoveFollower(GameInstance & instance, u32 agentId);
 // The player's own agent, or a companion of the player. Returns null for all others.

@@ -70,16 +70,16 @@ u32 GameAttacksPerMinute(u32 itemType) {
     return MINUTE_MS / MakeWeapon(itemType, &attribute).intervalMs;
 }
 
-GameOutfit GameGetStartingGear(u32 profession) {
-    GameOutfit gear;
+GameOutfit GameGetStarterEquipment(u32 profession) {
+    GameOutfit outfit;
     for (u32 type = 0; profession && type < STARTERS; ++type) {
         u32 color = 0;
         const u32 def =
             GameFindItemDef(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
         const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(def));
-        if (def && slot < ITEM_EQUIP_SLOTS) gear.push_back({.def = def, .color = color, .equipSlot = slot});
+        if (def && slot < ITEM_EQUIP_SLOTS) outfit.push_back({.def = def, .color = color, .equipSlot = slot});
     }
-    return gear;
+    return outfit;
 }
 
 void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit) {

@@ -36,8 +36,8 @@ struct GameAttributes {  // the ranks of a player or a hero
 void GameSendAttributes(GamePlayer & player);  // call it after a new level or profession
 
 // Unlocks are shared by all characters of the account. kind: UnlockKind.
-bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number);
-void GameUnlock(GamePlayer & player, u32 kind, u32 number);
+bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId);
+void GameUnlock(GamePlayer & player, u32 kind, u32 unlockId);
 
 u32 GameCountFeature(const PeerAccount & account, u32 feature);  // how often the account has bought it
 // Uses up one of the features that the account has bought. Returns false if none is left.

@@ -11,8 +11,8 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b) {
     return std::ranges::equal(a, b, {}, lower, lower);
 }
 
-template <class Many, class Proc>
-static auto * FindIn(Many & list, Proc isMatch) {  // returns null if there is none
+template <class List, class Predicate>
+static auto * FindIn(List & list, Predicate isMatch) {  // returns null if there is none
     const auto found = std::ranges::find_if(list, isMatch);
     return found == list.end() ? nullptr : &*found;
 }
@@ -55,14 +55,16 @@ GameGuild & GameGuilds::Create(const std::u16string & name, const std::u16string
 
 // --- default guilds
 
-static constexpr u32 Color(u32 color, u32 brightness) { return ConstColorGuildPack({color, brightness}); }
+static constexpr u32 TabardColor(u32 color, u32 brightness) {
+    return ConstColorGuildPack({color, brightness});
+}
 
-static void AddBotMembers(GameGuild & guild, u32 * lastId) {
+static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
     static constexpr struct {
         const char16_t *name, *character;
-        u32 rank, status, minutes, days;  // since the last visit; since joining
+        u32 rank, status, minutesOffline, daysInGuild;
         const char16_t * note;
-    } PEOPLE[] = {
+    } BOTS[] = {
         {u"Halle Wick", u"Halle Wick", GUILD_OFFICER, FRIEND_ONLINE, 0, 420, u""},
         {u"Corvin Dace", u"Corvin Dace", GUILD_OFFICER, FRIEND_OFFLINE, 34, 388, u""},
         {u"Tova Brask", u"Tova the Younger", GUILD_MEMBER, FRIEND_AWAY, 0, 201, u""},
@@ -74,16 +76,16 @@ static void AddBotMembers(GameGuild & guild, u32 * lastId) {
         {u"Petra Moss", u"Petra Moss", GUILD_GUEST, FRIEND_ONLINE, 0, 0, u""},
     };
     const u64 now = TimeGetRealTime();
-    for (const auto & row : PEOPLE)
-        guild.members.push_back({.id = ++*lastId,
+    for (const auto & row : BOTS)
+        guild.members.push_back({.id = ++*lastEntryId,
                                  .name = row.name,
                                  .character = row.character,
                                  .inviter = u"Halle Wick",
                                  .note = row.note,
                                  .rank = row.rank,
                                  .status = row.status,
-                                 .joinTime = now - row.days * GAME_DAY,
-                                 .lastSeenTime = now - row.minutes * GAME_MINUTE});
+                                 .joinTime = now - row.daysInGuild * GAME_DAY,
+                                 .lastSeenTime = now - row.minutesOffline * GAME_MINUTE});
     guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.", guild.motdAuthor = u"Halle Wick";
     guild.wins = 57, guild.rating = 1043, guild.ladderRank = 212;
     guild.news = {{now - 233 * GAME_DAY, u"The Long Tide joined the alliance."},
@@ -94,7 +96,7 @@ static void AddBotMembers(GameGuild & guild, u32 * lastId) {
 GameGuilds::GameGuilds() {
     static constexpr struct {
         const char16_t *name, *tag;
-        u32 status, points, leader, days;  // since the guild joined the alliance
+        u32 status, points, leader, daysInAlliance;
         GuildTabard tabard;
     } GUILDS[] = {
         {u"Lamplighters",
@@ -103,14 +105,14 @@ GameGuilds::GameGuilds() {
          17460,
          1,
          510,
-         {Color(6, 4), Color(6, 3), Color(2, 8), 2, 3, 12, 0}},
+         {TabardColor(6, 4), TabardColor(6, 3), TabardColor(2, 8), 2, 3, 12, 0}},
         {u"The Long Tide",
          u"TIDE",
          GUILD_STATUS_HALL,
          940,
          1,
          233,
-         {Color(4, 9), Color(9, 10), Color(1, 12), 4, 1, 31, 0}},
+         {TabardColor(4, 9), TabardColor(9, 10), TabardColor(1, 12), 4, 1, 31, 0}},
         {u"Weir Wardens", u"WEIR", 10, 0, 3, 0, {}},
         {u"Ash and Cinder",
          u"ASH",
@@ -118,20 +120,21 @@ GameGuilds::GameGuilds() {
          2600,
          4,
          0,
-         {Color(1, 8), Color(2, 12), Color(9, 12), 1, 7, 60, 0}},
+         {TabardColor(1, 8), TabardColor(2, 12), TabardColor(9, 12), 1, 7, 60, 0}},
     };
-    constexpr u32 FIRST_FOUNDED = 11;
+    constexpr u32 FIRST_PLAYER_GUILD_ID = 11;
     const u64 now = TimeGetRealTime();
     for (const auto & row : GUILDS) {
         GameGuild & guild = Create(row.name, row.tag);
         guild.status = row.status, guild.factionPoints = row.points, guild.tabard = row.tabard;
         guild.faction = 0, guild.allianceLeaderId = row.leader;
-        guild.allianceTime = row.days ? now - row.days * GAME_DAY : 0;
+        guild.allianceTime = row.daysInAlliance ? now - row.daysInAlliance * GAME_DAY : 0;
     }
-    lastGuildId = FIRST_FOUNDED - 1, lastId = 1;
-    AddBotMembers(all.front(), &lastId);
-    Find(u"Weir Wardens")->offers.push_back({++lastId, all.front().id, u"Halle Wick", now - 3 * GAME_DAY});
-    all.front().offers.push_back({++lastId, all.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
+    lastGuildId = FIRST_PLAYER_GUILD_ID - 1, lastEntryId = 1;
+    AddBotMembers(all.front(), &lastEntryId);
+    Find(u"Weir Wardens")
+        ->offers.push_back({++lastEntryId, all.front().id, u"Halle Wick", now - 3 * GAME_DAY});
+    all.front().offers.push_back({++lastEntryId, all.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
 }
 
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key) {
@@ -174,7 +177,7 @@ static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
             guild->status = GUILD_STATUS_HALL;
     const u64 now = TimeGetRealTime();
     const std::u16string characterName = text(CHARACTER_NAME);
-    guild->members.push_back({.id = ++guilds.lastId,
+    guild->members.push_back({.id = ++guilds.lastEntryId,
                               .account = account.name,
                               .name = characterName,
                               .character = characterName,

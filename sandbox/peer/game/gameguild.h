@@ -88,13 +88,13 @@ struct GameGuilds {  // of the whole game
     GameGuild & Create(const std::u16string & name, const std::u16string & tag);
 
     std::list<GameGuild> all;  // the Lamplighters are the first
-    u32 lastGuildId = 0, lastId = 0;
+    u32 lastGuildId = 0, lastEntryId = 0;
     std::map<u32, u32> hiredServices;           // by guild: one bit per service in its guild hall
     std::set<std::string> autoInvitedAccounts;  // since the servers have started
 
     template <class Serializer>
     void Serialize(Serializer & serializer) {
-        serializer(all, lastGuildId, lastId);
+        serializer(all, lastGuildId, lastEntryId);
     }
 };
 constexpr u32 GAME_FIRST_GUILD_ID = 1;  // the Lamplighters

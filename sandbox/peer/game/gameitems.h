@@ -216,7 +216,7 @@ using GameOutfit = std::vector<GameItem>;
 // False for an off-hand item beside a two-handed weapon.
 bool GameIsItemActive(GamePlayer & player, const GameItem & item);
 GameOutfit GameGetOutfit(GamePlayer & player, u32 heroId = 0);
-GameOutfit GameGetStartingGear(u32 profession);  // without ids
+GameOutfit GameGetStarterEquipment(u32 profession);  // without ids
 void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit);
 // Updates the appearance for all players, and the effects.
 void GameRefreshOutfit(GamePlayer & player, u32 heroId = 0);

@@ -23,8 +23,8 @@ static GameMercenary CopyPlayer(GamePlayer & player, u32 registrationId) {
     GameCopyText(mercenary.name, player.character->name.c_str());
     GameOutfit equipment = GameGetOutfit(player);
     if (equipment.empty())
-        equipment =
-            GameGetStartingGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, mercenary.appearance));
+        equipment = GameGetStarterEquipment(
+            CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, mercenary.appearance));
     for (const GameItem & item : equipment) {  // without upgrades, so that they cannot be duplicated
         const bool isCopied =  // costumes cannot be unequipped by mercenaries: copy only visible ones
             item.equipSlot < EQUIP_COSTUME ? item.equipSlot >= EQUIP_CHEST
@@ -35,9 +35,10 @@ static GameMercenary CopyPlayer(GamePlayer & player, u32 registrationId) {
 }
 
 static u32 GetNextRegistrationId(const GameMercenaries & mercenaries) {
-    u32 lastId = 0;
-    for (const auto & [slot, mercenary] : mercenaries) lastId = std::max(lastId, mercenary.registrationId);
-    return lastId + 1;
+    u32 lastRegistrationId = 0;
+    for (const auto & [slot, mercenary] : mercenaries)
+        lastRegistrationId = std::max(lastRegistrationId, mercenary.registrationId);
+    return lastRegistrationId + 1;
 }
 
 // Older versions saved the slots with each character, one letter per mercenary.

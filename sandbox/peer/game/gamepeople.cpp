@@ -330,7 +330,7 @@ GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClas
                        const char16_t * jobTitle) {
     return GameAddAtTownPlace(
         instance, townPlace,
-        GameMakeNpc(npcClass, GameGetLocalName(instance, townPlace, name), {}, jobTitle));
+        GameMakeNpc(npcClass, GameGetLocalNpcName(instance, townPlace, name), {}, jobTitle));
 }
 
 GameAgent GameMakeMonster(GameClass npcClass, const Coord2f & point, u32 extraLevels) {

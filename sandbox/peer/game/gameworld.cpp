@@ -69,9 +69,9 @@ u32 GameGetAgentFlags(const GameAgent & agent) {
 GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent) {
     constexpr u32 MAX_ID = 65534;
     GameWorld & world = GameGetWorld(instance);
-    do world.lastId = world.lastId % MAX_ID + 1;
-    while (world.agents.contains(world.lastId));
-    agent.id = world.lastId;
+    do world.lastAgentId = world.lastAgentId % MAX_ID + 1;
+    while (world.agents.contains(world.lastAgentId));
+    agent.id = world.lastAgentId;
     GameAgent & added = world.agents[agent.id] = std::move(agent);
     {
         const PropContextScope scope(world.context);

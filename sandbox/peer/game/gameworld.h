@@ -167,8 +167,8 @@ struct GameWorld {
     MapRecord * map = nullptr;
     u32 nowMs = 1000;
     u32 stalledMs = 0;  // remaining time of a simulated server stall
-    u32 lastId = 0;
-    u32 lastProjectile = 0;
+    u32 lastAgentId = 0;
+    u32 lastProjectileId = 0;
     std::map<u32, GameAgent> agents;
     std::multimap<u32, std::function<void()>> timers;
     std::minstd_rand random;  // default seed: the same sequence in every instance

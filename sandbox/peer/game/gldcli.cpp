@@ -279,7 +279,7 @@ static GameGuildMember & AddMember(GameGuild & guild, const std::string & accoun
                                    const std::u16string & name, u32 rank,
                                    const std::u16string & inviter = {}) {
     const u64 now = TimeGetRealTime();
-    return guild.members.emplace_back(GameGuildMember{.id = ++GetGuilds().lastId,
+    return guild.members.emplace_back(GameGuildMember{.id = ++GetGuilds().lastEntryId,
                                                       .account = account,
                                                       .name = name,
                                                       .character = name,
@@ -450,7 +450,7 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
         guild->status = GUILD_STATUS_HALL;
         if (const GameGuild * const botGuild = GetGuilds().Find(GAME_BOT_GUILD)) {
             guild->offers.push_back(
-                {++GetGuilds().lastId, botGuild->id, GAME_BOT_GUILD_LEADER, TimeGetRealTime()});
+                {++GetGuilds().lastEntryId, botGuild->id, GAME_BOT_GUILD_LEADER, TimeGetRealTime()});
             ForEachOnlineMember(*guild,
                                 [&](GamePlayer & member) { SendInvitation(member, guild->offers.back()); });
         }
@@ -619,7 +619,8 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & ownGuild, const char16_t
     if (other->status < GUILD_STATUS_TABARD) return GUILD_RESULT_TOO_SMALL;
     const GameGuildMember * const leader = other->FindLeader();
     if (!leader || leader->account.empty()) return GUILD_RESULT_NO_LEADER;
-    other->offers.push_back({++GetGuilds().lastId, ownGuild.id, player.character->name, TimeGetRealTime()});
+    other->offers.push_back(
+        {++GetGuilds().lastEntryId, ownGuild.id, player.character->name, TimeGetRealTime()});
     ForEachOnlineMember(*other, [&](GamePlayer & member) { SendInvitation(member, other->offers.back()); });
     BroadcastAlliances();
     return 0;

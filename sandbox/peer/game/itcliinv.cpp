@@ -134,7 +134,7 @@ bool GameIsPvpCharacter(const GamePlayer & player) { return player.character->sa
 constexpr char GEAR_MARKED[] = "2";  // value of "matches"; older versions wrote 1, and gave normal items
 static bool IsStartingGear(const GamePlayer & player, const GameItem & item) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
-    const GameOutfit gear = GameGetStartingGear(profession);
+    const GameOutfit gear = GameGetStarterEquipment(profession);
     return item.equipSlot < ITEM_EQUIP_SLOTS && std::ranges::count(gear, item.def, &GameItem::def);
 }
 
@@ -157,7 +157,7 @@ static void CreateInventory(GamePlayer & player) {  // for a new character
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     // Selected during character creation, one letter per equipment slot.
     const std::string & dyes = player.character->saveData["dyes"];
-    for (const GameItem & item : GameGetStartingGear(profession))
+    for (const GameItem & item : GameGetStarterEquipment(profession))
         equip(item.def,
               item.equipSlot < dyes.size() ? static_cast<u32>(dyes[item.equipSlot] - 'a') : item.color);
     for (const u32 def : {GAME_ITEM_SWORD, GAME_ITEM_SHIELD, GAME_ITEM_JERKIN, GAME_ITEM_TROUSERS,

@@ -116,7 +116,7 @@ struct Parties {
 
     std::map<u32, GameParty> parties;
     std::set<std::pair<u32, u32>> invites;  // ids of the inviting and the invited party
-    u32 lastId = 0;
+    u32 lastPartyId = 0;
     GameBot strangers[STRANGER_COUNT];
 };
 
@@ -342,8 +342,8 @@ u32 GameGetLastTravelId(PeerGame & game) { return GetPartyGroups(game).lastTrave
 
 static GameParty & CreateParty(GameInstance & instance, std::shared_ptr<GamePartyGroup> group = nullptr) {
     Parties & parties = GetParties(instance);
-    GameParty & party = parties.parties[++parties.lastId];
-    party.id = parties.lastId;
+    GameParty & party = parties.parties[++parties.lastPartyId];
+    party.id = parties.lastPartyId;
     party.instance = &instance;
     party.partyGroup = group ? group : CreateGroup({.instanceKey = instance.key});
     party.state = party.partyGroup->mode;
@@ -592,7 +592,8 @@ static u32 AddTravellingHenchman(GamePlayer & leader, u32 henchmanId) {
     agent.skillBar = GameMakeStartingSkillBar(GetHenchman(henchmanId).profession);
     agent.level = GameGetLevel(leader);
     GameAgent & henchman = GameAddFollower(leader, agent);
-    GameApplyEquipment(*leader.instance, henchman, GameGetStartingGear(GetHenchman(henchmanId).profession));
+    GameApplyEquipment(*leader.instance, henchman,
+                       GameGetStarterEquipment(GetHenchman(henchmanId).profession));
     return henchman.id;
 }
 // Shows the weapons of henchmen, except while they sit. The ids of these items are below those of all others.
@@ -600,7 +601,7 @@ static void SendHenchmanWeapons(GamePlayer & viewer, const GameAgent & agent) {
     constexpr u32 FIRST_ITEM_ID = 90000;
     const u32 henchmanId = agent.ownerData - HENCHMAN_CLASS;
     if (henchmanId >= HENCHMAN_COUNT || agent.status & CHAR_STATUS_SITTING) return;
-    for (GameItem item : GameGetStartingGear(GetHenchman(henchmanId).profession)) {
+    for (GameItem item : GameGetStarterEquipment(GetHenchman(henchmanId).profession)) {
         if (item.equipSlot > EQUIP_OFF_HAND) continue;
         item.id = FIRST_ITEM_ID + 2 * henchmanId + item.equipSlot;
         GameSendItem(viewer, item);
@@ -657,7 +658,7 @@ void GameLevelUpHenchmen(GamePlayer & player) {
         agent->level = GameGetLevel(player);
         GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
         GameApplyEquipment(*player.instance, *agent,
-                           GameGetStartingGear(GetHenchman(henchman.henchmanId).profession));
+                           GameGetStarterEquipment(GetHenchman(henchman.henchmanId).profession));
     }
 }
 

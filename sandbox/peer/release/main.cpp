@@ -43,13 +43,13 @@ static bool LoadIndex(FileIndex * index, const Bytes & data, const RsaKey & rele
 
 // Returns an error that would keep everybody from playing, or null.
 static const char * FindError(const FileIndex & index) {
-    bool hasStart = false;
+    bool hasStartFile = false;
     for (u32 row = 0; row < index.Count(); ++row) {
-        hasStart |= index[row].set == FILE_SET_START;
+        hasStartFile |= index[row].set == FILE_SET_START;
         if (index[row].id != FILE_ID_OF_INDEX && !std::ranges::any_of(index[row].hash, std::identity()))
             return "gives another id to a file that it does not name";
     }
-    return hasStart ? nullptr : "names nothing that the game starts with";
+    return hasStartFile ? nullptr : "names nothing that the game starts with";
 }
 
 struct Changes {
@@ -72,7 +72,7 @@ static Changes CountChanges(const FileIndex & previous, const FileIndex & next) 
 
 // Returns a reason to warn the publisher, or null.
 static const char * FindRisk(const FileIndex & previous, const FileIndex & next, u32 removed) {
-    constexpr u32 MAX_REMOVED_PERCENT = 10;  // of a hundred
+    constexpr u32 MAX_REMOVED_PERCENT = 10;
     const FileIndexHeader &previousHeader = previous.Header(), &nextHeader = next.Header();
     if (u64{removed} * 100 > u64{previous.Count()} * MAX_REMOVED_PERCENT)
         return "names much less than the release before: players would delete the rest";
@@ -120,11 +120,11 @@ int main(int count, char ** arguments) {
             return Fail(listPath,
                         "has a file above 256 MB, or one with the number 12, which is the index's own");
         if (const char * error = FindError(nextIndex)) return Fail(listPath, error);
-        const auto [added, changed, gone] = CountChanges(previousIndex, nextIndex);
+        const auto [added, changed, removed] = CountChanges(previousIndex, nextIndex);
         if (!isForced)
             fprintf(stderr, "qvrelease: %s%u files are new, %u changed, %u gone\n",
-                    previousIndex.Count() ? "" : "the first release: ", added, changed, gone);
-        const char * risk = FindRisk(previousIndex, nextIndex, gone);
+                    previousIndex.Count() ? "" : "the first release: ", added, changed, removed);
+        const char * risk = FindRisk(previousIndex, nextIndex, removed);
         if (risk && !isForced) return Warn(path, risk);
         std::ofstream out(newPath, std::ios::binary);
         out.write(reinterpret_cast<const char *>(index.data()), static_cast<std::streamsize>(index.size()));

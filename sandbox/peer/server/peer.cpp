@@ -23,12 +23,12 @@ static std::string GetKeyPath(const PeerOptions & options, const char * name) {
 static constexpr const std::span<const LoginHandler> * LOGIN_SERVICES[] = {&LOGIN_ACCOUNT, &LOGIN_CHARACTERS,
                                                                            &LOGIN_SHOP};
 
-template <class Proc>
-static void ForEachLoginHandler(Proc proc) {
+template <class Visitor>
+static void ForEachLoginHandler(Visitor visit) {
     for (const auto * service : LOGIN_SERVICES)
-        for (const LoginHandler & handler : *service) proc(handler);
+        for (const LoginHandler & handler : *service) visit(handler);
     for (const PeerTopic * topic : PEER_TOPICS)
-        for (const LoginHandler & handler : topic->login) proc(handler);
+        for (const LoginHandler & handler : topic->login) visit(handler);
 }
 
 static PeerMessageTable MakeLoginTable() {
@@ -48,7 +48,7 @@ static PeerMessageTable MakeGameTable() {
 }
 
 Peer::Peer(const PeerOptions & options)
-    : m_serverKey(GetKeyPath(options, "server.pem")), m_releaseKeyText(FindReleaseKey(options)),
+    : m_serverKey(GetKeyPath(options, "server.pem")), m_releaseKeyText(LoadReleaseKey(options)),
       m_accounts(JoinPath(options.dataFolder, "accounts")),
       m_files(m_releaseKey ? &*m_releaseKey : nullptr, options.contentFolder, options.contentList,
               options.signedIndex, options.programPath),
@@ -68,7 +68,7 @@ Peer::Peer(const PeerOptions & options)
     m_listener.Start();
 }
 
-std::string Peer::FindReleaseKey(const PeerOptions & options) {
+std::string Peer::LoadReleaseKey(const PeerOptions & options) {
     if (!options.signedIndex.empty()) return options.releaseKey;
     const std::u16string text = m_releaseKey.emplace(GetKeyPath(options, "release.pem")).GetPublicKeyText();
     return {text.begin(), text.end()};
@@ -141,7 +141,7 @@ void Peer::EndSession(const NetKey & token) {
 }
 
 // Also false for maps without a row: no map, and the one for character creation.
-static bool IsOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
+static bool IsMapOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
 
 u32 Peer::FindFreeDistrict(u32 map) {
     const auto isTaken = [&](u32 district) {
@@ -161,7 +161,7 @@ static bool HasMapFile(u32 map) { return GameGetMap(map).file != 0; }  // ships 
 // Capitals and guild halls have only international districts, where all players meet. Players who leave them, or stop
 // observing a match, return to their own district.
 static bool IsSharedByTerritories(u32 map) {
-    return IsOfType(map, MISSION_TYPE_CAPITAL) || IsOfType(map, MISSION_TYPE_GUILD_HALL);
+    return IsMapOfType(map, MISSION_TYPE_CAPITAL) || IsMapOfType(map, MISSION_TYPE_GUILD_HALL);
 }
 static constexpr char SAVE_KEY_DISTRICT[] = "district";  // save data of a character: territory, language
 
@@ -200,7 +200,7 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
     if (map >= MISSIONS) return NET_DESTINATION_UNAVAILABLE;
     if (map) instanceKey->map = map;
     // Return to where the character came from.
-    else if (!HasMapFile(instanceKey->map) || IsOfType(instanceKey->map, MISSION_TYPE_GUILD_HALL) ||
+    else if (!HasMapFile(instanceKey->map) || IsMapOfType(instanceKey->map, MISSION_TYPE_GUILD_HALL) ||
              GameIsPartyInstance(instanceKey->map)) {
         const u32 homeMap = GameGetSavedNumber(character.saveData, SAVE_KEY_HOME_MAP);
         // Older versions also saved missions.
@@ -225,7 +225,7 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
     return NET_SUCCESS;
 }
 
-static GamePlayer * GetPlayer(const PeerClient & client) {  // null if the client is not in the game
+static GamePlayer * FindPlayer(const PeerClient & client) {  // null if the client is not in the game
     return client.wire.IsEncrypted() && client.wire.Protocol() == MSG_PROTOCOL_GAME
                ? static_cast<GamePlayer *>(client.session.get())
                : nullptr;
@@ -233,7 +233,7 @@ static GamePlayer * GetPlayer(const PeerClient & client) {  // null if the clien
 
 void Peer::ForEachLogin(const PeerAccount & account, const std::function<void(LoginSession &)> & visit) {
     for (PeerClient & client : m_listener.Clients()) {
-        if (GetPlayer(client) || !client.session || client.wire.Protocol() == MSG_PROTOCOL_GAME) continue;
+        if (FindPlayer(client) || !client.session || client.wire.Protocol() == MSG_PROTOCOL_GAME) continue;
         LoginSession & session = *static_cast<LoginSession *>(client.session.get());
         if (session.account == &account) visit(session);
     }
@@ -290,7 +290,7 @@ void Peer::RemoveTickets(GameCharacter & character) {
 
 const GamePlayer * Peer::FindActivePlayer(const GameCharacter & character) {
     for (const PeerClient & client : m_listener.Clients())
-        if (const GamePlayer * player = GetPlayer(client); player && player->character == &character)
+        if (const GamePlayer * player = FindPlayer(client); player && player->character == &character)
             return player;
     return nullptr;
 }
@@ -315,7 +315,7 @@ bool Peer::OnRawBytes(PeerClient & client, const u8 * data, usize bytes) {
 }
 
 void Peer::OnDisconnected(PeerClient & client) {
-    GamePlayer * player = GetPlayer(client);
+    GamePlayer * player = FindPlayer(client);
     if (!player) return;
     m_game.Leave(player);
     GameSaveGuilds(m_game, m_accounts);
@@ -326,26 +326,26 @@ void Peer::SetGameDelay(u32 ms, u32 jitterMs) {
     m_delayMs = ms;
     m_jitterMs = jitterMs;
     for (PeerClient & client : m_listener.Clients())
-        if (GetPlayer(client)) client.delayMs = ms, client.jitterMs = jitterMs;
+        if (FindPlayer(client)) client.delayMs = ms, client.jitterMs = jitterMs;
 }
 
 void Peer::SetLoginDelay(u32 ms) {
     m_loginDelayMs = ms;
     for (PeerClient & client : m_listener.Clients())
-        if (client.session && !GetPlayer(client)) client.delayMs = ms;
+        if (client.session && !FindPlayer(client)) client.delayMs = ms;
 }
 
 void Peer::BlockGameTraffic(u32 ms) {
     for (PeerClient & client : m_listener.Clients())
-        if (GetPlayer(client)) client.blockedUntilMs = m_listener.GetTimeMs() + ms;
+        if (FindPlayer(client)) client.blockedUntilMs = m_listener.GetTimeMs() + ms;
 }
 
 // Notifies clients on the login screen when the news file has changed.
-void Peer::CheckForNews(u32 ms) {
-    constexpr u32 NEWS_FILE = 10, CHECK_INTERVAL_MS = 1000;
-    if ((m_sinceNewsCheckMs += ms) < CHECK_INTERVAL_MS) return;
+void Peer::CheckForNews(u32 elapsedMs) {
+    constexpr u32 NEWS_FILE_ID = 10, CHECK_INTERVAL_MS = 1000;
+    if ((m_sinceNewsCheckMs += elapsedMs) < CHECK_INTERVAL_MS) return;
     m_sinceNewsCheckMs = 0;
-    const std::vector<u8> newsHash = m_files.GetHash(NEWS_FILE),
+    const std::vector<u8> newsHash = m_files.GetHash(NEWS_FILE_ID),
                           previousHash = std::exchange(m_newsHash, newsHash);
     if (previousHash.empty() || previousHash == newsHash) return;
     for (PeerClient & client : m_listener.Clients())
@@ -354,9 +354,9 @@ void Peer::CheckForNews(u32 ms) {
 
 // If the servers are killed, at most half a minute is lost. All accounts are saved together, so that an item that was
 // traded belongs to exactly one of them.
-void Peer::Save(u32 ms) {
+void Peer::SaveIfNeeded(u32 elapsedMs) {
     constexpr u32 SAVE_INTERVAL_MS = 30000;
-    if ((m_sinceSaveMs += ms) >= SAVE_INTERVAL_MS) m_accounts.MarkChanged();
+    if ((m_sinceSaveMs += elapsedMs) >= SAVE_INTERVAL_MS) m_accounts.MarkChanged();
     if (!m_accounts.NeedsSave()) return;
     m_sinceSaveMs = 0;
     m_game.SavePlayers();
@@ -372,20 +372,20 @@ void Peer::Save(u32 ms) {
 
 // Otherwise other players would see the character until the system gives up the connection, after 15 minutes. Clients
 // ping every few seconds, except while they load a map.
-void Peer::DisconnectSilentPlayers(u32 ms) {
+void Peer::DisconnectSilentPlayers(u32 elapsedMs) {
     constexpr u32 TIMEOUT_MS = 60000;
     for (PeerClient & client : m_listener.Clients()) {
-        const GamePlayer * const player = GetPlayer(client);
-        client.idleMs = player && player->hasLoadedMap ? client.idleMs + ms : 0;
+        const GamePlayer * const player = FindPlayer(client);
+        client.idleMs = player && player->hasLoadedMap ? client.idleMs + elapsedMs : 0;
         if (client.idleMs >= TIMEOUT_MS) client.Reset();
     }
 }
 
-void Peer::OnTimeElapsed(u32 ms) {
-    CheckForNews(ms);
-    DisconnectSilentPlayers(ms);
+void Peer::OnTimeElapsed(u32 elapsedMs) {
+    CheckForNews(elapsedMs);
+    DisconnectSilentPlayers(elapsedMs);
     constexpr u32 TICK_MS = 50;
-    for (m_sinceTickMs += ms; m_sinceTickMs >= TICK_MS; m_sinceTickMs -= TICK_MS) m_game.Tick(TICK_MS);
+    for (m_sinceTickMs += elapsedMs; m_sinceTickMs >= TICK_MS; m_sinceTickMs -= TICK_MS) m_game.Tick(TICK_MS);
     const u64 nowMs = m_listener.GetTimeMs();
     m_tickets.remove_if([&](PeerTicket & ticket) {
         const GamePlayer * const player = FindActivePlayer(*ticket.character);
@@ -394,7 +394,7 @@ void Peer::OnTimeElapsed(u32 ms) {
             ticket.wasUsed && player && player->hasLoadedMap && player->instance->key != ticket.instanceKey;
         return hasLeft || ticket.expiryMs < nowMs;
     });
-    Save(ms);
+    SaveIfNeeded(elapsedMs);
 }
 
 // --- messages
@@ -411,16 +411,16 @@ bool Peer::TakeFault(const PeerMessage & message, PeerFault * result) {
 
 void Peer::OnMessage(PeerClient & client, const PeerMessage & message) {
     PeerFault fault;
-    if (!TakeFault(message, &fault)) return Handle(client, message, 0);
+    if (!TakeFault(message, &fault)) return HandleMessage(client, message, 0);
     if (fault.kind == PeerFault::DELAY) client.sendNotBeforeMs = m_listener.GetTimeMs() + fault.value;
     if (fault.kind != PeerFault::IGNORE && fault.kind != PeerFault::DISCONNECT)
-        Handle(client, message, fault.kind == PeerFault::REFUSE ? fault.value : 0);
+        HandleMessage(client, message, fault.kind == PeerFault::REFUSE ? fault.value : 0);
     if (fault.kind == PeerFault::DISCONNECT_AFTER) client.wire.TakeOutput();
     if (fault.kind == PeerFault::DISCONNECT || fault.kind == PeerFault::DISCONNECT_AFTER) client.Reset();
 }
 
-void Peer::Handle(PeerClient & client, const PeerMessage & message, u32 forcedResult) {
-    if (GetPlayer(client)) return OnGameMessage(client, message, forcedResult);
+void Peer::HandleMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult) {
+    if (FindPlayer(client)) return OnGameMessage(client, message, forcedResult);
     LoginSession & session = *static_cast<LoginSession *>(client.session.get());
     session.forcedResult = forcedResult;
     OnLoginMessage(session, message);
@@ -435,7 +435,7 @@ void Peer::OnLoginMessage(LoginSession & session, const PeerMessage & message) {
 
 void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult) {
     constexpr f32 SERVER_LOAD = 0.05f;
-    GamePlayer & player = *GetPlayer(client);
+    GamePlayer & player = *FindPlayer(client);
     client.idleMs = 0;
     if (const auto * ping = message.As<GamePing>())
         return client.Send(GamePong{.time = ping->time, .load = SERVER_LOAD});
@@ -447,7 +447,7 @@ void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 f
 
 void Peer::RemoveFromGame(const GameCharacter & character) {
     for (PeerClient & client : m_listener.Clients()) {
-        GamePlayer * player = GetPlayer(client);
+        GamePlayer * player = FindPlayer(client);
         if (!player || player->character != &character) continue;
         m_game.Leave(player);
         player->character = nullptr;
@@ -459,13 +459,13 @@ void Peer::RemoveFromGame(const GameCharacter & character) {
 // Observers watch matches only (mscliobserve.cpp): anywhere else they play again.
 static bool IsObservingMatch(const PeerTicket & ticket) {
     auto & saveData = ticket.character->saveData;
-    if (!IsOfType(ticket.instanceKey.map, MISSION_TYPE_MATCH)) saveData.erase("watches");
+    if (!IsMapOfType(ticket.instanceKey.map, MISSION_TYPE_MATCH)) saveData.erase("watches");
     return saveData.contains("watches");
 }
 
 // The ticket stays valid, so that the player can return after losing the connection.
 void Peer::OnEnterRequest(PeerClient & client, const GameEnterRequest & request) {
-    GamePlayer & player = *GetPlayer(client);
+    GamePlayer & player = *FindPlayer(client);
     const auto ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & candidate) {
         return candidate.tokenA == request.tokenA && candidate.tokenB == request.tokenB;
     });
@@ -494,11 +494,11 @@ void Peer::OnEnterRequest(PeerClient & client, const GameEnterRequest & request)
     player.arrivalPortalMap = ticket->arrivalPortalMap;
     ticket->wasUsed = true;
     if (player.previousMap && player.previousMap < MISSIONS &&
-        !IsOfType(player.previousMap, MISSION_TYPE_GUILD_HALL) && !GameIsPartyInstance(player.previousMap))
+        !IsMapOfType(player.previousMap, MISSION_TYPE_GUILD_HALL) && !GameIsPartyInstance(player.previousMap))
         player.character->saveData[SAVE_KEY_HOME_MAP] = std::to_string(player.previousMap);
     if (!GameIsPartyInstance(ticket->instanceKey.map))
         player.character->saveData.erase(SAVE_KEY_GUILD_HALL);
-    else if (IsOfType(player.previousMap, MISSION_TYPE_GUILD_HALL))
+    else if (IsMapOfType(player.previousMap, MISSION_TYPE_GUILD_HALL))
         player.character->saveData[SAVE_KEY_GUILD_HALL] =
             std::to_string(player.character->lastInstanceKey.district);
     ticket->character->lastInstanceKey = ticket->instanceKey;

@@ -92,7 +92,7 @@ public:
                         const TravelRequest & target, GameInstanceKey * instanceKey);
     u32 FindFreeDistrict(u32 map);  // without players, and without tickets
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character,
-                                 const GameInstanceKey & instanceKey, u32 gate = 0);
+                                 const GameInstanceKey & instanceKey, u32 arrivalPortalMap = 0);
     void RemoveTickets(GameCharacter & character);
     // Null if the character is not in the game.
     const GamePlayer * FindActivePlayer(const GameCharacter & character);
@@ -103,22 +103,22 @@ protected:
     void OnMessage(PeerClient & client, const PeerMessage & message) override;
 
 private:
-    std::string FindReleaseKey(const PeerOptions & options);  // returns the public key
+    std::string LoadReleaseKey(const PeerOptions & options);  // returns the public key
     void LoadTickets();
-    void CheckForNews(u32 ms);
-    void Save(u32 ms);
-    void DisconnectSilentPlayers(u32 ms);
+    void CheckForNews(u32 elapsedMs);
+    void SaveIfNeeded(u32 elapsedMs);
+    void DisconnectSilentPlayers(u32 elapsedMs);
     void OnHandshakeDone(PeerClient & client) override;
     bool OnRawBytes(PeerClient & client, const u8 * data, usize bytes) override;
     void OnAllSent(PeerClient & client) override { m_files.OnAllSent(client); }
     void OnDisconnected(PeerClient & client) override;
-    void OnTimeElapsed(u32 ms) override;
+    void OnTimeElapsed(u32 elapsedMs) override;
 
     bool TakeFault(const PeerMessage & message, PeerFault * fault);
-    void Handle(PeerClient & client, const PeerMessage & message, u32 refusal);
+    void HandleMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult);
     void OnLoginMessage(LoginSession & session, const PeerMessage & message);
-    void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal);
-    void OnEnterRequest(PeerClient & client, const GameEnterRequest & enter);
+    void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult);
+    void OnEnterRequest(PeerClient & client, const GameEnterRequest & request);
     void RemoveFromGame(const GameCharacter & character);  // disconnects the client that plays it now
 
     PeerKey m_serverKey;

@@ -39,13 +39,13 @@ bool PeerAccount::HasPassword(const std::string & password) const {
 // --- names
 
 template <class Text>
-static bool IsSameText(const Text & a, const Text & b) {
+static bool EqualsIgnoringCase(const Text & a, const Text & b) {
     const auto lower = [](auto c) { return c >= 'A' && c <= 'Z' ? c | 32 : +c; };
     return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                       [=](auto x, auto y) { return lower(x) == lower(y); });
 }
 
-static NetKey CreateKey() {
+static NetKey CreateRandomKey() {
     NetKey key;
     std::copy_n(PeerRandomBytes(sizeof(key.bytes)).data(), sizeof(key.bytes), key.bytes);
     return key;
@@ -73,17 +73,19 @@ bool PeerAccount::HasChapter(u32 chapter) const {
     }
 }
 
-PeerCharacter * PeerAccount::FindCharacter(const std::u16string & character) {
+PeerCharacter * PeerAccount::FindCharacter(const std::u16string & characterName) {
     for (PeerCharacter & candidate : characters)
-        if (IsSameText(candidate.name, character)) return &candidate;
+        if (EqualsIgnoringCase(candidate.name, characterName)) return &candidate;
     return nullptr;
 }
 
 // Describes the starting equipment. After the first session, the client sends its own summary.
-static std::vector<u8> MakeFirstSummary(u32 appearance, const u32 * colors, u32 chapter, bool isPvp) {
-    constexpr u32 LEVEL = 1, MAX_LEVEL = 20;
-    CharSummary summary = {
-        .appearance = appearance, .chapter = chapter, .level = isPvp ? MAX_LEVEL : LEVEL, .isPvp = isPvp};
+static std::vector<u8> MakeStarterSummary(u32 appearance, const u32 * colors, u32 chapter, bool isPvp) {
+    constexpr u32 START_LEVEL = 1, MAX_LEVEL = 20;
+    CharSummary summary = {.appearance = appearance,
+                           .chapter = chapter,
+                           .level = isPvp ? MAX_LEVEL : START_LEVEL,
+                           .isPvp = isPvp};
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
     for (const ConstStarterType type : STARTER_CLOTHES) {
         u32 color;
@@ -95,37 +97,37 @@ static std::vector<u8> MakeFirstSummary(u32 appearance, const u32 * colors, u32 
     return {bytes, bytes + CharSummaryWrite(summary, bytes)};
 }
 
-PeerCharacter & PeerAccount::AddCharacter(const std::u16string & character, u32 appearance,
+PeerCharacter & PeerAccount::AddCharacter(const std::u16string & characterName, u32 appearance,
                                           const u32 * colors, u32 chapter, bool isPvp) {
-    PeerCharacter & added = characters.emplace_back();
-    added.name = character;
-    added.key = CreateKey();
-    added.appearance = appearance;
-    added.summary = MakeFirstSummary(appearance, colors, chapter, isPvp);
-    if (isPvp) added.saveData["matches"] = "1";
-    return added;
+    PeerCharacter & character = characters.emplace_back();
+    character.name = characterName;
+    character.key = CreateRandomKey();
+    character.appearance = appearance;
+    character.summary = MakeStarterSummary(appearance, colors, chapter, isPvp);
+    if (isPvp) character.saveData["matches"] = "1";
+    return character;
 }
 
 PeerAccount * PeerAccounts::Find(const std::string & name) {
     for (PeerAccount & account : m_accounts)
-        if (IsSameText(account.name, name)) return &account;
+        if (EqualsIgnoringCase(account.name, name)) return &account;
     return nullptr;
 }
 
 PeerAccount & PeerAccounts::Add(const std::string & name, const std::string & password) {
-    PeerAccount & added = m_accounts.emplace_back();
-    added.name = name;
-    added.key = CreateKey();
-    added.ownedChapters = 0x7;  // all campaigns
-    added.ownedExtras = STORE_EXPANSION | STORE_TALES;
-    if (!password.empty()) added.SetPassword(password);
+    PeerAccount & account = m_accounts.emplace_back();
+    account.name = name;
+    account.key = CreateRandomKey();
+    account.ownedChapters = 0x7;  // all campaigns
+    account.ownedExtras = STORE_EXPANSION | STORE_TALES;
+    if (!password.empty()) account.SetPassword(password);
     m_isChanged = true;
-    return added;
+    return account;
 }
 
-PeerAccount * PeerAccounts::FindOwner(const std::u16string & character) {
+PeerAccount * PeerAccounts::FindOwner(const std::u16string & characterName) {
     for (PeerAccount & account : m_accounts)
-        if (account.FindCharacter(character)) return &account;
+        if (account.FindCharacter(characterName)) return &account;
     return nullptr;
 }
 
@@ -136,11 +138,12 @@ static constexpr char FORMAT[] = "accounts of the sandbox, version 4\n";
 static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // with other access bits
 
 // Version 3 used bit n for the n-th campaign, but purchases from the store already used the current bits.
-static void ConvertChapters(PeerAccount & account) {
-    constexpr u64 FOURTH = 0x10, FIFTH = 0x20;
-    const u64 previous = account.ownedChapters;
-    account.ownedChapters = (previous | previous >> 1) & 0x7;
-    account.ownedExtras |= (previous & FOURTH ? STORE_EXPANSION : 0) | (previous & FIFTH ? STORE_TALES : 0);
+static void ConvertVersion3Chapters(PeerAccount & account) {
+    constexpr u64 FOURTH_CHAPTER = 0x10, FIFTH_CHAPTER = 0x20;
+    const u64 savedChapters = account.ownedChapters;
+    account.ownedChapters = (savedChapters | savedChapters >> 1) & 0x7;
+    account.ownedExtras |= (savedChapters & FOURTH_CHAPTER ? STORE_EXPANSION : 0) |
+                           (savedChapters & FIFTH_CHAPTER ? STORE_TALES : 0);
 }
 
 static std::string ReadFile(const std::string & path) {  // empty if the file does not exist
@@ -156,12 +159,12 @@ static void ConvertFeatures(std::list<PeerAccount> & accounts) {
         const PeerAccount * const preset = presets.Find(account.name);
         for (const auto & [feature, count] : std::map(account.features)) {
             const auto presetFeature = preset ? preset->features.find(feature) : account.features.end();
-            const u32 bought = count - (preset && presetFeature != preset->features.end()
-                                            ? std::min(presetFeature->second, count)
-                                            : 0);
+            const u32 boughtCount = count - (preset && presetFeature != preset->features.end()
+                                                 ? std::min(presetFeature->second, count)
+                                                 : 0);
             for (const StoreAccountFeature & contained : StoreGetAccountFeatures(feature))
-                if (contained.count && bought && contained.feature != feature)
-                    account.features[contained.feature] += contained.count * bought;
+                if (contained.count && boughtCount && contained.feature != feature)
+                    account.features[contained.feature] += contained.count * boughtCount;
         }
     }
 }
@@ -185,14 +188,14 @@ static bool RemoveChecksum(std::string * data) {
     return true;
 }
 
-bool PeerAccounts::Read(const std::string & file) {
-    const bool isVersion3 = file.starts_with(FORMAT_3);
-    if (!isVersion3 && !file.starts_with(FORMAT)) return false;
-    std::string data = file.substr(sizeof(FORMAT) - 1);
+bool PeerAccounts::ParseFile(const std::string & content) {
+    const bool isVersion3 = content.starts_with(FORMAT_3);
+    if (!isVersion3 && !content.starts_with(FORMAT)) return false;
+    std::string data = content.substr(sizeof(FORMAT) - 1);
     const bool hasChecksum = RemoveChecksum(&data);
     Serializer serializer(std::move(data));
     serializer(m_accounts);
-    if (isVersion3) std::ranges::for_each(m_accounts, ConvertChapters);
+    if (isVersion3) std::ranges::for_each(m_accounts, ConvertVersion3Chapters);
     if (serializer.IsAtEnd())
         ConvertFeatures(m_accounts);
     else
@@ -223,8 +226,8 @@ static bool IsFileIntact(const std::string & path) {  // compares the checksum
 
 // The servers may have been killed after they wrote the new file, but before they renamed it.
 static void CompleteInterruptedSave(const std::string & path) {
-    const std::string next = path + ".new";
-    if (IsFileIntact(next)) rename(next.c_str(), path.c_str());
+    const std::string newPath = path + ".new";
+    if (IsFileIntact(newPath)) rename(newPath.c_str(), path.c_str());
 }
 
 // If servers of another version have run in the meantime, this version's accounts are in a renamed file. If the file
@@ -238,22 +241,22 @@ bool PeerAccounts::Load() {
         !current.starts_with(FORMAT) && (current.starts_with(FORMAT_PREFIX) || spareCopy.empty());
     for (const char * backupSuffix : {".4", ".old"}) {
         const std::string previous = ReadFile(m_path + backupSuffix);
-        if (!isOtherVersion || !previous.starts_with(FORMAT) || !Read(previous)) continue;
+        if (!isOtherVersion || !previous.starts_with(FORMAT) || !ParseFile(previous)) continue;
         MoveToBackup(m_path, current);
         rename((m_path + backupSuffix).c_str(), m_path.c_str());
         return true;
     }
-    if (Read(current)) return true;
-    const std::string backupSuffix = MoveToBackup(m_path, current);
-    m_isChanged = !isOtherVersion && Read(spareCopy);
+    if (ParseFile(current)) return true;
+    const std::string backupPath = MoveToBackup(m_path, current);
+    m_isChanged = !isOtherVersion && ParseFile(spareCopy);
     fprintf(stderr, "%s is %s, and kept as %s\n", m_path.c_str(),
             m_isChanged ? "damaged: up to an hour of play is lost"
                         : "damaged or of another version: begun anew",
-            backupSuffix.c_str());
+            backupPath.c_str());
     return m_isChanged;
 }
 
-static i64 GetFileTime(const std::string & path) {  // in seconds; 0 if the file does not exist
+static i64 GetFileTimeSeconds(const std::string & path) {  // in seconds; 0 if the file does not exist
     struct stat file;
     return stat(path.c_str(), &file) ? 0 : file.st_mtime;
 }
@@ -263,7 +266,7 @@ static i64 GetFileTime(const std::string & path) {  // in seconds; 0 if the file
 static void UpdateSpareCopy(const std::string & path, bool isFirstSave) {
     constexpr i64 MIN_AGE_SECONDS = 3600;
     const std::string sparePath = path + ".before", newSparePath = sparePath + ".new";
-    const bool isOld = std::abs(GetFileTime(path) - GetFileTime(sparePath)) >= MIN_AGE_SECONDS;
+    const bool isOld = std::abs(GetFileTimeSeconds(path) - GetFileTimeSeconds(sparePath)) >= MIN_AGE_SECONDS;
     if ((!isFirstSave && !isOld) || !IsFileIntact(path)) return;
     unlink(newSparePath.c_str());  // left by servers that were killed here
     if (!link(path.c_str(), newSparePath.c_str())) rename(newSparePath.c_str(), sparePath.c_str());

@@ -60,10 +60,10 @@ struct PeerAccount {
     std::map<u32, u32> GetFeatures() const;
     bool HasChapter(u32 chapter) const;  // 0: always owned
     // Case-insensitive; null if there is none.
-    PeerCharacter * FindCharacter(const std::u16string & character);
+    PeerCharacter * FindCharacter(const std::u16string & characterName);
     // colors: of the clothes, by equipment slot; null: the defaults of the profession.
-    PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,
-                                 u32 chapter = 1, bool isPvp = false);
+    PeerCharacter & AddCharacter(const std::u16string & characterName, u32 appearance,
+                                 const u32 * colors = nullptr, u32 chapter = 1, bool isPvp = false);
 
     template <class Serializer>
     void Serialize(Serializer & serializer) {
@@ -82,7 +82,7 @@ public:
 
     PeerAccount * Find(const std::string & name);  // case-insensitive; null if there is none
     PeerAccount & Add(const std::string & name, const std::string & password);
-    PeerAccount * FindOwner(const std::u16string & character);  // case-insensitive
+    PeerAccount * FindOwner(const std::u16string & characterName);  // case-insensitive
     std::list<PeerAccount> & All() { return m_accounts; }
 
     void MarkChanged() { m_isChanged = true; }
@@ -98,7 +98,7 @@ public:
 
 private:
     bool Load();
-    bool Read(const std::string & data);
+    bool ParseFile(const std::string & content);
 
     std::string m_path;
     std::list<PeerAccount> m_accounts;

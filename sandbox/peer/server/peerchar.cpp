@@ -75,7 +75,7 @@ static void OnRename(LoginSession & session, const RenameCharacterRequest & requ
     });
 }
 
-static void OnSummary(LoginSession & session, const SaveSummaryRequest & request) {
+static void OnSaveSummary(LoginSession & session, const SaveSummaryRequest & request) {
     session.Reply(request, [&] {
         PeerCharacter * character = session.account->FindCharacter(request.name);
         if (!character) return NET_NAME_REFUSED;
@@ -85,7 +85,7 @@ static void OnSummary(LoginSession & session, const SaveSummaryRequest & request
     });
 }
 
-static void OnDistrictCounts(LoginSession & session, const GetDistrictCountsRequest & request) {
+static void OnGetDistrictCounts(LoginSession & session, const GetDistrictCountsRequest & request) {
     DistrictCountsMsg msg = {.transactionId = request.transactionId, .map = request.map, .key = request.key};
     msg.players.count = DISTRICT_LANGUAGES;
     msg.result = session.Try([&] {
@@ -134,7 +134,11 @@ static void OnTravel(LoginSession & session, const TravelRequest & request) {
 }
 
 static const LoginHandler HANDLERS[] = {
-    PeerHandles<OnDelete>(),  PeerHandles<OnPlay>(),           PeerHandles<OnRename>(),
-    PeerHandles<OnSummary>(), PeerHandles<OnDistrictCounts>(), PeerHandles<OnTravel>(),
+    PeerHandles<OnDelete>(),
+    PeerHandles<OnPlay>(),
+    PeerHandles<OnRename>(),
+    PeerHandles<OnSaveSummary>(),
+    PeerHandles<OnGetDistrictCounts>(),
+    PeerHandles<OnTravel>(),
 };
 const std::span<const LoginHandler> LOGIN_CHARACTERS = HANDLERS;

@@ -16,7 +16,7 @@ struct PeerFiles::Download {
     usize end = 0;
     u32 knownIndexVersion = 0;
     u64 unacknowledgedBytes = 0;
-    bool hasSaidHello = false;  // the index is long: it is sent only once
+    bool hasReceivedHello = false;  // the index is long: it is sent only once
     bool disconnectsAfterFile = false;
     bool isStalled = false;
 };
@@ -24,9 +24,9 @@ struct PeerFiles::Download {
 // --- the content
 
 template <class T>
-static void Append(std::vector<u8> * data, const T & value) {
-    const auto * first = reinterpret_cast<const u8 *>(&value);
-    data->insert(data->end(), first, first + sizeof(value));
+static void AppendBytes(std::vector<u8> * data, const T & value) {
+    const auto * source = reinterpret_cast<const u8 *>(&value);
+    data->insert(data->end(), source, source + sizeof(value));
 }
 
 static std::vector<u8> FromHex(const std::string & text) {
@@ -44,7 +44,7 @@ static std::vector<u8> ReadFile(const std::string & path) {
     return data;
 }
 
-static i64 GetFileTime(const std::string & path) {
+static i64 GetFileTimeNs(const std::string & path) {
     struct stat status;
     return stat(path.c_str(), &status) ? 0 : status.st_mtim.tv_sec * 1000000000 + status.st_mtim.tv_nsec;
 }
@@ -59,7 +59,7 @@ static u32 ToIndexId(const std::string & text) {
 
 // Reads lines of sandbox/builder/list.h: "id set bytes hash ..." or "id set = id ...".
 void PeerFiles::ReadList() {
-    const i64 time = GetFileTime(m_releaseKey ? m_listPath : m_indexPath);
+    const i64 time = GetFileTimeNs(m_releaseKey ? m_listPath : m_indexPath);
     if (m_listPath.empty() || time == m_listTime) return;
     m_listTime = time;
     std::erase_if(m_files, [](const auto & pair) { return !pair.second.path.empty(); });
@@ -138,8 +138,8 @@ std::vector<u8> PeerFiles::GetIndex() {
     }
     FileIndexHeader header = {m_build, m_program.bytes, {}, static_cast<u32>(rows.size())};
     std::copy(m_program.hash.begin(), m_program.hash.end(), header.programHash);
-    Append(&index, header);
-    for (const auto & [id, row] : rows) Append(&index, row);
+    AppendBytes(&index, header);
+    for (const auto & [id, row] : rows) AppendBytes(&index, row);
     const Bytes signature = m_releaseKey->Sign(index);
     index.insert(index.end(), signature.begin(), signature.end());
     if (m_isIndexCorrupt) index[index.size() / 2] ^= 1;
@@ -148,8 +148,8 @@ std::vector<u8> PeerFiles::GetIndex() {
 
 // --- packets
 
-template <class Head>
-static void SendPacket(PeerClient & client, u8 * sequence, FilePacketType type, const Head & header,
+template <class Header>
+static void SendPacket(PeerClient & client, u8 * sequence, FilePacketType type, const Header & header,
                        const u8 * data = nullptr, usize bytes = 0) {
     const FileMsg packet = {(*sequence)++, type, static_cast<u16>(sizeof(FileMsg) + sizeof(header) + bytes)};
     client.SendBytes(&packet, sizeof(packet));
@@ -188,7 +188,7 @@ bool PeerFiles::OnPacket(PeerClient & client, Download & download, const FileMsg
     FileMsgAck ack;
     switch (packet.type) {
     case FILE_PACKET_HELLO:
-        if (std::exchange(download.hasSaidHello, true) || !ReadBody(packet, body, &hello)) return false;
+        if (std::exchange(download.hasReceivedHello, true) || !ReadBody(packet, body, &hello)) return false;
         SendIndex(client, download);
         return true;
     case FILE_PACKET_REQUEST:

@@ -9,13 +9,13 @@
 
 static constexpr u32 MATRIX_CELLS[3] = {12, 40, 7};
 
-static std::u16string Widen(const std::string & text) {
+static std::u16string Utf8ToUtf16(const std::string & text) {
     std::u16string wide(text.size() + 1, 0);
     wide.resize(StrFromUtf8(wide.data(), text.c_str(), static_cast<u32>(wide.size())));
     return wide;
 }
 
-static std::string Narrow(const char16_t * text) {
+static std::string Utf16ToUtf8(const char16_t * text) {
     std::string narrow(StrUtf8Bytes(text), 0);
     narrow.resize(StrToUtf8(narrow.data(), text, static_cast<u32>(narrow.size())));
     return narrow;
@@ -56,7 +56,7 @@ static LoginMsg MakeLoginMsg(LoginSession & session, u32 result) {
                     .matrixCell0 = MATRIX_CELLS[0],
                     .matrixCell1 = MATRIX_CELLS[1],
                     .matrixCell2 = MATRIX_CELLS[2]};
-    GameCopyText(msg.accountName, Widen(account.name).c_str());
+    GameCopyText(msg.accountName, Utf8ToUtf16(account.name).c_str());
     if (session.character) GameCopyText(msg.character, session.character->name.c_str());
     GameCopyText(msg.securityCharacter, session.pendingRequest.securityCharacter);
     for (const auto & [feature, count] : account.GetFeatures())
@@ -116,10 +116,10 @@ static void BeginSession(LoginSession & session, PeerAccount & account) {
     AcceptLogin(session, account);
 }
 
-// Checks what can prevent a login in spite of the correct password.
-static void CheckAccount(LoginSession & session, PeerAccount & account) {
+// The password was correct. Refuses the login for other reasons, asks for further input, or begins the session.
+static void ContinueLogin(LoginSession & session, PeerAccount & account) {
     const char16_t * securityCharacter = session.pendingRequest.securityCharacter;
-    session.pending = &account;
+    session.pendingAccount = &account;
     if (account.suspendedMinutes) return RefuseLogin(session, NET_SUSPENDED, account.suspendedMinutes);
     if (securityCharacter[0] && !account.characters.empty() && !account.FindCharacter(securityCharacter))
         return RefuseLogin(session, NET_WRONG_SECURITY_CHARACTER);
@@ -127,12 +127,12 @@ static void CheckAccount(LoginSession & session, PeerAccount & account) {
     if (account.gameAccounts.empty()) return BeginSession(session, account);
     GameAccountsMsg msg = {};
     for (const std::string & gameAccount : account.gameAccounts)
-        GameCopyText(msg.names.items[msg.names.count++].text, Widen(gameAccount).c_str());
+        GameCopyText(msg.names.items[msg.names.count++].text, Utf8ToUtf16(gameAccount).c_str());
     session.Send(msg);
 }
 
 static void OnLogin(LoginSession & session, const LoginRequest & request) {
-    session.account = session.pending = nullptr;
+    session.account = session.pendingAccount = nullptr;
     session.pendingRequest = request;
     session.language = request.language;
     if (const u32 forcedResult = std::exchange(session.forcedResult, 0))
@@ -144,22 +144,22 @@ static void OnLogin(LoginSession & session, const LoginRequest & request) {
     }
     const Credentials credentials(session, request.credentials);
     PeerAccount * account = session.peer.Accounts().Find(credentials.name);
-    account && account->HasPassword(credentials.password) ? CheckAccount(session, *account)
+    account && account->HasPassword(credentials.password) ? ContinueLogin(session, *account)
                                                           : RefuseLogin(session, NET_WRONG_PASSWORD);
 }
 
 static void OnSecurityCode(LoginSession & session, const VerifySecurityCodeRequest & request) {
-    PeerAccount * account = std::exchange(session.pending, nullptr);
+    PeerAccount * account = std::exchange(session.pendingAccount, nullptr);
     if (!account || account->securityCode.empty()) return;
     account->securityCode == request.code ? BeginSession(session, *account)
                                           : RefuseLogin(session, NET_WRONG_CODE);
 }
 
-static void OnGameAccount(LoginSession & session, const SelectGameAccountRequest & request) {
-    const PeerAccount * account = std::exchange(session.pending, nullptr);
+static void OnSelectGameAccount(LoginSession & session, const SelectGameAccountRequest & request) {
+    const PeerAccount * account = std::exchange(session.pendingAccount, nullptr);
     if (!account) return;
     for (const std::string & gameAccount : account->gameAccounts)
-        if (gameAccount == Narrow(request.name))
+        if (gameAccount == Utf16ToUtf8(request.name))
             return BeginSession(session, *session.peer.Accounts().Find(gameAccount));
     RefuseLogin(session, NET_WRONG_PASSWORD);
 }
@@ -176,32 +176,32 @@ static void OnMatrixAnswer(LoginSession & session, const VerifyMatrixAnswerReque
 
 static void OnLogout(LoginSession & session, const LogoutRequest &) {
     session.peer.EndSession(session.token);
-    session.account = session.pending = nullptr;
+    session.account = session.pendingAccount = nullptr;
     session.character = nullptr;
 }
 
-static void OnLanguage(LoginSession & session, const SetLanguageRequest & message) {
-    session.language = message.language;
+static void OnSetLanguage(LoginSession & session, const SetLanguageRequest & request) {
+    session.language = request.language;
 }
 
-static void OnAcceptEula(LoginSession & session, const AcceptEulaRequest & message) {
+static void OnAcceptEula(LoginSession & session, const AcceptEulaRequest & request) {
     if (!session.account) return;
-    session.account->eulaVersion = message.version;
+    session.account->eulaVersion = request.version;
     session.peer.Accounts().MarkChanged();
 }
 
 // --- accounts
 
-static u32 CheckEmail(LoginSession & session, const std::string & address, std::string * name) {
-    char16_t checked[ACCOUNT_NAME_CHARS];
-    const u32 error = GmValidateEmail(checked, Widen(address).c_str(), ArrayLength(checked), 0);
+static u32 CheckEmail(LoginSession & session, const std::string & address, std::string * accountName) {
+    char16_t normalized[ACCOUNT_NAME_CHARS];
+    const u32 error = GmValidateEmail(normalized, Utf8ToUtf16(address).c_str(), ArrayLength(normalized), 0);
     if (error) return error;
-    *name = Narrow(checked);
-    return session.peer.Accounts().Find(*name) ? u32{NET_EMAIL_TAKEN} : u32{NET_SUCCESS};
+    *accountName = Utf16ToUtf8(normalized);
+    return session.peer.Accounts().Find(*accountName) ? u32{NET_EMAIL_TAKEN} : u32{NET_SUCCESS};
 }
 
 static void OnCreateAccount(LoginSession & session, const CreateAccountRequest & request) {
-    constexpr usize MIN_PASSWORD_CHARS = 7;  // at least
+    constexpr usize MIN_PASSWORD_CHARS = 7;
     const Credentials credentials(session, request.credentials);
     std::string name;
     CreateAccountMsg msg = {.transactionId = request.transactionId,
@@ -217,7 +217,7 @@ static void OnCreateAccount(LoginSession & session, const CreateAccountRequest &
 }
 
 // Sends no mail, and does not save the address.
-static void OnAddress(LoginSession & session, const SetAccountAddressRequest & request) {
+static void OnSetAddress(LoginSession & session, const SetAccountAddressRequest & request) {
     session.Reply(request, [] { return NET_SUCCESS; });
 }
 
@@ -229,7 +229,7 @@ static void OnChangeEmail(LoginSession & session, const ChangeEmailRequest & req
         const std::string password =
             credentials.name + (credentials.hasColon ? ":" : "") + credentials.password;
         if (!session.account->HasPassword(password)) return NET_WRONG_PASSWORD;
-        if (const u32 error = CheckEmail(session, Narrow(request.address), &name)) return error;
+        if (const u32 error = CheckEmail(session, Utf16ToUtf8(request.address), &name)) return error;
         for (GameGuild & guild : session.peer.Game().states.Get<GameGuilds>().all)
             if (GameGuildMember * const member = guild.FindMember(session.account->name))
                 member->account = name;
@@ -250,7 +250,7 @@ static void OnPasswordReset(LoginSession & session, const PasswordResetRequest &
                                                      .result = std::exchange(session.forcedResult, 0)});
 }
 
-static void OnPrefs(LoginSession & session, const SavePrefsRequest & request) {
+static void OnSavePrefs(LoginSession & session, const SavePrefsRequest & request) {
     session.Reply(request, [&] {
         std::vector<u8> & prefs = session.account->prefs;
         prefs.clear();
@@ -262,10 +262,10 @@ static void OnPrefs(LoginSession & session, const SavePrefsRequest & request) {
 }
 
 static const LoginHandler HANDLERS[] = {
-    PeerHandles<OnLogin>(),        PeerHandles<OnLogout>(),         PeerHandles<OnLanguage>(),
-    PeerHandles<OnAcceptEula>(),   PeerHandles<OnSecurityCode>(),   PeerHandles<OnGameAccount>(),
-    PeerHandles<OnMatrixAnswer>(), PeerHandles<OnCreateAccount>(),  PeerHandles<OnAddress>(),
+    PeerHandles<OnLogin>(),        PeerHandles<OnLogout>(),         PeerHandles<OnSetLanguage>(),
+    PeerHandles<OnAcceptEula>(),   PeerHandles<OnSecurityCode>(),   PeerHandles<OnSelectGameAccount>(),
+    PeerHandles<OnMatrixAnswer>(), PeerHandles<OnCreateAccount>(),  PeerHandles<OnSetAddress>(),
     PeerHandles<OnChangeEmail>(),  PeerHandles<OnValidationMail>(), PeerHandles<OnPasswordReset>(),
-    PeerHandles<OnPrefs>(),
+    PeerHandles<OnSavePrefs>(),
 };
 const std::span<const LoginHandler> LOGIN_ACCOUNT = HANDLERS;

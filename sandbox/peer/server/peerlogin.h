@@ -28,7 +28,7 @@ struct LoginSession {
     u32 forcedResult = 0;  // result that a test requests for the next reply
 
     // The account and request of a login that waits for a selection or a code.
-    PeerAccount * pending = nullptr;
+    PeerAccount * pendingAccount = nullptr;
     LoginRequest pendingRequest = {};
 
     template <class Record>

@@ -9,22 +9,23 @@ static constexpr u32 FEATURE_RENAMES = 89;
 static constexpr u32 FEATURE_MAKEOVERS = 101, FEATURE_FULL_MAKEOVERS = 102;
 static constexpr u32 FEATURE_MERCENARIES = 119;
 
-static u32 MakeAppearance(Profession profession, u32 sex, u32 choice) {
+static u32 MakeAppearance(Profession profession, u32 sex, u32 variant) {
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, choice) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, choice) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, choice + 1) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, choice + 1);
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, variant) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, variant) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, variant + 1) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, variant + 1);
 }
 
 // Account preferences with one flag, which makes the client offer short skill texts.
 static std::vector<u8> MakeConciseTextPrefs() {
-    constexpr u8 VERSION = 8, FLAG = 79, MASK = 12;  // as the client stores them: qv/pref/prdata.cpp
-    std::vector<u8> record = {VERSION, 0, 'f', 1 + 2 * MASK, 0, MASK};
+    constexpr u8 VERSION = 8, FLAG_INDEX = 79,
+                 MASK_BYTES = 12;  // as the client stores them: qv/pref/prdata.cpp
+    std::vector<u8> record = {VERSION, 0, 'f', 1 + 2 * MASK_BYTES, 0, MASK_BYTES};
     for (u32 mask = 0; mask < 2; ++mask) {
-        record.resize(record.size() + MASK);
-        record[record.size() - MASK + FLAG / 8] = 1 << FLAG % 8;
+        record.resize(record.size() + MASK_BYTES);
+        record[record.size() - MASK_BYTES + FLAG_INDEX / 8] = 1 << FLAG_INDEX % 8;
     }
     return record;
 }

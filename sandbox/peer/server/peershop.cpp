@@ -11,14 +11,15 @@
 #include <openssl/crypto.h>
 
 static constexpr char GOOD_CARD[] = "1234567890123456";
-static constexpr u32 CURRENCY_ALL = 0;  // shows the prices of all currencies
+static constexpr u32 CURRENCY_ALL = 0;   // shows the prices of all currencies
+static constexpr u32 CURRENCY_BASE = 2;  // GetPriceCents returns its prices
 
 enum CardError : u32 {  // the client has a text for each
     REFUSED_NUMBER = 1002,
     REFUSED_PHONE = 1003,
 };
 
-static std::string Decrypt(const LoginSession & session, const MsgArray<u8, SEALED_BYTES> & sealed) {
+static std::string DecryptText(const LoginSession & session, const MsgArray<u8, SEALED_BYTES> & sealed) {
     std::vector<u8> data;
     session.peer.ServerKey().Decrypt(session.client.wire.SessionId(), sealed.items, sealed.count, &data);
     const std::string text(data.begin(), data.end());
@@ -47,19 +48,20 @@ static const ConstStore * FindProduct(u32 code) {
 
 static u32 GetPriceCents(const ConstStore & product) {
     constexpr u32 CODE_CHARACTER_SLOT = 3, CODE_STORAGE_PANE = 65;
-    if (product.code == CODE_CHARACTER_SLOT) return 749;  // on sale, like the next one
+    if (product.code == CODE_CHARACTER_SLOT) return 749;  // reduced, as for storage panes
     if (product.code == CODE_STORAGE_PANE) return 499;
     if (product.chapters) return std::popcount(product.chapters) > 1 ? 5999 : 3999;
     return product.extras ? 2999 : 999;
 }
 
 static ShopPrices GetPrices(const ConstStore & product) {
-    constexpr u32 PRICE_PERCENT[SHOP_CURRENCIES] = {100, 110, 100, 85};  // hundredths
+    constexpr u32 PRICE_PERCENT[SHOP_CURRENCIES] = {100, 110, 100, 85};
     ShopPrices prices;
     for (u32 i = 0; i < SHOP_CURRENCIES; ++i)
-        prices.amounts[i] = static_cast<f32>(i == 2 ? GetPriceCents(product)
-                                                    : GetPriceCents(product) * PRICE_PERCENT[i] / 100) /
-                            100;
+        prices.amounts[i] =
+            static_cast<f32>(i == CURRENCY_BASE ? GetPriceCents(product)
+                                                : GetPriceCents(product) * PRICE_PERCENT[i] / 100) /
+            100;
     return prices;
 }
 
@@ -67,20 +69,20 @@ static f32 ToAmount(u32 cents) { return static_cast<f32>(cents) / 100; }
 
 template <class Codes>
 static u32 SumCents(const PeerAccount & account, const Codes & codes, const Codes & counts) {
-    const u32 currency = GetCurrency(account), column = currency ? currency : 2;
+    const u32 currency = GetCurrency(account), priceIndex = currency ? currency : CURRENCY_BASE;
+    constexpr u32 MAX_QUANTITY = 99;
     u32 cents = 0;
     for (u32 i = 0; i < codes.count; ++i)
         if (const ConstStore * product = FindProduct(codes.items[i]))
-            cents += static_cast<u32>(GetPrices(*product).amounts[column] * 100 + 0.5f) *
-                     std::min(counts.items[i], 99u);
+            cents += static_cast<u32>(GetPrices(*product).amounts[priceIndex] * 100 + 0.5f) *
+                     std::min(counts.items[i], MAX_QUANTITY);
     return cents;
 }
 template <class Codes>
 static ShopAmounts ComputeTotals(const PeerAccount & account, const Codes & codes, const Codes & counts) {
-    constexpr u32 TAX_PERCENT = 19, DISCOUNT_MIN_CENTS = 10000,
-                  DISCOUNT_PERCENT = 5;  // hundredths; more than that is cheaper
+    constexpr u32 TAX_PERCENT = 19, DISCOUNT_PERCENT = 5, MAX_UNDISCOUNTED_CENTS = 10000;
     const u32 cents = SumCents(account, codes, counts);
-    const u32 discountCents = cents > DISCOUNT_MIN_CENTS ? cents * DISCOUNT_PERCENT / 100 : 0,
+    const u32 discountCents = cents > MAX_UNDISCOUNTED_CENTS ? cents * DISCOUNT_PERCENT / 100 : 0,
               netCents = cents - discountCents;
     const u32 taxCents = netCents * TAX_PERCENT / 100;
     return {ToAmount(cents), ToAmount(discountCents), 0, ToAmount(taxCents), ToAmount(netCents + taxCents)};
@@ -90,7 +92,7 @@ static ShopAmounts ComputeTotals(const PeerAccount & account, const Codes & code
 
 // Refused, because the character selection would advertise a web page that does not exist. The client then shows no
 // advertisement, and no error.
-static void OnOffer(LoginSession & session, const ShopOfferRequest & request) {
+static void OnGetOffer(LoginSession & session, const ShopOfferRequest & request) {
     session.Send(ShopOfferMsg{.transactionId = request.transactionId,
                               .result = session.Try([] { return SHOP_UNAVAILABLE; })});
 }
@@ -113,7 +115,7 @@ static void OnClose(LoginSession & session, const ShopCloseRequest & request) {
 static void OnCreateAccount(LoginSession & session, const ShopCreateAccountRequest & request) {
     ReplyToAccountRequest(session, request, [&]() -> u32 {
         constexpr usize MIN_PASSWORD_CHARS = 8;
-        std::string password = Decrypt(session, request.password);
+        std::string password = DecryptText(session, request.password);
         const bool isValid =
             password.size() >= MIN_PASSWORD_CHARS && request.login[0] && request.city[0] && request.email[0];
         OPENSSL_cleanse(password.data(), password.size());
@@ -124,7 +126,7 @@ static void OnCreateAccount(LoginSession & session, const ShopCreateAccountReque
 
 static void OnLinkAccount(LoginSession & session, const ShopLinkAccountRequest & request) {
     ReplyToAccountRequest(session, request, [&]() -> u32 {
-        const bool isValid = request.login[0] && Decrypt(session, request.password) == "sandbox";
+        const bool isValid = request.login[0] && DecryptText(session, request.password) == "sandbox";
         if (isValid) session.account->saveData[SAVE_KEY_SHOP_ACCOUNT] = "1";
         return isValid ? NET_SUCCESS : NET_WRONG_PASSWORD;
     });
@@ -186,21 +188,22 @@ static void GrantProduct(LoginSession & session, const ConstStore & product, u32
 // Each account saves its last order, so numbers stay unique after a restart.
 static u32 CreateOrderNumber(LoginSession & session) {
     constexpr char SAVE_KEY[] = "last order";
-    u32 lastOrder = 3'000'000'000;  // real orders have numbers of this size
+    u32 lastOrderNumber = 3'000'000'000;  // real orders have numbers of this size
     for (const PeerAccount & account : session.peer.Accounts().All())
         if (const auto order = account.saveData.find(SAVE_KEY); order != account.saveData.end())
-            lastOrder = std::max(lastOrder, static_cast<u32>(std::stoul(order->second)));
-    session.account->saveData[SAVE_KEY] = std::to_string(++lastOrder);
-    return lastOrder;
+            lastOrderNumber = std::max(lastOrderNumber, static_cast<u32>(std::stoul(order->second)));
+    session.account->saveData[SAVE_KEY] = std::to_string(++lastOrderNumber);
+    return lastOrderNumber;
 }
 
-template <class Request, class Codes, class Check>
+template <class Request, class Codes, class PaymentCheck>
 static void CompletePurchase(LoginSession & session, const Request & request, const Codes & codes,
-                             const Codes & counts, const ShopAmounts & amounts, Check check) {
+                             const Codes & counts, const ShopAmounts & amounts,
+                             PaymentCheck findPaymentError) {
     ShopPurchaseMsg<Request::ID> msg = {.transactionId = request.transactionId};
     msg.result = session.Try([&]() -> u32 {
         if (!HasShopAccount(*session.account)) return SHOP_NO_ACCOUNT;
-        msg.detail = check();
+        msg.detail = findPaymentError();
         return msg.detail ? u32{SHOP_CARD_REFUSED} : u32{NET_SUCCESS};
     });
     if (!msg.result) {
@@ -219,7 +222,7 @@ static void OnPurchase(LoginSession & session, const ShopPurchaseRequest & reque
     const ShopAmounts amounts =
         session.account ? ComputeTotals(*session.account, request.codes, request.counts) : ShopAmounts{};
     CompletePurchase(session, request, request.codes, request.counts, amounts, [&] {
-        std::string card = Decrypt(session, request.card);
+        std::string card = DecryptText(session, request.card);
         const bool isValid = card.starts_with(GOOD_CARD) && card[sizeof(GOOD_CARD) - 1] == ':';
         OPENSSL_cleanse(card.data(), card.size());
         return isValid ? 0u : u32{REFUSED_NUMBER};
@@ -237,15 +240,15 @@ static void OnPhoneQuote(LoginSession & session, const ShopPhoneQuoteRequest & r
 }
 
 static void OnPhonePurchase(LoginSession & session, const ShopPhonePurchaseRequest & request) {
-    const MsgArray<u32, 1> code = {1, {request.code}}, count = {1, {request.count}};
+    const MsgArray<u32, 1> codes = {1, {request.code}}, counts = {1, {request.count}};
     // Includes the tax.
-    const f32 total = session.account ? ToAmount(SumCents(*session.account, code, count)) : 0;
-    CompletePurchase(session, request, code, count, {total, 0, 0, 0, total},
+    const f32 total = session.account ? ToAmount(SumCents(*session.account, codes, counts)) : 0;
+    CompletePurchase(session, request, codes, counts, {total, 0, 0, 0, total},
                      [&] { return request.phone[0] ? 0u : u32{REFUSED_PHONE}; });
 }
 
 static const LoginHandler HANDLERS[] = {
-    PeerHandles<OnOffer>(),
+    PeerHandles<OnGetOffer>(),
     PeerHandles<OnOpen>(),
     PeerHandles<OnClose>(),
     PeerHandles<OnCreateAccount>(),

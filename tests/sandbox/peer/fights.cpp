@@ -732,7 +732,7 @@ TEST(ServerCombat, NewPlayerWinsFirstFight) {
         kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
         TestPlayer client(game, u"Maren Tal", 6, kept);
         GameInstance & instance = *client.player.instance;
-        for (const GameItem & item : GameGetStartingGear(profession))
+        for (const GameItem & item : GameGetStarterEquipment(profession))
             GameEquip(client.player, GameGiveItem(client.player, item)->id);
         const u32 wolf = AddWolf(client, 300).id;
         std::set<u32> used;
