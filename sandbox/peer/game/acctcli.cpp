@@ -10,8 +10,8 @@ static void SendUsage(GamePlayer & player) {
     AccountUsageMsg msg = {};
     if (player.account)
         for (const auto & [feature, count] : player.account->features)
-            if (const u32 used = GameGetSavedNumber(player.account->saveData, GetSaveKey(feature)))
-                msg.used.items[msg.used.count++] = {feature, used};
+            if (const u32 usedCount = GameGetSavedNumber(player.account->saveData, GetSaveKey(feature)))
+                msg.used.items[msg.used.count++] = {feature, usedCount};
     player.Send(msg);
 }
 
@@ -28,11 +28,11 @@ u32 GameCountFeature(const PeerAccount & account, u32 feature) {
 }
 bool GameUseFeature(GamePlayer & player, u32 feature) {
     if (!player.account || player.account->role == PEER_ROLE_GAME_MASTER) return true;
-    const u32 used = GameGetSavedNumber(player.account->saveData, GetSaveKey(feature));
-    if (used >= GameCountFeature(*player.account, feature)) return false;
-    player.account->saveData[GetSaveKey(feature)] = std::to_string(used + 1);
+    const u32 usedCount = GameGetSavedNumber(player.account->saveData, GetSaveKey(feature));
+    if (usedCount >= GameCountFeature(*player.account, feature)) return false;
+    player.account->saveData[GetSaveKey(feature)] = std::to_string(usedCount + 1);
     SendUsage(player);
     return true;
 }
 
-const PeerTopic PEER_ACCTCLI = {.onView = SendUsage};
+const PeerTopic PEER_ACCTCLI = {.onMapLoaded = SendUsage};

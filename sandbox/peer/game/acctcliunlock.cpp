@@ -76,12 +76,12 @@ static void SendAllUnlocks(GamePlayer & player, UnlockKind kind) {
     player.Send(msg);
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     SendAllUnlocks<SKILLS>(player, UNLOCK_SKILL);
     SendAllUnlocks<ITEM_PVP_UNLOCKS>(player, UNLOCK_ITEM);
 }
 
-static void DoUnlock(GamePlayer & player, const std::string & kindName) {
+static void RunUnlockCommand(GamePlayer & player, const std::string & kindName) {
     constexpr u32 WILDS_MAP = 6;
     const auto unlockNext = [&](UnlockKind kind, u32 count, auto canUnlock) {
         for (u32 i = 1; i < count; ++i)
@@ -99,5 +99,5 @@ static void DoUnlock(GamePlayer & player, const std::string & kindName) {
 }
 
 static const GameCommand COMMANDS[] = {
-    {"unlock", "KIND: unlocks another hero, item, skill or map", DoUnlock}};
-const PeerTopic PEER_ACCTCLIUNLOCK = {.commands = COMMANDS, .onView = OnView};
+    {"unlock", "KIND: unlocks another hero, item, skill or map", RunUnlockCommand}};
+const PeerTopic PEER_ACCTCLIUNLOCK = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded};

@@ -31,7 +31,7 @@ CharPlayerMsg GameDescribePlayer(const GamePlayer & player) {
     return msg;
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     player.Send(AgentClockSetMsg{.time = GameGetWorld(*player.instance).nowMs});
     const std::string & prefs = player.character->saveData["prefs"];
     CharPrefsMsg msg = {};
@@ -44,7 +44,7 @@ static void OnView(GamePlayer & player) {
 struct SavedPosition {  // saved when a player leaves, to return to after a lost connection
     u32 map = 0;
     Coord2f point = {};
-    u32 morale = MORALE_NEUTRAL;  // older versions have neither this
+    u32 morale = MORALE_NEUTRAL;  // not saved by older versions, like the next members
     u32 plane = 0;
     Coord2f facing = {};
 };
@@ -84,7 +84,7 @@ static SavedPosition FindStartPosition(GamePlayer & player) {
 static void OnEnter(GamePlayer & player) {
     if (!player.isObserver) player.instance->Broadcast(GameDescribePlayer(player));
 }
-static void OnAgents(GamePlayer & player) {
+static void OnSendAgents(GamePlayer & player) {
     GameInstance & instance = *player.instance;
     for (const GamePlayer * other : instance.players)
         if (!other->isObserver || other == &player) player.Send(GameDescribePlayer(*other));
@@ -123,7 +123,7 @@ void GameSendFocus(GamePlayer & player, u32 agentId) {
     player.Send(AgentServerEventMsg{.agent = agentId, .param = IS_CONTROLLED});
 }
 
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     player.agentId ? GameSendFocus(player, player.agentId) : GameUpdateObserver(player);
 }
 
@@ -190,14 +190,14 @@ static void SendPositionCheck(GameInstance & instance) {
     instance.Broadcast(AgentPositionCheckMsg{.agent = agent->first, .checksum = checksum});
 }
 
-static void OnTick(GameInstance & instance, u32 ms) {
+static void OnTick(GameInstance & instance, u32 elapsedMs) {
     GameWorld & world = GameGetWorld(instance);
     if (world.stalledMs) {
-        world.stalledMs -= std::min(world.stalledMs, ms);
+        world.stalledMs -= std::min(world.stalledMs, elapsedMs);
         return;
     }
-    world.nowMs += ms;
-    GameApplyAndBroadcast(instance, AgentClockAdvanceMsg{.time = ms});
+    world.nowMs += elapsedMs;
+    GameApplyAndBroadcast(instance, AgentClockAdvanceMsg{.time = elapsedMs});
     SendPositionCheck(instance);
     while (!world.timers.empty() && world.timers.begin()->first <= world.nowMs) {
         const auto proc = world.timers.extract(world.timers.begin()).mapped();
@@ -205,8 +205,8 @@ static void OnTick(GameInstance & instance, u32 ms) {
     }
     GameWalkTick(instance);
     GameOrderTick(instance);
-    GameHealthTick(instance, ms);
-    GameCompanionTick(instance);
+    GameHealthTick(instance, elapsedMs);
+    GameTownBotTick(instance);
     TryPortals(instance);
 }
 
@@ -252,7 +252,7 @@ static void OnInteract(GamePlayer & player, const Request & request) {
     if (request.isCalled) GamePartyShowOnCompass(player, request.agent);
 }
 
-static void OnCancel(GamePlayer & player, const CharCancelAction &) {
+static void OnCancelAction(GamePlayer & player, const CharCancelAction &) {
     GameAgent * agent = GameFindPlayerAgent(player);
     if (!agent) return;
     agent->order = {};
@@ -265,8 +265,8 @@ static void OnDropBundle(GamePlayer & player, const CharDropBundle &) {
     if (player.agentId) player.instance->Broadcast(CharBundleMsg{.agent = player.agentId});
 }
 
-static void OnPrefs(GamePlayer & player, const CharSavePrefs & message) {
-    player.character->saveData["prefs"].assign(message.record.begin(), message.record.end());
+static void OnSavePrefs(GamePlayer & player, const CharSavePrefs & request) {
+    player.character->saveData["prefs"].assign(request.record.begin(), request.record.end());
 }
 
 // --- commands
@@ -287,7 +287,7 @@ static GameAgent & FindNearestEnemy(GamePlayer & player) {
 }
 
 template <u32 KIND>
-static void DoUpdate(GamePlayer & player, const std::string & arguments) {
+static void RunUpdateCommand(GamePlayer & player, const std::string & arguments) {
     if (!player.agentId) return;
     GameSendUpdate(*player.instance, KIND, player.agentId, FindNearestEnemy(player).id,
                    static_cast<u32>(std::atoi(arguments.c_str())));
@@ -304,7 +304,7 @@ static GameAgent * BeginEmote(GamePlayer & player) {
     return playerAgent;
 }
 template <u32 SEQUENCE>
-static void DoEmote(GamePlayer & player, const std::string &) {
+static void RunEmoteCommand(GamePlayer & player, const std::string &) {
     if (const GameAgent * const playerAgent = BeginEmote(player))
         GameSendUpdate(*player.instance, CHAR_UPDATE_EMOTE, playerAgent->id, 0, SEQUENCE);
 }
@@ -314,7 +314,7 @@ static void SendDance(GamePlayer & viewer, const GameAgent & agent) {
         viewer.Send(
             CharUpdateMsg{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
 }
-static void DoDance(GamePlayer & player, const std::string &) {
+static void RunDanceCommand(GamePlayer & player, const std::string &) {
     GameAgent * const playerAgent = BeginEmote(player);
     if (!playerAgent) return;
     playerAgent->danceStartMs = playerAgent->lastOrderMs;
@@ -322,7 +322,7 @@ static void DoDance(GamePlayer & player, const std::string &) {
     GameSendProperty(player, SendDance);
 }
 
-static void DoTransform(GamePlayer & player, const std::string & arguments) {
+static void RunTransformCommand(GamePlayer & player, const std::string & arguments) {
     const u32 npcClass = static_cast<u32>(std::atoi(arguments.c_str()));
     if (!player.agentId || npcClass >= CLASSES) return;
     GameSendUpdate(*player.instance, npcClass ? CHAR_UPDATE_TRANSFORM : CHAR_UPDATE_TRANSFORM_END,
@@ -330,7 +330,7 @@ static void DoTransform(GamePlayer & player, const std::string & arguments) {
 }
 
 // Dresses the player as a character of this profession, in its starting armour.
-static void DoDisguise(GamePlayer & player, const std::string & profession) {
+static void RunDisguiseCommand(GamePlayer & player, const std::string & profession) {
     constexpr u32 DYE_PEWTER = 9, ARMOUR_COMPOSITES[CharDisguiseMsg::PIECES] = {6, 7, 8, 9, 10};
     const u32 professionId = static_cast<u32>(std::atoi(profession.c_str()));
     if (!player.agentId || professionId >= CHAR_PROFESSIONS) return;
@@ -344,55 +344,55 @@ static void DoDisguise(GamePlayer & player, const std::string & profession) {
 }
 
 // Limits the health to a part of the maximum, which recovers slowly.
-static void DoWound(GamePlayer & player, const std::string & percent) {
+static void RunWoundCommand(GamePlayer & player, const std::string & percent) {
     constexpr f32 RECOVERY_PER_SECOND = 0.02f;
     const f32 fraction = 0.01f * static_cast<f32>(std::clamp(std::atoi(percent.c_str()), 1, 100));
     if (player.agentId)
         player.instance->Broadcast(CharStatMsg{
             .agent = player.agentId, .stat = AV_STAT_HEALTH, .value = fraction, .rate = RECOVERY_PER_SECOND});
 }
-static void DoStatus(GamePlayer & player, const std::string & status) {
+static void RunStatusCommand(GamePlayer & player, const std::string & status) {
     if (GameAgent * playerAgent = GameFindPlayerAgent(player))
         GameSetStatus(*player.instance, *playerAgent,
                       static_cast<u32>(std::atoi(status.c_str())) & ~u32{CHAR_STATUS_DEAD});
 }
-static void DoMapEffect(GamePlayer & player, const std::string & effect) {
+static void RunMapEffectCommand(GamePlayer & player, const std::string & effect) {
     constexpr f32 OFFSET = 120;
     if (!player.agentId) return;
     const Coord2f position = GameGetPosition(*player.instance, *GameFindPlayerAgent(player));
     player.instance->Broadcast(CharMapEffectMsg{.effect = static_cast<u32>(std::atoi(effect.c_str())),
                                                 .position = {position.x, position.y + OFFSET}});
 }
-static void DoAnyUpdate(GamePlayer & player, const std::string & arguments) {
+static void RunAnyUpdateCommand(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0, value = 0;
     if (player.agentId && std::sscanf(arguments.c_str(), "%u %u", &kind, &value))
         GameSendUpdate(*player.instance, kind, player.agentId, FindNearestEnemy(player).id, value);
 }
-static void DoAnyUpdateFloat(GamePlayer & player, const std::string & arguments) {
+static void RunAnyUpdateFloatCommand(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0;
     f32 value = 0;
     if (player.agentId && std::sscanf(arguments.c_str(), "%u %f", &kind, &value))
         GameSendUpdateFloat(*player.instance, kind, player.agentId, FindNearestEnemy(player).id, value);
 }
 
-static void DoDamage(GamePlayer & player, const std::string & percent) {
+static void RunDamageCommand(GamePlayer & player, const std::string & percent) {
     const f32 fraction = percent.empty() ? 0.1f : 0.01f * static_cast<f32>(std::atoi(percent.c_str()));
     if (GameAgent * playerAgent = GameFindPlayerAgent(player))
         GameDamageOrHeal(*player.instance, *playerAgent, fraction, FindNearestEnemy(player).id);
 }
-static void DoDeath(GamePlayer & player, const std::string & target) {
+static void RunDeathCommand(GamePlayer & player, const std::string & target) {
     if (GameAgent * playerAgent = GameFindPlayerAgent(player))
         GameKill(*player.instance, target == "other" ? FindNearestEnemy(player) : *playerAgent);
 }
-static void DoKnockDown(GamePlayer & player, const std::string &) {
+static void RunKnockDownCommand(GamePlayer & player, const std::string &) {
     if (GameAgent * playerAgent = GameFindPlayerAgent(player)) GameKnockDown(*player.instance, *playerAgent);
 }
-static void DoCrowd(GamePlayer & player, const std::string & count) {
+static void RunCrowdCommand(GamePlayer & player, const std::string & count) {
     constexpr int MAX_COUNT = 500;
-    if (!GameIsCrowded(player))
+    if (!GameRefuseIfCrowded(player))
         GameAddCrowd(*player.instance, static_cast<u32>(std::clamp(std::atoi(count.c_str()), 1, MAX_COUNT)));
 }
-static void DoStall(GamePlayer & player, const std::string & ms) {
+static void RunStallCommand(GamePlayer & player, const std::string & ms) {
     constexpr int DEFAULT_MS = 4000, MAX_MS = 20000;
     GameGetWorld(*player.instance).stalledMs =
         static_cast<u32>(std::clamp(ms.empty() ? DEFAULT_MS : std::atoi(ms.c_str()), 1, MAX_MS));
@@ -404,45 +404,46 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnInteract<CharTalk, GameOrder::TALK>>(),
     GameHandles<OnInteract<CharPickUp, GameOrder::PICK_UP>>(),
     GameHandles<OnInteract<CharUseGadget, GameOrder::USE>>(),
-    GameHandles<OnCancel>(),
-    GameHandles<OnPrefs>(),
+    GameHandles<OnCancelAction>(),
+    GameHandles<OnSavePrefs>(),
     GameHandles<OnDropBundle>(),
 };
 static const GameCommand COMMANDS[] = {
-    {"wave", "waves your hand", DoEmote<AV_SEQ_EMOTE_WAVE>},
-    {"bow", "bows", DoEmote<AV_SEQ_EMOTE_BOW>},
-    {"cheer", "cheers", DoEmote<AV_SEQ_EMOTE_CHEER>},
-    {"dance", "dances until you move", DoDance},
-    {"damage", "PERCENT: damages you", DoDamage},
-    {"death", "kills you; /death other: kills the nearest monster", DoDeath},
-    {"cast", "SKILL: starts casting this skill", DoUpdate<CHAR_UPDATE_SKILL_BEGIN>},
-    {"interrupt", "interrupts your skill", DoUpdate<CHAR_UPDATE_ATTACK_SKILL_STOP>},
-    {"knockdown", "knocks you down", DoKnockDown},
-    {"aura", "AURA: shows this aura", DoUpdate<CHAR_UPDATE_AURA>},
-    {"auraend", "AURA: removes this aura", DoUpdate<CHAR_UPDATE_AURA_END>},
+    {"wave", "waves your hand", RunEmoteCommand<AV_SEQ_EMOTE_WAVE>},
+    {"bow", "bows", RunEmoteCommand<AV_SEQ_EMOTE_BOW>},
+    {"cheer", "cheers", RunEmoteCommand<AV_SEQ_EMOTE_CHEER>},
+    {"dance", "dances until you move", RunDanceCommand},
+    {"damage", "PERCENT: damages you", RunDamageCommand},
+    {"death", "kills you; /death other: kills the nearest monster", RunDeathCommand},
+    {"cast", "SKILL: starts casting this skill", RunUpdateCommand<CHAR_UPDATE_SKILL_BEGIN>},
+    {"interrupt", "interrupts your skill", RunUpdateCommand<CHAR_UPDATE_ATTACK_SKILL_STOP>},
+    {"knockdown", "knocks you down", RunKnockDownCommand},
+    {"aura", "AURA: shows this aura", RunUpdateCommand<CHAR_UPDATE_AURA>},
+    {"auraend", "AURA: removes this aura", RunUpdateCommand<CHAR_UPDATE_AURA_END>},
     {"effect", "EFFECT: plays this effect between you and the nearest monster",
-     DoUpdate<CHAR_UPDATE_BEAM_EFFECT>},
-    {"emote", "ANIMATION: plays this animation", DoUpdate<CHAR_UPDATE_EMOTE>},
-    {"transform", "CLASS: changes your appearance, 1 to 9; 0: restores your own", DoTransform},
-    {"disguise", "PROFESSION: dresses you as this profession, 1 to 10; 0: as yourself", DoDisguise},
-    {"wound", "PERCENT: limits your health for a while", DoWound},
-    {"status", "BITS: sets your conditions; 1 poison, 32 deep wound, 64 bleeding", DoStatus},
-    {"mapeffect", "EFFECT: plays this effect on the ground in front of you", DoMapEffect},
-    {"update", "KIND VALUE: sends any update of your character", DoAnyUpdate},
-    {"updatepart", "KIND PART: sends any update of your character, with a fraction", DoAnyUpdateFloat},
+     RunUpdateCommand<CHAR_UPDATE_BEAM_EFFECT>},
+    {"emote", "ANIMATION: plays this animation", RunUpdateCommand<CHAR_UPDATE_EMOTE>},
+    {"transform", "CLASS: changes your appearance, 1 to 9; 0: restores your own", RunTransformCommand},
+    {"disguise", "PROFESSION: dresses you as this profession, 1 to 10; 0: as yourself", RunDisguiseCommand},
+    {"wound", "PERCENT: limits your health for a while", RunWoundCommand},
+    {"status", "BITS: sets your conditions; 1 poison, 32 deep wound, 64 bleeding", RunStatusCommand},
+    {"mapeffect", "EFFECT: plays this effect on the ground in front of you", RunMapEffectCommand},
+    {"update", "KIND VALUE: sends any update of your character", RunAnyUpdateCommand},
+    {"updatepart", "KIND PART: sends any update of your character, with a fraction",
+     RunAnyUpdateFloatCommand},
     {"level", "LEVEL: only shows this level; /experience raises your real one",
-     DoUpdate<CHAR_UPDATE_LEVEL_UP>},
-    {"crowd", "COUNT: adds townspeople who walk around", DoCrowd},
-    {"stall", "MILLISECONDS: stops the server's clock", DoStall},
+     RunUpdateCommand<CHAR_UPDATE_LEVEL_UP>},
+    {"crowd", "COUNT: adds townspeople who walk around", RunCrowdCommand},
+    {"stall", "MILLISECONDS: stops the server's clock", RunStallCommand},
 };
 const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
                               .onInstanceCreated = GamePopulate,
                               .onEnter = OnEnter,
-                              .onView = OnView,
-                              .onAgents = OnAgents,
-                              .onWindows = OnWindows,
-                              .onAgent = SendDance,
+                              .onMapLoaded = OnMapLoaded,
+                              .onSendAgents = OnSendAgents,
+                              .onWorldSent = OnWorldSent,
+                              .onAgentSent = SendDance,
                               .onSave = OnSave,
                               .onLeave = OnLeave,
                               .onTick = OnTick};

@@ -25,7 +25,7 @@ GameProfessions GameGetProfessions(const GamePlayer & player) {
                 ? u32{PROFESSION_NONE}
                 : static_cast<u32>(std::atoi(secondary->second.c_str()))};
 }
-static bool CanLearn(const GameProfessions & professions, u32 attribute) {
+static bool CanRaiseAttribute(const GameProfessions & professions, u32 attribute) {
     const ConstAttrib & row = ConstAttribGet(attribute);
     return row.profession != PROFESSION_NONE && (row.profession == professions.primary ||
                                                  (row.profession == professions.secondary && !row.isPrimary));
@@ -40,7 +40,7 @@ static u32 CountSpentPoints(const GameAttributes & attribs) {
     return points;
 }
 // Returns false if there are not enough points.
-static bool TryRaise(GameAttributes & attribs, u32 attribute, u32 totalPoints) {
+static bool TryRaiseRank(GameAttributes & attribs, u32 attribute, u32 totalPoints) {
     u32 & rank = attribs.baseRanks[attribute];
     if (rank >= ATTRIB_MAX_BASE || CountSpentPoints(attribs) + CharAttribGetCost(rank) > totalPoints)
         return false;
@@ -52,8 +52,8 @@ static void RaiseToTargets(GameAttributes & attribs, const GameProfessions & pro
     for (bool isRaised = true; isRaised;) {
         isRaised = false;
         for (u32 i = 0; i < ATTRIBUTES; ++i)
-            isRaised |= CanLearn(professions, i) && attribs.baseRanks[i] < attribs.targetRanks[i] &&
-                        TryRaise(attribs, i, totalPoints);
+            isRaised |= CanRaiseAttribute(professions, i) && attribs.baseRanks[i] < attribs.targetRanks[i] &&
+                        TryRaiseRank(attribs, i, totalPoints);
     }
 }
 
@@ -62,18 +62,18 @@ u32 GameAttributes::GetRank(u32 attribute) const {
                ? static_cast<u32>(std::max(static_cast<i32>(baseRanks[attribute]) + bonus, 0))
                : 0;
 }
-std::string GameAttributes::Store() const {
-    std::string savedRanks;
+std::string GameAttributes::ToSavedText() const {
+    std::string savedText;
     for (const auto & values : {baseRanks, targetRanks})
-        for (u32 i = 0; i < ATTRIBUTES; ++i) savedRanks += static_cast<char>('a' + values[i]);
-    return savedRanks;
+        for (u32 i = 0; i < ATTRIBUTES; ++i) savedText += static_cast<char>('a' + values[i]);
+    return savedText;
 }
-void GameAttributes::Load(const std::string & savedRanks) {
-    isSetByPlayer = !savedRanks.empty();
-    for (u32 i = 0; i < std::min<usize>(savedRanks.size(), 2 * ATTRIBUTES); ++i) {
+void GameAttributes::Load(const std::string & savedText) {
+    isSetByPlayer = !savedText.empty();
+    for (u32 i = 0; i < std::min<usize>(savedText.size(), 2 * ATTRIBUTES); ++i) {
         // Older versions only saved the first half.
         u32 & rank = i < ATTRIBUTES ? baseRanks[i] : targetRanks[i - ATTRIBUTES];
-        rank = std::min<u32>(static_cast<u32>(savedRanks[i] - 'a'), ATTRIB_MAX_BASE);
+        rank = std::min<u32>(static_cast<u32>(savedText[i] - 'a'), ATTRIB_MAX_BASE);
     }
 }
 
@@ -91,9 +91,9 @@ const GameAttributes * GameFindAttributes(const GameAgent & agent) {
 }
 
 // Frees the points of attributes that the current professions cannot raise.
-static void ResetForbidden(GameAttributes & attribs, const GameProfessions & professions) {
+static void ResetUnavailableAttributes(GameAttributes & attribs, const GameProfessions & professions) {
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-        if (!CanLearn(professions, attribute)) attribs.baseRanks[attribute] = 0;
+        if (!CanRaiseAttribute(professions, attribute)) attribs.baseRanks[attribute] = 0;
 }
 static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
     const GameProfessions professions = GameGetProfessions(player, charRef);
@@ -102,10 +102,10 @@ static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32
                              charRef.heroId ? GameGetHeroAgentId(player, charRef.heroId) : player.agentId,
                          .sequence = sequence,
                          .total = GetTotalPoints(player)};
-    ResetForbidden(attribs, professions);
+    ResetUnavailableAttributes(attribs, professions);
     for (const bool isPrimary : {true, false})  // the order in the client's windows
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-            if (CanLearn(professions, attribute) &&
+            if (CanRaiseAttribute(professions, attribute) &&
                 (ConstAttribGet(attribute).profession == professions.primary) == isPrimary)
                 msg.entries.items[msg.entries.count++] = {static_cast<u8>(attribute),
                                                           static_cast<u8>(attribs.baseRanks[attribute]),
@@ -126,20 +126,20 @@ void GameSendAttributes(GamePlayer & player) {
 // Raises the attributes of all skills on the hero's bar equally.
 static void SpendPointsAutomatically(GamePlayer & player, u32 heroId) {
     const GameProfessions professions = GameGetProfessions(player, {GameCharRef::HERO, heroId});
-    std::set<u32> needed;
+    std::set<u32> neededAttributes;
     for (const GameSkillBar::Slot & slot : GameGetHeroSkillBar(player, heroId).slots)
         if (const u32 attribute = ConstSkillGet(slot.skill).attribute;
-            attribute < ATTRIBUTES && CanLearn(professions, attribute))
-            needed.insert(attribute);
+            attribute < ATTRIBUTES && CanRaiseAttribute(professions, attribute))
+            neededAttributes.insert(attribute);
     GameAttributes & attribs = GameGetHeroAttributes(player, heroId) = {};
     for (u32 step = 0; step < ATTRIB_MAX_BASE; ++step)
-        for (const u32 attribute : needed) TryRaise(attribs, attribute, GetTotalPoints(player));
+        for (const u32 attribute : neededAttributes) TryRaiseRank(attribs, attribute, GetTotalPoints(player));
 }
 void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
     GameAttributes & attribs = GameGetHeroAttributes(player, heroId);
     if (!attribs.isSetByPlayer) SpendPointsAutomatically(player, heroId);
     const GameProfessions professions = GameGetProfessions(player, {GameCharRef::HERO, heroId});
-    ResetForbidden(attribs, professions);
+    ResetUnavailableAttributes(attribs, professions);
     RaiseToTargets(attribs, professions, GetTotalPoints(player));
     SendAttributes(player, {GameCharRef::HERO, heroId}, 0);
 }
@@ -149,17 +149,18 @@ void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
 static void SaveAndSendAttributes(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
     GameAttributes & attribs = *FindAttributes(player, charRef);
     attribs.isSetByPlayer = true;
-    if (charRef.kind == GameCharRef::SELF) player.character->saveData[SAVE_KEY] = attribs.Store();
+    if (charRef.kind == GameCharRef::SELF) player.character->saveData[SAVE_KEY] = attribs.ToSavedText();
     SendAttributes(player, charRef, sequence);
 }
+static constexpr bool IS_INCREASE = true;
 static void ChangeRank(GamePlayer & player, u32 agentId, u32 attribute, bool isIncrease, u32 sequence) {
     const GameCharRef charRef = GameGetCharRef(player, agentId);
     GameAttributes * const attribs = FindAttributes(player, charRef);
     if (!attribs) return;
-    if (attribute < ATTRIBUTES && CanLearn(GameGetProfessions(player, charRef), attribute)) {
+    if (attribute < ATTRIBUTES && CanRaiseAttribute(GameGetProfessions(player, charRef), attribute)) {
         u32 & rank = attribs->baseRanks[attribute];
         if (isIncrease)
-            TryRaise(*attribs, attribute, GetTotalPoints(player));
+            TryRaiseRank(*attribs, attribute, GetTotalPoints(player));
         else if (rank)
             --rank;
         attribs->targetRanks[attribute] = isIncrease ? std::max(attribs->targetRanks[attribute], rank) : rank;
@@ -167,12 +168,12 @@ static void ChangeRank(GamePlayer & player, u32 agentId, u32 attribute, bool isI
     SaveAndSendAttributes(player, charRef, sequence);
 }
 static void OnDecrease(GamePlayer & player, const AttribDecrease & request) {
-    ChangeRank(player, request.agent, request.attribute, false, request.sequence);
+    ChangeRank(player, request.agent, request.attribute, !IS_INCREASE, request.sequence);
 }
 static void OnIncrease(GamePlayer & player, const AttribIncrease & request) {
-    ChangeRank(player, request.agent, request.attribute, true, request.sequence);
+    ChangeRank(player, request.agent, request.attribute, IS_INCREASE, request.sequence);
 }
-static void OnSetAll(GamePlayer & player, const AttribSetAll & request) {
+static void OnSetAllAttributes(GamePlayer & player, const AttribSetAll & request) {
     const GameCharRef charRef = GameGetCharRef(player, request.agent);
     GameAttributes * const attribs = FindAttributes(player, charRef);
     if (!attribs) return;
@@ -181,22 +182,22 @@ static void OnSetAll(GamePlayer & player, const AttribSetAll & request) {
     const GameProfessions professions = GameGetProfessions(player, charRef);
     for (u32 i = 0; i < std::min(request.attributes.count, request.bases.count); ++i)
         if (const u32 attribute = request.attributes.items[i];
-            attribute < ATTRIBUTES && CanLearn(professions, attribute))
+            attribute < ATTRIBUTES && CanRaiseAttribute(professions, attribute))
             attribs->targetRanks[attribute] = std::min<u32>(request.bases.items[i], ATTRIB_MAX_BASE);
     RaiseToTargets(*attribs, professions, GetTotalPoints(player));
     SaveAndSendAttributes(player, charRef, 0);
 }
 
-static void OnAgents(GamePlayer & player) { GameSendAttributes(player); }
+static void OnSendAgents(GamePlayer & player) { GameSendAttributes(player); }
 
-static void DoBless(GamePlayer & player, const std::string & steps) {
+static void RunBlessCommand(GamePlayer & player, const std::string & steps) {
     player.states.Get<GameAttributes>().bonus =
         static_cast<i8>(std::clamp(std::atoi(steps.c_str()), -20, 20));
     GameSendAttributes(player);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDecrease>(), GameHandles<OnIncrease>(),
-                                       GameHandles<OnSetAll>()};
+                                       GameHandles<OnSetAllAttributes>()};
 static const GameCommand COMMANDS[] = {
-    {"bless", "STEPS: raises or lowers all your attributes for a while", DoBless}};
-const PeerTopic PEER_CHCLIATTRIB = {.handlers = HANDLERS, .commands = COMMANDS, .onAgents = OnAgents};
+    {"bless", "STEPS: raises or lowers all your attributes for a while", RunBlessCommand}};
+const PeerTopic PEER_CHCLIATTRIB = {.handlers = HANDLERS, .commands = COMMANDS, .onSendAgents = OnSendAgents};

@@ -100,14 +100,15 @@ void EndBuffs(GameInstance & instance, Condition shouldEnd) {
             ++buff;
             continue;
         }
-        const Buff ended = *buff;
+        const Buff endedBuff = *buff;
         buff = buffs.erase(buff);
-        instance.Broadcast(BuffRemovedMsg{.buff = ended.id});
-        const GameAgent * source = GameFindAgent(instance, ended.sourceId);
-        if (ended.isUpkeep && source && source->controller)
-            source->controller->Send(BuffUpkeepEndedMsg{.agent = ended.sourceId, .buff = ended.id});
-        if (ended.isUpkeep && source) GameSendEnergyRate(instance, *source);
-        if (GameAgent * target = GameFindAgent(instance, ended.targetId)) UpdateBuffTotals(instance, *target);
+        instance.Broadcast(BuffRemovedMsg{.buff = endedBuff.id});
+        const GameAgent * source = GameFindAgent(instance, endedBuff.sourceId);
+        if (endedBuff.isUpkeep && source && source->controller)
+            source->controller->Send(BuffUpkeepEndedMsg{.agent = endedBuff.sourceId, .buff = endedBuff.id});
+        if (endedBuff.isUpkeep && source) GameSendEnergyRate(instance, *source);
+        if (GameAgent * target = GameFindAgent(instance, endedBuff.targetId))
+            UpdateBuffTotals(instance, *target);
     }
 }
 
@@ -187,7 +188,7 @@ u32 GameFindBuffSkill(GameInstance & instance, u32 buffId) {
 
 // --- events
 
-static void OnAgents(GamePlayer & player) {
+static void OnSendAgents(GamePlayer & player) {
     BuffState & state = GetBuffState(*player.instance);
     for (const Buff & buff : state.buffs) player.Send(MakeBuffMsg(*player.instance, buff));
     for (const auto & [agent, percent] : state.morale)
@@ -231,7 +232,7 @@ static void OnTick(GameInstance & instance, u32) {
     });
 }
 
-static void OnDrop(GamePlayer & player, const BuffDrop & request) {
+static void OnDropBuff(GamePlayer & player, const BuffDrop & request) {
     EndBuffs(*player.instance, [&](const Buff & buff) {
         const GameCharRef charRef = GameGetCharRef(player, buff.sourceId);
         return buff.id == request.buff && buff.isUpkeep &&
@@ -245,43 +246,43 @@ static u32 ParseNumber(const std::string & text, u32 defaultValue) {
     return text.empty() ? defaultValue : static_cast<u32>(std::max(std::atoi(text.c_str()), 0));
 }
 
-static void DoBuff(GamePlayer & player, const std::string & skill) {
+static void RunBuffCommand(GamePlayer & player, const std::string & skill) {
     constexpr u32 DEFAULT_SKILL = 6, RANK = 8;
     const u32 id = ParseNumber(skill, DEFAULT_SKILL);
     GameAgent * playerAgent = GameFindPlayerAgent(player);
     if (playerAgent && id && id < SKILLS) GameAddBuff(*player.instance, *playerAgent, id, RANK, *playerAgent);
 }
-static void DoMorale(GamePlayer & player, const std::string & percent) {
+static void RunMoraleCommand(GamePlayer & player, const std::string & percent) {
     constexpr u32 MAX_MORALE = 200;
     if (player.agentId)
         GameSetMorale(*player.instance, player.agentId,
                       std::clamp(ParseNumber(percent, MORALE_NEUTRAL), MIN_MORALE, MAX_MORALE));
 }
-static void DoCounter(GamePlayer & player, const std::string & value) {
+static void RunCounterCommand(GamePlayer & player, const std::string & value) {
     GetBuffState(*player.instance).counters[player.agentId] = ParseNumber(value, 0);
     if (player.agentId)
         player.Send(BuffCounterMsg{
             .agent = player.agentId, .hasCounter = !value.empty(), .value = ParseNumber(value, 0)});
 }
-static void DoTask(GamePlayer & player, const std::string & done) {
+static void RunTaskCommand(GamePlayer & player, const std::string & doneCount) {
     constexpr u32 SKILL_OBJECTIVES = 1912, OBJECTIVE_COUNT = 10, RANK = 0;
-    const u32 count = std::min(ParseNumber(done, 0), OBJECTIVE_COUNT);
+    const u32 count = std::min(ParseNumber(doneCount, 0), OBJECTIVE_COUNT);
     GameAgent * playerAgent = GameFindPlayerAgent(player);
     if (!playerAgent) return;
     player.Send(BuffObjectiveMsg{.done = count, .left = OBJECTIVE_COUNT - count});
     GameAddBuff(*player.instance, *playerAgent, SKILL_OBJECTIVES, RANK, *playerAgent);
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnDrop>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnDropBuff>()};
 static const GameCommand COMMANDS[] = {
-    {"buff", "SKILL: applies this skill's effect to you", DoBuff},
-    {"morale", "PERCENT: sets your morale; 100 is neutral", DoMorale},
-    {"counter", "VALUE: sets your counter; without a value, removes it", DoCounter},
-    {"task", "DONE: sets how many of ten objectives are complete", DoTask},
+    {"buff", "SKILL: applies this skill's effect to you", RunBuffCommand},
+    {"morale", "PERCENT: sets your morale; 100 is neutral", RunMoraleCommand},
+    {"counter", "VALUE: sets your counter; without a value, removes it", RunCounterCommand},
+    {"task", "DONE: sets how many of ten objectives are complete", RunTaskCommand},
 };
 const PeerTopic PEER_CHCLIBUFF = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
-                                  .onAgents = OnAgents,
+                                  .onSendAgents = OnSendAgents,
                                   .onDeath = OnDeath,
                                   .onLeave = OnLeave,
                                   .onTick = OnTick};

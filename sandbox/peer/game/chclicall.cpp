@@ -35,7 +35,7 @@ static u32 ToPoints(f32 fraction, u32 maxPoints) {  // rounded down, as on the c
     return static_cast<u32>(fraction * static_cast<f32>(maxPoints) + ROUNDING_TOLERANCE);
 }
 
-static void OnTarget(GamePlayer & player, const CallTarget & request) {
+static void OnCallTarget(GamePlayer & player, const CallTarget & request) {
     constexpr TextId TEXTS[] = {TextId{27110}, TextId{27111}, TextId{27112}, TextId{27113},
                                 TextId{27114}, TextId{27115}, TextId{27116}, TextId{27117},
                                 TextId{27118}, TextId{27119}, TextId{27120}};
@@ -74,17 +74,17 @@ static void OnTarget(GamePlayer & player, const CallTarget & request) {
 static const CodedChar * EncodeSkillName(u32 skill) {
     return TextEncode(ConstSkillGet(skill < SKILLS ? skill : 0).nameText);
 }
-static void OnSkill(GamePlayer & player, const CallSkill & request) {
+static void OnCallSkill(GamePlayer & player, const CallSkill & request) {
     constexpr TextId TEXT_USES{27123};
     if (const GameAgent * agent = GameFindAgent(*player.instance, request.agent))
         SendCall(player, TextEncode(TEXT_USES, {{TEXT_CODED1, EncodeName(*agent)},
                                                 {TEXT_CODED2, EncodeSkillName(request.skill)}}));
 }
-static void OnEffect(GamePlayer & player, const CallEffect & request) {
+static void OnCallEffect(GamePlayer & player, const CallEffect & request) {
     constexpr TextId TEXT_ACTS{27122};
     SendCall(player, TextEncode(TEXT_ACTS, {{TEXT_CODED1, EncodeSkillName(request.skill)}}), request.agent);
 }
-static void OnUpkeep(GamePlayer & player, const CallUpkeep & request) {
+static void OnCallUpkeep(GamePlayer & player, const CallUpkeep & request) {
     constexpr TextId TEXT_KEEPS{27121};
     if (const u32 skill = GameFindBuffSkill(*player.instance, request.buff))
         SendCall(player, TextEncode(TEXT_KEEPS, {{TEXT_CODED1, EncodeSkillName(skill)}}), request.agent);
@@ -97,18 +97,18 @@ void GamePartyCallSkill(GamePlayer & player, u32 skill, const GameAgent * target
                          ? TextEncode(TEXT_USE_ON, {{TEXT_CODED1, name}, {TEXT_CODED2, EncodeName(*target)}})
                          : TextEncode(TEXT_USE, {{TEXT_CODED1, name}}));
 }
-static void OnWeapons(GamePlayer & player, const CallWeaponSet & request) {
+static void OnCallWeapons(GamePlayer & player, const CallWeaponSet & request) {
     constexpr TextId TEXT_ONE{27124}, TEXT_TWO{27125};
-    const GameItem * const main = GameFindItem(player, request.mainHand);
-    const GameItem * const off = GameFindItem(player, request.offHand);
-    if (main && off)
-        SendCall(player, TextEncode(TEXT_TWO, {{TEXT_CODED1, GameGetItemName(*main)},
-                                               {TEXT_CODED2, GameGetItemName(*off)}}));
-    else if (const GameItem * const onlyItem = main ? main : off)
+    const GameItem * const mainHandItem = GameFindItem(player, request.mainHand);
+    const GameItem * const offHandItem = GameFindItem(player, request.offHand);
+    if (mainHandItem && offHandItem)
+        SendCall(player, TextEncode(TEXT_TWO, {{TEXT_CODED1, GameGetItemName(*mainHandItem)},
+                                               {TEXT_CODED2, GameGetItemName(*offHandItem)}}));
+    else if (const GameItem * const onlyItem = mainHandItem ? mainHandItem : offHandItem)
         SendCall(player, TextEncode(TEXT_ONE, {{TEXT_CODED1, GameGetItemName(*onlyItem)}}));
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnTarget>(), GameHandles<OnSkill>(),
-                                       GameHandles<OnEffect>(), GameHandles<OnUpkeep>(),
-                                       GameHandles<OnWeapons>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnCallTarget>(), GameHandles<OnCallSkill>(),
+                                       GameHandles<OnCallEffect>(), GameHandles<OnCallUpkeep>(),
+                                       GameHandles<OnCallWeapons>()};
 const PeerTopic PEER_CHCLICALL = {.handlers = HANDLERS};

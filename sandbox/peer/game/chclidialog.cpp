@@ -59,17 +59,17 @@ static void ExecuteOption(GamePlayer & player, u32 option) {
     const Conversation conversation = std::exchange(player.states.Get<Conversation>(), {});
     GameAgent * speaker = player.instance ? GameFindAgent(*player.instance, conversation.speakerId) : nullptr;
     const bool isValid = speaker && option && option <= conversation.options.size();
-    if (isValid && conversation.options[option - 1].proc)
-        conversation.options[option - 1].proc(player, *speaker);
+    if (isValid && conversation.options[option - 1].onSelect)
+        conversation.options[option - 1].onSelect(player, *speaker);
     else
         GameCloseDialog(player);
 }
-static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
-    const bool isServiceAnswer = message.answer >> 24;  // handled by chcliservice.cpp
-    if (!isServiceAnswer) ExecuteOption(player, message.answer);
+static void OnAnswer(GamePlayer & player, const DialogAnswer & request) {
+    const bool isServiceAnswer = request.answer >> 24;  // handled by chcliservice.cpp
+    if (!isServiceAnswer) ExecuteOption(player, request.answer);
 }
-static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & message) {
-    ExecuteOption(player, message.answer);
+static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & request) {
+    ExecuteOption(player, request.answer);
 }
 
 static void OnVote(GamePlayer & player, const DialogVote &) {
@@ -80,21 +80,22 @@ static void OnVote(GamePlayer & player, const DialogVote &) {
 
 // --- commands
 
-static void DoNotice(GamePlayer & player, const std::string & text) {
+static void RunNoticeCommand(GamePlayer & player, const std::string & text) {
     if (text.empty()) return player.Send(DialogNoticesRemovedMsg{});
     GameShowNotice(player, text);
 }
-static void DoNews(GamePlayer & player, const std::string &) {
-    GameShowNotice(player, "Harbour news", true, true);
+static void RunNewsCommand(GamePlayer & player, const std::string &) {
+    constexpr bool IS_TITLE = true, REPLACES_OTHERS = true;
+    GameShowNotice(player, "Harbour news", IS_TITLE, REPLACES_OTHERS);
     GameShowNotice(player, "The ferry to the marsh leaves at dusk.");
     GameShowNotice(player, "Lanterns are half price until the fair is over.");
 }
-static void DoVote(GamePlayer & player, const std::string & name) {
+static void RunVoteCommand(GamePlayer & player, const std::string & name) {
     DialogVoteOpenedMsg vote = {.canReport = 1};
     StrFromUtf8(vote.player, name.empty() ? "Wren Hallow" : name.c_str(), ArrayLength(vote.player));
     player.Send(vote);
 }
-static void DoCredits(GamePlayer & player, const std::string & chapter) {
+static void RunCreditsCommand(GamePlayer & player, const std::string & chapter) {
     constexpr u32 DEFAULT_CHAPTER = 2;
     const int requestedChapter = std::atoi(chapter.c_str());
     player.Send(DialogCreditsMsg{.chapter = requestedChapter > 0 ? static_cast<u32>(requestedChapter)
@@ -104,8 +105,9 @@ static void DoCredits(GamePlayer & player, const std::string & chapter) {
 static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(), GameHandles<OnGadgetAnswer>(),
                                        GameHandles<OnVote>()};
 static const GameCommand COMMANDS[] = {
-    {"notice", "TEXT: shows a notice in the middle of the screen; without a text, removes all", DoNotice},
-    {"news", "shows three notices", DoNews},
-    {"vote", "NAME: asks you why this player should be removed", DoVote},
-    {"credits", "CHAPTER: shows the credits", DoCredits}};
+    {"notice", "TEXT: shows a notice in the middle of the screen; without a text, removes all",
+     RunNoticeCommand},
+    {"news", "shows three notices", RunNewsCommand},
+    {"vote", "NAME: asks you why this player should be removed", RunVoteCommand},
+    {"credits", "CHAPTER: shows the credits", RunCreditsCommand}};
 const PeerTopic PEER_CHCLIDIALOG = {.handlers = HANDLERS, .commands = COMMANDS};

@@ -4,16 +4,16 @@
 #include "qv/state/msg/chclidisplay.h"
 #include "sandbox/peer/game/gameitems.h"
 
-static u32 GetFlags(const GamePlayer & player) {
+static u32 GetDisplayFlags(const GamePlayer & player) {
     // A new character shows all but the guild's cape, which would cover the clothes that the player has just chosen.
-    constexpr u32 DEFAULT = 0xFF & ~DisplayBits(DISPLAY_CAPE, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE);
+    constexpr u32 DEFAULT_FLAGS = 0xFF & ~DisplayBits(DISPLAY_CAPE, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE);
     const auto savedData = player.character->saveData.find("display");
     return savedData == player.character->saveData.end() || savedData->second.empty()
-               ? DEFAULT
+               ? DEFAULT_FLAGS
                : static_cast<u8>(savedData->second[0]);
 }
 static bool IsVisible(const GamePlayer & player, DisplayPiece piece, bool isTown) {
-    return GetFlags(player) & DisplayBits(piece, isTown ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE);
+    return GetDisplayFlags(player) & DisplayBits(piece, isTown ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE);
 }
 bool GameIsPieceShown(const GamePlayer & player, u32 slot, bool isTown) {
     switch (slot) {
@@ -24,9 +24,11 @@ bool GameIsPieceShown(const GamePlayer & player, u32 slot, bool isTown) {
     }
 }
 
-static void SendFlags(GamePlayer & player) { player.Send(DisplayFlagsMsg{.flags = GetFlags(player)}); }
+static void SendDisplayFlags(GamePlayer & player) {
+    player.Send(DisplayFlagsMsg{.flags = GetDisplayFlags(player)});
+}
 
-// Tells the viewer whether this character shows the guild's cape.
+// Sends the viewer whether this character shows the guild's cape.
 static void SendCapeVisibility(GamePlayer & viewer, const GameAgent & agent) {
     if (agent.player)
         viewer.Send(CharUpdateMsg{
@@ -35,14 +37,14 @@ static void SendCapeVisibility(GamePlayer & viewer, const GameAgent & agent) {
             .value = IsVisible(*agent.player, DISPLAY_CAPE, GameIsOutpost(viewer.instance->key.map))});
 }
 
-static void OnSet(GamePlayer & player, const DisplaySetFlags & request) {
-    const u32 flags = (GetFlags(player) & ~request.mask) | (request.flags & request.mask);
+static void OnSetDisplayFlags(GamePlayer & player, const DisplaySetFlags & request) {
+    const u32 flags = (GetDisplayFlags(player) & ~request.mask) | (request.flags & request.mask);
     player.character->saveData["display"].assign(1, static_cast<char>(flags));
-    SendFlags(player);
+    SendDisplayFlags(player);
     GameSendProperty(player, SendCapeVisibility);
     GameRefreshOutfit(player);
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnSet>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnSetDisplayFlags>()};
 const PeerTopic PEER_CHCLIDISPLAY = {
-    .handlers = HANDLERS, .onView = SendFlags, .onAgent = SendCapeVisibility};
+    .handlers = HANDLERS, .onMapLoaded = SendDisplayFlags, .onAgentSent = SendCapeVisibility};

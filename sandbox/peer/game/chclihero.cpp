@@ -91,7 +91,7 @@ GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & char
             GetHeroes(player).orders[charRef.heroId].secondary};
 }
 
-static u32 GetAppearance(u32 heroId) {
+static u32 MakeHeroAppearance(u32 heroId) {
     constexpr u32 FEMALE_HEROES = 1 << 1 | 1 << 5 | 1 << 7;  // one bit per hero
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, ConstHeroGet(heroId).profession) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, FEMALE_HEROES >> heroId & 1) |
@@ -193,7 +193,7 @@ static void SaveHero(GamePlayer & player, u32 heroId, const Hero & hero) {
     GetSavedData(player, KEY_ITEMS, heroId) = PackItems(equipment);
     GetSavedData(player, KEY_SKILLS, heroId) = hero.skillBar->Store();
     GetSavedData(player, KEY_ATTRIBUTES, heroId) =
-        hero.attributes.isSetByPlayer ? hero.attributes.Store() : "";
+        hero.attributes.isSetByPlayer ? hero.attributes.ToSavedText() : "";
     if (IsMercenary(heroId)) GetSavedData(player, KEY_REGISTRATION, heroId) = FormatRegistration(hero);
 }
 static void SaveOrders(GamePlayer & player, u32 heroId, const Orders & orders) {
@@ -228,12 +228,12 @@ static GameOutfit LoadEquipment(GamePlayer & player, u32 heroId) {
 }
 
 // Returns items and upgrades that the player had given to the hero. The hero's starting equipment is deleted.
-static void ReturnItems(GamePlayer & player, const GameOutfit & equipment, u32 profession) {
-    const GameOutfit startingGear = GameGetStarterEquipment(profession);
+static void ReturnGivenItems(GamePlayer & player, const GameOutfit & equipment, u32 profession) {
+    const GameOutfit starterEquipment = GameGetStarterEquipment(profession);
     for (const GameItem & item : equipment) {
-        const bool isStartingItem =
-            std::ranges::count(startingGear, item.def, &GameItem::def) && !item.upgradeDef;
-        if (item.equipSlot <= EQUIP_OFF_HAND && !isStartingItem)
+        const bool isStarterItem =
+            std::ranges::count(starterEquipment, item.def, &GameItem::def) && !item.upgradeDef;
+        if (item.equipSlot <= EQUIP_OFF_HAND && !isStarterItem)
             GameAddPendingItem(*player.character, item);
         else if (item.upgradeDef)
             GameAddPendingItem(*player.character, {.def = item.upgradeDef});
@@ -244,12 +244,12 @@ static void DeleteMercenary(GamePlayer & player, u32 heroId) {
     u32 registrationId = 0, profession = 0;
     std::sscanf(GetSavedData(player, KEY_REGISTRATION, heroId).c_str(), "%u %u", &registrationId,
                 &profession);
-    ReturnItems(player, UnpackItems(GetSavedData(player, KEY_ITEMS, heroId)), profession);
+    ReturnGivenItems(player, UnpackItems(GetSavedData(player, KEY_ITEMS, heroId)), profession);
     for (const char * saveKey : {KEY_ITEMS, KEY_SKILLS, KEY_ATTRIBUTES, KEY_ORDERS, KEY_REGISTRATION})
         GetSavedData(player, saveKey, heroId) = "";
 }
 
-static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameOutfit startingGear) {
+static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameOutfit starterEquipment) {
     Hero & hero = GetHeroes(player).heroes[heroId] = newHero;
     // Missing in older versions.
     if (IsMercenary(heroId) && !GetSavedData(player, KEY_REGISTRATION, heroId).empty() &&
@@ -266,11 +266,11 @@ static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameO
     GameOutfit equipment = LoadEquipment(player, heroId);
     if (!IsMercenary(heroId))  // return clothes that older versions allowed by mistake
         std::erase_if(equipment, [&](const GameItem & item) {
-            const bool hasSlot = std::ranges::count(startingGear, item.equipSlot, &GameItem::equipSlot);
+            const bool hasSlot = std::ranges::count(starterEquipment, item.equipSlot, &GameItem::equipSlot);
             if (item.equipSlot > EQUIP_OFF_HAND && !hasSlot) GameAddPendingItem(*player.character, item);
             return item.equipSlot > EQUIP_OFF_HAND && !hasSlot;
         });
-    for (GameItem item : equipment.empty() ? startingGear : equipment) {
+    for (GameItem item : equipment.empty() ? starterEquipment : equipment) {
         item.id = GameNewItemId();
         item.bag = ITEM_BAGS;
         item.heroId = heroId;
@@ -278,33 +278,33 @@ static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameO
     }
 }
 static void AddMercenary(GamePlayer & player, u32 slot, const GameMercenary & mercenary) {
-    GameOutfit startingGear =
+    GameOutfit starterEquipment =
         GameGetStarterEquipment(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, mercenary.appearance));
-    std::erase_if(startingGear, [](const GameItem & item) { return item.equipSlot > EQUIP_OFF_HAND; });
+    std::erase_if(starterEquipment, [](const GameItem & item) { return item.equipSlot > EQUIP_OFF_HAND; });
     for (u32 equipSlot = EQUIP_CHEST; equipSlot < ITEM_EQUIP_SLOTS; ++equipSlot)
         if (mercenary.clothes[equipSlot].def)
-            startingGear.push_back({.def = mercenary.clothes[equipSlot].def,
-                                    .color = mercenary.clothes[equipSlot].color,
-                                    .equipSlot = equipSlot});
+            starterEquipment.push_back({.def = mercenary.clothes[equipSlot].def,
+                                        .color = mercenary.clothes[equipSlot].color,
+                                        .equipSlot = equipSlot});
     const u32 heroId = ConstCharMercenaryHero(slot);
     AddHero(player, heroId,
             {.appearance = mercenary.appearance,
              .name = mercenary.name,
              .registrationId = mercenary.registrationId},
-            startingGear);
+            starterEquipment);
     SendClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
     SendPoolEntry(player, heroId);
 }
 
 bool GameHasHero(GamePlayer & player, u32 heroId) { return GetHeroes(player).heroes.contains(heroId); }
 void GameGainHero(GamePlayer & player, u32 heroId) {
-    AddHero(player, heroId, {.appearance = GetAppearance(heroId)},
+    AddHero(player, heroId, {.appearance = MakeHeroAppearance(heroId)},
             GameGetStarterEquipment(ConstHeroGet(heroId).profession));
     SendClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
     SendPoolEntry(player, heroId);
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     GameLoadInventory(player);
     GetHeroes(player) = {};
     for (u32 heroId = 1; heroId < ConstCharMercenaryHero(0); ++heroId) {
@@ -316,7 +316,7 @@ static void OnView(GamePlayer & player) {
         if (heroId <= INITIAL_HEROES || hasSavedHero || GameHasUnlocked(player, UNLOCK_HERO, heroId))
             GameGainHero(player, heroId);
         else  // seen in other parties, and when unlocking heroes
-            SendClass(player, player, heroId, {.appearance = GetAppearance(heroId)});
+            SendClass(player, player, heroId, {.appearance = MakeHeroAppearance(heroId)});
     }
     const GameMercenaries mercenaries = GameGetMercenaries(player);
     for (u32 slot = 0; slot < MERCENARIES; ++slot)
@@ -436,7 +436,7 @@ static void ActivateHero(GamePlayer & player, u32 heroId) {
     agent.skillBar = hero.skillBar;
     agent.controller = &player;
     if (IsMercenary(heroId))
-        agent.onSeen = [&player, heroId](GamePlayer & viewer, GameAgent &) {
+        agent.onBeforeSend = [&player, heroId](GamePlayer & viewer, GameAgent &) {
             SendClass(viewer, player, heroId, GetHeroes(player).heroes.at(heroId));
         };
     hero.agentId = GameAddFollower(player, agent).id;
@@ -444,7 +444,7 @@ static void ActivateHero(GamePlayer & player, u32 heroId) {
     GetHeroes(player).activeHeroes.push_back(heroId);
     SendInventory(player, heroId);
     GameRefreshOutfit(player, heroId);
-    GameSendSkillBar(player, hero.agentId, *hero.skillBar, false);
+    GameSendSkillBar(player, hero.agentId, *hero.skillBar, !GAME_IS_ANSWER);
     GameSendProperty(*player.instance, *GameFindAgent(*player.instance, hero.agentId), GameSendProfessions);
     GameSendHeroAttributes(player, heroId);  // the client immediately shows unspent points
     player.Send(HeroActiveMsg{.hero = heroId,
@@ -464,7 +464,7 @@ static void DeactivateHero(GamePlayer & player, u32 heroId) {
     GameRemoveFollower(*player.instance, agentId);
 }
 
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     if (player.isBot || player.isObserver) return;
     GameGivePendingItems(player);
     GameUpdatePet(player, {GameCharRef::SELF});
@@ -476,7 +476,7 @@ static void OnWindows(GamePlayer & player) {
 }
 
 // Sends the hero's equipment to players who arrive later.
-static void OnAgent(GamePlayer & viewer, const GameAgent & agent) {
+static void OnAgentSent(GamePlayer & viewer, const GameAgent & agent) {
     if (!agent.controller) return;
     if (const auto * hero = FindHero(*agent.controller, agent.id))
         GameSendOutfit(viewer, agent.id, GameGetOutfit(*agent.controller, hero->first));
@@ -497,7 +497,7 @@ void GameLevelUpHeroes(GamePlayer & player) {
 
 // --- requests
 
-static void OnAdd(GamePlayer & player, const HeroAdd & request) {
+static void OnAddHero(GamePlayer & player, const HeroAdd & request) {
     const GameParty * const party = GameGetParty(player);
     auto & heroes = GetHeroes(player).heroes;
     const auto isActive = [](const auto & entry) { return entry.second.agentId != 0; };
@@ -510,7 +510,7 @@ static void OnAdd(GamePlayer & player, const HeroAdd & request) {
     ActivateHero(player, request.hero);
     SaveActiveHeroes(player);
 }
-static void OnKick(GamePlayer & player, const HeroKick & request) {
+static void OnKickHero(GamePlayer & player, const HeroKick & request) {
     if (!GameIsOutpost(player.instance->key.map)) return;
     for (const auto & [heroId, hero] : GetHeroes(player).heroes)
         if (request.hero == HEROES || request.hero == heroId) DeactivateHero(player, heroId);
@@ -530,7 +530,7 @@ static GameFollower * FindCompanion(GamePlayer & player, u32 agentId) {  // a he
                ? GameFindFollower(*player.instance, agentId)
                : nullptr;
 }
-static void OnMode(GamePlayer & player, const HeroSetMode & request) {
+static void OnSetMode(GamePlayer & player, const HeroSetMode & request) {
     GameFollower * const follower = FindCompanion(player, request.agent);
     if (!follower || request.mode >= CHAR_AI_MODES) return;
     RecordCommand(player);
@@ -541,7 +541,7 @@ static void OnMode(GamePlayer & player, const HeroSetMode & request) {
     (charRef.kind == GameCharRef::PET ? orders.petMode : orders.mode) = follower->mode = request.mode;
     player.Send(HeroModeMsg{.agent = request.agent, .mode = request.mode});
 }
-static void OnLock(GamePlayer & player, const HeroLockTarget & request) {
+static void OnLockTarget(GamePlayer & player, const HeroLockTarget & request) {
     GameFollower * const follower = FindCompanion(player, request.agent);
     if (!follower) return;
     RecordCommand(player);
@@ -591,7 +591,7 @@ void GameSetHeroSecondary(GamePlayer & player, u32 heroId, u32 profession) {
     GetHeroes(player).orders[heroId].secondary = profession;
     SendPoolEntry(player, heroId);
 }
-static void OnToggle(GamePlayer & player, const HeroToggleSkill & request) {
+static void OnToggleSkill(GamePlayer & player, const HeroToggleSkill & request) {
     auto * const hero = FindHero(player, request.agent);
     if (!hero || request.slot >= SKILL_SLOTS) return;
     GameSkillBar & bar = *hero->second.skillBar;
@@ -599,7 +599,7 @@ static void OnToggle(GamePlayer & player, const HeroToggleSkill & request) {
     player.Send(SkillDisabledMsg{
         .agent = request.agent, .slot = request.slot, .isDisabled = bar.disabledSlots >> request.slot & 1});
 }
-static void OnUse(GamePlayer & player, const HeroUseSkill & request) {
+static void OnUseSkill(GamePlayer & player, const HeroUseSkill & request) {
     auto * const hero = FindHero(player, request.agent);
     GameAgent * const agent = hero ? GameFindAgent(*player.instance, request.agent) : nullptr;
     if (!agent || player.forcedResult) return;
@@ -618,7 +618,7 @@ static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & request) 
 
 // --- appearance and mercenaries
 
-static void OnAppearance(GamePlayer & player, const CharSetAppearance & request) {
+static void OnSetAppearance(GamePlayer & player, const CharSetAppearance & request) {
     constexpr u32 FEATURE_MAKEOVER = 101, FEATURE_FULL_MAKEOVER = 102;  // account features
     const u32 oldAppearance = player.character->appearance;
     const auto isSame = [&](CharAppearance slot) {
@@ -641,7 +641,7 @@ static bool HasMercenarySlot(const GamePlayer & player, u32 slot) {
 }
 // Registers the character as a mercenary, or removes one. A replaced mercenary leaves the party, and returns its
 // items.
-static void OnMercenary(GamePlayer & player, const HeroSetMercenary & request) {
+static void OnSetMercenary(GamePlayer & player, const HeroSetMercenary & request) {
     const u32 slot = request.hero - ConstCharMercenaryHero(0);
     if (slot >= MERCENARIES || player.forcedResult || (request.voice && !HasMercenarySlot(player, slot)))
         return;
@@ -668,7 +668,7 @@ static void OnSave(GamePlayer & player) {
     for (const auto & [heroId, orders] : GetHeroes(player).orders) SaveOrders(player, heroId, orders);
 }
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsTown(instance.key.map)) return;
     GameAddNpc(instance, PLACE_STYLIST, CLASS_TOWNSMAN, u"Perrin Comb", u"Stylist").onTalk =
         [](GamePlayer & player, GameAgent &) { player.Send(HeroStylistOpenedMsg{}); };
@@ -676,9 +676,9 @@ static void OnInstance(GameInstance & instance) {
         [](GamePlayer & player, GameAgent &) { player.Send(HeroRegisterOpenedMsg{}); };
 }
 
-static void DoMinions(GamePlayer & player, const std::string & count) {
+static void RunMinionsCommand(GamePlayer & player, const std::string & count) {
     constexpr int MAX_COUNT = 10, DEFAULT_COUNT = 3;
-    if (!player.agentId || GameIsCrowded(player)) return;
+    if (!player.agentId || GameRefuseIfCrowded(player)) return;
     for (int i = count.empty() ? DEFAULT_COUNT : std::clamp(std::atoi(count.c_str()), 1, MAX_COUNT); i--;) {
         GameAgent minion = GameMakeMonster(CLASS_SKELETON, {});
         minion.ownerData = MINION_CLASS;
@@ -687,16 +687,17 @@ static void DoMinions(GamePlayer & player, const std::string & count) {
 }
 
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnAdd>(),         GameHandles<OnKick>(),       GameHandles<OnMode>(),
-    GameHandles<OnLock>(),        GameHandles<OnDropBundle>(), GameHandles<OnHeroFlag>(),
-    GameHandles<OnPartyFlag>(),   GameHandles<OnToggle>(),     GameHandles<OnUse>(),
-    GameHandles<OnCancelSkill>(), GameHandles<OnAppearance>(), GameHandles<OnMercenary>(),
+    GameHandles<OnAddHero>(),     GameHandles<OnKickHero>(),      GameHandles<OnSetMode>(),
+    GameHandles<OnLockTarget>(),  GameHandles<OnDropBundle>(),    GameHandles<OnHeroFlag>(),
+    GameHandles<OnPartyFlag>(),   GameHandles<OnToggleSkill>(),   GameHandles<OnUseSkill>(),
+    GameHandles<OnCancelSkill>(), GameHandles<OnSetAppearance>(), GameHandles<OnSetMercenary>(),
 };
-static const GameCommand COMMANDS[] = {{"minions", "COUNT: summons minions that fight for you", DoMinions}};
+static const GameCommand COMMANDS[] = {
+    {"minions", "COUNT: summons minions that fight for you", RunMinionsCommand}};
 const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
-                                  .onInstanceCreated = OnInstance,
-                                  .onView = OnView,
-                                  .onWindows = OnWindows,
-                                  .onAgent = OnAgent,
+                                  .onInstanceCreated = OnInstanceCreated,
+                                  .onMapLoaded = OnMapLoaded,
+                                  .onWorldSent = OnWorldSent,
+                                  .onAgentSent = OnAgentSent,
                                   .onSave = OnSave};

@@ -88,12 +88,12 @@ std::vector<u32> GameGetLearnedSkills(GamePlayer & player) {
 }
 
 static void SaveSkills(GamePlayer & player) {
-    const SavedSkills & saved = player.states.Get<SkillLearner>().saved;
-    std::vector<u32> words = {saved.secondary, static_cast<u32>(saved.skills.size())};
-    words.insert(words.end(), saved.skills.begin(), saved.skills.end());
+    const SavedSkills & savedSkills = player.states.Get<SkillLearner>().saved;
+    std::vector<u32> words = {savedSkills.secondary, static_cast<u32>(savedSkills.skills.size())};
+    words.insert(words.end(), savedSkills.skills.begin(), savedSkills.skills.end());
     player.character->saveData[SAVE_KEY].assign(reinterpret_cast<const char *>(words.data()),
                                                 words.size() * sizeof(u32));
-    player.character->saveData["secondary"] = std::to_string(saved.secondary);
+    player.character->saveData["secondary"] = std::to_string(savedSkills.secondary);
 }
 
 static void LearnAndOfferSlot(GamePlayer & player, u32 skill, u32 bossId) {
@@ -128,27 +128,27 @@ void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent) {
 }
 
 std::vector<u32> GameGetLearnableSkills(GamePlayer & player) {
-    const std::vector<u32> known = GameGetLearnedSkills(player);
-    std::vector<u32> learnable;
+    const std::vector<u32> learnedSkills = GameGetLearnedSkills(player);
+    std::vector<u32> learnableSkills;
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
         if (HasChapter(player, row.chapter) && CanLearnSkill(player, row) &&
-            !std::ranges::count(known, skill))
-            learnable.push_back(skill);
+            !std::ranges::count(learnedSkills, skill))
+            learnableSkills.push_back(skill);
     }
-    return learnable;
+    return learnableSkills;
 }
 
 void GameLearnSkill(GamePlayer & player, u32 skill) {
-    SavedSkills & saved = player.states.Get<SkillLearner>().saved;
-    saved.skills.push_back(skill);
+    SavedSkills & savedSkills = player.states.Get<SkillLearner>().saved;
+    savedSkills.skills.push_back(skill);
     SaveSkills(player);
     player.Send(LearnedSkillChangedMsg{.skill = skill, .isLearned = 1});
 }
 
 // --- arrival and bosses
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     constexpr u32 EXTRA_LEVELS = 4;
     if (!GameIsExplorable(instance.key.map)) return;
     GameAgent boss = GameMakeMonster(CLASS_BRUTE, {}, EXTRA_LEVELS);
@@ -157,7 +157,7 @@ static void OnInstance(GameInstance & instance) {
     GameAddAtTownPlace(instance, PLACE_TEACHER, std::move(boss));
 }
 
-static void OnAgents(GamePlayer & player) {
+static void OnSendAgents(GamePlayer & player) {
     if (player.isObserver) return;
     SkillLearner & learner = player.states.Get<SkillLearner>() = {};
     const auto & savedData = player.character->saveData[SAVE_KEY];
@@ -172,7 +172,7 @@ static void OnAgents(GamePlayer & player) {
 }
 
 // On maps with sealed decks, each character has its own.
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     constexpr u32 SEED_COUNT = 1000000;
     std::string & seed = player.character->saveData["deck"];
     if (!ConstSealedDeckIsMap(player.instance->key.map) || player.isObserver) return;
@@ -222,7 +222,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 
 // --- requests
 
-static void OnSecondary(GamePlayer & player, const LearnSetSecondary & request) {
+static void OnSetSecondary(GamePlayer & player, const LearnSetSecondary & request) {
     const GameCharRef charRef = GameGetCharRef(player, request.agent);
     const GameAgent * const agent = GameFindAgent(*player.instance, request.agent);
     const bool isHero = charRef.kind == GameCharRef::HERO;
@@ -261,7 +261,7 @@ static void OnCaptureNothing(GamePlayer & player, const LearnCaptureNothing &) {
     player.states.Get<SkillLearner>().offeredSkills.clear();
 }
 
-static void OnPlace(GamePlayer & player, const LearnPlaceInSlot & request) {
+static void OnPlaceSkill(GamePlayer & player, const LearnPlaceInSlot & request) {
     if (const u32 skill = std::exchange(player.states.Get<SkillLearner>().unplacedSkill, 0))
         GameSetSkill(player, request.slot, skill);
 }
@@ -275,7 +275,7 @@ void GameOpenTome(GamePlayer & player, u32 itemId) {
     player.Send(LearnTomeOfferMsg{.item = itemId, .profession = TOME_PROFESSION});
 }
 
-static void OnTome(GamePlayer & player, const LearnUseTome & request) {
+static void OnUseTome(GamePlayer & player, const LearnUseTome & request) {
     const GameItem * tome = GameFindItem(player, request.item);
     const ConstSkill & row = ConstSkillGet(request.skill < SKILLS ? request.skill : 0);
     if (!tome || tome->def != GAME_ITEM_TOME || row.profession != TOME_PROFESSION || !row.isUnlockable)
@@ -284,27 +284,27 @@ static void OnTome(GamePlayer & player, const LearnUseTome & request) {
     LearnAndOfferSlot(player, request.skill, player.agentId);
 }
 
-static void DoLearn(GamePlayer & player, const std::string & skill) {
-    const u32 id = static_cast<u32>(std::max(std::atoi(skill.c_str()), 0));
-    if (id && id < SKILLS) LearnAndOfferSlot(player, id, player.agentId);
+static void RunLearnCommand(GamePlayer & player, const std::string & skill) {
+    const u32 skillId = static_cast<u32>(std::max(std::atoi(skill.c_str()), 0));
+    if (skillId && skillId < SKILLS) LearnAndOfferSlot(player, skillId, player.agentId);
 }
-static void DoTome(GamePlayer & player, const std::string &) {
+static void RunTomeCommand(GamePlayer & player, const std::string &) {
     GameGiveItem(player, {.def = GAME_ITEM_TOME});
 }
-static void DoDeck(GamePlayer & player, const std::string & seed) {
+static void RunDeckCommand(GamePlayer & player, const std::string & seed) {
     player.Send(SealedDeckMsg{.seed = static_cast<u32>(std::max(std::atoi(seed.c_str()), 0))});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnSecondary>(), GameHandles<OnCapture>(),
-                                       GameHandles<OnCaptureNothing>(), GameHandles<OnPlace>(),
-                                       GameHandles<OnTome>()};
-static const GameCommand COMMANDS[] = {{"learn", "SKILL: teaches you this skill", DoLearn},
-                                       {"tome", "gives you a skill book", DoTome},
-                                       {"deck", "SEED: deals you a sealed deck of skills", DoDeck}};
+static const GameHandler HANDLERS[] = {GameHandles<OnSetSecondary>(), GameHandles<OnCapture>(),
+                                       GameHandles<OnCaptureNothing>(), GameHandles<OnPlaceSkill>(),
+                                       GameHandles<OnUseTome>()};
+static const GameCommand COMMANDS[] = {{"learn", "SKILL: teaches you this skill", RunLearnCommand},
+                                       {"tome", "gives you a skill book", RunTomeCommand},
+                                       {"deck", "SEED: deals you a sealed deck of skills", RunDeckCommand}};
 const PeerTopic PEER_CHCLILEARN = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
-                                   .onInstanceCreated = OnInstance,
-                                   .onAgents = OnAgents,
-                                   .onWindows = OnWindows,
-                                   .onAgent = GameSendProfessions,
+                                   .onInstanceCreated = OnInstanceCreated,
+                                   .onSendAgents = OnSendAgents,
+                                   .onWorldSent = OnWorldSent,
+                                   .onAgentSent = GameSendProfessions,
                                    .onDeath = OnDeath};

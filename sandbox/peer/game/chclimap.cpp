@@ -20,6 +20,10 @@ struct ExploredBlocks {  // saved with the character
 
 }  // namespace
 
+static constexpr f32 WORLD_MAP_SCALE = 96;  // game units per unit of the world map
+static constexpr i32 BLOCK_SIZE = 32;       // in units of the world map
+static constexpr u32 WORD_BITS = 32;
+
 static u32 GetWorldId(const GamePlayer & player) { return ConstMissionGet(player.instance->key.map).world; }
 
 static std::string & GetSavedBits(const GamePlayer & player) {  // one entry per world
@@ -32,12 +36,12 @@ static Coord2u GetWorldSizeInBlocks(const GamePlayer & player) {
     return {world.chunks.x * 16, world.chunks.y * 16};
 }
 
-static void SendExplored(GamePlayer & player, u32 first, u32 count) {
+static void SendExplored(GamePlayer & player, u32 firstWord, u32 wordCount) {
     const ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
-    for (const u32 end = first + count; first < end; first += MAP_EXPLORED_WORDS) {
-        MapExploredMsg msg = {.firstWord = first};
-        msg.words.count = std::min(end - first, MAP_EXPLORED_WORDS);
-        std::copy_n(explored.bits.begin() + first, msg.words.count, msg.words.items);
+    for (const u32 end = firstWord + wordCount; firstWord < end; firstWord += MAP_EXPLORED_WORDS) {
+        MapExploredMsg msg = {.firstWord = firstWord};
+        msg.words.count = std::min(end - firstWord, MAP_EXPLORED_WORDS);
+        std::copy_n(explored.bits.begin() + firstWord, msg.words.count, msg.words.items);
         player.Send(msg);
     }
 }
@@ -82,26 +86,26 @@ static std::vector<Marker> GetMarkers(u32 map) {
     return markers;
 }
 
-static void SendMarkers(GamePlayer & player, bool isShown) {
+static void SetMarkersVisible(GamePlayer & player, bool areVisible) {
     u32 markerId = 0;
     for (const Marker & marker : GetMarkers(player.instance->key.map)) {
         MapMarkerMsg msg = {
             .marker = ++markerId, .point = marker.point, .flags = marker.flags, .image = marker.image};
         GameCopyText(msg.name, marker.name);
-        isShown ? player.Send(msg) : player.Send(MapMarkerRemovedMsg{.marker = markerId});
+        areVisible ? player.Send(msg) : player.Send(MapMarkerRemovedMsg{.marker = markerId});
     }
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     const Coord2u blocks = GetWorldSizeInBlocks(player);
     ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
-    const auto & saved = GetSavedBits(player);
-    explored.bits.assign((blocks.x * blocks.y + 31) / 32, 0);
-    std::memcpy(explored.bits.data(), saved.data(),
-                std::min(saved.size(), explored.bits.size() * sizeof(u32)));
+    const auto & savedBits = GetSavedBits(player);
+    explored.bits.assign((blocks.x * blocks.y + WORD_BITS - 1) / WORD_BITS, 0);
+    std::memcpy(explored.bits.data(), savedBits.data(),
+                std::min(savedBits.size(), explored.bits.size() * sizeof(u32)));
     explored.lastBlock = ~0u;
     SendExplored(player, 0, static_cast<u32>(explored.bits.size()));
-    SendMarkers(player, true);
+    SetMarkersVisible(player, true);
 }
 
 // --- exploration
@@ -120,11 +124,11 @@ static void Explore(GamePlayer & player, const Coord2f & position, const Rect2f 
     const ConstMission & mission = ConstMissionGet(player.instance->key.map);
     const ConstRect & worldMapRect =
         GameIsOutpost(player.instance->key.map) ? mission.outpostRect : mission.gameRect;
-    const i32 x = worldMapRect.x0 + static_cast<i32>((position.x - mapBounds.x0) / 96),
-              y = worldMapRect.y0 + static_cast<i32>((mapBounds.y1 - position.y) / 96);
+    const i32 x = worldMapRect.x0 + static_cast<i32>((position.x - mapBounds.x0) / WORLD_MAP_SCALE),
+              y = worldMapRect.y0 + static_cast<i32>((mapBounds.y1 - position.y) / WORLD_MAP_SCALE);
     const Coord2u blocks = GetWorldSizeInBlocks(player);
     ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
-    const i32 column = x / 32, row = y / 32;
+    const i32 column = x / BLOCK_SIZE, row = y / BLOCK_SIZE;
     const u32 block = static_cast<u32>(column) + static_cast<u32>(row) * blocks.x;
     if (worldMapRect.x1 <= worldMapRect.x0) return;
     CheckLandmark(player, x, y);
@@ -135,9 +139,11 @@ static void Explore(GamePlayer & player, const Coord2f & position, const Rect2f 
                 blockY >= static_cast<i32>(blocks.y))
                 continue;
             const u32 bit = static_cast<u32>(blockX) + static_cast<u32>(blockY) * blocks.x;
-            if (bit / 32 >= explored.bits.size() || explored.bits[bit / 32] >> bit % 32 & 1) continue;
-            explored.bits[bit / 32] |= 1u << bit % 32;
-            SendExplored(player, bit / 32, 1);
+            if (bit / WORD_BITS >= explored.bits.size() ||
+                explored.bits[bit / WORD_BITS] >> bit % WORD_BITS & 1)
+                continue;
+            explored.bits[bit / WORD_BITS] |= 1u << bit % WORD_BITS;
+            SendExplored(player, bit / WORD_BITS, 1);
         }
     GetSavedBits(player).assign(reinterpret_cast<const char *>(explored.bits.data()),
                                 explored.bits.size() * sizeof(u32));
@@ -158,16 +164,17 @@ static void OnTick(GameInstance & instance, u32) {
 
 // --- drawings
 
-static void OnDraw(GamePlayer & player, const MapDraw & message) {
-    MapDrawingMsg msg = {.agent = player.agentId, .path = message.path};
-    msg.knots.count = std::min(message.knots.count, MAX_DRAW_KNOTS);
-    std::copy_n(message.knots.items, msg.knots.count, msg.knots.items);
-    GameSendToTeam(player, msg, false);
+static void OnDrawOnCompass(GamePlayer & player, const MapDraw & request) {
+    constexpr bool INCLUDES_SPEAKER = false;
+    MapDrawingMsg msg = {.agent = player.agentId, .path = request.path};
+    msg.knots.count = std::min(request.knots.count, MAX_DRAW_KNOTS);
+    std::copy_n(request.knots.items, msg.knots.count, msg.knots.items);
+    GameSendToTeam(player, msg, INCLUDES_SPEAKER);
 }
 
 static u32 ToKnot(const Coord2f & position) {
     const auto toUnits = [](f32 coordinate) {
-        return static_cast<u32>(std::lround(coordinate / 96)) & 0xFFFF;
+        return static_cast<u32>(std::lround(coordinate / WORLD_MAP_SCALE)) & 0xFFFF;
     };
     return toUnits(position.y) << 16 | toUnits(position.x);
 }
@@ -179,7 +186,7 @@ void GamePartyShowOnCompass(GamePlayer & player, u32 agentId) {
                        MapPingMsg{.knot = ToKnot(GameGetPosition(instance, *agent)), .color = PING_COLOR});
 }
 // Simulates the drawing of another party member: a circle around the player, then a ping.
-static void DoDraw(GamePlayer & player, const std::string &) {
+static void RunDrawCommand(GamePlayer & player, const std::string &) {
     GameInstance & instance = *player.instance;
     const GameAgent * playerAgent = GameFindAgent(instance, player.agentId);
     if (!playerAgent) return;
@@ -198,10 +205,13 @@ static void DoDraw(GamePlayer & player, const std::string &) {
     player.Send(MapPingMsg{.knot = ToKnot({position.x + 900, position.y + 900}), .color = PING_COLOR});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnDraw>()};
-static void DoMarkers(GamePlayer & player, const std::string & shown) { SendMarkers(player, shown != "0"); }
+static const GameHandler HANDLERS[] = {GameHandles<OnDrawOnCompass>()};
+static void RunMarkersCommand(GamePlayer & player, const std::string & shown) {
+    SetMarkersVisible(player, shown != "0");
+}
 
-static const GameCommand COMMANDS[] = {{"draw", "draws on your compass", DoDraw},
-                                       {"markers", "shows the markers of the map; 0: hides them", DoMarkers}};
+static const GameCommand COMMANDS[] = {
+    {"draw", "draws on your compass", RunDrawCommand},
+    {"markers", "shows the markers of the map; 0: hides them", RunMarkersCommand}};
 const PeerTopic PEER_CHCLIMAP = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onTick = OnTick};
+    .handlers = HANDLERS, .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onTick = OnTick};

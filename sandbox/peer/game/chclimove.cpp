@@ -26,15 +26,18 @@ static MapPos LimitPosition(GamePlayer & player, const GameAgent & agent, const 
                : position;
 }
 
-static void OnDirection(GamePlayer & player, const CharMoveDirection & request) {
-    const f32 speed = request.moveCode >= 7 ? SIDEWAYS_SPEED : request.moveCode >= 4 ? BACKWARD_SPEED : 1;
-    MapPos from = {request.position.x, request.position.y, request.plane};
+static void OnMoveDirection(GamePlayer & player, const CharMoveDirection & request) {
+    constexpr u32 FIRST_BACKWARD = 4, FIRST_SIDEWAYS = 7, MOVE_CODES = 8;  // from 1
+    const f32 speed = request.moveCode >= FIRST_SIDEWAYS   ? SIDEWAYS_SPEED
+                      : request.moveCode >= FIRST_BACKWARD ? BACKWARD_SPEED
+                                                           : 1;
+    MapPos start = {request.position.x, request.position.y, request.plane};
     GameAgent * const agent =
-        PrepareWalk(player, {from.x + request.direction.x, from.y + request.direction.y});
-    if (agent) from = LimitPosition(player, *agent, from);
+        PrepareWalk(player, {start.x + request.direction.x, start.y + request.direction.y});
+    if (agent) start = LimitPosition(player, *agent, start);
     if (agent)
-        GameWalkBy(*player.instance, *agent, from, request.direction, speed,
-                   request.moveCode - 1 < 8 ? request.moveCode : 1);
+        GameWalkBy(*player.instance, *agent, start, request.direction, speed,
+                   request.moveCode - 1 < MOVE_CODES ? request.moveCode : 1);
 }
 
 static void OnMoveTo(GamePlayer & player, const CharMoveTo & request) {
@@ -42,7 +45,7 @@ static void OnMoveTo(GamePlayer & player, const CharMoveTo & request) {
         GameWalkTo(*player.instance, *agent, {request.position.x, request.position.y, request.plane});
 }
 
-static void OnReport(GamePlayer & player, const CharReportPosition & request) {
+static void OnReportPosition(GamePlayer & player, const CharReportPosition & request) {
     constexpr u32 KEEP_FACING = 0;  // the server's correction may lead backwards: don't turn around
     // Releasing a key must not cancel an order that was given in the meantime.
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
@@ -78,7 +81,8 @@ static void OnTeleport(GamePlayer & player, const CharTeleport & request) {
 static void OnStalled(GamePlayer &, const AgentClockStalled &) {}
 static void OnResumed(GamePlayer &, const AgentClockResumed &) {}
 
-static const GameHandler HANDLERS[] = {
-    GameHandles<OnDirection>(), GameHandles<OnMoveTo>(),  GameHandles<OnReport>(), GameHandles<OnTurn>(),
-    GameHandles<OnTeleport>(),  GameHandles<OnStalled>(), GameHandles<OnResumed>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnMoveDirection>(),  GameHandles<OnMoveTo>(),
+                                       GameHandles<OnReportPosition>(), GameHandles<OnTurn>(),
+                                       GameHandles<OnTeleport>(),       GameHandles<OnStalled>(),
+                                       GameHandles<OnResumed>()};
 const PeerTopic PEER_CHCLIMOVE = {.handlers = HANDLERS};

@@ -11,6 +11,7 @@
 #include <cstring>
 
 static const char SAVE_KEY[] = "progress";
+static constexpr u32 FLAG_BITS = 1, MEDAL_BITS = 2;  // per map
 
 namespace {
 
@@ -32,7 +33,7 @@ struct Progress {
 
 }  // namespace
 
-static void SendSet(GamePlayer & player, u32 set) {
+static void SendProgressSet(GamePlayer & player, u32 set) {
     ProgressSetMsg msg = {.set = set};
     msg.words.count = PROGRESS_WORDS;
     std::memcpy(msg.words.items, player.states.Get<Progress>().sets[set], sizeof(msg.words.items));
@@ -44,39 +45,41 @@ static void SaveProgress(GamePlayer & player) {
                                                 sizeof(progress.sets));
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     Progress & progress = player.states.Get<Progress>();
-    const std::string & saved = player.character->saveData[SAVE_KEY];
-    if (saved.size() == sizeof(progress.sets)) {
-        std::memcpy(progress.sets, saved.data(), sizeof(progress.sets));
+    const std::string & savedData = player.character->saveData[SAVE_KEY];
+    if (savedData.size() == sizeof(progress.sets)) {
+        std::memcpy(progress.sets, savedData.data(), sizeof(progress.sets));
         // Older versions set only one of the two, for all maps: remove such entries.
         for (u32 map = 0; map < MISSIONS; ++map)
-            if (!progress.Get(PROGRESS_PRIMARY, map, 1) || !progress.Get(PROGRESS_MEDALS, map, 2))
-                progress.Set(PROGRESS_PRIMARY, map, 1, 0), progress.Set(PROGRESS_MEDALS, map, 2, 0);
+            if (!progress.Get(PROGRESS_PRIMARY, map, FLAG_BITS) ||
+                !progress.Get(PROGRESS_MEDALS, map, MEDAL_BITS))
+                progress.Set(PROGRESS_PRIMARY, map, FLAG_BITS, 0),
+                    progress.Set(PROGRESS_MEDALS, map, MEDAL_BITS, 0);
         // Older versions only saved the medal of the selected difficulty.
-        const u32 medal = progress.Get(PROGRESS_HARD_MEDALS, GAME_BREAKWATER_OUTPOST, 2);
-        if (medal && !progress.Get(PROGRESS_MEDALS, GAME_BREAKWATER_OUTPOST, 2))
+        const u32 medal = progress.Get(PROGRESS_HARD_MEDALS, GAME_BREAKWATER_OUTPOST, MEDAL_BITS);
+        if (medal && !progress.Get(PROGRESS_MEDALS, GAME_BREAKWATER_OUTPOST, MEDAL_BITS))
             GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, medal);
     } else {
         for (u32 map = 0; map < MISSIONS; ++map)
-            progress.Set(PROGRESS_UNLOCKED, map, 1,
+            progress.Set(PROGRESS_UNLOCKED, map, FLAG_BITS,
                          ConstMissionGet(map).type != MISSION_TYPE_HIDDEN &&
                              !std::ranges::count(MAPS_WITHOUT_TRAVEL, map));
     }
-    progress.Set(PROGRESS_UNLOCKED, player.instance->key.map, 1, 1);
+    progress.Set(PROGRESS_UNLOCKED, player.instance->key.map, FLAG_BITS, 1);
     SaveProgress(player);
-    for (u32 set = 0; set < PROGRESS_SETS; ++set) SendSet(player, set);
+    for (u32 set = 0; set < PROGRESS_SETS; ++set) SendProgressSet(player, set);
     // Only this mission has a hard mode.
     const bool isAtMission = player.instance->key.map == GAME_BREAKWATER_OUTPOST;
     player.Send(ProgressModesMsg{.hasHardMode = isAtMission && GameCanChooseHardMode(player)});
 }
 
-static void DoUnlockMap(GamePlayer & player, const std::string & arguments) {
+static void RunUnlockMapCommand(GamePlayer & player, const std::string & arguments) {
     const u32 map = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     if (map >= MISSIONS) return;
-    player.states.Get<Progress>().Set(PROGRESS_UNLOCKED, map, 1, 1);
+    player.states.Get<Progress>().Set(PROGRESS_UNLOCKED, map, FLAG_BITS, 1);
     SaveProgress(player);
-    SendSet(player, PROGRESS_UNLOCKED);
+    SendProgressSet(player, PROGRESS_UNLOCKED);
 }
 bool GameCanChooseHardMode(const GamePlayer & player) { return GameGetLevel(player) == CHAR_MAX_LEVEL; }
 void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard) {
@@ -84,14 +87,14 @@ void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard) {
     const ProgressSet primary = isHard ? PROGRESS_HARD_PRIMARY : PROGRESS_PRIMARY,
                       secondary = isHard ? PROGRESS_HARD_SECONDARY : PROGRESS_SECONDARY,
                       medals = isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS;
-    progress.Set(primary, map, 1, medal > 0);
-    progress.Set(secondary, map, 1, medal > 1);
-    progress.Set(medals, map, 2, medal);
+    progress.Set(primary, map, FLAG_BITS, medal > 0);
+    progress.Set(secondary, map, FLAG_BITS, medal > 1);
+    progress.Set(medals, map, MEDAL_BITS, medal);
     SaveProgress(player);
-    for (const u32 set : {primary, secondary, medals}) SendSet(player, set);
+    for (const u32 set : {primary, secondary, medals}) SendProgressSet(player, set);
 }
 void GameReachLandmark(GamePlayer & player, u32 map) {
-    if (player.states.Get<Progress>().Get(PROGRESS_PRIMARY, map, 1)) return;
+    if (player.states.Get<Progress>().Get(PROGRESS_PRIMARY, map, FLAG_BITS)) return;
     for (const bool isHard : {false, true}) GameCompleteMission(player, map, 1, isHard);
 }
 
@@ -106,13 +109,13 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
         if (kills > KILLS_TO_CLEAR) continue;
         player->character->saveData[saveKey] = std::to_string(kills);
         if (kills < KILLS_TO_CLEAR) continue;
-        player->states.Get<Progress>().Set(PROGRESS_CLEARED, map, 1, 1);
+        player->states.Get<Progress>().Set(PROGRESS_CLEARED, map, FLAG_BITS, 1);
         SaveProgress(*player);
-        SendSet(*player, PROGRESS_CLEARED);
+        SendProgressSet(*player, PROGRESS_CLEARED);
     }
 }
 
-static void DoComplete(GamePlayer & player, const std::string & arguments) {
+static void RunCompleteCommand(GamePlayer & player, const std::string & arguments) {
     constexpr u32 BEST_MEDAL = 3;
     u32 map = 0, medal = 1;
     sscanf(arguments.c_str(), "%u %u", &map, &medal);
@@ -120,6 +123,6 @@ static void DoComplete(GamePlayer & player, const std::string & arguments) {
 }
 
 static const GameCommand COMMANDS[] = {
-    {"place", "MAP: lets you travel there", DoUnlockMap},
-    {"complete", "MAP MEDAL: completes this mission with a medal", DoComplete}};
-const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView, .onDeath = OnDeath};
+    {"place", "MAP: lets you travel there", RunUnlockMapCommand},
+    {"complete", "MAP MEDAL: completes this mission with a medal", RunCompleteCommand}};
+const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onDeath = OnDeath};

@@ -315,7 +315,7 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
 
 // --- events and requests
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.onTalk)
             agent.onTalk = [defaultTalk = agent.onTalk](GamePlayer & player, GameAgent & self) {
@@ -344,13 +344,13 @@ static void SendWelcome(GamePlayer & player) {
 
 // Sent before the windows exist, which would announce each quest as new. New players should also read the welcome
 // text before messages about guilds.
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     if (!LoadQuests(player) && !player.isBot) SendWelcome(player);
-    const u32 active = GetQuests(player).activeRow;
+    const u32 activeRow = GetQuests(player).activeRow;
     for (const auto & [row, progress] : GetQuests(player).progressByRow) SendQuest(player, row);
-    if (active < QUEST_COUNT)
-        player.Send(
-            QuestActiveMsg{.quest = FIRST_QUEST_ID + active, .position = GetNextTarget(player, active)});
+    if (activeRow < QUEST_COUNT)
+        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + activeRow,
+                                   .position = GetNextTarget(player, activeRow)});
     SaveQuests(player);
 }
 
@@ -386,41 +386,42 @@ static void OnClearActive(GamePlayer &, const QuestClearActive &) {}
 
 // --- commands
 
-static void DoQuest(GamePlayer & player, const std::string & number) {
+static void RunQuestCommand(GamePlayer & player, const std::string & number) {
     const u32 row = static_cast<u32>(std::atoi(number.c_str()));
     if (row < QUEST_COUNT && !GetQuests(player).progressByRow.contains(row)) BeginQuest(player, row);
 }
-static void DoAdvance(GamePlayer & player, const std::string & number) {
+static void RunAdvanceCommand(GamePlayer & player, const std::string & number) {
     AdvanceQuest(player, static_cast<u32>(std::atoi(number.c_str())));
 }
 static const CodedChar * ToTaskText(const std::string & text, const char16_t * defaultText) {
     return EncodePlain(text.empty() ? defaultText : std::u16string(text.begin(), text.end()));
 }
-static void DoObjective(GamePlayer & player, const std::string & text) {
+static void RunObjectiveCommand(GamePlayer & player, const std::string & text) {
     ObjectiveMsg msg = {.objective = ++GetQuests(player).lastObjective, .flags = OBJECTIVE_HAS_BULLET};
     GameCopyText(msg.text, ToTaskText(text, u"Hold the bridge until the tide returns."));
     player.Send(msg);
 }
-static void DoObjectiveText(GamePlayer & player, const std::string & text) {
+static void RunObjectiveTextCommand(GamePlayer & player, const std::string & text) {
     ObjectiveTextMsg msg = {.objective = GetQuests(player).lastObjective};
     GameCopyText(msg.text, ToTaskText(text, u"Hold the bridge. The tide is late."));
     if (msg.objective) player.Send(msg);
 }
-static void DoObjectiveDone(GamePlayer & player, const std::string &) {
-    if (const u32 last = GetQuests(player).lastObjective) player.Send(ObjectiveDoneMsg{.objective = last});
+static void RunObjectiveDoneCommand(GamePlayer & player, const std::string &) {
+    if (const u32 objectiveId = GetQuests(player).lastObjective)
+        player.Send(ObjectiveDoneMsg{.objective = objectiveId});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDetailRequest>(), GameHandles<OnAbandon>(),
                                        GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
 static const GameCommand COMMANDS[] = {
-    {"quest", "NUMBER: gives you this quest, 0 to 3", DoQuest},
-    {"questgoeson", "NUMBER: advances this quest by one step", DoAdvance},
-    {"objective", "TEXT: adds a mission objective", DoObjective},
-    {"objectivetext", "TEXT: changes the last mission objective", DoObjectiveText},
-    {"objectivedone", "completes the last mission objective", DoObjectiveDone}};
+    {"quest", "NUMBER: gives you this quest, 0 to 3", RunQuestCommand},
+    {"questgoeson", "NUMBER: advances this quest by one step", RunAdvanceCommand},
+    {"objective", "TEXT: adds a mission objective", RunObjectiveCommand},
+    {"objectivetext", "TEXT: changes the last mission objective", RunObjectiveTextCommand},
+    {"objectivedone", "completes the last mission objective", RunObjectiveDoneCommand}};
 const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
-                                   .onInstanceCreated = OnInstance,
-                                   .onView = OnView,
-                                   .onAgent = SendMarker,
+                                   .onInstanceCreated = OnInstanceCreated,
+                                   .onMapLoaded = OnMapLoaded,
+                                   .onAgentSent = SendMarker,
                                    .onDeath = OnDeath};

@@ -30,7 +30,7 @@ void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u
     GameGainExperience(player, experience);
 }
 
-static void DoReward(GamePlayer & player, const std::string & kind) {
+static void RunRewardCommand(GamePlayer & player, const std::string & kind) {
     constexpr u32 ALL_OBJECTIVES = 3;
     RewardMsg msg = {.kind = REWARD_EARNED_LOGGED,
                      .notes = {},
@@ -49,7 +49,7 @@ static void DoReward(GamePlayer & player, const std::string & kind) {
     player.Send(msg);
 }
 
-static void DoAnnounce(GamePlayer & player, const std::string &) {
+static void RunAnnounceCommand(GamePlayer & player, const std::string &) {
     AnnouncementMsg msg = {};
     GameCopyText(
         msg.text,
@@ -63,6 +63,6 @@ static void DoAnnounce(GamePlayer & player, const std::string &) {
 }
 
 static const GameCommand COMMANDS[] = {
-    {"reward", "shows a reward; KIND: medal, mission or progress", DoReward},
-    {"announce", "shows an announcement in a window", DoAnnounce}};
+    {"reward", "shows a reward; KIND: medal, mission or progress", RunRewardCommand},
+    {"announce", "shows an announcement in a window", RunAnnounceCommand}};
 const PeerTopic PEER_CHCLIREWARD = {.commands = COMMANDS};

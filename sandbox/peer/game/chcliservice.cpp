@@ -82,7 +82,7 @@ static std::vector<u32> GetLockedPvpUpgrades(GamePlayer & player, u32 itemType) 
     return rows;
 }
 // Each upgrade unlocks everything for its type. When nothing is left, its cost is 0, which clients show as unlocked.
-static void SendItems(GamePlayer & player, u32 itemType) {
+static void SendLockedUpgrades(GamePlayer & player, u32 itemType) {
     ServiceItemsMsg msg = {};
     auto & upgrades = player.states.Get<Services>().offeredUpgrades;
     const u32 cost = GetLockedPvpUpgrades(player, itemType).empty() ? 0 : UPGRADE_UNLOCK_COST;
@@ -95,7 +95,7 @@ static void SendItems(GamePlayer & player, u32 itemType) {
     }
     player.Send(msg);
 }
-static void SendSkills(GamePlayer & player, u32 profession) {
+static void SendUnlockableSkills(GamePlayer & player, u32 profession) {
     ServiceSkillsMsg msg = {};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
@@ -107,16 +107,16 @@ static void SendSkills(GamePlayer & player, u32 profession) {
 static void OfferUnlocks(GamePlayer & player) {
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
         GameOfferService(player, {.service = service, .lotSize = 1});
-    SendSkills(player, GameGetProfessions(player).primary);
+    SendUnlockableSkills(player, GameGetProfessions(player).primary);
     SendHeroes(player);
-    SendItems(player, 0);
+    SendLockedUpgrades(player, 0);
 }
 
 // Older versions saved hired services with the account: they are moved to the guild.
-static u32 GetHiredServices(GamePlayer & player) {
-    u32 * const hired = GameGetHiredServices(player);
-    if (!hired) return 0;
-    return *hired |=
+static u32 GetHiredServiceBits(GamePlayer & player) {
+    u32 * const hiredServiceBits = GameGetHiredServices(player);
+    if (!hiredServiceBits) return 0;
+    return *hiredServiceBits |=
            static_cast<u32>(std::atoi(std::exchange(GetSavedData(player, SAVE_KEY_HIRED), "").c_str()));
 }
 static void OfferGuildServices(GamePlayer & player) {
@@ -128,7 +128,7 @@ static void OfferGuildServices(GamePlayer & player) {
     GameOfferService(player, {.service = SERVICE_GUILD_SERVICES,
                               .lotSize = 1,
                               .offeredGuildServices = GAME_HIRABLE_SERVICES,
-                              .ownedGuildServices = GetHiredServices(player)});
+                              .ownedGuildServices = GetHiredServiceBits(player)});
 }
 // Leaders of guilds that support no faction are asked first.
 constexpr u32 FACTION_SALT_COURT = 0;
@@ -168,7 +168,7 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
     return 0;
 }
 
-static void SendAccount(GamePlayer & player) {
+static void SendAccountInfo(GamePlayer & player) {
     AccountNameMsg msg = {.values = {ACCOUNT_VALUES, {}}};
     const std::string name = GetSavedData(player, SAVE_KEY_NAME);
     msg.values.items[ACCOUNT_REWARD_POINTS] = GameGetAvailablePoints(player, CHAR_STAT_FACTION_C);
@@ -183,7 +183,7 @@ static u32 BuyUnlock(GamePlayer & player, u32 kind, u32 unlockId, u32 cost) {
     if (!cost || isOwned) return VENDOR_ALREADY_OWNED;
     if (!GameSpendPoints(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NO_POINTS;
     GameUnlock(player, kind, unlockId);
-    SendAccount(player);
+    SendAccountInfo(player);
     return 0;
 }
 static u32 GetSkillCost(u32 skill) {
@@ -195,15 +195,15 @@ static u32 GetSkillCost(u32 skill) {
 static void SendResult(GamePlayer & player, u32 service, u32 error) {
     error ? GameSendServiceRefusal(player, service, error) : GameSendServiceDone(player, service);
 }
-static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
+static void OnAnswer(GamePlayer & player, const DialogAnswer & request) {
     constexpr u32 KIND_MASK = 0xFF000000;
-    const u32 selectedId = message.answer & ~KIND_MASK;
+    const u32 selectedId = request.answer & ~KIND_MASK;
     const auto checkService = [&](CharService service) {
         const bool isNear = GameIsServiceAvailable(player, service);
         if (!isNear) GameSendServiceRefusal(player, service, VENDOR_TOO_FAR);
         return isNear;
     };
-    switch (message.answer & KIND_MASK) {
+    switch (request.answer & KIND_MASK) {
     case SERVICE_ANSWER_LEARN:
         if (!checkService(SERVICE_LEARN_SKILL)) return;
         if (const u32 error = LearnSkill(player, selectedId))
@@ -216,15 +216,15 @@ static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
                                  selectedId < HEROES ? ConstHeroGet(selectedId).cost : 0));
         return;
     case SERVICE_ANSWER_LIST_ITEMS:
-        if (checkService(SERVICE_UNLOCK_ITEM)) SendItems(player, selectedId);
+        if (checkService(SERVICE_UNLOCK_ITEM)) SendLockedUpgrades(player, selectedId);
         return;
     case SERVICE_ANSWER_UNLOCK_SKILL: {
         constexpr u32 LIST_FLAG = 0x1000;
         if (!checkService(SERVICE_UNLOCK_SKILL)) return;
-        if (selectedId >> 16) return SendSkills(player, (message.answer >> 16) & ~LIST_FLAG);
+        if (selectedId >> 16) return SendUnlockableSkills(player, (request.answer >> 16) & ~LIST_FLAG);
         const u32 error = BuyUnlock(player, UNLOCK_SKILL, selectedId, GetSkillCost(selectedId));
         SendResult(player, SERVICE_UNLOCK_SKILL, error);
-        if (!error) SendSkills(player, ConstSkillGet(selectedId).profession);
+        if (!error) SendUnlockableSkills(player, ConstSkillGet(selectedId).profession);
         return;
     }
     }
@@ -267,31 +267,32 @@ static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32
     if (!error) GameSetGold(player, gold - price);
     SendResult(player, service, error);
 }
-static void OnRegister(GamePlayer & player, const GuildRegister & request) {
+static void OnRegisterGuild(GamePlayer & player, const GuildRegister & request) {
     SellService(player, SERVICE_GUILD_REGISTER, request.gold, GUILD_PRICE,
                 [&] { return GameGuildCreate(player, request.name, request.tag); });
 }
-static void OnTabard(GamePlayer & player, const GuildSetTabard & request) {
+static void OnSetTabard(GamePlayer & player, const GuildSetTabard & request) {
     SellService(player, SERVICE_GUILD_TABARD, request.gold, TABARD_PRICE,
                 [&] { return GameGuildSetTabard(player, request.tabard); });
 }
-static void OnService(GamePlayer & player, const GuildBuyService & request) {
+static void OnBuyGuildService(GamePlayer & player, const GuildBuyService & request) {
     const u32 price = request.service < GUILD_SERVICES ? ConstGuildGetServiceCost(request.service) : 0;
     SellService(player, SERVICE_GUILD_SERVICES, request.gold, price, [&]() -> u32 {
         if (!GameGetHiredServices(player)) return VENDOR_NOT_FOR_SALE;
         if (!(GAME_HIRABLE_SERVICES >> request.service & 1) ||
-            GetHiredServices(player) >> request.service & 1)
+            GetHiredServiceBits(player) >> request.service & 1)
             return VENDOR_ALREADY_OWNED;
-        u32 & hired = *GameGetHiredServices(player);
-        hired |= 1u << request.service;
+        u32 & hiredServiceBits = *GameGetHiredServices(player);
+        hiredServiceBits |= 1u << request.service;
         for (GameInstance & hall : GetPeerGame()->Instances())
             if (hall.key.map == GAME_HALL_MAP &&
-                &GetPeerGame()->states.Get<GameGuilds>().hiredServices[hall.key.district] == &hired)
+                &GetPeerGame()->states.Get<GameGuilds>().hiredServices[hall.key.district] ==
+                    &hiredServiceBits)
                 GameAddHiredMerchant(hall, request.service);
         return 0;
     });
 }
-static void OnDonate(GamePlayer & player, const GuildDonateFaction & request) {
+static void OnDonateFactionPoints(GamePlayer & player, const GuildDonateFaction & request) {
     const CharStat stat = request.faction ? CHAR_STAT_FACTION_B : CHAR_STAT_FACTION_A;
     if (!GameIsServiceAvailable(player, SERVICE_GUILD_FACTION))
         return GameSendServiceRefusal(player, SERVICE_GUILD_FACTION, VENDOR_TOO_FAR);
@@ -312,7 +313,7 @@ static void OnSetName(GamePlayer & player, const AccountSetName & request) {
     for (const char16_t * c = request.name; *c; ++c)
         name += static_cast<char>(*c);  // character names are ASCII
     GetSavedData(player, SAVE_KEY_NAME) = name;
-    SendAccount(player);
+    SendAccountInfo(player);
     GameGuildRenameMember(player);
     GameSendServiceDone(player, SERVICE_ACCOUNT_NAME);
 }
@@ -326,18 +327,22 @@ static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", OfferNames},
     {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", ENVOY_TITLE, OfferFactionServices}};
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     if (GameIsTown(instance.key.map))
         for (const GameMerchant & merchant : MERCHANTS) GameAddMerchant(instance, merchant);
 }
-static void DoService(GamePlayer & player, const std::string & number) {
+static void RunServiceCommand(GamePlayer & player, const std::string & number) {
     const u32 index = static_cast<u32>(std::atoi(number.c_str()));
     if (index < ArrayLength(MERCHANTS)) GameOpenMerchant(player, MERCHANTS[index]);
 }
 
-static const GameHandler HANDLERS[] = {
-    GameHandles<OnAnswer>(),  GameHandles<OnTransact>(), GameHandles<OnRegister>(), GameHandles<OnTabard>(),
-    GameHandles<OnService>(), GameHandles<OnDonate>(),   GameHandles<OnSetName>()};
-static const GameCommand COMMANDS[] = {{"service", "NUMBER: opens a service window, 0 to 4", DoService}};
-const PeerTopic PEER_CHCLISERVICE = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstance, .onView = SendAccount};
+static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(),          GameHandles<OnTransact>(),
+                                       GameHandles<OnRegisterGuild>(),   GameHandles<OnSetTabard>(),
+                                       GameHandles<OnBuyGuildService>(), GameHandles<OnDonateFactionPoints>(),
+                                       GameHandles<OnSetName>()};
+static const GameCommand COMMANDS[] = {
+    {"service", "NUMBER: opens a service window, 0 to 4", RunServiceCommand}};
+const PeerTopic PEER_CHCLISERVICE = {.handlers = HANDLERS,
+                                     .commands = COMMANDS,
+                                     .onInstanceCreated = OnInstanceCreated,
+                                     .onMapLoaded = SendAccountInfo};

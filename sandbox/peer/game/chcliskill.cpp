@@ -25,7 +25,7 @@ struct PlayerSkills {  // the player's agent has the same bar
 constexpr char SAVE_KEY[] = "skills";
 
 GameSkillBar & GetSkillBar(GamePlayer & player) { return *player.states.Get<PlayerSkills>().skillBar; }
-GameSkillBar * GetSkillBar(GamePlayer & player, u32 agentId) {  // of the player or a hero
+GameSkillBar * FindSkillBar(GamePlayer & player, u32 agentId) {  // of the player or a hero
     const GameCharRef charRef = GameGetCharRef(player, agentId);
     return charRef.kind == GameCharRef::SELF   ? &GetSkillBar(player)
            : charRef.kind == GameCharRef::HERO ? &GameGetHeroSkillBar(player, charRef.heroId)
@@ -81,7 +81,7 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
     return skillBar;
 }
 
-static void OnAgents(GamePlayer & player) {
+static void OnSendAgents(GamePlayer & player) {
     if (player.isObserver) return;
     PlayerSkills & playerSkills = player.states.Get<PlayerSkills>() = {.isLoaded = true};
     if (!playerSkills.skillBar->Load(player.character->saveData[SAVE_KEY]))
@@ -89,11 +89,11 @@ static void OnAgents(GamePlayer & player) {
             CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
     if (GameAgent * agent = GameFindPlayerAgent(player))
         agent->skillBar = playerSkills.skillBar, agent->controller = &player;
-    GameSendSkillBar(player, player.agentId, GetSkillBar(player), false);
+    GameSendSkillBar(player, player.agentId, GetSkillBar(player), !GAME_IS_ANSWER);
 }
 static void OnSave(GamePlayer & player) {
     if (player.states.Get<PlayerSkills>().isLoaded)
-        player.character->saveData[SAVE_KEY] = GetSkillBar(player).Store();
+        player.character->saveData[SAVE_KEY] = GetSkillBar(player).ToSavedText();
 }
 
 // --- changing the bar of the player or a hero
@@ -120,14 +120,14 @@ static bool CanPutOnBar(GamePlayer & player, u32 agentId, const GameSkillBar & c
 
 // The AI distributes a hero's attribute points again, according to the new skills.
 static void SendChangedBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar) {
-    GameSendSkillBar(player, agentId, skillBar, true);
+    GameSendSkillBar(player, agentId, skillBar, GAME_IS_ANSWER);
     const GameCharRef charRef = GameGetCharRef(player, agentId);
     if (charRef.kind == GameCharRef::HERO && CanChangeBar(player))
         GameSendHeroAttributes(player, charRef.heroId);
 }
 
-static void OnSet(GamePlayer & player, const SkillSetSlot & request) {
-    GameSkillBar * const skillBar = GetSkillBar(player, request.agent);
+static void OnSetSkill(GamePlayer & player, const SkillSetSlot & request) {
+    GameSkillBar * const skillBar = FindSkillBar(player, request.agent);
     if (!skillBar) return;
     if (CanChangeBar(player) && request.slot < SKILL_SLOTS &&
         CanPutOnBar(player, request.agent, *skillBar, request.skill))
@@ -136,8 +136,8 @@ static void OnSet(GamePlayer & player, const SkillSetSlot & request) {
 }
 
 // The current cast and order continue with the skill's new slot.
-static void OnSwap(GamePlayer & player, const SkillSwapSlots & request) {
-    GameSkillBar * const skillBar = GetSkillBar(player, request.agent);
+static void OnSwapSkills(GamePlayer & player, const SkillSwapSlots & request) {
+    GameSkillBar * const skillBar = FindSkillBar(player, request.agent);
     const u32 firstSlot = request.slot, secondSlot = request.otherSlot;
     GameAgent * const agent = GameFindAgent(*player.instance, request.agent);
     if (!skillBar) return;
@@ -151,11 +151,11 @@ static void OnSwap(GamePlayer & player, const SkillSwapSlots & request) {
             if (slotToSwap && (*slotToSwap == firstSlot || *slotToSwap == secondSlot))
                 *slotToSwap = firstSlot + secondSlot - *slotToSwap;
     }
-    GameSendSkillBar(player, request.agent, *skillBar, true);
+    GameSendSkillBar(player, request.agent, *skillBar, GAME_IS_ANSWER);
 }
 
-static void OnLoad(GamePlayer & player, const SkillLoadBar & request) {
-    GameSkillBar * const skillBar = GetSkillBar(player, request.agent);
+static void OnLoadSkillBar(GamePlayer & player, const SkillLoadBar & request) {
+    GameSkillBar * const skillBar = FindSkillBar(player, request.agent);
     if (!skillBar) return;
     const GameSkillBar currentBar = *skillBar;
     u32 skills[SKILL_SLOTS] = {}, missingCount = 0;
@@ -188,10 +188,10 @@ void GameSetSkill(GamePlayer & player, u32 slot, u32 skill) {
     if (playerAgent && playerAgent->order.kind == GameOrder::SKILL && playerAgent->order.slot == slot)
         playerAgent->order = {};
     skillBar.SetSlot(slot, skill, 0);
-    GameSendSkillBar(player, player.agentId, skillBar, false);
+    GameSendSkillBar(player, player.agentId, skillBar, !GAME_IS_ANSWER);
 }
 void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
-    GameSkillBar * const skillBar = GetSkillBar(player, agentId);
+    GameSkillBar * const skillBar = FindSkillBar(player, agentId);
     if (!skillBar) return;
     const GameProfessions professions = GameGetProfessions(player, GameGetCharRef(player, agentId));
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
@@ -199,12 +199,12 @@ void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
         if (profession && profession != professions.primary && profession != professions.secondary)
             skillBar->SetSlot(i, 0, 0);
     }
-    GameSendSkillBar(player, agentId, *skillBar, false);
+    GameSendSkillBar(player, agentId, *skillBar, !GAME_IS_ANSWER);
 }
 
 // --- using skills
 
-static void OnUse(GamePlayer & player, const SkillUse & request) {
+static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
     GameAgent * const agent = GameFindPlayerAgent(player);
     const u32 slot = GetSkillBar(player).Find(request.skill, request.copy);
     if (request.agent != player.agentId || !agent || slot == SKILL_SLOTS || !request.skill) return;
@@ -224,7 +224,7 @@ static void OnUse(GamePlayer & player, const SkillUse & request) {
         GamePartyCallSkill(player, request.skill, target);
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnUse>(), GameHandles<OnSet>(), GameHandles<OnSwap>(),
-                                       GameHandles<OnLoad>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnUseSkill>(), GameHandles<OnSetSkill>(),
+                                       GameHandles<OnSwapSkills>(), GameHandles<OnLoadSkillBar>()};
 const PeerTopic PEER_CHCLISKILL = {
-    .handlers = HANDLERS, .onAgents = OnAgents, .onSave = OnSave, .onTick = GameSkillTick};
+    .handlers = HANDLERS, .onSendAgents = OnSendAgents, .onSave = OnSave, .onTick = GameSkillTick};

@@ -16,10 +16,11 @@ constexpr u32 MAX_POINTS = 10000;  // that a character can have of each kind
 static u32 GetExperience(const GamePlayer & player) {  // PvP characters start at the highest level
     const auto & saveData = player.character->saveData;
     const u32 initialExperience = saveData.contains("matches") ? CharLevelGetExperience(CHAR_MAX_LEVEL) : 0;
-    const auto saved = saveData.find(SAVE_KEY);
-    return std::max(
-        initialExperience,
-        saved == saveData.end() ? 0 : static_cast<u32>(std::strtoul(saved->second.c_str(), nullptr, 10)));
+    const auto savedExperience = saveData.find(SAVE_KEY);
+    return std::max(initialExperience,
+                    savedExperience == saveData.end()
+                        ? 0
+                        : static_cast<u32>(std::strtoul(savedExperience->second.c_str(), nullptr, 10)));
 }
 static u32 GetExperienceStep(const GamePlayer & player) {
     return CharGetExperienceStep(GetExperience(player));
@@ -67,23 +68,23 @@ static void BroadcastPoints(GamePlayer & player, u32 stat) {
 }
 
 bool GameSpendPoints(GamePlayer & player, u32 stat, u32 points) {
-    const u32 spent = GameGetSpentPoints(player, stat);
+    const u32 spentPoints = GameGetSpentPoints(player, stat);
     if (points > GameGetAvailablePoints(player, stat)) return false;
-    GetSaveData(player, stat)[GetSpentKey(stat)] = std::to_string(spent + points);
+    GetSaveData(player, stat)[GetSpentKey(stat)] = std::to_string(spentPoints + points);
     BroadcastPoints(player, stat);
     return true;
 }
 
 void GameEarnPoints(GamePlayer & player, u32 stat, u32 points) {
-    const u32 available = GameGetAvailablePoints(player, stat);
-    if (available >= MAX_POINTS) return;
+    const u32 availablePoints = GameGetAvailablePoints(player, stat);
+    if (availablePoints >= MAX_POINTS) return;
     GameSaveData & saveData = GetSaveData(player, stat);
     saveData[GetEarnedKey(stat)] = std::to_string(GameGetSavedNumber(saveData, GetEarnedKey(stat)) +
-                                                  std::min(points, MAX_POINTS - available));
+                                                  std::min(points, MAX_POINTS - availablePoints));
     BroadcastPoints(player, stat);
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     const u32 experience = GetExperience(player);
     AllStatsMsg msg = {.values = {CHAR_STATS, {}}};
     StatFactionMaxMsg maxMsg = {.values = {CHAR_FACTION_KINDS, {}}};
@@ -132,8 +133,8 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     }
 }
 
-static void DoExperience(GamePlayer & player, const std::string & amount) {
+static void RunExperienceCommand(GamePlayer & player, const std::string & amount) {
     GameGainExperience(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
 }
-static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: gives you experience", DoExperience}};
-const PeerTopic PEER_CHCLISTAT = {.commands = COMMANDS, .onView = OnView, .onDeath = OnDeath};
+static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: gives you experience", RunExperienceCommand}};
+const PeerTopic PEER_CHCLISTAT = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onDeath = OnDeath};

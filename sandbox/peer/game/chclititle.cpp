@@ -69,9 +69,9 @@ static void SendTitle(GamePlayer & player, u32 title) {
 }
 
 static u32 GetShownTier(const GamePlayer & player) {
-    const auto shown = player.character->saveData.find("shown title");
-    if (shown == player.character->saveData.end()) return 0;
-    const u32 title = static_cast<u32>(std::atoi(shown->second.c_str()));
+    const auto savedTitle = player.character->saveData.find("shown title");
+    if (savedTitle == player.character->saveData.end()) return 0;
+    const u32 title = static_cast<u32>(std::atoi(savedTitle->second.c_str()));
     return title < GAME_TITLES ? GetTierId(title, FindTier(title, GetPoints(player, title))) : 0;
 }
 static void BroadcastShownTier(GamePlayer & player) {
@@ -103,27 +103,28 @@ u32 GameGetTitleRank(const GamePlayer & player, u32 title) {
 
 // --- visited maps
 
-static u32 ComputeSeenPermille(const std::string & seenMaps) {
+static u32 ComputeVisitedPermille(const std::string & visitedMaps) {
     constexpr u32 PERMILLE = 1000;
-    u32 mapCount = 0, seenCount = 0;
+    u32 mapCount = 0, visitedCount = 0;
     for (const MapToFile & map : MAP_TO_FILE) {
         if (std::ranges::count(MAPS_WITHOUT_TRAVEL, map.map)) continue;
         ++mapCount;
-        seenCount += seenMaps.find("," + std::to_string(map.map) + ",") != seenMaps.npos;
+        visitedCount += visitedMaps.find("," + std::to_string(map.map) + ",") != visitedMaps.npos;
     }
-    return PERMILLE * seenCount / mapCount;
+    return PERMILLE * visitedCount / mapCount;
 }
 static void RecordVisit(GamePlayer & player) {
-    std::string & seenMaps = player.character->saveData["seen maps"];
+    std::string & visitedMaps = player.character->saveData["seen maps"];
     const std::string map = "," + std::to_string(player.instance->key.map) + ",";
-    if (seenMaps.find(map) == seenMaps.npos) seenMaps += map;
-    const u32 seenPermille = ComputeSeenPermille(seenMaps), points = GetPoints(player, TITLE_PATHFINDER);
-    if (seenPermille > points) GameGainTitlePoints(player, TITLE_PATHFINDER, seenPermille - points);
+    if (visitedMaps.find(map) == visitedMaps.npos) visitedMaps += map;
+    const u32 visitedPermille = ComputeVisitedPermille(visitedMaps),
+              points = GetPoints(player, TITLE_PATHFINDER);
+    if (visitedPermille > points) GameGainTitlePoints(player, TITLE_PATHFINDER, visitedPermille - points);
 }
 
 // --- messages and requests
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     for (u32 title = 0; title < GAME_TITLES; ++title)
         for (u32 tier = 0; tier < ArrayLength(TITLES[title].tiers); ++tier) {
             TitleTierMsg msg = {.tier = GetTierId(title, tier), .rank = tier};
@@ -134,24 +135,24 @@ static void OnView(GamePlayer & player) {
     RecordVisit(player);
 }
 
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     for (const GamePlayer * other : player.instance->players)
         if (const u32 tier = GetShownTier(*other))
             player.Send(TitleShownMsg{.player = other->id, .tier = tier});
     if (GetShownTier(player)) BroadcastShownTier(player);
 }
 
-static void OnShow(GamePlayer & player, const TitleShow & request) {
+static void OnShowTitle(GamePlayer & player, const TitleShow & request) {
     if (request.title >= GAME_TITLES || !FindTier(request.title, GetPoints(player, request.title))) return;
     player.character->saveData["shown title"] = std::to_string(request.title);
     BroadcastShownTier(player);
 }
-static void OnHide(GamePlayer & player, const TitleHide &) {
+static void OnHideTitle(GamePlayer & player, const TitleHide &) {
     player.character->saveData.erase("shown title");
     BroadcastShownTier(player);
 }
 
-static void DoFame(GamePlayer & player, const std::string & arguments) {
+static void RunFameCommand(GamePlayer & player, const std::string & arguments) {
     char * pointsText = nullptr;
     const u32 title = static_cast<u32>(std::strtoul(arguments.c_str(), &pointsText, 10));
     const u32 points = static_cast<u32>(std::strtoul(pointsText, nullptr, 10));
@@ -159,8 +160,8 @@ static void DoFame(GamePlayer & player, const std::string & arguments) {
         GameGainTitlePoints(player, static_cast<GameTitle>(title), std::min(points, 100000u));
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnShow>(), GameHandles<OnHide>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnShowTitle>(), GameHandles<OnHideTitle>()};
 static const GameCommand COMMANDS[] = {
-    {"fame", "TITLE POINTS: gives you points for a title, 0 to 2", DoFame}};
+    {"fame", "TITLE POINTS: gives you points for a title, 0 to 2", RunFameCommand}};
 const PeerTopic PEER_CHCLITITLE = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows};
+    .handlers = HANDLERS, .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onWorldSent = OnWorldSent};

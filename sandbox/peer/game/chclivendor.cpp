@@ -52,7 +52,7 @@ Vendor & GetVendor(GamePlayer & player) { return player.states.Get<Vendor>(); }
 
 void GameBeginServices(GamePlayer & player, u32 merchantId) {
     Vendor & vendor = GetVendor(player);
-    for (const auto & [item, good] : vendor.goodsById) player.Send(ItemRemovedMsg{.item = item});
+    for (const auto & [itemId, goods] : vendor.goodsById) player.Send(ItemRemovedMsg{.item = itemId});
     vendor = {};
     vendor.merchantId = merchantId;
     vendor.isNew = true;
@@ -111,19 +111,19 @@ void GameOpenMerchant(GamePlayer & player, const GameMerchant & merchant) {
 
 // --- trades
 
-struct Deal {  // both kinds of transaction messages in one format
+struct Transaction {  // both kinds of transaction messages in one format
     u32 service;
-    u32 goldGiven, goldWanted;
-    std::span<const u32> givenIds, wantedIds;
-    std::span<const u8> givenQuantities, wantedQuantities;  // empty: complete stacks, and one item
+    u32 offeredGold, requestedGold;
+    std::span<const u32> offeredIds, requestedIds;
+    std::span<const u8> offeredQuantities, requestedQuantities;  // empty: complete stacks, and one item
 
-    u32 GetGivenQuantity(usize i, u32 stackQuantity) const {
-        return i < givenQuantities.size() ? givenQuantities[i] : stackQuantity;
+    u32 GetOfferedQuantity(usize i, u32 stackQuantity) const {
+        return i < offeredQuantities.size() ? offeredQuantities[i] : stackQuantity;
     }
-    u32 GetWantedQuantity() const { return wantedQuantities.empty() ? 1 : wantedQuantities[0]; }
+    u32 GetRequestedQuantity() const { return requestedQuantities.empty() ? 1 : requestedQuantities[0]; }
 };
 template <class Message>
-static Deal MakeDeal(const Message & request) {
+static Transaction MakeTransaction(const Message & request) {
     return {request.service,
             request.goldGiven,
             request.goldWanted,
@@ -139,8 +139,10 @@ static const GameItem * FindGoods(GamePlayer & player, u32 itemId, u32 service) 
                ? nullptr
                : &goods->second.item;
 }
-static const GameItem * FindGoods(GamePlayer & player, const Deal & deal) {
-    return deal.wantedIds.size() == 1 ? FindGoods(player, deal.wantedIds[0], deal.service) : nullptr;
+static const GameItem * FindGoods(GamePlayer & player, const Transaction & transaction) {
+    return transaction.requestedIds.size() == 1
+               ? FindGoods(player, transaction.requestedIds[0], transaction.service)
+               : nullptr;
 }
 
 // Confirms the purchase, or players would not notice it and buy the item again.
@@ -153,7 +155,7 @@ static void SendReceivedItem(GamePlayer & player, const GameItem & item) {
 }
 
 // Returns a VendorError, 0 on success. If only a part fits into the bags, only that part is paid.
-static u32 Buy(GamePlayer & player, const GameItem & goods, u32 quantity, u64 price) {
+static u32 BuyGoods(GamePlayer & player, const GameItem & goods, u32 quantity, u64 price) {
     const u32 gold = GameGetInventory(player).gold;
     if (price > gold) return VENDOR_NO_GOLD;
     GameItem item = goods;
@@ -170,45 +172,46 @@ static u32 Buy(GamePlayer & player, const GameItem & goods, u32 quantity, u64 pr
     return 0;
 }
 
-static u32 OnBuy(GamePlayer & player, const Deal & deal) {
-    const GameItem * goods = FindGoods(player, deal);
-    if (!goods || !deal.GetWantedQuantity()) return VENDOR_SOLD_OUT;
+static u32 HandlePurchase(GamePlayer & player, const Transaction & transaction) {
+    const GameItem * goods = FindGoods(player, transaction);
+    if (!goods || !transaction.GetRequestedQuantity()) return VENDOR_SOLD_OUT;
     const u64 price = u64{CharServiceGetPrice(GetVendor(player).priceFactor, GameItemValue(goods->def))} *
-                      deal.GetWantedQuantity();
-    return price == deal.goldGiven ? Buy(player, *goods, deal.GetWantedQuantity(), price)
-                                   : u32{VENDOR_PRICE_CHANGED};
+                      transaction.GetRequestedQuantity();
+    return price == transaction.offeredGold
+               ? BuyGoods(player, *goods, transaction.GetRequestedQuantity(), price)
+               : u32{VENDOR_PRICE_CHANGED};
 }
 
 // Items can be sold from bags, but not bags that are in use.
 static bool IsInBag(const GameItem & item) { return item.bag < ITEM_BAGS; }
-static const GameItem * FindGivenItem(GamePlayer & player, const Deal & deal) {
-    return deal.givenIds.size() == 1 ? GameFindItem(player, deal.givenIds[0]) : nullptr;
+static const GameItem * FindOfferedItem(GamePlayer & player, const Transaction & transaction) {
+    return transaction.offeredIds.size() == 1 ? GameFindItem(player, transaction.offeredIds[0]) : nullptr;
 }
 
-static u32 OnSell(GamePlayer & player, const Deal & deal) {
-    const GameItem * const item = FindGivenItem(player, deal);
-    const u32 quantity = item ? deal.GetGivenQuantity(0, item->quantity) : 0;
+static u32 HandleSale(GamePlayer & player, const Transaction & transaction) {
+    const GameItem * const item = FindOfferedItem(player, transaction);
+    const u32 quantity = item ? transaction.GetOfferedQuantity(0, item->quantity) : 0;
     if (!quantity || quantity > item->quantity) return VENDOR_ITEMS_MISSING;
     // The client asks for confirmation before it sells equipped items.
     const bool isEquipped = item->equipSlot < ITEM_EQUIP_SLOTS && !item->heroId;
     const u32 price = IsInBag(*item) || isEquipped ? GameItemValue(*item) * quantity : 0;
     if (!price) return VENDOR_NOT_FOR_SALE;
-    if (price != deal.goldWanted) return VENDOR_PRICE_CHANGED;
+    if (price != transaction.requestedGold) return VENDOR_PRICE_CHANGED;
     GameRemoveItem(player, item->id, quantity);
     GameSetGold(player, GameGetInventory(player).gold + price);
     return 0;
 }
 
-static u32 CountMaterials(GamePlayer & player, const Deal & deal, u32 element) {
+static u32 CountMaterials(GamePlayer & player, const Transaction & transaction, u32 element) {
     u32 count = 0;
-    for (const u32 itemId : deal.givenIds)
+    for (const u32 itemId : transaction.offeredIds)
         if (const GameItem * item = GameFindItem(player, itemId);
             item && GameItemElement(item->def) == element)
             count += item->quantity;
     return count;
 }
-static void RemoveMaterials(GamePlayer & player, const Deal & deal, u32 element, u32 count) {
-    for (const u32 itemId : deal.givenIds) {
+static void RemoveMaterials(GamePlayer & player, const Transaction & transaction, u32 element, u32 count) {
+    for (const u32 itemId : transaction.offeredIds) {
         const GameItem * item = GameFindItem(player, itemId);
         if (!count || !item || GameItemElement(item->def) != element) continue;
         const u32 quantity = std::min(count, item->quantity);
@@ -217,11 +220,11 @@ static void RemoveMaterials(GamePlayer & player, const Deal & deal, u32 element,
     }
 }
 // Returns a stack of material that the next item uses up completely, so that its slot becomes free.
-static const GameItem * FindLastMaterial(GamePlayer & player, const Deal & deal,
+static const GameItem * FindLastMaterial(GamePlayer & player, const Transaction & transaction,
                                          const ConstFormula & formula) {
     for (const ConstFormulaPart & ingredient : formula.parts) {
         u32 missingCount = ingredient.count;
-        for (const u32 itemId : deal.givenIds) {
+        for (const u32 itemId : transaction.offeredIds) {
             const GameItem * const item = GameFindItem(player, itemId);
             if (!missingCount || !item || GameItemElement(item->def) != ingredient.element) continue;
             if (item->quantity <= missingCount && ItemCliBagSlotIsCarried(item->bag)) return item;
@@ -230,22 +233,23 @@ static const GameItem * FindLastMaterial(GamePlayer & player, const Deal & deal,
     }
     return nullptr;
 }
-static u32 OnCraft(GamePlayer & player, const Deal & deal) {
-    const GameItem * const goods = FindGoods(player, deal);
-    const u32 quantity = deal.GetWantedQuantity(), gold = GameGetInventory(player).gold;
+static u32 HandleCrafting(GamePlayer & player, const Transaction & transaction) {
+    const GameItem * const goods = FindGoods(player, transaction);
+    const u32 quantity = transaction.GetRequestedQuantity(), gold = GameGetInventory(player).gold;
     if (!goods || !quantity) return VENDOR_SOLD_OUT;
     if (quantity > 1 && GameItemFlags(goods->def) & ITEM_CRAFTED_SINGLY) return VENDOR_ITEMS_MISSING;
     const ConstFormula & formula = ConstItemGetFormula(GameItemFormula(goods->def));
     for (const ConstFormulaPart & ingredient : formula.parts)
-        if (CountMaterials(player, deal, ingredient.element) < ingredient.count * quantity)
+        if (CountMaterials(player, transaction, ingredient.element) < ingredient.count * quantity)
             return VENDOR_ITEMS_MISSING;
     if (u64{formula.gold} * quantity > gold) return VENDOR_NO_GOLD;
     if (formula.skillPoints * quantity > GameGetAvailablePoints(player, CHAR_STAT_SKILL_POINTS))
         return VENDOR_NO_POINTS;
     u32 craftedCount = 0;
-    while (craftedCount < quantity && GameHasRoom(player, *goods, FindLastMaterial(player, deal, formula))) {
+    while (craftedCount < quantity &&
+           GameHasRoom(player, *goods, FindLastMaterial(player, transaction, formula))) {
         for (const ConstFormulaPart & ingredient : formula.parts)
-            RemoveMaterials(player, deal, ingredient.element, ingredient.count);
+            RemoveMaterials(player, transaction, ingredient.element, ingredient.count);
         GameGiveItem(player, *goods);
         ++craftedCount;
     }
@@ -258,31 +262,33 @@ static u32 OnCraft(GamePlayer & player, const Deal & deal) {
     return 0;
 }
 
-static u32 OnCollect(GamePlayer & player, const Deal & deal) {
-    const GameItem * const goods = FindGoods(player, deal);
+static u32 HandleCollection(GamePlayer & player, const Transaction & transaction) {
+    const GameItem * const goods = FindGoods(player, transaction);
     if (!goods || !GetVendor(player).goodsById.contains(GetVendor(player).trophyId)) return VENDOR_SOLD_OUT;
     const GameItem trophy = GetVendor(player).goodsById[GetVendor(player).trophyId].item,
                    *usedUpItem = nullptr;
     u32 count = 0;
-    for (usize i = 0; i < deal.givenIds.size(); ++i) {
-        const GameItem * const item = GameFindItem(player, deal.givenIds[i]);
-        const u32 quantity = item ? deal.GetGivenQuantity(i, item->quantity) : 0;
+    for (usize i = 0; i < transaction.offeredIds.size(); ++i) {
+        const GameItem * const item = GameFindItem(player, transaction.offeredIds[i]);
+        const u32 quantity = item ? transaction.GetOfferedQuantity(i, item->quantity) : 0;
         if (!item || item->def != trophy.def || quantity > item->quantity) return VENDOR_ITEMS_MISSING;
         if (quantity == item->quantity && ItemCliBagSlotIsCarried(item->bag)) usedUpItem = item;
         count += quantity;
     }
     if (count != trophy.quantity) return VENDOR_ITEMS_MISSING;
     if (!GameHasRoom(player, *goods, usedUpItem)) return VENDOR_INVENTORY_FULL;
-    for (usize i = 0; i < deal.givenIds.size(); ++i)
-        if (const GameItem * const item = GameFindItem(player, deal.givenIds[i]))
-            GameRemoveItem(player, deal.givenIds[i], deal.GetGivenQuantity(i, item->quantity));
+    for (usize i = 0; i < transaction.offeredIds.size(); ++i)
+        if (const GameItem * const item = GameFindItem(player, transaction.offeredIds[i]))
+            GameRemoveItem(player, transaction.offeredIds[i],
+                           transaction.GetOfferedQuantity(i, item->quantity));
     GameGiveItem(player, *goods);
     SendReceivedItem(player, *goods);
     return 0;
 }
 
-static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
-    GameItem * item = deal.givenIds.size() == 1 ? GameFindItem(player, deal.givenIds[0]) : nullptr;
+static u32 HandleCustomization(GamePlayer & player, const Transaction & transaction) {
+    GameItem * item =
+        transaction.offeredIds.size() == 1 ? GameFindItem(player, transaction.offeredIds[0]) : nullptr;
     const u32 gold = GameGetInventory(player).gold;
     if (!item || GameIsCustomizedFor(player, *item) || !(GameItemFlags(item->def) & ITEM_IS_WEAPON))
         return VENDOR_NOT_FOR_SALE;
@@ -294,6 +300,8 @@ static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
 }
 
 // --- traders, whose prices change with each trade
+
+constexpr f32 PRICE_RISE = 1.05f, PRICE_FALL = 0.95f;  // factors after a purchase and a sale
 
 static f32 & GetPriceFactor(GamePlayer & player, u32 def) {
     return player.instance->states.Get<Market>().priceFactors.try_emplace(def, 1.0f).first->second;
@@ -338,21 +346,22 @@ static void OnCancelQuote(GamePlayer & player, const ServiceCancelQuote &) {
     GetVendor(player).quotedItemId = 0;
 }
 
-static u32 OnTradeBuy(GamePlayer & player, const Deal & deal) {
-    const GameItem * goods = FindGoods(player, deal);
+static u32 HandleTraderPurchase(GamePlayer & player, const Transaction & transaction) {
+    const GameItem * goods = FindGoods(player, transaction);
     if (!goods || goods->id != std::exchange(GetVendor(player).quotedItemId, 0)) return VENDOR_PRICE_CHANGED;
-    const GameItem bought = *goods;
-    if (const u32 error = Buy(player, bought, GetVendor(player).lotSize, GetVendor(player).quotedPrice))
+    const GameItem boughtItem = *goods;
+    if (const u32 error =
+            BuyGoods(player, boughtItem, GetVendor(player).lotSize, GetVendor(player).quotedPrice))
         return error;
-    GetPriceFactor(player, bought.def) *= 1.05f;
+    GetPriceFactor(player, boughtItem.def) *= PRICE_RISE;
     return 0;
 }
-static u32 OnTradeSell(GamePlayer & player, const Deal & deal) {
-    const GameItem * const item = FindGivenItem(player, deal);
+static u32 HandleTraderSale(GamePlayer & player, const Transaction & transaction) {
+    const GameItem * const item = FindOfferedItem(player, transaction);
     if (!item || !IsInBag(*item) || item->id != std::exchange(GetVendor(player).quotedItemId, 0))
         return VENDOR_PRICE_CHANGED;
     if (item->quantity < GetVendor(player).lotSize) return VENDOR_ITEMS_MISSING;
-    GetPriceFactor(player, item->def) *= 0.95f;
+    GetPriceFactor(player, item->def) *= PRICE_FALL;
     GameRemoveItem(player, item->id, GetVendor(player).lotSize);
     GameSetGold(player, GameGetInventory(player).gold + GetVendor(player).quotedPrice);
     return 0;
@@ -360,49 +369,52 @@ static u32 OnTradeSell(GamePlayer & player, const Deal & deal) {
 
 void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
                       std::initializer_list<GameItem> goods) {
+    constexpr bool IS_BUYING = true;
     GetVendor(player).lotSize = lotSize;
     ServiceGoodsMsg msg = {.service = SERVICE_TRADE_BUY};
     for (const GameItem & item : goods) {
         msg.items.items[msg.items.count++] = GameAddGoods(player, item, SERVICE_TRADE_BUY);
-        msg.prices.items[msg.prices.count++] = ComputeQuote(player, item.def, true);
+        msg.prices.items[msg.prices.count++] = ComputeQuote(player, item.def, IS_BUYING);
     }
     GameOfferService(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lotSize = lotSize});
     player.Send(msg);
     GameOfferService(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lotSize = lotSize});
 }
 
-static void Trade(GamePlayer & player, const Deal & deal) {
+static void ExecuteTransaction(GamePlayer & player, const Transaction & transaction) {
     static constexpr struct {
         CharService service;
-        u32 (*proc)(GamePlayer & player, const Deal & deal);
-    } DEALS[] = {{SERVICE_BUY, OnBuy},
-                 {SERVICE_SELL, OnSell},
-                 {SERVICE_CRAFT, OnCraft},
-                 {SERVICE_COLLECT, OnCollect},
-                 {SERVICE_CUSTOMIZE, OnCustomize},
-                 {SERVICE_TRADE_BUY, OnTradeBuy},
-                 {SERVICE_TRADE_SELL, OnTradeSell}};
-    if (!GameIsServiceAvailable(player, deal.service))
-        return GameSendServiceRefusal(player, deal.service, VENDOR_TOO_FAR);
+        u32 (*proc)(GamePlayer & player, const Transaction & transaction);
+    } HANDLERS_BY_SERVICE[] = {{SERVICE_BUY, HandlePurchase},
+                               {SERVICE_SELL, HandleSale},
+                               {SERVICE_CRAFT, HandleCrafting},
+                               {SERVICE_COLLECT, HandleCollection},
+                               {SERVICE_CUSTOMIZE, HandleCustomization},
+                               {SERVICE_TRADE_BUY, HandleTraderPurchase},
+                               {SERVICE_TRADE_SELL, HandleTraderSale}};
+    if (!GameIsServiceAvailable(player, transaction.service))
+        return GameSendServiceRefusal(player, transaction.service, VENDOR_TOO_FAR);
     // An item can only be given once.
-    if (std::set(deal.givenIds.begin(), deal.givenIds.end()).size() != deal.givenIds.size())
-        return GameSendServiceRefusal(player, deal.service, VENDOR_ITEMS_MISSING);
-    for (const auto & row : DEALS) {
-        if (row.service != deal.service) continue;
-        const u32 error = row.proc(player, deal);
-        error ? GameSendServiceRefusal(player, deal.service, error)
-              : GameSendServiceDone(player, deal.service);
+    if (std::set(transaction.offeredIds.begin(), transaction.offeredIds.end()).size() !=
+        transaction.offeredIds.size())
+        return GameSendServiceRefusal(player, transaction.service, VENDOR_ITEMS_MISSING);
+    for (const auto & row : HANDLERS_BY_SERVICE) {
+        if (row.service != transaction.service) continue;
+        const u32 error = row.proc(player, transaction);
+        error ? GameSendServiceRefusal(player, transaction.service, error)
+              : GameSendServiceDone(player, transaction.service);
     }
 }
 static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
-    Deal deal = MakeDeal(request);
-    deal.givenQuantities = {request.givenQuantities.items, request.givenQuantities.count};
-    deal.wantedQuantities = {request.wantedQuantities.items, request.wantedQuantities.count};
-    if (deal.service == SERVICE_CRAFT) deal.givenQuantities = {};  // the formula determines the quantities
-    Trade(player, deal);
+    Transaction transaction = MakeTransaction(request);
+    transaction.offeredQuantities = {request.givenQuantities.items, request.givenQuantities.count};
+    transaction.requestedQuantities = {request.wantedQuantities.items, request.wantedQuantities.count};
+    if (transaction.service == SERVICE_CRAFT)
+        transaction.offeredQuantities = {};  // the formula determines the quantities
+    ExecuteTransaction(player, transaction);
 }
 static void OnTransactStacks(GamePlayer & player, const ServiceTransactStacks & request) {
-    Trade(player, MakeDeal(request));
+    ExecuteTransaction(player, MakeTransaction(request));
 }
 
 // --- merchants
@@ -519,7 +531,7 @@ void GameAddHiredMerchant(GameInstance & hall, u32 service) {
     }
 }
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     const u32 map = instance.key.map;
     if (GameIsTown(map))
         for (const GameMerchant & merchant : MERCHANTS) GameAddMerchant(instance, merchant);
@@ -532,13 +544,14 @@ static void OnInstance(GameInstance & instance) {
         if (hiredServices->second >> service & 1) GameAddHiredMerchant(instance, service);
 }
 
-static void DoMerchant(GamePlayer & player, const std::string & number) {
+static void RunMerchantCommand(GamePlayer & player, const std::string & number) {
     const u32 index = static_cast<u32>(std::atoi(number.c_str()));
     if (index < ArrayLength(MERCHANTS)) GameOpenMerchant(player, MERCHANTS[index]);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactStacks>(),
                                        GameHandles<OnQuoteRequest>(), GameHandles<OnCancelQuote>()};
-static const GameCommand COMMANDS[] = {{"merchant", "NUMBER: opens a merchant's window, 0 to 5", DoMerchant}};
+static const GameCommand COMMANDS[] = {
+    {"merchant", "NUMBER: opens a merchant's window, 0 to 5", RunMerchantCommand}};
 const PeerTopic PEER_CHCLIVENDOR = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstance};
+    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstanceCreated};

@@ -71,7 +71,7 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
 
 bool GameIsInCinematic(GameInstance & instance) { return instance.states.Get<CinematicState>().isRunning; }
 
-static void DoScene(GamePlayer & player, const std::string &) {
+static void RunSceneCommand(GamePlayer & player, const std::string &) {
     constexpr GameCinematic SCENE = {
         u"The Lights in the Marsh",
         u"as Bram Oddly tells it",
@@ -102,5 +102,5 @@ static void OnLeave(GamePlayer & player) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSkip>()};
-static const GameCommand COMMANDS[] = {{"scene", "plays a short scene about you", DoScene}};
+static const GameCommand COMMANDS[] = {{"scene", "plays a short scene about you", RunSceneCommand}};
 const PeerTopic PEER_CICLI = {.handlers = HANDLERS, .commands = COMMANDS, .onLeave = OnLeave};

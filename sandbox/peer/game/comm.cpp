@@ -114,7 +114,7 @@ static std::string ToUtf8(const char16_t * text) {
     return utf8;
 }
 
-static void DoHelp(GamePlayer & player, const std::string &) {
+static void RunHelpCommand(GamePlayer & player, const std::string &) {
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameCommand & command : topic->commands) {
             // Help texts with arguments begin with a capital letter.
@@ -142,9 +142,9 @@ static void RunCommand(GamePlayer & player, const char16_t * text) {
                             : ". Try /wave, /bow, /cheer or /dance. /commands lists all commands."));
 }
 
-static void OnSay(GamePlayer & player, const ChatSay & message) {
-    const char16_t * text = message.text + 1;
-    switch (message.text[0]) {
+static void OnSay(GamePlayer & player, const ChatSay & request) {
+    const char16_t * text = request.text + 1;
+    switch (request.text[0]) {
     case 0: return;
     case '!': return SayToInstance(player, CHAT_ALL, text);
     case '$': return SayToInstance(player, CHAT_TRADE, text);
@@ -153,10 +153,10 @@ static void OnSay(GamePlayer & player, const ChatSay & message) {
     case '%': return SayToGuild(player, CHAT_ALLIANCE, text);
     case '"': return Whisper(player, text);
     case '/': return RunCommand(player, text);
-    default: return SayToInstance(player, CHAT_ALL, message.text);
+    default: return SayToInstance(player, CHAT_ALL, request.text);
     }
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
-static const GameCommand COMMANDS[] = {{"commands", "lists all commands", DoHelp}};
+static const GameCommand COMMANDS[] = {{"commands", "lists all commands", RunHelpCommand}};
 const PeerTopic PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};

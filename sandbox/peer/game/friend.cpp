@@ -26,14 +26,14 @@ using FriendList = std::vector<FriendEntry>;
 
 FriendList MakeDefaultFriends() {
     constexpr u32 TOWN = 5, MARSH = 6;
-    struct Person {
+    struct BotRow {
         u32 category;
         const char16_t * name;
         const char16_t * character;
         u32 status;
         u32 map;
     };
-    static constexpr Person PEOPLE[] = {
+    static constexpr BotRow BOTS[] = {
         {FRIEND_FRIEND, u"Wren Hallow", u"Wren Hallow", FRIEND_ONLINE, TOWN},
         {FRIEND_FRIEND, u"Tansy Beck", u"Asha Of Reeds", FRIEND_AWAY, MARSH},
         {FRIEND_FRIEND, u"Corvin Brask", u"Corvin Brask", FRIEND_BUSY, MARSH},
@@ -41,16 +41,16 @@ FriendList MakeDefaultFriends() {
         {FRIEND_IGNORED, u"Loud Larkin", u"", FRIEND_OFFLINE, 0},
     };
     FriendList list;
-    for (const Person & person : PEOPLE) {
+    for (const BotRow & bot : BOTS) {
         FriendEntry & friendEntry =
-            list.emplace_back(FriendEntry{.category = person.category,
+            list.emplace_back(FriendEntry{.category = bot.category,
                                           .account = {{BOT_KEY_PREFIX, static_cast<u8>(list.size() + 1)}},
                                           .name = {},
                                           .character = {},
-                                          .status = person.status,
-                                          .map = person.map});
-        GameCopyText(friendEntry.name, person.name);
-        GameCopyText(friendEntry.character, person.character);
+                                          .status = bot.status,
+                                          .map = bot.map});
+        GameCopyText(friendEntry.name, bot.name);
+        GameCopyText(friendEntry.character, bot.character);
     }
     return list;
 }
@@ -195,7 +195,7 @@ void OnLeave(GamePlayer & player) {  // the player is still in the instance
 
 // --- requests
 
-void OnList(LoginSession & session, const FriendListRequest & request) {
+void OnGetFriends(LoginSession & session, const FriendListRequest & request) {
     session.Reply(request, [&] {
         for (const FriendEntry & friendEntry : LoadFriends(*session.account))
             session.Send(MakeFriendMsg(session.peer, *session.account, friendEntry));
@@ -203,7 +203,7 @@ void OnList(LoginSession & session, const FriendListRequest & request) {
     });
 }
 
-void OnStatus(LoginSession & session, const FriendSetStatusRequest & request) {
+void OnSetStatus(LoginSession & session, const FriendSetStatusRequest & request) {
     session.Reply(request, [&] {
         session.account->saveData["friendstatus"].assign(1, static_cast<char>(request.status));
         NotifyOthers(session.peer, *session.account);
@@ -240,22 +240,22 @@ FriendEntry FindBot(Peer & peer, const char16_t * name) {
     return friendEntry;
 }
 
-void OnAdd(LoginSession & session, const FriendAddRequest & request) {
+void OnAddFriend(LoginSession & session, const FriendAddRequest & request) {
     session.Reply(request, [&]() -> u32 {
         FriendList list = LoadFriends(*session.account);
         const PeerAccount * const account = session.peer.Accounts().FindOwner(request.characterName);
-        FriendEntry added =
+        FriendEntry newFriend =
             account ? FriendEntry{.account = account->key} : FindBot(session.peer, request.characterName);
-        if (added.account == NetKey()) return NO_SUCH_PLAYER;
+        if (newFriend.account == NetKey()) return NO_SUCH_PLAYER;
         if (account == session.account) return CANNOT_ADD_SELF;
         for (const FriendEntry & friendEntry : list)
-            if (friendEntry.account == added.account) return ALREADY_LISTED;
+            if (friendEntry.account == newFriend.account) return ALREADY_LISTED;
         if (const u32 error = CheckListSize(list, request.category)) return error;
-        added.category = request.category;
-        GameCopyText(added.name, request.friendName);
-        list.push_back(added);
+        newFriend.category = request.category;
+        GameCopyText(newFriend.name, request.friendName);
+        list.push_back(newFriend);
         SaveFriends(session, list);
-        session.Send(MakeFriendMsg(session.peer, *session.account, added));
+        session.Send(MakeFriendMsg(session.peer, *session.account, newFriend));
         return NET_SUCCESS;
     });
 }
@@ -274,7 +274,7 @@ void ChangeFriend(LoginSession & session, const Request & request, Change change
     });
 }
 
-void OnMove(LoginSession & session, const FriendMoveRequest & request) {
+void OnMoveFriend(LoginSession & session, const FriendMoveRequest & request) {
     ChangeFriend(session, request, [&](const FriendList & list, FriendList::iterator friendEntry) {
         const u32 error = CheckListSize(list, request.category);
         if (error) return error;
@@ -283,14 +283,14 @@ void OnMove(LoginSession & session, const FriendMoveRequest & request) {
         return u32{NET_SUCCESS};
     });
 }
-void OnRemove(LoginSession & session, const FriendRemoveRequest & request) {
+void OnRemoveFriend(LoginSession & session, const FriendRemoveRequest & request) {
     ChangeFriend(session, request, [&](FriendList & list, FriendList::iterator friendEntry) {
         list.erase(friendEntry);
         session.Send(FriendRemovedMsg{.account = request.account});
         return u32{NET_SUCCESS};
     });
 }
-void OnRename(LoginSession & session, const FriendRenameRequest & request) {
+void OnRenameFriend(LoginSession & session, const FriendRenameRequest & request) {
     ChangeFriend(session, request, [&](FriendList & list, FriendList::iterator friendEntry) -> u32 {
         for (const FriendEntry & other : list)
             if (!StrCmpI(other.name, request.name) && &other != &*friendEntry) return ALREADY_LISTED;
@@ -300,13 +300,13 @@ void OnRename(LoginSession & session, const FriendRenameRequest & request) {
     });
 }
 
-const LoginHandler LOGIN_HANDLERS[] = {PeerHandles<OnList>(),   PeerHandles<OnStatus>(),
-                                       PeerHandles<OnAdd>(),    PeerHandles<OnMove>(),
-                                       PeerHandles<OnRemove>(), PeerHandles<OnRename>()};
+const LoginHandler LOGIN_HANDLERS[] = {PeerHandles<OnGetFriends>(),   PeerHandles<OnSetStatus>(),
+                                       PeerHandles<OnAddFriend>(),    PeerHandles<OnMoveFriend>(),
+                                       PeerHandles<OnRemoveFriend>(), PeerHandles<OnRenameFriend>()};
 
 // --- commands
 
-void DoFriend(GamePlayer & player, const std::string & status) {
+void RunFriendCommand(GamePlayer & player, const std::string & status) {
     constexpr int MAX_STATUS = FRIEND_STATUSES - 1;
     const bool isNumber = !status.empty() && status[0] >= '0' && status[0] <= '9';
     if (!isNumber || !player.peer || !player.account) return;
@@ -326,7 +326,8 @@ void DoFriend(GamePlayer & player, const std::string & status) {
 }
 
 const GameCommand COMMANDS[] = {
-    {"friend", "STATUS: changes your first friend's status: 0 offline, 1 online, 2 busy, 3 away", DoFriend}};
+    {"friend", "STATUS: changes your first friend's status: 0 offline, 1 online, 2 busy, 3 away",
+     RunFriendCommand}};
 
 }  // namespace
 
@@ -362,4 +363,4 @@ void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char
 }
 
 const PeerTopic PEER_FRIEND = {
-    .commands = COMMANDS, .login = LOGIN_HANDLERS, .onEnter = OnEnter, .onLeave = OnLeave};
+    .commands = COMMANDS, .loginHandlers = LOGIN_HANDLERS, .onEnter = OnEnter, .onLeave = OnLeave};

@@ -45,11 +45,11 @@ constexpr SpawnArea FELLS[] = {{{-2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 2, 1
                                {{0, -2200}, 500, 3200, 12, GROUP_DISTANCE, 4, 3, FELLS_STONES},
                                {{0, 4600}, 800, 5200, 16, GROUP_DISTANCE, 9, 3, FELLS_HEIGHTS}};
 
-struct Land {
+struct MonsterMap {
     u32 mapFile;
     std::span<const SpawnArea> spawnAreas;
 };
-constexpr Land LANDS[] = {{MAP_WILDS, MOOR}, {MAP_FELLS, FELLS}};
+constexpr MonsterMap MONSTER_MAPS[] = {{MAP_WILDS, MOOR}, {MAP_FELLS, FELLS}};
 
 }  // namespace
 
@@ -64,17 +64,18 @@ static bool IsBehindPortal(const GameMap & map, const Coord2f & point) {
 }
 
 void GameAddMonsters(GameInstance & instance) {
-    constexpr u32 MAX_TRIES = 40, CENTIRADIANS = 628;
+    constexpr u32 MAX_TRIES = 40, FULL_CIRCLE_CENTIRADIANS = 628;
     const GameMap & map = GameGetMap(instance.key.map);
-    const auto land = std::ranges::find(LANDS, map.file, &Land::mapFile);
-    if (land == std::end(LANDS)) return;
+    const auto monsterMap = std::ranges::find(MONSTER_MAPS, map.file, &MonsterMap::mapFile);
+    if (monsterMap == std::end(MONSTER_MAPS)) return;
     std::vector<std::pair<Coord2f, f32>> spawnPoints;  // with the minimum distance of others
-    for (const SpawnArea & area : land->spawnAreas)
+    for (const SpawnArea & area : monsterMap->spawnAreas)
         for (u32 i = 0; i < area.monsterCount; ++i) {
             const f32 fraction = static_cast<f32>(i) / static_cast<f32>(area.monsterCount);
             const f32 radius = area.innerRadius + (area.outerRadius - area.innerRadius) * fraction;
             for (u32 tries = 0; tries < MAX_TRIES; ++tries) {
-                const f32 angle = 0.01f * static_cast<f32>(GameRandomBelow(instance, CENTIRADIANS));
+                const f32 angle =
+                    0.01f * static_cast<f32>(GameRandomBelow(instance, FULL_CIRCLE_CENTIRADIANS));
                 const Coord2f point = {area.center.x + radius * std::cos(angle),
                                        area.center.y + radius * std::sin(angle)};
                 {

@@ -19,7 +19,7 @@ void GameSkillBar::SetSlot(u32 slot, u32 skill, u32 copy) {
     slots[slot] = {.skill = skill, .copyIndex = copy};
 }
 
-std::string GameSkillBar::Store() const {
+std::string GameSkillBar::ToSavedText() const {
     std::string bytes;
     for (const Slot & slot : slots)
         for (const u32 word : {slot.skill, slot.copyIndex})

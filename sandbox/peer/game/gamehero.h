@@ -40,5 +40,6 @@ void GameUpdatePet(GamePlayer & player, const GameCharRef & charRef);
 void GameUpdatePetStats(GamePlayer & player);
 void GameSendHeroAttributes(GamePlayer & player, u32 heroId);            // chcliattrib.cpp
 void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent);  // chclilearn.cpp
-// chcliskill.cpp
+// chcliskill.cpp. isAnswer: replies to the client's own change.
+constexpr bool GAME_IS_ANSWER = true;
 void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & bar, bool isAnswer);

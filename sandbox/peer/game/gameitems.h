@@ -182,7 +182,7 @@ u32 GameFindBag(const GameInventory & inventory, const GameItem & item);  // ret
 // removedItem: an item that will be gone by then, so that its slot is free.
 bool GameHasRoom(GamePlayer & player, const GameItem & item, const GameItem * removedItem = nullptr);
 // Returns a stack in a bag that has room for the complete item, or null.
-GameItem * GameFindStack(std::list<GameItem> & things, const GameItem & item);
+GameItem * GameFindStack(std::list<GameItem> & items, const GameItem & item);
 GameItem * GameGiveItem(GamePlayer & player, GameItem item);  // returns null if the bags are full
 GameItem & GameAddItemAt(GamePlayer & player, GameItem item, u32 bag, u32 slot);  // into a free slot
 void GameRemoveItem(GamePlayer & player, u32 itemId, u32 quantity);  // removes the item if nothing is left

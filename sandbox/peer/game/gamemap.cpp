@@ -18,13 +18,13 @@ static constexpr f32 HALF_SIZE = 15360;  // of maps without a file
 // Each town has a road to an explorable area, which leads back to the main town. Missions, matches and guild halls
 // have no portals.
 static GamePortal MakeRoadPortal(const MapToFile & mapRow, const MapFileInfo & fileInfo) {
-    constexpr u32 SOUTHERN_WORLD = 2;
+    constexpr u32 SOUTHERN_WORLD = 2, MAIN_TOWN = 5, BREAKWATER_OUTPOST = 22;
     constexpr f32 TOWN_RADIUS = 240,
                   WILDS_RADIUS = 110;  // easy to find in towns, hard to enter by accident during a fight
-    constexpr Coord2f NOWHERE = {0, -100000};
+    constexpr Coord2f UNREACHABLE = {0, -100000};
     const ConstMission & mission = ConstMissionGet(mapRow.map);
-    if (mapRow.map == MAP_BREAKWATER) return {NOWHERE, 0, 22};
-    if (mission.type == MISSION_TYPE_MATCH || !fileInfo.leadsTo) return {NOWHERE, 0, 5};
+    if (mapRow.map == MAP_BREAKWATER) return {UNREACHABLE, 0, BREAKWATER_OUTPOST};
+    if (mission.type == MISSION_TYPE_MATCH || !fileInfo.leadsTo) return {UNREACHABLE, 0, MAIN_TOWN};
     return {fileInfo.road, GameIsOutpost(mapRow.map) ? TOWN_RADIUS : WILDS_RADIUS,
             mission.world == SOUTHERN_WORLD ? fileInfo.leadsToInSouth : fileInfo.leadsTo};
 }
@@ -63,9 +63,9 @@ GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {
     return {gameMap.spawn, gameMap.facing};
 }
 
-GameRoute GameFindRoute(u32 from, bool (*isDestination)(u32 map)) {
+GameRoute GameFindRoute(u32 startMap, bool (*isDestination)(u32 map)) {
     std::vector<GameRoute> routes = {
-        {nullptr, from}};  // nearest first, each with the first portal on the way
+        {nullptr, startMap}};  // nearest first, each with the first portal on the way
     for (usize i = 0; i < routes.size(); ++i) {
         const GameRoute route = routes[i];
         if (i && isDestination(route.map)) return route;
@@ -93,7 +93,7 @@ static bool LoadTerrainAndPaths(u32 map, MapRecord * record) {
     const HandleOwner<HRiff> riff(
         bytes.empty() ? nullptr : RiffOpen(RIFF_OPEN_NO_COPY, static_cast<u32>(bytes.size()), bytes.data()));
     if (!riff) return false;
-    const auto chunk = [&](MapChunkKind kind) {
+    const auto getChunk = [&](MapChunkKind kind) {
         u32 size = 0;
         const void * data = RiffLockChunk(riff, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, kind), &size);
         return MsReader(data, data ? size : 0);
@@ -101,10 +101,10 @@ static bool LoadTerrainAndPaths(u32 map, MapRecord * record) {
     char16_t name[FILE_ID_MAX_PATH];
     MapProgress progress;
     FileIdToPath(GameGetMap(map).file, name);
-    if (!MapParamsRead(name, chunk(MAP_CHUNK_PARAMETERS), &record->params)) return false;
-    record->terrain = TrnCreateFromData(record->params.rect, record->params.flags, chunk(MAP_CHUNK_TERRAIN),
-                                        {}, &progress, TRN_FOR_BLOAT);
-    record->path = PathLoad(record->params, chunk(MAP_CHUNK_PATH), &progress);
+    if (!MapParamsRead(name, getChunk(MAP_CHUNK_PARAMETERS), &record->params)) return false;
+    record->terrain = TrnCreateFromData(record->params.rect, record->params.flags,
+                                        getChunk(MAP_CHUNK_TERRAIN), {}, &progress, TRN_FOR_BLOAT);
+    record->path = PathLoad(record->params, getChunk(MAP_CHUNK_PATH), &progress);
     return record->terrain && record->path;
 }
 
@@ -156,7 +156,7 @@ std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delt
 f32 GameGetMapGroundZ(const Coord2f & point) {
     return MapGetRecord()->terrain ? MapQueryTerrainAltitude(point, 0) : 0;
 }
-void GameSetFloor(const Coord2f & point, bool isOpen) {
+void GameSetFloorOpen(const Coord2f & point, bool isOpen) {
     PathState * path = MapGetRecord()->path;
     for (u32 plane = 1; plane < path->planes.Count(); ++plane)
         if (PathIsPositionOpen(path, {point.x, point.y, plane})) PathSetPlaneEnabled(path, plane, isOpen);

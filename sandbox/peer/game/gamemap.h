@@ -39,7 +39,7 @@ struct GameRoute {
     const GamePortal * portal = nullptr;
     u32 map = 0;
 };
-GameRoute GameFindRoute(u32 from, bool (*isDestination)(u32 map));
+GameRoute GameFindRoute(u32 startMap, bool (*isDestination)(u32 map));
 
 void GameSetMapFolder(const std::string & folder);  // of the prepared maps
 std::vector<u32> GameGetMapFiles(u32 map);          // all files that a client needs for the map
@@ -51,7 +51,8 @@ void GameFreeMap(MapRecord * map);
 // Both return at least one waypoint. A sliding path follows walls, and is as long as `delta`.
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
 std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delta);
-void GameSetFloor(const Coord2f & point, bool isOpen);  // opens or closes a movable floor, such as a gateway
+void GameSetFloorOpen(const Coord2f & point,
+                      bool isOpen);  // opens or closes a movable floor, such as a gateway
 // Moves the point to an existing plane, if its own does not exist there.
 MapPos GameSnapToFloor(const MapPos & point);
 bool GameIsWalkable(const MapPos & point);

@@ -53,14 +53,14 @@ void SendObjectives(GamePlayer & player, const Mission & mission) {
 }
 
 // Repeats the current objective in the chat, because nobody opens the quest log during a fight.
-void SendHint(GamePlayer & player, const Mission & mission) {
+void SendObjectiveHint(GamePlayer & player, const Mission & mission) {
     if (mission.hasBegun && !mission.isComplete)
         GameSendSystemText(player, mission.isGateClosed ? std::string("The gate is closed. ") + DEFEAT_TEXT
                                                         : CLOSE_GATE_TEXT);
 }
-void SendHint(GameInstance & instance, const Mission & mission) {
+void SendObjectiveHint(GameInstance & instance, const Mission & mission) {
     for (GamePlayer * player : instance.players)
-        if (GameIsActivePlayer(*player)) SendHint(*player, mission);
+        if (GameIsActivePlayer(*player)) SendObjectiveHint(*player, mission);
 }
 
 void SendMonstersLeft(GameInstance & instance, const Mission & mission) {
@@ -109,10 +109,11 @@ u32 GetReturnDelayMs(GameInstance & instance) {
 
 void GiveReward(GamePlayer & player) {
     constexpr u32 EXPERIENCE = 900, BEST_MEDAL = 3;
+    constexpr bool HARD_MODE = true;
     if (player.isObserver) return;
     GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL);
     // The world map only has hard mode for players who can select it.
-    if (IsHardMode(player)) GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL, true);
+    if (IsHardMode(player)) GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL, HARD_MODE);
     GameGiveMissionReward(player, u"The wall will stand for another winter. You will return soon.",
                           EXPERIENCE);
 }
@@ -122,7 +123,7 @@ void GiveReward(GamePlayer & player) {
 void GameSendMission(GamePlayer & player) {
     if (player.instance->key.map != MAP_BREAKWATER) return;
     const Mission & mission = player.instance->states.Get<Mission>();
-    SendObjectives(player, mission), SendHint(player, mission);
+    SendObjectives(player, mission), SendObjectiveHint(player, mission);
     if (GameIsInCinematic(*player.instance))
         GameSendSystemText(player, "The others are still watching the opening scene. Please wait a moment.");
 }
@@ -148,12 +149,12 @@ void GameMissionTick(GameInstance & instance, u32) {
         mission.nextWaveMs = nowMs + WAVE_INTERVAL_MS;
         if (const GameAgent * playerAgent = GameFindPlayerAgent(**player))
             GamePlayCinematic(instance, *playerAgent, OPENING_SCENE);
-        SendHint(instance, mission);
+        SendObjectiveHint(instance, mission);
     }
     if (!mission.isGateClosed && GameIsGateClosed(instance)) {
         mission.isGateClosed = true;
         instance.Broadcast(ObjectiveDoneMsg{.objective = CLOSE_GATE});
-        SendHint(instance, mission);
+        SendObjectiveHint(instance, mission);
     }
     const u32 monstersLeft = CountMonsters(instance);
     if (!mission.isGateClosed && static_cast<i32>(nowMs - mission.nextWaveMs) >= 0) {

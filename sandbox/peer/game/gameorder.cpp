@@ -48,11 +48,12 @@ static void Attack(GameInstance & instance, GameAgent & agent, GameAgent & targe
 }
 
 // Ignores the second of two clicks: it would skip the first dialogue text, or move a lever back.
-static bool AcceptUse(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+static bool AcceptInteraction(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr u32 MIN_INTERVAL_MS = 500;
     const u32 nowMs = GameGetWorld(instance).nowMs;
-    if (agent.lastTalk.first == target.id && nowMs - agent.lastTalk.second < MIN_INTERVAL_MS) return false;
-    agent.lastTalk = {target.id, nowMs};
+    if (agent.lastInteraction.first == target.id && nowMs - agent.lastInteraction.second < MIN_INTERVAL_MS)
+        return false;
+    agent.lastInteraction = {target.id, nowMs};
     return true;
 }
 
@@ -65,7 +66,7 @@ static void PerformOrder(GameInstance & instance, GameAgent & agent, GameAgent &
     if (kind == GameOrder::SKILL) return GameBeginCast(instance, agent);
     if (kind == GameOrder::PICK_UP && IsAttackPending(instance, agent)) return;  // after the attack
     agent.order = {};
-    if (kind != GameOrder::PICK_UP && !AcceptUse(instance, agent, target)) return;
+    if (kind != GameOrder::PICK_UP && !AcceptInteraction(instance, agent, target)) return;
     const GameAgent::Proc callback = kind == GameOrder::TALK      ? target.onTalk
                                      : kind == GameOrder::PICK_UP ? target.onPickUp
                                                                   : target.onUse;
@@ -260,7 +261,7 @@ static void CarryOutOrder(GameInstance & instance, GameAgent & agent) {
 // --- monsters
 
 // Monsters attack all foes who come close.
-static void LookForFoes(GameInstance & instance, GameAgent & monster) {
+static void AttackVisibleFoe(GameInstance & instance, GameAgent & monster) {
     constexpr u32 INTERVAL_MS = 250, TICK_MS = 50;
     if (monster.isReturningToSpawn) monster.isReturningToSpawn = !monster.waypoints.empty();
     if (monster.isReturningToSpawn || monster.IsDead() || GetPeerGame()->areMonstersPassive) return;
@@ -276,7 +277,7 @@ void GameOrderTick(GameInstance & instance) {
     std::vector<u32> busyIds;  // actions can add and remove agents
     const u32 nowMs = GameGetWorld(instance).nowMs;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        if (IsMonster(agent) && !agent.order.kind) LookForFoes(instance, agent);
+        if (IsMonster(agent) && !agent.order.kind) AttackVisibleFoe(instance, agent);
         if (agent.order.kind) busyIds.push_back(id);
     }
     for (const u32 id : busyIds) {

@@ -23,7 +23,7 @@ struct GamePartyGroup {
     GameInstanceKey instanceKey;  // where the group is, or is going
     u32 arrivalPortalMap = 0;     // for members who arrive later
     u32 travelId = 0;             // of the journey there; 0: the group was formed there
-    u32 mode = 0;                 // PARTY_HAS_MODE or 0
+    u32 mode = 0;                 // PARTY_IS_HARD_MODE or 0
     std::vector<Member> members;  // the first present member leads
 };
 struct GameParty {

@@ -44,43 +44,44 @@ static constexpr ClassRow CLASS_ROWS[CLASSES] = {
     {u"Hound", PROFESSION_NONE, 0, CREATURE_HOUND, 1, 0.75f, 250, 4, 7, 0.5f},
 };
 
-// Appearances of townspeople, one male and one female each. They differ between towns.
-struct LookRange {
+// Variants of the appearance of townspeople, one male and one female each. They differ between towns.
+struct VariantRange {
     u32 first, count;
 
-    bool Contains(u32 look) const { return look - first < count; }
+    bool Contains(u32 variant) const { return variant - first < count; }
 };
-constexpr LookRange ELDERLY_LOOKS = {0, 1}, TOWNSPERSON_LOOKS = {1, 14}, GUARD_LOOKS = {15, 6};
-constexpr u32 LOOK_COUNT = GUARD_LOOKS.first + GUARD_LOOKS.count, FIRST_LOOK_CLASS = CHAR_OWNER_CLASS + 400;
+constexpr VariantRange ELDERLY_VARIANTS = {0, 1}, TOWNSPERSON_VARIANTS = {1, 14}, GUARD_VARIANTS = {15, 6};
+constexpr u32 VARIANT_COUNT = GUARD_VARIANTS.first + GUARD_VARIANTS.count,
+              FIRST_VARIANT_CLASS = CHAR_OWNER_CLASS + 400;
 
-static u32 GetLook(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK_CLASS) / 2; }
-static bool IsGuard(const GameAgent & agent) { return GUARD_LOOKS.Contains(GetLook(agent)); }
-static bool IsTownsperson(const GameAgent & agent) { return GetLook(agent) < GUARD_LOOKS.first; }
-static u32 GetSex(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK_CLASS) % 2; }
+static u32 GetVariant(const GameAgent & agent) { return (agent.ownerData - FIRST_VARIANT_CLASS) / 2; }
+static bool IsGuard(const GameAgent & agent) { return GUARD_VARIANTS.Contains(GetVariant(agent)); }
+static bool IsTownsperson(const GameAgent & agent) { return GetVariant(agent) < GUARD_VARIANTS.first; }
+static u32 GetSex(const GameAgent & agent) { return (agent.ownerData - FIRST_VARIANT_CLASS) % 2; }
 
 static u32 GetMapFile(const GameInstance & instance) { return GameGetMap(instance.key.map).file; }
 
-static void SendLook(GamePlayer & player, u32 look, u32 sex) {
+static void SendVariantClass(GamePlayer & player, u32 variant, u32 sex) {
     // A combination of face and hair is unique among all towns. STEP visits all combinations.
     constexpr u32 FACES = 5, STYLES = 5, COLORS = 6, GREY = COLORS, STEP = 13, HEIGHTS = 9;
     const GameNpcStyle & style = GameGetNpcStyle(*player.instance);
     const u32 mix =
-        (GameGetNpcStyleIndex(*player.instance) * LOOK_COUNT + look) * STEP % (FACES * STYLES * COLORS);
-    const bool isGuard = GUARD_LOOKS.Contains(look);
+        (GameGetNpcStyleIndex(*player.instance) * VARIANT_COUNT + variant) * STEP % (FACES * STYLES * COLORS);
+    const bool isGuard = GUARD_VARIANTS.Contains(variant);
     // Shown in portraits, and until the clothes have loaded.
     const Profession profession = isGuard ? PROFESSION_SHIELDSWORN : PROFESSION_REEDKEEPER;
     player.Send(CharClassMsg{
-        .classId = FIRST_LOOK_CLASS + 2 * look + sex,
+        .classId = FIRST_VARIANT_CLASS + 2 * variant + sex,
         .appearance =
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, mix % FACES) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, mix / FACES % STYLES) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR,
-                                      ELDERLY_LOOKS.Contains(look) ? GREY : mix / (FACES * STYLES)) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, look * 7 % HEIGHTS - HEIGHTS / 2) |
+                                      ELDERLY_VARIANTS.Contains(variant) ? GREY : mix / (FACES * STYLES)) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, variant * 7 % HEIGHTS - HEIGHTS / 2) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR,
-                                      style.firstSkinColor + look % style.skinColorCount),
+                                      style.firstSkinColor + variant % style.skinColorCount),
         .flags = CHAR_CLASS_NEUTRAL,
         .profession = profession,
         .level = CLASS_ROWS[isGuard ? CLASS_GUARD : CLASS_TOWNSMAN].level,
@@ -104,8 +105,8 @@ void GameSendClasses(GamePlayer & player) {
         GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(msg);
     }
-    for (u32 look = 0; look < LOOK_COUNT; ++look)
-        for (const u32 sex : {0, 1}) SendLook(player, look, sex);
+    for (u32 variant = 0; variant < VARIANT_COUNT; ++variant)
+        for (const u32 sex : {0, 1}) SendVariantClass(player, variant, sex);
 }
 
 u32 GameGetModelFile(GameClass npcClass) { return CLASS_ROWS[npcClass].modelFile; }
@@ -116,11 +117,12 @@ static u32 HashName(std::u16string_view name) {
     return number;
 }
 
+constexpr u32 DYE_BROWN = 0x88;
 constexpr u32 BARE_HEAD = 0;  // instead of the default hat
 
 // People with the same clothes share an item, whose id is unique.
-static void SendPiece(GamePlayer & viewer, u32 agentId, u32 composite, u32 dyes,
-                      ItemType type = ITEM_TYPE_CHEST) {
+static void SendEquippedItem(GamePlayer & viewer, u32 agentId, u32 composite, u32 dyes,
+                             ItemType type = ITEM_TYPE_CHEST) {
     constexpr u32 FIRST_ITEM_ID = 100000, DYES = 256;
     const u32 slot = composite == BARE_HEAD ? u32{EQUIP_HEAD} : ConstCompositeGet(composite).slot,
               itemId = FIRST_ITEM_ID + composite * DYES + dyes;
@@ -181,8 +183,8 @@ std::vector<u32> GameGetNpcComposites(const GameInstance & instance) {
 }
 
 // Counts agents of the same kind that were added earlier, so that their clothes alternate.
-template <class IsLike>
-static u32 CountEarlierAgents(const GamePlayer & viewer, const GameAgent & agent, IsLike isSameKind) {
+template <class IsSameKind>
+static u32 CountEarlierAgents(const GamePlayer & viewer, const GameAgent & agent, IsSameKind isSameKind) {
     return static_cast<u32>(
         std::ranges::count_if(GameGetWorld(*viewer.instance).agents, [&](const auto & entry) {
             return entry.first < agent.id && isSameKind(entry.second);
@@ -193,9 +195,10 @@ static u32 CountEarlierAgents(const GamePlayer & viewer, const GameAgent & agent
 static void SendOfficialOutfit(GamePlayer & viewer, const GameAgent & agent) {
     constexpr u32 DYE_OFFICE = 2, DYE_HERALD = 7;
     const u32 dye = agent.name.starts_with(u"Herald ") ? DYE_HERALD : DYE_OFFICE;
-    for (const u32 composite : {COAT_OF_OFFICE, BERET, TROUSERS}) SendPiece(viewer, agent.id, composite, dye);
-    SendPiece(viewer, agent.id, BOOTS, 0x88);
-    SendPiece(viewer, agent.id, WRAPS, 0);
+    for (const u32 composite : {COAT_OF_OFFICE, BERET, TROUSERS})
+        SendEquippedItem(viewer, agent.id, composite, dye);
+    SendEquippedItem(viewer, agent.id, BOOTS, DYE_BROWN);
+    SendEquippedItem(viewer, agent.id, WRAPS, 0);
 }
 
 // Guards wear the colour of the town's banners, captains a beret. Every second one of the others has no hat.
@@ -204,12 +207,13 @@ static void SendGuardOutfit(GamePlayer & viewer, const GameAgent & agent) {
     const bool isLeader = agent.name.starts_with(u"Captain ") || agent.name.starts_with(u"Marshal ");
     const u32 earlierCount = CountEarlierAgents(
         viewer, agent, [](const GameAgent & other) { return IsGuard(other) && other.jobTitle.empty(); });
-    for (const u32 composite : {TABARD, TROUSERS}) SendPiece(viewer, agent.id, composite, dye);
-    SendPiece(viewer, agent.id, BOOTS, 0x88);
-    SendPiece(viewer, agent.id, GLOVES, 0);
+    for (const u32 composite : {TABARD, TROUSERS}) SendEquippedItem(viewer, agent.id, composite, dye);
+    SendEquippedItem(viewer, agent.id, BOOTS, DYE_BROWN);
+    SendEquippedItem(viewer, agent.id, GLOVES, 0);
     const u32 hats[] = {KETTLE_HAT, BARE_HEAD}, hat = isLeader ? u32{BERET} : hats[earlierCount % 2];
-    SendPiece(viewer, agent.id, hat, dye, ITEM_TYPE_HELM);
-    SendPiece(viewer, agent.id, isLeader ? SWORD : SPEAR, 2, isLeader ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
+    SendEquippedItem(viewer, agent.id, hat, dye, ITEM_TYPE_HELM);
+    SendEquippedItem(viewer, agent.id, isLeader ? SWORD : SPEAR, 2,
+                     isLeader ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
 }
 
 // Clothes show what somebody does.
@@ -220,14 +224,14 @@ enum OutfitStyle : u8 {
 };
 static OutfitStyle GetOutfitStyle(const GameAgent & agent) {
     static constexpr struct {
-        std::u16string_view calling;
-        OutfitStyle dress;
+        std::u16string_view jobTitle;
+        OutfitStyle style;
     } ROWS[] = {
         {u"Smith", STYLE_CRAFT},    {u"Materials", STYLE_CRAFT},  {u"Dyer", STYLE_CRAFT},
         {u"Archive", STYLE_OFFICE}, {u"Collector", STYLE_OFFICE}, {u"Names and scrolls", STYLE_OFFICE},
         {u"Guilds", STYLE_OFFICE},  {u"Runes", STYLE_OFFICE},     {u"Books", STYLE_OFFICE}};
     for (const auto & row : ROWS)
-        if (agent.jobTitle == row.calling) return row.dress;
+        if (agent.jobTitle == row.jobTitle) return row.style;
     return STYLE_ANY;
 }
 
@@ -240,8 +244,8 @@ void GameSendNpcOutfit(GamePlayer & viewer, const GameAgent & agent) {
     // its colours change.
     const u32 sex = GetSex(agent);
     const OutfitStyle outfitStyle = GetOutfitStyle(agent);
-    const u32 earlierCount = CountEarlierAgents(viewer, agent, [&](const GameAgent & legsDye) {
-        return IsTownsperson(legsDye) && GetSex(legsDye) == sex && GetOutfitStyle(legsDye) == outfitStyle;
+    const u32 earlierCount = CountEarlierAgents(viewer, agent, [&](const GameAgent & other) {
+        return IsTownsperson(other) && GetSex(other) == sex && GetOutfitStyle(other) == outfitStyle;
     });
     const GameNpcStyle & style = GameGetNpcStyle(*viewer.instance);
     const u32 torsos[] = {style.torsoComposite, TUNIC, style.torsoComposite == QUILT ? SHIRT : QUILT, APRON,
@@ -255,14 +259,14 @@ void GameSendNpcOutfit(GamePlayer & viewer, const GameAgent & agent) {
         sex ? style.dyes[(color + 3) % ArrayLength(style.dyes)] : BROWNS[(round + cut) % ArrayLength(BROWNS)];
     const bool isDark = torso == DARK_ROBE, isGown = sex && torso == TUNIC;
     const u32 legs = isDark || isGown ? DARK_GOWN : torso == APRON ? TROUSERS : SKIRT;
-    SendPiece(viewer, agent.id, torso, dye);
-    SendPiece(viewer, agent.id, legs, isDark || (isGown && round < 2) ? dye : legsDye);
-    SendPiece(viewer, agent.id, BOOTS, 0x88);
-    SendPiece(viewer, agent.id, WRAPS, 0);
+    SendEquippedItem(viewer, agent.id, torso, dye);
+    SendEquippedItem(viewer, agent.id, legs, isDark || (isGown && round < 2) ? dye : legsDye);
+    SendEquippedItem(viewer, agent.id, BOOTS, DYE_BROWN);
+    SendEquippedItem(viewer, agent.id, WRAPS, 0);
     const u32 womensHats[] = {CAP, BARE_HEAD, style.hatComposite},
               mensHats[] = {style.hatComposite, BARE_HEAD};
     const u32 hat = isDark ? BERET : sex ? womensHats[(cut + round) % 3] : mensHats[(cut + round) % 2];
-    SendPiece(viewer, agent.id, hat, dye, ITEM_TYPE_HELM);
+    SendEquippedItem(viewer, agent.id, hat, dye, ITEM_TYPE_HELM);
 }
 
 static GameAgent MakeAgent(GameClass npcClass, const Coord2f & point, u32 level) {
@@ -295,24 +299,26 @@ GameAgent GameMakeNpc(GameClass npcClass, const char16_t * name, const Coord2f &
     agent.jobTitle = jobTitle;
     const bool isOld = agent.name.starts_with(u"Old ") || agent.name.starts_with(u"Grandmother "),
                isGuard = npcClass == CLASS_GUARD || npcClass == CLASS_GUARDSWOMAN;
-    const LookRange & looks = isGuard ? GUARD_LOOKS : isOld ? ELDERLY_LOOKS : TOWNSPERSON_LOOKS;
+    const VariantRange & variants = isGuard ? GUARD_VARIANTS
+                                    : isOld ? ELDERLY_VARIANTS
+                                            : TOWNSPERSON_VARIANTS;
     if (isGuard || npcClass == CLASS_TOWNSMAN || npcClass == CLASS_TOWNSWOMAN)
-        agent.ownerData = FIRST_LOOK_CLASS + 2 * (looks.first + HashName(agent.name) % looks.count) +
+        agent.ownerData = FIRST_VARIANT_CLASS + 2 * (variants.first + HashName(agent.name) % variants.count) +
                           CLASS_ROWS[npcClass].sex;
     return agent;
 }
 
 // Changes the appearance until it is unique in the instance, if there are enough.
-static void ChooseUniqueLook(GameInstance & instance, GameAgent * agent) {
+static void ChooseUniqueVariant(GameInstance & instance, GameAgent * agent) {
     const auto isTaken = [&] {
         return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
             return entry.second.type == GAME_AGENT_CHARACTER && entry.second.ownerData == agent->ownerData;
         });
     };
-    for (const LookRange & looks : {TOWNSPERSON_LOOKS, GUARD_LOOKS})
-        for (u32 i = 0; i < looks.count && looks.Contains(GetLook(*agent)) && isTaken(); ++i) {
-            const u32 nextLook = (GetLook(*agent) - looks.first + 1) % looks.count;
-            agent->ownerData = FIRST_LOOK_CLASS + 2 * (looks.first + nextLook) + GetSex(*agent);
+    for (const VariantRange & variants : {TOWNSPERSON_VARIANTS, GUARD_VARIANTS})
+        for (u32 i = 0; i < variants.count && variants.Contains(GetVariant(*agent)) && isTaken(); ++i) {
+            const u32 nextVariant = (GetVariant(*agent) - variants.first + 1) % variants.count;
+            agent->ownerData = FIRST_VARIANT_CLASS + 2 * (variants.first + nextVariant) + GetSex(*agent);
         }
 }
 
@@ -320,11 +326,11 @@ GameAgent & GameAddAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent
     const auto & [point, degrees, sits] = TownGetPlace(GetMapFile(instance), townPlace);
     agent.initialPosition = agent.spawnPoint = point;
     if (sits) agent.status |= CHAR_STATUS_SITTING;
-    ChooseUniqueLook(instance, &agent);
-    GameAgent & added = GameAddAgent(instance, std::move(agent));
+    ChooseUniqueVariant(instance, &agent);
+    GameAgent & npc = GameAddAgent(instance, std::move(agent));
     const f32 angle = degrees * 3.1415927f / 180;
-    GameTurnToward(instance, added, {point.x + 100 * std::sin(angle), point.y + 100 * std::cos(angle)});
-    return added;
+    GameTurnToward(instance, npc, {point.x + 100 * std::sin(angle), point.y + 100 * std::cos(angle)});
+    return npc;
 }
 GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClass, const char16_t * name,
                        const char16_t * jobTitle) {
@@ -345,15 +351,15 @@ bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
     const auto isNear = [&](const Coord2f & other, f32 maxDistance) {
         return std::hypot(other.x - point.x, other.y - point.y) < maxDistance;
     };
-    const auto isPlace = [&](u32 slot) {
-        return isNear(TownGetPlace(GetMapFile(instance), slot).point, MIN_DISTANCE);
+    const auto isNearTownPlace = [&](u32 townPlace) {
+        return isNear(TownGetPlace(GetMapFile(instance), townPlace).point, MIN_DISTANCE);
     };
-    const auto isPlayer = [&](const auto & entry) {
+    const auto isNearPlayer = [&](const auto & entry) {
         return entry.second.player && isNear(GameGetPosition(instance, entry.second), MIN_PLAYER_DISTANCE);
     };
     const bool isDry = GameGetGroundZ(instance, point) <= 0;
-    return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isPlace) &&
-           std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
+    return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isNearTownPlace) &&
+           std::ranges::none_of(GameGetWorld(instance).agents, isNearPlayer) &&
            GameIsPositionFree(instance, {point.x, point.y});
 }
 
@@ -386,13 +392,13 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
         const GameClass npcClass = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent = GameMakeNpc(npcClass, GameGetStrollerName(instance, i),
                                       FindStrollerPosition(instance, MAX_OFFSET, isAhead));
-        ChooseUniqueLook(instance, &agent);
+        ChooseUniqueVariant(instance, &agent);
         agent.canWander = true;
         agent.onTalk = Greet;
-        GameAgent & added = GameAddAgent(instance, std::move(agent));
-        const Coord2f position = GameGetPosition(instance, added);
+        GameAgent & stroller = GameAddAgent(instance, std::move(agent));
+        const Coord2f position = GameGetPosition(instance, stroller);
         const f32 angle = static_cast<f32>(i);  // in different directions
-        GameTurnToward(instance, added,
+        GameTurnToward(instance, stroller,
                        {position.x + 100 * std::cos(angle), position.y + 100 * std::sin(angle)});
     }
 }
@@ -401,14 +407,14 @@ void GamePopulate(GameInstance & instance) {
     constexpr u32 STROLLERS = 8;
     if (GameIsOutpost(instance.key.map)) {
         GameAddTownNpcs(instance);
-        return GameAddCrowd(instance, STROLLERS, true);
+        return GameAddCrowd(instance, STROLLERS, GAME_AHEAD_OF_ARRIVALS);
     }
     if (GameIsExplorable(instance.key.map)) GameAddMonsters(instance);
 }
 
-// --- the companion
+// --- the bot of each town
 
-struct Companion : GameBot {
+struct TownBot : GameBot {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
     u32 nextWalkMs = 0, nextLineMs = 0, lineCount = 0;
@@ -434,27 +440,26 @@ void GameAddBot(GameInstance & instance, GameBot & bot, const char16_t * name, u
     GetPeerGame()->SendWorld(&bot.player);
 }
 
-void GameCompanionTick(GameInstance & instance) {
+void GameTownBotTick(GameInstance & instance) {
     static constexpr const char16_t * LINES[] = {
         u"!Has anybody seen my other boot?", u"!Outside there are wolves again. Mind your heels.",
         u"!Does anybody know a good place for supper?", u"$Selling a lantern, hardly used."};
     constexpr u32 WALK_INTERVAL_MS = 45000, LINE_INTERVAL_MS = 300000, MAX_OFFSET = 600;
     if (!GameIsPublicOutpost(instance.key.map)) return;
-    Companion & companion = instance.states.Get<Companion>();
+    TownBot & bot = instance.states.Get<TownBot>();
     const u32 nowMs = GameGetWorld(instance).nowMs;
-    if (static_cast<i32>(nowMs - companion.nextWalkMs) < 0) return;
-    companion.nextWalkMs = nowMs + WALK_INTERVAL_MS;
-    if (!companion.player.instance)
-        return GameAddBot(instance, companion, u"Wren Hallow",
+    if (static_cast<i32>(nowMs - bot.nextWalkMs) < 0) return;
+    bot.nextWalkMs = nowMs + WALK_INTERVAL_MS;
+    if (!bot.player.instance)
+        return GameAddBot(instance, bot, u"Wren Hallow",
                           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER) |
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
-    GetPeerGame()->Receive(
-        &companion.player,
-        ToMessage(CharMoveTo{.position = FindStrollerPosition(instance, MAX_OFFSET, true)}));
-    if (companion.lineCount == ArrayLength(LINES) || static_cast<i32>(nowMs - companion.nextLineMs) < 0)
-        return;
-    companion.nextLineMs = nowMs + LINE_INTERVAL_MS;
+    GetPeerGame()->Receive(&bot.player,
+                           ToMessage(CharMoveTo{.position = FindStrollerPosition(instance, MAX_OFFSET,
+                                                                                 GAME_AHEAD_OF_ARRIVALS)}));
+    if (bot.lineCount == ArrayLength(LINES) || static_cast<i32>(nowMs - bot.nextLineMs) < 0) return;
+    bot.nextLineMs = nowMs + LINE_INTERVAL_MS;
     ChatSay request = {};
-    GameCopyText(request.text, LINES[companion.lineCount++]);
-    GetPeerGame()->Receive(&companion.player, ToMessage(request));
+    GameCopyText(request.text, LINES[bot.lineCount++]);
+    GetPeerGame()->Receive(&bot.player, ToMessage(request));
 }

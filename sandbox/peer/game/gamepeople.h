@@ -46,7 +46,7 @@ std::u16string GameGetAgentName(const GameAgent & agent);
 bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point);
 void GamePopulate(GameInstance & instance);     // people who walk around in towns, monsters elsewhere
 void GameAddMonsters(GameInstance & instance);  // gamebeasts.cpp
-// isAhead: only in front of arriving players.
+constexpr bool GAME_AHEAD_OF_ARRIVALS = true;   // only in front of arriving players
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);
 
 struct GameBot {  // a player character that the servers control
@@ -56,4 +56,4 @@ struct GameBot {  // a player character that the servers control
 void GameAddBot(GameInstance & instance, GameBot & bot, const char16_t * name, u32 appearance);
 
 // Moves a town's bot around, and lets it say something occasionally.
-void GameCompanionTick(GameInstance & instance);
+void GameTownBotTick(GameInstance & instance);

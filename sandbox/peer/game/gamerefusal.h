@@ -38,4 +38,4 @@ enum GameRefusal : u32 {
     GAME_REFUSALS,
 };
 // Shows the reason in the middle of the screen. heroName: if the request concerned a hero.
-void GameSendRefusal(GamePlayer & player, GameRefusal reason, const CodedChar * hero = nullptr);
+void GameSendRefusal(GamePlayer & player, GameRefusal reason, const CodedChar * heroName = nullptr);

@@ -35,10 +35,10 @@ struct GameSkillBar {
     u32 previousNextAttackMs = 0;   // GameAgent::nextAttackMs at the last attack that gave adrenaline
     u32 lastAdrenalineMs = 0;       // 0: there is none to lose
 
-    u32 Find(u32 skill, u32 copy) const;  // returns SKILL_SLOTS if it is not on the bar
-    void SetSlot(u32 slot, u32 skill, u32 copy);
-    std::string Store() const;
-    bool Load(const std::string & stored);
+    u32 Find(u32 skill, u32 copyIndex) const;  // returns SKILL_SLOTS if it is not on the bar
+    void SetSlot(u32 slot, u32 skill, u32 copyIndex);
+    std::string ToSavedText() const;
+    bool Load(const std::string & savedText);
 };
 // The one that new characters start with.
 std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession);

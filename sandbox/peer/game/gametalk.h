@@ -14,11 +14,11 @@
 struct GameDialogOption {
     u32 kind;          // DialogKind
     std::string text;  // empty: can only be selected by a link in the text
-    std::function<void(GamePlayer & player, GameAgent & self)> proc = nullptr;
+    std::function<void(GamePlayer & player, GameAgent & self)> onSelect = nullptr;
     u32 extra = 0;  // DialogButtonMsg::extra
 };
 void GameShowDialog(GamePlayer & player, const GameAgent & speaker, const std::string & text,
-                    std::vector<GameDialogOption> answers = {});
+                    std::vector<GameDialogOption> options = {});
 void GameCloseDialog(GamePlayer & player);
 
 // Shows speech without a dialogue, to one player.

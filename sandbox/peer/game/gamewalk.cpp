@@ -180,8 +180,8 @@ static void EndFutileDetours(GameInstance & instance, GameAgent & agent) {
     const u32 nowMs = GameGetWorld(instance).nowMs;
     const bool hasPath = !agent.waypoints.empty();
     if (hasPath && static_cast<i32>(nowMs - agent.nextProgressCheckMs) < 0) return;
-    const Coord2f position = GameGetPosition(instance, agent), last = agent.lastProgressPosition;
-    if (hasPath && std::hypot(position.x - last.x, position.y - last.y) < MIN_PROGRESS) {
+    const Coord2f position = GameGetPosition(instance, agent), lastPosition = agent.lastProgressPosition;
+    if (hasPath && std::hypot(position.x - lastPosition.x, position.y - lastPosition.y) < MIN_PROGRESS) {
         GameHalt(instance, agent);
         agent.isBlocked = true;
     }

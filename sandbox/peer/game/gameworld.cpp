@@ -11,8 +11,8 @@ void GameWorld::Load(u32 mapId) {
     const PropContextScope scope(context);
     map = GameLoadMap(mapId);
     AgentSetWorldBounds(map->params.rect);
-    for (const u32 def : {GAME_AGENT_CHARACTER, GAME_AGENT_GADGET, GAME_AGENT_ITEM})
-        AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
+    for (const u32 agentType : {GAME_AGENT_CHARACTER, GAME_AGENT_GADGET, GAME_AGENT_ITEM})
+        AgentSetClassFactory(agentType, [](u32, u32, AgentClient *) {});
     AgentApply(AgentClockSetMsg{.time = nowMs});
 }
 GameWorld::~GameWorld() {
@@ -30,13 +30,13 @@ GameWorld & GameGetWorld(GameInstance & instance) {
     return world;
 }
 
-u32 GameRandomBelow(GameInstance & instance, u32 below) {
-    return static_cast<u32>(GameGetWorld(instance).random() >> 4) % below;
+u32 GameRandomBelow(GameInstance & instance, u32 limit) {
+    return static_cast<u32>(GameGetWorld(instance).random() >> 4) % limit;
 }
 
-void GameRunAfter(GameInstance & instance, u32 ms, std::function<void()> proc) {
+void GameRunAfter(GameInstance & instance, u32 delayMs, std::function<void()> proc) {
     GameWorld & world = GameGetWorld(instance);
-    world.timers.emplace(world.nowMs + ms, std::move(proc));
+    world.timers.emplace(world.nowMs + delayMs, std::move(proc));
 }
 
 // --- agents
@@ -51,7 +51,7 @@ GameAgent * GameFindPlayerAgent(GamePlayer & player) {
     return player.instance && player.agentId ? GameFindAgent(*player.instance, player.agentId) : nullptr;
 }
 
-bool GameIsCrowded(GamePlayer & player) {
+bool GameRefuseIfCrowded(GamePlayer & player) {
     constexpr usize MAX_AGENTS = 1000;  // each agent costs time on the server and all clients
     const bool isCrowded = GameGetWorld(*player.instance).agents.size() >= MAX_AGENTS;
     if (isCrowded) GameSendRefusal(player, REFUSED_AREA_FULL);
@@ -72,25 +72,25 @@ GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent) {
     do world.lastAgentId = world.lastAgentId % MAX_ID + 1;
     while (world.agents.contains(world.lastAgentId));
     agent.id = world.lastAgentId;
-    GameAgent & added = world.agents[agent.id] = std::move(agent);
+    GameAgent & newAgent = world.agents[agent.id] = std::move(agent);
     {
         const PropContextScope scope(world.context);
-        AgentApply(AgentAddMsg{.agent = added.id,
-                               .ownerData = added.ownerData,
-                               .def = added.type,
-                               .flags = GameGetAgentFlags(added),
-                               .position = added.initialPosition,
+        AgentApply(AgentAddMsg{.agent = newAgent.id,
+                               .ownerData = newAgent.ownerData,
+                               .def = newAgent.type,
+                               .flags = GameGetAgentFlags(newAgent),
+                               .position = newAgent.initialPosition,
                                .direction = {1, 0},
-                               .facing = added.facingCode,
-                               .maxSpeed = added.maxSpeed,
-                               .moveSpeed = added.moveSpeed,
-                               .boundingRadius = added.radius,
-                               .teamToken = added.team,
-                               .teamRadius = added.radius});
+                               .facing = newAgent.facingCode,
+                               .maxSpeed = newAgent.maxSpeed,
+                               .moveSpeed = newAgent.moveSpeed,
+                               .boundingRadius = newAgent.radius,
+                               .teamToken = newAgent.team,
+                               .teamRadius = newAgent.radius});
     }
     for (GamePlayer * player : instance.players)
-        if (player->hasLoadedMap) GameSendAgent(*player, added);
-    return added;
+        if (player->hasLoadedMap) GameSendAgent(*player, newAgent);
+    return newAgent;
 }
 
 void GameRemoveAgent(GameInstance & instance, u32 id) {
@@ -113,7 +113,7 @@ void GameSendAgent(GamePlayer & player, const GameAgent & agent) {
         const PropContextScope scope(GameGetWorld(*player.instance).context);
         if (!AgentGetState(agent.id, &msg)) return;
     }
-    if (agent.onSeen) agent.onSeen(player, const_cast<GameAgent &>(agent));
+    if (agent.onBeforeSend) agent.onBeforeSend(player, const_cast<GameAgent &>(agent));
     player.Send(msg);
     if (agent.type == GAME_AGENT_GADGET && !agent.name.empty()) {
         GadgetNameMsg nameMsg = {.agent = agent.id};
@@ -121,7 +121,7 @@ void GameSendAgent(GamePlayer & player, const GameAgent & agent) {
         player.Send(nameMsg);
     }
     for (const PeerTopic * topic : PEER_TOPICS)
-        if (topic->onAgent) topic->onAgent(player, agent);
+        if (topic->onAgentSent) topic->onAgentSent(player, agent);
     if (agent.type != GAME_AGENT_CHARACTER) return;
     if (!agent.name.empty()) {
         CharNameMsg nameMsg = {.agent = agent.id};

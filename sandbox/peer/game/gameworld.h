@@ -96,7 +96,7 @@ struct GameAgent {
     std::u16string name;      // empty: the name of its class
     std::u16string jobTitle;  // shown in brackets after the name, such as [Merchant]
     Proc onTalk, onPickUp, onUse;
-    Proc onSeen;  // called before the agent is sent to a player: sends what that client needs first
+    Proc onBeforeSend;  // called before the agent is sent to a player: sends what that client needs first
 
     // Movement (gamewalk.cpp). For the current position call GameGetPosition.
     Coord2f initialPosition = {};  // where it was added
@@ -114,10 +114,10 @@ struct GameAgent {
 
     // Combat (gamefight.cpp).
     GameOrder order;
-    std::pair<u32, u32> lastTalk;  // agent, time
-    f32 health = 1;                // fraction of maxHealth
-    f32 energy = 1;                // fraction of maxEnergy
-    f32 healthRate = 0;            // fraction per second, as last sent to clients
+    std::pair<u32, u32> lastInteraction;  // agent, time
+    f32 health = 1;                       // fraction of maxHealth
+    f32 energy = 1;                       // fraction of maxEnergy
+    f32 healthRate = 0;                   // fraction per second, as last sent to clients
     u32 maxHealth = 100;
     u32 maxEnergy = 20;
     u32 level = 1;
@@ -174,7 +174,7 @@ struct GameWorld {
     std::minstd_rand random;  // default seed: the same sequence in every instance
 };
 GameWorld & GameGetWorld(GameInstance & instance);
-u32 GameRandomBelow(GameInstance & instance, u32 below);
+u32 GameRandomBelow(GameInstance & instance, u32 limit);
 // Agents may have been removed when `proc` runs: capture their ids, not references.
 void GameRunAfter(GameInstance & instance, u32 delayMs, std::function<void()> proc);
 
@@ -183,7 +183,7 @@ void GameRunAfter(GameInstance & instance, u32 delayMs, std::function<void()> pr
 GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent);
 u32 GameGetAgentFlags(const GameAgent & agent);  // AgentAddMsg::flags
 // Returns whether the instance has too many agents to add another. Notifies the player then.
-bool GameIsCrowded(GamePlayer & player);
+bool GameRefuseIfCrowded(GamePlayer & player);
 void GameRemoveAgent(GameInstance & instance, u32 id);
 GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null if it was removed
 GameAgent * GameFindPlayerAgent(GamePlayer & player);              // null while the player is loading the map
@@ -191,7 +191,7 @@ void GameSendAgent(GamePlayer & player, const GameAgent & agent);  // sends its 
 void GameSendFocus(GamePlayer & player, u32 agentId);              // sets the agent that the camera follows
 
 // Sends one property of an agent to one player. GameSendProperty calls it for all players when the property changes;
-// its topic's onAgent calls it for those who arrive later.
+// its topic's onAgentSent calls it for those who arrive later.
 using GamePropertyProc = void (*)(GamePlayer & viewer, const GameAgent & agent);
 void GameSendProperty(GamePlayer & player, GamePropertyProc sendProperty);  // about the player's own agent
 void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc sendProperty);

@@ -64,21 +64,21 @@ static std::array<MapPropMsg, 3> MakeGateMsgs(bool isClosed, u32 playFlags) {
         SIGHT_CLOSED = 1,
         SIGHT_OPEN,
     };
-    constexpr u32 GATEWAY = 0;  // layer
+    constexpr u32 GATEWAY_LAYER = 0;
     const u32 sequence = isClosed ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
-    const auto makeMsg = [](MapPropAction act, u32 value, u32 more) {
-        return MapPropMsg{.prop = TOWN_GATE, .action = act, .value = value, .extra = more};
+    const auto makeMsg = [](MapPropAction action, u32 value, u32 extra) {
+        return MapPropMsg{.prop = TOWN_GATE, .action = action, .value = value, .extra = extra};
     };
     return {makeMsg(MAP_PROP_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
-            makeMsg(MAP_PROP_PLANE, GATEWAY, !isClosed),
+            makeMsg(MAP_PROP_PLANE, GATEWAY_LAYER, !isClosed),
             makeMsg(MAP_PROP_LINE_OF_SIGHT, isClosed ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
 }
 
-static void SetGate(GameInstance & instance, bool isClosed) {
+static void SetGateClosed(GameInstance & instance, bool isClosed) {
     GetGate(instance).isClosed = isClosed;
-    for (const MapPropMsg & act : MakeGateMsgs(isClosed, 0)) instance.Broadcast(act);
+    for (const MapPropMsg & msg : MakeGateMsgs(isClosed, 0)) instance.Broadcast(msg);
     const PropContextScope scope(GameGetWorld(instance).context);
-    GameSetFloor({0, TOWN_WALL_Y}, !isClosed);
+    GameSetFloorOpen({0, TOWN_WALL_Y}, !isClosed);
 }
 bool GameIsGateClosed(GameInstance & instance) { return GetGate(instance).isClosed; }
 static bool HasGate(const GameInstance & instance) {
@@ -96,12 +96,12 @@ static bool IsDark(u32 map) {
     return !GameIsExplorable(map) && (isShared ? !GameIsTown(map) : !GameIsOutpost(map));
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     if (player.instance->states.Get<Gadgets>().isDark)
-        for (const u32 day : MAP_DAYTIME_WEATHERS)
-            player.Send(MapWeatherMsg{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
+        for (const u32 dayWeather : MAP_DAYTIME_WEATHERS)
+            player.Send(MapWeatherMsg{.fromTag = dayWeather, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
     if (GetGate(*player.instance).isClosed)
-        for (const MapPropMsg & act : MakeGateMsgs(true, MODEL_PLAY_AT_END)) player.Send(act);
+        for (const MapPropMsg & msg : MakeGateMsgs(true, MODEL_PLAY_AT_END)) player.Send(msg);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
         GadgetKindMsg msg = {.gadget = kind,
                              .model = GADGET_ROWS[kind].model,
@@ -112,8 +112,8 @@ static void OnView(GamePlayer & player) {
     }
 }
 
-static void SendAct(GameInstance & instance, u32 agentId, GadgetAction act, u32 value = 0) {
-    instance.Broadcast(GadgetActionMsg{.agent = agentId, .action = act, .value = value});
+static void SendGadgetAction(GameInstance & instance, u32 agentId, GadgetAction action, u32 value = 0) {
+    instance.Broadcast(GadgetActionMsg{.agent = agentId, .action = action, .value = value});
 }
 
 // Agents inside the closed gate could not leave it: moves them out.
@@ -132,16 +132,16 @@ static void ClearGateway(GameInstance & instance) {
 void GameMoveGate(GameInstance & instance, bool isClosed) {
     TownGate & gate = GetGate(instance);
     gate.lastMoveMs = GameGetWorld(instance).nowMs;
-    SendAct(instance, gate.leverId, isClosed ? GADGET_ACTIVATE : GADGET_IDLE,
-            isClosed ? AV_GADGET_ANIMATE_ACTIVATION : AV_GADGET_ANIMATE_RETURN);
-    SetGate(instance, isClosed);
+    SendGadgetAction(instance, gate.leverId, isClosed ? GADGET_ACTIVATE : GADGET_IDLE,
+                     isClosed ? AV_GADGET_ANIMATE_ACTIVATION : AV_GADGET_ANIMATE_RETURN);
+    SetGateClosed(instance, isClosed);
     if (isClosed) ClearGateway(instance);
 }
 
 // Decides at the click what the lever will do, because two players may use it at the same time. The player wants to
 // change the state that was visible then: a very recent change by another player was not. Players outside never close
 // the gate.
-static void OnUse(GamePlayer & player, const CharUseGadget &) {
+static void OnUseGadget(GamePlayer & player, const CharUseGadget &) {
     constexpr u32 REACTION_MS = 1000;
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     const bool isInside = playerAgent && GameGetPosition(*player.instance, *playerAgent).y < TOWN_WALL_Y;
@@ -152,12 +152,12 @@ static void OnUse(GamePlayer & player, const CharUseGadget &) {
 }
 
 // Opens a gadget for a while.
-static void OpenGadget(GameInstance & instance, u32 agentId, u32 ms = 8000) {
+static void OpenGadget(GameInstance & instance, u32 agentId, u32 durationMs = 8000) {
     if (!instance.states.Get<Gadgets>().openGadgets.insert(agentId).second) return;
-    SendAct(instance, agentId, GADGET_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
-    GameRunAfter(instance, ms, [=, where = &instance] {
-        where->states.Get<Gadgets>().openGadgets.erase(agentId);
-        SendAct(*where, agentId, GADGET_IDLE, AV_GADGET_ANIMATE_RETURN);
+    SendGadgetAction(instance, agentId, GADGET_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
+    GameRunAfter(instance, durationMs, [=, instancePointer = &instance] {
+        instancePointer->states.Get<Gadgets>().openGadgets.erase(agentId);
+        SendGadgetAction(*instancePointer, agentId, GADGET_IDLE, AV_GADGET_ANIMATE_RETURN);
     });
 }
 
@@ -193,7 +193,7 @@ static bool FireCatapult(GameInstance & instance, GameAgent & catapult, u32 sour
         target ? GamePredictPosition(instance, *target, FLIGHT_SECONDS)
                : Coord2f{catapult.spawnPoint.x, catapult.spawnPoint.y + DEFAULT_DISTANCE};
     const u32 projectileId = ++s_lastProjectileId;
-    SendAct(instance, catapult.id, GADGET_LAUNCH);
+    SendGadgetAction(instance, catapult.id, GADGET_LAUNCH);
     instance.Broadcast(GadgetProjectileMsg{.agent = catapult.id,
                                            .projectileId = projectileId,
                                            .seconds = FLIGHT_SECONDS,
@@ -235,7 +235,7 @@ static void SendLeverState(GamePlayer & viewer, const GameAgent & agent) {
         viewer.Send(GadgetActionMsg{.agent = agent.id, .action = GADGET_ACTIVATE});
 }
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     const auto openGadget = [](GamePlayer & player, GameAgent & self) {
         OpenGadget(*player.instance, self.id);
     };
@@ -252,19 +252,20 @@ static void OnInstance(GameInstance & instance) {
         self.nextAttackMs = nowMs + REFILL_MS;
         // Items come in a fixed order: some pages are only found here, and players should not wait for the last one.
         GameSaveData & saveData = player.character->saveData;
-        const u32 next = GameGetSavedNumber(saveData, KEY_NEXT_ITEM) % ArrayLength(CHEST_ITEMS);
-        saveData[KEY_NEXT_ITEM] = std::to_string(next + 1);
+        const u32 itemIndex = GameGetSavedNumber(saveData, KEY_NEXT_ITEM) % ArrayLength(CHEST_ITEMS);
+        saveData[KEY_NEXT_ITEM] = std::to_string(itemIndex + 1);
         // On the player's side of the chest, so that it can be clicked.
-        const Coord2f getPosition = GameGetPosition(playerInstance, *GameFindPlayerAgent(player)),
-                      direction = {getPosition.x - self.spawnPoint.x, getPosition.y - self.spawnPoint.y};
+        const Coord2f playerPosition = GameGetPosition(playerInstance, *GameFindPlayerAgent(player)),
+                      direction = {playerPosition.x - self.spawnPoint.x,
+                                   playerPosition.y - self.spawnPoint.y};
         const f32 scale = OFFSET / std::max(std::hypot(direction.x, direction.y), 1.0f);
-        GameDropItem(playerInstance, CHEST_ITEMS[next],
+        GameDropItem(playerInstance, CHEST_ITEMS[itemIndex],
                      {self.spawnPoint.x + direction.x * scale, self.spawnPoint.y + direction.y * scale},
                      self.id, player.agentId);
     };
     instance.states.Get<Gadgets>().isDark = IsDark(instance.key.map);
     const GameMap & map = GameGetMap(instance.key.map);
-    const auto getPosition = [&](u32 slot) { return TownGetPlace(map.file, slot).point; };
+    const auto getPosition = [&](u32 townPlace) { return TownGetPlace(map.file, townPlace).point; };
     // Matches have no chests: both teams fight with their own equipment.
     if (ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH)
         AddGadget(instance, GADGET_KIND_CHEST, getPosition(PLACE_CHEST)).onUse = openChest;
@@ -316,24 +317,25 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & request) 
 
 // --- commands
 
-static void DoGate(GamePlayer & player, const std::string &) {
+static void RunGateCommand(GamePlayer & player, const std::string &) {
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (agent.type == GAME_AGENT_GADGET && agent.ownerData != GADGET_KIND_CATAPULT)
             OpenGadget(*player.instance, id);
-    if (HasGate(*player.instance)) SetGate(*player.instance, false);
+    if (HasGate(*player.instance)) SetGateClosed(*player.instance, false);
 }
-static void DoWeather(GamePlayer & player, const std::string & arguments) {
+static void RunWeatherCommand(GamePlayer & player, const std::string & arguments) {
     MapWeatherMsg msg = {.seconds = 5};
     std::sscanf(arguments.c_str(), "%u %u %f", &msg.fromTag, &msg.toTag, &msg.seconds);
     player.instance->Broadcast(msg);
 }
 
-static void DoDusk(GamePlayer & player, const std::string &) {
+static void RunDuskCommand(GamePlayer & player, const std::string &) {
     player.instance->states.Get<Gadgets>().isDark = true;
-    for (const u32 day : MAP_DAYTIME_WEATHERS)
-        player.instance->Broadcast(MapWeatherMsg{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
+    for (const u32 dayWeather : MAP_DAYTIME_WEATHERS)
+        player.instance->Broadcast(
+            MapWeatherMsg{.fromTag = dayWeather, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
 }
-static void DoFireworks(GamePlayer & player, const std::string &) {
+static void RunFireworksCommand(GamePlayer & player, const std::string &) {
     constexpr u32 DURATION_MS = 30000;
     GameInstance * instance = player.instance;
     MapFireworksMsg msg = {.isOn = true, .sound = SOUND_FIREWORKS, .sky = SKY_NIGHT};
@@ -344,7 +346,7 @@ static void DoFireworks(GamePlayer & player, const std::string &) {
 }
 
 // hue: angle on the colour wheel.
-static void DoPaint(GamePlayer & player, const std::string & hue) {
+static void RunPaintCommand(GamePlayer & player, const std::string & hue) {
     player.instance->Broadcast(MapPropColorMsg{.prop = TOWN_GATE,
                                                .contrast = 1,
                                                .hue = static_cast<f32>(std::atof(hue.c_str())),
@@ -352,16 +354,17 @@ static void DoPaint(GamePlayer & player, const std::string & hue) {
                                                .value = 1});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>(), GameHandles<OnUse>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>(), GameHandles<OnUseGadget>()};
 static const GameCommand COMMANDS[] = {
-    {"dusk", "makes it dark until everyone has left", DoDusk},
-    {"fireworks", "starts fireworks for half a minute", DoFireworks},
-    {"gate", "opens everything that can be opened", DoGate},
-    {"paint", "HUE: colours the town's gate", DoPaint},
-    {"weather", "FROM TO SECONDS: changes the weather from one of the map's tags to another", DoWeather},
+    {"dusk", "makes it dark until everyone has left", RunDuskCommand},
+    {"fireworks", "starts fireworks for half a minute", RunFireworksCommand},
+    {"gate", "opens everything that can be opened", RunGateCommand},
+    {"paint", "HUE: colours the town's gate", RunPaintCommand},
+    {"weather", "FROM TO SECONDS: changes the weather from one of the map's tags to another",
+     RunWeatherCommand},
 };
 const PeerTopic PEER_GDCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
-                              .onInstanceCreated = OnInstance,
-                              .onView = OnView,
-                              .onAgent = SendLeverState};
+                              .onInstanceCreated = OnInstanceCreated,
+                              .onMapLoaded = OnMapLoaded,
+                              .onAgentSent = SendLeverState};

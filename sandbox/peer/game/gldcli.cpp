@@ -48,22 +48,22 @@ bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b) {
     return &a == &b || (guild && otherGuild && guild->allianceLeaderId == otherGuild->allianceLeaderId);
 }
 
-template <class Proc>  // void (GamePlayer & player)
-static void ForEachPlayer(Proc proc) {
+template <class Visitor>  // void (GamePlayer & player)
+static void ForEachPlayer(Visitor visit) {
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * player : instance.players)
-            if (!player->isBot && player->hasLoadedMap) proc(*player);
+            if (!player->isBot && player->hasLoadedMap) visit(*player);
 }
-template <class Proc>
-static void ForEachOnlineMember(const GameGuild & guild, Proc proc) {
+template <class Visitor>
+static void ForEachOnlineMember(const GameGuild & guild, Visitor visit) {
     ForEachPlayer([&](GamePlayer & player) {
-        if (FindGuild(player) == &guild) proc(player);
+        if (FindGuild(player) == &guild) visit(player);
     });
 }
-template <class Proc>
-static void ForEachPlayerOfAccount(const std::string & account, Proc proc) {  // usually one player
+template <class Visitor>
+static void ForEachPlayerOfAccount(const std::string & account, Visitor visit) {  // usually one player
     ForEachPlayer([&](GamePlayer & player) {
-        if (GetAccountName(player) == account) proc(player);
+        if (GetAccountName(player) == account) visit(player);
     });
 }
 
@@ -115,7 +115,7 @@ struct Presence {  // also while the player is loading
 
     bool isPresent = false;
 };
-static u32 GetStatus(const GameGuildMember & member) {
+static u32 GetMemberStatus(const GameGuildMember & member) {
     if (member.account.empty()) return member.status;
     u32 status = FRIEND_OFFLINE;
     for (GameInstance & instance : GetPeerGame()->Instances())
@@ -126,8 +126,10 @@ static u32 GetStatus(const GameGuildMember & member) {
     return status;
 }
 static void SendMember(GamePlayer & player, const GameGuildMember & member) {
-    GuildMemberMsg msg = {
-        .member = member.id, .rank = member.rank, .status = GetStatus(member), .since = member.joinTime};
+    GuildMemberMsg msg = {.member = member.id,
+                          .rank = member.rank,
+                          .status = GetMemberStatus(member),
+                          .since = member.joinTime};
     if (msg.status == FRIEND_OFFLINE)
         msg.minutes = static_cast<u32>(GetAge(member.lastSeenTime) / GAME_MINUTE);
     GameCopyText(msg.accountName, member.name.c_str()),
@@ -198,7 +200,7 @@ static bool HasPlayedBefore(const GamePlayer & player) {
     return player.character->saveData.contains(SAVE_KEY_HAS_PLAYED);
 }
 
-static void SendAll(GamePlayer & player) {
+static void SendGuildState(GamePlayer & player) {
     const GameGuild * const guild = FindGuild(player);
     if (!guild) return SendOwnGuild(player);
     for (const GameGuild & knownGuild : GetGuilds().all) SendGuild(player, knownGuild);
@@ -211,17 +213,17 @@ static void SendAll(GamePlayer & player) {
         if (offer.inviter != GAME_BOT_GUILD_LEADER || HasPlayedBefore(player)) SendInvitation(player, offer);
 }
 
-// Sends the guild's cape of an agent to one viewer.
-static void SendCape(GamePlayer & viewer, const GameAgent & agent) {
+// Sends the tabard of an agent to one viewer.
+static void SendTabard(GamePlayer & viewer, const GameAgent & agent) {
     if (!agent.player || agent.player->isBot) return;
     const GameGuild * const guild = FindGuild(*agent.player);
     if (guild && FindGuild(viewer) != guild) SendGuild(viewer, *guild);
     viewer.Send(CharUpdateMsg{.kind = CHAR_UPDATE_GUILD, .agent = agent.id, .value = guild ? guild->id : 0});
 }
-static void BroadcastCape(GamePlayer & player) {
+static void BroadcastTabard(GamePlayer & player) {
     const GameAgent * const agent = GameFindPlayerAgent(player);
     for (GamePlayer * viewer : player.instance->players)
-        if (agent && viewer->hasLoadedMap) SendCape(*viewer, *agent);
+        if (agent && viewer->hasLoadedMap) SendTabard(*viewer, *agent);
 }
 
 // --- joining and leaving
@@ -242,7 +244,7 @@ static void RemoveMember(GameGuild & guild, u32 memberId) {
             return player.Send(GuildInvitationRemovedMsg{.index = memberId});
         for (const GameGuildOffer & offer : guild.offers)
             player.Send(GuildInvitationRemovedMsg{.index = offer.id});
-        SendOwnGuild(player), BroadcastCape(player);
+        SendOwnGuild(player), BroadcastTabard(player);
     });
 }
 
@@ -293,26 +295,27 @@ static GameGuildMember & AddMember(GameGuild & guild, const std::string & accoun
 static void JoinGuild(GamePlayer & player, GameGuild & guild, u32 rank, const std::u16string & inviter = {}) {
     const std::string account = GetAccountName(player);
     for (GameGuild & other : GetGuilds().all) {
-        const GameGuildMember * const newMember = other.FindMember(account);
-        if (newMember && &other == &guild)
-            RemoveMember(other, newMember->id);
-        else if (newMember && newMember->rank != GUILD_GUEST)
-            DeclineInvitation(other, *newMember, u" joined another guild.");
+        const GameGuildMember * const oldMember = other.FindMember(account);
+        if (oldMember && &other == &guild)
+            RemoveMember(other, oldMember->id);
+        else if (oldMember && oldMember->rank != GUILD_GUEST)
+            DeclineInvitation(other, *oldMember, u" joined another guild.");
     }
     const GameGuildMember newMember = AddMember(guild, account, player.character->name, rank, inviter);
-    SendAll(player), BroadcastCape(player);
+    SendGuildState(player), BroadcastTabard(player);
     ForEachOnlineMember(guild, [&](GamePlayer & other) {
         if (&other == &player) return;
-        GetAccountName(other) == account ? SendAll(other),
-            BroadcastCape(other)         : SendMember(other, newMember);
+        GetAccountName(other) == account ? SendGuildState(other),
+            BroadcastTabard(other)       : SendMember(other, newMember);
     });
     AnnounceReply(guild, inviter,
                   newMember.name + (rank == GUILD_LEADER ? u" founded the guild." : u" joined the guild."));
 }
 
-// Invites players without a guild to the Lamplighters, and everybody to visit another guild.
 // Save data of an account: sends no further invitations.
 static constexpr char SAVE_KEY_DECLINES[] = "declines guilds";
+
+// Invites players without a guild to the Lamplighters, and everybody to visit another guild.
 static void SendAutomaticInvites(GamePlayer & player) {
     const std::string account = GetAccountName(player);
     const bool declines = player.account && player.account->saveData.contains(SAVE_KEY_DECLINES);
@@ -371,14 +374,14 @@ static void SendBanners(GamePlayer & player) {
         player.Send(MapPropMsg{.prop = banner, .action = MAP_PROP_TEAM_COLOR, .value = msg.team});
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     if (player.isBot) return;
     GameGuild * const firstGuild = FindFirstGuild();
     EndExpiredVisits();
     if (!player.account && firstGuild && !firstGuild->FindLeader())
         AddMember(*firstGuild, GetAccountName(player), player.character->name, GUILD_LEADER);
     if (HasPlayedBefore(player)) SendAutomaticInvites(player);
-    SendAll(player);
+    SendGuildState(player);
     SendRankChange(player);
     SendBanners(player);
     for (GameGuild & guild : GetGuilds().all)
@@ -399,7 +402,7 @@ static void OnEnter(GamePlayer & player) {
     GameGuildSendPresence(GetAccountName(player));
 }
 // The player may have switched to another character of the account.
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     if (!player.isBot) GameGuildSendPresence(GetAccountName(player));
 }
 static void OnSave(GamePlayer & player) {
@@ -407,12 +410,12 @@ static void OnSave(GamePlayer & player) {
     GameGuildMember * const member = guild ? guild->FindMember(GetAccountName(player)) : nullptr;
     if (player.account && !player.isBot && player.hasLoadedMap)
         player.account->saveData[SAVE_KEY_KNOWN_RANK] = std::to_string(GetMemberRank(player));
-    if (member && player.hasLoadedMap && GetStatus(*member) != FRIEND_OFFLINE)
+    if (member && player.hasLoadedMap && GetMemberStatus(*member) != FRIEND_OFFLINE)
         member->lastSeenTime = TimeGetRealTime();
 }
 static void OnLeave(GamePlayer & player) {
     player.hasLoadedMap = player.states.Get<Presence>().isPresent = false;
-    OnWindows(player);
+    OnWorldSent(player);
 }
 
 // --- services of merchants
@@ -547,7 +550,7 @@ static void ExpelMember(GamePlayer & player, u32 transaction, const char16_t * n
 static void OnKick(GamePlayer & player, const GuildKickRequest & request) {
     ExpelMember(player, request.transaction, request.name);
 }
-static void OnCancelInvite(GamePlayer & player, const GuildCancelMemberInviteRequest & request) {
+static void OnCancelMemberInvite(GamePlayer & player, const GuildCancelMemberInviteRequest & request) {
     ExpelMember(player, request.transaction, request.name);
 }
 // Bots cannot lead a guild, because they could never resign.
@@ -573,8 +576,8 @@ struct Invitee {
     std::string account;  // empty for bots
     std::u16string name;
 };
-static Invitee FindInvitee(const GamePlayer & asker, const char16_t * name) {
-    if (PeerAccount * const account = asker.peer ? asker.peer->Accounts().FindOwner(name) : nullptr)
+static Invitee FindInvitee(const GamePlayer & inviter, const char16_t * name) {
+    if (PeerAccount * const account = inviter.peer ? inviter.peer->Accounts().FindOwner(name) : nullptr)
         return {account->name, account->FindCharacter(name)->name};
     const GamePlayer * const player = GetPeerGame()->FindPlayer(name);
     if (!player) return {};
@@ -654,17 +657,17 @@ static void RemoveOffer(GameGuild & guild, u32 id) {
 }
 
 // A guild that leads an alliance brings its allies along.
-static void JoinAlliance(GameGuild & guild, u32 leader, const std::u16string & inviter) {
+static void JoinAlliance(GameGuild & guild, u32 leaderId, const std::u16string & inviter) {
     const u64 now = TimeGetRealTime();
     for (GameGuild & other : GetGuilds().all) {
-        if (other.id == leader && !other.allianceTime) other.allianceTime = now;
+        if (other.id == leaderId && !other.allianceTime) other.allianceTime = now;
         if (other.id != guild.id && other.allianceLeaderId != guild.id) continue;
-        other.allianceLeaderId = leader, other.allianceTime = now;
+        other.allianceLeaderId = leaderId, other.allianceTime = now;
     }
     const std::u16string news = guild.name + u" joined the alliance.";
     for (GameGuild & other : GetGuilds().all)
-        if (other.allianceLeaderId == leader)
-            other.id == leader ? AnnounceReply(other, inviter, news) : AddNews(other, news);
+        if (other.allianceLeaderId == leaderId)
+            other.id == leaderId ? AnnounceReply(other, inviter, news) : AddNews(other, news);
 }
 
 static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool isAccepted) {
@@ -706,11 +709,12 @@ static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitati
                               ReplyToAllianceInvitation(player, *ownGuild, offer, isAccepted));
     SendResult(player, transaction, ReplyToGuildInvitation(player, invitationId, isAccepted));
 }
+static constexpr bool IS_ACCEPTED = true;
 static void OnAccept(GamePlayer & player, const GuildAcceptRequest & request) {
-    ReplyToInvitation(player, request.transaction, request.index, true);
+    ReplyToInvitation(player, request.transaction, request.index, IS_ACCEPTED);
 }
 static void OnDecline(GamePlayer & player, const GuildDeclineRequest & request) {
-    ReplyToInvitation(player, request.transaction, request.index, false);
+    ReplyToInvitation(player, request.transaction, request.index, !IS_ACCEPTED);
 }
 
 // --- leaving
@@ -753,7 +757,7 @@ static void OnLeaveAlliance(GamePlayer & player, const GuildLeaveAllianceRequest
     LeaveAlliance(*ownGuild);
     SendResult(player, request.transaction, 0);
 }
-static void OnCancel(GamePlayer & player, const GuildCancelInviteRequest & request) {
+static void OnCancelInvite(GamePlayer & player, const GuildCancelInviteRequest & request) {
     if (request.kind) return ExpelMember(player, request.transaction, request.name);
     GameGuild *const ownGuild = FindGuild(player), *const other = GetGuilds().Find(request.name);
     if (GetRank(player) < GUILD_OFFICER || player.forcedResult)
@@ -794,7 +798,7 @@ static void OnSetMotd(GamePlayer & player, const GuildSetMotdRequest & request) 
 
 // --- commands
 
-static void DoRank(GamePlayer & player, const std::string & arguments) {
+static void RunRankCommand(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     GameGuild * const firstGuild = FindFirstGuild();
     if (arguments.empty())
@@ -816,13 +820,13 @@ static void DoRank(GamePlayer & player, const std::string & arguments) {
     if (!FindGuild(player)) return JoinGuild(player, *firstGuild, rank);
     SetRank(*firstGuild, *firstGuild->FindMember(GetAccountName(player)), rank);
 }
-static void DoHall(GamePlayer & player, const std::string & argument) {
+static void RunHallCommand(GamePlayer & player, const std::string & argument) {
     GameGuild * const guild = FindGuild(player);
     if (!guild) return;
     guild->status = argument == "0" ? GUILD_STATUS_TABARD : GUILD_STATUS_HALL;
     SendGuild(player, *guild);
 }
-static void DoComrade(GamePlayer & player, const std::string &) {
+static void RunComradeCommand(GamePlayer & player, const std::string &) {
     GameGuild * const firstGuild = FindFirstGuild();
     if (!firstGuild || FindGuild(player) != firstGuild) return;
     const auto member = std::ranges::find(firstGuild->members, u"Oswin Tarr", &GameGuildMember::name);
@@ -834,21 +838,21 @@ static void DoComrade(GamePlayer & player, const std::string &) {
 
 static const GameHandler HANDLERS[] = {
     GameHandles<OnDemote>(),        GameHandles<OnSetLeader>(), GameHandles<OnInvite>(),
-    GameHandles<OnAccept>(),        GameHandles<OnDecline>(),   GameHandles<OnCancelInvite>(),
+    GameHandles<OnAccept>(),        GameHandles<OnDecline>(),   GameHandles<OnCancelMemberInvite>(),
     GameHandles<OnRemoveGuild>(),   GameHandles<OnKick>(),      GameHandles<OnLeaveGuild>(),
     GameHandles<OnLeaveAlliance>(), GameHandles<OnPromote>(),   GameHandles<OnSetMotd>(),
-    GameHandles<OnCancel>()};
+    GameHandles<OnCancelInvite>()};
 static const GameCommand COMMANDS[] = {
     {"rank",
      "RANK: your rank among the Lamplighters, 3 to 5, for whom you leave any other guild; 0: leaves them",
-     DoRank},
-    {"hall", "gives your guild a hall; 0: removes it", DoHall},
-    {"comrade", "adds or removes a member of the Lamplighters", DoComrade}};
+     RunRankCommand},
+    {"hall", "gives your guild a hall; 0: removes it", RunHallCommand},
+    {"comrade", "adds or removes a member of the Lamplighters", RunComradeCommand}};
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .commands = COMMANDS,
                                .onEnter = OnEnter,
-                               .onView = OnView,
-                               .onWindows = OnWindows,
-                               .onAgent = SendCape,
+                               .onMapLoaded = OnMapLoaded,
+                               .onWorldSent = OnWorldSent,
+                               .onAgentSent = SendTabard,
                                .onSave = OnSave,
                                .onLeave = OnLeave};

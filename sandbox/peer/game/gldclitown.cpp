@@ -20,14 +20,14 @@ void GameSendTownOwners(GamePlayer & player) {
     constexpr u32 MAP_HIGH_TARN = 44;
     SendTownOwner(player, MAP_HIGH_TARN, u"Lamplighters");
 }
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     player.Send(TownBalanceMsg{.balance = INITIAL_BALANCE});
     GameSendTownOwners(player);
 }
-static void DoBalance(GamePlayer & player, const std::string & arguments) {
+static void RunBalanceCommand(GamePlayer & player, const std::string & arguments) {
     player.Send(TownBalanceMsg{.balance = static_cast<u32>(std::strtol(arguments.c_str(), nullptr, 10))});
 }
 
 static const GameCommand COMMANDS[] = {
-    {"balance", "NUMBER: moves the frontier; it starts at 300", DoBalance}};
-const PeerTopic PEER_GLDCLITOWN = {.commands = COMMANDS, .onView = OnView};
+    {"balance", "NUMBER: moves the frontier; it starts at 300", RunBalanceCommand}};
+const PeerTopic PEER_GLDCLITOWN = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded};

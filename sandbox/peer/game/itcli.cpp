@@ -594,7 +594,7 @@ struct Drop {  // 0: dropped by a player
     u32 reservedForId = 0;  // 0: free for all
     u32 dropMs = 0;
 };
-static u32 GetReservedFor(GameInstance & instance, const Drop & drop) {
+static u32 GetReservedForId(GameInstance & instance, const Drop & drop) {
     constexpr u32 RESERVED_MS = 60000;
     const bool isReserved = GameGetWorld(instance).nowMs - drop.dropMs < RESERVED_MS;
     // An agent that has left cannot take the item any more, even if the player returns.
@@ -615,15 +615,15 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
     itemAgent.type = GAME_AGENT_ITEM;
     itemAgent.ownerData = item.id;
     SetFreePosition(instance, itemAgent, position);
-    itemAgent.onSeen = [=](GamePlayer & viewer, GameAgent & self) {
+    itemAgent.onBeforeSend = [=](GamePlayer & viewer, GameAgent & self) {
         const bool isNew = GameGetWorld(*viewer.instance).nowMs == drop.dropMs;
         GameSendItem(viewer, item);
         viewer.Send(ItemOnGroundMsg{.agent = self.id,
                                     .maker = isNew ? drop.makerId : 0,
-                                    .owner = GetReservedFor(*viewer.instance, drop)});
+                                    .owner = GetReservedForId(*viewer.instance, drop)});
     };
     itemAgent.onPickUp = [=](GamePlayer & finder, GameAgent & self) {
-        const u32 reservedForId = GetReservedFor(*finder.instance, drop);
+        const u32 reservedForId = GetReservedForId(*finder.instance, drop);
         GameItem foundItem = item;
         foundItem.bag = ITEM_BAGS;
         if (reservedForId && reservedForId != finder.agentId)
@@ -633,16 +633,16 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
         GameRemoveAgent(*finder.instance, self.id);
     };
     const u32 id = GameAddAgent(instance, itemAgent).id;
-    const auto runIfStillThere = [&](u32 ms, auto proc) {
-        GameRunAfter(instance, ms, [instancePointer = &instance, id, item = item.id, proc] {
+    const auto runIfStillThere = [&](u32 delayMs, auto proc) {
+        GameRunAfter(instance, delayMs, [instancePointer = &instance, id, item = item.id, proc] {
             const GameAgent * agent = GameFindAgent(*instancePointer, id);
             if (agent && agent->type == GAME_AGENT_ITEM && agent->ownerData == item)
                 proc(*instancePointer, id);
         });
     };
     if (drop.reservedForId)
-        runIfStillThere(UNRESERVED_MS, [](GameInstance & currentInstance, u32 it) {
-            currentInstance.Broadcast(ItemOnGroundMsg{.agent = it});
+        runIfStillThere(UNRESERVED_MS, [](GameInstance & currentInstance, u32 agentId) {
+            currentInstance.Broadcast(ItemOnGroundMsg{.agent = agentId});
         });
     runIfStillThere(drop.makerId ? LOOT_DURATION_MS : DROP_DURATION_MS, GameRemoveAgent);
     return id;
@@ -706,7 +706,8 @@ static void OnDrop(GamePlayer & player, const ItemDrop & request) {
     const GameItem * const item = GameFindItem(player, request.item);
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     if (!playerAgent || !item || GameIsBound(*item) || GameIsStorageBag(item->bag) || !request.quantity ||
-        request.quantity > item->quantity || GameIsCrowded(player) || !GamePrepareItemRemoval(player, *item))
+        request.quantity > item->quantity || GameRefuseIfCrowded(player) ||
+        !GamePrepareItemRemoval(player, *item))
         return;
     GameItem dropped = *item;
     dropped.id = GameNewItemId();
@@ -726,7 +727,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & request) {
     constexpr TextId TEXT_GOLD{26220};
     const u32 oldGold = GameGetInventory(player).gold, gold = request.gold;
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
-    if (!playerAgent || !gold || gold > oldGold || GameIsCrowded(player)) return;
+    if (!playerAgent || !gold || gold > oldGold || GameRefuseIfCrowded(player)) return;
     GameSetGold(player, oldGold - gold);
     GameAgent itemAgent;
     itemAgent.type = GAME_AGENT_ITEM;
@@ -734,7 +735,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & request) {
     SetFreePosition(*player.instance, itemAgent, GameGetPosition(*player.instance, *playerAgent));
     itemAgent.droppedBy = player.character->name;
     itemAgent.returnToOwner = [=](GameCharacter & owner) { GameAddPendingGold(owner, gold); };
-    itemAgent.onSeen = [=](GamePlayer & viewer, GameAgent & self) {
+    itemAgent.onBeforeSend = [=](GamePlayer & viewer, GameAgent & self) {
         ItemMsg msg = {.item = self.ownerData,
                        .file = ITEM_ICON_BELT_POUCH,
                        .type = ITEM_TYPE_COIN,
@@ -794,20 +795,20 @@ void GameRenameDropOwner(PeerGame & game, const std::u16string & oldName, const 
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};
 
-static void DoItem(GamePlayer & player, const std::string & arguments) {
+static void RunItemCommand(GamePlayer & player, const std::string & arguments) {
     u32 def = GAME_ITEM_NONE, quantity = 1;
     std::sscanf(arguments.c_str(), "%u %u", &def, &quantity);
     const u32 maxQuantity = GameItemFlags(def) & STACKABLE ? 250 : 1;
     if (def && def < GAME_ITEM_DEFS)
         GameGiveItem(player, {.def = def, .quantity = std::clamp(quantity, 1u, maxQuantity)});
 }
-static void DoGold(GamePlayer & player, const std::string & amount) {
+static void RunGoldCommand(GamePlayer & player, const std::string & amount) {
     const std::string currentGold = std::to_string(GameGetInventory(player).gold);
     if (amount.empty()) return GameSendSystemText(player, "You have " + currentGold + " gold.");
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {
-    {"item", "KIND QUANTITY: gives you this item, 1 to 103", DoItem},
-    {"gold", "AMOUNT: sets your gold", DoGold},
+    {"item", "KIND QUANTITY: gives you this item, 1 to 103", RunItemCommand},
+    {"gold", "AMOUNT: sets your gold", RunGoldCommand},
 };
 const PeerTopic PEER_ITCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onDeath = OnDeath};

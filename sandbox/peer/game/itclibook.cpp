@@ -44,14 +44,14 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & request) {
     GameMoveItem(player, page->id, request.bag, request.slot);
 }
 
-static void OnAct(GamePlayer & player, const BookAction & request) {
+static void OnBookAction(GamePlayer & player, const BookAction & request) {
     const GameItem * const book = GameFindItem(player, request.item);
     if (book && GameItemBook(book->def) != ITEM_BOOKS)
         GameSendSystemText(player, "Bram Oddly: A fine book. It is nearly as good as the way I tell it.");
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnInsert>(), GameHandles<OnMovePage>(),
-                                       GameHandles<OnAct>()};
+                                       GameHandles<OnBookAction>()};
 
 // --- the bookseller
 
@@ -82,11 +82,11 @@ static bool GiveIfMissing(GamePlayer & player, const Gift & gift) {
     return !HasGift(player, gift) && GameGiveItem(player, {.def = gift.def, .color = gift.pageBits});
 }
 
-static void DoBooks(GamePlayer & player, const std::string &) {
+static void RunBooksCommand(GamePlayer & player, const std::string &) {
     for (const Gift & gift : GIFTS) GiveIfMissing(player, gift);
 }
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsTown(instance.key.map)) return;
     GameAgent & seller = GameAddNpc(instance, PLACE_INN, CLASS_TOWNSMAN, u"Pell Quarto", u"Books");
     seller.onTalk = [](GamePlayer & player, GameAgent & self) {
@@ -103,6 +103,6 @@ static void OnInstance(GameInstance & instance) {
     };
 }
 
-static const GameCommand COMMANDS[] = {{"books", "gives you all books", DoBooks}};
+static const GameCommand COMMANDS[] = {{"books", "gives you all books", RunBooksCommand}};
 const PeerTopic PEER_ITCLIBOOK = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstance};
+    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstanceCreated};

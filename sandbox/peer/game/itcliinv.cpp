@@ -1,7 +1,7 @@
 // Inventory and equipment. Impossible requests are ignored, except for those that players cannot understand without a
 // message.
 //
-// CanPlace decides whether an item may be in a slot, and SetItemSlot moves it there. When two items are swapped, both
+// CanMoveToSlot decides whether an item may be in a slot, and SetItemSlot moves it there. When two items are swapped, both
 // apply to each of them.
 #include "qv/state/msg/itcliinv.h"
 #include "qv/composite/cps.h"
@@ -23,15 +23,15 @@
 std::list<GameItem> & GameInventory::GetItemList(u32 bag) {
     return GameIsStorageBag(bag) && storage ? storage->items : items;
 }
-template <class Wanted>
-static GameItem * FindItemIf(std::list<GameItem> & items, Wanted isMatch) {
+template <class Predicate>
+static GameItem * FindItemIf(std::list<GameItem> & items, Predicate isMatch) {
     const auto found = std::ranges::find_if(items, isMatch);
     return found == items.end() ? nullptr : &*found;
 }
 GameItem * GameInventory::Find(u32 id) {
-    const auto isIt = [=](const GameItem & item) { return item.id == id; };
-    GameItem * const carried = FindItemIf(items, isIt);
-    return carried || !storage ? carried : FindItemIf(storage->items, isIt);
+    const auto hasId = [=](const GameItem & item) { return item.id == id; };
+    GameItem * const carried = FindItemIf(items, hasId);
+    return carried || !storage ? carried : FindItemIf(storage->items, hasId);
 }
 GameItem * GameInventory::FindAt(u32 bag, u32 slot) {
     return FindItemIf(GetItemList(bag),
@@ -65,8 +65,8 @@ static bool CanPutIntoBag(const GamePlayer & player, u32 bag) {
 }
 GameItem * GameFindItem(GamePlayer & player, u32 itemId) {
     GameItem * const item = GameGetInventory(player).Find(itemId);
-    const bool isOwnedNow = item && (!item->heroId || GameGetHeroAgentId(player, item->heroId));
-    return isOwnedNow && IsBagAccessible(player, item->bag) ? item : nullptr;
+    const bool isAvailable = item && (!item->heroId || GameGetHeroAgentId(player, item->heroId));
+    return isAvailable && IsBagAccessible(player, item->bag) ? item : nullptr;
 }
 
 u32 GameNewItemId() {
@@ -131,11 +131,12 @@ struct SavedCarriedItem {
 
 // PvP characters start with PvP equipment, which templates replace.
 bool GameIsPvpCharacter(const GamePlayer & player) { return player.character->saveData.contains("matches"); }
-constexpr char GEAR_MARKED[] = "2";  // value of "matches"; older versions wrote 1, and gave normal items
-static bool IsStartingGear(const GamePlayer & player, const GameItem & item) {
+constexpr char PVP_ITEMS_MARKED[] = "2";  // value of "matches"; older versions wrote 1, and gave normal items
+static bool IsStarterItem(const GamePlayer & player, const GameItem & item) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
-    const GameOutfit gear = GameGetStarterEquipment(profession);
-    return item.equipSlot < ITEM_EQUIP_SLOTS && std::ranges::count(gear, item.def, &GameItem::def);
+    const GameOutfit starterEquipment = GameGetStarterEquipment(profession);
+    return item.equipSlot < ITEM_EQUIP_SLOTS &&
+           std::ranges::count(starterEquipment, item.def, &GameItem::def);
 }
 
 static void CreateInventory(GamePlayer & player) {  // for a new character
@@ -188,9 +189,10 @@ GameInventory & GameLoadInventory(GamePlayer & player) {
     if (std::exchange(inventory.isLoaded, true) || !inventory.items.empty()) return inventory;
     const bool isNew = savedData.size() < sizeof(u32);
     // The starting gear of older PvP characters becomes PvP equipment, once.
-    bool isOldPvpGear = false;
+    bool areOldPvpItems = false;
     if (GameIsPvpCharacter(player))
-        isOldPvpGear = std::exchange(player.character->saveData["matches"], GEAR_MARKED) != GEAR_MARKED;
+        areOldPvpItems =
+            std::exchange(player.character->saveData["matches"], PVP_ITEMS_MARKED) != PVP_ITEMS_MARKED;
     if (isNew) return CreateInventory(player), inventory;
     std::memcpy(&inventory.gold, savedData.data(), sizeof(u32));
     for (usize offset = sizeof(u32); offset + sizeof(SavedCarriedItem) <= savedData.size();
@@ -199,7 +201,7 @@ GameInventory & GameLoadInventory(GamePlayer & player) {
         GameItem & item = inventory.items.emplace_back(GameFromSavedItem(savedItem.item));
         item.equipSlot = savedItem.equipSlot;
         if (savedItem.isCustomized && !item.customerMark) item.customerMark = MARK_OF_ANYONE;
-        item.isPvp |= isOldPvpGear && IsStartingGear(player, item);
+        item.isPvp |= areOldPvpItems && IsStarterItem(player, item);
         constexpr u32 BAG_SIZES[] = {20, 5, 10};  // by item type
         if (savedItem.bagSlotPlusOne && savedItem.bagSlotPlusOne <= ITEM_BAGS && item.def <= GAME_ITEM_BAG &&
             item.def)
@@ -282,17 +284,17 @@ static void SendOwnOutfit(GamePlayer & viewer, GamePlayer & player, u32 agentId)
     GameSendOutfit(viewer, agentId, outfit);
 }
 void GameRefreshOutfit(GamePlayer & player, u32 heroId) {
-    const u32 id = heroId ? GameGetHeroAgentId(player, heroId) : player.agentId;
-    GameAgent * const agent = player.instance && id ? GameFindAgent(*player.instance, id) : nullptr;
+    const u32 agentId = heroId ? GameGetHeroAgentId(player, heroId) : player.agentId;
+    GameAgent * const agent = player.instance && agentId ? GameFindAgent(*player.instance, agentId) : nullptr;
     if (!agent) return;
     for (GamePlayer * viewer : player.instance->players)
         if (viewer->hasLoadedMap)
-            heroId ? GameSendOutfit(*viewer, id, GameGetOutfit(player, heroId))
-                   : SendOwnOutfit(*viewer, player, id);
+            heroId ? GameSendOutfit(*viewer, agentId, GameGetOutfit(player, heroId))
+                   : SendOwnOutfit(*viewer, player, agentId);
     GameApplyEquipment(*player.instance, *agent, GameGetOutfit(player, heroId));
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     GameInventory & inventory = GameLoadInventory(player);
     player.Send(InventoryMsg{.inventory = GAME_INVENTORY_ID, .isPlayer = 1, .gold = inventory.gold});
     for (const GameItem & item : inventory.items)
@@ -304,7 +306,7 @@ static void OnView(GamePlayer & player) {
             SendItemSlot(player, item);
 }
 
-static void OnAgent(GamePlayer & viewer, const GameAgent & agent) {
+static void OnAgentSent(GamePlayer & viewer, const GameAgent & agent) {
     if (agent.player && agent.player->character) return SendOwnOutfit(viewer, *agent.player, agent.id);
     GameSendNpcOutfit(viewer, agent);
 }
@@ -315,17 +317,18 @@ static void OnSave(GamePlayer & player) {
 
 // --- notification of the player, and for the storage, of the account's other characters
 
-template <class Tell>
-static void ForEachOwner(GamePlayer & player, u32 bag, Tell notify) {
-    notify(player);
+template <class Visitor>
+static void ForEachOwner(GamePlayer & player, u32 bag, Visitor visit) {
+    visit(player);
     if (GameIsStorageBag(bag))
-        for (GamePlayer * other : GameGetStorageSharers(player)) notify(*other);
+        for (GamePlayer * other : GameGetStorageSharers(player)) visit(*other);
 }
 
 void GameOnItemChanged(GamePlayer & player, const GameItem & item) {
+    constexpr bool HAS_NEW_PROPERTIES = true;
     ForEachOwner(player, item.bag, [&](GamePlayer & owner) { GameSendItem(owner, item); });
     if (item.equipSlot < ITEM_EQUIP_SLOTS) GameRefreshOutfit(player, item.heroId);
-    GameOnOfferChanged(player, item.id, true);
+    GameOnOfferChanged(player, item.id, HAS_NEW_PROPERTIES);
 }
 
 static void SetQuantity(GamePlayer & player, GameItem & item, u32 quantity) {
@@ -374,7 +377,7 @@ static bool FitsSlot(GamePlayer & player, const GameItem & item, const ItemSlot 
     return newSlot.bag < ITEM_BAGS && newSlot.slot < inventory.bags[newSlot.bag].size &&
            IsAllowedInBag(item, newSlot.bag, newSlot.slot);
 }
-static bool CanPlace(GamePlayer & player, const GameItem & item, const ItemSlot & newSlot) {
+static bool CanMoveToSlot(GamePlayer & player, const GameItem & item, const ItemSlot & newSlot) {
     return !IsBagInUse(GameGetInventory(player), item.id) && FitsSlot(player, item, newSlot);
 }
 
@@ -390,7 +393,7 @@ static void SetItemSlot(GamePlayer & player, GameItem & item, const ItemSlot & n
     item.heroId = newSlot.heroId;
 }
 
-static void SendMove(GamePlayer & player, const GameItem & item, const ItemSlot & oldSlot) {
+static void SendItemMove(GamePlayer & player, const GameItem & item, const ItemSlot & oldSlot) {
     const u32 storageBag = GameIsStorageBag(oldSlot.bag) ? oldSlot.bag : item.bag;
     ForEachOwner(player, storageBag, [&](GamePlayer & owner) {
         if (&owner != &player && !GameIsStorageBag(item.bag))
@@ -400,13 +403,13 @@ static void SendMove(GamePlayer & player, const GameItem & item, const ItemSlot 
     });
 }
 
-static void OnEquipmentChanged(GamePlayer & player, const ItemSlot & newSlot) {
-    if (newSlot.equipSlot == ITEM_EQUIP_SLOTS) return;
+static void OnEquipmentChanged(GamePlayer & player, const ItemSlot & changedSlot) {
+    if (changedSlot.equipSlot == ITEM_EQUIP_SLOTS) return;
     const GameItem * const offHandItem =
-        GameGetInventory(player).FindEquipped(EQUIP_OFF_HAND, newSlot.heroId);
-    if (offHandItem && newSlot.equipSlot == EQUIP_MAIN_HAND)
+        GameGetInventory(player).FindEquipped(EQUIP_OFF_HAND, changedSlot.heroId);
+    if (offHandItem && changedSlot.equipSlot == EQUIP_MAIN_HAND)
         SendItemSlot(player, *offHandItem);  // a second hand may be free now
-    GameRefreshOutfit(player, newSlot.heroId);
+    GameRefreshOutfit(player, changedSlot.heroId);
 }
 
 // Armour can add health, so players could heal themselves by changing it in combat.
@@ -424,8 +427,8 @@ static bool MoveOrSwap(GamePlayer & player, GameItem & item, const ItemSlot & ne
     const ItemSlot oldSlot = GetItemSlot(item);
     if (WouldLeaveOwner(item, newSlot.bag) || (other && WouldLeaveOwner(*other, oldSlot.bag)))
         return GameSendRefusal(player, REFUSED_PVP_ITEM), false;
-    if (other == &item || !CanPlace(player, item, newSlot)) return false;
-    if (other && !CanPlace(player, *other, oldSlot))
+    if (other == &item || !CanMoveToSlot(player, item, newSlot)) return false;
+    if (other && !CanMoveToSlot(player, *other, oldSlot))
         return GameSendRefusal(player, REFUSED_DOES_NOT_FIT), false;
     if ((IsArmourSlot(newSlot) || IsArmourSlot(oldSlot)) && GameIsInCombat(player))
         return GameSendRefusal(player, REFUSED_IN_COMBAT), false;
@@ -435,8 +438,8 @@ static bool MoveOrSwap(GamePlayer & player, GameItem & item, const ItemSlot & ne
         ForEachOwner(player, newSlot.bag,
                      [&](GamePlayer & owner) { owner.Send(ItemRemovedFromSlotMsg{.item = other->id}); });
     }
-    SendMove(player, item, oldSlot);
-    if (other) SendMove(player, *other, newSlot);
+    SendItemMove(player, item, oldSlot);
+    if (other) SendItemMove(player, *other, newSlot);
     for (const ItemSlot & changedSlot : {oldSlot, newSlot}) OnEquipmentChanged(player, changedSlot);
     for (const GameItem * movedItem : {&item, other})
         if (movedItem) GameOnOfferChanged(player, movedItem->id);
@@ -450,18 +453,18 @@ static bool CanMerge(const GameItem & a, const GameItem & b) {
 }
 
 // Returns true if the complete quantity fits onto the target stack.
-static bool MergeStacks(GamePlayer & player, u32 fromId, GameItem & target, u32 quantity) {
+static bool MergeStacks(GamePlayer & player, u32 sourceId, GameItem & target, u32 quantity) {
     const u32 movedQuantity = std::min(quantity, MAX_ITEM_STACK - std::min(MAX_ITEM_STACK, target.quantity));
     if (!movedQuantity) return false;
     SetQuantity(player, target, target.quantity + movedQuantity);
-    GameRemoveItem(player, fromId, movedQuantity);
+    GameRemoveItem(player, sourceId, movedQuantity);
     return movedQuantity == quantity;
 }
 
 // At the player's request.
-static void MergeOrRefuse(GamePlayer & player, u32 fromId, GameItem & target, u32 quantity) {
+static void MergeOrRefuse(GamePlayer & player, u32 sourceId, GameItem & target, u32 quantity) {
     if (target.quantity >= MAX_ITEM_STACK) return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
-    MergeStacks(player, fromId, target, quantity);
+    MergeStacks(player, sourceId, target, quantity);
 }
 
 GameItem * GameFindStack(std::list<GameItem> & items, const GameItem & item) {
@@ -487,13 +490,13 @@ bool GameHasRoom(GamePlayer & player, const GameItem & item, const GameItem * re
 static GameItem & AddItem(GamePlayer & player, GameItem item, const ItemSlot & newSlot) {
     item.id = GameNewItemId();
     item.bag = ITEM_BAGS;
-    GameItem & added = GameGetInventory(player).items.emplace_back(item);
-    SetItemSlot(player, added, newSlot);
+    GameItem & newItem = GameGetInventory(player).items.emplace_back(item);
+    SetItemSlot(player, newItem, newSlot);
     ForEachOwner(player, newSlot.bag, [&](GamePlayer & owner) {
-        GameSendItem(owner, added);
-        SendItemSlot(owner, added);
+        GameSendItem(owner, newItem);
+        SendItemSlot(owner, newItem);
     });
-    return added;
+    return newItem;
 }
 GameItem & GameAddItemAt(GamePlayer & player, GameItem item, u32 bag, u32 slot) {
     return AddItem(player, item, {.bag = bag, .slot = slot});
@@ -598,7 +601,7 @@ static u32 ChooseSlot(GameInventory & inventory, const GameItem & item, u32 bag,
                                    : slot;
 }
 
-static void OnMove(GamePlayer & player, const ItemMoveTo & request) {
+static void OnMoveItem(GamePlayer & player, const ItemMoveTo & request) {
     GameInventory & inventory = GameGetInventory(player);
     GameItem * const item = GameFindItem(player, request.item);
     const u32 bag = inventory.FindBagSlot(request.bag);
@@ -620,10 +623,10 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & request) {
 }
 
 void GameMoveItem(GamePlayer & player, u32 itemId, u32 bagId, u32 slot) {
-    OnMove(player, {.item = itemId, .bag = bagId, .slot = slot});
+    OnMoveItem(player, {.item = itemId, .bag = bagId, .slot = slot});
 }
 
-static void OnSplit(GamePlayer & player, const ItemSplit & request) {
+static void OnSplitStack(GamePlayer & player, const ItemSplit & request) {
     GameInventory & inventory = GameGetInventory(player);
     GameItem * const item = GameFindItem(player, request.item);
     const u32 bag = inventory.FindBagSlot(request.bag);
@@ -632,7 +635,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & request) {
         return;
     const u32 slot = ChooseSlot(inventory, *item, bag, request.slot);
     GameItem * const other = inventory.FindAt(bag, slot);
-    if (slot == ITEM_ANY_SLOT || !CanPlace(player, *item, {.bag = bag, .slot = slot}) ||
+    if (slot == ITEM_ANY_SLOT || !CanMoveToSlot(player, *item, {.bag = bag, .slot = slot}) ||
         (other && !CanMerge(*item, *other)))
         return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
     if (other) return MergeOrRefuse(player, item->id, *other, request.quantity);
@@ -656,12 +659,12 @@ static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & request) 
                     request.slot);
 }
 
-static void OnDestroy(GamePlayer & player, const ItemDestroy & request) {
+static void OnDestroyItem(GamePlayer & player, const ItemDestroy & request) {
     const GameItem * const item = GameFindItem(player, request.item);
     if (item && GamePrepareItemRemoval(player, *item)) GameRemoveItem(player, request.item, item->quantity);
 }
 
-static void OnUse(GamePlayer & player, const ItemUse & request) {  // food, drink, scrolls and books
+static void OnUseItem(GamePlayer & player, const ItemUse & request) {  // food, drink, scrolls and books
     const GameItem * const item = GameFindItem(player, request.item);
     GameAgent * const agent = GameFindPlayerAgent(player);
     if (!item) return;
@@ -698,7 +701,7 @@ static void OnEquipBag(GamePlayer & player, const ItemEquipBag & request) {
     if (inventory.bags[slot].size) return;
     const ItemSlot oldSlot = GetItemSlot(*item);
     SetItemSlot(player, *item, {});
-    SendMove(player, *item, oldSlot);
+    SendItemMove(player, *item, oldSlot);
     inventory.AddBag(slot, GetBagSize(item->def), item->id);
     SendBag(player, slot);
     GameOnOfferChanged(player, item->id);
@@ -739,7 +742,7 @@ bool GamePrepareItemRemoval(GamePlayer & player, const GameItem & item) {
            (!IsBagInUse(GameGetInventory(player), item.id) || RemoveEmptyBag(player, item.id));
 }
 
-static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & request) {
+static void OnMoveBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & request) {
     GameInventory & inventory = GameGetInventory(player);
     GameItem * const item = inventory.Find(request.item);
     const u32 bag = inventory.FindBagSlot(request.bag);
@@ -764,17 +767,17 @@ static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & request) {
     for (const u32 itemId : waitingIds)
         for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag)
             if (const GameItem * const item = inventory.Find(itemId); item && item->bag == BAG_AUXILIARY)
-                OnMove(player, {.item = itemId, .bag = inventory.bags[bag].id, .slot = ITEM_ANY_SLOT});
+                OnMoveItem(player, {.item = itemId, .bag = inventory.bags[bag].id, .slot = ITEM_ANY_SLOT});
 }
 
 // Not supported: no kit in the sandbox sends this request.
 static void OnApply(GamePlayer &, const ItemApply &) {}
 
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnApply>(),      GameHandles<OnMove>(),      GameHandles<OnSplit>(),
-    GameHandles<OnEquip>(),      GameHandles<OnUnequip>(),   GameHandles<OnUse>(),
-    GameHandles<OnEquipBag>(),   GameHandles<OnMoveBag>(),   GameHandles<OnBagAsItem>(),
-    GameHandles<OnDestroy>(),    GameHandles<OnAcceptAll>(), GameHandles<OnHeroEquip>(),
+    GameHandles<OnApply>(),       GameHandles<OnMoveItem>(),  GameHandles<OnSplitStack>(),
+    GameHandles<OnEquip>(),       GameHandles<OnUnequip>(),   GameHandles<OnUseItem>(),
+    GameHandles<OnEquipBag>(),    GameHandles<OnMoveBag>(),   GameHandles<OnMoveBagAsItem>(),
+    GameHandles<OnDestroyItem>(), GameHandles<OnAcceptAll>(), GameHandles<OnHeroEquip>(),
     GameHandles<OnHeroUnequip>()};
 const PeerTopic PEER_ITCLIINV = {
-    .handlers = HANDLERS, .onView = OnView, .onAgent = OnAgent, .onSave = OnSave};
+    .handlers = HANDLERS, .onMapLoaded = OnMapLoaded, .onAgentSent = OnAgentSent, .onSave = OnSave};

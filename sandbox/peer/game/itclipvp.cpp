@@ -8,8 +8,8 @@
 #include "sandbox/peer/game/gamerefusal.h"
 #include <algorithm>
 
-static u32 GetHeroId(u32 inventory) {  // 0: the player
-    return inventory > GAME_HERO_INVENTORY_BASE_ID ? inventory - GAME_HERO_INVENTORY_BASE_ID : 0;
+static u32 GetHeroId(u32 inventoryId) {  // 0: the player
+    return inventoryId > GAME_HERO_INVENTORY_BASE_ID ? inventoryId - GAME_HERO_INVENTORY_BASE_ID : 0;
 }
 
 static u16 GetPvpRow(const GameItem & item) {  // older versions did not save the row
@@ -20,10 +20,10 @@ static u16 GetPvpRow(const GameItem & item) {  // older versions did not save th
     return static_cast<u16>(row);
 }
 
-static void SendPvpEquipment(GamePlayer & player, u32 inventory) {
-    PvpEquipmentMsg msg = {.inventory = inventory};
+static void SendPvpEquipment(GamePlayer & player, u32 inventoryId) {
+    PvpEquipmentMsg msg = {.inventory = inventoryId};
     for (const GameItem & item : GameGetInventory(player).items) {
-        if (!item.isPvp || item.heroId != GetHeroId(inventory) ||
+        if (!item.isPvp || item.heroId != GetHeroId(inventoryId) ||
             item.equipSlot >= PvpEquipmentMsg::MAX_PIECES)
             continue;
         PvpPiece & piece = msg.pieces.items[msg.pieces.count++];
@@ -36,7 +36,7 @@ static void SendPvpEquipment(GamePlayer & player, u32 inventory) {
     player.Send(msg);
 }
 
-static void OnAsk(GamePlayer & player, const PvpEquipmentRequest & request) {
+static void OnEquipmentRequest(GamePlayer & player, const PvpEquipmentRequest & request) {
     SendPvpEquipment(player, request.inventory);
 }
 
@@ -51,7 +51,7 @@ static bool ReplaceEquipped(GamePlayer & player, const GameItem & newItem, u32 h
     return true;
 }
 
-static void CreateItem(GamePlayer & player, const PvpCreateItem & request) {
+static void CreatePvpItem(GamePlayer & player, const PvpCreateItem & request) {
     const u32 heroId = GetHeroId(request.inventory);
     GameItem item = {.color = request.dye, .isPvp = true, .pvpItem = static_cast<u16>(request.item)};
     for (u32 i = 0; i < request.unlocks.count; ++i)
@@ -73,13 +73,13 @@ static void CreateItem(GamePlayer & player, const PvpCreateItem & request) {
     if (!GameGiveItem(player, item)) GameSendRefusal(player, REFUSED_BAGS_FULL);
 }
 
-static void OnCreate(GamePlayer & player, const PvpCreateItem & request) {
+static void OnCreateItem(GamePlayer & player, const PvpCreateItem & request) {
     const u32 heroId = GetHeroId(request.inventory);
     if (request.item < ITEM_PVP_ITEMS && !player.forcedResult &&
         (!heroId || GameGetHeroAgentId(player, heroId)))
-        CreateItem(player, request);
+        CreatePvpItem(player, request);
     SendPvpEquipment(player, request.inventory);
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnAsk>(), GameHandles<OnCreate>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnEquipmentRequest>(), GameHandles<OnCreateItem>()};
 const PeerTopic PEER_ITCLIPVP = {.handlers = HANDLERS};

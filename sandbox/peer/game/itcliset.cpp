@@ -20,7 +20,7 @@ u32 GetEquippedId(GamePlayer & player, u32 slot) {
     return item ? item->id : 0;
 }
 
-void SendSet(GamePlayer & player, u32 setIndex) {
+void SendWeaponSet(GamePlayer & player, u32 setIndex) {
     const WeaponSet & weaponSet = player.states.Get<WeaponSets>().sets[setIndex];
     player.Send(WeaponSetMsg{.set = setIndex, .mainHand = weaponSet.mainHand, .offHand = weaponSet.offHand});
 }
@@ -35,7 +35,7 @@ u32 GetCarriedIndex(GamePlayer & player, u32 itemId) {  // from 1; 0 if the item
     }
     return 0;
 }
-u32 GetCarriedItem(GamePlayer & player, u32 index) {
+u32 GetCarriedItemId(GamePlayer & player, u32 index) {
     for (const GameItem & item : GameGetInventory(player).items)
         if (GameIsCarried(item) && index && !--index) return item.id;
     return 0;
@@ -51,14 +51,14 @@ void OnSave(GamePlayer & player) {
             savedData += ' ' + std::to_string(GetCarriedIndex(player, itemId));
 }
 bool LoadSets(GamePlayer & player, WeaponSets * state) {
-    std::istringstream block(player.character->saveData[SAVE_KEY]);
-    block >> state->activeSet;
+    std::istringstream savedData(player.character->saveData[SAVE_KEY]);
+    savedData >> state->activeSet;
     for (WeaponSet & set : state->sets) {
         u32 indexes[2] = {};
-        block >> indexes[0] >> indexes[1];
-        set = {GetCarriedItem(player, indexes[0]), GetCarriedItem(player, indexes[1])};
+        savedData >> indexes[0] >> indexes[1];
+        set = {GetCarriedItemId(player, indexes[0]), GetCarriedItemId(player, indexes[1])};
     }
-    return !block.fail() && state->activeSet < ITEM_WEAPON_SETS;
+    return !savedData.fail() && state->activeSet < ITEM_WEAPON_SETS;
 }
 
 // New characters have the weapons from their bags in the other sets.
@@ -71,17 +71,17 @@ void CreateSets(GamePlayer & player, WeaponSets * state) {
             state->sets[nextSet++] = {item.id, 0};
 }
 
-void OnWindows(GamePlayer & player) {
+void OnWorldSent(GamePlayer & player) {
     WeaponSets & state = player.states.Get<WeaponSets>();
     if (!LoadSets(player, &state)) CreateSets(player, &state);
     state.sets[state.activeSet] = {GetEquippedId(player, EQUIP_MAIN_HAND),
                                    GetEquippedId(player, EQUIP_OFF_HAND)};
-    for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) SendSet(player, set);
+    for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) SendWeaponSet(player, set);
     player.Send(WeaponSetTakenMsg{.set = state.activeSet});
     state.wasSent = true;
 }
 
-void OnTake(GamePlayer & player, const WeaponSetTake & request) {
+void OnTakeSet(GamePlayer & player, const WeaponSetTake & request) {
     WeaponSets & state = player.states.Get<WeaponSets>();
     if (request.set >= ITEM_WEAPON_SETS || player.forcedResult)
         return player.Send(WeaponSetRefusedMsg{.set = request.set});
@@ -116,14 +116,14 @@ void OnTick(GameInstance & instance, u32) {
                                      : WeaponSet{keepIfCarried(set.mainHand), keepIfCarried(set.offHand)};
             if (currentItems.mainHand == set.mainHand && currentItems.offHand == set.offHand) continue;
             set = currentItems;
-            SendSet(*player, i);
+            SendWeaponSet(*player, i);
         }
     }
 }
 
-const GameHandler HANDLERS[] = {GameHandles<OnTake>()};
+const GameHandler HANDLERS[] = {GameHandles<OnTakeSet>()};
 
 }  // namespace
 
 const PeerTopic PEER_ITCLISET = {
-    .handlers = HANDLERS, .onWindows = OnWindows, .onSave = OnSave, .onTick = OnTick};
+    .handlers = HANDLERS, .onWorldSent = OnWorldSent, .onSave = OnSave, .onTick = OnTick};

@@ -129,7 +129,7 @@ std::vector<GamePlayer *> GameGetStorageSharers(GamePlayer & player) {
 
 namespace {
 
-void OnView(GamePlayer & player) {
+void OnMapLoaded(GamePlayer & player) {
     GameInventory & inventory = GameGetInventory(player);
     const auto addBag = [&](u32 slot, u32 size) {
         inventory.AddBag(slot, size, 0);
@@ -150,7 +150,7 @@ void OnView(GamePlayer & player) {
     player.Send(StorageGoldMsg{.gold = inventory.storage->gold});
 }
 
-void OnWindows(GamePlayer & player) {
+void OnWorldSent(GamePlayer & player) {
     if (!DeliverPurchases(player))
         GameSendSystemText(
             player, "Your storage is full. You will receive your purchases when there is room for them.");
@@ -167,7 +167,7 @@ void OnSave(GamePlayer & player) {
     }
 }
 
-void OnGold(GamePlayer & player, const StorageChangeGold & request) {
+void OnChangeGold(GamePlayer & player, const StorageChangeGold & request) {
     const GameInventory & inventory = GameGetInventory(player);
     if (!inventory.storage || player.forcedResult) return;
     const bool isSumUnchanged =
@@ -182,13 +182,13 @@ void OnGold(GamePlayer & player, const StorageChangeGold & request) {
     player.Send(StorageGoldMsg{.gold = inventory.storage->gold});
 }
 
-void OnInstance(GameInstance & instance) {
+void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsOutpost(instance.key.map)) return;
     GameAgent & keeper =
         GameAddNpc(instance, PLACE_STORAGE, CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", u"Storage");
     GameTurnToward(instance, keeper, GameGetMap(instance.key.map).spawn);
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
-        const auto open = [](GamePlayer & visitor, GameAgent & speaker) {
+        const auto openStorage = [](GamePlayer & visitor, GameAgent & speaker) {
             GameCloseDialog(visitor);
             DeliverPurchases(visitor);
             visitor.Send(StorageOpenedMsg{.agent = speaker.id, .hasMaterials = 1});
@@ -196,22 +196,22 @@ void OnInstance(GameInstance & instance) {
         GameShowDialog(
             player, self,
             "Whatever you leave here is safe, and all of your characters can use it. I count it every night.",
-            {{DIALOG_STORAGE, "Show me my chests.", open}, {DIALOG_BYE, "Farewell."}});
+            {{DIALOG_STORAGE, "Show me my chests.", openStorage}, {DIALOG_BYE, "Farewell."}});
     };
 }
 
-void DoStorage(GamePlayer & player, const std::string &) {
+void RunStorageCommand(GamePlayer & player, const std::string &) {
     player.Send(StorageOpenedMsg{.agent = player.agentId, .hasMaterials = 1});
 }
 
-const GameHandler HANDLERS[] = {GameHandles<OnGold>()};
-const GameCommand COMMANDS[] = {{"storage", "opens your storage", DoStorage}};
+const GameHandler HANDLERS[] = {GameHandles<OnChangeGold>()};
+const GameCommand COMMANDS[] = {{"storage", "opens your storage", RunStorageCommand}};
 
 }  // namespace
 
 const PeerTopic PEER_ITCLISTORAGE = {.handlers = HANDLERS,
                                      .commands = COMMANDS,
-                                     .onInstanceCreated = OnInstance,
-                                     .onView = OnView,
-                                     .onWindows = OnWindows,
+                                     .onInstanceCreated = OnInstanceCreated,
+                                     .onMapLoaded = OnMapLoaded,
+                                     .onWorldSent = OnWorldSent,
                                      .onSave = OnSave};

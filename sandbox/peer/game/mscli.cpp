@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <cstdio>
 
-static u32 GetFlags(const GamePlayer & player) {
+static u32 GetMissionFlags(const GamePlayer & player) {
     const u32 role = player.account ? player.account->role : u32{PEER_ROLE_PLAYER};
     return (player.isObserver ? u32{MISSION_IS_OBSERVER} : 0) |
            (role == PEER_ROLE_GAME_MASTER ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0) |
@@ -23,7 +23,7 @@ static u32 GetFlags(const GamePlayer & player) {
                                                                                  : 0);
 }
 
-static void AddPieces(u32 composite, bool isWoman, std::vector<u32> * models) {
+static void AddCompositeModels(u32 composite, bool isWoman, std::vector<u32> * models) {
     const ConstComposite & compositeRow = ConstCompositeGet(composite);
     const auto & pieces = (isWoman ? compositeRow.women : compositeRow.men).pieces;
     models->insert(models->end(), std::begin(pieces), std::end(pieces));
@@ -38,7 +38,8 @@ static std::vector<u32> GetBodyModels(const PeerCharacter & character) {
                                choose(CHAR_APPEARANCE_HAIR_STYLE, body.hairStyles)};
     CharSummary summary;
     CharSummaryRead(static_cast<u32>(character.summary.size()), character.summary.data(), &summary);
-    for (u32 i = 0; i < summary.itemCount; ++i) AddPieces(summary.items[i].compositeId, isWoman, &models);
+    for (u32 i = 0; i < summary.itemCount; ++i)
+        AddCompositeModels(summary.items[i].compositeId, isWoman, &models);
     return models;
 }
 
@@ -51,7 +52,7 @@ static std::vector<u32> GetInitialFiles(GamePlayer & player) {
     std::vector<u32> models = GetBodyModels(*player.account->FindCharacter(player.character->name));
     if (GameIsOutpost(map)) {
         for (const u32 composite : GameGetNpcComposites(*player.instance))
-            for (const bool isWoman : {false, true}) AddPieces(composite, isWoman, &models);
+            for (const bool isWoman : {false, true}) AddCompositeModels(composite, isWoman, &models);
     } else {
         for (u32 npcClass = 1; npcClass < CLASSES; ++npcClass)
             models.push_back(GameGetModelFile(static_cast<GameClass>(npcClass)));
@@ -79,7 +80,7 @@ static void OnEnter(GamePlayer & player) {
         .district = instanceKey.district,
         .language = instanceKey.language,
         .player = player.id,
-        .flags = GetFlags(player),
+        .flags = GetMissionFlags(player),
         .mapFile = files.empty() ? 0 : map.file,
         .spawn = spawn.point,
         .facing = spawn.facing,
@@ -100,7 +101,7 @@ static void OnReady(GamePlayer & player, const MissionReady &) {
 
 static void OnLanguages(GamePlayer &, const MissionSetLanguages &) {}  // all texts are sent as codes
 
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     player.Send(MissionSummaryMsg{.map = MISSION_NO_MAP, .value = 0});
 }
 
@@ -132,21 +133,21 @@ void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPo
     player.Send(MissionTravelMsg{.result = refusal, .map = target.map});
 }
 
-static void DoTravel(GamePlayer & player, const std::string & arguments) {
+static void RunTravelCommand(GamePlayer & player, const std::string & arguments) {
     u32 map = 0, district = 0;
     sscanf(arguments.c_str(), "%u %u", &map, &district);
     GameTravel(player, GameMakeTravelRequest(map, district));
 }
 
-static void DoDistrict(GamePlayer & player, const std::string & number) {
+static void RunDistrictCommand(GamePlayer & player, const std::string & number) {
     player.Send(
         MissionDistrictMsg{.district = static_cast<u32>(std::clamp(std::atoi(number.c_str()), 0, 999))});
 }
-static void DoRole(GamePlayer & player, const std::string & role) {
+static void RunRoleCommand(GamePlayer & player, const std::string & role) {
     const u32 extraFlags = role == "master" ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0;
-    player.Send(MissionFlagsMsg{.flags = GetFlags(player) | extraFlags});
+    player.Send(MissionFlagsMsg{.flags = GetMissionFlags(player) | extraFlags});
 }
-static void DoMessage(GamePlayer & player, const std::string & text) {
+static void RunMessageCommand(GamePlayer & player, const std::string & text) {
     const std::u16string words(text.begin(), text.end());
     MissionTextMsg msg = {};
     GameCopyText(msg.text,
@@ -154,15 +155,15 @@ static void DoMessage(GamePlayer & player, const std::string & text) {
                                                                   : words.c_str()}}));
     player.Send(msg);
 }
-static void DoNotice(GamePlayer & player, const std::string &) { player.Send(MissionNoticeMsg{}); }
+static void RunNoticeCommand(GamePlayer & player, const std::string &) { player.Send(MissionNoticeMsg{}); }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLeave>(),
                                        GameHandles<OnLanguages>()};
 static const GameCommand COMMANDS[] = {
-    {"travel", "MAP DISTRICT: travels to this location", DoTravel},
-    {"district", "NUMBER: changes the number of your district", DoDistrict},
-    {"role", "gives you normal rights; /role master: those of a game master", DoRole},
-    {"message", "TEXT: shows a message from the server", DoMessage},
-    {"accountnotice", "shows that your account needs attention", DoNotice}};
+    {"travel", "MAP DISTRICT: travels to this location", RunTravelCommand},
+    {"district", "NUMBER: changes the number of your district", RunDistrictCommand},
+    {"role", "gives you normal rights; /role master: those of a game master", RunRoleCommand},
+    {"message", "TEXT: shows a message from the server", RunMessageCommand},
+    {"accountnotice", "shows that your account needs attention", RunNoticeCommand}};
 const PeerTopic PEER_MSCLI = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWindows = OnWindows};
+    .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWorldSent = OnWorldSent};

@@ -24,8 +24,8 @@ struct CharacterDraft {
     u32 colors[ITEM_EQUIP_SLOTS] = {};
     ItemMsg equipped[ITEM_EQUIP_SLOTS] = {};  // by equipment slot; item 0: none
 };
-constexpr u32 AGENT_ID = 1, INVENTORY_ID = 1, FIRST_MAP = 5,
-              NO_CHARACTER_SLOT = 17;  // NO_CHARACTER_SLOT: NetResult
+constexpr u32 AGENT_ID = 1, INVENTORY_ID = 1, FIRST_MAP = 5;
+constexpr u32 NO_CHARACTER_SLOT = 17;  // NetResult
 
 }  // namespace
 
@@ -51,7 +51,7 @@ static void EquipComposite(GamePlayer & player, u32 composite) {
     player.Send(ItemEquippedMsg{.inventory = INVENTORY_ID, .item = msg.item, .slot = slot, .isActive = 1});
 }
 
-static void OnProfession(GamePlayer & player, const CreateSetProfession & request) {
+static void OnSetProfession(GamePlayer & player, const CreateSetProfession & request) {
     if (!request.profession || request.profession >= CHAR_PROFESSIONS || request.campaign >= CHAPTERS) return;
     CharacterDraft & draft = player.states.Get<CharacterDraft>();
     draft.chapter = request.campaign ? request.campaign : 1;
@@ -68,7 +68,7 @@ static void OnProfession(GamePlayer & player, const CreateSetProfession & reques
     player.Send(CreateProfessionMsg{.profession = request.profession});
 }
 
-static void OnColor(GamePlayer & player, const CreateSetColor & request) {
+static void OnSetColor(GamePlayer & player, const CreateSetColor & request) {
     CharacterDraft & draft = player.states.Get<CharacterDraft>();
     if (request.slot >= ITEM_EQUIP_SLOTS || request.color >= ITEM_COLORS) return;
     draft.colors[request.slot] = request.color;
@@ -77,23 +77,23 @@ static void OnColor(GamePlayer & player, const CreateSetColor & request) {
     if (item.item) player.Send(item);
 }
 
-// Counts like the client.
-static bool HasCharacterSlot(const PeerAccount & account) {
-    constexpr u32 FREE_SLOTS = 2,
-                  FEATURE_CHARACTER_SLOTS = 1;  // FEATURE_CHARACTER_SLOTS: a feature of the account
+// The client applies the same rule.
+static bool HasFreeCharacterSlot(const PeerAccount & account) {
+    constexpr u32 FREE_SLOTS = 2;
+    constexpr u32 FEATURE_CHARACTER_SLOTS = 1;  // a feature of the account
     return std::ranges::count(account.characters, 0u, &PeerCharacter::deletionSeconds) <
            i64{GameCountFeature(account, FEATURE_CHARACTER_SLOTS)} + FREE_SLOTS;
 }
 
-static void OnCreate(GamePlayer & player, const CreateCharacter & request) {
+static void OnCreateCharacter(GamePlayer & player, const CreateCharacter & request) {
     const CharacterDraft & draft = player.states.Get<CharacterDraft>();
     char16_t name[CHARACTER_NAME_CHARS];
     GameCopyText(name, request.name);
     // Otherwise players could create unlimited characters by deleting them first.
     PeerRemoveDeletedCharacters(*player.peer, *player.account);
-    const u32 error = player.forcedResult                 ? player.forcedResult
-                      : HasCharacterSlot(*player.account) ? PeerCheckName(*player.peer, name)
-                                                          : NO_CHARACTER_SLOT;
+    const u32 error = player.forcedResult                     ? player.forcedResult
+                      : HasFreeCharacterSlot(*player.account) ? PeerCheckName(*player.peer, name)
+                                                              : NO_CHARACTER_SLOT;
     if (error) return player.Send(CreateRefusedMsg{.error = error});
     PeerReplaceReusedName(*player.peer, *player.account, name);
     PeerCharacter & newCharacter = player.account->AddCharacter(
@@ -113,6 +113,6 @@ static void OnEnter(GamePlayer & player) {
     player.Send(CreateReadyMsg{.agent = AGENT_ID});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnProfession>(), GameHandles<OnColor>(),
-                                       GameHandles<OnCreate>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnSetProfession>(), GameHandles<OnSetColor>(),
+                                       GameHandles<OnCreateCharacter>()};
 const PeerTopic PEER_MSCLICREATE = {.handlers = HANDLERS, .onEnter = OnEnter};

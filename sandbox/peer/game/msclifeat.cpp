@@ -32,9 +32,11 @@ static void OnListRequest(GamePlayer & player, const FeatListRequest & request) 
     player.Send(FeatListEndMsg{.board = request.board, .list = request.list, .count = COUNT});
 }
 
-static void DoFeats(GamePlayer & player, const std::string &) { player.Send(FeatBoardMsg{.board = 1}); }
+static void RunFeatsCommand(GamePlayer & player, const std::string &) {
+    player.Send(FeatBoardMsg{.board = 1});
+}
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsTown(instance.key.map)) return;
     GameAddNpc(instance, PLACE_ARENA, CLASS_GUARD, u"Herald Ash", u"Feats").onTalk = [](GamePlayer & player,
                                                                                         GameAgent & self) {
@@ -43,6 +45,6 @@ static void OnInstance(GameInstance & instance) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnListRequest>()};
-static const GameCommand COMMANDS[] = {{"feats", "shows the best players", DoFeats}};
+static const GameCommand COMMANDS[] = {{"feats", "shows the best players", RunFeatsCommand}};
 const PeerTopic PEER_MSCLIFEAT = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstance};
+    .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstanceCreated};

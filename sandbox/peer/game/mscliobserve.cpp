@@ -38,8 +38,8 @@ struct BotMatch {
 struct Observer {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
-    u32 watchedId = 0;
-    u32 chosenId = 0;          // selected by the player; shown again after its resurrection
+    u32 observedId = 0;
+    u32 selectedId = 0;        // selected by the player; shown again after its resurrection
     bool followsFight = true;  // switches to another agent when the current one dies
 };
 
@@ -81,13 +81,13 @@ static void OnListRequest(GamePlayer & player, const ObserveListRequest &) {
     for (const u32 district : districts) SendMatch(player, district);
 }
 
-static void OnWatchMatch(GamePlayer & player, const ObserveGameRequest & request) {
+static void OnObserveMatch(GamePlayer & player, const ObserveGameRequest & request) {
     const GameInstance * const match = FindMatch(request.key);
     const u32 error =
         player.forcedResult ? player.forcedResult : !match && request.key != GAME_DEMO_MATCH_DISTRICT;
     player.Send(ObserveResultMsg{.error = error});
     if (error) return;
-    player.character->saveData["watches"] = "1";  // observe after the arrival
+    player.character->saveData[SAVE_KEY_IS_OBSERVER] = "1";  // observe after the arrival
     TravelRequest travelRequest = GameMakeTravelRequest(MAP_ARENA, request.key);
     if (match)
         travelRequest.territory = static_cast<u32>(match->key.territory),
@@ -127,7 +127,7 @@ static void AddFighters(GameInstance & instance, u32 opponents, u32 level) {
 }
 
 // Dead players can only observe members of their own party.
-static bool CanWatch(GamePlayer & player, u32 agentId) {
+static bool CanObserve(GamePlayer & player, u32 agentId) {
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     const GameParty * const party = GameGetParty(player);
     if (player.isObserver || !playerAgent || !playerAgent->IsDead() || !party) return player.isObserver;
@@ -136,16 +136,16 @@ static bool CanWatch(GamePlayer & player, u32 agentId) {
            std::ranges::count(party->heroes, agentId, &PartyHero::agent);
 }
 
-static void WatchAgent(GamePlayer & player, const GameAgent * agent) {
-    if (!agent || agent->type != GAME_AGENT_CHARACTER || !CanWatch(player, agent->id)) return;
+static void ObserveAgent(GamePlayer & player, const GameAgent * agent) {
+    if (!agent || agent->type != GAME_AGENT_CHARACTER || !CanObserve(player, agent->id)) return;
     Observer & observer = player.states.Get<Observer>();
-    observer.watchedId = agent->id;
-    if (!GameFindAgent(*player.instance, observer.chosenId)) observer.chosenId = agent->id;
+    observer.observedId = agent->id;
+    if (!GameFindAgent(*player.instance, observer.selectedId)) observer.selectedId = agent->id;
     GameSendFocus(player, agent->id);
 }
-static void ChooseAgent(GamePlayer & player, const GameAgent * agent) {
-    player.states.Get<Observer>().chosenId = 0;
-    WatchAgent(player, agent);
+static void SelectAgentToObserve(GamePlayer & player, const GameAgent * agent) {
+    player.states.Get<Observer>().selectedId = 0;
+    ObserveAgent(player, agent);
 }
 
 // Switches to the selected agent when it is alive, or to the next one that is. In instances without players, any
@@ -153,16 +153,16 @@ static void ChooseAgent(GamePlayer & player, const GameAgent * agent) {
 void GameUpdateObserver(GamePlayer & player) {
     GameInstance & instance = *player.instance;
     const Observer & observer = player.states.Get<Observer>();
-    const GameAgent *const watchedAgent = GameFindAgent(instance, observer.watchedId),
-                           *const chosenAgent = GameFindAgent(instance, observer.chosenId);
-    if (observer.followsFight && chosenAgent && chosenAgent != watchedAgent && !chosenAgent->IsDead())
-        return WatchAgent(player, chosenAgent);
-    if (watchedAgent && !(observer.followsFight && watchedAgent->IsDead())) return;
+    const GameAgent *const observedAgent = GameFindAgent(instance, observer.observedId),
+                           *const selectedAgent = GameFindAgent(instance, observer.selectedId);
+    if (observer.followsFight && selectedAgent && selectedAgent != observedAgent && !selectedAgent->IsDead())
+        return ObserveAgent(player, selectedAgent);
+    if (observedAgent && !(observer.followsFight && observedAgent->IsDead())) return;
     for (GamePlayer * fighter : instance.players)
         if (const GameAgent * const agent = GameFindPlayerAgent(*fighter); agent && !agent->IsDead())
-            return WatchAgent(player, agent);
+            return ObserveAgent(player, agent);
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (!watchedAgent && agent.type == GAME_AGENT_CHARACTER) return WatchAgent(player, &agent);
+        if (!observedAgent && agent.type == GAME_AGENT_CHARACTER) return ObserveAgent(player, &agent);
 }
 
 // Returns a random living opponent, or 0.
@@ -178,21 +178,21 @@ static u32 FindRandomFoe(GameInstance & instance, u32 team) {
 // Ends the observation when the player was resurrected, or when the observed agent has left.
 static void RestoreOwnView(GamePlayer & player) {
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
-    u32 & watchedId = player.states.Get<Observer>().watchedId;
-    if (player.isObserver || !playerAgent || !watchedId ||
-        (playerAgent->IsDead() && GameFindAgent(*player.instance, watchedId)))
+    u32 & observedId = player.states.Get<Observer>().observedId;
+    if (player.isObserver || !playerAgent || !observedId ||
+        (playerAgent->IsDead() && GameFindAgent(*player.instance, observedId)))
         return;
-    watchedId = 0;
+    observedId = 0;
     GameSendFocus(player, playerAgent->id);
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    const auto isWatching = [](const GamePlayer * candidate) {
+    const auto isObserving = [](const GamePlayer * candidate) {
         return candidate->isObserver && candidate->hasLoadedMap;
     };
     const auto updateObservers = [&] {
         for (GamePlayer * player : instance.players)
-            if (isWatching(player)) GameUpdateObserver(*player);
+            if (isObserving(player)) GameUpdateObserver(*player);
     };
     for (GamePlayer * player : instance.players) RestoreOwnView(*player);
     updateObservers();
@@ -201,7 +201,7 @@ static void OnTick(GameInstance & instance, u32) {
         instance.players, [](GamePlayer * candidate) { return GameIsActivePlayer(*candidate); });
     const bool hasPlayers = activePlayer != instance.players.end();
     if (ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH ||
-        (!hasPlayers && !std::ranges::any_of(instance.players, isWatching)))
+        (!hasPlayers && !std::ranges::any_of(instance.players, isObserving)))
         return;
     if (!botMatch.hasBegun) {
         if (hasPlayers && !GameHaveAllArrived(instance)) return;
@@ -236,15 +236,15 @@ static void OnTick(GameInstance & instance, u32) {
 static void OnFollow(GamePlayer & player, const ObserveFollowRequest & request) {
     player.states.Get<Observer>().followsFight = request.follows;
 }
-static void OnWatchAgent(GamePlayer & player, const CharWatchAgent & request) {
-    ChooseAgent(player, GameFindAgent(*player.instance, request.agent));
+static void OnObserveAgent(GamePlayer & player, const CharWatchAgent & request) {
+    SelectAgentToObserve(player, GameFindAgent(*player.instance, request.agent));
 }
-static void OnWatchPlayer(GamePlayer & player, const CharWatchPlayer & request) {
+static void OnObservePlayer(GamePlayer & player, const CharWatchPlayer & request) {
     for (GamePlayer * other : player.instance->players)
-        if (other->id == request.player) return ChooseAgent(player, GameFindPlayerAgent(*other));
+        if (other->id == request.player) return SelectAgentToObserve(player, GameFindPlayerAgent(*other));
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnListRequest>(), GameHandles<OnWatchMatch>(),
-                                       GameHandles<OnFollow>(), GameHandles<OnWatchAgent>(),
-                                       GameHandles<OnWatchPlayer>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnListRequest>(), GameHandles<OnObserveMatch>(),
+                                       GameHandles<OnFollow>(), GameHandles<OnObserveAgent>(),
+                                       GameHandles<OnObservePlayer>()};
 const PeerTopic PEER_MSCLIOBSERVE = {.handlers = HANDLERS, .onTick = OnTick};

@@ -29,8 +29,8 @@ static void SendHistory(GamePlayer & player, u32 team, std::span<const u8> sampl
         player.Send(msg);
     }
 }
-static void SendClock(GamePlayer & player, u32 ms) {
-    player.Send(ScoreTimerMsg{.display = 1, .isBackwards = 1, .ms = ms});
+static void SendClock(GamePlayer & player, u32 remainingMs) {
+    player.Send(ScoreTimerMsg{.display = 1, .isBackwards = 1, .ms = remainingMs});
 }
 static void SendScores(GamePlayer & player, const char16_t * caption, const u32 * scores) {  // by team
     for (u32 display = 0; display < DISPLAY_COUNT; ++display) {
@@ -53,7 +53,7 @@ static void SendScores(GamePlayer & player, const char16_t * caption, const u32 
 static void SendScores(GamePlayer & player, const GameMatch & match) {
     SendScores(player, u"Kills", match.scores);
 }
-static void AddSample(GameInstance & instance, GameMatch & match) {
+static void AddScoreSample(GameInstance & instance, GameMatch & match) {
     constexpr u32 MAX_STEP = 40, MAX_VALUE = 255, DEFAULT_WIN_SCORE = 50;  // values of the chart
     const u32 valuePerPoint =
         std::min(MAX_STEP, MAX_VALUE / (match.winScore ? match.winScore : DEFAULT_WIN_SCORE));
@@ -77,11 +77,13 @@ void GameBeginMatch(GameInstance & instance, u32 opponents) {
              .lastSampleMs = nowMs};
     for (GamePlayer * player : instance.players)
         if (player->hasLoadedMap) SendClock(*player, durationMs), SendScores(*player, match);
-    AddSample(instance, match);
+    AddScoreSample(instance, match);
 }
 
 bool GameTickEnding(GameInstance & instance, GameEnding & ending, u32 returnDelayMs, u32 map,
                     void (*sendResult)(GamePlayer & player)) {
+    constexpr u32 NO_PORTAL = 0;
+    constexpr bool IS_MISSION_OVER = true;
     const u32 nowMs = GameGetWorld(instance).nowMs;
     bool hasNotified = false;
     for (GamePlayer * player : instance.players)
@@ -94,8 +96,8 @@ bool GameTickEnding(GameInstance & instance, GameEnding & ending, u32 returnDela
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party = GameIsActivePlayer(*player) ? GameGetParty(*player) : nullptr;
         if (party && party->players[0] == player)
-            GamePartyTravel(*party, GameMakeTravelRequest(map), 0, true);
-        if (player->hasLoadedMap && player->character->saveData.contains("watches"))
+            GamePartyTravel(*party, GameMakeTravelRequest(map), NO_PORTAL, IS_MISSION_OVER);
+        if (player->hasLoadedMap && player->character->saveData.contains(SAVE_KEY_IS_OBSERVER))
             GameTravel(*player, GameMakeTravelRequest(0));
     }
     return hasNotified;
@@ -157,17 +159,18 @@ static void SetScore(GameInstance & instance, GameMatch & match, u32 team, u32 n
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     GameMatch & match = instance.states.Get<GameMatch>();
-    const auto isPet = [&](GamePlayer * player) {  // pets and minions don't count
+    const auto isPetOfPlayer = [&](GamePlayer * player) {  // pets and minions don't count
         const GameParty * const party = GameGetParty(*player);
         return party && std::ranges::count(party->teamAgents, agent.id);
     };
-    if (!match.isRunning || agent.team > GAME_TEAM_MONSTERS || std::ranges::any_of(instance.players, isPet))
+    if (!match.isRunning || agent.team > GAME_TEAM_MONSTERS ||
+        std::ranges::any_of(instance.players, isPetOfPlayer))
         return;
     const u32 team = GetOtherTeam(agent.team);
     SetScore(instance, match, team, match.scores[team] + 1);
 }
 
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     const GameInstance & instance = *player.instance;
     GameMatch & match = player.instance->states.Get<GameMatch>();
     if (player.isBot || ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH) return;
@@ -184,14 +187,14 @@ static void OnTick(GameInstance & instance, u32) {
         GameTickEnding(instance, match.ending, RETURN_DELAY_MS, 0, SendResult);
     if (!match.isRunning) return;
     if (nowMs - match.lastSampleMs >= SAMPLE_INTERVAL_MS)
-        match.lastSampleMs += SAMPLE_INTERVAL_MS, AddSample(instance, match);
+        match.lastSampleMs += SAMPLE_INTERVAL_MS, AddScoreSample(instance, match);
     if (static_cast<i32>(nowMs - match.endMs) >= 0) EndMatch(instance, match);
 }
 
 // Shows example scores with different curves for the teams.
-static void DoScores(GamePlayer & player, const std::string & shown) {
-    constexpr u32 SAMPLE_COUNT = 300, PACE = 3, LEAP = 20, EACH = 40;
-    if (shown == "0") {
+static void RunScoresCommand(GamePlayer & player, const std::string & argument) {
+    constexpr u32 SAMPLE_COUNT = 300, SAMPLES_PER_POINT = 3, JUMP_POINTS = 20, POINTS_BETWEEN_JUMPS = 40;
+    if (argument == "0") {
         for (u32 display = 0; display < DISPLAY_COUNT; ++display)
             player.Send(ScoreDisplayRemovedMsg{.display = display});
         return;
@@ -200,7 +203,9 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
     for (const u32 team : TEAMS) {
         std::vector<u8> samples;
         for (u32 i = 0; i < SAMPLE_COUNT; ++i)
-            samples.push_back(static_cast<u8>(i / (PACE + team) + LEAP * ((i + LEAP * team) / EACH / PACE)));
+            samples.push_back(static_cast<u8>(
+                i / (SAMPLES_PER_POINT + team) +
+                JUMP_POINTS * ((i + JUMP_POINTS * team) / POINTS_BETWEEN_JUMPS / SAMPLES_PER_POINT)));
         scores[team] = samples.back();
         SendHistory(player, team, samples);
     }
@@ -212,6 +217,7 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
     player.Send(msg);
 }
 
-static const GameCommand COMMANDS[] = {{"scores", "shows the scores of a match; 0: hides them", DoScores}};
+static const GameCommand COMMANDS[] = {
+    {"scores", "shows the scores of a match; 0: hides them", RunScoresCommand}};
 const PeerTopic PEER_MSCLISCORE = {
-    .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onTick = OnTick};
+    .commands = COMMANDS, .onWorldSent = OnWorldSent, .onDeath = OnDeath, .onTick = OnTick};

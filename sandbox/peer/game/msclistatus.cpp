@@ -14,14 +14,14 @@ StatusClockMsg GameMakeStatusClock(const char16_t * text, u32 ms) {
     GameCopyText(msg.text, EncodePlain(text));
     return msg;
 }
-static void DoClock(GamePlayer & player, const std::string & seconds) {
+static void RunClockCommand(GamePlayer & player, const std::string & seconds) {
     constexpr u32 MAX_SECONDS = 360000, MS_PER_SECOND = 1000;
     const u32 secondsLeft = static_cast<u32>(std::clamp<long>(std::atol(seconds.c_str()), 0, MAX_SECONDS));
     secondsLeft ? player.Send(GameMakeStatusClock(u"The tide returns", secondsLeft * MS_PER_SECOND))
                 : player.Send(StatusClockRemovedMsg{});
 }
 
-static void DoProgress(GamePlayer & player, const std::string &) {
+static void RunProgressCommand(GamePlayer & player, const std::string &) {
     StatusProgressMsg bridgeMsg = {.entry = 1,
                                    .kind = 2,
                                    .fraction = 0.25f,
@@ -40,51 +40,52 @@ static void DoProgress(GamePlayer & player, const std::string &) {
     GameCopyText(waterMsg.caption, EncodePlain(u"High water"));
     player.Send(waterMsg);
 }
-static void DoProgressEnd(GamePlayer & player, const std::string &) {
+static void RunProgressEndCommand(GamePlayer & player, const std::string &) {
     player.Send(StatusProgressRemovedMsg{.entry = 1});
     player.Send(StatusProgressRemovedMsg{.entry = 2});
 }
 
-static void DoHint(GamePlayer & player, const std::string & slot) {
-    constexpr u32 FIRST_SKILL = 6;
-    const u32 number = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
-    StatusHintMsg msg = {.hint = 1 + number, .seconds = 6, .kind = number ? FIRST_SKILL + number - 1 : 0};
+static void RunHintCommand(GamePlayer & player, const std::string & slot) {
+    constexpr u32 FIRST_SKILL_HINT = 6;
+    const u32 slotNumber = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
+    StatusHintMsg msg = {
+        .hint = 1 + slotNumber, .seconds = 6, .kind = slotNumber ? FIRST_SKILL_HINT + slotNumber - 1 : 0};
     GameCopyText(msg.text,
-                 number ? EncodePlain(u"This skill is ready. Press its key, or click its icon.")
-                        : EncodePlain(u"Hold the right mouse button and move the mouse to look around."));
+                 slotNumber ? EncodePlain(u"This skill is ready. Press its key, or click its icon.")
+                            : EncodePlain(u"Hold the right mouse button and move the mouse to look around."));
     player.Send(msg);
 }
 
-static void DoHintEnd(GamePlayer & player, const std::string & slot) {
+static void RunHintEndCommand(GamePlayer & player, const std::string & slot) {
     player.Send(
         StatusHintRemovedMsg{.hint = 1 + static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8))});
 }
-static void DoPopup(GamePlayer & player, const std::string & place) {
-    constexpr int LAST_PLACE = STATUS_POPUPS - 1;
-    StatusPopupMsg msg = {.position = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST_PLACE)),
-                          .ms = 6000};
+static void RunPopupCommand(GamePlayer & player, const std::string & position) {
+    constexpr int MAX_POSITION = STATUS_POPUPS - 1;
+    StatusPopupMsg msg = {
+        .position = static_cast<u32>(std::clamp(std::atoi(position.c_str()), 0, MAX_POSITION)), .ms = 6000};
     GameCopyText(msg.text, EncodePlain(u"The ferry leaves when the lamp on the pier is lit."));
     player.Send(msg);
 }
 
-static void DoScreen(GamePlayer & player, const std::string & arguments) {
+static void RunScreenCommand(GamePlayer & player, const std::string & arguments) {
     StatusPostEffectMsg msg = {};
     std::sscanf(arguments.c_str(), "%u %f", &msg.effect, &msg.amount);
     player.Send(msg);
 }
 
-static void DoTitle(GamePlayer & player, const std::string &) {
+static void RunTitleCommand(GamePlayer & player, const std::string &) {
     StatusTitleMsg msg = {.isSubtitleLarge = 1, .seconds = 4, .color = 0xFFFFEAB8};
     GameCopyText(msg.title, EncodePlain(u"The Lantern Fair"));
     GameCopyText(msg.subtitle, EncodePlain(u"until the candles burn down"));
     player.Send(msg);
 }
 
-static void DoShake(GamePlayer & player, const std::string &) {
+static void RunShakeCommand(GamePlayer & player, const std::string &) {
     player.Send(StatusShakeMsg{.kind = STATUS_SHAKE, .magnitude = 12, .seconds = 1.5f});
 }
 
-static void DoWait(GamePlayer & player, const std::string & seconds) {
+static void RunWaitCommand(GamePlayer & player, const std::string & seconds) {
     constexpr int MAX_SECONDS = 36000;
     StatusWaitMsg msg = {.flags = 7,
                          .tournament = 1,
@@ -94,15 +95,15 @@ static void DoWait(GamePlayer & player, const std::string & seconds) {
 }
 
 static const GameCommand COMMANDS[] = {
-    {"clock", "SECONDS: starts a countdown; 0: removes it", DoClock},
-    {"progress", "shows two progress bars", DoProgress},
-    {"progressend", "removes the progress bars", DoProgressEnd},
-    {"hint", "SLOT: shows a hint about this skill; without a slot, another hint", DoHint},
-    {"hintend", "SLOT: removes this hint", DoHintEnd},
-    {"popup", "PLACE: shows a hint; 0 in the middle, 1 and 2 in the corner", DoPopup},
-    {"screen", "EFFECT PART: applies a screen effect, 0 to 8; part 0: removes it", DoScreen},
-    {"title", "shows a large title", DoTitle},
-    {"shake", "shakes the camera", DoShake},
-    {"wait", "SECONDS: shows a countdown to a match; 0: removes it", DoWait}};
+    {"clock", "SECONDS: starts a countdown; 0: removes it", RunClockCommand},
+    {"progress", "shows two progress bars", RunProgressCommand},
+    {"progressend", "removes the progress bars", RunProgressEndCommand},
+    {"hint", "SLOT: shows a hint about this skill; without a slot, another hint", RunHintCommand},
+    {"hintend", "SLOT: removes this hint", RunHintEndCommand},
+    {"popup", "PLACE: shows a hint; 0 in the middle, 1 and 2 in the corner", RunPopupCommand},
+    {"screen", "EFFECT PART: applies a screen effect, 0 to 8; part 0: removes it", RunScreenCommand},
+    {"title", "shows a large title", RunTitleCommand},
+    {"shake", "shakes the camera", RunShakeCommand},
+    {"wait", "SECONDS: shows a countdown to a match; 0: removes it", RunWaitCommand}};
 const PeerTopic PEER_MSCLISTATUS = {
-    .commands = COMMANDS, .onWindows = GameSendMission, .onTick = GameMissionTick};
+    .commands = COMMANDS, .onWorldSent = GameSendMission, .onTick = GameMissionTick};

@@ -48,14 +48,14 @@ TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team) {
     return msg;
 }
 
-static void OnView(GamePlayer & player) {
+static void OnMapLoaded(GamePlayer & player) {
     if (ConstMissionGet(player.instance->key.map).type != MISSION_TYPE_MATCH) return;
     for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS})
         player.Send(GameDescribeTeam(player.instance, team));
 }
 
 // Observers identify teams by their party, which is a new one after all players of a team have reconnected.
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     if (player.isBot || player.isObserver ||
         ConstMissionGet(player.instance->key.map).type != MISSION_TYPE_MATCH)
         return;
@@ -69,18 +69,18 @@ static void OnWindows(GamePlayer & player) {
     }
 }
 
-static void OnAgent(GamePlayer & viewer, const GameAgent & agent) {
+static void OnAgentSent(GamePlayer & viewer, const GameAgent & agent) {
     if (ConstMissionGet(viewer.instance->key.map).type != MISSION_TYPE_MATCH ||
         agent.team > GAME_TEAM_MONSTERS)
         return;
     viewer.Send(CharUpdateMsg{.kind = CHAR_UPDATE_TEAM_COLOR, .agent = agent.id, .value = agent.team});
 }
 
-static void DoMatch(GamePlayer & player, const std::string &) {
+static void RunMatchCommand(GamePlayer & player, const std::string &) {
     constexpr u32 MAP_ARENA = 7;
     GameTravel(player, GameMakeTravelRequest(MAP_ARENA));
 }
 
-static const GameCommand COMMANDS[] = {{"match", "travels to a match", DoMatch}};
+static const GameCommand COMMANDS[] = {{"match", "travels to a match", RunMatchCommand}};
 const PeerTopic PEER_MSCLITEAM = {
-    .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows, .onAgent = OnAgent};
+    .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onWorldSent = OnWorldSent, .onAgentSent = OnAgentSent};

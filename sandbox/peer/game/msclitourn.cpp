@@ -94,9 +94,11 @@ static void OnPartiesRequest(GamePlayer & player, const TournamentPartiesRequest
         .tournament = request.tournament, .instance = request.instance, .count = count});
 }
 
-static void DoTournaments(GamePlayer & player, const std::string &) { player.Send(TournamentOpenedMsg{}); }
+static void RunTournamentsCommand(GamePlayer & player, const std::string &) {
+    player.Send(TournamentOpenedMsg{});
+}
 
 static const GameHandler HANDLERS[] = {GameHandles<OnPartiesRequest>()};
-static const GameCommand COMMANDS[] = {{"tournaments", "shows the tournaments", DoTournaments}};
+static const GameCommand COMMANDS[] = {{"tournaments", "shows the tournaments", RunTournamentsCommand}};
 const PeerTopic PEER_MSCLITOURN = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onWindows = GameSendTournaments};
+    .handlers = HANDLERS, .commands = COMMANDS, .onWorldSent = GameSendTournaments};

@@ -46,8 +46,8 @@ template <class Target>
 static bool HandlesInstance(const PeerTopic * topic, const Target & target) {
     return IsCreationInstance(target) == (topic == &PEER_MSCLICREATE);
 }
-template <class Proc, class Target, class... Args>
-static void CallTopics(Proc PeerTopic::* hook, Target & target, Args &&... args) {
+template <class Hook, class Target, class... Args>
+static void CallTopics(Hook PeerTopic::* hook, Target & target, Args &&... args) {
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->*hook && HandlesInstance(topic, target)) (topic->*hook)(target, args...);
 }
@@ -73,9 +73,9 @@ void PeerGame::Enter(GamePlayer * player, const GameInstanceKey & instanceKey) {
 
 void PeerGame::SendWorld(GamePlayer * player) {
     const GameScope scope(this, m_context);
-    CallTopics(&PeerTopic::onView, *player);
-    CallTopics(&PeerTopic::onAgents, *player);
-    CallTopics(&PeerTopic::onWindows, *player);
+    CallTopics(&PeerTopic::onMapLoaded, *player);
+    CallTopics(&PeerTopic::onSendAgents, *player);
+    CallTopics(&PeerTopic::onWorldSent, *player);
 }
 
 void PeerGame::Leave(GamePlayer * player) {
@@ -87,13 +87,13 @@ void PeerGame::Leave(GamePlayer * player) {
     instance->players.remove(player);
     player->states = {};
     player->agentId = 0;
-    RemoveDeserted();
+    RemoveDesertedInstances();
 }
 
 static bool IsDeserted(const GameInstance & instance) {
     return std::ranges::all_of(instance.players, [](const GamePlayer * player) { return player->isBot; });
 }
-void PeerGame::RemoveDeserted() {
+void PeerGame::RemoveDesertedInstances() {
     m_instances.remove_if([this](const GameInstance & instance) {
         return IsDeserted(instance) && !(isPlayerExpected && isPlayerExpected(instance.key));
     });
@@ -117,11 +117,11 @@ void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
                 handler.call(*player, message.record.data());
 }
 
-void PeerGame::Tick(u32 ms) {
+void PeerGame::Tick(u32 elapsedMs) {
     const GameScope scope(this, m_context);
-    RemoveDeserted();
+    RemoveDesertedInstances();
     for (GameInstance & instance : m_instances)
-        if (!IsDeserted(instance)) CallTopics(&PeerTopic::onTick, instance, ms);
+        if (!IsDeserted(instance)) CallTopics(&PeerTopic::onTick, instance, elapsedMs);
 }
 
 void PeerGame::Run(const std::function<void()> & call) {

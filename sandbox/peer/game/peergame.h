@@ -9,8 +9,8 @@
 //     const PeerTopic PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};
 //
 // A player who enters receives messages in a fixed order: about the instance (onEnter); when the client has loaded
-// the map, what the game view needs (onView); the agents (onAgents); and what windows only learn from events
-// (onWindows).
+// the map, what the game view needs (onMapLoaded); the agents (onSendAgents); and what windows only learn from events
+// (onWorldSent).
 //
 // All of this runs on the listener's thread, in a property context of its own.
 #pragma once
@@ -51,19 +51,19 @@ struct PeerTopic {
     std::span<const GameHandler> handlers;
     std::span<const GameCommand> commands;
     // For topics that use the login connection (server/peerlogin.h).
-    std::span<const LoginHandler> login;
+    std::span<const LoginHandler> loginHandlers;
     void (*onInstanceCreated)(GameInstance & instance) = nullptr;  // a new instance: adds its NPCs
     void (*onEnter)(GamePlayer & player) = nullptr;  // called in this order, like the next three
-    void (*onView)(GamePlayer & player) = nullptr;
-    void (*onAgents)(GamePlayer & player) = nullptr;
-    void (*onWindows)(GamePlayer & player) = nullptr;
+    void (*onMapLoaded)(GamePlayer & player) = nullptr;
+    void (*onSendAgents)(GamePlayer & player) = nullptr;
+    void (*onWorldSent)(GamePlayer & player) = nullptr;
     // An agent is sent to the player.
-    void (*onAgent)(GamePlayer & player, const GameAgent & agent) = nullptr;
+    void (*onAgentSent)(GamePlayer & player, const GameAgent & agent) = nullptr;
     void (*onDeath)(GameInstance & instance, GameAgent & agent) = nullptr;
     // Writes the player's state into the character's save data.
     void (*onSave)(GamePlayer & player) = nullptr;
     void (*onLeave)(GamePlayer & player) = nullptr;
-    void (*onTick)(GameInstance & instance, u32 ms) = nullptr;
+    void (*onTick)(GameInstance & instance, u32 elapsedMs) = nullptr;
 };
 extern const PeerTopic * const PEER_TOPICS[TOPICS];
 #define TOPIC(NAME) extern const PeerTopic PEER_##NAME;
@@ -102,12 +102,13 @@ inline u32 GameGetSavedNumber(const GameSaveData & saveData, const std::string &
 constexpr char SAVE_KEY_HAS_PLAYED[] = "seen";  // the character has been in the game
 // A character's last map, without guild halls, matches and missions.
 constexpr char SAVE_KEY_HOME_MAP[] = "home";
+constexpr char SAVE_KEY_IS_OBSERVER[] = "watches";  // the character observes a match
 
 struct GameCharacter {
     std::u16string name;
     NetKey key = {};
     u32 appearance = 0;
-    GameInstanceKey lastInstanceKey;  // the last one
+    GameInstanceKey lastInstanceKey;
     GameSaveData saveData;
 
     template <class Serializer>
@@ -118,7 +119,7 @@ struct GameCharacter {
 
 struct GamePlayer {
     u32 agentId = 0;                // 0 while the client is loading
-    u32 previousMap = 0;            // a map
+    u32 previousMap = 0;            // 0: none
     bool hasLoadedMap = false;      // the client has received the instance, and gets updates
     bool isTravelling = false;      // to another instance
     bool wasTravelRefused = false;  // until the player leaves the portal
@@ -173,7 +174,7 @@ public:
     void Leave(GamePlayer * player);      // removes an instance without players, unless one is expected back
     void SavePlayers();                   // writes the state of all players into their characters
     void Receive(GamePlayer * player, const PeerMessage & message);
-    void Tick(u32 ms);
+    void Tick(u32 elapsedMs);
     void Run(const std::function<void()> & call);  // in the context of the topics
 
     GamePlayer * FindPlayer(const std::u16string & name);  // in any instance; null if not in the game
@@ -187,7 +188,7 @@ public:
     bool areMonstersPassive = false;  // a setting for tests: monsters only defend themselves
 
 private:
-    void RemoveDeserted();
+    void RemoveDesertedInstances();
 
     std::list<GameInstance> m_instances;
     PropContext * m_context;

@@ -36,7 +36,7 @@ namespace {
 constexpr u32 MAP_HOLLOW_QUAY = 5, MAP_GANNET_MOOR = 6, MAP_ARENA = 7, MAP_REEDGATE_CAMP = 60,
               MAP_WITH_MISSION_CHOICE = 63;  // numbers in src/qv/const/mission
 
-struct Person {
+struct CharacterRow {
     const char16_t * name;
     Profession profession;
     u32 sex, face, hair, hairColor;
@@ -50,11 +50,11 @@ struct Person {
     }
 };
 constexpr u32 STRANGER_COUNT = 2, HENCHMEN_PER_TOWN = 4;
-constexpr struct LocalPeople {  // by map file; other maps use the first row
+constexpr struct LocalCharacters {  // by map file; other maps use the first row
     u32 mapFile;
-    Person strangers[STRANGER_COUNT];
-    Person henchmen[HENCHMEN_PER_TOWN];
-} LOCAL_PEOPLE[] = {
+    CharacterRow strangers[STRANGER_COUNT];
+    CharacterRow henchmen[HENCHMEN_PER_TOWN];
+} LOCAL_CHARACTERS[] = {
     {MAP_TOWN,
      {{u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 0, 3, 0},
       {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1, 1, 1}},
@@ -105,9 +105,9 @@ constexpr struct LocalPeople {  // by map file; other maps use the first row
       {u"Pike", PROFESSION_THORNWALKER, 0, 2, 3, 4},
       {u"Ulla Renn", PROFESSION_ASHREADER, 1, 0, 2, 5}}},
 };
-constexpr u32 HENCHMAN_COUNT = HENCHMEN_PER_TOWN * ArrayLength(LOCAL_PEOPLE);
-constexpr const Person & GetHenchman(u32 henchmanId) {
-    return LOCAL_PEOPLE[henchmanId / HENCHMEN_PER_TOWN].henchmen[henchmanId % HENCHMEN_PER_TOWN];
+constexpr u32 HENCHMAN_COUNT = HENCHMEN_PER_TOWN * ArrayLength(LOCAL_CHARACTERS);
+constexpr const CharacterRow & GetHenchman(u32 henchmanId) {
+    return LOCAL_CHARACTERS[henchmanId / HENCHMEN_PER_TOWN].henchmen[henchmanId % HENCHMEN_PER_TOWN];
 }
 constexpr u32 HENCHMAN_CLASS = CHAR_OWNER_CLASS + 200;
 
@@ -129,10 +129,10 @@ struct PartyGroups {  // of the whole game, because players of a group may be in
 
 }  // namespace
 
-static u32 GetLocalPeopleIndex(const GameInstance & instance) {
+static u32 GetLocalCharactersIndex(const GameInstance & instance) {
     const auto row =
-        std::ranges::find(LOCAL_PEOPLE, GameGetMap(instance.key.map).file, &LocalPeople::mapFile);
-    return row == std::end(LOCAL_PEOPLE) ? 0 : static_cast<u32>(row - LOCAL_PEOPLE);
+        std::ranges::find(LOCAL_CHARACTERS, GameGetMap(instance.key.map).file, &LocalCharacters::mapFile);
+    return row == std::end(LOCAL_CHARACTERS) ? 0 : static_cast<u32>(row - LOCAL_CHARACTERS);
 }
 static Parties & GetParties(GameInstance & instance) { return instance.states.Get<Parties>(); }
 static GameMember & GetMember(GamePlayer & player) { return player.states.Get<GameMember>(); }
@@ -159,8 +159,8 @@ static u32 GetMaxPartySize(const GameInstance & instance) {
     const u32 map = instance.key.map;
     return GameIsExplorable(map) ? MAX_WILDS_PARTY : ConstMissionGet(map).partySize;
 }
-bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more) {
-    return party.Size() + more > GetMaxPartySize(instance);
+bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 addedCount) {
+    return party.Size() + addedCount > GetMaxPartySize(instance);
 }
 
 bool GameIsSameTeam(const GamePlayer & speaker, const GamePlayer & other) {
@@ -195,7 +195,7 @@ static PartyPlayerMsg MakeMemberMsg(const GameParty & party, GamePlayer & player
     return {.party = party.id, .player = player.id, .flags = GetMember(player).flags};
 }
 static PartyHenchmanMsg MakeMemberMsg(const GameParty & party, const GameParty::Henchman & henchman) {
-    const Person & row = GetHenchman(henchman.henchmanId);
+    const CharacterRow & row = GetHenchman(henchman.henchmanId);
     PartyHenchmanMsg msg = {.party = party.id,
                             .agent = henchman.agentId,
                             .profession = row.profession,
@@ -243,7 +243,7 @@ static void UnlockParty(GameParty & party) {
 }
 // Call it when the leader has changed. Until the party leaves the outpost, hard mode stays on only if the new leader
 // can select it, and therefore sees it.
-static void UpdateMode(GameParty & party) {
+static void UpdateHardMode(GameParty & party) {
     const bool hasDeparted = !GameIsOutpost(party.instance->key.map);
     const u32 mode = hasDeparted || GameCanChooseHardMode(*party.players[0]) ? party.partyGroup->mode : 0;
     const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_IS_HARD_MODE}) | mode;
@@ -259,7 +259,7 @@ static void SendPartySize(GamePlayer & viewer, const GameAgent & agent) {
     const bool isLeader = agent.player == party->players[0] && party->players.size() > 1;
     viewer.Send(CharPartySizeMsg{.player = agent.player->id, .size = isLeader ? party->Size() : 0});
 }
-static void UpdateParty(GameInstance & instance, const GameParty & party) {
+static void OnPartyChanged(GameInstance & instance, const GameParty & party) {
     for (const GameParty::Henchman & henchman : party.henchmen)  // they follow the leader
         if (GameFollower * const follower = GameFindFollower(instance, henchman.agentId))
             follower->leaderId = party.players[0]->agentId;
@@ -290,15 +290,16 @@ static void UpdateParty(GameInstance & instance, const GameParty & party) {
 
 static PartyGroups & GetPartyGroups(PeerGame & game) { return game.states.Get<PartyGroups>(); }
 
-static bool IsExpected(const GamePartyGroup::Member & member) {
+static bool CanReturn(const GamePartyGroup::Member & member) {
     return member.presence != GamePartyGroup::HERE && TimeGetRealTime() - member.leftTime < 10 * GAME_MINUTE;
 }
 static auto FindMember(GamePartyGroup & group, const GameCharacter & character) {
     return std::ranges::find(group.members, character.name, &GamePartyGroup::Member::name);
 }
-static const GamePartyGroup::Member * FindExpected(GamePartyGroup & group, const GameCharacter & character) {
+static const GamePartyGroup::Member * FindReturningMember(GamePartyGroup & group,
+                                                          const GameCharacter & character) {
     const auto member = FindMember(group, character);
-    return member != group.members.end() && IsExpected(*member) ? &*member : nullptr;
+    return member != group.members.end() && CanReturn(*member) ? &*member : nullptr;
 }
 static void RemoveFromGroup(GamePartyGroup & group, const GameCharacter & character) {
     std::erase_if(group.members, [&](const auto & member) { return member.name == character.name; });
@@ -307,7 +308,7 @@ static void RemoveFromGroup(GamePartyGroup & group, const GameCharacter & charac
 static std::shared_ptr<GamePartyGroup> CreateGroup(const GamePartyGroup & group) {
     auto & groups = GetPartyGroups(*GetPeerGame()).groups;
     std::erase_if(groups, [](const auto & candidate) {
-        return candidate.use_count() == 1 && std::ranges::none_of(candidate->members, IsExpected);
+        return candidate.use_count() == 1 && std::ranges::none_of(candidate->members, CanReturn);
     });
     return groups.emplace_front(std::make_shared<GamePartyGroup>(group));
 }
@@ -331,7 +332,7 @@ CreateDepartedGroup(GamePartyGroup & oldGroup, const GameInstanceKey & instanceK
 
 const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacter & character) {
     for (const auto & group : GetPartyGroups(game).groups)
-        if (const auto * member = FindExpected(*group, character);
+        if (const auto * member = FindReturningMember(*group, character);
             member && member->presence == GamePartyGroup::FOLLOWING)
             return group.get();
     return nullptr;
@@ -359,17 +360,18 @@ bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
         return std::ranges::count(entry.second.partyGroup->members, name, &GamePartyGroup::Member::name) != 0;
     });
 }
-static void SendInvite(const GameParty & party, u32 other, PartyInvite invite, bool isRemoved) {
-    GameSendToParty(party, PartyInviteMsg{.party = other, .invite = invite, .isRemoved = isRemoved});
+static constexpr bool IS_REMOVED = true;
+static void SendInvite(const GameParty & party, u32 otherId, PartyInvite invite, bool isRemoved) {
+    GameSendToParty(party, PartyInviteMsg{.party = otherId, .invite = invite, .isRemoved = isRemoved});
 }
 static void RemoveInvite(GameInstance & instance, u32 fromId, u32 toId) {
     if (!GetParties(instance).invites.erase({fromId, toId})) return;
-    const bool isInvitedToo = GetParties(instance).invites.contains({toId, fromId});
+    const bool isInvitedBack = GetParties(instance).invites.contains({toId, fromId});
     const auto notify = [&](u32 partyId, u32 otherId, PartyInvite invite) {
         const GameParty * const party = GameFindParty(instance, partyId);
         if (!party) return;
-        SendInvite(*party, otherId, invite, true);
-        if (!isInvitedToo) GameSendToParty(*party, PartyRemovedMsg{.party = otherId});
+        SendInvite(*party, otherId, invite, IS_REMOVED);
+        if (!isInvitedBack) GameSendToParty(*party, PartyRemovedMsg{.party = otherId});
     };
     notify(fromId, toId, PARTY_INVITE_OUT);
     notify(toId, fromId, PARTY_INVITE_IN);
@@ -406,14 +408,14 @@ static void AddPlayer(GameParty & party, GamePlayer & player) {
     if (FindMember(group, *player.character) == group.members.end())
         group.members.push_back({player.character->name, player.isBot});
     FindMember(group, *player.character)->presence = GamePartyGroup::HERE;
-    const auto getRank = [&](const GamePlayer * candidate) {
+    const auto getOrder = [&](const GamePlayer * candidate) {
         return FindMember(group, *candidate->character);
     };
-    auto position =
-        party.players.insert(std::ranges::upper_bound(party.players, getRank(&player), {}, getRank), &player);
+    auto position = party.players.insert(
+        std::ranges::upper_bound(party.players, getOrder(&player), {}, getOrder), &player);
     GetMember(player).party = &party;
     SendToInvolved(party, MakeMemberMsg(party, player));
-    if (position == party.players.begin()) UpdateMode(party);
+    if (position == party.players.begin()) UpdateHardMode(party);
     while (++position != party.players.end()) {
         GamePlayer & laterPlayer = **position;
         SendToInvolved(party, PartyMemberRemovedMsg{.party = party.id,
@@ -456,13 +458,13 @@ static GameParty RemovePlayer(GameParty & party, GamePlayer & player) {
         return true;
     });
     sendRemoved(PARTY_MEMBER_PLAYER, player.id);
-    if (wasLeader && !party.players.empty()) UpdateMode(party);
+    if (wasLeader && !party.players.empty()) UpdateHardMode(party);
     const auto member = FindMember(*party.partyGroup, *player.character);
     if (member != party.partyGroup->members.end()) {  // missing after a departure, or a change of the name
         member->partySize = party.Size() + 1 + CountWaitingHeroes(player);
         // At least as large as any other member remembers, so that there is room for all who return.
         for (const GamePartyGroup::Member & other : party.partyGroup->members)
-            if (other.presence == GamePartyGroup::DISCONNECTED && IsExpected(other))
+            if (other.presence == GamePartyGroup::DISCONNECTED && CanReturn(other))
                 member->partySize = std::max(member->partySize, other.partySize);
         member->presence = GamePartyGroup::DISCONNECTED;
         member->leftTime = TimeGetRealTime();
@@ -512,12 +514,12 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
         if (wasLeader) {  // the listing and the mode were the leader's
             GameRemoveListing(instance, oldParty.id);
             oldParty.partyGroup->mode = 0;
-            UpdateMode(oldParty);
+            UpdateHardMode(oldParty);
         }
-        UpdateParty(instance, oldParty);
+        OnPartyChanged(instance, oldParty);
     }
     if (wasSubscribed) player.Send(PartyRemovedMsg{.party = oldPartyId});
-    UpdateParty(instance, newParty);
+    OnPartyChanged(instance, newParty);
 }
 // Bots joined because of the leader, and must not become the leader.
 static void RemoveBots(const GameParty & party, const GamePlayer & leader) {
@@ -546,7 +548,7 @@ void GamePartyAddHero(GamePlayer & player, u32 heroId, u32 agentId, u32 level) {
     GameParty companions;
     companions.heroes.push_back({agentId, player.id, heroId, level});
     if (GameParty * party = GameGetParty(player))
-        AddCompanions(*party, companions), UpdateParty(*player.instance, *party);
+        AddCompanions(*party, companions), OnPartyChanged(*player.instance, *party);
 }
 void GamePartyAddTeamAgent(GamePlayer & player, u32 agentId) {
     GameParty companions;
@@ -560,7 +562,7 @@ void GamePartyRemoveHero(GamePlayer & player, u32 agentId) {
         return;
     SendToInvolved(
         *party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .memberId = agentId});
-    UpdateParty(*player.instance, *party);
+    OnPartyChanged(*player.instance, *party);
 }
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agentId) {
     GameParty * const party = GameGetParty(player);
@@ -576,8 +578,8 @@ void GamePartyCallTarget(GamePlayer & player, u32 agentId) {  // 0: no target
         GameSendToParty(*party, PartyCalledTargetMsg{.player = player.id, .agent = agentId});
 }
 
-static void TravelTo(GameParty & party, u32 map);
-static GameParty * GetLedParty(GamePlayer & player);  // null if somebody else leads
+static void TravelToMap(GameParty & party, u32 map);
+static GameParty * FindLedParty(GamePlayer & player);  // null if somebody else leads
 
 // --- henchmen
 
@@ -610,7 +612,7 @@ static void SendHenchmanWeapons(GamePlayer & viewer, const GameAgent & agent) {
 }
 static void SendHenchmanClasses(GamePlayer & player) {
     for (u32 henchmanId = 0; henchmanId < HENCHMAN_COUNT; ++henchmanId) {
-        const Person & row = GetHenchman(henchmanId);
+        const CharacterRow & row = GetHenchman(henchmanId);
         CharClassMsg msg = {.classId = HENCHMAN_CLASS + henchmanId,
                             .appearance = row.MakeAppearance(),
                             .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
@@ -667,7 +669,7 @@ static void TalkToHenchman(GamePlayer & player, GameAgent & self, u32 henchmanId
     const GameParty * const party = GameGetParty(player);
     if (party && std::ranges::count(party->henchmen, henchmanId, &GameParty::Henchman::henchmanId))
         return GameShowDialog(player, self, "I am ready. Lead on, I will follow.");
-    if (!GetLedParty(player))
+    if (!FindLedParty(player))
         return GameShowDialog(player, self, "I would join you, but your party leader has to ask me.");
     if (GamePartyIsFull(*party, *player.instance))
         return GameShowDialog(player, self, "Your party is full. If somebody leaves it, I will join you.");
@@ -675,14 +677,14 @@ static void TalkToHenchman(GamePlayer & player, GameAgent & self, u32 henchmanId
                    {{DIALOG_YES, "Yes, join us.",
                      [henchmanId](GamePlayer & leader, GameAgent & speaker) {
                          GameCloseDialog(leader);
-                         if (GetLedParty(leader)) AddHenchman(leader, henchmanId, speaker.id);
+                         if (FindLedParty(leader)) AddHenchman(leader, henchmanId, speaker.id);
                      }},
                     {DIALOG_BYE, "Not now."}});
 }
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsOutpost(instance.key.map)) return;
-    const u32 firstHenchman = GetLocalPeopleIndex(instance) * HENCHMEN_PER_TOWN;
+    const u32 firstHenchman = GetLocalCharactersIndex(instance) * HENCHMEN_PER_TOWN;
     for (u32 i = 0; i < HENCHMEN_PER_TOWN; ++i) {
         const u32 henchmanId = firstHenchman + i;
         GameAgent & henchman = GameAddAtTownPlace(instance, PLACE_HENCHMEN + i, MakeHenchman(henchmanId, {}));
@@ -693,14 +695,14 @@ static void OnInstance(GameInstance & instance) {
     if (instance.key.map != MAP_HOLLOW_QUAY) return;
     GameAddNpc(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
         [](GamePlayer & player, GameAgent & self) {
-            if (!GetLedParty(player))
+            if (!FindLedParty(player))
                 return GameShowDialog(player, self, "Your party leader has to tell me when to leave.");
             GameShowDialog(player, self, "The ferry takes your whole party to Reedgate Camp. Shall we leave?",
                            {{DIALOG_TRAVEL, "Cast off.",
                              [](GamePlayer & leader, GameAgent &) {
                                  GameCloseDialog(leader);
-                                 if (GameParty * const party = GetLedParty(leader))
-                                     TravelTo(*party, MAP_REEDGATE_CAMP);
+                                 if (GameParty * const party = FindLedParty(leader))
+                                     TravelToMap(*party, MAP_REEDGATE_CAMP);
                              }},
                             {DIALOG_BYE, "Not now."}});
         };
@@ -715,7 +717,7 @@ static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId) {
     party.henchmen.push_back({henchmanId, agentId});
     SendToInvolved(party, MakeMemberMsg(party, party.henchmen.back()));
     RemoveStrangersInvite(party);
-    UpdateParty(*leader.instance, party);
+    OnPartyChanged(*leader.instance, party);
 }
 
 // --- arrival and departure
@@ -723,7 +725,7 @@ static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId) {
 // There is always room for members who follow the group. Others need the party to be no larger than when they left
 // it.
 static bool HasRoomFor(GamePlayer & player, GamePartyGroup & group) {
-    const GamePartyGroup::Member * const member = FindExpected(group, *player.character);
+    const GamePartyGroup::Member * const member = FindReturningMember(group, *player.character);
     if (!member || member->presence == GamePartyGroup::FOLLOWING) return member != nullptr;
     GameInstance & instance = *player.instance;
     const GameParty * const party = FindParty(instance, group);
@@ -741,7 +743,7 @@ static std::shared_ptr<GamePartyGroup> FindOrCreateGroup(GamePlayer & player) {
     for (const auto & group : groups)
         if (group->instanceKey == instanceKey && HasRoomFor(player, *group)) return group;
     for (const auto & group : groups)
-        if (const auto * member = FindExpected(*group, *player.character);
+        if (const auto * member = FindReturningMember(*group, *player.character);
             member && member->presence == GamePartyGroup::DISCONNECTED && group->instanceKey != instanceKey &&
             std::ranges::none_of(group->members, isStillThere))
             return CreateDepartedGroup(*group, instanceKey, player.arrivalPortalMap);
@@ -766,7 +768,7 @@ static void OnEnter(GamePlayer & player) {
     AddPlayer(FindOrCreateParty(player), player);
 }
 
-static void OnAgents(GamePlayer & player) {
+static void OnSendAgents(GamePlayer & player) {
     if (player.isObserver) return;
     GameInstance & instance = *player.instance;
     GameParty & party = *GameGetParty(player);
@@ -795,11 +797,11 @@ static void OnAgents(GamePlayer & player) {
     if (!leftBehind.empty())
         GameSendSystemText(player,
                            "There is no room for your whole party here. Left behind: " + leftBehind + ".");
-    UpdateParty(instance, party);
+    OnPartyChanged(instance, party);
 }
 // Observers belong to no party, and see all of them. Waits for the first party, since bots only come when there are
 // observers.
-static void TellObservers(GameInstance & instance) {
+static void SubscribeObservers(GameInstance & instance) {
     const auto & parties = GetParties(instance).parties;
     for (GamePlayer * player : instance.players) {
         if (!player->isObserver || !player->hasLoadedMap || parties.empty()) continue;
@@ -808,7 +810,7 @@ static void TellObservers(GameInstance & instance) {
         player->Send(PartyStateMsg{.state = PARTY_IS_OBSERVED});
     }
 }
-static void OnAgent(GamePlayer & player, const GameAgent & agent) {
+static void OnAgentSent(GamePlayer & player, const GameAgent & agent) {
     SendHenchmanWeapons(player, agent);
     SendPartySize(player, agent);
 }
@@ -824,7 +826,7 @@ static void OnLeaveInstance(GamePlayer & player) {
         RemoveParty(*party);
         GameReturnDroppedItems(*player.instance);
     } else {
-        UpdateParty(*player.instance, *party);
+        OnPartyChanged(*player.instance, *party);
     }
 }
 
@@ -839,7 +841,7 @@ static std::u16string DescribeAbsentMembers(const GameParty & party) {
     for (const GamePlayer * player : party.players)
         if (!player->hasLoadedMap) add(player->character->name);
     for (const GamePartyGroup::Member & member : party.partyGroup->members)
-        if (member.presence != GamePartyGroup::ELSEWHERE && IsExpected(member)) add(member.name);
+        if (member.presence != GamePartyGroup::ELSEWHERE && CanReturn(member)) add(member.name);
     return names.empty() ? names : u"Still on the way: " + names + u".";
 }
 bool GameHaveAllArrived(GameInstance & instance) {
@@ -854,7 +856,7 @@ bool GameHaveAllArrived(GameInstance & instance) {
     return std::ranges::all_of(instance.players, isPartyComplete) ||
            std::ranges::any_of(instance.players, hasWaited);
 }
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     if (player.isObserver) return;
     SendOwnParty(player);
     const std::u16string missing = DescribeAbsentMembers(*GameGetParty(player));
@@ -903,7 +905,7 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
 
 // --- requests
 
-static GameParty * GetLedParty(GamePlayer & player) {
+static GameParty * FindLedParty(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
     return party && party->players[0] == &player && !player.forcedResult ? party : nullptr;
 }
@@ -941,13 +943,13 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
         return GameShowPartyError(leader, u"Your party has no room for all of them.");
     // Again, because the client may have ignored the first invitation.
     if (!GetParties(instance).invites.insert({party->id, guestParty->id}).second)
-        return SendInvite(*guestParty, party->id, PARTY_INVITE_IN, false);
+        return SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
     for (GamePlayer * player : party->players)
         if (GetMember(*player).isSubscribed) SendPartyMembers(*player, *guestParty);
     for (GamePlayer * player : guestParty->players)
         if (GetMember(*player).isSubscribed) SendPartyMembers(*player, *party);
-    SendInvite(*party, guestParty->id, PARTY_INVITE_OUT, false);
-    SendInvite(*guestParty, party->id, PARTY_INVITE_IN, false);
+    SendInvite(*party, guestParty->id, PARTY_INVITE_OUT, !IS_REMOVED);
+    SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
     GamePlayer & guestLeader = *guestParty->players[0];
     if (GameIsIgnored(guestLeader, leader)) return;  // the client ignores the invitation
     GameSendSystemText(guestLeader, leader.character->name + u" invites you to a party.");
@@ -958,7 +960,7 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
 }
 
 static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & request) {
-    if (!GetLedParty(player)) return;
+    if (!FindLedParty(player)) return;
     for (GamePlayer * other : player.instance->players)
         if (other->id == request.player) return InvitePlayer(player, *other);
 }
@@ -971,7 +973,7 @@ static std::u16string DescribeDistrict(const GameInstanceKey & ownKey, const Gam
                                                          : u"a district of another language";
 }
 static void OnInviteByName(GamePlayer & player, const PartyInviteByName & request) {
-    if (!GetLedParty(player)) return;
+    if (!FindLedParty(player)) return;
     // Search this instance first, because bots exist in several instances.
     for (GamePlayer * other : player.instance->players)
         if (GameIsSameName(request.name, other->character->name)) return InvitePlayer(player, *other);
@@ -991,10 +993,10 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & reques
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & request) {
     const GameAgent * const agent = GameFindAgent(*player.instance, request.agent);
     const u32 henchmanId = agent ? agent->ownerData - HENCHMAN_CLASS : ~0u;
-    if (GetLedParty(player) && henchmanId < HENCHMAN_COUNT) AddHenchman(player, henchmanId, request.agent);
+    if (FindLedParty(player) && henchmanId < HENCHMAN_COUNT) AddHenchman(player, henchmanId, request.agent);
 }
 // The two strangers leave the player's party together.
-static void PartFromStrangers(GameInstance & instance) {
+static void RemoveStrangersFromParty(GameInstance & instance) {
     GamePlayer &firstStranger = GetParties(instance).strangers[0].player,
                &secondStranger = GetParties(instance).strangers[1].player;
     const GameParty * const party = GameGetParty(firstStranger);
@@ -1003,9 +1005,9 @@ static void PartFromStrangers(GameInstance & instance) {
     MoveToParty(firstStranger, CreateParty(instance));
     if (GameGetParty(secondStranger) == party) MoveToParty(secondStranger, *GameGetParty(firstStranger));
 }
-static void OnAccept(GamePlayer & player, const PartyAcceptInvite & request) {
-    GameParty *const ownParty = GetLedParty(player), *const otherParty =
-                                                         GameFindParty(*player.instance, request.party);
+static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & request) {
+    GameParty *const ownParty = FindLedParty(player), *const otherParty =
+                                                          GameFindParty(*player.instance, request.party);
     if (!ownParty || !otherParty ||
         !GetParties(*player.instance).invites.contains({request.party, ownParty->id}))
         return;
@@ -1018,7 +1020,7 @@ static void OnAccept(GamePlayer & player, const PartyAcceptInvite & request) {
     GameInstance & instance = *player.instance;
     GamePartyMerge(*ownParty, *otherParty);
     if (GameGetParty(GetParties(instance).strangers[0].player) == otherParty)
-        GameRunAfter(instance, COMPANY_MS, [&instance] { PartFromStrangers(instance); });
+        GameRunAfter(instance, COMPANY_MS, [&instance] { RemoveStrangersFromParty(instance); });
 }
 static void DeclineInvite(GamePlayer & guest, u32 fromId) {
     const GameParty *const ownParty = GameGetParty(guest), *const otherParty =
@@ -1027,28 +1029,28 @@ static void DeclineInvite(GamePlayer & guest, u32 fromId) {
     RemoveInvite(*guest.instance, fromId, ownParty->id);
     if (otherParty) SendDeclined(*otherParty, guest);
 }
-static void OnDecline(GamePlayer & player, const PartyDeclineInvite & request) {
-    if (!GetLedParty(player)) return;
+static void OnDeclineInvite(GamePlayer & player, const PartyDeclineInvite & request) {
+    if (!FindLedParty(player)) return;
     const GamePlayer & stranger = GetParties(*player.instance).strangers[0].player;
     if (stranger.instance && GameGetParty(stranger)->id == request.party)
         player.character->saveData[SAVE_KEY_DECLINES_STRANGERS] = "1";
     DeclineInvite(player, request.party);
 }
-static void OnCancel(GamePlayer & player, const PartyCancelInvite & request) {
-    if (const GameParty * ownParty = GetLedParty(player))
+static void OnCancelInvite(GamePlayer & player, const PartyCancelInvite & request) {
+    if (const GameParty * ownParty = FindLedParty(player))
         RemoveInvite(*player.instance, ownParty->id, request.party);
 }
-static void OnLeave(GamePlayer & player, const PartyLeave &) {
+static void OnLeaveParty(GamePlayer & player, const PartyLeave &) {
     GameParty * const party = GameGetParty(player);
     if (!party) return;
     GamePartyLeave(player);
     if (GameGetParty(player) != party) return;
     if (GameIsOutpost(player.instance->key.map)) RemoveHenchmen(*party);
     SendToInvolved(*party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
-    UpdateParty(*player.instance, *party);
+    OnPartyChanged(*player.instance, *party);
 }
 static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & request) {
-    GameParty * const party = GetLedParty(player);
+    GameParty * const party = FindLedParty(player);
     for (GamePlayer * other : party ? party->players : std::vector<GamePlayer *>()) {
         if (other->id != request.player || other == &player) continue;
         GameSendSystemText(*other, player.character->name + u" has removed you from the party.");
@@ -1061,26 +1063,26 @@ static void RemoveHenchman(GameParty & party, u32 agentId) {
     GameRemoveFollower(*party.instance, agentId);
     SendToInvolved(party, PartyMemberRemovedMsg{
                               .party = party.id, .member = PARTY_MEMBER_HENCHMAN, .memberId = agentId});
-    UpdateParty(*party.instance, party);
+    OnPartyChanged(*party.instance, party);
 }
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & request) {
-    GameParty * const party = GetLedParty(player);
+    GameParty * const party = FindLedParty(player);
     if (party && GameIsOutpost(player.instance->key.map)) RemoveHenchman(*party, request.agent);
 }
-bool GamePartyMakeRoom(GameParty & party, u32 more) {
-    if (party.CountPlayersAndHeroes() + more > GetMaxPartySize(*party.instance)) return false;
-    while (GamePartyIsFull(party, *party.instance, more))
+bool GamePartyMakeRoom(GameParty & party, u32 addedCount) {
+    if (party.CountPlayersAndHeroes() + addedCount > GetMaxPartySize(*party.instance)) return false;
+    while (GamePartyIsFull(party, *party.instance, addedCount))
         RemoveHenchman(party, party.henchmen.back().agentId);
     return true;
 }
-static void OnMode(GamePlayer & player, const PartySetMode & request) {
-    GameParty * const party = GetLedParty(player);
+static void OnSetHardMode(GamePlayer & player, const PartySetMode & request) {
+    GameParty * const party = FindLedParty(player);
     if (!party || !GameCanChooseHardMode(player)) return;
     party->partyGroup->mode = request.isOn ? PARTY_IS_HARD_MODE : 0;
     GamePartySetState(*party, (party->state & ~PARTY_IS_HARD_MODE) | party->partyGroup->mode);
     GameUpdateListing(*player.instance, party->id);
 }
-static void OnReady(GamePlayer & player, const PartySetReady & request) {
+static void OnSetReady(GamePlayer & player, const PartySetReady & request) {
     GetMember(player).flags = PARTY_PLAYER_PRESENT | (request.isReady ? PARTY_PLAYER_READY : 0);
     if (const GameParty * party = GameGetParty(player)) SendToInvolved(*party, MakeMemberMsg(*party, player));
 }
@@ -1101,7 +1103,7 @@ static std::u16string DescribeMissingMembers(const GameParty & party) {
     return absentText.empty() ? GameRemindUnreadyPlayers(party) : absentText;
 }
 static void OnLock(GamePlayer & player, const PartyLock &) {
-    GameParty * const party = GetLedParty(player);
+    GameParty * const party = FindLedParty(player);
     if (!party) return;
     if (const std::u16string reason = DescribeMissingMembers(*party); !reason.empty())
         GameSendSystemText(player, reason);
@@ -1109,13 +1111,13 @@ static void OnLock(GamePlayer & player, const PartyLock &) {
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
 static void OnUnlock(GamePlayer & player, const PartyUnlock &) {
-    if (GameParty * party = GetLedParty(player))
+    if (GameParty * party = FindLedParty(player))
         GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
 }
 
 // --- travel and missions
 
-static void TravelTo(GameParty & party, u32 map) { GamePartyTravel(party, GameMakeTravelRequest(map)); }
+static void TravelToMap(GameParty & party, u32 map) { GamePartyTravel(party, GameMakeTravelRequest(map)); }
 // Matches have up to four opponents. Henchmen stay behind if there is no room.
 bool GameCheckMatchPartySize(GameParty & party) {
     if (party.CountPlayersAndHeroes() <= ConstMissionGet(MAP_ARENA).partySize) return true;
@@ -1135,15 +1137,16 @@ static u32 GetMissionMap(u32 map) {
     return found == std::end(GAME_MISSIONS) ? MISSIONS : found->missionMap;
 }
 static void SendMissionChoice(GamePlayer & player) {
-    constexpr TextId SLOW{26930}, FIERCE{26931}, SLOW_MORE{26932}, FIERCE_MORE{26933};
+    constexpr TextId TEXT_SLOW_FOES{26930}, TEXT_FIERCE_FOES{26931}, TEXT_SLOW_DESCRIPTION{26932},
+        TEXT_FIERCE_DESCRIPTION{26933};
     PartyMissionsMsg msg = {.missions = {2, {MAP_GANNET_MOOR, MAP_REEDGATE_CAMP}},
                             .foes = {2, {1, 2}},
-                            .foeNames = {2, {SLOW, FIERCE}},
-                            .foeDescriptions = {2, {SLOW_MORE, FIERCE_MORE}}};
+                            .foeNames = {2, {TEXT_SLOW_FOES, TEXT_FIERCE_FOES}},
+                            .foeDescriptions = {2, {TEXT_SLOW_DESCRIPTION, TEXT_FIERCE_DESCRIPTION}}};
     player.Send(msg);
 }
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & request) {
-    GameParty * const party = GetLedParty(player);
+    GameParty * const party = FindLedParty(player);
     if (!party) return GameShowPartyError(player, u"Only the party leader can do this.");
     if (const std::u16string reason = request.needsConfirmation ? DescribeMissingMembers(*party) : u"";
         !reason.empty()) {
@@ -1154,24 +1157,24 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & request) {
     if (player.instance->key.map == MAP_WITH_MISSION_CHOICE) return SendMissionChoice(player);
     const u32 map = GetMissionMap(player.instance->key.map);
     if (map == MAP_ARENA && !GameCheckMatchPartySize(*party)) return;
-    map < MISSIONS ? TravelTo(*party, map)
+    map < MISSIONS ? TravelToMap(*party, map)
                    : GameShowPartyError(player, u"There is no mission to enter here.");
 }
 static void OnRequestParty(GamePlayer & player, const PartyRequestParty &) {
-    if (GetLedParty(player)) SendMissionChoice(player);
+    if (FindLedParty(player)) SendMissionChoice(player);
 }
 static void OnEnterMission(GamePlayer & player, const PartyEnterMission & request) {
-    if (GameParty * party = GetLedParty(player)) TravelTo(*party, request.mission);
+    if (GameParty * party = FindLedParty(player)) TravelToMap(*party, request.mission);
 }
 static void OnBeginState(GamePlayer & player, const PartyBeginState &) {
-    if (GameParty * party = GetLedParty(player)) TravelTo(*party, MAP_GANNET_MOOR);
+    if (GameParty * party = FindLedParty(player)) TravelToMap(*party, MAP_GANNET_MOOR);
 }
 static void OnFollowRedirect(GamePlayer & player, const PartyFollowRedirect &) {
-    if (GameParty * party = GetLedParty(player); party && party->state & PARTY_HAS_REDIRECT)
-        TravelTo(*party, MAP_GANNET_MOOR);
+    if (GameParty * party = FindLedParty(player); party && party->state & PARTY_HAS_REDIRECT)
+        TravelToMap(*party, MAP_GANNET_MOOR);
 }
 static void OnTravel(GamePlayer & player, const PartyTravelRequest & request) {
-    GameParty * const party = GetLedParty(player);
+    GameParty * const party = FindLedParty(player);
     if (!party) return GameShowPartyError(player, u"Only the party leader can travel.");
     GamePartyTravel(*party, {.map = request.map,
                              .territory = request.territory,
@@ -1179,7 +1182,7 @@ static void OnTravel(GamePlayer & player, const PartyTravelRequest & request) {
                              .language = request.value});
 }
 static void OnTravelByKey(GamePlayer & player, const PartyTravelByKeyRequest & request) {
-    GameParty * const party = GetLedParty(player);
+    GameParty * const party = FindLedParty(player);
     if (!party) return GameShowPartyError(player, u"Only the party leader can travel.");
     if (!GameGuildFindHall(*GetPeerGame(), request.key))
         return GameShowPartyError(player, u"This guild hall does not exist.");
@@ -1188,15 +1191,15 @@ static void OnTravelByKey(GamePlayer & player, const PartyTravelByKeyRequest & r
     GamePartyTravel(*party, target);
 }
 static void OnTravelBack(GamePlayer & player, const PartyTravelBackRequest &) {
-    GameParty * const party = GetLedParty(player);
-    party ? TravelTo(*party, 0) : GameShowPartyError(player, u"Only the party leader can travel.");
+    GameParty * const party = FindLedParty(player);
+    party ? TravelToMap(*party, 0) : GameShowPartyError(player, u"Only the party leader can travel.");
 }
 
 // --- strangers
 
 std::u16string GameFindStrangerName(const std::u16string & name) {
-    for (const LocalPeople & localPeople : LOCAL_PEOPLE)
-        for (const Person & stranger : localPeople.strangers)
+    for (const LocalCharacters & localCharacters : LOCAL_CHARACTERS)
+        for (const CharacterRow & stranger : localCharacters.strangers)
             if (GameIsSameName(name, stranger.name)) return stranger.name;
     return u"";
 }
@@ -1208,7 +1211,7 @@ static void InviteLonePlayers(GameInstance & instance) {
     if (!GameIsPublicOutpost(instance.key.map)) return;
     if (!parties.strangers[0].player.instance) {
         for (u32 i = 0; i < STRANGER_COUNT; ++i) {
-            const Person & stranger = LOCAL_PEOPLE[GetLocalPeopleIndex(instance)].strangers[i];
+            const CharacterRow & stranger = LOCAL_CHARACTERS[GetLocalCharactersIndex(instance)].strangers[i];
             GameAddBot(instance, parties.strangers[i], stranger.name, stranger.MakeAppearance());
         }
         MoveToParty(parties.strangers[1].player, *GameGetParty(parties.strangers[0].player));
@@ -1238,21 +1241,21 @@ static void OnTick(GameInstance & instance, u32) {
     const auto isReal = [](const GamePlayer * player) { return !player->isBot && player->hasLoadedMap; };
     if (std::ranges::any_of(instance.players, isReal)) InviteLonePlayers(instance);
     GameFollowTick(instance);
-    TellObservers(instance);
+    SubscribeObservers(instance);
 }
 
-static void DoInvite(GamePlayer & player, const std::string & name) {
+static void RunInviteCommand(GamePlayer & player, const std::string & name) {
     PartyInviteByName request = {};
     GameCopyText(request.name, std::u16string(name.begin(), name.end()).c_str());
     if (!name.empty()) return OnInviteByName(player, request);
     GameBot & stranger = GetParties(*player.instance).strangers[0];
     if (stranger.player.instance) InvitePlayer(stranger.player, player);
 }
-static void DoRedirect(GamePlayer & player, const std::string &) {
+static void RunRedirectCommand(GamePlayer & player, const std::string &) {
     if (GameParty * party = GameGetParty(player))
         GamePartySetState(*party, party->state ^ PARTY_HAS_REDIRECT);
 }
-static void DoPartyNotice(GamePlayer & player, const std::string & seconds) {
+static void RunPartyNoticeCommand(GamePlayer & player, const std::string & seconds) {
     constexpr int MAX_SECONDS = 3600;
     PartyRedirectNoticeMsg msg = {
         .hasStart = 1, .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, MAX_SECONDS))};
@@ -1262,47 +1265,47 @@ static void DoPartyNotice(GamePlayer & player, const std::string & seconds) {
             TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Another party is waiting for yours at the bridge."}}));
     player.Send(msg);
 }
-static void DoPartyWaits(GamePlayer & player, const std::string & argument) {
+static void RunPartyWaitsCommand(GamePlayer & player, const std::string & argument) {
     player.Send(PartyWaitingMsg{.isWaiting = argument != "0"});
 }
-static void DoPartyMessage(GamePlayer & player, const std::string &) {
+static void RunPartyMessageCommand(GamePlayer & player, const std::string &) {
     PartyTextMsg msg = {};
     GameCopyText(msg.text,
                  TextEncode(TEXT_PLAIN,
                             {{TEXT_STR1, u"Two members of your party are still in town. Go without them?"}}));
     player.Send(msg);
 }
-static void DoOthers(GamePlayer & player, const std::string & count) {
+static void RunOthersCommand(GamePlayer & player, const std::string & count) {
     if (const GameParty * party = GameGetParty(player))
         player.Send(PartyExtraCountMsg{
             .party = party->id, .count = static_cast<u32>(std::clamp(std::atoi(count.c_str()), 0, 12))});
 }
 
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnInvitePlayer>(), GameHandles<OnInviteByName>(), GameHandles<OnInviteAgent>(),
-    GameHandles<OnAccept>(),       GameHandles<OnDecline>(),      GameHandles<OnCancel>(),
-    GameHandles<OnLeave>(),        GameHandles<OnKickPlayer>(),   GameHandles<OnKickHenchman>(),
-    GameHandles<OnMode>(),         GameHandles<OnReady>(),        GameHandles<OnLock>(),
-    GameHandles<OnUnlock>(),       GameHandles<OnEnterMap>(),     GameHandles<OnRequestParty>(),
-    GameHandles<OnEnterMission>(), GameHandles<OnBeginState>(),   GameHandles<OnFollowRedirect>(),
-    GameHandles<OnTravel>(),       GameHandles<OnTravelByKey>(),  GameHandles<OnTravelBack>(),
+    GameHandles<OnInvitePlayer>(), GameHandles<OnInviteByName>(),  GameHandles<OnInviteAgent>(),
+    GameHandles<OnAcceptInvite>(), GameHandles<OnDeclineInvite>(), GameHandles<OnCancelInvite>(),
+    GameHandles<OnLeaveParty>(),   GameHandles<OnKickPlayer>(),    GameHandles<OnKickHenchman>(),
+    GameHandles<OnSetHardMode>(),  GameHandles<OnSetReady>(),      GameHandles<OnLock>(),
+    GameHandles<OnUnlock>(),       GameHandles<OnEnterMap>(),      GameHandles<OnRequestParty>(),
+    GameHandles<OnEnterMission>(), GameHandles<OnBeginState>(),    GameHandles<OnFollowRedirect>(),
+    GameHandles<OnTravel>(),       GameHandles<OnTravelByKey>(),   GameHandles<OnTravelBack>(),
 };
 static const GameCommand COMMANDS[] = {
-    {"invite", "invites you to another party; NAME: invites this player to yours", DoInvite},
-    {"redirect", "lets your party follow others, or not", DoRedirect},
-    {"partynotice", "SECONDS: shows how long others wait for your party; 0: ends it", DoPartyNotice},
-    {"partywaits", "makes your party wait for the server; 0: ends it", DoPartyWaits},
-    {"partymessage", "asks your party a question", DoPartyMessage},
-    {"partyothers", "COUNT: adds party members whom you cannot see", DoOthers},
+    {"invite", "invites you to another party; NAME: invites this player to yours", RunInviteCommand},
+    {"redirect", "lets your party follow others, or not", RunRedirectCommand},
+    {"partynotice", "SECONDS: shows how long others wait for your party; 0: ends it", RunPartyNoticeCommand},
+    {"partywaits", "makes your party wait for the server; 0: ends it", RunPartyWaitsCommand},
+    {"partymessage", "asks your party a question", RunPartyMessageCommand},
+    {"partyothers", "COUNT: adds party members whom you cannot see", RunOthersCommand},
 };
 const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
-                              .onInstanceCreated = OnInstance,
+                              .onInstanceCreated = OnInstanceCreated,
                               .onEnter = OnEnter,
-                              .onView = SendHenchmanClasses,
-                              .onAgents = OnAgents,
-                              .onWindows = OnWindows,
-                              .onAgent = OnAgent,
+                              .onMapLoaded = SendHenchmanClasses,
+                              .onSendAgents = OnSendAgents,
+                              .onWorldSent = OnWorldSent,
+                              .onAgentSent = OnAgentSent,
                               .onDeath = OnDeath,
                               .onLeave = OnLeaveInstance,
                               .onTick = OnTick};

@@ -58,7 +58,7 @@ struct SearchState {
     static constexpr Topic TOPIC = TOPIC_PYCLISEARCH;
 
     std::map<u32, PartyListing> listings;    // by id, which is the party's for players
-    std::set<std::pair<u32, u32>> requests;  // who asks to join whom
+    std::set<std::pair<u32, u32>> requests;  // ids of the requesting and the requested listing
     std::list<GameBot> arrivedBots;
     u32 lastOrder = 0;
 };
@@ -127,7 +127,7 @@ void GameUpdateListing(GameInstance & instance, u32 partyId) {
     PostListing(instance, listing);
 }
 
-static void OnInstance(GameInstance & instance) {
+static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsPublicOutpost(instance.key.map)) return;
     for (const auto & row : BOT_LISTINGS) {
         PartyListing listing = {.id = FIRST_BOT_LISTING + static_cast<u32>(&row - BOT_LISTINGS),
@@ -145,7 +145,7 @@ static void OnInstance(GameInstance & instance) {
         PostListing(instance, listing);
     }
 }
-static void OnWindows(GamePlayer & player) {
+static void OnWorldSent(GamePlayer & player) {
     for (const auto & [id, listing] : GetSearch(*player.instance).listings)
         player.Send(PartyListingMsg{.listing = listing});
     for (const u32 agentId : GameGetAvailableHenchmen(*player.instance))
@@ -198,33 +198,33 @@ static void AddRequest(GameInstance & instance, u32 fromId, u32 toId) {
     JoinParties(instance, toId, fromId);  // the party that asked first joins the other
 }
 
-static GameParty * GetLedParty(GamePlayer & player) {
+static GameParty * FindLedParty(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
     return party && party->players[0] == &player && !player.forcedResult ? party : nullptr;
 }
-static void DeclineRequest(GameInstance & instance, u32 askerId, u32 ownId, const std::u16string & name) {
-    const GameParty * const party = GameFindParty(instance, askerId);  // null for bots
-    if (GetSearch(instance).requests.erase({askerId, ownId}) && party)
+static void DeclineRequest(GameInstance & instance, u32 requesterId, u32 ownId, const std::u16string & name) {
+    const GameParty * const party = GameFindParty(instance, requesterId);  // null for bots
+    if (GetSearch(instance).requests.erase({requesterId, ownId}) && party)
         GameSendSystemText(*party->players[0], name + u" has declined.");
-    SendRequests(instance, askerId, ownId);
+    SendRequests(instance, requesterId, ownId);
 }
 static void OnSearchRequest(GamePlayer & player, const PartySearchRequest & request) {
     constexpr u32 REPLY_DELAY_MS = 3000;
     GameInstance & instance = *player.instance;
-    GameParty * const party = GetLedParty(player);
+    GameParty * const party = FindLedParty(player);
     if (!party || party->id == request.listing || !GetSearch(instance).listings.contains(request.listing))
         return;
     AddRequest(instance, party->id, request.listing);
     if (request.listing < FIRST_BOT_LISTING || !GetSearch(instance).listings.contains(request.listing))
         return;
-    GameRunAfter(instance, REPLY_DELAY_MS, [&instance, own = party->id, listing = request.listing] {
-        const auto & row = BOT_LISTINGS[listing - FIRST_BOT_LISTING];
-        if (row.reply == REPLY_DECLINE) return DeclineRequest(instance, own, listing, row.leader);
-        if (GetSearch(instance).requests.contains({own, listing})) AddRequest(instance, listing, own);
+    GameRunAfter(instance, REPLY_DELAY_MS, [&instance, ownId = party->id, listingId = request.listing] {
+        const auto & row = BOT_LISTINGS[listingId - FIRST_BOT_LISTING];
+        if (row.reply == REPLY_DECLINE) return DeclineRequest(instance, ownId, listingId, row.leader);
+        if (GetSearch(instance).requests.contains({ownId, listingId})) AddRequest(instance, listingId, ownId);
     });
 }
 static void OnWithdraw(GamePlayer & player, const PartySearchWithdraw & request) {
-    const GameParty * const party = GetLedParty(player);
+    const GameParty * const party = FindLedParty(player);
     if (!party) return;
     GetSearch(*player.instance).requests.erase({party->id, request.listing});
     DeclineRequest(*player.instance, request.listing, party->id, player.character->name);
@@ -233,7 +233,7 @@ static void OnWithdraw(GamePlayer & player, const PartySearchWithdraw & request)
 static void OnPostListing(GamePlayer & player, const PartyPostListing & request) {
     constexpr u32 BOT_DELAY_MS = 5000;
     GameInstance & instance = *player.instance;
-    const GameParty * const party = GetLedParty(player);
+    const GameParty * const party = FindLedParty(player);
     if (!party || !GameIsOutpost(instance.key.map)) return;
     PartyListing listing = {.id = party->id,
                             .category = request.category,
@@ -251,18 +251,18 @@ static void OnPostListing(GamePlayer & player, const PartyPostListing & request)
     for (u32 row = 0; row < ArrayLength(BOT_LISTINGS); ++row)
         if (BOT_LISTINGS[row].reply == REPLY_ASK)
             GameRunAfter(instance, BOT_DELAY_MS,
-                         [&instance, own = listing.id, from = FIRST_BOT_LISTING + row] {
+                         [&instance, ownId = listing.id, botListingId = FIRST_BOT_LISTING + row] {
                              const SearchState & search = GetSearch(instance);
-                             if (search.listings.contains(own) && search.listings.contains(from) &&
-                                 !search.requests.contains({from, own}))
-                                 AddRequest(instance, from, own);
+                             if (search.listings.contains(ownId) && search.listings.contains(botListingId) &&
+                                 !search.requests.contains({botListingId, ownId}))
+                                 AddRequest(instance, botListingId, ownId);
                          });
 }
-static void OnRemove(GamePlayer & player, const PartyRemoveListing &) {
-    if (const GameParty * party = GetLedParty(player)) GameRemoveListing(*player.instance, party->id);
+static void OnRemoveListing(GamePlayer & player, const PartyRemoveListing &) {
+    if (const GameParty * party = FindLedParty(player)) GameRemoveListing(*player.instance, party->id);
 }
-static void OnCategory(GamePlayer & player, const PartySetSearchMode & request) {
-    const GameParty * const party = GetLedParty(player);
+static void OnSetCategory(GamePlayer & player, const PartySetSearchMode & request) {
+    const GameParty * const party = FindLedParty(player);
     const auto found = party ? GetSearch(*player.instance).listings.find(party->id)
                              : GetSearch(*player.instance).listings.end();
     if (found == GetSearch(*player.instance).listings.end()) return;
@@ -290,8 +290,8 @@ void GameSendBattles(GamePlayer & player) {
         player.Send(msg);
     }
 }
-static void SetTournamentStart(GameParty & party, u32 ms) {
-    party.tournamentStartMs = ms;
+static void SetTournamentStart(GameParty & party, u32 startMs) {
+    party.tournamentStartMs = startMs;
     for (GamePlayer * player : party.players)
         if (player->hasLoadedMap) GameSendTournaments(*player);
 }
@@ -307,8 +307,8 @@ static void RegisterForTournament(GameInstance & instance, GameParty & party) {
             GamePartyTravel(*registeredParty, GameMakeTravelRequest(MAP_ARENA));
     });
 }
-static void OnBattle(GamePlayer & player, const PartyStartBattle & request) {
-    GameParty * const party = GetLedParty(player);
+static void OnStartBattle(GamePlayer & player, const PartyStartBattle & request) {
+    GameParty * const party = FindLedParty(player);
     const u32 row = request.battle - 1;
     if (!party || !(party->state & PARTY_IS_LOCKED) || row >= ArrayLength(BATTLE_ROWS) ||
         !GameCheckMatchPartySize(*party))
@@ -321,8 +321,8 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & request) {
                    : GameShowPartyError(player, reason.c_str());
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnBattle>(),   GameHandles<OnPostListing>(),
-                                       GameHandles<OnRemove>(),   GameHandles<OnSearchRequest>(),
-                                       GameHandles<OnWithdraw>(), GameHandles<OnCategory>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnStartBattle>(),   GameHandles<OnPostListing>(),
+                                       GameHandles<OnRemoveListing>(), GameHandles<OnSearchRequest>(),
+                                       GameHandles<OnWithdraw>(),      GameHandles<OnSetCategory>()};
 const PeerTopic PEER_PYCLISEARCH = {
-    .handlers = HANDLERS, .onInstanceCreated = OnInstance, .onWindows = OnWindows};
+    .handlers = HANDLERS, .onInstanceCreated = OnInstanceCreated, .onWorldSent = OnWorldSent};

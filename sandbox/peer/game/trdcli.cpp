@@ -66,7 +66,7 @@ void CancelTrade(GamePlayer & player) {
     EndTrade(player);
 }
 
-bool CanReceive(GamePlayer & player) {  // informs both players if not
+bool CheckRoomAndGold(GamePlayer & player) {  // informs both players if not
     constexpr u32 MAX_GOLD = 100000;
     GamePlayer & other = *GetTradeSide(player).partner;
     if (!HasOfferedItems(player) || !HasOfferedItems(other))
@@ -82,7 +82,8 @@ bool CanReceive(GamePlayer & player) {  // informs both players if not
 
 void CompleteTrade(GamePlayer & a, GamePlayer & b) {
     GamePlayer * players[] = {&a, &b};
-    if (!HasOfferedItems(a) || !HasOfferedItems(b) || !CanReceive(a) || !CanReceive(b)) return CancelTrade(a);
+    if (!HasOfferedItems(a) || !HasOfferedItems(b) || !CheckRoomAndGold(a) || !CheckRoomAndGold(b))
+        return CancelTrade(a);
     for (GamePlayer * player : players) player->Send(TradeDoneMsg{});
     const TradeSide tradeSides[] = {std::exchange(GetTradeSide(a), {}), std::exchange(GetTradeSide(b), {})};
     std::vector<GameItem> exchangedItems[2];
@@ -106,7 +107,7 @@ void CompleteTrade(GamePlayer & a, GamePlayer & b) {
 void SubmitOffer(GamePlayer & player);
 
 // Calls `proc` after a delay, if the bot is still in the same trade then.
-void RunLater(GamePlayer & bot, u32 delayMs, void (*proc)(GamePlayer & bot)) {
+void RunAfterMs(GamePlayer & bot, u32 delayMs, void (*proc)(GamePlayer & bot)) {
     GamePlayer *const botPointer = &bot, *const partner = GetTradeSide(bot).partner;
     GameRunAfter(*bot.instance, delayMs, [=, instance = bot.instance] {
         const bool isThere = std::ranges::count(instance->players, botPointer) != 0;
@@ -133,7 +134,7 @@ void ChangeOfferAsBot(GamePlayer & bot) {
         if (side.offeredItems.size() < 2 && item.def == GAME_ITEM_DYE && item.bag < BAG_MATERIALS)
             side.offeredItems.push_back({item.id, 1});
     side.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(side.offeredItems.size())});
-    RunLater(bot, 1500, SubmitOffer);
+    RunAfterMs(bot, 1500, SubmitOffer);
 }
 
 // --- steps for players and bots
@@ -164,16 +165,16 @@ void AcceptOffer(GamePlayer & player) {
         return GameSendSystemText(partner, player.character->name +
                                                u" accepted the trade. Click \"Accept\" to complete it.");
     for (GamePlayer * receiver : {&player, &partner}) receiver->Send(TradeLockedMsg{});
-    RunLater(player, 500, [](GamePlayer & self) { CompleteTrade(self, *GetTradeSide(self).partner); });
+    RunAfterMs(player, 500, [](GamePlayer & self) { CompleteTrade(self, *GetTradeSide(self).partner); });
 }
 
 // --- requests
 
-template <class Act>  // act: returns whether it was possible
-void TryAct(GamePlayer & player, Act act) {
+template <class Action>  // action: returns whether it was possible
+void TryAndReply(GamePlayer & player, Action action) {
     const TradeSide & side = GetTradeSide(player);
     const bool isLocked = side.partner && side.isAccepted && GetTradeSide(*side.partner).isAccepted;
-    const bool isDone = !player.forcedResult && side.partner && !isLocked && act(GetTradeSide(player));
+    const bool isDone = !player.forcedResult && side.partner && !isLocked && action(GetTradeSide(player));
     player.Send(TradeRequestResultMsg{.isDone = isDone});
 }
 
@@ -188,20 +189,20 @@ void OnTradeRequest(GamePlayer & player, const TradeRequest & request) {
     GetTradeSide(*other).partner = &player;
     other->Send(TradeStartedMsg{.isInvited = 1, .player = player.id});
     player.Send(TradeStartedMsg{.player = other->id});
-    if (other->isBot) RunLater(*other, 1500, OfferAsBot);
+    if (other->isBot) RunAfterMs(*other, 1500, OfferAsBot);
 }
 
-void OnCancel(GamePlayer & player, const TradeCancel &) {
-    TryAct(player, [&](TradeSide &) {
+void OnCancelTrade(GamePlayer & player, const TradeCancel &) {
+    TryAndReply(player, [&](TradeSide &) {
         EndTrade(player);
         return true;
     });
 }
 
-void OnAdd(GamePlayer & player, const TradeAddItem & request) {
-    TryAct(player, [&](TradeSide & side) {
+void OnAddItem(GamePlayer & player, const TradeAddItem & request) {
+    TryAndReply(player, [&](TradeSide & side) {
         const GameItem * const item = GameFindItem(player, request.item);
-        const auto isSame = [&](const TradeItem & one) { return one.item == request.item; };
+        const auto isSame = [&](const TradeItem & offered) { return offered.item == request.item; };
         if (!item || GameIsBound(*item) || item->bag >= BAG_MATERIALS || !request.quantity ||
             request.quantity > item->quantity || side.isSubmitted ||
             side.offeredItems.size() == TRADE_ITEMS || std::ranges::any_of(side.offeredItems, isSame))
@@ -211,23 +212,23 @@ void OnAdd(GamePlayer & player, const TradeAddItem & request) {
         return true;
     });
 }
-void OnRemove(GamePlayer & player, const TradeRemoveItem & request) {
-    TryAct(player, [&](TradeSide & side) {
-        const auto isSame = [&](const TradeItem & one) { return one.item == request.item; };
+void OnRemoveItem(GamePlayer & player, const TradeRemoveItem & request) {
+    TryAndReply(player, [&](TradeSide & side) {
+        const auto isSame = [&](const TradeItem & offered) { return offered.item == request.item; };
         if (side.isSubmitted || !std::erase_if(side.offeredItems, isSame)) return false;
         side.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(side.offeredItems.size())});
         return true;
     });
 }
 
-void OnSubmit(GamePlayer & player, const TradeSubmit & request) {
-    TryAct(player, [&](TradeSide & side) {
+void OnSubmitOffer(GamePlayer & player, const TradeSubmit & request) {
+    TryAndReply(player, [&](TradeSide & side) {
         if (side.isSubmitted || request.gold > GameGetInventory(player).gold) return false;
         side.offeredGold = request.gold;
         if (!HasOfferedItems(player)) return false;
         SubmitOffer(player);
         GamePlayer & partner = *side.partner;
-        if (partner.isBot && !GetTradeSide(partner).hasChanged) RunLater(partner, 2000, ChangeOfferAsBot);
+        if (partner.isBot && !GetTradeSide(partner).hasChanged) RunAfterMs(partner, 2000, ChangeOfferAsBot);
         return true;
     });
 }
@@ -240,23 +241,23 @@ bool WithdrawOffer(TradeSide & side) {
     side.partner->Send(TradeOfferWithdrawnMsg{});
     return true;
 }
-void OnChange(GamePlayer & player, const TradeChangeOffer &) { TryAct(player, WithdrawOffer); }
-void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) { TryAct(player, WithdrawOffer); }
+void OnChangeOffer(GamePlayer & player, const TradeChangeOffer &) { TryAndReply(player, WithdrawOffer); }
+void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) { TryAndReply(player, WithdrawOffer); }
 
-void OnAccept(GamePlayer & player, const TradeAccept &) {
+void OnAcceptTrade(GamePlayer & player, const TradeAccept &) {
     bool isDone = false;
-    TryAct(player, [&](TradeSide & side) {
+    TryAndReply(player, [&](TradeSide & side) {
         const TradeSide & partnerSide = GetTradeSide(*side.partner);
         const u32 offerAgeMs = GameGetWorld(*player.instance).nowMs - partnerSide.submittedMs;
         // Otherwise the player can make room and accept again.
         return isDone = side.isSubmitted && partnerSide.isSubmitted &&
                         (!partnerSide.hasChanged || offerAgeMs >= TRADE_ACCEPT_DELAY_MS) &&
-                        CanReceive(player);
+                        CheckRoomAndGold(player);
     });
     if (!isDone) return;
     GamePlayer & partner = *GetTradeSide(player).partner;
     AcceptOffer(player);
-    if (partner.isBot && GetTradeSide(partner).partner) RunLater(partner, 1000, AcceptOffer);
+    if (partner.isBot && GetTradeSide(partner).partner) RunAfterMs(partner, 1000, AcceptOffer);
 }
 
 }  // namespace
@@ -280,23 +281,23 @@ namespace {
 // Leaving the instance ends the trade.
 void OnLeave(GamePlayer & player) { EndTrade(player); }
 
-const GameHandler HANDLERS[] = {GameHandles<OnTradeRequest>(), GameHandles<OnCancel>(),
-                                GameHandles<OnAdd>(),          GameHandles<OnRemove>(),
-                                GameHandles<OnSubmit>(),       GameHandles<OnChange>(),
-                                GameHandles<OnAccept>(),       GameHandles<OnCancelAccept>()};
+const GameHandler HANDLERS[] = {GameHandles<OnTradeRequest>(), GameHandles<OnCancelTrade>(),
+                                GameHandles<OnAddItem>(),      GameHandles<OnRemoveItem>(),
+                                GameHandles<OnSubmitOffer>(),  GameHandles<OnChangeOffer>(),
+                                GameHandles<OnAcceptTrade>(),  GameHandles<OnCancelAccept>()};
 
 // --- commands
 
-void DoTrade(GamePlayer & player, const std::string &) {
+void RunTradeCommand(GamePlayer & player, const std::string &) {
     for (GamePlayer * other : player.instance->players) {
         if (!other->isBot || GetTradeSide(*other).partner || GetTradeSide(player).partner) continue;
         GetTradeSide(player).partner = other;
         GetTradeSide(*other).partner = &player;
         player.Send(TradeStartedMsg{.isInvited = 1, .player = other->id});
-        RunLater(*other, 1500, OfferAsBot);
+        RunAfterMs(*other, 1500, OfferAsBot);
     }
 }
-const GameCommand COMMANDS[] = {{"trade", "starts a trade with another player", DoTrade}};
+const GameCommand COMMANDS[] = {{"trade", "starts a trade with another player", RunTradeCommand}};
 
 }  // namespace
 

@@ -28,7 +28,7 @@ static void ForEachLoginHandler(Visitor visit) {
     for (const auto * service : LOGIN_SERVICES)
         for (const LoginHandler & handler : *service) visit(handler);
     for (const PeerTopic * topic : PEER_TOPICS)
-        for (const LoginHandler & handler : topic->login) visit(handler);
+        for (const LoginHandler & handler : topic->loginHandlers) visit(handler);
 }
 
 static PeerMessageTable MakeLoginTable() {
@@ -171,7 +171,7 @@ static void FindOwnDistrict(const PeerAccount & account, const GameCharacter & c
     if (IsSharedByTerritories(instanceKey->map)) {
         instanceKey->territory = TERRITORY_INTERNATIONAL, instanceKey->language = 0;
     } else if (IsSharedByTerritories(character.lastInstanceKey.map) ||
-               character.saveData.contains("watches")) {
+               character.saveData.contains(SAVE_KEY_IS_OBSERVER)) {
         instanceKey->territory = static_cast<i32>(account.territory);
         if (ownDistrict != character.saveData.end())
             sscanf(ownDistrict->second.c_str(), "%d %u", &instanceKey->territory, &instanceKey->language);
@@ -459,8 +459,8 @@ void Peer::RemoveFromGame(const GameCharacter & character) {
 // Observers watch matches only (mscliobserve.cpp): anywhere else they play again.
 static bool IsObservingMatch(const PeerTicket & ticket) {
     auto & saveData = ticket.character->saveData;
-    if (!IsMapOfType(ticket.instanceKey.map, MISSION_TYPE_MATCH)) saveData.erase("watches");
-    return saveData.contains("watches");
+    if (!IsMapOfType(ticket.instanceKey.map, MISSION_TYPE_MATCH)) saveData.erase(SAVE_KEY_IS_OBSERVER);
+    return saveData.contains(SAVE_KEY_IS_OBSERVER);
 }
 
 // The ticket stays valid, so that the player can return after losing the connection.
