@@ -11,9 +11,9 @@
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/maps/townprops.h"
 #include "sandbox/content/people/files.h"
-#include "sandbox/peer/game/gamefolk.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gametalk.h"
+#include "sandbox/peer/game/gametownspeople.h"
 #include <array>
 #include <cmath>
 #include <ranges>

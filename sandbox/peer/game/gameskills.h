@@ -3,7 +3,7 @@
 // Players, heroes, henchmen and some monsters have a skill bar. Players choose which skills they use, the AI does it
 // for all others. An agent walks into range, casts, and can use the skill again after its recharge time.
 //
-// What each skill does is in the table of gamedeeds.cpp.
+// What each skill does is in the table of gameskilleffects.cpp.
 #pragma once
 #include "qv/char/chcliskill.h"
 #include "qv/const/constskill.h"

@@ -1,4 +1,4 @@
-#include "sandbox/peer/game/gamefolk.h"
+#include "sandbox/peer/game/gametownspeople.h"
 #include "qv/state/msg/chclidialog.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamepeople.h"
