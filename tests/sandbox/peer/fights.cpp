@@ -20,10 +20,10 @@
 #include "sandbox/peer/game/gameskills.h"
 #include "tests/sandbox/peer/testplayer.h"
 
-constexpr u32 STAYS = 100000;  // health that nobody loses during a test
-static GameAgent & AddToughWolf(TestPlayer & client, f32 beside) {
-    GameAgent & wolf = AddWolf(client, beside);
-    wolf.maxHealth = STAYS;
+constexpr u32 HIGH_HEALTH = 100000;  // health that nobody loses during a test
+static GameAgent & AddToughWolf(TestPlayer & client, f32 distance) {
+    GameAgent & wolf = AddWolf(client, distance);
+    wolf.maxHealth = HIGH_HEALTH;
     return wolf;
 }
 
@@ -34,111 +34,114 @@ protected:
 
     PeerGame game;
     TestPlayer client{game, u"Maren Tal", 6};
-    GameInstance & here = *client.player.instance;
-    GameAgent & own = client.GetAgent();
+    GameInstance & instance = *client.player.instance;
+    GameAgent & playerAgent = client.GetAgent();
 };
 
 TEST_F(ServerCombatTest, MonsterFightsDiesAndRespawns) {
-    auto & agents = GameGetWorld(here).agents;
+    auto & agents = GameGetWorld(instance).agents;
     for (auto & [id, agent] : agents) agent.canWander = false;
-    u32 wolf = 0;
+    u32 wolfId = 0;
     for (auto & [id, agent] : agents)
-        if (agent.team == GAME_TEAM_MONSTERS && !wolf) wolf = id;
-    const usize count = agents.size();
-    const Coord2f home = agents.at(wolf).spawnPoint;
-    client.Send(CharAttack{.agent = own.id});  // ignored: the player's own agent
-    EXPECT_EQ(own.order.kind, GameOrder::NONE);
-    client.Send(CharAttack{.agent = wolf});
-    for (u32 i = 0; i < 1000 && !agents.at(wolf).IsDead(); ++i) game.Tick(50);
-    EXPECT_TRUE(agents.at(wolf).IsDead());
-    EXPECT_EQ(client.statuses.at(wolf), u32{CHAR_STATUS_DEAD});
+        if (agent.team == GAME_TEAM_MONSTERS && !wolfId) wolfId = id;
+    const usize agentCount = agents.size();
+    const Coord2f spawnPoint = agents.at(wolfId).spawnPoint;
+    client.Send(CharAttack{.agent = playerAgent.id});  // ignored: the player's own agent
+    EXPECT_EQ(playerAgent.order.kind, GameOrder::NONE);
+    client.Send(CharAttack{.agent = wolfId});
+    for (u32 i = 0; i < 1000 && !agents.at(wolfId).IsDead(); ++i) game.Tick(50);
+    EXPECT_TRUE(agents.at(wolfId).IsDead());
+    EXPECT_EQ(client.statuses.at(wolfId), u32{CHAR_STATUS_DEAD});
     EXPECT_GT(client.damage, 0);  // the monster has attacked, too
     u32 loot = 0;
     for (auto & [id, agent] : agents)
         if (agent.type == GAME_AGENT_ITEM) loot = id;
-    const auto carried = [&] {
-        u32 sum = 0;
-        for (const GameItem & item : GameGetInventory(client.player).items) sum += item.quantity;
-        return sum;
+    const auto countCarriedItems = [&] {
+        u32 total = 0;
+        for (const GameItem & item : GameGetInventory(client.player).items) total += item.quantity;
+        return total;
     };
-    const u32 before = carried();
+    const u32 previousCount = countCarriedItems();
     client.Send(CharPickUp{.agent = loot});
     PassTime(game, 10000);
-    EXPECT_EQ(agents.size(), count - 1);  // the dead monster and its loot
-    EXPECT_EQ(carried(), before + 1);
-    GameTeleport(here, own, {home.x, home.y - 2000});
+    EXPECT_EQ(agents.size(), agentCount - 1);  // the dead monster and its loot
+    EXPECT_EQ(countCarriedItems(), previousCount + 1);
+    GameTeleport(instance, playerAgent, {spawnPoint.x, spawnPoint.y - 2000});
     PassTime(game, 21000);
-    EXPECT_EQ(agents.size(), count);
+    EXPECT_EQ(agents.size(), agentCount);
 
     client.Say(u"/damage 200");
-    EXPECT_TRUE(own.IsDead());
+    EXPECT_TRUE(playerAgent.IsDead());
     client.Send(CharMoveTo{.position = {500, 500}});
-    EXPECT_FALSE(GameIsWalking(here, own));
+    EXPECT_FALSE(GameIsWalking(instance, playerAgent));
     PassTime(game, 10000);
-    EXPECT_FALSE(own.IsDead());
+    EXPECT_FALSE(playerAgent.IsDead());
 
-    GameKill(here, own);
-    GameResurrect(here, own);  // as if by an ally: the fight continues
-    const auto isBeast = [](const auto & entry) { return entry.second.team == GAME_TEAM_MONSTERS; };
-    client.Send(CharAttack{.agent = std::ranges::find_if(agents, isBeast)->first});
+    GameKill(instance, playerAgent);
+    GameResurrect(instance, playerAgent);  // as if by an ally: the fight continues
+    const auto isMonster = [](const auto & entry) { return entry.second.team == GAME_TEAM_MONSTERS; };
+    client.Send(CharAttack{.agent = std::ranges::find_if(agents, isMonster)->first});
     PassTime(game, 100);
-    EXPECT_TRUE(GameIsWalking(here, own));
+    EXPECT_TRUE(GameIsWalking(instance, playerAgent));
 }
 
 TEST(ServerCombat, MonstersAttackAndGiveUpDistantTargets) {
-    constexpr f32 SEEN = 300, FAR = 6000;
+    constexpr f32 SIGHT_DISTANCE = 300, FAR_DISTANCE = 6000;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
     PassTime(game, 3000);
     EXPECT_EQ(client.damage, 0) << "no monsters near the arrival point";
-    const u32 wolf = AddWolf(client, SEEN).id;
+    const u32 wolfId = AddWolf(client, SIGHT_DISTANCE).id;
     TakeStep(client);
     PassTime(game, 5000);
     EXPECT_GT(client.damage, 0);
     EXPECT_LT(client.GetAgent().health, 1);
-    const Coord2f home = GameFindAgent(instance, wolf)->spawnPoint;
-    GameTeleport(instance, client.GetAgent(), {home.x, home.y - FAR});
+    const Coord2f spawnPoint = GameFindAgent(instance, wolfId)->spawnPoint;
+    GameTeleport(instance, client.GetAgent(), {spawnPoint.x, spawnPoint.y - FAR_DISTANCE});
     PassTime(game, 30000);
-    const GameAgent & back = *GameFindAgent(instance, wolf);
-    EXPECT_EQ(back.order.kind, GameOrder::NONE);
-    EXPECT_LT(
-        std::hypot(GameGetPosition(instance, back).x - home.x, GameGetPosition(instance, back).y - home.y),
-        100);
+    const GameAgent & returnedWolf = *GameFindAgent(instance, wolfId);
+    EXPECT_EQ(returnedWolf.order.kind, GameOrder::NONE);
+    EXPECT_LT(std::hypot(GameGetPosition(instance, returnedWolf).x - spawnPoint.x,
+                         GameGetPosition(instance, returnedWolf).y - spawnPoint.y),
+              100);
     EXPECT_EQ(client.GetAgent().health, 1) << "health regenerates out of combat";
 }
 
 TEST_F(ServerCombatTest, EquipmentAndAttributesChangeDamage) {
     constexpr u32 FIRE_BOLT = 7, RANK = 6;
-    const auto wear = [&](GameItem item) { GameEquip(client.player, GameGiveItem(client.player, item)->id); };
-    const u32 health = own.maxHealth;
-    wear({.def = GAME_ITEM_HOOD, .upgradeDef = GAME_ITEM_RUNE_HEARTH});
-    EXPECT_EQ(own.maxHealth, health + 20);
-    EXPECT_EQ(own.health, 1);
+    const auto equip = [&](GameItem item) {
+        GameEquip(client.player, GameGiveItem(client.player, item)->id);
+    };
+    const u32 previousMaxHealth = playerAgent.maxHealth;
+    equip({.def = GAME_ITEM_HOOD, .upgradeDef = GAME_ITEM_RUNE_HEARTH});
+    EXPECT_EQ(playerAgent.maxHealth, previousMaxHealth + 20);
+    EXPECT_EQ(playerAgent.health, 1);
 
     GameAgent & wolf = AddToughWolf(client, 700);
-    const Coord2f before = GameGetPosition(here, own);
-    wear({.def = GAME_ITEM_BOW});
+    const Coord2f previousPosition = GameGetPosition(instance, playerAgent);
+    equip({.def = GAME_ITEM_BOW});
     client.Send(CharAttack{.agent = wolf.id});
     PassTime(game, 1800);
     EXPECT_LT(wolf.health, 1) << "in bow range";
-    EXPECT_EQ(GameGetPosition(here, own).x, before.x);
+    EXPECT_EQ(GameGetPosition(instance, playerAgent).x, previousPosition.x);
 
     client.character.appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
     GameSetSkill(client.player, 0, FIRE_BOLT);
-    for (u32 i = 0; i < RANK; ++i) client.Send(AttribIncrease{.agent = own.id, .attribute = attribute});
+    for (u32 i = 0; i < RANK; ++i)
+        client.Send(AttribIncrease{.agent = playerAgent.id, .attribute = attribute});
     client.Send(CharCancelAction{});
     wolf.health = 1;
-    client.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
+    client.Send(SkillUse{.agent = playerAgent.id, .skill = FIRE_BOLT, .target = wolf.id});
     PassTime(game, 1000);
     EXPECT_EQ(wolf.health, 1) << "projectile is still in the air";
     PassTime(game, 700);
-    const SkillValueRange & harm = ConstSkillGet(FIRE_BOLT).valueRanges[0];
-    const u32 rank = GameFindAttributes(own)->GetRank(attribute);
+    const SkillValueRange & damageRange = ConstSkillGet(FIRE_BOLT).valueRanges[0];
+    const u32 rank = GameFindAttributes(playerAgent)->GetRank(attribute);
     EXPECT_GT(rank, 0u);
-    EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
+    EXPECT_NEAR((1 - wolf.health) * HIGH_HEALTH, SkillScaleValue(rank, damageRange.low, damageRange.high), 1);
 }
 
 // The target keeps moving until the impact, and either agent may be gone by then.
@@ -172,44 +175,45 @@ TEST(ServerCombat, ProjectileDamagesOnImpact) {
         TestPlayer shooter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
         GameInstance & instance = *shooter.player.instance;
         GameEquip(shooter.player, GameGiveItem(shooter.player, {.def = GAME_ITEM_STAFF})->id);
-        const u32 id = AddWolf(shooter, 700).id;
-        GameFindAgent(instance, id)->health = 0.01f;
-        GameFindAgent(instance, id)->order = {GameOrder::ATTACK, other.player.agentId};
+        const u32 wolfId = AddWolf(shooter, 700).id;
+        GameFindAgent(instance, wolfId)->health = 0.01f;
+        GameFindAgent(instance, wolfId)->order = {GameOrder::ATTACK, other.player.agentId};
         PassTime(game, 200);
-        const auto shots = CollectMessages<CharProjectileMsg>(game, shooter, [&] {
-            shooter.Send(CharAttack{.agent = id});
+        const auto projectiles = CollectMessages<CharProjectileMsg>(game, shooter, [&] {
+            shooter.Send(CharAttack{.agent = wolfId});
             PassTime(game, 500);
         });
-        EXPECT_TRUE(GameIsWalking(instance, *GameFindAgent(instance, id))) << row.name;
-        game.Run([&] { row.event(instance, shooter, *GameFindAgent(instance, id)); });
+        EXPECT_TRUE(GameIsWalking(instance, *GameFindAgent(instance, wolfId))) << row.name;
+        game.Run([&] { row.event(instance, shooter, *GameFindAgent(instance, wolfId)); });
         PassTime(game, 1100);
-        const GameAgent * const wolf = GameFindAgent(instance, id);
+        const GameAgent * const wolf = GameFindAgent(instance, wolfId);
         EXPECT_EQ(wolf && wolf->IsDead(), row.dies) << row.name;
-        EXPECT_EQ(other.statuses[id] & CHAR_STATUS_DEAD, row.dies ? u32{CHAR_STATUS_DEAD} : 0) << row.name;
+        EXPECT_EQ(other.statuses[wolfId] & CHAR_STATUS_DEAD, row.dies ? u32{CHAR_STATUS_DEAD} : 0)
+            << row.name;
         if (!row.dies) continue;
-        ASSERT_EQ(shots.size(), 1u);
-        const Coord2f position = GameGetPosition(instance, *wolf), aim = shots[0].target;
+        ASSERT_EQ(projectiles.size(), 1u);
+        const Coord2f position = GameGetPosition(instance, *wolf), aim = projectiles[0].target;
         EXPECT_LT(std::hypot(position.x - aim.x, position.y - aim.y), 60) << "impact at the dead wolf";
     }
 }
 
 // The arrow keeps the properties of the weapon that has shot it.
 TEST_F(ServerCombatTest, SkillWaitsForReleasedArrow) {
-    constexpr u32 ICEBREAKER = 73, STRONG = 50000;
+    constexpr u32 ICEBREAKER = 73, HIGH_DAMAGE = 50000;
     GameAgent & wolf = AddToughWolf(client, 600);
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
-    own.skillBar->SetSlot(0, ICEBREAKER, 0);
+    playerAgent.skillBar->SetSlot(0, ICEBREAKER, 0);
     client.Send(CharAttack{.agent = wolf.id});
     PassTime(game, 200);
-    client.Send(SkillUse{.agent = own.id, .skill = ICEBREAKER, .target = wolf.id});
-    const auto shots = [&] {
+    client.Send(SkillUse{.agent = playerAgent.id, .skill = ICEBREAKER, .target = wolf.id});
+    const auto countAttackSkills = [&] {
         return std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN});
     };
     PassTime(game, 600);
-    EXPECT_EQ(shots(), 0);
-    own.weapon.minDamage = own.weapon.maxDamage = STRONG;  // another weapon
+    EXPECT_EQ(countAttackSkills(), 0);
+    playerAgent.weapon.minDamage = playerAgent.weapon.maxDamage = HIGH_DAMAGE;  // another weapon
     PassTime(game, 400);
-    EXPECT_EQ(shots(), 1);
+    EXPECT_EQ(countAttackSkills(), 1);
     PassTime(game, 500);
     EXPECT_LT(wolf.health, 1);
     EXPECT_GT(wolf.health, 0.9f);
@@ -217,32 +221,32 @@ TEST_F(ServerCombatTest, SkillWaitsForReleasedArrow) {
 
 // Each skill only adds its own damage, and takes its time.
 TEST(ServerCombat, AttackSkillsAddDamageAndEffects) {
-    constexpr u32 TWO_GEESE = 79, STAYS = 100000;
-    u32 tookMs[2] = {};
-    for (const bool isDull : {false, true}) {
+    constexpr u32 TWO_GEESE = 79, HIGH_HEALTH = 100000;
+    u32 durationMs[2] = {};
+    for (const bool isSlowed : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6);
         GameAgent & playerAgent = client.GetAgent();
         GameAgent & wolf = AddWolf(client, 600);
-        wolf.maxHealth = STAYS;
+        wolf.maxHealth = HIGH_HEALTH;
         GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
         playerAgent.weapon.minDamage = playerAgent.weapon.maxDamage = 1;
         playerAgent.skillBar->SetSlot(0, TWO_GEESE, 0);
-        playerAgent.buffs[BUFF_SLOW_ACTIONS] = isDull;
+        playerAgent.buffs[BUFF_SLOW_ACTIONS] = isSlowed;
         client.Send(SkillUse{.agent = playerAgent.id, .skill = TWO_GEESE, .target = wolf.id});
         while (!std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_IMPACT}) &&
-               tookMs[isDull] < 10000)
-            PassTime(game, 50), tookMs[isDull] += 50;
-        std::vector<f32> harm;
-        for (const CharUpdateFloatMsg & received :
+               durationMs[isSlowed] < 10000)
+            PassTime(game, 50), durationMs[isSlowed] += 50;
+        std::vector<f32> damages;
+        for (const CharUpdateFloatMsg & update :
              CollectMessages<CharUpdateFloatMsg>(game, client, [&] { PassTime(game, 700); }))
-            if (received.agent == wolf.id) harm.push_back(-received.value * STAYS);
-        ASSERT_EQ(harm.size(), 2u);
-        EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).valueRanges[0].low);
-        EXPECT_LT(harm[1], 2) << "bonus applies to one attack only";
+            if (update.agent == wolf.id) damages.push_back(-update.value * HIGH_HEALTH);
+        ASSERT_EQ(damages.size(), 2u);
+        EXPECT_GT(damages[0], ConstSkillGet(TWO_GEESE).valueRanges[0].low);
+        EXPECT_LT(damages[1], 2) << "bonus applies to one attack only";
     }
-    EXPECT_NEAR(tookMs[true], 2 * tookMs[false], 100) << "attacks are slowed";
+    EXPECT_NEAR(durationMs[true], 2 * durationMs[false], 100) << "attacks are slowed";
 }
 
 // Players who only pass by get no reward.
@@ -252,53 +256,54 @@ TEST(ServerCombat, OnlyAttackingPartiesAreRewarded) {
     game.areMonstersPassive = true;
     TestPlayer hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & instance = *hunter.player.instance;
-    const auto fell = [&] {
+    const auto killWolves = [&] {
         std::set<u32> owners;  // of the dropped items
         for (u32 i = 0; i < WOLVES; ++i) {
             GameAgent & wolf = AddWolf(hunter, 100);
-            for (const ItemOnGroundMsg & find : CollectMessages<ItemOnGroundMsg>(
+            for (const ItemOnGroundMsg & drop : CollectMessages<ItemOnGroundMsg>(
                      game, hunter, [&] { GameDamageOrHeal(instance, wolf, 1, hunter.player.agentId); })) {
-                owners.insert(find.owner);
-                EXPECT_GT(GameGetDistance(instance, wolf, *GameFindAgent(instance, find.agent)), 30)
+                owners.insert(drop.owner);
+                EXPECT_GT(GameGetDistance(instance, wolf, *GameFindAgent(instance, drop.agent)), 30)
                     << "the corpse would hide the item";
             }
         }
         return owners;
     };
-    const auto experience = [&] { return GameGetSavedNumber(other.character.saveData, "experience"); };
-    const u32 before = experience();
-    EXPECT_EQ(fell(), std::set<u32>{hunter.player.agentId});
-    EXPECT_EQ(experience(), before);
+    const auto getExperience = [&] { return GameGetSavedNumber(other.character.saveData, "experience"); };
+    const u32 oldExperience = getExperience();
+    EXPECT_EQ(killWolves(), std::set<u32>{hunter.player.agentId});
+    EXPECT_EQ(getExperience(), oldExperience);
     GamePartyMerge(*GameGetParty(other.player), *GameGetParty(hunter.player));
-    EXPECT_EQ(fell(), (std::set<u32>{hunter.player.agentId, other.player.agentId}));
-    EXPECT_GT(experience(), before);
+    EXPECT_EQ(killWolves(), (std::set<u32>{hunter.player.agentId, other.player.agentId}));
+    EXPECT_GT(getExperience(), oldExperience);
 
     const Coord2f position = GameGetPosition(instance, hunter.GetAgent());
     GameTeleport(instance, other.GetAgent(), {position.x, position.y + 2000});
-    const u32 then = experience();
-    EXPECT_EQ(fell(), std::set<u32>{hunter.player.agentId}) << "too far away to see the item";
-    EXPECT_GT(experience(), then);
+    const u32 experienceTogether = getExperience();
+    EXPECT_EQ(killWolves(), std::set<u32>{hunter.player.agentId}) << "too far away to see the item";
+    EXPECT_GT(getExperience(), experienceTogether);
 }
 
 // Otherwise the player would return among the monsters.
 TEST(ServerCombat, DeadPlayerReturnsAtMapStart) {
-    constexpr f32 FAR = 2000;
+    constexpr f32 FAR_DISTANCE = 2000;
     const Coord2f start = GameGetSpawn(6, 0).point;
     for (const bool dies : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
-        GameCharacter kept;
+        GameCharacter savedCharacter;
         {
             TestPlayer client(game, u"Maren Tal", 6);
-            GameTeleport(*client.player.instance, client.GetAgent(), {start.x, start.y + FAR});
+            GameTeleport(*client.player.instance, client.GetAgent(), {start.x, start.y + FAR_DISTANCE});
             if (dies) game.Run([&] { GameKill(*client.player.instance, client.GetAgent()); });
             game.Leave(&client.player);
-            kept = client.character;
+            savedCharacter = client.character;
         }
-        TestPlayer client(game, u"Maren Tal", 6, kept, 6);
+        TestPlayer client(game, u"Maren Tal", 6, savedCharacter, 6);
         const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
-        EXPECT_NEAR(std::hypot(position.x - start.x, position.y - start.y), dies ? 0 : FAR, 100) << dies;
-        TestPlayer teammate(game, u"Oda Fen", 6, kept, 6);
+        EXPECT_NEAR(std::hypot(position.x - start.x, position.y - start.y), dies ? 0 : FAR_DISTANCE, 100)
+            << dies;
+        TestPlayer teammate(game, u"Oda Fen", 6, savedCharacter, 6);
         if (dies)
             EXPECT_GT(GameGetDistance(*client.player.instance, client.GetAgent(), teammate.GetAgent()), 25);
     }
@@ -319,33 +324,33 @@ TEST(ServerCombat, ResurrectionUsesFreePosition) {
 }
 
 TEST_F(ServerCombatTest, ChangingArmourDoesNotHeal) {
-    const u32 hood =
+    const u32 hoodId =
         GameGiveItem(client.player, {.def = GAME_ITEM_HOOD, .upgradeDef = GAME_ITEM_RUNE_HEARTH})->id;
-    ASSERT_TRUE(GameEquip(client.player, hood));
-    game.Run([&] { GameDamageOrHeal(here, own, 0.9f, AddWolf(client, 300).id); });
-    const f32 health = own.health;
+    ASSERT_TRUE(GameEquip(client.player, hoodId));
+    game.Run([&] { GameDamageOrHeal(instance, playerAgent, 0.9f, AddWolf(client, 300).id); });
+    const f32 previousHealth = playerAgent.health;
     EXPECT_FALSE(GameUnequip(client.player, EQUIP_HEAD));
-    EXPECT_EQ(own.health, health);
+    EXPECT_EQ(playerAgent.health, previousHealth);
     PassTime(game, 20000);
     EXPECT_TRUE(GameUnequip(client.player, EQUIP_HEAD));
 }
 
 // A lower maximum also removes health that the player does not have.
 TEST(ServerCombat, ChangingWeaponsDoesNotHeal) {
-    constexpr u32 USUAL = 100, MORE = 130, FEW = 5;
+    constexpr u32 NORMAL_MAX = 100, INCREASED_MAX = 130, CURRENT_POINTS = 5;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
     GameAgent & playerAgent = client.GetAgent();
-    GameSetMaxHealthAndEnergy(instance, playerAgent, MORE, MORE);
+    GameSetMaxHealthAndEnergy(instance, playerAgent, INCREASED_MAX, INCREASED_MAX);
     EXPECT_EQ(playerAgent.health, 1);
-    playerAgent.health = playerAgent.energy = FEW / static_cast<f32>(MORE);
+    playerAgent.health = playerAgent.energy = CURRENT_POINTS / static_cast<f32>(INCREASED_MAX);
     for (u32 i = 0; i < 6; ++i) {
-        const u32 most = i % 2 ? MORE : USUAL;
-        GameSetMaxHealthAndEnergy(instance, playerAgent, most, most);
+        const u32 maxPoints = i % 2 ? INCREASED_MAX : NORMAL_MAX;
+        GameSetMaxHealthAndEnergy(instance, playerAgent, maxPoints, maxPoints);
         for (const f32 fraction : {playerAgent.health, playerAgent.energy}) {
             EXPECT_GT(fraction, 0);
-            EXPECT_LE(fraction * static_cast<f32>(most), FEW + 0.01f) << i;
+            EXPECT_LE(fraction * static_cast<f32>(maxPoints), CURRENT_POINTS + 0.01f) << i;
         }
         EXPECT_EQ(client.health, playerAgent.health);
         EXPECT_EQ(client.energy, playerAgent.energy);
@@ -353,29 +358,29 @@ TEST(ServerCombat, ChangingWeaponsDoesNotHeal) {
 }
 
 TEST_F(ServerCombatTest, UnarmedPlayerCannotAttack) {
-    constexpr u32 ARROW = 73;
-    const u32 wolf = AddWolf(client, 300).id;
-    own.skillBar->SetSlot(0, ARROW, 0);
-    const auto use = [&] {
+    constexpr u32 ARROW_SKILL = 73;
+    const u32 wolfId = AddWolf(client, 300).id;
+    playerAgent.skillBar->SetSlot(0, ARROW_SKILL, 0);
+    const auto useSkill = [&] {
         GameRefusal refusal = NOT_REFUSED;
-        game.Run([&] { refusal = GameUseSkill(here, own, 0, wolf); });
+        game.Run([&] { refusal = GameUseSkill(instance, playerAgent, 0, wolfId); });
         return refusal;
     };
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id);
-    EXPECT_EQ(use(), REFUSED_WRONG_WEAPON);
+    EXPECT_EQ(useSkill(), REFUSED_WRONG_WEAPON);
     GameUnequip(client.player, EQUIP_MAIN_HAND);
-    EXPECT_EQ(use(), REFUSED_NO_WEAPON);
+    EXPECT_EQ(useSkill(), REFUSED_NO_WEAPON);
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
-    EXPECT_EQ(use(), NOT_REFUSED);
+    EXPECT_EQ(useSkill(), NOT_REFUSED);
 }
 
 TEST(ServerCombat, SecondKnockDownExtendsTheFirst) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
-    for (u32 fall = 0; fall < 2; ++fall) {
+    for (u32 i = 0; i < 2; ++i) {
         GameKnockDown(*client.player.instance, client.GetAgent());
         PassTime(game, 1500);
-        EXPECT_TRUE(client.isLocked) << fall;
+        EXPECT_TRUE(client.isLocked) << i;
     }
     PassTime(game, 1000);
     EXPECT_FALSE(client.isLocked);
@@ -383,28 +388,30 @@ TEST(ServerCombat, SecondKnockDownExtendsTheFirst) {
 
 // Companions attack whoever attacks their leader, from positions of their own, and use their skills.
 TEST(ServerCombat, CompanionsAttackTheLeadersTarget) {
-    constexpr u32 HELPERS = 3;
+    constexpr u32 COMPANIONS = 3;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
-    std::vector<u32> helpers;
-    for (u32 i = 0; i < HELPERS; ++i) {
-        GameAgent helper = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
-        helper.skillBar = GameMakeStartingSkillBar(PROFESSION_SHIELDSWORN);
-        helpers.push_back(GameAddFollower(client.player, helper).id);
+    std::vector<u32> memberIds;
+    for (u32 i = 0; i < COMPANIONS; ++i) {
+        GameAgent companion = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
+        companion.skillBar = GameMakeStartingSkillBar(PROFESSION_SHIELDSWORN);
+        memberIds.push_back(GameAddFollower(client.player, companion).id);
     }
     GameAgent & wolf = AddToughWolf(client, 300);
     client.updateKinds.clear();
     TakeStep(client);
     PassTime(game, 12000);
     EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 0);
-    helpers.push_back(client.player.agentId);
-    for (const u32 helperId : helpers)
-        for (const u32 other : helpers) {
-            const GameAgent &a = *GameFindAgent(instance, helperId), &b = *GameFindAgent(instance, other);
-            if (helperId < other) EXPECT_GT(GameGetDistance(instance, a, b), 25) << helperId << ' ' << other;
+    memberIds.push_back(client.player.agentId);
+    for (const u32 memberId : memberIds)
+        for (const u32 otherId : memberIds) {
+            const GameAgent &a = *GameFindAgent(instance, memberId), &b = *GameFindAgent(instance, otherId);
+            if (memberId < otherId)
+                EXPECT_GT(GameGetDistance(instance, a, b), 25) << memberId << ' ' << otherId;
         }
-    for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(instance, helpers[i])->order.targetId, wolf.id);
+    for (u32 i = 0; i < COMPANIONS; ++i)
+        EXPECT_EQ(GameFindAgent(instance, memberIds[i])->order.targetId, wolf.id);
 }
 
 TEST(ServerCombat, AreaSkillShowsGroundEffectsWithoutFoes) {
@@ -464,36 +471,37 @@ static GameAgent & FindLever(GameInstance & instance) {
                                 })
         ->second;
 }
-static void PullLever(TestPlayer & client, f32 from = 0) {
+static void PullLever(TestPlayer & client, f32 distance = 0) {
     const GameAgent & lever = FindLever(*client.player.instance);
-    GameTeleport(*client.player.instance, client.GetAgent(), {lever.spawnPoint.x, lever.spawnPoint.y - from});
+    GameTeleport(*client.player.instance, client.GetAgent(),
+                 {lever.spawnPoint.x, lever.spawnPoint.y - distance});
     client.Send(CharUseGadget{.agent = lever.id});
 }
 static std::vector<u32> FindMonstersOutside(GameInstance & instance) {
-    std::vector<u32> beasts;
+    std::vector<u32> monsterIds;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.team == GAME_TEAM_MONSTERS && GameGetPosition(instance, agent).y > TOWN_WALL_Y)
-            beasts.push_back(id);
-    return beasts;
+            monsterIds.push_back(id);
+    return monsterIds;
 }
 constexpr u32 BREAKWATER = 64;
 
 // Monsters keep coming while the gate is open.
 TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
-    constexpr u32 MORE_MS = 26000;
-    using Aims = std::set<u32>;
+    constexpr u32 NEXT_WAVE_MS = 26000;
+    using Objectives = std::set<u32>;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer client(game, u"Maren Tal", BREAKWATER);
     GameInstance & instance = *client.player.instance;
-    const auto driveOut = [&] {
-        std::vector<u32> beasts;
+    const auto killMonsters = [&] {
+        std::vector<u32> monsterIds;
         for (const auto & [id, agent] : GameGetWorld(instance).agents)
-            if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) beasts.push_back(id);
-        for (const u32 beast : beasts)
-            GameDamageOrHeal(instance, *GameFindAgent(instance, beast), 1, client.player.agentId);
+            if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) monsterIds.push_back(id);
+        for (const u32 monsterId : monsterIds)
+            GameDamageOrHeal(instance, *GameFindAgent(instance, monsterId), 1, client.player.agentId);
         PassTime(game, 1000);
-        return beasts.size();
+        return monsterIds.size();
     };
     PassTime(game, 100);
     EXPECT_EQ(FindMonstersOutside(instance).size(), 4u);
@@ -504,54 +512,54 @@ TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
         if (agent.team == GAME_TEAM_MONSTERS)
             EXPECT_GT(std::hypot(agent.spawnPoint.x - start.x, agent.spawnPoint.y - start.y), 820)
                 << "no monsters at the respawn point";
-    EXPECT_EQ(driveOut(), 4u);
-    EXPECT_EQ(client.reachedObjectives, Aims{});
-    PassTime(game, MORE_MS);
+    EXPECT_EQ(killMonsters(), 4u);
+    EXPECT_EQ(client.reachedObjectives, Objectives{});
+    PassTime(game, NEXT_WAVE_MS);
     PullLever(client);
     PassTime(game, 2000);
-    EXPECT_EQ(client.reachedObjectives, Aims{1});
+    EXPECT_EQ(client.reachedObjectives, Objectives{1});
     GameGetParty(client.player)->state |= PARTY_IS_HARD_MODE;
-    EXPECT_EQ(driveOut(), 2u);
-    for (const bool isOfFormerServers : {false, true}) {  // older versions only saved the selected difficulty
+    EXPECT_EQ(killMonsters(), 2u);
+    for (const bool hasOldSaveData : {false, true}) {  // older versions only saved the selected difficulty
         constexpr u32 BYTES = PROGRESS_WORDS * sizeof(u32);
-        if (isOfFormerServers)
+        if (hasOldSaveData)
             for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS})
                 client.character.saveData["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
         const auto received = CollectMessages<ProgressSetMsg>(
             game, client, [&] { PEER_CHCLIPROGRESS.onMapLoaded(client.player); });
-        const auto counts = [](const ProgressSetMsg & msg, u32 way) {
-            return msg.set == way && msg.words.items[0] >> GAME_BREAKWATER_OUTPOST & 1;
+        const auto isMissionComplete = [](const ProgressSetMsg & msg, u32 progressSet) {
+            return msg.set == progressSet && msg.words.items[0] >> GAME_BREAKWATER_OUTPOST & 1;
         };
-        for (const u32 way :
+        for (const u32 progressSet :
              {PROGRESS_PRIMARY,
               PROGRESS_HARD_PRIMARY})  // the map shows the difficulty that the player can select
-            EXPECT_TRUE(
-                std::ranges::any_of(received, [&](const auto & message) { return counts(message, way); }))
-                << way << isOfFormerServers;
+            EXPECT_TRUE(std::ranges::any_of(
+                received, [&](const auto & message) { return isMissionComplete(message, progressSet); }))
+                << progressSet << hasOldSaveData;
     }
-    EXPECT_EQ(client.reachedObjectives, (Aims{1, 2}));
-    PassTime(game, MORE_MS);
-    EXPECT_EQ(driveOut(), 0u);
+    EXPECT_EQ(client.reachedObjectives, (Objectives{1, 2}));
+    PassTime(game, NEXT_WAVE_MS);
+    EXPECT_EQ(killMonsters(), 0u);
 }
 
 TEST(ServerCombat, ClosingGateMovesAgentsOutOfIt) {
-    constexpr f32 WOOD = 25;
+    constexpr f32 GATE_DEPTH = 25;
     PeerGame game;
     TestPlayer inside(game, u"Maren Tal", BREAKWATER), outside(game, u"Oda Fen", BREAKWATER);
     GameInstance & instance = *inside.player.instance;
     GameTeleport(instance, inside.GetAgent(), {10, TOWN_WALL_Y - 5});
     GameTeleport(instance, outside.GetAgent(), {-10, TOWN_WALL_Y + 5});
     game.Run([&] { GameMoveGate(instance, true); });
-    EXPECT_LT(GameGetPosition(instance, inside.GetAgent()).y, TOWN_WALL_Y - WOOD);
-    EXPECT_GT(GameGetPosition(instance, outside.GetAgent()).y, TOWN_WALL_Y + WOOD);
+    EXPECT_LT(GameGetPosition(instance, inside.GetAgent()).y, TOWN_WALL_Y - GATE_DEPTH);
+    EXPECT_GT(GameGetPosition(instance, outside.GetAgent()).y, TOWN_WALL_Y + GATE_DEPTH);
 }
 
 TEST(ServerCombat, GateStaysOpenForPlayersOutside) {
-    constexpr f32 HOMEWARD = -500;  // relative to the outer side of the wall
+    constexpr f32 DISTANCE_OUTSIDE = -500;  // relative to the outer side of the wall
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer client(game, u"Maren Tal", 5);
-    PullLever(client, HOMEWARD);
+    PullLever(client, DISTANCE_OUTSIDE);
     PassTime(game, 5000);
     EXPECT_FALSE(GameIsGateClosed(*client.player.instance));
     PullLever(client);
@@ -560,68 +568,68 @@ TEST(ServerCombat, GateStaysOpenForPlayersOutside) {
 }
 
 TEST(ServerCombat, HardModeNeedsHighestLevel) {
-    constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
-    for (const bool isGrown : {false, true}) {
+    constexpr u32 MAX_EXPERIENCE = 10000000, LAST_LEVEL = 20;
+    for (const bool hasMaxLevel : {false, true}) {
         PeerGame game;
-        GameCharacter kept;
+        GameCharacter savedCharacter;
         {
             TestPlayer client(game, u"Maren Tal", 22);
-            if (isGrown) game.Run([&] { GameGainExperience(client.player, MOST); });
+            if (hasMaxLevel) game.Run([&] { GameGainExperience(client.player, MAX_EXPERIENCE); });
             client.Send(PartySetMode{.isOn = 1});
             TravelWithParty(game, *GameGetParty(client.player), BREAKWATER);
             game.Leave(&client.player);
-            kept = client.character;
+            savedCharacter = client.character;
         }
-        TestPlayer client(game, u"Maren Tal", BREAKWATER, kept);
+        TestPlayer client(game, u"Maren Tal", BREAKWATER, savedCharacter);
         PassTime(game, 100);
-        const std::vector<u32> beasts = FindMonstersOutside(*client.player.instance);
-        ASSERT_FALSE(beasts.empty());
-        for (const u32 beast : beasts)
-            EXPECT_EQ(GameFindAgent(*client.player.instance, beast)->level >= LAST_LEVEL, isGrown);
+        const std::vector<u32> monsterIds = FindMonstersOutside(*client.player.instance);
+        ASSERT_FALSE(monsterIds.empty());
+        for (const u32 monsterId : monsterIds)
+            EXPECT_EQ(GameFindAgent(*client.player.instance, monsterId)->level >= LAST_LEVEL, hasMaxLevel);
     }
 }
 
 TEST(ServerCombat, HardModeSurvivesTravelInAnyOrder) {
-    constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
+    constexpr u32 MAX_EXPERIENCE = 10000000, LAST_LEVEL = 20;
     PeerGame game;
-    GameCharacter kept[2];
+    GameCharacter savedCharacters[2];
     {
         TestPlayer leader(game, u"Maren Tal", 22), newcomer(game, u"Oda Fen", 22);
-        game.Run([&] { GameGainExperience(leader.player, MOST); });
+        game.Run([&] { GameGainExperience(leader.player, MAX_EXPERIENCE); });
         GamePartyMerge(*GameGetParty(newcomer.player), *GameGetParty(leader.player));
         leader.Send(PartySetMode{.isOn = 1});
         TravelWithParty(game, *GameGetParty(leader.player), BREAKWATER);
         for (TestPlayer * client : {&leader, &newcomer}) game.Leave(&client->player);
-        kept[0] = leader.character, kept[1] = newcomer.character;
+        savedCharacters[0] = leader.character, savedCharacters[1] = newcomer.character;
     }
-    TestPlayer newcomer(game, u"Oda Fen", BREAKWATER, kept[1], 22),
-        leader(game, u"Maren Tal", BREAKWATER, kept[0], 22);
+    TestPlayer newcomer(game, u"Oda Fen", BREAKWATER, savedCharacters[1], 22),
+        leader(game, u"Maren Tal", BREAKWATER, savedCharacters[0], 22);
     PassTime(game, 100);
-    const std::vector<u32> beasts = FindMonstersOutside(*leader.player.instance);
-    ASSERT_FALSE(beasts.empty());
-    for (const u32 beast : beasts)
-        EXPECT_GE(GameFindAgent(*leader.player.instance, beast)->level, LAST_LEVEL);
+    const std::vector<u32> monsterIds = FindMonstersOutside(*leader.player.instance);
+    ASSERT_FALSE(monsterIds.empty());
+    for (const u32 monsterId : monsterIds)
+        EXPECT_GE(GameFindAgent(*leader.player.instance, monsterId)->level, LAST_LEVEL);
 }
 
 TEST(ServerCombat, TwoPlayersAtTheLeverCloseTheGateOnce) {
-    constexpr u32 FILM_MS = 13000;
+    constexpr u32 CINEMATIC_MS = 13000;
     PeerGame game;
     game.areMonstersPassive = true;
-    TestPlayer near(game, u"Maren Tal", BREAKWATER), far(game, u"Oda Fen", BREAKWATER);
-    GameInstance & instance = *near.player.instance;
+    TestPlayer nearPlayer(game, u"Maren Tal", BREAKWATER), farPlayer(game, u"Oda Fen", BREAKWATER);
+    GameInstance & instance = *nearPlayer.player.instance;
     PassTime(game, 100);
-    const std::vector<u32> outside = FindMonstersOutside(instance);
-    PassTime(game, FILM_MS);
-    PullLever(near), PullLever(far, 500);
+    const std::vector<u32> monstersOutside = FindMonstersOutside(instance);
+    PassTime(game, CINEMATIC_MS);
+    PullLever(nearPlayer), PullLever(farPlayer, 500);
     PassTime(game, 200);
     EXPECT_TRUE(GameIsGateClosed(instance));
-    for (const u32 beast : outside)
-        GameTeleport(instance, *GameFindAgent(instance, beast), {0, TOWN_WALL_Y + 400});
+    for (const u32 monsterId : monstersOutside)
+        GameTeleport(instance, *GameFindAgent(instance, monsterId), {0, TOWN_WALL_Y + 400});
     PassTime(game, 100);
-    EXPECT_EQ(near.reachedObjectives, (std::set<u32>{1, 2})) << "monsters outside don't count";
+    EXPECT_EQ(nearPlayer.reachedObjectives, (std::set<u32>{1, 2})) << "monsters outside don't count";
     PassTime(game, 4000);
     EXPECT_TRUE(GameIsGateClosed(instance)) << "both players wanted to close the gate";
-    PullLever(far);
+    PullLever(farPlayer);
     PassTime(game, 200);
     EXPECT_FALSE(GameIsGateClosed(instance)) << "the player has seen the closed gate";
 }
@@ -639,71 +647,73 @@ TEST(ServerCombat, CompanionsHelpOnlyTheirParty) {
     game.areMonstersPassive = true;
     TestPlayer leader(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & instance = *leader.player.instance;
-    const u32 helper = AddFollower(leader, PROFESSION_SHIELDSWORN).id;
+    const u32 companionId = AddFollower(leader, PROFESSION_SHIELDSWORN).id;
     GameAgent & wolf = AddToughWolf(other, 100);
     wolf.order = {GameOrder::ATTACK, other.player.agentId};
     PassTime(game, 1000);
     ASSERT_EQ(wolf.order.targetId, other.player.agentId);
-    EXPECT_NE(GameFindAgent(instance, helper)->order.kind, GameOrder::ATTACK);
+    EXPECT_NE(GameFindAgent(instance, companionId)->order.kind, GameOrder::ATTACK);
     GamePartyMerge(*GameGetParty(other.player), *GameGetParty(leader.player));
     PassTime(game, 1000);
-    EXPECT_EQ(GameFindAgent(instance, helper)->order.targetId, wolf.id);
+    EXPECT_EQ(GameFindAgent(instance, companionId)->order.targetId, wolf.id);
 }
 
 static std::vector<u32> GetAllBuffs(GameInstance & instance) {
-    std::vector<u32> all;
+    std::vector<u32> allBuffs;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        all.insert(all.end(), std::begin(agent.buffs), std::end(agent.buffs));
-    return all;
+        allBuffs.insert(allBuffs.end(), std::begin(agent.buffs), std::end(agent.buffs));
+    return allBuffs;
 }
 
 // Each skill that players can learn has a visible effect.
 TEST(ServerCombat, EverySkillHasAnEffect) {
-    constexpr u32 LONG_MS = 100000,
-                  KINDS[] = {CHAR_UPDATE_DAMAGE,      CHAR_UPDATE_CRITICAL_DAMAGE, CHAR_UPDATE_HEALING,
-                             CHAR_UPDATE_ENERGY_GAIN, CHAR_UPDATE_KNOCK_DOWN,      CHAR_UPDATE_SKILL_STOP};
+    constexpr u32 LONG_MS = 100000, EFFECT_UPDATES[] = {CHAR_UPDATE_DAMAGE,     CHAR_UPDATE_CRITICAL_DAMAGE,
+                                                        CHAR_UPDATE_HEALING,    CHAR_UPDATE_ENERGY_GAIN,
+                                                        CHAR_UPDATE_KNOCK_DOWN, CHAR_UPDATE_SKILL_STOP};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
-        const bool isErrand = row.type == SKILL_TYPE_ERRAND;  // without an effect in the game
-        if (!row.isUnlockable && !isErrand) continue;
+        const bool hasNoEffect = row.type == SKILL_TYPE_ERRAND;  // without an effect in the game
+        if (!row.isUnlockable && !hasNoEffect) continue;
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6);
         GameInstance & instance = *client.player.instance;
-        const u32 now = GameGetWorld(instance).nowMs, own = client.player.agentId;
-        u32 wolves[2], friends[2];
+        const u32 nowMs = GameGetWorld(instance).nowMs, playerAgentId = client.player.agentId;
+        u32 wolves[2], allies[2];
         for (u32 i = 0; i < 2; ++i) {  // dead allies, and a foe
-            friends[i] = AddFollower(client, PROFESSION_SHIELDSWORN).id;
-            GameFindAgent(instance, friends[i])->health = 0.5f;
+            allies[i] = AddFollower(client, PROFESSION_SHIELDSWORN).id;
+            GameFindAgent(instance, allies[i])->health = 0.5f;
             GameAgent & wolf = AddWolf(client, 80.0f + 60 * static_cast<f32>(i));
             wolves[i] = wolf.id;
-            wolf.maxHealth = STAYS;
-            wolf.downUntilMs = now + LONG_MS;
-            wolf.order = {GameOrder::ATTACK, friends[0]};
+            wolf.maxHealth = HIGH_HEALTH;
+            wolf.downUntilMs = nowMs + LONG_MS;
+            wolf.order = {GameOrder::ATTACK, allies[0]};
             wolf.skillBar = GameMakeStartingSkillBar(PROFESSION_STORMCALLER);
-            wolf.cast = {.skill = 7, .endMs = now + LONG_MS};
+            wolf.cast = {.skill = 7, .endMs = nowMs + LONG_MS};
             wolf.status |= CHAR_STATUS_BANE;
             wolf.comboStep = row.requiredConditions & SKILL_NEEDS_COMBO_1 ? 1 : 2;
         }
-        GameKill(instance, *GameFindAgent(instance, friends[1]));
+        GameKill(instance, *GameFindAgent(instance, allies[1]));
         client.GetAgent().health = client.GetAgent().energy = 0.7f;
         client.GetAgent().weapon.type = SKILL_WEAPONS_ANY;
         client.GetAgent().skillBar->SetSlot(0, skill, 0);
         client.GetAgent().skillBar->slots[0].adrenaline = row.adrenaline;
         client.GetAgent().skillBar->SetSlot(1, 13, 0);  // needs adrenaline
-        const auto lasting = GetAllBuffs(instance);
+        const auto previousBuffs = GetAllBuffs(instance);
         client.updateKinds.clear();
         const u32 target = row.target == SKILL_TARGET_FOE          ? wolves[0]
-                           : row.target == SKILL_TARGET_DEAD_ALLY  ? friends[1]
-                           : row.target == SKILL_TARGET_OTHER_ALLY ? friends[0]
-                                                                   : own;
+                           : row.target == SKILL_TARGET_DEAD_ALLY  ? allies[1]
+                           : row.target == SKILL_TARGET_OTHER_ALLY ? allies[0]
+                                                                   : playerAgentId;
         ASSERT_EQ(GameUseSkill(instance, client.GetAgent(), 0, target), NOT_REFUSED) << skill;
         PassTime(game, static_cast<u32>(1000 * row.activation) + 800);
-        bool isSeen = GetAllBuffs(instance) != lasting || !GameFindAgent(instance, friends[1])->IsDead() ||
-                      client.GetAgent().skillBar->slots[1].adrenaline;
-        for (const u32 kind : KINDS) isSeen |= std::ranges::count(client.updateKinds, kind) != 0;
-        for (const u32 wolf : wolves) isSeen |= GameFindAgent(instance, wolf)->order.targetId == own;
-        EXPECT_EQ(isSeen, !isErrand) << skill;
+        bool hasEffect = GetAllBuffs(instance) != previousBuffs ||
+                         !GameFindAgent(instance, allies[1])->IsDead() ||
+                         client.GetAgent().skillBar->slots[1].adrenaline;
+        for (const u32 kind : EFFECT_UPDATES) hasEffect |= std::ranges::count(client.updateKinds, kind) != 0;
+        for (const u32 wolf : wolves)
+            hasEffect |= GameFindAgent(instance, wolf)->order.targetId == playerAgentId;
+        EXPECT_EQ(hasEffect, !hasNoEffect) << skill;
     }
 }
 
@@ -711,15 +721,15 @@ TEST(ServerCombat, EverySkillHasAnEffect) {
 TEST(ServerCombat, StartingBarsHaveAttackSkills) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         const auto bar = GameMakeStartingSkillBar(profession);
-        u32 against = 0, asks = 0, gives = 0;
+        u32 attackSkillCount = 0, requiredConditions = 0, causedConditions = 0;
         for (const GameSkillBar::Slot & slot : bar->slots) {
             const ConstSkill & row = ConstSkillGet(slot.skill);
-            against += row.target == SKILL_TARGET_FOE;
-            asks |= row.requiredConditions & SKILL_NEEDS_TARGET_BANE;
-            gives |= row.type == SKILL_TYPE_BANE ? SKILL_NEEDS_TARGET_BANE : 0;
+            attackSkillCount += row.target == SKILL_TARGET_FOE;
+            requiredConditions |= row.requiredConditions & SKILL_NEEDS_TARGET_BANE;
+            causedConditions |= row.type == SKILL_TYPE_BANE ? SKILL_NEEDS_TARGET_BANE : 0;
         }
-        EXPECT_GT(against, 0u) << profession;
-        EXPECT_EQ(asks & ~gives, 0u) << profession;
+        EXPECT_GT(attackSkillCount, 0u) << profession;
+        EXPECT_EQ(requiredConditions & ~causedConditions, 0u) << profession;
     }
 }
 
@@ -728,17 +738,17 @@ TEST(ServerCombat, NewPlayerWinsFirstFight) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         PeerGame game;
         game.areMonstersPassive = true;
-        GameCharacter kept;
-        kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        TestPlayer client(game, u"Maren Tal", 6, kept);
+        GameCharacter savedCharacter;
+        savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
+        TestPlayer client(game, u"Maren Tal", 6, savedCharacter);
         GameInstance & instance = *client.player.instance;
         for (const GameItem & item : GameGetStarterEquipment(profession))
             GameEquip(client.player, GameGiveItem(client.player, item)->id);
-        const u32 wolf = AddWolf(client, 300).id;
-        std::set<u32> used;
+        const u32 wolfId = AddWolf(client, 300).id;
+        std::set<u32> usedSkills;
         u32 ms = 0;
-        client.Send(CharAttack{.agent = wolf});
-        for (; ms < 60000 && !GameFindAgent(instance, wolf)->IsDead() && !client.GetAgent().IsDead();
+        client.Send(CharAttack{.agent = wolfId});
+        for (; ms < 60000 && !GameFindAgent(instance, wolfId)->IsDead() && !client.GetAgent().IsDead();
              ms += 500) {
             for (const GameSkillBar::Slot & slot : client.GetAgent().skillBar->slots) {
                 const bool isForFoes = ConstSkillGet(slot.skill).target == SKILL_TARGET_FOE;
@@ -748,108 +758,111 @@ TEST(ServerCombat, NewPlayerWinsFirstFight) {
                 client.Send(SkillUse{.agent = client.player.agentId,
                                      .skill = slot.skill,
                                      .copy = slot.copyIndex,
-                                     .target = isForFoes ? wolf : client.player.agentId});
-                if (client.GetAgent().cast.skill) used.insert(client.GetAgent().cast.skill);
+                                     .target = isForFoes ? wolfId : client.player.agentId});
+                if (client.GetAgent().cast.skill) usedSkills.insert(client.GetAgent().cast.skill);
             }
             PassTime(game, 500);
         }
-        EXPECT_TRUE(GameFindAgent(instance, wolf)->IsDead()) << profession;
+        EXPECT_TRUE(GameFindAgent(instance, wolfId)->IsDead()) << profession;
         EXPECT_FALSE(client.GetAgent().IsDead()) << profession;
-        EXPECT_FALSE(used.empty()) << profession;
+        EXPECT_FALSE(usedSkills.empty()) << profession;
     }
 }
 
 TEST_F(ServerCombatTest, MissedSkillsHaveNoEffect) {
     constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17, MOTHS = 30, DROWNED_STEPS = 66, RANK = 8;
-    const auto use = [&](u32 skill, u32 target) {
-        own.energy = 1;
-        own.skillBar->SetSlot(0, skill, 0);
-        const GameRefusal refusal = GameUseSkill(here, own, 0, target);
+    const auto useSkill = [&](u32 skill, u32 target) {
+        playerAgent.energy = 1;
+        playerAgent.skillBar->SetSlot(0, skill, 0);
+        const GameRefusal refusal = GameUseSkill(instance, playerAgent, 0, target);
         PassTime(game, 1500);
         return refusal;
     };
     GameAgent & wolf = AddToughWolf(client, 400);
-    EXPECT_EQ(use(SCORCHED_NAME, wolf.id), NOT_REFUSED);
-    EXPECT_EQ(wolf.order.targetId, own.id) << "damage over time provokes";
+    EXPECT_EQ(useSkill(SCORCHED_NAME, wolf.id), NOT_REFUSED);
+    EXPECT_EQ(wolf.order.targetId, playerAgent.id) << "damage over time provokes";
     PassTime(game, 3000);
     client.damage = 0;
-    EXPECT_EQ(use(DAZZLE, wolf.id), NOT_REFUSED);
+    EXPECT_EQ(useSkill(DAZZLE, wolf.id), NOT_REFUSED);
     EXPECT_EQ(client.damage, 0) << "blind attacker misses";
 
     client.Send(CharMoveTo{.position = {wolf.spawnPoint.x, wolf.spawnPoint.y - 3000}});
-    const u32 bread = GameDropItem(here, GAME_ITEM_BREAD, GameGetPosition(here, wolf), 0, 0);
-    client.Send(CharPickUp{.agent = bread});
-    EXPECT_EQ(use(CRY, own.id), NOT_REFUSED);
+    const u32 breadId = GameDropItem(instance, GAME_ITEM_BREAD, GameGetPosition(instance, wolf), 0, 0);
+    client.Send(CharPickUp{.agent = breadId});
+    EXPECT_EQ(useSkill(CRY, playerAgent.id), NOT_REFUSED);
     PassTime(game, 5000);
-    EXPECT_FALSE(GameFindAgent(here, bread)) << "instant skill keeps the order";
+    EXPECT_FALSE(GameFindAgent(instance, breadId)) << "instant skill keeps the order";
 
-    for (const u32 skill : {MOTHS, DROWNED_STEPS}) GameAddBuff(here, own, skill, RANK, own);
-    EXPECT_GT(own.buffs[BUFF_BLOCK], 75u);
-    EXPECT_LT(own.buffs[BUFF_BLOCK], 100u) << "all attacks are blocked";
+    for (const u32 skill : {MOTHS, DROWNED_STEPS})
+        GameAddBuff(instance, playerAgent, skill, RANK, playerAgent);
+    EXPECT_GT(playerAgent.buffs[BUFF_BLOCK], 75u);
+    EXPECT_LT(playerAgent.buffs[BUFF_BLOCK], 100u) << "all attacks are blocked";
 }
 
 TEST_F(ServerCombatTest, HarmlessAttackReportsReason) {
     constexpr u32 LULL = 40, FIRE_BOLT = 7;
     GameAgent & wolf = AddToughWolf(client, 100);
-    const auto words = [&](const auto & act) {
-        std::vector<u32> defences;
-        for (const CharUpdateMsg & update : CollectMessages<CharUpdateMsg>(game, client, act))
-            if (update.kind == CHAR_UPDATE_DEFENCE_RESULT) defences.push_back(update.value);
-        return defences;
+    const auto getDefenceResults = [&](const auto & action) {
+        std::vector<u32> results;
+        for (const CharUpdateMsg & update : CollectMessages<CharUpdateMsg>(game, client, action))
+            if (update.kind == CHAR_UPDATE_DEFENCE_RESULT) results.push_back(update.value);
+        return results;
     };
-    const auto strike = [&] { GameResolveAttack(here, own, wolf, own.weapon); };
-    const auto lull = [&] { GameApplySkill(here, own, LULL, wolf.id); };
-    using Words = std::vector<u32>;
-    EXPECT_EQ(words(strike), Words{});
-    EXPECT_EQ(words(lull), Words{CHAR_DEFENCE_NO_EFFECT}) << "target was not casting";
+    const auto attack = [&] { GameResolveAttack(instance, playerAgent, wolf, playerAgent.weapon); };
+    const auto useLull = [&] { GameApplySkill(instance, playerAgent, LULL, wolf.id); };
+    using DefenceResults = std::vector<u32>;
+    EXPECT_EQ(getDefenceResults(attack), DefenceResults{});
+    EXPECT_EQ(getDefenceResults(useLull), DefenceResults{CHAR_DEFENCE_NO_EFFECT}) << "target was not casting";
     wolf.cast.skill = FIRE_BOLT;
-    EXPECT_EQ(words(lull), Words{});
+    EXPECT_EQ(getDefenceResults(useLull), DefenceResults{});
     EXPECT_FALSE(wolf.cast.skill);
     wolf.buffs[BUFF_BLOCK] = 100;
-    EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_BLOCKED});
-    own.buffs[BUFF_BLIND] = 1;
-    EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_MISSED});
+    EXPECT_EQ(getDefenceResults(attack), DefenceResults{CHAR_DEFENCE_BLOCKED});
+    playerAgent.buffs[BUFF_BLIND] = 1;
+    EXPECT_EQ(getDefenceResults(attack), DefenceResults{CHAR_DEFENCE_MISSED});
     wolf.isReturningToSpawn = true;
-    EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_NO_EFFECT});
+    EXPECT_EQ(getDefenceResults(attack), DefenceResults{CHAR_DEFENCE_NO_EFFECT});
 }
 
 TEST_F(ServerCombatTest, DeathMessageNamesKillerAndHelp) {
-    const u32 wolf = AddWolf(client, 300).id,
-              sentry = GameAddAgent(here, GameMakeMonster(CLASS_SKELETON, {300, 0})).id;
-    const auto reads = [&](const auto & act) {
-        std::u16string all;
-        for (const ChatNoticeMsg & line : CollectMessages<ChatNoticeMsg>(game, client, act)) all += line.text;
+    const u32 wolfId = AddWolf(client, 300).id,
+              sentryId = GameAddAgent(instance, GameMakeMonster(CLASS_SKELETON, {300, 0})).id;
+    const auto getDeathText = [&](const auto & action) {
+        std::u16string allText;
+        for (const ChatNoticeMsg & line : CollectMessages<ChatNoticeMsg>(game, client, action))
+            allText += line.text;
         PassTime(game, 50);
-        GameResurrect(here, own);
-        return all;
+        GameResurrect(instance, playerAgent);
+        return allText;
     };
-    const auto has = [](const std::u16string & text, const char16_t * words) {
-        return text.find(words) != text.npos;
+    const auto contains = [](const std::u16string & text, const char16_t * part) {
+        return text.find(part) != text.npos;
     };
-    for (u32 fall = 1; fall <= 4; ++fall) {
-        const std::u16string text = reads([&] { GameDamageOrHeal(here, own, 1, wolf); });
-        EXPECT_TRUE(has(text, u"A Marsh Wolf, level 1, killed you."));
-        EXPECT_EQ(has(text, u"Henchmen"), fall < 4) << fall;
+    for (u32 deathCount = 1; deathCount <= 4; ++deathCount) {
+        const std::u16string text = getDeathText([&] { GameDamageOrHeal(instance, playerAgent, 1, wolfId); });
+        EXPECT_TRUE(contains(text, u"A Marsh Wolf, level 1, killed you."));
+        EXPECT_EQ(contains(text, u"Henchmen"), deathCount < 4) << deathCount;
     }
-    const std::u16string text = reads([&] {
-        GameDamageOrHeal(here, own, 0.5f, wolf);
-        GameProvoke(here, own, *GameFindAgent(here, sentry));  // its buff causes the damage
-        GameKill(here, own);
+    const std::u16string text = getDeathText([&] {
+        GameDamageOrHeal(instance, playerAgent, 0.5f, wolfId);
+        GameProvoke(instance, playerAgent, *GameFindAgent(instance, sentryId));  // its buff causes the damage
+        GameKill(instance, playerAgent);
     });
-    EXPECT_TRUE(has(text, u"Bone Sentry"));
+    EXPECT_TRUE(contains(text, u"Bone Sentry"));
     constexpr u32 HERO = 1;
     TestPlayer other(game, u"Oda Fen", 6, {.saveData = {{"heroes", {'A' + HERO}}}});
-    GameAgent & hero = *GameFindAgent(here, GameGetHeroAgentId(other.player, HERO));
+    GameAgent & hero = *GameFindAgent(instance, GameGetHeroAgentId(other.player, HERO));
     hero.team = GAME_TEAM_MONSTERS;  // as in a match
-    EXPECT_TRUE(
-        has(reads([&] { GameDamageOrHeal(here, own, 1, hero.id); }), u"A companion of Oda Fen, level"));
-    EXPECT_TRUE(has(reads([&] { GameDamageOrHeal(here, own, 1, own.id); }), u"You died."));
+    EXPECT_TRUE(contains(getDeathText([&] { GameDamageOrHeal(instance, playerAgent, 1, hero.id); }),
+                         u"A companion of Oda Fen, level"));
+    EXPECT_TRUE(contains(getDeathText([&] { GameDamageOrHeal(instance, playerAgent, 1, playerAgent.id); }),
+                         u"You died."));
 }
 
 TEST_F(ServerCombatTest, BuffsSetStatusBits) {
     constexpr u32 DAZZLE = 35, RANK = 0;
     GameAgent & wolf = AddWolf(client, 400);
-    GameAddBuff(here, wolf, DAZZLE, RANK, own);
+    GameAddBuff(instance, wolf, DAZZLE, RANK, playerAgent);
     PassTime(game, 1000);
     EXPECT_TRUE(client.statuses[wolf.id] & CHAR_STATUS_AILMENT);
     PassTime(game, 1000 * GameGetSkillBuff(DAZZLE, RANK).seconds);
@@ -859,49 +872,51 @@ TEST_F(ServerCombatTest, BuffsSetStatusBits) {
 // Without an effect on the target, there is no visual effect.
 TEST_F(ServerCombatTest, SupportSkillsShowEffectOnTarget) {
     constexpr u32 DAWN_OVER_ALL = 28, WAKE_THE_CAMP = 63;
-    const u32 fallen = AddFollower(client, PROFESSION_SHIELDSWORN).id;
-    GameKill(here, *GameFindAgent(here, fallen));
-    const auto shinesOn = [&](u32 skill) {
-        std::set<u32> who;
-        for (const CharUpdateMsg & update :
-             CollectMessages<CharUpdateMsg>(game, client, [&] { GameApplySkill(here, own, skill, own.id); }))
-            if (update.kind == CHAR_UPDATE_EFFECT) who.insert(update.agent);
-        return who;
+    const u32 deadAllyId = AddFollower(client, PROFESSION_SHIELDSWORN).id;
+    GameKill(instance, *GameFindAgent(instance, deadAllyId));
+    const auto getAgentsWithEffect = [&](u32 skill) {
+        std::set<u32> agentIds;
+        for (const CharUpdateMsg & update : CollectMessages<CharUpdateMsg>(
+                 game, client, [&] { GameApplySkill(instance, playerAgent, skill, playerAgent.id); }))
+            if (update.kind == CHAR_UPDATE_EFFECT) agentIds.insert(update.agent);
+        return agentIds;
     };
-    EXPECT_EQ(shinesOn(DAWN_OVER_ALL), std::set<u32>{own.id});
-    EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{fallen});
-    EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{}) << "all are alive";
+    EXPECT_EQ(getAgentsWithEffect(DAWN_OVER_ALL), std::set<u32>{playerAgent.id});
+    EXPECT_EQ(getAgentsWithEffect(WAKE_THE_CAMP), std::set<u32>{deadAllyId});
+    EXPECT_EQ(getAgentsWithEffect(WAKE_THE_CAMP), std::set<u32>{}) << "all are alive";
 }
 
 TEST_F(ServerCombatTest, InstantSkillDoesNotBlockNextSkill) {
     constexpr u32 BRACED_FEET = 17, HOLD_THE_LINE = 19;
-    own.skillBar->SetSlot(0, BRACED_FEET, 0);
-    own.skillBar->SetSlot(1, HOLD_THE_LINE, 0);
-    for (const u32 slot : {0u, 1u}) EXPECT_EQ(GameUseSkill(here, own, slot, own.id), NOT_REFUSED);
+    playerAgent.skillBar->SetSlot(0, BRACED_FEET, 0);
+    playerAgent.skillBar->SetSlot(1, HOLD_THE_LINE, 0);
+    for (const u32 slot : {0u, 1u})
+        EXPECT_EQ(GameUseSkill(instance, playerAgent, slot, playerAgent.id), NOT_REFUSED);
     PassTime(game, 100);
-    for (const u32 skill : {BRACED_FEET, HOLD_THE_LINE}) EXPECT_TRUE(GameHasBuff(here, own, skill)) << skill;
+    for (const u32 skill : {BRACED_FEET, HOLD_THE_LINE})
+        EXPECT_TRUE(GameHasBuff(instance, playerAgent, skill)) << skill;
 }
 
 // Energy is saved as a fraction, so rounding must not make a point unavailable.
 TEST(ServerCombat, ExactEnergyIsEnoughForSkill) {
     constexpr u32 EVERBURNING_WICK = 31, LAMPLIGHT = 4;
-    for (u32 most = 23; most < 56; ++most) {
+    for (u32 maxEnergy = 23; maxEnergy < 56; ++maxEnergy) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6);
         GameInstance & instance = *client.player.instance;
         GameAgent & playerAgent = client.GetAgent();
-        GameSetMaxHealthAndEnergy(instance, playerAgent, playerAgent.maxHealth, most);
+        GameSetMaxHealthAndEnergy(instance, playerAgent, playerAgent.maxHealth, maxEnergy);
         playerAgent.skillBar->SetSlot(0, EVERBURNING_WICK, 0);
         playerAgent.skillBar->SetSlot(1, LAMPLIGHT, 0);
         playerAgent.energy = 1;
         ASSERT_EQ(GameUseSkill(instance, playerAgent, 0, playerAgent.id), NOT_REFUSED);
         PassTime(game, 2100);
-        const f32 left = std::round(playerAgent.energy * static_cast<f32>(playerAgent.maxEnergy));
-        for (f32 points = left; points >= 5; points -= 5) {
+        const f32 remainingPoints = std::round(playerAgent.energy * static_cast<f32>(playerAgent.maxEnergy));
+        for (f32 points = remainingPoints; points >= 5; points -= 5) {
             playerAgent.skillBar->slots[1].readyMs = 0;
             EXPECT_EQ(GameUseSkill(instance, playerAgent, 1, playerAgent.id), NOT_REFUSED)
-                << points << " of " << most;
+                << points << " of " << maxEnergy;
             PassTime(game, 1100);
         }
         EXPECT_GE(playerAgent.energy, 0);
@@ -911,11 +926,11 @@ TEST(ServerCombat, ExactEnergyIsEnoughForSkill) {
 // Also while a projectile is in the air: clients attribute all later updates to it.
 TEST_F(ServerCombatTest, EnergyCostFollowsSkillMessage) {
     constexpr u32 FIRE_BOLT = 7;
-    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
     client.updateKinds.clear();
-    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(client, 400).id), NOT_REFUSED);
-    const auto begins = std::ranges::find(client.updateKinds, u32{CHAR_UPDATE_SKILL_BEGIN});
-    EXPECT_TRUE(std::count(begins, client.updateKinds.end(), u32{CHAR_UPDATE_ENERGY_SPENT}));
+    EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, AddWolf(client, 400).id), NOT_REFUSED);
+    const auto beginUpdate = std::ranges::find(client.updateKinds, u32{CHAR_UPDATE_SKILL_BEGIN});
+    EXPECT_TRUE(std::count(beginUpdate, client.updateKinds.end(), u32{CHAR_UPDATE_ENERGY_SPENT}));
 }
 
 TEST(ServerCombat, FollowOrderContinuesAfterHealing) {
@@ -940,16 +955,16 @@ TEST(ServerCombat, FollowOrderEndsWhenTargetRespawns) {
     game.areMonstersPassive = true;
     TestPlayer follower(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & instance = *follower.player.instance;
-    const Coord2f start = GameGetSpawn(6, 0).point, far = {start.x, start.y + 3000};
-    for (TestPlayer * const visitor : {&follower, &other})
-        GameTeleport(instance, visitor->GetAgent(), {far.x, far.y});
+    const Coord2f start = GameGetSpawn(6, 0).point, farPosition = {start.x, start.y + 3000};
+    for (TestPlayer * const client : {&follower, &other})
+        GameTeleport(instance, client->GetAgent(), {farPosition.x, farPosition.y});
     follower.Send(CharFollow{.agent = other.player.agentId});
     PassTime(game, 1000);
     game.Run([&] { GameKill(instance, other.GetAgent()); });
     PassTime(game, 45000);
     ASSERT_FALSE(other.GetAgent().IsDead());
     const Coord2f position = GameGetPosition(instance, follower.GetAgent());
-    EXPECT_LT(std::hypot(position.x - far.x, position.y - far.y), 300);
+    EXPECT_LT(std::hypot(position.x - farPosition.x, position.y - farPosition.y), 300);
 }
 
 TEST(ServerCombat, HealingPrecedesFollowOrder) {
@@ -971,15 +986,18 @@ TEST(ServerCombat, HealingPrecedesFollowOrder) {
 }
 
 TEST_F(ServerCombatTest, CompanionStopsBesideThePlayerNotBehind) {
-    constexpr f32 BEHIND = 0.4f;  // half the angle that counts as behind, in radians
+    constexpr f32 MAX_ANGLE_BEHIND = 0.4f;  // half the angle that counts as behind, in radians
     const GameAgent & pet = AddFollower(client, PROFESSION_THORNWALKER);
     for (const f32 distance : {400.0f, 430.0f, 460.0f, 490.0f, 520.0f}) {
-        const Coord2f from = GameGetPosition(here, own);
-        client.Send(CharMoveTo{.position = {from.x, from.y + distance}});
+        const Coord2f startPosition = GameGetPosition(instance, playerAgent);
+        client.Send(CharMoveTo{.position = {startPosition.x, startPosition.y + distance}});
         PassTime(game, 6000);
-        const Coord2f position = GameGetPosition(here, own), rests = GameGetPosition(here, pet);
-        EXPECT_LT(std::hypot(position.x - rests.x, position.y - rests.y), 250);
-        EXPECT_GT(std::abs(std::atan2(rests.x - position.x, position.y - rests.y)), BEHIND) << distance;
+        const Coord2f position = GameGetPosition(instance, playerAgent),
+                      petPosition = GameGetPosition(instance, pet);
+        EXPECT_LT(std::hypot(position.x - petPosition.x, position.y - petPosition.y), 250);
+        EXPECT_GT(std::abs(std::atan2(petPosition.x - position.x, position.y - petPosition.y)),
+                  MAX_ANGLE_BEHIND)
+            << distance;
     }
 }
 
@@ -992,28 +1010,28 @@ TEST(ServerCombat, PlayersApproachDistantTargets) {
     GameAgent & wolf = AddWolf(healer, 0);
     for (GameAgent * agent : {&other.GetAgent(), &wolf}) GameTeleport(instance, *agent, {4000, -7000});
     healer.GetAgent().skillBar->SetSlot(0, LAMPLIGHT, 0);
-    const auto goes = [&](const auto & request) {
+    const auto startsWalking = [&](const auto & request) {
         GameTeleport(instance, healer.GetAgent(), {0, -7000});
         healer.Send(request);
         PassTime(game, 200);
         return GameIsWalking(instance, healer.GetAgent());
     };
-    EXPECT_TRUE(
-        goes(SkillUse{.agent = healer.player.agentId, .skill = LAMPLIGHT, .target = other.player.agentId}));
-    EXPECT_TRUE(goes(CharAttack{.agent = wolf.id}));
+    EXPECT_TRUE(startsWalking(
+        SkillUse{.agent = healer.player.agentId, .skill = LAMPLIGHT, .target = other.player.agentId}));
+    EXPECT_TRUE(startsWalking(CharAttack{.agent = wolf.id}));
 }
 
 TEST_F(ServerCombatTest, SelfHealDoesNotInterruptMovement) {
     constexpr u32 LAMPLIGHT = 4;
-    const Coord2f position = GameGetPosition(here, own);
-    const u32 bread = GameDropItem(here, GAME_ITEM_BREAD, {position.x + 600, position.y}, 0, 0);
-    own.skillBar->SetSlot(0, LAMPLIGHT, 0);
-    client.Send(CharPickUp{.agent = bread});
+    const Coord2f position = GameGetPosition(instance, playerAgent);
+    const u32 breadId = GameDropItem(instance, GAME_ITEM_BREAD, {position.x + 600, position.y}, 0, 0);
+    playerAgent.skillBar->SetSlot(0, LAMPLIGHT, 0);
+    client.Send(CharPickUp{.agent = breadId});
     PassTime(game, 500);
-    client.Send(SkillUse{.agent = own.id, .skill = LAMPLIGHT, .target = own.id});
+    client.Send(SkillUse{.agent = playerAgent.id, .skill = LAMPLIGHT, .target = playerAgent.id});
     PassTime(game, 6000);
     EXPECT_EQ(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_SKILL_IMPACT}), 1);
-    EXPECT_FALSE(GameFindAgent(here, bread));
+    EXPECT_FALSE(GameFindAgent(instance, breadId));
 }
 
 TEST(ServerCombat, RenewedBuffUsesNewRank) {
@@ -1022,23 +1040,23 @@ TEST(ServerCombat, RenewedBuffUsesNewRank) {
     TestPlayer client(game, u"Maren Tal", 6);
     GameAgent & playerAgent = client.GetAgent();
     GameAddBuff(*client.player.instance, playerAgent, EVERBURNING_WICK, 1, playerAgent);
-    const u32 before = playerAgent.buffs[BUFF_HEAL_OVER_TIME];
+    const u32 previousAmount = playerAgent.buffs[BUFF_HEAL_OVER_TIME];
     GameAddBuff(*client.player.instance, playerAgent, EVERBURNING_WICK, 12, playerAgent);
-    EXPECT_GT(playerAgent.buffs[BUFF_HEAL_OVER_TIME], before);
+    EXPECT_GT(playerAgent.buffs[BUFF_HEAL_OVER_TIME], previousAmount);
 }
 
 TEST_F(ServerCombatTest, TitleRankStrengthensItsSkill) {
     constexpr u32 THANKS = 59;
-    own.maxHealth = STAYS;
-    const auto heals = [&] {
-        own.health = 0.5f;
-        GameApplySkill(here, own, THANKS, own.id);
-        return (own.health - 0.5f) * STAYS;
+    playerAgent.maxHealth = HIGH_HEALTH;
+    const auto getHealedPoints = [&] {
+        playerAgent.health = 0.5f;
+        GameApplySkill(instance, playerAgent, THANKS, playerAgent.id);
+        return (playerAgent.health - 0.5f) * HIGH_HEALTH;
     };
-    const SkillValueRange & health = ConstSkillGet(THANKS).valueRanges[0];
-    EXPECT_NEAR(heals(), health.low, 1);
+    const SkillValueRange & healthRange = ConstSkillGet(THANKS).valueRanges[0];
+    EXPECT_NEAR(getHealedPoints(), healthRange.low, 1);
     game.Run([&] { GameGainTitlePoints(client.player, TITLE_PATHFINDER, 600); });
-    EXPECT_NEAR(heals(), health.high, 1);
+    EXPECT_NEAR(getHealedPoints(), healthRange.high, 1);
 }
 
 TEST(ServerCombat, MoraleCommandIsClamped) {
@@ -1058,26 +1076,27 @@ TEST(ServerCombat, MoraleCommandIsClamped) {
 TEST_F(ServerCombatTest, RepeatedSkillRequestKeepsTheFirst) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1, LAMPLIGHT = 4;
     GameAgent & wolf = AddToughWolf(client, 600);
-    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
-    own.skillBar->SetSlot(1, LAMPLIGHT, 0);
-    own.skillBar->SetSlot(2, SURE_CUT, 0);
-    const auto use = [&](u32 skill) {
-        const auto received = CollectMessages<ChatNoticeMsg>(
-            game, client, [&] { client.Send(SkillUse{.agent = own.id, .skill = skill, .target = wolf.id}); });
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    playerAgent.skillBar->SetSlot(1, LAMPLIGHT, 0);
+    playerAgent.skillBar->SetSlot(2, SURE_CUT, 0);
+    const auto countNoticesOnUse = [&](u32 skill) {
+        const auto received = CollectMessages<ChatNoticeMsg>(game, client, [&] {
+            client.Send(SkillUse{.agent = playerAgent.id, .skill = skill, .target = wolf.id});
+        });
         return received.size();
     };
-    EXPECT_EQ(use(SURE_CUT), 0u);
+    EXPECT_EQ(countNoticesOnUse(SURE_CUT), 0u);
     PassTime(game, 200);
     client.Send(CharAttack{.agent = wolf.id});  // once with the skill, then without
     PassTime(game, 5000);
     EXPECT_EQ(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 1);
-    EXPECT_EQ(own.order.targetId, wolf.id);
+    EXPECT_EQ(playerAgent.order.targetId, wolf.id);
 
-    EXPECT_EQ(use(FIRE_BOLT), 0u);
+    EXPECT_EQ(countNoticesOnUse(FIRE_BOLT), 0u);
     PassTime(game, 200);
-    EXPECT_EQ(use(FIRE_BOLT), 0u) << "already casting";
-    EXPECT_EQ(own.cast.skill, FIRE_BOLT);
-    EXPECT_EQ(use(LAMPLIGHT), 1u);
+    EXPECT_EQ(countNoticesOnUse(FIRE_BOLT), 0u) << "already casting";
+    EXPECT_EQ(playerAgent.cast.skill, FIRE_BOLT);
+    EXPECT_EQ(countNoticesOnUse(LAMPLIGHT), 1u);
 }
 
 TEST(ServerCombat, AttackingAnotherFoeChangesTarget) {
@@ -1105,30 +1124,30 @@ TEST(ServerCombat, MovementCancelsCast) {
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6);
         GameInstance & instance = *client.player.instance;
-        const bool isBlow = skill == SURE_CUT;
-        const GameAgent & wolf = AddWolf(client, isBlow ? 80 : 500);
+        const bool isAttackSkill = skill == SURE_CUT;
+        const GameAgent & wolf = AddWolf(client, isAttackSkill ? 80 : 500);
         client.GetAgent().skillBar->SetSlot(0, skill, 0);
         EXPECT_EQ(GameUseSkill(instance, client.GetAgent(), 0, wolf.id), NOT_REFUSED);
         client.Send(CharMoveTo{.position = {wolf.spawnPoint.x - 900, wolf.spawnPoint.y}});
         PassTime(game, 100);
-        const auto isTold = [&](u32 kind) { return std::ranges::count(client.updateKinds, kind) != 0; };
-        EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_STOP), !isBlow);
-        EXPECT_EQ(isTold(CHAR_UPDATE_ATTACK_SKILL_STOP), isBlow);
-        EXPECT_EQ(isTold(CHAR_UPDATE_ACTION_STOP), isBlow) << "attack animation must stop";
+        const auto wasSent = [&](u32 kind) { return std::ranges::count(client.updateKinds, kind) != 0; };
+        EXPECT_EQ(wasSent(CHAR_UPDATE_SKILL_STOP), !isAttackSkill);
+        EXPECT_EQ(wasSent(CHAR_UPDATE_ATTACK_SKILL_STOP), isAttackSkill);
+        EXPECT_EQ(wasSent(CHAR_UPDATE_ACTION_STOP), isAttackSkill) << "attack animation must stop";
     }
 }
 
 TEST_F(ServerCombatTest, WeaponChangeEndsBowAttack) {
     constexpr u32 AIMED_SHOT = 11;
-    const auto wear = [&](u32 def) {
+    const auto equip = [&](u32 def) {
         GameEquip(client.player, GameGiveItem(client.player, {.def = def})->id);
     };
     const GameAgent & wolf = AddWolf(client, 800);
-    own.skillBar->SetSlot(0, AIMED_SHOT, 0);
-    wear(GAME_ITEM_BOW);
-    EXPECT_EQ(GameUseSkill(here, own, 0, wolf.id), NOT_REFUSED);
+    playerAgent.skillBar->SetSlot(0, AIMED_SHOT, 0);
+    equip(GAME_ITEM_BOW);
+    EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, wolf.id), NOT_REFUSED);
     PassTime(game, 200);
-    wear(GAME_ITEM_SWORD);
+    equip(GAME_ITEM_SWORD);
     EXPECT_EQ(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ACTION_STOP}), 1)
         << "released arrow still flies";
     PassTime(game, 2000);
@@ -1142,17 +1161,18 @@ TEST(ServerCombat, CinematicStopsMonsters) {
     AddWolf(client, 200);
     TakeStep(client);
     PassTime(game, 3000);
-    const f32 before = client.damage;
-    EXPECT_GT(before, 0);
+    const f32 previousDamage = client.damage;
+    EXPECT_GT(previousDamage, 0);
     const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
     client.Send(CharMoveTo{.position = {position.x, position.y - 1200}});
     GamePlayCinematic(*client.player.instance, client.GetAgent(), {u"", u"", {u"", u""}});
     PassTime(game, 11000);
-    EXPECT_EQ(client.damage, before);
-    const Coord2f stands = GameGetPosition(*client.player.instance, client.GetAgent());
-    EXPECT_LT(std::hypot(stands.x - position.x, stands.y - position.y), 50) << "the hero of the cinematic";
+    EXPECT_EQ(client.damage, previousDamage);
+    const Coord2f endPosition = GameGetPosition(*client.player.instance, client.GetAgent());
+    EXPECT_LT(std::hypot(endPosition.x - position.x, endPosition.y - position.y), 50)
+        << "the hero of the cinematic";
     PassTime(game, 4000);
-    EXPECT_GT(client.damage, before);
+    EXPECT_GT(client.damage, previousDamage);
 }
 
 // Neither for an attack nor for a skill.
@@ -1207,9 +1227,9 @@ TEST(ServerCombat, SkillOrderEndsWhenAllyCannotBeHelped) {
 
 TEST_F(ServerCombatTest, ReplacingSkillIsNotRecharging) {
     constexpr u32 FIRE_BOLT = 7, LAMPLIGHT = 4;
-    const GameSkillBar::Slot & slot = own.skillBar->slots[0];
-    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
-    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(client, 400).id), NOT_REFUSED);
+    const GameSkillBar::Slot & slot = playerAgent.skillBar->slots[0];
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, AddWolf(client, 400).id), NOT_REFUSED);
     PassTime(game, 100);
     GameSetSkill(client.player, 0, LAMPLIGHT);
     PassTime(game, 3000);
@@ -1221,22 +1241,22 @@ TEST(ServerCombat, AttributesAndCustomisedWeaponAddDamage) {
     constexpr u32 DEEP_WELLS = 21, SWORDCRAFT = 1;
     PeerGame game;
     for (const u32 profession : {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN}) {
-        GameCharacter kept;
-        kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        TestPlayer client(game, u"Maren Tal", 5, kept);
-        const u32 energy = client.GetAgent().maxEnergy,
+        GameCharacter savedCharacter;
+        savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
+        TestPlayer client(game, u"Maren Tal", 5, savedCharacter);
+        const u32 previousMaxEnergy = client.GetAgent().maxEnergy,
                   attribute = profession == PROFESSION_STORMCALLER ? DEEP_WELLS : SWORDCRAFT;
         GameItem & sword = *GameGiveItem(client.player, {.def = GAME_ITEM_SWORD});
         GameEquip(client.player, sword.id);
-        const f32 before = client.GetAgent().weapon.damageFactor;
+        const f32 untrainedFactor = client.GetAgent().weapon.damageFactor;
         client.Send(AttribIncrease{.agent = client.player.agentId, .attribute = attribute});
         GameOnItemChanged(client.player, sword);
-        EXPECT_EQ(client.GetAgent().maxEnergy, energy + (attribute == DEEP_WELLS));
-        const f32 trained = client.GetAgent().weapon.damageFactor;
-        EXPECT_EQ(trained > before, attribute == SWORDCRAFT);
+        EXPECT_EQ(client.GetAgent().maxEnergy, previousMaxEnergy + (attribute == DEEP_WELLS));
+        const f32 trainedFactor = client.GetAgent().weapon.damageFactor;
+        EXPECT_EQ(trainedFactor > untrainedFactor, attribute == SWORDCRAFT);
         sword.customerMark = GameGetCustomerMark(client.player);
         GameOnItemChanged(client.player, sword);
-        EXPECT_GT(client.GetAgent().weapon.damageFactor, trained);
+        EXPECT_GT(client.GetAgent().weapon.damageFactor, trainedFactor);
         client.Send(ItemDrop{.item = sword.id, .quantity = 1});
     }
 }
@@ -1247,8 +1267,8 @@ TEST(ServerCombat, AttributesAndCustomisedWeaponAddDamage) {
 // time.
 TEST(ServerCombat, CompanionsResurrectDeadPlayer) {
     constexpr struct {
-        u32 profession, fromMs, toMs;  // expected time of the resurrection
-        bool isRaised;                 // false: respawns at the start of the map
+        u32 profession, minMs, maxMs;  // expected time of the resurrection
+        bool isResurrected;            // false: respawns at the start of the map
     } CASES[] = {{PROFESSION_SHIELDSWORN, 9000, 11000, false},
                  {PROFESSION_THORNWALKER, 2000, 5000, true},
                  {PROFESSION_LAMPBEARER, 3000, 26000, true}};
@@ -1268,19 +1288,21 @@ TEST(ServerCombat, CompanionsResurrectDeadPlayer) {
         GameKill(instance, client.GetAgent());
         u32 ms = 0;
         for (; client.GetAgent().IsDead() && ms < 60000; ms += 50) game.Tick(50);
-        EXPECT_GE(ms, row.fromMs) << row.profession;
-        EXPECT_LE(ms, row.toMs) << row.profession;
-        const Coord2f risen = GameGetPosition(instance, client.GetAgent());
-        EXPECT_EQ(std::hypot(risen.y - position.y, 0) < 100, row.isRaised) << row.profession;
-        for (const GamePortal & road : GameGetMap(6).portals)
-            EXPECT_GT(std::hypot(risen.x - road.point.x, risen.y - road.point.y) - road.radius, 235)
+        EXPECT_GE(ms, row.minMs) << row.profession;
+        EXPECT_LE(ms, row.maxMs) << row.profession;
+        const Coord2f newPosition = GameGetPosition(instance, client.GetAgent());
+        EXPECT_EQ(std::hypot(newPosition.y - position.y, 0) < 100, row.isResurrected) << row.profession;
+        for (const GamePortal & portal : GameGetMap(6).portals)
+            EXPECT_GT(std::hypot(newPosition.x - portal.point.x, newPosition.y - portal.point.y) -
+                          portal.radius,
+                      235)
                 << "must not respawn beside a portal";
     }
 }
 
 // Also from a distance, and from a flag.
 TEST(ServerCombat, CompanionsApproachDeadPlayer) {
-    for (const bool isPosted : {false, true}) {
+    for (const bool hasFlag : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6);
@@ -1289,102 +1311,102 @@ TEST(ServerCombat, CompanionsApproachDeadPlayer) {
         GameAgent & archer = AddFollower(client, PROFESSION_THORNWALKER);
         archer.weapon.range = 900;
         GameTeleport(instance, archer, {position.x - 600, position.y});
-        if (isPosted)
+        if (hasFlag)
             GameFindFollower(instance, archer.id)->partyFlagPosition = Coord2f{position.x - 600, position.y};
         GameAgent & wolf = AddToughWolf(client, 100);
         archer.order = {GameOrder::ATTACK, wolf.id};
         GameKill(instance, client.GetAgent());
         PassTime(game, 8000);
-        EXPECT_FALSE(client.GetAgent().IsDead()) << isPosted;
+        EXPECT_FALSE(client.GetAgent().IsDead()) << hasFlag;
     }
 }
 
 // After the whole party has died, its companions respawn with the player, not before.
 TEST(ServerCombat, LonePlayerRespawnsAtMapStart) {
     constexpr u32 REKINDLE = 29;
-    for (const bool isFriendPlayed : {false, true}) {
+    for (const bool isAllyPlayer : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6), teammate(game, u"Oda Fen", 6);
         GameInstance & instance = *client.player.instance;
-        const Coord2f start = GameGetPosition(instance, client.GetAgent()), far = {start.x, start.y + 1000};
-        if (isFriendPlayed) GamePartyMerge(*GameGetParty(teammate.player), *GameGetParty(client.player));
-        GameAgent & other =
-            isFriendPlayed ? teammate.GetAgent() : AddFollower(client, PROFESSION_THORNWALKER);
-        if (isFriendPlayed) other.skillBar->SetSlot(0, REKINDLE, 0);
-        GameTeleport(instance, client.GetAgent(), {far.x, far.y});
-        GameTeleport(instance, other, {far.x + 50, far.y});
+        const Coord2f start = GameGetPosition(instance, client.GetAgent()),
+                      farPosition = {start.x, start.y + 1000};
+        if (isAllyPlayer) GamePartyMerge(*GameGetParty(teammate.player), *GameGetParty(client.player));
+        GameAgent & other = isAllyPlayer ? teammate.GetAgent() : AddFollower(client, PROFESSION_THORNWALKER);
+        if (isAllyPlayer) other.skillBar->SetSlot(0, REKINDLE, 0);
+        GameTeleport(instance, client.GetAgent(), {farPosition.x, farPosition.y});
+        GameTeleport(instance, other, {farPosition.x + 50, farPosition.y});
         game.Run([&] { GameKill(instance, other); });
         PassTime(game, 2000);
         game.Run([&] { GameKill(instance, client.GetAgent()); });
         PassTime(game, 9000);
-        EXPECT_TRUE(client.GetAgent().IsDead()) << isFriendPlayed;
+        EXPECT_TRUE(client.GetAgent().IsDead()) << isAllyPlayer;
         PassTime(game, 2500);
-        EXPECT_FALSE(client.GetAgent().IsDead()) << isFriendPlayed;
-        EXPECT_LT(GameGetPosition(instance, client.GetAgent()).y, start.y + 500) << isFriendPlayed;
-        EXPECT_FALSE(other.IsDead()) << isFriendPlayed;
-        EXPECT_LT(GameGetDistance(instance, other, client.GetAgent()), 500) << isFriendPlayed;
+        EXPECT_FALSE(client.GetAgent().IsDead()) << isAllyPlayer;
+        EXPECT_LT(GameGetPosition(instance, client.GetAgent()).y, start.y + 500) << isAllyPlayer;
+        EXPECT_FALSE(other.IsDead()) << isAllyPlayer;
+        EXPECT_LT(GameGetDistance(instance, other, client.GetAgent()), 500) << isAllyPlayer;
     }
 }
 
 // Deaths lower the maximum energy, which can then be below a skill's cost.
 TEST_F(ServerCombatTest, SkillAboveMaxEnergyUsesAllEnergy) {
     constexpr u32 REKINDLE = 29;
-    GameAgent & fallen = AddFollower(client, PROFESSION_SHIELDSWORN);
+    GameAgent & deadAlly = AddFollower(client, PROFESSION_SHIELDSWORN);
     client.Say(u"/morale 40");
-    GameKill(here, fallen);
-    own.skillBar->SetSlot(0, REKINDLE, 0);
-    own.energy = 0.9f;
-    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), REFUSED_NO_ENERGY);
-    own.energy = 1;
-    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), NOT_REFUSED);
-    EXPECT_EQ(own.energy, 0);
+    GameKill(instance, deadAlly);
+    playerAgent.skillBar->SetSlot(0, REKINDLE, 0);
+    playerAgent.energy = 0.9f;
+    EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, deadAlly.id), REFUSED_NO_ENERGY);
+    playerAgent.energy = 1;
+    EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, deadAlly.id), NOT_REFUSED);
+    EXPECT_EQ(playerAgent.energy, 0);
 }
 
 TEST_F(ServerCombatTest, RespawnWaitsForResurrectionCast) {
     constexpr u32 REKINDLE = 29;
-    GameAgent & fallen = AddFollower(client, PROFESSION_SHIELDSWORN);
+    GameAgent & deadAlly = AddFollower(client, PROFESSION_SHIELDSWORN);
     client.Say(u"/morale 85");
-    GameKill(here, fallen);
-    EXPECT_EQ(GameGetMorale(here, own.id), 85u) << "death of an ally raises no morale";
+    GameKill(instance, deadAlly);
+    EXPECT_EQ(GameGetMorale(instance, playerAgent.id), 85u) << "death of an ally raises no morale";
     PassTime(game, 6000);
-    own.skillBar->SetSlot(0, REKINDLE, 0);
-    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), NOT_REFUSED);
+    playerAgent.skillBar->SetSlot(0, REKINDLE, 0);
+    EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, deadAlly.id), NOT_REFUSED);
     PassTime(game, 5500);
-    EXPECT_TRUE(fallen.IsDead());
+    EXPECT_TRUE(deadAlly.IsDead());
     PassTime(game, 1000);
-    EXPECT_FALSE(fallen.IsDead());
+    EXPECT_FALSE(deadAlly.IsDead());
 }
 
 TEST_F(ServerCombatTest, ResurrectionStopsWhenTargetIsAlive) {
     constexpr u32 REKINDLE = 29;
     GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
-    GameKill(here, own);
+    GameKill(instance, playerAgent);
     PassTime(game, 4000);
     EXPECT_EQ(healer.cast.skill, REKINDLE);
-    GameResurrect(here, own);
+    GameResurrect(instance, playerAgent);
     PassTime(game, 100);
     EXPECT_EQ(healer.cast.skill, 0u);
 
-    own.skillBar->SetSlot(0, REKINDLE, 0);
-    GameKill(here, healer);
-    EXPECT_EQ(GameUseSkill(here, own, 0, healer.id), NOT_REFUSED);
+    playerAgent.skillBar->SetSlot(0, REKINDLE, 0);
+    GameKill(instance, healer);
+    EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, healer.id), NOT_REFUSED);
     PassTime(game, 1000);
-    EXPECT_EQ(own.cast.skill, REKINDLE);
-    GameResurrect(here, healer);
+    EXPECT_EQ(playerAgent.cast.skill, REKINDLE);
+    GameResurrect(instance, healer);
     PassTime(game, 100);
-    EXPECT_EQ(own.cast.skill, 0u) << "pointless cast must stop";
+    EXPECT_EQ(playerAgent.cast.skill, 0u) << "pointless cast must stop";
 }
 
 // The client selects the next target a moment after the death.
 TEST_F(ServerCombatTest, NoTargetErrorAfterFoeDied) {
     constexpr u32 FIRE_BOLT = 7;
     GameAgent & wolf = AddWolf(client, 200);
-    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
-    GameKill(here, wolf);
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    GameKill(instance, wolf);
     for (const u32 target : {wolf.id, 0u}) {
         const auto received = CollectMessages<ChatNoticeMsg>(game, client, [&] {
-            client.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = target});
+            client.Send(SkillUse{.agent = playerAgent.id, .skill = FIRE_BOLT, .target = target});
         });
         EXPECT_EQ(received.empty(), target != 0);
     }
@@ -1400,18 +1422,18 @@ TEST_F(ServerCombatTest, HeroesUseSkillsOnCommand) {
         ASSERT_LT(slot, u32{SKILL_SLOTS});
         hero.cast = {};
         hero.energy = 1;
-        EXPECT_EQ(GameUseSkillOnCommand(here, hero, slot, target), NOT_REFUSED) << skill;
+        EXPECT_EQ(GameUseSkillOnCommand(instance, hero, slot, target), NOT_REFUSED) << skill;
         EXPECT_EQ(hero.cast.targetId, skill == LAMPLIGHT ? hero.id : wolf.id);
         hero.order = {GameOrder::ATTACK, wolf.id};
     }
     hero.controller = &client.player;
     hero.cast = {};
     hero.energy = 1;
-    own.health = 0.7f;
+    playerAgent.health = 0.7f;
     const u32 slot = hero.skillBar->Find(LAMPLIGHT, 0);
     hero.skillBar->slots[slot].readyMs = 0;
-    EXPECT_EQ(GameUseSkillOnCommand(here, hero, slot, wolf.id), NOT_REFUSED);
-    EXPECT_EQ(hero.cast.targetId, own.id) << "targets the player";
+    EXPECT_EQ(GameUseSkillOnCommand(instance, hero, slot, wolf.id), NOT_REFUSED);
+    EXPECT_EQ(hero.cast.targetId, playerAgent.id) << "targets the player";
 }
 
 // Maintained skills use up all regeneration, so the AI only uses them on command.
@@ -1423,9 +1445,9 @@ TEST_F(ServerCombatTest, HealerKeepsEnergyForLongFight) {
     hero.skillBar->SetSlot(0, LAMPLIGHT, 0);
     hero.skillBar->SetSlot(1, EVERBURNING_WICK, 0);
     GameAgent & wolf = AddWolf(client, 80);
-    wolf.maxHealth = own.maxHealth = 1000000;
-    own.health = 0.5f;
-    wolf.order = {GameOrder::ATTACK, own.id};
+    wolf.maxHealth = playerAgent.maxHealth = 1000000;
+    playerAgent.health = 0.5f;
+    wolf.order = {GameOrder::ATTACK, playerAgent.id};
     PassTime(game, 50000);
     client.updateKinds.clear();
     PassTime(game, 10000);
@@ -1436,13 +1458,13 @@ TEST_F(ServerCombatTest, HealerKeepsEnergyForLongFight) {
 TEST_F(ServerCombatTest, HealerReservesEnergyForHealing) {
     GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
     GameAgent & wolf = AddWolf(client, 200);
-    wolf.maxHealth = own.maxHealth = 1000000;
+    wolf.maxHealth = playerAgent.maxHealth = 1000000;
     client.Send(CharAttack{.agent = wolf.id});
     for (const u32 ms : {20000u, 11000u, 12000u, 13000u}) {
-        own.health = 1;
+        playerAgent.health = 1;
         PassTime(game, ms);
         EXPECT_LT(hero.energy, 1);
-        own.health = 0.5f;
+        playerAgent.health = 0.5f;
         client.updateKinds.clear();
         PassTime(game, 4000);
         EXPECT_GT(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 0) << ms;
@@ -1451,7 +1473,7 @@ TEST_F(ServerCombatTest, HealerReservesEnergyForHealing) {
 
 // The healer does not follow a running ally forever.
 TEST(ServerCombat, HealerFollowsFleeingAlly) {
-    constexpr u32 LAMPLIGHT = 4, WARM_HANDS = 27, HALF = 500;
+    constexpr u32 LAMPLIGHT = 4, WARM_HANDS = 27, STEP_MS = 500;
     for (const bool isTouchFirst : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
@@ -1463,9 +1485,9 @@ TEST(ServerCombat, HealerFollowsFleeingAlly) {
         hero.skillBar->SetSlot(!isTouchFirst, WARM_HANDS, 0);
         client.updateKinds.clear();
         client.Send(CharMoveTo{.position = {4000, -7000}});
-        for (u32 ms = 0; ms < 15000; ms += HALF) {
+        for (u32 ms = 0; ms < 15000; ms += STEP_MS) {
             client.GetAgent().health = 0.5f;
-            PassTime(game, HALF);
+            PassTime(game, STEP_MS);
         }
         EXPECT_GE(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_HEALING}), 3) << isTouchFirst;
     }
@@ -1536,27 +1558,27 @@ TEST_F(ServerCombatTest, InterruptNeedsACast) {
     PassTime(game, 5000);
     ASSERT_EQ(hero.order.targetId, wolf.id);
     EXPECT_EQ(hero.energy, 1);
-    wolf.cast = {.skill = 7, .endMs = GameGetWorld(here).nowMs + 100000};
+    wolf.cast = {.skill = 7, .endMs = GameGetWorld(instance).nowMs + 100000};
     PassTime(game, 200);
     EXPECT_LT(hero.energy, 1);
 }
 
 TEST_F(ServerCombatTest, DeadAgentsDoNotCollide) {
-    GameAgent &near = AddWolf(client, 400), &far = AddWolf(client, 470);
+    GameAgent &nearWolf = AddWolf(client, 400), &farWolf = AddWolf(client, 470);
     GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
     hero.skillBar = std::make_shared<GameSkillBar>();
-    GameTeleport(here, hero, {near.spawnPoint.x - 92, near.spawnPoint.y});
-    GameFindFollower(here, hero.id)->lockedTargetId = far.id;
-    far.maxHealth = 100000;
-    GameKill(here, near);
+    GameTeleport(instance, hero, {nearWolf.spawnPoint.x - 92, nearWolf.spawnPoint.y});
+    GameFindFollower(instance, hero.id)->lockedTargetId = farWolf.id;
+    farWolf.maxHealth = 100000;
+    GameKill(instance, nearWolf);
     PassTime(game, 3000);
-    EXPECT_LT(far.health, 1);
+    EXPECT_LT(farWolf.health, 1);
 }
 
 TEST_F(ServerCombatTest, AvoidModePreventsAttacks) {
     GameAgent & hero = AddFollower(client, PROFESSION_STORMCALLER);
     hero.maxHealth = 100000;
-    GameFindFollower(here, hero.id)->mode = GAME_FOLLOW_AVOID;
+    GameFindFollower(instance, hero.id)->mode = GAME_FOLLOW_AVOID;
     GameAgent & wolf = AddWolf(client, 200);
     wolf.order = {GameOrder::ATTACK, hero.id};
     PassTime(game, 10000);
@@ -1567,117 +1589,117 @@ TEST_F(ServerCombatTest, AvoidModePreventsAttacks) {
 // --- monsters
 
 TEST_F(ServerCombatTest, MonsterAttacksAllAttackersInTurn) {
-    constexpr f32 FAR = 700;
+    constexpr f32 BOW_DISTANCE = 700;
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
-    GameAgent & wolf = AddToughWolf(client, FAR);
+    GameAgent & wolf = AddToughWolf(client, BOW_DISTANCE);
     GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
-    GameTeleport(here, hero, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
+    GameTeleport(instance, hero, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, hero.id};
     client.Send(CharAttack{.agent = wolf.id});
     PassTime(game, 3000);
-    GameKill(here, hero);
+    GameKill(instance, hero);
     PassTime(game, 200);
     EXPECT_LT(wolf.health, 1) << "still attacked from a distance";
-    EXPECT_EQ(wolf.order.targetId, own.id);
+    EXPECT_EQ(wolf.order.targetId, playerAgent.id);
 
     constexpr u32 FIRE_BOLT = 7;
     GameAgent & other = AddFollower(client, PROFESSION_SHIELDSWORN);
-    GameTeleport(here, other, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
+    GameTeleport(instance, other, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, other.id};
     client.Send(CharCancelAction{});
-    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
-    client.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    client.Send(SkillUse{.agent = playerAgent.id, .skill = FIRE_BOLT, .target = wolf.id});
     PassTime(game, 4000);
-    ASSERT_FALSE(own.order.kind) << "still attacked by a caster";
-    GameKill(here, other);
+    ASSERT_FALSE(playerAgent.order.kind) << "still attacked by a caster";
+    GameKill(instance, other);
     PassTime(game, 200);
-    EXPECT_EQ(wolf.order.targetId, own.id);
+    EXPECT_EQ(wolf.order.targetId, playerAgent.id);
     GameAgent & third = AddFollower(client, PROFESSION_SHIELDSWORN);
-    third.maxHealth = STAYS;
-    GameTeleport(here, third, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
+    third.maxHealth = HIGH_HEALTH;
+    GameTeleport(instance, third, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, third.id};
     PassTime(game, 15000);
     for (GameAgent * const teammate : {&hero, &other, &third})  // some have been resurrected
-        if (!teammate->IsDead()) GameKill(here, *teammate);
+        if (!teammate->IsDead()) GameKill(instance, *teammate);
     PassTime(game, 200);
     EXPECT_TRUE(wolf.isReturningToSpawn) << "no longer attacks this player";
     wolf.isReturningToSpawn = false;
-    wolf.order = {GameOrder::ATTACK, own.id};
+    wolf.order = {GameOrder::ATTACK, playerAgent.id};
 
-    GameTeleport(here, own, {wolf.spawnPoint.x, wolf.spawnPoint.y + 3000});
-    GameTeleport(here, wolf, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1600});
-    GameAddBuff(here, wolf, 33, 12, own);  // damage over time
+    GameTeleport(instance, playerAgent, {wolf.spawnPoint.x, wolf.spawnPoint.y + 3000});
+    GameTeleport(instance, wolf, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1600});
+    GameAddBuff(instance, wolf, 33, 12, playerAgent);  // damage over time
     client.Send(CharAttack{.agent = wolf.id});
     PassTime(game, 100);
     EXPECT_TRUE(wolf.isReturningToSpawn);
     EXPECT_EQ(wolf.buffs[BUFF_DAMAGE_OVER_TIME], 0u);
-    EXPECT_EQ(own.order.kind, GameOrder::NONE) << "monster has given up";
+    EXPECT_EQ(playerAgent.order.kind, GameOrder::NONE) << "monster has given up";
 }
 
 TEST(ServerCombat, MonstersDoNotRespawnBesidePlayers) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
-    const auto count = [&] {
+    const auto countMonsters = [&] {
         return std::ranges::count_if(GameGetWorld(instance).agents, [](const auto & entry) {
             return entry.second.team == GAME_TEAM_MONSTERS;
         });
     };
     TakeStep(client);
     GameAgent & wolf = AddWolf(client, 300);
-    const Coord2f home = wolf.spawnPoint;
-    const auto all = count();
+    const Coord2f spawnPoint = wolf.spawnPoint;
+    const auto monsterCount = countMonsters();
     GameKill(instance, wolf);
     PassTime(game, 60000);
     EXPECT_EQ(client.damage, 0);
-    EXPECT_LT(count(), all);
-    for (const f32 away : {1400.0f, 1600.0f}) {  // at bow range, and beyond
-        GameTeleport(instance, client.GetAgent(), {home.x, home.y + away});
+    EXPECT_LT(countMonsters(), monsterCount);
+    for (const f32 distance : {1400.0f, 1600.0f}) {  // at bow range, and beyond
+        GameTeleport(instance, client.GetAgent(), {spawnPoint.x, spawnPoint.y + distance});
         PassTime(game, 21000);
-        EXPECT_EQ(count() == all, away > 1500) << away;
+        EXPECT_EQ(countMonsters() == monsterCount, distance > 1500) << distance;
     }
 }
 
 // The player may still see the loading screen.
 TEST(ServerCombat, ArrivingPlayersAreProtected) {
-    constexpr f32 SEEN = 300;
-    constexpr u32 AWAY_MS = 60000;
-    for (const bool isCommanding : {false, true}) {
+    constexpr f32 SIGHT_DISTANCE = 300;
+    constexpr u32 IDLE_MS = 60000;
+    for (const bool givesCommand : {false, true}) {
         PeerGame game;
         TestPlayer client(game, u"Maren Tal", 6);
         GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
-        AddToughWolf(client, SEEN);
-        PassTime(game, AWAY_MS);
+        AddToughWolf(client, SIGHT_DISTANCE);
+        PassTime(game, IDLE_MS);
         EXPECT_EQ(client.damage, 0);
         EXPECT_EQ(hero.health, 1) << "companions are protected, too";
-        isCommanding ? client.Send(MapPartyFlag{.point = hero.initialPosition}) : TakeStep(client);
+        givesCommand ? client.Send(MapPartyFlag{.point = hero.initialPosition}) : TakeStep(client);
         PassTime(game, 5000);
-        EXPECT_LT(client.GetAgent().health + hero.health, 2) << isCommanding;
+        EXPECT_LT(client.GetAgent().health + hero.health, 2) << givesCommand;
     }
 }
 
 TEST_F(ServerCombatTest, CompanionsStopAtFlag) {
-    const Coord2f position = GameGetPosition(here, own), flag = {position.x + 400, position.y};
+    const Coord2f position = GameGetPosition(instance, playerAgent), flag = {position.x + 400, position.y};
     for (u32 i = 0; i < 3; ++i)
-        GameFindFollower(here, AddFollower(client, PROFESSION_SHIELDSWORN).id)->partyFlagPosition = flag;
+        GameFindFollower(instance, AddFollower(client, PROFESSION_SHIELDSWORN).id)->partyFlagPosition = flag;
     PassTime(game, 500);
-    for (auto & [id, agent] : GameGetWorld(here).agents)
-        if (GameFindFollower(here, id)) GameHalt(here, agent);  // as if something had blocked them
+    for (auto & [id, agent] : GameGetWorld(instance).agents)
+        if (GameFindFollower(instance, id)) GameHalt(instance, agent);  // as if something had blocked them
     PassTime(game, 10000);
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (GameFindFollower(here, id)) {
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (GameFindFollower(instance, id)) {
             EXPECT_TRUE(agent.waypoints.empty()) << id;
-            EXPECT_LT(
-                std::hypot(GameGetPosition(here, agent).x - flag.x, GameGetPosition(here, agent).y - flag.y),
-                100);
+            EXPECT_LT(std::hypot(GameGetPosition(instance, agent).x - flag.x,
+                                 GameGetPosition(instance, agent).y - flag.y),
+                      100);
         }
-    GameTeleport(here, own, {flag.x, flag.y});  // the player joins them
+    GameTeleport(instance, playerAgent, {flag.x, flag.y});  // the player joins them
     PassTime(game, 5000);
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (GameFindFollower(here, id)) {
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (GameFindFollower(instance, id)) {
             EXPECT_TRUE(agent.waypoints.empty()) << id;
-            EXPECT_GT(GameGetDistance(here, agent, own), 25) << id;
-            EXPECT_LT(GameGetDistance(here, agent, own), 150) << id;
+            EXPECT_GT(GameGetDistance(instance, agent, playerAgent), 25) << id;
+            EXPECT_LT(GameGetDistance(instance, agent, playerAgent), 150) << id;
         }
 }
 
@@ -1702,54 +1724,58 @@ TEST(ServerCombat, CompanionsAtFlagOnlyDefendIt) {
         PassTime(game, 5000);
         EXPECT_EQ(hero.order.targetId == wolf.id, isNear);
         for (const u32 agentId : {hero.id, healer.id}) {
-            const Coord2f where = GameGetPosition(instance, *GameFindAgent(instance, agentId));
-            if (!isNear) EXPECT_LT(std::hypot(where.x - flag.x, where.y - flag.y), 100) << agentId;
+            const Coord2f companionPosition = GameGetPosition(instance, *GameFindAgent(instance, agentId));
+            if (!isNear) EXPECT_LT(std::hypot(winstance.x - flag.x, winstance.y - flag.y), 100) << agentId;
         }
     }
 }
 
 TEST_F(ServerCombatTest, RetreatingPlayerIsDefendedAndFollowed) {
-    const Coord2f position = GameGetPosition(here, own);
+    const Coord2f position = GameGetPosition(instance, playerAgent);
     GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
     // Slower than the companions.
-    GameAgent & brute = GameAddAgent(here, GameMakeMonster(CLASS_BRUTE, {position.x, position.y + 90}));
-    GameAgent & wolf = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {position.x + 90, position.y}));
-    GameTeleport(here, hero, {brute.spawnPoint.x, brute.spawnPoint.y + 90});
-    for (GameAgent * const beast : {&brute, &wolf}) {
-        beast->maxHealth = 1000000;
-        beast->order = {GameOrder::ATTACK, own.id};
+    GameAgent & brute = GameAddAgent(instance, GameMakeMonster(CLASS_BRUTE, {position.x, position.y + 90}));
+    GameAgent & wolf = GameAddAgent(instance, GameMakeMonster(CLASS_WOLF, {position.x + 90, position.y}));
+    GameTeleport(instance, hero, {brute.spawnPoint.x, brute.spawnPoint.y + 90});
+    for (GameAgent * const monster : {&brute, &wolf}) {
+        monster->maxHealth = 1000000;
+        monster->order = {GameOrder::ATTACK, playerAgent.id};
     }
     client.Send(CharMoveTo{.position = {position.x, position.y - 1200}});
-    u32 blows = 0, bites = 0, lastAttackMs = hero.nextAttackMs, lastBite = wolf.nextAttackMs;
+    u32 heroAttacks = 0, wolfAttacks = 0, previousHeroAttackMs = hero.nextAttackMs,
+        previousWolfAttackMs = wolf.nextAttackMs;
     for (u32 ms = 0; ms < 5000; ms += 50) {
         PassTime(game, 50);
-        blows += std::exchange(lastAttackMs, hero.nextAttackMs) != hero.nextAttackMs;
-        bites += std::exchange(lastBite, wolf.nextAttackMs) != wolf.nextAttackMs;
+        heroAttacks += std::exchange(previousHeroAttackMs, hero.nextAttackMs) != hero.nextAttackMs;
+        wolfAttacks += std::exchange(previousWolfAttackMs, wolf.nextAttackMs) != wolf.nextAttackMs;
     }
-    EXPECT_GE(blows, 3u);
-    EXPECT_GE(bites, 2u);
+    EXPECT_GE(heroAttacks, 3u);
+    EXPECT_GE(wolfAttacks, 2u);
 }
 
 TEST_F(ServerCombatTest, ChasingMonsterStopsBesideTarget) {
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
-    const Coord2f position = GameGetPosition(here, own);
-    std::vector<u32> wolves;
-    for (const f32 behind : {150.0f, 190.0f, 230.0f}) {
-        GameAgent & wolf = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {position.x, position.y + behind}));
+    const Coord2f position = GameGetPosition(instance, playerAgent);
+    std::vector<u32> wolfIds;
+    for (const f32 offsetY : {150.0f, 190.0f, 230.0f}) {
+        GameAgent & wolf =
+            GameAddAgent(instance, GameMakeMonster(CLASS_WOLF, {position.x, position.y + offsetY}));
         wolf.maxHealth = 1000000;
-        wolf.order = {GameOrder::ATTACK, own.id};
-        wolves.push_back(wolf.id);
+        wolf.order = {GameOrder::ATTACK, playerAgent.id};
+        wolfIds.push_back(wolf.id);
     }
     client.Send(CharMoveTo{.position = {position.x, position.y - 600}});
     PassTime(game, 1000);
-    const auto shots = CollectMessages<CharProjectileMsg>(game, client, [&] {
-        client.Send(CharAttack{.agent = wolves[0]});
+    const auto projectiles = CollectMessages<CharProjectileMsg>(game, client, [&] {
+        client.Send(CharAttack{.agent = wolfIds[0]});
         PassTime(game, 4500);
     });
-    for (const u32 wolf : wolves) EXPECT_GT(GameGetDistance(here, *GameFindAgent(here, wolf), own), 60);
-    ASSERT_FALSE(shots.empty());
-    const Coord2f feet = GameGetPosition(here, own), aim = shots[0].target;
-    EXPECT_GT(std::hypot(aim.x - feet.x, aim.y - feet.y), 60) << "projectile needs a distance";
+    for (const u32 wolf : wolfIds)
+        EXPECT_GT(GameGetDistance(instance, *GameFindAgent(instance, wolf), playerAgent), 60);
+    ASSERT_FALSE(projectiles.empty());
+    const Coord2f playerPosition = GameGetPosition(instance, playerAgent), aim = projectiles[0].target;
+    EXPECT_GT(std::hypot(aim.x - playerPosition.x, aim.y - playerPosition.y), 60)
+        << "projectile needs a distance";
 }
 
 TEST_F(ServerCombatTest, CompanionsLeaveFightWithLeader) {
@@ -1759,25 +1785,28 @@ TEST_F(ServerCombatTest, CompanionsLeaveFightWithLeader) {
     PassTime(game, 2000);
     ASSERT_EQ(hero.order.targetId, wolf.id);
     client.Send(CharCancelAction{});
-    GameTeleport(here, own, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1800});
+    GameTeleport(instance, playerAgent, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1800});
     PassTime(game, 500);
-    EXPECT_EQ(hero.order.targetId, own.id);
+    EXPECT_EQ(hero.order.targetId, playerAgent.id);
 
-    GameTeleport(here, own, {wolf.spawnPoint.x - 500, wolf.spawnPoint.y});  // calls the companions back
+    GameTeleport(instance, playerAgent,
+                 {wolf.spawnPoint.x - 500, wolf.spawnPoint.y});  // calls the companions back
     PassTime(game, 2000);
     wolf.order = {GameOrder::ATTACK, hero.id};
     PassTime(game, 1000);
     ASSERT_EQ(hero.order.targetId, wolf.id);
-    const Coord2f position = GameGetPosition(here, hero), flag = {wolf.spawnPoint.x - 700, wolf.spawnPoint.y};
+    const Coord2f position = GameGetPosition(instance, hero),
+                  flag = {wolf.spawnPoint.x - 700, wolf.spawnPoint.y};
     for (const f32 x : {-90.0f, 90.0f})
         for (const f32 y : {-90.0f, 0.0f, 90.0f}) {  // foes on all sides
             GameAgent other = GameMakeMonster(CLASS_WOLF, {position.x + x, position.y + y});
             other.order = {GameOrder::ATTACK, hero.id};
-            GameAddAgent(here, other).maxHealth = 1000000;
+            GameAddAgent(instance, other).maxHealth = 1000000;
         }
     PassTime(game, 1000);
-    GameFindFollower(here, hero.id)->partyFlagPosition = flag;
+    GameFindFollower(instance, hero.id)->partyFlagPosition = flag;
     PassTime(game, 4000);
-    EXPECT_LT(std::hypot(GameGetPosition(here, hero).x - flag.x, GameGetPosition(here, hero).y - flag.y),
-              200);
+    EXPECT_LT(
+        std::hypot(GameGetPosition(instance, hero).x - flag.x, GameGetPosition(instance, hero).y - flag.y),
+        200);
 }

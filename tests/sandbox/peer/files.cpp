@@ -23,7 +23,7 @@ public:
 
     template <class Body>
     void Send(FilePacketType type, const Body & body) {
-        const FileMsg packet = {m_sent++, type, sizeof(packet) + sizeof(body)};
+        const FileMsg packet = {m_sentPackets++, type, sizeof(packet) + sizeof(body)};
         send(m_socket, &packet, sizeof(packet),
              MSG_MORE | MSG_NOSIGNAL);  // the server may have closed the connection
         send(m_socket, &body, sizeof(body), MSG_NOSIGNAL);
@@ -31,7 +31,7 @@ public:
     u8 Receive(std::vector<u8> * body) {  // returns the type; 0: the connection has ended
         FileMsg packet;
         if (recv(m_socket, &packet, sizeof(packet), MSG_WAITALL) != sizeof(packet)) return 0;
-        EXPECT_EQ(packet.sequence, m_received++);
+        EXPECT_EQ(packet.sequence, m_receivedPackets++);
         body->resize(packet.length - sizeof(packet));
         if (body->empty()) return packet.type;
         return recv(m_socket, body->data(), body->size(), MSG_WAITALL) == static_cast<ssize_t>(body->size())
@@ -39,22 +39,24 @@ public:
                    : 0;
     }
     std::vector<u8> GetIndex() {
-        std::vector<u8> index, piece;
-        FileMsgIndexPiece head = {1};
-        while (index.size() < head.indexBytes && Receive(&piece) == FILE_PACKET_INDEX) {
-            std::memcpy(&head, piece.data(), sizeof(head));
-            index.insert(index.end(), piece.begin() + sizeof(head), piece.end());
+        std::vector<u8> index, packet;
+        FileMsgIndexPiece header = {1};
+        while (index.size() < header.indexBytes && Receive(&packet) == FILE_PACKET_INDEX) {
+            std::memcpy(&header, packet.data(), sizeof(header));
+            index.insert(index.end(), packet.begin() + sizeof(header), packet.end());
         }
-        EXPECT_EQ(index.size(), head.indexBytes);
+        EXPECT_EQ(index.size(), header.indexBytes);
         return index;
     }
     // Returns the decompressed file, or nothing if it is incomplete.
-    std::vector<u8> Fetch(u32 id, const std::vector<u8> & older = {}, FileMsgHeader * header = nullptr) {
-        FileMsgHeader own;
+    std::vector<u8> Fetch(u32 id, const std::vector<u8> & previousData = {},
+                          FileMsgHeader * header = nullptr) {
+        FileMsgHeader localHeader;
         std::vector<u8> stored, body;
         FileMsgRequest request = {id, 0};
-        if (!header) header = &own;
-        if (!older.empty()) std::memcpy(&request.version, PeerSha256(older).data(), sizeof(request.version));
+        if (!header) header = &localHeader;
+        if (!previousData.empty())
+            std::memcpy(&request.version, PeerSha256(previousData).data(), sizeof(request.version));
         Send(FILE_PACKET_REQUEST, request);
         if (Receive(&body) != FILE_PACKET_HEADER) return {};
         std::memcpy(header, body.data(), sizeof(*header));
@@ -67,28 +69,28 @@ public:
         std::vector<u8> data(header->unpackedBytes);
         const bool isDelta = header->packing == FILE_PACKING_DELTA;
         EXPECT_TRUE(CmpDecompress(data.data(), header->unpackedBytes, stored.data(), header->storedBytes,
-                                  isDelta ? older.data() : nullptr,
-                                  isDelta ? static_cast<u32>(older.size()) : 0));
+                                  isDelta ? previousData.data() : nullptr,
+                                  isDelta ? static_cast<u32>(previousData.size()) : 0));
         return data;
     }
 
 private:
     int m_socket;
-    u8 m_sent = 0, m_received = 0;
+    u8 m_sentPackets = 0, m_receivedPackets = 0;
 };
 
-static std::vector<u8> MakeText(const char * line, u32 times) {
+static std::vector<u8> MakeText(const char * line, u32 repeatCount) {
     std::string text;
-    for (u32 i = 0; i < times; ++i) text += line + std::to_string(i);
+    for (u32 i = 0; i < repeatCount; ++i) text += line + std::to_string(i);
     return {text.begin(), text.end()};
 }
 
 TEST(FileServer, SendsFilesOfSignedIndex) {
-    const PeerKey release(TestPeerKeyFolder() + "/release.pem");
+    const PeerKey releaseKey(TestPeerKeyFolder() + "/release.pem");
     Peer peer({.keyFolder = TestPeerKeyFolder()});
-    const auto older = MakeText("line ", 300000), newer = MakeText("a line ", 300000);
+    const auto oldData = MakeText("line ", 300000), newData = MakeText("a line ", 300000);
     peer.Run([&] {
-        peer.Files().Put(70, older);
+        peer.Files().Put(70, oldData);
         peer.Files().Put(5, {1, 2, 3}, FILE_SET_START);
         for (u32 id = 1000; id < 2000; ++id) peer.Files().Put(id, {static_cast<u8>(id)});
     });
@@ -98,29 +100,29 @@ TEST(FileServer, SendsFilesOfSignedIndex) {
     FileIndexEntry row;
     std::memcpy(&row, index.data() + sizeof(FileIndexHeader) + 2 * sizeof(row), sizeof(row));
     EXPECT_EQ(row.id, 70u);  // after the entry of the index itself
-    EXPECT_EQ(row.bytes, older.size());
-    EXPECT_EQ(std::vector<u8>(row.hash, row.hash + sizeof(row.hash)), PeerSha256(older));
+    EXPECT_EQ(row.bytes, oldData.size());
+    EXPECT_EQ(std::vector<u8>(row.hash, row.hash + sizeof(row.hash)), PeerSha256(oldData));
     const std::vector<u8> content(index.begin(), index.end() - 256),
         signature(index.end() - 256, index.end());
-    EXPECT_EQ(release.Sign(content), signature);
+    EXPECT_EQ(releaseKey.Sign(content), signature);
 
     FileMsgHeader header;
-    EXPECT_EQ(fileClient.Fetch(70), older);  // larger than the transfer window
+    EXPECT_EQ(fileClient.Fetch(70), oldData);  // larger than the transfer window
     EXPECT_TRUE(fileClient.Fetch(71).empty());
     peer.Run([&] {
         peer.Files().packing = FILE_PACKING_DICTIONARY;
-        peer.Files().Put(70, newer);
+        peer.Files().Put(70, newData);
     });
-    EXPECT_EQ(fileClient.Fetch(70, {}, &header), newer);
+    EXPECT_EQ(fileClient.Fetch(70, {}, &header), newData);
     EXPECT_EQ(header.packing, FILE_PACKING_DICTIONARY);
-    EXPECT_EQ(fileClient.Fetch(70, older, &header), newer);
+    EXPECT_EQ(fileClient.Fetch(70, oldData, &header), newData);
     EXPECT_EQ(header.packing, FILE_PACKING_DELTA);
     for (const PeerFileFault fault : {PEER_FILE_WRONG_BYTES, PEER_FILE_WRONG_SIZE, PEER_FILE_TRUNCATED}) {
         peer.Run([&] {
             peer.Files().packing = FILE_PACKING_RAW;
             peer.Files().Corrupt(70, fault);
         });
-        EXPECT_NE(fileClient.Fetch(70), newer) << fault;
+        EXPECT_NE(fileClient.Fetch(70), newData) << fault;
     }
 }
 
@@ -130,9 +132,9 @@ TEST(FileServer, SurvivesRandomData) {
     for (u32 i = 0; i < 100; ++i) {
         TestFileClient fileClient(peer.GetPort());
         for (u32 k = 0; k < 3; ++k) {
-            u8 junk[40];
-            random.Fill(junk, sizeof(junk));
-            fileClient.Send(static_cast<FilePacketType>(random.Below(8)), junk);
+            u8 randomBytes[40];
+            random.Fill(randomBytes, sizeof(randomBytes));
+            fileClient.Send(static_cast<FilePacketType>(random.Below(8)), randomBytes);
             if (random.OneIn(2)) break;
         }
     }
@@ -152,28 +154,28 @@ TEST(ServerListener, RefusesOtherUsers) {
     if (other.Wait() || access("/proc/net/tcp", R_OK)) GTEST_SKIP() << "alone, without a message";
     for (const uid_t user : {uid_t{0}, NOBODY}) {
         u16 port = 0;
-        int line[2];
-        ASSERT_EQ(pipe(line), 0);
+        int pipeEnds[2];
+        ASSERT_EQ(pipe(pipeEnds), 0);
         TestProcess fileClient([&] {  // before the servers start threads
-            if (read(line[0], &port, sizeof(port)) != sizeof(port) || setuid(user)) return 1;
+            if (read(pipeEnds[0], &port, sizeof(port)) != sizeof(port) || setuid(user)) return 1;
             std::vector<u8> body;
             return TestFileClient(port).Receive(&body) == (user ? 0 : FILE_PACKET_INDEX) ? 0 : 1;
         });
         const Peer peer({.keyFolder = TestPeerKeyFolder()});
         port = peer.GetPort();
-        EXPECT_EQ(write(line[1], &port, sizeof(port)), ssize_t{sizeof(port)});
+        EXPECT_EQ(write(pipeEnds[1], &port, sizeof(port)), ssize_t{sizeof(port)});
         EXPECT_EQ(fileClient.Wait(), 0) << user;
-        for (const int end : line) close(end);
+        for (const int pipeEnd : pipeEnds) close(pipeEnd);
     }
 }
 
 // --- the programs
 
 // Makes lines of the content's list.
-static std::string MakeFileList(u32 first, u32 count, const char * line = " start 3 ") {
+static std::string MakeFileList(u32 firstId, u32 count, const char * rest = " start 3 ") {
     std::string list;
-    for (u32 id = first; id < first + count; ++id)
-        list += std::to_string(id) + line + std::string(64, 'a') + " a.cpp:1\n";
+    for (u32 id = firstId; id < firstId + count; ++id)
+        list += std::to_string(id) + rest + std::string(64, 'a') + " a.cpp:1\n";
     return list;
 }
 
@@ -183,55 +185,56 @@ TEST(ServerPrograms, SignsOnlySafeReleases) {
     const auto write = [&](const char * name, const std::string & text) {
         TestWriteFile(folder.File(name), text.data(), text.size());
     };
-    std::string said;
-    const auto release = [&](const std::string & words) {
-        TestProcess maker("PATH=$PWD/build/check:$PATH; cd " + folder.Path() + "; exec qvrelease " + words);
-        const i32 code = maker.Wait();
-        said = maker.Output();
+    std::string output;
+    const auto runRelease = [&](const std::string & arguments) {
+        TestProcess process("PATH=$PWD/build/check:$PATH; cd " + folder.Path() + "; exec qvrelease " +
+                            arguments);
+        const i32 code = process.Wait();
+        output = process.Output();
         return code;
     };
-    const auto index = [&] { return TestReadFile(folder.File("index")); };
-    const std::string whole = MakeFileList(100, 40);
-    write("list", whole);
+    const auto readIndex = [&] { return TestReadFile(folder.File("index")); };
+    const std::string completeList = MakeFileList(100, 40);
+    write("list", completeList);
     write("program", "a client");
     write("another", "another client");
     write("garbled", "no key");
-    write("cut", whole.substr(0, whole.size() - 30));
+    write("cut", completeList.substr(0, completeList.size() - 30));
     write("half", MakeFileList(100, 20));
     write("later", MakeFileList(100, 40, " demand 3 "));
-    write("large", whole + MakeFileList(200, 1, " base 300000000 "));
-    write("twelve", MakeFileList(12, 1) + whole);
-    write("astray", whole + "200 start = 199 a.cpp:1\n");
-    ASSERT_EQ(release("key list index program"), 0) << said;
-    const std::vector<u8> first = index();
+    write("large", completeList + MakeFileList(200, 1, " base 300000000 "));
+    write("twelve", MakeFileList(12, 1) + completeList);
+    write("astray", completeList + "200 start = 199 a.cpp:1\n");
+    ASSERT_EQ(runRelease("key list index program"), 0) << output;
+    const std::vector<u8> firstIndex = readIndex();
     FileIndexHeader header;
-    std::memcpy(&header, first.data(), sizeof(header));
+    std::memcpy(&header, firstIndex.data(), sizeof(header));
     EXPECT_EQ(header.build, ProductGetBuild());
     EXPECT_EQ(header.programBytes, 8u);
 
-    for (const char * words :
+    for (const char * arguments :
          {"key ful.list index program", "key cut index program", "key half index program",
           "key later index program", "key large index program", "key twelve index program",
           "key astray index program", "kye list index program", "garbled list index program",
           "key list index", "key list index another", "key list index none"}) {
-        EXPECT_EQ(release(words), 1) << words << '\n' << said;
-        EXPECT_EQ(index(), first) << words;
+        EXPECT_EQ(runRelease(arguments), 1) << arguments << '\n' << output;
+        EXPECT_EQ(readIndex(), firstIndex) << arguments;
     }
     EXPECT_FALSE(std::filesystem::exists(folder.File("kye")));
-    ASSERT_EQ(release("other list theirs"), 0) << said;
+    ASSERT_EQ(runRelease("other list theirs"), 0) << output;
     write("empty", "");
-    EXPECT_EQ(release("empty list fresh program"), 0) << "power failure during creation\n" << said;
-    EXPECT_EQ(release("other list index program"), 1) << said;
-    EXPECT_EQ(index(), first);
+    EXPECT_EQ(runRelease("empty list fresh program"), 0) << "power failure during creation\n" << output;
+    EXPECT_EQ(runRelease("other list index program"), 1) << output;
+    EXPECT_EQ(readIndex(), firstIndex);
 
-    EXPECT_EQ(release("key list index program"), 0) << said;
-    EXPECT_EQ(index(), first) << "unchanged";
-    EXPECT_EQ(release("-force key half index program"), 0) << said;
-    EXPECT_LT(index().size(), first.size());
+    EXPECT_EQ(runRelease("key list index program"), 0) << output;
+    EXPECT_EQ(readIndex(), firstIndex) << "unchanged";
+    EXPECT_EQ(runRelease("-force key half index program"), 0) << output;
+    EXPECT_LT(readIndex().size(), firstIndex.size());
 }
 
 TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
-    constexpr u32 QUESTIONS = 50;
+    constexpr u32 REQUESTS = 50;
     const TestFolder folder;
     const std::string list = MakeFileList(100, 1);
     TestWriteFile(folder.File("list"), list.data(), list.size());
@@ -239,13 +242,13 @@ TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
     TestProcess maker("exec build/check/qvrelease " + folder.File("key") + " " + folder.File("list") + " " +
                       folder.File("index") + " " + folder.File("program") + " 2>/dev/null");
     ASSERT_EQ(maker.Wait(), 0);
-    const std::string published = maker.Output().substr(0, maker.Output().find('\n'));
+    const std::string publicKey = maker.Output().substr(0, maker.Output().find('\n'));
     const std::vector<u8> index = TestReadFile(folder.File("index"));
     TestProcess client("exec sleep 1000"), other("exec sleep 1000");
-    const auto command = [&](const TestProcess & whose) {
+    const auto command = [&](const TestProcess & clientProcess) {
         return "exec build/check/qvpeer " + folder.File("state") + " " + folder.File("Qv.ini") + " " +
-               folder.Path() + " " + folder.File("list") + " " + folder.File("index") + " " + published +
-               " " + std::to_string(whose.Id()) + " " + folder.File("program");
+               folder.Path() + " " + folder.File("list") + " " + folder.File("index") + " " + publicKey +
+               " " + std::to_string(clientProcess.Id()) + " " + folder.File("program");
     };
     const auto hasPort = [](const TestProcess & program) {
         return TestUntil([&] { return program.HasPrinted("\n"); });
@@ -256,12 +259,12 @@ TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
     ASSERT_TRUE(hasPort(second));
     EXPECT_EQ(second.Output(), first.Output());
     const std::vector<u8> config = TestReadFile(folder.File("Qv.ini"));
-    EXPECT_NE(std::string(config.begin(), config.end()).find(published), std::string::npos);
+    EXPECT_NE(std::string(config.begin(), config.end()).find(publicKey), std::string::npos);
     EXPECT_FALSE(std::filesystem::exists(folder.File("state/release.pem")))
         << "the release key must not be on the server";
     first.Signal(SIGINT);  // from the terminal, meant for the client
     client.Kill();
-    for (u32 i = 0; i < QUESTIONS && !HasFailure(); ++i)
+    for (u32 i = 0; i < REQUESTS && !HasFailure(); ++i)
         EXPECT_EQ(TestFileClient(static_cast<u16>(std::stoul(first.Output()))).GetIndex(), index);
     TestFileClient player(static_cast<u16>(std::stoul(first.Output())));
     player.GetIndex();

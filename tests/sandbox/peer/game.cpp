@@ -33,16 +33,16 @@ struct Client {  // reads what it is sent as the real one would
         std::copy_n(reinterpret_cast<const u32 *>(&say), message.record.size(), message.record.begin());
         game.Receive(&player, message);
     }
-    u32 Count() { return static_cast<u32>(std::exchange(received, {}).size()); }
+    u32 TakeMessageCount() { return static_cast<u32>(std::exchange(received, {}).size()); }
 };
 
 TEST(GameServer, ChatReachesChannelMembersOnly) {
     PeerGame game;
-    Client maren(u"Maren Tal"), oda(u"Oda Fen"), far(u"Far Away");
+    Client maren(u"Maren Tal"), oda(u"Oda Fen"), elsewhere(u"Far Away");
     game.Enter(&maren.player, {.map = 1});
     game.Enter(&oda.player, {.map = 1});
-    game.Enter(&far.player, {.map = 2});
-    for (Client * client : {&maren, &oda, &far}) client->player.hasLoadedMap = true;
+    game.Enter(&elsewhere.player, {.map = 2});
+    for (Client * client : {&maren, &oda, &elsewhere}) client->player.hasLoadedMap = true;
     EXPECT_EQ(game.Instances().size(), 2u);
     EXPECT_EQ(oda.player.id, 2u);
 
@@ -52,36 +52,42 @@ TEST(GameServer, ChatReachesChannelMembersOnly) {
     ASSERT_TRUE(line);
     EXPECT_EQ(line->player, 1u);
     EXPECT_EQ(std::u16string(line->text), u"hello");
-    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 11u);
+    EXPECT_EQ(maren.TakeMessageCount() + oda.TakeMessageCount() * 10 + elsewhere.TakeMessageCount() * 100,
+              11u);
 
-    for (const char16_t * own : {u"@guild", u"%allies"}) {
-        maren.Say(game, own);
-        EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 1u) << "she is in no guild";
+    for (const char16_t * text : {u"@guild", u"%allies"}) {
+        maren.Say(game, text);
+        EXPECT_EQ(maren.TakeMessageCount() + oda.TakeMessageCount() * 10 + elsewhere.TakeMessageCount() * 100,
+                  1u)
+            << "she is in no guild";
     }
     maren.Say(game, u"#party");
-    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 2u) << "nobody else is in the party";
-    for (Client * client : {&maren, &far}) client->Say(game, u"/rank 3");
+    EXPECT_EQ(maren.TakeMessageCount() + oda.TakeMessageCount() * 10 + elsewhere.TakeMessageCount() * 100, 2u)
+        << "nobody else is in the party";
+    for (Client * client : {&maren, &elsewhere}) client->Say(game, u"/rank 3");
     maren.Say(game, u"@guild");
-    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);
+    EXPECT_EQ(maren.TakeMessageCount() + oda.TakeMessageCount() * 10 + elsewhere.TakeMessageCount() * 100,
+              101u);
     maren.Say(game, u"\"far away,psst");
-    ASSERT_EQ(far.received.size(), 1u);
-    EXPECT_EQ(std::u16string(far.received[0].As<ChatNamedMsg>()->name), u"Maren Tal");
-    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);  // she sees what she wrote
+    ASSERT_EQ(elsewhere.received.size(), 1u);
+    EXPECT_EQ(std::u16string(elsewhere.received[0].As<ChatNamedMsg>()->name), u"Maren Tal");
+    EXPECT_EQ(maren.TakeMessageCount() + oda.TakeMessageCount() * 10 + elsewhere.TakeMessageCount() * 100,
+              101u);  // she sees what she wrote
     maren.Say(game, u"\"Nobody,psst");
     ASSERT_EQ(maren.received.size(), 1u);
     EXPECT_EQ(maren.received[0].As<ChatNoticeMsg>()->channel, CHAT_WARNING);
-    maren.Count();
+    maren.TakeMessageCount();
     maren.Say(game, u"/commands");
     EXPECT_TRUE(std::ranges::any_of(maren.received, [](const PeerMessage & line) {
         return std::u16string_view(line.As<ChatNoticeMsg>()->text).find(u"/gold AMOUNT: ") !=
                std::u16string_view::npos;
     })) << "with its argument";
-    maren.Count();
+    maren.TakeMessageCount();
 
     game.Leave(&maren.player);
     maren.Say(game, u"!gone");
-    EXPECT_EQ(oda.Count(), 0u);
+    EXPECT_EQ(oda.TakeMessageCount(), 0u);
     game.Leave(&oda.player);
     EXPECT_EQ(game.Instances().size(), 1u);
-    game.Leave(&far.player);
+    game.Leave(&elsewhere.player);
 }
