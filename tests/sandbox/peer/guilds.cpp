@@ -113,16 +113,16 @@ protected:
     std::unique_ptr<GuildClient> EnterMap(const char * account, const std::u16string & character = u"") {
         return std::make_unique<GuildClient>(*m_game, *m_accounts, account, character);
     }
-    std::u16string LastNews(u32 guild) {
+    std::u16string GetLastNews(u32 guild) {
         return m_game->states.Get<GameGuilds>().Find(guild)->news.back().text;
     }
-    u32 Found(GuildClient & member, const char16_t * name) {
+    u32 FoundGuild(GuildClient & member, const char16_t * name) {
         u32 error = 0;
         const std::u16string tag(name, 3);
         m_game->Run([&] { error = GameGuildCreate(member.player, name, tag.c_str()); });
         return error;
     }
-    void BuyCape(GuildClient & member) {
+    void BuyTabard(GuildClient & member) {
         m_game->Run([&] { EXPECT_EQ(GameGuildSetTabard(member.player, {.emblem = 7}), 0u); });
     }
 
@@ -132,29 +132,29 @@ protected:
 };
 
 TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
-    using GetRanks = std::map<std::u16string, u32>;
+    using RanksByName = std::map<std::u16string, u32>;
     auto founder = EnterMap("friend"), other = EnterMap("concise"), rival = EnterMap("arena");
-    const std::u16string first = founder->GetName(), second = other->GetName();
-    EXPECT_EQ(Found(*founder, u"lamplighters"), u32{VENDOR_NAME_TAKEN});
-    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
-    EXPECT_EQ(Found(*rival, u"Reed Walkers"), 0u);
+    const std::u16string founderName = founder->GetName(), otherName = other->GetName();
+    EXPECT_EQ(FoundGuild(*founder, u"lamplighters"), u32{VENDOR_NAME_TAKEN});
+    EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
+    EXPECT_EQ(FoundGuild(*rival, u"Reed Walkers"), 0u);
     const u32 gold = GameGetInventory(founder->player).gold;  // failed requests are free
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 2}, second), u32{GUILD_RESULT_TOO_SMALL});
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 2}, otherName), u32{GUILD_RESULT_TOO_SMALL});
     EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, GAME_BOT_GUILD), u32{GUILD_RESULT_NO_LEADER});
     EXPECT_EQ(GameGetInventory(founder->player).gold, gold);
-    for (GuildClient * leader : {founder.get(), rival.get()}) BuyCape(*leader);
+    for (GuildClient * leader : {founder.get(), rival.get()}) BuyTabard(*leader);
     const GuildMsg own = founder->guilds.at(founder->own.guild);
     EXPECT_GE(own.status, GUILD_STATUS_HALL);
     EXPECT_EQ(GameGuildFindHall(*m_game, own.key), own.guild);
     EXPECT_TRUE(rival->guilds.at(own.guild).key == NetKey{}) << "the key is secret";
 
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, second), 0u);
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, second), u32{GUILD_RESULT_ALREADY_INVITED});
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, otherName), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, otherName), u32{GUILD_RESULT_ALREADY_INVITED});
     EXPECT_EQ(other->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(other->Request(GuildSetMotdRequest{}, u""), u32{GUILD_RESULT_RANK_TOO_LOW});
-    EXPECT_EQ(other->Request(GuildKickRequest{}, first), u32{GUILD_RESULT_RANK_TOO_LOW});
+    EXPECT_EQ(other->Request(GuildKickRequest{}, founderName), u32{GUILD_RESULT_RANK_TOO_LOW});
     EXPECT_EQ(founder->Request(GuildLeaveRequest{}), u32{GUILD_RESULT_IS_LEADER});
-    EXPECT_EQ(founder->Request(GuildPromoteRequest{}, second), 0u);
+    EXPECT_EQ(founder->Request(GuildPromoteRequest{}, otherName), 0u);
     GuildSetMotdRequest motd = {};
     GameCopyText(motd.text, u"Mice at dawn.");
     other->Request(motd);
@@ -162,12 +162,13 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
     EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"reed walkers"), 0u);
     EXPECT_EQ(founder->GetRole(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
     EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
-    EXPECT_EQ(founder->Request(GuildSetLeaderRequest{}, second), 0u);
+    EXPECT_EQ(founder->Request(GuildSetLeaderRequest{}, otherName), 0u);
     EXPECT_NE(other->notice.find(u"You are now the guild leader."), std::u16string::npos);
 
-    const auto look = [&] {
+    const auto expectFinalState = [&] {
         for (GuildClient * member : {founder.get(), other.get()}) {
-            EXPECT_EQ(member->GetRanks(), (GetRanks{{first, GUILD_OFFICER}, {second, GUILD_LEADER}}));
+            EXPECT_EQ(member->GetRanks(),
+                      (RanksByName{{founderName, GUILD_OFFICER}, {otherName, GUILD_LEADER}}));
             EXPECT_EQ(member->GetRole(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
             EXPECT_EQ(member->GetRole(u"Reed Walkers"), u32{GUILD_ALLY});
             EXPECT_EQ(member->guilds.at(own.guild).tabard.emblem, own.tabard.emblem);
@@ -176,11 +177,11 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
         EXPECT_EQ(rival->GetRole(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
         EXPECT_EQ(other->own.rank, u32{GUILD_LEADER});
     };
-    look();
+    expectFinalState();
     founder.reset(), other.reset(), rival.reset();
     Restart();
     founder = EnterMap("friend"), other = EnterMap("concise"), rival = EnterMap("arena");
-    look();
+    expectFinalState();
 
     EXPECT_EQ(founder->Request(GuildLeaveRequest{}), 0u);
     EXPECT_EQ(founder->own.guild, 0u);
@@ -188,37 +189,37 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
     EXPECT_EQ(rival->Request(GuildLeaveAllianceRequest{}), 0u);
     EXPECT_EQ(other->Request(GuildLeaveRequest{}), 0u) << "the last member disbands the guild";
     EXPECT_EQ(rival->GetRole(u"Quay Cats"), u32{GUILD_NOT_ALLIED});
-    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u) << "name is available again";
+    EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u) << "name is available again";
 }
 
 // The inviter has paid for the invitation.
 TEST_F(GuildServerTest, MembersSeePresence) {
     auto founder = EnterMap("friend"), rival = EnterMap("arena"), guest = EnterMap("concise");
-    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
-    EXPECT_EQ(Found(*rival, u"Reed Walkers"), 0u);
-    for (GuildClient * leader : {founder.get(), rival.get()}) BuyCape(*leader);
-    const auto hears = [&](const std::unique_ptr<GuildClient> & inviter, const std::u16string & text) {
-        EXPECT_EQ(LastNews(inviter->own.guild), text);
+    EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
+    EXPECT_EQ(FoundGuild(*rival, u"Reed Walkers"), 0u);
+    for (GuildClient * leader : {founder.get(), rival.get()}) BuyTabard(*leader);
+    const auto expectReport = [&](const std::unique_ptr<GuildClient> & inviter, const std::u16string & text) {
+        EXPECT_EQ(GetLastNews(inviter->own.guild), text);
         EXPECT_NE(inviter->notice.find(text), std::u16string::npos);
     };
     EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
     EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE, false), 0u);
-    hears(founder, u"Reed Walkers declined the alliance.");
+    expectReport(founder, u"Reed Walkers declined the alliance.");
     EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, guest->GetName()), 0u);
     EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, false), 0u);
-    hears(founder, guest->GetName() + u" declined the guild's invitation.");
+    expectReport(founder, guest->GetName() + u" declined the guild's invitation.");
     for (GuildClient * leader : {founder.get(), rival.get()})
         EXPECT_EQ(leader->Request(GuildInviteRequest{.kind = 1}, guest->GetName()), 0u);
     EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(guest->own.guild, rival->own.guild);
-    hears(founder, guest->GetName() + u" joined another guild.");
-    hears(rival, guest->GetName() + u" joined the guild.");
+    expectReport(founder, guest->GetName() + u" joined another guild.");
+    expectReport(rival, guest->GetName() + u" joined the guild.");
     EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
     EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
-    hears(founder, u"Reed Walkers joined the alliance.");
+    expectReport(founder, u"Reed Walkers joined the alliance.");
     EXPECT_EQ(founder->Request(GuildRemoveGuildRequest{.guild = rival->own.guild}), 0u);
     EXPECT_NE(rival->notice.find(u"Quay Cats removed your guild from the alliance."), std::u16string::npos);
-    EXPECT_EQ(LastNews(founder->own.guild), u"Reed Walkers was removed from the alliance.");
+    EXPECT_EQ(GetLastNews(founder->own.guild), u"Reed Walkers was removed from the alliance.");
 }
 
 TEST_F(GuildServerTest, InviterIsInformedOnAnyCharacter) {
@@ -232,30 +233,30 @@ TEST_F(GuildServerTest, InviterIsInformedOnAnyCharacter) {
 }
 
 TEST_F(GuildServerTest, AllianceNeedsInvitation) {
-    auto inviter = EnterMap("friend"), invited = EnterMap("arena"), third = EnterMap("concise");
-    EXPECT_EQ(Found(*inviter, u"Quay Cats"), 0u);
-    EXPECT_EQ(Found(*invited, u"Reed Walkers"), 0u);
-    EXPECT_EQ(Found(*third, u"Salt Moths"), 0u);
-    for (GuildClient * leader : {inviter.get(), invited.get(), third.get()}) BuyCape(*leader);
+    auto inviter = EnterMap("friend"), invited = EnterMap("arena"), thirdGuild = EnterMap("concise");
+    EXPECT_EQ(FoundGuild(*inviter, u"Quay Cats"), 0u);
+    EXPECT_EQ(FoundGuild(*invited, u"Reed Walkers"), 0u);
+    EXPECT_EQ(FoundGuild(*thirdGuild, u"Salt Moths"), 0u);
+    for (GuildClient * leader : {inviter.get(), invited.get(), thirdGuild.get()}) BuyTabard(*leader);
     EXPECT_EQ(inviter->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(third->Request(GuildInviteRequest{.kind = 0}, u"Quay Cats"), 0u);
+    EXPECT_EQ(thirdGuild->Request(GuildInviteRequest{.kind = 0}, u"Quay Cats"), 0u);
     EXPECT_EQ(inviter->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
     EXPECT_NE(invited->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u)
         << "the inviting guild no longer leads an alliance";
-    EXPECT_EQ(third->GetRole(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
+    EXPECT_EQ(thirdGuild->GetRole(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
 
-    EXPECT_EQ(third->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(third->GetRole(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
-    for (GuildClient * last : {inviter.get(), invited.get()})
-        EXPECT_EQ(last->Request(GuildLeaveRequest{}), 0u);
-    for (const char16_t * const gone : {u"Quay Cats", u"Reed Walkers"})
-        EXPECT_EQ(third->GetRole(gone), u32{GUILD_NOT_ALLIED}) << "guild no longer exists";
-    EXPECT_EQ(LastNews(third->own.guild), u"Quay Cats left the alliance.");
+    EXPECT_EQ(thirdGuild->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(thirdGuild->GetRole(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
+    for (GuildClient * leavingLeader : {inviter.get(), invited.get()})
+        EXPECT_EQ(leavingLeader->Request(GuildLeaveRequest{}), 0u);
+    for (const char16_t * const guildName : {u"Quay Cats", u"Reed Walkers"})
+        EXPECT_EQ(thirdGuild->GetRole(guildName), u32{GUILD_NOT_ALLIED}) << "guild no longer exists";
+    EXPECT_EQ(GetLastNews(thirdGuild->own.guild), u"Quay Cats left the alliance.");
 }
 
 TEST_F(GuildServerTest, BotsCannotLeadGuild) {
     auto leader = EnterMap("player"), founder = EnterMap("friend");
-    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
+    EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(leader->Request(GuildSetLeaderRequest{}, u"Halle Wick"),
               u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH});
@@ -276,10 +277,10 @@ TEST_F(GuildServerTest, BotsCannotLeadGuild) {
 }
 
 TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
-    constexpr u32 GIFT = 5000;
+    constexpr u32 FACTION_POINTS = 5000;
     auto leader = EnterMap("player");
-    m_game->Run([&] { GameGuildAddFactionPoints(leader->player, GIFT); });
-    BuyCape(*leader);
+    m_game->Run([&] { GameGuildAddFactionPoints(leader->player, FACTION_POINTS); });
+    BuyTabard(*leader);
     const TownOwnerMsg & town = leader->towns.at(u"Lamplighters");
     EXPECT_EQ(town.faction, leader->own.factionAmount);
     EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->own.guild).tabard.emblem);
@@ -301,22 +302,22 @@ TEST_F(GuildServerTest, ServersRunWithoutGuilds) {
         GuildRemoveGuildRequest{.guild = m_game->states.Get<GameGuilds>().Find(u"The Long Tide")->id});
     EXPECT_EQ(leader->Request(GuildLeaveRequest{}), 0u);
     EXPECT_FALSE(m_game->states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID));
-    for (const bool areAllGone : {false, true}) {
-        if (areAllGone) m_game->states.Get<GameGuilds>().all.clear();
+    for (const bool areAllRemoved : {false, true}) {
+        if (areAllRemoved) m_game->states.Get<GameGuilds>().all.clear();
         leader.reset(), other.reset();
         Restart();
         leader = EnterMap("player"), other = EnterMap("friend");
         EXPECT_NE(other->AnswerInvitation(GUILD_INVITE_MEMBER), 0u) << "no replacement";
     }
-    EXPECT_EQ(Found(*leader, u"<b>Cats"), u32{VENDOR_BAD_NAME});
-    EXPECT_EQ(Found(*leader, u"Quay Cats"), 0u);
-    EXPECT_EQ(Found(*other, u"Quarry Folk"), u32{VENDOR_TAG_TAKEN});
-    BuyCape(*leader);
+    EXPECT_EQ(FoundGuild(*leader, u"<b>Cats"), u32{VENDOR_BAD_NAME});
+    EXPECT_EQ(FoundGuild(*leader, u"Quay Cats"), 0u);
+    EXPECT_EQ(FoundGuild(*other, u"Quarry Folk"), u32{VENDOR_TAG_TAKEN});
+    BuyTabard(*leader);
 }
 
 TEST_F(GuildServerTest, AutomaticInviteReturnsAfterLeavingGuild) {
     auto founder = EnterMap("friend");
-    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
+    EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
     EXPECT_NE(founder->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(founder->Request(GuildLeaveRequest{}), 0u);
     founder.reset();
@@ -339,46 +340,46 @@ TEST_F(GuildServerTest, NewCharactersGetNoInvitesAtFirst) {
 
 TEST_F(GuildServerTest, RankCommandKeepsOwnGuild) {
     auto founder = EnterMap("friend");
-    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
-    for (const char16_t * const line : {u"/rank", u"/rank 0", u"/Rank 3"}) {
+    EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
+    for (const char16_t * const command : {u"/rank", u"/rank 0", u"/Rank 3"}) {
         ChatSay say = {};
-        GameCopyText(say.text, line);
+        GameCopyText(say.text, command);
         founder->Request(say);
         EXPECT_EQ(founder->own.rank, u32{GUILD_LEADER});
         EXPECT_EQ(std::u16string_view(founder->guilds.at(founder->own.guild).name), u"Quay Cats");
     }
-    BuyCape(*founder);
-    const auto mayChoose = [&] {
-        bool may = false;
-        m_game->Run([&] { may = GameGuildCanChooseFaction(founder->player); });
-        return may;
+    BuyTabard(*founder);
+    const auto canChooseFaction = [&] {
+        bool canChoose = false;
+        m_game->Run([&] { canChoose = GameGuildCanChooseFaction(founder->player); });
+        return canChoose;
     };
-    EXPECT_TRUE(mayChoose());
+    EXPECT_TRUE(canChooseFaction());
     EXPECT_EQ(founder->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
-    EXPECT_FALSE(mayChoose()) << "chosen by the alliance's leader";
+    EXPECT_FALSE(canChooseFaction()) << "chosen by the alliance's leader";
 }
 
 TEST_F(GuildServerTest, AllianceOffersReachOnlyMembers) {
     auto member = EnterMap("friend");
-    const auto offers = [&] {
+    const auto countOffers = [&] {
         return std::ranges::count_if(member->invitations, [](const auto & entry) {
             return entry.second.kind == GUILD_INVITE_ALLIANCE;
         });
     };
-    EXPECT_EQ(offers(), 0);
+    EXPECT_EQ(countOffers(), 0);
     EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(offers(), 1) << "a future leader can answer";
+    EXPECT_EQ(countOffers(), 1) << "a future leader can answer";
     EXPECT_EQ(member->Request(GuildLeaveRequest{}), 0u);
-    EXPECT_EQ(offers(), 0);
+    EXPECT_EQ(countOffers(), 0);
 
     auto leader = EnterMap("player");
     leader->Request(GuildInviteRequest{.kind = 1}, member->GetName());
     EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(leader->Request(GuildKickRequest{}, member->GetName()), 0u);
-    EXPECT_EQ(offers(), 0);
+    EXPECT_EQ(countOffers(), 0);
     EXPECT_EQ(member->own.guild, 0u);
     EXPECT_NE(member->notice.find(leader->GetName() + u" has removed you"), std::u16string::npos);
-    EXPECT_EQ(LastNews(GAME_FIRST_GUILD_ID), member->GetName() + u" was removed from the guild.");
+    EXPECT_EQ(GetLastNews(GAME_FIRST_GUILD_ID), member->GetName() + u" was removed from the guild.");
 }
 
 TEST_F(GuildServerTest, DeclinedAutomaticInviteIsNotRepeated) {
@@ -394,7 +395,7 @@ TEST_F(GuildServerTest, OfflineRankChangeIsReported) {
     const std::u16string name = member->GetName();
     EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     // Changes the last message on arrival.
-    const auto hears = [&](const char16_t * text, auto change) {
+    const auto isReported = [&](const char16_t * text, auto change) {
         member.reset();
         change();
         leader.reset();
@@ -403,10 +404,10 @@ TEST_F(GuildServerTest, OfflineRankChangeIsReported) {
         return member->notice.find(text) != std::u16string::npos;
     };
     constexpr char16_t OFFICER[] = u"You are now an officer of the guild.",
-                       NONE[] = u"You are no longer in a guild.";
-    EXPECT_TRUE(hears(OFFICER, [&] { leader->Request(GuildPromoteRequest{}, name); }));
-    EXPECT_FALSE(hears(OFFICER, [] {}));
-    EXPECT_TRUE(hears(NONE, [&] { leader->Request(GuildKickRequest{}, name); }));
+                       NO_GUILD[] = u"You are no longer in a guild.";
+    EXPECT_TRUE(isReported(OFFICER, [&] { leader->Request(GuildPromoteRequest{}, name); }));
+    EXPECT_FALSE(isReported(OFFICER, [] {}));
+    EXPECT_TRUE(isReported(NO_GUILD, [&] { leader->Request(GuildKickRequest{}, name); }));
 }
 
 TEST(GuildServer, HiddenMemberAppearsOffline) {
@@ -414,42 +415,42 @@ TEST(GuildServer, HiddenMemberAppearsOffline) {
     Peer peer({.dataFolder = folder.Path(), .keyFolder = TestPeerKeyFolder()});
     TestClient login(peer, MSG_PROTOCOL_LOGIN);
     ASSERT_EQ(login.Login("friend").result, 0u);
-    std::unique_ptr<GuildClient> teammate, hider;
-    const auto status = [&] {
-        u32 found = ~0u;
+    std::unique_ptr<GuildClient> teammate, hiddenPlayer;
+    const auto getStatus = [&] {
+        u32 foundStatus = ~0u;
         peer.Run([&] {
             for (const auto & [id, member] : teammate->members)
-                if (member.characterName == hider->GetName()) found = member.status;
+                if (member.characterName == hiddenPlayer->GetName()) foundStatus = member.status;
         });
-        return found;
+        return foundStatus;
     };
     peer.Run([&] {
         teammate = std::make_unique<GuildClient>(peer.Game(), peer.Accounts(), "player", u"");
-        hider = std::make_unique<GuildClient>(peer.Game(), peer.Accounts(), "friend", u"");
-        EXPECT_EQ(hider->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
+        hiddenPlayer = std::make_unique<GuildClient>(peer.Game(), peer.Accounts(), "friend", u"");
+        EXPECT_EQ(hiddenPlayer->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     });
-    EXPECT_EQ(status(), u32{FRIEND_ONLINE});
+    EXPECT_EQ(getStatus(), u32{FRIEND_ONLINE});
     EXPECT_EQ(login.RequestResult(FriendSetStatusRequest{.status = FRIEND_OFFLINE}), 0u);
-    EXPECT_EQ(status(), u32{FRIEND_OFFLINE});
+    EXPECT_EQ(getStatus(), u32{FRIEND_OFFLINE});
     peer.Run([&] {
         GameGuild & guild = peer.Game().states.Get<GameGuilds>().all.front();
-        const u64 seen = guild.FindMember("friend@sandbox.invalid")->lastSeenTime;
+        const u64 lastSeenTime = guild.FindMember("friend@sandbox.invalid")->lastSeenTime;
         peer.Game().SavePlayers();
-        EXPECT_EQ(guild.FindMember("friend@sandbox.invalid")->lastSeenTime, seen)
+        EXPECT_EQ(guild.FindMember("friend@sandbox.invalid")->lastSeenTime, lastSeenTime)
             << "last-seen time must not reveal presence";
     });
     EXPECT_EQ(login.RequestResult(FriendSetStatusRequest{.status = FRIEND_ONLINE}), 0u);
-    const auto leave = [&] {
-        peer.Run([&] { peer.Game().Leave(&hider->player); });
-        return status();
+    const auto leaveGame = [&] {
+        peer.Run([&] { peer.Game().Leave(&hiddenPlayer->player); });
+        return getStatus();
     };
-    EXPECT_EQ(leave(), u32{FRIEND_OFFLINE});
+    EXPECT_EQ(leaveGame(), u32{FRIEND_OFFLINE});
     peer.Run([&] {
-        hider->player.account = peer.Accounts().Find("friend@sandbox.invalid");
-        peer.Game().Enter(&hider->player, {.map = 6});
+        hiddenPlayer->player.account = peer.Accounts().Find("friend@sandbox.invalid");
+        peer.Game().Enter(&hiddenPlayer->player, {.map = 6});
     });
-    EXPECT_EQ(status(), u32{FRIEND_ONLINE}) << "loading counts as online";
-    peer.Run([&] { teammate.reset(), hider.reset(); });
+    EXPECT_EQ(getStatus(), u32{FRIEND_ONLINE}) << "loading counts as online";
+    peer.Run([&] { teammate.reset(), hiddenPlayer.reset(); });
 }
 
 TEST_F(GuildServerTest, AccountHasOneDisplayName) {
@@ -467,26 +468,27 @@ TEST_F(GuildServerTest, AccountHasOneDisplayName) {
 
 // Older versions saved the membership with each account.
 TEST_F(GuildServerTest, GuildsAreImportedFromOldData) {
-    const GuildTabard cape = {.emblem = 9};
-    const auto say = [&](const char * account, u32 rank, const char * founded) -> GameSaveData & {
+    const GuildTabard tabard = {.emblem = 9};
+    const auto saveMembership = [&](const char * account, u32 rank,
+                                    const char * foundedText) -> GameSaveData & {
         GameSaveData & saveData = m_accounts->Find(account + std::string("@sandbox.invalid"))->saveData;
         saveData["guild"] = std::to_string(rank);
-        if (founded) saveData["guild founded"] = founded;
+        if (foundedText) saveData["guild founded"] = foundedText;
         return saveData;
     };
-    say("player", GUILD_OFFICER, nullptr);  // this leader had named a bot as the successor
-    say("friend", GUILD_LEADER, "Quay Cats\nCATS")["guild cape"].assign(reinterpret_cast<const char *>(&cape),
-                                                                        sizeof(cape));
-    say("concise", GUILD_LEADER, "Quay Cats\nCATS");
-    say("arena", 0, nullptr);
+    saveMembership("player", GUILD_OFFICER, nullptr);  // this leader had named a bot as the successor
+    saveMembership("friend", GUILD_LEADER, "Quay Cats\nCATS")["guild cape"].assign(
+        reinterpret_cast<const char *>(&tabard), sizeof(tabard));
+    saveMembership("concise", GUILD_LEADER, "Quay Cats\nCATS");
+    saveMembership("arena", 0, nullptr);
     m_game = std::make_unique<PeerGame>();
     m_accounts->saveData.clear();
     GameLoadGuilds(*m_game, *m_accounts);
     auto first = EnterMap("player"), second = EnterMap("friend"), third = EnterMap("concise"),
-         none = EnterMap("arena");
+         notMember = EnterMap("arena");
     EXPECT_EQ(first->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(second->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(third->own.rank, u32{GUILD_OFFICER});
-    EXPECT_EQ(none->own.guild, 0u);
-    EXPECT_EQ(third->guilds.at(third->own.guild).tabard.emblem, cape.emblem);
+    EXPECT_EQ(notMember->own.guild, 0u);
+    EXPECT_EQ(third->guilds.at(third->own.guild).tabard.emblem, tabard.emblem);
 }

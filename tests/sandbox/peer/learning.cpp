@@ -20,8 +20,8 @@
 #include "sandbox/peer/server/peeraccount.h"
 #include "tests/sandbox/peer/testplayer.h"
 
-constexpr u32 TOWN = 5, HEALS = 28,
-              RAISES = 29;  // HEALS, RAISES: an elite and a normal skill of the Lampbearers
+constexpr u32 TOWN = 5, ELITE_SKILL = 28,
+              NORMAL_SKILL = 29;  // both of the Lampbearers
 
 static GameCharacter MakeCharacter(Profession profession) {
     return {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession)};
@@ -36,33 +36,34 @@ static bool HasLearned(const std::vector<LearnedSkillsMsg> & received, u32 skill
 TEST(ServerSkills, SecondaryProfessionAddsAndRemovesSkills) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", TOWN, MakeCharacter(PROFESSION_STORMCALLER));
-    const auto choose = [&](Profession profession) {
+    const auto setSecondary = [&](Profession profession) {
         return CollectMessages<LearnedSkillsMsg>(game, client, [&] {
             client.Send(LearnSetSecondary{.agent = client.player.agentId, .profession = profession});
         });
     };
-    game.Run([&] { GameLearnSkill(client.player, RAISES); });
-    EXPECT_TRUE(HasLearned(choose(PROFESSION_LAMPBEARER), RAISES));
-    EXPECT_FALSE(HasLearned(choose(PROFESSION_SHIELDSWORN), RAISES));
-    EXPECT_TRUE(HasLearned(choose(PROFESSION_LAMPBEARER), RAISES));
+    game.Run([&] { GameLearnSkill(client.player, NORMAL_SKILL); });
+    EXPECT_TRUE(HasLearned(setSecondary(PROFESSION_LAMPBEARER), NORMAL_SKILL));
+    EXPECT_FALSE(HasLearned(setSecondary(PROFESSION_SHIELDSWORN), NORMAL_SKILL));
+    EXPECT_TRUE(HasLearned(setSecondary(PROFESSION_LAMPBEARER), NORMAL_SKILL));
 }
 
 TEST(ServerSkills, PvpCharacterKnowsUnlockedSkills) {
-    for (const bool isForMatches : {false, true}) {
+    for (const bool isPvp : {false, true}) {
         PeerGame game;
-        GameCharacter kept = MakeCharacter(PROFESSION_LAMPBEARER);
-        if (isForMatches) kept.saveData["matches"] = "1";
-        TestPlayer client(game, u"Maren Tal", TOWN, kept);
-        const auto first =
+        GameCharacter savedCharacter = MakeCharacter(PROFESSION_LAMPBEARER);
+        if (isPvp) savedCharacter.saveData["matches"] = "1";
+        TestPlayer client(game, u"Maren Tal", TOWN, savedCharacter);
+        const auto initialSkills =
             CollectMessages<LearnedSkillsMsg>(game, client, [&] { GameSendSkills(client.player); });
         for (u32 skill = 1; skill < SKILLS; ++skill)
             if (const ConstSkill & row = ConstSkillGet(skill);
-                isForMatches && row.isUnlockable && row.profession == PROFESSION_LAMPBEARER)
-                EXPECT_EQ(HasLearned(first, skill), GameHasUnlocked(client.player, UNLOCK_SKILL, skill))
+                isPvp && row.isUnlockable && row.profession == PROFESSION_LAMPBEARER)
+                EXPECT_EQ(HasLearned(initialSkills, skill),
+                          GameHasUnlocked(client.player, UNLOCK_SKILL, skill))
                     << skill;
-        const auto then = CollectMessages<LearnedSkillsMsg>(
-            game, client, [&] { GameUnlock(client.player, UNLOCK_SKILL, HEALS); });
-        EXPECT_EQ(HasLearned(then, HEALS), isForMatches);
+        const auto skillsAfterUnlock = CollectMessages<LearnedSkillsMsg>(
+            game, client, [&] { GameUnlock(client.player, UNLOCK_SKILL, ELITE_SKILL); });
+        EXPECT_EQ(HasLearned(skillsAfterUnlock, ELITE_SKILL), isPvp);
     }
 }
 
@@ -86,34 +87,35 @@ TEST(ServerSkills, BoughtSkillIsExplained) {
 TEST(ServerSkills, TrainerWithoutSkillsSaysSo) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", TOWN, MakeCharacter(PROFESSION_MIRRORWRIGHT));
-    const auto talk = [&] { client.Say(u"/service 0"); };
-    EXPECT_EQ(CollectMessages<ServiceOfferMsg>(game, client, talk).size(), 1u);
+    const auto openTrainer = [&] { client.Say(u"/service 0"); };
+    EXPECT_EQ(CollectMessages<ServiceOfferMsg>(game, client, openTrainer).size(), 1u);
     game.Run([&] {
         for (const u32 skill : GameGetLearnableSkills(client.player)) GameLearnSkill(client.player, skill);
     });
-    EXPECT_TRUE(CollectMessages<ServiceOfferMsg>(game, client, talk).empty());
-    EXPECT_EQ(CollectMessages<DialogMsg>(game, client, talk).size(), 1u);
+    EXPECT_TRUE(CollectMessages<ServiceOfferMsg>(game, client, openTrainer).empty());
+    EXPECT_EQ(CollectMessages<DialogMsg>(game, client, openTrainer).size(), 1u);
     client.Send(LearnSetSecondary{.agent = client.player.agentId, .profession = PROFESSION_LAMPBEARER});
-    EXPECT_EQ(CollectMessages<ServiceOfferMsg>(game, client, talk).size(), 1u)
+    EXPECT_EQ(CollectMessages<ServiceOfferMsg>(game, client, openTrainer).size(), 1u)
         << "attributes of both professions";
 }
 
 // Templates can contain any skills.
 TEST(ServerSkills, SkillBarTakesOnlyLearnedSkills) {
     constexpr u32 OTHER_ELITE = 38, HERO = 3;  // HERO: a Lampbearer
-    constexpr u32 HER_ELITE = 11, ARCHER = 2, GREAT_DRAUGHT = 61;
+    constexpr u32 ARCHER_ELITE = 11, ARCHER_HERO = 2, GREAT_DRAUGHT = 61;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", TOWN, MakeCharacter(PROFESSION_LAMPBEARER));
     GamePlayer & player = client.player;
-    u32 known = 0, unknown = 0;
+    u32 learnedSkill = 0, unlearnedSkill = 0;
     game.Run([&] {
-        known = GameGetLearnedSkills(player).front();
+        learnedSkill = GameGetLearnedSkills(player).front();
         for (const u32 skill : GameGetLearnableSkills(player))
-            if (!(ConstSkillGet(skill).flags & SKILL_ELITE) && ConstSkillIsForHeroes(skill)) unknown = skill;
+            if (!(ConstSkillGet(skill).flags & SKILL_ELITE) && ConstSkillIsForHeroes(skill))
+                unlearnedSkill = skill;
     });
-    ASSERT_TRUE(unknown);
+    ASSERT_TRUE(unlearnedSkill);
     using Skills = std::vector<u32>;
-    const auto load = [&](u32 agentId, const Skills & skills) {
+    const auto loadSkillBar = [&](u32 agentId, const Skills & skills) {
         SkillLoadBar request = {.agent = agentId, .skills = {SKILL_SLOTS, {}}};
         std::ranges::copy(skills, request.skills.items);
         const auto received = CollectMessages<SkillBarMsg>(game, client, [&] { client.Send(request); });
@@ -121,51 +123,53 @@ TEST(ServerSkills, SkillBarTakesOnlyLearnedSkills) {
                    ? Skills{}
                    : Skills(received[0].skills.items, received[0].skills.items + skills.size());
     };
-    EXPECT_EQ(load(player.agentId, {unknown, known}), (Skills{0, known}));
-    const auto complains = [&](const Skills & skills) {
+    EXPECT_EQ(loadSkillBar(player.agentId, {unlearnedSkill, learnedSkill}), (Skills{0, learnedSkill}));
+    const auto showsNotice = [&](const Skills & skills) {
         SkillLoadBar request = {.agent = player.agentId, .skills = {SKILL_SLOTS, {}}};
         std::ranges::copy(skills, request.skills.items);
         return !CollectMessages<ChatNoticeMsg>(game, client, [&] { client.Send(request); }).empty();
     };
-    EXPECT_FALSE(complains({known}));
-    EXPECT_TRUE(complains({unknown, known})) << "half of it is missing";
+    EXPECT_FALSE(showsNotice({learnedSkill}));
+    EXPECT_TRUE(showsNotice({unlearnedSkill, learnedSkill})) << "half of it is missing";
     const auto received = CollectMessages<SkillBarMsg>(game, client, [&] {
-        client.Send(SkillSetSlot{.agent = player.agentId, .slot = 0, .skill = unknown});
+        client.Send(SkillSetSlot{.agent = player.agentId, .slot = 0, .skill = unlearnedSkill});
     });
     EXPECT_EQ(received.at(0).skills.items[0], 0u);
     game.Run([&] {
-        for (const u32 skill : {unknown, HEALS, OTHER_ELITE}) GameLearnSkill(player, skill);
+        for (const u32 skill : {unlearnedSkill, ELITE_SKILL, OTHER_ELITE}) GameLearnSkill(player, skill);
     });
-    EXPECT_EQ(load(player.agentId, {unknown, HEALS, OTHER_ELITE}), (Skills{unknown, HEALS, 0}));
+    EXPECT_EQ(loadSkillBar(player.agentId, {unlearnedSkill, ELITE_SKILL, OTHER_ELITE}),
+              (Skills{unlearnedSkill, ELITE_SKILL, 0}));
 
     client.Send(HeroAdd{.hero = HERO});
     const u32 heroId = GameGetParty(player)->heroes.at(0).agent;
-    EXPECT_EQ(load(heroId, {OTHER_ELITE, unknown}), (Skills{0, unknown}));
+    EXPECT_EQ(loadSkillBar(heroId, {OTHER_ELITE, unlearnedSkill}), (Skills{0, unlearnedSkill}));
     game.Run([&] {
         for (const u32 skill : {OTHER_ELITE, GREAT_DRAUGHT}) GameUnlock(player, UNLOCK_SKILL, skill);
     });
-    EXPECT_EQ(load(heroId, {GREAT_DRAUGHT}), Skills{0}) << "not available to heroes";
-    EXPECT_EQ(load(heroId, {OTHER_ELITE, unknown}), (Skills{OTHER_ELITE, unknown}));
+    EXPECT_EQ(loadSkillBar(heroId, {GREAT_DRAUGHT}), Skills{0}) << "not available to heroes";
+    EXPECT_EQ(loadSkillBar(heroId, {OTHER_ELITE, unlearnedSkill}), (Skills{OTHER_ELITE, unlearnedSkill}));
 
-    client.Send(HeroAdd{.hero = ARCHER});  // the hero returns with the initial skills
-    const u32 archer = GameGetParty(player)->heroes.at(1).agent;
-    EXPECT_EQ(load(archer, {}), Skills{});
-    EXPECT_EQ(load(archer, {HER_ELITE}), Skills{HER_ELITE});
+    client.Send(HeroAdd{.hero = ARCHER_HERO});  // the hero returns with the initial skills
+    const u32 archerId = GameGetParty(player)->heroes.at(1).agent;
+    EXPECT_EQ(loadSkillBar(archerId, {}), Skills{});
+    EXPECT_EQ(loadSkillBar(archerId, {ARCHER_ELITE}), Skills{ARCHER_ELITE});
 }
 
 // New characters can use their initial skills, whichever chapter the account has.
 TEST(ServerSkills, StartingBarUsesOwnedChapters) {
-    constexpr u32 ADDITION = 4;  // shared by all chapters
+    constexpr u32 SHARED_CHAPTER = 4;  // shared by all chapters
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession)
-        for (u32 chapter = 1; chapter < ADDITION; ++chapter) {
-            const u32 own = ConstCharGetProfessionChapter(profession);
+        for (u32 chapter = 1; chapter < SHARED_CHAPTER; ++chapter) {
+            const u32 professionChapter = ConstCharGetProfessionChapter(profession);
             const auto bar = GameMakeStartingSkillBar(profession);
-            if (own && own != chapter) continue;
+            if (professionChapter && professionChapter != chapter) continue;
             EXPECT_FALSE(ConstSkillGet(bar->slots[0].skill).requiredConditions)
                 << profession << " starts with an unusable skill";
             for (const GameSkillBar::Slot & slot : bar->slots)
-                if (const u32 of = ConstSkillGet(slot.skill).chapter; of != ADDITION)
-                    EXPECT_TRUE(!of || of == chapter) << profession << ": " << slot.skill;
+                if (const u32 skillChapter = ConstSkillGet(slot.skill).chapter;
+                    skillChapter != SHARED_CHAPTER)
+                    EXPECT_TRUE(!skillChapter || skillChapter == chapter) << profession << ": " << slot.skill;
         }
 }
 
@@ -190,41 +194,44 @@ TEST(ServerSkills, HeroesStartWithAllowedSkills) {
 
 // Also for players who only healed others.
 TEST(ServerSkills, BossSkillIsOfferedAfterFight) {
-    constexpr u32 WILDS = 6, BLOWS = 8, BETWEEN_MS = 3000, CALM_MS = 8000, STEP_MS = 200, LIES_MS = 4000;
-    for (const bool isBehind : {false, true}) {
+    constexpr u32 WILDS = 6, HITS = 8, HIT_INTERVAL_MS = 3000, TIMEOUT_MS = 8000, STEP_MS = 200,
+                  CORPSE_MS = 4000;
+    for (const bool hurtsCompanion : {false, true}) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", WILDS, MakeCharacter(PROFESSION_STORMCALLER));
         GameInstance & instance = *client.player.instance;
-        u32 teacher = 0;
+        u32 bossId = 0;
         for (const auto & [id, agent] : GameGetWorld(instance).agents)
-            if (agent.name == u"Harrow of the Fen") teacher = id;
-        ASSERT_TRUE(teacher);
-        const Coord2f lair = GameFindAgent(instance, teacher)->spawnPoint;
-        GameTeleport(instance, client.GetAgent(), {lair.x - 100, lair.y});
-        const u32 bitten =
-            isBehind ? GameAddFollower(client.player, GameMakeNpc(CLASS_GUARD, u"Alden Frew", {})).id
-                     : client.player.agentId;
-        const auto bite = [&] { GameDamageOrHeal(instance, *GameFindAgent(instance, bitten), 0.01f, 0); };
+            if (agent.name == u"Harrow of the Fen") bossId = id;
+        ASSERT_TRUE(bossId);
+        const Coord2f bossPosition = GameFindAgent(instance, bossId)->spawnPoint;
+        GameTeleport(instance, client.GetAgent(), {bossPosition.x - 100, bossPosition.y});
+        const u32 targetId =
+            hurtsCompanion ? GameAddFollower(client.player, GameMakeNpc(CLASS_GUARD, u"Alden Frew", {})).id
+                           : client.player.agentId;
+        const auto damageTarget = [&] {
+            GameDamageOrHeal(instance, *GameFindAgent(instance, targetId), 0.01f, 0);
+        };
         const auto received = CollectMessages<ChatNoticeMsg>(game, client, [&] {
-            bite();
-            GameKill(instance, *GameFindAgent(instance, teacher));
+            damageTarget();
+            GameKill(instance, *GameFindAgent(instance, bossId));
         });
         EXPECT_TRUE(std::ranges::any_of(received, [](const ChatNoticeMsg & notice) {
             return std::u16string_view(notice.text).find(u"a skill that you can capture") !=
                    std::u16string_view::npos;
         })) << "otherwise the boss returns to its spawn point";
         EXPECT_TRUE(CollectMessages<LearnCaptureOfferMsg>(game, client, [&] {
-                        for (u32 i = 0; i < BLOWS; ++i) PassTime(game, BETWEEN_MS), bite();
+                        for (u32 i = 0; i < HITS; ++i) PassTime(game, HIT_INTERVAL_MS), damageTarget();
                     }).empty());
         std::vector<LearnCaptureOfferMsg> offers;
-        for (u32 ms = 0; ms < CALM_MS && offers.empty(); ms += STEP_MS)
+        for (u32 ms = 0; ms < TIMEOUT_MS && offers.empty(); ms += STEP_MS)
             offers = CollectMessages<LearnCaptureOfferMsg>(game, client, [&] { PassTime(game, STEP_MS); });
         ASSERT_EQ(offers.size(), 1u);
-        EXPECT_EQ(offers[0].bosses.items[0], teacher);
-        EXPECT_TRUE(GameFindAgent(instance, teacher)) << "the window shows the boss's name";
-        PassTime(game, LIES_MS);
-        EXPECT_FALSE(GameFindAgent(instance, teacher));
+        EXPECT_EQ(offers[0].bosses.items[0], bossId);
+        EXPECT_TRUE(GameFindAgent(instance, bossId)) << "the window shows the boss's name";
+        PassTime(game, CORPSE_MS);
+        EXPECT_FALSE(GameFindAgent(instance, bossId));
     }
 }
 
@@ -234,23 +241,25 @@ TEST(ServerSkills, SecondaryProfessionKeepsRanks) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", TOWN, MakeCharacter(PROFESSION_STORMCALLER));
     client.Send(HeroAdd{.hero = HERO});
-    u32 mending = 0;  // an attribute of the Lampbearers
-    while (ConstAttribGet(mending).profession != PROFESSION_LAMPBEARER || ConstAttribGet(mending).isPrimary)
-        ++mending;
+    u32 attribute = 0;  // an attribute of the Lampbearers
+    while (ConstAttribGet(attribute).profession != PROFESSION_LAMPBEARER ||
+           ConstAttribGet(attribute).isPrimary)
+        ++attribute;
     for (const u32 agentId : {client.player.agentId, GameGetParty(client.player)->heroes.at(0).agent}) {
-        const auto choose = [&](Profession profession) {
+        const auto setSecondary = [&](Profession profession) {
             const auto received = CollectMessages<AllAttribsMsg>(game, client, [&] {
                 client.Send(LearnSetSecondary{.agent = agentId, .profession = profession});
             });
             for (const auto & entry : received.back().entries)
-                if (entry.attribute == mending) return u32{entry.base};
+                if (entry.attribute == attribute) return u32{entry.base};
             return 0u;
         };
-        choose(PROFESSION_LAMPBEARER);
+        setSecondary(PROFESSION_LAMPBEARER);
         client.Send(AttribSetAll{.agent = agentId});
-        for (u32 i = 0; i < POINTS; ++i) client.Send(AttribIncrease{.agent = agentId, .attribute = mending});
-        EXPECT_EQ(choose(PROFESSION_SHIELDSWORN), 0u);
-        EXPECT_EQ(choose(PROFESSION_LAMPBEARER), POINTS);
+        for (u32 i = 0; i < POINTS; ++i)
+            client.Send(AttribIncrease{.agent = agentId, .attribute = attribute});
+        EXPECT_EQ(setSecondary(PROFESSION_SHIELDSWORN), 0u);
+        EXPECT_EQ(setSecondary(PROFESSION_LAMPBEARER), POINTS);
     }
 }
 
@@ -264,59 +273,60 @@ GetAttributeBases(const std::vector<AllAttribsMsg> & received) {  // from the la
 
 // The AI distributes points for the hero's skill bar; a template raises all of its attributes.
 TEST(ServerSkills, HeroPointsSuitTheSkillBar) {
-    constexpr u32 HERO = 2, MENDING = 10, BOWCRAFT = 6, THORNS = 7, HEALS_SOME = 4;
+    constexpr u32 HERO = 2, MENDING = 10, BOWCRAFT = 6, THORNS = 7, HEALING_SKILL = 4;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", TOWN, MakeCharacter(PROFESSION_STORMCALLER));
-    game.Run([&] { GameUnlock(client.player, UNLOCK_SKILL, HEALS_SOME); });
+    game.Run([&] { GameUnlock(client.player, UNLOCK_SKILL, HEALING_SKILL); });
     client.Send(HeroAdd{.hero = HERO});
     const u32 heroId = GameGetParty(client.player)->heroes.at(0).agent;
-    const auto hear = [&](const auto & request) {
+    const auto getBasesAfter = [&](const auto & request) {
         return GetAttributeBases(CollectMessages<AllAttribsMsg>(game, client, [&] { client.Send(request); }));
     };
-    const auto choose = [&](Profession profession) {
-        return hear(LearnSetSecondary{.agent = heroId, .profession = profession});
+    const auto setSecondary = [&](Profession profession) {
+        return getBasesAfter(LearnSetSecondary{.agent = heroId, .profession = profession});
     };
-    EXPECT_EQ(choose(PROFESSION_LAMPBEARER)[MENDING], 0u);
-    EXPECT_GT(hear(SkillSetSlot{.agent = heroId, .slot = 0, .skill = HEALS_SOME})[MENDING], 0u);
-    const auto his = hear(AttribDecrease{
+    EXPECT_EQ(setSecondary(PROFESSION_LAMPBEARER)[MENDING], 0u);
+    EXPECT_GT(getBasesAfter(SkillSetSlot{.agent = heroId, .slot = 0, .skill = HEALING_SKILL})[MENDING], 0u);
+    const auto automaticBases = getBasesAfter(AttribDecrease{
         .agent = heroId, .attribute = MENDING});  // from now on, the player distributes the points
-    EXPECT_GT(his.at(THORNS), 0u);
-    EXPECT_EQ(choose(PROFESSION_SHIELDSWORN)[THORNS], his.at(THORNS));
-    choose(PROFESSION_LAMPBEARER);
+    EXPECT_GT(automaticBases.at(THORNS), 0u);
+    EXPECT_EQ(setSecondary(PROFESSION_SHIELDSWORN)[THORNS], automaticBases.at(THORNS));
+    setSecondary(PROFESSION_LAMPBEARER);
 
-    const auto spent = hear(AttribSetAll{.agent = heroId,
-                                         .attributes = {3, {BOWCRAFT, THORNS, MENDING}},
-                                         .bases = {3, {ATTRIB_MAX_BASE, ATTRIB_MAX_BASE, ATTRIB_MAX_BASE}}});
-    EXPECT_GT(spent.at(MENDING), 0u);
-    EXPECT_GT(choose(PROFESSION_SHIELDSWORN)[BOWCRAFT], spent.at(BOWCRAFT));
-    EXPECT_EQ(choose(PROFESSION_LAMPBEARER), spent);
+    const auto templateBases =
+        getBasesAfter(AttribSetAll{.agent = heroId,
+                                   .attributes = {3, {BOWCRAFT, THORNS, MENDING}},
+                                   .bases = {3, {ATTRIB_MAX_BASE, ATTRIB_MAX_BASE, ATTRIB_MAX_BASE}}});
+    EXPECT_GT(templateBases.at(MENDING), 0u);
+    EXPECT_GT(setSecondary(PROFESSION_SHIELDSWORN)[BOWCRAFT], templateBases.at(BOWCRAFT));
+    EXPECT_EQ(setSecondary(PROFESSION_LAMPBEARER), templateBases);
 }
 
 TEST(ServerSkills, BossRespawnsBesideWaitingPlayer) {
-    constexpr u32 AWAY_MS = 60000, STEP_MS = 200;
+    constexpr u32 RESPAWN_MS = 60000, STEP_MS = 200;
     for (const f32 health : {0.5f, 1.0f}) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6);
         GameInstance & instance = *client.player.instance;
-        const auto find = [&] {
-            const auto isHe = [](const auto & entry) { return entry.second.name == u"Harrow of the Fen"; };
+        const auto findBoss = [&] {
+            const auto isBoss = [](const auto & entry) { return entry.second.name == u"Harrow of the Fen"; };
             auto & agents = GameGetWorld(instance).agents;
-            const auto he = std::ranges::find_if(agents, isHe);
-            return he == agents.end() ? nullptr : &he->second;
+            const auto boss = std::ranges::find_if(agents, isBoss);
+            return boss == agents.end() ? nullptr : &boss->second;
         };
-        ASSERT_TRUE(find());
-        const Coord2f home = find()->spawnPoint;
-        GameTeleport(instance, client.GetAgent(), {home.x, home.y});
-        game.Run([&] { GameKill(instance, *find()); });
-        for (u32 ms = 0; ms < AWAY_MS; ms += STEP_MS)
+        ASSERT_TRUE(findBoss());
+        const Coord2f bossPosition = findBoss()->spawnPoint;
+        GameTeleport(instance, client.GetAgent(), {bossPosition.x, bossPosition.y});
+        game.Run([&] { GameKill(instance, *findBoss()); });
+        for (u32 ms = 0; ms < RESPAWN_MS; ms += STEP_MS)
             client.GetAgent().health = health, PassTime(game, STEP_MS);
-        EXPECT_FALSE(find()) << "wounded players are left alone";
-        PassTime(game, 2 * AWAY_MS);
-        EXPECT_FALSE(find()) << "players who select a skill are left alone";
+        EXPECT_FALSE(findBoss()) << "wounded players are left alone";
+        PassTime(game, 2 * RESPAWN_MS);
+        EXPECT_FALSE(findBoss()) << "players who select a skill are left alone";
         client.Send(LearnCaptureNothing{});
-        PassTime(game, AWAY_MS / 2);
-        EXPECT_TRUE(find());
+        PassTime(game, RESPAWN_MS / 2);
+        EXPECT_TRUE(findBoss());
     }
 }
 
@@ -341,30 +351,30 @@ TEST(ServerSkills, TrainerOffersOnlyOwnedChapters) {
     PeerAccount account;
     account.ownedChapters = 1;
     TestPlayer client(game, u"Maren Tal", TOWN, MakeCharacter(PROFESSION_LAMPBEARER));
-    const auto hasOthers = [&] {
-        bool hasSome = false;
+    const auto offersOtherChapters = [&] {
+        bool isOtherChapter = false;
         game.Run([&] {
             for (const u32 skill : GameGetLearnableSkills(client.player))
-                hasSome |= ConstSkillGet(skill).chapter > 1;
+                isOtherChapter |= ConstSkillGet(skill).chapter > 1;
         });
-        return hasSome;
+        return isOtherChapter;
     };
-    const auto choose = [&](Profession profession) {
+    const auto setSecondary = [&](Profession profession) {
         return CollectMessages<CharProfessionsMsg>(game, client, [&] {
             client.Send(LearnSetSecondary{.agent = client.player.agentId, .profession = profession});
         });
     };
-    choose(PROFESSION_DUSKHAND);
+    setSecondary(PROFESSION_DUSKHAND);
     client.player.account = &account;
-    EXPECT_FALSE(hasOthers());
-    choose(PROFESSION_STORMCALLER);
-    const auto received = choose(PROFESSION_DUSKHAND);
+    EXPECT_FALSE(offersOtherChapters());
+    setSecondary(PROFESSION_STORMCALLER);
+    const auto received = setSecondary(PROFESSION_DUSKHAND);
     ASSERT_EQ(received.size(), 1u);
     EXPECT_FALSE(received[0].choices >> PROFESSION_DUSKHAND & 1);
     EXPECT_EQ(received[0].secondary, u32{PROFESSION_STORMCALLER}) << "chapter is not owned";
     account.ownedExtras = ~0ull;
     account.ownedChapters = 0x7;
-    choose(PROFESSION_DUSKHAND);
-    EXPECT_TRUE(hasOthers());
+    setSecondary(PROFESSION_DUSKHAND);
+    EXPECT_TRUE(offersOtherChapters());
     client.player.account = nullptr;
 }

@@ -126,9 +126,9 @@ TEST_F(LoginServerTest, AccountsSurviveRestart) {
         token = client.Login("player").token;
         RenameCharacterRequest rename = {.isPaid = 1};
         SetText(rename.oldName, u"Josk Tarrow");
-        for (const char16_t * taken :
+        for (const char16_t * takenName :
              {u"sorrel vane", u"wren hallow", u"loud larkin", u"emmet sool", u"corvin dace"}) {
-            SetText(rename.newName, taken);
+            SetText(rename.newName, takenName);
             EXPECT_EQ(client.RequestResult(rename), NET_NAME_TAKEN);
         }
         SetText(rename.newName, u"Corla Fenn");
@@ -147,9 +147,9 @@ TEST_F(LoginServerTest, AccountsSurviveRestart) {
     }
     Restart();
     const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
-    const std::string kept(file.begin(), file.end());
-    EXPECT_EQ(kept.find("long secret"), std::string::npos);
-    EXPECT_EQ(kept.find(std::string(std::begin(token.bytes), std::end(token.bytes))), std::string::npos);
+    const std::string savedText(file.begin(), file.end());
+    EXPECT_EQ(savedText.find("long secret"), std::string::npos);
+    EXPECT_EQ(savedText.find(std::string(std::begin(token.bytes), std::end(token.bytes))), std::string::npos);
     {
         TestClient playing(*m_peer, MSG_PROTOCOL_LOGIN);  // its game continues
         EXPECT_EQ(playing.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
@@ -174,16 +174,16 @@ TEST_F(LoginServerTest, AccountsSurviveRestart) {
     // The file may be damaged in the middle, at its beginning, or completely. No account is lost, and readable data
     // is kept.
     m_peer.reset();
-    const std::vector<u8> whole = TestReadFile(m_folder.File("accounts"));
+    const std::vector<u8> intactFile = TestReadFile(m_folder.File("accounts"));
     const struct {
         size_t from, zeros, size;
         const char * aside;
-    } DAMAGES[] = {{whole.size() / 2, 1000, whole.size(), "accounts.4"},
-                   {0, 100, whole.size(), "accounts.old"},
-                   {0, whole.size(), whole.size(), "accounts.old.2"},
+    } DAMAGES[] = {{intactFile.size() / 2, 1000, intactFile.size(), "accounts.4"},
+                   {0, 100, intactFile.size(), "accounts.old"},
+                   {0, intactFile.size(), intactFile.size(), "accounts.old.2"},
                    {0, 0, 0, "accounts.old.3"}};
     for (const auto & testCase : DAMAGES) {
-        std::vector<u8> damaged = whole;
+        std::vector<u8> damaged = intactFile;
         std::fill_n(damaged.begin() + static_cast<i64>(testCase.from), testCase.zeros, u8{0});
         damaged.resize(testCase.size);
         TestWriteFile(m_folder.File("accounts"), damaged.data(), damaged.size());
@@ -199,8 +199,8 @@ TEST_F(LoginServerTest, AccountsSurviveRestart) {
     const std::string other = "accounts of the sandbox, version 9\n";
     TestWriteFile(m_folder.File("accounts"), other.data(), other.size());
     {
-        PeerAccounts begun(m_folder.File("accounts"));
-        EXPECT_FALSE(begun.Find("new@sandbox.invalid")) << "files of other versions are not damaged";
+        PeerAccounts newAccounts(m_folder.File("accounts"));
+        EXPECT_FALSE(newAccounts.Find("new@sandbox.invalid")) << "files of other versions are not damaged";
         EXPECT_EQ(TestReadFile(m_folder.File("accounts")).size(), other.size()) << "already saved";
     }
     EXPECT_EQ(TestReadFile(m_folder.File("accounts.9")).size(), other.size());
@@ -208,41 +208,43 @@ TEST_F(LoginServerTest, AccountsSurviveRestart) {
 
 // Another client of the account has deleted the character and logged in again.
 TEST_F(LoginServerTest, DeletedCharacterCannotTravel) {
-    TestClient here(*m_peer, MSG_PROTOCOL_LOGIN), there(*m_peer, MSG_PROTOCOL_LOGIN);
-    PlayCharacterRequest play = {};
-    DeleteCharacterRequest remove = {};
-    for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&play.name, &remove.name}) SetText(*name, u"Hedda Quill");
-    here.Login("player");
-    EXPECT_EQ(here.RequestResult(play), NET_SUCCESS);
-    there.Login("player");
-    EXPECT_EQ(there.RequestResult(remove), NET_SUCCESS);
-    there.Login("player");
-    EXPECT_EQ(here.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2}).result, NET_NAME_REFUSED);
+    TestClient firstClient(*m_peer, MSG_PROTOCOL_LOGIN), secondClient(*m_peer, MSG_PROTOCOL_LOGIN);
+    PlayCharacterRequest playRequest = {};
+    DeleteCharacterRequest deleteRequest = {};
+    for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&playRequest.name, &deleteRequest.name})
+        SetText(*name, u"Hedda Quill");
+    firstClient.Login("player");
+    EXPECT_EQ(firstClient.RequestResult(playRequest), NET_SUCCESS);
+    secondClient.Login("player");
+    EXPECT_EQ(secondClient.RequestResult(deleteRequest), NET_SUCCESS);
+    secondClient.Login("player");
+    EXPECT_EQ(firstClient.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2}).result,
+              NET_NAME_REFUSED);
 }
 
 TEST_F(LoginServerTest, DeletedCharacterFreesName) {
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
     client.Login("player");
-    DeleteCharacterRequest remove = {};
-    RenameCharacterRequest rename = {.isPaid = 1};
-    for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&remove.name, &rename.newName})
+    DeleteCharacterRequest deleteRequest = {};
+    RenameCharacterRequest renameRequest = {.isPaid = 1};
+    for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&deleteRequest.name, &renameRequest.newName})
         SetText(*name, u"Hedda Quill");
-    SetText(rename.oldName, u"Josk Tarrow");
-    EXPECT_EQ(client.RequestResult(rename), NET_NAME_TAKEN);
-    EXPECT_EQ(client.RequestResult(remove), NET_SUCCESS);
-    EXPECT_EQ(client.RequestResult(rename), NET_SUCCESS);
+    SetText(renameRequest.oldName, u"Josk Tarrow");
+    EXPECT_EQ(client.RequestResult(renameRequest), NET_NAME_TAKEN);
+    EXPECT_EQ(client.RequestResult(deleteRequest), NET_SUCCESS);
+    EXPECT_EQ(client.RequestResult(renameRequest), NET_SUCCESS);
 }
 
 // Otherwise friends would confuse the name's new owner with the previous one.
 TEST_F(LoginServerTest, ReusedNameIsReplacedInLists) {
-    TestClient friendly(*m_peer, MSG_PROTOCOL_LOGIN);
-    friendly.Login("friend");
-    FriendAddRequest add = {.category = FRIEND_FRIEND};
-    for (char16_t(*name)[FRIEND_NAME_CHARS] : {&add.characterName, &add.friendName})
+    TestClient friendClient(*m_peer, MSG_PROTOCOL_LOGIN);
+    friendClient.Login("friend");
+    FriendAddRequest addRequest = {.category = FRIEND_FRIEND};
+    for (char16_t(*name)[FRIEND_NAME_CHARS] : {&addRequest.characterName, &addRequest.friendName})
         SetText(*name, u"Josk Tarrow");
-    EXPECT_EQ(friendly.RequestResult(add), NET_SUCCESS);
-    friendly.WaitFor<FriendMsg>();
-    const auto rename = [&](const char * account, const char16_t * from, const char16_t * to) {
+    EXPECT_EQ(friendClient.RequestResult(addRequest), NET_SUCCESS);
+    friendClient.WaitFor<FriendMsg>();
+    const auto renameCharacter = [&](const char * account, const char16_t * from, const char16_t * to) {
         TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
         client.Login(account);
         m_peer->Run([&] { m_peer->Accounts().FindOwner(from)->FindCharacter(from)->restriction = 1; });
@@ -250,57 +252,57 @@ TEST_F(LoginServerTest, ReusedNameIsReplacedInLists) {
         SetText(request.oldName, from), SetText(request.newName, to);
         EXPECT_EQ(client.RequestResult(request), NET_SUCCESS);
     };
-    rename("player", u"Josk Tarrow", u"Corla Fenn");
-    EXPECT_FALSE(friendly.HasReceived<FriendMsg>()) << "name of another of his characters";
-    rename("arena", u"Tove Brannock", u"Josk Tarrow");
-    EXPECT_EQ(std::u16string(friendly.WaitFor<FriendMsg>().name), u"Sorrel Vane");
+    renameCharacter("player", u"Josk Tarrow", u"Corla Fenn");
+    EXPECT_FALSE(friendClient.HasReceived<FriendMsg>()) << "name of another of his characters";
+    renameCharacter("arena", u"Tove Brannock", u"Josk Tarrow");
+    EXPECT_EQ(std::u16string(friendClient.WaitFor<FriendMsg>().name), u"Sorrel Vane");
 }
 
 TEST_F(LoginServerTest, MatchFromGuildHallReturnsThere) {
     constexpr u32 TOWN = 5, MATCH = 7;
     TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
-    TravelRequest hall = GameMakeTravelRequest(0);
-    m_peer->Run([&] { hall.key = m_peer->Game().states.Get<GameGuilds>().all.front().hallKey; });
-    const auto go = [&](const TravelRequest & there) {  // returns the map
-        const auto travel = login.Request<TravelMsg>(there);
+    TravelRequest hallRequest = GameMakeTravelRequest(0);
+    m_peer->Run([&] { hallRequest.key = m_peer->Game().states.Get<GameGuilds>().all.front().hallKey; });
+    const auto travelTo = [&](const TravelRequest & destination) {  // returns the map
+        const auto travel = login.Request<TravelMsg>(destination);
         EXPECT_EQ(travel.result, NET_SUCCESS);
         TestClient game(*m_peer, MSG_PROTOCOL_GAME);
         game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
         return game.WaitFor<MissionInstanceMsg>().map;
     };
-    go(hall), go(GameMakeTravelRequest(MATCH));
-    EXPECT_EQ(go(GameMakeTravelRequest(0)), GAME_HALL_MAP);
-    go(GameMakeTravelRequest(TOWN)), go(GameMakeTravelRequest(MATCH));
-    EXPECT_EQ(go(GameMakeTravelRequest(0)), TOWN);
+    travelTo(hallRequest), travelTo(GameMakeTravelRequest(MATCH));
+    EXPECT_EQ(travelTo(GameMakeTravelRequest(0)), GAME_HALL_MAP);
+    travelTo(GameMakeTravelRequest(TOWN)), travelTo(GameMakeTravelRequest(MATCH));
+    EXPECT_EQ(travelTo(GameMakeTravelRequest(0)), TOWN);
 }
 
 TEST_F(LoginServerTest, BotsCanBeFriendsOrIgnored) {
-    constexpr u32 TWICE = 37;
+    constexpr u32 ALREADY_LISTED = 37;
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
     client.Login("friend");
-    const auto add = [&](const char16_t * name, u32 category) {
+    const auto addToList = [&](const char16_t * name, u32 category) {
         FriendAddRequest request = {.category = category};
         SetText(request.characterName, name);
         SetText(request.friendName, name);
         return client.RequestResult(request);
     };
-    EXPECT_EQ(add(u"Wren Hallow", FRIEND_FRIEND), TWICE) << "a default friend";
-    EXPECT_NE(add(u"Nobody Atall", FRIEND_FRIEND), NET_SUCCESS);
-    std::u16string member;
+    EXPECT_EQ(addToList(u"Wren Hallow", FRIEND_FRIEND), ALREADY_LISTED) << "a default friend";
+    EXPECT_NE(addToList(u"Nobody Atall", FRIEND_FRIEND), NET_SUCCESS);
+    std::u16string memberName;
     m_peer->Run([&] {
         for (const GameGuild & guild : m_peer->Game().states.Get<GameGuilds>().all)
             for (const GameGuildMember & guildMember : guild.members)
                 if (guildMember.account.empty() && guildMember.status != FRIEND_OFFLINE)
-                    member = guildMember.name;
+                    memberName = guildMember.name;
     });
-    ASSERT_FALSE(member.empty());
-    EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), NET_SUCCESS);
+    ASSERT_FALSE(memberName.empty());
+    EXPECT_EQ(addToList(memberName.c_str(), FRIEND_IGNORED), NET_SUCCESS);
     const auto received = client.WaitFor<FriendMsg>();
-    EXPECT_EQ(std::u16string(received.characterName), member);
-    EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), TWICE);
+    EXPECT_EQ(std::u16string(received.characterName), memberName);
+    EXPECT_EQ(addToList(memberName.c_str(), FRIEND_IGNORED), ALREADY_LISTED);
     EXPECT_EQ(client.RequestResult(FriendRemoveRequest{.account = received.account}), NET_SUCCESS);
-    EXPECT_EQ(add(member.c_str(), FRIEND_FRIEND), NET_SUCCESS);
+    EXPECT_EQ(addToList(memberName.c_str(), FRIEND_FRIEND), NET_SUCCESS);
 }
 
 // Returns the status that a new friend of the bot on this map sees.
@@ -326,9 +328,9 @@ static u32 GetFriendStatus(Peer & peer, u32 map) {
 
 // Random account keys can begin like those of bots.
 TEST_F(LoginServerTest, FriendStatusIgnoresKeyPrefix) {
-    constexpr u8 MADE_UP = 0xFD;
+    constexpr u8 BOT_KEY_PREFIX = 0xFD;
     constexpr u32 TOWN = 5;
-    m_peer->Run([&] { m_peer->Accounts().Find("player@sandbox.invalid")->key.bytes[0] = MADE_UP; });
+    m_peer->Run([&] { m_peer->Accounts().Find("player@sandbox.invalid")->key.bytes[0] = BOT_KEY_PREFIX; });
     EXPECT_EQ(GetFriendStatus(*m_peer, TOWN), u32{FRIEND_ONLINE});
 }
 TEST_F(LoginServerTest, CharacterCreationIsNoPresence) {
@@ -336,8 +338,9 @@ TEST_F(LoginServerTest, CharacterCreationIsNoPresence) {
 }
 
 TEST_F(LoginServerTest, CharacterSlotsAreLimited) {
-    constexpr u32 SLOTS = 1, BOUGHT = 2, PLACES = BOUGHT + 2, NO_PLACE_LEFT = 17;
-    std::vector<u32> refused;
+    constexpr u32 FEATURE_CHARACTER_SLOTS = 1, BOUGHT_SLOTS = 2, TOTAL_SLOTS = BOUGHT_SLOTS + 2,
+                  NO_FREE_SLOT = 17;
+    std::vector<u32> errors;
     GamePlayer player;
     player.output = [&](const std::vector<u8> & wire) {
         static const PeerMessageTable TABLE = [] {
@@ -347,17 +350,17 @@ TEST_F(LoginServerTest, CharacterSlotsAreLimited) {
         }();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) > 0 && message.As<CreateRefusedMsg>())
-            refused.push_back(message.As<CreateRefusedMsg>()->error);
+            errors.push_back(message.As<CreateRefusedMsg>()->error);
     };
     m_peer->Run([&] {
         PeerAccount & account = *m_peer->Accounts().Find("empty@sandbox.invalid");
-        account.features[SLOTS] = BOUGHT;
+        account.features[FEATURE_CHARACTER_SLOTS] = BOUGHT_SLOTS;
         player.peer = m_peer.get(), player.account = &account,
         player.character = &account.characterInCreation;
         m_peer->Game().Enter(&player, {.map = GAME_CREATION_MAP});
         for (const char16_t * name :
              {u"Anka Tull", u"Berta Tull", u"Cilla Tull", u"Dorit Tull", u"Edda Tull", u"Frida Tull"}) {
-            if (!refused.empty()) account.characters.front().deletionSeconds = 3600;  // frees a slot
+            if (!errors.empty()) account.characters.front().deletionSeconds = 3600;  // frees a slot
             CreateCharacter request = {};
             SetText(request.name, name);
             PeerMessage message = {.id = CreateCharacter::ID, .record = {}};
@@ -365,10 +368,10 @@ TEST_F(LoginServerTest, CharacterSlotsAreLimited) {
             std::memcpy(message.record.data(), &request, sizeof(request));
             m_peer->Game().Receive(&player, message);
         }
-        EXPECT_EQ(account.characters.size(), PLACES) << "deleted character was removed";
+        EXPECT_EQ(account.characters.size(), TOTAL_SLOTS) << "deleted character was removed";
         m_peer->Game().Leave(&player);
     });
-    EXPECT_EQ(refused, std::vector{NO_PLACE_LEFT});
+    EXPECT_EQ(errors, std::vector{NO_FREE_SLOT});
 }
 
 TEST_F(LoginServerTest, BotFriendIsOnTheMapWhereMet) {
@@ -392,25 +395,26 @@ TEST_F(LoginServerTest, BotFriendIsOnTheMapWhereMet) {
 
 // Otherwise the store would count the used ones as available.
 TEST_F(LoginServerTest, UsedFeaturesAreDeductedAtLogin) {
-    constexpr u32 LOOKS = 101, BOUGHT = 5;
+    constexpr u32 FEATURE_MAKEOVERS = 101, BOUGHT = 5;
     m_peer->Run([&] {
         PeerAccount & account = *m_peer->Accounts().Find("friend@sandbox.invalid");
         GamePlayer player;
         player.account = &account, player.character = &account.characters.front();
         player.output = [](const std::vector<u8> &) {};
-        account.features[LOOKS] = BOUGHT;
-        for (u32 i = 0; i < BOUGHT; ++i) EXPECT_TRUE(GameUseFeature(player, LOOKS));
-        EXPECT_FALSE(GameUseFeature(player, LOOKS));
+        account.features[FEATURE_MAKEOVERS] = BOUGHT;
+        for (u32 i = 0; i < BOUGHT; ++i) EXPECT_TRUE(GameUseFeature(player, FEATURE_MAKEOVERS));
+        EXPECT_FALSE(GameUseFeature(player, FEATURE_MAKEOVERS));
     });
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
     const LoginMsg received = client.Login("friend");
     for (u32 i = 0; i < received.features.count; ++i)
-        if (received.features.items[i].feature == LOOKS) EXPECT_EQ(received.features.items[i].count, 0u);
+        if (received.features.items[i].feature == FEATURE_MAKEOVERS)
+            EXPECT_EQ(received.features.items[i].count, 0u);
 }
 
 // The servers can be stopped at any time.
 TEST_F(LoginServerTest, GuildsSurviveRestart) {
-    const auto guildOf = [&](const char * account) {
+    const auto getGuildName = [&](const char * account) {
         std::u16string name;
         m_peer->Run([&] {
             const GameGuild * const guild = m_peer->Game().states.Get<GameGuilds>().FindByMember(account);
@@ -422,13 +426,13 @@ TEST_F(LoginServerTest, GuildsSurviveRestart) {
     TestClient login(*m_peer, MSG_PROTOCOL_LOGIN), founder(*m_peer, MSG_PROTOCOL_LOGIN),
         game(*m_peer, MSG_PROTOCOL_GAME);
     login.Login("player");
-    ChangeEmailRequest change = {};
-    SetText(change.address, u"sorrel@sandbox.invalid");
+    ChangeEmailRequest changeRequest = {};
+    SetText(changeRequest.address, u"sorrel@sandbox.invalid");
     m_peer->Run([&] { m_peer->Accounts().Find("player@sandbox.invalid")->SetPassword("lantern:"); });
-    login.Encrypt("lantern", &change.password);
-    EXPECT_EQ(login.RequestResult(change), NET_WRONG_PASSWORD);
-    login.Encrypt("lantern:", &change.password);
-    EXPECT_EQ(login.RequestResult(change), NET_SUCCESS);
+    login.Encrypt("lantern", &changeRequest.password);
+    EXPECT_EQ(login.RequestResult(changeRequest), NET_WRONG_PASSWORD);
+    login.Encrypt("lantern:", &changeRequest.password);
+    EXPECT_EQ(login.RequestResult(changeRequest), NET_SUCCESS);
 
     founder.Login("friend");
     const auto travel = founder.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
@@ -442,12 +446,12 @@ TEST_F(LoginServerTest, GuildsSurviveRestart) {
         });
     });
     Restart();
-    EXPECT_EQ(guildOf("sorrel@sandbox.invalid"), u"Lamplighters");
-    EXPECT_EQ(guildOf("friend@sandbox.invalid"), u"Quay Cats");
+    EXPECT_EQ(getGuildName("sorrel@sandbox.invalid"), u"Lamplighters");
+    EXPECT_EQ(getGuildName("friend@sandbox.invalid"), u"Quay Cats");
 }
 
 TEST(ServerListener, ClockStartsWithService) {
-    constexpr u32 SOME_MS = 30;
+    constexpr u32 START_DELAY_MS = 30;
     struct Clock : PeerService {
         void OnMessage(PeerClient &, const PeerMessage &) override {}
         void OnTimeElapsed(u32 ms) override { passedMs += ms; }
@@ -456,7 +460,7 @@ TEST(ServerListener, ClockStartsWithService) {
     const PeerKey key;
     const PeerMessageTable table;
     PeerListener listener(&clock, key, table);
-    HostSleep(SOME_MS);  // a slow start: saved data has not been loaded yet
+    HostSleep(START_DELAY_MS);  // a slow start: saved data has not been loaded yet
     EXPECT_EQ(clock.passedMs, 0u);
     listener.Start();
     EXPECT_TRUE(TestUntil([&] { return clock.passedMs != 0; }));
@@ -464,11 +468,11 @@ TEST(ServerListener, ClockStartsWithService) {
 
 TEST_F(LoginServerTest, TravelEntersInstance) {
     TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
-    PlayCharacterRequest play = {};
-    SetText(play.name, u"Sorrel Vane");
+    PlayCharacterRequest playRequest = {};
+    SetText(playRequest.name, u"Sorrel Vane");
     EXPECT_EQ(login.Request<TravelMsg>(TravelRequest{.map = 5}).result, NET_SESSION_EXPIRED);
     login.Login("player");
-    EXPECT_EQ(login.RequestResult(play), NET_SUCCESS);
+    EXPECT_EQ(login.RequestResult(playRequest), NET_SUCCESS);
     for (const u32 map : {20u, 27u})  // a ship and a landmark have no map
         EXPECT_NE(login.Request<TravelMsg>(TravelRequest{.map = map, .territory = 2}).result, NET_SUCCESS)
             << map;
@@ -476,8 +480,8 @@ TEST_F(LoginServerTest, TravelEntersInstance) {
     EXPECT_EQ(travel.result, NET_SUCCESS);
     EXPECT_EQ(AddrGetPort(travel.server), m_peer->GetPort());
 
-    const GameEnterRequest enter = {.tokenA = travel.tokenA, .tokenB = travel.tokenB};
-    const auto players = [&] {
+    const GameEnterRequest enterRequest = {.tokenA = travel.tokenA, .tokenB = travel.tokenB};
+    const auto countPlayers = [&] {
         u32 count = 0;
         m_peer->Run([&] {
             for (const GameInstance & instance : m_peer->Game().Instances())
@@ -486,57 +490,58 @@ TEST_F(LoginServerTest, TravelEntersInstance) {
         return count;
     };
     TestClient game(*m_peer, MSG_PROTOCOL_GAME);
-    game.Send(enter);
+    game.Send(enterRequest);
     EXPECT_EQ(game.Request<GamePong>(GamePing{.time = 77}).time, 77u);
     const auto instance = game.WaitFor<MissionInstanceMsg>();
     EXPECT_EQ(instance.map, travel.map);
     EXPECT_EQ(instance.language, 2u);
-    EXPECT_EQ(players(), 1u);
+    EXPECT_EQ(countPlayers(), 1u);
     EXPECT_EQ(login.Request<DistrictCountsMsg>(GetDistrictCountsRequest{.map = travel.map}).players.count,
               DISTRICT_LANGUAGES);
     {
-        TestClient back(*m_peer,
-                        MSG_PROTOCOL_GAME);  // returns to the same instance, and ends the previous connection
-        back.Send(enter);
+        TestClient reconnected(
+            *m_peer,
+            MSG_PROTOCOL_GAME);  // returns to the same instance, and ends the previous connection
+        reconnected.Send(enterRequest);
         EXPECT_TRUE(TestUntil([&] { return !game.IsConnected(); }));
-        EXPECT_EQ(players(), 1u);
+        EXPECT_EQ(countPlayers(), 1u);
     }
-    EXPECT_TRUE(TestUntil([&] { return players() == 0; }));
+    EXPECT_TRUE(TestUntil([&] { return countPlayers() == 0; }));
     TestClient stranger(*m_peer, MSG_PROTOCOL_GAME);
     stranger.Send(GameEnterRequest{.tokenA = 1});
     EXPECT_TRUE(TestUntil([&] { return !stranger.IsConnected(); }));
 
     Restart();  // without leaving the game, so the ticket stays valid
     {
-        TestClient again(*m_peer, MSG_PROTOCOL_GAME);
-        again.Send(enter);
-        EXPECT_EQ(again.WaitFor<MissionInstanceMsg>().map, travel.map);
-        again.Send(MissionLeave{});
-        again.Request<GamePong>(GamePing{});
+        TestClient restored(*m_peer, MSG_PROTOCOL_GAME);
+        restored.Send(enterRequest);
+        EXPECT_EQ(restored.WaitFor<MissionInstanceMsg>().map, travel.map);
+        restored.Send(MissionLeave{});
+        restored.Request<GamePong>(GamePing{});
     }
-    EXPECT_TRUE(TestUntil([&] { return players() == 0; }));
+    EXPECT_TRUE(TestUntil([&] { return countPlayers() == 0; }));
     m_peer->Run([&] {
         const auto & saveData =
             m_peer->Accounts().FindOwner(u"Sorrel Vane")->FindCharacter(u"Sorrel Vane")->saveData;
         EXPECT_FALSE(saveData.contains("ticket"));
     });
 
-    TestClient last(*m_peer, MSG_PROTOCOL_LOGIN);  // a deleted character cannot return
-    last.Login("player");
-    const auto place = last.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
-    DeleteCharacterRequest remove = {};
-    SetText(remove.name, u"Sorrel Vane");
-    EXPECT_EQ(last.RequestResult(remove), NET_SUCCESS);
-    last.Login("player");
-    TestClient gone(*m_peer, MSG_PROTOCOL_GAME);
-    gone.Send(GameEnterRequest{.tokenA = place.tokenA, .tokenB = place.tokenB});
-    EXPECT_TRUE(TestUntil([&] { return !gone.IsConnected(); }));
+    TestClient lastLogin(*m_peer, MSG_PROTOCOL_LOGIN);  // a deleted character cannot return
+    lastLogin.Login("player");
+    const auto ticket = lastLogin.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+    DeleteCharacterRequest deleteRequest = {};
+    SetText(deleteRequest.name, u"Sorrel Vane");
+    EXPECT_EQ(lastLogin.RequestResult(deleteRequest), NET_SUCCESS);
+    lastLogin.Login("player");
+    TestClient deletedPlayer(*m_peer, MSG_PROTOCOL_GAME);
+    deletedPlayer.Send(GameEnterRequest{.tokenA = ticket.tokenA, .tokenB = ticket.tokenB});
+    EXPECT_TRUE(TestUntil([&] { return !deletedPlayer.IsConnected(); }));
 }
 
 TEST_F(LoginServerTest, SilentPlayerIsDisconnectedUnlessLoading) {
     constexpr u32 SECONDS = 70;
     m_peer->Advance(1);
-    const auto enter = [&](const char * account) {
+    const auto enterGame = [&](const char * account) {
         TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
         login.Login(account);
         const auto travel = login.Request<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
@@ -545,9 +550,9 @@ TEST_F(LoginServerTest, SilentPlayerIsDisconnectedUnlessLoading) {
         EXPECT_EQ(game->WaitFor<MissionInstanceMsg>().map, 5u);
         return game;
     };
-    const auto loads = enter("arena");
+    const auto loadingClient = enterGame("arena");
     m_peer->Run([&] { m_peer->Game().Instances().front().players.front()->output = [](const auto &) {}; });
-    const auto pings = enter("player"), silent = enter("friend");
+    const auto pingingClient = enterGame("player"), silentClient = enterGame("friend");
     m_peer->Run([&] {
         for (const char16_t * name : {u"Sorrel Vane", u"Ilsa Wend"}) {
             GamePlayer * const player = m_peer->Game().FindPlayer(name);
@@ -556,12 +561,12 @@ TEST_F(LoginServerTest, SilentPlayerIsDisconnectedUnlessLoading) {
         }
     });
     for (u32 second = 0; second < SECONDS; ++second) {
-        pings->Request<GamePong>(GamePing{});
+        pingingClient->Request<GamePong>(GamePing{});
         m_peer->Advance(1000);
     }
-    EXPECT_TRUE(TestUntil([&] { return !silent->IsConnected(); }));
-    EXPECT_TRUE(pings->IsConnected());
-    EXPECT_TRUE(loads->IsConnected());
+    EXPECT_TRUE(TestUntil([&] { return !silentClient->IsConnected(); }));
+    EXPECT_TRUE(pingingClient->IsConnected());
+    EXPECT_TRUE(loadingClient->IsConnected());
 }
 
 TEST_F(LoginServerTest, ProgressSurvivesKilledServer) {
@@ -580,9 +585,9 @@ TEST_F(LoginServerTest, ProgressSurvivesKilledServer) {
     EXPECT_TRUE(TestUntil([&] {              // the disk may still be busy with the previous save
         game.Request<GamePong>(GamePing{});  // otherwise the connection times out, which also saves
         m_peer->Advance(30000);
-        PeerAccounts left(m_folder.File("accounts"));
+        PeerAccounts savedAccounts(m_folder.File("accounts"));
         const std::string & items =
-            left.FindOwner(u"Sorrel Vane")->FindCharacter(u"Sorrel Vane")->saveData["items"];
+            savedAccounts.FindOwner(u"Sorrel Vane")->FindCharacter(u"Sorrel Vane")->saveData["items"];
         return items.size() >= sizeof(GOLD) && MemLoad<u32>(items.data()) == GOLD;
     }));
 }
@@ -623,7 +628,7 @@ TEST(SavedAccounts, SurviveKillAtAnyStepOfSaving) {
     const std::string path = folder.File("accounts"), old = "old@sandbox.invalid";
     const auto save = [&](const std::string & name) {
         PeerAccounts accounts(path);
-        for (const char * more : {"", "2", "3"}) accounts.Add(name + more, ""), accounts.Save();
+        for (const char * suffix : {"", "2", "3"}) accounts.Add(name + suffix, ""), accounts.Save();
     };
     save(old);
     int result = 0;
@@ -670,18 +675,18 @@ TEST(SavedAccounts, KeepSpareCopyOfLastHour) {
 TEST_F(LoginServerTest, SlowDiskDoesNotBlockPlayers) {
     const std::string name = "anna@sandbox.invalid";
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
-    const auto isKept = [&] {  // and no disk operation is pending
+    const auto isSaved = [&] {  // and no disk operation is pending
         bool isIdle = false;
         m_peer->Run([&] { m_peer->Accounts().MarkChanged(), isIdle = m_peer->Accounts().NeedsSave(); });
         return isIdle && std::filesystem::exists(m_folder.File("accounts"));
     };
-    EXPECT_TRUE(TestUntil(isKept));
+    EXPECT_TRUE(TestUntil(isSaved));
     s_isDiskSlow = true;
-    const u32 kept = s_saveCount;
+    const u32 previousSaveCount = s_saveCount;
     m_peer->Run([&] { m_peer->Accounts().Add(name, "x"), m_peer->Accounts().MarkChanged(); });
     m_peer->Advance(50);
     EXPECT_EQ(client.Login("player").result, NET_SUCCESS);
-    EXPECT_EQ(s_saveCount, kept);
+    EXPECT_EQ(s_saveCount, previousSaveCount);
     EXPECT_TRUE(PeerAccounts(m_folder.File("accounts")).Find(name)) << "completely saved";
     m_peer->Run(
         [&] { m_peer->Accounts().Add("bert@sandbox.invalid", "x"), m_peer->Accounts().MarkChanged(); });
@@ -692,30 +697,30 @@ TEST_F(LoginServerTest, SlowDiskDoesNotBlockPlayers) {
 
 TEST_F(LoginServerTest, SimulatedFaultsOccurOnce) {
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
-    PlayCharacterRequest play = {};
-    SetText(play.name, u"Sorrel Vane");
+    PlayCharacterRequest playRequest = {};
+    SetText(playRequest.name, u"Sorrel Vane");
     client.Login("player");
-    const auto fail = [&](PeerFault::Kind kind, u32 value = 0) {
+    const auto addFault = [&](PeerFault::Kind kind, u32 value = 0) {
         m_peer->Run(
             [&] { m_peer->Fail({.messageId = PlayCharacterRequest::ID, .kind = kind, .value = value}); });
     };
-    fail(PeerFault::REFUSE, 77);
-    EXPECT_EQ(client.RequestResult(play), 77u);
-    fail(PeerFault::IGNORE);
-    client.Send(play);
-    EXPECT_EQ(client.RequestResult(play), NET_SUCCESS);
+    addFault(PeerFault::REFUSE, 77);
+    EXPECT_EQ(client.RequestResult(playRequest), 77u);
+    addFault(PeerFault::IGNORE);
+    client.Send(playRequest);
+    EXPECT_EQ(client.RequestResult(playRequest), NET_SUCCESS);
     EXPECT_FALSE(client.HasReceived<ResultMsg<PlayCharacterRequest::ID>>());
 
     m_peer->Advance(1);
-    fail(PeerFault::DELAY, 3250);
-    client.Send(play);
+    addFault(PeerFault::DELAY, 3250);
+    client.Send(playRequest);
     m_peer->Advance(3249);
     client.IsConnected();
     EXPECT_FALSE(client.HasReceived<ResultMsg<PlayCharacterRequest::ID>>());
     m_peer->Advance(1);
     EXPECT_EQ(client.WaitFor<ResultMsg<PlayCharacterRequest::ID>>().result, NET_SUCCESS);
-    fail(PeerFault::DISCONNECT_AFTER);
-    client.Send(play);
+    addFault(PeerFault::DISCONNECT_AFTER);
+    client.Send(playRequest);
     EXPECT_TRUE(TestUntil([&] { return !client.IsConnected(); }));
     EXPECT_FALSE(client.HasReceived<ResultMsg<PlayCharacterRequest::ID>>());
 }
@@ -727,33 +732,33 @@ TEST_F(LoginServerTest, EachPartyHasItsOwnMission) {
         PeerGame & game = m_peer->Game();
         PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
         PeerCharacter & character = account.characters.front();
-        GameInstanceKey own, others;
-        const TravelRequest there = GameMakeTravelRequest(MAP_BREAKWATER);
-        EXPECT_EQ(m_peer->FindDestination(account, character, there, &own), NET_SUCCESS);
-        m_peer->AddTicket(account, character, own);
-        EXPECT_EQ(m_peer->FindDestination(account, character, there, &others), NET_SUCCESS);
-        EXPECT_NE(own.district, others.district);
+        GameInstanceKey firstKey, secondKey;
+        const TravelRequest mission = GameMakeTravelRequest(MAP_BREAKWATER);
+        EXPECT_EQ(m_peer->FindDestination(account, character, mission, &firstKey), NET_SUCCESS);
+        m_peer->AddTicket(account, character, firstKey);
+        EXPECT_EQ(m_peer->FindDestination(account, character, mission, &secondKey), NET_SUCCESS);
+        EXPECT_NE(firstKey.district, secondKey.district);
 
-        bool isInScene = false;
-        const auto visit = [&] {  // returns the number of monsters, then kills one
+        bool isInCinematic = false;
+        const auto visitAndKillMonster = [&] {  // returns the number of monsters, then kills one
             GamePlayer player;
             player.account = &account, player.character = &character, player.peer = m_peer.get();
             player.output = [](const std::vector<u8> &) {};
-            game.Enter(&player, own);
+            game.Enter(&player, firstKey);
             game.SendWorld(&player);
             for (u32 ms = 0; ms < 2000; ms += 50) game.Tick(50);
-            isInScene = GameIsInCinematic(*player.instance);
-            std::vector<u32> beasts;
+            isInCinematic = GameIsInCinematic(*player.instance);
+            std::vector<u32> monsterIds;
             for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-                if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) beasts.push_back(id);
-            game.Run([&] { GameKill(*player.instance, *GameFindAgent(*player.instance, beasts.at(0))); });
+                if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) monsterIds.push_back(id);
+            game.Run([&] { GameKill(*player.instance, *GameFindAgent(*player.instance, monsterIds.at(0))); });
             game.Leave(&player);
-            return beasts.size();
+            return monsterIds.size();
         };
-        const usize beasts = visit();
-        EXPECT_TRUE(isInScene);
-        EXPECT_EQ(visit(), beasts - 1) << "mission has not restarted";
-        EXPECT_FALSE(isInScene) << "cinematic without viewers must not block the mission";
+        const usize monsterCount = visitAndKillMonster();
+        EXPECT_TRUE(isInCinematic);
+        EXPECT_EQ(visitAndKillMonster(), monsterCount - 1) << "mission has not restarted";
+        EXPECT_FALSE(isInCinematic) << "cinematic without viewers must not block the mission";
         m_peer->RemoveTickets(character);
         game.Tick(50);
         EXPECT_TRUE(game.Instances().empty()) << "has left permanently";
@@ -761,18 +766,20 @@ TEST_F(LoginServerTest, EachPartyHasItsOwnMission) {
 }
 
 TEST_F(LoginServerTest, ShopClothesAreDeliveredOnce) {
-    constexpr u32 THREE_PACKS = 232, PIECES = 6;  // a feature of the account
+    constexpr u32 FEATURE_THREE_PACKS = 232, PIECES = 6;  // a feature of the account
     m_peer->Run([&] {
         PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
-        account.features[THREE_PACKS] = 1;
+        account.features[FEATURE_THREE_PACKS] = 1;
         for (u32 visit = 0; visit < 2; ++visit) {
             GamePlayer player;
             player.account = &account, player.character = &account.characters.front();
             player.output = [](const std::vector<u8> &) {};
             m_peer->Game().Enter(&player, {.map = 5});
             m_peer->Game().SendWorld(&player);
-            const auto isNew = [](const GameItem & item) { return item.def >= GAME_ITEM_SHOP_CLOTHES; };
-            EXPECT_EQ(std::ranges::count_if(GameGetInventory(player).storage->items, isNew), PIECES);
+            const auto isShopClothes = [](const GameItem & item) {
+                return item.def >= GAME_ITEM_SHOP_CLOTHES;
+            };
+            EXPECT_EQ(std::ranges::count_if(GameGetInventory(player).storage->items, isShopClothes), PIECES);
             m_peer->Game().Leave(&player);
         }
     });
@@ -798,18 +805,18 @@ TEST_F(LoginServerTest, UnfinishedCharacterCannotTravel) {
 }
 
 TEST_F(LoginServerTest, TicketsPerAccountAreLimited) {
-    constexpr u32 MATCH = 7, JOURNEYS = 20;
+    constexpr u32 MATCH = 7, TICKETS = 20;
     TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
-    std::vector<GameEnterRequest> places;
-    while (places.size() < JOURNEYS) {
+    std::vector<GameEnterRequest> tickets;
+    while (tickets.size() < TICKETS) {
         const auto travel = login.Request<TravelMsg>(GameMakeTravelRequest(MATCH));
-        places.push_back({.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+        tickets.push_back({.tokenA = travel.tokenA, .tokenB = travel.tokenB});
     }
-    TestClient late(*m_peer, MSG_PROTOCOL_GAME), game(*m_peer, MSG_PROTOCOL_GAME);
-    late.Send(places.front());
-    EXPECT_TRUE(TestUntil([&] { return !late.IsConnected(); }));
-    game.Send(places.back());
+    TestClient evictedClient(*m_peer, MSG_PROTOCOL_GAME), game(*m_peer, MSG_PROTOCOL_GAME);
+    evictedClient.Send(tickets.front());
+    EXPECT_TRUE(TestUntil([&] { return !evictedClient.IsConnected(); }));
+    game.Send(tickets.back());
     EXPECT_EQ(game.WaitFor<MissionInstanceMsg>().map, MATCH);
 }
 
@@ -830,8 +837,8 @@ TEST(ServerTravel, FirstDownloadIncludesPlayersClothes) {
     EXPECT_EQ(game.WaitFor<MissionInstanceMsg>().map, 5u);
     const auto files = game.WaitFor<MissionFilesMsg>().files;
     const u32 robe = TradeClothesFileId(FEMALE, LANTERNS, TORSO), hair = HairFileId(FEMALE, 0);
-    for (const u32 wanted : {u32{MAP_TOWN}, robe, robe + 1, robe + 2})
-        EXPECT_EQ(std::ranges::count(files, wanted), 1) << wanted;
+    for (const u32 fileId : {u32{MAP_TOWN}, robe, robe + 1, robe + 2})
+        EXPECT_EQ(std::ranges::count(files, fileId), 1) << fileId;
     EXPECT_TRUE(std::ranges::any_of(
         files, [=](u32 file) { return file > hair && file < CapeFileId(MALE) && file % 10 == 1; }));
 }

@@ -14,14 +14,14 @@ static GameCharacter MakeObserver(const char16_t * name) {
     return {.name = name, .saveData = {{"watches", "1"}}};
 }
 static GameAgent & FindOpponent(const TestPartyMember & teammate) {
-    const auto & all = teammate.player.instance->players;
-    return *GameFindPlayerAgent(**std::ranges::find(all, GAME_TEAM_MONSTERS, &GamePlayer::team));
+    const auto & players = teammate.player.instance->players;
+    return *GameFindPlayerAgent(**std::ranges::find(players, GAME_TEAM_MONSTERS, &GamePlayer::team));
 }
-static void KillOpponent(PeerGame & game, const TestPartyMember & by) {
-    GameAgent & opponent = FindOpponent(by);
+static void KillOpponent(PeerGame & game, const TestPartyMember & attacker) {
+    GameAgent & opponent = FindOpponent(attacker);
     game.Run([&] {
-        GameResurrect(*by.player.instance, opponent);
-        GameKill(*by.player.instance, opponent);
+        GameResurrect(*attacker.player.instance, opponent);
+        GameKill(*attacker.player.instance, opponent);
     });
 }
 static void WinMatch(PeerGame & game, const TestPartyMember & player) {
@@ -43,12 +43,12 @@ TEST(ServerMatches, ObserversSeeTheSameMatch) {
     PassTime(game, 5000);
     KillOpponent(game, *player);
     PassTime(game, 5000);
-    const usize parties = first->GetReceived<PartyAddedMsg>().size();
+    const usize partyCount = first->GetReceived<PartyAddedMsg>().size();
     const auto second = EnterMap(game, MakeObserver(u"Josk Tarrow"), ARENA);
     PassTime(game, 5000);
-    EXPECT_EQ(parties, 2u);
-    EXPECT_EQ(first->GetReceived<PartyAddedMsg>().size(), parties) << "same view as before";
-    EXPECT_EQ(second->GetReceived<PartyAddedMsg>().size(), parties);
+    EXPECT_EQ(partyCount, 2u);
+    EXPECT_EQ(first->GetReceived<PartyAddedMsg>().size(), partyCount) << "same view as before";
+    EXPECT_EQ(second->GetReceived<PartyAddedMsg>().size(), partyCount);
     EXPECT_GT(GetScoreChart(*first).back(), 0);
     EXPECT_EQ(GetScoreChart(*first), GetScoreChart(*second));
     EXPECT_EQ(GetScoreChart(*first, 1).back(), 0) << "no deaths";
@@ -61,17 +61,17 @@ TEST(ServerMatches, ObserversSeeTheSameMatch) {
     EXPECT_EQ(received.end()[-2].party, player->GetParty().id);
     EXPECT_EQ(first->GetReceived<PartyPlayerMsg>().back().party, player->GetParty().id);
 
-    const auto asker = EnterMap(game, {.name = u"Hedda Quill"}, TOWN);  // lists the current matches
-    asker->Send(ObserveListRequest{});
-    const auto listed = asker->GetReceived<ObserveGameMsg>();
-    ASSERT_EQ(listed.size(), 2u) << "plus the match of bots";
-    const auto late = EnterMap(game, MakeObserver(u"Asha Reed"), ARENA);
-    const auto teams = late->GetReceived<TeamPartyMsg>();
+    const auto townPlayer = EnterMap(game, {.name = u"Hedda Quill"}, TOWN);  // lists the current matches
+    townPlayer->Send(ObserveListRequest{});
+    const auto listedMatches = townPlayer->GetReceived<ObserveGameMsg>();
+    ASSERT_EQ(listedMatches.size(), 2u) << "plus the match of bots";
+    const auto lateObserver = EnterMap(game, MakeObserver(u"Asha Reed"), ARENA);
+    const auto teams = lateObserver->GetReceived<TeamPartyMsg>();
     ASSERT_EQ(teams.size(), 2u);
     EXPECT_EQ(std::u16string_view(teams[0].name), u"Lamplighters") << "the leader's guild";
     EXPECT_EQ(teams[0].party, player->GetParty().id);
-    EXPECT_NE(std::u16string(listed[0].name1).find(teams[0].name), std::u16string::npos);
-    EXPECT_NE(std::u16string(listed[0].name2).find(teams[1].name), std::u16string::npos);
+    EXPECT_NE(std::u16string(listedMatches[0].name1).find(teams[0].name), std::u16string::npos);
+    EXPECT_NE(std::u16string(listedMatches[0].name2).find(teams[1].name), std::u16string::npos);
 }
 
 TEST(ServerMatches, MatchMapsHaveNoChests) {
@@ -83,32 +83,33 @@ TEST(ServerMatches, MatchMapsHaveNoChests) {
 
 TEST(ServerMatches, ObserverAlwaysHasAnAgentToFollow) {
     PeerGame game;
-    const auto sees = [](TestPartyMember & teammate) {
+    const auto getObservedId = [](TestPartyMember & teammate) {
         const auto received = teammate.GetReceived<AgentServerEventMsg>();
         return received.empty() ? 0 : received.back().agent;
     };
-    const auto guest = EnterMap(game, MakeObserver(u"Cass Undry"), GAME_HALL_MAP);
-    EXPECT_TRUE(sees(*guest)) << "without players";
+    const auto hallObserver = EnterMap(game, MakeObserver(u"Cass Undry"), GAME_HALL_MAP);
+    EXPECT_TRUE(getObservedId(*hallObserver)) << "without players";
 
-    const auto watcher = EnterMap(game, MakeObserver(u"Oda Fen"), TOWN);
+    const auto townObserver = EnterMap(game, MakeObserver(u"Oda Fen"), TOWN);
     auto first = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     const auto second = EnterMap(game, {.name = u"Josk Tarrow"}, TOWN);
-    watcher->Send(CharWatchPlayer{.player = first->player.id});
-    EXPECT_EQ(sees(*watcher), first->player.agentId);
+    townObserver->Send(CharWatchPlayer{.player = first->player.id});
+    EXPECT_EQ(getObservedId(*townObserver), first->player.agentId);
     first.reset();
     PassTime(game, 100);
-    EXPECT_TRUE(GameFindAgent(*second->player.instance, sees(*watcher))) << "has left through a portal";
+    EXPECT_TRUE(GameFindAgent(*second->player.instance, getObservedId(*townObserver)))
+        << "has left through a portal";
 
     const auto fighter = EnterMap(game, {.name = u"Maren Tal"}, ARENA),
-               friendly = EnterMap(game, MakeObserver(u"Asha Reed"), ARENA);
+               matchObserver = EnterMap(game, MakeObserver(u"Asha Reed"), ARENA);
     PassTime(game, 500);
-    EXPECT_EQ(sees(*friendly), fighter->player.agentId);
+    EXPECT_EQ(getObservedId(*matchObserver), fighter->player.agentId);
     game.Run([&] { GameKill(*fighter->player.instance, *GameFindPlayerAgent(fighter->player)); });
     PassTime(game, 100);
-    EXPECT_EQ(sees(*friendly), FindOpponent(*fighter).id);
+    EXPECT_EQ(getObservedId(*matchObserver), FindOpponent(*fighter).id);
     PassTime(game, 5000);
     ASSERT_FALSE(GameFindPlayerAgent(fighter->player)->IsDead());
-    EXPECT_EQ(sees(*friendly), fighter->player.agentId) << "the selected agent";
+    EXPECT_EQ(getObservedId(*matchObserver), fighter->player.agentId) << "the selected agent";
 }
 
 TEST(ServerMatches, ReturningWinnerIsRewarded) {
@@ -119,21 +120,21 @@ TEST(ServerMatches, ReturningWinnerIsRewarded) {
     PassTime(game, 500);
     member->Leave();
     WinMatch(game, *leader);
-    const auto gained = [](const TestPartyMember & teammate) {
+    const auto getExperience = [](const TestPartyMember & teammate) {
         return GameGetSavedNumber(teammate.character.saveData, "experience");
     };
-    EXPECT_EQ(gained(*member), 0u);
-    const auto comeBack = [&] {
+    EXPECT_EQ(getExperience(*member), 0u);
+    const auto returnToMatch = [&] {
         member->Enter(ARENA, ARENA);
         member->FinishLoading();
         PassTime(game, 100);
     };
-    comeBack();
-    const u32 won = gained(*member);
-    EXPECT_GT(won, 0u);
+    returnToMatch();
+    const u32 reward = getExperience(*member);
+    EXPECT_GT(reward, 0u);
     member->Leave();
-    comeBack();
-    EXPECT_EQ(gained(*member), won) << "once";
+    returnToMatch();
+    EXPECT_EQ(getExperience(*member), reward) << "once";
     for (TestPartyMember * partyMember : {leader.get(), member.get()})
         EXPECT_EQ(partyMember->GetReceived<ScoreTimerMsg>().back().ms, 0u);
 }
@@ -173,18 +174,18 @@ TEST(ServerMatches, WipedTeamRespawnsSoon) {
 }
 
 TEST(ServerMatches, OpponentsCompleteSkillCombos) {
-    constexpr u32 LAST = 3;
+    constexpr u32 LAST_STEP = 3;
     PeerGame game;
     const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);
     PassTime(game, 500);
     GameAgent & playerAgent = *GameFindPlayerAgent(player->player);
-    u32 most = 0;
+    u32 maxStep = 0;
     for (u32 ms = 0; ms < 60000; ms += 50) {
         PassTime(game, 50);
         playerAgent.health = 1;
-        most = std::max(most, playerAgent.comboStep);
+        maxStep = std::max(maxStep, playerAgent.comboStep);
     }
-    EXPECT_EQ(most, LAST);
+    EXPECT_EQ(maxStep, LAST_STEP);
 }
 
 TEST(ServerMatches, OpponentsHelpEachOther) {
@@ -194,80 +195,80 @@ TEST(ServerMatches, OpponentsHelpEachOther) {
     member->Join(*leader);
     PassTime(game, 500);
     GameInstance & instance = *leader->player.instance;
-    const auto busy = [&] {
+    const auto countFightingOpponents = [&] {
         return std::ranges::count_if(instance.players, [](GamePlayer * player) {
             return player->team == GAME_TEAM_MONSTERS && GameFindPlayerAgent(*player)->order.kind;
         });
     };
-    EXPECT_EQ(busy(), 0) << "during the introduction";
+    EXPECT_EQ(countFightingOpponents(), 0) << "during the introduction";
     game.Run([&] { GameDamageOrHeal(instance, FindOpponent(*leader), 0.1f, leader->player.agentId); });
     PassTime(game, 100);
-    EXPECT_EQ(busy(), 2);
+    EXPECT_EQ(countFightingOpponents(), 2);
     WinMatch(game, *leader);
     PassTime(game, 100);
-    EXPECT_EQ(busy(), 0) << "has ended";
+    EXPECT_EQ(countFightingOpponents(), 0) << "has ended";
 }
 
 TEST(ServerMatches, NewMemberSeesTournamentRegistration) {
-    constexpr u32 SIGNS_UP = 4;  // the battle that registers for a tournament
+    constexpr u32 TOURNAMENT_BATTLE = 4;  // the battle that registers for a tournament
     PeerGame game;
-    const auto takesPart = [](TestPartyMember & teammate) {
+    const auto isRegistered = [](TestPartyMember & teammate) {
         return teammate.GetReceived<TournamentMsg>().end()[-2].ownInstance != 0;
     };
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
-               late = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN);
-    late->Join(*leader);
+               member = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN);
+    member->Join(*leader);
     leader->Send(PartyLock{});
     EXPECT_TRUE(leader->HasSeenNotice(u"Not everyone is ready."));
     leader->Send(PartyUnlock{});
-    late->Send(PartyLeave{});
+    member->Send(PartyLeave{});
     const std::vector<u32> henchmen = GameGetAvailableHenchmen(*leader->player.instance);
     for (u32 i = 0; i + 1 < TOURNAMENT_PARTY_SIZE; ++i) leader->Send(PartyInviteAgent{.agent = henchmen[i]});
     leader->Send(PartyLock{});
-    leader->Send(PartyStartBattle{.battle = SIGNS_UP});
-    EXPECT_TRUE(takesPart(*leader));
+    leader->Send(PartyStartBattle{.battle = TOURNAMENT_BATTLE});
+    EXPECT_TRUE(isRegistered(*leader));
     EXPECT_GT(leader->GetReceived<StatusWaitMsg>().back().seconds, 0u);
     leader->Send(TournamentPartiesRequest{.tournament = 2, .instance = 1});
     EXPECT_EQ(std::u16string_view(leader->GetReceived<TournamentPartyMsg>().at(0).name), u"Lamplighters")
         << "the leader's guild";
     leader->Send(PartyKickHenchman{.agent = henchmen[0]});
-    late->Join(*leader);
-    EXPECT_TRUE(takesPart(*late));
-    late->Send(PartyLeave{});
-    EXPECT_FALSE(takesPart(*late));
-    EXPECT_EQ(late->GetReceived<StatusWaitMsg>().back().text[0], 0) << "no longer registered";
+    member->Join(*leader);
+    EXPECT_TRUE(isRegistered(*member));
+    member->Send(PartyLeave{});
+    EXPECT_FALSE(isRegistered(*member));
+    EXPECT_EQ(member->GetReceived<StatusWaitMsg>().back().text[0], 0) << "no longer registered";
     PassTime(game, 1000 * TOURNAMENT_WAIT_SECONDS);
-    EXPECT_FALSE(takesPart(*leader)) << "has started";
+    EXPECT_FALSE(isRegistered(*leader)) << "has started";
 }
 
 TEST(ServerMatches, BattlesAreSelectedByCurrentLeader) {
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
-               late = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN);
-    late->Join(*leader);
+               member = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN);
+    member->Join(*leader);
     leader->Send(PartyLock{});
-    EXPECT_TRUE(late->GetReceived<PartyStateMsg>().back().state & PARTY_IS_LOCKED);
-    const GameCharacter kept = leader->Leave();
-    EXPECT_FALSE(late->GetReceived<PartyStateMsg>().back().state & PARTY_IS_LOCKED)
+    EXPECT_TRUE(member->GetReceived<PartyStateMsg>().back().state & PARTY_IS_LOCKED);
+    const GameCharacter savedLeader = leader->Leave();
+    EXPECT_FALSE(member->GetReceived<PartyStateMsg>().back().state & PARTY_IS_LOCKED)
         << "new leader can select a battle";
-    late->Send(PartyLock{});
-    EXPECT_TRUE(late->GetReceived<PartyStateMsg>().back().state & PARTY_IS_LOCKED);
-    const auto back = EnterMap(game, kept, TIDETURN, TIDETURN);
-    for (TestPartyMember * partyMember : {late.get(), back.get()})
+    member->Send(PartyLock{});
+    EXPECT_TRUE(member->GetReceived<PartyStateMsg>().back().state & PARTY_IS_LOCKED);
+    const auto returnedLeader = EnterMap(game, savedLeader, TIDETURN, TIDETURN);
+    for (TestPartyMember * partyMember : {member.get(), returnedLeader.get()})
         EXPECT_FALSE(partyMember->GetReceived<PartyStateMsg>().back().state & PARTY_IS_LOCKED)
             << "battles are sent again";
 }
 
 TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
-    constexpr u32 PATIENCE_MS = 20000;
+    constexpr u32 MAX_WAIT_MS = 20000;
     PeerGame game;
     game.areMonstersPassive = true;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, MAP_BREAKWATER),
                member = EnterMap(game, {.name = u"Oda Fen"}, MAP_BREAKWATER);
-    TestPartyMember slow(game, {.name = u"Josk Tarrow"}, MAP_BREAKWATER);
-    for (TestPartyMember * partyMember : {member.get(), &slow}) partyMember->Join(*leader);
+    TestPartyMember slowMember(game, {.name = u"Josk Tarrow"}, MAP_BREAKWATER);
+    for (TestPartyMember * partyMember : {member.get(), &slowMember}) partyMember->Join(*leader);
     game.Run([&] { GameMoveGate(*leader->player.instance, true); });
-    PassTime(game, PATIENCE_MS + 1000);
+    PassTime(game, MAX_WAIT_MS + 1000);
     EXPECT_FALSE(GameIsGateClosed(*leader->player.instance)) << "the gate opens again";
     EXPECT_TRUE(leader->HasSeenNotice(u"Close the sea gate")) << "objective is also shown in the chat";
     leader->Send(CinematicSkip{});
@@ -275,40 +276,40 @@ TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
     member->Send(CinematicSkip{});
     EXPECT_EQ(leader->GetReceived<CinematicStopMsg>().size(), 1u)
         << "arrived after the cinematic had started";
-    slow.FinishLoading();
-    EXPECT_TRUE(slow.HasSeenNotice(u"Close the sea gate"));
-    EXPECT_NE(std::u16string(slow.GetReceived<ObjectiveMsg>().back().text).find(u"(4 left)"),
+    slowMember.FinishLoading();
+    EXPECT_TRUE(slowMember.HasSeenNotice(u"Close the sea gate"));
+    EXPECT_NE(std::u16string(slowMember.GetReceived<ObjectiveMsg>().back().text).find(u"(4 left)"),
               std::u16string::npos);
 
     GameInstance & instance = *leader->player.instance;
     game.Run([&] {
         GameMoveGate(instance, true);
-        std::vector<u32> beasts;
+        std::vector<u32> monsterIds;
         for (const auto & [id, agent] : GameGetWorld(instance).agents)
-            if (agent.team == GAME_TEAM_MONSTERS) beasts.push_back(id);
-        for (const u32 beast : beasts) GameKill(instance, *GameFindAgent(instance, beast));
+            if (agent.team == GAME_TEAM_MONSTERS) monsterIds.push_back(id);
+        for (const u32 monsterId : monsterIds) GameKill(instance, *GameFindAgent(instance, monsterId));
     });
-    EXPECT_TRUE(slow.GetReceived<StatusClockMsg>().empty());
+    EXPECT_TRUE(slowMember.GetReceived<StatusClockMsg>().empty());
     PassTime(game, 200);
-    ASSERT_EQ(slow.GetReceived<StatusClockMsg>().size(), 1u) << "time to collect items";
-    EXPECT_GT(slow.GetReceived<StatusClockMsg>()[0].ms, 0u);
+    ASSERT_EQ(slowMember.GetReceived<StatusClockMsg>().size(), 1u) << "time to collect items";
+    EXPECT_GT(slowMember.GetReceived<StatusClockMsg>()[0].ms, 0u);
 }
 
 TEST(ServerMatches, FirstPlayerSeesMissingMembers) {
     PeerGame game;
     game.areMonstersPassive = true;
-    GameCharacter kept[2];
+    GameCharacter savedCharacters[2];
     {
         const auto leader = EnterMap(game, {.name = u"Maren Tal"}, GAME_BREAKWATER_OUTPOST),
                    member = EnterMap(game, {.name = u"Oda Fen"}, GAME_BREAKWATER_OUTPOST);
         member->Join(*leader);
         TravelWithParty(game, leader->GetParty(), MAP_BREAKWATER);
-        kept[0] = leader->Leave(), kept[1] = member->Leave();
+        savedCharacters[0] = leader->Leave(), savedCharacters[1] = member->Leave();
     }
-    TestPartyMember slow(game, kept[1], MAP_BREAKWATER, GAME_BREAKWATER_OUTPOST);
-    const auto quick = EnterMap(game, kept[0], MAP_BREAKWATER, GAME_BREAKWATER_OUTPOST);
-    EXPECT_TRUE(quick->HasSeenNotice(u"Still on the way: Oda Fen."));
+    TestPartyMember slowMember(game, savedCharacters[1], MAP_BREAKWATER, GAME_BREAKWATER_OUTPOST);
+    const auto quickMember = EnterMap(game, savedCharacters[0], MAP_BREAKWATER, GAME_BREAKWATER_OUTPOST);
+    EXPECT_TRUE(quickMember->HasSeenNotice(u"Still on the way: Oda Fen."));
     PassTime(game, 21000);
-    slow.FinishLoading();
-    EXPECT_FALSE(slow.HasSeenNotice(u"Still on the way"));
+    slowMember.FinishLoading();
+    EXPECT_FALSE(slowMember.HasSeenNotice(u"Still on the way"));
 }

@@ -53,19 +53,19 @@ i64 CountOpponents(const TestPartyMember & teammate) {
 TEST(ServerParties, IncludeLoadingMembers) {
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, OUTPOST);
-    TestPartyMember slow(game, {.name = u"Oda Fen"}, OUTPOST);
-    slow.Join(*leader);
+    TestPartyMember slowMember(game, {.name = u"Oda Fen"}, OUTPOST);
+    slowMember.Join(*leader);
     EXPECT_EQ(leader->GetReceived<PartyPlayerMsg>().back().flags, 0u);
     leader->Send(PartyEnterMap{.needsConfirmation = 1});
-    const auto asked = leader->GetReceived<PartyFormationRefusedMsg>();
-    ASSERT_EQ(asked.size(), 1u);
-    EXPECT_NE(std::u16string(asked[0].text).find(u"Oda Fen"), std::u16string::npos);
-    ChatSay line = {};
-    GameCopyText(line.text, u"#Wait at the gate.");
-    leader->Send(line);
-    ASSERT_EQ(slow.GetReceived<ChatNamedMsg>().size(), 1u);
-    EXPECT_EQ(std::u16string_view(slow.GetReceived<ChatNamedMsg>()[0].name), u"Maren Tal");
-    slow.FinishLoading();
+    const auto questions = leader->GetReceived<PartyFormationRefusedMsg>();
+    ASSERT_EQ(questions.size(), 1u);
+    EXPECT_NE(std::u16string(questions[0].text).find(u"Oda Fen"), std::u16string::npos);
+    ChatSay say = {};
+    GameCopyText(say.text, u"#Wait at the gate.");
+    leader->Send(say);
+    ASSERT_EQ(slowMember.GetReceived<ChatNamedMsg>().size(), 1u);
+    EXPECT_EQ(std::u16string_view(slowMember.GetReceived<ChatNamedMsg>()[0].name), u"Maren Tal");
+    slowMember.FinishLoading();
     EXPECT_EQ(leader->GetReceived<PartyPlayerMsg>().back().flags, PARTY_PLAYER_PRESENT);
 
     const auto first = EnterMap(game, {.name = u"Josk Tarrow"}, ARENA);
@@ -79,7 +79,7 @@ TEST(ServerParties, IncludeLoadingMembers) {
 }
 
 TEST(ServerParties, MeetEqualNumberOfOpponents) {
-    constexpr u32 ANY_OPPONENT = 1, SIGNS_UP = 4;
+    constexpr u32 ANY_OPPONENT = 1, TOURNAMENT_BATTLE = 4;
     PeerGame game;
     const auto leader =
                    EnterMap(game, MakeCharacterWithHeroes(u"Maren Tal", {HERO, OTHER_HERO, 3}), TIDETURN),
@@ -93,7 +93,8 @@ TEST(ServerParties, MeetEqualNumberOfOpponents) {
     };
     const auto areRefused = [&] {
         return std::vector{isRefused(PartyStartBattle{.battle = ANY_OPPONENT}),
-                           isRefused(PartyStartBattle{.battle = SIGNS_UP}), isRefused(PartyEnterMap{})};
+                           isRefused(PartyStartBattle{.battle = TOURNAMENT_BATTLE}),
+                           isRefused(PartyEnterMap{})};
     };
     EXPECT_EQ(areRefused(), std::vector(3, true));
     EXPECT_FALSE(leader->GetParty().state & PARTY_IS_LOCKED) << "leader must be able to remove members";
@@ -109,9 +110,9 @@ TEST(ServerParties, MeetEqualNumberOfOpponents) {
 TEST(ServerParties, MeetOpponentsOfLeadersLevel) {
     for (const u32 level : {1u, 7u, CHAR_MAX_LEVEL}) {
         PeerGame game;
-        GameCharacter kept = {.name = u"Maren Tal"};
-        kept.saveData["experience"] = std::to_string(CharLevelGetExperience(level));
-        const auto player = EnterMap(game, kept, ARENA);
+        GameCharacter savedCharacter = {.name = u"Maren Tal"};
+        savedCharacter.saveData["experience"] = std::to_string(CharLevelGetExperience(level));
+        const auto player = EnterMap(game, savedCharacter, ARENA);
         PassTime(game, 100);
         for (GamePlayer * gamePlayer : player->player.instance->players)
             EXPECT_EQ(GameFindPlayerAgent(*gamePlayer)->level, level);
@@ -126,9 +127,9 @@ TEST(ServerParties, ReceiveClassesOfUnknownHeroes) {
     for (u32 heroId = 1; heroId < ConstCharMercenaryHero(0); ++heroId) {
         if (!ConstHeroGet(heroId).cost) continue;
         const auto classes = player->GetReceived<CharClassMsg>();
-        const auto look = std::ranges::find(classes, GameGetHeroClassId(heroId), &CharClassMsg::classId);
-        ASSERT_NE(look, classes.end()) << heroId;
-        EXPECT_EQ(look->profession, ConstHeroGet(heroId).profession);
+        const auto heroClass = std::ranges::find(classes, GameGetHeroClassId(heroId), &CharClassMsg::classId);
+        ASSERT_NE(heroClass, classes.end()) << heroId;
+        EXPECT_EQ(heroClass->profession, ConstHeroGet(heroId).profession);
     }
 }
 
@@ -137,45 +138,45 @@ TEST(ServerParties, KeepPlaceOfDisconnectedMembers) {
     auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     const auto member = EnterMap(game, {.name = u"Oda Fen"}, TOWN),
                third = EnterMap(game, {.name = u"Josk Tarrow"}, TOWN);
-    const auto back = [&] { leader = EnterMap(game, leader->Leave(), TOWN, TOWN); };
+    const auto reconnectLeader = [&] { leader = EnterMap(game, leader->Leave(), TOWN, TOWN); };
     member->Join(*leader);
-    GameCharacter kept = leader->Leave();
+    GameCharacter savedCharacter = leader->Leave();
     third->Join(*member);
-    leader = EnterMap(game, kept, TOWN, TOWN);
+    leader = EnterMap(game, savedCharacter, TOWN, TOWN);
     EXPECT_EQ(leader->GetPartyPlayers(), (Players{&leader->player, &member->player, &third->player}))
         << "leads again";
 
     leader->Send(MissionLeave{});
-    back();
+    reconnectLeader();
     EXPECT_EQ(leader->GetPartyPlayers(), Players{&leader->player}) << "had left permanently";
     EXPECT_EQ(member->GetPartyPlayers()[0], &member->player);
 
-    auto friendOfHis = EnterMap(game, {.name = u"Tilda Moor"}, TOWN);
-    friendOfHis->Join(*leader);
-    kept = friendOfHis->Leave();
+    auto companion = EnterMap(game, {.name = u"Tilda Moor"}, TOWN);
+    companion->Join(*leader);
+    savedCharacter = companion->Leave();
     leader->Send(MissionLeave{});
-    const GameCharacter leaders = leader->Leave();
-    friendOfHis = EnterMap(game, kept, TOWN, TOWN);
-    friendOfHis->Send(PartyEnterMap{.needsConfirmation = 1});
-    EXPECT_TRUE(friendOfHis->GetReceived<PartyFormationRefusedMsg>().empty())
+    const GameCharacter savedLeader = leader->Leave();
+    companion = EnterMap(game, savedCharacter, TOWN, TOWN);
+    companion->Send(PartyEnterMap{.needsConfirmation = 1});
+    EXPECT_TRUE(companion->GetReceived<PartyFormationRefusedMsg>().empty())
         << "he had, in spite of her lost connection";
-    leader = EnterMap(game, leaders, TOWN, TOWN);
+    leader = EnterMap(game, savedLeader, TOWN, TOWN);
     EXPECT_EQ(leader->GetPartyPlayers(), Players{&leader->player});
 
     leader->Join(*member);
-    kept = leader->Leave();
+    savedCharacter = leader->Leave();
     for (const u32 heroId : {HERO, OTHER_HERO}) GamePartyAddHero(member->player, heroId, 1000 + heroId, 1);
-    leader = EnterMap(game, kept, TOWN, TOWN);
+    leader = EnterMap(game, savedCharacter, TOWN, TOWN);
     EXPECT_EQ(leader->GetPartyPlayers(), Players{&leader->player}) << "the place was taken";
 
-    const auto previous = EnterMap(game, {.name = u"Hedda Quill"}, TOWN),
-               heir = EnterMap(game, {.name = u"Sorrel Reed"}, TOWN);
-    heir->Join(*previous);
-    kept = previous->Leave();
-    heir->GetParty().partyGroup->members[0].leftTime = 1;  // more than ten minutes ago
-    const auto guest = EnterMap(game, kept, TOWN, TOWN);
-    guest->Join(*heir);
-    EXPECT_EQ(heir->GetPartyPlayers(), (Players{&heir->player, &guest->player}))
+    const auto oldLeader = EnterMap(game, {.name = u"Hedda Quill"}, TOWN),
+               newLeader = EnterMap(game, {.name = u"Sorrel Reed"}, TOWN);
+    newLeader->Join(*oldLeader);
+    savedCharacter = oldLeader->Leave();
+    newLeader->GetParty().partyGroup->members[0].leftTime = 1;  // more than ten minutes ago
+    const auto guest = EnterMap(game, savedCharacter, TOWN, TOWN);
+    guest->Join(*newLeader);
+    EXPECT_EQ(newLeader->GetPartyPlayers(), (Players{&newLeader->player, &guest->player}))
         << "invited players don't lead";
 }
 
@@ -212,65 +213,71 @@ TEST(ServerParties, TakeBackMembersAfterObserving) {
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     auto member = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
     member->Join(*leader);
-    const auto where = [&] {
+    const auto getPosition = [&] {
         return GameGetPosition(*member->player.instance, *GameFindPlayerAgent(member->player));
     };
-    const Coord2f start = where(), aside = {start.x + 500, start.y};
+    const Coord2f start = getPosition(), awayPosition = {start.x + 500, start.y};
     game.Run([&] {
-        GameTeleport(*member->player.instance, *GameFindPlayerAgent(member->player), {aside.x, aside.y, 0});
+        GameTeleport(*member->player.instance, *GameFindPlayerAgent(member->player),
+                     {awayPosition.x, awayPosition.y, 0});
     });
-    GameCharacter kept = member->Leave();
-    kept.saveData["watches"] = "1", kept.saveData[SAVE_KEY_HOME_MAP] = std::to_string(TOWN);
-    kept = EnterMap(game, kept, ARENA, TOWN)->Leave();
-    kept.saveData.erase("watches");
-    member = EnterMap(game, kept, TOWN, ARENA);
+    GameCharacter savedCharacter = member->Leave();
+    savedCharacter.saveData["watches"] = "1",
+    savedCharacter.saveData[SAVE_KEY_HOME_MAP] = std::to_string(TOWN);
+    savedCharacter = EnterMap(game, savedCharacter, ARENA, TOWN)->Leave();
+    savedCharacter.saveData.erase("watches");
+    member = EnterMap(game, savedCharacter, TOWN, ARENA);
     EXPECT_EQ(member->GetPartyPlayers(), (Players{&leader->player, &member->player}));
-    EXPECT_LT(std::hypot(where().x - aside.x, where().y - aside.y), 60) << "at the previous position";
+    EXPECT_LT(std::hypot(getPosition().x - awayPosition.x, getPosition().y - awayPosition.y), 60)
+        << "at the previous position";
 }
 
 namespace {
 
-struct Friends {  // in an explorable area; instances exist as long as tickets would keep them
-    static constexpr u32 BREADS = 12;  // of new characters
+struct PartyOfTwo {  // in an explorable area; instances exist as long as tickets would keep them
+    static constexpr u32 BREAD_COUNT = 12;  // of new characters
 
-    Friends() {
+    PartyOfTwo() {
         game.areMonstersPassive = true;
         game.isPlayerExpected = [](const GameInstanceKey &) { return true; };
         game.findOfflineCharacter = [this](const std::u16string & name) {
-            const auto found = std::ranges::find(kept, name, &GameCharacter::name);
-            return found == kept.end() ? nullptr : &*found;
+            const auto found = std::ranges::find(savedCharacters, name, &GameCharacter::name);
+            return found == savedCharacters.end() ? nullptr : &*found;
         };
         maren->Join(*oda);
     }
-    void Leave(std::unique_ptr<TestPartyMember> & who) { (who == maren ? kept[0] : kept[1]) = who->Leave(); }
-    void EnterMap(std::unique_ptr<TestPartyMember> & who, u32 map) {
-        GameCharacter & character = who == maren ? kept[0] : kept[1];
-        const u32 from = std::exchange(character.lastInstanceKey.map, map);
-        who = ::EnterMap(game, character, map, from);
+    void Leave(std::unique_ptr<TestPartyMember> & partyMember) {
+        (partyMember == maren ? savedCharacters[0] : savedCharacters[1]) = partyMember->Leave();
+    }
+    void EnterMap(std::unique_ptr<TestPartyMember> & partyMember, u32 map) {
+        GameCharacter & character = partyMember == maren ? savedCharacters[0] : savedCharacters[1];
+        const u32 previousMap = std::exchange(character.lastInstanceKey.map, map);
+        partyMember = ::EnterMap(game, character, map, previousMap);
     }
     void Reconnect(std::unique_ptr<TestPartyMember> &
-                       who) {  // after a lost connection: to the party, or to the same instance
-        const GameCharacter & character = who == maren ? kept[0] : kept[1];
-        const GamePartyGroup * const call = GameFindDepartedGroup(game, character);
-        EnterMap(who, call ? call->instanceKey.map : character.lastInstanceKey.map);
+                       partyMember) {  // after a lost connection: to the party, or to the same instance
+        const GameCharacter & character = partyMember == maren ? savedCharacters[0] : savedCharacters[1];
+        const GamePartyGroup * const departedGroup = GameFindDepartedGroup(game, character);
+        EnterMap(partyMember, departedGroup ? departedGroup->instanceKey.map : character.lastInstanceKey.map);
     }
-    void TravelTo(std::unique_ptr<TestPartyMember> & who, u32 map, bool isParty) {
-        if (isParty) game.Run([&] { GamePartyTravel(who->GetParty(), GameMakeTravelRequest(map)); });
-        Leave(who);
-        EnterMap(who, map);
+    void TravelTo(std::unique_ptr<TestPartyMember> & partyMember, u32 map, bool withParty) {
+        if (withParty)
+            game.Run([&] { GamePartyTravel(partyMember->GetParty(), GameMakeTravelRequest(map)); });
+        Leave(partyMember);
+        EnterMap(partyMember, map);
     }
     std::pair<u32, u32>
-    CountGoldAndBread(const std::unique_ptr<TestPartyMember> & who) const {  // gold and bread
-        const GameInventory & inventory = GameGetInventory(who->player);
+    CountGoldAndBread(const std::unique_ptr<TestPartyMember> & partyMember) const {  // gold and bread
+        const GameInventory & inventory = GameGetInventory(partyMember->player);
         const auto bread = std::ranges::find(inventory.items, GAME_ITEM_BREAD, &GameItem::def);
         return {inventory.gold, bread == inventory.items.end() ? 0 : bread->quantity};
     }
-    void DropEverything(const std::unique_ptr<TestPartyMember> & who) {
-        const GameInventory & inventory = GameGetInventory(who->player);
+    void DropEverything(const std::unique_ptr<TestPartyMember> & partyMember) {
+        const GameInventory & inventory = GameGetInventory(partyMember->player);
         const auto bread = std::ranges::find(inventory.items, GAME_ITEM_BREAD, &GameItem::def);
-        who->Send(ItemDrop{.item = bread->id, .quantity = bread->quantity});
-        who->Send(ItemDropGold{.gold = inventory.gold});
-        EXPECT_EQ(CountGoldAndBread(who), std::pair(0u, 0u));
+        partyMember->Send(ItemDrop{.item = bread->id, .quantity = bread->quantity});
+        partyMember->Send(ItemDropGold{.gold = inventory.gold});
+        EXPECT_EQ(CountGoldAndBread(partyMember), std::pair(0u, 0u));
     }
     void ExpectTogether() {
         EXPECT_EQ(&maren->GetParty(), &oda->GetParty());
@@ -278,96 +285,95 @@ struct Friends {  // in an explorable area; instances exist as long as tickets w
     }
 
     PeerGame game;
-    std::vector<GameCharacter> kept = {{.name = u"Maren Tal", .lastInstanceKey = {.map = WILDS}},
-                                       {.name = u"Oda Fen", .lastInstanceKey = {.map = WILDS}}};
-    std::unique_ptr<TestPartyMember> maren = ::EnterMap(game, kept[0], WILDS),
-                                     oda = ::EnterMap(game, kept[1], WILDS);
+    std::vector<GameCharacter> savedCharacters = {{.name = u"Maren Tal", .lastInstanceKey = {.map = WILDS}},
+                                                  {.name = u"Oda Fen", .lastInstanceKey = {.map = WILDS}}};
+    std::unique_ptr<TestPartyMember> maren = ::EnterMap(game, savedCharacters[0], WILDS),
+                                     oda = ::EnterMap(game, savedCharacters[1], WILDS);
 };
 
 }  // namespace
 
 // A disconnected player finds the party wherever it has gone, and gets back all dropped items.
 TEST(ServerParties, KeepMembersAndItemsWhileTravelling) {
-    constexpr std::pair<u32, u32> ALL = {1250, Friends::BREADS};
-    for (const bool isByGate : {true, false})  // otherwise by the world map, which only moves a lone player
-        for (const bool leads : {true, false}) {
-            Friends friends;
-            auto &traveller = leads ? friends.oda : friends.maren,
-                 &disconnected = leads ? friends.maren : friends.oda;
-            for (const auto * partyMember : {&traveller, &disconnected}) friends.DropEverything(*partyMember);
-            friends.Leave(disconnected);
-            friends.TravelTo(traveller, TOWN, isByGate);
-            EXPECT_EQ(friends.CountGoldAndBread(traveller), ALL);
-            friends.Reconnect(disconnected);
-            friends.ExpectTogether();
-            EXPECT_EQ(friends.CountGoldAndBread(disconnected), ALL);
-            friends.Leave(disconnected);
-            friends.Reconnect(disconnected);
+    constexpr std::pair<u32, u32> ALL_ITEMS = {1250, PartyOfTwo::BREAD_COUNT};
+    for (const bool withParty : {true, false})  // otherwise by the world map, which only moves a lone player
+        for (const bool isLeaderDisconnected : {true, false}) {
+            PartyOfTwo party;
+            auto &traveller = isLeaderDisconnected ? party.oda : party.maren,
+                 &disconnected = isLeaderDisconnected ? party.maren : party.oda;
+            for (const auto * partyMember : {&traveller, &disconnected}) party.DropEverything(*partyMember);
+            party.Leave(disconnected);
+            party.TravelTo(traveller, TOWN, withParty);
+            EXPECT_EQ(party.CountGoldAndBread(traveller), ALL_ITEMS);
+            party.Reconnect(disconnected);
+            party.ExpectTogether();
+            EXPECT_EQ(party.CountGoldAndBread(disconnected), ALL_ITEMS);
+            party.Leave(disconnected);
+            party.Reconnect(disconnected);
             EXPECT_EQ(disconnected->player.instance->key.map, TOWN) << "not to the explorable area";
-            friends.TravelTo(traveller, OUTPOST, false);  // the party is in a town, which the player leaves
-            friends.Leave(disconnected);
-            EXPECT_FALSE(GameFindDepartedGroup(friends.game, disconnected->character))
+            party.TravelTo(traveller, OUTPOST, false);  // the party is in a town, which the player leaves
+            party.Leave(disconnected);
+            EXPECT_FALSE(GameFindDepartedGroup(party.game, disconnected->character))
                 << "stays in the instance";
         }
 }
 
 // Dropped items stay for the remaining members.
 TEST(ServerParties, GetDroppedItemsBackAfterLeaving) {
-    constexpr std::pair<u32, u32> NOTHING = {0, 0}, ALL = {1250, Friends::BREADS};
-    Friends friends;
-    friends.DropEverything(friends.maren);
-    friends.TravelTo(friends.maren, TOWN, false);
-    EXPECT_EQ(friends.CountGoldAndBread(friends.maren), NOTHING);
-    friends.oda->Send(MissionLeave{});
-    friends.Leave(friends.oda);
-    EXPECT_EQ(friends.CountGoldAndBread(friends.maren), ALL) << "already in the game";
-    EXPECT_TRUE(friends.maren->HasSeenNotice(u"you get back"));
+    constexpr std::pair<u32, u32> NOTHING = {0, 0}, ALL_ITEMS = {1250, PartyOfTwo::BREAD_COUNT};
+    PartyOfTwo party;
+    party.DropEverything(party.maren);
+    party.TravelTo(party.maren, TOWN, false);
+    EXPECT_EQ(party.CountGoldAndBread(party.maren), NOTHING);
+    party.oda->Send(MissionLeave{});
+    party.Leave(party.oda);
+    EXPECT_EQ(party.CountGoldAndBread(party.maren), ALL_ITEMS) << "already in the game";
+    EXPECT_TRUE(party.maren->HasSeenNotice(u"you get back"));
 
-    friends.Reconnect(friends.oda);
-    friends.DropEverything(friends.oda);
-    friends.Leave(friends.oda);
-    friends.game.isPlayerExpected = nullptr;
-    friends.game.Tick(50);  // removes the instance
-    friends.EnterMap(friends.oda, TOWN);
-    EXPECT_EQ(friends.CountGoldAndBread(friends.oda), ALL);
-    friends.DropEverything(friends.oda);
-    friends.Leave(friends.oda);
-    friends.EnterMap(friends.oda, WILDS);
-    EXPECT_EQ(friends.CountGoldAndBread(friends.oda), NOTHING) << "items in towns are for others";
+    party.Reconnect(party.oda);
+    party.DropEverything(party.oda);
+    party.Leave(party.oda);
+    party.game.isPlayerExpected = nullptr;
+    party.game.Tick(50);  // removes the instance
+    party.EnterMap(party.oda, TOWN);
+    EXPECT_EQ(party.CountGoldAndBread(party.oda), ALL_ITEMS);
+    party.DropEverything(party.oda);
+    party.Leave(party.oda);
+    party.EnterMap(party.oda, WILDS);
+    EXPECT_EQ(party.CountGoldAndBread(party.oda), NOTHING) << "items in towns are for others";
 
-    Friends others;
-    others.DropEverything(others.maren);
-    others.Leave(others.maren);
-    GameRenameDropOwner(others.game, u"Maren Tal", u"Maren Quill");
-    others.kept[0].name = u"Maren Quill";
-    others.Leave(others.oda);
-    others.EnterMap(others.maren, TOWN);
-    EXPECT_EQ(others.CountGoldAndBread(others.maren), ALL) << "after a rename";
+    PartyOfTwo otherParty;
+    otherParty.DropEverything(otherParty.maren);
+    otherParty.Leave(otherParty.maren);
+    GameRenameDropOwner(otherParty.game, u"Maren Tal", u"Maren Quill");
+    otherParty.savedCharacters[0].name = u"Maren Quill";
+    otherParty.Leave(otherParty.oda);
+    otherParty.EnterMap(otherParty.maren, TOWN);
+    EXPECT_EQ(otherParty.CountGoldAndBread(otherParty.maren), ALL_ITEMS) << "after a rename";
 }
 
 // The camp allows larger parties than towns.
 TEST(ServerParties, ReturnTogetherFromMissions) {
-    for (const bool sheIsFirst : {true, false}) {
-        Friends friends;
-        friends.Leave(friends.oda);
-        friends.kept[1].saveData["heroes"] = {'A' + HERO, 'A' + OTHER_HERO, 'A' + 3};
-        friends.Reconnect(friends.oda);
-        friends.ExpectTogether();
-        EXPECT_EQ(friends.maren->GetParty().Size(), 5u);
-        friends.game.Run([&] { GamePartyTravel(friends.maren->GetParty(), GameMakeTravelRequest(TOWN)); });
-        auto &first = sheIsFirst ? friends.oda : friends.maren,
-             &second = sheIsFirst ? friends.maren : friends.oda;
+    for (const bool isOdaFirst : {true, false}) {
+        PartyOfTwo party;
+        party.Leave(party.oda);
+        party.savedCharacters[1].saveData["heroes"] = {'A' + HERO, 'A' + OTHER_HERO, 'A' + 3};
+        party.Reconnect(party.oda);
+        party.ExpectTogether();
+        EXPECT_EQ(party.maren->GetParty().Size(), 5u);
+        party.game.Run([&] { GamePartyTravel(party.maren->GetParty(), GameMakeTravelRequest(TOWN)); });
+        auto &first = isOdaFirst ? party.oda : party.maren, &second = isOdaFirst ? party.maren : party.oda;
         for (auto * partyMember : {&first, &second})
-            friends.Leave(*partyMember), friends.EnterMap(*partyMember, TOWN);
-        friends.ExpectTogether();
+            party.Leave(*partyMember), party.EnterMap(*partyMember, TOWN);
+        party.ExpectTogether();
         for (auto * partyMember : {&first, &second}) {
-            friends.Leave(*partyMember), friends.Reconnect(*partyMember);
-            friends.ExpectTogether();
+            party.Leave(*partyMember), party.Reconnect(*partyMember);
+            party.ExpectTogether();
         }
         for (auto * partyMember : {&first, &second})
-            friends.Leave(*partyMember);  // both are disconnected at the same time
-        for (auto * partyMember : {&first, &second}) friends.Reconnect(*partyMember);
-        friends.ExpectTogether();
+            party.Leave(*partyMember);  // both are disconnected at the same time
+        for (auto * partyMember : {&first, &second}) party.Reconnect(*partyMember);
+        party.ExpectTogether();
     }
 }
 
@@ -375,7 +381,7 @@ TEST(ServerParties, ReturnTogetherFromMissions) {
 TEST(ServerParties, SendLateMembersToNewInstance) {
     Peer peer({.keyFolder = TestPeerKeyFolder()});
     std::unique_ptr<TestPartyMember> leader, member;
-    MissionTravelMsg first = {};
+    MissionTravelMsg firstTravel = {};
     peer.Run([&] {
         PeerAccount & account = *peer.Accounts().Find("player@sandbox.invalid");
         const GameInstanceKey town = {TOWN, TERRITORY_EUROPE, 1, 0};
@@ -385,7 +391,7 @@ TEST(ServerParties, SendLateMembersToNewInstance) {
             partyMember->player.peer = &peer, partyMember->player.account = &account;
         member->Join(*leader);
         TravelWithParty(peer.Game(), leader->GetParty(), WILDS);
-        first = member->GetReceived<MissionTravelMsg>().at(0);
+        firstTravel = member->GetReceived<MissionTravelMsg>().at(0);
         const GameInstanceKey moor = GameFindDepartedGroup(peer.Game(), leader->character)->instanceKey;
         leader->Leave();
         leader->player.account = &account;
@@ -395,20 +401,20 @@ TEST(ServerParties, SendLateMembersToNewInstance) {
         member->Leave();
     });
     TestClient game(peer, MSG_PROTOCOL_GAME);
-    const auto next =
-        game.Request<MissionTravelMsg>(GameEnterRequest{.tokenA = first.tokenA, .tokenB = first.tokenB});
-    EXPECT_EQ(next.result, NET_SUCCESS);
-    EXPECT_EQ(next.map, OUTPOST);
+    const auto nextTravel = game.Request<MissionTravelMsg>(
+        GameEnterRequest{.tokenA = firstTravel.tokenA, .tokenB = firstTravel.tokenB});
+    EXPECT_EQ(nextTravel.result, NET_SUCCESS);
+    EXPECT_EQ(nextTravel.map, OUTPOST);
     peer.Run([&] { leader.reset(), member.reset(); });
 }
 
 TEST(ServerParties, EnterExplorableAreasComplete) {
     constexpr u32 CAMP = 60;
     PeerGame game;
-    GameCharacter kept = MakeCharacterWithHeroes(u"Maren Tal", {HERO, OTHER_HERO, 3});
-    kept.saveData["henchmen"] = "0123";
-    EXPECT_EQ(EnterMap(game, kept, CAMP)->GetParty().Size(), 8u);
-    const auto leader = EnterMap(game, kept, WILDS, CAMP),
+    GameCharacter savedCharacter = MakeCharacterWithHeroes(u"Maren Tal", {HERO, OTHER_HERO, 3});
+    savedCharacter.saveData["henchmen"] = "0123";
+    EXPECT_EQ(EnterMap(game, savedCharacter, CAMP)->GetParty().Size(), 8u);
+    const auto leader = EnterMap(game, savedCharacter, WILDS, CAMP),
                other = EnterMap(game, {.name = u"Oda Fen"}, WILDS);
     EXPECT_EQ(leader->GetParty().Size(), 8u);
     other->Send(PartyInviteAgent{.agent = leader->GetParty().henchmen.at(0).agentId});
@@ -420,14 +426,14 @@ TEST(ServerParties, ReuniteAfterLostConnections) {
     game.areMonstersPassive = true;
     auto player = EnterMap(game, {.name = u"Maren Tal"}, WILDS);
     const auto member = EnterMap(game, {.name = u"Oda Fen"}, WILDS);
-    const auto morale = [&] { return GameGetMorale(*player->player.instance, player->player.agentId); };
+    const auto getMorale = [&] { return GameGetMorale(*player->player.instance, player->player.agentId); };
     game.Run([&] { GameKill(*player->player.instance, *GameFindPlayerAgent(player->player)); });
-    const u32 fallen = morale();
-    EXPECT_LT(fallen, MORALE_NEUTRAL);
+    const u32 loweredMorale = getMorale();
+    EXPECT_LT(loweredMorale, MORALE_NEUTRAL);
     player = EnterMap(game, player->Leave(), WILDS, WILDS);
-    EXPECT_EQ(morale(), fallen);
+    EXPECT_EQ(getMorale(), loweredMorale);
     player = EnterMap(game, player->Leave(), TOWN, WILDS);
-    EXPECT_EQ(morale(), MORALE_NEUTRAL);
+    EXPECT_EQ(getMorale(), MORALE_NEUTRAL);
 }
 
 TEST(ServerParties, AreNeverLedByBots) {
@@ -444,35 +450,35 @@ TEST(ServerParties, AreNeverLedByBots) {
 }
 
 TEST(ServerParties, StrangersLeaveGroupsAlone) {
-    constexpr u32 PATIENCE_MS = 22000;
+    constexpr u32 INVITE_DELAY_MS = 22000;
     PeerGame game;
     auto guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
-    PassTime(game, PATIENCE_MS);
+    PassTime(game, INVITE_DELAY_MS);
     ASSERT_EQ(guest->GetReceived<PartyInviteMsg>().size(), 1u);
-    const u32 strangers = guest->GetReceived<PartyInviteMsg>()[0].party;
+    const u32 strangersPartyId = guest->GetReceived<PartyInviteMsg>()[0].party;
     game.Run([] { EXPECT_EQ(GameFindBotName(u"corrie vane"), u"Corrie Vane") << "ignoring is possible"; });
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     leader->Send(PartyInvitePlayer{.player = guest->player.id});
-    const PartyInviteMsg last = guest->GetReceived<PartyInviteMsg>().back();
-    EXPECT_EQ(last.party, strangers);
-    EXPECT_TRUE(last.isRemoved) << "the friend joins, too";
+    const PartyInviteMsg lastInvite = guest->GetReceived<PartyInviteMsg>().back();
+    EXPECT_EQ(lastInvite.party, strangersPartyId);
+    EXPECT_TRUE(lastInvite.isRemoved) << "the friend joins, too";
     EXPECT_TRUE(guest->HasSeenNotice(u"Maren Tal invites you"));
 
     guest = EnterMap(game, guest->Leave(), TOWN);
-    PassTime(game, PATIENCE_MS);
+    PassTime(game, INVITE_DELAY_MS);
     ASSERT_EQ(guest->GetReceived<PartyInviteMsg>().size(), 1u);
-    guest->Send(PartyDeclineInvite{.party = strangers});
+    guest->Send(PartyDeclineInvite{.party = strangersPartyId});
     guest = EnterMap(game, guest->Leave(), TOWN);
-    PassTime(game, PATIENCE_MS);
+    PassTime(game, INVITE_DELAY_MS);
     EXPECT_TRUE(guest->GetReceived<PartyInviteMsg>().empty()) << "has declined";
 }
 
 TEST(ServerParties, StrangersInviteLonePlayersOnly) {
-    constexpr u32 PATIENCE_MS = 22000;
+    constexpr u32 INVITE_DELAY_MS = 22000;
     PeerGame game;
     game.Run([] { EXPECT_EQ(GameFindBotName(u"bertil oake"), u"Bertil Oake") << "in all towns"; });
     const auto guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
-    PassTime(game, PATIENCE_MS);
+    PassTime(game, INVITE_DELAY_MS);
     ASSERT_EQ(guest->GetReceived<PartyInviteMsg>().size(), 1u);
     guest->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*guest->player.instance)[0]});
     EXPECT_TRUE(guest->GetReceived<PartyInviteMsg>().back().isRemoved) << "joining would separate them";
@@ -486,20 +492,20 @@ TEST(ServerParties, StrangersInviteLonePlayersOnly) {
 
 // Listings and requests of a party end with it.
 TEST(ServerParties, ReturnItemsAlthoughBotsStay) {
-    for (const bool goesAway : {false, true}) {
+    for (const bool leavesGame : {false, true}) {
         PeerGame game;
         const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN),
                    other = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
-        GameBot company;
-        game.Run([&] { GameAddBot(*leader->player.instance, company, u"Asha Reed", 0); });
-        GamePartyMerge(*GameGetParty(company.player), leader->GetParty());
+        GameBot bot;
+        game.Run([&] { GameAddBot(*leader->player.instance, bot, u"Asha Reed", 0); });
+        GamePartyMerge(*GameGetParty(bot.player), leader->GetParty());
         leader->Send(PartyPostListing{.category = 1});
         other->Send(PartyInvitePlayer{.player = leader->player.id});
-        const u32 party = leader->GetParty().id;
-        if (goesAway) {
+        const u32 partyId = leader->GetParty().id;
+        if (leavesGame) {
             leader->Leave();
             ASSERT_EQ(other->GetReceived<PartyListingRemovedMsg>().size(), 1u);
-            EXPECT_EQ(other->GetReceived<PartyListingRemovedMsg>()[0].listing, party);
+            EXPECT_EQ(other->GetReceived<PartyListingRemovedMsg>()[0].listing, partyId);
             EXPECT_TRUE(other->GetReceived<PartyInviteMsg>().back().isRemoved);
         } else {
             leader->Send(PartyLeave{});
@@ -507,24 +513,24 @@ TEST(ServerParties, ReturnItemsAlthoughBotsStay) {
             leader->Send(PartyAcceptInvite{.party = other->GetParty().id});
             EXPECT_EQ(leader->GetPartyPlayers(), (Players{&other->player, &leader->player}));
         }
-        game.Leave(&company.player);
+        game.Leave(&bot.player);
     }
 }
 
 TEST(ServerParties, IgnoredPlayersAreNotHeard) {
-    constexpr u32 PATIENCE_MS = 22000;
+    constexpr u32 INVITE_DELAY_MS = 22000;
     PeerGame game;
     PeerAccount account;  // new accounts ignore one bot
     const auto guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
     guest->player.account = &account;
-    PassTime(game, PATIENCE_MS);
+    PassTime(game, INVITE_DELAY_MS);
     ASSERT_EQ(guest->GetReceived<PartyInviteMsg>().size(), 1u);
     const auto ignored = EnterMap(game, {.name = u"Loud Larkin"}, TOWN);
     ignored->Send(PartyInvitePlayer{.player = guest->player.id});
     EXPECT_FALSE(guest->HasSeenNotice(u"Loud Larkin"));
     EXPECT_FALSE(guest->GetReceived<PartyInviteMsg>().back().isRemoved) << "others can still invite";
     guest->Say(u"\"loud larkin,Are you coming?");
-    EXPECT_TRUE(guest->HasSeenNotice(u"You ignore Loud Larkin"));
+    EXPECT_TRUE(guest->HasSeenNotice(u"You are ignoring Loud Larkin"));
     ignored->Join(*guest);
     ignored->Say(u"#Follow me!");
     game.Run([&] { GamePartyShowOnCompass(ignored->player, ignored->player.agentId); });
@@ -536,7 +542,7 @@ TEST(ServerParties, IgnoredPlayersAreNotHeard) {
     guest->Send(TradeSubmit{.gold = 5});
     third->Send(TradeSubmit{});
     PassTime(game, 1500);
-    for (TestPartyMember * side : {guest.get(), third.get()}) side->Send(TradeAccept{});
+    for (TestPartyMember * trader : {guest.get(), third.get()}) trader->Send(TradeAccept{});
     const u32 gold = GameGetInventory(guest->player).gold;
     PassTime(game, 1000);
     EXPECT_EQ(GameGetInventory(guest->player).gold, gold - 5) << "new trades are possible";
@@ -552,9 +558,9 @@ TEST(ServerParties, KeepPlaceAfterLogoutInExplorableArea) {
     member->Join(*leader);
     member->Send(MissionLeave{});
     for (const bool isLate : {false, true}) {
-        const GameCharacter kept = member->Leave();
+        const GameCharacter savedCharacter = member->Leave();
         if (isLate) leader->GetParty().partyGroup->members[1].leftTime = 1;
-        member = EnterMap(game, kept, WILDS, WILDS);
+        member = EnterMap(game, savedCharacter, WILDS, WILDS);
         EXPECT_EQ(member->GetPartyPlayers().size(), isLate ? 1u : 2u);
     }
 }
@@ -572,27 +578,27 @@ TEST(ServerParties, KeepLeaderWhileLoading) {
 
 // The remaining members could not even see that hard mode is selected.
 TEST(ServerParties, KeepHardModeOnlyWithSuitableLeader) {
-    constexpr u32 MOST = 10000000;
+    constexpr u32 MAX_EXPERIENCE = 10000000;
     PeerGame game;
     auto leader = EnterMap(game, {.name = u"Maren Tal"}, OUTPOST);
     const auto member = EnterMap(game, {.name = u"Oda Fen"}, OUTPOST);
-    game.Run([&] { GameGainExperience(leader->player, MOST); });
+    game.Run([&] { GameGainExperience(leader->player, MAX_EXPERIENCE); });
     member->Join(*leader);
     leader->Send(PartyPostListing{.category = 1});
     leader->Send(PartySetMode{.isOn = 1});
     EXPECT_EQ(member->GetReceived<PartyListingMsg>().back().listing.flags, u32{PARTY_LISTING_HARD});
     EXPECT_TRUE(member->GetParty().state & PARTY_IS_HARD_MODE);
-    const GameCharacter kept = leader->Leave();
+    const GameCharacter savedLeader = leader->Leave();
     EXPECT_FALSE(member->GetParty().state & PARTY_IS_HARD_MODE) << "could not deselect hard mode";
-    leader = EnterMap(game, kept, OUTPOST, OUTPOST);
+    leader = EnterMap(game, savedLeader, OUTPOST, OUTPOST);
     EXPECT_TRUE(member->GetParty().state & PARTY_IS_HARD_MODE) << "has returned";
     leader->Send(PartyLeave{});
     EXPECT_FALSE(member->GetParty().state & PARTY_IS_HARD_MODE);
 
-    const auto seller = EnterMap(game, leader->character, TOWN);
-    seller->Send(PartySetMode{.isOn = 1});
-    seller->Send(PartyPostListing{.category = 3});
-    EXPECT_EQ(seller->GetReceived<PartyListingMsg>().back().listing.flags, 0u) << "no hard mode in towns";
+    const auto townPlayer = EnterMap(game, leader->character, TOWN);
+    townPlayer->Send(PartySetMode{.isOn = 1});
+    townPlayer->Send(PartyPostListing{.category = 3});
+    EXPECT_EQ(townPlayer->GetReceived<PartyListingMsg>().back().listing.flags, 0u) << "no hard mode in towns";
 }
 
 TEST(ServerParties, ShowTargetsOnCompass) {
@@ -624,27 +630,27 @@ TEST(ServerParties, InvitationsAreShownAndRemoved) {
     for (TestPartyMember * partyMember : {leader.get(), guest.get()}) partyMember->ClearReceived();
     leader->Send(PartyCancelInvite{.party = guest->GetParty().id});
     for (TestPartyMember * partyMember : {leader.get(), guest.get()}) {
-        const auto ends = partyMember->GetReceived<PartyRemovedMsg>();
-        ASSERT_EQ(ends.size(), 1u);
-        EXPECT_NE(ends[0].party, partyMember->GetParty().id);
+        const auto removals = partyMember->GetReceived<PartyRemovedMsg>();
+        ASSERT_EQ(removals.size(), 1u);
+        EXPECT_NE(removals[0].party, partyMember->GetParty().id);
     }
 
     const auto member = EnterMap(game, {.name = u"Josk Tarrow"}, TOWN);  // not the one who has invited
     member->Join(*leader);
     leader->Send(PartyInvitePlayer{.player = guest->player.id});
-    const u32 party = leader->GetParty().id;
+    const u32 partyId = leader->GetParty().id;
     leader->Send(PartyKickPlayer{.player = member->player.id});
     EXPECT_TRUE(member->HasSeenNotice(u"Maren Tal has removed you"));
     member->Join(*leader);
     leader->Leave();
-    guest->Send(PartyAcceptInvite{.party = party});
+    guest->Send(PartyAcceptInvite{.party = partyId});
     EXPECT_EQ(guest->GetPartyPlayers(), Players{&guest->player});
 }
 
 TEST(ServerParties, ReportDeclinesAndLocateInvitees) {
-    constexpr u32 PATIENCE_MS = 12000;
+    constexpr u32 BOT_DELAY_MS = 12000;
     PeerGame game;
-    const auto elsewhere = EnterMap(game, {.name = u"Hedda Quill"}, CAPITAL),
+    const auto capitalPlayer = EnterMap(game, {.name = u"Hedda Quill"}, CAPITAL),
                leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     for (const char16_t * name : {u"Oda Fen", u"Josk Tarrow"}) {
         const auto guest = EnterMap(game, {.name = name}, TOWN);
@@ -652,7 +658,7 @@ TEST(ServerParties, ReportDeclinesAndLocateInvitees) {
         guest->Send(PartyDeclineInvite{.party = leader->GetParty().id});
         EXPECT_TRUE(leader->HasSeenNotice(name));
     }
-    PassTime(game, PATIENCE_MS);
+    PassTime(game, BOT_DELAY_MS);
     const auto invite = [&](TestPartyMember & teammate, const char16_t * name) {
         PartyInviteByName request = {};
         GameCopyText(request.name, name);
@@ -663,7 +669,7 @@ TEST(ServerParties, ReportDeclinesAndLocateInvitees) {
     EXPECT_EQ(leader->GetParty().henchmen.size(), 1u) << "same instance";
     invite(*leader, u"Corrie Vane");
     EXPECT_TRUE(leader->HasSeenNotice(u"Corrie Vane has declined."));
-    for (TestPartyMember * teammate : {elsewhere.get(), leader.get()}) {
+    for (TestPartyMember * teammate : {capitalPlayer.get(), leader.get()}) {
         invite(*teammate, u"Wren Hallow");
         EXPECT_EQ(teammate->GetPartyPlayers().size(), 2u) << "strangers differ between towns";
     }
@@ -751,9 +757,9 @@ TEST(ServerParties, DeadTargetsAreNoLongerCalled) {
     member->Join(*leader);
     other->Send(PartyPostListing{.category = 1});
     leader->Send(PartyPostListing{.category = 1, .joinListing = other->GetParty().id});
-    const u32 asked = member->GetParty().id;
+    const u32 requestedId = member->GetParty().id;
     leader->Send(PartyLeave{});
-    other->Send(PartySearchRequest{.listing = asked});
+    other->Send(PartySearchRequest{.listing = requestedId});
     EXPECT_EQ(member->GetPartyPlayers(), (Players{&member->player}));
 }
 
@@ -761,84 +767,85 @@ TEST(ServerParties, HenchmenTravelToOtherTowns) {
     PeerGame game;
     auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     leader->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*leader->player.instance)[0]});
-    const GameCharacter kept = leader->Leave();
-    leader = EnterMap(game, kept, TIDETURN, TOWN);
+    const GameCharacter savedLeader = leader->Leave();
+    leader = EnterMap(game, savedLeader, TIDETURN, TOWN);
     GameInstance & instance = *leader->player.instance;
     ASSERT_EQ(leader->GetParty().henchmen.size(), 1u);
-    const u32 guest = leader->GetParty().henchmen[0].agentId;
-    ASSERT_TRUE(GameFindAgent(instance, guest));
+    const u32 travellingId = leader->GetParty().henchmen[0].agentId;
+    ASSERT_TRUE(GameFindAgent(instance, travellingId));
     EXPECT_EQ(GameGetAvailableHenchmen(instance).size(), 4u) << "lives in another town";
-    std::vector<u32> all = GameGetAvailableHenchmen(instance), armed;
-    all.push_back(guest);
-    for (const CharEquippedMsg & worn : leader->GetReceived<CharEquippedMsg>()) armed.push_back(worn.agent);
-    for (const u32 agentId : all)
-        EXPECT_EQ(std::ranges::count(armed, agentId) != 0,
+    std::vector<u32> henchmanIds = GameGetAvailableHenchmen(instance), armedIds;
+    henchmanIds.push_back(travellingId);
+    for (const CharEquippedMsg & equipped : leader->GetReceived<CharEquippedMsg>())
+        armedIds.push_back(equipped.agent);
+    for (const u32 agentId : henchmanIds)
+        EXPECT_EQ(std::ranges::count(armedIds, agentId) != 0,
                   !(GameFindAgent(instance, agentId)->status & CHAR_STATUS_SITTING))
             << "sitting henchmen show no weapon";
-    leader->Send(PartyKickHenchman{.agent = guest});
-    EXPECT_FALSE(GameFindAgent(instance, guest)) << "has returned to town";
+    leader->Send(PartyKickHenchman{.agent = travellingId});
+    EXPECT_FALSE(GameFindAgent(instance, travellingId)) << "has returned to town";
 }
 
 TEST(ServerParties, HenchmenMakeRoomForPlayers) {
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN),
                guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN),
-               many = EnterMap(game, MakeCharacterWithHeroes(u"Hedda Quill", {1, 2, 3}), TOWN);
+               heroOwner = EnterMap(game, MakeCharacterWithHeroes(u"Hedda Quill", {1, 2, 3}), TOWN);
     for (const u32 henchman : GameGetAvailableHenchmen(*leader->player.instance))
         leader->Send(PartyInviteAgent{.agent = henchman});
-    const u32 own = leader->GetParty().id, full = leader->GetParty().Size();
+    const u32 ownListing = leader->GetParty().id, fullSize = leader->GetParty().Size();
     for (const PartyListingMsg & msg : leader->GetReceived<PartyListingMsg>())
         if (std::u16string_view(msg.listing.leader) == u"Tilda Marrow")
             leader->Send(PartySearchRequest{.listing = msg.listing.id});
     PassTime(game, 3100);
-    EXPECT_EQ(leader->GetParty().henchmen.size(), full - 1) << "would stay in town";
+    EXPECT_EQ(leader->GetParty().henchmen.size(), fullSize - 1) << "would stay in town";
     ASSERT_FALSE(leader->GetReceived<PartyRefusedMsg>().empty());
     EXPECT_NE(std::u16string_view(leader->GetReceived<PartyRefusedMsg>().back().text).find(u"Tilda Marrow"),
               std::u16string_view::npos);
-    const auto request = [&](TestPartyMember & teammate) {
-        teammate.Send(PartyPostListing{.category = 1, .joinListing = own});
+    const auto requestToJoin = [&](TestPartyMember & teammate) {
+        teammate.Send(PartyPostListing{.category = 1, .joinListing = ownListing});
         leader->Send(PartySearchRequest{.listing = teammate.GetParty().id});
         return leader->GetParty().players.size() * 10 + leader->GetParty().henchmen.size();
     };
     leader->Send(PartyPostListing{.category = 1});
-    EXPECT_EQ(request(*many), 10 + full - 1) << "no henchman leaves without need";
-    EXPECT_EQ(request(*guest), 20 + full - 2);
+    EXPECT_EQ(requestToJoin(*heroOwner), 10 + fullSize - 1) << "no henchman leaves without need";
+    EXPECT_EQ(requestToJoin(*guest), 20 + fullSize - 2);
 }
 
 TEST(ServerParties, RepeatedListingAsksOnce) {
-    constexpr u32 COMES_MS = 5100;
+    constexpr u32 REQUEST_DELAY_MS = 5100;
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     for (const u32 category : {1, 2, 3}) {
         leader->Send(PartyPostListing{.category = category});
-        PassTime(game, COMES_MS);
+        PassTime(game, REQUEST_DELAY_MS);
     }
     EXPECT_EQ(leader->GetReceived<PartyListingRequestsMsg>().size(), 1u);
     leader->Send(PartySearchWithdraw{.listing = leader->GetReceived<PartyListingRequestsMsg>()[0].listing});
     leader->ClearReceived();
     leader->Send(PartyPostListing{.category = 1});
-    PassTime(game, COMES_MS);
+    PassTime(game, REQUEST_DELAY_MS);
     EXPECT_TRUE(leader->GetReceived<PartyListingRequestsMsg>().empty()) << "request was declined";
 }
 
 TEST(ServerParties, DeclinedSearchRequestIsReported) {
-    constexpr u32 THINKS_MS = 3000;
+    constexpr u32 REPLY_DELAY_MS = 3000;
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN),
-               asker = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
+               guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN);
     leader->Send(PartyPostListing{.category = 1});
-    const u32 own = leader->GetParty().id;
-    asker->Send(PartyPostListing{.category = 1, .joinListing = own});
-    asker->Send(PartySearchWithdraw{.listing = own});
-    asker->Send(PartySearchRequest{.listing = own});
-    leader->Send(PartySearchWithdraw{.listing = asker->GetParty().id});
+    const u32 listing = leader->GetParty().id;
+    guest->Send(PartyPostListing{.category = 1, .joinListing = listing});
+    guest->Send(PartySearchWithdraw{.listing = listing});
+    guest->Send(PartySearchRequest{.listing = listing});
+    leader->Send(PartySearchWithdraw{.listing = guest->GetParty().id});
     EXPECT_FALSE(leader->HasSeenNotice(u"has declined")) << "request was withdrawn";
-    EXPECT_TRUE(asker->HasSeenNotice(u"Maren Tal has declined."));
-    for (const PartyListingMsg & msg : asker->GetReceived<PartyListingMsg>())
+    EXPECT_TRUE(guest->HasSeenNotice(u"Maren Tal has declined."));
+    for (const PartyListingMsg & msg : guest->GetReceived<PartyListingMsg>())
         if (std::u16string_view(msg.listing.leader) == u"Osric Plume")
-            asker->Send(PartySearchRequest{.listing = msg.listing.id});
-    PassTime(game, THINKS_MS + 100);
-    EXPECT_TRUE(asker->HasSeenNotice(u"Osric Plume has declined."));
+            guest->Send(PartySearchRequest{.listing = msg.listing.id});
+    PassTime(game, REPLY_DELAY_MS + 100);
+    EXPECT_TRUE(guest->HasSeenNotice(u"Osric Plume has declined."));
 }
 
 // Requests survive all other changes, and belong to the party, not to a leader who has left.
@@ -846,33 +853,34 @@ TEST(ServerParties, SearchRequestsAreListed) {
     constexpr u32 LEVEL = 4;
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
-    GameCharacter kept = {.name = u"Oda Fen",
-                          .appearance =
-                              CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_ASHREADER)};
-    auto member = EnterMap(game, kept, TOWN);
+    GameCharacter newCharacter = {
+        .name = u"Oda Fen",
+        .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_ASHREADER)};
+    auto member = EnterMap(game, newCharacter, TOWN);
     member->Join(*leader);
     leader->Send(PartyPostListing{.category = 1});
-    const u32 own = leader->GetParty().id;
-    EXPECT_EQ(member->GetReceived<PartyOwnListingMsg>().back().listing, own);
+    const u32 ownListing = leader->GetParty().id;
+    EXPECT_EQ(member->GetReceived<PartyOwnListingMsg>().back().listing, ownListing);
 
-    std::vector<std::unique_ptr<TestPartyMember>> askers;
+    std::vector<std::unique_ptr<TestPartyMember>> guests;
     for (const char16_t * name : {u"Josk Tarrow", u"Hedda Quill"}) {
-        askers.push_back(EnterMap(game, {.name = name}, TOWN));
-        askers.back()->Send(PartyPostListing{.category = 1, .joinListing = own});
+        guests.push_back(EnterMap(game, {.name = name}, TOWN));
+        guests.back()->Send(PartyPostListing{.category = 1, .joinListing = ownListing});
     }
     leader->ClearReceived();
     leader->Send(HeroAdd{.hero = HERO});
-    leader->Send(PartySearchRequest{.listing = askers[0]->GetParty().id});  // accepts the request
+    leader->Send(PartySearchRequest{.listing = guests[0]->GetParty().id});  // accepts the request
     EXPECT_EQ(leader->GetPartyPlayers().size(), 3u);
     EXPECT_TRUE(leader->GetReceived<PartyOwnListingMsg>().empty())
         << "client forgets requests after its own listing";
-    const auto knows = [&](TestPartyMember & teammate) {
-        const auto asks = teammate.GetReceived<PartyListingRequestsMsg>();
-        return !asks.empty() && asks.back().listing == askers[1]->GetParty().id && asks.back().theyRequested;
+    const auto seesRequest = [&](TestPartyMember & teammate) {
+        const auto requests = teammate.GetReceived<PartyListingRequestsMsg>();
+        return !requests.empty() && requests.back().listing == guests[1]->GetParty().id &&
+               requests.back().theyRequested;
     };
-    EXPECT_TRUE(knows(*askers[0])) << "now a member of the requested party";
+    EXPECT_TRUE(seesRequest(*guests[0])) << "now a member of the requested party";
     member = EnterMap(game, member->Leave(), TOWN, TOWN);
-    EXPECT_TRUE(knows(*member));
+    EXPECT_TRUE(seesRequest(*member));
 
     ChatSay whisper = {};  // to a bot
     GameCopyText(whisper.text, u"\"hob larkin,How hard is it?");
@@ -880,16 +888,16 @@ TEST(ServerParties, SearchRequestsAreListed) {
     ASSERT_EQ(member->GetReceived<ChatNamedMsg>().size(), 1u);
     EXPECT_EQ(std::u16string_view(member->GetReceived<ChatNamedMsg>()[0].name), u"Hob Larkin");
 
-    askers[0]->Send(PartyLeave{});
-    EXPECT_EQ(askers[0]->GetReceived<PartyOwnListingMsg>().back().listing, 0u);
+    guests[0]->Send(PartyLeave{});
+    EXPECT_EQ(guests[0]->GetReceived<PartyOwnListingMsg>().back().listing, 0u);
     leader->Leave();
-    const auto look = [&] { return askers[1]->GetReceived<PartyListingMsg>().back().listing; };
-    EXPECT_EQ(std::u16string_view(look().leader), u"Oda Fen");
-    EXPECT_EQ(look().primary, PROFESSION_ASHREADER);
+    const auto getLatestListing = [&] { return guests[1]->GetReceived<PartyListingMsg>().back().listing; };
+    EXPECT_EQ(std::u16string_view(getLatestListing().leader), u"Oda Fen");
+    EXPECT_EQ(getLatestListing().primary, PROFESSION_ASHREADER);
     member->Send(LearnSetSecondary{.agent = member->player.agentId, .profession = PROFESSION_LAMPBEARER});
-    EXPECT_EQ(look().secondary, PROFESSION_LAMPBEARER);
+    EXPECT_EQ(getLatestListing().secondary, PROFESSION_LAMPBEARER);
     game.Run([&] { GameGainExperience(member->player, CharLevelGetExperience(LEVEL)); });
-    EXPECT_EQ(look().level, LEVEL);
+    EXPECT_EQ(getLatestListing().level, LEVEL);
     for (const u32 henchman : GameGetAvailableHenchmen(*member->player.instance))
         EXPECT_TRUE(std::ranges::any_of(member->GetReceived<CharUpdateMsg>(),
                                         [=](const CharUpdateMsg & update) {
@@ -930,22 +938,22 @@ TEST(ServerParties, FlagDisappearsWithItsLeader) {
     const auto member = EnterMap(game, MakeCharacterWithHeroes(u"Oda Fen", {HERO}), WILDS);
     member->Join(*leader);
     const u32 heroId = GameGetHeroAgentId(member->player, HERO);
-    const auto isPosted = [&] {
+    const auto hasFlag = [&] {
         return GameFindFollower(*member->player.instance, heroId)->partyFlagPosition.has_value();
     };
     leader->Send(MapPartyFlag{.point = {100, -7000}});
-    EXPECT_TRUE(isPosted());
+    EXPECT_TRUE(hasFlag());
     EXPECT_EQ(member->GetReceived<MapFlagMsg>().back().point.x, 100);
     member->Send(PartyLeave{});
-    EXPECT_FALSE(isPosted());
+    EXPECT_FALSE(hasFlag());
     EXPECT_TRUE(std::isinf(member->GetReceived<MapFlagMsg>().back().point.x));
     EXPECT_TRUE(std::isinf(leader->GetReceived<MapFlagMsg>().back().point.x)) << "no companions left";
     leader->Send(MapPartyFlag{.point = {200, -7000}});
     member->Join(*leader);
-    EXPECT_TRUE(isPosted()) << "flag is already set";
+    EXPECT_TRUE(hasFlag()) << "flag is already set";
     EXPECT_EQ(member->GetReceived<MapFlagMsg>().back().point.x, 200);
     leader.reset();
-    EXPECT_FALSE(isPosted());
+    EXPECT_FALSE(hasFlag());
     EXPECT_TRUE(std::isinf(member->GetReceived<MapFlagMsg>().back().point.x));
 }
 
@@ -954,20 +962,20 @@ TEST(ServerParties, RespawnRemovesFlags) {
     game.areMonstersPassive = true;
     const auto leader = EnterMap(game, MakeCharacterWithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);
     GameInstance & instance = *leader->player.instance;
-    const u32 heroes[] = {GameGetHeroAgentId(leader->player, HERO),
-                          GameGetHeroAgentId(leader->player, OTHER_HERO)};
+    const u32 heroIds[] = {GameGetHeroAgentId(leader->player, HERO),
+                           GameGetHeroAgentId(leader->player, OTHER_HERO)};
     const Coord2f start = GameGetPosition(instance, *GameFindPlayerAgent(leader->player)),
-                  far = {start.x, start.y + 1000};
-    leader->Send(MapPartyFlag{.point = far});
-    leader->Send(MapHeroFlag{.agent = heroes[0], .point = far});
+                  farPosition = {start.x, start.y + 1000};
+    leader->Send(MapPartyFlag{.point = farPosition});
+    leader->Send(MapHeroFlag{.agent = heroIds[0], .point = farPosition});
     game.Run([&] {
-        for (const u32 agentId : {heroes[0], heroes[1], leader->player.agentId}) {
-            GameTeleport(instance, *GameFindAgent(instance, agentId), {far.x, far.y});
+        for (const u32 agentId : {heroIds[0], heroIds[1], leader->player.agentId}) {
+            GameTeleport(instance, *GameFindAgent(instance, agentId), {farPosition.x, farPosition.y});
             GameKill(instance, *GameFindAgent(instance, agentId));
         }
     });
     PassTime(game, 18000);
-    for (const u32 heroId : heroes) {
+    for (const u32 heroId : heroIds) {
         EXPECT_FALSE(GameFindAgent(instance, heroId)->IsDead());
         EXPECT_LT(
             GameGetDistance(instance, *GameFindAgent(instance, heroId), *GameFindPlayerAgent(leader->player)),
@@ -986,15 +994,15 @@ TEST(ServerParties, DistantCompanionAppearsBesideLeader) {
     GameInstance & instance = *leader->player.instance;
     GameTeleport(instance, *GameFindPlayerAgent(leader->player), {3000, -4000});
     PassTime(game, 100);
-    const u32 all[] = {leader->player.agentId, GameGetHeroAgentId(leader->player, HERO),
-                       GameGetHeroAgentId(leader->player, OTHER_HERO)};
-    for (const u32 agentId : all)
-        for (const u32 other : all) {
-            if (agentId >= other) continue;
-            const f32 distance =
-                GameGetDistance(instance, *GameFindAgent(instance, agentId), *GameFindAgent(instance, other));
-            EXPECT_GT(distance, 25) << agentId << ' ' << other;
-            EXPECT_LT(distance, 500) << agentId << ' ' << other;
+    const u32 memberIds[] = {leader->player.agentId, GameGetHeroAgentId(leader->player, HERO),
+                             GameGetHeroAgentId(leader->player, OTHER_HERO)};
+    for (const u32 agentId : memberIds)
+        for (const u32 otherId : memberIds) {
+            if (agentId >= otherId) continue;
+            const f32 distance = GameGetDistance(instance, *GameFindAgent(instance, agentId),
+                                                 *GameFindAgent(instance, otherId));
+            EXPECT_GT(distance, 25) << agentId << ' ' << otherId;
+            EXPECT_LT(distance, 500) << agentId << ' ' << otherId;
         }
 }
 
@@ -1011,10 +1019,10 @@ TEST(ServerParties, RefusalNamesTheHero) {
     owner->Send(HeroUseSkill{.agent = hero.id, .skill = skill->skill, .target = hero.id});
     const auto notices = owner->GetReceived<ChatNoticeMsg>();
     ASSERT_FALSE(notices.empty());
-    const CodedChar * const why =
+    const CodedChar * const expectedText =
         TextEncode(TextId{1864}, {{TEXT_CODED1, TextEncode(ConstHeroGet(HERO).nameText)},
                                   {TEXT_CODED2, TextEncode(TextId{27314})}});
-    EXPECT_TRUE(TextIsSame(reinterpret_cast<const CodedChar *>(notices.back().text), why));
+    EXPECT_TRUE(TextIsSame(reinterpret_cast<const CodedChar *>(notices.back().text), expectedText));
 }
 
 TEST(ServerParties, HeroesKeepOrdersOnNextMap) {
@@ -1022,13 +1030,13 @@ TEST(ServerParties, HeroesKeepOrdersOnNextMap) {
     PeerGame game;
     auto owner = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     for (const u32 heroId : {HERO, OTHER_HERO}) owner->Send(HeroAdd{.hero = heroId});
-    const auto ranks = [&](u32 heroId) {
+    const auto sumRanks = [&](u32 heroId) {
         u32 sum = 0;
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
             sum += GameGetHeroAttributes(owner->player, heroId).GetRank(attribute);
         return sum;
     };
-    EXPECT_GT(ranks(HERO), 0u) << "AI distributes the points";
+    EXPECT_GT(sumRanks(HERO), 0u) << "AI distributes the points";
     const u32 agentId = GameGetHeroAgentId(owner->player, HERO),
               primary = GameGetProfessions(owner->player, {GameCharRef::HERO, HERO}).primary,
               secondary = primary == PROFESSION_STORMCALLER ? PROFESSION_LAMPBEARER : PROFESSION_STORMCALLER;
@@ -1037,7 +1045,7 @@ TEST(ServerParties, HeroesKeepOrdersOnNextMap) {
         ++attribute;
     owner->Send(LearnSetSecondary{.agent = agentId, .profession = secondary});  // like a template
     owner->Send(AttribSetAll{.agent = agentId, .attributes = {1, {attribute}}, .bases = {1, {RANK}}});
-    EXPECT_EQ(ranks(HERO), RANK);
+    EXPECT_EQ(sumRanks(HERO), RANK);
     owner->Send(AttribIncrease{.agent = agentId, .sequence = 7, .attribute = attribute});
     const AllAttribsMsg received = owner->GetReceived<AllAttribsMsg>().back();
     EXPECT_EQ(received.agent, agentId);
@@ -1045,21 +1053,21 @@ TEST(ServerParties, HeroesKeepOrdersOnNextMap) {
     EXPECT_EQ(received.available, received.total - 10);  // 1 + 2 + 3 + 4
 
     owner = EnterMap(game, owner->Leave(), WILDS, TOWN);
-    EXPECT_EQ(ranks(HERO), RANK + 1);
-    const GameAgent & self = *GameFindAgent(*owner->player.instance, GameGetHeroAgentId(owner->player, HERO));
-    EXPECT_EQ(GameGetAttributeRank(self, attribute), RANK + 1) << "skills depend on it";
+    EXPECT_EQ(sumRanks(HERO), RANK + 1);
+    const GameAgent & hero = *GameFindAgent(*owner->player.instance, GameGetHeroAgentId(owner->player, HERO));
+    EXPECT_EQ(GameGetAttributeRank(hero, attribute), RANK + 1) << "skills depend on it";
     EXPECT_EQ(GameGetProfessions(owner->player, {GameCharRef::HERO, HERO}).secondary, secondary);
-    EXPECT_GT(ranks(OTHER_HERO), RANK + 1);
+    EXPECT_GT(sumRanks(OTHER_HERO), RANK + 1);
 
     owner->Send(
-        AttribSetAll{.agent = self.id, .attributes = {1, {attribute}}, .bases = {1, {ATTRIB_MAX_BASE}}});
-    const u32 first = ranks(HERO);
-    EXPECT_LT(first, u32{ATTRIB_MAX_BASE}) << "not enough points yet";
+        AttribSetAll{.agent = hero.id, .attributes = {1, {attribute}}, .bases = {1, {ATTRIB_MAX_BASE}}});
+    const u32 lowLevelRanks = sumRanks(HERO);
+    EXPECT_LT(lowLevelRanks, u32{ATTRIB_MAX_BASE}) << "not enough points yet";
     game.Run([&] { GameGainExperience(owner->player, 20000); });
-    EXPECT_GT(ranks(HERO), first);
+    EXPECT_GT(sumRanks(HERO), lowLevelRanks);
     owner = EnterMap(game, owner->Leave(), TOWN, WILDS);
     game.Run([&] { GameGainExperience(owner->player, 200000); });
-    EXPECT_EQ(ranks(HERO), u32{ATTRIB_MAX_BASE});
+    EXPECT_EQ(sumRanks(HERO), u32{ATTRIB_MAX_BASE});
 }
 
 // All members reach the leader's instance, whatever their own district is.
@@ -1072,28 +1080,31 @@ TEST(ServerParties, TravelToTheSameInstance) {
         PeerGame & game = peer.Game();
         PeerAccount & account = *peer.Accounts().Find("player@sandbox.invalid");
         PeerCharacter & character = account.characters.front();
-        const auto find = [&](u32 from, u32 to) {
+        const auto findDestination = [&](u32 fromMap, u32 toMap) {
             GameInstanceKey instanceKey;
-            character.lastInstanceKey = {from, from == CAPITAL ? TERRITORY_INTERNATIONAL : TERRITORY_EUROPE,
-                                         1, from == CAPITAL ? 0 : GERMAN};
-            EXPECT_EQ(peer.FindDestination(account, character, GameMakeTravelRequest(to), &instanceKey),
+            character.lastInstanceKey = {fromMap,
+                                         fromMap == CAPITAL ? TERRITORY_INTERNATIONAL : TERRITORY_EUROPE, 1,
+                                         fromMap == CAPITAL ? 0 : GERMAN};
+            EXPECT_EQ(peer.FindDestination(account, character, GameMakeTravelRequest(toMap), &instanceKey),
                       NET_SUCCESS);
             return std::pair{instanceKey.territory, instanceKey.language};
         };
         character.saveData["district"] = "2 2";
-        EXPECT_EQ(find(WILDS, CAPITAL), (std::pair{i32{TERRITORY_INTERNATIONAL}, 0u})) << "shared district";
-        EXPECT_EQ(find(CAPITAL, WILDS), (std::pair{i32{TERRITORY_EUROPE}, GERMAN})) << "own district again";
-        EXPECT_EQ(find(TOWN, WILDS), (std::pair{i32{TERRITORY_EUROPE}, GERMAN}));
+        EXPECT_EQ(findDestination(WILDS, CAPITAL), (std::pair{i32{TERRITORY_INTERNATIONAL}, 0u}))
+            << "shared district";
+        EXPECT_EQ(findDestination(CAPITAL, WILDS), (std::pair{i32{TERRITORY_EUROPE}, GERMAN}))
+            << "own district again";
+        EXPECT_EQ(findDestination(TOWN, WILDS), (std::pair{i32{TERRITORY_EUROPE}, GERMAN}));
 
-        const auto client = [&](const char16_t * name, u32 home, u32 map) {
-            GameCharacter kept = {.name = name, .lastInstanceKey = {map, TERRITORY_EUROPE, 1, 0}};
-            kept.saveData[SAVE_KEY_HOME_MAP] = std::to_string(home);
-            auto teammate = EnterMap(game, kept, map);
+        const auto enterMap = [&](const char16_t * name, u32 homeMap, u32 map) {
+            GameCharacter savedCharacter = {.name = name, .lastInstanceKey = {map, TERRITORY_EUROPE, 1, 0}};
+            savedCharacter.saveData[SAVE_KEY_HOME_MAP] = std::to_string(homeMap);
+            auto teammate = EnterMap(game, savedCharacter, map);
             teammate->player.peer = &peer, teammate->player.account = &account;
             return teammate;
         };
-        const auto leader = client(u"Maren Tal", TOWN, GAME_HALL_MAP),
-                   member = client(u"Oda Fen", OUTPOST, GAME_HALL_MAP);
+        const auto leader = enterMap(u"Maren Tal", TOWN, GAME_HALL_MAP),
+                   member = enterMap(u"Oda Fen", OUTPOST, GAME_HALL_MAP);
         member->Join(*leader);
         leader->character.saveData["district"] = "2 0", member->character.saveData["district"] = "2 2";
         leader->Send(PartyTravelBackRequest{});
@@ -1103,7 +1114,7 @@ TEST(ServerParties, TravelToTheSameInstance) {
             EXPECT_EQ(travels[0].map, TOWN);
         }
 
-        const auto first = client(u"Asha Reed", TOWN, MAP_BREAKWATER);
+        const auto first = enterMap(u"Asha Reed", TOWN, MAP_BREAKWATER);
         // Still loading the mission, which has already ended.
         TestPartyMember second(game, {.name = u"Tilda Moor"}, MAP_BREAKWATER);
         second.player.peer = &peer, second.player.account = &account;
@@ -1112,41 +1123,41 @@ TEST(ServerParties, TravelToTheSameInstance) {
         for (TestPartyMember * partyMember : {first.get(), &second})
             EXPECT_EQ(partyMember->GetReceived<MissionTravelMsg>().size(), 1u);
 
-        const auto home = client(u"Sorrel Reed", TOWN, WILDS);
-        const Coord2f gate = GameGetMap(WILDS).portals[0].point;
-        const auto stand = [&](f32 away) {
-            GameTeleport(*home->player.instance, *GameFindPlayerAgent(home->player),
-                         {gate.x, gate.y + away, 0});
+        const auto portalPlayer = enterMap(u"Sorrel Reed", TOWN, WILDS);
+        const Coord2f portalPosition = GameGetMap(WILDS).portals[0].point;
+        const auto teleportFromPortal = [&](f32 distance) {
+            GameTeleport(*portalPlayer->player.instance, *GameFindPlayerAgent(portalPlayer->player),
+                         {portalPosition.x, portalPosition.y + distance, 0});
         };
-        stand(90);
-        home->Leave();
-        home->Enter(WILDS, WILDS);  // as if only the portal had a free position
-        home->player.account = &account;
-        home->FinishLoading();
+        teleportFromPortal(90);
+        portalPlayer->Leave();
+        portalPlayer->Enter(WILDS, WILDS);  // as if only the portal had a free position
+        portalPlayer->player.account = &account;
+        portalPlayer->FinishLoading();
         PassTime(game, 100);
-        EXPECT_TRUE(home->GetReceived<MissionTravelMsg>().empty());
-        stand(200);
+        EXPECT_TRUE(portalPlayer->GetReceived<MissionTravelMsg>().empty());
+        teleportFromPortal(200);
         PassTime(game, 100);
-        stand(0);
+        teleportFromPortal(0);
         PassTime(game, 100);
-        EXPECT_EQ(home->GetReceived<MissionTravelMsg>().size(), 1u);
+        EXPECT_EQ(portalPlayer->GetReceived<MissionTravelMsg>().size(), 1u);
 
-        constexpr u32 SIGNS_UP = 4;  // the battle that registers for a tournament
-        const auto fighter = client(u"Asha Reed", TOWN, TIDETURN);
+        constexpr u32 TOURNAMENT_BATTLE = 4;  // the battle that registers for a tournament
+        const auto fighter = enterMap(u"Asha Reed", TOWN, TIDETURN);
         for (const u32 heroId : {1, 2, 3}) fighter->Send(HeroAdd{.hero = heroId});
         GamePartySetState(fighter->GetParty(), PARTY_IS_LOCKED);
-        fighter->Send(PartyStartBattle{.battle = SIGNS_UP});
+        fighter->Send(PartyStartBattle{.battle = TOURNAMENT_BATTLE});
         PassTime(game, 1000 * TOURNAMENT_WAIT_SECONDS - 1000);
         EXPECT_TRUE(fighter->GetReceived<MissionTravelMsg>().empty());
         PassTime(game, 2000);
         ASSERT_EQ(fighter->GetReceived<MissionTravelMsg>().size(), 1u);
         EXPECT_EQ(fighter->GetReceived<MissionTravelMsg>()[0].map, ARENA);
 
-        const auto late = client(u"Josk Tarrow", TOWN, ARENA);
+        const auto fighterInArena = enterMap(u"Josk Tarrow", TOWN, ARENA);
         PassTime(game, 500);
-        late->player.instance->states.Get<GameMatch>().isRunning = false;
+        fighterInArena->player.instance->states.Get<GameMatch>().isRunning = false;
         PassTime(game, 10500);
-        EXPECT_EQ(late->GetReceived<MissionTravelMsg>().size(), 1u);
-        EXPECT_TRUE(late->HasSeenNotice(u"0 to 0. You will return in a moment."));
+        EXPECT_EQ(fighterInArena->GetReceived<MissionTravelMsg>().size(), 1u);
+        EXPECT_TRUE(fighterInArena->HasSeenNotice(u"0 to 0. You will return in a moment."));
     });
 }

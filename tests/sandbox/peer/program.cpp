@@ -18,76 +18,76 @@
 #include <optional>
 #include <string_view>
 
-static std::vector<u8> Bytes(const std::string & path) {
+static std::vector<u8> ReadFile(const std::string & path) {
     std::ifstream in(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
-static std::vector<pid_t> FindAll(const std::string & program) {
-    std::vector<pid_t> found;
+static std::vector<pid_t> FindProcesses(const std::string & program) {
+    std::vector<pid_t> processes;
     for (const auto & entry : std::filesystem::directory_iterator("/proc")) {
         std::error_code error;
         const pid_t process = std::atoi(entry.path().filename().c_str());
         if (process && std::filesystem::read_symlink(entry.path() / "exe", error) == program)
-            found.push_back(process);
+            processes.push_back(process);
     }
-    return found;
+    return processes;
 }
 
-static std::vector<std::string> Home(const TestFolder & folder) {
-    std::vector<std::string> home = {"SDL_VIDEODRIVER=offscreen", "SDL_AUDIODRIVER=dummy",
-                                     "XDG_RUNTIME_DIR=" + folder.File("run")};
+static std::vector<std::string> MakeEnvironment(const TestFolder & folder) {
+    std::vector<std::string> environment = {"SDL_VIDEODRIVER=offscreen", "SDL_AUDIODRIVER=dummy",
+                                            "XDG_RUNTIME_DIR=" + folder.File("run")};
     for (const char * name :
          {"HOME=", "XDG_CONFIG_HOME=", "XDG_DATA_HOME=", "XDG_CONFIG_DIRS=", "XDG_DATA_DIRS="})
-        home.push_back(name + folder.Path());
-    return home;
+        environment.push_back(name + folder.Path());
+    return environment;
 }
 
-static std::string Command(const TestFolder & folder, const Peer & peer) {
+static std::string MakeCommand(const TestFolder & folder, const Peer & peer) {
     return "exec '" + folder.File("Qv.exe") + "' -authsrv 127.0.0.1:" + std::to_string(peer.GetPort());
 }
 
-enum class Offer {
-    SOUND,
+enum class Update {
+    VALID,
     DAMAGED,
-    FOREIGN,  // needs a missing library
-    LATE,     // published while the game is running
+    MISSING_LIBRARY,  // needs a missing library
+    LATE,             // published while the game is running
 };
-static void TryProgram(Offer offer) {
+static void TryProgram(Update update) {
     const TestFolder folder;
-    const std::string program = folder.File("Qv.exe"), built = "build/check/";
-    std::filesystem::copy_file(built + "Qv.exe", program);
-    std::filesystem::copy_file(built + "start.dat", folder.File("Qv.dat"));
-    const std::vector<u8> previous = Bytes(program);
-    std::vector<u8> newer = previous;
-    newer.insert(newer.end(), 4096, 7);  // appended data: another file that runs in the same way
-    if (offer == Offer::FOREIGN) {
+    const std::string program = folder.File("Qv.exe"), buildFolder = "build/check/";
+    std::filesystem::copy_file(buildFolder + "Qv.exe", program);
+    std::filesystem::copy_file(buildFolder + "start.dat", folder.File("Qv.dat"));
+    const std::vector<u8> oldProgram = ReadFile(program);
+    std::vector<u8> newProgram = oldProgram;
+    newProgram.insert(newProgram.end(), 4096, 7);  // appended data: another file that runs in the same way
+    if (update == Update::MISSING_LIBRARY) {
         constexpr std::string_view LIBRARY = "libSDL2-2.0.so.0";
-        const auto name = std::search(newer.begin(), newer.end(), LIBRARY.begin(), LIBRARY.end());
-        ASSERT_NE(name, newer.end());
+        const auto name = std::search(newProgram.begin(), newProgram.end(), LIBRARY.begin(), LIBRARY.end());
+        ASSERT_NE(name, newProgram.end());
         name[6] = '9';
     }
 
     Peer peer({.keyFolder = "build/check"});
     peer.WriteConfig(folder.File("Qv.ini"));
-    const auto publish = [&] { peer.Files().SetProgram(ProductGetBuild() + 1, newer); };
+    const auto publish = [&] { peer.Files().SetProgram(ProductGetBuild() + 1, newProgram); };
     peer.Run([&] {
-        if (offer != Offer::LATE) publish();
-        if (offer == Offer::DAMAGED) peer.Files().Corrupt(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
+        if (update != Update::LATE) publish();
+        if (update == Update::DAMAGED) peer.Files().Corrupt(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
     });
-    TestProcess client(Command(folder, peer), Home(folder));
+    TestProcess client(MakeCommand(folder, peer), MakeEnvironment(folder));
     const auto isLoggingIn = [&] {  // the old or the new program
-        bool isThere = false;
+        bool hasClient = false;
         peer.Run([&] {
             for (const PeerClient & peerClient : peer.Listener().Clients())
-                isThere |= peerClient.session && peerClient.wire.Protocol() == MSG_PROTOCOL_LOGIN;
+                hasClient |= peerClient.session && peerClient.wire.Protocol() == MSG_PROTOCOL_LOGIN;
         });
-        return isThere;
+        return hasClient;
     };
     EXPECT_TRUE(TestUntil(isLoggingIn)) << client.Output();
-    EXPECT_EQ(Bytes(program) == newer, offer == Offer::SOUND);
-    EXPECT_EQ(Bytes(program) == previous, offer != Offer::SOUND);
-    if (offer == Offer::LATE) {
+    EXPECT_EQ(ReadFile(program) == newProgram, update == Update::VALID);
+    EXPECT_EQ(ReadFile(program) == oldProgram, update != Update::VALID);
+    if (update == Update::LATE) {
         constexpr u32 FIRST = 5000000, FILES = 400;  // downloaded before the program
         peer.Run([&] {
             publish();
@@ -98,26 +98,26 @@ static void TryProgram(Offer offer) {
                 if (peerClient.wire.Protocol() == MSG_PROTOCOL_LOGIN) peerClient.Send(NewsMsg{});
         });
         EXPECT_TRUE(TestUntil([&] {
-            bool isThere = false;
+            bool hasClient = false;
             peer.Run(
-                [&] { isThere = peer.Files().sentFileCount > FILES && peer.Files().isLastFileReceived; });
-            return isThere;
+                [&] { hasClient = peer.Files().sentFileCount > FILES && peer.Files().isLastFileReceived; });
+            return hasClient;
         })) << client.Output();
     }
-    for (const pid_t process : FindAll(program)) kill(process, SIGTERM);
-    EXPECT_TRUE(TestUntil([&] { return FindAll(program).empty(); }));
-    EXPECT_EQ(Bytes(program), offer == Offer::SOUND || offer == Offer::LATE ? newer : previous);
+    for (const pid_t process : FindProcesses(program)) kill(process, SIGTERM);
+    EXPECT_TRUE(TestUntil([&] { return FindProcesses(program).empty(); }));
+    EXPECT_EQ(ReadFile(program), update == Update::VALID || update == Update::LATE ? newProgram : oldProgram);
 }
 
-TEST(ProgramUpdate, ReplacesOldProgram) { TryProgram(Offer::SOUND); }
-TEST(ProgramUpdate, IsIgnoredWhenDamaged) { TryProgram(Offer::DAMAGED); }
-TEST(ProgramUpdate, IsIgnoredWhenItCannotRun) { TryProgram(Offer::FOREIGN); }
-TEST(ProgramUpdate, RunsAtNextStartWhenLate) { TryProgram(Offer::LATE); }
+TEST(ProgramUpdate, ReplacesOldProgram) { TryProgram(Update::VALID); }
+TEST(ProgramUpdate, IsIgnoredWhenDamaged) { TryProgram(Update::DAMAGED); }
+TEST(ProgramUpdate, IsIgnoredWhenItCannotRun) { TryProgram(Update::MISSING_LIBRARY); }
+TEST(ProgramUpdate, RunsAtNextStartWhenLate) { TryProgram(Update::LATE); }
 
 class SlowDownloadTest : public testing::Test {  // the connection sends nothing at first
 protected:
-    static constexpr u32 CHANGED = 5000000, MISSING = 5000001;
-    static constexpr u32 WANTED[] = {CHANGED, MISSING};
+    static constexpr u32 CHANGED_ID = 5000000, MISSING_ID = 5000001;
+    static constexpr u32 REQUESTED_IDS[] = {CHANGED_ID, MISSING_ID};
 
     void TearDown() override {
         DnShutdown();
@@ -130,24 +130,24 @@ protected:
         m_peer.WriteConfig(m_folder.File("Qv.ini"));
         NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
         FileSetDefaultArchive(m_archive);
-        for (const u32 id : {CHANGED, FORMS}) {
+        for (const u32 id : {CHANGED_ID, FORMS}) {
             const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_WRITE));
             EXPECT_TRUE(FileWrite(file, "previous", 6));
         }
-        const std::string address = "127.0.0.1:" + std::to_string(ntohs(m_line.Address().port));
+        const std::string address = "127.0.0.1:" + std::to_string(ntohs(m_slowConnection.Address().port));
         EXPECT_TRUE(GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str()));
         ASSERT_TRUE(DnStart(false, false, false, false));
     }
-    void Await() {
+    void RequestFiles() {
         DnRequestManifest(
-            ArrayLength(WANTED), WANTED,
+            ArrayLength(REQUESTED_IDS), REQUESTED_IDS,
             [](void * user, bool isWhole) { *static_cast<std::optional<bool> *>(user) = isWhole; },
             &m_isComplete);
     }
 
     const TestFolder m_folder;
     Peer m_peer{PeerOptions{.keyFolder = "build/check"}};
-    SlowLine m_line{m_peer.GetPort()};
+    SlowLine m_slowConnection{m_peer.GetPort()};
     const HArchive m_archive =
         FileOpenArchive(ToProgramPath(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     std::optional<bool> m_isComplete;
@@ -157,14 +157,14 @@ protected:
 TEST_F(SlowDownloadTest, DeliversNewestVersionOfEarlyRequest) {
     const std::vector<u8> newer(3000, 7);
     m_peer.Run([&] {
-        for (const u32 id : WANTED) m_peer.Files().Put(id, newer, FILE_SET_ON_DEMAND);
+        for (const u32 id : REQUESTED_IDS) m_peer.Files().Put(id, newer, FILE_SET_ON_DEMAND);
     });
     Start();
-    Await();
-    m_line.Allow(1 << 20);
+    RequestFiles();
+    m_slowConnection.Allow(1 << 20);
     EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
     EXPECT_TRUE(m_isComplete.value_or(false));
-    const HandleOwner<HFile> file(FileOpenId(CHANGED, FILE_OPEN_READ));
+    const HandleOwner<HFile> file(FileOpenId(CHANGED_ID, FILE_OPEN_READ));
     u32 bytes = 0;
     if (file) FileUnlock(file, FileLock(file, &bytes));
     EXPECT_EQ(bytes, newer.size());
@@ -175,13 +175,13 @@ TEST_F(SlowDownloadTest, DeliversFilesNewerThanIndex) {
     const auto publish = [&](u32 id) {
         m_peer.Run([&] { m_peer.Files().Put(id, {7}, FILE_SET_ON_DEMAND); });
     };
-    publish(CHANGED);
-    m_line.Allow(1 << 20);
+    publish(CHANGED_ID);
+    m_slowConnection.Allow(1 << 20);
     Start();
     for (const bool isPublished : {false, true}) {
-        if (isPublished) publish(MISSING);
+        if (isPublished) publish(MISSING_ID);
         m_isComplete.reset();
-        Await();
+        RequestFiles();
         EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
         EXPECT_EQ(m_isComplete, isPublished);
     }
@@ -189,35 +189,35 @@ TEST_F(SlowDownloadTest, DeliversFilesNewerThanIndex) {
 
 // The progress excludes background downloads, which may take an hour.
 TEST_F(SlowDownloadTest, ReportsProgressWhileTravelling) {
-    constexpr u32 LATER = 5000002, MUCH = 4 << 20;
-    std::vector<u8> noise(MUCH);
+    constexpr u32 BASE_FILE = 5000002, BASE_FILE_BYTES = 4 << 20;
+    std::vector<u8> randomData(BASE_FILE_BYTES);
     TestRandom random;
-    for (u8 & byte : noise) byte = static_cast<u8>(random.Next());
+    for (u8 & byte : randomData) byte = static_cast<u8>(random.Next());
     m_peer.Run([&] {
-        for (const u32 id : WANTED) m_peer.Files().Put(id, {7}, FILE_SET_ON_DEMAND);
-        m_peer.Files().Put(LATER, noise, FILE_SET_BASE);
+        for (const u32 id : REQUESTED_IDS) m_peer.Files().Put(id, {7}, FILE_SET_ON_DEMAND);
+        m_peer.Files().Put(BASE_FILE, randomData, FILE_SET_BASE);
     });
     Start();
-    const auto look = [] {
+    const auto getProgress = [] {
         DnProgress progress;
         return DnGetProgress(&progress), progress;
     };
     DnRequestBaseFiles();
     DnTrackBegin();
-    m_line.Allow(MUCH / 2);
+    m_slowConnection.Allow(BASE_FILE_BYTES / 2);
     EXPECT_TRUE(TestUntil([] { return DnIsBusy(); }));
-    EXPECT_EQ(look().state, DN_STATE_IDLE);
-    EXPECT_EQ(look().percent, 0u);
-    EXPECT_EQ(look().filesLeft, -1);
-    Await();
-    m_line.Allow(MUCH);
+    EXPECT_EQ(getProgress().state, DN_STATE_IDLE);
+    EXPECT_EQ(getProgress().percent, 0u);
+    EXPECT_EQ(getProgress().filesLeft, -1);
+    RequestFiles();
+    m_slowConnection.Allow(BASE_FILE_BYTES);
     EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
-    EXPECT_EQ(look().state, DN_STATE_DONE) << "also for a downloaded map";
-    EXPECT_EQ(look().filesLeft, 0);
+    EXPECT_EQ(getProgress().state, DN_STATE_DONE) << "also for a downloaded map";
+    EXPECT_EQ(getProgress().filesLeft, 0);
 }
 
 TEST(Download, CompletesAfterRepeatedKills) {
-    constexpr u32 FILES = 400, FIRST = 5000000, KILLS = 5;
+    constexpr u32 FILES = 400, FIRST_ID = 5000000, KILLS = 5;
     const TestFolder folder;
     TestRandom random;
     std::filesystem::copy_file("build/check/Qv.exe", folder.File("Qv.exe"));
@@ -229,17 +229,17 @@ TEST(Download, CompletesAfterRepeatedKills) {
         for (auto & file : files) file.assign(random.Below(100000), static_cast<u8>(random.Next()));
         peer.Run([&] {
             for (u32 file = 0; file < FILES; ++file) {
-                peer.Files().Remove(FIRST + file);
-                peer.Files().Put(FIRST + file, files[file], FILE_SET_START);
+                peer.Files().Remove(FIRST_ID + file);
+                peer.Files().Put(FIRST_ID + file, files[file], FILE_SET_START);
             }
             peer.Files().sentFileCount = 0;
         });
-        TestProcess client(Command(folder, peer), Home(folder));
-        const u32 enough = random.Below(FILES);
+        TestProcess client(MakeCommand(folder, peer), MakeEnvironment(folder));
+        const u32 minSentCount = random.Below(FILES);
         EXPECT_TRUE(TestUntil([&] {
-            u32 sent = 0;
-            peer.Run([&] { sent = peer.Files().sentFileCount; });
-            return sent > enough;
+            u32 sentCount = 0;
+            peer.Run([&] { sentCount = peer.Files().sentFileCount; });
+            return sentCount > minSentCount;
         })) << client.Output();
         client.Kill();
     }
@@ -256,7 +256,7 @@ TEST(Download, CompletesAfterRepeatedKills) {
         EXPECT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
     }
     for (u32 i = 0; i < FILES; ++i) {
-        const HandleOwner<HFile> file(FileOpenId(FIRST + i, FILE_OPEN_READ));
+        const HandleOwner<HFile> file(FileOpenId(FIRST_ID + i, FILE_OPEN_READ));
         ASSERT_TRUE(file) << i;
         u32 bytes;
         const auto * data = static_cast<const u8 *>(FileLock(file, &bytes));

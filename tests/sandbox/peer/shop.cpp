@@ -10,44 +10,45 @@
 
 namespace {
 
-struct Found {          // what an account owns
-    u32 teachable = 0;  // skills of the account's chapters
-    u32 unlocked = 0;   // skills and PvP upgrades
-    u32 things = 0;     // in the storage
-    u32 services = 0;   // character slots, storage pages, renames, makeovers and mercenaries
+struct Possessions {          // what an account owns
+    u32 teachableSkills = 0;  // skills of the account's chapters
+    u32 unlocks = 0;          // skills and PvP upgrades
+    u32 storedItems = 0;      // in the storage
+    u32 services = 0;         // character slots, storage pages, renames, makeovers and mercenaries
 };
 
-Found Look(Peer & peer, PeerAccount & account) {
+Possessions GetPossessions(Peer & peer, PeerAccount & account) {
     constexpr u32 SERVICES[] = {1, 89, 100, 101, 102, 119};  // account features
     GamePlayer player;
     player.account = &account, player.character = &account.characters.front();
     player.output = [](const std::vector<u8> &) {};
     peer.Game().Enter(&player, {.map = 5});
     peer.Game().SendWorld(&player);
-    Found found = {.things = static_cast<u32>(GameGetInventory(player).storage->items.size())};
+    Possessions possessions = {.storedItems =
+                                   static_cast<u32>(GameGetInventory(player).storage->items.size())};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
-        found.teachable += row.isUnlockable && account.HasChapter(row.chapter);
-        found.unlocked += GameHasUnlocked(player, UNLOCK_SKILL, skill);
+        possessions.teachableSkills += row.isUnlockable && account.HasChapter(row.chapter);
+        possessions.unlocks += GameHasUnlocked(player, UNLOCK_SKILL, skill);
     }
     for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
-        found.unlocked += GameHasUnlocked(player, UNLOCK_ITEM, row);
-    for (const u32 feature : SERVICES) found.services += account.features[feature];
+        possessions.unlocks += GameHasUnlocked(player, UNLOCK_ITEM, row);
+    for (const u32 feature : SERVICES) possessions.services += account.features[feature];
     peer.Game().Leave(&player);
-    return found;
+    return possessions;
 }
 
-u32 Found::* PlaceOf(u32 product) {
-    const ConstStore & sold = ConstStoreGet(product);
-    if (sold.extras == STORE_TRAVELLER_GOODS) return &Found::things;
-    if (sold.chapters || sold.extras) return &Found::teachable;
-    if (sold.layout || product == PRODUCT_ALL_SKILLS || product == PRODUCT_ALL_UPGRADES)
-        return &Found::unlocked;
+u32 Possessions::* FindCategory(u32 product) {
+    const ConstStore & storeRow = ConstStoreGet(product);
+    if (storeRow.extras == STORE_TRAVELLER_GOODS) return &Possessions::storedItems;
+    if (storeRow.chapters || storeRow.extras) return &Possessions::teachableSkills;
+    if (storeRow.layout || product == PRODUCT_ALL_SKILLS || product == PRODUCT_ALL_UPGRADES)
+        return &Possessions::unlocks;
     for (const u32 service : {PRODUCT_CHARACTER_SLOT, PRODUCT_NAME_CHANGE, PRODUCT_MAKEOVER,
                               PRODUCT_NAME_CHANGE_AND_MAKEOVER, PRODUCT_MERCENARY, PRODUCT_FULL_MAKEOVER,
                               PRODUCT_STORAGE_PANE, PRODUCT_THREE_STORAGE_PANES, PRODUCT_ALL_STORAGE_PANES})
-        if (product == service) return &Found::services;
-    return &Found::things;
+        if (product == service) return &Possessions::services;
+    return &Possessions::storedItems;
 }
 
 }  // namespace
@@ -57,8 +58,8 @@ TEST(ShopServer, ProductsAreDelivered) {
     Peer peer({.keyFolder = TestPeerKeyFolder()});
     TestClient buyer(peer, MSG_PROTOCOL_LOGIN);
     ASSERT_EQ(buyer.Login("trial").result, NET_SUCCESS);
-    const auto look = [&](bool isNew) {
-        Found found;
+    const auto getPossessions = [&](bool isNew) {
+        Possessions possessions;
         peer.Run([&] {
             PeerAccount & account = *peer.Accounts().Find("trial@sandbox.invalid");
             if (isNew) {
@@ -68,25 +69,26 @@ TEST(ShopServer, ProductsAreDelivered) {
                 account.AddCharacter(u"Tilly Ferrow", 1);
                 account.saveData = {{"pays", "1"}};
             }
-            found = Look(peer, account);
+            possessions = GetPossessions(peer, account);
         });
-        return found;
+        return possessions;
     };
-    const std::map<u32, u32> everybodys = PeerAccount().GetFeatures();
-    u32 bought = 0;
+    const std::map<u32, u32> defaultFeatures = PeerAccount().GetFeatures();
+    u32 boughtCount = 0;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
-        const ConstStore & sold = ConstStoreGet(product);
-        if (!sold.isForSale || (sold.region && sold.region != REGION) || everybodys.contains(sold.feature))
+        const ConstStore & storeRow = ConstStoreGet(product);
+        if (!storeRow.isForSale || (storeRow.region && storeRow.region != REGION) ||
+            defaultFeatures.contains(storeRow.feature))
             continue;
-        const Found before = look(true);
-        ShopPurchaseRequest request = {.codes = {1, {sold.code}}, .counts = {1, {1}}};
+        const Possessions before = getPossessions(true);
+        ShopPurchaseRequest request = {.codes = {1, {storeRow.code}}, .counts = {1, {1}}};
         buyer.Encrypt("1234567890123456:123", &request.card);
         ASSERT_EQ(buyer.Request<ShopPurchaseMsg<ShopPurchaseRequest::ID>>(request).result, 0u) << product;
-        const Found after = look(false);
-        EXPECT_GT(after.*PlaceOf(product), before.*PlaceOf(product)) << "product " << product;
-        ++bought;
+        const Possessions after = getPossessions(false);
+        EXPECT_GT(after.*FindCategory(product), before.*FindCategory(product)) << "product " << product;
+        ++boughtCount;
     }
-    EXPECT_GT(bought, 50u);
+    EXPECT_GT(boughtCount, 50u);
 }
 
 TEST(ShopServer, HeadgearHidesHair) {

@@ -1,4 +1,4 @@
-// testclient.h - asks the sandbox's servers as a client would, one question at a time.
+// testclient.h - a minimal client of the sandbox's servers, which waits for each reply.
 //
 //     TestClient login(peer, MSG_PROTOCOL_LOGIN);
 //     EXPECT_EQ(login.Login("player", "sandbox").result, 0u);
@@ -41,7 +41,7 @@ public:
         MsgSend(m_conn, record);
         MsgConnFlush(m_conn);
     }
-    // The next one of this kind; zeros when the connection ends first.
+    // Returns the next message of this type; zeros if the connection ends first.
     template <class Reply>
     Reply WaitFor() {
         auto & received = s_received[GetKey<Reply>()];
@@ -94,8 +94,8 @@ private:
     }
     template <class Record>
     static bool Store(const Record & record) {
-        const auto * first = reinterpret_cast<const u8 *>(&record);
-        s_received[GetKey<Record>()].emplace_back(first, first + sizeof(record));
+        const auto * bytes = reinterpret_cast<const u8 *>(&record);
+        s_received[GetKey<Record>()].emplace_back(bytes, bytes + sizeof(record));
         return true;
     }
     template <class... Records>
@@ -131,9 +131,9 @@ private:
     }
 
     static void QueueEvent(u32 code, const void * data, u32 bytes) {
-        const auto * first = static_cast<const u8 *>(data);
+        const auto * source = static_cast<const u8 *>(data);
         const CritSectGuard guard(&s_lock);
-        s_events.push_back({code, {first, first + bytes}});
+        s_events.push_back({code, {source, source + bytes}});
     }
     static void HandleEvents() {
         std::vector<Event> events;

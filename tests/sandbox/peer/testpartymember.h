@@ -1,5 +1,4 @@
-// testpartymember.h - a player of the sandbox's game who has company: he keeps what he hears of his party, of others,
-// and of matches.
+// testpartymember.h - a client of the game server that records messages about parties, other players and matches.
 #pragma once
 #include "engine/agent/agrecord.h"
 #include "qv/state/msg/chcliattrib.h"
@@ -21,8 +20,8 @@
 
 class TestPartyMember {
 public:
-    // Whose character has the block "watches", only watches.
-    TestPartyMember(PeerGame & game, const GameCharacter & savedCharacter, u32 map, u32 from = 0)
+    // Characters with the save data "watches" are observers.
+    TestPartyMember(PeerGame & game, const GameCharacter & savedCharacter, u32 map, u32 previousMap = 0)
         : character(savedCharacter), m_game(game) {
         player.character = &character;
         player.isObserver = character.saveData.contains("watches");
@@ -39,16 +38,16 @@ public:
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_received.push_back(message);
         };
-        Enter(map, from);
+        Enter(map, previousMap);
     }
     ~TestPartyMember() { m_game.Leave(&player); }
 
-    void Enter(u32 map, u32 from) {
-        player.previousMap = from;
+    void Enter(u32 map, u32 previousMap) {
+        player.previousMap = previousMap;
         m_game.Enter(&player, {.map = map});
     }
     void FinishLoading() { m_game.SendWorld(&player); }
-    GameCharacter Leave() {  // what is kept of him
+    GameCharacter Leave() {  // returns the saved character
         m_game.Leave(&player);
         return character;
     }
@@ -72,7 +71,7 @@ public:
             if (const auto * record = message.As<Record>()) received.push_back(*record);
         return received;
     }
-    bool HasSeenNotice(const char16_t * part) {  // in the chat, or in the middle of his screen
+    bool HasSeenNotice(const char16_t * part) {  // in the chat, or in the middle of the screen
         return std::ranges::any_of(GetReceived<ChatNoticeMsg>(), [=](const ChatNoticeMsg & notice) {
             return std::u16string_view(notice.text).find(part) != std::u16string_view::npos;
         });
@@ -91,8 +90,8 @@ private:
 };
 
 inline std::unique_ptr<TestPartyMember> EnterMap(PeerGame & game, const GameCharacter & savedCharacter,
-                                                 u32 map, u32 from = 0) {
-    auto teammate = std::make_unique<TestPartyMember>(game, savedCharacter, map, from);
+                                                 u32 map, u32 previousMap = 0) {
+    auto teammate = std::make_unique<TestPartyMember>(game, savedCharacter, map, previousMap);
     teammate->FinishLoading();
     return teammate;
 }

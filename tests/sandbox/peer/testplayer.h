@@ -1,5 +1,5 @@
-// testplayer.h - a player of the sandbox's game without a client: he sends, counts what he is told, and has a world
-// of agents as clients have it. The maps that he visits are plains.
+// testplayer.h - a client of the game server, with the same simulation of agents as the real one. It sends requests, and
+// records or counts messages. All maps are plains.
 #pragma once
 #include "engine/agent/agent.h"
 #include "engine/agent/agmsg.h"
@@ -24,18 +24,18 @@ PeerMessageTable MakeTable() {
     return table;
 }
 
-class TestPlayer {  // has a world of agents as a client has, by the server's messages alone
+class TestPlayer {
 public:
-    TestPlayer(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {},
+    TestPlayer(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & savedCharacter = {},
                u32 previousMap = 0)
         : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
         {
             const PropContextScope scope(m_context);
             AgentSetWorldBounds({-15360, -15360, 15360, 15360});
-            for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET, AGENT_DEF_ITEM})
-                AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
+            for (const u32 agentType : {AGENT_DEF_CHAR, AGENT_DEF_GADGET, AGENT_DEF_ITEM})
+                AgentSetClassFactory(agentType, [](u32, u32, AgentClient *) {});
         }
-        character = kept;
+        character = savedCharacter;
         character.name = name;
         player.character = &character;
         player.previousMap = previousMap;
@@ -72,14 +72,14 @@ public:
     GamePlayer player;
     std::set<u32> seenAgentIds;
     std::map<u32, u32> statuses;
-    std::vector<u32> updateKinds;     // kinds
-    std::set<u32> reachedObjectives;  // that he has reached
-    std::vector<u32> partyPlayerIds;  // of his party, in their order
-    u32 ownPartyMessageCount = 0;     // that he was told to be his own
-    u32 activeQuestId = 0;            // the active one
-    bool isLocked = false;            // he cannot walk
+    std::vector<u32> updateKinds;  // CharUpdateKind
+    std::set<u32> reachedObjectives;
+    std::vector<u32> partyPlayerIds;  // in the order of the party
+    u32 ownPartyMessageCount = 0;
+    u32 activeQuestId = 0;
+    bool isLocked = false;  // cannot walk
     f32 damage = 0;
-    f32 health = 0, energy = 0, energyRate = 0;  // as his client shows them
+    f32 health = 0, energy = 0, energyRate = 0;  // as a client shows them
 
 private:
     template <class Record>
@@ -113,11 +113,11 @@ private:
         if (const auto * done = message.As<ObjectiveDoneMsg>()) reachedObjectives.insert(done->objective);
         if (const auto * active = message.As<QuestActiveMsg>()) activeQuestId = active->quest;
         if (message.As<PartyAddedMsg>()) partyPlayerIds.clear();
-        if (const auto * teammate = message.As<PartyPlayerMsg>();
-            teammate && !std::ranges::count(partyPlayerIds, teammate->player))
-            partyPlayerIds.push_back(teammate->player);
-        if (const auto * gone = message.As<PartyMemberRemovedMsg>())
-            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(partyPlayerIds, gone->memberId);
+        if (const auto * partyPlayer = message.As<PartyPlayerMsg>();
+            partyPlayer && !std::ranges::count(partyPlayerIds, partyPlayer->player))
+            partyPlayerIds.push_back(partyPlayer->player);
+        if (const auto * removed = message.As<PartyMemberRemovedMsg>())
+            if (removed->member == PARTY_MEMBER_PLAYER) std::erase(partyPlayerIds, removed->memberId);
         ownPartyMessageCount += message.As<OwnPartyMsg>() != nullptr;
         if (const auto * update = message.As<CharUpdateFloatMsg>()) {
             updateKinds.push_back(update->kind);
@@ -134,7 +134,7 @@ private:
     PropContext * m_context;
 };
 
-// What he is told of this kind while that happens.
+// Returns the messages of this type that the client receives during the action.
 template <class Record, class Action>
 std::vector<Record> CollectMessages(PeerGame & game, TestPlayer & client, const Action & action) {
     static const PeerMessageTable TABLE = MakeTable<Record>();
@@ -153,19 +153,19 @@ inline void PassTime(PeerGame & game, u32 ms) {
     for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
 }
 
-inline void TakeStep(TestPlayer & client) {  // until then he is only arriving
+inline void TakeStep(TestPlayer & client) {  // ends the protection of arriving players
     const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
     client.Send(CharMoveTo{.position = {position.x, position.y + 5}});
 }
 
-inline GameAgent & AddWolf(TestPlayer & client, f32 beside) {  // so far from the player
+inline GameAgent & AddWolf(TestPlayer & client, f32 distance) {  // from the player
     const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
-    GameAgent wolf = GameMakeMonster(CLASS_WOLF, {position.x + beside, position.y});
+    GameAgent wolf = GameMakeMonster(CLASS_WOLF, {position.x + distance, position.y});
     wolf.canWander = false;
     return GameAddAgent(*client.player.instance, wolf);
 }
 
-// All of them: they come there as they like.
+// The members can arrive in any order.
 inline void TravelWithParty(PeerGame & game, GameParty & party, u32 map) {
     game.Run([&] { GamePartyTravel(party, GameMakeTravelRequest(map)); });
 }

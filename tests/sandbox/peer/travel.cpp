@@ -73,18 +73,18 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
     player.Login(u"player@sandbox.invalid", u"Sorrel Vane");
     EventSpy<TravelBegan> began;
     EventSpy<TravelFailed> failed;
-    EventSpy<GameLeft> left;
+    EventSpy<GameLeft> gameLeft;
     EventSpy<SummaryRequested> arrived;  // the last event of an arrival
     TestRandom random;
-    u32 begins = 0, ends = 0, arrivals = 0;
-    const auto cut = [&] {
+    u32 beginCount = 0, endCount = 0, totalArrivals = 0;
+    const auto resetConnections = [&] {
         peer.Run([&] {
             for (PeerClient & client : peer.Listener().Clients())
                 if (client.wire.Protocol() == MSG_PROTOCOL_GAME) client.Reset();
         });
     };
-    EventSpy<CinematicBegan> sceneBegan;
-    EventSpy<CinematicEnded> sceneEnded;
+    EventSpy<CinematicBegan> cinematicBegan;
+    EventSpy<CinematicEnded> cinematicEnded;
     for (u32 i = 0; i < 200; ++i) {
         const u32 map = 5 + random.Below(2);
         if (random.OneIn(10))
@@ -96,20 +96,21 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
             {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
         bool hasEnded = false;
         ASSERT_TRUE(player.Until([&] {
-            begins += began.TakeCount();
-            const u32 gone = left.TakeCount(), there = arrived.TakeCount();
-            ends += gone;
-            arrivals += there;
-            hasEnded = gone && !MissionCliIsConnecting();
-            return there || hasEnded || failed.TakeCount();
+            beginCount += began.TakeCount();
+            const u32 leftCount = gameLeft.TakeCount(), arrivalCount = arrived.TakeCount();
+            endCount += leftCount;
+            totalArrivals += arrivalCount;
+            hasEnded = leftCount && !MissionCliIsConnecting();
+            return arrivalCount || hasEnded || failed.TakeCount();
         })) << i;
         if (MissionCliGetMapId() != MISSION_NO_MAP && !hasEnded && random.OneIn(4)) {
-            const bool isInScene = random.OneIn(2) && CommSendChat(u"/scene", 0);
-            if (isInScene) ASSERT_TRUE(player.Until([&] { return sceneBegan.TakeCount() != 0; })) << i;
-            cut();
-            ASSERT_TRUE(player.Until([&] { return left.TakeCount() && ++ends; })) << i;
-            EXPECT_EQ(left.last.code, u32{NET_CONNECTION_LOST});
-            EXPECT_EQ(sceneEnded.TakeCount(), u32{isInScene}) << i;
+            const bool isInCinematic = random.OneIn(2) && CommSendChat(u"/scene", 0);
+            if (isInCinematic)
+                ASSERT_TRUE(player.Until([&] { return cinematicBegan.TakeCount() != 0; })) << i;
+            resetConnections();
+            ASSERT_TRUE(player.Until([&] { return gameLeft.TakeCount() && ++endCount; })) << i;
+            EXPECT_EQ(gameLeft.last.code, u32{NET_CONNECTION_LOST});
+            EXPECT_EQ(cinematicEnded.TakeCount(), u32{isInCinematic}) << i;
         }
     }
     // Started by the game server, as by a portal.
@@ -137,8 +138,9 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
     ASSERT_TRUE(player.Until([&] { return arrived.TakeCount() && MissionCliGetMapId() == 22; }));
 
     MissionCliOnLeave();
-    player.Until(
-        [&] { return ends += left.TakeCount(), begins += began.TakeCount(), !MissionCliIsConnecting(); });
-    EXPECT_EQ(begins, ends);
-    EXPECT_GT(arrivals, 100u);
+    player.Until([&] {
+        return endCount += gameLeft.TakeCount(), beginCount += began.TakeCount(), !MissionCliIsConnecting();
+    });
+    EXPECT_EQ(beginCount, endCount);
+    EXPECT_GT(totalArrivals, 100u);
 }

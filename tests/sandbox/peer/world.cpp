@@ -44,82 +44,84 @@ f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, C
 
 // Townspeople must differ in clothes, colours and hats, which players recognise from a distance.
 TEST(ServerWorld, TownspeopleLookDifferent) {
-    std::map<u32, std::string> heads;  // by appearance, in all towns
-    for (const MapToFile & place : MAP_TO_FILE) {
-        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, place.map) || !GameIsPublicOutpost(place.map)) continue;
+    std::map<u32, std::string> namesByHead;  // by appearance, in all towns
+    for (const MapToFile & mapRow : MAP_TO_FILE) {
+        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, mapRow.map) || !GameIsPublicOutpost(mapRow.map)) continue;
         PeerGame game;
-        TestPlayer first(game, u"Maren Tal", place.map);
+        TestPlayer first(game, u"Maren Tal", mapRow.map);
         std::map<u32, u32> appearances;
         for (const CharClassMsg & msg :
              CollectMessages<CharClassMsg>(game, first, [&] { GameSendClasses(first.player); }))
             appearances[msg.classId] = msg.appearance;
-        std::map<std::array<u32, 5>, std::string> dressed;
+        std::map<std::array<u32, 5>, std::string> namesByClothes;
         for (const auto & [id, agent] : GameGetWorld(*first.player.instance).agents) {
             if (agent.type != GAME_AGENT_CHARACTER || agent.name.empty() || agent.canWander) continue;
             const u32 sex = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, appearances[agent.ownerData]);
-            std::array<u32, 5> seen = {0, 0, 0, 0, sex};
+            std::array<u32, 5> clothes = {0, 0, 0, 0, sex};
             for (const ItemMsg & item : CollectMessages<ItemMsg>(
-                     game, first, [&, &who = agent] { GameSendNpcOutfit(first.player, who); })) {
+                     game, first, [&, &npc = agent] { GameSendNpcOutfit(first.player, npc); })) {
                 const u32 slot = ConstCompositeGet(item.file).slot;
-                if (slot == CPS_SLOT_TORSO) seen[0] = item.file;
-                if (slot == CPS_SLOT_LEGS) seen[1] = item.file, seen[2] = item.color;
-                if (slot == CPS_SLOT_HEAD) seen[3] = item.file;
+                if (slot == CPS_SLOT_TORSO) clothes[0] = item.file;
+                if (slot == CPS_SLOT_LEGS) clothes[1] = item.file, clothes[2] = item.color;
+                if (slot == CPS_SLOT_HEAD) clothes[3] = item.file;
             }
-            if (!seen[0]) continue;  // henchmen wear the armour of their profession
-            const auto isNew = [&](auto & all, const auto & look) {
+            if (!clothes[0]) continue;  // henchmen wear the armour of their profession
+            const auto expectUnique = [&](auto & names, const auto & appearance) {
                 const std::string name(agent.name.begin(), agent.name.end());
-                const auto [other, isFirst] = all.try_emplace(look, name);
-                EXPECT_TRUE(isFirst) << place.map << ": " << name << " and " << other->second;
+                const auto [other, isFirst] = names.try_emplace(appearance, name);
+                EXPECT_TRUE(isFirst) << mapRow.map << ": " << name << " and " << other->second;
             };
-            isNew(dressed, seen);
+            expectUnique(namesByClothes, clothes);
             u32 head = 0;
             for (const CharAppearance slot : {CHAR_APPEARANCE_SEX, CHAR_APPEARANCE_FACE,
                                               CHAR_APPEARANCE_HAIR_STYLE, CHAR_APPEARANCE_HAIR_COLOR})
                 head = head * 16 + CharCliAppearanceGetSlot(slot, appearances[agent.ownerData]);
-            isNew(heads, head);
+            expectUnique(namesByHead, head);
         }
-        EXPECT_FALSE(dressed.empty()) << place.map;
+        EXPECT_FALSE(namesByClothes.empty()) << mapRow.map;
     }
 }
 
 TEST(ServerWorld, ClientAndServerPositionsAgree) {
-    LogCapture lines;
+    LogCapture log;
     PeerGame game;
     TestPlayer first(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
     TestRandom random;
     for (u32 i = 0; i < 400; ++i) {
-        const auto some = [&] { return static_cast<f32>(random.Below(1600)) - 800; };
-        TestPlayer & who = random.OneIn(2) ? first : other;
-        const u32 kind = random.Below(8);
-        if (kind == 0) who.Send(CharMoveTo{.position = {some(), some()}});
-        if (kind == 1)
-            who.Send(CharMoveDirection{.position = who.GetClientPosition(who.player.agentId),
-                                       .direction = {some(), some()},
-                                       .moveCode = 1 + random.Below(8)});
-        if (kind == 2) who.Send(CharCancelAction{});
-        if (kind == 3) who.Send(CharMoveTo{.position = {NAN, some()}});
-        if (kind == 4) who.Send(CharFollow{.agent = 1 + random.Below(12)});
+        const auto getRandomCoordinate = [&] { return static_cast<f32>(random.Below(1600)) - 800; };
+        TestPlayer & mover = random.OneIn(2) ? first : other;
+        const u32 action = random.Below(8);
+        if (action == 0) mover.Send(CharMoveTo{.position = {getRandomCoordinate(), getRandomCoordinate()}});
+        if (action == 1)
+            mover.Send(CharMoveDirection{.position = mover.GetClientPosition(mover.player.agentId),
+                                         .direction = {getRandomCoordinate(), getRandomCoordinate()},
+                                         .moveCode = 1 + random.Below(8)});
+        if (action == 2) mover.Send(CharCancelAction{});
+        if (action == 3) mover.Send(CharMoveTo{.position = {NAN, getRandomCoordinate()}});
+        if (action == 4) mover.Send(CharFollow{.agent = 1 + random.Below(12)});
         PassTime(game, 50 * random.Below(60));
         ASSERT_EQ(first.seenAgentIds, other.seenAgentIds);
         for (auto & [id, agent] : GameGetWorld(*first.player.instance).agents) {
-            const Coord2f real = GameGetPosition(*first.player.instance, agent);
+            const Coord2f serverPosition = GameGetPosition(*first.player.instance, agent);
             for (TestPlayer * client : {&first, &other}) {
-                const Coord2f seen = client->GetClientPosition(id);
-                ASSERT_LT(std::hypot(real.x - seen.x, real.y - seen.y), 1) << id << " in step " << i;
+                const Coord2f clientPosition = client->GetClientPosition(id);
+                ASSERT_LT(
+                    std::hypot(serverPosition.x - clientPosition.x, serverPosition.y - clientPosition.y), 1)
+                    << id << " in step " << i;
             }
         }
     }
-    EXPECT_EQ(lines.Take(), "");                // positions were correct
+    EXPECT_EQ(log.Take(), "");                  // positions were correct
     EXPECT_GT(first.seenAgentIds.size(), 10u);  // townspeople and a bot
 }
 
 TEST(ServerWorld, NewPlayerIsWelcomed) {
     PeerGame game;
-    GameCharacter kept = {.name = u"Maren Tal"};
+    GameCharacter savedCharacter = {.name = u"Maren Tal"};
     for (const bool isNew : {true, false}) {
-        const auto client = EnterMap(game, kept, 5);
+        const auto client = EnterMap(game, savedCharacter, 5);
         EXPECT_EQ(client->HasSeenNotice(u"Find Bram Oddly"), isNew);
-        kept = client->Leave();
+        savedCharacter = client->Leave();
     }
 }
 
@@ -129,50 +131,51 @@ TEST(ServerWorld, PartiesReuniteAfterTravel) {
     auto leader = std::make_unique<TestPlayer>(game, u"Maren Tal", TOWN),
          member = std::make_unique<TestPlayer>(game, u"Oda Fen", TOWN);
     GamePartyMerge(*GameGetParty(member->player), *GameGetParty(leader->player));
-    const auto comes = [&](std::unique_ptr<TestPlayer> & who, u32 map, u32 from) {
-        game.Leave(&who->player);
-        const GameCharacter kept = who->character;
-        who = std::make_unique<TestPlayer>(game, kept.name.c_str(), map, kept, from);
+    const auto enterMap = [&](std::unique_ptr<TestPlayer> & partyMember, u32 map, u32 previousMap) {
+        game.Leave(&partyMember->player);
+        const GameCharacter savedCharacter = partyMember->character;
+        partyMember =
+            std::make_unique<TestPlayer>(game, savedCharacter.name.c_str(), map, savedCharacter, previousMap);
     };
-    const auto are = [&](usize count) {
+    const auto expectPartySize = [&](usize count) {
         const GameParty & party = *GameGetParty(leader->player);
         EXPECT_EQ(party.players[0], &leader->player);
         EXPECT_EQ(party.players.size(), count);
     };
     TravelWithParty(game, *GameGetParty(leader->player), WILDS);
-    comes(member, WILDS, TOWN);
-    const u32 parties = member->ownPartyMessageCount;
-    comes(leader, WILDS, TOWN);
-    are(2);
+    enterMap(member, WILDS, TOWN);
+    const u32 partyMessageCount = member->ownPartyMessageCount;
+    enterMap(leader, WILDS, TOWN);
+    expectPartySize(2);
     EXPECT_EQ(member->partyPlayerIds, (std::vector<u32>{leader->player.id, member->player.id}));
-    EXPECT_EQ(member->ownPartyMessageCount, parties) << "unchanged party";
-    comes(leader, WILDS, WILDS);
-    are(2);
-    comes(member, TOWN, WILDS);
+    EXPECT_EQ(member->ownPartyMessageCount, partyMessageCount) << "unchanged party";
+    enterMap(leader, WILDS, WILDS);
+    expectPartySize(2);
+    enterMap(member, TOWN, WILDS);
     EXPECT_EQ(GameGetParty(member->player)->players.size(), 1u) << "has left alone";
-    are(1);
+    expectPartySize(1);
     TravelWithParty(game, *GameGetParty(leader->player), TOWN);
     EXPECT_EQ(GameFindDepartedGroup(game, leader->character)->instanceKey.map, TOWN);
     EXPECT_FALSE(GameFindDepartedGroup(game, member->character));
 }
 
 TEST(ServerWorld, MissingFloorMovesPlayerToStart) {
-    constexpr Coord2f BEHIND_THE_END = {14900, 0};
+    constexpr Coord2f OUTSIDE_MAP = {14900, 0};
     GameSetMapFolder("build/release/topics/prepared");
     const Coord2f start = GameGetSpawn(6, 0).point;
-    for (const Coord2f & last : {BEHIND_THE_END, Coord2f{start.x, start.y + 300}}) {
+    for (const Coord2f & lastPosition : {OUTSIDE_MAP, Coord2f{start.x, start.y + 300}}) {
         PeerGame game;
-        GameCharacter kept;
+        GameCharacter savedCharacter;
         {
             TestPlayer client(game, u"Maren Tal", 6);
-            GameTeleport(*client.player.instance, client.GetAgent(), {last.x, last.y});
+            GameTeleport(*client.player.instance, client.GetAgent(), {lastPosition.x, lastPosition.y});
             game.Leave(&client.player);
-            kept = client.character;
+            savedCharacter = client.character;
         }
-        TestPlayer client(game, u"Maren Tal", 6, kept, 6);
-        const Coord2f here = GameGetPosition(*client.player.instance, client.GetAgent());
-        const Coord2f & wanted = last == BEHIND_THE_END ? start : last;
-        EXPECT_LT(std::hypot(here.x - wanted.x, here.y - wanted.y), 150);
+        TestPlayer client(game, u"Maren Tal", 6, savedCharacter, 6);
+        const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
+        const Coord2f & expectedPosition = lastPosition == OUTSIDE_MAP ? start : lastPosition;
+        EXPECT_LT(std::hypot(position.x - expectedPosition.x, position.y - expectedPosition.y), 150);
     }
     GameSetMapFolder("");
 }
@@ -180,18 +183,18 @@ TEST(ServerWorld, MissingFloorMovesPlayerToStart) {
 TEST(ServerWorld, TalkOrderApproachesNpc) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
-    u32 talks = 0;
+    u32 talkCount = 0;
     GameAgent & keeper =
         GameAddAgent(*client.player.instance, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {600, 0}));
     keeper.onTalk = [&](GamePlayer & player, GameAgent & self) {
-        ++talks;
+        ++talkCount;
         GameRemoveAgent(*player.instance, self.id);
     };
     client.Send(CharTalk{.agent = keeper.id});
     PassTime(game, 1000);
-    EXPECT_EQ(talks, 0u);
+    EXPECT_EQ(talkCount, 0u);
     PassTime(game, 5000);
-    EXPECT_EQ(talks, 1u);
+    EXPECT_EQ(talkCount, 1u);
     EXPECT_GT(client.GetClientPosition(client.player.agentId).x, 400);
 }
 
@@ -200,86 +203,86 @@ TEST(ServerWorld, StandingNpcFacesSpeaker) {
         PeerGame game;
         TestPlayer client(game, u"Maren Tal", 5);
         GameInstance & instance = *client.player.instance;
-        GameAgent person = GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {600, 0});
-        if (sits) person.status |= CHAR_STATUS_SITTING;
-        person.onTalk = [](GamePlayer &, GameAgent &) {};
-        GameAgent & keeper = GameAddAgent(instance, std::move(person));
+        GameAgent npc = GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {600, 0});
+        if (sits) npc.status |= CHAR_STATUS_SITTING;
+        npc.onTalk = [](GamePlayer &, GameAgent &) {};
+        GameAgent & keeper = GameAddAgent(instance, std::move(npc));
         GameTurnToward(instance, keeper, {900, 0});
         client.Send(CharTalk{.agent = keeper.id});
         PassTime(game, 8000);
         const PropContextScope scope(GameGetWorld(instance).context);
-        AgentAddMsg now;
-        ASSERT_TRUE(AgentGetState(keeper.id, &now));
-        EXPECT_EQ(now.direction.x < 0, !sits);
+        AgentAddMsg npcState;
+        ASSERT_TRUE(AgentGetState(keeper.id, &npcState));
+        EXPECT_EQ(npcState.direction.x < 0, !sits);
     }
 }
 
 TEST(ServerWorld, TownCinematicDoesNotStopOthers) {
     PeerGame game;
-    TestPlayer teller(game, u"Maren Tal", 5);
-    teller.Say(u"/scene");
+    TestPlayer storyteller(game, u"Maren Tal", 5);
+    storyteller.Say(u"/scene");
     TestPlayer client(game, u"Oda Fen", 5);
-    u32 talks = 0;
+    u32 talkCount = 0;
     GameAgent & keeper =
         GameAddAgent(*client.player.instance, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {300, 0}));
-    keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talks; };
+    keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talkCount; };
     client.Send(CharTalk{.agent = keeper.id});
     PassTime(game, 5000);
-    EXPECT_EQ(talks, 1u);
+    EXPECT_EQ(talkCount, 1u);
 }
 
 // Overlapping players would look like one.
 TEST(ServerWorld, PlayersWithSameTargetStandApart) {
-    enum Deed : u32 {
-        TALKS,
-        FIGHTS,
-        FOLLOWS,
-        DEEDS,
+    enum Action : u32 {
+        TALK,
+        FIGHT,
+        FOLLOW,
+        ACTIONS,
     };
-    for (u32 deed = 0; deed < DEEDS; ++deed) {
+    for (u32 action = 0; action < ACTIONS; ++action) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer first(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6), leader(game, u"Ilmar", 6);
         GameInstance & instance = *first.player.instance;
         const Coord2f start = GameGetPosition(instance, first.GetAgent());
         GameTeleport(instance, other.GetAgent(), {start.x, start.y});
-        u32 talks = 0;
+        u32 talkCount = 0;
         GameAgent & keeper =
             GameAddAgent(instance, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {start.x + 600, start.y}));
-        keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talks; };
+        keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talkCount; };
         GameAgent & wolf = AddWolf(first, -600);
         wolf.maxHealth = 1000000;
         GameTeleport(instance, leader.GetAgent(), {start.x, start.y + 600});
-        for (TestPlayer * who : {&first, &other}) {
-            if (deed == TALKS) who->Send(CharTalk{.agent = keeper.id});
-            if (deed == FIGHTS) who->Send(CharAttack{.agent = wolf.id});
-            if (deed == FOLLOWS) who->Send(CharFollow{.agent = leader.player.agentId});
+        for (TestPlayer * client : {&first, &other}) {
+            if (action == TALK) client->Send(CharTalk{.agent = keeper.id});
+            if (action == FIGHT) client->Send(CharAttack{.agent = wolf.id});
+            if (action == FOLLOW) client->Send(CharFollow{.agent = leader.player.agentId});
         }
         PassTime(game, 6000);
-        EXPECT_GT(GameGetDistance(instance, first.GetAgent(), other.GetAgent()), 40) << deed;
+        EXPECT_GT(GameGetDistance(instance, first.GetAgent(), other.GetAgent()), 40) << action;
         EXPECT_FALSE(GameIsWalking(instance, first.GetAgent()) || GameIsWalking(instance, other.GetAgent()))
-            << deed;
-        EXPECT_EQ(talks, deed == TALKS ? 2u : 0u);
-        EXPECT_EQ(wolf.health < 1, deed == FIGHTS);
+            << action;
+        EXPECT_EQ(talkCount, action == TALK ? 2u : 0u);
+        EXPECT_EQ(wolf.health < 1, action == FIGHT);
     }
 }
 
 TEST(ServerWorld, ReturningPlayerKeepsDirection) {
     PeerGame game;
-    GameCharacter kept;
+    GameCharacter savedCharacter;
     {
         TestPlayer client(game, u"Maren Tal", 6);
         const Coord2f position = GameGetPosition(*client.player.instance, client.GetAgent());
         client.Send(CharMoveTo{.position = {position.x - 300, position.y}});
         PassTime(game, 3000);
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
-    TestPlayer client(game, u"Maren Tal", 6, kept, 6);
+    TestPlayer client(game, u"Maren Tal", 6, savedCharacter, 6);
     const PropContextScope scope(GameGetWorld(*client.player.instance).context);
-    AgentAddMsg now;
-    ASSERT_TRUE(AgentGetState(client.player.agentId, &now));
-    EXPECT_LT(now.direction.x, -0.9f);
+    AgentAddMsg agentState;
+    ASSERT_TRUE(AgentGetState(client.player.agentId, &agentState));
+    EXPECT_LT(agentState.direction.x, -0.9f);
 }
 
 static GameAgent & AddCompanion(TestPlayer & client) {
@@ -292,7 +295,7 @@ static const GameAgent * FindPet(TestPlayer & client) {
 }
 
 TEST(ServerWorld, CompanionsStepAsideForLeader) {
-    constexpr u32 COMPANIONS = 3, FAR = 600;
+    constexpr u32 COMPANIONS = 3, DISTANCE = 600;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer client(game, u"Maren Tal", 6);
@@ -301,44 +304,45 @@ TEST(ServerWorld, CompanionsStepAsideForLeader) {
     PassTime(game, 2000);
     const Coord2f start = GameGetPosition(instance, client.GetAgent());
     const GameAgent & keeper =
-        GameAddAgent(instance, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {start.x + FAR, start.y}));
+        GameAddAgent(instance, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {start.x + DISTANCE, start.y}));
     client.Send(CharTalk{.agent = keeper.id});
-    f32 aside = 0;
+    f32 maxDeviation = 0;
     for (u32 ms = 0; ms < 5000; ms += 50) {
         game.Tick(50);
-        aside = std::max(aside, std::fabs(GameGetPosition(instance, client.GetAgent()).y - start.y));
+        maxDeviation =
+            std::max(maxDeviation, std::fabs(GameGetPosition(instance, client.GetAgent()).y - start.y));
     }
-    EXPECT_LT(aside, 5) << "walks on";
+    EXPECT_LT(maxDeviation, 5) << "walks on";
     EXPECT_LT(GameGetDistance(instance, client.GetAgent(), keeper), 200);
 }
 
 // At the leader's new position, and at positions that were free before.
 TEST(ServerWorld, CompanionsStandApart) {
     constexpr u32 COMPANIONS = 4;
-    constexpr f32 FAR = 1000, WIDE = 40;
+    constexpr f32 DISTANCE = 1000, MIN_DISTANCE = 40;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
-    std::vector<const GameAgent *> all = {&client.GetAgent()};
-    for (u32 i = 0; i < COMPANIONS; ++i) all.push_back(&AddCompanion(client));
-    Coord2f to = GameGetPosition(instance, client.GetAgent());
-    to.x -= FAR;
+    std::vector<const GameAgent *> agents = {&client.GetAgent()};
+    for (u32 i = 0; i < COMPANIONS; ++i) agents.push_back(&AddCompanion(client));
+    Coord2f destination = GameGetPosition(instance, client.GetAgent());
+    destination.x -= DISTANCE;
     for (u32 stop = 0; stop < 2; ++stop) {
-        client.Send(CharMoveTo{.position = to});
+        client.Send(CharMoveTo{.position = destination});
         PassTime(game, 10000);
-        for (const GameAgent * agent : all)
-            for (const GameAgent * other : all)
+        for (const GameAgent * agent : agents)
+            for (const GameAgent * other : agents)
                 if (agent->id < other->id)
-                    EXPECT_GT(GameGetDistance(instance, *agent, *other), WIDE)
+                    EXPECT_GT(GameGetDistance(instance, *agent, *other), MIN_DISTANCE)
                         << stop << agent->id << other->id;
-        to = GameGetPosition(instance, *all.back());
+        destination = GameGetPosition(instance, *agents.back());
     }
 }
 
 // Companions move steadily behind a running leader, and stop at free positions.
 TEST(ServerWorld, CompanionsKeepPaceWithLeader) {
-    constexpr u32 FAR = 3000;
+    constexpr u32 DISTANCE = 3000;
     PeerGame game;
     game.areMonstersPassive = true;
     GameCharacter archer = {.name = u"Maren Tal"};
@@ -349,28 +353,28 @@ TEST(ServerWorld, CompanionsKeepPaceWithLeader) {
     ASSERT_TRUE(pet);
     const Coord2f start = GameGetPosition(instance, client.GetAgent());
     teammate.Send(CharFollow{.agent = client.player.agentId});
-    client.Send(CharMoveTo{.position = {start.x - FAR, start.y}});
+    client.Send(CharMoveTo{.position = {start.x - DISTANCE, start.y}});
     PassTime(game, 2000);
-    u32 rests = 0;
+    u32 restCount = 0;
     for (u32 ms = 0; ms < 8000; ms += 50) {
         game.Tick(50);
-        rests += !GameIsWalking(instance, *pet);
+        restCount += !GameIsWalking(instance, *pet);
     }
-    EXPECT_EQ(rests, 0u);
+    EXPECT_EQ(restCount, 0u);
     PassTime(game, 6000);
     EXPECT_GT(GameGetDistance(instance, *pet, teammate.GetAgent()), 30);
 }
 
 TEST(ServerWorld, ReturningPlayerStaysOnBridge) {
     PeerGame game;
-    GameCharacter kept;
+    GameCharacter savedCharacter;
     {
         TestPlayer client(game, u"Maren Tal", 6);
         GameTeleport(*client.player.instance, client.GetAgent(), {0, -2000, 1});
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
-    TestPlayer client(game, u"Maren Tal", 6, kept, 6);
+    TestPlayer client(game, u"Maren Tal", 6, savedCharacter, 6);
     const MapPos position = GameGetMapPos(*client.player.instance, client.GetAgent());
     EXPECT_EQ(position.y, -2000);
     EXPECT_EQ(position.plane, 1u);
@@ -380,71 +384,72 @@ TEST(ServerWorld, EmotesAreVisibleToAll) {
     PeerGame game;
     TestPlayer first(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
     GameInstance & instance = *first.player.instance;
-    const auto hears = [](TestPlayer & who, u32 kind) {
-        return std::ranges::count(std::exchange(who.updateKinds, {}), kind) != 0;
+    const auto hasReceivedUpdate = [](TestPlayer & client, u32 kind) {
+        return std::ranges::count(std::exchange(client.updateKinds, {}), kind) != 0;
     };
     const Coord2f position = GameGetPosition(instance, other.GetAgent());
     GameTeleport(instance, first.GetAgent(), {position.x + 60, position.y});
     first.Send(CharFollow{.agent = other.player.agentId});
     PassTime(game, 1000);
     first.Say(u"/wave");
-    EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE)) << "also visible to the other player";
+    EXPECT_TRUE(hasReceivedUpdate(other, CHAR_UPDATE_EMOTE)) << "also visible to the other player";
     first.Send(CharTurn{.angle = 1.5f, .rate = 1});
     PassTime(game, 2000);
-    AgentAddMsg now;
+    AgentAddMsg agentState;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
-        AgentGetState(first.player.agentId, &now);
+        AgentGetState(first.player.agentId, &agentState);
     }
-    EXPECT_NEAR(std::atan2(now.direction.y, now.direction.x), 1.5f, 0.1f) << "turning is allowed";
+    EXPECT_NEAR(std::atan2(agentState.direction.y, agentState.direction.x), 1.5f, 0.1f)
+        << "turning is allowed";
 
     first.Say(u"/dance");
-    EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE_LOOPED));
+    EXPECT_TRUE(hasReceivedUpdate(other, CHAR_UPDATE_EMOTE_LOOPED));
     PassTime(game, 10000);
     first.Send(MapPartyFlag{.point = position});  // sets a flag for others
-    TestPlayer late(game, u"Tilda Roe", 5);
-    EXPECT_TRUE(hears(late, CHAR_UPDATE_EMOTE_LOOPED)) << "still dancing";
+    TestPlayer laterPlayer(game, u"Tilda Roe", 5);
+    EXPECT_TRUE(hasReceivedUpdate(laterPlayer, CHAR_UPDATE_EMOTE_LOOPED)) << "still dancing";
     PassTime(game, 1000);
     first.Send(CharMoveTo{.position = {position.x + 200, position.y}});
     PassTime(game, 2000);
-    TestPlayer later(game, u"Hob Marrin", 5);
-    EXPECT_FALSE(hears(later, CHAR_UPDATE_EMOTE_LOOPED));
+    TestPlayer lastPlayer(game, u"Hob Marrin", 5);
+    EXPECT_FALSE(hasReceivedUpdate(lastPlayer, CHAR_UPDATE_EMOTE_LOOPED));
 }
 
 TEST(ServerWorld, DuskIsSentToLaterPlayers) {
     PeerGame game;
     TestPlayer first(game, u"Maren Tal", 5), late(game, u"Tilda Roe", 5);
-    const auto comesBack = [&] {
+    const auto returnToMap = [&] {
         return CollectMessages<MapWeatherMsg>(game, late, [&] {
             game.Leave(&late.player);
             game.Enter(&late.player, {.map = 5});
             game.SendWorld(&late.player);
         });
     };
-    EXPECT_TRUE(comesBack().empty());
+    EXPECT_TRUE(returnToMap().empty());
     first.Say(u"/dusk");
-    EXPECT_FALSE(comesBack().empty());
+    EXPECT_FALSE(returnToMap().empty());
 }
 
 TEST(ServerWorld, DroppedGoldCanBePickedUp) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
     GameInventory & inventory = GameGetInventory(client.player);
-    const u32 had = inventory.gold, others = GameGetInventory(finder.player).gold;
-    const auto before = client.seenAgentIds;
-    for (const u32 gold : {0u, had + 1, ~0u}) client.Send(ItemDropGold{.gold = gold});
-    EXPECT_EQ(inventory.gold, had);
-    EXPECT_EQ(client.seenAgentIds, before);
-    client.Send(ItemDropGold{.gold = had});
+    const u32 initialGold = inventory.gold, otherGold = GameGetInventory(finder.player).gold;
+    const auto previousAgentIds = client.seenAgentIds;
+    for (const u32 gold : {0u, initialGold + 1, ~0u}) client.Send(ItemDropGold{.gold = gold});
+    EXPECT_EQ(inventory.gold, initialGold);
+    EXPECT_EQ(client.seenAgentIds, previousAgentIds);
+    client.Send(ItemDropGold{.gold = initialGold});
     EXPECT_EQ(inventory.gold, 0u);
-    ASSERT_EQ(client.seenAgentIds.size(), before.size() + 1);
-    u32 coins = 0;
+    ASSERT_EQ(client.seenAgentIds.size(), previousAgentIds.size() + 1);
+    u32 coinsId = 0;
     for (const u32 id : client.seenAgentIds)
-        if (!before.contains(id)) coins = id;
-    for (TestPlayer * who : {&finder, &client}) who->Send(CharPickUp{.agent = coins});
+        if (!previousAgentIds.contains(id)) coinsId = id;
+    for (TestPlayer * picker : {&finder, &client}) picker->Send(CharPickUp{.agent = coinsId});
     PassTime(game, 10000);
-    EXPECT_FALSE(client.seenAgentIds.contains(coins));
-    EXPECT_EQ(inventory.gold + GameGetInventory(finder.player).gold, had + others);
+    EXPECT_FALSE(client.seenAgentIds.contains(coinsId));
+    EXPECT_EQ(inventory.gold + GameGetInventory(finder.player).gold, initialGold + otherGold);
 }
 
 TEST(ServerWorld, FirePotFiresCatapult) {
@@ -462,41 +467,42 @@ TEST(ServerWorld, FirePotFiresCatapult) {
         if (agent.type == GAME_AGENT_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
     ASSERT_TRUE(catapult);
     const Coord2f position = catapult->spawnPoint;
-    const u32 beast = GameAddAgent(instance, GameMakeMonster(CLASS_WOLF, {position.x, position.y + 20})).id;
-    const auto drop = [&](u32 itemId) {
+    const u32 wolfId = GameAddAgent(instance, GameMakeMonster(CLASS_WOLF, {position.x, position.y + 20})).id;
+    const auto dropOnCatapult = [&](u32 itemId) {
         client.Send(ItemDropOnAgent{.agent = catapult->id, .value = itemId});
     };
-    drop(pot.id);
+    dropOnCatapult(pot.id);
     EXPECT_EQ(pot.quantity, POTS) << "from far away";
     GameTeleport(instance, client.GetAgent(), {position.x + 90, position.y});
-    drop(inventory.items.front().id);
-    drop(4711);
-    EXPECT_EQ(GameFindAgent(instance, beast)->health, 1);
-    const auto shots = CollectMessages<GadgetProjectileMsg>(game, client, [&] { drop(pot.id); });
+    dropOnCatapult(inventory.items.front().id);
+    dropOnCatapult(4711);
+    EXPECT_EQ(GameFindAgent(instance, wolfId)->health, 1);
+    const auto projectiles =
+        CollectMessages<GadgetProjectileMsg>(game, client, [&] { dropOnCatapult(pot.id); });
     EXPECT_EQ(pot.quantity, POTS - 1);
-    EXPECT_EQ(GameFindAgent(instance, beast)->health, 1) << "projectile is still in the air";
+    EXPECT_EQ(GameFindAgent(instance, wolfId)->health, 1) << "projectile is still in the air";
     PassTime(game, 2100);
-    EXPECT_LT(GameFindAgent(instance, beast)->health, 1);
-    ASSERT_EQ(shots.size(), 1u);
-    EXPECT_EQ(shots[0].effect, GAME_EFFECT_FIREBALL) << "a stone was fired instead";
+    EXPECT_LT(GameFindAgent(instance, wolfId)->health, 1);
+    ASSERT_EQ(projectiles.size(), 1u);
+    EXPECT_EQ(projectiles[0].effect, GAME_EFFECT_FIREBALL) << "a stone was fired instead";
 }
 
 TEST(ServerWorld, ArrivalPositionDependsOnPortal) {
-    for (const MapToFile & to : MAP_TO_FILE)
-        for (const MapToFile & from : MAP_TO_FILE) {
-            const Coord2f position = GameGetSpawn(to.map, from.map).point;
-            EXPECT_LT(std::hypot(position.x, position.y), 12000) << from.map << " to " << to.map;
+    for (const MapToFile & toMap : MAP_TO_FILE)
+        for (const MapToFile & fromMap : MAP_TO_FILE) {
+            const Coord2f position = GameGetSpawn(toMap.map, fromMap.map).point;
+            EXPECT_LT(std::hypot(position.x, position.y), 12000) << fromMap.map << " to " << toMap.map;
             for (const GamePortal & portal :
-                 GameGetMap(to.map).portals)  // arriving must not trigger the portal
+                 GameGetMap(toMap.map).portals)  // arriving must not trigger the portal
                 EXPECT_GT(std::hypot(position.x - portal.point.x, position.y - portal.point.y), portal.radius)
-                    << from.map << " to " << to.map;
+                    << fromMap.map << " to " << toMap.map;
         }
     // The portal is wide enough for players who don't follow the road exactly.
-    const GamePortal & road = GameGetMap(5).portals.at(0);
+    const GamePortal & portalToWilds = GameGetMap(5).portals.at(0);
     constexpr Coord2f GATEWAY = {0, 1320};
     for (const f32 angle : {-0.2f, 0.2f}) {
-        const f32 x = road.point.x - GATEWAY.x, y = road.point.y - GATEWAY.y;
-        EXPECT_LT(std::fabs(x * std::cos(angle) - y * std::sin(angle)), road.radius);
+        const f32 x = portalToWilds.point.x - GATEWAY.x, y = portalToWilds.point.y - GATEWAY.y;
+        EXPECT_LT(std::fabs(x * std::cos(angle) - y * std::sin(angle)), portalToWilds.radius);
     }
 }
 
@@ -506,16 +512,18 @@ TEST(ServerWorld, ItemsKeepPropertiesWhenMoved) {
     constexpr u8 MARK = 9;
     constexpr u16 UNLOCK = 7;
     PeerGame game;
-    GameCharacter kept;
-    const auto isHis = [](const GameItem & item) {
+    GameCharacter savedCharacter;
+    const auto isMarkedSword = [](const GameItem & item) {
         return item.def == GAME_ITEM_SWORD && item.upgradeDef == GAME_ITEM_POMMEL &&
                item.customerMark == MARK && item.unlocks[2] == UNLOCK;
     };
-    const auto heroOf = [](TestPlayer & client) { return GameGetParty(client.player)->heroes.at(0).agent; };
+    const auto getHeroAgentId = [](TestPlayer & client) {
+        return GameGetParty(client.player)->heroes.at(0).agent;
+    };
     {
         TestPlayer client(game, u"Maren Tal", 5);
         const GameInventory & inventory = GameGetInventory(client.player);
-        const auto give = [&] {
+        const auto giveSword = [&] {
             return GameGiveItem(client.player, {.def = GAME_ITEM_SWORD,
                                                 .upgradeDef = GAME_ITEM_POMMEL,
                                                 .customerMark = MARK,
@@ -523,24 +531,25 @@ TEST(ServerWorld, ItemsKeepPropertiesWhenMoved) {
                 ->id;
         };
         client.Send(HeroAdd{.hero = HERO});
-        client.Send(CharHeroEquip{.agent = heroOf(client), .item = give()});
-        client.Send(ItemMoveTo{.item = give(), .bag = inventory.bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
+        client.Send(CharHeroEquip{.agent = getHeroAgentId(client), .item = giveSword()});
+        client.Send(
+            ItemMoveTo{.item = giveSword(), .bag = inventory.bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
-    TestPlayer client(game, u"Maren Tal", 5, kept);
+    TestPlayer client(game, u"Maren Tal", 5, savedCharacter);
     const GameInventory & inventory = GameGetInventory(client.player);
-    EXPECT_EQ(std::ranges::count_if(inventory.storage->items, isHis), 1);
+    EXPECT_EQ(std::ranges::count_if(inventory.storage->items, isMarkedSword), 1);
     EXPECT_EQ(std::ranges::count_if(inventory.items, GameIsCarried),
               std::ranges::count(inventory.items, 0u, &GameItem::heroId));
-    client.Send(CharHeroUnequip{.agent = heroOf(client),
+    client.Send(CharHeroUnequip{.agent = getHeroAgentId(client),
                                 .equipSlot = EQUIP_MAIN_HAND,
                                 .bag = inventory.bags[0].id,
                                 .slot = ITEM_ANY_SLOT});
-    EXPECT_EQ(
-        std::ranges::count_if(inventory.items,
-                              [&](const GameItem & thing) { return GameIsCarried(thing) && isHis(thing); }),
-        1);
+    EXPECT_EQ(std::ranges::count_if(
+                  inventory.items,
+                  [&](const GameItem & item) { return GameIsCarried(item) && isMarkedSword(item); }),
+              1);
 
     for (const GameItem & item : inventory.items)  // new items go into the bags
         if (item.def == GAME_ITEM_IRON && item.bag == BAG_BACKPACK) {
@@ -553,61 +562,62 @@ TEST(ServerWorld, ItemsKeepPropertiesWhenMoved) {
 // Older versions used other keys, and had no registration ids of mercenaries.
 TEST(ServerWorld, OldHeroEquipmentIsImported) {
     constexpr u32 HERO = 1;
-    const u32 mercenary = ConstCharMercenaryHero(0);
+    const u32 mercenaryId = ConstCharMercenaryHero(0);
     const struct {
         u32 def, color, slot;
-    } FORMER[] = {{GAME_ITEM_HAMMER, 0, EQUIP_MAIN_HAND}, {GAME_ITEM_PLATE, 0, EQUIP_CHEST}};
-    GameSavedItem given = GameToSavedItem({.def = GAME_ITEM_SWORD, .upgradeDef = GAME_ITEM_POMMEL});
-    given.slot = EQUIP_MAIN_HAND;
-    GameCharacter kept;
-    const auto keep = [&](const std::string & savedData, const auto & things) {
-        kept.saveData[savedData].assign(reinterpret_cast<const char *>(&things), sizeof(things));
+    } OLD_ITEMS[] = {{GAME_ITEM_HAMMER, 0, EQUIP_MAIN_HAND}, {GAME_ITEM_PLATE, 0, EQUIP_CHEST}};
+    GameSavedItem oldMercenaryItem =
+        GameToSavedItem({.def = GAME_ITEM_SWORD, .upgradeDef = GAME_ITEM_POMMEL});
+    oldMercenaryItem.slot = EQUIP_MAIN_HAND;
+    GameCharacter savedCharacter;
+    const auto saveValue = [&](const std::string & saveKey, const auto & value) {
+        savedCharacter.saveData[saveKey].assign(reinterpret_cast<const char *>(&value), sizeof(value));
     };
-    keep("hero" + std::to_string(HERO), FORMER);
-    keep("hero things " + std::to_string(mercenary), given);
-    kept.saveData["mercenaries"] = "a";
+    saveValue("hero" + std::to_string(HERO), OLD_ITEMS);
+    saveValue("hero things " + std::to_string(mercenaryId), oldMercenaryItem);
+    savedCharacter.saveData["mercenaries"] = "a";
     PeerGame game;
-    TestPlayer client(game, u"Maren Tal", 5, kept);
+    TestPlayer client(game, u"Maren Tal", 5, savedCharacter);
     GameInventory & inventory = GameGetInventory(client.player);
-    for (const auto & piece : FORMER) {
-        const GameItem * const worn = inventory.FindEquipped(piece.slot, HERO);
-        ASSERT_TRUE(worn) << piece.slot;
-        EXPECT_EQ(worn->def, piece.def);
+    for (const auto & oldItem : OLD_ITEMS) {
+        const GameItem * const heroItem = inventory.FindEquipped(oldItem.slot, HERO);
+        ASSERT_TRUE(heroItem) << oldItem.slot;
+        EXPECT_EQ(heroItem->def, oldItem.def);
     }
-    const GameItem * const held = inventory.FindEquipped(EQUIP_MAIN_HAND, mercenary);
-    ASSERT_TRUE(held);
-    EXPECT_EQ(held->upgradeDef, u32{GAME_ITEM_POMMEL});
+    const GameItem * const mercenaryItem = inventory.FindEquipped(EQUIP_MAIN_HAND, mercenaryId);
+    ASSERT_TRUE(mercenaryItem);
+    EXPECT_EQ(mercenaryItem->upgradeDef, u32{GAME_ITEM_POMMEL});
 }
 
 TEST(ServerWorld, LeavingCancelsTrade) {
     constexpr u32 GOLD = 100;
     PeerGame game;
-    TestPlayer stays(game, u"Maren Tal", 5);
-    auto leaves = std::make_unique<TestPlayer>(game, u"Oda Fen", 5);
-    const u32 had = GameGetInventory(stays.player).gold;
-    stays.Send(TradeRequest{.agent = leaves->player.agentId});
-    for (TestPlayer * side : {&stays, leaves.get()}) side->Send(TradeSubmit{.gold = GOLD});
+    TestPlayer stayingPlayer(game, u"Maren Tal", 5);
+    auto leavingPlayer = std::make_unique<TestPlayer>(game, u"Oda Fen", 5);
+    const u32 initialGold = GameGetInventory(stayingPlayer.player).gold;
+    stayingPlayer.Send(TradeRequest{.agent = leavingPlayer->player.agentId});
+    for (TestPlayer * trader : {&stayingPlayer, leavingPlayer.get()}) trader->Send(TradeSubmit{.gold = GOLD});
     PassTime(game, 5000);
-    for (TestPlayer * side : {&stays, leaves.get()}) side->Send(TradeAccept{});
-    leaves.reset();
+    for (TestPlayer * trader : {&stayingPlayer, leavingPlayer.get()}) trader->Send(TradeAccept{});
+    leavingPlayer.reset();
     PassTime(game, 1000);
-    EXPECT_EQ(GameGetInventory(stays.player).gold, had);
+    EXPECT_EQ(GameGetInventory(stayingPlayer.player).gold, initialGold);
 }
 
 TEST(ServerWorld, DroppedItemsGetNewIds) {
-    constexpr u32 MORE = 20;
+    constexpr u32 NEW_ITEMS = 20;
     PeerGame game;
-    const TestPlayer stays(game, u"Oda Fen", 5);
-    GameCharacter kept;
+    const TestPlayer otherPlayer(game, u"Oda Fen", 5);
+    GameCharacter savedCharacter;
     {
         TestPlayer client(game, u"Maren Tal", 5);
         const GameItem & bow = *GameGiveItem(client.player, {.def = GAME_ITEM_BOW});
         client.Send(ItemDrop{.item = bow.id, .quantity = 1});
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
-    TestPlayer client(game, u"Maren Tal", 5, kept);
-    for (u32 i = 0; i < MORE; ++i) GameGiveItem(client.player, {.def = GAME_ITEM_HOOD});
+    TestPlayer client(game, u"Maren Tal", 5, savedCharacter);
+    for (u32 i = 0; i < NEW_ITEMS; ++i) GameGiveItem(client.player, {.def = GAME_ITEM_HOOD});
     for (const auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
         if (agent.type == GAME_AGENT_ITEM)
             EXPECT_FALSE(GameGetInventory(client.player).Find(agent.ownerData));
@@ -616,8 +626,8 @@ TEST(ServerWorld, DroppedItemsGetNewIds) {
 TEST(ServerWorld, WeaponSetsSurviveTravel) {
     constexpr u32 SET = 3;
     PeerGame game;
-    GameCharacter kept;
-    const auto held = [](TestPlayer & client) {
+    GameCharacter savedCharacter;
+    const auto getEquippedWeapons = [](TestPlayer & client) {
         std::vector<u32> defs;
         for (const u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND}) {
             const GameItem * const item = GameGetInventory(client.player).FindEquipped(slot);
@@ -625,21 +635,22 @@ TEST(ServerWorld, WeaponSetsSurviveTravel) {
         }
         return defs;
     };
-    const std::vector<u32> armed = {GAME_ITEM_SWORD, GAME_ITEM_SHIELD};
+    const std::vector<u32> swordAndShield = {GAME_ITEM_SWORD, GAME_ITEM_SHIELD};
     {
         TestPlayer client(game, u"Maren Tal", 5);
         client.Send(WeaponSetTake{.set = SET});
-        for (const u32 def : armed) GameEquip(client.player, GameGiveItem(client.player, {.def = def})->id);
+        for (const u32 def : swordAndShield)
+            GameEquip(client.player, GameGiveItem(client.player, {.def = def})->id);
         PassTime(game, 100);
         client.Send(WeaponSetTake{.set = 1});
-        EXPECT_NE(held(client), armed);
+        EXPECT_NE(getEquippedWeapons(client), swordAndShield);
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
-    TestPlayer client(game, u"Maren Tal", 6, kept);
-    EXPECT_NE(held(client), armed);
+    TestPlayer client(game, u"Maren Tal", 6, savedCharacter);
+    EXPECT_NE(getEquippedWeapons(client), swordAndShield);
     client.Send(WeaponSetTake{.set = SET});
-    EXPECT_EQ(held(client), armed);
+    EXPECT_EQ(getEquippedWeapons(client), swordAndShield);
 }
 
 // A character as any server has saved it.
@@ -649,8 +660,8 @@ static GameItem & GiveItem(TestPlayer & client, const GameItem & item) {
 static u32 CountItems(TestPlayer & client, u32 def) {  // in bags, equipped and stored
     u32 count = 0;
     GameInventory & inventory = GameGetInventory(client.player);
-    for (const auto * things : {&inventory.items, &inventory.storage->items})
-        for (const GameItem & item : *things) count += item.def == def ? item.quantity : 0;
+    for (const auto * items : {&inventory.items, &inventory.storage->items})
+        for (const GameItem & item : *items) count += item.def == def ? item.quantity : 0;
     return count;
 }
 
@@ -658,90 +669,90 @@ static u32 CountItems(TestPlayer & client, u32 def) {  // in bags, equipped and 
 TEST(ServerWorld, ChangedOfferNeedsNewAcceptance) {
     PeerGame game;
     TestPlayer seller(game, u"Maren Tal", 5), buyer(game, u"Oda Fen", 5);
-    const u32 sword = GiveItem(seller, {.def = GAME_ITEM_SWORD, .upgradeDef = GAME_ITEM_POMMEL}).id;
-    const auto accept = [&](TestPlayer & who) { who.Send(TradeAccept{}), PassTime(game, 1500); };
-    const auto hasSword = [&] { return GameGetInventory(seller.player).Find(sword) != nullptr; };
-    const auto change = [&](u32 upgrade) {
-        GameItem & item = *GameFindItem(seller.player, sword);
+    const u32 swordId = GiveItem(seller, {.def = GAME_ITEM_SWORD, .upgradeDef = GAME_ITEM_POMMEL}).id;
+    const auto accept = [&](TestPlayer & client) { client.Send(TradeAccept{}), PassTime(game, 1500); };
+    const auto hasSword = [&] { return GameGetInventory(seller.player).Find(swordId) != nullptr; };
+    const auto changeUpgrade = [&](u32 upgrade) {
+        GameItem & item = *GameFindItem(seller.player, swordId);
         item.upgradeDef = upgrade;
         GameOnItemChanged(seller.player, item);
     };
     seller.Send(TradeRequest{.agent = buyer.player.agentId});
-    seller.Send(TradeAddItem{.item = sword, .quantity = 1});
+    seller.Send(TradeAddItem{.item = swordId, .quantity = 1});
     seller.Send(TradeSubmit{});
     buyer.Send(TradeSubmit{.gold = 100});
     PassTime(game, 1500);
     accept(buyer);
-    change(GAME_ITEM_NONE);
+    changeUpgrade(GAME_ITEM_NONE);
     accept(seller);
     EXPECT_TRUE(hasSword()) << "the buyer accepted another item";
     buyer.Send(TradeAccept{});
-    change(GAME_ITEM_POMMEL);  // after the second acceptance, before the exchange
+    changeUpgrade(GAME_ITEM_POMMEL);  // after the second acceptance, before the exchange
     PassTime(game, 1500);
     EXPECT_TRUE(hasSword()) << "trade is cancelled";
 }
 
 TEST(ServerWorld, AcceptedOfferCannotChange) {
-    constexpr u32 OFFERS_MS = 2500, BEFORE_HE_CHANGES_MS = 700, LONG_MS = 1600;
+    constexpr u32 OFFER_DELAY_MS = 2500, BEFORE_CHANGE_MS = 700, LONG_MS = 1600;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
     PassTime(game, 100);
     client.Say(u"/trade");
-    PassTime(game, OFFERS_MS);
-    const auto changes = CollectMessages<TradeOfferWithdrawnMsg>(game, client, [&] {
+    PassTime(game, OFFER_DELAY_MS);
+    const auto withdrawals = CollectMessages<TradeOfferWithdrawnMsg>(game, client, [&] {
         client.Send(TradeSubmit{});
-        PassTime(game, BEFORE_HE_CHANGES_MS);
+        PassTime(game, BEFORE_CHANGE_MS);
         client.Send(TradeAccept{});
         PassTime(game, LONG_MS);
     });
-    EXPECT_TRUE(changes.empty());
+    EXPECT_TRUE(withdrawals.empty());
     EXPECT_GT(GameGetInventory(client.player).gold, 1250u) << "already completed";
 }
 
 TEST(ServerWorld, TradeCountsFreedSlots) {
     PeerGame game;
     TestPlayer first(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
-    for (TestPlayer * who : {&first, &other})
-        while (GameGiveItem(who->player, {.def = GAME_ITEM_BOW})) {
+    for (TestPlayer * client : {&first, &other})
+        while (GameGiveItem(client->player, {.def = GAME_ITEM_BOW})) {
         }
-    const u32 swords = CountItems(first, GAME_ITEM_HAMMER);
+    const u32 hammerCount = CountItems(first, GAME_ITEM_HAMMER);
     first.Send(TradeRequest{.agent = other.player.agentId});
-    for (TestPlayer * who : {&first, &other}) {
-        const auto & things = GameGetInventory(who->player).items;
-        const u32 def = who == &first ? GAME_ITEM_BOW : GAME_ITEM_HAMMER;
+    for (TestPlayer * client : {&first, &other}) {
+        const auto & items = GameGetInventory(client->player).items;
+        const u32 def = client == &first ? GAME_ITEM_BOW : GAME_ITEM_HAMMER;
         const auto item = std::ranges::find_if(
-            things, [=](const GameItem & item) { return item.def == def && item.bag < BAG_MATERIALS; });
-        who->Send(TradeAddItem{.item = item->id, .quantity = 1});
-        who->Send(TradeSubmit{});
+            items, [=](const GameItem & item) { return item.def == def && item.bag < BAG_MATERIALS; });
+        client->Send(TradeAddItem{.item = item->id, .quantity = 1});
+        client->Send(TradeSubmit{});
     }
     PassTime(game, 1500);
-    for (TestPlayer * who : {&first, &other}) who->Send(TradeAccept{});
+    for (TestPlayer * client : {&first, &other}) client->Send(TradeAccept{});
     PassTime(game, 1500);
-    EXPECT_EQ(CountItems(first, GAME_ITEM_HAMMER), swords + 1);
+    EXPECT_EQ(CountItems(first, GAME_ITEM_HAMMER), hammerCount + 1);
 
     // The bags are full, but the items fit onto stacks.
-    const auto bread = [](TestPlayer & who) {
-        const auto & things = GameGetInventory(who.player).items;
-        return std::ranges::find(things, u32{GAME_ITEM_BREAD}, &GameItem::def)->id;
+    const auto getBreadId = [](TestPlayer & client) {
+        const auto & items = GameGetInventory(client.player).items;
+        return std::ranges::find(items, u32{GAME_ITEM_BREAD}, &GameItem::def)->id;
     };
-    const u32 loaves = CountItems(other, GAME_ITEM_BREAD);
+    const u32 breadCount = CountItems(other, GAME_ITEM_BREAD);
     first.Send(TradeRequest{.agent = other.player.agentId});
-    first.Send(TradeAddItem{.item = bread(first), .quantity = 1});
-    for (TestPlayer * who : {&first, &other}) who->Send(TradeSubmit{});
+    first.Send(TradeAddItem{.item = getBreadId(first), .quantity = 1});
+    for (TestPlayer * client : {&first, &other}) client->Send(TradeSubmit{});
     PassTime(game, 1500);
-    for (TestPlayer * who : {&first, &other}) who->Send(TradeAccept{});
+    for (TestPlayer * client : {&first, &other}) client->Send(TradeAccept{});
     PassTime(game, 1500);
-    EXPECT_EQ(CountItems(other, GAME_ITEM_BREAD), loaves + 1);
+    EXPECT_EQ(CountItems(other, GAME_ITEM_BREAD), breadCount + 1);
 }
 
 // Requests that name a hero must not affect the player.
 TEST(ServerWorld, HeroRequestsAffectTheHero) {
     constexpr u32 HERO = 1, FIRE_BOLT = 7;
     PeerGame game;
-    GameCharacter kept;
-    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
+    GameCharacter savedCharacter;
+    savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     {
-        TestPlayer client(game, u"Maren Tal", 5, kept);
+        TestPlayer client(game, u"Maren Tal", 5, savedCharacter);
         client.Send(HeroAdd{.hero = HERO});
         const u32 heroId = GameGetParty(client.player)->heroes.at(0).agent;
         const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
@@ -750,18 +761,18 @@ TEST(ServerWorld, HeroRequestsAffectTheHero) {
         client.Send(AttribDecrease{.agent = heroId, .attribute = attribute});
         EXPECT_EQ(GameFindAttributes(client.GetAgent())->GetRank(attribute), 1u);
 
-        const u32 hood = GiveItem(client, {.def = GAME_ITEM_HOOD}).id,
-                  sword = GiveItem(client, {.def = GAME_ITEM_BOW}).id;
-        for (const u32 itemId : {hood, sword}) client.Send(CharHeroEquip{.agent = heroId, .item = itemId});
-        EXPECT_EQ(GameFindItem(client.player, hood)->heroId, 0u) << "could not be removed again";
-        EXPECT_EQ(GameFindItem(client.player, sword)->heroId, HERO);
+        const u32 hoodId = GiveItem(client, {.def = GAME_ITEM_HOOD}).id,
+                  bowId = GiveItem(client, {.def = GAME_ITEM_BOW}).id;
+        for (const u32 itemId : {hoodId, bowId}) client.Send(CharHeroEquip{.agent = heroId, .item = itemId});
+        EXPECT_EQ(GameFindItem(client.player, hoodId)->heroId, 0u) << "could not be removed again";
+        EXPECT_EQ(GameFindItem(client.player, bowId)->heroId, HERO);
         client.Send(HeroSetMode{.agent = heroId, .mode = GAME_FOLLOW_AVOID});
         for (const u32 slot : {2u, 3u}) client.Send(HeroToggleSkill{.agent = heroId, .slot = slot});
         client.Send(SkillSetSlot{.agent = heroId, .slot = 3});  // a different skill
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
-    TestPlayer client(game, u"Maren Tal", 6, kept);
+    TestPlayer client(game, u"Maren Tal", 6, savedCharacter);
     const u32 heroId = GameGetParty(client.player)->heroes.at(0).agent;
     EXPECT_EQ(GameFindFollower(*client.player.instance, heroId)->mode, GAME_FOLLOW_AVOID);
     EXPECT_EQ(GameFindAgent(*client.player.instance, heroId)->skillBar->disabledSlots, 1u << 2);
@@ -771,25 +782,25 @@ TEST(ServerWorld, HeroRequestsAffectTheHero) {
 TEST(ServerWorld, PetStrengthFollowsAttribute) {
     constexpr u32 COMPANIONSHIP = 8;
     PeerGame game;
-    GameCharacter kept;
-    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
-    TestPlayer client(game, u"Maren Tal", 6, kept);
+    GameCharacter character;
+    character.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
+    TestPlayer client(game, u"Maren Tal", 6, character);
     const GameAgent * const pet = FindPet(client);
     ASSERT_TRUE(pet);
-    const u32 health = pet->maxHealth;
-    const f32 strength = pet->damageFactor;
+    const u32 previousMaxHealth = pet->maxHealth;
+    const f32 previousDamageFactor = pet->damageFactor;
     for (u32 i = 0; i < 3; ++i)
         client.Send(AttribIncrease{.agent = client.player.agentId, .attribute = COMPANIONSHIP});
-    EXPECT_GT(pet->maxHealth, health);
-    EXPECT_GT(pet->damageFactor, strength);
+    EXPECT_GT(pet->maxHealth, previousMaxHealth);
+    EXPECT_GT(pet->damageFactor, previousDamageFactor);
 }
 
 TEST(ServerWorld, PetFollowsProfession) {
     PeerGame game;
-    GameCharacter kept;
-    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_LAMPBEARER);
-    TestPlayer client(game, u"Maren Tal", 5, kept);
-    const auto pets = [&] {
+    GameCharacter character;
+    character.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_LAMPBEARER);
+    TestPlayer client(game, u"Maren Tal", 5, character);
+    const auto countPets = [&] {
         return std::ranges::count_if(GameGetWorld(*client.player.instance).agents, [&](const auto & entry) {
             return entry.second.controller == &client.player && !entry.second.player;
         });
@@ -797,15 +808,15 @@ TEST(ServerWorld, PetFollowsProfession) {
     for (const auto & [profession, count] :
          {std::pair{PROFESSION_THORNWALKER, 1}, {PROFESSION_THORNWALKER, 1}, {PROFESSION_STORMCALLER, 0}}) {
         client.Send(LearnSetSecondary{.agent = client.player.agentId, .profession = profession});
-        EXPECT_EQ(pets(), count) << profession;
+        EXPECT_EQ(countPets(), count) << profession;
     }
 }
 
 TEST(ServerWorld, PetNamesDiffer) {
     PeerGame game;
-    GameCharacter kept;
-    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
-    TestPlayer client(game, u"Maren Tal", 6, kept), other(game, u"Una Fell", 6, kept);
+    GameCharacter character;
+    character.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
+    TestPlayer client(game, u"Maren Tal", 6, character), other(game, u"Una Fell", 6, character);
     ASSERT_TRUE(FindPet(client) && FindPet(other));
     EXPECT_NE(FindPet(client)->name, FindPet(other)->name);
 }
@@ -813,9 +824,9 @@ TEST(ServerWorld, PetNamesDiffer) {
 TEST(ServerWorld, LockedPetAttacksOnlyItsTarget) {
     PeerGame game;
     game.areMonstersPassive = true;
-    GameCharacter kept;
-    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
-    TestPlayer client(game, u"Maren Tal", 6, kept);
+    GameCharacter character;
+    character.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
+    TestPlayer client(game, u"Maren Tal", 6, character);
     GameInstance & instance = *client.player.instance;
     const GameAgent * const pet = FindPet(client);
     ASSERT_TRUE(pet);
@@ -835,68 +846,68 @@ TEST(ServerWorld, LootIsReservedForItsOwner) {
     PeerGame game;
     TestPlayer hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & instance = *hunter.player.instance;
-    u32 find = 0;
-    const auto lay = [&] {
+    u32 droppedId = 0;
+    const auto dropItem = [&] {
         game.Run([&] {
-            find = GameDropItem(instance, GAME_ITEM_PLANK, GameGetPosition(instance, other.GetAgent()),
-                                hunter.player.agentId, hunter.player.agentId);
+            droppedId = GameDropItem(instance, GAME_ITEM_PLANK, GameGetPosition(instance, other.GetAgent()),
+                                     hunter.player.agentId, hunter.player.agentId);
         });
     };
-    lay();
+    dropItem();
     const auto pickUp = [&] {
         return CollectMessages<ChatNoticeMsg>(game, other, [&] {
-            const auto proc = GameFindAgent(instance, find)->onPickUp;
-            proc(other.player, *GameFindAgent(instance, find));
+            const auto proc = GameFindAgent(instance, droppedId)->onPickUp;
+            proc(other.player, *GameFindAgent(instance, droppedId));
         });
     };
     PassTime(game, 30000);
     EXPECT_EQ(pickUp().size(), 1u) << "reason is shown";
-    ASSERT_TRUE(GameFindAgent(instance, find));
+    ASSERT_TRUE(GameFindAgent(instance, droppedId));
     PassTime(game, 30200);
     EXPECT_TRUE(pickUp().empty());
-    EXPECT_FALSE(GameFindAgent(instance, find));
+    EXPECT_FALSE(GameFindAgent(instance, droppedId));
 
-    lay();
+    dropItem();
     game.Leave(&hunter.player);
     EXPECT_TRUE(pickUp().empty()) << "returning players are other agents";
-    EXPECT_FALSE(GameFindAgent(instance, find));
+    EXPECT_FALSE(GameFindAgent(instance, droppedId));
 }
 
 TEST(ServerWorld, MonstersLiveOnBothRiverBanks) {
-    constexpr f32 RIVER = -1300;   // its northernmost point
-    constexpr f32 TOGETHER = 600;  // monsters this close to each other fight together
+    constexpr f32 RIVER_Y = -1300;       // its northernmost point
+    constexpr f32 GROUP_DISTANCE = 600;  // monsters this close to each other fight together
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
-    std::map<f32, u32> near;  // levels by distance
-    std::vector<Coord2f> homes;
-    u32 behind = 0;
+    std::map<f32, u32> levelsByDistance;  // levels by distance
+    std::vector<Coord2f> spawnPoints;
+    u32 northernCount = 0;
     for (const auto & [id, agent] : GameGetWorld(instance).agents) {
         if (agent.team != GAME_TEAM_MONSTERS || !agent.name.empty()) continue;
-        near[GameGetDistance(instance, client.GetAgent(), agent)] = agent.level;
-        for (const Coord2f & other : homes)
-            EXPECT_GE(std::hypot(other.x - agent.spawnPoint.x, other.y - agent.spawnPoint.y), TOGETHER)
+        levelsByDistance[GameGetDistance(instance, client.GetAgent(), agent)] = agent.level;
+        for (const Coord2f & other : spawnPoints)
+            EXPECT_GE(std::hypot(other.x - agent.spawnPoint.x, other.y - agent.spawnPoint.y), GROUP_DISTANCE)
                 << agent.level;
-        homes.push_back(agent.spawnPoint);
-        behind += agent.initialPosition.y > RIVER;
-        if (agent.initialPosition.y > RIVER) EXPECT_GT(agent.level, 8u);
+        spawnPoints.push_back(agent.spawnPoint);
+        northernCount += agent.initialPosition.y > RIVER_Y;
+        if (agent.initialPosition.y > RIVER_Y) EXPECT_GT(agent.level, 8u);
     }
-    EXPECT_GE(behind, 5u);
-    EXPECT_EQ(near.begin()->second, 1u);
+    EXPECT_GE(northernCount, 5u);
+    EXPECT_EQ(levelsByDistance.begin()->second, 1u);
 }
 
 // The client can tell from the item's data that it cannot be salvaged.
 TEST(ServerWorld, HeroArmourCannotBeSalvaged) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
-    u32 worn = 0;
+    u32 armourCount = 0;
     for (const ItemMsg & received :
          CollectMessages<ItemMsg>(game, client, [&] { client.Send(HeroAdd{.hero = 1}); })) {
         const bool isWeapon = ItemCliTypeGetEquipSlot(received.type) <= EQUIP_OFF_HAND;
         EXPECT_EQ(received.formula == ITEM_NO_FORMULA, !isWeapon) << u32{received.type};
-        worn += !isWeapon;
+        armourCount += !isWeapon;
     }
-    EXPECT_GT(worn, 0u);
+    EXPECT_GT(armourCount, 0u);
 }
 
 // The weapon's type determines the animation.
@@ -906,97 +917,98 @@ TEST(ServerWorld, NewCharacterHoldsWeaponOfCorrectType) {
     for (const auto & [profession, weapon] :
          {std::pair{PROFESSION_SHIELDSWORN, ITEM_TYPE_SWORD}, {PROFESSION_KITHSINGER, ITEM_TYPE_STAFF}}) {
         const CreateSetProfession request = {.campaign = 2, .profession = static_cast<u8>(profession)};
-        u32 held = ITEM_TYPES;
+        u32 heldType = ITEM_TYPES;
         for (const ItemMsg & received : CollectMessages<ItemMsg>(game, client, [&] { client.Send(request); }))
-            if (ItemCliTypeGetEquipSlot(received.type) == EQUIP_MAIN_HAND) held = received.type;
-        EXPECT_EQ(held, weapon);
+            if (ItemCliTypeGetEquipSlot(received.type) == EQUIP_MAIN_HAND) heldType = received.type;
+        EXPECT_EQ(heldType, weapon);
     }
 }
 
 TEST(ServerWorld, QuestDetailsNameTheGiversTown) {
-    constexpr u32 TOWN = 5, WILDS = 6, WOLVES = 1, FIRST = 101;
+    constexpr u32 TOWN = 5, WILDS = 6, WOLF_QUEST = 1, FIRST_QUEST_ID = 101;
     PeerGame game;
-    GameCharacter kept;
+    GameCharacter savedCharacter;
     for (const u32 map : {TOWN, WILDS}) {
-        TestPlayer client(game, u"Maren Tal", map, kept);
+        TestPlayer client(game, u"Maren Tal", map, savedCharacter);
         if (map == TOWN) client.Say(u"/quest 1");
         const auto received = CollectMessages<QuestDetailMsg>(
-            game, client, [&] { client.Send(QuestDetailRequest{.quest = FIRST + WOLVES}); });
+            game, client, [&] { client.Send(QuestDetailRequest{.quest = FIRST_QUEST_ID + WOLF_QUEST}); });
         ASSERT_EQ(received.size(), 1u);
         EXPECT_EQ(received[0].map, TOWN) << map;
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
 }
 
 TEST(ServerWorld, CompletedQuestsAreOfferedAgainLater) {
-    constexpr u32 TOWN = 5, ASKS = 0;
+    constexpr u32 TOWN = 5, MARKER_OFFER = 0;
     PeerGame game;
-    GameCharacter kept = {.saveData = {{"quests", ",1,1,3"}}};  // the wolves are already defeated
-    for (const bool isBack : {false, true}) {
-        TestPlayer client(game, u"Maren Tal", TOWN, kept);
+    GameCharacter savedCharacter = {.saveData = {{"quests", ",1,1,3"}}};  // the wolves are already defeated
+    for (const bool hasReturned : {false, true}) {
+        TestPlayer client(game, u"Maren Tal", TOWN, savedCharacter);
         auto & agents = GameGetWorld(*client.player.instance).agents;
         GameAgent & holt = std::ranges::find_if(agents, [](const auto & entry) {
                                return entry.second.name == u"Warden Holt";
                            })->second;
         u32 marker = ~0u;
-        const auto deal = [&] {  // with any NPC
-            isBack ? client.Say(u"/quest 2") : game.Run([&] { holt.onTalk(client.player, holt); });
+        const auto talkToNpc = [&] {  // with any NPC
+            hasReturned ? client.Say(u"/quest 2") : game.Run([&] { holt.onTalk(client.player, holt); });
         };
-        for (const CharUpdateMsg & received : CollectMessages<CharUpdateMsg>(game, client, deal))
+        for (const CharUpdateMsg & received : CollectMessages<CharUpdateMsg>(game, client, talkToNpc))
             if (received.kind == CHAR_UPDATE_MARKER && received.agent == holt.id) marker = received.value;
-        EXPECT_EQ(marker == ASKS, isBack);
+        EXPECT_EQ(marker == MARKER_OFFER, hasReturned);
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
 }
 
 TEST(ServerWorld, PvpCharacterStartsWithoutQuest) {
-    constexpr u32 STRANGER = 101;
+    constexpr u32 FIRST_QUEST_ID = 101;
     PeerGame game;
     TestPlayer first(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5, {.saveData = {{"matches", "1"}}});
-    EXPECT_EQ(first.activeQuestId, STRANGER);
+    EXPECT_EQ(first.activeQuestId, FIRST_QUEST_ID);
     EXPECT_EQ(other.activeQuestId, 0u);
 }
 
 TEST(ServerWorld, KillsClearTheArea) {
-    constexpr u32 WILDS = 6, SISTERS = 28, MANY = 40;
+    constexpr u32 WILDS = 6, LANDMARK = 28, KILLS_TO_CLEAR = 40;
     PeerGame game;
     game.areMonstersPassive = true;
     TestPlayer client(game, u"Maren Tal", WILDS);
     GameInstance & instance = *client.player.instance;
-    const auto shows = [&](ProgressSet set, u32 map, const auto & act) {
+    const auto isShownAfter = [&](ProgressSet set, u32 map, const auto & action) {
         bool isShown = false;
-        for (const auto & received : CollectMessages<ProgressSetMsg>(game, client, act))
+        for (const auto & received : CollectMessages<ProgressSetMsg>(game, client, action))
             if (received.set == set) isShown = received.words.items[map / 32] >> map % 32 & 1;
         return isShown;
     };
-    const auto pass = [&] { PassTime(game, 100); };
-    EXPECT_FALSE(shows(PROGRESS_PRIMARY, SISTERS, pass));
+    const auto waitBriefly = [&] { PassTime(game, 100); };
+    EXPECT_FALSE(isShownAfter(PROGRESS_PRIMARY, LANDMARK, waitBriefly));
     GameTeleport(instance, client.GetAgent(), {5376, 2900});
-    EXPECT_TRUE(shows(PROGRESS_PRIMARY, SISTERS, pass)) << "standing in front of them";
-    const auto fell = [&] { GameDamageOrHeal(instance, AddWolf(client, 100), 1, client.player.agentId); };
-    for (u32 i = 1; i <= MANY; ++i) EXPECT_EQ(shows(PROGRESS_CLEARED, WILDS, fell), i == MANY) << i;
+    EXPECT_TRUE(isShownAfter(PROGRESS_PRIMARY, LANDMARK, waitBriefly)) << "standing in front of them";
+    const auto killWolf = [&] { GameDamageOrHeal(instance, AddWolf(client, 100), 1, client.player.agentId); };
+    for (u32 i = 1; i <= KILLS_TO_CLEAR; ++i)
+        EXPECT_EQ(isShownAfter(PROGRESS_CLEARED, WILDS, killWolf), i == KILLS_TO_CLEAR) << i;
 }
 
 TEST(ServerWorld, QuestStaysActiveAfterMission) {
-    constexpr u32 TOWN = 5, WOLVES = 102;
+    constexpr u32 TOWN = 5, WOLF_QUEST_ID = 102;
     PeerGame game;
-    GameCharacter kept;
+    GameCharacter savedCharacter;
     for (const u32 map : {TOWN, u32{MAP_BREAKWATER}, TOWN}) {
-        TestPlayer client(game, u"Maren Tal", map, kept);
+        TestPlayer client(game, u"Maren Tal", map, savedCharacter);
         client.Say(u"/quest 1");
-        EXPECT_EQ(client.activeQuestId, WOLVES) << map;
+        EXPECT_EQ(client.activeQuestId, WOLF_QUEST_ID) << map;
         if (map == MAP_BREAKWATER) client.Send(QuestClearActive{});  // selects the mission's objectives
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
 }
 
 TEST(ServerWorld, CalledValuesMatchTheBars) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
-    const auto calls = [&](f32 points) {
+    const auto getCalledText = [&](f32 points) {
         GameAgent & playerAgent = client.GetAgent();
         playerAgent.health = points / static_cast<f32>(playerAgent.maxHealth);
         const auto received = CollectMessages<ChatAgentMsg>(game, client, [&] {
@@ -1004,9 +1016,9 @@ TEST(ServerWorld, CalledValuesMatchTheBars) {
         });
         return received.size() == 1 ? std::u16string(received[0].text) : u"";
     };
-    EXPECT_EQ(calls(62.6f), calls(62));
-    EXPECT_NE(calls(62.6f), calls(63));
-    EXPECT_EQ(calls(0.2f), calls(1)) << "alive";
+    EXPECT_EQ(getCalledText(62.6f), getCalledText(62));
+    EXPECT_NE(getCalledText(62.6f), getCalledText(63));
+    EXPECT_EQ(getCalledText(0.2f), getCalledText(1)) << "alive";
 }
 
 // Otherwise allies would heal the player instead of the hero.
@@ -1022,11 +1034,11 @@ TEST(ServerWorld, CompanionsAnnounceTheirHealth) {
     EXPECT_EQ(received[0].agent, heroId);
     EXPECT_TRUE(TextIsSame(reinterpret_cast<const CodedChar *>(received[0].sender),
                            TextEncode(ConstHeroGet(HERO).nameText)));
-    const auto fallen = CollectMessages<ChatAgentMsg>(game, client, [&] {
+    const auto deathCalls = CollectMessages<ChatAgentMsg>(game, client, [&] {
         client.Send(CallTarget{.kind = CHAR_CALL_DEAD, .agent = client.player.agentId});
     });
-    ASSERT_EQ(fallen.size(), 1u);
-    EXPECT_EQ(std::u16string_view(fallen[0].text).find(u"Maren"), std::u16string_view::npos)
+    ASSERT_EQ(deathCalls.size(), 1u);
+    EXPECT_EQ(std::u16string_view(deathCalls[0].text).find(u"Maren"), std::u16string_view::npos)
         << "message begins with the hero's name";
 }
 
@@ -1035,18 +1047,18 @@ TEST(ServerWorld, WeaponCallNamesBothItems) {
     TestPlayer client(game, u"Maren Tal", 6);
     const GameItem spear = *GameGiveItem(client.player, {.def = GAME_ITEM_SPEAR});
     const GameItem shield = *GameGiveItem(client.player, {.def = GAME_ITEM_SHIELD});
-    const auto calls = [&](u32 mainHand, u32 offHand) {
+    const auto getCalledText = [&](u32 mainHand, u32 offHand) {
         const auto received = CollectMessages<ChatAgentMsg>(
             game, client, [&] { client.Send(CallWeaponSet{.mainHand = mainHand, .offHand = offHand}); });
         return received.empty() ? u"" : std::u16string(received[0].text);
     };
-    const auto names = [](const std::u16string & line, const GameItem & item) {
+    const auto containsName = [](const std::u16string & line, const GameItem & item) {
         return line.find(reinterpret_cast<const char16_t *>(GameGetItemName(item))) != line.npos;
     };
-    const std::u16string both = calls(spear.id, shield.id);
-    EXPECT_TRUE(names(both, spear) && names(both, shield));
-    EXPECT_TRUE(names(calls(spear.id, 0), spear));
-    EXPECT_EQ(calls(1, 0), u"") << "item is not owned";
+    const std::u16string bothText = getCalledText(spear.id, shield.id);
+    EXPECT_TRUE(containsName(bothText, spear) && containsName(bothText, shield));
+    EXPECT_TRUE(containsName(getCalledText(spear.id, 0), spear));
+    EXPECT_EQ(getCalledText(1, 0), u"") << "item is not owned";
 }
 
 TEST(ServerWorld, UpkeepCallNamesTheSkill) {
@@ -1056,26 +1068,26 @@ TEST(ServerWorld, UpkeepCallNamesTheSkill) {
     for (auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
         if (agent.name == u"Old Temmy Fenn") giver = &agent;
     ASSERT_TRUE(giver);
-    const auto says = [&](const auto & act) {
-        const auto received = CollectMessages<DialogMsg>(game, client, act);
+    const auto getDialogText = [&](const auto & action) {
+        const auto received = CollectMessages<DialogMsg>(game, client, action);
         return received.empty() ? u"" : std::u16string(received.back().text);
     };
-    const std::u16string task = says([&] { giver->onTalk(client.player, *giver); });
-    EXPECT_NE(task.find(u"Bram Oddly"), task.npos) << "contact of the first quest";
-    const std::u16string usual = says([&] { client.Send(DialogAnswer{.answer = 1}); });
-    EXPECT_NE(usual.find(u"This water"), usual.npos) << "after selecting another subject";
+    const std::u16string taskText = getDialogText([&] { giver->onTalk(client.player, *giver); });
+    EXPECT_NE(taskText.find(u"Bram Oddly"), taskText.npos) << "contact of the first quest";
+    const std::u16string normalText = getDialogText([&] { client.Send(DialogAnswer{.answer = 1}); });
+    EXPECT_NE(normalText.find(u"This water"), normalText.npos) << "after selecting another subject";
 }
 
 TEST(ServerWorld, LoneSpeakerIsInformed) {
     constexpr u32 MOOR = 6;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", MOOR);
-    const auto notices = [&] {
+    const auto countNotices = [&] {
         return CollectMessages<ChatNoticeMsg>(game, client, [&] { client.Say(u"!Are you coming?"); }).size();
     };
-    EXPECT_EQ(notices(), 1u);
-    const TestPlayer friendly(game, u"Oda Fen", MOOR);
-    EXPECT_EQ(notices(), 0u);
+    EXPECT_EQ(countNotices(), 1u);
+    const TestPlayer otherPlayer(game, u"Oda Fen", MOOR);
+    EXPECT_EQ(countNotices(), 0u);
 }
 
 TEST(ServerWorld, ConversationEnds) {
@@ -1089,27 +1101,27 @@ TEST(ServerWorld, ConversationEnds) {
 
 // Pages of books are only found in chests.
 TEST(ServerWorld, ChestItemsComeInTurn) {
-    constexpr u32 CHEST = 1, FINDS = 6;
+    constexpr u32 CHEST = 1, CHEST_ITEMS = 6;
     PeerGame game;
-    GameCharacter kept;
-    std::set<u32> found;
-    for (u32 i = 0; i < FINDS; ++i) {
-        TestPlayer client(game, u"Maren Tal", 6, kept);
+    GameCharacter savedCharacter;
+    std::set<u32> foundItemIds;
+    for (u32 i = 0; i < CHEST_ITEMS; ++i) {
+        TestPlayer client(game, u"Maren Tal", 6, savedCharacter);
         auto & agents = GameGetWorld(*client.player.instance).agents;
         const auto chest = std::ranges::find_if(agents, [](const auto & entry) {
             return entry.second.type == GAME_AGENT_GADGET && entry.second.ownerData == CHEST;
         });
         ASSERT_NE(chest, agents.end());
-        const auto open = [&] { chest->second.onUse(client.player, chest->second); };
-        EXPECT_TRUE(CollectMessages<ChatNoticeMsg>(game, client, open).empty());
+        const auto openChest = [&] { chest->second.onUse(client.player, chest->second); };
+        EXPECT_TRUE(CollectMessages<ChatNoticeMsg>(game, client, openChest).empty());
         for (const auto & [id, agent] : agents)
-            if (agent.type == GAME_AGENT_ITEM) found.insert(agent.ownerData);
-        EXPECT_EQ(CollectMessages<ChatNoticeMsg>(game, client, open).size(), 1u)
+            if (agent.type == GAME_AGENT_ITEM) foundItemIds.insert(agent.ownerData);
+        EXPECT_EQ(CollectMessages<ChatNoticeMsg>(game, client, openChest).size(), 1u)
             << "message about the empty chest";
         game.Leave(&client.player);
-        kept = client.character;
+        savedCharacter = client.character;
     }
-    EXPECT_EQ(found.size(), FINDS);
+    EXPECT_EQ(foundItemIds.size(), CHEST_ITEMS);
 }
 
 TEST(ServerWorld, LeverFiresCatapult) {
@@ -1126,19 +1138,19 @@ TEST(ServerWorld, LeverFiresCatapult) {
     EXPECT_EQ(received[0].channel, CHAT_ERROR) << "in view";
 
     // The catapult fires whenever it has reloaded, however often the lever is used.
-    constexpr u32 LONG_MS = 3000, BETWEEN_MS = 300, ARRIVES_MS = 8000;
+    constexpr u32 LONG_MS = 3000, INTERVAL_MS = 300, WALK_MS = 8000;
     GameAgent * lever = nullptr;
     for (auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
         if (agent.name == u"Catapult Lever") lever = &agent;
     ASSERT_TRUE(lever);
-    const auto pull = [&] { client.Send(CharUseGadget{.agent = lever->id}); };
+    const auto pullLever = [&] { client.Send(CharUseGadget{.agent = lever->id}); };
     game.areMonstersPassive = true;
-    pull();
-    PassTime(game, ARRIVES_MS);
-    const auto shots = CollectMessages<GadgetProjectileMsg>(game, client, [&] {
-        for (u32 ms = 0; ms < LONG_MS; ms += BETWEEN_MS) pull(), PassTime(game, BETWEEN_MS);
+    pullLever();
+    PassTime(game, WALK_MS);
+    const auto projectiles = CollectMessages<GadgetProjectileMsg>(game, client, [&] {
+        for (u32 ms = 0; ms < LONG_MS; ms += INTERVAL_MS) pullLever(), PassTime(game, INTERVAL_MS);
     });
-    EXPECT_EQ(shots.size(), 2u);
+    EXPECT_EQ(projectiles.size(), 2u);
     EXPECT_EQ(client.player.character->saveData["experience"], "") << "must only hit attacking monsters";
 }
 
@@ -1152,24 +1164,24 @@ TEST(ServerWorld, OpenChestIsNotOpenedAgain) {
         for (auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
             if (agent.type == GAME_AGENT_GADGET && agent.ownerData == kind) gadget = &agent;
         ASSERT_TRUE(gadget);
-        std::vector<u32> acts;
-        const auto use = [&] { gadget->onUse(client.player, *gadget); };
+        std::vector<u32> actions;
+        const auto useGadget = [&] { gadget->onUse(client.player, *gadget); };
         const auto received = CollectMessages<GadgetActionMsg>(game, client, [&] {
-            use();
+            useGadget();
             PassTime(game, 1000);
-            use();
+            useGadget();
             PassTime(game, 20000);
         });
-        for (const GadgetActionMsg & act : received)
-            if (act.agent == gadget->id) acts.push_back(act.action);
-        EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACTIVATE, GADGET_IDLE})) << kind;
+        for (const GadgetActionMsg & action : received)
+            if (action.agent == gadget->id) actions.push_back(action.action);
+        EXPECT_EQ(actions, (std::vector<u32>{GADGET_ACTIVATE, GADGET_IDLE})) << kind;
     }
 }
 
 TEST(ServerWorld, GuildHallShowsItsBanners) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
-    const GuildTabard wanted = game.states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID)->tabard;
+    const GuildTabard expectedTabard = game.states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID)->tabard;
     u32 team = 0;
     const auto arrive = [&](u32 map, u32 district) {
         game.Leave(&client.player);
@@ -1179,7 +1191,7 @@ TEST(ServerWorld, GuildHallShowsItsBanners) {
     for (const auto & msg :
          CollectMessages<TeamPartyMsg>(game, client, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD_ID); })) {
         EXPECT_TRUE(msg.hasTabard);
-        EXPECT_EQ(std::memcmp(&msg.tabard, &wanted, sizeof(wanted)), 0);
+        EXPECT_EQ(std::memcmp(&msg.tabard, &expectedTabard, sizeof(expectedTabard)), 0);
         team = msg.team;
     }
     ASSERT_TRUE(team);

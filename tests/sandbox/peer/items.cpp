@@ -44,8 +44,8 @@ struct ShownItem {  // an item as the client knows it
 
 class ItemClient {  // one of the two characters
 public:
-    ItemClient(PeerGame & game, PeerAccount & account, const GameCharacter & savedCharacters, u32 map)
-        : character(savedCharacters), m_game(game) {
+    ItemClient(PeerGame & game, PeerAccount & account, const GameCharacter & savedCharacter, u32 map)
+        : character(savedCharacter), m_game(game) {
         player.character = &character;
         player.account = &account;
         player.output = [this](const std::vector<u8> & wire) { OnWireData(wire); };
@@ -64,17 +64,18 @@ public:
     }
     GameInventory & GetInventory() { return GameGetInventory(player); }
     void ExpectShown() {  // except for equipment of heroes, and goods of merchants
-        std::map<u32, ShownItem> real;
-        for (const auto * things : {&GetInventory().items, &GetInventory().storage->items})
-            for (const GameItem & thing : *things)
-                if (!thing.heroId)
-                    real[thing.id] = {thing.quantity, thing.bag, thing.bag < ITEM_BAGS ? thing.slot : 0,
-                                      thing.equipSlot};
-        std::map<u32, ShownItem> shown;
-        for (const auto & [item, shownItem] : m_shown)
-            if (real.contains(item) || shownItem.bag < ITEM_BAGS || shownItem.equipSlot < ITEM_EQUIP_SLOTS)
-                shown[item] = shownItem;
-        ASSERT_EQ(shown, real);
+        std::map<u32, ShownItem> serverItems;
+        for (const auto * list : {&GetInventory().items, &GetInventory().storage->items})
+            for (const GameItem & item : *list)
+                if (!item.heroId)
+                    serverItems[item.id] = {item.quantity, item.bag, item.bag < ITEM_BAGS ? item.slot : 0,
+                                            item.equipSlot};
+        std::map<u32, ShownItem> clientItems;
+        for (const auto & [itemId, shownItem] : m_shown)
+            if (serverItems.contains(itemId) || shownItem.bag < ITEM_BAGS ||
+                shownItem.equipSlot < ITEM_EQUIP_SLOTS)
+                clientItems[itemId] = shownItem;
+        ASSERT_EQ(clientItems, serverItems);
         ASSERT_EQ(m_gold, GetInventory().gold);
         ASSERT_EQ(m_storedGold, GetInventory().storage->gold);
     }
@@ -93,7 +94,7 @@ public:
     std::map<u32, ItemMsg> itemMessages;  // the latest message about each item
     u32 refusalCount = 0;                 // number of messages in the middle of the screen
     HeroPoolMsg pool = {};                // the latest entry
-    static inline u32 dealCount = 0;
+    static inline u32 tradeCount = 0;
 
 private:
     template <class Record, class Act>
@@ -101,7 +102,8 @@ private:
         if (const auto * record = message.As<Record>()) act(*record);
     }
     ShownItem & FindShownItem(u32 itemId) {
-        EXPECT_TRUE(m_shown.contains(itemId)) << "message " << m_last << " refers to an unknown item";
+        EXPECT_TRUE(m_shown.contains(itemId))
+            << "message " << m_lastMessageId << " refers to an unknown item";
         return m_shown[itemId];
     }
     void OnWireData(const std::vector<u8> & wire) {
@@ -117,7 +119,7 @@ private:
         }();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        m_last = message.id;
+        m_lastMessageId = message.id;
         Handle<ItemMsg>(message, [&](auto & it) {
             m_shown[it.item].quantity = it.quantity;
             itemMessages[it.item] = it;
@@ -135,19 +137,19 @@ private:
             FindShownItem(it.item) = {FindShownItem(it.item).quantity, it.bagSlot, it.slot};
         });
         Handle<ItemEquippedMsg>(message, [&](auto & it) {
-            ShownItem & thing = FindShownItem(it.item) = {FindShownItem(it.item).quantity};
-            if (it.inventory == GAME_INVENTORY_ID) thing.equipSlot = it.slot;
+            ShownItem & shownItem = FindShownItem(it.item) = {FindShownItem(it.item).quantity};
+            if (it.inventory == GAME_INVENTORY_ID) shownItem.equipSlot = it.slot;
         });
         Handle<BagSwappedMsg>(message, [&](auto & it) {
-            for (auto & [item, thing] : m_shown)
-                if (thing.bag == it.slot || thing.bag == it.otherSlot)
-                    thing.bag = it.slot + it.otherSlot - thing.bag;
+            for (auto & [itemId, shownItem] : m_shown)
+                if (shownItem.bag == it.slot || shownItem.bag == it.otherSlot)
+                    shownItem.bag = it.slot + it.otherSlot - shownItem.bag;
         });
         Handle<InventoryMsg>(message, [&](auto & it) {
             if (it.isPlayer) m_gold = it.gold;
         });
         Handle<InventoryGoldMsg>(message, [&](auto & it) { m_gold = it.gold; });
-        Handle<TradeDoneMsg>(message, [&](auto &) { ++dealCount; });
+        Handle<TradeDoneMsg>(message, [&](auto &) { ++tradeCount; });
         Handle<StorageGoldMsg>(message, [&](auto & it) { m_storedGold = it.gold; });
         Handle<ServiceOfferMsg>(message, [&](auto & it) {
             if (it.items.count) offeredItemIds.assign(it.items.items, it.items.items + it.items.count);
@@ -164,50 +166,51 @@ private:
 
     PeerGame & m_game;
     std::map<u32, ShownItem> m_shown;
-    u32 m_gold = 0, m_storedGold = 0, m_last = 0;
+    u32 m_gold = 0, m_storedGold = 0, m_lastMessageId = 0;
 };
 
 using ItemTotals = std::map<u32, i64>;  // quantity by item type; key 0: gold
 
-constexpr u32 MERCENARY_PLACES = 119;  // a feature of the account
+constexpr u32 FEATURE_MERCENARY_SLOTS = 119;  // a feature of the account
 
 class Servers {  // with all save data
 public:
     Servers() {
         savedCharacters[0].name = u"Maren Tal", savedCharacters[1].name = u"Oda Fen";
         savedCharacters[1].key = {{1}};
-        account.features[MERCENARY_PLACES] = 3;
-        for (u32 who : {0, 1}) EnterMap(who, TOWN);
+        account.features[FEATURE_MERCENARY_SLOTS] = 3;
+        for (u32 clientIndex : {0, 1}) EnterMap(clientIndex, TOWN);
     }
-    void EnterMap(u32 who, u32 map) {
-        clients[who] = std::make_unique<ItemClient>(*game, account, savedCharacters[who], map);
-        maps[who] = map;
+    void EnterMap(u32 clientIndex, u32 map) {
+        clients[clientIndex] =
+            std::make_unique<ItemClient>(*game, account, savedCharacters[clientIndex], map);
+        maps[clientIndex] = map;
     }
-    void Travel(u32 who) {
-        game->Leave(&clients[who]->player);
-        savedCharacters[who] = clients[who]->character;
-        clients[who].reset();
-        EnterMap(who, maps[who] == TOWN ? WILDS : TOWN);
+    void Travel(u32 clientIndex) {
+        game->Leave(&clients[clientIndex]->player);
+        savedCharacters[clientIndex] = clients[clientIndex]->character;
+        clients[clientIndex].reset();
+        EnterMap(clientIndex, maps[clientIndex] == TOWN ? WILDS : TOWN);
     }
     void Save() {  // like Peer::Save
         game->SavePlayers();
-        for (u32 who : {0, 1}) m_written[who] = clients[who]->character;
-        m_writtenAccount = account.saveData;
-        m_writtenTotal = Count();
+        for (u32 clientIndex : {0, 1}) m_savedCharacters[clientIndex] = clients[clientIndex]->character;
+        m_savedAccountData = account.saveData;
+        m_savedTotals = Count();
     }
     void Restart() {
         for (auto & client : clients) client.reset();
         game = std::make_unique<PeerGame>();
-        for (u32 who : {0, 1}) savedCharacters[who] = m_written[who];
-        account.saveData = m_writtenAccount;
-        for (u32 who : {0, 1}) EnterMap(who, TOWN);
-        ASSERT_EQ(Count(), m_writtenTotal);
+        for (u32 clientIndex : {0, 1}) savedCharacters[clientIndex] = m_savedCharacters[clientIndex];
+        account.saveData = m_savedAccountData;
+        for (u32 clientIndex : {0, 1}) EnterMap(clientIndex, TOWN);
+        ASSERT_EQ(Count(), m_savedTotals);
     }
     ItemTotals Count() {
         ItemTotals total;
         total[0] = clients[0]->GetInventory().storage->gold;
-        const auto add = [&](const std::list<GameItem> & things) {
-            for (const GameItem & item : things) {
+        const auto add = [&](const std::list<GameItem> & items) {
+            for (const GameItem & item : items) {
                 total[item.def] += item.quantity;
                 if (item.upgradeDef) ++total[item.upgradeDef];
             }
@@ -227,24 +230,25 @@ public:
     u32 maps[2] = {};
 
 private:
-    GameCharacter m_written[2];
-    std::map<std::string, std::string> m_writtenAccount;
-    ItemTotals m_writtenTotal;
+    GameCharacter m_savedCharacters[2];
+    std::map<std::string, std::string> m_savedAccountData;
+    ItemTotals m_savedTotals;
 };
 
 // Selling and salvaging replace items by gold or materials.
-void ExpectFair(const ItemTotals & before, const ItemTotals & after, i64 gold) {
-    i64 lost = 0, worth = 0;
-    std::set<i64> won;
+void ExpectFairExchange(const ItemTotals & before, const ItemTotals & after, i64 gold) {
+    i64 lostCount = 0, lostValue = 0;
+    std::set<i64> gainedCounts;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
         const auto count = [&](const ItemTotals & total) { return total.contains(def) ? total.at(def) : 0; };
-        const i64 more = count(after) - count(before);
-        if (more > 0) won.insert(more);
-        if (more < 0) lost -= more, worth -= more * GameItemValue(def);
+        const i64 difference = count(after) - count(before);
+        if (difference > 0) gainedCounts.insert(difference);
+        if (difference < 0) lostCount -= difference, lostValue -= difference * GameItemValue(def);
     }
-    EXPECT_EQ(after.at(0) - before.at(0), gold ? std::min(gold, worth) : 0);
-    EXPECT_TRUE(won.empty() || (won == std::set<i64>{4} && lost <= 2));  // the materials of one item
-    if (gold) EXPECT_TRUE(won.empty());
+    EXPECT_EQ(after.at(0) - before.at(0), gold ? std::min(gold, lostValue) : 0);
+    EXPECT_TRUE(gainedCounts.empty() ||
+                (gainedCounts == std::set<i64>{4} && lostCount <= 2));  // the materials of one item
+    if (gold) EXPECT_TRUE(gainedCounts.empty());
 }
 
 }  // namespace
@@ -253,15 +257,15 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
     constexpr u32 STEPS = 6000, HERO = 1;
     Servers servers;
     TestRandom random;
-    u32 others = 0;
+    u32 exchanges = 0;
     servers.Save();
     for (u32 step = 0; step < STEPS; ++step) {
-        const u32 who = random.Below(2);
-        ItemClient & client = *servers.clients[who];
-        std::vector<const GameItem *> things;
+        const u32 clientIndex = random.Below(2);
+        ItemClient & client = *servers.clients[clientIndex];
+        std::vector<const GameItem *> items;
         for (const auto * list : {&client.GetInventory().items, &client.GetInventory().storage->items})
-            for (const GameItem & item : *list) things.push_back(&item);
-        const GameItem & item = *things[random.Below(static_cast<u32>(things.size()))];
+            for (const GameItem & item : *list) items.push_back(&item);
+        const GameItem & item = *items[random.Below(static_cast<u32>(items.size()))];
         const u32 itemId = item.id, quantity = 1 + random.Below(std::min(item.quantity, 9u));
         const u32 slots[] = {BAG_BACKPACK,  BAG_BELT_POUCH, BAG_1,          BAG_EQUIPMENT,
                              BAG_MATERIALS, BAG_STORAGE,    BAG_STORAGE + 1};
@@ -271,10 +275,10 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
         const u32 heroId = party && !party->heroes.empty() ? party->heroes[0].agent : 0;
         const ItemTotals before = servers.Count();
         i64 gold = 0;
-        bool isKept = true;
-        const u32 act = random.Below(20);
-        SCOPED_TRACE(act);
-        switch (act) {
+        bool isConserved = true;
+        const u32 action = random.Below(20);
+        SCOPED_TRACE(action);
+        switch (action) {
         case 0:
         case 1: client.Send(ItemMoveTo{.item = itemId, .bag = bag, .slot = slot}); break;
         case 2: client.Send(ItemSplit{.item = itemId, .quantity = quantity, .bag = bag, .slot = slot}); break;
@@ -292,9 +296,9 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
         case 9: client.Send(ItemMoveBagAsItem{.item = itemId, .bag = bag, .slot = slot}); break;
         case 10: client.Send(ItemMoveBag{.from = random.Below(5), .to = random.Below(5)}); break;
         case 11: {
-            const u32 all = client.GetInventory().gold + client.GetInventory().storage->gold,
-                      savedCharacters = random.Below(all + 1);
-            client.Send(StorageChangeGold{.gold = savedCharacters, .storageGold = all - savedCharacters});
+            const u32 totalGold = client.GetInventory().gold + client.GetInventory().storage->gold,
+                      carriedGold = random.Below(totalGold + 1);
+            client.Send(StorageChangeGold{.gold = carriedGold, .storageGold = totalGold - carriedGold});
             break;
         }
         case 12: {
@@ -303,19 +307,19 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
             ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = static_cast<u32>(gold)};
             sale.given = {1, {itemId}};
             sale.givenQuantities = {1, {static_cast<u8>(quantity)}};
-            if (random.OneIn(8)) client.Send(sale), isKept = false;
+            if (random.OneIn(8)) client.Send(sale), isConserved = false;
             break;
         }
         case 13: {
             const auto isKit = [](const GameItem * item) { return item->def == GAME_ITEM_SALVAGE_KIT; };
-            const auto kit = std::ranges::find_if(things, isKit);
-            if (kit == things.end() || !random.OneIn(8)) break;
+            const auto kit = std::ranges::find_if(items, isKit);
+            if (kit == items.end() || !random.OneIn(8)) break;
             client.Send(SalvageStart{.tool = (*kit)->id, .item = itemId});
             random.OneIn(2) ? client.Send(SalvageMaterials{}) : client.Send(SalvageComponent{});
-            isKept = false;
+            isConserved = false;
             break;
         }
-        case 14: client.Send(TradeRequest{.agent = servers.clients[1 - who]->player.agentId}); break;
+        case 14: client.Send(TradeRequest{.agent = servers.clients[1 - clientIndex]->player.agentId}); break;
         case 15: client.Send(TradeAddItem{.item = itemId, .quantity = quantity}); break;
         case 16:
             for (auto & client : servers.clients) client->Send(TradeSubmit{.gold = random.Below(50)});
@@ -324,26 +328,26 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
             if (random.OneIn(2)) servers.game->Tick(1000);
             break;
         case 17:
-            if (random.OneIn(10)) servers.Travel(who);
+            if (random.OneIn(10)) servers.Travel(clientIndex);
             break;
         case 18:
             if (random.OneIn(6)) servers.Save();
-            if (random.OneIn(30)) servers.Restart(), isKept = false, gold = -1;
+            if (random.OneIn(30)) servers.Restart(), isConserved = false, gold = -1;
             break;
         case 19: client.Send(WeaponSetTake{.set = random.Below(4)}); break;
         }
         const ItemTotals after = servers.Count();
-        if (isKept)
+        if (isConserved)
             ASSERT_EQ(after, before) << "step " << step;
         else if (gold >= 0)
-            ExpectFair(before, after, gold);
+            ExpectFairExchange(before, after, gold);
         for (auto & client : servers.clients)
             ASSERT_NO_FATAL_FAILURE(client->ExpectShown()) << "step " << step;
         ASSERT_FALSE(HasFailure()) << "step " << step;
-        others += after != before;
+        exchanges += after != before;
     }
-    EXPECT_GT(ItemClient::dealCount, 0u);
-    EXPECT_GT(others, 0u) << "items were sold and salvaged";
+    EXPECT_GT(ItemClient::tradeCount, 0u);
+    EXPECT_GT(exchanges, 0u) << "items were sold and salvaged";
 }
 
 // Another character of the account takes the mercenary along, equips it, and gets the items back at the end.
@@ -358,20 +362,20 @@ TEST(ServerItems, AccountSharesMercenaries) {
     other.Send(HeroAdd{.hero = heroId});
     const GameParty & party = *GameGetParty(other.player);
     ASSERT_EQ(party.heroes.size(), 1u);
-    const u32 hammer =
+    const u32 hammerId =
         GameGiveItem(other.player, {.def = GAME_ITEM_HAMMER, .upgradeDef = GAME_ITEM_POMMEL})->id;
-    other.Send(CharHeroEquip{.agent = party.heroes[0].agent, .item = hammer});
-    EXPECT_EQ(other.GetInventory().Find(hammer)->heroId, heroId);
-    const auto isHisCoat = [=](const GameItem & item) {
+    other.Send(CharHeroEquip{.agent = party.heroes[0].agent, .item = hammerId});
+    EXPECT_EQ(other.GetInventory().Find(hammerId)->heroId, heroId);
+    const auto isMercenaryArmour = [=](const GameItem & item) {
         return item.heroId == heroId && item.equipSlot == EQUIP_CHEST;
     };
-    std::ranges::find_if(other.GetInventory().items, isHisCoat)->upgradeDef = GAME_ITEM_RUNE_HEARTH;
+    std::ranges::find_if(other.GetInventory().items, isMercenaryArmour)->upgradeDef = GAME_ITEM_RUNE_HEARTH;
     servers.clients[0]->Send(HeroSetMercenary{.hero = heroId});
     servers.Travel(1);
-    const auto isIt = [](const GameItem & item) {
+    const auto isReturnedHammer = [](const GameItem & item) {
         return item.upgradeDef == GAME_ITEM_POMMEL && GameIsCarried(item);
     };
-    EXPECT_EQ(std::ranges::count_if(servers.clients[1]->GetInventory().items, isIt), 1);
+    EXPECT_EQ(std::ranges::count_if(servers.clients[1]->GetInventory().items, isReturnedHammer), 1);
     EXPECT_EQ(std::ranges::count(servers.clients[1]->GetInventory().items, u32{GAME_ITEM_RUNE_HEARTH},
                                  &GameItem::def),
               1);
@@ -380,37 +384,39 @@ TEST(ServerItems, AccountSharesMercenaries) {
 
 // Mercenaries wear what is visible outside of towns, since their clothes cannot be removed.
 TEST(ServerItems, MercenaryKeepsAppearance) {
-    constexpr u32 ROBE = 200, NEVER = 0;
+    constexpr u32 ROBE = 200, HIDDEN = 0;
     const u32 heroId = ConstCharMercenaryHero(2);
     Servers servers;
     ItemClient & client = *servers.clients[0];
     ASSERT_TRUE(GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_ROBE})->id));
-    const auto signOn = [&] {
+    const auto registerMercenary = [&] {
         client.pool = {};
         client.Send(HeroSetMercenary{.hero = heroId, .voice = 1});
         return std::set<u32>(client.pool.items.begin(), client.pool.items.end());
     };
-    const std::set<u32> dressed = signOn();
-    EXPECT_TRUE(dressed.contains(ROBE));
-    EXPECT_FALSE(dressed.contains(GameItemComposite(client.GetInventory().FindEquipped(EQUIP_CHEST)->def)))
+    const std::set<u32> withCostume = registerMercenary();
+    EXPECT_TRUE(withCostume.contains(ROBE));
+    EXPECT_FALSE(
+        withCostume.contains(GameItemComposite(client.GetInventory().FindEquipped(EQUIP_CHEST)->def)))
         << "hidden below the costume";
     client.Send(HeroSetMercenary{.hero = heroId});
-    client.Send(DisplaySetFlags{.flags = NEVER, .mask = DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE)});
-    const std::set<u32> armed = signOn();
-    EXPECT_FALSE(armed.contains(ROBE));
-    EXPECT_TRUE(armed.contains(GameItemComposite(client.GetInventory().FindEquipped(EQUIP_CHEST)->def)));
+    client.Send(DisplaySetFlags{.flags = HIDDEN, .mask = DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE)});
+    const std::set<u32> withArmour = registerMercenary();
+    EXPECT_FALSE(withArmour.contains(ROBE));
+    EXPECT_TRUE(withArmour.contains(GameItemComposite(client.GetInventory().FindEquipped(EQUIP_CHEST)->def)));
     EXPECT_FALSE(client.GetInventory().FindEquipped(EQUIP_COSTUME, heroId));
 }
 
 TEST(ServerItems, EquippedItemsCanBeSold) {
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const auto isWorn = [](const GameItem & item) {
+    const auto isSellable = [](const GameItem & item) {
         return item.equipSlot < ITEM_EQUIP_SLOTS && !item.heroId && GameItemValue(item.def);
     };
-    const auto worn = std::ranges::find_if(client.GetInventory().items, isWorn);
-    ASSERT_NE(worn, client.GetInventory().items.end());
-    const u32 itemId = worn->id, price = GameItemValue(worn->def), gold = client.GetInventory().gold;
+    const auto equippedItem = std::ranges::find_if(client.GetInventory().items, isSellable);
+    ASSERT_NE(equippedItem, client.GetInventory().items.end());
+    const u32 itemId = equippedItem->id, price = GameItemValue(equippedItem->def),
+              gold = client.GetInventory().gold;
     client.Say(u"/merchant 0");
     ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = price};
     sale.given = {1, {itemId}};
@@ -423,15 +429,15 @@ TEST(ServerItems, EquippedItemsCanBeSold) {
 TEST(ServerItems, EverySkillHasASuitableWeapon) {
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    u32 sold = 0;
+    u32 soldWeapons = 0;
     for (const char16_t * merchant : {u"/merchant 0", u"/merchant 1", u"/merchant 2"}) {
         client.Say(merchant);
         for (const u32 itemId : client.offeredItemIds)
-            sold |= ConstSkillWeaponFromItemType(client.itemMessages.at(itemId).type);
+            soldWeapons |= ConstSkillWeaponFromItemType(client.itemMessages.at(itemId).type);
     }
     for (u32 skill = 1; skill < SKILLS; ++skill)
         if (const ConstSkill & row = ConstSkillGet(skill); row.isUnlockable && row.weapons)
-            EXPECT_TRUE(row.weapons & sold) << skill;
+            EXPECT_TRUE(row.weapons & soldWeapons) << skill;
 }
 
 TEST(ServerItems, SmithOffersArmourForEachSlot) {
@@ -463,10 +469,10 @@ TEST(ServerItems, StartingGearHasOneItemPerSlot) {
         ItemClient client(game, account,
                           {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession)},
                           TOWN);
-        std::set<u32> gear;
+        std::set<u32> equippedDefs;
         for (const GameItem & item : client.GetInventory().items)
             if (!item.heroId && ItemCliTypeGetEquipSlot(GameItemType(item.def)) < ITEM_EQUIP_SLOTS)
-                EXPECT_TRUE(gear.insert(item.def).second) << profession << " has twice " << item.def;
+                EXPECT_TRUE(equippedDefs.insert(item.def).second) << profession << " has twice " << item.def;
         for (const u32 slot : {EQUIP_CHEST, EQUIP_LEGS, EQUIP_HEAD, EQUIP_FEET, EQUIP_HANDS})
             EXPECT_TRUE(client.GetInventory().FindEquipped(slot))
                 << profession << " has nothing for " << slot;
@@ -483,13 +489,13 @@ TEST(ServerItems, HeroWeaponsLeaveWeaponSets) {
     constexpr u32 HERO = 1, BOW_SET = 1;
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const u32 bow = FindCarriedItem(client, GAME_ITEM_BOW).id;
+    const u32 bowId = FindCarriedItem(client, GAME_ITEM_BOW).id;
     client.Send(HeroAdd{.hero = HERO});
-    client.Send(CharHeroEquip{.agent = GameGetParty(client.player)->heroes.at(0).agent, .item = bow});
-    ASSERT_EQ(client.GetInventory().Find(bow)->heroId, HERO);
+    client.Send(CharHeroEquip{.agent = GameGetParty(client.player)->heroes.at(0).agent, .item = bowId});
+    ASSERT_EQ(client.GetInventory().Find(bowId)->heroId, HERO);
     servers.game->Tick(50);
     client.Send(WeaponSetTake{.set = BOW_SET});
-    EXPECT_EQ(client.GetInventory().Find(bow)->heroId, HERO);
+    EXPECT_EQ(client.GetInventory().Find(bowId)->heroId, HERO);
 }
 
 TEST(ServerItems, MerchantsPayItemValue) {
@@ -507,22 +513,22 @@ TEST(ServerItems, MerchantsPayItemValue) {
     EXPECT_EQ(client.GetInventory().gold, gold + price);
 
     // The price of a trader only applies to the trader's own goods.
-    const u32 sword = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
+    const u32 swordId = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
     client.Say(u"/merchant 3");
-    ServiceQuoteRequest quotedPrice = {.service = SERVICE_TRADE_BUY};
-    quotedPrice.wanted = {1, {sword}};
-    client.Send(quotedPrice);
+    ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
+    quoteRequest.wanted = {1, {swordId}};
+    client.Send(quoteRequest);
     sale.service = SERVICE_TRADE_SELL;
-    sale.given = {1, {sword}};
+    sale.given = {1, {swordId}};
     client.Send(sale);
     EXPECT_EQ(client.GetInventory().gold, gold + price);
-    EXPECT_TRUE(client.GetInventory().Find(sword));
+    EXPECT_TRUE(client.GetInventory().Find(swordId));
 
     client.Say(u"/merchant 4");  // trades in lots of ten
-    quotedPrice.wanted = {1, {client.traderItemIds.at(0)}};
-    client.Send(quotedPrice);
+    quoteRequest.wanted = {1, {client.traderItemIds.at(0)}};
+    client.Send(quoteRequest);
     ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = client.quotedPrice};
-    purchase.wanted = quotedPrice.wanted;
+    purchase.wanted = quoteRequest.wanted;
     client.Send(purchase);
     EXPECT_TRUE(client.quotedPrice % 10) << "client shows nothing otherwise";
     EXPECT_EQ(client.GetInventory().gold, gold + price - client.quotedPrice);
@@ -533,20 +539,20 @@ TEST(ServerItems, BooksAreGivenOnce) {
     constexpr u32 TIDE = 2;  // a page of the almanac
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const auto given = [&] {
+    const auto talkToBookseller = [&] {
         servers.game->Run([&] {
             for (auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
                 if (agent.name == u"Pell Quarto") return agent.onTalk(client.player, agent);
         });
         return client.GetInventory().items.back();
     };
-    const GameItem almanac = given(), leaf = given();
+    const GameItem almanac = talkToBookseller(), page = talkToBookseller();
     EXPECT_EQ(almanac.def, u32{GAME_ITEM_ALMANAC});
-    EXPECT_EQ(leaf.def, u32{GAME_ITEM_LEAF_TIDE});
-    client.Send(BookInsertPage{.item = almanac.id, .pageItem = leaf.id, .page = TIDE});
+    EXPECT_EQ(page.def, u32{GAME_ITEM_LEAF_TIDE});
+    client.Send(BookInsertPage{.item = almanac.id, .pageItem = page.id, .page = TIDE});
     client.Send(ItemMoveTo{
         .item = almanac.id, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
-    EXPECT_EQ(given().def, u32{GAME_ITEM_ALBUM});
+    EXPECT_EQ(talkToBookseller().def, u32{GAME_ITEM_ALBUM});
 }
 
 TEST(ServerItems, EquipmentBagTakesOnlyEquipment) {
@@ -556,19 +562,19 @@ TEST(ServerItems, EquipmentBagTakesOnlyEquipment) {
     for (u32 i = 0; i < BAGS; ++i)
         client.Send(ItemEquipBag{.item = GameGiveItem(client.player, {.def = GAME_ITEM_BAG})->id,
                                  .slot = ITEM_ANY_SLOT});
-    const auto moves = [&](u32 itemId, u32 bag) {
+    const auto moveToBag = [&](u32 itemId, u32 bag) {
         client.Send(
             ItemMoveTo{.item = itemId, .bag = client.GetInventory().bags[bag].id, .slot = ITEM_ANY_SLOT});
         return client.GetInventory().Find(itemId)->bag == bag;
     };
-    const u32 bread = FindCarriedItem(client, GAME_ITEM_BREAD).id;
-    EXPECT_TRUE(moves(FindCarriedItem(client, GAME_ITEM_HAMMER).id, BAG_EQUIPMENT));
+    const u32 breadId = FindCarriedItem(client, GAME_ITEM_BREAD).id;
+    EXPECT_TRUE(moveToBag(FindCarriedItem(client, GAME_ITEM_HAMMER).id, BAG_EQUIPMENT));
     EXPECT_EQ(client.refusalCount, 0u);
-    EXPECT_FALSE(moves(bread, BAG_EQUIPMENT));
+    EXPECT_FALSE(moveToBag(breadId, BAG_EQUIPMENT));
     EXPECT_EQ(client.refusalCount, 1u);
-    EXPECT_TRUE(moves(bread, BAG_2));
+    EXPECT_TRUE(moveToBag(breadId, BAG_2));
     client.Send(ItemMoveBag{.from = BAG_2, .to = BAG_EQUIPMENT});
-    EXPECT_EQ(client.GetInventory().Find(bread)->bag, u32{BAG_2})
+    EXPECT_EQ(client.GetInventory().Find(breadId)->bag, u32{BAG_2})
         << "would move into the equipment bag with its bag";
     while (GameGiveItem(client.player, {.def = GAME_ITEM_ALMANAC})) {
     }
@@ -581,17 +587,17 @@ TEST(ServerItems, EquipmentBagTakesOnlyEquipment) {
 TEST(ServerItems, RefusedMoveIsReported) {
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const u32 backpack = client.GetInventory().bags[BAG_BACKPACK].id;
+    const u32 backpackId = client.GetInventory().bags[BAG_BACKPACK].id;
     const GameItem & hammer = FindCarriedItem(client, GAME_ITEM_HAMMER);
-    const u32 bag = GameGiveItem(client.player, {.def = GAME_ITEM_BAG})->id, slot = hammer.slot,
-              iron = client.GetInventory().FindAt(BAG_MATERIALS, 0)->id;
-    client.Send(ItemEquipBag{.item = bag, .slot = ITEM_ANY_SLOT});
+    const u32 newBagId = GameGiveItem(client.player, {.def = GAME_ITEM_BAG})->id, slot = hammer.slot,
+              ironId = client.GetInventory().FindAt(BAG_MATERIALS, 0)->id;
+    client.Send(ItemEquipBag{.item = newBagId, .slot = ITEM_ANY_SLOT});
     client.Send(ItemSplit{
-        .item = FindCarriedItem(client, GAME_ITEM_BREAD).id, .quantity = 2, .bag = backpack, .slot = slot});
+        .item = FindCarriedItem(client, GAME_ITEM_BREAD).id, .quantity = 2, .bag = backpackId, .slot = slot});
     EXPECT_EQ(client.refusalCount, 1u);
-    client.Send(ItemMoveTo{.item = iron, .bag = backpack, .slot = slot});
+    client.Send(ItemMoveTo{.item = ironId, .bag = backpackId, .slot = slot});
     EXPECT_EQ(client.refusalCount, 2u) << "a hammer is no material";
-    client.Send(ItemMoveBagAsItem{.item = bag, .bag = backpack, .slot = slot});
+    client.Send(ItemMoveBagAsItem{.item = newBagId, .bag = backpackId, .slot = slot});
     EXPECT_EQ(client.refusalCount, 3u);
     EXPECT_EQ(client.GetInventory().FindAt(BAG_BACKPACK, slot), &hammer);
     client.ExpectShown();
@@ -617,23 +623,23 @@ TEST(ServerItems, TradesRespectEquipmentBag) {
     ItemClient &client = servers.client, &other = *servers.clients[1];
     EXPECT_TRUE(GameUnequip(client.player, EQUIP_CHEST));
     u32 itemId = 0;
-    const auto accept = [&] {
+    const auto acceptTrade = [&] {
         for (auto & client : servers.clients) client->Send(TradeAccept{});
         servers.game->Tick(1000);
         return !other.GetInventory().Find(itemId);
     };
-    const auto gets = [&](u32 def) {
+    const auto receiveInTrade = [&](u32 def) {
         itemId = GameGiveItem(other.player, {.def = def})->id;
         client.Send(TradeRequest{.agent = other.player.agentId});
         other.Send(TradeAddItem{.item = itemId, .quantity = 1});
         for (auto & client : servers.clients) client->Send(TradeSubmit{});
         servers.game->Tick(1500);
-        return accept();
+        return acceptTrade();
     };
-    EXPECT_TRUE(gets(GAME_ITEM_SCYTHE));
-    EXPECT_FALSE(gets(GAME_ITEM_TOME));
+    EXPECT_TRUE(receiveInTrade(GAME_ITEM_SCYTHE));
+    EXPECT_FALSE(receiveInTrade(GAME_ITEM_TOME));
     GameRemoveItem(client.player, FindCarriedItem(client, GAME_ITEM_TOME).id, 1);
-    EXPECT_TRUE(accept()) << "offers remain while making room";
+    EXPECT_TRUE(acceptTrade()) << "offers remain while making room";
     client.ExpectShown();
 }
 
@@ -643,12 +649,12 @@ TEST(ServerItems, FullBagsPreventSalvaging) {
     GameRemoveItem(client.player, FindCarriedItem(client, GAME_ITEM_IRON).id, MAX_ITEM_STACK);
     while (GameGiveItem(client.player, {.def = GAME_ITEM_TOME})) {
     }
-    const u32 plate = GameGiveItem(client.player, {.def = GAME_ITEM_PLATE})->id;
-    ASSERT_EQ(client.GetInventory().Find(plate)->bag, u32{BAG_EQUIPMENT})
+    const u32 plateId = GameGiveItem(client.player, {.def = GAME_ITEM_PLATE})->id;
+    ASSERT_EQ(client.GetInventory().Find(plateId)->bag, u32{BAG_EQUIPMENT})
         << "only the equipment bag has room";
-    client.Send(SalvageStart{.tool = FindCarriedItem(client, GAME_ITEM_SALVAGE_KIT).id, .item = plate});
+    client.Send(SalvageStart{.tool = FindCarriedItem(client, GAME_ITEM_SALVAGE_KIT).id, .item = plateId});
     client.Send(SalvageMaterials{});
-    EXPECT_TRUE(client.GetInventory().Find(plate));
+    EXPECT_TRUE(client.GetInventory().Find(plateId));
     EXPECT_EQ(client.refusalCount, 1u);
 }
 
@@ -656,23 +662,23 @@ TEST(ServerItems, WeaponSetsWorkWithFullBags) {
     constexpr u32 BOW_SET = 1, SWORD_SET = 0, SWORD = 2;  // weapon sets, and a PvP item
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const auto holds = [&](u32 slot) {
+    const auto getActiveDef = [&](u32 slot) {
         const GameItem * const item = client.GetInventory().FindEquipped(slot);
         return item && GameIsItemActive(client.player, *item) ? item->def : u32{GAME_ITEM_NONE};
     };
     while (GameGiveItem(client.player, {.def = GAME_ITEM_TOME})) {
     }
-    ASSERT_EQ(holds(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD});
+    ASSERT_EQ(getActiveDef(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD});
     for (const u32 set : {BOW_SET, SWORD_SET, BOW_SET}) {
         client.Send(WeaponSetTake{.set = set});
         servers.game->Tick(50);
-        EXPECT_EQ(holds(EQUIP_MAIN_HAND), u32{set == BOW_SET ? GAME_ITEM_BOW : GAME_ITEM_SWORD});
-        EXPECT_EQ(holds(EQUIP_OFF_HAND), u32{set == BOW_SET ? GAME_ITEM_NONE : GAME_ITEM_SHIELD});
+        EXPECT_EQ(getActiveDef(EQUIP_MAIN_HAND), u32{set == BOW_SET ? GAME_ITEM_BOW : GAME_ITEM_SWORD});
+        EXPECT_EQ(getActiveDef(EQUIP_OFF_HAND), u32{set == BOW_SET ? GAME_ITEM_NONE : GAME_ITEM_SHIELD});
     }
     client.Send(PvpCreateItem{
         .inventory = GAME_INVENTORY_ID, .slot = ITEM_EQUIP_SLOTS, .mode = PVP_ITEM_EQUIP, .item = SWORD});
     EXPECT_TRUE(client.GetInventory().FindEquipped(EQUIP_MAIN_HAND)->isPvp);
-    EXPECT_EQ(holds(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD}) << "the second hand is free again";
+    EXPECT_EQ(getActiveDef(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD}) << "the second hand is free again";
     EXPECT_EQ(client.refusalCount, 0u);
     client.ExpectShown();
 }
@@ -680,30 +686,30 @@ TEST(ServerItems, WeaponSetsWorkWithFullBags) {
 TEST(ServerItems, PvpItemsCannotBeTraded) {
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const u32 plate = GameGiveItem(client.player, {.def = GAME_ITEM_PLATE, .isPvp = true})->id;
-    client.Send(
-        ItemMoveTo{.item = plate, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
-    EXPECT_LT(client.GetInventory().Find(plate)->bag, u32{BAG_STORAGE});
+    const u32 plateId = GameGiveItem(client.player, {.def = GAME_ITEM_PLATE, .isPvp = true})->id;
+    client.Send(ItemMoveTo{
+        .item = plateId, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = ITEM_ANY_SLOT});
+    EXPECT_LT(client.GetInventory().Find(plateId)->bag, u32{BAG_STORAGE});
     client.Send(ItemSplit{
-        .item = plate, .quantity = 1, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = 0});
-    client.Send(ItemDrop{.item = plate, .quantity = 1});
-    EXPECT_TRUE(client.GetInventory().Find(plate));
+        .item = plateId, .quantity = 1, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = 0});
+    client.Send(ItemDrop{.item = plateId, .quantity = 1});
+    EXPECT_TRUE(client.GetInventory().Find(plateId));
     client.Send(TradeRequest{.agent = servers.clients[1]->player.agentId});
-    client.Send(TradeAddItem{.item = plate, .quantity = 1});
+    client.Send(TradeAddItem{.item = plateId, .quantity = 1});
     for (auto & client : servers.clients) client->Send(TradeSubmit{});
     servers.game->Tick(1500);
     for (auto & client : servers.clients) client->Send(TradeAccept{});
     servers.game->Tick(1000);
-    EXPECT_TRUE(client.GetInventory().Find(plate));
+    EXPECT_TRUE(client.GetInventory().Find(plateId));
 }
 
 TEST(ServerItems, PvpItemsCannotBeStored) {
     Servers servers;
     ItemClient & client = *servers.clients[0];
     client.Send(CharEquip{.item = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD, .isPvp = true})->id});
-    const u32 stored = GameAddItemAt(client.player, {.def = GAME_ITEM_SWORD}, BAG_STORAGE, 5).id;
-    client.Send(CharEquip{.item = stored});  // would swap the items
-    EXPECT_EQ(client.GetInventory().Find(stored)->bag, u32{BAG_STORAGE});
+    const u32 storedId = GameAddItemAt(client.player, {.def = GAME_ITEM_SWORD}, BAG_STORAGE, 5).id;
+    client.Send(CharEquip{.item = storedId});  // would swap the items
+    EXPECT_EQ(client.GetInventory().Find(storedId)->bag, u32{BAG_STORAGE});
     EXPECT_EQ(client.refusalCount, 1u);
 }
 
@@ -712,80 +718,81 @@ TEST(ServerItems, CustomisedItemsServeOneCharacter) {
     constexpr u32 HERO = 1;
     Servers servers;
     ItemClient &client = *servers.clients[0], &other = *servers.clients[1];
-    u32 sword = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
+    u32 swordId = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
     client.Say(u"/merchant 1");
-    ServiceTransact work = {.service = SERVICE_CUSTOMIZE, .goldGiven = 10};
-    work.given = {1, {sword}};
-    client.Send(work);
-    const auto servesBetter = [&](ItemClient & who) {
-        return GameIsCustomizedFor(who.player, *who.GetInventory().Find(sword));
+    ServiceTransact transaction = {.service = SERVICE_CUSTOMIZE, .goldGiven = 10};
+    transaction.given = {1, {swordId}};
+    client.Send(transaction);
+    const auto hasBonus = [&](ItemClient & itemClient) {
+        return GameIsCustomizedFor(itemClient.player, *itemClient.GetInventory().Find(swordId));
     };
-    EXPECT_TRUE(servesBetter(client));
-    const u32 plate = FindCarriedItem(client, GAME_ITEM_PLATE).id;
-    EXPECT_TRUE(client.itemMessages.at(sword).flags & ITEM_IS_WEAPON);
-    EXPECT_FALSE(client.itemMessages.at(plate).flags & ITEM_IS_WEAPON) << "bonus must not survive";
-    const auto dropFor = [&](ItemClient & from, ItemClient & to) {
-        from.Send(ItemDrop{.item = sword, .quantity = 1});
-        GameAgent & find = std::prev(GameGetWorld(*from.player.instance).agents.end())->second;
+    EXPECT_TRUE(hasBonus(client));
+    const u32 plateId = FindCarriedItem(client, GAME_ITEM_PLATE).id;
+    EXPECT_TRUE(client.itemMessages.at(swordId).flags & ITEM_IS_WEAPON);
+    EXPECT_FALSE(client.itemMessages.at(plateId).flags & ITEM_IS_WEAPON) << "bonus must not survive";
+    const auto dropFor = [&](ItemClient & giver, ItemClient & receiver) {
+        giver.Send(ItemDrop{.item = swordId, .quantity = 1});
+        GameAgent & droppedItem = std::prev(GameGetWorld(*giver.player.instance).agents.end())->second;
         servers.game->Run([&] {
-            const auto pickUp = find.onPickUp;
-            pickUp(to.player, find);
+            const auto pickUp = droppedItem.onPickUp;
+            pickUp(receiver.player, droppedItem);
         });
-        sword = to.GetInventory().items.back().id;
+        swordId = receiver.GetInventory().items.back().id;
     };
     dropFor(client, other);
-    EXPECT_FALSE(servesBetter(other));
+    EXPECT_FALSE(hasBonus(other));
     dropFor(other, client);
-    EXPECT_TRUE(servesBetter(client));
+    EXPECT_TRUE(hasBonus(client));
 
     client.Send(HeroAdd{.hero = HERO});
     const u32 heroId = GameGetParty(client.player)->heroes.at(0).agent;
-    const auto harmWith = [&](u32 itemId) {
+    const auto getDamageFactorWith = [&](u32 itemId) {
         client.Send(CharHeroEquip{.agent = heroId, .item = itemId});
         return GameFindAgent(*client.player.instance, heroId)->weapon.damageFactor;
     };
-    EXPECT_EQ(harmWith(sword), harmWith(GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id));
+    EXPECT_EQ(getDamageFactorWith(swordId),
+              getDamageFactorWith(GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id));
 }
 
 TEST(ServerItems, DroppedItemsDoNotOverlap) {
-    constexpr u32 LOAVES = 10;
+    constexpr u32 ITEMS = 10;
     Servers servers;
     ItemClient & client = *servers.clients[0];
     GameInstance & instance = *client.player.instance;
-    const u32 bread = FindCarriedItem(client, GAME_ITEM_BREAD).id;
-    for (u32 i = 0; i < LOAVES; ++i) client.Send(ItemDrop{.item = bread, .quantity = 1});
-    std::vector<Coord2f> places;
+    const u32 breadId = FindCarriedItem(client, GAME_ITEM_BREAD).id;
+    for (u32 i = 0; i < ITEMS; ++i) client.Send(ItemDrop{.item = breadId, .quantity = 1});
+    std::vector<Coord2f> positions;
     for (const auto & [id, agent] : GameGetWorld(instance).agents) {
         if (agent.type != GAME_AGENT_ITEM) continue;
         const Coord2f position = GameGetPosition(instance, agent);
-        for (const Coord2f & other : places)
+        for (const Coord2f & other : positions)
             EXPECT_GT(std::hypot(position.x - other.x, position.y - other.y), 20);
-        places.push_back(position);
+        positions.push_back(position);
     }
-    EXPECT_EQ(places.size(), LOAVES);
+    EXPECT_EQ(positions.size(), ITEMS);
 }
 
 TEST(ServerItems, SalvagedMaterialMatchesItem) {
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const auto iron = [&] {
-        u32 pieces = 0;
+    const auto countIron = [&] {
+        u32 ironCount = 0;
         for (const GameItem & item : client.GetInventory().items)
-            pieces += item.def == GAME_ITEM_IRON ? item.quantity : 0;
-        return pieces;
+            ironCount += item.def == GAME_ITEM_IRON ? item.quantity : 0;
+        return ironCount;
     };
-    const u32 before = iron();
+    const u32 previousCount = countIron();
     client.Send(SalvageStart{.tool = FindCarriedItem(client, GAME_ITEM_SALVAGE_KIT).id,
                              .item = FindCarriedItem(client, GAME_ITEM_PLATE).id});
     client.Send(SalvageMaterials{});
-    EXPECT_GT(iron(), before);
+    EXPECT_GT(countIron(), previousCount);
 
     const GameItem & jerkin =
         *GameGiveItem(client.player, {.def = GAME_ITEM_JERKIN, .upgradeDef = GAME_ITEM_LINING});
-    u32 armour = 0, lines = 0;
+    u32 armour = 0, modifierCount = 0;
     for (const ItemModifier & modifier : client.itemMessages.at(jerkin.id).modifiers)
-        if (modifier.kind == GAME_MODIFIER_ARMOUR) armour = modifier.value, ++lines;
-    EXPECT_EQ(lines, 1u);
+        if (modifier.kind == GAME_MODIFIER_ARMOUR) armour = modifier.value, ++modifierCount;
+    EXPECT_EQ(modifierCount, 1u);
     EXPECT_GT(armour, GameItemModifiers(GAME_ITEM_JERKIN)[0].value);
 }
 
@@ -793,36 +800,36 @@ TEST(ServerItems, PvpItemsHaveUnlockedUpgradesOnly) {
     constexpr u32 SPEAR = 5, UPGRADE = 5, SWORD = 2, KEEN = 1, BITING = 2;  // rows of the PvP tables
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const auto made = [&] {
+    const auto createSpear = [&] {
         client.Send(PvpCreateItem{
             .inventory = GAME_INVENTORY_ID, .mode = 1, .item = SPEAR, .unlocks = {1, {UPGRADE}}});
         return client.GetInventory().FindEquipped(EQUIP_MAIN_HAND)->unlocks[0];
     };
-    EXPECT_EQ(made(), 0);
+    EXPECT_EQ(createSpear(), 0);
     servers.game->Run([&] { GameUnlock(client.player, UNLOCK_ITEM, UPGRADE); });
-    EXPECT_EQ(made(), UPGRADE);
+    EXPECT_EQ(createSpear(), UPGRADE);
 
     servers.game->Run([&] { GameUnlock(client.player, UNLOCK_ITEM, KEEN); });
-    const auto harmWith = [&](u32 upgrade) {
+    const auto getDamageFactorWith = [&](u32 upgrade) {
         client.Send(PvpCreateItem{
             .inventory = GAME_INVENTORY_ID, .mode = 1, .item = SWORD, .unlocks = {1, {upgrade}}});
         return GameFindPlayerAgent(client.player)->weapon.damageFactor;
     };
-    const f32 usual = harmWith(BITING);
-    EXPECT_GT(harmWith(KEEN), usual) << "must be worth unlocking";
+    const f32 normalFactor = getDamageFactorWith(BITING);
+    EXPECT_GT(getDamageFactorWith(KEEN), normalFactor) << "must be worth unlocking";
 }
 
 TEST(ServerItems, UselessItemUseIsRefused) {
     Servers servers;
     ItemClient & client = *servers.clients[0];
     GameItem & bread = FindCarriedItem(client, GAME_ITEM_BREAD);
-    const u32 loaves = bread.quantity;
+    const u32 breadCount = bread.quantity;
     client.Send(ItemUse{.item = bread.id});
-    EXPECT_EQ(bread.quantity, loaves) << "full health";
+    EXPECT_EQ(bread.quantity, breadCount) << "full health";
     EXPECT_EQ(client.refusalCount, 1u);
     GameFindPlayerAgent(client.player)->health = 0.5f;
     client.Send(ItemUse{.item = bread.id});
-    EXPECT_EQ(bread.quantity, loaves - 1);
+    EXPECT_EQ(bread.quantity, breadCount - 1);
 
     GameItem & dye = *GameGiveItem(client.player, {.def = GAME_ITEM_DYE, .color = 9});
     client.Send(ItemDye{.item = dye.id, .dyes = {1, {dye.id}}});
@@ -856,10 +863,10 @@ TEST(ServerItems, AreaLimitsDroppedItems) {
     ItemClient & client = *servers.clients[0];
     GameSetGold(client.player, GOLD);
     const auto & agents = GameGetWorld(*client.player.instance).agents;
-    const usize before = agents.size();
+    const usize previousCount = agents.size();
     for (u32 i = 0; i < GOLD; ++i) client.Send(ItemDropGold{.gold = 1});
     EXPECT_GT(client.GetInventory().gold, 0u);
-    EXPECT_EQ(client.GetInventory().gold + agents.size() - before, GOLD);
+    EXPECT_EQ(client.GetInventory().gold + agents.size() - previousCount, GOLD);
 }
 
 // Items can be destroyed or dropped.
@@ -868,7 +875,7 @@ TEST(ServerItems, DroppedItemsLeaveInventory) {
     for (const bool isDropped : {false, true}) {
         Servers servers;
         ItemClient & client = *servers.clients[0];
-        const auto letsGo = [&](u32 itemId) {
+        const auto removeItem = [&](u32 itemId) {
             if (isDropped)
                 client.Send(ItemDrop{.item = itemId, .quantity = 1});
             else
@@ -876,40 +883,41 @@ TEST(ServerItems, DroppedItemsLeaveInventory) {
             client.ExpectShown();
             return !client.GetInventory().Find(itemId);
         };
-        const u32 pouch = client.GetInventory().bags[BAG_BELT_POUCH].itemId,
-                  key = FindCarriedItem(client, GAME_ITEM_KEY).id;
-        client.Send(ItemMoveTo{.item = key, .bag = client.GetInventory().bags[BAG_BELT_POUCH].id, .slot = 0});
-        EXPECT_FALSE(letsGo(pouch)) << "bag is not empty";
+        const u32 pouchId = client.GetInventory().bags[BAG_BELT_POUCH].itemId,
+                  keyId = FindCarriedItem(client, GAME_ITEM_KEY).id;
+        client.Send(
+            ItemMoveTo{.item = keyId, .bag = client.GetInventory().bags[BAG_BELT_POUCH].id, .slot = 0});
+        EXPECT_FALSE(removeItem(pouchId)) << "bag is not empty";
         client.Send(ItemMoveTo{
-            .item = key, .bag = client.GetInventory().bags[BAG_BACKPACK].id, .slot = ITEM_ANY_SLOT});
-        EXPECT_TRUE(letsGo(pouch));
+            .item = keyId, .bag = client.GetInventory().bags[BAG_BACKPACK].id, .slot = ITEM_ANY_SLOT});
+        EXPECT_TRUE(removeItem(pouchId));
         EXPECT_EQ(client.GetInventory().bags[BAG_BELT_POUCH].size, 0u);
-        EXPECT_FALSE(letsGo(client.GetInventory().bags[BAG_BACKPACK].itemId));
+        EXPECT_FALSE(removeItem(client.GetInventory().bags[BAG_BACKPACK].itemId));
         client.Send(ItemMoveBag{.from = BAG_BACKPACK, .to = BAG_1});  // also into an empty slot
-        std::vector<u32> carried;
+        std::vector<u32> carriedIds;
         for (const GameItem & item : client.GetInventory().items)
-            if (item.bag == BAG_1) carried.push_back(item.id);
-        const auto move = [&](u32 bag) {
-            for (const u32 itemId : carried)
+            if (item.bag == BAG_1) carriedIds.push_back(item.id);
+        const auto moveAllToBag = [&](u32 bag) {
+            for (const u32 itemId : carriedIds)
                 client.Send(ItemMoveTo{
                     .item = itemId, .bag = client.GetInventory().bags[bag].id, .slot = ITEM_ANY_SLOT});
         };
-        move(BAG_STORAGE + 1);
-        EXPECT_FALSE(letsGo(client.GetInventory().bags[BAG_1].itemId));
-        move(BAG_1);
+        moveAllToBag(BAG_STORAGE + 1);
+        EXPECT_FALSE(removeItem(client.GetInventory().bags[BAG_1].itemId));
+        moveAllToBag(BAG_1);
         const GameItem hood = FindCarriedItem(client, GAME_ITEM_HOOD);
         client.Send(CharEquip{.item = hood.id});
-        EXPECT_TRUE(letsGo(hood.id));
+        EXPECT_TRUE(removeItem(hood.id));
 
         client.Send(HeroAdd{.hero = HERO});
-        const auto isHis = [](u32 slot) {
+        const auto isHeroItemInSlot = [](u32 slot) {
             return [=](const GameItem & item) { return item.heroId == HERO && item.equipSlot == slot; };
         };
-        const auto find = [&](u32 slot) {
-            return std::ranges::find_if(client.GetInventory().items, isHis(slot))->id;
+        const auto findHeroItemId = [&](u32 slot) {
+            return std::ranges::find_if(client.GetInventory().items, isHeroItemInSlot(slot))->id;
         };
-        EXPECT_FALSE(letsGo(find(EQUIP_CHEST)));
-        EXPECT_TRUE(letsGo(find(EQUIP_MAIN_HAND)));
+        EXPECT_FALSE(removeItem(findHeroItemId(EQUIP_CHEST)));
+        EXPECT_TRUE(removeItem(findHeroItemId(EQUIP_MAIN_HAND)));
     }
 }
 
@@ -920,10 +928,10 @@ TEST(ServerItems, AllDyesHaveAColour) {
     GameInstance & instance = *client.player.instance;
     servers.game->Run([&] {
         const Coord2f position = GameGetPosition(instance, *GameFindPlayerAgent(client.player));
-        GameAgent & find = *GameFindAgent(
+        GameAgent & droppedDye = *GameFindAgent(
             instance, GameDropItem(instance, GAME_ITEM_DYE, position, client.player.agentId, 0));
-        const auto pickUp = find.onPickUp;
-        pickUp(client.player, find);
+        const auto pickUp = droppedDye.onPickUp;
+        pickUp(client.player, droppedDye);
     });
     for (const GameItem & item : client.GetInventory().items)
         if (item.def == GAME_ITEM_DYE) EXPECT_GT(item.color, 1u);
@@ -942,175 +950,175 @@ TEST(ServerItems, PaymentFreesSlotForPurchase) {
             item.quantity = item.def == GAME_ITEM_KEY ? KEYS : item.def == GAME_ITEM_IRON ? IRON : PLANKS;
     while (GameGiveItem(client.player, {.def = GAME_ITEM_HOOD})) {
     }
-    const auto count = [&](u32 def) {
+    const auto countStacks = [&](u32 def) {
         return std::ranges::count(client.GetInventory().items, def, &GameItem::def);
     };
-    const auto staves = count(GAME_ITEM_STAFF), swords = count(GAME_ITEM_SWORD);
+    const auto staffCount = countStacks(GAME_ITEM_STAFF), swordCount = countStacks(GAME_ITEM_SWORD);
 
     client.Say(u"/merchant 2");
-    ServiceTransact deal = {.service = SERVICE_COLLECT};
-    deal.given = {1, {FindCarriedItem(client, GAME_ITEM_KEY).id}};
-    deal.givenQuantities = {1, {KEYS}};
-    deal.wanted = {1, {client.offeredItemIds.at(1)}};
-    ServiceTransact twice = deal;  // names the same stack twice
-    twice.given = {2, {deal.given.items[0], deal.given.items[0]}};
-    twice.givenQuantities = {2, {KEYS / 2, KEYS / 2}};
+    ServiceTransact transaction = {.service = SERVICE_COLLECT};
+    transaction.given = {1, {FindCarriedItem(client, GAME_ITEM_KEY).id}};
+    transaction.givenQuantities = {1, {KEYS}};
+    transaction.wanted = {1, {client.offeredItemIds.at(1)}};
+    ServiceTransact repeatedStack = transaction;  // names the same stack twice
+    repeatedStack.given = {2, {transaction.given.items[0], transaction.given.items[0]}};
+    repeatedStack.givenQuantities = {2, {KEYS / 2, KEYS / 2}};
     FindCarriedItem(client, GAME_ITEM_KEY).quantity = KEYS / 2;
-    client.Send(twice);
-    EXPECT_EQ(count(GAME_ITEM_STAFF), staves);
+    client.Send(repeatedStack);
+    EXPECT_EQ(countStacks(GAME_ITEM_STAFF), staffCount);
     FindCarriedItem(client, GAME_ITEM_KEY).quantity = KEYS;
-    client.Send(deal);
-    EXPECT_EQ(count(GAME_ITEM_STAFF), staves + 1);
-    EXPECT_EQ(count(GAME_ITEM_KEY), 0);
+    client.Send(transaction);
+    EXPECT_EQ(countStacks(GAME_ITEM_STAFF), staffCount + 1);
+    EXPECT_EQ(countStacks(GAME_ITEM_KEY), 0);
 
     client.Say(u"/merchant 1");
-    deal = {.service = SERVICE_CRAFT, .goldGiven = 60};
-    deal.given = {2,
-                  {FindCarriedItem(client, GAME_ITEM_IRON).id, FindCarriedItem(client, GAME_ITEM_PLANK).id}};
-    deal.wanted = {1, {client.offeredItemIds.at(0)}};
-    deal.wantedQuantities = {1, {1}};
-    client.Send(deal);
-    EXPECT_EQ(count(GAME_ITEM_SWORD), swords + 1);
-    EXPECT_EQ(count(GAME_ITEM_IRON), 0);
+    transaction = {.service = SERVICE_CRAFT, .goldGiven = 60};
+    transaction.given = {
+        2, {FindCarriedItem(client, GAME_ITEM_IRON).id, FindCarriedItem(client, GAME_ITEM_PLANK).id}};
+    transaction.wanted = {1, {client.offeredItemIds.at(0)}};
+    transaction.wantedQuantities = {1, {1}};
+    client.Send(transaction);
+    EXPECT_EQ(countStacks(GAME_ITEM_SWORD), swordCount + 1);
+    EXPECT_EQ(countStacks(GAME_ITEM_IRON), 0);
 }
 
 // Crafting needs four materials, gold and a skill point. No other service sells the item or its materials at its own
 // price.
 TEST(ServerItems, CraftingUsesFormula) {
     constexpr u32 GOLD = 3000, PRICE = 500;
-    constexpr GameItem TAKES[] = {{.def = GAME_ITEM_CLOTH, .quantity = 10},
-                                  {.def = GAME_ITEM_GLASS, .quantity = 4},
-                                  {.def = GAME_ITEM_CANDLE, .quantity = 2},
-                                  {.def = GAME_ITEM_AMBER, .quantity = 1}};
+    constexpr GameItem INGREDIENTS[] = {{.def = GAME_ITEM_CLOTH, .quantity = 10},
+                                        {.def = GAME_ITEM_GLASS, .quantity = 4},
+                                        {.def = GAME_ITEM_CANDLE, .quantity = 2},
+                                        {.def = GAME_ITEM_AMBER, .quantity = 1}};
     Servers servers;
     ItemClient & client = *servers.clients[0];
     GameSetGold(client.player, GOLD);
     client.Say(u"/merchant 1");
-    const u32 staff = client.offeredItemIds.back(),
-              points = GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS);
-    ServiceTransact deal = {.service = SERVICE_CRAFT, .goldGiven = PRICE};
-    for (const GameItem & item : TAKES) {
+    const u32 staffId = client.offeredItemIds.back(),
+              skillPoints = GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS);
+    ServiceTransact transaction = {.service = SERVICE_CRAFT, .goldGiven = PRICE};
+    for (const GameItem & item : INGREDIENTS) {
         const u32 itemId = GameGiveItem(client.player, {.def = item.def, .quantity = 2 * item.quantity})->id;
-        deal.given.items[deal.given.count++] = itemId;
+        transaction.given.items[transaction.given.count++] = itemId;
     }
-    deal.wantedQuantities = {1, {1}};
-    const ItemTotals before = servers.Count();
-    deal.wanted = {1, {client.traderItemIds.at(0)}};
-    client.Send(deal);
-    ServiceQuoteRequest quotedPrice = {.service = SERVICE_TRADE_BUY};
-    quotedPrice.wanted = {1, {staff}};
-    client.Send(quotedPrice);
+    transaction.wantedQuantities = {1, {1}};
+    const ItemTotals previousTotals = servers.Count();
+    transaction.wanted = {1, {client.traderItemIds.at(0)}};
+    client.Send(transaction);
+    ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
+    quoteRequest.wanted = {1, {staffId}};
+    client.Send(quoteRequest);
     ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = client.quotedPrice};
-    purchase.wanted = quotedPrice.wanted;
+    purchase.wanted = quoteRequest.wanted;
     client.Send(purchase);
-    deal.wanted = quotedPrice.wanted;
-    deal.wantedQuantities = {1, {2}};
-    client.Send(deal);
-    EXPECT_EQ(servers.Count(), before) << "cannot be crafted in quantities";
+    transaction.wanted = quoteRequest.wanted;
+    transaction.wantedQuantities = {1, {2}};
+    client.Send(transaction);
+    EXPECT_EQ(servers.Count(), previousTotals) << "cannot be crafted in quantities";
 
-    deal.wantedQuantities = {1, {1}};
-    client.Send(deal);
-    ItemTotals after = before;
-    after[0] -= PRICE;
-    for (const GameItem & item : TAKES) after[item.def] -= item.quantity;
-    ++after[GAME_ITEM_NINE_LANTERNS];
-    EXPECT_EQ(servers.Count(), after);
-    EXPECT_EQ(GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS), points - 1);
-    GameSpendPoints(client.player, CHAR_STAT_SKILL_POINTS, points - 1);
-    client.Send(deal);
-    EXPECT_EQ(servers.Count(), after) << "no skill points left";
+    transaction.wantedQuantities = {1, {1}};
+    client.Send(transaction);
+    ItemTotals expectedTotals = previousTotals;
+    expectedTotals[0] -= PRICE;
+    for (const GameItem & item : INGREDIENTS) expectedTotals[item.def] -= item.quantity;
+    ++expectedTotals[GAME_ITEM_NINE_LANTERNS];
+    EXPECT_EQ(servers.Count(), expectedTotals);
+    EXPECT_EQ(GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS), skillPoints - 1);
+    GameSpendPoints(client.player, CHAR_STAT_SKILL_POINTS, skillPoints - 1);
+    client.Send(transaction);
+    EXPECT_EQ(servers.Count(), expectedTotals) << "no skill points left";
 }
 
 // Sales and rewards can exceed the limit for withdrawals.
 TEST(ServerItems, GoldAboveLimitCanBeDeposited) {
-    constexpr u32 GOLD = 100045, SOME = 20;
+    constexpr u32 GOLD = 100045, MOVED_GOLD = 20;
     Servers servers;
     ItemClient &client = *servers.clients[0], &other = *servers.clients[1];
     GameSetGold(client.player, GOLD);
-    const u32 stored = client.GetInventory().storage->gold, others = other.GetInventory().gold;
-    client.Send(StorageChangeGold{.gold = GOLD - SOME, .storageGold = stored + SOME});
-    EXPECT_EQ(client.GetInventory().gold, GOLD - SOME);
+    const u32 storedGold = client.GetInventory().storage->gold, otherGold = other.GetInventory().gold;
+    client.Send(StorageChangeGold{.gold = GOLD - MOVED_GOLD, .storageGold = storedGold + MOVED_GOLD});
+    EXPECT_EQ(client.GetInventory().gold, GOLD - MOVED_GOLD);
     client.Send(TradeRequest{.agent = other.player.agentId});
-    client.Send(TradeSubmit{.gold = SOME});
+    client.Send(TradeSubmit{.gold = MOVED_GOLD});
     other.Send(TradeSubmit{});
     servers.game->Tick(1500);
     for (auto & client : servers.clients) client->Send(TradeAccept{});
     servers.game->Tick(1000);
-    EXPECT_EQ(client.GetInventory().gold, GOLD - 2 * SOME);
-    EXPECT_EQ(other.GetInventory().gold, others + SOME);
+    EXPECT_EQ(client.GetInventory().gold, GOLD - 2 * MOVED_GOLD);
+    EXPECT_EQ(other.GetInventory().gold, otherGold + MOVED_GOLD);
 }
 
 TEST(ServerItems, PurchasesUseFirstFreePage) {
-    constexpr u32 FESTIVE_PACKS = 232, PIECES = 6, PLACES = 25,
-                  CHESTS = 2;  // accounts without a chapter have fewer
+    constexpr u32 FESTIVE_PACKS = 232, PIECES = 6, SLOTS_PER_PAGE = 25,
+                  PAGES = 2;  // accounts without a chapter have fewer
     Servers servers;
-    const auto fill = [&](u32 chests) {
+    const auto fillPages = [&](u32 pageCount) {
         GameInventory & inventory = servers.clients[0]->GetInventory();
-        for (u32 chest = BAG_STORAGE; chest < BAG_STORAGE + chests; ++chest)
-            while (inventory.FindFreeSlot(chest) != ITEM_ANY_SLOT)
-                GameAddItemAt(servers.clients[0]->player, {.def = GAME_ITEM_HOOD}, chest,
-                              inventory.FindFreeSlot(chest));
+        for (u32 page = BAG_STORAGE; page < BAG_STORAGE + pageCount; ++page)
+            while (inventory.FindFreeSlot(page) != ITEM_ANY_SLOT)
+                GameAddItemAt(servers.clients[0]->player, {.def = GAME_ITEM_HOOD}, page,
+                              inventory.FindFreeSlot(page));
     };
-    const auto clothes = [&](u32 chest) {
+    const auto countClothes = [&](u32 page) {
         return std::ranges::count_if(
             servers.clients[0]->GetInventory().storage->items, [=](const GameItem & item) {
-                return item.def >= GAME_ITEM_SHOP_CLOTHES && item.bag == BAG_STORAGE + chest;
+                return item.def >= GAME_ITEM_SHOP_CLOTHES && item.bag == BAG_STORAGE + page;
             });
     };
     servers.account.ownedChapters = 1;
     servers.account.features[FESTIVE_PACKS] = 1;
-    fill(CHESTS);
+    fillPages(PAGES);
     servers.Travel(0);
-    for (u32 chest = 0; chest <= CHESTS; ++chest) EXPECT_EQ(clothes(chest), 0) << "only available page";
+    for (u32 page = 0; page <= PAGES; ++page) EXPECT_EQ(countClothes(page), 0) << "only available page";
     std::erase_if(servers.clients[0]->GetInventory().storage->items, [](const GameItem & item) {
-        return item.bag == BAG_STORAGE + 1 && item.slot < PLACES / 2;
+        return item.bag == BAG_STORAGE + 1 && item.slot < SLOTS_PER_PAGE / 2;
     });
     servers.Travel(0);
-    EXPECT_EQ(clothes(1), PIECES);
+    EXPECT_EQ(countClothes(1), PIECES);
 }
 
 TEST(ServerItems, StoragePagesDependOnPurchases) {
-    constexpr u32 CHESTS = 2, FORMER = BAG_STORAGE + 5;
+    constexpr u32 PAGES = 2, UNOWNED_PAGE = BAG_STORAGE + 5;
     Servers servers;
     ItemClient & client = *servers.clients[0];
     servers.account.ownedChapters = 1, servers.account.ownedExtras = 0;
-    const u32 hood = GameGiveItem(client.player, {.def = GAME_ITEM_HOOD})->id;
-    const auto move = [&](u32 itemId, u32 bag) {
+    const u32 hoodId = GameGiveItem(client.player, {.def = GAME_ITEM_HOOD})->id;
+    const auto moveToBag = [&](u32 itemId, u32 bag) {
         client.Send(
             ItemMoveTo{.item = itemId, .bag = client.GetInventory().bags[bag].id, .slot = ITEM_ANY_SLOT});
         return client.GetInventory().Find(itemId)->bag;
     };
-    EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS), u32{BAG_BACKPACK});
-    EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS - 1), BAG_STORAGE + CHESTS - 1);
-    const u32 savedCharacters = GameAddItemAt(client.player, {.def = GAME_ITEM_HAT}, FORMER, 0).id;
-    EXPECT_EQ(move(savedCharacters, BAG_BACKPACK), u32{BAG_BACKPACK}) << "existing items remain accessible";
+    EXPECT_EQ(moveToBag(hoodId, BAG_STORAGE + PAGES), u32{BAG_BACKPACK});
+    EXPECT_EQ(moveToBag(hoodId, BAG_STORAGE + PAGES - 1), BAG_STORAGE + PAGES - 1);
+    const u32 hatId = GameAddItemAt(client.player, {.def = GAME_ITEM_HAT}, UNOWNED_PAGE, 0).id;
+    EXPECT_EQ(moveToBag(hatId, BAG_BACKPACK), u32{BAG_BACKPACK}) << "existing items remain accessible";
     servers.account.ownedExtras = STORE_TRAVELLER_GOODS;
-    EXPECT_EQ(move(hood, BAG_STORAGE + 3), BAG_STORAGE + 3) << "same count as in the client";
+    EXPECT_EQ(moveToBag(hoodId, BAG_STORAGE + 3), BAG_STORAGE + 3) << "same count as in the client";
 }
 
 TEST(ServerItems, StacksAreLimited) {
-    constexpr u32 MORE = MAX_ITEM_STACK + 1;
+    constexpr u32 TOO_MANY = MAX_ITEM_STACK + 1;
     Servers servers;
     ItemClient & client = *servers.clients[0];
     GameSetGold(client.player, 100000);
     client.Say(u"/merchant 0");
     const u32 price = CharServiceGetPrice(1, GameItemValue(GAME_ITEM_BREAD));
-    for (const u32 quantity : {MORE, MAX_ITEM_STACK}) {
+    for (const u32 quantity : {TOO_MANY, MAX_ITEM_STACK}) {
         ServiceTransact purchase = {.service = SERVICE_BUY, .goldGiven = price * quantity};
         purchase.wanted = {1, {client.offeredItemIds.at(0)}};
         purchase.wantedQuantities = {1, {static_cast<u8>(quantity)}};
-        const auto before = servers.Count();
+        const auto previousTotals = servers.Count();
         client.Send(purchase);
-        EXPECT_EQ(servers.Count() != before, quantity == MAX_ITEM_STACK) << quantity;
+        EXPECT_EQ(servers.Count() != previousTotals, quantity == MAX_ITEM_STACK) << quantity;
     }
     // Older versions allowed larger stacks.
-    GameItem & large =
-        GameAddItemAt(client.player, {.def = GAME_ITEM_BREAD, .quantity = MORE}, BAG_STORAGE, 5);
-    const u32 loaf = FindCarriedItem(client, GAME_ITEM_BREAD).id;
-    const auto before = servers.Count();
-    client.Send(ItemMoveTo{.item = loaf, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = 5});
-    EXPECT_EQ(large.quantity, MORE);
-    EXPECT_EQ(servers.Count(), before);
+    GameItem & largeStack =
+        GameAddItemAt(client.player, {.def = GAME_ITEM_BREAD, .quantity = TOO_MANY}, BAG_STORAGE, 5);
+    const u32 breadId = FindCarriedItem(client, GAME_ITEM_BREAD).id;
+    const auto previousTotals = servers.Count();
+    client.Send(ItemMoveTo{.item = breadId, .bag = client.GetInventory().bags[BAG_STORAGE].id, .slot = 5});
+    EXPECT_EQ(largeStack.quantity, TOO_MANY);
+    EXPECT_EQ(servers.Count(), previousTotals);
 }
 
 // Each character gets its own clothes, whatever others do with theirs.
@@ -1118,7 +1126,7 @@ TEST(ServerItems, ShopClothesReachEachCharacter) {
     constexpr u32 FESTIVE_PACKS = 232, PIECES = 6;
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    const auto stored = [&] {
+    const auto getStoredClothes = [&] {
         std::vector<u32> items;
         for (const GameItem & item : client.GetInventory().storage->items)
             if (item.def >= GAME_ITEM_SHOP_CLOTHES) items.push_back(item.id);
@@ -1127,33 +1135,33 @@ TEST(ServerItems, ShopClothesReachEachCharacter) {
     servers.account.ownedChapters = 1;
     servers.account.features[FESTIVE_PACKS] = 1;
     servers.Travel(1);
-    const std::vector<u32> clothes = stored();
-    EXPECT_EQ(clothes.size(), PIECES);
-    for (usize i = 0; i < clothes.size(); ++i) {
-        const u32 itemId = clothes[i], bag = client.GetInventory().bags[i % 2].id;  // both bags have room
+    const std::vector<u32> clothesIds = getStoredClothes();
+    EXPECT_EQ(clothesIds.size(), PIECES);
+    for (usize i = 0; i < clothesIds.size(); ++i) {
+        const u32 itemId = clothesIds[i], bag = client.GetInventory().bags[i % 2].id;  // both bags have room
         client.Send(ItemMoveTo{.item = itemId, .bag = bag, .slot = ITEM_ANY_SLOT});
         client.Send(ItemDrop{.item = itemId, .quantity = 1});
         EXPECT_TRUE(client.GetInventory().Find(itemId)) << "cannot be given away";
     }
-    EXPECT_EQ(stored().size(), 0u);
+    EXPECT_EQ(getStoredClothes().size(), 0u);
     servers.Travel(1);
-    EXPECT_EQ(stored().size(), PIECES);
+    EXPECT_EQ(getStoredClothes().size(), PIECES);
 }
 
 TEST(ServerItems, AllTitlesCanBeEarned) {
-    constexpr u32 WHOLE = 1000;
+    constexpr u32 ALL_PERMILLE = 1000;
     Servers servers;
-    for (const MapToFile & land : MAP_TO_FILE)
-        if (land.map != WILDS && !std::ranges::count(MAPS_WITHOUT_TRAVEL, land.map))
-            servers.clients[0]->character.saveData["seen maps"] += "," + std::to_string(land.map) + ",";
+    for (const MapToFile & mapRow : MAP_TO_FILE)
+        if (mapRow.map != WILDS && !std::ranges::count(MAPS_WITHOUT_TRAVEL, mapRow.map))
+            servers.clients[0]->character.saveData["seen maps"] += "," + std::to_string(mapRow.map) + ",";
     servers.Travel(0);
-    EXPECT_EQ(GameGetSavedNumber(servers.clients[0]->character.saveData, "title0"), WHOLE);
+    EXPECT_EQ(GameGetSavedNumber(servers.clients[0]->character.saveData, "title0"), ALL_PERMILLE);
 }
 
 TEST(ServerItems, ShopSkillPacksAddSkills) {
     GamePlayer player;
     GameCharacter character;
-    const auto unlocked = [&](std::map<u32, u32> features) {
+    const auto countUnlockedSkills = [&](std::map<u32, u32> features) {
         PeerAccount account;
         account.features = std::move(features);
         player.account = &account, player.character = &character;
@@ -1161,11 +1169,13 @@ TEST(ServerItems, ShopSkillPacksAddSkills) {
         for (u32 skill = 1; skill < SKILLS; ++skill) count += GameHasUnlocked(player, UNLOCK_SKILL, skill);
         return count;
     };
-    const std::map<u32, u32> first = PeerAccount().GetFeatures();
+    const std::map<u32, u32> defaultFeatures = PeerAccount().GetFeatures();
     for (u32 product = PRODUCT_FIRST_SKILLS_OLD; product <= PRODUCT_ALL_SKILLS; ++product) {
         const u32 feature = ConstStoreGet(product).feature;
         const bool hasSkills = product <= PRODUCT_THIRD_SKILLS_OLD || product >= PRODUCT_SHARED_SKILLS;
         if (hasSkills)
-            EXPECT_EQ(unlocked({{feature, 1}}) == unlocked({}), first.contains(feature)) << product;
+            EXPECT_EQ(countUnlockedSkills({{feature, 1}}) == countUnlockedSkills({}),
+                      defaultFeatures.contains(feature))
+                << product;
     }
 }

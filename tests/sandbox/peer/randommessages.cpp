@@ -1,28 +1,30 @@
-// Whatever clients send, and in whatever order: the servers go on.
+// The game server must survive any sequence of messages.
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "testclient.h"
 
-// A message as it travels: its fields are whole, and what stands in them means something now and then.
+// Makes an encoded message with complete fields. Their values are random, or taken from `likelyValues`: existing ids.
 static std::vector<u8> MakeRandomMessage(const GameHandler & handler, TestRandom & random,
-                                         const std::vector<u32> & likely) {
+                                         const std::vector<u32> & likelyValues) {
     std::vector<u8> wire = {static_cast<u8>(handler.messageId), static_cast<u8>(handler.messageId >> 8)};
-    const auto put = [&](u32 value, u32 bytes) {
+    const auto append = [&](u32 value, u32 bytes) {
         for (; bytes--; value >>= 8) wire.push_back(static_cast<u8>(value));
     };
     for (u32 field = 1; field < handler.definitionSize; ++field) {
-        const u32 word = handler.definition[field], type = word & 15, most = word >> 8;
+        const u32 word = handler.definition[field], type = word & 15, maxCount = word >> 8;
         const bool hasCount = type == MSG_FIELD_TEXT || type == MSG_FIELD_BYTES || type == MSG_FIELD_ARRAY;
-        u32 bytes = type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK ? most : 4 * std::max(type, 1u);
+        u32 bytes = type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK ? maxCount : 4 * std::max(type, 1u);
         if (hasCount) {
-            const u32 count = random.Below(random.OneIn(4) ? most : std::min(most, 8u));
-            put(count, 2);
+            const u32 count = random.Below(random.OneIn(4) ? maxCount : std::min(maxCount, 8u));
+            append(count, 2);
             bytes = type == MSG_FIELD_BYTES ? count : count << (word >> 4 & 15);
         }
-        for (u32 part; bytes; bytes -= part) {
-            part = std::min(bytes, 4u);
-            const u32 some = random.OneIn(2) ? random.Below(100) : static_cast<u32>(random.Next());
-            put(random.OneIn(2) ? some : likely[random.Below(static_cast<u32>(likely.size()))], part);
+        for (u32 partBytes; bytes; bytes -= partBytes) {
+            partBytes = std::min(bytes, 4u);
+            const u32 randomValue = random.OneIn(2) ? random.Below(100) : static_cast<u32>(random.Next());
+            append(random.OneIn(2) ? randomValue
+                                   : likelyValues[random.Below(static_cast<u32>(likelyValues.size()))],
+                   partBytes);
         }
     }
     return wire;
@@ -30,7 +32,8 @@ static std::vector<u8> MakeRandomMessage(const GameHandler & handler, TestRandom
 
 TEST(GameServer, SurvivesRandomMessages) {
     constexpr u32 STEPS = 6000, MAPS[] = {5, 6, 7, 62, 64};
-    constexpr const char16_t * NAMES[] = {u"Sorrel Vane", u"Ilsa Wend", u"Cass Undry"};  // she watches
+    constexpr const char16_t * NAMES[] = {u"Sorrel Vane", u"Ilsa Wend",
+                                          u"Cass Undry"};  // the last one is an observer
     Peer peer({.keyFolder = TestPeerKeyFolder()});
     TestRandom random;
     PeerMessageTable table;
@@ -45,11 +48,11 @@ TEST(GameServer, SurvivesRandomMessages) {
         return list[random.Below(static_cast<u32>(std::size(list)))];
     };
     std::unique_ptr<GamePlayer> players[std::size(NAMES)];
-    const auto enter = [&](u32 who) {
+    const auto enterGame = [&](u32 playerIndex) {
         auto player = std::make_unique<GamePlayer>();
         player->peer = &peer;
-        player->account = peer.Accounts().FindOwner(NAMES[who]);
-        player->character = player->account->FindCharacter(NAMES[who]);
+        player->account = peer.Accounts().FindOwner(NAMES[playerIndex]);
+        player->character = player->account->FindCharacter(NAMES[playerIndex]);
         player->isObserver = player->account->role == PEER_ROLE_OBSERVER;
         player->output = [](const std::vector<u8> &) {};
         peer.Game().Enter(player.get(), {.map = pickRandom(MAPS)});
@@ -58,9 +61,9 @@ TEST(GameServer, SurvivesRandomMessages) {
     };
     const auto sendRandomMessage = [&](GamePlayer & player) {
         PeerMessage message;
-        std::vector<u32> likely = {player.agentId, std::bit_cast<u32>(300.0f), std::bit_cast<u32>(NAN)};
-        for (const GameItem & item : GameGetInventory(player).items) likely.push_back(item.id);
-        const std::vector<u8> wire = MakeRandomMessage(pickRandom(handlers), random, likely);
+        std::vector<u32> likelyValues = {player.agentId, std::bit_cast<u32>(300.0f), std::bit_cast<u32>(NAN)};
+        for (const GameItem & item : GameGetInventory(player).items) likelyValues.push_back(item.id);
+        const std::vector<u8> wire = MakeRandomMessage(pickRandom(handlers), random, likelyValues);
         ASSERT_EQ(PeerDecode(table, wire, &message), static_cast<i64>(wire.size())) << message.id;
         if (random.OneIn(2)) {
             const std::string text = "/" + pickRandom(commands) + " " + std::to_string(random.Below(70));
@@ -75,16 +78,16 @@ TEST(GameServer, SurvivesRandomMessages) {
     peer.Advance(1);
     peer.Run([&] {
         for (u32 step = 0; step < STEPS; ++step) {
-            const u32 who = random.Below(std::size(NAMES));
-            if (!players[who]) {
-                players[who] = enter(who);
+            const u32 playerIndex = random.Below(std::size(NAMES));
+            if (!players[playerIndex]) {
+                players[playerIndex] = enterGame(playerIndex);
             } else if (random.OneIn(150)) {
-                peer.Game().Leave(players[who].get());
-                players[who].reset();
+                peer.Game().Leave(players[playerIndex].get());
+                players[playerIndex].reset();
             } else if (random.OneIn(4)) {
                 for (u32 ticks = random.Below(30); ticks--;) peer.Game().Tick(50);
             } else {
-                sendRandomMessage(*players[who]);
+                sendRandomMessage(*players[playerIndex]);
             }
         }
         for (const auto & player : players)
