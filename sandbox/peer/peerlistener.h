@@ -66,10 +66,8 @@ public:
     virtual ~PeerService() = default;
     virtual void OnHandshakeDone(PeerClient &) {}
     virtual void OnMessage(PeerClient & client, const PeerMessage & message) = 0;
-    virtual bool OnRawBytes(PeerClient &, const u8 *, usize) {
-        return false;
-    }  // returns false to end the connection
-    virtual void OnAllSent(PeerClient &) {}  // everything has been sent
+    virtual bool OnRawBytes(PeerClient &, const u8 *, usize) { return false; }  // false ends the connection
+    virtual void OnAllSent(PeerClient &) {}                                     // everything has been sent
     virtual void OnDisconnected(PeerClient &) {}
     virtual void OnTimeElapsed(u32) {}  // elapsed milliseconds
 };

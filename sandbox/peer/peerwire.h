@@ -72,9 +72,8 @@ public:
     bool HasRefused() const { return m_state == REFUSED; }
     u32 Protocol() const { return m_protocol; }
     u32 ClientBuild() const { return m_build; }
-    const std::vector<u8> & SessionId() const {
-        return m_sessionId;
-    }  // label of the blocks that the client encrypts with the server's key
+    // It is also the label of the blocks that the client encrypts with the server's key.
+    const std::vector<u8> & SessionId() const { return m_sessionId; }
 
 private:
     struct Cipher {  // RC4 with a message authentication code

@@ -22,9 +22,8 @@
 static constexpr u64 GUEST_DURATION = 480 * GAME_MINUTE;
 
 static GameGuilds & GetGuilds() { return GetPeerGame()->states.Get<GameGuilds>(); }
-static GameGuild * FindFirstGuild() {
-    return GetGuilds().Find(GAME_FIRST_GUILD_ID);
-}  // null if all members have left it
+// Returns null if all members have left it.
+static GameGuild * FindFirstGuild() { return GetGuilds().Find(GAME_FIRST_GUILD_ID); }
 
 // Tests have players without an account: the character's name replaces it.
 static std::string GetAccountName(const GamePlayer & player) {

@@ -61,8 +61,8 @@ static void OnWorldSent(GamePlayer & player) {
         return;
     for (GamePlayer * viewer : player.instance->players) {
         if (!viewer->isObserver || !viewer->hasLoadedMap) continue;
-        for (const u32 team :
-             {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS}) {  // both, because clients keep the order of arrival
+        // Both teams are replaced, because clients keep the order of arrival.
+        for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS}) {
             viewer->Send(TeamRemovedMsg{.team = team});
             viewer->Send(GameDescribeTeam(player.instance, team));
         }

@@ -254,8 +254,8 @@ struct PartyOfTwo {  // in an explorable area; instances exist as long as ticket
         const u32 previousMap = std::exchange(character.lastInstanceKey.map, map);
         partyMember = ::EnterMap(game, character, map, previousMap);
     }
-    void Reconnect(std::unique_ptr<TestPartyMember> &
-                       partyMember) {  // after a lost connection: to the party, or to the same instance
+    // After a lost connection, players return to their party, or else to the same instance.
+    void Reconnect(std::unique_ptr<TestPartyMember> & partyMember) {
         const GameCharacter & character = partyMember == maren ? savedCharacters[0] : savedCharacters[1];
         const GamePartyGroup * const departedGroup = GameFindDepartedGroup(game, character);
         EnterMap(partyMember, departedGroup ? departedGroup->instanceKey.map : character.lastInstanceKey.map);
@@ -266,8 +266,7 @@ struct PartyOfTwo {  // in an explorable area; instances exist as long as ticket
         Leave(partyMember);
         EnterMap(partyMember, map);
     }
-    std::pair<u32, u32>
-    CountGoldAndBread(const std::unique_ptr<TestPartyMember> & partyMember) const {  // gold and bread
+    std::pair<u32, u32> CountGoldAndBread(const std::unique_ptr<TestPartyMember> & partyMember) const {
         const GameInventory & inventory = GameGetInventory(partyMember->player);
         const auto bread = std::ranges::find(inventory.items, GAME_ITEM_BREAD, &GameItem::def);
         return {inventory.gold, bread == inventory.items.end() ? 0 : bread->quantity};
