@@ -1725,7 +1725,7 @@ TEST(ServerCombat, CompanionsAtFlagOnlyDefendIt) {
         EXPECT_EQ(hero.order.targetId == wolf.id, isNear);
         for (const u32 agentId : {hero.id, healer.id}) {
             const Coord2f companionPosition = GameGetPosition(instance, *GameFindAgent(instance, agentId));
-            if (!isNear) EXPECT_LT(std::hypot(winstance.x - flag.x, winstance.y - flag.y), 100) << agentId;
+            if (!isNear) EXPECT_LT(std::hypot(companionPosition.x - flag.x, companionPosition.y - flag.y), 100) << agentId;
         }
     }
 }
