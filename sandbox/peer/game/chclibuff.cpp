@@ -282,7 +282,7 @@ static const GameCommand COMMANDS[] = {
 };
 const PeerTopic PEER_CHCLIBUFF = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
-                                  .onSendAgents = OnSendAgents,
+                                  .onAgents = OnSendAgents,
                                   .onDeath = OnDeath,
                                   .onLeave = OnLeave,
                                   .onTick = OnTick};

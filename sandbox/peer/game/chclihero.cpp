@@ -191,7 +191,7 @@ static void SaveHero(GamePlayer & player, u32 heroId, const Hero & hero) {
     for (const GameItem & item : GameGetInventory(player).items)
         if (item.heroId == heroId) equipment.push_back(item);
     GetSavedData(player, KEY_ITEMS, heroId) = PackItems(equipment);
-    GetSavedData(player, KEY_SKILLS, heroId) = hero.skillBar->Store();
+    GetSavedData(player, KEY_SKILLS, heroId) = hero.skillBar->ToSavedText();
     GetSavedData(player, KEY_ATTRIBUTES, heroId) =
         hero.attributes.isSetByPlayer ? hero.attributes.ToSavedText() : "";
     if (IsMercenary(heroId)) GetSavedData(player, KEY_REGISTRATION, heroId) = FormatRegistration(hero);
@@ -697,7 +697,7 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
                                   .onInstanceCreated = OnInstanceCreated,
-                                  .onMapLoaded = OnMapLoaded,
-                                  .onWorldSent = OnWorldSent,
+                                  .onView = OnMapLoaded,
+                                  .onWindows = OnWorldSent,
                                   .onAgentSent = OnAgentSent,
                                   .onSave = OnSave};

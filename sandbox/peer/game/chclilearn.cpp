@@ -304,7 +304,7 @@ static const GameCommand COMMANDS[] = {{"learn", "SKILL: teaches you this skill"
 const PeerTopic PEER_CHCLILEARN = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstanceCreated = OnInstanceCreated,
-                                   .onSendAgents = OnSendAgents,
-                                   .onWorldSent = OnWorldSent,
+                                   .onAgents = OnSendAgents,
+                                   .onWindows = OnWorldSent,
                                    .onAgentSent = GameSendProfessions,
                                    .onDeath = OnDeath};

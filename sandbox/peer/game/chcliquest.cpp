@@ -422,6 +422,6 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstanceCreated = OnInstanceCreated,
-                                   .onMapLoaded = OnMapLoaded,
+                                   .onView = OnMapLoaded,
                                    .onAgentSent = SendMarker,
                                    .onDeath = OnDeath};

@@ -345,4 +345,4 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_CHCLISERVICE = {.handlers = HANDLERS,
                                      .commands = COMMANDS,
                                      .onInstanceCreated = OnInstanceCreated,
-                                     .onMapLoaded = SendAccountInfo};
+                                     .onView = SendAccountInfo};

@@ -366,5 +366,5 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_GDCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
                               .onInstanceCreated = OnInstanceCreated,
-                              .onMapLoaded = OnMapLoaded,
+                              .onView = OnMapLoaded,
                               .onAgentSent = SendLeverState};

@@ -850,8 +850,8 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .commands = COMMANDS,
                                .onEnter = OnEnter,
-                               .onMapLoaded = OnMapLoaded,
-                               .onWorldSent = OnWorldSent,
+                               .onView = OnMapLoaded,
+                               .onWindows = OnWorldSent,
                                .onAgentSent = SendTabard,
                                .onSave = OnSave,
                                .onLeave = OnLeave};

@@ -126,4 +126,4 @@ const GameHandler HANDLERS[] = {GameHandles<OnTakeSet>()};
 }  // namespace
 
 const PeerTopic PEER_ITCLISET = {
-    .handlers = HANDLERS, .onWorldSent = OnWorldSent, .onSave = OnSave, .onTick = OnTick};
+    .handlers = HANDLERS, .onWindows = OnWorldSent, .onSave = OnSave, .onTick = OnTick};

@@ -220,4 +220,4 @@ static void RunScoresCommand(GamePlayer & player, const std::string & argument) 
 static const GameCommand COMMANDS[] = {
     {"scores", "shows the scores of a match; 0: hides them", RunScoresCommand}};
 const PeerTopic PEER_MSCLISCORE = {
-    .commands = COMMANDS, .onWorldSent = OnWorldSent, .onDeath = OnDeath, .onTick = OnTick};
+    .commands = COMMANDS, .onWindows = OnWorldSent, .onDeath = OnDeath, .onTick = OnTick};

@@ -332,7 +332,7 @@ TEST_F(GuildServerTest, NewCharactersGetNoInvitesAtFirst) {
         for (const bool isNew : {true, false}) {
             if (isNew) member->player.character->saveData.erase(SAVE_KEY_HAS_PLAYED);
             member->invitations.clear();
-            m_game->Run([&] { PEER_GLDCLI.onMapLoaded(member->player); });
+            m_game->Run([&] { PEER_GLDCLI.onView(member->player); });
             EXPECT_EQ(member->invitations.empty(), isNew) << member->own.rank;
             member->player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";
         }
