@@ -97,7 +97,7 @@ static Bytes DeriveCipherKey(const Bytes & material) {
     return key;
 }
 
-enum KeyPurpose : u8 {
+enum SessionKeyPurpose : u8 {
     KEY_CLIENT_CIPHER,
     KEY_SERVER_CIPHER,
     KEY_PROOF,  // shows the client that the server has the private key
@@ -105,7 +105,7 @@ enum KeyPurpose : u8 {
     KEY_SERVER_MAC,
 };
 
-static Bytes DeriveKey(Bytes sessionId, KeyPurpose purpose) {
+static Bytes DeriveKey(Bytes sessionId, SessionKeyPurpose purpose) {
     sessionId.push_back(purpose);
     return PeerSha256(sessionId);
 }
