@@ -1,5 +1,5 @@
-// The client with an entrance to the store: opens its promotion page after the login. The store sells all products, even
-// those that the client never offers.
+// The client with an entrance to the store: opens its promotion page after the login. The store sells all products,
+// even those that the client never offers.
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
 #include "host/system/terminationsignal.h"

@@ -231,16 +231,16 @@ static void GiveOrder(GamePlayer & player, GameOrder::Kind kind, u32 targetId) {
 
 static void OnAttack(GamePlayer & player, const CharAttack & request) {
     GiveOrder(player, GameOrder::ATTACK, request.agent);
-    const GameAgent *const playerAgent = GameFindPlayerAgent(player), *const foe = GameFindAgent(
-                                                                          *player.instance, request.agent);
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    const GameAgent * const foe = GameFindAgent(*player.instance, request.agent);
     if (request.isCalled && playerAgent && foe && GameIsFoe(*playerAgent, *foe))
         GamePartyCallTarget(player, request.agent);
 }
 static void OnFollow(GamePlayer & player, const CharFollow & request) {
     GiveOrder(player, GameOrder::FOLLOW, request.agent);
     // Unarmed players approach a foe without attacking it.
-    const GameAgent *const playerAgent = GameFindPlayerAgent(player), *const other = GameFindAgent(
-                                                                          *player.instance, request.agent);
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    const GameAgent * const other = GameFindAgent(*player.instance, request.agent);
     if (playerAgent && other && !playerAgent->IsDead() && !other->IsDead() &&
         GameIsFoe(*playerAgent, *other) && !GameGetInventory(player).FindEquipped(EQUIP_MAIN_HAND))
         GameSendRefusal(player, REFUSED_NO_WEAPON);

@@ -30,8 +30,8 @@ u32 GameGetLevel(const GamePlayer & player) { return std::min(GetExperienceStep(
 
 // --- points
 
-// Characters start with some points of each kind. Levels give skill points, matches reward points, and monsters in the
-// southern world faction points.
+// Characters start with some points of each kind. Levels give skill points, matches reward points, and monsters in
+// the southern world faction points.
 static std::string GetSpentKey(u32 stat) { return "spent" + std::to_string(stat); }
 static std::string GetEarnedKey(u32 stat) { return "earned" + std::to_string(stat); }
 static GameSaveData & GetSaveData(const GamePlayer & player, u32 stat) {

@@ -111,8 +111,8 @@ void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOu
             bonusDamagePercent += CUSTOMIZED_DAMAGE_PERCENT;
     }
     if (GameFindAttributes(agent)) {
-        for (const auto & [which, aRank] : ATTRIBUTE_BONUSES)
-            addModifier(aRank, GameGetAttributeRank(agent, which));
+        for (const auto & [bonusAttribute, modifierPerRank] : ATTRIBUTE_BONUSES)
+            addModifier(modifierPerRank, GameGetAttributeRank(agent, bonusAttribute));
         bonusDamagePercent += DAMAGE_PERCENT_PER_RANK * GameGetAttributeRank(agent, attribute);
     }
     weapon.damageFactor += static_cast<f32>(bonusDamagePercent) / PERCENT;

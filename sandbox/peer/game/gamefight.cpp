@@ -104,7 +104,7 @@ void GameProvoke(GameInstance & instance, GameAgent & victim, GameAgent & attack
     RecordAttacker(instance, victim, attacker);  // also one that died while its arrow was in the air
     if (victim.IsDead() || victim.isReturningToSpawn || !GameIsFoe(victim, attacker)) return;
     victim.lastCombatMs = attacker.lastCombatMs = GameGetWorld(instance).nowMs;
-    if (victim.order.targetId != attacker.id) victim.provokedBy = attacker.id;
+    if (victim.order.targetId != attacker.id) victim.lastProvokerId = attacker.id;
     if (!GameIsRealPlayer(victim) && !victim.order.kind && !GameFindFollower(instance, victim.id))
         victim.order = {GameOrder::ATTACK, attacker.id};
 }
@@ -304,9 +304,9 @@ static void TryRespawnMonster(GameInstance & instance, const GameAgent & monster
 
 static void RemoveCorpseWhenDue(GameInstance & instance, u32 agentId) {  // at downUntilMs
     const GameAgent * const corpse = GameFindAgent(instance, agentId);
-    const u32 now = GameGetWorld(instance).nowMs;
-    if (!corpse || !corpse->IsDown(now)) return GameRemoveAgent(instance, agentId);
-    GameRunAfter(instance, corpse->downUntilMs - now,
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    if (!corpse || !corpse->IsDown(nowMs)) return GameRemoveAgent(instance, agentId);
+    GameRunAfter(instance, corpse->downUntilMs - nowMs,
                  [=, &instance] { RemoveCorpseWhenDue(instance, agentId); });
 }
 static void ScheduleMonsterRespawn(GameInstance & instance, const GameAgent & deadMonster) {
@@ -320,7 +320,7 @@ static void ScheduleMonsterRespawn(GameInstance & instance, const GameAgent & de
     newMonster.status = newMonster.comboStep = 0;
     newMonster.maxEnergy += std::exchange(newMonster.maxEnergyPenalty, 0);
     newMonster.order = {};
-    newMonster.provokedBy = 0;
+    newMonster.lastProvokerId = 0;
     newMonster.cast = {};
     newMonster.initialPosition = newMonster.spawnPoint;
     newMonster.waypoints.clear();

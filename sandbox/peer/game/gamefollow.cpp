@@ -54,8 +54,8 @@ GamePlayer * GameFindOwner(GameInstance & instance, const GameAgent & agent) {
 }
 
 bool GameIsInSameGroup(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
-    const GamePlayer *const agentOwner = GameFindOwner(instance, agent), *const otherOwner =
-                                                                             GameFindOwner(instance, other);
+    const GamePlayer * const agentOwner = GameFindOwner(instance, agent);
+    const GamePlayer * const otherOwner = GameFindOwner(instance, other);
     return agent.team == other.team &&
            (!agentOwner || !otherOwner || GameGetParty(*agentOwner) == GameGetParty(*otherOwner));
 }

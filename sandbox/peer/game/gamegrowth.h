@@ -7,7 +7,7 @@
 u32 GameGetLevel(const GamePlayer & player);
 void GameGainExperience(GamePlayer & player, u32 amount);
 // Also shows the reward on the screen.
-void GameGiveReward(GamePlayer & player, const std::u16string & why, u32 experience, u32 gold);
+void GameGiveReward(GamePlayer & player, const std::u16string & reason, u32 experience, u32 gold);
 
 // Points of a CharStat that also has a total: skill points, reward points and faction points.
 u32 GameGetSpentPoints(const GamePlayer & player, u32 stat);

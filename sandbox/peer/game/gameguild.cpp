@@ -96,7 +96,7 @@ static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
 GameGuilds::GameGuilds() {
     static constexpr struct {
         const char16_t *name, *tag;
-        u32 status, points, leader, daysInAlliance;
+        u32 status, factionPoints, allianceLeaderId, daysInAlliance;
         GuildTabard tabard;
     } GUILDS[] = {
         {u"Lamplighters",
@@ -126,8 +126,8 @@ GameGuilds::GameGuilds() {
     const u64 now = TimeGetRealTime();
     for (const auto & row : GUILDS) {
         GameGuild & guild = Create(row.name, row.tag);
-        guild.status = row.status, guild.factionPoints = row.points, guild.tabard = row.tabard;
-        guild.faction = 0, guild.allianceLeaderId = row.leader;
+        guild.status = row.status, guild.factionPoints = row.factionPoints, guild.tabard = row.tabard;
+        guild.faction = 0, guild.allianceLeaderId = row.allianceLeaderId;
         guild.allianceTime = row.daysInAlliance ? now - row.daysInAlliance * GAME_DAY : 0;
     }
     lastGuildId = FIRST_PLAYER_GUILD_ID - 1, lastEntryId = 1;
@@ -151,32 +151,33 @@ static constexpr char SAVE_KEY_GUILDS[] = "guilds", SAVE_KEY_HALLS[] = "guild ha
 
 // Older versions saved the guild with the account, or even with its characters. Creates the member from that data.
 static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
-    constexpr char RANK[] = "guild", FOUNDED[] = "guild founded", TABARD[] = "guild cape",
-                   CHARACTER_NAME[] = "guild as";
+    constexpr char KEY_RANK[] = "guild", KEY_FOUNDED_GUILD[] = "guild founded", KEY_TABARD[] = "guild cape",
+                   KEY_CHARACTER_NAME[] = "guild as";
     const GameSaveData * saveData = &account.saveData;
     for (const PeerCharacter & character : account.characters)
-        if (!saveData->contains(RANK) && character.saveData.contains(RANK)) saveData = &character.saveData;
-    const auto text = [&](const char * key) {
+        if (!saveData->contains(KEY_RANK) && character.saveData.contains(KEY_RANK))
+            saveData = &character.saveData;
+    const auto getText = [&](const char * key) {
         const auto found = saveData->find(key);
         return found == saveData->end() ? std::u16string()
                                         : std::u16string(found->second.begin(), found->second.end());
     };
     const bool isDefaultLeader = account.name == "player@sandbox.invalid";
-    u32 rank = saveData->contains(RANK) ? GameGetSavedNumber(*saveData, RANK)
-               : isDefaultLeader        ? u32{GUILD_LEADER}
-                                        : 0;
+    u32 rank = saveData->contains(KEY_RANK) ? GameGetSavedNumber(*saveData, KEY_RANK)
+               : isDefaultLeader            ? u32{GUILD_LEADER}
+                                            : 0;
     if (rank < GUILD_MEMBER || rank >= GUILD_RANKS) return;
-    const std::u16string foundedText = text(FOUNDED);  // name, line break, tag
+    const std::u16string foundedText = getText(KEY_FOUNDED_GUILD);  // name, line break, tag
     const std::u16string name = foundedText.substr(0, foundedText.find(u'\n'));
     GameGuild * guild = name.empty() ? &guilds.all.front() : guilds.Find(name);
     if (!guild) guild = &guilds.Create(name, foundedText.substr(name.size() + 1));
     if (rank == GUILD_LEADER && guild->FindLeader()) rank = GUILD_OFFICER;
-    if (const auto savedTabard = saveData->find(TABARD);
+    if (const auto savedTabard = saveData->find(KEY_TABARD);
         savedTabard != saveData->end() && savedTabard->second.size() == sizeof(GuildTabard))
         std::memcpy(&guild->tabard, savedTabard->second.data(), sizeof(GuildTabard)),
             guild->status = GUILD_STATUS_HALL;
     const u64 now = TimeGetRealTime();
-    const std::u16string characterName = text(CHARACTER_NAME);
+    const std::u16string characterName = getText(KEY_CHARACTER_NAME);
     guild->members.push_back({.id = ++guilds.lastEntryId,
                               .account = account.name,
                               .name = characterName,

@@ -68,8 +68,8 @@ struct GameGuild {
 
     // A player who is a member or invited, or null.
     GameGuildMember * FindMember(const std::string & account);
-    GameGuildMember * FindLeader();                     // null if there is none
-    const GameGuildOffer * FindOffer(u32 guild) const;  // the invitation from this guild, or null
+    GameGuildMember * FindLeader();                       // null if there is none
+    const GameGuildOffer * FindOffer(u32 guildId) const;  // the invitation from this guild, or null
 
     template <class Serializer>
     void Serialize(Serializer & serializer) {

@@ -64,8 +64,8 @@ GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {
 }
 
 GameRoute GameFindRoute(u32 startMap, bool (*isDestination)(u32 map)) {
-    std::vector<GameRoute> routes = {
-        {nullptr, startMap}};  // nearest first, each with the first portal on the way
+    // The nearest maps come first, each with the first portal on the way there.
+    std::vector<GameRoute> routes = {{nullptr, startMap}};
     for (usize i = 0; i < routes.size(); ++i) {
         const GameRoute route = routes[i];
         if (i && isDestination(route.map)) return route;

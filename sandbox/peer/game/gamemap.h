@@ -51,8 +51,8 @@ void GameFreeMap(MapRecord * map);
 // Both return at least one waypoint. A sliding path follows walls, and is as long as `delta`.
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
 std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delta);
-void GameSetFloorOpen(const Coord2f & point,
-                      bool isOpen);  // opens or closes a movable floor, such as a gateway
+// Opens or closes a movable floor, such as a gateway.
+void GameSetFloorOpen(const Coord2f & point, bool isOpen);
 // Moves the point to an existing plane, if its own does not exist there.
 MapPos GameSnapToFloor(const MapPos & point);
 bool GameIsWalkable(const MapPos & point);

@@ -30,4 +30,4 @@ void GameMoveGate(GameInstance & instance, bool isClosed);  // also moves its le
 bool GameCanChooseHardMode(const GamePlayer & player);      // from the highest level on
 void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard = false);
 void GameReachLandmark(GamePlayer & player, u32 map);  // marks it on the world map
-void GameGiveMissionReward(GamePlayer & player, const std::u16string & why, u32 experience);
+void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience);

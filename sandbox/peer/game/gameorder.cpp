@@ -211,7 +211,7 @@ static void AttackNextFoe(GameInstance & instance, GameAgent & monster) {
         nextFoe = GameFindNearestAgent(instance, monster, MAX_CHASE_DISTANCE, [&](const GameAgent & other) {
             // Agents that only use skills have no order between them.
             const bool hasJustCast =
-                other.id == monster.provokedBy && nowMs - other.lastCombatMs < MAX_SPELL_PAUSE_MS;
+                other.id == monster.lastProvokerId && nowMs - other.lastCombatMs < MAX_SPELL_PAUSE_MS;
             const bool isAttacking =
                 hasJustCast || other.order.targetId == monster.id || other.order.next.targetId == monster.id;
             return isAttacking && GameIsFoe(monster, other);

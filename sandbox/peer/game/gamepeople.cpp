@@ -63,10 +63,11 @@ static u32 GetMapFile(const GameInstance & instance) { return GameGetMap(instanc
 
 static void SendVariantClass(GamePlayer & player, u32 variant, u32 sex) {
     // A combination of face and hair is unique among all towns. STEP visits all combinations.
-    constexpr u32 FACES = 5, STYLES = 5, COLORS = 6, GREY = COLORS, STEP = 13, HEIGHTS = 9;
+    constexpr u32 FACES = 5, HAIR_STYLES = 5, HAIR_COLORS = 6, GREY_HAIR = HAIR_COLORS, STEP = 13,
+                  HEIGHTS = 9;
     const GameNpcStyle & style = GameGetNpcStyle(*player.instance);
-    const u32 mix =
-        (GameGetNpcStyleIndex(*player.instance) * VARIANT_COUNT + variant) * STEP % (FACES * STYLES * COLORS);
+    const u32 combination = (GameGetNpcStyleIndex(*player.instance) * VARIANT_COUNT + variant) * STEP %
+                            (FACES * HAIR_STYLES * HAIR_COLORS);
     const bool isGuard = GUARD_VARIANTS.Contains(variant);
     // Shown in portraits, and until the clothes have loaded.
     const Profession profession = isGuard ? PROFESSION_SHIELDSWORN : PROFESSION_REEDKEEPER;
@@ -75,10 +76,11 @@ static void SendVariantClass(GamePlayer & player, u32 variant, u32 sex) {
         .appearance =
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, mix % FACES) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, mix / FACES % STYLES) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR,
-                                      ELDERLY_VARIANTS.Contains(variant) ? GREY : mix / (FACES * STYLES)) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, combination % FACES) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, combination / FACES % HAIR_STYLES) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, ELDERLY_VARIANTS.Contains(variant)
+                                                                      ? GREY_HAIR
+                                                                      : combination / (FACES * HAIR_STYLES)) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, variant * 7 % HEIGHTS - HEIGHTS / 2) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR,
                                       style.firstSkinColor + variant % style.skinColorCount),
@@ -112,9 +114,9 @@ void GameSendClasses(GamePlayer & player) {
 u32 GameGetModelFile(GameClass npcClass) { return CLASS_ROWS[npcClass].modelFile; }
 
 static u32 HashName(std::u16string_view name) {
-    u32 number = 0;
-    for (const char16_t letter : name) number = number * 31 + letter;
-    return number;
+    u32 hash = 0;
+    for (const char16_t letter : name) hash = hash * 31 + letter;
+    return hash;
 }
 
 constexpr u32 DYE_BROWN = 0x88;
@@ -339,8 +341,8 @@ GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClas
         GameMakeNpc(npcClass, GameGetLocalNpcName(instance, townPlace, name), {}, jobTitle));
 }
 
-GameAgent GameMakeMonster(GameClass npcClass, const Coord2f & point, u32 extraLevels) {
-    GameAgent agent = MakeAgent(npcClass, point, CLASS_ROWS[npcClass].level + extraLevels);
+GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 extraLevels) {
+    GameAgent agent = MakeAgent(monsterClass, point, CLASS_ROWS[monsterClass].level + extraLevels);
     agent.team = GAME_TEAM_MONSTERS;
     agent.canWander = true;
     return agent;

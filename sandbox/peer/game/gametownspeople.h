@@ -1,7 +1,8 @@
 // gametownspeople.h - townspeople: their appearance, names and conversations.
 //
-// Each town map has a row in NPC_STYLES (gametownspeople.cpp), and townspeople with their own conversation in TALKING_NPCS.
-// Merchants are added by their topics, at the same places in each town, but with other names outside of Hollow Quay.
+// Each town map has a row in NPC_STYLES (gametownspeople.cpp), and townspeople with their own conversation in
+// TALKING_NPCS. Merchants are added by their topics, at the same places in each town, but with other names outside of
+// Hollow Quay.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 

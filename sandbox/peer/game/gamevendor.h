@@ -26,7 +26,8 @@ bool GameIsServiceAvailable(GamePlayer & player, u32 service);
 // Sends an item for sale, and returns its id. Only this service sells it; CHAR_SERVICES: none does.
 u32 GameAddGoods(GamePlayer & player, GameItem item, u32 service = CHAR_SERVICES);
 // Offers to buy and sell items of this kind in lots. Each trade changes the price.
-void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameItem> things);
+void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
+                      std::initializer_list<GameItem> goods);
 
 void GameSendServiceDone(GamePlayer & player, u32 service);
 void GameSendServiceRefusal(GamePlayer & player, u32 service, u32 error);  // VendorError

@@ -130,12 +130,12 @@ struct GameAgent {
     u32 nextAttackMs = 0;
     u32 shotReleaseMs = 0;  // the current shot leaves the bow then
     u32 lastCombatMs = 0;
-    u32 provokedBy = 0;    // last attacker other than the order's target
-    u32 arrivedMs = 0;     // players only: when they entered the instance
-    u32 lastOrderMs = 0;   // players only: when they last gave an order
-    u32 danceStartMs = 0;  // 0: never danced
-    u32 downUntilMs = 0;   // end of a knock-down, or of the minimum time before respawning
-    u32 comboStep = 0;     // last step of a skill combo that hit this agent, 1 to 3
+    u32 lastProvokerId = 0;  // last attacker other than the order's target
+    u32 arrivedMs = 0;       // players only: when they entered the instance
+    u32 lastOrderMs = 0;     // players only: when they last gave an order
+    u32 danceStartMs = 0;    // 0: never danced
+    u32 downUntilMs = 0;     // end of a knock-down, or of the minimum time before respawning
+    u32 comboStep = 0;       // last step of a skill combo that hit this agent, 1 to 3
     bool isBlocked = false;
     bool canPassThrough = false;      // no collision with others while it does not fight
     bool isReturningToSpawn = false;  // back to its spawn point; immune until it arrives
@@ -152,7 +152,7 @@ struct GameAgent {
 
     bool IsDead() const;
     bool IsDancing() const { return danceStartMs && danceStartMs >= std::max(lastOrderMs, downUntilMs); }
-    bool IsDown(u32 now) const { return downUntilMs && static_cast<i32>(now - downUntilMs) < 0; }
+    bool IsDown(u32 nowMs) const { return downUntilMs && static_cast<i32>(nowMs - downUntilMs) < 0; }
 };
 
 struct GameWorld {
@@ -215,13 +215,13 @@ Coord2f GamePredictPosition(GameInstance & instance, const GameAgent & agent, f3
 f32 GameGetGroundZ(GameInstance & instance, const Coord2f & point);  // negative is up
 // False near walls, and where another agent stands or is heading. Ignores the agent's target and, for players, NPCs,
 // which step aside. Without an agent: for a new one.
-bool GameIsPositionFree(GameInstance & instance, const MapPos & point, const GameAgent & agent = {});
-// The nearest free position around `point`, or `point` itself if there is none.
-MapPos GameFindFreePosition(GameInstance & instance, const MapPos & point, const GameAgent & agent = {});
-void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed = 1,
+bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent = {});
+// The nearest free position around `center`, or `center` itself if there is none.
+MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent = {});
+void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & destination, f32 moveSpeed = 1,
                 u32 facingCode = 1);
 // Walks by `delta`, sliding along walls.
-void GameWalkBy(GameInstance & instance, GameAgent & agent, const MapPos & from, const Coord2f & delta,
+void GameWalkBy(GameInstance & instance, GameAgent & agent, const MapPos & start, const Coord2f & delta,
                 f32 moveSpeed, u32 facingCode);
 void GameHalt(GameInstance & instance, GameAgent & agent);
 void GameTurnToward(GameInstance & instance, GameAgent & agent, const Coord2f & point);

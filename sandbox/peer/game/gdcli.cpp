@@ -301,9 +301,8 @@ static void OnInstanceCreated(GameInstance & instance) {
 static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & request) {
     constexpr f32 MAX_DISTANCE = 400;
     const GameItem * const item = GameFindItem(player, request.value);
-    GameAgent *const catapult = GameFindAgent(*player.instance, request.agent), *const playerAgent =
-                                                                                    GameFindPlayerAgent(
-                                                                                        player);
+    GameAgent * const catapult = GameFindAgent(*player.instance, request.agent);
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     if (!playerAgent || !catapult || catapult->type != GAME_AGENT_GADGET ||
         catapult->ownerData != GADGET_KIND_CATAPULT || !item || item->def != GAME_ITEM_FIRE_POT)
         return;

@@ -43,7 +43,8 @@ bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b) {
     return &a == &b || (FindGuild(a) && FindGuild(a) == FindGuild(b));
 }
 bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b) {
-    const GameGuild *const guild = FindGuild(a), *const otherGuild = FindGuild(b);
+    const GameGuild * const guild = FindGuild(a);
+    const GameGuild * const otherGuild = FindGuild(b);
     return &a == &b || (guild && otherGuild && guild->allianceLeaderId == otherGuild->allianceLeaderId);
 }
 
@@ -304,8 +305,10 @@ static void JoinGuild(GamePlayer & player, GameGuild & guild, u32 rank, const st
     SendGuildState(player), BroadcastTabard(player);
     ForEachOnlineMember(guild, [&](GamePlayer & other) {
         if (&other == &player) return;
-        GetAccountName(other) == account ? SendGuildState(other),
-            BroadcastTabard(other)       : SendMember(other, newMember);
+        if (GetAccountName(other) == account)
+            SendGuildState(other), BroadcastTabard(other);
+        else
+            SendMember(other, newMember);
     });
     AnnounceReply(guild, inviter,
                   newMember.name + (rank == GUILD_LEADER ? u" founded the guild." : u" joined the guild."));
@@ -737,7 +740,8 @@ static void DisbandGuild(GameGuild & guild) {
     BroadcastAlliances();
 }
 static void OnRemoveGuild(GamePlayer & player, const GuildRemoveGuildRequest & request) {
-    GameGuild *const ownGuild = FindGuild(player), *const other = GetGuilds().Find(request.guild);
+    GameGuild * const ownGuild = FindGuild(player);
+    GameGuild * const other = GetGuilds().Find(request.guild);
     if (GetRank(player) != GUILD_LEADER || ownGuild->allianceLeaderId != ownGuild->id || player.forcedResult)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
     const bool isAlly = other && other != ownGuild && other->allianceLeaderId == ownGuild->id;
@@ -758,7 +762,8 @@ static void OnLeaveAlliance(GamePlayer & player, const GuildLeaveAllianceRequest
 }
 static void OnCancelInvite(GamePlayer & player, const GuildCancelInviteRequest & request) {
     if (request.kind) return ExpelMember(player, request.transaction, request.name);
-    GameGuild *const ownGuild = FindGuild(player), *const other = GetGuilds().Find(request.name);
+    GameGuild * const ownGuild = FindGuild(player);
+    GameGuild * const other = GetGuilds().Find(request.name);
     if (GetRank(player) < GUILD_OFFICER || player.forcedResult)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
     const GameGuildOffer * const offer = other ? other->FindOffer(ownGuild->allianceLeaderId) : nullptr;

@@ -6,9 +6,9 @@
 
 static constexpr i32 INITIAL_BALANCE = 300;  // three towns for each faction
 
-static void SendTownOwner(GamePlayer & player, u32 map, const char16_t * name) {
+static void SendTownOwner(GamePlayer & player, u32 map, const char16_t * guildName) {
     GameGuilds & guilds = GetPeerGame()->states.Get<GameGuilds>();
-    const GameGuild * const guild = guilds.Find(name);
+    const GameGuild * const guild = guilds.Find(guildName);
     if (!guild) return;
     TownOwnerMsg msg = {.map = map, .tabard = guild->tabard};
     for (const GameGuild & ally : guilds.all)

@@ -551,6 +551,7 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
     constexpr u16 MODIFIER_UNLOCK_COST = 614;
     constexpr ItemModifier MODIFIER_CUSTOMIZED = {43, 20};  // extra damage in percent
     constexpr u16 MODIFIER_PVP_UNLOCK = 44;
+    constexpr u16 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 649;  // one bit per page
     ItemMsg msg = {.item = item.id,
                    .file = def.file,
                    .type = def.type,
@@ -580,9 +581,9 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
         if (unlock) msg.modifiers.items[msg.modifiers.count++] = {MODIFIER_PVP_UNLOCK, unlock};
     if (GameIsCustomizedFor(player, item)) msg.modifiers.items[msg.modifiers.count++] = MODIFIER_CUSTOMIZED;
     if (def.book != ITEM_BOOKS)
-        for (const ItemModifier & modifier : {ItemModifier{647, static_cast<u16>(def.book)},
-                                              {648, static_cast<u16>(item.color)},
-                                              {649, static_cast<u16>(item.color >> 16)}})
+        for (const ItemModifier & modifier : {ItemModifier{MODIFIER_BOOK, static_cast<u16>(def.book)},
+                                              {MODIFIER_PAGES, static_cast<u16>(item.color)},
+                                              {MODIFIER_MORE_PAGES, static_cast<u16>(item.color >> 16)}})
             msg.modifiers.items[msg.modifiers.count++] = modifier;
     player.Send(msg);
 }
@@ -634,9 +635,9 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
     };
     const u32 id = GameAddAgent(instance, itemAgent).id;
     const auto runIfStillThere = [&](u32 delayMs, auto proc) {
-        GameRunAfter(instance, delayMs, [instancePointer = &instance, id, item = item.id, proc] {
+        GameRunAfter(instance, delayMs, [instancePointer = &instance, id, itemId = item.id, proc] {
             const GameAgent * agent = GameFindAgent(*instancePointer, id);
-            if (agent && agent->type == GAME_AGENT_ITEM && agent->ownerData == item)
+            if (agent && agent->type == GAME_AGENT_ITEM && agent->ownerData == itemId)
                 proc(*instancePointer, id);
         });
     };
@@ -709,16 +710,16 @@ static void OnDrop(GamePlayer & player, const ItemDrop & request) {
         request.quantity > item->quantity || GameRefuseIfCrowded(player) ||
         !GamePrepareItemRemoval(player, *item))
         return;
-    GameItem dropped = *item;
-    dropped.id = GameNewItemId();
-    dropped.quantity = request.quantity;
-    dropped.heroId = 0;
+    GameItem droppedItem = *item;
+    droppedItem.id = GameNewItemId();
+    droppedItem.quantity = request.quantity;
+    droppedItem.heroId = 0;
     GameRemoveItem(player, request.item, request.quantity);
     GameAgent & itemAgent =
-        *GameFindAgent(*player.instance, PlaceOnGround(*player.instance, dropped,
+        *GameFindAgent(*player.instance, PlaceOnGround(*player.instance, droppedItem,
                                                        GameGetPosition(*player.instance, *playerAgent)));
     itemAgent.droppedBy = player.character->name;
-    itemAgent.returnToOwner = [=](GameCharacter & owner) { GameAddPendingItem(owner, dropped); };
+    itemAgent.returnToOwner = [=](GameCharacter & owner) { GameAddPendingItem(owner, droppedItem); };
     SendDropHint(player);
 }
 

@@ -24,7 +24,7 @@ static void OnInsert(GamePlayer & player, const BookInsertPage & request) {
     if (!book || !page || GameItemPage(page->def) != pageDef->itemDef || book->color >> request.page & 1)
         return;
     if (isScroll && book->color) return;  // a scroll has only one page
-    book->color |= 1u << request.page;
+    book->color |= 1u << request.page;    // one bit per page
     GameRemoveItem(player, page->id, 1);
     GameOnItemChanged(player, *book);
 }
@@ -63,11 +63,11 @@ static constexpr Gift GIFTS[] = {
     {GAME_ITEM_ALMANAC, 0x13}, {GAME_ITEM_LEAF_TIDE, 0},  {GAME_ITEM_ALBUM, 0x7B}, {GAME_ITEM_SHELL, 0},
     {GAME_ITEM_VERSES, 0},     {GAME_ITEM_LEAF_VERSE, 0}, {GAME_ITEM_LETTER, 1}};
 
-static bool HoldsPage(const GameItem & book, u32 pageDef) {
+static bool HoldsPage(const GameItem & book, u32 pageItemDef) {
     if (GameItemBook(book.def) == ITEM_BOOKS) return false;
     for (u32 page = 0; const ConstBookPage * const bookPage = ItemBookPageGet(GameItemBook(book.def), page);
          ++page)
-        if (bookPage->itemDef == pageDef && book.color >> page & 1) return true;
+        if (bookPage->itemDef == pageItemDef && book.color >> page & 1) return true;
     return false;
 }
 static bool HasGift(GamePlayer & player, const Gift & gift) {  // also in the storage, and as a page of a book

@@ -1,8 +1,8 @@
 // Inventory and equipment. Impossible requests are ignored, except for those that players cannot understand without a
 // message.
 //
-// CanMoveToSlot decides whether an item may be in a slot, and SetItemSlot moves it there. When two items are swapped, both
-// apply to each of them.
+// CanMoveToSlot decides whether an item may be in a slot, and SetItemSlot moves it there. When two items are swapped,
+// both apply to each of them.
 #include "qv/state/msg/itcliinv.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constchar.h"

@@ -43,54 +43,54 @@ u32 GetCarriedItemId(GamePlayer & player, u32 index) {
 
 constexpr char SAVE_KEY[] = "weapon sets";
 void OnSave(GamePlayer & player) {
-    const WeaponSets & state = player.states.Get<WeaponSets>();
-    if (!state.wasSent) return;
-    std::string & savedData = player.character->saveData[SAVE_KEY] = std::to_string(state.activeSet);
-    for (const WeaponSet & set : state.sets)
+    const WeaponSets & weaponSets = player.states.Get<WeaponSets>();
+    if (!weaponSets.wasSent) return;
+    std::string & savedData = player.character->saveData[SAVE_KEY] = std::to_string(weaponSets.activeSet);
+    for (const WeaponSet & set : weaponSets.sets)
         for (const u32 itemId : {set.mainHand, set.offHand})
             savedData += ' ' + std::to_string(GetCarriedIndex(player, itemId));
 }
-bool LoadSets(GamePlayer & player, WeaponSets * state) {
+bool LoadSets(GamePlayer & player, WeaponSets * weaponSets) {
     std::istringstream savedData(player.character->saveData[SAVE_KEY]);
-    savedData >> state->activeSet;
-    for (WeaponSet & set : state->sets) {
+    savedData >> weaponSets->activeSet;
+    for (WeaponSet & set : weaponSets->sets) {
         u32 indexes[2] = {};
         savedData >> indexes[0] >> indexes[1];
         set = {GetCarriedItemId(player, indexes[0]), GetCarriedItemId(player, indexes[1])};
     }
-    return !savedData.fail() && state->activeSet < ITEM_WEAPON_SETS;
+    return !savedData.fail() && weaponSets->activeSet < ITEM_WEAPON_SETS;
 }
 
 // New characters have the weapons from their bags in the other sets.
-void CreateSets(GamePlayer & player, WeaponSets * state) {
+void CreateSets(GamePlayer & player, WeaponSets * weaponSets) {
     u32 nextSet = 1;
-    *state = {};
+    *weaponSets = {};
     for (const GameItem & item : GameGetInventory(player).items)
         if (item.bag < BAG_MATERIALS && ItemCliTypeGetEquipSlot(GameItemType(item.def)) == EQUIP_MAIN_HAND &&
             nextSet < ITEM_WEAPON_SETS)
-            state->sets[nextSet++] = {item.id, 0};
+            weaponSets->sets[nextSet++] = {item.id, 0};
 }
 
 void OnWorldSent(GamePlayer & player) {
-    WeaponSets & state = player.states.Get<WeaponSets>();
-    if (!LoadSets(player, &state)) CreateSets(player, &state);
-    state.sets[state.activeSet] = {GetEquippedId(player, EQUIP_MAIN_HAND),
-                                   GetEquippedId(player, EQUIP_OFF_HAND)};
+    WeaponSets & weaponSets = player.states.Get<WeaponSets>();
+    if (!LoadSets(player, &weaponSets)) CreateSets(player, &weaponSets);
+    weaponSets.sets[weaponSets.activeSet] = {GetEquippedId(player, EQUIP_MAIN_HAND),
+                                             GetEquippedId(player, EQUIP_OFF_HAND)};
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) SendWeaponSet(player, set);
-    player.Send(WeaponSetTakenMsg{.set = state.activeSet});
-    state.wasSent = true;
+    player.Send(WeaponSetTakenMsg{.set = weaponSets.activeSet});
+    weaponSets.wasSent = true;
 }
 
 void OnTakeSet(GamePlayer & player, const WeaponSetTake & request) {
-    WeaponSets & state = player.states.Get<WeaponSets>();
+    WeaponSets & weaponSets = player.states.Get<WeaponSets>();
     if (request.set >= ITEM_WEAPON_SETS || player.forcedResult)
         return player.Send(WeaponSetRefusedMsg{.set = request.set});
-    const WeaponSet newSet = state.sets[request.set];
-    state.activeSet = request.set;
-    for (const auto & [slot, item] :
+    const WeaponSet newSet = weaponSets.sets[request.set];
+    weaponSets.activeSet = request.set;
+    for (const auto & [slot, itemId] :
          {std::pair{EQUIP_MAIN_HAND, newSet.mainHand}, std::pair{EQUIP_OFF_HAND, newSet.offHand}}) {
         const GameItem * const equippedItem = GameGetInventory(player).FindEquipped(slot);
-        if (item && GameFindItem(player, item)) GameEquip(player, item);
+        if (itemId && GameFindItem(player, itemId)) GameEquip(player, itemId);
         // A shield beside a two-handed weapon can stay equipped.
         else if (equippedItem && GameIsItemActive(player, *equippedItem))
             GameUnequip(player, slot);
@@ -102,18 +102,19 @@ void OnTakeSet(GamePlayer & player, const WeaponSetTake & request) {
 // removed from all sets.
 void OnTick(GameInstance & instance, u32) {
     for (GamePlayer * player : instance.players) {
-        WeaponSets & state = player->states.Get<WeaponSets>();
-        if (!state.wasSent) continue;
+        WeaponSets & weaponSets = player->states.Get<WeaponSets>();
+        if (!weaponSets.wasSent) continue;
         const auto keepIfCarried = [&](u32 itemId) {
             const GameItem * const item = GameFindItem(*player, itemId);
             return item && GameIsCarried(*item) ? itemId : 0;
         };
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i) {
-            WeaponSet & set = state.sets[i];
+            WeaponSet & set = weaponSets.sets[i];
             const WeaponSet currentItems =
-                i == state.activeSet ? WeaponSet{GetEquippedId(*player, EQUIP_MAIN_HAND),
-                                                 GetEquippedId(*player, EQUIP_OFF_HAND)}
-                                     : WeaponSet{keepIfCarried(set.mainHand), keepIfCarried(set.offHand)};
+                i == weaponSets.activeSet
+                    ? WeaponSet{GetEquippedId(*player, EQUIP_MAIN_HAND),
+                                GetEquippedId(*player, EQUIP_OFF_HAND)}
+                    : WeaponSet{keepIfCarried(set.mainHand), keepIfCarried(set.offHand)};
             if (currentItems.mainHand == set.mainHand && currentItems.offHand == set.offHand) continue;
             set = currentItems;
             SendWeaponSet(*player, i);

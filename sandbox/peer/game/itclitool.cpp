@@ -53,8 +53,8 @@ void OnDye(GamePlayer & player, const ItemDye & request) {
 bool HasMaterials(const GameItem & item) { return GameItemFormula(item) != ITEM_NO_FORMULA; }
 
 void OnSalvage(GamePlayer & player, const SalvageStart & request) {
-    const GameItem *const item = GameFindItem(player, request.item), *const tool =
-                                                                         GameFindItem(player, request.tool);
+    const GameItem * const item = GameFindItem(player, request.item);
+    const GameItem * const tool = GameFindItem(player, request.tool);
     const bool isPossible =
         item && tool && GameItemUsage(tool->def) != ITEM_USAGES && (HasMaterials(*item) || item->upgradeDef);
     if (!isPossible || player.forcedResult) return player.Send(SalvageEndedMsg{});
@@ -133,10 +133,8 @@ void OnUpgrade(GamePlayer & player, const UpgradeStart & request) {
     player.Send(UpgradeStartedMsg{.present = SendUpgradeAsItem(player, *item)});
 }
 void OnUpgradeApply(GamePlayer & player, const UpgradeApply & request) {
-    const GameItem *const item = GameFindItem(player, GetToolUse(player).itemId), *const component =
-                                                                                      GameFindItem(
-                                                                                          player,
-                                                                                          request.component);
+    const GameItem * const item = GameFindItem(player, GetToolUse(player).itemId);
+    const GameItem * const component = GameFindItem(player, request.component);
     if (!item || !component ||
         !ConstUpgradeFits(GameItemUpgradeTarget(component->def), GameItemType(item->def))) {
         EndToolUse(player);

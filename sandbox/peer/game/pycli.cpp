@@ -922,8 +922,8 @@ static void SendNoRoom(const GameParty & party, const GamePlayer & guest) {
 static void ReplyAsBot(GamePlayer & guest, u32 fromId, bool isAccepted) {
     constexpr u32 REPLY_DELAY_MS = 1000;
     GameRunAfter(*guest.instance, REPLY_DELAY_MS, [&guest, fromId, isAccepted] {
-        GameParty *const party = GameGetParty(guest), *const invitingParty =
-                                                          GameFindParty(*guest.instance, fromId);
+        GameParty * const party = GameGetParty(guest);
+        GameParty * const invitingParty = GameFindParty(*guest.instance, fromId);
         if (!party || !invitingParty || !GetParties(*guest.instance).invites.contains({fromId, party->id}))
             return;
         RemoveInvite(*guest.instance, fromId, party->id);
@@ -935,7 +935,8 @@ static void ReplyAsBot(GamePlayer & guest, u32 fromId, bool isAccepted) {
 }
 static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
     GameInstance & instance = *leader.instance;
-    GameParty *const party = GameGetParty(leader), *const guestParty = GameGetParty(guest);
+    GameParty * const party = GameGetParty(leader);
+    GameParty * const guestParty = GameGetParty(guest);
     if (!party || !guestParty || party == guestParty) return;
     if (!GameIsOutpost(instance.key.map))  // only clients in towns can accept invitations
         return GameShowPartyError(leader, u"You can only form a party in towns.");
@@ -1006,8 +1007,8 @@ static void RemoveStrangersFromParty(GameInstance & instance) {
     if (GameGetParty(secondStranger) == party) MoveToParty(secondStranger, *GameGetParty(firstStranger));
 }
 static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & request) {
-    GameParty *const ownParty = FindLedParty(player), *const otherParty =
-                                                          GameFindParty(*player.instance, request.party);
+    GameParty * const ownParty = FindLedParty(player);
+    GameParty * const otherParty = GameFindParty(*player.instance, request.party);
     if (!ownParty || !otherParty ||
         !GetParties(*player.instance).invites.contains({request.party, ownParty->id}))
         return;
@@ -1023,8 +1024,8 @@ static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & reques
         GameRunAfter(instance, COMPANY_MS, [&instance] { RemoveStrangersFromParty(instance); });
 }
 static void DeclineInvite(GamePlayer & guest, u32 fromId) {
-    const GameParty *const ownParty = GameGetParty(guest), *const otherParty =
-                                                               GameFindParty(*guest.instance, fromId);
+    const GameParty * const ownParty = GameGetParty(guest);
+    const GameParty * const otherParty = GameFindParty(*guest.instance, fromId);
     if (!GetParties(*guest.instance).invites.contains({fromId, ownParty->id})) return;
     RemoveInvite(*guest.instance, fromId, ownParty->id);
     if (otherParty) SendDeclined(*otherParty, guest);

@@ -174,8 +174,8 @@ static GameParty & AddBotParty(GameInstance & instance, u32 listingId) {
 static void JoinParties(GameInstance & instance, u32 fromId, u32 toId) {
     if (toId >= FIRST_BOT_LISTING) std::swap(fromId, toId);  // bots always join the players
     const bool isBotListing = fromId >= FIRST_BOT_LISTING;
-    GameParty *const joiningParty = GameFindParty(instance, fromId), *const targetParty =
-                                                                         GameFindParty(instance, toId);
+    GameParty * const joiningParty = GameFindParty(instance, fromId);
+    GameParty * const targetParty = GameFindParty(instance, toId);
     if (!targetParty || joiningParty == targetParty || (!joiningParty && !isBotListing)) return;
     // Don't replace a henchman by a bot, who stays in town.
     if (!joiningParty && GamePartyIsFull(*targetParty, instance))

@@ -108,7 +108,8 @@ void SubmitOffer(GamePlayer & player);
 
 // Calls `proc` after a delay, if the bot is still in the same trade then.
 void RunAfterMs(GamePlayer & bot, u32 delayMs, void (*proc)(GamePlayer & bot)) {
-    GamePlayer *const botPointer = &bot, *const partner = GetTradeSide(bot).partner;
+    GamePlayer * const botPointer = &bot;
+    GamePlayer * const partner = GetTradeSide(bot).partner;
     GameRunAfter(*bot.instance, delayMs, [=, instance = bot.instance] {
         const bool isThere = std::ranges::count(instance->players, botPointer) != 0;
         if (isThere && partner && GetTradeSide(*botPointer).partner == partner) proc(*botPointer);

@@ -1,6 +1,7 @@
 // peerlogin.h - the login server: its sessions, and the helpers of its message handlers.
 //
-// Each subject has a file of handlers. Topics of the game, such as friends, register theirs in PeerTopic::loginHandlers.
+// Each subject has a file of handlers. Topics of the game, such as friends, register theirs in
+// PeerTopic::loginHandlers.
 //
 //     static void OnPlay(LoginSession & session, const PlayCharacterRequest & request) {
 //         session.Reply(request, [&] {

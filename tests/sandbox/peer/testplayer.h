@@ -1,5 +1,5 @@
-// testplayer.h - a client of the game server, with the same simulation of agents as the real one. It sends requests, and
-// records or counts messages. All maps are plains.
+// testplayer.h - a client of the game server, with the same simulation of agents as the real one. It sends requests,
+// and records or counts messages. All maps are plains.
 #pragma once
 #include "engine/agent/agent.h"
 #include "engine/agent/agmsg.h"
