@@ -23,8 +23,8 @@ void GameDeductUsedFeatures(PeerAccount & account) {
 }
 
 u32 GameCountFeature(const PeerAccount & account, u32 feature) {
-    const auto owned = account.features.find(feature);
-    return owned == account.features.end() ? 0 : owned->second;
+    const auto found = account.features.find(feature);
+    return found == account.features.end() ? 0 : found->second;
 }
 bool GameUseFeature(GamePlayer & player, u32 feature) {
     if (!player.account || player.account->role == PEER_ROLE_GAME_MASTER) return true;

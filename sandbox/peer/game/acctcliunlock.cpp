@@ -38,15 +38,15 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId) {
     constexpr u32 FEATURE_ALL_PVP_ITEMS = 33;  // unlocks all items
     if (GetSaveData(player)[SAVE_KEY].find(FormatUnlock(kind, unlockId)) != std::string::npos) return true;
     if (kind == UNLOCK_SKILL) {
-        const ConstSkill & row = ConstSkillGet(unlockId);
+        const ConstSkill & skillData = ConstSkillGet(unlockId);
         const auto isOnStartingBar = [&] {  // heroes start with these skills
-            return GameMakeStartingSkillBar(row.profession)->Find(unlockId, 0) < SKILL_SLOTS;
+            return GameMakeStartingSkillBar(skillData.profession)->Find(unlockId, 0) < SKILL_SLOTS;
         };
-        return row.isUnlockable &&
-               (!(row.flags & SKILL_ELITE) || HasBoughtSkills(player, row.chapter) || isOnStartingBar());
+        return skillData.isUnlockable && (!(skillData.flags & SKILL_ELITE) ||
+                                          HasBoughtSkills(player, skillData.chapter) || isOnStartingBar());
     }
     return kind == UNLOCK_ITEM && ConstItemPvpGetUnlock(unlockId).file &&
-           (unlockId % 4 != 1 ||
+           (unlockId % 4 != 1 ||  // three of four are unlocked from the start
             (player.account && player.account->features.contains(FEATURE_ALL_PVP_ITEMS)));
 }
 
@@ -61,7 +61,8 @@ void GameUnlock(GamePlayer & player, u32 kind, u32 unlockId) {
             if (kind == UNLOCK_HERO && other->hasLoadedMap && !GameHasHero(*other, unlockId))
                 GameGainHero(*other, unlockId);
             other->Send(msg);
-            if (kind == UNLOCK_SKILL && other->hasLoadedMap && other->character->saveData.contains("matches"))
+            if (kind == UNLOCK_SKILL && other->hasLoadedMap &&
+                other->character->saveData.contains(SAVE_KEY_IS_PVP))
                 GameSendSkills(*other);
         }
 }

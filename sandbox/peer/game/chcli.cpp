@@ -26,7 +26,7 @@ CharPlayerMsg GameDescribePlayer(const GamePlayer & player) {
                          .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
                          .secondary = GameGetProfessions(player).secondary,
                          .level = GameGetLevel(player),
-                         .isPvp = player.character->saveData.contains("matches")};
+                         .isPvp = player.character->saveData.contains(SAVE_KEY_IS_PVP)};
     GameCopyText(msg.name, player.character->name.c_str());
     return msg;
 }
@@ -154,7 +154,7 @@ static void OnLeave(GamePlayer & player) {
 // --- tick
 
 // One player in a portal moves the whole party.
-static void TryPortals(GameInstance & instance) {
+static void TravelThroughPortals(GameInstance & instance) {
     for (GamePlayer * player : instance.players) {
         const GameAgent * agent = GameFindPlayerAgent(*player);
         if (!agent || !player->peer || player->isTravelling) continue;
@@ -207,7 +207,7 @@ static void OnTick(GameInstance & instance, u32 elapsedMs) {
     GameOrderTick(instance);
     GameHealthTick(instance, elapsedMs);
     GameTownBotTick(instance);
-    TryPortals(instance);
+    TravelThroughPortals(instance);
 }
 
 // --- orders

@@ -26,9 +26,10 @@ GameProfessions GameGetProfessions(const GamePlayer & player) {
                 : static_cast<u32>(std::atoi(secondary->second.c_str()))};
 }
 static bool CanRaiseAttribute(const GameProfessions & professions, u32 attribute) {
-    const ConstAttrib & row = ConstAttribGet(attribute);
-    return row.profession != PROFESSION_NONE && (row.profession == professions.primary ||
-                                                 (row.profession == professions.secondary && !row.isPrimary));
+    const ConstAttrib & attributeData = ConstAttribGet(attribute);
+    return attributeData.profession != PROFESSION_NONE &&
+           (attributeData.profession == professions.primary ||
+            (attributeData.profession == professions.secondary && !attributeData.isPrimary));
 }
 
 // --- distributing points
@@ -62,18 +63,18 @@ u32 GameAttributes::GetRank(u32 attribute) const {
                ? static_cast<u32>(std::max(static_cast<i32>(baseRanks[attribute]) + bonus, 0))
                : 0;
 }
-std::string GameAttributes::ToSavedText() const {
-    std::string savedText;
+std::string GameAttributes::ToSavedData() const {
+    std::string savedData;
     for (const auto & values : {baseRanks, targetRanks})
-        for (u32 i = 0; i < ATTRIBUTES; ++i) savedText += static_cast<char>('a' + values[i]);
-    return savedText;
+        for (u32 i = 0; i < ATTRIBUTES; ++i) savedData += static_cast<char>('a' + values[i]);
+    return savedData;
 }
-void GameAttributes::Load(const std::string & savedText) {
-    isSetByPlayer = !savedText.empty();
-    for (u32 i = 0; i < std::min<usize>(savedText.size(), 2 * ATTRIBUTES); ++i) {
+void GameAttributes::Load(const std::string & savedData) {
+    isSetByPlayer = !savedData.empty();
+    for (u32 i = 0; i < std::min<usize>(savedData.size(), 2 * ATTRIBUTES); ++i) {
         // Older versions only saved the first half.
         u32 & rank = i < ATTRIBUTES ? baseRanks[i] : targetRanks[i - ATTRIBUTES];
-        rank = std::min<u32>(static_cast<u32>(savedText[i] - 'a'), ATTRIB_MAX_BASE);
+        rank = std::min<u32>(static_cast<u32>(savedData[i] - 'a'), ATTRIB_MAX_BASE);
     }
 }
 
@@ -149,7 +150,7 @@ void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
 static void SaveAndSendAttributes(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
     GameAttributes & attribs = *FindAttributes(player, charRef);
     attribs.isSetByPlayer = true;
-    if (charRef.kind == GameCharRef::SELF) player.character->saveData[SAVE_KEY] = attribs.ToSavedText();
+    if (charRef.kind == GameCharRef::SELF) player.character->saveData[SAVE_KEY] = attribs.ToSavedData();
     SendAttributes(player, charRef, sequence);
 }
 static constexpr bool IS_INCREASE = true;

@@ -138,11 +138,12 @@ u32 GameCountUpkeepBuffs(GameInstance & instance, const GameAgent & agent) {
 }
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source) {
-    const ConstSkill & row = ConstSkillGet(skill);
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    constexpr u32 MIN_SECONDS = 3;
     const u32 endMs =
-        GameGetWorld(instance).nowMs + 1000 * std::max(GameGetSkillBuff(skill, rank).seconds, 3u);
-    BuffState & state = GetBuffState(instance);
-    for (Buff & buff : state.buffs) {
+        GameGetWorld(instance).nowMs + 1000 * std::max(GameGetSkillBuff(skill, rank).seconds, MIN_SECONDS);
+    BuffState & buffState = GetBuffState(instance);
+    for (Buff & buff : buffState.buffs) {
         if (buff.skill != skill || buff.targetId != target.id || buff.sourceId != source.id) continue;
         buff.endMs = endMs;
         buff.rank = rank;
@@ -150,9 +151,9 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
             BuffRenewedMsg{.buff = buff.id, .level = rank, .seconds = GetRemainingSeconds(instance, buff)});
         return UpdateBuffTotals(instance, target);
     }
-    const bool isUpkeep = row.valueRanges[2].low == SKILL_IS_UPKEEP && source.controller;
-    const Buff buff = {++state.lastBuffId, skill, rank, target.id, source.id, isUpkeep, endMs};
-    state.buffs.push_back(buff);
+    const bool isUpkeep = skillData.valueRanges[2].low == SKILL_IS_UPKEEP && source.controller;
+    const Buff buff = {++buffState.lastBuffId, skill, rank, target.id, source.id, isUpkeep, endMs};
+    buffState.buffs.push_back(buff);
     instance.Broadcast(MakeBuffMsg(instance, buff));
     if (isUpkeep) {
         source.controller->Send(BuffUpkeepMsg{
@@ -189,9 +190,9 @@ u32 GameFindBuffSkill(GameInstance & instance, u32 buffId) {
 // --- events
 
 static void OnSendAgents(GamePlayer & player) {
-    BuffState & state = GetBuffState(*player.instance);
-    for (const Buff & buff : state.buffs) player.Send(MakeBuffMsg(*player.instance, buff));
-    for (const auto & [agent, percent] : state.morale)
+    BuffState & buffState = GetBuffState(*player.instance);
+    for (const Buff & buff : buffState.buffs) player.Send(MakeBuffMsg(*player.instance, buff));
+    for (const auto & [agent, percent] : buffState.morale)
         player.Send(BuffMoraleMsg{.agent = agent, .percent = percent});
 }
 

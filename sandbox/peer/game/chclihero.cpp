@@ -191,9 +191,9 @@ static void SaveHero(GamePlayer & player, u32 heroId, const Hero & hero) {
     for (const GameItem & item : GameGetInventory(player).items)
         if (item.heroId == heroId) equipment.push_back(item);
     GetSavedData(player, KEY_ITEMS, heroId) = PackItems(equipment);
-    GetSavedData(player, KEY_SKILLS, heroId) = hero.skillBar->ToSavedText();
+    GetSavedData(player, KEY_SKILLS, heroId) = hero.skillBar->ToSavedData();
     GetSavedData(player, KEY_ATTRIBUTES, heroId) =
-        hero.attributes.isSetByPlayer ? hero.attributes.ToSavedText() : "";
+        hero.attributes.isSetByPlayer ? hero.attributes.ToSavedData() : "";
     if (IsMercenary(heroId)) GetSavedData(player, KEY_REGISTRATION, heroId) = FormatRegistration(hero);
 }
 static void SaveOrders(GamePlayer & player, u32 heroId, const Orders & orders) {

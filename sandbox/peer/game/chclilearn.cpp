@@ -43,12 +43,12 @@ u32 GetPrimaryProfession(const GamePlayer & player) {
     return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
 }
 
-bool CanUseSkill(GamePlayer & player, const ConstSkill & row) {
-    return !row.profession || row.profession == GetPrimaryProfession(player) ||
-           row.profession == player.states.Get<SkillLearner>().saved.secondary;
+bool CanUseSkill(GamePlayer & player, const ConstSkill & skillData) {
+    return !skillData.profession || skillData.profession == GetPrimaryProfession(player) ||
+           skillData.profession == player.states.Get<SkillLearner>().saved.secondary;
 }
-bool CanLearnSkill(GamePlayer & player, const ConstSkill & row) {
-    return row.isUnlockable && CanUseSkill(player, row);
+bool CanLearnSkill(GamePlayer & player, const ConstSkill & skillData) {
+    return skillData.isUnlockable && CanUseSkill(player, skillData);
 }
 
 bool HasChapter(const GamePlayer & player, u32 chapter) {
@@ -71,15 +71,16 @@ u32 GetSecondaryChoices(GamePlayer & player, const GameCharRef & charRef) {
 // account has unlocked.
 std::vector<u32> GameGetLearnedSkills(GamePlayer & player) {
     constexpr u32 SKILLS_PER_ATTRIBUTE = 2;
-    const bool isPvp = player.character->saveData.contains("matches");
+    const bool isPvp = player.character->saveData.contains(SAVE_KEY_IS_PVP);
     std::vector<u32> skills = player.states.Get<SkillLearner>().saved.skills;
     std::erase_if(skills, [&](u32 skill) { return !CanUseSkill(player, ConstSkillGet(skill)); });
     const auto startingBar = GameMakeStartingSkillBar(GetPrimaryProfession(player));
     std::map<std::pair<u32, u32>, u32> counts;  // by profession and attribute
     for (u32 skill = 1; skill < SKILLS; ++skill) {
-        const ConstSkill & row = ConstSkillGet(skill);
-        if (!CanLearnSkill(player, row)) continue;
-        const bool isFreeSkill = ++counts[{row.profession, row.attribute}] <= SKILLS_PER_ATTRIBUTE;
+        const ConstSkill & skillData = ConstSkillGet(skill);
+        if (!CanLearnSkill(player, skillData)) continue;
+        const bool isFreeSkill =
+            ++counts[{skillData.profession, skillData.attribute}] <= SKILLS_PER_ATTRIBUTE;
         const bool isKnown = isFreeSkill || startingBar->Find(skill, 0) < SKILL_SLOTS ||
                              (isPvp && GameHasUnlocked(player, UNLOCK_SKILL, skill));
         if (isKnown && !std::ranges::count(skills, skill)) skills.push_back(skill);
@@ -131,8 +132,8 @@ std::vector<u32> GameGetLearnableSkills(GamePlayer & player) {
     const std::vector<u32> learnedSkills = GameGetLearnedSkills(player);
     std::vector<u32> learnableSkills;
     for (u32 skill = 1; skill < SKILLS; ++skill) {
-        const ConstSkill & row = ConstSkillGet(skill);
-        if (HasChapter(player, row.chapter) && CanLearnSkill(player, row) &&
+        const ConstSkill & skillData = ConstSkillGet(skill);
+        if (HasChapter(player, skillData.chapter) && CanLearnSkill(player, skillData) &&
             !std::ranges::count(learnedSkills, skill))
             learnableSkills.push_back(skill);
     }
@@ -161,12 +162,13 @@ static void OnSendAgents(GamePlayer & player) {
     if (player.isObserver) return;
     SkillLearner & learner = player.states.Get<SkillLearner>() = {};
     const auto & savedData = player.character->saveData[SAVE_KEY];
+    constexpr u32 HEADER_WORDS = 2;  // the profession, and the number of skills
     std::vector<u32> words(savedData.size() / sizeof(u32));
-    if (words.size() >= 2) {
+    if (words.size() >= HEADER_WORDS) {
         std::memcpy(words.data(), savedData.data(), words.size() * sizeof(u32));
         learner.saved.secondary = words[0];
-        words.resize(2 + std::min<usize>(words[1], words.size() - 2));
-        learner.saved.skills.assign(words.begin() + 2, words.end());
+        words.resize(HEADER_WORDS + std::min<usize>(words[1], words.size() - HEADER_WORDS));
+        learner.saved.skills.assign(words.begin() + HEADER_WORDS, words.end());
     }
     GameSendSkills(player);
 }
@@ -277,8 +279,9 @@ void GameOpenTome(GamePlayer & player, u32 itemId) {
 
 static void OnUseTome(GamePlayer & player, const LearnUseTome & request) {
     const GameItem * tome = GameFindItem(player, request.item);
-    const ConstSkill & row = ConstSkillGet(request.skill < SKILLS ? request.skill : 0);
-    if (!tome || tome->def != GAME_ITEM_TOME || row.profession != TOME_PROFESSION || !row.isUnlockable)
+    const ConstSkill & skillData = ConstSkillGet(request.skill < SKILLS ? request.skill : 0);
+    if (!tome || tome->def != GAME_ITEM_TOME || skillData.profession != TOME_PROFESSION ||
+        !skillData.isUnlockable)
         return;
     GameRemoveItem(player, request.item, 1);
     LearnAndOfferSlot(player, request.skill, player.agentId);

@@ -64,9 +64,9 @@ static void OfferTraining(GamePlayer & player) {
 static void SendHeroes(GamePlayer & player) {
     ServiceHeroesMsg msg = {};
     for (u32 heroId = 1; heroId < HEROES; ++heroId)
-        if (const ConstHero & row = ConstHeroGet(heroId); row.cost)
+        if (const ConstHero & heroData = ConstHeroGet(heroId); heroData.cost)
             msg.heroes.items[msg.heroes.count++] = {.hero = heroId,
-                                                    .profession = static_cast<u8>(row.profession),
+                                                    .profession = static_cast<u8>(heroData.profession),
                                                     .isUnlocked = GameHasHero(player, heroId),
                                                     .model = {0, GameGetHeroClassId(heroId)}};
     player.Send(msg);
@@ -235,18 +235,20 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
     const auto found = request.wanted.count ? upgrades.find(request.wanted.items[0]) : upgrades.end();
     if (request.service != SERVICE_UNLOCK_ITEM || !GameIsServiceAvailable(player, request.service)) return;
     const bool isOffered = found != upgrades.end();
-    const u32 type = isOffered ? GameItemUpgradeTarget(found->second.def) : 0;
-    const std::vector<u32> locked = isOffered ? GetLockedPvpUpgrades(player, type) : std::vector<u32>();
-    const u32 error = !isOffered       ? u32{VENDOR_SOLD_OUT}
-                      : locked.empty() ? u32{VENDOR_ALREADY_OWNED}
-                                       : BuyUnlock(player, UNLOCK_ITEM, locked[0], found->second.unlockCost);
+    const u32 itemType = isOffered ? GameItemUpgradeTarget(found->second.def) : 0;
+    const std::vector<u32> lockedRows =
+        isOffered ? GetLockedPvpUpgrades(player, itemType) : std::vector<u32>();
+    const u32 error = !isOffered ? u32{VENDOR_SOLD_OUT}
+                      : lockedRows.empty()
+                          ? u32{VENDOR_ALREADY_OWNED}
+                          : BuyUnlock(player, UNLOCK_ITEM, lockedRows[0], found->second.unlockCost);
     if (!error) {
-        for (const u32 row : GetLockedPvpUpgrades(player, type)) GameUnlock(player, UNLOCK_ITEM, row);
+        for (const u32 row : GetLockedPvpUpgrades(player, itemType)) GameUnlock(player, UNLOCK_ITEM, row);
         std::erase_if(upgrades, [&](const auto & entry) {  // update the cost of the other upgrades
-            const GameItem unlocked = {.def = entry.second.def};
-            if (GameItemUpgradeTarget(unlocked.def) != type) return false;
+            const GameItem newItem = {.def = entry.second.def};
+            if (GameItemUpgradeTarget(newItem.def) != itemType) return false;
             player.Send(
-                ServiceItemReplacedMsg{.item = entry.first, .newItem = GameAddGoods(player, unlocked)});
+                ServiceItemReplacedMsg{.item = entry.first, .newItem = GameAddGoods(player, newItem)});
             return true;
         });
     }

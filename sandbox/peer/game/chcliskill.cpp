@@ -65,11 +65,11 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
     for (const auto & [requiredProfession, isElite] :
          {std::pair{profession, false}, {profession, true}, {u32{PROFESSION_NONE}, false}})
         for (u32 skill = 1; skill < SKILLS; ++skill) {
-            const ConstSkill & row = ConstSkillGet(skill);
-            const bool isSupport = row.target != SKILL_TARGET_FOE;
-            if (!row.isUnlockable || row.profession != requiredProfession ||
-                ((row.flags & SKILL_ELITE) != 0) != isElite || (isElite && hasElite) ||
-                (row.weapons && !(row.weapons & weapon)) || counts[isSupport] == SLOTS_PER_HALF)
+            const ConstSkill & skillData = ConstSkillGet(skill);
+            const bool isSupport = skillData.target != SKILL_TARGET_FOE;
+            if (!skillData.isUnlockable || skillData.profession != requiredProfession ||
+                ((skillData.flags & SKILL_ELITE) != 0) != isElite || (isElite && hasElite) ||
+                (skillData.weapons && !(skillData.weapons & weapon)) || counts[isSupport] == SLOTS_PER_HALF)
                 continue;
             hasElite |= isElite;
             skillBar->SetSlot(SLOTS_PER_HALF * isSupport + counts[isSupport]++, skill, 0);
@@ -93,7 +93,7 @@ static void OnSendAgents(GamePlayer & player) {
 }
 static void OnSave(GamePlayer & player) {
     if (player.states.Get<PlayerSkills>().isLoaded)
-        player.character->saveData[SAVE_KEY] = GetSkillBar(player).ToSavedText();
+        player.character->saveData[SAVE_KEY] = GetSkillBar(player).ToSavedData();
 }
 
 // --- changing the bar of the player or a hero

@@ -15,7 +15,8 @@ constexpr u32 MAX_POINTS = 10000;  // that a character can have of each kind
 
 static u32 GetExperience(const GamePlayer & player) {  // PvP characters start at the highest level
     const auto & saveData = player.character->saveData;
-    const u32 initialExperience = saveData.contains("matches") ? CharLevelGetExperience(CHAR_MAX_LEVEL) : 0;
+    const u32 initialExperience =
+        saveData.contains(SAVE_KEY_IS_PVP) ? CharLevelGetExperience(CHAR_MAX_LEVEL) : 0;
     const auto savedExperience = saveData.find(SAVE_KEY);
     return std::max(initialExperience,
                     savedExperience == saveData.end()

@@ -37,10 +37,10 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
     };
     showLine(1, scene.lines[0]);
     showLine(6, scene.lines[1]);
-    CinematicTitleMsg title = {.time = 2, .ms = 5000};
-    GameCopyText(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
-    GameCopyText(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
-    instance.Broadcast(title);
+    CinematicTitleMsg titleMsg = {.time = 2, .ms = 5000};
+    GameCopyText(titleMsg.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
+    GameCopyText(titleMsg.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
+    instance.Broadcast(titleMsg);
     const auto addAction = [&](f32 time, CinematicAction action, u32 value, f32 seconds) {
         instance.Broadcast(CinematicActionMsg{
             .time = time, .action = action, .agent = hero.id, .value = value, .seconds = seconds});

@@ -9,27 +9,27 @@
 #include <cmath>
 #include <cstring>
 
-u32 GameSkillBar::Find(u32 skill, u32 copy) const {
+u32 GameSkillBar::Find(u32 skill, u32 copyIndex) const {
     u32 slot = 0;
-    while (slot < SKILL_SLOTS && (slots[slot].skill != skill || slots[slot].copyIndex != copy)) ++slot;
+    while (slot < SKILL_SLOTS && (slots[slot].skill != skill || slots[slot].copyIndex != copyIndex)) ++slot;
     return slot;
 }
-void GameSkillBar::SetSlot(u32 slot, u32 skill, u32 copy) {
+void GameSkillBar::SetSlot(u32 slot, u32 skill, u32 copyIndex) {
     if (slots[slot].skill != skill) disabledSlots &= ~(1u << slot);  // only the old skill was disabled
-    slots[slot] = {.skill = skill, .copyIndex = copy};
+    slots[slot] = {.skill = skill, .copyIndex = copyIndex};
 }
 
-std::string GameSkillBar::ToSavedText() const {
-    std::string bytes;
+std::string GameSkillBar::ToSavedData() const {
+    std::string savedData;
     for (const Slot & slot : slots)
         for (const u32 word : {slot.skill, slot.copyIndex})
-            bytes.append(reinterpret_cast<const char *>(&word), sizeof(word));
-    return bytes;
+            savedData.append(reinterpret_cast<const char *>(&word), sizeof(word));
+    return savedData;
 }
-bool GameSkillBar::Load(const std::string & bytes) {
+bool GameSkillBar::Load(const std::string & savedData) {
     u32 words[SKILL_SLOTS][2];
-    if (bytes.size() != sizeof(words)) return false;
-    std::memcpy(words, bytes.data(), sizeof(words));
+    if (savedData.size() != sizeof(words)) return false;
+    std::memcpy(words, savedData.data(), sizeof(words));
     for (u32 i = 0; i < SKILL_SLOTS; ++i) SetSlot(i, words[i][0], words[i][1]);
     return true;
 }
@@ -381,9 +381,9 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
         bool isOutOfRange;
         u32 slot, targetId;
     };
-    const u32 now = GameGetWorld(instance).nowMs;
+    const u32 nowMs = GameGetWorld(instance).nowMs;
     const bool isBusy =
-        agent.cast.skill || agent.IsDown(now) || static_cast<i32>(now - agent.nextAiSkillMs) < 0;
+        agent.cast.skill || agent.IsDown(nowMs) || static_cast<i32>(nowMs - agent.nextAiSkillMs) < 0;
     if (isBusy || agent.IsDead()) return;
     if (agent.order.kind == GameOrder::SKILL)
         agent.order = {agent.order.next.kind, agent.order.next.targetId};
@@ -417,7 +417,7 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
         bool lacksEnergy = false;
         for (const Candidate & candidate : candidates) {
             const GameRefusal refusal = GameUseSkill(instance, agent, candidate.slot, candidate.targetId);
-            if (!refusal) return (void)(agent.nextAiSkillMs = now + AI_SKILL_INTERVAL_MS);
+            if (!refusal) return (void)(agent.nextAiSkillMs = nowMs + AI_SKILL_INTERVAL_MS);
             lacksEnergy |= refusal == REFUSED_NO_ENERGY;
         }
         if (lacksEnergy && purpose <= SKILL_PURPOSE_HEAL) return;  // saves its energy
@@ -427,10 +427,10 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
 // --- ticks
 
 // Without further attacks, skills lose their adrenaline, except those that have enough to be used.
-static void DecayAdrenaline(GameAgent & agent, u32 now) {
+static void DecayAdrenaline(GameAgent & agent, u32 nowMs) {
     constexpr u32 ADRENALINE_DURATION_MS = 25000;
     GameSkillBar & skillBar = *agent.skillBar;
-    if (!skillBar.lastAdrenalineMs || now - skillBar.lastAdrenalineMs < ADRENALINE_DURATION_MS) return;
+    if (!skillBar.lastAdrenalineMs || nowMs - skillBar.lastAdrenalineMs < ADRENALINE_DURATION_MS) return;
     skillBar.lastAdrenalineMs = 0;
     for (GameSkillBar::Slot & slot : skillBar.slots)
         if (slot.adrenaline < ConstSkillGet(slot.skill).adrenaline) slot.adrenaline = 0;
@@ -456,7 +456,7 @@ static bool IsTargetAlreadyResurrected(GameInstance & instance, const GameAgent 
 }
 
 void GameSkillTick(GameInstance & instance, u32 elapsedMs) {
-    const u32 now = GameGetWorld(instance).nowMs;
+    const u32 nowMs = GameGetWorld(instance).nowMs;
     std::vector<u32> agentIds;  // skills may add or remove agents
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.skillBar) agentIds.push_back(id);
@@ -467,7 +467,7 @@ void GameSkillTick(GameInstance & instance, u32 elapsedMs) {
         agent->energy =
             std::clamp(agent->energy + 0.001f * static_cast<f32>(elapsedMs) * energyRate, 0.0f, 1.0f);
         if (agent->order.kind != GameOrder::SKILL) SetPendingSlot(*agent, NO_SLOT);
-        if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
+        if (agent->cast.skill && static_cast<i32>(nowMs - agent->cast.endMs) >= 0)
             FinishCast(instance, *agent);
         else if (agent->cast.skill &&
                  (GameIsWalking(instance, *agent) || IsTargetAlreadyResurrected(instance, *agent)))
@@ -475,7 +475,7 @@ void GameSkillTick(GameInstance & instance, u32 elapsedMs) {
         const bool hasAttacked =
             std::exchange(agent->skillBar->previousNextAttackMs, agent->nextAttackMs) != agent->nextAttackMs;
         if (hasAttacked) GameGainAdrenaline(instance, *agent);
-        DecayAdrenaline(*agent, now);
+        DecayAdrenaline(*agent, nowMs);
         if (!GameIsRealPlayer(*agent)) UseBestAiSkill(instance, *agent);
     }
 }

@@ -30,8 +30,8 @@ struct GameAttributes {  // the ranks of a player or a hero
     bool isSetByPlayer = false;  // otherwise the AI distributes the hero's points
 
     u32 GetRank(u32 attribute) const;
-    std::string ToSavedText() const;
-    void Load(const std::string & savedText);
+    std::string ToSavedData() const;
+    void Load(const std::string & savedData);
 };
 void GameSendAttributes(GamePlayer & player);  // call it after a new level or profession
 

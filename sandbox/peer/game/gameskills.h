@@ -37,8 +37,8 @@ struct GameSkillBar {
 
     u32 Find(u32 skill, u32 copyIndex) const;  // returns SKILL_SLOTS if it is not on the bar
     void SetSlot(u32 slot, u32 skill, u32 copyIndex);
-    std::string ToSavedText() const;
-    bool Load(const std::string & savedText);
+    std::string ToSavedData() const;
+    bool Load(const std::string & savedData);
 };
 // The one that new characters start with.
 std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession);

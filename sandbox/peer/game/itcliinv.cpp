@@ -130,8 +130,11 @@ struct SavedCarriedItem {
 };
 
 // PvP characters start with PvP equipment, which templates replace.
-bool GameIsPvpCharacter(const GamePlayer & player) { return player.character->saveData.contains("matches"); }
-constexpr char PVP_ITEMS_MARKED[] = "2";  // value of "matches"; older versions wrote 1, and gave normal items
+bool GameIsPvpCharacter(const GamePlayer & player) {
+    return player.character->saveData.contains(SAVE_KEY_IS_PVP);
+}
+constexpr char PVP_ITEMS_MARKED[] =
+    "2";  // value of SAVE_KEY_IS_PVP; older versions wrote 1, and gave normal items
 static bool IsStarterItem(const GamePlayer & player, const GameItem & item) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     const GameOutfit starterEquipment = GameGetStarterEquipment(profession);
@@ -192,7 +195,7 @@ GameInventory & GameLoadInventory(GamePlayer & player) {
     bool areOldPvpItems = false;
     if (GameIsPvpCharacter(player))
         areOldPvpItems =
-            std::exchange(player.character->saveData["matches"], PVP_ITEMS_MARKED) != PVP_ITEMS_MARKED;
+            std::exchange(player.character->saveData[SAVE_KEY_IS_PVP], PVP_ITEMS_MARKED) != PVP_ITEMS_MARKED;
     if (isNew) return CreateInventory(player), inventory;
     std::memcpy(&inventory.gold, savedData.data(), sizeof(u32));
     for (usize offset = sizeof(u32); offset + sizeof(SavedCarriedItem) <= savedData.size();

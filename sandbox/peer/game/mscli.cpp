@@ -86,7 +86,8 @@ static void OnEnter(GamePlayer & player) {
         .facing = spawn.facing,
         .time = TimeGetRealTime(),
     });
-    MissionValueMsg valueMsg = {.value = 16};
+    constexpr u32 FLUSH_INTERVAL_MS = 16;
+    MissionValueMsg valueMsg = {.value = FLUSH_INTERVAL_MS};
     GameCopyText(valueMsg.name, u"MsgQueueFlushMs");
     player.Send(valueMsg);
     MissionFilesMsg msg = {.isLast = true};

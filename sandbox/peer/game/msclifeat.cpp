@@ -9,7 +9,7 @@ static constexpr const char16_t * PLAYER_NAMES[] = {
     u"Linna Sedge", u"Garret Pell", u"Tova Brask",  u"Rill Anders", u"Junia Frome", u"Esk Hanlow"};
 
 static void OnListRequest(GamePlayer & player, const FeatListRequest & request) {
-    constexpr u32 BEST_SCORE = 9840, SCORE_STEP = 611;
+    constexpr u32 BEST_SCORE = 9840, SCORE_STEP = 611, RANKS_WITH_PARTY = 5, PARTY_SIZE = 5;
     if (request.board >= FEAT_BOARDS || request.list >= FEAT_LISTS) return;
     constexpr u32 COUNT = ArrayLength(PLAYER_NAMES), DAY = 24 * 3600, WEEK = 7 * DAY;
     const u32 seconds = static_cast<u32>(TimeGetSeconds());  // since a Monday
@@ -22,11 +22,11 @@ static void OnListRequest(GamePlayer & player, const FeatListRequest & request) 
                                 BEST_SCORE * (request.list + 1) - rank * SCORE_STEP * (request.list + 1)};
         const u32 nameIndex = rank + 3 * request.list + request.board + rotations[request.list];
         GameCopyText(msg.name, PLAYER_NAMES[nameIndex % COUNT]);
-        std::u16string party;
-        for (u32 i = 1; rank < 5 && i < 5; ++i)
-            party +=
-                (party.empty() ? u"" : u"\n") + std::u16string(PLAYER_NAMES[(nameIndex + 2 * i) % COUNT]);
-        GameCopyText(msg.others, party.c_str());
+        std::u16string otherMembers;
+        for (u32 i = 1; rank < RANKS_WITH_PARTY && i < PARTY_SIZE; ++i)
+            otherMembers += (otherMembers.empty() ? u"" : u"\n") +
+                            std::u16string(PLAYER_NAMES[(nameIndex + 2 * i) % COUNT]);
+        GameCopyText(msg.others, otherMembers.c_str());
         player.Send(msg);
     }
     player.Send(FeatListEndMsg{.board = request.board, .list = request.list, .count = COUNT});

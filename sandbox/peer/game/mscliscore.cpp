@@ -9,7 +9,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
 
-constexpr u32 DISPLAY_COUNT = 3;
+constexpr u32 DISPLAY_COUNT = 3, TIME_DISPLAY = 1;  // between the scores of both teams
 constexpr GameTeam TEAMS[] = {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS};
 constexpr u32 MATCH_DURATION_MS = 180000, DEMO_DURATION_MS = 600000;
 
@@ -30,11 +30,11 @@ static void SendHistory(GamePlayer & player, u32 team, std::span<const u8> sampl
     }
 }
 static void SendClock(GamePlayer & player, u32 remainingMs) {
-    player.Send(ScoreTimerMsg{.display = 1, .isBackwards = 1, .ms = remainingMs});
+    player.Send(ScoreTimerMsg{.display = TIME_DISPLAY, .isBackwards = 1, .ms = remainingMs});
 }
 static void SendScores(GamePlayer & player, const char16_t * caption, const u32 * scores) {  // by team
     for (u32 display = 0; display < DISPLAY_COUNT; ++display) {
-        const bool isTime = display == 1;
+        const bool isTime = display == TIME_DISPLAY;
         ScoreDisplayMsg msg = {.display = display,
                                .flags = isTime ? SCORE_DISPLAY_TIMER | SCORE_DISPLAY_FRAMED
                                                : SCORE_DISPLAY_LARGE | SCORE_DISPLAY_FRAMED,

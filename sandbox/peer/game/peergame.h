@@ -103,6 +103,7 @@ constexpr char SAVE_KEY_HAS_PLAYED[] = "seen";  // the character has been in the
 // A character's last map, without guild halls, matches and missions.
 constexpr char SAVE_KEY_HOME_MAP[] = "home";
 constexpr char SAVE_KEY_IS_OBSERVER[] = "watches";  // the character observes a match
+constexpr char SAVE_KEY_IS_PVP[] = "matches";       // the character was created only for PvP
 
 struct GameCharacter {
     std::u16string name;

@@ -491,8 +491,8 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
     // Otherwise the client receives everything when it has loaded the map.
     const bool wasSubscribed = std::exchange(GetMember(player).isSubscribed, false);
     const bool wasLeader = oldParty.players[0] == &player;
-    for (const auto & [fromId, toId] :
-         GetParties(instance).invites)  // the client no longer needs parties that invited the old one
+    // The client no longer needs parties that invited the old one.
+    for (const auto & [fromId, toId] : GetParties(instance).invites)
         if (wasSubscribed && (fromId == oldParty.id || toId == oldParty.id)) {
             const u32 otherId = fromId == oldParty.id ? toId : fromId;
             player.Send(PartyInviteMsg{.party = otherId,
@@ -837,11 +837,11 @@ static constexpr char16_t START_TEXT[] = u" It starts when everyone is here, or 
 // Names the members who are loading, travelling or disconnected. Empty if there are none.
 static std::u16string DescribeAbsentMembers(const GameParty & party) {
     std::u16string names;
-    const auto add = [&](const std::u16string & name) { names += (names.empty() ? u"" : u", ") + name; };
+    const auto addName = [&](const std::u16string & name) { names += (names.empty() ? u"" : u", ") + name; };
     for (const GamePlayer * player : party.players)
-        if (!player->hasLoadedMap) add(player->character->name);
+        if (!player->hasLoadedMap) addName(player->character->name);
     for (const GamePartyGroup::Member & member : party.partyGroup->members)
-        if (member.presence != GamePartyGroup::ELSEWHERE && CanReturn(member)) add(member.name);
+        if (member.presence != GamePartyGroup::ELSEWHERE && CanReturn(member)) addName(member.name);
     return names.empty() ? names : u"Still on the way: " + names + u".";
 }
 bool GameHaveAllArrived(GameInstance & instance) {
@@ -1017,11 +1017,11 @@ static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & reques
         SendNoRoom(*otherParty, player);
         return GameShowPartyError(player, u"The party has no room for all of you.");
     }
-    constexpr u32 COMPANY_MS = 60000;
+    constexpr u32 STRANGERS_STAY_MS = 60000;
     GameInstance & instance = *player.instance;
     GamePartyMerge(*ownParty, *otherParty);
     if (GameGetParty(GetParties(instance).strangers[0].player) == otherParty)
-        GameRunAfter(instance, COMPANY_MS, [&instance] { RemoveStrangersFromParty(instance); });
+        GameRunAfter(instance, STRANGERS_STAY_MS, [&instance] { RemoveStrangersFromParty(instance); });
 }
 static void DeclineInvite(GamePlayer & guest, u32 fromId) {
     const GameParty * const ownParty = GameGetParty(guest);

@@ -104,7 +104,7 @@ PeerCharacter & PeerAccount::AddCharacter(const std::u16string & characterName, 
     character.key = CreateRandomKey();
     character.appearance = appearance;
     character.summary = MakeStarterSummary(appearance, colors, chapter, isPvp);
-    if (isPvp) character.saveData["matches"] = "1";
+    if (isPvp) character.saveData[SAVE_KEY_IS_PVP] = "1";
     return character;
 }
 
