@@ -99,7 +99,8 @@ std::vector<u8> PeerKey::Sign(const std::vector<u8> & data) const {
 }
 
 std::vector<u8> PeerSha256(const std::vector<u8> & data) {
-    std::vector<u8> digest(32);
+    constexpr usize DIGEST_BYTES = 32;
+    std::vector<u8> digest(DIGEST_BYTES);
     EVP_Digest(data.data(), data.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
     return digest;
 }

@@ -23,6 +23,17 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+enum : u32 {  // as in the usage text
+    ARGUMENT_FOLDER = 1,
+    ARGUMENT_CONFIG,
+    ARGUMENT_CONTENT,
+    ARGUMENT_LIST,
+    ARGUMENT_INDEX,
+    ARGUMENT_KEY,
+    ARGUMENT_CLIENT,
+    ARGUMENT_PROGRAM,
+};
+
 static int Fail(const std::string & what) {
     perror(("The sandbox's servers: " + what).c_str());
     return 1;
@@ -67,19 +78,19 @@ static void WaitForProcess(pid_t process) {
 
 // The accounts are saved as long as the result exists. Prints the error and returns null if the servers cannot start.
 static std::unique_ptr<Peer> StartServers(char ** arguments, int lock) {
-    const std::string folder = arguments[1], accounts = folder + "/accounts";
+    const std::string folder = arguments[ARGUMENT_FOLDER], accounts = folder + "/accounts";
     char previousPort[16] = {};
     if (access(accounts.c_str(), R_OK) && errno != ENOENT)
         return Fail(accounts), nullptr;  // they would be overwritten
     if (pread(lock, previousPort, sizeof(previousPort) - 1, 0) < 0 || ftruncate(lock, 0))
         return Fail(folder), nullptr;
     PeerOptions options = {.dataFolder = folder,
-                           .contentFolder = arguments[3],
-                           .contentList = arguments[4],
-                           .signedIndex = arguments[5],
-                           .releaseKey = arguments[6],
-                           .programPath = arguments[8] ? arguments[8] : "",
-                           .mapFolder = std::string(arguments[3]) + "/../prepared",
+                           .contentFolder = arguments[ARGUMENT_CONTENT],
+                           .contentList = arguments[ARGUMENT_LIST],
+                           .signedIndex = arguments[ARGUMENT_INDEX],
+                           .releaseKey = arguments[ARGUMENT_KEY],
+                           .programPath = arguments[ARGUMENT_PROGRAM] ? arguments[ARGUMENT_PROGRAM] : "",
+                           .mapFolder = std::string(arguments[ARGUMENT_CONTENT]) + "/../prepared",
                            .port = static_cast<u16>(ParsePort(previousPort))};
     auto peer = std::make_unique<Peer>(options);
     if (!peer->GetPort()) {  // another program uses it
@@ -91,7 +102,7 @@ static std::unique_ptr<Peer> StartServers(char ** arguments, int lock) {
     if (peer->ServerKey().GetPublicKeyText().empty()) return Fail(folder + "/server.pem"), nullptr;
     if (const char * fileRate = getenv("FILE_RATE"))
         peer->Files().bytesPerSecond = static_cast<u32>(atoi(fileRate));
-    peer->WriteConfig(arguments[2]);
+    peer->WriteConfig(arguments[ARGUMENT_CONFIG]);
     const std::string port = "+" + std::to_string(peer->GetPort());
     if (write(lock, port.data(), port.size()) < 0 || PrintPort(peer->GetPort()))
         return Fail("its port"), nullptr;
@@ -109,7 +120,7 @@ int main(int count, char ** arguments) {
     endAction.sa_handler = RequestEnd;
     for (const int signal : {SIGTERM, SIGALRM}) sigaction(signal, &endAction, nullptr);
 
-    const std::string folder = arguments[1];
+    const std::string folder = arguments[ARGUMENT_FOLDER];
     if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return Fail(folder);
     const int lock = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (lock < 0) return Fail(folder);
@@ -121,7 +132,7 @@ int main(int count, char ** arguments) {
     if (LockFolder(lock, otherPort) ? !(peer = StartServers(arguments, lock))
                                     : PrintPort(ParsePort(otherPort)) != 0)
         return 1;
-    WaitForProcess(atoi(arguments[7]));
+    WaitForProcess(atoi(arguments[ARGUMENT_CLIENT]));
     if (!peer) return 0;
     if (!s_wasEndRequested) flock(folderUsers, LOCK_EX);
     return pwrite(lock, "-", 1, 0) == 1 ? 0 : Fail(folder);

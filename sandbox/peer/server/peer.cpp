@@ -242,9 +242,9 @@ void Peer::ForEachLogin(const PeerAccount & account, const std::function<void(Lo
 void Peer::SendNewCharacter(const PeerAccount & account, const PeerCharacter & character) {
     ForEachLogin(account, [&](LoginSession & session) {
         PeerSendCharacter(session, character);
-        CharacterCreatedMsg created = {};
-        GameCopyText(created.name, character.name.c_str());
-        session.Send(created);
+        CharacterCreatedMsg msg = {};
+        GameCopyText(msg.name, character.name.c_str());
+        session.Send(msg);
     });
 }
 
@@ -259,11 +259,17 @@ const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & charac
     if (const GamePartyGroup * const departedGroup = GameFindDepartedGroup(m_game, character);
         departedGroup && departedGroup->instanceKey == instanceKey)
         arrivalPortalMap = departedGroup->arrivalPortalMap;
-    const std::vector<u8> tokens = PeerRandomBytes(8);
-    m_tickets.push_back({0, 0, &account, &character, instanceKey, m_listener.GetTimeMs() + TICKET_MS,
-                         arrivalPortalMap, GameGetLastTravelId(m_game)});
+    const std::vector<u8> tokens = PeerRandomBytes(2 * sizeof(u32));
+    m_tickets.push_back({.tokenA = 0,
+                         .tokenB = 0,
+                         .account = &account,
+                         .character = &character,
+                         .instanceKey = instanceKey,
+                         .expiryMs = m_listener.GetTimeMs() + TICKET_MS,
+                         .arrivalPortalMap = arrivalPortalMap,
+                         .lastTravelId = GameGetLastTravelId(m_game)});
     std::memcpy(&m_tickets.back().tokenA, tokens.data(), sizeof(u32));
-    std::memcpy(&m_tickets.back().tokenB, tokens.data() + 4, sizeof(u32));
+    std::memcpy(&m_tickets.back().tokenB, tokens.data() + sizeof(u32), sizeof(u32));
     return m_tickets.back();
 }
 
@@ -274,8 +280,12 @@ void Peer::LoadTickets() {
     for (PeerAccount & account : m_accounts.All())
         for (PeerCharacter & character : account.characters) {
             const auto savedTicket = character.saveData.find(SAVE_KEY_TICKET);
-            PeerTicket ticket = {
-                0, 0, &account, &character, character.lastInstanceKey, m_listener.GetTimeMs() + TICKET_MS};
+            PeerTicket ticket = {.tokenA = 0,
+                                 .tokenB = 0,
+                                 .account = &account,
+                                 .character = &character,
+                                 .instanceKey = character.lastInstanceKey,
+                                 .expiryMs = m_listener.GetTimeMs() + TICKET_MS};
             if (savedTicket != character.saveData.end() &&
                 sscanf(savedTicket->second.c_str(), "%u %u", &ticket.tokenA, &ticket.tokenB) == 2)
                 m_tickets.push_back(ticket);

@@ -19,7 +19,8 @@
 
 static std::vector<u8> HashPassword(const std::string & password, const std::vector<u8> & salt) {
     constexpr int ROUNDS = 100000;
-    std::vector<u8> hash(32);
+    constexpr usize HASH_BYTES = 32;
+    std::vector<u8> hash(HASH_BYTES);
     PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()), salt.data(),
                       static_cast<int>(salt.size()), ROUNDS, EVP_sha256(), static_cast<int>(hash.size()),
                       hash.data());
@@ -27,7 +28,8 @@ static std::vector<u8> HashPassword(const std::string & password, const std::vec
 }
 
 void PeerAccount::SetPassword(const std::string & password) {
-    passwordSalt = PeerRandomBytes(16);
+    constexpr usize SALT_BYTES = 16;
+    passwordSalt = PeerRandomBytes(SALT_BYTES);
     passwordHash = HashPassword(password, passwordSalt);
 }
 

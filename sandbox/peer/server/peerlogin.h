@@ -55,7 +55,7 @@ void PeerRemoveDeletedCharacters(Peer & peer, PeerAccount & account);
 // Returns a NetResult. Corrects the capitals of the name.
 u32 PeerCheckName(Peer & peer, char16_t * name);
 // Friend lists and guilds may still have this name for its previous owner: replaces it by that of another character.
-void PeerReplaceReusedName(Peer & peer, const PeerAccount & taker, const char16_t * name);
+void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char16_t * name);
 
 extern const std::span<const LoginHandler> LOGIN_ACCOUNT;     // peerlogin.cpp
 extern const std::span<const LoginHandler> LOGIN_CHARACTERS;  // peerchar.cpp

@@ -22,18 +22,18 @@ static u32 MakeAppearance(Profession profession, u32 sex, u32 variant) {
 static std::vector<u8> MakeConciseTextPrefs() {
     constexpr u8 VERSION = 8, FLAG_INDEX = 79,
                  MASK_BYTES = 12;  // as the client stores them: qv/pref/prdata.cpp
-    std::vector<u8> record = {VERSION, 0, 'f', 1 + 2 * MASK_BYTES, 0, MASK_BYTES};
+    std::vector<u8> prefs = {VERSION, 0, 'f', 1 + 2 * MASK_BYTES, 0, MASK_BYTES};
     for (u32 mask = 0; mask < 2; ++mask) {
-        record.resize(record.size() + MASK_BYTES);
-        record[record.size() - MASK_BYTES + FLAG_INDEX / 8] = 1 << FLAG_INDEX % 8;
+        prefs.resize(prefs.size() + MASK_BYTES);
+        prefs[prefs.size() - MASK_BYTES + FLAG_INDEX / 8] = 1 << FLAG_INDEX % 8;
     }
-    return record;
+    return prefs;
 }
 
 void PeerAddPresets(PeerAccounts * accounts) {
     PeerAccount passwordSource;
     passwordSource.SetPassword("sandbox");
-    const auto add = [&](const char * name, const char16_t * character) -> PeerAccount & {
+    const auto addAccount = [&](const char * name, const char16_t * character) -> PeerAccount & {
         PeerAccount & account = accounts->Add(std::string(name) + "@sandbox.invalid", "");
         account.passwordSalt = passwordSource.passwordSalt;
         account.passwordHash = passwordSource.passwordHash;
@@ -41,7 +41,7 @@ void PeerAddPresets(PeerAccounts * accounts) {
         if (character) account.AddCharacter(character, MakeAppearance(PROFESSION_LAMPBEARER, 1, 1));
         return account;
     };
-    PeerAccount & player = add("player", nullptr);
+    PeerAccount & player = addAccount("player", nullptr);
     player.features = {{FEATURE_CHARACTER_SLOTS, 4},
                        {FEATURE_RENAMES, 1},
                        {FEATURE_MAKEOVERS, 3},
@@ -51,23 +51,23 @@ void PeerAddPresets(PeerAccounts * accounts) {
     player.AddCharacter(u"Josk Tarrow", MakeAppearance(PROFESSION_SHIELDSWORN, 0, 1));
     player.AddCharacter(u"Hedda Quill", MakeAppearance(PROFESSION_STORMCALLER, 1, 2));
 
-    add("friend", u"Ilsa Wend").features = {{FEATURE_CHARACTER_SLOTS, 4}};
-    add("licence", u"Perrin Loam").eulaVersion = 0;
-    add("mail", u"Tamsin Orrow").mailStatus = NET_MAIL_VALIDATION_RETURNED;
-    add("card", u"Bren Hollis").hasMatrixCard = true;
-    add("code", u"Wyn Tesk").securityCode = u"123456";
-    add("suspended", u"Garrow Pike").suspendedMinutes = 90;
-    add("empty", nullptr);
-    PeerAccount & trial = add("trial", nullptr);
+    addAccount("friend", u"Ilsa Wend").features = {{FEATURE_CHARACTER_SLOTS, 4}};
+    addAccount("licence", u"Perrin Loam").eulaVersion = 0;
+    addAccount("mail", u"Tamsin Orrow").mailStatus = NET_MAIL_VALIDATION_RETURNED;
+    addAccount("card", u"Bren Hollis").hasMatrixCard = true;
+    addAccount("code", u"Wyn Tesk").securityCode = u"123456";
+    addAccount("suspended", u"Garrow Pike").suspendedMinutes = 90;
+    addAccount("empty", nullptr);
+    PeerAccount & trial = addAccount("trial", nullptr);
     trial.ownedChapters = trial.ownedExtras = 0;
-    add("rename", u"Xx Xx").characters.front().restriction = NET_RENAME_REQUIRED;
-    add("concise", u"Ansel Rook").prefs = MakeConciseTextPrefs();
-    add("arena", nullptr)
+    addAccount("rename", u"Xx Xx").characters.front().restriction = NET_RENAME_REQUIRED;
+    addAccount("concise", u"Ansel Rook").prefs = MakeConciseTextPrefs();
+    addAccount("arena", nullptr)
         .AddCharacter(u"Tove Brannock", MakeAppearance(PROFESSION_SHIELDSWORN, 1, 2), nullptr, 1, true);
-    add("master", u"Odo Marr").role = PEER_ROLE_GAME_MASTER;
-    add("observer", u"Cass Undry").role = PEER_ROLE_OBSERVER;
+    addAccount("master", u"Odo Marr").role = PEER_ROLE_GAME_MASTER;
+    addAccount("observer", u"Cass Undry").role = PEER_ROLE_OBSERVER;
 
-    add("two", nullptr).gameAccounts = {"harbour", "lantern"};
+    addAccount("two", nullptr).gameAccounts = {"harbour", "lantern"};
     for (const char * accountName : {"harbour", "lantern"}) {
         PeerAccount & account = accounts->Add(accountName, "");
         account.eulaVersion = ConstEulaGet(account.territory).version;
