@@ -19,8 +19,8 @@ static constexpr f32 HALF_SIZE = 15360;  // of maps without a file
 // have no portals.
 static GamePortal MakeRoadPortal(const MapToFile & mapRow, const MapFileInfo & fileInfo) {
     constexpr u32 SOUTHERN_WORLD = 2, MAIN_TOWN = 5, BREAKWATER_OUTPOST = 22;
-    constexpr f32 TOWN_RADIUS = 240,
-                  WILDS_RADIUS = 110;  // easy to find in towns, hard to enter by accident during a fight
+    // Easy to find in towns, hard to enter by accident during a fight.
+    constexpr f32 TOWN_RADIUS = 240, WILDS_RADIUS = 110;
     constexpr Coord2f UNREACHABLE = {0, -100000};
     const ConstMission & mission = ConstMissionGet(mapRow.map);
     if (mapRow.map == MAP_BREAKWATER) return {UNREACHABLE, 0, BREAKWATER_OUTPOST};

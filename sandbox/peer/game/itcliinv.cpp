@@ -133,8 +133,8 @@ struct SavedCarriedItem {
 bool GameIsPvpCharacter(const GamePlayer & player) {
     return player.character->saveData.contains(SAVE_KEY_IS_PVP);
 }
-constexpr char PVP_ITEMS_MARKED[] =
-    "2";  // value of SAVE_KEY_IS_PVP; older versions wrote 1, and gave normal items
+// Value of SAVE_KEY_IS_PVP. Older versions wrote 1, and gave normal items.
+constexpr char PVP_ITEMS_MARKED[] = "2";
 static bool IsStarterItem(const GamePlayer & player, const GameItem & item) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     const GameOutfit starterEquipment = GameGetStarterEquipment(profession);
@@ -650,7 +650,8 @@ static void OnSplitStack(GamePlayer & player, const ItemSplit & request) {
 
 static void OnEquip(GamePlayer & player, const CharEquip & request) { GameEquip(player, request.item); }
 static void OnUnequip(GamePlayer & player, const CharUnequip & request) {
-    UnequipInto(player, 0, request.slot, GameGetInventory(player).FindBagSlot(request.bag), request.slot);
+    UnequipInto(player, 0, request.equipSlot, GameGetInventory(player).FindBagSlot(request.bag),
+                request.slot);
 }
 static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & request) {
     if (const GameCharRef charRef = GameGetCharRef(player, request.agent); charRef.kind == GameCharRef::HERO)
@@ -658,8 +659,8 @@ static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & request) {
 }
 static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & request) {
     if (const GameCharRef charRef = GameGetCharRef(player, request.agent); charRef.kind == GameCharRef::HERO)
-        UnequipInto(player, charRef.heroId, request.slot, GameGetInventory(player).FindBagSlot(request.bag),
-                    request.slot);
+        UnequipInto(player, charRef.heroId, request.equipSlot,
+                    GameGetInventory(player).FindBagSlot(request.bag), request.slot);
 }
 
 static void OnDestroyItem(GamePlayer & player, const ItemDestroy & request) {

@@ -20,8 +20,8 @@ static u32 MakeAppearance(Profession profession, u32 sex, u32 variant) {
 
 // Account preferences with one flag, which makes the client offer short skill texts.
 static std::vector<u8> MakeConciseTextPrefs() {
-    constexpr u8 VERSION = 8, FLAG_INDEX = 79,
-                 MASK_BYTES = 12;  // as the client stores them: qv/pref/prdata.cpp
+    // As the client stores them: qv/pref/prdata.cpp.
+    constexpr u8 VERSION = 8, FLAG_INDEX = 79, MASK_BYTES = 12;
     std::vector<u8> prefs = {VERSION, 0, 'f', 1 + 2 * MASK_BYTES, 0, MASK_BYTES};
     for (u32 mask = 0; mask < 2; ++mask) {
         prefs.resize(prefs.size() + MASK_BYTES);

@@ -530,9 +530,8 @@ TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
         const auto isMissionComplete = [](const ProgressSetMsg & msg, u32 progressSet) {
             return msg.set == progressSet && msg.words.items[0] >> GAME_BREAKWATER_OUTPOST & 1;
         };
-        for (const u32 progressSet :
-             {PROGRESS_PRIMARY,
-              PROGRESS_HARD_PRIMARY})  // the map shows the difficulty that the player can select
+        // The map shows the difficulty that the player can select.
+        for (const u32 progressSet : {PROGRESS_PRIMARY, PROGRESS_HARD_PRIMARY})
             EXPECT_TRUE(std::ranges::any_of(
                 received, [&](const auto & message) { return isMissionComplete(message, progressSet); }))
                 << progressSet << hasOldSaveData;
@@ -671,9 +670,9 @@ TEST(ServerCombat, EverySkillHasAnEffect) {
                                                         CHAR_UPDATE_HEALING,    CHAR_UPDATE_ENERGY_GAIN,
                                                         CHAR_UPDATE_KNOCK_DOWN, CHAR_UPDATE_SKILL_STOP};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
-        const ConstSkill & row = ConstSkillGet(skill);
-        const bool hasNoEffect = row.type == SKILL_TYPE_ERRAND;  // without an effect in the game
-        if (!row.isUnlockable && !hasNoEffect) continue;
+        const ConstSkill & skillData = ConstSkillGet(skill);
+        const bool hasNoEffect = skillData.type == SKILL_TYPE_ERRAND;  // without an effect in the game
+        if (!skillData.isUnlockable && !hasNoEffect) continue;
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6);
@@ -691,22 +690,22 @@ TEST(ServerCombat, EverySkillHasAnEffect) {
             wolf.skillBar = GameMakeStartingSkillBar(PROFESSION_STORMCALLER);
             wolf.cast = {.skill = 7, .endMs = nowMs + LONG_MS};
             wolf.status |= CHAR_STATUS_BANE;
-            wolf.comboStep = row.requiredConditions & SKILL_NEEDS_COMBO_1 ? 1 : 2;
+            wolf.comboStep = skillData.requiredConditions & SKILL_NEEDS_COMBO_1 ? 1 : 2;
         }
         GameKill(instance, *GameFindAgent(instance, allies[1]));
         client.GetAgent().health = client.GetAgent().energy = 0.7f;
         client.GetAgent().weapon.type = SKILL_WEAPONS_ANY;
         client.GetAgent().skillBar->SetSlot(0, skill, 0);
-        client.GetAgent().skillBar->slots[0].adrenaline = row.adrenaline;
+        client.GetAgent().skillBar->slots[0].adrenaline = skillData.adrenaline;
         client.GetAgent().skillBar->SetSlot(1, 13, 0);  // needs adrenaline
         const auto previousBuffs = GetAllBuffs(instance);
         client.updateKinds.clear();
-        const u32 target = row.target == SKILL_TARGET_FOE          ? wolves[0]
-                           : row.target == SKILL_TARGET_DEAD_ALLY  ? allies[1]
-                           : row.target == SKILL_TARGET_OTHER_ALLY ? allies[0]
-                                                                   : playerAgentId;
+        const u32 target = skillData.target == SKILL_TARGET_FOE          ? wolves[0]
+                           : skillData.target == SKILL_TARGET_DEAD_ALLY  ? allies[1]
+                           : skillData.target == SKILL_TARGET_OTHER_ALLY ? allies[0]
+                                                                         : playerAgentId;
         ASSERT_EQ(GameUseSkill(instance, client.GetAgent(), 0, target), NOT_REFUSED) << skill;
-        PassTime(game, static_cast<u32>(1000 * row.activation) + 800);
+        PassTime(game, static_cast<u32>(1000 * skillData.activation) + 800);
         bool hasEffect = GetAllBuffs(instance) != previousBuffs ||
                          !GameFindAgent(instance, allies[1])->IsDead() ||
                          client.GetAgent().skillBar->slots[1].adrenaline;
@@ -723,10 +722,10 @@ TEST(ServerCombat, StartingBarsHaveAttackSkills) {
         const auto bar = GameMakeStartingSkillBar(profession);
         u32 attackSkillCount = 0, requiredConditions = 0, causedConditions = 0;
         for (const GameSkillBar::Slot & slot : bar->slots) {
-            const ConstSkill & row = ConstSkillGet(slot.skill);
-            attackSkillCount += row.target == SKILL_TARGET_FOE;
-            requiredConditions |= row.requiredConditions & SKILL_NEEDS_TARGET_BANE;
-            causedConditions |= row.type == SKILL_TYPE_BANE ? SKILL_NEEDS_TARGET_BANE : 0;
+            const ConstSkill & skillData = ConstSkillGet(slot.skill);
+            attackSkillCount += skillData.target == SKILL_TARGET_FOE;
+            requiredConditions |= skillData.requiredConditions & SKILL_NEEDS_TARGET_BANE;
+            causedConditions |= skillData.type == SKILL_TYPE_BANE ? SKILL_NEEDS_TARGET_BANE : 0;
         }
         EXPECT_GT(attackSkillCount, 0u) << profession;
         EXPECT_EQ(requiredConditions & ~causedConditions, 0u) << profession;
@@ -1791,8 +1790,8 @@ TEST_F(ServerCombatTest, CompanionsLeaveFightWithLeader) {
     PassTime(game, 500);
     EXPECT_EQ(hero.order.targetId, playerAgent.id);
 
-    GameTeleport(instance, playerAgent,
-                 {wolf.spawnPoint.x - 500, wolf.spawnPoint.y});  // calls the companions back
+    // Calls the companions back.
+    GameTeleport(instance, playerAgent, {wolf.spawnPoint.x - 500, wolf.spawnPoint.y});
     PassTime(game, 2000);
     wolf.order = {GameOrder::ATTACK, hero.id};
     PassTime(game, 1000);

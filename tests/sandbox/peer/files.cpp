@@ -24,8 +24,8 @@ public:
     template <class Body>
     void Send(FilePacketType type, const Body & body) {
         const FileMsg packet = {m_sentPackets++, type, sizeof(packet) + sizeof(body)};
-        send(m_socket, &packet, sizeof(packet),
-             MSG_MORE | MSG_NOSIGNAL);  // the server may have closed the connection
+        // MSG_NOSIGNAL, because the server may have closed the connection.
+        send(m_socket, &packet, sizeof(packet), MSG_MORE | MSG_NOSIGNAL);
         send(m_socket, &body, sizeof(body), MSG_NOSIGNAL);
     }
     u8 Receive(std::vector<u8> * body) {  // returns the type; 0: the connection has ended

@@ -1049,8 +1049,8 @@ TEST(ServerItems, GoldAboveLimitCanBeDeposited) {
 }
 
 TEST(ServerItems, PurchasesUseFirstFreePage) {
-    constexpr u32 FESTIVE_PACKS = 232, PIECES = 6, SLOTS_PER_PAGE = 25,
-                  PAGES = 2;  // accounts without a chapter have fewer
+    constexpr u32 FESTIVE_PACKS = 232, PIECES = 6, SLOTS_PER_PAGE = 25;
+    constexpr u32 PAGES = 2;  // accounts without a chapter have fewer
     Servers servers;
     const auto fillPages = [&](u32 pageCount) {
         GameInventory & inventory = servers.clients[0]->GetInventory();

@@ -32,8 +32,8 @@ static std::vector<u8> MakeRandomMessage(const GameHandler & handler, TestRandom
 
 TEST(GameServer, SurvivesRandomMessages) {
     constexpr u32 STEPS = 6000, MAPS[] = {5, 6, 7, 62, 64};
-    constexpr const char16_t * NAMES[] = {u"Sorrel Vane", u"Ilsa Wend",
-                                          u"Cass Undry"};  // the last one is an observer
+    // The last one is an observer.
+    constexpr const char16_t * NAMES[] = {u"Sorrel Vane", u"Ilsa Wend", u"Cass Undry"};
     Peer peer({.keyFolder = TestPeerKeyFolder()});
     TestRandom random;
     PeerMessageTable table;
