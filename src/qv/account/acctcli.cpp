@@ -20,17 +20,20 @@ static u32 CountUsed(const std::vector<AccountFeature> & usedFeatures, u32 featu
     return count;
 }
 
-static void OnUsage(const AccountUsageMsg & message) {
-    const auto isKnown = [](const AccountFeature & entry) { return entry.feature - 1 < ACCOUNT_FEATURES; };
-    if (!TOPIC_CHECK(std::all_of(message.used.begin(), message.used.end(), isKnown))) return;
-    const std::vector<AccountFeature> newUsage(message.used.begin(), message.used.end());
-    const std::vector<AccountFeature> previousUsage = std::exchange(TopicState<Account>().used, newUsage);
+static void OnFeatureUsage(const AccountUsageMsg & message) {
+    const auto isValidFeature = [](const AccountFeature & entry) {
+        return entry.feature - 1 < ACCOUNT_FEATURES;
+    };
+    if (!TOPIC_CHECK(std::all_of(message.used.begin(), message.used.end(), isValidFeature))) return;
+    const std::vector<AccountFeature> newFeatures(message.used.begin(), message.used.end());
+    const std::vector<AccountFeature> previousFeatures =
+        std::exchange(TopicState<Account>().used, newFeatures);
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature)
-        if (CountUsed(previousUsage, feature) != CountUsed(newUsage, feature))
+        if (CountUsed(previousFeatures, feature) != CountUsed(newFeatures, feature))
             FrameBroadcast(AccountFeatureChanged{feature});
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnUsage>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFeatureUsage>()};
 const TopicMessages ACCTCLI_MESSAGES = {.received = RECEIVED};
 
 // --- events of the login server ---

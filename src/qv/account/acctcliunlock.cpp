@@ -13,14 +13,15 @@ struct Unlocks {
 
     std::bitset<SKILLS> skills;
     std::bitset<ITEM_PVP_UNLOCKS> items;
-    bool hasItems = false;
+    bool hasReceivedItems = false;
     u32 heroClasses[HEROES] = {};
 };
 
 template <usize N>
 static void ReadBits(const MsgArray<u32, UNLOCK_WORDS> & words, std::bitset<N> * bits) {
-    constexpr u32 BITS = 32;
-    for (u32 i = 0; i < N; ++i) bits->set(i, i / BITS < words.count && words.items[i / BITS] >> i % BITS & 1);
+    constexpr u32 WORD_BITS = 32;
+    for (u32 i = 0; i < N; ++i)
+        bits->set(i, i / WORD_BITS < words.count && words.items[i / WORD_BITS] >> i % WORD_BITS & 1);
 }
 
 static void OnAllUnlocks(const AllUnlocksMsg & message) {
@@ -31,29 +32,30 @@ static void OnAllUnlocks(const AllUnlocksMsg & message) {
         FrameBroadcast(SkillUnlocksReplaced{});
     } else {
         ReadBits(message.words, &state.items);
-        state.hasItems = true;
+        state.hasReceivedItems = true;
         FrameBroadcast(PvpUnlocksReady{});
     }
 }
 
 static void OnUnlock(const UnlockMsg & message) {
-    constexpr u32 COUNTS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
-    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < COUNTS[message.kind])) return;
-    const u32 number = message.number;
+    constexpr u32 ID_LIMITS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
+    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < ID_LIMITS[message.kind]))
+        return;
+    const u32 id = message.number;
     switch (message.kind) {
     case UNLOCK_ITEM:
-        TopicState<Unlocks>().items.set(number);
-        FrameBroadcast(ItemUnlocked{number});
+        TopicState<Unlocks>().items.set(id);
+        FrameBroadcast(ItemUnlocked{id});
         break;
     case UNLOCK_HERO:
-        TopicState<Unlocks>().heroClasses[number] = message.charClass;
-        FrameBroadcast(HeroUnlocked{number});
+        TopicState<Unlocks>().heroClasses[id] = message.charClass;
+        FrameBroadcast(HeroUnlocked{id});
         break;
     case UNLOCK_SKILL:
-        TopicState<Unlocks>().skills.set(number);
-        FrameBroadcast(SkillUnlocked{number});
+        TopicState<Unlocks>().skills.set(id);
+        FrameBroadcast(SkillUnlocked{id});
         break;
-    case UNLOCK_MAP: FrameBroadcast(MissionUnlocked{number, true}); break;
+    case UNLOCK_MAP: FrameBroadcast(MissionUnlocked{.feature = id, .isNew = true}); break;
     }
 }
 
@@ -65,7 +67,7 @@ bool AcctCliIsPvpUnlocked(u32 unlock) {
     return unlock < ITEM_PVP_UNLOCKS && TopicState<Unlocks>().items.test(unlock);
 }
 u32 AcctCliGetHeroClass(u32 hero) { return hero < HEROES ? TopicState<Unlocks>().heroClasses[hero] : 0; }
-bool AcctCliPvpUnlocksReady() { return TopicState<Unlocks>().hasItems; }
+bool AcctCliPvpUnlocksReady() { return TopicState<Unlocks>().hasReceivedItems; }
 
 bool AcctCliGetUnlockDescription(u32 unlock, const CodedChar ** title, const CodedChar ** text) {
     const ConstPvpUnlock & row = ConstItemPvpGetUnlock(unlock);

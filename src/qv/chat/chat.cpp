@@ -71,7 +71,7 @@ struct ChatLog {
         TextBuffer text;
         bool isNew = false;
     };
-    struct Edit {
+    struct EditState {
         std::deque<std::u16string> history;
         u32 historyIndex = 0;  // lines back from the newest; 0: none displayed
         std::u16string message, recipient, writer;
@@ -83,12 +83,12 @@ struct ChatLog {
     bool isOpen = false;
     bool isReady = false;
     std::deque<Line> lines;
-    std::deque<Line> heldBack;
-    Edit edit;
+    std::deque<Line> pendingLines;
+    EditState edit;
 };
 
-static ChatLog & Log() { return TopicState<ChatLog>(); }
-static ChatLog::Edit & Edit() { return Log().edit; }
+static ChatLog & LogState() { return TopicState<ChatLog>(); }
+static ChatLog::EditState & EditState() { return LogState().edit; }
 
 static void AppendLimited(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
     if (lines->size() == CHAT_LOG_SIZE) lines->pop_front();
@@ -96,54 +96,55 @@ static void AppendLimited(std::deque<ChatLog::Line> * lines, ChatLog::Line line)
 }
 
 void ChatLogOpen() {
-    Log().isOpen = true;
-    Log().heldBack.clear();
-    for (ChatLog::Line & line : Log().lines) line.isNew = false;  // from before the character selection
+    LogState().isOpen = true;
+    LogState().pendingLines.clear();
+    for (ChatLog::Line & line : LogState().lines) line.isNew = false;  // from before the character selection
     const std::u16string writer = MissionCliGetCharacterName();
-    if (std::exchange(Edit().writer, writer) == writer) return;
+    if (std::exchange(EditState().writer, writer) == writer) return;
     // Another character's unsent message and whisper partners do not apply.
-    ChatEditSaveMessage(u"", false);
-    ChatEditSaveName(u"", false);
-    Edit().whispers.clear();
+    constexpr bool hadFocus = false;
+    ChatEditSaveMessage(u"", hadFocus);
+    ChatEditSaveName(u"", hadFocus);
+    EditState().whispers.clear();
 }
 
 void ChatLogClose() {
-    Log().isOpen = Log().isReady = false;
-    Log().heldBack.clear();
+    LogState().isOpen = LogState().isReady = false;
+    LogState().pendingLines.clear();
 }
 
 void ChatLogSetReady(bool isReady) {
-    constexpr u64 READING_TIME = 5 * TIME_UNITS_PER_SECOND;  // long enough to have been read
-    ChatLog & log = Log();
+    constexpr u64 MIN_DISPLAY_TIME = 5 * TIME_UNITS_PER_SECOND;  // long enough to have been read
+    ChatLog & log = LogState();
     if (std::exchange(log.isReady, isReady) == isReady) return;
     if (!isReady) {
         const u64 now = TimeGetRealTime();
-        for (ChatLog::Line & line : log.lines) line.isNew = line.time + READING_TIME > now;
+        for (ChatLog::Line & line : log.lines) line.isNew = line.time + MIN_DISPLAY_TIME > now;
         return;
     }
-    for (ChatLog::Line & line : log.heldBack) {
+    for (ChatLog::Line & line : log.pendingLines) {
         line.isNew = true;
         AppendLimited(&log.lines, std::move(line));
     }
-    log.heldBack.clear();
+    log.pendingLines.clear();
 }
 
 void ChatLogAppend(ChatChannel channel, const CodedChar * text) {
-    ChatLog & log = Log();
+    ChatLog & log = LogState();
     if (!log.isOpen || channel == CHAT_ERROR || !text) return;
     ChatLog::Line line = {channel, TimeGetRealTime(), {}};
     TextBufferSet(&line.text, text);
-    AppendLimited(log.isReady ? &log.lines : &log.heldBack, std::move(line));
+    AppendLimited(log.isReady ? &log.lines : &log.pendingLines, std::move(line));
 }
 
 void ChatLogClearAll() {
-    Log().lines.clear();
-    Log().heldBack.clear();
-    Edit() = {};
+    LogState().lines.clear();
+    LogState().pendingLines.clear();
+    EditState() = {};
 }
 
 bool ChatLogGetNext(u32 * cursor, ChatLogLine * line) {
-    const ChatLog & log = Log();
+    const ChatLog & log = LogState();
     if (*cursor >= log.lines.size()) return false;
     const ChatLog::Line & stored = log.lines[(*cursor)++];
     *line = {stored.channel, stored.time, stored.text.Data(), stored.isNew};
@@ -171,75 +172,76 @@ bool ChatLogIsFiltered(ChatChannel channel) {
 // --- input history and unsent text ---
 
 void ChatEditAddHistory(const char16_t * line) {
-    constexpr u32 HISTORY = 50;
+    constexpr u32 MAX_HISTORY_LINES = 50;
     if (!line[0]) return;
-    Edit().history.emplace_front(line);
-    if (Edit().history.size() > HISTORY) Edit().history.pop_back();
-    Edit().historyIndex = 0;
+    EditState().history.emplace_front(line);
+    if (EditState().history.size() > MAX_HISTORY_LINES) EditState().history.pop_back();
+    EditState().historyIndex = 0;
 }
 
 const char16_t * ChatEditHistoryUp() {
-    ChatLog::Edit & edit = Edit();
+    ChatLog::EditState & edit = EditState();
     return edit.historyIndex < edit.history.size() ? edit.history[edit.historyIndex++].c_str() : nullptr;
 }
 
 const char16_t * ChatEditHistoryDown() {
-    ChatLog::Edit & edit = Edit();
+    ChatLog::EditState & edit = EditState();
     if (edit.historyIndex) --edit.historyIndex;
     return edit.historyIndex ? edit.history[edit.historyIndex - 1].c_str() : nullptr;
 }
 
-void ChatEditResetHistory() { Edit().historyIndex = 0; }
+void ChatEditResetHistory() { EditState().historyIndex = 0; }
 
 void ChatEditSaveMessage(const char16_t * text, bool hadFocus) {
-    Edit().message = text;
-    Edit().messageHadFocus = hadFocus;
+    EditState().message = text;
+    EditState().messageHadFocus = hadFocus;
 }
 void ChatEditSaveName(const char16_t * name, bool hadFocus) {
-    Edit().recipient = name;
-    Edit().recipientHadFocus = hadFocus;
+    EditState().recipient = name;
+    EditState().recipientHadFocus = hadFocus;
 }
 bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]) {
-    StrCopy(text, Edit().message.c_str(), ArrayLength(text));
-    return Edit().messageHadFocus;
+    StrCopy(text, EditState().message.c_str(), ArrayLength(text));
+    return EditState().messageHadFocus;
 }
 bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
-    StrCopy(name, Edit().recipient.c_str(), ArrayLength(name));
-    return Edit().recipientHadFocus;
+    StrCopy(name, EditState().recipient.c_str(), ArrayLength(name));
+    return EditState().recipientHadFocus;
 }
 
 // --- whisper partners and other names ---
 
 void ChatEditAddWhisper(const char16_t * displayedName, bool isSentByPlayer) {
-    constexpr u32 WHISPERS = 8;
-    auto & names = Edit().whispers;
+    constexpr u32 MAX_WHISPER_NAMES = 8;
+    auto & whisperNames = EditState().whispers;
     char16_t name[CHAT_NAME_CHARS];
     ChatCopyWithoutSuffix(name, displayedName, ArrayLength(name));
     if (!name[0]) return;
-    if (isSentByPlayer) Edit().whisperedTo.emplace(name);
-    std::erase_if(names, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
-    names.emplace_front(name);
-    if (names.size() > WHISPERS) names.pop_back();
+    if (isSentByPlayer) EditState().whisperedTo.emplace(name);
+    std::erase_if(whisperNames, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
+    whisperNames.emplace_front(name);
+    if (whisperNames.size() > MAX_WHISPER_NAMES) whisperNames.pop_back();
 }
 
-bool ChatEditHasWhisperedTo(const char16_t * name) { return Edit().whisperedTo.contains(name); }
+bool ChatEditHasWhisperedTo(const char16_t * name) { return EditState().whisperedTo.contains(name); }
 
 const char16_t * ChatEditGetLastWhisperName() {
-    return Edit().whispers.empty() ? nullptr : Edit().whispers.front().c_str();
+    return EditState().whispers.empty() ? nullptr : EditState().whispers.front().c_str();
 }
 
 void ChatEditGetNameSet(TArray<char16_t> * names) {
-    std::set<std::u16string, NameLess> set(Edit().whispers.begin(), Edit().whispers.end());
-    const auto add = [&](const char16_t * name) {
+    std::set<std::u16string, NameLess> sortedNames(EditState().whispers.begin(), EditState().whispers.end());
+    const auto addName = [&](const char16_t * name) {
         if (name && name[0] && StrCmpI(name, MissionCliGetCharacterName()) && !CommIsIgnored(name))
-            set.emplace(name);
+            sortedNames.emplace(name);
     };
     u32 cursor = 0;
-    while (const FriendRecord * entry = FriendEnum(&cursor)) add(entry->characterName);
+    while (const FriendRecord * entry = FriendEnum(&cursor)) addName(entry->characterName);
     cursor = 0;
-    while (const GuildMember * entry = GuildCliNextMember(&cursor)) add(entry->characterName);
+    while (const GuildMember * entry = GuildCliNextMember(&cursor)) addName(entry->characterName);
     for (u32 i = 0; const PartyPlayer * entry = PartyCliGetPlayer(0, i); ++i)
-        add(CharCliPlayerGetCharName(entry->player));
+        addName(CharCliPlayerGetCharName(entry->player));
     names->Clear();
-    for (const std::u16string & name : set) names->AddArray(name.c_str(), static_cast<u32>(name.size()) + 1);
+    for (const std::u16string & name : sortedNames)
+        names->AddArray(name.c_str(), static_cast<u32>(name.size()) + 1);
 }

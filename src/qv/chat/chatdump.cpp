@@ -28,23 +28,23 @@ struct ChatDump {
 // Removes all tags. Text after "<quote>" was written by a player and is kept unchanged.
 static std::u16string StripMarkup(const char16_t * text) {
     constexpr char16_t QUOTE[] = u"<quote>";
-    std::u16string plain;
+    std::u16string plainText;
     for (; *text; ++text) {
-        const char16_t * end = *text == '<' ? StrChr(text, '>') : nullptr;
-        if (!StrCmp(text, QUOTE, ArrayLength(QUOTE) - 1)) return plain + (text + ArrayLength(QUOTE) - 1);
-        if (end)
-            text = end;
+        const char16_t * tagEnd = *text == '<' ? StrChr(text, '>') : nullptr;
+        if (!StrCmp(text, QUOTE, ArrayLength(QUOTE) - 1)) return plainText + (text + ArrayLength(QUOTE) - 1);
+        if (tagEnd)
+            text = tagEnd;
         else
-            plain += *text;
+            plainText += *text;
     }
-    return plain;
+    return plainText;
 }
 
 static HostFile * CreateUniqueFile(char16_t (&path)[MAX_PATH]) {
-    constexpr u32 NUMBERS = 1000;
+    constexpr u32 NUMBER_LIMIT = 1000;
     char16_t folder[MAX_PATH], name[16];
     OsGetDataFolder(folder, MAX_PATH);
-    for (u32 number = 1; number < NUMBERS; ++number) {
+    for (u32 number = 1; number < NUMBER_LIMIT; ++number) {
         StrPrintf(name, ArrayLength(name), u"qv%03u.txt", number);
         PathCombine(path, folder, name, MAX_PATH);
         if (HostFile * file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE |
@@ -55,19 +55,19 @@ static HostFile * CreateUniqueFile(char16_t (&path)[MAX_PATH]) {
     return nullptr;
 }
 
-static bool WriteToFile(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
+static bool WriteToNewFile(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
     std::u16string text;
     for (const ChatDump::Line & line : dump.lines) {
-        char16_t time[32];
-        TimeDesc desc;
-        TimeToLocalDesc(line.time, &desc);
-        StrPrintf(time, ArrayLength(time), u"[%02d:%02d] ", desc.hour, desc.minute);
-        text += time + line.text + u'\n';
+        char16_t timestamp[32];
+        TimeDesc localTime;
+        TimeToLocalDesc(line.time, &localTime);
+        StrPrintf(timestamp, ArrayLength(timestamp), u"[%02d:%02d] ", localTime.hour, localTime.minute);
+        text += timestamp + line.text + u'\n';
     }
-    std::string narrow(StrUtf8Bytes(text.c_str()), 0);
-    const u32 bytes = StrToUtf8(narrow.data(), text.c_str(), static_cast<u32>(narrow.size()));
+    std::string utf8(StrUtf8Bytes(text.c_str()), 0);
+    const u32 utf8Bytes = StrToUtf8(utf8.data(), text.c_str(), static_cast<u32>(utf8.size()));
     HostFile * file = CreateUniqueFile(path);
-    const bool isWritten = file && HostFileWrite(file, 0, narrow.data(), bytes);
+    const bool isWritten = file && HostFileWrite(file, 0, utf8.data(), utf8Bytes);
     if (file) HostFileClose(file);
     if (file && !isWritten) HostPathDelete(path);
     return isWritten;
@@ -75,11 +75,11 @@ static bool WriteToFile(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
 
 // Replaces the home folder by "~", because players share screenshots, which should not reveal the user name.
 void ChatPostFileNotice(TextId text, const char16_t * path) {
-    char16_t folder[MAX_PATH];
+    char16_t homeFolder[MAX_PATH];
     std::u16string displayPath = PathGetNative(path).Data();
-    if (HostFolderGetKnown(HOST_FOLDER_HOME, folder, MAX_PATH)) {
-        const std::u16string home = PathGetNative(folder).Data();
-        if (displayPath.starts_with(home + u'/')) displayPath.replace(0, home.size(), u"~");
+    if (HostFolderGetKnown(HOST_FOLDER_HOME, homeFolder, MAX_PATH)) {
+        const std::u16string nativeHome = PathGetNative(homeFolder).Data();
+        if (displayPath.starts_with(nativeHome + u'/')) displayPath.replace(0, nativeHome.size(), u"~");
     }
     CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, displayPath.c_str()},
                                                      {TEXT_NUM1, static_cast<u32>(displayPath.size())}}));
@@ -87,22 +87,22 @@ void ChatPostFileNotice(TextId text, const char16_t * path) {
 
 static void OnLineDecoded(ChatDump * dump) {
     if (--dump->pendingLines) return;
-    const std::unique_ptr<ChatDump> owned(dump);
+    const std::unique_ptr<ChatDump> dumpOwner(dump);
     char16_t path[MAX_PATH] = {};
-    const bool isWritten = WriteToFile(*dump, path);
+    const bool isWritten = WriteToNewFile(*dump, path);
     if (isWritten) return ChatPostFileNotice(TEXT_DUMP_WRITTEN, path);
     CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_DUMP_FAILED));
 }
 
 void ChatLogDump() {
     auto * dump = new ChatDump;
-    ChatLogLine stored;
-    for (u32 cursor = 0; ChatLogGetNext(&cursor, &stored);) {
-        if (ChatLogIsFiltered(stored.channel)) continue;
-        dump->lines.push_back({dump, stored.time, {}});
+    ChatLogLine logLine;
+    for (u32 cursor = 0; ChatLogGetNext(&cursor, &logLine);) {
+        if (ChatLogIsFiltered(logLine.channel)) continue;
+        dump->lines.push_back({dump, logLine.time, {}});
         ++dump->pendingLines;
         TextDecode(
-            stored.text,
+            logLine.text,
             [](void * param, const char16_t * text) {
                 auto * line = static_cast<ChatDump::Line *>(param);
                 line->text = StripMarkup(text);

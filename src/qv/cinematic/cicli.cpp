@@ -14,14 +14,14 @@
 #include <vector>
 
 struct CameraKey {
-    f32 time;
+    f32 startSeconds;
     Coord3f eye;
     Coord3f target;
     f32 fov;
     bool isSmooth;
 };
 struct TimedAction {
-    f32 time;
+    f32 startSeconds;
     std::function<void()> run;
 };
 struct AnimationLayer {
@@ -36,8 +36,8 @@ struct CinematicState {
     std::vector<AnimationLayer> loopedLayers;  // active until they are stopped, or the cinematic ends
     std::vector<u32> speakers;  // agents that may still be speaking when the cinematic is skipped
     usize nextAction = 0;       // index into `actions`
-    f32 time = 0;
-    f32 duration = 0;  // seconds
+    f32 elapsedSeconds = 0;
+    f32 durationSeconds = 0;
     bool isRunning = false;
     bool isSkipping = false;  // this player has voted to skip
 };
@@ -45,11 +45,11 @@ static CinematicState & State() { return TopicState<CinematicState>(); }
 
 // --- playback -----------------------------------------------------------------------------------------
 
-static void Start() {
+static void StartCinematic() {
     CinematicState & state = State();
-    const auto isEarlier = [](const auto & a, const auto & b) { return a.time < b.time; };
-    std::stable_sort(state.actions.begin(), state.actions.end(), isEarlier);
-    std::stable_sort(state.cameraKeys.begin(), state.cameraKeys.end(), isEarlier);
+    const auto startsEarlier = [](const auto & a, const auto & b) { return a.startSeconds < b.startSeconds; };
+    std::stable_sort(state.actions.begin(), state.actions.end(), startsEarlier);
+    std::stable_sort(state.cameraKeys.begin(), state.cameraKeys.end(), startsEarlier);
     state.isRunning = true;
     AvCinematicBegin();
     if (MapIsCreated()) MapCinematicBegin();
@@ -68,16 +68,16 @@ void CinematicCliStop() {
 
 void CinematicCliTick(f32 seconds) {
     if (!State().isRunning) return;
-    State().time += seconds;
+    State().elapsedSeconds += seconds;
     // An action's listeners may end the cinematic.
     while (State().isRunning && State().nextAction < State().actions.size()) {
         const TimedAction & action = State().actions[State().nextAction];
-        if (action.time > State().time) return;
+        if (action.startSeconds > State().elapsedSeconds) return;
         ++State().nextAction;
-        const auto run = action.run;
-        run();
+        const auto callback = action.run;
+        callback();
     }
-    if (State().isRunning && State().time >= State().duration) CinematicCliStop();
+    if (State().isRunning && State().elapsedSeconds >= State().durationSeconds) CinematicCliStop();
 }
 
 bool CinematicCliIsRunning() { return State().isRunning; }
@@ -94,46 +94,54 @@ bool CinematicCliRequestSkip() {
 constexpr f32 DEFAULT_FOV = 1.3089969f;  // 75 degrees
 
 static CameraKey GetDefaultCamera() {  // looks at the player's own character
-    const Coord3f at = AvGetPosition(AvGetFocusAgent());
-    return {0, at + Coord3f{-300, -300, -250}, at, DEFAULT_FOV, false};
+    constexpr Coord3f EYE_OFFSET = {-300, -300, -250};
+    const Coord3f target = AvGetPosition(AvGetFocusAgent());
+    return {.startSeconds = 0,
+            .eye = target + EYE_OFFSET,
+            .target = target,
+            .fov = DEFAULT_FOV,
+            .isSmooth = false};
 }
 
 bool CinematicCliGetCamera(CinematicCamera * camera) {
     const CinematicState & state = State();
     if (!state.isRunning) return false;
-    const auto next = std::find_if(state.cameraKeys.begin(), state.cameraKeys.end(),
-                                   [&](const CameraKey & key) { return key.time > state.time; });
+    const auto next =
+        std::find_if(state.cameraKeys.begin(), state.cameraKeys.end(),
+                     [&](const CameraKey & key) { return key.startSeconds > state.elapsedSeconds; });
     const CameraKey previous = next != state.cameraKeys.begin() ? next[-1]
                                : state.cameraKeys.empty()       ? GetDefaultCamera()
                                                                 : state.cameraKeys.front();
-    *camera = {previous.eye, previous.target, previous.fov, state.time >= state.duration, previous.isSmooth};
+    *camera = {previous.eye, previous.target, previous.fov, state.elapsedSeconds >= state.durationSeconds,
+               previous.isSmooth};
     if (next == state.cameraKeys.begin() || next == state.cameraKeys.end() || !next->isSmooth) return true;
-    const f32 progress = (state.time - previous.time) / (next->time - previous.time);
-    const f32 fraction = progress * progress * (3 - 2 * progress);  // eases in and out
-    camera->eye = previous.eye + (next->eye - previous.eye) * fraction;
-    camera->target = previous.target + (next->target - previous.target) * fraction;
-    camera->fov = previous.fov + (next->fov - previous.fov) * fraction;
+    const f32 progress =
+        (state.elapsedSeconds - previous.startSeconds) / (next->startSeconds - previous.startSeconds);
+    const f32 easedProgress = progress * progress * (3 - 2 * progress);  // eases in and out
+    camera->eye = previous.eye + (next->eye - previous.eye) * easedProgress;
+    camera->target = previous.target + (next->target - previous.target) * easedProgress;
+    camera->fov = previous.fov + (next->fov - previous.fov) * easedProgress;
     return true;
 }
 
 // --- messages -----------------------------------------------------------------------------------------
 
 // Ends a running cinematic, because the server has begun to send the next one. False: the entry is invalid.
-static bool PrepareToAdd(f32 time) {
+static bool PrepareToAddEntry(f32 startSeconds) {
     constexpr f32 MAX_SECONDS = 3600;
     constexpr usize MAX_ENTRIES = 10000;
-    if (!TOPIC_CHECK(time >= 0 && time <= MAX_SECONDS)) return false;
+    if (!TOPIC_CHECK(startSeconds >= 0 && startSeconds <= MAX_SECONDS)) return false;
     if (State().isRunning) CinematicCliStop();
     CinematicState & state = State();
     if (!TOPIC_CHECK(state.actions.size() + state.cameraKeys.size() < MAX_ENTRIES)) return false;
-    state.duration = std::max(state.duration, time);
+    state.durationSeconds = std::max(state.durationSeconds, startSeconds);
     return true;
 }
-static void AddAction(f32 time, std::function<void()> run) {
-    if (PrepareToAdd(time)) State().actions.push_back({time, std::move(run)});
+static void AddAction(f32 startSeconds, std::function<void()> run) {
+    if (PrepareToAddEntry(startSeconds)) State().actions.push_back({startSeconds, std::move(run)});
 }
 
-static bool IsValidPoint(const Coord3f & p) {
+static bool IsValidPosition(const Coord3f & p) {
     constexpr f32 MAX_COORDINATE = 1000000;
     return std::abs(p.x) <= MAX_COORDINATE && std::abs(p.y) <= MAX_COORDINATE &&
            std::abs(p.z) <= MAX_COORDINATE;
@@ -142,10 +150,10 @@ static bool IsValidPoint(const Coord3f & p) {
 static void OnCamera(const CinematicCameraMsg & message) {
     constexpr f32 MIN_FOV = 0.01f, MAX_FOV = 3;
     const bool isDefaultFov = message.fov == 0;
-    if (!TOPIC_CHECK(IsValidPoint(message.eye) && IsValidPoint(message.target) &&
+    if (!TOPIC_CHECK(IsValidPosition(message.eye) && IsValidPosition(message.target) &&
                      (isDefaultFov || (message.fov >= MIN_FOV && message.fov < MAX_FOV))))
         return;
-    if (PrepareToAdd(message.time))
+    if (PrepareToAddEntry(message.time))
         State().cameraKeys.push_back({message.time, message.eye, message.target,
                                       isDefaultFov ? DEFAULT_FOV : message.fov, message.isSmooth != 0});
 }
@@ -166,34 +174,34 @@ static void OnTitle(const CinematicTitleMsg & message) {
         });
 }
 
-static void PlayAction(const CinematicActionMsg & action) {
+static void PlayAction(const CinematicActionMsg & message) {
     constexpr u32 PLAIN_MATERIAL = 7;
     constexpr f32 MAX_FADE_SECONDS = 60;
-    const bool isVisible = AvGetType(action.agent) == AV_TYPE_CHAR;
-    switch (action.action) {
-    case CINEMATIC_BARS: return FrameBroadcast(CinematicBars{action.value != 0});
+    const bool isCharacter = AvGetType(message.agent) == AV_TYPE_CHAR;
+    switch (message.action) {
+    case CINEMATIC_BARS: return FrameBroadcast(CinematicBars{message.value != 0});
     case CINEMATIC_FADE_OUT:
-        return FrameBroadcast(CinematicFadeOut{action.seconds, action.value, PLAIN_MATERIAL});
-    case CINEMATIC_FADE_IN: return FrameBroadcast(CinematicFadeIn{action.seconds});
+        return FrameBroadcast(CinematicFadeOut{message.seconds, message.value, PLAIN_MATERIAL});
+    case CINEMATIC_FADE_IN: return FrameBroadcast(CinematicFadeIn{message.seconds});
     case CINEMATIC_ANIMATION:
-        if (isVisible) AvCharPlaySpecial(action.agent, action.value, action.isLooped, 0);
+        if (isCharacter) AvCharPlaySpecial(message.agent, message.value, message.isLooped, 0);
         return;
     case CINEMATIC_ANIMATION_END:
-        if (isVisible) AvCharEndSpecial(action.agent);
+        if (isCharacter) AvCharEndSpecial(message.agent);
         return;
     case CINEMATIC_VOICE: {
-        const FilePath path(action.value);
-        if (!isVisible) return;
-        State().speakers.push_back(action.agent);
-        return AvCharPlayVoice(action.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
+        const FilePath path(message.value);
+        if (!isCharacter) return;
+        State().speakers.push_back(message.agent);
+        return AvCharPlayVoice(message.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
     }
     case CINEMATIC_LAYER:
-        if (action.isLooped) State().loopedLayers.push_back({action.agent, action.value});
-        return AvCharLayerPlay(action.agent, action.value, !action.isLooped);
-    case CINEMATIC_LAYER_END: return AvCharLayerStop(action.agent, action.value);
+        if (message.isLooped) State().loopedLayers.push_back({message.agent, message.value});
+        return AvCharLayerPlay(message.agent, message.value, !message.isLooped);
+    case CINEMATIC_LAYER_END: return AvCharLayerStop(message.agent, message.value);
     case CINEMATIC_SET_VISIBILITY:
-        return AvCharFadeTo(action.agent, 0.01f * static_cast<f32>(std::min(action.value, 100u)),
-                            static_cast<u32>(std::min(action.seconds, MAX_FADE_SECONDS) * 1000));
+        return AvCharFadeTo(message.agent, 0.01f * static_cast<f32>(std::min(message.value, 100u)),
+                            static_cast<u32>(std::min(message.seconds, MAX_FADE_SECONDS) * 1000));
     default: return CinematicCliStop();
     }
 }
@@ -205,7 +213,7 @@ static void OnAction(const CinematicActionMsg & message) {
 
 static void OnStart(const CinematicBeginMsg &) {
     if (State().isRunning) CinematicCliStop();  // a cinematic without any actions
-    Start();
+    StartCinematic();
 }
 static void OnStop(const CinematicStopMsg &) { CinematicCliStop(); }
 static void OnVotes(const CinematicSkipVotesMsg & message) {

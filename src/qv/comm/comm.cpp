@@ -11,11 +11,11 @@
 
 // --- received messages ---
 
-static bool IsChannel(u32 channel) { return channel < COMM_TYPES; }
+static bool IsValidChannel(u32 channel) { return channel < COMM_TYPES; }
 
 static u32 GetFriendCategory(const char16_t * name) {
-    const FriendRecord * known = name[0] ? FriendFindByName(name) : nullptr;
-    return known ? known->category : FRIEND_NONE;
+    const FriendRecord * record = name[0] ? FriendFindByName(name) : nullptr;
+    return record ? record->category : FRIEND_NONE;
 }
 bool CommIsIgnored(const char16_t * name) {
     char16_t nameWithoutTag[CHAT_NAME_CHARS] = {};
@@ -24,8 +24,8 @@ bool CommIsIgnored(const char16_t * name) {
 }
 
 bool CommIsAgentIgnored(u32 agent) {
-    const CharClass * const known = CharCliAgentGetClassData(agent);
-    return known && CommIsIgnored(CharCliPlayerGetCharName(PlayerId{known->id - CHAR_OWNER_PLAYER}));
+    const CharClass * const classData = CharCliAgentGetClassData(agent);
+    return classData && CommIsIgnored(CharCliPlayerGetCharName(PlayerId{classData->id - CHAR_OWNER_PLAYER}));
 }
 
 // The option to ignore strangers still allows whispers from friends, and from players to whom the player has
@@ -38,29 +38,33 @@ static bool IsUnwantedStranger(u32 channel, const char16_t * name) {
 }
 
 static void OnNotice(const ChatNoticeMsg & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsValidText(message.text))) return;
+    if (!TOPIC_CHECK(IsValidChannel(message.channel) && TopicIsValidText(message.text))) return;
     CommPostCodedText(static_cast<ChatChannel>(message.channel), TopicCodedText(message.text));
 }
 
 static void OnAgentLine(const ChatAgentMsg & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && message.agent < AGENT_IDS)) return;
+    if (!TOPIC_CHECK(IsValidChannel(message.channel) && message.agent < AGENT_IDS)) return;
     if (!TOPIC_CHECK(TopicIsValidText(message.text) && TopicIsValidText(message.sender))) return;
     if (CommIsAgentIgnored(message.agent)) return;
-    FrameBroadcast(ChatAgentLine{static_cast<ChatChannel>(message.channel), TopicCodedText(message.text),
-                                 TopicCodedText(message.sender), message.agent, false});
+    FrameBroadcast(ChatAgentLine{.channel = static_cast<ChatChannel>(message.channel),
+                                 .text = TopicCodedText(message.text),
+                                 .sender = TopicCodedText(message.sender),
+                                 .agent = message.agent,
+                                 .hasNoBubble = false});
 }
 
 static void OnNamedLine(const ChatNamedMsg & message) {
     const std::u16string name = TopicCleanName(message.name), suffix = TopicCleanName(message.suffix);
-    if (!TOPIC_CHECK(IsChannel(message.channel) && !name.empty())) return;
+    if (!TOPIC_CHECK(IsValidChannel(message.channel) && !name.empty())) return;
     if (CommIsIgnored(name.c_str()) || IsUnwantedStranger(message.channel, name.c_str())) return;
-    if (message.channel == CHAT_WHISPER) ChatEditAddWhisper(name.c_str(), false);
+    constexpr bool isSentByPlayer = false;
+    if (message.channel == CHAT_WHISPER) ChatEditAddWhisper(name.c_str(), isSentByPlayer);
     FrameBroadcast(ChatNamedLine{static_cast<ChatChannel>(message.channel),
                                  TopicCleanLine(message.text).c_str(), name.c_str(), suffix.c_str()});
 }
 
 static void OnPlayerLine(const ChatPlayerMsg & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return;
+    if (!TOPIC_CHECK(IsValidChannel(message.channel) && message.player < AGENT_IDS)) return;
     const char16_t * const name = CharCliPlayerGetName(message.player);
     if (!name || CommIsIgnored(name)) return;  // also if the player is unknown
     FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel),
@@ -75,19 +79,20 @@ const TopicMessages COMM_MESSAGES = {SENT, RECEIVED};
 // --- sent messages ---
 
 // A whisper consists of a double quote, the name, a comma, and the text.
-static void RememberWhisper(const char16_t * line) {
-    char16_t name[CHAT_NAME_CHARS];
+static void AddWhisperRecipient(const char16_t * line) {
+    char16_t recipient[CHAT_NAME_CHARS];
     const char16_t * comma = StrChr(line, ',');
     if (line[0] != '"' || !comma) return;
-    StrCopy(name, line + 1, std::min<u32>(ArrayLength(name), static_cast<u32>(comma - line)));
-    ChatEditAddWhisper(name, true);
+    StrCopy(recipient, line + 1, std::min<u32>(ArrayLength(recipient), static_cast<u32>(comma - line)));
+    constexpr bool isSentByPlayer = true;
+    ChatEditAddWhisper(recipient, isSentByPlayer);
 }
 
 bool CommSendChat(const char16_t * line, u32 target) {
     ChatSay message = {.target = target};
     StrCopy(message.text, line, ArrayLength(message.text));
     if (!TopicSend(message)) return false;
-    RememberWhisper(line);
+    AddWhisperRecipient(line);
     return true;
 }
 
@@ -97,13 +102,13 @@ void CommPostCodedText(ChatChannel channel, const CodedChar * text) {
 
 TextId CommErrorTextId(u32 error) {
     static constexpr struct {
-        u32 error;
+        u32 errorCode;
         TextId text;
     } ERROR_TEXTS[] = {{2, TextId{1646}},  {118, TextId{1646}}, {23, TextId{501}}, {28, TextId{715}},
                        {31, TextId{1275}}, {36, TextId{499}},   {37, TextId{500}}, {52, TextId{1922}},
                        {53, TextId{1920}}, {54, TextId{1921}}};
     constexpr TextId TEXT_OTHER_ERROR{1268};
     for (const auto & row : ERROR_TEXTS)
-        if (row.error == error) return row.text;
+        if (row.errorCode == error) return row.text;
     return TEXT_OTHER_ERROR;
 }

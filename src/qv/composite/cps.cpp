@@ -46,15 +46,17 @@ HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HMode
 
 HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
                             f32 * scale) {
-    return CreateHandle<HComposite>(new CComposite(modelFile, dyeTexture, 1, position), model, scale);
+    constexpr f32 UNSCALED = 1;
+    return CreateHandle<HComposite>(new CComposite(modelFile, dyeTexture, UNSCALED, position), model, scale);
 }
 
 static void EquipStarterClothes(CComposite * person, u32 profession) {
+    constexpr u32 FIRST_CHAPTER = 1;
     for (u32 type = STARTER_TORSO; type < STARTERS; ++type) {
         CpsItem item;
         item.flags = ITEM_DYEABLE;
         item.compositeId =
-            ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &item.color);
+            ConstItemGetStarter(FIRST_CHAPTER, profession, static_cast<ConstStarterType>(type), &item.color);
         person->SetItem(ConstCompositeGet(item.compositeId).slot, item);
     }
 }
@@ -107,7 +109,7 @@ bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale
 
 // --- Equipment ----------------------------------------------------------------------------------------
 
-static void SetValidItem(CComposite * composite, u32 slot, CpsItem item) {
+static void SetValidatedItem(CComposite * composite, u32 slot, CpsItem item) {
     if (item.compositeId && ConstCompositeGet(item.compositeId).kind == COMPOSITE_NONE) {
         LogMsgAt(LOG_NOTICE, __FILE__, __LINE__, "Agent %u has an unknown composite %u in slot %u",
                  composite->Agent(), item.compositeId, slot);
@@ -125,7 +127,7 @@ void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 mate
     item.color = color;
     item.flags = ITEM_DYEABLE;
     item.material = material;
-    SetValidItem(object, slot, item);
+    SetValidatedItem(object, slot, item);
 }
 
 void CpsSetSlotItem(HComposite composite, u32 slot, u32 itemId, u32 color) {
@@ -139,7 +141,7 @@ void CpsSetSlotItem(HComposite composite, u32 slot, u32 itemId, u32 color) {
     item.color = color ? color : data.color;
     item.flags = data.flags;
     item.material = data.material;
-    SetValidItem(object, slot, item);
+    SetValidatedItem(object, slot, item);
 }
 
 u32 CpsGetSlotItem(HComposite composite, u32 slot) {
@@ -164,8 +166,8 @@ u32 CpsGetSlotFlags(HComposite composite, u32 slot) {
 void CpsClearItems(HCompositePlayer composite) {
     if (CComposite * object = GetPerson(composite)) object->ClearItems();
 }
-void CpsSetPartMask(HCompositePlayer composite, u32 shown) {
-    if (CComposite * object = GetPerson(composite)) object->SetPartMask(shown);
+void CpsSetPartMask(HCompositePlayer composite, u32 visibleParts) {
+    if (CComposite * object = GetPerson(composite)) object->SetPartMask(visibleParts);
 }
 void CpsSetTabard(HCompositePlayer composite, const GuildTabard * tabard, u32 teamColor) {
     CComposite * object = GetPerson(composite);
@@ -201,15 +203,15 @@ bool CpsCompositeId(u32 compositeId, CpsCompositeInfo * info) {
 bool CpsItemIsValid(u32 compositeId) { return CpsCompositeId(compositeId, nullptr); }
 
 void CpsGetManifestFiles(u32 count, const u32 * compositeIds, TArray<u32> * fileIds) {
-    const auto add = [=](const ConstCompositeFiles & files) {
+    const auto addFiles = [=](const ConstCompositeFiles & files) {
         for (const u32 file : files.pieces)
             if (file && std::find(fileIds->begin(), fileIds->end(), file) == fileIds->end())
                 fileIds->Add(file);
     };
     for (u32 i = 0; i < count; ++i) {
         const ConstComposite & row = ConstCompositeGet(compositeIds[i]);
-        add(row.men);
-        add(row.women);
+        addFiles(row.men);
+        addFiles(row.women);
     }
 }
 

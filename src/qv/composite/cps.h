@@ -72,7 +72,7 @@ enum CpsPart : u32 {  // visible parts of a person: bit numbers of CpsSetPartMas
     CPS_PART_HELD,  // weapons and shields
     CPS_PARTS,
 };
-void CpsSetPartMask(HCompositePlayer composite, u32 shown);
+void CpsSetPartMask(HCompositePlayer composite, u32 visibleParts);
 
 // Shows a cape with the guild's tabard. teamColor replaces its background in matches; 0: no team. tabard null: only
 // the team's colour.

@@ -11,31 +11,32 @@
 #include <array>
 #include <utility>
 
-static TList<CComposite, &CComposite::waitingLink> s_waiting;
+static TList<CComposite, &CComposite::waitingLink> s_awaitingFiles;
 
 // --- Appearance ---------------------------------------------------------------------------------------
 
 f32 CpsGetBodyScale(u32 appearance) {
-    const auto height = static_cast<i32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, appearance));
-    return 1 + 0.015f * static_cast<f32>(height);
+    constexpr f32 SCALE_PER_STEP = 0.015f;
+    const auto heightSteps = static_cast<i32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, appearance));
+    return 1 + SCALE_PER_STEP * static_cast<f32>(heightSteps);
 }
 
-static u32 GetChoice(CharAppearance slot, u32 appearance, u32 count) {
+static u32 GetOptionIndex(CharAppearance slot, u32 appearance, u32 count) {
     return CharCliAppearanceGetSlot(slot, appearance) % count;
 }
-static u32 GetBodyColor(CharAppearance slot, u32 appearance, ConstBodyColors (*choices)(u32 race)) {
-    const ConstBodyColors colors = choices(GetChoice(CHAR_APPEARANCE_RACE, appearance, CONST_RACES));
-    return colors.colors[GetChoice(slot, appearance, colors.count)].argb;
+static u32 GetBodyColor(CharAppearance slot, u32 appearance, ConstBodyColors (*getPalette)(u32 race)) {
+    const ConstBodyColors palette = getPalette(GetOptionIndex(CHAR_APPEARANCE_RACE, appearance, CONST_RACES));
+    return palette.colors[GetOptionIndex(slot, appearance, palette.count)].argb;
 }
 
-static bool IsWomanAppearance(u32 appearance) {
+static bool IsFemaleAppearance(u32 appearance) {
     return CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, appearance);
 }
-bool CComposite::IsWoman() const { return IsWomanAppearance(m_appearance); }
+bool CComposite::IsWoman() const { return IsFemaleAppearance(m_appearance); }
 
 CComposite::CComposite(u32 appearance, const Coord3f & position)
     : m_isPerson(true), m_appearance(appearance),
-      m_model(ModelLoad(FilePath(ConstBodyGet(IsWomanAppearance(appearance)).file), position, 0)) {
+      m_model(ModelLoad(FilePath(ConstBodyGet(IsFemaleAppearance(appearance)).file), position, 0)) {
     ModelSetScale(m_model, CpsGetBodyScale(appearance));
     Refresh();
 }
@@ -49,17 +50,17 @@ CComposite::CComposite(u32 modelFile, u32 dyeTexture, f32 scale, const Coord3f &
 }
 
 CComposite::~CComposite() {
-    for (const AttachedModel & thing : m_attached) HandleCloseSafe(thing.model);
+    for (const AttachedModel & attached : m_attached) HandleCloseSafe(attached.model);
     HandleClose(m_model);
 }
 
 void CComposite::SetAppearance(u32 appearance) {
-    const u32 height = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
-    const u32 changes = std::exchange(m_appearance, appearance) ^ appearance;
+    const u32 heightMask = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
+    const u32 changedBits = std::exchange(m_appearance, appearance) ^ appearance;
     ModelSetScale(m_model, CpsGetBodyScale(appearance));
-    if (!(changes & ~height)) return;
-    for (DyedFile & piece : m_parts)
-        piece = {.file = ~0u};  // forces an update, since the colours may have changed
+    if (!(changedBits & ~heightMask)) return;
+    for (DyedFile & part : m_parts)
+        part = {.file = ~0u};  // forces an update, since the colours may have changed
     Refresh();
 }
 
@@ -73,8 +74,8 @@ void CComposite::ClearItems() {
     for (CpsItem & item : m_items) item = {};
     Refresh();
 }
-void CComposite::SetPartMask(u32 shown) {
-    if (std::exchange(m_partMask, shown) != shown) Refresh();
+void CComposite::SetPartMask(u32 visibleParts) {
+    if (std::exchange(m_partMask, visibleParts) != visibleParts) Refresh();
 }
 
 void CComposite::SetTabard(const GuildTabard * tabard, u32 teamColor) {
@@ -90,32 +91,32 @@ void CComposite::ClearTabard() {
 }
 
 // Returns an empty file while it is missing, and requests its download. The part beneath stays visible until then.
-CComposite::DyedFile CComposite::RequestFile(const CpsItem & item, u32 file) {
+CComposite::DyedFile CComposite::FindOrRequestFile(const CpsItem & item, u32 file) {
     if (!file) return {};
     if (FileExists(nullptr, file)) return {file, item.color, item.flags};
     DnRequestFiles(1, &file, 0);
-    if (!waitingLink.IsLinked()) s_waiting.LinkTail(this);
+    if (!waitingLink.IsLinked()) s_awaitingFiles.LinkTail(this);
     return {};
 }
 
 // Any available face until the chosen one has been downloaded: a body without a head would look broken.
-CComposite::DyedFile CComposite::FindFace() {
+CComposite::DyedFile CComposite::FindFaceFile() {
     const auto & faces = ConstBodyGet(IsWoman()).faces;
     const DyedFile chosen =
-        RequestFile({}, faces[GetChoice(CHAR_APPEARANCE_FACE, m_appearance, CONST_FACES)]);
+        FindOrRequestFile({}, faces[GetOptionIndex(CHAR_APPEARANCE_FACE, m_appearance, CONST_FACES)]);
     if (chosen.file) return chosen;
     const auto available = std::ranges::find_if(faces, [](u32 file) { return FileExists(nullptr, file); });
     return available == std::end(faces) ? DyedFile{} : DyedFile{*available};
 }
 
-CComposite::DyedFile CComposite::FindClothing(CpsSlot slot, u32 index) {
+CComposite::DyedFile CComposite::FindClothingFile(CpsSlot slot, u32 pieceIndex) {
     const CpsItem & item = m_items[slot];
     const ConstComposite & row = ConstCompositeGet(item.compositeId);
     if (row.slot != slot) return {};
-    return RequestFile(item, (IsWoman() ? row.women : row.men).pieces[index]);
+    return FindOrRequestFile(item, (IsWoman() ? row.women : row.men).pieces[pieceIndex]);
 }
 
-CComposite::DyedFile CComposite::FindPart(CpsPart part) {
+CComposite::DyedFile CComposite::FindPartFile(CpsPart part) {
     static constexpr struct {
         CpsPart part;
         CpsSlot slot;
@@ -128,24 +129,24 @@ CComposite::DyedFile CComposite::FindPart(CpsPart part) {
     if (!(m_partMask >> part & 1)) return {};
     const ConstBody & body = ConstBodyGet(IsWoman());
     switch (part) {
-    case CPS_PART_FACE: return FindFace();
+    case CPS_PART_FACE: return FindFaceFile();
     case CPS_PART_HAIR: {
         for (const CpsSlot slot : {CPS_SLOT_COSTUME_HEAD, CPS_SLOT_HEAD}) {
-            if (!FindClothing(slot, 0).file) continue;
+            if (!FindClothingFile(slot, 0).file) continue;
             if (ConstCompositeGet(m_items[slot].compositeId).hidesHair && m_partMask >> CPS_PART_HEADGEAR & 1)
                 return {};
             break;
         }
-        return {body.hairStyles[GetChoice(CHAR_APPEARANCE_HAIR_STYLE, m_appearance, CONST_HAIR_STYLES)]};
+        return {body.hairStyles[GetOptionIndex(CHAR_APPEARANCE_HAIR_STYLE, m_appearance, CONST_HAIR_STYLES)]};
     }
-    case CPS_PART_CAPE: return m_hasCape ? RequestFile({}, body.cape) : DyedFile{};
+    case CPS_PART_CAPE: return m_hasCape ? FindOrRequestFile({}, body.cape) : DyedFile{};
     default: break;
     }
     for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
         if (CLOTHES[i].part != part) continue;
         const u32 index = i < COMPOSITE_PIECES ? i : 0;
-        if (const DyedFile piece = FindClothing(CLOTHES[i].costume, index); piece.file) return piece;
-        if (const DyedFile piece = FindClothing(CLOTHES[i].slot, 0); piece.file) return piece;
+        if (const DyedFile piece = FindClothingFile(CLOTHES[i].costume, index); piece.file) return piece;
+        if (const DyedFile piece = FindClothingFile(CLOTHES[i].slot, 0); piece.file) return piece;
         if (part != CPS_PART_HEADGEAR) return {body.skin.pieces[index]};
     }
     return {};
@@ -195,7 +196,7 @@ void CComposite::UpdateAttachedModel(u32 slot) {
                      : row.kind == COMPOSITE_WEAPON    ? row.men.pieces[isSecondOfPair]
                                                        : 0;
     const bool isShown = m_partMask >> (isHand ? CPS_PART_HELD : CPS_PART_HEADGEAR) & 1;
-    const DyedFile dyedFile = isShown ? RequestFile(item, file) : DyedFile{};
+    const DyedFile dyedFile = isShown ? FindOrRequestFile(item, file) : DyedFile{};
     AttachedModel & attached = m_attached[slot];
     if (attached.dyedFile == dyedFile) return;
     if (const HModel previous = std::exchange(attached.model, nullptr)) {
@@ -213,18 +214,18 @@ void CComposite::UpdateAttachedModel(u32 slot) {
 void CComposite::Refresh() {
     waitingLink.Unlink();
     for (u32 part = 0; m_isPerson && part < CPS_PART_HELD; ++part)
-        SetPart(static_cast<CpsPart>(part), FindPart(static_cast<CpsPart>(part)));
+        SetPart(static_cast<CpsPart>(part), FindPartFile(static_cast<CpsPart>(part)));
     for (u32 slot = 0; slot < CPS_SLOTS; ++slot) UpdateAttachedModel(slot);
 }
 
 void CpsUpdate(f32 seconds) {
-    constexpr f32 CHECK_INTERVAL = 0.25f;  // seconds between checks for missing files
-    static f32 s_secondsToCheck = 0;
-    if (s_waiting.IsEmpty()) return;
-    s_secondsToCheck -= seconds;
-    if (s_secondsToCheck > 0) return;
-    s_secondsToCheck = CHECK_INTERVAL;
-    TList<CComposite, &CComposite::waitingLink> composites;
-    while (CComposite * composite = s_waiting.PopHead()) composites.LinkTail(composite);
-    while (CComposite * composite = composites.PopHead()) composite->Refresh();
+    constexpr f32 CHECK_INTERVAL_SECONDS = 0.25f;  // between checks for missing files
+    static f32 s_secondsUntilCheck = 0;
+    if (s_awaitingFiles.IsEmpty()) return;
+    s_secondsUntilCheck -= seconds;
+    if (s_secondsUntilCheck > 0) return;
+    s_secondsUntilCheck = CHECK_INTERVAL_SECONDS;
+    TList<CComposite, &CComposite::waitingLink> retryList;
+    while (CComposite * composite = s_awaitingFiles.PopHead()) retryList.LinkTail(composite);
+    while (CComposite * composite = retryList.PopHead()) composite->Refresh();
 }

@@ -36,7 +36,7 @@ public:
     void SetItem(u32 slot, const CpsItem & item);
     void ClearItems();
     HModel SlotModel(u32 slot) const { return m_attached[slot].model; }
-    void SetPartMask(u32 shown);
+    void SetPartMask(u32 visibleParts);
     void SetTabard(const GuildTabard * tabard, u32 teamColor);
     void ClearTabard();
 
@@ -57,10 +57,10 @@ private:
         HModel model = nullptr;
     };
 
-    DyedFile RequestFile(const CpsItem & item, u32 file);
-    DyedFile FindClothing(CpsSlot slot, u32 index);
-    DyedFile FindFace();
-    DyedFile FindPart(CpsPart part);
+    DyedFile FindOrRequestFile(const CpsItem & item, u32 file);
+    DyedFile FindClothingFile(CpsSlot slot, u32 pieceIndex);
+    DyedFile FindFaceFile();
+    DyedFile FindPartFile(CpsPart part);
     void SetPart(CpsPart part, const DyedFile & dyedFile);
     void UpdateAttachedModel(u32 slot);
 
@@ -87,10 +87,10 @@ public:
     HGrTexture Find(const Key & key) {  // a new handle, or null
         for (u32 i = 0; i < m_entries.Count(); ++i) {
             if (!(m_entries[i].key == key)) continue;
-            const Entry found = m_entries[i];
+            const Entry mostRecent = m_entries[i];
             m_entries.Delete(i);
-            m_entries.Add(found);
-            return HandleDuplicate(found.texture);
+            m_entries.Add(mostRecent);
+            return HandleDuplicate(mostRecent.texture);
         }
         return nullptr;
     }

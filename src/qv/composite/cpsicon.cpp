@@ -12,18 +12,18 @@ static HGrTexture CreateIcon(u32 modelFile, u32 color, u32 itemFlags) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdStreamToPath(modelFile, CPS_ICON_STREAM, path);
     const HGrTexture icon = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {ICON_SIZE, ICON_SIZE}, 0, FLAGS);
-    const HandleOwner<HGrTexture> base = GrTextureCreateFromFile(path, FLAGS);
-    const HandleOwner<HGrTexture> dyed =
+    const HandleOwner<HGrTexture> baseImage = GrTextureCreateFromFile(path, FLAGS);
+    const HandleOwner<HGrTexture> dyeLayer =
         GrTextureCreateFromFile(path, FLAGS | GR_TEXTURE_ENABLE_MODIFICATION);
-    GrTextureBltRect(icon, {0, 0}, base, {0, 0, ICON_SIZE, ICON_SIZE}, 0, 0);
+    GrTextureBltRect(icon, {0, 0}, baseImage, {0, 0, ICON_SIZE, ICON_SIZE}, 0, 0);
     if (color && !ConstItemColorIsIdentity(color, itemFlags))
-        GrTextureAdjustColor(dyed, ConstItemColorGetShift(color, itemFlags));
-    GrTextureBltRect(icon, {0, 0}, dyed, {ICON_SIZE, 0, ICON_SIZE * 2, ICON_SIZE}, 0, GR_BLT_ALPHA_BLEND);
+        GrTextureAdjustColor(dyeLayer, ConstItemColorGetShift(color, itemFlags));
+    GrTextureBltRect(icon, {0, 0}, dyeLayer, {ICON_SIZE, 0, ICON_SIZE * 2, ICON_SIZE}, 0, GR_BLT_ALPHA_BLEND);
     return icon;
 }
 
-static u32 GetModelFile(u32 file, u32 itemFlags) {
-    return itemFlags & ITEM_COMPOSITE ? CpsGetCompositeFile(file) : file;
+static u32 GetModelFile(u32 fileOrCompositeId, u32 itemFlags) {
+    return itemFlags & ITEM_COMPOSITE ? CpsGetCompositeFile(fileOrCompositeId) : fileOrCompositeId;
 }
 
 HGrTexture CpsCreateItemIcon(u32 item) {

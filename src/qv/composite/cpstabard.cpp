@@ -15,43 +15,60 @@ constexpr Coord2u FINE_SIZE = {256, 128}, COARSE_SIZE = {128, 64};
 
 // --- Patterns -----------------------------------------------------------------------------------------
 
-// A triangle wave: 1 at whole numbers, -1 halfway between them.
-static f32 Zigzag(f32 x) { return std::fabs(x - std::floor(x) - 0.5f) * 4 - 1; }
+// 1 at whole numbers, -1 halfway between them.
+static f32 TriangleWave(f32 x) { return std::fabs(x - std::floor(x) - 0.5f) * 4 - 1; }
+
+enum Pattern : u32 {
+    PALES,  // vertical stripes
+    BARS,   // horizontal stripes
+    BENDS,  // diagonal stripes
+    CHEVRONS,
+    CHECKS,
+    LOZENGES,
+    RAYS,
+    NESTED_BORDERS,
+    WAVES,
+};
 
 // Distance from the edge of the pattern, in widths of the tabard; above 0 inside. x: 0 to 1 from the left, y: 0 to 2
 // from the top. fineness: 0 to 7.
 static f32 PatternDepth(u32 pattern, u32 fineness, f32 x, f32 y) {
-    const f32 count = static_cast<f32>(fineness) + 1, centerX = x - 0.5f;
+    const f32 bandCount = static_cast<f32>(fineness) + 1, centerX = x - 0.5f;
     switch (pattern) {
-    case 0: return Zigzag(x * count) / (4 * count);                                           // pales
-    case 1: return Zigzag(y * count) / (4 * count);                                           // bars
-    case 2: return Zigzag((x + y) * count * 0.5f) / (2.8f * count);                           // bends
-    case 3: return Zigzag((y - std::fabs(centerX)) * count * 0.5f + 0.25f) / (2.8f * count);  // chevrons
-    case 4: {                                                                                 // checks
-        const f32 columns = Zigzag(x * count), rows = Zigzag(y * count);
+    case PALES: return TriangleWave(x * bandCount) / (4 * bandCount);
+    case BARS: return TriangleWave(y * bandCount) / (4 * bandCount);
+    case BENDS: return TriangleWave((x + y) * bandCount * 0.5f) / (2.8f * bandCount);
+    case CHEVRONS:
+        return TriangleWave((y - std::fabs(centerX)) * bandCount * 0.5f + 0.25f) / (2.8f * bandCount);
+    case CHECKS: {
+        const f32 columns = TriangleWave(x * bandCount), rows = TriangleWave(y * bandCount);
         return (columns * rows > 0 ? 1.0f : -1.0f) * std::min(std::fabs(columns), std::fabs(rows)) /
-               (4 * count);
+               (4 * bandCount);
     }
-    case 5: return (Zigzag(x * count) + Zigzag(y * count * 0.5f)) / (6 * count);  // lozenges
-    case 6: {                                                                     // rays
-        const f32 radius = std::hypot(centerX, y - 1), turns = std::atan2(centerX, y - 1) / 6.2831853f;
-        return Zigzag(turns * (count + 2)) * radius / (count + 2);
+    case LOZENGES:
+        return (TriangleWave(x * bandCount) + TriangleWave(y * bandCount * 0.5f)) / (6 * bandCount);
+    case RAYS: {
+        const f32 radius = std::hypot(centerX, y - 1), revolutions = std::atan2(centerX, y - 1) / 6.2831853f;
+        return TriangleWave(revolutions * (bandCount + 2)) * radius / (bandCount + 2);
     }
-    case 7: {  // nested borders
+    case NESTED_BORDERS: {
         const f32 edgeDistance = std::min({x, 1 - x, y, 2 - y});
-        return Zigzag(edgeDistance * count + 0.5f * (count < 2)) / (4 * count);
+        return TriangleWave(edgeDistance * bandCount + 0.5f * (bandCount < 2)) / (4 * bandCount);
     }
-    default: return Zigzag(y * count * 0.5f + 0.12f * std::sin(x * 12.566371f)) / (2.2f * count);  // waves
+    case WAVES:
+    default:
+        return TriangleWave(y * bandCount * 0.5f + 0.12f * std::sin(x * 12.566371f)) / (2.2f * bandCount);
     }
 }
 
-// Opacity of the pattern at a position. Bits of the variant: 0 to 2 fineness, 3 upside down, 4 lower half only.
-static f32 PatternCoverage(u32 pattern, u32 variant, f32 x, f32 y, f32 texel) {
-    const bool isUpsideDown = variant & 8, isLowerHalf = variant & 16;
-    f32 depth = PatternDepth(pattern, variant & 7, x, isUpsideDown ? 2 - y : y);
-    if (isUpsideDown && pattern != 3) depth = -depth;
+// Opacity of the pattern at a position.
+static f32 PatternCoverage(u32 pattern, u32 variant, f32 x, f32 y, f32 texelSize) {
+    constexpr u32 FINENESS_MASK = 7, UPSIDE_DOWN = 8, LOWER_HALF_ONLY = 16;
+    const bool isUpsideDown = variant & UPSIDE_DOWN, isLowerHalf = variant & LOWER_HALF_ONLY;
+    f32 depth = PatternDepth(pattern, variant & FINENESS_MASK, x, isUpsideDown ? 2 - y : y);
+    if (isUpsideDown && pattern != CHEVRONS) depth = -depth;
     if (isLowerHalf) depth = std::min(depth, y - 1);
-    return std::clamp(depth / texel + 0.5f, 0.0f, 1.0f);
+    return std::clamp(depth / texelSize + 0.5f, 0.0f, 1.0f);
 }
 
 // --- Layers -------------------------------------------------------------------------------------------
@@ -73,60 +90,63 @@ static HGrTexture CreateLayer(Coord2u dims, T getColor) {
                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_FORCE_MIP_LEVELS);
 }
 
-static u32 Darken(f32 brightness, u32 argb) {
-    u32 out = argb & 0xFF000000;
+static u32 ShadeColor(f32 brightness, u32 argb) {
+    u32 scaled = argb & 0xFF000000;
     for (u32 shift = 0; shift < 24; shift += 8)
-        out |= static_cast<u32>(static_cast<f32>(argb >> shift & 0xFF) * brightness) << shift;
-    return out;
+        scaled |= static_cast<u32>(static_cast<f32>(argb >> shift & 0xFF) * brightness) << shift;
+    return scaled;
 }
 static f32 FabricBrightness(f32 x, f32 y) {  // threads and vertical folds
     return 0.9f + 0.04f * std::sin(x * 400) * std::sin(y * 400) + 0.06f * std::sin(x * 19 + std::sin(y * 2));
 }
 
-static void BlendLayer(HGrTexture dest, HGrTexture layer, const GrColorAdjustment & color,
-                       Coord2u at = {0, 0}) {
-    GrTextureAdjustColor(layer, color);
-    GrTextureBlt(dest, at, layer, GR_BLT_ALPHA_BLEND);
+static void RecolorAndBlend(HGrTexture dest, HGrTexture layer, const GrColorAdjustment & adjustment,
+                            Coord2u position = {0, 0}) {
+    GrTextureAdjustColor(layer, adjustment);
+    GrTextureBlt(dest, position, layer, GR_BLT_ALPHA_BLEND);
 }
 
-static GrColorAdjustment GetGuildColor(u32 packed) {  // the value comes from other players and may be invalid
-    return ConstColorGuildGetAdjust(ConstColorGuildUnpack(packed & 0xFF));
+// packedColor comes from other players, and may be invalid.
+static GrColorAdjustment GetGuildColor(u32 packedColor) {
+    return ConstColorGuildGetAdjust(ConstColorGuildUnpack(packedColor & 0xFF));
 }
 
 void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildTabard * tabard) {
     constexpr u32 RED = 0xFFD03028, GOLD = 0xFFD8B060;
     constexpr f32 HEM = 0.055f;
     const Coord2u dims = isFine ? FINE_SIZE : COARSE_SIZE;
-    const f32 texel = 1 / static_cast<f32>(dims.y);
+    const f32 texelSize = 1 / static_cast<f32>(dims.y);
     using Texture = HandleOwner<HGrTexture>;
     if (!VERIFY(texture)) return;
 
-    const Texture field = CreateLayer(dims, [](f32 x, f32 y) { return Darken(FabricBrightness(x, y), RED); });
-    BlendLayer(texture, field,
-               teamColor || !tabard ? ConstColorGetTeamShift(std::max(teamColor, 1u))
-                                    : GetGuildColor(tabard->background));
+    const Texture field =
+        CreateLayer(dims, [](f32 x, f32 y) { return ShadeColor(FabricBrightness(x, y), RED); });
+    RecolorAndBlend(texture, field,
+                    teamColor || !tabard ? ConstColorGetTeamShift(std::max(teamColor, 1u))
+                                         : GetGuildColor(tabard->background));
     if (tabard) {
         const u32 pattern = tabard->pattern % GUILD_PATTERNS;
         const u32 variant = tabard->variant % GUILD_PATTERN_VARIANTS;
         const Texture patternLayer = CreateLayer(dims, [=](f32 x, f32 y) {
-            const f32 coverage = PatternCoverage(pattern, variant, x, y, texel);
-            return (Darken(FabricBrightness(x, y), RED) & 0xFFFFFF) | static_cast<u32>(coverage * 255) << 24;
+            const f32 coverage = PatternCoverage(pattern, variant, x, y, texelSize);
+            return (ShadeColor(FabricBrightness(x, y), RED) & 0xFFFFFF) | static_cast<u32>(coverage * 255)
+                                                                              << 24;
         });
-        BlendLayer(texture, patternLayer, GetGuildColor(tabard->patternColor));
+        RecolorAndBlend(texture, patternLayer, GetGuildColor(tabard->patternColor));
 
         const FilePath path(ConstGuildGetEmblem(tabard->emblem));
         const Texture emblem =
             GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_NO_DETAIL_REDUCTION);
         if (!isFine) GrTextureRemoveLevel(emblem, false);
-        BlendLayer(texture, emblem, GetGuildColor(tabard->emblemColor),
-                   {dims.x * 3 / 8, 0});  // above the centre
+        RecolorAndBlend(texture, emblem, GetGuildColor(tabard->emblemColor),
+                        {dims.x * 3 / 8, 0});  // above the centre
     }
     const Texture hem = CreateLayer(dims, [=](f32 x, f32 y) {
         const f32 depth = HEM - std::min({x, 1 - x, 2 - y});
-        const f32 coverage = std::clamp(depth / texel + 0.5f, 0.0f, 1.0f);
-        return (Darken(FabricBrightness(y, x), GOLD) & 0xFFFFFF) | static_cast<u32>(coverage * 255) << 24;
+        const f32 coverage = std::clamp(depth / texelSize + 0.5f, 0.0f, 1.0f);
+        return (ShadeColor(FabricBrightness(y, x), GOLD) & 0xFFFFFF) | static_cast<u32>(coverage * 255) << 24;
     });
-    BlendLayer(texture, hem, {});
+    RecolorAndBlend(texture, hem, {});
 }
 
 HGrTexture CpsCreateEmblemTexture(bool isFine) {

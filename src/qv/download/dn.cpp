@@ -43,20 +43,21 @@ void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 
 // First start: asks the player for a folder, and installs the program there. The installed copy continues.
 static void InstallToChosenFolder(bool imageFlag) {
-    char16_t folder[MAX_PATH], program[MAX_PATH], target[MAX_PATH];
-    TArray<u8> image;
+    char16_t folder[MAX_PATH], executablePath[MAX_PATH], targetPath[MAX_PATH];
+    TArray<u8> executableImage;
     // The game stores content and program updates in its own folder, so the player needs write access there.
     const char * const user = std::getenv("USER");
     const bool isRoot = user && !StrCmpA(user, "root");
     if (isRoot && (std::getenv("SUDO_UID") || std::getenv("PKEXEC_UID")))
         return AlertStartupError(
             "Please start the installer without sudo. A game installed by root can only be played by root.");
-    PathGetModuleFile(program, ArrayLength(program));
+    PathGetModuleFile(executablePath, ArrayLength(executablePath));
     InFolderGetDefault(ArrayLength(folder), folder);
-    if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(program, &image)) return;
-    PathCombine(target, folder, ProductGetShortName(), ArrayLength(target));
-    StrAppend(target, u".exe", ArrayLength(target));
-    if (!InInstall(image.Data(), image.Count(), target, imageFlag))
+    if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(executablePath, &executableImage))
+        return;
+    PathCombine(targetPath, folder, ProductGetShortName(), ArrayLength(targetPath));
+    StrAppend(targetPath, u".exe", ArrayLength(targetPath));
+    if (!InInstall(executableImage.Data(), executableImage.Count(), targetPath, imageFlag))
         AlertStartupError("The game could not be installed in that folder.");
 }
 
@@ -82,14 +83,14 @@ static bool BeginDownloads(bool verifiesAll, bool downloadsAll, bool fqdn) {
     return true;
 }
 
-static bool StartNewProgram(bool imageFlag) {
-    static bool s_isTried;  // a program that cannot run on this machine is not tried again
+static bool InstallAndStartUpdate(bool imageFlag) {
+    static bool s_wasTried;  // a program that cannot run on this machine is not tried again
     bool isPending;
-    const auto program = s_client->GetProgram(&isPending);
-    if (!program || std::exchange(s_isTried, true)) return false;
-    const u32 bytes = static_cast<u32>(program->size());
-    if (!OsPatchCanRun(program->data(), bytes) ||
-        !OsPatchAndRelaunch(program->data(), bytes, nullptr, imageFlag))
+    const auto executable = s_client->GetProgram(&isPending);
+    if (!executable || std::exchange(s_wasTried, true)) return false;
+    const u32 bytes = static_cast<u32>(executable->size());
+    if (!OsPatchCanRun(executable->data(), bytes) ||
+        !OsPatchAndRelaunch(executable->data(), bytes, nullptr, imageFlag))
         return false;
     FileSetAbsentProc(nullptr);
     s_client.reset();  // the new program is installed and started from its own file
@@ -97,14 +98,14 @@ static bool StartNewProgram(bool imageFlag) {
 }
 
 // Installs a program that was downloaded after the start: the next start runs it.
-static void InstallNewProgram() {
+static void InstallUpdate() {
     char16_t path[MAX_PATH];
     bool isPending;
-    const auto program = s_client ? s_client->GetProgram(&isPending) : nullptr;
-    const u32 bytes = program ? static_cast<u32>(program->size()) : 0;
-    if (!program || !OsPatchCanRun(program->data(), bytes)) return;
+    const auto executable = s_client ? s_client->GetProgram(&isPending) : nullptr;
+    const u32 bytes = executable ? static_cast<u32>(executable->size()) : 0;
+    if (!executable || !OsPatchCanRun(executable->data(), bytes)) return;
     PathGetModuleFile(path, ArrayLength(path));
-    if (!OsPatchWrite(path, program->data(), bytes))
+    if (!OsPatchWrite(path, executable->data(), bytes))
         LogMsg(LOG_ERROR, "Cannot install the program update [%u]", HostError());
 }
 
@@ -112,20 +113,20 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
     // If nothing is missing, the game starts without showing a window.
     constexpr u32 POLL_INTERVAL_MS = 2, WINDOW_POLL_INTERVAL_MS = 50;
     if (!s_isEnabled) return true;
-    NetAddr servers;  // a custom server means that this is no installation
-    if (needsInstall && DnArchiveWasEmpty() && !GcGetAuthServer(&servers) && HostScreenExists()) {
+    NetAddr customServer;  // a custom server means that this is no installation
+    if (needsInstall && DnArchiveWasEmpty() && !GcGetAuthServer(&customServer) && HostScreenExists()) {
         InstallToChosenFolder(imageFlag);
         DnArchiveDiscard();  // otherwise this copy would count as an installed game
         return false;
     }
     if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
     s_splash = std::make_unique<DnWindow>("Downloading required files...", true);
-    const u32 endsBefore = OsDialogGetEndAllCount();
-    u64 maxLeft = 1;
-    while (OsDialogGetEndAllCount() == endsBefore) {
-        // Read this before StartNewProgram: the program may become ready in between.
+    const u32 initialEndCount = OsDialogGetEndAllCount();
+    u64 maxBytesLeft = 1;
+    while (OsDialogGetEndAllCount() == initialEndCount) {
+        // Read this before InstallAndStartUpdate: the program may become ready in between.
         const FileReadiness readiness = s_client->GetReadiness();
-        if (StartNewProgram(imageFlag)) return false;
+        if (InstallAndStartUpdate(imageFlag)) return false;
         switch (readiness) {
         case FileReadiness::READY:
         case FileReadiness::READY_OFFLINE: s_client->OnGameStarted(); return true;
@@ -138,9 +139,9 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
             return false;
         case FileReadiness::PENDING: break;
         }
-        const u64 left = s_client->GetProgress().bytesLeft;
-        maxLeft = std::max(maxLeft, left);
-        const f32 progress = left ? 1 - static_cast<f32>(left) / static_cast<f32>(maxLeft) : 0;
+        const u64 bytesLeft = s_client->GetProgress().bytesLeft;
+        maxBytesLeft = std::max(maxBytesLeft, bytesLeft);
+        const f32 progress = bytesLeft ? 1 - static_cast<f32>(bytesLeft) / static_cast<f32>(maxBytesLeft) : 0;
         if (!s_splash->Show(progress)) return false;
         HostSleep(s_splash->IsShown() ? WINDOW_POLL_INTERVAL_MS : POLL_INTERVAL_MS);
     }
@@ -154,24 +155,24 @@ void DnShutdown() {
     s_splash.reset();
     FileSetAbsentProc(nullptr);
     if (s_client) s_client->Stop();
-    InstallNewProgram();
+    InstallUpdate();
     s_client.reset();
     DnArchiveClose();
 }
 
 // After "Install again", InstallToChosenFolder asks for the folder, where the player can still cancel.
-static DnInstallAnswer AskToUseInstalled(const char16_t * installPath) {
+static DnInstallAnswer ConfirmUseInstalled(const char16_t * installPath) {
     if (!HostScreenExists() || !PathIsFile(installPath)) return DN_INSTALL_CONTINUE;
-    const bool usesInstalled = OsConfirmBox(
+    const bool startsInstalled = OsConfirmBox(
         InStrGet(IN_TEXT_PRODUCT),
         PRODUCT_NAME
         " is already installed on this computer. Start the installed game, or replace it by this version?",
         "Start game", "Install again");
-    return usesInstalled ? DN_INSTALL_USE_INSTALLED : DN_INSTALL_CONTINUE;
+    return startsInstalled ? DN_INSTALL_USE_INSTALLED : DN_INSTALL_CONTINUE;
 }
 
 DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool) {
-    if (!uninstall) return AskToUseInstalled(installPath);
+    if (!uninstall) return ConfirmUseInstalled(installPath);
     const bool isSure =
         OsConfirmBox(InStrGet(IN_TEXT_PRODUCT), "Remove " PRODUCT_NAME " and its data from this computer?",
                      InStrGet(IN_TEXT_OK), InStrGet(IN_TEXT_CANCEL));
@@ -199,7 +200,7 @@ void DnSetMode(u32 mode) {
 
 struct Manifest {
     DnManifestProc proc;
-    void * user;
+    void * userData;
     std::vector<u32> files;  // not known to be present yet
     usize requiredCount;     // number of files at the front of the list that are required
     u32 sinceMs;
@@ -217,24 +218,27 @@ struct Tracking {
 };
 static Tracking s_tracking;
 
-void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user, u32 wishes) {
+void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * userData,
+                       u32 optionalCount) {
     s_tracking.hasManifest = true;
     if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_URGENT);
-    s_manifests.push_back({proc, user, {fileIds, fileIds + count}, count - wishes, ExeTimeGetMs()});
+    s_manifests.push_back(
+        {proc, userData, {fileIds, fileIds + count}, count - optionalCount, ExeTimeGetMs()});
 }
-void DnCancelManifest(DnManifestProc proc, void * user) {
-    std::erase_if(s_manifests,
-                  [=](const Manifest & manifest) { return manifest.proc == proc && manifest.user == user; });
+void DnCancelManifest(DnManifestProc proc, void * userData) {
+    std::erase_if(s_manifests, [=](const Manifest & manifest) {
+        return manifest.proc == proc && manifest.userData == userData;
+    });
 }
 
-static FileStatus GetStatus(u32 file) {
+static FileStatus GetFileStatus(u32 file) {
     if (s_client) return s_client->GetStatus(file);
     return !file || FileExists(nullptr, file) ? FileStatus::PRESENT : FileStatus::UNAVAILABLE;
 }
 
 static FileStatus UpdateManifest(Manifest * manifest) {
     for (; !manifest->files.empty(); manifest->files.pop_back()) {
-        FileStatus status = GetStatus(manifest->files.back());
+        FileStatus status = GetFileStatus(manifest->files.back());
         if (status == FileStatus::PENDING) {
             // The file may have been present when it was requested, and outdated by a new index since.
             s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_URGENT);
@@ -254,7 +258,7 @@ void DnRefreshContent(void (*proc)()) {
     s_refresh = {proc, ExeTimeGetMs()};
     if (s_client) s_client->RefreshIndex();
 }
-static void UpdateRefresh() {
+static void FinishRefreshIfDone() {
     const bool isDone = !s_client || (s_client->HasIndex() && s_client->HasSet(FILE_SET_START)) ||
                         s_client->IsStalled(s_refresh.sinceMs);
     if (isDone) std::exchange(s_refresh, {}).proc();
@@ -262,16 +266,16 @@ static void UpdateRefresh() {
 
 // Restarts from the front, because a procedure may add or cancel manifests.
 void DnUpdate() {
-    if (s_refresh.proc) UpdateRefresh();
+    if (s_refresh.proc) FinishRefreshIfDone();
     for (usize i = 0; i < s_manifests.size();) {
         const FileStatus status = UpdateManifest(&s_manifests[i]);
         if (status == FileStatus::PENDING) {
             ++i;
             continue;
         }
-        const Manifest done = std::move(s_manifests[i]);
+        const Manifest completed = std::move(s_manifests[i]);
         s_manifests.erase(s_manifests.begin() + static_cast<i64>(i));
-        done.proc(done.user, status == FileStatus::PRESENT);
+        completed.proc(completed.userData, status == FileStatus::PRESENT);
         i = 0;
     }
 }
@@ -288,8 +292,11 @@ bool DnCanDownload() { return s_client && s_client->MayDownloadMore(); }
 u32 DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(GetClientProgress().bytesLeft, ~0u)); }
 
 void DnTrackBegin() {
-    const u64 received = GetClientProgress().bytesReceived;
-    s_tracking = {true, received, received, ExeTimeGetMs(), 0};
+    const u64 bytesReceived = GetClientProgress().bytesReceived;
+    s_tracking = {.isActive = true,
+                  .startBytes = bytesReceived,
+                  .sampleBytes = bytesReceived,
+                  .sampleMs = ExeTimeGetMs()};
 }
 void DnTrackEnd() { s_tracking.isActive = false; }
 
@@ -297,19 +304,21 @@ void DnTrackEnd() { s_tracking.isActive = false; }
 void DnGetProgress(DnProgress * out) {
     constexpr i32 SAMPLE_MS = 1000;
     const FileClientProgress progress = GetClientProgress(FILE_PRIORITY_URGENT);
-    const u64 received = progress.bytesReceived - (s_tracking.isActive ? s_tracking.startBytes : 0);
-    const u64 total = received + progress.bytesLeft;
-    const i32 ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.sampleMs);
-    if (ms >= SAMPLE_MS) {
-        s_tracking.bytesPerSecond =
-            static_cast<u32>((progress.bytesReceived - s_tracking.sampleBytes) * 1000 / static_cast<u64>(ms));
+    const u64 trackedBytes = progress.bytesReceived - (s_tracking.isActive ? s_tracking.startBytes : 0);
+    const u64 totalBytes = trackedBytes + progress.bytesLeft;
+    const i32 elapsedMs = ExeTimeDiff(ExeTimeGetMs(), s_tracking.sampleMs);
+    if (elapsedMs >= SAMPLE_MS) {
+        s_tracking.bytesPerSecond = static_cast<u32>((progress.bytesReceived - s_tracking.sampleBytes) *
+                                                     1000 / static_cast<u64>(elapsedMs));
         s_tracking.sampleBytes = progress.bytesReceived;
         s_tracking.sampleMs = ExeTimeGetMs();
     }
     *out = {.signature = 0,
-            .percent = progress.filesLeft ? static_cast<u32>(received * 100 / std::max<u64>(total, 1)) : 100,
+            .percent = progress.filesLeft
+                           ? static_cast<u32>(trackedBytes * 100 / std::max<u64>(totalBytes, 1))
+                           : 100,
             .state = progress.filesLeft ? DN_STATE_FETCHING : DN_STATE_DONE,
-            .bytesReceived = static_cast<u32>(received),
+            .bytesReceived = static_cast<u32>(trackedBytes),
             .bytesPerSecond = s_tracking.bytesPerSecond,
             .filesLeft = static_cast<i32>(progress.filesLeft)};
     if (!s_tracking.hasManifest) out->percent = 0, out->state = DN_STATE_IDLE, out->filesLeft = -1;

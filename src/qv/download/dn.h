@@ -35,11 +35,12 @@ void DnRequestFiles(u32 count, const u32 * fileIds, u32 flags);
 void DnRequestBaseFiles();  // requests all files that every player needs, in the background
 void DnCancelAll();         // except DN_REQUEST_HIGH_PRIORITY
 
-// Called once, by DnUpdate, when all files are present or one is unavailable. The last `wishes` files are optional:
-// they are waited for, too, but isComplete stays true without them.
-using DnManifestProc = void (*)(void * user, bool isComplete);
-void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user, u32 wishes = 0);
-void DnCancelManifest(DnManifestProc proc, void * user);
+// Called once, by DnUpdate, when all files are present or one is unavailable. The last optionalCount files may be
+// missing: they are waited for, too, but isComplete stays true without them.
+using DnManifestProc = void (*)(void * userData, bool isComplete);
+void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * userData,
+                       u32 optionalCount = 0);
+void DnCancelManifest(DnManifestProc proc, void * userData);
 
 enum DnMode : u32 {  // how much bandwidth background downloads may use
     DN_MODE_PREGAME = 1,

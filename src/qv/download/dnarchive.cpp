@@ -40,24 +40,25 @@ bool DnWindow::Show(f32 progress) {
 
 void DnWindow::OnPaint(u8 * bits, u32 width) {
     constexpr i32 MARGIN = 16, LINE_HEIGHT = 16;
+    constexpr bool isBold = false, isUnderlined = false;
     constexpr u32 TEXT_COLOR = 0x1B1B1B, FRAME_COLOR = 0xB4B4B4, BAR_COLOR = 0x2A66B0;
     const OsBitmap bitmap = {bits, width, {0, 0, WIDTH, HEIGHT}};
-    const HostRect frame = {MARGIN, MARGIN + 3 * LINE_HEIGHT / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
-    HostRect bar = RectInset(frame, 2);
+    const HostRect barFrame = {MARGIN, MARGIN + 3 * LINE_HEIGHT / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
+    HostRect bar = RectInset(barFrame, 2);
     bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_progress);
-    if (!m_hasFont) OsWindowAddFont(this, LINE_HEIGHT, false, false);
+    if (!m_hasFont) OsWindowAddFont(this, LINE_HEIGHT, isBold, isUnderlined);
     m_hasFont = true;
     OsWindowDrawText(this, 0, TEXT_COLOR, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE_HEIGHT}, 0, m_text,
                      nullptr);
-    OsDrawFrame(bitmap, frame, FRAME_COLOR);
+    OsDrawFrame(bitmap, barFrame, FRAME_COLOR);
     OsDrawFill(bitmap, bar, BAR_COLOR);
 }
 
 static HArchive s_archive;
-static bool s_wasEmpty;
+static bool s_wasArchiveEmpty;
 static bool s_deleteOnClose;
 
-bool DnArchiveWasEmpty() { return s_wasEmpty; }
+bool DnArchiveWasEmpty() { return s_wasArchiveEmpty; }
 
 static const char * GetErrorText(u32 error) {
     switch (error) {
@@ -84,8 +85,9 @@ static HArchive OpenAndRepair(const char16_t * path, u32 * error) {
     DnWindow window("Repairing the game's content ...");
     s_repairWindow = &window;
     return FileOpenArchive(
-        path, FILE_OPEN_READ | FILE_OPEN_WRITE | FILE_OPEN_PRIVATE, error,
-        [](u32 done, u32 all) { s_repairWindow->Show(static_cast<f32>(done) / static_cast<f32>(all)); });
+        path, FILE_OPEN_READ | FILE_OPEN_WRITE | FILE_OPEN_PRIVATE, error, [](u32 doneCount, u32 totalCount) {
+            s_repairWindow->Show(static_cast<f32>(doneCount) / static_cast<f32>(totalCount));
+        });
 }
 
 static void GetArchivePath(char16_t (&path)[MAX_PATH]) {
@@ -104,9 +106,9 @@ static bool OpenArchive() {
         return false;
     }
     FileSetDefaultArchive(s_archive);
-    TArray<DirRecord> ids;
-    ExeArchiveListIds(FileGetObject(s_archive), &ids);
-    s_wasEmpty = ids.Count() <= 1;  // it may contain the settings
+    TArray<DirRecord> fileRecords;
+    ExeArchiveListIds(FileGetObject(s_archive), &fileRecords);
+    s_wasArchiveEmpty = fileRecords.Count() <= 1;  // it may contain the settings
     return true;
 }
 
