@@ -52,13 +52,13 @@ const FriendRecord * FriendGet(u32 friendId) {
 // A player on a local list may also be on one of the server's, with another character. The server's entry has
 // priority.
 const FriendRecord * FriendFindByName(const char16_t * name) {
-    const auto hasName = [=](const FriendRecord & record) {
+    const auto matchesName = [=](const FriendRecord & record) {
         return !StrCmpI(record.accountName, name) || !StrCmpI(record.characterName, name) ||
                !StrCmpI(record.hiddenName, name);
     };
-    const FriendRecord * listed = FindRecord(
-        [=](const FriendRecord & record) { return !IsLocalList(record.category) && hasName(record); });
-    return listed ? listed : FindRecord(hasName);
+    const FriendRecord * serverRecord = FindRecord(
+        [=](const FriendRecord & record) { return !IsLocalList(record.category) && matchesName(record); });
+    return serverRecord ? serverRecord : FindRecord(matchesName);
 }
 const FriendRecord * FriendFindByAccount(const NetKey & account) {
     if (account == NetKey{}) return nullptr;
@@ -91,7 +91,7 @@ static void OnFriend(const FriendMsg & message) {
         !TOPIC_CHECK(!(message.account == NetKey{})))
         return;
     const std::u16string name = TopicCleanName(message.name),
-                         character = TopicCleanName(message.characterName);
+                         characterName = TopicCleanName(message.characterName);
     FriendRecord * record =
         FindRecord([&](const FriendRecord & known) { return known.account == message.account; });
     if (!record)
@@ -109,8 +109,9 @@ static void OnFriend(const FriendMsg & message) {
     record->map = message.map;
     StrCopy(record->accountName, name.c_str(), ArrayLength(record->accountName));
     const bool isHidden = message.status == FRIEND_OFFLINE;
-    StrCopy(record->characterName, isHidden ? u"" : character.c_str(), ArrayLength(record->characterName));
-    StrCopy(record->hiddenName, isHidden ? character.c_str() : u"", ArrayLength(record->hiddenName));
+    StrCopy(record->characterName, isHidden ? u"" : characterName.c_str(),
+            ArrayLength(record->characterName));
+    StrCopy(record->hiddenName, isHidden ? characterName.c_str() : u"", ArrayLength(record->hiddenName));
     if (isNew)
         FrameBroadcast(FriendAdded{record});
     else
@@ -136,8 +137,8 @@ const TopicMessages FRIEND_MESSAGES = {SENT, RECEIVED, MSG_PROTOCOL_LOGIN};
 
 // --- requests ---
 
-static constexpr GcRequestKind NO_EVENT = {GC_REQUEST_NONE, 0, nullptr};
-static constexpr GcRequestKind WITH_EVENT = {GC_REQUEST_NONE, GC_EVENT_FRIEND_RESULT, nullptr};
+static constexpr GcRequestKind WITHOUT_RESULT_EVENT = {GC_REQUEST_NONE, 0, nullptr};
+static constexpr GcRequestKind WITH_RESULT_EVENT = {GC_REQUEST_NONE, GC_EVENT_FRIEND_RESULT, nullptr};
 
 static GcFriendResult MakeResult(const char16_t * name, bool isRename = false) {
     GcFriendResult result = {.result = 0, .isRename = isRename, .name = {}};
@@ -145,7 +146,8 @@ static GcFriendResult MakeResult(const char16_t * name, bool isRename = false) {
     return result;
 }
 
-static void AddLocally(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
+static void AddToLocalList(const char16_t * characterName, const char16_t * friendName,
+                           FriendCategory category) {
     if (FriendFindByName(characterName)) return;
     if (FriendCountInCategory(category) >= MAX_PER_LOCAL_LIST)
         RemoveRecord(
@@ -160,11 +162,11 @@ static void AddLocally(const char16_t * characterName, const char16_t * friendNa
 
 void FriendAdd(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
     if (!VERIFY(category < FRIEND_CATEGORIES) || !characterName[0]) return;
-    if (IsLocalList(category)) return AddLocally(characterName, friendName, category);
+    if (IsLocalList(category)) return AddToLocalList(characterName, friendName, category);
     FriendAddRequest request = {.category = category};
     StrCopy(request.characterName, characterName, ArrayLength(request.characterName));
     StrCopy(request.friendName, friendName, ArrayLength(request.friendName));
-    GcTransact(WITH_EVENT, request, MakeResult(friendName));
+    GcTransact(WITH_RESULT_EVENT, request, MakeResult(friendName));
 }
 
 void FriendAddRecent(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
@@ -175,17 +177,19 @@ void FriendAddRecent(const char16_t * characterName, const char16_t * friendName
 void FriendMove(u32 friendId, FriendCategory category) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record || record->category == category) return;
-    const FriendRecord copy = *record;
-    if (copy.account == NetKey{}) return FriendAdd(copy.characterName, copy.accountName, category);
-    GcTransact(WITH_EVENT, FriendMoveRequest{.category = category, .account = copy.account},
-               MakeResult(copy.accountName));
+    const FriendRecord friendRecord = *record;
+    if (friendRecord.account == NetKey{})
+        return FriendAdd(friendRecord.characterName, friendRecord.accountName, category);
+    GcTransact(WITH_RESULT_EVENT, FriendMoveRequest{.category = category, .account = friendRecord.account},
+               MakeResult(friendRecord.accountName));
 }
 
 void FriendRemove(u32 friendId) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record) return;
     if (IsLocalList(record->category)) return RemoveRecord(friendId);
-    GcTransact(WITH_EVENT, FriendRemoveRequest{.account = record->account}, MakeResult(record->accountName));
+    GcTransact(WITH_RESULT_EVENT, FriendRemoveRequest{.account = record->account},
+               MakeResult(record->accountName));
 }
 
 void FriendRename(u32 friendId, const char16_t * name) {
@@ -193,11 +197,12 @@ void FriendRename(u32 friendId, const char16_t * name) {
     if (!record || IsLocalList(record->category)) return;
     FriendRenameRequest request = {.account = record->account};
     StrCopy(request.name, name, ArrayLength(request.name));
-    GcTransact(WITH_EVENT, request, MakeResult(name, true));
+    constexpr bool isRename = true;
+    GcTransact(WITH_RESULT_EVENT, request, MakeResult(name, isRename));
 }
 
 static void SendStatus() {
-    GcTransact(NO_EVENT, FriendSetStatusRequest{.status = State().status}, GcResult{});
+    GcTransact(WITHOUT_RESULT_EVENT, FriendSetStatusRequest{.status = State().status}, GcResult{});
 }
 
 void FriendSetStatus(FriendStatus status) {
@@ -220,7 +225,7 @@ static void OnAppEvent(const EventHdr *, const void * data) {
     const auto * event = static_cast<const EventApp *>(data);
     if (event->code == GC_EVENT_FRIEND_RESULT) OnResult(*reinterpret_cast<const GcFriendResult *>(event + 1));
     if (event->code != GC_EVENT_SESSION_ACTIVE) return;
-    GcTransact(NO_EVENT, FriendListRequest{}, GcResult{});
+    GcTransact(WITHOUT_RESULT_EVENT, FriendListRequest{}, GcResult{});
     SendStatus();
 }
 

@@ -12,16 +12,16 @@
 #include <string>
 #include <unordered_map>
 
-struct KnownGadget {
+struct GadgetKind {
     GadgetData data;
     std::u16string name;
 };
 struct Gadgets {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
 
-    std::unordered_map<u32, KnownGadget> kinds;
-    std::unordered_map<u32, u32> agents;            // by agent
-    std::unordered_map<u32, std::u16string> names;  // by agent, instead of the kind's
+    std::unordered_map<u32, GadgetKind> gadgetKinds;
+    std::unordered_map<u32, u32> gadgetByAgent;
+    std::unordered_map<u32, std::u16string> customNames;  // by agent, instead of the kind's
 };
 static Gadgets & State() { return TopicState<Gadgets>(); }
 
@@ -30,34 +30,34 @@ static Gadgets & State() { return TopicState<Gadgets>(); }
 static void OnAgentNotice(const AgentNotifyMsg & msg) {
     const u32 agent = msg.targetAgent;
     Gadgets & state = State();
-    const auto found = state.agents.find(agent);
-    if (found == state.agents.end()) return;
-    if (msg.code == NOTIFY_CREATE && GadgetCliGetData(found->second)) AvCreateGadget(agent, found->second);
+    const auto gadget = state.gadgetByAgent.find(agent);
+    if (gadget == state.gadgetByAgent.end()) return;
+    if (msg.code == NOTIFY_CREATE && GadgetCliGetData(gadget->second)) AvCreateGadget(agent, gadget->second);
     if (msg.code != NOTIFY_DESTROY) return;
     AvDestroyGadget(agent);
-    state.agents.erase(agent);
-    state.names.erase(agent);
+    state.gadgetByAgent.erase(agent);
+    state.customNames.erase(agent);
 }
 
 void GadgetCliStart() {
     for (const AgentDef def : {AGENT_DEF_GADGET, AGENT_DEF_GADGET_2})
         AgentSetClassFactory(def, [](u32 agent, u32 ownerData, AgentClient * client) {
-            State().agents[agent] = ownerData;
+            State().gadgetByAgent[agent] = ownerData;
             client->notify = OnAgentNotice;
         });
 }
 
 const GadgetData * GadgetCliGetData(u32 gadget) {
-    const auto found = State().kinds.find(gadget);
-    return found == State().kinds.end() ? nullptr : &found->second.data;
+    const auto found = State().gadgetKinds.find(gadget);
+    return found == State().gadgetKinds.end() ? nullptr : &found->second.data;
 }
 
 const CodedChar * GadgetCliGetName(u32 agent) {
     const Gadgets & state = State();
-    if (const auto own = state.names.find(agent); own != state.names.end())
-        return reinterpret_cast<const CodedChar *>(own->second.c_str());
-    const auto found = state.agents.find(agent);
-    const GadgetData * data = found == state.agents.end() ? nullptr : GadgetCliGetData(found->second);
+    if (const auto customName = state.customNames.find(agent); customName != state.customNames.end())
+        return reinterpret_cast<const CodedChar *>(customName->second.c_str());
+    const auto found = state.gadgetByAgent.find(agent);
+    const GadgetData * data = found == state.gadgetByAgent.end() ? nullptr : GadgetCliGetData(found->second);
     return data ? data->name : nullptr;
 }
 
@@ -65,22 +65,22 @@ const CodedChar * GadgetCliGetName(u32 agent) {
 
 static void OnKind(const GadgetKindMsg & message) {
     constexpr usize MAX_KINDS = 10000;
-    auto & kinds = State().kinds;
-    if (!TOPIC_CHECK(TopicHasSpace(kinds, message.gadget, MAX_KINDS) && message.percent &&
+    auto & gadgetKinds = State().gadgetKinds;
+    if (!TOPIC_CHECK(TopicHasSpace(gadgetKinds, message.gadget, MAX_KINDS) && message.percent &&
                      TopicIsValidText(message.name)))
         return;
-    const bool isNew = !kinds.contains(message.gadget);
-    KnownGadget & kind = kinds[message.gadget];
+    const bool isNew = !gadgetKinds.contains(message.gadget);
+    GadgetKind & kind = gadgetKinds[message.gadget];
     kind.name = message.name;
     kind.data = {message.model, message.flags, message.percent,
                  kind.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(kind.name.c_str())};
-    for (const auto & [agent, gadget] : State().agents)
+    for (const auto & [agent, gadget] : State().gadgetByAgent)
         if (isNew && gadget == message.gadget) AvCreateGadget(agent, gadget);  // the agent came first
 }
 
 static void OnName(const GadgetNameMsg & message) {
-    if (!TOPIC_CHECK(State().agents.contains(message.agent) && TopicCodedText(message.name))) return;
-    State().names[message.agent] = message.name;
+    if (!TOPIC_CHECK(State().gadgetByAgent.contains(message.agent) && TopicCodedText(message.name))) return;
+    State().customNames[message.agent] = message.name;
     AvNameChanged(message.agent);
 }
 
@@ -110,16 +110,18 @@ static void OnProjectileHit(const GadgetProjectileHitMsg & message) {
 
 // Banners display the tabard of the team's first party. All other textures get the team's colour.
 static void PaintTeamTexture(HGrTexture texture, u32 team, bool isBanner) {
+    constexpr bool isFine = true;
     const u32 party = MissionCliGetTeamPartyId(team, 0);
     const u32 teamColor = MissionCliGetPartyTeamColor(party);
     const GuildTabard * const tabard = isBanner ? MissionCliGetPartyTabard(party) : nullptr;
     if (tabard)
-        CpsPaintEmblem(texture, true, teamColor, tabard);
+        CpsPaintEmblem(texture, isFine, teamColor, tabard);
     else if (teamColor)
         GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));
 }
 
 static void OnProp(const MapPropMsg & message) {
+    constexpr u32 SIGHT_BLOCKED = 1, SIGHT_CLEAR = 2;
     const u32 prop = message.prop, value = message.value;
     if (!MapIsCreated()) return;
     switch (message.action) {
@@ -130,7 +132,7 @@ static void OnProp(const MapPropMsg & message) {
         break;
     case MAP_PROP_PLANE: MapSetPropPlaneEnabled(prop, value, message.extra); break;
     case MAP_PROP_LINE_OF_SIGHT:
-        if (TOPIC_CHECK(value == 1 || value == 2)) MapSetSightState(prop, value);
+        if (TOPIC_CHECK(value == SIGHT_BLOCKED || value == SIGHT_CLEAR)) MapSetSightState(prop, value);
         break;
     default: TOPIC_CHECK(!"a known change of a prop");
     }
@@ -157,14 +159,14 @@ static void OnFireworks(const MapFireworksMsg & message) {
         return;
     }
     if (!TOPIC_CHECK(message.sparks.count == MapFireworksMsg::SPARKS)) return;
-    const u32 * const files = message.sparks.items;
-    const FilePath sparks[] = {FilePath(files[0]), FilePath(files[1]), FilePath(files[2]),
-                               FilePath(files[3])};
-    const FilePath sound(message.sound), sky(message.sky);
-    MapFireworksStart({{sparks[0], sparks[1], sparks[2], sparks[3]},
-                       message.sound ? static_cast<const char16_t *>(sound) : nullptr,
+    const u32 * const sparkFiles = message.sparks.items;
+    const FilePath sparkPaths[] = {FilePath(sparkFiles[0]), FilePath(sparkFiles[1]), FilePath(sparkFiles[2]),
+                                   FilePath(sparkFiles[3])};
+    const FilePath soundPath(message.sound), skyPath(message.sky);
+    MapFireworksStart({{sparkPaths[0], sparkPaths[1], sparkPaths[2], sparkPaths[3]},
+                       message.sound ? static_cast<const char16_t *>(soundPath) : nullptr,
                        message.palette,
-                       sky});
+                       skyPath});
 }
 
 static constexpr MsgDef RECEIVED[] = {

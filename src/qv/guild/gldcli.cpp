@@ -42,7 +42,7 @@ auto * FindInMap(Map & map, u32 key) {
     return found == map.end() ? nullptr : &found->second;
 }
 template <class Map>
-auto * GetNextInMap(Map & map, u32 * cursor) {
+auto * FindNextInMap(Map & map, u32 * cursor) {
     const auto found = map.upper_bound(*cursor);
     if (found == map.end()) return decltype(&found->second)(nullptr);
     *cursor = found->first;
@@ -54,8 +54,8 @@ bool HasSpace(const Map & map, u32 key, usize maxSize) {
 }
 
 template <usize N>
-void CopyName(char16_t (&to)[N], const char16_t * from) {
-    StrCopy(to, TopicCleanName(from).c_str(), N);
+void CopyCleanName(char16_t (&dest)[N], const char16_t * source) {
+    StrCopy(dest, TopicCleanName(source).c_str(), N);
 }
 
 }  // namespace
@@ -84,7 +84,7 @@ static void OnOwnGuild(const OwnGuildMsg & message) {
     const u32 previousGuild = std::exchange(state.ownGuild, message.guild),
               previousRank = std::exchange(state.rank, message.rank);
     const bool isNewGuild = !std::exchange(state.hasData, true) || previousGuild != message.guild;
-    const GuildSummary previous = state.summary;
+    const GuildSummary previousSummary = state.summary;
     state.summary = {
         message.wins,    message.rating,        message.ladderRank, static_cast<i32>(message.territory),
         message.faction, message.factionAmount, message.hallMap};
@@ -100,7 +100,8 @@ static void OnOwnGuild(const OwnGuildMsg & message) {
     } else {
         if (previousRank != message.rank) FrameBroadcast(GuildRankChanged{message.rank});
         FrameBroadcast(GuildRatingChanged{});
-        if (previous.faction != message.faction || previous.factionAmount != message.factionAmount)
+        if (previousSummary.faction != message.faction ||
+            previousSummary.factionAmount != message.factionAmount)
             FrameBroadcast(GuildFactionChanged{message.faction, message.factionAmount});
         if (previousHall != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     }
@@ -108,9 +109,9 @@ static void OnOwnGuild(const OwnGuildMsg & message) {
 
 // The server does not report when the guilds of other players are no longer visible. So one of them is removed when
 // space is needed.
-static void EvictForeignGuild(u32 guild) {
+static void EvictForeignGuild(u32 newGuild) {
     auto & guilds = State().guilds;
-    if (TopicHasSpace(guilds, guild, MAX_GUILDS)) return;
+    if (TopicHasSpace(guilds, newGuild, MAX_GUILDS)) return;
     const auto isForeign = [](const auto & entry) {
         return entry.first != State().ownGuild && !entry.second.role;
     };
@@ -136,7 +137,8 @@ static void OnGuild(const GuildMsg & message) {
              .joined = message.joined,
              .key = message.key,
              .tabard = message.tabard};
-    CopyName(guild.name, message.name), CopyName(guild.tag, message.tag);
+    CopyCleanName(guild.name, message.name);
+    CopyCleanName(guild.tag, message.tag);
     const GuildRecord updated = guild;
     if (previous.role != updated.role) RefreshPlayerNames();
     if (!previous.guild) {
@@ -160,20 +162,20 @@ static void OnMember(const GuildMemberMsg & message) {
     if (!TOPIC_CHECK(HasSpace(state.members, message.member, MAX_MEMBERS)) ||
         !TOPIC_CHECK(message.rank && message.rank < GUILD_RANKS && message.status < FRIEND_UNKNOWN))
         return;
-    const GuildMember * known = FindInMap(state.members, message.member);
-    const u32 previousStatus = known ? known->status : u32{FRIEND_OFFLINE};
+    const GuildMember * existingMember = FindInMap(state.members, message.member);
+    const u32 previousStatus = existingMember ? existingMember->status : u32{FRIEND_OFFLINE};
     GuildMember member = {.member = message.member,
                           .rank = message.rank,
                           .status = message.status,
                           .since = message.since,
                           .minutes = message.minutes,
                           .receivedMs = TimeGetMs()};
-    CopyName(member.accountName, message.accountName);
-    CopyName(member.characterName, message.characterName);
-    CopyName(member.inviter, message.inviter);
+    CopyCleanName(member.accountName, message.accountName);
+    CopyCleanName(member.characterName, message.characterName);
+    CopyCleanName(member.inviter, message.inviter);
     StrCopy(member.note, message.note, ArrayLength(member.note));
     state.members[message.member] = member;
-    if (known)
+    if (existingMember)
         FrameBroadcast(GuildMemberChanged{&member, previousStatus});
     else
         FrameBroadcast(GuildMemberAdded{&member});
@@ -195,8 +197,9 @@ static void OnInvitation(const GuildInvitationMsg & message) {
                                   .sent = message.sent,
                                   .minutes = message.minutes,
                                   .receivedMs = TimeGetMs()};
-    CopyName(invitation.guildName, message.guildName), CopyName(invitation.guildTag, message.guildTag);
-    CopyName(invitation.inviter, message.inviter);
+    CopyCleanName(invitation.guildName, message.guildName);
+    CopyCleanName(invitation.guildTag, message.guildTag);
+    CopyCleanName(invitation.inviter, message.inviter);
     state.invitations[message.index] = invitation;
     FrameBroadcast(GuildInvited{&invitation});
 }
@@ -269,7 +272,7 @@ u32 GuildCliGetHallMap() {
 GuildSummary GuildCliGetSummary() { return State().summary; }
 
 const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor) {
-    while (const GuildRecord * guild = GetNextInMap(State().guilds, cursor))
+    while (const GuildRecord * guild = FindNextInMap(State().guilds, cursor))
         if (guild->role) return guild;
     return nullptr;
 }
@@ -291,7 +294,7 @@ bool GuildCliIsAllianceLeader() {
 
 u32 GuildCliGetPlayerRank() { return State().ownGuild ? State().rank : 0; }
 const GuildMember * GuildCliGetMember(u32 member) { return FindInMap(State().members, member); }
-const GuildMember * GuildCliNextMember(u32 * cursor) { return GetNextInMap(State().members, cursor); }
+const GuildMember * GuildCliNextMember(u32 * cursor) { return FindNextInMap(State().members, cursor); }
 u32 GuildCliCountFullMembers() {
     return static_cast<u32>(std::ranges::count_if(
         State().members, [](const auto & member) { return member.second.rank >= GUILD_MEMBER; }));
@@ -307,7 +310,7 @@ const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time) {
 
 const GuildInvitation * GuildCliGetInvitation(u32 index) { return FindInMap(State().invitations, index); }
 const GuildInvitation * GuildCliNextInvitation(u32 * cursor) {
-    return GetNextInMap(State().invitations, cursor);
+    return FindNextInMap(State().invitations, cursor);
 }
 
 // --- requests ---------------------------------------------------------------------------------------

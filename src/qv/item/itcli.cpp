@@ -14,17 +14,17 @@
 
 namespace {
 
-struct Item {
+struct ItemRecord {
     ItemMsg data;
     TextBuffer name;
 };
 struct Items {
     static constexpr Topic TOPIC = TOPIC_ITCLI;
     static constexpr usize MAX_ITEMS = 20000;
-    std::unordered_map<u32, Item> items;
-    std::unordered_map<u32, u32> agents;  // items on the ground, by agent
-    std::unordered_map<u32, u32> owners;  // by agent, also before the agent exists
-    std::unordered_set<u32> unused;       // neither in an inventory nor visible
+    std::unordered_map<u32, ItemRecord> items;
+    std::unordered_map<u32, u32> groundItems;  // by agent
+    std::unordered_map<u32, u32> owners;       // by agent, also before the agent exists
+    std::unordered_set<u32> unusedItems;       // neither in an inventory nor visible
 };
 
 const ItemMsg UNKNOWN_ITEM = {.profession = 11,
@@ -33,42 +33,42 @@ const ItemMsg UNKNOWN_ITEM = {.profession = 11,
                               .usage = ITEM_USAGES,
                               .target = ITEM_TYPES};
 
-const Item * FindItem(u32 item) {
+const ItemRecord * FindItem(u32 item) {
     const auto & items = TopicState<Items>().items;
-    const auto at = items.find(item);
-    return at == items.end() ? nullptr : &at->second;
+    const auto found = items.find(item);
+    return found == items.end() ? nullptr : &found->second;
 }
 const ItemMsg & GetItemData(u32 item) {
-    const Item * known = FindItem(item);
-    return known ? known->data : UNKNOWN_ITEM;
+    const ItemRecord * record = FindItem(item);
+    return record ? record->data : UNKNOWN_ITEM;
 }
 
 }  // namespace
 
 // --- items on the ground ---
 
-static void CreateView(u32 agent, u32 item) {
+static void CreateItemView(u32 agent, u32 item) {
     const auto & owners = TopicState<Items>().owners;
     AvCreateItem(agent, item);
     if (const auto owner = owners.find(agent); owner != owners.end()) AvItemSetOwner(agent, owner->second);
 }
 
 static void OnAgentNotice(const AgentNotifyMsg & msg) {
-    auto & agents = TopicState<Items>().agents;
-    const auto found = agents.find(msg.targetAgent);
-    if (found == agents.end()) return;
-    if (msg.code == NOTIFY_CREATE && FindItem(found->second)) CreateView(msg.targetAgent, found->second);
+    auto & groundItems = TopicState<Items>().groundItems;
+    const auto found = groundItems.find(msg.targetAgent);
+    if (found == groundItems.end()) return;
+    if (msg.code == NOTIFY_CREATE && FindItem(found->second)) CreateItemView(msg.targetAgent, found->second);
     if (msg.code != NOTIFY_DESTROY) return;
     AvItemRemove(msg.targetAgent);
     ItemCliMarkUnused(found->second);
-    agents.erase(msg.targetAgent);
+    groundItems.erase(msg.targetAgent);
     TopicState<Items>().owners.erase(msg.targetAgent);
 }
 
 void ItemCliStart() {
     AgentSetClassFactory(AGENT_DEF_ITEM, [](u32 agent, u32 item, AgentClient * client) {
-        TopicState<Items>().agents[agent] = item;
-        TopicState<Items>().unused.erase(item);
+        TopicState<Items>().groundItems[agent] = item;
+        TopicState<Items>().unusedItems.erase(item);
         client->notify = OnAgentNotice;
     });
 }
@@ -81,7 +81,7 @@ static void OnItemOnGround(const ItemOnGroundMsg & message) {
                      IsAgentId(message.owner)))
         return;
     state.owners[message.agent] = message.owner;
-    if (state.agents.contains(message.agent))
+    if (state.groundItems.contains(message.agent))
         AvItemSetOwner(message.agent, message.owner);
     else if (message.maker)
         AvItemBind(message.agent, message.maker);
@@ -91,16 +91,16 @@ static void OnPickedUp(const ItemPickedUpMsg & message) { AvItemBindPicker(messa
 // --- messages ---
 
 void ItemCliMarkUnused(u32 item) {
-    if (FindItem(item) && !ItemCliGetInventoryId(item)) TopicState<Items>().unused.insert(item);
+    if (FindItem(item) && !ItemCliGetInventoryId(item)) TopicState<Items>().unusedItems.insert(item);
 }
 
 // The server does not report when other players' items or items on the ground are no longer visible, so they are kept
 // until space is needed.
 static void EvictUnusedItems(u32 newItem) {
-    auto & [items, agents, owners, unused] = TopicState<Items>();
-    while (!unused.empty() && !TopicHasSpace(items, newItem, Items::MAX_ITEMS)) {
-        const u32 candidate = *unused.begin();
-        unused.erase(unused.begin());
+    auto & [items, groundItems, owners, unusedItems] = TopicState<Items>();
+    while (!unusedItems.empty() && !TopicHasSpace(items, newItem, Items::MAX_ITEMS)) {
+        const u32 candidate = *unusedItems.begin();
+        unusedItems.erase(unusedItems.begin());
         if (!ItemCliGetInventoryId(candidate) && !CharCliIsItemEquipped(candidate)) items.erase(candidate);
     }
 }
@@ -115,7 +115,7 @@ static void OnItem(const ItemMsg & message) {
                      TopicHasSpace(items, message.item, Items::MAX_ITEMS)))
         return;
     const bool isNew = !items.contains(message.item);
-    Item & item = items[message.item];
+    ItemRecord & item = items[message.item];
     const bool hasSameAppearance = item.data.file == message.file && item.data.color == message.color;
     item.data = message;
     TextBufferSet(&item.name, TopicCodedText(message.name));
@@ -124,9 +124,9 @@ static void OnItem(const ItemMsg & message) {
         FrameBroadcast(ItemChanged{message.item});
     }
     // Items can arrive after their agents.
-    for (const auto & [agent, groundItem] : TopicState<Items>().agents)
+    for (const auto & [agent, groundItem] : TopicState<Items>().groundItems)
         if (groundItem == message.item && isNew) {
-            CreateView(agent, groundItem);
+            CreateItemView(agent, groundItem);
         } else if (groundItem == message.item) {
             if (!hasSameAppearance) AvItemReload(agent);
             AvNameChanged(agent);
@@ -135,9 +135,9 @@ static void OnItem(const ItemMsg & message) {
 
 static void OnQuantity(const ItemQuantityMsg & message) {
     auto & items = TopicState<Items>().items;
-    const auto at = items.find(message.item);
-    if (!TOPIC_CHECK(at != items.end() && message.quantity && message.quantity <= MAX_ITEM_STACK)) return;
-    at->second.data.quantity = message.quantity;
+    const auto found = items.find(message.item);
+    if (!TOPIC_CHECK(found != items.end() && message.quantity && message.quantity <= MAX_ITEM_STACK)) return;
+    found->second.data.quantity = message.quantity;
     FrameBroadcast(ItemChanged{message.item});
 }
 
@@ -147,7 +147,7 @@ static void OnItemRemoved(const ItemRemovedMsg & message) {
     ItemCliRemoveFromSlot(message.item);
     FrameBroadcast(ItemDestroyed{message.item});
     TopicState<Items>().items.erase(message.item);
-    TopicState<Items>().unused.erase(message.item);
+    TopicState<Items>().unusedItems.erase(message.item);
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ItemDrop>(), MsgSent<ItemDropGold>(), MsgSent<ItemDropOnAgent>()};
@@ -160,13 +160,13 @@ const TopicMessages ITCLI_MESSAGES = {SENT, RECEIVED};
 
 bool ItemCliValidate(u32 item) { return FindItem(item) != nullptr; }
 ItemData ItemCliGetData(u32 item) {
-    const ItemMsg & known = GetItemData(item);
-    return {known.file,
-            static_cast<u8>(known.type),
-            static_cast<u8>(known.material),
-            static_cast<u16>(known.color),
-            known.value,
-            known.flags};
+    const ItemMsg & data = GetItemData(item);
+    return {data.file,
+            static_cast<u8>(data.type),
+            static_cast<u8>(data.material),
+            static_cast<u16>(data.color),
+            data.value,
+            data.flags};
 }
 u32 ItemCliGetQuantity(u32 item) { return GetItemData(item).quantity; }
 u32 ItemCliGetProfession(u32 item) { return GetItemData(item).profession; }
@@ -185,9 +185,9 @@ bool ItemCliGetMarkFlag(u32 item) { return GetItemData(item).flags & ITEM_MARKED
 
 u32 ItemCliGetDyeColor(u32 item, u32 * colors) {
     constexpr u32 COLOR_MASK = 0xF;
-    const u32 mix = GetItemData(item).type == ITEM_TYPE_DYE ? GetItemData(item).color : 0;
-    if (colors) *colors = mix;
-    return mix ? mix & COLOR_MASK : ITEM_NO_DYE_COLOR;
+    const u32 colorMix = GetItemData(item).type == ITEM_TYPE_DYE ? GetItemData(item).color : 0;
+    if (colors) *colors = colorMix;
+    return colorMix ? colorMix & COLOR_MASK : ITEM_NO_DYE_COLOR;
 }
 
 // --- use ---
@@ -235,12 +235,12 @@ const CodedChar * FormatModifier(const ItemModifier & modifier) {
         return TextEncode(TEXT_UPGRADE, {{TEXT_CODED1, TextEncode(row.nameText)},
                                          {TEXT_CODED2, TextEncode(row.descriptionText)}});
     }
-    for (const auto & line : MODIFIER_TEXTS) {
-        if (line.kind != modifier.kind) continue;
+    for (const auto & modifierText : MODIFIER_TEXTS) {
+        if (modifierText.kind != modifier.kind) continue;
         const u32 value = modifier.value;
-        return line.hasTwoValues
-                   ? TextEncode(line.text, {{TEXT_NUM1, value & LOW_MASK}, {TEXT_NUM2, value >> HALF_BITS}})
-                   : TextEncode(line.text, {{TEXT_NUM1, value}});
+        return modifierText.hasTwoValues ? TextEncode(modifierText.text, {{TEXT_NUM1, value & LOW_MASK},
+                                                                          {TEXT_NUM2, value >> HALF_BITS}})
+                                         : TextEncode(modifierText.text, {{TEXT_NUM1, value}});
     }
     return nullptr;
 }
@@ -270,8 +270,8 @@ const CodedChar * ItemCliFormatQuantity(const CodedChar * name, u32 quantity) {
     return quantity > 1 ? TextEncode(TEXT_QUANTITY, {{TEXT_NUM1, quantity}, {TEXT_CODED1, name}}) : name;
 }
 const CodedChar * ItemCliGetName(u32 item) {
-    const Item * known = FindItem(item);
-    return known ? known->name.Data() : nullptr;
+    const ItemRecord * record = FindItem(item);
+    return record ? record->name.Data() : nullptr;
 }
 
 static TextId GetUseText(const ItemMsg & tool) {
@@ -285,25 +285,25 @@ static TextId GetUseText(const ItemMsg & tool) {
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
     constexpr TextId TEXT_VALUE{26219}, TEXT_VALUE_PER_ITEM{26226}, TEXT_USE_IMMEDIATELY{26223},
         TEXT_FIRE_AT_TARGET{27373}, TEXT_SPLIT{27371}, TEXT_TWO_HANDED{26225};
-    const Item * known = FindItem(item);
-    if (!known) return false;
+    const ItemRecord * record = FindItem(item);
+    if (!record) return false;
     *title = ItemCliGetName(item);
     if (!text) return true;
     const CodedChar * description = nullptr;
-    const auto AddLine = [&](const CodedChar * line) {
+    const auto addLine = [&](const CodedChar * line) {
         if (line)
             description = description ? TextConcat(TextAppend(description, TEXT_LINE_BREAK), line) : line;
     };
-    for (const ItemModifier & modifier : known->data.modifiers) AddLine(FormatModifier(modifier));
-    if (known->data.flags & ITEM_TWO_HANDED) AddLine(TextEncode(TEXT_TWO_HANDED));
-    if (known->data.flags & ITEM_USABLE)
-        AddLine(TextEncode(ItemCliIsUsedImmediately(item)         ? TEXT_USE_IMMEDIATELY
-                           : known->data.type == ITEM_TYPE_TARGET ? TEXT_FIRE_AT_TARGET
-                                                                  : GetUseText(known->data)));
-    if (known->data.quantity > 1) AddLine(TextEncode(TEXT_SPLIT));
-    const TextId valueText = !value && known->data.quantity > 1 ? TEXT_VALUE_PER_ITEM : TEXT_VALUE;
-    if (!value) value = known->data.value;
-    if (value) AddLine(TextEncode(valueText, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
+    for (const ItemModifier & modifier : record->data.modifiers) addLine(FormatModifier(modifier));
+    if (record->data.flags & ITEM_TWO_HANDED) addLine(TextEncode(TEXT_TWO_HANDED));
+    if (record->data.flags & ITEM_USABLE)
+        addLine(TextEncode(ItemCliIsUsedImmediately(item)          ? TEXT_USE_IMMEDIATELY
+                           : record->data.type == ITEM_TYPE_TARGET ? TEXT_FIRE_AT_TARGET
+                                                                   : GetUseText(record->data)));
+    if (record->data.quantity > 1) addLine(TextEncode(TEXT_SPLIT));
+    const TextId valueText = !value && record->data.quantity > 1 ? TEXT_VALUE_PER_ITEM : TEXT_VALUE;
+    if (!value) value = record->data.value;
+    if (value) addLine(TextEncode(valueText, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
     *text = description;
     return true;
 }
@@ -315,10 +315,10 @@ const CodedChar * ItemCliGetElementName(u32 element) {
 const CodedChar * ItemCliFormatGold(u32 gold, u32) {
     constexpr u32 GOLD_PER_PLATINUM = 1000;
     constexpr TextId TEXT_GOLD{26220}, TEXT_PLATINUM{26221}, TEXT_BOTH{26222};
-    const u32 rest = gold % GOLD_PER_PLATINUM, platinum = gold / GOLD_PER_PLATINUM;
-    if (!platinum) return TextEncode(TEXT_GOLD, {{TEXT_NUM1, rest}});
-    return rest ? TextEncode(TEXT_BOTH, {{TEXT_NUM1, platinum}, {TEXT_NUM2, rest}})
-                : TextEncode(TEXT_PLATINUM, {{TEXT_NUM1, platinum}});
+    const u32 remainingGold = gold % GOLD_PER_PLATINUM, platinum = gold / GOLD_PER_PLATINUM;
+    if (!platinum) return TextEncode(TEXT_GOLD, {{TEXT_NUM1, remainingGold}});
+    return remainingGold ? TextEncode(TEXT_BOTH, {{TEXT_NUM1, platinum}, {TEXT_NUM2, remainingGold}})
+                         : TextEncode(TEXT_PLATINUM, {{TEXT_NUM1, platinum}});
 }
 
 bool CharCliDropGold(u32 gold) {

@@ -23,9 +23,9 @@ u32 ItemCliGetBook(u32 item) {
     return book < ITEM_BOOKS && ItemBookDefGet(book).type < BOOK_TYPES ? book : ITEM_BOOKS;
 }
 u32 ItemCliGetBookPages(u32 item) {
-    constexpr u32 HIGH_SHIFT = 16, ALL_PAGES = (1u << ITEM_BOOK_PAGES) - 1;
+    constexpr u32 PAGES_PER_MODIFIER = 16, ALL_PAGES = (1u << ITEM_BOOK_PAGES) - 1;
     return (ItemCliGetModifier(item, MODIFIER_PAGES, 0) | ItemCliGetModifier(item, MODIFIER_MORE_PAGES, 0)
-                                                              << HIGH_SHIFT) &
+                                                              << PAGES_PER_MODIFIER) &
            ALL_PAGES;
 }
 

@@ -45,13 +45,13 @@ Inventory * FindInventory(u32 inventory) {
     return found == State().inventories.end() ? nullptr : &found->second;
 }
 Bag * FindBag(u32 inventory, u32 slot) {
-    Inventory * const known = FindInventory(inventory);
-    return known && slot < ITEM_BAGS && known->bags[slot].id ? &known->bags[slot] : nullptr;
+    Inventory * const bagOwner = FindInventory(inventory);
+    return bagOwner && slot < ITEM_BAGS && bagOwner->bags[slot].id ? &bagOwner->bags[slot] : nullptr;
 }
 const Bag & GetOwnBag(u32 slot) {
-    static const Bag NONE;
+    static const Bag NO_BAG;
     const Bag * const bag = FindBag(State().player, slot);
-    return bag ? *bag : NONE;
+    return bag ? *bag : NO_BAG;
 }
 
 // Updates the state first, then notifies the windows.
@@ -102,15 +102,15 @@ static void OnBag(const BagMsg & message) {
     if (!TOPIC_CHECK(FindInventory(message.inventory) && message.slot < ITEM_BAGS && message.bag &&
                      message.size))
         return;
-    const Bag * const previous = FindBag(message.inventory, message.slot);
-    const bool isSame = previous && previous->id == message.bag;
-    if (previous && !isSame) RemoveBag(message.inventory, message.slot);
+    const Bag * const previousBag = FindBag(message.inventory, message.slot);
+    const bool isSameBag = previousBag && previousBag->id == message.bag;
+    if (previousBag && !isSameBag) RemoveBag(message.inventory, message.slot);
     Bag & bag = FindInventory(message.inventory)->bags[message.slot];
     for (usize i = message.size; i < bag.items.size(); ++i) State().locations.erase(bag.items[i]);
     bag.id = message.bag;
     bag.item = message.item;
     bag.items.resize(message.size);
-    if (isSame)
+    if (isSameBag)
         FrameBroadcast(BagResized{message.inventory, message.slot, message.size});
     else
         FrameBroadcast(BagPlaced{message.inventory, message.slot, message.item});
@@ -136,16 +136,16 @@ static void OnBagsSwapped(const BagSwappedMsg & message) {
 
 // Listeners of RemoveFromSlot's events may change the bags, so the slot is checked again after each call.
 static void OnPlaced(const ItemPlacedMsg & message) {
-    const auto IsValidSlot = [&] {
+    const auto isSlotValid = [&] {
         const Bag * const bag = FindBag(message.inventory, message.bagSlot);
         return bag && message.slot < bag->items.size();
     };
-    if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsValidSlot())) return;
+    if (!TOPIC_CHECK(ItemCliValidate(message.item) && isSlotValid())) return;
     RemoveFromSlot(message.item);
-    if (!IsValidSlot()) return;
-    if (const u32 other = FindBag(message.inventory, message.bagSlot)->items[message.slot])
-        RemoveFromSlot(other);
-    if (!IsValidSlot()) return;
+    if (!isSlotValid()) return;
+    if (const u32 replacedItem = FindBag(message.inventory, message.bagSlot)->items[message.slot])
+        RemoveFromSlot(replacedItem);
+    if (!isSlotValid()) return;
     FindBag(message.inventory, message.bagSlot)->items[message.slot] = message.item;
     State().locations[message.item] = {message.inventory, message.bagSlot, message.slot};
     FrameBroadcast(ItemPlaced{message.inventory, message.item, message.bagSlot, message.slot});
@@ -192,8 +192,8 @@ const TopicMessages ITCLIINV_MESSAGES = {SENT, RECEIVED};
 
 u32 ItemCliInventoryGetPlayer() { return State().player; }
 u32 ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isActive) {
-    const Inventory * const known = FindInventory(inventory);
-    const EquippedItem equipped = known && slot < ITEM_EQUIP_SLOTS ? known->equipped[slot] : EquippedItem{};
+    const Inventory * const owner = FindInventory(inventory);
+    const EquippedItem equipped = owner && slot < ITEM_EQUIP_SLOTS ? owner->equipped[slot] : EquippedItem{};
     if (isActive) *isActive = equipped.isActive;
     return equipped.item;
 }
@@ -216,17 +216,17 @@ std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 maxCount) {
     if (items.size() > maxCount) items.resize(maxCount);
     return items;
 }
-u32 ItemCliFindNextItemOfDef(u32 def, u32 previous) {
+u32 ItemCliFindNextItemOfDef(u32 def, u32 previousItem) {
     const std::vector<u32> items = ItemCliInventoryListItems(State().player, ~0u);
-    const auto first = previous ? std::ranges::find(items, previous) : items.begin();
-    const auto next = std::find_if(first + (previous && first != items.end()), items.end(),
+    const auto start = previousItem ? std::ranges::find(items, previousItem) : items.begin();
+    const auto next = std::find_if(start + (previousItem && start != items.end()), items.end(),
                                    [=](u32 item) { return ItemCliGetItemDef(item) == def; });
     return next == items.end() ? 0 : *next;
 }
 
 u32 ItemCliGetGold() {
-    const Inventory * const own = FindInventory(State().player);
-    return own ? own->gold : 0;
+    const Inventory * const inventory = FindInventory(State().player);
+    return inventory ? inventory->gold : 0;
 }
 
 std::span<const u32> ItemCliGetBagItems(u32 bag) { return GetOwnBag(bag).items; }
@@ -251,48 +251,50 @@ u32 ItemCliBagItemGetBag(u32 item, u32 * count) {
 // --- requests ---
 
 static bool IsInSlot(u32 item, u32 bag, u32 slot) {
-    const Location * const found = FindLocation(item);
-    return found && found->equipSlot == ITEM_EQUIP_SLOTS && found->inventory == State().player &&
-           found->bagSlot == bag && found->slot == slot;
+    const Location * const location = FindLocation(item);
+    return location && location->equipSlot == ITEM_EQUIP_SLOTS && location->inventory == State().player &&
+           location->bagSlot == bag && location->slot == slot;
 }
 
 bool ItemCliMoveItem(u32 item, u32 page, u32 bag, u32 slot) {
-    const u32 id = ItemCliGetBagId(bag);
-    return id && TopicSend(ItemMovePage{.item = item, .page = page, .bag = id, .slot = slot});
+    const u32 bagId = ItemCliGetBagId(bag);
+    return bagId && TopicSend(ItemMovePage{.item = item, .page = page, .bag = bagId, .slot = slot});
 }
 bool ItemCliMoveToBag(u32 item, u32 bag, u32 slot) {
-    const u32 id = ItemCliGetBagId(bag);
-    return id && !IsInSlot(item, bag, slot) && TopicSend(ItemMoveTo{.item = item, .bag = id, .slot = slot});
+    const u32 bagId = ItemCliGetBagId(bag);
+    return bagId && !IsInSlot(item, bag, slot) &&
+           TopicSend(ItemMoveTo{.item = item, .bag = bagId, .slot = slot});
 }
 bool ItemCliSplitToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
-    const u32 id = ItemCliGetBagId(bag);
-    return id && quantity && quantity <= ItemCliGetQuantity(item) && !IsInSlot(item, bag, slot) &&
-           TopicSend(ItemSplit{.item = item, .quantity = quantity, .bag = id, .slot = slot});
+    const u32 bagId = ItemCliGetBagId(bag);
+    return bagId && quantity && quantity <= ItemCliGetQuantity(item) && !IsInSlot(item, bag, slot) &&
+           TopicSend(ItemSplit{.item = item, .quantity = quantity, .bag = bagId, .slot = slot});
 }
 bool ItemCliMoveBag(u32 from, u32 to) { return TopicSend(ItemMoveBag{.from = from, .to = to}); }
 bool ItemCliMoveBagItem(u32 item, u32 bag, u32 slot) {
-    const u32 id = ItemCliGetBagId(bag);
-    return id && TopicSend(ItemMoveBagAsItem{.item = item, .bag = id, .slot = slot});
+    const u32 bagId = ItemCliGetBagId(bag);
+    return bagId && TopicSend(ItemMoveBagAsItem{.item = item, .bag = bagId, .slot = slot});
 }
 bool ItemCliEquipBag(u32 item, u32 slot) {
     return ItemCliGetData(item).type == ITEM_TYPE_BAG && TopicSend(ItemEquipBag{.item = item, .slot = slot});
 }
 bool ItemCliAcceptAuxItems() {
-    const u32 id = ItemCliGetBagId(BAG_AUXILIARY);
-    return id && TopicSend(ItemAcceptAll{.bag = id});
+    const u32 bagId = ItemCliGetBagId(BAG_AUXILIARY);
+    return bagId && TopicSend(ItemAcceptAll{.bag = bagId});
 }
 bool ItemCliDestroyItem(u32 item) { return ItemCliValidate(item) && TopicSend(ItemDestroy{.item = item}); }
 bool ItemCliApplyItem(u32 item, u32 target) { return TopicSend(ItemApply{.item = item, .target = target}); }
 bool ItemCliUseItem(u32 item) { return ItemCliValidate(item) && TopicSend(ItemUse{.item = item}); }
 bool CharCliEquipItem(u32 item) { return ItemCliValidate(item) && TopicSend(CharEquip{.item = item}); }
 bool CharCliUnequipItem(u32 equipSlot, u32 bag, u32 slot) {
-    const u32 id = ItemCliGetBagId(bag);
-    return id && TopicSend(CharUnequip{.equipSlot = equipSlot, .bag = id, .slot = slot});
+    const u32 bagId = ItemCliGetBagId(bag);
+    return bagId && TopicSend(CharUnequip{.equipSlot = equipSlot, .bag = bagId, .slot = slot});
 }
 bool CharCliHeroEquipItem(u32 agent, u32 item) {
     return TopicSend(CharHeroEquip{.agent = agent, .item = item});
 }
 bool CharCliHeroUnequipItem(u32 agent, u32 equipSlot, u32 bag, u32 slot) {
-    const u32 id = ItemCliGetBagId(bag);
-    return id && TopicSend(CharHeroUnequip{.agent = agent, .equipSlot = equipSlot, .bag = id, .slot = slot});
+    const u32 bagId = ItemCliGetBagId(bag);
+    return bagId &&
+           TopicSend(CharHeroUnequip{.agent = agent, .equipSlot = equipSlot, .bag = bagId, .slot = slot});
 }

@@ -30,7 +30,7 @@ u32 ItemCliGetGold();
 
 // Lists the items in the carried bags, in order.
 std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 maxCount);
-u32 ItemCliFindNextItemOfDef(u32 def, u32 previous);  // start with 0; returns 0 at the end
+u32 ItemCliFindNextItemOfDef(u32 def, u32 previousItem);  // start with 0; returns 0 at the end
 
 // --- the player's bags, by bag slot ---
 std::span<const u32> ItemCliGetBagItems(u32 bag);  // one per slot, 0: empty; valid until the next event

@@ -9,7 +9,7 @@ namespace {
 struct PvpItems {
     static constexpr Topic TOPIC = TOPIC_ITCLIPVP;
 
-    std::unordered_map<u32, TemplateEquipment> byInventory;
+    std::unordered_map<u32, TemplateEquipment> equipmentByInventory;
 };
 
 constexpr usize MAX_INVENTORIES = 100;
@@ -23,16 +23,16 @@ static bool IsValidPiece(const PvpPiece & piece) {
 }
 
 static void OnEquipment(const PvpEquipmentMsg & message) {
-    auto & byInventory = TopicState<PvpItems>().byInventory;
-    bool isValid = message.inventory &&
-                   (byInventory.size() < MAX_INVENTORIES || byInventory.contains(message.inventory));
+    auto & equipmentByInventory = TopicState<PvpItems>().equipmentByInventory;
+    bool isValid = message.inventory && (equipmentByInventory.size() < MAX_INVENTORIES ||
+                                         equipmentByInventory.contains(message.inventory));
     for (const PvpPiece & piece : message.pieces) isValid = isValid && IsValidPiece(piece);
     if (!TOPIC_CHECK(isValid)) return;
-    TemplateEquipment & equipment = byInventory[message.inventory] = {};
-    for (const PvpPiece & received : message.pieces) {
+    TemplateEquipment & equipment = equipmentByInventory[message.inventory] = {};
+    for (const PvpPiece & receivedPiece : message.pieces) {
         TemplatePiece & piece = equipment.pieces[equipment.count++];
-        piece = {.slot = received.slot, .item = received.item, .dye = received.dye};
-        for (const u16 unlock : received.unlocks)
+        piece = {.slot = receivedPiece.slot, .item = receivedPiece.item, .dye = receivedPiece.dye};
+        for (const u16 unlock : receivedPiece.unlocks)
             if (unlock) piece.unlocks[piece.unlockCount++] = unlock;
     }
     FrameBroadcast(PvpItemsReady{message.inventory});
@@ -55,23 +55,23 @@ bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank) {
 
 bool ItemCliPvpRequest(u32 inventory) {
     if (!inventory) return false;
-    TopicState<PvpItems>().byInventory.erase(inventory);
+    TopicState<PvpItems>().equipmentByInventory.erase(inventory);
     return TopicSend(PvpEquipmentRequest{.inventory = inventory});
 }
 
 const TemplateEquipment * ItemCliPvpGetEquipment(u32 inventory) {
-    const auto & byInventory = TopicState<PvpItems>().byInventory;
-    const auto found = byInventory.find(inventory);
-    return found == byInventory.end() ? nullptr : &found->second;
+    const auto & equipmentByInventory = TopicState<PvpItems>().equipmentByInventory;
+    const auto found = equipmentByInventory.find(inventory);
+    return found == equipmentByInventory.end() ? nullptr : &found->second;
 }
 
 bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode) {
-    PvpCreateItem create = {
+    PvpCreateItem request = {
         .inventory = inventory, .slot = piece.slot, .mode = mode, .item = piece.item, .dye = piece.dye};
     for (u32 i = 0; i < piece.unlockCount && i < TEMPLATE_UNLOCKS; ++i)
         if (VERIFY(piece.unlocks[i] < ITEM_PVP_UNLOCKS))
-            create.unlocks.items[create.unlocks.count++] = piece.unlocks[i];
-    return inventory && VERIFY(piece.item < ITEM_PVP_ITEMS) && TopicSend(create);
+            request.unlocks.items[request.unlocks.count++] = piece.unlocks[i];
+    return inventory && VERIFY(piece.item < ITEM_PVP_ITEMS) && TopicSend(request);
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<PvpEquipmentRequest>(), MsgSent<PvpCreateItem>()};

@@ -13,8 +13,9 @@ struct WeaponSets {
 static WeaponSets & State() { return TopicState<WeaponSets>(); }
 
 static void OnSetChanged(const WeaponSetMsg & message) {
-    const auto isItem = [](u32 item) { return !item || ItemCliValidate(item); };
-    if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS && isItem(message.mainHand) && isItem(message.offHand)))
+    const auto isItemOrNone = [](u32 item) { return !item || ItemCliValidate(item); };
+    if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS && isItemOrNone(message.mainHand) &&
+                     isItemOrNone(message.offHand)))
         return;
     State().sets[message.set] = {message.mainHand, message.offHand};
     FrameBroadcast(WeaponSetChanged{ItemCliInventoryGetPlayer(), message.set});
@@ -36,8 +37,8 @@ const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 WeaponSet ItemCliGetWeaponSet(u32 set) {
     if (!VERIFY(set < ITEM_WEAPON_SETS)) return {};
     // The server removes an item before it updates the set.
-    const auto ifKnown = [](u32 item) { return ItemCliValidate(item) ? item : 0; };
-    WeaponSet weapons = {ifKnown(State().sets[set].mainHand), ifKnown(State().sets[set].offHand)};
+    const auto itemIfKnown = [](u32 item) { return ItemCliValidate(item) ? item : 0; };
+    WeaponSet weapons = {itemIfKnown(State().sets[set].mainHand), itemIfKnown(State().sets[set].offHand)};
     if (weapons.mainHand && ItemCliGetData(weapons.mainHand).flags & ITEM_TWO_HANDED) weapons.offHand = 0;
     return weapons;
 }

@@ -15,37 +15,37 @@ struct Operation {
         SALVAGE,
         UPGRADE
     };
-    Kind pending = NONE;
-    ItemOperation last = {};
+    Kind pendingKind = NONE;
+    ItemOperation lastOperation = {};
 };
 
 Operation & State() { return TopicState<Operation>(); }
 
 template <class Record>
-bool StartOperation(Operation::Kind kind, const ItemOperation & operation, const Record & start) {
-    if (State().pending || !TopicSend(start)) return false;
+bool StartOperation(Operation::Kind kind, const ItemOperation & operation, const Record & request) {
+    if (State().pendingKind || !TopicSend(request)) return false;
     State() = {kind, operation};
     return true;
 }
 template <class Record>
-bool SendStep(Operation::Kind kind, const Record & answer) {
-    return State().pending == kind && TopicSend(answer);
+bool SendIfPending(Operation::Kind kind, const Record & message) {
+    return State().pendingKind == kind && TopicSend(message);
 }
 void EndOperation(Operation::Kind kind) {
-    if (State().pending == kind) State().pending = Operation::NONE;
+    if (State().pendingKind == kind) State().pendingKind = Operation::NONE;
 }
 
 }  // namespace
 
-const ItemOperation & ItemCliGetOperation() { return State().last; }
-bool ItemCliIsOperationPending() { return State().pending != Operation::NONE; }
+const ItemOperation & ItemCliGetOperation() { return State().lastOperation; }
+bool ItemCliIsOperationPending() { return State().pendingKind != Operation::NONE; }
 
 // --- messages ---
 
 static bool IsItemOrNone(u32 item) { return !item || ItemCliValidate(item); }
 
 static void OnSalvageOffer(const SalvageOfferMsg & message) {
-    State().pending = Operation::SALVAGE;  // also for the next item of a stack
+    State().pendingKind = Operation::SALVAGE;  // also for the next item of a stack
     if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsItemOrNone(message.component0) &&
                      IsItemOrNone(message.component1) && IsItemOrNone(message.component2))) {
         ItemCliSalvageCancel();  // Windows cannot show an unknown item, so the player could not answer.
@@ -65,9 +65,9 @@ static void OnSalvagePrompt(const SalvagePromptMsg & message) {
         FrameBroadcast(SalvageAccepted{});
 }
 static void OnUpgradeStarted(const UpgradeStartedMsg & message) {
-    ItemOperation & operation = State().last;
+    ItemOperation & operation = State().lastOperation;
     operation.present = TOPIC_CHECK(IsItemOrNone(message.present)) ? message.present : 0;
-    SendStep(Operation::UPGRADE, UpgradeApply{.kind = operation.kind, .component = operation.tool});
+    SendIfPending(Operation::UPGRADE, UpgradeApply{.kind = operation.kind, .component = operation.tool});
 }
 static void OnUpgradeReady(const UpgradeReadyMsg &) { FrameBroadcast(UpgradeReady{}); }
 static void OnUpgradeEnded(const UpgradeEndedMsg &) {
@@ -101,16 +101,16 @@ bool ItemCliSalvageStart(u32 tool, u32 item) {
     return StartOperation(Operation::SALVAGE, {.item = item, .tool = tool},
                           SalvageStart{.inventory = ItemCliGetInventoryId(item), .tool = tool, .item = item});
 }
-bool ItemCliSalvageCancel() { return SendStep(Operation::SALVAGE, SalvageCancel{}); }
-bool ItemCliSalvageAccept() { return SendStep(Operation::SALVAGE, SalvageAccept{}); }
-bool ItemCliSalvageMaterials() { return SendStep(Operation::SALVAGE, SalvageMaterials{}); }
+bool ItemCliSalvageCancel() { return SendIfPending(Operation::SALVAGE, SalvageCancel{}); }
+bool ItemCliSalvageAccept() { return SendIfPending(Operation::SALVAGE, SalvageAccept{}); }
+bool ItemCliSalvageMaterials() { return SendIfPending(Operation::SALVAGE, SalvageMaterials{}); }
 bool ItemCliSalvageComponent(u32 index) {
     return VERIFY(index < SALVAGE_COMPONENTS) &&
-           SendStep(Operation::SALVAGE, SalvageComponent{.index = index});
+           SendIfPending(Operation::SALVAGE, SalvageComponent{.index = index});
 }
 bool ItemCliUpgradeStart(u32 kind, u32 component, u32 item) {
     return StartOperation(Operation::UPGRADE, {.item = item, .tool = component, .kind = kind},
                           UpgradeStart{.inventory = ItemCliGetInventoryId(item), .item = item});
 }
-bool ItemCliUpgradeCancel() { return SendStep(Operation::UPGRADE, UpgradeCancel{}); }
-bool ItemCliUpgradeConfirm() { return SendStep(Operation::UPGRADE, UpgradeConfirm{}); }
+bool ItemCliUpgradeCancel() { return SendIfPending(Operation::UPGRADE, UpgradeCancel{}); }
+bool ItemCliUpgradeConfirm() { return SendIfPending(Operation::UPGRADE, UpgradeConfirm{}); }

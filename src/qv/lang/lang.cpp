@@ -2,7 +2,7 @@
 #include "base/os/system/sysinfo.h"
 
 // Text ids of the first slot; the other slots follow.
-static constexpr TextId FIRST_NAME{25660}, FIRST_SHORT_NAME{25672};
+static constexpr TextId FIRST_NAME_TEXT{25660}, FIRST_SHORT_NAME_TEXT{25672};
 static constexpr u32 SLOT_LANGUAGES[LANG_SLOTS] = {TEXT_ENGLISH,
                                                    TEXT_KOREAN,
                                                    TEXT_FRENCH,
@@ -40,6 +40,6 @@ static TextId FindNameTextId(u32 language, TextId firstTextId) {
     return TEXT_UNKNOWN;
 }
 
-TextId LangGetNameTextId(u32 language) { return FindNameTextId(language, FIRST_NAME); }
-TextId LangGetShortNameTextId(u32 language) { return FindNameTextId(language, FIRST_SHORT_NAME); }
+TextId LangGetNameTextId(u32 language) { return FindNameTextId(language, FIRST_NAME_TEXT); }
+TextId LangGetShortNameTextId(u32 language) { return FindNameTextId(language, FIRST_SHORT_NAME_TEXT); }
 u32 LangFromSlot(u32 slot) { return VERIFY(slot < LANG_SLOTS) ? SLOT_LANGUAGES[slot] : u32{TEXT_ENGLISH}; }

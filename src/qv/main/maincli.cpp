@@ -96,15 +96,15 @@ static void MainOnShutdownEvent(const EventHdr *, const void *) {
 static void MainSeedRandom() {
     const u64 time = TimeGetRealTime();
     const u32 low = static_cast<u32>(time), high = static_cast<u32>(time >> 32);
-    const u32 a = ~high ^ low;
-    const u32 b = static_cast<u32>(time >> 10) ^ ~low;
-    RandomSeed(HashBytes(&b, sizeof(b)), HashBytes(&a, sizeof(a)));
+    const u32 firstSeed = ~high ^ low;
+    const u32 secondSeed = static_cast<u32>(time >> 10) ^ ~low;
+    RandomSeed(HashBytes(&secondSeed, sizeof(secondSeed)), HashBytes(&firstSeed, sizeof(firstSeed)));
 }
 
 static void MainSetSoundDevice() {
     static constexpr struct {
         u32 flag;
-        u32 variable;  // 0: sets no variable
+        u32 globalVariable;  // 0: sets no variable
         SndDeviceType device;
     } OUTPUTS[] = {
         {PARAM_FLAG_NO_SOUND, 0, SND_DEVICE_NONE},
@@ -116,7 +116,7 @@ static void MainSetSoundDevice() {
     };
     for (const auto & output : OUTPUTS) {
         if (!ParamGetFlag(output.flag)) continue;
-        if (output.variable) SndSetGlobalVar(output.variable, 1);
+        if (output.globalVariable) SndSetGlobalVar(output.globalVariable, 1);
         if (output.device != SND_DEVICE_AUTO) SndSetDeviceType(output.device);
         return;
     }
@@ -232,8 +232,8 @@ static void MainHidePasswordArgument() {
 
 // Without its own path, the program would search and create its files in the current folder.
 static bool MainCheckPath() {
-    char16_t program[MAX_PATH];
-    if (PathGetModuleFile(program, ArrayLength(program))) return true;
+    char16_t modulePath[MAX_PATH];
+    if (PathGetModuleFile(modulePath, ArrayLength(modulePath))) return true;
     AlertStartupError("The path of the game's folder is too long. Please move the game to a shorter one.");
     return false;
 }
@@ -263,7 +263,8 @@ static bool MainPrepare() {
         MainRunDiagnostics(dataFolder);
         return false;
     }
-    if (!MainInstallCheck(false)) return false;
+    constexpr bool imageFlag = false;
+    if (!MainInstallCheck(imageFlag)) return false;
     if (!MainSetServers()) return false;
     s_downloadStarted = true;
     DnSetEnabled(true);
@@ -302,15 +303,15 @@ static void MainInstallReports() {
 // Prints errors to the terminal, where they are easy to find. Control characters are replaced, because a log line may
 // contain text from other players or servers, which a terminal would execute as commands.
 static void MainWriteError(u32 severity, const char16_t * text) {
-    constexpr u32 CHAR_BYTES = 3;  // maximum UTF-8 size of a UTF-16 unit
-    char16_t plain[LOG_CHARS];
-    char line[LOG_CHARS * CHAR_BYTES];
+    constexpr u32 MAX_CHAR_BYTES = 3;  // maximum UTF-8 size of a UTF-16 unit
+    char16_t printableText[LOG_CHARS];
+    char utf8[LOG_CHARS * MAX_CHAR_BYTES];
     if (severity < LOG_ERROR) return;
-    StrCopy(plain, text, ArrayLength(plain));
-    for (char16_t * c = plain; *c; ++c)
+    StrCopy(printableText, text, ArrayLength(printableText));
+    for (char16_t * c = printableText; *c; ++c)
         if (*c < ' ' || (*c >= 0x7F && *c < 0xA0)) *c = ' ';
-    StrToUtf8(line, plain, ArrayLength(line));
-    HostProcessWriteError(line);
+    StrToUtf8(utf8, printableText, ArrayLength(utf8));
+    HostProcessWriteError(utf8);
 }
 
 i32 MainRun() {

@@ -12,12 +12,12 @@ static bool s_installed;
 
 bool MainIsInstalled() { return s_installed; }
 
-static bool HasContentBeside(const char16_t * program) {
-    char16_t folder[MAX_PATH], content[MAX_PATH];
-    PathGetDir(folder, program, ArrayLength(folder));
-    PathCombine(content, folder, ProductGetShortName(), ArrayLength(content));
-    PathSetExt(content, content, u".dat", ArrayLength(content));
-    return PathIsFile(content);
+static bool HasContentBeside(const char16_t * programPath) {
+    char16_t folder[MAX_PATH], contentPath[MAX_PATH];
+    PathGetDir(folder, programPath, ArrayLength(folder));
+    PathCombine(contentPath, folder, ProductGetShortName(), ArrayLength(contentPath));
+    PathSetExt(contentPath, contentPath, u".dat", ArrayLength(contentPath));
+    return PathIsFile(contentPath);
 }
 
 static bool MainAskInstaller(const char16_t * installPath, bool uninstall, bool imageFlag) {
@@ -34,12 +34,12 @@ static bool MainAskInstaller(const char16_t * installPath, bool uninstall, bool 
 }
 
 bool MainInstallCheck(bool imageFlag) {
-    char16_t installPath[MAX_PATH], program[MAX_PATH];
+    char16_t installPath[MAX_PATH], programPath[MAX_PATH];
     if (!InGetInstallPath(ArrayLength(installPath), installPath)) return true;
-    PathGetModuleFile(program, ArrayLength(program));
-    if (StrCmpI(PathGetExt(program), u".exe")) return true;  // a patched copy that is still to be renamed
+    PathGetModuleFile(programPath, ArrayLength(programPath));
+    if (StrCmpI(PathGetExt(programPath), u".exe")) return true;  // a patched copy that is still to be renamed
     const bool uninstall = ParamGetFlag(PARAM_FLAG_UNINSTALL);
-    if (!uninstall && (!StrCmpI(program, installPath) || HasContentBeside(program)))
+    if (!uninstall && (!StrCmpI(programPath, installPath) || HasContentBeside(programPath)))
         return s_installed = true;
     return MainAskInstaller(installPath, uninstall, imageFlag);
 }

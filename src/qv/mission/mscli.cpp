@@ -24,7 +24,7 @@ static void OnFilesReady(void * user, bool isComplete);
 struct Instance {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
 
-    bool isKnown = false;
+    bool hasDescription = false;
     MissionInstanceMsg description = {.map = MISSION_NO_MAP, .ownMap = MISSION_NO_MAP, .kind = MISSION_MAPS};
     i64 serverTimeOffset = 0;  // server time minus local time
     std::map<std::u16string, f32> values;
@@ -62,7 +62,7 @@ static void OnFilesReady(void *, bool isComplete) {
     isComplete ? LoadMap() : MissionTravelGiveUp(GetDownloadError());
 }
 
-static bool IsValid(const MissionInstanceMsg & message) {
+static bool IsValidInstance(const MissionInstanceMsg & message) {
     const i32 territory = static_cast<i32>(message.territory);
     return message.map <= MISSIONS && message.ownMap <= MISSIONS && message.kind <= MISSION_MAPS &&
            (territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES) &&
@@ -72,12 +72,12 @@ static bool IsValid(const MissionInstanceMsg & message) {
 
 static void OnInstance(const MissionInstanceMsg & message) {
     Instance & state = State();
-    if (!TOPIC_CHECK(!state.isKnown)) return;
-    if (!TOPIC_CHECK(IsValid(message))) {  // The map may only be known to a newer program version.
+    if (!TOPIC_CHECK(!state.hasDescription)) return;
+    if (!TOPIC_CHECK(IsValidInstance(message))) {  // The map may only be known to a newer program version.
         MissionTravelGiveUp(NET_CLIENT_OUTDATED);
         return;
     }
-    state.isKnown = true;
+    state.hasDescription = true;
     state.description = message;
     state.serverTimeOffset = static_cast<i64>(message.time - TimeGetRealTime());
     GcSetTerritory(static_cast<i32>(message.territory));
@@ -96,28 +96,29 @@ static void OnValue(const MissionValueMsg & message) {
 // At the first arrival, this takes slightly longer, but then all human characters and the player's own clothes are
 // visible immediately. These files are optional.
 static void AddCharacterFiles(std::vector<u32> * files) {
-    CharacterSummary listed;
+    CharacterSummary characterRecord;
     CharSummary summary;
-    TArray<u32> compositeIds, clothes;
+    TArray<u32> compositeIds, clothingFiles;
     for (const bool isWoman : {false, true}) {
         const ConstBody & body = ConstBodyGet(isWoman);
         files->push_back(body.file);
         files->insert(files->end(), std::begin(body.skin.pieces), std::end(body.skin.pieces));
     }
-    if (!GcGetCharacterByName(nullptr, &listed) ||
-        !CharSummaryRead(listed.summaryBytes, listed.summary, &summary))
+    if (!GcGetCharacterByName(nullptr, &characterRecord) ||
+        !CharSummaryRead(characterRecord.summaryBytes, characterRecord.summary, &summary))
         return;
     for (u32 i = 0; i < summary.itemCount; ++i)
         if (CpsItemIsValid(summary.items[i].compositeId)) compositeIds.Add(summary.items[i].compositeId);
-    CpsGetManifestFiles(compositeIds.Count(), compositeIds.Data(), &clothes);
-    files->insert(files->end(), clothes.begin(), clothes.end());
+    CpsGetManifestFiles(compositeIds.Count(), compositeIds.Data(), &clothingFiles);
+    files->insert(files->end(), clothingFiles.begin(), clothingFiles.end());
 }
 
 // Accepted only once per instance, because loading the files also creates the map, which contains everything visible.
 static void OnFileList(const MissionFilesMsg & message) {
     constexpr usize MAX_FILES = 100000;
     Instance & state = State();
-    if (!TOPIC_CHECK(state.isKnown && !state.isFileListComplete && state.files.size() < MAX_FILES)) return;
+    if (!TOPIC_CHECK(state.hasDescription && !state.isFileListComplete && state.files.size() < MAX_FILES))
+        return;
     state.files.insert(state.files.end(), message.files.begin(), message.files.end());
     if (!message.isLast) return;
     std::vector<u32> files = std::exchange(state.files, {});
@@ -187,15 +188,18 @@ u32 MissionCliGetMapWorld() { return GetMissionRow().world; }
 u32 MissionCliGetMapFlags() { return GetMissionRow().flags; }
 bool MissionCliIsChapter5Map() { return GetMissionRow().chapter == 5; }
 
-i32 MissionCliGetDistrict() { return State().isKnown ? static_cast<i32>(GetDescription().district) : -1; }
+i32 MissionCliGetDistrict() {
+    return State().hasDescription ? static_cast<i32>(GetDescription().district) : -1;
+}
 u32 MissionCliGetDistrictLanguage() {
-    return State().isKnown ? GetDescription().language : MISSION_NO_LANGUAGE;
+    return State().hasDescription ? GetDescription().language : MISSION_NO_LANGUAGE;
 }
 
 // In a guild's hall and in international districts, texts are not checked for their script.
 bool MissionCliIsScriptFreeDistrict() {
-    return State().isKnown && (MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
-                               static_cast<i32>(GetDescription().territory) == TERRITORY_INTERNATIONAL);
+    return State().hasDescription &&
+           (MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
+            static_cast<i32>(GetDescription().territory) == TERRITORY_INTERNATIONAL);
 }
 
 PlayerId MissionCliGetPlayerId() { return GetDescription().player; }

@@ -10,7 +10,7 @@ struct FeatBoards {
 
     struct List {
         std::vector<FeatEntry> entries;
-        std::vector<FeatEntry> incoming;
+        std::vector<FeatEntry> incomingEntries;
         bool hasEntries = false;
         u32 receivedMs = 0;
     };
@@ -27,25 +27,25 @@ static void OnBoardOpened(const FeatBoardMsg & message) {
 
 static void OnEntry(const FeatEntryMsg & message) {
     if (!TOPIC_CHECK(IsValidList(message.board, message.list))) return;
-    auto & incoming = GetList(message.board, message.list).incoming;
-    if (!message.rank) incoming.clear();
-    if (!TOPIC_CHECK(message.rank == incoming.size())) return;
+    auto & incomingEntries = GetList(message.board, message.list).incomingEntries;
+    if (!message.rank) incomingEntries.clear();
+    if (!TOPIC_CHECK(message.rank == incomingEntries.size())) return;
     FeatEntry entry = {message.score, TopicCleanName(message.name), {}};
     for (std::u16string_view remaining = message.others;
          !remaining.empty() && entry.others.size() < MAX_FEAT_PARTICIPANTS;) {
-        const usize end = std::min(remaining.find(u'\n'), remaining.size());
-        entry.others.push_back(TopicCleanName(std::u16string(remaining.substr(0, end)).c_str()));
-        remaining.remove_prefix(std::min(end + 1, remaining.size()));
+        const usize lineEnd = std::min(remaining.find(u'\n'), remaining.size());
+        entry.others.push_back(TopicCleanName(std::u16string(remaining.substr(0, lineEnd)).c_str()));
+        remaining.remove_prefix(std::min(lineEnd + 1, remaining.size()));
     }
-    incoming.push_back(std::move(entry));
+    incomingEntries.push_back(std::move(entry));
 }
 
 static void OnListEnd(const FeatListEndMsg & message) {
     if (!TOPIC_CHECK(IsValidList(message.board, message.list))) return;
     FeatBoards::List & list = GetList(message.board, message.list);
-    if (!message.count) list.incoming.clear();
-    if (!TOPIC_CHECK(list.incoming.size() == message.count)) return;
-    list.entries = std::exchange(list.incoming, {});
+    if (!message.count) list.incomingEntries.clear();
+    if (!TOPIC_CHECK(list.incomingEntries.size() == message.count)) return;
+    list.entries = std::exchange(list.incomingEntries, {});
     list.hasEntries = true;
     list.receivedMs = ExeTimeGetMs();
     FrameBroadcast(FeatListReady{message.board, message.list});
@@ -59,8 +59,8 @@ const TopicMessages MSCLIFEAT_MESSAGES = {SENT, RECEIVED};
 void MissionCliFeatRequest(u32 board, u32 list) {
     constexpr i32 MAX_AGE_MS = 60000;
     if (!IsValidList(board, list)) return;
-    const FeatBoards::List & requested = GetList(board, list);
-    if (requested.hasEntries && ExeTimeDiff(ExeTimeGetMs(), requested.receivedMs) < MAX_AGE_MS)
+    const FeatBoards::List & cachedList = GetList(board, list);
+    if (cachedList.hasEntries && ExeTimeDiff(ExeTimeGetMs(), cachedList.receivedMs) < MAX_AGE_MS)
         FrameBroadcast(FeatListReady{board, list});
     else
         TopicSend(FeatListRequest{.board = board, .list = list});

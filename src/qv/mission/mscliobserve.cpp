@@ -19,7 +19,7 @@ namespace {
 struct ObserveState {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
-    std::vector<ObserveGame> games, incoming;
+    std::vector<ObserveGame> games, incomingGames;
     u32 remainingGames = 0;
     u32 requestMs = 0;
     bool hasRequested = false;
@@ -29,22 +29,22 @@ struct ObserveState {
 
 static ObserveState & State() { return TopicState<ObserveState>(); }
 
-static void PublishIfComplete() {
+static void PublishListIfComplete() {
     ObserveState & state = State();
     if (state.remainingGames) return;
-    state.games = std::move(state.incoming);
-    state.incoming.clear();
+    state.games = std::move(state.incomingGames);
+    state.incomingGames.clear();
     FrameBroadcast(ObserveListChanged{});
 }
 static void OnList(const ObserveListMsg & message) {
     State().remainingGames = message.count;
-    State().incoming.clear();
-    PublishIfComplete();
+    State().incomingGames.clear();
+    PublishListIfComplete();
 }
 static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard, const char16_t * name) {
-    constexpr u32 COLORS = 8;
+    constexpr u32 COLOR_COUNT = 8;
     const bool isValidTabard = tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS;
-    ObserveTeam team = {color < COLORS ? color : 0, hasTabard && isValidTabard, tabard, {}};
+    ObserveTeam team = {color < COLOR_COUNT ? color : 0, hasTabard && isValidTabard, tabard, {}};
     if (TextValidateCoded(name)) std::memcpy(team.name, name, sizeof(team.name));
     return team;
 }
@@ -52,8 +52,9 @@ static void OnGame(const ObserveGameMsg & message) {
     ObserveState & state = State();
     if (!TOPIC_CHECK(state.remainingGames)) return;
     --state.remainingGames;
-    if (TOPIC_CHECK(message.key && message.map < MISSIONS && message.teamCount <= 2))
-        state.incoming.push_back(
+    constexpr u32 MAX_TEAMS = 2;
+    if (TOPIC_CHECK(message.key && message.map < MISSIONS && message.teamCount <= MAX_TEAMS))
+        state.incomingGames.push_back(
             {message.key,
              message.map,
              message.minutes,
@@ -63,20 +64,20 @@ static void OnGame(const ObserveGameMsg & message) {
              {MakeTeam(message.colors.items[0], message.hasTabard.items[0], message.tabard1, message.name1),
               MakeTeam(message.colors.items[1], message.hasTabard.items[1], message.tabard2,
                        message.name2)}});
-    PublishIfComplete();
+    PublishListIfComplete();
 }
 static void OnResult(const ObserveResultMsg & message) { FrameBroadcast(ObserveAnswered{message.error}); }
 
 bool MissionCliObserveRequestList() {
     constexpr i32 MIN_INTERVAL_MS = 15000;
     ObserveState & state = State();
-    const u32 now = ExeTimeGetMs();
-    if (state.hasRequested && ExeTimeDiff(now, state.requestMs) < MIN_INTERVAL_MS) {
+    const u32 nowMs = ExeTimeGetMs();
+    if (state.hasRequested && ExeTimeDiff(nowMs, state.requestMs) < MIN_INTERVAL_MS) {
         FrameBroadcast(ObserveListChanged{});
         return true;
     }
     state.hasRequested = true;
-    state.requestMs = now;
+    state.requestMs = nowMs;
     return TopicSend(ObserveListRequest{});
 }
 u32 MissionCliObserveGetCount() { return static_cast<u32>(State().games.size()); }
@@ -99,23 +100,24 @@ bool CharCliSetObserveFollow(bool follows) {
 // --- while observing ---
 
 // The distance to the nearest player of the party.
-static f32 DistanceToParty(u32 party, const Coord3f & from) {
+static f32 DistanceToParty(u32 party, const Coord3f & position) {
     f32 minDistance = std::numeric_limits<f32>::infinity();
     for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(party, i); ++i) {
         const u32 agent = CharCliPlayerGetAgent(player->player);
         if (!AvValidate(agent)) continue;
-        const Coord3f at = AvGetPosition(agent);
-        minDistance = std::min(minDistance, std::hypot(at.x - from.x, at.y - from.y));
+        const Coord3f playerPosition = AvGetPosition(agent);
+        minDistance =
+            std::min(minDistance, std::hypot(playerPosition.x - position.x, playerPosition.y - position.y));
     }
     return minDistance;
 }
 void CharCliObserverUpdateTeams() {
-    const Coord3f from = AvGetPosition(AvGetFocusAgent());
+    const Coord3f position = AvGetPosition(AvGetFocusAgent());
     u32 count = 0;
     const u32 * const allTeams = MissionCliGetTeams(&count);
     std::vector<u32> teams(allTeams, allTeams + count);
     std::ranges::stable_sort(
-        teams, {}, [&](u32 team) { return DistanceToParty(MissionCliGetTeamPartyId(team, 0), from); });
+        teams, {}, [&](u32 team) { return DistanceToParty(MissionCliGetTeamPartyId(team, 0), position); });
     FrameBroadcast(ObserveTeamsChanged{count, teams.data()});
 }
 

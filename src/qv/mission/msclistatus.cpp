@@ -18,7 +18,7 @@ struct Progress {
 struct Status {
     static constexpr Topic TOPIC = TOPIC_MSCLISTATUS;
 
-    bool hasClock = false;
+    bool isClockShown = false;
     u32 clockFlags = 0;
     u32 clockMs = 0;
     u32 clockStartMs = 0;
@@ -34,7 +34,7 @@ static Status & State() { return TopicState<Status>(); }
 static void OnClock(const StatusClockMsg & message) {
     if (!TOPIC_CHECK(TopicIsValidText(message.text))) return;
     Status & state = State();
-    state.hasClock = true;
+    state.isClockShown = true;
     state.clockFlags = message.flags;
     state.clockMs = message.ms;
     state.clockStartMs = TimeGetMs();
@@ -43,12 +43,12 @@ static void OnClock(const StatusClockMsg & message) {
 }
 
 static void OnClockRemoved(const StatusClockRemovedMsg &) {
-    if (std::exchange(State().hasClock, false)) FrameBroadcast(ClockRemoved{});
+    if (std::exchange(State().isClockShown, false)) FrameBroadcast(ClockRemoved{});
 }
 
 bool MissionCliGetClockMs(u32 * ms) {
     const Status & state = State();
-    if (!state.hasClock) return false;
+    if (!state.isClockShown) return false;
     const u32 elapsedMs = state.clockFlags & STATUS_CLOCK_PAUSED ? 0 : TimeGetMs() - state.clockStartMs;
     if (state.clockFlags & STATUS_CLOCK_COUNTDOWN)
         *ms = state.clockMs - std::min(elapsedMs, state.clockMs);
@@ -93,13 +93,14 @@ bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
     constexpr f32 MS_PER_SECOND = 1000;
     const auto found = State().progress.find(entry);
     if (found == State().progress.end()) return false;
-    const Progress & stored = found->second;
-    *progress = stored.data;
+    const Progress & progressBar = found->second;
+    *progress = progressBar.data;
     progress->caption =
-        stored.caption.empty() ? TextEncode(TEXT_EMPTY) : TopicCodedText(stored.caption.c_str());
-    progress->tip = TopicCodedText(stored.tip.c_str());
-    const f32 seconds = static_cast<f32>(TimeGetMs() - stored.startMs) / MS_PER_SECOND;
-    progress->fraction = std::clamp(stored.data.fraction + stored.data.rate * seconds, 0.0f, 1.0f);
+        progressBar.caption.empty() ? TextEncode(TEXT_EMPTY) : TopicCodedText(progressBar.caption.c_str());
+    progress->tip = TopicCodedText(progressBar.tip.c_str());
+    const f32 elapsedSeconds = static_cast<f32>(TimeGetMs() - progressBar.startMs) / MS_PER_SECOND;
+    progress->fraction =
+        std::clamp(progressBar.data.fraction + progressBar.data.rate * elapsedSeconds, 0.0f, 1.0f);
     return true;
 }
 
@@ -140,8 +141,8 @@ static void OnWait(const StatusWaitMsg & message) {
 }
 
 static void OnPostEffect(const StatusPostEffectMsg & message) {
-    constexpr u32 EFFECTS = 9;
-    if (!TOPIC_CHECK(message.effect < EFFECTS) || !TOPIC_CHECK(std::isfinite(message.amount))) return;
+    constexpr u32 EFFECT_COUNT = 9;
+    if (!TOPIC_CHECK(message.effect < EFFECT_COUNT) || !TOPIC_CHECK(std::isfinite(message.amount))) return;
     FrameBroadcast(PostEffect{message.effect, message.amount});
 }
 

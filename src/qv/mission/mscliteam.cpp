@@ -11,7 +11,7 @@
 
 namespace {
 
-struct Party {
+struct TeamParty {
     u32 id;
     u32 team;
     std::u16string name;
@@ -23,17 +23,17 @@ struct Party {
 struct Teams {
     static constexpr Topic TOPIC = TOPIC_MSCLITEAM;
 
-    std::vector<u32> teams;      // in the order of arrival
-    std::vector<Party> parties;  // in the order of arrival
+    std::vector<u32> teams;          // in the order of arrival
+    std::vector<TeamParty> parties;  // in the order of arrival
 };
 
-const Party * FindParty(u32 party) {
-    const std::vector<Party> & parties = TopicState<Teams>().parties;
-    const auto found = std::ranges::find(parties, party, &Party::id);
+const TeamParty * FindParty(u32 party) {
+    const std::vector<TeamParty> & parties = TopicState<Teams>().parties;
+    const auto found = std::ranges::find(parties, party, &TeamParty::id);
     return found == parties.end() ? nullptr : &*found;
 }
 
-bool IsValid(const GuildTabard & tabard) {
+bool IsValidTabard(const GuildTabard & tabard) {
     return tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS &&
            tabard.emblem < GUILD_EMBLEMS;
 }
@@ -44,11 +44,11 @@ static void OnParty(const TeamPartyMsg & message) {
     constexpr usize MAX_PARTIES = 64;
     Teams & state = TopicState<Teams>();
     if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= CONST_TEAMS) ||
-        !TOPIC_CHECK(!message.hasTabard || IsValid(message.tabard)) ||
+        !TOPIC_CHECK(!message.hasTabard || IsValidTabard(message.tabard)) ||
         !TOPIC_CHECK(FindParty(message.party) || state.parties.size() < MAX_PARTIES))
         return;
-    auto party = std::ranges::find(state.parties, message.party, &Party::id);
-    if (party == state.parties.end()) party = state.parties.insert(party, Party{});
+    auto party = std::ranges::find(state.parties, message.party, &TeamParty::id);
+    if (party == state.parties.end()) party = state.parties.insert(party, TeamParty{});
     *party = {message.party,
               message.team,
               TopicCleanName(message.name),
@@ -66,7 +66,7 @@ static void OnParty(const TeamPartyMsg & message) {
 static void OnTeamRemoved(const TeamRemovedMsg & message) {
     Teams & state = TopicState<Teams>();
     std::erase(state.teams, message.team);
-    std::erase_if(state.parties, [&](const Party & party) { return party.team == message.team; });
+    std::erase_if(state.parties, [&](const TeamParty & party) { return party.team == message.team; });
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnParty>(), MsgReceived<OnTeamRemoved>()};
@@ -78,32 +78,32 @@ const u32 * MissionCliGetTeams(u32 * count) {
     return TopicState<Teams>().teams.data();
 }
 u32 MissionCliGetTeamPartyId(u32 team, u32 index) {
-    for (const Party & party : TopicState<Teams>().parties)
+    for (const TeamParty & party : TopicState<Teams>().parties)
         if (party.team == team && !index--) return party.id;
     return 0;
 }
 
 const CodedChar * MissionCliGetTeamPartyName(u32 party) {
-    const Party * const known = FindParty(party);
-    return known ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, known->name.c_str()}}) : nullptr;
+    const TeamParty * const teamParty = FindParty(party);
+    return teamParty ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, teamParty->name.c_str()}}) : nullptr;
 }
 u32 MissionCliGetTeamPartyRank(u32 party) {
-    const Party * const known = FindParty(party);
-    return known ? known->rank : 0;
+    const TeamParty * const teamParty = FindParty(party);
+    return teamParty ? teamParty->rank : 0;
 }
 u32 MissionCliGetPartyRating(u32 party) {
-    const Party * const known = FindParty(party);
-    return known ? known->rating : 0;
+    const TeamParty * const teamParty = FindParty(party);
+    return teamParty ? teamParty->rating : 0;
 }
 i32 MissionCliGetPartyKind(u32 party) {
-    const Party * const known = FindParty(party);
-    return known ? known->territory : PARTY_NO_KIND;
+    const TeamParty * const teamParty = FindParty(party);
+    return teamParty ? teamParty->territory : PARTY_NO_KIND;
 }
 u32 MissionCliGetPartyTeamColor(u32 party) {
-    const Party * const known = FindParty(party);
-    return known ? known->color : 0;
+    const TeamParty * const teamParty = FindParty(party);
+    return teamParty ? teamParty->color : 0;
 }
 const GuildTabard * MissionCliGetPartyTabard(u32 party) {
-    const Party * const known = FindParty(party);
-    return known && known->hasTabard ? &known->tabard : nullptr;
+    const TeamParty * const teamParty = FindParty(party);
+    return teamParty && teamParty->hasTabard ? &teamParty->tabard : nullptr;
 }

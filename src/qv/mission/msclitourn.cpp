@@ -11,9 +11,9 @@
 namespace {
 
 struct Instance {
-    std::vector<TournamentParty> parties, incoming;
+    std::vector<TournamentParty> parties, incomingParties;
 };
-struct KnownTournament {
+struct TournamentEntry {
     Tournament data;
     u32 ownInstance;
     std::map<u32, Instance> instances;
@@ -21,20 +21,20 @@ struct KnownTournament {
 struct Tournaments {
     static constexpr Topic TOPIC = TOPIC_MSCLITOURN;
 
-    std::map<u32, KnownTournament> tournaments;
+    std::map<u32, TournamentEntry> tournaments;
     std::map<std::pair<u32, u32>, u32> requestMs;  // by tournament and instance
 };
 
-KnownTournament * FindTournament(u32 tournament) {
+TournamentEntry * FindTournament(u32 tournament) {
     auto & tournaments = TopicState<Tournaments>().tournaments;
     const auto found = tournaments.find(tournament);
     return found == tournaments.end() ? nullptr : &found->second;
 }
 
-bool IsValid(const Tournament & tournament) {
-    constexpr u32 ROUND_KINDS = 5, INSTANCES = 1000;
+bool IsValidTournament(const Tournament & tournament) {
+    constexpr u32 ROUND_KINDS = 5, MAX_INSTANCES = 1000;
     return tournament.id && tournament.period < TOURNAMENT_PERIODS && tournament.roundKind < ROUND_KINDS &&
-           tournament.ticket < TOURNAMENT_TICKETS && tournament.instanceCount <= INSTANCES &&
+           tournament.ticket < TOURNAMENT_TICKETS && tournament.instanceCount <= MAX_INSTANCES &&
            tournament.name <= CONST_TEXTS && tournament.description <= CONST_TEXTS;
 }
 
@@ -42,17 +42,18 @@ bool IsValid(const Tournament & tournament) {
 
 static void OnTournament(const TournamentMsg & message) {
     constexpr usize MAX_TOURNAMENTS = 200;
-    const Tournament & received = message.tournament;
+    const Tournament & newData = message.tournament;
     auto & tournaments = TopicState<Tournaments>().tournaments;
-    if (!TOPIC_CHECK(IsValid(received)) ||
-        !TOPIC_CHECK(tournaments.size() < MAX_TOURNAMENTS || tournaments.contains(received.id)) ||
-        !TOPIC_CHECK(message.ownInstance <= received.instanceCount))
+    if (!TOPIC_CHECK(IsValidTournament(newData)) ||
+        !TOPIC_CHECK(tournaments.size() < MAX_TOURNAMENTS || tournaments.contains(newData.id)) ||
+        !TOPIC_CHECK(message.ownInstance <= newData.instanceCount))
         return;
-    const bool isNew = !tournaments.contains(received.id);
-    KnownTournament & known = tournaments[received.id];
-    known.data = received;
-    std::erase_if(known.instances, [&](const auto & each) { return each.first > received.instanceCount; });
-    known.ownInstance = message.ownInstance;
+    const bool isNew = !tournaments.contains(newData.id);
+    TournamentEntry & entry = tournaments[newData.id];
+    entry.data = newData;
+    std::erase_if(entry.instances,
+                  [&](const auto & instance) { return instance.first > newData.instanceCount; });
+    entry.ownInstance = message.ownInstance;
     if (isNew) FrameBroadcast(BattlesChanged{});
     FrameBroadcast(TournamentChanged{});
 }
@@ -65,27 +66,27 @@ static void OnTournamentRemoved(const TournamentRemovedMsg & message) {
 
 static void OnParty(const TournamentPartyMsg & message) {
     constexpr u32 MAX_PARTIES = 1024, NO_OPPONENT = 0xFFFF;
-    KnownTournament * const known = FindTournament(message.tournament);
-    if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return;
-    auto & incoming = known->instances[message.instance].incoming;
-    if (!message.index) incoming.clear();
-    if (!TOPIC_CHECK(message.index == incoming.size() && message.index < MAX_PARTIES)) return;
-    incoming.push_back({TopicCleanName(message.name), TopicCleanName(message.tag),
-                        message.opponent == NO_OPPONENT ? -1 : static_cast<i32>(message.opponent),
-                        message.final, message.rounds, message.seed, message.isActive != 0, message.rank,
-                        message.status});
+    TournamentEntry * const entry = FindTournament(message.tournament);
+    if (!TOPIC_CHECK(entry && message.instance && message.instance <= entry->data.instanceCount)) return;
+    auto & incomingParties = entry->instances[message.instance].incomingParties;
+    if (!message.index) incomingParties.clear();
+    if (!TOPIC_CHECK(message.index == incomingParties.size() && message.index < MAX_PARTIES)) return;
+    incomingParties.push_back({TopicCleanName(message.name), TopicCleanName(message.tag),
+                               message.opponent == NO_OPPONENT ? -1 : static_cast<i32>(message.opponent),
+                               message.final, message.rounds, message.seed, message.isActive != 0,
+                               message.rank, message.status});
 }
 
 static void OnPartiesEnd(const TournamentPartiesEndMsg & message) {
-    KnownTournament * const known = FindTournament(message.tournament);
-    if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return;
-    Instance & instance = known->instances[message.instance];
-    if (!message.count) instance.incoming.clear();
-    if (!TOPIC_CHECK(instance.incoming.size() == message.count)) return;
-    const std::vector<TournamentParty> previous =
-        std::exchange(instance.parties, std::move(instance.incoming));
-    instance.incoming.clear();
-    if (instance.parties == previous) return;  // windows request the parties every few seconds
+    TournamentEntry * const entry = FindTournament(message.tournament);
+    if (!TOPIC_CHECK(entry && message.instance && message.instance <= entry->data.instanceCount)) return;
+    Instance & instance = entry->instances[message.instance];
+    if (!message.count) instance.incomingParties.clear();
+    if (!TOPIC_CHECK(instance.incomingParties.size() == message.count)) return;
+    const std::vector<TournamentParty> previousParties =
+        std::exchange(instance.parties, std::move(instance.incomingParties));
+    instance.incomingParties.clear();
+    if (instance.parties == previousParties) return;  // windows request the parties every few seconds
     FrameBroadcast(TournamentPartiesReady{message.tournament, message.instance});
 }
 
@@ -101,24 +102,24 @@ const TopicMessages MSCLITOURN_MESSAGES = {SENT, RECEIVED};
 
 std::vector<u32> MissionCliGetTournaments() {
     std::vector<u32> ids;
-    for (const auto & [id, known] : TopicState<Tournaments>().tournaments) ids.push_back(id);
+    for (const auto & [id, entry] : TopicState<Tournaments>().tournaments) ids.push_back(id);
     return ids;
 }
 const Tournament * MissionCliGetTournament(u32 tournament) {
-    const KnownTournament * const known = FindTournament(tournament);
-    return known ? &known->data : nullptr;
+    const TournamentEntry * const entry = FindTournament(tournament);
+    return entry ? &entry->data : nullptr;
 }
 u32 MissionCliTournamentGetOwnInstance(u32 tournament) {
-    const KnownTournament * const known = FindTournament(tournament);
-    return known ? known->ownInstance : 0;
+    const TournamentEntry * const entry = FindTournament(tournament);
+    return entry ? entry->ownInstance : 0;
 }
 
 static const std::vector<TournamentParty> & GetParties(u32 tournament, u32 instance) {
     static const std::vector<TournamentParty> NO_PARTIES;
-    const KnownTournament * const known = FindTournament(tournament);
-    if (!known) return NO_PARTIES;
-    const auto found = known->instances.find(instance);
-    return found == known->instances.end() ? NO_PARTIES : found->second.parties;
+    const TournamentEntry * const entry = FindTournament(tournament);
+    if (!entry) return NO_PARTIES;
+    const auto found = entry->instances.find(instance);
+    return found == entry->instances.end() ? NO_PARTIES : found->second.parties;
 }
 u32 MissionCliGetTournamentPartyCount(u32 tournament, u32 instance) {
     return static_cast<u32>(GetParties(tournament, instance).size());
@@ -132,9 +133,10 @@ void MissionCliRequestTournamentInstance(u32 tournament, u32 instance) {
     constexpr i32 MIN_INTERVAL_MS = 2000;
     Tournaments & state = TopicState<Tournaments>();
     const std::pair<u32, u32> key = {tournament, instance};
-    const u32 now = ExeTimeGetMs();
-    const auto previous = state.requestMs.find(key);
-    if (previous != state.requestMs.end() && ExeTimeDiff(now, previous->second) < MIN_INTERVAL_MS) return;
+    const u32 nowMs = ExeTimeGetMs();
+    const auto lastRequest = state.requestMs.find(key);
+    if (lastRequest != state.requestMs.end() && ExeTimeDiff(nowMs, lastRequest->second) < MIN_INTERVAL_MS)
+        return;
     if (TopicSend(TournamentPartiesRequest{.tournament = tournament, .instance = instance}))
-        state.requestMs[key] = now;
+        state.requestMs[key] = nowMs;
 }

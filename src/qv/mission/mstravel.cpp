@@ -34,8 +34,8 @@ struct Travel {
     bool isRequestPending = false;   // sent to the login server
     bool wasDistrictChosen = false;  // by the last request
     Stage stage = Stage::NONE;
-    u32 openConnections = 0;  // game connections whose end was not reported yet
-    u32 endResult = 0;        // the reason why the last connection will end; 0: the connection's own result
+    u32 openConnections = 0;   // game connections whose end was not reported yet
+    u32 pendingEndResult = 0;  // the reason why the last connection will end; 0: the connection's own result
     TravelServer destination = {};  // the current game server, or the one to connect to
     f32 secondsSinceSave = 0;
 
@@ -57,7 +57,7 @@ static Travel & State() { return TopicState<Travel>(); }
 
 // It allows a return to the game without a password. So it is a private file of the user, and not in the archive,
 // which all users of the program can read.
-static constexpr u64 RECONNECT_SECONDS = 600;
+static constexpr u64 MAX_RECORD_AGE_SECONDS = 600;
 
 struct ReconnectPath {
     ReconnectPath() {
@@ -86,7 +86,7 @@ static_assert(sizeof(ReconnectRecord) == 73);
 
 static u32 NowSeconds() { return static_cast<u32>(TimeGetSeconds()); }
 
-static void SaveReconnect() {
+static void SaveReconnectRecord() {
     Travel & state = State();
     ReconnectRecord record = {.account = state.account,
                               .map = state.destination.map,
@@ -103,17 +103,17 @@ static void SaveReconnect() {
     if (file) HostFileWrite(file, 0, &record, sizeof(record));
 }
 
-static bool LoadReconnect(ReconnectRecord * record) {
+static bool LoadReconnectRecord(ReconnectRecord * record) {
     const HostFileOwner file = HostFileOpen(ReconnectPath(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
     return file && HostFileRead(file, 0, record, sizeof(*record)) == sizeof(*record) && record->isUsed &&
            record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) && record->map <= MISSION_NO_MAP &&
            static_cast<u32>(std::abs(static_cast<i32>(NowSeconds() - record->time))) <=
-               RECONNECT_SECONDS;  // in either direction, because the clock may have been adjusted
+               MAX_RECORD_AGE_SECONDS;  // in either direction, because the clock may have been adjusted
 }
 
 bool MissionCliHasReconnect(const NetKey & account) {
     ReconnectRecord record;
-    return LoadReconnect(&record) && record.account == account;
+    return LoadReconnectRecord(&record) && record.account == account;
 }
 
 void MissionCliForgetReconnect() { HostPathDelete(ReconnectPath()); }
@@ -124,8 +124,8 @@ static void UpdateReconnectRecord(u32 result) {
     const Travel & state = State();
     ReconnectRecord record;
     if (result != NET_CONNECTION_LOST && result != NET_NO_CONNECTION) return MissionCliForgetReconnect();
-    if (state.CanReconnect()) return SaveReconnect();
-    const bool isRefused = result == NET_CONNECTION_LOST && LoadReconnect(&record) &&
+    if (state.CanReconnect()) return SaveReconnectRecord();
+    const bool isRefused = result == NET_CONNECTION_LOST && LoadReconnectRecord(&record) &&
                            record.tokenA == state.destination.tokenA &&
                            record.tokenB == state.destination.tokenB;
     if (isRefused) MissionCliForgetReconnect();
@@ -133,7 +133,7 @@ static void UpdateReconnectRecord(u32 result) {
 
 bool MissionCliReconnect() {
     ReconnectRecord record;
-    if (!LoadReconnect(&record) || !(record.account == State().account)) return false;
+    if (!LoadReconnectRecord(&record) || !(record.account == State().account)) return false;
     MissionTravelFollow(NET_SUCCESS, {record.server, record.tokenA, record.tokenB, record.map});
     return true;
 }
@@ -177,16 +177,16 @@ static void OnServerTimeout(const EventHdr *, const void *) {
     if (State().openConnections && !isInGame) MissionTravelGiveUp(NET_NO_CONNECTION);
 }
 
-static void SetServerTimeout(bool on) {
+static void SetServerTimeoutEnabled(bool isEnabled) {
     constexpr f32 TIMEOUT_SECONDS = 180;
     EventKillTimer(OnServerTimeout, nullptr);
-    if (on) EventSetTimer(TIMEOUT_SECONDS, OnServerTimeout, nullptr);
+    if (isEnabled) EventSetTimer(TIMEOUT_SECONDS, OnServerTimeout, nullptr);
 }
 
 void MissionTravelFollow(u32 result, const TravelServer & destination) {
     Travel & state = State();
     if (result == NET_LOGGED_IN_ELSEWHERE) {  // not a refusal: the server will end the game next
-        state.endResult = result;
+        state.pendingEndResult = result;
         return;
     }
     if (result && state.stage == Stage::CONNECTING)
@@ -194,15 +194,15 @@ void MissionTravelFollow(u32 result, const TravelServer & destination) {
     if (result) return FrameBroadcast(TravelFailed{result, destination.server});
     state.stage = Stage::CONNECTING;
     state.destination = destination;
-    state.endResult = 0;
+    state.pendingEndResult = 0;
     FrameBroadcast(TravelBegan{destination.map, MapIsCreated() && MapGetId() == destination.map});
     ++state.openConnections;
-    SetServerTimeout(true);
+    SetServerTimeoutEnabled(true);
     GcEnterGame(destination.server, destination.tokenA, destination.tokenB);
 }
 
 void MissionTravelAccepted() {
-    SetServerTimeout(false);  // the download of files has no time limit
+    SetServerTimeoutEnabled(false);  // the download of files has no time limit
     State().stage = Stage::LOADING;
     UpdateReconnectRecord(NET_CONNECTION_LOST);
 }
@@ -210,11 +210,11 @@ void MissionTravelAccepted() {
 void MissionTravelArrived() {
     State().stage = State().CanReconnect() ? Stage::IN_GAME : Stage::CREATING_CHARACTER;
     // The player's character must arrive next; character creation has none.
-    SetServerTimeout(State().CanReconnect());
+    SetServerTimeoutEnabled(State().CanReconnect());
 }
 
 void MissionTravelGiveUp(u32 result) {
-    State().endResult = result;
+    State().pendingEndResult = result;
     State().stage = Stage::CONNECTING;
     MissionCliForgetReconnect();
     GcDisconnect();
@@ -227,10 +227,10 @@ static void OnGameEnded(const GcGameConnection & event) {
     Travel & state = State();
     if (!state.openConnections) return;
     const bool isLast = !--state.openConnections;
-    const u32 ownResult = isLast ? std::exchange(state.endResult, 0) : 0;
-    const u32 result = ownResult ? ownResult : event.result;
+    const u32 pendingResult = isLast ? std::exchange(state.pendingEndResult, 0) : 0;
+    const u32 result = pendingResult ? pendingResult : event.result;
     if (isLast) {
-        SetServerTimeout(false);
+        SetServerTimeoutEnabled(false);
         UpdateReconnectRecord(result);
         state.stage = Stage::NONE;
     }
@@ -263,7 +263,7 @@ void MissionCliStart() {
     ItemCliStart();
 }
 void MissionCliStop() {
-    SetServerTimeout(false);
+    SetServerTimeoutEnabled(false);
     if (State().IsTravelling()) {  // the program is closing
         TopicSend(MissionLeave{});
         UpdateReconnectRecord(NET_SUCCESS);
@@ -297,12 +297,12 @@ bool MissionCliIsPartyTravel() {
 }
 
 void MissionCliTick(f32 seconds) {
-    constexpr f32 SAVE_SECONDS = 60;
+    constexpr f32 SAVE_INTERVAL_SECONDS = 60;
     Travel & state = State();
     CinematicCliTick(seconds);
     if (state.stage < Stage::IN_GAME) return;
     state.secondsSinceSave += seconds;
-    if (state.secondsSinceSave >= SAVE_SECONDS) UpdateReconnectRecord(NET_CONNECTION_LOST);
+    if (state.secondsSinceSave >= SAVE_INTERVAL_SECONDS) UpdateReconnectRecord(NET_CONNECTION_LOST);
 }
 
 // --- the account ---

@@ -47,15 +47,15 @@ static u32 s_flags[PARAM_FLAG_END];
 static char16_t s_strings[PARAM_STRING_END - PARAM_STRING_FIRST][PARAM_STRING_CHARS];
 static u32 s_values[PARAM_VALUE_END - PARAM_VALUE_FIRST];
 
-static u32 & Flag(u32 id) {
+static u32 & FlagRef(u32 id) {
     ASSERT(id < ArrayLength(s_flags));
     return s_flags[id];
 }
-static char16_t * String(u32 id) {
+static char16_t * StringBuffer(u32 id) {
     ASSERT(id - PARAM_STRING_FIRST < ArrayLength(s_strings));
     return s_strings[id - PARAM_STRING_FIRST];
 }
-static u32 & Value(u32 id) {
+static u32 & ValueRef(u32 id) {
     ASSERT(id - PARAM_VALUE_FIRST < ArrayLength(s_values));
     return s_values[id - PARAM_VALUE_FIRST];
 }
@@ -68,20 +68,20 @@ void ParamParse() {
     for (const CmdDef & def : SWITCHES) {
         const uptr value = CmdParserGetValue(parser, def.id);
         switch (def.flags & CMD_TYPE_MASK) {
-        case CMD_TYPE_BOOL: Flag(def.id) = static_cast<u32>(value); break;
+        case CMD_TYPE_BOOL: FlagRef(def.id) = static_cast<u32>(value); break;
         case CMD_TYPE_STRING: ParamSetString(def.id, CmdParserGetString(parser, def.id)); break;
-        case CMD_TYPE_UNSIGNED: Value(def.id) = static_cast<u32>(value); break;
+        case CMD_TYPE_UNSIGNED: ValueRef(def.id) = static_cast<u32>(value); break;
         default: ASSERT_NO_CASE(def.flags & CMD_TYPE_MASK);
         }
     }
     HandleClose(parser);
 }
 
-u32 ParamGetFlag(u32 id) { return Flag(id); }
-const char16_t * ParamGetString(u32 id) { return String(id); }
-u32 ParamGetValue(u32 id) { return Value(id); }
-void ParamSetFlag(u32 id, u32 value) { Flag(id) = value; }
+u32 ParamGetFlag(u32 id) { return FlagRef(id); }
+const char16_t * ParamGetString(u32 id) { return StringBuffer(id); }
+u32 ParamGetValue(u32 id) { return ValueRef(id); }
+void ParamSetFlag(u32 id, u32 value) { FlagRef(id) = value; }
 void ParamSetString(u32 id, const char16_t * text) {
-    MemWipe(String(id), PARAM_STRING_CHARS * sizeof(char16_t));  // the old text may be a longer secret
-    StrCopy(String(id), text, PARAM_STRING_CHARS);
+    MemWipe(StringBuffer(id), PARAM_STRING_CHARS * sizeof(char16_t));  // the old text may be a longer secret
+    StrCopy(StringBuffer(id), text, PARAM_STRING_CHARS);
 }

@@ -30,13 +30,15 @@ bool TopicSendRaw(u32 bytes, const void * record) {
 
 // --- state objects ---
 
+static constexpr bool CONNECTION_STATES = false, PERSISTENT_STATES = true;
+
 struct GameState {
     ~GameState() {
-        Clear(false);
-        Clear(true);
+        DestroyAll(CONNECTION_STATES);
+        DestroyAll(PERSISTENT_STATES);
     }
     // Destroyed in reverse order, because the destructors of later topics may read earlier ones.
-    void Clear(bool isPersistent) {
+    void DestroyAll(bool isPersistent) {
         for (u32 i = TOPICS; i--;)
             if (const TopicSlot slot = std::exchange(slots[isPersistent][i], {}); slot.state)
                 slot.destroy(slot.state);
@@ -57,7 +59,7 @@ static GameState * GetState() {
 
 TopicSlot & TopicGetSlot(Topic topic, bool isPersistent) { return GetState()->slots[isPersistent][topic]; }
 
-void TopicsClear() { GetState()->Clear(false); }
+void TopicsClear() { GetState()->DestroyAll(CONNECTION_STATES); }
 
 // --- checks ---
 
@@ -77,9 +79,9 @@ const CodedChar * TopicCodedText(const char16_t * text) {
 }
 
 std::u16string TopicCleanName(const char16_t * name) {
-    std::u16string plain = name;
-    std::erase_if(plain, [](char16_t c) { return c == u'<' || c < u' '; });
-    return plain;
+    std::u16string cleanName = name;
+    std::erase_if(cleanName, [](char16_t c) { return c == u'<' || c < u' '; });
+    return cleanName;
 }
 
 std::u16string TopicCleanLine(const char16_t * text) {
