@@ -12,14 +12,14 @@
 #include <string>
 #include <unordered_map>
 
-struct GadgetKind {
+struct GadgetRecord {
     GadgetData data;
     std::u16string name;
 };
 struct Gadgets {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
 
-    std::unordered_map<u32, GadgetKind> gadgetKinds;
+    std::unordered_map<u32, GadgetRecord> gadgetKinds;
     std::unordered_map<u32, u32> gadgetByAgent;
     std::unordered_map<u32, std::u16string> customNames;  // by agent, instead of the kind's
 };
@@ -70,7 +70,7 @@ static void OnKind(const GadgetKindMsg & message) {
                      TopicIsValidText(message.name)))
         return;
     const bool isNew = !gadgetKinds.contains(message.gadget);
-    GadgetKind & kind = gadgetKinds[message.gadget];
+    GadgetRecord & kind = gadgetKinds[message.gadget];
     kind.name = message.name;
     kind.data = {message.model, message.flags, message.percent,
                  kind.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(kind.name.c_str())};

@@ -40,12 +40,12 @@ struct Parties {
 
 static Parties & State() { return TopicState<Parties>(); }
 
-static Party * FindParty(u32 party) {  // 0: the player's own
+static Party * FindParty(u32 partyId) {  // 0: the player's own
     Parties & state = State();
-    const auto found = state.parties.find(party ? party : state.ownPartyId);
+    const auto found = state.parties.find(partyId ? partyId : state.ownPartyId);
     return found == state.parties.end() ? nullptr : &found->second;
 }
-static u32 ToEventParty(u32 party) { return party == State().ownPartyId ? 0 : party; }
+static u32 ToEventParty(u32 partyId) { return partyId == State().ownPartyId ? 0 : partyId; }
 
 template <class Member>
 static u32 GetMemberId(const Member & member) {
@@ -63,20 +63,20 @@ static Member * FindMember(std::vector<Member> & members, u32 memberId) {
     return nullptr;
 }
 template <class Member>
-static u32 CountMembers(std::vector<Member> Party::* members, u32 party) {
-    const Party * const found = FindParty(party);
-    return found ? static_cast<u32>((found->*members).size()) : 0;
+static u32 CountMembers(std::vector<Member> Party::* members, u32 partyId) {
+    const Party * const party = FindParty(partyId);
+    return party ? static_cast<u32>((party->*members).size()) : 0;
 }
 template <class Member>
-static const Member * GetMember(std::vector<Member> Party::* members, u32 party, u32 index) {
-    const Party * const found = FindParty(party);
-    return found && index < (found->*members).size() ? &(found->*members)[index] : nullptr;
+static const Member * GetMember(std::vector<Member> Party::* members, u32 partyId, u32 index) {
+    const Party * const party = FindParty(partyId);
+    return party && index < (party->*members).size() ? &(party->*members)[index] : nullptr;
 }
 template <class Member>
-static bool FindMemberIndex(std::vector<Member> Party::* members, u32 party, u32 memberId, u32 * index) {
-    Party * const found = FindParty(party);
-    const Member * const member = found ? FindMember(found->*members, memberId) : nullptr;
-    if (member && index) *index = static_cast<u32>(member - (found->*members).data());
+static bool FindMemberIndex(std::vector<Member> Party::* members, u32 partyId, u32 memberId, u32 * index) {
+    Party * const party = FindParty(partyId);
+    const Member * const member = party ? FindMember(party->*members, memberId) : nullptr;
+    if (member && index) *index = static_cast<u32>(member - (party->*members).data());
     return member != nullptr;
 }
 
@@ -111,42 +111,43 @@ static void OnPlayer(const PartyPlayerMsg & message) {
     Party * const party = FindParty(message.party);
     if (!TOPIC_CHECK(party && message.party && IsAgentId(message.player))) return;
     const u32 eventParty = ToEventParty(message.party);
-    PartyPlayer * known = FindMember(party->players, message.player);
-    if (!known) {
+    PartyPlayer * player = FindMember(party->players, message.player);
+    if (!player) {
         if (!TOPIC_CHECK(party->players.size() < MAX_MEMBERS)) return;
-        const PartyPlayer added = party->players.emplace_back(PartyPlayer{message.player, message.flags, 0});
+        const PartyPlayer newPlayer =
+            party->players.emplace_back(PartyPlayer{message.player, message.flags, 0});
         const bool isLeader = party->players.size() == 1;
-        FrameBroadcast(PartyPlayerAdded{eventParty, &added});
+        FrameBroadcast(PartyPlayerAdded{eventParty, &newPlayer});
         if (isLeader && !eventParty) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(message.player));
         return;
     }
-    const u32 changed = std::exchange(known->flags, message.flags) ^ message.flags;
-    const PartyPlayer updated = *known;
-    if (changed & PARTY_PLAYER_PRESENT) {
-        if (updated.flags & PARTY_PLAYER_PRESENT)
-            FrameBroadcast(PartyPlayerPresent{eventParty, &updated});
+    const u32 changedFlags = std::exchange(player->flags, message.flags) ^ message.flags;
+    const PartyPlayer updatedPlayer = *player;
+    if (changedFlags & PARTY_PLAYER_PRESENT) {
+        if (updatedPlayer.flags & PARTY_PLAYER_PRESENT)
+            FrameBroadcast(PartyPlayerPresent{eventParty, &updatedPlayer});
         else
-            FrameBroadcast(PartyPlayerAbsent{eventParty, &updated});
+            FrameBroadcast(PartyPlayerAbsent{eventParty, &updatedPlayer});
     }
-    if (changed & PARTY_PLAYER_READY) FrameBroadcast(PartyPlayerReady{eventParty, &updated});
+    if (changedFlags & PARTY_PLAYER_READY) FrameBroadcast(PartyPlayerReady{eventParty, &updatedPlayer});
 }
 
 // Updates the member if the party already has it.
 template <class Event, class Member>
-static void AddMember(std::vector<Member> Party::* members, u32 party, const Member & member) {
-    Party * const found = FindParty(party);
-    if (!TOPIC_CHECK(found && party && IsAgentId(GetMemberId(member)))) return;
-    if (Member * known = FindMember(found->*members, GetMemberId(member))) {
-        *known = member;
+static void AddMember(std::vector<Member> Party::* members, u32 partyId, const Member & member) {
+    Party * const party = FindParty(partyId);
+    if (!TOPIC_CHECK(party && partyId && IsAgentId(GetMemberId(member)))) return;
+    if (Member * existingMember = FindMember(party->*members, GetMemberId(member))) {
+        *existingMember = member;
         return;
     }
-    if (!TOPIC_CHECK((found->*members).size() < MAX_MEMBERS)) return;
-    (found->*members).push_back(member);
+    if (!TOPIC_CHECK((party->*members).size() < MAX_MEMBERS)) return;
+    (party->*members).push_back(member);
     if constexpr (std::is_same_v<Member, u32>)
-        FrameBroadcast(Event{ToEventParty(party), member});
+        FrameBroadcast(Event{ToEventParty(partyId), member});
     else
-        FrameBroadcast(Event{ToEventParty(party), &member});
+        FrameBroadcast(Event{ToEventParty(partyId), &member});
     AvPartyRefresh(GetMemberId(member));
 }
 static void OnHenchman(const PartyHenchmanMsg & message) {
@@ -172,24 +173,24 @@ static void OnExtraCount(const PartyExtraCountMsg & message) {
 
 template <class Member, class Notify>
 static void RemoveMember(std::vector<Member> & members, u32 memberId, Notify notify) {
-    Member * const known = FindMember(members, memberId);
-    if (!known) return;
-    const Member removed = *known;
-    members.erase(members.begin() + (known - members.data()));
-    notify(removed);
+    Member * const member = FindMember(members, memberId);
+    if (!member) return;
+    const Member removedMember = *member;
+    members.erase(members.begin() + (member - members.data()));
+    notify(removedMember);
 }
 static PlayerId FindNextCaller() {  // the first player with a called target
-    const Party * const own = FindParty(0);
-    for (const PartyPlayer & player : own ? own->players : std::vector<PartyPlayer>())
+    const Party * const ownParty = FindParty(0);
+    for (const PartyPlayer & player : ownParty ? ownParty->players : std::vector<PartyPlayer>())
         if (player.calledTarget) return player.player;
     return {};
 }
 static void RemovePlayer(Party & party, PlayerId player, u32 eventParty) {
-    const PlayerId leader = GetLeader();
+    const PlayerId previousLeader = GetLeader();
     RemoveMember(party.players, player, [=](const PartyPlayer & removed) {
         if (State().caller == removed.player) State().caller = FindNextCaller();
         FrameBroadcast(PartyPlayerRemoved{eventParty, removed.player});
-        if (!eventParty && leader != GetLeader()) FrameBroadcast(PartyLeaderChanged{});
+        if (!eventParty && previousLeader != GetLeader()) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(removed.player));
     });
 }
@@ -224,11 +225,11 @@ static void OnMemberRemoved(const PartyMemberRemovedMsg & message) {
 static void OnInvite(const PartyInviteMsg & message) {
     if (!TOPIC_CHECK(message.party && message.invite < PARTY_INVITES)) return;
     std::vector<u32> & invites = State().invites[message.invite];
-    const auto known = std::find(invites.begin(), invites.end(), message.party);
-    const bool isKnown = known != invites.end();
-    if (isKnown != (message.isRemoved != 0)) return;
+    const auto existingInvite = std::find(invites.begin(), invites.end(), message.party);
+    const bool isInvited = existingInvite != invites.end();
+    if (isInvited != (message.isRemoved != 0)) return;
     if (message.isRemoved) {
-        invites.erase(known);
+        invites.erase(existingInvite);
         FrameBroadcast(PartyInviteRemoved{message.party, message.invite});
         return;
     }
@@ -245,20 +246,20 @@ static void OnInvite(const PartyInviteMsg & message) {
 }
 
 static void OnState(const PartyStateMsg & message) {
-    const u32 newState = message.state, changed = std::exchange(State().state, newState) ^ newState;
-    const auto IsSet = [=](u32 bit) { return (newState & bit) != 0; };
+    const u32 newFlags = message.state, changedFlags = std::exchange(State().state, newFlags) ^ newFlags;
+    const auto isSet = [=](u32 bit) { return (newFlags & bit) != 0; };
     State().isAwaitingReply = false;
-    if (changed & PARTY_MEMBERS_ARE_LOCKED)
-        FrameBroadcast(PartyMembersLocked{IsSet(PARTY_MEMBERS_ARE_LOCKED)});
-    if (changed & PARTY_IS_LOCKED) FrameBroadcast(PartyLocked{IsSet(PARTY_IS_LOCKED)});
-    if (changed & PARTY_IS_HARD_MODE) FrameBroadcast(PartyModeChanged{IsSet(PARTY_IS_HARD_MODE)});
-    if (changed & PARTY_HAS_REDIRECT) FrameBroadcast(RedirectChanged{});
-    if (changed & newState & PARTY_IS_OBSERVED) FrameBroadcast(ObservedPartiesReady{});
+    if (changedFlags & PARTY_MEMBERS_ARE_LOCKED)
+        FrameBroadcast(PartyMembersLocked{isSet(PARTY_MEMBERS_ARE_LOCKED)});
+    if (changedFlags & PARTY_IS_LOCKED) FrameBroadcast(PartyLocked{isSet(PARTY_IS_LOCKED)});
+    if (changedFlags & PARTY_IS_HARD_MODE) FrameBroadcast(PartyModeChanged{isSet(PARTY_IS_HARD_MODE)});
+    if (changedFlags & PARTY_HAS_REDIRECT) FrameBroadcast(RedirectChanged{});
+    if (changedFlags & newFlags & PARTY_IS_OBSERVED) FrameBroadcast(ObservedPartiesReady{});
 }
 
 static void OnCalledTarget(const PartyCalledTargetMsg & message) {
-    Party * const own = FindParty(0);
-    PartyPlayer * player = own ? FindMember(own->players, message.player) : nullptr;
+    Party * const ownParty = FindParty(0);
+    PartyPlayer * player = ownParty ? FindMember(ownParty->players, message.player) : nullptr;
     if (!TOPIC_CHECK(player && message.agent < AGENT_IDS)) return;
     player->calledTarget = message.agent;
     if (message.agent)
@@ -280,16 +281,16 @@ static void OnFormationRefused(const PartyFormationRefusedMsg & message) {
 }
 
 static void OnMissions(const PartyMissionsMsg & message) {
-    const u32 foes = message.foes.count;
-    if (!TOPIC_CHECK(message.missions.count && foes && message.foeNames.count == foes &&
-                     message.foeDescriptions.count == foes &&
+    const u32 foeCount = message.foes.count;
+    if (!TOPIC_CHECK(message.missions.count && foeCount && message.foeNames.count == foeCount &&
+                     message.foeDescriptions.count == foeCount &&
                      std::ranges::all_of(message.missions, [](u32 map) { return map < MISSIONS; })))
         return;
-    MissionFoe offered[PartyMissionsMsg::MAX_MISSIONS];
-    for (u32 i = 0; i < foes; ++i)
-        offered[i] = {message.foes.items[i], TextId{message.foeNames.items[i]},
-                      TextId{message.foeDescriptions.items[i]}};
-    const MissionChoice choice = {message.missions.count, message.missions.items, foes, offered};
+    MissionFoe offeredFoes[PartyMissionsMsg::MAX_MISSIONS];
+    for (u32 i = 0; i < foeCount; ++i)
+        offeredFoes[i] = {message.foes.items[i], TextId{message.foeNames.items[i]},
+                          TextId{message.foeDescriptions.items[i]}};
+    const MissionChoice choice = {message.missions.count, message.missions.items, foeCount, offeredFoes};
     State().isAwaitingReply = false;
     FrameBroadcast(MissionsOffered{&choice});
 }
@@ -326,55 +327,58 @@ u32 PartyCliGetCalledTarget() {
                : 0;
 }
 
-u32 PartyCliGetPlayerCount(u32 party) { return CountMembers(&Party::players, party); }
-const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index) {
-    return GetMember(&Party::players, party, index);
+u32 PartyCliGetPlayerCount(u32 partyId) { return CountMembers(&Party::players, partyId); }
+const PartyPlayer * PartyCliGetPlayer(u32 partyId, u32 index) {
+    return GetMember(&Party::players, partyId, index);
 }
-bool PartyCliGetPlayerFlag(u32 party, PlayerId player) {
-    Party * const found = FindParty(party);
-    const PartyPlayer * known = found ? FindMember(found->players, player) : nullptr;
-    return known && known->flags & PARTY_PLAYER_READY;
+bool PartyCliGetPlayerFlag(u32 partyId, PlayerId player) {
+    Party * const party = FindParty(partyId);
+    const PartyPlayer * member = party ? FindMember(party->players, player) : nullptr;
+    return member && member->flags & PARTY_PLAYER_READY;
 }
-u32 PartyCliGetHenchmanCount(u32 party) { return CountMembers(&Party::henchmen, party); }
-const PartyHenchman * PartyCliGetHenchman(u32 party, u32 index) {
-    return GetMember(&Party::henchmen, party, index);
+u32 PartyCliGetHenchmanCount(u32 partyId) { return CountMembers(&Party::henchmen, partyId); }
+const PartyHenchman * PartyCliGetHenchman(u32 partyId, u32 index) {
+    return GetMember(&Party::henchmen, partyId, index);
 }
-u32 PartyCliGetHeroCount(u32 party) { return CountMembers(&Party::heroes, party); }
-const PartyHero * PartyCliGetHero(u32 party, u32 index) { return GetMember(&Party::heroes, party, index); }
-u32 PartyCliGetTeamAgentCount(u32 party) { return CountMembers(&Party::teamAgents, party); }
-u32 PartyCliGetTeamAgent(u32 party, u32 index) {
-    const u32 * const agent = GetMember(&Party::teamAgents, party, index);
+u32 PartyCliGetHeroCount(u32 partyId) { return CountMembers(&Party::heroes, partyId); }
+const PartyHero * PartyCliGetHero(u32 partyId, u32 index) {
+    return GetMember(&Party::heroes, partyId, index);
+}
+u32 PartyCliGetTeamAgentCount(u32 partyId) { return CountMembers(&Party::teamAgents, partyId); }
+u32 PartyCliGetTeamAgent(u32 partyId, u32 index) {
+    const u32 * const agent = GetMember(&Party::teamAgents, partyId, index);
     return agent ? *agent : 0;
 }
-u32 PartyCliGetExtraCount(u32 party) {
-    const Party * const found = FindParty(party);
-    return found ? found->extraCount : 0;
+u32 PartyCliGetExtraCount(u32 partyId) {
+    const Party * const party = FindParty(partyId);
+    return party ? party->extraCount : 0;
 }
-bool PartyCliFindPlayer(u32 party, PlayerId player, u32 * index) {
-    return FindMemberIndex(&Party::players, party, player, index);
+bool PartyCliFindPlayer(u32 partyId, PlayerId player, u32 * index) {
+    return FindMemberIndex(&Party::players, partyId, player, index);
 }
-bool PartyCliFindHenchman(u32 party, u32 agent, u32 * index) {
-    return FindMemberIndex(&Party::henchmen, party, agent, index);
+bool PartyCliFindHenchman(u32 partyId, u32 agent, u32 * index) {
+    return FindMemberIndex(&Party::henchmen, partyId, agent, index);
 }
-bool PartyCliFindHero(u32 party, u32 agent, u32 * index) {
-    return FindMemberIndex(&Party::heroes, party, agent, index);
+bool PartyCliFindHero(u32 partyId, u32 agent, u32 * index) {
+    return FindMemberIndex(&Party::heroes, partyId, agent, index);
 }
 
 // In the order of the party window: each player, followed by their heroes, then the henchmen.
-static std::vector<PartySlot> ListSlots(u32 party) {
+static std::vector<PartySlot> ListSlots(u32 partyId) {
     std::vector<PartySlot> slots;
-    const Party * const found = FindParty(party);
-    if (!found) return slots;
-    for (const PartyPlayer & player : found->players) {
-        slots.push_back({true, player.player});
-        for (const PartyHero & hero : found->heroes)
-            if (hero.owner == player.player) slots.push_back({false, hero.agent});
+    const Party * const party = FindParty(partyId);
+    if (!party) return slots;
+    for (const PartyPlayer & player : party->players) {
+        slots.push_back({.isPlayer = true, .id = player.player});
+        for (const PartyHero & hero : party->heroes)
+            if (hero.owner == player.player) slots.push_back({.isPlayer = false, .id = hero.agent});
     }
-    for (const PartyHenchman & henchman : found->henchmen) slots.push_back({false, henchman.agent});
+    for (const PartyHenchman & henchman : party->henchmen)
+        slots.push_back({.isPlayer = false, .id = henchman.agent});
     return slots;
 }
-bool PartyCliGetSlot(u32 party, u32 index, PartySlot * slot) {
-    const std::vector<PartySlot> slots = ListSlots(party);
+bool PartyCliGetSlot(u32 partyId, u32 index, PartySlot * slot) {
+    const std::vector<PartySlot> slots = ListSlots(partyId);
     if (index >= slots.size()) return false;
     *slot = slots[index];
     return true;
@@ -430,9 +434,9 @@ bool PartyCliLock() { return SendAsLeader(PartyLock{}); }
 bool PartyCliUnlock() { return SendAsLeader(PartyUnlock{}); }
 bool PartyCliRequestParty() { return SendAsLeader(PartyRequestParty{}); }
 bool PartyCliSetMode(bool isOn) { return SendAsLeader(PartySetMode{.isOn = isOn}); }
-bool PartyCliAcceptInvite(u32 party) { return SendAsLeader(PartyAcceptInvite{.party = party}); }
-bool PartyCliCancelInvite(u32 party) { return SendAsLeader(PartyCancelInvite{.party = party}); }
-bool PartyCliDeclineInvite(u32 party) { return SendAsLeader(PartyDeclineInvite{.party = party}); }
+bool PartyCliAcceptInvite(u32 partyId) { return SendAsLeader(PartyAcceptInvite{.party = partyId}); }
+bool PartyCliCancelInvite(u32 partyId) { return SendAsLeader(PartyCancelInvite{.party = partyId}); }
+bool PartyCliDeclineInvite(u32 partyId) { return SendAsLeader(PartyDeclineInvite{.party = partyId}); }
 bool PartyCliInviteAgent(u32 agent) { return SendAsLeader(PartyInviteAgent{.agent = agent}); }
 bool PartyCliInvitePlayer(PlayerId player) { return SendAsLeader(PartyInvitePlayer{.player = player}); }
 bool PartyCliInviteByName(const char16_t * name) {

@@ -67,20 +67,20 @@ PlayerId PartyCliGetCaller();    // 0: none
 
 // --- members of any party ---
 
-u32 PartyCliGetPlayerCount(u32 party = 0);
-const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index);  // null: no more
-bool PartyCliGetPlayerFlag(u32 party, PlayerId player);       // true: ready
-u32 PartyCliGetHenchmanCount(u32 party = 0);
-const PartyHenchman * PartyCliGetHenchman(u32 party, u32 index);
-u32 PartyCliGetHeroCount(u32 party = 0);
-const PartyHero * PartyCliGetHero(u32 party, u32 index);
-u32 PartyCliGetTeamAgentCount(u32 party = 0);  // pets and minions
-u32 PartyCliGetTeamAgent(u32 party, u32 index);
-u32 PartyCliGetExtraCount(u32 party = 0);  // members that the server sends no details of
-bool PartyCliGetSlot(u32 party, u32 index, PartySlot * slot);
-bool PartyCliFindPlayer(u32 party, PlayerId player, u32 * index);  // index may be null
-bool PartyCliFindHenchman(u32 party, u32 agent, u32 * index);
-bool PartyCliFindHero(u32 party, u32 agent, u32 * index);
+u32 PartyCliGetPlayerCount(u32 partyId = 0);
+const PartyPlayer * PartyCliGetPlayer(u32 partyId, u32 index);  // null: no more
+bool PartyCliGetPlayerFlag(u32 partyId, PlayerId player);       // true: ready
+u32 PartyCliGetHenchmanCount(u32 partyId = 0);
+const PartyHenchman * PartyCliGetHenchman(u32 partyId, u32 index);
+u32 PartyCliGetHeroCount(u32 partyId = 0);
+const PartyHero * PartyCliGetHero(u32 partyId, u32 index);
+u32 PartyCliGetTeamAgentCount(u32 partyId = 0);  // pets and minions
+u32 PartyCliGetTeamAgent(u32 partyId, u32 index);
+u32 PartyCliGetExtraCount(u32 partyId = 0);  // members that the server sends no details of
+bool PartyCliGetSlot(u32 partyId, u32 index, PartySlot * slot);
+bool PartyCliFindPlayer(u32 partyId, PlayerId player, u32 * index);  // index may be null
+bool PartyCliFindHenchman(u32 partyId, u32 agent, u32 * index);
+bool PartyCliFindHero(u32 partyId, u32 agent, u32 * index);
 bool PartyCliFindSlotOfAgent(u32 agent, u32 * slot);
 bool PartyCliFindSlotOfPlayer(PlayerId player, u32 * slot);
 
@@ -98,9 +98,9 @@ bool PartyCliLock();
 bool PartyCliUnlock();
 bool PartyCliRequestParty();  // asks the server for allies or opponents
 bool PartyCliSetMode(bool isOn);
-bool PartyCliAcceptInvite(u32 party);
-bool PartyCliCancelInvite(u32 party);
-bool PartyCliDeclineInvite(u32 party);
+bool PartyCliAcceptInvite(u32 partyId);
+bool PartyCliCancelInvite(u32 partyId);
+bool PartyCliDeclineInvite(u32 partyId);
 bool PartyCliInviteAgent(u32 agent);
 bool PartyCliInvitePlayer(PlayerId player);
 bool PartyCliInviteByName(const char16_t * name);

@@ -40,33 +40,38 @@ static void TerminateText(char16_t (&text)[N]) {
     text[N - 1] = 0;
 }
 
-static u32 GetChanges(const PartyListing & a, const PartyListing & b) {
-    const std::u16string_view previous = a.description, current = b.description;
-    return (a.size != b.size || a.henchmen != b.henchmen ? PARTY_LISTING_CHANGED_SIZE : 0) |
-           (previous != current || a.flags != b.flags ? PARTY_LISTING_CHANGED_DESCRIPTION : 0) |
-           (a.category != b.category ? PARTY_LISTING_CHANGED_CATEGORY : 0);
+static u32 GetListingChanges(const PartyListing & previous, const PartyListing & current) {
+    const std::u16string_view previousDescription = previous.description,
+                              currentDescription = current.description;
+    return (previous.size != current.size || previous.henchmen != current.henchmen
+                ? PARTY_LISTING_CHANGED_SIZE
+                : 0) |
+           (previousDescription != currentDescription || previous.flags != current.flags
+                ? PARTY_LISTING_CHANGED_DESCRIPTION
+                : 0) |
+           (previous.category != current.category ? PARTY_LISTING_CHANGED_CATEGORY : 0);
 }
 
 static void OnListing(const PartyListingMsg & message) {
-    constexpr u32 CATEGORIES = 5;
+    constexpr u32 CATEGORY_COUNT = 5;
     PartyListing listing = message.listing;
     auto & listings = State().listings;
     TerminateText(listing.description), TerminateText(listing.leader);
     StrCopy(listing.leader, TopicCleanName(listing.leader).c_str(), ArrayLength(listing.leader));
     StrCopy(listing.description, TopicCleanLine(listing.description).c_str(),
             ArrayLength(listing.description));
-    if (!TOPIC_CHECK(listing.id && listing.category < CATEGORIES && listing.primary < CHAR_PROFESSIONS &&
+    if (!TOPIC_CHECK(listing.id && listing.category < CATEGORY_COUNT && listing.primary < CHAR_PROFESSIONS &&
                      listing.secondary < CHAR_PROFESSIONS &&
                      TopicHasSpace(listings, listing.id, MAX_ENTRIES)))
         return;
-    const auto [known, isNew] = listings.try_emplace(listing.id, listing);
+    const auto [existing, isNew] = listings.try_emplace(listing.id, listing);
     if (isNew) {
         FrameBroadcast(ListingAdded{&listing});
         return;
     }
-    const u32 changed = GetChanges(known->second, listing);
-    known->second = listing;
-    FrameBroadcast(ListingChanged{&listing, changed});
+    const u32 changes = GetListingChanges(existing->second, listing);
+    existing->second = listing;
+    FrameBroadcast(ListingChanged{&listing, changes});
 }
 static void OnListingRemoved(const PartyListingRemovedMsg & message) {
     if (!State().listings.erase(message.listing)) return;
@@ -82,35 +87,37 @@ static void OnRequests(const PartyListingRequestsMsg & message) {
     SearchState & state = State();
     if (!TOPIC_CHECK(state.listings.contains(message.listing))) return;
     const bool isRelevant = !CommIsIgnored(state.listings[message.listing].leader);
-    const SearchState::Requests current = {message.theyRequested != 0 && isRelevant,
-                                           message.weRequested != 0},
-                                previous = std::exchange(state.requests[message.listing], current);
-    if ((previous.theyRequested && !current.theyRequested) || (previous.weRequested && !current.weRequested))
+    const SearchState::Requests currentRequests = {message.theyRequested != 0 && isRelevant,
+                                                   message.weRequested != 0};
+    const SearchState::Requests previousRequests =
+        std::exchange(state.requests[message.listing], currentRequests);
+    if ((previousRequests.theyRequested && !currentRequests.theyRequested) ||
+        (previousRequests.weRequested && !currentRequests.weRequested))
         FrameBroadcast(ListingRequestsCleared{message.listing});
-    if (current.theyRequested) FrameBroadcast(ListingRequestedUs{message.listing});
-    if (current.weRequested) FrameBroadcast(ListingWeRequested{message.listing});
+    if (currentRequests.theyRequested) FrameBroadcast(ListingRequestedUs{message.listing});
+    if (currentRequests.weRequested) FrameBroadcast(ListingWeRequested{message.listing});
 }
 
 static void OnHenchman(const PartyHenchmanOfferMsg & message) {
     auto & henchmen = State().henchmen;
-    const auto known = std::ranges::find(henchmen, message.agent);
+    const auto offer = std::ranges::find(henchmen, message.agent);
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && henchmen.size() < MAX_ENTRIES)) return;
-    if (message.isRemoved && known != henchmen.end()) {
-        henchmen.erase(known);
+    if (message.isRemoved && offer != henchmen.end()) {
+        henchmen.erase(offer);
         FrameBroadcast(HenchmanWithdrawn{message.agent});
-    } else if (!message.isRemoved && known == henchmen.end()) {
+    } else if (!message.isRemoved && offer == henchmen.end()) {
         henchmen.push_back(message.agent);
         FrameBroadcast(HenchmanOffered{message.agent});
     }
 }
 
-static void PublishIfComplete() {
+static void NotifyIfListComplete() {
     if (!State().remainingBattles) FrameBroadcast(BattlesChanged{});
 }
-static void OnBattles(const PartyBattleListMsg & message) {
+static void OnBattleList(const PartyBattleListMsg & message) {
     State().battles.clear();
     State().remainingBattles = message.count;
-    PublishIfComplete();
+    NotifyIfListComplete();
 }
 static void OnBattle(const PartyBattleMsg & message) {
     PartyBattle battle = message.battle;
@@ -121,19 +128,21 @@ static void OnBattle(const PartyBattleMsg & message) {
     // Unknown types are ignored, and duplicate ids too, because windows identify battles by them.
     if (TOPIC_CHECK(battle.id && battle.type < PARTY_BATTLE_TYPES && !PartyCliGetBattle(battle.id)))
         state.battles.push_back(battle);
-    PublishIfComplete();
+    NotifyIfListComplete();
 }
 
 // --- queries ------------------------------------------------------------------------------------------------
 
 template <class Map>
-static const typename Map::mapped_type * GetNext(const Map & map, u32 * cursor) {
+static const typename Map::mapped_type * FindNextInMap(const Map & map, u32 * cursor) {
     const auto next = map.upper_bound(*cursor);
     if (next == map.end()) return nullptr;
     *cursor = next->first;
     return &next->second;
 }
-const PartyListing * PartyCliEnumSearchParties(u32 * cursor) { return GetNext(State().listings, cursor); }
+const PartyListing * PartyCliEnumSearchParties(u32 * cursor) {
+    return FindNextInMap(State().listings, cursor);
+}
 const PartyListing * PartyCliGetSearchParty(u32 listing) {
     const auto found = State().listings.find(listing);
     return found == State().listings.end() ? nullptr : &found->second;
@@ -167,18 +176,18 @@ static bool SendAsLeader(const Record & record) {
     return PartyCliIsLeader() && TopicSend(record);
 }
 bool PartyCliPostListing(u32 category, const char16_t * description, u32 joinListing) {
-    PartyPostListing post = {.category = category, .joinListing = joinListing};
-    StrCopy(post.description, description, ArrayLength(post.description));
-    return SendAsLeader(post);
+    PartyPostListing request = {.category = category, .joinListing = joinListing};
+    StrCopy(request.description, description, ArrayLength(request.description));
+    return SendAsLeader(request);
 }
 bool PartyCliRemoveListing() { return SendAsLeader(PartyRemoveListing{}); }
 bool PartyCliSearchRequest(u32 listing) { return SendAsLeader(PartySearchRequest{.listing = listing}); }
 bool PartyCliSearchWithdraw(u32 listing) { return SendAsLeader(PartySearchWithdraw{.listing = listing}); }
 bool PartyCliSetSearchMode(u32 category) { return SendAsLeader(PartySetSearchMode{.category = category}); }
 bool PartyCliStartBattle(u32 battle, const char16_t * name) {
-    PartyStartBattle start = {.battle = battle};
-    StrCopy(start.name, name, ArrayLength(start.name));
-    return SendAsLeader(start);
+    PartyStartBattle request = {.battle = battle};
+    StrCopy(request.name, name, ArrayLength(request.name));
+    return SendAsLeader(request);
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<PartyStartBattle>(),    MsgSent<PartyPostListing>(),
@@ -186,6 +195,6 @@ static constexpr MsgDef SENT[] = {MsgSent<PartyStartBattle>(),    MsgSent<PartyP
                                   MsgSent<PartySearchWithdraw>(), MsgSent<PartySetSearchMode>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnListing>(),    MsgReceived<OnListingRemoved>(),
                                       MsgReceived<OnOwnListing>(), MsgReceived<OnRequests>(),
-                                      MsgReceived<OnHenchman>(),   MsgReceived<OnBattles>(),
+                                      MsgReceived<OnHenchman>(),   MsgReceived<OnBattleList>(),
                                       MsgReceived<OnBattle>()};
 const TopicMessages PYCLISEARCH_MESSAGES = {SENT, RECEIVED};

@@ -8,6 +8,7 @@
 #include "base/rtl/time.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
+#include "net/gamelib/gmterritory.h"
 #include "qv/const/constkey.h"
 #include "qv/lang/lang.h"
 #include "qv/param/param.h"
@@ -38,7 +39,7 @@ static constexpr u32 SAVE_DELAY_MS[] = {3000, 30000};
 static struct {
     bool isDirty;
     u32 deadlineMs;
-} s_flush[PREF_LOCATION_COUNT];
+} s_saveStates[PREF_LOCATION_COUNT];
 
 static bool s_hasCharacter;  // the character preferences belong to the current character
 // The record is from a newer version of the program: do not overwrite it, because data would be lost.
@@ -47,7 +48,7 @@ static bool s_isFromNewerVersion[PREF_LOCATION_COUNT];
 static void PrefMarkDirty(PrefLocation location, SavePriority priority);
 
 static void PrefFlush(PrefLocation location) {
-    s_flush[location].isDirty = false;
+    s_saveStates[location].isDirty = false;
     if (location == PREF_LOCATION_LOCAL) {
         if (!PrefSaveLocal()) PrefMarkDirty(location, SAVE_LATER);  // retry later
         return;
@@ -65,20 +66,20 @@ static void PrefFlushTimer(const EventHdr *, const void * data) {
     const auto * timer = static_cast<const EventTimerData *>(data);
     const auto location = static_cast<PrefLocation>(reinterpret_cast<uptr>(timer->param));
     ASSERT(location < PREF_LOCATION_COUNT);
-    if (s_flush[location].isDirty) PrefFlush(location);
+    if (s_saveStates[location].isDirty) PrefFlush(location);
 }
 
-static void * TimerParam(PrefLocation location) { return reinterpret_cast<void *>(uptr{location}); }
+static void * ToTimerParam(PrefLocation location) { return reinterpret_cast<void *>(uptr{location}); }
 
 static void PrefMarkDirty(PrefLocation location, SavePriority priority) {
     ASSERT(location < PREF_LOCATION_COUNT);
     if (EventIsPlayback()) return;
-    auto & flush = s_flush[location];
+    auto & saveState = s_saveStates[location];
     const u32 delayMs = SAVE_DELAY_MS[priority], deadlineMs = TimeGetMs() + delayMs;
-    if (flush.isDirty && !TimeIsBefore(deadlineMs, flush.deadlineMs)) return;
-    flush = {true, deadlineMs};
-    EventKillTimer(PrefFlushTimer, TimerParam(location));
-    EventSetTimer(static_cast<f32>(delayMs) / 1000, PrefFlushTimer, TimerParam(location));
+    if (saveState.isDirty && !TimeIsBefore(deadlineMs, saveState.deadlineMs)) return;
+    saveState = {true, deadlineMs};
+    EventKillTimer(PrefFlushTimer, ToTimerParam(location));
+    EventSetTimer(static_cast<f32>(delayMs) / 1000, PrefFlushTimer, ToTimerParam(location));
 }
 
 void PrefFlushNow() {
@@ -86,9 +87,10 @@ void PrefFlushNow() {
     static u32 s_rollbackCount;
     if (!s_initialized || EventIsPlayback()) return;
     const u32 rollbackCount = FileGetRollbackCount(nullptr);
-    s_flush[PREF_LOCATION_LOCAL].isDirty |= std::exchange(s_rollbackCount, rollbackCount) != rollbackCount;
+    s_saveStates[PREF_LOCATION_LOCAL].isDirty |=
+        std::exchange(s_rollbackCount, rollbackCount) != rollbackCount;
     for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR, PREF_LOCATION_LOCAL})
-        if (s_flush[location].isDirty) PrefFlush(location);
+        if (s_saveStates[location].isDirty) PrefFlush(location);
 }
 
 // --- Storing values. The functions return whether the value has changed.
@@ -111,13 +113,13 @@ bool PrefStoreFlag(PrefFlag pref, u32 value) {
 bool PrefStoreString(PrefString pref, const char16_t * text) {
     ASSERT(text);
     const bool isExact = PrefInfo(pref).isExact;
-    char16_t * stored = s_strings[pref];
-    if (isExact ? !StrCmp(stored, text) : !StrCmpI(stored, text)) return false;
-    StrCopy(stored, text, PREF_STRING_CHARS);
+    char16_t * currentText = s_strings[pref];
+    if (isExact ? !StrCmp(currentText, text) : !StrCmpI(currentText, text)) return false;
+    StrCopy(currentText, text, PREF_STRING_CHARS);
     return true;
 }
 
-static u32 Clamp(const PrefValueInfo & info, u32 value) {
+static u32 ClampValue(const PrefValueInfo & info, u32 value) {
     const auto & [minimum, maximum, clampProc] = info.range;
     if (clampProc) return clampProc(value);
     return value < minimum || value > maximum ? minimum : value;
@@ -145,7 +147,7 @@ struct ValueMapping {  // maps values in memory to stored values
 
 static bool StoreValue(PrefValue pref, u32 value) {
     const PrefValueInfo & info = PrefInfo(pref);
-    value = Clamp(info, value);
+    value = ClampValue(info, value);
     if (value == s_values[pref]) return false;
     if (info.flags & PREF_VALUE_MAPPED) ValueMapping(pref).Find(value);
     s_values[pref] = value;
@@ -198,8 +200,8 @@ void PrefLoadValue(PrefValue pref, u32 stored) {
 }
 
 u32 PrefClampLanguage(u32 value) {
-    constexpr u32 LANGUAGES = 11, LANGUAGE_DEBUG = 17;
-    if (value >= LANGUAGES && value != LANGUAGE_DEBUG) value = OsGetUserLanguage();
+    constexpr u32 LANGUAGE_COUNT = 11, LANGUAGE_DEBUG = 17;
+    if (value >= LANGUAGE_COUNT && value != LANGUAGE_DEBUG) value = OsGetUserLanguage();
     return LangIsTextLanguage(value) ? value : 0;
 }
 
@@ -264,7 +266,7 @@ void PrefSetValue(PrefValue pref, u32 clientValue) {
     ASSERT(s_initialized);
     const PrefValueInfo & info = PrefInfo(pref);
     if (info.flags & PREF_VALUE_CHECKED) {
-        const u32 clampedValue = Clamp(info, clientValue);
+        const u32 clampedValue = ClampValue(info, clientValue);
         if (clampedValue != clientValue)
             LogMsg(LOG_ERROR, "Pref: Client value out of range (pref: %u, value: %u, clamped: %u)", pref,
                    clientValue, clampedValue);
@@ -273,16 +275,23 @@ void PrefSetValue(PrefValue pref, u32 clientValue) {
     if (StoreValue(pref, clientValue)) PrefMarkDirty(info.location, SAVE_SOON);
 }
 
+enum ChatFilterLevel : u32 {
+    FILTER_NONE,
+    FILTER_DEFAULT,
+    FILTER_ALL,
+    FILTER_REQUIRED_BY_TERRITORY,
+};
+
 u32 PrefGetChatFilter() {
     const i32 territory = s_callbacks.getAccountTerritory();
-    if (territory == 5 || territory == 6) return 3;
-    if (PrefGetFlag(PREF_FLAG_CENSOR_ALL)) return 2;
-    return PrefGetFlag(PREF_FLAG_CENSOR_NONE) ? 0 : 1;
+    if (territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2) return FILTER_REQUIRED_BY_TERRITORY;
+    if (PrefGetFlag(PREF_FLAG_CENSOR_ALL)) return FILTER_ALL;
+    return PrefGetFlag(PREF_FLAG_CENSOR_NONE) ? FILTER_NONE : FILTER_DEFAULT;
 }
 
 void PrefSetChatFilter(u32 level) {
-    PrefSetFlag(PREF_FLAG_CENSOR_ALL, level == 2);
-    PrefSetFlag(PREF_FLAG_CENSOR_NONE, level == 0);
+    PrefSetFlag(PREF_FLAG_CENSOR_ALL, level == FILTER_ALL);
+    PrefSetFlag(PREF_FLAG_CENSOR_NONE, level == FILTER_NONE);
 }
 
 const u32 * PrefGetKeyMap() {
@@ -371,29 +380,30 @@ void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics) {
     } else {
         GrDeviceGetAdapter(GR_INTERFACE_BEST, 0, 0, nullptr, &caps, &videoBytes);
     }
-    const u64 memory = (u64{videoBytes} + (1 << 19)) >> 20;  // MiB
+    const u64 videoMiB = (u64{videoBytes} + (1 << 19)) >> 20;
     const bool canReflect = caps & CAPS_REFLECTIONS, hasPixelShaders = caps & CAPS_PIXEL_SHADERS,
                hasVertexShaders = caps & CAPS_VERTEX_SHADERS;
 
     graphics->hasBestEffects = hasPixelShaders && hasVertexShaders && vertexClass >= 2;
-    graphics->postProcess = hasPixelShaders && hasVertexShaders && memory >= 64 && vertexClass >= 1;
-    graphics->reflections = canReflect && memory >= 32 ? 1 + std::min(pixelClass, 2u) : 0;
-    graphics->shadowQuality = memory > 32 && pixelClass >= 1 ? 2 : 1;
+    graphics->postProcess = hasPixelShaders && hasVertexShaders && videoMiB >= 64 && vertexClass >= 1;
+    graphics->reflections = canReflect && videoMiB >= 32 ? 1 + std::min(pixelClass, 2u) : 0;
+    graphics->shadowQuality = videoMiB > 32 && pixelClass >= 1 ? 2 : 1;
     graphics->terrainQuality = 1;
-    if (memory >= 16 && canReflect && (vertexClass || pixelClass))
-        graphics->terrainQuality = memory > 32 && hasPixelShaders ? 3 : 2;
-    graphics->textureLod = memory <= 8 ? 2 : memory <= 16 ? 1 : 0;
+    if (videoMiB >= 16 && canReflect && (vertexClass || pixelClass))
+        graphics->terrainQuality = videoMiB > 32 && hasPixelShaders ? 3 : 2;
+    graphics->textureLod = videoMiB <= 8 ? 2 : videoMiB <= 16 ? 1 : 0;
 }
 
 static void ResetGraphics() {
+    constexpr bool fromDevice = false;
     PrefGraphics graphics;
-    PrefDetectGraphicsDefaults(false, &graphics);
-    const auto store = [](PrefEnum pref, u32 option) {
+    PrefDetectGraphicsDefaults(fromDevice, &graphics);
+    const auto storeOption = [](PrefEnum pref, u32 option) {
         PrefStoreEnumIndex(pref, ToOptionIndex(pref, static_cast<i32>(option)));
     };
-    store(PREF_ENUM_REFLECTIONS, graphics.reflections);
-    store(PREF_ENUM_TERRAIN_QUALITY, graphics.terrainQuality);
-    store(PREF_ENUM_SHADOW_QUALITY, graphics.shadowQuality);
+    storeOption(PREF_ENUM_REFLECTIONS, graphics.reflections);
+    storeOption(PREF_ENUM_TERRAIN_QUALITY, graphics.terrainQuality);
+    storeOption(PREF_ENUM_SHADOW_QUALITY, graphics.shadowQuality);
     PrefStoreFlag(PREF_FLAG_POST_PROCESS, graphics.postProcess);
     StoreValue(PREF_VALUE_TEXTURE_LOD, graphics.textureLod);
 }
@@ -438,8 +448,8 @@ void PrefInit(const PrefCallbacks & callbacks) {
 
 void PrefResetServerPrefs() {
     for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR}) {
-        s_flush[location].isDirty = false;
-        EventKillTimer(PrefFlushTimer, TimerParam(location));
+        s_saveStates[location].isDirty = false;
+        EventKillTimer(PrefFlushTimer, ToTimerParam(location));
     }
     ResetServerLocations();
     s_hasCharacter = false;
@@ -454,16 +464,16 @@ void PrefLoadAccountRecord(u32 bytes, const void * data) {
 void PrefForgetCharacter() {
     s_hasCharacter = false;
     ResetLocation(PREF_LOCATION_CHAR);
-    s_flush[PREF_LOCATION_CHAR].isDirty = false;
+    s_saveStates[PREF_LOCATION_CHAR].isDirty = false;
 }
 
 // A new character has an empty record, and keeps the preferences chosen during its creation. After a lost connection,
 // unsaved changes take priority over the record.
 void PrefLoadCharacterRecord(u32 bytes, const void * data) {
     ASSERT(bytes || !data);
-    if (std::exchange(s_hasCharacter, true) && s_flush[PREF_LOCATION_CHAR].isDirty)
+    if (std::exchange(s_hasCharacter, true) && s_saveStates[PREF_LOCATION_CHAR].isDirty)
         return PrefMarkDirty(PREF_LOCATION_CHAR, SAVE_SOON);
-    if (bytes) s_flush[PREF_LOCATION_CHAR].isDirty = false;
+    if (bytes) s_saveStates[PREF_LOCATION_CHAR].isDirty = false;
     PrefForEachAt<PrefWindow>(PREF_LOCATION_CHAR, [](PrefWindow pref, const auto &) {
         PrefStoreDefaultWindow(pref);  // discard the placement of the previous character
     });

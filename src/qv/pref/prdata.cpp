@@ -41,18 +41,21 @@ struct EdgePair {
     bool IsShort() const { return size < 0xFF && position > -0x7F && position < 0x7F; }
 };
 
-// first, second: left and right, or top and bottom edge. fromFirst, fromSecond: both edges are relative to that side
-// of the parent; if neither or both are set, each edge is relative to its own side.
-static EdgePair PackEdges(f32 first, f32 second, bool fromFirst, bool fromSecond) {
-    const i32 a = MathRoundToInt(first), b = MathRoundToInt(second);
-    const i16 size = static_cast<i16>(fromFirst ? b - a : fromSecond ? a - b : a + b);
-    return {static_cast<i16>(!fromFirst && fromSecond ? b : a), static_cast<u16>(std::max<i16>(size, 0))};
+// first, second: left and right, or top and bottom edge. isFromFirst, isFromSecond: both edges are relative to that
+// side of the parent; if neither or both are set, each edge is relative to its own side.
+static EdgePair PackEdges(f32 first, f32 second, bool isFromFirst, bool isFromSecond) {
+    const i32 firstEdge = MathRoundToInt(first), secondEdge = MathRoundToInt(second);
+    const i16 size = static_cast<i16>(isFromFirst    ? secondEdge - firstEdge
+                                      : isFromSecond ? firstEdge - secondEdge
+                                                     : firstEdge + secondEdge);
+    return {static_cast<i16>(!isFromFirst && isFromSecond ? secondEdge : firstEdge),
+            static_cast<u16>(std::max<i16>(size, 0))};
 }
 
-static void UnpackEdges(EdgePair pair, bool fromFirst, bool fromSecond, f32 * first, f32 * second) {
+static void UnpackEdges(EdgePair pair, bool isFromFirst, bool isFromSecond, f32 * first, f32 * second) {
     const f32 position = pair.position, size = pair.size;
-    *first = !fromFirst && fromSecond ? position + size : position;
-    *second = fromFirst ? position + size : fromSecond ? position : size - position;
+    *first = !isFromFirst && isFromSecond ? position + size : position;
+    *second = isFromFirst ? position + size : isFromSecond ? position : size - position;
 }
 
 static void WriteEdges(PrefWriter * writer, EdgePair pair) {
@@ -87,11 +90,13 @@ static void WriteWindow(PrefWriter * writer, const PrefPlacement & placement) {
 }
 
 static PrefPlacement ReadWindow(PrefReader * reader) {
-    const u32 entry = reader->Read<u8>();
-    const EdgePair x = ReadEdges(reader, entry & ENTRY_SHORT_X), y = ReadEdges(reader, entry & ENTRY_SHORT_Y);
-    PrefPlacement placement = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
-    if (!(entry & ENTRY_EDGES) && !x.size && !y.size) {  // an empty rectangle means the default placement
-        placement.flags = (entry & ENTRY_SHOWN) | PREF_PLACEMENT_DEFAULT;
+    const u32 entryFlags = reader->Read<u8>();
+    const EdgePair x = ReadEdges(reader, entryFlags & ENTRY_SHORT_X),
+                   y = ReadEdges(reader, entryFlags & ENTRY_SHORT_Y);
+    PrefPlacement placement = {(entryFlags & ENTRY_SHOWN) | (entryFlags & ENTRY_EDGES) << 1, 0, 0, 0, 0};
+    const bool isDefault = !(entryFlags & ENTRY_EDGES) && !x.size && !y.size;  // stored as an empty rectangle
+    if (isDefault) {
+        placement.flags = (entryFlags & ENTRY_SHOWN) | PREF_PLACEMENT_DEFAULT;
         return placement;
     }
     UnpackEdges(x, placement.flags & PREF_PLACEMENT_LEFT, placement.flags & PREF_PLACEMENT_RIGHT,
@@ -105,27 +110,27 @@ static PrefPlacement ReadWindow(PrefReader * reader) {
 
 static void WriteMask(PrefWriter * writer, const IdMask & mask) {
     writer->Write(mask.bytes);
-    writer->Copy(mask.bits, mask.bytes);
+    writer->WriteBytes(mask.bits, mask.bytes);
 }
 
 static void WriteFlags(PrefWriter * writer, PrefLocation location) {
-    IdMask present, set;
+    IdMask storedIds, setIds;
     PrefForEachAt<PrefFlag>(location, [&](PrefFlag pref, const PrefFlagInfo & info) {
-        present.Add(info.id);
-        if (PrefGetFlag(pref)) set.Add(info.id);
+        storedIds.Add(info.id);
+        if (PrefGetFlag(pref)) setIds.Add(info.id);
     });
-    WriteMask(writer, present);
-    writer->Copy(set.bits, present.bytes);
+    WriteMask(writer, storedIds);
+    writer->WriteBytes(setIds.bits, storedIds.bytes);
 }
 
 static bool ReadFlags(PrefReader * reader, PrefLocation location) {
-    const u8 bytes = reader->Read<u8>();
-    const u8 * present = reader->Take(bytes);
-    const u8 * set = reader->Take(bytes);
-    if (!set) return false;
-    for (u32 id = 0; id < 8u * bytes; ++id) {
-        const PrefFlag pref = PrefMaskHas(present, id) ? PrefFindById<PrefFlag>(location, id) : PREF_FLAGS;
-        if (pref < PREF_FLAGS) PrefStoreFlag(pref, PrefMaskHas(set, id));
+    const u8 maskBytes = reader->Read<u8>();
+    const u8 * storedIds = reader->TakeBytes(maskBytes);
+    const u8 * setIds = reader->TakeBytes(maskBytes);
+    if (!setIds) return false;
+    for (u32 id = 0; id < 8u * maskBytes; ++id) {
+        const PrefFlag pref = PrefMaskHas(storedIds, id) ? PrefFindById<PrefFlag>(location, id) : PREF_FLAGS;
+        if (pref < PREF_FLAGS) PrefStoreFlag(pref, PrefMaskHas(setIds, id));
     }
     return true;
 }
@@ -171,7 +176,7 @@ static void WriteStrings(PrefWriter * writer, PrefLocation location) {
 static bool ReadStrings(PrefReader * reader, PrefLocation location) {
     PrefForEachAt<PrefString>(location, [&](PrefString pref, const auto &) {
         const u32 length = reader->Read<u8>();
-        const u8 * data = reader->Take(length * sizeof(char16_t));
+        const u8 * data = reader->TakeBytes(length * sizeof(char16_t));
         if (!data) return;
         char16_t text[0xFF + 1] = {};  // terminated even if the text in the record is not
         MemCopy(text, data, length * sizeof(char16_t));
@@ -180,49 +185,52 @@ static bool ReadStrings(PrefReader * reader, PrefLocation location) {
     return !reader->HasFailed();
 }
 
+// Each value is stored with a code for its number of bits: 4, 8, 16 or 32.
+static constexpr u32 WIDTH_CODE_BITS = 2, MAX_WIDTH_CODE = 3, MIN_VALUE_BITS = 4;
+
 static void WriteValues(PrefWriter * writer, PrefLocation location) {
-    IdMask mask;
-    PrefForEachAt<PrefValue>(location, [&](PrefValue, const auto & info) { mask.Add(info.id); });
-    WriteMask(writer, mask);
+    IdMask storedIds;
+    PrefForEachAt<PrefValue>(location, [&](PrefValue, const auto & info) { storedIds.Add(info.id); });
+    WriteMask(writer, storedIds);
     BitWriter bits;
     BitWriterInitArray(&bits, writer->Output());
-    for (u32 id = 0; id < 8u * mask.bytes; ++id) {
-        if (!PrefMaskHas(mask.bits, id)) continue;
+    for (u32 id = 0; id < 8u * storedIds.bytes; ++id) {
+        if (!PrefMaskHas(storedIds.bits, id)) continue;
         const u32 value = PrefGetValueStored(PrefFindById<PrefValue>(location, id));
-        u32 width = 0;  // log2(bits / 4). The top bit stays 0, except in 32 bits
-        while (width < 3 && value >> ((4 << width) - 1)) ++width;
-        BitWriterWrite(&bits, 2, width);
-        BitWriterWrite(&bits, 4 << width, value);
+        u32 widthCode = 0;  // the top bit of the value stays 0, except in 32 bits
+        while (widthCode < MAX_WIDTH_CODE && value >> ((MIN_VALUE_BITS << widthCode) - 1)) ++widthCode;
+        BitWriterWrite(&bits, WIDTH_CODE_BITS, widthCode);
+        BitWriterWrite(&bits, MIN_VALUE_BITS << widthCode, value);
     }
     BitWriterFlush(&bits);
 }
 
 static bool ReadValues(PrefReader * reader, PrefLocation location) {
-    const u8 bytes = reader->Read<u8>();
-    const u8 * mask = reader->Take(bytes);
-    if (!mask) return false;
+    const u8 maskBytes = reader->Read<u8>();
+    const u8 * storedIds = reader->TakeBytes(maskBytes);
+    if (!storedIds) return false;
     BitReader bits;
-    BitReaderInit(&bits, reader->At(), reader->Left());
-    for (u32 id = 0; id < 8u * bytes; ++id) {
-        if (!PrefMaskHas(mask, id)) continue;
-        const u32 width = BitReaderRead(&bits, 2);
-        const u32 value = BitReaderRead(&bits, 4 << width);
+    BitReaderInit(&bits, reader->Position(), reader->RemainingBytes());
+    for (u32 id = 0; id < 8u * maskBytes; ++id) {
+        if (!PrefMaskHas(storedIds, id)) continue;
+        const u32 widthCode = BitReaderRead(&bits, WIDTH_CODE_BITS);
+        const u32 value = BitReaderRead(&bits, MIN_VALUE_BITS << widthCode);
         if (bits.error) return false;
         const auto pref = PrefFindById<PrefValue>(location, id);
         if (pref < PREF_VALUES) PrefLoadValue(pref, value);
     }
-    reader->Take(BitReaderBytesRead(bits));
+    reader->TakeBytes(BitReaderBytesRead(bits));
     return true;
 }
 
 static void WriteWindows(PrefWriter * writer, PrefLocation location) {
-    IdMask mask;
+    IdMask storedIds;
     PrefForEachAt<PrefWindow>(location, [&](PrefWindow pref, const auto & info) {
-        if (!PrefIsWindowDefault(pref)) mask.Add(info.id);
+        if (!PrefIsWindowDefault(pref)) storedIds.Add(info.id);
     });
-    WriteMask(writer, mask);
-    for (u32 id = 0; id < 8u * mask.bytes; ++id) {
-        if (!PrefMaskHas(mask.bits, id)) continue;
+    WriteMask(writer, storedIds);
+    for (u32 id = 0; id < 8u * storedIds.bytes; ++id) {
+        if (!PrefMaskHas(storedIds.bits, id)) continue;
         PrefPlacement placement;
         PrefGetWindow(PrefFindById<PrefWindow>(location, id), &placement);
         WriteWindow(writer, placement);
@@ -230,11 +238,11 @@ static void WriteWindows(PrefWriter * writer, PrefLocation location) {
 }
 
 static bool ReadWindows(PrefReader * reader, PrefLocation location) {
-    const u8 bytes = reader->Read<u8>();
-    const u8 * mask = reader->Take(bytes);
-    if (!mask) return false;
-    for (u32 id = 0; id < 8u * bytes; ++id) {
-        if (!PrefMaskHas(mask, id)) continue;
+    const u8 maskBytes = reader->Read<u8>();
+    const u8 * storedIds = reader->TakeBytes(maskBytes);
+    if (!storedIds) return false;
+    for (u32 id = 0; id < 8u * maskBytes; ++id) {
+        if (!PrefMaskHas(storedIds, id)) continue;
         const PrefPlacement placement = ReadWindow(reader);
         if (reader->HasFailed()) return false;
         const auto pref = PrefFindById<PrefWindow>(location, id);
@@ -250,16 +258,16 @@ void PrefDataBuild(PrefLocation location, TArray<u8> * record) {
     const bool isAccount = location == PREF_LOCATION_ACCT;
     PrefWriter writer(record);
     writer.Write(isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR);
-    const auto item = [&](char tag, auto write) {
-        writer.Begin(tag);
-        write();
-        writer.End();
+    const auto writeItem = [&](char tag, auto writeData) {
+        writer.BeginItem(tag);
+        writeData();
+        writer.EndItem();
     };
-    item('f', [&] { WriteFlags(&writer, location); });
-    if (isAccount) item('K', [&] { WriteKeys(&writer); });
-    item('s', [&] { WriteStrings(&writer, location); });
-    item('v', [&] { WriteValues(&writer, location); });
-    item('w', [&] { WriteWindows(&writer, location); });
+    writeItem('f', [&] { WriteFlags(&writer, location); });
+    if (isAccount) writeItem('K', [&] { WriteKeys(&writer); });
+    writeItem('s', [&] { WriteStrings(&writer, location); });
+    writeItem('v', [&] { WriteValues(&writer, location); });
+    writeItem('w', [&] { WriteWindows(&writer, location); });
 }
 
 static bool ReadItem(PrefReader * reader, PrefLocation location) {
@@ -273,7 +281,7 @@ static bool ReadItem(PrefReader * reader, PrefLocation location) {
     case 's': return ReadStrings(reader, location);
     case 'v': return ReadValues(reader, location);
     case 'w': return ReadWindows(reader, location);
-    default: return reader->Take(bytes) != nullptr;
+    default: return reader->TakeBytes(bytes) != nullptr;
     }
 }
 
@@ -282,13 +290,13 @@ static void ResetChangedWindows(u32 version) {
     static constexpr struct {
         u32 version;
         PrefWindow pref;
-    } CHANGED[] = {{4, PREF_WINDOW_OBSERVE_AUTO},
-                   {4, PREF_WINDOW_DECK_BUILDER},
-                   {5, PREF_WINDOW_COMPASS},
-                   {6, PREF_WINDOW_PARTY_SEARCH},
-                   {7, PREF_WINDOW_TOURNAMENT}};
-    for (const auto & row : CHANGED)
-        if (row.version == version) PrefStoreDefaultWindow(row.pref);
+    } CHANGED_WINDOWS[] = {{4, PREF_WINDOW_OBSERVE_AUTO},
+                           {4, PREF_WINDOW_DECK_BUILDER},
+                           {5, PREF_WINDOW_COMPASS},
+                           {6, PREF_WINDOW_PARTY_SEARCH},
+                           {7, PREF_WINDOW_TOURNAMENT}};
+    for (const auto & window : CHANGED_WINDOWS)
+        if (window.version == version) PrefStoreDefaultWindow(window.pref);
 }
 
 bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data) {
@@ -305,7 +313,7 @@ bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data) {
 
     PrefReader reader(record.Data(), record.Count());
     reader.Read<u16>();
-    while (reader.Left())
+    while (reader.RemainingBytes())
         if (!ReadItem(&reader, location)) return true;
     if (isAccount) ResetChangedWindows(version);
     return true;
@@ -320,17 +328,17 @@ void PrefLoadLocal() {
     const HProfile profile = ProfileCreate();
     const FilePath path(PROFILE_FILE_ID);
     if (ProfileAddFile(profile, path)) {
-        const auto read = [&](const char16_t * name, u32 present) {
-            return ProfileGetUnsigned(profile, SECTION, name, present);
+        const auto readValue = [&](const char16_t * name, u32 defaultValue) {
+            return ProfileGetUnsigned(profile, SECTION, name, defaultValue);
         };
         PrefForEachAt<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
-            PrefStoreFlag(pref, read(info.name, PrefGetFlag(pref)));
+            PrefStoreFlag(pref, readValue(info.name, PrefGetFlag(pref)));
         });
         PrefForEachAt<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
-            PrefStoreEnumIndex(pref, read(info.name, PrefGetEnumIndex(pref)));
+            PrefStoreEnumIndex(pref, readValue(info.name, PrefGetEnumIndex(pref)));
         });
         PrefForEachAt<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
-            PrefLoadValue(pref, read(info.name, PrefGetValueStored(pref)));
+            PrefLoadValue(pref, readValue(info.name, PrefGetValueStored(pref)));
         });
         PrefForEachAt<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
             PrefStoreString(pref, ProfileGetString(profile, SECTION, info.name, PrefGetString(pref)));
@@ -341,17 +349,17 @@ void PrefLoadLocal() {
 
 bool PrefSaveLocal() {
     const HProfile profile = ProfileCreate();
-    const auto write = [&](const char16_t * name, u32 value) {
+    const auto writeValue = [&](const char16_t * name, u32 value) {
         ProfileSetUnsigned(profile, SECTION, name, value);
     };
     PrefForEachAt<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
-        write(info.name, PrefGetFlag(pref) != 0);
+        writeValue(info.name, PrefGetFlag(pref) != 0);
     });
     PrefForEachAt<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
-        write(info.name, PrefGetEnumIndex(pref));
+        writeValue(info.name, PrefGetEnumIndex(pref));
     });
     PrefForEachAt<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
-        write(info.name, PrefGetValue(pref));
+        writeValue(info.name, PrefGetValue(pref));
     });
     PrefForEachAt<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
         ProfileSetString(profile, SECTION, info.name, PrefGetString(pref));

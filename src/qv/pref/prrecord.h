@@ -7,28 +7,29 @@
 
 class PrefReader {
 public:
-    PrefReader(const void * data, u32 bytes) : m_at(static_cast<const u8 *>(data)), m_end(m_at + bytes) {}
+    PrefReader(const void * data, u32 bytes)
+        : m_position(static_cast<const u8 *>(data)), m_end(m_position + bytes) {}
 
-    u32 Left() const { return static_cast<u32>(m_end - m_at); }
-    const u8 * At() const { return m_at; }
+    u32 RemainingBytes() const { return static_cast<u32>(m_end - m_position); }
+    const u8 * Position() const { return m_position; }
     bool HasFailed() const { return m_hasFailed; }
 
-    const u8 * Take(u32 bytes) {  // null: not enough bytes
-        if (m_hasFailed || bytes > Left()) {
+    const u8 * TakeBytes(u32 bytes) {  // null: not enough bytes
+        if (m_hasFailed || bytes > RemainingBytes()) {
             m_hasFailed = true;
             return nullptr;
         }
-        m_at += bytes;
-        return m_at - bytes;
+        m_position += bytes;
+        return m_position - bytes;
     }
     template <class T>
     T Read() {  // 0: not enough bytes
-        const u8 * data = Take(sizeof(T));
+        const u8 * data = TakeBytes(sizeof(T));
         return data ? MemLoad<T>(data) : T{};
     }
 
 private:
-    const u8 * m_at;
+    const u8 * m_position;
     const u8 * m_end;
     bool m_hasFailed = false;
 };
@@ -41,15 +42,15 @@ public:
     void Write(T value) {
         MemStore(m_output->AddUninit(sizeof(T)), value);
     }
-    void Copy(const u8 * data, u32 bytes) { m_output->AddArray(data, bytes); }
+    void WriteBytes(const u8 * data, u32 bytes) { m_output->AddArray(data, bytes); }
 
     // Begin and end an item: a letter, the length of its data, its data.
-    void Begin(char tag) {
+    void BeginItem(char tag) {
         Write<u8>(static_cast<u8>(tag));
         Write<u16>(0);
         m_itemStart = m_output->Count();
     }
-    void End() {
+    void EndItem() {
         const u32 bytes = m_output->Count() - m_itemStart;
         ASSERT(bytes <= 0xFFFF);
         MemStore(&(*m_output)[m_itemStart - sizeof(u16)], static_cast<u16>(bytes));

@@ -6,42 +6,45 @@
 // Each step reads a complete record, and writes a record of the next version. It fails at items that do not exist in
 // its version.
 template <class UpgradeItem>
-static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, UpgradeItem item) {
+static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, UpgradeItem upgradeItem) {
     PrefReader reader(data, bytes);
     PrefWriter writer(output);
     writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));
-    while (reader.Left()) {
+    while (reader.RemainingBytes()) {
         const char tag = static_cast<char>(reader.Read<u8>());
-        if (!item(tag, &reader, &writer) || reader.HasFailed()) return false;
+        if (!upgradeItem(tag, &reader, &writer) || reader.HasFailed()) return false;
     }
     return !reader.HasFailed();
 }
 
 // The old key map: a count, then pairs of bytes.
 static bool CopyKeys(PrefReader * reader, PrefWriter * writer) {
-    const u8 count = reader->Read<u8>();
-    const u8 * pairs = reader->Take(2u * count);
+    const u8 pairCount = reader->Read<u8>();
+    const u8 * pairs = reader->TakeBytes(2u * pairCount);
     if (!pairs) return false;
-    writer->Write<u8>(count);
-    writer->Copy(pairs, 2u * count);
+    writer->Write<u8>(pairCount);
+    writer->WriteBytes(pairs, 2u * pairCount);
     return true;
 }
 
 // For records with flags and keys, of which only the format of the flags changes.
 static bool UpgradeFlags(u32 bytes, const void * data, TArray<u8> * output,
-                         void (*flags)(PrefReader * reader, PrefWriter * writer)) {
-    return UpgradeItems(bytes, data, output, [flags](char tag, PrefReader * reader, PrefWriter * writer) {
-        writer->Write<u8>(static_cast<u8>(tag));
-        if (tag == 'k') return CopyKeys(reader, writer);
-        if (tag == 'f') flags(reader, writer);
-        return tag == 'f';
-    });
+                         void (*upgradeFlags)(PrefReader * reader, PrefWriter * writer)) {
+    return UpgradeItems(bytes, data, output,
+                        [upgradeFlags](char tag, PrefReader * reader, PrefWriter * writer) {
+                            writer->Write<u8>(static_cast<u8>(tag));
+                            if (tag == 'k') return CopyKeys(reader, writer);
+                            if (tag == 'f') upgradeFlags(reader, writer);
+                            return tag == 'f';
+                        });
 }
 
 // Size of the two pairs of numbers after the flags of a window.
 static u32 WindowPairBytes(u8 flags) {
     constexpr u8 SHORT_X = 0x20, SHORT_Y = 0x40;
-    return (flags & SHORT_X ? 2 : 4) + (flags & SHORT_Y ? 2 : 4);
+    constexpr u32 SHORT_PAIR_BYTES = 2, PAIR_BYTES = 4;
+    return (flags & SHORT_X ? SHORT_PAIR_BYTES : PAIR_BYTES) +
+           (flags & SHORT_Y ? SHORT_PAIR_BYTES : PAIR_BYTES);
 }
 
 static bool IncreaseVersion(u32 bytes, const void * data, void *, TArray<u8> * output) {
@@ -53,15 +56,16 @@ static bool IncreaseVersion(u32 bytes, const void * data, void *, TArray<u8> * o
 
 // --- Account records
 
-static bool AccountFrom1(u32 bytes, const void * data, void *, TArray<u8> * output) {
+static bool UpgradeAccountFrom1(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
+        constexpr u16 UNCHANGED_FLAGS = 0x38, INVERTED_FLAG = 0x40;
         const u16 flags = reader->Read<u16>();
-        writer->Write<u16>(0x0078);  // mask of the stored flags; the meaning of one flag is inverted
-        writer->Write<u16>(static_cast<u16>((flags & 0x38) | (~flags & 0x40)));
+        writer->Write<u16>(UNCHANGED_FLAGS | INVERTED_FLAG);  // mask of the stored flags
+        writer->Write<u16>(static_cast<u16>((flags & UNCHANGED_FLAGS) | (~flags & INVERTED_FLAG)));
     });
 }
 
-static bool AccountFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
+static bool UpgradeAccountFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
         writer->Write<u8>(sizeof(u16));
         writer->Write(reader->Read<u32>());  // mask of the stored flags, and their values
@@ -75,71 +79,72 @@ static constexpr PrefWindow LAST_CLOSED_WINDOW = PREF_WINDOW_PARTY;
 static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
     constexpr u8 SHOWN = 1;
     const u8 maskBytes = reader->Read<u8>();
-    const u8 * mask = reader->Take(maskBytes);
+    const u8 * mask = reader->TakeBytes(maskBytes);
     if (!mask) return false;
     writer->Write<u8>(maskBytes);
-    writer->Copy(mask, maskBytes);
+    writer->WriteBytes(mask, maskBytes);
     for (u32 id = 0; id < 8u * maskBytes; ++id) {
         if (!PrefMaskHas(mask, id)) continue;
         const auto pref = PrefFindById<PrefWindow>(PREF_LOCATION_ACCT, id);
         const u8 flags = reader->Read<u8>();
         const u32 pairBytes = WindowPairBytes(flags);
-        const u8 * pairs = reader->Take(pairBytes);
+        const u8 * pairs = reader->TakeBytes(pairBytes);
         if (!pairs) return false;
         const bool isClosed = pref >= FIRST_CLOSED_WINDOW && pref <= LAST_CLOSED_WINDOW;
         writer->Write<u8>(isClosed ? flags & ~SHOWN : flags);
-        writer->Copy(pairs, pairBytes);
+        writer->WriteBytes(pairs, pairBytes);
     }
     return true;
 }
 
-static bool AccountFrom3(u32 bytes, const void * data, void *, TArray<u8> * output) {
+static bool UpgradeAccountFrom3(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
-        bool isKnown = false;
-        writer->Begin(tag);
+        bool isValid = false;
+        writer->BeginItem(tag);
         if (tag == 'w') {
-            isKnown = CloseWindows(reader, writer);
+            isValid = CloseWindows(reader, writer);
         } else if (tag == 'k' || tag == 's') {  // both contain pairs of bytes
-            isKnown = CopyKeys(reader, writer);
+            isValid = CopyKeys(reader, writer);
         } else if (tag == 'f') {
             const u8 maskBytes = reader->Read<u8>();
-            const u8 * masks = reader->Take(2u * maskBytes);
-            isKnown = masks != nullptr;
+            const u8 * masks = reader->TakeBytes(2u * maskBytes);
+            isValid = masks != nullptr;
             writer->Write<u8>(maskBytes);
-            if (masks) writer->Copy(masks, 2u * maskBytes);
+            if (masks) writer->WriteBytes(masks, 2u * maskBytes);
         }
-        writer->End();
-        return isKnown;
+        writer->EndItem();
+        return isValid;
     });
 }
 
 u32 PrefUpgradeAccount(u32 version, u32 bytes, const void * data, TArray<u8> * output) {
     static constexpr VersionUpgradeProc STEPS[PREF_VERSION_ACCT] = {
-        nullptr,         AccountFrom1,    AccountFrom2,    AccountFrom3,
-        IncreaseVersion, IncreaseVersion, IncreaseVersion, IncreaseVersion};
+        nullptr,         UpgradeAccountFrom1, UpgradeAccountFrom2, UpgradeAccountFrom3,
+        IncreaseVersion, IncreaseVersion,     IncreaseVersion,     IncreaseVersion};
     return VersionUpgrade(bytes, data, version, PREF_VERSION_ACCT, STEPS, nullptr, output);
 }
 
 // --- Character records
 
-static bool CharacterFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
+static bool UpgradeCharacterFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
+    constexpr u32 FLAGS_MASK = 7, FLAGS_SHIFT = 3;
     PrefReader reader(data, bytes);
     PrefWriter writer(output);
     writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));
     const u8 flags = reader.Read<u8>();
     if (reader.HasFailed()) return false;
     writer.Write<u8>('f');
-    writer.Write<u16>(static_cast<u16>((flags & 7) << 3));
-    const u32 pairs = reader.Left() / 2;
-    if (!pairs) return true;
-    if (pairs > 0xFF) return false;
+    writer.Write<u16>(static_cast<u16>((flags & FLAGS_MASK) << FLAGS_SHIFT));
+    const u32 pairCount = reader.RemainingBytes() / 2;
+    if (!pairCount) return true;
+    if (pairCount > 0xFF) return false;
     writer.Write<u8>('k');
-    writer.Write<u8>(static_cast<u8>(pairs));
-    writer.Copy(reader.At(), 2 * pairs);
+    writer.Write<u8>(static_cast<u8>(pairCount));
+    writer.WriteBytes(reader.Position(), 2 * pairCount);
     return true;
 }
 
-static bool CharacterFrom3(u32 bytes, const void * data, void *, TArray<u8> * output) {
+static bool UpgradeCharacterFrom3(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
         const u16 flags = reader->Read<u16>();
         writer->Write(flags);  // mask of the stored flags: only set flags are stored
@@ -148,20 +153,20 @@ static bool CharacterFrom3(u32 bytes, const void * data, void *, TArray<u8> * ou
 }
 
 // Keys and windows were moved to the account record.
-static bool CharacterFrom4(u32 bytes, const void * data, void *, TArray<u8> * output) {
+static bool UpgradeCharacterFrom4(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
         switch (tag) {
         case 'f':
-            writer->Begin('f');
+            writer->BeginItem('f');
             writer->Write<u8>(sizeof(u16));
             writer->Write(reader->Read<u32>());
-            writer->End();
+            writer->EndItem();
             return true;
-        case 'k': return reader->Take(2u * reader->Read<u8>()) != nullptr;
+        case 'k': return reader->TakeBytes(2u * reader->Read<u8>()) != nullptr;
         case 'w':
             for (u32 count = reader->Read<u8>(); count; --count) {
                 reader->Read<u8>();  // the id
-                reader->Take(WindowPairBytes(reader->Read<u8>()));
+                reader->TakeBytes(WindowPairBytes(reader->Read<u8>()));
             }
             return true;
         }
@@ -170,7 +175,7 @@ static bool CharacterFrom4(u32 bytes, const void * data, void *, TArray<u8> * ou
 }
 
 u32 PrefUpgradeCharacter(u32 version, u32 bytes, const void * data, TArray<u8> * output) {
-    static constexpr VersionUpgradeProc STEPS[PREF_VERSION_CHAR] = {nullptr, nullptr, CharacterFrom2,
-                                                                    CharacterFrom3, CharacterFrom4};
+    static constexpr VersionUpgradeProc STEPS[PREF_VERSION_CHAR] = {
+        nullptr, nullptr, UpgradeCharacterFrom2, UpgradeCharacterFrom3, UpgradeCharacterFrom4};
     return VersionUpgrade(bytes, data, version, PREF_VERSION_CHAR, STEPS, nullptr, output);
 }

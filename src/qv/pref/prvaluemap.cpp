@@ -2,8 +2,8 @@
 #include "qv/pref/prconst.h"
 
 template <usize N>
-static void SetMapping(const PrefMapping (&mapping)[N], const PrefMapping ** table, u32 * count) {
-    *table = mapping;
+static void SetMapping(const PrefMapping (&entries)[N], const PrefMapping ** table, u32 * count) {
+    *table = entries;
     *count = N;
 }
 

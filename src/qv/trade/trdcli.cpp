@@ -31,7 +31,7 @@ struct Trade {
     Offer ownOffer, partnerOffer;
     bool isAccepted = false;
     bool isLocked = false;
-    PendingRequest pending = REQUEST_NONE;
+    PendingRequest pendingRequest = REQUEST_NONE;
     TradeItem requestItem = {};  // of the pending request
     u32 requestGold = 0;         // of the pending request
 };
@@ -43,11 +43,11 @@ std::vector<TradeItem>::iterator FindOfferedItem(u32 item) {
 }
 
 template <class Record>
-bool SendRequest(PendingRequest request, const Record & record, const TradeItem & requestItem = {},
+bool SendRequest(PendingRequest request, const Record & message, const TradeItem & requestItem = {},
                  u32 gold = 0) {
     Trade & trade = State();
-    if (trade.pending || !TopicSend(record)) return false;
-    trade.pending = request;
+    if (trade.pendingRequest || !TopicSend(message)) return false;
+    trade.pendingRequest = request;
     trade.requestItem = requestItem;
     trade.requestGold = gold;
     return true;
@@ -104,7 +104,7 @@ static void OnDone(const TradeDoneMsg &) {
     EndTrade();
 }
 
-static void ApplyRequest(PendingRequest request) {
+static void ApplyAcceptedRequest(PendingRequest request) {
     Trade & trade = State();
     switch (request) {
     case REQUEST_ADD:
@@ -126,10 +126,10 @@ static void ApplyRequest(PendingRequest request) {
 }
 
 static void OnResult(const TradeRequestResultMsg & message) {
-    const PendingRequest request = std::exchange(State().pending, REQUEST_NONE);
+    const PendingRequest request = std::exchange(State().pendingRequest, REQUEST_NONE);
     if (!TOPIC_CHECK(request != REQUEST_NONE)) return;
     if (message.isDone) {
-        ApplyRequest(request);
+        ApplyAcceptedRequest(request);
         FrameBroadcast(TradeAnswered{});
     } else {
         FrameBroadcast(TradeRefused{});
@@ -159,7 +159,7 @@ TradeStage TradeCliGetStage() {
                                         : TRADE_EDIT;
 }
 bool TradeCliHasPartnerOffer() { return State().partnerOffer.isSubmitted; }
-bool TradeCliIsBusy() { return State().pending != REQUEST_NONE; }
+bool TradeCliIsBusy() { return State().pendingRequest != REQUEST_NONE; }
 
 // --- requests ---
 

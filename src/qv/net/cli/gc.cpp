@@ -27,33 +27,33 @@ struct ConnEvent {
 
 static EventContext * s_context;               // null: GcInitialize was not called
 static NetAddr s_authAddr;                     // empty: use the built-in server
-static CritSect s_lock;                        // protects s_waiting
+static CritSect s_lock;                        // protects s_waitingEvents
 static std::deque<ConnEvent> s_waitingEvents;  // oldest first
 static u32 s_timerMs;                          // previous call of OnTimer
 static u32 s_clockMs;
 
 // --- events ---
 
-static void Post(u32 code, const void * data, u32 bytes) {  // runs on the socket thread
-    const auto * first = static_cast<const u8 *>(data);
+static void StoreAndPostEvent(u32 code, const void * data, u32 bytes) {  // runs on the socket thread
+    const auto * begin = static_cast<const u8 *>(data);
     const CritSectGuard guard(&s_lock);
-    s_waitingEvents.push_back({code, {first, first + bytes}});
+    s_waitingEvents.push_back({code, {begin, begin + bytes}});
     EventPost(s_context, false, code, data, bytes);
 }
 
-MsgConnPostProc GcGetPostProc() { return EventIsPlayback() ? nullptr : Post; }
+MsgConnPostProc GcGetPostProc() { return EventIsPlayback() ? nullptr : StoreAndPostEvent; }
 
 void GcPostEvent(u32 event, const void * record, u32 bytes) {
     if (s_context) EventPost(s_context, false, event, record, bytes);
 }
 
-static void Handle(u32 code, const void * data, u32 bytes) {
+static void HandleConnEvent(u32 code, const void * data, u32 bytes) {
     const MsgConn * conn = MsgConnHandleEvent(code, data, bytes);
     if (!conn) return;
-    if (GcLoginOwns(conn))
-        GcLoginOnConn(code);
-    else if (GcGameOwns(conn))
-        GcGameOnConn(code);
+    if (GcIsLoginConn(conn))
+        GcLoginOnConnEvent(code);
+    else if (GcIsGameConn(conn))
+        GcGameOnConnEvent(code);
 }
 
 static void OnAppEvent(const EventHdr *, const void * data) {
@@ -63,7 +63,7 @@ static void OnAppEvent(const EventHdr *, const void * data) {
         const CritSectGuard guard(&s_lock);
         if (!s_waitingEvents.empty()) s_waitingEvents.pop_front();  // empty in a playback
     }
-    Handle(event->code, event + 1, event->bytes);
+    HandleConnEvent(event->code, event + 1, event->bytes);
 }
 
 u32 GcGetClockMs() { return s_clockMs; }
@@ -105,7 +105,7 @@ bool GcGetAuthServer(NetAddr * addr) {
     return s_authAddr.family != 0;
 }
 
-static void SetServer(u16 clientPort) {
+static void SetLoginServer(u16 clientPort) {
     char16_t host[256] = {};
     NetAddr addr = s_authAddr;
     if (!addr.family) {
@@ -128,7 +128,7 @@ bool GcInitialize(u16 clientPort) {
     EventSetHandler(EVENT_APP, OnAppEvent);
     EventSetHandler(EVENT_CLOCK_SET, OnClockSet);
     EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);
-    SetServer(clientPort);
+    SetLoginServer(clientPort);
     GcLoginConnect();
     return true;
 }
@@ -142,11 +142,11 @@ static void HandleWaitingEvents() {
         events.swap(s_waitingEvents);
     }
     for (const ConnEvent & event : events)
-        Handle(event.code, event.data.data(), static_cast<u32>(event.data.size()));
+        HandleConnEvent(event.code, event.data.data(), static_cast<u32>(event.data.size()));
 }
 
 // Waits until the server has confirmed the preferences, which were sent just before.
-static void FinishSaving() {
+static void WaitForSaving() {
     HandleWaitingEvents();
     GcTransactionsRun();
     for (u32 ms = 0; GcTransactionsAreSaving() && ms < MAX_SAVE_MS; ++ms) {
@@ -157,7 +157,7 @@ static void FinishSaving() {
 
 void GcShutdown() {
     if (!s_context) return;
-    if (!EventIsPlayback()) FinishSaving();
+    if (!EventIsPlayback()) WaitForSaving();
     GcLogout();
     GcTransactionsEnd(NET_CANCELLED);
     GcGameClose();

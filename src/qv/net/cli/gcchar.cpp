@@ -19,15 +19,16 @@ static struct {
 
 void GcCleanName(char16_t * name) {
     const char16_t * const end = name + StrLen(name);
-    for (const char16_t * at = name; at != end;) {
-        const char16_t * next = at;
-        const char32_t point = TextReadCodePoint(&next, end);
-        if (point < ' ' || (point >= 0x7F && point < 0xA0) || point == TEXT_INVALID) name[at - name] = '#';
-        at = next;
+    for (const char16_t * current = name; current != end;) {
+        const char16_t * next = current;
+        const char32_t codePoint = TextReadCodePoint(&next, end);
+        if (codePoint < ' ' || (codePoint >= 0x7F && codePoint < 0xA0) || codePoint == TEXT_INVALID)
+            name[current - name] = '#';
+        current = next;
     }
 }
 
-static CharacterSummary * Find(std::vector<CharacterSummary> * list, const char16_t * name) {
+static CharacterSummary * FindCharacter(std::vector<CharacterSummary> * list, const char16_t * name) {
     const auto found = std::find_if(list->begin(), list->end(), [=](const CharacterSummary & character) {
         return !StrCmp(character.name, name);
     });
@@ -35,7 +36,7 @@ static CharacterSummary * Find(std::vector<CharacterSummary> * list, const char1
 }
 
 const CharacterSummary * GcCharacterFind(const char16_t * name) {
-    return Find(&s_state.characters, name ? name : s_state.current);
+    return FindCharacter(&s_state.characters, name ? name : s_state.current);
 }
 
 // --- the list ---
@@ -45,7 +46,7 @@ void GcCharactersExpect() {
     s_state.isLoginPending = true;
 }
 
-static void PostChanged(const char16_t * oldName, const char16_t * newName) {
+static void PostCharacterChanged(const char16_t * oldName, const char16_t * newName) {
     GcCharacterChanged changed = {};
     StrCopy(changed.oldName, oldName, ArrayLength(changed.oldName));
     StrCopy(changed.newName, newName, ArrayLength(changed.newName));
@@ -55,26 +56,31 @@ static void PostChanged(const char16_t * oldName, const char16_t * newName) {
 // Reports characters that were renamed or deleted: the reply to that request may have been lost with the previous
 // connection.
 static void PostMissedChanges(const std::vector<CharacterSummary> & previous) {
-    const auto isActive = [](const CharacterSummary & old) { return !old.deletion; };
-    for (const CharacterSummary & old : previous) {
-        const CharacterSummary * current = GcCharacterFind(old.name);
-        if (!isActive(old) || (current && isActive(*current))) continue;
-        const auto renamed = std::find_if(
-            s_state.characters.begin(), s_state.characters.end(),
-            [&](const CharacterSummary & other) { return other.key == old.key && isActive(other); });
-        PostChanged(old.name, renamed == s_state.characters.end() ? u"" : renamed->name);
+    const auto exists = [](const CharacterSummary & previousCharacter) {
+        return !previousCharacter.deletion;
+    };
+    for (const CharacterSummary & previousCharacter : previous) {
+        const CharacterSummary * currentCharacter = GcCharacterFind(previousCharacter.name);
+        if (!exists(previousCharacter) || (currentCharacter && exists(*currentCharacter))) continue;
+        const auto renamed = std::find_if(s_state.characters.begin(), s_state.characters.end(),
+                                          [&](const CharacterSummary & other) {
+                                              return other.key == previousCharacter.key && exists(other);
+                                          });
+        PostCharacterChanged(previousCharacter.name,
+                             renamed == s_state.characters.end() ? u"" : renamed->name);
     }
 }
 
-void GcCharactersAccept(const char16_t * current, bool isSameAccount) {
+void GcCharactersAccept(const char16_t * currentName, bool isSameAccount) {
     const std::vector<CharacterSummary> previous =
         std::exchange(s_state.characters, std::exchange(s_state.nextCharacters, {}));
     if (isSameAccount) PostMissedChanges(previous);
     if (const SaveSummaryRequest unsaved = s_state.unsaved; isSameAccount && unsaved.name[0])
         GcSendCharacterSummary(unsaved.name, unsaved.key, unsaved.summary.count, unsaved.summary.items);
     s_state.isLoginPending = false;
-    const bool isNamed = current[0] || s_state.characters.empty();
-    StrCopy(s_state.current, isNamed ? current : s_state.characters[0].name, ArrayLength(s_state.current));
+    const bool hasCurrentName = currentName[0] || s_state.characters.empty();
+    StrCopy(s_state.current, hasCurrentName ? currentName : s_state.characters[0].name,
+            ArrayLength(s_state.current));
 }
 
 void GcCharactersClear() { s_state = {}; }
@@ -85,18 +91,18 @@ static void OnCharacter(const CharacterMsg & message) {
     StrCopy(summary.name, message.name, ArrayLength(summary.name));
     GcCleanName(summary.name);
     MemCopy(summary.summary, message.summary.items, message.summary.count);
-    auto & list = s_state.isLoginPending ? s_state.nextCharacters : s_state.characters;
-    if (CharacterSummary * known = Find(&list, summary.name))
-        *known = summary;
-    else if (list.size() < MAX_CHARACTERS)
-        list.push_back(summary);
+    auto & characters = s_state.isLoginPending ? s_state.nextCharacters : s_state.characters;
+    if (CharacterSummary * existing = FindCharacter(&characters, summary.name))
+        *existing = summary;
+    else if (characters.size() < MAX_CHARACTERS)
+        characters.push_back(summary);
 }
 
 static void OnCreated(const CharacterCreatedMsg & message) {
     GcCharacterCreated event = {};
     StrCopy(event.name, message.name, ArrayLength(event.name));
     GcCleanName(event.name);
-    if (const CharacterSummary * known = GcCharacterFind(event.name)) event.key = known->key;
+    if (const CharacterSummary * character = GcCharacterFind(event.name)) event.key = character->key;
     GcPost(GC_EVENT_CHARACTER_CREATED, event);
 }
 
@@ -107,9 +113,9 @@ bool GcGetCharacter(u32 index, CharacterSummary * summary) {
 }
 
 bool GcGetCharacterByName(const char16_t * name, CharacterSummary * summary) {
-    const CharacterSummary * found = GcCharacterFind(name);
-    *summary = found ? *found : CharacterSummary{};
-    return found != nullptr;
+    const CharacterSummary * character = GcCharacterFind(name);
+    *summary = character ? *character : CharacterSummary{};
+    return character != nullptr;
 }
 
 // --- requests ---
@@ -121,33 +127,34 @@ static Request MakeRequest(const char16_t * name) {
     return request;
 }
 
-static void SetCurrent(const char16_t * name) {
+static void SetCurrentCharacter(const char16_t * name) {
     StrCopy(s_state.current, name, ArrayLength(s_state.current));
     GcFriendsChanged();
 }
 
 static void ApplyPlay(const void *, void * event) {
-    auto * play = static_cast<GcPlayReply *>(event);
-    if (const MsgConn * conn = GcLoginGetConn()) play->server = MsgConnGetAddr(conn);
-    if (const CharacterSummary * known = GcCharacterFind(play->name)) play->key = known->key;
-    if (!play->result) SetCurrent(play->name);
+    auto * playReply = static_cast<GcPlayReply *>(event);
+    if (const MsgConn * conn = GcLoginGetConn()) playReply->server = MsgConnGetAddr(conn);
+    if (const CharacterSummary * character = GcCharacterFind(playReply->name))
+        playReply->key = character->key;
+    if (!playReply->result) SetCurrentCharacter(playReply->name);
 }
 
 void GcPlayCharacter(const char16_t * name) {
     static constexpr GcRequestKind PLAY = {GC_REQUEST_PLAY, GC_EVENT_PLAY, ApplyPlay, GC_REPEATS};
     GcPlayReply event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
-    SetCurrent(u"");
+    SetCurrentCharacter(u"");
     GcTransact(PLAY, MakeRequest<PlayCharacterRequest>(event.name), event);
 }
 
 static void ApplyDelete(const void *, void * event) {
-    const auto * deleted = static_cast<const GcCharacterResult *>(event);
-    if (deleted->result) return;
-    if (CharacterSummary * character = Find(&s_state.characters, deleted->name))
+    const auto * deleteReply = static_cast<const GcCharacterResult *>(event);
+    if (deleteReply->result) return;
+    if (CharacterSummary * character = FindCharacter(&s_state.characters, deleteReply->name))
         character->deletion = DELETION_PENDING;
-    if (!StrCmp(s_state.current, deleted->name)) SetCurrent(u"");
-    PostChanged(deleted->name, u"");
+    if (!StrCmp(s_state.current, deleteReply->name)) SetCurrentCharacter(u"");
+    PostCharacterChanged(deleteReply->name, u"");
 }
 
 void GcDeleteCharacter(const char16_t * name) {
@@ -158,18 +165,18 @@ void GcDeleteCharacter(const char16_t * name) {
 }
 
 static void ApplyRename(const void *, void * event) {
-    const auto * rename = static_cast<const GcRenameReply *>(event);
-    if (rename->result) return;
+    const auto * renameReply = static_cast<const GcRenameReply *>(event);
+    if (renameReply->result) return;
     // A deleted character may have had this name.
     std::erase_if(s_state.characters, [=](const CharacterSummary & character) {
-        return character.deletion && !StrCmp(character.name, rename->newName);
+        return character.deletion && !StrCmp(character.name, renameReply->newName);
     });
-    if (CharacterSummary * character = Find(&s_state.characters, rename->oldName)) {
-        StrCopy(character->name, rename->newName, ArrayLength(character->name));
+    if (CharacterSummary * character = FindCharacter(&s_state.characters, renameReply->oldName)) {
+        StrCopy(character->name, renameReply->newName, ArrayLength(character->name));
         character->restriction = 0;
     }
-    if (!StrCmp(s_state.current, rename->oldName)) SetCurrent(rename->newName);
-    PostChanged(rename->oldName, rename->newName);
+    if (!StrCmp(s_state.current, renameReply->oldName)) SetCurrentCharacter(renameReply->newName);
+    PostCharacterChanged(renameReply->oldName, renameReply->newName);
 }
 
 static void ApplyPaidRename(const void * reply, void * event) {
@@ -177,8 +184,8 @@ static void ApplyPaidRename(const void * reply, void * event) {
     if (!static_cast<const GcRenameReply *>(event)->result) GcCountRenameUsed();
 }
 
-static void Rename(const GcRequestKind & kind, const char16_t * oldName, const char16_t * newName,
-                   bool isPaid) {
+static void SendRenameRequest(const GcRequestKind & kind, const char16_t * oldName, const char16_t * newName,
+                              bool isPaid) {
     RenameCharacterRequest request = {.isPaid = isPaid};
     GcRenameReply event = {};
     StrCopy(request.oldName, oldName, ArrayLength(request.oldName));
@@ -190,30 +197,32 @@ static void Rename(const GcRequestKind & kind, const char16_t * oldName, const c
 
 void GcRenameCharacter(const char16_t * oldName, const char16_t * newName) {
     static constexpr GcRequestKind RENAME = {GC_REQUEST_RENAME, GC_EVENT_RENAME, ApplyRename};
-    Rename(RENAME, oldName, newName, false);
+    constexpr bool isPaid = false;
+    SendRenameRequest(RENAME, oldName, newName, isPaid);
 }
 
 void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName) {
     static constexpr GcRequestKind RENAME = {GC_REQUEST_RENAME, GC_EVENT_PAID_RENAME, ApplyPaidRename};
-    Rename(RENAME, oldName, newName, true);
+    constexpr bool isPaid = true;
+    SendRenameRequest(RENAME, oldName, newName, isPaid);
 }
 
 void GcCountRenameUsed() { ++s_state.renamesUsed; }
 u32 GcGetRenamesUsed() { return s_state.renamesUsed; }
 void GcResetRenamesUsed() { s_state.renamesUsed = 0; }
 
-static void ApplySummary(const void *, void *) { s_state.unsaved = {}; }
+static void OnSummarySaved(const void *, void *) { s_state.unsaved = {}; }
 
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary) {
-    static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, ApplySummary, GC_SAVES};
+    static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, OnSummarySaved, GC_SAVES};
     if (!VERIFY(bytes <= CHARACTER_SUMMARY_BYTES)) return;
     SaveSummaryRequest request = MakeRequest<SaveSummaryRequest>(name);
     request.key = key;
     request.summary.count = bytes;
     MemCopy(request.summary.items, summary, bytes);
-    if (CharacterSummary * known = Find(&s_state.characters, request.name)) {
-        known->summaryBytes = bytes;
-        MemCopy(known->summary, request.summary.items, sizeof(known->summary));
+    if (CharacterSummary * character = FindCharacter(&s_state.characters, request.name)) {
+        character->summaryBytes = bytes;
+        MemCopy(character->summary, request.summary.items, sizeof(character->summary));
     }
     s_state.unsaved = request;
     GcTransact(SUMMARY, request, GcResult{});

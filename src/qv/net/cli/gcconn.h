@@ -30,8 +30,8 @@ void GcCleanName(char16_t * name);
 void GcLoginSetServer(const char16_t * host, const NetAddr & addr);  // host: empty to use addr
 void GcLoginConnect();
 bool GcLoginIsOpen();  // connected or connecting
-bool GcLoginOwns(const MsgConn * conn);
-void GcLoginOnConn(u32 code);  // handles an event of the connection
+bool GcIsLoginConn(const MsgConn * conn);
+void GcLoginOnConnEvent(u32 code);  // handles an event of the connection
 void GcLoginOnTimer();
 void GcLoginReconnect();       // after standby: the connection may be dead
 void GcLoginDrop(u32 result);  // closes the connection, and ends its open requests with this result
@@ -42,7 +42,8 @@ void GcTransactionsEnd(u32 result);         // ends all requests
 void GcTransactionsEndSession(u32 result);  // ends the unsent requests that need a session
 // Ends all requests except those that save data and the login that these need.
 void GcTransactionsKeepSaving(u32 result);
-void GcTransactionsAwaitPlayer(bool on);  // while the login waits for the player, no request times out
+// While the login waits for the player, no request times out.
+void GcTransactionsAwaitPlayer(bool isAwaiting);
 bool GcTransactionsAreSaving();
 
 // --- the session
@@ -76,7 +77,7 @@ void GcFriendsChanged();
 // --- the game connection
 
 void GcGameRegister();
-bool GcGameOwns(const MsgConn * conn);
-void GcGameOnConn(u32 code);
+bool GcIsGameConn(const MsgConn * conn);
+void GcGameOnConnEvent(u32 code);
 void GcGameOnTimer();
 void GcGameClose();

@@ -7,7 +7,7 @@
 #include <algorithm>
 
 static constexpr u32 PING_INTERVAL_MS = 5000;
-static constexpr u32 PINGS = 10;
+static constexpr u32 PING_SAMPLES = 10;
 
 static struct {
     MsgConn * conn;
@@ -17,7 +17,7 @@ static struct {
     u32 lastReceiveMs;     // last received data, or start of the connection
     u32 lastPingMs;        // time of the last ping
     u32 unansweredPingMs;  // time of the first unanswered ping; 0: none
-    u32 pings[PINGS];
+    u32 pings[PING_SAMPLES];
     u32 pingCount;
     f32 serverLoad;
 } s_game;
@@ -26,7 +26,7 @@ MsgConn * GcGetGameConnection() {
     return s_game.conn && MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENCRYPTED ? s_game.conn : nullptr;
 }
 
-bool GcGameOwns(const MsgConn * conn) { return conn == s_game.conn; }
+bool GcIsGameConn(const MsgConn * conn) { return conn == s_game.conn; }
 
 bool GcFriendsAvailable() {
     return GcCharacterFind(nullptr) && GcGetGameConnection() && GcSessionGet() != GC_SESSION_EXPIRED;
@@ -38,11 +38,11 @@ void GcFriendsChanged() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvailable(
 
 static void ApplyTravel(const void * reply, void * event) {
     const auto * message = static_cast<const TravelMsg *>(reply);
-    auto * travel = static_cast<GcTravelReply *>(event);
-    travel->map = message->map;
-    travel->server = message->server;
-    travel->tokenA = message->tokenA;
-    travel->tokenB = message->tokenB;
+    auto * travelReply = static_cast<GcTravelReply *>(event);
+    travelReply->map = message->map;
+    travelReply->server = message->server;
+    travelReply->tokenA = message->tokenA;
+    travelReply->tokenB = message->tokenB;
 }
 
 void GcTravel(const GcTravelTarget & target) {
@@ -60,10 +60,10 @@ void GcTravel(const GcTravelTarget & target) {
 
 static void ApplyDistrictCounts(const void * reply, void * event) {
     const auto * message = static_cast<const DistrictCountsMsg *>(reply);
-    auto * counts = static_cast<GcDistrictCounts *>(event);
-    counts->map = message->map;
-    counts->key = message->key;
-    MemCopy(counts->players, message->players.items, sizeof(counts->players));
+    auto * districtCounts = static_cast<GcDistrictCounts *>(event);
+    districtCounts->map = message->map;
+    districtCounts->key = message->key;
+    MemCopy(districtCounts->players, message->players.items, sizeof(districtCounts->players));
 }
 
 void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
@@ -75,7 +75,7 @@ void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
 
 // --- the connection ---
 
-static void End(u32 result) {
+static void EndConnection(u32 result) {
     if (!s_game.conn) return;
     AgentSetConnection(nullptr);
     MsgConnClose(std::exchange(s_game.conn, nullptr));
@@ -84,14 +84,14 @@ static void End(u32 result) {
 }
 
 void GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB) {
-    End(NET_SUCCESS);
+    EndConnection(NET_SUCCESS);
     s_game = {.server = server, .tokenA = tokenA, .tokenB = tokenB, .lastReceiveMs = GcGetClockMs()};
     s_game.conn = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, server, GcGetPostProc(), 0);
 }
 
 void GcDisconnect() {
     GcCancel(GC_REQUEST_TRAVEL);
-    End(NET_SUCCESS);
+    EndConnection(NET_SUCCESS);
 }
 
 void GcGameClose() {
@@ -99,10 +99,10 @@ void GcGameClose() {
     MsgConnClose(std::exchange(s_game.conn, nullptr));
 }
 
-void GcGameOnConn(u32 code) {
+void GcGameOnConnEvent(u32 code) {
     s_game.lastReceiveMs = GcGetClockMs();
     if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) {
-        End(MsgConnGetResult(s_game.conn));
+        EndConnection(MsgConnGetResult(s_game.conn));
     } else if (code == MSGCONN_CONNECTED) {
         s_game.lastPingMs = TimeGetMs() - PING_INTERVAL_MS;
         MsgSend(s_game.conn, GameEnterRequest{.tokenA = s_game.tokenA, .tokenB = s_game.tokenB});
@@ -116,8 +116,10 @@ void GcGameOnConn(u32 code) {
 void GcGameOnTimer() {
     if (!s_game.conn) return;
     MsgConn * conn = GcGetGameConnection();
-    if (GcHasTimedOut(s_game.lastReceiveMs)) return End(conn ? NET_CONNECTION_LOST : NET_NO_CONNECTION);
-    if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) return End(MsgConnGetResult(s_game.conn));
+    if (GcHasTimedOut(s_game.lastReceiveMs))
+        return EndConnection(conn ? NET_CONNECTION_LOST : NET_NO_CONNECTION);
+    if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED)
+        return EndConnection(MsgConnGetResult(s_game.conn));
     if (!conn) return;
     if (!TimeIsBefore(TimeGetMs(), s_game.lastPingMs + PING_INTERVAL_MS)) {
         s_game.lastPingMs = TimeGetMs();
@@ -130,23 +132,23 @@ void GcGameOnTimer() {
 // --- connection quality ---
 
 static void OnPong(const GamePong & message) {
-    const u32 ping = TimeGetMs() - message.time;
+    const u32 pingMs = TimeGetMs() - message.time;
     s_game.unansweredPingMs = 0;
     s_game.serverLoad = message.load >= 0 && message.load <= 1 ? message.load : 0;
-    if (ping < GC_TIMEOUT_MS) s_game.pings[s_game.pingCount++ % PINGS] = ping;
+    if (pingMs < GC_TIMEOUT_MS) s_game.pingSamplesMs[s_game.pingCount++ % PING_SAMPLES] = pingMs;
 }
 
-void GcGetPingStats(u32 * last, u32 * average) {
-    u32 sum = 0, count = 0;
-    *last = *average = 0;
+void GcGetPingStats(u32 * lastMs, u32 * averageMs) {
+    u32 totalMs = 0, count = 0;
+    *lastMs = *averageMs = 0;
     if (!s_game.conn) return;
-    for (const u32 ping : s_game.pings) {
-        sum += ping;
-        count += ping != 0;
+    for (const u32 pingMs : s_game.pingSamplesMs) {
+        totalMs += pingMs;
+        count += pingMs != 0;
     }
-    *last = s_game.pingCount ? s_game.pings[(s_game.pingCount - 1) % PINGS] : 0;
-    if (s_game.unansweredPingMs) *last = std::max(*last, TimeGetMs() - s_game.unansweredPingMs);
-    *average = count ? sum / count : 0;
+    *lastMs = s_game.pingCount ? s_game.pingSamplesMs[(s_game.pingCount - 1) % PING_SAMPLES] : 0;
+    if (s_game.unansweredPingMs) *lastMs = std::max(*lastMs, TimeGetMs() - s_game.unansweredPingMs);
+    *averageMs = count ? totalMs / count : 0;
 }
 
 void GcGetServerCpu(f32 * load) { *load = s_game.serverLoad; }

@@ -74,14 +74,14 @@ void GcSessionOnUnsaved(u32 message) {
 // Sends only changes: the player may have changed the preferences on another machine meanwhile.
 static void SendPrefs() {
     static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, nullptr, GC_SAVES};
-    constexpr u32 PART = ACCOUNT_PREFS_BYTES / 4;
+    constexpr u32 PART_BYTES = ACCOUNT_PREFS_BYTES / 4;
     if (s_account.prefsToSave == s_account.savedPrefs) return;
     s_account.savedPrefs = s_account.prefsToSave;
     SavePrefsRequest request = {};
     const u8 * data = s_account.prefsToSave.data();
     u32 bytes = static_cast<u32>(s_account.prefsToSave.size());
-    for (MsgArray<u8, PART> * part : {&request.part0, &request.part1, &request.part2, &request.part3}) {
-        part->count = std::min(bytes, PART);
+    for (MsgArray<u8, PART_BYTES> * part : {&request.part0, &request.part1, &request.part2, &request.part3}) {
+        part->count = std::min(bytes, PART_BYTES);
         MemCopy(part->items, data, part->count);
         data += part->count;
         bytes -= part->count;
@@ -129,7 +129,7 @@ static std::array<u32, 3> GetMatrixCells(const LoginMsg & reply) {
     return {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
 }
 
-static void FillReply(const LoginMsg & reply, LoginReply * event) {
+static void FillLoginReply(const LoginMsg & reply, LoginReply * event) {
     StrCopy(event->accountName, reply.accountName, ArrayLength(event->accountName));
     StrCopy(event->character, reply.character, ArrayLength(event->character));
     StrCopy(event->securityCharacter, reply.securityCharacter, ArrayLength(event->securityCharacter));
@@ -151,24 +151,24 @@ static bool IsInvalidReply(const LoginMsg & reply) {
 
 static void ApplyLogin(const void * reply, void * event) {
     LoginMsg message = *static_cast<const LoginMsg *>(reply);
-    LoginReply * login = static_cast<LoginReply *>(event);
+    LoginReply * loginReply = static_cast<LoginReply *>(event);
     GcTransactionsAwaitPlayer(false);
     for (char16_t * text : {message.accountName, message.character, message.securityCharacter})
         GcCleanName(text);
-    if (const MsgConn * conn = GcLoginGetConn()) login->server = MsgConnGetAddr(conn);
-    if (!login->result && IsInvalidReply(message)) {
+    if (const MsgConn * conn = GcLoginGetConn()) loginReply->server = MsgConnGetAddr(conn);
+    if (!loginReply->result && IsInvalidReply(message)) {
         LogMsg(LOG_ERROR, "Invalid reply to a login: unknown territory or matrix card cell");
-        login->result = NET_NO_CONNECTION;
+        loginReply->result = NET_NO_CONNECTION;
     }
-    if (login->result) {
-        if (login->result == NET_SESSION_EXPIRED) s_state.token = {};
+    if (loginReply->result) {
+        if (loginReply->result == NET_SESSION_EXPIRED) s_state.token = {};
         EndSession();
     } else if (s_state.isLoggingOut) {
         s_state.session = GC_SESSION_ACTIVE;
     } else {
-        ApplyAccount(message, login->accountName);
+        ApplyAccount(message, loginReply->accountName);
     }
-    FillReply(message, login);
+    FillLoginReply(message, loginReply);
 }
 
 static void ApplyResume(const void * reply, void * event) {
@@ -358,10 +358,10 @@ static AccountFeature * FindFeature(u32 feature) {
 
 static void OnFeature(const AccountFeatureMsg & message) {
     constexpr usize MAX_FEATURES = 1024;
-    constexpr u32 RENAMES = 89;
-    if (message.feature == RENAMES) GcResetRenamesUsed();
-    if (AccountFeature * known = FindFeature(message.feature))
-        known->count = message.count;
+    constexpr u32 FEATURE_RENAMES = 89;
+    if (message.feature == FEATURE_RENAMES) GcResetRenamesUsed();
+    if (AccountFeature * existing = FindFeature(message.feature))
+        existing->count = message.count;
     else if (s_account.features.size() < MAX_FEATURES)
         s_account.features.push_back({message.feature, message.count});
     GcPost(GC_EVENT_FEATURE, GcFeature{NET_SUCCESS, message.feature, message.count});
@@ -387,21 +387,21 @@ u64 GcGetAccessMask() { return s_account.accessMask; }
 u64 GcGetAccessMask2() { return s_account.accessMask2; }
 
 u32 GcGetCampaigns() {
-    constexpr u32 FIRST_THREE = 0x7;
-    const u32 first = static_cast<u32>(s_account.accessMask) & FIRST_THREE;
+    constexpr u32 FIRST_THREE_MASK = 0x7;
+    const u32 firstThree = static_cast<u32>(s_account.accessMask) & FIRST_THREE_MASK;
     const bool hasFourth = s_account.accessMask2 & STORE_EXPANSION,
                hasFifth = s_account.accessMask2 & STORE_TALES;
-    return first << 1 | u32{hasFourth} << 4 | u32{hasFifth} << 5;
+    return firstThree << 1 | u32{hasFourth} << 4 | u32{hasFifth} << 5;
 }
 
 u32 GcGetMatchCampaigns() {
     constexpr u32 GOODS_SHIFT = 7,
-                  ALL = 0x3E;  // first bit of STORE_TRAVELLER_GOODS: first campaign
-    return GcGetCampaigns() | (static_cast<u32>(s_account.accessMask2 >> GOODS_SHIFT) << 1 & ALL);
+                  ALL_CAMPAIGNS = 0x3E;  // first bit of STORE_TRAVELLER_GOODS: first campaign
+    return GcGetCampaigns() | (static_cast<u32>(s_account.accessMask2 >> GOODS_SHIFT) << 1 & ALL_CAMPAIGNS);
 }
 u32 GcGetAccountFeatureCount(u32 feature) {
-    const AccountFeature * found = FindFeature(feature);
-    return found ? found->count : 0;
+    const AccountFeature * entry = FindFeature(feature);
+    return entry ? entry->count : 0;
 }
 
 void GcGetAccountPrefBlob(TArray<u8> * record) {

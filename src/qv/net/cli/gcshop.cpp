@@ -14,7 +14,7 @@ static void CopyText(char16_t (&dest)[N], const char16_t * source) {
 
 static bool IsValidAmount(f32 amount) { return std::isfinite(amount) && std::fabs(amount) < 1e9f; }
 
-static bool CopyTotals(u32 currency, const ShopAmounts & amounts, GcShopTotals * totals) {
+static bool TryCopyTotals(u32 currency, const ShopAmounts & amounts, GcShopTotals * totals) {
     *totals = {currency, amounts.subtotal, amounts.discount, amounts.promotion, amounts.tax, amounts.total};
     for (const f32 amount :
          {amounts.subtotal, amounts.discount, amounts.promotion, amounts.tax, amounts.total})
@@ -23,7 +23,7 @@ static bool CopyTotals(u32 currency, const ShopAmounts & amounts, GcShopTotals *
 }
 
 template <class Event>
-static void SetInvalid(Event * event) {
+static void SetInvalidReply(Event * event) {
     *event = {};
     event->result = SHOP_INVALID_REPLY;
 }
@@ -39,9 +39,10 @@ void GcShopGetOffer() {
     GcTransact(OFFER, ShopOfferRequest{}, GcShopOffer{});
 }
 
-template <u32 NUMBER>
+template <u32 MESSAGE_ID>
 static void ApplyOpened(const void * reply, void * event) {
-    static_cast<GcShopOpened *>(event)->detail = static_cast<const ShopAccountMsg<NUMBER> *>(reply)->detail;
+    static_cast<GcShopOpened *>(event)->detail =
+        static_cast<const ShopAccountMsg<MESSAGE_ID> *>(reply)->detail;
 }
 
 void GcShopOpen(u32 context) {
@@ -55,21 +56,22 @@ void GcShopClose() {
     GcTransact(CLOSE, ShopCloseRequest{}, GcResult{});
 }
 
-template <u32 NUMBER>
+template <u32 MESSAGE_ID>
 static void ApplyCatalog(const void * reply, void * event) {
-    const auto & msg = *static_cast<const ShopCatalogMsg<NUMBER> *>(reply);
+    const auto & msg = *static_cast<const ShopCatalogMsg<MESSAGE_ID> *>(reply);
     auto * catalog = static_cast<GcShopCatalog *>(event);
     if (msg.result) return;
     const u32 count = msg.codes.count;
     const auto isComplete = [&](const auto & prices) {
-        return prices.count == count && std::all_of(prices.begin(), prices.end(), [](const ShopPrices & row) {
-                   return std::all_of(std::begin(row.amounts), std::end(row.amounts),
+        return prices.count == count &&
+               std::all_of(prices.begin(), prices.end(), [](const ShopPrices & itemPrices) {
+                   return std::all_of(std::begin(itemPrices.amounts), std::end(itemPrices.amounts),
                                       [](f32 amount) { return IsValidAmount(amount) && amount >= 0; });
                });
     };
     if (msg.currency >= SHOP_CURRENCIES || msg.discount >= SHOP_DISCOUNTS || !isComplete(msg.prices) ||
         !isComplete(msg.phoneSecond) || !isComplete(msg.phoneThird))
-        return SetInvalid(catalog);
+        return SetInvalidReply(catalog);
     catalog->currency = msg.currency;
     catalog->discount = msg.discount;
     catalog->itemCount = count;
@@ -149,10 +151,10 @@ static void ApplySubtotal(const void * reply, void * event) {
     auto * subtotal = static_cast<GcShopSubtotal *>(event);
     subtotal->detail = msg.detail;
     if (msg.result) return;
-    const u32 request = subtotal->request;
-    if (!CopyTotals(msg.currency, msg.amounts, &subtotal->totals)) {
-        SetInvalid(subtotal);
-        subtotal->request = request;
+    const u32 requestId = subtotal->request;
+    if (!TryCopyTotals(msg.currency, msg.amounts, &subtotal->totals)) {
+        SetInvalidReply(subtotal);
+        subtotal->request = requestId;
         return;
     }
     for (const ShopCard & card : msg.cards)  // the server may know card types that this client does not
@@ -162,22 +164,22 @@ static void ApplySubtotal(const void * reply, void * event) {
 
 u32 GcShopGetSubtotal(const GcShopCart & cart) {
     static constexpr GcRequestKind SUBTOTAL = {GC_REQUEST_NONE, GC_EVENT_STORE_SUBTOTAL, ApplySubtotal};
-    static u32 s_request;
+    static u32 s_lastRequestId;
     ShopSubtotalRequest request = {};
     CopyCart(cart, &request);
-    GcTransact(SUBTOTAL, request, GcShopSubtotal{.request = ++s_request});
-    return s_request;
+    GcTransact(SUBTOTAL, request, GcShopSubtotal{.request = ++s_lastRequestId});
+    return s_lastRequestId;
 }
 
-template <u32 NUMBER>
+template <u32 MESSAGE_ID>
 static void ApplyPurchase(const void * reply, void * event) {
-    const auto & msg = *static_cast<const ShopPurchaseMsg<NUMBER> *>(reply);
+    const auto & msg = *static_cast<const ShopPurchaseMsg<MESSAGE_ID> *>(reply);
     auto * purchased = static_cast<GcShopPurchased *>(event);
     purchased->detail = msg.detail;
     if (msg.result) return;
     purchased->order = msg.order;
     // The purchase succeeded, even if the amounts are invalid: reporting a failure would make the player pay again.
-    if (!CopyTotals(msg.currency, msg.amounts, &purchased->totals)) purchased->totals = {};
+    if (!TryCopyTotals(msg.currency, msg.amounts, &purchased->totals)) purchased->totals = {};
 }
 
 void GcShopPurchase(const GcShopPayment & payment) {
@@ -190,8 +192,8 @@ void GcShopPurchase(const GcShopPayment & payment) {
                                    .issueNumber = payment.issueNumber,
                                    .startMonth = payment.startMonth,
                                    .startYear = payment.startYear};
-    const u32 digits = StrLen(payment.number);
-    if (digits > SHOWN_DIGITS) CopyText(request.lastDigits, payment.number + digits - SHOWN_DIGITS);
+    const u32 digitCount = StrLen(payment.number);
+    if (digitCount > SHOWN_DIGITS) CopyText(request.lastDigits, payment.number + digitCount - SHOWN_DIGITS);
     CopyText(request.name, payment.name);
     CopyText(request.street, payment.street);
     CopyText(request.city, payment.city);
@@ -215,7 +217,7 @@ static void ApplyQuote(const void * reply, void * event) {
     const auto & msg = *static_cast<const ShopPhoneQuoteMsg *>(reply);
     auto * quote = static_cast<GcShopPhoneQuote *>(event);
     if (msg.result) return;
-    if (msg.currency >= SHOP_CURRENCIES) return SetInvalid(quote);
+    if (msg.currency >= SHOP_CURRENCIES) return SetInvalidReply(quote);
     quote->currency = msg.currency;
     CopyText(quote->country, msg.country);
     CopyText(quote->number, msg.number);

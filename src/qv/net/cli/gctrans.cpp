@@ -9,16 +9,16 @@
 
 // --- secrets ---
 
-GcSecret::GcSecret(const char16_t * text, const char16_t * more) {
-    char plain[MAX_BYTES + 1];
-    m_bytes = TextToUtf8(plain, sizeof(plain), text);
-    if (more && m_bytes + 1 < sizeof(plain)) {
-        plain[m_bytes++] = ':';
-        m_bytes += TextToUtf8(plain + m_bytes, sizeof(plain) - m_bytes, more);
+GcSecret::GcSecret(const char16_t * text, const char16_t * secondText) {
+    char plainText[MAX_BYTES + 1];
+    m_bytes = TextToUtf8(plainText, sizeof(plainText), text);
+    if (secondText && m_bytes + 1 < sizeof(plainText)) {
+        plainText[m_bytes++] = ':';
+        m_bytes += TextToUtf8(plainText + m_bytes, sizeof(plainText) - m_bytes, secondText);
     }
     HostRandomBytes(m_mask, sizeof(m_mask));
-    for (u32 i = 0; i < m_bytes; ++i) m_data[i] = static_cast<u8>(plain[i]) ^ m_mask[i];
-    MemWipe(plain, sizeof(plain));
+    for (u32 i = 0; i < m_bytes; ++i) m_data[i] = static_cast<u8>(plainText[i]) ^ m_mask[i];
+    MemWipe(plainText, sizeof(plainText));
 }
 
 void GcSecret::MoveTo(GcSecret * other) {
@@ -27,11 +27,11 @@ void GcSecret::MoveTo(GcSecret * other) {
 }
 
 void GcSecret::Seal(MsgConn * conn, MsgArray<u8, SEALED_BYTES> * field) const {
-    u8 plain[MAX_BYTES];
+    u8 plainText[MAX_BYTES];
     TArray<u8> blocks;
-    for (u32 i = 0; i < m_bytes; ++i) plain[i] = m_data[i] ^ m_mask[i];
-    MsgConnSeal(conn, plain, m_bytes, &blocks);  // appends nothing in a playback
-    MemWipe(plain, sizeof(plain));
+    for (u32 i = 0; i < m_bytes; ++i) plainText[i] = m_data[i] ^ m_mask[i];
+    MsgConnSeal(conn, plainText, m_bytes, &blocks);  // appends nothing in a playback
+    MemWipe(plainText, sizeof(plainText));
     field->count = blocks.Count();
     MemCopy(field->items, blocks.Data(), blocks.Count());
 }
@@ -59,13 +59,13 @@ static u32 s_lastTransactionId;
 static bool s_isAwaitingPlayer;
 
 // Keeps the message number, which identifies the reply.
-static void WipePrivate(Transaction * transaction) {
+static void WipePrivateData(Transaction * transaction) {
     if (transaction->kind->flags & GC_IS_PRIVATE)
         MemWipe(transaction->request.Data() + sizeof(u32), transaction->request.Count() - sizeof(u32));
 }
 
 static void DeleteTransaction(Transaction * transaction) {
-    WipePrivate(transaction);  // needed if it was never sent
+    WipePrivateData(transaction);  // needed if it was never sent
     transaction->link.Unlink();
     delete transaction;
 }
@@ -77,7 +77,7 @@ static void PostResult(Transaction * transaction, u32 result) {
         GcPostEvent(transaction->kind->event, transaction->event.Data(), transaction->event.Count());
 }
 
-static void Finish(Transaction * transaction, u32 result) {
+static void FinishTransaction(Transaction * transaction, u32 result) {
     if (result && transaction->kind->flags & GC_SAVES)
         GcSessionOnUnsaved(MemLoad<u32>(transaction->request.Data()));
     PostResult(transaction, result);
@@ -99,7 +99,7 @@ void GcTransactionQueue(const GcRequestKind & kind, u32 requestBytes, const void
     GcTransactionsRun();
 }
 
-static void Send(Transaction * transaction, MsgConn * conn) {
+static void SendTransaction(Transaction * transaction, MsgConn * conn) {
     if (!transaction->secret.IsEmpty()) {
         GcSecret secret;  // wiped at the end of this function
         transaction->secret.MoveTo(&secret);
@@ -109,7 +109,7 @@ static void Send(Transaction * transaction, MsgConn * conn) {
     transaction->isSent = true;
     if (transaction->kind->flags & GC_LOGS_IN) GcSessionOnLoginSent();
     MsgConnSend(conn, transaction->request.Count(), transaction->request.Data());
-    WipePrivate(transaction);
+    WipePrivateData(transaction);
 }
 
 // --- the connection ---
@@ -141,7 +141,7 @@ MsgConn * GcLoginGetConn() {
 }
 
 bool GcLoginIsOpen() { return s_login.conn && MsgConnGetMode(s_login.conn) != MSGCONN_MODE_ENDED; }
-bool GcLoginOwns(const MsgConn * conn) { return conn == s_login.conn; }
+bool GcIsLoginConn(const MsgConn * conn) { return conn == s_login.conn; }
 
 void GcLoginClose() {
     MsgConnClose(std::exchange(s_login.conn, nullptr));
@@ -168,7 +168,7 @@ void GcTransactionsRun() {
     for (Transaction * transaction : s_transactions) {
         if (transaction->isSent || IsDeferred(transaction)) continue;
         if (!NeedsSession(transaction) || GcSessionGet() == GC_SESSION_ACTIVE)
-            Send(transaction, conn);
+            SendTransaction(transaction, conn);
         else
             isWaiting = true;
     }
@@ -180,27 +180,26 @@ void GcTransactionsRun() {
 
 void GcLoginDrop(u32 result) {
     // If the login or the connection itself failed, repeating the other requests would fail, too.
-    const bool isFinal = !s_login.hasConnected || GcSessionGet() == GC_SESSION_PENDING;
+    const bool failsAll = !s_login.hasConnected || GcSessionGet() == GC_SESSION_PENDING;
     GcLoginClose();
     GcSessionOnConnLost();
     s_isAwaitingPlayer = false;
     for (Transaction * transaction : s_transactions) {
-        const bool isRepeatable =
-            transaction->kind->flags & (GC_SAVES | GC_REPEATS) && !transaction->isReported;
-        const bool isRepeated =
-            transaction->isSent && isRepeatable && !std::exchange(transaction->isRetry, true);
-        if (isFinal || (transaction->isSent && !isRepeated)) {
-            Finish(transaction, result);
+        const bool canRepeat = transaction->kind->flags & (GC_SAVES | GC_REPEATS) && !transaction->isReported;
+        const bool willRepeat =
+            transaction->isSent && canRepeat && !std::exchange(transaction->isRetry, true);
+        if (failsAll || (transaction->isSent && !willRepeat)) {
+            FinishTransaction(transaction, result);
             continue;
         }
-        if (isRepeated) transaction->startMs = GcGetClockMs();
+        if (willRepeat) transaction->startMs = GcGetClockMs();
         transaction->isSent = false;
     }
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
     GcTransactionsRun();
 }
 
-void GcLoginOnConn(u32 code) {
+void GcLoginOnConnEvent(u32 code) {
     if (code == MSGCONN_CONNECTED) {
         s_login.hasConnected = true;
         GcTransactionsRun();
@@ -229,7 +228,7 @@ void GcLoginOnTimer() {
         if (transaction->isReported || s_isAwaitingPlayer || !GcHasTimedOut(transaction->startMs, timeoutMs))
             continue;
         hasTimedOut |= transaction->isSent;
-        if (!transaction->isSent) Finish(transaction, NET_NO_CONNECTION);
+        if (!transaction->isSent) FinishTransaction(transaction, NET_NO_CONNECTION);
     }
     if (hasTimedOut) {
         if (isConnecting) GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
@@ -256,34 +255,35 @@ void GcTransactionReply(u32 transactionId, u32 result, const void * reply) {
     while (transaction && transaction->transactionId != transactionId)
         transaction = s_transactions.Next(transaction);
     // Ignore replies with another message number: they have another record type.
-    const auto number = [](const void * record) { return MemLoad<u32>(record); };
-    if (!transaction || !transaction->isSent || number(reply) != number(transaction->request.Data())) return;
+    const auto messageId = [](const void * record) { return MemLoad<u32>(record); };
+    if (!transaction || !transaction->isSent || messageId(reply) != messageId(transaction->request.Data()))
+        return;
     transaction->link.Unlink();  // unlinked first, because `apply` may end all transactions
     MemStore(transaction->event.Data(), result);
     if (transaction->kind->apply) transaction->kind->apply(reply, transaction->event.Data());
-    Finish(transaction, MemLoad<u32>(transaction->event.Data()));
+    FinishTransaction(transaction, MemLoad<u32>(transaction->event.Data()));
     GcTransactionsRun();  // sends requests that waited for this login
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
 }
 
 void GcTransactionsEnd(u32 result) {
-    while (Transaction * transaction = s_transactions.PopHead()) Finish(transaction, result);
+    while (Transaction * transaction = s_transactions.PopHead()) FinishTransaction(transaction, result);
 }
 
 void GcTransactionsEndSession(u32 result) {
     for (Transaction * transaction : s_transactions)
-        if (!transaction->isSent && NeedsSession(transaction)) Finish(transaction, result);
+        if (!transaction->isSent && NeedsSession(transaction)) FinishTransaction(transaction, result);
 }
 
 void GcTransactionsKeepSaving(u32 result) {
     const bool isSaving = GcTransactionsAreSaving();
     for (Transaction * transaction : s_transactions)
         if (!(transaction->kind->flags & GC_SAVES) && (transaction->kind->event || !isSaving))
-            Finish(transaction, result);
+            FinishTransaction(transaction, result);
 }
 
-void GcTransactionsAwaitPlayer(bool on) {
-    s_isAwaitingPlayer = on;
+void GcTransactionsAwaitPlayer(bool isAwaiting) {
+    s_isAwaitingPlayer = isAwaiting;
     for (Transaction * transaction : s_transactions) transaction->startMs = GcGetClockMs();
 }
 
@@ -302,7 +302,7 @@ bool GcCancel(u32 requestId) {
             continue;
         hasCancelled = true;
         if (!transaction->isSent) {
-            Finish(transaction, NET_CANCELLED);
+            FinishTransaction(transaction, NET_CANCELLED);
             continue;
         }
         PostResult(transaction, NET_CANCELLED);

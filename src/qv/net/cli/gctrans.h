@@ -44,7 +44,7 @@ constexpr u32 GC_EVENT_MAX_BYTES = 4096;
 class GcSecret {
 public:
     GcSecret() = default;
-    GcSecret(const char16_t * text, const char16_t * more = nullptr);  // with `more`: "text:more"
+    GcSecret(const char16_t * text, const char16_t * secondText = nullptr);  // with `secondText`: "text:more"
     ~GcSecret() { MemWipe(this, sizeof(*this)); }
     GcSecret(const GcSecret &) = delete;
     GcSecret & operator=(const GcSecret &) = delete;
