@@ -17,7 +17,7 @@ static struct {
     u32 lastReceiveMs;     // last received data, or start of the connection
     u32 lastPingMs;        // time of the last ping
     u32 unansweredPingMs;  // time of the first unanswered ping; 0: none
-    u32 pings[PING_SAMPLES];
+    u32 pingSamplesMs[PING_SAMPLES];
     u32 pingCount;
     f32 serverLoad;
 } s_game;
