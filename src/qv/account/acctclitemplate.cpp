@@ -44,42 +44,42 @@ private:
     bool m_isValid = true;
 };
 
-void Serialize(CodeSerializer & code, TemplateSkills * skills) {
+void Serialize(CodeSerializer & serializer, TemplateSkills * skills) {
     constexpr u32 PROFESSION_BITS = 4, COUNT_BITS = 4, ATTRIBUTE_BITS = 6, POINTS_BITS = 4, SKILL_BITS = 12;
-    code.SerializeField(&skills->primary, PROFESSION_BITS, CHAR_PROFESSIONS);
-    code.SerializeField(&skills->secondary, PROFESSION_BITS, CHAR_PROFESSIONS);
-    code.SerializeField(&skills->attribCount, COUNT_BITS, TEMPLATE_ATTRIBS + 1);
+    serializer.SerializeField(&skills->primary, PROFESSION_BITS, CHAR_PROFESSIONS);
+    serializer.SerializeField(&skills->secondary, PROFESSION_BITS, CHAR_PROFESSIONS);
+    serializer.SerializeField(&skills->attribCount, COUNT_BITS, TEMPLATE_ATTRIBS + 1);
     for (u32 i = 0; i < skills->attribCount; ++i) {
-        code.SerializeField(&skills->attribs[i].attribute, ATTRIBUTE_BITS, ATTRIBUTES);
-        code.SerializeField(&skills->attribs[i].points, POINTS_BITS, 1 << POINTS_BITS);
+        serializer.SerializeField(&skills->attribs[i].attribute, ATTRIBUTE_BITS, ATTRIBUTES);
+        serializer.SerializeField(&skills->attribs[i].points, POINTS_BITS, 1 << POINTS_BITS);
     }
-    for (u32 & skill : skills->skills) code.SerializeField(&skill, SKILL_BITS, SKILLS);
+    for (u32 & skill : skills->skills) serializer.SerializeField(&skill, SKILL_BITS, SKILLS);
 }
 
-void Serialize(CodeSerializer & code, TemplateEquipment * equipment) {
+void Serialize(CodeSerializer & serializer, TemplateEquipment * equipment) {
     constexpr u32 PIECE_COUNT_BITS = 3, SLOT_BITS = 4, ITEM_BITS = 9, UNLOCK_COUNT_BITS = 2, UNLOCK_BITS = 9,
                   DYE_BITS = 4;
-    code.SerializeField(&equipment->count, PIECE_COUNT_BITS, TEMPLATE_PIECES + 1);
+    serializer.SerializeField(&equipment->count, PIECE_COUNT_BITS, TEMPLATE_PIECES + 1);
     for (u32 i = 0; i < equipment->count; ++i) {
         TemplatePiece & piece = equipment->pieces[i];
-        code.SerializeField(&piece.slot, SLOT_BITS, ITEM_EQUIP_SLOTS);
-        code.SerializeField(&piece.item, ITEM_BITS, ITEM_PVP_ITEMS);
-        code.SerializeField(&piece.unlockCount, UNLOCK_COUNT_BITS, TEMPLATE_UNLOCKS + 1);
+        serializer.SerializeField(&piece.slot, SLOT_BITS, ITEM_EQUIP_SLOTS);
+        serializer.SerializeField(&piece.item, ITEM_BITS, ITEM_PVP_ITEMS);
+        serializer.SerializeField(&piece.unlockCount, UNLOCK_COUNT_BITS, TEMPLATE_UNLOCKS + 1);
         for (u32 unlock = 0; unlock < piece.unlockCount; ++unlock)
-            code.SerializeField(&piece.unlocks[unlock], UNLOCK_BITS, ITEM_PVP_UNLOCKS);
-        code.SerializeField(&piece.dye, DYE_BITS, 1 << DYE_BITS);
+            serializer.SerializeField(&piece.unlocks[unlock], UNLOCK_BITS, ITEM_PVP_UNLOCKS);
+        serializer.SerializeField(&piece.dye, DYE_BITS, 1 << DYE_BITS);
     }
 }
 
-void Serialize(CodeSerializer & code, TemplateBuild * build) {
+void Serialize(CodeSerializer & serializer, TemplateBuild * build) {
     u32 version = VERSION, type = build->type;
-    code.SerializeField(&version, VERSION_BITS, VERSION + 1);
-    code.SerializeField(&type, TYPE_BITS, TEMPLATE_NONE);
+    serializer.SerializeField(&version, VERSION_BITS, VERSION + 1);
+    serializer.SerializeField(&type, TYPE_BITS, TEMPLATE_NONE);
     build->type = static_cast<TemplateType>(type);
     if (type == TEMPLATE_SKILLS)
-        Serialize(code, &build->skills);
+        Serialize(serializer, &build->skills);
     else
-        Serialize(code, &build->equipment);
+        Serialize(serializer, &build->equipment);
 }
 
 }  // namespace
@@ -89,9 +89,9 @@ std::u16string AcctCliTemplateEncode(const TemplateBuild & build) {
     TArray<u8> bytes;
     BitWriter writer;
     BitWriterInitArray(&writer, &bytes);
-    CodeSerializer code(&writer);
+    CodeSerializer serializer(&writer);
     TemplateBuild fields = build;
-    Serialize(code, &fields);
+    Serialize(serializer, &fields);
     const u32 bitCount = 8 * bytes.Count() + writer.rackBitCount;
     BitWriterFlush(&writer);
     BitReader reader;
@@ -119,12 +119,12 @@ bool AcctCliTemplateDecode(const char16_t * text, TemplateBuild * build) {
     BitWriterFlush(&writer);
     BitReader reader;
     BitReaderInitArray(&reader, bytes);
-    CodeSerializer code(&reader);
+    CodeSerializer serializer(&reader);
     TemplateBuild decoded;
-    Serialize(code, &decoded);
+    Serialize(serializer, &decoded);
     // The remaining bits of the last digit must be 0.
     const u32 usedBits = 8 * BitReaderBytesRead(reader) - reader.rackBitCount;
-    if (!code.IsValid() || reader.error || (usedBits + DIGIT_BITS - 1) / DIGIT_BITS != digitCount)
+    if (!serializer.IsValid() || reader.error || (usedBits + DIGIT_BITS - 1) / DIGIT_BITS != digitCount)
         return false;
     if (BitReaderRead(&reader, digitCount * DIGIT_BITS - usedBits)) return false;
     *build = decoded;
@@ -137,14 +137,14 @@ TemplateType AcctCliTemplateCodeGetType(const char16_t * code) {
 }
 
 bool AcctCliTemplateUsesSecondary(const TemplateSkills & skills) {
-    const u32 secondary = skills.secondary;
-    if (!secondary) return false;
+    const u32 secondaryProfession = skills.secondary;
+    if (!secondaryProfession) return false;
     for (u32 i = 0; i < std::min(skills.attribCount, TEMPLATE_ATTRIBS); ++i)
         if (skills.attribs[i].attribute < ATTRIBUTES &&
-            ConstAttribGet(skills.attribs[i].attribute).profession == secondary)
+            ConstAttribGet(skills.attribs[i].attribute).profession == secondaryProfession)
             return true;
     return std::ranges::any_of(skills.skills, [=](u32 skill) {
-        return skill && skill < SKILLS && ConstSkillGet(skill).profession == secondary;
+        return skill && skill < SKILLS && ConstSkillGet(skill).profession == secondaryProfession;
     });
 }
 
@@ -180,7 +180,7 @@ u32 FindOrAddId(std::vector<PathEntry> & entries, TemplateType type, const std::
             entries[i].path = path;
             return i + 1;
         }
-    entries.push_back({type, path, false});
+    entries.push_back({.type = type, .path = path, .exists = false});
     return static_cast<u32>(entries.size());
 }
 const PathEntry * FindEntry(const std::vector<PathEntry> & entries, u32 id) {
@@ -312,13 +312,13 @@ static TemplateResult BuildTemplatePath(TemplateType type, const char16_t * fold
     std::u16string remaining = input;
     *path = folder;
     for (;;) {
-        const usize end = remaining.find(u'\\');
-        const std::u16string part = SanitizePathPart(remaining.substr(0, end));
+        const usize separator = remaining.find(u'\\');
+        const std::u16string part = SanitizePathPart(remaining.substr(0, separator));
         if (part.empty()) return TEMPLATE_BAD_NAME;
         *path += part;
-        if (end == remaining.npos) break;
+        if (separator == remaining.npos) break;
         *path += u'\\';
-        remaining.erase(0, end + 1);
+        remaining.erase(0, separator + 1);
     }
     constexpr usize TEMPORARY_SUFFIX_CHARS = 4;  // the temporary name while the file is written
     return GetFilePath(type, *path).size() + TEMPORARY_SUFFIX_CHARS < HOST_PATH_CHARS ? TEMPLATE_DONE
@@ -344,8 +344,9 @@ static bool MoveFile(const std::u16string & from, const std::u16string & to) {
 // Also adds the parent folders, which may be new.
 static void AddOrUpdateTemplate(TemplateType type, const std::u16string & path) {
     Templates & state = State();
-    for (usize end = path.find(u'\\', 1); end != path.npos; end = path.find(u'\\', end + 1))
-        state.folders[FindOrAddId(state.folders, type, path.substr(0, end + 1)) - 1].exists = true;
+    for (usize separator = path.find(u'\\', 1); separator != path.npos;
+         separator = path.find(u'\\', separator + 1))
+        state.folders[FindOrAddId(state.folders, type, path.substr(0, separator + 1)) - 1].exists = true;
     const u32 id = FindOrAddId(state.templates, type, path);
     const bool existed = std::exchange(state.templates[id - 1].exists, true);
     if (!existed) state.templates[id - 1].path = path;  // the new spelling

@@ -74,9 +74,9 @@ struct ChatLog {
     struct EditState {
         std::deque<std::u16string> history;
         u32 historyIndex = 0;  // lines back from the newest; 0: none displayed
-        std::u16string message, recipient, writer;
+        std::u16string message, recipient, characterName;
         bool messageHadFocus = false, recipientHadFocus = false;
-        std::deque<std::u16string> whispers;  // the last one first
+        std::deque<std::u16string> whisperPartners;  // the last one first
         std::set<std::u16string, NameLess> whisperedTo;
     };
 
@@ -99,13 +99,13 @@ void ChatLogOpen() {
     LogState().isOpen = true;
     LogState().pendingLines.clear();
     for (ChatLog::Line & line : LogState().lines) line.isNew = false;  // from before the character selection
-    const std::u16string writer = MissionCliGetCharacterName();
-    if (std::exchange(EditState().writer, writer) == writer) return;
+    const std::u16string characterName = MissionCliGetCharacterName();
+    if (std::exchange(EditState().characterName, characterName) == characterName) return;
     // Another character's unsent message and whisper partners do not apply.
     constexpr bool hadFocus = false;
     ChatEditSaveMessage(u"", hadFocus);
     ChatEditSaveName(u"", hadFocus);
-    EditState().whispers.clear();
+    EditState().whisperPartners.clear();
 }
 
 void ChatLogClose() {
@@ -212,25 +212,26 @@ bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
 // --- whisper partners and other names ---
 
 void ChatEditAddWhisper(const char16_t * displayedName, bool isSentByPlayer) {
-    constexpr u32 MAX_WHISPER_NAMES = 8;
-    auto & whisperNames = EditState().whispers;
+    constexpr u32 MAX_PARTNERS = 8;
+    auto & partners = EditState().whisperPartners;
     char16_t name[CHAT_NAME_CHARS];
     ChatCopyWithoutSuffix(name, displayedName, ArrayLength(name));
     if (!name[0]) return;
     if (isSentByPlayer) EditState().whisperedTo.emplace(name);
-    std::erase_if(whisperNames, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
-    whisperNames.emplace_front(name);
-    if (whisperNames.size() > MAX_WHISPER_NAMES) whisperNames.pop_back();
+    std::erase_if(partners, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
+    partners.emplace_front(name);
+    if (partners.size() > MAX_PARTNERS) partners.pop_back();
 }
 
 bool ChatEditHasWhisperedTo(const char16_t * name) { return EditState().whisperedTo.contains(name); }
 
 const char16_t * ChatEditGetLastWhisperName() {
-    return EditState().whispers.empty() ? nullptr : EditState().whispers.front().c_str();
+    return EditState().whisperPartners.empty() ? nullptr : EditState().whisperPartners.front().c_str();
 }
 
 void ChatEditGetNameSet(TArray<char16_t> * names) {
-    std::set<std::u16string, NameLess> sortedNames(EditState().whispers.begin(), EditState().whispers.end());
+    std::set<std::u16string, NameLess> sortedNames(EditState().whisperPartners.begin(),
+                                                   EditState().whisperPartners.end());
     const auto addName = [&](const char16_t * name) {
         if (name && name[0] && StrCmpI(name, MissionCliGetCharacterName()) && !CommIsIgnored(name))
             sortedNames.emplace(name);

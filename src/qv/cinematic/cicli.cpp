@@ -112,8 +112,11 @@ bool CinematicCliGetCamera(CinematicCamera * camera) {
     const CameraKey previous = next != state.cameraKeys.begin() ? next[-1]
                                : state.cameraKeys.empty()       ? GetDefaultCamera()
                                                                 : state.cameraKeys.front();
-    *camera = {previous.eye, previous.target, previous.fov, state.elapsedSeconds >= state.durationSeconds,
-               previous.isSmooth};
+    *camera = {.eye = previous.eye,
+               .target = previous.target,
+               .fov = previous.fov,
+               .hasEnded = state.elapsedSeconds >= state.durationSeconds,
+               .isSmooth = previous.isSmooth};
     if (next == state.cameraKeys.begin() || next == state.cameraKeys.end() || !next->isSmooth) return true;
     const f32 progress =
         (state.elapsedSeconds - previous.startSeconds) / (next->startSeconds - previous.startSeconds);

@@ -12,6 +12,8 @@
 #include <cstring>
 
 constexpr Coord2u FINE_SIZE = {256, 128}, COARSE_SIZE = {128, 64};
+constexpr u32 ALPHA_MASK = 0xFF000000, RGB_MASK = 0xFFFFFF, CHANNEL_MASK = 0xFF, CHANNEL_BITS = 8,
+              ALPHA_SHIFT = 24;
 
 // --- Patterns -----------------------------------------------------------------------------------------
 
@@ -80,9 +82,9 @@ static HGrTexture CreateLayer(Coord2u dims, T getColor) {
     u8 * texel = image[0];
     for (u32 v = 0; v < dims.y; ++v)
         for (u32 u = 0; u < dims.x; ++u, texel += sizeof(u32)) {
-            const f32 side = static_cast<f32>(dims.y);
-            const u32 argb = getColor((static_cast<f32>(v) + 0.5f) / side,
-                                      (static_cast<f32>(dims.x - 1 - u) + 0.5f) / side);
+            const f32 tabardWidth = static_cast<f32>(dims.y);
+            const u32 argb = getColor((static_cast<f32>(v) + 0.5f) / tabardWidth,
+                                      (static_cast<f32>(dims.x - 1 - u) + 0.5f) / tabardWidth);
             std::memcpy(texel, &argb, sizeof(argb));
         }
     return GrTextureCreate(image, GR_FORMAT_ARGB8888, dims, 1,
@@ -91,9 +93,9 @@ static HGrTexture CreateLayer(Coord2u dims, T getColor) {
 }
 
 static u32 ShadeColor(f32 brightness, u32 argb) {
-    u32 scaled = argb & 0xFF000000;
-    for (u32 shift = 0; shift < 24; shift += 8)
-        scaled |= static_cast<u32>(static_cast<f32>(argb >> shift & 0xFF) * brightness) << shift;
+    u32 scaled = argb & ALPHA_MASK;
+    for (u32 shift = 0; shift < ALPHA_SHIFT; shift += CHANNEL_BITS)
+        scaled |= static_cast<u32>(static_cast<f32>(argb >> shift & CHANNEL_MASK) * brightness) << shift;
     return scaled;
 }
 static f32 FabricBrightness(f32 x, f32 y) {  // threads and vertical folds
@@ -129,8 +131,8 @@ void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildT
         const u32 variant = tabard->variant % GUILD_PATTERN_VARIANTS;
         const Texture patternLayer = CreateLayer(dims, [=](f32 x, f32 y) {
             const f32 coverage = PatternCoverage(pattern, variant, x, y, texelSize);
-            return (ShadeColor(FabricBrightness(x, y), RED) & 0xFFFFFF) | static_cast<u32>(coverage * 255)
-                                                                              << 24;
+            const u32 alpha = static_cast<u32>(coverage * 255);
+            return (ShadeColor(FabricBrightness(x, y), RED) & RGB_MASK) | alpha << ALPHA_SHIFT;
         });
         RecolorAndBlend(texture, patternLayer, GetGuildColor(tabard->patternColor));
 
@@ -144,7 +146,8 @@ void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildT
     const Texture hem = CreateLayer(dims, [=](f32 x, f32 y) {
         const f32 depth = HEM - std::min({x, 1 - x, 2 - y});
         const f32 coverage = std::clamp(depth / texelSize + 0.5f, 0.0f, 1.0f);
-        return (ShadeColor(FabricBrightness(y, x), GOLD) & 0xFFFFFF) | static_cast<u32>(coverage * 255) << 24;
+        const u32 alpha = static_cast<u32>(coverage * 255);
+        return (ShadeColor(FabricBrightness(y, x), GOLD) & RGB_MASK) | alpha << ALPHA_SHIFT;
     });
     RecolorAndBlend(texture, hem, {});
 }
@@ -156,23 +159,24 @@ HGrTexture CpsCreateEmblemTexture(bool isFine) {
 
 // --- Shared textures of capes -------------------------------------------------------------------------
 
-struct Tabard {
+struct TabardKey {
     GuildTabard guildTabard;
     bool isGuild;
     u32 teamColor;
-    bool operator==(const Tabard & other) const {
+    bool operator==(const TabardKey & other) const {
         return isGuild == other.isGuild && teamColor == other.teamColor &&
                !std::memcmp(&guildTabard, &other.guildTabard, sizeof(guildTabard));
     }
 };
-static CpsTextureCache<Tabard, 16> s_tabards;
+static CpsTextureCache<TabardKey, 16> s_tabards;
 
-HGrTexture CpsGetTabardTexture(const GuildTabard * guildTabard, u32 teamColor) {
-    const Tabard tabard = {guildTabard ? *guildTabard : GuildTabard{}, guildTabard != nullptr, teamColor};
-    if (const HGrTexture cached = s_tabards.Find(tabard)) return cached;
-    const HGrTexture texture = CpsCreateEmblemTexture(true);
-    CpsPaintEmblem(texture, true, teamColor, guildTabard);
-    s_tabards.Add(tabard, texture);
+HGrTexture CpsGetTabardTexture(const GuildTabard * tabard, u32 teamColor) {
+    const TabardKey key = {tabard ? *tabard : GuildTabard{}, tabard != nullptr, teamColor};
+    if (const HGrTexture cached = s_tabards.Find(key)) return cached;
+    constexpr bool isFine = true;
+    const HGrTexture texture = CpsCreateEmblemTexture(isFine);
+    CpsPaintEmblem(texture, isFine, teamColor, tabard);
+    s_tabards.Add(key, texture);
     return texture;
 }
 

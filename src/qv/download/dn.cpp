@@ -42,9 +42,9 @@ void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 // --- start ------------------------------------------------------------------------------------------
 
 // First start: asks the player for a folder, and installs the program there. The installed copy continues.
-static void InstallToChosenFolder(bool imageFlag) {
+static void InstallToChosenFolder(bool downloadsAll) {
     char16_t folder[MAX_PATH], executablePath[MAX_PATH], targetPath[MAX_PATH];
-    TArray<u8> executableImage;
+    TArray<u8> executable;
     // The game stores content and program updates in its own folder, so the player needs write access there.
     const char * const user = std::getenv("USER");
     const bool isRoot = user && !StrCmpA(user, "root");
@@ -53,24 +53,24 @@ static void InstallToChosenFolder(bool imageFlag) {
             "Please start the installer without sudo. A game installed by root can only be played by root.");
     PathGetModuleFile(executablePath, ArrayLength(executablePath));
     InFolderGetDefault(ArrayLength(folder), folder);
-    if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(executablePath, &executableImage))
-        return;
+    if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(executablePath, &executable)) return;
     PathCombine(targetPath, folder, ProductGetShortName(), ArrayLength(targetPath));
     StrAppend(targetPath, u".exe", ArrayLength(targetPath));
-    if (!InInstall(executableImage.Data(), executableImage.Count(), targetPath, imageFlag))
+    if (!InInstall(executable.Data(), executable.Count(), targetPath, downloadsAll))
         AlertStartupError("The game could not be installed in that folder.");
 }
 
 static bool BeginDownloads(bool verifiesAll, bool downloadsAll, bool fqdn) {
     FileClientParam param = {
         .verifiesAll = verifiesAll, .downloadsAll = downloadsAll, .startFileId = DN_FILE_OF_FORMS};
+    constexpr u32 SERVER_NUMBER = 1, SUB_NUMBER = 1;
     char16_t host[256];
     if (!NetConfigGetReleaseKey(&param.releaseKey)) {
         LogMsg(LOG_ERROR, "Downloads are disabled: no release key is set");
         return false;
     }
     if (!GcGetAuthServer(&param.addr)) {
-        DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"File", 1, 1, ArrayLength(host), host,
+        DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"File", SERVER_NUMBER, SUB_NUMBER, ArrayLength(host), host,
                      fqdn ? DNS_NAME_ABSOLUTE : 0);
         param.host = host;
         param.addr.family = NET_ADDR_IPV4;
@@ -83,14 +83,14 @@ static bool BeginDownloads(bool verifiesAll, bool downloadsAll, bool fqdn) {
     return true;
 }
 
-static bool InstallAndStartUpdate(bool imageFlag) {
+static bool InstallAndStartUpdate(bool downloadsAll) {
     static bool s_wasTried;  // a program that cannot run on this machine is not tried again
     bool isPending;
     const auto executable = s_client->GetProgram(&isPending);
     if (!executable || std::exchange(s_wasTried, true)) return false;
     const u32 bytes = static_cast<u32>(executable->size());
     if (!OsPatchCanRun(executable->data(), bytes) ||
-        !OsPatchAndRelaunch(executable->data(), bytes, nullptr, imageFlag))
+        !OsPatchAndRelaunch(executable->data(), bytes, nullptr, downloadsAll))
         return false;
     FileSetAbsentProc(nullptr);
     s_client.reset();  // the new program is installed and started from its own file
@@ -109,24 +109,24 @@ static void InstallUpdate() {
         LogMsg(LOG_ERROR, "Cannot install the program update [%u]", HostError());
 }
 
-bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
+bool DnStart(bool needsInstall, bool downloadsAll, bool repair, bool fqdn) {
     // If nothing is missing, the game starts without showing a window.
     constexpr u32 POLL_INTERVAL_MS = 2, WINDOW_POLL_INTERVAL_MS = 50;
     if (!s_isEnabled) return true;
     NetAddr customServer;  // a custom server means that this is no installation
     if (needsInstall && DnArchiveWasEmpty() && !GcGetAuthServer(&customServer) && HostScreenExists()) {
-        InstallToChosenFolder(imageFlag);
+        InstallToChosenFolder(downloadsAll);
         DnArchiveDiscard();  // otherwise this copy would count as an installed game
         return false;
     }
-    if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
+    if (!BeginDownloads(repair, downloadsAll, fqdn)) return true;
     s_splash = std::make_unique<DnWindow>("Downloading required files...", true);
     const u32 initialEndCount = OsDialogGetEndAllCount();
     u64 maxBytesLeft = 1;
     while (OsDialogGetEndAllCount() == initialEndCount) {
         // Read this before InstallAndStartUpdate: the program may become ready in between.
         const FileReadiness readiness = s_client->GetReadiness();
-        if (InstallAndStartUpdate(imageFlag)) return false;
+        if (InstallAndStartUpdate(downloadsAll)) return false;
         switch (readiness) {
         case FileReadiness::READY:
         case FileReadiness::READY_OFFLINE: s_client->OnGameStarted(); return true;

@@ -39,12 +39,12 @@ bool DnWindow::Show(f32 progress) {
 }
 
 void DnWindow::OnPaint(u8 * bits, u32 width) {
-    constexpr i32 MARGIN = 16, LINE_HEIGHT = 16;
+    constexpr i32 MARGIN = 16, LINE_HEIGHT = 16, BORDER = 2;
     constexpr bool isBold = false, isUnderlined = false;
     constexpr u32 TEXT_COLOR = 0x1B1B1B, FRAME_COLOR = 0xB4B4B4, BAR_COLOR = 0x2A66B0;
     const OsBitmap bitmap = {bits, width, {0, 0, WIDTH, HEIGHT}};
     const HostRect barFrame = {MARGIN, MARGIN + 3 * LINE_HEIGHT / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
-    HostRect bar = RectInset(barFrame, 2);
+    HostRect bar = RectInset(barFrame, BORDER);
     bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_progress);
     if (!m_hasFont) OsWindowAddFont(this, LINE_HEIGHT, isBold, isUnderlined);
     m_hasFont = true;

@@ -140,7 +140,7 @@ const TopicMessages FRIEND_MESSAGES = {SENT, RECEIVED, MSG_PROTOCOL_LOGIN};
 static constexpr GcRequestKind WITHOUT_RESULT_EVENT = {GC_REQUEST_NONE, 0, nullptr};
 static constexpr GcRequestKind WITH_RESULT_EVENT = {GC_REQUEST_NONE, GC_EVENT_FRIEND_RESULT, nullptr};
 
-static GcFriendResult MakeResult(const char16_t * name, bool isRename = false) {
+static GcFriendResult MakeResultEvent(const char16_t * name, bool isRename = false) {
     GcFriendResult result = {.result = 0, .isRename = isRename, .name = {}};
     StrCopy(result.name, name, ArrayLength(result.name));
     return result;
@@ -166,7 +166,7 @@ void FriendAdd(const char16_t * characterName, const char16_t * friendName, Frie
     FriendAddRequest request = {.category = category};
     StrCopy(request.characterName, characterName, ArrayLength(request.characterName));
     StrCopy(request.friendName, friendName, ArrayLength(request.friendName));
-    GcTransact(WITH_RESULT_EVENT, request, MakeResult(friendName));
+    GcTransact(WITH_RESULT_EVENT, request, MakeResultEvent(friendName));
 }
 
 void FriendAddRecent(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
@@ -177,11 +177,11 @@ void FriendAddRecent(const char16_t * characterName, const char16_t * friendName
 void FriendMove(u32 friendId, FriendCategory category) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record || record->category == category) return;
-    const FriendRecord friendRecord = *record;
-    if (friendRecord.account == NetKey{})
-        return FriendAdd(friendRecord.characterName, friendRecord.accountName, category);
-    GcTransact(WITH_RESULT_EVENT, FriendMoveRequest{.category = category, .account = friendRecord.account},
-               MakeResult(friendRecord.accountName));
+    const FriendRecord recordCopy = *record;
+    if (recordCopy.account == NetKey{})
+        return FriendAdd(recordCopy.characterName, recordCopy.accountName, category);
+    GcTransact(WITH_RESULT_EVENT, FriendMoveRequest{.category = category, .account = recordCopy.account},
+               MakeResultEvent(recordCopy.accountName));
 }
 
 void FriendRemove(u32 friendId) {
@@ -189,7 +189,7 @@ void FriendRemove(u32 friendId) {
     if (!record) return;
     if (IsLocalList(record->category)) return RemoveRecord(friendId);
     GcTransact(WITH_RESULT_EVENT, FriendRemoveRequest{.account = record->account},
-               MakeResult(record->accountName));
+               MakeResultEvent(record->accountName));
 }
 
 void FriendRename(u32 friendId, const char16_t * name) {
@@ -198,7 +198,7 @@ void FriendRename(u32 friendId, const char16_t * name) {
     FriendRenameRequest request = {.account = record->account};
     StrCopy(request.name, name, ArrayLength(request.name));
     constexpr bool isRename = true;
-    GcTransact(WITH_RESULT_EVENT, request, MakeResult(name, isRename));
+    GcTransact(WITH_RESULT_EVENT, request, MakeResultEvent(name, isRename));
 }
 
 static void SendStatus() {
@@ -213,11 +213,11 @@ void FriendSetStatus(FriendStatus status) {
 
 // --- start and events ---
 
-static void OnResult(const GcFriendResult & result) {
-    if (result.isRename) return FrameBroadcast(FriendRenamed{result.name, result.result});
-    if (result.result == NET_SUCCESS) return;  // FriendMsg has already reported the change
-    CommPostCodedText(CHAT_ERROR, TextEncode(CommErrorTextId(result.result), {{TEXT_STR1, result.name}}));
-    FrameBroadcast(FriendFailed{result.result});
+static void OnResult(const GcFriendResult & event) {
+    if (event.isRename) return FrameBroadcast(FriendRenamed{event.name, event.result});
+    if (event.result == NET_SUCCESS) return;  // FriendMsg has already reported the change
+    CommPostCodedText(CHAT_ERROR, TextEncode(CommErrorTextId(event.result), {{TEXT_STR1, event.name}}));
+    FrameBroadcast(FriendFailed{event.result});
 }
 
 // After each login: changes may have been missed while the connection was lost, in both directions.

@@ -41,8 +41,8 @@ static void OnAgentNotice(const AgentNotifyMsg & msg) {
 
 void GadgetCliStart() {
     for (const AgentDef def : {AGENT_DEF_GADGET, AGENT_DEF_GADGET_2})
-        AgentSetClassFactory(def, [](u32 agent, u32 ownerData, AgentClient * client) {
-            State().gadgetByAgent[agent] = ownerData;
+        AgentSetClassFactory(def, [](u32 agent, u32 gadget, AgentClient * client) {
+            State().gadgetByAgent[agent] = gadget;
             client->notify = OnAgentNotice;
         });
 }

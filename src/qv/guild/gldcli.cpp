@@ -32,6 +32,7 @@ struct Guilds {
     std::u16string motd, motdAuthor;
 };
 
+constexpr u32 OWN_GUILD = 0;
 constexpr usize MAX_GUILDS = 2048, MAX_MEMBERS = 1024, MAX_INVITATIONS = 256, MAX_HISTORY = 1024;
 
 Guilds & State() { return TopicState<Guilds>(); }
@@ -261,13 +262,13 @@ const GuildTabard * GuildCliGetTabard(u32 guild) {
     return record && record->status >= GUILD_STATUS_TABARD ? &record->tabard : nullptr;
 }
 bool GuildCliGetHallKey(u8 (*key)[16]) {
-    const GuildRecord * ownGuild = GuildCliGet(0);
+    const GuildRecord * ownGuild = GuildCliGet(OWN_GUILD);
     if (!ownGuild || ownGuild->status < GUILD_STATUS_HALL) return false;
     std::ranges::copy(ownGuild->key.bytes, *key);
     return true;
 }
 u32 GuildCliGetHallMap() {
-    return GuildCliGetStatus(0) >= GUILD_STATUS_HALL ? State().summary.hallMap : MISSIONS;
+    return GuildCliGetStatus(OWN_GUILD) >= GUILD_STATUS_HALL ? State().summary.hallMap : MISSIONS;
 }
 GuildSummary GuildCliGetSummary() { return State().summary; }
 
@@ -286,7 +287,7 @@ bool GuildCliIsAlly(u32 guild) {
     return record && record->role >= GUILD_ALLY;
 }
 bool GuildCliIsAllianceLeader() {
-    const GuildRecord * ownGuild = GuildCliGet(0);
+    const GuildRecord * ownGuild = GuildCliGet(OWN_GUILD);
     return ownGuild && ownGuild->role == GUILD_ALLY_LEADER && State().rank == GUILD_LEADER;
 }
 
@@ -333,7 +334,7 @@ static u32 GetRequiredRank(GuildRequest request) {
 }
 
 template <class Message>
-static bool SendName(Message message, const char16_t * name) {
+static bool SendRequestWithName(Message message, const char16_t * name) {
     if (!VERIFY(name)) return false;
     u32 length = 0;
     while (length + 1 < ArrayLength(message.name) && name[length]) ++length;
@@ -359,8 +360,9 @@ bool GuildCliSendRequest(GuildRequest request, u32 transaction, const char16_t *
         return false;
     }
     switch (request) {
-    case GUILD_DEMOTE: return SendName(GuildDemoteRequest{.transaction = transaction}, name);
-    case GUILD_SET_LEADER: return SendName(GuildSetLeaderRequest{.transaction = transaction}, name);
+    case GUILD_DEMOTE: return SendRequestWithName(GuildDemoteRequest{.transaction = transaction}, name);
+    case GUILD_SET_LEADER:
+        return SendRequestWithName(GuildSetLeaderRequest{.transaction = transaction}, name);
     case GUILD_DISBAND:
     case GUILD_LEAVE: return TopicSend(GuildLeaveRequest{.transaction = transaction});
     case GUILD_ACCEPT_ALLIANCE:
@@ -370,22 +372,22 @@ bool GuildCliSendRequest(GuildRequest request, u32 transaction, const char16_t *
     case GUILD_DECLINE_MEMBERSHIP:
         return TopicSend(GuildDeclineRequest{.transaction = transaction, .index = number});
     case GUILD_INVITE_GUILD:
-        return SendName(GuildInviteRequest{.transaction = transaction, .kind = GUILD}, name);
+        return SendRequestWithName(GuildInviteRequest{.transaction = transaction, .kind = GUILD}, name);
     case GUILD_INVITE_AS_MEMBER:
-        return SendName(GuildInviteRequest{.transaction = transaction, .kind = MEMBER}, name);
+        return SendRequestWithName(GuildInviteRequest{.transaction = transaction, .kind = MEMBER}, name);
     case GUILD_INVITE_AS_GUEST:
-        return SendName(GuildInviteRequest{.transaction = transaction, .kind = GUEST}, name);
+        return SendRequestWithName(GuildInviteRequest{.transaction = transaction, .kind = GUEST}, name);
     case GUILD_CANCEL_INVITE:
-        return SendName(GuildCancelMemberInviteRequest{.transaction = transaction}, name);
+        return SendRequestWithName(GuildCancelMemberInviteRequest{.transaction = transaction}, name);
     case GUILD_REMOVE_GUILD:
         return TopicSend(GuildRemoveGuildRequest{.transaction = transaction, .guild = number});
-    case GUILD_KICK: return SendName(GuildKickRequest{.transaction = transaction}, name);
+    case GUILD_KICK: return SendRequestWithName(GuildKickRequest{.transaction = transaction}, name);
     case GUILD_LEAVE_ALLIANCE: return TopicSend(GuildLeaveAllianceRequest{.transaction = transaction});
-    case GUILD_PROMOTE: return SendName(GuildPromoteRequest{.transaction = transaction}, name);
+    case GUILD_PROMOTE: return SendRequestWithName(GuildPromoteRequest{.transaction = transaction}, name);
     case GUILD_CANCEL_GUILD_INVITE:
-        return SendName(GuildCancelInviteRequest{.transaction = transaction, .kind = GUILD}, name);
+        return SendRequestWithName(GuildCancelInviteRequest{.transaction = transaction, .kind = GUILD}, name);
     case GUILD_CANCEL_GUEST:
-        return SendName(GuildCancelInviteRequest{.transaction = transaction, .kind = GUEST}, name);
+        return SendRequestWithName(GuildCancelInviteRequest{.transaction = transaction, .kind = GUEST}, name);
     case GUILD_REQUESTS: break;
     }
     return false;

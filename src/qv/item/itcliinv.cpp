@@ -86,8 +86,8 @@ static void OnInventory(const InventoryMsg & message) {
     inventory.gold = message.gold;
     if (message.isPlayer) state.player = message.inventory;
     if (!message.isPlayer)  // a hero's equipped items are sent next
-        for (const EquippedItem & previous : std::to_array(inventory.equipped))
-            if (previous.item) RemoveFromSlot(previous.item);
+        for (const EquippedItem & equippedItem : std::to_array(inventory.equipped))
+            if (equippedItem.item) RemoveFromSlot(equippedItem.item);
     FrameBroadcast(GoldChanged{message.inventory, message.gold});
 }
 

@@ -263,8 +263,8 @@ static bool MainPrepare() {
         MainRunDiagnostics(dataFolder);
         return false;
     }
-    constexpr bool imageFlag = false;
-    if (!MainInstallCheck(imageFlag)) return false;
+    constexpr bool downloadsAll = false;
+    if (!MainInstallCheck(downloadsAll)) return false;
     if (!MainSetServers()) return false;
     s_downloadStarted = true;
     DnSetEnabled(true);
@@ -294,7 +294,7 @@ void MainShutdown() {
     }
 }
 
-static void MainInstallReports() {
+static void MainEnableCrashReports() {
     SystemInfoRecord system;
     OsGetSystemInfo(&system);
     ErrorInstall(system, CrashSend);
@@ -316,13 +316,14 @@ static void MainWriteError(u32 severity, const char16_t * text) {
 
 i32 MainRun() {
     HostProgramSetName(PRODUCT_NAME);
-    MainInstallReports();
+    MainEnableCrashReports();
     HostWatchTerminationSignals([] {
         OsDialogEndAll();  // the event thread may be waiting for a dialog
         EventQuit();
     });
     if (CrashSendRunIfRequested()) return 0;
-    VerifySetHook(LogVerify, false);
+    constexpr bool everyTime = false;
+    VerifySetHook(LogVerify, everyTime);
     LogAddHandler(MainWriteError);
     MainStartup();
     ExeRun();

@@ -20,11 +20,11 @@ static bool HasContentBeside(const char16_t * programPath) {
     return PathIsFile(contentPath);
 }
 
-static bool MainAskInstaller(const char16_t * installPath, bool uninstall, bool imageFlag) {
-    switch (DnInstallDialog(installPath, uninstall, imageFlag)) {
+static bool MainRunInstallDialog(const char16_t * installPath, bool uninstall, bool downloadsAll) {
+    switch (DnInstallDialog(installPath, uninstall, downloadsAll)) {
     case DN_INSTALL_USE_INSTALLED:
         if (!PathIsFile(installPath)) return true;
-        OsPatchAndRelaunch(nullptr, 0, installPath, imageFlag);
+        OsPatchAndRelaunch(nullptr, 0, installPath, downloadsAll);
         return false;
     case DN_INSTALL_CONTINUE: s_installed = false; return true;
     case DN_INSTALL_UNINSTALL: InUninstall(); return false;
@@ -33,7 +33,7 @@ static bool MainAskInstaller(const char16_t * installPath, bool uninstall, bool 
     ASSERT_NO_CASE(inst);
 }
 
-bool MainInstallCheck(bool imageFlag) {
+bool MainInstallCheck(bool downloadsAll) {
     char16_t installPath[MAX_PATH], programPath[MAX_PATH];
     if (!InGetInstallPath(ArrayLength(installPath), installPath)) return true;
     PathGetModuleFile(programPath, ArrayLength(programPath));
@@ -41,5 +41,5 @@ bool MainInstallCheck(bool imageFlag) {
     const bool uninstall = ParamGetFlag(PARAM_FLAG_UNINSTALL);
     if (!uninstall && (!StrCmpI(programPath, installPath) || HasContentBeside(programPath)))
         return s_installed = true;
-    return MainAskInstaller(installPath, uninstall, imageFlag);
+    return MainRunInstallDialog(installPath, uninstall, downloadsAll);
 }

@@ -51,15 +51,15 @@ static void LoadMap() {
     if (description.mapFile) {
         FrameBroadcast(load);
         // The loading screen has no way back.
-        if (!load.isLoaded) return MissionTravelGiveUp(NET_NO_CONNECTION);
+        if (!load.isLoaded) return MissionTravelAbort(NET_NO_CONNECTION);
     }
-    MissionTravelArrived();
+    MissionTravelOnArrived();
     TopicSend(MissionReady{});
 }
 
 static void OnFilesReady(void *, bool isComplete) {
     State().isDownloading = false;
-    isComplete ? LoadMap() : MissionTravelGiveUp(GetDownloadError());
+    isComplete ? LoadMap() : MissionTravelAbort(GetDownloadError());
 }
 
 static bool IsValidInstance(const MissionInstanceMsg & message) {
@@ -74,7 +74,7 @@ static void OnInstance(const MissionInstanceMsg & message) {
     Instance & state = State();
     if (!TOPIC_CHECK(!state.hasDescription)) return;
     if (!TOPIC_CHECK(IsValidInstance(message))) {  // The map may only be known to a newer program version.
-        MissionTravelGiveUp(NET_CLIENT_OUTDATED);
+        MissionTravelAbort(NET_CLIENT_OUTDATED);
         return;
     }
     state.hasDescription = true;
@@ -82,7 +82,7 @@ static void OnInstance(const MissionInstanceMsg & message) {
     state.serverTimeOffset = static_cast<i64>(message.time - TimeGetRealTime());
     GcSetTerritory(static_cast<i32>(message.territory));
     EventSetMapId(message.map);
-    MissionTravelAccepted();
+    MissionTravelOnAccepted();
     MissionTravelSendLanguages();
 }
 
@@ -154,7 +154,7 @@ static void OnSummaryRequest(const MissionSummaryMsg & message) {
 
 static void OnTravel(const MissionTravelMsg & message) {
     if (!TOPIC_CHECK(message.map <= MISSIONS)) return;
-    MissionTravelFollow(message.result, {message.server, message.tokenA, message.tokenB, message.map});
+    MissionTravelHandleResult(message.result, {message.server, message.tokenA, message.tokenB, message.map});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<MissionReady>(), MsgSent<MissionSetLanguages>(),

@@ -21,7 +21,7 @@ static void OnReady(const CreateReadyMsg & message) {
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && MissionCliGetMap() == MISSION_MAPS))
         return;  // a player in the game would be disconnected at the end
     State().agent = message.agent;
-    MissionTravelArrived();
+    MissionTravelOnArrived();
     FrameBroadcast(CreationReady{});
 }
 

@@ -36,7 +36,7 @@ static void PublishListIfComplete() {
     state.incomingGames.clear();
     FrameBroadcast(ObserveListChanged{});
 }
-static void OnList(const ObserveListMsg & message) {
+static void OnListStart(const ObserveListMsg & message) {
     State().remainingGames = message.count;
     State().incomingGames.clear();
     PublishListIfComplete();
@@ -123,5 +123,6 @@ void CharCliObserverUpdateTeams() {
 
 static constexpr MsgDef SENT[] = {MsgSent<ObserveListRequest>(), MsgSent<ObserveGameRequest>(),
                                   MsgSent<ObserveFollowRequest>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnList>(), MsgReceived<OnGame>(), MsgReceived<OnResult>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnListStart>(), MsgReceived<OnGame>(),
+                                      MsgReceived<OnResult>()};
 const TopicMessages MSCLIOBSERVE_MESSAGES = {SENT, RECEIVED};

@@ -134,7 +134,7 @@ static void OnTitle(const StatusTitleMsg & message) {
                                   message.isSubtitleLarge != 0, message.seconds, message.color});
 }
 
-static void OnWait(const StatusWaitMsg & message) {
+static void OnTournamentWait(const StatusWaitMsg & message) {
     if (!TOPIC_CHECK(TopicIsValidText(message.text))) return;
     FrameBroadcast(
         TournamentWait{TopicCodedText(message.text), message.flags, message.tournament, message.seconds});
@@ -163,6 +163,6 @@ static void OnShake(const StatusShakeMsg & message) {
 static constexpr MsgDef RECEIVED[] = {
     MsgReceived<OnClock>(),           MsgReceived<OnClockRemoved>(), MsgReceived<OnProgress>(),
     MsgReceived<OnProgressRemoved>(), MsgReceived<OnHint>(),         MsgReceived<OnHintRemoved>(),
-    MsgReceived<OnPopup>(),           MsgReceived<OnTitle>(),        MsgReceived<OnWait>(),
+    MsgReceived<OnPopup>(),           MsgReceived<OnTitle>(),        MsgReceived<OnTournamentWait>(),
     MsgReceived<OnPostEffect>(),      MsgReceived<OnShake>()};
 const TopicMessages MSCLISTATUS_MESSAGES = {{}, RECEIVED};

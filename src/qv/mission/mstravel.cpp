@@ -134,7 +134,7 @@ static void UpdateReconnectRecord(u32 result) {
 bool MissionCliReconnect() {
     ReconnectRecord record;
     if (!LoadReconnectRecord(&record) || !(record.account == State().account)) return false;
-    MissionTravelFollow(NET_SUCCESS, {record.server, record.tokenA, record.tokenB, record.map});
+    MissionTravelHandleResult(NET_SUCCESS, {record.server, record.tokenA, record.tokenB, record.map});
     return true;
 }
 
@@ -174,7 +174,7 @@ void MissionCliCancelTravel() {
 // The loading screen has no way back, so a server that only answers pings would block the player forever.
 static void OnServerTimeout(const EventHdr *, const void *) {
     const bool isInGame = !State().IsTravelling() && (CharCliAgentGetControlled() || MissionCliIsObserver());
-    if (State().openConnections && !isInGame) MissionTravelGiveUp(NET_NO_CONNECTION);
+    if (State().openConnections && !isInGame) MissionTravelAbort(NET_NO_CONNECTION);
 }
 
 static void SetServerTimeoutEnabled(bool isEnabled) {
@@ -183,14 +183,14 @@ static void SetServerTimeoutEnabled(bool isEnabled) {
     if (isEnabled) EventSetTimer(TIMEOUT_SECONDS, OnServerTimeout, nullptr);
 }
 
-void MissionTravelFollow(u32 result, const TravelServer & destination) {
+void MissionTravelHandleResult(u32 result, const TravelServer & destination) {
     Travel & state = State();
     if (result == NET_LOGGED_IN_ELSEWHERE) {  // not a refusal: the server will end the game next
         state.pendingEndResult = result;
         return;
     }
     if (result && state.stage == Stage::CONNECTING)
-        return MissionTravelGiveUp(result);  // the game refuses the player
+        return MissionTravelAbort(result);  // the game refuses the player
     if (result) return FrameBroadcast(TravelFailed{result, destination.server});
     state.stage = Stage::CONNECTING;
     state.destination = destination;
@@ -201,19 +201,19 @@ void MissionTravelFollow(u32 result, const TravelServer & destination) {
     GcEnterGame(destination.server, destination.tokenA, destination.tokenB);
 }
 
-void MissionTravelAccepted() {
+void MissionTravelOnAccepted() {
     SetServerTimeoutEnabled(false);  // the download of files has no time limit
     State().stage = Stage::LOADING;
     UpdateReconnectRecord(NET_CONNECTION_LOST);
 }
 
-void MissionTravelArrived() {
+void MissionTravelOnArrived() {
     State().stage = State().CanReconnect() ? Stage::IN_GAME : Stage::CREATING_CHARACTER;
     // The player's character must arrive next; character creation has none.
     SetServerTimeoutEnabled(State().CanReconnect());
 }
 
-void MissionTravelGiveUp(u32 result) {
+void MissionTravelAbort(u32 result) {
     State().pendingEndResult = result;
     State().stage = Stage::CONNECTING;
     MissionCliForgetReconnect();
@@ -245,7 +245,7 @@ static void OnTravelReply(const GcTravelReply & event) {
     if (event.result && state.IsTravelling()) return;  // a portal has already started another travel
     if (event.result)
         return FrameBroadcast(TravelFailed{event.result, event.server, state.wasDistrictChosen});
-    MissionTravelFollow(event.result, {event.server, event.tokenA, event.tokenB, event.map});
+    MissionTravelHandleResult(event.result, {event.server, event.tokenA, event.tokenB, event.map});
 }
 
 static void OnAppEvent(const EventHdr *, const void * data) {
@@ -330,19 +330,20 @@ void MissionCliSetAudioLanguage(u32 language) {
 }
 
 // Maps that belong to no campaign are available with any campaign.
-static void UpdateChapters() {
+static void UpdateChapterMasks() {
     Travel & state = State();
     if (std::exchange(state.areChaptersKnown, true)) return;
-    const auto addCommonMaps = [](u32 campaigns) { return campaigns ? campaigns | 1 : 0; };
-    state.pvmChapters = addCommonMaps(GcGetCampaigns());
-    state.pvpChapters = addCommonMaps(GcGetMatchCampaigns());
+    constexpr u32 COMMON_CHAPTER = 1;
+    const auto addCommonChapter = [](u32 campaigns) { return campaigns ? campaigns | COMMON_CHAPTER : 0; };
+    state.pvmChapters = addCommonChapter(GcGetCampaigns());
+    state.pvpChapters = addCommonChapter(GcGetMatchCampaigns());
 }
 u32 MissionCliGetPvmChapters() {
-    UpdateChapters();
+    UpdateChapterMasks();
     return State().pvmChapters;
 }
 u32 MissionCliGetPvpChapters() {
-    UpdateChapters();
+    UpdateChapterMasks();
     return State().pvpChapters;
 }
 u32 MissionCliGetChapterMask() { return MissionCliGetPvmChapters() | MissionCliGetPvpChapters(); }

@@ -11,8 +11,8 @@ struct TravelServer {  // a game server that expects the player
     u32 tokenB;
     u32 map;
 };
-void MissionTravelFollow(u32 result, const TravelServer & server);  // result: a NetResult
-void MissionTravelAccepted();                                       // that server has accepted the player
-void MissionTravelArrived();                                        // the map has loaded
-void MissionTravelGiveUp(u32 result);                               // the instance cannot be entered
+void MissionTravelHandleResult(u32 result, const TravelServer & server);  // result: a NetResult
+void MissionTravelOnAccepted();       // that server has accepted the player
+void MissionTravelOnArrived();        // the map has loaded
+void MissionTravelAbort(u32 result);  // the instance cannot be entered
 void MissionTravelSendLanguages();

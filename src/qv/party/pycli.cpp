@@ -16,6 +16,7 @@
 namespace {
 
 constexpr usize MAX_PARTIES = 256, MAX_MEMBERS = 256;
+constexpr u32 OWN_PARTY = 0;
 
 struct Party {
     std::vector<PartyPlayer> players;
@@ -40,12 +41,12 @@ struct Parties {
 
 static Parties & State() { return TopicState<Parties>(); }
 
-static Party * FindParty(u32 partyId) {  // 0: the player's own
+static Party * FindParty(u32 partyId) {
     Parties & state = State();
     const auto found = state.parties.find(partyId ? partyId : state.ownPartyId);
     return found == state.parties.end() ? nullptr : &found->second;
 }
-static u32 ToEventParty(u32 partyId) { return partyId == State().ownPartyId ? 0 : partyId; }
+static u32 ToEventPartyId(u32 partyId) { return partyId == State().ownPartyId ? OWN_PARTY : partyId; }
 
 template <class Member>
 static u32 GetMemberId(const Member & member) {
@@ -85,7 +86,7 @@ static bool FindMemberIndex(std::vector<Member> Party::* members, u32 partyId, u
 static bool IsAgentId(u32 id) { return id && id < AGENT_IDS; }
 
 static PlayerId GetLeader() {
-    const PartyPlayer * const first = PartyCliGetPlayer(0, 0);
+    const PartyPlayer * const first = PartyCliGetPlayer(OWN_PARTY, 0);
     return first ? first->player : PlayerId{};
 }
 
@@ -102,7 +103,7 @@ static void OnOwnParty(const OwnPartyMsg & message) {
     if (!TOPIC_CHECK(state.parties.contains(message.party))) return;
     state.ownPartyId = message.party;
     state.caller = {};
-    FrameBroadcast(OwnPartyChanged{0, GetLeader()});
+    FrameBroadcast(OwnPartyChanged{OWN_PARTY, GetLeader()});
     FrameBroadcast(PartyLeaderChanged{});
     AvPartyRefreshAll();
 }
@@ -110,15 +111,15 @@ static void OnOwnParty(const OwnPartyMsg & message) {
 static void OnPlayer(const PartyPlayerMsg & message) {
     Party * const party = FindParty(message.party);
     if (!TOPIC_CHECK(party && message.party && IsAgentId(message.player))) return;
-    const u32 eventParty = ToEventParty(message.party);
+    const u32 eventPartyId = ToEventPartyId(message.party);
     PartyPlayer * player = FindMember(party->players, message.player);
     if (!player) {
         if (!TOPIC_CHECK(party->players.size() < MAX_MEMBERS)) return;
         const PartyPlayer newPlayer =
             party->players.emplace_back(PartyPlayer{message.player, message.flags, 0});
         const bool isLeader = party->players.size() == 1;
-        FrameBroadcast(PartyPlayerAdded{eventParty, &newPlayer});
-        if (isLeader && !eventParty) FrameBroadcast(PartyLeaderChanged{});
+        FrameBroadcast(PartyPlayerAdded{eventPartyId, &newPlayer});
+        if (isLeader && !eventPartyId) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(message.player));
         return;
     }
@@ -126,11 +127,11 @@ static void OnPlayer(const PartyPlayerMsg & message) {
     const PartyPlayer updatedPlayer = *player;
     if (changedFlags & PARTY_PLAYER_PRESENT) {
         if (updatedPlayer.flags & PARTY_PLAYER_PRESENT)
-            FrameBroadcast(PartyPlayerPresent{eventParty, &updatedPlayer});
+            FrameBroadcast(PartyPlayerPresent{eventPartyId, &updatedPlayer});
         else
-            FrameBroadcast(PartyPlayerAbsent{eventParty, &updatedPlayer});
+            FrameBroadcast(PartyPlayerAbsent{eventPartyId, &updatedPlayer});
     }
-    if (changedFlags & PARTY_PLAYER_READY) FrameBroadcast(PartyPlayerReady{eventParty, &updatedPlayer});
+    if (changedFlags & PARTY_PLAYER_READY) FrameBroadcast(PartyPlayerReady{eventPartyId, &updatedPlayer});
 }
 
 // Updates the member if the party already has it.
@@ -145,9 +146,9 @@ static void AddMember(std::vector<Member> Party::* members, u32 partyId, const M
     if (!TOPIC_CHECK((party->*members).size() < MAX_MEMBERS)) return;
     (party->*members).push_back(member);
     if constexpr (std::is_same_v<Member, u32>)
-        FrameBroadcast(Event{ToEventParty(partyId), member});
+        FrameBroadcast(Event{ToEventPartyId(partyId), member});
     else
-        FrameBroadcast(Event{ToEventParty(partyId), &member});
+        FrameBroadcast(Event{ToEventPartyId(partyId), &member});
     AvPartyRefresh(GetMemberId(member));
 }
 static void OnHenchman(const PartyHenchmanMsg & message) {
@@ -168,7 +169,7 @@ static void OnExtraCount(const PartyExtraCountMsg & message) {
     Party * const party = FindParty(message.party);
     if (!TOPIC_CHECK(party && message.party)) return;
     party->extraCount = message.count;
-    FrameBroadcast(PartyExtraCountChanged{ToEventParty(message.party)});
+    FrameBroadcast(PartyExtraCountChanged{ToEventPartyId(message.party)});
 }
 
 template <class Member, class Notify>
@@ -180,43 +181,43 @@ static void RemoveMember(std::vector<Member> & members, u32 memberId, Notify not
     notify(removedMember);
 }
 static PlayerId FindNextCaller() {  // the first player with a called target
-    const Party * const ownParty = FindParty(0);
+    const Party * const ownParty = FindParty(OWN_PARTY);
     for (const PartyPlayer & player : ownParty ? ownParty->players : std::vector<PartyPlayer>())
         if (player.calledTarget) return player.player;
     return {};
 }
-static void RemovePlayer(Party & party, PlayerId player, u32 eventParty) {
+static void RemovePlayer(Party & party, PlayerId player, u32 eventPartyId) {
     const PlayerId previousLeader = GetLeader();
     RemoveMember(party.players, player, [=](const PartyPlayer & removed) {
         if (State().caller == removed.player) State().caller = FindNextCaller();
-        FrameBroadcast(PartyPlayerRemoved{eventParty, removed.player});
-        if (!eventParty && previousLeader != GetLeader()) FrameBroadcast(PartyLeaderChanged{});
+        FrameBroadcast(PartyPlayerRemoved{eventPartyId, removed.player});
+        if (!eventPartyId && previousLeader != GetLeader()) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(removed.player));
     });
 }
 static void OnMemberRemoved(const PartyMemberRemovedMsg & message) {
     Party * const party = FindParty(message.party);
     if (!TOPIC_CHECK(party && message.party && message.member < PARTY_MEMBERS)) return;
-    const u32 eventParty = ToEventParty(message.party), memberId = message.memberId;
+    const u32 eventPartyId = ToEventPartyId(message.party), memberId = message.memberId;
     switch (message.member) {
-    case PARTY_MEMBER_PLAYER: RemovePlayer(*party, PlayerId{memberId}, eventParty); break;
+    case PARTY_MEMBER_PLAYER: RemovePlayer(*party, PlayerId{memberId}, eventPartyId); break;
     case PARTY_MEMBER_HENCHMAN:
         RemoveMember(party->henchmen, memberId, [=](const PartyHenchman & removed) {
-            FrameBroadcast(HenchmanRemoved{eventParty, removed.agent});
+            FrameBroadcast(HenchmanRemoved{eventPartyId, removed.agent});
         });
         break;
     case PARTY_MEMBER_HERO:
         RemoveMember(party->heroes, memberId, [=](const PartyHero & removed) {
-            FrameBroadcast(PartyHeroRemoved{eventParty, removed.agent, removed.owner, removed.hero});
+            FrameBroadcast(PartyHeroRemoved{eventPartyId, removed.agent, removed.owner, removed.hero});
         });
         break;
     case PARTY_MEMBER_TEAM_AGENT:
         RemoveMember(party->teamAgents, memberId,
-                     [=](u32 removed) { FrameBroadcast(TeamAgentRemoved{eventParty, removed}); });
+                     [=](u32 removed) { FrameBroadcast(TeamAgentRemoved{eventPartyId, removed}); });
         break;
     case PARTY_MEMBER_HENCHMEN:
         party->henchmen.clear();
-        FrameBroadcast(HenchmenCleared{eventParty});
+        FrameBroadcast(HenchmenCleared{eventPartyId});
         break;
     }
     if (message.member != PARTY_MEMBER_PLAYER) AvPartyRefresh(memberId);
@@ -258,7 +259,7 @@ static void OnState(const PartyStateMsg & message) {
 }
 
 static void OnCalledTarget(const PartyCalledTargetMsg & message) {
-    Party * const ownParty = FindParty(0);
+    Party * const ownParty = FindParty(OWN_PARTY);
     PartyPlayer * player = ownParty ? FindMember(ownParty->players, message.player) : nullptr;
     if (!TOPIC_CHECK(player && message.agent < AGENT_IDS)) return;
     player->calledTarget = message.agent;
@@ -322,8 +323,8 @@ bool PartyCliIsObservedParty() { return HasStateFlag(PARTY_IS_OBSERVED); }
 PlayerId PartyCliGetCaller() { return State().caller; }
 u32 PartyCliGetCalledTarget() {
     u32 index = 0;
-    return State().caller && PartyCliFindPlayer(0, State().caller, &index)
-               ? PartyCliGetPlayer(0, index)->calledTarget
+    return State().caller && PartyCliFindPlayer(OWN_PARTY, State().caller, &index)
+               ? PartyCliGetPlayer(OWN_PARTY, index)->calledTarget
                : 0;
 }
 
@@ -384,7 +385,7 @@ bool PartyCliGetSlot(u32 partyId, u32 index, PartySlot * slot) {
     return true;
 }
 static bool FindSlot(bool isPlayer, u32 id, u32 * slot) {
-    const std::vector<PartySlot> slots = ListSlots(0);
+    const std::vector<PartySlot> slots = ListSlots(OWN_PARTY);
     for (u32 i = 0; i < slots.size(); ++i) {
         if (slots[i].isPlayer != isPlayer || slots[i].id != id) continue;
         if (slot) *slot = i;

@@ -380,7 +380,8 @@ void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics) {
     } else {
         GrDeviceGetAdapter(GR_INTERFACE_BEST, 0, 0, nullptr, &caps, &videoBytes);
     }
-    const u64 videoMiB = (u64{videoBytes} + (1 << 19)) >> 20;
+    constexpr u64 BYTES_PER_MIB = 1 << 20;
+    const u64 videoMiB = (videoBytes + BYTES_PER_MIB / 2) / BYTES_PER_MIB;
     const bool canReflect = caps & CAPS_REFLECTIONS, hasPixelShaders = caps & CAPS_PIXEL_SHADERS,
                hasVertexShaders = caps & CAPS_VERTEX_SHADERS;
 

@@ -19,9 +19,10 @@ struct IdMask {
     u8 bytes = 0;
 
     void Add(u32 id) {
+        constexpr u32 WORD_BITS = 32, WORD_BYTES = 4;
         ASSERT(id / 8 < MASK_BYTES_MAX);
         bits[id / 8] |= static_cast<u8>(1u << id % 8);
-        bytes = std::max(bytes, static_cast<u8>(4 * (id / 32 + 1)));
+        bytes = std::max(bytes, static_cast<u8>(WORD_BYTES * (id / WORD_BITS + 1)));
     }
 };
 
@@ -41,21 +42,22 @@ struct EdgePair {
     bool IsShort() const { return size < 0xFF && position > -0x7F && position < 0x7F; }
 };
 
-// first, second: left and right, or top and bottom edge. isFromFirst, isFromSecond: both edges are relative to that
-// side of the parent; if neither or both are set, each edge is relative to its own side.
-static EdgePair PackEdges(f32 first, f32 second, bool isFromFirst, bool isFromSecond) {
-    const i32 firstEdge = MathRoundToInt(first), secondEdge = MathRoundToInt(second);
-    const i16 size = static_cast<i16>(isFromFirst    ? secondEdge - firstEdge
-                                      : isFromSecond ? firstEdge - secondEdge
-                                                     : firstEdge + secondEdge);
-    return {static_cast<i16>(!isFromFirst && isFromSecond ? secondEdge : firstEdge),
+// The start edge is the left or top one. isAnchoredToStart, isAnchoredToEnd: both edges are relative to that side of
+// the parent; if neither or both are set, each edge is relative to its own side.
+static EdgePair PackEdges(f32 startEdge, f32 endEdge, bool isAnchoredToStart, bool isAnchoredToEnd) {
+    const i32 start = MathRoundToInt(startEdge), end = MathRoundToInt(endEdge);
+    const i16 size = static_cast<i16>(isAnchoredToStart ? end - start
+                                      : isAnchoredToEnd ? start - end
+                                                        : start + end);
+    return {static_cast<i16>(!isAnchoredToStart && isAnchoredToEnd ? end : start),
             static_cast<u16>(std::max<i16>(size, 0))};
 }
 
-static void UnpackEdges(EdgePair pair, bool isFromFirst, bool isFromSecond, f32 * first, f32 * second) {
+static void UnpackEdges(EdgePair pair, bool isAnchoredToStart, bool isAnchoredToEnd, f32 * startEdge,
+                        f32 * endEdge) {
     const f32 position = pair.position, size = pair.size;
-    *first = !isFromFirst && isFromSecond ? position + size : position;
-    *second = isFromFirst ? position + size : isFromSecond ? position : size - position;
+    *startEdge = !isAnchoredToStart && isAnchoredToEnd ? position + size : position;
+    *endEdge = isAnchoredToStart ? position + size : isAnchoredToEnd ? position : size - position;
 }
 
 static void WriteEdges(PrefWriter * writer, EdgePair pair) {
@@ -192,34 +194,34 @@ static void WriteValues(PrefWriter * writer, PrefLocation location) {
     IdMask storedIds;
     PrefForEachAt<PrefValue>(location, [&](PrefValue, const auto & info) { storedIds.Add(info.id); });
     WriteMask(writer, storedIds);
-    BitWriter bits;
-    BitWriterInitArray(&bits, writer->Output());
+    BitWriter bitWriter;
+    BitWriterInitArray(&bitWriter, writer->Output());
     for (u32 id = 0; id < 8u * storedIds.bytes; ++id) {
         if (!PrefMaskHas(storedIds.bits, id)) continue;
         const u32 value = PrefGetValueStored(PrefFindById<PrefValue>(location, id));
         u32 widthCode = 0;  // the top bit of the value stays 0, except in 32 bits
         while (widthCode < MAX_WIDTH_CODE && value >> ((MIN_VALUE_BITS << widthCode) - 1)) ++widthCode;
-        BitWriterWrite(&bits, WIDTH_CODE_BITS, widthCode);
-        BitWriterWrite(&bits, MIN_VALUE_BITS << widthCode, value);
+        BitWriterWrite(&bitWriter, WIDTH_CODE_BITS, widthCode);
+        BitWriterWrite(&bitWriter, MIN_VALUE_BITS << widthCode, value);
     }
-    BitWriterFlush(&bits);
+    BitWriterFlush(&bitWriter);
 }
 
 static bool ReadValues(PrefReader * reader, PrefLocation location) {
     const u8 maskBytes = reader->Read<u8>();
     const u8 * storedIds = reader->TakeBytes(maskBytes);
     if (!storedIds) return false;
-    BitReader bits;
-    BitReaderInit(&bits, reader->Position(), reader->RemainingBytes());
+    BitReader bitReader;
+    BitReaderInit(&bitReader, reader->Position(), reader->RemainingBytes());
     for (u32 id = 0; id < 8u * maskBytes; ++id) {
         if (!PrefMaskHas(storedIds, id)) continue;
-        const u32 widthCode = BitReaderRead(&bits, WIDTH_CODE_BITS);
-        const u32 value = BitReaderRead(&bits, MIN_VALUE_BITS << widthCode);
-        if (bits.error) return false;
+        const u32 widthCode = BitReaderRead(&bitReader, WIDTH_CODE_BITS);
+        const u32 value = BitReaderRead(&bitReader, MIN_VALUE_BITS << widthCode);
+        if (bitReader.error) return false;
         const auto pref = PrefFindById<PrefValue>(location, id);
         if (pref < PREF_VALUES) PrefLoadValue(pref, value);
     }
-    reader->TakeBytes(BitReaderBytesRead(bits));
+    reader->TakeBytes(BitReaderBytesRead(bitReader));
     return true;
 }
 

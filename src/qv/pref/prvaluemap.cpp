@@ -8,17 +8,17 @@ static void SetMapping(const PrefMapping (&entries)[N], const PrefMapping ** tab
 }
 
 void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count) {
-    static constexpr PrefMapping PARTY_SORT[] = {{1, 0}, {0, 1}};
-    static constexpr PrefMapping THREE_OPTIONS[] = {{2, 2}, {0, 0}, {1, 1}};
-    static constexpr PrefMapping SKILL_SORT[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7},
-                                                 {4, 3}, {5, 4}, {6, 5}, {7, 6}};
+    static constexpr PrefMapping PARTY_SORT_MAP[] = {{.value = 1, .stored = 0}, {.value = 0, .stored = 1}};
+    static constexpr PrefMapping THREE_OPTIONS_MAP[] = {{2, 2}, {0, 0}, {1, 1}};
+    static constexpr PrefMapping SKILL_SORT_MAP[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7},
+                                                     {4, 3}, {5, 4}, {6, 5}, {7, 6}};
     *table = nullptr;
     *count = 0;
     switch (pref) {
-    case PREF_VALUE_AUTO_TOURN_PARTY_SORT: return SetMapping(PARTY_SORT, table, count);
+    case PREF_VALUE_AUTO_TOURN_PARTY_SORT: return SetMapping(PARTY_SORT_MAP, table, count);
     case PREF_VALUE_SKILL_LIST_FILTER_RARITY:
-    case PREF_VALUE_SKILL_LIST_VIEW_MODE: return SetMapping(THREE_OPTIONS, table, count);
-    case PREF_VALUE_SKILL_LIST_SORT_METHOD: return SetMapping(SKILL_SORT, table, count);
+    case PREF_VALUE_SKILL_LIST_VIEW_MODE: return SetMapping(THREE_OPTIONS_MAP, table, count);
+    case PREF_VALUE_SKILL_LIST_SORT_METHOD: return SetMapping(SKILL_SORT_MAP, table, count);
     default: return;
     }
 }

@@ -29,16 +29,17 @@ static EventContext * s_context;               // null: GcInitialize was not cal
 static NetAddr s_authAddr;                     // empty: use the built-in server
 static CritSect s_lock;                        // protects s_waitingEvents
 static std::deque<ConnEvent> s_waitingEvents;  // oldest first
-static u32 s_timerMs;                          // previous call of OnTimer
+static u32 s_lastTimerMs;                      // previous call of OnTimer
 static u32 s_clockMs;
 
 // --- events ---
 
 static void StoreAndPostEvent(u32 code, const void * data, u32 bytes) {  // runs on the socket thread
+    constexpr bool isPostedInPlayback = false;
     const auto * begin = static_cast<const u8 *>(data);
     const CritSectGuard guard(&s_lock);
     s_waitingEvents.push_back({code, {begin, begin + bytes}});
-    EventPost(s_context, false, code, data, bytes);
+    EventPost(s_context, isPostedInPlayback, code, data, bytes);
 }
 
 MsgConnPostProc GcGetPostProc() { return EventIsPlayback() ? nullptr : StoreAndPostEvent; }
@@ -72,7 +73,7 @@ bool GcHasTimedOut(u32 sinceMs, u32 timeoutMs) { return s_clockMs - sinceMs >= t
 static void AdvanceClock() {
     constexpr u32 MAX_STEP_MS = 1000;
     const u32 nowMs = TimeGetMs();
-    s_clockMs += std::min(nowMs - std::exchange(s_timerMs, nowMs), MAX_STEP_MS);
+    s_clockMs += std::min(nowMs - std::exchange(s_lastTimerMs, nowMs), MAX_STEP_MS);
 }
 
 static void OnTimer(const EventHdr *, const void *) {
@@ -106,11 +107,13 @@ bool GcGetAuthServer(NetAddr * addr) {
 }
 
 static void SetLoginServer(u16 clientPort) {
+    constexpr u32 SERVER_NUMBER = 1, SUB_NUMBER = 1;
     char16_t host[256] = {};
     NetAddr addr = s_authAddr;
     if (!addr.family) {
         const u32 flags = ParamGetFlag(PARAM_FLAG_FQDN) ? DNS_NAME_ABSOLUTE : 0;
-        DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"Auth", 1, 1, ArrayLength(host), host, flags);
+        DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"Auth", SERVER_NUMBER, SUB_NUMBER, ArrayLength(host), host,
+                     flags);
         addr.family = NET_ADDR_IPV4;
         AddrSetPort(clientPort, &addr);
     }
@@ -159,7 +162,7 @@ void GcShutdown() {
     if (!s_context) return;
     if (!EventIsPlayback()) WaitForSaving();
     GcLogout();
-    GcTransactionsEnd(NET_CANCELLED);
+    GcTransactionsFinishAll(NET_CANCELLED);
     GcGameClose();
     GcLoginClose();
     MsgConnShutdown();

@@ -10,11 +10,11 @@ static constexpr u32 DELETION_PENDING = 3600;  // value for a character that was
 
 static struct {
     std::vector<CharacterSummary> characters;
-    std::vector<CharacterSummary> nextCharacters;  // received during a login, before its reply
+    std::vector<CharacterSummary> incomingCharacters;  // received during a login, before its reply
     bool isLoginPending;
     char16_t current[CHARACTER_NAME_CHARS];
     u32 renamesUsed;
-    SaveSummaryRequest unsaved;  // until the server has confirmed it; empty name: none
+    SaveSummaryRequest unsavedSummary;  // until the server has confirmed it; empty name: none
 } s_state;
 
 void GcCleanName(char16_t * name) {
@@ -41,16 +41,16 @@ const CharacterSummary * GcCharacterFind(const char16_t * name) {
 
 // --- the list ---
 
-void GcCharactersExpect() {
-    s_state.nextCharacters.clear();
+void GcCharactersOnLoginSent() {
+    s_state.incomingCharacters.clear();
     s_state.isLoginPending = true;
 }
 
 static void PostCharacterChanged(const char16_t * oldName, const char16_t * newName) {
-    GcCharacterChanged changed = {};
-    StrCopy(changed.oldName, oldName, ArrayLength(changed.oldName));
-    StrCopy(changed.newName, newName, ArrayLength(changed.newName));
-    GcPost(GC_EVENT_CHARACTER_CHANGED, changed);
+    GcCharacterChanged event = {};
+    StrCopy(event.oldName, oldName, ArrayLength(event.oldName));
+    StrCopy(event.newName, newName, ArrayLength(event.newName));
+    GcPost(GC_EVENT_CHARACTER_CHANGED, event);
 }
 
 // Reports characters that were renamed or deleted: the reply to that request may have been lost with the previous
@@ -71,12 +71,14 @@ static void PostMissedChanges(const std::vector<CharacterSummary> & previous) {
     }
 }
 
-void GcCharactersAccept(const char16_t * currentName, bool isSameAccount) {
+void GcCharactersOnLoggedIn(const char16_t * currentName, bool isSameAccount) {
     const std::vector<CharacterSummary> previous =
-        std::exchange(s_state.characters, std::exchange(s_state.nextCharacters, {}));
+        std::exchange(s_state.characters, std::exchange(s_state.incomingCharacters, {}));
     if (isSameAccount) PostMissedChanges(previous);
-    if (const SaveSummaryRequest unsaved = s_state.unsaved; isSameAccount && unsaved.name[0])
-        GcSendCharacterSummary(unsaved.name, unsaved.key, unsaved.summary.count, unsaved.summary.items);
+    if (const SaveSummaryRequest unsavedSummary = s_state.unsavedSummary;
+        isSameAccount && unsavedSummary.name[0])
+        GcSendCharacterSummary(unsavedSummary.name, unsavedSummary.key, unsavedSummary.summary.count,
+                               unsavedSummary.summary.items);
     s_state.isLoginPending = false;
     const bool hasCurrentName = currentName[0] || s_state.characters.empty();
     StrCopy(s_state.current, hasCurrentName ? currentName : s_state.characters[0].name,
@@ -91,7 +93,7 @@ static void OnCharacter(const CharacterMsg & message) {
     StrCopy(summary.name, message.name, ArrayLength(summary.name));
     GcCleanName(summary.name);
     MemCopy(summary.summary, message.summary.items, message.summary.count);
-    auto & characters = s_state.isLoginPending ? s_state.nextCharacters : s_state.characters;
+    auto & characters = s_state.isLoginPending ? s_state.incomingCharacters : s_state.characters;
     if (CharacterSummary * existing = FindCharacter(&characters, summary.name))
         *existing = summary;
     else if (characters.size() < MAX_CHARACTERS)
@@ -129,7 +131,7 @@ static Request MakeRequest(const char16_t * name) {
 
 static void SetCurrentCharacter(const char16_t * name) {
     StrCopy(s_state.current, name, ArrayLength(s_state.current));
-    GcFriendsChanged();
+    GcPostFriendsAvailable();
 }
 
 static void ApplyPlay(const void *, void * event) {
@@ -211,7 +213,7 @@ void GcCountRenameUsed() { ++s_state.renamesUsed; }
 u32 GcGetRenamesUsed() { return s_state.renamesUsed; }
 void GcResetRenamesUsed() { s_state.renamesUsed = 0; }
 
-static void OnSummarySaved(const void *, void *) { s_state.unsaved = {}; }
+static void OnSummarySaved(const void *, void *) { s_state.unsavedSummary = {}; }
 
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary) {
     static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, OnSummarySaved, GC_SAVES};
@@ -224,7 +226,7 @@ void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes
         character->summaryBytes = bytes;
         MemCopy(character->summary, request.summary.items, sizeof(character->summary));
     }
-    s_state.unsaved = request;
+    s_state.unsavedSummary = request;
     GcTransact(SUMMARY, request, GcResult{});
 }
 

@@ -33,17 +33,17 @@ bool GcLoginIsOpen();  // connected or connecting
 bool GcIsLoginConn(const MsgConn * conn);
 void GcLoginOnConnEvent(u32 code);  // handles an event of the connection
 void GcLoginOnTimer();
-void GcLoginReconnect();       // after standby: the connection may be dead
-void GcLoginDrop(u32 result);  // closes the connection, and ends its open requests with this result
+void GcLoginReconnect();                 // after standby: the connection may be dead
+void GcLoginDropConnection(u32 result);  // closes the connection, and ends its open requests with this result
 void GcLoginClose();
 
-void GcTransactionsRun();                   // sends all requests that can be sent now
-void GcTransactionsEnd(u32 result);         // ends all requests
-void GcTransactionsEndSession(u32 result);  // ends the unsent requests that need a session
+void GcTransactionsRun();                              // sends all requests that can be sent now
+void GcTransactionsFinishAll(u32 result);              // ends all requests
+void GcTransactionsFinishSessionRequests(u32 result);  // ends the unsent requests that need a session
 // Ends all requests except those that save data and the login that these need.
-void GcTransactionsKeepSaving(u32 result);
+void GcTransactionsFinishAllButSaving(u32 result);
 // While the login waits for the player, no request times out.
-void GcTransactionsAwaitPlayer(bool isAwaiting);
+void GcTransactionsSetAwaitingPlayer(bool isAwaiting);
 bool GcTransactionsAreSaving();
 
 // --- the session
@@ -67,12 +67,12 @@ void GcSessionOnUnsaved(u32 message);  // message: number of a request that coul
 // --- characters
 
 void GcCharactersRegister();
-void GcCharactersExpect();  // before a login: the server sends the characters before the reply
-void GcCharactersAccept(const char16_t * current, bool isSameAccount);
+void GcCharactersOnLoginSent();  // before a login: the server sends the characters before the reply
+void GcCharactersOnLoggedIn(const char16_t * currentName, bool isSameAccount);
 void GcCharactersClear();
 void GcResetRenamesUsed();  // the server has sent a new number of renames, which excludes the used ones
 const CharacterSummary * GcCharacterFind(const char16_t * name);  // name null: the current character
-void GcFriendsChanged();
+void GcPostFriendsAvailable();
 
 // --- the game connection
 

@@ -32,7 +32,7 @@ bool GcFriendsAvailable() {
     return GcCharacterFind(nullptr) && GcGetGameConnection() && GcSessionGet() != GC_SESSION_EXPIRED;
 }
 
-void GcFriendsChanged() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvailable()}); }
+void GcPostFriendsAvailable() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvailable()}); }
 
 // --- travel ---
 
@@ -80,7 +80,7 @@ static void EndConnection(u32 result) {
     AgentSetConnection(nullptr);
     MsgConnClose(std::exchange(s_game.conn, nullptr));
     GcPost(GC_EVENT_GAME_ENDED, GcGameConnection{result, s_game.server});
-    GcFriendsChanged();
+    GcPostFriendsAvailable();
 }
 
 void GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB) {
@@ -109,7 +109,7 @@ void GcGameOnConnEvent(u32 code) {
         MsgConnFlush(s_game.conn);
         AgentSetConnection(s_game.conn);
         GcPost(GC_EVENT_GAME_CONNECTED, GcGameConnection{NET_SUCCESS, s_game.server});
-        GcFriendsChanged();
+        GcPostFriendsAvailable();
     }
 }
 

@@ -43,12 +43,12 @@ bool GcSessionCanResume() { return !(s_state.token == NetKey{}); }
 static void EndSession() {
     const bool isExpired = s_account.name[0] && !GcSessionCanResume();
     s_state.session = isExpired ? GC_SESSION_EXPIRED : GC_SESSION_NONE;
-    if (isExpired) GcFriendsChanged();
+    if (isExpired) GcPostFriendsAvailable();
 }
 
 void GcSessionOnLoginSent() {
     s_state.session = GC_SESSION_PENDING;
-    GcCharactersExpect();
+    GcCharactersOnLoginSent();
 }
 
 void GcSessionOnConnLost() {
@@ -62,7 +62,7 @@ static void ClearAccount() {
     s_state.isLoggingOut = false;
     s_state.session = GC_SESSION_NONE;
     GcCharactersClear();
-    GcFriendsChanged();
+    GcPostFriendsAvailable();
 }
 
 // --- preferences ---
@@ -119,8 +119,8 @@ static void ApplyAccount(const LoginMsg & reply, const char16_t * typedName) {
     SetFeatures(reply.features);
     s_state.token = reply.token;
     s_state.session = GC_SESSION_ACTIVE;
-    GcCharactersAccept(reply.character, isSameAccount);
-    GcFriendsChanged();
+    GcCharactersOnLoggedIn(reply.character, isSameAccount);
+    GcPostFriendsAvailable();
     GcPost(GC_EVENT_SESSION_ACTIVE, GcResult{});
     SendPrefs();
 }
@@ -152,7 +152,7 @@ static bool IsInvalidReply(const LoginMsg & reply) {
 static void ApplyLogin(const void * reply, void * event) {
     LoginMsg message = *static_cast<const LoginMsg *>(reply);
     LoginReply * loginReply = static_cast<LoginReply *>(event);
-    GcTransactionsAwaitPlayer(false);
+    GcTransactionsSetAwaitingPlayer(false);
     for (char16_t * text : {message.accountName, message.character, message.securityCharacter})
         GcCleanName(text);
     if (const MsgConn * conn = GcLoginGetConn()) loginReply->server = MsgConnGetAddr(conn);
@@ -173,7 +173,8 @@ static void ApplyLogin(const void * reply, void * event) {
 
 static void ApplyResume(const void * reply, void * event) {
     ApplyLogin(reply, event);
-    if (const u32 result = static_cast<LoginReply *>(event)->result) GcTransactionsEndSession(result);
+    if (const u32 result = static_cast<LoginReply *>(event)->result)
+        GcTransactionsFinishSessionRequests(result);
 }
 
 static LoginRequest MakeLoginRequest() {
@@ -200,10 +201,11 @@ bool GcSessionResume() {
 static void EndPreviousLogin() {
     GcTransactionsRun();
     s_account.gameAccounts.clear();
-    if (s_state.isLoggingOut && GcTransactionsAreSaving()) return GcTransactionsKeepSaving(NET_CANCELLED);
-    GcTransactionsEnd(NET_CANCELLED);
+    if (s_state.isLoggingOut && GcTransactionsAreSaving())
+        return GcTransactionsFinishAllButSaving(NET_CANCELLED);
+    GcTransactionsFinishAll(NET_CANCELLED);
     if (s_state.session == GC_SESSION_PENDING)
-        GcLoginDrop(NET_CANCELLED);  // otherwise its reply would log in the previous account
+        GcLoginDropConnection(NET_CANCELLED);  // otherwise its reply would log in the previous account
     if (s_state.isLoggingOut) ClearAccount();
 }
 
@@ -234,7 +236,7 @@ void GcSetPasswordLength(u32 chars) { s_state.passwordChars = chars; }
 void GcLogout() {
     GcTransactionsRun();
     if (s_state.isLoggingOut) return;
-    GcTransactionsKeepSaving(NET_CANCELLED);
+    GcTransactionsFinishAllButSaving(NET_CANCELLED);
     const NetKey token = s_state.token;
     const GcSession session = s_state.session;
     ClearAccount();
@@ -269,13 +271,13 @@ static void OnGameAccounts(const GameAccountsMsg & message) {
     std::ranges::sort(s_account.gameAccounts, [](const GameAccountName & a, const GameAccountName & b) {
         return StrCmpI(a.text, b.text) < 0;
     });
-    GcTransactionsAwaitPlayer(true);
+    GcTransactionsSetAwaitingPlayer(true);
     GcPost(GC_EVENT_GAME_ACCOUNTS, GcGameAccounts{message.names.count});
 }
 
 static void OnSecurityCode(const SecurityCodeNeededMsg & message) {
     if (s_state.session != GC_SESSION_PENDING) return;
-    GcTransactionsAwaitPlayer(true);
+    GcTransactionsSetAwaitingPlayer(true);
     GcPost(GC_EVENT_SECURITY_CODE, GcSecurityCode{message.kind});
 }
 
@@ -288,14 +290,14 @@ bool GcGetGameAccounts(u32 index, char16_t (&name)[ACCOUNT_NAME_CHARS]) {
 void GcChooseGameAccount(const char16_t * name) {
     SelectGameAccountRequest request = {};
     StrCopy(request.name, name, ArrayLength(request.name));
-    GcTransactionsAwaitPlayer(false);
+    GcTransactionsSetAwaitingPlayer(false);
     GcLoginSend(request);
 }
 
 void GcSendSecurityCode(const char16_t * code, bool remember) {
     VerifySecurityCodeRequest request = {.remember = remember};
     StrCopy(request.code, code, ArrayLength(request.code));
-    GcTransactionsAwaitPlayer(false);
+    GcTransactionsSetAwaitingPlayer(false);
     GcLoginSend(request);
 }
 
@@ -387,11 +389,11 @@ u64 GcGetAccessMask() { return s_account.accessMask; }
 u64 GcGetAccessMask2() { return s_account.accessMask2; }
 
 u32 GcGetCampaigns() {
-    constexpr u32 FIRST_THREE_MASK = 0x7;
+    constexpr u32 FIRST_THREE_MASK = 0x7, FIRST_BIT = 1, FOURTH_BIT = 4, FIFTH_BIT = 5;
     const u32 firstThree = static_cast<u32>(s_account.accessMask) & FIRST_THREE_MASK;
     const bool hasFourth = s_account.accessMask2 & STORE_EXPANSION,
                hasFifth = s_account.accessMask2 & STORE_TALES;
-    return firstThree << 1 | u32{hasFourth} << 4 | u32{hasFifth} << 5;
+    return firstThree << FIRST_BIT | u32{hasFourth} << FOURTH_BIT | u32{hasFifth} << FIFTH_BIT;
 }
 
 u32 GcGetMatchCampaigns() {
@@ -412,12 +414,12 @@ void GcGetAccountPrefBlob(TArray<u8> * record) {
 // --- account services ---
 
 static void ApplyCreateAccount(const void * reply, void * event) {
-    auto * created = static_cast<GcAccountCreated *>(event);
-    if (const MsgConn * conn = GcLoginGetConn()) created->server = MsgConnGetAddr(conn);
-    if (created->result) return;
+    auto * accountCreated = static_cast<GcAccountCreated *>(event);
+    if (const MsgConn * conn = GcLoginGetConn()) accountCreated->server = MsgConnGetAddr(conn);
+    if (accountCreated->result) return;
     ClearAccount();
     for (char16_t * name : {s_account.name, s_account.loginName})
-        StrCopy(name, created->accountName, ACCOUNT_NAME_CHARS);
+        StrCopy(name, accountCreated->accountName, ACCOUNT_NAME_CHARS);
     s_state.token = static_cast<const CreateAccountMsg *>(reply)->token;
     s_state.session = GC_SESSION_ACTIVE;
 }
@@ -446,10 +448,10 @@ void GcSetAccountAddress(const GcAddress & address) {
 }
 
 static void ApplyChangeEmail(const void *, void * event) {
-    const auto * changed = static_cast<const GcEmailChanged *>(event);
-    if (changed->result) return;
+    const auto * emailChanged = static_cast<const GcEmailChanged *>(event);
+    if (emailChanged->result) return;
     for (char16_t * name : {s_account.name, s_account.loginName})
-        StrCopy(name, changed->newAddress, ACCOUNT_NAME_CHARS);
+        StrCopy(name, emailChanged->newAddress, ACCOUNT_NAME_CHARS);
 }
 
 void GcChangeEmail(const char16_t * address, const char16_t * password) {

@@ -172,13 +172,14 @@ void GcTransactionsRun() {
         else
             isWaiting = true;
     }
-    if (isWaiting && GcSessionGet() == GC_SESSION_EXPIRED) GcTransactionsEndSession(NET_SESSION_EXPIRED);
+    if (isWaiting && GcSessionGet() == GC_SESSION_EXPIRED)
+        GcTransactionsFinishSessionRequests(NET_SESSION_EXPIRED);
     if (isWaiting && GcSessionGet() == GC_SESSION_NONE && !GcSessionResume())
-        GcTransactionsEndSession(NET_NO_CONNECTION);
+        GcTransactionsFinishSessionRequests(NET_NO_CONNECTION);
     MsgConnFlush(conn);
 }
 
-void GcLoginDrop(u32 result) {
+void GcLoginDropConnection(u32 result) {
     // If the login or the connection itself failed, repeating the other requests would fail, too.
     const bool failsAll = !s_login.hasConnected || GcSessionGet() == GC_SESSION_PENDING;
     GcLoginClose();
@@ -211,7 +212,7 @@ void GcLoginOnConnEvent(u32 code) {
             LogMsg(LOG_ERROR, "Cannot connect to the login server (%u)", result);
             GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
         }
-        GcLoginDrop(result);
+        GcLoginDropConnection(result);
     }
 }
 
@@ -232,9 +233,9 @@ void GcLoginOnTimer() {
     }
     if (hasTimedOut) {
         if (isConnecting) GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
-        GcLoginDrop(NET_NO_CONNECTION);
+        GcLoginDropConnection(NET_NO_CONNECTION);
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
-        GcLoginDrop(MsgConnGetResult(s_login.conn));
+        GcLoginDropConnection(MsgConnGetResult(s_login.conn));
     } else if (isConnecting) {
         MsgConnTryNextAddr(s_login.conn);
     } else {
@@ -254,7 +255,7 @@ void GcTransactionReply(u32 transactionId, u32 result, const void * reply) {
     Transaction * transaction = s_transactions.Head();
     while (transaction && transaction->transactionId != transactionId)
         transaction = s_transactions.Next(transaction);
-    // Ignore replies with another message number: they have another record type.
+    // Ignore replies with another message id: they have another record type.
     const auto messageId = [](const void * record) { return MemLoad<u32>(record); };
     if (!transaction || !transaction->isSent || messageId(reply) != messageId(transaction->request.Data()))
         return;
@@ -266,23 +267,23 @@ void GcTransactionReply(u32 transactionId, u32 result, const void * reply) {
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
 }
 
-void GcTransactionsEnd(u32 result) {
+void GcTransactionsFinishAll(u32 result) {
     while (Transaction * transaction = s_transactions.PopHead()) FinishTransaction(transaction, result);
 }
 
-void GcTransactionsEndSession(u32 result) {
+void GcTransactionsFinishSessionRequests(u32 result) {
     for (Transaction * transaction : s_transactions)
         if (!transaction->isSent && NeedsSession(transaction)) FinishTransaction(transaction, result);
 }
 
-void GcTransactionsKeepSaving(u32 result) {
+void GcTransactionsFinishAllButSaving(u32 result) {
     const bool isSaving = GcTransactionsAreSaving();
     for (Transaction * transaction : s_transactions)
         if (!(transaction->kind->flags & GC_SAVES) && (transaction->kind->event || !isSaving))
             FinishTransaction(transaction, result);
 }
 
-void GcTransactionsAwaitPlayer(bool isAwaiting) {
+void GcTransactionsSetAwaitingPlayer(bool isAwaiting) {
     s_isAwaitingPlayer = isAwaiting;
     for (Transaction * transaction : s_transactions) transaction->startMs = GcGetClockMs();
 }
@@ -308,6 +309,6 @@ bool GcCancel(u32 requestId) {
         PostResult(transaction, NET_CANCELLED);
         isLogin |= requestId == GC_REQUEST_LOGIN || requestId == GC_REQUEST_CREATE_ACCOUNT;
     }
-    if (isLogin) GcLoginDrop(NET_CONNECTION_LOST);
+    if (isLogin) GcLoginDropConnection(NET_CONNECTION_LOST);
     return hasCancelled;
 }
