@@ -10,17 +10,17 @@
 class CinematicTest : public testing::Test {
 protected:
     template <u32 N>
-    static void Put(char16_t (&dest)[N], const CodedChar * text) {
+    static void CopyCodedText(char16_t (&dest)[N], const CodedChar * text) {
         std::copy(text, text + TextCodedLen(text) + 1, reinterpret_cast<CodedChar *>(dest));
     }
-    void StartCinematic(f32 end) {
+    void StartCinematic(f32 endSeconds) {
         m_harness.Receive(
             CinematicCameraMsg{.time = 2, .eye = {100, 0, 0}, .target = {0, 0, 0}, .fov = 1, .isSmooth = 1});
         m_harness.Receive(CinematicCameraMsg{.time = 0, .eye = {0, 0, 0}, .target = {0, 9, 0}});
         CinematicTextMsg text = {.time = 1, .ms = 500};
-        Put(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hush."}}));
+        CopyCodedText(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hush."}}));
         m_harness.Receive(text);
-        m_harness.Receive(CinematicActionMsg{.time = end, .action = CINEMATIC_END});
+        m_harness.Receive(CinematicActionMsg{.time = endSeconds, .action = CINEMATIC_END});
         m_harness.Receive(CinematicBeginMsg{});
     }
     TopicHarness m_harness;
@@ -98,10 +98,10 @@ TEST_F(CinematicTest, TextsContainTheNamesOfAgents) {
                                   .moveSpeed = 1,
                                   .boundingRadius = 14});
     CharNameMsg name = {.agent = AGENT};
-    Put(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bram Oddly"}}));
+    CopyCodedText(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bram Oddly"}}));
     m_harness.Receive(name);
     CinematicTextMsg text = {.ms = 500};
-    Put(text.text, TextEncode(GREETING, {{TEXT_AGENT1, AGENT}}));
+    CopyCodedText(text.text, TextEncode(GREETING, {{TEXT_AGENT1, AGENT}}));
     m_harness.Receive(text);
     bool isNamed = false;
     m_text.onEvent = [&](const CinematicText & cinematicText) {

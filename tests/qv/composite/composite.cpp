@@ -44,9 +44,9 @@ protected:
         CpsShutdown();
         ContentTest::TearDown();
     }
-    HCompositePlayer CreatePerson(u32 appearance, const Coord3f & at = {}) {
+    HCompositePlayer CreatePerson(u32 appearance, const Coord3f & position = {}) {
         HModel model;
-        const HCompositePlayer person = CpsCreatePlayer(appearance, at, &model, nullptr);
+        const HCompositePlayer person = CpsCreatePlayer(appearance, position, &model, nullptr);
         Keep(model);
         m_composites.push_back(person);
         return person;
@@ -57,12 +57,12 @@ protected:
     bool HasDyeablePart(HComposite composite,
                         CpsPart part) {  // whether the part has a texture that can be dyed
         const HModel model = CpsGetModel(composite);
-        HGrTexture own, file;
-        const bool shows = ModelGetBlitTexture(model, MODEL_BLIT_DYE, &own, &file, part);
-        HandleCloseSafe(own);
-        HandleCloseSafe(file);
+        HGrTexture texture, fileTexture;
+        const bool isDyeable = ModelGetBlitTexture(model, MODEL_BLIT_DYE, &texture, &fileTexture, part);
+        HandleCloseSafe(texture);
+        HandleCloseSafe(fileTexture);
         HandleClose(model);
-        return shows;
+        return isDyeable;
     }
 
     std::vector<HComposite> m_composites;
@@ -119,7 +119,7 @@ TEST_F(CompositeTest, AppearanceFollowsPackedValues) {
 // Random values, as other players could send them, always create a character and leak no handles.
 TEST_F(CompositeTest, InvalidValuesLeakNothing) {
     std::mt19937 random(TestSeed());
-    u32 before = 0;
+    u32 initialHandleCount = 0;
     for (u32 round = 0; round < 40; ++round) {
         HModel model;
         f32 scale;
@@ -150,8 +150,8 @@ TEST_F(CompositeTest, InvalidValuesLeakNothing) {
         HandleClose(person);
         CpsReleaseCaches();
         ModelShutdown();
-        if (!round) before = HandleCount();
-        ASSERT_EQ(HandleCount(), before) << round;
+        if (!round) initialHandleCount = HandleCount();
+        ASSERT_EQ(HandleCount(), initialHandleCount) << round;
     }
 }
 
@@ -227,10 +227,10 @@ TEST_F(CompositeTest, ItemsAreVisibleOnlyInTheirSlots) {
         HandleClose(dagger);
     }
 
-    const HComposite beast = CpsCreateMonster(3000010, 0, {}, nullptr, nullptr);
-    CpsSetSlotItem(beast, CPS_SLOT_TORSO, 3, 0);  // monsters wear no clothes
-    EXPECT_EQ(CpsGetSlotItem(beast, CPS_SLOT_TORSO), 0u);
-    HandleClose(beast);
+    const HComposite monster = CpsCreateMonster(3000010, 0, {}, nullptr, nullptr);
+    CpsSetSlotItem(monster, CPS_SLOT_TORSO, 3, 0);  // monsters wear no clothes
+    EXPECT_EQ(CpsGetSlotItem(monster, CPS_SLOT_TORSO), 0u);
+    HandleClose(monster);
 }
 
 TEST_F(CompositeTest, EqualDyesShareOneTexture) {
@@ -238,11 +238,12 @@ TEST_F(CompositeTest, EqualDyesShareOneTexture) {
         const HCompositePlayer person = CreatePerson(0);
         EquipItems(person, {6}, color);
         const HModel model = CpsGetModel(person);
-        HGrTexture own, file;
-        EXPECT_TRUE(ModelGetBlitTexture(model, MODEL_BLIT_DYE, &own, &file, CPS_PART_TORSO));
-        const void * picture = own->object;
-        for (HandleRec * handle : std::initializer_list<HandleRec *>{own, file, model}) HandleClose(handle);
-        return picture;
+        HGrTexture texture, fileTexture;
+        EXPECT_TRUE(ModelGetBlitTexture(model, MODEL_BLIT_DYE, &texture, &fileTexture, CPS_PART_TORSO));
+        const void * textureObject = texture->object;
+        for (HandleRec * handle : std::initializer_list<HandleRec *>{texture, fileTexture, model})
+            HandleClose(handle);
+        return textureObject;
     };
     const void * const red = getTexture(6);
     EXPECT_NE(getTexture(5), red);
@@ -265,9 +266,9 @@ TEST_F(CompositeTest, ClothesAppearWhenTheirFileArrives) {
     EXPECT_FALSE(HasDyeablePart(person, CPS_PART_TORSO));
     CpsUpdate(1);
     EXPECT_FALSE(HasDyeablePart(person, CPS_PART_TORSO));
-    const HFile arrived = FileOpenId(BREASTPLATE, FILE_OPEN_WRITE);
-    ASSERT_TRUE(FileWrite(arrived, content.data(), bytes));
-    HandleClose(arrived);
+    const HFile restoredFile = FileOpenId(BREASTPLATE, FILE_OPEN_WRITE);
+    ASSERT_TRUE(FileWrite(restoredFile, content.data(), bytes));
+    HandleClose(restoredFile);
     CpsUpdate(1);
     EXPECT_TRUE(HasDyeablePart(person, CPS_PART_TORSO));
 }

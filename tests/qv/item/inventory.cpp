@@ -10,20 +10,20 @@
 #include "testlib/topicharness.h"
 
 static void ExpectSame(GamePlayer & player) {
-    GameInventory & has = GameGetInventory(player);
-    EXPECT_EQ(ItemCliGetGold(), has.gold);
+    GameInventory & inventory = GameGetInventory(player);
+    EXPECT_EQ(ItemCliGetGold(), inventory.gold);
     for (u32 bag = 0; bag < ITEM_BAGS; ++bag) {
-        ASSERT_EQ(ItemCliGetBagSize(bag), has.bags[bag].size) << bag;
-        EXPECT_EQ(ItemCliGetBagContainer(bag), has.bags[bag].itemId);
+        ASSERT_EQ(ItemCliGetBagSize(bag), inventory.bags[bag].size) << bag;
+        EXPECT_EQ(ItemCliGetBagContainer(bag), inventory.bags[bag].itemId);
         const auto items = ItemCliGetBagItems(bag);
         for (u32 slot = 0; slot < items.size(); ++slot) {
-            const GameItem * const item = has.FindAt(bag, slot);
+            const GameItem * const item = inventory.FindAt(bag, slot);
             ASSERT_EQ(items[slot], item ? item->id : 0) << bag << " " << slot;
             if (item) EXPECT_EQ(ItemCliGetQuantity(item->id), item->quantity);
         }
     }
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        const GameItem * const item = has.FindEquipped(slot);
+        const GameItem * const item = inventory.FindEquipped(slot);
         EXPECT_EQ(ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, slot, nullptr), item ? item->id : 0) << slot;
     }
 }
@@ -32,11 +32,13 @@ static void ExpectSame(GamePlayer & player) {
 class InventoryWindow {
 public:
     InventoryWindow() {
-        m_placed.onEvent = [&](const ItemPlaced & event) { At(event.bag, event.slot) = event.item; };
-        m_removed.onEvent = [&](const ItemRemoved & event) { Take(&At(event.bag, event.slot), event.item); };
+        m_placed.onEvent = [&](const ItemPlaced & event) { ItemAt(event.bag, event.slot) = event.item; };
+        m_removed.onEvent = [&](const ItemRemoved & event) {
+            ClearSlot(&ItemAt(event.bag, event.slot), event.item);
+        };
         m_equipped.onEvent = [&](const ItemEquipped & event) { m_equippedItems[event.slot] = event.item; };
         m_unequipped.onEvent = [&](const ItemUnequipped & event) {
-            Take(&m_equippedItems[event.slot], event.item);
+            ClearSlot(&m_equippedItems[event.slot], event.item);
         };
         m_resized.onEvent = [&](const BagResized & event) { m_bags[event.bag].resize(event.size); };
         m_newBag.onEvent = [&](const BagPlaced & event) {
@@ -64,10 +66,10 @@ public:
     }
 
 private:
-    u32 & At(u32 bag, u32 slot) { return m_bags[bag].at(slot); }
-    static void Take(u32 * from, u32 item) {
-        EXPECT_EQ(*from, item) << "the item was in another slot";
-        *from = 0;
+    u32 & ItemAt(u32 bag, u32 slot) { return m_bags[bag].at(slot); }
+    static void ClearSlot(u32 * slot, u32 item) {
+        EXPECT_EQ(*slot, item) << "the item was in another slot";
+        *slot = 0;
     }
 
     u32 m_goldAmount = ItemCliGetGold();
@@ -84,7 +86,7 @@ private:
     EventSpy<GoldChanged> m_gold;
 };
 
-static u32 CountAll(GamePlayer & player) {
+static u32 CountItems(GamePlayer & player) {
     u32 totalQuantity = 0;
     for (const GameItem & item : GameGetInventory(player).items) totalQuantity += item.quantity;
     return totalQuantity;
@@ -95,7 +97,7 @@ TEST(Inventory, ClientMatchesServerAfterRandomRequests) {
     TestRandom random;
     ExpectSame(harness.ServerPlayer());
     const InventoryWindow window;
-    const u32 totalQuantity = CountAll(harness.ServerPlayer());
+    const u32 totalQuantity = CountItems(harness.ServerPlayer());
     u32 givenCount = 0;
     for (u32 i = 0; i < 3000; ++i) {
         std::vector<u32> ids = {0, 77};
@@ -123,7 +125,7 @@ TEST(Inventory, ClientMatchesServerAfterRandomRequests) {
         ASSERT_NO_FATAL_FAILURE(ExpectSame(harness.ServerPlayer())) << i;
         window.ExpectSame();
         ASSERT_FALSE(HasFailure()) << i;
-        ASSERT_EQ(CountAll(harness.ServerPlayer()), totalQuantity + givenCount)
+        ASSERT_EQ(CountItems(harness.ServerPlayer()), totalQuantity + givenCount)
             << "items were created or lost in step " << i;
     }
 }
@@ -185,15 +187,15 @@ TEST(Inventory, ItemsAreSavedWithTheCharacter) {
     EXPECT_EQ(GameGetInventory(harness.ServerPlayer()).FindAt(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
 }
 
-static std::string Read(const CodedChar * text) {
-    std::string shown;
-    const auto Append = [](void * to, const char16_t * given) {
-        for (*static_cast<std::string *>(to) = ""; *given; ++given)
-            *static_cast<std::string *>(to) += static_cast<char>(*given);
+static std::string DecodeText(const CodedChar * text) {
+    std::string decoded;
+    const auto storeText = [](void * dest, const char16_t * source) {
+        for (*static_cast<std::string *>(dest) = ""; *source; ++source)
+            *static_cast<std::string *>(dest) += static_cast<char>(*source);
     };
-    TextDecode(text, Append, &shown);
-    EXPECT_TRUE(TestUntil([&] { return TextUpdate(1), !shown.empty(); }));
-    return shown;
+    TextDecode(text, storeText, &decoded);
+    EXPECT_TRUE(TestUntil([&] { return TextUpdate(1), !decoded.empty(); }));
+    return decoded;
 }
 
 TEST(Inventory, DescriptionsListModifiersAndUse) {
@@ -202,7 +204,7 @@ TEST(Inventory, DescriptionsListModifiersAndUse) {
     const auto describe = [](u32 item) {
         const CodedChar *title = nullptr, *text = nullptr;
         EXPECT_TRUE(ItemCliGetDescription(item, &title, &text));
-        return Read(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text));
+        return DecodeText(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text));
     };
     EXPECT_EQ(describe(sword), "Harbour Sword\nDamage: 8-14\nAttacks per minute: 45\nValue: 40 gold");
     GameItem & item = *GameFindItem(harness.ServerPlayer(), sword);
@@ -219,12 +221,12 @@ TEST(Inventory, DescriptionsListModifiersAndUse) {
     harness.AnswerRequests();
     constexpr struct {
         u32 def;
-        const char * goesOnto;
-    } TAKEN_UP[] = {{GAME_ITEM_SALVAGE_KIT, "the item"},
-                    {GAME_ITEM_DYE, "the item"},
-                    {GAME_ITEM_POMMEL, "a sword"},
-                    {GAME_ITEM_RUNE_HEARTH, "a piece of armour"}};
-    for (const auto & tool : TAKEN_UP) {
+        const char * targetText;
+    } TOOLS[] = {{GAME_ITEM_SALVAGE_KIT, "the item"},
+                 {GAME_ITEM_DYE, "the item"},
+                 {GAME_ITEM_POMMEL, "a sword"},
+                 {GAME_ITEM_RUNE_HEARTH, "a piece of armour"}};
+    for (const auto & tool : TOOLS) {
         const std::string text = describe(ItemCliFindNextItemOfDef(tool.def, 0));
         EXPECT_NE(text.find(std::string("then click ") + tool.goesOnto), text.npos) << text;
     }
@@ -245,7 +247,7 @@ TEST(Inventory, PvpDescriptionsMatchTheirModifiers) {
                 : "Damage: " + std::to_string(modifier.value & 0xFF) + "-" +
                       std::to_string(modifier.value >> 8) +
                       ". Attacks per minute: " + std::to_string(GameAttacksPerMinute(pvpItem.itemType));
-        EXPECT_EQ(Read(TextEncode(pvpItem.descriptionText)), expected) << row;
+        EXPECT_EQ(DecodeText(TextEncode(pvpItem.descriptionText)), expected) << row;
     }
 }
 

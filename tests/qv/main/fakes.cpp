@@ -12,18 +12,18 @@
 MainFakes g_fakes;
 static HArchive s_archive;
 
-static std::string Text(u32 number) { return std::to_string(number); }
+static std::string ToText(u32 number) { return std::to_string(number); }
 
-static std::string Text(const char16_t * text) {
+static std::string ToText(const char16_t * text) {
     const std::u16string wide = text;
     return {wide.begin(), wide.end()};
 }
 
 template <class... Args>
-static bool Call(const std::string & name, Args... args) {
-    g_fakes.calls.push_back((name + ... + (" " + Text(args))));
-    const bool isRefused = g_fakes.refuses == name;
-    if (isRefused || name == "DnCloseSplash") g_fakes.isUp = true;
+static bool RecordCall(const std::string & name, Args... args) {
+    g_fakes.calls.push_back((name + ... + (" " + ToText(args))));
+    const bool isRefused = g_fakes.failingCall == name;
+    if (isRefused || name == "DnCloseSplash") g_fakes.isReady = true;
     return !isRefused;
 }
 
@@ -31,81 +31,83 @@ static bool Call(const std::string & name, Args... args) {
 
 const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
 
-void NetDiagRun(const char16_t * logPath, const char16_t *) { Call(__func__, PathGetFileName(logPath)); }
-void DnSetEnabled(bool enable) { Call(__func__, enable); }
-void DnCloseSplash() { Call(__func__); }
+void NetDiagRun(const char16_t * logPath, const char16_t *) {
+    RecordCall(__func__, PathGetFileName(logPath));
+}
+void DnSetEnabled(bool enable) { RecordCall(__func__, enable); }
+void DnCloseSplash() { RecordCall(__func__); }
 
 bool DnOpen() {
     if (!g_fakes.archivePath.empty()) {
         s_archive = FileOpenArchive(g_fakes.archivePath.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
         FileSetDefaultArchive(s_archive);
     }
-    return Call(__func__);
+    return RecordCall(__func__);
 }
 
-bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
-    return Call(__func__, needsInstall, imageFlag, repair, fqdn);
+bool DnStart(bool needsInstall, bool downloadsAll, bool repair, bool fqdn) {
+    return RecordCall(__func__, needsInstall, downloadsAll, repair, fqdn);
 }
 
 void DnShutdown() {
     if (s_archive) HandleClose(s_archive);
-    Call(__func__);
+    RecordCall(__func__);
 }
 
-DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool imageFlag) {
-    Call(__func__, PathGetFileName(installPath), uninstall, imageFlag);
+DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool downloadsAll) {
+    RecordCall(__func__, PathGetFileName(installPath), uninstall, downloadsAll);
     return g_fakes.installAnswer;
 }
 
 // --- Sound, models, servers
 
-void SndSetDeviceType(SndDeviceType type) { Call(__func__, type); }
+void SndSetDeviceType(SndDeviceType type) { RecordCall(__func__, type); }
 i32 SndSetGlobalVar(u32 key, i32 value) {
-    Call(__func__, key, static_cast<u32>(value));
+    RecordCall(__func__, key, static_cast<u32>(value));
     return value;
 }
-void SndLoadCategories(const char16_t * path) { Call(__func__, ExtractArchiveFileId(path)); }
-void SndLoadEnvironments(const char16_t * path) { Call(__func__, ExtractArchiveFileId(path)); }
-void SndInit(u32 seed) { Call(__func__, seed); }
-void SndSetAppActive(bool active) { Call(__func__, active); }
-void SndDestroy() { Call(__func__); }
-void ModelSetCacheRetain(bool retain) { Call(__func__, retain); }
-void ModelSuppressAnimLod(bool suppress) { Call(__func__, suppress); }
-void ModelSuppressImpostors(bool suppress) { Call(__func__, suppress); }
-void ModelShutdown() { Call(__func__); }
-void CpsInitialize() { Call(__func__); }
-void CpsShutdown() { Call(__func__); }
-void AgentRemoveAll() { Call(__func__); }
-bool GcSetAuthServer(const char16_t * address) { return Call(__func__, address); }
-bool GcInitialize(u16 clientPort) { return Call(__func__, clientPort); }
-void TopicsRegister() { Call(__func__); }
-void GcShutdown() { Call(__func__); }
+void SndLoadCategories(const char16_t * path) { RecordCall(__func__, ExtractArchiveFileId(path)); }
+void SndLoadEnvironments(const char16_t * path) { RecordCall(__func__, ExtractArchiveFileId(path)); }
+void SndInit(u32 seed) { RecordCall(__func__, seed); }
+void SndSetAppActive(bool active) { RecordCall(__func__, active); }
+void SndDestroy() { RecordCall(__func__); }
+void ModelSetCacheRetain(bool retain) { RecordCall(__func__, retain); }
+void ModelSuppressAnimLod(bool suppress) { RecordCall(__func__, suppress); }
+void ModelSuppressImpostors(bool suppress) { RecordCall(__func__, suppress); }
+void ModelShutdown() { RecordCall(__func__); }
+void CpsInitialize() { RecordCall(__func__); }
+void CpsShutdown() { RecordCall(__func__); }
+void AgentRemoveAll() { RecordCall(__func__); }
+bool GcSetAuthServer(const char16_t * address) { return RecordCall(__func__, address); }
+bool GcInitialize(u16 clientPort) { return RecordCall(__func__, clientPort); }
+void TopicsRegister() { RecordCall(__func__); }
+void GcShutdown() { RecordCall(__func__); }
 u16 FcGetClientPort() { return 6112; }
 
 // --- Texts and screens
 
 const char * ConstTextEmbGet(u32) { return "text"; }
 
-void UiCreateRoot() { Call(__func__); }
-void UiShutdown() { Call(__func__); }
+void UiCreateRoot() { RecordCall(__func__); }
+void UiShutdown() { RecordCall(__func__); }
 
-void UiSetFrameRateLimit(u32 framesPerSecond) {  // comes with every frame: only changes count
+void UiSetFrameRateLimit(u32 framesPerSecond) {  // called in every frame: only changes are recorded
     static u32 s_limit = 60;
-    if (std::exchange(s_limit, framesPerSecond) != framesPerSecond) Call(__func__, framesPerSecond);
+    if (std::exchange(s_limit, framesPerSecond) != framesPerSecond) RecordCall(__func__, framesPerSecond);
 }
 
 bool UiInitialize(const StartRecord & record) {
     g_fakes.record = record;
-    if (g_fakes.inUi) g_fakes.inUi();
-    return Call(__func__);
+    if (g_fakes.onUiInitialized) g_fakes.onUiInitialized();
+    return RecordCall(__func__);
 }
 
-// --- What the preferences ask
+// --- Services of the preferences
 
 void FrameBroadcastRaw(u32, void *, const void *) {}
 void FrameSetKeyRemap(u32, const u32 *) {}
 i32 GcGetAccountTerritory() { return 0; }
-bool GcSendAccountPrefs(u32, const void *) { return Call(__func__); }
+bool GcSendAccountPrefs(u32, const void *) { return RecordCall(__func__); }
 bool CharSendPrefs(u32, const void *) { return true; }
 bool LangIsTextLanguage(u32) { return true; }
 bool LangIsAudioLanguage(u32) { return true; }

@@ -1,4 +1,4 @@
-// fakes.h - start-up's neighbours as its tests want them: they write down how they were called.
+// fakes.h - fakes of the functions that start-up calls. They record their calls.
 #pragma once
 #include "net/diaglib/netdiag.h"
 #include "qv/download/dn.h"
@@ -7,15 +7,15 @@
 #include <string>
 #include <vector>
 
-using Calls = std::vector<std::string>;  // each a name, and its arguments behind blanks
+using Calls = std::vector<std::string>;  // function name and arguments, separated by spaces
 
 struct MainFakes {
     Calls calls;
-    std::string refuses;  // the neighbour that answers no
+    std::string failingCall;  // name of the function that returns false
     DnInstallAnswer installAnswer = DN_INSTALL_CONTINUE;
-    std::u16string archivePath;  // empty: there is none
-    void (*inUi)() = nullptr;    // what the player does
+    std::u16string archivePath;           // empty: no archive
+    void (*onUiInitialized)() = nullptr;  // called by UiInitialize
     StartRecord record = {};
-    std::atomic<bool> isUp = false;  // as far as it comes
+    std::atomic<bool> isReady = false;  // start-up is complete, or has failed
 };
 extern MainFakes g_fakes;

@@ -1,4 +1,4 @@
-// The program itself, started and ended over and over.
+// Starts and ends the real program.
 #include "base/archive/exearchive.h"
 #include "base/archive/file.h"
 #include "base/os/install/install.h"
@@ -17,12 +17,12 @@
 #include <set>
 #include <thread>
 
-static std::string Built(const char * name) {
+static std::string GetBuiltFile(const char * name) {
     return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / name;
 }
 
-// Runs side by side are strangers to each other: each has a home of its own.
-static std::vector<std::string> Home(const TestFolder & home) {
+// Environment variables with a separate home folder, so that parallel runs do not affect each other.
+static std::vector<std::string> MakeEnvironment(const TestFolder & home) {
     std::vector<std::string> variables = {"XDG_RUNTIME_DIR=" + home.File("run"), "SDL_AUDIODRIVER=dummy"};
     for (const char * name :
          {"HOME=", "XDG_CONFIG_HOME=", "XDG_DATA_HOME=", "XDG_CONFIG_DIRS=", "XDG_DATA_DIRS="})
@@ -36,12 +36,13 @@ struct Installation {
     TestFolder folder;
     Installation() {
         TestUseOffscreenDriver();
-        for (const char * mark : {"SUDO_UID", "PKEXEC_UID"}) unsetenv(mark);  // he would be sent away
-        std::filesystem::copy_file(Built("Qv.exe"), folder.File("Qv.exe"));
-        std::filesystem::copy_file(Built("sandbox.dat"), folder.File("Qv.dat"));
+        for (const char * variable : {"SUDO_UID", "PKEXEC_UID"})
+            unsetenv(variable);  // the installer refuses sudo
+        std::filesystem::copy_file(GetBuiltFile("Qv.exe"), folder.File("Qv.exe"));
+        std::filesystem::copy_file(GetBuiltFile("sandbox.dat"), folder.File("Qv.dat"));
     }
     TestProcess Start(const std::string & arguments = "") const {
-        return TestProcess(Exec(folder.File("Qv.exe")) + arguments, Home(folder));
+        return TestProcess(Exec(folder.File("Qv.exe")) + arguments, MakeEnvironment(folder));
     }
 };
 
@@ -51,20 +52,20 @@ static bool HasReport(const Installation & installation) {
                        [](const auto & file) { return file.path().filename() == "Velloran.log"; });
 }
 
-// Whether the signal would wait for the program to take it. While the system loads it, none does.
-static bool Holds(const TestProcess & process, int signal) {
+// Whether the program blocks the signal, so that it stays pending. While the system loads the program, no signal is
+// blocked.
+static bool IsSignalBlocked(const TestProcess & process, int signal) {
     std::ifstream status("/proc/" + std::to_string(process.Id()) + "/status");
     for (std::string line; std::getline(status, line);)
         if (line.starts_with("SigBlk:")) return std::stoull(line.substr(7), nullptr, 16) >> (signal - 1) & 1;
     return false;
 }
 
-// Whatever it is doing when it is asked to end, from its first step on, it ends in order. END_RUNS asks for more
-// runs than two hundred.
+// A request to end at any time, from the first step on, ends the program cleanly. END_RUNS sets the number of runs.
 TEST(Program, EndsCleanlyAtAnyTime) {
-    constexpr u32 WORKERS = 8, LATEST_MS = 500;
-    const char * const wanted = std::getenv("END_RUNS");
-    std::atomic<i32> runsLeft = wanted ? std::atoi(wanted) : 200;
+    constexpr u32 WORKERS = 8, MAX_DELAY_MS = 500;
+    const char * const runCountText = std::getenv("END_RUNS");
+    std::atomic<i32> runsLeft = runCountText ? std::atoi(runCountText) : 200;
     const u64 seed = TestSeed();
     // All programs are written before the first one starts: a file that is open for writing cannot run.
     const Installation installations[WORKERS];
@@ -74,23 +75,25 @@ TEST(Program, EndsCleanlyAtAnyTime) {
             TestRandom random(seed + worker);
             while (runsLeft-- > 0) {
                 TestProcess program = installation.Start();
-                const u32 ms = random.Below(LATEST_MS) >> random.Below(4);  // most happens early
-                EXPECT_TRUE(TestUntil([&] { return Holds(program, SIGTERM); }));
-                std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+                const u32 delayMs =
+                    random.Below(MAX_DELAY_MS) >> random.Below(4);  // more often early, when most happens
+                EXPECT_TRUE(TestUntil([&] { return IsSignalBlocked(program, SIGTERM); }));
+                std::this_thread::sleep_for(std::chrono::milliseconds(delayMs));
                 program.Signal(SIGTERM);
-                if (random.OneIn(2)) program.Signal(SIGHUP);  // as a session that closes
-                EXPECT_EQ(program.Wait(), 0) << "asked after " << ms << " ms\n" << program.Output();
+                if (random.OneIn(2)) program.Signal(SIGHUP);  // like the end of a desktop session
+                EXPECT_EQ(program.Wait(), 0) << "ended after " << delayMs << " ms\n" << program.Output();
             }
         });
     for (std::thread & worker : workers) worker.join();
 }
 
-// The system drops a signal that is turned off, unless the program holds it.
+// The system discards an ignored signal, unless the program blocks it.
 TEST(Program, IgnoredHangUpSignalStaysIgnored) {
     const Installation installation;
     signal(SIGHUP, SIG_IGN);
     TestProcess program = installation.Start();
-    EXPECT_TRUE(TestUntil([&] { return Holds(program, SIGTERM) && !Holds(program, SIGHUP); }));
+    EXPECT_TRUE(
+        TestUntil([&] { return IsSignalBlocked(program, SIGTERM) && !IsSignalBlocked(program, SIGHUP); }));
     program.Signal(SIGTERM);
     EXPECT_EQ(program.Wait(), 0);
 }
@@ -100,9 +103,9 @@ TEST(Program, ReportsTooLongPath) {
     const std::string folder = home.Path() + "/" + std::string(250, 'x');
     TestUseOffscreenDriver();
     std::filesystem::create_directory(folder);
-    std::filesystem::copy_file(Built("Qv.exe"), folder + "/Qv.exe");
+    std::filesystem::copy_file(GetBuiltFile("Qv.exe"), folder + "/Qv.exe");
     std::filesystem::current_path(home.Path());
-    EXPECT_EQ(TestProcess(Exec(folder + "/Qv.exe"), Home(home)).Wait(), 1);
+    EXPECT_EQ(TestProcess(Exec(folder + "/Qv.exe"), MakeEnvironment(home)).Wait(), 1);
     EXPECT_FALSE(std::filesystem::exists(home.File("Qv.dat")));
 }
 
@@ -116,7 +119,7 @@ TEST(Program, ReportsUnreadableArchive) {
     EXPECT_FALSE(HasReport(installation));
 }
 
-// He would be told to check his connection.
+// Otherwise, the game would report a connection problem.
 TEST(Program, ReportsInvalidServerAddress) {
     const Installation installation;
     TestProcess program = installation.Start(" -authsrv localhost:6112");
@@ -124,12 +127,12 @@ TEST(Program, ReportsInvalidServerAddress) {
     EXPECT_TRUE(program.HasPrinted("an address in numbers")) << program.Output();
 }
 
-// What kills other programs without a word leaves a report, and nobody hangs.
+// Each crash writes a report, and ends the process.
 TEST(Program, CrashWritesReportAndExitsWithOne) {
     const Installation installation;
     for (const int signal : {SIGSEGV, SIGABRT}) {
         TestProcess program = installation.Start();
-        // Start-up writes this one, by which the program is seen running.
+        // Start-up writes this file.
         EXPECT_TRUE(TestUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
         program.Signal(signal);
         EXPECT_EQ(program.Wait(), 1);
@@ -141,7 +144,7 @@ TEST(Program, CrashWritesReportAndExitsWithOne) {
     EXPECT_EQ(reports, 2u);
 }
 
-// A process that nobody here has started; 0 when none runs that program.
+// Finds a process that runs this program; 0: none.
 static pid_t FindProcess(const std::string & program) {
     for (const auto & entry : std::filesystem::directory_iterator("/proc")) {
         std::error_code error;
@@ -151,15 +154,15 @@ static pid_t FindProcess(const std::string & program) {
     return 0;
 }
 
-// The process that failed is gone by then: a second one shows the report.
+// A second process shows the report after the first one has ended.
 TEST(Program, CrashReportIsShown) {
     const Installation installation;
     const TestScreen screen;
     ASSERT_TRUE(screen.IsRunning());
-    TestProcess crashing = installation.Start();
+    TestProcess crashingProcess = installation.Start();
     ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
-    crashing.Signal(SIGSEGV);
-    EXPECT_EQ(crashing.Wait(), 1);
+    crashingProcess.Signal(SIGSEGV);
+    EXPECT_EQ(crashingProcess.Wait(), 1);
     screen.WaitForActiveWindow("Qv.exe");
     const std::string program = installation.folder.File("Qv.exe");
     const pid_t reporter = FindProcess(program);
@@ -168,8 +171,8 @@ TEST(Program, CrashReportIsShown) {
     EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
 }
 
-// The installer writes the program and starts it. What installing, running and uninstalling have written goes
-// again; the player's own folders do not.
+// The installer writes the program and starts it. Uninstalling removes all files that it, the program and the
+// installer have written, but keeps the player's own folders.
 TEST(Program, InstallsRunsAndUninstalls) {
     const char * texts[IN_TEXTS];
     std::fill(std::begin(texts), std::end(texts), "");
@@ -177,25 +180,25 @@ TEST(Program, InstallsRunsAndUninstalls) {
     texts[IN_TEXT_WEB_NAME] = "Thalvenar Web Site";
     texts[IN_TEXT_SUPPORT_NAME] = "Thalvenar Support Web Site";
     const TestFolder home;
-    const auto files = [&] {
-        std::set<std::string> all;
+    const auto listFiles = [&] {
+        std::set<std::string> paths;
         for (const auto & entry : std::filesystem::recursive_directory_iterator(home.Path()))
-            if (entry.path().string().find(home.File("run"))) all.insert(entry.path());
-        return all;
+            if (entry.path().string().find(home.File("run"))) paths.insert(entry.path());
+        return paths;
     };
     for (const char * folder : {"games", "Documents", "Desktop", "applications"})
         std::filesystem::create_directories(home.File(folder));
-    for (const std::string & variable : Home(home)) {
+    for (const std::string & variable : MakeEnvironment(home)) {
         const usize value = variable.find('=') + 1;
         setenv(variable.substr(0, value - 1).c_str(), variable.c_str() + value, 1);
     }
     TestUseOffscreenDriver();
     InInitialize(texts);
-    const auto before = files();
+    const auto filesBefore = listFiles();
 
     const std::string program = home.File("games/Thalvenar/Qv.exe");
-    const std::vector<u8> image = TestReadFile(Built("Qv.exe"));
-    // The program that it starts waits for its end.
+    const std::vector<u8> image = TestReadFile(GetBuiltFile("Qv.exe"));
+    // The installed program waits for the end of the installer.
     TestProcess installer([&] {
         return !InInstall(image.data(), static_cast<u32>(image.size()), ToProgramPath(program).c_str(),
                           false);
@@ -203,14 +206,14 @@ TEST(Program, InstallsRunsAndUninstalls) {
     EXPECT_EQ(installer.Wait(), 0);
 
     ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(home.File("games/Thalvenar/Qv.dat")); }));
-    // It finds no content yet, says so and ends.
+    // It finds no content, reports that, and ends.
     EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
-    EXPECT_EQ(TestProcess(Exec(program) + " -uninstall", Home(home)).Wait(), 0);
-    EXPECT_EQ(files(), before);
+    EXPECT_EQ(TestProcess(Exec(program) + " -uninstall", MakeEnvironment(home)).Wait(), 0);
+    EXPECT_EQ(listFiles(), filesBefore);
 }
 
-// A repair has lost the very file that is read first, or all of them on who plays on servers of his own: neither has come to
-// install the game. Here nobody brings them again.
+// The first file is missing after a repair, or all files with a custom server: the game must report that, not start
+// the installer. Here, no server can replace the files.
 TEST(Program, MissingFilesDoNotStartInstaller) {
     constexpr u32 FORMS = 96337;
     const Installation installation;
@@ -225,29 +228,29 @@ TEST(Program, MissingFilesDoNotStartInstaller) {
         EXPECT_TRUE(ExeArchiveCommit(FileGetObject(archive)));
     }
     for (const char * arguments : {"", " -authsrv 127.0.0.1:1"}) {
-        TestProcess asking = installation.Start(arguments);
-        ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << asking.Output();
-        EXPECT_TRUE(TestUntil([&] {  // a slow disk has another window first, which takes no key
+        TestProcess dialogProcess = installation.Start(arguments);
+        ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << dialogProcess.Output();
+        EXPECT_TRUE(TestUntil([&] {  // on a slow disk, another window appears first and ignores keys
             screen.RunXdotool("key Escape");
-            return asking.HasEnded();
+            return dialogProcess.HasEnded();
         }));
-        EXPECT_EQ(asking.Wait(), 1);
+        EXPECT_EQ(dialogProcess.Wait(), 1);
         EXPECT_TRUE(std::filesystem::exists(content));
         std::filesystem::resize_file(content, 0);
     }
 }
 
-// Who starts another copy, in a folder without the game, is offered the one that is installed.
+// A copy in a folder without content offers to start the installed game.
 TEST(Program, OffersInstalledGame) {
     const TestFolder home;
     const TestScreen screen;
-    const std::string installed = home.File("games/Qv.exe"), stray = home.File("found/Qv.exe");
+    const std::string installed = home.File("games/Qv.exe"), otherCopy = home.File("found/Qv.exe");
     ASSERT_TRUE(screen.IsRunning());
-    for (const std::string & program : {installed, stray}) {
+    for (const std::string & program : {installed, otherCopy}) {
         std::filesystem::create_directories(std::filesystem::path(program).parent_path());
-        std::filesystem::copy_file(Built("Qv.exe"), program);
+        std::filesystem::copy_file(GetBuiltFile("Qv.exe"), program);
     }
-    for (const std::string & variable : Home(home)) {
+    for (const std::string & variable : MakeEnvironment(home)) {
         const usize value = variable.find('=') + 1;
         setenv(variable.substr(0, value - 1).c_str(), variable.c_str() + value, 1);
     }
@@ -255,11 +258,11 @@ TEST(Program, OffersInstalledGame) {
     ASSERT_TRUE(OsRegSetString(key, u"Path", ToProgramPath(installed).c_str()));
     OsRegCloseKey(key);
 
-    TestProcess asking(Exec(stray), Home(home));
-    ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << asking.Output();
+    TestProcess dialogProcess(Exec(otherCopy), MakeEnvironment(home));
+    ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << dialogProcess.Output();
     screen.RunXdotool("key Return");
     pid_t started = 0;
-    EXPECT_TRUE(TestUntil([&] { return (started = FindProcess(installed)) != 0; })) << asking.Output();
+    EXPECT_TRUE(TestUntil([&] { return (started = FindProcess(installed)) != 0; })) << dialogProcess.Output();
     if (started) kill(started, SIGKILL);
-    EXPECT_EQ(asking.Wait(), 0);
+    EXPECT_EQ(dialogProcess.Wait(), 0);
 }

@@ -1,5 +1,5 @@
-// The order of start-up and shut-down, for each switch and each refusal. A process has one life: every life
-// here is that of a child.
+// The order of start-up and shutdown, for each switch and each failure. Each run needs a process of its own, so it is
+// a child of the test.
 #include "base/os/exe/exethread.h"
 #include "base/os/exe/ops.h"
 #include "base/os/input/osinput.h"
@@ -23,7 +23,7 @@
 #include <thread>
 #include <unistd.h>
 
-// Where the program's file lies, for the life that says so.
+// The program's path, as readlink returns it; empty: the real one.
 static std::u16string s_program;
 
 extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcept {
@@ -42,11 +42,11 @@ protected:
         ParamParse();
     }
 
-    static void InChild(const std::function<void()> & life) {
+    static void InChild(const std::function<void()> & run) {
         fflush(stdout);
         const pid_t child = fork();
         if (!child) {
-            life();
+            run();
             ExeIoShutdown();
             fflush(stdout);
             _exit(HasFailure());
@@ -56,12 +56,12 @@ protected:
         EXPECT_EQ(status, 0);
     }
 
-    // The whole life. The player does his part as soon as all is up, and quits.
-    static Calls Live(void (*play)() = [] {}) {
+    // Runs the program from start to end. `actions` runs once start-up is complete; then the player quits.
+    static Calls RunProgram(void (*actions)() = [] {}) {
         MainStartup();
-        std::thread player([play] {
-            while (!g_fakes.isUp && !ExeIsQuitRequested()) ExeSleep(1);
-            play();
+        std::thread player([actions] {
+            while (!g_fakes.isReady && !ExeIsQuitRequested()) ExeSleep(1);
+            actions();
             EventQuit();
         });
         ExeRun();
@@ -76,9 +76,9 @@ protected:
 };
 
 static Calls Join(std::initializer_list<Calls> parts) {
-    Calls all;
-    for (const Calls & part : parts) all.insert(all.end(), part.begin(), part.end());
-    return all;
+    Calls joined;
+    for (const Calls & part : parts) joined.insert(joined.end(), part.begin(), part.end());
+    return joined;
 }
 
 static const Calls OPENING = {"DnSetEnabled 1", "DnOpen"};
@@ -89,7 +89,7 @@ static const Calls SOUND = {"SndLoadCategories 175192", "SndLoadEnvironments 175
 static const Calls ENDING = {"UiShutdown",    "AgentRemoveAll", "GcShutdown", "CpsShutdown",
                              "ModelShutdown", "SndDestroy",     "DnShutdown"};
 
-struct WholeLife {  // the places where switches make a difference
+struct ExpectedCalls {  // the calls of a complete run, with those that depend on switches
     Calls first = {};
     std::string download = "DnStart 1 0 0 0";
     Calls output = {};
@@ -121,29 +121,30 @@ TEST_F(StartupTest, SwitchesReachTheirSubsystems) {
         std::vector<u32> flags;
         Calls expected;
     } cases[] = {
-        {{}, WholeLife{}},
+        {{}, ExpectedCalls{}},
         {{PARAM_FLAG_EXIT, PARAM_FLAG_DIAG}, {}},
         {{PARAM_FLAG_DIAG}, {"NetDiagRun NetworkDiag.log"}},
-        {{PARAM_FLAG_UNINSTALL}, WholeLife{}},  // nothing is installed
-        {{PARAM_FLAG_IMAGE}, WholeLife{.download = "DnStart 1 1 0 0"}},
-        {{PARAM_FLAG_UPDATE}, WholeLife{.download = "DnStart 1 0 1 0"}},
-        {{PARAM_FLAG_REPAIR}, WholeLife{.download = "DnStart 1 0 1 0"}},
-        {{PARAM_FLAG_FQDN}, WholeLife{.download = "DnStart 1 0 0 1"}},
-        {{PARAM_FLAG_LOD_FULL}, WholeLife{.detail = {"ModelSuppressAnimLod 1", "ModelSuppressImpostors 1"}}},
-        // Each choice of sound wins over the next one.
-        {{PARAM_FLAG_NO_SOUND, PARAM_FLAG_MUTE}, WholeLife{.output = {"SndSetDeviceType 4"}}},
-        {{PARAM_FLAG_MUTE, PARAM_FLAG_DSOUND}, WholeLife{.output = {"SndSetDeviceType 3"}}},
-        {{PARAM_FLAG_DSOUND, PARAM_FLAG_SND_ASIO}, WholeLife{.output = {"SndSetDeviceType 2"}}},
+        {{PARAM_FLAG_UNINSTALL}, ExpectedCalls{}},  // the game is not installed
+        {{PARAM_FLAG_IMAGE}, ExpectedCalls{.download = "DnStart 1 1 0 0"}},
+        {{PARAM_FLAG_UPDATE}, ExpectedCalls{.download = "DnStart 1 0 1 0"}},
+        {{PARAM_FLAG_REPAIR}, ExpectedCalls{.download = "DnStart 1 0 1 0"}},
+        {{PARAM_FLAG_FQDN}, ExpectedCalls{.download = "DnStart 1 0 0 1"}},
+        {{PARAM_FLAG_LOD_FULL},
+         ExpectedCalls{.detail = {"ModelSuppressAnimLod 1", "ModelSuppressImpostors 1"}}},
+        // Each sound switch has priority over the next one.
+        {{PARAM_FLAG_NO_SOUND, PARAM_FLAG_MUTE}, ExpectedCalls{.output = {"SndSetDeviceType 4"}}},
+        {{PARAM_FLAG_MUTE, PARAM_FLAG_DSOUND}, ExpectedCalls{.output = {"SndSetDeviceType 3"}}},
+        {{PARAM_FLAG_DSOUND, PARAM_FLAG_SND_ASIO}, ExpectedCalls{.output = {"SndSetDeviceType 2"}}},
         {{PARAM_FLAG_SND_ASIO, PARAM_FLAG_SND_WINMM},
-         WholeLife{.output = {SetVar(0x30027BEA), "SndSetDeviceType 1"}}},
+         ExpectedCalls{.output = {SetVar(0x30027BEA), "SndSetDeviceType 1"}}},
         {{PARAM_FLAG_SND_WINMM, PARAM_FLAG_SND_FAST_BUF},
-         WholeLife{.output = {SetVar(0x30311CD0), "SndSetDeviceType 1"}}},
-        {{PARAM_FLAG_SND_FAST_BUF}, WholeLife{.output = {SetVar(0x636FFF0F)}}},
+         ExpectedCalls{.output = {SetVar(0x30311CD0), "SndSetDeviceType 1"}}},
+        {{PARAM_FLAG_SND_FAST_BUF}, ExpectedCalls{.output = {SetVar(0x636FFF0F)}}},
     };
     for (const auto & test : cases)
         InChild([&] {
             for (const u32 flag : test.flags) ParamSetFlag(flag, 1);
-            EXPECT_EQ(Live(), test.expected) << testing::PrintToString(test.flags);
+            EXPECT_EQ(RunProgram(), test.expected) << testing::PrintToString(test.flags);
         });
 }
 
@@ -152,19 +153,19 @@ TEST_F(StartupTest, LoginReceivesCommandLineData) {
     ParamSetString(PARAM_STRING_EMAIL, u"player@example.invalid");
     ParamSetString(PARAM_STRING_PASSWORD, u"secret");
     ParamSetString(PARAM_STRING_CHARACTER, u"A name that is far longer than allowed");
-    EXPECT_EQ(Live(), Calls(WholeLife{.first = {"GcSetAuthServer 127.0.0.1"}}));
+    EXPECT_EQ(RunProgram(), Calls(ExpectedCalls{.first = {"GcSetAuthServer 127.0.0.1"}}));
     EXPECT_EQ(std::u16string(g_fakes.record.email), u"player@example.invalid");
     EXPECT_EQ(std::u16string(g_fakes.record.password), u"secret");
     EXPECT_EQ(std::u16string(g_fakes.record.character), u"A name that is far ");
 
-    StartRecord record;  // it is written into recorded runs: nothing of the stack may stand in it
+    StartRecord record;  // written to recorded sessions, so it must not contain data from the stack
     std::memset(&record, 0xAA, sizeof(record));
     MainFillStartRecord(&record);
     EXPECT_EQ(std::memchr(&record, 0xAA, sizeof(record)), nullptr);
 }
 
 TEST_F(StartupTest, FailedStartEndsCleanly) {
-    const Calls downloading = Join({OPENING, CREATING, {WholeLife{}.download}});
+    const Calls downloading = Join({OPENING, CREATING, {ExpectedCalls{}.download}});
     const std::pair<const char *, Calls> cases[] = {
         {"DnOpen", Join({OPENING, {"DnShutdown"}})},
         {"DnStart", Join({downloading, ENDING})},
@@ -173,8 +174,8 @@ TEST_F(StartupTest, FailedStartEndsCleanly) {
     };
     for (const auto & test : cases)
         InChild([&] {
-            g_fakes.refuses = test.first;
-            EXPECT_EQ(Live(), test.second) << test.first;
+            g_fakes.failingCall = test.first;
+            EXPECT_EQ(RunProgram(), test.second) << test.first;
         });
 }
 
@@ -186,20 +187,21 @@ TEST_F(StartupTest, AsksToInstallOnlyOutsideInstallFolder) {
     ASSERT_TRUE(OsRegSetString(key, u"Path", PathOf("installed/Qv.exe").c_str()));
     OsRegCloseKey(key);
 
-    const std::string asked = "DnInstallDialog Qv.exe 0 0";
-    const WholeLife atHome = {.download = "DnStart 0 0 0 0"};
+    const std::string dialogCall = "DnInstallDialog Qv.exe 0 0";
+    const ExpectedCalls installedCalls = {.download = "DnStart 0 0 0 0"};
     const struct {
         const char * program;
         bool uninstall;
         DnInstallAnswer answer;
         Calls expected;
     } cases[] = {
-        {"installed/QV.EXE", false, DN_INSTALL_QUIT, atHome},
-        {"copy/Qv.exe", false, DN_INSTALL_QUIT, atHome},
-        {"stray/Qv.tmp", true, DN_INSTALL_QUIT, WholeLife{}},  // a patch on its way
-        {"stray/Qv.exe", false, DN_INSTALL_CONTINUE, WholeLife{.first = {asked}}},
-        {"stray/Qv.exe", false, DN_INSTALL_USE_INSTALLED, WholeLife{.first = {asked}}},  // which is gone
-        {"stray/Qv.exe", false, DN_INSTALL_QUIT, {asked}},
+        {"installed/QV.EXE", false, DN_INSTALL_QUIT, installedCalls},
+        {"copy/Qv.exe", false, DN_INSTALL_QUIT, installedCalls},
+        {"stray/Qv.tmp", true, DN_INSTALL_QUIT, ExpectedCalls{}},  // a patch in progress
+        {"stray/Qv.exe", false, DN_INSTALL_CONTINUE, ExpectedCalls{.first = {dialogCall}}},
+        {"stray/Qv.exe", false, DN_INSTALL_USE_INSTALLED,
+         ExpectedCalls{.first = {dialogCall}}},  // the installed copy does not exist
+        {"stray/Qv.exe", false, DN_INSTALL_QUIT, {dialogCall}},
         {"installed/Qv.exe", true, DN_INSTALL_QUIT, {"DnInstallDialog Qv.exe 1 0"}},
     };
     for (const auto & test : cases)
@@ -207,12 +209,12 @@ TEST_F(StartupTest, AsksToInstallOnlyOutsideInstallFolder) {
             s_program = PathOf(test.program);
             g_fakes.installAnswer = test.answer;
             ParamSetFlag(PARAM_FLAG_UNINSTALL, test.uninstall);
-            EXPECT_EQ(Live(), test.expected) << test.program << " " << test.answer;
+            EXPECT_EQ(RunProgram(), test.expected) << test.program << " " << test.answer;
         });
 }
 
 TEST_F(StartupTest, SoundAndFrameRateFollowFocus) {
-    g_fakes.inUi = [] {
+    g_fakes.onUiInitialized = [] {
         for (const auto type : {OS_INPUT_FOCUS_GAINED, OS_INPUT_FOCUS_GAINED, OS_INPUT_FOCUS_LOST})
             OsInputPostEvent({.type = type});
         EventSetHandler(EVENT_FOCUS_LOST, [](const EventHdr *, const void *) { EventQuit(); }, -1);
@@ -222,32 +224,32 @@ TEST_F(StartupTest, SoundAndFrameRateFollowFocus) {
     };
     const Calls playing = {"SndSetAppActive 1", "UiSetFrameRateLimit 0", "SndSetAppActive 0",
                            "UiSetFrameRateLimit 60"};
-    EXPECT_EQ(Live(watch), Calls(WholeLife{.playing = playing}));
+    EXPECT_EQ(RunProgram(watch), Calls(ExpectedCalls{.playing = playing}));
 }
 
-// What was changed a moment before the end is there at the next start, and with the servers before they go.
+// Changes just before the end are saved locally, and sent to the servers before the connection closes.
 TEST_F(StartupTest, PreferencesSurviveRestart) {
     g_fakes.archivePath = PathOf("Qv.dat");
     InChild([] {
-        g_fakes.inUi = [] {
+        g_fakes.onUiInitialized = [] {
             PrefSetValue(PREF_VALUE_VOL_MUSIC, 12);
             PrefSetString(PREF_STRING_EMAIL, u"player@example.invalid");
             PrefSetChatFilter(2);
         };
-        const Calls calls = Live();
-        const auto place = [&](const char * call) {
+        const Calls calls = RunProgram();
+        const auto indexOf = [&](const char * call) {
             return std::find(calls.begin(), calls.end(), call) - calls.begin();
         };
-        EXPECT_LT(place("GcSendAccountPrefs"), place("GcShutdown"));
+        EXPECT_LT(indexOf("GcSendAccountPrefs"), indexOf("GcShutdown"));
     });
     InChild([] {
-        Live();
+        RunProgram();
         EXPECT_EQ(g_fakes.record.volMusic, 12u);
         EXPECT_EQ(std::u16string(g_fakes.record.email), u"player@example.invalid");
     });
     InChild([] {
         ParamSetFlag(PARAM_FLAG_PREF_RESET_LOCAL, 1);
-        Live();
+        RunProgram();
         EXPECT_EQ(g_fakes.record.volMusic, 75u);
     });
 }

@@ -20,8 +20,8 @@ static struct {
     u32 travels, enters, leaves;
     GcTravelTarget target;
     bool hasGame;
-    u32 sent;  // id of the last message
-    bool canLoad = true;
+    u32 lastMessageId;
+    bool isMapLoadable = true;
     DnManifestProc manifest;
     u32 campaigns = 0x6, matchCampaigns = 0xE;
 } s_fake;
@@ -36,7 +36,7 @@ void GcTravel(const GcTravelTarget & target) {
     ++s_fake.travels;
 }
 bool TopicSendRaw(u32, const void * record) {
-    s_fake.sent = *static_cast<const u32 *>(record);
+    s_fake.lastMessageId = *static_cast<const u32 *>(record);
     return s_fake.hasGame;
 }
 void GcDisconnect() {
@@ -85,7 +85,7 @@ protected:
         MissionCliStart();
         const FrameId view = FrameCreate(FRAME_ROOT, FRAME_STYLE_HIDDEN, 1, [](const FrameMsg & msg) {
             if (!msg.Is<MapLoad>()) return FrameCallBaseProc(msg);
-            msg.Data<MapLoad>().isLoaded = s_fake.canLoad;
+            msg.Data<MapLoad>().isLoaded = s_fake.isMapLoadable;
         });
         FrameSubscribe<MapLoad>(view);
     }
@@ -179,7 +179,7 @@ TEST_F(MissionTest, EachFailureIsReportedOnce) {
     EXPECT_EQ(travelFailed.last.code, u32{NET_CANCELLED});
 
     for (const bool isDownloaded : {false, true}) {  // failed download; failed loading
-        s_fake.canLoad = false;
+        s_fake.isMapLoadable = false;
         Reply(0);
         ReceiveInstance();
         s_fake.manifest(nullptr, isDownloaded);
@@ -259,7 +259,7 @@ TEST_F(MissionTest, LostConnectionWhileLoadingReturnsToTheNewGame) {
     ReceiveInstance();
     MissionCliStop();  // the player closes the program
     EXPECT_EQ(getReconnectToken(), 0u);
-    EXPECT_EQ(s_fake.sent, MissionLeave::ID) << "party members would wait for the player";
+    EXPECT_EQ(s_fake.lastMessageId, MissionLeave::ID) << "party members would wait for the player";
     MissionCliStart();
     LoseConnection(NET_CONNECTION_LOST);
 
@@ -271,7 +271,7 @@ TEST_F(MissionTest, LostConnectionWhileLoadingReturnsToTheNewGame) {
     EXPECT_EQ(getReconnectToken(), 0u) << "returning would disconnect the other client";
 
     Reply(0);
-    const TestVerifyScope none;
+    const TestVerifyScope expectedFailures;
     harness.Receive(MissionInstanceMsg{.map = 878});
     harness.Step();
     EXPECT_EQ(gameLeft.last.code, u32{NET_CLIENT_OUTDATED}) << "a map of a newer program version";
@@ -297,7 +297,7 @@ TEST_F(MissionTest, ChaptersAndFeaturesFollowTheAccount) {
 }
 
 TEST_F(MissionTest, InvalidInstancesAreIgnored) {
-    const TestVerifyScope none;
+    const TestVerifyScope expectedFailures;
     EventSpy<PlayerFlagsChanged> flags;
     harness.Receive(MissionInstanceMsg{.map = 878});
     harness.Receive(MissionInstanceMsg{.map = 5, .language = 11});

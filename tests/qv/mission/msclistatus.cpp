@@ -8,7 +8,7 @@
 #include <cmath>
 
 template <u32 N>
-static void Put(char16_t (&dest)[N], const char16_t * text) {
+static void SetCodedText(char16_t (&dest)[N], const char16_t * text) {
     const CodedChar * coded = TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}});
     std::copy_n(reinterpret_cast<const char16_t *>(coded), TextCodedLen(coded) + 1, dest);
 }
@@ -34,7 +34,7 @@ TEST(MissionStatus, ClockAndProgressBarsRun) {
     EventSpy<ProgressRemoved> removedProgress;
     ProgressEntry progress;
     StatusProgressMsg message = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
-    Put(message.caption, u"Bridge");
+    SetCodedText(message.caption, u"Bridge");
     harness.Receive(message);
     harness.Receive(message);
     EXPECT_EQ(added.TakeCount(), 1u);
@@ -44,10 +44,10 @@ TEST(MissionStatus, ClockAndProgressBarsRun) {
     EXPECT_LE(progress.fraction, 1);
     EXPECT_TRUE(progress.caption && !progress.tip);
 
-    for (const f32 bad : {NAN, INFINITY}) {
+    for (const f32 invalidValue : {NAN, INFINITY}) {
         StatusProgressMsg invalid = message;
         invalid.entry = 1;
-        invalid.fraction = bad;
+        invalid.fraction = invalidValue;
         harness.Receive(invalid);
     }
     harness.Receive(StatusProgressMsg{.entry = PROGRESS_ENTRIES});
@@ -68,7 +68,7 @@ TEST(MissionStatus, InvalidHintsAreIgnored) {
     EventSpy<HintShow> hint;
     hint.onEvent = [](const HintShow & shown) { EXPECT_TRUE(shown.text); };
     StatusHintMsg message = {.hint = 5, .seconds = 2, .kind = 7};
-    Put(message.text, u"Look");
+    SetCodedText(message.text, u"Look");
     harness.Receive(message);
     EXPECT_EQ(hint.TakeCount(), 1u);
     EXPECT_EQ(hint.last.ms, 2500u);

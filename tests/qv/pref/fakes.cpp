@@ -8,12 +8,12 @@
 PrefFakes g_fakes;
 
 void FrameBroadcastRaw(u32, void * data, const void * type) {
-    ++g_fakes.messages;
+    ++g_fakes.messageCount;
     g_fakes.lastMessage = type;
     if (type == &FRAME_MSG_TYPE<PrefMsgWindow>)
-        g_fakes.lastPlace = *static_cast<const PrefMsgWindow *>(data)->place;
+        g_fakes.lastPlacement = *static_cast<const PrefMsgWindow *>(data)->place;
     else
-        g_fakes.lastValue = static_cast<const PrefMsgFlag *>(data)->value;  // all others look alike
+        g_fakes.lastValue = static_cast<const PrefMsgFlag *>(data)->value;  // all others have the same layout
 }
 void FrameSetKeyRemap(u32 count, const u32 *) { ASSERT(count == OS_KEYS); }
 
@@ -37,7 +37,7 @@ static bool SaveCharacter(u32 bytes, const void * record) {
     g_fakes.characterRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
     return true;
 }
-const PrefCallbacks KEEPER = {SaveAccount, SaveCharacter, [] { return g_fakes.territory; }};
+const PrefCallbacks PREF_CALLBACKS = {SaveAccount, SaveCharacter, [] { return g_fakes.territory; }};
 
 const u32 * ConstKeyGetDefaultMap() {
     static u32 s_map[OS_KEYS] = {0, 11, 12, 13};
@@ -71,11 +71,11 @@ struct Timer {
     void * param;
 };
 static std::vector<Timer> s_timers;
-static u32 s_ms;
+static u32 s_nowMs;
 
 bool EventIsPlayback() { return g_fakes.isPlayback; }
 void EventSetTimer(f32 seconds, EventHandlerProc handler, void * param) {
-    s_timers.push_back({s_ms + static_cast<u32>(seconds * 1000 + 0.5f), handler, param});
+    s_timers.push_back({s_nowMs + static_cast<u32>(seconds * 1000 + 0.5f), handler, param});
 }
 void EventKillTimer(EventHandlerProc handler, void * param) {
     std::erase_if(s_timers,
@@ -83,19 +83,19 @@ void EventKillTimer(EventHandlerProc handler, void * param) {
 }
 
 void FakeClockStart(u32 ms) {
-    static constexpr ExeTimeSource SOURCE = {[] { return s_ms; }, [] { return u64{0}; },
-                                             [] { return u64{s_ms}; }, 1000};
+    static constexpr ExeTimeSource SOURCE = {[] { return s_nowMs; }, [] { return u64{0}; },
+                                             [] { return u64{s_nowMs}; }, 1000};
     ExeTimeSetSource(&SOURCE);
-    s_ms = ms;
+    s_nowMs = ms;
     s_timers.clear();
 }
 
 void FakeClockAdvance(u32 ms) {
     for (; ms; --ms) {
-        ++s_ms;
+        ++s_nowMs;
         for (usize i = 0; i < s_timers.size();) {
             const Timer timer = s_timers[i];
-            if (timer.dueMs != s_ms) {
+            if (timer.dueMs != s_nowMs) {
                 ++i;
                 continue;
             }

@@ -3,13 +3,13 @@
 #include "qv/pref/prdata.h"
 #include "qv/pref/prstore.h"
 
-// Preferences are one set for the process, and each test has a process of its own.
+// Preferences are global, and each test runs in its own process.
 class PrefTest : public testing::Test {
 protected:
     void SetUp() override {
-        FakeClockStart(0x7FFFF000);  // both wraps of the clock are near somewhere
-        PrefInit(KEEPER);
-        g_fakes.messages = 0;
+        FakeClockStart(0x7FFFF000);  // the clock wraps during some tests
+        PrefInit(PREF_CALLBACKS);
+        g_fakes.messageCount = 0;
     }
 };
 
@@ -29,18 +29,18 @@ TEST_F(PrefTest, Defaults) {
 }
 
 TEST_F(PrefTest, GraphicsDefaultsFitDevice) {
-    constexpr u32 ALL = 0x808100, NO_SHADERS = 0x100, MB = 1 << 20;
+    constexpr u32 ALL = 0x808100, NO_SHADERS = 0x100, MIB = 1 << 20;
     const struct {
         PrefFakes::Device device;
         PrefGraphics expected;  // best effects, post-process, reflections, shadows, terrain, texture level
     } CASES[] = {
         {{ALL, 2, 3, ~0u}, {1, 1, 3, 2, 3, 0}},
-        {{ALL, 1, 2, 64 * MB - 1}, {0, 1, 3, 2, 3, 0}},
-        {{ALL, 2, 0, 63 * MB}, {1, 0, 1, 1, 3, 0}},
-        {{ALL, 1, 1, 32 * MB}, {0, 0, 2, 1, 2, 0}},
-        {{NO_SHADERS, 0, 1, 128 * MB}, {0, 0, 2, 2, 2, 0}},
-        {{NO_SHADERS, 0, 0, 16 * MB}, {0, 0, 0, 1, 1, 1}},
-        {{0, 1, 1, 8 * MB}, {0, 0, 0, 1, 1, 2}},
+        {{ALL, 1, 2, 64 * MIB - 1}, {0, 1, 3, 2, 3, 0}},
+        {{ALL, 2, 0, 63 * MIB}, {1, 0, 1, 1, 3, 0}},
+        {{ALL, 1, 1, 32 * MIB}, {0, 0, 2, 1, 2, 0}},
+        {{NO_SHADERS, 0, 1, 128 * MIB}, {0, 0, 2, 2, 2, 0}},
+        {{NO_SHADERS, 0, 0, 16 * MIB}, {0, 0, 0, 1, 1, 1}},
+        {{0, 1, 1, 8 * MIB}, {0, 0, 0, 1, 1, 2}},
     };
     for (const auto & test : CASES) {
         PrefGraphics graphics;
@@ -51,9 +51,9 @@ TEST_F(PrefTest, GraphicsDefaultsFitDevice) {
 }
 
 TEST_F(PrefTest, ChangesAreBroadcast) {
-    PrefSetFlag(PREF_FLAG_WINDOWED, 5);  // as true as before
+    PrefSetFlag(PREF_FLAG_WINDOWED, 5);  // already set: no change
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WINDOWED), 1u);
-    EXPECT_EQ(g_fakes.messages, 0u);
+    EXPECT_EQ(g_fakes.messageCount, 0u);
     PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 5);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI), 5u);
     EXPECT_EQ(g_fakes.lastMessage, &FRAME_MSG_TYPE<PrefMsgFlag>);
@@ -67,18 +67,18 @@ TEST_F(PrefTest, ChangesAreBroadcast) {
 
     PrefSetValue(PREF_VALUE_VOL_MUSIC, 100);
     EXPECT_EQ(g_fakes.lastMessage, &FRAME_MSG_TYPE<PrefMsgValue>);
-    const u32 messages = g_fakes.messages;
+    const u32 messageCount = g_fakes.messageCount;
     PrefSetValue(PREF_VALUE_VOL_MUSIC, 100);
-    EXPECT_EQ(g_fakes.messages, messages);
+    EXPECT_EQ(g_fakes.messageCount, messageCount);
     EXPECT_ASSERT(PrefSetValue(PREF_VALUE_VOL_MUSIC, 101));
 
-    const PrefPlacement place = {PREF_PLACEMENT_SHOWN, 1, 2, 3, 4};
-    PrefSetWindow(PREF_WINDOW_CHAT, place);
+    const PrefPlacement placement = {PREF_PLACEMENT_SHOWN, 1, 2, 3, 4};
+    PrefSetWindow(PREF_WINDOW_CHAT, placement);
     EXPECT_EQ(g_fakes.lastMessage, &FRAME_MSG_TYPE<PrefMsgWindow>);
-    EXPECT_EQ(g_fakes.lastPlace.x2, 3);
+    EXPECT_EQ(g_fakes.lastPlacement.x2, 3);
     PrefSetWindowVisible(PREF_WINDOW_CHAT, false);
     EXPECT_FALSE(PrefGetWindowVisible(PREF_WINDOW_CHAT));
-    EXPECT_EQ(g_fakes.lastPlace.x2, 3) << "it keeps its place";
+    EXPECT_EQ(g_fakes.lastPlacement.x2, 3) << "a hidden window keeps its placement";
     PrefResetWindow(PREF_WINDOW_CHAT);
     EXPECT_TRUE(PrefGetWindowVisible(PREF_WINDOW_CHAT) && PrefIsWindowDefault(PREF_WINDOW_CHAT));
 
@@ -110,7 +110,7 @@ TEST_F(PrefTest, InvalidStoredValuesAreCorrected) {
         {PREF_VALUE_LANGUAGE, 17, 17},
         {PREF_VALUE_LANGUAGE, 99, 0},
         {PREF_VALUE_LANGUAGE_AUDIO, 6, 0},
-        {PREF_VALUE_SKILL_LIST_VIEW_MODE, 30, 2},  // by the interface's table
+        {PREF_VALUE_SKILL_LIST_VIEW_MODE, 30, 2},  // mapped by UiPrefGetValueMap
         {PREF_VALUE_SKILL_LIST_VIEW_MODE, 99, 1},
     };
     for (const auto & test : CASES) {
@@ -121,7 +121,7 @@ TEST_F(PrefTest, InvalidStoredValuesAreCorrected) {
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_FPS_LIMIT), 0);
 }
 
-// Three seconds after the first choice, half a minute after the first move of a place.
+// Changes are saved after 3 seconds, window placements after 30.
 TEST_F(PrefTest, ChangesAreSavedInTime) {
     const auto secondsUntilSent = [] {
         g_fakes.accountRecord.clear();
@@ -151,10 +151,11 @@ TEST_F(PrefTest, ChangesAreSavedInTime) {
     moveWindow(4);
     EXPECT_EQ(secondsUntilSent(), 0.5f);
 
-    constexpr PrefFlag OF_ACCOUNT[] = {PREF_FLAG_CHAT_TIMES, PREF_FLAG_COMPASS_LOCKED};  // that leaves
-    for (const PrefFlag flag : OF_ACCOUNT) PrefSetFlag(flag, 1);
+    // Reset when the account logs out.
+    constexpr PrefFlag ACCOUNT_FLAGS[] = {PREF_FLAG_CHAT_TIMES, PREF_FLAG_COMPASS_LOCKED};
+    for (const PrefFlag flag : ACCOUNT_FLAGS) PrefSetFlag(flag, 1);
     PrefResetServerPrefs();
-    for (const PrefFlag flag : OF_ACCOUNT) EXPECT_EQ(PrefGetFlag(flag), 0u) << flag;
+    for (const PrefFlag flag : ACCOUNT_FLAGS) EXPECT_EQ(PrefGetFlag(flag), 0u) << flag;
     EXPECT_EQ(secondsUntilSent(), 60);
 
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, 1);
@@ -162,36 +163,36 @@ TEST_F(PrefTest, ChangesAreSavedInTime) {
     EXPECT_FALSE(g_fakes.accountRecord.empty());
     EXPECT_TRUE(g_fakes.characterRecord.empty());
 
-    g_fakes.isLoggedIn = false;  // the session has run out
+    g_fakes.isLoggedIn = false;  // the session has expired
     PrefSetFlag(PREF_FLAG_BAGS_RARITY, 1);
     PrefFlushNow();
     g_fakes.isLoggedIn = true;
     EXPECT_EQ(secondsUntilSent(), 30);
 
-    constexpr PrefFlag OF_CHARACTER = PREF_FLAG_WEAPON_SET1;  // of one who is being made
+    constexpr PrefFlag CHARACTER_FLAG = PREF_FLAG_WEAPON_SET1;  // of a character in creation
     g_fakes.isInWorld = false;
-    PrefSetFlag(OF_CHARACTER, 0);
+    PrefSetFlag(CHARACTER_FLAG, 0);
     PrefFlushNow();
     g_fakes.isInWorld = true;
     PrefLoadCharacterRecord(0, nullptr);
-    EXPECT_EQ(PrefGetFlag(OF_CHARACTER), 0u);
+    EXPECT_EQ(PrefGetFlag(CHARACTER_FLAG), 0u);
     FakeClockAdvance(30000);
     EXPECT_FALSE(g_fakes.characterRecord.empty());
 
-    const std::vector<u8> old = g_fakes.characterRecord;
-    const auto comeBack = [&](bool isOther) {
-        g_fakes.isInWorld = false;  // cut off
-        PrefSetFlag(OF_CHARACTER, 1);
+    const std::vector<u8> savedRecord = g_fakes.characterRecord;
+    const auto reconnect = [&](bool isOtherCharacter) {
+        g_fakes.isInWorld = false;  // disconnected
+        PrefSetFlag(CHARACTER_FLAG, 1);
         PrefFlushNow();
         g_fakes.isInWorld = true;
         g_fakes.characterRecord.clear();
-        if (isOther) PrefForgetCharacter();
-        PrefLoadCharacterRecord(static_cast<u32>(old.size()), old.data());
+        if (isOtherCharacter) PrefForgetCharacter();
+        PrefLoadCharacterRecord(static_cast<u32>(savedRecord.size()), savedRecord.data());
         FakeClockAdvance(3000);
-        return PrefGetFlag(OF_CHARACTER) == 1 && !g_fakes.characterRecord.empty();
+        return PrefGetFlag(CHARACTER_FLAG) == 1 && !g_fakes.characterRecord.empty();
     };
-    EXPECT_TRUE(comeBack(false)) << "his last choice stands";
-    EXPECT_FALSE(comeBack(true)) << "another has his own";
+    EXPECT_TRUE(reconnect(false)) << "the unsaved change has priority";
+    EXPECT_FALSE(reconnect(true)) << "another character has its own preferences";
 
     g_fakes.isPlayback = true;
     g_fakes.accountRecord.clear();
@@ -200,34 +201,34 @@ TEST_F(PrefTest, ChangesAreSavedInTime) {
     EXPECT_EQ(secondsUntilSent(), 60);
 }
 
-// His record is empty until he changes something himself.
+// The record of a new character is empty until the first change.
 TEST_F(PrefTest, NewCharacterHasDefaults) {
     PrefLoadCharacterRecord(0, nullptr);
     PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, 1);
     PrefSetFlag(PREF_FLAG_WEAPON_SET2, 0);
     PrefFlushNow();
     PrefForgetCharacter();
-    PrefSetFlag(PREF_FLAG_WEAPON_SET1, 0);  // chosen while he is made
+    PrefSetFlag(PREF_FLAG_WEAPON_SET1, 0);  // during character creation
     PrefLoadCharacterRecord(0, nullptr);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND), 0u);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET1), 0u);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET2), 1u);
     PrefForgetCharacter();
     PrefSetFlag(PREF_FLAG_WEAPON_SET1, 0);
-    PrefForgetCharacter();  // he was not made after all
+    PrefForgetCharacter();  // the creation was cancelled
     PrefLoadCharacterRecord(0, nullptr);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET1), 1u);
 }
 
 TEST_F(PrefTest, Placement) {
-    const FramePlacement placement = {0x16, 1, 2, 3, 4};
-    FramePlacement back;
-    PrefPlacement place;
-    PrefWindowFromPlacement(PREF_WINDOW_CHAT, placement, &place);
-    EXPECT_EQ(place.flags,
+    const FramePlacement framePlacement = {0x16, 1, 2, 3, 4};
+    FramePlacement convertedBack;
+    PrefPlacement placement;
+    PrefWindowFromPlacement(PREF_WINDOW_CHAT, framePlacement, &placement);
+    EXPECT_EQ(placement.flags,
               PREF_PLACEMENT_SHOWN | PREF_PLACEMENT_LEFT | PREF_PLACEMENT_BOTTOM | PREF_PLACEMENT_TOP);
-    EXPECT_EQ(place.x1, 1);
-    EXPECT_EQ(place.y1, 4);
-    PrefWindowToPlacement(place, &back);
-    EXPECT_EQ(MemCmp(&back, &placement, sizeof(back)), 0);
+    EXPECT_EQ(placement.x1, 1);
+    EXPECT_EQ(placement.y1, 4);
+    PrefWindowToPlacement(placement, &convertedBack);
+    EXPECT_EQ(MemCmp(&convertedBack, &framePlacement, sizeof(convertedBack)), 0);
 }
