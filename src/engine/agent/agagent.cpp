@@ -12,7 +12,7 @@ bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
 }
 
 // Events up to half a wrap of the clock ago are due, as in Schedule. Otherwise the timer would fire endlessly.
-static bool IsDue(u32 event, u32 time) { return event && static_cast<i32>(event - time) <= 0; }
+static bool IsDue(u32 eventTime, u32 time) { return eventTime && static_cast<i32>(eventTime - time) <= 0; }
 static u32 AddDelay(u32 time, u32 delay) { return time + delay ? time + delay : 1; }  // 0 means no event
 
 static u32 ComputeDurationMs(f32 distance, f32 speed) {
@@ -24,28 +24,28 @@ static f32 WrapAngle(f32 angle) { return angle > PI ? angle - TWO_PI : angle < -
 
 // --- lifetime
 
-CAgent::CAgent(AgentWorldId world_, const AgentAddMsg & add, const AgentClient & client_)
-    : AgentTimer(add.agent), id(add.agent), world(world_), def(add.def), client(client_),
-      ownerData(add.ownerData), m_flags((add.flags & AGENT_FLAGS) | INTERNAL_FLAG_IN_WORLD),
-      m_pointTime(add.pointTime), m_maxSpeed(add.maxSpeed), m_moveSpeed(add.moveSpeed),
-      m_point{add.position.x, add.position.y, add.plane}, m_facingDir(add.direction),
-      m_facingMode(add.facing), m_boundingRadius(add.boundingRadius), m_teamRadius(add.teamRadius),
-      m_teamToken(add.teamToken) {
+CAgent::CAgent(AgentWorldId world_, const AgentAddMsg & msg, const AgentClient & client_)
+    : AgentTimer(msg.agent), id(msg.agent), world(world_), def(msg.def), client(client_),
+      ownerData(msg.ownerData), m_flags((msg.flags & AGENT_FLAGS) | INTERNAL_FLAG_IN_WORLD),
+      m_pointTime(msg.pointTime), m_maxSpeed(msg.maxSpeed), m_moveSpeed(msg.moveSpeed),
+      m_point{msg.position.x, msg.position.y, msg.plane}, m_facingDir(msg.direction),
+      m_facingMode(msg.facing), m_boundingRadius(msg.boundingRadius), m_teamRadius(msg.teamRadius),
+      m_teamToken(msg.teamToken) {
     if (world == WORLD_SYNC)
         for (const f32 radius : client.sightRadii) m_sightRadiusCount += radius > 0;
-    m_timeRotationEnd = add.timeStopRotation;
-    if (!add.timeStopMovement) return;
-    m_timeStopMovement = add.timeStopMovement;
-    m_detourCount = add.detourCount;
-    m_velocity = add.velocity;
-    m_targetPoint = {add.targetPosition.x, add.targetPosition.y, add.targetPlane};
-    m_segmentPoint = {add.segmentPosition.x, add.segmentPosition.y, add.segmentPlane};
-    m_targetAgent = add.targetAgent;
+    m_timeRotationEnd = msg.timeStopRotation;
+    if (!msg.timeStopMovement) return;
+    m_timeStopMovement = msg.timeStopMovement;
+    m_detourCount = msg.detourCount;
+    m_velocity = msg.velocity;
+    m_targetPoint = {msg.targetPosition.x, msg.targetPosition.y, msg.targetPlane};
+    m_segmentPoint = {msg.segmentPosition.x, msg.segmentPosition.y, msg.segmentPlane};
+    m_targetAgent = msg.targetAgent;
     if (!AgentIsSamePoint(m_targetPoint, m_segmentPoint)) m_flags |= INTERNAL_FLAG_DETOUR;
 }
 
 CAgent::~CAgent() {
-    for (CAgent * bound : m_boundAgents) bound->m_bindTarget = nullptr;
+    for (CAgent * follower : m_boundAgents) follower->m_bindTarget = nullptr;
     BindTo(nullptr);
 }
 
@@ -54,7 +54,7 @@ void CAgent::EnterOrLeaveGrid() {
     const AgentPoint point = PointAt(now);
     UpdateGrid(now, point);
     if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = AddDelay(now, 0);
-    UpdateNeighbours(now, point, true);
+    UpdateNeighbours(now, point, RECALC);
     Schedule(now);
 }
 
@@ -75,10 +75,10 @@ void CAgent::Remove() {
 
 void CAgent::BindTo(CAgent * target) {
     if (m_bindTarget) {
-        TArray<CAgent *> & others = m_bindTarget->m_boundAgents;
-        for (u32 i = 0; i < others.Count(); ++i)
-            if (others[i] == this) {
-                others.DeleteUnordered(i);
+        TArray<CAgent *> & siblings = m_bindTarget->m_boundAgents;
+        for (u32 i = 0; i < siblings.Count(); ++i)
+            if (siblings[i] == this) {
+                siblings.DeleteUnordered(i);
                 break;
             }
     }
@@ -87,9 +87,11 @@ void CAgent::BindTo(CAgent * target) {
 }
 
 void CAgent::Notify(u32 code, u32 param, u32 source) const {
-    const CAgent * twin = AgentFind(WORLD_SYNC, id);
+    const CAgent * serverAgent = AgentFind(WORLD_SYNC, id);
     const CAgent * sourceAgent = source ? AgentFind(WORLD_SYNC, source) : nullptr;
-    if (!twin || twin->IsDestroying() || (source && (!sourceAgent || sourceAgent->IsDestroying()))) return;
+    if (!serverAgent || serverAgent->IsDestroying() ||
+        (source && (!sourceAgent || sourceAgent->IsDestroying())))
+        return;
     AgentGetContext().notifications.Post({code, id, def, client.object, source,
                                           sourceAgent ? sourceAgent->def : 0,
                                           sourceAgent ? sourceAgent->client.object : nullptr, param},
@@ -101,9 +103,9 @@ void CAgent::Notify(u32 code, u32 param, u32 source) const {
 u32 CAgent::Now() const { return AgentGetContext().worlds[world].timers.GetTime(); }
 
 AgentPoint CAgent::Extrapolate(u32 time) const {
-    const f32 dt = static_cast<f32>(static_cast<i32>(time - m_pointTime));
-    return AgentClamp(
-        {m_point.x + m_velocity.x * 0.001f * dt, m_point.y + m_velocity.y * 0.001f * dt, m_point.plane});
+    const f32 elapsedMs = static_cast<f32>(static_cast<i32>(time - m_pointTime));
+    return AgentClamp({m_point.x + m_velocity.x * 0.001f * elapsedMs,
+                       m_point.y + m_velocity.y * 0.001f * elapsedMs, m_point.plane});
 }
 
 AgentPoint CAgent::PointAt(u32 time) const {
@@ -130,8 +132,8 @@ u32 CAgent::PositionChecksum() const {
            std::bit_cast<u32>(m_velocity.x) ^ std::bit_cast<u32>(m_velocity.y);
 }
 
-void CAgent::Describe(AgentAddMsg * add) const {
-    *add = {.agent = id,
+void CAgent::Describe(AgentAddMsg * msg) const {
+    *msg = {.agent = id,
             .ownerData = ownerData,
             .def = def,
             .flags = m_flags & AGENT_FLAGS,
@@ -148,13 +150,13 @@ void CAgent::Describe(AgentAddMsg * add) const {
             .timeStopRotation = m_timeRotationEnd,
             .pointTime = m_pointTime};
     if (!IsMoving()) return;
-    add->detourCount = m_detourCount;
-    add->velocity = m_velocity;
-    add->targetPosition = {m_targetPoint.x, m_targetPoint.y};
-    add->targetPlane = m_targetPoint.plane;
-    add->targetAgent = m_targetAgent;
-    add->segmentPosition = {m_segmentPoint.x, m_segmentPoint.y};
-    add->segmentPlane = m_segmentPoint.plane;
+    msg->detourCount = m_detourCount;
+    msg->velocity = m_velocity;
+    msg->targetPosition = {m_targetPoint.x, m_targetPoint.y};
+    msg->targetPlane = m_targetPoint.plane;
+    msg->targetAgent = m_targetAgent;
+    msg->segmentPosition = {m_segmentPoint.x, m_segmentPoint.y};
+    msg->segmentPlane = m_segmentPoint.plane;
 }
 
 // Call before each change: makes the current position and direction the start of the following movement.
@@ -167,12 +169,12 @@ void CAgent::Rebase() {
 
 // --- movement
 
-void CAgent::StartSegment(const AgentPoint & point, bool isDetour, bool appliesFacing) {
+void CAgent::StartSegment(const AgentPoint & point, SegmentKind kind, SegmentFacing facing) {
     Rebase();
     if (!(m_flags & AGENT_FLAG_PERSISTENT_ROTATION))
         m_rotationRate = m_targetAngle = 0, m_timeRotationEnd = 0;
-    m_flags = isDetour ? m_flags | INTERNAL_FLAG_DETOUR : m_flags & ~INTERNAL_FLAG_DETOUR;
-    if (!isDetour) m_detourCount = 0;
+    m_flags = kind == DETOUR ? m_flags | INTERNAL_FLAG_DETOUR : m_flags & ~INTERNAL_FLAG_DETOUR;
+    if (kind == DIRECT) m_detourCount = 0;
 
     const f32 dx = point.x - m_point.x, dy = point.y - m_point.y, distSq = dx * dx + dy * dy;
     m_segmentPoint = point;
@@ -184,18 +186,18 @@ void CAgent::StartSegment(const AgentPoint & point, bool isDetour, bool appliesF
         const f32 dist = std::sqrt(distSq), speed = m_moveSpeed * m_maxSpeed;
         m_velocity = {dx / dist * speed, dy / dist * speed};
         m_timeStopMovement = AddDelay(m_pointTime, speed > 0 ? ComputeDurationMs(dist, speed) : AGENT_NEVER);
-        if (appliesFacing) SetFacing({dx / dist, dy / dist}, m_facingMode);
+        if (facing == UPDATE_FACING) SetFacing({dx / dist, dy / dist}, m_facingMode);
     }
     AgentGetContext().tracker.OnMove(*this);
-    for (CAgent * bound : m_boundAgents) {
-        bound->m_targetAgent = m_targetAgent;
-        bound->m_targetPoint = m_targetPoint;
-        bound->StartSegment(point, isDetour, false);
-        const AgentPoint from = bound->m_point;
-        bound->UpdateGrid(m_pointTime, from);
-        bound->CheckObstacles(m_pointTime, from);
-        bound->CheckAgents(m_pointTime, from, true);
-        bound->Schedule(m_pointTime);
+    for (CAgent * follower : m_boundAgents) {
+        follower->m_targetAgent = m_targetAgent;
+        follower->m_targetPoint = m_targetPoint;
+        follower->StartSegment(point, kind, KEEP_FACING);
+        const AgentPoint followerPoint = follower->m_point;
+        follower->UpdateGrid(m_pointTime, followerPoint);
+        follower->CheckObstacles(m_pointTime, followerPoint);
+        follower->CheckAgents(m_pointTime, followerPoint, RECALC);
+        follower->Schedule(m_pointTime);
     }
 }
 
@@ -204,13 +206,13 @@ void CAgent::MoveTo(const AgentPoint & target, u32 targetAgent, u32 currentPlane
     if (currentPlane != ~0u) m_point.plane = currentPlane;
     m_targetPoint = target;
     m_targetAgent = targetAgent;
-    StartSegment(target, false, true);
+    StartSegment(target, DIRECT, UPDATE_FACING);
     const u32 now = m_pointTime;
     const AgentPoint point = m_point;
     UpdateGrid(now, point);
     CheckObstacles(now, point);
-    CheckAgents(now, point, true);
-    UpdateNeighbours(now, point, true);
+    CheckAgents(now, point, RECALC);
+    UpdateNeighbours(now, point, RECALC);
     Schedule(now);
 }
 
@@ -221,19 +223,19 @@ void CAgent::StopAt(const AgentPoint & point) {
     m_segmentPoint = m_targetPoint = AgentNoPoint();
     m_targetAgent = 0;
     m_timeGridEvent = m_timeObstacleEvent = m_timeRadiusEvent = m_timeStopMovement = 0;
-    for (CAgent * bound : m_boundAgents) {
-        bound->StopAt(point);
-        bound->Schedule(m_pointTime);
+    for (CAgent * follower : m_boundAgents) {
+        follower->StopAt(point);
+        follower->Schedule(m_pointTime);
     }
     AgentGetContext().tracker.OnMove(*this);
 }
 
 void CAgent::Stop() {
     if (!IsInWorld()) return;
-    if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveValue, 0));
+    if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveNotifyParam, 0));
     const u32 now = Now();
     StopAt(PointAt(now));
-    UpdateNeighbours(now, m_point, true);
+    UpdateNeighbours(now, m_point, RECALC);
     Schedule(now);
 }
 
@@ -241,10 +243,10 @@ void CAgent::Place(const AgentPoint & point) {
     const u32 now = Now();
     StopAt(point);
     UpdateGrid(now, point);
-    CheckAgents(now, point, true, true);
-    UpdateNeighbours(now, point, true, true);
+    CheckAgents(now, point, RECALC, ANY_DIRECTION);
+    UpdateNeighbours(now, point, RECALC, ANY_DIRECTION);
     Schedule(now);
-    for (CAgent * bound : m_boundAgents) bound->Place(point);
+    for (CAgent * follower : m_boundAgents) follower->Place(point);
 }
 
 // --- speed, direction and rotation
@@ -270,17 +272,25 @@ void CAgent::SetTeamToken(u32 token) {
     if (world == WORLD_ASYNC) Notify(NOTIFY_TEAM_CHANGED, token);
 }
 
-void CAgent::SetFacing(const Coord2f & v, u32 mode) {
+void CAgent::SetFacing(const Coord2f & direction, u32 mode) {
     if (m_timeRotationEnd) Rebase();  // the rotation continues from the new direction
     switch (mode) {
-    case 1: m_facingDir = v; break;
-    case 2: m_facingDir = MathNormalizeCopy2({2 * v.x + v.y, 2 * v.y - v.x}); break;
-    case 3: m_facingDir = MathNormalizeCopy2({2 * v.x - v.y, 2 * v.y + v.x}); break;
-    case 4: m_facingDir = {-v.x, -v.y}; break;
-    case 5: m_facingDir = MathNormalizeCopy2({v.y - v.x, -v.y - v.x}); break;
-    case 6: m_facingDir = MathNormalizeCopy2({-v.x - v.y, v.x - v.y}); break;
-    case 7: m_facingDir = {v.y, -v.x}; break;
-    case 8: m_facingDir = {-v.y, v.x}; break;
+    case AGENT_FACING_AHEAD: m_facingDir = direction; break;
+    case AGENT_FACING_HALF_RIGHT:
+        m_facingDir = MathNormalizeCopy2({2 * direction.x + direction.y, 2 * direction.y - direction.x});
+        break;
+    case AGENT_FACING_HALF_LEFT:
+        m_facingDir = MathNormalizeCopy2({2 * direction.x - direction.y, 2 * direction.y + direction.x});
+        break;
+    case AGENT_FACING_BACK: m_facingDir = {-direction.x, -direction.y}; break;
+    case AGENT_FACING_BACK_RIGHT:
+        m_facingDir = MathNormalizeCopy2({direction.y - direction.x, -direction.y - direction.x});
+        break;
+    case AGENT_FACING_BACK_LEFT:
+        m_facingDir = MathNormalizeCopy2({-direction.x - direction.y, direction.x - direction.y});
+        break;
+    case AGENT_FACING_RIGHT: m_facingDir = {direction.y, -direction.x}; break;
+    case AGENT_FACING_LEFT: m_facingDir = {-direction.y, direction.x}; break;
     default: break;  // keeps the direction
     }
 }
@@ -298,7 +308,7 @@ void CAgent::Rotate(f32 targetAngle, f32 rate) {
 
 void CAgent::StopRotation() {
     if (!IsInWorld()) return;
-    if (world == WORLD_ASYNC) Notify(NOTIFY_ROTATE_STOPPED, std::exchange(rotateValue, 0));
+    if (world == WORLD_ASYNC) Notify(NOTIFY_ROTATE_STOPPED, std::exchange(rotateNotifyParam, 0));
     Rebase();
     m_rotationRate = m_targetAngle = 0;
     m_timeRotationEnd = 0;
@@ -308,9 +318,10 @@ void CAgent::StopRotation() {
 
 void CAgent::Schedule(u32 time) {
     u32 delay = AGENT_NEVER;
-    for (const u32 event :
+    for (const u32 eventTime :
          {m_timeStopMovement, m_timeRotationEnd, m_timeGridEvent, m_timeObstacleEvent, m_timeRadiusEvent})
-        if (event) delay = std::min(delay, static_cast<u32>(std::max(static_cast<i32>(event - time), 0)));
+        if (eventTime)
+            delay = std::min(delay, static_cast<u32>(std::max(static_cast<i32>(eventTime - time), 0)));
     if (!IsInWorld() || delay == AGENT_NEVER)
         Unlink();
     else
@@ -319,10 +330,10 @@ void CAgent::Schedule(u32 time) {
 
 void CAgent::EndSegment(u32, AgentPoint * point) {
     if (m_flags & INTERNAL_FLAG_DETOUR) {
-        StartSegment(AgentPoint(m_targetPoint), false, false);
+        StartSegment(AgentPoint(m_targetPoint), DIRECT, KEEP_FACING);
     } else {
         StopAt(AgentPoint(m_targetPoint));
-        if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_ARRIVED, std::exchange(moveValue, 0));
+        if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_ARRIVED, std::exchange(moveNotifyParam, 0));
     }
     *point = m_point;
 }
@@ -335,7 +346,7 @@ void CAgent::EndRotation(u32 time) {
     m_timeRotationEnd = 0;
     if (rate) m_facingDir = {std::cos(angle), std::sin(angle)};
     m_rotationRate = m_targetAngle = 0;
-    if (world == WORLD_ASYNC) Notify(NOTIFY_ROTATE_DONE, std::exchange(rotateValue, 0));
+    if (world == WORLD_ASYNC) Notify(NOTIFY_ROTATE_DONE, std::exchange(rotateNotifyParam, 0));
 }
 
 void CAgent::Fire() {

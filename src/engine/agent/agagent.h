@@ -38,7 +38,7 @@ AgentPoint AgentNoPoint();
 class CAgent final : public AgentTimer {
 public:
     // add: with times on this world's clock.
-    CAgent(AgentWorldId world, const AgentAddMsg & add, const AgentClient & client);
+    CAgent(AgentWorldId world, const AgentAddMsg & msg, const AgentClient & client);
     ~CAgent() override;
 
     bool IsMoving() const { return m_timeStopMovement != 0; }
@@ -48,13 +48,13 @@ public:
     AgentPoint PointAt(u32 time) const;
     Coord2f FacingAt(u32 time) const;
     u32 PositionChecksum() const;
-    void Describe(AgentAddMsg * add) const;  // with times on this world's clock
+    void Describe(AgentAddMsg * msg) const;  // with times on this world's clock
 
     void MoveTo(const AgentPoint & target, u32 targetAgent = 0, u32 currentPlane = ~0u);
     void Stop();
     void Place(const AgentPoint & point);
-    void SetFacing(const Coord2f & direction, u32 facing);
-    void SetMoveSpeed(f32 moveSpeed, u32 facing);  // applies to the next MoveTo
+    void SetFacing(const Coord2f & direction, u32 mode);  // AgentFacing
+    void SetMoveSpeed(f32 moveSpeed, u32 facing);         // applies to the next MoveTo
     void SetMaxSpeed(f32 maxSpeed);
     void SetFlags(u32 flags);
     void SetTeamToken(u32 token);
@@ -72,8 +72,8 @@ public:
     const u32 def;
     const AgentClient client;
     u32 ownerData;
-    u32 moveValue = 0;
-    u32 rotateValue = 0;
+    u32 moveNotifyParam = 0;
+    u32 rotateNotifyParam = 0;
 
     // State for the tracker, and for the agent in the other world.
     const AgentPoint & Point() const { return m_point; }
@@ -93,7 +93,15 @@ private:
     AgentPoint Extrapolate(u32 time) const;
     f32 AngleAt(u32 time) const;
     void Rebase();
-    void StartSegment(const AgentPoint & point, bool isDetour, bool appliesFacing);
+    enum SegmentKind : bool {
+        DIRECT,
+        DETOUR
+    };
+    enum SegmentFacing : bool {
+        KEEP_FACING,
+        UPDATE_FACING
+    };
+    void StartSegment(const AgentPoint & point, SegmentKind kind, SegmentFacing facing);
     void StopAt(const AgentPoint & point);
     void EndSegment(u32 time, AgentPoint * point);
     void EndRotation(u32 time);
@@ -102,6 +110,7 @@ private:
 
     // agcontact.cpp: grid cells, obstacles and other agents. The functions return true if the cells or the path have
     // changed.
+    static constexpr bool RECALC = true, ANY_DIRECTION = true;  // arguments of the functions below
     struct Contact {
         f32 distSq;
         Coord2f offset;

@@ -46,9 +46,9 @@ static void DeleteAgent(u32 agent) {
 
 // Notifications that handlers post are delivered in the same flush; those that these cause, in the next one.
 void AgentNotifyQueue::Flush() {
-    constexpr u32 PASSES = 2;
+    constexpr u32 MAX_PASSES = 2;
     if (std::exchange(m_isFlushing, true)) return;
-    for (u32 pass = 0; pass < PASSES && !m_pending.IsEmpty(); ++pass) {
+    for (u32 pass = 0; pass < MAX_PASSES && !m_pending.IsEmpty(); ++pass) {
         std::swap(m_pending, m_delivering);
         for (u32 i = 0; i < m_delivering.Count(); ++i) {
             const Entry entry = m_delivering[i];
@@ -62,14 +62,15 @@ void AgentNotifyQueue::Flush() {
 
 // --- visibility between agents
 
-void AgentSights::Set(u32 agent, u32 other, u32 level) {
-    const u32 row = agent / 16, shift = agent % 16 * 2;
-    m_levels.SetWord(row, other, (m_levels.GetWord(row, other) & ~(3u << shift)) | level << shift);
+void AgentSights::Set(u32 viewer, u32 target, u32 level) {
+    const u32 row = viewer / VIEWERS_PER_ROW, shift = viewer % VIEWERS_PER_ROW * LEVEL_BITS;
+    m_levels.SetWord(row, target, (m_levels.GetWord(row, target) & ~(LEVEL_MASK << shift)) | level << shift);
 }
 
 void AgentSights::RemoveAgent(u32 agent) {
     for (u32 row = 0; row < m_levels.RowCount(); ++row) m_levels.SetWord(row, agent, 0);
-    for (u32 other = 0; other < m_levels.WordCount(agent / 16); ++other) Set(agent, other, 0);
+    for (u32 target = 0; target < m_levels.WordCount(agent / VIEWERS_PER_ROW); ++target)
+        Set(agent, target, 0);
 }
 
 // --- clocks
@@ -88,14 +89,16 @@ void AgentAdvance(AgentWorldId world, u32 ms) {
         ms, [] { AgentGetContext().notifications.Flush(); }, ApplyNextUpdate);
 }
 
+static constexpr u32 NORMAL_RATE = 32;
+
 // Speed of the predicted clock, in 1/32. It slowly catches up with the server, and stops if there are no clock
 // messages.
 static u32 GetClockRate(const AgentContext & context) {
-    constexpr u32 NORMAL_RATE = 32;
     constexpr i32 MAX_LAG_MS = 250, MIN_LAG_MS = -50;
     if (context.syncIdleMs >= AGENT_FREEZE_MS) return 0;
     if (context.syncIdleMs >= AGENT_STALL_MS)
-        return NORMAL_RATE - (NORMAL_RATE * context.syncIdleMs - 40000) / 2000;
+        return NORMAL_RATE - (NORMAL_RATE * context.syncIdleMs - NORMAL_RATE * AGENT_STALL_MS) /
+                                 (AGENT_FREEZE_MS - AGENT_STALL_MS);
     return context.syncLagMs > MAX_LAG_MS   ? NORMAL_RATE + 1
            : context.syncLagMs < MIN_LAG_MS ? NORMAL_RATE - 1
                                             : NORMAL_RATE;
@@ -114,10 +117,10 @@ void AgentUpdate(u32 ms) {
     if (!VERIFY(static_cast<i32>(ms) >= 0)) return;
     context.syncIdleMs = std::min(context.syncIdleMs + ms, u32{AGENT_NEVER});
     const u64 scaledMs = u64{ms} * GetClockRate(context) + context.rateRemainder;
-    context.rateRemainder = scaledMs & 31;
+    context.rateRemainder = scaledMs % NORMAL_RATE;
     ReportStall(&context);
     context.tracker.Update(ms);
-    AgentAdvance(WORLD_ASYNC, static_cast<u32>(scaledMs >> 5));
+    AgentAdvance(WORLD_ASYNC, static_cast<u32>(scaledMs / NORMAL_RATE));
 }
 
 u32 AgentGetTime() { return AgentGetContext().worlds[WORLD_SYNC].timers.GetTime(); }
@@ -150,16 +153,16 @@ void AgentSetWorldBounds(const Rect2f & rect) {
     }
 }
 
-void AgentClearWorlds(bool notifyNow) {
-    if (notifyNow) AgentUpdate(0);
+void AgentClearWorlds(AgentNotifyTime notifyTime) {
+    if (notifyTime == AGENT_NOTIFY_NOW) AgentUpdate(0);
     for (AgentWorld & world : AgentGetContext().worlds)
-        for (u32 id = world.agents.Count(); id--;)
-            if (world.agents[id]) world.agents[id]->Remove();
-    if (notifyNow) AgentUpdate(0);
+        for (u32 agent = world.agents.Count(); agent--;)
+            if (world.agents[agent]) world.agents[agent]->Remove();
+    if (notifyTime == AGENT_NOTIFY_NOW) AgentUpdate(0);
 }
 
 void AgentRemoveAll() {
-    AgentClearWorlds(true);
+    AgentClearWorlds(AGENT_NOTIFY_NOW);
     AgentGetContext().bounds = {};
     AgentGetContext().previousIdleMs = 0;  // the next server has not been notified of a stall
 }
@@ -167,7 +170,7 @@ void AgentRemoveAll() {
 void AgentResyncAll() {
     AgentContext & context = AgentGetContext();
     for (const CAgent * agent : context.worlds[WORLD_ASYNC].agents)
-        if (agent) context.tracker.ReturnToServer(agent->id);
+        if (agent) context.tracker.ReturnControlToServer(agent->id);
 }
 
 void AgentSuppressSyncWarnings() { AgentGetContext().isOtherMap = true; }
@@ -212,22 +215,22 @@ u32 AgentGetTeamToken(u32 agent) {
 
 // --- movement
 
-void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 value) {
+void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 notifyParam) {
     CAgent * instance = FindPredicted(agent);
     if (!VERIFY(instance && AgentIsPoint(target) && moveSpeed >= AGENT_MIN_MOVE_SPEED &&
                 moveSpeed <= AGENT_MAX_MOVE_SPEED))
         return;
     AgentGetContext().tracker.StartPlayerControl(agent);
     instance->SetMoveSpeed(moveSpeed, facing & AGENT_FACING_MASK);
-    instance->moveValue = value;
+    instance->moveNotifyParam = notifyParam;
     instance->MoveTo(AgentClamp(target));
 }
 
-void AgentStop(u32 agent, u32 value) {
+void AgentStop(u32 agent, u32 notifyParam) {
     CAgent * instance = FindPredicted(agent);
     if (!VERIFY(instance)) return;
     AgentGetContext().tracker.StartPlayerControl(agent);
-    instance->moveValue = value;
+    instance->moveNotifyParam = notifyParam;
     instance->Stop();
 }
 
@@ -239,27 +242,26 @@ void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing) {
 }
 
 void AgentLookAt(u32 agent, u32 other) {
-    constexpr u32 FORWARD = 1;
     CAgent * instance = FindPredicted(agent);
     if (!instance || instance->IsMoving() || !FindPredicted(other)) return;
-    const Coord2f from = AgentGetPosition(agent), to = AgentGetPosition(other);
-    const f32 x = to.x - from.x, y = to.y - from.y, distance = std::hypot(x, y);
-    if (distance > 0) instance->SetFacing({x / distance, y / distance}, FORWARD);
+    const Coord2f position = AgentGetPosition(agent), otherPosition = AgentGetPosition(other);
+    const f32 x = otherPosition.x - position.x, y = otherPosition.y - position.y, distance = std::hypot(x, y);
+    if (distance > 0) instance->SetFacing({x / distance, y / distance}, AGENT_FACING_AHEAD);
 }
 
-void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value) {
+void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 notifyParam) {
     CAgent * instance = FindPredicted(agent);
     if (!VERIFY(instance && !std::isnan(targetAngle) && rate > 0)) return;
     AgentGetContext().tracker.SetControlledAgent(agent);
-    instance->rotateValue = value;
+    instance->rotateNotifyParam = notifyParam;
     instance->Rotate(targetAngle, AgentClampRate(rate));
 }
 
-void AgentStopRotation(u32 agent, u32 value) {
+void AgentStopRotation(u32 agent, u32 notifyParam) {
     CAgent * instance = FindPredicted(agent);
     if (!VERIFY(instance)) return;
-    instance->rotateValue = value;
+    instance->rotateNotifyParam = notifyParam;
     instance->StopRotation();
 }
 
-void AgentTrackRelease(u32 agent) { AgentGetContext().tracker.ReturnToServer(agent); }
+void AgentTrackRelease(u32 agent) { AgentGetContext().tracker.ReturnControlToServer(agent); }

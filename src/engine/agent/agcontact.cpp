@@ -8,13 +8,13 @@ static constexpr u32 MAX_DETOURS = 6;
 
 static f32 DotProduct(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
 static u32 AddDelay(u32 time, f32 ms) {
-    const u32 sum = time + std::max(1u, static_cast<u32>(std::ceil(std::min(ms, MAX_CHECK_DELAY_MS))));
-    return sum ? sum : 1;
+    const u32 dueTime = time + std::max(1u, static_cast<u32>(std::ceil(std::min(ms, MAX_CHECK_DELAY_MS))));
+    return dueTime ? dueTime : 1;
 }
 static bool IsAhead(const Coord2f & direction, const Coord2f & offset) {  // within 60 degrees
-    const f32 lengths = DotProduct(direction, direction) * DotProduct(offset, offset),
+    const f32 lengthProductSq = DotProduct(direction, direction) * DotProduct(offset, offset),
               dot = DotProduct(direction, offset);
-    return dot > 0 && dot * dot > 0.25f * lengths;
+    return dot > 0 && dot * dot > 0.25f * lengthProductSq;
 }
 
 // Time until contact in seconds; infinite: never.
@@ -22,8 +22,8 @@ static f32 GetSecondsToContact(f32 distSq, f32 speedSq, f32 approachDot, f32 con
     constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
     const f32 discriminant = approachDot * approachDot - speedSq * (distSq - contactDistSq);
     if (speedSq == 0 || discriminant <= 0) return NEVER;
-    const f32 time = (-approachDot - std::sqrt(discriminant)) / speedSq;
-    return time < 0 ? NEVER : time;
+    const f32 seconds = (-approachDot - std::sqrt(discriminant)) / speedSq;
+    return seconds < 0 ? NEVER : seconds;
 }
 
 // --- grid cells
@@ -72,10 +72,10 @@ bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
     bool hasChanged = false;
     m_timeObstacleEvent = 0;
     while ((m_flags & AGENT_FLAG_COLLIDE) && (m_velocity.x != 0 || m_velocity.y != 0)) {
-        Coord2f centre = {};
+        Coord2f obstacleCentre = {};
         f32 obstacleRadius = 0;
         const f32 contactMs = 1000 * MapQueryPathObstacle(point, m_velocity, m_boundingRadius,
-                                                          CollisionRect(), &centre, &obstacleRadius);
+                                                          CollisionRect(), &obstacleCentre, &obstacleRadius);
         if (!(contactMs < 0.5f)) {  // also true for NaN
             if (contactMs < static_cast<f32>(AGENT_NEVER))
                 m_timeObstacleEvent = AddDelay(time, std::round(contactMs));
@@ -83,13 +83,14 @@ bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
         }
         hasChanged = true;
         const f32 contactDistance = m_boundingRadius + obstacleRadius;
-        const Coord2f toTarget = {m_targetPoint.x - centre.x, m_targetPoint.y - centre.y};
+        const Coord2f obstacleToTarget = {m_targetPoint.x - obstacleCentre.x,
+                                          m_targetPoint.y - obstacleCentre.y};
         if (!(m_flags & AGENT_FLAG_PASS_NEAR_TARGET) &&
-            DotProduct(toTarget, toTarget) < contactDistance * contactDistance) {
-            if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveValue, 0));
+            DotProduct(obstacleToTarget, obstacleToTarget) < contactDistance * contactDistance) {
+            if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveNotifyParam, 0));
             StopAt(point);
         } else if (m_detourCount++ >= MAX_DETOURS ||
-                   !TryDetour(time, point, centre, contactDistance * contactDistance)) {
+                   !TryDetour(time, point, obstacleCentre, contactDistance * contactDistance)) {
             break;  // continues through the obstacle
         }
     }
@@ -117,8 +118,8 @@ f32 CAgent::ContactDistanceSq(const CAgent & other) const {
 bool CAgent::CanCollide(const CAgent & other, u32 time, const AgentPoint & point, bool anyDirection,
                         Contact * contact) const {
     if (&other == this || !(m_flags & other.m_flags & AGENT_FLAG_COLLIDE)) return false;
-    const AgentPoint at = other.PointAt(time);
-    contact->offset = {at.x - point.x, at.y - point.y};
+    const AgentPoint otherPoint = other.PointAt(time);
+    contact->offset = {otherPoint.x - point.x, otherPoint.y - point.y};
     contact->velocity = {other.m_velocity.x - m_velocity.x, other.m_velocity.y - m_velocity.y};
     contact->distSq = DotProduct(contact->offset, contact->offset);
     contact->contactDistSq = ContactDistanceSq(other);
@@ -143,10 +144,10 @@ bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool a
                 continue;
             *contactDistSq = contact.contactDistSq;
             if (contact.distSq <= contact.contactDistSq) return other;
-            const f32 seconds =
+            const f32 secondsToContact =
                 GetSecondsToContact(contact.distSq, DotProduct(contact.velocity, contact.velocity),
                                     DotProduct(contact.offset, contact.velocity), contact.contactDistSq);
-            nextContactMs = std::min(nextContactMs, seconds * 1000);
+            nextContactMs = std::min(nextContactMs, secondsToContact * 1000);
         }
         return nullptr;
     };
@@ -169,14 +170,14 @@ void CAgent::HandleContact(u32 time, const AgentPoint & point, const CAgent & ot
     const bool hasArrived = other.id == m_targetAgent;
     const u32 otherId = other.id;
     if (!hasArrived && !AgentIsSamePoint(point, m_targetPoint) && m_detourCount++ < MAX_DETOURS) {
-        const AgentPoint at = other.PointAt(time);
-        if (TryDetour(time, point, {at.x, at.y}, contactDistSq)) {
+        const AgentPoint otherPoint = other.PointAt(time);
+        if (TryDetour(time, point, {otherPoint.x, otherPoint.y}, contactDistSq)) {
             CheckObstacles(time, point);
             return;
         }
     }
     if (world == WORLD_ASYNC)
-        Notify(hasArrived ? NOTIFY_MOVE_ARRIVED : NOTIFY_MOVE_STOPPED, std::exchange(moveValue, 0),
+        Notify(hasArrived ? NOTIFY_MOVE_ARRIVED : NOTIFY_MOVE_STOPPED, std::exchange(moveNotifyParam, 0),
                hasArrived ? otherId : 0);
     StopAt(point);
 }
@@ -194,15 +195,16 @@ void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, b
         if (!other || !other->IsMoving() || !CanCollide(*other, time, point, anyDirection, &contact) ||
             !other->IsObstacle(agentWorld, *this))
             continue;
-        const f32 seconds =
+        const f32 secondsToContact =
             contact.distSq <= contact.contactDistSq
                 ? 0
                 : GetSecondsToContact(contact.distSq, DotProduct(contact.velocity, contact.velocity),
                                       DotProduct(contact.offset, contact.velocity), contact.contactDistSq);
-        if (!std::isfinite(seconds)) continue;
-        const u32 event = AddDelay(time, seconds * 1000);
-        if (other->m_timeRadiusEvent && static_cast<i32>(event - other->m_timeRadiusEvent) >= 0) continue;
-        other->m_timeRadiusEvent = event;
+        if (!std::isfinite(secondsToContact)) continue;
+        const u32 contactTime = AddDelay(time, secondsToContact * 1000);
+        if (other->m_timeRadiusEvent && static_cast<i32>(contactTime - other->m_timeRadiusEvent) >= 0)
+            continue;
+        other->m_timeRadiusEvent = contactTime;
         other->Schedule(time);
     }
 }
@@ -212,7 +214,7 @@ void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, b
 bool CAgent::TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq) {
     const AgentPoint detour = FindDetour(point, blocker, contactDistSq);
     if (!AgentIsPoint(detour)) return false;
-    StartSegment(detour, true, false);
+    StartSegment(detour, DETOUR, KEEP_FACING);
     UpdateGrid(time, point);
     return true;
 }
@@ -244,7 +246,7 @@ bool CAgent::CanStartTowards(const AgentPoint & from, const Coord2f & to) const 
     constexpr f32 MIN_FREE_SECONDS = 0.0005f;
     AgentContext & context = AgentGetContext();
     const AgentWorld & agentWorld = context.worlds[world];
-    const Coord2f toTarget = {to.x - from.x, to.y - from.y};
+    const Coord2f delta = {to.x - from.x, to.y - from.y};
     agentWorld.grid.Query(&context.nearbyAgents, AGENT_GRID_COLLISION, m_cells[AGENT_GRID_COLLISION]);
     for (u32 agent = context.nearbyAgents.FindSet(); agent != BIT_NONE;
          agent = context.nearbyAgents.FindSet(agent + 1)) {
@@ -252,16 +254,15 @@ bool CAgent::CanStartTowards(const AgentPoint & from, const Coord2f & to) const 
         if (!other || other == this || !(m_flags & other->m_flags & AGENT_FLAG_COLLIDE) ||
             !IsObstacle(agentWorld, *other))
             continue;
-        const AgentPoint at = other->PointAt(Now());
-        const Coord2f offset = {at.x - from.x, at.y - from.y};
-        if (IsAhead(toTarget, offset) && DotProduct(offset, offset) <= ContactDistanceSq(*other))
-            return false;
+        const AgentPoint otherPoint = other->PointAt(Now());
+        const Coord2f offset = {otherPoint.x - from.x, otherPoint.y - from.y};
+        if (IsAhead(delta, offset) && DotProduct(offset, offset) <= ContactDistanceSq(*other)) return false;
     }
-    const f32 length = std::sqrt(DotProduct(toTarget, toTarget)), speed = m_moveSpeed * m_maxSpeed;
+    const f32 length = std::sqrt(DotProduct(delta, delta)), speed = m_moveSpeed * m_maxSpeed;
     if (!(length > 0)) return true;
-    Coord2f centre;
+    Coord2f obstacleCentre;
     f32 obstacleRadius;
-    return !(MapQueryPathObstacle(from, {toTarget.x / length * speed, toTarget.y / length * speed},
-                                  m_boundingRadius, CollisionRect(), &centre,
+    return !(MapQueryPathObstacle(from, {delta.x / length * speed, delta.y / length * speed},
+                                  m_boundingRadius, CollisionRect(), &obstacleCentre,
                                   &obstacleRadius) < MIN_FREE_SECONDS);
 }

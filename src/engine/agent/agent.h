@@ -87,12 +87,24 @@ u32 AgentGetTeamToken(u32 agent);
 constexpr f32 AGENT_MIN_MOVE_SPEED = 0.01f;  // fraction of the maximum speed
 constexpr f32 AGENT_MAX_MOVE_SPEED = 1;
 constexpr u32 AGENT_FACING_MASK = 15;
+enum AgentFacing : u32 {  // direction of view, relative to the movement
+    AGENT_FACING_KEEP = 0,
+    AGENT_FACING_AHEAD = 1,
+    AGENT_FACING_HALF_RIGHT = 2,  // by 27 degrees
+    AGENT_FACING_HALF_LEFT = 3,
+    AGENT_FACING_BACK = 4,
+    AGENT_FACING_BACK_RIGHT = 5,
+    AGENT_FACING_BACK_LEFT = 6,
+    AGENT_FACING_RIGHT = 7,
+    AGENT_FACING_LEFT = 8,
+    AGENT_FACING_FOLLOWER = 9,  // keeps the direction, too
+};
 
-void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 value);
-void AgentStop(u32 agent, u32 value);
+void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 notifyParam);
+void AgentStop(u32 agent, u32 notifyParam);
 void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing);
 void AgentLookAt(u32 agent, u32 other);  // only while it stands; does not change who controls it
 // targetAngle: in radians; infinite: rotates endlessly. rate: radians per second.
-void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value);
-void AgentStopRotation(u32 agent, u32 value);
+void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 notifyParam);
+void AgentStopRotation(u32 agent, u32 notifyParam);
 void AgentTrackRelease(u32 agent);  // the server controls the movement again

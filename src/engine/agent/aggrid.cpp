@@ -15,11 +15,11 @@ AgentCells AgentGrid::Clamp(const AgentCells & cells) const {
 }
 
 template <class F>
-void AgentGrid::ForEach(const AgentCells & cells, const F & visit) const {
+void AgentGrid::ForEachCell(const AgentCells & cells, const F & visitCell) const {
     const u32 columns = static_cast<u32>(m_dims.x1 - m_dims.x0);
     for (i32 y = cells.y0; y < cells.y1; ++y)
         for (i32 x = cells.x0; x < cells.x1; ++x)
-            visit(static_cast<u32>(y - m_dims.y0) * columns + static_cast<u32>(x - m_dims.x0));
+            visitCell(static_cast<u32>(y - m_dims.y0) * columns + static_cast<u32>(x - m_dims.x0));
 }
 
 void AgentGrid::SetDims(const AgentCells & dims) {
@@ -28,16 +28,16 @@ void AgentGrid::SetDims(const AgentCells & dims) {
     for (std::vector<BitArray> & cells : m_cells) cells = std::vector<BitArray>(count);
 }
 
-bool AgentGrid::Move(u32 link, u32 agent, AgentCells * storedCells, AgentCells cells) {
-    cells = Clamp(cells);
-    if (cells == *storedCells) return false;
-    ForEach(Clamp(*storedCells), [&](u32 cell) { m_cells[link][cell].Set(agent, false); });
-    ForEach(cells, [&](u32 cell) { m_cells[link][cell].Set(agent); });
-    *storedCells = cells;
+bool AgentGrid::Move(u32 link, u32 agent, AgentCells * currentCells, AgentCells newCells) {
+    newCells = Clamp(newCells);
+    if (newCells == *currentCells) return false;
+    ForEachCell(Clamp(*currentCells), [&](u32 cell) { m_cells[link][cell].Set(agent, false); });
+    ForEachCell(newCells, [&](u32 cell) { m_cells[link][cell].Set(agent); });
+    *currentCells = newCells;
     return true;
 }
 
 void AgentGrid::Query(BitArray * agents, u32 link, AgentCells cells) const {
     agents->Clear();
-    ForEach(Clamp(cells), [&](u32 cell) { agents->Or(m_cells[link][cell]); });
+    ForEachCell(Clamp(cells), [&](u32 cell) { agents->Or(m_cells[link][cell]); });
 }

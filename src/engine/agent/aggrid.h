@@ -26,13 +26,13 @@ public:
 
     void SetDims(const AgentCells & dims);  // clears the grid
     // stored: the agent's current cells. False: they have not changed.
-    bool Move(u32 link, u32 agent, AgentCells * stored, AgentCells cells);
+    bool Move(u32 link, u32 agent, AgentCells * currentCells, AgentCells cells);
     void Query(BitArray * agents, u32 link, AgentCells cells) const;
 
 private:
     AgentCells Clamp(const AgentCells & cells) const;
     template <class F>
-    void ForEach(const AgentCells & cells, const F & visit) const;
+    void ForEachCell(const AgentCells & cells, const F & visitCell) const;
 
     AgentCells m_dims;
     std::vector<BitArray> m_cells[AGENT_GRID_LINKS];

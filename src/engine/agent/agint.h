@@ -16,12 +16,16 @@ constexpr u32 AGENT_FREEZE_MS = 3250;  // without a clock message, it has stoppe
 // others that it sees at its highest level. Without sight radii, that level is 0.
 class AgentSights {
 public:
-    u32 Get(u32 agent, u32 other) const { return m_levels.GetWord(agent / 16, other) >> agent % 16 * 2 & 3; }
-    void Set(u32 agent, u32 other, u32 level);
+    u32 Get(u32 viewer, u32 target) const {
+        const u32 shift = viewer % VIEWERS_PER_ROW * LEVEL_BITS;
+        return m_levels.GetWord(viewer / VIEWERS_PER_ROW, target) >> shift & LEVEL_MASK;
+    }
+    void Set(u32 viewer, u32 target, u32 level);
     void RemoveAgent(u32 agent);  // as viewer and as target
 
 private:
-    BitArray2d m_levels;  // two bits per pair: one row for 16 viewers, one word per target
+    static constexpr u32 LEVEL_BITS = 2, LEVEL_MASK = 3, VIEWERS_PER_ROW = 32 / LEVEL_BITS;
+    BitArray2d m_levels;  // one word per target
 };
 
 struct AgentWorld {
@@ -75,4 +79,8 @@ inline CAgent * AgentFind(AgentWorldId world, u32 agent) {
 AgentPoint AgentClamp(AgentPoint point);  // limits the point to the bounds of the world
 bool AgentIsInBounds(const Coord2f & point);
 void AgentAdvance(AgentWorldId world, u32 ms);
-void AgentClearWorlds(bool notifyNow);  // notifyNow: notifies modules immediately, else with the next flush
+enum AgentNotifyTime : bool {
+    AGENT_NOTIFY_LATER,  // with the next flush
+    AGENT_NOTIFY_NOW,
+};
+void AgentClearWorlds(AgentNotifyTime notifyTime);

@@ -5,8 +5,8 @@
 
 // --- validation
 
-static bool LogInvalidMessage(const char * what, u32 agent) {
-    LogMsg(LOG_ERROR, "Ignored an invalid message about agent %u: %s", agent, what);
+static bool LogInvalidMessage(const char * error, u32 agent) {
+    LogMsg(LOG_ERROR, "Ignored an invalid message about agent %u: %s", agent, error);
     return true;
 }
 
@@ -28,37 +28,38 @@ f32 AgentClampRate(f32 rate) {
     return std::max(std::min(rate, MAX_RATE), MIN_RATE);
 }
 
-struct Twins {
-    CAgent * sync;   // null: the agent does not exist in both worlds
-    CAgent * async;  //
-    explicit Twins(u32 agent) : sync(AgentFind(WORLD_SYNC, agent)), async(AgentFind(WORLD_ASYNC, agent)) {
-        if (!sync || !async || sync->IsDestroying()) sync = async = nullptr;
+struct AgentPair {
+    CAgent * server;     // null: the agent does not exist in both worlds
+    CAgent * predicted;  //
+    explicit AgentPair(u32 agent)
+        : server(AgentFind(WORLD_SYNC, agent)), predicted(AgentFind(WORLD_ASYNC, agent)) {
+        if (!server || !predicted || server->IsDestroying()) server = predicted = nullptr;
     }
     template <class F>
     void ForBoth(const F & change) const {
-        change(*sync);
-        change(*async);
+        change(*server);
+        change(*predicted);
     }
 };
 
 // Changes an agent, then notifies the modules.
 template <class F>
 static bool ChangeAgent(u32 agent, const char * error, const F & change) {
-    const Twins twins(agent);
-    if (error || !twins.sync) return LogInvalidMessage(error ? error : "unknown agent", agent);
-    change(twins);
+    const AgentPair pair(agent);
+    if (error || !pair.server) return LogInvalidMessage(error ? error : "unknown agent", agent);
+    change(pair);
     AgentGetContext().notifications.Flush();
     return true;
 }
 
 // --- clock
 
-bool AgentApply(const AgentClockAdvanceMsg & message) {
+bool AgentApply(const AgentClockAdvanceMsg & msg) {
     constexpr i32 MIN_LAG_MS = -10000, MAX_LAG_MS = 1000;
     AgentContext & context = AgentGetContext();
-    if (static_cast<i32>(message.time) < 0) return LogInvalidMessage("negative time", 0);
+    if (static_cast<i32>(msg.time) < 0) return LogInvalidMessage("negative time", 0);
     AgentTimerQueue &sync = context.worlds[WORLD_SYNC].timers, &async = context.worlds[WORLD_ASYNC].timers;
-    AgentAdvance(WORLD_SYNC, message.time);
+    AgentAdvance(WORLD_SYNC, msg.time);
     context.syncIdleMs = 0;
     context.syncLagMs = static_cast<i32>(sync.GetTime() - async.GetTime());
     if (context.syncLagMs < MIN_LAG_MS || context.syncLagMs > MAX_LAG_MS) {
@@ -69,147 +70,146 @@ bool AgentApply(const AgentClockAdvanceMsg & message) {
     return true;
 }
 
-bool AgentApply(const AgentClockSetMsg & message) {
+bool AgentApply(const AgentClockSetMsg & msg) {
     AgentContext & context = AgentGetContext();
     context.notifications.Flush();
     context.syncLagMs = 0;
     context.syncIdleMs = 0;
-    context.worlds[WORLD_ASYNC].timers.SetTime(message.time);
-    context.worlds[WORLD_SYNC].timers.SetTime(message.time);
+    context.worlds[WORLD_ASYNC].timers.SetTime(msg.time);
+    context.worlds[WORLD_SYNC].timers.SetTime(msg.time);
     return true;
 }
 
 // --- adding and removing agents
 
-static const char * FindAddError(const AgentAddMsg & add) {
+static const char * FindAddError(const AgentAddMsg & msg) {
     const AgentContext & context = AgentGetContext();
     if (MathRectIsEmpty(context.bounds)) return "no map is loaded";
-    if (!add.agent || add.agent >= AGENT_IDS) return "invalid id";
-    if (AgentFind(WORLD_SYNC, add.agent)) return "it already exists";
-    if (!add.def || add.def >= AGENT_DEFS || !context.factories[add.def]) return "unknown kind of agent";
-    if (!IsInBounds(add.position) || !IsValidDirection(add.direction) || add.facing > AGENT_FACING_MASK)
+    if (!msg.agent || msg.agent >= AGENT_IDS) return "invalid id";
+    if (AgentFind(WORLD_SYNC, msg.agent)) return "it already exists";
+    if (!msg.def || msg.def >= AGENT_DEFS || !context.factories[msg.def]) return "unknown kind of agent";
+    if (!IsInBounds(msg.position) || !IsValidDirection(msg.direction) || msg.facing > AGENT_FACING_MASK)
         return "invalid position or direction";
-    if (!IsValidSpeed(add.maxSpeed) || !IsValidMoveSpeed(add.moveSpeed)) return "invalid speed";
-    if (!IsValidRadius(add.boundingRadius) || !(add.teamRadius >= 0 && add.teamRadius <= add.boundingRadius))
+    if (!IsValidSpeed(msg.maxSpeed) || !IsValidMoveSpeed(msg.moveSpeed)) return "invalid speed";
+    if (!IsValidRadius(msg.boundingRadius) || !(msg.teamRadius >= 0 && msg.teamRadius <= msg.boundingRadius))
         return "invalid radius";
-    if (add.timeStopMovement &&
-        !(IsFinite(add.velocity) && IsInBounds(add.targetPosition) && IsInBounds(add.segmentPosition)))
+    if (msg.timeStopMovement &&
+        !(IsFinite(msg.velocity) && IsInBounds(msg.targetPosition) && IsInBounds(msg.segmentPosition)))
         return "invalid movement";
     return nullptr;
 }
 
-bool AgentApply(const AgentAddMsg & message) {
+bool AgentApply(const AgentAddMsg & msg) {
     AgentContext & context = AgentGetContext();
     context.notifications.Flush();
-    if (const char * error = FindAddError(message)) return LogInvalidMessage(error, message.agent);
+    if (const char * error = FindAddError(msg)) return LogInvalidMessage(error, msg.agent);
     // The removal notification deletes the agent, so there must be a handler.
     AgentClient client = {.notify = [](const AgentNotifyMsg &) {}};
-    context.factories[message.def](message.agent, message.ownerData, &client);
+    context.factories[msg.def](msg.agent, msg.ownerData, &client);
     const u32 serverTime = AgentGetTime();
-    for (const AgentWorldId id : {WORLD_SYNC, WORLD_ASYNC}) {
-        AgentWorld & world = context.worlds[id];
-        AgentAddMsg add = message;
-        for (u32 * time : {&add.timeStopMovement, &add.timeStopRotation})
+    for (const AgentWorldId worldId : {WORLD_SYNC, WORLD_ASYNC}) {
+        AgentWorld & world = context.worlds[worldId];
+        AgentAddMsg worldMsg = msg;
+        for (u32 * time : {&worldMsg.timeStopMovement, &worldMsg.timeStopRotation})
             if (*time && !(*time += world.timers.GetTime() - serverTime)) *time = 1;
-        while (world.agents.Count() <= message.agent) world.agents.Add(nullptr);
-        world.agents[message.agent] = new CAgent(id, add, client);
+        while (world.agents.Count() <= msg.agent) world.agents.Add(nullptr);
+        world.agents[msg.agent] = new CAgent(worldId, worldMsg, client);
     }
-    context.notifications.Post({NOTIFY_CREATE, message.agent, message.def, client.object, 0, 0, nullptr, 0},
+    context.notifications.Post({NOTIFY_CREATE, msg.agent, msg.def, client.object, 0, 0, nullptr, 0},
                                client.notify);
     for (AgentWorld & world : context.worlds) {
-        world.agents[message.agent]->EnterOrLeaveGrid();
-        context.tracker.OnMove(*world.agents[message.agent]);
+        world.agents[msg.agent]->EnterOrLeaveGrid();
+        context.tracker.OnMove(*world.agents[msg.agent]);
     }
     context.notifications.Flush();
     return true;
 }
 
-bool AgentApply(const AgentRemoveMsg & message) {
-    return ChangeAgent(message.agent, nullptr,
-                       [](const Twins & twins) { twins.ForBoth([](CAgent & agent) { agent.Remove(); }); });
+bool AgentApply(const AgentRemoveMsg & msg) {
+    return ChangeAgent(msg.agent, nullptr,
+                       [](const AgentPair & pair) { pair.ForBoth([](CAgent & agent) { agent.Remove(); }); });
 }
 
-bool AgentApply(const AgentServerEventMsg & message) {
-    if (!message.agent) {
-        AgentClearWorlds(false);
+bool AgentApply(const AgentServerEventMsg & msg) {
+    if (!msg.agent) {
+        AgentClearWorlds(AGENT_NOTIFY_LATER);
         return true;
     }
-    const CAgent * agent = AgentFind(WORLD_SYNC, message.agent);
+    const CAgent * agent = AgentFind(WORLD_SYNC, msg.agent);
     if (!agent || agent->IsDestroying()) return true;
     AgentNotifyQueue & notifications = AgentGetContext().notifications;
     notifications.Post({NOTIFY_SERVER_EVENT, agent->id, agent->def, agent->client.object, agent->id,
-                        agent->def, agent->client.object, message.param},
+                        agent->def, agent->client.object, msg.param},
                        agent->client.notify);
     notifications.Flush();
     return true;
 }
 
-bool AgentApply(const AgentPositionCheckMsg & message) {
-    const CAgent * agent = AgentFind(WORLD_SYNC, message.agent);
-    if (!agent) return LogInvalidMessage("unknown agent", message.agent);
-    if (agent->PositionChecksum() != message.checksum && !AgentGetContext().isOtherMap)
-        LogMsg(LOG_ERROR, "Agent %u position out of sync with server", message.agent);
+bool AgentApply(const AgentPositionCheckMsg & msg) {
+    const CAgent * agent = AgentFind(WORLD_SYNC, msg.agent);
+    if (!agent) return LogInvalidMessage("unknown agent", msg.agent);
+    if (agent->PositionChecksum() != msg.checksum && !AgentGetContext().isOtherMap)
+        LogMsg(LOG_ERROR, "Agent %u position out of sync with server", msg.agent);
     return true;
 }
 
 // --- properties
 
-bool AgentApply(const AgentOwnerDataMsg & message) {
-    return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
-        twins.ForBoth([&](CAgent & agent) { agent.ownerData = message.ownerData; });
+bool AgentApply(const AgentOwnerDataMsg & msg) {
+    return ChangeAgent(msg.agent, nullptr, [&](const AgentPair & pair) {
+        pair.ForBoth([&](CAgent & agent) { agent.ownerData = msg.ownerData; });
     });
 }
-bool AgentApply(const AgentFlagsMsg & message) {
-    return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
-        twins.ForBoth([&](CAgent & agent) { agent.SetFlags(message.flags); });
+bool AgentApply(const AgentFlagsMsg & msg) {
+    return ChangeAgent(msg.agent, nullptr, [&](const AgentPair & pair) {
+        pair.ForBoth([&](CAgent & agent) { agent.SetFlags(msg.flags); });
     });
 }
-bool AgentApply(const AgentTeamTokenMsg & message) {
-    return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
-        twins.ForBoth([&](CAgent & agent) { agent.SetTeamToken(message.teamToken); });
+bool AgentApply(const AgentTeamTokenMsg & msg) {
+    return ChangeAgent(msg.agent, nullptr, [&](const AgentPair & pair) {
+        pair.ForBoth([&](CAgent & agent) { agent.SetTeamToken(msg.teamToken); });
     });
 }
-bool AgentApply(const AgentMaxSpeedMsg & message) {
-    return ChangeAgent(message.agent, IsValidSpeed(message.maxSpeed) ? nullptr : "invalid speed",
-                       [&](const Twins & twins) {
-                           twins.ForBoth([&](CAgent & agent) { agent.SetMaxSpeed(message.maxSpeed); });
+bool AgentApply(const AgentMaxSpeedMsg & msg) {
+    return ChangeAgent(msg.agent, IsValidSpeed(msg.maxSpeed) ? nullptr : "invalid speed",
+                       [&](const AgentPair & pair) {
+                           pair.ForBoth([&](CAgent & agent) { agent.SetMaxSpeed(msg.maxSpeed); });
                        });
 }
 
 // --- movement: the tracker then moves the predicted agents
 
 static bool MoveServerAgent(u32 agent, const AgentPoint & target, u32 targetAgent, u32 currentPlane) {
-    return ChangeAgent(agent, IsInBounds({target.x, target.y}) ? nullptr : "target outside of the map",
-                       [&](const Twins & twins) { twins.sync->MoveTo(target, targetAgent, currentPlane); });
+    return ChangeAgent(
+        agent, IsInBounds({target.x, target.y}) ? nullptr : "target outside of the map",
+        [&](const AgentPair & pair) { pair.server->MoveTo(target, targetAgent, currentPlane); });
 }
-bool AgentApply(const AgentMoveToPointMsg & message) {
-    return MoveServerAgent(message.agent, {message.position.x, message.position.y, message.plane}, 0,
-                           message.currentPlane);
+bool AgentApply(const AgentMoveToPointMsg & msg) {
+    return MoveServerAgent(msg.agent, {msg.position.x, msg.position.y, msg.plane}, 0, msg.currentPlane);
 }
-bool AgentApply(const AgentMoveToAgentMsg & message) {
-    return MoveServerAgent(message.agent, {message.position.x, message.position.y, message.plane},
-                           message.targetAgent, message.currentPlane);
+bool AgentApply(const AgentMoveToAgentMsg & msg) {
+    return MoveServerAgent(msg.agent, {msg.position.x, msg.position.y, msg.plane}, msg.targetAgent,
+                           msg.currentPlane);
 }
-bool AgentApply(const AgentMoveSpeedMsg & message) {
-    const bool isValid = IsValidMoveSpeed(message.moveSpeed) && message.facing <= AGENT_FACING_MASK;
-    return ChangeAgent(message.agent, isValid ? nullptr : "invalid speed", [&](const Twins & twins) {
-        twins.sync->SetMoveSpeed(message.moveSpeed, message.facing);
-    });
+bool AgentApply(const AgentMoveSpeedMsg & msg) {
+    const bool isValid = IsValidMoveSpeed(msg.moveSpeed) && msg.facing <= AGENT_FACING_MASK;
+    return ChangeAgent(msg.agent, isValid ? nullptr : "invalid speed",
+                       [&](const AgentPair & pair) { pair.server->SetMoveSpeed(msg.moveSpeed, msg.facing); });
 }
-bool AgentApply(const AgentStopMsg & message) {
-    return ChangeAgent(message.agent, nullptr, [&](const Twins & twins) {
+bool AgentApply(const AgentStopMsg & msg) {
+    return ChangeAgent(msg.agent, nullptr, [&](const AgentPair & pair) {
         // The message ends an earlier movement, not that of the player.
-        const bool isOutdated = AgentGetContext().tracker.HasJustTakenControl(message.agent);
-        twins.sync->Stop();
-        if (!isOutdated) twins.async->Stop();
+        const bool isOutdated = AgentGetContext().tracker.HasPlayerJustTakenControl(msg.agent);
+        pair.server->Stop();
+        if (!isOutdated) pair.predicted->Stop();
     });
 }
-bool AgentApply(const AgentTeleportMsg & message) {
-    const AgentPoint point = {message.position.x, message.position.y, message.plane};
-    return ChangeAgent(message.agent, IsInBounds(message.position) ? nullptr : "position outside of the map",
-                       [&](const Twins & twins) {
-                           twins.ForBoth([&](CAgent & agent) { agent.Place(point); });
-                           AgentTrackRelease(message.agent);  // this also deletes the recorded path
+bool AgentApply(const AgentTeleportMsg & msg) {
+    const AgentPoint point = {msg.position.x, msg.position.y, msg.plane};
+    return ChangeAgent(msg.agent, IsInBounds(msg.position) ? nullptr : "position outside of the map",
+                       [&](const AgentPair & pair) {
+                           pair.ForBoth([&](CAgent & agent) { agent.Place(point); });
+                           AgentTrackRelease(msg.agent);  // this also deletes the recorded path
                        });
 }
 
@@ -217,22 +217,22 @@ bool AgentApply(const AgentTeleportMsg & message) {
 
 template <class F>
 static bool ChangeDirection(u32 id, const char * error, const F & change) {
-    return ChangeAgent(id, error, [&](const Twins & twins) {
-        change(*twins.sync);
-        if (!AgentGetContext().tracker.IsControlledAgent(id)) change(*twins.async);
+    return ChangeAgent(id, error, [&](const AgentPair & pair) {
+        change(*pair.server);
+        if (!AgentGetContext().tracker.IsControlledAgent(id)) change(*pair.predicted);
     });
 }
-bool AgentApply(const AgentFacingMsg & message) {
-    return ChangeDirection(message.agent, IsValidDirection(message.direction) ? nullptr : "invalid direction",
-                           [&](CAgent & agent) { agent.SetFacing(message.direction, message.facing); });
+bool AgentApply(const AgentFacingMsg & msg) {
+    return ChangeDirection(msg.agent, IsValidDirection(msg.direction) ? nullptr : "invalid direction",
+                           [&](CAgent & agent) { agent.SetFacing(msg.direction, msg.facing); });
 }
-bool AgentApply(const AgentRotationStopMsg & message) {
-    return ChangeDirection(message.agent, nullptr, [](CAgent & agent) { agent.StopRotation(); });
+bool AgentApply(const AgentRotationStopMsg & msg) {
+    return ChangeDirection(msg.agent, nullptr, [](CAgent & agent) { agent.StopRotation(); });
 }
-bool AgentApply(const AgentRotateMsg & message) {
-    const bool isValid = !std::isnan(message.targetAngle) && message.rotationRate > 0;
-    return ChangeDirection(message.agent, isValid ? nullptr : "invalid rotation", [&](CAgent & agent) {
-        agent.Rotate(message.targetAngle, AgentClampRate(message.rotationRate));
+bool AgentApply(const AgentRotateMsg & msg) {
+    const bool isValid = !std::isnan(msg.targetAngle) && msg.rotationRate > 0;
+    return ChangeDirection(msg.agent, isValid ? nullptr : "invalid rotation", [&](CAgent & agent) {
+        agent.Rotate(msg.targetAngle, AgentClampRate(msg.rotationRate));
     });
 }
 
@@ -250,17 +250,17 @@ u32 AgentGetServerChecksum(u32 agent) {
     const CAgent * instance = AgentFind(WORLD_SYNC, agent);
     return instance ? instance->PositionChecksum() : 0;
 }
-bool AgentGetState(u32 agent, AgentAddMsg * message) {
+bool AgentGetState(u32 agent, AgentAddMsg * msg) {
     const CAgent * instance = AgentFind(WORLD_SYNC, agent);
-    if (instance) instance->Describe(message);
+    if (instance) instance->Describe(msg);
     return instance != nullptr;
 }
 
 // --- connection
 
 template <class Msg>
-static bool OnMessage(const Msg & message) {
-    return AgentApply(message);
+static bool OnMessage(const Msg & msg) {
+    return AgentApply(msg);
 }
 
 void AgentRegisterMessages() {

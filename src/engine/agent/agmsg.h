@@ -17,29 +17,29 @@ void AgentRegisterMessages();  // call at start-up
 void AgentSetConnection(MsgConn * conn);
 
 // All of them return true, even for an invalid message.
-bool AgentApply(const AgentClockAdvanceMsg & message);
-bool AgentApply(const AgentClockSetMsg & message);
-bool AgentApply(const AgentAddMsg & message);
-bool AgentApply(const AgentRemoveMsg & message);
-bool AgentApply(const AgentServerEventMsg & message);
-bool AgentApply(const AgentPositionCheckMsg & message);
-bool AgentApply(const AgentOwnerDataMsg & message);
-bool AgentApply(const AgentFacingMsg & message);
-bool AgentApply(const AgentFlagsMsg & message);
-bool AgentApply(const AgentMaxSpeedMsg & message);
-bool AgentApply(const AgentStopMsg & message);
-bool AgentApply(const AgentMoveToPointMsg & message);
-bool AgentApply(const AgentMoveToAgentMsg & message);
-bool AgentApply(const AgentMoveSpeedMsg & message);
-bool AgentApply(const AgentTeleportMsg & message);
-bool AgentApply(const AgentRotationStopMsg & message);
-bool AgentApply(const AgentRotateMsg & message);
-bool AgentApply(const AgentTeamTokenMsg & message);
+bool AgentApply(const AgentClockAdvanceMsg & msg);
+bool AgentApply(const AgentClockSetMsg & msg);
+bool AgentApply(const AgentAddMsg & msg);
+bool AgentApply(const AgentRemoveMsg & msg);
+bool AgentApply(const AgentServerEventMsg & msg);
+bool AgentApply(const AgentPositionCheckMsg & msg);
+bool AgentApply(const AgentOwnerDataMsg & msg);
+bool AgentApply(const AgentFacingMsg & msg);
+bool AgentApply(const AgentFlagsMsg & msg);
+bool AgentApply(const AgentMaxSpeedMsg & msg);
+bool AgentApply(const AgentStopMsg & msg);
+bool AgentApply(const AgentMoveToPointMsg & msg);
+bool AgentApply(const AgentMoveToAgentMsg & msg);
+bool AgentApply(const AgentMoveSpeedMsg & msg);
+bool AgentApply(const AgentTeleportMsg & msg);
+bool AgentApply(const AgentRotationStopMsg & msg);
+bool AgentApply(const AgentRotateMsg & msg);
+bool AgentApply(const AgentTeamTokenMsg & msg);
 
 // Queries of a server about its own world. An unknown agent has position 0, and does not move.
 MapPos AgentGetServerPosition(u32 agent);
 bool AgentIsServerMoving(u32 agent);
-u32 AgentGetServerChecksum(u32 agent);                 // for AgentPositionCheckMsg
-bool AgentGetState(u32 agent, AgentAddMsg * message);  // the current state, for clients that connect later
+u32 AgentGetServerChecksum(u32 agent);             // for AgentPositionCheckMsg
+bool AgentGetState(u32 agent, AgentAddMsg * msg);  // the current state, for clients that connect later
 
 f32 AgentClampRate(f32 rate);  // radians per second

@@ -24,15 +24,15 @@ void AgentTimerQueue::SetTime(u32 time) {
     for (const auto & [timer, delay] : timers) Link(timer, m_time + delay);
 }
 
-u32 AgentTimerQueue::Link(AgentTimer * timer, u32 target) {
-    const u32 delay = static_cast<u32>(std::max(static_cast<i32>(target - m_time), 0));
+u32 AgentTimerQueue::Link(AgentTimer * timer, u32 dueTime) {
+    const u32 delay = static_cast<u32>(std::max(static_cast<i32>(dueTime - m_time), 0));
     timer->Unlink();
     timer->m_queue = this;
     m_heap.Insert(timer, {m_time + delay, timer->m_id});
     return delay;
 }
 
-u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)()) {
+u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeAdvance)()) {
     constexpr u32 MAX_CALLS_PER_TIME = 4096, MAX_INTERVAL_MS = 300000;
     u32 callCount = 0;  // at the current time
     if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return ~0u;
@@ -45,7 +45,7 @@ u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)()
         beforeEach();
         AgentTimer * timer = m_heap.Head();
         const u32 delay = timer ? m_heap.HeadKey().time - m_time : ~0u;
-        if (delay && beforeLater()) continue;
+        if (delay && beforeAdvance()) continue;
         if (!timer || delay > ms) break;
         if (delay) callCount = 0;
         m_time += delay;

@@ -63,18 +63,19 @@ void AgentTracker::RecordMovement(Track * track, const CAgent & agent) {
 
 AgentPoint AgentTracker::Track::GetPosition(usize index, u32 time) const {
     if (time == GetEndTime(index)) return GetEnd(index);
-    const HistoryEntry & from = history[index];
-    const f32 dt = 0.001f * static_cast<f32>(GetElapsedMs(from.time, time));
-    return {from.point.x + from.velocity.x * dt, from.point.y + from.velocity.y * dt, from.point.plane};
+    const HistoryEntry & entry = history[index];
+    const f32 elapsedSeconds = 0.001f * static_cast<f32>(GetElapsedMs(entry.time, time));
+    return {entry.point.x + entry.velocity.x * elapsedSeconds,
+            entry.point.y + entry.velocity.y * elapsedSeconds, entry.point.plane};
 }
 
 void AgentTracker::OnMove(const CAgent & agent) {
     Track & track = GetTrack(agent.id);
     if (track.isPlayerControlled && agent.world == WORLD_SYNC) {
-        if (IsOnPlayerPath(&track, agent) || HasJustTakenControl(agent.id)) return;
-        ReturnToServer(agent.id);
+        if (IsOnPlayerPath(&track, agent) || HasPlayerJustTakenControl(agent.id)) return;
+        ReturnControlToServer(agent.id);
         // The player's path is no longer valid.
-        if (CAgent * predicted = AgentFind(WORLD_ASYNC, agent.id)) predicted->Stop();
+        if (CAgent * predictedAgent = AgentFind(WORLD_ASYNC, agent.id)) predictedAgent->Stop();
     } else if (track.isPlayerControlled || agent.world == WORLD_SYNC) {
         RecordMovement(&track, agent);
     }
@@ -89,24 +90,24 @@ void AgentTracker::StartPlayerControl(u32 agent) {
     Track & track = GetTrack(agent);
     m_controlledAgent = agent;
     if (track.isPlayerControlled) return;
-    // CatchUpWithServer may have raised its speed.
+    // AdjustCatchUpSpeed may have raised its speed.
     AgentFind(WORLD_ASYNC, agent)->SetMaxSpeed(AgentFind(WORLD_SYNC, agent)->MaxSpeed());
     track.isPlayerControlled = true;
     track.history.clear();
     track.controlStartTime = AgentGetTime();
 }
 
-bool AgentTracker::HasJustTakenControl(u32 agent) const {
+bool AgentTracker::HasPlayerJustTakenControl(u32 agent) const {
     constexpr i32 REACTION_MS = 500;
     return agent < m_tracks.size() && m_tracks[agent].isPlayerControlled &&
            GetElapsedMs(m_tracks[agent].controlStartTime, AgentGetTime()) < REACTION_MS;
 }
 
-void AgentTracker::ReturnToServer(u32 agent) {
+void AgentTracker::ReturnControlToServer(u32 agent) {
     Track & track = GetTrack(agent);
     track.isPlayerControlled = false;
     track.history.clear();
-    if (const CAgent * source = AgentFind(WORLD_SYNC, agent)) RecordMovement(&track, *source);
+    if (const CAgent * serverAgent = AgentFind(WORLD_SYNC, agent)) RecordMovement(&track, *serverAgent);
 }
 
 // --- player's own character
@@ -114,9 +115,8 @@ void AgentTracker::ReturnToServer(u32 agent) {
 // Whether the agent on the server follows the player's path: it moves to a recorded goal, or has stopped on the path.
 // Removes older entries.
 bool AgentTracker::IsOnPlayerPath(Track * track, const CAgent & agent) const {
-    constexpr u32 FOLLOWER_FACING = 9;
     constexpr f32 MAX_DISTANCE = 100;
-    if ((agent.IsMoving() && agent.FacingMode() == FOLLOWER_FACING) || !AgentIsPoint(agent.Point()))
+    if ((agent.IsMoving() && agent.FacingMode() == AGENT_FACING_FOLLOWER) || !AgentIsPoint(agent.Point()))
         return true;
     const AgentPoint & goal = GetGoal(agent);
     const auto isOnSegment = [&](const AgentPoint & a, const AgentPoint & b) {
@@ -141,16 +141,16 @@ bool AgentTracker::IsOnPlayerPath(Track * track, const CAgent & agent) const {
 
 // When the server controls the character, it may have started to move later here. It runs faster then; otherwise it
 // would fall further behind with each order, and finally be teleported.
-static void CatchUpWithServer(CAgent * agent, u32 now) {
+static void AdjustCatchUpSpeed(CAgent * agent, u32 now) {
     constexpr f32 SPEED_FACTOR = 1.3f, MAX_LAG_DISTANCE = 60;
-    const CAgent & twin = *AgentFind(WORLD_SYNC, agent->id);
+    const CAgent & serverAgent = *AgentFind(WORLD_SYNC, agent->id);
     const AgentPoint & goal = agent->TargetPoint();
-    const auto remainingDistance = [&](const CAgent & a) {
-        return std::sqrt(GetDistanceSq(a.PointAt(now), goal));
+    const auto remainingDistance = [&](const CAgent & walker) {
+        return std::sqrt(GetDistanceSq(walker.PointAt(now), goal));
     };
     const bool isBehind =
-        agent->IsMoving() && remainingDistance(*agent) - remainingDistance(twin) > MAX_LAG_DISTANCE;
-    const f32 speed = twin.MaxSpeed() * (isBehind ? SPEED_FACTOR : 1);
+        agent->IsMoving() && remainingDistance(*agent) - remainingDistance(serverAgent) > MAX_LAG_DISTANCE;
+    const f32 speed = serverAgent.MaxSpeed() * (isBehind ? SPEED_FACTOR : 1);
     if (agent->MaxSpeed() != speed) agent->SetMaxSpeed(speed);
 }
 
@@ -217,25 +217,24 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
 void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
     // The player watches the controlled agent closely: it walks where others are teleported.
     constexpr f32 MAX_CORRECTION = 25, MAX_CONTROLLED_CORRECTION = 300;
-    if (IsControlledAgent(agent->id)) CatchUpWithServer(agent, time);
+    if (IsControlledAgent(agent->id)) AdjustCatchUpSpeed(agent, time);
     const AgentPoint point = agent->PointAt(time);
     const ServerState serverState = FindServerState(track, *agent, point, time);
     const bool isClose = IsWithinWalkingDistance(
         serverState.point, point, IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
     if (!isClose) agent->Place(serverState.point);
-    constexpr u32 KEEP_DIRECTION = 0;
     if (!AgentIsPoint(serverState.end) && isClose && !agent->IsMoving() &&
         GetDistanceSq(serverState.point, point) > 1) {
         // Another agent was in its way here: walks to its position on the server.
         constexpr f32 WALK_SPEED = 0.3f;
-        agent->SetMoveSpeed(WALK_SPEED, KEEP_DIRECTION);
+        agent->SetMoveSpeed(WALK_SPEED, AGENT_FACING_KEEP);
         agent->MoveTo(serverState.point);
         return;
     }
     if (!AgentIsPoint(serverState.end) && isClose && IsControlledAgent(agent->id) && agent->IsMoving() &&
         !HasSameCoords(serverState.point, agent->TargetPoint())) {
         // On the server, it has stopped on a path that it still follows here.
-        agent->SetMoveSpeed(agent->MoveSpeed(), KEEP_DIRECTION);
+        agent->SetMoveSpeed(agent->MoveSpeed(), AGENT_FACING_KEEP);
         agent->MoveTo(serverState.point);
         return;
     }
@@ -250,21 +249,21 @@ void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
     const bool hasPassedEnd = isClose &&
                               GetDistanceSq(serverState.end, point) <= MAX_CORRECTION * MAX_CORRECTION &&
                               remaining.x * velocity.x + remaining.y * velocity.y < 0;
-    agent->SetMoveSpeed(serverState.moveSpeed, hasPassedEnd ? KEEP_DIRECTION : serverState.facing);
+    agent->SetMoveSpeed(serverState.moveSpeed, hasPassedEnd ? u32{AGENT_FACING_KEEP} : serverState.facing);
     agent->MoveTo(serverState.end);
 }
 
 // On the server, another agent may have been in the way of the player's character. Once both stand, the server takes
 // control, and the character walks to its position there. Not during a stall: the server has not received the last
 // moves yet.
-void AgentTracker::ReleaseWhenIdle(const CAgent & agent, u32 ms) {
+void AgentTracker::ReturnControlWhenIdle(const CAgent & agent, u32 ms) {
     constexpr u32 MAX_IDLE_MS = 1500;
     static_assert(MAX_IDLE_MS > AGENT_STALL_MS);
-    const CAgent * twin = AgentFind(WORLD_SYNC, agent.id);
-    const bool isIdle =
-        twin && !twin->IsMoving() && !agent.IsMoving() && AgentGetContext().syncIdleMs < AGENT_STALL_MS;
+    const CAgent * serverAgent = AgentFind(WORLD_SYNC, agent.id);
+    const bool isIdle = serverAgent && !serverAgent->IsMoving() && !agent.IsMoving() &&
+                        AgentGetContext().syncIdleMs < AGENT_STALL_MS;
     m_idleMs = isIdle ? m_idleMs + ms : 0;
-    if (m_idleMs >= MAX_IDLE_MS) ReturnToServer(agent.id);
+    if (m_idleMs >= MAX_IDLE_MS) ReturnControlToServer(agent.id);
 }
 
 void AgentTracker::Update(u32 ms) {
@@ -274,10 +273,12 @@ void AgentTracker::Update(u32 ms) {
         if (m_tracks[id].history.empty()) continue;
         CAgent * const agent = AgentFind(WORLD_ASYNC, id);
         if (!agent || agent->IsDestroying()) continue;
-        m_tracks[id].isPlayerControlled ? ReleaseWhenIdle(*agent, ms) : Correct(&m_tracks[id], agent, now);
+        m_tracks[id].isPlayerControlled ? ReturnControlWhenIdle(*agent, ms)
+                                        : Correct(&m_tracks[id], agent, now);
         Track & track = m_tracks[id];
-        const CAgent * source = track.isPlayerControlled ? agent : AgentFind(WORLD_SYNC, id);
-        if (!track.history.empty() && source && GetElapsedMs(track.history.back().time, now) > REFRESH_MS)
-            RecordMovement(&track, *source);
+        const CAgent * recordedAgent = track.isPlayerControlled ? agent : AgentFind(WORLD_SYNC, id);
+        if (!track.history.empty() && recordedAgent &&
+            GetElapsedMs(track.history.back().time, now) > REFRESH_MS)
+            RecordMovement(&track, *recordedAgent);
     }
 }

@@ -12,11 +12,11 @@ class AgentTracker {
 public:
     void OnMove(const CAgent & agent);  // call after each change of an agent's movement
     void OnRemove(u32 agent);
-    void Update(u32 ms);                 // call once per frame
-    void StartPlayerControl(u32 agent);  // the player controls the movement
-    void ReturnToServer(u32 agent);      // the server controls it
+    void Update(u32 ms);                    // call once per frame
+    void StartPlayerControl(u32 agent);     // the player controls the movement
+    void ReturnControlToServer(u32 agent);  // the server controls it
     void SetControlledAgent(u32 agent) { m_controlledAgent = agent; }
-    bool HasJustTakenControl(u32 agent) const;  // the server may still execute an earlier order
+    bool HasPlayerJustTakenControl(u32 agent) const;  // the server may still execute an earlier order
     // The agent whose direction the player controls.
     bool IsControlledAgent(u32 agent) const { return agent == m_controlledAgent; }
 
@@ -63,7 +63,7 @@ private:
     ServerState FindServerState(Track * track, const CAgent & agent, const AgentPoint & point,
                                 u32 time) const;
     void Correct(Track * track, CAgent * agent, u32 time);
-    void ReleaseWhenIdle(const CAgent & agent, u32 ms);
+    void ReturnControlWhenIdle(const CAgent & agent, u32 ms);
 
     std::vector<Track> m_tracks;  // by agent
     u32 m_controlledAgent = 0;    // the player's character
