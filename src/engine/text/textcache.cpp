@@ -3,14 +3,14 @@
 
 static constexpr u32 UNLOAD_DELAY_MS = 60000;
 
-TextStored TextFile::Get(TextId id) const {
+TextPackedSentence TextFile::GetSentence(TextId id) const {
     const u32 index = id - firstId;
     if (index >= recordOffsets.Count()) return {};
     const u8 * record = data.Data() + recordOffsets[index];
     return {MemLoad<TextRecord>(record), record + sizeof(TextRecord)};
 }
 
-void CTextCache::SetDownload(TextDownloadProc download, u32 stringsPerFile) {
+void CTextCache::SetDownloadFunc(TextDownloadProc download, u32 stringsPerFile) {
     m_download = download;
     m_stringsPerFile = stringsPerFile;
 }
@@ -27,12 +27,12 @@ void CTextCache::SetFiles(TextLanguage language, u32 count, const u32 * fileIds)
     }
 }
 
-TextFile * CTextCache::Find(TextLanguage language, TextId id) {
+TextFile * CTextCache::FindFile(TextLanguage language, TextId id) {
     const u32 index = m_stringsPerFile ? id / m_stringsPerFile : 0;
     return index < m_fileCounts[language] ? &m_files[language][index] : nullptr;
 }
 
-void CTextCache::Require(TextFile * file) {
+void CTextCache::RequestFile(TextFile * file) {
     file->lastUseMs = m_nowMs;
     if (file->isLoaded) {
         if (m_loaded.Tail() != file) m_loaded.LinkTail(file);
@@ -63,14 +63,14 @@ static bool IsRetryDue(u32 previousMs, u32 nowMs) {
     return previousMs / intervalMs != nowMs / intervalMs;
 }
 
-void CTextCache::Update(u32 ms, TextWaiters * ready) {
+void CTextCache::Update(u32 ms, TextWaiters * readyWaiters) {
     m_nowMs += ms;
     UnloadUnused();
     for (TextFile * file : m_pending) {
         const u32 previousMs = file->waitedMs;
         file->waitedMs += ms;
         if (!file->openFile && IsRetryDue(previousMs, file->waitedMs)) TryOpen(file);
-        if (TryRead(file)) ready->Splice(file->waiters);
+        if (TryRead(file)) readyWaiters->Splice(file->waiters);
     }
 }
 

@@ -20,10 +20,10 @@ struct TextRecord {
 };
 static_assert(sizeof(TextRecord) == 6);
 
-struct TextStored {  // one sentence of a string file
+struct TextPackedSentence {  // one sentence of a string file
     TextRecord record;
     const u8 * payload = nullptr;
-    u32 Bytes() const { return record.bytes ? record.bytes - u32{sizeof(record)} : 0; }
+    u32 PayloadBytes() const { return record.bytes ? record.bytes - u32{sizeof(record)} : 0; }
 };
 
 struct TextWaiter {
@@ -46,18 +46,19 @@ struct TextFile {
     TLink link;
 
     ~TextFile() { HandleCloseSafe(openFile); }
-    TextStored Get(TextId id) const;  // empty if the file lacks the sentence
+    TextPackedSentence GetSentence(TextId id) const;  // empty if the file lacks the sentence
 };
 
 class CTextCache {
 public:
-    void SetDownload(TextDownloadProc download, u32 stringsPerFile);
+    void SetDownloadFunc(TextDownloadProc download, u32 stringsPerFile);
     void SetFiles(TextLanguage language, u32 count, const u32 * fileIds);
 
-    TextFile * Find(TextLanguage language, TextId id);  // null: no such sentence
-    void Require(TextFile * file);                      // marks the file as used, and loads it if necessary
+    TextFile * FindFile(TextLanguage language, TextId id);  // null: no such sentence
+    void RequestFile(TextFile * file);  // marks the file as used, and loads it if necessary
 
-    void Update(u32 ms, TextWaiters * ready);  // ready: receives the texts whose file has been loaded
+    void Update(u32 ms,
+                TextWaiters * readyWaiters);  // readyWaiters: receives the texts whose file has been loaded
 
 private:
     using Files = TList<TextFile, &TextFile::link>;

@@ -38,7 +38,7 @@ void TextSetSecurity(u32 count, const u32 * bits) {
 }
 
 void TextSetDownloadFunc(TextDownloadProc download, u32 stringsPerFile) {
-    TextGetContext()->cache.SetDownload(download, stringsPerFile);
+    TextGetContext()->cache.SetDownloadFunc(download, stringsPerFile);
 }
 void TextSetLanguageFiles(TextLanguage language, u32 count, const u32 * fileIds) {
     TextGetContext()->cache.SetFiles(language, count, fileIds);

@@ -24,17 +24,17 @@ private:
     u32 m_usedWords = 0;          // in the last block
 };
 
-struct TextRequestKey {
+struct TextReceiver {
     TextProc proc;
     void * param;
-    bool operator==(const TextRequestKey &) const = default;
+    bool operator==(const TextReceiver &) const = default;
 };
-inline u32 HashKey(const TextRequestKey & key) {
-    return HashU64(reinterpret_cast<uptr>(key.proc) * 31 + reinterpret_cast<uptr>(key.param));
+inline u32 HashKey(const TextReceiver & receiver) {
+    return HashU64(reinterpret_cast<uptr>(receiver.proc) * 31 + reinterpret_cast<uptr>(receiver.param));
 }
 
 struct TextRequest : TextWaiter {  // a text that waits for a string file
-    TextRequestKey key;
+    TextReceiver receiver;
     THashLink link;
     TextBuffer text;
     TextLanguage language;
@@ -51,14 +51,14 @@ struct TextContext {
 
     CTextPool pool;
     CTextCache cache;
-    THash<TextRequest, &TextRequest::link, &TextRequest::key> requests;
+    THash<TextRequest, &TextRequest::link, &TextRequest::receiver> requests;
 
     // Reused buffers. Code that uses one during a callback must swap it out first.
-    TextBuffer building;
-    TArray<char16_t> sentence;  // unpacked, from its file
-    TArray<char16_t> filled;    // with parameters inserted
-    TArray<char16_t> finished;  // with corrected grammar
-    TArray<u8> decrypted;
+    TextBuffer buildBuffer;
+    TArray<char16_t> sentence;       // unpacked, from its file
+    TArray<char16_t> filledText;     // with parameters inserted
+    TArray<char16_t> correctedText;  // with corrected grammar
+    TArray<u8> decryptedPayload;
     CTextFixup fixup;
 };
 

@@ -15,34 +15,35 @@ static void LogError(const char16_t * words, const char * error) {
     LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "Text %u %s", static_cast<u32>(TextReadValue(&words)), error);
 }
 
-class CTextReader {
+class CTextDecoder {
 public:
-    CTextReader(TextContext * context, TextLanguage language) : m_context(context), m_language(language) {
-        context->filled.Clear();
+    CTextDecoder(TextContext * context, TextLanguage language) : m_context(context), m_language(language) {
+        context->filledText.Clear();
     }
 
-    void Read(const char16_t * words);  // `words` must be valid; the result is in context->filled
+    void Decode(const char16_t * words);  // `words` must be valid; the result is in context->filledText
     // If not null, the result is incomplete without this file.
     TextFile * MissingFile() const { return m_missingFile; }
     const char * Error() const { return m_error; }
 
 private:
-    struct Range {  // part of the coded string if `coded` is set, else of context->filled
+    struct Range {  // part of the coded string if `coded` is set, else of context->filledText
         const char16_t * coded = nullptr;
         u32 start = 0;
         u32 count = 0;
     };
+    static constexpr u32 MAX_NUMBERS = 6, MAX_TEXTS = 3;
     struct Params {  // if a parameter is repeated, the first one counts
-        bool hasNumber[6] = {};
-        bool hasText[3] = {};
-        u32 numbers[6] = {};
-        Range texts[3] = {};
+        bool hasNumber[MAX_NUMBERS] = {};
+        bool hasText[MAX_TEXTS] = {};
+        u32 numbers[MAX_NUMBERS] = {};
+        Range texts[MAX_TEXTS] = {};
     };
 
-    // end: WORD_CLOSE for a nested string, whose sentences are joined without separators
-    void ReadString(char16_t end);
-    void ReadSentence();
-    void ReadParam(Params * params);
+    // endWord: WORD_CLOSE for a nested string, whose sentences are joined without separators
+    void DecodeString(char16_t endWord);
+    void DecodeSentence();
+    void DecodeParam(Params * params);
     void LoadSentence(TextId id, u64 key);
     void InsertParams(const Params & params);
     void WriteParam(const char16_t * name, u32 chars, const Params & params);
@@ -50,7 +51,7 @@ private:
 
     void Write(const char16_t * text, u32 count);
     void Write(char16_t character) { Write(&character, 1); }
-    u32 Length() const { return m_context->filled.Count(); }
+    u32 OutputLength() const { return m_context->filledText.Count(); }
 
     TextContext * m_context;
     TextLanguage m_language;
@@ -60,51 +61,51 @@ private:
     u32 m_writtenChars = 0;
 };
 
-void CTextReader::Write(const char16_t * text, u32 count) {
+void CTextDecoder::Write(const char16_t * text, u32 count) {
     if (m_writtenChars + count > MAX_WRITTEN_CHARS) {
         m_error = "is too long";
         return;
     }
     m_writtenChars += count;
-    m_context->filled.AddArray(text, count);
+    m_context->filledText.AddArray(text, count);
 }
 
-void CTextReader::Read(const char16_t * words) {
+void CTextDecoder::Decode(const char16_t * words) {
     m_cursor = words;
-    ReadString(WORD_END);
-    m_context->filled.Add(0);
+    DecodeString(WORD_END);
+    m_context->filledText.Add(0);
 }
 
-void CTextReader::ReadString(char16_t end) {
-    while (*m_cursor != end) {
-        if (!end) Write(WORD_LITERAL);
+void CTextDecoder::DecodeString(char16_t endWord) {
+    while (*m_cursor != endWord) {
+        if (endWord == WORD_END) Write(WORD_LITERAL);
         if (*m_cursor == WORD_LITERAL) {
             const char16_t * literalStart = ++m_cursor;
             const char16_t * literalEnd = TextReadLiteral(&m_cursor);
             Write(literalStart, static_cast<u32>(literalEnd - literalStart));
         } else {
-            ReadSentence();
+            DecodeSentence();
         }
-        if (!end) Write(WORD_CLOSE);
+        if (endWord == WORD_END) Write(WORD_CLOSE);
     }
     ++m_cursor;
 }
 
 // Writes nested strings first, then the sentence, and removes the nested ones again.
-void CTextReader::ReadSentence() {
+void CTextDecoder::DecodeSentence() {
     if (*m_cursor == WORD_JOIN) ++m_cursor;
     const TextId id{static_cast<u32>(TextReadValue(&m_cursor))};
     const u64 key = *m_cursor & VALUE_MORE ? TextReadValue(&m_cursor) : 0;
-    const u32 start = Length();
+    const u32 outputStart = OutputLength();
     Params params;
-    while (*m_cursor > WORD_LITERAL) ReadParam(&params);
-    const u32 nestedChars = Length() - start;
+    while (*m_cursor > WORD_LITERAL) DecodeParam(&params);
+    const u32 nestedChars = OutputLength() - outputStart;
     LoadSentence(id, key);
     InsertParams(params);
-    if (nestedChars) m_context->filled.Delete(start, nestedChars);
+    if (nestedChars) m_context->filledText.Delete(outputStart, nestedChars);
 }
 
-void CTextReader::ReadParam(Params * params) {
+void CTextDecoder::DecodeParam(Params * params) {
     const u32 type = *m_cursor++ - u32{VALUE_BASE};
     switch (TextParamGetKind(type)) {
     case TEXT_PARAM_STRING: {
@@ -115,10 +116,10 @@ void CTextReader::ReadParam(Params * params) {
         return;
     }
     case TEXT_PARAM_CODED: {
-        const u32 start = Length();
-        ReadString(WORD_CLOSE);
+        const u32 outputStart = OutputLength();
+        DecodeString(WORD_CLOSE);
         if (!std::exchange(params->hasText[type - TEXT_CODED1], true))
-            params->texts[type - TEXT_CODED1] = {nullptr, start, Length() - start};
+            params->texts[type - TEXT_CODED1] = {nullptr, outputStart, OutputLength() - outputStart};
         return;
     }
     default: {
@@ -132,43 +133,43 @@ void CTextReader::ReadParam(Params * params) {
 
 // --- sentences ---
 
-static void DecryptSentence(u64 key, const u8 * payload, u32 bytes, TArray<u8> * out) {
-    TArray<u8> folded;
-    CryptKeyFold(CRYPT_RC4, 0, sizeof(key), &key, &folded);
-    const HCryptKey cipher = CryptKeyCreate(CRYPT_RC4, folded.Count(), folded.Data());
-    out->Clear();
-    CryptProcess(cipher, out, bytes, payload);
+static void DecryptSentence(u64 key, const u8 * payload, u32 bytes, TArray<u8> * decryptedPayload) {
+    TArray<u8> foldedKey;
+    CryptKeyFold(CRYPT_RC4, 0, sizeof(key), &key, &foldedKey);
+    const HCryptKey cipher = CryptKeyCreate(CRYPT_RC4, foldedKey.Count(), foldedKey.Data());
+    decryptedPayload->Clear();
+    CryptProcess(cipher, decryptedPayload, bytes, payload);
     HandleClose(cipher);
 }
 
-void CTextReader::LoadSentence(TextId id, u64 key) {
+void CTextDecoder::LoadSentence(TextId id, u64 key) {
     m_context->sentence.Clear();
-    TextFile * file = m_context->cache.Find(m_language, id);
+    TextFile * file = m_context->cache.FindFile(m_language, id);
     if (!file) {
         m_error = "uses a sentence that does not exist";
         return;
     }
-    m_context->cache.Require(file);
+    m_context->cache.RequestFile(file);
     if (!file->isLoaded) {
         m_missingFile = file;
         return;
     }
-    const TextStored stored = file->Get(id);
-    if (!stored.Bytes()) return;
-    const u8 * payload = stored.payload;
+    const TextPackedSentence packed = file->GetSentence(id);
+    if (!packed.PayloadBytes()) return;
+    const u8 * payload = packed.payload;
     if (key) {
-        DecryptSentence(key, payload, stored.Bytes(), &m_context->decrypted);
-        payload = m_context->decrypted.Data();
+        DecryptSentence(key, payload, packed.PayloadBytes(), &m_context->decryptedPayload);
+        payload = m_context->decryptedPayload.Data();
     } else if (TextIsProtected(m_context, id)) {
         m_error = "uses a protected sentence without its key";
         return;
     }
-    TextUnpack(stored.record, payload, stored.Bytes(), &m_context->sentence);
+    TextUnpack(packed.record, payload, packed.PayloadBytes(), &m_context->sentence);
 }
 
 // --- parameters ---
 
-void CTextReader::InsertParams(const Params & params) {
+void CTextDecoder::InsertParams(const Params & params) {
     const char16_t * cursor = m_context->sentence.begin();
     const char16_t * const end = m_context->sentence.end();
     while (cursor != end) {
@@ -191,64 +192,66 @@ void CTextReader::InsertParams(const Params & params) {
     }
 }
 
-void CTextReader::WriteParam(const char16_t * name, u32 chars, const Params & params) {
-    if (chars != 4) return;
-    const u32 index = name[3] - u32{'1'};
-    if (index < 6 && params.hasNumber[index] && !StrCmpI(name, u"num", 3))
+void CTextDecoder::WriteParam(const char16_t * name, u32 nameChars, const Params & params) {
+    constexpr u32 KIND_CHARS = 3;  // "num" or "str", then a digit
+    if (nameChars != KIND_CHARS + 1) return;
+    const u32 index = name[KIND_CHARS] - u32{'1'};
+    if (index < MAX_NUMBERS && params.hasNumber[index] && !StrCmpI(name, u"num", KIND_CHARS))
         return WriteNumber(params.numbers[index]);
-    if (index >= 3 || StrCmpI(name, u"str", 3)) return;
+    if (index >= MAX_TEXTS || StrCmpI(name, u"str", KIND_CHARS)) return;
     const Range & text = params.texts[index];
     if (text.coded) return Write(text.coded, text.count);
-    m_context->filled.Reserve(Length() + text.count);  // the source is in the same array
-    Write(m_context->filled.Data() + text.start, text.count);
+    m_context->filledText.Reserve(OutputLength() + text.count);  // the source is in the same array
+    Write(m_context->filledText.Data() + text.start, text.count);
 }
 
 // The marks between and after the digits are replaced by CTextFixup, depending on the language.
-void CTextReader::WriteNumber(u32 number) {
+void CTextDecoder::WriteNumber(u32 number) {
     char16_t text[64];
-    u32 length = 0;
+    u32 textLength = 0;
     char16_t digits[12];
-    const u32 count = StrPrintf(digits, ArrayLength(digits), u"%u", number);
-    for (u32 i = 0; i < count; ++i) {
-        text[length++] = digits[i];
-        if (const u32 digitsLeft = count - 1 - i; digitsLeft && digitsLeft % 3 == 0)
-            length += StrCopyLen(text + length, u"[sep]", ArrayLength(text) - length);
+    const u32 digitCount = StrPrintf(digits, ArrayLength(digits), u"%u", number);
+    for (u32 i = 0; i < digitCount; ++i) {
+        text[textLength++] = digits[i];
+        if (const u32 digitsLeft = digitCount - 1 - i; digitsLeft && digitsLeft % 3 == 0)
+            textLength += StrCopyLen(text + textLength, u"[sep]", ArrayLength(text) - textLength);
     }
-    length += StrCopyLen(text + length, number == 1 ? u"[sing]" : u"[plur]", ArrayLength(text) - length);
-    Write(text, length);
+    textLength +=
+        StrCopyLen(text + textLength, number == 1 ? u"[sing]" : u"[plur]", ArrayLength(text) - textLength);
+    Write(text, textLength);
 }
 
 // --- requests ---
 
-// Decodes into context->finished. Returns null, or a file that must be loaded first.
+// Decodes into context->correctedText. Returns null, or a file that must be loaded first.
 static TextFile * DecodeText(TextContext * context, const char16_t * words, TextLanguage language,
                              bool isFeminine) {
-    CTextReader reader(context, language);
-    reader.Read(words);
-    if (reader.MissingFile()) return reader.MissingFile();
-    TArray<char16_t> & finished = context->finished;
-    finished.Clear();
-    const char * error = reader.Error();
+    CTextDecoder decoder(context, language);
+    decoder.Decode(words);
+    if (decoder.MissingFile()) return decoder.MissingFile();
+    TArray<char16_t> & correctedText = context->correctedText;
+    correctedText.Clear();
+    const char * error = decoder.Error();
     if (!error) {
-        if (!context->fixup.Apply(context->filled.Data(), language, isFeminine, &finished))
+        if (!context->fixup.Apply(context->filledText.Data(), language, isFeminine, &correctedText))
             error = "contains control characters";
-        else if (finished.Count() > TEXT_MAX_WORDS)
+        else if (correctedText.Count() > TEXT_MAX_WORDS)
             error = "is too long";
     }
     if (error) {
         LogError(words, error);
-        finished.Clear();
-        finished.Add(0);
+        correctedText.Clear();
+        correctedText.Add(0);
     }
     return nullptr;
 }
 
 // The receiver may decode other texts, so the buffer is swapped out during the call.
-static void DeliverText(TextContext * context, const TextRequestKey & to) {
+static void DeliverText(TextContext * context, const TextReceiver & receiver) {
     TArray<char16_t> text;
-    text.Swap(context->finished);
-    to.proc(to.param, text.Data());
-    text.Swap(context->finished);
+    text.Swap(context->correctedText);
+    receiver.proc(receiver.param, text.Data());
+    text.Swap(context->correctedText);
 }
 
 void TextDecode(const CodedChar * text, TextProc proc, void * param) {
@@ -264,7 +267,7 @@ void TextDecode(const CodedChar * text, TextProc proc, void * param) {
     TextFile * missingFile = DecodeText(context, words, context->language, context->isFeminine);
     if (!missingFile) return DeliverText(context, {proc, param});
     auto * request = new TextRequest;
-    request->key = {proc, param};
+    request->receiver = {proc, param};
     request->language = context->language;
     request->isFeminine = context->isFeminine;
     TextBufferSet(&request->text, text);
@@ -279,23 +282,23 @@ static void DeleteRequest(TextContext * context, TextRequest * request) {
 
 void TextDecodeCancel(TextProc proc, void * param) {
     TextContext * context = TextGetContext();
-    while (TextRequest * request = context->requests.Find(TextRequestKey{proc, param}))
+    while (TextRequest * request = context->requests.Find(TextReceiver{proc, param}))
         DeleteRequest(context, request);
 }
 
 void TextUpdate(u32 ms) {
     TextContext * context = TextGetContext();
-    TextWaiters ready;  // a separate list, as receivers may cancel or add requests
-    context->cache.Update(ms, &ready);
-    while (auto * request = static_cast<TextRequest *>(ready.PopHead())) {
+    TextWaiters readyWaiters;  // a separate list, as receivers may cancel or add requests
+    context->cache.Update(ms, &readyWaiters);
+    while (auto * request = static_cast<TextRequest *>(readyWaiters.PopHead())) {
         const auto * words = reinterpret_cast<const char16_t *>(request->text.Data());
         TextFile * missingFile = DecodeText(context, words, request->language, request->isFeminine);
         if (missingFile) {
             missingFile->waiters.LinkTail(request);
             continue;
         }
-        const TextRequestKey to = request->key;
+        const TextReceiver receiver = request->receiver;
         DeleteRequest(context, request);
-        DeliverText(context, to);
+        DeliverText(context, receiver);
     }
 }

@@ -34,7 +34,7 @@ static void AddValue(TextBuffer * out, u32 value) {
 }
 
 // Escapes typed text, so that it can neither end the literal nor contain grammar rules.
-static void AddString(TextBuffer * out, const char16_t * text) {
+static void AddTypedText(TextBuffer * out, const char16_t * text) {
     for (; text && *text; ++text) {
         if (*text < ' ' && *text != '\n') continue;
         if (*text >= '[' && *text <= ']') AddWord(out, '\\');
@@ -43,15 +43,17 @@ static void AddString(TextBuffer * out, const char16_t * text) {
     AddWord(out, WORD_CLOSE);
 }
 
-static void AddCoded(TextBuffer * out, const CodedChar * text) { out->AddArray(text, TextCodedLen(text)); }
+static void AddCodedText(TextBuffer * out, const CodedChar * text) {
+    out->AddArray(text, TextCodedLen(text));
+}
 
 static void AddArgs(TextBuffer * out, TextArgs args) {
     for (const TextArg & arg : args) {
         AddWord(out, u32{VALUE_BASE} + arg.type);
         switch (TextParamGetKind(arg.type)) {
-        case TEXT_PARAM_STRING: AddString(out, arg.string); break;
+        case TEXT_PARAM_STRING: AddTypedText(out, arg.string); break;
         case TEXT_PARAM_CODED:
-            AddCoded(out, arg.coded);
+            AddCodedText(out, arg.coded);
             AddWord(out, WORD_CLOSE);
             break;
         default: AddValue(out, arg.number); break;
@@ -74,23 +76,25 @@ static void AddSentence(TextBuffer * out, TextId id, TextArgs args) {
 class CTextBuilder {  // starts with a copy of `text`, if any
 public:
     explicit CTextBuilder(const CodedChar * text) : m_context(TextGetContext()) {
-        m_words.Swap(m_context->building);
+        m_words.Swap(m_context->buildBuffer);
         m_words.Clear();
-        if (!IsNullOrEmpty(text)) AddCoded(&m_words, text);
+        if (!IsNullOrEmpty(text)) AddCodedText(&m_words, text);
     }
-    ~CTextBuilder() { m_words.Swap(m_context->building); }
+    ~CTextBuilder() { m_words.Swap(m_context->buildBuffer); }
     CTextBuilder(const CTextBuilder &) = delete;
 
-    TextBuffer * AddSeparator() {  // call before each further sentence
+    TextBuffer * BeginSentence() {  // separates it from the previous one
         if (!m_words.IsEmpty()) AddWord(&m_words, WORD_JOIN);
         return &m_words;
     }
     TextBuffer * Words() { return &m_words; }
-    const CodedChar * Finish() { return Terminate() ? m_context->pool.Add(m_words) : s_empty; }
-    const CodedChar * FinishIn(TextBuffer * buffer) {
-        return TextBufferSet(buffer, Terminate() ? m_words.Data() : s_empty);
+    const CodedChar * FinishInPool() {
+        return TerminateAndValidate() ? m_context->pool.Add(m_words) : s_empty;
     }
-    bool Terminate() {
+    const CodedChar * FinishInBuffer(TextBuffer * buffer) {
+        return TextBufferSet(buffer, TerminateAndValidate() ? m_words.Data() : s_empty);
+    }
+    bool TerminateAndValidate() {
         AddWord(&m_words, WORD_END);
         return VERIFY(TextValidateCoded(ToWords(m_words.Data())));
     }
@@ -104,15 +108,15 @@ const CodedChar * TextEncode(TextId id, TextArgs args) { return TextAppend(nullp
 
 const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args) {
     CTextBuilder builder(text);
-    AddSentence(builder.AddSeparator(), id, args);
-    return builder.Finish();
+    AddSentence(builder.BeginSentence(), id, args);
+    return builder.FinishInPool();
 }
 
 const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more) {
     if (IsNullOrEmpty(text) && IsNullOrEmpty(more)) return nullptr;
     CTextBuilder builder(text);
-    if (!IsNullOrEmpty(more)) AddCoded(builder.AddSeparator(), more);
-    return builder.Finish();
+    if (!IsNullOrEmpty(more)) AddCodedText(builder.BeginSentence(), more);
+    return builder.FinishInPool();
 }
 
 const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args) {
@@ -123,7 +127,7 @@ const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args) {
     CTextBuilder builder(nullptr);
     builder.Words()->AddArray(text, static_cast<u32>(cursor - ToWords(text)));
     AddArgs(builder.Words(), args);
-    return builder.Finish();
+    return builder.FinishInPool();
 }
 
 const CodedChar * TextBufferSet(TextBuffer * buffer, const CodedChar * text) {
@@ -144,21 +148,21 @@ static const CodedChar * GetContentOrNull(const TextBuffer & buffer) {
 
 const CodedChar * TextBufferEncode(TextBuffer * buffer, TextId id, TextArgs args) {
     CTextBuilder builder(nullptr);
-    AddSentence(builder.AddSeparator(), id, args);
-    return builder.FinishIn(buffer);
+    AddSentence(builder.BeginSentence(), id, args);
+    return builder.FinishInBuffer(buffer);
 }
 
 const CodedChar * TextBufferAppend(TextBuffer * buffer, TextId id, TextArgs args) {
     CTextBuilder builder(GetContentOrNull(*buffer));
-    AddSentence(builder.AddSeparator(), id, args);
-    return builder.FinishIn(buffer);
+    AddSentence(builder.BeginSentence(), id, args);
+    return builder.FinishInBuffer(buffer);
 }
 
 const CodedChar * TextBufferAppendCoded(TextBuffer * buffer, const CodedChar * text) {
     if (IsNullOrEmpty(text)) return GetContentOrNull(*buffer);
     CTextBuilder builder(GetContentOrNull(*buffer));
-    AddCoded(builder.AddSeparator(), text);
-    return builder.FinishIn(buffer);
+    AddCodedText(builder.BeginSentence(), text);
+    return builder.FinishInBuffer(buffer);
 }
 
 // --- replacing parameters ---
@@ -178,12 +182,13 @@ static void SubstituteNumber(const TextSubstitution & substitution, u32 type, u3
     const CodedChar * text = substitution.proc(value);
     AddWord(substitution.out,
             VALUE_BASE + (text ? u32{TEXT_CODED1} : u32{TEXT_STR1}) + type - substitution.first);
-    if (text) AddCoded(substitution.out, text);
+    if (text) AddCodedText(substitution.out, text);
     AddWord(substitution.out, WORD_CLOSE);
 }
 
-static void SubstituteString(const TextSubstitution & substitution, const char16_t ** cursor, char16_t end) {
-    while (**cursor != end) {
+static void SubstituteString(const TextSubstitution & substitution, const char16_t ** cursor,
+                             char16_t endWord) {
+    while (**cursor != endWord) {
         const char16_t * copyStart = *cursor;
         if (**cursor == WORD_LITERAL) {
             TextReadLiteral(cursor);

@@ -11,7 +11,7 @@ static bool IsOneOf(char16_t c, const char16_t * set) { return c && StrChr(set, 
 
 // --- pieces
 
-static bool IsAllowed(char16_t c) { return c >= ' ' || c == '\n'; }
+static bool IsAllowedChar(char16_t c) { return c >= ' ' || c == '\n'; }
 
 TextFixupPosition CTextFixup::GetRulePosition() const {
     for (u32 index = m_pieces.Count(); index--;) {
@@ -55,7 +55,7 @@ const char16_t * CTextFixup::SplitRule(const char16_t * begin) {
 }
 
 // Rules are also replaced inside tags, as the numbers there contain marks.
-void CTextFixup::Split(const char16_t * text) {
+void CTextFixup::SplitIntoPieces(const char16_t * text) {
     const char16_t * lastTagEnd = nullptr;  // searched for when the first tag begins
     bool isInTag = false;
     m_pieces.Clear();
@@ -86,7 +86,7 @@ void CTextFixup::Split(const char16_t * text) {
             m_pieces.Add({cursor, cursor + 1, PIECE_MARKUP, nullptr});
             break;
         default:
-            m_isValid &= IsAllowed(*cursor);
+            m_isValid &= IsAllowedChar(*cursor);
             m_pieces.Add({cursor, cursor + 1, kind, nullptr});
             break;
         }
@@ -102,7 +102,7 @@ void CTextFixup::ForEachMark(u32 index, const T & proc) const {
     for (u32 i = index + 1; i < m_pieces.Count(); ++i) {
         const TextFixupRule * rule = m_pieces[i].rule;
         if (!rule) continue;
-        if (rule->rule == TEXT_FIXUP_BREAK || rule->rule == TEXT_FIXUP_ARTICLE) return;
+        if (rule->kind == TEXT_FIXUP_BREAK || rule->kind == TEXT_FIXUP_ARTICLE) return;
         if (!proc(rule->token, i)) return;
     }
 }
@@ -122,9 +122,11 @@ bool CTextFixup::IsPluralBefore(u32 index) const {
     while (index--) {
         const TextFixupRule * rule = m_pieces[index].rule;
         if (!rule) continue;
-        if (rule->rule == TEXT_FIXUP_BREAK || rule->rule == TEXT_FIXUP_ARTICLE) return false;
-        if ((rule->token >= FIX_PM && rule->token <= FIX_P) || rule->token == FIX_PLUR) return true;
-        if (rule->token == FIX_SING) return false;
+        if (rule->kind == TEXT_FIXUP_BREAK || rule->kind == TEXT_FIXUP_ARTICLE) return false;
+        if ((rule->token >= FIX_PLURAL_MASCULINE && rule->token <= FIX_PLURAL) ||
+            rule->token == FIX_NUMBER_PLURAL)
+            return true;
+        if (rule->token == FIX_NUMBER_SINGULAR) return false;
     }
     return false;
 }
@@ -132,8 +134,9 @@ bool CTextFixup::IsPluralBefore(u32 index) const {
 bool CTextFixup::IsPluralAfter(u32 index) const {
     bool isPlural = false;
     ForEachMark(index, [&](TextFixupToken token, u32 i) {
-        isPlural = (token >= FIX_PM && token <= FIX_P) || (token == FIX_PLUR && !HasWordBetween(index, i));
-        return !isPlural && token != FIX_PLUR && token != FIX_SING;
+        isPlural = (token >= FIX_PLURAL_MASCULINE && token <= FIX_PLURAL) ||
+                   (token == FIX_NUMBER_PLURAL && !HasWordBetween(index, i));
+        return !isPlural && token != FIX_NUMBER_PLURAL && token != FIX_NUMBER_SINGULAR;
     });
     return isPlural;
 }
@@ -142,12 +145,12 @@ CTextFixup::Noun CTextFixup::FindNoun(u32 index) const {
     Noun noun;
     bool hasGender = false, isPlural = false;
     ForEachMark(index, [&](TextFixupToken token, u32 i) {
-        if (token >= FIX_M && token <= FIX_PN && !std::exchange(hasGender, true))
-            noun.gender = static_cast<Gender>(token - FIX_M);
-        noun.isProper |= token == FIX_PROPER;
-        noun.hasNoArticle |= token == FIX_U;
-        if (token == FIX_P || (token == FIX_PLUR && !HasWordBetween(index, i))) isPlural = true;
-        if (token == FIX_SING) isPlural = false;
+        if (token >= FIX_MASCULINE && token <= FIX_PLURAL_NEUTER && !std::exchange(hasGender, true))
+            noun.gender = static_cast<Gender>(token - FIX_MASCULINE);
+        noun.isProper |= token == FIX_PROPER_NAME;
+        noun.hasNoArticle |= token == FIX_NO_ARTICLE;
+        if (token == FIX_PLURAL || (token == FIX_NUMBER_PLURAL && !HasWordBetween(index, i))) isPlural = true;
+        if (token == FIX_NUMBER_SINGULAR) isPlural = false;
         return true;
     });
     if (isPlural && noun.gender < PLURAL_MASCULINE)
@@ -169,7 +172,7 @@ void CTextFixup::GetNextWordStart(u32 index, char16_t (&start)[2]) const {
     }
 }
 
-char16_t CTextFixup::GetPreviousWordEnd(u32 index) const {
+char16_t CTextFixup::GetPreviousWordLastChar(u32 index) const {
     while (index--) {
         const Piece & piece = m_pieces[index];
         if (piece.kind != PIECE_PLAIN) continue;
@@ -189,8 +192,8 @@ bool CTextFixup::IsNumberWithoutSeparators(u32 index) const {
             if (piece.kind == PIECE_JOINT) return false;
             continue;
         }
-        if (piece.rule->rule == TEXT_FIXUP_BREAK) return false;
-        if (piece.rule->token == FIX_NOSEP) return true;
+        if (piece.rule->kind == TEXT_FIXUP_BREAK) return false;
+        if (piece.rule->token == FIX_NO_SEPARATORS) return true;
     }
     return false;
 }
@@ -198,8 +201,8 @@ bool CTextFixup::IsNumberWithoutSeparators(u32 index) const {
 bool CTextFixup::IsSubjectFeminine() const {
     for (const Piece & piece : m_pieces) {
         if (!piece.rule) continue;
-        if (piece.rule->token == FIX_TOPIC_M) return false;
-        if (piece.rule->token == FIX_TOPIC_F) return true;
+        if (piece.rule->token == FIX_SUBJECT_MALE) return false;
+        if (piece.rule->token == FIX_SUBJECT_FEMALE) return true;
     }
     return m_isFeminine;
 }
@@ -216,26 +219,26 @@ void CTextFixup::WriteJoined(u32 index, const char16_t * text) {
 }
 
 void CTextFixup::WriteQuoted(const Piece & piece) {
-    const char16_t * begin = StrChr(piece.begin, '"') + 1;
-    const char16_t * end = piece.end - 1;  // without the closing bracket
-    if (end > begin && end[-1] == '"') --end;
+    const char16_t * quoteStart = StrChr(piece.begin, '"') + 1;
+    const char16_t * quoteEnd = piece.end - 1;  // without the closing bracket
+    if (quoteEnd > quoteStart && quoteEnd[-1] == '"') --quoteEnd;
     while (!m_out->IsEmpty() && IsWordChar(m_out->Top())) m_out->Pop();
-    for (; begin < end; ++begin) {
-        m_isValid &= IsAllowed(*begin);
-        m_out->Add(*begin);
+    for (; quoteStart < quoteEnd; ++quoteStart) {
+        m_isValid &= IsAllowedChar(*quoteStart);
+        m_out->Add(*quoteStart);
     }
 }
 
 void CTextFixup::WriteRule(u32 index) {
     const Piece & piece = m_pieces[index];
-    switch (piece.rule->rule) {
+    switch (piece.rule->kind) {
     case TEXT_FIXUP_BREAK:
     case TEXT_FIXUP_MARKER: return;
     case TEXT_FIXUP_GENDER:
         if (IsSubjectFeminine()) WriteQuoted(piece);
         return;
     case TEXT_FIXUP_PLURAL:
-        if (IsPluralBefore(index)) WriteEnding(index);
+        if (IsPluralBefore(index)) WritePluralEnding(index);
         return;
     case TEXT_FIXUP_ARTICLE: return WriteArticle(index);
     case TEXT_FIXUP_PARTICLE: return WriteParticle(index);
@@ -243,7 +246,7 @@ void CTextFixup::WriteRule(u32 index) {
     }
     if (piece.rule->token == FIX_LBRACKET) return Write(u"[");
     if (piece.rule->token == FIX_RBRACKET) return Write(u"]");
-    if (piece.rule->token != FIX_SEP || IsNumberWithoutSeparators(index)) return;
+    if (piece.rule->token != FIX_SEPARATOR || IsNumberWithoutSeparators(index)) return;
     Write(m_language >= TEXT_FRENCH && m_language <= TEXT_SPANISH ? u"." : u",");
 }
 
@@ -254,7 +257,7 @@ bool CTextFixup::Apply(const char16_t * text, TextLanguage language, bool isFemi
     m_isFeminine = isFeminine;
     m_isValid = true;
     m_out = out;
-    Split(text);
+    SplitIntoPieces(text);
     for (u32 i = 0; i < m_pieces.Count(); ++i) {
         const Piece & piece = m_pieces[i];
         if (piece.rule)
@@ -270,7 +273,7 @@ bool CTextFixup::Apply(const char16_t * text, TextLanguage language, bool isFemi
 
 static constexpr const char16_t * VOWELS = u"aeiouàäèëìïòöùü";
 
-void CTextFixup::WriteEnding(u32 index) {
+void CTextFixup::WritePluralEnding(u32 index) {
     static constexpr struct {
         TextFixupToken token;
         const char16_t * text;
@@ -278,14 +281,14 @@ void CTextFixup::WriteEnding(u32 index) {
                         {FIX_EN, u"en"}, {FIX_ER, u"er"}, {FIX_N_ENDING, u"n"}, {FIX_A, u"a"},
                         {FIX_I, u"i"},   {FIX_HI, u"hi"}, {FIX_CUT, u""},       {FIX_AL, u"ux"}};
     const TextFixupRule * rule = m_pieces[index].rule;
-    if (rule->token == FIX_Q || rule->token == FIX_PL_Q) return WriteQuoted(m_pieces[index]);
-    const char16_t last = m_out->IsEmpty() ? u'\0' : m_out->Top();
+    if (rule->token == FIX_QUOTE || rule->token == FIX_PL_QUOTE) return WriteQuoted(m_pieces[index]);
+    const char16_t lastChar = m_out->IsEmpty() ? u'\0' : m_out->Top();
     if (rule->token == FIX_AL) {  // cheval, chevaux
-        if (last != 'l') return;
+        if (lastChar != 'l') return;
         m_out->Pop();
     }
     if (rule->language == TEXT_ITALIAN) {  // spada, spade
-        if (!IsOneOf(last, VOWELS)) return;
+        if (!IsOneOf(lastChar, VOWELS)) return;
         m_out->Pop();
     }
     for (const auto & ending : ENDING_TEXTS)
@@ -294,17 +297,24 @@ void CTextFixup::WriteEnding(u32 index) {
 
 // --- articles
 
-// Form of the article by the first letters of the next word: 0 "il", 1 "l'", 2 "lo"; 3: there is no next word.
+enum ItalianArticleForm : u32 {
+    FORM_IL,
+    FORM_L,
+    FORM_LO,
+    FORM_NONE,  // there is no next word
+};
+
+// The form of the article depends on the first letters of the next word.
 static u32 GetItalianArticleForm(char16_t first, char16_t second) {
     first = CharToLower(first);
     second = CharToLower(second);
     const bool isVowelNext = IsOneOf(second, VOWELS);
-    if (!first) return 3;
+    if (!first) return FORM_NONE;
     if (IsOneOf(first, VOWELS) || first == 'h' || first == 'y')
-        return IsOneOf(first, u"iìï") && isVowelNext ? 2 : 1;
-    if (first == 'x' || first == 'z' || (first == 's' && !isVowelNext)) return 2;
-    if (first == 'g') return second == 'n' ? 2 : 0;
-    return first == 'p' && (second == 'n' || second == 's') ? 2 : 0;
+        return IsOneOf(first, u"iìï") && isVowelNext ? FORM_LO : FORM_L;
+    if (first == 'x' || first == 'z' || (first == 's' && !isVowelNext)) return FORM_LO;
+    if (first == 'g') return second == 'n' ? FORM_LO : FORM_IL;
+    return first == 'p' && (second == 'n' || second == 's') ? FORM_LO : FORM_IL;
 }
 
 void CTextFixup::WriteArticle(u32 index) {
@@ -360,7 +370,7 @@ void CTextFixup::WriteArticle(u32 index) {
                                                {u"un", u"un'", u"degli", u"delle"},
                                                {u"uno", u"una", u"degli", u"delle"}};
         const u32 form = GetItalianArticleForm(next[0], next[1]);
-        if (form == 3) return;
+        if (form == FORM_NONE) return;
         const Forms & forms = isDefinite || rule->token == FIX_IL ? DEFINITE[form] : INDEFINITE[form];
         const char16_t * text = noun.gender == FEMININE           ? forms.feminine
                                 : noun.gender == PLURAL_MASCULINE ? forms.pluralMasculine
@@ -393,12 +403,12 @@ void CTextFixup::WriteParticle(u32 index) {
                                                         {u"과", u"와", u"과(와)"},
                                                         {u"으로", u"로", u"(으)로"}};
     constexpr char16_t FIRST_SYLLABLE = 0xAC00, LAST_SYLLABLE = 0xD7A3;
-    constexpr u32 FINALS = 28;  // syllables are in groups of 28; the first of each group ends in a vowel
-    const char16_t last = GetPreviousWordEnd(index);
+    constexpr u32 SYLLABLES_PER_GROUP = 28;  // the first of each group ends in a vowel
+    const char16_t lastChar = GetPreviousWordLastChar(index);
     Ending ending = UNKNOWN;
-    if (last >= FIRST_SYLLABLE && last <= LAST_SYLLABLE)
-        ending = (last - FIRST_SYLLABLE) % FINALS ? CONSONANT : VOWEL;
-    else if (IsDigit(last))
-        ending = StrChr(u"2459", last) ? VOWEL : CONSONANT;
+    if (lastChar >= FIRST_SYLLABLE && lastChar <= LAST_SYLLABLE)
+        ending = (lastChar - FIRST_SYLLABLE) % SYLLABLES_PER_GROUP ? CONSONANT : VOWEL;
+    else if (IsDigit(lastChar))
+        ending = StrChr(u"2459", lastChar) ? VOWEL : CONSONANT;
     Write(PARTICLES[m_pieces[index].rule->token - FIX_I_GA][ending]);
 }

@@ -30,7 +30,7 @@ private:
         PieceKind kind;
         const TextFixupRule * rule;  // only for PIECE_RULE
     };
-    enum Gender : u32 {  // in the order of FIX_M to FIX_PN
+    enum Gender : u32 {  // in the order of FIX_MASCULINE to FIX_PLURAL_NEUTER
         MASCULINE,
         FEMININE,
         NEUTER,
@@ -44,7 +44,7 @@ private:
         bool hasNoArticle = false;
     };
 
-    void Split(const char16_t * text);
+    void SplitIntoPieces(const char16_t * text);
     const char16_t * SplitRule(const char16_t * begin);  // returns the end of the rule
     const TextFixupRule * FindRule(const char16_t * begin, const char16_t * end) const;
     TextFixupPosition GetRulePosition() const;  // for a rule after the last piece
@@ -56,13 +56,13 @@ private:
     bool IsPluralAfter(u32 index) const;
     Noun FindNoun(u32 index) const;
     void GetNextWordStart(u32 index, char16_t (&start)[2]) const;  // the first two characters; 0: none
-    char16_t GetPreviousWordEnd(u32 index) const;                  // the last character; 0: none
+    char16_t GetPreviousWordLastChar(u32 index) const;             // the last character; 0: none
     bool IsNumberWithoutSeparators(u32 index) const;
     bool IsSubjectFeminine() const;
 
     void WriteRule(u32 index);
     void WriteArticle(u32 index);
-    void WriteEnding(u32 index);
+    void WritePluralEnding(u32 index);
     void WriteParticle(u32 index);
     void Write(const char16_t * text);
     void WriteJoined(u32 index, const char16_t * text);  // removes the space before the next word

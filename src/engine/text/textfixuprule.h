@@ -22,29 +22,29 @@ enum TextFixupPosition : u8 {
     TEXT_FIXUP_EITHER,
 };
 
-enum TextFixupToken : u8 {  // by name; Q: a quote
+enum TextFixupToken : u8 {  // named after the text in brackets, or its meaning
     FIX_B,
     FIX_LBRACKET,
     FIX_RBRACKET,
-    FIX_SEP,
+    FIX_SEPARATOR,
     FIX_NULL,
-    FIX_F_Q,
-    FIX_Q,
-    FIX_PL_Q,
-    FIX_M,
-    FIX_F,
-    FIX_N,
-    FIX_PM,  // in the order of the three above
-    FIX_PF,
-    FIX_PN,
-    FIX_P,
-    FIX_PLUR,
-    FIX_SING,
-    FIX_U,
-    FIX_PROPER,
-    FIX_NOSEP,
-    FIX_TOPIC_M,
-    FIX_TOPIC_F,
+    FIX_F_QUOTE,
+    FIX_QUOTE,
+    FIX_PL_QUOTE,
+    FIX_MASCULINE,
+    FIX_FEMININE,
+    FIX_NEUTER,
+    FIX_PLURAL_MASCULINE,  // in the order of the three above
+    FIX_PLURAL_FEMININE,
+    FIX_PLURAL_NEUTER,
+    FIX_PLURAL,
+    FIX_NUMBER_PLURAL,
+    FIX_NUMBER_SINGULAR,
+    FIX_NO_ARTICLE,
+    FIX_PROPER_NAME,
+    FIX_NO_SEPARATORS,
+    FIX_SUBJECT_MALE,
+    FIX_SUBJECT_FEMALE,
     FIX_S,
     FIX_ES,
     FIX_X,
@@ -83,7 +83,7 @@ constexpr u8 TEXT_FIXUP_ANY_LANGUAGE = 18;
 struct TextFixupRule {
     u32 nameHash;
     u8 language;
-    TextFixupKind rule;
+    TextFixupKind kind;
     TextFixupPosition position;
     TextFixupToken token;
 };

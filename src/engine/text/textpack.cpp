@@ -13,8 +13,8 @@ void TextUnpack(const TextRecord & record, const u8 * payload, u32 bytes, TArray
     u64 bitBuffer = 0;
     u32 bufferedBits = 0;
     u32 count = bytes * 8 / bits;
-    char16_t * const first = text->AddUninit(count);
-    char16_t * at = first;
+    char16_t * const textStart = text->AddUninit(count);
+    char16_t * next = textStart;
     for (; count; --count) {
         while (bufferedBits < bits) {
             bitBuffer |= u64{*payload++} << bufferedBits;
@@ -22,9 +22,9 @@ void TextUnpack(const TextRecord & record, const u8 * payload, u32 bytes, TArray
         }
         const u32 code = static_cast<u32>(bitBuffer & mask);
         if (!code) break;
-        *at++ = code < TEXT_PACK_COMMON_COUNT
-                    ? TEXT_PACK_COMMON_CHARS[code]
-                    : static_cast<char16_t>(record.base + code - TEXT_PACK_COMMON_COUNT);
+        *next++ = code < TEXT_PACK_COMMON_COUNT
+                      ? TEXT_PACK_COMMON_CHARS[code]
+                      : static_cast<char16_t>(record.base + code - TEXT_PACK_COMMON_COUNT);
         bitBuffer >>= bits;
         bufferedBits -= bits;
     }

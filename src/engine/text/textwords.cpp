@@ -16,7 +16,7 @@ static bool SkipLiteral(const char16_t ** cursor) {
     return *(*cursor)++ == WORD_CLOSE;
 }
 
-static bool SkipString(const char16_t ** cursor, char16_t end, u32 depth);
+static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 depth);
 
 static bool SkipParams(const char16_t ** cursor, u32 depth) {
     while (**cursor > WORD_LITERAL) {
@@ -32,8 +32,8 @@ static bool SkipParams(const char16_t ** cursor, u32 depth) {
     return true;
 }
 
-static bool SkipString(const char16_t ** cursor, char16_t end, u32 depth) {
-    while (**cursor != end) {
+static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 depth) {
+    while (**cursor != endWord) {
         if (**cursor == WORD_LITERAL) {
             ++*cursor;
             if (!SkipLiteral(cursor)) return false;

@@ -32,10 +32,11 @@ enum TextParamKind : u8 {
     TEXT_PARAM_STRING,
     TEXT_PARAM_CODED,
 };
-constexpr TextParamKind TextParamGetKind(u32 type) {
-    if (type - 7 < 3) return TEXT_PARAM_STRING;
-    if (type - 10 < 3) return TEXT_PARAM_CODED;
-    return type - 1 < 15 ? TEXT_PARAM_NUMBER : TEXT_PARAM_NONE;
+constexpr TextParamKind TextParamGetKind(u32 type) {  // type: TextNumber, TextString or TextCoded
+    constexpr u32 FIRST_TYPE = 1, TYPES = 15, FIRST_STRING = 7, FIRST_CODED = 10, TYPES_PER_TEXT_KIND = 3;
+    if (type - FIRST_STRING < TYPES_PER_TEXT_KIND) return TEXT_PARAM_STRING;
+    if (type - FIRST_CODED < TYPES_PER_TEXT_KIND) return TEXT_PARAM_CODED;
+    return type - FIRST_TYPE < TYPES ? TEXT_PARAM_NUMBER : TEXT_PARAM_NONE;
 }
 
 // Checks a complete string: it is zero-terminated, starts with a sentence, and is within both limits.

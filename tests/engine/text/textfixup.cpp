@@ -102,6 +102,6 @@ TEST(TextFixup, EveryMarkupNameHasARule) {
     // The same name is an ending after a word, and the gender of a noun elsewhere.
     const u32 hash = StrHashI(u"n");
     EXPECT_EQ(TextFixupFindRule(hash, TEXT_GERMAN, TEXT_FIXUP_ATTACHED)->token, FIX_N_ENDING);
-    EXPECT_EQ(TextFixupFindRule(hash, TEXT_GERMAN, TEXT_FIXUP_STANDALONE)->token, FIX_N);
+    EXPECT_EQ(TextFixupFindRule(hash, TEXT_GERMAN, TEXT_FIXUP_STANDALONE)->token, FIX_NEUTER);
     EXPECT_FALSE(TextFixupFindRule(hash, TEXT_FRENCH, TEXT_FIXUP_ATTACHED));
 }
